@@ -1,0 +1,47 @@
+#pragma once
+
+#include <array>
+#include <string_view>
+
+namespace karst {
+
+// The number of every option, by its name: opt::ITRLIM is 9.
+namespace opt {
+enum Opt : int {
+#define INTEGER_OPTION(number, name, standard, minimum, maximum, text) name = number,
+#define REAL_OPTION INTEGER_OPTION
+#define FLAGGED_OPTION INTEGER_OPTION
+#define CODED_OPTION INTEGER_OPTION
+#include "engine/commands/options.def"
+#undef INTEGER_OPTION
+#undef REAL_OPTION
+#undef FLAGGED_OPTION
+#undef CODED_OPTION
+};
+}  // namespace opt
+
+inline constexpr int optionCount = 138;
+
+// The values are those that hosts receive with the table.
+enum class OptionKind : int { Special = 0, Integer = 1, Real = 2 };
+
+// One option. A special option uses both columns: the flag or code is an integer, the value a real.
+// A maximum of -1 means none.
+struct Option {
+  std::string_view name;
+  OptionKind kind;
+  int integerDefault, integerMinimum, integerMaximum;
+  double realDefault, realMinimum, realMaximum;
+  std::string_view text;
+};
+
+// Entry k - 1 is option k; option(k) takes the number.
+extern const std::array<Option, optionCount> optionTable;
+inline const Option& option(int number) {
+  return optionTable[number - 1];
+}
+
+// The number of the option with exactly this name, 0 when there is none.
+int FINDPARAM(std::string_view name);
+
+}  // namespace karst
