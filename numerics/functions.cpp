@@ -1,0 +1,3 @@
+#include "numerics/functions.h"
+
+namespace karst {}
