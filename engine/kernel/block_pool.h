@@ -1,0 +1,173 @@
+#pragma once
+
+#include <algorithm>
+#include <cassert>
+#include <cstdint>
+
+#include "engine/kernel/block.h"
+#include "engine/kernel/engine_objects.h"
+#include "engine/kernel/state.h"
+
+namespace karst {
+
+/// Element types of a pool block, as MEM and the hosts number them.
+enum class Element : int { Character = 1, Integer = 2, Real = 6, NameWord = 7 };
+
+/// What a request for memory came to.
+enum PoolStatus : int { POOL_DONE = 0, POOL_PARTIAL = 1, POOL_NO_MEMORY = 2, POOL_NO_HANDLE = 3 };
+
+/// Starts the block table over a pool whose size stands in blocks.total; every block of before is gone.
+void INTMEM(KSTTYPE& ks);
+
+/// Allocates (handle 0), resizes or releases (n below 1) a block. n comes back as the number of elements that
+/// the block holds: rounded up to whole 8-byte units, or reduced on POOL_PARTIAL.
+int SETBLK(KSTTYPE& ks, Element type, std::int64_t& n, int& handle);
+
+/// Releases a block and clears the handle; nothing happens for handle 0.
+void RLSBLK(KSTTYPE& ks, int& handle);
+
+/// Makes `copy` a copy of a block; 1 when there is no memory for it.
+int DUPBLK(KSTTYPE& ks, int handle, int& copy);
+
+/// True when both blocks exist and hold the same words.
+bool COMPB(KSTTYPE& ks, int first, int second);
+
+/// Closes the gaps between blocks. Blocks move; never while a parallel region is open.
+void CMPACT(KSTTYPE& ks);
+
+/// Writes the statistics of the MEM command.
+void MEMSTATS(KSTTYPE& ks);
+
+/// The next capacity of a table that doubles.
+int DBLCAP(int capacity);
+
+/// Raises a capacity so that `extra` more elements fit; false when the largest capacity doesn't allow it.
+bool GROWCAP(int& capacity, int extra);
+
+/// How element types of C++ lie in the pool.
+template <class T>
+struct ElementOf;
+template <>
+struct ElementOf<char> {
+  static constexpr Element type = Element::Character;
+  static constexpr int count = 1;
+};
+template <>
+struct ElementOf<int> {
+  static constexpr Element type = Element::Integer;
+  static constexpr int count = 1;
+};
+template <>
+struct ElementOf<double> {
+  static constexpr Element type = Element::Real;
+  static constexpr int count = 1;
+};
+template <>
+struct ElementOf<Name> {
+  static constexpr Element type = Element::NameWord;
+  static constexpr int count = 8;
+};
+
+/// A block's elements, counted from 1. Good until the next call that can allocate, since blocks move then;
+/// a debug build stops when it is used after a move.
+template <class T>
+class View {
+ public:
+  View(KSTTYPE& ks, int handle)
+      : first_(handle > 0 ? reinterpret_cast<T*>(ks.objects->pool + (ks.blocks.start[handle - 1] - 1)) - 1
+                          : nullptr),
+        size_(handle > 0 ? std::int64_t{ks.blocks.size[handle - 1]} * 4 / std::int64_t{sizeof(T)} : 0)
+#ifndef NDEBUG
+        ,
+        moves_(&ks.blocks.blocksMoved),
+        movesSeen_(ks.blocks.blocksMoved)
+#endif
+  {
+  }
+
+  T& operator[](std::int64_t i) const {
+#ifndef NDEBUG
+    assert(*moves_ == movesSeen_ && "view used after blocks moved");
+    assert(i >= 1 && i <= size_);
+#endif
+    return first_[i];
+  }
+  T* data() const {
+    return first_ == nullptr ? nullptr : first_ + 1;
+  }
+  std::int64_t size() const {
+    return size_;
+  }
+
+ private:
+  T* first_;
+  std::int64_t size_;
+#ifndef NDEBUG
+  const int* moves_;
+  int movesSeen_;
+#endif
+};
+
+template <class T>
+View<T> view(KSTTYPE& ks, Block<T> block) {
+  return View<T>(ks, block.handle);
+}
+template <class T>
+View<T> view(KSTTYPE& ks, const GrowingBlock<T>& list) {
+  return View<T>(ks, list.block.handle);
+}
+
+/// One element of a block; for loops take a view once instead.
+template <class T>
+T& at(KSTTYPE& ks, Block<T> block, std::int64_t i) {
+  return view(ks, block)[i];
+}
+template <class T>
+T& at(KSTTYPE& ks, const GrowingBlock<T>& list, std::int64_t i) {
+  return view(ks, list)[i];
+}
+
+/// Gives a block room for exactly n elements (rounded up by the pool); 0 releases it. POOL_DONE or what went
+/// wrong; a block that could not get its full size keeps its contents.
+template <class T>
+int resize(KSTTYPE& ks, Block<T>& block, std::int64_t n) {
+  std::int64_t elements = n * ElementOf<T>::count;
+  return SETBLK(ks, ElementOf<T>::type, elements, block.handle);
+}
+
+template <class T>
+void release(KSTTYPE& ks, Block<T>& block) {
+  RLSBLK(ks, block.handle);
+}
+
+/// Makes room for `extra` more elements, at least doubling; false when there is no memory.
+template <class T>
+bool reserve(KSTTYPE& ks, GrowingBlock<T>& list, std::int64_t extra, int smallest = 64) {
+  const std::int64_t need = list.count + extra;
+  if (need <= list.capacity) return true;
+  if (need > LARGEST_CAPACITY) return false;
+  const std::int64_t wanted = std::min<std::int64_t>(
+      std::max<std::int64_t>({need, 2 * std::int64_t{list.capacity}, smallest}), LARGEST_CAPACITY);
+  if (resize(ks, list.block, wanted) != POOL_DONE) {
+    list.capacity = static_cast<int>(std::min<std::int64_t>(view(ks, list).size(), LARGEST_CAPACITY));
+    return need <= list.capacity;
+  }
+  list.capacity = static_cast<int>(wanted);
+  return true;
+}
+
+template <class T>
+bool append(KSTTYPE& ks, GrowingBlock<T>& list, const T& value) {
+  const T kept = value;  // it may lie in a block that moves
+  if (!reserve(ks, list, 1)) return false;
+  at(ks, list, ++list.count) = kept;
+  return true;
+}
+
+template <class T>
+void release(KSTTYPE& ks, GrowingBlock<T>& list) {
+  release(ks, list.block);
+  list.count = list.capacity = 0;
+}
+
+}  // namespace karst

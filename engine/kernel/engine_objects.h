@@ -1,0 +1,31 @@
+#pragma once
+
+#include <array>
+#include <cstdio>
+#include <memory>
+#include <mutex>
+
+#include "engine/kernel/state/input_output.h"
+
+struct NBenv;
+struct NBmodel;
+
+namespace karst {
+
+struct KSTTYPE;
+struct ScalarModel;  // engine/generator/scalar_model.h
+
+/// What the state record can't hold as plain words. A subsystem that needs C++ containers declares its own
+/// struct in its own folder and keeps it here behind a shared_ptr, which needs no complete type.
+struct EngineObjects {
+  int* pool = nullptr;            ///< GENMEM, the memory pool; owned by the host, or by KARST
+  std::recursive_mutex poolLock;  ///< guards the block table
+
+  std::array<std::FILE*, FILE_SLOTS> streams{};  ///< of the open-file table
+
+  NBenv* environment = nullptr;
+  NBmodel* solverModel = nullptr;
+  std::shared_ptr<ScalarModel> scalarModel;
+};
+
+}  // namespace karst

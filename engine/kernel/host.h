@@ -1,0 +1,62 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace karst {
+
+struct KSTTYPE;
+
+// What the engine asks of its host. A binding (engine/bind_library, engine/bind_frontend) defines every one
+// of them. Only the engine's own thread calls them.
+
+// Text.
+void WRLINEP(KSTTYPE& ks, int unit, std::string_view text, bool newline);  ///< a line, or a piece of one
+void PRINTB();                                                             ///< show the output written so far
+bool hostReadLine(KSTTYPE& ks, std::string_view prompt,
+                  std::string& line);             ///< next line typed; false at the end
+int PAWS(KSTTYPE& ks, std::string_view text);     ///< pause; 0 = go on
+void SIGBOXF(std::string_view text);              ///< a short notice
+bool WARNFN(KSTTYPE& ks, std::string_view text);  ///< the @WARN notice; true = stop the run
+bool MARKASNIMBAMODEL(KSTTYPE& ks);               ///< treat the model as row syntax?
+
+// Messages.
+void ERRHOOK();                                       ///< before each message
+void ERRCODELINE(KSTTYPE& ks, int unit, int number);  ///< the header line with the message's number
+void RECORD(KSTTYPE& ks, bool on);                    ///< start and end of a message's text
+void EBOX(int number);                                ///< the error dialog
+void GOTOLF(int line);                                ///< put the editor's caret on a model line
+
+// Progress and status.
+void KSBPOST(KSTTYPE& ks, int total, std::string_view text);  ///< start a progress box
+void KSBUPDT(int position);
+void KSBREMV();
+void SETPANE0LOCK2(KSTTYPE& ks, std::string_view text);  ///< text of the status bar
+void SETPANE0UNLOCK(std::string_view text);
+void SHOWSTATUSWINDOW(bool on);
+void SETINTBUTTON(bool on);
+void CLRSTS(bool full);
+void CLRSTAT(bool full);
+void STSMEM(KSTTYPE& ks, int freeWords, int totalWords);
+void STATUPD(KSTTYPE& ks, int code, int value);
+void WATSUPGEN(KSTTYPE& ks);     ///< progress of a generation
+void NWATSUPC(KSTTYPE& ks);      ///< progress of a solve
+void WINDOZ();                   ///< let the host run its message loop
+int USERINTERRUPT(KSTTYPE& ks);  ///< above 0: the user asks to stop
+void SETKARSTSTABILITYFLAG(bool stable);
+void UPDATESOLVEBUTTONS(bool on);
+void NEWOUTLINESREADY();
+void SELECTMULTIMIPSOLUTION(KSTTYPE& ks);
+void GETGENERATESTATUS(int (&counts)[7]);
+
+// Values that the host keeps for @POINTER.
+bool GETPTRNAMES(KSTTYPE& ks, int index, int capacity, std::span<char> names, int& count, int& needed);
+bool GETPTRVALS(KSTTYPE& ks, int index, std::span<double> values);
+bool PUTPTRSET(KSTTYPE& ks, int index, std::string_view members);
+bool PUTPTRVALS(KSTTYPE& ks, int index, std::span<const double> values);
+
+/// True when the host can't show charts: the compiler then refuses @CHART functions.
+bool NOCHARTS();
+
+}  // namespace karst

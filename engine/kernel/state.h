@@ -1,0 +1,58 @@
+#pragma once
+
+#include <type_traits>
+
+#include "engine/kernel/state/block_table.h"
+#include "engine/kernel/state/compiled_model.h"
+#include "engine/kernel/state/data_links.h"
+#include "engine/kernel/state/executor.h"
+#include "engine/kernel/state/generated_model.h"
+#include "engine/kernel/state/input_output.h"
+#include "engine/kernel/state/message_arguments.h"
+#include "engine/kernel/state/model_text.h"
+#include "engine/kernel/state/option_values.h"
+#include "engine/kernel/state/run_values.h"
+#include "engine/kernel/state/solver_results.h"
+#include "engine/kernel/state/stochastic.h"
+
+namespace karst {
+
+struct EngineObjects;
+
+/// The areas of the state record. A subsystem keeps its words in its own area.
+struct StateAreas {
+  ModelText model;
+  BlockTable blocks;
+  InputOutput io;
+  OpenFiles files;
+  TextReader reader;
+  OptionValues options;
+  InstructionWords code;
+  SetStore sets;
+  Variables vars;
+  Rows rows;
+  CompilerLists compiler;
+  MessageArguments message;
+  ErrorCapture capture;
+  RunValues run;
+  SolverResults solver;
+  ExecutorState executor;
+  Stochastic stochastic;
+  GeneratedModel generated;
+  CommandLine line;
+  DataLinks links;
+  RunClock clock;
+  EngineObjects*
+      objects;  ///< what can't be plain words: the pool's address, streams, solver objects, C++ arrays
+};
+
+inline constexpr int STATE_RECORD_SIZE = 1765640;
+
+/// The engine's whole state. The host allocates it as raw bytes and never looks inside; INIT clears it.
+struct KSTTYPE : StateAreas {
+  char unused[STATE_RECORD_SIZE - sizeof(StateAreas)];
+};
+static_assert(sizeof(KSTTYPE) == STATE_RECORD_SIZE);
+static_assert(std::is_trivial_v<KSTTYPE>);
+
+}  // namespace karst

@@ -1,0 +1,116 @@
+#pragma once
+
+#include "engine/kernel/block.h"
+
+namespace karst {
+
+/// The instruction list and the expressions that it is cut into. Words count from 1.
+struct InstructionWords {
+  GrowingBlock<int> words;  ///< count = NUMINS
+  int expressionCount;      ///< NUMEXP
+  int expressionCapacity;   ///< of the two blocks below
+  Block<int>
+      expressionStart;  ///< first word of each expression, with one entry more than there are expressions
+  Block<int> expressionThreadSafe;  ///< 1 when the expression may run on a worker thread
+};
+
+/// The sets of the model (1..count in order of declaration), their index positions, members and attributes.
+/// Arrays marked * have one entry more than there are sets, so that a range ends where the next one starts.
+struct SetStore {
+  NameTable KSNAME;  ///< set names; its count is the number of sets
+  NameTable KANAME;  ///< attribute names
+  NameTable KPNAME;  ///< member names of the primitive sets, each set's members in one stretch
+
+  Block<int> LXSTUB;     ///< * first index position of the set in NDXSTB
+  Block<int> LASTUB;     ///< * first attribute of the set
+  Block<int> LPSTUB;     ///< * first direct parent of the set in NPRSTB
+  Block<int> LCSTUB;     ///< * first word of the set's membership condition in ICNDLST
+  Block<int> IHSMNMEMS;  ///< member count
+  Block<int> INXNTR;     ///< entry of a primitive set's first member in KPNAME; 0 for a derived set
+  Block<int> INANTR;     ///< first variable slot of the set's attribute elements; 0 = not placed
+  Block<int> ITSDNS;     ///< below 0: dense (every tuple of the parents' product), 0: stored tuples
+  Block<int> IHSMDONE;   ///< 1 when the members are final
+  Block<int> IHSMLIST;   ///< handle of the member tuples
+  Block<int> IHSMCAP;    ///< capacity of the member tuples, in members
+  Block<int> IHSMHASH;   ///< handle of the member hash
+  Block<int> IHSMHSIZ;   ///< slots of the member hash
+  Block<int> IHSMADD;    ///< members added after the attribute elements were placed
+  Block<int> IHSMAVAR;   ///< handle of the added members' first variable slots
+  Block<int> IHSMAVCP;   ///< capacity of that block
+
+  GrowingBlock<int> NDXSTB;   ///< the primitive set behind each index position
+  GrowingBlock<int> NPRSTB;   ///< direct parents as declared
+  GrowingBlock<int> IDOWNR;   ///< the set that declares each attribute
+  GrowingBlock<int> ICNDLST;  ///< instruction words of all membership conditions
+
+  int lookups, collisions, rehashes;  ///< statistics of the member hashes
+};
+
+/// Every variable has a slot: scalar variables from slot 1 up, attribute elements at the top end, free slots
+/// between.
+struct Variables {
+  int capacity;       ///< number of slots, the length of every array below
+  int scalarCount;    ///< slots 1..scalarCount hold scalar variables
+  int trailingCount;  ///< the last trailingCount slots hold attribute elements
+  int totalCount;     ///< both together
+  int grouped;        ///< 1 or more: some members' elements wait in groups of their own (IHSMAVAR)
+  NameTable names;    ///< of the scalar variables
+
+  Block<int> VARSRC;   ///< 0 = given as data; the step that fixed the value; LARGEST_CAPACITY = not fixed
+  Block<int> VARSTAT;  ///< 0 ordinary, 1 free, 2 other non-fixed; 4 fixed by analysis, 5 and 6 fixed before
+                       ///< the solve
+  Block<int> VARINT;   ///< 1 = integer
+  Block<double> VARVAL;
+  Block<double> VARRDC;  ///< reduced cost
+  Block<double> VARLB;
+  Block<double> VARUB;  ///< lower 0 with upper -infinity marks a free variable
+  Block<int> VARSTAGE;  ///< the stage arrays exist only while the model has stages
+  Block<int> VARSTGSRC;
+  Block<int> VARSTGGIVEN;
+
+  Block<int> VARORDER;  ///< position in the generated model -> slot
+  Block<int> VARPOS;    ///< slot -> position
+  int fixedCount;       ///< positions 1..fixedCount: fixed by the analysis
+  int explicitCount;    ///< the next positions: the solver model's columns
+  int parameterCount;
+
+  GrowingBlock<int> promptValues;  ///< slots whose values are asked when the model runs
+  GrowingBlock<int> promptStarts;  ///< slots whose starting values are asked
+};
+
+/// Every generated row; the objective is one of them.
+struct Rows {
+  int count;
+  int capacity;
+  NameTable names;  ///< names given in the model; ROWNAMEIX points here
+
+  Block<int>
+      ROWIXSTART;  ///< start of the row's member indices in indexValues, one entry more than there are rows
+  Block<int> ROWEXPPOS;    ///< first instruction word of the row
+  Block<int> NRTYPE;       ///< 0 equality, -1 >=, 1 <=, -2 minimise, 2 maximise
+  Block<int> ROWPERM;      ///< position -> row
+  Block<int> ROWPOS;       ///< row -> position; 0 = not in the order
+  Block<int> ROWNAMEIX;    ///< entry in names, 0 = unnamed
+  Block<int> ROWCOLSTART;  ///< start of the row's variables in columns
+  Block<int> ROWNVARS;
+  Block<double> ROWSLACK;
+  Block<double> ROWDUAL;
+  Block<int> ROWSTAGE;  ///< the stage arrays exist only while the model has stages
+  Block<int> ROWSTGGIVEN;
+  Block<int> ROWCHANCE;
+  Block<int> ROWBLOCK;  ///< only while the model declares decomposition blocks
+
+  GrowingBlock<int> indexValues;
+  GrowingBlock<int> columns;
+  int objectiveRow;  ///< 0 = none
+};
+
+/// Lists that the compiler keeps beside the instruction words.
+struct CompilerLists {
+  GrowingBlock<int> rowIndexSets;  ///< per row name, the primitive sets of the loops around it
+  Block<int> rowIndexStart;
+  NameTable submodels;
+  NameTable procedures;
+};
+
+}  // namespace karst
