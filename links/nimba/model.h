@@ -1,0 +1,177 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "links/nimba/nimba.h"
+
+namespace karst::nimba {
+
+// Column-wise sparse matrix of the linear terms.
+struct SparseMatrix {
+  std::vector<int> start{0};  // columns + 1 entries
+  std::vector<int> row;
+  std::vector<double> value;
+};
+
+// One quadratic term of a row (-1 = objective). The diagonal is stored doubled: 2 x^2 has the coefficient 4.
+// column1 <= column2, and a row names each pair once.
+struct QuadraticTerm {
+  int row;
+  int column1;
+  int column2;
+  double coefficient;
+};
+
+// Where a row's postfix code stands in the word list.
+struct CodeSpan {
+  int start = 0;
+  int length = 0;
+};
+
+// The model as it came in postfix form; empty for a model that was built from linear data.
+struct Instructions {
+  std::vector<int> words;
+  std::vector<double> numbers;
+  CodeSpan objective;
+  std::vector<CodeSpan> rows;
+};
+
+struct SpecialSet {
+  char type;  // 1 to 3 = special ordered set, 4 = cardinality
+  int cardinality;
+  std::vector<int> columns;
+};
+
+// The column is 0 or lies between these bounds, which stay apart from its ordinary ones.
+struct SemiContinuous {
+  int column;
+  double lower;
+  double upper;
+};
+
+struct AllDifferent {
+  int lower;
+  int upper;
+  std::vector<int> columns;
+};
+
+struct Names {
+  std::string title, objective, rhs, range, bound;
+  std::vector<std::string> rows, columns;  // empty: generic names
+};
+
+struct BlockStructure {
+  int blocks = 0;  // 0 = none loaded
+  int type = 0;
+  std::vector<int> rows, columns;
+};
+
+// Everything that describes the problem. Row types are L, E, G, column types C, I, B; right-hand sides
+// already contain the constants of their rows.
+struct ModelData {
+  int rows = 0;
+  int columns = 0;
+  int sense = 1;  // 1 minimise, -1 maximise
+  double constant = 0;
+  std::vector<double> cost, lower, upper, rhs;
+  std::vector<char> columnType, rowType;
+  SparseMatrix matrix;
+  std::vector<QuadraticTerm> quadratic;  // by row, the objective first
+  Instructions code;
+  Names names;
+  std::vector<int> property;  // per row, empty = none
+  std::vector<SpecialSet> sets;
+  std::vector<SemiContinuous> semiContinuous;
+  std::vector<AllDifferent> allDifferent;
+  std::vector<int> priorities;  // per column, empty = none
+  std::vector<double> start;    // per column, NaN = no start value; empty = none
+  BlockStructure blocks;
+};
+
+struct Nonlinear;  // rows that are neither linear nor quadratic, see nonlinear.h
+
+struct Solution {
+  int status = NB_STATUS_UNLOADED;
+  double objective = 0;
+  double bound = 0;
+  double infeasibility = 0;
+  double integerInfeasibility = 0;
+  int simplexIterations = 0;
+  int barrierIterations = 0;
+  int nonlinearIterations = 0;
+  int nodes = 0;
+  int method = 0;
+  int bestStart = -1;
+  int errorRow = -2;  // row of the last arithmetic error, -2 = none
+  std::vector<double> primal, dual, slack, reducedCost;
+};
+
+struct FileError {
+  int line = 0;
+  std::string text;
+};
+
+// Members of an irreducible set: the sufficient ones come first.
+struct IrreducibleSet {
+  int sufficientRows = 0;
+  int sufficientColumns = 0;
+  std::vector<int> rows, columns, boundTypes;
+};
+
+// Set values by parameter id; what isn't set has the default of parameters.h.
+using ParameterValues = std::map<int, double>;
+
+// 1e30 and beyond is infinite, whichever infinity the caller uses.
+inline bool isInfinite(double bound) {
+  return !(bound < NB_INFINITY && bound > -NB_INFINITY);
+}
+
+}  // namespace karst::nimba
+
+struct NBenv {
+  karst::nimba::ParameterValues parameters;
+  std::vector<std::unique_ptr<NBmodel>> models;
+  NBenvLog log = nullptr;
+  void* logData = nullptr;
+};
+
+struct NBmodel {
+  explicit NBmodel(NBenv* owner);
+  ~NBmodel();
+
+  NBenv* env;
+  karst::nimba::ModelData data;
+  std::shared_ptr<const karst::nimba::Nonlinear> nonlinear;  // null when all rows are linear or quadratic
+  karst::nimba::ParameterValues parameters;
+  karst::nimba::Solution solution;
+  karst::nimba::FileError fileError;
+  karst::nimba::IrreducibleSet infeasibleSet, unboundedSet;
+
+  NBcallback callback = nullptr;
+  void* callbackData = nullptr;
+  NBmipCallback mipCallback = nullptr;
+  void* mipCallbackData = nullptr;
+  NBusercalc usercalc = nullptr;
+  void* usercalcData = nullptr;
+  NBmodelLog log = nullptr;
+  void* logData = nullptr;
+};
+
+namespace karst::nimba {
+
+// Call after a reader or builder has put a new problem into model.data: drops what belongs to the old one
+// (solution, sets found) and checks sizes and indices. For a model in postfix form fill code, types and
+// bounds only and set `fromCode`: the rows are analysed into matrix, quadratic terms and nonlinear rows.
+int finishLoad(NBmodel& model, bool fromCode);
+
+// Column and row names, generic ones (C0000001, R0000001) where none were loaded.
+std::string columnName(const ModelData& data, int column);
+std::string rowName(const ModelData& data, int row);
+
+}  // namespace karst::nimba
