@@ -1,0 +1,217 @@
+#include "engine/kernel/number_text.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+
+namespace karst {
+namespace {
+
+std::string rightJustified(const std::string& text, int width) {
+  const auto room = static_cast<std::size_t>(std::max(width, 0));
+  return text.size() >= room ? text : std::string(room - text.size(), ' ') + text;
+}
+
+/// Right-justifies a number; the zero before the point goes first when room is short.
+std::string fit(std::string text, int width) {
+  const auto room = static_cast<std::size_t>(std::max(width, 0));
+  const std::size_t lead = text.starts_with('-') ? 1 : 0;
+  if (text.size() > room && text.compare(lead, 2, "0.") == 0 && text.size() > lead + 2) text.erase(lead, 1);
+  return text.size() > room ? std::string(room, '*') : rightJustified(text, width);
+}
+
+std::string notFinite(double value, int width) {
+  if (std::isnan(value)) return fit("NaN", width);
+  const std::string sign = value < 0 ? "-" : "";
+  return fit(sign + (width >= 8 + static_cast<int>(sign.size()) ? "Infinity" : "Inf"), width);
+}
+
+/// A finite number as sign, 0.DIGITS and a power of ten.
+struct Decimal {
+  std::string sign, digits;
+  int exponent;
+};
+
+Decimal decimal(double value, int digits) {
+  digits = std::max(digits, 1);
+  if (value == 0) return {"", std::string(digits, '0'), 0};
+  char text[400];
+  std::snprintf(text, sizeof text, "%.*e", std::min(digits, 380) - 1, std::fabs(value));
+  const std::string_view all = text;
+  const std::size_t e = all.find('e');
+  Decimal d{value < 0 ? "-" : "", std::string(all.substr(0, e)), std::atoi(text + e + 1) + 1};
+  std::erase(d.digits, '.');
+  return d;
+}
+
+/// An exponent beyond 99 takes the place of its letter.
+std::string exponentForm(const Decimal& d) {
+  char exponent[16];
+  std::snprintf(exponent, sizeof exponent, std::abs(d.exponent) > 99 ? "%+04d" : "E%+03d", d.exponent);
+  return d.sign + "0." + d.digits + exponent;
+}
+
+/// One conversion of a C format, as models and messages write it.
+struct Template {
+  char flag = 0;
+  std::string width;
+  int precision = -1;
+  char conversion = 0;
+};
+
+std::optional<Template> readTemplate(std::string_view format, bool number) {
+  if (!format.starts_with('%')) return {};
+  format.remove_prefix(1);
+  auto next = [&format](auto accept) {
+    const bool taken = !format.empty() && accept(format.front());
+    const char c = taken ? format.front() : '\0';
+    if (taken) format.remove_prefix(1);
+    return c;
+  };
+  auto digit = [](char c) { return c >= '0' && c <= '9'; };
+
+  Template t;
+  t.flag = next([](char c) { return std::string_view(" #+-").find(c) != std::string_view::npos; });
+  while (const char c = next(digit)) t.width += c;
+  std::string precision;
+  if (next([](char c) { return c == '.'; })) {
+    while (const char c = next(digit)) precision += c;
+    t.precision = std::atoi(precision.substr(0, 2).c_str());
+  }
+  const std::string_view allowed = number ? "efgEGF" : "sS";
+  t.conversion = next([allowed](char c) { return allowed.find(c) != std::string_view::npos; });
+  if (t.conversion == 'F') t.conversion = 'f';
+  if (!t.conversion || !format.empty() || t.width.size() > 2 || precision.size() > 2) return {};
+  return t;
+}
+
+std::string padded(const Template& t, const std::string& text) {
+  const int width = std::atoi(t.width.c_str());
+  if (t.flag != '-') return rightJustified(text, width);
+  return text + std::string(std::max(width - static_cast<int>(text.size()), 0), ' ');
+}
+
+/// The converted number before padding, its exponent widened to three digits.
+std::string converted(const Template& t, double value) {
+  char format[8] = "%";
+  char* end = format + 1;
+  if (t.flag && t.flag != '-') *end++ = t.flag;
+  *end++ = '.';
+  *end++ = '*';
+  *end++ = t.conversion;
+  *end = '\0';
+  char text[512];  // the longest: 309 digits, a point and 99 decimals
+  std::snprintf(text, sizeof text, format, t.precision, value == 0 ? 0.0 : value);
+  std::string result = text;
+  if (!std::isfinite(value)) return result;
+  const std::size_t e = result.find_first_of("eE");
+  if (e != std::string::npos && result.size() - e == 4) result.insert(e + 2, "0");
+  return result;
+}
+
+}  // namespace
+
+std::string integerField(std::int64_t value, int width) {
+  return fit(std::to_string(value), width);
+}
+
+std::string fixedField(double value, int width, int decimals) {
+  if (!std::isfinite(value)) return notFinite(value, width);
+  char text[512];
+  std::snprintf(text, sizeof text, "%.*f", std::clamp(decimals, 0, 190), value);
+  std::string result = text;
+  const bool zero = result.find_first_of("123456789") == std::string::npos;
+  if (zero && result.starts_with('-')) result.erase(0, 1);
+  if (decimals <= 0) result += '.';
+  return fit(result, width);
+}
+
+std::string exponentField(double value, int width, int digits) {
+  if (!std::isfinite(value)) return notFinite(value, width);
+  return fit(exponentForm(decimal(value, digits)), width);
+}
+
+std::string generalField(double value, int width, int digits) {
+  if (!std::isfinite(value)) return notFinite(value, width);
+  Decimal d = decimal(value, digits);
+  if (value == 0) d.exponent = 1;  // zero has one digit before its point
+  const int size = static_cast<int>(d.digits.size());
+  if (d.exponent < 0 || d.exponent > size) return fit(exponentForm(d), width);
+  const std::string whole = d.exponent == 0 ? "0" : d.digits.substr(0, d.exponent);
+  const std::string text = fit(d.sign + whole + "." + d.digits.substr(d.exponent), width - 4);
+  return text.starts_with('*') || width < 5 ? std::string(std::max(width, 0), '*') : text + "    ";
+}
+
+std::optional<std::string> NUMFLD(double value, int width, int digits, double cutoff, bool aligned) {
+  if (width < digits + 7) return {};
+  if (!(std::fabs(value) > cutoff)) value = 0;
+  std::string text = generalField(value, width, digits);
+  text.erase(text.find_last_not_of(' ') + 1);
+  text.erase(0, text.find_first_not_of(' '));
+
+  const bool hasExponent =
+      text.size() > 4 && std::string_view("EeDd").find(text[text.size() - 4]) != std::string_view::npos;
+  const bool hasRoom = static_cast<int>(text.size()) + 4 <= width;
+  if (aligned && !hasExponent && hasRoom) text.append(4, ' ');
+  return rightJustified(text, width);
+}
+
+void BLANKZEROEXP(std::string& line) {
+  constexpr std::string_view zero = "E+00";
+  for (std::size_t at = line.find(zero); at != std::string::npos; at = line.find(zero, at + 1))
+    line.replace(at, zero.size(), zero.size(), ' ');
+}
+
+std::string CFMTG16(double value) {
+  return CFMTD("%.16g", value);
+}
+
+std::string ABSTXT24(double value) {
+  return rightJustified(CFMTG16(std::fabs(value)), 24);
+}
+
+std::string INTTOTXT(std::int64_t value) {
+  std::string text = std::to_string(value);
+  if (value < 0) text.erase(0, 1);
+  return text;
+}
+
+bool CHKNUMFORMAT(std::string_view format, bool number) {
+  return readTemplate(format, number).has_value();
+}
+
+std::string CFMTD(std::string_view format, double value) {
+  const auto t = readTemplate(format, true);
+  if (!t) return {};
+  std::string text = converted(*t, value);
+  if (t->width.starts_with('0') && t->flag != '-' && std::isfinite(value)) {
+    const std::size_t width = std::atoi(t->width.c_str());
+    const std::size_t sign = std::isdigit(static_cast<unsigned char>(text.front())) ? 0 : 1;
+    if (text.size() < width) text.insert(sign, width - text.size(), '0');
+  }
+  return padded(*t, text);
+}
+
+std::string CFMTS(std::string_view format, std::string_view text) {
+  const auto t = readTemplate(format, false);
+  if (!t) return {};
+  return padded(*t, std::string(t->precision < 0 ? text : text.substr(0, t->precision)));
+}
+
+std::string CFMTVER(std::string_view text, std::initializer_list<int> numbers, std::string_view label) {
+  std::string result(text);
+  char before = ' ';
+  for (const int number : numbers) {
+    result += before + std::to_string(number);
+    before = '.';
+  }
+  return result.append(" (").append(label).append(")");
+}
+
+std::string CFMTTRUNC(int count, double value) {
+  return std::to_string(count) + " large number(s) were truncated to a value of: " + CFMTD("%.3g", value);
+}
+
+}  // namespace karst

@@ -1,0 +1,62 @@
+// Numbers become text here and nowhere else. Pure functions: options arrive as arguments.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace karst {
+
+// --- Report fields: right-justified in `width` columns; what doesn't fit fills its field with asterisks. ---
+
+/// A whole number.
+std::string integerField(std::int64_t value, int width);
+
+/// Always with `decimals` digits after the point: 12.50.
+std::string fixedField(double value, int width, int decimals);
+
+/// Always with an exponent: 0.12500E+02.
+std::string exponentField(double value, int width, int digits);
+
+/// Fixed form for 0 and for magnitudes from 0.1 up to 10^digits, with four blanks after it where an exponent
+/// would stand; exponent form for all others.
+std::string generalField(double value, int width, int digits);
+
+/// The number column of every report: `digits` is the option PRECIS, `cutoff` the option CUTOFF below which a
+/// value prints as zero. `aligned` ends fixed numbers where the mantissas of exponent forms end. Nothing when
+/// the field is too narrow.
+std::optional<std::string> NUMFLD(double value, int width, int digits, double cutoff, bool aligned);
+
+/// Blanks every "E+00" of a finished report line.
+void BLANKZEROEXP(std::string& line);
+
+// --- Free text: as short as the number allows; exponents have three digits at least (1e+020). ---
+
+/// Up to 16 significant digits; negative zero is 0.
+std::string CFMTG16(double value);
+
+/// The magnitude as in CFMTG16, right-justified in 24 columns.
+std::string ABSTXT24(double value);
+
+/// The digits of a whole number's magnitude; a sign is the caller's affair.
+std::string INTTOTXT(std::int64_t value);
+
+/// Whether a template may format a number (or a text): '%', a flag, width, precision and one of e f g E G (or
+/// s).
+bool CHKNUMFORMAT(std::string_view format, bool number);
+
+/// A number by such a template; empty when CHKNUMFORMAT refuses it.
+std::string CFMTD(std::string_view format, double value);
+
+/// A text by such a template; empty when CHKNUMFORMAT refuses it.
+std::string CFMTS(std::string_view format, std::string_view text);
+
+/// "text 18.0.0 (label)", with as many numbers as given.
+std::string CFMTVER(std::string_view text, std::initializer_list<int> numbers, std::string_view label);
+
+/// The line that tells how many large numbers were truncated, and to what.
+std::string CFMTTRUNC(int count, double value);
+
+}  // namespace karst
