@@ -1,0 +1,36 @@
+#include "engine/generator/scalar_codes.h"
+
+namespace karst {
+namespace {
+
+constexpr auto buildTable() {
+  constexpr std::int8_t N = -1, None = -2;
+  std::array<ScalarOperation, lastScalarCode - firstScalarCode + 1> table{};
+#define SCALAR_CODE(identifier, code, listed, text, arguments, operands) \
+  table[code - firstScalarCode] = {listed, text, arguments, ScalarOperands::operands};
+#include "engine/generator/scalar_codes.def"
+#undef SCALAR_CODE
+  return table;
+}
+
+}  // namespace
+
+constinit const std::array<ScalarOperation, lastScalarCode - firstScalarCode + 1> scalarTable = buildTable();
+
+std::size_t countScalarOperands(int code, std::span<const int> following) {
+  if (!isScalarCode(code)) return 0;
+  switch (scalarTable[code - firstScalarCode].operands) {
+    case ScalarOperands::None:
+      return 0;
+    case ScalarOperands::Marker:
+      return !following.empty() && following[0] == static_cast<int>(ScalarMarker::OpenGroup) ? 3 : 1;
+    case ScalarOperands::Products:
+      return 2;
+    case ScalarOperands::Semidefinite:
+      return 2 + (following.size() > 1 && following[1] > 0 ? 3 * std::size_t(following[1]) : 0);
+    default:
+      return 1;
+  }
+}
+
+}  // namespace karst

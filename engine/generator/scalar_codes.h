@@ -1,0 +1,80 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+namespace karst {
+
+// The code of generated rows: what the row scalarizer writes and the solver library evaluates.
+// scalar_codes.def is the one table; everybody who steps over such code does it with the reader below.
+
+enum class ScalarCode : int {
+#define SCALAR_CODE(identifier, code, listed, text, arguments, operands) identifier = code,
+#include "engine/generator/scalar_codes.def"
+#undef SCALAR_CODE
+};
+
+enum class ScalarOperands : std::uint8_t {
+  None,          // no word
+  Count,         // number of arguments
+  Number,        // place in the list of constants, from 0 behind the number base
+  Column,        // column, from 0
+  RandomColumn,  // random variable, from 0: they are the last columns
+  Marker,        // a ScalarMarker; 0 is followed by two more words
+  Products,      // number of products, factors of each
+  Semidefinite,  // dimension, number of variables, then for each: column, row and column of the matrix
+};
+
+// What the word behind MARKER says. Markers have no value; they keep what model text needs.
+enum class ScalarMarker : int {
+  RowStart = -101,
+  Parentheses = -200,    // the value on top was written in parentheses
+  PowerFunction = -201,  // the POWER before it was written as a function
+  OpenGroup = 0,
+  CloseGroup = 1,
+  Separator = 2,
+};
+
+struct ScalarOperation {
+  std::string_view listed;     // in dumps
+  std::string_view text;       // in model text, with its opening parenthesis; empty when it is no function
+  std::int8_t arguments = -2;  // -1: as many as the inline count says, -2: the engine never writes this code
+  ScalarOperands operands = ScalarOperands::None;
+};
+
+constexpr int firstScalarCode = 1000;
+constexpr int lastScalarCode = 1182;
+extern const std::array<ScalarOperation, lastScalarCode - firstScalarCode + 1>
+    scalarTable;  // by code - firstScalarCode
+
+constexpr bool isScalarCode(int word) {
+  return word >= firstScalarCode && word <= lastScalarCode;
+}
+inline const ScalarOperation& scalarOperationOf(ScalarCode code) {
+  return scalarTable[static_cast<int>(code) - firstScalarCode];
+}
+
+// Number of words behind a code, read from the words that follow it.
+std::size_t countScalarOperands(int code, std::span<const int> following);
+
+struct ScalarInstruction {
+  ScalarCode code;
+  std::size_t position;           // place of the code, from 0
+  std::span<const int> operands;  // points into the list
+
+  std::size_t next() const { return position + 1 + operands.size(); }
+};
+
+// The instruction at a place. Code that ends inside an instruction gives it as if it were cut there; an
+// unknown code comes back as it is, without operands.
+inline ScalarInstruction readScalarInstruction(std::span<const int> words, std::size_t position) {
+  const std::span<const int> following = words.subspan(position + 1);
+  const std::size_t length = std::min(countScalarOperands(words[position], following), following.size());
+  return {static_cast<ScalarCode>(words[position]), position, following.first(length)};
+}
+
+}  // namespace karst
