@@ -111,6 +111,7 @@ struct CompilerLists {
   Block<int> rowIndexStart;
   NameTable submodels;
   NameTable procedures;
+  NameTable variableSets;  ///< labels of the SOS and CARD sets
 };
 
 }  // namespace karst

@@ -9,6 +9,8 @@ struct GeneratedModel {
   int rows;
   int columns;
   int nonzeros;
+  int nonUniqueRoots;         ///< fixed rows whose variable has more than one solution
+  Block<int> nonUniquePairs;  ///< row and variable of each
 };
 
 }  // namespace karst

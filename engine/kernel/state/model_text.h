@@ -13,11 +13,20 @@ struct ModelText {
   int modelClass;
   Block<char> title;
   int titleLength;
+  int hidden;  ///< 1 while a password hides the text: no line of it is shown
 };
 
-/// Where the character reader stands in the model text and in the files that it includes.
+inline constexpr int TEXT_BUFFER_SIZE = 3200;
+
+/// Where the character reader stands in the model text and in the files that it includes. The buffer holds a
+/// marker before the first character of each model line: NUL, the line's number in 4 bytes, NUL.
 struct TextReader {
   int bufferCapacity;
+  char buffer[TEXT_BUFFER_SIZE];
+  int KPTR;              ///< last character consumed, counted from 1; 0 = none
+  int KLEN;              ///< characters in the buffer
+  int modelLine;         ///< line of the last character consumed
+  int truncatedNumbers;  ///< numbers of the model that were cut to infinity
 };
 
 }  // namespace karst

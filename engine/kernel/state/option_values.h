@@ -4,10 +4,13 @@
 
 namespace karst {
 
-/// The values of the SET command's options, entry n-1 for option n. Read them by name: integerOption(ks, opt::LINLEN).
+/// The values of the SET command's options, entry n-1 for option n. Read them by name: integerOption(ks,
+/// opt::LINLEN).
 struct OptionValues {
   int integers[optionCount];
   double reals[optionCount];
+  char XSOLVRMOD[800];  ///< library that goes with the external solver XSOLVR; ends with NUL
+  char CFGLOC[800];     ///< configuration file found or written last; ends with NUL
 };
 
 }  // namespace karst
