@@ -105,13 +105,46 @@ struct Rows {
   int objectiveRow;  ///< 0 = none
 };
 
+/// Index names of the set loops that are open while a statement is compiled, innermost last.
+struct IndexNames {
+  static constexpr int LIMIT = 48;
+  int count;
+  int slot[LIMIT];   ///< place of its value among the indices of a run
+  int alias[LIMIT];  ///< entry of the enclosing index that it repeats; 0 = none
+  Name name[LIMIT];  ///< starts with the comment character for a loop without an index list
+};
+
 /// Lists that the compiler keeps beside the instruction words.
 struct CompilerLists {
   GrowingBlock<int> rowIndexSets;  ///< per row name, the primitive sets of the loops around it
-  Block<int> rowIndexStart;
+  Block<int> rowIndexStart;        ///< first entry of each row name in rowIndexSets
+  Block<int> rowIndexCount;        ///< number of its entries
+  int rowIndexCapacity;            ///< of the two blocks above
+
   NameTable submodels;
+  Block<int> submodelRange;  ///< first and last expression of each submodel, two entries each
+  Block<int> setUse;      ///< per model part (1 = outside submodels): handle of a block with one flag a set
+  Block<int> setUseSize;  ///< sets that such a block covers
+
   NameTable procedures;
-  NameTable variableSets;  ///< labels of the SOS and CARD sets
+  Block<int> procedureArgs;          ///< number of parameters
+  Block<int> procedureStart;         ///< first word in procedureWords, with one entry more than procedures
+  GrowingBlock<int> procedureWords;  ///< the code of all procedures
+  NameTable parameters;              ///< of the procedure in work
+
+  GrowingBlock<int> posdAttributes;  ///< matrices that must be positive semidefinite
+
+  GrowingBlock<int> outputWords;  ///< output operations of DATA sections
+  GrowingBlock<int> outputEnds;   ///< last word of each operation
+  GrowingBlock<int> outputCode;   ///< instruction words of their expressions
+  GrowingBlock<int> outputCodeStart;
+
+  IndexNames indices;
+  int compiling;       ///< 1 while statements are compiled, not while a CALC section runs
+  int lastLineMarked;  ///< model line of the last LINEMARK
+  int outputCalls;     ///< open calls of @WRITE and its like in the statement in work
+  int externalInputs;  ///< how often the text took values from outside; it then compiles anew each time
+  int rewrittenLoops;
 };
 
 }  // namespace karst

@@ -6,6 +6,8 @@ namespace karst {
 
 /// The model as it was typed: its lines, its title, and what the last compile and solve made of it.
 struct ModelText {
+  Block<char> text;
+  Block<int> lineStart;  ///< place of each line's first character, with one entry more than there are lines
   int lineCount;
   int solutionStatus;  ///< status of the current model's solution; 12 = none yet
   int rowSyntax;       ///< 0 = the modelling language, 1 = the row-by-row syntax
@@ -26,6 +28,7 @@ struct TextReader {
   int KPTR;              ///< last character consumed, counted from 1; 0 = none
   int KLEN;              ///< characters in the buffer
   int modelLine;         ///< line of the last character consumed
+  int BUFFPTR;           ///< place in the model text of the last character handed to the buffer
   int truncatedNumbers;  ///< numbers of the model that were cut to infinity
 };
 

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "engine/kernel/state.h"
+
+// The compiler's face: from model text to instruction words and filled tables. Instruction lists are read
+// with instruction_list.h.
+
+namespace karst {
+
+// --- compiling
+
+/// One call after the other compiles the statements of a text; what the caller hands on from call to call.
+struct CompileUnit {
+  int state = 126;         ///< grammar state: 126 at the start of a text, 15 after END
+  int mode = 0;            ///< compile mode, from the caller of COMPILE
+  int procedure = 0;       ///< number of the procedure in work; 0 = none
+  bool submodel = false;   ///< between SUBMODEL and ENDSUBMODEL
+  bool execute = false;    ///< out: a CALC section or a procedure, not an expression of the model
+  bool threadSafe = true;  ///< out: the expression may run on a worker thread
+};
+
+bool COMPILE(KSTTYPE& ks, int mode);            ///< compiles the model text; false after a message
+int PARSESTMT(KSTTYPE& ks, CompileUnit& unit);  ///< compiles the next statement; 0, or a message number - 10
+int ROWCOMPILE(KSTTYPE& ks, int& state);        ///< the same for the row syntax
+void SETMODELSYNTAX(KSTTYPE& ks, int syntax);   ///< 1 = row syntax, 0 = modelling language
+
+// --- characters of the model text
+
+/// Next character of the text with its includes resolved. Status 0, or 1 to 4 for a failed include (messages
+/// 46 to 49). `pending` characters must still be fetched before the caller may stop; `end` means that there
+/// was none left.
+int ATFILE(KSTTYPE& ks, char& character, int& pending, bool& end);
+int FILBUF(
+    KSTTYPE& ks);  ///< moves the unread rest of the line buffer to its front and fills it up; ATFILE's status
+
+/// Next character that is no blank, comment or line marker; a blank at the end. The cursor is the place, from
+/// 1, of the last character used. A blank as comment character: there are no comments.
+char GETKX2(KSTTYPE& ks, char comment, std::string_view text, int& cursor);
+
+/// Next character of the stored text itself. A blank comes back only when `keepBlanks`; `quote` holds the
+/// open quote.
+char GETKX3(KSTTYPE& ks, char& quote, int& cursor, int last, bool keepBlanks);
+
+// --- items at a cursor, which moves only over what is taken
+
+enum class NumberScan { Read = 0, None = 1, Overflow = 2 };
+bool ENKODE(KSTTYPE& ks, std::string_view text, int& cursor, std::string& name);    ///< a name, upper-cased
+NumberScan TXT2NM(KSTTYPE& ks, std::string_view text, int& cursor, double& value);  ///< a number without sign
+bool TXT2INT(std::string_view text, int& cursor, int& value);  ///< an integer without sign
+
+// --- names of the model
+
+/// What a name stands for; the numbers are those that hosts see.
+enum class Symbol {
+  None = 0,
+  Set = 1,
+  Row = 2,
+  Index = 3,
+  Attribute = 4,
+  Variable = 5,
+  Submodel = 6,
+  Procedure = 11,
+  Parameter = 12,
+};
+Symbol LOOKUPSYM(KSTTYPE& ks, std::string_view name,
+                 int& index);  ///< looks in every table; index = its entry
+
+// --- work tables
+
+bool MARKSETUSE(KSTTYPE& ks, bool inSubmodel,
+                int set);  ///< notes that a model part uses a set; false: no memory
+int ADDINDEXSETS(KSTTYPE& ks,
+                 std::span<const int> sets);      ///< appends their primitive sets; how many, -1: no memory
+int DEFNUMBEREDSET(KSTTYPE& ks, int set, int n);  ///< gives a primitive set the members 1..n; 0 = done
+/// Gives a primitive set the members first..last. An empty `first` is the member that the set already has.
+int RESOLVENAME(KSTTYPE& ks, int set, std::string_view first, std::string_view last);
+std::string MEMBERTEXT(KSTTYPE& ks, int set, int member);  ///< a member's name, or (A,B)
+bool CHKDUPMEMBERS(KSTTYPE& ks);                           ///< true after message 315: a member stands twice
+bool ISINTEGRAL(double x, int& i);                         ///< whether x is a whole number that fits
+
+}  // namespace karst
