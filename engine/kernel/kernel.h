@@ -108,6 +108,10 @@ int SET_APPEND_MEMBER(KSTTYPE& ks, int set, std::span<const int> tuple);
 int SET_HASH_FIND(KSTTYPE& ks, int set, std::span<const int> tuple);  ///< member number, 0 = absent
 int MEMTUPLE(KSTTYPE& ks, int set, int member,
              std::span<int> tuple);  ///< fills the tuple, returns its dimension
+/// Member of a set that subscripts name (each rounded to the nearest whole number); 0 = none. Pure: any thread.
+int memberAt(KSTTYPE& ks, int set, std::span<const double> subscripts);
+/// Variable slot of a member's element of the place-th attribute of its set. Pure: any thread.
+int elementSlot(KSTTYPE& ks, int set, int place, int member);
 int CYCFIND(KSTTYPE& ks, int rowName,
             std::span<const int> members);  ///< generated row of that name and members, or 0
 

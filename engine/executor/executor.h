@@ -1,0 +1,63 @@
+#pragma once
+
+#include <array>
+#include <string>
+#include <vector>
+
+#include "engine/kernel/state.h"
+
+namespace karst {
+
+/// Arguments of the message about a failed run; see MessageArguments for their roles.
+struct RunErrorArguments {
+  std::array<int, 4> integers{};
+  std::array<double, 5> reals{};
+  std::string objectText;
+  std::string sourceText;
+};
+
+/// Copies what is set into the record's message arguments.
+void APPLYERRARGS(KSTTYPE& ks, const RunErrorArguments& arguments);
+
+/// Runs words first..last of the current instruction list as statements: assignments, output, data transfers.
+/// The status goes to EXECERR, the arguments of its message are already in the record.
+int EXECILIST(KSTTYPE& ks, int first, int last);
+
+/// The value that the last EXECILIST left first on its stack.
+double lastRunValue(const KSTTYPE& ks);
+
+/// Which variables a thread has met in the row in work: one mark a slot, cleared again after each row.
+struct VariableMarks {
+  std::vector<char> marked;
+};
+
+/// What a run of one expression of the model found out about its rows, row after row. An End entry tells where the
+/// row's stretch of the list beside it ends.
+struct RowFindings {
+  std::vector<int> codeStart;  ///< first instruction word of each row
+  std::vector<int> rowName;    ///< entry in the table of row names, 0 = unnamed
+  std::vector<int> kind;       ///< -1 >=, 0 =, 1 <=, -2 minimise, 2 maximise
+  std::vector<int> frame;      ///< members of the loops around the row (twice for a named row: first their sets)
+  std::vector<int> frameEnd;
+  std::vector<int> variables;  ///< slots of the variables in the row, each once
+  std::vector<int> variablesEnd;
+  std::vector<int> blockRows, stageRows, chanceRows;  ///< groups: row name, value, members, model line
+
+  int objective = 0;        ///< which of the rows is the objective, from 1; 0 = none
+  bool unfinished = false;  ///< some row waits for variables that a later pass may fix
+  bool runAgain = false;    ///< an undecided @WARN wants another run
+  int modelLine = 0;
+  int status = 0;  ///< as EXECILIST's
+  RunErrorArguments error;
+
+  int count() const { return static_cast<int>(codeStart.size()); }
+};
+
+/// Runs an expression without computing what depends on decision variables. Pass p reports the rows that the
+/// variables fixed in earlier passes allow for the first time. Safe on worker threads for thread-safe expressions.
+void analyzeRows(KSTTYPE& ks, int first, int last, int pass, VariableMarks& marks, RowFindings& findings);
+
+/// The run's interrupt code, 0 while it may go on: 1 user, 2 time limit, 3 iteration limit, 4 stop by the model.
+int CHKINTERRUPT(KSTTYPE& ks);
+
+}  // namespace karst

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <span>
+
+#include "engine/kernel/block.h"
+#include "engine/kernel/state.h"
+
+namespace karst {
+
+// --- expressions -------------------------------------------------------------------------------------------------
+
+/// An expression's value at the current point.
+struct Evaluation {
+  double value = 0;       ///< with status 5 (undefined arithmetic): how far outside its domain a function was
+  int status = 0;         ///< as a run's status, for EXECERR
+  bool decision = false;  ///< a decision variable took part
+  double saturation = 0;  ///< how far flat functions are from where they change, for the equation solver
+  int stop = 0;           ///< word at which the evaluation stopped
+};
+
+/// Evaluates words first..last of a code block (the instruction list, or a set's condition).
+/// `indices`: members of the loops around the expression. `tuple`: the candidate member that a condition is asked
+/// about. `stopAtRow`: the next row's start ends the evaluation.
+Evaluation EVALEXPR(KSTTYPE& ks, Block<int> code, int first, int last, std::span<const int> indices,
+                    std::span<const int> tuple = {}, bool stopAtRow = false);
+
+/// Left side minus right side of a generated row.
+Evaluation EVALROW(KSTTYPE& ks, int row);
+
+/// How a generated row depends on one variable.
+enum class Dependence : int {
+  Linear = 0,       ///< linear, everything else being known
+  LinearAmong = 1,  ///< linear, with other unknown variables
+  Unclear = 2,      ///< the row can't be analysed
+  Nonlinear = 3,
+  None = 4,
+  Undefined = 5  ///< the row has no value
+};
+Dependence SYMEXEC(KSTTYPE& ks, int row, int slot);
+
+}  // namespace karst

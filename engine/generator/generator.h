@@ -1,0 +1,50 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "engine/generator/scalar_model.h"
+#include "engine/kernel/state.h"
+
+namespace karst {
+
+/// Threads for every parallel region of the engine, after the NTHRDS option.
+int NUMTHREADS(KSTTYPE& ks);
+
+/// Generates the compiled model and loads it into the solver library; an empty list is the model without its
+/// submodels. False after a message.
+bool GENMODEL(KSTTYPE& ks, std::span<const int> submodels);
+
+/// Finds the model's rows, fixes the variables that single equations determine, and orders rows and variables:
+/// fixed ones first. A status of the structural analyzer; see generation_messages.cpp.
+int STRUCK_P(KSTTYPE& ks, std::span<const int> submodels);
+
+/// Turns every generated row into scalar code, on all threads.
+int SCALARIZEMODEL_P(KSTTYPE& ks, ScalarModel& model);
+
+/// The scalar code of one row: words of `code`, whose number operands count the row's own numbers from 0.
+struct ScalarRow {
+  std::vector<int> code;
+  std::vector<double> numbers;
+  int stage = -1;     ///< largest stage of its variables; -1 = none
+  int convexity = 0;  ///< 1 convex, 2 concave
+  bool random = false;
+};
+
+/// Translates the instance of a row whose code starts at word `start`, with the given members of its loops.
+int SCALARIZEROW_P(KSTTYPE& ks, int start, std::span<const int> frame, ScalarRow& row);
+
+/// The members with which a generated row is evaluated; empty for a row outside loops.
+std::span<const int> rowFrame(KSTTYPE& ks, int row);
+
+/// What SECSLV came to for an equation and the variable that it determines.
+struct EquationResult {
+  int status;  ///< 0 solved, -1 solved but the root isn't unique, 1 not solved
+  int domainErrors;
+};
+
+/// Solves a row for one variable, all others being known, and leaves the root as the variable's value.
+EquationResult SECSLV(KSTTYPE& ks, int row, int slot);
+
+}  // namespace karst

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <utility>
+#include <vector>
+
+namespace karst {
+
+/// The generated model in the form in which the solver library takes it: postfix code of every row, its constants,
+/// and types and bounds of the columns. Arrays count from 0; starts are places in `code`.
+struct ScalarModel {
+  std::vector<int> code;
+  std::vector<double> numbers;
+
+  std::vector<int> rowStart;
+  std::vector<int> rowLength;
+  std::vector<char> rowType;  ///< L, E, G
+
+  std::vector<char> columnType;  ///< C, I, B
+  std::vector<double> lower;
+  std::vector<double> upper;
+
+  int objectiveStart = 0;
+  int objectiveLength = 0;
+  int sense = 0;         ///< 1 minimise, -1 maximise
+  bool dummyRow = false; ///< a row on an extra last column stands first, for a model without rows or columns
+
+  std::vector<std::pair<int, int>> rowProperties;  ///< generated row, convexity mark
+  int integerColumns = 0;
+  int binaryColumns = 0;
+};
+
+}  // namespace karst
