@@ -107,7 +107,7 @@ std::string converted(const Template& t, double value) {
   std::string result = text;
   if (!std::isfinite(value)) return result;
   const std::size_t e = result.find_first_of("eE");
-  if (e != std::string::npos && result.size() - e == 4) result.insert(e + 2, "0");
+  if (e != std::string::npos && result.size() - e == 4) result.insert(e + 2, 1, '0');
   return result;
 }
 
