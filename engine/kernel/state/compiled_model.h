@@ -132,6 +132,7 @@ struct CompilerLists {
   GrowingBlock<int> procedureWords;  ///< the code of all procedures
   NameTable parameters;              ///< of the procedure in work
 
+  NameTable variableSets;            ///< labels of the SOS and CARD sets
   GrowingBlock<int> posdAttributes;  ///< matrices that must be positive semidefinite
 
   GrowingBlock<int> outputWords;  ///< output operations of DATA sections

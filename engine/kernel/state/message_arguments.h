@@ -14,7 +14,7 @@ struct MessageArguments {
   int number2;  ///< N2
   int number3;  ///< N3
   int number4;  ///< N4
-  double real1, real2, real3;
+  double real1, real2, real3, real4, real5;
   char objectText[MESSAGE_TEXT_LENGTH];  ///< T1: an object, range or member name; ends with NUL
   char sourceText[MESSAGE_TEXT_LENGTH];  ///< T2: a file, source or routine name; ends with NUL
   char inputText[MESSAGE_TEXT_LENGTH];   ///< W: a line of input that can't be read; ends with NUL
@@ -22,8 +22,7 @@ struct MessageArguments {
   int onceOnlyCounter;                   ///< messages that print once a solve: how many have been asked for
   int runStatus;                         ///< status of the last run of an instruction list that failed
   int executingLine;                     ///< model line on which a run stands; 0 = none
-  int running;      ///< 1 while a run's error is reported: its message ends with the model line
-  int inStatement;  ///< 1 while a statement is compiled: messages about it end with an excerpt
+  int running;  ///< 1 while a run's error is reported: its message ends with the model line
 };
 
 /// A message's text, kept for the host while it is written.
