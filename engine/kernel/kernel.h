@@ -37,6 +37,7 @@ void EXECERR(KSTTYPE& ks, int status);                   ///< shows the message 
 void setObjectText(KSTTYPE& ks, std::string_view text);  ///< fills the message argument that names an object
 void setSourceText(KSTTYPE& ks,
                    std::string_view text);  ///< fills the one that names a file, source or routine
+void setInputText(KSTTYPE& ks, std::string_view text);  ///< fills the one that shows a line that can't be read
 
 // --- lines in
 // ----------------------------------------------------------------------------------------------------

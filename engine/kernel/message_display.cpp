@@ -1,0 +1,162 @@
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/message_places.h"
+#include "engine/kernel/message_table.h"
+#include "engine/kernel/number_text.h"
+#include "engine/kernel/option.h"
+#include "links/nimba/nimba.h"
+
+namespace karst {
+
+namespace {
+
+constexpr int EXCERPT = 51;       // longest stretch of a statement that is shown
+constexpr int AROUND_ERROR = 25;  // characters on either side of the error when the statement is longer
+constexpr int MODEL_LINE_WIDTH = 70;
+constexpr int SOLVER_TEXT_WIDTH = 200;
+
+/// Shows the statement in the reader's buffer with a caret under a character of it, counted from 1.
+void SHOWERRPOS(KSTTYPE& ks, int unit, int column) {
+  TextReader& reader = ks.reader;
+  if (ks.model.hidden || !ks.compiler.compiling || column < 1 || column > TEXT_BUFFER_SIZE) return;
+
+  int first = 1;
+  for (int p = column - 1; p >= 6; --p) {
+    if (reader.buffer[p - 1] != '\0') continue;
+    std::memcpy(&reader.modelLine, &reader.buffer[p - 5], sizeof reader.modelLine);
+    first = p + 1;
+    break;
+  }
+  int last = reader.KLEN;
+  for (int p = column + 1; p <= reader.KLEN; ++p) {
+    if (reader.buffer[p - 1] != '\0') continue;
+    last = p - 1;
+    break;
+  }
+  if (last - first >= EXCERPT) first = std::max(first, column - AROUND_ERROR);
+  if (last - first >= EXCERPT) last = std::min(last, column + AROUND_ERROR);
+
+  const std::string number = " " + integerField(reader.modelLine, 6) + "] ";
+  WRLINE(ks, unit, number + std::string(&reader.buffer[first - 1], std::max(last - first + 1, 0)));
+  WRLINE(ks, unit, std::string(number.size() + column - first, ' ') + '^');
+  GOTOLF(reader.modelLine);
+}
+
+void showStatement(KSTTYPE& ks, int unit) {
+  if (!ks.compiler.compiling) return;
+  WRBLANKS(ks, unit, 1);
+  SHOWERRPOS(ks, unit, ks.message.errorColumn);
+}
+
+/// Shows the model line on which a run stopped.
+void showModelLine(KSTTYPE& ks, int unit) {
+  const int line = ks.message.executingLine;
+  if (!ks.model.hidden && ks.message.running && line >= 1 && line <= ks.model.lineCount) {
+    const int first = at(ks, ks.model.lineStart, line);
+    const int length = at(ks, ks.model.lineStart, line + 1) - first;
+    std::string text = "     " + std::to_string(line) + "]";
+    if (length > 0) text.append(&at(ks, ks.model.text, first), length);
+    WRBLANKS(ks, unit, 1);
+    WRLINE(ks, unit, "  The error occurred on or near the following line:");
+    WRLINE(ks, unit, text.substr(0, MODEL_LINE_WIDTH));
+    GOTOLF(line);
+  }
+  WRBLANKS(ks, unit, 1);
+}
+
+void showSolverText(KSTTYPE& ks, int unit) {
+  char text[512] = "";
+  if (NBgetErrorMessage(ks.objects->environment, ks.message.number1, text) != 0) return;
+  Restore width(integerOption(ks, opt::LINLEN), SOLVER_TEXT_WIDTH);
+  WRLINE(ks, unit, std::string("  ") + text);
+}
+
+void showEnding(KSTTYPE& ks, int unit, MessageEnding ending) {
+  switch (ending) {
+    case MessageEnding::Plain:
+      return;
+    case MessageEnding::Syntax:
+      return showStatement(ks, unit);
+    case MessageEnding::SyntaxAlways:
+      WRBLANKS(ks, unit, 1);
+      return SHOWERRPOS(ks, unit, ks.message.errorColumn);
+    case MessageEnding::Run:
+      return showModelLine(ks, unit);
+    case MessageEnding::RunOrSyntax:
+      return ks.message.running && !ks.model.hidden ? showModelLine(ks, unit) : showStatement(ks, unit);
+    case MessageEnding::SyntaxOrRun:
+      return ks.compiler.compiling ? showStatement(ks, unit) : showModelLine(ks, unit);
+    case MessageEnding::SolverText:
+      return showSolverText(ks, unit);
+  }
+}
+
+void showBody(KSTTYPE& ks, int unit, std::span<const MessagePart> parts) {
+  MessageEnding ending = MessageEnding::Plain;
+  for (const MessagePart& part : parts) {
+    if (part.applies != nullptr && !part.applies(ks, ks.message)) continue;
+    for (const std::string& line : messageLines(ks, part.text)) WRLINE(ks, unit, line);
+    ending = part.ending;
+  }
+  showEnding(ks, unit, ending);
+  WRBLANKS(ks, unit, 1);
+}
+
+void fill(char (&field)[MESSAGE_TEXT_LENGTH], std::string_view text) {
+  text = text.substr(0, MESSAGE_TEXT_LENGTH - 1);
+  std::memmove(field, text.data(), text.size());
+  field[text.size()] = '\0';
+}
+
+}  // namespace
+
+void ERRMSH(KSTTYPE& ks, int number) {
+  ks.message.lastNumber = number;
+  if (integerOption(ks, opt::TERSEO) >= 3) return;
+  const std::span<const MessagePart> parts = messageParts(number);
+  if (parts.front().onceOnly && ++ks.message.onceOnlyCounter >= 2) return;
+
+  Restore suppressed(ks.io.suppressOutput, 0);
+  Restore busy(ks.run.busy);
+  ERRHOOK();
+
+  const int window = ks.io.standardOutputUnit;
+  ks.capture.errorNumber = number;
+  ERRCODELINE(ks, window, number);
+  PRINTB();
+  ks.run.busy = 0;
+  RECORD(ks, true);
+  showBody(ks, window, parts);
+  PRINTB();
+  EBOX(number);
+  RECORD(ks, false);
+  PRINTB();
+
+  if (ks.io.outputUnit == window) return;
+  ERRCODELINE(ks, ks.io.outputUnit, number);
+  showBody(ks, ks.io.outputUnit, parts);
+  PRINTB();
+}
+
+void EXECERR(KSTTYPE& ks, int status) {
+  Restore running(ks.message.running, 1);
+  ERRMSH(ks, runErrorMessage(status));
+}
+
+void setObjectText(KSTTYPE& ks, std::string_view text) {
+  fill(ks.message.objectText, text);
+}
+
+void setSourceText(KSTTYPE& ks, std::string_view text) {
+  fill(ks.message.sourceText, text);
+}
+
+void setInputText(KSTTYPE& ks, std::string_view text) {
+  fill(ks.message.inputText, text);
+}
+
+}  // namespace karst
