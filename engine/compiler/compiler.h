@@ -34,16 +34,29 @@ void SETMODELSYNTAX(KSTTYPE& ks, int syntax);   ///< 1 = row syntax, 0 = modelli
 /// 46 to 49). `pending` characters must still be fetched before the caller may stop; `end` means that there
 /// was none left.
 int ATFILE(KSTTYPE& ks, char& character, int& pending, bool& end);
-int FILBUF(
-    KSTTYPE& ks);  ///< moves the unread rest of the line buffer to its front and fills it up; ATFILE's status
+int FILBUF(KSTTYPE& ks);  ///< moves the unread rest of the line buffer up and fills it; ATFILE's status
+int refillLineBuffer(KSTTYPE& ks);  ///< FILBUF when few characters are left and the text has more
+void startReading(KSTTYPE& ks);     ///< puts the line buffer before the first character of the model text
 
-/// Next character that is no blank, comment or line marker; a blank at the end. The cursor is the place, from
-/// 1, of the last character used. A blank as comment character: there are no comments.
-char GETKX2(KSTTYPE& ks, char comment, std::string_view text, int& cursor);
+// The scanners below move a cursor over a text: the place, from 1, of the last character used. They note the
+// model line when they pass a line marker. A blank as comment character: there are no comments.
+
+char GETKX2(KSTTYPE& ks, char comment, std::string_view text,
+            int& cursor);  ///< next non-blank; a blank at the end
+char NEXTNONBLANK(KSTTYPE& ks, char comment, std::string_view text, int& cursor,
+                  bool& inComment);  ///< the same, with comments over several texts
+char NEXTRAWCHAR(KSTTYPE& ks, std::string_view text,
+                 int& cursor);  ///< next character; NUL for a marker, or the end
+bool SKIPTOBLANK(KSTTYPE& ks, char comment, std::string_view text,
+                 int& cursor);  ///< false: the text ended first
 
 /// Next character of the stored text itself. A blank comes back only when `keepBlanks`; `quote` holds the
 /// open quote.
 char GETKX3(KSTTYPE& ks, char& quote, int& cursor, int last, bool keepBlanks);
+
+constexpr char upperCase(char character) {
+  return character >= 'a' && character <= 'z' ? static_cast<char>(character - 'a' + 'A') : character;
+}
 
 // --- items at a cursor, which moves only over what is taken
 

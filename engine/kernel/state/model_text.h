@@ -29,6 +29,7 @@ struct TextReader {
   int KLEN;              ///< characters in the buffer
   int modelLine;         ///< line of the last character consumed
   int BUFFPTR;           ///< place in the model text of the last character handed to the buffer
+  int textEnded;         ///< 1 when the last character of the text is in the buffer
   int truncatedNumbers;  ///< numbers of the model that were cut to infinity
 };
 

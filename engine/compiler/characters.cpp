@@ -1,0 +1,161 @@
+#include <algorithm>
+#include <cstring>
+
+#include "engine/compiler/compiler.h"
+#include "engine/kernel/kernel.h"
+
+// From the text of a model to the characters that the scanners see. The line buffer holds a marker before
+// each new model line: NUL, the line's number in 4 bytes, NUL.
+
+namespace karst {
+namespace {
+
+constexpr int MARKER_SIZE = 6;
+constexpr int BUFFER_RESERVE = 8;
+constexpr int UNREAD_LIMIT = 809;  // a text item of full width and what may follow it
+
+void writeMarker(char* place, int line) {
+  place[0] = place[5] = '\0';
+  std::memcpy(place + 1, &line, 4);
+}
+
+// Steps over the marker whose first NUL is at `cursor`; false when the text ends inside it.
+bool passMarker(KSTTYPE& ks, std::string_view text, int& cursor) {
+  if (cursor + MARKER_SIZE - 1 > static_cast<int>(text.size())) {
+    cursor = static_cast<int>(text.size());
+    return false;
+  }
+  std::memcpy(&ks.reader.modelLine, text.data() + cursor, 4);
+  cursor += MARKER_SIZE - 1;
+  return true;
+}
+
+int clamped(int cursor, std::string_view text) {
+  return std::clamp(cursor, 0, static_cast<int>(text.size()));
+}
+
+}  // namespace
+
+char GETKX2(KSTTYPE& ks, char comment, std::string_view text, int& cursor) {
+  const int length = static_cast<int>(text.size());
+  cursor = clamped(cursor, text);
+  while (++cursor <= length) {
+    const char character = text[cursor - 1];
+    if (character == ' ') continue;
+    if (character == comment) {
+      while (++cursor <= length && text[cursor - 1] != ';') {
+        if (text[cursor - 1] == '\0') passMarker(ks, text, cursor);
+      }
+      if (cursor > length) break;
+    } else if (character == '\0') {
+      passMarker(ks, text, cursor);
+    } else {
+      return character;
+    }
+  }
+  cursor = length + 1;
+  return ' ';
+}
+
+char NEXTNONBLANK(KSTTYPE& ks, char comment, std::string_view text, int& cursor, bool& inComment) {
+  const int length = static_cast<int>(text.size());
+  cursor = clamped(cursor, text);
+  while (++cursor <= length) {
+    const char character = text[cursor - 1];
+    if (inComment) {
+      inComment = character != ';';
+    } else if (character == comment && comment != ' ') {
+      inComment = true;
+    } else if (character == '\0') {
+      passMarker(ks, text, cursor);
+    } else if (character != ' ') {
+      return character == '\r' || character == '\n' ? ' ' : character;
+    }
+  }
+  cursor = length + 1;
+  return ' ';
+}
+
+bool SKIPTOBLANK(KSTTYPE& ks, char comment, std::string_view text, int& cursor) {
+  const int length = static_cast<int>(text.size());
+  cursor = clamped(cursor, text);
+  while (++cursor <= length) {
+    const char character = text[cursor - 1];
+    if (character == ' ') return true;
+    if (character == '\0') {
+      passMarker(ks, text, cursor);
+    } else if (character == comment) {
+      while (++cursor <= length && text[cursor - 1] != ';') {
+      }
+    }
+  }
+  return false;
+}
+
+char NEXTRAWCHAR(KSTTYPE& ks, std::string_view text, int& cursor) {
+  cursor = clamped(cursor, text);
+  if (++cursor > static_cast<int>(text.size())) return '\0';
+  const char character = text[cursor - 1];
+  if (character == '\0') passMarker(ks, text, cursor);
+  return character;
+}
+
+char GETKX3(KSTTYPE& ks, char& quote, int& cursor, int last, bool keepBlanks) {
+  const View<char> text = view(ks, ks.model.text);
+  while (++cursor <= last) {
+    const char character = text[cursor];
+    if (character == ' ') {
+      if (keepBlanks) return ' ';
+    } else if (character == ks.line.commentCharacter && quote == '\0' && ks.model.rowSyntax != 1) {
+      while (++cursor <= last && text[cursor] != ';') {
+      }
+      if (cursor > last) break;
+    } else {
+      if (quote == character)
+        quote = '\0';
+      else if (quote == '\0' && (character == '\'' || character == '"'))
+        quote = character;
+      return character;
+    }
+  }
+  return ' ';
+}
+
+void startReading(KSTTYPE& ks) {
+  TextReader& reader = ks.reader;
+  reader.KPTR = reader.KLEN = reader.BUFFPTR = 0;
+  reader.modelLine = 1;
+  reader.textEnded = 0;
+  reader.truncatedNumbers = 0;
+  ks.compiler.lastLineMarked = 0;
+}
+
+int FILBUF(KSTTYPE& ks) {
+  TextReader& reader = ks.reader;
+  const int unread = reader.KLEN - reader.KPTR;
+  std::memmove(reader.buffer + MARKER_SIZE, reader.buffer + reader.KPTR, unread);
+  writeMarker(reader.buffer, reader.modelLine);
+  reader.KPTR = 0;
+  reader.KLEN = MARKER_SIZE + unread;
+  // A marker comes as a run of pending characters, which the reserve leaves room for.
+  int pending = 0;
+  while (reader.KLEN < (pending > 0 ? TEXT_BUFFER_SIZE : TEXT_BUFFER_SIZE - BUFFER_RESERVE)) {
+    char character;
+    bool end = false;
+    const int status = ATFILE(ks, character, pending, end);
+    if (status > 0) return status;
+    if (end) {
+      reader.textEnded = 1;
+      break;
+    }
+    reader.buffer[reader.KLEN++] = character;
+  }
+  return 0;
+}
+
+int refillLineBuffer(KSTTYPE& ks) {
+  const TextReader& reader = ks.reader;
+  return reader.textEnded || reader.KLEN - reader.KPTR > UNREAD_LIMIT ? 0 : FILBUF(ks);
+}
+
+}  // namespace karst

@@ -1,0 +1,39 @@
+#include <utility>
+
+#include "engine/compiler/compiler.h"
+#include "engine/kernel/kernel.h"
+
+namespace karst {
+namespace {
+
+int findIndexName(const IndexNames& indices, std::string_view name) {
+  for (int i = indices.count; i > 0; --i)
+    if (trimmed(indices.name[i - 1]) == name) return i;
+  return 0;
+}
+
+}  // namespace
+
+Symbol LOOKUPSYM(KSTTYPE& ks, std::string_view name, int& index) {
+  name = name.substr(0, std::min(name.find_first_of(std::string_view(" \0", 2)), sizeof(Name)));
+  // A parameter hides what the model calls by the same name.
+  const std::pair<Symbol, const NameTable&> before[] = {{Symbol::Parameter, ks.compiler.parameters},
+                                                        {Symbol::Set, ks.sets.KSNAME}};
+  const std::pair<Symbol, const NameTable&> after[] = {{Symbol::Attribute, ks.sets.KANAME},
+                                                       {Symbol::Variable, ks.vars.names},
+                                                       {Symbol::Row, ks.rows.names},
+                                                       {Symbol::Submodel, ks.compiler.submodels},
+                                                       {Symbol::Procedure, ks.compiler.procedures}};
+  const auto isIn = [&](const NameTable& table) {
+    return table.names.count > 0 && (index = NAMFIND(ks, table, name)) > 0;
+  };
+  for (const auto& [symbol, table] : before)
+    if (isIn(table)) return symbol;
+  if ((index = findIndexName(ks.compiler.indices, name)) > 0) return Symbol::Index;
+  for (const auto& [symbol, table] : after)
+    if (isIn(table)) return symbol;
+  index = 0;
+  return Symbol::None;
+}
+
+}  // namespace karst
