@@ -1,0 +1,109 @@
+#include "numerics/calendar.h"
+
+#include <chrono>
+#include <cmath>
+
+namespace karst {
+
+namespace {
+
+using namespace std::chrono;
+
+constexpr double kDay = 86400;
+constexpr int kLastYear = 32767;
+constexpr sys_days kDayZero = year{1800} / February / 28;
+
+year_month_day dateOf(const DateTime& t) {
+  return year{t.year} / month{static_cast<unsigned>(t.month)} / day{static_cast<unsigned>(t.day)};
+}
+
+bool isDate(int y, int m, int d) {
+  return y >= 0 && y <= kLastYear && m >= 1 && m <= 12 && d >= 1 && d <= 31 && dateOf({y, m, d}).ok();
+}
+
+double timeOfDay(const DateTime& t) {
+  return t.hour * 3600.0 + t.minute * 60.0 + t.second;
+}
+
+double to5Decimals(double seconds) {
+  return std::floor(seconds * 100000 + 0.5) / 100000;
+}
+
+int weekdayOf(sys_days d) {
+  return static_cast<int>(weekday{d}.iso_encoding());
+}
+
+}  // namespace
+
+bool isLeapYear(int y) {
+  return year{y}.is_leap();
+}
+
+bool isDateTime(const DateTime& t) {
+  return isDate(t.year, t.month, t.day) && t.hour >= 0 && t.hour <= 23 && t.minute >= 0 && t.minute <= 59 &&
+         t.second >= 0 && t.second < 60;
+}
+
+int weekdayOf(const DateTime& t) {
+  return weekdayOf(sys_days{dateOf(t)});
+}
+
+int DAYNUM(int d, int m, int y) {
+  if (y < 1800 || !isDate(y, m, d)) return 0;
+  return static_cast<int>((sys_days{dateOf({y, m, d})} - kDayZero).count());
+}
+
+int weekdayOfDaynum(int number) {
+  return weekdayOf(kDayZero + days{number});
+}
+
+bool DAYNUM2DATE(int number, int& d, int& m, int& y) {
+  if (number < 1 || number > DAYNUM(31, 12, kLastYear)) return false;
+  const year_month_day date{kDayZero + days{number}};
+  d = static_cast<int>(static_cast<unsigned>(date.day()));
+  m = static_cast<int>(static_cast<unsigned>(date.month()));
+  y = static_cast<int>(date.year());
+  return true;
+}
+
+double secondsBetween(const DateTime& from, const DateTime& to) {
+  const auto apart = sys_days{dateOf(to)} - sys_days{dateOf(from)};
+  return static_cast<double>(apart.count()) * kDay + (timeOfDay(to) - timeOfDay(from));
+}
+
+bool momentAfter(const DateTime& from, double seconds, DateTime& result) {
+  if (!(std::fabs(seconds) < kLastYear * 366 * kDay)) return false;
+  const double since = timeOfDay(from) + seconds;
+  double whole = std::floor(since / kDay), rest = to5Decimals(since - whole * kDay);
+  if (rest >= kDay) {
+    rest -= kDay;
+    whole++;
+  }
+  const sys_days at = sys_days{dateOf(from)} + days{static_cast<int>(whole)};
+  if (at < sys_days{year{0} / 1 / 1} || at > sys_days{year{kLastYear} / 12 / 31}) return false;
+  const year_month_day date{at};
+  const int second = static_cast<int>(rest);
+  result = {static_cast<int>(date.year()),
+            static_cast<int>(static_cast<unsigned>(date.month())),
+            static_cast<int>(static_cast<unsigned>(date.day())),
+            second / 3600,
+            second / 60 % 60,
+            to5Decimals(rest - second / 60 * 60)};
+  return true;
+}
+
+bool standardTime(int baseYear, const DateTime& t, double& result) {
+  const DateTime base{baseYear};
+  if (!isDateTime(base) || !isDateTime(t)) return false;
+  DateTime rounded = t;
+  rounded.second = to5Decimals(t.second);
+  result = secondsBetween(base, rounded);
+  return true;
+}
+
+bool fromStandardTime(int baseYear, double standardTime, DateTime& result) {
+  const DateTime base{baseYear};
+  return isDateTime(base) && momentAfter(base, standardTime, result);
+}
+
+}  // namespace karst
