@@ -16,12 +16,12 @@ if [ ${#missing[@]} -gt 0 ]; then
   as_root=(env DEBIAN_FRONTEND=noninteractive)
   [ "$(id -u)" -eq 0 ] || as_root=(sudo "${as_root[@]}")
   "${as_root[@]}" apt-get update -qq || echo "The package lists could not be refreshed; trying with the old ones."
-  "${as_root[@]}" apt-get install -qq -y --no-install-recommends "${missing[@]}"
+  "${as_root[@]}" apt-get install -qq -y --no-install-recommends "${missing[@]}" >/dev/null
 fi
 
 [ -f build/release/build.ninja ] || cmake --preset release >/dev/null
 # Of ninja's progress only the first compiler run is worth a line; warnings and errors pass through.
 ninja -C build/release "$@" | awk '
-  /^ninja: (Entering directory|no work to do)/ { next }
+  /^ninja: (Entering directory|no work to do)|^-- / { next }
   /^\[[0-9]+\/[0-9]+\] / { if (!told && / Building /) { print "Building KARST; the first time takes some minutes."; told = 1 } next }
   { print; fflush() }'
