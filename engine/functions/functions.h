@@ -7,7 +7,7 @@
 
 namespace karst {
 
-// --- expressions -------------------------------------------------------------------------------------------------
+// --- expressions
 
 /// An expression's value at the current point.
 struct Evaluation {
@@ -37,5 +37,11 @@ enum class Dependence : int {
   Undefined = 5  ///< the row has no value
 };
 Dependence SYMEXEC(KSTTYPE& ks, int row, int slot);
+
+/// The user library's function of these arguments. Any thread.
+double EVALUSER(KSTTYPE& ks, std::span<double> arguments);
+
+/// Gives the model at least n stages; a pool status.
+int SETNUMSTAGES(KSTTYPE& ks, int n);
 
 }  // namespace karst

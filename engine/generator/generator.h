@@ -16,10 +16,6 @@ int NUMTHREADS(KSTTYPE& ks);
 /// submodels. False after a message.
 bool GENMODEL(KSTTYPE& ks, std::span<const int> submodels);
 
-/// Finds the model's rows, fixes the variables that single equations determine, and orders rows and variables:
-/// fixed ones first. A status of the structural analyzer; see generation_messages.cpp.
-int STRUCK_P(KSTTYPE& ks, std::span<const int> submodels);
-
 /// Turns every generated row into scalar code, on all threads.
 int SCALARIZEMODEL_P(KSTTYPE& ks, ScalarModel& model);
 
@@ -30,6 +26,7 @@ struct ScalarRow {
   int stage = -1;     ///< largest stage of its variables; -1 = none
   int convexity = 0;  ///< 1 convex, 2 concave
   bool random = false;
+  int modelLine = 0;  ///< last model line of the row, for messages
 };
 
 /// Translates the instance of a row whose code starts at word `start`, with the given members of its loops.

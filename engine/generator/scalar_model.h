@@ -5,8 +5,8 @@
 
 namespace karst {
 
-/// The generated model in the form in which the solver library takes it: postfix code of every row, its constants,
-/// and types and bounds of the columns. Arrays count from 0; starts are places in `code`.
+/// The generated model in the form in which the solver library takes it: postfix code of every row, its
+/// constants, and types and bounds of the columns. Arrays count from 0; starts are places in `code`.
 struct ScalarModel {
   std::vector<int> code;
   std::vector<double> numbers;
@@ -21,8 +21,8 @@ struct ScalarModel {
 
   int objectiveStart = 0;
   int objectiveLength = 0;
-  int sense = 0;         ///< 1 minimise, -1 maximise
-  bool dummyRow = false; ///< a row on an extra last column stands first, for a model without rows or columns
+  int sense = 0;          ///< 1 minimise, -1 maximise
+  bool dummyRow = false;  ///< a row on an extra last column stands first, for a model without rows or columns
 
   std::vector<std::pair<int, int>> rowProperties;  ///< generated row, convexity mark
   int integerColumns = 0;

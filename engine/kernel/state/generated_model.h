@@ -1,16 +1,32 @@
 #pragma once
 
+#include <tuple>
+
 #include "engine/kernel/block.h"
 
 namespace karst {
 
-/// Counts of the generated model; the scalar code itself is in EngineObjects.
+/// The generated model as the solver library has loaded it; its code is in EngineObjects.
 struct GeneratedModel {
-  int rows;
+  int modelClass;  ///< 0 = unknown, 1 LP, 2 PILP, 3 MILP, 4 QP, 5 PIQP, 6 MIQP, 7 NLP, 8 PINLP, 9 MINLP
   int columns;
+  int rows;      ///< constraints and the objective
+  int dummyRow;  ///< 1 when a row and a column stand in for what the model lacks
   int nonzeros;
+  int integers;
+  int nonlinearNonzeros;
+  int quadraticNonzeros;
+  int nonlinearRows;
+  int nonlinearVariables;
+  int rowNameWidth;  ///< of the names that rows and columns without one get
+  int columnNameWidth;
+  int negativePriority;  ///< the model gave a branching priority below 0, which became 0
+
+  int blockRows;              ///< rows that the model has put into decomposition blocks
   int nonUniqueRoots;         ///< fixed rows whose variable has more than one solution
   Block<int> nonUniquePairs;  ///< row and variable of each
+
+  auto blocks() { return std::tie(nonUniquePairs); }  ///< all of them, for the release
 };
 
 }  // namespace karst

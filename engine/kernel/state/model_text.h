@@ -4,6 +4,13 @@
 
 namespace karst {
 
+/// A copy of the model text that some stage was built from, to see whether the text has changed since.
+struct TextCopy {
+  Block<char> text;
+  int length;
+  int lineCount;
+};
+
 /// The model as it was typed: its lines, its title, and what the last compile and solve made of it.
 struct ModelText {
   Block<char> text;
@@ -15,6 +22,7 @@ struct ModelText {
   int modelClass;
   Block<char> title;
   int titleLength;
+  TextCopy compiled, generated, solved;
   int hidden;  ///< 1 while a password hides the text: no line of it is shown
 };
 

@@ -1,0 +1,168 @@
+#include <algorithm>
+
+#include "engine/executor/executor.h"
+#include "engine/functions/functions.h"
+#include "engine/generator/generator.h"
+#include "engine/generator/structure.h"
+#include "engine/generator/transversal.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+
+namespace karst {
+namespace {
+
+constexpr int FIXED_BY_ANALYSIS = 4;  // VARSTAT
+
+/// The variables of a row.
+std::span<const int> columnsOf(KSTTYPE& ks, int row) {
+  const View<int> start = view(ks, ks.rows.ROWCOLSTART);
+  const View<int> columns = view(ks, ks.rows.columns);
+  return {columns.data() + start[row] - 1, static_cast<std::size_t>(start[row + 1] - start[row])};
+}
+
+}  // namespace
+
+bool FixedVariables::eligible(int row, int slot) {
+  if (ks_.stochastic.stageCount >= 0 && at(ks_, ks_.vars.VARSTAGE, slot) < 0) return false;  // random
+  if (!keep_.empty() && keep_[slot] != 0) return false;
+  if (!linearOnly_) return true;
+  const Dependence dependence = SYMEXEC(ks_, row, slot);
+  if (dependence == Dependence::Unclear) refusedUnclearRow_ = true;
+  return dependence == Dependence::Linear || dependence == Dependence::LinearAmong;
+}
+
+bool FixedVariables::reduce(int pass) {
+  rows_.clear();
+  slots_.clear();
+  refusedUnclearRow_ = false;
+  const int subout = integerOption(ks_, opt::SUBOUT);
+  linearOnly_ =
+      subout == 3 ||
+      (subout == 2 && (integerOption(ks_, opt::GLOBAL) >= 1 || integerOption(ks_, opt::MULTIS) >= 2));
+
+  // Equations with one variable first, then the others, each in row order.
+  std::vector<int> equations;
+  const View<int> variableCount = view(ks_, ks_.rows.ROWNVARS);
+  for (const bool single : {true, false})
+    for (int row = 1; row <= ks_.rows.count; ++row)
+      if (variableCount[row] > 0 && (variableCount[row] == 1) == single) equations.push_back(row);
+  if (equations.empty()) return true;
+
+  std::vector<int> columns, start, length;
+  for (const int row : equations) {
+    const std::span<const int> own = columnsOf(ks_, row);
+    start.push_back(static_cast<int>(columns.size()));
+    length.push_back(static_cast<int>(own.size()));
+    columns.insert(columns.end(), own.begin(), own.end());
+  }
+  int interrupt = 0;
+  const std::vector<int> equationOf = pairRowsWithColumns(
+      {columns, start, length}, ks_.vars.capacity + 1,
+      [&](int e, int slot) { return eligible(equations[e], slot); },
+      [&] {
+        WINDOZ();
+        interrupt = CHKINTERRUPT(ks_);
+        return interrupt != 0;
+      });
+  if (interrupt != 0) {
+    result_.message = interruptMessage(interrupt);
+    return false;
+  }
+
+  // The pairs in the order of their variables, and which pairs each one needs.
+  std::vector<int> pairOf(equationOf.size(), -1), pairSlots, pairRows;
+  for (std::size_t slot = 1; slot < equationOf.size(); ++slot) {
+    if (equationOf[slot] < 0) continue;
+    pairOf[slot] = static_cast<int>(pairSlots.size());
+    pairSlots.push_back(static_cast<int>(slot));
+    pairRows.push_back(equations[equationOf[slot]]);
+  }
+  std::vector<int> begin{0}, needed;
+  for (const int row : pairRows) {
+    for (const int slot : columnsOf(ks_, row))
+      if (pairOf[slot] >= 0) needed.push_back(pairOf[slot]);
+    begin.push_back(static_cast<int>(needed.size()));
+  }
+
+  std::vector<char> fixed(equationOf.size(), 0);
+  for (const int pair : orderByNeed(begin, needed)) {
+    const int slot = pairSlots[pair], row = pairRows[pair];
+    const std::span<const int> own = columnsOf(ks_, row);
+    if (!std::all_of(own.begin(), own.end(), [&](int other) { return other == slot || fixed[other] != 0; }))
+      continue;
+    fixed[slot] = 1;
+    slots_.push_back(slot);
+    rows_.push_back(row);
+  }
+  const int count = static_cast<int>(slots_.size());
+  STATUPD(ks_, -1, ks_.vars.totalCount - count);
+  STATUPD(ks_, -2, ks_.rows.count - count);
+  return solve(pass);
+}
+
+bool FixedVariables::solve(int pass) {
+  result_.nonUniqueRoots.clear();
+  for (std::size_t i = 0; i < slots_.size(); ++i) {
+    const int slot = slots_[i], row = rows_[i];
+    const EquationResult solved = SECSLV(ks_, row, slot);
+    if (solved.status > 0) {
+      ks_.message.number1 = row;
+      ks_.message.number2 = slot;
+      ks_.message.number3 = solved.domainErrors;
+      result_.message = 72;
+      return false;
+    }
+    if (solved.status < 0) result_.nonUniqueRoots.emplace_back(row, slot);
+    int& source = at(ks_, ks_.vars.VARSRC, slot);
+    source = std::min(source, pass);
+    at(ks_, ks_.vars.VARSTAT, slot) = FIXED_BY_ANALYSIS;
+    if (ks_.stochastic.stageCount >= 0) {
+      at(ks_, ks_.vars.VARSTAGE, slot) = LARGEST_CAPACITY;
+      at(ks_, ks_.vars.VARSTGSRC, slot) = 0;
+    }
+    if (const int interrupt = CHKINTERRUPT(ks_)) {
+      result_.message = interruptMessage(interrupt);
+      return false;
+    }
+  }
+  return true;
+}
+
+void FixedVariables::finalOrders() {
+  // The positions that `first` leaves open go to the rest in number order.
+  const auto order = [&](Block<int> positionToItem, Block<int> itemToPosition, const std::vector<int>& first,
+                         const auto& items) {
+    const View<int> forward = view(ks_, positionToItem), back = view(ks_, itemToPosition);
+    for (const int item : items) back[item] = 0;
+    int position = 0;
+    for (const int item : first) {
+      forward[++position] = item;
+      back[item] = position;
+    }
+    for (const int item : items) {
+      if (back[item] != 0) continue;
+      forward[++position] = item;
+      back[item] = position;
+    }
+  };
+  std::vector<int> rows(ks_.rows.count), slots(ks_.vars.totalCount);
+  for (int i = 0; i < ks_.rows.count; ++i) rows[i] = i + 1;
+  for (int i = 0; i < ks_.vars.totalCount; ++i) slots[i] = i + 1;
+  order(ks_.rows.ROWPERM, ks_.rows.ROWPOS, rows_, rows);
+  order(ks_.vars.VARORDER, ks_.vars.VARPOS, slots_, slots);
+  ks_.vars.fixedCount = static_cast<int>(slots_.size());
+  if (ks_.stochastic.stageCount < 0) return;
+
+  // Random variables stand behind the others.
+  const View<int> forward = view(ks_, ks_.vars.VARORDER), back = view(ks_, ks_.vars.VARPOS);
+  const View<int> stage = view(ks_, ks_.vars.VARSTAGE);
+  int* const from = forward.data() + ks_.vars.fixedCount;
+  int* const to = forward.data() + ks_.vars.totalCount;
+  int* const random = std::stable_partition(from, to, [&](int slot) { return stage[slot] >= 0; });
+  ks_.stochastic.randomCount = static_cast<int>(to - random);
+  for (int position = ks_.vars.fixedCount + 1; position <= ks_.vars.totalCount; ++position)
+    back[forward[position]] = position;
+}
+
+}  // namespace karst

@@ -1,0 +1,292 @@
+#include <cmath>
+#include <string>
+
+#include "engine/executor/executor.h"
+#include "engine/generator/generation_messages.h"
+#include "engine/generator/generator.h"
+#include "engine/generator/structure.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+#include "engine/reports/reports.h"
+#include "engine/solver/solver.h"
+#include "links/nimba/nimba.h"
+
+namespace karst {
+namespace {
+
+constexpr int fixedByAnalysis = 4, firstParameter = 5;  // VARSTAT
+
+/// One generation: from the compiled model to the solver library's model.
+class Generation {
+ public:
+  Generation(KSTTYPE& ks, std::span<const int> submodels) : ks_(ks), submodels_(submodels) {}
+  ~Generation() {
+    KSBREMV();
+    WINDOZ();
+    ks_.message.running = 0;
+  }
+
+  bool run();
+
+ private:
+  bool fail(int message) {
+    ERRMSH(ks_, message);
+    return false;
+  }
+  /// A message about the model's own expressions: it ends with the model line.
+  bool failAtLine(int message) {
+    ks_.message.running = 1;
+    return fail(message);
+  }
+  bool failed(int code, std::string_view routine) { return solverFailed(ks_, code, routine) && !fail(191); }
+  bool goesOn() {
+    const int interrupt = CHKINTERRUPT(ks_);
+    return interrupt == 0 || fail(interruptMessage(interrupt));
+  }
+
+  bool startSolverModel();
+  bool buildSets();
+  bool resetVariables();
+  bool analyze();
+  bool warnAboutRoots(const StructureResult& result);
+  void separateParameters();
+  bool load();
+  bool reportLoadFailure(int code);
+  bool readStatistics();
+  void showStatistics();
+
+  KSTTYPE& ks_;
+  const std::span<const int> submodels_;
+  std::vector<char> keep_;  ///< by slot: variables that no equation may fix
+  ScalarModel model_;
+};
+
+bool Generation::startSolverModel() {
+  if (integerOption(ks_, opt::CLRAPI) >= 1 || ks_.objects->environment == nullptr) {
+    if (!CREATENIMBA(ks_)) return fail(191);
+    if (integerOption(ks_, opt::CLRAPI) >= 1 && integerOption(ks_, opt::TERSEO) < 1)
+      WRLINE(ks_, ks_.io.standardOutputUnit, " API environment cleared.");
+  }
+  return NEWSOLVERMODEL(ks_) == 0 || fail(191);
+}
+
+/// Builds the sets that the chosen parts of the model use.
+bool Generation::buildSets() {
+  const auto buildFor = [&](int part) {
+    if (ks_.compiler.setUse.handle == 0) return true;
+    const int sets = at(ks_, ks_.compiler.setUseSize, part);
+    for (int set = 1; set <= sets; ++set) {
+      const int flags = at(ks_, ks_.compiler.setUse, part);
+      if (flags == 0 || View<int>(ks_, flags)[set] <= 0 || BLDSET(ks_, set) == 0) continue;
+      ks_.message.number1 = set;
+      return fail(177);
+    }
+    return true;
+  };
+  if (!buildFor(1)) return false;
+  for (const int submodel : submodels_)
+    if (!buildFor(submodel + 1)) return false;
+  return true;
+}
+
+bool Generation::resetVariables() {
+  SLIDEVARS(ks_);
+  const int count = ks_.vars.totalCount;
+  if (resize(ks_, ks_.vars.VARORDER, count + 1) != POOL_DONE ||
+      resize(ks_, ks_.vars.VARPOS, count + 1) != POOL_DONE)
+    return fail(0);
+  const View<int> order = view(ks_, ks_.vars.VARORDER), position = view(ks_, ks_.vars.VARPOS);
+  for (int slot = 1; slot <= count; ++slot) {
+    order[slot] = position[slot] = slot;
+    int& status = at(ks_, ks_.vars.VARSTAT, slot);
+    if (status == fixedByAnalysis) {
+      status = 0;
+      at(ks_, ks_.vars.VARSRC, slot) = LARGEST_CAPACITY;
+    }
+    at(ks_, ks_.vars.VARINT, slot) = 0;
+    DEFVARBOUNDS(ks_, slot);
+  }
+  return true;
+}
+
+bool Generation::warnAboutRoots(const StructureResult& result) {
+  GeneratedModel& g = ks_.generated;
+  const int count = static_cast<int>(result.nonUniqueRoots.size());
+  if (resize(ks_, g.nonUniquePairs, 2 * count) != POOL_DONE) return fail(0);
+  const View<int> pairs = view(ks_, g.nonUniquePairs);
+  for (int i = 0; i < count; ++i) {
+    pairs[2 * i + 1] = result.nonUniqueRoots[i].first;
+    pairs[2 * i + 2] = result.nonUniqueRoots[i].second;
+  }
+  g.nonUniqueRoots = count;
+  ERRMSH(ks_, 66);
+  return true;
+}
+
+/// Finds rows and fixed variables. An equation with more than one root must stay in the model: then all
+/// starts anew without fixing its variable.
+bool Generation::analyze() {
+  for (;;) {
+    if (!startSolverModel() || !buildSets() || !resetVariables()) return false;
+    const StructureResult result = STRUCK_P(ks_, submodels_, keep_);
+    if (result.runStatus != 0) {
+      EXECERR(ks_, result.runStatus);
+      return false;
+    }
+    if (result.message != 0) {
+      failAtLine(result.message);
+      return result.message == 72 && ks_.message.number3 > 0 ? fail(86) : false;
+    }
+    if (result.nonUniqueRoots.empty()) return true;
+
+    bool marked = false;
+    keep_.resize(ks_.vars.capacity + 1, 0);
+    for (const auto& [row, slot] : result.nonUniqueRoots) {
+      marked = marked || keep_[slot] == 0;
+      keep_[slot] = 1;
+    }
+    if (integerOption(ks_, opt::SUBOUT) < 1 || !marked) return warnAboutRoots(result);
+    RLSGENERATED(ks_);
+  }
+}
+
+/// Behind the fixed variables stand the solver's columns, then the parameters in reverse order.
+void Generation::separateParameters() {
+  const View<int> order = view(ks_, ks_.vars.VARORDER), position = view(ks_, ks_.vars.VARPOS);
+  const View<int> status = view(ks_, ks_.vars.VARSTAT);
+  const int first = ks_.vars.fixedCount + 1, last = ks_.vars.totalCount;
+  std::vector<int> parameters;
+  int explicitCount = 0;
+  for (int p = first; p <= last; ++p) {
+    if (status[order[p]] >= firstParameter)
+      parameters.push_back(order[p]);
+    else
+      order[first + explicitCount++] = order[p];
+  }
+  std::copy(parameters.rbegin(), parameters.rend(), order.data() + first - 1 + explicitCount);
+  for (int p = first; p <= last; ++p) position[order[p]] = p;
+  for (int p = 1; p < first; ++p) at(ks_, ks_.vars.VARRDC, order[p]) = 0;
+  ks_.vars.explicitCount = explicitCount;
+  ks_.vars.parameterCount = static_cast<int>(parameters.size());
+  STATUPD(ks_, -1, explicitCount);
+  STATUPD(ks_, -2, ks_.rows.count - ks_.vars.fixedCount);
+}
+
+bool Generation::reportLoadFailure(int code) {
+  if (code == NB_ERR_INTERRUPTED) return fail(73);
+  int row = 0;
+  if (code != NB_ERR_NUMERIC || NBgetErrorRowIndex(ks_.objects->solverModel, &row) != 0)
+    return !failed(code, "NBLoadNLPCode");
+  const int place = ks_.vars.fixedCount + (ks_.rows.objectiveRow != 0) + 1 + row - model_.dummyRow;
+  ks_.message.number1 = row < 0 ? ks_.rows.objectiveRow : at(ks_, ks_.rows.ROWPERM, place);
+  return fail(86);
+}
+
+bool Generation::load() {
+  SETSOLVERPARAMS(ks_);
+  APPLYAPIPARAMS(ks_);
+  if (const int status = SCALARIZEMODEL_P(ks_, model_)) return failAtLine(rowStatusMessage(status));
+  if (failed(setGenerationCallbacks(ks_), "NBsetCallback")) return false;
+
+  const int columns = ks_.vars.explicitCount + model_.dummyRow;
+  std::vector<double> start(columns, 0);
+  for (int j = 0; j < ks_.vars.explicitCount; ++j)
+    start[j] = at(ks_, ks_.vars.VARVAL, at(ks_, ks_.vars.VARORDER, ks_.vars.fixedCount + 1 + j));
+
+  KSBPOST(ks_, 100, "Generating nonzero matrix ...");
+  const ScalarModel& m = model_;
+  const int code = NBloadNLPCode(
+      ks_.objects->solverModel, static_cast<int>(m.rowType.size()), 1, columns - ks_.stochastic.randomCount,
+      static_cast<int>(m.numbers.size()), &m.sense, m.rowType.data(), m.columnType.data(), m.code.data(),
+      static_cast<int>(m.code.size()), nullptr, m.numbers.data(),
+      integerOption(ks_, opt::IPSTRT) != 0 ? start.data() : nullptr, &m.objectiveStart, &m.objectiveLength,
+      m.rowStart.data(), m.rowLength.data(), m.lower.data(), m.upper.data());
+  KSBREMV();
+  if (code != 0) return reportLoadFailure(code);
+
+  if (const int status = LOADPRIORITIES(ks_)) return fail(status == 1 ? 0 : 191);
+  if (!m.rowProperties.empty() && LOADCONPROPS(ks_) != 0) return fail(191);
+  if (const int status = LOADNAMES(ks_, false)) return fail(status == 1 ? 0 : 191);
+  if (!readStatistics()) return false;
+  if (const int status = READMODELDATA(ks_)) return fail(status == 1 ? 0 : 191);
+  return true;
+}
+
+int modelClass(int nonlinear, int quadratic, int integers, int columns) {
+  const int kind = nonlinear > 0 ? 7 : quadratic > 0 ? 4 : 1;
+  return integers <= 0 ? kind : integers >= columns ? kind + 1 : kind + 2;
+}
+
+bool Generation::readStatistics() {
+  NBmodel* const model = ks_.objects->solverModel;
+  GeneratedModel& g = ks_.generated;
+  int constraints = 0, nonlinearInRows = 0, nonlinearInObjective = 0;
+  if (failed(NBgetDimensions(model, &g.columns, &constraints, nullptr, nullptr, &g.quadraticNonzeros, nullptr,
+                             &nonlinearInRows, &nonlinearInObjective, nullptr, nullptr, nullptr),
+             "NBgetDimensions"))
+    return false;
+  g.dummyRow = model_.dummyRow;
+  g.rows = constraints + 1;
+  g.nonlinearNonzeros = nonlinearInRows + nonlinearInObjective + g.quadraticNonzeros;
+  g.rowNameWidth = static_cast<int>(std::log10(static_cast<float>(g.rows + 1))) + 3;
+  g.columnNameWidth = static_cast<int>(std::log10(static_cast<float>(std::max(g.columns, 1)))) + 3;
+
+  int rowNonzeros = 0, general = 0, binary = 0;
+  if (failed(NBgetInfo(model, NB_INFO_NONZEROS, &rowNonzeros), "NBgetInfoI") ||
+      failed(NBgetInfo(model, NB_INFO_GENERAL_INTEGERS, &general), "NBgetInfoI") ||
+      failed(NBgetInfo(model, NB_INFO_BINARIES, &binary), "NBgetInfoI"))
+    return false;
+  const ModelOccurrences occurrences = countOccurrences(ks_);
+  if (failed(occurrences.code, "NBgetNLPConstraintCount")) return false;
+  g.nonzeros = rowNonzeros + occurrences.objectiveNonzeros + g.quadraticNonzeros;
+  g.integers = general + binary;
+  g.nonlinearRows = occurrences.nonlinearRows;
+  g.nonlinearVariables = occurrences.nonlinearVariables;
+  g.modelClass = modelClass(nonlinearInRows + nonlinearInObjective, g.quadraticNonzeros, g.integers,
+                            g.columns - model_.dummyRow);
+  return true;
+}
+
+void Generation::showStatistics() {
+  const GeneratedModel& g = ks_.generated;
+  const int values[] = {g.columns - g.dummyRow,
+                        g.rows - 1 + (ks_.rows.objectiveRow != 0) - g.dummyRow,
+                        g.nonzeros,
+                        g.integers,
+                        g.nonlinearNonzeros,
+                        g.nonlinearRows,
+                        g.nonlinearVariables,
+                        g.modelClass};
+  for (int item = 1; item <= 8; ++item) STATUPD(ks_, -item, values[item - 1]);
+}
+
+bool Generation::run() {
+  ks_.model.solutionStatus = 12;
+  if (!goesOn()) return false;
+  RLSGENERATED(ks_);
+  if (!analyze() || !goesOn()) return false;
+  separateParameters();
+  WINDOZ();
+  if (!goesOn()) return false;
+  const bool empty = ks_.vars.explicitCount < 1 && ks_.rows.count <= ks_.vars.fixedCount;
+  if (!empty && !load()) return false;
+  showStatistics();
+  SCANCOEFS(ks_, true);
+  if (!COPYMODELTEXT(ks_, ks_.model.generated)) return fail(0);
+  if (!goesOn()) return false;
+  if (ks_.generated.negativePriority != 0 && integerOption(ks_, opt::TERSEO) == 0) {
+    writeBlank(ks_);
+    writeLine(ks_, " Warning: Negative branching priority replaced by 0.");
+    writeBlank(ks_);
+  }
+  return true;
+}
+
+}  // namespace
+
+bool GENMODEL(KSTTYPE& ks, std::span<const int> submodels) {
+  return Generation(ks, submodels).run();
+}
+
+}  // namespace karst

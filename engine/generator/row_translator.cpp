@@ -1,0 +1,458 @@
+#include <array>
+#include <cmath>
+#include <string>
+
+#include "engine/compiler/instruction_list.h"
+#include "engine/functions/functions.h"
+#include "engine/generator/generator.h"
+#include "engine/generator/scalar_codes.h"
+#include "engine/kernel/kernel.h"
+#include "numerics/functions.h"
+
+namespace karst {
+namespace {
+
+// Failures of a row; see generation_messages.cpp for what the user reads.
+enum RowStatus {
+  ROW_DONE = 0,
+  STACK_FULL = 2,
+  TOO_MANY_LOOPS = 3,
+  TOO_MANY_INDICES = 4,
+  UNDEFINED_ARITHMETIC = 5,
+  NO_MEMORY = 6,
+  EMPTY_EXTREME = 12,
+  SET_REFERENCE = 13,
+  NOT_IN_A_ROW = 14,
+  TEXT_ARITHMETIC = 15,
+  TEXT_AS_DATE = 16
+};
+
+constexpr int mostEntries = 512;
+constexpr int mostIndices = 60;
+constexpr int mostLoops = 20;
+constexpr int mostExtremes = 128;  // operands of one MAX or MIN in the code
+constexpr int fixedStatus = 4;     // VARSTAT from here on: the variable has a value
+
+enum class Kind : char { Number, Unknown, Text };  // Unknown: it depends on a decision variable
+
+struct Entry {
+  double value;
+  Kind kind;
+  int text;  // place among the texts
+};
+
+struct Loop {
+  int set;
+  int dimension;
+  int members;
+  int member;
+  int extremes;  // items collected for MAX (counted up) or MIN (counted down)
+};
+
+/// Walks the instructions of one row. What stands in brackets (subscripts, conditions, loop control) is
+/// computed; the rest becomes code for the solver.
+class RowTranslator {
+ public:
+  RowTranslator(KSTTYPE& ks, std::span<const int> frame, ScalarRow& row)
+      : ks_(ks),
+        words_(view(ks, ks.code.words).data(), static_cast<std::size_t>(ks.code.words.count)),
+        status_(view(ks, ks.vars.VARSTAT)),
+        values_(view(ks, ks.vars.VARVAL)),
+        positions_(view(ks, ks.vars.VARPOS)),
+        row_(row) {
+    row.code.reserve(64);
+    if (frame.size() > mostIndices) throw TOO_MANY_INDICES;
+    for (const int member : frame) indices_[indexCount_++] = member;
+  }
+
+  void run(int start);
+
+ private:
+  bool computing() const { return depth_ > 0; }
+  void emit(ScalarCode code) { row_.code.push_back(static_cast<int>(code)); }
+  void emit(ScalarCode code, int operand) {
+    emit(code);
+    row_.code.push_back(operand);
+  }
+  void emitNumber(double value) {
+    emit(ScalarCode::PUSHNUM, static_cast<int>(row_.numbers.size()));
+    row_.numbers.push_back(value);
+  }
+  void push(double value, Kind kind = Kind::Number, int text = -1) {
+    if (top_ == mostEntries) throw STACK_FULL;
+    stack_[top_++] = {value, kind, text};
+  }
+  void give(double value) { computing() ? push(value) : emitNumber(value); }
+  double popNumber() {
+    const Entry& e = stack_[--top_];
+    if (e.kind == Kind::Text) throw TEXT_ARITHMETIC;
+    if (e.kind == Kind::Unknown) throw UNDEFINED_ARITHMETIC;
+    return e.value;
+  }
+
+  void variable(int slot);
+  void element(int place, int set);
+  int member(int set);
+  void open(int set);
+  bool next(Loop& loop);
+  void close(int position);
+  void countExtreme(int step);
+  void emitExtremes(int count);
+  void function(const Instruction& i);
+  void compute(const NumericFunction& f, int count);
+  void add();
+  void dates(Op op);
+  bool step(const Instruction& i);
+
+  KSTTYPE& ks_;
+  const std::span<const int> words_;
+  const View<int> status_;
+  const View<double> values_;
+  const View<int> positions_;
+  ScalarRow& row_;
+
+  int position_ = 0;
+  int depth_ = 0;
+  int top_ = 0;
+  int indexCount_ = 0;
+  int loopCount_ = 0;
+  std::array<int, mostIndices> indices_;
+  std::array<Loop, mostLoops> loops_;
+  std::array<Entry, mostEntries> stack_;
+  std::vector<std::string> texts_;
+};
+
+void RowTranslator::variable(int slot) {
+  const bool known = status_[slot] >= fixedStatus;
+  if (computing()) return push(known ? values_[slot] : 0, known ? Kind::Number : Kind::Unknown);
+  if (known) return emitNumber(values_[slot]);
+  const int column = positions_[slot] - ks_.vars.fixedCount - 1;
+  const Stochastic& stochastic = ks_.stochastic;
+  if (stochastic.stageCount < 0) return emit(ScalarCode::PUSHVAR, column);
+
+  const int firstRandom = ks_.vars.explicitCount - stochastic.randomCount;
+  if (column >= firstRandom) {
+    emit(ScalarCode::PUSHRNDV, column - firstRandom);
+    row_.random = true;
+  } else {
+    emit(ScalarCode::PUSHVAR, column);
+  }
+  int stage = at(ks_, ks_.vars.VARSTAGE, slot);
+  if (stage < 0) stage = -stage - 1;
+  if (stage != LARGEST_CAPACITY) row_.stage = std::max(row_.stage, stage);
+}
+
+/// The member that the subscripts on top name, which it pops; 0 when there is none.
+int RowTranslator::member(int set) {
+  const int dimension = SETDIM(ks_, set);
+  std::array<double, mostIndices> subscripts;
+  top_ -= dimension;
+  for (int i = 0; i < dimension; ++i) {
+    const Entry& e = stack_[top_ + i];
+    if (e.kind == Kind::Unknown) throw UNDEFINED_ARITHMETIC;
+    subscripts[i] = e.value;
+    if (e.kind != Kind::Text) continue;
+    int parent = set;
+    if (!ISPRIMSET(ks_, set)) parent = at(ks_, ks_.sets.NDXSTB, at(ks_, ks_.sets.LXSTUB, set) + i);
+    subscripts[i] = PRIMMEMIDX(ks_, texts_[e.text], parent);
+  }
+  return memberAt(ks_, set, {subscripts.data(), static_cast<std::size_t>(dimension)});
+}
+
+void RowTranslator::element(int place, int set) {
+  const int found = member(set);
+  if (found < 1) return give(0);
+  variable(elementSlot(ks_, set, place, found));
+}
+
+void RowTranslator::open(int set) {
+  if (loopCount_ == mostLoops) throw TOO_MANY_LOOPS;
+  const int dimension = SETDIM(ks_, set);
+  if (indexCount_ + dimension > mostIndices) throw TOO_MANY_INDICES;
+  indexCount_ += dimension;
+  loops_[loopCount_++] = {set, dimension, memberCount(ks_, set), 0, 0};
+}
+
+bool RowTranslator::next(Loop& loop) {
+  if (++loop.member > loop.members) return false;
+  int* const own = indices_.data() + indexCount_ - loop.dimension;
+  if (loop.dimension == 1 && ISPRIMSET(ks_, loop.set))
+    *own = loop.member;
+  else
+    MEMTUPLE(ks_, loop.set, loop.member, {own, static_cast<std::size_t>(loop.dimension)});
+  return true;
+}
+
+void RowTranslator::close(int position) {
+  const Loop loop = loops_[--loopCount_];
+  indexCount_ -= loop.dimension;
+  const auto before = [&](int words) { return static_cast<Op>(words_[position - 1 - words]); };
+  if (loop.extremes == 0) {
+    const bool extreme = position > 4 && before(2) == Op::GOTO &&
+                         (before(3) == Op::MAX || before(3) == Op::MIN) && before(4) != Op::NOP_CLOSE;
+    if (extreme) throw EMPTY_EXTREME;
+  } else if (std::abs(loop.extremes) >= 2) {
+    emitExtremes(loop.extremes);
+  }
+}
+
+/// Replaces the last items of a loop by the largest (count above 0) or smallest of them.
+void RowTranslator::emitExtremes(int count) {
+  const bool largest = count > 0;
+  count = std::abs(count);
+  if (!computing()) return emit(largest ? ScalarCode::MAX : ScalarCode::MIN, count);
+  double value = popNumber();
+  for (int i = 1; i < count; ++i) {
+    const double other = popNumber();
+    value = largest ? std::max(value, other) : std::min(value, other);
+  }
+  push(value);
+}
+
+void RowTranslator::countExtreme(int step) {
+  if (loopCount_ == 0) return;
+  int& count = loops_[loopCount_ - 1].extremes;
+  count += step;
+  if (std::abs(count) < mostExtremes) return;
+  emitExtremes(count);
+  count = step;
+}
+
+void RowTranslator::add() {
+  if (!computing()) return emit(ScalarCode::PLUS);
+  const Entry right = stack_[top_ - 1];
+  Entry& left = stack_[top_ - 2];
+  if ((left.kind == Kind::Text) != (right.kind == Kind::Text)) throw TEXT_ARITHMETIC;
+  if (left.kind != Kind::Text) {
+    const double b = popNumber(), a = popNumber();
+    return push(a + b);
+  }
+  texts_.push_back(texts_[left.text] + texts_[right.text]);
+  left.text = static_cast<int>(texts_.size()) - 1;
+  left.value = static_cast<double>(texts_.back().size());
+  --top_;
+}
+
+void RowTranslator::compute(const NumericFunction& f, int count) {
+  std::array<double, mostEntries> arguments;
+  for (int i = count - 1; i >= 0; --i) arguments[i] = popNumber();
+  const NumericResult result = f.value(arguments.data(), count);
+  if (!result.ok()) throw UNDEFINED_ARITHMETIC;
+  push(result.value);
+}
+
+void RowTranslator::function(const Instruction& i) {
+  const NumericFunction* f = findByOperation(static_cast<int>(i.op));
+  if (f == nullptr) throw NOT_IN_A_ROW;
+  const bool counted = f->argCount < 0;
+  if (computing()) return compute(*f, counted ? i.operands[0] : f->argCount);
+  emit(static_cast<ScalarCode>(f->scalarCode));
+  if (counted) row_.code.push_back(i.operands[0]);
+  if (i.op == Op::POWFN) emit(ScalarCode::MARKER, static_cast<int>(ScalarMarker::PowerFunction));
+}
+
+void RowTranslator::dates(Op op) {
+  const bool inBrackets = computing();
+  DateTime date{};
+  double result = 0;
+  if (op == Op::STMNOW) {
+    result = STMNOW(ks_);
+  } else if (op == Op::YMD2STM) {
+    std::array<double, 6> part;
+    for (int i = 5; i >= 0; --i) {
+      if (stack_[top_ - 1].kind != Kind::Number) throw NOT_IN_A_ROW;
+      part[i] = popNumber();
+      if (i < 5 && part[i] != std::trunc(part[i])) throw UNDEFINED_ARITHMETIC;
+    }
+    date = {int(part[0]), int(part[1]), int(part[2]), int(part[3]), int(part[4]), part[5]};
+    if (!YMD2STM(ks_, date, result)) throw UNDEFINED_ARITHMETIC;
+  } else {
+    if (stack_[top_ - 1].kind != Kind::Number) throw TEXT_AS_DATE;
+    if (!STM2DMY(ks_, popNumber(), date)) throw UNDEFINED_ARITHMETIC;
+    const double parts[] = {double(date.year),      double(date.month),  double(date.day),
+                            double(date.hour),      double(date.minute), date.second,
+                            double(weekdayOf(date))};
+    result = parts[static_cast<int>(op) - static_cast<int>(Op::STM2YR)];
+  }
+  inBrackets ? push(result) : emitNumber(result);
+}
+
+/// One instruction; false at the row's end.
+bool RowTranslator::step(const Instruction& i) {
+  position_ = i.next();
+  switch (i.op) {
+    case Op::ENDROW:
+      return false;
+    case Op::STOPGEN:
+    case Op::BEGSUBSCR:
+    case Op::BEGCND:
+      ++depth_;
+      break;
+    case Op::BEGINGEN:
+    case Op::ENDSUBSCR:
+    case Op::ENDCND:
+      --depth_;
+      break;
+    case Op::LINEMARK:
+      row_.modelLine = i.operands[0];
+      break;
+    case Op::NOP_CLOSE:
+      if (!computing() && i.operands[0] == static_cast<int>(Op::MAX))
+        emit(ScalarCode::MARKER, static_cast<int>(ScalarMarker::Parentheses));
+      break;
+    case Op::NOP:
+    case Op::SUBND:
+    case Op::SLBND:
+    case Op::WARN:
+    case Op::BIN:
+    case Op::FREE:
+    case Op::IMPORT:
+    case Op::BND:
+    case Op::ROWNAME:
+    case Op::GIN:
+    case Op::BEGFOR:
+    case Op::ENDFOR:
+    case Op::BEGROW:
+      break;
+    case Op::CONVEXROW:
+    case Op::QCONVEXROW:
+      row_.convexity = 1;
+      break;
+    case Op::CONCAVEROW:
+      row_.convexity = 2;
+      break;
+
+    case Op::PUSHN:
+      give(i.number());
+      break;
+    case Op::PUSHZ:
+      if (i.operands[0] != 1) throw NOT_IN_A_ROW;
+      give(0);
+      break;
+    case Op::PUSHX:
+      give(indices_[i.operands[0] - 1]);
+      break;
+    case Op::PUSHV:
+      variable(i.operands[0]);
+      break;
+    case Op::PUSHS:
+      element(i.operands[0], i.operands[1]);
+      break;
+    case Op::PUSH_STR:
+      texts_.emplace_back(i.text());
+      push(static_cast<double>(i.text().size()), Kind::Text, static_cast<int>(texts_.size()) - 1);
+      break;
+    case Op::PUSH_INF:
+      if (static_cast<Op>(words_[position_ - 1]) == Op::NEGATE) ++position_;
+      break;
+    case Op::PUSHSETN:
+      ks_.message.number2 = i.operands[0];
+      throw SET_REFERENCE;
+    case Op::DUPETOS: {
+      const Entry copy = stack_[top_ - 1];
+      push(copy.value, copy.kind, copy.text);
+      break;
+    }
+
+    case Op::SETUP:
+      open(i.operands[0]);
+      break;
+    case Op::GETNEXT:
+      if (!next(loops_[loopCount_ - 1])) position_ = i.target();
+      break;
+    case Op::GOTO:
+      position_ = i.target();
+      break;
+    case Op::IFGOTO:
+      if (popNumber() == 0) position_ = i.target();
+      break;
+    case Op::POPSET:
+      close(i.position);
+      break;
+    case Op::MAX:
+      countExtreme(1);
+      break;
+    case Op::MIN:
+      countExtreme(-1);
+      break;
+
+    case Op::ADD:
+      add();
+      break;
+    case Op::IF:
+      if (!computing()) {
+        emit(ScalarCode::IF);
+      } else {
+        const Entry otherwise = stack_[--top_], then = stack_[--top_];
+        const Entry& chosen = popNumber() != 0 ? then : otherwise;
+        push(chosen.value, chosen.kind, chosen.text);
+      }
+      break;
+    case Op::USER: {
+      const int count = i.operands[0];
+      if (!computing()) {
+        emit(ScalarCode::USER, count);
+        break;
+      }
+      std::vector<double> arguments(count);
+      for (int k = count - 1; k >= 0; --k) arguments[k] = popNumber();
+      push(EVALUSER(ks_, arguments));
+      break;
+    }
+    case Op::IN:
+    case Op::INDEX: {
+      const int set = i.operands[0];
+      int found = 0;
+      if (set >= 1) {
+        found = member(set);
+      } else {  // a name alone: the first primitive set that has it
+        const Entry name = stack_[--top_];
+        if (name.kind != Kind::Text) throw TEXT_ARITHMETIC;
+        int any = 0;
+        found = PRIMMEMIDX(ks_, texts_[name.text], any);
+      }
+      give(i.op == Op::IN ? found > 0 : found);
+      break;
+    }
+    case Op::SIZE:
+      if (BLDSET(ks_, i.operands[0]) != 0) throw NO_MEMORY;
+      give(memberCount(ks_, i.operands[0]));
+      break;
+    case Op::YMD2STM:
+    case Op::STM2YR:
+    case Op::STM2MON:
+    case Op::STM2DAY:
+    case Op::STM2HR:
+    case Op::STM2MIN:
+    case Op::STM2SEC:
+    case Op::STM2DWK:
+    case Op::STMNOW:
+      dates(i.op);
+      break;
+    default:
+      function(i);
+  }
+  return true;
+}
+
+void RowTranslator::run(int start) {
+  emit(ScalarCode::MARKER, static_cast<int>(ScalarMarker::RowStart));
+  position_ = start;
+  while (step(readInstruction(words_, position_))) {
+  }
+}
+
+}  // namespace
+
+int SCALARIZEROW_P(KSTTYPE& ks, int start, std::span<const int> frame, ScalarRow& row) {
+  try {
+    RowTranslator(ks, frame, row).run(start);
+    return ROW_DONE;
+  } catch (const RowStatus status) {
+    return status;
+  } catch (const std::bad_alloc&) {
+    return NO_MEMORY;
+  }
+}
+
+}  // namespace karst

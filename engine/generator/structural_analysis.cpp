@@ -1,0 +1,289 @@
+#include <omp.h>
+
+#include <algorithm>
+#include <atomic>
+#include <string>
+
+#include "engine/executor/executor.h"
+#include "engine/functions/functions.h"
+#include "engine/generator/generator.h"
+#include "engine/generator/structure.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+
+namespace karst {
+
+int interruptMessage(int code) {
+  switch (code) {
+    case 2:
+      return 90;  // time limit
+    case 3:
+      return 109;  // iteration limit
+    default:
+      return 73;
+  }
+}
+
+namespace {
+
+/// One run of the analyzer: passes over the model's expressions until each has reported all its rows.
+class Analysis {
+ public:
+  Analysis(KSTTYPE& ks, std::span<const int> submodels, const std::vector<char>& keep)
+      : ks_(ks),
+        pending_(ks.code.expressionCount + 1, 0),
+        rerun_(pending_.size(), 0),
+        fixed_(ks, keep, result_) {
+    markPending(submodels);
+  }
+
+  StructureResult run();
+
+ private:
+  void markPending(std::span<const int> submodels);
+  bool pass();
+  void sweep(std::vector<RowFindings>& findings);
+  void runExpression(int expression, VariableMarks& marks, RowFindings& findings);
+  bool merge(std::vector<RowFindings>& findings);
+  bool applyRowProperties(const std::vector<RowFindings>& findings);
+  void classify(int firstRow);
+  bool fail(int message) {
+    result_.message = message;
+    return false;
+  }
+
+  KSTTYPE& ks_;
+  StructureResult result_;
+  std::vector<char> pending_, rerun_;  ///< by expression
+  FixedVariables fixed_;
+  int pass_ = 0;
+  bool unfinished_ = false;
+  bool hasEquations_ = false;
+};
+
+void Analysis::markPending(std::span<const int> submodels) {
+  // The sections of the submodels: first and last expression of each.
+  const auto section = [&](int submodel, char value) {
+    const View<int> range = view(ks_, ks_.compiler.submodelRange);
+    for (int e = range[2 * submodel - 1]; e <= range[2 * submodel]; ++e) pending_[e] = value;
+  };
+  if (submodels.empty()) {
+    std::fill(pending_.begin() + 1, pending_.end(), 1);
+    for (int s = 1; s <= ks_.compiler.submodels.names.count; ++s) section(s, 0);
+  } else {
+    for (const int s : submodels) section(s, 1);
+  }
+}
+
+StructureResult Analysis::run() {
+  Rows& rows = ks_.rows;
+  rows.count = rows.indexValues.count = rows.columns.count = rows.objectiveRow = 0;
+  ks_.vars.fixedCount = 0;
+  bool mayRunAgain = true;
+  for (;;) {
+    const int fixedBefore = ks_.vars.fixedCount;
+    if (!pass()) return result_;
+    if (unfinished_) continue;
+    if (fixed_.refusedUnclearRow() && ks_.vars.fixedCount > fixedBefore) continue;
+    if (mayRunAgain && std::find(rerun_.begin(), rerun_.end(), 1) != rerun_.end()) {
+      mayRunAgain = false;
+      pending_.swap(rerun_);
+      std::fill(rerun_.begin(), rerun_.end(), 0);
+      continue;
+    }
+    fixed_.finalOrders();
+    return result_;
+  }
+}
+
+bool Analysis::pass() {
+  ++pass_;
+  KSBREMV();
+  KSBPOST(ks_, ks_.code.expressionCount, "Structural analysis, pass " + std::to_string(pass_) + " ...");
+  const int rowsBefore = ks_.rows.count;
+  if (ks_.rows.capacity < 1 && GROWROWS(ks_, 8) != POOL_DONE) return fail(62);
+
+  std::vector<RowFindings> findings(pending_.size());
+  sweep(findings);
+  if (const int interrupt = CHKINTERRUPT(ks_)) return fail(interruptMessage(interrupt));
+  if (!merge(findings)) return false;
+  for (const RowFindings& f : findings) {
+    if (f.status == 0) continue;
+    ks_.message.executingLine = f.modelLine;
+    APPLYERRARGS(ks_, f.error);
+    result_.runStatus = f.status;
+    return false;
+  }
+  unfinished_ = false;
+  for (std::size_t e = 1; e < findings.size(); ++e) {
+    if (!findings[e].unfinished) continue;
+    unfinished_ = true;
+    ks_.message.number1 = static_cast<int>(e);
+    ks_.message.number2 = findings[e].error.integers[1];
+    ks_.message.number3 = findings[e].error.integers[2];
+    ks_.message.executingLine = findings[e].modelLine;
+  }
+  if (unfinished_ && ks_.rows.count == rowsBefore) {
+    if (ks_.message.number2 != -1) return fail(63);
+    ks_.message.number1 = ks_.message.number2 = 0;
+    return fail(71);
+  }
+  if (!applyRowProperties(findings)) return false;
+  if (ks_.rows.count > rowsBefore) classify(rowsBefore + 1);
+  if (!hasEquations_ || integerOption(ks_, opt::SUBOUT) == 0) return true;
+  if (!fixed_.reduce(pass_)) return false;
+  return true;
+}
+
+void Analysis::runExpression(int expression, VariableMarks& marks, RowFindings& findings) {
+  const View<int> start = view(ks_, ks_.code.expressionStart);
+  analyzeRows(ks_, start[expression], start[expression + 1] - 1, pass_, marks, findings);
+}
+
+/// Thread-safe expressions run on all threads, the others afterwards on this one.
+void Analysis::sweep(std::vector<RowFindings>& findings) {
+  const int expressions = ks_.code.expressionCount;
+  const View<int> threadSafe = view(ks_, ks_.code.expressionThreadSafe);
+  std::vector<char> safe(expressions + 1, 0);
+  for (int e = 1; e <= expressions; ++e) safe[e] = threadSafe[e] > 0;
+  CMPACT(ks_);  // nothing moves while the threads run
+
+  std::atomic<bool> stopped = false;
+  std::atomic<int> done = 0;
+#pragma omp parallel num_threads(NUMTHREADS(ks_))
+  {
+    VariableMarks marks;
+#pragma omp for schedule(dynamic, 1)
+    for (int e = 1; e <= expressions; ++e) {
+      if (pending_[e] == 0 || safe[e] == 0 || stopped.load(std::memory_order_relaxed)) continue;
+      runExpression(e, marks, findings[e]);
+      if (findings[e].status != 0) stopped = true;
+      const int finished = ++done;
+      if (omp_get_thread_num() == 0) {
+        KSBUPDT(finished);
+        if (CHKINTERRUPT(ks_) != 0) stopped = true;
+      }
+    }
+  }
+  VariableMarks marks;
+  for (int e = 1; e <= expressions && !stopped; ++e) {
+    if (pending_[e] == 0 || safe[e] != 0) continue;
+    runExpression(e, marks, findings[e]);
+    stopped = findings[e].status != 0 || CHKINTERRUPT(ks_) != 0;
+  }
+  for (int e = 1; e <= expressions; ++e) {
+    if (pending_[e] == 0) continue;
+    if (findings[e].runAgain) rerun_[e] = 1;
+    pending_[e] = findings[e].unfinished ? 1 : 0;
+  }
+}
+
+/// Adds the rows that the expressions reported, in the order of the expressions.
+bool Analysis::merge(std::vector<RowFindings>& findings) {
+  Rows& rows = ks_.rows;
+  std::int64_t newRows = 0, newIndices = 0, newColumns = 0;
+  for (const RowFindings& f : findings) {
+    newRows += f.count();
+    newIndices += static_cast<std::int64_t>(f.frame.size());
+    newColumns += static_cast<std::int64_t>(f.variables.size());
+  }
+  if (newRows + rows.count >= LARGEST_CAPACITY) return fail(62);
+  const int needed = static_cast<int>(rows.count + newRows) + 1;
+  if (needed >= rows.capacity && GROWROWS(ks_, std::max(needed, 2 * rows.count)) != POOL_DONE)
+    return fail(62);
+  if (!reserve(ks_, rows.indexValues, newIndices + 1, 512)) return fail(62);
+  if (!reserve(ks_, rows.columns, newColumns + 1, 512)) return fail(94);
+
+  const View<int> frameStart = view(ks_, rows.ROWIXSTART), columnStart = view(ks_, rows.ROWCOLSTART);
+  const View<int> codeStart = view(ks_, rows.ROWEXPPOS), names = view(ks_, rows.ROWNAMEIX);
+  const View<int> kinds = view(ks_, rows.NRTYPE);
+  int* const frames = view(ks_, rows.indexValues).data();
+  int* const columns = view(ks_, rows.columns).data();
+  if (rows.count == 0) frameStart[1] = columnStart[1] = 1;
+  for (const RowFindings& f : findings) {
+    if (f.count() == 0) continue;
+    if (f.objective != 0) {
+      if (rows.objectiveRow != 0) return fail(68);
+      rows.objectiveRow = rows.count + f.objective;
+    }
+    std::copy(f.frame.begin(), f.frame.end(), frames + rows.indexValues.count);
+    std::copy(f.variables.begin(), f.variables.end(), columns + rows.columns.count);
+    for (int k = 0; k < f.count(); ++k) {
+      const int row = ++rows.count;
+      codeStart[row] = f.codeStart[k];
+      names[row] = f.rowName[k];
+      kinds[row] = f.kind[k];
+      frameStart[row + 1] = rows.indexValues.count + f.frameEnd[k] + 1;
+      columnStart[row + 1] = rows.columns.count + f.variablesEnd[k] + 1;
+    }
+    rows.indexValues.count += static_cast<int>(f.frame.size());
+    rows.columns.count += static_cast<int>(f.variables.size());
+  }
+  STATUPD(ks_, -2, rows.count);
+  return true;
+}
+
+/// Counts the variables of each new equation; inequalities and objectives fix nothing.
+void Analysis::classify(int firstRow) {
+  const View<int> kinds = view(ks_, ks_.rows.NRTYPE), start = view(ks_, ks_.rows.ROWCOLSTART);
+  const View<int> variableCount = view(ks_, ks_.rows.ROWNVARS);
+  for (int row = firstRow; row <= ks_.rows.count; ++row) {
+    variableCount[row] = kinds[row] == 0 ? start[row + 1] - start[row] : 0;
+    if (variableCount[row] > 0) hasEquations_ = true;
+  }
+}
+
+/// @BLOCKROW, @SPSTGROW and @SPCHANCE name rows by their members; now the rows are known.
+bool Analysis::applyRowProperties(const std::vector<RowFindings>& findings) {
+  const auto forEach = [&](const std::vector<int> RowFindings::*list, const auto& apply) {
+    for (const RowFindings& f : findings) {
+      const std::vector<int>& words = f.*list;
+      for (std::size_t i = 0; i < words.size();) {
+        const int rowName = words[i], value = words[i + 1], members = words[i + 2];
+        const std::span<const int> tuple(words.data() + i + 3, members);
+        ks_.message.executingLine = words[i + 3 + members];
+        if (!apply(CYCFIND(ks_, rowName, tuple), value)) return false;
+        i += 4 + members;
+      }
+    }
+    return true;
+  };
+  return forEach(&RowFindings::blockRows,
+                 [&](int row, int block) {
+                   if (row < 1) return fail(356);
+                   if (ks_.generated.blockRows++ == 0) {
+                     if (SIZEROWARRAYS(ks_, ks_.rows.capacity) != POOL_DONE) return fail(62);
+                     const View<int> blocks = view(ks_, ks_.rows.ROWBLOCK);
+                     std::fill_n(blocks.data(), ks_.rows.capacity, 0);
+                   }
+                   at(ks_, ks_.rows.ROWBLOCK, row) = block;
+                   return true;
+                 }) &&
+         forEach(&RowFindings::stageRows,
+                 [&](int row, int stage) {
+                   if (SETNUMSTAGES(ks_, stage) != 0) return fail(62);
+                   if (row < 1) return fail(287);
+                   int& own = at(ks_, ks_.rows.ROWSTAGE, row);
+                   if (own != LARGEST_CAPACITY) return fail(289);
+                   own = stage;
+                   at(ks_, ks_.rows.ROWSTGGIVEN, row) = 1;
+                   return true;
+                 }) &&
+         forEach(&RowFindings::chanceRows, [&](int row, int set) {
+           if (row < 1) return fail(335);
+           return (append(ks_, ks_.stochastic.chanceRows, row) &&
+                   append(ks_, ks_.stochastic.chanceRowSets, set)) ||
+                  fail(62);
+         });
+}
+
+}  // namespace
+
+StructureResult STRUCK_P(KSTTYPE& ks, std::span<const int> submodels, const std::vector<char>& keep) {
+  const StructureResult result = Analysis(ks, submodels, keep).run();
+  KSBREMV();
+  return result;
+}
+
+}  // namespace karst

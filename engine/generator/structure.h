@@ -1,0 +1,56 @@
+#pragma once
+
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "engine/kernel/state.h"
+
+namespace karst {
+
+/// What a run of the structural analyzer came to.
+struct StructureResult {
+  int runStatus = 0;  ///< of an expression that failed, for EXECERR
+  int message = 0;    ///< any other failure
+  /// Equations that have more than one root: row, and the variable that it was solved for.
+  std::vector<std::pair<int, int>> nonUniqueRoots;
+
+  bool failed() const { return runStatus != 0 || message != 0; }
+};
+
+/// Finds the model's rows, fixes the variables that single equations determine (but none that `keep` marks),
+/// and orders rows and variables: fixed ones first. An empty list of submodels is the model without them.
+StructureResult STRUCK_P(KSTTYPE& ks, std::span<const int> submodels, const std::vector<char>& keep);
+
+/// The rows and variables of one pass that equations fix.
+class FixedVariables {
+ public:
+  FixedVariables(KSTTYPE& ks, const std::vector<char>& keep, StructureResult& result)
+      : ks_(ks), keep_(keep), result_(result) {}
+
+  /// Solves the equations that determine one variable each, in the order in which they need each other.
+  /// False when the run has failed.
+  bool reduce(int pass);
+
+  /// Whether a row was passed over because it could not be shown to be linear.
+  bool refusedUnclearRow() const { return refusedUnclearRow_; }
+
+  /// Orders rows and variables for the stages that follow.
+  void finalOrders();
+
+ private:
+  bool eligible(int row, int slot);
+  bool solve(int pass);
+
+  KSTTYPE& ks_;
+  const std::vector<char>& keep_;
+  StructureResult& result_;
+  std::vector<int> rows_, slots_;  ///< the fixing rows and what they fix, in their order
+  bool linearOnly_ = false;
+  bool refusedUnclearRow_ = false;
+};
+
+/// The message of an interrupt code of CHKINTERRUPT.
+int interruptMessage(int code);
+
+}  // namespace karst

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "engine/kernel/state.h"
+
+namespace karst {
+
+// --- solving
+
+/// What SOLVER is asked for; the numbers are those that hosts pass.
+int SOLVER(KSTTYPE& ks, int operation, std::span<const int> submodels = {});
+bool HAVEMODEL(KSTTYPE& ks, bool report);  ///< false without a model text; reports it when asked to
+bool ISOPTSTATUS(KSTTYPE& ks);             ///< the last solve found an optimum
+bool TIMELIMITHIT(KSTTYPE& ks);
+void RESULTSUMMARY(KSTTYPE& ks);  ///< the block of lines after a solve
+void RESETSOLINFO(KSTTYPE& ks);
+void POSTSOLSTATUS(KSTTYPE& ks);
+
+// --- the solver library's environment and model
+
+bool CREATENIMBA(KSTTYPE& ks);  ///< makes a fresh environment
+bool DELETENIMBA(KSTTYPE& ks);
+int NEWSOLVERMODEL(KSTTYPE& ks);    ///< puts an empty model in the place of the current one; 0 = done
+void SETSOLVERPARAMS(KSTTYPE& ks);  ///< passes the options on
+void APPLYAPIPARAMS(KSTTYPE& ks);   ///< passes the user's own solver parameters on
+
+/// Keeps what message 191 shows about a failed call; true when there was a failure.
+bool solverFailed(KSTTYPE& ks, int code, std::string_view routine);
+
+// --- loading what belongs to the model beside its rows. 0 = done, 1 = no memory, 2 = message 191 is prepared
+// ------
+
+int LOADPRIORITIES(KSTTYPE& ks);
+int LOADCONPROPS(KSTTYPE& ks);
+int LOADBLOCKS(KSTTYPE& ks);
+int LOADNAMES(KSTTYPE& ks, bool generic);
+int READMODELDATA(KSTTYPE& ks);  ///< reads the loaded matrix back for the reports
+int GETRANGES(KSTTYPE& ks);      ///< ranges of costs and right-hand sides
+void RLSMODELDATA(KSTTYPE& ks);
+
+/// What the solver library's matrix says about nonlinear occurrences.
+struct ModelOccurrences {
+  int code;  ///< of the solver library; 0 = done
+  int objectiveNonzeros;
+  int nonlinearRows;
+  int nonlinearVariables;
+};
+ModelOccurrences countOccurrences(KSTTYPE& ks);
+
+/// Registers the generator's progress callback and the user function with the solver model; a solver library
+/// code.
+int setGenerationCallbacks(KSTTYPE& ks);
+
+}  // namespace karst
