@@ -1,0 +1,100 @@
+#include <algorithm>
+#include <cmath>
+
+#include "engine/commands/commands.h"
+#include "engine/compiler/compiler.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+
+namespace karst {
+
+namespace {
+
+constexpr int INVALID_LINES = 4;
+
+std::string_view typed(const KSTTYPE& ks) {
+  return {ks.line.text, static_cast<std::size_t>(ks.line.length)};
+}
+
+char characterAt(const KSTTYPE& ks, int place) {
+  return place >= 1 && place <= ks.line.length ? ks.line.text[place - 1] : ' ';
+}
+
+/// Takes the number of a model line; 0, and the cursor as it was, when there is none.
+int ROWNUMARG(KSTTYPE& ks) {
+  const int start = ks.line.cursor;
+  double value;
+  if (GETNUMARG(ks, value) && value >= 1 && value <= ks.model.lineCount && value == std::floor(value)) {
+    ++ks.line.cursor;
+    return static_cast<int>(value);
+  }
+  ks.line.cursor = start;
+  return 0;
+}
+
+}  // namespace
+
+void NEXTTOKEN(KSTTYPE& ks) {
+  CommandLine& line = ks.line;
+  do ++line.cursor;
+  while (line.cursor <= line.length && characterAt(ks, line.cursor) == ' ');
+  if (line.cursor <= line.length && characterAt(ks, line.cursor) != line.commentCharacter) return;
+  line.length = 0;
+  PROMPTLINE(ks, line.prompt);
+}
+
+double GETSIGNARG(KSTTYPE& ks) {
+  int place = std::max(ks.line.cursor, 1);
+  while (place <= ks.line.length && characterAt(ks, place) == ' ') ++place;
+  const char sign = characterAt(ks, place);
+  if (sign != '+' && sign != '-') return 0;
+  ks.line.cursor = place + 1;
+  return sign == '-' ? -1 : 1;
+}
+
+bool GETNUMARG(KSTTYPE& ks, double& value) {
+  // Exponents are part of numbers here whatever the syntax of the model.
+  Restore syntax(ks.model.rowSyntax, 0);
+  int used = std::max(ks.line.cursor, 1) - 1;
+  if (TXT2NM(ks, typed(ks), used, value) != NumberScan::Read) return false;
+  ks.line.cursor = used;
+  return true;
+}
+
+char NEXTNBCHAR(KSTTYPE& ks) {
+  CommandLine& line = ks.line;
+  while (line.cursor < line.length)
+    if (characterAt(ks, ++line.cursor) != ' ') return characterAt(ks, line.cursor);
+  line.cursor = line.length + 1;
+  return ' ';
+}
+
+LineRange ROWRANGE(KSTTYPE& ks) {
+  CommandLine& line = ks.line;
+  for (;; line.length = 0) {
+    PROMPTLINE(ks, "Row?");
+    if (line.length < 1) return {0, 0};
+    if (typed(ks).substr(line.cursor - 1).starts_with("ALL")) {
+      line.cursor += 3;
+      return {1, ks.model.lineCount};
+    }
+    const int first = ROWNUMARG(ks);
+    if (first == 0) {
+      ERRMSH(ks, INVALID_LINES);
+      continue;
+    }
+    const int afterFirst = line.cursor;
+    do ++line.cursor;
+    while (line.cursor <= line.length && characterAt(ks, line.cursor) == ' ');
+    if (line.cursor > line.length) return {first, first};
+    const int last = ROWNUMARG(ks);
+    if (last == 0) {
+      line.cursor = afterFirst;
+      return {first, first};
+    }
+    if (last >= first) return {first, last};
+    ERRMSH(ks, INVALID_LINES);
+  }
+}
+
+}  // namespace karst

@@ -1,0 +1,18 @@
+#include "engine/commands/command_table.h"
+
+namespace karst {
+
+Command findCommand(std::string_view text) {
+  const std::string_view word = text.substr(0, text.find(' '));
+  Command candidate = Command::None;
+  for (const CommandEntry& entry : commandTable) {
+    if (word.starts_with(entry.keyword)) return entry.command;
+    if (word.empty() || !entry.keyword.starts_with(word)) continue;
+    // VER has always meant VERB, so VERSION gives way.
+    if (candidate != Command::None && entry.command == Command::VERSION) continue;
+    candidate = candidate == Command::None ? entry.command : Command::Ambiguous;
+  }
+  return candidate;
+}
+
+}  // namespace karst

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "engine/commands/command_table.h"
+#include "engine/commands/option_table.h"
+#include "engine/kernel/state.h"
+
+// The face of the command prompt: items of the command line, the options and their file.
+
+namespace karst {
+
+// --- items of the command line, ks.line; the cursor counts from 1
+
+void NEXTTOKEN(KSTTYPE& ks);     ///< goes to the next item; reads a new line when this one is used up
+double GETSIGNARG(KSTTYPE& ks);  ///< takes a sign: 1 or -1, 0 when there is none
+bool GETNUMARG(KSTTYPE& ks, double& value);  ///< takes a number without sign; false: none, or above infinity
+char NEXTNBCHAR(KSTTYPE& ks);  ///< takes the next character that isn't blank; a blank at the end
+
+struct LineRange {
+  int first, last;  ///< both 0 when none was given
+};
+LineRange ROWRANGE(KSTTYPE& ks);  ///< takes a range of model lines, or asks for one
+
+// --- options; their values are read with engine/kernel/option.h
+
+/// Whether a value lies in the option's range.
+bool acceptsValue(const KSTTYPE& ks, int number, int integer, double real);
+
+enum class OptionResult { Set = 0, Unknown = 1, Refused = 2 };
+/// Sets an option after checking its range; a refusal is reported. `integer` is also the flag of a hurdle.
+/// The name DEFAUL restores all defaults.
+OptionResult SETPARAM(KSTTYPE& ks, std::string_view name, int integer, double real);
+void DEFPARAM(KSTTYPE& ks);                 ///< restores all defaults
+void DEFONEPARAM(KSTTYPE& ks, int number);  ///< restores the default of one option
+void DOSET(KSTTYPE& ks);                    ///< the SET command
+
+/// The whole table as a host receives it, each array with one entry an option; returns their number.
+struct OptionColumns {
+  int* kinds;
+  double *reals, *realDefaults, *realMinima, *realMaxima;
+  int *integers, *integerDefaults, *integerMinima, *integerMaxima;
+};
+int RETTOLS(const KSTTYPE& ks, const OptionColumns& columns);
+/// Takes the values of the first options back, unchecked.
+void RECTOLS(KSTTYPE& ks, std::span<const double> reals, std::span<const int> integers);
+
+// --- configuration file: the options that differ from their defaults
+
+struct ConfigurationRead {
+  bool found;
+  bool faulty;  ///< a file that was tried had errors; its good lines hold
+};
+/// Reads the file named by KARST_18_CNF_FILE, else KARST.CNF in the folder KARST_18_HOME, the second or the
+/// first one.
+ConfigurationRead GETCONFIG(KSTTYPE& ks, std::string_view folder1 = {}, std::string_view folder2 = {});
+/// Writes the file where it was found, else at the first of the same places where that works.
+bool PUTCONFIG(KSTTYPE& ks, std::string_view folder1 = {}, std::string_view folder2 = {});
+std::string_view GETCFGLOC(const KSTTYPE& ks);  ///< where the file was found or written; empty when nowhere
+
+}  // namespace karst

@@ -1,0 +1,189 @@
+#include <algorithm>
+#include <charconv>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/commands/commands.h"
+#include "engine/kernel/number_text.h"
+#include "engine/kernel/option.h"
+
+namespace karst {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* FILE_NAME = "KARST.CNF";
+constexpr const char* HEADER = "! KARST Custom Configuration Data:";
+constexpr std::size_t LONGEST_FILE_VARIABLE = 299;
+constexpr std::size_t LONGEST_HOME_VARIABLE = 511;
+constexpr std::size_t NAME_COLUMNS = 7;  // the option's name and the sign behind it
+
+/// An environment variable's value; empty when it isn't set or too long.
+std::string environment(const char* name, std::size_t longest) {
+  const char* value = std::getenv(name);
+  const std::string text = value == nullptr ? "" : value;
+  return text.size() <= longest ? text : "";
+}
+
+/// Where the file may be, in the order in which the places are tried.
+std::vector<std::string> places(std::string_view folder1, std::string_view folder2) {
+  std::vector<std::string> paths;
+  if (const std::string file = environment("KARST_18_CNF_FILE", LONGEST_FILE_VARIABLE); !file.empty())
+    paths.push_back(file);
+  if (const std::string home = environment("KARST_18_HOME", LONGEST_HOME_VARIABLE); !home.empty())
+    paths.push_back(fs::path(home) / FILE_NAME);
+  paths.push_back(fs::path(folder2) / FILE_NAME);
+  paths.push_back(fs::path(folder1) / FILE_NAME);
+  return paths;
+}
+
+bool setLocation(KSTTYPE& ks, std::string_view path) {
+  const bool fits = path.size() < sizeof ks.options.CFGLOC;
+  ks.options.CFGLOC[fits ? path.copy(ks.options.CFGLOC, path.size()) : 0] = '\0';
+  return fits;
+}
+
+/// Takes the values of a line one by one: blanks or a comma separate them, a slash ends them, quotes keep
+/// them together.
+class ValueReader {
+ public:
+  explicit ValueReader(std::string_view rest) : rest_(rest) {}
+
+  std::optional<std::string> next() {
+    skipBlanks();
+    if (rest_.empty() || rest_[0] == '/' || rest_[0] == ',') return {};
+    std::string item;
+    const char quote = rest_[0];
+    if (quote == '\'' || quote == '"') {
+      std::size_t i = 1;
+      for (; i < rest_.size(); ++i) {
+        if (rest_[i] == quote && !rest_.substr(i + 1).starts_with(quote)) break;
+        if (rest_[i] == quote) ++i;
+        item += rest_[i];
+      }
+      rest_.remove_prefix(std::min(i + 1, rest_.size()));
+    } else {
+      item = rest_.substr(0, rest_.find_first_of(" \t,/"));
+      rest_.remove_prefix(item.size());
+    }
+    skipBlanks();
+    if (rest_.starts_with(',')) rest_.remove_prefix(1);
+    return item;
+  }
+
+  template <class Number>
+  bool next(Number& value) {
+    const std::optional<std::string> item = next();
+    if (!item) return false;
+    const char* end = item->data() + item->size();
+    const char* first = item->data() + (item->starts_with('+') ? 1 : 0);
+    const auto [stop, error] = std::from_chars(first, end, value);
+    return error == std::errc() && stop == end;
+  }
+
+ private:
+  void skipBlanks() { rest_.remove_prefix(std::min(rest_.find_first_not_of(" \t\r"), rest_.size())); }
+
+  std::string_view rest_;
+};
+
+/// Sets the option that a line names; false when its value can't be read or is refused.
+bool readLine(KSTTYPE& ks, std::string_view line) {
+  const std::string_view name = line.substr(0, 6);
+  const int number = FINDPARAM(name);
+  if (number == 0) return true;
+  ValueReader values(line.substr(std::min(line.size(), NAME_COLUMNS)));
+  int integer = 0;
+  double real = 0;
+  if (option(number).kind == OptionKind::Integer || number == opt::XSOLVR) {
+    if (!values.next(integer)) return false;
+  } else {
+    if (!values.next(real)) return false;
+    integer = 1;  // the flag of a hurdle
+  }
+  if (SETPARAM(ks, name, integer, real) != OptionResult::Set) return false;
+  if (number == opt::XSOLVR && integer != 0) {
+    const std::string module = values.next().value_or("");
+    ks.options.XSOLVRMOD[module.copy(ks.options.XSOLVRMOD, sizeof ks.options.XSOLVRMOD - 1)] = '\0';
+  }
+  return true;
+}
+
+ConfigurationRead readFile(KSTTYPE& ks, const std::string& path) {
+  std::error_code error;
+  if (!fs::is_regular_file(path, error)) return {false, false};
+  std::ifstream file(path);
+  bool good = file.is_open();
+  for (std::string line; std::getline(file, line);) good &= readLine(ks, line);
+  return {true, !good || file.bad()};
+}
+
+std::string quoted(const std::string& text) {
+  if (text.find_first_of(" \t,/'\"") == std::string::npos) return text;
+  std::string result = "\"";
+  for (const char c : text) result.append(c == '"' ? 2 : 1, c);
+  return result + '"';
+}
+
+/// The line that keeps an option; empty when it stands at its default.
+std::string optionLine(const KSTTYPE& ks, int number) {
+  const Option& o = option(number);
+  const int integer = ks.options.integers[number - 1];
+  const double real = ks.options.reals[number - 1];
+  if (o.kind == OptionKind::Real ? real == o.realDefault : integer == o.integerDefault) return {};
+  const std::string name = std::string(o.name) + "=";
+  if (number == opt::XSOLVR)
+    return name + "  " + std::to_string(integer) + " " + quoted(ks.options.XSOLVRMOD) + "\n";
+  if (o.kind == OptionKind::Integer) return name + "  " + std::to_string(integer) + "\n";
+  return name + generalField(real, 16, 8) + "\n";
+}
+
+/// Writes beside the old file and puts the new one in its place when it is whole.
+bool writeFile(const KSTTYPE& ks, const std::string& path) {
+  std::error_code error;
+  fs::path place = fs::canonical(path, error);  // a link stays a link
+  if (error) place = path;
+  const std::string newPath = place.string() + ".new";
+  std::ofstream file(newPath);
+  file << HEADER << '\n';
+  for (int number = 1; number <= optionCount; ++number) file << optionLine(ks, number);
+  file.close();
+  if (file) {
+    fs::rename(newPath, place, error);
+    if (!error) return true;
+  }
+  fs::remove(newPath, error);
+  return false;
+}
+
+}  // namespace
+
+ConfigurationRead GETCONFIG(KSTTYPE& ks, std::string_view folder1, std::string_view folder2) {
+  ConfigurationRead result{false, false};
+  for (const std::string& path : places(folder1, folder2)) {
+    const ConfigurationRead read = readFile(ks, path);
+    result.found |= read.found;
+    result.faulty |= read.faulty;
+    if (read.found && !read.faulty && setLocation(ks, path)) return result;
+  }
+  setLocation(ks, "");
+  return result;
+}
+
+bool PUTCONFIG(KSTTYPE& ks, std::string_view folder1, std::string_view folder2) {
+  if (ks.options.CFGLOC[0] != '\0') return writeFile(ks, ks.options.CFGLOC);
+  for (const std::string& path : places(folder1, folder2))
+    if (writeFile(ks, path) && setLocation(ks, path)) return true;
+  return false;
+}
+
+std::string_view GETCFGLOC(const KSTTYPE& ks) {
+  return ks.options.CFGLOC;
+}
+
+}  // namespace karst

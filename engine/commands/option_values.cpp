@@ -1,0 +1,94 @@
+#include <algorithm>
+
+#include "engine/commands/commands.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+
+namespace karst {
+
+void DISPLAYSTATUSBAR(bool on);
+
+namespace {
+
+constexpr int INVALID_VALUE = 129;
+constexpr int UNKNOWN_NAME = 130;
+
+bool within(double value, double minimum, double maximum) {
+  return value >= minimum && value <= maximum;
+}
+
+void forgetUnusedModule(KSTTYPE& ks) {
+  if (integerOption(ks, opt::XSOLVR) == 0) ks.options.XSOLVRMOD[0] = '\0';
+}
+
+}  // namespace
+
+bool acceptsValue(const KSTTYPE& ks, int number, int integer, double real) {
+  const Option& o = option(number);
+  if (o.kind == OptionKind::Real)
+    return within(real, o.realMinimum, o.realMaximum == -1 ? ks.run.infinity : o.realMaximum);
+  return within(integer, o.integerMinimum, o.integerMaximum == -1 ? LARGEST_CAPACITY : o.integerMaximum);
+}
+
+OptionResult SETPARAM(KSTTYPE& ks, std::string_view name, int integer, double real) {
+  if (name == "DEFAUL") {
+    DEFPARAM(ks);
+    return OptionResult::Set;
+  }
+  const int number = FINDPARAM(name);
+  ks.message.number1 = number;
+  if (number == 0) {
+    setObjectText(ks, name);
+    ERRMSH(ks, UNKNOWN_NAME);
+    return OptionResult::Unknown;
+  }
+  if (!acceptsValue(ks, number, integer, real)) {
+    ERRMSH(ks, INVALID_VALUE);
+    writeBlank(ks);
+    return OptionResult::Refused;
+  }
+  const OptionKind kind = option(number).kind;
+  if (kind != OptionKind::Real) ks.options.integers[number - 1] = integer;
+  if (kind == OptionKind::Real || number == opt::HURDLE || number == opt::HRDLMS)
+    ks.options.reals[number - 1] = real;
+  forgetUnusedModule(ks);
+  if (number == opt::STAWIN) SHOWSTATUSWINDOW(integer != 0);
+  if (number == opt::STABAR) DISPLAYSTATUSBAR(integer != 0);
+  return OptionResult::Set;
+}
+
+void DEFONEPARAM(KSTTYPE& ks, int number) {
+  if (number < 1 || number > optionCount) return;
+  ks.options.integers[number - 1] = option(number).integerDefault;
+  ks.options.reals[number - 1] = option(number).realDefault;
+  forgetUnusedModule(ks);
+}
+
+void DEFPARAM(KSTTYPE& ks) {
+  for (int number = 1; number <= optionCount; ++number) DEFONEPARAM(ks, number);
+}
+
+int RETTOLS(const KSTTYPE& ks, const OptionColumns& columns) {
+  std::ranges::copy(ks.options.reals, columns.reals);
+  std::ranges::copy(ks.options.integers, columns.integers);
+  for (int i = 0; i < optionCount; ++i) {
+    const Option& o = optionTable[i];
+    columns.kinds[i] = static_cast<int>(o.kind);
+    columns.realDefaults[i] = o.realDefault;
+    columns.realMinima[i] = o.realMinimum;
+    columns.realMaxima[i] = o.realMaximum;
+    columns.integerDefaults[i] = o.integerDefault;
+    columns.integerMinima[i] = o.integerMinimum;
+    columns.integerMaxima[i] = o.integerMaximum;
+  }
+  return optionCount;
+}
+
+void RECTOLS(KSTTYPE& ks, std::span<const double> reals, std::span<const int> integers) {
+  std::copy_n(reals.begin(), std::min<std::size_t>(reals.size(), optionCount), ks.options.reals);
+  std::copy_n(integers.begin(), std::min<std::size_t>(integers.size(), optionCount), ks.options.integers);
+  forgetUnusedModule(ks);
+}
+
+}  // namespace karst
