@@ -7,8 +7,10 @@
 #include <cstring>
 #include <limits>
 
+#include "engine/generator/generator.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
 
 namespace karst {
 namespace {
@@ -60,7 +62,7 @@ void moveWords(KSTTYPE& ks, std::int64_t target, std::int64_t source, std::int64
     std::memmove(pool + target, pool + source, count * sizeof(int));
     return;
   }
-#pragma omp parallel for schedule(static)
+#pragma omp parallel for schedule(static) num_threads(NUMTHREADS(ks))
   for (std::int64_t i = 0; i < count; ++i) pool[target + i] = pool[source + i];
 }
 
@@ -75,7 +77,8 @@ std::int64_t wordsFor(Element type, std::int64_t& n) {
 bool placeInGap(KSTTYPE& ks, int h, std::int64_t words) {
   const Table table{ks.blocks};
   if (words > ks.blocks.free) return false;
-  for (int before = HEAD; before != TAIL; before = table.next(before)) {
+  const int first = ks.blocks.compact == 1 ? table.prev(TAIL) : HEAD;  // no gap lies between packed blocks
+  for (int before = first; before != TAIL; before = table.next(before)) {
     if (table.gapAfter(before) < words) continue;
     table.start(h) = table.end(before);
     table.size(h) = static_cast<int>(words);
@@ -90,21 +93,22 @@ int allocate(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
   const Table table{t};
   if (std::int64_t{t.free} * 4 < UNIT) return POOL_NO_MEMORY;
   if (t.freeHandleHead == 0) return POOL_NO_HANDLE;
+  if (n > LARGEST_CAPACITY) return POOL_NO_MEMORY;
 
   std::int64_t elements = n;
   std::int64_t words = wordsFor(type, elements);
-  if (n > LARGEST_CAPACITY) return POOL_NO_MEMORY;
   const int h = t.freeHandleHead;
   const int nextFree = table.next(h);
   int status = POOL_DONE;
   if (!placeInGap(ks, h, words)) {
+    if (omp_in_parallel()) return POOL_NO_MEMORY;  // other threads hold addresses
     CMPACT(ks);
     if (words > t.free) {
       status = POOL_PARTIAL;
       elements = std::int64_t{t.free} * 4 / UNIT * UNIT / elementSize(type);
       words = elements * elementSize(type) / 4;
     }
-    if (!placeInGap(ks, h, words)) return POOL_NO_MEMORY;  // gaps stay open while threads run
+    placeInGap(ks, h, words);
   }
   t.freeHandleHead = nextFree;
   if (nextFree != 0) table.prev(nextFree) = 0;
@@ -176,8 +180,8 @@ int enlarge(KSTTYPE& ks, Element type, std::int64_t& n, int h, std::int64_t word
 }
 
 int resizeBlock(KSTTYPE& ks, Element type, std::int64_t& n, int h) {
+  if (n > LARGEST_CAPACITY) return POOL_NO_MEMORY;
   const Table table{ks.blocks};
-  const std::int64_t asked = n;
   const std::int64_t words = wordsFor(type, n);
   const std::int64_t more = words - table.size(h);
   if (more < 0) {
@@ -187,8 +191,12 @@ int resizeBlock(KSTTYPE& ks, Element type, std::int64_t& n, int h) {
     return POOL_DONE;
   }
   if (more == 0) return POOL_DONE;
-  if (asked > LARGEST_CAPACITY) return POOL_NO_MEMORY;
   return enlarge(ks, type, n, h, words);
+}
+
+/// The host shows the pool's use; only the engine's own thread may talk to it.
+void reportUse(KSTTYPE& ks) {
+  if (!omp_in_parallel()) STSMEM(ks, ks.blocks.free, ks.blocks.total);
 }
 
 /// A handle that is not in use can only come from a fault in the engine itself.
@@ -242,7 +250,7 @@ int SETBLK(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
       status = resizeBlock(ks, type, n, handle);
     }
   }
-  STSMEM(ks, ks.blocks.free, ks.blocks.total);
+  reportUse(ks);
   return status;
 }
 
@@ -265,7 +273,7 @@ void RLSBLK(KSTTYPE& ks, int& handle) {
     ++t.freeHandles;
     handle = 0;
   }
-  STSMEM(ks, ks.blocks.free, ks.blocks.total);
+  reportUse(ks);
 }
 
 int DUPBLK(KSTTYPE& ks, int handle, int& copy) {
@@ -304,6 +312,31 @@ void CMPACT(KSTTYPE& ks) {
     packed += table.size(h);
   }
   t.compact = 1;
+}
+
+void MEMSTATS(KSTTYPE& ks) {
+  const BlockTable& t = ks.blocks;
+  const Table table{ks.blocks};
+  constexpr int LINE = 46;
+  const auto line = [&](std::string_view caption, std::int64_t value) {
+    writeLine(ks, std::string(caption) + integerField(value, LINE - static_cast<int>(caption.size())));
+  };
+  writeBlank(ks);
+  line("  Total generator memory      ", std::int64_t{t.total} * 4);
+  line("  Peak generator memory usage ", std::int64_t{t.total - t.lowestFree} * 4);
+  line("  Current generator memory usage", std::int64_t{t.total - t.free} * 4);
+  writeBlank(ks);
+  line("  Total handles       ", t.handleCount);
+  line("  Peak handle usage   ", t.handleCount - t.lowestFreeHandles);
+  line("  Current handle usage", t.handleCount - t.freeHandles);
+  writeBlank(ks);
+  line("  Total bytes moved   ", std::int64_t{t.wordsMoved} * 4);
+  line("  Total blocks moved  ", t.blocksMoved);
+  line("  Total heap compacts ", t.compactions);
+  writeBlank(ks);
+  const double atEnd = table.gapAfter(table.prev(TAIL));
+  writeLine(ks, "  Fragmentation ratio           " + fixedField(t.free == 0 ? 0 : 1 - atEnd / t.free, 14, 3));
+  writeBlank(ks);
 }
 
 int DBLCAP(int capacity) {

@@ -69,7 +69,7 @@ struct ElementOf<Name> {
 };
 
 /// A block's elements, counted from 1. Good until the next call that can allocate, since blocks move then;
-/// a debug build stops when it is used after a move.
+/// a debug build stops when it is used after its block moved.
 template <class T>
 class View {
  public:
@@ -79,16 +79,16 @@ class View {
         size_(handle > 0 ? std::int64_t{ks.blocks.size[handle - 1]} * 4 / std::int64_t{sizeof(T)} : 0)
 #ifndef NDEBUG
         ,
-        moves_(&ks.blocks.blocksMoved),
-        movesSeen_(ks.blocks.blocksMoved)
+        start_(handle > 0 ? &ks.blocks.start[handle - 1] : nullptr),
+        startSeen_(handle > 0 ? *start_ : 0)
 #endif
   {
   }
 
   T& operator[](std::int64_t i) const {
 #ifndef NDEBUG
-    assert(*moves_ == movesSeen_ && "view used after blocks moved");
     assert(i >= 1 && i <= size_);
+    assert(*start_ == startSeen_ && "view used after its block moved");
 #endif
     return first_[i];
   }
@@ -103,8 +103,8 @@ class View {
   T* first_;
   std::int64_t size_;
 #ifndef NDEBUG
-  const int* moves_;
-  int movesSeen_;
+  const int* start_;
+  int startSeen_;
 #endif
 };
 
@@ -140,20 +140,22 @@ void release(KSTTYPE& ks, Block<T>& block) {
   RLSBLK(ks, block.handle);
 }
 
-/// Makes room for `extra` more elements, at least doubling; false when there is no memory.
+/// Makes room for `extra` more elements, at least doubling; false when there is no memory. When the pool
+/// can't double the list, it gets half of what is left, so that others still find room.
 template <class T>
 bool reserve(KSTTYPE& ks, GrowingBlock<T>& list, std::int64_t extra, int smallest = 64) {
   const std::int64_t need = list.count + extra;
   if (need <= list.capacity) return true;
   if (need > LARGEST_CAPACITY) return false;
-  const std::int64_t wanted = std::min<std::int64_t>(
+  std::int64_t wanted = std::min<std::int64_t>(
       std::max<std::int64_t>({need, 2 * std::int64_t{list.capacity}, smallest}), LARGEST_CAPACITY);
   if (resize(ks, list.block, wanted) != POOL_DONE) {
-    list.capacity = static_cast<int>(std::min<std::int64_t>(view(ks, list).size(), LARGEST_CAPACITY));
-    return need <= list.capacity;
+    const std::int64_t got = view(ks, list).size();
+    wanted = got < need ? list.capacity : need + (got - need) / 2;
+    resize(ks, list.block, wanted);
   }
   list.capacity = static_cast<int>(wanted);
-  return true;
+  return need <= list.capacity;
 }
 
 template <class T>

@@ -1,8 +1,12 @@
 #pragma once
 
+#include <tuple>
+
 #include "engine/kernel/block.h"
 
 namespace karst {
+
+// blocks() names every block that an area owns, so that a model's release finds them all: add new ones there.
 
 /// The instruction list and the expressions that it is cut into. Words count from 1.
 struct InstructionWords {
@@ -12,6 +16,8 @@ struct InstructionWords {
   Block<int>
       expressionStart;  ///< first word of each expression, with one entry more than there are expressions
   Block<int> expressionThreadSafe;  ///< 1 when the expression may run on a worker thread
+
+  auto blocks() { return std::tie(words, expressionStart, expressionThreadSafe); }
 };
 
 /// The sets of the model (1..count in order of declaration), their index positions, members and attributes.
@@ -44,6 +50,12 @@ struct SetStore {
   GrowingBlock<int> ICNDLST;  ///< instruction words of all membership conditions
 
   int lookups, collisions, rehashes;  ///< statistics of the member hashes
+
+  auto blocks() {
+    return std::tie(KSNAME, KANAME, KPNAME, LXSTUB, LASTUB, LPSTUB, LCSTUB, IHSMNMEMS, INXNTR, INANTR, ITSDNS,
+                    IHSMDONE, IHSMLIST, IHSMCAP, IHSMHASH, IHSMHSIZ, IHSMADD, IHSMAVAR, IHSMAVCP, NDXSTB,
+                    NPRSTB, IDOWNR, ICNDLST);
+  }
 };
 
 /// Every variable has a slot: scalar variables from slot 1 up, attribute elements at the top end, free slots
@@ -76,6 +88,11 @@ struct Variables {
 
   GrowingBlock<int> promptValues;  ///< slots whose values are asked when the model runs
   GrowingBlock<int> promptStarts;  ///< slots whose starting values are asked
+
+  auto blocks() {
+    return std::tie(names, VARSRC, VARSTAT, VARINT, VARVAL, VARRDC, VARLB, VARUB, VARSTAGE, VARSTGSRC,
+                    VARSTGGIVEN, VARORDER, VARPOS, promptValues, promptStarts);
+  }
 };
 
 /// Every generated row; the objective is one of them.
@@ -103,6 +120,16 @@ struct Rows {
   GrowingBlock<int> indexValues;
   GrowingBlock<int> columns;
   int objectiveRow;  ///< 0 = none
+
+  Block<int> instances;  ///< hash of the named rows by name and members, for CYCFIND
+  int instanceSlots;     ///< of that hash
+  int instanceRows;      ///< rows 1..instanceRows are in it
+
+  auto blocks() {
+    return std::tie(names, ROWIXSTART, ROWEXPPOS, NRTYPE, ROWPERM, ROWPOS, ROWNAMEIX, ROWCOLSTART, ROWNVARS,
+                    ROWSLACK, ROWDUAL, ROWSTAGE, ROWSTGGIVEN, ROWCHANCE, ROWBLOCK, indexValues, columns,
+                    instances);
+  }
 };
 
 /// Index names of the set loops that are open while a statement is compiled, innermost last.
@@ -146,6 +173,12 @@ struct CompilerLists {
   int outputCalls;     ///< open calls of @WRITE and its like in the statement in work
   int externalInputs;  ///< how often the text took values from outside; it then compiles anew each time
   int rewrittenLoops;
+
+  auto blocks() {
+    return std::tie(rowIndexSets, rowIndexStart, rowIndexCount, submodels, submodelRange, setUse, setUseSize,
+                    procedures, procedureArgs, procedureStart, procedureWords, parameters, variableSets,
+                    posdAttributes, outputWords, outputEnds, outputCode, outputCodeStart);
+  }
 };
 
 }  // namespace karst

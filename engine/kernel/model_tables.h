@@ -1,0 +1,75 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "engine/kernel/block_pool.h"
+#include "engine/kernel/state.h"
+
+// The tables of a model in the pool: names, sets with their members, variables and rows. Part of the kernel's
+// face; the tables' layout is in state/compiled_model.h.
+
+namespace karst {
+
+// --- name tables
+
+Name storedName(std::string_view text);      ///< cut at 64 characters, filled up with blanks
+std::string_view trimmed(const Name& name);  ///< a stored name without its blanks
+std::string_view NAMGET(KSTTYPE& ks, const NameTable& table, int i);      ///< name i; good until blocks move
+bool NAMADD(KSTTYPE& ks, NameTable& table, std::string_view name);        ///< appends; false without memory
+int NAMFIND(KSTTYPE& ks, const NameTable& table, std::string_view name);  ///< its number, 0 = absent
+/// The number of a name among entries low..high: the members of one set in KPNAME.
+int NAMFINDR(KSTTYPE& ks, const NameTable& table, std::string_view name, int low, int high);
+void release(KSTTYPE& ks, NameTable& table);
+
+int NEXTPRIME(int n);                                ///< the next prime from n up, for sizes of hash tables
+int TXTHASH(std::string_view text, int size);        ///< home slot of a text in a hash table of 1..size
+int INTHASH(std::span<const int> values, int size);  ///< the same for integers
+
+// --- names as reports show them
+
+std::string GENVARNAME(KSTTYPE& ks, int slot);  ///< name of a variable: X, or SHIP( A, B)
+std::string GENROWNAME(KSTTYPE& ks, int row);   ///< name of a generated row, or its number
+
+// --- sets
+
+int SETDIM(KSTTYPE& ks, int set);  ///< index positions, 1 for a primitive set
+bool ISPRIMSET(KSTTYPE& ks, int set);
+int memberCount(KSTTYPE& ks, int set);
+/// Place of a member in a primitive set, 0 = none. Set 0 searches all of them and comes back as the one
+/// found.
+int PRIMMEMIDX(KSTTYPE& ks, std::string_view name, int& set);
+/// The member's components, one a position of the set: places in primitive sets. Returns their number.
+int MEMTUPLE(KSTTYPE& ks, int set, int member, std::span<int> tuple);
+int SET_HASH_FIND(KSTTYPE& ks, int set, std::span<const int> tuple);  ///< member number, 0 = absent
+/// Member of a set that subscripts name (each rounded to the nearest whole number); 0 = none. Pure: any
+/// thread.
+int memberAt(KSTTYPE& ks, int set, std::span<const double> subscripts);
+/// Variable slot of a member's element of the place-th attribute of its set. Pure: any thread.
+int elementSlot(KSTTYPE& ks, int set, int place, int member);
+
+int BLDSET(KSTTYPE& ks, int set);        ///< builds a derived set and those it depends on; 1 after a message
+int BLDDEPSETS(KSTTYPE& ks, int set);    ///< builds the direct parents; 1 with the failing one in N2
+int RESETDEPSETS(KSTTYPE& ks, int set);  ///< @NULLSET: empties a set and unbuilds its descendants
+int SET_HASH_INIT(KSTTYPE& ks, int set);
+int SET_HASH_ADD_MEMBER(KSTTYPE& ks, int set, std::span<const int> tuple);
+
+// --- variables, rows, and the set table's growth
+
+int SIZEVARARRAYS(KSTTYPE& ks, std::int64_t slots);  ///< length of the per-variable arrays; 0 releases them
+int GROWVARS(KSTTYPE& ks,
+             std::int64_t slots);  ///< adds free slots; elements of attributes move up by as many
+void SLIDEVARS(KSTTYPE& ks);       ///< removes the free slots; elements of attributes move down
+void PACKVARS(KSTTYPE& ks);        ///< brings members added at run time into their set's stretch of slots
+void DEFVARBOUNDS(KSTTYPE& ks, int slot);  ///< gives a variable the bounds that it has without a declaration
+
+int SIZEROWARRAYS(KSTTYPE& ks, std::int64_t rows);  ///< length of the per-row arrays; 0 releases them
+int GROWROWS(KSTTYPE& ks, int rows);                ///< room for at least so many rows in all
+/// Generated row of that name with these members of the loops around it; 0 = none. Any thread.
+int CYCFIND(KSTTYPE& ks, int rowName, std::span<const int> members);
+
+int GROWSETTABLE(KSTTYPE& ks);  ///< room for 32 more sets
+
+}  // namespace karst

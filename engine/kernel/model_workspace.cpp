@@ -1,0 +1,84 @@
+#include <algorithm>
+
+#include "engine/kernel/kernel.h"
+
+// A model's life in the pool: an empty workspace, then the compiled model, then the generated one on top.
+
+namespace karst {
+namespace {
+
+constexpr int FIRST_WORDS = 1000;  // length of an empty instruction list
+
+/// Releases the blocks of an area and sets every other word of it to 0.
+template <class Area>
+void releaseArea(KSTTYPE& ks, Area& area) {
+  std::apply([&](auto&... blocks) { (release(ks, blocks), ...); }, area.blocks());
+  area = {};
+}
+
+/// Releases the blocks whose handles lie in the first `count` elements of a block.
+void releaseListed(KSTTYPE& ks, Block<int> handles, int count) {
+  if (handles.handle == 0) return;
+  const View<int> listed = view(ks, handles);
+  for (int i = 1; i <= count; ++i) RLSBLK(ks, listed[i]);
+}
+
+}  // namespace
+
+void RLSGENERATED(KSTTYPE& ks) {
+  ks.objects->scalarModel.reset();
+  releaseArea(ks, ks.generated);
+  releaseArea(ks, ks.stochastic);
+  ks.stochastic.stageCount = -1;
+}
+
+void RLSCOMPANDGEN(KSTTYPE& ks) {
+  RLSGENERATED(ks);
+  const int sets = ks.sets.KSNAME.names.count;
+  releaseListed(ks, ks.sets.IHSMLIST, sets);
+  releaseListed(ks, ks.sets.IHSMHASH, sets);
+  releaseListed(ks, ks.sets.IHSMAVAR, sets);
+  releaseListed(ks, ks.compiler.setUse, ks.compiler.submodels.names.count + 1);
+  releaseArea(ks, ks.sets);
+  releaseArea(ks, ks.vars);
+  releaseArea(ks, ks.rows);
+  releaseArea(ks, ks.compiler);
+  releaseArea(ks, ks.code);
+  if (!reserve(ks, ks.code.words, FIRST_WORDS, FIRST_WORDS)) ERRMSH(ks, 142);
+}
+
+void forgetModelBlocks(KSTTYPE& ks) {
+  ks.code = {};
+  ks.sets = {};
+  ks.vars = {};
+  ks.rows = {};
+  ks.compiler = {};
+  ks.generated = {};
+  ks.stochastic = {};
+  ks.stochastic.stageCount = -1;
+  ks.model.text = {};
+  ks.model.lineStart = {};
+  ks.model.lineCount = 0;
+  ks.model.title = {};
+  ks.model.titleLength = 0;
+}
+
+int INITMODELWS(KSTTYPE& ks) {
+  RLSCOMPANDGEN(ks);
+  release(ks, ks.model.title);
+  ks.model.titleLength = 0;
+  ks.model.solutionStatus = 12;
+  ks.model.modelClass = 0;
+  ks.message.runStatus = 0;
+  ks.solver = {};
+  ks.generated.columnNameWidth = ks.generated.rowNameWidth = 32;
+
+  const int status = GROWSETTABLE(ks);
+  if (status != POOL_DONE) return status;
+  // Ranges of set k start at entry k; the first one starts at 1.
+  for (Block<int> starts : {ks.sets.LXSTUB, ks.sets.LASTUB, ks.sets.LPSTUB, ks.sets.LCSTUB})
+    at(ks, starts, 1) = 1;
+  return POOL_DONE;
+}
+
+}  // namespace karst

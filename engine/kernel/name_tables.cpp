@@ -1,0 +1,120 @@
+#include <algorithm>
+#include <cstring>
+
+#include "engine/kernel/kernel.h"
+
+namespace karst {
+namespace {
+
+constexpr std::size_t WIDTH = sizeof(Name);
+
+/// One scheme for bytes and integers: base 256, kept below 2^63 by an occasional remainder.
+template <class Values>
+int slotOf(const Values& values, int size) {
+  std::uint64_t h = 0;
+  for (const auto value : values) {
+    h = h * 256 + static_cast<std::uint64_t>(static_cast<std::int64_t>(value));
+    if (h >> 55 != 0) h %= static_cast<std::uint64_t>(size);
+  }
+  return static_cast<int>(h * 256 % static_cast<std::uint64_t>(size)) + 1;
+}
+
+int nextSlot(int slot, int size) {
+  return slot < size ? slot + 1 : 1;
+}
+
+bool rehash(KSTTYPE& ks, NameTable& table) {
+  const int size = NEXTPRIME(std::max(DBLCAP(table.hashSize), 64));
+  release(ks, table.hash);
+  table.hashSize = 0;
+  if (resize(ks, table.hash, size) != POOL_DONE) {
+    release(ks, table.hash);
+    return false;
+  }
+  table.hashSize = size;
+  const View<int> slots = view(ks, table.hash);
+  const View<Name> names = view(ks, table.names);
+  std::fill_n(slots.data(), size, 0);
+  for (int i = 1; i <= table.names.count; ++i) {
+    int slot = TXTHASH(trimmed(names[i]), size);
+    while (slots[slot] != 0) slot = nextSlot(slot, size);
+    slots[slot] = i;
+  }
+  return true;
+}
+
+template <class Accept>
+int find(KSTTYPE& ks, const NameTable& table, std::string_view name, Accept accept) {
+  if (table.hashSize < 1) return 0;
+  const Name key = storedName(name);
+  const View<int> slots = view(ks, table.hash);
+  const View<Name> names = view(ks, table.names);
+  int slot = TXTHASH(trimmed(key), table.hashSize);
+  for (int entry; (entry = slots[slot]) != 0; slot = nextSlot(slot, table.hashSize))
+    if (accept(entry) && std::memcmp(names[entry].text, key.text, WIDTH) == 0) return entry;
+  return 0;
+}
+
+}  // namespace
+
+int NEXTPRIME(int n) {
+  if (n <= 3) return n;
+  for (n |= 1;; n += 2) {
+    int divisor = 3;
+    while (n % divisor != 0 && n / divisor > divisor) divisor += 2;
+    if (n % divisor != 0) return n;
+  }
+}
+
+int TXTHASH(std::string_view text, int size) {
+  return slotOf(text.substr(0, text.find('\0')), size);
+}
+
+int INTHASH(std::span<const int> values, int size) {
+  return slotOf(values, size);
+}
+
+Name storedName(std::string_view text) {
+  Name name;
+  std::memset(name.text, ' ', WIDTH);
+  std::copy_n(text.data(), std::min(text.size(), WIDTH), name.text);
+  return name;
+}
+
+std::string_view trimmed(const Name& name) {
+  const std::string_view text(name.text, WIDTH);
+  return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+std::string_view NAMGET(KSTTYPE& ks, const NameTable& table, int i) {
+  return trimmed(at(ks, table.names, i));
+}
+
+bool NAMADD(KSTTYPE& ks, NameTable& table, std::string_view name) {
+  const Name stored = storedName(name);
+  if (!reserve(ks, table.names, 1)) return false;
+  if (2 * std::int64_t{table.names.count} + 1 >= table.hashSize && !rehash(ks, table)) return false;
+  const int entry = ++table.names.count;
+  at(ks, table.names, entry) = stored;
+  const View<int> slots = view(ks, table.hash);
+  int slot = TXTHASH(trimmed(stored), table.hashSize);
+  while (slots[slot] != 0) slot = nextSlot(slot, table.hashSize);
+  slots[slot] = entry;
+  return true;
+}
+
+int NAMFIND(KSTTYPE& ks, const NameTable& table, std::string_view name) {
+  return find(ks, table, name, [](int) { return true; });
+}
+
+int NAMFINDR(KSTTYPE& ks, const NameTable& table, std::string_view name, int low, int high) {
+  return find(ks, table, name, [=](int entry) { return entry >= low && entry <= high; });
+}
+
+void release(KSTTYPE& ks, NameTable& table) {
+  release(ks, table.names);
+  release(ks, table.hash);
+  table.hashSize = 0;
+}
+
+}  // namespace karst

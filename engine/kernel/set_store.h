@@ -1,0 +1,26 @@
+#pragma once
+
+#include "engine/kernel/kernel.h"
+
+// What the kernel's own files share about sets and the slots of their elements.
+
+namespace karst {
+
+/// Attributes declared on a set.
+inline int attributeCount(KSTTYPE& ks, int set) {
+  const View<int> first = view(ks, ks.sets.LASTUB);
+  return first[set + 1] - first[set];
+}
+
+/// Gives the elements of a finished set their slots, right below those placed before; a pool status.
+int placeElements(KSTTYPE& ks, int set);
+
+/// Slots for a member that joins a set whose elements are placed: room first, then, once the member is in,
+/// the slots. They form a group of their own until PACKVARS.
+int makeRoomForAdded(KSTTYPE& ks, int set);
+void placeAdded(KSTTYPE& ks, int set);
+
+/// Lays the slots of all elements out anew, set after set; slots of members that are gone become free.
+void PACKVARGROUPS(KSTTYPE& ks);
+
+}  // namespace karst

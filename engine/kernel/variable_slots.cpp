@@ -1,0 +1,199 @@
+#include <algorithm>
+#include <vector>
+
+#include "engine/kernel/option.h"
+#include "engine/kernel/set_store.h"
+
+namespace karst {
+namespace {
+
+/// Calls visit(array, what a free slot holds) for every per-variable array of the model.
+template <class Visit>
+void forEachArray(KSTTYPE& ks, Visit visit) {
+  Variables& v = ks.vars;
+  const bool nonnegative = integerOption(ks, opt::NONNEG) == 1;
+  visit(v.VARSRC, LARGEST_CAPACITY);
+  visit(v.VARSTAT, 0);
+  visit(v.VARINT, 0);
+  visit(v.VARVAL, realOption(ks, opt::STARTP));
+  visit(v.VARRDC, 0.0);
+  visit(v.VARLB, 0.0);
+  visit(v.VARUB, nonnegative ? ks.run.infinity : ks.run.minusInfinity);
+  if (ks.stochastic.stageCount < 0) return;
+  visit(v.VARSTAGE, LARGEST_CAPACITY);
+  visit(v.VARSTGSRC, 0);
+  visit(v.VARSTGGIVEN, 0);
+}
+
+void clearSlots(KSTTYPE& ks, int first, int last) {
+  forEachArray(ks, [&](auto& array, auto free) {
+    const auto values = view(ks, array);
+    for (int slot = first; slot <= last; ++slot) values[slot] = free;
+  });
+}
+
+/// Moves the elements of all sets from slot `from` up to the top to slot `to` and everything that names them.
+void moveElements(KSTTYPE& ks, int from, int to) {
+  Variables& v = ks.vars;
+  forEachArray(ks, [&](auto& array, auto) {
+    auto* const values = view(ks, array).data();
+    if (to < from)
+      std::copy_n(values + from - 1, v.trailingCount, values + to - 1);
+    else
+      std::copy_backward(values + from - 1, values + from - 1 + v.trailingCount,
+                         values + to - 1 + v.trailingCount);
+  });
+
+  const int shift = to - from;
+  const int sets = ks.sets.KSNAME.names.count;
+  if (sets > 0) {
+    const View<int> first = view(ks, ks.sets.INANTR), added = view(ks, ks.sets.IHSMADD),
+                    groups = view(ks, ks.sets.IHSMAVAR);
+    for (int set = 1; set <= sets; ++set) {
+      if (first[set] > 0) first[set] += shift;
+      if (added[set] == 0) continue;
+      const View<int> slots(ks, groups[set]);
+      for (int group = 1; group <= added[set]; ++group) slots[group] += shift;
+    }
+  }
+  for (GrowingBlock<int>* prompts : {&v.promptValues, &v.promptStarts}) {
+    if (prompts->block.handle == 0) continue;
+    const View<int> slots = view(ks, *prompts);
+    for (int i = 1; i <= prompts->count; ++i)
+      if (slots[i] > v.scalarCount) slots[i] += shift;
+  }
+}
+
+/// Makes sure that so many free slots lie between scalar variables and elements, and one more.
+bool makeRoom(KSTTYPE& ks, std::int64_t slots) {
+  const Variables& v = ks.vars;
+  const std::int64_t missing = std::int64_t{v.scalarCount} + v.trailingCount + slots + 1 - v.capacity;
+  if (missing <= 0) return true;
+  return GROWVARS(ks, std::max<std::int64_t>(missing, v.capacity / 2)) == POOL_DONE ||
+         GROWVARS(ks, missing) == POOL_DONE;
+}
+
+}  // namespace
+
+int SIZEVARARRAYS(KSTTYPE& ks, std::int64_t slots) {
+  if (slots == 0) {
+    Variables& v = ks.vars;
+    release(ks, v.VARSTAGE);
+    release(ks, v.VARSTGSRC);
+    release(ks, v.VARSTGGIVEN);
+  }
+  int status = POOL_DONE;
+  forEachArray(ks, [&](auto& array, auto) {
+    if (status == POOL_DONE) status = resize(ks, array, slots);
+  });
+  return status;
+}
+
+void DEFVARBOUNDS(KSTTYPE& ks, int slot) {
+  at(ks, ks.vars.VARLB, slot) = 0;
+  at(ks, ks.vars.VARUB, slot) = integerOption(ks, opt::NONNEG) == 1 ? ks.run.infinity : ks.run.minusInfinity;
+}
+
+int GROWVARS(KSTTYPE& ks, std::int64_t slots) {
+  Variables& v = ks.vars;
+  const int old = v.capacity;
+  const std::int64_t capacity = old + std::max<std::int64_t>(slots, 256);
+  if (capacity > LARGEST_CAPACITY || SIZEVARARRAYS(ks, capacity) != POOL_DONE) {
+    SIZEVARARRAYS(ks, old);
+    return POOL_NO_MEMORY;
+  }
+  v.capacity = static_cast<int>(capacity);
+  const int from = old - v.trailingCount + 1, to = v.capacity - v.trailingCount + 1;
+  moveElements(ks, from, to);
+  clearSlots(ks, from, to - 1);
+  return POOL_DONE;
+}
+
+void SLIDEVARS(KSTTYPE& ks) {
+  Variables& v = ks.vars;
+  const int from = v.capacity - v.trailingCount + 1, to = v.scalarCount + 1;
+  if (to < from) moveElements(ks, from, to);
+  v.totalCount = v.capacity = v.scalarCount + v.trailingCount;
+  SIZEVARARRAYS(ks, v.capacity);
+  resize(ks, v.names.names.block, v.scalarCount);
+  v.names.names.capacity = v.scalarCount;
+}
+
+int placeElements(KSTTYPE& ks, int set) {
+  Variables& v = ks.vars;
+  const std::int64_t slots = std::int64_t{attributeCount(ks, set)} * memberCount(ks, set);
+  if (!makeRoom(ks, slots)) return POOL_NO_MEMORY;
+  v.trailingCount += static_cast<int>(slots);
+  v.totalCount = v.scalarCount + v.trailingCount;
+  at(ks, ks.sets.INANTR, set) = v.capacity - v.trailingCount + 1;
+  return POOL_DONE;
+}
+
+int makeRoomForAdded(KSTTYPE& ks, int set) {
+  SetStore& s = ks.sets;
+  GrowingBlock<int> groups{{at(ks, s.IHSMAVAR, set)}, at(ks, s.IHSMADD, set), at(ks, s.IHSMAVCP, set)};
+  const bool done = makeRoom(ks, attributeCount(ks, set)) && reserve(ks, groups, 1);
+  at(ks, s.IHSMAVAR, set) = groups.block.handle;
+  at(ks, s.IHSMAVCP, set) = groups.capacity;
+  return done ? POOL_DONE : POOL_NO_MEMORY;
+}
+
+void placeAdded(KSTTYPE& ks, int set) {
+  Variables& v = ks.vars;
+  v.trailingCount += attributeCount(ks, set);
+  v.totalCount = v.scalarCount + v.trailingCount;
+  ++v.grouped;
+  const int group = ++at(ks, ks.sets.IHSMADD, set);
+  View<int>(ks, at(ks, ks.sets.IHSMAVAR, set))[group] = v.capacity - v.trailingCount + 1;
+}
+
+void PACKVARS(KSTTYPE& ks) {
+  if (ks.vars.grouped > 0) PACKVARGROUPS(ks);
+}
+
+void PACKVARGROUPS(KSTTYPE& ks) {
+  Variables& v = ks.vars;
+  SetStore& s = ks.sets;
+  struct Stretch {
+    int first, count;
+  };
+  std::vector<Stretch> stretches;  // where the elements lie now, in the order in which they belong
+  std::vector<int> before(s.KSNAME.names.count + 1);  // elements of the sets in front of each set
+  int total = 0;
+  const auto take = [&](int first, int count) {
+    if (count > 0) stretches.push_back({first, count});
+    total += count;
+  };
+  for (int set = 1; set <= s.KSNAME.names.count; ++set) {
+    const int width = attributeCount(ks, set), added = at(ks, s.IHSMADD, set);
+    before[set] = total;
+    if (at(ks, s.INANTR, set) > 0) take(at(ks, s.INANTR, set), width * (memberCount(ks, set) - added));
+    if (added == 0) continue;
+    const View<int> groups(ks, at(ks, s.IHSMAVAR, set));
+    for (int group = 1; group <= added; ++group) take(groups[group], width);
+  }
+
+  v.trailingCount = total;
+  v.totalCount = v.scalarCount + total;
+  v.grouped = 0;
+  const int start = v.capacity - total;
+  forEachArray(ks, [&](auto& array, auto) {
+    const auto values = view(ks, array);
+    std::vector packed(total, decltype(+values[1]){});
+    auto target = packed.begin();
+    for (const Stretch& stretch : stretches)
+      target = std::copy_n(values.data() + stretch.first - 1, stretch.count, target);
+    std::copy(packed.begin(), packed.end(), values.data() + start);
+  });
+  clearSlots(ks, v.scalarCount + 1, start);
+
+  for (int set = 1; set <= s.KSNAME.names.count; ++set) {
+    int& first = at(ks, s.INANTR, set);
+    int& added = at(ks, s.IHSMADD, set);
+    if (first > 0 || added > 0) first = start + before[set] + 1;
+    added = at(ks, s.IHSMAVCP, set) = 0;
+    RLSBLK(ks, at(ks, s.IHSMAVAR, set));  // a release moves no block
+  }
+}
+
+}  // namespace karst
