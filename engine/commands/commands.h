@@ -11,6 +11,11 @@
 
 namespace karst {
 
+/// The command prompt: runs one command line after the other until QUIT or the end of the input. The host's callbacks
+/// receive the address of `host`.
+void COMMND(KSTTYPE& ks, int host);
+void OPENAUTOKR(KSTTYPE& ks);  ///< takes the first commands from AUTOKR.DAT in the working folder, if there is one
+
 // --- items of the command line, ks.line; the cursor counts from 1
 
 void NEXTTOKEN(KSTTYPE& ks);     ///< goes to the next item; reads a new line when this one is used up

@@ -21,7 +21,7 @@ struct EngineObjects {
   int* pool = nullptr;            ///< GENMEM, the memory pool; owned by the host, or by KARST
   std::recursive_mutex poolLock;  ///< guards the block table
 
-  std::array<std::FILE*, FILE_SLOTS> streams{};  ///< of the open-file table
+  std::array<std::FILE*, LAST_UNIT + 1> streams{};  ///< by unit; unit 0 has none
 
   NBenv* environment = nullptr;
   NBmodel* solverModel = nullptr;

@@ -14,12 +14,14 @@ struct KSTTYPE;
 // Text.
 void WRLINEP(KSTTYPE& ks, int unit, std::string_view text, bool newline);  ///< a line, or a piece of one
 void PRINTB();                                                             ///< show the output written so far
+void showPrompt(KSTTYPE& ks, std::string_view prompt);  ///< before each line that is read, also from a file
 bool hostReadLine(KSTTYPE& ks, std::string_view prompt,
-                  std::string& line);             ///< next line typed; false at the end
+                  std::string& line);             ///< next line typed; false at the end of the input
 int PAWS(KSTTYPE& ks, std::string_view text);     ///< pause; 0 = go on
 void SIGBOXF(std::string_view text);              ///< a short notice
 bool WARNFN(KSTTYPE& ks, std::string_view text);  ///< the @WARN notice; true = stop the run
 bool MARKASNIMBAMODEL(KSTTYPE& ks);               ///< treat the model as row syntax?
+bool ASKVARVALUE(KSTTYPE& ks, int slot);          ///< asks for a variable's value if it has none; false: no answer
 
 // Messages.
 void ERRHOOK();                                       ///< before each message
@@ -35,6 +37,7 @@ void KSBREMV();
 void SETPANE0LOCK2(KSTTYPE& ks, std::string_view text);  ///< text of the status bar
 void SETPANE0UNLOCK(std::string_view text);
 void SHOWSTATUSWINDOW(bool on);
+void DISPLAYSTATUSBAR(bool on);
 void SETINTBUTTON(bool on);
 void CLRSTS(bool full);
 void CLRSTAT(bool full);
@@ -47,6 +50,7 @@ int USERINTERRUPT(KSTTYPE& ks);  ///< above 0: the user asks to stop
 void SETKARSTSTABILITYFLAG(bool stable);
 void UPDATESOLVEBUTTONS(bool on);
 void NEWOUTLINESREADY();
+void NULLNAME();  ///< the model in work has no name
 void SELECTMULTIMIPSOLUTION(KSTTYPE& ks);
 void GETGENERATESTATUS(int (&counts)[7]);
 

@@ -6,8 +6,7 @@ namespace karst {
 struct RunValues {
   int hostArea;  ///< third argument of COMMND; its address is the first argument of the host's callbacks
   int busy;      ///< -1 while a command runs
-  int startDate;
-  double startTime;
+  double startTime;      ///< steadySeconds() when INIT ran
   double infinity;       ///< 1e307
   double minusInfinity;  ///< -1e307
   double largeValue;     ///< 1e306, values above it count as infinite

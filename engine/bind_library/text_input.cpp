@@ -1,0 +1,103 @@
+#include <termios.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+#include "engine/commands/commands.h"
+#include "engine/karst.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+
+// Command lines come from the host, questions are printed on the standard output.
+
+namespace karst {
+
+namespace {
+
+constexpr int HOST_LINE_SIZE = 802;
+
+/// Keeps a terminal from showing what is typed.
+class QuietTerminal {
+ public:
+  explicit QuietTerminal(bool wanted) : quiet_(wanted && tcgetattr(STDIN_FILENO, &kept_) == 0) {
+    if (!quiet_) return;
+    termios silent = kept_;
+    silent.c_lflag &= ~static_cast<tcflag_t>(ECHO);
+    tcsetattr(STDIN_FILENO, TCSANOW, &silent);
+  }
+  ~QuietTerminal() {
+    if (quiet_) tcsetattr(STDIN_FILENO, TCSANOW, &kept_);
+  }
+  QuietTerminal(const QuietTerminal&) = delete;
+  QuietTerminal& operator=(const QuietTerminal&) = delete;
+
+ private:
+  termios kept_;
+  bool quiet_;
+};
+
+}  // namespace
+
+void showPrompt(KSTTYPE&, std::string_view prompt) {
+  if (prompt.size() > 2) std::printf("%.*s\n", static_cast<int>(prompt.size()), prompt.data());
+}
+
+bool hostReadLine(KSTTYPE& ks, std::string_view, std::string& line) {
+  char buffer[HOST_LINE_SIZE];
+  int length = HOST_LINE_SIZE;
+  std::fflush(stdout);
+  const QuietTerminal quiet(ks.io.secretInput != 0);
+  GETCALLINPUT(&ks.run.hostArea, buffer, 1, &length);
+  if (length < 0) return false;
+  line.assign(buffer, static_cast<std::size_t>(std::min(length, HOST_LINE_SIZE)));
+  return true;
+}
+
+int PAWS(KSTTYPE& ks, std::string_view text) {
+  const Restore input(ks.io.inputUnit, ks.io.terminalUnit);
+  ks.line.length = 0;
+  PROMPTLINE(ks, text);
+  return 0;
+}
+
+bool WARNFN(KSTTYPE& ks, std::string_view text) {
+  const int window = ks.io.standardOutputUnit;
+  WRBLANKS(ks, window, 1);
+  WRLINE(ks, window, std::string(" ").append(text));
+  WRBLANKS(ks, window, 1);
+  return false;
+}
+
+bool MARKASNIMBAMODEL(KSTTYPE& ks) {
+  const int window = ks.io.standardOutputUnit;
+  WRBLANKS(ks, window, 1);
+  WRLINE(ks, window, "  The model appears to be using NIMBA syntax.");
+  WRLINE(ks, window, "  Do you wish to process it using the NIMBA compiler?");
+  PROMPTLINE(ks, "  ");
+  const bool yes = ks.line.length > 0 && ks.line.text[ks.line.cursor - 1] == 'Y';
+  WRBLANKS(ks, window, 1);
+  return yes;
+}
+
+bool ASKVARVALUE(KSTTYPE& ks, int slot) {
+  if (std::fabs(at(ks, ks.vars.VARVAL, slot)) < ks.run.infinity) return true;
+  const std::string question = GENVARNAME(ks, slot) + " ?";
+  for (;;) {
+    PROMPTLINE(ks, question);
+    if (ks.line.length == 0) return false;
+    const double sign = GETSIGNARG(ks) < 0 ? -1 : 1;
+    double value;
+    if (GETNUMARG(ks, value)) {
+      at(ks, ks.vars.VARVAL, slot) = sign * value;
+      return true;
+    }
+    WRBLANKS(ks, ks.io.standardOutputUnit, 1);
+    WRLINE(ks, ks.io.standardOutputUnit, "Invalid number, please retry!");
+    WRBLANKS(ks, ks.io.standardOutputUnit, 1);
+  }
+}
+
+}  // namespace karst

@@ -1,0 +1,72 @@
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <string>
+
+#include "engine/karst.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
+
+// Lines of the engine go to the standard output, and the text of each message to the host as well.
+
+namespace karst {
+
+namespace {
+
+constexpr int CAPTURE_SIZE = sizeof(ErrorCapture::text);
+
+void capture(ErrorCapture& message, std::string_view text, bool newline) {
+  const int room = std::max(CAPTURE_SIZE - 3 - message.fill, 0);  // for the line end and the closing NUL
+  message.fill += static_cast<int>(text.copy(message.text + message.fill, static_cast<std::size_t>(room)));
+  if (newline && message.fill <= CAPTURE_SIZE - 3) {
+    message.text[message.fill++] = '\r';
+    message.text[message.fill++] = '\n';
+  }
+}
+
+}  // namespace
+
+void WRLINEP(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
+  if (newline) {
+    text = fitToLine(ks, text);
+    if (text.empty()) text = " ";
+  }
+  if (ks.capture.active != 0) capture(ks.capture, text, newline);
+  if (unit > 0) return writeToFile(ks, unit, text, newline);
+  std::fwrite(text.data(), 1, text.size(), stdout);
+  if (newline) std::putchar('\n');
+}
+
+void PRINTB() {
+  std::fflush(stdout);
+}
+
+void KSBPOST(KSTTYPE& ks, int, std::string_view text) {
+  WRLINE(ks, ks.io.standardOutputUnit, std::string(" ").append(text));
+}
+
+void SETPANE0LOCK2(KSTTYPE& ks, std::string_view text) {
+  WRLINE(ks, ks.io.standardOutputUnit, std::string("  ").append(text));
+}
+
+void ERRHOOK() {}
+
+void ERRCODELINE(KSTTYPE& ks, int unit, int number) {
+  WRBLANKS(ks, unit, 1);
+  WRLINE(ks, unit, " [Error Code:" + integerField(number, 5) + "]");
+  WRBLANKS(ks, unit, 1);
+}
+
+void RECORD(KSTTYPE& ks, bool on) {
+  ErrorCapture& message = ks.capture;
+  if (!on) {
+    message.text[message.fill] = '\0';
+    const ErrorCapture copy = message;
+    SIGERROR(&ks.run.hostArea, &copy.errorNumber, copy.text);
+  }
+  message.fill = 0;
+  message.active = on;
+}
+
+}  // namespace karst

@@ -1,0 +1,74 @@
+// The KARST engine as a library: what a program calls, and the twelve callbacks that it must supply.
+//
+// Every argument goes by reference; the length of a text follows it by value. Start with
+//
+//   void* state = malloc(SIZEOFKSTTYPE());
+//   INIT(state);
+//   KARST(state, &mode);
+//
+// and the engine reads commands through GETCALLINPUT until it gets QUIT or the end of the input.
+#ifndef KARST_H
+#define KARST_H
+
+#define KARST_API __attribute__((visibility("default")))
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct KarstState KarstState;  // the engine's state, SIZEOFKSTTYPE() bytes
+typedef int KarstPool;                 // word of the memory pool
+
+// --- entry points
+
+KARST_API int SIZEOFKSTTYPE(void);
+KARST_API void INIT(KarstState* state);  // once, before anything else
+
+// Runs the engine over the command lines of the host; 0 when there is no memory. The mode is the host's own
+// number: its address is the first argument of the callbacks.
+KARST_API int KARST(KarstState* state, const int* mode);
+
+// The same without a start and an end of its own, on a pool that INTMEM has prepared.
+KARST_API void INTMEM(KarstPool* pool, KarstState* state);
+KARST_API void COMMND(KarstPool* pool, KarstState* state, const int* host);
+
+KARST_API void ERRMSH(KarstPool* pool, KarstState* state, const int* number);  // shows a message
+
+// Diversion of all output: status 0 done, 1 and 2 failed.
+KARST_API void DODIVE(KarstState* state, const int* nameLength, const char* name, const char* mode,
+                      int* status);
+KARST_API void DORVRT(KarstState* state);
+KARST_API void DVRTOUT(KarstState* state, const char* name, int nameLength, int* status);
+KARST_API void RVRTOUT(KarstState* state);
+
+KARST_API double CLOCKGETRUNTIME(KarstState* state);  // seconds that the run has taken
+// The date so many seconds after the base year; 0 when there is none.
+KARST_API int STM2DMY(KarstState* state, const double* seconds, int* year, int* month, int* day, int* hour,
+                      int* minute, double* second, int* weekday);
+
+// --- callbacks that the host defines; `host` is the address of the number that it gave
+
+// The next command line without its end: up to `*length` characters. `*length` becomes their number, or -1 at
+// the end of the input.
+int GETCALLINPUT(int* host, char* buffer, int elementLength, int* length);
+int SIGERROR(int* host, const int* number, const char* text);  // the text of a message, after it was printed
+int SIGBOXF(const char* text, int length);                     // a short notice
+int STATUPD(int* host, const int* code, const int* value);     // an item for a status display
+int WATSUPGEN(int* host, const int* counters, const double* values);  // progress of a generation
+int NWATSUPC(int* host, const int* counters, const double* values);   // progress of a solve
+int USERINTERRUPT(int* host, int* flag);                              // above 0: the user asks to stop
+int WINDOZ(void);                                                     // time for the host's own events
+
+// Sets and values that a model exchanges with its host through @POINTER; 0 = done, above 0 = refused. Names
+// have `nameWidth` characters each; `*needed` tells how many there are when they don't fit.
+int GETPTRNAMES(int* host, const int* index, const int* capacity, const int* nameWidth, char* names,
+                int* count, int* needed);
+int GETPTRVALS(int* host, const int* index, const int* count, double* values);
+int PUTPTRSET(int* host, const int* index, const int* length, const char* names);
+int PUTPTRVALS(int* host, const int* index, const int* count, const double* values);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,52 @@
+#include <cmath>
+#include <cstring>
+
+#include "engine/commands/commands.h"
+#include "engine/kernel/kernel.h"
+
+namespace karst {
+
+namespace {
+constexpr int PLATFORM = 13;
+constexpr int NO_SOLUTION = 12;
+}  // namespace
+
+void INIT(KSTTYPE& ks) {
+  std::memset(static_cast<void*>(&ks), 0, sizeof ks);
+  ks.objects = new EngineObjects;
+
+  ks.run.infinity = 1e307;
+  ks.run.minusInfinity = -1e307;
+  ks.run.largeValue = 1e306;
+  ks.run.logLimit = std::log(ks.run.infinity);
+  ks.run.nameScanning = 11;
+  ks.run.busy = -1;
+  ks.run.startTime = steadySeconds();
+
+  ks.blocks.handleCount = BLOCK_HANDLES;
+  ks.io.platformCode = PLATFORM;
+  ks.line.limit = 800;
+  ks.line.prompt[COMMAND_PROMPT.copy(ks.line.prompt, 2)] = '\0';
+  ks.line.commentCharacter = '!';
+  ks.line.fileMarker = '~';
+  ks.reader.bufferCapacity = TEXT_BUFFER_SIZE;
+
+  ks.model.solutionStatus = NO_SOLUTION;
+  ks.stochastic.stageCount = -1;
+
+  DEFPARAM(ks);
+  CLOCKZERO(ks);
+  INITFSLOTS(ks);
+}
+
+void endEngine(KSTTYPE& ks) {
+  if (ks.objects == nullptr) return;
+  CLOSETAKES(ks);
+  RVRTOUT(ks);
+  while (ks.io.divertDepth > 0) DORVRT(ks);
+  INITFSLOTS(ks);
+  delete ks.objects;
+  ks.objects = nullptr;
+}
+
+}  // namespace karst

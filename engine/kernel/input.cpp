@@ -1,0 +1,120 @@
+#include <algorithm>
+#include <cstdio>
+
+#include "engine/compiler/compiler.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+
+namespace karst {
+
+namespace {
+
+enum class Fetched { Line, FilesEnded, InputEnded };
+
+/// Next line of a command file without its end. What goes beyond the limit comes back as the next line.
+bool readFileLine(std::FILE* stream, int limit, std::string& line) {
+  line.clear();
+  int c = std::getc(stream);
+  if (c == EOF) return false;
+  for (; c != EOF && c != '\n'; c = std::getc(stream)) {
+    if (static_cast<int>(line.size()) == limit) {
+      std::ungetc(c, stream);
+      return true;
+    }
+    line += static_cast<char>(c);
+  }
+  if (line.ends_with('\r')) line.pop_back();
+  return true;
+}
+
+Fetched fetchRawLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
+  ks.io.inputEnded = 0;
+  for (;;) {
+    showPrompt(ks, prompt);
+    if (ks.io.inputUnit < 1) {
+      if (hostReadLine(ks, prompt, line)) return Fetched::Line;
+      ks.io.inputEnded = 1;
+      return Fetched::InputEnded;
+    }
+    std::FILE* stream = ks.objects->streams[ks.io.inputUnit];
+    if (readFileLine(stream, ks.line.limit - 1, line)) return Fetched::Line;
+    if (std::ferror(stream) != 0) ERRMSH(ks, 142);
+    popCommandFile(ks);
+    if (ks.io.takeDepth == 0) return Fetched::FilesEnded;
+  }
+}
+
+/// Whether a command word is, or may stand for, one that a password follows.
+bool takesPassword(std::string word) {
+  std::transform(word.begin(), word.end(), word.begin(), upperCase);
+  for (std::string_view command : {"DBPWD", "HIDE"})
+    if (command.starts_with(word) || word.starts_with(command)) return true;
+  return false;
+}
+
+/// The line as others may see it: passwords, and what follows a command that takes one, are masked.
+std::string publicForm(KSTTYPE& ks, std::string_view prompt, const std::string& line) {
+  constexpr std::string_view mask = "********";
+  if (ks.io.secretInput != 0) return std::string(mask);
+  if (prompt != COMMAND_PROMPT) return line;
+  const std::size_t word = line.find_first_not_of(": ");
+  const std::size_t end = std::min(line.find(' ', word), line.size());
+  if (word == std::string::npos || end == line.size() || !takesPassword(line.substr(word, end - word)))
+    return line;
+  return line.substr(0, end + 1).append(mask);
+}
+
+void echo(KSTTYPE& ks, std::string_view prompt, const std::string& line) {
+  const char first = line[line.find_first_not_of(' ')];
+  const bool carriesPrompt = prompt == std::string{first, ' '};
+  if (prompt.size() > 2 || carriesPrompt)
+    WRLINE(ks, ks.io.standardOutputUnit, line);
+  else
+    WRLINE(ks, ks.io.standardOutputUnit, std::string(prompt).append(line, 0, 198));
+}
+
+/// One line without tabs and trailing blanks; empty when there was none.
+Fetched fetchLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
+  const Fetched fetched = fetchRawLine(ks, prompt, line);
+  if (fetched != Fetched::Line) line.clear();
+  std::replace(line.begin(), line.end(), '\t', ' ');
+  std::replace(line.begin(), line.end(), '\0', ' ');
+  line.erase(line.find_last_not_of(' ') + 1);
+  if (line.empty()) return fetched;
+  if (static_cast<int>(line.size()) >= ks.line.limit - 1) {
+    setObjectText(ks, publicForm(ks, prompt, line).substr(0, 40));
+    ERRMSH(ks, 3);
+  }
+  if (ks.io.batchMode > 0 || integerOption(ks, opt::ECHOIN) > 0)
+    echo(ks, prompt, publicForm(ks, prompt, line));
+  return fetched;
+}
+
+}  // namespace
+
+void PROMPTLINE(KSTTYPE& ks, std::string_view prompt) {
+  CommandLine& command = ks.line;
+  int& cursor = command.cursor;
+  cursor = std::max(cursor, 1);
+  while (cursor <= command.length && command.text[cursor - 1] != ' ') ++cursor;
+  while (cursor <= command.length && command.text[cursor - 1] == ' ') ++cursor;
+  if (cursor <= command.length && command.text[cursor - 1] != command.commentCharacter) return;
+
+  std::string line;
+  do {
+    fetchLine(ks, prompt, line);
+    command.length = static_cast<int>(line.size());
+    cursor = static_cast<int>(line.find_first_not_of(' ') + 1);
+    line.resize(LINE_SIZE, ' ');
+    line.copy(command.asTyped, LINE_SIZE);
+    std::transform(line.begin(), line.end(), line.begin(), upperCase);
+    line.copy(command.text, LINE_SIZE);
+  } while (command.length > 0 && command.text[cursor - 1] == command.commentCharacter);
+}
+
+bool readModelLine(KSTTYPE& ks, std::string& line) {
+  return fetchLine(ks, QUESTION_PROMPT, line) != Fetched::InputEnded;
+}
+
+}  // namespace karst

@@ -1,0 +1,40 @@
+#include <cstdio>
+
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+
+namespace karst {
+
+void WRLINE(KSTTYPE& ks, int unit, std::string_view text) {
+  WRLINEP(ks, unit, text, true);
+}
+
+void WRBLANKS(KSTTYPE& ks, int unit, int n) {
+  for (; n > 0; --n) WRLINE(ks, unit, "");
+}
+
+void writeLine(KSTTYPE& ks, std::string_view text) {
+  WRLINE(ks, ks.io.outputUnit, text);
+}
+
+void writeBlank(KSTTYPE& ks) {
+  WRLINE(ks, ks.io.outputUnit, "");
+}
+
+std::string_view fitToLine(KSTTYPE& ks, std::string_view text) {
+  text = text.substr(0, static_cast<std::size_t>(integerOption(ks, opt::LINLEN)));
+  return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+void writeToFile(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
+  std::FILE* stream = ks.objects->streams[unit];
+  if (stream == nullptr) return;
+  const bool failedBefore = std::ferror(stream) != 0;
+  std::fwrite(text.data(), 1, text.size(), stream);
+  if (newline) std::putc('\n', stream);
+  // Told once a file, since the message may be on its way to the very file that fails.
+  if (std::ferror(stream) != 0 && !failedBefore) ERRMSH(ks, 195);
+}
+
+}  // namespace karst

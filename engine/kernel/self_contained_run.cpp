@@ -1,0 +1,106 @@
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+
+#include "engine/commands/commands.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
+#include "engine/kernel/option.h"
+#include "engine/kernel/version.h"
+#include "engine/solver/solver.h"
+#include "links/nimba/nimba.h"
+
+namespace karst {
+
+namespace {
+
+constexpr std::int64_t WORDS_PER_MEGABYTE = 262144;
+constexpr std::int64_t SMALLEST_POOL = 64000;
+
+std::string firstLine(const char* text) {
+  const std::string all(text);
+  return all.substr(0, all.find_first_of("\r\n"));
+}
+
+void printBanner(KSTTYPE& ks) {
+  writeLine(ks, CFMTVER(SYSTEM_NAME, {18, 0, 0, 56}, BUILD_DATE));
+  writeBlank(ks);
+  const SolverLibraryVersion library = solverLibraryVersion();
+  writeLine(ks, "  NIMBA API " + library.version + " (" + library.build + ")");
+  writeBlank(ks);
+  writeLine(ks, "  This program comes without any warranty, as far as the law permits.");
+  writeLine(ks, "  Check a solution before you act on it.");
+  writeLine(ks, "  The solvers behind it are free software under licenses of their own.");
+}
+
+struct Free {
+  void operator()(int* words) const { std::free(words); }
+};
+using Pool = std::unique_ptr<int, Free>;
+
+Pool allocate(std::int64_t words) {
+  return Pool(static_cast<int*>(std::malloc(static_cast<std::size_t>(words) * sizeof(int))));
+}
+
+/// Whether so many words can be had now.
+bool canAllocate(std::int64_t words) {
+  int* volatile probe = allocate(words).release();  // volatile: or the compiler drops the test
+  const bool possible = probe != nullptr;
+  std::free(probe);
+  return possible;
+}
+
+/// The words asked for, or nine tenths of the most that can be had; 0 when that is too little.
+std::int64_t affordableWords(std::int64_t wanted) {
+  if (!canAllocate(SMALLEST_POOL)) return 0;
+  if (canAllocate(wanted)) return wanted;
+  std::int64_t possible = SMALLEST_POOL, impossible = wanted;
+  while (impossible - possible > 10000) {
+    const std::int64_t middle = (possible + impossible) / 2;
+    (canAllocate(middle) ? possible : impossible) = middle;
+  }
+  return possible * 9 / 10;
+}
+
+Pool makePool(KSTTYPE& ks) {
+  const std::int64_t wanted = integerOption(ks, opt::MXMEMB) * WORDS_PER_MEGABYTE;
+  const std::int64_t words = affordableWords(std::min<std::int64_t>(wanted, LARGEST_CAPACITY)) / 8 * 8;
+  Pool pool = words > 0 ? allocate(words) : nullptr;
+  if (pool == nullptr) return pool;
+  ks.objects->pool = pool.get();
+  ks.blocks.total = static_cast<int>(words);
+  INTMEM(ks);
+  return pool;
+}
+
+void runCommands(KSTTYPE& ks, int host) {
+  CREATENIMBA(ks);
+  OPENAUTOKR(ks);
+  COMMND(ks, host);
+  while (ks.io.divertDepth > 0) DORVRT(ks);
+  CLOSETAKES(ks);
+  RLSCOMPANDGEN(ks);
+  DELETENIMBA(ks);
+}
+
+}  // namespace
+
+SolverLibraryVersion solverLibraryVersion() {
+  char version[101] = "", build[257] = "";
+  NBgetVersionInfo(version, build);
+  return {firstLine(version), firstLine(build)};
+}
+
+int KARST(KSTTYPE& ks, int host) {
+  if (ks.objects == nullptr) ks.objects = new EngineObjects;  // a second run on the same record
+  printBanner(ks);
+  if (GETCONFIG(ks).faulty) ERRMSH(ks, 132);
+  ks.io.inputUnit = ks.io.terminalUnit;
+
+  const Pool pool = makePool(ks);
+  if (pool != nullptr) runCommands(ks, host);
+  endEngine(ks);
+  return pool != nullptr;
+}
+
+}  // namespace karst
