@@ -1,0 +1,308 @@
+#pragma once
+
+#include <boost/math/distributions/beta.hpp>
+#include <boost/math/distributions/chi_squared.hpp>
+#include <boost/math/distributions/fisher_f.hpp>
+#include <boost/math/distributions/gamma.hpp>
+#include <boost/math/distributions/students_t.hpp>
+#include <boost/math/special_functions/erf.hpp>
+#include <limits>
+
+#include "numerics/jet.h"
+#include "numerics/parameter_rules.h"
+
+// Each distribution: its rules for parameters, density, cumulative probability and inverse. The first group
+// has closed forms, written for any number type; the second (`Special`) takes values from the special
+// functions and gives only the logarithm of the density, up to a constant factor of rounding, for
+// derivatives.
+namespace karst {
+
+namespace policies = boost::math::policies;
+using Quiet = policies::policy<
+    policies::domain_error<policies::ignore_error>, policies::pole_error<policies::ignore_error>,
+    policies::overflow_error<policies::ignore_error>, policies::evaluation_error<policies::ignore_error>,
+    policies::rounding_error<policies::ignore_error>,
+    policies::indeterminate_result_error<policies::ignore_error>>;
+
+constexpr double kUndefined = std::numeric_limits<double>::quiet_NaN();
+
+inline double standardNormalInverse(double p) {
+  return -M_SQRT2 * boost::math::erfc_inv(2 * p, Quiet());
+}
+template <int N>
+Jet<N> standardNormalInverse(const Jet<N>& p) {
+  const double z = standardNormalInverse(p.value), slope = std::sqrt(2 * M_PI) * std::exp(z * z / 2);
+  return chain(p, z, slope, z * slope * slope);
+}
+
+struct Normal {
+  static constexpr ParameterRule rules[] = {notAbove(1, 0)};
+  template <class T>
+  static T density(const T* p, const T& x) {
+    const T z = (x - p[0]) / p[1];
+    return exp(-(z * z) / 2.0) / p[1] * (M_2_SQRTPI * M_SQRT1_2 / 2);
+  }
+  template <class T>
+  static T cumulative(const T* p, const T& x) {
+    return 0.5 * erfc((p[0] - x) / p[1] * M_SQRT1_2);
+  }
+  template <class T>
+  static T inverse(const T* p, const T& u) {
+    return p[0] + p[1] * standardNormalInverse(u);
+  }
+};
+
+struct Lognormal {
+  static constexpr ParameterRule rules[] = {notAbove(1, 0)};
+  template <class T>
+  static T density(const T* p, const T& x) {
+    return plain(x) <= 0 ? T(0.0) : T(Normal::density(p, T(log(x))) / x);
+  }
+  template <class T>
+  static T cumulative(const T* p, const T& x) {
+    return plain(x) <= 0 ? T(0.0) : Normal::cumulative(p, T(log(x)));
+  }
+  template <class T>
+  static T inverse(const T* p, const T& u) {
+    return exp(Normal::inverse(p, u));
+  }
+};
+
+struct Cauchy {
+  static constexpr ParameterRule rules[] = {notAbove(1, 0)};
+  template <class T>
+  static T density(const T* p, const T& x) {
+    const T z = (x - p[0]) / p[1];
+    return M_1_PI / (p[1] * (1.0 + z * z));
+  }
+  template <class T>
+  static T cumulative(const T* p, const T& x) {
+    return atan2(T(1.0), T((p[0] - x) / p[1])) * M_1_PI;
+  }
+  template <class T>
+  static T inverse(const T* p, const T& u) {
+    return plain(u) < 0.5 ? T(p[0] - p[1] / tan(M_PI * u)) : T(p[0] + p[1] / tan(M_PI * (1.0 - u)));
+  }
+};
+
+struct Laplace {
+  static constexpr ParameterRule rules[] = {notAbove(1, 0)};
+  template <class T>
+  static T density(const T* p, const T& x) {
+    return 0.5 * exp(-fabs((x - p[0]) / p[1])) / p[1];
+  }
+  template <class T>
+  static T cumulative(const T* p, const T& x) {
+    const T z = (x - p[0]) / p[1];
+    return plain(z) < 0 ? T(0.5 * exp(z)) : T(1.0 - 0.5 * exp(-z));
+  }
+  template <class T>
+  static T inverse(const T* p, const T& u) {
+    return plain(u) < 0.5 ? T(p[0] + p[1] * log(2.0 * u)) : T(p[0] - p[1] * log(2.0 * (1.0 - u)));
+  }
+};
+
+struct Logistic {
+  static constexpr ParameterRule rules[] = {notAbove(1, 0)};
+  template <class T>
+  static T density(const T* p, const T& x) {
+    const T e = exp(-fabs((x - p[0]) / p[1]));
+    return e / ((1.0 + e) * (1.0 + e)) / p[1];
+  }
+  template <class T>
+  static T cumulative(const T* p, const T& x) {
+    const T z = (x - p[0]) / p[1], e = exp(-fabs(z));
+    return (plain(z) < 0 ? e : T(1.0)) / (1.0 + e);
+  }
+  template <class T>
+  static T inverse(const T* p, const T& u) {
+    const bool middle = plain(u) > 0.25 && plain(u) < 0.75;
+    return p[0] + p[1] * (middle ? T(log1p((2.0 * u - 1.0) / (1.0 - u))) : T(log(u / (1.0 - u))));
+  }
+};
+
+// The distribution of a largest value.
+struct Gumbel {
+  static constexpr ParameterRule rules[] = {notAbove(1, 0)};
+  template <class T>
+  static T density(const T* p, const T& x) {
+    const T z = (x - p[0]) / p[1];
+    return exp(-z - exp(-z)) / p[1];
+  }
+  template <class T>
+  static T cumulative(const T* p, const T& x) {
+    return exp(-exp((p[0] - x) / p[1]));
+  }
+  template <class T>
+  static T inverse(const T* p, const T& u) {
+    return p[0] - p[1] * log(-log(u));
+  }
+};
+
+struct Exponential {
+  static constexpr ParameterRule rules[] = {notAbove(0, 0)};
+  template <class T>
+  static T density(const T* p, const T& x) {
+    return plain(x) < 0 ? T(0.0) : T(p[0] * exp(-p[0] * x));
+  }
+  template <class T>
+  static T cumulative(const T* p, const T& x) {
+    return plain(x) < 0 ? T(0.0) : T(-expm1(-p[0] * x));
+  }
+  template <class T>
+  static T inverse(const T* p, const T& u) {
+    return -log1p(-u) / p[0];
+  }
+};
+
+struct Weibull {
+  static constexpr ParameterRule rules[] = {notAbove(0, 0), notAbove(1, 0)};
+  template <class T>
+  static T density(const T* p, const T& x) {
+    if (plain(x) < 0 || (plain(x) == 0 && plain(p[0]) > 1)) return 0.0;
+    if (plain(p[0]) == 1) return exp(-x / p[1]) / p[1];
+    const T power = pow(T(x / p[1]), p[0]);
+    return p[0] / x * power * exp(-power);
+  }
+  template <class T>
+  static T cumulative(const T* p, const T& x) {
+    return plain(x) <= 0 ? T(0.0) : T(-expm1(-pow(T(x / p[1]), p[0])));
+  }
+  template <class T>
+  static T inverse(const T* p, const T& u) {
+    return p[1] * pow(T(-log1p(-u)), T(1.0 / p[0]));
+  }
+};
+
+struct Pareto {
+  static constexpr ParameterRule rules[] = {notAbove(0, 0), notAbove(1, 0)};
+  template <class T>
+  static T density(const T* p, const T& x) {
+    return plain(x) < plain(p[1]) ? T(0.0) : T(p[0] / x * exp(-p[0] * log1p((x - p[1]) / p[1])));
+  }
+  template <class T>
+  static T cumulative(const T* p, const T& x) {
+    return plain(x) < plain(p[1]) ? T(0.0) : T(-expm1(-p[0] * log1p((x - p[1]) / p[1])));
+  }
+  template <class T>
+  static T inverse(const T* p, const T& u) {
+    return p[1] * exp(-log1p(-u) / p[0]);
+  }
+};
+
+struct Uniform {
+  static constexpr ParameterRule rules[] = {below(1, Other{0}), point(above(2, Other{1})),
+                                            undefinedPoint(below(2, Other{0}))};
+  template <class T>
+  static T density(const T* p, const T& x) {
+    if (plain(p[0]) == plain(p[1])) return kUndefined;
+    return plain(x) < plain(p[0]) || plain(x) > plain(p[1]) ? T(0.0) : T(1.0 / (p[1] - p[0]));
+  }
+  template <class T>
+  static T cumulative(const T* p, const T& x) {
+    if (plain(x) >= plain(p[1])) return 1.0;
+    return plain(x) <= plain(p[0]) ? T(0.0) : T((x - p[0]) / (p[1] - p[0]));
+  }
+  template <class T>
+  static T inverse(const T* p, const T& u) {
+    return p[0] + u * (p[1] - p[0]);
+  }
+};
+
+struct Triangular {
+  static constexpr ParameterRule rules[] = {point(below(3, Other{0})), below(2, Other{0}), below(1, Other{2}),
+                                            point(above(3, Other{1}))};
+  template <class T>
+  static T density(const T* p, const T& x) {
+    const T &low = p[0], &high = p[1], &mode = p[2];
+    if (plain(low) == plain(high)) return kUndefined;
+    if (plain(x) < plain(low) || plain(x) > plain(high)) return 0.0;
+    const T top = 2.0 / (high - low);
+    if (plain(x) == plain(mode)) return top;
+    return plain(x) < plain(mode) ? T(top * ((x - low) / (mode - low)))
+                                  : T(top * ((high - x) / (high - mode)));
+  }
+  template <class T>
+  static T cumulative(const T* p, const T& x) {
+    const T &low = p[0], &high = p[1], &mode = p[2];
+    if (plain(x) >= plain(high)) return 1.0;
+    if (plain(x) <= plain(low)) return 0.0;
+    return plain(x) <= plain(mode) ? T((x - low) / (high - low) * ((x - low) / (mode - low)))
+                                   : T(1.0 - (high - x) / (high - low) * ((high - x) / (high - mode)));
+  }
+  template <class T>
+  static T inverse(const T* p, const T& u) {
+    const T &low = p[0], &high = p[1], &mode = p[2];
+    if (plain(low) == plain(high) || plain(u) == 0) return low;
+    if (plain(u) == 1) return high;
+    const T width = high - low, rise = (mode - low) / width;
+    return plain(u) <= plain(rise) ? T(low + width * sqrt(u * rise))
+                                   : T(high - width * sqrt((1.0 - u) * ((high - mode) / width)));
+  }
+};
+
+template <class Boost>
+struct Special {
+  static double density(const Boost& d, double x) { return boost::math::pdf(d, x); }
+  static double cumulative(const Boost& d, double x) { return boost::math::cdf(d, x); }
+  static double inverse(const Boost& d, double u) {
+    return u < 0.5 ? boost::math::quantile(d, u) : boost::math::quantile(boost::math::complement(d, 1 - u));
+  }
+};
+
+struct Beta : Special<boost::math::beta_distribution<double, Quiet>> {
+  static constexpr ParameterRule rules[] = {notAbove(0, 0), notAbove(1, 0)};
+  static constexpr double least = 0, most = 1;
+  static auto with(const double* p) { return boost::math::beta_distribution<double, Quiet>(p[0], p[1]); }
+  template <class T>
+  static T logDensity(const T* p, const T& x) {
+    return (p[0] - 1.0) * log(x) + (p[1] - 1.0) * log(1.0 - x) + logGamma(T(p[0] + p[1])) - logGamma(p[0]) -
+           logGamma(p[1]);
+  }
+};
+
+struct Gamma : Special<boost::math::gamma_distribution<double, Quiet>> {
+  static constexpr ParameterRule rules[] = {notAbove(0, 0), notAbove(1, 0)};
+  static constexpr double least = 0, most = std::numeric_limits<double>::infinity();
+  static auto with(const double* p) { return boost::math::gamma_distribution<double, Quiet>(p[0], p[1]); }
+  template <class T>
+  static T logDensity(const T* p, const T& x) {
+    return (p[0] - 1.0) * log(x) - x / p[1] - logGamma(p[0]) - p[0] * log(p[1]);
+  }
+};
+
+struct ChiSquare : Special<boost::math::chi_squared_distribution<double, Quiet>> {
+  static constexpr ParameterRule rules[] = {notAbove(0, 0)};
+  static constexpr double least = 0, most = std::numeric_limits<double>::infinity();
+  static auto with(const double* p) { return boost::math::chi_squared_distribution<double, Quiet>(p[0]); }
+  template <class T>
+  static T logDensity(const T* p, const T& x) {
+    const T gamma[] = {p[0] / 2.0, 2.0};
+    return Gamma::logDensity(gamma, x);
+  }
+};
+
+struct StudentT : Special<boost::math::students_t_distribution<double, Quiet>> {
+  static constexpr ParameterRule rules[] = {notAbove(0, 0)};
+  static constexpr double most = std::numeric_limits<double>::infinity(), least = -most;
+  static auto with(const double* p) { return boost::math::students_t_distribution<double, Quiet>(p[0]); }
+  template <class T>
+  static T logDensity(const T* p, const T& x) {
+    const T half = (p[0] + 1.0) / 2.0;
+    return logGamma(half) - logGamma(T(p[0] / 2.0)) - 0.5 * log(p[0] * M_PI) - half * log1p(x * x / p[0]);
+  }
+};
+
+struct FisherF : Special<boost::math::fisher_f_distribution<double, Quiet>> {
+  static constexpr ParameterRule rules[] = {notAbove(0, 0), notAbove(1, 0)};
+  static constexpr double least = 0, most = std::numeric_limits<double>::infinity();
+  static auto with(const double* p) { return boost::math::fisher_f_distribution<double, Quiet>(p[0], p[1]); }
+  template <class T>
+  static T logDensity(const T* p, const T& x) {
+    const T a = p[0] / 2.0, b = p[1] / 2.0;
+    return a * log(p[0]) + b * log(p[1]) + (a - 1.0) * log(x) - (a + b) * log(p[1] + p[0] * x) +
+           logGamma(T(a + b)) - logGamma(a) - logGamma(b);
+  }
+};
+
+}  // namespace karst

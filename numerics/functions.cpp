@@ -1,3 +1,0 @@
-#include "numerics/functions.h"
-
-namespace karst {}
