@@ -1,11 +1,9 @@
 #pragma once
 
-#include <atomic>
-#include <chrono>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "links/nimba/nimba.h"
@@ -97,6 +95,8 @@ struct ModelData {
 struct Nonlinear;  // rows that are neither linear nor quadratic, see nonlinear.h
 
 struct Solution {
+  bool solved = false;   // a solver ran, whatever it found
+  bool integer = false;  // it was the integer solver
   int status = NB_STATUS_UNLOADED;
   double objective = 0;
   double bound = 0;
@@ -110,6 +110,13 @@ struct Solution {
   int bestStart = -1;
   int errorRow = -2;  // row of the last arithmetic error, -2 = none
   std::vector<double> primal, dual, slack, reducedCost;
+};
+
+// What callbacks can ask for while a load or solve runs.
+struct Progress {
+  double objective = 0, infeasibility = 0, best = 0, bound = 0;
+  int iterations = 0, status = NB_STATUS_UNKNOWN, steps = 0, active = 0;
+  double loaded = 0;  // percent
 };
 
 struct FileError {
@@ -136,20 +143,22 @@ inline bool isInfinite(double bound) {
 
 struct NBenv {
   karst::nimba::ParameterValues parameters;
+  std::mutex modelsGuard;  // several threads may copy models at once
   std::vector<std::unique_ptr<NBmodel>> models;
   NBenvLog log = nullptr;
   void* logData = nullptr;
 };
 
 struct NBmodel {
-  explicit NBmodel(NBenv* owner);
-  ~NBmodel();
-
-  NBenv* env;
+  NBenv* env = nullptr;
   karst::nimba::ModelData data;
   std::shared_ptr<const karst::nimba::Nonlinear> nonlinear;  // null when all rows are linear or quadratic
   karst::nimba::ParameterValues parameters;
   karst::nimba::Solution solution;
+  karst::nimba::Progress progress;
+  std::vector<unsigned char> basis;  // of the last linear solve: the state of each column, then of each row
+  std::vector<std::vector<int>> excluded;  // binaries at 1 in the integer solutions that were given out
+  karst::nimba::SparseMatrix rowWise;      // the matrix by rows, made when somebody asks for a row
   karst::nimba::FileError fileError;
   karst::nimba::IrreducibleSet infeasibleSet, unboundedSet;
 
@@ -173,5 +182,23 @@ int finishLoad(NBmodel& model, bool fromCode);
 // Column and row names, generic ones (C0000001, R0000001) where none were loaded.
 std::string columnName(const ModelData& data, int column);
 std::string rowName(const ModelData& data, int row);
+
+// The kind of problem, as item NB_INFO_MODEL_CLASS tells it.
+int modelClass(const NBmodel& model);
+
+// Whether the problem has integer columns, sets or semicontinuous columns.
+bool isDiscrete(const ModelData& data);
+
+// Whether a local optimum of the continuous problem is the global one, as far as that can be proved.
+bool isConvex(const NBmodel& model);
+
+// Columns with nonlinear or quadratic terms, rising.
+std::vector<int> nonlinearColumns(const NBmodel& model);
+
+// Hands a text with its own line ends to the model's log function, or else to the environment's.
+void writeLog(NBmodel& model, const std::string& text);
+
+// Calls the progress callback; true when it asks to stop.
+bool callbackStops(NBmodel& model, int location);
 
 }  // namespace karst::nimba

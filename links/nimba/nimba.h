@@ -45,6 +45,7 @@ enum {
   NB_ERR_TIME_LIMIT = 2017,          // stopped at the time limit
   NB_ERR_NOT_CONVEX = 2018,          // quadratic model not convex, matrix not positive definite
   NB_ERR_NUMERIC = 2019,             // undefined arithmetic operation
+  NB_ERR_SOLVER = 2020,              // a solver gave up without a result
   NB_ERR_NOT_BUILT = 2021,           // not available in this version
   NB_ERR_XSOLVER = 2022,             // no such outside solver library
   NB_ERR_INTERRUPTED = 2023,         // a callback asked to stop
@@ -144,7 +145,7 @@ typedef int (*NBenvLog)(NBenv* env, char* text, void* data);
 // Only `error` is used; the rest is accepted for callers that pass a licence.
 NB_API NBenv* NBcreateEnvProdCode(int* error, const char* licence, const int* options, void* reserved);
 NB_API NBenv* NBcreateEnv(int* error, const char* licence);
-// Deletes the environment with its models and samplers, and clears the handle.
+// Deletes the environment with its models, and clears the handle.
 NB_API int NBdeleteEnv(NBenv** env);
 NB_API NBmodel* NBcreateModel(NBenv* env, int* error);
 NB_API int NBdeleteModel(NBmodel** model);
@@ -242,6 +243,7 @@ NB_API int NBloadCorrelationMatrix(NBmodel* model, int parameters, int kind, int
 
 // ---- Reading model data back
 
+// The name lengths count each name's zero byte.
 NB_API int NBgetDimensions(NBmodel* model, int* columns, int* rows, int* unused, int* nonzeros,
                            int* quadraticTerms, int* coneMembers, int* rowNonlinears,
                            int* objectiveNonlinears, int* columnNameLength, int* rowNameLength,
@@ -258,7 +260,7 @@ NB_API int NBgetConstraintDatai(NBmodel* model, int row, char* type, char* nonli
 NB_API int NBgetQCData(NBmodel* model, int* rows, int* columns1, int* columns2, double* coefficients);
 NB_API int NBgetQCDatai(NBmodel* model, int row, int* terms, int* columns1, int* columns2,
                         double* coefficients);
-// columnStarts has columns + 1 entries; coefficients are derivatives at the last point, 0 before a solve.
+// columnStarts has one entry a column; coefficients are derivatives at the solution, else at the start point.
 NB_API int NBgetNLPData(NBmodel* model, int* columnStarts, int* columnLengths, double* coefficients,
                         int* rowIndices, int* objectiveCount, int* objectiveColumns,
                         double* objectiveCoefficients, char* rowFlags);

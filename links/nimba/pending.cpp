@@ -1,5 +1,8 @@
 // Weak stand-ins that let programs link while the calls below are being written; a real definition wins.
-#define PENDING(name) extern "C" __attribute__((weak, visibility("default"))) int name() { return 2021; }
+#define PENDING(name)                                                  \
+  extern "C" __attribute__((weak, visibility("default"))) int name() { \
+    return 2021;                                                       \
+  }
 
 PENDING(NBaddLRWNumbers)
 PENDING(NBaddLRWconstraint)
@@ -139,3 +142,11 @@ PENDING(NBwriteMPSFile)
 PENDING(NBwriteModelParameter)
 PENDING(NBwriteNIMBAFile)
 PENDING(NBgetErrorMessage)
+
+#include "numerics/functions.h"
+
+namespace karst {
+__attribute__((weak)) const NumericFunction* findByScalarCode(int) {
+  return nullptr;
+}
+}  // namespace karst

@@ -1,0 +1,147 @@
+#include <algorithm>
+#include <new>
+
+#include "links/nimba/model.h"
+
+namespace karst::nimba {
+namespace {
+
+NBenv* createEnvironment(int* error) {
+  NBenv* env = new (std::nothrow) NBenv;
+  if (error) *error = env ? NB_OK : NB_ERR_MEMORY;
+  return env;
+}
+
+NBmodel* adopt(NBenv& env, std::unique_ptr<NBmodel> model) {
+  const std::lock_guard lock(env.modelsGuard);
+  env.models.push_back(std::move(model));
+  return env.models.back().get();
+}
+
+}  // namespace
+
+void writeLog(NBmodel& model, const std::string& text) {
+  std::string copy = text;  // log functions may write into it
+  if (model.log)
+    model.log(&model, copy.data(), model.logData);
+  else if (model.env->log)
+    model.env->log(model.env, copy.data(), model.env->logData);
+}
+
+bool callbackStops(NBmodel& model, int location) {
+  return model.callback && model.callback(&model, location, model.callbackData) != 0;
+}
+
+}  // namespace karst::nimba
+
+using namespace karst::nimba;
+
+extern "C" {
+
+NBenv* NBcreateEnvProdCode(int* error, const char*, const int*, void*) {
+  return createEnvironment(error);
+}
+NBenv* NBcreateEnv(int* error, const char*) {
+  return createEnvironment(error);
+}
+
+int NBdeleteEnv(NBenv** env) {
+  if (!env || !*env) return NB_ERR_ARGUMENT;
+  delete *env;
+  *env = nullptr;
+  return NB_OK;
+}
+
+NBmodel* NBcreateModel(NBenv* env, int* error) {
+  int code = NB_ERR_ARGUMENT;
+  NBmodel* created = nullptr;
+  if (env) try {
+      auto model = std::make_unique<NBmodel>();
+      model->env = env;
+      created = adopt(*env, std::move(model));
+      code = NB_OK;
+    } catch (const std::bad_alloc&) {
+      code = NB_ERR_MEMORY;
+    }
+  if (error) *error = code;
+  return created;
+}
+
+NBmodel* NBcopyModel(NBmodel* model, int* error) {
+  int code = NB_ERR_ARGUMENT;
+  NBmodel* created = nullptr;
+  if (model) try {
+      created = adopt(*model->env, std::make_unique<NBmodel>(*model));
+      code = NB_OK;
+    } catch (const std::bad_alloc&) {
+      code = NB_ERR_MEMORY;
+    }
+  if (error) *error = code;
+  return created;
+}
+
+int NBdeleteModel(NBmodel** model) {
+  if (!model || !*model) return NB_ERR_ARGUMENT;
+  NBenv& env = *(*model)->env;
+  std::unique_ptr<NBmodel> removed;
+  {
+    const std::lock_guard lock(env.modelsGuard);
+    const auto found = std::find_if(env.models.begin(), env.models.end(),
+                                    [&](const auto& owned) { return owned.get() == *model; });
+    if (found == env.models.end()) return NB_ERR_ARGUMENT;
+    removed = std::move(*found);
+    env.models.erase(found);
+  }
+  *model = nullptr;
+  return NB_OK;
+}
+
+int NBsetXSolverLibrary(NBenv* env, int, const char* path) {
+  return env && path ? NB_ERR_XSOLVER : NB_ERR_ARGUMENT;
+}
+
+int NBsolveExternally(NBmodel* model, int, const char*, int*, void*) {
+  return model ? NB_ERR_XSOLVER : NB_ERR_ARGUMENT;
+}
+
+int NBsetCallback(NBmodel* model, NBcallback function, void* data) {
+  if (!model) return NB_ERR_ARGUMENT;
+  model->callback = function;
+  model->callbackData = data;
+  return NB_OK;
+}
+
+int NBsetMIPCallback(NBmodel* model, NBmipCallback function, void* data) {
+  if (!model) return NB_ERR_ARGUMENT;
+  model->mipCallback = function;
+  model->mipCallbackData = data;
+  return NB_OK;
+}
+
+// The global solver isn't built; its callback is taken so that callers can set both alike.
+int NBsetGOPCallback(NBmodel* model, NBmipCallback, void*) {
+  return model ? NB_OK : NB_ERR_ARGUMENT;
+}
+
+int NBsetUsercalc(NBmodel* model, NBusercalc function, void* data) {
+  if (!model) return NB_ERR_ARGUMENT;
+  model->usercalc = function;
+  model->usercalcData = data;
+  return NB_OK;
+}
+
+int NBsetModelLogfunc(NBmodel* model, NBmodelLog function, void* data) {
+  if (!model) return NB_ERR_ARGUMENT;
+  model->log = function;
+  model->logData = data;
+  return NB_OK;
+}
+
+int NBsetEnvLogfunc(NBenv* env, NBenvLog function, void* data) {
+  if (!env) return NB_ERR_ARGUMENT;
+  env->log = function;
+  env->logData = data;
+  return NB_OK;
+}
+
+}  // extern "C"

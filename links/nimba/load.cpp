@@ -1,0 +1,276 @@
+#include <omp.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <new>
+#include <numeric>
+
+#include "links/nimba/nonlinear.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/row_terms.h"
+
+namespace karst::nimba {
+namespace {
+
+int resultOf(RowKind kind) {
+  switch (kind) {
+    case RowKind::Malformed:
+      return NB_ERR_CODE;
+    case RowKind::NumericError:
+      return NB_ERR_NUMERIC;
+    case RowKind::NotBuilt:
+      return NB_ERR_NOT_BUILT;
+    default:
+      return NB_OK;
+  }
+}
+
+std::span<const int> codeOf(const Instructions& code, int row) {
+  const CodeSpan& place = row < 0 ? code.objective : code.rows[row];
+  return {code.words.data() + place.start, static_cast<size_t>(place.length)};
+}
+
+// What the analysis of some neighbouring rows gives; the objective is row -1.
+struct RowBlock {
+  int first = 0, end = 0;
+  std::vector<LinearTerm> linear;
+  std::vector<int> linearCounts;
+  std::vector<QuadraticTerm> products;
+  std::vector<int> nonlinearRows;
+  std::vector<double> constants;
+};
+
+struct RowError {
+  int code = NB_OK;
+  int row = 0;
+};
+
+// Blocks of about the same amount of code, several for each thread.
+std::vector<RowBlock> splitRows(const ModelData& data) {
+  const size_t wanted = std::max<size_t>(1 << 14, data.code.words.size() / (8 * omp_get_max_threads()));
+  std::vector<RowBlock> blocks;
+  size_t length = 0;
+  int first = -1;
+  for (int row = -1; row < data.rows; ++row) {
+    length += codeOf(data.code, row).size();
+    if (length < wanted && row + 1 < data.rows) continue;
+    blocks.emplace_back();
+    blocks.back().first = first;
+    blocks.back().end = row + 1;
+    first = row + 1;
+    length = 0;
+  }
+  return blocks;
+}
+
+RowError readBlock(const ModelData& data, TermReader& reader, RowBlock& block) {
+  block.linear.reserve((codeOf(data.code, block.end - 1).data() - codeOf(data.code, block.first).data()) / 8 +
+                       1);
+  for (int row = block.first; row < block.end; ++row) {
+    const RowKind kind = reader.read(codeOf(data.code, row));
+    if (const int code = resultOf(kind)) return {code, row};
+    if (kind == RowKind::Nonlinear) {
+      block.nonlinearRows.push_back(row);
+      block.linearCounts.push_back(0);
+      block.constants.push_back(0);
+      continue;
+    }
+    block.linear.insert(block.linear.end(), reader.linear.begin(), reader.linear.end());
+    block.linearCounts.push_back(static_cast<int>(reader.linear.size()));
+    block.constants.push_back(reader.constant);
+    for (const ProductTerm& term : reader.products)
+      block.products.push_back({row, term.column1, term.column2,
+                                term.column1 == term.column2 ? 2 * term.coefficient : term.coefficient});
+  }
+  return {};
+}
+
+// Turns the rows' linear terms into costs and the column-wise matrix.
+void buildMatrix(ModelData& data, const std::vector<RowBlock>& blocks) {
+  SparseMatrix& matrix = data.matrix;
+  matrix.start.assign(data.columns + 1, 0);
+  data.cost.assign(data.columns, 0.0);
+  for (const RowBlock& block : blocks) {
+    size_t at = block.first < 0 ? block.linearCounts[0] : 0;
+    for (size_t i = 0; i < at; ++i) data.cost[block.linear[i].column] = block.linear[i].coefficient;
+    for (; at < block.linear.size(); ++at) ++matrix.start[block.linear[at].column + 1];
+  }
+  std::partial_sum(matrix.start.begin(), matrix.start.end(), matrix.start.begin());
+  matrix.row.resize(matrix.start.back());
+  matrix.value.resize(matrix.start.back());
+  for (const RowBlock& block : blocks) {
+    size_t at = block.first < 0 ? block.linearCounts[0] : 0;
+    for (int row = std::max(block.first, 0); row < block.end; ++row)
+      for (const size_t end = at + block.linearCounts[row - block.first]; at < end; ++at) {
+        const int place = matrix.start[block.linear[at].column]++;
+        matrix.row[place] = row;
+        matrix.value[place] = block.linear[at].coefficient;
+      }
+  }
+  std::copy_backward(matrix.start.begin(), matrix.start.end() - 1, matrix.start.end());
+  matrix.start[0] = 0;
+}
+
+RowError analyse(NBmodel& model) {
+  ModelData& data = model.data;
+  std::vector<RowBlock> blocks = splitRows(data);
+  std::atomic<bool> stopped = false;
+  std::atomic<int> done = 0;
+  std::vector<RowError> errors(blocks.size());
+#pragma omp parallel
+  {
+    TermReader reader(data.code.numbers, data.columns);
+#pragma omp for schedule(dynamic, 1)
+    for (size_t i = 0; i < blocks.size(); ++i) {
+      if (stopped) continue;
+      try {
+        errors[i] = readBlock(data, reader, blocks[i]);
+      } catch (const std::bad_alloc&) {
+        errors[i] = {NB_ERR_MEMORY, blocks[i].first};
+      }
+      if (errors[i].code != NB_OK) stopped = true;
+      ++done;
+      if (omp_get_thread_num() == 0) {  // callbacks stay on the caller's thread
+        model.progress.loaded = 100.0 * done / blocks.size();
+        if (callbackStops(model, NB_AT_LOAD)) {
+          errors[i] = {NB_ERR_INTERRUPTED, blocks[i].first};
+          stopped = true;
+        }
+      }
+    }
+  }
+  for (const RowError& error : errors)
+    if (error.code != NB_OK) return error;
+
+  bool anyNonlinear = intParameter(model, Parameter::QuadraticRecognition) == 0;
+  for (const RowBlock& block : blocks) anyNonlinear |= !block.nonlinearRows.empty();
+  data.quadratic.clear();
+  for (const RowBlock& block : blocks)
+    data.quadratic.insert(data.quadratic.end(), block.products.begin(), block.products.end());
+  if (anyNonlinear) return {NB_ERR_NOT_BUILT, -1};
+
+  data.rhs.resize(data.rows);
+  for (const RowBlock& block : blocks)
+    for (int row = block.first; row < block.end; ++row) {
+      const double constant = block.constants[row - block.first];
+      if (row < 0)
+        data.constant = constant;
+      else
+        data.rhs[row] = constant == 0 ? 0 : -constant;
+    }
+  buildMatrix(data, blocks);
+  return {};
+}
+
+bool allIn(const std::vector<char>& types, const char* allowed) {
+  return std::all_of(types.begin(), types.end(), [&](char type) {
+    return std::string_view(allowed).find(type) != std::string_view::npos;
+  });
+}
+
+bool isSound(const ModelData& data, bool fromCode) {
+  const auto rows = static_cast<size_t>(data.rows), columns = static_cast<size_t>(data.columns);
+  if (data.rows < 0 || data.columns < 0 || data.rowType.size() != rows || data.columnType.size() != columns ||
+      data.lower.size() != columns || data.upper.size() != columns || !allIn(data.rowType, "LEG") ||
+      !allIn(data.columnType, "CIB"))
+    return false;
+  for (size_t j = 0; j < columns; ++j)
+    if (std::isnan(data.lower[j]) || std::isnan(data.upper[j])) return false;
+  if (fromCode) {
+    const auto fits = [&](const CodeSpan& place) {
+      return place.start >= 0 && place.length > 0 &&
+             static_cast<size_t>(place.start) + place.length <= data.code.words.size();
+    };
+    return data.code.rows.size() == rows && fits(data.code.objective) &&
+           std::all_of(data.code.rows.begin(), data.code.rows.end(), fits);
+  }
+  const SparseMatrix& matrix = data.matrix;
+  const auto isRow = [&](int row) { return row >= 0 && row < data.rows; };
+  return data.cost.size() == columns && data.rhs.size() == rows && matrix.start.size() == columns + 1 &&
+         matrix.start[0] == 0 && std::is_sorted(matrix.start.begin(), matrix.start.end()) &&
+         matrix.row.size() == static_cast<size_t>(matrix.start.back()) &&
+         matrix.value.size() == matrix.row.size() &&
+         std::all_of(matrix.row.begin(), matrix.row.end(), isRow) &&
+         std::all_of(data.quadratic.begin(), data.quadratic.end(), [&](const QuadraticTerm& term) {
+           return term.row >= -1 && term.row < data.rows && term.column1 >= 0 &&
+                  term.column1 <= term.column2 && term.column2 < data.columns;
+         });
+}
+
+}  // namespace
+
+int finishLoad(NBmodel& model, bool fromCode) {
+  model.nonlinear.reset();
+  model.solution = {};
+  model.progress = {};
+  model.basis.clear();
+  model.rowWise = {};
+  model.excluded.clear();
+  model.infeasibleSet = model.unboundedSet = {};
+  RowError error;
+  if (!isSound(model.data, fromCode))
+    error = {NB_ERR_ARGUMENT, -2};
+  else if (callbackStops(model, NB_AT_LOAD_START))
+    error = {NB_ERR_INTERRUPTED, -2};
+  else if (fromCode)
+    error = analyse(model);
+  model.progress.loaded = 100;
+  if (error.code == NB_OK && callbackStops(model, NB_AT_LOAD_END)) error = {NB_ERR_INTERRUPTED, -2};
+  if (error.code != NB_OK) {
+    model.data = {};
+    model.nonlinear.reset();
+    model.solution.errorRow = error.row;
+    return error.code;
+  }
+  model.solution.status = NB_STATUS_LOADED;
+  return NB_OK;
+}
+
+}  // namespace karst::nimba
+
+using namespace karst::nimba;
+
+extern "C" {
+
+int NBloadNLPCode(NBmodel* model, int rows, int objectives, int columns, int numberCount, const int* sense,
+                  const char* rowTypes, const char* columnTypes, const int* code, int codeLength,
+                  const int* columnList, const double* numbers, const double* startPoint,
+                  const int* objectiveStart, const int* objectiveLength, const int* rowStarts,
+                  const int* rowLengths, const double* lower, const double* upper) {
+  if (!model || rows < 0 || objectives != 1 || columns < 0 || numberCount < 0 || codeLength < 0 || !sense ||
+      !code || !objectiveStart || !objectiveLength || (numberCount > 0 && !numbers) ||
+      (rows > 0 && (!rowTypes || !rowStarts || !rowLengths)) ||
+      (columns > 0 && (!columnTypes || !lower || !upper)))
+    return NB_ERR_ARGUMENT;
+  try {
+    ModelData data;
+    data.rows = rows;
+    data.columns = columns;
+    data.sense = *sense < 0 ? -1 : 1;
+    data.rowType.assign(rowTypes, rowTypes + rows);
+    data.columnType.assign(columnTypes, columnTypes + columns);
+    data.lower.assign(lower, lower + columns);
+    data.upper.assign(upper, upper + columns);
+    if (startPoint) data.start.assign(startPoint, startPoint + columns);
+    data.code.words.assign(code, code + codeLength);
+    data.code.numbers.assign(numbers, numbers + numberCount);
+    data.code.objective = {*objectiveStart, *objectiveLength};
+    data.code.rows.resize(rows);
+    for (int i = 0; i < rows; ++i) data.code.rows[i] = {rowStarts[i], rowLengths[i]};
+    model->data = std::move(data);
+    return finishLoad(*model, true);
+  } catch (const std::bad_alloc&) {
+    model->data = {};
+    return NB_ERR_MEMORY;
+  }
+}
+
+int NBgetErrorRowIndex(NBmodel* model, int* row) {
+  if (!model || !row) return NB_ERR_ARGUMENT;
+  if (model->solution.errorRow < -1) return NB_ERR_NO_DATA;
+  *row = model->solution.errorRow;
+  return NB_OK;
+}
+
+}  // extern "C"

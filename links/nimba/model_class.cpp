@@ -1,0 +1,53 @@
+#include <algorithm>
+
+#include "links/nimba/nonlinear.h"
+
+namespace karst::nimba {
+namespace {
+
+enum ModelClass {
+  kLinear = 10,
+  kQuadratic = 11,
+  kNonlinear = 14,
+  kLinearInteger = 15,
+  kQuadraticInteger = 16,
+  kNonlinearInteger = 19,
+  kConvexQuadratic = 20,
+  kConvexQuadraticInteger = 22,
+};
+
+}  // namespace
+
+int modelClass(const NBmodel& model) {
+  const ModelData& data = model.data;
+  const bool integer = isDiscrete(data);
+  if (model.nonlinear) return integer ? kNonlinearInteger : kNonlinear;
+  if (data.quadratic.empty()) return integer ? kLinearInteger : kLinear;
+  if (isConvex(model)) return integer ? kConvexQuadraticInteger : kConvexQuadratic;
+  return integer ? kQuadraticInteger : kQuadratic;
+}
+
+bool isDiscrete(const ModelData& data) {
+  return !data.sets.empty() || !data.semiContinuous.empty() || !data.allDifferent.empty() ||
+         std::any_of(data.columnType.begin(), data.columnType.end(), [](char type) { return type != 'C'; });
+}
+
+bool isConvex(const NBmodel& model) {
+  return !model.nonlinear && model.data.quadratic.empty();
+}
+
+std::vector<int> nonlinearColumns(const NBmodel& model) {
+  std::vector<int> columns;
+  for (const QuadraticTerm& term : model.data.quadratic) {
+    columns.push_back(term.column1);
+    columns.push_back(term.column2);
+  }
+  if (model.nonlinear)
+    for (const RowFunction& function : model.nonlinear->functions)
+      columns.insert(columns.end(), function.columns.begin(), function.columns.end());
+  std::sort(columns.begin(), columns.end());
+  columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+  return columns;
+}
+
+}  // namespace karst::nimba

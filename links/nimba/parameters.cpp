@@ -1,0 +1,142 @@
+#include "links/nimba/parameters.h"
+
+#include <algorithm>
+#include <cmath>
+#include <fstream>
+#include <iterator>
+#include <locale>
+#include <sstream>
+
+namespace karst::nimba {
+namespace {
+
+enum class Kind { Int, Real };
+
+struct Entry {
+  int id;
+  Kind kind;
+  double standard;
+  const char* name;
+};
+
+constexpr Entry kEntries[] = {
+#define PARAMETER(name, id, kind, standard) {id, Kind::kind, standard, #name},
+#include "links/nimba/parameters.def"
+#undef PARAMETER
+};
+static_assert(std::is_sorted(std::begin(kEntries), std::end(kEntries),
+                             [](const Entry& a, const Entry& b) { return a.id < b.id; }));
+
+const Entry* findEntry(int id) {
+  const Entry* found = std::lower_bound(std::begin(kEntries), std::end(kEntries), id,
+                                        [](const Entry& entry, int wanted) { return entry.id < wanted; });
+  return found != std::end(kEntries) && found->id == id ? found : nullptr;
+}
+
+int set(ParameterValues& values, int id, Kind kind, double value) {
+  const Entry* entry = findEntry(id);
+  if (!entry || entry->kind != kind || !std::isfinite(value)) return NB_ERR_PARAMETER;
+  values[id] = value;
+  return NB_OK;
+}
+
+bool isStochastic(int id) {
+  return id >= 6600 && id < 6700;
+}
+
+}  // namespace
+
+double realParameter(const NBmodel& model, Parameter id) {
+  const int key = static_cast<int>(id);
+  if (const auto own = model.parameters.find(key); own != model.parameters.end()) return own->second;
+  if (const auto shared = model.env->parameters.find(key); shared != model.env->parameters.end())
+    return shared->second;
+  return findEntry(key)->standard;
+}
+
+}  // namespace karst::nimba
+
+using namespace karst::nimba;
+
+extern "C" {
+
+int NBsetEnvIntParameter(NBenv* env, int id, int value) {
+  return env ? set(env->parameters, id, Kind::Int, value) : NB_ERR_ARGUMENT;
+}
+
+int NBsetEnvDouParameter(NBenv* env, int id, double value) {
+  return env ? set(env->parameters, id, Kind::Real, value) : NB_ERR_ARGUMENT;
+}
+
+int NBsetModelIntParameter(NBmodel* model, int id, int value) {
+  return model ? set(model->parameters, id, Kind::Int, value) : NB_ERR_ARGUMENT;
+}
+
+int NBsetModelDouParameter(NBmodel* model, int id, double value) {
+  return model ? set(model->parameters, id, Kind::Real, value) : NB_ERR_ARGUMENT;
+}
+
+int NBsetModelStocIntParameter(NBmodel* model, int id, int value) {
+  return isStochastic(id) ? NBsetModelIntParameter(model, id, value) : NB_ERR_PARAMETER;
+}
+
+int NBsetModelStocDouParameter(NBmodel* model, int id, double value) {
+  return isStochastic(id) ? NBsetModelDouParameter(model, id, value) : NB_ERR_PARAMETER;
+}
+
+int NBgetModelIntParameter(NBmodel* model, int id, int* value) {
+  const Entry* entry = findEntry(id);
+  if (!model || !value) return NB_ERR_ARGUMENT;
+  if (!entry || entry->kind != Kind::Int) return NB_ERR_PARAMETER;
+  *value = intParameter(*model, static_cast<Parameter>(id));
+  return NB_OK;
+}
+
+int NBgetModelDouParameter(NBmodel* model, int id, double* value) {
+  const Entry* entry = findEntry(id);
+  if (!model || !value) return NB_ERR_ARGUMENT;
+  if (!entry || entry->kind != Kind::Real) return NB_ERR_PARAMETER;
+  *value = realParameter(*model, static_cast<Parameter>(id));
+  return NB_OK;
+}
+
+// One parameter a line: its number, its value, and its name for the reader.
+int NBwriteModelParameter(NBmodel* model, const char* file) {
+  if (!model || !file) return NB_ERR_ARGUMENT;
+  std::ofstream out(file);
+  if (!out) return NB_ERR_OPEN_FILE;
+  out.imbue(std::locale::classic());
+  out.precision(17);
+  for (const Entry& entry : kEntries)
+    out << entry.id << ' ' << realParameter(*model, static_cast<Parameter>(entry.id)) << "  ! " << entry.name
+        << '\n';
+  out.close();
+  return out ? NB_OK : NB_ERR_WRITE_FILE;
+}
+
+int NBreadModelParameter(NBmodel* model, const char* file) {
+  if (!model || !file) return NB_ERR_ARGUMENT;
+  std::ifstream in(file);
+  if (!in) return NB_ERR_OPEN_FILE;
+  ParameterValues values = model->parameters;
+  int number = 0;
+  for (std::string line; std::getline(in, line);) {
+    ++number;
+    const std::string text = line.substr(0, line.find('!'));
+    if (text.find_first_not_of(" \t\r") == std::string::npos) continue;
+    std::istringstream fields(text);
+    fields.imbue(std::locale::classic());
+    int id = 0;
+    double value = 0;
+    std::string rest;
+    const Entry* entry = fields >> id >> value && !(fields >> rest) ? findEntry(id) : nullptr;
+    if (!entry || set(values, id, entry->kind, value) != NB_OK) {
+      model->fileError = {number, line.substr(0, 255)};
+      return NB_ERR_FILE_FORMAT;
+    }
+  }
+  model->parameters = std::move(values);
+  return NB_OK;
+}
+
+}  // extern "C"

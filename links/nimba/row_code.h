@@ -1,0 +1,43 @@
+#pragma once
+
+#include <span>
+
+#include "numerics/functions.h"
+
+namespace karst::nimba {
+
+// The codes of a generated row that the library treats itself; all others are numeric functions.
+enum RowCode : int {
+  kPlus = 1001,
+  kMinus = 1002,
+  kMultiply = 1003,
+  kDivide = 1004,
+  kPower = 1005,
+  kPercent = 1015,
+  kPosate = 1016,
+  kNegate = 1017,
+  kIf = 1034,
+  kUser = 1054,
+  kSum = 1055,
+  kAverage = 1056,
+  kPushNumber = 1062,
+  kPushColumn = 1063,
+  kMarker = 1070,
+  kSumProduct = 1071,
+  kSquare = 1077,
+  kPushRandom = 1092,
+  kSemidefinite = 1174,
+};
+
+// One step of postfix code: `arguments` stack values make one result.
+struct RowStep {
+  int code = 0;
+  int arguments = 0;
+  const NumericFunction* function = nullptr;  // null for the codes above that push, mark or call back
+  std::span<const int> operands;              // the words behind the code
+};
+
+// Reads the step at `position` and moves behind it. False when the code is unknown or cut off.
+bool readStep(std::span<const int> words, int& position, RowStep& step);
+
+}  // namespace karst::nimba

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+namespace karst::nimba {
+
+struct LinearTerm {
+  int column;
+  double coefficient;
+};
+
+struct ProductTerm {
+  int column1;
+  int column2;
+  double coefficient;
+};
+
+enum class RowKind { Linear, Quadratic, Nonlinear, Malformed, NumericError, NotBuilt };
+
+// Reads rows of postfix code as polynomials of degree 2 at most. One reader serves many rows and keeps its
+// memory.
+//
+// Every value on the stack is a constant plus a run of terms; the runs lie one behind the other in the order
+// of the stack, so that adding two values joins their runs without moving a term.
+class TermReader {
+ public:
+  TermReader(std::span<const double> numbers, int columns) : numbers_(numbers), columns_(columns) {}
+
+  // After Linear and Quadratic the row's terms stand below, sorted, each column or pair once, none with a
+  // coefficient of 0.
+  RowKind read(std::span<const int> code);
+
+  double constant = 0;
+  std::vector<LinearTerm> linear;
+  std::vector<ProductTerm> products;
+
+ private:
+  struct Value {
+    double constant;
+    size_t linear;  // where its terms begin
+    size_t products;
+  };
+
+  RowKind run(std::span<const int> code);
+  bool isConstant(size_t place) const;
+  void scale(size_t place, double factor);
+  void removeTerms(size_t place);
+  bool multiply();
+  bool sumProducts(int count, int factors);
+  void mergeTerms();
+
+  std::span<const double> numbers_;
+  int columns_;
+  std::vector<Value> stack_;
+  std::vector<double> arguments_;
+};
+
+}  // namespace karst::nimba

@@ -1,0 +1,281 @@
+#include <ClpSimplex.hpp>
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "links/nimba/clp_model.h"
+#include "links/nimba/nonlinear.h"
+#include "links/nimba/parameters.h"
+
+namespace karst::nimba {
+namespace {
+
+int copyOut(const NBmodel* model, const std::vector<double> Solution::*values, double* output) {
+  if (!model || !output) return NB_ERR_ARGUMENT;
+  const std::vector<double>& held = model->solution.*values;
+  if (held.empty() && !model->solution.solved) return NB_ERR_NO_SOLUTION;
+  std::copy(held.begin(), held.end(), output);
+  return NB_OK;
+}
+
+int countColumns(const ModelData& data, char type) {
+  return static_cast<int>(std::count(data.columnType.begin(), data.columnType.end(), type));
+}
+
+// The output of an information item: an int or a double, whichever the item has.
+struct Item {
+  void* output;
+  int set(int value) const { return *static_cast<int*>(output) = value, NB_OK; }
+  int set(double value) const { return *static_cast<double*>(output) = value, NB_OK; }
+};
+
+int modelItem(const NBmodel& model, int item, Item to) {
+  const ModelData& data = model.data;
+  switch (item) {
+    case NB_INFO_ROWS:
+      return to.set(data.rows);
+    case NB_INFO_COLUMNS:
+      return to.set(data.columns);
+    case NB_INFO_NONZEROS: {
+      int count = data.matrix.start.back();
+      if (model.nonlinear)
+        for (const RowFunction& function : model.nonlinear->functions)
+          if (function.row >= 0) count += static_cast<int>(function.columns.size());
+      return to.set(count);
+    }
+    case NB_INFO_GENERAL_INTEGERS:
+      return to.set(countColumns(data, 'I'));
+    case NB_INFO_BINARIES:
+      return to.set(countColumns(data, 'B'));
+    case NB_INFO_QUADRATIC_TERMS:
+      return to.set(static_cast<int>(data.quadratic.size()));
+    case NB_INFO_CONES:
+    case NB_INFO_CHANCE_SETS:
+      return to.set(0);
+    case NB_INFO_CODE_WORDS:
+      return to.set(static_cast<int>(data.code.words.size()));
+    case NB_INFO_NUMBERS:
+      return to.set(static_cast<int>(data.code.numbers.size()));
+    case NB_INFO_LOADED:
+      return to.set(model.solution.status != NB_STATUS_UNLOADED ? 1 : 0);
+    case NB_INFO_MODEL_CLASS:
+      return to.set(modelClass(model));
+    default:
+      return NB_ERR_INFO_ITEM;
+  }
+}
+
+int solutionItem(const Solution& solution, int item, Item to) {
+  if (item == NB_INFO_STATUS || item == NB_INFO_MIP_STATUS) return to.set(solution.status);
+  if (!solution.solved) return NB_ERR_INFO_ITEM;
+  if (!solution.integer) switch (item) {
+      case NB_INFO_OBJECTIVE:
+        return to.set(solution.objective);
+      case NB_INFO_INFEASIBILITY:
+        return to.set(solution.infeasibility);
+      case NB_INFO_BARRIER_ITERATIONS:
+        return to.set(solution.barrierIterations);
+      case NB_INFO_SIMPLEX_ITERATIONS:
+        return to.set(solution.simplexIterations);
+      case NB_INFO_FINISHING_METHOD:
+        return to.set(solution.method);
+      case NB_INFO_BEST_START:
+        return solution.bestStart < 0 ? NB_ERR_INFO_ITEM : to.set(solution.bestStart);
+      default:
+        return NB_ERR_INFO_ITEM;
+    }
+  switch (item) {
+    case NB_INFO_MIP_BOUND:
+      return to.set(solution.bound);
+    case NB_INFO_MIP_OBJECTIVE:
+    case NB_INFO_MIP_ROW_INFEASIBILITY:
+    case NB_INFO_MIP_INT_INFEASIBILITY:
+      if (solution.primal.empty()) return NB_ERR_INFO_ITEM;
+      return to.set(item == NB_INFO_MIP_OBJECTIVE           ? solution.objective
+                    : item == NB_INFO_MIP_ROW_INFEASIBILITY ? solution.infeasibility
+                                                            : solution.integerInfeasibility);
+    default:
+      return NB_ERR_INFO_ITEM;
+  }
+}
+
+int progressItem(const NBmodel& model, int item, Item to) {
+  const Progress& now = model.progress;
+  switch (item) {
+    case NB_INFO_NOW_OBJECTIVE:
+      return to.set(now.objective);
+    case NB_INFO_NOW_INFEASIBILITY:
+      return to.set(now.infeasibility);
+    case NB_INFO_NOW_BEST:
+      return to.set(now.best);
+    case NB_INFO_NOW_ITERATIONS:
+      return to.set(now.iterations);
+    case NB_INFO_NOW_BOUND:
+      return to.set(now.bound);
+    case NB_INFO_NOW_STATUS:
+      return to.set(now.status);
+    case NB_INFO_NOW_STEPS:
+    case NB_INFO_DEBUG_STEPS:
+      return to.set(now.steps);
+    case NB_INFO_NOW_ACTIVE:
+    case NB_INFO_DEBUG_ACTIVE:
+      return to.set(now.active);
+    case NB_INFO_LOAD_PROGRESS:
+      return to.set(now.loaded);
+    case NB_INFO_LOAD_NONZEROS:
+      return to.set(model.data.matrix.start.back());
+    case NB_INFO_LOAD_NONLINEAR: {
+      int count = static_cast<int>(model.data.quadratic.size());
+      if (model.nonlinear)
+        for (const RowFunction& function : model.nonlinear->functions)
+          count += static_cast<int>(function.columns.size());
+      return to.set(count);
+    }
+    case NB_INFO_LOAD_NONLINEAR_COLUMNS:
+      return to.set(static_cast<int>(nonlinearColumns(model).size()));
+    default:
+      return NB_ERR_INFO_ITEM;
+  }
+}
+
+// A fresh simplex object that stands at the solution again; false when there is no basis to stand on.
+bool atOptimum(NBmodel& model, ClpSimplex& simplex, CoinLog& log) {
+  if (model.solution.integer || model.solution.status != NB_STATUS_OPTIMAL || model.basis.empty() ||
+      model.nonlinear || !model.data.quadratic.empty())
+    return false;
+  simplex.passInMessageHandler(&log);
+  fillSimplex(model, model.data, simplex);
+  useBasis(model.basis, simplex);
+  simplex.primal();
+  simplex.setDualTolerance(1e-12);  // tolerances would widen the ranges
+  simplex.setPrimalTolerance(1e-12);
+  return simplex.status() == 0;
+}
+
+double allowed(double range) {
+  return range >= NB_INFINITY ? NB_INFINITY : std::max(range, 0.0);
+}
+
+}  // namespace
+}  // namespace karst::nimba
+
+using namespace karst::nimba;
+
+extern "C" {
+
+int NBgetSolutionStatus(NBmodel* model, int* status) {
+  if (!model || !status) return NB_ERR_ARGUMENT;
+  *status = model->solution.status;
+  return NB_OK;
+}
+
+int NBgetMIPSolutionStatus(NBmodel* model, int* status) {
+  return NBgetSolutionStatus(model, status);
+}
+
+int NBgetObjective(NBmodel* model, double* objective) {
+  if (!model || !objective) return NB_ERR_ARGUMENT;
+  if (!model->solution.solved) return NB_ERR_NO_SOLUTION;
+  *objective = model->solution.objective;
+  return NB_OK;
+}
+
+int NBgetPrimalSolution(NBmodel* model, double* values) {
+  return copyOut(model, &Solution::primal, values);
+}
+int NBgetSlacks(NBmodel* model, double* slacks) {
+  return copyOut(model, &Solution::slack, slacks);
+}
+int NBgetDualSolution(NBmodel* model, double* duals) {
+  return copyOut(model, &Solution::dual, duals);
+}
+int NBgetReducedCosts(NBmodel* model, double* costs) {
+  return copyOut(model, &Solution::reducedCost, costs);
+}
+
+int NBgetSolutionInfo(NBmodel* model, int* method, int* seconds, int* status, double* objective,
+                      double* infeasibility, double* dualInfeasibility, double* gap, int* simplexIterations,
+                      int* barrierIterations, int* nonlinearIterations, int* basisChanges, int* restarts) {
+  if (!model) return NB_ERR_ARGUMENT;
+  const Solution& solution = model->solution;
+  if (!solution.solved) return NB_ERR_NO_SOLUTION;
+  if (method) *method = solution.method;
+  if (status) *status = solution.status;
+  if (objective) *objective = solution.objective;
+  if (infeasibility) *infeasibility = solution.infeasibility;
+  if (simplexIterations) *simplexIterations = solution.simplexIterations;
+  if (barrierIterations) *barrierIterations = solution.barrierIterations;
+  if (nonlinearIterations) *nonlinearIterations = solution.nonlinearIterations;
+  return NB_OK;
+}
+
+int NBgetInfo(NBmodel* model, int item, void* output) {
+  if (!model || !output) return NB_ERR_ARGUMENT;
+  const Item to{output};
+  if (const int code = modelItem(*model, item, to); code != NB_ERR_INFO_ITEM) return code;
+  if (const int code = solutionItem(model->solution, item, to); code != NB_ERR_INFO_ITEM) return code;
+  return progressItem(*model, item, to);
+}
+
+int NBgetCallbackInfo(NBmodel* model, int, int item, void* output) {
+  if (!model || !output) return NB_ERR_ARGUMENT;
+  if (const int code = progressItem(*model, item, {output}); code != NB_ERR_INFO_ITEM) return code;
+  return modelItem(*model, item, {output});
+}
+
+int NBgetQuickbackInfo(NBmodel* model, int location, int item, void* output) {
+  return NBgetCallbackInfo(model, location, item, output);
+}
+
+int NBgetMIPCallbackInfo(NBmodel* model, int item, void* output) {
+  return NBgetCallbackInfo(model, NB_AT_SOLVE, item, output);
+}
+
+int NBgetObjectiveRanges(NBmodel* model, double* decrease, double* increase) {
+  if (!model || !decrease || !increase) return NB_ERR_ARGUMENT;
+  CoinLog log(*model, 0);
+  ClpSimplex simplex;
+  if (!atOptimum(*model, simplex, log)) return NB_ERR_NO_SOLUTION;
+  const int columns = model->data.columns;
+  std::vector<int> which(columns), ignored(columns);
+  std::iota(which.begin(), which.end(), 0);
+  std::vector<double> up(columns), down(columns);
+  if (columns > 0 &&
+      simplex.dualRanging(columns, which.data(), up.data(), ignored.data(), down.data(), ignored.data()))
+    return NB_ERR_SOLVER;
+  // The solver's costs have the other sign when maximising.
+  if (model->data.sense < 0) std::swap(up, down);
+  std::transform(up.begin(), up.end(), increase, allowed);
+  std::transform(down.begin(), down.end(), decrease, allowed);
+  return NB_OK;
+}
+
+int NBgetConstraintRanges(NBmodel* model, double* decrease, double* increase) {
+  if (!model || !decrease || !increase) return NB_ERR_ARGUMENT;
+  CoinLog log(*model, 0);
+  ClpSimplex simplex;
+  if (!atOptimum(*model, simplex, log)) return NB_ERR_NO_SOLUTION;
+  const ModelData& data = model->data;
+  std::vector<int> which, ignored(data.rows);
+  for (int i = 0; i < data.rows; ++i)
+    if (simplex.getRowStatus(i) != ClpSimplex::basic) which.push_back(data.columns + i);
+  std::vector<double> up(data.rows), down(data.rows);
+  const int count = static_cast<int>(which.size());
+  if (count > 0 &&
+      simplex.primalRanging(count, which.data(), up.data(), ignored.data(), down.data(), ignored.data()))
+    return NB_ERR_SOLVER;
+  for (int i = 0, at = 0; i < data.rows; ++i) {
+    if (simplex.getRowStatus(i) != ClpSimplex::basic) {
+      increase[i] = allowed(up[at]);
+      decrease[i] = allowed(down[at++]);
+      continue;
+    }
+    // A row that doesn't bind stays so while its slack keeps its sign.
+    const double slack = std::abs(model->solution.slack[i]);
+    increase[i] = data.rowType[i] == 'L' ? NB_INFINITY : slack;
+    decrease[i] = data.rowType[i] == 'G' ? NB_INFINITY : slack;
+  }
+  return NB_OK;
+}
+
+}  // extern "C"

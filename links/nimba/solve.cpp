@@ -1,0 +1,63 @@
+#include <new>
+
+#include "links/nimba/linear.h"
+#include "links/nimba/parameters.h"
+
+namespace karst::nimba {
+namespace {
+
+bool hasNonlinearTerms(const NBmodel& model) {
+  return model.nonlinear || !model.data.quadratic.empty();
+}
+
+// Gives the last state to the progress callback, from which callers take iteration counts.
+void reportEnd(NBmodel& model, RunWatch& watch) {
+  const Solution& solution = model.solution;
+  Progress& now = model.progress;
+  now.objective = now.best = solution.objective;
+  now.bound = solution.bound;
+  now.infeasibility = solution.infeasibility;
+  now.iterations = solution.simplexIterations + solution.barrierIterations + solution.nonlinearIterations;
+  now.steps = solution.nodes;
+  now.active = 0;
+  now.status = solution.status;
+  watch.finish();
+}
+
+// Runs one solver and keeps whatever it throws inside the library.
+template <class Solver>
+int guarded(NBmodel* model, int* status, Solver solver) {
+  if (!model) return NB_ERR_ARGUMENT;
+  if (model->solution.status == NB_STATUS_UNLOADED) return NB_ERR_EMPTY_MODEL;
+  int result;
+  try {
+    model->progress = {};
+    result = solver();
+  } catch (const std::bad_alloc&) {
+    model->solution = {};
+    model->solution.status = NB_STATUS_UNKNOWN;
+    result = NB_ERR_MEMORY;
+  }
+  if (status) *status = model->solution.status;
+  return result;
+}
+
+}  // namespace
+}  // namespace karst::nimba
+
+using namespace karst::nimba;
+
+extern "C" {
+
+int NBoptimize(NBmodel* model, int method, int* status) {
+  if (method < NB_METHOD_FREE || method > NB_METHOD_BARRIER) method = NB_METHOD_FREE;
+  return guarded(model, status, [&] {
+    RunWatch watch(*model, intParameter(*model, Parameter::TimeLimit));
+    if (hasNonlinearTerms(*model)) return int{NB_ERR_NOT_BUILT};
+    const int result = solveLinear(*model, model->data, method, watch, model->solution, model->basis);
+    reportEnd(*model, watch);
+    return result;
+  });
+}
+
+}  // extern "C"

@@ -1,0 +1,137 @@
+#include "tests/nimba/test_model.h"
+
+using namespace nimba_test;
+
+namespace {
+
+TEST(Linear, SignsFollowTheObjectiveAsStated) {
+  const Env env;
+  Model most(env);
+  {
+    const Expr x = most.column(), y = most.column();
+    most.maximise(2 * x + 3 * y + 10);
+    most.row(x + y + 1, 'L', 5);
+    most.row(x + 3 * y, 'L', 6);
+    most.row(x, 'G', 1);
+  }
+  Model least(env);
+  {
+    const Expr x = least.column(), y = least.column(), z = least.column();
+    least.minimise(2 * x + 3 * y + 4 * z);
+    least.row(x + y + z, 'G', 4);
+    least.row(x - y, 'E', 2 - 1.0);
+  }
+  for (const int method : {NB_METHOD_FREE, NB_METHOD_PRIMAL, NB_METHOD_DUAL, NB_METHOD_BARRIER}) {
+    int status = 0;
+    ASSERT_EQ(most.load(), 0);
+    ASSERT_EQ(NBoptimize(most.handle, method, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(most.objectiveValue(), 19, 1e-6);
+    expectNear(most.primal(), {3, 1});
+    expectNear(most.duals(), {1.5, 0.5, 0});
+    expectNear(most.slacks(), {0, 0, -2});
+    expectNear(most.reducedCosts(), {0, 0});
+
+    ASSERT_EQ(least.load(), 0);
+    ASSERT_EQ(NBoptimize(least.handle, method, &status), 0);
+    EXPECT_NEAR(least.objectiveValue(), 9.5, 1e-6);
+    expectNear(least.primal(), {2.5, 1.5, 0});
+    expectNear(least.duals(), {2.5, -0.5});
+    expectNear(least.reducedCosts(), {0, 0, 1.5});
+  }
+}
+
+TEST(Linear, RangesAreAllowableChanges) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(), y = model.column(), z = model.column();
+  model.maximise(2 * x + 3 * y + z);
+  model.row(x + y + z, 'L', 4);
+  model.row(x + 3 * y, 'L', 6);
+  model.row(x, 'L', 10);
+  ASSERT_EQ(model.load(), 0);
+  ASSERT_EQ(NBoptimize(model.handle, 0, nullptr), 0);
+  std::vector<double> down(3), up(3);
+  ASSERT_EQ(NBgetObjectiveRanges(model.handle, down.data(), up.data()), 0);
+  expectNear(down, {1.0 / 3, 1, 1e30});
+  expectNear(up, {1, 1, 0.5});
+  ASSERT_EQ(NBgetConstraintRanges(model.handle, down.data(), up.data()), 0);
+  expectNear(down, {2, 2, 7});
+  expectNear(up, {2, 6, 1e30});
+}
+
+TEST(Linear, InfeasibleAndUnboundedAreToldApart) {
+  struct Case {
+    const char* what;
+    void (*build)(Model&);
+    int status;
+  };
+  const Case cases[] = {
+      {"rows contradict",
+       [](Model& m) {
+         const Expr x = m.column();
+         m.maximise(x);
+         m.row(x, 'G', 3);
+         m.row(x, 'L', 2);
+       },
+       3},
+      {"bounds contradict",
+       [](Model& m) {
+         const Expr x = m.column(2, 1);
+         m.maximise(x);
+         m.row(x, 'L', 5);
+       },
+       3},
+      {"infeasible with an unbounded direction",
+       [](Model& m) {
+         const Expr x = m.column(), y = m.column(), z = m.column();
+         m.maximise(z);
+         m.row(x + y, 'G', 3);
+         m.row(x + y, 'L', 2);
+       },
+       3},
+      {"unbounded",
+       [](Model& m) {
+         const Expr x = m.column(), y = m.column();
+         m.maximise(x + y);
+         m.row(x - y, 'E', 2);
+       },
+       4},
+      {"unbounded without rows",
+       [](Model& m) {
+         const Expr x = m.column(-inf, inf);
+         m.minimise(x);
+       },
+       4},
+      {"no rows",
+       [](Model& m) {
+         const Expr x = m.column(1, 3);
+         m.maximise(x);
+       },
+       1},
+      {"no columns, a true row",
+       [](Model& m) {
+         m.minimise(7);
+         m.row(1, 'L', 2);
+       },
+       1},
+      {"no columns, a false row",
+       [](Model& m) {
+         m.minimise(7);
+         m.row(3, 'L', 2);
+       },
+       3},
+  };
+  const Env env;
+  for (const Case& one : cases)
+    for (const int method : {0, 1, 2, 3}) {
+      Model model(env);
+      one.build(model);
+      ASSERT_EQ(model.load(), 0) << one.what;
+      int status = 0;
+      EXPECT_EQ(NBoptimize(model.handle, method, &status), 0) << one.what << " by method " << method;
+      EXPECT_EQ(status, one.status) << one.what << " by method " << method;
+    }
+}
+
+}  // namespace
