@@ -150,6 +150,7 @@ bool writeFile(const KSTTYPE& ks, const std::string& path) {
   if (error) place = path;
   const std::string newPath = place.string() + ".new";
   std::ofstream file(newPath);
+  if (!file) return false;
   file << HEADER << '\n';
   for (int number = 1; number <= optionCount; ++number) file << optionLine(ks, number);
   file.close();

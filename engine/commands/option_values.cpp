@@ -7,8 +7,6 @@
 
 namespace karst {
 
-void DISPLAYSTATUSBAR(bool on);
-
 namespace {
 
 constexpr int INVALID_VALUE = 129;

@@ -1,0 +1,99 @@
+#include "tests/engine/test_host.h"
+
+#include "engine/kernel/host.h"
+#include "engine/kernel/number_text.h"
+
+namespace karst {
+
+namespace test {
+
+Host host;
+
+Engine::Engine(int poolWords) : ks(*new KSTTYPE), record_(&ks), pool_(poolWords) {
+  host = {};
+  INIT(ks);
+  ks.objects->pool = pool_.data();
+  ks.blocks.total = poolWords;
+  INTMEM(ks);
+}
+
+Engine::~Engine() {
+  endEngine(ks);
+}
+
+}  // namespace test
+
+void WRLINEP(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
+  if (ks.io.suppressOutput > 0) return;
+  text = fitToLine(ks, text);
+  if (unit != ks.io.standardOutputUnit) return writeToFile(ks, unit, text, newline);
+  test::host.window.append(text).append(newline ? "\n" : "");
+}
+
+bool hostReadLine(KSTTYPE&, std::string_view, std::string& line) {
+  if (test::host.answers.empty()) return false;
+  line = test::host.answers.front();
+  test::host.answers.pop_front();
+  return true;
+}
+
+void ERRCODELINE(KSTTYPE& ks, int unit, int number) {
+  WRLINE(ks, unit, "[" + std::to_string(number) + "]");
+}
+
+void PRINTB() {}
+void showPrompt(KSTTYPE&, std::string_view) {}
+int PAWS(KSTTYPE&, std::string_view) {
+  return 0;
+}
+void SIGBOXF(std::string_view) {}
+bool WARNFN(KSTTYPE&, std::string_view) {
+  return false;
+}
+bool MARKASNIMBAMODEL(KSTTYPE&) {
+  return false;
+}
+void ERRHOOK() {}
+void RECORD(KSTTYPE&, bool) {}
+void EBOX(int) {}
+void GOTOLF(int) {}
+void KSBPOST(KSTTYPE&, int, std::string_view) {}
+void KSBUPDT(int) {}
+void KSBREMV() {}
+void SETPANE0LOCK2(KSTTYPE&, std::string_view) {}
+void SETPANE0UNLOCK(std::string_view) {}
+void SHOWSTATUSWINDOW(bool) {}
+void DISPLAYSTATUSBAR(bool) {}
+void SETINTBUTTON(bool) {}
+void CLRSTS(bool) {}
+void CLRSTAT(bool) {}
+void STSMEM(KSTTYPE&, int, int) {}
+void STATUPD(KSTTYPE&, int, int) {}
+void WATSUPGEN(KSTTYPE&) {}
+void NWATSUPC(KSTTYPE&) {}
+void WINDOZ() {}
+int USERINTERRUPT(KSTTYPE&) {
+  return 0;
+}
+void SETKARSTSTABILITYFLAG(bool) {}
+void UPDATESOLVEBUTTONS(bool) {}
+void NEWOUTLINESREADY() {}
+void SELECTMULTIMIPSOLUTION(KSTTYPE&) {}
+void GETGENERATESTATUS(int (&)[7]) {}
+bool GETPTRNAMES(KSTTYPE&, int, int, std::span<char>, int&, int&) {
+  return false;
+}
+bool GETPTRVALS(KSTTYPE&, int, std::span<double>) {
+  return false;
+}
+bool PUTPTRSET(KSTTYPE&, int, std::string_view) {
+  return false;
+}
+bool PUTPTRVALS(KSTTYPE&, int, std::span<const double>) {
+  return false;
+}
+bool NOCHARTS() {
+  return true;
+}
+
+}  // namespace karst

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/kernel/kernel.h"
+
+namespace karst::test {
+
+/// What the engine's host does in a test: it keeps what is written and answers questions from a list.
+struct Host {
+  std::string window;               ///< lines written to the command window
+  std::deque<std::string> answers;  ///< lines that will be typed; the input ends after them
+};
+extern Host host;
+
+/// An engine with a small memory pool of its own, ready to compile a model.
+class Engine {
+ public:
+  explicit Engine(int poolWords = 1 << 20);
+  ~Engine();
+
+  KSTTYPE& ks;
+
+ private:
+  std::unique_ptr<KSTTYPE> record_;
+  std::vector<int> pool_;
+};
+
+}  // namespace karst::test
