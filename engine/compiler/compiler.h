@@ -28,6 +28,30 @@ int PARSESTMT(KSTTYPE& ks, CompileUnit& unit);  ///< compiles the next statement
 int ROWCOMPILE(KSTTYPE& ks, int& state);        ///< the same for the row syntax
 void SETMODELSYNTAX(KSTTYPE& ks, int syntax);   ///< 1 = row syntax, 0 = modelling language
 
+// --- the model's text
+
+struct TextEntry {
+  bool extend = false;   ///< add to the text instead of starting a new one
+  int syntax = 0;        ///< 1 = row syntax
+  bool oneLine = false;  ///< the command line itself is the only line
+  int hiddenForm = 0;    ///< the lines are 0 plain, 1 scrambled, 2 enciphered
+};
+/// Takes what stands at the cursor of the command line, then lines up to END. `password` is that of the
+/// hidden text; a hidden text that is read brings its own.
+void RDMODELTEXT(KSTTYPE& ks, const TextEntry& entry, std::string& password);
+
+struct TextListing {
+  bool numbers = true;
+  bool header = false;  ///< between MODEL: and END
+  bool cut = false;     ///< long lines are cut; else one stops the listing with message 113
+  int indent = 0;
+};
+/// Lists lines of the text on the current output unit; false after message 113.
+bool LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how);
+
+/// Makes a text, whose lines end with CR or CR LF, the model text unless it is the present one.
+void LOADMODEL(KSTTYPE& ks, std::string_view text);
+
 // --- characters of the model text
 
 /// Next character of the text with its includes resolved. Status 0, or 1 to 4 for a failed include (messages
