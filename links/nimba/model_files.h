@@ -1,0 +1,64 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "links/nimba/model.h"
+
+// What the readers and writers of all model file formats share.
+namespace karst::nimba {
+
+// Thrown by readers; the line's own text is looked up when the mistake is reported.
+struct FileMistake {
+  int line;
+};
+
+// Steps through a text line by line, without copying.
+class LineReader {
+ public:
+  explicit LineReader(std::string_view text) : rest_(text) {}
+
+  bool next();
+  std::string_view line() const { return line_; }  // without its end and without trailing blanks
+  int number() const { return number_; }
+  [[noreturn]] void fail() const { throw FileMistake{number_}; }
+
+ private:
+  std::string_view rest_, line_;
+  int number_ = 0;
+};
+
+// Cuts at blanks and tabs; the words beyond `most` are counted only.
+int splitWords(std::string_view line, std::string_view* words, int most);
+std::string_view trimmed(std::string_view text);
+bool sameWord(std::string_view word, std::string_view upperCase);  // case doesn't count
+
+// The whole text must be the number. Infinity in words is 1e30.
+bool parseNumber(std::string_view text, double& value);
+bool parseNumber(std::string_view text, int& value);
+
+// The shortest text that reads back as the same number.
+void append(std::string& out, double value);
+void append(std::string& out, int value);
+
+// Reads the file, lets `parse` fill fresh data and loads them; a mistake is kept for NBgetFileError.
+int readModelFile(NBmodel* model, const char* file, bool fromCode,
+                  const std::function<void(std::string_view, ModelData&)>& parse);
+// `write` returns a result code and appends the text; nothing is written unless the code is 0.
+int writeModelFile(NBmodel* model, const char* file,
+                   const std::function<int(const NBmodel&, std::string&)>& write);
+
+// Names that differ from each other and hold only characters that `allowed` accepts, others becoming "_".
+std::vector<std::string> distinctNames(std::vector<std::string> names, bool (*allowed)(char));
+
+// A row whose activity lies between two finite limits. The model has single limits only, so the row takes the
+// lower one and a copy of it the upper one.
+struct RowRange {
+  int row;
+  double lower, upper;
+};
+void loadRanges(ModelData& data, const std::vector<RowRange>& ranges);
+
+}  // namespace karst::nimba
