@@ -132,7 +132,7 @@ void startReading(KSTTYPE& ks) {
 
 int FILBUF(KSTTYPE& ks) {
   TextReader& reader = ks.reader;
-  const int unread = reader.KLEN - reader.KPTR;
+  const int unread = std::max(reader.KLEN - reader.KPTR, 0);
   std::memmove(reader.buffer + MARKER_SIZE, reader.buffer + reader.KPTR, unread);
   writeMarker(reader.buffer, reader.modelLine);
   reader.KPTR = 0;

@@ -24,7 +24,9 @@ struct CompileUnit {
 };
 
 bool COMPILE(KSTTYPE& ks, int mode);            ///< compiles the model text; false after a message
-int PARSESTMT(KSTTYPE& ks, CompileUnit& unit);  ///< compiles the next statement; 0, or a message number - 10
+/// Compiles the next statement or section. 0 = done; -1 = failed after its message; else that message's number
+/// less 10, with its arguments in the record.
+int PARSESTMT(KSTTYPE& ks, CompileUnit& unit);
 int ROWCOMPILE(KSTTYPE& ks, int& state);        ///< the same for the row syntax
 void SETMODELSYNTAX(KSTTYPE& ks, int syntax);   ///< 1 = row syntax, 0 = modelling language
 
@@ -48,9 +50,6 @@ struct TextListing {
 };
 /// Lists lines of the text on the current output unit; false after message 113.
 bool LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how);
-
-/// Makes a text, whose lines end with CR or CR LF, the model text unless it is the present one.
-void LOADMODEL(KSTTYPE& ks, std::string_view text);
 
 // --- characters of the model text
 

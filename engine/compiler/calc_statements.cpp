@@ -1,0 +1,161 @@
+#include "engine/compiler/parser.h"
+
+// CALC sections and the bodies of procedures: control structures and the statements that only they have.
+
+namespace karst {
+namespace {
+
+constexpr int DEEPEST_IF = 63;
+
+Op submodelCommand(Token token) {
+  return static_cast<Op>(infoOf(token).operation);
+}
+
+}  // namespace
+
+Outcome Parser::openCalc() {
+  if (unit.execute) return NestedCalc;
+  unit.procedure = 0;
+  if (in.token == Token::CalcBlank && !sectionNamed()) return SyntaxError;
+  return enterBody();
+}
+
+Outcome Parser::enterBody() {
+  if (parentheses > 0) return MissingRightParenthesis;
+  if (!stack.empty() || unit.submodel || section != Section::None || unit.execute) return SyntaxError;
+  unit.execute = true;
+  unit.state = 1;
+  started = false;
+  return GoOn;
+}
+
+Outcome Parser::leaveBody() {
+  if (!unit.execute) return SyntaxError;
+  if (!ifs.empty()) return UnterminatedIf;
+  unit.state = 1;
+  return endUnit();
+}
+
+Outcome Parser::openIf() {
+  if (!unit.execute) return IfOutsideCalc;
+  if (!ifs.empty() && ifs.back().phase == If::Condition) return BadIf;
+  if (ifs.size() >= DEEPEST_IF) return fail(IfTooDeep, DEEPEST_IF);
+  push({Entry::Call, Token::IFC, 0, -1});
+  emit(Op::BEGCND);
+  ifs.push_back({If::Condition, ++parentheses});
+  ++headersOpen;
+  unit.state = 7;
+  return GoOn;
+}
+
+Outcome Parser::elsePart() {
+  if (stack.empty() || stack.back().token != Token::IFC || ifs.back().phase != If::Then) return BadIf;
+  if (parentheses != ifs.back().parentheses) return MissingRightParenthesis;
+  if (const Outcome outcome = closeRow(); outcome != GoOn) return outcome;
+  ifs.back().phase = If::Else;
+  const int toElse = ifs.back().pending;
+  ifs.back().pending = emitOpenJump(Op::GOTO);
+  jumpTo(toElse, emitted() + 1);
+  closedItself = true;
+  return GoOn;
+}
+
+Outcome Parser::openWhile() {
+  if (!unit.execute) return WhileOutsideCalc;
+  if (loops.size() >= DEEPEST_LOOP) return TooManyLoops;
+  emit(Op::BEGCND);
+  Loop& loop = loops.emplace_back();
+  loop.getNext = emitted();
+  loop.parentheses = ++parentheses;
+  loop.slotsBefore = indexSlots;
+  loop.firstIndex = ks.compiler.indices.count + 1;
+  ++headersOpen;
+  push({Entry::Call, Token::WHILE, 0, -1});
+  unit.state = 7;
+  return GoOn;
+}
+
+Outcome Parser::breakLoop() {
+  if (!unit.execute || loops.empty()) return BadBreak;
+  const int jump = emitOpenJump(Op::GOTO);
+  loops.back().breaks.push_back(jump);
+  closedItself = true;
+  return GoOn;
+}
+
+// @SOLVE(M1, M2) and its kin: the operation, then how many submodels and which.
+Outcome Parser::openSolve() {
+  if (!unit.execute) return SolveOutsideCalc;
+  emit(submodelCommand(in.token));
+  submodels.clear();
+  return GoOn;
+}
+
+Outcome Parser::solveSubmodel() {
+  const int submodel = NAMFIND(ks, ks.compiler.submodels, in.name);
+  if (submodel == 0) return UnknownSubmodel;
+  submodels.push_back(submodel);
+  return GoOn;
+}
+
+Outcome Parser::closeSolve() {
+  emit(static_cast<int>(submodels.size()));
+  for (const int submodel : submodels) emit(submodel);
+  closedItself = true;
+  unit.state = 1;
+  return in.token == Token::CloseSemicolon ? semicolon() : GoOn;
+}
+
+// Data links and matrix functions to the right of '='.
+Outcome Parser::openTransfer() {
+  const bool isLink =
+      in.token == Token::OLE || in.token == Token::ODBC || in.token == Token::R || in.token == Token::POINTER;
+  if (!unit.execute) return isLink ? TransferOutsideCalc : SyntaxError;
+  if (isLink && targets < 1) return BadTransfer;
+  if (relationKind != 0 || previousState != 6) return SyntaxError;
+  if (isLink) ++ks.compiler.externalInputs;
+  return openCall();
+}
+
+Outcome Parser::openSort() {
+  const bool ready = unit.execute && relationKind == 0 && targets == 1 && lastOp == Op::PSHATREF;
+  if (!ready) return BadSortCall;
+  sort = {in.token, at(ks, ks.code.words, emitted())};
+  return GoOn;
+}
+
+Outcome Parser::sortKey() {
+  int index;
+  const Symbol symbol = LOOKUPSYM(ks, in.name, index);
+  const bool firstKey = sort.keys.empty();
+  if (sort.bySet || (symbol != Symbol::Attribute && !(symbol == Symbol::Set && firstKey))) return BadSortCall;
+  sort.bySet = symbol == Symbol::Set;
+  const int owner = sort.bySet ? index : at(ks, ks.sets.IDOWNR, index);
+  if (owner != at(ks, ks.sets.IDOWNR, sort.target)) return DifferentSets;
+  const int kind = static_cast<int>(symbol);
+  sort.keys.push_back(index);
+  sort.keys.push_back(previousState == 150 ? -kind : kind);
+  return GoOn;
+}
+
+Outcome Parser::closeSort() {
+  if (sort.keys.empty()) return BadSortCall;
+  emit(submodelCommand(sort.token), static_cast<int>(sort.keys.size() / 2));
+  for (const int word : sort.keys) emit(word);
+  closedItself = true;
+  return GoOn;
+}
+
+// set = first..last;
+Outcome Parser::iterateSet() {
+  if (lastOp != Op::PSHSTREF || targets != 1) return SyntaxError;
+  const int target = at(ks, ks.code.words, emitted());
+  emit(Op::ITERATESET, target);
+  emitPacked(rangeStart);
+  emitPacked(rangeEndName);
+  closedItself = true;
+  unit.state = 1;
+  return semicolon();
+}
+
+}  // namespace karst

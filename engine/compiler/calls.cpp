@@ -1,0 +1,322 @@
+#include "engine/compiler/parser.h"
+#include "engine/kernel/host.h"
+
+// Function calls and what else stands in parentheses.
+
+namespace karst {
+namespace {
+
+constexpr int BEFORE_TEXT = 65;  // a grammar state that reads nothing but a text
+
+// States in which a call has just been opened: a ')' read there closes an empty list.
+bool opensCall(int state) {
+  return state == 7 || state == 116;
+}
+
+bool isChart(Token token) {
+  return token == Token::CHART || (token >= Token::CHARTBAR && token <= Token::CHARTGANTT);
+}
+
+// Statements that declare something about variables, rows and distributions.
+bool isDeclaration(Token token) {
+  return (token >= Token::GIN && token <= Token::SPDISTSMST && token != Token::SPDISTTABLE) ||
+         token == Token::WARN || token == Token::BLOCKROW;
+}
+
+struct ArgumentLimits {
+  Token token;
+  int least, most;
+  Outcome mistake;
+};
+constexpr int ANY = 1 << 30;
+constexpr ArgumentLimits countedCalls[] = {
+    {Token::SMAX, 1, ANY, SyntaxError},
+    {Token::SMIN, 1, ANY, SyntaxError},
+    {Token::USER, 1, ANY, SyntaxError},
+    {Token::MULTINV, 1, ANY, SyntaxError},
+    {Token::WRITE, 0, ANY, SyntaxError},
+    {Token::OKBOX, 0, ANY, SyntaxError},
+    {Token::STOP, 0, ANY, SyntaxError},
+    {Token::PAUSE, 0, ANY, SyntaxError},
+    {Token::TABLE, 0, ANY, SyntaxError},
+    {Token::SET, 1, 3, BadSetCall},
+    {Token::APISET, 1, 3, WrongArgumentCount},
+    {Token::QRAND, 0, 1, SyntaxError},
+    {Token::SOLU, 0, 3, BadSoluCall},
+    {Token::DIVERT, 0, 2, WrongArgumentCount},
+    {Token::SOLVERLOG, 0, 1, WrongArgumentCount},
+    {Token::SPCHANCE, 2, 4, BadChanceCall},
+    {Token::SMPI, 1, ANY, SyntaxError},
+    {Token::SMPS, 1, ANY, SyntaxError},
+    {Token::RCMD, 0, ANY, SyntaxError},
+    {Token::GENSCENE, 1, ANY, SyntaxError},
+    {Token::SPDISTTABLE, 2, 3, SyntaxError},
+};
+
+// Functions that give several results at once, and how many.
+struct ResultLimit {
+  Token token;
+  int most;
+};
+constexpr ResultLimit severalResults[] = {
+    {Token::STM2YMDHMS, 7}, {Token::STM2YMD, 7},   {Token::EIGEN, 5},   {Token::CHOLESKY, 2},
+    {Token::INVERSE, 2},    {Token::TRANSPOSE, 1}, {Token::REGRESS, 7}, {Token::QRFACTOR, 3},
+    {Token::READLN, ANY},   {Token::READRM, ANY},
+};
+
+template <class Row, std::size_t n>
+const Row* findRow(const Row (&table)[n], Token token) {
+  for (const Row& row : table)
+    if (row.token == token) return &row;
+  return nullptr;
+}
+
+}  // namespace
+
+Outcome Parser::openCall() {
+  const Token token = in.token;
+  if (token == Token::SYSTEM || token == Token::RIM) return SyntaxError;
+  if (relationKind == NO_RELATION) {
+    if (targets >= 2) return SyntaxError;
+    targets = -1;
+  }
+  push({token == Token::SPDISTTABLE ? Entry::WholeObjects : Entry::Call, token, 0, infoOf(token).arguments});
+  ++parentheses;
+  argumentLeftOut = false;
+  switch (token) {
+    case Token::WRITE:
+    case Token::STOP:
+    case Token::OKBOX:
+    case Token::PAUSE:
+      ++ks.compiler.outputCalls;
+      break;
+    case Token::WARN:
+      if (in.read(BEFORE_TEXT, false) != TokenReader::Result::Read || in.token != Token::Text)
+        return SyntaxError;
+      emitText(in.text);
+      return GoOn;
+    case Token::OLE:
+      if (in.peek() != ',') break;
+      emitText("");
+      unit.state = 3;
+      return GoOn;
+    case Token::YMD2STM:
+    case Token::STM2YR:
+    case Token::STM2MON:
+    case Token::STM2DAY:
+    case Token::STM2HR:
+    case Token::STM2MIN:
+    case Token::STM2SEC:
+    case Token::STM2DWK:
+      emit(Op::STOPGEN);
+      break;
+    case Token::TEXT:
+    case Token::READLN:
+    case Token::READRM: {
+      const char next = in.peek();
+      if (next != ',' && next != ')') break;
+      emit(Op::PUSHDEFARG);
+      argumentLeftOut = true;
+      if (next == ',') in.take();
+      break;
+    }
+    default:
+      break;
+  }
+  if (unit.state != 116) unit.state = 7;
+  return GoOn;
+}
+
+// Commands of CALC sections that have a form of their own.
+Outcome Parser::openCommand() {
+  const bool forModels = in.token == Token::SPDISTTABLE;
+  const bool solves = in.token == Token::SMPI || in.token == Token::SMPS || in.token == Token::GENSCENE;
+  if (unit.execute == forModels) return forModels ? SyntaxError : solves ? SolveOutsideCalc : OnlyInCalc;
+  if (isChart(in.token) && NOCHARTS()) return NoCharts;
+  if (relationKind != NO_RELATION) return SyntaxError;
+  if (!forModels && in.token != Token::GENSCENE) relationKind = COMMAND;
+  return openCall();
+}
+
+Outcome Parser::comma() {
+  if (relationKind == NO_RELATION && atStatementLevel() && targets > 0) return GoOn;
+  releaseOperators(0);
+  if (stack.empty()) return SyntaxError;
+  int& counter = stack.back().counter;
+  if (counter == 0 || counter == 1) return WrongArgumentCount;
+  --counter;
+  return GoOn;
+}
+
+// A place between two commas, or beside a parenthesis, that is left empty.
+Outcome Parser::emptyArgument() {
+  if (!unit.execute) return SyntaxError;
+  emit(Op::PUSHDEFARG);
+  const bool inOutput = !stack.empty() && (stack.back().token == Token::WRITE || isChart(stack.back().token));
+  if (!inOutput) {
+    if (relationKind != NO_RELATION) return SyntaxError;
+    if (atStatementLevel()) ++targets;
+  }
+  switch (in.token) {
+    case Token::Comma:
+      unit.state = 17;
+      return inOutput ? comma() : GoOn;
+    case Token::Close:
+      unit.state = 18;
+      return close();
+    default:
+      unit.state = 6;
+      return relation();
+  }
+}
+
+Outcome Parser::close() {
+  ks.run.nameScanning = MODEL_NAMES;
+  if (--parentheses < 0) return MissingLeftParenthesis;
+  releaseOperators(0);
+  if (stack.empty()) return SyntaxError;
+  const Frame frame = stack.back();
+  if (frame.token == Token::INDEX) {
+    if (frame.counter > 1) return BadIndexCall;
+    pop();
+    emit(Op::BEGINGEN);
+    emit(Op::INDEX, frame.object);
+    return GoOn;
+  }
+
+  int arguments = 0;
+  const bool control = frame.token == Token::FOR || frame.token == Token::IFC || frame.token == Token::WHILE;
+  if (!control) {
+    const bool empty = opensCall(previousState) && in.token == Token::Close;
+    // The counter stands at 1 with the last argument of a fixed number; 0 means that the call has none.
+    const bool complete = frame.counter < 0 || frame.counter == (empty ? 0 : 1);
+    if (!complete) return WrongArgumentCount;
+    if (frame.counter < 0 && !empty) arguments = -frame.counter;
+  }
+  switch (frame.kind) {
+    case Entry::Set:
+      pop();
+      emit(Op::ENDSUBSCR);
+      emit(Op::PUSHSETN, frame.object);
+      return GoOn;
+    case Entry::Attribute:
+      pop();
+      emit(Op::ENDSUBSCR);
+      emitElement(frame.object);
+      return GoOn;
+    case Entry::Row:
+      pop();
+      emit(Op::ENDSUBSCR);
+      emit(Op::PUSHSR, frame.object);
+      return GoOn;
+    case Entry::Procedure:
+      pop();
+      emit(Op::EXECPROC, frame.object);
+      unit.state = 1;
+      return GoOn;
+    default:
+      return control || (frame.token >= Token::SUM && frame.token <= Token::WRITEFOR)
+                 ? closeLoop(frame, arguments)
+                 : closeCall(frame, arguments);
+  }
+}
+
+Outcome Parser::closeCall(const Frame& frame, int arguments) {
+  const Token token = frame.token;
+  pop();
+  const auto closeMarker = [&] {
+    if (inModel()) emit(Op::NOP_CLOSE, static_cast<int>(token));
+    return GoOn;
+  };
+  switch (token) {
+    case Token::Open:
+      emit(Op::NOP_CLOSE, static_cast<int>(Token::Open));
+      return GoOn;
+    case Token::BREAK_CALL:
+      return breakLoop();
+    case Token::IN:
+      emit(Op::BEGINGEN);
+      emit(Op::IN, frame.object);
+      return GoOn;
+    case Token::INSERT:
+      emit(Op::INSERT, frame.object);
+      return closeMarker();
+    case Token::OLE:
+    case Token::ODBC:
+    case Token::TEXT:
+    case Token::R:
+    case Token::POINTER:
+      return closeTransfer(token, arguments);
+    default:
+      break;
+  }
+  const Op op = static_cast<Op>(infoOf(token).operation);
+  if (const ResultLimit* limit = findRow(severalResults, token)) {
+    const bool reads = token == Token::READLN || token == Token::READRM;
+    const char next = in.peek();
+    if (targets > limit->most || (next != ';' && !(next == ')' && controlOnTop()))) return SyntaxError;
+    emit(op);
+    if (reads) emit(0);
+    emit(targets);
+    if (reads) emit(arguments + argumentLeftOut);
+    closedItself = true;
+    return GoOn;
+  }
+  if (isDeclaration(token) || token == Token::SPDISTTABLE) {
+    if (relationKind != NO_RELATION) return TooManyRelations;
+    relationKind = DECLARATION;
+  }
+  if (token >= Token::YMD2STM && token <= Token::STM2DWK) emit(Op::BEGINGEN);
+  emit(op);
+  if (isDeclaration(token)) return GoOn;
+  if (token == Token::USER) {
+    constexpr int library = 13, application = 14;
+    if (ks.io.platformCode != library && ks.io.platformCode != application) return UserUnavailable;
+    ++ks.compiler.externalInputs;
+  }
+  if (const ArgumentLimits* limits = findRow(countedCalls, token)) {
+    if (arguments < limits->least || arguments > limits->most) return limits->mistake;
+    emit(arguments);
+  } else if (isChart(token)) {
+    emit(arguments);
+  }
+  if (token == Token::GENSCENE) closedItself = true;
+  if (token == Token::SPDISTTABLE) return GoOn;
+  return closeMarker();
+}
+
+// X, Y = @OLE(...): the operation, then input, the number of targets and of arguments.
+Outcome Parser::closeTransfer(Token token, int arguments) {
+  if (relationKind != 0 || targets < 1) return Unavailable;  // output statements
+  emit(static_cast<Op>(infoOf(token).operation));
+  emit(0);
+  emit(targets);
+  emit(arguments + (token == Token::TEXT && argumentLeftOut));
+  closedItself = true;
+  return GoOn;
+}
+
+// The set of @IN and @INSERT is read here, since it is no expression.
+Outcome Parser::openSetCall() {
+  const Token token = in.token;
+  const int set = in.takeName() ? NAMFIND(ks, ks.sets.KSNAME, in.name) : 0;
+  if (set == 0) return BadInCall;
+  if (!unit.execute && !MARKSETUSE(ks, unit.submodel, set)) return OutOfMemory;
+  push({Entry::Call, token, set, SETDIM(ks, set) + 1});
+  ++parentheses;
+  if (token == Token::IN) emit(Op::STOPGEN);
+  return GoOn;
+}
+
+Outcome Parser::sizeCall() {
+  if (!in.takeName()) return SyntaxError;
+  const int set = NAMFIND(ks, ks.sets.KSNAME, in.name);
+  if (set == 0) return NotASet;
+  if (!unit.execute && !MARKSETUSE(ks, unit.submodel, set)) return OutOfMemory;
+  if (in.take() != ')') return SyntaxError;
+  unit.state = 18;
+  emit(Op::SIZE, set);
+  return GoOn;
+}
+
+}  // namespace karst

@@ -1,0 +1,312 @@
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "engine/compiler/parser.h"
+
+// DATA and INIT: values go straight into the variables, names into the sets. Values fill the objects on the
+// left in turn, so that a statement reads like a table. While a set gets its members here, values wait in
+// their items.
+
+namespace karst {
+namespace {
+
+constexpr int UNKNOWN_COUNT = LARGEST_CAPACITY;
+constexpr int ASKED = 5, GIVEN = 6;  // of VARSTAT
+constexpr int FIRST_FIXED = 4;
+
+}  // namespace
+
+Outcome Parser::openData() {
+  const bool withBlank = in.token == Token::DataBlank || in.token == Token::InitBlank;
+  if (withBlank && !sectionNamed()) return SyntaxError;
+  if (parentheses > 0) return MissingRightParenthesis;
+  if (!stack.empty() || unit.submodel || unit.execute || section != Section::None) return SyntaxError;
+  section = in.token == Token::Data || in.token == Token::DataBlank ? Section::Data : Section::Init;
+  data = {};
+  return GoOn;
+}
+
+// All objects of a statement must have the same set; scalar variables count as one of their own.
+void Parser::noteDataSet(int ofSet) {
+  if (data.set == NO_SET_YET)
+    data.set = ofSet;
+  else if (data.set != ofSet)
+    data.mixed = true;
+}
+
+Outcome Parser::dataName() {
+  int index;
+  switch (LOOKUPSYM(ks, in.name, index)) {
+    case Symbol::None:
+      if (!addVariable(in.name, index)) return OutOfMemory;
+      [[fallthrough]];
+    case Symbol::Variable:
+      noteDataSet(0);
+      data.items.push_back({DataItem::Variable, index});
+      return GoOn;
+    case Symbol::Attribute:
+      noteDataSet(at(ks, ks.sets.IDOWNR, index));
+      data.items.push_back({DataItem::Attribute, index});
+      return GoOn;
+    case Symbol::Set: {
+      if (section == Section::Init) return SetInInit;
+      if (at(ks, ks.sets.IHSMDONE, index) != 0) return fail(SetRedefined, index);
+      ++data.setsDefined;
+      noteDataSet(index);
+      for (int i = 0; i < SETDIM(ks, index); ++i)
+        data.items.push_back({ISPRIMSET(ks, index) ? DataItem::Member : DataItem::Component, index});
+      return GoOn;
+    }
+    case Symbol::Row:
+      return BadRowNameUse;
+    case Symbol::Submodel:
+      return BadSubmodelUse;
+    default:
+      return SyntaxError;
+  }
+}
+
+bool Parser::canBuild(int ofSet) {
+  if (at(ks, ks.sets.IHSMNMEMS, ofSet) > 0) return true;
+  const int first = at(ks, ks.sets.LPSTUB, ofSet), end = at(ks, ks.sets.LPSTUB, ofSet + 1);
+  for (int i = first; i < end; ++i) {
+    const int parent = at(ks, ks.sets.NPRSTB, i);
+    if (at(ks, ks.sets.IHSMDONE, parent) == 0 && !canBuild(parent)) return false;
+  }
+  return first < end;
+}
+
+Outcome Parser::dataItems() {
+  ks.run.nameScanning = MEMBER_NAMES;
+  data.required = data.setsDefined > 0 ? UNKNOWN_COUNT : 0;
+  for (const DataItem& item : data.items) {
+    if (data.required == UNKNOWN_COUNT) break;
+    if (item.kind == DataItem::Variable) {
+      ++data.required;
+      continue;
+    }
+    const int owner = at(ks, ks.sets.IDOWNR, item.object);
+    if (canBuild(owner) && BLDSET(ks, owner) > 0) return Reported;
+    const int members = at(ks, ks.sets.IHSMNMEMS, owner);
+    data.numbered = members == 0;
+    data.required = data.numbered ? UNKNOWN_COUNT : data.required + members;
+  }
+  return GoOn;
+}
+
+// Whether the next value is the name of a member, even if it looks like a number.
+bool Parser::memberExpected() const {
+  if (section != Section::Data || data.items.empty()) return false;
+  if (unit.state != 28 && unit.state != 30 && unit.state != 32 && unit.state != 85) return false;
+  if (data.columns > 0) return data.given % (data.columns + 1) == 0;
+  return data.items[data.given % data.items.size()].isSet();
+}
+
+// The item that takes the next value, and the number of the element. In a table the second item takes all
+// numbers.
+Parser::DataItem& Parser::nextItem(int& element) {
+  if (data.columns > 0) {
+    element = data.given - data.given / (data.columns + 1);
+    return data.items[1];
+  }
+  const int n = static_cast<int>(data.items.size());
+  element = data.given / n + 1;
+  return data.items[data.given % n];
+}
+
+int Parser::slotOf(const DataItem& item, int element) {
+  if (item.kind == DataItem::Variable) return item.object;
+  const int owner = at(ks, ks.sets.IDOWNR, item.object);
+  return elementSlot(ks, owner, item.object - at(ks, ks.sets.LASTUB, owner) + 1, element);
+}
+
+Outcome Parser::storeValue(int slot, double value, int status) {
+  Variables& vars = ks.vars;
+  int& current = at(ks, vars.VARSTAT, slot);
+  if (section == Section::Init) {
+    if (current < FIRST_FIXED) at(ks, vars.VARVAL, slot) = value;
+  } else {
+    if (status == GIVEN && (current == ASKED || current == GIVEN)) return fail(DoubleInitialization, slot);
+    at(ks, vars.VARVAL, slot) = value;
+    at(ks, vars.VARSRC, slot) = 0;
+    current = status;
+  }
+  if (status != ASKED) return GoOn;
+  return append(ks, section == Section::Data ? vars.promptValues : vars.promptStarts, slot) ? GoOn
+                                                                                            : OutOfMemory;
+}
+
+Outcome Parser::giveValue(double value, int status) {
+  if (data.given >= data.required) return fail(WrongValueCount, data.required);
+  if (data.mixed) return DifferentSets;
+  int element;
+  DataItem& item = nextItem(element);
+  ++data.given;
+  if (data.required == UNKNOWN_COUNT) {
+    if (item.waiting.size() < std::size_t(element)) item.waiting.resize(element);
+    item.waiting[element - 1] = {value, status};
+    return GoOn;
+  }
+  item.last = {value, status};
+  return status == 0 ? GoOn : storeValue(slotOf(item, element), value, status);
+}
+
+Outcome Parser::dataNumber() {
+  const double value = data.negative ? -in.number : in.number;
+  data.negative = false;
+  int element;
+  if (!data.mixed && !data.items.empty() && nextItem(element).isSet()) {
+    int number;
+    if (value <= 0 || !ISINTEGRAL(value, number)) return MemberNameExpected;
+    return dataMember(std::to_string(number));
+  }
+  return giveValue(value, GIVEN);
+}
+
+Outcome Parser::dataPrompt() {
+  int element;
+  if (!data.mixed && nextItem(element).isSet()) return PromptForMember;
+  ++ks.compiler.externalInputs;
+  return giveValue(ks.run.infinity, ASKED);
+}
+
+// A comma after '=' or after another comma stands for a value that isn't given.
+Outcome Parser::dataOmitted() {
+  if (previousState != 28 && previousState != 32) return GoOn;
+  int element;
+  if (!data.mixed && nextItem(element).isSet()) return PromptForMember;
+  return giveValue(0, 0);
+}
+
+// ROWS, X = R1 1 2 3 R2 4 5 6: a table whose columns are known and whose rows come here.
+Outcome Parser::openTable() {
+  const int rows = data.items[0].object, pairs = at(ks, ks.sets.IDOWNR, data.items[1].object);
+  const int firstParent = at(ks, ks.sets.LPSTUB, pairs);
+  if (at(ks, ks.sets.NPRSTB, firstParent) != rows) return BadDataFrame;
+  const int columns = at(ks, ks.sets.NPRSTB, firstParent + 1);
+  data.columns = at(ks, ks.sets.IHSMNMEMS, columns);
+  if (at(ks, ks.sets.IHSMNMEMS, pairs) > 0 || data.columns < 1 || at(ks, ks.sets.IHSMNMEMS, rows) > 0)
+    return SyntaxError;
+  data.mixed = false;
+  data.set = pairs;
+  return GoOn;
+}
+
+Outcome Parser::dataMember(std::string_view name) {
+  if (data.given >= data.required) return fail(WrongValueCount, data.required);
+  const std::vector<DataItem>& items = data.items;
+  const bool isTable = data.given == 0 && items.size() == 2 && items[0].kind == DataItem::Member &&
+                       items[1].kind == DataItem::Attribute &&
+                       SETDIM(ks, at(ks, ks.sets.IDOWNR, items[1].object)) == 2;
+  if (isTable)
+    if (const Outcome outcome = openTable(); outcome != GoOn) return outcome;
+  if (data.columns > 0) {
+    if (data.given % (data.columns + 1) != 0) return SyntaxError;
+    ++data.given;
+    return addPrimitiveMember(items[0].object, name) ? GoOn : OutOfMemory;
+  }
+  if (data.mixed) return DifferentSets;
+  int element;
+  const DataItem& item = nextItem(element);
+  if (!item.isSet()) return SyntaxError;
+  ++data.given;
+  if (item.kind == DataItem::Member) return addPrimitiveMember(item.object, name) ? GoOn : OutOfMemory;
+  at(ks, ks.sets.ITSDNS, item.object) = 0;
+  return addTupleName(item.object, name);
+}
+
+Outcome Parser::endDataStatement() {
+  ks.run.nameScanning = MODEL_NAMES;
+  if (previousState == 32)
+    if (const Outcome outcome = dataOmitted(); outcome != GoOn) return outcome;
+  Outcome outcome = GoOn;
+  if (data.required == UNKNOWN_COUNT)
+    outcome = defineMembers();
+  else if (data.given != data.required)
+    outcome = repeatValues();
+  data = {};
+  return outcome;
+}
+
+// One value an object stands for all its elements.
+Outcome Parser::repeatValues() {
+  if (data.given != static_cast<int>(data.items.size())) return fail(WrongValueCount, data.required);
+  const int members = at(ks, ks.sets.IHSMNMEMS, data.set);
+  for (const DataItem& item : data.items) {
+    if (item.last.status == 0) continue;
+    for (int element = 2; element <= members; ++element)
+      if (const Outcome outcome = storeValue(slotOf(item, element), item.last.value, item.last.status);
+          outcome != GoOn)
+        return outcome;
+  }
+  return GoOn;
+}
+
+// The statement gave a set its members, by name or only by the number of values.
+Outcome Parser::defineMembers() {
+  const int n = static_cast<int>(data.items.size());
+  const int perMember = data.columns > 0 ? data.columns + 1 : n;
+  if (data.given % perMember != 0) {
+    ks.message.number3 = data.given;
+    ks.message.number4 = data.set;
+    return fail(UnevenValues, data.columns > 0 ? n + 1 : n);
+  }
+  const int members = data.given / perMember;
+  const SetStore& sets = ks.sets;
+  if (members == 0) {
+    at(ks, sets.ITSDNS, data.set) = 0;
+    at(ks, sets.IHSMDONE, data.set) = 1;
+    return GoOn;
+  }
+  if (data.numbered)
+    if (const Outcome outcome = numberMembers(members); outcome != GoOn) return outcome;
+  if (BLDSET(ks, data.set) > 0) return Reported;
+  for (const DataItem& item : data.items)
+    for (std::size_t i = 0; i < item.waiting.size(); ++i) {
+      const auto& [value, status] = item.waiting[i];
+      if (status == 0) continue;
+      if (const Outcome outcome = storeValue(slotOf(item, static_cast<int>(i) + 1), value, status);
+          outcome != GoOn)
+        return outcome;
+    }
+  return GoOn;
+}
+
+// Members 1..n for a primitive set, or for the one parent of a derived set that has none.
+Outcome Parser::numberMembers(int members) {
+  const SetStore& sets = ks.sets;
+  int without = data.set;
+  if (!ISPRIMSET(ks, data.set)) {
+    without = 0;
+    int product = 1;
+    for (int i = at(ks, sets.LPSTUB, data.set); i < at(ks, sets.LPSTUB, data.set + 1); ++i) {
+      const int parent = at(ks, sets.NPRSTB, i);
+      const int count = at(ks, sets.IHSMNMEMS, parent);
+      if (count > 0)
+        product *= count;
+      else if (without != 0 || !ISPRIMSET(ks, parent))
+        return fail(BadNumberedSet, data.set);
+      else
+        without = parent;
+    }
+    if (without == 0 || product > members || members % product != 0) return fail(BadNumberedSet, data.set);
+    members /= product;
+  }
+  return DEFNUMBEREDSET(ks, without, members) > 0 ? Reported : GoOn;
+}
+
+Outcome Parser::endRange() {
+  ks.run.nameScanning = MODEL_NAMES;
+  const int defined = data.set;
+  data = {};
+  return BLDSET(ks, defined) > 0 ? Reported : GoOn;
+}
+
+Outcome Parser::endSection() {
+  section = Section::None;
+  unit.state = 1;
+  return endUnit();
+}
+
+}  // namespace karst

@@ -1,0 +1,283 @@
+#include <algorithm>
+
+#include "engine/compiler/parser.h"
+#include "engine/kernel/option.h"
+
+// Numbers, texts and names in expressions.
+
+namespace karst {
+
+Outcome Parser::operand() {
+  subscriptsMayFollow = false;
+  switch (in.token) {
+    case Token::Number:
+      emitNumber(in.number);
+      return GoOn;
+    case Token::Quoted:
+      emitText(in.text);
+      return GoOn;
+    default:
+      return nameOperand();
+  }
+}
+
+Outcome Parser::nameOperand() {
+  int index;
+  switch (LOOKUPSYM(ks, in.name, index)) {
+    case Symbol::None:
+      return unknownOperand();
+    case Symbol::Variable:
+      return variableOperand(index);
+    case Symbol::Index:
+      if (relationKind == NO_RELATION) {
+        if (targets > 0) return SyntaxError;
+        targets = -1;
+      }
+      emit(Op::PUSHX, ks.compiler.indices.slot[index - 1]);
+      return GoOn;
+    case Symbol::Set:
+      return setOperand(index);
+    case Symbol::Attribute:
+      return attributeOperand(index);
+    case Symbol::Row:
+      return rowOperand(index);
+    case Symbol::Submodel:
+      if (!unit.execute) return BadSubmodelUse;
+      emit(Op::PUSHSUBM, index);
+      return GoOn;
+    case Symbol::Procedure:
+      return procedureOperand(index);
+    case Symbol::Parameter:
+      if (!unit.execute) return SyntaxError;
+      emit(Op::PUSHDUMMYVAR, index);
+      return GoOn;
+  }
+  return SyntaxError;
+}
+
+Outcome Parser::unknownOperand() {
+  if (integerOption(ks, opt::USEPNM) == 1) {
+    int set = 0;
+    if (const int place = PRIMMEMIDX(ks, in.name, set); place > 0) {
+      emitNumber(place);
+      return GoOn;
+    }
+  }
+  const bool secondSide = unit.execute && targets > 0 && relationKind == 0;
+  if (secondSide && in.follows(Token::Range)) {
+    rangeStart = in.name;
+    return GoOn;
+  }
+  int variable;
+  return addVariable(in.name, variable) ? variableOperand(variable) : OutOfMemory;
+}
+
+bool Parser::addVariable(std::string_view name, int& variable) {
+  Variables& vars = ks.vars;
+  if (vars.scalarCount + vars.trailingCount >= vars.capacity && GROWVARS(ks, 2 * vars.capacity) > 0)
+    return false;
+  if (!NAMADD(ks, vars.names, name)) return false;
+  variable = ++vars.scalarCount;
+  at(ks, vars.VARSTAT, variable) = 0;
+  if (ks.stochastic.stageCount >= 0) {
+    at(ks, vars.VARSTAGE, variable) = LARGEST_CAPACITY;
+    at(ks, vars.VARSTGSRC, variable) = 0;
+  }
+  return true;
+}
+
+Outcome Parser::variableOperand(int variable) {
+  emit(Op::PUSHV, variable);
+  countTarget();
+  return GoOn;
+}
+
+// Left of '=', names that a ',' or the '=' itself follows receive the results.
+void Parser::countTarget() {
+  if (!unit.execute || relationKind != NO_RELATION || targets < 0 || !atStatementLevel()) return;
+  const char next = in.peek();
+  if (next == ',' || next == '=') ++targets;
+}
+
+Outcome Parser::setOperand(int set) {
+  if (unit.execute && relationKind == NO_RELATION && atStatementLevel() && ks.compiler.outputCalls == 0) {
+    emit(Op::PSHSTREF, set);
+    ++targets;
+    return GoOn;
+  }
+  if (!unit.execute && !MARKSETUSE(ks, unit.submodel, set)) return OutOfMemory;
+  if (in.peek() == '(') {
+    push({Entry::Set, Token::None, set, SETDIM(ks, set)});
+    subscriptsMayFollow = true;
+    return GoOn;
+  }
+  const Token call = stack.empty() ? Token::None : stack.back().token;
+  if (call == Token::CHART || call == Token::CHARTSPACETIME || call == Token::TABLE) {
+    emit(Op::PSHSTREF, set);
+    return GoOn;
+  }
+  if (!subscriptByLoops(SETDIM(ks, set))) return WrongIndexCount;
+  emit(Op::PUSHSETN, set);
+  return GoOn;
+}
+
+Outcome Parser::attributeOperand(int attribute) {
+  const int set = at(ks, ks.sets.IDOWNR, attribute);
+  if (!unit.execute && !MARKSETUSE(ks, unit.submodel, set)) return OutOfMemory;
+  if (in.peek() == '(') {
+    push({Entry::Attribute, Token::None, attribute, SETDIM(ks, set)});
+    subscriptsMayFollow = true;
+    return GoOn;
+  }
+  if (wholeAttributeMeant()) {
+    emit(Op::PSHATREF, attribute);
+    return GoOn;
+  }
+  if (loops.empty()) return BadAttributeUse;
+  if (!subscriptByLoops(SETDIM(ks, set))) return WrongIndexCount;
+  emitElement(attribute);
+  countTarget();
+  return GoOn;
+}
+
+void Parser::emitElement(int attribute) {
+  const int set = at(ks, ks.sets.IDOWNR, attribute);
+  emit(Op::PUSHS, attribute - at(ks, ks.sets.LASTUB, set) + 1);
+  emit(set);
+}
+
+bool Parser::wholeAttributeMeant() {
+  if (relationKind == COMMAND || (!stack.empty() && stack.back().kind == Entry::WholeObjects)) return true;
+  if (!unit.execute) return false;
+  if (relationKind == NO_RELATION && targets >= 0 && atStatementLevel()) {
+    const bool receives = in.rightSideStartsWith(
+        {Token::OLE, Token::TEXT, Token::READLN, Token::READRM, Token::R, Token::ODBC, Token::RANK,
+         Token::SORT, Token::POINTER, Token::STM2YMDHMS, Token::STM2YMD, Token::EIGEN, Token::CHOLESKY,
+         Token::INVERSE, Token::QRFACTOR, Token::TRANSPOSE, Token::REGRESS, Token::QRAND, Token::MTXMUL});
+    if (receives) ++targets;
+    return receives;
+  }
+  if (stack.empty()) return false;
+  switch (stack.back().token) {
+    case Token::EIGEN:
+    case Token::CHOLESKY:
+    case Token::INVERSE:
+    case Token::TRANSPOSE:
+    case Token::REGRESS:
+    case Token::MTXMUL:
+    case Token::QRFACTOR: {
+      const char next = in.peek();
+      return next == ')' || next == ',';
+    }
+    default:
+      return false;
+  }
+}
+
+// Without subscripts of its own, an object takes the indices of the innermost loops.
+bool Parser::subscriptByLoops(int dimension) {
+  const IndexNames& indices = ks.compiler.indices;
+  if (indices.count < dimension) return false;
+  emit(Op::BEGSUBSCR);
+  for (int i = indices.count - dimension; i < indices.count; ++i) emit(Op::PUSHX, indices.slot[i]);
+  emit(Op::ENDSUBSCR);
+  return true;
+}
+
+Outcome Parser::openSubscripts() {
+  if (!subscriptsMayFollow) return SyntaxError;
+  ++parentheses;
+  emit(Op::BEGSUBSCR);
+  return GoOn;
+}
+
+Outcome Parser::rowOperand(int row) {
+  const bool inRowCall = std::any_of(stack.begin(), stack.end(), [](const Frame& frame) {
+    return frame.token == Token::SPSTGROW || frame.token == Token::SPCHANCE || frame.token == Token::BLOCKROW;
+  });
+  if (!inRowCall && !unit.execute && ks.compiler.outputCalls == 0 && section != Section::Sets)
+    return BadRowNameUse;
+  targets = -1;
+  const int dimension = at(ks, ks.compiler.rowIndexCount, row);
+  if (dimension > 0 && in.peek() == '(') {
+    push({Entry::Row, Token::None, row, dimension});
+    subscriptsMayFollow = true;
+    return GoOn;
+  }
+  if (relationKind == COMMAND) {
+    emit(Op::ROWVEC, row);
+    return GoOn;
+  }
+  if (dimension > 0 && !subscriptByLoops(dimension)) return WrongIndexCount;
+  emit(Op::PUSHSR, row);
+  return GoOn;
+}
+
+Outcome Parser::procedureOperand(int procedure) {
+  if (!unit.execute) return BadProcedureUse;
+  const int parameters = at(ks, ks.compiler.procedureArgs, procedure);
+  const bool argumentsFollow = in.peek() == '(';
+  const bool isArgument =
+      previousState == 17 || (previousState == 7 && !stack.empty() && stack.back().token == Token::INTEGRAL);
+  if (isArgument && !argumentsFollow) {
+    emit(Op::PROCPTR, procedure);
+    return GoOn;
+  }
+  const bool startsStatement =
+      previousState == 1 || previousState == 106 || (previousState == 14 && controlOnTop());
+  if (!startsStatement) return BadProcedureUse;
+  if ((parameters > 0) != argumentsFollow) return WrongArgumentCount;
+  if (argumentsFollow) {
+    in.take();
+    ++parentheses;
+    push({Entry::Procedure, Token::None, procedure, parameters});
+    unit.state = 7;
+    return GoOn;
+  }
+  emit(Op::EXECPROC, procedure);
+  return GoOn;
+}
+
+// &k in a set's condition: the k-th index of the candidate member.
+Outcome Parser::conditionIndex() {
+  const int set = ks.sets.KSNAME.names.count;
+  int place;
+  if (section != Section::Sets || !setCondition || !in.takeNumber() || !ISINTEGRAL(in.number, place) ||
+      place < 1 || place > SETDIM(ks, set))
+    return SyntaxError;
+  emit(Op::PUSH_ATX, place);
+  return GoOn;
+}
+
+// @INDEX(member), @INDEX(set, member, ...): the first argument. A member's place is known now or found by the
+// run.
+Outcome Parser::firstIndexArgument() {
+  emit(Op::STOPGEN);
+  std::string name = in.token == Token::Name ? in.name : in.text;
+  std::transform(name.begin(), name.end(), name.begin(), upperCase);
+  ++parentheses;
+  int set;
+  if (in.token == Token::Name && LOOKUPSYM(ks, name, set) == Symbol::Set) {
+    push({Entry::Call, Token::INDEX, set, SETDIM(ks, set) + 1});
+    return GoOn;
+  }
+  if (in.peek() != ')') return BadIndexCall;
+  set = 0;
+  const int place = PRIMMEMIDX(ks, name, set);
+  if (place > 0)
+    emitNumber(place);
+  else
+    emitText(name);
+  push({Entry::Call, Token::INDEX, set, 1});
+  return GoOn;
+}
+
+Outcome Parser::nextIndexArgument() {
+  if (--stack.back().counter < 1) return BadIndexCall;
+  std::string name = in.token == Token::Name ? in.name : in.text;
+  std::transform(name.begin(), name.end(), name.begin(), upperCase);
+  emitText(name);
+  return GoOn;
+}
+
+}  // namespace karst

@@ -1,0 +1,95 @@
+#include "engine/compiler/parser.h"
+#include "engine/kernel/option.h"
+
+// The operator stack: operators wait here until what binds tighter is compiled, open constructs until they
+// close.
+
+namespace karst {
+namespace {
+
+constexpr int HIGHEST = 12;
+
+int priorityOf(Token binary) {
+  switch (binary) {
+    case Token::And:
+    case Token::Or:
+      return 2;
+    case Token::Plus:
+    case Token::Minus:
+      return 6;
+    case Token::Times:
+    case Token::Divide:
+      return 8;
+    case Token::Power:
+      return 10;
+    default:
+      return 4;
+  }
+}
+
+}  // namespace
+
+// Constructs take two places, @IN and @INSERT a third for their set.
+int Parser::depthOf(const Frame& frame) {
+  if (frame.kind == Entry::Operator) return 1;
+  return frame.token == Token::IN || frame.token == Token::INSERT ? 3 : 2;
+}
+
+void Parser::push(const Frame& frame) {
+  stack.push_back(frame);
+  stackDepth += depthOf(frame);
+}
+
+void Parser::pop() {
+  stackDepth -= depthOf(stack.back());
+  stack.pop_back();
+}
+
+void Parser::releaseOperators(int priority) {
+  while (!stack.empty() && stack.back().kind == Entry::Operator && stack.back().counter >= priority) {
+    const Op op = static_cast<Op>(stack.back().object);
+    pop();
+    emit(op);
+  }
+}
+
+Outcome Parser::pushUnary() {
+  constexpr int lowMinus = 7;
+  if (in.token == Token::Not)
+    push({Entry::Operator, Token::Not, static_cast<int>(Op::NOT), HIGHEST});
+  else if (in.token == Token::Minus)
+    push({Entry::Operator, Token::Minus, static_cast<int>(Op::NEGATE),
+          integerOption(ks, opt::UNARYM) == 1 ? HIGHEST : lowMinus});
+  return GoOn;
+}
+
+Outcome Parser::pushBinary() {
+  const int priority = priorityOf(in.token);
+  releaseOperators(priority);
+  push({Entry::Operator, in.token, infoOf(in.token).operation, priority});
+  return GoOn;
+}
+
+bool Parser::controlOnTop() const {
+  if (stack.empty() || stack.back().kind != Entry::Call) return false;
+  const Token top = stack.back().token;
+  return top == Token::FOR || top == Token::IFC || top == Token::WHILE;
+}
+
+bool Parser::atStatementLevel() const {
+  return stack.empty() || controlOnTop();
+}
+
+// Releases all operators of a finished expression: a side of a relation, a statement, or a set's condition.
+Outcome Parser::flush(bool relationFollows) {
+  releaseOperators(0);
+  if (stack.empty()) return parentheses > 0 ? MissingRightParenthesis : GoOn;
+  const bool inIf = stack.back().token == Token::IFC && stack.back().kind == Entry::Call;
+  if (inIf && ifs.back().parentheses == parentheses)
+    return ifs.back().phase == If::Condition ? SyntaxError : GoOn;
+  if (loops.empty() || loops.back().parentheses != parentheses) return MissingRightParenthesis;
+  if (loops.back().condition) return SyntaxError;
+  return relationFollows && !controlOnTop() ? MissingRightParenthesis : GoOn;
+}
+
+}  // namespace karst

@@ -1,0 +1,356 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/compiler/compiler.h"
+#include "engine/compiler/instruction_list.h"
+#include "engine/compiler/token_reader.h"
+#include "engine/kernel/kernel.h"
+
+namespace karst {
+
+/// What the action of a grammar state came to: the next token, the end of the unit, or the message about a
+/// mistake.
+enum Outcome : int {
+  GoOn = -1,
+  Done = 0,
+  Reported = 9,  // its message has been shown
+  SyntaxError = 11,
+  MissingRightParenthesis = 12,
+  OperatorStackFull = 14,
+  NoRelation = 15,
+  DifferentSets = 16,
+  TooManyIndices = 17,
+  TooManyLoops = 18,
+  BadIndexCall = 19,
+  BadAttributeUse = 21,
+  TooManyRelations = 22,
+  WrongArgumentCount = 23,
+  NotASet = 24,
+  WrongIndexCount = 26,
+  BadRowNameUse = 28,
+  WrongValueCount = 29,
+  NameInUse = 37,
+  NotFromParentSet = 39,
+  IncompleteTuple = 40,
+  UnterminatedCondition = 44,
+  BadInCall = 52,
+  MisplacedFor = 50,
+  OutOfMemory = 51,
+  SetsInSubmodel = 78,
+  NotInModel = 83,
+  BadWriteForLink = 84,
+  UserUnavailable = 125,
+  Unavailable = 152,
+  SetRedefined = 154,
+  SetInInit = 153,
+  UnevenValues = 156,
+  MemberNameExpected = 158,
+  MemberNotInParent = 159,
+  IndexNameInUse = 161,
+  PromptForMember = 169,
+  SetNotBuilt = 177,
+  MissingLeftParenthesis = 207,
+  WriteForMisplaced = 208,
+  RelationInOutput = 209,
+  DoubleInitialization = 214,
+  BadCalcStatement = 225,
+  IfTooDeep = 241,
+  BadIf = 242,
+  IfOutsideCalc = 244,
+  UnterminatedIf = 245,
+  SolveOutsideCalc = 246,
+  BadSubmodelUse = 247,
+  NameNotUnique = 248,
+  SubmodelMisplaced = 249,
+  UnknownSubmodel = 250,
+  OnlyInCalc = 253,
+  BadSetCall = 254,
+  BadCalcCommand = 255,
+  WhileOutsideCalc = 256,
+  BadBreak = 260,
+  BadNumberedSet = 278,
+  BadTransfer = 280,
+  TransferOutsideCalc = 281,
+  BadSortCall = 285,
+  BadSoluCall = 286,
+  BadRange = 190,
+  LinkGone = 192,
+  DuplicateMember = 315,
+  NoCharts = 332,
+  BadChanceCall = 335,
+  NestedCalc = 352,
+  BadProcedureUse = 360,
+  BadPosd = 362,
+  TooManyDimensions = 367,
+  BadDeterminant = 372,
+  BadDataFrame = 374,
+};
+
+/// Compiles one unit of model text: a statement, or a whole SETS, DATA, INIT or CALC section or procedure.
+/// The grammar says which tokens may come and which state each leads to; the state's action does the work.
+/// The actions are grouped by files.
+class Parser {
+ public:
+  Parser(KSTTYPE& ks, CompileUnit& unit);
+  Outcome run();
+
+ private:
+  // An entry of the operator stack: an operator that waits for its right side, or an open construct.
+  enum class Entry : char { Operator, Call, WholeObjects, Set, Attribute, Row, Procedure };
+  struct Frame {
+    Entry kind;
+    Token token = Token::None;  // operator or function
+    int object = 0;             // subscripted object, set of @IN and @INDEX, or the operation of an operator
+    int counter = 0;  // arguments to come, the current one included; below 0: any number, counted downwards.
+                      // Of an operator: its priority
+  };
+  // An open set loop, or @WHILE.
+  struct Loop {
+    int set = 0;
+    int runsOver = 0;  // the set itself, or the parent set of one free position of it
+    int parentheses = 0;
+    int getNext = 0;              // place of GETNEXT's operand; for @WHILE of the start of its condition
+    int test = 0;                 // place of the operand of the jump that a false condition takes
+    int shortcut = 0;             // place of the operand of the jump past the user's condition
+    int indicesToCome = 0;        // of an index list
+    int firstIndex = 0;           // entry of its first index name
+    int repeated = 0;             // index names that repeat enclosing ones
+    bool testMembership = false;  // it runs over the free positions of the set only
+    bool condition = false;       // between '|' and ':'
+    int slotsBefore = 0;          // index slots in use when it opened
+    int innerLevels = 0;          // loops around it that close with it
+    std::vector<int> breaks;      // places of the operands of @BREAK's jumps
+  };
+  struct If {
+    enum Phase { Condition, Then, Else } phase = Condition;
+    int parentheses = 0;
+    int pending = 0;  // place of the operand of the jump past the current part
+  };
+  struct DataValue {
+    double value = 0;
+    int status = 0;  // of VARSTAT; 0 = left out
+  };
+  // An object on the left of a DATA statement, or one index position of a derived set.
+  struct DataItem {
+    enum Kind { Variable, Attribute, Member, Component } kind;
+    int object;
+    DataValue last = {};
+    std::vector<DataValue> waiting = {};  // until the set has its members
+    bool isSet() const { return kind == Member || kind == Component; }
+  };
+  static constexpr int NO_SET_YET = -1;
+  struct DataStatement {
+    std::vector<DataItem> items;
+    int given = 0;
+    int required = 0;
+    int set = NO_SET_YET;  // that of all objects, 0 for scalar variables
+    bool mixed = false;
+    int setsDefined = 0;
+    bool numbered = false;  // the number of values gives a set its members
+    bool negative = false;
+    int columns = 0;  // of a table
+  };
+  struct SortCall {
+    Token token = Token::None;
+    int target = 0;
+    std::vector<int> keys = {};  // pairs of object and kind
+    bool bySet = false;
+  };
+  enum class Section { None, Sets, Data, Init };
+
+  static constexpr int NO_RELATION = -16, DECLARATION = 3, COMMAND = 4;  // of relationKind, beside Relation
+  static constexpr int MODEL_NAMES = 11, MEMBER_NAMES = 1;               // of the name scanner
+  static constexpr int DEEPEST_LOOP = 31;
+
+  // parser.cpp: the loop over the tokens, and the words written
+  Outcome step();
+  void startStatement();
+  Outcome act();
+  Outcome fail(Outcome outcome, int number2);
+  void emit(int word);
+  void emit(Op op);
+  void emit(Op op, int operand);
+  void emitNumber(double value);
+  void emitText(std::string_view text);
+  void emitPacked(std::string_view text);
+  int emitOpenJump(Op op);  // the place of its operand
+  void emitJump(Op op, int target);
+  void jumpTo(int operandPlace, int target);
+  void markLine();
+  int emitted() const { return ks.code.words.count; }
+  bool inModel() const { return !unit.execute && section == Section::None; }
+
+  // operators.cpp
+  static int depthOf(const Frame& frame);
+  void push(const Frame& frame);
+  void pop();
+  void releaseOperators(int priority);
+  Outcome pushUnary();
+  Outcome pushBinary();
+  bool controlOnTop() const;
+  bool atStatementLevel() const;
+  Outcome flush(bool relationFollows);
+
+  // operands.cpp
+  Outcome operand();
+  Outcome nameOperand();
+  Outcome unknownOperand();
+  bool addVariable(std::string_view name, int& variable);
+  Outcome variableOperand(int variable);
+  void countTarget();
+  Outcome setOperand(int set);
+  Outcome attributeOperand(int attribute);
+  void emitElement(int attribute);
+  bool wholeAttributeMeant();
+  bool subscriptByLoops(int dimension);
+  Outcome openSubscripts();
+  Outcome rowOperand(int row);
+  Outcome procedureOperand(int procedure);
+  Outcome conditionIndex();
+  Outcome firstIndexArgument();
+  Outcome nextIndexArgument();
+
+  // calls.cpp
+  Outcome openCall();
+  Outcome openCommand();
+  Outcome comma();
+  Outcome emptyArgument();
+  Outcome close();
+  Outcome closeCall(const Frame& frame, int arguments);
+  Outcome closeTransfer(Token token, int arguments);
+  Outcome openSetCall();
+  Outcome sizeCall();
+
+  // set_loops.cpp
+  Outcome openLoop();
+  Outcome loopSet();
+  bool addIndex(std::string_view name, int alias, int slot);
+  Outcome openIndexList();
+  Outcome indexName();
+  Outcome nextIndex();
+  Outcome closeIndexList();
+  bool indexTest(const Loop& loop);
+  Outcome bar();
+  Outcome colon();
+  Outcome closeLoop(const Frame& frame, int arguments);
+  void endLoop(Token token);
+
+  // statements.cpp
+  Outcome objective();
+  Outcome relation();
+  Outcome semicolon();
+  Outcome closeRow();
+  Outcome endUnit();
+  Outcome endText();
+  Outcome rowName();
+  Outcome afterRowName();
+
+  // set_declarations.cpp
+  bool sectionNamed();
+  Outcome openSets();
+  Outcome nameInUse();
+  Outcome declareSet();
+  Outcome parentSet();
+  Outcome attributeName();
+  Outcome openMembers();
+  Outcome memberName();
+  bool addPrimitiveMember(int ofSet, std::string_view name);
+  Outcome openTuples();
+  Outcome addTupleName(int ofSet, std::string_view name);
+  Outcome closeMembers();
+  Outcome rangeEnd(int ofSet);
+  Outcome openSetCondition();
+  Outcome endSetDeclaration();
+
+  // data_values.cpp
+  Outcome openData();
+  void noteDataSet(int ofSet);
+  Outcome dataName();
+  bool canBuild(int ofSet);
+  Outcome dataItems();
+  bool memberExpected() const;
+  DataItem& nextItem(int& element);
+  int slotOf(const DataItem& item, int element);
+  Outcome storeValue(int slot, double value, int status);
+  Outcome giveValue(double value, int status);
+  Outcome dataNumber();
+  Outcome dataPrompt();
+  Outcome dataOmitted();
+  Outcome openTable();
+  Outcome dataMember(std::string_view name);
+  Outcome endDataStatement();
+  Outcome repeatValues();
+  Outcome defineMembers();
+  Outcome numberMembers(int members);
+  Outcome endRange();
+  Outcome endSection();
+
+  // calc_statements.cpp
+  Outcome openCalc();
+  Outcome enterBody();
+  Outcome leaveBody();
+  Outcome openIf();
+  Outcome elsePart();
+  Outcome openWhile();
+  Outcome breakLoop();
+  Outcome openSolve();
+  Outcome solveSubmodel();
+  Outcome closeSolve();
+  Outcome openTransfer();
+  Outcome openSort();
+  Outcome sortKey();
+  Outcome closeSort();
+  Outcome iterateSet();
+
+  // model_parts.cpp
+  Outcome title(std::string_view text);
+  Outcome openSubmodel();
+  Outcome submodelName();
+  Outcome endSubmodel();
+  Outcome procedureName();
+  Outcome parameterName();
+  Outcome openProcedure();
+  Outcome endProcedure();
+  Outcome posdAttribute();
+  Outcome determinantOf();
+
+  KSTTYPE& ks;
+  CompileUnit& unit;
+  TokenReader in;
+  const int start;  // words in the list when the unit began
+  Section section = Section::None;
+  int previousState = 0;
+  bool outOfMemory = false;
+
+  // The statement in work.
+  bool started = false;
+  bool closedItself = true;  // it has its end already, or hasn't begun
+  int relationKind = NO_RELATION;
+  int targets = 0;  // names left of '=' that receive results; -1: not such a statement
+  Op lastOp = Op::NOP;
+  bool subscriptsMayFollow = false;
+  bool argumentLeftOut = false;          // the first one of a transfer
+  std::string rangeStart, rangeEndName;  // set = first..last
+  std::vector<int> submodels;            // of @SOLVE
+  SortCall sort;
+
+  // What is open.
+  std::vector<Frame> stack;
+  int stackDepth = 0;
+  int parentheses = 0;
+  std::vector<Loop> loops;
+  std::vector<If> ifs;
+  int headersOpen = 0;  // loops and conditions that wait for their colon
+  int indexSlots = 0;   // index places of a run that the open loops use
+
+  // Sections that fill tables.
+  int set = 0;  // being declared
+  bool setCondition = false;
+  std::vector<int> tuple;  // components of a derived member read so far
+  DataStatement data;
+};
+
+}  // namespace karst

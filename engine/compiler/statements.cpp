@@ -1,0 +1,162 @@
+#include <algorithm>
+
+#include "engine/compiler/parser.h"
+
+// Relations, the end of a statement, row names and the title.
+
+namespace karst {
+namespace {
+
+// Operations that are a statement of their own and need no ENDROW.
+bool isWholeStatement(Op op) {
+  switch (op) {
+    case Op::SOLU:
+    case Op::SPLDSCEN:
+    case Op::RELEASE:
+    case Op::SPCHANCE:
+    case Op::EXECPROC:
+    case Op::INSERT:
+    case Op::TABLE:
+    case Op::QRAND:
+    case Op::MTXMUL:
+    case Op::ITERATESET:
+    case Op::NEXTKBEST:
+    case Op::RCMD:
+    case Op::SOLVERLOG:
+      return true;
+    default:
+      return false;
+  }
+}
+
+// Commands of CALC sections that end with ENDROW.
+bool isCommand(Op op) {
+  switch (op) {
+    case Op::SET:
+    case Op::APISET:
+    case Op::STOP:
+    case Op::SMPI:
+    case Op::SMPS:
+    case Op::CHART:
+    case Op::DIVERT:
+      return true;
+    default:
+      return op >= Op::CHARTBAR && op <= Op::CHARTGANTT;
+  }
+}
+
+}  // namespace
+
+Outcome Parser::objective() {
+  if (unit.execute) return BadCalcStatement;
+  relationKind = static_cast<int>(in.token == Token::Maximize ? Relation::Maximize : Relation::Minimize);
+  return GoOn;
+}
+
+Outcome Parser::relation() {
+  if (section == Section::Sets) return SyntaxError;
+  if (unit.execute && in.token != Token::Equals) return BadCalcStatement;
+  if (relationKind != NO_RELATION) return TooManyRelations;
+  if (ks.compiler.outputCalls > 0) return RelationInOutput;
+  Relation kind = Relation::Equal;
+  switch (in.token) {
+    case Token::RelLessConvex:
+      emit(Op::CONVEXROW);
+      [[fallthrough]];
+    case Token::RelLess:
+    case Token::RelLessEqual:
+      kind = Relation::LessEqual;
+      break;
+    case Token::RelGreaterConvex:
+      emit(Op::CONCAVEROW);
+      [[fallthrough]];
+    case Token::RelGreater:
+    case Token::RelGreaterEqual:
+      kind = Relation::GreaterEqual;
+      break;
+    case Token::RelEqualConvex:
+      emit(Op::QCONVEXROW);
+      break;
+    default:
+      break;
+  }
+  relationKind = static_cast<int>(kind);
+  return flush(true);
+}
+
+Outcome Parser::semicolon() {
+  if (section == Section::Sets) {  // after a condition
+    --headersOpen;
+    unit.state = 44;
+    const Outcome outcome = flush(false);
+    return outcome == GoOn ? endSetDeclaration() : outcome;
+  }
+  constexpr int afterTitle = 60;
+  if (previousState == afterTitle) return Done;
+  // The ')' of the loop that follows closes the statement.
+  if (!loops.empty() || !ifs.empty())
+    if (in.peek() == ')') return GoOn;
+  if (const Outcome outcome = flush(false); outcome != GoOn) return outcome;
+  if (const Outcome outcome = closeRow(); outcome != GoOn) return outcome;
+  if (headersOpen > 0) return SyntaxError;
+  return loops.empty() && !unit.execute ? endUnit() : GoOn;
+}
+
+// Adds what ends a row or a command, and starts afresh.
+Outcome Parser::closeRow() {
+  const bool needsEnd = !closedItself && !isWholeStatement(lastOp) && ks.compiler.outputCalls == 0;
+  if (needsEnd) {
+    if (relationKind == NO_RELATION) return NoRelation;
+    if (relationKind == COMMAND && !isCommand(lastOp)) return BadCalcCommand;
+    if (relationKind >= -1 && relationKind <= 1) emit(Op::SUB);
+    emit(Op::ENDROW, relationKind);
+  }
+  relationKind = NO_RELATION;
+  targets = 0;
+  ks.compiler.outputCalls = 0;
+  started = false;
+  closedItself = true;
+  return GoOn;
+}
+
+Outcome Parser::endUnit() {
+  if (!stack.empty() || !loops.empty() || !ifs.empty()) return SyntaxError;
+  return parentheses > 0 ? MissingRightParenthesis : Done;
+}
+
+Outcome Parser::endText() {
+  if (!loops.empty() || !ifs.empty() || parentheses > 0) return MissingRightParenthesis;
+  return unit.execute || unit.submodel ? SyntaxError : endUnit();
+}
+
+Outcome Parser::rowName() {
+  int index;
+  if (LOOKUPSYM(ks, in.name, index) != Symbol::None) return nameInUse();
+  CompilerLists& lists = ks.compiler;
+  NameTable& rows = ks.rows.names;
+  if (!NAMADD(ks, rows, in.name)) return OutOfMemory;
+  const int row = rows.names.count;
+  if (row > lists.rowIndexCapacity) {
+    const int capacity = std::max(64, 2 * lists.rowIndexCapacity);
+    if (resize(ks, lists.rowIndexStart, capacity) > 0 || resize(ks, lists.rowIndexCount, capacity) > 0)
+      return OutOfMemory;
+    lists.rowIndexCapacity = capacity;
+  }
+  std::vector<int> sets;
+  for (const Loop& loop : loops) sets.push_back(loop.runsOver);
+  const int first = lists.rowIndexSets.count + 1;
+  const int indices = ADDINDEXSETS(ks, sets);
+  if (indices < 0) return OutOfMemory;
+  at(ks, lists.rowIndexStart, row) = first;
+  at(ks, lists.rowIndexCount, row) = indices;
+  emit(Op::ROWNAME, row);
+  return GoOn;
+}
+
+Outcome Parser::afterRowName() {
+  emit(Op::LINEMARK, ks.reader.modelLine);
+  ks.compiler.lastLineMarked = ks.reader.modelLine;
+  return GoOn;
+}
+
+}  // namespace karst

@@ -1,0 +1,184 @@
+#include "engine/compiler/token_reader.h"
+
+#include <algorithm>
+
+#include "engine/compiler/compiler.h"
+
+namespace karst {
+namespace {
+
+constexpr char NO_COMMENTS = ' ';  // the character source has taken them out
+constexpr int LONGEST_TEXT = 800;
+
+bool isNameCharacter(char c) {
+  c = upperCase(c);
+  return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
+}
+
+// A keyword made of letters is not the beginning of a longer name.
+bool isWord(Token token) {
+  const std::string_view text = infoOf(token).text;
+  return text.front() != '@' && isNameCharacter(text.back()) && isNameCharacter(text.front());
+}
+
+}  // namespace
+
+std::string_view TokenReader::buffer() const {
+  return {ks_.reader.buffer, static_cast<std::size_t>(ks_.reader.KLEN)};
+}
+
+TokenReader::Result TokenReader::read(int state, bool numbersOff) {
+  token = Token::None;
+  for (;;) {
+    includeFault = refillLineBuffer(ks_);
+    if (includeFault > 0) return Result::IncludeFailed;
+    const char first = GETKX2(ks_, NO_COMMENTS, buffer(), ks_.reader.KPTR);
+    if (first != ' ') break;
+    ks_.reader.KPTR = column = ks_.reader.KLEN;
+    if (ks_.reader.textEnded) return Result::EndOfText;
+  }
+  column = ks_.reader.KPTR;
+  const int start = column - 1;
+  const int line = ks_.reader.modelLine;
+
+  // Numbers come first, then fixed texts, the longest that fits, then names and free texts.
+  const auto tryClass = [&](Token candidate) {
+    if (nextState(state, candidate) == 0) return false;
+    int cursor = start;
+    if (!matches(candidate, cursor)) {
+      ks_.reader.modelLine = line;
+      return false;
+    }
+    token = candidate;
+    ks_.reader.KPTR = cursor;
+    return true;
+  };
+  if ((!numbersOff && tryClass(Token::Number)) || tryClass(Token::Integer)) return Result::Read;
+  int cursor = start;
+  token = matchSpelling(state, cursor);
+  if (token != Token::None) {
+    ks_.reader.KPTR = cursor;
+    return Result::Read;
+  }
+  if (tryClass(Token::Name) || tryClass(Token::Quoted) || tryClass(Token::Text)) return Result::Read;
+  ks_.reader.KPTR = start;
+  return Result::NoMatch;
+}
+
+bool TokenReader::matches(Token candidate, int& cursor) {
+  switch (candidate) {
+    case Token::Number: {
+      const NumberScan scan = TXT2NM(ks_, buffer(), cursor, number);
+      if (scan == NumberScan::Overflow) ++ks_.reader.truncatedNumbers;
+      return scan != NumberScan::None;
+    }
+    case Token::Integer: {
+      int value;
+      if (!TXT2INT(buffer(), cursor, value)) return false;
+      number = value;
+      return true;
+    }
+    case Token::Name:
+      return ENKODE(ks_, buffer(), cursor, name);
+    default:
+      return matchText(candidate == Token::Quoted, cursor);
+  }
+}
+
+bool TokenReader::matchText(bool quotedOnly, int& cursor) {
+  const std::string_view all = buffer();
+  const char first = GETKX2(ks_, NO_COMMENTS, all, cursor);
+  const bool quoted = first == '\'' || first == '"';
+  if (quotedOnly && !quoted) return false;
+  const std::size_t begin = quoted ? cursor : cursor - 1;
+  const std::size_t end = quoted ? all.find(first, begin) : all.find_first_of(");,", begin);
+  if (end == std::string_view::npos || end - begin > LONGEST_TEXT) return false;
+  const std::string_view found = all.substr(begin, end - begin);
+  if (found.find('\0') != std::string_view::npos) return false;  // it goes on in the next model line
+  text = found;
+  cursor = static_cast<int>(quoted ? end + 1 : end);
+  return true;
+}
+
+Token TokenReader::matchSpelling(int state, int& cursor) {
+  const std::string_view all = buffer();
+  const int length = static_cast<int>(all.size());
+  const int line = ks_.reader.modelLine;
+  Token best = Token::None;
+  int bestCursor = cursor, bestLine = line;
+  TokenSpelling spelling;
+  for (int place = cursor;;) {
+    const int before = place;
+    const char character = GETKX2(ks_, NO_COMMENTS, all, place);
+    const bool blankBefore = place > before + 1;
+    // A blank in a token's text stands for the blanks before the next character.
+    TokenSpelling withBlank = spelling;
+    if (blankBefore && withBlank.step(' ') && nextState(state, withBlank.token()) > 0) {
+      best = withBlank.token();
+      bestCursor = place - 1;
+      bestLine = ks_.reader.modelLine;
+    }
+    if (place > length || !spelling.step(upperCase(character))) break;
+    const Token token = spelling.token();
+    if (token == Token::None || nextState(state, token) == 0) continue;
+    const char next = place < length ? all[place] : ' ';
+    if (token == Token::End ? next != ' ' && next != '\0' : isWord(token) && isNameCharacter(next)) continue;
+    best = token;
+    bestCursor = place;
+    bestLine = ks_.reader.modelLine;
+  }
+  cursor = bestCursor;
+  ks_.reader.modelLine = best == Token::None ? line : bestLine;
+  return best;
+}
+
+char TokenReader::peek() {
+  int cursor = ks_.reader.KPTR;
+  const int line = ks_.reader.modelLine;
+  const char character = GETKX2(ks_, NO_COMMENTS, buffer(), cursor);
+  ks_.reader.modelLine = line;
+  return character;
+}
+
+char TokenReader::take() {
+  return GETKX2(ks_, NO_COMMENTS, buffer(), ks_.reader.KPTR);
+}
+
+bool TokenReader::takeName() {
+  return ENKODE(ks_, buffer(), ks_.reader.KPTR, name);
+}
+
+bool TokenReader::takeNumber() {
+  return TXT2NM(ks_, buffer(), ks_.reader.KPTR, number) == NumberScan::Read;
+}
+
+bool TokenReader::atBlank() {
+  return ks_.reader.KPTR >= ks_.reader.KLEN || ks_.reader.buffer[ks_.reader.KPTR] == ' ' ||
+         ks_.reader.buffer[ks_.reader.KPTR] == '\0';
+}
+
+bool TokenReader::follows(Token expected) {
+  int cursor = ks_.reader.KPTR;
+  const int line = ks_.reader.modelLine;
+  bool same = true;
+  for (char character : infoOf(expected).text)
+    same = same && upperCase(GETKX2(ks_, NO_COMMENTS, buffer(), cursor)) == character;
+  ks_.reader.modelLine = line;
+  return same;
+}
+
+bool TokenReader::rightSideStartsWith(std::initializer_list<Token> tokens) {
+  const int cursor = ks_.reader.KPTR, line = ks_.reader.modelLine;
+  char character;
+  do {
+    character = take();
+  } while (isNameCharacter(character) || character == ',');
+  bool found = false;
+  if (character == '=')
+    for (Token token : tokens) found = found || follows(token);
+  ks_.reader.KPTR = cursor;
+  ks_.reader.modelLine = line;
+  return found;
+}
+
+}  // namespace karst

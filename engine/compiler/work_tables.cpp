@@ -1,0 +1,67 @@
+#include <cmath>
+#include <string>
+
+#include "engine/compiler/compiler.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+
+// Small tables that the compiler fills beside the instruction words.
+
+namespace karst {
+
+bool MARKSETUSE(KSTTYPE& ks, bool inSubmodel, int set) {
+  CompilerLists& lists = ks.compiler;
+  const int part = inSubmodel ? lists.submodels.names.count + 1 : 1;
+  if (lists.setUse.handle == 0) {
+    if (resize(ks, lists.setUse, part) > 0 || resize(ks, lists.setUseSize, part) > 0) return false;
+    for (std::int64_t i = 1; i <= view(ks, lists.setUse).size(); ++i)
+      at(ks, lists.setUse, i) = at(ks, lists.setUseSize, i) = 0;
+  }
+  if (at(ks, lists.setUseSize, part) < set) {
+    Block<int> flags{at(ks, lists.setUse, part)};
+    const int sets = ks.sets.KSNAME.names.count;
+    if (resize(ks, flags, sets) > 0) return false;
+    at(ks, lists.setUse, part) = flags.handle;
+    for (int i = at(ks, lists.setUseSize, part) + 1; i <= sets; ++i) at(ks, flags, i) = 0;
+    at(ks, lists.setUseSize, part) = sets;
+  }
+  at(ks, Block<int>{at(ks, lists.setUse, part)}, set) = 1;
+  return true;
+}
+
+int ADDINDEXSETS(KSTTYPE& ks, std::span<const int> sets) {
+  GrowingBlock<int>& list = ks.compiler.rowIndexSets;
+  const int before = list.count;
+  for (const int set : sets) {
+    const int first = at(ks, ks.sets.LXSTUB, set), end = at(ks, ks.sets.LXSTUB, set + 1);
+    bool added = first < end || append(ks, list, set);
+    for (int i = first; i < end; ++i) added = added && append(ks, list, at(ks, ks.sets.NDXSTB, i));
+    if (!added) return -1;
+  }
+  return list.count - before;
+}
+
+int DEFNUMBEREDSET(KSTTYPE& ks, int set, int n) {
+  at(ks, ks.sets.INXNTR, set) = ks.sets.KPNAME.names.count + 1;
+  at(ks, ks.sets.IHSMNMEMS, set) = n;
+  for (int i = 1; i <= n; ++i)
+    if (!NAMADD(ks, ks.sets.KPNAME, std::to_string(i))) return 1;
+  return BLDSET(ks, set) > 0 ? 1 : 0;
+}
+
+bool ISINTEGRAL(double x, int& i) {
+  constexpr double tolerance = 1e-8;
+  if (!(std::abs(x) <= LARGEST_CAPACITY)) return false;
+  i = static_cast<int>(x);
+  return std::abs(i - x) <= tolerance;
+}
+
+void SETMODELSYNTAX(KSTTYPE& ks, int syntax) {
+  ks.model.rowSyntax = syntax;
+  if (syntax != 1 || ks.model.rowSyntaxOnce != 0) return;
+  ks.model.rowSyntaxOnce = 1;
+  integerOption(ks, opt::TERSEO) = 0;
+  integerOption(ks, opt::DUALCO) = 2;
+}
+
+}  // namespace karst
