@@ -35,26 +35,42 @@ std::string GENROWNAME(KSTTYPE& ks, int row);   ///< name of a generated row, or
 
 // --- sets
 
+inline constexpr int MAX_DIMENSION = 48;  ///< most index positions that a set can have
+
 int SETDIM(KSTTYPE& ks, int set);  ///< index positions, 1 for a primitive set
 bool ISPRIMSET(KSTTYPE& ks, int set);
 int memberCount(KSTTYPE& ks, int set);
+
+// Lookups: any thread.
 /// Place of a member in a primitive set, 0 = none. Set 0 searches all of them and comes back as the one
 /// found.
 int PRIMMEMIDX(KSTTYPE& ks, std::string_view name, int& set);
 /// The member's components, one a position of the set: places in primitive sets. Returns their number.
 int MEMTUPLE(KSTTYPE& ks, int set, int member, std::span<int> tuple);
-int SET_HASH_FIND(KSTTYPE& ks, int set, std::span<const int> tuple);  ///< member number, 0 = absent
-/// Member of a set that subscripts name (each rounded to the nearest whole number); 0 = none. Pure: any
-/// thread.
+int SET_HASH_FIND(KSTTYPE& ks, int set, std::span<const int> tuple);  ///< number of the member, 0 = none
+/// Member of a set that subscripts name (each rounded to the nearest whole number); 0 = none.
 int memberAt(KSTTYPE& ks, int set, std::span<const double> subscripts);
-/// Variable slot of a member's element of the place-th attribute of its set. Pure: any thread.
+/// Variable slot of a member's element of the place-th attribute of its set.
 int elementSlot(KSTTYPE& ks, int set, int place, int member);
 
-int BLDSET(KSTTYPE& ks, int set);        ///< builds a derived set and those it depends on; 1 after a message
-int BLDDEPSETS(KSTTYPE& ks, int set);    ///< builds the direct parents; 1 with the failing one in N2
-int RESETDEPSETS(KSTTYPE& ks, int set);  ///< @NULLSET: empties a set and unbuilds its descendants
-int SET_HASH_INIT(KSTTYPE& ks, int set);
-int SET_HASH_ADD_MEMBER(KSTTYPE& ks, int set, std::span<const int> tuple);
+int BLDSET(KSTTYPE& ks, int set);      ///< builds a set and those it depends on; 1 after a message
+int BLDDEPSETS(KSTTYPE& ks, int set);  ///< builds the direct parents; 1 with the failing one in N2
+
+/// What became of a tuple that was to join a derived set. MEMBER_TWICE leaves the arguments of message 315.
+enum MemberStatus : int {
+  MEMBER_ADDED = 0,
+  MEMBER_NO_MEMORY = 1,
+  MEMBER_TWICE = 2,
+  MEMBER_PARENT_NOT_BUILT = 3,
+  MEMBER_NOT_IN_PARENTS = 4,
+  MEMBER_OF_PRIMITIVE = 5
+};
+int SET_HASH_ADD_MEMBER(KSTTYPE& ks, int set,
+                        std::span<const int> tuple);  ///< while the set gets its members
+int INSERTMEMBER(KSTTYPE& ks, int set,
+                 std::span<const int> tuple);  ///< @INSERT: later, with variables of its own
+void SET_HASH_INIT(KSTTYPE& ks, int set);      ///< takes all members out of a derived set
+int RESETDEPSETS(KSTTYPE& ks, int set);  ///< @NULLSET: empties a set; those derived from it are built anew
 
 // --- variables, rows, and the set table's growth
 

@@ -12,6 +12,9 @@ inline int attributeCount(KSTTYPE& ks, int set) {
   return first[set + 1] - first[set];
 }
 
+/// Builds the hash over a set's stored tuples, for as many as their block can hold; false without memory.
+bool hashMembers(KSTTYPE& ks, int set);
+
 /// Gives the elements of a finished set their slots, right below those placed before; a pool status.
 int placeElements(KSTTYPE& ks, int set);
 

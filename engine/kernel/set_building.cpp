@@ -1,0 +1,250 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <vector>
+
+#include "engine/executor/executor.h"
+#include "engine/functions/functions.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/set_store.h"
+#include "engine/solver/solver.h"
+
+// Derived sets get their members from their parents: every combination that the membership condition lets
+// pass.
+
+namespace karst {
+namespace {
+
+constexpr std::size_t MAX_PENDING =
+    256;                         // sets that may wait for one another, and descendants of a reset set
+constexpr int BEING_BUILT = -1;  // IHSMDONE of a set whose condition is asked about right now
+
+/// Messages for the statuses of a run that evaluates a membership condition; 0 = none. Most are followed
+/// by 43.
+constexpr std::array<int, 19> CONDITION_MESSAGE = {0,   69,  70,  216, 217, 69, 221, 0,   85, 0,
+                                                   212, 219, 222, 140, 141, 67, 236, 175, 52};
+constexpr int OUT_OF_MEMORY = 7, REPORTED = 9;
+
+int fail(KSTTYPE& ks, int set, std::initializer_list<int> messages) {
+  for (const int message : messages) {
+    ks.message.number2 = set;
+    ERRMSH(ks, message);
+  }
+  return 1;
+}
+
+int failCondition(KSTTYPE& ks, int set, int status) {
+  if (status == REPORTED) return 1;
+  if (status == OUT_OF_MEMORY) return fail(ks, set, {0, 177});
+  const bool listed = status < static_cast<int>(CONDITION_MESSAGE.size());
+  if (listed) ERRMSH(ks, CONDITION_MESSAGE[status]);
+  return fail(ks, set, {43});
+}
+
+std::span<const int> directParents(KSTTYPE& ks, int set) {
+  const View<int> first = view(ks, ks.sets.LPSTUB);
+  const std::size_t count = first[set + 1] - first[set];
+  return count == 0 ? std::span<const int>() : std::span(&view(ks, ks.sets.NPRSTB)[first[set]], count);
+}
+
+/// Steps through all combinations of the parents' members, the last parent fastest.
+class Combinations {
+ public:
+  Combinations(KSTTYPE& ks, int set) : ks_(ks) {
+    int start = 0;
+    for (const int parent : directParents(ks, set)) {
+      wheels_[count_] = {parent, ISPRIMSET(ks, parent), start, memberCount(ks, parent), 1};
+      turn(wheels_[count_++]);
+      start += SETDIM(ks, parent);
+    }
+    width_ = start;
+  }
+
+  std::span<const int> tuple() const { return {tuple_.data(), width_}; }
+
+  bool next() {
+    for (int i = count_ - 1; i >= 0; --i) {
+      Wheel& wheel = wheels_[i];
+      const bool carry = wheel.member == wheel.members;
+      wheel.member = carry ? 1 : wheel.member + 1;
+      turn(wheel);
+      if (!carry) return true;
+    }
+    return false;
+  }
+
+ private:
+  struct Wheel {
+    int set;
+    bool primitive;
+    int start, members, member;
+  };
+  void turn(const Wheel& wheel) {
+    if (wheel.primitive)
+      tuple_[wheel.start] = wheel.member;
+    else if (wheel.members > 0)
+      MEMTUPLE(ks_, wheel.set, wheel.member, std::span(tuple_).subspan(wheel.start));
+  }
+
+  KSTTYPE& ks_;
+  std::array<Wheel, MAX_DIMENSION> wheels_;
+  std::array<int, MAX_DIMENSION> tuple_;
+  int count_ = 0;
+  std::size_t width_ = 0;
+};
+
+/// Asks the set's membership condition about a candidate. 0 or 1; -1 after a message.
+int satisfies(KSTTYPE& ks, int set, std::span<const int> candidate) {
+  const View<int> first = view(ks, ks.sets.LCSTUB);
+  const Evaluation answer =
+      EVALEXPR(ks, ks.sets.ICNDLST.block, first[set], first[set + 1] - 1, {}, candidate);
+  if (answer.decision) {
+    fail(ks, set, {42});
+    return -1;
+  }
+  if (answer.status > 0) {
+    failCondition(ks, set, answer.status);
+    return -1;
+  }
+  return answer.value != 0 && !std::isnan(answer.value);
+}
+
+/// The user or a limit stops the build; 1 after the message.
+int interrupted(KSTTYPE& ks, int set) {
+  POSTSOLSTATUS(ks);
+  const int code = CHKINTERRUPT(ks);
+  if (code == 2) return fail(ks, set, {90});
+  return code == 1 || code == 3 || code == 4 ? fail(ks, set, {73}) : 0;
+}
+
+/// Lists the combinations that the condition lets pass; 1 after a message.
+int collect(KSTTYPE& ks, int set, GrowingBlock<int>& tuples) {
+  const bool conditioned = at(ks, ks.sets.LCSTUB, set + 1) > at(ks, ks.sets.LCSTUB, set);
+  const int dimension = SETDIM(ks, set);
+  Combinations candidate(ks, set);
+  std::int64_t asked = 0;
+  do {
+    if (conditioned) {
+      if (++asked % 1024 == 0 && interrupted(ks, set) != 0) return 1;
+      const int answer = satisfies(ks, set, candidate.tuple());
+      if (answer < 0) return 1;
+      if (answer == 0) continue;
+    }
+    if (!reserve(ks, tuples, dimension)) return fail(ks, set, {0, 177});
+    std::copy_n(candidate.tuple().begin(), dimension, view(ks, tuples).data() + tuples.count);
+    tuples.count += dimension;
+  } while (candidate.next());
+  return 0;
+}
+
+/// Gives a set without members those that follow from its parents; 1 after a message.
+int generate(KSTTYPE& ks, int set) {
+  SetStore& s = ks.sets;
+  WINDOZ();
+  if (ISPRIMSET(ks, set)) return 0;
+  bool dense = true;
+  std::int64_t combinations = 1;
+  for (const int parent : directParents(ks, set)) {
+    dense = dense && at(ks, s.ITSDNS, parent) < 0;
+    combinations = std::min<std::int64_t>(combinations * memberCount(ks, parent), LARGEST_CAPACITY + 1LL);
+  }
+  const bool conditioned = at(ks, s.LCSTUB, set + 1) > at(ks, s.LCSTUB, set);
+  if (combinations > LARGEST_CAPACITY && !conditioned) return fail(ks, set, {0, 177});
+
+  GrowingBlock<int> tuples{};
+  int members = static_cast<int>(combinations);
+  if (combinations > 0 && (conditioned || !dense)) {
+    const int failed = collect(ks, set, tuples);
+    members = tuples.count / SETDIM(ks, set);
+    if (failed != 0 || (dense && members == combinations)) release(ks, tuples);  // dense sets store nothing
+    if (failed != 0) return 1;
+    dense = dense && members == combinations;
+  }
+  at(ks, s.ITSDNS, set) = dense ? -1 : 0;
+  at(ks, s.IHSMNMEMS, set) = members;
+  if (dense || members == 0) {
+    release(ks, tuples);
+    return 0;
+  }
+  resize(ks, tuples.block, tuples.count);
+  at(ks, s.IHSMLIST, set) = tuples.block.handle;
+  at(ks, s.IHSMCAP, set) = members;
+  if (hashMembers(ks, set)) return 0;
+  SET_HASH_INIT(ks, set);
+  return fail(ks, set, {0, 177});
+}
+
+/// Builds a set whose parents are final.
+int complete(KSTTYPE& ks, int set) {
+  const SetStore& s = ks.sets;
+  if (at(ks, s.IHSMDONE, set) == BEING_BUILT) return fail(ks, set, {43});  // its condition asks for itself
+  if (memberCount(ks, set) == 0) {
+    at(ks, s.IHSMDONE, set) = BEING_BUILT;
+    const int failed = generate(ks, set);
+    at(ks, s.IHSMDONE, set) = 0;
+    if (failed != 0) return 1;
+  }
+  if (at(ks, s.INANTR, set) <= 0 && placeElements(ks, set) != POOL_DONE) return fail(ks, set, {0, 177});
+  at(ks, s.IHSMDONE, set) = 1;
+  return 0;
+}
+
+}  // namespace
+
+int BLDSET(KSTTYPE& ks, int set) {
+  const Block<int> done = ks.sets.IHSMDONE;
+  if (at(ks, done, set) >= 1) return 0;
+  std::vector<int> waiting{set};
+  while (!waiting.empty()) {
+    const int current = waiting.back();
+    const std::size_t before = waiting.size();
+    for (const int parent : directParents(ks, current))
+      if (at(ks, done, parent) < 1) waiting.push_back(parent);
+    if (waiting.size() > MAX_PENDING) {
+      ERRMSH(ks, 85);
+      return fail(ks, current, {43});
+    }
+    if (waiting.size() > before) continue;
+    waiting.pop_back();
+    if (at(ks, done, current) < 1 && complete(ks, current) != 0) return 1;
+  }
+  return 0;
+}
+
+int BLDDEPSETS(KSTTYPE& ks, int set) {
+  for (std::size_t i = 0; i < directParents(ks, set).size(); ++i) {
+    const int parent = directParents(ks, set)[i];
+    if (BLDSET(ks, parent) == 0) continue;
+    ks.message.number2 = parent;
+    return 1;
+  }
+  return 0;
+}
+
+int RESETDEPSETS(KSTTYPE& ks, int set) {
+  const SetStore& s = ks.sets;
+  const int sets = s.KSNAME.names.count;
+  if (set < 1 || set > sets || ISPRIMSET(ks, set)) return 3;
+  std::vector<int> reset{set};
+  for (std::size_t i = 0; i < reset.size(); ++i) {
+    for (int child = 1; child <= sets; ++child) {
+      const std::span<const int> parents = directParents(ks, child);
+      if (std::ranges::find(parents, reset[i]) != parents.end() &&
+          std::ranges::find(reset, child) == reset.end())
+        reset.push_back(child);
+    }
+    if (reset.size() > MAX_PENDING) return 4;
+  }
+
+  ks.model.solutionStatus = 12;
+  for (const int each : reset) {
+    SET_HASH_INIT(ks, each);
+    at(ks, s.ITSDNS, each) = 0;
+    at(ks, s.INANTR, each) = 0;
+    at(ks, s.IHSMDONE, each) = each == set;
+  }
+  PACKVARGROUPS(ks);
+  return 0;
+}
+
+}  // namespace karst

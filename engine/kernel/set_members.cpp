@@ -1,0 +1,234 @@
+#include <algorithm>
+#include <cmath>
+
+#include "engine/compiler/compiler.h"
+#include "engine/kernel/set_store.h"
+
+// Members of sets by number, by their places in the primitive sets, and by name. Lookups only read: any
+// thread.
+
+namespace karst {
+namespace {
+
+/// The primitive sets behind the index positions of a derived set.
+std::span<const int> indexSets(KSTTYPE& ks, int set) {
+  const View<int> first = view(ks, ks.sets.LXSTUB);
+  const std::size_t count = first[set + 1] - first[set];
+  return count == 0 ? std::span<const int>() : std::span(&view(ks, ks.sets.NDXSTB)[first[set]], count);
+}
+
+/// The hash over a set's stored tuples: a slot holds a member number or 0.
+struct MemberHash {
+  const int* tuples;
+  int* slots;
+  int size;
+
+  MemberHash(KSTTYPE& ks, int set)
+      : tuples(View<int>(ks, at(ks, ks.sets.IHSMLIST, set)).data()),
+        slots(View<int>(ks, at(ks, ks.sets.IHSMHASH, set)).data()),
+        size(at(ks, ks.sets.IHSMHSIZ, set)) {}
+
+  /// The slot of a tuple, or the empty one in which it would go.
+  int& find(std::span<const int> tuple, int& passed) const {
+    for (int slot = INTHASH(tuple, size) - 1;; slot = slot + 1 < size ? slot + 1 : 0) {
+      const int member = slots[slot];
+      if (member == 0 ||
+          std::equal(tuple.begin(), tuple.end(), tuples + std::int64_t{member - 1} * std::ssize(tuple)))
+        return slots[slot];
+      ++passed;
+    }
+  }
+};
+
+/// Twice the room for a set's tuples, and a hash to match.
+bool growMembers(KSTTYPE& ks, int set) {
+  SetStore& s = ks.sets;
+  const int dimension = SETDIM(ks, set), old = at(ks, s.IHSMCAP, set), capacity = std::max(100, DBLCAP(old));
+  Block<int> tuples{at(ks, s.IHSMLIST, set)};
+  const int status = resize(ks, tuples, std::int64_t{capacity} * dimension);
+  if (status == POOL_PARTIAL) resize(ks, tuples, std::int64_t{old} * dimension);
+  at(ks, s.IHSMLIST, set) = tuples.handle;
+  if (status != POOL_DONE) return false;
+  at(ks, s.IHSMCAP, set) = capacity;
+  ++s.rehashes;
+  return hashMembers(ks, set);
+}
+
+/// The tuple's parts are members of the direct parents.
+bool TUPLEINPARENTS(KSTTYPE& ks, int set, std::span<const int> tuple) {
+  const View<int> first = view(ks, ks.sets.LPSTUB), parents = view(ks, ks.sets.NPRSTB);
+  for (int i = first[set]; i < first[set + 1]; ++i) {
+    const std::size_t width = SETDIM(ks, parents[i]);
+    if (SET_HASH_FIND(ks, parents[i], tuple.first(width)) == 0) return false;
+    tuple = tuple.subspan(width);
+  }
+  return true;
+}
+
+}  // namespace
+
+int SETDIM(KSTTYPE& ks, int set) {
+  const View<int> first = view(ks, ks.sets.LXSTUB);
+  return std::max(1, first[set + 1] - first[set]);
+}
+
+bool ISPRIMSET(KSTTYPE& ks, int set) {
+  const View<int> first = view(ks, ks.sets.LXSTUB);
+  return first[set + 1] == first[set];
+}
+
+int memberCount(KSTTYPE& ks, int set) {
+  return at(ks, ks.sets.IHSMNMEMS, set);
+}
+
+int PRIMMEMIDX(KSTTYPE& ks, std::string_view name, int& set) {
+  const auto place = [&](int primitive) {
+    const int count = memberCount(ks, primitive), first = at(ks, ks.sets.INXNTR, primitive);
+    if (!ISPRIMSET(ks, primitive) || count == 0) return 0;
+    const int entry = NAMFINDR(ks, ks.sets.KPNAME, name, first, first + count - 1);
+    return entry == 0 ? 0 : entry - first + 1;
+  };
+  const int sets = ks.sets.KSNAME.names.count;
+  if (set > sets) return 0;
+  if (set > 0) return place(set);
+  for (int candidate = 1; candidate <= sets; ++candidate) {
+    const int found = place(candidate);
+    if (found == 0) continue;
+    set = candidate;
+    return found;
+  }
+  return 0;
+}
+
+int MEMTUPLE(KSTTYPE& ks, int set, int member, std::span<int> tuple) {
+  const std::span<const int> positions = indexSets(ks, set);
+  if (positions.empty()) {
+    tuple[0] = member;
+    return 1;
+  }
+  const int dimension = static_cast<int>(positions.size());
+  if (at(ks, ks.sets.ITSDNS, set) >= 0) {
+    const View<int> tuples(ks, at(ks, ks.sets.IHSMLIST, set));
+    std::copy_n(&tuples[std::int64_t{member - 1} * dimension + 1], dimension, tuple.begin());
+    return dimension;
+  }
+  const View<int> counts = view(ks, ks.sets.IHSMNMEMS);
+  int rest = member - 1;
+  for (int i = dimension - 1; i >= 0; --i) {
+    const int count = counts[positions[i]];
+    tuple[i] = rest % count + 1;
+    rest /= count;
+  }
+  return dimension;
+}
+
+int SET_HASH_FIND(KSTTYPE& ks, int set, std::span<const int> tuple) {
+  const View<int> counts = view(ks, ks.sets.IHSMNMEMS);
+  const std::span<const int> positions = indexSets(ks, set);
+  if (positions.empty()) return tuple[0] >= 1 && tuple[0] <= counts[set] ? tuple[0] : 0;
+  if (counts[set] == 0) return 0;
+  if (at(ks, ks.sets.ITSDNS, set) >= 0) {
+    int passed = 0;
+    return MemberHash(ks, set).find(tuple, passed);
+  }
+  int before = 0;
+  for (std::size_t i = 0; i < positions.size(); ++i) {
+    const int count = counts[positions[i]];
+    if (tuple[i] < 1 || tuple[i] > count) return 0;
+    before = before * count + tuple[i] - 1;
+  }
+  return before + 1;
+}
+
+int memberAt(KSTTYPE& ks, int set, std::span<const double> subscripts) {
+  std::array<int, MAX_DIMENSION> tuple;
+  for (std::size_t i = 0; i < subscripts.size(); ++i) {
+    const double rounded = std::floor(subscripts[i] + 0.5);
+    if (!(rounded >= 1 && rounded <= LARGEST_CAPACITY)) return 0;
+    tuple[i] = static_cast<int>(rounded);
+  }
+  return SET_HASH_FIND(ks, set, std::span(tuple).first(subscripts.size()));
+}
+
+int elementSlot(KSTTYPE& ks, int set, int place, int member) {
+  const SetStore& s = ks.sets;
+  const int added = at(ks, s.IHSMADD, set);
+  const int placed = added == 0 ? member : memberCount(ks, set) - added;
+  if (member > placed) return View<int>(ks, at(ks, s.IHSMAVAR, set))[member - placed] + place - 1;
+  return at(ks, s.INANTR, set) + (member - 1) * attributeCount(ks, set) + place - 1;
+}
+
+bool hashMembers(KSTTYPE& ks, int set) {
+  SetStore& s = ks.sets;
+  const int size = NEXTPRIME(
+      static_cast<int>(std::min<std::int64_t>(2 * std::int64_t{at(ks, s.IHSMCAP, set)}, LARGEST_CAPACITY)));
+  RLSBLK(ks, at(ks, s.IHSMHASH, set));
+  at(ks, s.IHSMHSIZ, set) = 0;
+  Block<int> slots{};
+  if (resize(ks, slots, size) != POOL_DONE) {
+    release(ks, slots);
+    return false;
+  }
+  at(ks, s.IHSMHASH, set) = slots.handle;
+  at(ks, s.IHSMHSIZ, set) = size;
+
+  const MemberHash hash(ks, set);
+  std::fill_n(hash.slots, size, 0);
+  const int dimension = SETDIM(ks, set), count = memberCount(ks, set);
+  for (int member = 1; member <= count; ++member) {
+    const std::span tuple(hash.tuples + std::int64_t{member - 1} * dimension, dimension);
+    int slot = INTHASH(tuple, size) - 1;
+    while (hash.slots[slot] != 0) slot = slot + 1 < size ? slot + 1 : 0;
+    hash.slots[slot] = member;
+  }
+  return true;
+}
+
+void SET_HASH_INIT(KSTTYPE& ks, int set) {
+  SetStore& s = ks.sets;
+  for (Block<int> handles : {s.IHSMLIST, s.IHSMHASH, s.IHSMAVAR}) RLSBLK(ks, at(ks, handles, set));
+  for (Block<int> words : {s.IHSMCAP, s.IHSMHSIZ, s.IHSMAVCP, s.IHSMADD, s.IHSMNMEMS}) at(ks, words, set) = 0;
+}
+
+int SET_HASH_ADD_MEMBER(KSTTYPE& ks, int set, std::span<const int> tuple) {
+  SetStore& s = ks.sets;
+  if (ISPRIMSET(ks, set)) return MEMBER_OF_PRIMITIVE;
+  if (BLDDEPSETS(ks, set) != 0) return MEMBER_PARENT_NOT_BUILT;
+  if (!TUPLEINPARENTS(ks, set, tuple)) return MEMBER_NOT_IN_PARENTS;
+
+  const int count = memberCount(ks, set);
+  if (count == 0) at(ks, s.ITSDNS, set) = 0;
+  int twin = 0;
+  if (at(ks, s.ITSDNS, set) < 0) {
+    twin = SET_HASH_FIND(ks, set, tuple);  // a dense set holds every tuple already
+  } else {
+    if (count >= at(ks, s.IHSMCAP, set) && !growMembers(ks, set)) return MEMBER_NO_MEMORY;
+    int passed = 0;
+    int& slot = MemberHash(ks, set).find(tuple, passed);
+    ++s.lookups;
+    s.collisions += passed;
+    twin = slot;
+    if (twin == 0) slot = count + 1;
+  }
+  if (twin != 0) {
+    setObjectText(ks, MEMBERTEXT(ks, set, twin));
+    ks.message.number2 = set;
+    return MEMBER_TWICE;
+  }
+  const View<int> tuples(ks, at(ks, s.IHSMLIST, set));
+  std::copy(tuple.begin(), tuple.end(), tuples.data() + std::int64_t{count} * std::ssize(tuple));
+  at(ks, s.IHSMNMEMS, set) = count + 1;
+  return MEMBER_ADDED;
+}
+
+int INSERTMEMBER(KSTTYPE& ks, int set, std::span<const int> tuple) {
+  if (ISPRIMSET(ks, set)) return MEMBER_OF_PRIMITIVE;
+  if (BLDDEPSETS(ks, set) != 0) return MEMBER_PARENT_NOT_BUILT;
+  at(ks, ks.sets.IHSMDONE, set) = 1;
+  if (makeRoomForAdded(ks, set) != POOL_DONE) return MEMBER_NO_MEMORY;
+  const int status = SET_HASH_ADD_MEMBER(ks, set, tuple);
+  if (status == MEMBER_ADDED) placeAdded(ks, set);
+  return status;
+}
+
+}  // namespace karst
