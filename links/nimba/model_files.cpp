@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <memory>
 #include <new>
 #include <unordered_map>
@@ -27,8 +28,14 @@ bool isBlank(char c) {
 int readWhole(const char* name, std::string& text) {
   File file(std::fopen(name, "rb"));
   if (!file) return NB_ERR_OPEN_FILE;
-  char piece[1 << 16];
-  while (size_t got = std::fread(piece, 1, sizeof piece, file.get())) text.append(piece, got);
+  std::error_code unknownSize;
+  size_t expected = std::filesystem::file_size(name, unknownSize), used = 0;
+  if (unknownSize) expected = 0;
+  do {
+    text.resize(std::max(expected + 1, used + used / 2 + 4096));
+    used += std::fread(text.data() + used, 1, text.size() - used, file.get());
+  } while (used == text.size());
+  text.resize(used);
   return std::ferror(file.get()) ? NB_ERR_READ_FILE : 0;
 }
 

@@ -52,13 +52,15 @@ constexpr SectionName kSections[] = {
     {"ENDATA", Section::end},
 };
 
-// Cuts a line into its fields. Names in fixed columns may hold blanks.
+// Cuts a line into its fields. Names in fixed columns may hold blanks; a third or fifth field that starts
+// with "$" starts a comment.
 int splitAtColumns(std::string_view line, std::string_view* fields) {
   static constexpr std::pair<size_t, size_t> kPlaces[kMostFields] = {{1, 2},   {4, 8},  {14, 8},
                                                                      {24, 12}, {39, 8}, {49, 12}};
   int count = 0;
   for (auto [start, length] : kPlaces) {
     std::string_view field = start < line.size() ? trimmed(line.substr(start, length)) : std::string_view();
+    if (field.starts_with('$') && (start == 14 || start == 39)) break;
     if (!field.empty()) fields[count++] = field;
   }
   return count;
@@ -179,8 +181,10 @@ class MpsReader {
         lines_.fail();
       return;
     }
-    if (count_ != 3 && count_ != 5) lines_.fail();
-    if (columns_.empty() || columns_.back().name != field_[0]) {
+    // A column's further lines may leave its name out.
+    int named = count_ % 2;
+    if (count_ < 2 || count_ > 5 || (!named && columns_.empty())) lines_.fail();
+    if (named && (columns_.empty() || columns_.back().name != field_[0])) {
       if (!columnNumber_.emplace(field_[0], int(columns_.size())).second) lines_.fail();
       if (!columns_.empty()) data_.matrix.start.push_back(int(data_.matrix.row.size()));
       columns_.push_back({field_[0], integers_});
@@ -188,7 +192,7 @@ class MpsReader {
       lastColumn_.resize(data_.rowType.size() + 1, -1);
     }
     int column = int(columns_.size()) - 1;
-    for (int k = 1; k < count_; k += 2) {
+    for (int k = named; k < count_; k += 2) {
       int row = rowCalled(field_[k]);
       double value = number(field_[k + 1]);
       if (row == kFreeRow) continue;

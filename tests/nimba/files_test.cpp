@@ -157,10 +157,11 @@ TEST_F(ModelFiles, MpsKeepsEverythingInBothForms) {
 TEST_F(ModelFiles, FixedMpsTakesNamesWithBlanks) {
   const char* text = R"(NAME
 ROWS
- N  THE COST
+ N  THE COST  $ a comment
  G  ROW ONE
 COLUMNS
-    COL A     THE COST         1.0     ROW ONE        2.0
+    COL A     THE COST         1.0
+              ROW ONE          2.0
 RHS
               ROW ONE          6.0
 ENDATA
