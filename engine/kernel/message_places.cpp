@@ -12,8 +12,6 @@
 
 namespace karst {
 
-int APIROWTOROW(KSTTYPE& ks, int solverRow);
-
 namespace {
 
 constexpr int INTEGER_COLUMNS = 12;

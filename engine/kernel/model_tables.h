@@ -32,6 +32,8 @@ int INTHASH(std::span<const int> values, int size);  ///< the same for integers
 
 std::string GENVARNAME(KSTTYPE& ks, int slot);  ///< name of a variable: X, or SHIP( A, B)
 std::string GENROWNAME(KSTTYPE& ks, int row);   ///< name of a generated row, or its number
+std::string PADNUMTXT(std::string_view prefix, int width,
+                      int n);  ///< prefix and number in `width`, zeros between
 
 // --- sets
 
@@ -83,6 +85,7 @@ void DEFVARBOUNDS(KSTTYPE& ks, int slot);  ///< gives a variable the bounds that
 
 int SIZEROWARRAYS(KSTTYPE& ks, std::int64_t rows);  ///< length of the per-row arrays; 0 releases them
 int GROWROWS(KSTTYPE& ks, int rows);                ///< room for at least so many rows in all
+int APIROWTOROW(KSTTYPE& ks, int solverRow);  ///< generated row that the solver library counts so, from 0
 /// Generated row of that name with these members of the loops around it; 0 = none. Any thread.
 int CYCFIND(KSTTYPE& ks, int rowName, std::span<const int> members);
 

@@ -4,9 +4,9 @@ namespace karst {
 
 int APIROWTOROW(KSTTYPE& ks, int solverRow) {
   // Fixed rows aren't loaded; the objective comes next in the order, and the solver library counts it as -1.
-  const int objective = ks.rows.objectiveRow != 0;
-  const int place = ks.vars.fixedCount + objective + 1 + solverRow - ks.generated.dummyRow;
   if (solverRow < 0) return ks.rows.objectiveRow;
+  const int first = ks.vars.fixedCount + (ks.rows.objectiveRow != 0) + 1;
+  const int place = first + solverRow - ks.generated.dummyRow;
   return place >= 1 && place <= ks.rows.count ? at(ks, ks.rows.ROWPERM, place) : 0;
 }
 

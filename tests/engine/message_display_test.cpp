@@ -87,7 +87,6 @@ TEST_F(MessageDisplay, TellsTheRangeOfAnOption) {
 TEST_F(MessageDisplay, EveryEntryCanBeShown) {
   const std::string unexpected = shown(-1).substr(5);
   for (int number = 0; number <= 385; ++number) {
-    if (number == 69) continue;  // needs a generated model
     ks.message.onceOnlyCounter = 0;
     const std::string text = shown(number);
     EXPECT_EQ(text.find('{'), std::string::npos) << text;
