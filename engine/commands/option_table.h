@@ -5,7 +5,7 @@
 
 namespace karst {
 
-// The number of every option, by its name: opt::ITRLIM is 9.
+/// The number of every option, by its name: opt::ITRLIM is 9.
 namespace opt {
 enum Opt : int {
 #define INTEGER_OPTION(number, name, standard, minimum, maximum, text) name = number,
@@ -22,11 +22,11 @@ enum Opt : int {
 
 inline constexpr int optionCount = 138;
 
-// The values are those that hosts receive with the table.
+/// The values are those that hosts receive with the table.
 enum class OptionKind : int { Special = 0, Integer = 1, Real = 2 };
 
-// One option. A special option uses both columns: the flag or code is an integer, the value a real.
-// A maximum of -1 means none.
+/// One option. A special option uses both columns: the flag or code is an integer, the value a real.
+/// A maximum of -1 means none.
 struct Option {
   std::string_view name;
   OptionKind kind;
@@ -35,13 +35,13 @@ struct Option {
   std::string_view text;
 };
 
-// Entry k - 1 is option k; option(k) takes the number.
+/// Entry k - 1 is option k; option(k) takes the number.
 extern const std::array<Option, optionCount> optionTable;
 inline const Option& option(int number) {
   return optionTable[number - 1];
 }
 
-// The number of the option with exactly this name, 0 when there is none.
+/// The number of the option with exactly this name, 0 when there is none.
 int FINDPARAM(std::string_view name);
 
 }  // namespace karst
