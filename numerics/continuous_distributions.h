@@ -10,6 +10,7 @@
 
 #include "numerics/jet.h"
 #include "numerics/parameter_rules.h"
+#include "numerics/tail_inverse.h"
 
 // Each distribution: its rules for parameters, density, cumulative probability and inverse. The first group
 // has closed forms, written for any number type; the second (`Special`) takes values from the special
@@ -241,18 +242,24 @@ struct Triangular {
   }
 };
 
+// The incomplete beta function takes ever longer to settle with larger parameters.
+constexpr double kLargestBetaShape = 1e12;
+
 template <class Boost>
 struct Special {
   static double density(const Boost& d, double x) { return boost::math::pdf(d, x); }
   static double cumulative(const Boost& d, double x) { return boost::math::cdf(d, x); }
   static double inverse(const Boost& d, double u) {
-    return u < 0.5 ? boost::math::quantile(d, u) : boost::math::quantile(boost::math::complement(d, 1 - u));
+    if (u < 0.5) return pointOfTail([&](double x) { return boost::math::cdf(d, x); }, u, true);
+    return pointOfTail([&](double x) { return boost::math::cdf(boost::math::complement(d, x)); }, 1 - u,
+                       false);
   }
 };
 
 struct Beta : Special<boost::math::beta_distribution<double, Quiet>> {
   static constexpr ParameterRule rules[] = {notAbove(0, 0), notAbove(1, 0)};
   static constexpr double least = 0, most = 1;
+  static bool valid(const double* p) { return p[0] <= kLargestBetaShape && p[1] <= kLargestBetaShape; }
   static auto with(const double* p) { return boost::math::beta_distribution<double, Quiet>(p[0], p[1]); }
   template <class T>
   static T logDensity(const T* p, const T& x) {
@@ -286,6 +293,17 @@ struct StudentT : Special<boost::math::students_t_distribution<double, Quiet>> {
   static constexpr ParameterRule rules[] = {notAbove(0, 0)};
   static constexpr double most = std::numeric_limits<double>::infinity(), least = -most;
   static auto with(const double* p) { return boost::math::students_t_distribution<double, Quiet>(p[0]); }
+  template <class Boost>
+  static double inverse(const Boost& d, double u) {
+    return u < 0.5 ? -inverse(d, 1 - u, u) : inverse(d, u, 1 - u);
+  }
+  template <class Boost>
+  static double inverse(const Boost& d, double u, double tail) {
+    return tail == 0.5
+               ? 0
+               : pointOfTail([&](double x) { return boost::math::cdf(boost::math::complement(d, x)); }, tail,
+                             false);
+  }
   template <class T>
   static T logDensity(const T* p, const T& x) {
     const T half = (p[0] + 1.0) / 2.0;
@@ -296,6 +314,7 @@ struct StudentT : Special<boost::math::students_t_distribution<double, Quiet>> {
 struct FisherF : Special<boost::math::fisher_f_distribution<double, Quiet>> {
   static constexpr ParameterRule rules[] = {notAbove(0, 0), notAbove(1, 0)};
   static constexpr double least = 0, most = std::numeric_limits<double>::infinity();
+  static bool valid(const double* p) { return p[0] <= kLargestBetaShape && p[1] <= kLargestBetaShape; }
   static auto with(const double* p) { return boost::math::fisher_f_distribution<double, Quiet>(p[0], p[1]); }
   template <class T>
   static T logDensity(const T* p, const T& x) {

@@ -60,6 +60,9 @@ double logarithmicTail(double q, double k) {
 
 }  // namespace
 
+bool Binomial::valid(const double* p) {
+  return p[0] == std::floor(p[0]) && p[0] <= kLargestBetaShape;
+}
 double Binomial::density(const double* p, double k) {
   return binomialChance(p[0], p[1], k);
 }
@@ -67,6 +70,9 @@ double Binomial::cumulative(const double* p, double k) {
   return k >= p[0] ? 1 : boost::math::ibetac(k + 1, p[0] - k, p[1], Quiet());
 }
 
+bool NegativeBinomial::valid(const double* p) {
+  return p[0] <= kLargestBetaShape;
+}
 double NegativeBinomial::density(const double* p, double k) {
   return p[1] / (p[0] + k) * ibeta_derivative(p[0], k + 1, p[1], Quiet());
 }

@@ -10,7 +10,7 @@ namespace karst {
 
 struct Binomial {
   static constexpr ParameterRule rules[] = {below(0, 0), below(1, 0), above(1, 1)};
-  static bool valid(const double* p) { return p[0] == std::floor(p[0]); }
+  static bool valid(const double* p);
   static double least(const double*) { return 0; }
   static double most(const double* p) { return p[0]; }
   static double density(const double* p, double k);
@@ -19,7 +19,7 @@ struct Binomial {
 
 struct NegativeBinomial {
   static constexpr ParameterRule rules[] = {notAbove(0, 0), notAbove(1, 0), notBelow(1, 1)};
-  static bool valid(const double*) { return true; }
+  static bool valid(const double* p);
   static double least(const double*) { return 0; }
   static double most(const double*) { return INFINITY; }
   static double density(const double* p, double k);

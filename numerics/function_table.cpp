@@ -309,7 +309,12 @@ NumericResult distributionValue(const double* a, int) {
   const double x = a[N - 1];
   const bool possible = finite(a, N - 1) && !std::isnan(x) && (kind != Kind::inverse || (x >= 0 && x <= 1));
   if (possible && acceptable<D>(a)) {
-    const double y = distributionAt<D, kind>(a, x);
+    double y = kUndefined;
+    try {
+      y = distributionAt<D, kind>(a, x);
+    } catch (const std::exception&) {
+      // Parameters so extreme that the special functions give up.
+    }
     // The inverse of 0 or 1 may lie at infinity, which is a number of its own here.
     if (kind == Kind::inverse && !std::isnan(y)) return {std::clamp(y, -kInfinity, kInfinity)};
     if (std::isfinite(y)) return {y};

@@ -158,7 +158,7 @@ Saturated PFSFN(double servers, double sources, double load) {
   if (load > 0) mean = std::max(mean, (1 - servers / load) * sources);
   if (mean <= servers && servers >= mean + 4 * std::sqrt(static_cast<float>(mean))) return {mean, 0};
   if (mean > servers + 25 && load * (1 / servers - 1 / sources) > 15) return {mean, 0};
-  if (servers > 32700) return {mean, 0};
+  if (servers > 32700 || mean > 32766) return {mean, 0};  // the chain below ends at state 32767
 
   const double start = std::trunc(mean + 1), s = std::trunc(servers);
   const double n = sources > 32700 ? sources : std::trunc(sources);

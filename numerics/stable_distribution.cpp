@@ -1,6 +1,5 @@
 #include "numerics/stable_distribution.h"
 
-#include <boost/math/tools/toms748_solve.hpp>
 #include <cmath>
 #include <complex>
 
@@ -87,20 +86,8 @@ double SymmetricStable::inverse(const double* p, double u) {
   if (a == 1) return Cauchy::inverse(kCauchy, u);
   const double tail = std::fmin(u, 1 - u);
   if (tail == 0.5) return 0;
-  if (tail == 0) return u < 0.5 ? -INFINITY : INFINITY;
-  const auto miss = [&](double logX) {
-    const double x = std::exp(logX);
-    return tail < 0.25 ? std::log(tail / upperTail(a, x)) : std::log(fromMiddle(a, x) / (0.5 - tail));
-  };
-  double low = -1, high = 1;
-  while (low > -700 && miss(low) > 0) low *= 2;
-  while (high < 700 && miss(high) < 0) high *= 2;
-  if (low <= -700) return 0;
-  if (high >= 700) return u < 0.5 ? -INFINITY : INFINITY;
-  std::uintmax_t steps = 100;
-  const auto root = boost::math::tools::toms748_solve(miss, low, high,
-                                                      boost::math::tools::eps_tolerance<double>(52), steps);
-  const double x = std::exp((root.first + root.second) / 2);
+  const double x = tail < 0.25 ? pointOfTail([a](double x) { return upperTail(a, x); }, tail, false)
+                               : pointOfTail([a](double x) { return fromMiddle(a, x); }, 0.5 - tail, true);
   return u < 0.5 ? -x : x;
 }
 
