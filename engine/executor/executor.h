@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -31,13 +32,13 @@ struct VariableMarks {
   std::vector<char> marked;
 };
 
-/// What a run of one expression of the model found out about its rows, row after row. An End entry tells where the
-/// row's stretch of the list beside it ends.
+/// What a run of one expression of the model found out about its rows, row after row. An End entry tells
+/// where the row's stretch of the list beside it ends.
 struct RowFindings {
   std::vector<int> codeStart;  ///< first instruction word of each row
   std::vector<int> rowName;    ///< entry in the table of row names, 0 = unnamed
   std::vector<int> kind;       ///< -1 >=, 0 =, 1 <=, -2 minimise, 2 maximise
-  std::vector<int> frame;      ///< members of the loops around the row (twice for a named row: first their sets)
+  std::vector<int> frame;  ///< members of the loops around the row (twice for a named row: first their sets)
   std::vector<int> frameEnd;
   std::vector<int> variables;  ///< slots of the variables in the row, each once
   std::vector<int> variablesEnd;
@@ -54,10 +55,25 @@ struct RowFindings {
 };
 
 /// Runs an expression without computing what depends on decision variables. Pass p reports the rows that the
-/// variables fixed in earlier passes allow for the first time. Safe on worker threads for thread-safe expressions.
+/// variables fixed in earlier passes allow for the first time. Safe on worker threads for thread-safe
+/// expressions.
 void analyzeRows(KSTTYPE& ks, int first, int last, int pass, VariableMarks& marks, RowFindings& findings);
 
-/// The run's interrupt code, 0 while it may go on: 1 user, 2 time limit, 3 iteration limit, 4 stop by the model.
+// --- values of variables
+
+void SETVARVALUE(KSTTYPE& ks, int slot,
+                 double value);  ///< gives a variable a value that the solver won't change
+/// The same for the elements of an attribute, from the first one on; returns how many there was room for.
+int SETATTRVALUES(KSTTYPE& ks, int attribute, std::span<const double> values);
+int INDEXSETSIZE(KSTTYPE& ks, int set,
+                 int place);  ///< members behind an index position; -1 = no such position
+
+// --- interrupts and limits
+
+/// The run's interrupt code, 0 while it may go on: 1 user, 2 time limit, 3 iteration limit, 4 stop by the
+/// model. Once there is one it stays, until its owner clears executor.interrupt. Any thread; only the first
+/// asks the host.
 int CHKINTERRUPT(KSTTYPE& ks);
+int MAPSOLVERINTR(KSTTYPE& ks, int solverStatus);  ///< the same after a call of the solver library
 
 }  // namespace karst

@@ -1,0 +1,174 @@
+#include <cmath>
+
+#include "engine/executor/interpreter.h"
+#include "engine/functions/functions.h"
+
+namespace karst {
+
+/// Replaces the last `count` entries by one for their result. True when that is to be computed: the values
+/// still stand on the stack, the first one in the result's place.
+bool Interpreter::merge(int count) {
+  top_ -= count - 1;
+  Entry* const first = &top();
+  int error = 0;
+  bool known = true;
+  constants_ = 0;
+  for (int k = 0; k < count; ++k) {
+    const Entry& e = first[k];
+    if (!isNumber(e)) {
+      if (e.kind != Kind::Undetermined) end(TEXT_ARITHMETIC);
+      error = std::max(error, e.reference);
+    }
+    known = known && e.known;
+    if (k < 32 && isConstant(e)) constants_ |= 1u << k;
+  }
+  if (error > 0) {
+    *first = {first->value, error, Kind::Undetermined, true};
+    return false;
+  }
+  *first = {first->value, -1, Kind::Number, known};
+  return computes(known);
+}
+
+void Interpreter::binary(Op op) {
+  if (op == Op::SUB && mode_ == Mode::Statements && assigns()) return;
+  Entry& x = stack_[top_ - 2];
+  const Entry y = stack_[top_ - 1];
+  if (isNumber(x) && isNumber(y)) {
+    --top_;
+    constants_ = isConstant(x) | isConstant(y) << 1;
+    x = {x.value, -1, Kind::Number, x.known && y.known};
+    if (!computes(x.known)) return;
+  } else if (combineTexts(op) || !merge(2)) {
+    return;
+  }
+  double value;
+  switch (op) {
+    case Op::ADD:
+      value = x.value + y.value;
+      break;
+    case Op::SUB:
+      value = x.value - y.value;
+      break;
+    case Op::MUL:
+      value = x.value * y.value;
+      break;
+    case Op::CMPEQ:
+      value = x.value == y.value;
+      break;
+    case Op::CMPNE:
+      value = x.value != y.value;
+      break;
+    case Op::CMPLE:
+      value = x.value <= y.value;
+      break;
+    case Op::CMPGE:
+      value = x.value >= y.value;
+      break;
+    case Op::CMPLT:
+      value = x.value < y.value;
+      break;
+    case Op::CMPGT:
+      value = x.value > y.value;
+      break;
+    case Op::MAX:
+      value = std::max(x.value, y.value);
+      break;
+    default:
+      value = std::min(x.value, y.value);
+  }
+  if (std::isfinite(value))
+    x.value = value;
+  else
+    undefined(constants_ == 3);
+}
+
+void Interpreter::function(const NumericFunction& f, int count) {
+  const bool computes = merge(count);
+  if (top().kind == Kind::Undetermined) return;
+  std::array<double, mostEntries> arguments;
+  for (int k = 0; k < count; ++k) arguments[k] = stack_[top_ - 1 + k].value;
+
+  if (f.declared != nullptr && mode_ != Mode::Evaluation) {
+    const RefusedArgument refused = refusedArgument(f, arguments.data(), constants_);
+    if (refused.undefined) return undefined(true);
+    if (refused.index >= 0) end(BAD_DISTRIBUTION_PARAMETER, {{}, {arguments[refused.index]}, {}, {}});
+  }
+  if (!computes) return;
+  const NumericResult result = f.value(arguments.data(), count);
+  saturation += result.saturation;
+  // An equation may lead through points where an exponential is too large; its value there shows the way
+  // back.
+  const bool accepted = mode_ == Mode::Evaluation && f.operation == static_cast<int>(Op::EXP);
+  if (result.ok() || accepted)
+    top().value = result.value;
+  else
+    undefined((result.culprits & ~constants_) == 0, result.violation);
+}
+
+void Interpreter::userFunction(int count) {
+  if (!merge(count)) return;
+  std::array<double, mostEntries> arguments;
+  for (int k = 0; k < count; ++k) arguments[k] = stack_[top_ - 1 + k].value;
+  top().value = EVALUSER(ks_, {arguments.data(), static_cast<std::size_t>(count)});
+}
+
+/// @IF: all three arguments are there; errors of the one not chosen are forgotten.
+void Interpreter::choose() {
+  top_ -= 2;
+  Entry& condition = top();
+  if (condition.kind == Kind::Undetermined) return;
+  if (!isNumber(condition)) end(TEXT_ARITHMETIC);
+  if (computes(condition.known))
+    condition = stack_[condition.value != 0 ? top_ : top_ + 1];
+  else
+    condition = {0, -1, Kind::Number, false};
+}
+
+void Interpreter::dates(Op op) {
+  if (op == Op::STMNOW) return push(STMNOW(ks_));
+  const int count = op == Op::YMD2STM ? 6 : 1;
+  if (!merge(count)) return;
+  const bool constant = top().known;
+  DateTime date{};
+  if (op == Op::YMD2STM) {
+    std::array<double, 6> part;
+    double violation = 0;
+    bool whole = true;
+    for (int k = 0; k < count; ++k) {
+      part[k] = stack_[top_ - 1 + k].value;
+      violation -= std::abs(part[k] - 1);
+      whole = whole && (k == 5 || (part[k] == std::trunc(part[k]) && std::abs(part[k]) <= LARGEST_CAPACITY));
+    }
+    if (whole) date = {int(part[0]), int(part[1]), int(part[2]), int(part[3]), int(part[4]), part[5]};
+    if (!whole || !YMD2STM(ks_, date, top().value)) undefined(constant, violation);
+    return;
+  }
+  const double time = top().value;
+  if (!STM2DMY(ks_, time, date)) return undefined(constant, -std::abs(time));
+  const double parts[] = {double(date.year),   double(date.month), double(date.day),       double(date.hour),
+                          double(date.minute), date.second,        double(weekdayOf(date))};
+  top().value = parts[static_cast<int>(op) - static_cast<int>(Op::STM2YR)];
+}
+
+/// At the end of an equation in a statement, the subtraction of its sides is an assignment to the left one.
+bool Interpreter::assigns() {
+  if (top_ != 2) return false;
+  int next = position;
+  const auto wordAt = [&](int place) { return place <= last_ ? words_[place - 1] : -1; };
+  while (wordAt(next) == static_cast<int>(Op::LINEMARK)) next += 2;
+  if (wordAt(next) != static_cast<int>(Op::ENDROW) || wordAt(next + 1) != static_cast<int>(Relation::Equal))
+    return false;
+
+  const Entry& target = stack_[top_ - 2];
+  const Entry& source = top();
+  if (target.kind == Kind::Submodel || source.kind == Kind::Submodel) end(SUBMODEL_ASSIGNED);
+  if (source.kind == Kind::Undetermined) raise(source);
+  if (target.kind != Kind::Variable || !isNumber(source)) return false;
+  assigned_ = target.reference;
+  assignedValue_ = source.value;
+  --top_;
+  return true;
+}
+
+}  // namespace karst

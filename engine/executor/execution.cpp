@@ -1,0 +1,42 @@
+#include <new>
+
+#include "engine/executor/interpreter.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+
+namespace karst {
+
+void APPLYERRARGS(KSTTYPE& ks, const RunErrorArguments& arguments) {
+  MessageArguments& m = ks.message;
+  int* const integers[] = {&m.number1, &m.number2, &m.number3, &m.number4};
+  double* const reals[] = {&m.real1, &m.real2, &m.real3, &m.real4, &m.real5};
+  for (std::size_t k = 0; k < arguments.integers.size(); ++k)
+    if (arguments.integers[k] != 0) *integers[k] = arguments.integers[k];
+  for (std::size_t k = 0; k < arguments.reals.size(); ++k)
+    if (arguments.reals[k] != 0) *reals[k] = arguments.reals[k];
+  if (!arguments.objectText.empty()) setObjectText(ks, arguments.objectText);
+  if (!arguments.sourceText.empty()) setSourceText(ks, arguments.sourceText);
+}
+
+int EXECILIST(KSTTYPE& ks, int first, int last) {
+  const Restore running(ks.executor.running, 1);
+  Interpreter run(ks, ks.code.words.block, Interpreter::Mode::Statements);
+  int status = RUN_DONE;
+  try {
+    run.run(first, last);
+  } catch (const RunEnd& end) {
+    status = end.status;
+    APPLYERRARGS(ks, end.arguments);
+  } catch (const std::bad_alloc&) {
+    status = NO_MEMORY;
+  }
+  ks.executor.lastValue = run.firstValue();
+  ks.message.executingLine = run.modelLine;
+  return status;
+}
+
+double lastRunValue(const KSTTYPE& ks) {
+  return ks.executor.lastValue;
+}
+
+}  // namespace karst

@@ -1,0 +1,61 @@
+#include "engine/executor/interpreter.h"
+#include "engine/executor/row_analysis.h"
+
+// Variables, elements of attributes and their subscripts.
+
+namespace karst {
+
+void Interpreter::variable(Entry& e, int slot) {
+  const int status = status_[slot];
+  const bool known = status >= fixedStatus;
+  e = {values_[slot], slot, Kind::Variable, known};
+  if (rows_ != nullptr)
+    rows_->meet(slot, status, source_[slot]);
+  else if (!known)
+    decision = true;
+}
+
+/// Builds a set that has no members yet. Generation has built all sets of the model before it looks for rows.
+void Interpreter::build(int set) {
+  if (mode_ == Mode::Rows || built_[set] >= 1) return;
+  const int status = BLDSET(ks_, set);
+  refresh();
+  if (status != 0) end(SET_NOT_BUILT, {{0, set}, {}, {}, {}});
+}
+
+/// The member that a text names at an index position of a set; 0 = none.
+int Interpreter::memberNamed(int set, int place, const Entry& name) {
+  if (!ISPRIMSET(ks_, set)) set = at(ks_, ks_.sets.NDXSTB, at(ks_, ks_.sets.LXSTUB, set) + place);
+  return PRIMMEMIDX(ks_, textOf(name), set);
+}
+
+/// Replaces the subscripts on top by one entry for what they name. False when an error or, while rows are
+/// analysed, a decision variable among them decides what that is.
+bool Interpreter::subscripts(int set, int dimension, double* values) {
+  Entry* const given = &stack_[top_ - dimension];
+  for (int i = 0; i < dimension; ++i)
+    if (given[i].kind == Kind::Text)
+      given[i] = {double(memberNamed(set, i, given[i])), -1, Kind::Number, true};
+  const bool computes = merge(dimension);
+  for (int i = 0; i < dimension; ++i) values[i] = given[i].value;
+  return computes;
+}
+
+void Interpreter::element(int place, int set) {
+  build(set);
+  const int dimension = SETDIM(ks_, set);
+  std::array<double, SetLoops::mostIndices> values;
+  if (!subscripts(set, dimension, values.data())) {
+    if (rows_ != nullptr && !top().known) rows_->wait(at_);
+    return;
+  }
+  const int member = memberAt(ks_, set, {values.data(), static_cast<std::size_t>(dimension)});
+  if (member >= 1) return variable(top(), elementSlot(ks_, set, place, member));
+
+  constexpr int mostShown = 5;
+  RunErrorArguments arguments{{set, place, at_, dimension <= mostShown}, {}, {}, {}};
+  if (dimension <= mostShown) std::copy_n(values.begin(), dimension, arguments.reals.begin());
+  defer(SUBSCRIPT_OUT_OF_RANGE, true, arguments);
+}
+
+}  // namespace karst

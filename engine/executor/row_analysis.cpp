@@ -1,0 +1,91 @@
+#include "engine/executor/row_analysis.h"
+
+namespace karst {
+
+RowAnalysis::RowAnalysis(KSTTYPE& ks, int pass, VariableMarks& marks, RowFindings& findings)
+    : ks_(ks), pass_(pass), findings_(findings) {
+  const std::size_t slots = static_cast<std::size_t>(ks.vars.capacity) + 1;
+  if (marks.marked.size() < slots) marks.marked.resize(slots, 0);
+  marks_ = marks.marked.data();
+}
+
+bool RowAnalysis::beginFor() {
+  if (depth_ == mostFors) return false;
+  fors_[depth_ + 1] = fors_[depth_];
+  ++depth_;
+  inRow_ = false;
+  return true;
+}
+
+void RowAnalysis::endFor() {
+  --depth_;
+  waits_ = false;
+}
+
+void RowAnalysis::beginRow(int position) {
+  clearVariables();
+  start_ = position;
+  name_ = 0;
+  level_ = fors_[depth_].level;
+  inRow_ = true;
+  waits_ = false;
+}
+
+void RowAnalysis::nameRow(int name, int next) {
+  name_ = name;
+  start_ = next;
+}
+
+void RowAnalysis::wait(int position, int nextRowName) {
+  (inRow_ ? waits_ : fors_[depth_].waits) = true;
+  findings_.unfinished = true;
+  findings_.error.integers[1] = inRow_ ? name_ : nextRowName;
+  findings_.error.integers[2] = position;
+}
+
+bool RowAnalysis::endRow(Relation kind, const SetLoops& loops) {
+  const bool due = isDue();
+  waits_ = inRow_ = false;
+  if (kind == Relation::Declaration || kind == Relation::Function || !due) {
+    clearVariables();
+    return true;
+  }
+  reportFrame(loops);
+  findings_.codeStart.push_back(start_);
+  findings_.rowName.push_back(name_);
+  findings_.kind.push_back(static_cast<int>(kind));
+  if (kind == Relation::Minimize || kind == Relation::Maximize) {
+    if (findings_.objective != 0) return false;
+    findings_.objective = findings_.count();
+  }
+  for (std::size_t i = firstVariable_; i < findings_.variables.size(); ++i)
+    marks_[findings_.variables[i]] = 0;
+  firstVariable_ = findings_.variables.size();
+  findings_.variablesEnd.push_back(static_cast<int>(firstVariable_));
+  return true;
+}
+
+/// Forgets the variables of a row that isn't reported.
+void RowAnalysis::clearVariables() {
+  for (std::size_t i = firstVariable_; i < findings_.variables.size(); ++i)
+    marks_[findings_.variables[i]] = 0;
+  findings_.variables.resize(firstVariable_);
+}
+
+void RowAnalysis::reportFrame(const SetLoops& loops) {
+  std::vector<int>& frame = findings_.frame;
+  if (name_ > 0) {
+    for (const SetLoops::Loop& loop : loops.loops()) {
+      if (loop.numbered) {
+        frame.push_back(loop.set);
+        continue;
+      }
+      const int* const sets = view(ks_, ks_.sets.NDXSTB).data() + at(ks_, ks_.sets.LXSTUB, loop.set) - 1;
+      frame.insert(frame.end(), sets, sets + loop.dimension);
+    }
+  }
+  frame.insert(frame.end(), loops.indices().begin(), loops.indices().end());
+  findings_.frameEnd.push_back(static_cast<int>(frame.size()));
+}
+
+}  // namespace karst

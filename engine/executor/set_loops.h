@@ -1,0 +1,73 @@
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "engine/kernel/kernel.h"
+
+namespace karst {
+
+/// The loops over sets that a walk over instructions has open, and the members at which their indices stand.
+/// Every interpreter of the instruction list has one.
+class SetLoops {
+ public:
+  static constexpr int mostLoops = 31;  ///< as many as the compiler lets stand inside each other
+  static constexpr int mostIndices = 60;
+
+  struct Loop {
+    int set;
+    int dimension;
+    int members;
+    int member;     ///< the one in work, 0 before the first
+    bool numbered;  ///< a primitive set: its index is the member's number
+  };
+
+  /// Indices of the loops that stand around the walk; false when they are too many.
+  bool start(std::span<const int> indices) {
+    if (indices.size() > mostIndices) return false;
+    for (const int member : indices) indices_[indexCount_++] = member;
+    return true;
+  }
+
+  /// False when too many loops or indices are open.
+  bool open(KSTTYPE& ks, int set) {
+    const int dimension = SETDIM(ks, set);
+    if (count_ == mostLoops || indexCount_ + dimension > mostIndices) return false;
+    loops_[count_++] = {set, dimension, memberCount(ks, set), 0, ISPRIMSET(ks, set)};
+    for (int i = 0; i < dimension; ++i) indices_[indexCount_++] = 0;
+    return true;
+  }
+
+  /// Goes to the next member of the innermost loop; false when there is none.
+  bool next(KSTTYPE& ks) {
+    Loop& loop = loops_[count_ - 1];
+    if (loop.member >= loop.members) return false;
+    ++loop.member;
+    int* const own = indices_.data() + indexCount_ - loop.dimension;
+    if (loop.numbered)
+      *own = loop.member;
+    else
+      MEMTUPLE(ks, loop.set, loop.member, {own, static_cast<std::size_t>(loop.dimension)});
+    return true;
+  }
+
+  void close() { indexCount_ -= loops_[--count_].dimension; }
+
+  /// Lets the loops over a set visit a member that joined it.
+  void addMember(int set) {
+    for (int i = 0; i < count_; ++i)
+      if (loops_[i].set == set) ++loops_[i].members;
+  }
+
+  int index(int place) const { return indices_[place - 1]; }
+  std::span<const int> indices() const { return {indices_.data(), static_cast<std::size_t>(indexCount_)}; }
+  std::span<const Loop> loops() const { return {loops_.data(), static_cast<std::size_t>(count_)}; }
+
+ private:
+  int count_ = 0;
+  int indexCount_ = 0;
+  std::array<Loop, mostLoops> loops_;
+  std::array<int, mostIndices> indices_;
+};
+
+}  // namespace karst

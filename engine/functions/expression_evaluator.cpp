@@ -1,0 +1,38 @@
+#include <climits>
+#include <new>
+
+#include "engine/executor/interpreter.h"
+#include "engine/functions/functions.h"
+#include "engine/generator/generator.h"
+
+namespace karst {
+
+Evaluation EVALEXPR(KSTTYPE& ks, Block<int> code, int first, int last, std::span<const int> indices,
+                    std::span<const int> tuple, bool stopAtRow) {
+  Interpreter run(ks, code, Interpreter::Mode::Evaluation);
+  run.tuple = tuple;
+  run.stopAtRow = stopAtRow;
+  Evaluation result;
+  try {
+    if (!run.loops.start(indices)) throw RunEnd{STACK_OVERFLOW, {}};
+    run.run(first, last);
+    result.value = run.result();
+  } catch (const RunEnd& end) {
+    result.status = end.status;
+    if (end.status == UNDEFINED_ARITHMETIC) result.value = end.arguments.reals[0];
+    APPLYERRARGS(ks, end.arguments);
+  } catch (const std::bad_alloc&) {
+    result.status = NO_MEMORY;
+  }
+  result.decision = run.decision;
+  result.saturation = run.saturation;
+  result.stop = run.position;
+  ks.message.executingLine = run.modelLine;
+  return result;
+}
+
+Evaluation EVALROW(KSTTYPE& ks, int row) {
+  return EVALEXPR(ks, ks.code.words.block, at(ks, ks.rows.ROWEXPPOS, row), INT_MAX, rowFrame(ks, row));
+}
+
+}  // namespace karst
