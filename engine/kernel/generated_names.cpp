@@ -1,0 +1,83 @@
+#include <algorithm>
+#include <array>
+
+#include "engine/kernel/number_text.h"
+#include "engine/kernel/set_store.h"
+
+// Names of variables and rows, put together from the model's tables each time that somebody shows them.
+
+namespace karst {
+namespace {
+
+/// Appends "( A, B)", the names of members of primitive sets.
+template <class SetOf>
+void appendMembers(KSTTYPE& ks, std::string& name, std::span<const int> members, SetOf setOf) {
+  if (members.empty()) return;
+  for (std::size_t i = 0; i < members.size(); ++i) {
+    name += i == 0 ? "( " : ", ";
+    name += NAMGET(ks, ks.sets.KPNAME, at(ks, ks.sets.INXNTR, setOf(i)) + members[i] - 1);
+  }
+  name += ')';
+}
+
+struct AttributeElement {
+  int set = 0, place = 0, member = 0;  // place counts the set's attributes from 0
+};
+
+/// The attribute's element in a slot; set 0 when the slot is free.
+AttributeElement elementIn(KSTTYPE& ks, int slot) {
+  const SetStore& s = ks.sets;
+  for (int set = 1; set <= s.KSNAME.names.count; ++set) {
+    const int width = attributeCount(ks, set), first = at(ks, s.INANTR, set), added = at(ks, s.IHSMADD, set);
+    const int placed = memberCount(ks, set) - added;
+    if (first > 0 && slot >= first && slot < first + width * placed)
+      return {set, (slot - first) % width, (slot - first) / width + 1};
+    for (int group = 1; group <= added; ++group) {
+      const int start = View<int>(ks, at(ks, s.IHSMAVAR, set))[group];
+      if (slot >= start && slot < start + width) return {set, slot - start, placed + group};
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+std::string PADNUMTXT(std::string_view prefix, int width, int n) {
+  const std::string digits = INTTOTXT(n);
+  const int zeros = width - static_cast<int>(prefix.size() + digits.size());
+  return std::string(prefix) + std::string(std::max(0, zeros), '0') + digits;
+}
+
+std::string GENVARNAME(KSTTYPE& ks, int slot) {
+  const Variables& v = ks.vars;
+  if (slot <= v.scalarCount) return std::string(NAMGET(ks, v.names, slot));
+  const AttributeElement element = elementIn(ks, slot);
+  if (element.set == 0) return PADNUMTXT("_C", ks.generated.columnNameWidth, slot - v.totalCount);
+
+  std::string name(NAMGET(ks, ks.sets.KANAME, at(ks, ks.sets.LASTUB, element.set) + element.place));
+  std::array<int, MAX_DIMENSION> members;
+  const std::size_t dimension = MEMTUPLE(ks, element.set, element.member, members);
+  const int firstPosition = ISPRIMSET(ks, element.set) ? 0 : at(ks, ks.sets.LXSTUB, element.set);
+  appendMembers(ks, name, std::span(members).first(dimension), [&](std::size_t i) {
+    return firstPosition == 0 ? element.set : at(ks, ks.sets.NDXSTB, firstPosition + i);
+  });
+  return name;
+}
+
+std::string GENROWNAME(KSTTYPE& ks, int row) {
+  const Rows& r = ks.rows;
+  if (row < 1) return "";
+  if (row > r.count) return PADNUMTXT("_R", ks.generated.rowNameWidth, row - r.count);
+  const int named = at(ks, r.ROWNAMEIX, row);
+  if (named == 0) return INTTOTXT(row);
+
+  std::string name(NAMGET(ks, r.names, named));
+  const View<int> start = view(ks, r.ROWIXSTART);
+  const std::size_t dimension = (start[row + 1] - start[row]) / 2;
+  if (dimension == 0) return name;
+  const int* const sets = &view(ks, r.indexValues)[start[row]];  // then the members
+  appendMembers(ks, name, {sets + dimension, dimension}, [=](std::size_t i) { return sets[i]; });
+  return name;
+}
+
+}  // namespace karst
