@@ -24,6 +24,9 @@ struct CompileUnit {
 };
 
 bool COMPILE(KSTTYPE& ks, int mode);            ///< compiles the model text; false after a message
+/// Compiles and generates what has changed since the last run; false after a message. `compiled`: the model is
+/// compiled already. `skipped` comes back true when nothing had to be generated.
+bool PREPAREMODEL(KSTTYPE& ks, bool compiled, bool& skipped, int mode);
 /// Compiles the next statement or section. 0 = done; -1 = failed after its message; else that message's number
 /// less 10, with its arguments in the record.
 int PARSESTMT(KSTTYPE& ks, CompileUnit& unit);
@@ -53,10 +56,12 @@ bool LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how);
 
 // --- characters of the model text
 
-/// Next character of the text with its includes resolved. Status 0, or 1 to 4 for a failed include (messages
-/// 46 to 49). `pending` characters must still be fetched before the caller may stop; `end` means that there
-/// was none left.
-int ATFILE(KSTTYPE& ks, char& character, int& pending, bool& end);
+/// Puts the next character of the text, with its includes resolved, into the line buffer, where LONGEST_STEP
+/// places must be free: a line marker and a blank may come before it. 0, or 1 to 4 for a failed include
+/// (messages 46 to 49).
+int ATFILE(KSTTYPE& ks);
+inline constexpr int MARKER_SIZE = 6, LONGEST_STEP = MARKER_SIZE + 2;
+void putMarker(KSTTYPE& ks, int line);  ///< a line marker into the line buffer
 int FILBUF(KSTTYPE& ks);  ///< moves the unread rest of the line buffer up and fills it; ATFILE's status
 int refillLineBuffer(KSTTYPE& ks);  ///< FILBUF when few characters are left and the text has more
 void startReading(KSTTYPE& ks);     ///< puts the line buffer before the first character of the model text

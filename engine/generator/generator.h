@@ -30,7 +30,19 @@ struct ScalarRow {
 };
 
 /// Translates the instance of a row whose code starts at word `start`, with the given members of its loops.
-int SCALARIZEROW_P(KSTTYPE& ks, int start, std::span<const int> frame, ScalarRow& row);
+/// `bySlot`: variables go by their slots, and those that the analysis fixed stay variables.
+int SCALARIZEROW_P(KSTTYPE& ks, int start, std::span<const int> frame, ScalarRow& row, bool bySlot = false);
+
+/// Derivatives of a generated row (left side less right side) at the present point.
+struct RowGradient {
+  struct Entry {
+    int slot;
+    double derivative;
+  };
+  std::vector<Entry> entries;  ///< every variable that isn't a parameter, fixed ones included; each once
+  bool defined = true;
+};
+RowGradient rowGradient(KSTTYPE& ks, int row);
 
 /// The members with which a generated row is evaluated; empty for a row outside loops.
 std::span<const int> rowFrame(KSTTYPE& ks, int row);

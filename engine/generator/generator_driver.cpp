@@ -185,7 +185,6 @@ bool Generation::reportLoadFailure(int code) {
 
 bool Generation::load() {
   SETSOLVERPARAMS(ks_);
-  APPLYAPIPARAMS(ks_);
   if (const int status = SCALARIZEMODEL_P(ks_, model_)) return failAtLine(rowStatusMessage(status));
   if (failed(setGenerationCallbacks(ks_), "NBsetCallback")) return false;
 

@@ -53,13 +53,14 @@ struct Loop {
 /// computed; the rest becomes code for the solver.
 class RowTranslator {
  public:
-  RowTranslator(KSTTYPE& ks, std::span<const int> frame, ScalarRow& row)
+  RowTranslator(KSTTYPE& ks, std::span<const int> frame, ScalarRow& row, bool bySlot)
       : ks_(ks),
         words_(view(ks, ks.code.words).data(), static_cast<std::size_t>(ks.code.words.count)),
         status_(view(ks, ks.vars.VARSTAT)),
         values_(view(ks, ks.vars.VARVAL)),
         positions_(view(ks, ks.vars.VARPOS)),
-        row_(row) {
+        row_(row),
+        bySlot_(bySlot) {
     row.code.reserve(64);
     if (frame.size() > mostIndices) throw TOO_MANY_INDICES;
     for (const int member : frame) indices_[indexCount_++] = member;
@@ -110,6 +111,7 @@ class RowTranslator {
   const View<double> values_;
   const View<int> positions_;
   ScalarRow& row_;
+  const bool bySlot_;
 
   int position_ = 0;
   int depth_ = 0;
@@ -125,6 +127,7 @@ class RowTranslator {
 void RowTranslator::variable(int slot) {
   const bool known = status_[slot] >= fixedStatus;
   if (computing()) return push(known ? values_[slot] : 0, known ? Kind::Number : Kind::Unknown);
+  if (bySlot_ && status_[slot] <= fixedStatus) return emit(ScalarCode::PUSHVAR, slot);
   if (known) return emitNumber(values_[slot]);
   const int column = positions_[slot] - ks_.vars.fixedCount - 1;
   const Stochastic& stochastic = ks_.stochastic;
@@ -444,9 +447,9 @@ void RowTranslator::run(int start) {
 
 }  // namespace
 
-int SCALARIZEROW_P(KSTTYPE& ks, int start, std::span<const int> frame, ScalarRow& row) {
+int SCALARIZEROW_P(KSTTYPE& ks, int start, std::span<const int> frame, ScalarRow& row, bool bySlot) {
   try {
-    RowTranslator(ks, frame, row).run(start);
+    RowTranslator(ks, frame, row, bySlot).run(start);
     return ROW_DONE;
   } catch (const RowStatus status) {
     return status;

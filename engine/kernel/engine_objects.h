@@ -13,7 +13,8 @@ struct NBmodel;
 namespace karst {
 
 struct KSTTYPE;
-struct ScalarModel;  // engine/generator/scalar_model.h
+struct ScalarModel;   // engine/generator/scalar_model.h
+struct LoadedMatrix;  // engine/solver/loaded_matrix.h
 
 /// What the state record can't hold as plain words. A subsystem that needs C++ containers declares its own
 /// struct in its own folder and keeps it here behind a shared_ptr, which needs no complete type.
@@ -26,6 +27,7 @@ struct EngineObjects {
   NBenv* environment = nullptr;
   NBmodel* solverModel = nullptr;
   std::shared_ptr<ScalarModel> scalarModel;
+  std::shared_ptr<LoadedMatrix> matrix;
 };
 
 }  // namespace karst

@@ -10,7 +10,27 @@ namespace karst {
 // --- solving
 
 /// What SOLVER is asked for; the numbers are those that hosts pass.
-int SOLVER(KSTTYPE& ks, int operation, std::span<const int> submodels = {});
+enum class SolverOperation : int {
+  Solve = 0,  ///< compile, generate and solve what needs it, then report
+  Formulation = 1,
+  Prepare = 2,
+  WriteMps = 3,
+  Statistics = 4,
+  Generate = 5,
+  Picture = 6,
+  WriteMpi = 7,
+  SolveSubmodels = 8,  ///< from the model's own statements, as the next ones
+  SubmodelFormulation = 9,
+  Dual = 12,
+  Vectorized = 14,
+  NonlinearRows = 22,
+  FixedVariables = 26,
+  NextBest = 27
+};
+/// The one entry of every solve and of every report on the generated model. False when the model is not
+/// ready.
+bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels = {},
+            bool freshClock = true);
 bool HAVEMODEL(KSTTYPE& ks, bool report);  ///< false without a model text; reports it when asked to
 bool ISOPTSTATUS(KSTTYPE& ks);             ///< the last solve found an optimum
 bool TIMELIMITHIT(KSTTYPE& ks);
@@ -24,7 +44,6 @@ bool CREATENIMBA(KSTTYPE& ks);  ///< makes a fresh environment
 bool DELETENIMBA(KSTTYPE& ks);
 int NEWSOLVERMODEL(KSTTYPE& ks);    ///< puts an empty model in the place of the current one; 0 = done
 void SETSOLVERPARAMS(KSTTYPE& ks);  ///< passes the options on
-void APPLYAPIPARAMS(KSTTYPE& ks);   ///< passes the user's own solver parameters on
 
 /// Keeps what message 191 shows about a failed call; true when there was a failure.
 bool solverFailed(KSTTYPE& ks, int code, std::string_view routine);

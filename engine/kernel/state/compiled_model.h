@@ -80,6 +80,10 @@ struct Variables {
   Block<int> VARSTGSRC;
   Block<int> VARSTGGIVEN;
 
+  Block<int> VARINIT;  ///< 1 = the model gave a starting value
+  GrowingBlock<int> prioritySlots;  ///< variables with a branching priority
+  GrowingBlock<int> priorities;
+
   Block<int> VARORDER;  ///< position in the generated model -> slot
   Block<int> VARPOS;    ///< slot -> position
   int fixedCount;       ///< positions 1..fixedCount: fixed by the analysis
@@ -91,7 +95,7 @@ struct Variables {
 
   auto blocks() {
     return std::tie(names, VARSRC, VARSTAT, VARINT, VARVAL, VARRDC, VARLB, VARUB, VARSTAGE, VARSTGSRC,
-                    VARSTGGIVEN, VARORDER, VARPOS, promptValues, promptStarts);
+                    VARSTGGIVEN, VARINIT, prioritySlots, priorities, VARORDER, VARPOS, promptValues, promptStarts);
   }
 };
 

@@ -22,6 +22,10 @@ struct GeneratedModel {
   int columnNameWidth;
   int negativePriority;  ///< the model gave a branching priority below 0, which became 0
 
+  /// How far costs and right-hand sides may go without another solution; entry 1 of a right-hand side is free.
+  Block<double> costDecrease, costIncrease;
+  Block<double> rhsDecrease, rhsIncrease;
+
   int blockRows;              ///< rows that the model has put into decomposition blocks
   int nonUniqueRoots;         ///< fixed rows whose variable has more than one solution
   Block<int> nonUniquePairs;  ///< row and variable of each

@@ -1,0 +1,90 @@
+#include <vector>
+
+#include "engine/executor/executor.h"
+#include "engine/functions/functions.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/solver/solve_run.h"
+#include "engine/solver/solver.h"
+
+namespace karst {
+namespace {
+
+KSTTYPE& record(void* data) {
+  return *static_cast<KSTTYPE*>(data);
+}
+
+/// Asks to stop once any reason to stop is known.
+int interruptedCallback(NBmodel*, int, void* data) {
+  WINDOZ();
+  return CHKINTERRUPT(record(data));
+}
+
+int loadCallback(NBmodel* model, int location, void* data) {
+  KSTTYPE& ks = record(data);
+  int* const i = ks.solver.integers;
+  i[SolverProgress::LoadPhase] = location - NB_AT_LOAD_START + 1;
+  NBgetCallbackInfo(model, location, NB_INFO_LOAD_PROGRESS, &ks.solver.reals[SolverProgress::LoadProgress]);
+  NBgetCallbackInfo(model, location, NB_INFO_LOAD_NONZEROS, &i[SolverProgress::Nonzeros]);
+  NBgetCallbackInfo(model, location, NB_INFO_LOAD_NONLINEAR, &i[SolverProgress::NonlinearNonzeros]);
+  NBgetCallbackInfo(model, location, NB_INFO_LOAD_NONLINEAR_COLUMNS, &i[SolverProgress::NonlinearVariables]);
+  WINDOZ();
+  WATSUPGEN(ks);
+  i[SolverProgress::LoadPhase] = 0;
+  return CHKINTERRUPT(ks);
+}
+
+int solveCallback(NBmodel* model, int location, void* data) {
+  KSTTYPE& ks = record(data);
+  SolverResults& s = ks.solver;
+  int* const i = s.integers;
+  const auto read = [&](int item, void* value) {
+    return NBgetQuickbackInfo(model, location, item, value) == 0;
+  };
+  int status = 0, iterations = 0;
+  if (read(NB_INFO_NOW_STATUS, &status))
+    ks.model.solutionStatus = i[SolverProgress::Status] =
+        status >= NB_STATUS_OPTIMAL && status <= NB_STATUS_LOADED ? status : int{NB_STATUS_UNKNOWN};
+  if (read(NB_INFO_NOW_ITERATIONS, &iterations))
+    i[SolverProgress::Iterations] = std::max(i[SolverProgress::Iterations], iterations);
+  i[SolverProgress::Type] = s.type;
+  i[SolverProgress::ModelClass] = ks.generated.modelClass;
+  read(NB_INFO_NOW_INFEASIBILITY, &s.reals[SolverProgress::Infeasibility]);
+  read(NB_INFO_NOW_OBJECTIVE, &s.reals[SolverProgress::Objective]);
+  if (s.type != SOLVER_CONTINUOUS) {
+    read(NB_INFO_NOW_STEPS, &i[SolverProgress::Steps]);
+    read(NB_INFO_NOW_ACTIVE, &i[SolverProgress::Active]);
+    read(NB_INFO_NOW_BOUND, &s.reals[SolverProgress::Bound]);
+    read(NB_INFO_NOW_BEST, &s.reals[SolverProgress::Best]);
+  }
+  WINDOZ();
+  POSTSOLSTATUS(ks);
+  return s.stopRace > 0 ? -1 : CHKINTERRUPT(ks);
+}
+
+int userFunctionCallback(NBmodel*, int n, double* values, void* data, double* result) {
+  *result = EVALUSER(record(data), {values, static_cast<std::size_t>(n)});
+  return 0;
+}
+
+}  // namespace
+
+int setGenerationCallbacks(KSTTYPE& ks) {
+  NBmodel* const model = ks.objects->solverModel;
+  const int code = NBsetCallback(model, loadCallback, &ks);
+  return code != 0 ? code : NBsetUsercalc(model, userFunctionCallback, &ks);
+}
+
+int setSolveCallbacks(KSTTYPE& ks) {
+  return NBsetCallback(ks.objects->solverModel, solveCallback, &ks);
+}
+
+int setReadBackCallbacks(KSTTYPE& ks) {
+  return NBsetCallback(ks.objects->solverModel, interruptedCallback, &ks);
+}
+
+void clearCallbacks(KSTTYPE& ks) {
+  NBsetCallback(ks.objects->solverModel, nullptr, nullptr);
+}
+
+}  // namespace karst

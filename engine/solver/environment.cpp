@@ -1,0 +1,44 @@
+#include "engine/kernel/kernel.h"
+#include "engine/solver/solver.h"
+#include "links/nimba/nimba.h"
+
+namespace karst {
+
+bool solverFailed(KSTTYPE& ks, int code, std::string_view routine) {
+  if (code == 0) return false;
+  ks.message.number1 = code;
+  setSourceText(ks, routine);
+  return true;
+}
+
+bool CREATENIMBA(KSTTYPE& ks) {
+  EngineObjects& objects = *ks.objects;
+  objects.solverModel = nullptr;  // it goes with its environment
+  if (objects.environment != nullptr) NBdeleteEnv(&objects.environment);
+  int code = 0;
+  objects.environment = NBcreateEnvProdCode(&code, nullptr, nullptr, nullptr);
+  if (!solverFailed(ks, code, "NBcreateEnvProdCode")) return true;
+  objects.environment = nullptr;
+  return false;
+}
+
+bool DELETENIMBA(KSTTYPE& ks) {
+  EngineObjects& objects = *ks.objects;
+  if (objects.environment == nullptr) return false;
+  const bool deleted = NBdeleteEnv(&objects.environment) == 0;
+  objects.environment = nullptr;
+  objects.solverModel = nullptr;
+  return deleted;
+}
+
+int NEWSOLVERMODEL(KSTTYPE& ks) {
+  EngineObjects& objects = *ks.objects;
+  if (objects.solverModel != nullptr &&
+      solverFailed(ks, NBdeleteModel(&objects.solverModel), "NBdeleteModel"))
+    return 3;
+  int code = 0;
+  objects.solverModel = NBcreateModel(objects.environment, &code);
+  return solverFailed(ks, code, "NBcreateModel") ? 1 : 0;
+}
+
+}  // namespace karst

@@ -1,0 +1,160 @@
+#include <cmath>
+#include <string>
+
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
+#include "engine/kernel/option.h"
+#include "engine/solver/solver.h"
+#include "links/nimba/nimba.h"
+
+namespace karst {
+namespace {
+
+/// Writes the lines about the last solve.
+class Summary {
+ public:
+  explicit Summary(KSTTYPE& ks) : ks_(ks), s_(ks.solver), verbose_(integerOption(ks, opt::TERSEO) <= 1) {}
+
+  void write();
+
+ private:
+  void line(std::string_view text) {
+    if (verbose_) writeLine(ks_, text);
+  }
+  void value(std::string_view label, double number) {
+    const auto field =
+        NUMFLD(number, 28, integerOption(ks_, opt::PRECIS), realOption(ks_, opt::CUTOFF), true);
+    line(" " + std::string(label) + field.value_or(""));
+  }
+  void count(std::string_view label, int number, int width) {
+    line(std::string(label) + integerField(number, width));
+  }
+  bool known(double number) const { return number != ks_.run.minusInfinity; }
+  bool branches() const {
+    return s_.type == SOLVER_GLOBAL || s_.type == SOLVER_BRANCHING || s_.type == SOLVER_BRANCH_PRICE;
+  }
+
+  void objective() {
+    if (ks_.rows.objectiveRow != 0) value(" Objective value:              ", s_.objective);
+  }
+  void bound() {
+    if (ks_.rows.objectiveRow != 0 && branches() && known(s_.bestBound))
+      value(" Objective bound:              ", s_.bestBound);
+  }
+  void effort();
+  void toleranceNotes();
+  void modelNotes();
+  void numericError();
+
+  KSTTYPE& ks_;
+  const SolverResults& s_;
+  const bool verbose_;
+};
+
+void Summary::effort() {
+  if (known(s_.infeasibility)) value(" Infeasibilities:              ", s_.infeasibility);
+  const int steps = s_.integers[SolverProgress::Steps];
+  if ((branches() || s_.type == SOLVER_MULTISTART) && steps >= 0)
+    count("  Extended solver steps:              ", steps, 18);
+  if (s_.type == SOLVER_MULTISTART && s_.bestStart >= 1)
+    count("  Best multistart solution found at step:", s_.bestStart, 15);
+  count("  Total solver iterations:            ", s_.iterations, 18);
+  line("  Elapsed runtime seconds:    " + fixedField(CLOCKGETRUNTIME(ks_), 26, 2));
+}
+
+/// A solver that may stop within a wide tolerance of the optimum says so.
+void Summary::toleranceNotes() {
+  if (ks_.rows.objectiveRow == 0 || !branches()) return;
+  const opt::Opt tolerance = s_.type == SOLVER_GLOBAL ? opt::GLBOPT : opt::IPTOLR;
+  const double standard = option(tolerance).realDefault;
+  const double gap = std::abs(s_.objective - s_.bestBound);
+  bool separated = false;
+  const auto note = [&](std::string_view text) {
+    if (!separated) line("");
+    separated = true;
+    line(text);
+  };
+  if (realOption(ks_, tolerance) > standard &&
+      gap > standard * std::min(std::abs(s_.objective), std::abs(s_.bestBound)))
+    note("* Relative optimality tolerance in effect. Better solutions may exist. *");
+  if (s_.type == SOLVER_BRANCHING && integerOption(ks_, opt::XSOLVR) == 4 &&
+      integerOption(ks_, opt::TIM2RL) > 0)
+    note("* Time to Relative Optimality tolerance not supported by chosen external solver. *");
+}
+
+void Summary::modelNotes() {
+  const int modelClass = ks_.generated.modelClass;
+  if (modelClass >= 4 && modelClass <= 6 && s_.convex != 0)
+    line(ks_.compiler.posdAttributes.count > 0 ? "  Model is convex SDP." : "  Model is convex quadratic");
+  if (modelClass >= 10 && modelClass <= 12) line("  Model is a second-order cone");
+  int blocks = 0;
+  const bool found = NBgetBlockStructure(ks_.objects->solverModel, &blocks, nullptr, nullptr, nullptr) == 0;
+  if (s_.type == SOLVER_BRANCH_PRICE)
+    line("  Number of branch-and-price blocks:        " +
+         (found ? std::to_string(blocks - 1) : "                 ???"));
+  else if (found && blocks > 2)
+    line("  Number of decomposition blocks:           " + std::to_string(blocks - 1));
+}
+
+void Summary::numericError() {
+  int row = -1;
+  if (NBgetErrorRowIndex(ks_.objects->solverModel, &row) != 0 || row < 0) return ERRMSH(ks_, 172);
+  ks_.message.number1 = -LARGEST_CAPACITY;
+  ks_.message.number3 = row;
+  ERRMSH(ks_, 69);
+}
+
+void Summary::write() {
+  switch (ks_.model.solutionStatus) {
+    case NB_STATUS_INFEASIBLE:
+      ERRMSH(ks_, 81);
+      line("  No feasible solution found.");
+      effort();
+      break;
+    case NB_STATUS_LOCAL_INFEASIBLE:
+      ERRMSH(ks_, 201);
+      line("  Solution is locally infeasible");
+      if (verbose_ && ks_.io.outputUnit != ks_.io.standardOutputUnit)
+        WRLINE(ks_, ks_.io.standardOutputUnit, "  Solution is locally infeasible");
+      effort();
+      break;
+    case NB_STATUS_UNBOUNDED:
+      ERRMSH(ks_, 82);
+      line("  Model is unbounded");
+      break;
+    case NB_STATUS_FEASIBLE:
+    case NB_STATUS_CUTOFF:
+      line("  Feasible solution found.");
+      objective();
+      bound();
+      effort();
+      break;
+    case NB_STATUS_OPTIMAL:
+    case NB_STATUS_LOCAL_OPTIMAL:
+      line(ks_.model.solutionStatus == NB_STATUS_OPTIMAL ? "  Global optimal solution found."
+                                                         : "  Local optimal solution found.");
+      objective();
+      bound();
+      effort();
+      toleranceNotes();
+      break;
+    case NB_STATUS_INFEASIBLE_OR_UNBOUNDED:
+      ERRMSH(ks_, 193);
+      break;
+    case NB_STATUS_NUMERIC_ERROR:
+      numericError();
+      break;
+    default:
+      return ERRMSH(ks_, 193);
+  }
+  modelNotes();
+  if (verbose_) writeBlank(ks_);
+}
+
+}  // namespace
+
+void RESULTSUMMARY(KSTTYPE& ks) {
+  if (integerOption(ks, opt::TERSEO) < 3) Summary(ks).write();
+}
+
+}  // namespace karst

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "engine/kernel/state.h"
+#include "links/nimba/nimba.h"
+
+// Inside the solver link: the steps of one solve.
+
+namespace karst {
+
+void SOLVEIT(KSTTYPE& ks);       ///< solves the loaded model and brings the solution back
+int SETSOLSTATUS(KSTTYPE& ks);   ///< takes the status from the solver library; its code
+void FETCHSOLINFO(KSTTYPE& ks);  ///< the status, and all numbers that tell about the solve
+
+/// The solver library's status of the model in hand, 12 when it has none; its code.
+int librarySolutionStatus(KSTTYPE& ks, int& status);
+
+/// Brings values, reduced costs, slacks and duals into the engine's tables. False after a message.
+bool readSolution(KSTTYPE& ks);
+
+/// Duals of the equations that were solved ahead, from those of the rows that were left.
+bool computeFixedRowDuals(KSTTYPE& ks);
+
+int setSolveCallbacks(KSTTYPE& ks);     ///< progress and interruption during a solve
+int setReadBackCallbacks(KSTTYPE& ks);  ///< only interruption
+void clearCallbacks(KSTTYPE& ks);
+
+void SETSOLVELIMITS(KSTTYPE& ks, bool debugging);  ///< limits of time and iterations
+int PASSSTARTPT(KSTTYPE& ks);                      ///< gives the solver the current values to start from
+
+}  // namespace karst

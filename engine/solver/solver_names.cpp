@@ -1,0 +1,83 @@
+#include <algorithm>
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "engine/kernel/kernel.h"
+#include "engine/reports/reports.h"
+#include "engine/solver/solver.h"
+#include "links/nimba/nimba.h"
+
+namespace karst {
+namespace {
+
+constexpr std::size_t longestName = 799;
+
+/// Names one after the other, each ended by a zero byte.
+class NameList {
+ public:
+  void add(std::string name) {
+    std::erase(name, ' ');
+    name.resize(std::min(name.size(), longestName));
+    starts_.push_back(text_.size());
+    text_.append(name).push_back('\0');
+  }
+  std::vector<const char*> pointers() const {
+    std::vector<const char*> result;
+    result.reserve(starts_.size());
+    for (const std::size_t start : starts_) result.push_back(text_.data() + start);
+    return result;
+  }
+
+ private:
+  std::string text_;
+  std::vector<std::size_t> starts_;
+};
+
+std::string genericName(char prefix, int number, int width) {
+  std::string digits = std::to_string(number);
+  const int zeros = width - 1 - static_cast<int>(digits.size());
+  return prefix + std::string(std::max(zeros, 0), '0') + digits;
+}
+
+}  // namespace
+
+int LOADNAMES(KSTTYPE& ks, bool generic) {
+  NBmodel* const model = ks.objects->solverModel;
+  int columns = 0, constraints = 0;
+  if (solverFailed(ks,
+                   NBgetDimensions(model, &columns, &constraints, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                   nullptr, nullptr, nullptr, nullptr),
+                   "NBgetDimensions"))
+    return 2;
+  const int dummy = ks.generated.dummyRow, fixed = ks.vars.fixedCount, objective = ks.rows.objectiveRow;
+
+  NameList columnNames, rowNames;
+  for (int j = 1; j <= columns - dummy; ++j)
+    columnNames.add(generic ? genericName('C', j, ks.generated.columnNameWidth)
+                            : GENVARNAME(ks, at(ks, ks.vars.VARORDER, fixed + j)));
+  if (dummy != 0)
+    columnNames.add(generic ? genericName('C', columns, ks.generated.columnNameWidth) : "<Dummy_Variable>");
+
+  if (dummy != 0)
+    rowNames.add(generic ? genericName('R', 1, ks.generated.rowNameWidth) : "<Dummy_Constraint>");
+  int number = dummy;
+  for (int position = fixed + 1; position <= ks.rows.count && number < constraints; ++position) {
+    const int row = at(ks, ks.rows.ROWPERM, position);
+    if (row == objective) continue;
+    ++number;
+    rowNames.add(generic ? genericName('R', number, ks.generated.rowNameWidth) : GENROWNAME(ks, row));
+  }
+
+  std::string title(GETTITLE(ks).substr(0, longestName));
+  std::replace(title.begin(), title.end(), ' ', '_');
+  const std::string objectiveName = generic          ? "ROBJ"
+                                    : objective != 0 ? GENROWNAME(ks, objective)
+                                                     : "<Dummy_Objective>";
+  const int code =
+      NBloadNameData(model, title.empty() ? nullptr : title.c_str(), objectiveName.c_str(), nullptr, nullptr,
+                     nullptr, rowNames.pointers().data(), columnNames.pointers().data(), nullptr);
+  return solverFailed(ks, code, "NBloadNameData") ? 2 : 0;
+}
+
+}  // namespace karst

@@ -1,0 +1,58 @@
+#include <cmath>
+#include <vector>
+
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+#include "engine/solver/solve_run.h"
+#include "engine/solver/solver.h"
+#include "links/nimba/nimba.h"
+
+namespace karst {
+
+int PASSSTARTPT(KSTTYPE& ks) {
+  const GeneratedModel& g = ks.generated;
+  if (g.nonlinearRows == 0 && g.integers == 0) return 0;
+  const int mode = integerOption(ks, opt::IPSTRT);
+  if (mode < 1) return 0;
+  const bool onlyGiven = mode >= 5;  // only variables that the model gave a starting value
+
+  std::vector<double> values;
+  std::vector<int> columns;
+  for (int j = 0; j < ks.vars.explicitCount; ++j) {
+    const int slot = at(ks, ks.vars.VARORDER, ks.vars.fixedCount + 1 + j);
+    if (onlyGiven && (ks.vars.VARINIT.handle == 0 || at(ks, ks.vars.VARINIT, slot) == 0)) continue;
+    values.push_back(at(ks, ks.vars.VARVAL, slot));
+    columns.push_back(j);
+  }
+  if (g.dummyRow != 0 && !onlyGiven) {
+    values.push_back(0);
+    columns.push_back(g.columns - 1);
+  }
+  const int count = static_cast<int>(columns.size());
+  const std::vector<int> whole(values.begin(), values.end());
+  NBmodel* const model = ks.objects->solverModel;
+  const int code = mode == 1   ? NBloadVarStartPoint(model, values.data())
+                   : mode == 2 ? NBloadMIPVarStartPoint(model, values.data())
+                   : mode == 3 || mode == 5
+                       ? NBloadVarStartPointPartial(model, count, columns.data(), values.data())
+                       : NBloadMIPVarStartPointPartial(model, count, columns.data(), whole.data());
+  if (solverFailed(ks, code, "NBloadVarStartPoint")) ERRMSH(ks, 191);
+  return 0;
+}
+
+int LOADPRIORITIES(KSTTYPE& ks) {
+  const GrowingBlock<int>& slots = ks.vars.prioritySlots;
+  if (slots.count == 0) return 0;
+  std::vector<int> priorities(ks.vars.explicitCount + ks.generated.dummyRow, 0);
+  for (int k = 1; k <= slots.count; ++k) {
+    const int column = at(ks, ks.vars.VARPOS, at(ks, slots, k)) - ks.vars.fixedCount;
+    if (column >= 1 && column <= ks.vars.explicitCount)
+      priorities[column - 1] = at(ks, ks.vars.priorities, k);
+  }
+  return solverFailed(ks, NBloadVarPriorities(ks.objects->solverModel, priorities.data()),
+                      "NBloadVarPriorities")
+             ? 2
+             : 0;
+}
+
+}  // namespace karst
