@@ -13,19 +13,6 @@
 namespace karst::nimba {
 namespace {
 
-int resultOf(RowKind kind) {
-  switch (kind) {
-    case RowKind::Malformed:
-      return NB_ERR_CODE;
-    case RowKind::NumericError:
-      return NB_ERR_NUMERIC;
-    case RowKind::NotBuilt:
-      return NB_ERR_NOT_BUILT;
-    default:
-      return NB_OK;
-  }
-}
-
 std::span<const int> codeOf(const Instructions& code, int row) {
   const CodeSpan& place = row < 0 ? code.objective : code.rows[row];
   return {code.words.data() + place.start, static_cast<size_t>(place.length)};
@@ -69,7 +56,7 @@ RowError readBlock(const ModelData& data, TermReader& reader, RowBlock& block) {
                        1);
   for (int row = block.first; row < block.end; ++row) {
     const RowKind kind = reader.read(codeOf(data.code, row));
-    if (const int code = resultOf(kind)) return {code, row};
+    if (const int code = errorOf(kind)) return {code, row};
     if (kind == RowKind::Nonlinear) {
       block.nonlinearRows.push_back(row);
       block.linearCounts.push_back(0);

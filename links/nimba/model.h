@@ -92,7 +92,8 @@ struct ModelData {
   BlockStructure blocks;
 };
 
-struct Nonlinear;  // rows that are neither linear nor quadratic, see nonlinear.h
+struct RowWiseBuild;  // see row_wise_build.cpp
+struct Nonlinear;     // rows that are neither linear nor quadratic, see nonlinear.h
 
 struct Solution {
   bool solved = false;   // a solver ran, whatever it found
@@ -153,6 +154,7 @@ struct NBmodel {
   NBenv* env = nullptr;
   karst::nimba::ModelData data;
   std::shared_ptr<const karst::nimba::Nonlinear> nonlinear;  // null when all rows are linear or quadratic
+  std::shared_ptr<karst::nimba::RowWiseBuild> rowWiseBuild;  // while rows are being added
   karst::nimba::ParameterValues parameters;
   karst::nimba::Solution solution;
   karst::nimba::Progress progress;

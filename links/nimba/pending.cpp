@@ -142,11 +142,3 @@ PENDING(NBwriteMPSFile)
 PENDING(NBwriteModelParameter)
 PENDING(NBwriteNIMBAFile)
 PENDING(NBgetErrorMessage)
-
-#include "numerics/functions.h"
-
-namespace karst {
-__attribute__((weak)) const NumericFunction* findByScalarCode(int) {
-  return nullptr;
-}
-}  // namespace karst

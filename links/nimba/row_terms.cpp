@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/nimba.h"
 #include "links/nimba/row_code.h"
 
 namespace karst::nimba {
@@ -12,6 +13,19 @@ namespace {
 constexpr size_t kLargestProduct = size_t{1} << 21;
 
 }  // namespace
+
+int errorOf(RowKind kind) {
+  switch (kind) {
+    case RowKind::Malformed:
+      return NB_ERR_CODE;
+    case RowKind::NumericError:
+      return NB_ERR_NUMERIC;
+    case RowKind::NotBuilt:
+      return NB_ERR_NOT_BUILT;
+    default:
+      return NB_OK;
+  }
+}
 
 bool TermReader::isConstant(size_t place) const {
   const bool last = place + 1 == stack_.size();

@@ -16,7 +16,11 @@ struct ProductTerm {
   double coefficient;
 };
 
+// What reading a row gives; the last three are errors.
 enum class RowKind { Linear, Quadratic, Nonlinear, Malformed, NumericError, NotBuilt };
+
+// The library's code for an error, 0 for the other kinds.
+int errorOf(RowKind kind);
 
 // Reads rows of postfix code as polynomials of degree 2 at most. One reader serves many rows and keeps its
 // memory.
@@ -26,6 +30,8 @@ enum class RowKind { Linear, Quadratic, Nonlinear, Malformed, NumericError, NotB
 class TermReader {
  public:
   TermReader(std::span<const double> numbers, int columns) : numbers_(numbers), columns_(columns) {}
+
+  void setNumbers(std::span<const double> numbers) { numbers_ = numbers; }
 
   // After Linear and Quadratic the row's terms stand below, sorted, each column or pair once, none with a
   // coefficient of 0.
