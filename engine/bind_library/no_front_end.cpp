@@ -8,6 +8,7 @@ namespace karst {
 
 void EBOX(int) {}
 void GOTOLF(int) {}
+void RECVAR(std::string_view, double, double) {}
 void NULLNAME() {}
 
 void KSBUPDT(int) {}

@@ -30,6 +30,9 @@ void RECORD(KSTTYPE& ks, bool on);                    ///< start and end of a me
 void EBOX(int number);                                ///< the error dialog
 void GOTOLF(int line);                                ///< put the editor's caret on a model line
 
+/// Hands over a listed variable or row with its two numbers, so that a host can draw them.
+void RECVAR(std::string_view name, double value, double dual);
+
 // Progress and status.
 void KSBPOST(KSTTYPE& ks, int total, std::string_view text);  ///< start a progress box
 void KSBUPDT(int position);

@@ -12,22 +12,36 @@ namespace karst {
 /// patterns of names, empty = all. `messages`: also say why there is nothing to show.
 void OUTSOL(KSTTYPE& ks, bool full, std::string_view header = {}, std::string_view names = {},
             bool messages = true);
+void MODELSTATS(KSTTYPE& ks);  ///< the block of class and counts at its head
 
 struct ReportValue {
   double value;
-  double dual;  ///< reduced cost, or dual price in the sign that reports use
+  double dual;  ///< reduced cost, or dual price
 };
-ReportValue GETVARVALS(KSTTYPE& ks, int slot);
-ReportValue GETROWVALS(KSTTYPE& ks, int row);  ///< slack or surplus, dual price
+ReportValue GETVARVALS(KSTTYPE& ks, int slot, bool tolerance);
+ReportValue GETROWVALS(KSTTYPE& ks, int row, bool tolerance);  ///< slack or surplus, as reports show it
+double ZEROTOL(KSTTYPE& ks, double number);  ///< 0 for what is smaller than the option CUTOFF
 
-bool TSTOPT(KSTTYPE& ks);               ///< the solution in hand belongs to the model text now held
-void copyTextForSolution(KSTTYPE& ks);  ///< the solution in hand belongs to the present text from now on
+bool TSTOPT(KSTTYPE& ks);  ///< the solution in hand belongs to the model text now held
 
-// --- title, patterns, scan
+// --- title, patterns, coefficients
 
-int SETTITLE(KSTTYPE& ks, std::string_view text);
-std::string_view GETTITLE(KSTTYPE& ks);
-bool MATCHWORDS(std::string_view patterns, std::string_view name);  ///< true for an empty list
-void SCANCOEFS(KSTTYPE& ks, bool warn);  ///< largest and smallest coefficient; warns about poor scaling
+enum class TitleForm { Report, SolverFile, ModelText };
+int SETTITLE(KSTTYPE& ks, std::string_view text);  ///< a pool status
+std::string_view GETTITLE(KSTTYPE& ks);            ///< good until blocks move
+void PRINTTITLE(KSTTYPE& ks, TitleForm form);
+
+/// Whether any of the patterns, separated by single blanks, matches a name; true without patterns.
+bool MATCHWORDS(std::string_view patterns, std::string_view name);
+
+struct CoefficientRange {
+  struct Place {
+    double size;
+    int row;       ///< -1 = nothing was found
+    int variable;  ///< 0 = the right-hand side
+  };
+  Place largest, smallest;
+};
+CoefficientRange SCANCOEFS(KSTTYPE& ks, bool warn);  ///< `warn`: message 205 about a badly scaled model
 
 }  // namespace karst

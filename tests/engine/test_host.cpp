@@ -57,6 +57,7 @@ void ERRHOOK() {}
 void RECORD(KSTTYPE&, bool) {}
 void EBOX(int) {}
 void GOTOLF(int) {}
+void RECVAR(std::string_view, double, double) {}
 void KSBPOST(KSTTYPE&, int, std::string_view) {}
 void KSBUPDT(int) {}
 void KSBREMV() {}

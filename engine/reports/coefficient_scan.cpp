@@ -1,0 +1,60 @@
+#include <cmath>
+
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+#include "engine/reports/reports.h"
+#include "engine/solver/loaded_matrix.h"
+
+namespace karst {
+namespace {
+
+constexpr int rightHandSide = 0;
+
+/// The engine's row behind a row of the solver model, which counts from 0; the objective is -1.
+int engineRow(KSTTYPE& ks, int row) {
+  if (row < 0) return ks.rows.objectiveRow;
+  const int position = ks.vars.fixedCount + (ks.rows.objectiveRow != 0) + row + 1 - ks.generated.dummyRow;
+  return position > ks.vars.fixedCount && position <= ks.rows.count ? at(ks, ks.rows.ROWPERM, position) : -1;
+}
+
+int engineVariable(KSTTYPE& ks, int column) {
+  return column < ks.vars.explicitCount ? at(ks, ks.vars.VARORDER, ks.vars.fixedCount + 1 + column) : -1;
+}
+
+}  // namespace
+
+CoefficientRange SCANCOEFS(KSTTYPE& ks, bool warn) {
+  CoefficientRange range{{0, -1, -1}, {ks.run.infinity, -1, -1}};
+  const LoadedMatrix* const m = ks.objects->matrix.get();
+  if (m == nullptr || m->columns < 1) return range;
+  const auto compare = [&](double coefficient, int row, int column) {
+    const double size = std::abs(coefficient);
+    if (size > range.largest.size) range.largest = {size, row, column};
+    if (size > 0 && size < range.smallest.size) range.smallest = {size, row, column};
+  };
+  constexpr int rhsColumn = -2;
+  for (int row = 0; row < m->rows; ++row) compare(m->rhs[row], row, rhsColumn);
+  for (int column = 0; column < m->columns - ks.stochastic.randomCount; ++column) {
+    compare(m->costs[column], -1, column);
+    for (int k = m->start[column]; k < m->start[column + 1]; ++k) compare(m->value[k], m->row[k], column);
+  }
+  if (range.largest.size == 0) return range;
+  for (CoefficientRange::Place* place : {&range.largest, &range.smallest}) {
+    place->row = engineRow(ks, place->row);
+    place->variable = place->variable == rhsColumn ? rightHandSide : engineVariable(ks, place->variable);
+  }
+  const double limit = realOption(ks, opt::SCALEW);
+  if (!warn || limit <= 0 ||
+      (range.largest.size <= limit * range.smallest.size && range.largest.size <= limit))
+    return range;
+  ks.message.real1 = range.largest.size;
+  ks.message.real2 = range.smallest.size;
+  ks.message.number1 = range.largest.row;
+  ks.message.number2 = range.largest.variable;
+  ks.message.number3 = range.smallest.row;
+  ks.message.number4 = range.smallest.variable;
+  ERRMSH(ks, 205);
+  return range;
+}
+
+}  // namespace karst

@@ -1,0 +1,38 @@
+#include <algorithm>
+
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+#include "engine/reports/reports.h"
+
+namespace karst {
+
+int SETTITLE(KSTTYPE& ks, std::string_view text) {
+  const std::string kept(text);  // it may lie in a block that moves
+  if (const int status = resize(ks, ks.model.title, static_cast<std::int64_t>(kept.size()))) return status;
+  if (!kept.empty()) std::copy(kept.begin(), kept.end(), view(ks, ks.model.title).data());
+  ks.model.titleLength = static_cast<int>(kept.size());
+  return 0;
+}
+
+std::string_view GETTITLE(KSTTYPE& ks) {
+  if (ks.model.titleLength < 1) return {};
+  return {view(ks, ks.model.title).data(), static_cast<std::size_t>(ks.model.titleLength)};
+}
+
+void PRINTTITLE(KSTTYPE& ks, TitleForm form) {
+  const std::string_view title = GETTITLE(ks);
+  if (title.empty()) return;
+  const auto cut = [&](int taken) {
+    return std::string(title.substr(0, integerOption(ks, opt::LINLEN) - taken));
+  };
+  switch (form) {
+    case TitleForm::Report:
+      return writeLine(ks, "  Model Title: " + cut(14));
+    case TitleForm::SolverFile:
+      return writeLine(ks, " NAME          " + cut(14));
+    case TitleForm::ModelText:
+      return writeLine(ks, " TITLE " + cut(7) + ";");
+  }
+}
+
+}  // namespace karst

@@ -1,0 +1,195 @@
+#include <algorithm>
+#include <string>
+
+#include "engine/compiler/compiler.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
+#include "engine/kernel/option.h"
+#include "engine/reports/reports.h"
+
+namespace karst {
+namespace {
+
+struct Interrupted {};
+
+/// Variables with their values and rows with their slacks, in columns that keep their places from line to
+/// line.
+class SolutionReport {
+ public:
+  SolutionReport(KSTTYPE& ks, bool full, std::string_view header, std::string_view names, bool messages)
+      : ks_(ks),
+        full_(full),
+        header_(header),
+        names_(names),
+        messages_(messages),
+        precision_(integerOption(ks, opt::PRECIS)),
+        duals_(ks.rows.objectiveRow != 0 && integerOption(ks, opt::DUALCO) >= 1 && ks.solver.dualsKnown != 0),
+        nameWidth_(integerOption(ks, opt::LINLEN) - (duals_ ? 2 * precision_ + 32 : precision_ + 19)) {}
+
+  void write();
+
+ private:
+  bool everything() const { return names_.empty() || names_ == "*"; }
+  void message(int number) {
+    if (messages_) ERRMSH(ks_, number);
+  }
+  bool mayStart();
+  void writeTitle();
+  void writeVariables();
+  void writeRows();
+  void variable(int slot);
+  void heading(std::string_view name, int firstGap, std::string_view first, int secondGap,
+               std::string_view second);
+  std::string numbers(const ReportValue& value) const;
+  std::string nameField(std::string name) const;
+  void step() {
+    KSBUPDT(++done_);
+    if (done_ % 100 == 0 && USERINTERRUPT(ks_) >= 1) throw Interrupted{};
+  }
+
+  KSTTYPE& ks_;
+  const bool full_;
+  const std::string header_, names_;
+  const bool messages_;
+  const int precision_;
+  const bool duals_;
+  const int nameWidth_;
+  bool headed_ = false;
+  int done_ = 0;
+};
+
+bool SolutionReport::mayStart() {
+  for (std::size_t start = 0; start < names_.size();) {
+    const std::size_t end = std::min(names_.find(' ', start), names_.size());
+    if (std::count(names_.begin() + start, names_.begin() + end, '*') > 1) {
+      ERRMSH(ks_, 328);
+      return false;
+    }
+    start = end + 1;
+  }
+  if (nameWidth_ < 1) {
+    ERRMSH(ks_, 239);
+    return false;
+  }
+  if (ks_.solver.valuesKnown == 0) {
+    message(193);
+    return false;
+  }
+  if (integerOption(ks_, opt::DUALCO) >= 1 && ks_.solver.dualsKnown == 0) message(196);
+  if (ks_.model.solutionStatus == 12 && ks_.vars.totalCount == 0) return false;
+  if (!TSTOPT(ks_))
+    message(92);
+  else if (ks_.generated.nonUniqueRoots > 0)
+    message(66);
+  return true;
+}
+
+void SolutionReport::writeTitle() {
+  if (!header_.empty()) return writeLine(ks_, " " + header_);
+  if (ks_.model.titleLength < 1) return;
+  writeBlank(ks_);
+  PRINTTITLE(ks_, TitleForm::Report);
+}
+
+std::string SolutionReport::nameField(std::string name) const {
+  name.resize(std::min<std::size_t>(name.size(), nameWidth_));
+  return std::string(nameWidth_ - name.size(), ' ') + name;
+}
+
+std::string SolutionReport::numbers(const ReportValue& value) const {
+  const auto field = [&](double number) {
+    return NUMFLD(number, precision_ + 13, precision_, realOption(ks_, opt::CUTOFF), true).value_or("");
+  };
+  return field(value.value) + (duals_ && header_.empty() ? field(value.dual) : "");
+}
+
+void SolutionReport::heading(std::string_view name, int firstGap, std::string_view first, int secondGap,
+                             std::string_view second) {
+  std::string line = " " + nameField(std::string(name)) + std::string(std::max(firstGap, 0), ' ');
+  line += first;
+  if (duals_) line.append(std::max(secondGap, 0), ' ') += second;
+  writeLine(ks_, line);
+  headed_ = true;
+}
+
+void SolutionReport::variable(int slot) {
+  const std::string name = GENVARNAME(ks_, slot);
+  const ReportValue value = GETVARVALS(ks_, slot, true);
+  if (MATCHWORDS(names_, name) && (full_ || value.value != 0)) {
+    RECVAR(name, value.value, value.dual);
+    if (!headed_ && header_.empty())
+      heading("Variable", precision_ + 4, "Value", precision_ + 1, "Reduced Cost");
+    std::string line = " " + (header_.empty() ? nameField(name) : "") + numbers(value);
+    BLANKZEROEXP(line);
+    writeLine(ks_, line);
+  }
+  step();
+}
+
+void SolutionReport::writeVariables() {
+  SLIDEVARS(ks_);
+  int index = 0;
+  const bool oneWord = !names_.empty() && names_.find(' ') == std::string::npos;
+  const Symbol symbol = oneWord ? LOOKUPSYM(ks_, names_, index) : Symbol::None;
+  const auto attribute = [&](int set, int place) {
+    for (int member = 1; member <= memberCount(ks_, set); ++member)
+      variable(elementSlot(ks_, set, place, member));
+  };
+  if (symbol == Symbol::Variable) return variable(index);
+  if (symbol == Symbol::Attribute) {
+    const int set = at(ks_, ks_.sets.IDOWNR, index);
+    return attribute(set, index - at(ks_, ks_.sets.LASTUB, set) + 1);
+  }
+  for (int slot = 1; slot <= ks_.vars.scalarCount; ++slot) variable(slot);
+  for (int set = 1; set <= ks_.sets.KSNAME.names.count; ++set) {
+    if (at(ks_, ks_.sets.INANTR, set) == 0) continue;
+    const int attributes = at(ks_, ks_.sets.LASTUB, set + 1) - at(ks_, ks_.sets.LASTUB, set);
+    for (int place = 1; place <= attributes; ++place) attribute(set, place);
+  }
+}
+
+void SolutionReport::writeRows() {
+  headed_ = false;
+  for (int row = 1; row <= ks_.rows.count; ++row) {
+    const ReportValue value = GETROWVALS(ks_, row, true);
+    if (!full_ && value.value != 0) continue;
+    const std::string name = GENROWNAME(ks_, row);
+    if (!MATCHWORDS(names_, name)) continue;
+    if (!headed_ && header_.empty()) {
+      writeBlank(ks_);
+      heading("Row", std::max(1, precision_ - 3), "Slack or Surplus", precision_ - 1, "Dual Price");
+    }
+    RECVAR(name, value.value, value.dual);
+    writeLine(ks_, " " + (header_.empty() ? nameField(name) : "") + numbers(value));
+    step();
+  }
+}
+
+void SolutionReport::write() {
+  const Restore<int> interrupt(ks_.executor.interrupt, 0);
+  if (everything()) MODELSTATS(ks_);
+  if (!mayStart()) return;
+  KSBPOST(ks_, ks_.vars.totalCount + ks_.rows.count, "Building solution report ...");
+  try {
+    writeTitle();
+    if (ks_.vars.VARVAL.handle != 0) writeVariables();
+    writeRows();
+    writeBlank(ks_);
+  } catch (Interrupted) {
+    writeBlank(ks_);
+    writeLine(ks_, "<...truncated...>");
+    writeBlank(ks_);
+    ERRMSH(ks_, 73);
+  }
+  KSBREMV();
+  PRINTB();
+}
+
+}  // namespace
+
+void OUTSOL(KSTTYPE& ks, bool full, std::string_view header, std::string_view names, bool messages) {
+  SolutionReport(ks, full, header, names, messages).write();
+}
+
+}  // namespace karst
