@@ -13,7 +13,8 @@ struct Stencil {
   double offset[5], first[5], second[5];
 };
 
-constexpr double kStep = 3e-3;
+// The classic series hold some working values in single precision and need wide steps.
+constexpr double kStep = 1e-3, kCoarseStep = 1e-2, kRampStep = 0.05;
 
 Stencil central(double h) {
   return {5,
@@ -40,11 +41,14 @@ class Differences {
     if (f.ramps >> i & 1) {
       // Stay within the ramp between two whole numbers; on a whole number take the one above.
       const double part = x - std::floor(x), room = std::min(part, 1 - part);
-      return room > 1e-5 ? central(std::min(room / 2, kStep)) : sided(part > 0.5 ? -kStep : kStep);
+      return room >= kRampStep ? central(std::min(room / 2, kRampStep))
+                               : sided(part > 0.5 ? -kRampStep : kRampStep);
     }
-    const double wide = kStep * std::max(std::fabs(x), 1.0), narrow = kStep * std::fabs(x);
+    const double step = f.slopes ? kStep : kCoarseStep;
+    const double wide = step * std::max(std::fabs(x), 1.0), narrow = step * std::fabs(x);
+    const double first = narrow > 1e-3 * step ? narrow : wide;
     for (const Stencil& s :
-         {central(wide), central(narrow), sided(wide), sided(-wide), sided(narrow), sided(-narrow)}) {
+         {central(wide), central(first), sided(wide), sided(-wide), sided(narrow), sided(-narrow)}) {
       if (std::isfinite(s.first[0]) && fits(i, s)) return s;
     }
     return {};

@@ -72,19 +72,21 @@ struct BetaBinomial {
   static double cumulative(const double* p, double k);
 };
 
-// Smallest whole number whose cumulative probability reaches u; infinite when none does.
+// Smallest whole number whose cumulative probability reaches u, but for the last digits; infinite when none
+// does.
 template <class D>
 double discreteInverse(const double* p, double u) {
+  const auto reaches = [&](double k) { return D::cumulative(p, k) >= u * (1 - 1e-14); };
   double low = D::least(p);
   if (u == 1) return D::most(p);
-  if (D::cumulative(p, low) >= u) return low;
+  if (reaches(low)) return low;
   double high = low + 1;
-  for (; high < D::most(p) && D::cumulative(p, high) < u; high *= 2) low = high;
+  for (; high < D::most(p) && !reaches(high); high *= 2) low = high;
   high = std::fmin(high, D::most(p));
   while (high - low > 1) {
     const double middle = std::floor(low + (high - low) / 2);
     if (middle <= low || middle >= high) break;  // whole numbers this large have gaps
-    (D::cumulative(p, middle) < u ? low : high) = middle;
+    (reaches(middle) ? high : low) = middle;
   }
   return high;
 }

@@ -66,8 +66,8 @@ double SymmetricStable::density(const double* p, double x) {
   if (size < 1)
     return alongRay(a, size, [](Complex t, Complex w, Complex f) { return t * std::exp(w + f); }).real() /
            M_PI;
-  return -alongRay(a, size, [](Complex t, Complex w, Complex f) { return t * std::exp(w) * expm1(f); })
-              .real() /
+  return alongRay(a, size, [](Complex t, Complex w, Complex f) { return t * std::exp(w) * expm1(f); })
+             .real() /
          M_PI;
 }
 

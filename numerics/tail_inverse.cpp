@@ -30,7 +30,7 @@ double pointOfTail(const std::function<double(double)>& probability, double size
   }
   if (atLow == 0) return std::exp(low);
   if (atHigh == 0) return std::exp(high);
-  std::uintmax_t steps = 60;
+  std::uintmax_t steps = 200;
   const auto close = [](double a, double b) {
     return b - a < 1e-16 * std::fmax(1, std::fabs(a)) || b <= std::nextafter(a, b);
   };
