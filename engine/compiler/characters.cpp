@@ -10,14 +10,7 @@
 namespace karst {
 namespace {
 
-constexpr int MARKER_SIZE = 6;
-constexpr int BUFFER_RESERVE = 8;
 constexpr int UNREAD_LIMIT = 809;  // a text item of full width and what may follow it
-
-void writeMarker(char* place, int line) {
-  place[0] = place[5] = '\0';
-  std::memcpy(place + 1, &line, 4);
-}
 
 // Steps over the marker whose first NUL is at `cursor`; false when the text ends inside it.
 bool passMarker(KSTTYPE& ks, std::string_view text, int& cursor) {
@@ -125,31 +118,28 @@ void startReading(KSTTYPE& ks) {
   TextReader& reader = ks.reader;
   reader.KPTR = reader.KLEN = reader.BUFFPTR = 0;
   reader.modelLine = 1;
-  reader.textEnded = 0;
+  reader.textEnded = reader.lastLine = reader.include = 0;
+  reader.quote = '\0';
   reader.truncatedNumbers = 0;
   ks.compiler.lastLineMarked = 0;
+}
+
+void putMarker(KSTTYPE& ks, int line) {
+  char* const place = ks.reader.buffer + ks.reader.KLEN;
+  place[0] = place[5] = '\0';
+  std::memcpy(place + 1, &line, 4);
+  ks.reader.KLEN += MARKER_SIZE;
 }
 
 int FILBUF(KSTTYPE& ks) {
   TextReader& reader = ks.reader;
   const int unread = std::max(reader.KLEN - reader.KPTR, 0);
   std::memmove(reader.buffer + MARKER_SIZE, reader.buffer + reader.KPTR, unread);
-  writeMarker(reader.buffer, reader.modelLine);
-  reader.KPTR = 0;
-  reader.KLEN = MARKER_SIZE + unread;
-  // A marker comes as a run of pending characters, which the reserve leaves room for.
-  int pending = 0;
-  while (reader.KLEN < (pending > 0 ? TEXT_BUFFER_SIZE : TEXT_BUFFER_SIZE - BUFFER_RESERVE)) {
-    char character;
-    bool end = false;
-    const int status = ATFILE(ks, character, pending, end);
-    if (status > 0) return status;
-    if (end) {
-      reader.textEnded = 1;
-      break;
-    }
-    reader.buffer[reader.KLEN++] = character;
-  }
+  reader.KPTR = reader.KLEN = 0;
+  putMarker(ks, reader.modelLine);
+  reader.KLEN += unread;
+  while (!reader.textEnded && reader.KLEN <= TEXT_BUFFER_SIZE - LONGEST_STEP)
+    if (const int status = ATFILE(ks); status > 0) return status;
   return 0;
 }
 

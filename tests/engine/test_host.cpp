@@ -79,6 +79,7 @@ int USERINTERRUPT(KSTTYPE&) {
 void SETKARSTSTABILITYFLAG(bool) {}
 void UPDATESOLVEBUTTONS(bool) {}
 void NEWOUTLINESREADY() {}
+void NULLNAME() {}
 void SELECTMULTIMIPSOLUTION(KSTTYPE&) {}
 void GETGENERATESTATUS(int (&)[7]) {}
 bool GETPTRNAMES(KSTTYPE&, int, int, std::span<char>, int&, int&) {

@@ -38,6 +38,9 @@ struct TextReader {
   int modelLine;         ///< line of the last character consumed
   int BUFFPTR;           ///< place in the model text of the last character handed to the buffer
   int textEnded;         ///< 1 when the last character of the text is in the buffer
+  int lastLine;          ///< line of that last character handed over; 0 = none yet
+  int include;           ///< slot of the included file that is being read; 0 = none
+  char quote;            ///< the quote that is open at that place; NUL = none
   int truncatedNumbers;  ///< numbers of the model that were cut to infinity
 };
 

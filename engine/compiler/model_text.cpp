@@ -1,0 +1,105 @@
+#include <algorithm>
+
+#include "engine/compiler/compiler.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+
+// The store of the model text: all lines back to back in one block, the place of each line in another.
+
+namespace karst {
+namespace {
+
+constexpr std::int64_t LONGEST_TEXT = 1073741820, MOST_LINES = 2147483639;
+enum Message : int { NoMemory = 0, TooManyLines = 1, TextTooLong = 2, Disregarded = 61 };
+
+/// Room for `extra` elements behind the first `used` ones.
+template <class T>
+bool makeRoom(KSTTYPE& ks, Block<T>& block, int used, std::int64_t extra) {
+  GrowingBlock<T> list{block, used, static_cast<int>(view(ks, block).size())};
+  const bool done = reserve(ks, list, extra, 512);
+  block = list.block;
+  return done;
+}
+
+/// Appends a line; false after a message.
+bool addLine(KSTTYPE& ks, std::string_view line) {
+  ModelText& model = ks.model;
+  const int lines = model.lineCount;
+  const int end = lines > 0 ? at(ks, model.lineStart, lines + 1) : 1;
+  const auto failed = [&](Message message) {
+    ERRMSH(ks, message);
+    return false;
+  };
+  if (lines >= MOST_LINES) return failed(TooManyLines);
+  if (end + std::int64_t(line.size()) >= LONGEST_TEXT) return failed(TextTooLong);
+  if (!makeRoom(ks, model.text, end - 1, line.size()) || !makeRoom(ks, model.lineStart, lines + 1, 1))
+    return failed(NoMemory);
+  std::ranges::copy(line, view(ks, model.text).data() + end - 1);
+  const View<int> start = view(ks, model.lineStart);
+  start[lines + 1] = end;
+  start[lines + 2] = end + static_cast<int>(line.size());
+  ++model.lineCount;
+  return true;
+}
+
+/// Gives back what the blocks don't need.
+bool trimText(KSTTYPE& ks) {
+  ModelText& model = ks.model;
+  if (model.lineCount == 0) return true;
+  return resize(ks, model.text, at(ks, model.lineStart, model.lineCount + 1)) == POOL_DONE &&
+         resize(ks, model.lineStart, model.lineCount + 2) == POOL_DONE;
+}
+
+/// The word END as typed, blanks left out, if nothing else stands in the line.
+std::string endWord(std::string_view line) {
+  constexpr std::string_view end = "END";
+  std::string word;
+  for (const char character : line) {
+    if (character == ' ') continue;
+    if (word.size() == end.size() || upperCase(character) != end[word.size()]) return {};
+    word += character;
+  }
+  return word.size() == end.size() ? word : std::string();
+}
+
+/// A line without the number that listings put in front of it.
+std::string_view withoutNumber(std::string_view line) {
+  const std::size_t behind = line.find_first_not_of(" 0123456789");
+  return behind != std::string_view::npos && line[behind] == ']' ? line.substr(behind + 1) : line;
+}
+
+}  // namespace
+
+void RDMODELTEXT(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
+  ModelText& model = ks.model;
+  if (entry.extend && model.hidden != 0) return ERRMSH(ks, Disregarded);
+  const bool isNew = !entry.extend || model.lineCount == 0;
+  if (isNew) {
+    model.hidden = 0;
+    password.clear();
+  }
+  SETMODELSYNTAX(ks, entry.syntax);
+  NULLNAME();
+  if (isNew) {
+    RLSCOMPANDGEN(ks);
+    model.lineCount = 0;
+  }
+
+  const CommandLine& command = ks.line;
+  if (entry.oneLine || (!entry.extend && command.cursor <= command.length)) {
+    const std::string typed(command.asTyped, static_cast<std::size_t>(command.length));
+    if (!addLine(ks, typed)) return;
+  }
+  std::string line;
+  while (!entry.oneLine && readModelLine(ks, line)) {
+    if (const std::string end = endWord(line); !end.empty()) {
+      // The row syntax has declarations behind END, so that it belongs to the text.
+      if (model.rowSyntax == 1 && !entry.extend && !addLine(ks, end)) return;
+      break;
+    }
+    if (!addLine(ks, withoutNumber(line))) return;
+  }
+  if (!trimText(ks)) ERRMSH(ks, NoMemory);
+}
+
+}  // namespace karst
