@@ -133,7 +133,8 @@ enum { NB_PROPERTY_NONE = -100, NB_PROPERTY_CONVEX = 3, NB_PROPERTY_CONCAVE = 4 
 
 // A result other than 0 stops the running load or solve.
 typedef int (*NBcallback)(NBmodel* model, int location, void* data);
-// Called for each new integer solution; a result below 0 stops the solve.
+// Called for each integer solution as soon as it is known in the model's own columns (at the end of the
+// search when presolve is on); a result below 0 stops the search.
 typedef int (*NBmipCallback)(NBmodel* model, void* data, double objective, double* values);
 // Computes the user function of n arguments; a result other than 0 is an error.
 typedef int (*NBusercalc)(NBmodel* model, int n, double* values, void* data, double* result);
@@ -329,18 +330,17 @@ NB_API int NBgetMIPSlacks(NBmodel* model, double* slacks);
 // Of the continuous model whose integer columns are fixed at the solution.
 NB_API int NBgetDualMIPsolution(NBmodel* model, double* values, double* duals, double* reducedCosts,
                                 int* columnStates, int* rowStates);
+// The last fourteen outputs are never filled.
 NB_API int NBgetCurrentMIPSolutionInfo(NBmodel* model, int* status, double* objective, double* bound,
-                                       double* simplexIterations, double* barrierIterations,
-                                       double* nonlinearIterations, int* nodes, int* activeNodes,
-                                       int* solutions, double* rowInfeasibility, double* integerInfeasibility,
-                                       double* gap, double* seconds, int* lpsSolved, int* cuts, int* unused16,
-                                       int* unused17, int* unused18, int* unused19, int* unused20,
-                                       int* unused21, int* unused22, int* unused23, int* unused24,
-                                       int* unused25);
-NB_API int NBgetSolutionInfo(NBmodel* model, int* method, int* seconds, int* status, double* objective,
-                             double* infeasibility, double* dualInfeasibility, double* gap,
-                             int* simplexIterations, int* barrierIterations, int* nonlinearIterations,
-                             int* basisChanges, int* restarts);
+                                       double* rowInfeasibility, double* integerInfeasibility,
+                                       int* simplexIterations, int* barrierIterations,
+                                       int* nonlinearIterations, int* nodes, int* activeNodes, int* bestStart,
+                                       void*, void*, void*, void*, void*, void*, void*, void*, void*, void*,
+                                       void*, void*, void*, void*);
+NB_API int NBgetSolutionInfo(NBmodel* model, int* method, int* status, double* objective, double* bound,
+                             double* rowInfeasibility, double* integerInfeasibility, int* simplexIterations,
+                             int* barrierIterations, int* nonlinearIterations, int* nodes, int* errorRow,
+                             int* bestStart);
 NB_API int NBgetInfo(NBmodel* model, int item, void* output);
 NB_API int NBgetStocInfo(NBmodel* model, int item, int argument, void* output);
 NB_API int NBgetStocCCPInfo(NBmodel* model, int item, int scenario, int set, void* output);

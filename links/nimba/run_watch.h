@@ -15,6 +15,8 @@ class RunWatch {
 
   // True when the solve shall stop.
   bool shallStop();
+  // Ends the run for a reason that the solver's hook has seen.
+  void stop(int reason) { reason_ = reason; }
   // Tells the callback the final state of model.progress.
   void finish();
 

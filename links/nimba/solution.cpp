@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "links/nimba/clp_model.h"
+#include "links/nimba/integer.h"
 #include "links/nimba/nonlinear.h"
 #include "links/nimba/parameters.h"
 
@@ -13,7 +14,7 @@ namespace {
 int copyOut(const NBmodel* model, const std::vector<double> Solution::*values, double* output) {
   if (!model || !output) return NB_ERR_ARGUMENT;
   const std::vector<double>& held = model->solution.*values;
-  if (held.empty() && !model->solution.solved) return NB_ERR_NO_SOLUTION;
+  if (!model->solution.solved || (held.empty() && model->data.columns > 0)) return NB_ERR_NO_SOLUTION;
   std::copy(held.begin(), held.end(), output);
   return NB_OK;
 }
@@ -193,19 +194,60 @@ int NBgetReducedCosts(NBmodel* model, double* costs) {
   return copyOut(model, &Solution::reducedCost, costs);
 }
 
-int NBgetSolutionInfo(NBmodel* model, int* method, int* seconds, int* status, double* objective,
-                      double* infeasibility, double* dualInfeasibility, double* gap, int* simplexIterations,
-                      int* barrierIterations, int* nonlinearIterations, int* basisChanges, int* restarts) {
+int NBgetSolutionInfo(NBmodel* model, int* method, int* status, double* objective, double* bound,
+                      double* rowInfeasibility, double* integerInfeasibility, int* simplexIterations,
+                      int* barrierIterations, int* nonlinearIterations, int* nodes, int* errorRow,
+                      int* bestStart) {
   if (!model) return NB_ERR_ARGUMENT;
   const Solution& solution = model->solution;
   if (!solution.solved) return NB_ERR_NO_SOLUTION;
   if (method) *method = solution.method;
   if (status) *status = solution.status;
   if (objective) *objective = solution.objective;
-  if (infeasibility) *infeasibility = solution.infeasibility;
+  if (bound) *bound = solution.bound;
+  if (rowInfeasibility) *rowInfeasibility = solution.infeasibility;
+  if (integerInfeasibility) *integerInfeasibility = solution.integerInfeasibility;
   if (simplexIterations) *simplexIterations = solution.simplexIterations;
   if (barrierIterations) *barrierIterations = solution.barrierIterations;
   if (nonlinearIterations) *nonlinearIterations = solution.nonlinearIterations;
+  if (nodes) *nodes = solution.nodes;
+  if (errorRow) *errorRow = solution.errorRow;
+  if (bestStart) *bestStart = solution.bestStart;
+  return NB_OK;
+}
+
+int NBgetCurrentMIPSolutionInfo(NBmodel* model, int* status, double* objective, double* bound,
+                                double* rowInfeasibility, double* integerInfeasibility,
+                                int* simplexIterations, int* barrierIterations, int* nonlinearIterations,
+                                int* nodes, int* activeNodes, int* bestStart, void*, void*, void*, void*,
+                                void*, void*, void*, void*, void*, void*, void*, void*, void*, void*) {
+  if (model && !model->solution.integer) return NB_ERR_NO_SOLUTION;
+  if (model && activeNodes) *activeNodes = model->progress.active;
+  return NBgetSolutionInfo(model, nullptr, status, objective, bound, rowInfeasibility, integerInfeasibility,
+                           simplexIterations, barrierIterations, nonlinearIterations, nodes, nullptr,
+                           bestStart);
+}
+
+int NBgetMIPSolution(NBmodel* model, double* objective, double* values) {
+  if (!model) return NB_ERR_ARGUMENT;
+  if (!model->solution.integer || model->solution.primal.empty()) return NB_ERR_NO_SOLUTION;
+  if (objective) *objective = model->solution.objective;
+  return values ? NBgetPrimalSolution(model, values) : int{NB_OK};
+}
+
+int NBgetMIPSlacks(NBmodel* model, double* slacks) {
+  return model && !model->solution.integer ? int{NB_ERR_NO_SOLUTION} : NBgetSlacks(model, slacks);
+}
+
+int NBgetDualMIPsolution(NBmodel* model, double* values, double* duals, double* reducedCosts, int*, int*) {
+  if (!model) return NB_ERR_ARGUMENT;
+  Solution& solution = model->solution;
+  if (!solution.integer || solution.primal.empty()) return NB_ERR_NO_SOLUTION;
+  if (solution.reducedCost.empty() && model->data.columns > 0)
+    if (const int code = priceInteger(*model, solution)) return code;
+  if (values) std::copy(solution.primal.begin(), solution.primal.end(), values);
+  if (duals) std::copy(solution.dual.begin(), solution.dual.end(), duals);
+  if (reducedCosts) std::copy(solution.reducedCost.begin(), solution.reducedCost.end(), reducedCosts);
   return NB_OK;
 }
 

@@ -1,5 +1,7 @@
+#include <CoinError.hpp>
 #include <new>
 
+#include "links/nimba/integer.h"
 #include "links/nimba/linear.h"
 #include "links/nimba/parameters.h"
 
@@ -37,8 +39,20 @@ int guarded(NBmodel* model, int* status, Solver solver) {
     model->solution = {};
     model->solution.status = NB_STATUS_UNKNOWN;
     result = NB_ERR_MEMORY;
+  } catch (const CoinError&) {
+    model->solution = {};
+    model->solution.status = NB_STATUS_UNKNOWN;
+    result = NB_ERR_SOLVER;
   }
   if (status) *status = model->solution.status;
+  return result;
+}
+
+int searchIntegers(NBmodel& model) {
+  RunWatch watch(model, intParameter(model, Parameter::MipTimeLimit));
+  if (hasNonlinearTerms(model)) return NB_ERR_NOT_BUILT;
+  const int result = solveInteger(model, watch, model.solution);
+  reportEnd(model, watch);
   return result;
 }
 
@@ -57,6 +71,25 @@ int NBoptimize(NBmodel* model, int method, int* status) {
     const int result = solveLinear(*model, model->data, method, watch, model->solution, model->basis);
     reportEnd(*model, watch);
     return result;
+  });
+}
+
+int NBsolveMIP(NBmodel* model, int* status) {
+  return guarded(model, status, [&] {
+    model->excluded.clear();
+    return searchIntegers(*model);
+  });
+}
+
+int NBgetNextBestMIPSol(NBmodel* model, int* status) {
+  return guarded(model, status, [&] {
+    const Solution& last = model->solution;
+    if (!last.integer || last.primal.empty()) return int{NB_ERR_NO_SOLUTION};
+    std::vector<int> ones;
+    for (int j = 0; j < model->data.columns; ++j)
+      if (model->data.columnType[j] == 'B' && last.primal[j] > 0.5) ones.push_back(j);
+    model->excluded.push_back(std::move(ones));
+    return searchIntegers(*model);
   });
 }
 

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "links/nimba/run_watch.h"
+
+namespace karst::nimba {
+
+// Solves the linear problem with its integer columns, sets and semicontinuous columns into `solution`. Gives
+// 0 or the code of what stopped it; the best solution found so far is kept then.
+int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution);
+
+// Duals and reduced costs of the continuous problem in which all that was decided stays as it is.
+int priceInteger(NBmodel& model, Solution& solution);
+
+}  // namespace karst::nimba

@@ -1,0 +1,177 @@
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+
+#include "tests/nimba/test_model.h"
+
+using namespace nimba_test;
+
+namespace {
+
+void expectSolution(Model& model, int status, double objective, const std::vector<double>& values) {
+  int found = 0;
+  ASSERT_EQ(NBsolveMIP(model.handle, &found), 0);
+  EXPECT_EQ(found, status);
+  if (values.empty()) return;
+  double value = 0;
+  std::vector<double> primal(values.size());
+  ASSERT_EQ(NBgetMIPSolution(model.handle, &value, primal.data()), 0);
+  EXPECT_NEAR(value, objective, 1e-6);
+  expectNear(primal, values);
+}
+
+TEST(Integer, SolvesAndPricesWithDecisionsFixed) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(0, 10, 'I'), y = model.column(0, 1, 'B'), z = model.column(0, inf);
+  model.maximise(5 * x + 4 * y + z);
+  model.row(2 * x + 3 * y + z, 'L', 5.5);
+  model.row(4 * x + y + 2 * z, 'L', 11.5);
+  ASSERT_EQ(model.load(), 0);
+  expectSolution(model, NB_STATUS_OPTIMAL, 11.5, {2, 0, 1.5});
+  std::vector<double> duals(2), costs(3);
+  ASSERT_EQ(NBgetDualMIPsolution(model.handle, nullptr, duals.data(), costs.data(), nullptr, nullptr), 0);
+  expectNear(duals, {1, 0});
+  expectNear(costs, {3, 1, 0});
+}
+
+TEST(Integer, SetsAndSemicontinuousColumns) {
+  const Env env;
+  {
+    Model model(env);  // ordered sets of types 1, 2 and 3, and at most two of three
+    const Expr a = model.column(0, 10), b = model.column(0, 10), c = model.column(0, 10);
+    model.maximise(3 * a + 2 * b + 4 * c);
+    model.row(a + b + c, 'L', 15);
+    ASSERT_EQ(model.load(), 0);
+    const int starts[] = {0, 3}, columns[] = {0, 1, 2}, most[] = {2};
+    const struct {
+      char type;
+      double objective;
+      std::vector<double> values;
+    } cases[] = {{1, 40, {0, 0, 10}}, {2, 50, {0, 5, 10}}, {3, 4, {0, 0, 1}}, {4, 55, {5, 0, 10}}};
+    for (const auto& one : cases) {
+      ASSERT_EQ(NBloadSETSData(model.handle, 1, &one.type, most, starts, columns), 0);
+      expectSolution(model, NB_STATUS_OPTIMAL, one.objective, one.values);
+    }
+  }
+  {
+    Model model(env);  // 0 or from 10 to 50; and a cardinality set without bounds
+    const Expr s = model.column(), t = model.column(), u = model.column();
+    model.minimise(3 * s + 5 * t + 4 * u);
+    model.row(s + t + u, 'G', 7);
+    ASSERT_EQ(model.load(), 0);
+    const int column = 0;
+    const double low = 10, high = 50;
+    ASSERT_EQ(NBloadSemiContData(model.handle, 1, &column, &low, &high), 0);
+    expectSolution(model, NB_STATUS_OPTIMAL, 28, {0, 0, 7});
+    const char type = 4;
+    const int starts[] = {0, 2}, columns[] = {0, 2}, none[] = {0};
+    ASSERT_EQ(NBloadSETSData(model.handle, 1, &type, none, starts, columns), 0);
+    expectSolution(model, NB_STATUS_OPTIMAL, 35, {0, 7, 0});
+    const int twice[] = {0, 0};
+    const double lows[] = {1, 1}, highs[] = {2, 0};
+    EXPECT_EQ(NBloadSemiContData(model.handle, 2, twice, lows, highs), NB_ERR_SEMICONT_DUPLICATE);
+    EXPECT_EQ(NBloadSemiContData(model.handle, 1, twice, lows + 1, highs + 1), NB_ERR_SEMICONT_BOUND);
+  }
+  {
+    Model model(env);  // values from 1 to 3, each once
+    const Expr a = model.column(0, inf, 'I'), b = model.column(0, inf, 'I'), c = model.column(0, inf, 'I');
+    model.maximise(a + 3 * b + 2 * c);
+    model.row(b, 'L', 2);
+    ASSERT_EQ(model.load(), 0);
+    const int count = 3, low = 1, high = 3, start = 0, columns[] = {0, 1, 2};
+    ASSERT_EQ(NBloadALLDIFFData(model.handle, 1, &count, &low, &high, &start, columns), 0);
+    expectSolution(model, NB_STATUS_OPTIMAL, 13, {1, 2, 3});
+  }
+}
+
+TEST(Integer, NextBestSolutionsFallInValueUntilNoneIsLeft) {
+  const Env env;
+  Model model(env);
+  const Expr a = model.column(0, 1, 'B'), b = model.column(0, 1, 'B'), c = model.column(0, 1, 'B');
+  model.maximise(5 * a + 4 * b + 3 * c);
+  model.row(2 * a + 3 * b + c, 'L', 5);
+  ASSERT_EQ(model.load(), 0);
+  std::vector<double> found;
+  int status = 0;
+  ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+  while (status == NB_STATUS_OPTIMAL) {
+    found.push_back(model.objectiveValue());
+    ASSERT_EQ(NBgetNextBestMIPSol(model.handle, &status), 0);
+  }
+  EXPECT_EQ(status, NB_STATUS_INFEASIBLE);
+  expectNear(found, {9, 8, 7, 5, 4, 3, 0});
+}
+
+TEST(Integer, InfeasibleAndUnbounded) {
+  const Env env;
+  Model none(env);
+  const Expr x = none.column(0, 10, 'I');
+  none.minimise(x);
+  none.row(2 * x, 'E', 5);
+  ASSERT_EQ(none.load(), 0);
+  expectSolution(none, NB_STATUS_INFEASIBLE, 0, {});
+  Model open(env);
+  const Expr y = open.column(0, inf, 'I');
+  open.maximise(y);
+  open.row(y, 'G', 1);
+  ASSERT_EQ(open.load(), 0);
+  expectSolution(open, NB_STATUS_UNBOUNDED, 0, {});
+}
+
+// A market-split problem, which takes hours.
+void loadHardModel(Model& model) {
+  const int columns = 40, rows = 5;
+  unsigned seed = 7;
+  std::vector<Expr> on;
+  for (int j = 0; j < columns; ++j) on.push_back(model.column(0, 1, 'B'));
+  Expr misses = 0.0;
+  for (int i = 0; i < rows; ++i) {
+    const Expr over = model.column(), under = model.column();
+    misses = misses + over + under;
+    Expr sum = over - under;
+    double half = 0;
+    for (const Expr& choice : on) {
+      seed = seed * 1103515245 + 12345;
+      const double weight = (seed >> 16) % 100;
+      half += weight / 2;
+      sum = sum + weight * choice;
+    }
+    model.row(sum, 'E', std::floor(half));
+  }
+  model.minimise(misses);
+  ASSERT_EQ(model.load(), 0);
+}
+
+TEST(Integer, StopsOnRequestAndKeepsTheBestSolution) {
+  const Env env;
+  Model model(env);
+  loadHardModel(model);
+  const auto secondsOf = [&](int expected) {
+    const auto start = std::chrono::steady_clock::now();
+    int status = 0;
+    EXPECT_EQ(NBsolveMIP(model.handle, &status), expected);
+    EXPECT_EQ(status, NB_STATUS_FEASIBLE);
+    double objective = -1, bound = 1;
+    EXPECT_EQ(NBgetMIPSolution(model.handle, &objective, nullptr), 0);
+    EXPECT_EQ(NBgetInfo(model.handle, NB_INFO_MIP_BOUND, &bound), 0);
+    EXPECT_LE(bound, objective + 1e-6);
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  };
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, 5300, 1), 0);
+  EXPECT_LT(secondsOf(NB_ERR_TIME_LIMIT), 3);
+
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, 5300, -1), 0);
+  using Clock = std::chrono::steady_clock;
+  Clock::time_point stopAt = Clock::now() + std::chrono::milliseconds(500);
+  ASSERT_EQ(NBsetCallback(
+                model.handle,
+                [](NBmodel*, int, void* data) {
+                  return Clock::now() > *static_cast<Clock::time_point*>(data) ? -1 : 0;
+                },
+                &stopAt),
+            0);
+  EXPECT_LT(secondsOf(NB_ERR_INTERRUPTED), 2);
+}
+
+}  // namespace
