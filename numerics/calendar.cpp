@@ -25,7 +25,7 @@ double timeOfDay(const DateTime& t) {
   return t.hour * 3600.0 + t.minute * 60.0 + t.second;
 }
 
-double to5Decimals(double seconds) {
+double ROUND5(double seconds) {
   return std::floor(seconds * 100000 + 0.5) / 100000;
 }
 
@@ -66,6 +66,19 @@ bool DAYNUM2DATE(int number, int& d, int& m, int& y) {
   return true;
 }
 
+double HOURNUM(const DateTime& t) {
+  const int day = isDateTime(t) ? DAYNUM(t.day, t.month, t.year) : 0;
+  return day < 1 ? -1 : 24.0 * day + timeOfDay(t) / 3600;
+}
+
+bool HOURS2DATE(double hours, DateTime& result) {
+  return hours >= 24 && momentAfter({1800, 2, 28}, hours * 3600, result);
+}
+
+double ROUND5(double x) {
+  return std::floor(x * 100000 + 0.5) / 100000;
+}
+
 double secondsBetween(const DateTime& from, const DateTime& to) {
   const auto apart = sys_days{dateOf(to)} - sys_days{dateOf(from)};
   return static_cast<double>(apart.count()) * kDay + (timeOfDay(to) - timeOfDay(from));
@@ -74,7 +87,7 @@ double secondsBetween(const DateTime& from, const DateTime& to) {
 bool momentAfter(const DateTime& from, double seconds, DateTime& result) {
   if (!(std::fabs(seconds) < kLastYear * 366 * kDay)) return false;
   const double since = timeOfDay(from) + seconds;
-  double whole = std::floor(since / kDay), rest = to5Decimals(since - whole * kDay);
+  double whole = std::floor(since / kDay), rest = ROUND5(since - whole * kDay);
   if (rest >= kDay) {
     rest -= kDay;
     whole++;
@@ -88,7 +101,7 @@ bool momentAfter(const DateTime& from, double seconds, DateTime& result) {
             static_cast<int>(static_cast<unsigned>(date.day())),
             second / 3600,
             second / 60 % 60,
-            to5Decimals(rest - second / 60 * 60)};
+            ROUND5(rest - second / 60 * 60)};
   return true;
 }
 
@@ -96,7 +109,7 @@ bool standardTime(int baseYear, const DateTime& t, double& result) {
   const DateTime base{baseYear};
   if (!isDateTime(base) || !isDateTime(t)) return false;
   DateTime rounded = t;
-  rounded.second = to5Decimals(t.second);
+  rounded.second = ROUND5(t.second);
   result = secondsBetween(base, rounded);
   return true;
 }

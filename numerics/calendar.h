@@ -22,6 +22,13 @@ int weekdayOfDaynum(int number);
 // Date of a day number from 1 on; false below.
 bool DAYNUM2DATE(int number, int& day, int& month, int& year);
 
+// The same count in hours; -1 for a moment that doesn't exist or lies before day 1. HOURS2DATE is false
+// there.
+double HOURNUM(const DateTime& t);
+bool HOURS2DATE(double hours, DateTime& result);
+
+double ROUND5(double x);  // to 5 decimals, the precision of seconds
+
 // Seconds from one valid moment to the other.
 double secondsBetween(const DateTime& from, const DateTime& to);
 

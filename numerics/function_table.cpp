@@ -184,16 +184,6 @@ int smallest(const double* a, int count) {
   return static_cast<int>(std::min_element(a, a + count) - a);
 }
 
-NumericResult sumOf(const double* a, int count) {
-  double total = 0;
-  for (int i = 0; i < count; i++) total += a[i];
-  return finished(total);
-}
-bool sumSlopes(const double*, int count, unsigned, double* first, double*) {
-  std::fill_n(first, count, 1);
-  return true;
-}
-
 // Inverse of a discrete distribution: p, then chances, then as many values.
 int multipleInversePlace(const double* a, int count) {
   const int chances = (count - 1) / 2;
@@ -421,7 +411,6 @@ constexpr NumericFunction table[] = {
     stepped<2>(41, 1011, "#GT#", anywhere, [](const double* a) { return a[0] > a[1]; }),
     stepped<2>(42, 1012, "#AND#", anywhere, [](const double* a) { return a[0] != 0 && a[1] != 0; }),
     stepped<2>(43, 1013, "#OR#", anywhere, [](const double* a) { return a[0] != 0 || a[1] != 0; }),
-    {0, 1055, "(", -1, sumOf, sumSlopes},
     {75, 1058, "@SMAX(", -1, picked<largest>, pickedSlopes<largest>},
     {76, 1057, "@SMIN(", -1, picked<smallest>, pickedSlopes<smallest>},
     {44, 1058, "@MAX(", 2, picked<largest>, pickedSlopes<largest>},
@@ -599,9 +588,7 @@ constexpr int kOperations = 335, kFirstScalarCode = 1000, kScalarCodes = 183;
 
 constexpr auto byOperation = [] {
   std::array<const NumericFunction*, kOperations> index{};
-  for (const NumericFunction& f : table) {
-    if (f.operation) index[f.operation] = &f;
-  }
+  for (const NumericFunction& f : table) index[f.operation] = &f;
   return index;
 }();
 constexpr auto byScalarCode = [] {
@@ -624,8 +611,8 @@ const NumericFunction* findByOperation(int operation) {
 }
 
 const NumericFunction* findByScalarCode(int scalarCode) {
-  const int place = scalarCode - kFirstScalarCode;
-  return place >= 0 && place < kScalarCodes ? byScalarCode[place] : nullptr;
+  const bool known = scalarCode >= kFirstScalarCode && scalarCode < kFirstScalarCode + kScalarCodes;
+  return known ? byScalarCode[scalarCode - kFirstScalarCode] : nullptr;
 }
 
 RefusedArgument refusedArgument(const NumericFunction& f, const double* args, unsigned known) {

@@ -18,7 +18,7 @@ struct NumericResult {
 };
 
 struct NumericFunction {
-  int operation;     // code in the instruction list; 0: the solver library alone has it
+  int operation;     // code in the instruction list
   int scalarCode;    // code in scalar rows, 1001..1182; several operations may share one
   const char* name;  // as written in a model: "@ABS(", "+", "#AND#"
   int argCount;      // -1: any number, given beside the code

@@ -25,6 +25,17 @@ TEST(Calendar, DayNumbersCountFromMarch1800) {
   EXPECT_EQ(DAYNUM(1, 1, 1799), 0);
 }
 
+TEST(Calendar, HoursGoThereAndBack) {
+  const double hours = HOURNUM({2000, 1, 1, 18, 30, 36});
+  EXPECT_DOUBLE_EQ(hours, 72990 * 24 + 18.51);
+  DateTime back;
+  ASSERT_TRUE(HOURS2DATE(hours, back));
+  EXPECT_EQ(std::make_tuple(back.year, back.month, back.day, back.hour, back.minute, back.second),
+            std::make_tuple(2000, 1, 1, 18, 30, 36.0));
+  EXPECT_EQ(HOURNUM({1800, 2, 28}), -1);
+  EXPECT_FALSE(HOURS2DATE(23, back));
+}
+
 TEST(Calendar, StandardTimeGoesThereAndBack) {
   double t = 0;
   ASSERT_TRUE(standardTime(1900, {2000, 2, 29, 23, 59, 59.25}, t));

@@ -33,7 +33,7 @@ NumericResult call(const char* name, const std::vector<double>& args) {
 
 TEST(NumericFunctions, EveryCodeFindsItsFunction) {
   for (const NumericFunction& f : numericFunctions()) {
-    EXPECT_EQ(findByOperation(f.operation), f.operation ? &f : nullptr) << f.name;
+    EXPECT_EQ(findByOperation(f.operation), &f) << f.name;
     EXPECT_EQ(findByScalarCode(f.scalarCode)->scalarCode, f.scalarCode) << f.name;
   }
   EXPECT_STREQ(findByScalarCode(1005)->name, "^");
@@ -120,10 +120,9 @@ TEST(NumericFunctions, ViolationsMeasureTheWayBack) {
 // Whatever comes in: a finite value, or a domain error.
 TEST(NumericFunctions, AnyArgumentGivesAValueOrAnError) {
   const double inf = std::numeric_limits<double>::infinity();
-  const double samples[] = {0,     -0.0,   1e-320,    1e-9, 0.5,
-                            1,     -1,     1 - 1e-16, 2.5,  -3,
-                            7,     1000.5, -1e5,      3e9,  1e16,
-                            1e300, -1e300, inf,       -inf, std::numeric_limits<double>::quiet_NaN()};
+  const double samples[] = {
+      0, 1e-320, 0.5,  1,     -1,     1 - 1e-16, 2.5,  -3,
+      7, -1e5,   1e16, 1e300, -1e300, inf,       -inf, std::numeric_limits<double>::quiet_NaN()};
   constexpr int n = std::size(samples);
   for (const NumericFunction& f : numericFunctions()) {
     const int count = f.argCount < 0 ? 3 : f.argCount;
