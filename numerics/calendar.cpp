@@ -25,10 +25,6 @@ double timeOfDay(const DateTime& t) {
   return t.hour * 3600.0 + t.minute * 60.0 + t.second;
 }
 
-double ROUND5(double seconds) {
-  return std::floor(seconds * 100000 + 0.5) / 100000;
-}
-
 int weekdayOf(sys_days d) {
   return static_cast<int>(weekday{d}.iso_encoding());
 }
