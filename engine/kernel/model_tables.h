@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <span>
 #include <string>
@@ -23,6 +24,13 @@ int NAMFIND(KSTTYPE& ks, const NameTable& table, std::string_view name);  ///< i
 /// The number of a name among entries low..high: the members of one set in KPNAME.
 int NAMFINDR(KSTTYPE& ks, const NameTable& table, std::string_view name, int low, int high);
 void release(KSTTYPE& ks, NameTable& table);
+
+/// Makes a valid name of a text from outside: upper case, letters, digits and underscores, at most 64 of
+/// them. `prefixDigit` puts an underscore before a first digit. True when more than leading blanks had to
+/// change.
+bool SANITIZENAME(std::string& name, bool prefixDigit);
+/// The same for a list; how many have changed. `blank`: some name is empty.
+int NAMLISTNORM(std::span<Name> names, bool prefixDigit, bool& blank);
 
 int NEXTPRIME(int n);                                ///< the next prime from n up, for sizes of hash tables
 int TXTHASH(std::string_view text, int size);        ///< home slot of a text in a hash table of 1..size
@@ -82,6 +90,11 @@ int GROWVARS(KSTTYPE& ks,
 void SLIDEVARS(KSTTYPE& ks);       ///< removes the free slots; elements of attributes move down
 void PACKVARS(KSTTYPE& ks);        ///< brings members added at run time into their set's stretch of slots
 void DEFVARBOUNDS(KSTTYPE& ks, int slot);  ///< gives a variable the bounds that it has without a declaration
+/// The lower bound 0 of a variable that nobody has given one; its sign tells it from a declared 0.
+inline constexpr double UNDECLARED_LOWER = -0.0;
+inline bool isUndeclared(double lower) {
+  return lower == 0 && std::signbit(lower);
+}
 
 int SIZEROWARRAYS(KSTTYPE& ks, std::int64_t rows);  ///< length of the per-row arrays; 0 releases them
 int GROWROWS(KSTTYPE& ks, int rows);                ///< room for at least so many rows in all

@@ -17,7 +17,7 @@ void forEachArray(KSTTYPE& ks, Visit visit) {
   visit(v.VARINT, 0);
   visit(v.VARVAL, realOption(ks, opt::STARTP));
   visit(v.VARRDC, 0.0);
-  visit(v.VARLB, 0.0);
+  visit(v.VARLB, UNDECLARED_LOWER);
   visit(v.VARUB, nonnegative ? ks.run.infinity : ks.run.minusInfinity);
   if (ks.stochastic.stageCount < 0) return;
   visit(v.VARSTAGE, LARGEST_CAPACITY);
@@ -90,7 +90,7 @@ int SIZEVARARRAYS(KSTTYPE& ks, std::int64_t slots) {
 }
 
 void DEFVARBOUNDS(KSTTYPE& ks, int slot) {
-  at(ks, ks.vars.VARLB, slot) = 0;
+  at(ks, ks.vars.VARLB, slot) = UNDECLARED_LOWER;
   at(ks, ks.vars.VARUB, slot) = integerOption(ks, opt::NONNEG) == 1 ? ks.run.infinity : ks.run.minusInfinity;
 }
 

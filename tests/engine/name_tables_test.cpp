@@ -41,4 +41,24 @@ TEST(NameTables, NamesStayFoundWhileTheTableGrows) {
   EXPECT_EQ(ks.blocks.free, ks.blocks.total);
 }
 
+TEST(NameTables, TextsFromOutsideBecomeNames) {
+  const struct {
+    std::string text;
+    bool prefixDigit;
+    const char* name;
+    bool changed;
+  } cases[] = {
+      {"abc-1", false, "ABC_1", true}, {"  ABC  ", false, "ABC", false},       {"1ST", true, "_1ST", true},
+      {"1ST", false, "1ST", false},    {" New York", false, "NEW_YORK", true}, {"", true, "", false},
+  };
+  for (const auto& c : cases) {
+    std::string name = c.text;
+    EXPECT_EQ(SANITIZENAME(name, c.prefixDigit), c.changed) << c.text;
+    EXPECT_EQ(name, c.name);
+  }
+  std::string full = "1" + std::string(63, 'X');
+  EXPECT_TRUE(SANITIZENAME(full, true));
+  EXPECT_EQ(full, "_1" + std::string(62, 'X'));
+}
+
 }  // namespace

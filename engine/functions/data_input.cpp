@@ -1,0 +1,229 @@
+#include "engine/functions/data_input.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "engine/compiler/compiler.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+
+namespace karst {
+namespace {
+
+constexpr int FREE = 1, FIRST_FIXED = 4, ASKED = 5, GIVEN = 6;  // of VARSTAT
+
+bool store(KSTTYPE& ks, int slot, double value, StoreMode mode) {
+  const Variables& v = ks.vars;
+  int& status = at(ks, v.VARSTAT, slot);
+  if (mode == StoreMode::Start && status >= FIRST_FIXED) return true;
+  if (mode == StoreMode::Data && (status == ASKED || status == GIVEN)) {
+    ks.message.number2 = slot;
+    return false;
+  }
+  at(ks, v.VARVAL, slot) = value;
+  if (mode == StoreMode::Start) return true;
+  status = GIVEN;
+  at(ks, v.VARSRC, slot) = 0;
+  return true;
+}
+
+int slotOf(KSTTYPE& ks, ValueTarget target, int member) {
+  if (!target.attribute) return target.number;
+  const int set = at(ks, ks.sets.IDOWNR, target.number);
+  return elementSlot(ks, set, target.number - at(ks, ks.sets.LASTUB, set) + 1, member);
+}
+
+/// The number in an argument of @POINTER.
+std::optional<int> pointerNumber(KSTTYPE& ks, std::string_view text) {
+  const std::size_t sign = text.find_first_not_of(' ');
+  const bool negative = sign != text.npos && text[sign] == '-';
+  if (negative) text.remove_prefix(sign + 1);
+  int cursor = 0;
+  double value = 0;
+  if (TXT2NM(ks, text, cursor, value) != NumberScan::Read) return {};
+  if (std::abs(value) > LARGEST_CAPACITY || std::abs(value - std::trunc(value)) > 1e-8) return {};
+  return static_cast<int>(negative ? -value : value);
+}
+
+int defineMembers(KSTTYPE& ks, int set, std::span<const Name> names) {
+  SetStore& s = ks.sets;
+  if (ISPRIMSET(ks, set)) {
+    at(ks, s.INXNTR, set) = s.KPNAME.names.count + 1;
+    for (const Name& name : names)
+      if (!NAMADD(ks, s.KPNAME, trimmed(name))) return SET_NO_MEMORY;
+    at(ks, s.IHSMNMEMS, set) = static_cast<int>(names.size());
+    return SET_DEFINED;
+  }
+  const std::size_t dimension = SETDIM(ks, set);
+  std::array<int, MAX_DIMENSION> tuple;
+  for (std::size_t first = 0; first < names.size(); first += dimension) {
+    for (std::size_t i = 0; i < dimension; ++i) {
+      int parent = at(ks, s.NDXSTB, at(ks, s.LXSTUB, set) + static_cast<int>(i));
+      const std::string_view name = trimmed(names[first + i]);
+      tuple[i] = PRIMMEMIDX(ks, name, parent);
+      if (tuple[i] != 0) continue;
+      setObjectText(ks, name);
+      return SET_UNKNOWN_MEMBER;
+    }
+    switch (SET_HASH_ADD_MEMBER(ks, set, std::span(tuple).first(dimension))) {
+      case MEMBER_ADDED:
+        break;
+      case MEMBER_NO_MEMORY:
+        return SET_NO_MEMORY;
+      case MEMBER_TWICE:
+        return SET_MEMBER_TWICE;
+      case MEMBER_PARENT_NOT_BUILT:
+        ks.message.number1 = ks.message.number2;
+        return SET_NOT_BUILT;
+      default:
+        return SET_UNKNOWN_MEMBER;
+    }
+  }
+  return SET_DEFINED;
+}
+
+}  // namespace
+
+bool STOREVALUE(KSTTYPE& ks, int slot, double value, StoreMode mode) {
+  if (!store(ks, slot, value, mode)) return false;
+  if (mode == StoreMode::Run && ks.stochastic.stageCount >= 0) {
+    at(ks, ks.vars.VARSTAGE, slot) = LARGEST_CAPACITY;
+    at(ks, ks.vars.VARSTGSRC, slot) = 0;
+  }
+  return true;
+}
+
+int targetSize(KSTTYPE& ks, ValueTarget target) {
+  return target.attribute ? memberCount(ks, at(ks, ks.sets.IDOWNR, target.number)) : 1;
+}
+
+bool PUTREFVALUES(KSTTYPE& ks, ValueTarget target, std::span<const double> values, StoreMode mode) {
+  bool all = true;
+  const int size = targetSize(ks, target);
+  for (int member = 1; member <= size; ++member)
+    if (!STOREVALUE(ks, slotOf(ks, target, member), values[member - 1], mode)) all = false;
+  return all;
+}
+
+bool PUTLISTVALUES(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<const double> values,
+                   StoreMode mode) {
+  std::size_t next = 0;
+  for (const ValueTarget target : targets) {
+    const int size = targetSize(ks, target);
+    for (int member = 1; member <= size; ++member)
+      if (!store(ks, slotOf(ks, target, member), values[next++], mode)) return false;
+  }
+  return true;
+}
+
+int DEFSETMEMBERS(KSTTYPE& ks, int set, std::span<const Name> names) {
+  SetStore& s = ks.sets;
+  if (memberCount(ks, set) >= 1) return SET_ALREADY_DEFINED;
+  if (names.size() % SETDIM(ks, set) != 0) return SET_INCOMPLETE_TUPLE;
+  const auto notBuilt = [&](int which) {
+    ks.message.number1 = which;
+    return SET_NOT_BUILT;
+  };
+  if (BLDDEPSETS(ks, set) != 0) return notBuilt(ks.message.number2);
+  if (names.empty()) {
+    at(ks, s.INANTR, set) = ks.vars.capacity - ks.vars.trailingCount + 1;
+    at(ks, s.ITSDNS, set) = 0;
+    at(ks, s.IHSMDONE, set) = 1;
+    return SET_DEFINED;
+  }
+  if (const int status = defineMembers(ks, set, names); status != SET_DEFINED) return status;
+  return BLDSET(ks, set) == 0 ? SET_DEFINED : notBuilt(set);
+}
+
+int PTRSETINPUT(KSTTYPE& ks, int set, int width, std::string_view pointer, std::vector<Name>& names) {
+  names.clear();
+  if (set < 1 || set > ks.sets.KSNAME.names.count || SETDIM(ks, set) != width) return 1;
+  if (at(ks, ks.sets.IHSMDONE, set) >= 1) return 3;
+  const std::optional<int> number = pointerNumber(ks, pointer);
+  if (!number) return 1;
+
+  int capacity = 100, count = 0, needed = 0;
+  for (int attempt = 1;; ++attempt) {
+    names.assign(capacity, storedName(""));
+    const std::span text(names.front().text, names.size() * sizeof(Name));
+    if (!GETPTRNAMES(ks, *number, capacity, text, count, needed)) return 1;
+    if (needed <= count) break;
+    if (attempt == 2) return 1;  // the host told a need and then exceeded it
+    capacity = needed;
+  }
+  names.resize(std::clamp(count, 0, capacity));
+  std::erase_if(names, [](const Name& name) { return trimmed(name).empty(); });
+  return names.size() % width == 0 ? 0 : 4;
+}
+
+int PTRVALSINPUT(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<const std::string> pointers,
+                 std::vector<double>& values) {
+  values.clear();
+  if (targets.empty() || (pointers.size() != 1 && pointers.size() != targets.size())) return 1;
+  std::vector<int> numbers;
+  for (const std::string& pointer : pointers) {
+    const std::optional<int> number = pointerNumber(ks, pointer);
+    if (!number) return 1;
+    numbers.push_back(*number);
+  }
+  if (pointers.size() == targets.size()) {
+    for (std::size_t i = 0; i < targets.size(); ++i) {
+      const std::size_t before = values.size();
+      values.resize(before + targetSize(ks, targets[i]));
+      if (!GETPTRVALS(ks, numbers[i], std::span(values).subspan(before))) return 1;
+    }
+    return 0;
+  }
+
+  const auto setOf = [&](ValueTarget target) {
+    return target.attribute ? at(ks, ks.sets.IDOWNR, target.number) : 0;
+  };
+  for (const ValueTarget target : targets)
+    if (setOf(target) != setOf(targets[0])) return 3;
+  const std::size_t size = targetSize(ks, targets[0]);
+  std::vector<double> byMember(targets.size() *
+                               size);  // the values of all targets for the first member come first
+  if (!GETPTRVALS(ks, numbers[0], byMember)) return 1;
+  values.resize(byMember.size());
+  for (std::size_t t = 0; t < targets.size(); ++t)
+    for (std::size_t m = 0; m < size; ++m) values[t * size + m] = byMember[m * targets.size() + t];
+  return 0;
+}
+
+int SETVARBOUNDS(KSTTYPE& ks, int slot, std::optional<double> lower, std::optional<double> upper) {
+  const double infinity = ks.run.infinity;
+  if (std::abs(lower.value_or(0)) > infinity || std::abs(upper.value_or(0)) > infinity) return 1;
+  double& storedLower = at(ks, ks.vars.VARLB, slot);
+  double& storedUpper = at(ks, ks.vars.VARUB, slot);
+  // Lower 0 with upper -infinity stands for a free variable, as a stored pair and as a given one.
+  const auto isFree = [=](double low, double high) { return low == 0 && high <= -infinity; };
+  if (lower && upper && isFree(*lower, *upper)) lower = -infinity, upper = infinity;
+  double low = storedLower, high = storedUpper;
+  if (isFree(low, high)) low = -infinity, high = infinity;
+
+  // A lower bound that nobody declared gives way to one that somebody does.
+  if (lower) low = isUndeclared(low) ? *lower : std::max(low, *lower);
+  if (upper) high = std::min(high, *upper);
+  if (high < low) return 2;
+
+  int& status = at(ks, ks.vars.VARSTAT, slot);
+  double& value = at(ks, ks.vars.VARVAL, slot);
+  if (status < FIRST_FIXED) value = std::clamp(value, low, high);
+  if (low <= -infinity && high >= infinity) {
+    low = 0;
+    high = -infinity;
+    if (status < FIRST_FIXED) status = FREE;
+  }
+  storedLower = low;
+  storedUpper = high;
+  return 0;
+}
+
+bool ISNONE(std::string_view text) {
+  return text.size() == 4 && std::ranges::equal(text, std::string_view("NONE"), [](char a, char b) {
+           return (a >= 'a' && a <= 'z' ? a - 32 : a) == b;
+         });
+}
+
+}  // namespace karst

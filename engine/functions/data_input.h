@@ -1,0 +1,63 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/kernel/state.h"
+
+// Data on its way into the sets and variables of a model. Part of the face of functions.h.
+
+namespace karst {
+
+/// How a value enters a variable; the numbers are those that hosts pass.
+enum class StoreMode : int {
+  Start = 0,  ///< INIT: a starting value; fixed variables keep theirs
+  Data = 1,   ///< DATA: fixes the variable; refused when it is fixed already
+  Run = 2     ///< while the model runs: fixes the variable, whatever it held
+};
+
+/// What receives values: one variable, or an attribute with all its elements in the order of the members.
+struct ValueTarget {
+  int number;  ///< variable slot, or attribute
+  bool attribute;
+};
+
+/// Stores a value; false, with the slot in N2, when the variable refuses it.
+bool STOREVALUE(KSTTYPE& ks, int slot, double value, StoreMode mode);
+/// Fills one target; false when any element refused its value. The others have theirs.
+bool PUTREFVALUES(KSTTYPE& ks, ValueTarget target, std::span<const double> values, StoreMode mode);
+/// Fills one target after the other; stops at the first element that refuses its value.
+bool PUTLISTVALUES(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<const double> values,
+                   StoreMode mode);
+int targetSize(KSTTYPE& ks, ValueTarget target);  ///< how many values it takes
+
+/// What became of a list of names that was to define a set.
+enum DefineStatus : int {
+  SET_DEFINED = 0,
+  SET_NO_MEMORY = 1,
+  SET_ALREADY_DEFINED = 2,
+  SET_INCOMPLETE_TUPLE = 3,  ///< the names are no multiple of the set's dimension
+  SET_UNKNOWN_MEMBER = 4,    ///< the object text names it
+  SET_NOT_BUILT = 5,         ///< N1 is the set
+  SET_MEMBER_TWICE = 6       ///< with the arguments of message 315
+};
+/// Gives a set its members: one name each, or one for every index position.
+int DEFSETMEMBERS(KSTTYPE& ks, int set, std::span<const Name> names);
+
+// @POINTER: names and values that the host keeps. The pointer texts are the function's arguments.
+
+/// 0 done, 1 wrong use or refused by the host, 3 the set is defined already, 4 an incomplete tuple.
+int PTRSETINPUT(KSTTYPE& ks, int set, int width, std::string_view pointer, std::vector<Name>& names);
+/// 0 done, 1 wrong use or refused by the host, 3 one pointer for targets of different sets.
+int PTRVALSINPUT(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<const std::string> pointers,
+                 std::vector<double>& values);
+
+/// Narrows a variable's bounds; a side that isn't given stays. 0 done, 1 beyond infinity, 2 nothing is left.
+int SETVARBOUNDS(KSTTYPE& ks, int slot, std::optional<double> lower, std::optional<double> upper);
+
+bool ISNONE(std::string_view text);  ///< the argument NONE, in any spelling
+
+}  // namespace karst
