@@ -3,7 +3,7 @@
 
 #include "numerics/classic_probability.h"
 
-namespace karst {
+namespace karst::numerics {
 
 namespace {
 
@@ -225,4 +225,4 @@ double PFDFN(double freedom1, double freedom2, double x) {
   return both > 1 + kPartTolerance ? at(1, 1) * (both - 1) + (2 - both) * edge : edge;
 }
 
-}  // namespace karst
+}  // namespace karst::numerics

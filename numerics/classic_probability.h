@@ -4,7 +4,7 @@
 
 // The probability and queueing functions with series and approximations of their own. Arguments outside the
 // domain give a penalty below 0 that grows with the distance; counts between whole numbers are interpolated.
-namespace karst {
+namespace karst::numerics {
 
 // `offset` is how far the argument lies from the middle where the function is flat, else 0.
 struct Saturated {
@@ -61,4 +61,4 @@ double PCXFN(double freedom, double x);
 double PTDFN(double x, double freedom);
 double PFDFN(double freedom1, double freedom2, double x);
 
-}  // namespace karst
+}  // namespace karst::numerics

@@ -16,7 +16,7 @@
 // has closed forms, written for any number type; the second (`Special`) takes values from the special
 // functions and gives only the logarithm of the density, up to a constant factor of rounding, for
 // derivatives.
-namespace karst {
+namespace karst::numerics {
 
 namespace policies = boost::math::policies;
 using Quiet = policies::policy<
@@ -324,4 +324,4 @@ struct FisherF : Special<boost::math::fisher_f_distribution<double, Quiet>> {
   }
 };
 
-}  // namespace karst
+}  // namespace karst::numerics

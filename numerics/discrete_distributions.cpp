@@ -6,7 +6,7 @@
 
 #include "numerics/continuous_distributions.h"
 
-namespace karst {
+namespace karst::numerics {
 
 namespace {
 
@@ -134,4 +134,4 @@ double BetaBinomial::cumulative(const double* p, double k) {
                     [&](double j) { return j * (n - j + b) / ((n - j + 1) * (j - 1 + a)); });
 }
 
-}  // namespace karst
+}  // namespace karst::numerics

@@ -6,7 +6,7 @@
 
 // Distributions over whole numbers. `density` and `cumulative` are asked only for whole numbers from `least`
 // to `most`; parameters have passed the rules and `valid`.
-namespace karst {
+namespace karst::numerics {
 
 struct Binomial {
   static constexpr ParameterRule rules[] = {below(0, 0), below(1, 0), above(1, 1)};
@@ -91,4 +91,4 @@ double discreteInverse(const double* p, double u) {
   return high;
 }
 
-}  // namespace karst
+}  // namespace karst::numerics

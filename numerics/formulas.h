@@ -7,7 +7,7 @@
 #include "numerics/rounding.h"
 
 // Formulas of the table, for any number type, so that their derivatives are exact.
-namespace karst {
+namespace karst::numerics {
 
 constexpr double kInfinity = 1e307;
 constexpr double kLogInfinity = 706.893623549172;
@@ -125,4 +125,4 @@ T NORMSINVFN(const T& p) {
   return low ? T(-z) : z;
 }
 
-}  // namespace karst
+}  // namespace karst::numerics

@@ -1,12 +1,8 @@
 #include <array>
 
-#include "numerics/continuous_distributions.h"
-#include "numerics/discrete_distributions.h"
-#include "numerics/formulas.h"
-#include "numerics/functions.h"
-#include "numerics/parameter_rules.h"
+#include "numerics/distribution_entries.h"
+#include "numerics/domains.h"
 #include "numerics/random.h"
-#include "numerics/stable_distribution.h"
 
 // Boost leaves a value unset on a path that its own error policy cuts off.
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
@@ -15,155 +11,7 @@ namespace karst {
 
 namespace {
 
-constexpr unsigned kAll = ~0u;
-
-NumericResult outside(double measure, unsigned culprits, double value = 0) {
-  // A measure of 0 would pass as success; it arises where two distances cancel or a limit itself is excluded.
-  return {value, std::isfinite(measure) ? std::min(measure, -kTiny) : -kInfinity, culprits};
-}
-
-NumericResult finished(double value) {
-  if (std::isnan(value)) return outside(-1, kAll);
-  if (std::isinf(value)) return outside(-1, kAll, value > 0 ? kInfinity : -kInfinity);
-  return {value};
-}
-
-bool finite(const double* args, int count) {
-  return std::all_of(args, args + count, [](double x) { return std::isfinite(x); });
-}
-
-template <int N, class Body>
-void fromJets(const double* a, unsigned varying, double* first, double* second, Body body) {
-  Jet<N> x[N];
-  for (int i = 0; i < N; i++) x[i] = varying >> i & 1 ? Jet<N>::variable(a[i], i) : Jet<N>(a[i]);
-  const Jet<N> y = body(x);
-  std::copy_n(y.first, N, first);
-  if (second) std::copy_n(y.second, Jet<N>::pairs, second);
-}
-
-// ---- functions given by a formula, with a test of the domain before it
-
-template <class Domain, class Body>
-NumericResult formulaValue(const double* a, int) {
-  const NumericResult domain = Domain{}(a);
-  if (!domain.ok()) return domain;
-  NumericResult r = finished(Body{}(a));
-  r.saturation = domain.saturation;
-  return r;
-}
-
-template <int N, class Body>
-bool formulaSlopes(const double* a, int, unsigned varying, double* first, double* second) {
-  fromJets<N>(a, varying, first, second, [](const Jet<N>* x) -> Jet<N> { return Body{}(x); });
-  return true;
-}
-
-template <int N, class Domain, class Body>
-constexpr NumericFunction formula(int operation, int scalarCode, const char* name, Domain, Body) {
-  return {operation, scalarCode, name, N, formulaValue<Domain, Body>, formulaSlopes<N, Body>};
-}
-
-template <class T>
-using Number = std::remove_cvref_t<decltype(*std::declval<T>())>;
-
-constexpr auto anywhere = [](const double*) { return NumericResult{}; };
-
-// Functions that only jump: a number, with no slope.
-template <int N, class Domain, class Body>
-constexpr NumericFunction stepped(int operation, int scalarCode, const char* name, Domain, Body) {
-  return {operation, scalarCode, name, N, formulaValue<Domain, Body>, nullptr, kAll};
-}
-
-constexpr auto quotientDomain = [](const double* a) -> NumericResult {
-  const double x = std::fabs(a[1]);
-  if (x >= 1 || (x > 0 && std::fabs(a[0]) <= x * kInfinity)) return {};
-  return outside(-std::fabs(1 - a[1]), 3);
-};
-
-NumericResult powerOutside(double a, double b) {
-  const double size = std::fabs(a);
-  if (a == 0) return b > 0 ? NumericResult{} : outside(-1 - std::fabs(b - 1), 3);
-  if (a < 0 && std::trunc(b) != b) return outside(-std::fabs(1 - size) - std::fabs(1 - b), 3);
-  if (leavesRange(size, b) && (size > 1) == (b > 0)) return outside(-2 * std::fabs(b - 1), 3, kInfinity);
-  return {};
-}
-constexpr auto powerDomain = [](const double* a) { return powerOutside(a[0], a[1]); };
-constexpr auto signPowerDomain = [](const double* a) { return powerOutside(std::fabs(a[0]), a[1]); };
-
-constexpr auto logDomain = [](const double* a) {
-  return a[0] < kTiny ? outside(a[0] - 1, 1) : NumericResult{};
-};
-constexpr auto expDomain = [](const double* a) {
-  return a[0] >= kLogInfinity ? outside(kLogInfinity - a[0] - 1, 1, kInfinity) : NumericResult{};
-};
-constexpr auto rootDomain = [](const double* a) { return a[0] < 0 ? outside(a[0] - 1, 1) : NumericResult{}; };
-constexpr auto arcDomain = [](const double* a) {
-  return std::fabs(a[0]) > 1 ? outside(-std::fabs(a[0]), 1) : NumericResult{};
-};
-constexpr auto acoshDomain = [](const double* a) {
-  return a[0] < 1 ? outside(a[0] - 1.1, 1) : NumericResult{};
-};
-constexpr auto atanhDomain = [](const double* a) {
-  return std::fabs(a[0]) >= 1 ? outside(-std::fabs(a[0]), 1) : NumericResult{};
-};
-constexpr auto atan2Domain = [](const double* a) {
-  return a[0] == 0 && a[1] == 0 ? outside(-2, 3) : NumericResult{};
-};
-constexpr auto logBaseDomain = [](const double* a) -> NumericResult {
-  const bool argument = a[0] <= 0, base = a[1] <= 0 || a[1] == 1;
-  if (!argument && !base) return {};
-  return outside(std::min(a[0], 0.0) + std::min(a[1], 0.0) - (a[1] == 1 ? 1 : 0), argument | base << 1);
-};
-constexpr auto modDomain = [](const double* a) {
-  return std::fabs(a[1]) < kTiny ? outside(-std::fabs(a[1] - 1), 2) : NumericResult{};
-};
-constexpr auto wrapDomain = [](const double* a) {
-  return a[1] < kTiny ? outside(a[1] - 1, 2) : NumericResult{};
-};
-constexpr auto annuityDomain = [](const double* a) -> NumericResult {
-  if (a[0] >= 0 && a[1] >= 0) return {};
-  return outside(-std::fabs(a[1] - 0.1) - std::fabs(a[0] - 0.1), (a[0] < 0) | (a[1] < 0) << 1);
-};
-constexpr auto logMeanDomain = [](const double* a) -> NumericResult {
-  if (a[0] > 0 && a[1] > 0) return {};
-  return outside(std::min(a[0], 0.0) + std::min(a[1], 0.0), 3);
-};
-constexpr auto saturating = [](const double* a) { return NumericResult{0, 0, 0, a[0]}; };
-constexpr auto logGammaDomain = [](const double* a) {
-  return a[0] <= kSmallestGamma ? outside(a[0] - kSmallestGamma - 2, 1, kLargestLogGamma) : NumericResult{};
-};
-
-// How far a probability lies outside 0..1, seen from the middle.
-double probabilityMeasure(double p) {
-  return p < 0 ? p - 0.5 : p > 1 ? 0.5 - p : 0;
-}
-
-constexpr auto probabilityDomain = [](const double* a) {
-  const double measure = probabilityMeasure(a[0]);
-  return measure < 0 ? outside(measure, 1) : NumericResult{};
-};
-constexpr auto normalInverseDomain = [](const double* a) -> NumericResult {
-  const double p = probabilityMeasure(a[0]), deviation = a[2] < 0 ? a[2] - 1 : 0;
-  if (p == 0 && deviation == 0) return {};
-  return outside(p + deviation, (p < 0) | (deviation < 0) << 2);
-};
-constexpr auto exponentialInverseDomain = [](const double* a) -> NumericResult {
-  const double p = std::min(a[0], 0.0) + std::min(1 - a[0], 0.0), mean = std::min(a[1], 0.0);
-  if (p == 0 && mean == 0) return {};
-  return outside(p + mean, (p < 0) | (mean < 0) << 1);
-};
-constexpr auto uniformInverseDomain = [](const double* a) -> NumericResult {
-  const double p = probabilityMeasure(a[0]), order = std::min(a[2] - a[1], 0.0);
-  if (p == 0 && order == 0) return {};
-  return outside(p + order, (p < 0) | (order < 0 ? 6 : 0));
-};
-constexpr auto triangularInverseDomain = [](const double* a) -> NumericResult {
-  const double p = probabilityMeasure(a[0]), limits = std::min(a[3] - a[1], 0.0),
-               high = std::min(a[3] - a[2], 0.0), low = std::min(a[2] - a[1], 0.0);
-  if (p == 0 && limits == 0 && high == 0 && low == 0) return {};
-  return outside(p + limits + high + low,
-                 (p < 0) | (limits < 0 ? 10 : 0) | (high < 0 ? 12 : 0) | (low < 0 ? 6 : 0));
-};
+using namespace numerics;
 
 // ---- functions over any number of arguments
 
@@ -248,148 +96,10 @@ Saturated finiteSource(const double* a) {
   return PFSFN(a[1], a[2], a[0]);
 }
 
-// ---- distributions: parameters first, the point or the probability last
-
-enum class Kind { density, cumulative, inverse };
-
-template <class D>
-concept Closed = requires(const Jet<2>* p) {
-  D::density(p, p[0]);
-};
-template <class D>
-concept Spread = requires(const double* p) {
-  D::least(p);
-};  // over whole numbers
-template <class D>
-concept Fitted = requires(const double* p) {
-  D::with(p);
-};  // by special functions
-
-template <class D>
-bool acceptable(const double* a) {
-  for (const ParameterRule& r : D::rules) {
-    if (!r.aboutPoint && r.refuses(a)) return false;
-  }
-  if constexpr (requires { D::valid(a); }) return D::valid(a);
-  return true;
-}
-
-template <class D, Kind kind>
-double distributionAt(const double* p, double x) {
-  if constexpr (Spread<D>) {
-    if constexpr (kind == Kind::inverse) return discreteInverse<D>(p, x);
-    const double least = D::least(p), most = D::most(p), k = std::isinf(x) ? x : wholeBelow(x);
-    if constexpr (kind == Kind::density)
-      return k < least || k > most || k < x - 1e-9 || std::isinf(k) ? 0 : D::density(p, k);
-    return k < least ? 0 : k >= most ? 1 : D::cumulative(p, k);
-  } else if constexpr (Fitted<D>) {
-    if constexpr (kind == Kind::inverse)
-      return x == 0 ? D::least : x == 1 ? D::most : D::inverse(D::with(p), x);
-    if (x < D::least || x > D::most || std::isinf(x)) return kind == Kind::cumulative && x > 0 ? 1 : 0;
-    return kind == Kind::density ? D::density(D::with(p), x) : D::cumulative(D::with(p), x);
-  } else {
-    return kind == Kind::density      ? D::density(p, x)
-           : kind == Kind::cumulative ? D::cumulative(p, x)
-                                      : D::inverse(p, x);
-  }
-}
-
-template <class D, int N, Kind kind>
-NumericResult distributionValue(const double* a, int) {
-  const double x = a[N - 1];
-  const bool possible = finite(a, N - 1) && !std::isnan(x) && (kind != Kind::inverse || (x >= 0 && x <= 1));
-  if (possible && acceptable<D>(a)) {
-    double y = kUndefined;
-    try {
-      y = distributionAt<D, kind>(a, x);
-    } catch (const std::exception&) {
-      // Parameters so extreme that the special functions give up.
-    }
-    // The inverse of 0 or 1 may lie at infinity, which is a number of its own here.
-    if (kind == Kind::inverse && !std::isnan(y)) return {std::clamp(y, -kInfinity, kInfinity)};
-    if (std::isfinite(y)) return {y};
-  }
-  double measure = 0;
-  for (int i = 0; i < N - 1; i++) measure -= std::fabs(0.5 - a[i]);
-  return outside(measure, kAll);
-}
-
-// Derivatives by the point are those of the density, and for the inverse their reciprocals.
-template <class D, int N, Kind kind>
-bool distributionSlopes(const double* a, int, unsigned varying, double* first, double* second) {
-  if constexpr (Closed<D>) {
-    fromJets<N>(a, varying, first, second, [](const Jet<N>* x) -> Jet<N> {
-      return kind == Kind::density      ? D::density(x, x[N - 1])
-             : kind == Kind::cumulative ? D::cumulative(x, x[N - 1])
-                                        : D::inverse(x, x[N - 1]);
-    });
-    return true;
-  } else if constexpr (Fitted<D>) {
-    const double x = kind == Kind::inverse ? distributionAt<D, kind>(a, a[N - 1]) : a[N - 1];
-    if (!(x > D::least && x < D::most)) return false;
-    const double f = D::density(D::with(a), x);
-    if constexpr (kind == Kind::density) {
-      fromJets<N>(a, varying, first, second,
-                  [f](const Jet<N>* x) { return chain(D::logDensity(x, x[N - 1]), f, f, f); });
-      return true;
-    }
-    if (varying & ((1u << (N - 1)) - 1)) return false;
-    const Jet<1> p[] = {a[0], a[N - 2]};
-    const double df = f * D::logDensity(p, Jet<1>::variable(x, 0)).first[0];
-    first[N - 1] = kind == Kind::cumulative ? f : 1 / f;
-    if (second) second[N * (N + 1) / 2 - 1] = kind == Kind::cumulative ? df : -df / f / f / f;
-    return true;
-  }
-  return false;
-}
-
-}  // namespace
-
-struct DeclaredRules {
-  std::span<const ParameterRule> rules;
-  int probability;  // argument that must lie within 0..1; -1: none
-  bool strict;      // whether rules about the point hold
-};
-
-namespace {
-
-template <class D, int N, Kind kind>
-constexpr DeclaredRules kDeclared{
-    D::rules,
-    kind == Kind::inverse && !std::is_same_v<D, BetaBinomial> && !std::is_same_v<D, SymmetricStable> ? N - 1
-                                                                                                     : -1,
-    kind != Kind::inverse};
-
-template <class D, int N, Kind kind>
-constexpr NumericFunction distribution(int operation, int scalarCode, const char* name) {
-  // Whole-number parameters jump like the point itself.
-  constexpr unsigned everyArgument = (1u << N) - 1, point = 1u << (N - 1);
-  unsigned jumps = 0;
-  if (Spread<D>) {
-    jumps = kind == Kind::inverse || std::is_same_v<D, Hypergeometric> ? everyArgument : point;
-    if (std::is_same_v<D, Binomial> || std::is_same_v<D, BetaBinomial>) jumps |= 1;
-  }
-  return {operation,
-          scalarCode,
-          name,
-          N,
-          distributionValue<D, N, kind>,
-          distributionSlopes<D, N, kind>,
-          jumps,
-          0,
-          &kDeclared<D, N, kind>};
-}
-template <class D, int N>
-constexpr NumericFunction density(int operation, int scalarCode, const char* name) {
-  return distribution<D, N, Kind::density>(operation, scalarCode, name);
-}
-template <class D, int N>
-constexpr NumericFunction cumulative(int operation, int scalarCode, const char* name) {
-  return distribution<D, N, Kind::cumulative>(operation, scalarCode, name);
-}
-template <class D, int N>
-constexpr NumericFunction inverse(int operation, int scalarCode, const char* name) {
-  return distribution<D, N, Kind::inverse>(operation, scalarCode, name);
+// Wrong parameters make the result undefined, but are no fault of the statement.
+constexpr NumericFunction lenient(NumericFunction f) {
+  f.declared = nullptr;
+  return f;
 }
 
 // Where operations share a scalar code, the first one stands for it.
@@ -484,7 +194,7 @@ constexpr NumericFunction table[] = {
     classic<4, hypergeometric>(73, 1052, "@PHG(", 0b1100),
     cumulative<StudentT, 2>(67, 1046, "@PTD("),
     cumulative<ChiSquare, 2>(68, 1047, "@PCX("),
-    cumulative<FisherF, 3>(69, 1051, "@PFD("),
+    lenient(cumulative<FisherF, 3>(69, 1051, "@PFD(")),
 
     // Inverse distributions with the probability first
     formula<1>(107, 1088, "@NORMSINV(", probabilityDomain, [](const auto* a) { return NORMSINVFN(a[0]); }),

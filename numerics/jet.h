@@ -6,7 +6,7 @@
 
 // A number that carries its first and second derivatives by N variables. A formula written for any number
 // type gives its value with double and its exact derivatives with Jet<N>.
-namespace karst {
+namespace karst::numerics {
 
 using std::acos, std::acosh, std::asin, std::asinh, std::atan, std::atan2, std::atanh, std::cos, std::cosh,
     std::erfc, std::exp, std::expm1, std::fabs, std::log, std::log1p, std::pow, std::sin, std::sinh,
@@ -246,4 +246,4 @@ Jet<N> pow(const Jet<N>& a, const Jet<N>& b) {
   return chain(a, b, f, fx, f * l, fxx, f / x * (1 + n * l), f * l * l);
 }
 
-}  // namespace karst
+}  // namespace karst::numerics

@@ -2,7 +2,7 @@
 
 #include <span>
 
-namespace karst {
+namespace karst::numerics {
 
 // A reason to refuse an argument: it compares in the named way with another argument or with a number.
 struct ParameterRule {
@@ -59,4 +59,4 @@ constexpr ParameterRule undefinedPoint(ParameterRule r) {
   return r;
 }
 
-}  // namespace karst
+}  // namespace karst::numerics

@@ -3,7 +3,7 @@
 
 #include "numerics/classic_probability.h"
 
-namespace karst {
+namespace karst::numerics {
 
 namespace {
 
@@ -173,4 +173,4 @@ Saturated PFSFN(double servers, double sources, double load) {
   return {low + nPart * (side - low) + sPart * (high - side), 0};
 }
 
-}  // namespace karst
+}  // namespace karst::numerics

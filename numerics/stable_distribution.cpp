@@ -5,7 +5,7 @@
 
 #include "numerics/continuous_distributions.h"
 
-namespace karst {
+namespace karst::numerics {
 
 namespace {
 
@@ -91,4 +91,4 @@ double SymmetricStable::inverse(const double* p, double u) {
   return u < 0.5 ? -x : x;
 }
 
-}  // namespace karst
+}  // namespace karst::numerics

@@ -2,7 +2,7 @@
 
 #include "numerics/parameter_rules.h"
 
-namespace karst {
+namespace karst::numerics {
 
 // Symmetric stable distribution with characteristic function exp(-|t|^a): a = 1 is Cauchy's, a = 2 a normal
 // one.
@@ -14,4 +14,4 @@ struct SymmetricStable {
   static double inverse(const double* p, double u);
 };
 
-}  // namespace karst
+}  // namespace karst::numerics

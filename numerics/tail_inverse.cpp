@@ -3,7 +3,7 @@
 #include <boost/math/tools/toms748_solve.hpp>
 #include <cmath>
 
-namespace karst {
+namespace karst::numerics {
 
 // Points and probabilities are compared by their logarithms: both may lie anywhere between 1e-300 and 1e300.
 double pointOfTail(const std::function<double(double)>& probability, double size, bool rising) {
@@ -38,4 +38,4 @@ double pointOfTail(const std::function<double(double)>& probability, double size
   return std::exp((root.first + root.second) / 2);
 }
 
-}  // namespace karst
+}  // namespace karst::numerics

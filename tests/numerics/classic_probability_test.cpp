@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-namespace karst {
+namespace karst::numerics {
 
 TEST(ClassicProbability, FollowsItsSeriesToTheLastFixedDigit) {
   const struct {
@@ -43,4 +43,4 @@ TEST(ClassicProbability, FollowsItsSeriesToTheLastFixedDigit) {
   EXPECT_EQ(PSNFN(0.0), 0.5);
 }
 
-}  // namespace karst
+}  // namespace karst::numerics

@@ -182,19 +182,13 @@ TEST(Distributions, RefusedArguments) {
     unsigned known;
     int refused;
     bool undefined;
-  } cases[] = {{203, {0, 1, 1.5}, all, 2, false},
-               {181, {0, 0, 1}, all, 1, false},
-               {181, {0, 0, 1}, 0b101, -1, false},
-               {229, {0, 1, -1}, all, 2, true},
-               {229, {0, 1, 2}, all, 2, false},
-               {229, {2, 1, 1.5}, all, 1, false},
-               {184, {0, 5, 2, -1}, all, 3, false},
-               {228, {0, 5, 6, 1}, all, 1, false},
-               {206, {3, 5, 2, 0.5}, all, 2, false},
-               {206, {0, 5, 2, 0.5}, all, -1, false},
-               {239, {5, 1, 1, 6}, all, 3, false},
-               {67, {0, 1}, all, 0, false},
-               {51, {1}, all, -1, false}};
+  } cases[] = {{203, {0, 1, 1.5}, all, 2, false},    {181, {0, 0, 1}, all, 1, false},
+               {181, {0, 0, 1}, 0b101, -1, false},   {229, {0, 1, -1}, all, 2, true},
+               {229, {0, 1, 2}, all, 2, false},      {229, {2, 1, 1.5}, all, 1, false},
+               {184, {0, 5, 2, -1}, all, 3, false},  {228, {0, 5, 6, 1}, all, 1, false},
+               {206, {3, 5, 2, 0.5}, all, 2, false}, {206, {0, 5, 2, 0.5}, all, -1, false},
+               {239, {5, 1, 1, 6}, all, 3, false},   {67, {0, 1}, all, 0, false},
+               {69, {0, 1, 1}, all, -1, false},      {51, {1}, all, -1, false}};
   for (const auto& c : cases) {
     const RefusedArgument r = refusedArgument(*findByOperation(c.operation), c.args.data(), c.known);
     EXPECT_EQ(r.index, c.refused) << c.operation;

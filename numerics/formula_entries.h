@@ -1,0 +1,70 @@
+#pragma once
+
+#include <algorithm>
+#include <type_traits>
+#include <utility>
+
+#include "numerics/formulas.h"
+#include "numerics/functions.h"
+
+// Entries of the table that are a formula with a test of its domain.
+namespace karst::numerics {
+
+constexpr unsigned kAll = ~0u;
+
+inline NumericResult outside(double measure, unsigned culprits, double value = 0) {
+  // A measure of 0 would pass as success; it arises where two distances cancel or a limit itself is excluded.
+  return {value, std::isfinite(measure) ? std::min(measure, -kTiny) : -kInfinity, culprits};
+}
+
+inline NumericResult finished(double value) {
+  if (std::isnan(value)) return outside(-1, kAll);
+  if (std::isinf(value)) return outside(-1, kAll, value > 0 ? kInfinity : -kInfinity);
+  return {value};
+}
+
+inline bool finite(const double* args, int count) {
+  return std::all_of(args, args + count, [](double x) { return std::isfinite(x); });
+}
+
+template <int N, class Body>
+void fromJets(const double* a, unsigned varying, double* first, double* second, Body body) {
+  Jet<N> x[N];
+  for (int i = 0; i < N; i++) x[i] = varying >> i & 1 ? Jet<N>::variable(a[i], i) : Jet<N>(a[i]);
+  const Jet<N> y = body(x);
+  std::copy_n(y.first, N, first);
+  if (second) std::copy_n(y.second, Jet<N>::pairs, second);
+}
+
+template <class Domain, class Body>
+NumericResult formulaValue(const double* a, int) {
+  const NumericResult domain = Domain{}(a);
+  if (!domain.ok()) return domain;
+  NumericResult r = finished(Body{}(a));
+  r.saturation = domain.saturation;
+  return r;
+}
+
+template <int N, class Body>
+bool formulaSlopes(const double* a, int, unsigned varying, double* first, double* second) {
+  fromJets<N>(a, varying, first, second, [](const Jet<N>* x) -> Jet<N> { return Body{}(x); });
+  return true;
+}
+
+template <int N, class Domain, class Body>
+constexpr NumericFunction formula(int operation, int scalarCode, const char* name, Domain, Body) {
+  return {operation, scalarCode, name, N, formulaValue<Domain, Body>, formulaSlopes<N, Body>};
+}
+
+template <class T>
+using Number = std::remove_cvref_t<decltype(*std::declval<T>())>;
+
+constexpr auto anywhere = [](const double*) { return NumericResult{}; };
+
+// Functions that only jump: a number, with no slope.
+template <int N, class Domain, class Body>
+constexpr NumericFunction stepped(int operation, int scalarCode, const char* name, Domain, Body) {
+  return {operation, scalarCode, name, N, formulaValue<Domain, Body>, nullptr, kAll};
+}
+
+}  // namespace karst::numerics
