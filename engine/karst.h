@@ -34,6 +34,13 @@ KARST_API void COMMND(KarstPool* pool, KarstState* state, const int* host);
 
 KARST_API void ERRMSH(KarstPool* pool, KarstState* state, const int* number);  // shows a message
 
+// Makes a text of `*n` characters, whose lines end with CR LF, the model text.
+KARST_API void LOADMODEL(KarstPool* pool, KarstState* state, const char* text, int length, const int* n);
+// How the last solve ended: 0 global optimum, 1 infeasible, 2 unbounded, 3 not known, 4 feasible, 5
+// infeasible or unbounded, 6 local optimum, 7 locally infeasible, 8 feasible at the cutoff, 9 numerical
+// error.
+KARST_API void SOLSTATUS(KarstState* state, int* code);
+
 // Diversion of all output: status 0 done, 1 and 2 failed.
 KARST_API void DODIVE(KarstState* state, const int* nameLength, const char* name, const char* mode,
                       int* status);

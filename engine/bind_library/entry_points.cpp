@@ -39,6 +39,15 @@ void ERRMSH(KarstPool*, KarstState* state, const int* number) {
   karst::ERRMSH(of(state), *number);
 }
 
+void LOADMODEL(KarstPool*, KarstState* state, const char* text, int, const int* n) {
+  const std::string_view whole(text, static_cast<std::size_t>(*n));
+  karst::LOADMODEL(of(state), whole.substr(0, whole.find('\0')));
+}
+
+void SOLSTATUS(KarstState* state, int* code) {
+  *code = karst::SOLSTATUS(of(state));
+}
+
 void DODIVE(KarstState* state, const int* nameLength, const char* name, const char* mode, int* status) {
   const std::string text(name, static_cast<std::size_t>(*nameLength > 0 ? *nameLength : 0));
   *status = karst::DODIVE(of(state), text, mode);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <string>
 #include <string_view>
 
 #include "engine/commands/command_table.h"
@@ -11,10 +12,16 @@
 
 namespace karst {
 
-/// The command prompt: runs one command line after the other until QUIT or the end of the input. The host's callbacks
-/// receive the address of `host`.
+/// The command prompt: runs one command line after the other until QUIT or the end of the input. The host's
+/// callbacks receive the address of `host`.
 void COMMND(KSTTYPE& ks, int host);
-void OPENAUTOKR(KSTTYPE& ks);  ///< takes the first commands from AUTOKR.DAT in the working folder, if there is one
+void OPENAUTOKR(
+    KSTTYPE& ks);  ///< takes the first commands from AUTOKR.DAT in the working folder, if there is one
+
+int SOLSTATUS(const KSTTYPE& ks);  ///< how the last solve ended, as @STATUS tells it: 0 = global optimum
+
+/// Makes a text, whose lines end with CR or CR LF, the model text unless it is the present one.
+void LOADMODEL(KSTTYPE& ks, std::string_view text);
 
 // --- items of the command line, ks.line; the cursor counts from 1
 
@@ -22,6 +29,10 @@ void NEXTTOKEN(KSTTYPE& ks);     ///< goes to the next item; reads a new line wh
 double GETSIGNARG(KSTTYPE& ks);  ///< takes a sign: 1 or -1, 0 when there is none
 bool GETNUMARG(KSTTYPE& ks, double& value);  ///< takes a number without sign; false: none, or above infinity
 char NEXTNBCHAR(KSTTYPE& ks);  ///< takes the next character that isn't blank; a blank at the end
+
+void SKIPWORD(KSTTYPE& ks);             ///< moves the cursor to the blank behind the word
+std::string GETPARENARG(KSTTYPE& ks);   ///< skips a word and returns the rest without needless blanks
+std::string GETQUOTEDARG(KSTTYPE& ks);  ///< skips a word and takes a text in quotes; does nothing without one
 
 struct LineRange {
   int first, last;  ///< both 0 when none was given

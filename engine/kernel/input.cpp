@@ -45,6 +45,8 @@ Fetched fetchRawLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
   }
 }
 
+constexpr std::string_view MASK = "********";
+
 /// Whether a command word is, or may stand for, one that a password follows.
 bool takesPassword(std::string word) {
   std::transform(word.begin(), word.end(), word.begin(), upperCase);
@@ -53,16 +55,10 @@ bool takesPassword(std::string word) {
   return false;
 }
 
-/// The line as others may see it: passwords, and what follows a command that takes one, are masked.
+/// The line as it may be shown.
 std::string publicForm(KSTTYPE& ks, std::string_view prompt, const std::string& line) {
-  constexpr std::string_view mask = "********";
-  if (ks.io.secretInput != 0) return std::string(mask);
-  if (prompt != COMMAND_PROMPT) return line;
-  const std::size_t word = line.find_first_not_of(": ");
-  const std::size_t end = std::min(line.find(' ', word), line.size());
-  if (word == std::string::npos || end == line.size() || !takesPassword(line.substr(word, end - word)))
-    return line;
-  return line.substr(0, end + 1).append(mask);
+  if (ks.io.secretInput != 0) return std::string(MASK);
+  return prompt == COMMAND_PROMPT ? withoutPassword(line) : line;
 }
 
 void echo(KSTTYPE& ks, std::string_view prompt, const std::string& line) {
@@ -92,6 +88,14 @@ Fetched fetchLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
 }
 
 }  // namespace
+
+std::string withoutPassword(const std::string& commandLine) {
+  const std::size_t word = commandLine.find_first_not_of(": ");
+  const std::size_t end = commandLine.find(' ', word);
+  if (word == std::string::npos || end == std::string::npos) return commandLine;
+  if (!takesPassword(commandLine.substr(word, end - word))) return commandLine;
+  return commandLine.substr(0, end + 1).append(MASK);
+}
 
 void PROMPTLINE(KSTTYPE& ks, std::string_view prompt) {
   CommandLine& command = ks.line;

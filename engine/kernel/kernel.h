@@ -55,6 +55,8 @@ inline constexpr std::string_view QUESTION_PROMPT = "? ";
 /// Moves the command cursor to the next item of the command line; when the line is used up, asks with the
 /// prompt and reads a new one. Length 0 afterwards: an empty answer, or io.inputEnded says that none will come.
 void PROMPTLINE(KSTTYPE& ks, std::string_view prompt);
+/// A command line as it may be shown: what follows a command that takes a password is masked.
+std::string withoutPassword(const std::string& commandLine);
 /// Next line of a model's text as typed, "" for an empty one; false when the input has ended.
 bool readModelLine(KSTTYPE& ks, std::string& line);
 

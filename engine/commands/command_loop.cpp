@@ -1,0 +1,238 @@
+#include <algorithm>
+
+#include "engine/commands/command_handlers.h"
+#include "engine/compiler/compiler.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+#include "engine/solver/solver.h"
+
+namespace karst {
+
+namespace {
+
+constexpr int ERRORS_FORGIVEN = 5;
+
+/// Tells the host whether the engine is at work.
+void SETSTABLE(KSTTYPE& ks, bool busy) {
+  ks.run.busy = busy ? -1 : 0;
+  SETKARSTSTABILITYFLAG(!busy);
+}
+
+void setPrompt(KSTTYPE& ks, std::string_view prompt) {
+  ks.line.prompt[prompt.copy(ks.line.prompt, 2)] = '\0';
+}
+
+/// Waits for a line with something on it; false at the end of the input.
+bool readCommandLine(KSTTYPE& ks) {
+  CommandLine& line = ks.line;
+  do {
+    line.length = line.cursor = line.lineCounter = 0;
+    PRINTB();
+    SETSTABLE(ks, false);
+    STSMEM(ks, -ks.blocks.free, ks.blocks.total);
+    setPrompt(ks, COMMAND_PROMPT);
+    NEXTTOKEN(ks);
+    if (ks.io.inputEnded != 0) return false;
+  } while (line.length < 1);
+  setPrompt(ks, QUESTION_PROMPT);
+  return true;
+}
+
+/// The line from the cursor on.
+std::string_view restOfLine(const KSTTYPE& ks) {
+  return {ks.line.text + ks.line.cursor - 1, ks.line.text + ks.line.length};
+}
+
+/// Moves from HELP to the word after it; false when there is none.
+bool moveToSubject(KSTTYPE& ks) {
+  CommandLine& line = ks.line;
+  while (line.cursor <= line.length && line.text[line.cursor - 1] != ' ') ++line.cursor;
+  while (line.cursor <= line.length && line.text[line.cursor - 1] == ' ') ++line.cursor;
+  return line.cursor <= line.length;
+}
+
+void showHelp(KSTTYPE& ks, Command command) {
+  CMDHELP(ks, command, ks.io.standardOutputUnit);
+  if (ks.io.outputUnit != ks.io.standardOutputUnit) CMDHELP(ks, command, ks.io.outputUnit);
+}
+
+/// Reports a word that is no command; false when that ends the session.
+bool refuseCommand(KSTTYPE& ks, Command found, int& errorsInARow) {
+  // An abbreviation may stand for a command that a password follows.
+  setSourceText(ks, withoutPassword(std::string(restOfLine(ks))).substr(0, 64));
+  ERRMSH(ks, found == Command::Ambiguous ? 118 : 117);
+  if (++errorsInARow <= ERRORS_FORGIVEN) return true;
+  if (ks.io.batchMode > 0) {
+    ERRMSH(ks, 119);
+    return false;
+  }
+  errorsInARow = 0;
+  if (ks.io.takeDepth > 0) {
+    ERRMSH(ks, 8);
+    CLOSETAKES(ks);
+  }
+  return true;
+}
+
+void divert(KSTTYPE& ks) {
+  const int status = DODIVE(ks, "", "w");
+  if (status == 1) ERRMSH(ks, 138);
+  if (status == 2 && ks.message.sourceText[0] != '\0')
+    ERRMSH(ks, 139);  // no name, no diversion, no complaint
+}
+
+void run(KSTTYPE& ks, CommandSession& session, Command command) {
+  const auto solver = [&](SolverOperation operation) { SOLVER(ks, operation); };
+  switch (command) {
+    case Command::MODEL:
+      return enterModel(ks, session);
+    case Command::MIN:
+    case Command::MAX:
+      return enterRowSyntaxModel(ks, session);
+    case Command::EXT:
+      return extendModel(ks, session);
+    case Command::INT:
+    case Command::GIN:
+    case Command::FREE:
+    case Command::SLB:
+    case Command::SUB:
+      return addRowSyntaxLine(ks, session);
+    case Command::LOOK:
+      return listModel(ks);
+    case Command::SAVE:
+      return saveModel(ks);
+    case Command::HIDE:
+      return hideModel(ks, session);
+
+    case Command::GO:
+      CLRSTS(true);
+      return solver(SolverOperation::Solve);
+    case Command::GEN:
+      return solver(SolverOperation::Formulation);
+    case Command::STATS:
+      return solver(SolverOperation::Statistics);
+    case Command::DUAL:
+      return solver(SolverOperation::Dual);
+    case Command::VECTOR:
+      return solver(SolverOperation::Vectorized);
+    case Command::SHOWNL:
+      return solver(SolverOperation::NonlinearRows);
+    case Command::LISTFIX:
+      return solver(SolverOperation::FixedVariables);
+    case Command::SOLU:
+      return showSolution(ks, true);
+    case Command::NONZ:
+      return showSolution(ks, false);
+    case Command::RANGE:
+      return DORANGE(ks);
+    case Command::BIP:
+      return DOBIP(ks);
+
+    case Command::TAKE:
+      return DOTAKE(ks);
+    case Command::DIV:
+      return divert(ks);
+    case Command::RVRT:
+    case Command::REV:
+      return DORVRT(ks);
+
+    case Command::SET:
+      return DOSET(ks);
+    case Command::TRACE:
+      return setTraceLevel(ks);
+    case Command::PAGE:
+      return setPageLength(ks);
+    case Command::IPTOL:
+      return setIntegerTolerance(ks);
+    case Command::WIDTH:
+      return setWidth(ks);
+    case Command::TERS:
+      integerOption(ks, opt::TERSEO) = 1;
+      return;
+    case Command::VERB:
+      integerOption(ks, opt::TERSEO) = 0;
+      return;
+    case Command::BAT:
+      ks.io.batchMode = ks.io.batchMode < 1;
+      return;
+    case Command::FREEZE:
+      return saveSettings(ks);
+    case Command::DBUID:
+      return setDatabaseUser(ks);
+    case Command::DBPWD:
+      return setDatabasePassword(ks);
+
+    case Command::COM:
+      return listCommands(ks);
+    case Command::CAT:
+      return listCategories(ks);
+    case Command::MEM:
+      return MEMSTATS(ks);
+    case Command::CLRMEM:
+      return INTMEM(ks);
+    case Command::TIME:
+      return showElapsedTime(ks);
+    case Command::VERSION:
+      writeBlank(ks);
+      return PRTVERSION(ks);
+    case Command::PAUS:
+      return DOPAUSE(ks);
+
+    case Command::GENL:
+      return ERRMSH(ks, COMMAND_DISREGARDED);
+    default:
+      return ERRMSH(ks, COMMAND_NOT_SUPPORTED);
+  }
+}
+
+bool allowed(const KSTTYPE& ks, Command command) {
+  const auto entry = std::ranges::find(commandTable, command, &CommandEntry::command);
+  return ks.model.hidden == 0 || entry->allowed == CommandAllowed::Always;
+}
+
+}  // namespace
+
+void COMMND(KSTTYPE& ks, int host) {
+  SETMODELSYNTAX(ks, 0);
+  ks.run.hostArea = host;
+  CommandSession session;
+  while (readCommandLine(ks)) {
+    Command command = findCommand(restOfLine(ks));
+    const bool help = command == Command::HELP;
+    if (help) {
+      if (!moveToSubject(ks)) {
+        showHelp(ks, Command::None);
+        continue;
+      }
+      command = findCommand(restOfLine(ks));
+    }
+    // EDIT has a help text and nothing else.
+    if (command == Command::Ambiguous || command == Command::None || (command == Command::EDIT && !help)) {
+      if (refuseCommand(ks, command, session.errorsInARow)) continue;
+      return;
+    }
+    session.errorsInARow = 0;
+    if (help) {
+      showHelp(ks, command);
+      continue;
+    }
+    if (!allowed(ks, command)) {
+      ERRMSH(ks, 111);
+      continue;
+    }
+    if (command == Command::QUIT) break;
+    ks.line.lineCounter = 0;
+    SETSTABLE(ks, true);
+    PRINTB();
+    run(ks, session, command);
+  }
+  PRINTB();
+  SETSTABLE(ks, false);
+}
+
+void OPENAUTOKR(KSTTYPE& ks) {
+  if (const int unit = openUnit(ks, "AUTOKR.DAT", "r")) pushCommandFile(ks, unit);
+}
+
+}  // namespace karst

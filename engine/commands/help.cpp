@@ -1,0 +1,137 @@
+#include <algorithm>
+#include <string>
+
+#include "engine/commands/command_handlers.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
+#include "engine/kernel/option.h"
+
+namespace karst {
+
+namespace {
+
+constexpr int HELP_WIDTH = 132;
+constexpr int LISTED_OPTIONS = 132;
+constexpr int VALUE_WIDTH = 16;
+
+constexpr std::string_view GENERAL_TEXT = R"(KARST solves  mathematical  models entered in  natural form.
+KARST's solvers can handle both linear and nonlinear models,
+as well as integer variables.
+
+To  learn  the  available  commands type "COMMANDS".  To get
+help for a particular command, type "HELP name" where "name"
+is  the  command   name.   For  more  help  on   entering  a
+formulation, type "HELP MODEL".)";
+
+constexpr std::string_view LINE_RANGE_TEXT = R"(
+The form of LINERANGE is either:
+
+   LINENUMBER
+
+or,
+
+   LINENUMBER1 LINENUMBER2)";
+
+constexpr std::string_view REPORT_TEXT = R"(
+A title for the report and the name of the variables or rows
+that you want to see may follow:
+
+   SOLU "TEXT" NAME
+         -or-
+   NONZ "TEXT" NAME
+
+A "*" in the name stands for any characters and a "%" for one
+character.)";
+
+constexpr std::string_view SET_CLOSING_TEXT = R"(
+All tolerances return to their defaults with "SET DEFAULT".
+To see the current value of one tolerance, leave out the new
+value: "SET <tolerance-name>" or "SET <tolerance-index>".
+The FREEZE command saves the current values to disk for later
+runs.)";
+
+struct HelpText {
+  Command command;
+  std::string_view text;
+};
+constexpr HelpText helpTexts[] = {
+#define HELP_TEXT(command, text) {Command::command, text},
+#include "engine/commands/help_texts.def"
+#undef HELP_TEXT
+};
+
+std::string_view textOf(Command command) {
+  if (command == Command::REV) command = Command::RVRT;
+  if (command == Command::MAX) command = Command::MIN;
+  const auto found = std::ranges::find(helpTexts, command, &HelpText::command);
+  return found == std::end(helpTexts) ? std::string_view() : found->text;
+}
+
+void write(KSTTYPE& ks, int unit, std::string_view text) {
+  for (;;) {
+    const std::size_t end = text.find('\n');
+    WRLINE(ks, unit, std::string("  ").append(text.substr(0, end)));
+    if (end == std::string_view::npos) return;
+    text.remove_prefix(end + 1);
+  }
+}
+
+/// The exponent form of the listing: 0.30000E-05, with one digit for option 101.
+std::string exponentText(int number, double value) {
+  return exponentField(value, VALUE_WIDTH, number == opt::BIGMVL ? 1 : 5);
+}
+
+/// "*" for an option that has left its default.
+char NONDEFMARK(const OptionValues& values, int number) {
+  const Option& o = option(number);
+  const int integer = values.integers[number - 1];
+  const double real = values.reals[number - 1];
+  const bool changed = o.kind == OptionKind::Integer ? integer != o.integerDefault
+                       : o.kind == OptionKind::Real  ? real < o.realDefault || real > o.realDefault
+                                                     : integer != 0;
+  return changed ? '*' : ' ';
+}
+
+void listOptions(KSTTYPE& ks, int unit, const OptionValues& values) {
+  write(ks, unit, "\nTolerance:\n\n Index   Name           Value   Description\n" + std::string(76, '-'));
+  for (int number = 1; number <= LISTED_OPTIONS; ++number) {
+    const Option& o = option(number);
+    const int integer = values.integers[number - 1];
+    const bool unset = o.kind == OptionKind::Special && integer == 0;
+    const std::string value = unset ? std::string(VALUE_WIDTH - 4, ' ') + "NONE"
+                              : o.kind == OptionKind::Integer
+                                  ? integerField(integer, VALUE_WIDTH)
+                                  : exponentText(number, values.reals[number - 1]);
+    const std::string_view text = number == opt::HURDLE && unset ? "IP hurdle value" : o.text;
+    std::string name(o.name);
+    name.resize(6, ' ');
+    WRLINE(ks, unit,
+           std::string("  ") + NONDEFMARK(values, number) + integerField(number, 3) + "   " + name + value +
+               "   " + std::string(text));
+  }
+  for (int number = 1; number <= optionCount; ++number) {
+    if (NONDEFMARK(values, number) == ' ') continue;
+    write(ks, unit, "\n(*) Tolerance not at default setting.");
+    break;
+  }
+  write(ks, unit, SET_CLOSING_TEXT);
+}
+
+}  // namespace
+
+void CMDHELP(KSTTYPE& ks, Command command, int unit) {
+  const OptionValues values = ks.options;  // the help itself is written with another line width
+  const Restore width(integerOption(ks, opt::LINLEN), HELP_WIDTH);
+  const std::string_view text = command == Command::None ? GENERAL_TEXT : textOf(command);
+  WRBLANKS(ks, unit, 1);
+  if (text.empty())
+    write(ks, unit, "\nNo help available on this command");
+  else
+    write(ks, unit, text);
+  if (command == Command::DEL || command == Command::ALT) write(ks, unit, LINE_RANGE_TEXT);
+  if (command == Command::SOLU || command == Command::NONZ) write(ks, unit, REPORT_TEXT);
+  if (command == Command::SET) listOptions(ks, unit, values);
+  WRBLANKS(ks, unit, 1);
+}
+
+}  // namespace karst

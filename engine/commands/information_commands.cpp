@@ -1,0 +1,103 @@
+#include <cmath>
+
+#include "engine/commands/command_handlers.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
+#include "engine/kernel/option.h"
+#include "engine/kernel/version.h"
+
+namespace karst {
+
+namespace {
+
+constexpr int CATEGORIES = static_cast<int>(categoryNames.size());
+constexpr int COLUMN = 8;
+
+void CATLIST(KSTTYPE& ks, int unit, int category) {
+  const int width = integerOption(ks, opt::LINLEN) - 6;
+  const std::string margin(6, ' ');
+  std::string line;
+  for (const CommandEntry& entry : commandTable) {
+    if (static_cast<int>(entry.category) != category) continue;
+    line.append(entry.keyword).append(COLUMN - entry.keyword.size(), ' ');
+    if (static_cast<int>(line.size()) + COLUMN < width) continue;
+    WRLINE(ks, unit, margin + line);
+    line.clear();
+  }
+  if (!line.empty()) WRLINE(ks, unit, margin + line);
+}
+
+void HELPCAT(KSTTYPE& ks, int unit, bool withCommands) {
+  WRBLANKS(ks, unit, 1);
+  WRLINE(ks, unit, " KARST commands by category.  For information on a specific command, type:");
+  WRLINE(ks, unit, " 'HELP command-name'.");
+  for (int i = 1; i <= CATEGORIES; ++i) {
+    WRBLANKS(ks, unit, 1);
+    WRLINE(ks, unit, " " + integerField(i, 3) + ") " + std::string(categoryNames[i - 1]));
+    if (withCommands) CATLIST(ks, unit, i);
+  }
+  WRBLANKS(ks, unit, 1);
+}
+
+/// Writes to the window, and to the diversion if there is one.
+template <class Write>
+void onBothUnits(KSTTYPE& ks, Write write) {
+  write(ks.io.standardOutputUnit);
+  if (ks.io.outputUnit != ks.io.standardOutputUnit) write(ks.io.outputUnit);
+}
+
+}  // namespace
+
+void listCommands(KSTTYPE& ks) {
+  onBothUnits(ks, [&](int unit) { HELPCAT(ks, unit, true); });
+}
+
+void listCategories(KSTTYPE& ks) {
+  onBothUnits(ks, [&](int unit) { HELPCAT(ks, unit, false); });
+  for (;;) {
+    onBothUnits(ks, [&](int unit) {
+      WRLINE(ks, unit, " Which category is of interest (1 to" + integerField(CATEGORIES, 3) + ")?");
+    });
+    ks.line.length = ks.line.lineCounter = 0;
+    NEXTTOKEN(ks);
+    double category;
+    if (ks.line.length < 1 || !GETNUMARG(ks, category) || category < 1 || category >= CATEGORIES + 1) return;
+    onBothUnits(ks, [&](int unit) {
+      WRLINE(ks, unit, " The commands in this category are:");
+      CATLIST(ks, unit, static_cast<int>(category));
+    });
+  }
+}
+
+void showElapsedTime(KSTTYPE& ks) {
+  const double seconds = steadySeconds() - ks.run.startTime;
+  const int hours = static_cast<int>(seconds / 3600);
+  const int minutes = static_cast<int>((seconds - 3600.0 * hours) / 60);
+  writeBlank(ks);
+  writeLine(ks, "  Cumulative HR:MIN:SEC =" + integerField(hours, 4) + ":" + integerField(minutes, 2) + ":" +
+                    fixedField(seconds - 3600.0 * hours - 60.0 * minutes, 5, 2));
+  writeBlank(ks);
+}
+
+void PRTVERSION(KSTTYPE& ks) {
+  writeLine(ks,
+            CFMTVER(SYSTEM_NAME, {18, 0, 56}, BUILD_DATE) + ", NIMBA API " + solverLibraryVersion().version);
+  writeBlank(ks);
+}
+
+void DOPAUSE(KSTTYPE& ks) {
+  const CommandLine& line = ks.line;
+  // The text begins where the word stops being PAUSE, so PAUSE, PAUS and PAU may all stand before it.
+  int place = line.cursor;
+  for (const char expected : std::string_view("PAUSE")) {
+    if (place > line.length || line.text[place - 1] != expected) break;
+    ++place;
+  }
+  const std::string text(line.asTyped + place - 1, line.asTyped + std::max(line.length, place - 1));
+  if (PAWS(ks, text) == 0) return;
+  ERRMSH(ks, 73);
+  CLOSETAKES(ks);
+}
+
+}  // namespace karst

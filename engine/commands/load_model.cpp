@@ -1,0 +1,62 @@
+#include <algorithm>
+#include <vector>
+
+#include "engine/commands/commands.h"
+#include "engine/kernel/kernel.h"
+
+namespace karst {
+
+namespace {
+
+/// Lines end with CR or CR LF; several CR in a row are one line end. What follows the last one is a line too.
+std::vector<std::string_view> cutIntoLines(std::string_view text) {
+  std::vector<std::string_view> lines;
+  for (;;) {
+    const std::size_t end = text.find('\r');
+    lines.push_back(text.substr(0, end));
+    if (end == std::string_view::npos) return lines;
+    text.remove_prefix(std::min(text.find_first_not_of('\r', end), text.size()));
+    if (text.starts_with('\n')) text.remove_prefix(1);
+  }
+}
+
+/// The lines as one text to compare with; empty lines at the end don't count.
+std::string joined(const std::vector<std::string_view>& lines) {
+  std::string text;
+  for (std::string_view line : lines) text.append(line) += '\r';
+  return text.substr(0, text.find_last_not_of('\r') + 1);
+}
+
+std::vector<std::string_view> presentLines(KSTTYPE& ks) {
+  std::vector<std::string_view> lines;
+  const auto start = view(ks, ks.model.lineStart);
+  const char* text = view(ks, ks.model.text).data();
+  for (int i = 1; i <= ks.model.lineCount; ++i)
+    lines.emplace_back(text + start[i] - 1, static_cast<std::size_t>(start[i + 1] - start[i]));
+  return lines;
+}
+
+}  // namespace
+
+void LOADMODEL(KSTTYPE& ks, std::string_view given) {
+  std::string text(given);
+  std::ranges::replace(text, '\t', ' ');
+  const std::vector<std::string_view> lines = cutIntoLines(text);
+  if (ks.model.lineCount > 0 && joined(lines) == joined(presentLines(ks))) return;
+
+  ks.model.lineCount = 0;
+  if (text.empty()) return;
+  if (resize(ks, ks.model.text, text.size()) != POOL_DONE ||
+      resize(ks, ks.model.lineStart, lines.size() + 2) != POOL_DONE)
+    return ERRMSH(ks, 0);
+  const auto start = view(ks, ks.model.lineStart);
+  char* const stored = view(ks, ks.model.text).data();
+  start[1] = 1;
+  for (std::string_view line : lines) {
+    const int place = start[++ks.model.lineCount];
+    std::ranges::copy(line, stored + place - 1);
+    start[ks.model.lineCount + 1] = place + static_cast<int>(line.size());
+  }
+}
+
+}  // namespace karst

@@ -1,0 +1,106 @@
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <utility>
+
+#include "engine/commands/command_handlers.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
+#include "engine/kernel/option.h"
+
+namespace karst {
+
+namespace {
+
+void showChange(KSTTYPE& ks, const std::string& oldValue, const std::string& newValue) {
+  const int window = ks.io.standardOutputUnit;
+  WRBLANKS(ks, window, 1);
+  WRLINE(ks, window, " Old value:" + oldValue);
+  WRLINE(ks, window, " New value:" + newValue);
+  WRBLANKS(ks, window, 1);
+}
+
+void change(KSTTYPE& ks, int& setting, double value) {
+  const int before = setting;
+  setting = static_cast<int>(value);
+  showChange(ks, integerField(before, 8), integerField(setting, 8));
+}
+
+/// Keeps an answer as it was typed in a field of the data links.
+template <std::size_t N>
+void keepAnswer(KSTTYPE& ks, std::string_view prompt, char (&field)[N], int& length) {
+  PROMPTLINE(ks, prompt);
+  const CommandLine& line = ks.line;
+  length = line.length < 1 ? 0 : std::min<int>(line.length - line.cursor + 1, N - 1);
+  std::copy_n(line.asTyped + std::max(line.cursor - 1, 0), length, field);
+  field[length] = '\0';
+}
+
+}  // namespace
+
+bool askSignedNumber(KSTTYPE& ks, std::string_view prompt, double& value) {
+  PROMPTLINE(ks, prompt);
+  if (ks.line.length < 1) return false;
+  const double sign = GETSIGNARG(ks) < 0 ? -1 : 1;
+  if (!GETNUMARG(ks, value)) return false;
+  value *= sign;
+  return true;
+}
+
+void setTraceLevel(KSTTYPE& ks) {
+  double level;
+  if (!askSignedNumber(ks, "Trace level?", level)) return;
+  change(ks, ks.io.traceLevel, std::clamp<double>(level, -LARGEST_CAPACITY, 5));
+}
+
+void setPageLength(KSTTYPE& ks) {
+  PROMPTLINE(ks, "Page length?");
+  if (ks.line.length < 1) return ERRMSH(ks, COMMAND_DISREGARDED);
+  const double sign = GETSIGNARG(ks) < 0 ? -1 : 1;
+  double length = 0;
+  GETNUMARG(ks, length);  // what is no number turns paging off
+  length *= sign;
+  if (length < 0 || length > LARGEST_CAPACITY) return ERRMSH(ks, COMMAND_DISREGARDED);
+  change(ks, integerOption(ks, opt::LENPAG), length);
+}
+
+void setIntegerTolerance(KSTTYPE& ks) {
+  double tolerance;
+  if (!askSignedNumber(ks, "IPTOL?", tolerance) || tolerance < 0 || tolerance > 1)
+    return ERRMSH(ks, COMMAND_DISREGARDED);
+  const double before = std::exchange(realOption(ks, opt::IPTOLR), tolerance);
+  showChange(ks, generalField(before, 20, 8), generalField(tolerance, 20, 8));
+}
+
+void setWidth(KSTTYPE& ks) {
+  const Option& width = option(opt::LINLEN);
+  double value;
+  const bool given = askSignedNumber(ks, "Terminal width? ", value);
+  if (ks.line.length < 1) return ERRMSH(ks, COMMAND_DISREGARDED);
+  if (!given || value < width.integerMinimum || value >= width.integerMaximum + 1.0) {
+    ks.message.number1 = width.integerMinimum;
+    ks.message.number2 = width.integerMaximum;
+    return ERRMSH(ks, 106);
+  }
+  change(ks, integerOption(ks, opt::LINLEN), value);
+}
+
+void saveSettings(KSTTYPE& ks) {
+  if (!PUTCONFIG(ks)) return ERRMSH(ks, 131);
+  const int window = ks.io.standardOutputUnit;
+  WRBLANKS(ks, window, 1);
+  WRLINE(ks, window, "  Parameters successfully saved to file:");
+  WRLINE(ks, window, std::string("    ").append(GETCFGLOC(ks)));
+  WRBLANKS(ks, window, 1);
+}
+
+void setDatabaseUser(KSTTYPE& ks) {
+  keepAnswer(ks, "Database user id? ", ks.links.odbcUser, ks.links.odbcUserLength);
+}
+
+void setDatabasePassword(KSTTYPE& ks) {
+  const Restore secret(ks.io.secretInput, 1);
+  keepAnswer(ks, "Database password?", ks.links.odbcPassword, ks.links.odbcPasswordLength);
+}
+
+}  // namespace karst

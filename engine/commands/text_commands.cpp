@@ -1,0 +1,130 @@
+#include <filesystem>
+
+#include "engine/commands/command_handlers.h"
+#include "engine/compiler/compiler.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+#include "engine/solver/solver.h"
+
+namespace karst {
+
+namespace {
+
+constexpr int LONGEST_PASSWORD = 56;
+
+/// Asks for a password; false after message 61, when none came.
+bool askPassword(KSTTYPE& ks, std::string_view prompt, std::string& password) {
+  const Restore secret(ks.io.secretInput, 1);
+  PROMPTLINE(ks, prompt);
+  const CommandLine& line = ks.line;
+  if (line.length < line.cursor || line.length < 1) {
+    ERRMSH(ks, COMMAND_DISREGARDED);
+    return false;
+  }
+  password.assign(line.asTyped + line.cursor - 1, line.asTyped + line.length);
+  return true;
+}
+
+void confirm(KSTTYPE& ks, std::string_view text) {
+  const int window = ks.io.standardOutputUnit;
+  WRBLANKS(ks, window, 1);
+  WRLINE(ks, window, text);
+  WRBLANKS(ks, window, 1);
+}
+
+/// Lists the whole text into a file; false when it isn't there whole.
+bool writeModel(KSTTYPE& ks, const std::string& path) {
+  const int unit = openUnit(ks, path, "w");
+  if (unit == 0) {
+    setSourceText(ks, path);
+    ERRMSH(ks, 7);
+    return false;
+  }
+  const Restore output(ks.io.outputUnit, unit);
+  const bool listed = LOOK2(ks, 1, ks.model.lineCount, {.numbers = false, .header = true});
+  return closeUnit(ks, unit) && listed;
+}
+
+}  // namespace
+
+void enterModel(KSTTYPE& ks, CommandSession& session) {
+  SKIPWORD(ks);
+  RDMODELTEXT(ks, {}, session.hiddenPassword);
+}
+
+void enterRowSyntaxModel(KSTTYPE& ks, CommandSession& session) {
+  ks.line.cursor = 1;
+  RDMODELTEXT(ks, {.syntax = 1}, session.hiddenPassword);
+}
+
+void extendModel(KSTTYPE& ks, CommandSession& session) {
+  RDMODELTEXT(ks, {.extend = true, .syntax = ks.model.rowSyntax}, session.hiddenPassword);
+}
+
+void addRowSyntaxLine(KSTTYPE& ks, CommandSession& session) {
+  if (!HAVEMODEL(ks, true)) return;
+  if (ks.model.rowSyntax != 1 || ks.model.hidden != 0) return ERRMSH(ks, COMMAND_DISREGARDED);
+  RDMODELTEXT(ks, {.extend = true, .syntax = 1, .oneLine = true}, session.hiddenPassword);
+}
+
+void listModel(KSTTYPE& ks) {
+  if (!HAVEMODEL(ks, true)) return;
+  const LineRange lines = ROWRANGE(ks);
+  ks.line.lineCounter = 0;
+  if (lines.first <= 0) return;
+  writeBlank(ks);
+  LOOK2(ks, lines.first, lines.last, {});
+  writeBlank(ks);
+}
+
+void saveModel(KSTTYPE& ks) {
+  namespace fs = std::filesystem;
+  if (!HAVEMODEL(ks, true)) return;
+  if (ks.model.hidden != 0) return ERRMSH(ks, COMMAND_NOT_SUPPORTED);
+  const std::string name = promptFileName(ks);
+  if (name.empty()) return;
+
+  std::error_code error;
+  fs::path place = fs::canonical(name, error);  // a link stays a link
+  if (error) place = name;
+  if (fs::exists(place, error) && !fs::is_regular_file(place, error)) {
+    writeModel(ks, place);
+    return;
+  }
+  // The old file stays until the new one is whole.
+  const fs::path beside = place.string() + ".new";
+  if (writeModel(ks, beside)) {
+    fs::rename(beside, place, error);
+    if (!error) return;
+    setSourceText(ks, name);
+    ERRMSH(ks, 7);
+  }
+  fs::remove(beside, error);
+}
+
+void hideModel(KSTTYPE& ks, CommandSession& session) {
+  if (!HAVEMODEL(ks, true)) return;
+  std::string password;
+  for (;;) {
+    if (!askPassword(ks, "Password? ", password)) return;
+    if (password.size() <= LONGEST_PASSWORD) break;
+    ks.message.number1 = LONGEST_PASSWORD;
+    ERRMSH(ks, 110);
+    ks.line.length = 0;
+  }
+  if (ks.model.hidden != 0) {
+    if (password != session.hiddenPassword) return ERRMSH(ks, 112);
+    ks.model.hidden = 0;
+    return confirm(ks, "  Model is no longer hidden.");
+  }
+  std::string again;
+  ks.line.length = 0;
+  if (!askPassword(ks, "Please reenter password to verify:", again)) return;
+  if (again != password) return ERRMSH(ks, 114);
+  session.hiddenPassword = password;
+  ks.model.hidden = 1;
+  ks.io.traceLevel = 0;
+  confirm(ks, "  Model is now hidden.");
+}
+
+}  // namespace karst
