@@ -73,30 +73,63 @@ RowError readBlock(const ModelData& data, TermReader& reader, RowBlock& block) {
   return {};
 }
 
-// Turns the rows' linear terms into costs and the column-wise matrix.
-void buildMatrix(ModelData& data, const std::vector<RowBlock>& blocks) {
+// The linear part of a row, wherever it is kept.
+struct RowPart {
+  std::span<const LinearTerm> terms;
+  double constant = 0;
+};
+
+// Turns the rows' linear terms into costs, right-hand sides and the column-wise matrix; the objective comes
+// first.
+void buildMatrix(ModelData& data, const std::vector<RowPart>& rows) {
   SparseMatrix& matrix = data.matrix;
-  matrix.start.assign(data.columns + 1, 0);
+  data.constant = rows[0].constant;
   data.cost.assign(data.columns, 0.0);
-  for (const RowBlock& block : blocks) {
-    size_t at = block.first < 0 ? block.linearCounts[0] : 0;
-    for (size_t i = 0; i < at; ++i) data.cost[block.linear[i].column] = block.linear[i].coefficient;
-    for (; at < block.linear.size(); ++at) ++matrix.start[block.linear[at].column + 1];
+  for (const LinearTerm& term : rows[0].terms) data.cost[term.column] = term.coefficient;
+  data.rhs.resize(data.rows);
+  matrix.start.assign(data.columns + 1, 0);
+  for (int i = 0; i < data.rows; ++i) {
+    data.rhs[i] = 0 - rows[i + 1].constant;
+    for (const LinearTerm& term : rows[i + 1].terms) ++matrix.start[term.column + 1];
   }
   std::partial_sum(matrix.start.begin(), matrix.start.end(), matrix.start.begin());
   matrix.row.resize(matrix.start.back());
   matrix.value.resize(matrix.start.back());
-  for (const RowBlock& block : blocks) {
-    size_t at = block.first < 0 ? block.linearCounts[0] : 0;
-    for (int row = std::max(block.first, 0); row < block.end; ++row)
-      for (const size_t end = at + block.linearCounts[row - block.first]; at < end; ++at) {
-        const int place = matrix.start[block.linear[at].column]++;
-        matrix.row[place] = row;
-        matrix.value[place] = block.linear[at].coefficient;
-      }
-  }
+  for (int i = 0; i < data.rows; ++i)
+    for (const LinearTerm& term : rows[i + 1].terms) {
+      const int place = matrix.start[term.column]++;
+      matrix.row[place] = i;
+      matrix.value[place] = term.coefficient;
+    }
   std::copy_backward(matrix.start.begin(), matrix.start.end() - 1, matrix.start.end());
   matrix.start[0] = 0;
+}
+
+// Rows whose functions have to be kept as such: nonlinear ones, and with them all quadratic ones.
+struct FunctionRows {
+  std::vector<int> rows;
+  std::vector<RowFunction> functions;
+  std::vector<std::vector<LinearTerm>> linear;  // what stands outside the functions
+  std::vector<double> constants;
+};
+
+RowError readFunctions(const ModelData& data, FunctionRows& found) {
+  const size_t count = found.rows.size();
+  found.functions.resize(count);
+  found.linear.resize(count);
+  found.constants.resize(count);
+  std::vector<int> errors(count);
+#pragma omp parallel for schedule(dynamic, 16)
+  for (size_t i = 0; i < count; ++i) try {
+      found.functions[i].row = found.rows[i];
+      errors[i] = errorOf(readFunction(codeOf(data.code, found.rows[i]), data.code.numbers, data.columns,
+                                       found.functions[i], found.constants[i], found.linear[i]));
+    } catch (const std::bad_alloc&) {
+      errors[i] = NB_ERR_MEMORY;
+    }
+  for (size_t i = 0; i < count; ++i)
+    if (errors[i] != NB_OK) return {errors[i], found.rows[i]};
+  return {};
 }
 
 RowError analyse(NBmodel& model) {
@@ -130,23 +163,32 @@ RowError analyse(NBmodel& model) {
   for (const RowError& error : errors)
     if (error.code != NB_OK) return error;
 
-  bool anyNonlinear = intParameter(model, Parameter::QuadraticRecognition) == 0;
-  for (const RowBlock& block : blocks) anyNonlinear |= !block.nonlinearRows.empty();
+  std::vector<RowPart> rows;
+  rows.reserve(data.rows + 1);
+  FunctionRows functions;
   data.quadratic.clear();
-  for (const RowBlock& block : blocks)
+  for (const RowBlock& block : blocks) {
+    const LinearTerm* terms = block.linear.data();
+    for (size_t i = 0; i < block.linearCounts.size(); terms += block.linearCounts[i++])
+      rows.push_back({{terms, static_cast<size_t>(block.linearCounts[i])}, block.constants[i]});
+    functions.rows.insert(functions.rows.end(), block.nonlinearRows.begin(), block.nonlinearRows.end());
     data.quadratic.insert(data.quadratic.end(), block.products.begin(), block.products.end());
-  if (anyNonlinear) return {NB_ERR_NOT_BUILT, -1};
+  }
 
-  data.rhs.resize(data.rows);
-  for (const RowBlock& block : blocks)
-    for (int row = block.first; row < block.end; ++row) {
-      const double constant = block.constants[row - block.first];
-      if (row < 0)
-        data.constant = constant;
-      else
-        data.rhs[row] = constant == 0 ? 0 : -constant;
-    }
-  buildMatrix(data, blocks);
+  // Quadratic terms are kept as such only when the whole model is quadratic.
+  if (!functions.rows.empty() || intParameter(model, Parameter::QuadraticRecognition) == 0) {
+    for (const QuadraticTerm& term : data.quadratic)
+      if (functions.rows.empty() || functions.rows.back() != term.row) functions.rows.push_back(term.row);
+    std::sort(functions.rows.begin(), functions.rows.end());
+    data.quadratic.clear();
+  }
+  if (!functions.rows.empty()) {
+    if (const RowError error = readFunctions(data, functions); error.code != NB_OK) return error;
+    for (size_t i = 0; i < functions.rows.size(); ++i)
+      rows[functions.rows[i] + 1] = {functions.linear[i], functions.constants[i]};
+    model.nonlinear = std::make_shared<Nonlinear>(Nonlinear{std::move(functions.functions)});
+  }
+  buildMatrix(data, rows);
   return {};
 }
 
@@ -189,6 +231,7 @@ bool isSound(const ModelData& data, bool fromCode) {
 
 int finishLoad(NBmodel& model, bool fromCode) {
   model.nonlinear.reset();
+  model.convexity = -1;
   model.solution = {};
   model.progress = {};
   model.basis.clear();

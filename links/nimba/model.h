@@ -155,6 +155,7 @@ struct NBmodel {
   karst::nimba::ModelData data;
   std::shared_ptr<const karst::nimba::Nonlinear> nonlinear;  // null when all rows are linear or quadratic
   std::shared_ptr<karst::nimba::RowWiseBuild> rowWiseBuild;  // while rows are being added
+  mutable int convexity = -1;  // whether all quadratic terms are convex; -1: not known yet
   karst::nimba::ParameterValues parameters;
   karst::nimba::Solution solution;
   karst::nimba::Progress progress;

@@ -20,6 +20,8 @@ enum RowCode : int {
   kUser = 1054,
   kSum = 1055,
   kAverage = 1056,
+  kSmallest = 1057,
+  kLargest = 1058,
   kPushNumber = 1062,
   kPushColumn = 1063,
   kMarker = 1070,

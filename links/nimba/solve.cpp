@@ -3,6 +3,7 @@
 
 #include "links/nimba/integer.h"
 #include "links/nimba/linear.h"
+#include "links/nimba/local_solver.h"
 #include "links/nimba/parameters.h"
 
 namespace karst::nimba {
@@ -67,11 +68,18 @@ int NBoptimize(NBmodel* model, int method, int* status) {
   if (method < NB_METHOD_FREE || method > NB_METHOD_BARRIER) method = NB_METHOD_FREE;
   return guarded(model, status, [&] {
     RunWatch watch(*model, intParameter(*model, Parameter::TimeLimit));
-    if (hasNonlinearTerms(*model)) return int{NB_ERR_NOT_BUILT};
-    const int result = solveLinear(*model, model->data, method, watch, model->solution, model->basis);
+    const int result = hasNonlinearTerms(*model)
+                           ? solveLocally(*model, model->data, watch, model->solution)
+                           : solveLinear(*model, model->data, method, watch, model->solution, model->basis);
     reportEnd(*model, watch);
     return result;
   });
+}
+
+// Quadratic models come this way, with integer columns or without.
+int NBoptimizeQP(NBmodel* model, int* status) {
+  return model && isDiscrete(model->data) ? NBsolveMIP(model, status)
+                                          : NBoptimize(model, NB_METHOD_FREE, status);
 }
 
 int NBsolveMIP(NBmodel* model, int* status) {

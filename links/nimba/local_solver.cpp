@@ -1,0 +1,355 @@
+#include "links/nimba/local_solver.h"
+
+#include <IpIpoptApplication.hpp>
+#include <IpTNLP.hpp>
+#include <algorithm>
+#include <cmath>
+#include <cstdarg>
+#include <random>
+
+#include "links/nimba/evaluation.h"
+#include "links/nimba/nonlinear_turn.h"
+#include "links/nimba/parameters.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr int kRescueStarts = 4;  // further start points after a run that ended nowhere
+
+double solverBound(double bound) {
+  return bound >= NB_INFINITY ? 2e19 : bound <= -NB_INFINITY ? -2e19 : bound;
+}
+
+// What one run of the solver ended with, in the solver's terms.
+struct RunResult {
+  Ipopt::ApplicationReturnStatus status = Ipopt::Internal_Error;
+  std::vector<double> values, multipliers;
+  int iterations = 0;
+};
+
+class LocalProblem : public Ipopt::TNLP {
+ public:
+  LocalProblem(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+               std::vector<double> start, bool loosen, RunResult& result)
+      : model_(model),
+        data_(data),
+        evaluation_(evaluation),
+        watch_(watch),
+        start_(std::move(start)),
+        loosen_(loosen),
+        result_(result) {}
+
+  bool get_nlp_info(int& n, int& m, int& jacobian, int& hessian, IndexStyleEnum& style) override {
+    n = data_.columns;
+    m = data_.rows;
+    jacobian = static_cast<int>(evaluation_.jacobianPlaces().size());
+    hessian = evaluation_.hasHessian() ? static_cast<int>(evaluation_.hessianPlaces().size()) : 0;
+    style = C_STYLE;
+    return true;
+  }
+
+  bool get_bounds_info(int n, double* lower, double* upper, int m, double* rowLower,
+                       double* rowUpper) override {
+    std::transform(data_.lower.begin(), data_.lower.end(), lower, solverBound);
+    std::transform(data_.upper.begin(), data_.upper.end(), upper, solverBound);
+    for (int i = 0; i < m; ++i) {
+      // Equations that outnumber the columns only pass as narrow ranges.
+      const double room =
+          loosen_ && data_.rowType[i] == 'E' ? 1e-9 * std::max(1.0, std::abs(data_.rhs[i])) : 0;
+      rowLower[i] = data_.rowType[i] == 'L' ? -2e19 : data_.rhs[i] - room;
+      rowUpper[i] = data_.rowType[i] == 'G' ? 2e19 : data_.rhs[i] + room;
+    }
+    return true;
+  }
+
+  bool get_starting_point(int n, bool, double* x, bool, double*, double*, int, bool, double*) override {
+    std::copy(start_.begin(), start_.end(), x);
+    return true;
+  }
+
+  bool get_constraints_linearity(int m, LinearityType* types) override {
+    for (int i = 0; i < m; ++i) types[i] = evaluation_.linearRows()[i] ? LINEAR : NON_LINEAR;
+    return true;
+  }
+
+  bool eval_f(int, const double* x, bool, double& value) override { return evaluation_.objective(x, value); }
+  bool eval_grad_f(int, const double* x, bool, double* slopes) override {
+    return evaluation_.objectiveGradient(x, slopes);
+  }
+  bool eval_g(int, const double* x, bool, int, double* values) override {
+    return evaluation_.rows(x, values);
+  }
+
+  bool eval_jac_g(int, const double* x, bool, int, int, int* rows, int* columns, double* values) override {
+    return values ? evaluation_.jacobian(x, values) : givePlaces(evaluation_.jacobianPlaces(), rows, columns);
+  }
+  bool eval_h(int, const double* x, bool, double weight, int, const double* multipliers, bool, int, int* rows,
+              int* columns, double* values) override {
+    return values ? evaluation_.hessian(x, weight, multipliers, values)
+                  : givePlaces(evaluation_.hessianPlaces(), rows, columns);
+  }
+
+  bool intermediate_callback(Ipopt::AlgorithmMode, int iteration, double objective, double infeasibility,
+                             double, double, double, double, double, double, int, const Ipopt::IpoptData*,
+                             Ipopt::IpoptCalculatedQuantities*) override {
+    Progress& now = model_.progress;
+    ++now.iterations;
+    now.objective = data_.sense * objective + data_.constant;
+    now.infeasibility = infeasibility;
+    result_.iterations = iteration;
+    return !watch_.shallStop();
+  }
+
+  void finalize_solution(Ipopt::SolverReturn, int n, const double* x, const double*, const double*, int m,
+                         const double*, const double* multipliers, double, const Ipopt::IpoptData*,
+                         Ipopt::IpoptCalculatedQuantities*) override {
+    result_.values.assign(x, x + n);
+    result_.multipliers.assign(multipliers, multipliers + m);
+  }
+
+ private:
+  static bool givePlaces(const std::vector<Position>& places, int* rows, int* columns) {
+    for (size_t i = 0; i < places.size(); ++i) {
+      rows[i] = places[i].row;
+      columns[i] = places[i].column;
+    }
+    return true;
+  }
+
+  NBmodel& model_;
+  const ModelData& data_;
+  ProblemEvaluation& evaluation_;
+  RunWatch& watch_;
+  std::vector<double> start_;
+  bool loosen_;
+  RunResult& result_;
+};
+
+// Sends the solver's output to the log function.
+class LogJournal : public Ipopt::Journal {
+ public:
+  LogJournal(NBmodel& model, Ipopt::EJournalLevel level) : Journal("nimba", level), model_(model) {}
+
+ protected:
+  void PrintImpl(Ipopt::EJournalCategory, Ipopt::EJournalLevel, const char* text) override {
+    writeLog(model_, text);
+  }
+  void PrintfImpl(Ipopt::EJournalCategory, Ipopt::EJournalLevel, const char* format,
+                  va_list arguments) override {
+    char text[4096];
+    std::vsnprintf(text, sizeof text, format, arguments);
+    writeLog(model_, text);
+  }
+  void FlushBufferImpl() override {}
+
+ private:
+  NBmodel& model_;
+};
+
+RunResult runSolver(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+                    const std::vector<double>& start, int iterationsLeft) {
+  RunResult result;
+  for (const bool loosen : {false, true}) {
+    Ipopt::SmartPtr<Ipopt::IpoptApplication> solver = new Ipopt::IpoptApplication(false);
+    const int logLevel = model.log || model.env->log ? intParameter(model, Parameter::NonlinearLogLevel) : 0;
+    if (logLevel > 0)
+      solver->Jnlst()->AddJournal(
+          new LogJournal(model, static_cast<Ipopt::EJournalLevel>(std::min(3 + logLevel, 12))));
+    const auto& options = solver->Options();
+    options->SetIntegerValue("print_level", 0);
+    options->SetStringValue("sb", "yes");
+    options->SetNumericValue(
+        "tol", std::clamp(realParameter(model, Parameter::NonlinearOptimality) / 10, 1e-12, 1e-2));
+    options->SetNumericValue("constr_viol_tol",
+                             std::clamp(realParameter(model, Parameter::NonlinearFeasibility), 1e-12, 1e-2));
+    options->SetIntegerValue("max_iter", iterationsLeft);
+    if (watch.secondsLeft() < NB_INFINITY)
+      options->SetNumericValue("max_cpu_time", std::max(watch.secondsLeft() * 8, 0.01));
+    if (!evaluation.hasHessian()) options->SetStringValue("hessian_approximation", "limited-memory");
+    if (solver->Initialize("") != Ipopt::Solve_Succeeded) return result;
+    const Ipopt::SmartPtr<Ipopt::TNLP> problem =
+        new LocalProblem(model, data, evaluation, watch, start, loosen, result);
+    result.status = solver->OptimizeTNLP(problem);
+    if (result.status != Ipopt::Not_Enough_Degrees_Of_Freedom) break;
+  }
+  return result;
+}
+
+// The point's own figures: objective, slacks, duals and reduced costs with the signs of nimba.h. False where
+// it can't be computed.
+bool describe(const ModelData& data, ProblemEvaluation& evaluation, const std::vector<double>& multipliers,
+              Solution& solution) {
+  const double* x = solution.primal.data();
+  std::vector<double> slopes(data.columns), rows(data.rows), jacobian(evaluation.jacobianPlaces().size());
+  if (!evaluation.objective(x, solution.objective) || !evaluation.rows(x, rows.data()) ||
+      !evaluation.objectiveGradient(x, slopes.data()) || !evaluation.jacobian(x, jacobian.data()))
+    return false;
+  solution.objective = data.sense * solution.objective + data.constant;
+  solution.infeasibility = 0;
+  solution.slack.resize(data.rows);
+  solution.dual.resize(data.rows);
+  for (int i = 0; i < data.rows; ++i) {
+    double& slack = solution.slack[i];
+    slack = data.rhs[i] - rows[i];
+    if (std::abs(slack) < 1e-9 * std::max(1.0, std::abs(data.rhs[i]))) slack = 0;
+    if (data.rowType[i] != 'G') solution.infeasibility += std::max(0.0, -slack);
+    if (data.rowType[i] != 'L') solution.infeasibility += std::max(0.0, slack);
+    // The interior method leaves traces of a multiplier on rows that don't bind.
+    const bool binds =
+        data.rowType[i] == 'E' || std::abs(slack) < 1e-6 * std::max(1.0, std::abs(data.rhs[i]));
+    const double dual = i < static_cast<int>(multipliers.size()) ? -data.sense * multipliers[i] : 0;
+    solution.dual[i] = !binds && std::abs(dual) < 1e-5 ? 0 : dual;
+  }
+  solution.reducedCost.resize(data.columns);
+  for (int j = 0; j < data.columns; ++j) {
+    solution.reducedCost[j] = data.sense * slopes[j];
+    solution.infeasibility += std::max({0.0, data.lower[j] - x[j], x[j] - data.upper[j]});
+  }
+  for (size_t k = 0; k < jacobian.size(); ++k)
+    solution.reducedCost[evaluation.jacobianPlaces()[k].column] -=
+        solution.dual[evaluation.jacobianPlaces()[k].row] * jacobian[k];
+  for (int j = 0; j < data.columns; ++j) {
+    const double room = 1e-6 * std::max(1.0, std::abs(x[j]));
+    const bool between = x[j] > data.lower[j] + room && x[j] < data.upper[j] - room;
+    if (between && std::abs(solution.reducedCost[j]) < 1e-5) solution.reducedCost[j] = 0;
+  }
+  return true;
+}
+
+// The interior method stops a hair's breadth from the bounds: puts such values onto them if the rows allow
+// it.
+void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
+                    const std::vector<double>& multipliers, Solution& solution) {
+  Solution moved = solution;
+  for (int j = 0; j < data.columns; ++j)
+    for (const double bound : {data.lower[j], data.upper[j]})
+      if (!isInfinite(bound) && std::abs(moved.primal[j] - bound) < 1e-7 * std::max(1.0, std::abs(bound)))
+        moved.primal[j] = bound;
+  if (moved.primal != solution.primal && describe(data, evaluation, multipliers, moved) &&
+      moved.infeasibility <= solution.infeasibility + 1e-8)
+    solution = std::move(moved);
+}
+
+std::vector<double> firstStart(const ModelData& data) {
+  std::vector<double> start(data.columns, std::nan(""));
+  if (data.start.size() == start.size()) start = data.start;
+  for (int j = 0; j < data.columns; ++j) {
+    if (!std::isfinite(start[j])) start[j] = 1;
+    start[j] = std::min(std::max(start[j], data.lower[j]), data.upper[j]);
+  }
+  return start;
+}
+
+// A point between the bounds, or near the finite one; wide ranges are searched from small values to large
+// ones.
+std::vector<double> furtherStart(const ModelData& data, std::mt19937& random) {
+  std::uniform_real_distribution<double> part(0, 1);
+  std::vector<double> start(data.columns);
+  const double reach = std::pow(10, 3 * part(random));
+  for (int j = 0; j < data.columns; ++j) {
+    const bool fromBelow = !isInfinite(data.lower[j]), fromAbove = !isInfinite(data.upper[j]);
+    double low = data.lower[j], high = data.upper[j];
+    if (!fromBelow) low = fromAbove ? high - reach : -reach;
+    if (!fromAbove) high = fromBelow ? low + reach : reach;
+    start[j] = low + part(random) * (high - low);
+  }
+  return start;
+}
+
+int statusOf(const NBmodel& model, const RunResult& run, const Solution& solution, bool convex) {
+  const double tolerance = 10 * realParameter(model, Parameter::NonlinearFeasibility) *
+                           std::max<double>(1, static_cast<double>(solution.slack.size()));
+  const bool feasible =
+      !solution.slack.empty() || model.data.rows == 0 ? solution.infeasibility <= tolerance : false;
+  switch (run.status) {
+    case Ipopt::Solve_Succeeded:
+    case Ipopt::Solved_To_Acceptable_Level:
+      return !feasible ? NB_STATUS_UNKNOWN : convex ? NB_STATUS_OPTIMAL : NB_STATUS_LOCAL_OPTIMAL;
+    case Ipopt::Infeasible_Problem_Detected:
+      return convex ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
+    case Ipopt::Diverging_Iterates:
+      return feasible ? NB_STATUS_UNBOUNDED : NB_STATUS_UNKNOWN;
+    case Ipopt::Invalid_Number_Detected:
+      return NB_STATUS_NUMERIC_ERROR;
+    default:
+      return feasible ? NB_STATUS_FEASIBLE : NB_STATUS_UNKNOWN;
+  }
+}
+
+bool hasPoint(int status) {
+  return status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL || status == NB_STATUS_FEASIBLE ||
+         status == NB_STATUS_UNBOUNDED;
+}
+
+// Whether the first solution is the one to keep.
+bool isBetter(const ModelData& data, const Solution& one, const Solution& other) {
+  if (hasPoint(one.status) != hasPoint(other.status)) return hasPoint(one.status);
+  if (!hasPoint(one.status)) return false;
+  if ((one.status == NB_STATUS_UNBOUNDED) != (other.status == NB_STATUS_UNBOUNDED))
+    return one.status == NB_STATUS_UNBOUNDED;
+  return data.sense * (other.objective - one.objective) > 1e-9 * std::max(1.0, std::abs(other.objective));
+}
+
+}  // namespace
+
+int solveLocally(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution) {
+  solution = {};
+  solution.solved = true;
+  solution.status = NB_STATUS_UNKNOWN;
+  for (int j = 0; j < data.columns; ++j)
+    if (data.lower[j] > data.upper[j]) {
+      solution.status = NB_STATUS_INFEASIBLE;
+      return NB_OK;
+    }
+  const NonlinearTurn turn(watch);
+  if (!turn) return watch.reason();
+
+  ProblemEvaluation evaluation(model, data);
+  const bool convex = isConvex(model);
+  const int starts = convex ? 1 : std::max(intParameter(model, Parameter::Starts), 1);
+  const int limit = intParameter(model, Parameter::NonlinearIterationLimit);
+  const bool hurdle = intParameter(model, Parameter::UseStartsHurdle) != 0;
+  int iterations = 0;
+  std::mt19937 random(1);
+  for (int attempt = 0; attempt < starts || (!hasPoint(solution.status) && attempt < starts + kRescueStarts);
+       ++attempt) {
+    const int left = limit >= 0 ? limit - iterations : 10000;
+    if (left <= 0 || watch.shallStop()) break;
+    const RunResult run = runSolver(model, data, evaluation, watch,
+                                    attempt == 0 ? firstStart(data) : furtherStart(data, random), left);
+    iterations += run.iterations;
+    Solution found;
+    found.solved = true;
+    found.primal = run.values;
+    const bool computed = run.values.size() == static_cast<size_t>(data.columns) &&
+                          describe(data, evaluation, run.multipliers, found);
+    if (computed)
+      moveOntoBounds(data, evaluation, run.multipliers, found);
+    else
+      found.primal.clear();
+    found.status = computed                                           ? statusOf(model, run, found, convex)
+                   : run.status == Ipopt::Infeasible_Problem_Detected ? NB_STATUS_LOCAL_INFEASIBLE
+                                                                      : NB_STATUS_NUMERIC_ERROR;
+    if (found.status == NB_STATUS_NUMERIC_ERROR) found.errorRow = evaluation.errorRow();
+    found.bestStart = attempt;
+    if (attempt == 0 || isBetter(data, found, solution)) {
+      solution = std::move(found);
+      if (hasPoint(solution.status)) {
+        model.progress.best = solution.objective;
+        model.progress.steps = attempt;
+        if (starts > 1 && callbackStops(model, NB_AT_BETTER_START)) watch.stop(NB_ERR_INTERRUPTED);
+      }
+    }
+    if (hurdle && hasPoint(solution.status) &&
+        data.sense * (solution.objective - realParameter(model, Parameter::StartsHurdle)) <= 0)
+      break;
+    if (convex && solution.status == NB_STATUS_INFEASIBLE) break;
+  }
+  solution.nonlinearIterations = iterations;
+  solution.nodes = std::max(starts - 1, 0);
+  if (watch.reason() != NB_OK) return watch.reason();
+  if (limit >= 0 && iterations >= limit) return NB_ERR_ITERATION_LIMIT;
+  return NB_OK;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "links/nimba/run_watch.h"
+
+namespace karst::nimba {
+
+// Solves a continuous problem with quadratic or nonlinear terms into `solution`, from as many start points as
+// the parameters say. Gives 0 or the code of what stopped it; the best point found so far is kept then.
+int solveLocally(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution);
+
+}  // namespace karst::nimba

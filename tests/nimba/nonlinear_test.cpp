@@ -1,0 +1,87 @@
+#include <cmath>
+
+#include "tests/nimba/test_model.h"
+
+using namespace nimba_test;
+
+namespace {
+
+int optimise(Model& model) {
+  EXPECT_EQ(model.load(), 0);
+  int status = 0;
+  EXPECT_EQ(NBoptimize(model.handle, 0, &status), 0);
+  return status;
+}
+
+TEST(Nonlinear, KnownOptima) {
+  const Env env;
+  {
+    Model model(env);
+    const Expr a = model.column(1, 5), b = model.column(1, 5), c = model.column(1, 5), d = model.column(1, 5);
+    model.start = {1, 5, 5, 1};
+    model.minimise(a * d * (a + b + c) + c);
+    model.row(a * b * c * d, 'G', 25);
+    model.row(pow(a, 2) + b * b + c * c + d * d, 'E', 40);
+    EXPECT_EQ(optimise(model), NB_STATUS_LOCAL_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), 17.0140173, 1e-7);
+    expectNear(model.primal(), {1, 4.7429994, 3.8211503, 1.3794082});
+    expectNear(model.duals(), {0.5522937, -0.1614686});
+    expectNear(model.reducedCosts(), {1.0878712, 0, 0, 0});
+  }
+  {
+    Model model(env);
+    const Expr x = model.column(-inf, inf), y = model.column(-inf, inf);
+    model.start = {-1.2, 1};
+    model.maximise(-(100 * pow(y - x * x, 2) + pow(1 - x, 2)));
+    EXPECT_EQ(optimise(model), NB_STATUS_LOCAL_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), 0, 1e-9);
+    expectNear(model.primal(), {1, 1});
+  }
+}
+
+TEST(Nonlinear, ConvexQuadraticIsGlobal) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(), y = model.column();
+  model.minimise(2 * x * x + y * y - 4 * x + x * y);
+  model.row(x + y, 'G', 2);
+  model.row(x * x, 'L', 9);
+  EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.objectiveValue(), -0.5, 1e-7);
+  expectNear(model.primal(), {1.5, 0.5});
+  int type = 0, terms = 0;
+  EXPECT_EQ(NBgetInfo(model.handle, NB_INFO_MODEL_CLASS, &type), 0);
+  EXPECT_EQ(type, 20);
+  std::vector<int> rows(4), first(4), second(4);
+  std::vector<double> coefficients(4);
+  EXPECT_EQ(NBgetInfo(model.handle, NB_INFO_QUADRATIC_TERMS, &terms), 0);
+  ASSERT_EQ(terms, 4);
+  EXPECT_EQ(NBgetQCData(model.handle, rows.data(), first.data(), second.data(), coefficients.data()), 0);
+  EXPECT_EQ(rows, (std::vector<int>{-1, -1, -1, 0 + 1}));
+  expectNear(coefficients, {4, 1, 2, 2});
+}
+
+TEST(Nonlinear, DomainErrorsOnTheWay) {
+  const Env env;
+  {
+    Model model(env);  // the start point lies outside the logarithm's domain
+    const Expr x = model.column(-10, 10), y = model.column(-10, 10);
+    model.start = {-5, 0};
+    model.minimise(x - log(x) + 1 / y + y);
+    EXPECT_EQ(optimise(model), NB_STATUS_LOCAL_OPTIMAL);
+    EXPECT_TRUE(std::isfinite(model.objectiveValue()));
+  }
+  {
+    Model model(env);  // nowhere defined
+    const Expr x = model.column(1, 2);
+    model.minimise(x);
+    model.row(x, 'L', 5);
+    model.row(log(x - 4), 'L', 3);
+    EXPECT_EQ(optimise(model), NB_STATUS_NUMERIC_ERROR);
+    int row = -5;
+    EXPECT_EQ(NBgetErrorRowIndex(model.handle, &row), 0);
+    EXPECT_EQ(row, 1);
+  }
+}
+
+}  // namespace
