@@ -23,15 +23,17 @@ struct CompileUnit {
   bool threadSafe = true;  ///< out: the expression may run on a worker thread
 };
 
-bool COMPILE(KSTTYPE& ks, int mode);            ///< compiles the model text; false after a message
-/// Compiles and generates what has changed since the last run; false after a message. `compiled`: the model is
-/// compiled already. `skipped` comes back true when nothing had to be generated.
+bool COMPILE(KSTTYPE& ks, int mode);  ///< compiles the model text; false after a message
+/// Compiles and generates what has changed since the last run; false after a message. `compiled`: the model
+/// is compiled already. `skipped` comes back true when nothing had to be generated.
 bool PREPAREMODEL(KSTTYPE& ks, bool compiled, bool& skipped, int mode);
-/// Compiles the next statement or section. 0 = done; -1 = failed after its message; else that message's number
-/// less 10, with its arguments in the record.
+bool NEEDTOCOMPILE(KSTTYPE& ks);   ///< text, options or outside data have changed since the last compile
+bool NEEDTOGENERATE(KSTTYPE& ks);  ///< the same since the last generation
+/// Compiles the next statement or section. 0 = done; -1 = failed after its message; else that message's
+/// number less 10, with its arguments in the record.
 int PARSESTMT(KSTTYPE& ks, CompileUnit& unit);
-int ROWCOMPILE(KSTTYPE& ks, int& state);        ///< the same for the row syntax
-void SETMODELSYNTAX(KSTTYPE& ks, int syntax);   ///< 1 = row syntax, 0 = modelling language
+int ROWCOMPILE(KSTTYPE& ks, int& state);       ///< the same for the row syntax
+void SETMODELSYNTAX(KSTTYPE& ks, int syntax);  ///< 1 = row syntax, 0 = modelling language
 
 // --- the model's text
 

@@ -26,6 +26,7 @@ void releaseListed(KSTTYPE& ks, Block<int> handles, int count) {
 }  // namespace
 
 void RLSGENERATED(KSTTYPE& ks) {
+  release(ks, ks.model.generated);
   ks.objects->scalarModel.reset();
   releaseArea(ks, ks.generated);
   releaseArea(ks, ks.stochastic);
@@ -34,6 +35,7 @@ void RLSGENERATED(KSTTYPE& ks) {
 
 void RLSCOMPANDGEN(KSTTYPE& ks) {
   RLSGENERATED(ks);
+  release(ks, ks.model.compiled);
   const int sets = ks.sets.KSNAME.names.count;
   releaseListed(ks, ks.sets.IHSMLIST, sets);
   releaseListed(ks, ks.sets.IHSMHASH, sets);
@@ -56,6 +58,7 @@ void forgetModelBlocks(KSTTYPE& ks) {
   ks.generated = {};
   ks.stochastic = {};
   ks.stochastic.stageCount = -1;
+  ks.model.compiled = ks.model.generated = ks.model.solved = {};
   ks.model.text = {};
   ks.model.lineStart = {};
   ks.model.lineCount = 0;
@@ -70,7 +73,9 @@ int INITMODELWS(KSTTYPE& ks) {
   ks.model.solutionStatus = 12;
   ks.model.modelClass = 0;
   ks.message.runStatus = 0;
+  const int openSolves = ks.solver.depth;
   ks.solver = {};
+  ks.solver.depth = openSolves;
   ks.generated.columnNameWidth = ks.generated.rowNameWidth = 32;
 
   const int status = GROWSETTABLE(ks);

@@ -1,0 +1,250 @@
+#include <algorithm>
+
+#include "engine/compiler/compiler.h"
+#include "engine/executor/executor.h"
+#include "engine/generator/structure.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+#include "engine/solver/solver.h"
+
+namespace karst {
+namespace {
+
+constexpr char NO_COMMENTS = ' ';
+
+/// From the model text to the compiled model. What one compile has made never survives its failure.
+class Compilation {
+ public:
+  Compilation(KSTTYPE& ks, int mode) : ks_(ks) {
+    unit_.mode = mode;
+    ks.message.executingLine = 0;
+  }
+  ~Compilation() {
+    KSBREMV();
+    ks_.message.executingLine = 0;
+    ks_.compiler.compiling = 0;
+  }
+
+  bool run();
+
+ private:
+  bool fail(int message) {
+    ERRMSH(ks_, message);
+    return false;
+  }
+  bool goesOn() {
+    const int interrupt = CHKINTERRUPT(ks_);
+    return interrupt == 0 || fail(interruptMessage(interrupt));
+  }
+
+  bool start();
+  void detectSyntax();
+  bool compileText();
+  bool compileUnit();
+  bool failUnit(int message);
+  bool findNext(bool& found);
+  bool addExpression(int firstWord);
+  bool runSection(int firstWord);
+  bool keepProcedure(int firstWord);
+  bool buildSets();
+  void trim();
+
+  KSTTYPE& ks_;
+  CompileUnit unit_;
+  bool stoppedAfterSolving_ = false;
+};
+
+/// A text may be written row by row without having been entered so: it then begins with MAX or MIN and no
+/// '=', or is all behind one comment character.
+void Compilation::detectSyntax() {
+  ModelText& model = ks_.model;
+  const int end = at(ks_, model.lineStart, model.lineCount + 1) - 1;
+  int cursor = 0;
+  char quote = '\0';
+  const auto next = [&] { return upperCase(GETKX3(ks_, quote, cursor, end, false)); };
+  std::string word{next()};
+  const bool onlyComment = cursor > end;
+  word += next();
+  word += next();
+  const bool objective = (word == "MAX" || word == "MIN") && next() != '=';
+  if ((objective || (onlyComment && end > 4)) && MARKASNIMBAMODEL(ks_)) SETMODELSYNTAX(ks_, 1);
+}
+
+bool Compilation::start() {
+  RLSCOMPANDGEN(ks_);
+  switch (NEWSOLVERMODEL(ks_)) {
+    case 0:
+      break;
+    case 1:
+      return fail(180);
+    case 2:
+      return fail(7);
+    case 3:
+      return fail(191);
+    default:
+      return fail(0);
+  }
+  if (INITMODELWS(ks_) != POOL_DONE || !addExpression(1)) return fail(0);
+  ks_.code.expressionCount = 0;
+  if (ks_.model.rowSyntax == 0) detectSyntax();
+  if (ks_.model.rowSyntax == 1) unit_.state = 1;
+  startReading(ks_);
+  ks_.compiler.compiling = 1;
+  return true;
+}
+
+/// Appends an expression that reaches from a word to the end of the instruction list.
+bool Compilation::addExpression(int firstWord) {
+  InstructionWords& code = ks_.code;
+  const int k = ++code.expressionCount;
+  if (k >= code.expressionCapacity) {
+    const int capacity = std::max(64, 2 * code.expressionCapacity);
+    if (resize(ks_, code.expressionStart, capacity) != POOL_DONE ||
+        resize(ks_, code.expressionThreadSafe, capacity) != POOL_DONE)
+      return false;
+    code.expressionCapacity = capacity;
+  }
+  const View<int> start = view(ks_, code.expressionStart);
+  start[k] = firstWord;
+  start[k + 1] = code.words.count + 1;
+  at(ks_, code.expressionThreadSafe, k) = unit_.threadSafe;
+  return true;
+}
+
+/// Moves to the next character that is no blank, if the text has one; false after a message.
+bool Compilation::findNext(bool& found) {
+  TextReader& reader = ks_.reader;
+  for (;;) {
+    if (const int fault = refillLineBuffer(ks_); fault > 0) return failUnit(45 + fault);
+    const std::string_view buffer(reader.buffer, static_cast<std::size_t>(reader.KLEN));
+    found = GETKX2(ks_, NO_COMMENTS, buffer, reader.KPTR) != ' ';
+    --reader.KPTR;
+    if (found || reader.textEnded) return true;
+  }
+}
+
+bool Compilation::failUnit(int message) {
+  KSBREMV();
+  if (message > 9) ERRMSH(ks_, message);
+  INITMODELWS(ks_);
+  return false;
+}
+
+bool Compilation::compileText() {
+  const bool rows = ks_.model.rowSyntax == 1;
+  constexpr int behindEnd = 15;
+  for (bool found = true; found && (rows || unit_.state != behindEnd);)
+    if (!compileUnit() || !findNext(found)) return false;
+  return true;
+}
+
+/// One statement, or a whole section.
+bool Compilation::compileUnit() {
+  const int firstWord = ks_.code.words.count + 1;
+  constexpr int textEnded = -1;
+  int status;
+  if (ks_.model.rowSyntax == 1) {
+    status = ROWCOMPILE(ks_, unit_.state);
+    if (status == textEnded) status = 0;
+  } else {
+    status = PARSESTMT(ks_, unit_);
+  }
+  KSBUPDT(ks_.reader.BUFFPTR);
+  ks_.vars.totalCount = ks_.vars.scalarCount + ks_.vars.trailingCount;
+  STATUPD(ks_, 1, ks_.vars.totalCount);
+  if (!goesOn()) return false;
+  if (status != 0) return failUnit(status + 10);
+  if (ks_.code.words.count < firstWord) return true;
+  if (!unit_.execute) return addExpression(firstWord) || fail(0);
+  return unit_.procedure > 0 ? keepProcedure(firstWord) : runSection(firstWord);
+}
+
+/// Runs a calculation section, which leaves nothing of itself in the model.
+bool Compilation::runSection(int firstWord) {
+  const int diversions = ks_.io.divertDepth;
+  int status;
+  {
+    const Restore compiling(ks_.compiler.compiling, 0);
+    const Restore running(ks_.message.running, 1);
+    status = EXECILIST(ks_, firstWord, ks_.code.words.count);
+    PACKVARS(ks_);
+    while (ks_.io.divertDepth > diversions) DORVRT(ks_);
+    PRINTB();
+    if (status > 0) EXECERR(ks_, status);
+  }
+  // A run that is stopped after a solve still has that solution.
+  const int solution = ks_.model.solutionStatus;
+  const bool hasSolution = (ks_.generated.columns > 0 || ks_.generated.rows > 0) && solution != 11 &&
+                           solution != 12 && solution != 14 && solution != 15;
+  stoppedAfterSolving_ = status >= 9 && status <= 11 && hasSolution;
+  ks_.code.words.count = firstWord - 1;
+  return status <= 0;
+}
+
+/// Moves the code of a procedure to where the calls find it.
+bool Compilation::keepProcedure(int firstWord) {
+  CompilerLists& lists = ks_.compiler;
+  const int procedure = lists.procedures.names.count;
+  const int words = ks_.code.words.count - firstWord + 1;
+  if (!reserve(ks_, lists.procedureWords, words) ||
+      resize(ks_, lists.procedureStart, procedure + 1) != POOL_DONE)
+    return fail(0);
+  int& end = lists.procedureWords.count;
+  std::copy_n(view(ks_, ks_.code.words).data() + firstWord - 1, words,
+              view(ks_, lists.procedureWords).data() + end);
+  at(ks_, lists.procedureStart, procedure) = end + 1;
+  end += words;
+  at(ks_, lists.procedureStart, procedure + 1) = end + 1;
+  ks_.code.words.count = firstWord - 1;
+  return true;
+}
+
+bool Compilation::buildSets() {
+  for (int set = 1; set <= ks_.sets.KSNAME.names.count; ++set)
+    if (BLDSET(ks_, set) > 0) return false;
+  return true;
+}
+
+/// Gives back what the lists have grown beyond their ends: the generator needs the room.
+void Compilation::trim() {
+  const auto cut = [&](auto&... lists) {
+    const auto cutOne = [&](auto& list) {
+      const int size = std::max(list.count, 1);
+      if (list.capacity > size && resize(ks_, list.block, size) == POOL_DONE) list.capacity = size;
+    };
+    (cutOne(lists), ...);
+  };
+  SetStore& sets = ks_.sets;
+  CompilerLists& lists = ks_.compiler;
+  cut(ks_.code.words, sets.KPNAME.names, sets.KANAME.names, sets.NDXSTB, sets.NPRSTB, sets.IDOWNR,
+      sets.ICNDLST, ks_.rows.names.names, lists.rowIndexSets, lists.submodels.names, lists.procedures.names,
+      lists.procedureWords, lists.posdAttributes);
+}
+
+bool Compilation::run() {
+  if (!HAVEMODEL(ks_, true)) return COPYMODELTEXT(ks_, ks_.model.compiled), true;
+  if (!NEEDTOCOMPILE(ks_)) return true;
+  const int length = at(ks_, ks_.model.lineStart, ks_.model.lineCount + 1) - 1;
+  KSBPOST(ks_, length, " Compiling model ...");
+  CLRSTAT(true);
+  if (!goesOn() || !start()) return false;
+  if (!compileText()) return stoppedAfterSolving_;
+  if (unit_.submodel) return fail(251);
+  if (ks_.reader.truncatedNumbers > 0) ERRMSH(ks_, 234);
+  if (!buildSets()) return false;
+  ks_.vars.totalCount = ks_.vars.scalarCount + ks_.vars.trailingCount;
+  STATUPD(ks_, -1, ks_.vars.totalCount);
+  if (!goesOn()) return false;
+  trim();
+  if (CHKDUPMEMBERS(ks_)) return false;
+  return COPYMODELTEXT(ks_, ks_.model.compiled) || fail(0);
+}
+
+}  // namespace
+
+bool COMPILE(KSTTYPE& ks, int mode) {
+  return Compilation(ks, mode).run();
+}
+
+}  // namespace karst

@@ -1,0 +1,78 @@
+#include <algorithm>
+#include <iterator>
+
+#include "engine/compiler/compiler.h"
+#include "engine/generator/generator.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+#include "engine/solver/solver.h"
+
+namespace karst {
+namespace {
+
+/// The options that shape the compiled or the generated model.
+constexpr opt::Opt SHAPING[] = {opt::CHKDUP, opt::USEPNM, opt::USEQPR, opt::LNRISE, opt::LNBIGM,
+                                opt::LNDLTA, opt::SUBOUT, opt::MULTIS, opt::GLOBAL, opt::UNARYM,
+                                opt::NONNEG, opt::KBESTS, opt::SPSMSZ, opt::SPSCON, opt::SPSEED,
+                                opt::SPMAXS, opt::LOOPOP, opt::SPBIGM, opt::FORCEB, opt::BNPBLK};
+static_assert(std::size(SHAPING) == std::size(decltype(ModelText::optionsThen){}));
+
+double valueOf(KSTTYPE& ks, opt::Opt o) {
+  return option(o).kind == OptionKind::Integer ? integerOption(ks, o) : realOption(ks, o);
+}
+
+bool OPTIONSCHANGED(KSTTYPE& ks) {
+  return !std::ranges::equal(SHAPING, ks.model.optionsThen,
+                             [&](opt::Opt o, double then) { return valueOf(ks, o) == then; });
+}
+
+void SNAPOPTIONS(KSTTYPE& ks) {
+  std::ranges::transform(SHAPING, ks.model.optionsThen, [&](opt::Opt o) { return valueOf(ks, o); });
+}
+
+bool needsAnew(KSTTYPE& ks, const TextCopy& copy) {
+  const int when =
+      integerOption(ks, opt::MREGEN);  // 0 = after changes, 1 = also with outside data, 2 = always
+  return when > 1 || copy.text.handle == 0 || OPTIONSCHANGED(ks) || integerOption(ks, opt::LOWMEM) > 0 ||
+         !SAMEMODELTEXT(ks, copy) || (when == 1 && ks.compiler.externalInputs > 0);
+}
+
+void trace(KSTTYPE& ks, std::string_view text) {
+  if (ks.io.traceLevel < 2) return;
+  writeLine(ks, text);
+  PRINTB();
+}
+
+}  // namespace
+
+bool NEEDTOCOMPILE(KSTTYPE& ks) {
+  return needsAnew(ks, ks.model.compiled);
+}
+
+bool NEEDTOGENERATE(KSTTYPE& ks) {
+  return needsAnew(ks, ks.model.generated);
+}
+
+bool PREPAREMODEL(KSTTYPE& ks, bool compiled, bool& skipped, int mode) {
+  ModelText& model = ks.model;
+  skipped = false;
+  if (!HAVEMODEL(ks, true)) return true;
+  if (!NEEDTOGENERATE(ks)) {
+    trace(ks, "MODELS COMPARE ... SKIPPING MODEL GENERATION...");
+    skipped = true;
+    return true;
+  }
+  trace(ks, "BEGIN MODEL GENERATION...");
+  release(ks, model.generated);
+  if (OPTIONSCHANGED(ks)) release(ks, model.compiled);
+  SNAPOPTIONS(ks);
+  if (!compiled && !COMPILE(ks, mode)) return false;
+  if (ks.solver.solvedInModel == 0) return GENMODEL(ks, {});
+  // The model has solved itself while it was compiled, and shall do so each time.
+  release(ks, model.compiled);
+  release(ks, model.generated);
+  return true;
+}
+
+}  // namespace karst
