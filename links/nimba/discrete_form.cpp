@@ -157,4 +157,50 @@ bool writeOutDiscrete(const NBmodel& model, ModelData& data) {
   return true;
 }
 
+bool writeOutSets(ModelData& data) {
+  const std::vector<SpecialSet> sets = std::move(data.sets);
+  data.sets.clear();
+  Extension extension(data);
+  for (const SpecialSet& set : sets) {
+    // Windows of one or two neighbours slide over the members; all members outside the chosen window are 0.
+    const int members = static_cast<int>(set.columns.size());
+    const int width = std::min<int>(set.type, members), windows = members - width + 1;
+    std::vector<std::vector<LinearTerm>> covers(members);
+    std::vector<LinearTerm> chosen;
+    for (int w = 0; w < windows; ++w) {
+      chosen.push_back({extension.addBinary(), 1});
+      for (int i = w; i < w + width; ++i) covers[i].push_back(chosen.back());
+    }
+    extension.addRow('L', 1, std::move(chosen));
+    for (int i = 0; i < members; ++i) {
+      const int column = set.columns[i];
+      if (isInfinite(data.lower[column]) || isInfinite(data.upper[column])) return false;
+      covers[i].push_back({addZeroSwitch(data, extension, column), 1});
+      extension.addRow('G', 1, std::move(covers[i]));
+    }
+  }
+  extension.finish();
+  return true;
+}
+
+ModelData fixDecisions(const ModelData& data, const std::vector<double>& values) {
+  ModelData fixed = data;
+  const auto fix = [&](int column, double value) { fixed.lower[column] = fixed.upper[column] = value; };
+  for (int j = 0; j < data.columns; ++j)
+    if (data.columnType[j] != 'C') fix(j, std::round(values[j]));
+  // Solvers leave traces where a switch turned a column off.
+  const auto isOff = [&](int column) { return std::abs(values[column]) < 1e-5; };
+  for (const SpecialSet& set : data.sets)
+    for (const int column : set.columns)
+      if (isOff(column)) fix(column, 0);
+  for (const SemiContinuous& semi : data.semiContinuous)
+    if (isOff(semi.column)) {
+      fix(semi.column, 0);
+    } else {
+      fixed.lower[semi.column] = std::max(data.lower[semi.column], semi.lower);
+      fixed.upper[semi.column] = std::min(data.upper[semi.column], semi.upper);
+    }
+  return fixed;
+}
+
 }  // namespace karst::nimba

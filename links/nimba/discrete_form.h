@@ -10,4 +10,12 @@ namespace karst::nimba {
 // set spans too many values to be written out.
 bool writeOutDiscrete(const NBmodel& model, ModelData& data);
 
+// Writes the ordered sets that writeOutDiscrete left as binary columns and rows too, for solvers that don't
+// know them. False when a member has an infinite bound.
+bool writeOutSets(ModelData& data);
+
+// The continuous problem in which all that was decided stays as it is: integer columns, members of sets at 0,
+// and on which side of its gap a semicontinuous column lies.
+ModelData fixDecisions(const ModelData& data, const std::vector<double>& values);
+
 }  // namespace karst::nimba

@@ -150,18 +150,6 @@ void roundIntegers(const ModelData& data, std::vector<double>& values) {
     if (data.columnType[j] != 'C') values[j] = std::round(values[j]);
 }
 
-// Fixes integer columns, and the members of sets that are 0.
-ModelData fixDecisions(const ModelData& data, const std::vector<double>& values) {
-  ModelData fixed = data;
-  const auto fix = [&](int column, double value) { fixed.lower[column] = fixed.upper[column] = value; };
-  for (int j = 0; j < data.columns; ++j)
-    if (data.columnType[j] != 'C') fix(j, std::round(values[j]));
-  for (const SpecialSet& set : data.sets)
-    for (const int column : set.columns)
-      if (std::abs(values[column]) < 1e-9) fix(column, 0);
-  return fixed;
-}
-
 }  // namespace
 
 int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
@@ -246,8 +234,7 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   return NB_OK;
 }
 
-int priceInteger(NBmodel& model, Solution& solution) {
-  RunWatch watch(model, 0);
+int priceInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   Solution priced;
   std::vector<unsigned char> basis;
   const ModelData fixed = fixDecisions(model.data, solution.primal);

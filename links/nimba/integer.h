@@ -9,6 +9,6 @@ namespace karst::nimba {
 int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution);
 
 // Duals and reduced costs of the continuous problem in which all that was decided stays as it is.
-int priceInteger(NBmodel& model, Solution& solution);
+int priceInteger(NBmodel& model, RunWatch& watch, Solution& solution);
 
 }  // namespace karst::nimba

@@ -119,7 +119,7 @@ RowError readFunctions(const ModelData& data, FunctionRows& found) {
   found.linear.resize(count);
   found.constants.resize(count);
   std::vector<int> errors(count);
-#pragma omp parallel for schedule(dynamic, 16)
+#pragma omp parallel for schedule(dynamic, 16) if (count > 64)
   for (size_t i = 0; i < count; ++i) try {
       found.functions[i].row = found.rows[i];
       errors[i] = errorOf(readFunction(codeOf(data.code, found.rows[i]), data.code.numbers, data.columns,
@@ -138,7 +138,7 @@ RowError analyse(NBmodel& model) {
   std::atomic<bool> stopped = false;
   std::atomic<int> done = 0;
   std::vector<RowError> errors(blocks.size());
-#pragma omp parallel
+#pragma omp parallel if (blocks.size() > 1)
   {
     TermReader reader(data.code.numbers, data.columns);
 #pragma omp for schedule(dynamic, 1)

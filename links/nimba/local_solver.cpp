@@ -230,16 +230,6 @@ void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
     solution = std::move(moved);
 }
 
-std::vector<double> firstStart(const ModelData& data) {
-  std::vector<double> start(data.columns, std::nan(""));
-  if (data.start.size() == start.size()) start = data.start;
-  for (int j = 0; j < data.columns; ++j) {
-    if (!std::isfinite(start[j])) start[j] = 1;
-    start[j] = std::min(std::max(start[j], data.lower[j]), data.upper[j]);
-  }
-  return start;
-}
-
 // A point between the bounds, or near the finite one; wide ranges are searched from small values to large
 // ones.
 std::vector<double> furtherStart(const ModelData& data, std::mt19937& random) {
@@ -292,7 +282,25 @@ bool isBetter(const ModelData& data, const Solution& one, const Solution& other)
 
 }  // namespace
 
-int solveLocally(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution) {
+std::vector<double> startingPoint(const ModelData& data) {
+  std::vector<double> start(data.columns, std::nan(""));
+  if (data.start.size() == start.size()) start = data.start;
+  for (int j = 0; j < data.columns; ++j) {
+    if (!std::isfinite(start[j])) start[j] = 1;
+    start[j] = std::min(std::max(start[j], data.lower[j]), data.upper[j]);
+  }
+  return start;
+}
+
+bool describePoint(NBmodel& model, const ModelData& data, Solution& solution) {
+  ProblemEvaluation evaluation(model, data);
+  const bool defined = describe(data, evaluation, {}, solution);
+  solution.dual.clear();
+  solution.reducedCost.clear();
+  return defined;
+}
+
+int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution) {
   solution = {};
   solution.solved = true;
   solution.status = NB_STATUS_UNKNOWN;
@@ -306,7 +314,7 @@ int solveLocally(NBmodel& model, const ModelData& data, RunWatch& watch, Solutio
 
   ProblemEvaluation evaluation(model, data);
   const bool convex = isConvex(model);
-  const int starts = convex ? 1 : std::max(intParameter(model, Parameter::Starts), 1);
+  if (convex) starts = 1;
   const int limit = intParameter(model, Parameter::NonlinearIterationLimit);
   const bool hurdle = intParameter(model, Parameter::UseStartsHurdle) != 0;
   int iterations = 0;
@@ -316,7 +324,7 @@ int solveLocally(NBmodel& model, const ModelData& data, RunWatch& watch, Solutio
     const int left = limit >= 0 ? limit - iterations : 10000;
     if (left <= 0 || watch.shallStop()) break;
     const RunResult run = runSolver(model, data, evaluation, watch,
-                                    attempt == 0 ? firstStart(data) : furtherStart(data, random), left);
+                                    attempt == 0 ? startingPoint(data) : furtherStart(data, random), left);
     iterations += run.iterations;
     Solution found;
     found.solved = true;

@@ -6,6 +6,12 @@ namespace karst::nimba {
 
 // Solves a continuous problem with quadratic or nonlinear terms into `solution`, from as many start points as
 // the parameters say. Gives 0 or the code of what stopped it; the best point found so far is kept then.
-int solveLocally(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution);
+int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution);
+
+// The problem's start point, completed and moved between the bounds.
+std::vector<double> startingPoint(const ModelData& data);
+
+// Computes objective, slacks and infeasibility at solution.primal; false where they aren't defined.
+bool describePoint(NBmodel& model, const ModelData& data, Solution& solution);
 
 }  // namespace karst::nimba

@@ -53,6 +53,7 @@ enum {
   NB_ERR_SEMICONT_DUPLICATE = 2032,  // a column is named twice as semicontinuous
   NB_ERR_GLOBAL_FUNCTION = 2038,     // function unknown to the global solver
   NB_ERR_SEMICONT_BOUND = 2047,      // bounds of a semicontinuous column don't fit
+  NB_ERR_SET_BOUND = 2048,           // a set of a nonlinear model has a member without finite bounds
   NB_ERR_NOT_LINEAR = 2054,          // a row of a linear model isn't linear
   NB_ERR_SAMPLE_SIZE = 2371,         // sample size too small
   NB_ERR_NO_RECOURSE = 2376,         // stochastic parameter without recourse

@@ -6,6 +6,7 @@
 #include "links/nimba/clp_model.h"
 #include "links/nimba/integer.h"
 #include "links/nimba/nonlinear.h"
+#include "links/nimba/nonlinear_integer.h"
 #include "links/nimba/parameters.h"
 
 namespace karst::nimba {
@@ -243,8 +244,13 @@ int NBgetDualMIPsolution(NBmodel* model, double* values, double* duals, double* 
   if (!model) return NB_ERR_ARGUMENT;
   Solution& solution = model->solution;
   if (!solution.integer || solution.primal.empty()) return NB_ERR_NO_SOLUTION;
-  if (solution.reducedCost.empty() && model->data.columns > 0)
-    if (const int code = priceInteger(*model, solution)) return code;
+  if (solution.reducedCost.empty() && model->data.columns > 0) {
+    RunWatch watch(*model, 0);
+    const bool curved = model->nonlinear || !model->data.quadratic.empty();
+    if (const int code =
+            curved ? settleContinuous(*model, watch, solution) : priceInteger(*model, watch, solution))
+      return code;
+  }
   if (values) std::copy(solution.primal.begin(), solution.primal.end(), values);
   if (duals) std::copy(solution.dual.begin(), solution.dual.end(), duals);
   if (reducedCosts) std::copy(solution.reducedCost.begin(), solution.reducedCost.end(), reducedCosts);

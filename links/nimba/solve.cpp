@@ -4,6 +4,7 @@
 #include "links/nimba/integer.h"
 #include "links/nimba/linear.h"
 #include "links/nimba/local_solver.h"
+#include "links/nimba/nonlinear_integer.h"
 #include "links/nimba/parameters.h"
 
 namespace karst::nimba {
@@ -51,8 +52,8 @@ int guarded(NBmodel* model, int* status, Solver solver) {
 
 int searchIntegers(NBmodel& model) {
   RunWatch watch(model, intParameter(model, Parameter::MipTimeLimit));
-  if (hasNonlinearTerms(model)) return NB_ERR_NOT_BUILT;
-  const int result = solveInteger(model, watch, model.solution);
+  const int result = hasNonlinearTerms(model) ? solveNonlinearInteger(model, watch, model.solution)
+                                              : solveInteger(model, watch, model.solution);
   reportEnd(model, watch);
   return result;
 }
@@ -69,7 +70,8 @@ int NBoptimize(NBmodel* model, int method, int* status) {
   return guarded(model, status, [&] {
     RunWatch watch(*model, intParameter(*model, Parameter::TimeLimit));
     const int result = hasNonlinearTerms(*model)
-                           ? solveLocally(*model, model->data, watch, model->solution)
+                           ? solveLocally(*model, model->data, intParameter(*model, Parameter::Starts), watch,
+                                          model->solution)
                            : solveLinear(*model, model->data, method, watch, model->solution, model->basis);
     reportEnd(*model, watch);
     return result;

@@ -84,4 +84,39 @@ TEST(Nonlinear, DomainErrorsOnTheWay) {
   }
 }
 
+TEST(Nonlinear, WithIntegers) {
+  const Env env;
+  {
+    Model model(env);
+    const Expr x = model.column(-inf, inf), y = model.column(0, 5, 'I');
+    model.minimise(pow(x - 1.3, 2) + pow(y - 2.6, 2));
+    model.row(x * x + y, 'L', 4);
+    ASSERT_EQ(model.load(), 0);
+    int status = 0;
+    ASSERT_EQ(NBoptimizeQP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), 0.25, 1e-6);
+    expectNear(model.primal(), {1, 3});
+    std::vector<double> duals(1);
+    EXPECT_EQ(NBgetDualMIPsolution(model.handle, nullptr, duals.data(), nullptr, nullptr, nullptr), 0);
+    expectNear(duals, {-0.3});
+  }
+  {
+    Model model(env);  // at most one of two, and the model isn't convex
+    const Expr x = model.column(0, 4), y = model.column(0, 4), n = model.column(0, 3, 'I');
+    model.maximise(x * y + 3 * x + exp(y) / 10 + n);
+    model.row(x + y + n, 'L', 6);
+    model.row(log(1 + n), 'L', 1);
+    ASSERT_EQ(model.load(), 0);
+    const char type = 1;
+    const int starts[] = {0, 2}, columns[] = {0, 1};
+    ASSERT_EQ(NBloadSETSData(model.handle, 1, &type, nullptr, starts, columns), 0);
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_LOCAL_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), 13.1, 1e-5);
+    expectNear(model.primal(), {4, 0, 1});
+  }
+}
+
 }  // namespace

@@ -1,0 +1,252 @@
+#include "links/nimba/nonlinear_integer.h"
+
+#include <BonBonminSetup.hpp>
+#include <BonCbc.hpp>
+#include <BonTMINLP.hpp>
+#include <CbcEventHandler.hpp>
+#include <CbcTree.hpp>
+#include <algorithm>
+#include <cmath>
+
+#include "links/nimba/clp_model.h"
+#include "links/nimba/discrete_form.h"
+#include "links/nimba/evaluation.h"
+#include "links/nimba/local_solver.h"
+#include "links/nimba/nonlinear_turn.h"
+#include "links/nimba/parameters.h"
+
+namespace karst::nimba {
+namespace {
+
+double solverBound(double bound) {
+  return std::clamp(bound, -1e20, 1e20);
+}
+
+class IntegerProblem : public Bonmin::TMINLP {
+ public:
+  IntegerProblem(const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+                 std::vector<double> start)
+      : data_(data), evaluation_(evaluation), watch_(watch), start_(std::move(start)) {}
+
+  bool get_nlp_info(int& n, int& m, int& jacobian, int& hessian,
+                    Ipopt::TNLP::IndexStyleEnum& style) override {
+    n = data_.columns;
+    m = data_.rows;
+    jacobian = static_cast<int>(evaluation_.jacobianPlaces().size());
+    hessian = evaluation_.hasHessian() ? static_cast<int>(evaluation_.hessianPlaces().size()) : 0;
+    style = Ipopt::TNLP::C_STYLE;
+    return true;
+  }
+  bool get_variables_types(int n, VariableType* types) override {
+    for (int j = 0; j < n; ++j)
+      types[j] = data_.columnType[j] == 'C' ? CONTINUOUS : data_.columnType[j] == 'B' ? BINARY : INTEGER;
+    return true;
+  }
+  bool get_variables_linearity(int n, Ipopt::TNLP::LinearityType* types) override {
+    std::fill_n(types, n, Ipopt::TNLP::LINEAR);
+    for (const Position& place : evaluation_.hessianPlaces())
+      types[place.row] = types[place.column] = Ipopt::TNLP::NON_LINEAR;
+    return true;
+  }
+  bool get_constraints_linearity(int m, Ipopt::TNLP::LinearityType* types) override {
+    for (int i = 0; i < m; ++i)
+      types[i] = evaluation_.linearRows()[i] ? Ipopt::TNLP::LINEAR : Ipopt::TNLP::NON_LINEAR;
+    return true;
+  }
+  bool get_bounds_info(int, double* lower, double* upper, int m, double* rowLower,
+                       double* rowUpper) override {
+    std::transform(data_.lower.begin(), data_.lower.end(), lower, solverBound);
+    std::transform(data_.upper.begin(), data_.upper.end(), upper, solverBound);
+    for (int i = 0; i < m; ++i) {
+      rowLower[i] = data_.rowType[i] == 'L' ? -1e20 : data_.rhs[i];
+      rowUpper[i] = data_.rowType[i] == 'G' ? 1e20 : data_.rhs[i];
+    }
+    return true;
+  }
+  bool get_starting_point(int, bool, double* x, bool initBounds, double* lower, double* upper, int m,
+                          bool initRows, double* multipliers) override {
+    std::copy(start_.begin(), start_.end(), x);
+    if (initBounds) {
+      std::fill_n(lower, data_.columns, 0.0);
+      std::fill_n(upper, data_.columns, 0.0);
+    }
+    if (initRows) std::fill_n(multipliers, m, 0.0);
+    return true;
+  }
+
+  // The solver has no hook inside a node: a stopped run makes all further points fail, which ends it quickly.
+  bool eval_f(int, const double* x, bool, double& value) override {
+    return !watch_.shallStop() && evaluation_.objective(x, value);
+  }
+  bool eval_grad_f(int, const double* x, bool, double* slopes) override {
+    return evaluation_.objectiveGradient(x, slopes);
+  }
+  bool eval_g(int, const double* x, bool, int, double* values) override {
+    return !watch_.shallStop() && evaluation_.rows(x, values);
+  }
+  bool eval_jac_g(int, const double* x, bool, int, int, int* rows, int* columns, double* values) override {
+    if (values) return evaluation_.jacobian(x, values);
+    givePlaces(evaluation_.jacobianPlaces(), rows, columns);
+    return true;
+  }
+  bool eval_h(int, const double* x, bool, double weight, int, const double* multipliers, bool, int, int* rows,
+              int* columns, double* values) override {
+    if (values) return evaluation_.hessian(x, weight, multipliers, values);
+    givePlaces(evaluation_.hessianPlaces(), rows, columns);
+    return true;
+  }
+
+  void finalize_solution(SolverReturn, int, const double*, double) override {}
+  const BranchingInfo* branchingInfo() const override { return nullptr; }
+  const SosInfo* sosConstraints() const override { return nullptr; }
+
+ private:
+  static void givePlaces(const std::vector<Position>& places, int* rows, int* columns) {
+    for (size_t i = 0; i < places.size(); ++i) {
+      rows[i] = places[i].row;
+      columns[i] = places[i].column;
+    }
+  }
+
+  const ModelData& data_;
+  ProblemEvaluation& evaluation_;
+  RunWatch& watch_;
+  std::vector<double> start_;
+};
+
+// Keeps the best solution at hand, for the case that the solver leaves by an exception.
+class SolutionKeeper : public CbcEventHandler {
+ public:
+  SolutionKeeper(NBmodel& model, RunWatch& watch, std::vector<double>& best)
+      : nimba_(&model), watch_(&watch), best_(&best) {}
+
+  CbcAction event(CbcEvent what) override {
+    Progress& now = nimba_->progress;
+    if (what == treeStatus) {
+      now.steps = model_->getNodeCount();
+      now.active = model_->tree() ? model_->tree()->size() : 0;
+      now.iterations = model_->getIterationCount();
+    }
+    if ((what == solution || what == heuristicSolution) && model_->bestSolution()) {
+      best_->assign(model_->bestSolution(), model_->bestSolution() + model_->getNumCols());
+      now.best = nimba_->data.sense * model_->getObjValue() + nimba_->data.constant;
+      now.status = NB_STATUS_FEASIBLE;
+    }
+    return watch_->shallStop() ? stop : noAction;
+  }
+  CbcEventHandler* clone() const override { return new SolutionKeeper(*this); }
+
+ private:
+  NBmodel* nimba_;
+  RunWatch* watch_;
+  std::vector<double>* best_;
+};
+
+void setOptions(const NBmodel& model, const ProblemEvaluation& evaluation, bool convex, RunWatch& watch,
+                Bonmin::BonminSetup& setup) {
+  const auto& options = setup.options();
+  options->SetStringValue("sb", "yes");
+  options->SetIntegerValue("print_level", 0);
+  for (const char* level : {"bonmin.bb_log_level", "bonmin.lp_log_level", "bonmin.nlp_log_level",
+                            "bonmin.milp_log_level", "bonmin.oa_log_level", "bonmin.fp_log_level"})
+    options->SetIntegerValue(level, 0);
+  options->SetStringValue("bonmin.algorithm", "B-BB");
+  options->SetStringValue("bonmin.nlp_failure_behavior", "fathom");
+  options->SetIntegerValue("bonmin.num_retry_unsolved_random_point", 3);
+  options->SetNumericValue("bonmin.integer_tolerance",
+                           std::clamp(realParameter(model, Parameter::IntegerTolerance), 1e-9, 0.1));
+  options->SetNumericValue("bonmin.allowable_gap",
+                           std::max(realParameter(model, Parameter::MipAbsoluteGap), 0.0));
+  options->SetNumericValue(
+      "tol", std::clamp(realParameter(model, Parameter::NonlinearOptimality) / 10, 1e-12, 1e-2));
+  if (watch.secondsLeft() < NB_INFINITY)
+    options->SetNumericValue("bonmin.time_limit", std::max(watch.secondsLeft(), 0.1));
+  if (!evaluation.hasHessian()) options->SetStringValue("hessian_approximation", "limited-memory");
+  if (!convex) {
+    // Each node may have several local optima: look at some, and leave no node only because its first one is
+    // poor.
+    options->SetIntegerValue("bonmin.num_resolve_at_root", 5);
+    options->SetIntegerValue("bonmin.num_resolve_at_node", 1);
+    options->SetNumericValue("bonmin.cutoff_decr", -1e-5);
+  }
+}
+
+}  // namespace
+
+int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
+  solution = {};
+  solution.solved = solution.integer = true;
+  solution.status = NB_STATUS_UNKNOWN;
+  ModelData data;
+  if (!writeOutDiscrete(model, data)) return NB_ERR_MEMORY;
+  if (!writeOutSets(data)) return NB_ERR_SET_BOUND;
+  for (int j = 0; j < data.columns; ++j)
+    if (data.lower[j] > data.upper[j]) {
+      solution.status = NB_STATUS_INFEASIBLE;
+      return NB_OK;
+    }
+  const NonlinearTurn turn(watch);
+  if (!turn) return watch.reason();
+
+  ProblemEvaluation evaluation(model, data);
+  const bool convex = isConvex(model);
+  std::vector<double> best;
+  Bonmin::Bab tree;
+  bool finished = false, infeasible = false;
+  try {
+    CoinLog log(model, 0);
+    Bonmin::BonminSetup setup(&log);
+    setup.initializeOptionsAndJournalist();
+    setOptions(model, evaluation, convex, watch, setup);
+    setup.initialize(
+        Ipopt::SmartPtr<Bonmin::TMINLP>(new IntegerProblem(data, evaluation, watch, startingPoint(data))));
+    SolutionKeeper keeper(model, watch, best);
+    tree.model().passInEventHandler(&keeper);
+    tree(setup);
+    if (tree.bestSolution()) best.assign(tree.bestSolution(), tree.bestSolution() + data.columns);
+    finished = tree.mipStatus() == Bonmin::Bab::FeasibleOptimal;
+    infeasible = tree.mipStatus() == Bonmin::Bab::ProvenInfeasible;
+    if (tree.mipStatus() == Bonmin::Bab::UnboundedOrInfeasible) solution.status = NB_STATUS_UNBOUNDED;
+  } catch (const Bonmin::TNLPSolver::UnsolvedError&) {
+    solution.errorRow = evaluation.errorRow();
+  } catch (const Bonmin::OsiTMINLPInterface::SimpleError&) {
+    solution.errorRow = evaluation.errorRow();
+  }
+  solution.nodes = tree.numNodes();
+  solution.nonlinearIterations = tree.iterationCount();
+
+  const bool stopped = watch.reason() != NB_OK;
+  if (!best.empty()) {
+    solution.primal.assign(best.begin(), best.begin() + model.data.columns);
+    for (int j = 0; j < model.data.columns; ++j)
+      if (model.data.columnType[j] != 'C') solution.primal[j] = std::round(solution.primal[j]);
+    if (stopped || settleContinuous(model, watch, solution) != NB_OK)
+      if (!describePoint(model, model.data, solution)) return NB_ERR_NUMERIC;
+    solution.status = stopped || !finished ? NB_STATUS_FEASIBLE
+                      : convex             ? NB_STATUS_OPTIMAL
+                                           : NB_STATUS_LOCAL_OPTIMAL;
+    solution.bound =
+        finished && convex ? solution.objective : model.data.sense * tree.bestBound() + model.data.constant;
+  } else if (infeasible && !stopped) {
+    solution.status = convex ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
+  }
+  return watch.reason();
+}
+
+int settleContinuous(NBmodel& model, RunWatch& watch, Solution& solution) {
+  ModelData fixed = fixDecisions(model.data, solution.primal);
+  fixed.start = solution.primal;
+  Solution settled;
+  if (const int code = solveLocally(model, fixed, 1, watch, settled)) return code;
+  if (settled.status != NB_STATUS_OPTIMAL && settled.status != NB_STATUS_LOCAL_OPTIMAL)
+    return NB_ERR_NO_SOLUTION;
+  solution.primal = std::move(settled.primal);
+  solution.slack = std::move(settled.slack);
+  solution.dual = std::move(settled.dual);
+  solution.reducedCost = std::move(settled.reducedCost);
+  solution.objective = settled.objective;
+  solution.infeasibility = settled.infeasibility;
+  return NB_OK;
+}
+
+}  // namespace karst::nimba
