@@ -19,8 +19,8 @@ struct Evaluation {
 };
 
 /// Evaluates words first..last of a code block (the instruction list, or a set's condition).
-/// `indices`: members of the loops around the expression. `tuple`: the candidate member that a condition is asked
-/// about. `stopAtRow`: the next row's start ends the evaluation.
+/// `indices`: members of the loops around the expression. `tuple`: the candidate member that a condition is
+/// asked about. `stopAtRow`: the next row's start ends the evaluation.
 Evaluation EVALEXPR(KSTTYPE& ks, Block<int> code, int first, int last, std::span<const int> indices,
                     std::span<const int> tuple = {}, bool stopAtRow = false);
 

@@ -45,4 +45,64 @@ TEST_F(RowAnalysisTest, ReportsRowsWithTheirVariables) {
   EXPECT_FALSE(f.unfinished);
 }
 
+TEST_F(RowAnalysisTest, NamedRowsKnowTheSetsOfTheirLoops) {
+  compile(
+      "SETS: S/A,B/: X; T(S,S)|&1 #LT# &2: Y; ENDSETS"
+      "@FOR(S(I): [CAP] X(I) <= 3); @FOR(T(I,J): Y(I,J) + @SUM(S(K): X(K)) >= X(J));");
+  const RowFindings f = analyze();
+  EXPECT_EQ(f.rowName, (std::vector{1, 1, 0}));
+  EXPECT_EQ(f.frame, (std::vector{1, 1, 1, 2, 1, 2}));  // set, member; set, member; members of T's tuple
+  EXPECT_EQ(f.frameEnd, (std::vector{2, 4, 6}));
+  const int x = at(ks, ks.sets.INANTR, 1), y = at(ks, ks.sets.INANTR, 2);
+  EXPECT_EQ(f.variables, (std::vector{x, x + 1, y, x, x + 1}));
+}
+
+// Pass by pass, the rows that new values of variables make possible, each of them once.
+TEST_F(RowAnalysisTest, RowsWaitForTheVariablesOfTheirConditions) {
+  compile(
+      "SETS: S/A,B,C,D/: N, X; ENDSETS"
+      "@FOR(S(I) | N(I) #GT# 0: [R] X(I) <= @SUM(S(J) | J #LE# N(1): X(J)));");
+  const int n = at(ks, ks.sets.INANTR, 1);
+  const auto give = [&](int member, double value, int pass) {
+    const int slot = n + 2 * (member - 1);
+    at(ks, ks.vars.VARVAL, slot) = value;
+    at(ks, ks.vars.VARSRC, slot) = pass;
+    at(ks, ks.vars.VARSTAT, slot) = pass == 0 ? 5 : 4;
+  };
+  const auto members = [&](int pass) {
+    const RowFindings f = analyze(pass);
+    std::vector<int> result;
+    for (std::size_t k = 1; k < f.frame.size(); k += 2) result.push_back(f.frame[k]);
+    return std::pair(result, f.unfinished);
+  };
+  give(1, 2, 0);
+  give(4, 1, 0);
+  EXPECT_EQ(members(1), std::pair(std::vector{1}, true));
+  give(2, 1, 1);
+  EXPECT_EQ(members(2), std::pair(std::vector{2}, true));
+  give(3, 0, 2);
+  EXPECT_EQ(members(3), std::pair(std::vector{4}, false));
+  EXPECT_EQ(members(4), std::pair(std::vector<int>{}, false));
+}
+
+TEST_F(RowAnalysisTest, ErrorsAmongConstantsEndTheRun) {
+  struct {
+    const char* model;
+    int status;
+  } const cases[] = {
+      {"X + 1/0 <= 3;", 5},
+      {"X + @IF(1, 2, 1/0) <= 3;", 0},
+      {"X + 1/Y <= 3;", 0},
+      {"MAX = X; MIN = Y;", 15},
+      {"SETS: S/A,B,C/: A; ENDSETS A(4) <= 1;", 2},
+      {"SETS: S/A,B,C/: A; ENDSETS A(X) <= 1;", 0},
+  };
+  for (const auto& c : cases) {
+    compile(c.model);
+    const RowFindings f = analyze();
+    EXPECT_EQ(f.status, c.status) << c.model;
+    EXPECT_EQ(f.count() > 0, c.status == 0 && !f.unfinished) << c.model;
+  }
+}
+
 }  // namespace
