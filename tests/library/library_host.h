@@ -13,7 +13,7 @@ namespace karst {
 /// An engine on a pool of its own, with the test as its host.
 class LibraryEngine {
  public:
-  explicit LibraryEngine(int poolWords = 8 << 20);
+  explicit LibraryEngine(int poolWords = 1 << 20);
   ~LibraryEngine();
   LibraryEngine(const LibraryEngine&) = delete;
   LibraryEngine& operator=(const LibraryEngine&) = delete;
