@@ -30,7 +30,6 @@ constexpr int kPlus = 1001, kMinus = 1002, kMultiply = 1003, kPushNumber = 1062,
 
 // ---- Writing
 
-// Postfix code of a model that was built from linear and quadratic data.
 class CodeMaker {
  public:
   explicit CodeMaker(const ModelData& data) : data_(data) {
@@ -122,7 +121,7 @@ void appendCode(std::string& out, const Instructions& code, CodeSpan span) {
 int writeMpi(const NBmodel& model, std::string& out) {
   const ModelData& data = model.data;
   Instructions made;
-  if (data.code.words.empty()) made = CodeMaker(data).make();
+  if (data.code.words.empty()) made = makeCode(data);
   const Instructions& code = data.code.words.empty() ? made : data.code;
 
   out += std::string(kFirstLine) + "\nTITLE " + oneLine(data.names.title);
@@ -291,6 +290,10 @@ class MpiReader {
 };
 
 }  // namespace
+
+Instructions makeCode(const ModelData& data) {
+  return CodeMaker(data).make();
+}
 
 }  // namespace karst::nimba
 

@@ -1,0 +1,69 @@
+#include "links/nimba/conflict_search.h"
+
+#include <ClpEventHandler.hpp>
+#include <climits>
+
+#include "links/nimba/clp_model.h"
+#include "links/nimba/parameters.h"
+
+namespace karst::nimba {
+
+namespace {
+
+class StopHandler : public ClpEventHandler {
+ public:
+  explicit StopHandler(RunWatch& watch) : watch_(&watch) {}
+  int event(Event what) override {
+    return (what == endOfIteration || what == endOfFactorization) && watch_->shallStop() ? 5 : -1;
+  }
+  ClpEventHandler* clone() const override { return new StopHandler(*this); }
+
+ private:
+  RunWatch* watch_;
+};
+
+}  // namespace
+
+ConflictSearch::ConflictSearch(NBmodel& model)
+    : model_(model), watch_(model, intParameter(model, Parameter::DebugTimeLimit)) {
+  double limit = realParameter(model, Parameter::DebugIterationLimit);
+  iterationsLeft_ = limit >= 0 && limit < INT_MAX ? int(limit) : INT_MAX;
+  model.progress = {};
+}
+
+bool ConflictSearch::solve(ClpSimplex& simplex, bool first) {
+  if (stopped()) return false;
+  CoinLog log(model_, intParameter(model_, Parameter::DebugLogLevel));
+  StopHandler handler(watch_);
+  simplex.passInMessageHandler(&log);
+  simplex.passInEventHandler(&handler);
+  simplex.setMaximumIterations(iterationsLeft_);
+  if (first)
+    simplex.initialSolve();
+  else
+    simplex.primal();
+  if (iterationsLeft_ < INT_MAX) iterationsLeft_ -= std::min(iterationsLeft_, simplex.numberIterations());
+  model_.progress.iterations += simplex.numberIterations();
+  return simplex.status() == 0 && watch_.reason() == NB_OK;
+}
+
+bool WarmProgram::solve() {
+  bool first = firstBasis_.empty();
+  bool solved = search_.solve(simplex, first);
+  if (first) {
+    const unsigned char* states = simplex.statusArray();
+    firstBasis_.assign(states, states + simplex.numberColumns() + simplex.numberRows());
+  }
+  return solved;
+}
+
+void WarmProgram::rewind() {
+  if (!firstBasis_.empty()) simplex.copyinStatus(firstBasis_.data());
+}
+
+void ConflictSearch::countStep(size_t membersLeft) {
+  ++model_.progress.steps;
+  model_.progress.active = int(membersLeft);
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,152 @@
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "links/nimba/nimba.h"
+
+namespace {
+
+class Conflicts : public testing::Test {
+ protected:
+  void SetUp() override {
+    int error = 0;
+    env_ = NBcreateEnv(&error, nullptr);
+    model_ = NBcreateModel(env_, &error);
+  }
+  void TearDown() override { NBdeleteEnv(&env_); }
+
+  void load(const char* lp) {
+    std::string path =
+        testing::TempDir() + "nimba_" + testing::UnitTest::GetInstance()->current_test_info()->name();
+    std::ofstream(path) << lp;
+    ASSERT_EQ(0, NBreadLPFile(model_, path.c_str()));
+    std::remove(path.c_str());
+  }
+
+  // "R1 x>= | R2": sufficient members, then the others.
+  std::string infeasibleSet(int level = 15) {
+    EXPECT_EQ(0, NBfindIIS(model_, level));
+    int sufficientRows, rows, sufficientBounds, bounds, rowList[20], columnList[20], types[20];
+    EXPECT_EQ(
+        0, NBgetIIS(model_, &sufficientRows, &rows, rowList, &sufficientBounds, &bounds, columnList, types));
+    std::string sufficient, others;
+    char name[256];
+    for (int k = 0; k < rows; ++k) {
+      NBgetConstraintNamei(model_, rowList[k], name);
+      (k < sufficientRows ? sufficient : others) += std::string(name) + " ";
+    }
+    for (int k = 0; k < bounds; ++k) {
+      NBgetVariableNamej(model_, columnList[k], name);
+      (k < sufficientBounds ? sufficient : others) += name + std::string(types[k] < 0 ? ">= " : "<= ");
+    }
+    return sufficient + "| " + others;
+  }
+
+  std::string unboundedSet() {
+    EXPECT_EQ(0, NBfindIUS(model_, 15));
+    int sufficient, columns, list[20];
+    EXPECT_EQ(0, NBgetIUS(model_, &sufficient, &columns, list));
+    std::string text;
+    char name[256];
+    for (int k = 0; k <= columns; ++k) {
+      if (k == sufficient) text += "| ";
+      if (k == columns) break;
+      NBgetVariableNamej(model_, list[k], name);
+      text += std::string(name) + " ";
+    }
+    return text;
+  }
+
+  NBenv* env_ = nullptr;
+  NBmodel* model_ = nullptr;
+};
+
+TEST_F(Conflicts, OneConflictMakesAllMembersSufficient) {
+  load(R"(Maximize
+ x + y
+Subject To
+ idle: x + y + z <= 100
+ low: x + y >= 10
+ cap: x + 2 y <= 8
+ tie: x - z = 0
+Bounds
+ z <= 50
+End
+)");
+  EXPECT_EQ("low cap y>= | ", infeasibleSet());
+  EXPECT_EQ("| low cap y>= ", infeasibleSet(1));
+}
+
+TEST_F(Conflicts, TwoConflictsShareOneSufficientRow) {
+  load(R"(Minimize
+ x + y
+Subject To
+ both: x + y >= 10
+ c1: x + y <= 5
+ c2: 2 x + 2 y <= 8
+End
+)");
+  std::string found = infeasibleSet();
+  EXPECT_TRUE(found == "both | c1 " || found == "both | c2 ") << found;
+}
+
+TEST_F(Conflicts, BoundsAloneAndFeasibleModels) {
+  load("Minimize\n x\nSubject To\n r: x + y <= 8\nBounds\n 5 <= x <= 4\nEnd\n");
+  EXPECT_EQ("x>= x<= | ", infeasibleSet());
+  load("Minimize\n x\nSubject To\n r: x + y <= 8\nEnd\n");
+  EXPECT_EQ("| ", infeasibleSet());
+  EXPECT_EQ("| ", unboundedSet());
+}
+
+TEST_F(Conflicts, IntegralityAndCurves) {
+  load(R"(Minimize
+ x
+Subject To
+ odd: 2 x + z = 3
+ idle: x + y + w <= 9
+Bounds
+ x <= 4
+ z <= 0.5
+Generals
+ x y
+End
+)");
+  EXPECT_EQ("odd z>= z<= | ", infeasibleSet());
+  load("Minimize\n x\nSubject To\n disc: [ x ^ 2 + y ^ 2 ] <= 1\n far: x + y >= 3\n idle: x - y <= 5\nEnd\n");
+  EXPECT_EQ("disc far | ", infeasibleSet());
+}
+
+TEST_F(Conflicts, UnboundedColumns) {
+  load(R"(Maximize
+ x + y - z + w
+Subject To
+ c1: x - y <= 4
+ c2: y - z <= 3
+ c3: w <= 9
+End
+)");
+  EXPECT_EQ("x y z | ", unboundedSet());
+  load("Minimize\n - x - y\nSubject To\n c: x + y >= 1\nEnd\n");
+  std::string found = unboundedSet();
+  EXPECT_TRUE(found == "| x " || found == "| y ") << found;
+}
+
+TEST_F(Conflicts, LongChain) {
+  // x1 >= 1, each next one at least 1 more, the last one too small: all links are needed.
+  const int links = 300;
+  std::string lp = "Minimize\n x0\nSubject To\n";
+  for (int i = 1; i <= links; ++i)
+    lp += " c" + std::to_string(i) + ": x" + std::to_string(i) + " - x" + std::to_string(i - 1) + " >= 1\n" +
+          " d" + std::to_string(i) + ": x" + std::to_string(i) + " + x" + std::to_string(i - 1) +
+          " <= 5000\n";
+  load((lp + "Bounds\n x" + std::to_string(links) + " <= " + std::to_string(links - 1) + "\nEnd\n").c_str());
+  ASSERT_EQ(0, NBfindIIS(model_, 15));
+  int sufficientRows, rows, sufficientBounds, bounds;
+  ASSERT_EQ(0,
+            NBgetIIS(model_, &sufficientRows, &rows, nullptr, &sufficientBounds, &bounds, nullptr, nullptr));
+  EXPECT_EQ(links, rows);
+  EXPECT_EQ(links, sufficientRows);
+  EXPECT_EQ(2, bounds);
+}
+
+}  // namespace
