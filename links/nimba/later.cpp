@@ -1,7 +1,7 @@
 #include "links/nimba/nimba.h"
 
-// Calls whose parts aren't built yet: global solver, stochastic programs, branch and price, dual models. Each
-// answers with NB_ERR_NOT_BUILT, for which NBgetErrorMessage has a text.
+// Calls whose parts aren't built yet: global solver, stochastic programs, branch and price. Each answers
+// with NB_ERR_NOT_BUILT, for which NBgetErrorMessage has a text.
 
 namespace {
 
@@ -24,9 +24,6 @@ int NBsolveMipBnp(NBmodel*, int, const char*, int*) {
   return NB_ERR_NOT_BUILT;
 }
 
-int NBgetDualModel(NBmodel*, NBmodel*) {
-  return NB_ERR_NOT_BUILT;
-}
 NBmodel* NBgetDeteqModel(NBmodel*, int, int* error) {
   return noModel(error);
 }
