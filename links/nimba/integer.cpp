@@ -16,6 +16,7 @@
 #include "links/nimba/discrete_form.h"
 #include "links/nimba/linear.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/solver_turn.h"
 
 namespace karst::nimba {
 namespace {
@@ -30,6 +31,7 @@ struct Search {
   long iterations = 0;
   bool ended = false;         // the tree was left; what still runs brings the solution home
   bool wholeColumns = false;  // no presolve: the solver's solutions have the model's columns
+  SolverTurn* turn = nullptr;
 
   // The solver minimises.
   double asStated(double value) const { return model.data.sense * value + model.data.constant; }
@@ -90,8 +92,11 @@ class TreeWatcher : public CbcEventHandler {
   Search* search_;
 };
 
-int ignoreStage(CbcModel*, int) {
-  return 0;
+// The solver reads its options through global variables. From stage 3 on, when the search begins, it needs
+// them no more, provided that stage 5, with the solution complete, leaves its command loop.
+int passStage(CbcModel* tree, int stage) {
+  if (stage == 3) static_cast<Search*>(tree->getApplicationData())->turn->end();
+  return stage == 5 ? 1 : 0;
 }
 
 void addSets(const ModelData& data, CbcModel& search) {
@@ -178,8 +183,8 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
                 realParameter(model, Parameter::MipRelativeGap),
                 realParameter(model, Parameter::MipRelativeAfter),
                 realParameter(model, Parameter::MipIterationLimit),
-                relaxed.simplexIterations,
-                intParameter(model, Parameter::LinearPresolve) == 0};
+                relaxed.simplexIterations};
+  search.wholeColumns = intParameter(model, Parameter::LinearPresolve) == 0;
   CoinLog log(model, intParameter(model, Parameter::MipLogLevel));
   NodeWatcher nodeWatcher(search);
   TreeWatcher treeWatcher(search);
@@ -209,7 +214,12 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   const std::vector<std::string> options = searchOptions(model, search);
   std::vector<const char*> arguments;
   for (const std::string& option : options) arguments.push_back(option.c_str());
-  CbcMain1(static_cast<int>(arguments.size()), arguments.data(), tree, ignoreStage, settings);
+  SolverTurn turn(SharedState::SearchOptions, watch);
+  if (!turn) return watch.reason();
+  search.turn = &turn;
+  tree.setApplicationData(&search);
+  CbcMain1(static_cast<int>(arguments.size()), arguments.data(), tree, passStage, settings);
+  turn.end();
 
   solution.simplexIterations = static_cast<int>(std::min<long>(search.iterations, INT_MAX));
   solution.nodes = tree.getNodeCount();

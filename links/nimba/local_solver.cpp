@@ -8,8 +8,8 @@
 #include <random>
 
 #include "links/nimba/evaluation.h"
-#include "links/nimba/nonlinear_turn.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/solver_turn.h"
 
 namespace karst::nimba {
 namespace {
@@ -309,7 +309,7 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
       solution.status = NB_STATUS_INFEASIBLE;
       return NB_OK;
     }
-  const NonlinearTurn turn(watch);
+  const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
   if (!turn) return watch.reason();
 
   ProblemEvaluation evaluation(model, data);

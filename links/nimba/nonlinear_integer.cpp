@@ -12,8 +12,8 @@
 #include "links/nimba/discrete_form.h"
 #include "links/nimba/evaluation.h"
 #include "links/nimba/local_solver.h"
-#include "links/nimba/nonlinear_turn.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/solver_turn.h"
 
 namespace karst::nimba {
 namespace {
@@ -185,7 +185,7 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
       solution.status = NB_STATUS_INFEASIBLE;
       return NB_OK;
     }
-  const NonlinearTurn turn(watch);
+  const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
   if (!turn) return watch.reason();
 
   ProblemEvaluation evaluation(model, data);
