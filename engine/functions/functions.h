@@ -40,6 +40,7 @@ Dependence SYMEXEC(KSTTYPE& ks, int row, int slot);
 
 /// The user library's function of these arguments. Any thread.
 double EVALUSER(KSTTYPE& ks, std::span<double> arguments);
+void FREEUSERLIB(KSTTYPE& ks);  ///< unloads the user library
 
 /// Gives the model at least n stages; a pool status.
 int SETNUMSTAGES(KSTTYPE& ks, int n);

@@ -15,6 +15,7 @@ namespace karst {
 struct KSTTYPE;
 struct ScalarModel;   // engine/generator/scalar_model.h
 struct LoadedMatrix;  // engine/solver/loaded_matrix.h
+class UserFunction;   // engine/functions/user_function.cpp
 
 /// What the state record can't hold as plain words. A subsystem that needs C++ containers declares its own
 /// struct in its own folder and keeps it here behind a shared_ptr, which needs no complete type.
@@ -28,6 +29,8 @@ struct EngineObjects {
   NBmodel* solverModel = nullptr;
   std::shared_ptr<ScalarModel> scalarModel;
   std::shared_ptr<LoadedMatrix> matrix;
+  std::shared_ptr<UserFunction> userFunction;
+  std::once_flag userFunctionFound;
 };
 
 }  // namespace karst

@@ -10,11 +10,13 @@ namespace karst {
 struct Stochastic {
   int stageCount;                   ///< -1 = the model has no stages
   int randomCount;                  ///< random variables among the solver's columns, the last ones
+  Block<int> sampleSizes;           ///< by stage + 1; -1 = the model gives none
   GrowingBlock<int> chanceRows;     ///< rows of chance-constrained sets
   GrowingBlock<int> chanceRowSets;  ///< the set of each
   NameTable chanceSets;             ///< names of the sets of chance constraints
 
-  auto blocks() { return std::tie(chanceRows, chanceRowSets, chanceSets); }  ///< all of them, for the release
+  /// All of them, for the release.
+  auto blocks() { return std::tie(sampleSizes, chanceRows, chanceRowSets, chanceSets); }
 };
 
 }  // namespace karst
