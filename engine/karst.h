@@ -1,6 +1,7 @@
 // The KARST engine as a library: what a program calls, and the twelve callbacks that it must supply.
 //
-// Every argument goes by reference; the length of a text follows it by value. Start with
+// Every argument goes by reference; the length of a text follows it by value. Logical values are -1 and 0.
+// Start with
 //
 //   void* state = malloc(SIZEOFKSTTYPE());
 //   INIT(state);
@@ -19,9 +20,10 @@ extern "C" {
 typedef struct KarstState KarstState;  // the engine's state, SIZEOFKSTTYPE() bytes
 typedef int KarstPool;                 // word of the memory pool
 
-// --- entry points
+// --- a run of the engine
 
 KARST_API int SIZEOFKSTTYPE(void);
+KARST_API void DEBUGMEMF(void);          // does nothing: a place for breakpoints
 KARST_API void INIT(KarstState* state);  // once, before anything else
 
 // Runs the engine over the command lines of the host; 0 when there is no memory. The mode is the host's own
@@ -29,17 +31,47 @@ KARST_API void INIT(KarstState* state);  // once, before anything else
 KARST_API int KARST(KarstState* state, const int* mode);
 
 // The same without a start and an end of its own, on a pool that INTMEM has prepared.
-KARST_API void INTMEM(KarstPool* pool, KarstState* state);
 KARST_API void COMMND(KarstPool* pool, KarstState* state, const int* host);
 
-KARST_API void ERRMSH(KarstPool* pool, KarstState* state, const int* number);  // shows a message
+// --- blocks of the memory pool: status 0 done, 1 part of it, 2 no memory, 3 no handle
+
+KARST_API void INTMEM(KarstPool* pool, KarstState* state);
+KARST_API void SETBLK(const int* type, int* n, KarstPool* pool, KarstState* state, int* handle, int* status);
+KARST_API void RLSBLK(KarstState* state, int* handle);
+
+// --- the model
 
 // Makes a text of `*n` characters, whose lines end with CR LF, the model text.
 KARST_API void LOADMODEL(KarstPool* pool, KarstState* state, const char* text, int length, const int* n);
+// Lists lines of the text; mode 0, the key is not used.
+KARST_API void LOOK2(KarstPool* pool, KarstState* state, const int* from, const int* to, const int* mode,
+                     const char* key, int keyLength, const int* header, const int* wrap, const int* numbers,
+                     const int* indent);
+KARST_API int NEEDTOGENERATE(KarstPool* pool, KarstState* state);  // -1 yes, 0 no
+KARST_API void RLSGENERATED(KarstPool* pool, KarstState* state);
+KARST_API void RLSCOMPANDGEN(KarstPool* pool, KarstState* state);
+KARST_API void GETTITLE(KarstPool* pool, KarstState* state, char* text, int length);
+
+// --- solving and reports
+
+// Operation 0 solves the model. -1 = the model was ready, 0 = not.
+KARST_API int SOLVER(KarstPool* pool, KarstState* state, const int* operation, const int* submodelCount,
+                     const int* submodels, const int* outline, const int* extra, const char* name,
+                     int nameLength, const int* freshClock);
 // How the last solve ended: 0 global optimum, 1 infeasible, 2 unbounded, 3 not known, 4 feasible, 5
 // infeasible or unbounded, 6 local optimum, 7 locally infeasible, 8 feasible at the cutoff, 9 numerical
 // error.
 KARST_API void SOLSTATUS(KarstState* state, int* code);
+KARST_API void TSTOPT(KarstPool* pool, KarstState* state,
+                      int* current);  // -1 = solution and text belong together
+KARST_API void OUTSOL(KarstPool* pool, KarstState* state, const int* full, const char* header, int headerSize,
+                      const int* headerLength, const char* names, int namesSize, const int* namesLength,
+                      const int* messages, const int* staged);
+KARST_API void DORANGE(KarstPool* pool, KarstState* state);
+
+// --- output
+
+KARST_API void ERRMSH(KarstPool* pool, KarstState* state, const int* number);  // shows a message
 
 // Diversion of all output: status 0 done, 1 and 2 failed.
 KARST_API void DODIVE(KarstState* state, const int* nameLength, const char* name, const char* mode,
@@ -47,6 +79,24 @@ KARST_API void DODIVE(KarstState* state, const int* nameLength, const char* name
 KARST_API void DORVRT(KarstState* state);
 KARST_API void DVRTOUT(KarstState* state, const char* name, int nameLength, int* status);
 KARST_API void RVRTOUT(KarstState* state);
+
+// --- options and their file
+
+KARST_API void DEFPARAM(KarstState* state);  // restores all defaults
+// The whole table, each array with an entry for every option; RECTOLS takes the values of the first *n back.
+KARST_API void RETTOLS(KarstState* state, int* count, int* kinds, double* reals, double* realDefaults,
+                       double* realMinima, double* realMaxima, int* integers, int* integerDefaults,
+                       int* integerMinima, int* integerMaxima);
+KARST_API void RECTOLS(KarstState* state, const int* n, const double* reals, const int* integers);
+
+// Texts end with NUL. Status 0 done; found is -1 or 0.
+KARST_API void GETCONFIG(KarstState* state, const char* folder1, int length1, const char* folder2,
+                         int length2, const int* n, int* found, int* status);
+KARST_API void PUTCONFIG(KarstState* state, const char* folder1, int length1, const char* folder2,
+                         int length2, const int* n, int* status);
+KARST_API void GETCFGLOC(KarstState* state, char* path, int length);  // room for 800 characters
+
+// --- time
 
 KARST_API double CLOCKGETRUNTIME(KarstState* state);  // seconds that the run has taken
 // The date so many seconds after the base year; 0 when there is none.

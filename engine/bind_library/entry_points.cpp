@@ -1,8 +1,12 @@
+#include <algorithm>
 #include <string>
 
-#include "engine/commands/commands.h"
+#include "engine/commands/command_handlers.h"
+#include "engine/compiler/compiler.h"
 #include "engine/karst.h"
 #include "engine/kernel/kernel.h"
+#include "engine/reports/reports.h"
+#include "engine/solver/solver.h"
 
 // The exported names. Each turns the arguments into C++ ones and forwards at once.
 
@@ -12,63 +16,151 @@ karst::KSTTYPE& of(KarstState* state) {
   return *reinterpret_cast<karst::KSTTYPE*>(state);
 }
 
+/// Hosts pass -1 or 1 for true.
+bool isTrue(const int* logical) {
+  return (*logical & 1) != 0;
+}
+int logical(bool value) {
+  return value ? -1 : 0;
+}
+
+std::string textOf(const char* text, int length) {
+  return std::string(text, static_cast<std::size_t>(std::max(length, 0)));
+}
+
 }  // namespace
+
+// --- a run of the engine
 
 int SIZEOFKSTTYPE() {
   return sizeof(karst::KSTTYPE);
 }
-
+void DEBUGMEMF() {}
 void INIT(KarstState* state) {
   karst::INIT(of(state));
 }
-
 int KARST(KarstState* state, const int* mode) {
   return karst::KARST(of(state), *mode);
 }
+void COMMND(KarstPool*, KarstState* state, const int* host) {
+  karst::COMMND(of(state), *host);
+}
+
+// --- blocks of the memory pool
 
 void INTMEM(KarstPool* pool, KarstState* state) {
   of(state).objects->pool = pool;
   karst::INTMEM(of(state));
 }
-
-void COMMND(KarstPool*, KarstState* state, const int* host) {
-  karst::COMMND(of(state), *host);
+void SETBLK(const int* type, int* n, KarstPool*, KarstState* state, int* handle, int* status) {
+  std::int64_t elements = *n;
+  *status = karst::SETBLK(of(state), static_cast<karst::Element>(*type), elements, *handle);
+  *n = static_cast<int>(elements);
 }
+void RLSBLK(KarstState* state, int* handle) {
+  karst::RLSBLK(of(state), *handle);
+}
+
+// --- the model
+
+void LOADMODEL(KarstPool*, KarstState* state, const char* text, int, const int* n) {
+  const std::string whole = textOf(text, *n);
+  karst::LOADMODEL(of(state), whole.substr(0, whole.find('\0')));
+}
+void LOOK2(KarstPool*, KarstState* state, const int* from, const int* to, const int*, const char*, int,
+           const int* header, const int* wrap, const int* numbers, const int* indent) {
+  karst::LOOK2(
+      of(state), *from, *to,
+      {.numbers = isTrue(numbers), .header = isTrue(header), .cut = isTrue(wrap), .indent = *indent});
+}
+int NEEDTOGENERATE(KarstPool*, KarstState* state) {
+  return logical(karst::NEEDTOGENERATE(of(state)));
+}
+void RLSGENERATED(KarstPool*, KarstState* state) {
+  karst::RLSGENERATED(of(state));
+}
+void RLSCOMPANDGEN(KarstPool*, KarstState* state) {
+  karst::RLSCOMPANDGEN(of(state));
+}
+void GETTITLE(KarstPool*, KarstState* state, char* text, int) {
+  std::ranges::copy(karst::GETTITLE(of(state)), text);
+}
+
+// --- solving and reports
+
+int SOLVER(KarstPool*, KarstState* state, const int* operation, const int* submodelCount,
+           const int* submodels, const int*, const int*, const char*, int, const int* freshClock) {
+  return logical(karst::SOLVER(of(state), static_cast<karst::SolverOperation>(*operation),
+                               {submodels, static_cast<std::size_t>(std::max(*submodelCount, 0))},
+                               isTrue(freshClock)));
+}
+void SOLSTATUS(KarstState* state, int* code) {
+  *code = karst::SOLSTATUS(of(state));
+}
+void TSTOPT(KarstPool*, KarstState* state, int* current) {
+  *current = logical(karst::TSTOPT(of(state)));
+}
+void OUTSOL(KarstPool*, KarstState* state, const int* full, const char* header, int, const int* headerLength,
+            const char* names, int, const int* namesLength, const int* messages, const int*) {
+  karst::OUTSOL(of(state), isTrue(full), textOf(header, *headerLength), textOf(names, *namesLength),
+                isTrue(messages));
+}
+void DORANGE(KarstPool*, KarstState* state) {
+  karst::DORANGE(of(state));
+}
+
+// --- output
 
 void ERRMSH(KarstPool*, KarstState* state, const int* number) {
   karst::ERRMSH(of(state), *number);
 }
-
-void LOADMODEL(KarstPool*, KarstState* state, const char* text, int, const int* n) {
-  const std::string_view whole(text, static_cast<std::size_t>(*n));
-  karst::LOADMODEL(of(state), whole.substr(0, whole.find('\0')));
-}
-
-void SOLSTATUS(KarstState* state, int* code) {
-  *code = karst::SOLSTATUS(of(state));
-}
-
 void DODIVE(KarstState* state, const int* nameLength, const char* name, const char* mode, int* status) {
-  const std::string text(name, static_cast<std::size_t>(*nameLength > 0 ? *nameLength : 0));
-  *status = karst::DODIVE(of(state), text, mode);
+  *status = karst::DODIVE(of(state), textOf(name, *nameLength), mode);
 }
-
 void DORVRT(KarstState* state) {
   karst::DORVRT(of(state));
 }
-
 void DVRTOUT(KarstState* state, const char* name, int nameLength, int* status) {
-  *status = karst::DVRTOUT(of(state), std::string(name, static_cast<std::size_t>(nameLength)));
+  *status = karst::DVRTOUT(of(state), textOf(name, nameLength));
 }
-
 void RVRTOUT(KarstState* state) {
   karst::RVRTOUT(of(state));
 }
 
+// --- options and their file
+
+void DEFPARAM(KarstState* state) {
+  karst::DEFPARAM(of(state));
+}
+void RETTOLS(KarstState* state, int* count, int* kinds, double* reals, double* realDefaults,
+             double* realMinima, double* realMaxima, int* integers, int* integerDefaults, int* integerMinima,
+             int* integerMaxima) {
+  *count = karst::RETTOLS(of(state), {kinds, reals, realDefaults, realMinima, realMaxima, integers,
+                                      integerDefaults, integerMinima, integerMaxima});
+}
+void RECTOLS(KarstState* state, const int* n, const double* reals, const int* integers) {
+  const auto count = static_cast<std::size_t>(std::max(*n, 0));
+  karst::RECTOLS(of(state), {reals, count}, {integers, count});
+}
+void GETCONFIG(KarstState* state, const char* folder1, int, const char* folder2, int, const int*, int* found,
+               int* status) {
+  const karst::ConfigurationRead read = karst::GETCONFIG(of(state), folder1, folder2);
+  *found = logical(read.found);
+  *status = read.faulty;
+}
+void PUTCONFIG(KarstState* state, const char* folder1, int, const char* folder2, int, const int*,
+               int* status) {
+  *status = karst::PUTCONFIG(of(state), folder1, folder2) ? 0 : -1;
+}
+void GETCFGLOC(KarstState* state, char* path, int) {
+  *std::ranges::copy(karst::GETCFGLOC(of(state)), path).out = '\0';
+}
+
+// --- time
+
 double CLOCKGETRUNTIME(KarstState* state) {
   return karst::CLOCKGETRUNTIME(of(state));
 }
-
 int STM2DMY(KarstState* state, const double* seconds, int* year, int* month, int* day, int* hour, int* minute,
             double* second, int* weekday) {
   karst::DateTime date;
@@ -76,5 +168,5 @@ int STM2DMY(KarstState* state, const double* seconds, int* year, int* month, int
   *year = date.year, *month = date.month, *day = date.day;
   *hour = date.hour, *minute = date.minute, *second = date.second;
   *weekday = weekdayOf(date);
-  return found ? -1 : 0;
+  return logical(found);
 }

@@ -43,7 +43,7 @@ void PRINTB() {
 }
 
 void KSBPOST(KSTTYPE& ks, int, std::string_view text) {
-  WRLINE(ks, ks.io.standardOutputUnit, std::string(" ").append(text));
+  WRLINE(ks, ks.io.standardOutputUnit, std::string("  ").append(text));
 }
 
 void SETPANE0LOCK2(KSTTYPE& ks, std::string_view text) {

@@ -3,6 +3,7 @@
 
 #include "engine/commands/commands.h"
 #include "engine/kernel/kernel.h"
+#include "engine/solver/solver.h"
 
 namespace karst {
 
@@ -36,6 +37,7 @@ void INIT(KSTTYPE& ks) {
 
   DEFPARAM(ks);
   CLOCKZERO(ks);
+  RESETSOLINFO(ks);
   INITFSLOTS(ks);
 }
 
