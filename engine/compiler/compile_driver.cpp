@@ -226,7 +226,7 @@ bool Compilation::run() {
   if (!HAVEMODEL(ks_, true)) return COPYMODELTEXT(ks_, ks_.model.compiled), true;
   if (!NEEDTOCOMPILE(ks_)) return true;
   const int length = at(ks_, ks_.model.lineStart, ks_.model.lineCount + 1) - 1;
-  KSBPOST(ks_, length, " Compiling model ...");
+  KSBPOST(ks_, length, "Compiling model ...");
   CLRSTAT(true);
   if (!goesOn() || !start()) return false;
   if (!compileText()) return stoppedAfterSolving_;

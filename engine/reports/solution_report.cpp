@@ -170,7 +170,7 @@ void SolutionReport::write() {
   const Restore<int> interrupt(ks_.executor.interrupt, 0);
   if (everything()) MODELSTATS(ks_);
   if (!mayStart()) return;
-  KSBPOST(ks_, ks_.vars.totalCount + ks_.rows.count, "Building solution report ...");
+  postReportBox(ks_.vars.totalCount + ks_.rows.count);
   try {
     writeTitle();
     if (ks_.vars.VARVAL.handle != 0) writeVariables();

@@ -59,6 +59,7 @@ void EBOX(int) {}
 void GOTOLF(int) {}
 void RECVAR(std::string_view, double, double) {}
 void KSBPOST(KSTTYPE&, int, std::string_view) {}
+void postReportBox(int) {}
 void KSBUPDT(int) {}
 void KSBREMV() {}
 void SETPANE0LOCK2(KSTTYPE&, std::string_view) {}

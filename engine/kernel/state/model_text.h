@@ -24,7 +24,7 @@ struct ModelText {
   int titleLength;
   TextCopy compiled, generated, solved;
   double optionsThen[20];  ///< values, when it was last prepared, of the options that shape a model
-  int hidden;  ///< 1 while a password hides the text: no line of it is shown
+  int hidden;              ///< 1 while a password hides the text: no line of it is shown
 };
 
 inline constexpr int TEXT_BUFFER_SIZE = 3200;
