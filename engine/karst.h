@@ -33,6 +33,8 @@ KARST_API int KARST(KarstState* state, const int* mode);
 // The same without a start and an end of its own, on a pool that INTMEM has prepared.
 KARST_API void COMMND(KarstPool* pool, KarstState* state, const int* host);
 
+KARST_API void FREELIBRARY(KarstState* state);  // unloads the library behind @USER
+
 // --- blocks of the memory pool: status 0 done, 1 part of it, 2 no memory, 3 no handle
 
 KARST_API void INTMEM(KarstPool* pool, KarstState* state);

@@ -4,6 +4,7 @@
 #include "engine/commands/command_handlers.h"
 #include "engine/compiler/compiler.h"
 #include "engine/karst.h"
+#include "engine/functions/functions.h"
 #include "engine/kernel/kernel.h"
 #include "engine/reports/reports.h"
 #include "engine/solver/solver.h"
@@ -44,6 +45,10 @@ int KARST(KarstState* state, const int* mode) {
 }
 void COMMND(KarstPool*, KarstState* state, const int* host) {
   karst::COMMND(of(state), *host);
+}
+
+void FREELIBRARY(KarstState* state) {
+  karst::FREEUSERLIB(of(state));
 }
 
 // --- blocks of the memory pool
