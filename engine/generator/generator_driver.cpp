@@ -186,6 +186,7 @@ bool Generation::reportLoadFailure(int code) {
 bool Generation::load() {
   SETSOLVERPARAMS(ks_);
   if (const int status = SCALARIZEMODEL_P(ks_, model_)) return failAtLine(rowStatusMessage(status));
+  ks_.generated.dummyRow = model_.dummyRow;
   if (failed(setGenerationCallbacks(ks_), "NBsetCallback")) return false;
 
   const int columns = ks_.vars.explicitCount + model_.dummyRow;
@@ -205,11 +206,9 @@ bool Generation::load() {
   if (code != 0) return reportLoadFailure(code);
 
   if (const int status = LOADPRIORITIES(ks_)) return fail(status == 1 ? 0 : 191);
-  if (!m.rowProperties.empty() && LOADCONPROPS(ks_) != 0) return fail(191);
+  if (LOADCONPROPS(ks_, m) != 0) return fail(191);
   if (const int status = LOADNAMES(ks_, false)) return fail(status == 1 ? 0 : 191);
-  if (!readStatistics()) return false;
-  if (const int status = READMODELDATA(ks_)) return fail(status == 1 ? 0 : 191);
-  return true;
+  return readStatistics();
 }
 
 int modelClass(int nonlinear, int quadratic, int integers, int columns) {
@@ -225,7 +224,6 @@ bool Generation::readStatistics() {
                              &nonlinearInRows, &nonlinearInObjective, nullptr, nullptr, nullptr),
              "NBgetDimensions"))
     return false;
-  g.dummyRow = model_.dummyRow;
   g.rows = constraints + 1;
   g.nonlinearNonzeros = nonlinearInRows + nonlinearInObjective + g.quadraticNonzeros;
   g.rowNameWidth = static_cast<int>(std::log10(static_cast<float>(g.rows + 1))) + 3;
@@ -236,8 +234,8 @@ bool Generation::readStatistics() {
       failed(NBgetInfo(model, NB_INFO_GENERAL_INTEGERS, &general), "NBgetInfoI") ||
       failed(NBgetInfo(model, NB_INFO_BINARIES, &binary), "NBgetInfoI"))
     return false;
+  if (const int status = READMODELDATA(ks_)) return fail(status == 1 ? 0 : 191);
   const ModelOccurrences occurrences = countOccurrences(ks_);
-  if (failed(occurrences.code, "NBgetNLPConstraintCount")) return false;
   g.nonzeros = rowNonzeros + occurrences.objectiveNonzeros + g.quadraticNonzeros;
   g.integers = general + binary;
   g.nonlinearRows = occurrences.nonlinearRows;

@@ -7,6 +7,8 @@
 
 namespace karst {
 
+struct ScalarModel;
+
 // --- solving
 
 /// What SOLVER is asked for; the numbers are those that hosts pass.
@@ -52,21 +54,19 @@ bool solverFailed(KSTTYPE& ks, int code, std::string_view routine);
 // ------
 
 int LOADPRIORITIES(KSTTYPE& ks);
-int LOADCONPROPS(KSTTYPE& ks);
-int LOADBLOCKS(KSTTYPE& ks);
+int LOADCONPROPS(KSTTYPE& ks, const ScalarModel& model);  ///< convexity marks of rows
 int LOADNAMES(KSTTYPE& ks, bool generic);
 int READMODELDATA(KSTTYPE& ks);  ///< reads the loaded matrix back for the reports
 int GETRANGES(KSTTYPE& ks);      ///< ranges of costs and right-hand sides
 void RLSMODELDATA(KSTTYPE& ks);
 
-/// What the solver library's matrix says about nonlinear occurrences.
+/// Where the loaded model isn't linear, and how much of it the objective holds.
 struct ModelOccurrences {
-  int code;  ///< of the solver library; 0 = done
   int objectiveNonzeros;
-  int nonlinearRows;
+  int nonlinearRows;  ///< the objective included
   int nonlinearVariables;
 };
-ModelOccurrences countOccurrences(KSTTYPE& ks);
+ModelOccurrences countOccurrences(KSTTYPE& ks);  ///< from what READMODELDATA has read
 
 /// Registers the generator's progress callback and the user function with the solver model; a solver library
 /// code.

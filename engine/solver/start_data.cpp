@@ -1,6 +1,7 @@
 #include <cmath>
 #include <vector>
 
+#include "engine/generator/scalar_model.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/solve_run.h"
@@ -37,6 +38,22 @@ int PASSSTARTPT(KSTTYPE& ks) {
                        ? NBloadVarStartPointPartial(model, count, columns.data(), values.data())
                        : NBloadMIPVarStartPointPartial(model, count, columns.data(), whole.data());
   if (solverFailed(ks, code, "NBloadVarStartPoint")) ERRMSH(ks, 191);
+  return 0;
+}
+
+int LOADCONPROPS(KSTTYPE& ks, const ScalarModel& model) {
+  for (const auto& [row, mark] : model.rowProperties) {
+    int libraryRow = -1;
+    if (row != ks.rows.objectiveRow) {
+      const int objective = ks.rows.objectiveRow;
+      const int position = at(ks, ks.rows.ROWPOS, row) - ks.vars.fixedCount;
+      libraryRow = position - 1 - (objective != 0) + ks.generated.dummyRow;
+    }
+    const int property = mark == 1 ? NB_PROPERTY_CONVEX : NB_PROPERTY_CONCAVE;
+    if (solverFailed(ks, NBsetConstraintProperty(ks.objects->solverModel, libraryRow, property),
+                     "NBsetConstraintProperty"))
+      return 2;
+  }
   return 0;
 }
 
