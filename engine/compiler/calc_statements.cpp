@@ -7,10 +7,6 @@ namespace {
 
 constexpr int DEEPEST_IF = 63;
 
-Op submodelCommand(Token token) {
-  return static_cast<Op>(infoOf(token).operation);
-}
-
 }  // namespace
 
 Outcome Parser::openCalc() {
@@ -86,7 +82,7 @@ Outcome Parser::breakLoop() {
 // @SOLVE(M1, M2) and its kin: the operation, then how many submodels and which.
 Outcome Parser::openSolve() {
   if (!unit.execute) return SolveOutsideCalc;
-  emit(submodelCommand(in.token));
+  solveToken = in.token;
   submodels.clear();
   return GoOn;
 }
@@ -99,7 +95,7 @@ Outcome Parser::solveSubmodel() {
 }
 
 Outcome Parser::closeSolve() {
-  emit(static_cast<int>(submodels.size()));
+  emit(static_cast<Op>(infoOf(solveToken).operation), static_cast<int>(submodels.size()));
   for (const int submodel : submodels) emit(submodel);
   closedItself = true;
   unit.state = 1;
@@ -140,7 +136,7 @@ Outcome Parser::sortKey() {
 
 Outcome Parser::closeSort() {
   if (sort.keys.empty()) return BadSortCall;
-  emit(submodelCommand(sort.token), static_cast<int>(sort.keys.size() / 2));
+  emit(static_cast<Op>(infoOf(sort.token).operation), static_cast<int>(sort.keys.size() / 2));
   for (const int word : sort.keys) emit(word);
   closedItself = true;
   return GoOn;

@@ -73,17 +73,8 @@ Outcome Parser::unknownOperand() {
 }
 
 bool Parser::addVariable(std::string_view name, int& variable) {
-  Variables& vars = ks.vars;
-  if (vars.scalarCount + vars.trailingCount >= vars.capacity && GROWVARS(ks, 2 * vars.capacity) > 0)
-    return false;
-  if (!NAMADD(ks, vars.names, name)) return false;
-  variable = ++vars.scalarCount;
-  at(ks, vars.VARSTAT, variable) = 0;
-  if (ks.stochastic.stageCount >= 0) {
-    at(ks, vars.VARSTAGE, variable) = LARGEST_CAPACITY;
-    at(ks, vars.VARSTGSRC, variable) = 0;
-  }
-  return true;
+  variable = karst::addVariable(ks, name);
+  return variable > 0;
 }
 
 Outcome Parser::variableOperand(int variable) {

@@ -55,12 +55,11 @@ Outcome Parser::step() {
     default:
       return parentheses > 0 && in.atBlank() ? MissingRightParenthesis : SyntaxError;
   }
-  constexpr Token firstRestricted = Token::Open;
-  if (inModel() && ks.compiler.outputCalls == 0 && in.token >= firstRestricted && !infoOf(in.token).inModel)
-    return NotInModel;
-
   previousState = unit.state;
   unit.state = nextState(unit.state, in.token);
+  // Statements that belong to CALC sections have messages of their own.
+  const bool isFunction = unit.state == 7 || unit.state == 59;
+  if (isFunction && inModel() && ks.compiler.outputCalls == 0 && !infoOf(in.token).inModel) return NotInModel;
   startStatement();
   const Outcome outcome = act();
   if (outOfMemory) return OutOfMemory;

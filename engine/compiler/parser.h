@@ -334,7 +334,8 @@ class Parser {
   bool subscriptsMayFollow = false;
   bool argumentLeftOut = false;          // the first one of a transfer
   std::string rangeStart, rangeEndName;  // set = first..last
-  std::vector<int> submodels;            // of @SOLVE
+  Token solveToken = Token::None;        // @SOLVE or one of its kin
+  std::vector<int> submodels;            // named in it
   SortCall sort;
 
   // What is open.

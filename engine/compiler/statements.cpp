@@ -132,23 +132,10 @@ Outcome Parser::endText() {
 Outcome Parser::rowName() {
   int index;
   if (LOOKUPSYM(ks, in.name, index) != Symbol::None) return nameInUse();
-  CompilerLists& lists = ks.compiler;
-  NameTable& rows = ks.rows.names;
-  if (!NAMADD(ks, rows, in.name)) return OutOfMemory;
-  const int row = rows.names.count;
-  if (row > lists.rowIndexCapacity) {
-    const int capacity = std::max(64, 2 * lists.rowIndexCapacity);
-    if (resize(ks, lists.rowIndexStart, capacity) > 0 || resize(ks, lists.rowIndexCount, capacity) > 0)
-      return OutOfMemory;
-    lists.rowIndexCapacity = capacity;
-  }
   std::vector<int> sets;
   for (const Loop& loop : loops) sets.push_back(loop.runsOver);
-  const int first = lists.rowIndexSets.count + 1;
-  const int indices = ADDINDEXSETS(ks, sets);
-  if (indices < 0) return OutOfMemory;
-  at(ks, lists.rowIndexStart, row) = first;
-  at(ks, lists.rowIndexCount, row) = indices;
+  const int row = addRowName(ks, in.name, sets);
+  if (row == 0) return OutOfMemory;
   emit(Op::ROWNAME, row);
   return GoOn;
 }

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <utility>
 
 #include "engine/compiler/compiler.h"
@@ -34,6 +35,37 @@ Symbol LOOKUPSYM(KSTTYPE& ks, std::string_view name, int& index) {
     if (isIn(table)) return symbol;
   index = 0;
   return Symbol::None;
+}
+
+int addVariable(KSTTYPE& ks, std::string_view name) {
+  Variables& vars = ks.vars;
+  if (vars.scalarCount + vars.trailingCount >= vars.capacity && GROWVARS(ks, 2 * vars.capacity) > 0) return 0;
+  if (!NAMADD(ks, vars.names, name)) return 0;
+  const int variable = ++vars.scalarCount;
+  at(ks, vars.VARSTAT, variable) = 0;
+  if (ks.stochastic.stageCount >= 0) {
+    at(ks, vars.VARSTAGE, variable) = LARGEST_CAPACITY;
+    at(ks, vars.VARSTGSRC, variable) = 0;
+  }
+  return variable;
+}
+
+int addRowName(KSTTYPE& ks, std::string_view name, std::span<const int> loopSets) {
+  CompilerLists& lists = ks.compiler;
+  if (!NAMADD(ks, ks.rows.names, name)) return 0;
+  const int row = ks.rows.names.names.count;
+  if (row > lists.rowIndexCapacity) {
+    const int capacity = std::max(64, 2 * lists.rowIndexCapacity);
+    if (resize(ks, lists.rowIndexStart, capacity) > 0 || resize(ks, lists.rowIndexCount, capacity) > 0)
+      return 0;
+    lists.rowIndexCapacity = capacity;
+  }
+  const int first = lists.rowIndexSets.count + 1;
+  const int indices = ADDINDEXSETS(ks, loopSets);
+  if (indices < 0) return 0;
+  at(ks, lists.rowIndexStart, row) = first;
+  at(ks, lists.rowIndexCount, row) = indices;
+  return row;
 }
 
 }  // namespace karst

@@ -29,16 +29,12 @@ std::string_view TokenReader::buffer() const {
 
 TokenReader::Result TokenReader::read(int state, bool numbersOff) {
   token = Token::None;
-  for (;;) {
-    includeFault = refillLineBuffer(ks_);
-    if (includeFault > 0) return Result::IncludeFailed;
-    const char first = GETKX2(ks_, NO_COMMENTS, buffer(), ks_.reader.KPTR);
-    if (first != ' ') break;
-    ks_.reader.KPTR = column = ks_.reader.KLEN;
-    if (ks_.reader.textEnded) return Result::EndOfText;
-  }
-  column = ks_.reader.KPTR;
-  const int start = column - 1;
+  bool found;
+  includeFault = findCharacter(ks_, found);
+  if (includeFault > 0) return Result::IncludeFailed;
+  const int start = ks_.reader.KPTR;
+  column = found ? start + 1 : start;
+  if (!found) return Result::EndOfText;
   const int line = ks_.reader.modelLine;
 
   // Numbers come first, then fixed texts, the longest that fits, then names and free texts.

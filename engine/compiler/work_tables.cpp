@@ -3,6 +3,7 @@
 
 #include "engine/compiler/compiler.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/member_range.h"
 #include "engine/kernel/option.h"
 
 // Small tables that the compiler fills beside the instruction words.
@@ -47,6 +48,33 @@ int DEFNUMBEREDSET(KSTTYPE& ks, int set, int n) {
   for (int i = 1; i <= n; ++i)
     if (!NAMADD(ks, ks.sets.KPNAME, std::to_string(i))) return 1;
   return BLDSET(ks, set) > 0 ? 1 : 0;
+}
+
+int RESOLVENAME(KSTTYPE& ks, int set, std::string_view first, std::string_view last) {
+  constexpr int noRange = 1, noMemory = 2;
+  SetStore& sets = ks.sets;
+  const bool firstPresent = first.empty();
+  if (firstPresent && at(ks, sets.IHSMNMEMS, set) < 1) return noRange;
+  const std::string from(firstPresent ? NAMGET(ks, sets.KPNAME, at(ks, sets.INXNTR, set)) : first);
+  std::string to(last);
+  // The end may be a scalar variable whose value is given as data.
+  int variable, value;
+  constexpr int givenAsData = 6;
+  if (LOOKUPSYM(ks, last, variable) == Symbol::Variable && at(ks, ks.vars.VARSTAT, variable) == givenAsData &&
+      ISINTEGRAL(std::abs(at(ks, ks.vars.VARVAL, variable)), value))
+    to = std::to_string(value);
+  const bool isNumber = from.find_first_not_of("0123456789") == std::string::npos;
+  if (isNumber && from != "1") return noRange;
+  const MemberRange range(from, to);
+  if (range.count() == 0) return noRange;
+
+  at(ks, sets.INXNTR, set) = sets.KPNAME.names.count + (firstPresent ? 0 : 1);
+  for (int i = firstPresent ? 2 : 1; i <= range.count(); ++i)
+    if (!NAMADD(ks, sets.KPNAME, range.name(i))) return noMemory;
+  constexpr int madeFromRange = -2;
+  at(ks, sets.IHSMNMEMS, set) = range.count();
+  at(ks, sets.ITSDNS, set) = madeFromRange;
+  return 0;
 }
 
 bool ISINTEGRAL(double x, int& i) {

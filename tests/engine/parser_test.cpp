@@ -6,6 +6,7 @@
 
 #include "engine/compiler/compiler.h"
 #include "engine/compiler/instruction_list.h"
+#include "engine/kernel/option.h"
 #include "tests/engine/test_host.h"
 
 using namespace karst;
@@ -68,15 +69,127 @@ TEST_F(Statements, ScalarModelCompilesToTheseWords) {
                               2,  -1,  -16, 2, 2, 1,          2, 2, 31, 1, 0, 1074790400, 32, 0, 1}));
 }
 
+// Declarations that the statements of a test are about: a set S of 3 members with an attribute X, and L over
+// S x S.
+const char* const SETS = "SETS: S/A,B,C/: X, Y; L(S,S): W; ENDSETS";
+
+TEST_F(Statements, LoopsJumpToTheirMembers) {
+  ASSERT_EQ(compile({"SETS: S/A,B,C/: X; ENDSETS", "@FOR(S(I): X(I) <= 1);", "END"}), 0);
+  EXPECT_EQ(listing(),
+            "BEGFOR SETUP 1 GETNEXT>POPSET BEGROW BEGSUBSCR PUSHX 1 ENDSUBSCR PUSHS 1 1 PUSHN 1 SUB ENDROW 1 "
+            "GOTO>GETNEXT POPSET ENDFOR");
+
+  ASSERT_EQ(compile({SETS, "@SUM(S(I) | X(I) #GT# 0: X) <= 9;", "END"}), 0);
+  EXPECT_EQ(
+      listing(),
+      "BEGROW PUSHZ 1 SETUP 1 GETNEXT>POPSET BEGCND BEGSUBSCR PUSHX 1 ENDSUBSCR PUSHS 1 1 PUSHN 0 CMPGT "
+      "ENDCND "
+      "IFGOTO>GETNEXT BEGSUBSCR PUSHX 1 ENDSUBSCR PUSHS 1 1 ADD GOTO>GETNEXT POPSET NOP ) 44 PUSHN 9 SUB "
+      "ENDROW 1");
+}
+
 TEST_F(Statements, MistakesHaveTheirMessages) {
   const struct {
     const char* text;
     int message;
   } cases[] = {
-      {"X + Y <= 4 X <= 3;", 11}, {"X = (1 + 2;", 12},   {"X + Y;", 15},      {"X = 1 = 2;", 22},
-      {"Z = @POW(X);", 23},       {"Z = @DUAL(X);", 83}, {"Z = @PI(3);", 23}, {"Z = 3);", 207},
+      {"X + Y <= 4 X <= 3;", 11},
+      {"X = (1 + 2;", 12},
+      {"X + Y;", 15},
+      {"X = 1 = 2;", 22},
+      {"Z = @POW(X);", 23},
+      {"Z = @DUAL(X);", 83},
+      {"Z = @PI(3);", 23},
+      {"Z = 3);", 207},
+      {"SETS: S/A,B/: X; T(S,S)/A/; ENDSETS", 40},
+      {"SETS: S/A,B/; S/C/; ENDSETS", 37},
+      {"SETS: S/A,B/; T(S)/C/; ENDSETS", 39},
+      {"SETS: S/A,B,C/: X; ENDSETS DATA: X = 1 2; ENDDATA", 29},
+      {"SETS: S/A,B,C/: X; ENDSETS DATA: X = 1 2 3; X = 1 2 3; ENDDATA", 214},
+      {"SETS: S/A,B,C/: X; ENDSETS X <= 3;", 21},
+      {"SETS: S/A,B,C/: X; ENDSETS @FOR(S(I): X(I));", 15},
+      {"SETS: S/A,B,C/: X; ENDSETS @FOR(S(I,J): X(I) <= 3);", 26},
+      {"SETS: S/A,B,C/: X; ENDSETS @FOR(T(I): X(I) <= 3);", 24},
+      {"X <= 3 [R];", 11},
+      {"[R] X <= 3; [R] Y <= 3;", 37},
+      {"@GIN(X) <= 3;", 22},
+      {"@IFC(X: Y = 1;);", 244},
+      {"CALC: @BREAK; ENDCALC", 260},
+      {"CALC: X <= 3; ENDCALC", 225},
+      {"CALC: @IFC(X: Y = 1; ENDCALC", 245},
+      {"SUBMODEL S: X <= 3; ENDSUBMODEL SUBMODEL S: ENDSUBMODEL", 248},
   };
   for (const auto& c : cases) EXPECT_EQ(compile({c.text, "END"}), c.message) << c.text;
+}
+
+TEST_F(Statements, IndexNamesOfEnclosingLoopsTieTheInnerLoop) {
+  const std::vector<std::string> text = {SETS, "@FOR(S(I): @SUM(L(I,J): W(I,J)) <= 1);", "END"};
+  integerOption(ks, opt::LOOPOP) = 0;
+  ASSERT_EQ(compile(text), 0);
+  EXPECT_EQ(
+      listing(),
+      "BEGFOR SETUP 1 GETNEXT>POPSET BEGROW PUSHZ 1 SETUP 2 GETNEXT>POPSET BEGCND PUSHX 1 PUSHX 2 CMPEQ "
+      "ENDCND "
+      "IFGOTO>GETNEXT BEGSUBSCR PUSHX 2 PUSHX 3 ENDSUBSCR PUSHS 1 2 ADD GOTO>GETNEXT POPSET NOP ) 44 PUSHN 1 "
+      "SUB ENDROW 1 GOTO>GETNEXT POPSET ENDFOR");
+  integerOption(ks, opt::LOOPOP) = 1;
+  ASSERT_EQ(compile(text), 0);
+  EXPECT_EQ(
+      listing(),
+      "BEGFOR SETUP 1 GETNEXT>POPSET BEGROW PUSHZ 1 SETUP 1 GETNEXT>POPSET BEGCND STOPGEN PUSHX 1 PUSHX 2 "
+      "BEGINGEN IN 2 ENDCND IFGOTO>GETNEXT BEGSUBSCR PUSHX 1 PUSHX 2 ENDSUBSCR PUSHS 1 2 ADD GOTO>GETNEXT "
+      "POPSET NOP ) 44 PUSHN 1 SUB ENDROW 1 GOTO>GETNEXT POPSET ENDFOR");
+}
+
+TEST_F(Statements, CalculationSectionsBranchAndRepeat) {
+  ASSERT_EQ(compile({"CALC: I = 0;", "@WHILE(I #LT# 3: I = I + 1; @IFC(I #EQ# 2: @BREAK; @ELSE K = I;););",
+                     "@SOLVE(); @SET('TERSEO', 1); @WRITE('A', I); ENDCALC", "END"}),
+            0);
+  EXPECT_EQ(
+      listing(),
+      "BEGROW PUSHV 1 PUSHN 0 SUB ENDROW 0 BEGCND PUSHV 1 PUSHN 3 CMPLT ENDCND IFGOTO>LINEMARK "
+      "BEGROW PUSHV 1 PUSHV 1 PUSHN 1 ADD SUB ENDROW 0 BEGCND PUSHV 1 PUSHN 2 CMPEQ ENDCND IFGOTO>PUSHV "
+      "GOTO>LINEMARK GOTO>GOTO PUSHV 2 PUSHV 1 SUB ENDROW 0 GOTO>BEGCND SOLVE 0 BEGROW PUSH STR 6 1397900628 "
+      "20293 PUSHN 1 SET 2 ENDROW 4 BEGROW PUSH STR 1 65 PUSHV 1 WRITE 2");
+}
+
+TEST_F(Statements, DataGoStraightIntoTheVariables) {
+  const auto values = [&](int attribute, int members) {
+    std::vector<double> found;
+    const int set = at(ks, ks.sets.IDOWNR, attribute);
+    for (int m = 1; m <= members; ++m)
+      found.push_back(
+          at(ks, ks.vars.VARVAL, elementSlot(ks, set, attribute - at(ks, ks.sets.LASTUB, set) + 1, m)));
+    return found;
+  };
+  using Values = std::vector<double>;
+  ASSERT_EQ(compile({SETS, "DATA: X, Y = 1 10 2 20 -3 30; W = 7; ENDDATA", "END"}), 0);
+  EXPECT_EQ(values(1, 3), (Values{1, 2, -3}));
+  EXPECT_EQ(values(2, 3), (Values{10, 20, 30}));
+  EXPECT_EQ(values(3, 9), Values(9, 7));
+
+  ASSERT_EQ(
+      compile({"SETS: S: X; T: Z; L(S,T): W; ENDSETS", "DATA: S, X = 1A 1 B 2; Z = 5 6 7; ENDDATA", "END"}),
+      0);
+  EXPECT_EQ(values(1, 2), (Values{1, 2}));
+  EXPECT_EQ(values(2, 3), (Values{5, 6, 7}));
+
+  ASSERT_EQ(compile({"SETS: S; T/P,Q/; L(S,T): W; ENDSETS", "DATA: S, W = A 1 2 B 3 4; ENDDATA", "END"}), 0);
+  EXPECT_EQ(values(1, 4), (Values{1, 2, 3, 4}));
+}
+
+TEST_F(Statements, DerivedMembersAndConditions) {
+  ASSERT_EQ(
+      compile({"SETS: S/A,B,C/; T(S,S)/A,B C,A/: X; U(S,S) | &1 #LT# &2: Y; R/1..4/; M/FRI..MON/; ENDSETS",
+               "END"}),
+      0);
+  EXPECT_EQ(memberCount(ks, 2), 2);
+  EXPECT_EQ(memberCount(ks, 4), 4);
+  EXPECT_EQ(memberCount(ks, 5), 4);
+  EXPECT_TRUE(words().empty());
+  const int first = at(ks, ks.sets.LCSTUB, 3);
+  EXPECT_EQ(at(ks, ks.sets.LCSTUB, 4) - first, 5);
+  EXPECT_EQ(at(ks, ks.sets.ICNDLST, first), static_cast<int>(Op::PUSH_ATX));
 }
 
 }  // namespace
