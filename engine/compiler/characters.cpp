@@ -143,6 +143,17 @@ int FILBUF(KSTTYPE& ks) {
   return 0;
 }
 
+int findCharacter(KSTTYPE& ks, bool& found) {
+  TextReader& reader = ks.reader;
+  for (;;) {
+    if (const int status = refillLineBuffer(ks); status > 0) return status;
+    const std::string_view buffer(reader.buffer, static_cast<std::size_t>(reader.KLEN));
+    found = GETKX2(ks, ' ', buffer, reader.KPTR) != ' ';
+    --reader.KPTR;
+    if (found || reader.textEnded) return 0;
+  }
+}
+
 int refillLineBuffer(KSTTYPE& ks) {
   const TextReader& reader = ks.reader;
   return reader.textEnded || reader.KLEN - reader.KPTR > UNREAD_LIMIT ? 0 : FILBUF(ks);

@@ -11,8 +11,6 @@
 namespace karst {
 namespace {
 
-constexpr char NO_COMMENTS = ' ';
-
 /// From the model text to the compiled model. What one compile has made never survives its failure.
 class Compilation {
  public:
@@ -43,7 +41,6 @@ class Compilation {
   bool compileText();
   bool compileUnit();
   bool failUnit(int message);
-  bool findNext(bool& found);
   bool addExpression(int firstWord);
   bool runSection(int firstWord);
   bool keepProcedure(int firstWord);
@@ -112,18 +109,6 @@ bool Compilation::addExpression(int firstWord) {
   return true;
 }
 
-/// Moves to the next character that is no blank, if the text has one; false after a message.
-bool Compilation::findNext(bool& found) {
-  TextReader& reader = ks_.reader;
-  for (;;) {
-    if (const int fault = refillLineBuffer(ks_); fault > 0) return failUnit(45 + fault);
-    const std::string_view buffer(reader.buffer, static_cast<std::size_t>(reader.KLEN));
-    found = GETKX2(ks_, NO_COMMENTS, buffer, reader.KPTR) != ' ';
-    --reader.KPTR;
-    if (found || reader.textEnded) return true;
-  }
-}
-
 bool Compilation::failUnit(int message) {
   KSBREMV();
   if (message > 9) ERRMSH(ks_, message);
@@ -134,22 +119,17 @@ bool Compilation::failUnit(int message) {
 bool Compilation::compileText() {
   const bool rows = ks_.model.rowSyntax == 1;
   constexpr int behindEnd = 15;
-  for (bool found = true; found && (rows || unit_.state != behindEnd);)
-    if (!compileUnit() || !findNext(found)) return false;
+  for (bool found = true; found && (rows || unit_.state != behindEnd);) {
+    if (!compileUnit()) return false;
+    if (const int fault = findCharacter(ks_, found); fault > 0) return failUnit(45 + fault);
+  }
   return true;
 }
 
 /// One statement, or a whole section.
 bool Compilation::compileUnit() {
   const int firstWord = ks_.code.words.count + 1;
-  constexpr int textEnded = -1;
-  int status;
-  if (ks_.model.rowSyntax == 1) {
-    status = ROWCOMPILE(ks_, unit_.state);
-    if (status == textEnded) status = 0;
-  } else {
-    status = PARSESTMT(ks_, unit_);
-  }
+  const int status = ks_.model.rowSyntax == 1 ? ROWCOMPILE(ks_, unit_) : PARSESTMT(ks_, unit_);
   KSBUPDT(ks_.reader.BUFFPTR);
   ks_.vars.totalCount = ks_.vars.scalarCount + ks_.vars.trailingCount;
   STATUPD(ks_, 1, ks_.vars.totalCount);

@@ -32,8 +32,8 @@ bool NEEDTOGENERATE(KSTTYPE& ks);  ///< the same since the last generation
 /// Compiles the next statement or section. 0 = done; -1 = failed after its message; else that message's
 /// number less 10, with its arguments in the record.
 int PARSESTMT(KSTTYPE& ks, CompileUnit& unit);
-int ROWCOMPILE(KSTTYPE& ks, int& state);       ///< the same for the row syntax
-void SETMODELSYNTAX(KSTTYPE& ks, int syntax);  ///< 1 = row syntax, 0 = modelling language
+int ROWCOMPILE(KSTTYPE& ks, CompileUnit& unit);  ///< the same for the row syntax
+void SETMODELSYNTAX(KSTTYPE& ks, int syntax);    ///< 1 = row syntax, 0 = modelling language
 
 // --- the model's text
 
@@ -66,7 +66,10 @@ inline constexpr int MARKER_SIZE = 6, LONGEST_STEP = MARKER_SIZE + 2;
 void putMarker(KSTTYPE& ks, int line);  ///< a line marker into the line buffer
 int FILBUF(KSTTYPE& ks);  ///< moves the unread rest of the line buffer up and fills it; ATFILE's status
 int refillLineBuffer(KSTTYPE& ks);  ///< FILBUF when few characters are left and the text has more
-void startReading(KSTTYPE& ks);     ///< puts the line buffer before the first character of the model text
+/// Moves the line buffer's cursor before the next character that is no blank; `found` tells whether there is
+/// one.
+int findCharacter(KSTTYPE& ks, bool& found);
+void startReading(KSTTYPE& ks);  ///< puts the line buffer before the first character of the model text
 
 // The scanners below move a cursor over a text: the place, from 1, of the last character used. They note the
 // model line when they pass a line marker. A blank as comment character: there are no comments.
@@ -111,6 +114,11 @@ enum class Symbol {
 };
 Symbol LOOKUPSYM(KSTTYPE& ks, std::string_view name,
                  int& index);  ///< looks in every table; index = its entry
+
+/// Adds a scalar variable, or the name of a row with the sets of the loops around it. Its number, 0 without
+/// memory.
+int addVariable(KSTTYPE& ks, std::string_view name);
+int addRowName(KSTTYPE& ks, std::string_view name, std::span<const int> loopSets = {});
 
 // --- work tables
 

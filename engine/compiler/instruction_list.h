@@ -89,6 +89,12 @@ inline double wordsToDouble(const int* words) {
   return std::bit_cast<double>(std::uint64_t(std::uint32_t(words[1])) << 32 | std::uint32_t(words[0]));
 }
 
+// The two words of a double.
+inline std::array<int, 2> doubleToWords(double value) {
+  const auto bits = std::bit_cast<std::uint64_t>(value);
+  return {static_cast<int>(bits), static_cast<int>(bits >> 32)};
+}
+
 // Words that a text of n characters takes behind its length word.
 constexpr std::size_t textWords(std::size_t n) {
   return (n + 3) / 4;
