@@ -72,6 +72,7 @@ void placeRow(const ScalarRow& row, ScalarModel& model, std::size_t codeStart, s
 
 int SCALARIZEMODEL_P(KSTTYPE& ks, ScalarModel& model) {
   model = {};
+  CMPACT(ks);  // nothing moves while the threads run
   const int fixed = ks.vars.fixedCount;
   const int count = ks.rows.count - fixed;
   const View<int> order = view(ks, ks.rows.ROWPERM), positions = view(ks, ks.rows.ROWPOS);
@@ -85,7 +86,6 @@ int SCALARIZEMODEL_P(KSTTYPE& ks, ScalarModel& model) {
   KSBPOST(ks, count, "Scalarizing model ...");
   std::vector<ScalarRow> rows(count);
   std::atomic<int> status = 0, done = 0, interrupt = 0;
-  CMPACT(ks);  // nothing moves while the threads run
   const View<int> codeStart = view(ks, ks.rows.ROWEXPPOS);
 #pragma omp parallel for schedule(dynamic, 1) num_threads(NUMTHREADS(ks))
   for (int i = 0; i < count; ++i) {
