@@ -170,6 +170,7 @@ void run(KSTTYPE& ks, CommandSession& session, Command command) {
     case Command::MEM:
       return MEMSTATS(ks);
     case Command::CLRMEM:
+      INITFSLOTS(ks);  // the files' line buffers lie in the pool
       return INTMEM(ks);
     case Command::TIME:
       return showElapsedTime(ks);

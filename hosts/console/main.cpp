@@ -2,10 +2,8 @@
 // karnd18 FILE     solves the model in a file and prints the report; exit code 0 when there is a solution.
 
 #include <cstdio>
-#include <cstdlib>
 #include <fstream>
 #include <iostream>
-#include <iterator>
 #include <memory>
 #include <string>
 
@@ -15,11 +13,13 @@ namespace {
 
 constexpr int SOLUTION_CODES[] = {0, 4, 6, 8};  // optimal, feasible, locally optimal, feasible at the cutoff
 
-/// What the host has to say when the engine asks for a command line.
+/// What the callbacks need to know.
 struct Console {
   KarstState* state = nullptr;
-  std::string modelText;  // of the file given, until it is loaded
+  std::string typed;  // what is left of a line that is too long for the engine
+
   bool solvesFile = false;
+  std::string modelText;  // until it is loaded
   int solutionCode = -1;
 } console;
 
@@ -38,28 +38,34 @@ void give(const std::string& line, char* buffer, int* length) {
   *length = static_cast<int>(line.copy(buffer, static_cast<std::size_t>(*length)));
 }
 
+// A model file is loaded and solved; then the input ends.
+void giveCommandForFile(char* buffer, int* length) {
+  if (console.modelText.empty()) {
+    SOLSTATUS(console.state, &console.solutionCode);
+    *length = -1;
+    return;
+  }
+  const int size = static_cast<int>(console.modelText.size());
+  LOADMODEL(nullptr, console.state, console.modelText.c_str(), size, &size);
+  console.modelText.clear();
+  give("GO", buffer, length);
+}
+
+void giveTypedLine(char* buffer, int* length) {
+  std::string& line = console.typed;
+  if (line.empty() && !std::getline(std::cin, line)) {
+    *length = -1;
+    return;
+  }
+  if (line.ends_with('\r')) line.pop_back();
+  give(line, buffer, length);
+  line.erase(0, static_cast<std::size_t>(*length));
+}
+
 }  // namespace
 
 int GETCALLINPUT(int*, char* buffer, int, int* length) {
-  if (!console.solvesFile) {
-    // What is too long for one line of the engine comes as the next one.
-    static std::string rest;
-    if (rest.empty() && !std::getline(std::cin, rest)) {
-      *length = -1;
-      return 1;
-    }
-    if (rest.ends_with('\r')) rest.pop_back();
-    give(rest, buffer, length);
-    rest.erase(0, static_cast<std::size_t>(*length));
-  } else if (!console.modelText.empty()) {
-    const int size = static_cast<int>(console.modelText.size());
-    LOADMODEL(nullptr, console.state, console.modelText.c_str(), size, &size);
-    console.modelText.clear();
-    give("GO", buffer, length);
-  } else {
-    SOLSTATUS(console.state, &console.solutionCode);
-    *length = -1;
-  }
+  console.solvesFile ? giveCommandForFile(buffer, length) : giveTypedLine(buffer, length);
   return 1;
 }
 
