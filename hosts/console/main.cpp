@@ -48,7 +48,7 @@ void giveCommandForFile(char* buffer, int* length) {
   const int size = static_cast<int>(console.modelText.size());
   LOADMODEL(nullptr, console.state, console.modelText.c_str(), size, &size);
   console.modelText.clear();
-  give("GO", buffer, length);
+  give("GO YES", buffer, length);  // yes, a text in the row syntax is meant to be one
 }
 
 void giveTypedLine(char* buffer, int* length) {
