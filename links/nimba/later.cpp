@@ -20,6 +20,9 @@ int NBsolveGOP(NBmodel*, int*) {
 int NBsolveSP(NBmodel*, int*) {
   return NB_ERR_NOT_BUILT;
 }
+int NBgetNodePrimalSolution(NBmodel*, int, int, double*) {
+  return NB_ERR_NOT_BUILT;
+}
 int NBsolveMipBnp(NBmodel*, int, const char*, int*) {
   return NB_ERR_NOT_BUILT;
 }

@@ -117,3 +117,8 @@ std::vector<int> nonlinearColumns(const NBmodel& model) {
 }
 
 }  // namespace karst::nimba
+
+extern "C" int NBcheckConvexity(NBmodel* model) {
+  if (!model) return NB_ERR_ARGUMENT;
+  return karst::nimba::isConvex(*model) ? NB_OK : NB_ERR_NOT_CONVEX;
+}

@@ -226,6 +226,7 @@ NB_API int NBloadVarPriorities(NBmodel* model, const int* priorities);
 NB_API int NBloadBlockStructure(NBmodel* model, int blocks, const int* rowBlocks, const int* columnBlocks,
                                 int type);
 NB_API int NBmodifyUpperBounds(NBmodel* model, int count, const int* columns, const double* upper);
+// 0 when a local optimum is known to be the global one, else NB_ERR_NOT_CONVEX.
 NB_API int NBcheckConvexity(NBmodel* model);
 
 NB_API int NBaddChanceConstraint(NBmodel* model, int sense, int count, const int* rows, double probability,
@@ -350,6 +351,7 @@ NB_API int NBgetErrorRowIndex(NBmodel* model, int* row);
 // Allowable decrease and increase, both from 0 on; NB_INFINITY and more means without limit.
 NB_API int NBgetObjectiveRanges(NBmodel* model, double* decrease, double* increase);
 NB_API int NBgetConstraintRanges(NBmodel* model, double* decrease, double* increase);
+// Of the linear problem that touches the nonlinear one at its solution; bounds have no ranges.
 NB_API int NBgetNLPRanges(NBmodel* model, int* status, double* rowDecrease, double* rowIncrease,
                           double* costDecrease, double* costIncrease, double* boundDecrease,
                           double* boundIncrease);
@@ -389,6 +391,7 @@ NB_API int NBsampSetDistrParam(NBsample* sample, int index, double value);
 // kind: 1 density, 2 cumulative, 3 inverse.
 NB_API int NBsampEvalDistr(NBsample* sample, int kind, double x, double* result);
 NB_API int NBsampDelete(NBsample** sample);
+// A numeric function of one or two arguments, by its code in generated rows.
 NB_API int NBcomputeFunction(int code, const double* arguments, double* result);
 
 // ---- Dates (Gregorian, days of 86,400 seconds)

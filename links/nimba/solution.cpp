@@ -1,9 +1,5 @@
-#include <ClpSimplex.hpp>
 #include <algorithm>
-#include <cmath>
-#include <numeric>
 
-#include "links/nimba/clp_model.h"
 #include "links/nimba/integer.h"
 #include "links/nimba/nonlinear.h"
 #include "links/nimba/nonlinear_integer.h"
@@ -140,24 +136,6 @@ int progressItem(const NBmodel& model, int item, Item to) {
   }
 }
 
-// A fresh simplex object that stands at the solution again; false when there is no basis to stand on.
-bool atOptimum(NBmodel& model, ClpSimplex& simplex, CoinLog& log) {
-  if (model.solution.integer || model.solution.status != NB_STATUS_OPTIMAL || model.basis.empty() ||
-      model.nonlinear || !model.data.quadratic.empty())
-    return false;
-  simplex.passInMessageHandler(&log);
-  fillSimplex(model, model.data, simplex);
-  useBasis(model.basis, simplex);
-  simplex.primal();
-  simplex.setDualTolerance(1e-12);  // tolerances would widen the ranges
-  simplex.setPrimalTolerance(1e-12);
-  return simplex.status() == 0;
-}
-
-double allowed(double range) {
-  return range >= NB_INFINITY ? NB_INFINITY : std::max(range, 0.0);
-}
-
 }  // namespace
 }  // namespace karst::nimba
 
@@ -277,53 +255,6 @@ int NBgetQuickbackInfo(NBmodel* model, int location, int item, void* output) {
 
 int NBgetMIPCallbackInfo(NBmodel* model, int item, void* output) {
   return NBgetCallbackInfo(model, NB_AT_SOLVE, item, output);
-}
-
-int NBgetObjectiveRanges(NBmodel* model, double* decrease, double* increase) {
-  if (!model || !decrease || !increase) return NB_ERR_ARGUMENT;
-  CoinLog log(*model, 0);
-  ClpSimplex simplex;
-  if (!atOptimum(*model, simplex, log)) return NB_ERR_NO_SOLUTION;
-  const int columns = model->data.columns;
-  std::vector<int> which(columns), ignored(columns);
-  std::iota(which.begin(), which.end(), 0);
-  std::vector<double> up(columns), down(columns);
-  if (columns > 0 &&
-      simplex.dualRanging(columns, which.data(), up.data(), ignored.data(), down.data(), ignored.data()))
-    return NB_ERR_SOLVER;
-  // The solver's costs have the other sign when maximising.
-  if (model->data.sense < 0) std::swap(up, down);
-  std::transform(up.begin(), up.end(), increase, allowed);
-  std::transform(down.begin(), down.end(), decrease, allowed);
-  return NB_OK;
-}
-
-int NBgetConstraintRanges(NBmodel* model, double* decrease, double* increase) {
-  if (!model || !decrease || !increase) return NB_ERR_ARGUMENT;
-  CoinLog log(*model, 0);
-  ClpSimplex simplex;
-  if (!atOptimum(*model, simplex, log)) return NB_ERR_NO_SOLUTION;
-  const ModelData& data = model->data;
-  std::vector<int> which, ignored(data.rows);
-  for (int i = 0; i < data.rows; ++i)
-    if (simplex.getRowStatus(i) != ClpSimplex::basic) which.push_back(data.columns + i);
-  std::vector<double> up(data.rows), down(data.rows);
-  const int count = static_cast<int>(which.size());
-  if (count > 0 &&
-      simplex.primalRanging(count, which.data(), up.data(), ignored.data(), down.data(), ignored.data()))
-    return NB_ERR_SOLVER;
-  for (int i = 0, at = 0; i < data.rows; ++i) {
-    if (simplex.getRowStatus(i) != ClpSimplex::basic) {
-      increase[i] = allowed(up[at]);
-      decrease[i] = allowed(down[at++]);
-      continue;
-    }
-    // A row that doesn't bind stays so while its slack keeps its sign.
-    const double slack = std::abs(model->solution.slack[i]);
-    increase[i] = data.rowType[i] == 'L' ? NB_INFINITY : slack;
-    decrease[i] = data.rowType[i] == 'G' ? NB_INFINITY : slack;
-  }
-  return NB_OK;
 }
 
 }  // extern "C"
