@@ -155,6 +155,52 @@ void roundIntegers(const ModelData& data, std::vector<double>& values) {
     if (data.columnType[j] != 'C') values[j] = std::round(values[j]);
 }
 
+// Rounds the integer columns. A switch that was almost off may have let much through: then the continuous
+// columns are solved for once more.
+void takeRounded(NBmodel& model, RunWatch& watch, Solution& solution) {
+  const std::vector<double> found = solution.primal;
+  roundIntegers(model.data, solution.primal);
+  completeLinearSolution(model.data, solution);
+  if (solution.infeasibility > 1e-6) {
+    Solution again;
+    std::vector<unsigned char> basis;
+    if (solveLinear(model, fixDecisions(model.data, found), NB_METHOD_FREE, watch, again, basis) == NB_OK &&
+        again.status == NB_STATUS_OPTIMAL)
+      solution.primal = std::move(again.primal);
+    else
+      solution.primal = found;
+    completeLinearSolution(model.data, solution);
+  }
+  solution.reducedCost.clear();  // NBgetDualMIPsolution prices when it is asked
+}
+
+// A solution made of the start values of the integer columns; false when they are incomplete or lead to none.
+bool solveFromStart(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& known) {
+  const std::vector<double>& start = model.data.start;
+  if (start.empty() || data.columns != model.data.columns || !data.sets.empty()) return false;
+  for (int j = 0; j < data.columns; ++j) {
+    if (data.columnType[j] == 'C') continue;
+    const double value = std::round(start[j]);
+    if (!(value >= data.lower[j] && value <= data.upper[j])) return false;
+  }
+  std::vector<unsigned char> basis;
+  return solveLinear(model, fixDecisions(data, start), NB_METHOD_FREE, watch, known, basis) == NB_OK &&
+         known.status == NB_STATUS_OPTIMAL;
+}
+
+// What a solution must be better than, in the solver's terms; infinite when any will do.
+double cutoffOf(const NBmodel& model, const Solution& known, bool isKnown) {
+  const ModelData& data = model.data;
+  double cutoff = COIN_DBL_MAX;
+  if (intParameter(model, Parameter::UseMipHurdle))
+    cutoff = data.sense * (realParameter(model, Parameter::MipHurdle) - data.constant);
+  if (isKnown) {
+    const double value = data.sense * (known.objective - data.constant);
+    cutoff = std::min(cutoff, value - 1e-9 * std::max(1.0, std::abs(value)));
+  }
+  return cutoff;
+}
+
 }  // namespace
 
 int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
@@ -208,8 +254,10 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   CbcMain0(tree, settings);
   addSets(data, tree);
   if (!model.data.priorities.empty()) setPriorities(data, model.data.priorities, tree);
-  if (intParameter(model, Parameter::UseMipHurdle) && !unbounded)
-    tree.setCutoff(data.sense * (realParameter(model, Parameter::MipHurdle) - data.constant));
+  Solution known;
+  const bool isKnown = !unbounded && solveFromStart(model, data, watch, known);
+  if (const double cutoff = cutoffOf(model, known, isKnown); !unbounded && cutoff < COIN_DBL_MAX)
+    tree.setCutoff(cutoff);
 
   const std::vector<std::string> options = searchOptions(model, search);
   std::vector<const char*> arguments;
@@ -225,15 +273,14 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   solution.nodes = tree.getNodeCount();
   const bool finished = watch.reason() == NB_OK && tree.status() == 0;
   const double* best = tree.bestSolution();
+  if (!best && isKnown) best = known.primal.data();
   if (best) {
     solution.primal.assign(best, best + model.data.columns);
     for (int j = 0; j < model.data.columns; ++j)
       if (model.data.columnType[j] != 'C')
         solution.integerInfeasibility =
             std::max(solution.integerInfeasibility, std::abs(best[j] - std::round(best[j])));
-    roundIntegers(model.data, solution.primal);
-    completeLinearSolution(model.data, solution);
-    solution.reducedCost.clear();
+    takeRounded(model, watch, solution);
     solution.status = unbounded ? NB_STATUS_UNBOUNDED : finished ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
     solution.bound = finished ? solution.objective : search.asStated(tree.getBestPossibleObjValue());
   } else if (finished) {

@@ -18,6 +18,8 @@
 namespace karst::nimba {
 namespace {
 
+constexpr int kLeastStarts = 3;  // for the continuous problem, unless it is convex
+
 double solverBound(double bound) {
   return std::clamp(bound, -1e20, 1e20);
 }
@@ -162,13 +164,8 @@ void setOptions(const NBmodel& model, const ProblemEvaluation& evaluation, bool 
   if (watch.secondsLeft() < NB_INFINITY)
     options->SetNumericValue("bonmin.time_limit", std::max(watch.secondsLeft(), 0.1));
   if (!evaluation.hasHessian()) options->SetStringValue("hessian_approximation", "limited-memory");
-  if (!convex) {
-    // Each node may have several local optima: look at some, and leave no node only because its first one is
-    // poor.
-    options->SetIntegerValue("bonmin.num_resolve_at_root", 5);
-    options->SetIntegerValue("bonmin.num_resolve_at_node", 1);
-    options->SetNumericValue("bonmin.cutoff_decr", -1e-5);
-  }
+  // Nodes of a nonconvex model may have better optima than the one found: don't leave them too early.
+  if (!convex) options->SetNumericValue("bonmin.cutoff_decr", -1e-5);
 }
 
 }  // namespace
@@ -188,8 +185,22 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
   if (!turn) return watch.reason();
 
-  ProblemEvaluation evaluation(model, data);
+  // The continuous problem first: it tells where nothing can be found, and the search starts from its
+  // optimum.
   const bool convex = isConvex(model);
+  Solution relaxed;
+  const int code = solveLocally(model, data, std::max(intParameter(model, Parameter::Starts), kLeastStarts),
+                                watch, relaxed);
+  solution.nonlinearIterations = relaxed.nonlinearIterations;
+  solution.errorRow = relaxed.errorRow;
+  if (code != NB_OK) return code;
+  if (relaxed.status == NB_STATUS_INFEASIBLE || relaxed.status == NB_STATUS_LOCAL_INFEASIBLE ||
+      relaxed.status == NB_STATUS_NUMERIC_ERROR || relaxed.status == NB_STATUS_UNBOUNDED) {
+    solution.status = relaxed.status;
+    return NB_OK;
+  }
+
+  ProblemEvaluation evaluation(model, data);
   std::vector<double> best;
   Bonmin::Bab tree;
   bool finished = false, infeasible = false;
@@ -198,8 +209,8 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
     Bonmin::BonminSetup setup(&log);
     setup.initializeOptionsAndJournalist();
     setOptions(model, evaluation, convex, watch, setup);
-    setup.initialize(
-        Ipopt::SmartPtr<Bonmin::TMINLP>(new IntegerProblem(data, evaluation, watch, startingPoint(data))));
+    setup.initialize(Ipopt::SmartPtr<Bonmin::TMINLP>(new IntegerProblem(
+        data, evaluation, watch, relaxed.primal.empty() ? startingPoint(data) : relaxed.primal)));
     SolutionKeeper keeper(model, watch, best);
     tree.model().passInEventHandler(&keeper);
     tree(setup);
@@ -213,7 +224,7 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
     solution.errorRow = evaluation.errorRow();
   }
   solution.nodes = tree.numNodes();
-  solution.nonlinearIterations = tree.iterationCount();
+  solution.nonlinearIterations += tree.iterationCount();
 
   const bool stopped = watch.reason() != NB_OK;
   if (!best.empty()) {

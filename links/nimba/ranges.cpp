@@ -12,7 +12,9 @@
 namespace karst::nimba {
 namespace {
 
-double allowed(double range) { return range >= NB_INFINITY ? NB_INFINITY : std::max(range, 0.0); }
+double allowed(double range) {
+  return range >= NB_INFINITY ? NB_INFINITY : std::max(range, 0.0);
+}
 
 // A linear problem at its optimum.
 class OptimalBasis {
@@ -70,7 +72,9 @@ class OptimalBasis {
   ClpSimplex simplex_;
 };
 
-bool isCurved(const NBmodel& model) { return model.nonlinear || !model.data.quadratic.empty(); }
+bool isCurved(const NBmodel& model) {
+  return model.nonlinear || !model.data.quadratic.empty();
+}
 
 bool hasOptimum(const NBmodel& model) {
   const int status = model.solution.status;
@@ -125,8 +129,8 @@ int NBgetConstraintRanges(NBmodel* model, double* decrease, double* increase) {
   return OptimalBasis(*model, model->data, model->basis).rows(model->solution.slack, decrease, increase);
 }
 
-int NBgetNLPRanges(NBmodel* model, int* status, double* rowDecrease, double* rowIncrease, double* costDecrease,
-                   double* costIncrease, double* boundDecrease, double* boundIncrease) {
+int NBgetNLPRanges(NBmodel* model, int* status, double* rowDecrease, double* rowIncrease,
+                   double* costDecrease, double* costIncrease, double* boundDecrease, double* boundIncrease) {
   if (!model) return NB_ERR_ARGUMENT;
   if (boundDecrease || boundIncrease) return NB_ERR_NOT_BUILT;
   if (!hasOptimum(*model)) return NB_ERR_NO_SOLUTION;

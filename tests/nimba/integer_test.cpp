@@ -103,6 +103,25 @@ TEST(Integer, NextBestSolutionsFallInValueUntilNoneIsLeft) {
   expectNear(found, {9, 8, 7, 5, 4, 3, 0});
 }
 
+TEST(Integer, StartPointsAndHurdles) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(0, 10, 'I'), y = model.column(0, 10, 'I'), z = model.column(0, 4);
+  model.maximise(5.5 * x + 4 * y + z);
+  model.row(6 * x + 4 * y + z, 'L', 25);
+  model.row(x + 2 * y, 'L', 7);
+  for (const std::vector<double>& start : {std::vector<double>{3, 1, 0}, {1, 1, 1}, {9, 9, 9}}) {
+    model.start = start;  // the best one, another one, and none at all
+    ASSERT_EQ(model.load(), 0);
+    expectSolution(model, NB_STATUS_OPTIMAL, 23.5, {3, 1, 3});
+  }
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, 5323, 1), 0);
+  ASSERT_EQ(NBsetModelDouParameter(model.handle, 5322, 23.2), 0);
+  expectSolution(model, NB_STATUS_OPTIMAL, 23.5, {3, 1, 3});
+  ASSERT_EQ(NBsetModelDouParameter(model.handle, 5322, 24), 0);
+  expectSolution(model, NB_STATUS_INFEASIBLE, 0, {});
+}
+
 TEST(Integer, InfeasibleAndUnbounded) {
   const Env env;
   Model none(env);
