@@ -7,6 +7,7 @@
 #include "engine/generator/transversal.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 
 namespace karst {
@@ -85,6 +86,13 @@ bool FixedVariables::reduce(int pass) {
     begin.push_back(static_cast<int>(needed.size()));
   }
 
+  if (ks_.io.traceLevel >= 1) {
+    writeLine(ks_, "NO. OF VARS ASSIGNED IN TRNREC: " + std::to_string(pairSlots.size()));
+    for (std::size_t p = 0; p < pairSlots.size(); ++p)
+      writeLine(ks_, "    VARIABLE: " + GENVARNAME(ks_, pairSlots[p]) +
+                         " ASSIGNED TO ROW: " + GENROWNAME(ks_, pairRows[p]));
+  }
+
   std::vector<char> fixed(equationOf.size(), 0);
   for (const int pair : orderByNeed(begin, needed)) {
     const int slot = pairSlots[pair], row = pairRows[pair];
@@ -96,6 +104,7 @@ bool FixedVariables::reduce(int pass) {
     rows_.push_back(row);
   }
   const int count = static_cast<int>(slots_.size());
+  trace(ks_, 2, " NO. OF FIXED VARS FOUND:" + integerField(count, 6));
   STATUPD(ks_, -1, ks_.vars.totalCount - count);
   STATUPD(ks_, -2, ks_.rows.count - count);
   return solve(pass);

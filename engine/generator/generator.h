@@ -16,6 +16,13 @@ int NUMTHREADS(KSTTYPE& ks);
 /// submodels. False after a message.
 bool GENMODEL(KSTTYPE& ks, std::span<const int> submodels);
 
+/// Asks for the values that the model leaves open; false when an answer is missing.
+enum class PromptedValues { Data, Starts };
+bool ASKVALUES(KSTTYPE& ks, PromptedValues kind);
+
+/// Lists the scalar model: columns, constants and the code of every row.
+void DUMPSCALARMODEL(KSTTYPE& ks, const ScalarModel& model);
+
 /// Turns every generated row into scalar code, on all threads.
 int SCALARIZEMODEL_P(KSTTYPE& ks, ScalarModel& model);
 

@@ -129,7 +129,10 @@ bool Generation::warnAboutRoots(const StructureResult& result) {
 bool Generation::analyze() {
   for (;;) {
     if (!startSolverModel() || !buildSets() || !resetVariables()) return false;
+    if (!ASKVALUES(ks_, PromptedValues::Data)) return fail(73);
+    trace(ks_, 2, "CALL STRUCTURAL ANALYZER...");
     const StructureResult result = STRUCK_P(ks_, submodels_, keep_);
+    trace(ks_, 2, "FIXED VARIABLE COUNT: " + std::to_string(ks_.vars.fixedCount));
     if (result.runStatus != 0) {
       EXECERR(ks_, result.runStatus);
       return false;
@@ -147,6 +150,9 @@ bool Generation::analyze() {
       keep_[slot] = 1;
     }
     if (integerOption(ks_, opt::SUBOUT) < 1 || !marked) return warnAboutRoots(result);
+    trace(ks_, 1, "NON-UNIQUE ROOTS FOUND...RESTARTING REDUCTION...");
+    for (const auto& [row, slot] : result.nonUniqueRoots)
+      trace(ks_, 1, "UNABLE TO SUB OUT " + GENVARNAME(ks_, slot) + " DUE TO NON-UNIQUE ROOTS...");
     RLSGENERATED(ks_);
   }
 }
@@ -169,6 +175,8 @@ void Generation::separateParameters() {
   for (int p = 1; p < first; ++p) at(ks_, ks_.vars.VARRDC, order[p]) = 0;
   ks_.vars.explicitCount = explicitCount;
   ks_.vars.parameterCount = static_cast<int>(parameters.size());
+  trace(ks_, 2, "FINAL EXPLICIT VAR COUNT: " + std::to_string(explicitCount));
+  trace(ks_, 2, "FINAL EXPLICIT ROW COUNT: " + std::to_string(ks_.rows.count - ks_.vars.fixedCount));
   STATUPD(ks_, -1, explicitCount);
   STATUPD(ks_, -2, ks_.rows.count - ks_.vars.fixedCount);
 }
@@ -186,6 +194,7 @@ bool Generation::reportLoadFailure(int code) {
 bool Generation::load() {
   SETSOLVERPARAMS(ks_);
   if (const int status = SCALARIZEMODEL_P(ks_, model_)) return failAtLine(rowStatusMessage(status));
+  if (ks_.io.traceLevel >= 1) DUMPSCALARMODEL(ks_, model_);
   ks_.generated.dummyRow = model_.dummyRow;
   if (failed(setGenerationCallbacks(ks_), "NBsetCallback")) return false;
 

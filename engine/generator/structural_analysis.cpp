@@ -10,6 +10,7 @@
 #include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 
 namespace karst {
@@ -84,14 +85,21 @@ StructureResult Analysis::run() {
   for (;;) {
     const int fixedBefore = ks_.vars.fixedCount;
     if (!pass()) return result_;
-    if (unfinished_) continue;
-    if (fixed_.refusedUnclearRow() && ks_.vars.fixedCount > fixedBefore) continue;
+    if (unfinished_) {
+      trace(ks_, 1, "UNDEFINED EXPRESSIONS REMAIN.  TRY AGAIN...");
+      continue;
+    }
+    if (fixed_.refusedUnclearRow() && ks_.vars.fixedCount > fixedBefore) {
+      trace(ks_, 1, "ADDITIONAL FIXED VARS FOUND IN LINEAR RED MODE...TRY AGAIN...");
+      continue;
+    }
     if (mayRunAgain && std::find(rerun_.begin(), rerun_.end(), 1) != rerun_.end()) {
       mayRunAgain = false;
       pending_.swap(rerun_);
       std::fill(rerun_.begin(), rerun_.end(), 0);
       continue;
     }
+    trace(ks_, 1, "ALL EXPRESSIONS NOW DEFINED...RE-PERMUTING...");
     fixed_.finalOrders();
     return result_;
   }
@@ -101,6 +109,12 @@ bool Analysis::pass() {
   ++pass_;
   KSBREMV();
   KSBPOST(ks_, ks_.code.expressionCount, "Structural analysis, pass " + std::to_string(pass_) + " ...");
+  if (ks_.io.traceLevel >= 1) {
+    writeBlank(ks_);
+    writeLine(ks_, std::string(78, '-'));
+    writeLine(ks_, "BEGIN S.A. PASS:" + integerField(pass_, 6));
+    writeLine(ks_, std::string(78, '-'));
+  }
   const int rowsBefore = ks_.rows.count;
   if (ks_.rows.capacity < 1 && GROWROWS(ks_, 8) != POOL_DONE) return fail(62);
 
@@ -125,13 +139,22 @@ bool Analysis::pass() {
     ks_.message.executingLine = findings[e].modelLine;
   }
   if (unfinished_ && ks_.rows.count == rowsBefore) {
+    trace(ks_, 1, "MODEL IS ILL-DEFINED.  EXITING...");
     if (ks_.message.number2 != -1) return fail(63);
     ks_.message.number1 = ks_.message.number2 = 0;
     return fail(71);
   }
+  trace(ks_, 1,
+        " NUMBER OF NEW ROWS DEFINED:" + integerField(ks_.rows.count - rowsBefore, 6) +
+            "   TOTAL ROWS DEFINED:" + integerField(ks_.rows.count, 6));
+  trace(ks_, 1, " INDEX OF OBJECTIVE (0 IF NONE) =" + integerField(ks_.rows.objectiveRow, 5));
   if (!applyRowProperties(findings)) return false;
   if (ks_.rows.count > rowsBefore) classify(rowsBefore + 1);
-  if (!hasEquations_ || integerOption(ks_, opt::SUBOUT) == 0) return true;
+  if (!hasEquations_) return true;
+  if (integerOption(ks_, opt::SUBOUT) == 0) {
+    trace(ks_, 1, "SKIPPING REDUCTION DUE TO SUBOUT OPTION...");
+    return true;
+  }
   if (!fixed_.reduce(pass_)) return false;
   return true;
 }

@@ -11,17 +11,17 @@
 #include "engine/kernel/state.h"
 #include "numerics/calendar.h"
 
-// The kernel's face: memory blocks are in block_pool.h, the tables of a model in model_tables.h, number formats in
-// number_text.h, options in option.h, calls to the host in host.h.
+// The kernel's face: memory blocks are in block_pool.h, the tables of a model in model_tables.h, number
+// formats in number_text.h, options in option.h, calls to the host in host.h.
 
 namespace karst {
 
 // --- life of an engine
-void INIT(KSTTYPE& ks);           ///< gives every word of a record its start value
-int KARST(KSTTYPE& ks, int host); ///< the engine as a program of its own; 0 = no memory for its pool
-int INITMODELWS(KSTTYPE& ks);     ///< prepares the workspace of a new model; a pool status
-void RLSGENERATED(KSTTYPE& ks);   ///< drops the generated model
-void RLSCOMPANDGEN(KSTTYPE& ks);  ///< drops the compiled and the generated model
+void INIT(KSTTYPE& ks);            ///< gives every word of a record its start value
+int KARST(KSTTYPE& ks, int host);  ///< the engine as a program of its own; 0 = no memory for its pool
+int INITMODELWS(KSTTYPE& ks);      ///< prepares the workspace of a new model; a pool status
+void RLSGENERATED(KSTTYPE& ks);    ///< drops the generated model
+void RLSCOMPANDGEN(KSTTYPE& ks);   ///< drops the compiled and the generated model
 void forgetModelBlocks(
     KSTTYPE& ks);             ///< clears every block handle and count of a model without releasing blocks
 void endEngine(KSTTYPE& ks);  ///< frees what INIT and the runs hung on the record
@@ -36,6 +36,8 @@ void WRLINE(KSTTYPE& ks, int unit, std::string_view text);  ///< one line to a u
 void WRBLANKS(KSTTYPE& ks, int unit, int n);                ///< n empty lines
 void writeLine(KSTTYPE& ks, std::string_view text);         ///< one line to the current output unit
 void writeBlank(KSTTYPE& ks);                               ///< one empty line to the current output unit
+/// One line for who follows the stages of a run: written at this trace level and above.
+void trace(KSTTYPE& ks, int level, std::string_view text);
 /// What a line shows of a text: the line width cuts it, trailing blanks fall away.
 std::string_view fitToLine(KSTTYPE& ks, std::string_view text);
 /// A line, or a piece of one, to a unit that is a file; message 195 when the file first refuses one.
@@ -47,13 +49,15 @@ void EXECERR(KSTTYPE& ks, int status);                   ///< shows the message 
 void setObjectText(KSTTYPE& ks, std::string_view text);  ///< fills the message argument that names an object
 void setSourceText(KSTTYPE& ks,
                    std::string_view text);  ///< fills the one that names a file, source or routine
-void setInputText(KSTTYPE& ks, std::string_view text);  ///< fills the one that shows a line that can't be read
+void setInputText(KSTTYPE& ks,
+                  std::string_view text);  ///< fills the one that shows a line that can't be read
 
 // --- lines in
 inline constexpr std::string_view COMMAND_PROMPT = ": ";
 inline constexpr std::string_view QUESTION_PROMPT = "? ";
 /// Moves the command cursor to the next item of the command line; when the line is used up, asks with the
-/// prompt and reads a new one. Length 0 afterwards: an empty answer, or io.inputEnded says that none will come.
+/// prompt and reads a new one. Length 0 afterwards: an empty answer, or io.inputEnded says that none will
+/// come.
 void PROMPTLINE(KSTTYPE& ks, std::string_view prompt);
 /// A command line as it may be shown: what follows a command that takes a password is masked.
 std::string withoutPassword(const std::string& commandLine);
@@ -61,8 +65,8 @@ std::string withoutPassword(const std::string& commandLine);
 bool readModelLine(KSTTYPE& ks, std::string& line);
 
 // --- files
-/// Opens a file; null when it can't be had. For reading, another spelling of small and capital letters will do
-/// when no file has exactly this name.
+/// Opens a file; null when it can't be had. For reading, another spelling of small and capital letters will
+/// do when no file has exactly this name.
 std::FILE* CFOPEN(const std::string& name, const char* mode);
 std::string PROGRAMDIR();  ///< folder of the running program, with '/' at its end; empty when unknown
 int openUnit(KSTTYPE& ks, const std::string& name, const char* mode);  ///< a file as a unit; 0 = can't open
@@ -70,7 +74,8 @@ bool closeUnit(KSTTYPE& ks, int unit);  ///< false when lines were lost; message
 
 /// The file name that follows the command word, or the answer to "File name?"; empty when none is given.
 std::string promptFileName(KSTTYPE& ks);
-int PROMPTOPEN(KSTTYPE& ks, const char* mode);  ///< opens that file as a unit; 0 = no name, or after message 7
+int PROMPTOPEN(KSTTYPE& ks,
+               const char* mode);  ///< opens that file as a unit; 0 = no name, or after message 7
 
 int DODIVE(KSTTYPE& ks, const std::string& name,
            const char* mode);  ///< diverts output; 0, 1 too deep, 2 can't open. No name: asks for it
@@ -100,7 +105,8 @@ double steadySeconds();               ///< a clock that nobody sets, for differe
 double STMNOW(KSTTYPE& ks);           ///< now, in seconds since the base year
 /// Seconds from the base year to a date; false, and NO_STANDARD_TIME, when it doesn't exist.
 bool YMD2STM(KSTTYPE& ks, const DateTime& date, double& standardTime);
-bool STM2DMY(KSTTYPE& ks, double standardTime, DateTime& date);  ///< the way back; weekdayOf(date) tells the day
+bool STM2DMY(KSTTYPE& ks, double standardTime,
+             DateTime& date);  ///< the way back; weekdayOf(date) tells the day
 inline constexpr double NO_STANDARD_TIME = -1e30f;
 
 }  // namespace karst

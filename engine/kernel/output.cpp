@@ -18,6 +18,12 @@ void writeLine(KSTTYPE& ks, std::string_view text) {
   WRLINE(ks, ks.io.outputUnit, text);
 }
 
+void trace(KSTTYPE& ks, int level, std::string_view text) {
+  if (ks.io.traceLevel < level) return;
+  writeLine(ks, text);
+  PRINTB();
+}
+
 void writeBlank(KSTTYPE& ks) {
   WRLINE(ks, ks.io.outputUnit, "");
 }

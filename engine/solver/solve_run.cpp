@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/executor/executor.h"
+#include "engine/generator/generator.h"
 #include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
@@ -178,6 +179,7 @@ void SolveRun::run() {
   CLRSTAT(true);
   if (reportInterrupt()) return;
   KSBPOST(ks_, 0, "Solving ...");
+  if (!ASKVALUES(ks_, PromptedValues::Starts)) return ERRMSH(ks_, 73);
   SETSOLVERPARAMS(ks_);
   PASSSTARTPT(ks_);
   if (const int code = setSolveCallbacks(ks_)) return failed(code, "NBsetCallback");

@@ -1,0 +1,20 @@
+#include "engine/generator/generator.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+
+namespace karst {
+
+bool ASKVALUES(KSTTYPE& ks, PromptedValues kind) {
+  const bool starts = kind == PromptedValues::Starts;
+  GrowingBlock<int>& slots = starts ? ks.vars.promptStarts : ks.vars.promptValues;
+  bool answered = true;
+  for (int i = 1; i <= slots.count && answered; ++i) {
+    const int slot = at(ks, slots, i);
+    if (starts && at(ks, ks.vars.VARSTAT, slot) >= 4) continue;  // its value is known
+    answered = ASKVARVALUE(ks, slot);
+  }
+  release(ks, slots);
+  return answered;
+}
+
+}  // namespace karst
