@@ -21,7 +21,7 @@ int PAWS(KSTTYPE& ks, std::string_view text);     ///< pause; 0 = go on
 void SIGBOXF(std::string_view text);              ///< a short notice
 bool WARNFN(KSTTYPE& ks, std::string_view text);  ///< the @WARN notice; true = stop the run
 bool MARKASNIMBAMODEL(KSTTYPE& ks);               ///< treat the model as row syntax?
-bool ASKVARVALUE(KSTTYPE& ks, int slot);          ///< asks for a variable's value if it has none; false: no answer
+bool ASKVARVALUE(KSTTYPE& ks, int slot);  ///< asks for a variable's value if it has none; false: no answer
 
 // Messages.
 void ERRHOOK();                                       ///< before each message

@@ -27,9 +27,9 @@ struct InputOutput {
   int hostDiversion;                  ///< the host's own diversion, 0 = none
   int hostDiversionDepth;             ///< diversions that were open when it began
   int outputBeforeHostDiversion;
-  int suppressOutput;                 ///< 1 or more: no line is written
-  int inputEnded;                     ///< 1 when the last question found the end of all input
-  int secretInput;                    ///< 1 while a password is asked for: the answer is never shown
+  int suppressOutput;  ///< 1 or more: no line is written
+  int inputEnded;      ///< 1 when the last question found the end of all input
+  int secretInput;     ///< 1 while a password is asked for: the answer is never shown
 };
 
 /// Files that a model names: while they are open, naming them again goes on where they stand. Entry s-1 of an

@@ -4,10 +4,10 @@ namespace karst {
 
 /// What belongs to the engine as a whole rather than to the model in work.
 struct RunValues {
-  int hostArea;  ///< third argument of COMMND; its address is the first argument of the host's callbacks
-  int busy;      ///< -1 while a command runs
-  double startTime;      ///< steadySeconds() when INIT ran
-  double infinity;       ///< 1e307
+  int hostArea;      ///< third argument of COMMND; its address is the first argument of the host's callbacks
+  int busy;          ///< -1 while a command runs
+  double startTime;  ///< steadySeconds() when INIT ran
+  double infinity;   ///< 1e307
   double minusInfinity;  ///< -1e307
   double largeValue;     ///< 1e306, values above it count as infinite
   double logLimit;       ///< largest argument whose exponential stays below infinity
