@@ -52,7 +52,9 @@ class Statements : public testing::Test {
       if (i.op == Op::LINEMARK) continue;
       text += (text.empty() ? "" : " ") + std::string(operationOf(i.op).name);
       if (operationOf(i.op).operands == Operands::Jump)
-        text += ">" + std::string(operationOf(list[i.target() - 1]).name);
+        text += ">" + (i.target() > static_cast<int>(list.size())
+                           ? "end"
+                           : std::string(operationOf(list[i.target() - 1]).name));
       else if (operationOf(i.op).operands == Operands::Number)
         text += " " + std::to_string(static_cast<int>(i.number()));
       else
