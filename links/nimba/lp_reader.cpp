@@ -243,8 +243,8 @@ class LpReader {
       if (next.is('[')) {
         readQuadratic(row, factor);
       } else if (next.kind == Token::number || next.kind == Token::name) {
-        if (!first && !signs) fail();
-        if (takeFactor(factor) || lexer_.peek().kind == Token::name)
+        if (!first && !signs) return constant;
+        if (takeFactor(factor) || (lexer_.peek().kind == Token::name && !lexer_.peek(1).is(':')))
           terms_.push_back({row, takeColumn(), factor});
         else
           constant += factor;

@@ -230,6 +230,9 @@ class MpiReader {
       data_.start[j] = number<double>();
     } else if (section_ == "SEMICONTINUOUS") {
       int j = column();
+      semiContinuous_.resize(data_.columns);
+      if (semiContinuous_[j]) lines_.fail();
+      semiContinuous_[j] = true;
       double lower = number<double>();
       data_.semiContinuous.push_back({j, lower, number<double>()});
     } else if (section_ == "SETS") {
@@ -287,6 +290,7 @@ class MpiReader {
   LineReader lines_;
   ModelData& data_;
   std::string_view section_, rest_;
+  std::vector<bool> semiContinuous_;
 };
 
 }  // namespace

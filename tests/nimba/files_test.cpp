@@ -182,8 +182,8 @@ Maximize
 Subject To
  c1: x + y <= 4
  -3 <= x - 2 y <= 10
- q: z + [ x^2 ] >= 1
  c4: 5 >= x
+ q: z + [ x^2 ] >= 1
 Bounds
  -inf <= x <= 8
  z free
@@ -197,19 +197,19 @@ End
 )";
   ASSERT_EQ(0, NBreadLPFile(model_, file(text)));
   EXPECT_EQ(R"(-1 7
-x C 1 -inf 8 | 0:1 1:1 3:1 4:1
+x C 1 -inf 8 | 0:1 1:1 2:1 4:1
 y I 3 1 inf | 0:1 1:-2 4:-2
-z C 0 -inf inf | 2:1
+z C 0 -inf inf | 3:1
 w C 0 3 3 |
 b B 0 0 1 |
 c1 L 4
 R2 G -3
-q G 1
 c4 L 5
+q G 1
 R2_UP L 10
 q-1 0 0 4
 q-1 0 1 1
-q2 0 0 2
+q3 0 0 2
 )",
             described(data()));
 }
