@@ -6,17 +6,6 @@
 namespace karst::nimba {
 namespace {
 
-FunctionEvaluator::UserFunction userFunction(NBmodel& model) {
-  return [&model](std::span<const double> arguments) {
-    std::vector<double> copy(arguments.begin(), arguments.end());
-    double result = std::nan("");
-    if (!model.usercalc ||
-        model.usercalc(&model, static_cast<int>(copy.size()), copy.data(), model.usercalcData, &result) != 0)
-      return std::nan("");
-    return result;
-  };
-}
-
 int find(const std::vector<Position>& places, Position wanted) {
   return static_cast<int>(std::lower_bound(places.begin(), places.end(), wanted) - places.begin());
 }
@@ -33,6 +22,17 @@ double valueOf(const QuadraticTerm& term, const double* x) {
 }
 
 }  // namespace
+
+FunctionEvaluator::UserFunction userFunction(NBmodel& model) {
+  return [&model](std::span<const double> arguments) {
+    std::vector<double> copy(arguments.begin(), arguments.end());
+    double result = std::nan("");
+    if (!model.usercalc ||
+        model.usercalc(&model, static_cast<int>(copy.size()), copy.data(), model.usercalcData, &result) != 0)
+      return std::nan("");
+    return result;
+  };
+}
 
 ProblemEvaluation::ProblemEvaluation(NBmodel& model, const ModelData& data)
     : data_(data), evaluator_(userFunction(model)), linearRows_(data.rows, true) {

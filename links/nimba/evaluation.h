@@ -11,6 +11,9 @@ struct Position {
   auto operator<=>(const Position&) const = default;
 };
 
+// The model's own function behind user codes.
+FunctionEvaluator::UserFunction userFunction(NBmodel& model);
+
 // Computes a whole problem for the nonlinear solvers, which minimise: linear, quadratic and nonlinear terms
 // together, the objective times the sense. All functions give false where the problem can't be computed;
 // errorRow then names the first row that failed.

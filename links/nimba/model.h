@@ -195,6 +195,9 @@ bool isDiscrete(const ModelData& data);
 // Whether a local optimum of the continuous problem is the global one, as far as that can be proved.
 bool isConvex(const NBmodel& model);
 
+// Whether all quadratic terms bend the way that makes a local optimum the global one.
+bool quadraticIsConvex(const ModelData& data);
+
 // Columns with nonlinear or quadratic terms, rising.
 std::vector<int> nonlinearColumns(const NBmodel& model);
 

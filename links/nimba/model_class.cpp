@@ -1,12 +1,6 @@
 #include <algorithm>
-#include <cmath>
-#include <map>
-#include <numeric>
-#include <span>
 
 #include "links/nimba/nonlinear.h"
-
-extern "C" void dpotrf_(const char* triangle, const int* n, double* matrix, const int* stride, int* info);
 
 namespace karst::nimba {
 namespace {
@@ -21,64 +15,6 @@ enum ModelClass {
   kConvexQuadratic = 20,
   kConvexQuadraticInteger = 22,
 };
-
-// The largest group of columns, joined by quadratic terms, that is tested.
-constexpr int kLargestGroup = 2000;
-
-int rootOf(std::vector<int>& parent, int index) {
-  while (parent[index] != index) index = parent[index] = parent[parent[index]];
-  return index;
-}
-
-// Whether the matrix of a row's quadratic terms, times `sign`, has no negative eigenvalue. It falls into
-// groups of columns that never meet; each is factorised by itself, with a little more on the diagonal for
-// rounding.
-bool isSemidefinite(std::span<const QuadraticTerm> terms, double sign) {
-  std::vector<int> columns;
-  for (const QuadraticTerm& term : terms) columns.insert(columns.end(), {term.column1, term.column2});
-  std::sort(columns.begin(), columns.end());
-  columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
-  const auto placeOf = [&](int column) {
-    return static_cast<int>(std::lower_bound(columns.begin(), columns.end(), column) - columns.begin());
-  };
-  std::vector<int> parent(columns.size());
-  std::iota(parent.begin(), parent.end(), 0);
-  for (const QuadraticTerm& term : terms)
-    parent[rootOf(parent, placeOf(term.column1))] = rootOf(parent, placeOf(term.column2));
-
-  std::map<int, std::vector<const QuadraticTerm*>> groups;
-  for (const QuadraticTerm& term : terms) groups[rootOf(parent, placeOf(term.column1))].push_back(&term);
-  std::vector<int> size(columns.size()), placeInGroup(columns.size());
-  for (size_t i = 0; i < columns.size(); ++i) placeInGroup[i] = size[rootOf(parent, static_cast<int>(i))]++;
-  for (const auto& [root, members] : groups) {
-    const int n = size[root];
-    if (n > kLargestGroup) return false;
-    std::vector<double> matrix(static_cast<size_t>(n) * n);
-    double largest = 0;
-    for (const QuadraticTerm* term : members) {
-      const int a = placeInGroup[placeOf(term->column1)], b = placeInGroup[placeOf(term->column2)];
-      matrix[static_cast<size_t>(a) * n + b] = matrix[static_cast<size_t>(b) * n + a] =
-          sign * term->coefficient;
-      largest = std::max(largest, std::abs(term->coefficient));
-    }
-    for (int i = 0; i < n; ++i) matrix[static_cast<size_t>(i) * n + i] += 1e-10 * n * largest;
-    int info = 0;
-    dpotrf_("L", &n, matrix.data(), &n, &info);
-    if (info != 0) return false;
-  }
-  return true;
-}
-
-bool quadraticIsConvex(const ModelData& data) {
-  for (size_t first = 0, end = 0; first < data.quadratic.size(); first = end) {
-    const int row = data.quadratic[first].row;
-    while (end < data.quadratic.size() && data.quadratic[end].row == row) ++end;
-    if (row >= 0 && data.rowType[row] == 'E') return false;
-    const double sign = row < 0 ? data.sense : data.rowType[row] == 'L' ? 1 : -1;
-    if (!isSemidefinite({data.quadratic.data() + first, end - first}, sign)) return false;
-  }
-  return true;
-}
 
 }  // namespace
 

@@ -68,6 +68,9 @@ struct Nonlinear {
   std::vector<RowFunction> functions;  // the objective first, then by row
 };
 
+// The function of a row, null when it has none.
+const RowFunction* functionOf(const Nonlinear& nonlinear, int row);
+
 // Reads a row of postfix code that TermReader called nonlinear or quadratic. `constant` and `alone` are its
 // terms outside the function.
 RowKind readFunction(std::span<const int> code, std::span<const double> numbers, int columns,

@@ -11,6 +11,10 @@ SolverTurn::SolverTurn(SharedState state, RunWatch& watch) : mutex_(mutexes[stat
   while (!taken_ && !watch.shallStop()) taken_ = mutex_.try_lock_for(std::chrono::milliseconds(60));
 }
 
+SolverTurn::SolverTurn(SharedState state) : mutex_(mutexes[static_cast<int>(state)]), taken_(true) {
+  mutex_.lock();
+}
+
 void SolverTurn::end() {
   if (taken_) mutex_.unlock();
   taken_ = false;

@@ -17,6 +17,8 @@ class SolverTurn {
   // Waits for its turn; gives up when the watch says so. A callback that solves another model on the same
   // thread gets its turn at once.
   SolverTurn(SharedState state, RunWatch& watch);
+  // Waits as long as it takes, for short work.
+  explicit SolverTurn(SharedState state);
   ~SolverTurn() { end(); }
   SolverTurn(const SolverTurn&) = delete;
   SolverTurn& operator=(const SolverTurn&) = delete;

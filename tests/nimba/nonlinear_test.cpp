@@ -61,6 +61,57 @@ TEST(Nonlinear, ConvexQuadraticIsGlobal) {
   expectNear(coefficients, {4, 1, 2, 2});
 }
 
+TEST(Nonlinear, OtherQuadraticIsLocal) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(0, 4), y = model.column(0, 4);
+  model.maximise(x * x + x * y + y);
+  model.row(x + y, 'L', 5);
+  ASSERT_EQ(model.load(), 0);
+  int status = 0, type = 0;
+  EXPECT_EQ(NBoptimizeQP(model.handle, &status), 0);
+  EXPECT_EQ(status, NB_STATUS_LOCAL_OPTIMAL);
+  EXPECT_EQ(NBgetInfo(model.handle, NB_INFO_MODEL_CLASS, &type), 0);
+  EXPECT_EQ(type, 11);
+  EXPECT_EQ(NBcheckConvexity(model.handle), NB_ERR_NOT_CONVEX);
+}
+
+TEST(Nonlinear, StructureOfMixedRows) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(0, 4), y = model.column(0, 4), z = model.column(0, 4);
+  model.start = {1, 2, 3};
+  model.minimise(exp(y) + 2 * x);
+  model.row(3 * x + 5 * y + y * y + 1, 'L', 20);  // y only counts as nonlinear
+  model.row(x + z, 'G', 1);
+  model.row(x * z, 'L', 9);
+  ASSERT_EQ(model.load(), 0);
+  int nonzeros = 0, quadratic = 0, inRows = 0, inObjective = 0;
+  ASSERT_EQ(NBgetDimensions(model.handle, nullptr, nullptr, nullptr, &nonzeros, &quadratic, nullptr, &inRows,
+                            &inObjective, nullptr, nullptr, nullptr),
+            0);
+  EXPECT_EQ((std::vector<int>{nonzeros, quadratic, inRows, inObjective}), (std::vector<int>{3, 0, 3, 1}));
+  std::vector<int> lengths(3), rows(3);
+  std::vector<double> slopes(3);
+  std::vector<char> flags(3);
+  int objectiveCount = 0, objectiveColumn = -1;
+  double objectiveSlope = 0;
+  ASSERT_EQ(NBgetNLPData(model.handle, nullptr, lengths.data(), slopes.data(), rows.data(), &objectiveCount,
+                         &objectiveColumn, &objectiveSlope, flags.data()),
+            0);
+  EXPECT_EQ(lengths, (std::vector<int>{1, 1, 1}));
+  EXPECT_EQ(rows, (std::vector<int>{2, 0, 2}));
+  expectNear(slopes, {3, 9, 1});
+  EXPECT_EQ(flags, (std::vector<char>{1, 0, 1}));
+  EXPECT_EQ(objectiveColumn, 1);
+  EXPECT_NEAR(objectiveSlope, std::exp(2), 1e-9);
+  std::vector<double> rhs(3);
+  ASSERT_EQ(NBgetLPData(model.handle, nullptr, nullptr, nullptr, rhs.data(), nullptr, nullptr, nullptr,
+                        nullptr, nullptr, nullptr, nullptr),
+            0);
+  expectNear(rhs, {19, 1, 9});
+}
+
 TEST(Nonlinear, DomainErrorsOnTheWay) {
   const Env env;
   {
