@@ -48,4 +48,16 @@ TEST(Dates, RefuseWhatIsNoDate) {
     EXPECT_NE(0, NBdateYmdhms(far, 1900, 1, 1, 0, 0, 0, &y, &m, &d, &h, &min, &seconds, &weekday));
 }
 
+TEST(Dates, PackedDatesCountFromTheBaseDate) {
+  ASSERT_EQ(0, NBdateSetBaseDate(2000, 1, 1));
+  double seconds = NBdateScalarSec(20000229, 123015.25), time;
+  EXPECT_DOUBLE_EQ(59 * 86400 + 45015.25, seconds);
+  int date;
+  ASSERT_EQ(0, NBdateScalarSecInverse(seconds, &date, &time));
+  EXPECT_EQ(20000229, date);
+  EXPECT_DOUBLE_EQ(123015.25, time);
+  EXPECT_EQ(0, NBdateIsValidDate(20010229));
+  EXPECT_EQ(0, NBdateIsValidTime(126000));
+}
+
 }  // namespace
