@@ -45,7 +45,7 @@ KARST_API void RLSBLK(KarstState* state, int* handle);
 
 // Makes a text of `*n` characters, whose lines end with CR LF, the model text.
 KARST_API void LOADMODEL(KarstPool* pool, KarstState* state, const char* text, int length, const int* n);
-// Lists lines of the text; mode 0, the key is not used.
+// Lists lines of the text; in mode 1 scrambled, to be read back as a model hidden under the key.
 KARST_API void LOOK2(KarstPool* pool, KarstState* state, const int* from, const int* to, const int* mode,
                      const char* key, int keyLength, const int* header, const int* wrap, const int* numbers,
                      const int* indent);

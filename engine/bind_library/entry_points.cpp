@@ -72,11 +72,13 @@ void LOADMODEL(KarstPool*, KarstState* state, const char* text, int, const int* 
   const std::string whole = textOf(text, *n);
   karst::LOADMODEL(of(state), whole.substr(0, whole.find('\0')));
 }
-void LOOK2(KarstPool*, KarstState* state, const int* from, const int* to, const int*, const char*, int,
-           const int* header, const int* wrap, const int* numbers, const int* indent) {
-  karst::LOOK2(
-      of(state), *from, *to,
-      {.numbers = isTrue(numbers), .header = isTrue(header), .cut = isTrue(wrap), .indent = *indent});
+void LOOK2(KarstPool*, KarstState* state, const int* from, const int* to, const int* mode, const char* key,
+           int keyLength, const int* header, const int* wrap, const int* numbers, const int* indent) {
+  karst::TextListing how{
+      .numbers = isTrue(numbers), .header = isTrue(header), .cut = isTrue(wrap), .indent = *indent};
+  const std::string password = textOf(key, keyLength);
+  if (*mode == 1) how.password = password;
+  karst::LOOK2(of(state), *from, *to, how);
 }
 int NEEDTOGENERATE(KarstPool*, KarstState* state) {
   return logical(karst::NEEDTOGENERATE(of(state)));

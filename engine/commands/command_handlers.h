@@ -21,9 +21,11 @@ inline constexpr int COMMAND_NOT_SUPPORTED = 152;
 void enterModel(KSTTYPE& ks, CommandSession& session);
 void enterRowSyntaxModel(KSTTYPE& ks, CommandSession& session);
 void extendModel(KSTTYPE& ks, CommandSession& session);
+void enterHiddenModel(KSTTYPE& ks, CommandSession& session);
+void extendHiddenModel(KSTTYPE& ks, CommandSession& session);
 void addRowSyntaxLine(KSTTYPE& ks, CommandSession& session);
 void listModel(KSTTYPE& ks);
-void saveModel(KSTTYPE& ks);
+void saveModel(KSTTYPE& ks, const CommandSession& session);
 void hideModel(KSTTYPE& ks, CommandSession& session);
 
 // Reports on the solution (solution_commands.cpp)

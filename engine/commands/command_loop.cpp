@@ -92,6 +92,10 @@ void run(KSTTYPE& ks, CommandSession& session, Command command) {
       return enterRowSyntaxModel(ks, session);
     case Command::EXT:
       return extendModel(ks, session);
+    case Command::HMODEL:
+      return enterHiddenModel(ks, session);
+    case Command::HEXT:
+      return extendHiddenModel(ks, session);
     case Command::INT:
     case Command::GIN:
     case Command::FREE:
@@ -101,7 +105,7 @@ void run(KSTTYPE& ks, CommandSession& session, Command command) {
     case Command::LOOK:
       return listModel(ks);
     case Command::SAVE:
-      return saveModel(ks);
+      return saveModel(ks, session);
     case Command::HIDE:
       return hideModel(ks, session);
 

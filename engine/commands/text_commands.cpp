@@ -2,6 +2,7 @@
 
 #include "engine/commands/command_handlers.h"
 #include "engine/compiler/compiler.h"
+#include "engine/compiler/hidden_text.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
@@ -9,8 +10,6 @@
 namespace karst {
 
 namespace {
-
-constexpr int LONGEST_PASSWORD = 56;
 
 /// Asks for a password; false after message 61, when none came.
 bool askPassword(KSTTYPE& ks, std::string_view prompt, std::string& password) {
@@ -32,8 +31,8 @@ void confirm(KSTTYPE& ks, std::string_view text) {
   WRBLANKS(ks, window, 1);
 }
 
-/// Lists the whole text into a file; false when it isn't there whole.
-bool writeModel(KSTTYPE& ks, const std::string& path) {
+/// Writes the whole text into a file, enciphered if it is hidden; false when it isn't there whole.
+bool writeModel(KSTTYPE& ks, const std::string& path, std::string_view password) {
   const int unit = openUnit(ks, path, "w");
   if (unit == 0) {
     setSourceText(ks, path);
@@ -41,8 +40,10 @@ bool writeModel(KSTTYPE& ks, const std::string& path) {
     return false;
   }
   const Restore output(ks.io.outputUnit, unit);
-  const bool listed = LOOK2(ks, 1, ks.model.lineCount, {.numbers = false, .header = true});
-  return closeUnit(ks, unit) && listed;
+  const bool written = ks.model.hidden != 0
+                           ? HIDEMODEL(ks, password)
+                           : LOOK2(ks, 1, ks.model.lineCount, {.numbers = false, .header = true});
+  return closeUnit(ks, unit) && written;
 }
 
 }  // namespace
@@ -61,6 +62,22 @@ void extendModel(KSTTYPE& ks, CommandSession& session) {
   RDMODELTEXT(ks, {.extend = true, .syntax = ks.model.rowSyntax}, session.hiddenPassword);
 }
 
+void enterHiddenModel(KSTTYPE& ks, CommandSession& session) {
+  constexpr std::string_view olderForm = "HMODEL:";
+  CommandLine& line = ks.line;
+  const std::string_view typed(line.text + line.cursor - 1, line.text + line.length);
+  const TextForm form =
+      olderForm.starts_with(typed.substr(0, olderForm.size())) ? TextForm::Scrambled : TextForm::Enciphered;
+  ks.io.traceLevel = 0;
+  line.cursor = line.length + 1;
+  RDMODELTEXT(ks, {.form = form}, session.hiddenPassword);
+}
+
+void extendHiddenModel(KSTTYPE& ks, CommandSession& session) {
+  RDMODELTEXT(ks, {.extend = true, .syntax = ks.model.rowSyntax, .form = TextForm::Enciphered},
+              session.hiddenPassword);
+}
+
 void addRowSyntaxLine(KSTTYPE& ks, CommandSession& session) {
   if (!HAVEMODEL(ks, true)) return;
   if (ks.model.rowSyntax != 1 || ks.model.hidden != 0) return ERRMSH(ks, COMMAND_DISREGARDED);
@@ -77,10 +94,9 @@ void listModel(KSTTYPE& ks) {
   writeBlank(ks);
 }
 
-void saveModel(KSTTYPE& ks) {
+void saveModel(KSTTYPE& ks, const CommandSession& session) {
   namespace fs = std::filesystem;
   if (!HAVEMODEL(ks, true)) return;
-  if (ks.model.hidden != 0) return ERRMSH(ks, COMMAND_NOT_SUPPORTED);
   const std::string name = promptFileName(ks);
   if (name.empty()) return;
 
@@ -88,12 +104,12 @@ void saveModel(KSTTYPE& ks) {
   fs::path place = fs::canonical(name, error);  // a link stays a link
   if (error) place = name;
   if (fs::exists(place, error) && !fs::is_regular_file(place, error)) {
-    writeModel(ks, place);
+    writeModel(ks, place, session.hiddenPassword);
     return;
   }
   // The old file stays until the new one is whole.
   const fs::path beside = place.string() + ".new";
-  if (writeModel(ks, beside)) {
+  if (writeModel(ks, beside, session.hiddenPassword)) {
     fs::rename(beside, place, error);
     if (!error) return;
     setSourceText(ks, name);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -37,11 +38,14 @@ void SETMODELSYNTAX(KSTTYPE& ks, int syntax);    ///< 1 = row syntax, 0 = modell
 
 // --- the model's text
 
+/// Lines as typed, or in one of the forms in which hidden text is written to files.
+enum class TextForm { Plain, Scrambled, Enciphered };
+
 struct TextEntry {
   bool extend = false;   ///< add to the text instead of starting a new one
   int syntax = 0;        ///< 1 = row syntax
   bool oneLine = false;  ///< the command line itself is the only line
-  int hiddenForm = 0;    ///< the lines are 0 plain, 1 scrambled, 2 enciphered
+  TextForm form = TextForm::Plain;
 };
 /// Takes what stands at the cursor of the command line, then lines up to END. `password` is that of the
 /// hidden text; a hidden text that is read brings its own.
@@ -52,9 +56,12 @@ struct TextListing {
   bool header = false;  ///< between MODEL: and END
   bool cut = false;     ///< long lines are cut; else one stops the listing with message 113
   int indent = 0;
+  std::optional<std::string_view> password = {};  ///< the lines are scrambled and carry it
 };
 /// Lists lines of the text on the current output unit; false after message 113.
 bool LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how);
+/// Writes the whole text enciphered on the current output unit; false after message 115: it is too short.
+bool HIDEMODEL(KSTTYPE& ks, std::string_view password);
 
 // --- characters of the model text
 

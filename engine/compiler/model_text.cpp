@@ -1,6 +1,8 @@
 #include <algorithm>
+#include <iterator>
 
 #include "engine/compiler/compiler.h"
+#include "engine/compiler/hidden_text.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 
@@ -10,7 +12,14 @@ namespace karst {
 namespace {
 
 constexpr std::int64_t LONGEST_TEXT = 1073741820, MOST_LINES = 2147483639;
-enum Message : int { NoMemory = 0, TooManyLines = 1, TextTooLong = 2, Disregarded = 61 };
+enum Message : int {
+  NoMemory = 0,
+  TooManyLines = 1,
+  TextTooLong = 2,
+  Disregarded = 61,
+  OtherPassword = 101,
+  BadHiddenText = 137
+};
 
 /// Room for `extra` elements behind the first `used` ones.
 template <class T>
@@ -68,11 +77,33 @@ std::string_view withoutNumber(std::string_view line) {
   return behind != std::string_view::npos && line[behind] == ']' ? line.substr(behind + 1) : line;
 }
 
+/// Appends what an enciphered text holds; false after a message. A text that is hidden already must have the
+/// same password.
+bool addHiddenLines(KSTTYPE& ks, std::string_view digits, std::string& password) {
+  const std::optional<HiddenText> hidden = DECIPHERMODEL(digits);
+  const bool mayRead = hidden && (password.empty() || password == hidden->password);
+  if (!mayRead) {
+    ERRMSH(ks, hidden ? OtherPassword : BadHiddenText);
+    return false;
+  }
+  password = hidden->password;
+  std::string_view rest = hidden->text;
+  for (std::size_t end; (end = rest.find('\r')) != std::string_view::npos; rest.remove_prefix(end + 1))
+    if (!addLine(ks, rest.substr(0, end))) return false;
+  return true;
+}
+
+/// Only visible text can be extended by plain lines, only hidden text by enciphered ones.
+bool mayExtend(const ModelText& model, TextForm form) {
+  if (form == TextForm::Enciphered) return model.hidden != 0 || model.lineCount == 0;
+  return form == TextForm::Plain && model.hidden == 0;
+}
+
 }  // namespace
 
 void RDMODELTEXT(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
   ModelText& model = ks.model;
-  if (entry.extend && model.hidden != 0) return ERRMSH(ks, Disregarded);
+  if (entry.extend && !mayExtend(model, entry.form)) return ERRMSH(ks, Disregarded);
   const bool isNew = !entry.extend || model.lineCount == 0;
   if (isNew) {
     model.hidden = 0;
@@ -90,16 +121,30 @@ void RDMODELTEXT(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
     const std::string typed(command.asTyped, static_cast<std::size_t>(command.length));
     if (!addLine(ks, typed)) return;
   }
-  std::string line;
+  LineScrambler scrambled;
+  std::string line, digits;
   while (!entry.oneLine && readModelLine(ks, line)) {
     if (const std::string end = endWord(line); !end.empty()) {
       // The row syntax has declarations behind END, so that it belongs to the text.
       if (model.rowSyntax == 1 && !entry.extend && !addLine(ks, end)) return;
       break;
     }
+    if (entry.form == TextForm::Enciphered) {
+      std::ranges::copy_if(line, std::back_inserter(digits),
+                           [](char c) { return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'F'); });
+      continue;
+    }
+    if (entry.form == TextForm::Scrambled && !line.empty()) {
+      scrambled.unscramble(line);
+      if (line.empty()) continue;  // it was there for the password
+    }
     if (!addLine(ks, withoutNumber(line))) return;
   }
-  if (!trimText(ks)) ERRMSH(ks, NoMemory);
+  if (entry.form == TextForm::Enciphered && !addHiddenLines(ks, digits, password)) return;
+  if (!trimText(ks)) return ERRMSH(ks, NoMemory);
+  if (entry.form == TextForm::Plain) return;
+  if (entry.form == TextForm::Scrambled) password = scrambled.password();
+  model.hidden = 1;
 }
 
 }  // namespace karst

@@ -1,24 +1,39 @@
 #include <algorithm>
 
 #include "engine/compiler/compiler.h"
+#include "engine/compiler/hidden_text.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 
 namespace karst {
+namespace {
+
+std::string_view lineOf(KSTTYPE& ks, int line) {
+  const View<int> start = view(ks, ks.model.lineStart);
+  return {view(ks, ks.model.text).data() + start[line] - 1,
+          static_cast<std::size_t>(start[line + 1] - start[line])};
+}
+
+}  // namespace
 
 bool LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how) {
   constexpr int lineTooLong = 113;
-  const ModelText& model = ks.model;
   first = std::max(first, 1);
-  last = std::min(last, model.lineCount);
+  last = std::min(last, ks.model.lineCount);
   if (first > last) return true;
 
   // The row syntax has neither numbers nor a frame.
-  const bool header = how.header && model.rowSyntax != 1;
-  const bool numbers = how.numbers && model.rowSyntax != 1;
-  const std::size_t width = integerOption(ks, opt::LINLEN);
+  const bool header = how.header && ks.model.rowSyntax != 1;
+  const bool numbers = how.numbers && ks.model.rowSyntax != 1;
+  const std::size_t width = integerOption(ks, opt::LINLEN) - (how.password ? LineScrambler::ADDED : 0);
   const std::size_t digits = std::to_string(last).size();
-  if (header) writeLine(ks, " MODEL:");
+  LineScrambler scrambler;
+  const auto write = [&](std::string& text) {
+    if (how.password) scrambler.scramble(text, *how.password);
+    writeLine(ks, text);
+  };
+
+  if (header) writeLine(ks, how.password ? " HMODEL:" : " MODEL:");
   std::string text;
   for (int line = first; line <= last; ++line) {
     text.clear();
@@ -26,8 +41,7 @@ bool LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how) {
       const std::string number = std::to_string(line);
       text.append(how.indent + digits - number.size(), ' ').append(number) += ']';
     }
-    const View<int> start = view(ks, model.lineStart);
-    text.append(view(ks, model.text).data() + start[line] - 1, start[line + 1] - start[line]);
+    text += lineOf(ks, line);
     if (how.cut) {
       text.resize(std::min(text.size(), width));
     } else if (text.size() >= width) {
@@ -35,9 +49,30 @@ bool LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how) {
       ERRMSH(ks, lineTooLong);
       return false;
     }
-    writeLine(ks, text);
+    write(text);
   }
+  if (how.password)
+    for (int written = last - first + 1; written < LineScrambler::LINES; ++written) write(text = " ");
   if (header) writeLine(ks, " END");
+  return true;
+}
+
+bool HIDEMODEL(KSTTYPE& ks, std::string_view password) {
+  constexpr int shortestText = 64, textTooShort = 115;
+  constexpr std::size_t digitsInLine = 80;
+  if (at(ks, ks.model.lineStart, ks.model.lineCount + 1) <= shortestText) {
+    ERRMSH(ks, textTooShort);
+    return false;
+  }
+  std::string text;
+  for (int line = 1; line <= ks.model.lineCount; ++line) text.append(lineOf(ks, line)) += '\r';
+
+  const Restore<int> width(integerOption(ks, opt::LINLEN), digitsInLine);
+  const std::string digits = ENCIPHERMODEL(text, password);
+  writeLine(ks, "HMODEL2:");
+  for (std::size_t i = 0; i < digits.size(); i += digitsInLine)
+    writeLine(ks, std::string_view(digits).substr(i, digitsInLine));
+  writeLine(ks, "END");
   return true;
 }
 
