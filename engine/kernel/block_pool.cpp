@@ -242,6 +242,7 @@ int SETBLK(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
   int status;
   {
     const std::scoped_lock lock(ks.objects->poolLock);
+    if (!omp_in_parallel()) ++ks.objects->poolRequests;  // threads move nothing but their own blocks
     if (handle <= 0) {
       handle = 0;
       status = allocate(ks, type, n, handle);
@@ -302,6 +303,7 @@ void CMPACT(KSTTYPE& ks) {
   if (t.compact == 1) return;
   const Table table{t};
   ++t.compactions;
+  ++ks.objects->poolRequests;
   int packed = 1;
   for (int h = table.next(HEAD); h != TAIL; h = table.next(h)) {
     if (table.start(h) != packed) {

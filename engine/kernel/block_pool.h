@@ -69,7 +69,7 @@ struct ElementOf<Name> {
 };
 
 /// A block's elements, counted from 1. Good until the next call that can allocate, since blocks move then;
-/// a debug build stops when it is used after its block moved.
+/// a debug build stops when it is used after one.
 template <class T>
 class View {
  public:
@@ -79,8 +79,8 @@ class View {
         size_(handle > 0 ? std::int64_t{ks.blocks.size[handle - 1]} * 4 / std::int64_t{sizeof(T)} : 0)
 #ifndef NDEBUG
         ,
-        start_(handle > 0 ? &ks.blocks.start[handle - 1] : nullptr),
-        startSeen_(handle > 0 ? *start_ : 0)
+        requests_(&ks.objects->poolRequests),
+        requestsSeen_(ks.objects->poolRequests)
 #endif
   {
   }
@@ -88,7 +88,7 @@ class View {
   T& operator[](std::int64_t i) const {
 #ifndef NDEBUG
     assert(i >= 1 && i <= size_);
-    assert(*start_ == startSeen_ && "view used after its block moved");
+    assert(*requests_ == requestsSeen_ && "view used after blocks may have moved");
 #endif
     return first_[i];
   }
@@ -103,8 +103,8 @@ class View {
   T* first_;
   std::int64_t size_;
 #ifndef NDEBUG
-  const int* start_;
-  int startSeen_;
+  const int* requests_;
+  int requestsSeen_;
 #endif
 };
 

@@ -22,6 +22,7 @@ class UserFunction;   // engine/functions/user_function.cpp
 struct EngineObjects {
   int* pool = nullptr;            ///< GENMEM, the memory pool; owned by the host, or by KARST
   std::recursive_mutex poolLock;  ///< guards the block table
+  int poolRequests = 0;           ///< calls of the engine's own thread that may have moved blocks
 
   std::array<std::FILE*, LAST_UNIT + 1> streams{};  ///< by unit; unit 0 has none
 
