@@ -136,8 +136,13 @@ bool Compilation::compileUnit() {
   if (!goesOn()) return false;
   if (status != 0) return failUnit(status + 10);
   if (ks_.code.words.count < firstWord) return true;
-  if (!unit_.execute) return addExpression(firstWord) || fail(0);
-  return unit_.procedure > 0 ? keepProcedure(firstWord) : runSection(firstWord);
+  if (unit_.execute) return unit_.procedure > 0 ? keepProcedure(firstWord) : runSection(firstWord);
+  if (!addExpression(firstWord)) return fail(0);
+  if (ks_.io.traceLevel >= 1) {
+    trace(ks_, 1, "HAVE A NEW EXPRESSION, NUMEXP=" + std::to_string(ks_.code.expressionCount));
+    trace(ks_, 1, unit_.threadSafe ? "EXPRESSION IS THREAD SAFE" : "EXPRESSION IS *NOT* THREAD SAFE");
+  }
+  return true;
 }
 
 /// Runs a calculation section, which leaves nothing of itself in the model.
@@ -181,8 +186,12 @@ bool Compilation::keepProcedure(int firstWord) {
 }
 
 bool Compilation::buildSets() {
-  for (int set = 1; set <= ks_.sets.KSNAME.names.count; ++set)
+  for (int set = 1; set <= ks_.sets.KSNAME.names.count; ++set) {
+    trace(ks_, 2,
+          "ALLOCATE SET: " + std::to_string(set) + "   " + std::string(NAMGET(ks_, ks_.sets.KSNAME, set)));
     if (BLDSET(ks_, set) > 0) return false;
+  }
+  trace(ks_, 2, "NUMBER OF VARS: " + std::to_string(ks_.vars.totalCount));
   return true;
 }
 
@@ -210,6 +219,7 @@ bool Compilation::run() {
   CLRSTAT(true);
   if (!goesOn() || !start()) return false;
   if (!compileText()) return stoppedAfterSolving_;
+  trace(ks_, 2, "COMPILATION COMPLETE...");
   if (unit_.submodel) return fail(251);
   if (ks_.reader.truncatedNumbers > 0) ERRMSH(ks_, 234);
   if (!buildSets()) return false;

@@ -4,6 +4,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/kernel/state.h"
 
@@ -137,7 +138,12 @@ int DEFNUMBEREDSET(KSTTYPE& ks, int set, int n);  ///< gives a primitive set the
 /// Gives a primitive set the members first..last. An empty `first` is the member that the set already has.
 int RESOLVENAME(KSTTYPE& ks, int set, std::string_view first, std::string_view last);
 std::string MEMBERTEXT(KSTTYPE& ks, int set, int member);  ///< a member's name, or (A,B)
-bool CHKDUPMEMBERS(KSTTYPE& ks);                           ///< true after message 315: a member stands twice
-bool ISINTEGRAL(double x, int& i);                         ///< whether x is a whole number that fits
+/// Appends an operation that a DATA section leaves for the end of a solve; false without memory.
+bool ADDOUTPUTOP(KSTTYPE& ks, std::span<const int> words);
+/// Ends the words of an output to a file: its name, empty for the current output unit, and 'W', or 'A' to
+/// append.
+void ADDTEXTDEST(std::vector<int>& words, std::string_view fileName, char mode = 'W');
+bool CHKDUPMEMBERS(KSTTYPE& ks);    ///< true after message 315: a member stands twice
+bool ISINTEGRAL(double x, int& i);  ///< whether x is a whole number that fits
 
 }  // namespace karst

@@ -38,12 +38,6 @@ bool needsAnew(KSTTYPE& ks, const TextCopy& copy) {
          !SAMEMODELTEXT(ks, copy) || (when == 1 && ks.compiler.externalInputs > 0);
 }
 
-void trace(KSTTYPE& ks, std::string_view text) {
-  if (ks.io.traceLevel < 2) return;
-  writeLine(ks, text);
-  PRINTB();
-}
-
 }  // namespace
 
 bool NEEDTOCOMPILE(KSTTYPE& ks) {
@@ -59,11 +53,11 @@ bool PREPAREMODEL(KSTTYPE& ks, bool compiled, bool& skipped, int mode) {
   skipped = false;
   if (!HAVEMODEL(ks, true)) return true;
   if (!NEEDTOGENERATE(ks)) {
-    trace(ks, "MODELS COMPARE ... SKIPPING MODEL GENERATION...");
+    trace(ks, 2, "MODELS COMPARE ... SKIPPING MODEL GENERATION...");
     skipped = true;
     return true;
   }
-  trace(ks, "BEGIN MODEL GENERATION...");
+  trace(ks, 2, "BEGIN MODEL GENERATION...");
   release(ks, model.generated);
   if (OPTIONSCHANGED(ks)) release(ks, model.compiled);
   SNAPOPTIONS(ks);
