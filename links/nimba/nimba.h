@@ -263,7 +263,7 @@ NB_API int NBgetConstraintDatai(NBmodel* model, int row, char* type, char* nonli
 NB_API int NBgetQCData(NBmodel* model, int* rows, int* columns1, int* columns2, double* coefficients);
 NB_API int NBgetQCDatai(NBmodel* model, int row, int* terms, int* columns1, int* columns2,
                         double* coefficients);
-// columnStarts has one entry a column; coefficients are derivatives at the solution, else at the start point.
+// columnStarts has columns + 1 entries; coefficients are slopes at the solution, else at the start point.
 NB_API int NBgetNLPData(NBmodel* model, int* columnStarts, int* columnLengths, double* coefficients,
                         int* rowIndices, int* objectiveCount, int* objectiveColumns,
                         double* objectiveCoefficients, char* rowFlags);

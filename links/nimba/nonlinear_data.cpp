@@ -84,6 +84,7 @@ int NBgetNLPData(NBmodel* model, int* columnStarts, int* columnLengths, double* 
       ++at;
     }
   }
+  if (columnStarts) columnStarts[data.columns] = at;
   return NBgetNLPObjectiveData(model, objectiveCount, objectiveColumns, objectiveCoefficients);
 }
 

@@ -208,6 +208,7 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
     CoinLog log(model, 0);
     Bonmin::BonminSetup setup(&log);
     setup.initializeOptionsAndJournalist();
+    setup.readOptionsString("");  // else it looks for an options file in the working folder
     setOptions(model, evaluation, convex, watch, setup);
     setup.initialize(Ipopt::SmartPtr<Bonmin::TMINLP>(new IntegerProblem(
         data, evaluation, watch, relaxed.primal.empty() ? startingPoint(data) : relaxed.primal)));

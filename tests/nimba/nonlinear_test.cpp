@@ -91,14 +91,15 @@ TEST(Nonlinear, StructureOfMixedRows) {
                             &inObjective, nullptr, nullptr, nullptr),
             0);
   EXPECT_EQ((std::vector<int>{nonzeros, quadratic, inRows, inObjective}), (std::vector<int>{3, 0, 3, 1}));
-  std::vector<int> lengths(3), rows(3);
+  std::vector<int> starts(4), lengths(3), rows(3);
   std::vector<double> slopes(3);
   std::vector<char> flags(3);
   int objectiveCount = 0, objectiveColumn = -1;
   double objectiveSlope = 0;
-  ASSERT_EQ(NBgetNLPData(model.handle, nullptr, lengths.data(), slopes.data(), rows.data(), &objectiveCount,
-                         &objectiveColumn, &objectiveSlope, flags.data()),
+  ASSERT_EQ(NBgetNLPData(model.handle, starts.data(), lengths.data(), slopes.data(), rows.data(),
+                         &objectiveCount, &objectiveColumn, &objectiveSlope, flags.data()),
             0);
+  EXPECT_EQ(starts, (std::vector<int>{0, 1, 2, 3}));
   EXPECT_EQ(lengths, (std::vector<int>{1, 1, 1}));
   EXPECT_EQ(rows, (std::vector<int>{2, 0, 2}));
   expectNear(slopes, {3, 9, 1});
