@@ -14,7 +14,8 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kRescueStarts = 4;  // further start points after a run that ended nowhere
+constexpr double kBeyondAllValues = 1e20;  // objectives better than this have no bound
+constexpr int kRescueStarts = 4;           // further start points after a run that ended nowhere
 
 double solverBound(double bound) {
   return bound >= NB_INFINITY ? 2e19 : bound <= -NB_INFINITY ? -2e19 : bound;
@@ -246,19 +247,22 @@ std::vector<double> furtherStart(const ModelData& data, std::mt19937& random) {
   return start;
 }
 
-int statusOf(const NBmodel& model, const RunResult& run, const Solution& solution, bool convex) {
+int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, const Solution& solution,
+             bool convex) {
   const double tolerance = 10 * realParameter(model, Parameter::NonlinearFeasibility) *
                            std::max<double>(1, static_cast<double>(solution.slack.size()));
-  const bool feasible =
-      !solution.slack.empty() || model.data.rows == 0 ? solution.infeasibility <= tolerance : false;
+  const bool feasible = solution.infeasibility <= tolerance;
+  if (feasible && data.sense * solution.objective < -kBeyondAllValues) return NB_STATUS_UNBOUNDED;
   switch (run.status) {
     case Ipopt::Solve_Succeeded:
     case Ipopt::Solved_To_Acceptable_Level:
       return !feasible ? NB_STATUS_UNKNOWN : convex ? NB_STATUS_OPTIMAL : NB_STATUS_LOCAL_OPTIMAL;
     case Ipopt::Infeasible_Problem_Detected:
       return convex ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
+    case Ipopt::Restoration_Failed:  // the rows' violation couldn't be lowered any more
+      return feasible ? NB_STATUS_FEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
     case Ipopt::Diverging_Iterates:
-      return feasible ? NB_STATUS_UNBOUNDED : NB_STATUS_UNKNOWN;
+      return feasible ? NB_STATUS_UNBOUNDED : NB_STATUS_LOCAL_INFEASIBLE;
     case Ipopt::Invalid_Number_Detected:
       return NB_STATUS_NUMERIC_ERROR;
     default:
@@ -335,7 +339,7 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
       moveOntoBounds(data, evaluation, run.multipliers, found);
     else
       found.primal.clear();
-    found.status = computed                                           ? statusOf(model, run, found, convex)
+    found.status = computed ? statusOf(model, data, run, found, convex)
                    : run.status == Ipopt::Infeasible_Problem_Detected ? NB_STATUS_LOCAL_INFEASIBLE
                                                                       : NB_STATUS_NUMERIC_ERROR;
     if (found.status == NB_STATUS_NUMERIC_ERROR) found.errorRow = evaluation.errorRow();

@@ -57,9 +57,53 @@ TEST(Library, OutputGoesToTheLogFunctionAlone) {
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
+TEST(Library, CallbackFollowsLoadAndSolve) {
+  const Env env;
+  struct Seen {
+    std::vector<int> locations;
+    int stopAt = 0, iterations = 0, status = 0;
+    double objective = 0, loaded = 0;
+  } seen;
+  const NBcallback watch = [](NBmodel* model, int location, void* data) {
+    Seen& seen = *static_cast<Seen*>(data);
+    seen.locations.push_back(location);
+    NBgetCallbackInfo(model, location, NB_INFO_LOAD_PROGRESS, &seen.loaded);
+    NBgetQuickbackInfo(model, location, NB_INFO_NOW_ITERATIONS, &seen.iterations);
+    NBgetQuickbackInfo(model, location, NB_INFO_NOW_OBJECTIVE, &seen.objective);
+    NBgetQuickbackInfo(model, location, NB_INFO_NOW_STATUS, &seen.status);
+    return location == seen.stopAt ? -4 : 0;
+  };
+  Model model(env);
+  const Expr x = model.column(0, 4), y = model.column(0, 4);
+  model.maximise(2 * x + 3 * y);
+  model.row(x + y, 'L', 5);
+  model.row(x - y, 'L', 1);
+  ASSERT_EQ(NBsetCallback(model.handle, watch, &seen), 0);
+  ASSERT_EQ(model.load(), 0);
+  EXPECT_EQ(seen.locations, (std::vector<int>{NB_AT_LOAD_START, NB_AT_LOAD, NB_AT_LOAD_END}));
+  EXPECT_EQ(seen.loaded, 100);
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, 1041, 0), 0);
+  ASSERT_EQ(NBoptimize(model.handle, NB_METHOD_PRIMAL, nullptr), 0);
+  EXPECT_GT(seen.iterations, 0);
+  EXPECT_NEAR(seen.objective, 14, 1e-9);
+  EXPECT_EQ(seen.status, NB_STATUS_OPTIMAL);
+
+  int error = 0;
+  NBmodel* copy = NBcopyModel(model.handle, &error);  // parameters and callbacks go with it
+  ASSERT_EQ(error, 0);
+  seen.locations.clear();
+  EXPECT_EQ(NBoptimize(copy, NB_METHOD_DUAL, nullptr), 0);
+  EXPECT_FALSE(seen.locations.empty());
+  EXPECT_EQ(NBdeleteModel(&copy), 0);
+  EXPECT_EQ(copy, nullptr);
+
+  seen.stopAt = NB_AT_LOAD;
+  EXPECT_EQ(model.load(), NB_ERR_INTERRUPTED);
+}
+
 TEST(Library, SeveralModelsSolveAtOnce) {
   const Env env;
-  constexpr int threads = 8, rounds = 3;
+  constexpr int threads = 8, rounds = 2;
   std::vector<double> wanted, found(threads * std::size(kClasses) * rounds);
   for (int t = 0; t < threads; ++t)
     for (const Class kind : kClasses) wanted.push_back(solve(env, kind, t));

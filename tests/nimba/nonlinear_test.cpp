@@ -136,6 +136,46 @@ TEST(Nonlinear, DomainErrorsOnTheWay) {
   }
 }
 
+TEST(Nonlinear, InfeasibleAndUnbounded) {
+  const struct {
+    const char* what;
+    void (*build)(Model&, const Expr&, const Expr&);
+    int status;
+  } cases[] = {
+      {"convex, no solution",
+       [](Model& m, const Expr& x, const Expr& y) {
+         m.minimise(x * x);
+         m.row(x * x + y * y, 'L', 1);
+         m.row(x + y, 'G', 3);
+       },
+       NB_STATUS_INFEASIBLE},
+      {"no solution near by",
+       [](Model& m, const Expr& x, const Expr& y) {
+         m.minimise(x);
+         m.row(exp(x) + y * y, 'E', -1);
+       },
+       NB_STATUS_LOCAL_INFEASIBLE},
+      {"unbounded", [](Model& m, const Expr& x, const Expr& y) { m.maximise(exp(x) + y); },
+       NB_STATUS_UNBOUNDED},
+      {"more equations than columns",
+       [](Model& m, const Expr& x, const Expr& y) {
+         m.minimise(x * y * x);
+         m.row(x * x * x, 'E', 8);
+         m.row(y * x, 'E', 6);
+         m.row(x + y, 'E', 5);
+       },
+       NB_STATUS_LOCAL_OPTIMAL},
+  };
+  const Env env;
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.what);
+    Model model(env);
+    const Expr x = model.column(-inf, inf), y = model.column(-inf, inf);
+    one.build(model, x, y);
+    EXPECT_EQ(optimise(model), one.status);
+  }
+}
+
 TEST(Nonlinear, WithIntegers) {
   const Env env;
   {
