@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/compiler/instruction_list.h"
 #include "tests/engine/test_host.h"
 
 using namespace karst;
@@ -21,7 +22,8 @@ class Sets : public testing::Test {
   void SetUp() override { ASSERT_EQ(INITMODELWS(ks), POOL_DONE); }
 
   /// Declares a set as the compiler does: without parents it gets the members 1..members.
-  int declare(const std::string& name, const std::vector<int>& parents, int attributes, int members = 0) {
+  int declare(const std::string& name, const std::vector<int>& parents, int attributes, int members = 0,
+              const std::vector<int>& condition = {}) {
     if (s.KSNAME.names.count + 1 == s.KSNAME.names.capacity) GROWSETTABLE(ks);
     NAMADD(ks, s.KSNAME, name);
     const int set = s.KSNAME.names.count;
@@ -41,6 +43,7 @@ class Sets : public testing::Test {
     at(ks, s.LXSTUB, set + 1) = s.NDXSTB.count + 1;
     at(ks, s.LPSTUB, set + 1) = s.NPRSTB.count + 1;
     at(ks, s.LASTUB, set + 1) = s.KANAME.names.count + 1;
+    for (const int word : condition) append(ks, s.ICNDLST, word);
     at(ks, s.LCSTUB, set + 1) = s.ICNDLST.count + 1;
     return set;
   }
@@ -89,6 +92,33 @@ TEST_F(Sets, StoredMembersAreFoundAndChecked) {
   EXPECT_EQ(memberCount(ks, triples), 20100 * 3);
   EXPECT_EQ(tuple(triples, 4), (Tuple{2, 1, 1}));
   EXPECT_EQ(SET_HASH_ADD_MEMBER(ks, declare("MORE", {pairs, c}, 0), Tuple{1, 2, 1}), MEMBER_NOT_IN_PARENTS);
+}
+
+TEST_F(Sets, ConditionChoosesAmongTheCombinations) {
+  constexpr int ATX = static_cast<int>(Op::PUSH_ATX), VARIABLE = static_cast<int>(Op::PUSHV),
+                BELOW = static_cast<int>(Op::CMPLT), NOT_ABOVE = static_cast<int>(Op::CMPLE);
+  const int a = declare("A", {}, 0, 4);
+  const int rising = declare("RISING", {a, a}, 0, 0, {ATX, 1, ATX, 2, BELOW});
+  const int all = declare("ALL", {a, a}, 0, 0, {ATX, 1, ATX, 1, NOT_ABOVE});
+  const int none = declare("NONE", {a, a}, 1, 0, {ATX, 1, ATX, 1, BELOW});
+  for (const int set : {rising, all, none}) ASSERT_EQ(BLDSET(ks, set), 0);
+  EXPECT_EQ(memberCount(ks, rising), 6);
+  EXPECT_EQ(tuple(rising, 4), (Tuple{2, 3}));
+  EXPECT_EQ(SET_HASH_FIND(ks, rising, Tuple{3, 4}), 6);
+  EXPECT_EQ(SET_HASH_FIND(ks, rising, Tuple{3, 3}), 0);
+  EXPECT_EQ(memberCount(ks, all), 16);
+  EXPECT_EQ(SET_HASH_FIND(ks, all, Tuple{3, 3}), 11);
+  EXPECT_EQ(memberCount(ks, none), 0);
+
+  ASSERT_EQ(GROWVARS(ks, 1), POOL_DONE);
+  NAMADD(ks, ks.vars.names, "X");
+  ks.vars.scalarCount = 1;
+  const int undecided = declare("UNDECIDED", {a}, 0, 0, {VARIABLE, 1, ATX, 1, BELOW});
+  EXPECT_EQ(BLDSET(ks, undecided), 1);
+  EXPECT_NE(test::host.window.find("Explicit variable in set condition for set:\n    UNDECIDED"),
+            std::string::npos);
+  EXPECT_EQ(memberCount(ks, undecided), 0);
+  EXPECT_EQ(at(ks, s.IHSMDONE, undecided), 0);
 }
 
 TEST_F(Sets, ElementsKeepTheirValuesWhileSlotsMove) {
