@@ -212,8 +212,7 @@ void Compilation::trim() {
 }
 
 bool Compilation::run() {
-  if (!HAVEMODEL(ks_, true)) return COPYMODELTEXT(ks_, ks_.model.compiled), true;
-  if (!NEEDTOCOMPILE(ks_)) return true;
+  if (!HAVEMODEL(ks_, true) || !NEEDTOCOMPILE(ks_)) return true;
   const int length = at(ks_, ks_.model.lineStart, ks_.model.lineCount + 1) - 1;
   KSBPOST(ks_, length, "Compiling model ...");
   CLRSTAT(true);
