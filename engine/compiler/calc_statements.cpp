@@ -62,6 +62,7 @@ Outcome Parser::openWhile() {
   emit(Op::BEGCND);
   Loop& loop = loops.emplace_back();
   loop.getNext = emitted();
+  loop.condition = true;
   loop.parentheses = ++parentheses;
   loop.slotsBefore = indexSlots;
   loop.firstIndex = ks.compiler.indices.count + 1;

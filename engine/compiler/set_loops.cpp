@@ -222,6 +222,7 @@ Outcome Parser::colon() {
 }
 
 Outcome Parser::closeLoop(const Frame& frame, int arguments) {
+  if (frame.token != Token::IFC && loops.back().condition) return UnterminatedCondition;
   switch (frame.token) {
     case Token::SUM:
       emit(Op::ADD);
@@ -252,7 +253,6 @@ Outcome Parser::closeLoop(const Frame& frame, int arguments) {
     closedItself = true;
     return GoOn;
   }
-  if (loops.back().condition) return UnterminatedCondition;
   const bool isControl = frame.token == Token::FOR || frame.token == Token::WHILE;
   if (!loops.back().breaks.empty() && !isControl) return BadBreak;
   endLoop(frame.token);

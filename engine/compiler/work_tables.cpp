@@ -2,6 +2,7 @@
 #include <string>
 
 #include "engine/compiler/compiler.h"
+#include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/member_range.h"
 #include "engine/kernel/option.h"
@@ -57,12 +58,14 @@ int RESOLVENAME(KSTTYPE& ks, int set, std::string_view first, std::string_view l
   if (firstPresent && at(ks, sets.IHSMNMEMS, set) < 1) return noRange;
   const std::string from(firstPresent ? NAMGET(ks, sets.KPNAME, at(ks, sets.INXNTR, set)) : first);
   std::string to(last);
-  // The end may be a scalar variable whose value is given as data.
+  // The end may be a scalar variable whose value is given as data, or asked for now.
+  constexpr int asked = 5, given = 6;
   int variable, value;
-  constexpr int givenAsData = 6;
-  if (LOOKUPSYM(ks, last, variable) == Symbol::Variable && at(ks, ks.vars.VARSTAT, variable) == givenAsData &&
-      ISINTEGRAL(std::abs(at(ks, ks.vars.VARVAL, variable)), value))
-    to = std::to_string(value);
+  if (LOOKUPSYM(ks, last, variable) == Symbol::Variable) {
+    const int status = at(ks, ks.vars.VARSTAT, variable);
+    const bool known = status == given || (status == asked && ASKVARVALUE(ks, variable));
+    if (known && ISINTEGRAL(std::abs(at(ks, ks.vars.VARVAL, variable)), value)) to = std::to_string(value);
+  }
   const bool isNumber = from.find_first_not_of("0123456789") == std::string::npos;
   if (isNumber && from != "1") return noRange;
   const MemberRange range(from, to);
