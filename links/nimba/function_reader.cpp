@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <numeric>
 
 #include "links/nimba/nonlinear.h"
 #include "links/nimba/row_code.h"
@@ -314,28 +315,31 @@ class PairFinder {
 
 // Chooses few columns that cover all pairs, the busiest first: one pass through the summand serves all pairs
 // of one column.
-void chooseDirections(const std::vector<ColumnPair>& pairs, const std::vector<int>& places, int columns,
+void chooseDirections(const std::vector<ColumnPair>& pairs, const std::vector<int>& places,
                       std::vector<Direction>& directions) {
-  std::vector<int> degree(columns);
+  std::vector<int> columns;
+  for (const ColumnPair& pair : pairs) columns.insert(columns.end(), {pair.first, pair.second});
+  sortUnique(columns);
+  const int count = static_cast<int>(columns.size());
+  const auto placeOf = [&](int column) {
+    return std::lower_bound(columns.begin(), columns.end(), column) - columns.begin();
+  };
+  std::vector<int> degree(count), order(count), rank(count);
   for (const ColumnPair& pair : pairs) {
-    ++degree[pair.first];
-    if (pair.first != pair.second)
-      ++degree[pair.second];
-    else
-      degree[pair.first] += columns;  // only its own pass gives a column's second derivative with itself
+    ++degree[placeOf(pair.first)];
+    // Only a column's own pass gives its second derivative with itself.
+    degree[placeOf(pair.second)] += pair.first == pair.second ? count : 1;
   }
-  std::vector<int> order;
-  for (int j = 0; j < columns; ++j)
-    if (degree[j] > 0) order.push_back(j);
+  std::iota(order.begin(), order.end(), 0);
   std::stable_sort(order.begin(), order.end(), [&](int a, int b) { return degree[a] > degree[b]; });
-  std::vector<int> rank(columns);
-  for (size_t i = 0; i < order.size(); ++i) rank[order[i]] = static_cast<int>(i);
-  std::vector<Direction> found(order.size());
+  for (int i = 0; i < count; ++i) rank[order[i]] = i;
+  std::vector<Direction> found(count);
   for (size_t i = 0; i < pairs.size(); ++i) {
     const auto [a, b] = pairs[i];
-    const int column = rank[a] <= rank[b] ? a : b;
-    found[rank[column]].column = column;
-    found[rank[column]].entries.push_back({column == a ? b : a, places[i]});
+    const int rankA = rank[placeOf(a)], rankB = rank[placeOf(b)];
+    Direction& direction = found[std::min(rankA, rankB)];
+    direction.column = rankA <= rankB ? a : b;
+    direction.entries.push_back({rankA <= rankB ? b : a, places[i]});
   }
   for (Direction& direction : found)
     if (!direction.entries.empty()) directions.push_back(std::move(direction));
@@ -369,7 +373,7 @@ void findSecondDerivatives(RowFunction& function) {
           static_cast<int>(std::lower_bound(function.pairs.begin(), function.pairs.end(), pair, before) -
                            function.pairs.begin()));
     summand.firstDirection = static_cast<int>(function.directions.size());
-    chooseDirections(pairsOf[i], places, static_cast<int>(function.columns.size()), function.directions);
+    chooseDirections(pairsOf[i], places, function.directions);
     summand.endDirection = static_cast<int>(function.directions.size());
   }
 }
