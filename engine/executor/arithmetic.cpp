@@ -1,6 +1,7 @@
 #include <cmath>
 
 #include "engine/executor/interpreter.h"
+#include "engine/functions/date_functions.h"
 #include "engine/functions/functions.h"
 
 namespace karst {
@@ -83,34 +84,48 @@ void Interpreter::binary(Op op) {
     undefined(constants_ == 3);
 }
 
-void Interpreter::function(const NumericFunction& f, int count) {
-  const bool computes = merge(count);
-  if (top().kind == Kind::Undetermined) return;
-  std::array<double, mostEntries> arguments;
-  for (int k = 0; k < count; ++k) arguments[k] = stack_[top_ - 1 + k].value;
+/// The operands that merge has left standing.
+const double* Interpreter::gather(int count) {
+  for (int k = 0; k < count; ++k) arguments_[k] = stack_[top_ - 1 + k].value;
+  return arguments_.data();
+}
 
-  if (f.declared != nullptr && mode_ != Mode::Evaluation) {
-    const RefusedArgument refused = refusedArgument(f, arguments.data(), constants_);
-    if (refused.undefined) return undefined(true);
-    if (refused.index >= 0) end(BAD_DISTRIBUTION_PARAMETER, {{}, {arguments[refused.index]}, {}, {}});
-  }
-  if (!computes) return;
-  const NumericResult result = f.value(arguments.data(), count);
+void Interpreter::store(const NumericResult& result) {
   saturation += result.saturation;
-  // An equation may lead through points where an exponential is too large; its value there shows the way
-  // back.
-  const bool accepted = mode_ == Mode::Evaluation && f.operation == static_cast<int>(Op::EXP);
-  if (result.ok() || accepted)
+  if (result.ok())
     top().value = result.value;
   else
     undefined((result.culprits & ~constants_) == 0, result.violation);
 }
 
+void Interpreter::function(const NumericFunction& f, int count) {
+  if (count == 0) return push(f.value(nullptr, 0).value);
+  const bool computes = merge(count);
+  if (top().kind == Kind::Undetermined) return;
+  const double* const arguments = gather(count);
+  if (f.declared != nullptr && mode_ != Mode::Evaluation) {
+    const RefusedArgument refused = refusedArgument(f, arguments, constants_);
+    if (refused.undefined) return undefined(true);
+    if (refused.index >= 0) end(BAD_DISTRIBUTION_PARAMETER, {{}, {arguments[refused.index]}, {}, {}});
+  }
+  if (!computes) return;
+  NumericResult result = f.value(arguments, count);
+  // An equation may lead through points where an exponential is too large; its value there shows the way
+  // back.
+  if (mode_ == Mode::Evaluation && f.operation == static_cast<int>(Op::EXP)) result.violation = 0;
+  store(result);
+}
+
 void Interpreter::userFunction(int count) {
   if (!merge(count)) return;
-  std::array<double, mostEntries> arguments;
-  for (int k = 0; k < count; ++k) arguments[k] = stack_[top_ - 1 + k].value;
-  top().value = EVALUSER(ks_, {arguments.data(), static_cast<std::size_t>(count)});
+  gather(count);
+  top().value = EVALUSER(ks_, {arguments_.data(), static_cast<std::size_t>(count)});
+}
+
+void Interpreter::dates(Op op) {
+  const int count = operationOf(op).takes;
+  if (count == 0) return push(dateFunction(ks_, op, nullptr).value);
+  if (merge(count)) store(dateFunction(ks_, op, gather(count)));
 }
 
 /// @IF: all three arguments are there; errors of the one not chosen are forgotten.
@@ -119,43 +134,26 @@ void Interpreter::choose() {
   Entry& condition = top();
   if (condition.kind == Kind::Undetermined) return;
   if (!isNumber(condition)) end(TEXT_ARITHMETIC);
-  if (computes(condition.known))
-    condition = stack_[condition.value != 0 ? top_ : top_ + 1];
-  else
+  if (!computes(condition.known)) {
     condition = {0, -1, Kind::Number, false};
-}
-
-void Interpreter::dates(Op op) {
-  if (op == Op::STMNOW) return push(STMNOW(ks_));
-  const int count = op == Op::YMD2STM ? 6 : 1;
-  if (!merge(count)) return;
-  const bool constant = top().known;
-  DateTime date{};
-  if (op == Op::YMD2STM) {
-    std::array<double, 6> part;
-    double violation = 0;
-    bool whole = true;
-    for (int k = 0; k < count; ++k) {
-      part[k] = stack_[top_ - 1 + k].value;
-      violation -= std::abs(part[k] - 1);
-      whole = whole && (k == 5 || (part[k] == std::trunc(part[k]) && std::abs(part[k]) <= LARGEST_CAPACITY));
-    }
-    if (whole) date = {int(part[0]), int(part[1]), int(part[2]), int(part[3]), int(part[4]), part[5]};
-    if (!whole || !YMD2STM(ks_, date, top().value)) undefined(constant, violation);
     return;
   }
-  const double time = top().value;
-  if (!STM2DMY(ks_, time, date)) return undefined(constant, -std::abs(time));
-  const double parts[] = {double(date.year),   double(date.month), double(date.day),       double(date.hour),
-                          double(date.minute), date.second,        double(weekdayOf(date))};
-  top().value = parts[static_cast<int>(op) - static_cast<int>(Op::STM2YR)];
+  Entry chosen = stack_[condition.value != 0 ? top_ : top_ + 1];
+  const Entry other = stack_[condition.value != 0 ? top_ + 1 : top_];
+  if (chosen.kind == Kind::Text || other.kind == Kind::Text) {  // the texts of both entries are used up
+    std::string text = chosen.kind == Kind::Text ? textOf(chosen) : std::string();
+    texts_.resize(std::min(chosen.kind == Kind::Text ? chosen.reference : mostTexts,
+                           other.kind == Kind::Text ? other.reference : mostTexts));
+    if (chosen.kind == Kind::Text) chosen = newText(std::move(text));
+  }
+  condition = chosen;
 }
 
 /// At the end of an equation in a statement, the subtraction of its sides is an assignment to the left one.
 bool Interpreter::assigns() {
-  if (top_ != 2) return false;
+  if (top_ - frame_.firstEntry != 2) return false;
   int next = position;
-  const auto wordAt = [&](int place) { return place <= last_ ? words_[place - 1] : -1; };
+  const auto wordAt = [&](int place) { return place <= frame_.last ? words_[place - 1] : -1; };
   while (wordAt(next) == static_cast<int>(Op::LINEMARK)) next += 2;
   if (wordAt(next) != static_cast<int>(Op::ENDROW) || wordAt(next + 1) != static_cast<int>(Relation::Equal))
     return false;

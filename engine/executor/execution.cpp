@@ -18,21 +18,25 @@ void APPLYERRARGS(KSTTYPE& ks, const RunErrorArguments& arguments) {
   if (!arguments.sourceText.empty()) setSourceText(ks, arguments.sourceText);
 }
 
-int EXECILIST(KSTTYPE& ks, int first, int last) {
+int runStatements(KSTTYPE& ks, Block<int> code, int first, int last) {
   const Restore running(ks.executor.running, 1);
-  Interpreter run(ks, ks.code.words.block, Interpreter::Mode::Statements);
-  int status = RUN_DONE;
+  Interpreter run(ks, code, Interpreter::Mode::Statements);
+  RunStatus status = RunStatus::DONE;
   try {
     run.run(first, last);
   } catch (const RunEnd& end) {
     status = end.status;
     APPLYERRARGS(ks, end.arguments);
   } catch (const std::bad_alloc&) {
-    status = NO_MEMORY;
+    status = RunStatus::NO_MEMORY;
   }
   ks.executor.lastValue = run.firstValue();
   ks.message.executingLine = run.modelLine;
-  return status;
+  return static_cast<int>(status);
+}
+
+int EXECILIST(KSTTYPE& ks, int first, int last) {
+  return runStatements(ks, ks.code.words.block, first, last);
 }
 
 double lastRunValue(const KSTTYPE& ks) {

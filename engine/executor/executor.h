@@ -24,6 +24,8 @@ void APPLYERRARGS(KSTTYPE& ks, const RunErrorArguments& arguments);
 /// The status goes to EXECERR, the arguments of its message are already in the record.
 int EXECILIST(KSTTYPE& ks, int first, int last);
 
+int CALLPROC(KSTTYPE& ks, int procedure);  ///< the same for a procedure without arguments
+
 /// The value that the last EXECILIST left first on its stack.
 double lastRunValue(const KSTTYPE& ks);
 

@@ -7,21 +7,21 @@ namespace karst {
 
 Interpreter::Interpreter(KSTTYPE& ks, Block<int> code, Mode mode, RowAnalysis* rows)
     : ks_(ks),
-      code_(code),
       mode_(mode),
       rows_(rows),
       status_(view(ks, ks.vars.VARSTAT)),
       source_(view(ks, ks.vars.VARSRC)),
       built_(view(ks, ks.sets.IHSMDONE)),
       values_(view(ks, ks.vars.VARVAL)),
-      slots_(ks.vars.capacity) {
+      slots_(ks.vars.capacity),
+      frame_{code, 0, 0, 0, 0, 0} {
   refresh();
 }
 
 /// Finds the tables again after an operation that may have moved them. Elements of attributes move with the
 /// upper end of the slots, and what the stack says of them with them.
 void Interpreter::refresh() {
-  const View<int> words = view(ks_, code_);
+  const View<int> words = view(ks_, frame_.code);
   words_ = {words.data(), static_cast<std::size_t>(words.size())};
   status_ = view(ks_, ks_.vars.VARSTAT);
   source_ = view(ks_, ks_.vars.VARSRC);
@@ -37,8 +37,8 @@ void Interpreter::refresh() {
 
 void Interpreter::run(int first, int last) {
   position = first;
-  last_ = std::min(last, static_cast<int>(words_.size()));
-  while (position <= last_) {
+  frame_.last = std::min(last, static_cast<int>(words_.size()));
+  while (position <= frame_.last) {
     if (top_ >= mostEntries) overflow();
     const Instruction i = readInstruction(words_, position);
     at_ = i.position;
@@ -53,7 +53,7 @@ double Interpreter::result() {
   return stack_[0].value;
 }
 
-void Interpreter::end(int status, RunErrorArguments arguments) const {
+void Interpreter::end(RunStatus status, RunErrorArguments arguments) const {
   throw RunEnd{status, std::move(arguments)};
 }
 
@@ -69,9 +69,15 @@ void Interpreter::raise(const Entry& e) {
 }
 
 /// The top entry has no value; that counts only if somebody needs it.
-void Interpreter::defer(int status, bool constant, RunErrorArguments arguments) {
+void Interpreter::defer(RunStatus status, bool constant, RunErrorArguments arguments) {
   errors_.push_back({status, constant, modelLine, std::move(arguments)});
   top() = {0, static_cast<int>(errors_.size()), Kind::Undetermined, true};
+}
+
+/// Takes the last entries off the stack, where they stand until something is pushed.
+std::span<Entry> Interpreter::arguments(int count) {
+  top_ -= count;
+  return {&stack_[top_], static_cast<std::size_t>(count)};
 }
 
 void Interpreter::undefined(bool constant, double violation) {
@@ -93,7 +99,7 @@ void Interpreter::step(const Instruction& i) {
       element(i.operands[0], i.operands[1]);
       break;
     case Op::PUSHX:
-      push(loops.index(i.operands[0]));
+      push(loops.index(frame_.firstIndex + i.operands[0]));
       break;
     case Op::PUSHZ:
       if (top_ + i.operands[0] > mostEntries) overflow();
@@ -108,9 +114,35 @@ void Interpreter::step(const Instruction& i) {
     case Op::PUSH_STR:
       pushText(std::string(i.text()));
       break;
+    case Op::PUSHSETN:
+      nameMember(i.operands[0]);
+      break;
+    case Op::PUSHSR:
+      rowReference(i.operands[0]);
+      break;
+    case Op::PUSHDUMMYVAR:
+      pushCopy(stack_[frame_.firstArgument + i.operands[0] - 1]);
+      break;
+    case Op::PUSHDEFARG:
+      push(Kind::Missing, -1);
+      break;
+    case Op::PSHATREF:
+      push(Kind::Attribute, i.operands[0]);
+      break;
+    case Op::PSHSTREF:
+      push(Kind::Set, i.operands[0]);
+      break;
+    case Op::ROWVEC:
+      push(Kind::RowName, i.operands[0]);
+      break;
+    case Op::PUSHSUBM:
+      push(Kind::Submodel, i.operands[0]);
+      break;
+    case Op::PROCPTR:
+      push(Kind::Procedure, i.operands[0]);
+      break;
     case Op::DUPETOS:
-      stack_[top_] = stack_[top_ - 1];
-      ++top_;
+      pushCopy(top());
       break;
 
     case Op::SETUP:
@@ -189,11 +221,121 @@ void Interpreter::step(const Instruction& i) {
       userFunction(i.operands[0]);
       break;
 
+    case Op::IN:
+    case Op::INDEX:
+      findMember(i.op, i.operands[0]);
+      break;
+    case Op::SIZE:
+      build(i.operands[0]);
+      push(memberCount(ks_, i.operands[0]));
+      break;
+    case Op::SORT:
+    case Op::RANK:
+      sort(i.op, i.operands.subspan(1));
+      break;
+    case Op::INSERT:
+      insertMember(i.operands[0]);
+      break;
+    case Op::NULLSET:
+      emptySet(i.operands[0]);
+      break;
+
+    case Op::FORMAT:
+      format();
+      break;
+    case Op::STRLEN:
+      textLength();
+      break;
+    case Op::NEWLINE:
+      lineBreaks();
+      break;
+    case Op::NAME:
+      nameObject();
+      break;
+    case Op::DUAL:
+      dualValue();
+      break;
+    case Op::RANGEU:
+    case Op::RANGED:
+      allowedRange(i.op);
+      break;
+    case Op::STATUS:
+    case Op::ITERS:
+    case Op::OBJBND:
+    case Op::TIME:
+      solutionNumber(i.op);
+      break;
+
+    case Op::GIN:
+    case Op::BIN:
+    case Op::FREE:
+    case Op::BND:
+    case Op::SEMIC:
+    case Op::SUBND:
+    case Op::SLBND:
+    case Op::SOS1:
+    case Op::SOS2:
+    case Op::SOS3:
+    case Op::CARD:
+    case Op::ALLDIFF:
+    case Op::PRIORITY:
+    case Op::BLOCKROW:
+    case Op::WARN:
+      declare(i.op);
+      break;
+
     default:
+      if (mode_ == Mode::Statements && statement(i)) break;
       if (const NumericFunction* f = findByOperation(static_cast<int>(i.op)))
         function(*f, f->argCount < 0 ? i.operands[0] : f->argCount);
       else
         unsupported(i.op);
+  }
+}
+
+/// What only statements may do; false for anything else.
+bool Interpreter::statement(const Instruction& i) {
+  switch (i.op) {
+    case Op::WRITE:
+    case Op::WRITEFOR:
+      write();
+      return true;
+    case Op::SOLU:
+      reportSolution(i.operands[0]);
+      return true;
+    case Op::STM2YMDHMS:
+      splitTime(i.operands[0]);
+      return true;
+    case Op::SOLVE:
+      solve(i.operands.subspan(1));
+      return true;
+    case Op::SET:
+      setOption(i.operands[0]);
+      return true;
+    case Op::STOP:
+    case Op::OKBOX:
+    case Op::PAUSE:
+      showMessage(i.op, i.operands[0]);
+      return true;
+    case Op::DIVERT:
+      divert(i.operands[0]);
+      return true;
+    case Op::RELEASE:
+      releaseVariable();
+      return true;
+    case Op::EXECPROC:
+      call(i.operands[0]);
+      return true;
+    case Op::ENDPROC:
+      returnFromCall();
+      return true;
+    case Op::ITERATESET: {
+      const int second = 2 + static_cast<int>(textWords(i.operands[1]));
+      defineRange(i.operands[0], i.text(1), i.text(second));
+      return true;
+    }
+    default:
+      return false;
   }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -14,32 +15,62 @@ namespace karst {
 class RowAnalysis;
 
 /// How a run ends early: its status, for EXECERR.
-enum RunStatus : int {
-  RUN_DONE = 0,
+enum class RunStatus : int {
+  DONE = 0,
+  BAD_WARNING = 1,
   SUBSCRIPT_OUT_OF_RANGE = 2,
+  LABEL_EXPECTED = 3,
   TEXT_ARITHMETIC = 4,
   UNDEFINED_ARITHMETIC = 5,
+  TOO_MANY_CALLS = 7,
+  BAD_DECLARATION = 8,
   INTERRUPTED = 10,
+  BOUND_TOO_LARGE = 11,
+  BOUNDS_CONFLICT = 12,
   TOO_MANY_FORS = 13,
   SECOND_OBJECTIVE = 15,
+  IMPROPER_INDEX = 16,
+  RANGES_OF_INTEGERS = 17,
   NOT_AN_ASSIGNMENT = 18,
   NO_SYSTEM_MEMORY = 19,
+  DUALS_DISABLED = 20,
   TOO_MANY_TEXTS = 21,
   NO_MEMORY = 22,
+  NUMBER_EXPECTED = 23,
+  RANGES_DISABLED = 24,
   REFERENCE_EXPECTED = 25,
+  BAD_FORMAT = 26,
+  TEXT_EXPECTED = 27,
   NO_SUCH_MEMBER = 28,
+  BAD_SET_ARGUMENT = 29,
+  STOPPED = 30,
+  BAD_RELEASE = 31,
   TIME_LIMIT = 32,
   ITERATION_LIMIT = 33,
+  LABEL_TOO_LONG = 35,
+  OTHER_SET_TYPE = 36,
   SET_NOT_BUILT = 51,
+  NOT_IN_PARENT_SET = 54,
   UNSUPPORTED = 58,
+  TOO_MANY_DIVERSIONS = 73,
+  DIVERSION_FAILED = 74,
+  BAD_SOLU = 79,
+  NAME_IN_USE = 85,
   BAD_DISTRIBUTION_PARAMETER = 86,
   STACK_OVERFLOW = 100,
-  SUBMODEL_ASSIGNED = 115
+  SUBMODEL_ASSIGNED = 115,
+  MEMBER_TWICE_IN_SET = 116,
+  BAD_NEW_MEMBER = 117,
+  PRIMITIVE_SET = 118,
+  BAD_BLOCK_ROW = 119,
+  BAD_INTEGRAL = 120,
+  BAD_PROCEDURE_REFERENCE = 136,
+  SET_DEFINED_BEFORE = 137
 };
 
 /// Thrown by an operation that ends the run.
 struct RunEnd {
-  int status;
+  RunStatus status;
   RunErrorArguments arguments;
 };
 
@@ -51,7 +82,7 @@ enum class Kind : char {
   Undetermined,  ///< an error that counts only if somebody needs the value; reference: which one, from 1
   Text,          ///< reference: its place among the run's texts; value: its length
   Missing,       ///< an argument left out
-  Attribute,
+  Attribute,     ///< these mean whole objects; reference: their numbers
   Set,
   RowName,
   Submodel,
@@ -65,11 +96,15 @@ struct Entry {
   bool known;  ///< false: the value depends on a decision variable
 };
 
+/// EXECILIST for any instruction list.
+int runStatements(KSTTYPE& ks, Block<int> code, int first, int last);
+
 /// One run over words of an instruction list, on an evaluation stack. It serves three masters: statements
 /// that are carried out, expressions of the model whose rows are looked for, and expressions whose value is
 /// asked for. The operations are grouped by files.
 class Interpreter {
  public:
+  using enum RunStatus;
   enum class Mode : char { Statements, Rows, Evaluation };
 
   Interpreter(KSTTYPE& ks, Block<int> code, Mode mode, RowAnalysis* rows = nullptr);
@@ -96,14 +131,48 @@ class Interpreter {
   static constexpr int fixedStatus = 4;  ///< VARSTAT from here on: the variable has a value
 
   struct DeferredError {
-    int status;
+    RunStatus status;
     bool constant;  ///< only plain numbers are to blame: no other point of the model would help
     int modelLine;
     RunErrorArguments arguments;
   };
 
+  /// Where the run is, and what belongs to the procedure that it is in.
+  struct Frame {
+    Block<int> code;
+    int last;           ///< word
+    int firstArgument;  ///< entry of the stack
+    int firstEntry;     ///< of the statement in work
+    int firstText;      ///< made since the call
+    int firstIndex;     ///< of the loops opened since the call
+  };
+  struct Call {
+    Frame frame;
+    int returnTo;
+  };
+
   void step(const Instruction& i);
+  bool statement(const Instruction& i);
   void refresh();
+  [[noreturn]] void unsupported(Op op) const;
+
+  // the stack
+  Entry& top() { return stack_[top_ - 1]; }
+  void push(double value) { stack_[top_++] = {value, -1, Kind::Number, true}; }
+  void push(Kind kind, int reference) { stack_[top_++] = {0, reference, kind, true}; }
+  void pushCopy(const Entry& e);
+  std::span<Entry> arguments(int count);
+  static bool isNumber(const Entry& e) { return e.kind <= Kind::Row; }
+  static bool isConstant(const Entry& e) { return e.kind == Kind::Number && e.known; }
+  bool merge(int count);
+  bool computes(bool known) const { return known || mode_ != Mode::Rows; }
+
+  // errors
+  [[noreturn]] void end(RunStatus status, RunErrorArguments arguments = {}) const;
+  [[noreturn]] void overflow() const;
+  [[noreturn]] void raise(const Entry& e);
+  void defer(RunStatus status, bool constant, RunErrorArguments arguments);
+  void undefined(bool constant, double violation = 0);
 
   // row_markers
   void marker(const Instruction& i);
@@ -113,28 +182,10 @@ class Interpreter {
   void endRow(Relation kind);
   void endStatement(Relation kind);
 
-  // the stack
-  Entry& top() { return stack_[top_ - 1]; }
-  void push(double value) { stack_[top_++] = {value, -1, Kind::Number, true}; }
-  static bool isNumber(const Entry& e) { return e.kind <= Kind::Row; }
-  static bool isConstant(const Entry& e) { return e.kind == Kind::Number && e.known; }
-  bool merge(int count);
-  bool computes(bool known) const { return known || mode_ != Mode::Rows; }
-
-  // errors
-  [[noreturn]] void end(int status, RunErrorArguments arguments = {}) const;
-  [[noreturn]] void overflow() const;
-  [[noreturn]] void raise(const Entry& e);
-  void defer(int status, bool constant, RunErrorArguments arguments);
-  void undefined(bool constant, double violation = 0);
-
-  [[noreturn]] void unsupported(Op op) const;
-
   // operands
   void variable(Entry& e, int slot);
   void element(int place, int set);
   bool subscripts(int set, int dimension, double* values);
-  int memberNamed(int set, int place, const Entry& name);
   void build(int set);
 
   // loops_and_jumps
@@ -144,6 +195,8 @@ class Interpreter {
 
   // arithmetic
   void binary(Op op);
+  const double* gather(int count);
+  void store(const NumericResult& result);
   void function(const NumericFunction& f, int count);
   void userFunction(int count);
   void choose();
@@ -151,12 +204,66 @@ class Interpreter {
   bool assigns();
 
   // texts
-  void pushText(std::string text);
+  Entry newText(std::string text);
+  void pushText(std::string text) { stack_[top_] = newText(std::move(text)), ++top_; }
   const std::string& textOf(const Entry& e) const { return texts_[e.reference]; }
+  std::string takeText(const Entry& e);
   bool combineTexts(Op op);
+  std::string memberText(int set, std::span<const int> tuple);
+  void nameMember(int set);
+  void nameObject();
+  void format();
+  void textLength();
+  void lineBreaks();
+  std::string shown(const Entry& e);
+  void write();
+
+  // solution_values
+  void rowReference(int name);
+  void dualValue();
+  void allowedRange(Op op);
+  void solutionNumber(Op op);
+
+  // set_operations
+  void findMember(Op op, int set);
+  std::vector<int> sortMembers(int set, std::span<const int> keys);
+  void sort(Op op, std::span<const int> keys);
+  void insertMember(int set);
+  void emptySet(int set);
+
+  // declarations
+  void declare(Op op);
+  std::span<Entry> declared(std::size_t count);
+  int declaredVariable(const Entry& e) const;
+  void setBounds(int slot, std::optional<double> lower, std::optional<double> upper);
+  void declareType(Op op);
+  void declareBounds(Op op);
+  void declareBound(Op op);
+  void declareSetMember(Op op);
+  void declareDifferent();
+  void declarePriority();
+  void declareBlock();
+  void warn();
+  std::pair<int, bool> labelledSet(NameTable& labels, const std::string& label);
+  template <class T>
+  void keep(GrowingBlock<T>& list, T value);
+
+  // procedures
+  void call(int procedure);
+  void returnFromCall();
+  void resolve(Entry& e);
+  void defineRange(int set, std::string_view first, std::string_view last);
+
+  // statements
+  void solve(std::span<const int> submodels);
+  void setOption(int count);
+  void showMessage(Op op, int count);
+  void divert(int count);
+  void releaseVariable();
+  void reportSolution(int count);
+  void splitTime(int count);
 
   KSTTYPE& ks_;
-  Block<int> code_;
   const Mode mode_;
   RowAnalysis* const rows_;
 
@@ -166,7 +273,8 @@ class Interpreter {
   View<double> values_;
   int slots_;
 
-  int last_ = 0;
+  Frame frame_;
+  std::vector<Call> calls_;
   int at_ = 0;  ///< the instruction in work
   int jumps_ = 0;
   int top_ = 0;
@@ -175,6 +283,7 @@ class Interpreter {
   double assignedValue_ = 0;
   std::vector<DeferredError> errors_;
   std::vector<std::string> texts_;
+  std::array<double, mostEntries + mostAtOnce> arguments_;
   std::array<Entry, mostEntries + mostAtOnce> stack_;
 };
 

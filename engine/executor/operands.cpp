@@ -23,19 +23,15 @@ void Interpreter::build(int set) {
   if (status != 0) end(SET_NOT_BUILT, {{0, set}, {}, {}, {}});
 }
 
-/// The member that a text names at an index position of a set; 0 = none.
-int Interpreter::memberNamed(int set, int place, const Entry& name) {
-  if (!ISPRIMSET(ks_, set)) set = at(ks_, ks_.sets.NDXSTB, at(ks_, ks_.sets.LXSTUB, set) + place);
-  return PRIMMEMIDX(ks_, textOf(name), set);
-}
-
 /// Replaces the subscripts on top by one entry for what they name. False when an error or, while rows are
 /// analysed, a decision variable among them decides what that is.
 bool Interpreter::subscripts(int set, int dimension, double* values) {
   Entry* const given = &stack_[top_ - dimension];
-  for (int i = 0; i < dimension; ++i)
-    if (given[i].kind == Kind::Text)
-      given[i] = {double(memberNamed(set, i, given[i])), -1, Kind::Number, true};
+  for (int i = dimension - 1; i >= 0; --i) {
+    if (given[i].kind != Kind::Text) continue;
+    const int member = memberNamed(ks_, takeText(given[i]), indexSet(ks_, set, i));
+    given[i] = {double(member), -1, Kind::Number, true};
+  }
   const bool computes = merge(dimension);
   for (int i = 0; i < dimension; ++i) values[i] = given[i].value;
   return computes;

@@ -25,7 +25,7 @@ void RowAnalysis::endFor() {
 void RowAnalysis::beginRow(int position) {
   clearVariables();
   start_ = position;
-  name_ = 0;
+  name_ = valueLevel_ = 0;
   level_ = fors_[depth_].level;
   inRow_ = true;
   waits_ = false;
@@ -41,6 +41,13 @@ void RowAnalysis::wait(int position, int nextRowName) {
   findings_.unfinished = true;
   findings_.error.integers[1] = inRow_ ? name_ : nextRowName;
   findings_.error.integers[2] = position;
+}
+
+/// A declared bound depends on a variable that a later pass may fix.
+void RowAnalysis::waitForBound() {
+  constexpr int boundMeant = -1;
+  findings_.unfinished = true;
+  findings_.error.integers[1] = boundMeant;
 }
 
 bool RowAnalysis::endRow(Relation kind, const SetLoops& loops) {

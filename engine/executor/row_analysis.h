@@ -34,7 +34,11 @@ class RowAnalysis {
   /// What a true condition leads to is left out when something before it has to wait.
   bool waits() const { return inRow_ ? waits_ : fors_[depth_].waits; }
 
+  /// The row is new in this pass.
   bool isDue() const { return !waits_ && level_ == pass_ - 1; }
+  /// The same for a declaration that needs the values of its arguments.
+  bool isDueWithValues() const { return !waits_ && std::max(level_, valueLevel_) == pass_ - 1; }
+  void waitForBound();
 
   /// Notes a variable that the walk has met.
   void meet(int slot, int status, int source) {
@@ -42,6 +46,7 @@ class RowAnalysis {
       int& level = inRow_ ? level_ : fors_[depth_].level;
       if (source != LARGEST_CAPACITY) level = std::max(level, source);
     } else if (status < dataStatus && marks_[slot] == 0) {
+      if (status == fixedStatus) valueLevel_ = std::max(valueLevel_, source);
       marks_[slot] = 1;
       findings_.variables.push_back(slot);
     }
@@ -53,7 +58,8 @@ class RowAnalysis {
   RowFindings& findings() { return findings_; }
 
  private:
-  static constexpr int dataStatus = 5;  ///< VARSTAT from here on: given before the solve
+  static constexpr int fixedStatus = 4;  ///< VARSTAT of what an equation has fixed
+  static constexpr int dataStatus = 5;   ///< VARSTAT from here on: given before the solve
   static constexpr int mostFors = 32;
 
   void clearVariables();
@@ -74,6 +80,7 @@ class RowAnalysis {
   bool inRow_ = false;
   bool waits_ = false;
   int level_ = 0;
+  int valueLevel_ = 0;  ///< latest pass that fixed any of the row's variables
   int start_ = 0;
   int name_ = 0;
   std::size_t firstVariable_ = 0;

@@ -16,7 +16,7 @@ void Interpreter::marker(const Instruction& i) {
       return;
     case Mode::Evaluation:
       if (i.op == Op::BEGROW && stopAtRow) position = at_;
-      if (i.op == Op::ENDROW || (i.op == Op::BEGROW && stopAtRow)) last_ = 0;
+      if (i.op == Op::ENDROW || (i.op == Op::BEGROW && stopAtRow)) frame_.last = 0;
   }
 }
 
@@ -50,7 +50,7 @@ void Interpreter::markRows(const Instruction& i) {
 /// The name of the row that a loop's condition leads to; 0 = none.
 int Interpreter::nameOfNextRow() const {
   const auto wordIs = [&](int place, Op op) { return words_[place - 1] == static_cast<int>(op); };
-  const bool named = position + 4 <= last_ && wordIs(position, Op::IFGOTO) &&
+  const bool named = position + 4 <= frame_.last && wordIs(position, Op::IFGOTO) &&
                      wordIs(position + 2, Op::BEGROW) && wordIs(position + 3, Op::ROWNAME);
   return named ? words_[position + 3] : 0;
 }
@@ -58,9 +58,11 @@ int Interpreter::nameOfNextRow() const {
 /// An error among plain numbers is the model's fault; one that hangs on variables may go away with their
 /// values.
 void Interpreter::dropEntries() {
-  if (top_ > 0 && top().kind == Kind::Undetermined && errors_[top().reference - 1].constant) raise(top());
-  top_ = 0;
+  if (top_ > frame_.firstEntry && top().kind == Kind::Undetermined && errors_[top().reference - 1].constant)
+    raise(top());
+  top_ = frame_.firstEntry;
   errors_.clear();
+  if (mode_ == Mode::Rows) texts_.clear();
 }
 
 void Interpreter::endRow(Relation kind) {
@@ -78,7 +80,7 @@ void Interpreter::endStatement(Relation kind) {
 
 void analyzeRows(KSTTYPE& ks, int first, int last, int pass, VariableMarks& marks, RowFindings& findings) {
   RowFindings failed;
-  const auto fail = [&](int status) { failed.status = status; };
+  const auto fail = [&](RunStatus status) { failed.status = static_cast<int>(status); };
   {
     RowAnalysis rows(ks, pass, marks, findings);
     Interpreter run(ks, ks.code.words.block, Interpreter::Mode::Rows, &rows);
@@ -88,7 +90,7 @@ void analyzeRows(KSTTYPE& ks, int first, int last, int pass, VariableMarks& mark
       fail(end.status);
       failed.error = end.arguments;
     } catch (const std::bad_alloc&) {
-      fail(NO_MEMORY);
+      fail(RunStatus::NO_MEMORY);
     }
     findings.modelLine = failed.modelLine = run.modelLine;
   }

@@ -1,11 +1,26 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <span>
+#include <string>
 
+#include "engine/compiler/compiler.h"
 #include "engine/kernel/kernel.h"
 
 namespace karst {
+
+/// Place of the member with a name, in any spelling, in a primitive set; 0 = none. Without a set: in the
+/// first one that has it.
+inline int memberNamed(KSTTYPE& ks, std::string name, int set = 0) {
+  std::transform(name.begin(), name.end(), name.begin(), upperCase);
+  return PRIMMEMIDX(ks, name, set);
+}
+
+/// The primitive set behind an index position, from 0.
+inline int indexSet(KSTTYPE& ks, int set, int position) {
+  return ISPRIMSET(ks, set) ? set : at(ks, ks.sets.NDXSTB, at(ks, ks.sets.LXSTUB, set) + position);
+}
 
 /// The loops over sets that a walk over instructions has open, and the members at which their indices stand.
 /// Every interpreter of the instruction list has one.

@@ -1,13 +1,32 @@
+#include <algorithm>
 #include <cmath>
 
 #include "engine/executor/interpreter.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/number_text.h"
+#include "engine/kernel/option.h"
 
 namespace karst {
 
-void Interpreter::pushText(std::string text) {
+Entry Interpreter::newText(std::string text) {
   if (texts_.size() == mostTexts) end(TOO_MANY_TEXTS, {{at_}, {}, {}, {}});
   texts_.push_back(std::move(text));
-  stack_[top_++] = {double(texts_.back().size()), static_cast<int>(texts_.size()) - 1, Kind::Text, true};
+  return {double(texts_.back().size()), static_cast<int>(texts_.size()) - 1, Kind::Text, true};
+}
+
+/// The text of an entry that is used up. Every text belongs to one entry, and the newest one makes room.
+std::string Interpreter::takeText(const Entry& e) {
+  std::string text = std::move(texts_[e.reference]);
+  if (e.reference == std::ssize(texts_) - 1) texts_.pop_back();
+  return text;
+}
+
+/// Pushes a copy of an entry; a text is copied with it.
+void Interpreter::pushCopy(const Entry& e) {
+  if (e.kind == Kind::Text)
+    pushText(std::string(textOf(e)));
+  else
+    stack_[top_++] = e;
 }
 
 /// Text + text joins them, number * text repeats it. False for anything else.
@@ -16,17 +35,122 @@ bool Interpreter::combineTexts(Op op) {
   if (y.kind != Kind::Text) return false;
   std::string text;
   if (op == Op::ADD && x.kind == Kind::Text) {
-    text = textOf(x) + textOf(y);
+    text = takeText(y);
+    text.insert(0, takeText(x));
   } else if (op == Op::MUL && isNumber(x)) {
-    const double times = std::trunc(x.value);
+    const double times = std::max(std::trunc(x.value), 0.0);
     if (times * y.value > LARGEST_CAPACITY) end(NO_MEMORY);
-    for (int k = 0; k < times; ++k) text += textOf(y);
+    const std::string once = takeText(y);
+    text.reserve(static_cast<std::size_t>(times * y.value));
+    for (int k = 0; k < times; ++k) text += once;
   } else {
     return false;
   }
   top_ -= 2;
   pushText(std::move(text));
   return true;
+}
+
+/// The names of a member's components.
+std::string Interpreter::memberText(int set, std::span<const int> tuple) {
+  std::string text;
+  for (std::size_t i = 0; i < tuple.size(); ++i) {
+    const int primitive = indexSet(ks_, set, static_cast<int>(i));
+    if (i > 0) text += "   ";
+    text += NAMGET(ks_, ks_.sets.KPNAME, at(ks_, ks_.sets.INXNTR, primitive) + tuple[i] - 1);
+  }
+  return text;
+}
+
+void Interpreter::nameMember(int set) {
+  build(set);
+  const int dimension = SETDIM(ks_, set);
+  std::array<double, SetLoops::mostIndices> values;
+  if (!subscripts(set, dimension, values.data())) return;
+  const int member = memberAt(ks_, set, {values.data(), static_cast<std::size_t>(dimension)});
+  if (member < 1) return defer(NO_SUCH_MEMBER, true, {{set}, {}, {}, {}});
+  std::array<int, SetLoops::mostIndices> tuple;
+  MEMTUPLE(ks_, set, member, tuple);
+  top() = newText(memberText(set, {tuple.data(), static_cast<std::size_t>(dimension)}));
+}
+
+/// @FORMAT takes the value and its template in either order.
+void Interpreter::format() {
+  const Entry first = stack_[top_ - 2], second = stack_[top_ - 1];
+  top_ -= 1;
+  for (const Entry& e : {first, second}) {
+    if (e.kind != Kind::Undetermined) continue;
+    top() = e;
+    return;
+  }
+  const bool textFirst = first.kind == Kind::Text, textSecond = second.kind == Kind::Text;
+  // The template behind its blanks and '%', up to what CHKNUMFORMAT can accept at all.
+  const auto templateOf = [&](const Entry& e) {
+    std::string text = textOf(e).substr(0, 32);
+    text.erase(0, text.find_first_not_of(' '));
+    if (text.starts_with('%')) text.erase(0, 1);
+    return '%' + text.substr(0, 30);
+  };
+  std::string text;
+  if (textFirst && textSecond) {
+    const bool swapped = !CHKNUMFORMAT(templateOf(second), false);
+    text = CFMTS(templateOf(swapped ? first : second), textOf(swapped ? second : first));
+    if (swapped && !CHKNUMFORMAT(templateOf(first), false)) return defer(BAD_FORMAT, true, {});
+  } else if (textFirst != textSecond && isNumber(textFirst ? second : first)) {
+    const std::string form = templateOf(textFirst ? first : second);
+    if (!CHKNUMFORMAT(form, true)) return defer(BAD_FORMAT, true, {});
+    text = CFMTD(form, (textFirst ? second : first).value);
+  } else {
+    return defer(BAD_FORMAT, true, {});
+  }
+  if (textSecond) takeText(second);
+  if (textFirst) takeText(first);
+  --top_;
+  pushText(std::move(text));
+}
+
+void Interpreter::textLength() {
+  Entry& e = top();
+  if (e.kind == Kind::Undetermined) return;
+  if (e.kind != Kind::Text && !isNumber(e)) end(TEXT_ARITHMETIC);
+  const std::size_t length = e.kind == Kind::Text ? takeText(e).size() : CFMTG16(e.value).size();
+  e = {double(length), -1, Kind::Number, true};
+}
+
+void Interpreter::lineBreaks() {
+  constexpr double most = 256;
+  const Entry e = top();
+  if (e.kind != Kind::Number) end(NUMBER_EXPECTED);
+  --top_;
+  pushText(std::string(static_cast<std::size_t>(std::clamp(std::trunc(e.value), 0.0, most)), '\n'));
+}
+
+/// @NAME: of a variable or a row.
+void Interpreter::nameObject() {
+  constexpr int function = 4;  // of those that message 222 names
+  const Entry e = top();
+  if (e.kind == Kind::Undetermined) return;
+  if (e.kind != Kind::Variable && e.kind != Kind::Row)
+    return defer(REFERENCE_EXPECTED, true, {{function}, {}, {}, {}});
+  --top_;
+  pushText(e.kind == Kind::Variable ? GENVARNAME(ks_, e.reference) : GENROWNAME(ks_, e.reference));
+}
+
+/// The text that message parts and @WRITE show of an entry.
+std::string Interpreter::shown(const Entry& e) {
+  if (e.kind == Kind::Undetermined) raise(e);
+  if (e.kind == Kind::Missing) return {};
+  if (e.kind == Kind::Text) return textOf(e);
+  if (!isNumber(e)) end(TEXT_ARITHMETIC);
+  return CFMTG16(e.value);
+}
+
+/// @WRITE, with all that the statement has pushed.
+void Interpreter::write() {
+  for (int k = frame_.firstEntry; k < top_; ++k) WRLINEP(ks_, ks_.io.outputUnit, shown(stack_[k]), false);
+  top_ = frame_.firstEntry;
+  texts_.resize(frame_.firstText);
+  if (integerOption(ks_, opt::OROUTE) >= 1) PRINTB();
 }
 
 }  // namespace karst

@@ -14,15 +14,15 @@ Evaluation EVALEXPR(KSTTYPE& ks, Block<int> code, int first, int last, std::span
   run.stopAtRow = stopAtRow;
   Evaluation result;
   try {
-    if (!run.loops.start(indices)) throw RunEnd{STACK_OVERFLOW, {}};
+    if (!run.loops.start(indices)) throw RunEnd{RunStatus::STACK_OVERFLOW, {}};
     run.run(first, last);
     result.value = run.result();
   } catch (const RunEnd& end) {
-    result.status = end.status;
-    if (end.status == UNDEFINED_ARITHMETIC) result.value = end.arguments.reals[0];
+    result.status = static_cast<int>(end.status);
+    if (end.status == RunStatus::UNDEFINED_ARITHMETIC) result.value = end.arguments.reals[0];
     APPLYERRARGS(ks, end.arguments);
   } catch (const std::bad_alloc&) {
-    result.status = NO_MEMORY;
+    result.status = static_cast<int>(RunStatus::NO_MEMORY);
   }
   result.decision = run.decision;
   result.saturation = run.saturation;

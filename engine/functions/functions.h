@@ -38,6 +38,15 @@ enum class Dependence : int {
 };
 Dependence SYMEXEC(KSTTYPE& ks, int row, int slot);
 
+/// How far a variable's cost, or a row's right-hand side, may go without changing the solution's basis; 1e30
+/// for one that isn't in the solver's model. Needs the option DUALCO at 2.
+struct AllowedRange {
+  double increase = 1e30;
+  double decrease = 1e30;
+};
+AllowedRange VARRANGES(KSTTYPE& ks, int slot);
+AllowedRange ROWRANGES(KSTTYPE& ks, int row);
+
 /// The user library's function of these arguments. Any thread.
 double EVALUSER(KSTTYPE& ks, std::span<double> arguments);
 void FREEUSERLIB(KSTTYPE& ks);  ///< unloads the user library

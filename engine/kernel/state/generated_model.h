@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "engine/kernel/block.h"
+#include "engine/kernel/state/declarations.h"
 
 namespace karst {
 
@@ -30,7 +31,13 @@ struct GeneratedModel {
   int nonUniqueRoots;         ///< fixed rows whose variable has more than one solution
   Block<int> nonUniquePairs;  ///< row and variable of each
 
-  auto blocks() { return std::tie(nonUniquePairs); }  ///< all of them, for the release
+  Declarations declared;
+
+  /// All of them, for the release.
+  auto blocks() {
+    return std::tuple_cat(std::tie(costDecrease, costIncrease, rhsDecrease, rhsIncrease, nonUniquePairs),
+                          declared.blocks());
+  }
 };
 
 }  // namespace karst

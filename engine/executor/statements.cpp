@@ -1,0 +1,158 @@
+#include <algorithm>
+#include <cmath>
+
+#include "engine/commands/commands.h"
+#include "engine/executor/interpreter.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/option.h"
+#include "engine/reports/reports.h"
+#include "engine/solver/solver.h"
+
+// Statements that act on the whole system: solving, options, stops, output.
+
+namespace karst {
+
+/// @SOLVE, under a time limit of its own when the option TATSLV gives one.
+void Interpreter::solve(std::span<const int> submodels) {
+  const std::vector<int> chosen(submodels.begin(), submodels.end());
+  int& limit = integerOption(ks_, opt::TIMLIM);
+  const int runLimit = limit, ownSeconds = integerOption(ks_, opt::TATSLV);
+  const int deadline = static_cast<int>(CLOCKGETRUNTIME(ks_) + 0.5 + ownSeconds);
+  {
+    const Restore kept(limit);
+    if (ownSeconds != 0 && (deadline < runLimit || runLimit == 0)) limit = deadline;
+    SOLVER(ks_, SolverOperation::SolveSubmodels, chosen, false);
+  }
+  refresh();
+  PRINTB();
+  const bool ownLimit = ownSeconds != 0 && (deadline < runLimit || runLimit == 0);
+  const bool limitsKill = integerOption(ks_, opt::KILLSC) > 0;
+  switch (ks_.executor.interrupt) {
+    case 1:
+      end(INTERRUPTED);
+    case 2:
+      if (!ownLimit || limitsKill) end(TIME_LIMIT);
+      break;
+    case 3:
+      if (limitsKill) end(ITERATION_LIMIT);
+      break;
+  }
+  ks_.executor.interrupt = 0;
+  ks_.message.onceOnlyCounter = 0;
+}
+
+/// @SET: an option by its name, to a value or back to its default.
+void Interpreter::setOption(int count) {
+  constexpr std::string_view all = "DEFAULT";
+  const std::span<Entry> e = arguments(count);
+  for (Entry& argument : e) resolve(argument);
+  if (e[0].kind != Kind::Text) end(BAD_SET_ARGUMENT);
+  std::string name = textOf(e[0]);
+  std::erase(name, ' ');
+  std::transform(name.begin(), name.end(), name.begin(), upperCase);
+  if (count == 1 && name == all) return DEFPARAM(ks_);
+  const int number = FINDPARAM(name);
+  if (number == 0) end(BAD_SET_ARGUMENT);
+  if (count == 1) return DEFONEPARAM(ks_, number);
+
+  if (!isNumber(e[1])) end(BAD_SET_ARGUMENT);
+  const double value = e[1].value;
+  const bool isReal =
+      option(number).kind == OptionKind::Real || number == opt::HURDLE || number == opt::HRDLMS;
+  if (!isReal && std::abs(value) > LARGEST_CAPACITY) end(BAD_SET_ARGUMENT);
+  if (number == opt::XSOLVR) {
+    if ((value == 0) != (count == 2)) end(BAD_SET_ARGUMENT);
+    const std::string module = count == 3 && e[2].kind == Kind::Text ? textOf(e[2]) : std::string();
+    if (module.size() >= sizeof ks_.options.XSOLVRMOD || (count == 3 && e[2].kind != Kind::Text))
+      end(BAD_SET_ARGUMENT);
+    ks_.options.XSOLVRMOD[module.copy(ks_.options.XSOLVRMOD, module.size())] = '\0';
+  } else if (count != 2) {
+    end(BAD_SET_ARGUMENT);
+  }
+  SETPARAM(ks_, name, isReal ? 1 : static_cast<int>(value), value);  // a refusal is reported; the run goes on
+}
+
+/// @STOP, @OKBOX and @PAUSE, whose arguments make a message.
+void Interpreter::showMessage(Op op, int count) {
+  constexpr std::size_t longest = 799;
+  PRINTB();
+  std::string message;
+  for (const Entry& e : arguments(count)) {
+    if (message.size() >= longest) break;
+    message += shown(e);
+  }
+  message.resize(std::min(message.size(), longest));
+  texts_.resize(frame_.firstText);
+  if (op == Op::STOP) end(STOPPED, {{}, {}, message.empty() ? " " : message, {}});
+  if (op == Op::OKBOX) return SIGBOXF(message);
+  if (PAWS(ks_, message) & 1) end(INTERRUPTED);
+}
+
+void Interpreter::divert(int count) {
+  const std::span<Entry> e = arguments(count);
+  if (count == 0) return DORVRT(ks_);
+  for (const Entry& argument : e)
+    if (argument.kind != Kind::Text) end(TEXT_EXPECTED);
+  const std::string mode = count > 1 ? takeText(e[1]) : std::string();
+  const std::string name = takeText(e[0]);
+  const int status = DODIVE(ks_, name, mode == "A" || mode == "a" ? "a+" : "w+");
+  if (status != 0) end(status == 1 ? TOO_MANY_DIVERSIONS : DIVERSION_FAILED, {{}, {}, {}, name});
+}
+
+/// @RELEASE: the solver may change a variable again that an assignment had fixed.
+void Interpreter::releaseVariable() {
+  constexpr int released = 2;  // VARSTAT
+  const Entry& e = stack_[--top_];
+  if (e.kind != Kind::Variable) end(BAD_RELEASE);
+  status_[e.reference] = released;
+  source_[e.reference] = LARGEST_CAPACITY;
+}
+
+/// @SOLU([detail], [object], ['header'])
+void Interpreter::reportSolution(int count) {
+  double detail = 1;
+  int details = 0, texts = 0;
+  std::string header, object;
+  for (const Entry& e : arguments(count)) {
+    if (e.kind == Kind::Number && ++details == 1)
+      detail = std::trunc(e.value);
+    else if (e.kind == Kind::Text && ++texts == 1)
+      header = textOf(e).substr(0, 799);
+    else if (e.kind == Kind::Attribute)
+      object = NAMGET(ks_, ks_.sets.KANAME, e.reference);
+    else if (e.kind == Kind::RowName)
+      object = NAMGET(ks_, ks_.rows.names, e.reference);
+    else if (e.kind == Kind::Variable && e.reference <= ks_.vars.scalarCount)
+      object = NAMGET(ks_, ks_.vars.names, e.reference);
+    else
+      end(BAD_SOLU);
+  }
+  const Restore output(integerOption(ks_, opt::TERSEO), 0);
+  RESULTSUMMARY(ks_);
+  OUTSOL(ks_, detail >= 1, header, object);
+  refresh();
+  PRINTB();
+}
+
+/// year, month, ... = @STM2YMDHMS(time)
+void Interpreter::splitTime(int count) {
+  const std::span<Entry> targets = arguments(count + 1).first(count);
+  const Entry& time = stack_[top_ + count];
+  if (time.kind == Kind::Undetermined) raise(time);
+  if (!isNumber(time)) end(TEXT_ARITHMETIC);
+  DateTime date{};
+  if (!STM2DMY(ks_, time.value, date)) end(UNDEFINED_ARITHMETIC, {{at_, 0, at_}, {}, {}, {}});
+  const double parts[] = {double(date.year), double(date.month),  double(date.day), double(weekdayOf(date)),
+                          double(date.hour), double(date.minute), date.second};
+  if (count == 1 && targets[0].kind == Kind::Attribute) {
+    SETATTRVALUES(ks_, targets[0].reference, parts);
+    return;
+  }
+  for (std::size_t k = 0; k < targets.size(); ++k) {
+    if (targets[k].kind == Kind::Missing) continue;
+    if (targets[k].kind != Kind::Variable) end(NOT_AN_ASSIGNMENT);
+    SETVARVALUE(ks_, targets[k].reference, parts[k]);
+  }
+}
+
+}  // namespace karst

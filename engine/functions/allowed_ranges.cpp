@@ -1,0 +1,29 @@
+#include "engine/functions/functions.h"
+#include "engine/kernel/kernel.h"
+#include "engine/reports/reports.h"
+
+namespace karst {
+namespace {
+
+AllowedRange read(KSTTYPE& ks, Block<double> increase, Block<double> decrease, int place, int count) {
+  if (place < 1 || place > count || increase.handle == 0) return {};
+  return {ZEROTOL(ks, at(ks, increase, place)), ZEROTOL(ks, at(ks, decrease, place))};
+}
+
+}  // namespace
+
+AllowedRange VARRANGES(KSTTYPE& ks, int slot) {
+  const GeneratedModel& g = ks.generated;
+  const int column = at(ks, ks.vars.VARPOS, slot) - ks.vars.fixedCount;
+  return read(ks, g.costIncrease, g.costDecrease, column, g.columns);
+}
+
+AllowedRange ROWRANGES(KSTTYPE& ks, int row) {
+  const GeneratedModel& g = ks.generated;
+  const int position = at(ks, ks.rows.ROWPOS, row) - ks.vars.fixedCount;
+  const bool objective = ks.rows.objectiveRow != 0;
+  if (position < 1 || row == ks.rows.objectiveRow) return {};
+  return read(ks, g.rhsIncrease, g.rhsDecrease, position + !objective + g.dummyRow, g.rows);
+}
+
+}  // namespace karst

@@ -1,0 +1,40 @@
+#include "engine/functions/date_functions.h"
+
+#include <cmath>
+
+#include "engine/kernel/kernel.h"
+
+namespace karst {
+namespace {
+
+constexpr unsigned all = ~0u;
+
+NumericResult fromParts(KSTTYPE& ks, const double* part) {
+  constexpr int wholeParts = 5;
+  double outside = 0;
+  bool whole = true;
+  for (int k = 0; k <= wholeParts; ++k) {
+    outside -= std::abs(part[k] - 1);
+    whole = whole &&
+            (k == wholeParts || (part[k] == std::trunc(part[k]) && std::abs(part[k]) < LARGEST_CAPACITY));
+  }
+  DateTime date{};
+  if (whole) date = {int(part[0]), int(part[1]), int(part[2]), int(part[3]), int(part[4]), part[5]};
+  double result = 0;
+  if (whole && YMD2STM(ks, date, result)) return {result};
+  return {0, outside, all};
+}
+
+}  // namespace
+
+NumericResult dateFunction(KSTTYPE& ks, Op op, const double* arguments) {
+  if (op == Op::STMNOW) return {STMNOW(ks)};
+  if (op == Op::YMD2STM) return fromParts(ks, arguments);
+  DateTime date{};
+  if (!STM2DMY(ks, arguments[0], date)) return {0, -std::abs(arguments[0]), all};
+  const double parts[] = {double(date.year),   double(date.month), double(date.day),       double(date.hour),
+                          double(date.minute), date.second,        double(weekdayOf(date))};
+  return {parts[static_cast<int>(op) - static_cast<int>(Op::STM2YR)]};
+}
+
+}  // namespace karst

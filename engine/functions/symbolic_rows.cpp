@@ -1,0 +1,353 @@
+#include <array>
+#include <cmath>
+#include <string>
+#include <vector>
+
+#include "engine/compiler/instruction_list.h"
+#include "engine/executor/set_loops.h"
+#include "engine/functions/date_functions.h"
+#include "engine/functions/functions.h"
+#include "engine/generator/generator.h"
+#include "numerics/functions.h"
+
+namespace karst {
+namespace {
+
+constexpr int mostEntries = 512;
+constexpr double negligible = 1e-30;
+constexpr int fixedStatus = 4;  // VARSTAT from here on: the variable has a value
+
+/// How a value depends on the variable asked about, the target. What an operation makes of two values is
+/// mostly the later one of their kinds.
+enum class Kind : char {
+  Text,
+  Constant,
+  Other,      // depends on unknown variables, but not on the target
+  Linear,     // value + coefficient * target
+  Mixed,      // linear in the target, with other unknown variables
+  Nonlinear,  // depends on the target in any other way
+  Undefined   // has no value, whatever the unknown variables are
+};
+
+struct Entry {
+  double value = 0;
+  double coefficient = 0;
+  Kind kind = Kind::Constant;
+  int text = -1;
+};
+
+bool isConstant(const Entry& e) {
+  return e.kind == Kind::Constant;
+}
+bool hasTarget(const Entry& e) {
+  return e.kind >= Kind::Linear && e.kind <= Kind::Nonlinear;
+}
+bool isLinear(const Entry& e) {
+  return isConstant(e) || e.kind == Kind::Linear;
+}
+
+Entry linear(double value, double coefficient) {
+  if (!std::isfinite(value) || !std::isfinite(coefficient)) return {0, 0, Kind::Undefined};
+  return {value, coefficient, coefficient == 0 ? Kind::Constant : Kind::Linear};
+}
+
+/// Of an operation that keeps what is linear linear.
+Entry combine(const Entry& x, const Entry& y) {
+  const auto [low, high] = std::minmax(x.kind, y.kind);
+  return {0, 0, high == Kind::Linear && low == Kind::Other ? Kind::Mixed : high};
+}
+
+Entry negate(const Entry& x) {
+  return {-x.value, -x.coefficient, x.kind};
+}
+
+Entry add(const Entry& x, const Entry& y) {
+  return isLinear(x) && isLinear(y) ? linear(x.value + y.value, x.coefficient + y.coefficient)
+                                    : combine(x, y);
+}
+
+Entry multiply(const Entry& x, const Entry& y) {
+  if (hasTarget(x) && hasTarget(y)) return {0, 0, Kind::Nonlinear};
+  if (isConstant(y) && isLinear(x)) return linear(x.value * y.value, x.coefficient * y.value);
+  if (isConstant(x) && isLinear(y)) return linear(x.value * y.value, x.value * y.coefficient);
+  return combine(x, y);
+}
+
+Entry divide(const Entry& x, const Entry& y) {
+  if (hasTarget(y)) return {0, 0, Kind::Nonlinear};
+  if (isConstant(y) && isLinear(x)) {
+    if (std::abs(y.value) < negligible) return {0, 0, Kind::Undefined};
+    return linear(x.value / y.value, x.coefficient / y.value);
+  }
+  return combine(x, y);
+}
+
+/// Walks the instructions of a generated row on kinds instead of values.
+class SymbolicRow {
+ public:
+  SymbolicRow(KSTTYPE& ks, int slot)
+      : ks_(ks),
+        words_(view(ks, ks.code.words).data(), static_cast<std::size_t>(ks.code.words.count)),
+        target_(slot) {}
+
+  Dependence run(int row);
+
+ private:
+  Entry& top() { return stack_[top_ - 1]; }
+  Entry pop() { return stack_[--top_]; }
+  void push(const Entry& e) {
+    if (top_ == mostEntries) throw Dependence::Unclear;
+    stack_[top_++] = e;
+  }
+  void pushNumber(double value) { push({value}); }
+
+  Entry variable(int slot) const;
+  bool member(int set, int& found);
+  template <class Value>
+  void apply(int count, Value value);
+  void function(const Instruction& i);
+  void choose();
+  bool decide(int count);
+  bool step(const Instruction& i);
+
+  KSTTYPE& ks_;
+  const std::span<const int> words_;
+  const int target_;
+  int position_ = 0;
+  int top_ = 0;
+  SetLoops loops_;
+  std::vector<std::string> texts_;
+  std::array<Entry, mostEntries> stack_;
+};
+
+Entry SymbolicRow::variable(int slot) const {
+  if (slot == target_) return {0, 1, Kind::Linear};
+  if (at(ks_, ks_.vars.VARSTAT, slot) < fixedStatus) return {0, 0, Kind::Other};
+  return {at(ks_, ks_.vars.VARVAL, slot)};
+}
+
+/// Replaces the last entries by one for the result of a function that isn't linear in any of them. True when
+/// all are constants, so that there is a value to compute: they still stand on the stack.
+bool SymbolicRow::decide(int count) {
+  top_ -= count - 1;
+  Kind kind = Kind::Text;
+  bool constant = true, target = false;
+  for (int k = 0; k < count; ++k) {
+    const Entry& e = stack_[top_ - 1 + k];
+    kind = std::max(kind, e.kind);
+    constant = constant && isConstant(e);
+    target = target || hasTarget(e);
+  }
+  if (!constant) top() = {0, 0, target ? Kind::Nonlinear : kind};
+  return constant;
+}
+
+/// A function of numbers: its value when all of them are known.
+template <class Value>
+void SymbolicRow::apply(int count, Value value) {
+  if (count == 0) pushNumber(0);
+  if (!decide(std::max(count, 1))) return;
+  std::array<double, mostEntries> arguments;
+  for (int k = 0; k < count; ++k) arguments[k] = stack_[top_ - 1 + k].value;
+  const NumericResult result = value(arguments.data());
+  top() = result.ok() ? Entry{result.value} : Entry{0, 0, Kind::Undefined};
+}
+
+void SymbolicRow::function(const Instruction& i) {
+  const NumericFunction* f = findByOperation(static_cast<int>(i.op));
+  if (f == nullptr) throw Dependence::Unclear;
+  const int count = f->argCount < 0 ? i.operands[0] : f->argCount;
+  apply(count, [&](const double* arguments) { return f->value(arguments, count); });
+}
+
+void SymbolicRow::choose() {
+  const Entry otherwise = pop(), then = pop(), condition = pop();
+  if (isConstant(condition)) return push(condition.value != 0 ? then : otherwise);
+  if (hasTarget(condition) || hasTarget(then) || hasTarget(otherwise)) return push({0, 0, Kind::Nonlinear});
+  push({0, 0, condition.kind == Kind::Undefined ? Kind::Undefined : Kind::Other});
+}
+
+/// Replaces subscripts by one entry. True when they are constants; `found` is the member that they name, or
+/// 0.
+bool SymbolicRow::member(int set, int& found) {
+  const int dimension = SETDIM(ks_, set);
+  std::array<double, SetLoops::mostIndices> subscripts;
+  for (int k = 0; k < dimension; ++k) {
+    Entry& e = stack_[top_ - dimension + k];
+    if (e.kind == Kind::Text) e = {double(memberNamed(ks_, texts_[e.text], indexSet(ks_, set, k)))};
+  }
+  if (!decide(dimension)) return false;
+  for (int k = 0; k < dimension; ++k) subscripts[k] = stack_[top_ - 1 + k].value;
+  found = memberAt(ks_, set, {subscripts.data(), static_cast<std::size_t>(dimension)});
+  return true;
+}
+
+/// One instruction; false at the row's end.
+bool SymbolicRow::step(const Instruction& i) {
+  position_ = i.next();
+  int found = 0;
+  switch (i.op) {
+    case Op::ENDROW:
+      return false;
+    case Op::PUSHN:
+      pushNumber(i.number());
+      break;
+    case Op::PUSHV:
+      push(variable(i.operands[0]));
+      break;
+    case Op::PUSHS:
+      if (!member(i.operands[1], found) || found < 1)
+        top() = {0, 0, Kind::Undefined};
+      else
+        top() = variable(elementSlot(ks_, i.operands[1], i.operands[0], found));
+      break;
+    case Op::PUSHX:
+      pushNumber(loops_.index(i.operands[0]));
+      break;
+    case Op::PUSHZ:
+      for (int k = 0; k < i.operands[0]; ++k) pushNumber(0);
+      break;
+    case Op::PUSH_INF:
+      pushNumber(ks_.run.infinity);
+      break;
+    case Op::PUSH_STR:
+      push({double(i.text().size()), 0, Kind::Text, static_cast<int>(texts_.size())});
+      texts_.emplace_back(i.text());
+      break;
+    case Op::DUPETOS:
+      push(top());
+      break;
+
+    case Op::SETUP:
+      if (!loops_.open(ks_, i.operands[0])) throw Dependence::Unclear;
+      break;
+    case Op::GETNEXT:
+      if (!loops_.next(ks_)) position_ = i.target();
+      break;
+    case Op::GOTO:
+      position_ = i.target();
+      break;
+    case Op::IFGOTO: {
+      const Entry condition = pop();
+      if (!isConstant(condition)) throw hasTarget(condition) ? Dependence::Nonlinear : Dependence::Unclear;
+      if (condition.value == 0) position_ = i.target();
+      break;
+    }
+    case Op::POPSET:
+      loops_.close();
+      break;
+
+    case Op::NEGATE:
+      top() = negate(top());
+      break;
+    case Op::ADD: {
+      const Entry y = pop();
+      top() = add(top(), y);
+      break;
+    }
+    case Op::SUB: {
+      const Entry y = pop();
+      top() = add(top(), negate(y));
+      break;
+    }
+    case Op::MUL: {
+      const Entry y = pop();
+      top() = multiply(top(), y);
+      break;
+    }
+    case Op::SQR:
+      top() = multiply(top(), top());
+      break;
+    case Op::DIV: {
+      const Entry y = pop();
+      top() = divide(top(), y);
+      break;
+    }
+    case Op::POW:
+    case Op::POWFN:
+    case Op::SIGNPOWER:
+      if (hasTarget(stack_[top_ - 2]) && isConstant(top()) && top().value == 1)
+        --top_;
+      else
+        function(i);
+      break;
+    case Op::UNIFINV: {  // runs in a straight line from one bound to the other
+      const Entry high = pop(), low = pop();
+      top() = add(low, multiply(top(), add(high, negate(low))));
+      break;
+    }
+
+    case Op::IF:
+      choose();
+      break;
+    case Op::USER:
+      apply(i.operands[0], [&](double* arguments) {
+        return NumericResult{EVALUSER(ks_, {arguments, static_cast<std::size_t>(i.operands[0])})};
+      });
+      break;
+    case Op::IN:
+    case Op::INDEX:
+      if (i.operands[0] < 1) {  // a name alone: the first primitive set that has it
+        top() = {double(memberNamed(ks_, texts_[top().text]))};
+      } else if (member(i.operands[0], found)) {
+        top() = {double(i.op == Op::IN ? found > 0 : found)};
+      }
+      break;
+    case Op::SIZE:
+      if (BLDSET(ks_, i.operands[0]) != 0) throw Dependence::Unclear;
+      pushNumber(memberCount(ks_, i.operands[0]));
+      break;
+    case Op::YMD2STM:
+    case Op::STM2YR:
+    case Op::STM2MON:
+    case Op::STM2DAY:
+    case Op::STM2HR:
+    case Op::STM2MIN:
+    case Op::STM2SEC:
+    case Op::STM2DWK:
+    case Op::STMNOW:
+      apply(operationOf(i.op).takes,
+            [&](const double* arguments) { return dateFunction(ks_, i.op, arguments); });
+      break;
+
+    case Op::CONVEXROW:
+    case Op::QCONVEXROW:
+    case Op::CONCAVEROW:
+      break;
+    default:
+      if (static_cast<int>(i.op) > 0) function(i);  // those below frame and mark
+  }
+  return true;
+}
+
+Dependence SymbolicRow::run(int row) {
+  if (!loops_.start(rowFrame(ks_, row))) return Dependence::Unclear;
+  position_ = at(ks_, ks_.rows.ROWEXPPOS, row);
+  while (step(readInstruction(words_, position_))) {
+  }
+  if (top_ != 1) return Dependence::Unclear;
+  switch (top().kind) {
+    case Kind::Linear:
+      return std::abs(top().coefficient) >= negligible ? Dependence::Linear : Dependence::None;
+    case Kind::Mixed:
+      return Dependence::LinearAmong;
+    case Kind::Nonlinear:
+      return Dependence::Nonlinear;
+    case Kind::Undefined:
+      return Dependence::Undefined;
+    default:
+      return Dependence::None;
+  }
+}
+
+}  // namespace
+
+Dependence SYMEXEC(KSTTYPE& ks, int row, int slot) {
+  try {
+    return SymbolicRow(ks, slot).run(row);
+  } catch (const Dependence early) {
+    return early;
+  }
+}
+
+}  // namespace karst

@@ -1,0 +1,99 @@
+#include <gtest/gtest.h>
+
+#include <climits>
+
+#include "engine/compiler/compiler.h"
+#include "engine/functions/functions.h"
+#include "tests/engine/test_host.h"
+
+using namespace karst;
+
+namespace {
+
+class Expressions : public testing::Test {
+ protected:
+  /// The row "left side = right side" of a model with these variables; X has the slot 1, Y the slot 2.
+  void compileRow(const std::string& row) {
+    INITMODELWS(ks);
+    startReading(ks);
+    std::string text("\0\1\0\0\0\0 ", 7);
+    text += "SETS: S/A,B,C/: ATT; T(S,S)|&1 #LT# &2; ENDSETS X + Y = 0; " + row + "; END";
+    text.copy(ks.reader.buffer, text.size());
+    ks.reader.KLEN = static_cast<int>(text.size());
+    ks.reader.textEnded = 1;
+    CompileUnit unit;
+    int start = 1;
+    while (unit.state != 15) {
+      start = ks.code.words.count + 1;
+      ASSERT_EQ(PARSESTMT(ks, unit), 0) << row;
+      if (ks.code.words.count >= start) last = start;
+    }
+    for (int set = 1; set <= 2; ++set) ASSERT_EQ(BLDSET(ks, set), 0);
+    GROWROWS(ks, 8);
+    ks.rows.count = 1;
+    at(ks, ks.rows.ROWEXPPOS, 1) = last;
+    at(ks, ks.rows.ROWIXSTART, 1) = at(ks, ks.rows.ROWIXSTART, 2) = 1;
+    at(ks, ks.rows.ROWNAMEIX, 1) = 0;
+  }
+
+  test::Engine engine;
+  KSTTYPE& ks = engine.ks;
+  int last = 1;
+};
+
+TEST_F(Expressions, HaveAValueOrTellWhyNot) {
+  struct {
+    const char* expression;
+    double value;  // of an undefined one: how far outside the domain it is
+    int status = 0;
+  } const cases[] = {
+      {"X + 2*Y - 3^2", -2},
+      {"@SUM(S(I): I*I) - @PROD(S(I)|I #NE# 2: I)", 11},
+      {"@SUM(T(I,J): 10*I + J)", 48},
+      {"@MAX(S(I): I - 2*I)", -1},
+      {"@IF(X #GT# 2, @LOG(-1), 5)", 5},
+      {"@IF(X #GT# 2, 5, @LOG(-1)) + 1", -2, 5},
+      {"@EXP(800)", 1e307},
+      {"@IN(T, 1, 3) + @IN(T, 3, 1) + 10*@INDEX(S, C)", 31},
+      {"@STM2MON(@YMD2STM(2019, 11, 8, 12, 0, 0))", 11},
+      {"ATT(X + 3)", 0, 2},
+      {"X/(Y - 3)", -1, 5},
+  };
+  for (const auto& c : cases) {
+    compileRow(c.expression + std::string(" = 0"));
+    at(ks, ks.vars.VARVAL, 1) = 1;
+    at(ks, ks.vars.VARVAL, 2) = 3;
+    const Evaluation e = EVALROW(ks, 1);
+    EXPECT_EQ(e.status, c.status) << c.expression;
+    EXPECT_DOUBLE_EQ(e.value, c.value) << c.expression;
+  }
+}
+
+TEST_F(Expressions, DependOnAVariableInOneWay) {
+  struct {
+    const char* row;
+    Dependence dependence;
+  } const cases[] = {
+      {"X = 5", Dependence::Linear},
+      {"2*X + Y = 1", Dependence::LinearAmong},
+      {"X*X = 4", Dependence::Nonlinear},
+      {"@SQRT(X) = 4", Dependence::Nonlinear},
+      {"5 + Y = 2", Dependence::None},
+      {"X/4 - 0.25*X = 0", Dependence::None},
+      {"@LOG(-1) + X = 0", Dependence::Undefined},
+      {"@IF(Y #GT# 0, X, 5) = 0", Dependence::Nonlinear},
+      {"@IF(Y #GT# 0, Y, 5) = 0", Dependence::None},
+      {"@SUM(S(I)|I #LE# 2: I*X) = 3", Dependence::Linear},
+      {"@SUM(S(I)|I #LE# Y: X) = 3", Dependence::Unclear},
+      {"@SUM(S(I)|I #LE# X: X) = 3", Dependence::Nonlinear},
+      {"@UNIFINV(X, 1, 3) - 2*X = 0", Dependence::None},
+      {"ATT(X) = 1", Dependence::Undefined},
+      {"X^1 + (X*2)^1 = 3", Dependence::Linear},
+  };
+  for (const auto& c : cases) {
+    compileRow(c.row);
+    EXPECT_EQ(SYMEXEC(ks, 1, 1), c.dependence) << c.row;
+  }
+}
+
+}  // namespace
