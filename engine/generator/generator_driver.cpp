@@ -216,7 +216,6 @@ bool Generation::load() {
 
   if (const int status = LOADPRIORITIES(ks_)) return fail(status == 1 ? 0 : 191);
   if (LOADCONPROPS(ks_, m) != 0) return fail(191);
-  if (const int status = LOADNAMES(ks_, false)) return fail(status == 1 ? 0 : 191);
   return readStatistics();
 }
 

@@ -61,7 +61,6 @@ class RowTranslator {
         positions_(view(ks, ks.vars.VARPOS)),
         row_(row),
         bySlot_(bySlot) {
-    row.code.reserve(64);
     if (frame.size() > mostIndices) throw TOO_MANY_INDICES;
     for (const int member : frame) indices_[indexCount_++] = member;
   }

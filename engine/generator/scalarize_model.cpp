@@ -55,6 +55,15 @@ void buildColumns(KSTTYPE& ks, ScalarModel& model) {
   model.binaryColumns = binaries;
 }
 
+/// A long row, such as an objective over a million links, shouldn't be moved while it grows.
+void reserveRoom(KSTTYPE& ks, int row, ScalarRow& code) {
+  constexpr std::size_t wordsPerTerm = 6;  // a constant, a variable, their product, its sum with the rest
+  const View<int> start = view(ks, ks.rows.ROWCOLSTART);
+  const std::size_t terms = start[row + 1] - start[row];
+  code.code.reserve(wordsPerTerm * terms + 16);
+  code.numbers.reserve(terms + 1);
+}
+
 /// Puts a row's code and numbers into their place; the row counted its numbers from 0.
 void placeRow(const ScalarRow& row, ScalarModel& model, std::size_t codeStart, std::size_t numberStart) {
   int* const code = model.code.data() + codeStart;
@@ -91,6 +100,7 @@ int SCALARIZEMODEL_P(KSTTYPE& ks, ScalarModel& model) {
   for (int i = 0; i < count; ++i) {
     if (status != 0 || interrupt != 0) continue;
     const int row = order[fixed + 1 + i];
+    reserveRoom(ks, row, rows[i]);
     if (const int failure = SCALARIZEROW_P(ks, codeStart[row], rowFrame(ks, row), rows[i])) {
       int none = 0;
       if (status.compare_exchange_strong(none, failure)) ks.message.executingLine = rows[i].modelLine;

@@ -176,6 +176,8 @@ void SolveRun::run() {
     return;
   }
   chooseType();
+  if (s_.type == SOLVER_BRANCH_PRICE && integerOption(ks_, opt::BNPBLK) == -1 && LOADNAMES(ks_, false) != 0)
+    return ERRMSH(ks_, 191);  // the blocks come from the names of the rows
   CLRSTAT(true);
   if (reportInterrupt()) return;
   KSBPOST(ks_, 0, "Solving ...");
