@@ -148,7 +148,7 @@ class LogJournal : public Ipopt::Journal {
 };
 
 RunResult runSolver(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
-                    const std::vector<double>& start, int iterationsLeft) {
+                    const std::vector<double>& start, int iterationsLeft, double tolerance) {
   RunResult result;
   for (const bool loosen : {false, true}) {
     Ipopt::SmartPtr<Ipopt::IpoptApplication> solver = new Ipopt::IpoptApplication(false);
@@ -159,8 +159,7 @@ RunResult runSolver(NBmodel& model, const ModelData& data, ProblemEvaluation& ev
     const auto& options = solver->Options();
     options->SetIntegerValue("print_level", 0);
     options->SetStringValue("sb", "yes");
-    options->SetNumericValue(
-        "tol", std::clamp(realParameter(model, Parameter::NonlinearOptimality) / 10, 1e-12, 1e-2));
+    options->SetNumericValue("tol", tolerance);
     options->SetNumericValue("constr_viol_tol",
                              std::clamp(realParameter(model, Parameter::NonlinearFeasibility), 1e-12, 1e-2));
     options->SetIntegerValue("max_iter", iterationsLeft);
@@ -284,6 +283,33 @@ bool isBetter(const ModelData& data, const Solution& one, const Solution& other)
   return data.sense * (other.objective - one.objective) > 1e-9 * std::max(1.0, std::abs(other.objective));
 }
 
+// The interior method stops short of whatever binds. Solves once more with binding rows and bounds taken as
+// equations, which gives exact figures; keeps them if they belong to the same solution.
+void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+             Solution& solution) {
+  ModelData exact = data;
+  const auto binds = [](double distance, double price, double size) {
+    return std::abs(distance) < 1e-4 * (1 + std::abs(size)) && std::abs(price) > 10 * std::abs(distance);
+  };
+  for (int j = 0; j < data.columns; ++j)
+    for (const double bound : {data.lower[j], data.upper[j]})
+      if (!isInfinite(bound) && binds(solution.primal[j] - bound, solution.reducedCost[j], bound))
+        exact.lower[j] = exact.upper[j] = bound;
+  for (int i = 0; i < data.rows; ++i)
+    if (binds(solution.slack[i], solution.dual[i], data.rhs[i])) exact.rowType[i] = 'E';
+  const RunResult run = runSolver(model, exact, evaluation, watch, solution.primal, 50, 1e-12);
+  Solution sharp = solution;
+  sharp.primal = run.values;
+  if (run.values.empty() || !describe(data, evaluation, run.multipliers, sharp)) return;
+  const double size = 1 + std::abs(solution.objective);
+  bool same = sharp.infeasibility <= std::max(solution.infeasibility, 1e-9) &&
+              std::abs(sharp.objective - solution.objective) <= 1e-5 * size;
+  for (int i = 0; i < data.rows; ++i) same &= std::abs(sharp.dual[i] - solution.dual[i]) <= 1e-3 * size;
+  for (int j = 0; j < data.columns; ++j)
+    same &= std::abs(sharp.reducedCost[j] - solution.reducedCost[j]) <= 1e-3 * size;
+  if (same) solution = std::move(sharp);
+}
+
 }  // namespace
 
 std::vector<double> startingPoint(const ModelData& data) {
@@ -322,13 +348,15 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
   const int limit = intParameter(model, Parameter::NonlinearIterationLimit);
   const bool hurdle = intParameter(model, Parameter::UseStartsHurdle) != 0;
   int iterations = 0;
+  const double tolerance = std::clamp(realParameter(model, Parameter::NonlinearOptimality) / 10, 1e-12, 1e-2);
   std::mt19937 random(1);
   for (int attempt = 0; attempt < starts || (!hasPoint(solution.status) && attempt < starts + kRescueStarts);
        ++attempt) {
     const int left = limit >= 0 ? limit - iterations : 10000;
     if (left <= 0 || watch.shallStop()) break;
-    const RunResult run = runSolver(model, data, evaluation, watch,
-                                    attempt == 0 ? startingPoint(data) : furtherStart(data, random), left);
+    const RunResult run =
+        runSolver(model, data, evaluation, watch,
+                  attempt == 0 ? startingPoint(data) : furtherStart(data, random), left, tolerance);
     iterations += run.iterations;
     Solution found;
     found.solved = true;
@@ -357,9 +385,12 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
       break;
     if (convex && solution.status == NB_STATUS_INFEASIBLE) break;
   }
+  const int stopped = watch.reason();
+  if (solution.status == NB_STATUS_OPTIMAL || solution.status == NB_STATUS_LOCAL_OPTIMAL)
+    sharpen(model, data, evaluation, watch, solution);
   solution.nonlinearIterations = iterations;
   solution.nodes = std::max(starts - 1, 0);
-  if (watch.reason() != NB_OK) return watch.reason();
+  if (stopped != NB_OK) return stopped;
   if (limit >= 0 && iterations >= limit) return NB_ERR_ITERATION_LIMIT;
   return NB_OK;
 }

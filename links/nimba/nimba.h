@@ -20,7 +20,7 @@ typedef struct NBenv NBenv;
 typedef struct NBmodel NBmodel;
 typedef struct NBsample NBsample;
 
-// Bounds of this size and beyond are infinite; infinite bounds and ranges come back as it.
+// Bounds of this size and beyond are infinite; ranges without limit come back as it.
 #define NB_INFINITY 1e30
 
 // Results of functions.

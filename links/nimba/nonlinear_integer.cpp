@@ -227,7 +227,7 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   solution.nodes = tree.numNodes();
   solution.nonlinearIterations += tree.iterationCount();
 
-  const bool stopped = watch.reason() != NB_OK;
+  const int stopped = watch.reason();
   if (!best.empty()) {
     solution.primal.assign(best.begin(), best.begin() + model.data.columns);
     for (int j = 0; j < model.data.columns; ++j)
@@ -242,7 +242,7 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   } else if (infeasible && !stopped) {
     solution.status = convex ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
   }
-  return watch.reason();
+  return stopped;
 }
 
 int settleContinuous(NBmodel& model, RunWatch& watch, Solution& solution) {
