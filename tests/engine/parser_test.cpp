@@ -124,6 +124,28 @@ TEST_F(Statements, MistakesHaveTheirMessages) {
   for (const auto& c : cases) EXPECT_EQ(compile({c.text, "END"}), c.message) << c.text;
 }
 
+TEST_F(Statements, NestingHasItsLimits) {
+  const auto repeated = [](int n, const std::string& text) {
+    std::string all;
+    while (n-- > 0) all += text;
+    return all;
+  };
+  EXPECT_EQ(compile({"X = " + repeated(192, "(") + "1" + repeated(192, ")") + ";", "END"}), 0);
+  EXPECT_EQ(compile({"X = " + repeated(193, "(") + "1" + repeated(193, ")") + ";", "END"}), 14);
+  EXPECT_EQ(compile({SETS, repeated(32, "@FOR(S: ") + "X(1) = 1" + repeated(32, ")") + ";", "END"}), 18);
+  EXPECT_EQ(compile({SETS, repeated(25, "@FOR(L: ") + "X(1) = 1" + repeated(25, ")") + ";", "END"}), 17);
+  EXPECT_EQ(
+      compile({"CALC: " + repeated(64, "@IFC(1: ") + "X = 1" + repeated(64, ";)") + "; ENDCALC", "END"}),
+      241);
+}
+
+TEST_F(Statements, NamesMayBeginLikeKeywords) {
+  ASSERT_EQ(compile({"TITLES = 1; MODEL1 = 2; ENDX = 3; DATAX = 4; MAXI = 5; max = titles;", "END"}), 0);
+  EXPECT_EQ(ks.vars.scalarCount, 5);
+  EXPECT_EQ(compile({"TITLE A plan; X = 1;", "END"}), 0);
+  EXPECT_EQ(ks.vars.scalarCount, 1);
+}
+
 TEST_F(Statements, IndexNamesOfEnclosingLoopsTieTheInnerLoop) {
   const std::vector<std::string> text = {SETS, "@FOR(S(I): @SUM(L(I,J): W(I,J)) <= 1);", "END"};
   integerOption(ks, opt::LOOPOP) = 0;
