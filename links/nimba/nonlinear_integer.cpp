@@ -219,9 +219,8 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
     finished = tree.mipStatus() == Bonmin::Bab::FeasibleOptimal;
     infeasible = tree.mipStatus() == Bonmin::Bab::ProvenInfeasible;
     if (tree.mipStatus() == Bonmin::Bab::UnboundedOrInfeasible) solution.status = NB_STATUS_UNBOUNDED;
-  } catch (const Bonmin::TNLPSolver::UnsolvedError&) {
-    solution.errorRow = evaluation.errorRow();
-  } catch (const Bonmin::OsiTMINLPInterface::SimpleError&) {
+  } catch (Bonmin::TNLPSolver::UnsolvedError* error) {  // what was found before still counts
+    delete error;
     solution.errorRow = evaluation.errorRow();
   }
   solution.nodes = tree.numNodes();
@@ -237,8 +236,10 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
     solution.status = stopped || !finished ? NB_STATUS_FEASIBLE
                       : convex             ? NB_STATUS_OPTIMAL
                                            : NB_STATUS_LOCAL_OPTIMAL;
-    solution.bound =
-        finished && convex ? solution.objective : model.data.sense * tree.bestBound() + model.data.constant;
+    // The continuous optimum bounds all others, if it is global itself.
+    solution.bound = !convex    ? -model.data.sense * NB_INFINITY
+                     : finished ? solution.objective
+                                : relaxed.objective;
   } else if (infeasible && !stopped) {
     solution.status = convex ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
   }

@@ -84,7 +84,7 @@ int solutionItem(const Solution& solution, int item, Item to) {
     }
   switch (item) {
     case NB_INFO_MIP_BOUND:
-      return to.set(solution.bound);
+      return isInfinite(solution.bound) ? int{NB_ERR_INFO_ITEM} : to.set(solution.bound);
     case NB_INFO_MIP_OBJECTIVE:
     case NB_INFO_MIP_ROW_INFEASIBILITY:
     case NB_INFO_MIP_INT_INFEASIBILITY:

@@ -1,4 +1,3 @@
-#include <CoinError.hpp>
 #include <new>
 
 #include "links/nimba/integer.h"
@@ -41,7 +40,7 @@ int guarded(NBmodel* model, int* status, Solver solver) {
     model->solution = {};
     model->solution.status = NB_STATUS_UNKNOWN;
     result = NB_ERR_MEMORY;
-  } catch (const CoinError&) {
+  } catch (...) {  // the solvers throw objects of many kinds
     model->solution = {};
     model->solution.status = NB_STATUS_UNKNOWN;
     result = NB_ERR_SOLVER;
