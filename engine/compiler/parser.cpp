@@ -57,6 +57,8 @@ Outcome Parser::step() {
   }
   previousState = unit.state;
   unit.state = nextState(unit.state, in.token);
+  constexpr int statesTraced = 4;
+  if (ks.io.traceLevel >= statesTraced) trace(ks, statesTraced, " STATE: " + std::to_string(unit.state));
   // Statements that belong to CALC sections have messages of their own.
   const bool isFunction = unit.state == 7 || unit.state == 59;
   if (isFunction && inModel() && ks.compiler.outputCalls == 0 && !infoOf(in.token).inModel) return NotInModel;

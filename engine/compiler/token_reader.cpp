@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/compiler/compiler.h"
+#include "engine/kernel/kernel.h"
 
 namespace karst {
 namespace {
@@ -28,6 +29,17 @@ std::string_view TokenReader::buffer() const {
 }
 
 TokenReader::Result TokenReader::read(int state, bool numbersOff) {
+  constexpr int tokensTraced = 4;
+  if (ks_.io.traceLevel < tokensTraced) return readNext(state, numbersOff);
+  trace(ks_, tokensTraced, " ENTER GETSYM, MODPTR =" + std::to_string(ks_.reader.BUFFPTR));
+  const Result result = readNext(state, numbersOff);
+  trace(ks_, tokensTraced,
+        result == Result::Read ? " EXIT GETSYM, SUCCESS: " + std::string(infoOf(token).text) + " " + name
+                               : " EXIT GETSYM, NO VALID SYM");
+  return result;
+}
+
+TokenReader::Result TokenReader::readNext(int state, bool numbersOff) {
   token = Token::None;
   bool found;
   includeFault = findCharacter(ks_, found);

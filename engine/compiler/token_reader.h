@@ -35,6 +35,7 @@ class TokenReader {
   bool rightSideStartsWith(std::initializer_list<Token> tokens);
 
  private:
+  Result readNext(int state, bool numbersOff);
   std::string_view buffer() const;
   bool matches(Token candidate, int& cursor);
   bool matchText(bool quotedOnly, int& cursor);
