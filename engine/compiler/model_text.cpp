@@ -87,6 +87,7 @@ bool addHiddenLines(KSTTYPE& ks, std::string_view digits, std::string& password)
     return false;
   }
   password = hidden->password;
+  ks.model.hidden = 1;
   std::string_view rest = hidden->text;
   for (std::size_t end; (end = rest.find('\r')) != std::string_view::npos; rest.remove_prefix(end + 1))
     if (!addLine(ks, rest.substr(0, end))) return false;
@@ -116,17 +117,18 @@ void RDMODELTEXT(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
     model.lineCount = 0;
   }
 
+  bool stored = true;  // without room for a line the others are read all the same: they are no commands
+  const auto store = [&](std::string_view line) { stored = stored && addLine(ks, line); };
   const CommandLine& command = ks.line;
-  if (entry.oneLine || (!entry.extend && command.cursor <= command.length)) {
-    const std::string typed(command.asTyped, static_cast<std::size_t>(command.length));
-    if (!addLine(ks, typed)) return;
-  }
+  if (entry.oneLine || (!entry.extend && command.cursor <= command.length))
+    store({command.asTyped, static_cast<std::size_t>(command.length)});
+
   LineScrambler scrambled;
   std::string line, digits;
   while (!entry.oneLine && readModelLine(ks, line)) {
     if (const std::string end = endWord(line); !end.empty()) {
       // The row syntax has declarations behind END, so that it belongs to the text.
-      if (model.rowSyntax == 1 && !entry.extend && !addLine(ks, end)) return;
+      if (model.rowSyntax == 1 && !entry.extend) store(end);
       break;
     }
     if (entry.form == TextForm::Enciphered) {
@@ -138,13 +140,14 @@ void RDMODELTEXT(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
       scrambled.unscramble(line);
       if (line.empty()) continue;  // it was there for the password
     }
-    if (!addLine(ks, withoutNumber(line))) return;
+    store(withoutNumber(line));
   }
-  if (entry.form == TextForm::Enciphered && !addHiddenLines(ks, digits, password)) return;
-  if (!trimText(ks)) return ERRMSH(ks, NoMemory);
-  if (entry.form == TextForm::Plain) return;
-  if (entry.form == TextForm::Scrambled) password = scrambled.password();
-  model.hidden = 1;
+  if (entry.form == TextForm::Scrambled) {
+    password = scrambled.password();
+    model.hidden = 1;
+  }
+  if (entry.form == TextForm::Enciphered) stored = addHiddenLines(ks, digits, password);
+  if (stored && !trimText(ks)) ERRMSH(ks, NoMemory);
 }
 
 }  // namespace karst

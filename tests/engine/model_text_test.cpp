@@ -73,6 +73,18 @@ TEST_F(ModelLines, ExtensionsKeepWhatThereIs) {
   EXPECT_EQ(stored().size(), 2);
 }
 
+TEST(ModelText, WithoutRoomTheRestIsNoCommand) {
+  test::Engine engine(1 << 12);
+  std::string password;
+  host.answers.assign(1000, std::string(100, 'x'));
+  host.answers.insert(host.answers.end(), {"END", "GO"});
+  engine.ks.line.cursor = 1;
+  RDMODELTEXT(engine.ks, {}, password);
+  EXPECT_EQ(engine.ks.message.lastNumber, 0);
+  EXPECT_GT(engine.ks.model.lineCount, 0);
+  EXPECT_EQ(host.answers.size(), 1);
+}
+
 TEST_F(ModelLines, AListingStopsAtALineTooWideForIt) {
   enter({"A", "", std::string(76, 'x'), "B", "END"});
   ASSERT_EQ(integerOption(ks, opt::LINLEN) = 78, 78);
