@@ -282,7 +282,10 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
             std::max(solution.integerInfeasibility, std::abs(best[j] - std::round(best[j])));
     takeRounded(model, watch, solution);
     solution.status = unbounded ? NB_STATUS_UNBOUNDED : finished ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
-    solution.bound = finished ? solution.objective : search.asStated(tree.getBestPossibleObjValue());
+    solution.bound = search.asStated(tree.getBestPossibleObjValue());
+    const bool beyond = data.sense * (solution.bound - solution.objective) > 0;
+    if (finished && (beyond || isInfinite(solution.bound) || !tree.bestSolution()))
+      solution.bound = solution.objective;
   } else if (finished) {
     solution.status = NB_STATUS_INFEASIBLE;
   }
