@@ -1,13 +1,10 @@
 #include "links/nimba/local_solver.h"
 
-#include <IpIpoptApplication.hpp>
-#include <IpTNLP.hpp>
 #include <algorithm>
 #include <cmath>
-#include <cstdarg>
 #include <random>
 
-#include "links/nimba/evaluation.h"
+#include "links/nimba/interior_run.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/solver_turn.h"
 
@@ -16,164 +13,6 @@ namespace {
 
 constexpr double kBeyondAllValues = 1e20;  // objectives better than this have no bound
 constexpr int kRescueStarts = 4;           // further start points after a run that ended nowhere
-
-double solverBound(double bound) {
-  return bound >= NB_INFINITY ? 2e19 : bound <= -NB_INFINITY ? -2e19 : bound;
-}
-
-// What one run of the solver ended with, in the solver's terms.
-struct RunResult {
-  Ipopt::ApplicationReturnStatus status = Ipopt::Internal_Error;
-  std::vector<double> values, multipliers;
-  int iterations = 0;
-};
-
-class LocalProblem : public Ipopt::TNLP {
- public:
-  LocalProblem(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
-               std::vector<double> start, bool loosen, RunResult& result)
-      : model_(model),
-        data_(data),
-        evaluation_(evaluation),
-        watch_(watch),
-        start_(std::move(start)),
-        loosen_(loosen),
-        result_(result) {}
-
-  bool get_nlp_info(int& n, int& m, int& jacobian, int& hessian, IndexStyleEnum& style) override {
-    n = data_.columns;
-    m = data_.rows;
-    jacobian = static_cast<int>(evaluation_.jacobianPlaces().size());
-    hessian = evaluation_.hasHessian() ? static_cast<int>(evaluation_.hessianPlaces().size()) : 0;
-    style = C_STYLE;
-    return true;
-  }
-
-  bool get_bounds_info(int n, double* lower, double* upper, int m, double* rowLower,
-                       double* rowUpper) override {
-    std::transform(data_.lower.begin(), data_.lower.end(), lower, solverBound);
-    std::transform(data_.upper.begin(), data_.upper.end(), upper, solverBound);
-    for (int i = 0; i < m; ++i) {
-      // Equations that outnumber the columns only pass as narrow ranges.
-      const double room =
-          loosen_ && data_.rowType[i] == 'E' ? 1e-9 * std::max(1.0, std::abs(data_.rhs[i])) : 0;
-      rowLower[i] = data_.rowType[i] == 'L' ? -2e19 : data_.rhs[i] - room;
-      rowUpper[i] = data_.rowType[i] == 'G' ? 2e19 : data_.rhs[i] + room;
-    }
-    return true;
-  }
-
-  bool get_starting_point(int n, bool, double* x, bool, double*, double*, int, bool, double*) override {
-    std::copy(start_.begin(), start_.end(), x);
-    return true;
-  }
-
-  bool get_constraints_linearity(int m, LinearityType* types) override {
-    for (int i = 0; i < m; ++i) types[i] = evaluation_.linearRows()[i] ? LINEAR : NON_LINEAR;
-    return true;
-  }
-
-  bool eval_f(int, const double* x, bool, double& value) override { return evaluation_.objective(x, value); }
-  bool eval_grad_f(int, const double* x, bool, double* slopes) override {
-    return evaluation_.objectiveGradient(x, slopes);
-  }
-  bool eval_g(int, const double* x, bool, int, double* values) override {
-    return evaluation_.rows(x, values);
-  }
-
-  bool eval_jac_g(int, const double* x, bool, int, int, int* rows, int* columns, double* values) override {
-    return values ? evaluation_.jacobian(x, values) : givePlaces(evaluation_.jacobianPlaces(), rows, columns);
-  }
-  bool eval_h(int, const double* x, bool, double weight, int, const double* multipliers, bool, int, int* rows,
-              int* columns, double* values) override {
-    return values ? evaluation_.hessian(x, weight, multipliers, values)
-                  : givePlaces(evaluation_.hessianPlaces(), rows, columns);
-  }
-
-  bool intermediate_callback(Ipopt::AlgorithmMode, int iteration, double objective, double infeasibility,
-                             double, double, double, double, double, double, int, const Ipopt::IpoptData*,
-                             Ipopt::IpoptCalculatedQuantities*) override {
-    Progress& now = model_.progress;
-    ++now.iterations;
-    now.objective = data_.sense * objective + data_.constant;
-    now.infeasibility = infeasibility;
-    result_.iterations = iteration;
-    return !watch_.shallStop();
-  }
-
-  void finalize_solution(Ipopt::SolverReturn, int n, const double* x, const double*, const double*, int m,
-                         const double*, const double* multipliers, double, const Ipopt::IpoptData*,
-                         Ipopt::IpoptCalculatedQuantities*) override {
-    result_.values.assign(x, x + n);
-    result_.multipliers.assign(multipliers, multipliers + m);
-  }
-
- private:
-  static bool givePlaces(const std::vector<Position>& places, int* rows, int* columns) {
-    for (size_t i = 0; i < places.size(); ++i) {
-      rows[i] = places[i].row;
-      columns[i] = places[i].column;
-    }
-    return true;
-  }
-
-  NBmodel& model_;
-  const ModelData& data_;
-  ProblemEvaluation& evaluation_;
-  RunWatch& watch_;
-  std::vector<double> start_;
-  bool loosen_;
-  RunResult& result_;
-};
-
-// Sends the solver's output to the log function.
-class LogJournal : public Ipopt::Journal {
- public:
-  LogJournal(NBmodel& model, Ipopt::EJournalLevel level) : Journal("nimba", level), model_(model) {}
-
- protected:
-  void PrintImpl(Ipopt::EJournalCategory, Ipopt::EJournalLevel, const char* text) override {
-    writeLog(model_, text);
-  }
-  void PrintfImpl(Ipopt::EJournalCategory, Ipopt::EJournalLevel, const char* format,
-                  va_list arguments) override {
-    char text[4096];
-    std::vsnprintf(text, sizeof text, format, arguments);
-    writeLog(model_, text);
-  }
-  void FlushBufferImpl() override {}
-
- private:
-  NBmodel& model_;
-};
-
-RunResult runSolver(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
-                    const std::vector<double>& start, int iterationsLeft, double tolerance) {
-  RunResult result;
-  for (const bool loosen : {false, true}) {
-    Ipopt::SmartPtr<Ipopt::IpoptApplication> solver = new Ipopt::IpoptApplication(false);
-    const int logLevel = model.log || model.env->log ? intParameter(model, Parameter::NonlinearLogLevel) : 0;
-    if (logLevel > 0)
-      solver->Jnlst()->AddJournal(
-          new LogJournal(model, static_cast<Ipopt::EJournalLevel>(std::min(3 + logLevel, 12))));
-    const auto& options = solver->Options();
-    options->SetIntegerValue("print_level", 0);
-    options->SetStringValue("sb", "yes");
-    options->SetNumericValue("tol", tolerance);
-    options->SetNumericValue("constr_viol_tol",
-                             std::clamp(realParameter(model, Parameter::NonlinearFeasibility), 1e-12, 1e-2));
-    options->SetIntegerValue("max_iter", iterationsLeft);
-    if (watch.secondsLeft() < NB_INFINITY)
-      options->SetNumericValue("max_cpu_time", std::max(watch.secondsLeft() * 8, 0.01));
-    if (!evaluation.hasHessian()) options->SetStringValue("hessian_approximation", "limited-memory");
-    if (solver->Initialize("") != Ipopt::Solve_Succeeded) return result;
-    const Ipopt::SmartPtr<Ipopt::TNLP> problem =
-        new LocalProblem(model, data, evaluation, watch, start, loosen, result);
-    result.status = solver->OptimizeTNLP(problem);
-    if (result.status != Ipopt::Not_Enough_Degrees_Of_Freedom) break;
-  }
-  return result;
-}
 
 // The point's own figures: objective, slacks, duals and reduced costs with the signs of nimba.h. False where
 // it can't be computed.
@@ -297,7 +136,7 @@ void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluatio
         exact.lower[j] = exact.upper[j] = bound;
   for (int i = 0; i < data.rows; ++i)
     if (binds(solution.slack[i], solution.dual[i], data.rhs[i])) exact.rowType[i] = 'E';
-  const RunResult run = runSolver(model, exact, evaluation, watch, solution.primal, 50, 1e-12);
+  const RunResult run = runInterior(model, exact, evaluation, watch, solution.primal, 50, 1e-12);
   Solution sharp = solution;
   sharp.primal = run.values;
   if (run.values.empty() || !describe(data, evaluation, run.multipliers, sharp)) return;
@@ -355,8 +194,8 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
     const int left = limit >= 0 ? limit - iterations : 10000;
     if (left <= 0 || watch.shallStop()) break;
     const RunResult run =
-        runSolver(model, data, evaluation, watch,
-                  attempt == 0 ? startingPoint(data) : furtherStart(data, random), left, tolerance);
+        runInterior(model, data, evaluation, watch,
+                    attempt == 0 ? startingPoint(data) : furtherStart(data, random), left, tolerance);
     iterations += run.iterations;
     Solution found;
     found.solved = true;

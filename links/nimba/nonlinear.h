@@ -76,6 +76,9 @@ const RowFunction* functionOf(const Nonlinear& nonlinear, int row);
 RowKind readFunction(std::span<const int> code, std::span<const double> numbers, int columns,
                      RowFunction& function, double& constant, std::vector<LinearTerm>& alone);
 
+// Fills pairs and directions of a function whose nodes and summands are there.
+void findSecondDerivatives(RowFunction& function);
+
 // Computes functions and their derivatives; one evaluator for each thread. Values of columns are those of the
 // whole model.
 class FunctionEvaluator {

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <IpReturnCodes.hpp>
+
+#include "links/nimba/evaluation.h"
+#include "links/nimba/run_watch.h"
+
+namespace karst::nimba {
+
+// What one run of the solver ended with, in the solver's terms.
+struct RunResult {
+  Ipopt::ApplicationReturnStatus status = Ipopt::Internal_Error;
+  std::vector<double> values, multipliers;
+  int iterations = 0;
+};
+
+// One run of the interior point method from one start point. `data` has the bounds, row types and right-hand
+// sides, `evaluation` computes the rest.
+RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+                      const std::vector<double>& start, int iterationsLeft, double tolerance);
+
+}  // namespace karst::nimba
