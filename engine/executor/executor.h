@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -25,6 +26,8 @@ void APPLYERRARGS(KSTTYPE& ks, const RunErrorArguments& arguments);
 int EXECILIST(KSTTYPE& ks, int first, int last);
 
 int CALLPROC(KSTTYPE& ks, int procedure);  ///< the same for a procedure without arguments
+/// The value that a procedure gives one variable when another one has the value x; none when it fails.
+std::optional<double> EVALATX(KSTTYPE& ks, int procedure, double x, int slotX, int slotY);
 
 /// The value that the last EXECILIST left first on its stack.
 double lastRunValue(const KSTTYPE& ks);
@@ -60,6 +63,12 @@ struct RowFindings {
 /// variables fixed in earlier passes allow for the first time. Safe on worker threads for thread-safe
 /// expressions.
 void analyzeRows(KSTTYPE& ks, int first, int last, int pass, VariableMarks& marks, RowFindings& findings);
+
+// --- the trace of compiled code
+
+void DUMPILIST(KSTTYPE& ks, Block<int> code, int first,
+               int last);       ///< words first..last, an instruction a line
+void DUMPEXPPTRS(KSTTYPE& ks);  ///< all expressions of the compiled model
 
 // --- values of variables
 

@@ -300,6 +300,9 @@ bool Interpreter::statement(const Instruction& i) {
     case Op::WRITEFOR:
       write();
       return true;
+    case Op::INTEGRAL:
+      integrate();
+      return true;
     case Op::SOLU:
       reportSolution(i.operands[0]);
       return true;

@@ -251,6 +251,7 @@ class Interpreter {
   // procedures
   void call(int procedure);
   void returnFromCall();
+  void integrate();  // integration
   void resolve(Entry& e);
   void defineRange(int set, std::string_view first, std::string_view last);
 

@@ -1,0 +1,75 @@
+#include <algorithm>
+#include <cmath>
+
+#include "engine/executor/interpreter.h"
+
+namespace karst {
+namespace {
+
+/// A variable whose slot may move while statements run.
+class MovingVariable {
+ public:
+  MovingVariable(KSTTYPE& ks, int slot) : ks_(ks), slot_(slot), slots_(ks.vars.capacity) {}
+  double& value() const {
+    const bool element = slot_ > ks_.vars.scalarCount;
+    return at(ks_, ks_.vars.VARVAL, element ? slot_ + ks_.vars.capacity - slots_ : slot_);
+  }
+
+ private:
+  KSTTYPE& ks_;
+  const int slot_;
+  const int slots_;
+};
+
+}  // namespace
+
+/// What a procedure makes of variable Y when X has a value; both get their own values back.
+std::optional<double> EVALATX(KSTTYPE& ks, int procedure, double x, int slotX, int slotY) {
+  const MovingVariable variable(ks, slotX), result(ks, slotY);
+  const double keptX = variable.value(), keptY = result.value();
+  variable.value() = x;
+  const int status = CALLPROC(ks, procedure);
+  const double y = result.value();
+  variable.value() = keptX;
+  result.value() = keptY;
+  return status == 0 ? std::optional(y) : std::nullopt;
+}
+
+/// @INTEGRAL(procedure, X, lower, upper, Y) by Simpson's rule, with twice as many panels until the estimate
+/// settles.
+void Interpreter::integrate() {
+  constexpr int mostEstimates = 12;
+  constexpr double tolerance = 1e-8f;
+  const std::span<Entry> e = arguments(5);
+  for (const Entry& argument : e)
+    if (argument.kind == Kind::Undetermined) raise(argument);
+  if (e[0].kind != Kind::Procedure || e[1].kind != Kind::Variable || !isNumber(e[2]) || !isNumber(e[3]) ||
+      e[4].kind != Kind::Variable)
+    end(BAD_INTEGRAL);
+
+  const auto f = [&](double x) {
+    // refresh keeps the entries of variables right as long as they count as part of the stack.
+    top_ += 5;
+    const std::optional<double> y = EVALATX(ks_, e[0].reference, x, e[1].reference, e[4].reference);
+    refresh();
+    top_ -= 5;
+    if (!y) end(BAD_INTEGRAL);
+    return *y;
+  };
+  const double lower = e[2].value, length = e[3].value - lower;
+  const double ends = f(lower) + f(lower + length);
+  double interior = 0, middles = f(lower + length / 2), estimate = 0;
+  for (int n = 1, panels = 1;; ++n, panels *= 2) {
+    const double previous = estimate;
+    estimate = (ends + 2 * interior + 4 * middles) / (6.0 * panels);
+    const double size = std::max(std::abs(estimate), std::abs(previous));
+    if (n == mostEstimates || (n > 1 && std::abs(estimate - previous) <= tolerance * size)) break;
+    interior += middles;
+    middles = 0;
+    const double width = length / (2 * panels);
+    for (int i = 0; i < 2 * panels; ++i) middles += f(lower + (i + 0.5) * width);
+  }
+  push(length * estimate);
+}
+
+}  // namespace karst

@@ -1,0 +1,110 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "engine/commands/commands.h"
+#include "engine/compiler/compiler.h"
+#include "engine/executor/executor.h"
+#include "engine/solver/solver.h"
+#include "tests/engine/test_host.h"
+
+using namespace karst;
+
+namespace {
+
+/// What a calculation section prints, lines parted by '/'. Its model has a set S with attributes X = 3 1 2 1
+/// and R, and sets T(S,S) and L(S,S).
+std::string run(const std::string& statements) {
+  test::Engine engine;
+  CREATENIMBA(engine.ks);
+  LOADMODEL(engine.ks,
+            "SETS: S/A,B,C,D/: X, R; T(S,S); L(S,S)|&1 #LT# &2; E(S,S); ENDSETS\r"
+            "DATA: X = 3 1 2 1; ENDDATA\r"
+            "PROCEDURE TWICE(P, N): @WRITE(N, 2*P, ';'); ENDPROCEDURE\r"
+            "PROCEDURE SQUARE: Y = U*U; ENDPROCEDURE\r"
+            "PROCEDURE DEEPER: K = K + 1; DEEPER; ENDPROCEDURE\r"
+            "CALC:\r" +
+                statements + "\rENDCALC\r");
+  COMPILE(engine.ks, 0);
+  std::string text = test::host.window;
+  for (std::size_t at; (at = text.find('\n')) != std::string::npos;) text[at] = '/';
+  return text;
+}
+
+TEST(CalcSection, PrintTheirResults) {
+  const struct {
+    const char* statements;
+    const char* printed;
+  } cases[] = {
+      {"A = 2; B = A^3 - 1; @WRITE(A, ',', B);", "2,7"},
+      {"@FOR(S(I)|X(I) #GT# 1: R(I) = I; @WRITE(S(I), R(I), ','));", "A1,C3,"},
+      {"K = 0; @WHILE(1: K = K + 1; @IFC(K #EQ# 4: @BREAK)); @WRITE(K);", "4"},
+      {"@IFC(@IN(L, 2, 1): @WRITE('in'); @ELSE @WRITE('out'));", "out"},
+      {"R = @RANK(X); @FOR(S(I): @WRITE(R(I))); R = @SORT(-X); @FOR(S(I): @WRITE(R(I)));", "41321324"},
+      {"@INSERT(E, 2, 1); @FOR(E(I, J): @WRITE(I, J, ','); @IFC(I #EQ# 2: @INSERT(E, 4, 4)));", "21,44,"},
+      {"TWICE(4, 'n='); TWICE(X(1), 'X='); @FOR(S(I)|I #GT# 2: TWICE(X(I), S(I)));", "n=8;X=6;C4;D2;"},
+      {"@WRITE(@INTEGRAL(SQUARE, U, 0, 3, Y), ',', U);", "9,1.2345678"},
+      {"@WRITE(@FORMAT(3.14159, '8.3f'), @FORMAT('6.1f', 2), @FORMAT('ab', '5s'), @STRLEN(12.5));",
+       "   3.142   2.0   ab4"},
+      {"@WRITE('ab' + 'c', 3 * 'xy', @NEWLINE(1), @NAME(X(2)));", "abcxyxyxy/X( B)"},
+      {"Q, MO, DA = @STM2YMDHMS(@YMD2STM(2019, 11, 8, 0, 0, 0)); @WRITE(Q, '-', MO, '-', DA);", "2019-11-8"},
+      {"@WRITE(@SUM(L(I, J): 10*I + J), ',', @SIZE(T), ',', @INDEX(C));", "120,16,3"},
+      {"@WRITE(@IF(X(1) #GT# 5, @LOG(-1), 7));", "7"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(run(c.statements), c.printed) << c.statements;
+}
+
+TEST(CalcSection, EndsAtTheFirstError) {
+  const struct {
+    const char* statements;
+    const char* printed;
+  } cases[] = {
+      {"@FOR(S(I): @WRITE(X(I + 1), ','));", "1,2,1,[70]/  Subscript out of range on attribute:/     X(5)"},
+      {"A = 1/0;", "[69]/  Undefined arithmetic operation."},
+      {"@WHILE(@LOG(0) #GT# 1: A = 1);", "[69]/  Undefined arithmetic operation."},
+      {"A = 1 - 'x';", "[67]"},
+      {"A = @PNORMINV(0, 1, 1.5);", "[293]"},
+      {"K = 0; DEEPER;", "[353]/  The limit on recursive procedure calls is:           32"},
+      {"@INSERT(L, 1, 2); @INSERT(L, 1, 2);", "[315]/  The following set member:"},
+      {"@INSERT(L, 1, 7);", "[355]"},
+      {"@STOP('at ', 3.5);", "[258]/  Model execution halted.  STOP statement encountered"},
+      {"@SET('NOSUCH', 1);", "[257]"},
+      {"A = @FORMAT(3, '5.2s');", "[236]"},
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(run(c.statements).substr(0, std::strlen(c.printed)), c.printed) << c.statements;
+}
+
+TEST(CalcSection, ListsItsCode) {
+  test::Engine engine;
+  KSTTYPE& ks = engine.ks;
+  CREATENIMBA(ks);
+  LOADMODEL(ks, "SETS: S/A,B/: X; ENDSETS\r@FOR(S(I): [CAP] X(I) <= 2);\r");
+  COMPILE(ks, 0);
+  DUMPEXPPTRS(ks);
+  EXPECT_EQ(test::host.window, R"(
+    EXPRESSION:      1
+    ------------------
+         1)   BEGFOR
+         2)   LINEMARK           2
+         4)   SETUP          S
+         6)   GETNEXT           23
+         8)   LINEMARK           2
+        10)   BEGROW
+        11)   ROWNAME        CAP
+        13)   LINEMARK           2
+        15)   BEGSUBSCR
+        16)   PUSHX              1
+        18)   ENDSUBSCR
+        19)   PUSHS          X
+        22)   PUSHN             0.20000000E+01
+        25)   SUB
+        26)   ENDROW               LT
+        28)   GOTO             -23
+        30)   POPSET
+        31)   ENDFOR
+
+)");
+}
+
+}  // namespace
