@@ -13,10 +13,18 @@
 namespace karst::nimba {
 namespace {
 
-std::span<const int> codeOf(const Instructions& code, int row) {
-  const CodeSpan& place = row < 0 ? code.objective : code.rows[row];
-  return {code.words.data() + place.start, static_cast<size_t>(place.length)};
-}
+// A model's postfix code wherever it stands: with the caller, or in the model.
+struct CodeView {
+  std::span<const int> words;
+  std::span<const double> numbers;
+  CodeSpan objective;
+  std::span<const CodeSpan> rows;
+
+  std::span<const int> of(int row) const {  // -1 = objective
+    const CodeSpan& place = row < 0 ? objective : rows[row];
+    return words.subspan(place.start, place.length);
+  }
+};
 
 // What the analysis of some neighbouring rows gives; the objective is row -1.
 struct RowBlock {
@@ -34,14 +42,15 @@ struct RowError {
 };
 
 // Blocks of about the same amount of code, several for each thread.
-std::vector<RowBlock> splitRows(const ModelData& data) {
-  const size_t wanted = std::max<size_t>(1 << 14, data.code.words.size() / (8 * omp_get_max_threads()));
+std::vector<RowBlock> splitRows(const CodeView& code) {
+  const int rows = static_cast<int>(code.rows.size());
+  const size_t wanted = std::max<size_t>(1 << 14, code.words.size() / (8 * omp_get_max_threads()));
   std::vector<RowBlock> blocks;
   size_t length = 0;
   int first = -1;
-  for (int row = -1; row < data.rows; ++row) {
-    length += codeOf(data.code, row).size();
-    if (length < wanted && row + 1 < data.rows) continue;
+  for (int row = -1; row < rows; ++row) {
+    length += code.of(row).size();
+    if (length < wanted && row + 1 < rows) continue;
     blocks.emplace_back();
     blocks.back().first = first;
     blocks.back().end = row + 1;
@@ -51,12 +60,13 @@ std::vector<RowBlock> splitRows(const ModelData& data) {
   return blocks;
 }
 
-RowError readBlock(const ModelData& data, TermReader& reader, RowBlock& block) {
-  block.linear.reserve((codeOf(data.code, block.end - 1).data() - codeOf(data.code, block.first).data()) / 8 +
-                       1);
+RowError readBlock(const CodeView& code, TermReader& reader, RowBlock& block) {
+  size_t words = 0;
+  for (int row = block.first; row < block.end; ++row) words += code.of(row).size();
+  block.linear.reserve(words / 6 + 1);  // what a coefficient, its column and their sum take
   for (int row = block.first; row < block.end; ++row) {
-    const RowKind kind = reader.read(codeOf(data.code, row));
-    if (const int code = errorOf(kind)) return {code, row};
+    const RowKind kind = reader.read(code.of(row));
+    if (const int error = errorOf(kind)) return {error, row};
     if (kind == RowKind::Nonlinear) {
       block.nonlinearRows.push_back(row);
       block.linearCounts.push_back(0);
@@ -113,7 +123,7 @@ struct FunctionRows {
   std::vector<double> constants;
 };
 
-RowError readFunctions(const ModelData& data, FunctionRows& found) {
+RowError readFunctions(const CodeView& code, int columns, FunctionRows& found) {
   const size_t count = found.rows.size();
   found.functions.resize(count);
   found.linear.resize(count);
@@ -122,8 +132,8 @@ RowError readFunctions(const ModelData& data, FunctionRows& found) {
 #pragma omp parallel for schedule(dynamic, 16) if (count > 64)
   for (size_t i = 0; i < count; ++i) try {
       found.functions[i].row = found.rows[i];
-      errors[i] = errorOf(readFunction(codeOf(data.code, found.rows[i]), data.code.numbers, data.columns,
-                                       found.functions[i], found.constants[i], found.linear[i]));
+      errors[i] = errorOf(readFunction(code.of(found.rows[i]), code.numbers, columns, found.functions[i],
+                                       found.constants[i], found.linear[i]));
     } catch (const std::bad_alloc&) {
       errors[i] = NB_ERR_MEMORY;
     }
@@ -132,20 +142,20 @@ RowError readFunctions(const ModelData& data, FunctionRows& found) {
   return {};
 }
 
-RowError analyse(NBmodel& model) {
+RowError analyse(NBmodel& model, const CodeView& code) {
   ModelData& data = model.data;
-  std::vector<RowBlock> blocks = splitRows(data);
+  std::vector<RowBlock> blocks = splitRows(code);
   std::atomic<bool> stopped = false;
   std::atomic<int> done = 0;
   std::vector<RowError> errors(blocks.size());
 #pragma omp parallel if (blocks.size() > 1)
   {
-    TermReader reader(data.code.numbers, data.columns);
+    TermReader reader(code.numbers, data.columns);
 #pragma omp for schedule(dynamic, 1)
     for (size_t i = 0; i < blocks.size(); ++i) {
       if (stopped) continue;
       try {
-        errors[i] = readBlock(data, reader, blocks[i]);
+        errors[i] = readBlock(code, reader, blocks[i]);
       } catch (const std::bad_alloc&) {
         errors[i] = {NB_ERR_MEMORY, blocks[i].first};
       }
@@ -183,7 +193,8 @@ RowError analyse(NBmodel& model) {
     data.quadratic.clear();
   }
   if (!functions.rows.empty()) {
-    if (const RowError error = readFunctions(data, functions); error.code != NB_OK) return error;
+    if (const RowError error = readFunctions(code, data.columns, functions); error.code != NB_OK)
+      return error;
     for (size_t i = 0; i < functions.rows.size(); ++i)
       rows[functions.rows[i] + 1] = {functions.linear[i], functions.constants[i]};
     model.nonlinear = std::make_shared<Nonlinear>(Nonlinear{std::move(functions.functions)});
@@ -198,7 +209,7 @@ bool allIn(const std::vector<char>& types, const char* allowed) {
   });
 }
 
-bool isSound(const ModelData& data, bool fromCode) {
+bool isSound(const ModelData& data, const CodeView* code) {
   const auto rows = static_cast<size_t>(data.rows), columns = static_cast<size_t>(data.columns);
   if (data.rows < 0 || data.columns < 0 || data.rowType.size() != rows || data.columnType.size() != columns ||
       data.lower.size() != columns || data.upper.size() != columns || !allIn(data.rowType, "LEG") ||
@@ -206,13 +217,13 @@ bool isSound(const ModelData& data, bool fromCode) {
     return false;
   for (size_t j = 0; j < columns; ++j)
     if (std::isnan(data.lower[j]) || std::isnan(data.upper[j])) return false;
-  if (fromCode) {
+  if (code) {
     const auto fits = [&](const CodeSpan& place) {
       return place.start >= 0 && place.length > 0 &&
-             static_cast<size_t>(place.start) + place.length <= data.code.words.size();
+             static_cast<size_t>(place.start) + place.length <= code->words.size();
     };
-    return data.code.rows.size() == rows && fits(data.code.objective) &&
-           std::all_of(data.code.rows.begin(), data.code.rows.end(), fits);
+    return code->rows.size() == rows && fits(code->objective) &&
+           std::all_of(code->rows.begin(), code->rows.end(), fits);
   }
   const SparseMatrix& matrix = data.matrix;
   const auto isRow = [&](int row) { return row >= 0 && row < data.rows; };
@@ -227,9 +238,8 @@ bool isSound(const ModelData& data, bool fromCode) {
          });
 }
 
-}  // namespace
-
-int finishLoad(NBmodel& model, bool fromCode) {
+// Takes over model.data, whose rows are read from `code` unless it is null.
+int finish(NBmodel& model, const CodeView* code) {
   model.nonlinear.reset();
   model.convexity = -1;
   model.solution = {};
@@ -239,12 +249,12 @@ int finishLoad(NBmodel& model, bool fromCode) {
   model.excluded.clear();
   model.infeasibleSet = model.unboundedSet = {};
   RowError error;
-  if (!isSound(model.data, fromCode))
+  if (!isSound(model.data, code))
     error = {NB_ERR_ARGUMENT, -2};
   else if (callbackStops(model, NB_AT_LOAD_START))
     error = {NB_ERR_INTERRUPTED, -2};
-  else if (fromCode)
-    error = analyse(model);
+  else if (code)
+    error = analyse(model, *code);
   model.progress.loaded = 100;
   if (error.code == NB_OK && callbackStops(model, NB_AT_LOAD_END)) error = {NB_ERR_INTERRUPTED, -2};
   if (error.code != NB_OK) {
@@ -255,6 +265,14 @@ int finishLoad(NBmodel& model, bool fromCode) {
   }
   model.solution.status = NB_STATUS_LOADED;
   return NB_OK;
+}
+
+}  // namespace
+
+int finishLoad(NBmodel& model, bool fromCode) {
+  const Instructions& held = model.data.code;
+  const CodeView code{held.words, held.numbers, held.objective, held.rows};
+  return finish(model, fromCode ? &code : nullptr);
 }
 
 }  // namespace karst::nimba
@@ -283,13 +301,21 @@ int NBloadNLPCode(NBmodel* model, int rows, int objectives, int columns, int num
     data.lower.assign(lower, lower + columns);
     data.upper.assign(upper, upper + columns);
     if (startPoint) data.start.assign(startPoint, startPoint + columns);
-    data.code.words.assign(code, code + codeLength);
-    data.code.numbers.assign(numbers, numbers + numberCount);
-    data.code.objective = {*objectiveStart, *objectiveLength};
-    data.code.rows.resize(rows);
-    for (int i = 0; i < rows; ++i) data.code.rows[i] = {rowStarts[i], rowLengths[i]};
+    std::vector<CodeSpan> places(rows);
+    for (int i = 0; i < rows; ++i) places[i] = {rowStarts[i], rowLengths[i]};
+    const CodeView view{{code, static_cast<size_t>(codeLength)},
+                        {numbers, static_cast<size_t>(numberCount)},
+                        {*objectiveStart, *objectiveLength},
+                        places};
     model->data = std::move(data);
-    return finishLoad(*model, true);
+    const int result = finish(*model, &view);
+    // A linear model says as much without its code.
+    if (result == NB_OK && (model->nonlinear || !model->data.quadratic.empty()))
+      model->data.code = {{view.words.begin(), view.words.end()},
+                          {view.numbers.begin(), view.numbers.end()},
+                          view.objective,
+                          std::move(places)};
+    return result;
   } catch (const std::bad_alloc&) {
     model->data = {};
     return NB_ERR_MEMORY;

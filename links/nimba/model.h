@@ -32,7 +32,7 @@ struct CodeSpan {
   int length = 0;
 };
 
-// The model as it came in postfix form; empty for a model that was built from linear data.
+// The model as it came in postfix form; may be empty when all rows are linear.
 struct Instructions {
   std::vector<int> words;
   std::vector<double> numbers;
