@@ -31,11 +31,12 @@ void confirm(KSTTYPE& ks, std::string_view text) {
   WRBLANKS(ks, window, 1);
 }
 
-/// Writes the whole text into a file, enciphered if it is hidden; false when it isn't there whole.
-bool writeModel(KSTTYPE& ks, const std::string& path, std::string_view password) {
+/// Writes the whole text into a file, which messages call `name`, enciphered if it is hidden; false when it
+/// isn't there whole.
+bool writeModel(KSTTYPE& ks, const std::string& path, std::string_view name, std::string_view password) {
   const int unit = openUnit(ks, path, "w");
   if (unit == 0) {
-    setSourceText(ks, path);
+    setSourceText(ks, name);
     ERRMSH(ks, 7);
     return false;
   }
@@ -104,12 +105,12 @@ void saveModel(KSTTYPE& ks, const CommandSession& session) {
   fs::path place = fs::canonical(name, error);  // a link stays a link
   if (error) place = name;
   if (fs::exists(place, error) && !fs::is_regular_file(place, error)) {
-    writeModel(ks, place, session.hiddenPassword);
+    writeModel(ks, place, name, session.hiddenPassword);
     return;
   }
   // The old file stays until the new one is whole.
   const fs::path beside = place.string() + ".new";
-  if (writeModel(ks, beside, session.hiddenPassword)) {
+  if (writeModel(ks, beside, name, session.hiddenPassword)) {
     fs::rename(beside, place, error);
     if (!error) return;
     setSourceText(ks, name);

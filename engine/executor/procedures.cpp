@@ -52,6 +52,7 @@ void Interpreter::resolve(Entry& e) {
 
   if (e.kind == Kind::RowName) {
     const int row = CYCFIND(ks_, object, tuple);
+    refresh();
     if (row < 1) end(UNSUPPORTED);
     e = {GETROWVALS(ks_, row, false).value, -1, Kind::Number, true};
     return;

@@ -28,6 +28,7 @@ void Interpreter::rowReference(int name) {
     return;
   for (int k = 0; k < dimension; ++k) members[k] = static_cast<int>(stack_[top_ - 1 + k].value);
   const int row = CYCFIND(ks_, name, {members.data(), static_cast<std::size_t>(dimension)});
+  refresh();
   if (row < 1) return defer(REFERENCE_EXPECTED, true, {});
   top() = {GETROWVALS(ks_, row, false).value, row, Kind::Row, true};
 }
