@@ -136,7 +136,15 @@ bool Compilation::compileUnit() {
   if (!goesOn()) return false;
   if (status != 0) return failUnit(status + 10);
   if (ks_.code.words.count < firstWord) return true;
-  if (unit_.execute) return unit_.procedure > 0 ? keepProcedure(firstWord) : runSection(firstWord);
+  if (unit_.execute) {
+    if (ks_.io.traceLevel >= 1) {
+      writeBlank(ks_);
+      writeLine(ks_, " CALC/PROC SECTION I-LIST:");
+      DUMPILIST(ks_, ks_.code.words.block, firstWord, ks_.code.words.count);
+      writeBlank(ks_);
+    }
+    return unit_.procedure > 0 ? keepProcedure(firstWord) : runSection(firstWord);
+  }
   if (!addExpression(firstWord)) return fail(0);
   if (ks_.io.traceLevel >= 1) {
     trace(ks_, 1, "HAVE A NEW EXPRESSION, NUMEXP=" + std::to_string(ks_.code.expressionCount));
