@@ -31,30 +31,27 @@ ConflictSearch::ConflictSearch(NBmodel& model)
   model.progress = {};
 }
 
-bool ConflictSearch::solve(ClpSimplex& simplex, bool first) {
-  if (stopped()) return false;
+ConflictSearch::Outcome ConflictSearch::solve(ClpSimplex& simplex, Method method) {
+  if (stopped()) return Outcome::Unknown;
   CoinLog log(model_, intParameter(model_, Parameter::DebugLogLevel));
   StopHandler handler(watch_);
   simplex.passInMessageHandler(&log);
   simplex.passInEventHandler(&handler);
   simplex.setMaximumIterations(iterationsLeft_);
-  if (first)
-    simplex.initialSolve();
-  else
-    simplex.primal();
+  method == Method::Primal ? simplex.primal() : simplex.dual();
   if (iterationsLeft_ < INT_MAX) iterationsLeft_ -= std::min(iterationsLeft_, simplex.numberIterations());
   model_.progress.iterations += simplex.numberIterations();
-  return simplex.status() == 0 && watch_.reason() == NB_OK;
+  if (watch_.reason() != NB_OK || simplex.status() > 1) return Outcome::Unknown;
+  return simplex.status() == 0 ? Outcome::Optimal : Outcome::Infeasible;
 }
 
-bool WarmProgram::solve() {
-  bool first = firstBasis_.empty();
-  bool solved = search_.solve(simplex, first);
-  if (first) {
+ConflictSearch::Outcome WarmProgram::solve(ConflictSearch::Method method) {
+  const ConflictSearch::Outcome outcome = search_.solve(simplex, method);
+  if (firstBasis_.empty()) {
     const unsigned char* states = simplex.statusArray();
     firstBasis_.assign(states, states + simplex.numberColumns() + simplex.numberRows());
   }
-  return solved;
+  return outcome;
 }
 
 void WarmProgram::rewind() {

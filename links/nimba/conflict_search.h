@@ -17,8 +17,11 @@ class ConflictSearch {
  public:
   explicit ConflictSearch(NBmodel& model);
 
-  // Solves from the last basis; false when no optimum was found or the search is over.
-  bool solve(ClpSimplex& simplex, bool first);
+  enum class Method { Primal, Dual };
+  enum class Outcome { Optimal, Infeasible, Unknown };
+
+  // Goes on from the last basis.
+  Outcome solve(ClpSimplex& simplex, Method method);
   bool stopped() { return reason() != NB_OK || watch_.shallStop(); }
   // NB_OK while the search may go on.
   int reason() const { return iterationsLeft_ > 0 ? watch_.reason() : int{NB_ERR_ITERATION_LIMIT}; }
@@ -36,7 +39,7 @@ class WarmProgram {
   explicit WarmProgram(ConflictSearch& search) : search_(search) {}
 
   ClpSimplex simplex;
-  bool solve();
+  ConflictSearch::Outcome solve(ConflictSearch::Method method);
   // Goes back to the basis that the first solve ended with.
   void rewind();
 

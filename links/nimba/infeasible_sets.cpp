@@ -1,6 +1,7 @@
 // Irreducible infeasible sets: rows and variable bounds that contradict each other, none of them superfluous.
 #include <chrono>
 #include <cmath>
+#include <memory>
 #include <new>
 #include <numeric>
 #include <utility>
@@ -14,7 +15,6 @@ namespace karst::nimba {
 
 namespace {
 
-constexpr double kViolation = 1e-6;
 // From this level on the search also finds out which members are sufficient.
 constexpr int kSufficientLevel = 4;
 
@@ -28,12 +28,11 @@ struct MemberNumbers {
   bool isUpper(int member) const { return (member - rows) % 2 == 1; }
 };
 
-// Some rows of the model, each of which may be violated at a price of 1 a unit. The least price is 0 if the
-// rows and their columns' bounds agree; otherwise the rows and bounds with a dual value contradict each
-// other.
-class ElasticRows {
+// Some linear rows of the model with the bounds of their columns. There are no costs, so the dual method can
+// go on from any basis.
+class LinearRows {
  public:
-  ElasticRows(const ModelData& data, const std::vector<int>& rows, ConflictSearch& search)
+  LinearRows(const ModelData& data, const std::vector<int>& rows, ConflictSearch& search)
       : data_(data),
         number_{data.rows},
         rows_(rows),
@@ -45,23 +44,22 @@ class ElasticRows {
   }
 
   Flaw test() {
-    return !program_.solve()                                ? Flaw::Unknown
-           : program_.simplex.objectiveValue() > kViolation ? Flaw::Present
-                                                            : Flaw::Gone;
+    using Outcome = ConflictSearch::Outcome;
+    Outcome outcome = program_.solve(ConflictSearch::Method::Dual);
+    if (outcome == Outcome::Infeasible) {
+      findProof();
+      if (!proof_.empty()) return Flaw::Present;
+      // With free columns the dual method may take a feasible model for an infeasible one.
+      outcome = program_.solve(ConflictSearch::Method::Primal);
+      if (outcome == Outcome::Infeasible) findProof();
+      if (proof_.empty()) proof_ = everyMember();
+    }
+    return outcome == Outcome::Optimal      ? Flaw::Gone
+           : outcome == Outcome::Infeasible ? Flaw::Present
+                                            : Flaw::Unknown;
   }
 
-  std::vector<int> culprits() {
-    std::vector<int> found;
-    const double *duals = program_.simplex.dualRowSolution(), *prices = program_.simplex.dualColumnSolution();
-    for (size_t i = 0; i < rows_.size(); ++i)
-      if (std::fabs(duals[i]) > kNoPrice) found.push_back(rows_[i]);
-    for (size_t j = 0; j < columns_.size(); ++j) {
-      if (program_.simplex.getColumnStatus(int(j)) == ClpSimplex::basic || std::fabs(prices[j]) <= kNoPrice)
-        continue;
-      found.push_back(prices[j] > 0 ? number_.lower(columns_[j]) : number_.upper(columns_[j]));
-    }
-    return found;
-  }
+  const std::vector<int>& culprits() const { return proof_; }
 
   void drop(int member) { setLimit(member, false); }
   void restore(int member) { setLimit(member, true); }
@@ -73,42 +71,86 @@ class ElasticRows {
   }
 
  private:
-  static constexpr double kNoPrice = 1e-9;
-
   void build() {
     std::vector<CoinBigIndex> start{0};
     std::vector<int> row;
-    std::vector<double> value, lower, upper, cost;
-    auto closeColumn = [&](double low, double high, double price) {
-      start.push_back(CoinBigIndex(row.size()));
-      lower.push_back(low), upper.push_back(high), cost.push_back(price);
-    };
+    std::vector<double> value, lower, upper, rowLower, rowUpper;
     for (int j = 0; j < data_.columns; ++j) {
-      size_t before = row.size();
       for (int k = data_.matrix.start[j]; k < data_.matrix.start[j + 1]; ++k) {
         if (localRow_[data_.matrix.row[k]] < 0) continue;
         row.push_back(localRow_[data_.matrix.row[k]]);
         value.push_back(data_.matrix.value[k]);
       }
-      if (row.size() == before) continue;
+      if (CoinBigIndex(row.size()) == start.back()) continue;
+      start.push_back(CoinBigIndex(row.size()));
       localColumn_[j] = int(columns_.size());
       columns_.push_back(j);
-      closeColumn(limitOf(data_.lower[j]), limitOf(data_.upper[j]), 0);
+      lower.push_back(limitOf(data_.lower[j]));
+      upper.push_back(limitOf(data_.upper[j]));
     }
-    for (size_t i = 0; i < rows_.size(); ++i)
-      for (double sign : {-1.0, 1.0}) {
-        if (data_.rowType[rows_[i]] == (sign < 0 ? 'G' : 'L')) continue;
-        row.push_back(int(i));
-        value.push_back(sign);
-        closeColumn(0, COIN_DBL_MAX, 1);
-      }
-    std::vector<double> rowLower, rowUpper;
     for (int i : rows_) {
       rowLower.push_back(data_.rowType[i] == 'L' ? -COIN_DBL_MAX : data_.rhs[i]);
       rowUpper.push_back(data_.rowType[i] == 'G' ? COIN_DBL_MAX : data_.rhs[i]);
     }
-    program_.simplex.loadProblem(int(cost.size()), int(rows_.size()), start.data(), row.data(), value.data(),
-                                 lower.data(), upper.data(), cost.data(), rowLower.data(), rowUpper.data());
+    program_.simplex.loadProblem(int(columns_.size()), int(rows_.size()), start.data(), row.data(),
+                                 value.data(), lower.data(), upper.data(), nullptr, rowLower.data(),
+                                 rowUpper.data());
+  }
+
+  // The solver leaves multipliers for the rows whose sum no point within the bounds can satisfy.
+  void findProof() {
+    proof_.clear();
+    const std::unique_ptr<double[]> ray(program_.simplex.infeasibilityRay());
+    if (ray) proof_ = proofFrom(ray.get(), 1);
+    if (ray && proof_.empty()) proof_ = proofFrom(ray.get(), -1);
+  }
+
+  // Rows and bounds that the sum of the rows needs to be contradictory; empty if it isn't.
+  std::vector<int> proofFrom(const double* ray, double sign) const {
+    const ClpSimplex& simplex = program_.simplex;
+    const size_t rows = rows_.size();
+    double largest = 0, most = 0, least = 0, scale = 0;
+    for (size_t i = 0; i < rows; ++i) largest = std::max(largest, std::fabs(ray[i]));
+    std::vector<int> proof;
+    std::vector<double> multipliers(rows);
+    for (size_t i = 0; i < rows; ++i) {
+      double y = sign * ray[i];
+      if (std::fabs(y) <= 1e-9 * largest) continue;
+      double limit = y > 0 ? simplex.rowUpper()[i] : simplex.rowLower()[i];
+      if (isInfinite(limit)) return {};
+      most += y * limit;
+      scale += std::fabs(y * limit);
+      multipliers[i] = y;
+      proof.push_back(rows_[i]);
+    }
+    const CoinPackedMatrix& matrix = *simplex.matrix();
+    for (size_t j = 0; j < columns_.size(); ++j) {
+      double sum = 0, size = 0;
+      for (CoinBigIndex k = matrix.getVectorFirst(int(j)); k < matrix.getVectorLast(int(j)); ++k) {
+        double term = multipliers[matrix.getIndices()[k]] * matrix.getElements()[k];
+        sum += term, size += std::fabs(term);
+      }
+      if (std::fabs(sum) <= 1e-10 * size) continue;
+      double limit = sum > 0 ? simplex.columnLower()[j] : simplex.columnUpper()[j];
+      if (isInfinite(limit)) return {};
+      least += sum * limit;
+      scale += std::fabs(sum * limit);
+      proof.push_back(sum > 0 ? number_.lower(columns_[j]) : number_.upper(columns_[j]));
+    }
+    return least - most > 1e-9 * scale ? proof : std::vector<int>();
+  }
+
+  std::vector<int> everyMember() const {
+    const ClpSimplex& simplex = program_.simplex;
+    std::vector<int> members;
+    for (size_t i = 0; i < rows_.size(); ++i)
+      if (!isInfinite(simplex.rowLower()[i]) || !isInfinite(simplex.rowUpper()[i]))
+        members.push_back(rows_[i]);
+    for (size_t j = 0; j < columns_.size(); ++j) {
+      if (!isInfinite(simplex.columnLower()[j])) members.push_back(number_.lower(columns_[j]));
+      if (!isInfinite(simplex.columnUpper()[j])) members.push_back(number_.upper(columns_[j]));
+    }
+    return members;
   }
 
   static double limitOf(double bound) {
@@ -135,9 +177,10 @@ class ElasticRows {
   MemberNumbers number_;
   std::vector<int> rows_, columns_, localRow_, localColumn_;
   WarmProgram program_;
+  std::vector<int> proof_;
 };
 
-// Multipliers with which the members add up to the contradiction 0 <= -1. Members that have one at a vertex
+// Multipliers with which the members add up to a contradiction 0 <= -s. Members that have one at a vertex
 // of all such multipliers form an irreducible set, so one linear program finds it. Empty when it can't be
 // solved.
 std::vector<int> irreducibleProof(const ModelData& data, const std::vector<int>& members,
@@ -162,6 +205,7 @@ std::vector<int> irreducibleProof(const ModelData& data, const std::vector<int>&
   std::vector<CoinBigIndex> start{0};
   std::vector<int> row, owner;
   std::vector<double> value;
+  double size = 0;
   auto addMultiplier = [&](int member, double sign, const std::vector<std::pair<int, double>>& terms,
                            double rhs) {
     for (auto [column, coefficient] : terms) {
@@ -170,6 +214,7 @@ std::vector<int> irreducibleProof(const ModelData& data, const std::vector<int>&
     }
     row.push_back(count);
     value.push_back(sign * rhs);
+    size += std::fabs(rhs);
     start.push_back(CoinBigIndex(row.size()));
     owner.push_back(member);
   };
@@ -183,12 +228,13 @@ std::vector<int> irreducibleProof(const ModelData& data, const std::vector<int>&
     }
   }
   std::vector<double> rhs(count + 1), cost(owner.size(), 1);
-  rhs[count] = -1;
+  // Any contradiction will do; one of the size of the limits keeps the multipliers well above the tolerances.
+  rhs[count] = -std::max(size, 1.0);
   ClpSimplex simplex;
   simplex.loadProblem(int(owner.size()), count + 1, start.data(), row.data(), value.data(), nullptr, nullptr,
                       cost.data(), rhs.data(), rhs.data());
   std::vector<int> proof;
-  if (!search.solve(simplex, true)) return proof;
+  if (search.solve(simplex, ConflictSearch::Method::Dual) != ConflictSearch::Outcome::Optimal) return proof;
   const double* multipliers = simplex.primalColumnSolution();
   const double largest = *std::max_element(multipliers, multipliers + owner.size());
   for (size_t k = 0; k < owner.size(); ++k)
@@ -334,13 +380,13 @@ int findInfeasibleSet(NBmodel& model, int level) {
   ConflictSearch search(model);
   const std::vector<int> rows = linearRows(model);
   const bool plain = int(rows.size()) == data.rows && !SolvedModel::hasIntegrality(data);
-  ElasticRows linear(data, rows, search);
+  LinearRows linear(data, rows, search);
   std::vector<int> core;
   if (int crossed = crossedColumn(data); crossed >= 0) {
     core = {MemberNumbers{data.rows}.lower(crossed), MemberNumbers{data.rows}.upper(crossed)};
   } else if (linear.test() == Flaw::Present) {
     core = linear.culprits();
-    ElasticRows part(data, {core.begin(), std::lower_bound(core.begin(), core.end(), data.rows)}, search);
+    LinearRows part(data, {core.begin(), std::lower_bound(core.begin(), core.end(), data.rows)}, search);
     std::vector<int> proof = irreducibleProof(data, core, search);
     part.keepOnly(proof);
     if (part.test() == Flaw::Present) {

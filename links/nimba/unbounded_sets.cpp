@@ -50,9 +50,9 @@ class Directions {
   }
 
   Flaw test() {
-    return !program_.solve()                          ? Flaw::Unknown
-           : program_.simplex.objectiveValue() < -0.5 ? Flaw::Present
-                                                      : Flaw::Gone;
+    if (program_.solve(ConflictSearch::Method::Primal) != ConflictSearch::Outcome::Optimal)
+      return Flaw::Unknown;
+    return program_.simplex.objectiveValue() < -0.5 ? Flaw::Present : Flaw::Gone;
   }
 
   std::vector<int> culprits() {

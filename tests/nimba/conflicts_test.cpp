@@ -96,6 +96,20 @@ TEST_F(Conflicts, BoundsAloneAndFeasibleModels) {
   load("Minimize\n x\nSubject To\n r: x + y <= 8\nEnd\n");
   EXPECT_EQ("| ", infeasibleSet());
   EXPECT_EQ("| ", unboundedSet());
+  // The dual method alone calls this one infeasible.
+  load(R"(Minimize
+ a
+Subject To
+ r1: c + d - a - b <= 0
+ r2: c >= 10
+Bounds
+ a free
+ b free
+ c free
+ d free
+End
+)");
+  EXPECT_EQ("| ", infeasibleSet());
 }
 
 TEST_F(Conflicts, IntegralityAndCurves) {
