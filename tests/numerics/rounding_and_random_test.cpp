@@ -53,6 +53,14 @@ TEST(Rounding, WholeNumbersAndDigits) {
   EXPECT_FALSE(std::signbit(INTFN(-0.2)));
 }
 
+TEST(Random, EachNumberIsTheNextState) {
+  std::int32_t state = 1;
+  for (const int expected : {742938285, 1710921057, 1796558312}) {
+    EXPECT_NEAR(URAND(state), expected / 2147483648.0, 1e-9);
+    EXPECT_EQ(state, expected);
+  }
+}
+
 TEST(Random, DependsOnTheDigitsAfterThePoint) {
   EXPECT_EQ(RANDFN(0), 0.34595759818330407);
   EXPECT_EQ(RANDFN(7), RANDFN(0));
