@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "engine/executor/executor.h"
+#include "engine/generator/generation_messages.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/scalar_codes.h"
 #include "engine/kernel/host.h"
@@ -103,7 +104,9 @@ int SCALARIZEMODEL_P(KSTTYPE& ks, ScalarModel& model) {
     reserveRoom(ks, row, rows[i]);
     if (const int failure = SCALARIZEROW_P(ks, codeStart[row], rowFrame(ks, row), rows[i])) {
       int none = 0;
-      if (status.compare_exchange_strong(none, failure)) ks.message.executingLine = rows[i].modelLine;
+      const int line = rows[i].modelLine;
+      if (status.compare_exchange_strong(none, failure))
+        ks.message.executingLine = line != 0 ? line : modelLineOf(ks, codeStart[row]);
     }
     const int finished = ++done;
     if (omp_get_thread_num() != 0) continue;

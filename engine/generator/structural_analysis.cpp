@@ -6,6 +6,7 @@
 
 #include "engine/executor/executor.h"
 #include "engine/functions/functions.h"
+#include "engine/generator/generation_messages.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
@@ -49,6 +50,12 @@ class Analysis {
   bool merge(std::vector<RowFindings>& findings);
   bool applyRowProperties(const std::vector<RowFindings>& findings);
   void classify(int firstRow);
+  /// Messages name the line where an expression got into trouble.
+  void showLine(std::size_t expression, const RowFindings& findings) {
+    ks_.message.executingLine = findings.modelLine != 0
+                                    ? findings.modelLine
+                                    : modelLineOf(ks_, at(ks_, ks_.code.expressionStart, expression));
+  }
   bool fail(int message) {
     result_.message = message;
     return false;
@@ -122,9 +129,10 @@ bool Analysis::pass() {
   sweep(findings);
   if (const int interrupt = CHKINTERRUPT(ks_)) return fail(interruptMessage(interrupt));
   if (!merge(findings)) return false;
-  for (const RowFindings& f : findings) {
+  for (std::size_t e = 0; e < findings.size(); ++e) {
+    const RowFindings& f = findings[e];
     if (f.status == 0) continue;
-    ks_.message.executingLine = f.modelLine;
+    showLine(e, f);
     APPLYERRARGS(ks_, f.error);
     result_.runStatus = f.status;
     return false;
@@ -136,7 +144,7 @@ bool Analysis::pass() {
     ks_.message.number1 = static_cast<int>(e);
     ks_.message.number2 = findings[e].error.integers[1];
     ks_.message.number3 = findings[e].error.integers[2];
-    ks_.message.executingLine = findings[e].modelLine;
+    showLine(e, findings[e]);
   }
   if (unfinished_ && ks_.rows.count == rowsBefore) {
     trace(ks_, 1, "MODEL IS ILL-DEFINED.  EXITING...");
