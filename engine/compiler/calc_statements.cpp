@@ -36,7 +36,7 @@ Outcome Parser::openIf() {
   if (!unit.execute) return IfOutsideCalc;
   if (!ifs.empty() && ifs.back().phase == If::Condition) return BadIf;
   if (ifs.size() >= DEEPEST_IF) return fail(IfTooDeep, DEEPEST_IF);
-  push({Entry::Call, Token::IFC, 0, -1});
+  push({Entry::Call, Token::IFC, 0, 1});
   emit(Op::BEGCND);
   ifs.push_back({If::Condition, ++parentheses});
   ++headersOpen;
@@ -67,7 +67,7 @@ Outcome Parser::openWhile() {
   loop.slotsBefore = indexSlots;
   loop.firstIndex = ks.compiler.indices.count + 1;
   ++headersOpen;
-  push({Entry::Call, Token::WHILE, 0, -1});
+  push({Entry::Call, Token::WHILE, 0, 1});
   unit.state = 7;
   return GoOn;
 }

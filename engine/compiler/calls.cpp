@@ -76,10 +76,7 @@ const Row* findRow(const Row (&table)[n], Token token) {
 Outcome Parser::openCall() {
   const Token token = in.token;
   if (token == Token::SYSTEM || token == Token::RIM) return SyntaxError;
-  if (relationKind == NO_RELATION) {
-    if (targets >= 2) return SyntaxError;
-    targets = -1;
-  }
+  if (const Outcome outcome = endTargets(); outcome != GoOn) return outcome;
   push({token == Token::SPDISTTABLE ? Entry::WholeObjects : Entry::Call, token, 0, infoOf(token).arguments});
   ++parentheses;
   argumentLeftOut = false;
@@ -139,7 +136,10 @@ Outcome Parser::openCommand() {
 }
 
 Outcome Parser::comma() {
-  if (relationKind == NO_RELATION && atStatementLevel() && targets > 0) return GoOn;
+  if (readsTargets()) {
+    ++targets;  // what stands before the last comma; the relation adds the last one
+    return GoOn;
+  }
   releaseOperators(0);
   if (stack.empty()) return SyntaxError;
   int& counter = stack.back().counter;
@@ -153,14 +153,11 @@ Outcome Parser::emptyArgument() {
   if (!unit.execute) return SyntaxError;
   emit(Op::PUSHDEFARG);
   const bool inOutput = !stack.empty() && (stack.back().token == Token::WRITE || isChart(stack.back().token));
-  if (!inOutput) {
-    if (relationKind != NO_RELATION) return SyntaxError;
-    if (atStatementLevel()) ++targets;
-  }
+  if (!inOutput && !readsTargets()) return SyntaxError;
   switch (in.token) {
     case Token::Comma:
       unit.state = 17;
-      return inOutput ? comma() : GoOn;
+      return comma();
     case Token::Close:
       unit.state = 18;
       return close();

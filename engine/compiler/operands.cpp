@@ -29,10 +29,7 @@ Outcome Parser::nameOperand() {
     case Symbol::Variable:
       return variableOperand(index);
     case Symbol::Index:
-      if (relationKind == NO_RELATION) {
-        if (targets > 0) return SyntaxError;
-        targets = -1;
-      }
+      if (const Outcome outcome = endTargets(); outcome != GoOn) return outcome;
       emit(Op::PUSHX, ks.compiler.indices.slot[index - 1]);
       return GoOn;
     case Symbol::Set:
@@ -79,21 +76,25 @@ bool Parser::addVariable(std::string_view name, int& variable) {
 
 Outcome Parser::variableOperand(int variable) {
   emit(Op::PUSHV, variable);
-  countTarget();
   return GoOn;
 }
 
-// Left of '=', names that a ',' or the '=' itself follows receive the results.
-void Parser::countTarget() {
-  if (!unit.execute || relationKind != NO_RELATION || targets < 0 || !atStatementLevel()) return;
-  const char next = in.peek();
-  if (next == ',' || next == '=') ++targets;
+// Whether what is read now may receive a result: X, Y = ...
+bool Parser::readsTargets() const {
+  return unit.execute && relationKind == NO_RELATION && targets >= 0 && atStatementLevel();
+}
+
+// Something that can't receive a result stands where targets may stand.
+Outcome Parser::endTargets() {
+  if (!readsTargets()) return GoOn;
+  if (targets > 0) return SyntaxError;
+  targets = -1;
+  return GoOn;
 }
 
 Outcome Parser::setOperand(int set) {
-  if (unit.execute && relationKind == NO_RELATION && atStatementLevel() && ks.compiler.outputCalls == 0) {
+  if (readsTargets()) {
     emit(Op::PSHSTREF, set);
-    ++targets;
     return GoOn;
   }
   if (!unit.execute && !MARKSETUSE(ks, unit.submodel, set)) return OutOfMemory;
@@ -127,7 +128,6 @@ Outcome Parser::attributeOperand(int attribute) {
   if (loops.empty()) return BadAttributeUse;
   if (!subscriptByLoops(SETDIM(ks, set))) return WrongIndexCount;
   emitElement(attribute);
-  countTarget();
   return GoOn;
 }
 
@@ -140,14 +140,11 @@ void Parser::emitElement(int attribute) {
 bool Parser::wholeAttributeMeant() {
   if (relationKind == COMMAND || (!stack.empty() && stack.back().kind == Entry::WholeObjects)) return true;
   if (!unit.execute) return false;
-  if (relationKind == NO_RELATION && targets >= 0 && atStatementLevel()) {
-    const bool receives = in.rightSideStartsWith(
+  if (readsTargets())
+    return in.rightSideStartsWith(
         {Token::OLE, Token::TEXT, Token::READLN, Token::READRM, Token::R, Token::ODBC, Token::RANK,
          Token::SORT, Token::POINTER, Token::STM2YMDHMS, Token::STM2YMD, Token::EIGEN, Token::CHOLESKY,
          Token::INVERSE, Token::QRFACTOR, Token::TRANSPOSE, Token::REGRESS, Token::QRAND, Token::MTXMUL});
-    if (receives) ++targets;
-    return receives;
-  }
   if (stack.empty()) return false;
   switch (stack.back().token) {
     case Token::EIGEN:
@@ -188,7 +185,7 @@ Outcome Parser::rowOperand(int row) {
   });
   if (!inRowCall && !unit.execute && ks.compiler.outputCalls == 0 && section != Section::Sets)
     return BadRowNameUse;
-  targets = -1;
+  if (const Outcome outcome = endTargets(); outcome != GoOn) return outcome;
   const int dimension = at(ks, ks.compiler.rowIndexCount, row);
   if (dimension > 0 && in.peek() == '(') {
     push({Entry::Row, Token::None, row, dimension});

@@ -77,7 +77,7 @@ bool Parser::controlOnTop() const {
 }
 
 bool Parser::atStatementLevel() const {
-  return stack.empty() || controlOnTop();
+  return headersOpen == 0 && (stack.empty() || controlOnTop());
 }
 
 // Releases all operators of a finished expression: a side of a relation, a statement, or a set's condition.

@@ -41,7 +41,6 @@ enum Outcome : int {
   OutOfMemory = 51,
   SetsInSubmodel = 78,
   NotInModel = 83,
-  BadWriteForLink = 84,
   UserUnavailable = 125,
   Unavailable = 152,
   SetRedefined = 154,
@@ -200,7 +199,8 @@ class Parser {
   Outcome unknownOperand();
   bool addVariable(std::string_view name, int& variable);
   Outcome variableOperand(int variable);
-  void countTarget();
+  bool readsTargets() const;
+  Outcome endTargets();
   Outcome setOperand(int set);
   Outcome attributeOperand(int attribute);
   void emitElement(int attribute);
@@ -329,7 +329,7 @@ class Parser {
   bool started = false;
   bool closedItself = true;  // it has its end already, or hasn't begun
   int relationKind = NO_RELATION;
-  int targets = 0;  // names left of '=' that receive results; -1: not such a statement
+  int targets = 0;  // left of '=': what receives results; -1: nothing can
   Op lastOp = Op::NOP;
   bool subscriptsMayFollow = false;
   bool argumentLeftOut = false;          // the first one of a transfer

@@ -58,6 +58,7 @@ Outcome Parser::relation() {
   if (unit.execute && in.token != Token::Equals) return BadCalcStatement;
   if (relationKind != NO_RELATION) return TooManyRelations;
   if (ks.compiler.outputCalls > 0) return RelationInOutput;
+  if (readsTargets()) ++targets;
   Relation kind = Relation::Equal;
   switch (in.token) {
     case Token::RelLessConvex:

@@ -117,6 +117,8 @@ TEST_F(Statements, MistakesHaveTheirMessages) {
       {"@GIN(X) <= 3;", 22},
       {"@IFC(X: Y = 1;);", 244},
       {"CALC: @BREAK; ENDCALC", 260},
+      {"CALC: @IFC(X, Y: Z = 1;); ENDCALC", 23},
+      {"CALC: @WHILE(X); ENDCALC", 44},
       {"CALC: X <= 3; ENDCALC", 225},
       {"CALC: @IFC(X: Y = 1; ENDCALC", 245},
       {"SUBMODEL S: X <= 3; ENDSUBMODEL SUBMODEL S: ENDSUBMODEL", 248},
@@ -175,6 +177,23 @@ TEST_F(Statements, CalculationSectionsBranchAndRepeat) {
       "BEGROW PUSHV 1 PUSHV 1 PUSHN 1 ADD SUB ENDROW 0 BEGCND PUSHV 1 PUSHN 2 CMPEQ ENDCND IFGOTO>PUSHV "
       "GOTO>LINEMARK GOTO>GOTO PUSHV 2 PUSHV 1 SUB ENDROW 0 GOTO>BEGCND SOLVE 0 BEGROW PUSH STR 6 1397900628 "
       "20293 PUSHN 1 SET 2 ENDROW 4 BEGROW PUSH STR 1 65 PUSHV 1 WRITE 2");
+}
+
+TEST_F(Statements, SeveralResultsStandLeftOfTheEqualsSign) {
+  const struct {
+    const char* text;
+    const char* listing;
+  } cases[] = {
+      {"X, K = @READLN('A');", "PSHATREF 1 PUSHV 1 PUSH STR 1 65 READLN 0 2 1"},
+      {"X(2), , K = @READLN();",
+       "BEGSUBSCR PUSHN 2 ENDSUBSCR PUSHS 1 1 PUSHDEFARG PUSHV 1 PUSHDEFARG READLN 0 3 1"},
+      {"X = @RANK(Y, -X);", "PSHATREF 1 RANK 2 2 4 1 -4"},
+      {"S = 1..K;", "PSHSTREF 1 ITERATESET 1 1 49 1 75"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(compile({SETS, "CALC:", c.text, "ENDCALC", "END"}), 0) << c.text;
+    EXPECT_EQ(listing(), std::string("BEGROW ") + c.listing);
+  }
 }
 
 TEST_F(Statements, DataGoStraightIntoTheVariables) {
