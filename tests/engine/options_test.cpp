@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -110,7 +111,8 @@ TEST_F(Options, ExternalSolverKeepsItsModuleAsTyped) {
 
 class ConfigurationFile : public Options {
  protected:
-  const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "karst_configuration";
+  const std::filesystem::path folder =
+      std::filesystem::path(testing::TempDir()) / ("karst_configuration_" + std::to_string(getpid()));
   const std::filesystem::path file = folder / "KARST.CNF";
 
   void SetUp() override {
