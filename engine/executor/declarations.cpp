@@ -34,8 +34,9 @@ std::string setLabel(const std::string& text) {
 
 void Interpreter::declare(Op op) {
   if (mode_ != Mode::Rows) end(NOT_AN_ASSIGNMENT);
-  const bool bounds = op == Op::BND || op == Op::SEMIC;
-  if (op != Op::WARN && !(bounds ? rows_->isDueWithValues() : rows_->isDue())) return;
+  const bool whenever =
+      op == Op::WARN || op == Op::BND || op == Op::SEMIC;  // these look at their values first
+  if (!whenever && !rows_->isDue()) return;
   switch (op) {
     case Op::GIN:
     case Op::BIN:
@@ -93,6 +94,7 @@ void Interpreter::declareBounds(Op op) {
   if (!isNumber(e[0]) || !isNumber(e[2])) end(TEXT_ARITHMETIC);
   const int slot = declaredVariable(e[1]);
   if (!e[0].known || !e[2].known) return rows_->waitForBound();
+  if (!rows_->isDueWithValues()) return;
   const double lower = e[0].value, upper = e[2].value;
   if (lower > upper) end(BOUNDS_CONFLICT, {{slot, 0, at_}, {}, {}, {}});
   if (op == Op::BND) return setBounds(slot, lower, upper);

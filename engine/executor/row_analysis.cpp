@@ -1,5 +1,7 @@
 #include "engine/executor/row_analysis.h"
 
+#include "engine/kernel/number_text.h"
+
 namespace karst {
 
 RowAnalysis::RowAnalysis(KSTTYPE& ks, int pass, VariableMarks& marks, RowFindings& findings)
@@ -50,15 +52,30 @@ void RowAnalysis::waitForBound() {
   findings_.error.integers[1] = boundMeant;
 }
 
+void RowAnalysis::trace(std::string_view text, std::initializer_list<int> numbers) const {
+  constexpr int level = 3;
+  if (ks_.io.traceLevel < level) return;
+  std::string line(text);
+  for (const int number : numbers) line += integerField(number, 12);
+#pragma omp critical(rowAnalysisTrace)
+  karst::trace(ks_, level, line);
+}
+
 bool RowAnalysis::endRow(Relation kind, const SetLoops& loops) {
-  const bool due = isDue();
+  const bool due = isDue(), waits = waits_;
   waits_ = inRow_ = false;
-  if (kind == Relation::Declaration || kind == Relation::Function || !due) {
+  const bool isRow = kind != Relation::Declaration && kind != Relation::Function;
+  if (isRow) {
+    trace("      END OF CON IN XECUTES, NUROW=", {due});
+    trace("      NAILRW, IPASS, NOTDFL=", {level_, pass_, waits});
+  }
+  if (!isRow || !due) {
     clearVariables();
     return true;
   }
   reportFrame(loops);
   findings_.codeStart.push_back(start_);
+  trace("      HAVE A NEW ROW, NUMDEF FOR THIS EXPRESSION=", {findings_.count()});
   findings_.rowName.push_back(name_);
   findings_.kind.push_back(static_cast<int>(kind));
   if (kind == Relation::Minimize || kind == Relation::Maximize) {

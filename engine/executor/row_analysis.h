@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <initializer_list>
+#include <string_view>
 
 #include "engine/executor/executor.h"
 #include "engine/executor/interpreter.h"
@@ -56,6 +58,9 @@ class RowAnalysis {
   bool endRow(Relation kind, const SetLoops& loops);
 
   RowFindings& findings() { return findings_; }
+
+  /// A line of the trace, with numbers behind the text.
+  void trace(std::string_view text, std::initializer_list<int> numbers) const;
 
  private:
   static constexpr int fixedStatus = 4;  ///< VARSTAT of what an equation has fixed

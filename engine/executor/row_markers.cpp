@@ -84,6 +84,7 @@ void analyzeRows(KSTTYPE& ks, int first, int last, int pass, VariableMarks& mark
   {
     RowAnalysis rows(ks, pass, marks, findings);
     Interpreter run(ks, ks.code.words.block, Interpreter::Mode::Rows, &rows);
+    rows.trace("      XECUTES: IP, IEND=", {first - 1, last});
     try {
       run.run(first, last);
     } catch (const RunEnd& end) {

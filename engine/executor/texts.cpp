@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "engine/executor/interpreter.h"
+#include "engine/functions/functions.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
@@ -29,11 +30,21 @@ void Interpreter::pushCopy(const Entry& e) {
     stack_[top_++] = e;
 }
 
-/// Text + text joins them, number * text repeats it. False for anything else.
+/// Text + text joins them, number * text repeats it; expressions compare texts too. False for anything else.
 bool Interpreter::combineTexts(Op op) {
   const Entry x = stack_[top_ - 2], y = stack_[top_ - 1];
   if (y.kind != Kind::Text) return false;
   std::string text;
+  if (mode_ == Mode::Evaluation && x.kind == Kind::Text && op >= Op::CMPEQ && op <= Op::CMPGT) {
+    const int order = WILDCMP(textOf(x), textOf(y));
+    takeText(y);
+    takeText(x);
+    top_ -= 2;
+    push(order);
+    push(0);
+    binary(op);
+    return true;
+  }
   if (op == Op::ADD && x.kind == Kind::Text) {
     text = takeText(y);
     text.insert(0, takeText(x));

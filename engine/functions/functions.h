@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <string_view>
 
 #include "engine/kernel/block.h"
 #include "engine/kernel/state.h"
@@ -37,6 +38,10 @@ enum class Dependence : int {
   Undefined = 5  ///< the row has no value
 };
 Dependence SYMEXEC(KSTTYPE& ks, int row, int slot);
+
+/// Compares texts without regard to case; '%' stands for any character, '*' for all that may follow. 0 when
+/// they match, -1 when the first one sorts before the second, else 1.
+int WILDCMP(std::string_view first, std::string_view second);
 
 /// How far a variable's cost, or a row's right-hand side, may go without changing the solution's basis; 1e30
 /// for one that isn't in the solver's model. Needs the option DUALCO at 2.

@@ -54,6 +54,7 @@ TEST_F(Expressions, HaveAValueOrTellWhyNot) {
       {"@IF(X #GT# 2, @LOG(-1), 5)", 5},
       {"@IF(X #GT# 2, 5, @LOG(-1)) + 1", -2, 5},
       {"@EXP(800)", 1e307},
+      {"('abc' #EQ# 'A*') + 2*('ab' #LT# 'abc') + 4*('b%d' #GT# 'bcd')", 3},
       {"@IN(T, 1, 3) + @IN(T, 3, 1) + 10*@INDEX(S, C)", 31},
       {"@STM2MON(@YMD2STM(2019, 11, 8, 12, 0, 0))", 11},
       {"ATT(X + 3)", 0, 2},

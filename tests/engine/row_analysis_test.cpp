@@ -85,6 +85,21 @@ TEST_F(RowAnalysisTest, RowsWaitForTheVariablesOfTheirConditions) {
   EXPECT_EQ(members(4), std::pair(std::vector<int>{}, false));
 }
 
+TEST_F(RowAnalysisTest, BoundsWaitForTheirValues) {
+  compile("@BND(1, X, Y); @SEMIC(2, X, 7*Y);");
+  const auto boundOf = [&](int pass) {
+    const RowFindings f = analyze(pass);
+    EXPECT_EQ(f.error.integers[1], f.unfinished ? -1 : 0);
+    return std::pair(at(ks, ks.vars.VARUB, 1), ks.generated.declared.semicontinuous.count);
+  };
+  EXPECT_EQ(boundOf(1), std::pair(ks.run.infinity, 0));
+  EXPECT_EQ(boundOf(2), std::pair(ks.run.infinity, 0));
+  at(ks, ks.vars.VARVAL, 2) = 5;
+  at(ks, ks.vars.VARSRC, 2) = 2;
+  at(ks, ks.vars.VARSTAT, 2) = 4;
+  for (const int pass : {3, 4}) EXPECT_EQ(boundOf(pass), std::pair(5.0, 1));
+}
+
 TEST_F(RowAnalysisTest, ErrorsAmongConstantsEndTheRun) {
   struct {
     const char* model;
