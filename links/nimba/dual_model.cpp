@@ -1,8 +1,8 @@
 // The dual of a linear program. Its columns take the names of the rows, its rows those of the columns; a
 // column whose bounds are more than a sign gives the dual a column of its own for the bound.
 #include <cmath>
-#include <new>
 
+#include "links/nimba/guarded_call.h"
 #include "links/nimba/model.h"
 
 namespace karst::nimba {
@@ -92,10 +92,8 @@ extern "C" int NBgetDualModel(NBmodel* model, NBmodel* dual) {
   bool continuous = data.columnType == std::vector<char>(data.columns, 'C') && data.sets.empty() &&
                     data.semiContinuous.empty() && data.allDifferent.empty();
   if (model->nonlinear || !data.quadratic.empty() || !continuous) return NB_ERR_NOT_LINEAR;
-  try {
+  return guardedCall([&]() -> int {
     dual->data = DualMaker(data).make();
     return finishLoad(*dual, false);
-  } catch (const std::bad_alloc&) {
-    return NB_ERR_MEMORY;
-  }
+  });
 }

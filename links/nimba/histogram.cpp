@@ -3,7 +3,7 @@
 #include <cmath>
 #include <vector>
 
-#include "links/nimba/nimba.h"
+#include "links/nimba/guarded_call.h"
 
 namespace {
 
@@ -14,11 +14,9 @@ int chosenBins(int n) {
   return 1 + int(std::ceil(std::log2(double(n))));
 }
 
-}  // namespace
-
-extern "C" int NBgetHistogram(NBmodel* model, int n, const double* values, const double* weights, double low,
-                              double high, int* bins, int* counts, double* probabilities, double* densities,
-                              double* midpoints, double* leftEdges, double* rightEdges) {
+int countInBins(int n, const double* values, const double* weights, double low, double high, int* bins,
+                int* counts, double* probabilities, double* densities, double* midpoints, double* leftEdges,
+                double* rightEdges) {
   if (n < 1 || !values || !bins || *bins > kMostBins) return NB_ERR_ARGUMENT;
   for (int i = 0; i < n; ++i)
     if (!std::isfinite(values[i]) || (weights && !(weights[i] >= 0 && std::isfinite(weights[i]))))
@@ -56,4 +54,15 @@ extern "C" int NBgetHistogram(NBmodel* model, int n, const double* values, const
     if (rightEdges) rightEdges[k] = k == last ? high : low + (k + 1) * width;
   }
   return 0;
+}
+
+}  // namespace
+
+extern "C" int NBgetHistogram(NBmodel* model, int n, const double* values, const double* weights, double low,
+                              double high, int* bins, int* counts, double* probabilities, double* densities,
+                              double* midpoints, double* leftEdges, double* rightEdges) {
+  return karst::nimba::guardedCall([&] {
+    return countInBins(n, values, weights, low, high, bins, counts, probabilities, densities, midpoints,
+                       leftEdges, rightEdges);
+  });
 }

@@ -8,9 +8,10 @@
 #include <cstring>
 #include <filesystem>
 #include <memory>
-#include <new>
 #include <unordered_map>
 #include <unordered_set>
+
+#include "links/nimba/guarded_call.h"
 
 namespace karst::nimba {
 
@@ -150,8 +151,8 @@ void append(std::string& out, int value) {
 int readModelFile(NBmodel* model, const char* file, bool fromCode,
                   const std::function<void(std::string_view, ModelData&)>& parse) {
   if (!model || !file) return NB_ERR_ARGUMENT;
-  model->fileError = {};
-  try {
+  return guardedCall([&]() -> int {
+    model->fileError = {};
     std::string text;
     if (int code = readWhole(file, text)) return code;
     ModelData data;
@@ -163,21 +164,17 @@ int readModelFile(NBmodel* model, const char* file, bool fromCode,
     }
     model->data = std::move(data);
     return finishLoad(*model, fromCode);
-  } catch (const std::bad_alloc&) {
-    return NB_ERR_MEMORY;
-  }
+  });
 }
 
 int writeModelFile(NBmodel* model, const char* file,
                    const std::function<int(const NBmodel&, std::string&)>& write) {
   if (!model || !file) return NB_ERR_ARGUMENT;
-  try {
+  return guardedCall([&] {
     std::string text;
     int code = write(*model, text);
     return code ? code : writeWhole(file, text);
-  } catch (const std::bad_alloc&) {
-    return NB_ERR_MEMORY;
-  }
+  });
 }
 
 std::vector<std::string> distinctNames(std::vector<std::string> names, bool (*allowed)(char)) {

@@ -3,11 +3,11 @@
 #include <climits>
 #include <cmath>
 #include <map>
-#include <new>
 #include <numeric>
 #include <set>
 #include <string_view>
 
+#include "links/nimba/guarded_call.h"
 #include "links/nimba/nonlinear.h"
 #include "links/nimba/parameters.h"
 
@@ -249,14 +249,12 @@ int NBfindLtf(NBmodel* model, int* columnOrder, int* rowOrder, int* columnPositi
   using namespace karst::nimba;
   if (!model) return NB_ERR_ARGUMENT;
   if (model->solution.status == NB_STATUS_UNLOADED) return NB_ERR_EMPTY_MODEL;
-  try {
+  return guardedCall([&]() -> int {
     Order order = triangularOrder(columnsOfRows(*model), model->data.columns);
     give(order.columns, columnOrder, columnPositions);
     give(order.rows, rowOrder, rowPositions);
-    return 0;
-  } catch (const std::bad_alloc&) {
-    return NB_ERR_MEMORY;
-  }
+    return NB_OK;
+  });
 }
 
 int NBdisplayBlockStructure(NBmodel* model, int* blocks, int* columnOrder, int* rowOrder,
@@ -264,15 +262,13 @@ int NBdisplayBlockStructure(NBmodel* model, int* blocks, int* columnOrder, int* 
   using namespace karst::nimba;
   if (!model || !blocks) return NB_ERR_ARGUMENT;
   if (model->solution.status == NB_STATUS_UNLOADED) return NB_ERR_EMPTY_MODEL;
-  try {
+  return guardedCall([&]() -> int {
     BlockStructure found = findBlocks(*model, columnsOfRows(*model), *blocks);
     if (found.blocks == 0) return NB_ERR_NO_DATA;
     give(orderByBlock(found.columns), columnOrder, columnPositions);
     give(orderByBlock(found.rows), rowOrder, rowPositions);
     model->data.blocks = std::move(found);
-    return 0;
-  } catch (const std::bad_alloc&) {
-    return NB_ERR_MEMORY;
-  }
+    return NB_OK;
+  });
 }
 }

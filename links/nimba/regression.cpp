@@ -4,7 +4,7 @@
 #include <cmath>
 #include <vector>
 
-#include "links/nimba/nimba.h"
+#include "links/nimba/guarded_call.h"
 
 extern "C" void dgelsy_(const int* m, const int* n, const int* rhs, double* a, const int* lda, double* b,
                         const int* ldb, int* pivots, const double* condition, int* rank, double* work,
@@ -40,10 +40,8 @@ bool leastSquares(int n, int columns, std::vector<double> x, std::vector<double>
   return true;
 }
 
-}  // namespace
-
-extern "C" int NBregress(int n, int p, const double* y, const double* x, double* coefficients,
-                         double* intercept, double* residuals, double* statistics) {
+int regress(int n, int p, const double* y, const double* x, double* coefficients, double* intercept,
+            double* residuals, double* statistics) {
   if (n < 1 || p < 1 || !y || !x || !coefficients || !allFinite(y, n) || !allFinite(x, size_t(n) * p))
     return NB_ERR_ARGUMENT;
   int columns = p + (intercept ? 1 : 0);
@@ -81,4 +79,12 @@ extern "C" int NBregress(int n, int p, const double* y, const double* x, double*
   statistics[2] = pValue;
   statistics[3] = variance;
   return 0;
+}
+
+}  // namespace
+
+extern "C" int NBregress(int n, int p, const double* y, const double* x, double* coefficients,
+                         double* intercept, double* residuals, double* statistics) {
+  return karst::nimba::guardedCall(
+      [&] { return regress(n, p, y, x, coefficients, intercept, residuals, statistics); });
 }

@@ -1,10 +1,10 @@
 // Irreducible unbounded sets: columns that together let the objective improve without end, none of them
 // superfluous.
 #include <cmath>
-#include <new>
 #include <utility>
 
 #include "links/nimba/conflict_search.h"
+#include "links/nimba/guarded_call.h"
 #include "links/nimba/model.h"
 
 namespace karst::nimba {
@@ -104,11 +104,7 @@ int NBfindIUS(NBmodel* model, int level) {
   if (!model) return NB_ERR_ARGUMENT;
   if (model->solution.status == NB_STATUS_UNLOADED) return NB_ERR_EMPTY_MODEL;
   model->unboundedSet = {};
-  try {
-    return findUnboundedSet(*model, level);
-  } catch (const std::bad_alloc&) {
-    return NB_ERR_MEMORY;
-  }
+  return guardedCall([&]() -> int { return findUnboundedSet(*model, level); });
 }
 
 int NBgetIUS(NBmodel* model, int* sufficientColumns, int* columns, int* columnList) {
