@@ -11,6 +11,8 @@
 namespace karst::nimba {
 namespace {
 
+constexpr int kMostRestorations = 200;  // in a row, while the solver only looks for a feasible point
+
 double solverBound(double bound) {
   return bound >= NB_INFINITY ? 2e19 : bound <= -NB_INFINITY ? -2e19 : bound;
 }
@@ -152,6 +154,7 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     options->SetNumericValue("constr_viol_tol",
                              std::clamp(realParameter(model, Parameter::NonlinearFeasibility), 1e-12, 1e-2));
     options->SetIntegerValue("max_iter", iterationsLeft);
+    options->SetIntegerValue("max_resto_iter", kMostRestorations);
     if (watch.secondsLeft() < NB_INFINITY)
       options->SetNumericValue("max_cpu_time", std::max(watch.secondsLeft() * 8, 0.01));
     if (!evaluation.hasHessian()) options->SetStringValue("hessian_approximation", "limited-memory");

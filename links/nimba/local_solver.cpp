@@ -12,7 +12,9 @@ namespace karst::nimba {
 namespace {
 
 constexpr double kBeyondAllValues = 1e20;  // objectives better than this have no bound
-constexpr int kRescueStarts = 4;           // further start points after a run that ended nowhere
+// Of one run, unless the caller has a limit: the first may take its time.
+constexpr int kMostIterations = 5000, kMostFurtherIterations = 500;
+constexpr int kRescueStarts = 4;  // further start points after a run that ended nowhere
 
 // The point's own figures: objective, slacks, duals and reduced costs with the signs of nimba.h. False where
 // it can't be computed.
@@ -191,7 +193,8 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
   std::mt19937 random(1);
   for (int attempt = 0; attempt < starts || (!hasPoint(solution.status) && attempt < starts + kRescueStarts);
        ++attempt) {
-    const int left = limit >= 0 ? limit - iterations : 10000;
+    const int most = attempt == 0 ? kMostIterations : kMostFurtherIterations;
+    const int left = limit >= 0 ? limit - iterations : most;
     if (left <= 0 || watch.shallStop()) break;
     const RunResult run =
         runInterior(model, data, evaluation, watch,
