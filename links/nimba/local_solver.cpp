@@ -151,6 +151,19 @@ void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluatio
   if (same) solution = std::move(sharp);
 }
 
+// Columns that occur nowhere would drift about: they stay at 0, or at the bound next to it.
+ModelData holdIdleColumns(const ModelData& data, const ProblemEvaluation& evaluation,
+                          const std::vector<int>& nonlinear) {
+  std::vector<bool> used(data.columns);
+  for (int j = 0; j < data.columns; ++j) used[j] = data.cost[j] != 0;
+  for (const Position& place : evaluation.jacobianPlaces()) used[place.column] = true;
+  for (const int column : nonlinear) used[column] = true;
+  ModelData held = data;
+  for (int j = 0; j < data.columns; ++j)
+    if (!used[j]) held.lower[j] = held.upper[j] = std::min(std::max(0.0, data.lower[j]), data.upper[j]);
+  return held;
+}
+
 }  // namespace
 
 std::vector<double> startingPoint(const ModelData& data) {
@@ -184,6 +197,7 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
   if (!turn) return watch.reason();
 
   ProblemEvaluation evaluation(model, data);
+  const ModelData held = holdIdleColumns(data, evaluation, nonlinearColumns(model));
   const bool convex = isConvex(model);
   if (convex) starts = 1;
   const int limit = intParameter(model, Parameter::NonlinearIterationLimit);
@@ -197,8 +211,8 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
     const int left = limit >= 0 ? limit - iterations : most;
     if (left <= 0 || watch.shallStop()) break;
     const RunResult run =
-        runInterior(model, data, evaluation, watch,
-                    attempt == 0 ? startingPoint(data) : furtherStart(data, random), left, tolerance);
+        runInterior(model, held, evaluation, watch,
+                    attempt == 0 ? startingPoint(held) : furtherStart(held, random), left, tolerance);
     iterations += run.iterations;
     Solution found;
     found.solved = true;
@@ -229,7 +243,7 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
   }
   const int stopped = watch.reason();
   if (solution.status == NB_STATUS_OPTIMAL || solution.status == NB_STATUS_LOCAL_OPTIMAL)
-    sharpen(model, data, evaluation, watch, solution);
+    sharpen(model, held, evaluation, watch, solution);
   solution.nonlinearIterations = iterations;
   solution.nodes = std::max(starts - 1, 0);
   if (stopped != NB_OK) return stopped;

@@ -43,12 +43,13 @@ TEST(Nonlinear, ConvexQuadraticIsGlobal) {
   const Env env;
   Model model(env);
   const Expr x = model.column(), y = model.column();
+  model.column();  // used nowhere
   model.minimise(2 * x * x + y * y - 4 * x + x * y);
   model.row(x + y, 'G', 2);
   model.row(x * x, 'L', 9);
   EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);
   EXPECT_NEAR(model.objectiveValue(), -0.5, 1e-7);
-  expectNear(model.primal(), {1.5, 0.5});
+  expectNear(model.primal(), {1.5, 0.5, 0});
   int type = 0, terms = 0;
   EXPECT_EQ(NBgetInfo(model.handle, NB_INFO_MODEL_CLASS, &type), 0);
   EXPECT_EQ(type, 20);
