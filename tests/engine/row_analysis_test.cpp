@@ -100,6 +100,35 @@ TEST_F(RowAnalysisTest, BoundsWaitForTheirValues) {
   for (const int pass : {3, 4}) EXPECT_EQ(boundOf(pass), std::pair(5.0, 1));
 }
 
+TEST_F(RowAnalysisTest, SetsOfVariablesHaveLabels) {
+  compile(
+      "SETS: S/A,B,C/: Z; ENDSETS @FOR(S(I): @SOS2('my set', Z(I))); @CARD('c', X); @CARD('C', 2);"
+      "@ALLDIFF('d', X); @PRIORITY(Y, -3);");
+  EXPECT_EQ(analyze().status, 0);
+  const Declarations& d = ks.generated.declared;
+  EXPECT_EQ(NAMGET(ks, ks.compiler.variableSets, 1), "MY,SET");
+  EXPECT_EQ(std::pair(at(ks, d.setTypes, 1), at(ks, d.setLimits, 1)), std::pair(2, -1));
+  EXPECT_EQ(std::pair(at(ks, d.setTypes, 2), at(ks, d.setLimits, 2)), std::pair(4, 2));
+  EXPECT_EQ(std::pair(d.setMembers.count, at(ks, d.setOfMember, 4)), std::pair(4, 2));
+  EXPECT_EQ(std::pair(at(ks, d.differentMembers, 1), at(ks, ks.vars.VARINT, 1)), std::pair(1, 1));
+  EXPECT_EQ(std::pair(at(ks, ks.vars.priorities, 1), ks.generated.negativePriority), std::pair(0, -1));
+}
+
+TEST_F(RowAnalysisTest, ImproperDeclarationsEndTheRun) {
+  struct {
+    const char* model;
+    int status;
+  } const cases[] = {
+      {"@BND(5, X, 1);", 12},  {"@BND(1, X, 5); @BND(6, X, 8);", 12}, {"@SOS1('a', X); @SOS2('A', Y);", 36},
+      {"@CARD('c', 2.5);", 8}, {"@CARD('c', 3); @CARD('c', 4);", 8},  {"@SOS1('X', X);", 85},
+      {"@GIN(3);", 8},
+  };
+  for (const auto& c : cases) {
+    compile(c.model);
+    EXPECT_EQ(analyze().status, c.status) << c.model;
+  }
+}
+
 TEST_F(RowAnalysisTest, ErrorsAmongConstantsEndTheRun) {
   struct {
     const char* model;
