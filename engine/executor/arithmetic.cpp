@@ -81,13 +81,13 @@ void Interpreter::binary(Op op) {
   if (std::isfinite(value))
     x.value = value;
   else
-    undefined(constants_ == 3);
+    undefined(constants_ == 3, -1);
 }
 
 /// The operands that merge has left standing.
 const double* Interpreter::gather(int count) {
-  for (int k = 0; k < count; ++k) arguments_[k] = stack_[top_ - 1 + k].value;
-  return arguments_.data();
+  for (int k = 0; k < count; ++k) operands_[k] = stack_[top_ - 1 + k].value;
+  return operands_.data();
 }
 
 void Interpreter::store(const NumericResult& result) {
@@ -119,7 +119,7 @@ void Interpreter::function(const NumericFunction& f, int count) {
 void Interpreter::userFunction(int count) {
   if (!merge(count)) return;
   gather(count);
-  top().value = EVALUSER(ks_, {arguments_.data(), static_cast<std::size_t>(count)});
+  top().value = EVALUSER(ks_, {operands_.data(), static_cast<std::size_t>(count)});
 }
 
 void Interpreter::dates(Op op) {
@@ -138,15 +138,12 @@ void Interpreter::choose() {
     condition = {0, -1, Kind::Number, false};
     return;
   }
-  Entry chosen = stack_[condition.value != 0 ? top_ : top_ + 1];
-  const Entry other = stack_[condition.value != 0 ? top_ + 1 : top_];
-  if (chosen.kind == Kind::Text || other.kind == Kind::Text) {  // the texts of both entries are used up
-    std::string text = chosen.kind == Kind::Text ? textOf(chosen) : std::string();
-    texts_.resize(std::min(chosen.kind == Kind::Text ? chosen.reference : mostTexts,
-                           other.kind == Kind::Text ? other.reference : mostTexts));
-    if (chosen.kind == Kind::Text) chosen = newText(std::move(text));
-  }
-  condition = chosen;
+  const Entry then = stack_[top_], otherwise = stack_[top_ + 1];
+  const Entry& chosen = condition.value != 0 ? then : otherwise;
+  const std::string text = chosen.kind == Kind::Text ? textOf(chosen) : std::string();
+  for (const Entry& e : {otherwise, then})
+    if (e.kind == Kind::Text) takeText(e);
+  condition = chosen.kind == Kind::Text ? newText(text) : chosen;
 }
 
 /// At the end of an equation in a statement, the subtraction of its sides is an assignment to the left one.

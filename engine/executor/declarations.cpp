@@ -34,9 +34,8 @@ std::string setLabel(const std::string& text) {
 
 void Interpreter::declare(Op op) {
   if (mode_ != Mode::Rows) end(NOT_AN_ASSIGNMENT);
-  const bool whenever =
-      op == Op::WARN || op == Op::BND || op == Op::SEMIC;  // these look at their values first
-  if (!whenever && !rows_->isDue()) return;
+  const bool looksAtValues = op == Op::WARN || op == Op::BND || op == Op::SEMIC;
+  if (!looksAtValues && !rows_->isDue()) return;
   switch (op) {
     case Op::GIN:
     case Op::BIN:
@@ -217,17 +216,18 @@ void Interpreter::declareBlock() {
 void Interpreter::warn() {
   if (top_ != 2 || stack_[0].kind != Kind::Text) end(BAD_WARNING, {{0, 0, at_}, {}, {}, {}});
   const Entry& condition = top();
-  if (!isNumber(condition) || !condition.known)
+  if (!isNumber(condition) || !condition.known) {
     rows_->findings().runAgain = true;
-  else if (condition.value != 0) {
-    std::string text = textOf(stack_[0]).substr(0, integerOption(ks_, opt::LINLEN) - 1);
-    if (text.empty())
-      text =
-          "KARST has encountered an @WARN function in the model. Please press the OK button to continue, or "
-          "press "
-          "Cancel to halt the solver.";
-    if (WARNFN(ks_, text)) end(INTERRUPTED);
+    return;
   }
+  if (condition.value == 0) return;
+  std::string text = textOf(stack_[0]).substr(0, integerOption(ks_, opt::LINLEN) - 1);
+  if (text.empty())
+    text =
+        "KARST has encountered an @WARN function in the model. Please press the OK button to continue, or "
+        "press "
+        "Cancel to halt the solver.";
+  if (WARNFN(ks_, text)) end(INTERRUPTED);
 }
 
 }  // namespace karst

@@ -5,24 +5,31 @@
 
 namespace karst {
 
+namespace {
+
+std::span<const int> wordsOf(KSTTYPE& ks, Block<int> code) {
+  const View<int> words = view(ks, code);
+  return {words.data(), static_cast<std::size_t>(words.size())};
+}
+
+}  // namespace
+
 Interpreter::Interpreter(KSTTYPE& ks, Block<int> code, Mode mode, RowAnalysis* rows)
     : ks_(ks),
       mode_(mode),
       rows_(rows),
+      words_(wordsOf(ks, code)),
       status_(view(ks, ks.vars.VARSTAT)),
       source_(view(ks, ks.vars.VARSRC)),
       built_(view(ks, ks.sets.IHSMDONE)),
       values_(view(ks, ks.vars.VARVAL)),
       slots_(ks.vars.capacity),
-      frame_{code, 0, 0, 0, 0, 0} {
-  refresh();
-}
+      frame_{code, 0, 0, 0, 0, 0} {}
 
 /// Finds the tables again after an operation that may have moved them. Elements of attributes move with the
 /// upper end of the slots, and what the stack says of them with them.
 void Interpreter::refresh() {
-  const View<int> words = view(ks_, frame_.code);
-  words_ = {words.data(), static_cast<std::size_t>(words.size())};
+  words_ = wordsOf(ks_, frame_.code);
   status_ = view(ks_, ks_.vars.VARSTAT);
   source_ = view(ks_, ks_.vars.VARSRC);
   built_ = view(ks_, ks_.sets.IHSMDONE);
@@ -226,18 +233,7 @@ void Interpreter::step(const Instruction& i) {
       findMember(i.op, i.operands[0]);
       break;
     case Op::SIZE:
-      build(i.operands[0]);
-      push(memberCount(ks_, i.operands[0]));
-      break;
-    case Op::SORT:
-    case Op::RANK:
-      sort(i.op, i.operands.subspan(1));
-      break;
-    case Op::INSERT:
-      insertMember(i.operands[0]);
-      break;
-    case Op::NULLSET:
-      emptySet(i.operands[0]);
+      countMembers(i.operands[0]);
       break;
 
     case Op::FORMAT:
@@ -302,6 +298,16 @@ bool Interpreter::statement(const Instruction& i) {
       return true;
     case Op::INTEGRAL:
       integrate();
+      return true;
+    case Op::SORT:
+    case Op::RANK:
+      sort(i.op, i.operands.subspan(1));
+      return true;
+    case Op::INSERT:
+      insertMember(i.operands[0]);
+      return true;
+    case Op::NULLSET:
+      emptySet(i.operands[0]);
       return true;
     case Op::SOLU:
       reportSolution(i.operands[0]);

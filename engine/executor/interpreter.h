@@ -226,6 +226,7 @@ class Interpreter {
 
   // set_operations
   void findMember(Op op, int set);
+  void countMembers(int set);
   std::vector<int> sortMembers(int set, std::span<const int> keys);
   void sort(Op op, std::span<const int> keys);
   void insertMember(int set);
@@ -284,7 +285,7 @@ class Interpreter {
   double assignedValue_ = 0;
   std::vector<DeferredError> errors_;
   std::vector<std::string> texts_;
-  std::array<double, mostEntries + mostAtOnce> arguments_;
+  std::array<double, mostEntries + mostAtOnce> operands_;
   std::array<Entry, mostEntries + mostAtOnce> stack_;
 };
 

@@ -24,6 +24,11 @@ void Interpreter::findMember(Op op, int set) {
   top() = {double(op == Op::IN ? found > 0 : found), -1, Kind::Number, true};
 }
 
+void Interpreter::countMembers(int set) {
+  build(set);
+  push(memberCount(ks_, set));
+}
+
 /// The members of a set in the order of the keys behind a SORT or RANK operation; members that are equal keep
 /// theirs.
 std::vector<int> Interpreter::sortMembers(int set, std::span<const int> keys) {

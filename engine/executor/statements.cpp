@@ -18,14 +18,14 @@ void Interpreter::solve(std::span<const int> submodels) {
   int& limit = integerOption(ks_, opt::TIMLIM);
   const int runLimit = limit, ownSeconds = integerOption(ks_, opt::TATSLV);
   const int deadline = static_cast<int>(CLOCKGETRUNTIME(ks_) + 0.5 + ownSeconds);
+  const bool ownLimit = ownSeconds != 0 && (deadline < runLimit || runLimit == 0);
   {
     const Restore kept(limit);
-    if (ownSeconds != 0 && (deadline < runLimit || runLimit == 0)) limit = deadline;
+    if (ownLimit) limit = deadline;
     SOLVER(ks_, SolverOperation::SolveSubmodels, chosen, false);
   }
   refresh();
   PRINTB();
-  const bool ownLimit = ownSeconds != 0 && (deadline < runLimit || runLimit == 0);
   const bool limitsKill = integerOption(ks_, opt::KILLSC) > 0;
   switch (ks_.executor.interrupt) {
     case 1:
@@ -47,7 +47,8 @@ void Interpreter::setOption(int count) {
   const std::span<Entry> e = arguments(count);
   for (Entry& argument : e) resolve(argument);
   if (e[0].kind != Kind::Text) end(BAD_SET_ARGUMENT);
-  std::string name = textOf(e[0]);
+  const std::string module = count == 3 && e[2].kind == Kind::Text ? takeText(e[2]) : std::string();
+  std::string name = takeText(e[0]);
   std::erase(name, ' ');
   std::transform(name.begin(), name.end(), name.begin(), upperCase);
   if (count == 1 && name == all) return DEFPARAM(ks_);
@@ -61,10 +62,8 @@ void Interpreter::setOption(int count) {
       option(number).kind == OptionKind::Real || number == opt::HURDLE || number == opt::HRDLMS;
   if (!isReal && std::abs(value) > LARGEST_CAPACITY) end(BAD_SET_ARGUMENT);
   if (number == opt::XSOLVR) {
-    if ((value == 0) != (count == 2)) end(BAD_SET_ARGUMENT);
-    const std::string module = count == 3 && e[2].kind == Kind::Text ? textOf(e[2]) : std::string();
-    if (module.size() >= sizeof ks_.options.XSOLVRMOD || (count == 3 && e[2].kind != Kind::Text))
-      end(BAD_SET_ARGUMENT);
+    const bool named = !module.empty() && module.size() < sizeof ks_.options.XSOLVRMOD;
+    if (count != (value == 0 ? 2 : 3) || named != (value != 0)) end(BAD_SET_ARGUMENT);
     ks_.options.XSOLVRMOD[module.copy(ks_.options.XSOLVRMOD, module.size())] = '\0';
   } else if (count != 2) {
     end(BAD_SET_ARGUMENT);
@@ -117,7 +116,7 @@ void Interpreter::reportSolution(int count) {
     if (e.kind == Kind::Number && ++details == 1)
       detail = std::trunc(e.value);
     else if (e.kind == Kind::Text && ++texts == 1)
-      header = textOf(e).substr(0, 799);
+      header = takeText(e).substr(0, 799);
     else if (e.kind == Kind::Attribute)
       object = NAMGET(ks_, ks_.sets.KANAME, e.reference);
     else if (e.kind == Kind::RowName)

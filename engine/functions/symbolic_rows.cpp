@@ -20,8 +20,8 @@ constexpr int fixedStatus = 4;  // VARSTAT from here on: the variable has a valu
 /// How a value depends on the variable asked about, the target. What an operation makes of two values is
 /// mostly the later one of their kinds.
 enum class Kind : char {
-  Text,
   Constant,
+  Text,
   Other,      // depends on unknown variables, but not on the target
   Linear,     // value + coefficient * target
   Mixed,      // linear in the target, with other unknown variables
@@ -30,11 +30,18 @@ enum class Kind : char {
 };
 
 struct Entry {
-  double value = 0;
-  double coefficient = 0;
-  Kind kind = Kind::Constant;
-  int text = -1;
+  double value;
+  double coefficient;
+  Kind kind;
+  int text;
 };
+
+Entry number(double value) {
+  return {value, 0, Kind::Constant, 0};
+}
+Entry ofKind(Kind kind) {
+  return {0, 0, kind, 0};
+}
 
 bool isConstant(const Entry& e) {
   return e.kind == Kind::Constant;
@@ -47,18 +54,18 @@ bool isLinear(const Entry& e) {
 }
 
 Entry linear(double value, double coefficient) {
-  if (!std::isfinite(value) || !std::isfinite(coefficient)) return {0, 0, Kind::Undefined};
-  return {value, coefficient, coefficient == 0 ? Kind::Constant : Kind::Linear};
+  if (!std::isfinite(value) || !std::isfinite(coefficient)) return ofKind(Kind::Undefined);
+  return {value, coefficient, coefficient == 0 ? Kind::Constant : Kind::Linear, 0};
 }
 
 /// Of an operation that keeps what is linear linear.
 Entry combine(const Entry& x, const Entry& y) {
   const auto [low, high] = std::minmax(x.kind, y.kind);
-  return {0, 0, high == Kind::Linear && low == Kind::Other ? Kind::Mixed : high};
+  return ofKind(high == Kind::Linear && low == Kind::Other ? Kind::Mixed : high);
 }
 
 Entry negate(const Entry& x) {
-  return {-x.value, -x.coefficient, x.kind};
+  return {-x.value, -x.coefficient, x.kind, x.text};
 }
 
 Entry add(const Entry& x, const Entry& y) {
@@ -67,16 +74,16 @@ Entry add(const Entry& x, const Entry& y) {
 }
 
 Entry multiply(const Entry& x, const Entry& y) {
-  if (hasTarget(x) && hasTarget(y)) return {0, 0, Kind::Nonlinear};
+  if (hasTarget(x) && hasTarget(y)) return ofKind(Kind::Nonlinear);
   if (isConstant(y) && isLinear(x)) return linear(x.value * y.value, x.coefficient * y.value);
   if (isConstant(x) && isLinear(y)) return linear(x.value * y.value, x.value * y.coefficient);
   return combine(x, y);
 }
 
 Entry divide(const Entry& x, const Entry& y) {
-  if (hasTarget(y)) return {0, 0, Kind::Nonlinear};
+  if (hasTarget(y)) return ofKind(Kind::Nonlinear);
   if (isConstant(y) && isLinear(x)) {
-    if (std::abs(y.value) < negligible) return {0, 0, Kind::Undefined};
+    if (std::abs(y.value) < negligible) return ofKind(Kind::Undefined);
     return linear(x.value / y.value, x.coefficient / y.value);
   }
   return combine(x, y);
@@ -99,7 +106,7 @@ class SymbolicRow {
     if (top_ == mostEntries) throw Dependence::Unclear;
     stack_[top_++] = e;
   }
-  void pushNumber(double value) { push({value}); }
+  void pushNumber(double value) { push(number(value)); }
 
   Entry variable(int slot) const;
   bool member(int set, int& found);
@@ -121,16 +128,16 @@ class SymbolicRow {
 };
 
 Entry SymbolicRow::variable(int slot) const {
-  if (slot == target_) return {0, 1, Kind::Linear};
-  if (at(ks_, ks_.vars.VARSTAT, slot) < fixedStatus) return {0, 0, Kind::Other};
-  return {at(ks_, ks_.vars.VARVAL, slot)};
+  if (slot == target_) return linear(0, 1);
+  if (at(ks_, ks_.vars.VARSTAT, slot) < fixedStatus) return ofKind(Kind::Other);
+  return number(at(ks_, ks_.vars.VARVAL, slot));
 }
 
 /// Replaces the last entries by one for the result of a function that isn't linear in any of them. True when
 /// all are constants, so that there is a value to compute: they still stand on the stack.
 bool SymbolicRow::decide(int count) {
   top_ -= count - 1;
-  Kind kind = Kind::Text;
+  Kind kind = Kind::Constant;
   bool constant = true, target = false;
   for (int k = 0; k < count; ++k) {
     const Entry& e = stack_[top_ - 1 + k];
@@ -138,7 +145,7 @@ bool SymbolicRow::decide(int count) {
     constant = constant && isConstant(e);
     target = target || hasTarget(e);
   }
-  if (!constant) top() = {0, 0, target ? Kind::Nonlinear : kind};
+  if (!constant) top() = ofKind(target ? Kind::Nonlinear : kind);
   return constant;
 }
 
@@ -150,7 +157,7 @@ void SymbolicRow::apply(int count, Value value) {
   std::array<double, mostEntries> arguments;
   for (int k = 0; k < count; ++k) arguments[k] = stack_[top_ - 1 + k].value;
   const NumericResult result = value(arguments.data());
-  top() = result.ok() ? Entry{result.value} : Entry{0, 0, Kind::Undefined};
+  top() = result.ok() ? number(result.value) : ofKind(Kind::Undefined);
 }
 
 void SymbolicRow::function(const Instruction& i) {
@@ -163,8 +170,8 @@ void SymbolicRow::function(const Instruction& i) {
 void SymbolicRow::choose() {
   const Entry otherwise = pop(), then = pop(), condition = pop();
   if (isConstant(condition)) return push(condition.value != 0 ? then : otherwise);
-  if (hasTarget(condition) || hasTarget(then) || hasTarget(otherwise)) return push({0, 0, Kind::Nonlinear});
-  push({0, 0, condition.kind == Kind::Undefined ? Kind::Undefined : Kind::Other});
+  if (hasTarget(condition) || hasTarget(then) || hasTarget(otherwise)) return push(ofKind(Kind::Nonlinear));
+  push(ofKind(condition.kind == Kind::Undefined ? Kind::Undefined : Kind::Other));
 }
 
 /// Replaces subscripts by one entry. True when they are constants; `found` is the member that they name, or
@@ -174,7 +181,7 @@ bool SymbolicRow::member(int set, int& found) {
   std::array<double, SetLoops::mostIndices> subscripts;
   for (int k = 0; k < dimension; ++k) {
     Entry& e = stack_[top_ - dimension + k];
-    if (e.kind == Kind::Text) e = {double(memberNamed(ks_, texts_[e.text], indexSet(ks_, set, k)))};
+    if (e.kind == Kind::Text) e = number(memberNamed(ks_, texts_[e.text], indexSet(ks_, set, k)));
   }
   if (!decide(dimension)) return false;
   for (int k = 0; k < dimension; ++k) subscripts[k] = stack_[top_ - 1 + k].value;
@@ -197,7 +204,7 @@ bool SymbolicRow::step(const Instruction& i) {
       break;
     case Op::PUSHS:
       if (!member(i.operands[1], found) || found < 1)
-        top() = {0, 0, Kind::Undefined};
+        top() = ofKind(Kind::Undefined);
       else
         top() = variable(elementSlot(ks_, i.operands[1], i.operands[0], found));
       break;
@@ -288,9 +295,9 @@ bool SymbolicRow::step(const Instruction& i) {
     case Op::IN:
     case Op::INDEX:
       if (i.operands[0] < 1) {  // a name alone: the first primitive set that has it
-        top() = {double(memberNamed(ks_, texts_[top().text]))};
+        top() = number(memberNamed(ks_, texts_[top().text]));
       } else if (member(i.operands[0], found)) {
-        top() = {double(i.op == Op::IN ? found > 0 : found)};
+        top() = number(i.op == Op::IN ? found > 0 : found);
       }
       break;
     case Op::SIZE:
