@@ -218,6 +218,11 @@ Outcome Parser::close() {
   }
 }
 
+bool Parser::statementEndsHere() {
+  const char next = in.peek();
+  return next == ';' || (next == ')' && controlOnTop());
+}
+
 Outcome Parser::closeCall(const Frame& frame, int arguments) {
   const Token token = frame.token;
   pop();
@@ -250,8 +255,7 @@ Outcome Parser::closeCall(const Frame& frame, int arguments) {
   const Op op = static_cast<Op>(infoOf(token).operation);
   if (const ResultLimit* limit = findRow(severalResults, token)) {
     const bool reads = token == Token::READLN || token == Token::READRM;
-    const char next = in.peek();
-    if (targets > limit->most || (next != ';' && !(next == ')' && controlOnTop()))) return SyntaxError;
+    if (targets > limit->most || !statementEndsHere()) return SyntaxError;
     emit(op);
     if (reads) emit(0);
     emit(targets);
@@ -284,7 +288,8 @@ Outcome Parser::closeCall(const Frame& frame, int arguments) {
 
 // X, Y = @OLE(...): the operation, then input, the number of targets and of arguments.
 Outcome Parser::closeTransfer(Token token, int arguments) {
-  if (relationKind != 0 || targets < 1) return Unavailable;  // output statements
+  if (relationKind == NO_RELATION && atStatementLevel()) return openOutput(token, arguments);
+  if (relationKind != 0 || targets < 1 || !statementEndsHere()) return SyntaxError;
   emit(static_cast<Op>(infoOf(token).operation));
   emit(0);
   emit(targets);

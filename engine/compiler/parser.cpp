@@ -264,8 +264,21 @@ Outcome Parser::act() {
     case 134:
     case 151:
       return openTransfer();
-    case 135:  // output through a data link
-      return unit.execute ? Unavailable : TransferOutsideCalc;
+    case 135:
+      return unit.execute ? openCall() : TransferOutsideCalc;
+    case 67:
+      return endOutput();
+    case 69:
+      return outputName();
+    case 71:
+      return outputModifier();
+    case 78:
+      return closeOutputParenthesis();
+    case 79:
+      return outputStatus();
+    case 86:  // texts and tables in output statements
+    case 101:
+      return Unavailable;
     case 141:
     case 142:
     case 152:

@@ -32,6 +32,7 @@ enum Outcome : int {
   WrongIndexCount = 26,
   BadRowNameUse = 28,
   WrongValueCount = 29,
+  UnknownOutput = 35,
   NameInUse = 37,
   NotFromParentSet = 39,
   IncompleteTuple = 40,
@@ -49,6 +50,7 @@ enum Outcome : int {
   MemberNameExpected = 158,
   MemberNotInParent = 159,
   IndexNameInUse = 161,
+  ModifierOnText = 168,
   PromptForMember = 169,
   SetNotBuilt = 177,
   MissingLeftParenthesis = 207,
@@ -158,6 +160,10 @@ class Parser {
     std::vector<int> keys = {};  // pairs of object and kind
     bool bySet = false;
   };
+  struct OutputStatement {
+    int countPlace = 0;  // of the word that counts the objects; 0 = no such statement
+    int modifier = 0;    // open @DUAL, @RANGEU or @RANGED
+  };
   enum class Section { None, Sets, Data, Init };
 
   static constexpr int NO_RELATION = -16, DECLARATION = 3, COMMAND = 4;  // of relationKind, beside Relation
@@ -219,6 +225,7 @@ class Parser {
   Outcome comma();
   Outcome emptyArgument();
   Outcome close();
+  bool statementEndsHere();
   Outcome closeCall(const Frame& frame, int arguments);
   Outcome closeTransfer(Token token, int arguments);
   Outcome openSetCall();
@@ -305,6 +312,15 @@ class Parser {
   Outcome closeSort();
   Outcome iterateSet();
 
+  // output_statements.cpp
+  Outcome openOutput(Token link, int arguments);
+  void addOutput(int object, int kind);
+  Outcome outputModifier();
+  Outcome closeOutputParenthesis();
+  Outcome outputName();
+  Outcome outputStatus();
+  Outcome endOutput();
+
   // model_parts.cpp
   Outcome title(std::string_view text);
   Outcome openSubmodel();
@@ -337,6 +353,7 @@ class Parser {
   Token solveToken = Token::None;        // @SOLVE or one of its kin
   std::vector<int> submodels;            // named in it
   SortCall sort;
+  OutputStatement output;
 
   // What is open.
   std::vector<Frame> stack;

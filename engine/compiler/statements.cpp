@@ -105,7 +105,10 @@ Outcome Parser::semicolon() {
 
 // Adds what ends a row or a command, and starts afresh.
 Outcome Parser::closeRow() {
-  const bool needsEnd = !closedItself && !isWholeStatement(lastOp) && ks.compiler.outputCalls == 0;
+  const bool writesExpression = output.countPlace > 0 && !closedItself;
+  if (writesExpression) emit(Op::BEGROW);  // where its evaluation ends
+  const bool needsEnd =
+      !writesExpression && !closedItself && !isWholeStatement(lastOp) && ks.compiler.outputCalls == 0;
   if (needsEnd) {
     if (relationKind == NO_RELATION) return NoRelation;
     if (relationKind == COMMAND && !isCommand(lastOp)) return BadCalcCommand;
@@ -113,6 +116,7 @@ Outcome Parser::closeRow() {
     emit(Op::ENDROW, relationKind);
   }
   relationKind = NO_RELATION;
+  output = {};
   targets = 0;
   ks.compiler.outputCalls = 0;
   started = false;

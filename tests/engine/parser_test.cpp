@@ -119,6 +119,9 @@ TEST_F(Statements, MistakesHaveTheirMessages) {
       {"CALC: @BREAK; ENDCALC", 260},
       {"CALC: @IFC(X, Y: Z = 1;); ENDCALC", 23},
       {"CALC: @WHILE(X); ENDCALC", 44},
+      {"CALC: X = @TEXT('F') + 1; ENDCALC", 11},
+      {"CALC: @TEXT('F') = UNKNOWN; ENDCALC", 35},
+      {"@TEXT('F') = X;", 281},
       {"CALC: X <= 3; ENDCALC", 225},
       {"CALC: @IFC(X: Y = 1; ENDCALC", 245},
       {"SUBMODEL S: X <= 3; ENDSUBMODEL SUBMODEL S: ENDSUBMODEL", 248},
@@ -179,7 +182,7 @@ TEST_F(Statements, CalculationSectionsBranchAndRepeat) {
       "20293 PUSHN 1 SET 2 ENDROW 4 BEGROW PUSH STR 1 65 PUSHV 1 WRITE 2");
 }
 
-TEST_F(Statements, SeveralResultsStandLeftOfTheEqualsSign) {
+TEST_F(Statements, TransfersNameWhatTheyReadAndWrite) {
   const struct {
     const char* text;
     const char* listing;
@@ -189,6 +192,8 @@ TEST_F(Statements, SeveralResultsStandLeftOfTheEqualsSign) {
        "BEGSUBSCR PUSHN 2 ENDSUBSCR PUSHS 1 1 PUSHDEFARG PUSHV 1 PUSHDEFARG READLN 0 3 1"},
       {"X = @RANK(Y, -X);", "PSHATREF 1 RANK 2 2 4 1 -4"},
       {"S = 1..K;", "PSHSTREF 1 ITERATESET 1 1 49 1 75"},
+      {"@TEXT('F') = X, @DUAL(Y);", "PUSH STR 1 70 TEXT 1 1 2 1 4 2 5"},
+      {"@TEXT('F') = @WRITE(1);", "PUSH STR 1 70 TEXT 1 1 0 PUSHN 1 WRITE 1 BEGROW"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(compile({SETS, "CALC:", c.text, "ENDCALC", "END"}), 0) << c.text;
