@@ -121,7 +121,7 @@ TEST_F(Statements, MistakesHaveTheirMessages) {
       {"CALC: @WHILE(X); ENDCALC", 44},
       {"CALC: X = @TEXT('F') + 1; ENDCALC", 11},
       {"CALC: @TEXT('F') = UNKNOWN; ENDCALC", 35},
-      {"@TEXT('F') = X;", 281},
+      {"Y = 1; @TEXT('F') = X;", 281},
       {"CALC: X <= 3; ENDCALC", 225},
       {"CALC: @IFC(X: Y = 1; ENDCALC", 245},
       {"SUBMODEL S: X <= 3; ENDSUBMODEL SUBMODEL S: ENDSUBMODEL", 248},
