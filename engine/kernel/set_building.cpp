@@ -19,11 +19,7 @@ constexpr std::size_t MAX_PENDING =
     256;                         // sets that may wait for one another, and descendants of a reset set
 constexpr int BEING_BUILT = -1;  // IHSMDONE of a set whose condition is asked about right now
 
-/// Messages for the statuses of a run that evaluates a membership condition; 0 = none. Most are followed
-/// by 43.
-constexpr std::array<int, 19> CONDITION_MESSAGE = {0,   69,  70,  216, 217, 69, 221, 0,   85, 0,
-                                                   212, 219, 222, 140, 141, 67, 236, 175, 52};
-constexpr int OUT_OF_MEMORY = 7, REPORTED = 9;
+constexpr int OUT_OF_MEMORY = 22;  // status of a run
 
 int fail(KSTTYPE& ks, int set, std::initializer_list<int> messages) {
   for (const int message : messages) {
@@ -33,12 +29,10 @@ int fail(KSTTYPE& ks, int set, std::initializer_list<int> messages) {
   return 1;
 }
 
+/// A membership condition that has no value; 1 after the messages.
 int failCondition(KSTTYPE& ks, int set, int status) {
-  if (status == REPORTED) return 1;
-  if (status == OUT_OF_MEMORY) return fail(ks, set, {0, 177});
-  const bool listed = status < static_cast<int>(CONDITION_MESSAGE.size());
-  if (listed) ERRMSH(ks, CONDITION_MESSAGE[status]);
-  return fail(ks, set, {43});
+  EXECERR(ks, status);
+  return fail(ks, set, {status == OUT_OF_MEMORY ? 177 : 43});
 }
 
 std::span<const int> directParents(KSTTYPE& ks, int set) {
