@@ -33,7 +33,7 @@ Outcome Parser::submodelName() {
     return OutOfMemory;
   for (std::int64_t part = parts + 1; part <= view(ks, lists.setUse).size(); ++part)
     at(ks, lists.setUse, part) = at(ks, lists.setUseSize, part) = 0;
-  at(ks, lists.submodelRange, 2 * submodel - 1) = ks.code.expressionCount + 1;
+  at(ks, lists.submodelRange, std::int64_t{2} * submodel - 1) = ks.code.expressionCount + 1;
   unit.state = 1;
   started = false;
   return GoOn;
@@ -42,7 +42,8 @@ Outcome Parser::submodelName() {
 Outcome Parser::endSubmodel() {
   if (!unit.submodel) return SyntaxError;
   unit.submodel = false;
-  at(ks, ks.compiler.submodelRange, 2 * ks.compiler.submodels.names.count) = ks.code.expressionCount;
+  at(ks, ks.compiler.submodelRange, std::int64_t{2} * ks.compiler.submodels.names.count) =
+      ks.code.expressionCount;
   unit.state = 1;
   return !loops.empty() || parentheses > 0 ? MissingRightParenthesis : endUnit();
 }
