@@ -277,25 +277,6 @@ void RLSBLK(KSTTYPE& ks, int& handle) {
   reportUse(ks);
 }
 
-int DUPBLK(KSTTYPE& ks, int handle, int& copy) {
-  if (handle == 0) return 0;
-  const std::scoped_lock lock(ks.objects->poolLock);
-  std::int64_t words = ks.blocks.size[handle - 1];
-  if (SETBLK(ks, Element::Integer, words, copy) != POOL_DONE) {
-    RLSBLK(ks, copy);
-    return 1;
-  }
-  moveWords(ks, ks.blocks.start[copy - 1], ks.blocks.start[handle - 1], ks.blocks.size[handle - 1]);
-  return 0;
-}
-
-bool COMPB(KSTTYPE& ks, int first, int second) {
-  const std::scoped_lock lock(ks.objects->poolLock);
-  const View<int> a(ks, first), b(ks, second);
-  return first > 0 && second > 0 && a.size() == b.size() &&
-         std::equal(a.data(), a.data() + a.size(), b.data());
-}
-
 void CMPACT(KSTTYPE& ks) {
   if (omp_in_parallel()) return;
   const std::scoped_lock lock(ks.objects->poolLock);
@@ -343,14 +324,6 @@ void MEMSTATS(KSTTYPE& ks) {
 
 int DBLCAP(int capacity) {
   return capacity > LARGEST_CAPACITY / 2 ? LARGEST_CAPACITY : capacity * 2;
-}
-
-bool GROWCAP(int& capacity, int extra) {
-  constexpr std::int64_t step = LARGEST_CAPACITY / 16;
-  const std::int64_t old = capacity, sum = old + extra;
-  const std::int64_t wanted = sum < step ? 2 * sum : old + std::max<std::int64_t>(extra, step);
-  capacity = static_cast<int>(std::min<std::int64_t>(wanted, LARGEST_CAPACITY));
-  return capacity - old >= extra;
 }
 
 }  // namespace karst

@@ -26,12 +26,6 @@ int SETBLK(KSTTYPE& ks, Element type, std::int64_t& n, int& handle);
 /// Releases a block and clears the handle; nothing happens for handle 0.
 void RLSBLK(KSTTYPE& ks, int& handle);
 
-/// Makes `copy` a copy of a block; 1 when there is no memory for it.
-int DUPBLK(KSTTYPE& ks, int handle, int& copy);
-
-/// True when both blocks exist and hold the same words.
-bool COMPB(KSTTYPE& ks, int first, int second);
-
 /// Closes the gaps between blocks. Blocks move; never while a parallel region is open.
 void CMPACT(KSTTYPE& ks);
 
@@ -40,9 +34,6 @@ void MEMSTATS(KSTTYPE& ks);
 
 /// The next capacity of a table that doubles.
 int DBLCAP(int capacity);
-
-/// Raises a capacity so that `extra` more elements fit; false when the largest capacity doesn't allow it.
-bool GROWCAP(int& capacity, int extra);
 
 /// How element types of C++ lie in the pool.
 template <class T>

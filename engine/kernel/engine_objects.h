@@ -16,6 +16,7 @@ struct KSTTYPE;
 struct ScalarModel;   // engine/generator/scalar_model.h
 struct LoadedMatrix;  // engine/solver/loaded_matrix.h
 class UserFunction;   // engine/functions/user_function.cpp
+struct RowInstances;  // engine/kernel/row_instances.cpp
 
 /// What the state record can't hold as plain words. A subsystem that needs C++ containers declares its own
 /// struct in its own folder and keeps it here behind a shared_ptr, which needs no complete type.
@@ -29,6 +30,7 @@ struct EngineObjects {
   NBenv* environment = nullptr;
   NBmodel* solverModel = nullptr;
   std::shared_ptr<ScalarModel> scalarModel;
+  std::shared_ptr<RowInstances> rowInstances;
   std::shared_ptr<LoadedMatrix> matrix;
   std::shared_ptr<UserFunction> userFunction;
   std::once_flag userFunctionFound;

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "engine/kernel/kernel.h"
+#include "engine/solver/solver.h"
 
 // A model's life in the pool: an empty workspace, then the compiled model, then the generated one on top.
 
@@ -44,6 +45,7 @@ void RLSCOMPANDGEN(KSTTYPE& ks) {
   releaseArea(ks, ks.sets);
   releaseArea(ks, ks.vars);
   releaseArea(ks, ks.rows);
+  ks.objects->rowInstances.reset();
   releaseArea(ks, ks.compiler);
   releaseArea(ks, ks.code);
   if (!reserve(ks, ks.code.words, FIRST_WORDS, FIRST_WORDS)) ERRMSH(ks, 142);
@@ -76,6 +78,7 @@ int INITMODELWS(KSTTYPE& ks) {
   const int openSolves = ks.solver.depth;
   ks.solver = {};
   ks.solver.depth = openSolves;
+  RESETSOLINFO(ks);
   ks.generated.columnNameWidth = ks.generated.rowNameWidth = 32;
 
   const int status = GROWSETTABLE(ks);

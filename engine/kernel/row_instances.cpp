@@ -1,12 +1,22 @@
 #include <omp.h>
 
 #include <algorithm>
+#include <array>
+#include <memory>
+#include <vector>
 
 #include "engine/kernel/kernel.h"
 
 // Generated rows by the name of their constraint and the members of the loops around it.
 
 namespace karst {
+
+/// Hash of the named rows. It lies outside the pool, so that a lookup moves no block.
+struct RowInstances {
+  std::vector<int> slots;  ///< a row, or 0
+  int rows = 0;            ///< rows 1..rows are in it
+};
+
 namespace {
 
 /// The row's members; its stretch of indexValues holds their sets first.
@@ -20,54 +30,54 @@ bool isInstance(KSTTYPE& ks, int row, int rowName, std::span<const int> members)
   return at(ks, ks.rows.ROWNAMEIX, row) == rowName && std::ranges::equal(membersOf(ks, row), members);
 }
 
-int homeSlot(int rowName, std::span<const int> members, int size) {
+std::size_t homeSlot(int rowName, std::span<const int> members, std::size_t size) {
   std::array<int, MAX_DIMENSION + 1> key{rowName};
   std::ranges::copy(members, key.begin() + 1);
-  return INTHASH(std::span(key).first(members.size() + 1), size);
+  return INTHASH(std::span(key).first(members.size() + 1), static_cast<int>(size)) - 1;
 }
 
-/// Brings the hash up to date with the rows. Without memory for it, lookups go through the rows one by one.
-void hashRows(KSTTYPE& ks) {
-  Rows& r = ks.rows;
-  if (r.instanceRows > r.count || 2 * std::int64_t{r.count} >= r.instanceSlots) {
-    r.instanceRows = r.instanceSlots = 0;
-    release(ks, r.instances);
-    const int size =
-        NEXTPRIME(static_cast<int>(std::min<std::int64_t>(4 * std::int64_t{r.count}, LARGEST_CAPACITY)));
-    if (resize(ks, r.instances, size) != POOL_DONE) return release(ks, r.instances);
-    r.instanceSlots = size;
-    std::fill_n(view(ks, r.instances).data(), size, 0);
+/// Brings the hash up to date with the rows.
+void hashRows(KSTTYPE& ks, RowInstances& known) {
+  const int count = ks.rows.count;
+  if (known.rows > count || 2 * static_cast<std::size_t>(count) >= known.slots.size()) {
+    known.slots.assign(NEXTPRIME(static_cast<int>(std::min<std::int64_t>(4LL * count, LARGEST_CAPACITY))), 0);
+    known.rows = 0;
   }
-  const View<int> slots = view(ks, r.instances), names = view(ks, r.ROWNAMEIX);
-  for (int row = r.instanceRows + 1; row <= r.count; ++row) {
+  const View<int> names = view(ks, ks.rows.ROWNAMEIX);
+  const std::size_t size = known.slots.size();
+  while (known.rows < count) {
+    const int row = ++known.rows;
     if (names[row] == 0) continue;
-    int slot = homeSlot(names[row], membersOf(ks, row), r.instanceSlots);
-    while (slots[slot] != 0) slot = slot < r.instanceSlots ? slot + 1 : 1;
-    slots[slot] = row;
+    std::size_t slot = homeSlot(names[row], membersOf(ks, row), size);
+    while (known.slots[slot] != 0) slot = (slot + 1) % size;
+    known.slots[slot] = row;
   }
-  r.instanceRows = r.count;
 }
 
-int findHashed(KSTTYPE& ks, int rowName, std::span<const int> members) {
-  const Rows& r = ks.rows;
-  if (r.instanceRows == 0) return 0;
-  const View<int> slots = view(ks, r.instances);
-  int slot = homeSlot(rowName, members, r.instanceSlots);
-  for (; slots[slot] != 0; slot = slot < r.instanceSlots ? slot + 1 : 1)
-    if (slots[slot] <= r.count && isInstance(ks, slots[slot], rowName, members)) return slots[slot];
+int findHashed(KSTTYPE& ks, const RowInstances& known, int rowName, std::span<const int> members) {
+  if (known.rows == 0) return 0;
+  const std::size_t size = known.slots.size();
+  for (std::size_t slot = homeSlot(rowName, members, size); known.slots[slot] != 0;
+       slot = (slot + 1) % size) {
+    const int row = known.slots[slot];
+    if (row <= ks.rows.count && isInstance(ks, row, rowName, members)) return row;
+  }
   return 0;
 }
 
 }  // namespace
 
 int CYCFIND(KSTTYPE& ks, int rowName, std::span<const int> members) {
-  Rows& r = ks.rows;
-  if (r.instanceRows != r.count && !omp_in_parallel()) hashRows(ks);
-  if (const int row = findHashed(ks, rowName, members)) return row;
+  std::shared_ptr<RowInstances>& known = ks.objects->rowInstances;
+  const bool alone = !omp_in_parallel();
+  if (alone && known == nullptr) known = std::make_shared<RowInstances>();
+  if (alone && known->rows != ks.rows.count) hashRows(ks, *known);
+  if (known != nullptr)
+    if (const int row = findHashed(ks, *known, rowName, members)) return row;
   // Rows that the hash doesn't know: a new generation of as many rows, or rows that came while threads run.
-  for (int row = 1; row <= r.count; ++row) {
+  for (int row = 1; row <= ks.rows.count; ++row) {
     if (!isInstance(ks, row, rowName, members)) continue;
-    if (!omp_in_parallel()) r.instanceRows = r.count + 1;  // hash anew
+    if (alone) known = nullptr;
     return row;
   }
   return 0;

@@ -80,7 +80,7 @@ struct Variables {
   Block<int> VARSTGSRC;
   Block<int> VARSTGGIVEN;
 
-  Block<int> VARINIT;  ///< 1 = the model gave a starting value
+  Block<int> VARINIT;               ///< 1 = the model gave a starting value
   GrowingBlock<int> prioritySlots;  ///< variables with a branching priority
   GrowingBlock<int> priorities;
 
@@ -95,7 +95,8 @@ struct Variables {
 
   auto blocks() {
     return std::tie(names, VARSRC, VARSTAT, VARINT, VARVAL, VARRDC, VARLB, VARUB, VARSTAGE, VARSTGSRC,
-                    VARSTGGIVEN, VARINIT, prioritySlots, priorities, VARORDER, VARPOS, promptValues, promptStarts);
+                    VARSTGGIVEN, VARINIT, prioritySlots, priorities, VARORDER, VARPOS, promptValues,
+                    promptStarts);
   }
 };
 
@@ -125,14 +126,9 @@ struct Rows {
   GrowingBlock<int> columns;
   int objectiveRow;  ///< 0 = none
 
-  Block<int> instances;  ///< hash of the named rows by name and members, for CYCFIND
-  int instanceSlots;     ///< of that hash
-  int instanceRows;      ///< rows 1..instanceRows are in it
-
   auto blocks() {
     return std::tie(names, ROWIXSTART, ROWEXPPOS, NRTYPE, ROWPERM, ROWPOS, ROWNAMEIX, ROWCOLSTART, ROWNVARS,
-                    ROWSLACK, ROWDUAL, ROWSTAGE, ROWSTGGIVEN, ROWCHANCE, ROWBLOCK, indexValues, columns,
-                    instances);
+                    ROWSLACK, ROWDUAL, ROWSTAGE, ROWSTGGIVEN, ROWCHANCE, ROWBLOCK, indexValues, columns);
   }
 };
 
