@@ -153,6 +153,8 @@ void setOptions(const NBmodel& model, const ProblemEvaluation& evaluation, bool 
                             "bonmin.milp_log_level", "bonmin.oa_log_level", "bonmin.fp_log_level"})
     options->SetIntegerValue(level, 0);
   options->SetStringValue("bonmin.algorithm", "B-BB");
+  // The solver's own way to choose a column crashes when a trial branch settles that column.
+  options->SetStringValue("bonmin.variable_selection", "osi-simple");
   options->SetStringValue("bonmin.nlp_failure_behavior", "fathom");
   options->SetIntegerValue("bonmin.num_retry_unsolved_random_point", 3);
   options->SetNumericValue("bonmin.integer_tolerance",

@@ -1,4 +1,5 @@
 #include <cmath>
+#include <random>
 
 #include "tests/nimba/test_model.h"
 
@@ -209,6 +210,32 @@ TEST(Nonlinear, WithIntegers) {
     EXPECT_EQ(status, NB_STATUS_LOCAL_OPTIMAL);
     EXPECT_NEAR(model.objectiveValue(), 13.1, 1e-5);
     expectNear(model.primal(), {4, 0, 1});
+  }
+}
+
+TEST(Nonlinear, IntegersAgreeWithEnumeration) {
+  const Env env;
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> target(0, 5), weight(1, 4), room(3, 20);
+  for (int round = 0; round < 8; ++round) {
+    SCOPED_TRACE(round);
+    const double a = target(random), b = target(random), v = weight(random), w = weight(random),
+                 most = room(random);
+    Model model(env);
+    const Expr x = model.column(0, 6, 'I'), y = model.column(0, 6, 'I');
+    model.minimise(pow(x - a, 2) + pow(y - b, 2) + (round % 2 ? exp(x / 7) : Expr(0.0)));
+    model.row(v * x * x + w * y * y, 'L', most);
+    ASSERT_EQ(model.load(), 0);
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+    double best = inf;
+    for (int i = 0; i <= 6; ++i)
+      for (int j = 0; j <= 6; ++j)
+        if (v * i * i + w * j * j <= most)
+          best =
+              std::min(best, std::pow(i - a, 2) + std::pow(j - b, 2) + (round % 2 ? std::exp(i / 7.0) : 0));
+    EXPECT_NEAR(model.objectiveValue(), best, 1e-6);
+    EXPECT_EQ(status, round % 2 ? NB_STATUS_LOCAL_OPTIMAL : NB_STATUS_OPTIMAL);
   }
 }
 
