@@ -24,9 +24,25 @@ std::span<const int> columnsOf(KSTTYPE& ks, int row) {
 
 }  // namespace
 
+/// What must stay a column of the solver's model: variables that the caller names, and members of @POSD
+/// matrices and @ALLDIFF sets.
+void FixedVariables::markKept() {
+  kept_ = named_;
+  kept_.resize(ks_.vars.capacity + 1, 0);
+  const GrowingBlock<int>& matrices = ks_.compiler.posdAttributes;
+  for (int k = 1; k <= matrices.count; ++k) {
+    const int attribute = at(ks_, matrices, k), set = at(ks_, ks_.sets.IDOWNR, attribute);
+    const int place = attribute - at(ks_, ks_.sets.LASTUB, set) + 1;
+    for (int member = 1; member <= memberCount(ks_, set); ++member)
+      kept_[elementSlot(ks_, set, place, member)] = 1;
+  }
+  const GrowingBlock<int>& different = ks_.generated.declared.differentMembers;
+  for (int k = 1; k <= different.count; ++k) kept_[at(ks_, different, k)] = 1;
+}
+
 bool FixedVariables::eligible(int row, int slot) {
   if (ks_.stochastic.stageCount >= 0 && at(ks_, ks_.vars.VARSTAGE, slot) < 0) return false;  // random
-  if (!keep_.empty() && keep_[slot] != 0) return false;
+  if (kept_[slot] != 0) return false;
   if (!linearOnly_) return true;
   const Dependence dependence = SYMEXEC(ks_, row, slot);
   if (dependence == Dependence::Unclear) refusedUnclearRow_ = true;
@@ -49,6 +65,7 @@ bool FixedVariables::reduce(int pass) {
     for (int row = 1; row <= ks_.rows.count; ++row)
       if (variableCount[row] > 0 && (variableCount[row] == 1) == single) equations.push_back(row);
   if (equations.empty()) return true;
+  markKept();
 
   std::vector<int> columns, start, length;
   for (const int row : equations) {

@@ -4,6 +4,7 @@
 #include "engine/executor/executor.h"
 #include "engine/generator/generation_messages.h"
 #include "engine/generator/generator.h"
+#include "engine/generator/special_data.h"
 #include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
@@ -45,6 +46,7 @@ class Generation {
     return interrupt == 0 || fail(interruptMessage(interrupt));
   }
 
+  void forgetGenerated();
   bool startSolverModel();
   bool buildSets();
   bool resetVariables();
@@ -62,6 +64,15 @@ class Generation {
   ScalarModel model_;
 };
 
+/// What an earlier generation left. The analysis collects all declarations anew.
+void Generation::forgetGenerated() {
+  releaseFixedMembers(ks_);
+  RLSGENERATED(ks_);
+  RLSMODELDATA(ks_);
+  release(ks_, ks_.vars.prioritySlots);
+  release(ks_, ks_.vars.priorities);
+}
+
 bool Generation::startSolverModel() {
   if (integerOption(ks_, opt::CLRAPI) >= 1 || ks_.objects->environment == nullptr) {
     if (!CREATENIMBA(ks_)) return fail(191);
@@ -71,16 +82,14 @@ bool Generation::startSolverModel() {
   return NEWSOLVERMODEL(ks_) == 0 || fail(191);
 }
 
-/// Builds the sets that the chosen parts of the model use.
+/// Builds the sets that the chosen parts of the model use. A set that can't be built has told why.
 bool Generation::buildSets() {
   const auto buildFor = [&](int part) {
     if (ks_.compiler.setUse.handle == 0) return true;
     const int sets = at(ks_, ks_.compiler.setUseSize, part);
     for (int set = 1; set <= sets; ++set) {
       const int flags = at(ks_, ks_.compiler.setUse, part);
-      if (flags == 0 || View<int>(ks_, flags)[set] <= 0 || BLDSET(ks_, set) == 0) continue;
-      ks_.message.number1 = set;
-      return fail(177);
+      if (flags != 0 && View<int>(ks_, flags)[set] > 0 && BLDSET(ks_, set) != 0) return false;
     }
     return true;
   };
@@ -153,7 +162,7 @@ bool Generation::analyze() {
     trace(ks_, 1, "NON-UNIQUE ROOTS FOUND...RESTARTING REDUCTION...");
     for (const auto& [row, slot] : result.nonUniqueRoots)
       trace(ks_, 1, "UNABLE TO SUB OUT " + GENVARNAME(ks_, slot) + " DUE TO NON-UNIQUE ROOTS...");
-    RLSGENERATED(ks_);
+    forgetGenerated();
   }
 }
 
@@ -194,6 +203,7 @@ bool Generation::reportLoadFailure(int code) {
 bool Generation::load() {
   SETSOLVERPARAMS(ks_);
   if (const int status = SCALARIZEMODEL_P(ks_, model_)) return failAtLine(rowStatusMessage(status));
+  if (const int message = POSDROWS(ks_, model_)) return fail(message);
   if (ks_.io.traceLevel >= 1) DUMPSCALARMODEL(ks_, model_);
   ks_.generated.dummyRow = model_.dummyRow;
   if (failed(setGenerationCallbacks(ks_), "NBsetCallback")) return false;
@@ -216,6 +226,7 @@ bool Generation::load() {
 
   if (const int status = LOADPRIORITIES(ks_)) return fail(status == 1 ? 0 : 191);
   if (LOADCONPROPS(ks_, m) != 0) return fail(191);
+  if (const int message = loadVariableSets(ks_)) return fail(message);
   return readStatistics();
 }
 
@@ -256,7 +267,7 @@ bool Generation::readStatistics() {
 void Generation::showStatistics() {
   const GeneratedModel& g = ks_.generated;
   const int values[] = {g.columns - g.dummyRow,
-                        g.rows - 1 + (ks_.rows.objectiveRow != 0) - g.dummyRow,
+                        std::max(g.rows - 1 + (ks_.rows.objectiveRow != 0) - g.dummyRow, 0),
                         g.nonzeros,
                         g.integers,
                         g.nonlinearNonzeros,
@@ -269,13 +280,14 @@ void Generation::showStatistics() {
 bool Generation::run() {
   ks_.model.solutionStatus = 12;
   if (!goesOn()) return false;
-  RLSGENERATED(ks_);
+  forgetGenerated();
   if (!analyze() || !goesOn()) return false;
   separateParameters();
   WINDOZ();
   if (!goesOn()) return false;
   const bool empty = ks_.vars.explicitCount < 1 && ks_.rows.count <= ks_.vars.fixedCount;
   if (!empty && !load()) return false;
+  if (const int message = loadSemicontinuous(ks_)) return fail(message);
   showStatistics();
   SCANCOEFS(ks_, true);
   if (!COPYMODELTEXT(ks_, ks_.model.generated)) return fail(0);

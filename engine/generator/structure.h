@@ -26,7 +26,7 @@ StructureResult STRUCK_P(KSTTYPE& ks, std::span<const int> submodels, const std:
 class FixedVariables {
  public:
   FixedVariables(KSTTYPE& ks, const std::vector<char>& keep, StructureResult& result)
-      : ks_(ks), keep_(keep), result_(result) {}
+      : ks_(ks), named_(keep), result_(result) {}
 
   /// Solves the equations that determine one variable each, in the order in which they need each other.
   /// False when the run has failed.
@@ -39,12 +39,14 @@ class FixedVariables {
   void finalOrders();
 
  private:
+  void markKept();
   bool eligible(int row, int slot);
   bool solve(int pass);
 
   KSTTYPE& ks_;
-  const std::vector<char>& keep_;
+  const std::vector<char>& named_;
   StructureResult& result_;
+  std::vector<char> kept_;         ///< by slot: no equation may fix it
   std::vector<int> rows_, slots_;  ///< the fixing rows and what they fix, in their order
   bool linearOnly_ = false;
   bool refusedUnclearRow_ = false;

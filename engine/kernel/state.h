@@ -13,6 +13,7 @@
 #include "engine/kernel/state/option_values.h"
 #include "engine/kernel/state/run_values.h"
 #include "engine/kernel/state/solver_results.h"
+#include "engine/kernel/state/solver_settings.h"
 #include "engine/kernel/state/stochastic.h"
 
 namespace karst {
@@ -36,6 +37,7 @@ struct StateAreas {
   ErrorCapture capture;
   RunValues run;
   SolverResults solver;
+  SolverSettings solverSettings;
   ExecutorState executor;
   Stochastic stochastic;
   GeneratedModel generated;

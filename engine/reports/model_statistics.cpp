@@ -33,7 +33,7 @@ void MODELSTATS(KSTTYPE& ks) {
   writeBlank(ks);
   count("  Total constraints:      ", std::max(g.rows - 1 - g.dummyRow + (ks.rows.objectiveRow != 0), 0));
   count("  Nonlinear constraints:  ", g.nonlinearRows);
-  if (semidefinite) count("  POSD constraints:       ", ks.compiler.posdAttributes.count);
+  if (semidefinite) count("  POSD constraints:       ", g.semidefiniteRows);
   writeBlank(ks);
   count("  Total nonzeros:         ", std::max(g.nonzeros - g.dummyRow, 0));
   count("  Nonlinear nonzeros:     ", g.nonlinearNonzeros);

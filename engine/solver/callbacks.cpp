@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <atomic>
 #include <vector>
 
 #include "engine/executor/executor.h"
@@ -59,7 +61,7 @@ int solveCallback(NBmodel* model, int location, void* data) {
   }
   WINDOZ();
   POSTSOLSTATUS(ks);
-  return s.stopRace > 0 ? -1 : CHKINTERRUPT(ks);
+  return std::atomic_ref(s.stopRace) > 0 ? -1 : CHKINTERRUPT(ks);
 }
 
 int userFunctionCallback(NBmodel*, int n, double* values, void* data, double* result) {

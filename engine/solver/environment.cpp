@@ -38,7 +38,8 @@ int NEWSOLVERMODEL(KSTTYPE& ks) {
     return 3;
   int code = 0;
   objects.solverModel = NBcreateModel(objects.environment, &code);
-  return solverFailed(ks, code, "NBcreateModel") ? 1 : 0;
+  if (solverFailed(ks, code, "NBcreateModel")) return 1;
+  return SETLOGCALLBACKS(ks) ? 0 : 2;
 }
 
 }  // namespace karst

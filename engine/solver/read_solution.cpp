@@ -19,7 +19,7 @@ class SolutionReader {
   explicit SolutionReader(KSTTYPE& ks)
       : ks_(ks),
         model_(ks.objects->solverModel),
-        discrete_(ks.generated.integers > 0),
+        discrete_(isDiscrete(ks)),
         wantsDuals_(integerOption(ks, opt::DUALCO) >= 1),
         objective_(ks.rows.objectiveRow),
         maximises_(objective_ != 0 && at(ks, ks.rows.NRTYPE, objective_) > 0) {}

@@ -26,7 +26,7 @@ double bestBound(KSTTYPE& ks) {
 }
 
 double infeasibility(KSTTYPE& ks) {
-  if (ks.generated.integers == 0) return information(ks, NB_INFO_INFEASIBILITY);
+  if (!isDiscrete(ks)) return information(ks, NB_INFO_INFEASIBILITY);
   const double rows = information(ks, NB_INFO_MIP_ROW_INFEASIBILITY);
   const double integers = information(ks, NB_INFO_MIP_INT_INFEASIBILITY);
   return rows == ks.run.minusInfinity || integers == ks.run.minusInfinity ? ks.run.minusInfinity
@@ -37,7 +37,7 @@ double infeasibility(KSTTYPE& ks) {
 
 int librarySolutionStatus(KSTTYPE& ks, int& status) {
   const int item = ks.solver.type == SOLVER_GLOBAL ? NB_INFO_GLOBAL_STATUS
-                   : ks.generated.integers > 0     ? NB_INFO_MIP_STATUS
+                   : isDiscrete(ks)                ? NB_INFO_MIP_STATUS
                                                    : NB_INFO_STATUS;
   const int code = NBgetInfo(ks.objects->solverModel, item, &status);
   if (code != 0) status = NB_STATUS_UNKNOWN;
@@ -49,8 +49,7 @@ int SETSOLSTATUS(KSTTYPE& ks) {
   if (ks.generated.rows != 0 || ks.generated.columns != 0) {
     if (const int code = librarySolutionStatus(ks, status)) return code;
     const bool continuous = ks.solver.type == SOLVER_MULTISTART || ks.solver.type == SOLVER_CONTINUOUS;
-    if (status == NB_STATUS_UNKNOWN && ks.generated.nonlinearRows > 0 && ks.generated.integers == 0 &&
-        continuous)
+    if (status == NB_STATUS_UNKNOWN && ks.generated.nonlinearRows > 0 && !isDiscrete(ks) && continuous)
       status = NB_STATUS_LOCAL_INFEASIBLE;
     if (status == NB_STATUS_UNLOADED || status == NB_STATUS_LOADED) status = NB_STATUS_UNKNOWN;
     if (status == NB_STATUS_BASIC_OPTIMAL || status == NB_STATUS_NEAR_OPTIMAL) status = NB_STATUS_OPTIMAL;

@@ -1,5 +1,8 @@
+#include <algorithm>
 #include <cmath>
 #include <memory>
+#include <new>
+#include <vector>
 
 #include "engine/compiler/compiler.h"
 #include "engine/generator/generator.h"
@@ -20,11 +23,15 @@ constexpr int commandNotSupported = 152;
 /// the model's own statements solve while it goes on.
 class OutermostRun {
  public:
-  explicit OutermostRun(KSTTYPE& ks) : ks_(ks), options_(std::make_unique<OptionValues>(ks.options)) {
+  explicit OutermostRun(KSTTYPE& ks)
+      : ks_(ks),
+        options_(std::make_unique<OptionValues>(ks.options)),
+        settings_(ks.solverSettings.parameters, ks.solverSettings.parameters + ks.solverSettings.count) {
     ks.executor.interrupt = 0;
     ks.message.onceOnlyCounter = 0;
     STATUPD(ks, 0, 0);
     SETINTBUTTON(true);
+    ks.solverSettings.fileAnnounced = 0;
     INITFSLOTS(ks);
     ks.sets.lookups = ks.sets.collisions = ks.sets.rehashes = 0;
   }
@@ -33,15 +40,24 @@ class OutermostRun {
     SETINTBUTTON(false);
     RLSFSLOTS(ks_, 0);
     if (ks_.model.rowSyntax == 0) ks_.options = *options_;
+    restoreSolverSettings();
     ks_.message.onceOnlyCounter = 0;
     CLOCKSTOP(ks_);
-    ks_.solver.stopRace = ks_.executor.interrupt = 0;
-    ks_.solver.integers[SolverProgress::HostInterrupt] = 0;
+    CLRFEINTFLAG(ks_);
+    CLOSESOLVERLOG(ks_, true);
   }
 
  private:
+  void restoreSolverSettings() {
+    const SolverSettings& s = ks_.solverSettings;
+    if (std::equal(settings_.begin(), settings_.end(), s.parameters, s.parameters + s.count)) return;
+    RLSAPIPARAMS(ks_);
+    for (const auto& [id, isReal, value] : settings_) SETAPIPARAM(ks_, id, isReal != 0, value);
+  }
+
   KSTTYPE& ks_;
-  std::unique_ptr<OptionValues> options_;
+  const std::unique_ptr<const OptionValues> options_;
+  const std::vector<SolverSettings::Parameter> settings_;
 };
 
 class Driver {
@@ -60,18 +76,33 @@ class Driver {
   bool run();
 
  private:
+  bool openLog();
+  bool submodelsExist() const;
   bool prepare();
   void perform();
-  void solve(bool reportAlways);
+  void solve(bool ownRun);
   void solveSubmodels();
-  bool fixedVariablesAreAllowed();
+  bool knownValuesAreAllowed();
 
   KSTTYPE& ks_;
   const SolverOperation operation_;
   const std::span<const int> submodels_;
   std::unique_ptr<OutermostRun> run_;
-  bool ready_ = false;
 };
+
+/// The option SOLVLG shows the solver library's log in the command window.
+bool Driver::openLog() {
+  const int level = integerOption(ks_, opt::SOLVLG);
+  if (run_ == nullptr || level < 1) return true;
+  const int status = OPENSOLVERLOG(ks_, "CON", false, false, level);
+  if (status != 0) ERRMSH(ks_, status == 2 ? 191 : 7);
+  return status == 0;
+}
+
+bool Driver::submodelsExist() const {
+  return std::ranges::all_of(submodels_,
+                             [&](int s) { return s >= 1 && s <= ks_.compiler.submodels.names.count; });
+}
 
 bool Driver::prepare() {
   ks_.solver.solvedInModel = 0;
@@ -96,12 +127,13 @@ void Driver::solve(bool ownRun) {
 
 void Driver::solveSubmodels() {
   ++ks_.solver.solvedInModel;
-  if (GENMODEL(ks_, submodels_)) solve(false);
+  if (GENMODEL(ks_, submodels_) && knownValuesAreAllowed()) solve(false);
 }
 
-/// Values that equations fixed ahead of the solve must respect the bounds and integrality that the model
-/// declares.
-bool Driver::fixedVariablesAreAllowed() {
+/// With the option FORCEB, values that data or statements gave must respect the bounds and integrality that
+/// the model declares.
+bool Driver::knownValuesAreAllowed() {
+  if (integerOption(ks_, opt::FORCEB) < 1) return true;
   const double margin = realOption(ks_, opt::FLFTOL);
   for (int p = ks_.vars.fixedCount + ks_.vars.explicitCount + 1; p <= ks_.vars.totalCount; ++p) {
     const int slot = at(ks_, ks_.vars.VARORDER, p);
@@ -134,7 +166,6 @@ void Driver::perform() {
       solveSubmodels();
       break;
     case SolverOperation::Prepare:
-    case SolverOperation::Generate:
       break;
     default:
       ERRMSH(ks_, commandNotSupported);
@@ -146,14 +177,19 @@ bool Driver::run() {
   SolverResults& s = ks_.solver;
   s.objective = s.infeasibility = s.bestBound = ks_.run.minusInfinity;
   s.convex = s.bestStart = 0;
-  if (!HAVEMODEL(ks_, true)) return false;
+  if (!submodelsExist()) {
+    constexpr int unexpected = 9999;
+    ERRMSH(ks_, unexpected);
+    return false;
+  }
+  if (!openLog() || !HAVEMODEL(ks_, true)) return false;
   CLRSTS(false);
   if (operation_ != SolverOperation::SolveSubmodels) {
     if (!prepare()) return false;
-    if (s.solvedInModel > 0 || operation_ == SolverOperation::Generate)
-      return true;  // the model has solved itself
+    // The model may have solved itself.
+    if (s.solvedInModel > 0 || operation_ == SolverOperation::Generate || !knownValuesAreAllowed())
+      return true;
   }
-  if (integerOption(ks_, opt::FORCEB) >= 1 && !fixedVariablesAreAllowed()) return true;
   perform();
   return true;
 }
@@ -162,7 +198,13 @@ bool Driver::run() {
 
 bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, bool freshClock) {
   freshClock ? CLOCKSTART(ks) : CLOCKRESUME(ks);
-  return Driver(ks, operation, submodels).run();
+  try {
+    return Driver(ks, operation, submodels).run();
+  } catch (const std::bad_alloc&) {
+    constexpr int notEnoughMemory = 175;
+    ERRMSH(ks, notEnoughMemory);
+    return false;
+  }
 }
 
 bool HAVEMODEL(KSTTYPE& ks, bool report) {

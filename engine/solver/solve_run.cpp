@@ -1,6 +1,7 @@
 #include "engine/solver/solve_run.h"
 
 #include <algorithm>
+#include <string>
 
 #include "engine/executor/executor.h"
 #include "engine/generator/generator.h"
@@ -23,6 +24,7 @@ class SolveRun {
     STSMEM(ks_, ks_.blocks.free, ks_.blocks.total);
     s_.integers[SolverProgress::Hold] = 0;
     if (ks_.objects->solverModel != nullptr) clearCallbacks(ks_);
+    ks_.executor.interrupt = std::max(ks_.executor.interrupt, interrupt_);
   }
 
   void run();
@@ -37,11 +39,15 @@ class SolveRun {
   bool reportInterrupt() {
     const int code = CHKINTERRUPT(ks_);
     if (code != 0) ERRMSH(ks_, interruptMessage(code));
+    interrupt_ = std::max(interrupt_, code);
     return code != 0;
   }
 
-  bool discrete() const { return ks_.generated.integers > 0; }
+  bool discrete() const { return isDiscrete(ks_); }
   void chooseType();
+  bool loadBlocks();
+  void dumpModel();
+  int optimizeLinear(int& status);
   int optimize(int& status);
   bool solve();
   void refineClass();
@@ -50,6 +56,10 @@ class SolveRun {
   KSTTYPE& ks_;
   SolverResults& s_;
   Restore<int> timeLimit_;
+  int interrupt_ = 0;  ///< what stopped the solver; reading the solution back goes on
+  int blocks_ = 0;     ///< of the model's rows, for branch and price
+  std::string_view raceWinner_;
+  bool raceRefused_ = false;
 };
 
 void SolveRun::chooseType() {
@@ -71,6 +81,39 @@ void SolveRun::chooseType() {
   }
 }
 
+/// Branch and price takes its blocks from the names of the rows, or as the model gives them.
+bool SolveRun::loadBlocks() {
+  const int kind = integerOption(ks_, opt::BNPBLK);
+  if (s_.type != SOLVER_BRANCH_PRICE) return true;
+  blocks_ = kind;
+  const int status = kind == -1 ? LOADNAMES(ks_, false) : kind == 1 ? LOADBLOCKS(ks_, blocks_) : 0;
+  if (status != 0) ERRMSH(ks_, status == 1 ? 0 : 191);
+  return status == 0;
+}
+
+/// Files for those who look for a fault. A hidden model stays hidden.
+void SolveRun::dumpModel() {
+  NBmodel* const model = ks_.objects->solverModel;
+  if (ks_.io.traceLevel >= 1 && ks_.model.hidden == 0) {
+    LOADNAMES(ks_, false);
+    NBwriteMPSFile(model, "KARST.MPS", 0);
+    NBwriteNIMBAFile(model, "KARST.NTX");
+    NBwriteMPIFile(model, "KARST.MPI");
+    NBwriteModelParameter(model, "KARST.PAR");
+  }
+  const char* const parameterFile = ks_.solverSettings.parameterFile;
+  if (*parameterFile != '\0') NBwriteModelParameter(model, parameterFile);
+}
+
+int SolveRun::optimizeLinear(int& status) {
+  if (integerOption(ks_, opt::LCORES) < 2)
+    return NBoptimize(ks_.objects->solverModel, integerOption(ks_, opt::SOLVEL), &status);
+  const RaceResult race = raceLinearSolvers(ks_);
+  raceRefused_ = !race.mayRun;
+  raceWinner_ = race.winner;
+  return race.code;
+}
+
 /// Runs the optimizer that fits the model; the library's code.
 int SolveRun::optimize(int& status) {
   NBmodel* const model = ks_.objects->solverModel;
@@ -82,14 +125,11 @@ int SolveRun::optimize(int& status) {
     if (code == 0) refineClass();
     return code;
   }
-  if (!discrete()) {
-    const int method =
-        ks_.generated.nonlinearVariables > 0 ? int{NB_METHOD_FREE} : integerOption(ks_, opt::SOLVEL);
-    return NBoptimize(model, method, &status);
-  }
-  if (s_.type == SOLVER_BRANCH_PRICE)
-    return NBsolveMipBnp(model, integerOption(ks_, opt::BNPBLK), nullptr, &status);
-  return NBsolveMIP(model, &status);
+  if (!discrete())
+    return ks_.generated.nonlinearVariables > 0 ? NBoptimize(model, NB_METHOD_FREE, &status)
+                                                : optimizeLinear(status);
+  return s_.type == SOLVER_BRANCH_PRICE ? NBsolveMipBnp(model, blocks_, nullptr, &status)
+                                        : NBsolveMIP(model, &status);
 }
 
 /// The library's own view of a quadratic model: it may be a cone, or turn out nonlinear.
@@ -135,6 +175,11 @@ void SolveRun::refineClass() {
 bool SolveRun::solve() {
   int status = NB_STATUS_UNKNOWN;
   const int code = optimize(status);
+  if (raceRefused_) {
+    ERRMSH(ks_, 276);
+    RLSGENERATED(ks_);
+    return false;
+  }
   FETCHSOLINFO(ks_);
   if (code == NB_ERR_NOT_CONVEX || code == NB_ERR_GLOBAL_FUNCTION) {
     ERRMSH(ks_, code == NB_ERR_NOT_CONVEX ? 198 : 274);
@@ -176,18 +221,25 @@ void SolveRun::run() {
     return;
   }
   chooseType();
-  if (s_.type == SOLVER_BRANCH_PRICE && integerOption(ks_, opt::BNPBLK) == -1 && LOADNAMES(ks_, false) != 0)
-    return ERRMSH(ks_, 191);  // the blocks come from the names of the rows
+  if (!loadBlocks()) return;
   CLRSTAT(true);
   if (reportInterrupt()) return;
   KSBPOST(ks_, 0, "Solving ...");
   if (!ASKVALUES(ks_, PromptedValues::Starts)) return ERRMSH(ks_, 73);
   SETSOLVERPARAMS(ks_);
+  APPLYAPIPARAMS(ks_);
   PASSSTARTPT(ks_);
+  dumpModel();
   if (const int code = setSolveCallbacks(ks_)) return failed(code, "NBsetCallback");
   if (!solve()) return;
 
-  integerOption(ks_, opt::TIMLIM) = 0;  // it must not cut the reading short
+  // What has stopped the solver must not cut the reading short.
+  integerOption(ks_, opt::TIMLIM) = 0;
+  CLRFEINTFLAG(ks_);
+  if (!raceWinner_.empty() && integerOption(ks_, opt::TERSEO) < 2) {
+    WRLINE(ks_, ks_.io.standardOutputUnit, " First returning solver: " + std::string(raceWinner_));
+    PRINTB();
+  }
   setReadBackCallbacks(ks_);
   FETCHSOLINFO(ks_);
   readSolution(ks_);
@@ -200,6 +252,14 @@ void SolveRun::run() {
 }
 
 }  // namespace
+
+bool isDiscrete(const KSTTYPE& ks) {
+  return ks.generated.integers > 0 || ks.generated.declared.setTypes.count > 0;
+}
+
+void CLRFEINTFLAG(KSTTYPE& ks) {
+  ks.solver.integers[SolverProgress::HostInterrupt] = ks.solver.stopRace = ks.executor.interrupt = 0;
+}
 
 void SOLVEIT(KSTTYPE& ks) {
   SolveRun(ks).run();

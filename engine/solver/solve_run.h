@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string_view>
+
 #include "engine/kernel/state.h"
 #include "links/nimba/nimba.h"
 
@@ -11,6 +13,18 @@ void SOLVEIT(KSTTYPE& ks);       ///< solves the loaded model and brings the sol
 int SETSOLSTATUS(KSTTYPE& ks);   ///< takes the status from the solver library; its code
 void FETCHSOLINFO(KSTTYPE& ks);  ///< the status, and all numbers that tell about the solve
 
+/// The model can only be solved by branching: it has integer variables or sets of variables.
+bool isDiscrete(const KSTTYPE& ks);
+
+/// Solves the linear model in hand by several methods at once; the solver model of the first one to finish
+/// takes its place.
+struct RaceResult {
+  bool mayRun = true;       ///< false: the options ask for what can't go on alone
+  int code = 0;             ///< the library's, of the winner
+  std::string_view winner;  ///< empty when none has solved the model
+};
+RaceResult raceLinearSolvers(KSTTYPE& ks);
+
 /// The solver library's status of the model in hand, 12 when it has none; its code.
 int librarySolutionStatus(KSTTYPE& ks, int& status);
 
@@ -19,6 +33,8 @@ bool readSolution(KSTTYPE& ks);
 
 /// Duals of the equations that were solved ahead, from those of the rows that were left.
 bool computeFixedRowDuals(KSTTYPE& ks);
+
+void CLRFEINTFLAG(KSTTYPE& ks);  ///< forgets that somebody wanted to stop
 
 int setSolveCallbacks(KSTTYPE& ks);     ///< progress and interruption during a solve
 int setReadBackCallbacks(KSTTYPE& ks);  ///< only interruption

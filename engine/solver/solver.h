@@ -47,6 +47,26 @@ bool DELETENIMBA(KSTTYPE& ks);
 int NEWSOLVERMODEL(KSTTYPE& ks);    ///< puts an empty model in the place of the current one; 0 = done
 void SETSOLVERPARAMS(KSTTYPE& ks);  ///< passes the options on
 
+// --- what the user tells the library itself
+
+void CMDAPISET(KSTTYPE& ks);                                       ///< the APISET command
+bool SETAPIPARAM(KSTTYPE& ks, int id, bool isReal, double value);  ///< false: there is no room for another
+void RLSAPIPARAMS(KSTTYPE& ks);                                    ///< drops all these settings
+void LISTAPIPARAMS(KSTTYPE& ks);
+void APPLYAPIPARAMS(KSTTYPE& ks);  ///< passes them on, after those of the file NIMBA.PAR
+
+void CMDSOLVERLOG(KSTTYPE& ks);  ///< the SOLVERLOG command
+/// Sends the library's log to a file, or to the command window by the name CON. 0 done, 1 can't open the
+/// file, 2 message 191 is prepared.
+int OPENSOLVERLOG(KSTTYPE& ks, std::string_view name, bool append, bool lock, int level);
+void CLOSESOLVERLOG(KSTTYPE& ks, bool evenLocked = false);
+bool SETLOGCALLBACKS(KSTTYPE& ks);  ///< false: message 191 is prepared
+void SETLOGLEVEL(KSTTYPE& ks);
+
+void CMDSOLVERPAR(KSTTYPE& ks);  ///< the SOLVERPAR command
+bool SOLVERPARFILE(KSTTYPE& ks,
+                   std::string_view name);  ///< the file that gets the parameters before each solve
+
 /// Keeps what message 191 shows about a failed call; true when there was a failure.
 bool solverFailed(KSTTYPE& ks, int code, std::string_view routine);
 
@@ -54,6 +74,8 @@ bool solverFailed(KSTTYPE& ks, int code, std::string_view routine);
 // ------
 
 int LOADPRIORITIES(KSTTYPE& ks);
+int LOADBLOCKS(KSTTYPE& ks,
+               int& blocks);  ///< decomposition blocks that the model gives to its rows; their number
 int LOADCONPROPS(KSTTYPE& ks, const ScalarModel& model);  ///< convexity marks of rows
 int LOADNAMES(KSTTYPE& ks, bool generic);
 int READMODELDATA(KSTTYPE& ks);  ///< reads the loaded matrix back for the reports

@@ -209,7 +209,7 @@ void OptionMapping::stochasticSolver() {
 
 int OptionMapping::threads() const {
   const int mode = integer(opt::MTMODE);
-  const bool races = ks_.generated.integers == 0 && linear() && integer(opt::LCORES) >= 2;
+  const bool races = !isDiscrete(ks_) && linear() && integer(opt::LCORES) >= 2;
   return races || mode == 0 || (mode == 2 && ks_.generated.modelClass == 1) ? 1 : NUMTHREADS(ks_);
 }
 

@@ -1,8 +1,10 @@
-#include <cmath>
+#include <algorithm>
+#include <string>
 #include <vector>
 
 #include "engine/generator/scalar_model.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/solve_run.h"
 #include "engine/solver/solver.h"
@@ -29,6 +31,13 @@ int PASSSTARTPT(KSTTYPE& ks) {
     values.push_back(0);
     columns.push_back(g.columns - 1);
   }
+  if (ks.io.traceLevel >= 1)
+    for (std::size_t i = 0; i < columns.size(); ++i)
+      if (columns[i] < ks.vars.explicitCount) {
+        std::string name = GENVARNAME(ks, at(ks, ks.vars.VARORDER, ks.vars.fixedCount + 1 + columns[i]));
+        name.resize(integerOption(ks, opt::LINLEN), ' ');
+        writeLine(ks, " PASSING POINT: " + name + "   " + CFMTG16(values[i]));
+      }
   const int count = static_cast<int>(columns.size());
   const std::vector<int> whole(values.begin(), values.end());
   NBmodel* const model = ks.objects->solverModel;
@@ -70,6 +79,28 @@ int LOADPRIORITIES(KSTTYPE& ks) {
                       "NBloadVarPriorities")
              ? 2
              : 0;
+}
+
+int LOADBLOCKS(KSTTYPE& ks, int& blocks) {
+  const int constraints = ks.generated.rows - 1;
+  std::vector<int> rowBlocks(constraints, 0), columnBlocks(ks.generated.columns, 0);
+  blocks = 1;
+  if (ks.generated.blockRows > 0) {
+    int row = ks.generated.dummyRow;
+    for (int p = ks.vars.fixedCount + 1; p <= ks.rows.count && row < constraints; ++p) {
+      const int own = at(ks, ks.rows.ROWPERM, p);
+      if (own == ks.rows.objectiveRow) continue;
+      rowBlocks[row] = at(ks, ks.rows.ROWBLOCK, own);
+      blocks = std::max(blocks, rowBlocks[row] + 1);
+      if (ks.io.traceLevel >= 2)
+        writeLine(ks, " ASSIGN ROW: " + GENROWNAME(ks, own) + " TO BLOCK: " + std::to_string(rowBlocks[row]) +
+                          " API ROW INDEX: " + std::to_string(row));
+      ++row;
+    }
+  }
+  const int code =
+      NBloadBlockStructure(ks.objects->solverModel, blocks, rowBlocks.data(), columnBlocks.data(), 0);
+  return solverFailed(ks, code, "NBloadBlockStructure") ? 2 : 0;
 }
 
 }  // namespace karst

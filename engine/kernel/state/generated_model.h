@@ -19,11 +19,13 @@ struct GeneratedModel {
   int quadraticNonzeros;
   int nonlinearRows;
   int nonlinearVariables;
-  int rowNameWidth;  ///< of the names that rows and columns without one get
+  int semidefiniteRows;  ///< rows that @POSD matrices have added
+  int rowNameWidth;      ///< of the names that rows and columns without one get
   int columnNameWidth;
   int negativePriority;  ///< the model gave a branching priority below 0, which became 0
 
-  /// How far costs and right-hand sides may go without another solution; entry 1 of a right-hand side is free.
+  /// How far costs and right-hand sides may go without another solution; entry 1 of a right-hand side is
+  /// free.
   Block<double> costDecrease, costIncrease;
   Block<double> rhsDecrease, rhsIncrease;
 

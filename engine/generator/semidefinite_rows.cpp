@@ -1,0 +1,111 @@
+#include <array>
+
+#include "engine/generator/generator.h"
+#include "engine/generator/scalar_codes.h"
+#include "engine/generator/special_data.h"
+#include "engine/kernel/kernel.h"
+
+namespace karst {
+namespace {
+
+enum class Shape { None, Square, Lower, Upper };
+
+/// How the members of a set of pairs cover a square matrix.
+Shape SQSETSHAPE(KSTTYPE& ks, int set) {
+  if (SETDIM(ks, set) != 2) return Shape::None;
+  const int positions = at(ks, ks.sets.LXSTUB, set);
+  if (memberCount(ks, at(ks, ks.sets.NDXSTB, positions)) !=
+      memberCount(ks, at(ks, ks.sets.NDXSTB, positions + 1)))
+    return Shape::None;
+  if (at(ks, ks.sets.ITSDNS, set) < 0) return Shape::Square;
+  bool below = false, above = false;
+  for (int member = 1; member <= memberCount(ks, set); ++member) {
+    std::array<int, 2> pair;
+    MEMTUPLE(ks, set, member, pair);
+    below = below || pair[0] > pair[1];
+    above = above || pair[0] < pair[1];
+  }
+  return below && above ? Shape::None : above ? Shape::Upper : Shape::Lower;
+}
+
+/// One matrix: a row that says it is positive semidefinite, and for a full square one more row for each pair
+/// of elements that mirror each other.
+class SemidefiniteMatrix {
+ public:
+  SemidefiniteMatrix(KSTTYPE& ks, ScalarModel& model, int attribute)
+      : ks_(ks),
+        model_(model),
+        set_(at(ks, ks.sets.IDOWNR, attribute)),
+        place_(attribute - at(ks, ks.sets.LASTUB, set_) + 1),
+        shape_(SQSETSHAPE(ks, set_)) {}
+
+  /// False when the matrix can't be declared so.
+  bool addRows() {
+    if (shape_ == Shape::None) return false;
+    const int order = memberCount(ks_, at(ks_, ks_.sets.NDXSTB, at(ks_, ks_.sets.LXSTUB, set_)));
+    std::vector<int> elements;
+    for (int member = 1; member <= memberCount(ks_, set_); ++member) {
+      const int column = columnOf(member);
+      if (column < 0) return false;
+      const auto [i, j] = pairOf(member);
+      if (i >= j)
+        elements.insert(elements.end(), {column, i - 1, j - 1});
+      else if (shape_ == Shape::Upper)
+        elements.insert(elements.end(), {column, j - 1, i - 1});
+    }
+    std::vector<int> code{static_cast<int>(ScalarCode::EP_POSD), order,
+                          static_cast<int>(elements.size() / 3)};
+    code.insert(code.end(), elements.begin(), elements.end());
+    addRow('G', code);
+    return shape_ != Shape::Square || addMirrorRows();
+  }
+
+ private:
+  std::array<int, 2> pairOf(int member) {
+    std::array<int, 2> pair;
+    MEMTUPLE(ks_, set_, member, pair);
+    return pair;
+  }
+  /// -1 when the element has its value already.
+  int columnOf(int member) {
+    const int slot = elementSlot(ks_, set_, place_, member);
+    const int column = at(ks_, ks_.vars.VARPOS, slot) - ks_.vars.fixedCount - 1;
+    return column < ks_.vars.explicitCount ? column : -1;
+  }
+  void addRow(char type, std::span<const int> code) {
+    model_.rowStart.push_back(static_cast<int>(model_.code.size()));
+    model_.rowLength.push_back(static_cast<int>(code.size()));
+    model_.rowType.push_back(type);
+    model_.code.insert(model_.code.end(), code.begin(), code.end());
+  }
+  bool addMirrorRows() {
+    for (int member = 1; member <= memberCount(ks_, set_); ++member) {
+      const auto [i, j] = pairOf(member);
+      if (i <= j) continue;
+      const int mirror = SET_HASH_FIND(ks_, set_, std::array{j, i});
+      if (mirror == 0) return false;
+      const int push = static_cast<int>(ScalarCode::PUSHVAR);
+      addRow('E',
+             std::array{push, columnOf(member), push, columnOf(mirror), static_cast<int>(ScalarCode::MINUS)});
+    }
+    return true;
+  }
+
+  KSTTYPE& ks_;
+  ScalarModel& model_;
+  const int set_, place_;
+  const Shape shape_;
+};
+
+}  // namespace
+
+int POSDROWS(KSTTYPE& ks, ScalarModel& model) {
+  const GrowingBlock<int>& attributes = ks.compiler.posdAttributes;
+  const std::size_t rowsBefore = model.rowType.size();
+  for (int k = 1; k <= attributes.count; ++k)
+    if (!SemidefiniteMatrix(ks, model, at(ks, attributes, k)).addRows()) return 362;
+  ks.generated.semidefiniteRows = static_cast<int>(model.rowType.size() - rowsBefore);
+  return 0;
+}
+
+}  // namespace karst

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "engine/kernel/state.h"
+
+// Declarations about the solver's columns beside types and bounds. Each routine returns the number of the
+// message that tells what is wrong, its arguments being set; 0 = done.
+
+namespace karst {
+
+struct ScalarModel;
+
+int loadVariableSets(KSTTYPE& ks);    ///< SOS, CARD and ALLDIFF sets
+int loadSemicontinuous(KSTTYPE& ks);  ///< variables that are 0 or between bounds
+
+/// ALLDIFF sets hold variables with known values as columns of the solver's model; this gives the values back
+/// their state of before.
+void releaseFixedMembers(KSTTYPE& ks);
+
+/// Adds to the scalar model the rows that make the @POSD matrices positive semidefinite.
+int POSDROWS(KSTTYPE& ks, ScalarModel& model);
+
+}  // namespace karst

@@ -1,0 +1,159 @@
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <string>
+
+#include "engine/commands/commands.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
+#include "engine/kernel/option.h"
+#include "engine/solver/solver.h"
+#include "links/nimba/nimba.h"
+
+// Parameters of the solver library that the user sets by their numbers.
+
+namespace karst {
+namespace {
+
+constexpr const char* PARAMETER_FILE = "NIMBA.PAR";
+
+std::span<SolverSettings::Parameter> settings(KSTTYPE& ks) {
+  return {ks.solverSettings.parameters, static_cast<std::size_t>(ks.solverSettings.count)};
+}
+
+/// A model generated with other settings is generated anew.
+void settingsChanged(KSTTYPE& ks) {
+  release(ks, ks.model.generated);
+}
+
+/// What the command line holds at the cursor, in capitals.
+std::string_view wordAtCursor(const KSTTYPE& ks) {
+  const std::string_view line(ks.line.text, static_cast<std::size_t>(ks.line.length));
+  const std::string_view rest = line.substr(std::min<std::size_t>(ks.line.cursor - 1, line.size()));
+  return rest.substr(0, rest.find(' '));
+}
+
+/// Asks until an answer is good; false when none comes.
+template <class Accept>
+bool ask(KSTTYPE& ks, std::string_view prompt, int refusal, Accept accept) {
+  for (;; ks.line.length = 0) {
+    PROMPTLINE(ks, prompt);
+    if (ks.line.length < 1) return false;
+    if (accept()) return true;
+    ERRMSH(ks, refusal);
+  }
+}
+
+bool isWhole(double value) {
+  return value == std::trunc(value);
+}
+
+/// Gives one setting to the library; false when it has no such parameter.
+bool pass(NBmodel* model, const SolverSettings::Parameter& p, int& code) {
+  const int whole = static_cast<int>(p.value);
+  const int ofModel = p.isReal != 0 ? NBsetModelDouParameter(model, p.id, p.value)
+                                    : NBsetModelIntParameter(model, p.id, whole);
+  code = p.isReal != 0 ? NBsetModelStocDouParameter(model, p.id, p.value)
+                       : NBsetModelStocIntParameter(model, p.id, whole);
+  return ofModel == 0 || code == 0;
+}
+
+}  // namespace
+
+void RLSAPIPARAMS(KSTTYPE& ks) {
+  if (ks.solverSettings.count == 0) return;
+  ks.solverSettings.count = 0;
+  settingsChanged(ks);
+}
+
+bool SETAPIPARAM(KSTTYPE& ks, int id, bool isReal, double value) {
+  const std::span known = settings(ks);
+  auto place = std::ranges::find(known, id, &SolverSettings::Parameter::id);
+  if (place == known.end()) {
+    if (ks.solverSettings.count == SolverSettings::LIMIT) return false;
+    ++ks.solverSettings.count;
+  }
+  *place = {id, isReal, value};
+  settingsChanged(ks);
+  return true;
+}
+
+void LISTAPIPARAMS(KSTTYPE& ks) {
+  const int window = ks.io.standardOutputUnit;
+  if (ks.solverSettings.count == 0) return;
+  WRLINE(ks, window, " Custom Nimba API Parameter Settings:");
+  WRBLANKS(ks, window, 1);
+  WRLINE(ks, window, "   Index    Type           Value");
+  for (const auto& [id, isReal, value] : settings(ks))
+    WRLINE(ks, window,
+           integerField(id, 9) + (isReal != 0 ? "    double" + generalField(value, 18, 6)
+                                              : "    int" + integerField(static_cast<int>(value), 17)));
+}
+
+void CMDAPISET(KSTTYPE& ks) {
+  const int window = ks.io.standardOutputUnit;
+  double id = 0, value = 0;
+  bool restored = false, isReal = false;
+  const bool named = ask(ks, "API Parameter ID? ", 228, [&] {
+    const double sign = GETSIGNARG(ks) < 0 ? -1 : 1;
+    if (!GETNUMARG(ks, id)) return restored = wordAtCursor(ks) == "DEFAULT";
+    id = std::min<double>(sign * id, LARGEST_CAPACITY);
+    ks.message.number1 = static_cast<int>(id);
+    return id >= 1 && isWhole(id);
+  });
+  if (restored) {
+    RLSAPIPARAMS(ks);
+    WRBLANKS(ks, window, 1);
+    WRLINE(ks, window, " Default Nimba API parameter values restored.");
+    return WRBLANKS(ks, window, 1);
+  }
+  if (!named) {
+    LISTAPIPARAMS(ks);
+    return WRBLANKS(ks, window, 1);
+  }
+  if (!ask(ks, "Int or Double?", 229, [&] {
+        isReal = wordAtCursor(ks) == "DOUBLE";
+        return isReal || wordAtCursor(ks) == "INT";
+      }))
+    return;
+  if (!ask(ks, "Parameter value?", 230, [&] {
+        const double sign = GETSIGNARG(ks) < 0 ? -1 : 1;
+        if (!GETNUMARG(ks, value)) return false;
+        value *= sign;
+        if (!isReal) value = std::clamp<double>(value, -LARGEST_CAPACITY, LARGEST_CAPACITY);
+        return isReal || isWhole(value);
+      }))
+    return;
+  if (!SETAPIPARAM(ks, static_cast<int>(id), isReal, value)) ERRMSH(ks, 0);
+  WRBLANKS(ks, window, 1);
+  LISTAPIPARAMS(ks);
+  WRBLANKS(ks, window, 1);
+}
+
+void APPLYAPIPARAMS(KSTTYPE& ks) {
+  NBmodel* const model = ks.objects->solverModel;
+  SETLOGLEVEL(ks);
+  std::error_code none;
+  if (std::filesystem::exists(PARAMETER_FILE, none)) {
+    if (ks.solverSettings.fileAnnounced == 0 && integerOption(ks, opt::TERSEO) < 2) {
+      WRLINE(ks, ks.io.standardOutputUnit, std::string(" Reading API parameters from: ") + PARAMETER_FILE);
+      PRINTB();
+    }
+    ks.solverSettings.fileAnnounced = 1;
+    NBreadModelParameter(model, PARAMETER_FILE);
+  }
+  for (const SolverSettings::Parameter& p : settings(ks)) {
+    int code = 0;
+    if (pass(model, p, code)) continue;
+    ks.message.number1 = p.id;
+    ks.message.number2 = p.isReal;
+    ks.message.number3 = static_cast<int>(p.value);
+    ks.message.real1 = p.value;
+    ERRMSH(ks, 231);
+    solverFailed(ks, code, "NBset*Parameter");
+    ERRMSH(ks, 191);
+  }
+}
+
+}  // namespace karst
