@@ -22,7 +22,10 @@ bool store(KSTTYPE& ks, int slot, double value, StoreMode mode) {
     return false;
   }
   at(ks, v.VARVAL, slot) = value;
-  if (mode == StoreMode::Start) return true;
+  if (mode == StoreMode::Start) {
+    noteStartingValue(ks, slot);
+    return true;
+  }
   status = GIVEN;
   at(ks, v.VARSRC, slot) = 0;
   return true;

@@ -90,6 +90,7 @@ int GROWVARS(KSTTYPE& ks,
 void SLIDEVARS(KSTTYPE& ks);       ///< removes the free slots; elements of attributes move down
 void PACKVARS(KSTTYPE& ks);        ///< brings members added at run time into their set's stretch of slots
 void DEFVARBOUNDS(KSTTYPE& ks, int slot);  ///< gives a variable the bounds that it has without a declaration
+void noteStartingValue(KSTTYPE& ks, int slot);  ///< an INIT section gave the variable one
 /// The lower bound 0 of a variable that nobody has given one; its sign tells it from a declared 0.
 inline constexpr double UNDECLARED_LOWER = -0.0;
 inline bool isUndeclared(double lower) {

@@ -19,6 +19,7 @@ void forEachArray(KSTTYPE& ks, Visit visit) {
   visit(v.VARRDC, 0.0);
   visit(v.VARLB, UNDECLARED_LOWER);
   visit(v.VARUB, nonnegative ? ks.run.infinity : ks.run.minusInfinity);
+  if (v.VARINIT.handle != 0) visit(v.VARINIT, 0);
   if (ks.stochastic.stageCount < 0) return;
   visit(v.VARSTAGE, LARGEST_CAPACITY);
   visit(v.VARSTGSRC, 0);
@@ -81,6 +82,7 @@ int SIZEVARARRAYS(KSTTYPE& ks, std::int64_t slots) {
     release(ks, v.VARSTAGE);
     release(ks, v.VARSTGSRC);
     release(ks, v.VARSTGGIVEN);
+    release(ks, v.VARINIT);
   }
   int status = POOL_DONE;
   forEachArray(ks, [&](auto& array, auto) {
@@ -92,6 +94,16 @@ int SIZEVARARRAYS(KSTTYPE& ks, std::int64_t slots) {
 void DEFVARBOUNDS(KSTTYPE& ks, int slot) {
   at(ks, ks.vars.VARLB, slot) = UNDECLARED_LOWER;
   at(ks, ks.vars.VARUB, slot) = integerOption(ks, opt::NONNEG) == 1 ? ks.run.infinity : ks.run.minusInfinity;
+}
+
+void noteStartingValue(KSTTYPE& ks, int slot) {
+  Block<int>& marks = ks.vars.VARINIT;
+  if (marks.handle == 0) {
+    // Without memory for it there is none for the generation either, which says so.
+    if (resize(ks, marks, ks.vars.capacity) != POOL_DONE) return release(ks, marks);
+    std::fill_n(view(ks, marks).data(), ks.vars.capacity, 0);
+  }
+  at(ks, marks, slot) = 1;
 }
 
 int GROWVARS(KSTTYPE& ks, std::int64_t slots) {
