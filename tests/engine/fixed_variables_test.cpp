@@ -1,0 +1,130 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "engine/compiler/compiler.h"
+#include "engine/generator/generator.h"
+#include "engine/generator/transversal.h"
+#include "tests/engine/test_host.h"
+
+using namespace karst;
+
+namespace {
+
+/// Pairs rows with columns; the result names the row of each column, -1 for none.
+struct Pairing {
+  std::vector<std::vector<int>> rows;
+  int columns;
+  int looks = 0;  ///< how often the search asked whether it may go on
+  int interruptedAt = 1000;
+  std::pair<int, int> refused{-1, -1};
+
+  std::vector<int> run() {
+    std::vector<int> all, start, length;
+    for (const std::vector<int>& row : rows) {
+      start.push_back(static_cast<int>(all.size()));
+      length.push_back(static_cast<int>(row.size()));
+      all.insert(all.end(), row.begin(), row.end());
+    }
+    return pairRowsWithColumns(
+        {all, start, length}, columns, [&](int row, int column) { return std::pair(row, column) != refused; },
+        [&] { return ++looks == interruptedAt; });
+  }
+};
+
+TEST(Transversal, PairsAsManyRowsAsItCan) {
+  EXPECT_EQ((Pairing{{}, 2}.run()), (std::vector{-1, -1}));
+  EXPECT_EQ((Pairing{{{0}, {0}, {}}, 1}.run()), (std::vector{0}));
+  EXPECT_EQ((Pairing{{{0, 1}, {0}}, 2}.run()), (std::vector{1, 0})) << "the first row gives way";
+  EXPECT_EQ((Pairing{{{0, 1}, {1, 2}, {0}}, 3}.run()), (std::vector{2, 0, 1})) << "a longer path";
+
+  Pairing both{{{0, 1}, {0, 1}, {0, 1}, {0, 1}}, 2};
+  both.run();
+  EXPECT_EQ(both.looks, 2) << "nothing is left to pair after two rows";
+  EXPECT_EQ((Pairing{{{0}, {0, 1}}, 2, 0, 1000, {0, 0}}.run()), (std::vector{1, -1}));
+  EXPECT_TRUE((Pairing{{{0}, {1}, {2}}, 3, 0, 3}.run().empty()));
+}
+
+TEST(BlockOrder, EveryBlockComesAfterWhatItNeeds) {
+  const auto order = [](const std::vector<std::vector<int>>& needs) {
+    std::vector<int> begin{0}, needed;
+    for (const std::vector<int>& node : needs) {
+      needed.insert(needed.end(), node.begin(), node.end());
+      begin.push_back(static_cast<int>(needed.size()));
+    }
+    return orderByNeed(begin, needed);
+  };
+  EXPECT_EQ(order({{0}, {1}, {2}}), (std::vector{0, 1, 2}));
+  EXPECT_EQ(order({{0, 1}, {1, 2}, {2}}), (std::vector{2, 1, 0}));
+  EXPECT_EQ(order({{0, 1}, {1, 0}}), (std::vector{1, 0}));
+  EXPECT_EQ(order({{0}, {1, 2}, {2, 1}, {3, 0}, {4, 3}, {5, 1}, {6, 7}, {7, 6}}),
+            (std::vector{0, 2, 1, 3, 4, 5, 7, 6}));
+}
+
+class EquationSolver : public testing::Test {
+ protected:
+  /// The equation as row 1 of a model; X has the slot 1.
+  void compile(const std::string& equation) {
+    INITMODELWS(ks);
+    startReading(ks);
+    std::string text("\0\1\0\0\0\0 ", 7);
+    text += equation + "; END";
+    text.copy(ks.reader.buffer, text.size());
+    ks.reader.KLEN = static_cast<int>(text.size());
+    ks.reader.textEnded = 1;
+    CompileUnit unit;
+    while (unit.state != 15) ASSERT_EQ(PARSESTMT(ks, unit), 0) << equation;
+    GROWROWS(ks, 8);
+    ks.rows.count = 1;
+    at(ks, ks.rows.ROWEXPPOS, 1) = 1;
+    at(ks, ks.rows.ROWIXSTART, 1) = at(ks, ks.rows.ROWIXSTART, 2) = 1;
+    at(ks, ks.rows.ROWNAMEIX, 1) = 0;
+  }
+
+  test::Engine engine;
+  KSTTYPE& ks = engine.ks;
+};
+
+TEST_F(EquationSolver, FindsRootsWithinBoundsAndLooksForOthersNearby) {
+  constexpr double none = 1e307, pi = 3.14159265358979;
+  constexpr int solved = 0, notUnique = -1, unsolved = 1;
+  struct {
+    const char* equation;
+    int status;
+    double root;
+    double start = 1, lower = -none, upper = none;
+    bool integer = false;
+    int domainErrors = 0;
+  } const cases[] = {
+      {"X = 5", solved, 5},
+      {"X = 5", solved, 5, 1, 2, 10},
+      {"X = 5", solved, 5, 1, 0, -none},  // the mark of a free variable
+      {"X = -5", solved, -5, 1, 0, -none},
+      {"X = 5", unsolved, 3, 1, 0, 3},
+      {"X = 5", unsolved, 1, 1, 3, 1},
+      {"X^2 = 4", solved, 2},
+      {"X^2 = 4", solved, -2, -1},
+      {"X^2 = -1", unsolved, NAN},
+      {"0*X = 0", notUnique, 1},
+      {"@FLOOR(X) = 2", notUnique, 2},
+      {"2*X = 5", unsolved, 2.5, 1, -none, none, true},
+      {"X = 3", solved, 3, 1, -none, none, true},
+      {"@LOG(X) = 1", solved, std::exp(1), 1, 0, none, false, 1},
+      {"1000*@SIN(X) = 0", solved, pi, 3, 2, 4},
+      {"1/(X - 1.3) = -0.3", unsolved, NAN, 1, 0, none},  // a sign changes there, but it is a pole
+  };
+  for (const auto& c : cases) {
+    compile(c.equation);
+    at(ks, ks.vars.VARVAL, 1) = c.start;
+    at(ks, ks.vars.VARLB, 1) = c.lower;
+    at(ks, ks.vars.VARUB, 1) = c.upper;
+    at(ks, ks.vars.VARINT, 1) = c.integer;
+    const EquationResult result = SECSLV(ks, 1, 1);
+    EXPECT_EQ(result.status, c.status) << c.equation;
+    if (std::isnan(c.root)) continue;
+    EXPECT_NEAR(at(ks, ks.vars.VARVAL, 1), c.root, 1e-5) << c.equation;
+    EXPECT_EQ(result.domainErrors, c.domainErrors) << c.equation;
+  }
+}
+
+}  // namespace
