@@ -60,8 +60,9 @@ def memory(pid):
 
 def run_karst(host, folder, size):
     with open(os.path.join(folder, "KARST.CNF"), "w") as settings:
-        settings.write("MXMEMB= 4096\n")
-    environment = dict(os.environ, KARST_18_CNF_FILE=os.path.join(folder, "KARST.CNF"))
+        settings.write("MXMEMB= 4096\nNTHRDS= 0\n")
+    environment = dict(os.environ, KARST_18_CNF_FILE=os.path.join(folder, "KARST.CNF"),
+                       GLIBC_TUNABLES="glibc.malloc.hugetlb=1")  # as the command ./karst sets it
     process = subprocess.Popen(["stdbuf", "-oL", host], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True,
                                env=environment, cwd=folder)
     process.stdin.write(MODEL.format(n=size))

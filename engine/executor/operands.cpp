@@ -45,7 +45,7 @@ void Interpreter::element(int place, int set) {
     if (rows_ != nullptr && !top().known) rows_->wait(at_);
     return;
   }
-  const int member = memberAt(ks_, set, {values.data(), static_cast<std::size_t>(dimension)});
+  const int member = loops.member(ks_, set, {values.data(), static_cast<std::size_t>(dimension)});
   if (member >= 1) return variable(top(), elementSlot(ks_, set, place, member));
 
   constexpr int mostShown = 5;

@@ -67,6 +67,18 @@ class SetLoops {
   }
 
   void close() { indexCount_ -= loops_[--count_].dimension; }
+  int depth() const { return count_; }
+
+  /// The member that subscripts name. Most name the member at which a loop over their set stands: no look-up.
+  int member(KSTTYPE& ks, int set, std::span<const double> subscripts) const {
+    int first = indexCount_;
+    for (int i = count_ - 1; i >= 0; --i) {
+      first -= loops_[i].dimension;
+      if (loops_[i].set == set && std::equal(subscripts.begin(), subscripts.end(), indices_.data() + first))
+        return loops_[i].member;
+    }
+    return memberAt(ks, set, subscripts);
+  }
 
   /// Lets the loops over a set visit a member that joined it.
   void addMember(int set) {

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "engine/compiler/instruction_list.h"
+#include "engine/executor/set_loops.h"
 #include "engine/functions/functions.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/scalar_codes.h"
@@ -28,8 +29,6 @@ enum RowStatus {
 };
 
 constexpr int mostEntries = 512;
-constexpr int mostIndices = 60;
-constexpr int mostLoops = 20;
 constexpr int mostExtremes = 128;  // operands of one MAX or MIN in the code
 constexpr int fixedStatus = 4;     // VARSTAT from here on: the variable has a value
 
@@ -39,14 +38,6 @@ struct Entry {
   double value;
   Kind kind;
   int text;  // place among the texts
-};
-
-struct Loop {
-  int set;
-  int dimension;
-  int members;
-  int member;
-  int extremes;  // items collected for MAX (counted up) or MIN (counted down)
 };
 
 /// Walks the instructions of one row. What stands in brackets (subscripts, conditions, loop control) is
@@ -61,8 +52,7 @@ class RowTranslator {
         positions_(view(ks, ks.vars.VARPOS)),
         row_(row),
         bySlot_(bySlot) {
-    if (frame.size() > mostIndices) throw TOO_MANY_INDICES;
-    for (const int member : frame) indices_[indexCount_++] = member;
+    if (!loops_.start(frame)) throw TOO_MANY_INDICES;
   }
 
   void run(int start);
@@ -94,7 +84,6 @@ class RowTranslator {
   void element(int place, int set);
   int member(int set);
   void open(int set);
-  bool next(Loop& loop);
   void close(int position);
   void countExtreme(int step);
   void emitExtremes(int count);
@@ -115,10 +104,9 @@ class RowTranslator {
   int position_ = 0;
   int depth_ = 0;
   int top_ = 0;
-  int indexCount_ = 0;
-  int loopCount_ = 0;
-  std::array<int, mostIndices> indices_;
-  std::array<Loop, mostLoops> loops_;
+  SetLoops loops_;
+  /// Items collected in each loop for MAX (counted up) or MIN (counted down).
+  std::array<int, SetLoops::mostLoops + 1> extremes_;
   std::array<Entry, mostEntries> stack_;
   std::vector<std::string> texts_;
 };
@@ -147,18 +135,16 @@ void RowTranslator::variable(int slot) {
 /// The member that the subscripts on top name, which it pops; 0 when there is none.
 int RowTranslator::member(int set) {
   const int dimension = SETDIM(ks_, set);
-  std::array<double, mostIndices> subscripts;
+  std::array<double, SetLoops::mostIndices> subscripts;
   top_ -= dimension;
   for (int i = 0; i < dimension; ++i) {
     const Entry& e = stack_[top_ + i];
     if (e.kind == Kind::Unknown) throw UNDEFINED_ARITHMETIC;
     subscripts[i] = e.value;
     if (e.kind != Kind::Text) continue;
-    int parent = set;
-    if (!ISPRIMSET(ks_, set)) parent = at(ks_, ks_.sets.NDXSTB, at(ks_, ks_.sets.LXSTUB, set) + i);
-    subscripts[i] = PRIMMEMIDX(ks_, texts_[e.text], parent);
+    subscripts[i] = memberNamed(ks_, texts_[e.text], indexSet(ks_, set, i));
   }
-  return memberAt(ks_, set, {subscripts.data(), static_cast<std::size_t>(dimension)});
+  return loops_.member(ks_, set, {subscripts.data(), static_cast<std::size_t>(dimension)});
 }
 
 void RowTranslator::element(int place, int set) {
@@ -168,33 +154,20 @@ void RowTranslator::element(int place, int set) {
 }
 
 void RowTranslator::open(int set) {
-  if (loopCount_ == mostLoops) throw TOO_MANY_LOOPS;
-  const int dimension = SETDIM(ks_, set);
-  if (indexCount_ + dimension > mostIndices) throw TOO_MANY_INDICES;
-  indexCount_ += dimension;
-  loops_[loopCount_++] = {set, dimension, memberCount(ks_, set), 0, 0};
-}
-
-bool RowTranslator::next(Loop& loop) {
-  if (++loop.member > loop.members) return false;
-  int* const own = indices_.data() + indexCount_ - loop.dimension;
-  if (loop.dimension == 1 && ISPRIMSET(ks_, loop.set))
-    *own = loop.member;
-  else
-    MEMTUPLE(ks_, loop.set, loop.member, {own, static_cast<std::size_t>(loop.dimension)});
-  return true;
+  if (!loops_.open(ks_, set)) throw TOO_MANY_LOOPS;
+  extremes_[loops_.depth()] = 0;
 }
 
 void RowTranslator::close(int position) {
-  const Loop loop = loops_[--loopCount_];
-  indexCount_ -= loop.dimension;
+  const int extremes = extremes_[loops_.depth()];
+  loops_.close();
   const auto before = [&](int words) { return static_cast<Op>(words_[position - 1 - words]); };
-  if (loop.extremes == 0) {
+  if (extremes == 0) {
     const bool extreme = position > 4 && before(2) == Op::GOTO &&
                          (before(3) == Op::MAX || before(3) == Op::MIN) && before(4) != Op::NOP_CLOSE;
     if (extreme) throw EMPTY_EXTREME;
-  } else if (std::abs(loop.extremes) >= 2) {
-    emitExtremes(loop.extremes);
+  } else if (std::abs(extremes) >= 2) {
+    emitExtremes(extremes);
   }
 }
 
@@ -212,8 +185,8 @@ void RowTranslator::emitExtremes(int count) {
 }
 
 void RowTranslator::countExtreme(int step) {
-  if (loopCount_ == 0) return;
-  int& count = loops_[loopCount_ - 1].extremes;
+  if (loops_.depth() == 0) return;
+  int& count = extremes_[loops_.depth()];
   count += step;
   if (std::abs(count) < mostExtremes) return;
   emitExtremes(count);
@@ -332,7 +305,7 @@ bool RowTranslator::step(const Instruction& i) {
       give(0);
       break;
     case Op::PUSHX:
-      give(indices_[i.operands[0] - 1]);
+      give(loops_.index(i.operands[0]));
       break;
     case Op::PUSHV:
       variable(i.operands[0]);
@@ -360,7 +333,7 @@ bool RowTranslator::step(const Instruction& i) {
       open(i.operands[0]);
       break;
     case Op::GETNEXT:
-      if (!next(loops_[loopCount_ - 1])) position_ = i.target();
+      if (!loops_.next(ks_)) position_ = i.target();
       break;
     case Op::GOTO:
       position_ = i.target();
@@ -410,8 +383,7 @@ bool RowTranslator::step(const Instruction& i) {
       } else {  // a name alone: the first primitive set that has it
         const Entry name = stack_[--top_];
         if (name.kind != Kind::Text) throw TEXT_ARITHMETIC;
-        int any = 0;
-        found = PRIMMEMIDX(ks_, texts_[name.text], any);
+        found = memberNamed(ks_, texts_[name.text]);
       }
       give(i.op == Op::IN ? found > 0 : found);
       break;
