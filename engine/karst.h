@@ -35,8 +35,15 @@ KARST_API void COMMND(KarstPool* pool, KarstState* state, const int* host);
 
 KARST_API void FREELIBRARY(KarstState* state);  // unloads the library behind @USER
 
+// The solver library's environment: a host without KARST makes it before it solves and deletes it at its end.
+// 1 = done, 0 = not.
+KARST_API int CREATENIMBA(KarstState* state);
+KARST_API int DELETENIMBA(KarstState* state);
+
 // --- blocks of the memory pool: status 0 done, 1 part of it, 2 no memory, 3 no handle
 
+// A host without KARST gives the engine its memory: first the size in bytes, then the pool itself.
+KARST_API void KARNHEAPSZ(KarstState* state, const int* bytes);
 KARST_API void INTMEM(KarstPool* pool, KarstState* state);
 KARST_API void SETBLK(const int* type, int* n, KarstPool* pool, KarstState* state, int* handle, int* status);
 KARST_API void RLSBLK(KarstState* state, int* handle);

@@ -3,8 +3,8 @@
 
 #include "engine/commands/command_handlers.h"
 #include "engine/compiler/compiler.h"
-#include "engine/karst.h"
 #include "engine/functions/functions.h"
+#include "engine/karst.h"
 #include "engine/kernel/kernel.h"
 #include "engine/reports/reports.h"
 #include "engine/solver/solver.h"
@@ -47,12 +47,21 @@ void COMMND(KarstPool*, KarstState* state, const int* host) {
   karst::COMMND(of(state), *host);
 }
 
+int CREATENIMBA(KarstState* state) {
+  return karst::CREATENIMBA(of(state));
+}
+int DELETENIMBA(KarstState* state) {
+  return karst::DELETENIMBA(of(state));
+}
 void FREELIBRARY(KarstState* state) {
   karst::FREEUSERLIB(of(state));
 }
 
 // --- blocks of the memory pool
 
+void KARNHEAPSZ(KarstState* state, const int* bytes) {
+  of(state).blocks.total = std::max(*bytes, 0) / 8 * 2;
+}
 void INTMEM(KarstPool* pool, KarstState* state) {
   of(state).objects->pool = pool;
   karst::INTMEM(of(state));

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/commands/commands.h"
+#include "engine/kernel/file_replacement.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 
@@ -33,12 +34,15 @@ std::string environment(const char* name, std::size_t longest) {
 /// Where the file may be, in the order in which the places are tried.
 std::vector<std::string> places(std::string_view folder1, std::string_view folder2) {
   std::vector<std::string> paths;
+  const auto add = [&](const std::string& path) {
+    if (std::ranges::find(paths, path) == paths.end()) paths.push_back(path);
+  };
   if (const std::string file = environment("KARST_18_CNF_FILE", LONGEST_FILE_VARIABLE); !file.empty())
-    paths.push_back(file);
+    add(file);
   if (const std::string home = environment("KARST_18_HOME", LONGEST_HOME_VARIABLE); !home.empty())
-    paths.push_back(fs::path(home) / FILE_NAME);
-  paths.push_back(fs::path(folder2) / FILE_NAME);
-  paths.push_back(fs::path(folder1) / FILE_NAME);
+    add(fs::path(home) / FILE_NAME);
+  add(fs::path(folder2) / FILE_NAME);
+  add(fs::path(folder1) / FILE_NAME);
   return paths;
 }
 
@@ -143,23 +147,13 @@ std::string optionLine(const KSTTYPE& ks, int number) {
   return name + generalField(real, 16, 8) + "\n";
 }
 
-/// Writes beside the old file and puts the new one in its place when it is whole.
 bool writeFile(const KSTTYPE& ks, const std::string& path) {
-  std::error_code error;
-  fs::path place = fs::canonical(path, error);  // a link stays a link
-  if (error) place = path;
-  const std::string newPath = place.string() + ".new";
-  std::ofstream file(newPath);
-  if (!file) return false;
+  FileReplacement replacement(path);
+  std::ofstream file(replacement.path());
   file << HEADER << '\n';
   for (int number = 1; number <= optionCount; ++number) file << optionLine(ks, number);
   file.close();
-  if (file) {
-    fs::rename(newPath, place, error);
-    if (!error) return true;
-  }
-  fs::remove(newPath, error);
-  return false;
+  return file && replacement.putInPlace();
 }
 
 }  // namespace

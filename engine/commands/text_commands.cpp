@@ -1,8 +1,7 @@
-#include <filesystem>
-
 #include "engine/commands/command_handlers.h"
 #include "engine/compiler/compiler.h"
 #include "engine/compiler/hidden_text.h"
+#include "engine/kernel/file_replacement.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
@@ -96,27 +95,14 @@ void listModel(KSTTYPE& ks) {
 }
 
 void saveModel(KSTTYPE& ks, const CommandSession& session) {
-  namespace fs = std::filesystem;
   if (!HAVEMODEL(ks, true)) return;
   const std::string name = promptFileName(ks);
   if (name.empty()) return;
 
-  std::error_code error;
-  fs::path place = fs::canonical(name, error);  // a link stays a link
-  if (error) place = name;
-  if (fs::exists(place, error) && !fs::is_regular_file(place, error)) {
-    writeModel(ks, place, name, session.hiddenPassword);
-    return;
-  }
-  // The old file stays until the new one is whole.
-  const fs::path beside = place.string() + ".new";
-  if (writeModel(ks, beside, name, session.hiddenPassword)) {
-    fs::rename(beside, place, error);
-    if (!error) return;
-    setSourceText(ks, name);
-    ERRMSH(ks, 7);
-  }
-  fs::remove(beside, error);
+  FileReplacement file(name);
+  if (!writeModel(ks, file.path(), name, session.hiddenPassword) || file.putInPlace()) return;
+  setSourceText(ks, name);
+  ERRMSH(ks, 7);
 }
 
 void hideModel(KSTTYPE& ks, CommandSession& session) {

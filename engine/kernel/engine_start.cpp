@@ -34,6 +34,7 @@ void INIT(KSTTYPE& ks) {
 
   ks.model.solutionStatus = NO_SOLUTION;
   ks.stochastic.stageCount = -1;
+  ks.message.lastNumber = -1;
 
   DEFPARAM(ks);
   CLOCKZERO(ks);

@@ -2,6 +2,7 @@
 #include <cstring>
 #include <string>
 
+#include "engine/compiler/compiler.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/message_places.h"
@@ -56,13 +57,11 @@ void showStatement(KSTTYPE& ks, int unit) {
 void showModelLine(KSTTYPE& ks, int unit) {
   const int line = ks.message.executingLine;
   if (!ks.model.hidden && ks.message.running && line >= 1 && line <= ks.model.lineCount) {
-    const int first = at(ks, ks.model.lineStart, line);
-    const int length = at(ks, ks.model.lineStart, line + 1) - first;
-    std::string text = "     " + std::to_string(line) + "]";
-    if (length > 0) text.append(&at(ks, ks.model.text, first), length);
     WRBLANKS(ks, unit, 1);
     WRLINE(ks, unit, "  The error occurred on or near the following line:");
-    WRLINE(ks, unit, text.substr(0, MODEL_LINE_WIDTH));
+    const Restore output(ks.io.outputUnit, unit);
+    const Restore width(integerOption(ks, opt::LINLEN), MODEL_LINE_WIDTH);
+    LOOK2(ks, line, line, {.cut = true, .indent = 5});
     GOTOLF(line);
   }
   WRBLANKS(ks, unit, 1);

@@ -1,11 +1,13 @@
 // karnd18          reads commands from the standard input until QUIT or its end.
 // karnd18 FILE     solves the model in a file and prints the report; exit code 0 when there is a solution.
 
+#include <algorithm>
 #include <cstdio>
 #include <fstream>
 #include <iostream>
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "engine/karst.h"
 
@@ -16,10 +18,9 @@ constexpr int SOLUTION_CODES[] = {0, 4, 6, 8};  // optimal, feasible, locally op
 /// What the callbacks need to know.
 struct Console {
   KarstState* state = nullptr;
-  std::string typed;  // what is left of a line that is too long for the engine
+  std::string typed;  // what is left of a line that is too long for the engine, or an answer known before
 
-  bool solvesFile = false;
-  std::string modelText;  // until it is loaded
+  std::string modelText;  // of a file, until it is solved
   int solutionCode = -1;
 } console;
 
@@ -31,24 +32,19 @@ bool readModelFile(const char* name, std::string& text) {
     if (line.ends_with('\r')) line.pop_back();
     text += line + "\r\n";
   }
+  std::ranges::replace(text, '\0', ' ');  // it would end the text
   return file.eof() && !text.empty();
 }
 
-void give(const std::string& line, char* buffer, int* length) {
-  *length = static_cast<int>(line.copy(buffer, static_cast<std::size_t>(*length)));
-}
-
-// A model file is loaded and solved; then the input ends.
-void giveCommandForFile(char* buffer, int* length) {
-  if (console.modelText.empty()) {
-    SOLSTATUS(console.state, &console.solutionCode);
-    *length = -1;
-    return;
-  }
-  const int size = static_cast<int>(console.modelText.size());
-  LOADMODEL(nullptr, console.state, console.modelText.c_str(), size, &size);
-  console.modelText.clear();
-  give("GO YES", buffer, length);  // yes, a text in the row syntax is meant to be one
+// While it solves, the engine may have questions to the user. One answers itself: a text in the row syntax,
+// which knows no semicolons, is meant to be one.
+void solveModelText() {
+  const std::string text = std::exchange(console.modelText, {});
+  if (text.find(';') == std::string::npos) console.typed = "YES";
+  const int size = static_cast<int>(text.size()), solve = 0, none = 0, freshClock = -1;
+  LOADMODEL(nullptr, console.state, text.c_str(), size, &size);
+  SOLVER(nullptr, console.state, &solve, &none, nullptr, &none, &none, " ", 1, &freshClock);
+  SOLSTATUS(console.state, &console.solutionCode);
 }
 
 void giveTypedLine(char* buffer, int* length) {
@@ -58,14 +54,19 @@ void giveTypedLine(char* buffer, int* length) {
     return;
   }
   if (line.ends_with('\r')) line.pop_back();
-  give(line, buffer, length);
+  *length = static_cast<int>(line.copy(buffer, static_cast<std::size_t>(*length)));
   line.erase(0, static_cast<std::size_t>(*length));
 }
 
 }  // namespace
 
 int GETCALLINPUT(int*, char* buffer, int, int* length) {
-  console.solvesFile ? giveCommandForFile(buffer, length) : giveTypedLine(buffer, length);
+  if (console.modelText.empty()) {
+    giveTypedLine(buffer, length);
+  } else {
+    solveModelText();
+    *length = -1;
+  }
   return 1;
 }
 
@@ -116,8 +117,8 @@ int main(int argc, char** argv) {
     std::cerr << "usage: karnd18 [FILE]\n";
     return 2;
   }
-  console.solvesFile = argc == 2;
-  if (console.solvesFile && !readModelFile(argv[1], console.modelText)) {
+  const bool solvesFile = argc == 2;
+  if (solvesFile && !readModelFile(argv[1], console.modelText)) {
     std::cerr << "karnd18: cannot read a model from " << argv[1] << '\n';
     return 1;
   }
@@ -130,7 +131,7 @@ int main(int argc, char** argv) {
     std::cerr << "karnd18: not enough memory\n";
     return 1;
   }
-  if (!console.solvesFile) return 0;
+  if (!solvesFile) return 0;
   for (const int code : SOLUTION_CODES)
     if (console.solutionCode == code) return 0;
   return 1;

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -170,11 +172,18 @@ TEST_F(ConfigurationFile, FaultyLinesDontHideTheOthers) {
   EXPECT_EQ(GETCFGLOC(ks), "") << "a faulty file is not the one that is written later";
 }
 
-TEST_F(ConfigurationFile, AFailedWriteKeepsTheOldFile) {
+TEST_F(ConfigurationFile, AFullDiskKeepsTheOldFile) {
   std::ofstream(file) << "ITRLIM= 7\n";
   ASSERT_FALSE(GETCONFIG(ks).faulty);
-  std::filesystem::create_directory(file.string() + ".new");  // stands in the way of the new file
-  EXPECT_FALSE(PUTCONFIG(ks));
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit nothing{0, before.rlim_max};
+  std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &nothing);
+  const bool written = PUTCONFIG(ks);
+  setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, SIG_DFL);
+  EXPECT_FALSE(written);
   EXPECT_EQ(text(), "ITRLIM= 7\n");
 }
 

@@ -53,6 +53,9 @@ bool WARNFN(KSTTYPE&, std::string_view) {
 bool MARKASNIMBAMODEL(KSTTYPE&) {
   return false;
 }
+bool ASKVARVALUE(KSTTYPE&, int) {
+  return false;
+}
 void ERRHOOK() {}
 void RECORD(KSTTYPE&, bool) {}
 void EBOX(int) {}

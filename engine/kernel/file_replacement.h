@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+
+namespace karst {
+
+/// Where to write a file of this name. An old one stays until the new one is whole.
+class FileReplacement {
+ public:
+  explicit FileReplacement(const std::string& name);
+  ~FileReplacement();  ///< deletes what was not put in place
+  FileReplacement(const FileReplacement&) = delete;
+  FileReplacement& operator=(const FileReplacement&) = delete;
+
+  const std::string& path() const { return path_; }  ///< write here and close it
+  bool putInPlace();
+
+ private:
+  std::string place_, path_;
+  bool unfinished_ = true;  ///< what stands at path_ is of no use
+};
+
+}  // namespace karst

@@ -1,0 +1,225 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <deque>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+#include <vector>
+
+#include "engine/karst.h"
+
+// A host that knows nothing but the public header: it gives the engine its memory and calls it piece by
+// piece.
+
+namespace {
+
+std::deque<std::string> typedLines;
+std::vector<int> messages;
+int hostWord = 0;  // as the callbacks find it
+
+}  // namespace
+
+int GETCALLINPUT(int* host, char* buffer, int, int* length) {
+  hostWord = *host;
+  if (typedLines.empty()) {
+    *length = -1;
+    return 1;
+  }
+  *length = static_cast<int>(typedLines.front().copy(buffer, static_cast<std::size_t>(*length)));
+  typedLines.pop_front();
+  return 1;
+}
+int SIGERROR(int*, const int* number, const char*) {
+  messages.push_back(*number);
+  return 1;
+}
+int SIGBOXF(const char*, int) {
+  return 1;
+}
+int STATUPD(int*, const int*, const int*) {
+  return 1;
+}
+int WATSUPGEN(int*, const int*, const double*) {
+  return 1;
+}
+int NWATSUPC(int*, const int*, const double*) {
+  return 1;
+}
+int USERINTERRUPT(int*, int* flag) {
+  *flag = 0;
+  return 1;
+}
+int WINDOZ() {
+  return 1;
+}
+int GETPTRNAMES(int*, const int*, const int*, const int*, char*, int*, int*) {
+  return 1;
+}
+int GETPTRVALS(int*, const int*, const int*, double*) {
+  return 1;
+}
+int PUTPTRSET(int*, const int*, const int*, const char*) {
+  return 1;
+}
+int PUTPTRVALS(int*, const int*, const int*, const double*) {
+  return 1;
+}
+
+namespace {
+
+class EntryPoints : public testing::Test {
+ protected:
+  static constexpr int POOL_BYTES = 8 << 20;
+
+  void SetUp() override {
+    typedLines.clear();
+    messages.clear();
+    INIT(state);
+    KARNHEAPSZ(state, &POOL_BYTES);
+    INTMEM(pool.data(), state);
+    ASSERT_EQ(CREATENIMBA(state), 1);
+    path = (std::filesystem::path(testing::TempDir()) / "karst_host_output.txt").string();
+  }
+  void TearDown() override {
+    RLSCOMPANDGEN(pool.data(), state);
+    DELETENIMBA(state);
+    FREELIBRARY(state);
+    std::filesystem::remove(path);
+  }
+
+  /// What the engine writes into a file of the host's own meanwhile.
+  template <class Action>
+  std::string written(Action action) {
+    int status = -1;
+    DVRTOUT(state, path.c_str(), static_cast<int>(path.size()), &status);
+    EXPECT_EQ(status, 0);
+    action();
+    RVRTOUT(state);
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+
+  void load(const std::string& text) {
+    const int length = static_cast<int>(text.size());
+    LOADMODEL(pool.data(), state, text.c_str(), length, &length);
+  }
+
+  /// A record lives as long as its host.
+  static KarstState* newRecord() {
+    static std::deque<std::vector<char>> records;
+    records.emplace_back(static_cast<std::size_t>(SIZEOFKSTTYPE()), 'x');
+    return reinterpret_cast<KarstState*>(records.back().data());
+  }
+
+  KarstState* const state = newRecord();
+  std::vector<KarstPool> pool = std::vector<KarstPool>(POOL_BYTES / sizeof(KarstPool));
+  std::string path;
+};
+
+TEST_F(EntryPoints, SolveAModelAndReportIt) {
+  const int solve = 0, none = 0, one = 1, yes = -1, no = 0;
+  load("TITLE MIX;\r\nMAX = 2*X + 3*Y;\r\nX + Y <= 4;\r\nX + 3*Y <= 6;\r\n");
+  EXPECT_EQ(NEEDTOGENERATE(pool.data(), state), -1);
+  int ready = 0;
+  const std::string log = written(
+      [&] { ready = SOLVER(pool.data(), state, &solve, &none, nullptr, &none, &none, " ", 1, &yes); });
+  EXPECT_EQ(ready, -1);
+  EXPECT_NE(log.find("Global optimal solution found."), std::string::npos) << log;
+  int code = -1, current = 0;
+  SOLSTATUS(state, &code);
+  TSTOPT(pool.data(), state, &current);
+  EXPECT_EQ(code, 0);
+  EXPECT_EQ(current, -1);
+  char title[100] = "";
+  GETTITLE(pool.data(), state, title, sizeof title);
+  EXPECT_STREQ(title, "MIX");
+
+  const std::string report =
+      written([&] { OUTSOL(pool.data(), state, &yes, "", 0, &none, "Y", 1, &one, &no, &none); });
+  EXPECT_NE(report.find("Y        1.000000"), std::string::npos) << report;
+  EXPECT_EQ(report.find("X        3.000000"), std::string::npos) << report;
+
+  load("MAX = X;\r\nX <= 1;\r\n");
+  TSTOPT(pool.data(), state, &current);
+  EXPECT_EQ(current, 0);
+  const int first = 1, last = 2, plain = 0, indent = 3;
+  EXPECT_EQ(
+      written([&] { LOOK2(pool.data(), state, &first, &last, &plain, " ", 1, &no, &yes, &yes, &indent); }),
+      "   1]MAX = X;\n   2]X <= 1;\n");
+  DORANGE(pool.data(), state);
+  RLSCOMPANDGEN(pool.data(), state);
+  DORANGE(pool.data(), state);
+  EXPECT_EQ(messages.back(), 88);
+}
+
+TEST_F(EntryPoints, CommandsCarryTheHostsWord) {
+  typedLines = {"XYZ", "QUIT", "never read"};
+  const int word = 7;
+  COMMND(pool.data(), state, &word);
+  EXPECT_EQ(hostWord, 7);
+  EXPECT_EQ(messages, std::vector<int>{117});
+  EXPECT_EQ(typedLines.size(), 1U);
+}
+
+TEST_F(EntryPoints, ExchangeTheOptions) {
+  constexpr int OPTIONS = 138, LINLEN = 22, ILFTOL = 1;
+  int count = 0, kinds[OPTIONS], integers[OPTIONS], standard[OPTIONS], least[OPTIONS], most[OPTIONS];
+  double reals[OPTIONS], realStandard[OPTIONS], realLeast[OPTIONS], realMost[OPTIONS];
+  const auto read = [&] {
+    RETTOLS(state, &count, kinds, reals, realStandard, realLeast, realMost, integers, standard, least, most);
+  };
+  read();
+  EXPECT_EQ(count, OPTIONS);
+  EXPECT_EQ(kinds[LINLEN - 1], 1);
+  EXPECT_EQ(least[LINLEN - 1], 64);
+  EXPECT_EQ(most[LINLEN - 1], 800);
+  integers[LINLEN - 1] = 100;
+  reals[ILFTOL - 1] = 0.5;
+  RECTOLS(state, &count, reals, integers);
+  read();
+  EXPECT_EQ(integers[LINLEN - 1], 100);
+  EXPECT_EQ(reals[ILFTOL - 1], 0.5);
+
+  const std::string folder = testing::TempDir();
+  const int width = 260;
+  int status = -1, found = 0;
+  unsetenv("KARST_18_CNF_FILE");
+  unsetenv("KARST_18_HOME");
+  PUTCONFIG(state, "", 0, folder.c_str(), width, &width, &status);
+  EXPECT_EQ(status, 0);
+  char place[800];
+  GETCFGLOC(state, place, sizeof place);
+  DEFPARAM(state);
+  GETCONFIG(state, "", 0, folder.c_str(), width, &width, &found, &status);
+  EXPECT_EQ(found, -1);
+  EXPECT_EQ(status, 0);
+  read();
+  EXPECT_EQ(integers[LINLEN - 1], 100);
+  EXPECT_TRUE(std::filesystem::remove(place));
+}
+
+TEST_F(EntryPoints, HandOutMemory) {
+  const int integerType = 2;
+  int n = 5, handle = 0, status = -1;
+  SETBLK(&integerType, &n, pool.data(), state, &handle, &status);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(n, 6);  // whole units of 8 bytes
+  EXPECT_GT(handle, 0);
+  RLSBLK(state, &handle);
+  EXPECT_EQ(handle, 0);
+}
+
+TEST_F(EntryPoints, TellDates) {
+  const double day = 86400;
+  int year, month, date, hour, minute, weekday;
+  double second;
+  EXPECT_EQ(STM2DMY(state, &day, &year, &month, &date, &hour, &minute, &second, &weekday), -1);
+  EXPECT_EQ((std::vector<int>{year, month, date, hour, minute, weekday}),
+            (std::vector<int>{1900, 1, 2, 0, 0, 2}));
+  const double never = 1e300;
+  EXPECT_EQ(STM2DMY(state, &never, &year, &month, &date, &hour, &minute, &second, &weekday), 0);
+}
+
+}  // namespace
