@@ -65,6 +65,7 @@ bool FixedVariables::reduce(int pass) {
     for (int row = 1; row <= ks_.rows.count; ++row)
       if (variableCount[row] > 0 && (variableCount[row] == 1) == single) equations.push_back(row);
   if (equations.empty()) return true;
+  trace(ks_, 1, "MODEL HAS EQUALITIES, SOLVE FOR FIXED VARS...");
   markKept();
 
   std::vector<int> columns, start, length;
@@ -74,6 +75,7 @@ bool FixedVariables::reduce(int pass) {
     length.push_back(static_cast<int>(own.size()));
     columns.insert(columns.end(), own.begin(), own.end());
   }
+  trace(ks_, 1, "CALL TRNREC TO ASSIGN VARS TO ROWS...");
   int interrupt = 0;
   const std::vector<int> equationOf = pairRowsWithColumns(
       {columns, start, length}, ks_.vars.capacity + 1,
@@ -105,11 +107,14 @@ bool FixedVariables::reduce(int pass) {
 
   if (ks_.io.traceLevel >= 1) {
     writeLine(ks_, "NO. OF VARS ASSIGNED IN TRNREC: " + std::to_string(pairSlots.size()));
+    writeBlank(ks_);
+    writeLine(ks_, "TRNREC ASSIGNMENTS:");
     for (std::size_t p = 0; p < pairSlots.size(); ++p)
       writeLine(ks_, "    VARIABLE: " + GENVARNAME(ks_, pairSlots[p]) +
                          " ASSIGNED TO ROW: " + GENROWNAME(ks_, pairRows[p]));
   }
 
+  trace(ks_, 1, "CALLING TRIANGULARIZATION ROUTINES...");
   std::vector<char> fixed(equationOf.size(), 0);
   for (const int pair : orderByNeed(begin, needed)) {
     const int slot = pairSlots[pair], row = pairRows[pair];
@@ -124,7 +129,27 @@ bool FixedVariables::reduce(int pass) {
   trace(ks_, 2, " NO. OF FIXED VARS FOUND:" + integerField(count, 6));
   STATUPD(ks_, -1, ks_.vars.totalCount - count);
   STATUPD(ks_, -2, ks_.rows.count - count);
-  return solve(pass);
+  if (!solve(pass)) return false;
+  if (ks_.io.traceLevel >= 1) listValues();
+  return true;
+}
+
+/// For the trace: every variable with its value; F = fixed by an equation, P = given.
+void FixedVariables::listValues() {
+  writeBlank(ks_);
+  writeLine(ks_, " VARIABLE VALUES:");
+  for (int slot = 1; slot <= ks_.vars.totalCount; ++slot) {
+    const int status = at(ks_, ks_.vars.VARSTAT, slot);
+    std::string name = GENVARNAME(ks_, slot);
+    name.resize(20, ' ');
+    writeLine(ks_, std::string("    ") +
+                       (status == FIXED_BY_ANALYSIS  ? 'F'
+                        : status > FIXED_BY_ANALYSIS ? 'P'
+                                                     : ' ') +
+                       integerField(slot, 7) + ".   " + name + "   " +
+                       generalField(at(ks_, ks_.vars.VARVAL, slot), 20, 8) +
+                       integerField(at(ks_, ks_.vars.VARSRC, slot), 20));
+  }
 }
 
 bool FixedVariables::solve(int pass) {

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <new>
 
 #include "engine/executor/executor.h"
+#include "engine/generator/first_failure.h"
 #include "engine/generator/generation_messages.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/scalar_codes.h"
@@ -56,13 +58,19 @@ void buildColumns(KSTTYPE& ks, ScalarModel& model) {
   model.binaryColumns = binaries;
 }
 
-/// A long row, such as an objective over a million links, shouldn't be moved while it grows.
-void reserveRoom(KSTTYPE& ks, int row, ScalarRow& code) {
+int translateRow(KSTTYPE& ks, int row, int codeStart, ScalarRow& result) {
+  // A long row, such as an objective over a million links, shouldn't be moved while it grows.
   constexpr std::size_t wordsPerTerm = 6;  // a constant, a variable, their product, its sum with the rest
   const View<int> start = view(ks, ks.rows.ROWCOLSTART);
   const std::size_t terms = start[row + 1] - start[row];
-  code.code.reserve(wordsPerTerm * terms + 16);
-  code.numbers.reserve(terms + 1);
+  try {
+    result.code.reserve(wordsPerTerm * terms + 16);
+    result.numbers.reserve(terms + 1);
+  } catch (const std::bad_alloc&) {
+    constexpr int noMemory = 6;
+    return noMemory;
+  }
+  return SCALARIZEROW_P(ks, codeStart, rowFrame(ks, row), result);
 }
 
 /// Puts a row's code and numbers into their place; the row counted its numbers from 0.
@@ -95,28 +103,29 @@ int SCALARIZEMODEL_P(KSTTYPE& ks, ScalarModel& model) {
 
   KSBPOST(ks, count, "Scalarizing model ...");
   std::vector<ScalarRow> rows(count);
-  std::atomic<int> status = 0, done = 0, interrupt = 0;
+  std::vector<char> statuses(count, 0);
+  FirstFailure failure(count);
+  std::atomic<int> done = 0;
   const View<int> codeStart = view(ks, ks.rows.ROWEXPPOS);
 #pragma omp parallel for schedule(dynamic, 1) num_threads(NUMTHREADS(ks))
   for (int i = 0; i < count; ++i) {
-    if (status != 0 || interrupt != 0) continue;
+    if (failure.isBefore(i)) continue;
     const int row = order[fixed + 1 + i];
-    reserveRoom(ks, row, rows[i]);
-    if (const int failure = SCALARIZEROW_P(ks, codeStart[row], rowFrame(ks, row), rows[i])) {
-      int none = 0;
-      const int line = rows[i].modelLine;
-      if (status.compare_exchange_strong(none, failure))
-        ks.message.executingLine = line != 0 ? line : modelLineOf(ks, codeStart[row]);
-    }
+    statuses[i] = static_cast<char>(translateRow(ks, row, codeStart[row], rows[i]));
+    if (statuses[i] != 0) failure.report(i);
     const int finished = ++done;
     if (omp_get_thread_num() != 0) continue;
     KSBUPDT(finished);
     POSTSOLSTATUS(ks);
-    if (const int code = CHKINTERRUPT(ks)) interrupt = code;
+    if (CHKINTERRUPT(ks) != 0) failure.report(-1);
   }
   KSBREMV();
-  if (status != 0) return status;
-  if (interrupt != 0) return interrupt == 2 ? 10 : interrupt == 3 ? 11 : 9;
+  if (const int interrupt = CHKINTERRUPT(ks)) return interrupt == 2 ? 10 : interrupt == 3 ? 11 : 9;
+  if (const int i = failure.first(); i < count) {
+    const int line = rows[i].modelLine;
+    ks.message.executingLine = line != 0 ? line : modelLineOf(ks, codeStart[order[fixed + 1 + i]]);
+    return statuses[i];
+  }
 
   for (int i = 0; i < count; ++i) {
     if (ks.stochastic.stageCount >= 0) at(ks, ks.rows.ROWCHANCE, order[fixed + 1 + i]) = rows[i].random;

@@ -6,6 +6,7 @@
 
 #include "engine/executor/executor.h"
 #include "engine/functions/functions.h"
+#include "engine/generator/first_failure.h"
 #include "engine/generator/generation_messages.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/structure.h"
@@ -85,6 +86,7 @@ void Analysis::markPending(std::span<const int> submodels) {
 }
 
 StructureResult Analysis::run() {
+  trace(ks_, 1, "ENTER STRUCTURAL ANALYZER...");
   Rows& rows = ks_.rows;
   rows.count = rows.indexValues.count = rows.columns.count = rows.objectiveRow = 0;
   ks_.vars.fixedCount = 0;
@@ -100,7 +102,11 @@ StructureResult Analysis::run() {
       trace(ks_, 1, "ADDITIONAL FIXED VARS FOUND IN LINEAR RED MODE...TRY AGAIN...");
       continue;
     }
-    if (mayRunAgain && std::find(rerun_.begin(), rerun_.end(), 1) != rerun_.end()) {
+    if (std::find(rerun_.begin(), rerun_.end(), 1) != rerun_.end()) {
+      if (!mayRunAgain) {
+        fail(147);  // an @WARN depends on what only the solver can decide
+        return result_;
+      }
       mayRunAgain = false;
       pending_.swap(rerun_);
       std::fill(rerun_.begin(), rerun_.end(), 0);
@@ -127,6 +133,7 @@ bool Analysis::pass() {
 
   std::vector<RowFindings> findings(pending_.size());
   sweep(findings);
+  trace(ks_, 1, "EXIT FROM SYM EXEC LOOP...");
   if (const int interrupt = CHKINTERRUPT(ks_)) return fail(interruptMessage(interrupt));
   if (!merge(findings)) return false;
   for (std::size_t e = 0; e < findings.size(); ++e) {
@@ -180,28 +187,29 @@ void Analysis::sweep(std::vector<RowFindings>& findings) {
   for (int e = 1; e <= expressions; ++e) safe[e] = threadSafe[e] > 0;
   CMPACT(ks_);  // nothing moves while the threads run
 
-  std::atomic<bool> stopped = false;
+  FirstFailure failure(expressions + 1);  // what comes after it needn't run
   std::atomic<int> done = 0;
 #pragma omp parallel num_threads(NUMTHREADS(ks_))
   {
     VariableMarks marks;
 #pragma omp for schedule(dynamic, 1)
     for (int e = 1; e <= expressions; ++e) {
-      if (pending_[e] == 0 || safe[e] == 0 || stopped.load(std::memory_order_relaxed)) continue;
+      if (pending_[e] == 0 || safe[e] == 0 || failure.isBefore(e)) continue;
       runExpression(e, marks, findings[e]);
-      if (findings[e].status != 0) stopped = true;
+      if (findings[e].status != 0) failure.report(e);
       const int finished = ++done;
       if (omp_get_thread_num() == 0) {
         KSBUPDT(finished);
-        if (CHKINTERRUPT(ks_) != 0) stopped = true;
+        if (CHKINTERRUPT(ks_) != 0) failure.report(0);
       }
     }
   }
   VariableMarks marks;
-  for (int e = 1; e <= expressions && !stopped; ++e) {
+  for (int e = 1; e <= expressions && !failure.isBefore(e); ++e) {
     if (pending_[e] == 0 || safe[e] != 0) continue;
     runExpression(e, marks, findings[e]);
-    stopped = findings[e].status != 0 || CHKINTERRUPT(ks_) != 0;
+    if (findings[e].status != 0) failure.report(e);
+    if (CHKINTERRUPT(ks_) != 0) failure.report(0);
   }
   for (int e = 1; e <= expressions; ++e) {
     if (pending_[e] == 0) continue;
@@ -257,6 +265,7 @@ bool Analysis::merge(std::vector<RowFindings>& findings) {
 
 /// Counts the variables of each new equation; inequalities and objectives fix nothing.
 void Analysis::classify(int firstRow) {
+  trace(ks_, 1, "BUILDING COLUMN LISTS FOR NEWLY DEFINED ROWS...");
   const View<int> kinds = view(ks_, ks_.rows.NRTYPE), start = view(ks_, ks_.rows.ROWCOLSTART);
   const View<int> variableCount = view(ks_, ks_.rows.ROWNVARS);
   for (int row = firstRow; row <= ks_.rows.count; ++row) {
@@ -314,6 +323,7 @@ bool Analysis::applyRowProperties(const std::vector<RowFindings>& findings) {
 StructureResult STRUCK_P(KSTTYPE& ks, std::span<const int> submodels, const std::vector<char>& keep) {
   const StructureResult result = Analysis(ks, submodels, keep).run();
   KSBREMV();
+  trace(ks, 1, "EXIT SYMBOLIC EXECUTOR");
   return result;
 }
 

@@ -42,6 +42,7 @@ class FixedVariables {
   void markKept();
   bool eligible(int row, int slot);
   bool solve(int pass);
+  void listValues();
 
   KSTTYPE& ks_;
   const std::vector<char>& named_;
