@@ -87,8 +87,10 @@ int RESETDEPSETS(KSTTYPE& ks, int set);  ///< @NULLSET: empties a set; those der
 int SIZEVARARRAYS(KSTTYPE& ks, std::int64_t slots);  ///< length of the per-variable arrays; 0 releases them
 int GROWVARS(KSTTYPE& ks,
              std::int64_t slots);  ///< adds free slots; elements of attributes move up by as many
-void SLIDEVARS(KSTTYPE& ks);       ///< removes the free slots; elements of attributes move down
-void PACKVARS(KSTTYPE& ks);        ///< brings members added at run time into their set's stretch of slots
+/// Grows the slots when fewer than so many are free: by half of what there is, or by what memory allows.
+bool reserveSlots(KSTTYPE& ks, std::int64_t slots);
+void SLIDEVARS(KSTTYPE& ks);  ///< removes the free slots; elements of attributes move down
+void PACKVARS(KSTTYPE& ks);   ///< brings members added at run time into their set's stretch of slots
 void DEFVARBOUNDS(KSTTYPE& ks, int slot);  ///< gives a variable the bounds that it has without a declaration
 void noteStartingValue(KSTTYPE& ks, int slot);  ///< an INIT section gave the variable one
 /// The lower bound 0 of a variable that nobody has given one; its sign tells it from a declared 0.

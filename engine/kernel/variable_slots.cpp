@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "engine/kernel/set_store.h"
 
@@ -65,15 +66,6 @@ void moveElements(KSTTYPE& ks, int from, int to) {
   }
 }
 
-/// Makes sure that so many free slots lie between scalar variables and elements, and one more.
-bool makeRoom(KSTTYPE& ks, std::int64_t slots) {
-  const Variables& v = ks.vars;
-  const std::int64_t missing = std::int64_t{v.scalarCount} + v.trailingCount + slots + 1 - v.capacity;
-  if (missing <= 0) return true;
-  return GROWVARS(ks, std::max<std::int64_t>(missing, v.capacity / 2)) == POOL_DONE ||
-         GROWVARS(ks, missing) == POOL_DONE;
-}
-
 }  // namespace
 
 int SIZEVARARRAYS(KSTTYPE& ks, std::int64_t slots) {
@@ -121,10 +113,25 @@ int GROWVARS(KSTTYPE& ks, std::int64_t slots) {
   return POOL_DONE;
 }
 
+bool reserveSlots(KSTTYPE& ks, std::int64_t slots) {
+  const Variables& v = ks.vars;
+  const std::int64_t missing = std::int64_t{v.scalarCount} + v.trailingCount + slots + 1 - v.capacity;
+  if (missing <= 0) return true;
+  return GROWVARS(ks, std::max<std::int64_t>(missing, v.capacity / 2)) == POOL_DONE ||
+         GROWVARS(ks, missing) == POOL_DONE;
+}
+
 void SLIDEVARS(KSTTYPE& ks) {
   Variables& v = ks.vars;
   const int from = v.capacity - v.trailingCount + 1, to = v.scalarCount + 1;
-  if (to < from) moveElements(ks, from, to);
+  if (to < from) {
+    if (ks.io.traceLevel >= 2) {
+      writeLine(ks, " SLIDE VECTORS DOWN IN MEM, FROM, TO:" + integerField(from, 12) + integerField(to, 12));
+      if (ks.sets.KSNAME.names.count > 0)
+        writeLine(ks, " ADJUSTING ARRAY PTRS, JSLIDE:" + integerField(from - to, 12));
+    }
+    moveElements(ks, from, to);
+  }
   v.totalCount = v.capacity = v.scalarCount + v.trailingCount;
   SIZEVARARRAYS(ks, v.capacity);
   resize(ks, v.names.names.block, v.scalarCount);
@@ -134,7 +141,7 @@ void SLIDEVARS(KSTTYPE& ks) {
 int placeElements(KSTTYPE& ks, int set) {
   Variables& v = ks.vars;
   const std::int64_t slots = std::int64_t{attributeCount(ks, set)} * memberCount(ks, set);
-  if (!makeRoom(ks, slots)) return POOL_NO_MEMORY;
+  if (!reserveSlots(ks, slots)) return POOL_NO_MEMORY;
   v.trailingCount += static_cast<int>(slots);
   v.totalCount = v.scalarCount + v.trailingCount;
   at(ks, ks.sets.INANTR, set) = v.capacity - v.trailingCount + 1;
@@ -144,7 +151,7 @@ int placeElements(KSTTYPE& ks, int set) {
 int makeRoomForAdded(KSTTYPE& ks, int set) {
   SetStore& s = ks.sets;
   GrowingBlock<int> groups{{at(ks, s.IHSMAVAR, set)}, at(ks, s.IHSMADD, set), at(ks, s.IHSMAVCP, set)};
-  const bool done = makeRoom(ks, attributeCount(ks, set)) && reserve(ks, groups, 1);
+  const bool done = reserveSlots(ks, attributeCount(ks, set)) && reserve(ks, groups, 1);
   at(ks, s.IHSMAVAR, set) = groups.block.handle;
   at(ks, s.IHSMAVCP, set) = groups.capacity;
   return done ? POOL_DONE : POOL_NO_MEMORY;
