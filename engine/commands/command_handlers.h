@@ -1,6 +1,6 @@
 #pragma once
 
-#include <string>
+#include <string_view>
 
 #include "engine/commands/commands.h"
 
@@ -8,25 +8,19 @@
 
 namespace karst {
 
-/// What lasts as long as one command prompt.
-struct CommandSession {
-  std::string hiddenPassword;  ///< of the hidden model text; empty when there is none
-  int errorsInARow = 0;
-};
-
 inline constexpr int COMMAND_DISREGARDED = 61;
 inline constexpr int COMMAND_NOT_SUPPORTED = 152;
 
 // The model's text (text_commands.cpp)
-void enterModel(KSTTYPE& ks, CommandSession& session);
-void enterRowSyntaxModel(KSTTYPE& ks, CommandSession& session);
-void extendModel(KSTTYPE& ks, CommandSession& session);
-void enterHiddenModel(KSTTYPE& ks, CommandSession& session);
-void extendHiddenModel(KSTTYPE& ks, CommandSession& session);
-void addRowSyntaxLine(KSTTYPE& ks, CommandSession& session);
+void enterModel(KSTTYPE& ks);
+void enterRowSyntaxModel(KSTTYPE& ks);
+void extendModel(KSTTYPE& ks);
+void enterHiddenModel(KSTTYPE& ks);
+void extendHiddenModel(KSTTYPE& ks);
+void addRowSyntaxLine(KSTTYPE& ks);
 void listModel(KSTTYPE& ks);
-void saveModel(KSTTYPE& ks, const CommandSession& session);
-void hideModel(KSTTYPE& ks, CommandSession& session);
+void saveModel(KSTTYPE& ks);
+void hideModel(KSTTYPE& ks);
 
 // Reports on the solution (solution_commands.cpp)
 void showSolution(KSTTYPE& ks, bool all);

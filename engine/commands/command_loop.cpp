@@ -82,32 +82,32 @@ void divert(KSTTYPE& ks) {
     ERRMSH(ks, 139);  // no name, no diversion, no complaint
 }
 
-void run(KSTTYPE& ks, CommandSession& session, Command command) {
+void run(KSTTYPE& ks, Command command) {
   const auto solver = [&](SolverOperation operation) { SOLVER(ks, operation); };
   switch (command) {
     case Command::MODEL:
-      return enterModel(ks, session);
+      return enterModel(ks);
     case Command::MIN:
     case Command::MAX:
-      return enterRowSyntaxModel(ks, session);
+      return enterRowSyntaxModel(ks);
     case Command::EXT:
-      return extendModel(ks, session);
+      return extendModel(ks);
     case Command::HMODEL:
-      return enterHiddenModel(ks, session);
+      return enterHiddenModel(ks);
     case Command::HEXT:
-      return extendHiddenModel(ks, session);
+      return extendHiddenModel(ks);
     case Command::INT:
     case Command::GIN:
     case Command::FREE:
     case Command::SLB:
     case Command::SUB:
-      return addRowSyntaxLine(ks, session);
+      return addRowSyntaxLine(ks);
     case Command::LOOK:
       return listModel(ks);
     case Command::SAVE:
-      return saveModel(ks, session);
+      return saveModel(ks);
     case Command::HIDE:
-      return hideModel(ks, session);
+      return hideModel(ks);
 
     case Command::GO:
       CLRSTS(true);
@@ -166,6 +166,12 @@ void run(KSTTYPE& ks, CommandSession& session, Command command) {
       return setDatabaseUser(ks);
     case Command::DBPWD:
       return setDatabasePassword(ks);
+    case Command::APISET:
+      return CMDAPISET(ks);
+    case Command::SOLVERLOG:
+      return CMDSOLVERLOG(ks);
+    case Command::SOLVERPAR:
+      return CMDSOLVERPAR(ks);
 
     case Command::COM:
       return listCommands(ks);
@@ -201,7 +207,7 @@ bool allowed(const KSTTYPE& ks, Command command) {
 void COMMND(KSTTYPE& ks, int host) {
   SETMODELSYNTAX(ks, 0);
   ks.run.hostArea = host;
-  CommandSession session;
+  int errorsInARow = 0;
   while (readCommandLine(ks)) {
     Command command = findCommand(restOfLine(ks));
     const bool help = command == Command::HELP;
@@ -214,10 +220,10 @@ void COMMND(KSTTYPE& ks, int host) {
     }
     // EDIT has a help text and nothing else.
     if (command == Command::Ambiguous || command == Command::None || (command == Command::EDIT && !help)) {
-      if (refuseCommand(ks, command, session.errorsInARow)) continue;
-      return;
+      if (refuseCommand(ks, command, errorsInARow)) continue;
+      break;
     }
-    session.errorsInARow = 0;
+    errorsInARow = 0;
     if (help) {
       showHelp(ks, command);
       continue;
@@ -230,10 +236,11 @@ void COMMND(KSTTYPE& ks, int host) {
     ks.line.lineCounter = 0;
     SETSTABLE(ks, true);
     PRINTB();
-    run(ks, session, command);
+    run(ks, command);
   }
   PRINTB();
   SETSTABLE(ks, false);
+  CLOSESOLVERLOG(ks, true);
 }
 
 void OPENAUTOKR(KSTTYPE& ks) {

@@ -48,21 +48,21 @@ bool writeModel(KSTTYPE& ks, const std::string& path, std::string_view name, std
 
 }  // namespace
 
-void enterModel(KSTTYPE& ks, CommandSession& session) {
+void enterModel(KSTTYPE& ks) {
   SKIPWORD(ks);
-  RDMODELTEXT(ks, {}, session.hiddenPassword);
+  RDMODELTEXT(ks, {}, ks.objects->hiddenPassword);
 }
 
-void enterRowSyntaxModel(KSTTYPE& ks, CommandSession& session) {
+void enterRowSyntaxModel(KSTTYPE& ks) {
   ks.line.cursor = 1;
-  RDMODELTEXT(ks, {.syntax = 1}, session.hiddenPassword);
+  RDMODELTEXT(ks, {.syntax = 1}, ks.objects->hiddenPassword);
 }
 
-void extendModel(KSTTYPE& ks, CommandSession& session) {
-  RDMODELTEXT(ks, {.extend = true, .syntax = ks.model.rowSyntax}, session.hiddenPassword);
+void extendModel(KSTTYPE& ks) {
+  RDMODELTEXT(ks, {.extend = true, .syntax = ks.model.rowSyntax}, ks.objects->hiddenPassword);
 }
 
-void enterHiddenModel(KSTTYPE& ks, CommandSession& session) {
+void enterHiddenModel(KSTTYPE& ks) {
   constexpr std::string_view olderForm = "HMODEL:";
   CommandLine& line = ks.line;
   const std::string_view typed(line.text + line.cursor - 1, line.text + line.length);
@@ -70,18 +70,18 @@ void enterHiddenModel(KSTTYPE& ks, CommandSession& session) {
       olderForm.starts_with(typed.substr(0, olderForm.size())) ? TextForm::Scrambled : TextForm::Enciphered;
   ks.io.traceLevel = 0;
   line.cursor = line.length + 1;
-  RDMODELTEXT(ks, {.form = form}, session.hiddenPassword);
+  RDMODELTEXT(ks, {.form = form}, ks.objects->hiddenPassword);
 }
 
-void extendHiddenModel(KSTTYPE& ks, CommandSession& session) {
+void extendHiddenModel(KSTTYPE& ks) {
   RDMODELTEXT(ks, {.extend = true, .syntax = ks.model.rowSyntax, .form = TextForm::Enciphered},
-              session.hiddenPassword);
+              ks.objects->hiddenPassword);
 }
 
-void addRowSyntaxLine(KSTTYPE& ks, CommandSession& session) {
+void addRowSyntaxLine(KSTTYPE& ks) {
   if (!HAVEMODEL(ks, true)) return;
   if (ks.model.rowSyntax != 1 || ks.model.hidden != 0) return ERRMSH(ks, COMMAND_DISREGARDED);
-  RDMODELTEXT(ks, {.extend = true, .syntax = 1, .oneLine = true}, session.hiddenPassword);
+  RDMODELTEXT(ks, {.extend = true, .syntax = 1, .oneLine = true}, ks.objects->hiddenPassword);
 }
 
 void listModel(KSTTYPE& ks) {
@@ -94,18 +94,18 @@ void listModel(KSTTYPE& ks) {
   writeBlank(ks);
 }
 
-void saveModel(KSTTYPE& ks, const CommandSession& session) {
+void saveModel(KSTTYPE& ks) {
   if (!HAVEMODEL(ks, true)) return;
   const std::string name = promptFileName(ks);
   if (name.empty()) return;
 
   FileReplacement file(name);
-  if (!writeModel(ks, file.path(), name, session.hiddenPassword) || file.putInPlace()) return;
+  if (!writeModel(ks, file.path(), name, ks.objects->hiddenPassword) || file.putInPlace()) return;
   setSourceText(ks, name);
   ERRMSH(ks, 7);
 }
 
-void hideModel(KSTTYPE& ks, CommandSession& session) {
+void hideModel(KSTTYPE& ks) {
   if (!HAVEMODEL(ks, true)) return;
   std::string password;
   for (;;) {
@@ -116,7 +116,7 @@ void hideModel(KSTTYPE& ks, CommandSession& session) {
     ks.line.length = 0;
   }
   if (ks.model.hidden != 0) {
-    if (password != session.hiddenPassword) return ERRMSH(ks, 112);
+    if (password != ks.objects->hiddenPassword) return ERRMSH(ks, 112);
     ks.model.hidden = 0;
     return confirm(ks, "  Model is no longer hidden.");
   }
@@ -124,7 +124,7 @@ void hideModel(KSTTYPE& ks, CommandSession& session) {
   ks.line.length = 0;
   if (!askPassword(ks, "Please reenter password to verify:", again)) return;
   if (again != password) return ERRMSH(ks, 114);
-  session.hiddenPassword = password;
+  ks.objects->hiddenPassword = password;
   ks.model.hidden = 1;
   ks.io.traceLevel = 0;
   confirm(ks, "  Model is now hidden.");

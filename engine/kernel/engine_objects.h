@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <memory>
 #include <mutex>
+#include <string>
 
 #include "engine/kernel/state/input_output.h"
 
@@ -26,6 +27,8 @@ struct EngineObjects {
   int poolRequests = 0;           ///< calls of the engine's own thread that may have moved blocks
 
   std::array<std::FILE*, LAST_UNIT + 1> streams{};  ///< by unit; unit 0 has none
+
+  std::string hiddenPassword;  ///< of the model text, while it is hidden
 
   NBenv* environment = nullptr;
   NBmodel* solverModel = nullptr;

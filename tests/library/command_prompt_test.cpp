@@ -88,6 +88,13 @@ TEST_F(CommandPrompt, NeverShowsPasswords) {
   EXPECT_EQ(engine.messageNumbers, (std::vector<int>{118, 114}));
 }
 
+TEST_F(CommandPrompt, AHiddenModelKeepsItsPasswordFromPromptToPrompt) {
+  engine.session("MODEL:\nMAX = X;\nEND\nHIDE sesame\nsesame\nQUIT");
+  const std::string shown = engine.session("HIDE open\nHIDE sesame");
+  EXPECT_EQ(engine.messageNumbers, std::vector<int>{112});
+  EXPECT_NE(shown.find("Model is no longer hidden."), std::string::npos) << shown;
+}
+
 TEST_F(CommandPrompt, SixErrorsInARowEndCommandFiles) {
   const std::string path = write("faulty.txt", "XYZ\nXYZ\nGO AWAY\nXYZ\nXYZ\nXYZ\nXYZ\nXYZ\nXYZ\nMEM\n");
   engine.session("TAKE " + path + "\nXYZ\nTERSE");
