@@ -34,6 +34,7 @@ struct ScalarRow {
   int convexity = 0;  ///< 1 convex, 2 concave
   bool random = false;
   int modelLine = 0;  ///< last model line of the row, for messages
+  int faultySet = 0;  ///< a set that the row names where it can't stand, for their text
 };
 
 /// Translates the instance of a row whose code starts at word `start`, with the given members of its loops.

@@ -4,6 +4,7 @@
 
 #include "engine/compiler/instruction_list.h"
 #include "engine/executor/set_loops.h"
+#include "engine/functions/date_functions.h"
 #include "engine/functions/functions.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/scalar_codes.h"
@@ -226,30 +227,16 @@ void RowTranslator::function(const Instruction& i) {
   if (i.op == Op::POWFN) emit(ScalarCode::MARKER, static_cast<int>(ScalarMarker::PowerFunction));
 }
 
+/// Dates are known before the solve, also outside brackets.
 void RowTranslator::dates(Op op) {
-  const bool inBrackets = computing();
-  DateTime date{};
-  double result = 0;
-  if (op == Op::STMNOW) {
-    result = STMNOW(ks_);
-  } else if (op == Op::YMD2STM) {
-    std::array<double, 6> part;
-    for (int i = 5; i >= 0; --i) {
-      if (stack_[top_ - 1].kind != Kind::Number) throw NOT_IN_A_ROW;
-      part[i] = popNumber();
-      if (i < 5 && part[i] != std::trunc(part[i])) throw UNDEFINED_ARITHMETIC;
-    }
-    date = {int(part[0]), int(part[1]), int(part[2]), int(part[3]), int(part[4]), part[5]};
-    if (!YMD2STM(ks_, date, result)) throw UNDEFINED_ARITHMETIC;
-  } else {
-    if (stack_[top_ - 1].kind != Kind::Number) throw TEXT_AS_DATE;
-    if (!STM2DMY(ks_, popNumber(), date)) throw UNDEFINED_ARITHMETIC;
-    const double parts[] = {double(date.year),      double(date.month),  double(date.day),
-                            double(date.hour),      double(date.minute), date.second,
-                            double(weekdayOf(date))};
-    result = parts[static_cast<int>(op) - static_cast<int>(Op::STM2YR)];
+  std::array<double, 6> arguments;
+  for (int k = operationOf(op).takes - 1; k >= 0; --k) {
+    if (stack_[top_ - 1].kind != Kind::Number) throw op == Op::YMD2STM ? NOT_IN_A_ROW : TEXT_AS_DATE;
+    arguments[k] = popNumber();
   }
-  inBrackets ? push(result) : emitNumber(result);
+  const NumericResult result = dateFunction(ks_, op, arguments.data());
+  if (!result.ok()) throw UNDEFINED_ARITHMETIC;
+  give(result.value);
 }
 
 /// One instruction; false at the row's end.
@@ -321,7 +308,7 @@ bool RowTranslator::step(const Instruction& i) {
       if (static_cast<Op>(words_[position_ - 1]) == Op::NEGATE) ++position_;
       break;
     case Op::PUSHSETN:
-      ks_.message.number2 = i.operands[0];
+      row_.faultySet = i.operands[0];
       throw SET_REFERENCE;
     case Op::DUPETOS: {
       const Entry copy = stack_[top_ - 1];

@@ -37,6 +37,7 @@ class ScalarDump {
   void constants();
   void rows();
   void instructions(int start, int length);
+  void matrix(std::span<const int> operands);
   std::string operandText(const ScalarInstruction& i) const;
 
   KSTTYPE& ks_;
@@ -119,7 +120,15 @@ void ScalarDump::instructions(int start, int length) {
     const std::string operand = operandText(i);
     if (!operand.empty()) text += operand.substr(std::min(text.size(), operand.size()));
     line(text);
+    if (i.code == ScalarCode::EP_POSD) matrix(i.operands);
   }
+}
+
+void ScalarDump::matrix(std::span<const int> operands) {
+  const auto text = [&](std::size_t k) { return " " + std::to_string(operands[k]); };
+  line("     DIM =" + text(0) + " NVARS =" + text(1));
+  for (std::size_t k = 2; k + 2 < operands.size(); k += 3)
+    line("     VAR =" + text(k) + " I, J =" + text(k + 1) + " ," + text(k + 2));
 }
 
 void ScalarDump::rows() {

@@ -123,6 +123,7 @@ int SCALARIZEMODEL_P(KSTTYPE& ks, ScalarModel& model) {
   if (const int interrupt = CHKINTERRUPT(ks)) return interrupt == 2 ? 10 : interrupt == 3 ? 11 : 9;
   if (const int i = failure.first(); i < count) {
     const int line = rows[i].modelLine;
+    if (rows[i].faultySet != 0) ks.message.number2 = rows[i].faultySet;
     ks.message.executingLine = line != 0 ? line : modelLineOf(ks, codeStart[order[fixed + 1 + i]]);
     return statuses[i];
   }

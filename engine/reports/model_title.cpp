@@ -22,9 +22,9 @@ std::string_view GETTITLE(KSTTYPE& ks) {
 void PRINTTITLE(KSTTYPE& ks, TitleForm form) {
   const std::string_view title = GETTITLE(ks);
   if (title.empty()) return;
-  const auto cut = [&](int taken) {
-    return std::string(title.substr(0, integerOption(ks, opt::LINLEN) - taken));
-  };
+  int& width = integerOption(ks, opt::LINLEN);
+  const auto cut = [&, known = width](int taken) { return std::string(title.substr(0, known - taken)); };
+  const Restore room(width, width + 1);  // the longest line is one wider, and ends with its semicolon
   switch (form) {
     case TitleForm::Report:
       return writeLine(ks, "  Model Title: " + cut(14));

@@ -24,8 +24,8 @@ ReportValue GETROWVALS(KSTTYPE& ks, int row, bool tolerance) {
     return tolerance ? ZEROTOL(ks, value) : value;
   };
   double slack = read(ks.rows.ROWSLACK);
-  const int kind = at(ks, ks.rows.NRTYPE, row);
-  if (ks.solver.valuesKnown != 0) {
+  if (ks.solver.valuesKnown != 0 && ks.rows.NRTYPE.handle != 0) {
+    const int kind = at(ks, ks.rows.NRTYPE, row);
     if (kind == 0 && slack != 0) slack = -std::abs(slack);  // an equation never has a surplus
     if (kind == -1 && slack != 0) slack = -slack;
   }

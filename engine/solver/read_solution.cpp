@@ -2,6 +2,8 @@
 #include <cmath>
 #include <vector>
 
+#include "engine/executor/executor.h"
+#include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
@@ -34,7 +36,10 @@ class SolutionReader {
       const int status = ks_.model.solutionStatus;
       const bool worthless = status == NB_STATUS_INFEASIBLE || status == NB_STATUS_LOCAL_INFEASIBLE;
       at(ks_, ks_.rows.ROWDUAL, objective_) = worthless ? 0 : maximises_ ? -1 : 1;
-      if (!computeFixedRowDuals(ks_)) ks_.solver.dualsKnown = 0;
+      if (!computeFixedRowDuals(ks_)) {
+        ks_.solver.dualsKnown = 0;
+        if (const int interrupt = CHKINTERRUPT(ks_)) ERRMSH(ks_, interruptMessage(interrupt));
+      }
     }
     if (objective_ != 0) at(ks_, ks_.rows.ROWDUAL, objective_) = maximises_ ? 1 : -1;
     return true;

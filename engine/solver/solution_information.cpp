@@ -92,6 +92,7 @@ void RESETSOLINFO(KSTTYPE& ks) {
     if (i < SolverProgress::Nonzeros || i > SolverProgress::NonlinearVariables) s.integers[i] = 0;
   s.integers[SolverProgress::Steps] = s.integers[SolverProgress::Active] = -1;
   for (double& value : s.reals) value = ks.run.minusInfinity;
+  s.equivalent = {-1, -1, -1, -1, -1, -1, -1};
   s.reals[SolverProgress::LoadProgress] = 0;
 }
 

@@ -90,6 +90,12 @@ struct ModelOccurrences {
 };
 ModelOccurrences countOccurrences(KSTTYPE& ks);  ///< from what READMODELDATA has read
 
+/// Rows, columns and integer columns that the solver library has added to linearize the model.
+struct AddedParts {
+  int rows, columns, integers;
+};
+AddedParts MODELCOUNTS(KSTTYPE& ks);
+
 /// Registers the generator's progress callback and the user function with the solver model; a solver library
 /// code.
 int setGenerationCallbacks(KSTTYPE& ks);

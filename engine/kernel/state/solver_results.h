@@ -35,7 +35,15 @@ struct SolverProgress {
   enum Real { Infeasibility, Objective, Bound, Best, LoadProgress };
 };
 
-/// What the last solve gave, and where it stands while it runs. Numbers that are not known are minus infinity.
+/// Sizes of a model as reports show them.
+struct ModelSizes {
+  int variables, nonlinearVariables, integers;
+  int constraints, nonlinearConstraints;
+  int nonzeros, nonlinearNonzeros;
+};
+
+/// What the last solve gave, and where it stands while it runs. Numbers that are not known are minus
+/// infinity.
 struct SolverResults {
   int integers[16];
   double reals[16];
@@ -49,6 +57,8 @@ struct SolverResults {
   int valuesKnown;
   int dualsKnown;
   int convex;
+  int scenarios;          ///< of a stochastic model
+  ModelSizes equivalent;  ///< of its deterministic equivalent; -1 = not known yet
 
   int depth;          ///< SOLVER calls that are open: a calculation section solves while a solve runs
   int stopRace;       ///< 1: the solvers that run side by side shall stop
