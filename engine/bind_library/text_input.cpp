@@ -26,6 +26,7 @@ class QuietTerminal {
     if (!quiet_) return;
     termios silent = kept_;
     silent.c_lflag &= ~static_cast<tcflag_t>(ECHO);
+    silent.c_lflag |= ECHONL;
     tcsetattr(STDIN_FILENO, TCSANOW, &silent);
   }
   ~QuietTerminal() {

@@ -1,6 +1,8 @@
 // karnd18          reads commands from the standard input until QUIT or its end.
 // karnd18 FILE     solves the model in a file and prints the report; exit code 0 when there is a solution.
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
@@ -49,6 +51,7 @@ void solveModelText() {
 
 void giveTypedLine(char* buffer, int* length) {
   std::string& line = console.typed;
+  if (line.empty() && isatty(STDIN_FILENO)) std::cout << ": " << std::flush;
   if (line.empty() && !std::getline(std::cin, line)) {
     *length = -1;
     return;
