@@ -196,8 +196,7 @@ bool Generation::reportLoadFailure(int code) {
   int row = 0;
   if (code != NB_ERR_NUMERIC || NBgetErrorRowIndex(ks_.objects->solverModel, &row) != 0)
     return !failed(code, "NBLoadNLPCode");
-  const int place = ks_.vars.fixedCount + (ks_.rows.objectiveRow != 0) + 1 + row - model_.dummyRow;
-  ks_.message.number1 = row < 0 ? ks_.rows.objectiveRow : at(ks_, ks_.rows.ROWPERM, place);
+  ks_.message.number1 = APIROWTOROW(ks_, row);
   return fail(86);
 }
 

@@ -10,13 +10,6 @@ namespace {
 
 constexpr int rightHandSide = 0;
 
-/// The engine's row behind a row of the solver model, which counts from 0; the objective is -1.
-int engineRow(KSTTYPE& ks, int row) {
-  if (row < 0) return ks.rows.objectiveRow;
-  const int position = ks.vars.fixedCount + (ks.rows.objectiveRow != 0) + row + 1 - ks.generated.dummyRow;
-  return position > ks.vars.fixedCount && position <= ks.rows.count ? at(ks, ks.rows.ROWPERM, position) : -1;
-}
-
 int engineVariable(KSTTYPE& ks, int column) {
   return column < ks.vars.explicitCount ? at(ks, ks.vars.VARORDER, ks.vars.fixedCount + 1 + column) : -1;
 }
@@ -34,13 +27,13 @@ CoefficientRange SCANCOEFS(KSTTYPE& ks, bool warn) {
   };
   constexpr int rhsColumn = -2;
   for (int row = 0; row < m->rows; ++row) compare(m->rhs[row], row, rhsColumn);
-  for (int column = 0; column < m->columns - ks.stochastic.randomCount; ++column) {
+  for (int column = 0; column < ks.vars.explicitCount - ks.stochastic.randomCount; ++column) {
     compare(m->costs[column], -1, column);
     for (int k = m->start[column]; k < m->start[column + 1]; ++k) compare(m->value[k], m->row[k], column);
   }
   if (range.largest.size == 0) return range;
   for (CoefficientRange::Place* place : {&range.largest, &range.smallest}) {
-    place->row = engineRow(ks, place->row);
+    place->row = APIROWTOROW(ks, place->row);
     place->variable = place->variable == rhsColumn ? rightHandSide : engineVariable(ks, place->variable);
   }
   const double limit = realOption(ks, opt::SCALEW);

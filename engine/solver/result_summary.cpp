@@ -98,7 +98,7 @@ void Summary::modelNotes() {
 
 void Summary::numericError() {
   int row = -1;
-  if (NBgetErrorRowIndex(ks_.objects->solverModel, &row) != 0 || row < 0) return ERRMSH(ks_, 172);
+  if (NBgetErrorRowIndex(ks_.objects->solverModel, &row) != 0) return ERRMSH(ks_, 172);
   ks_.message.number1 = -LARGEST_CAPACITY;
   ks_.message.number3 = row;
   ERRMSH(ks_, 69);
