@@ -88,7 +88,7 @@ std::vector<double> furtherStart(const ModelData& data, std::mt19937& random) {
 }
 
 int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, const Solution& solution,
-             bool convex) {
+             bool gained, bool convex) {
   const double tolerance = 10 * realParameter(model, Parameter::NonlinearFeasibility) *
                            std::max<double>(1, static_cast<double>(solution.slack.size()));
   const bool feasible = solution.infeasibility <= tolerance;
@@ -102,7 +102,9 @@ int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, 
     case Ipopt::Restoration_Failed:  // the rows' violation couldn't be lowered any more
       return feasible ? NB_STATUS_FEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
     case Ipopt::Diverging_Iterates:
-      return feasible ? NB_STATUS_UNBOUNDED : NB_STATUS_LOCAL_INFEASIBLE;
+      if (!feasible) return NB_STATUS_LOCAL_INFEASIBLE;
+      // Where bends lead the solver astray, it runs away without any gain.
+      return gained ? NB_STATUS_UNBOUNDED : NB_STATUS_FEASIBLE;
     case Ipopt::Invalid_Number_Detected:
       return NB_STATUS_NUMERIC_ERROR;
     default:
@@ -210,9 +212,8 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
     const int most = attempt == 0 ? kMostIterations : kMostFurtherIterations;
     const int left = limit >= 0 ? limit - iterations : most;
     if (left <= 0 || watch.shallStop()) break;
-    const RunResult run =
-        runInterior(model, held, evaluation, watch,
-                    attempt == 0 ? startingPoint(held) : furtherStart(held, random), left, tolerance);
+    const std::vector<double> start = attempt == 0 ? startingPoint(held) : furtherStart(held, random);
+    const RunResult run = runInterior(model, held, evaluation, watch, start, left, tolerance);
     iterations += run.iterations;
     Solution found;
     found.solved = true;
@@ -223,7 +224,10 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
       moveOntoBounds(data, evaluation, run.multipliers, found);
     else
       found.primal.clear();
-    found.status = computed ? statusOf(model, data, run, found, convex)
+    double before = 0;
+    const bool gained = computed && (!evaluation.objective(start.data(), before) ||
+                                     data.sense * (found.objective - data.constant) < before);
+    found.status = computed ? statusOf(model, data, run, found, gained, convex)
                    : run.status == Ipopt::Infeasible_Problem_Detected ? NB_STATUS_LOCAL_INFEASIBLE
                                                                       : NB_STATUS_NUMERIC_ERROR;
     if (found.status == NB_STATUS_NUMERIC_ERROR) found.errorRow = evaluation.errorRow();

@@ -5,6 +5,7 @@
 #include "links/nimba/local_solver.h"
 #include "links/nimba/nonlinear_integer.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/smooth_form.h"
 
 namespace karst::nimba {
 namespace {
@@ -49,12 +50,38 @@ int guarded(NBmodel* model, int* status, Solver solver) {
   return result;
 }
 
-int searchIntegers(NBmodel& model) {
-  RunWatch watch(model, intParameter(model, Parameter::MipTimeLimit));
-  const int result = hasNonlinearTerms(model) ? solveNonlinearInteger(model, watch, model.solution)
-                                              : solveInteger(model, watch, model.solution);
-  reportEnd(model, watch);
-  return result;
+// Runs a solver on the model's smooth form, or on the model itself where no bend can go.
+template <class Solver>
+int solveSmooth(NBmodel& model, Solver solver) {
+  for (const bool relax : {true, false}) {
+    std::optional<SmoothForm> form = smoothForm(model, relax);
+    if (!form) continue;
+    const int result = solver(form->model);
+    if (takeSolution(*form, model) || result != NB_OK) return result;
+  }
+  return solver(model);
+}
+
+int searchIntegers(NBmodel& given) {
+  return solveSmooth(given, [](NBmodel& model) {
+    RunWatch watch(model, intParameter(model, Parameter::MipTimeLimit));
+    const int result = hasNonlinearTerms(model) ? solveNonlinearInteger(model, watch, model.solution)
+                                                : solveInteger(model, watch, model.solution);
+    reportEnd(model, watch);
+    return result;
+  });
+}
+
+int searchContinuous(NBmodel& given, int method) {
+  return solveSmooth(given, [&](NBmodel& model) {
+    RunWatch watch(model, intParameter(model, Parameter::TimeLimit));
+    const int result =
+        hasNonlinearTerms(model)
+            ? solveLocally(model, model.data, intParameter(model, Parameter::Starts), watch, model.solution)
+            : solveLinear(model, model.data, method, watch, model.solution, model.basis);
+    reportEnd(model, watch);
+    return result;
+  });
 }
 
 }  // namespace
@@ -66,15 +93,7 @@ extern "C" {
 
 int NBoptimize(NBmodel* model, int method, int* status) {
   if (method < NB_METHOD_FREE || method > NB_METHOD_BARRIER) method = NB_METHOD_FREE;
-  return guarded(model, status, [&] {
-    RunWatch watch(*model, intParameter(*model, Parameter::TimeLimit));
-    const int result = hasNonlinearTerms(*model)
-                           ? solveLocally(*model, model->data, intParameter(*model, Parameter::Starts), watch,
-                                          model->solution)
-                           : solveLinear(*model, model->data, method, watch, model->solution, model->basis);
-    reportEnd(*model, watch);
-    return result;
-  });
+  return guarded(model, status, [&] { return searchContinuous(*model, method); });
 }
 
 // Quadratic models come this way, with integer columns or without.

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <optional>
+
+#include "links/nimba/model.h"
+
+namespace karst::nimba {
+
+// The same problem with fewer bends: a size, or the largest or smallest of several values, that only makes
+// the objective worse or a row harder to keep becomes a column of its own, with rows that hold it beyond each
+// of the values. What is left is often linear, and then its optimum is proved.
+struct SmoothForm {
+  NBmodel model;
+  std::vector<int> source;   // by added row: the row whose bend it replaces, -1 = objective
+  std::vector<int> relaxed;  // equations that lost a bend by becoming inequalities
+};
+
+// Nothing when no bend can go. M = @MAX(...) may become M >= @MAX(...) if `relax` allows it: mostly M has its
+// reasons to be small.
+std::optional<SmoothForm> smoothForm(const NBmodel& model, bool relax);
+
+// Gives the solution of the smooth form to the model that it was made from. False when relaxed equations
+// don't hold.
+bool takeSolution(SmoothForm& form, NBmodel& model);
+
+}  // namespace karst::nimba
