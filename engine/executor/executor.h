@@ -76,8 +76,17 @@ void SETVARVALUE(KSTTYPE& ks, int slot,
                  double value);  ///< gives a variable a value that the solver won't change
 /// The same for the elements of an attribute, from the first one on; returns how many there was room for.
 int SETATTRVALUES(KSTTYPE& ks, int attribute, std::span<const double> values);
+std::vector<double> attributeValues(KSTTYPE& ks, int attribute);  ///< of its elements, in their order
 int INDEXSETSIZE(KSTTYPE& ks, int set,
                  int place);  ///< members behind an index position; -1 = no such position
+
+// --- attributes as matrices: a row for each member of the first index set, a column for each of the second
+
+bool ISSYMMETRIC(KSTTYPE& ks, int attribute);
+/// product = left * right; false when the attributes' sets don't fit together.
+bool MTXMULFN(KSTTYPE& ks, int product, int left, int right);
+
+int RANDSEEDINT(double x);  ///< the seed of random numbers that a model's number stands for
 
 // --- interrupts and limits
 

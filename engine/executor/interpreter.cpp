@@ -309,6 +309,25 @@ bool Interpreter::statement(const Instruction& i) {
     case Op::NULLSET:
       emptySet(i.operands[0]);
       return true;
+    case Op::EIGEN:
+    case Op::CHOLESKY:
+    case Op::INVERT:
+    case Op::TRANSPOSE:
+    case Op::QRFACTOR:
+      matrixFunction(i.op, i.operands[0]);
+      return true;
+    case Op::REGRESS:
+      regress(i.operands[0]);
+      return true;
+    case Op::DETERM_SCLR:
+      determinant(i.operands[0]);
+      return true;
+    case Op::MTXMUL:
+      multiplyMatrices();
+      return true;
+    case Op::QRAND:
+      fillRandomly(i.operands[0]);
+      return true;
     case Op::SOLU:
       reportSolution(i.operands[0]);
       return true;
@@ -320,6 +339,12 @@ bool Interpreter::statement(const Instruction& i) {
       return true;
     case Op::SET:
       setOption(i.operands[0]);
+      return true;
+    case Op::APISET:
+      setSolverParameter(i.operands[0]);
+      return true;
+    case Op::SOLVERLOG:
+      logSolver(i.operands[0]);
       return true;
     case Op::STOP:
     case Op::OKBOX:

@@ -47,6 +47,7 @@ enum class RunStatus : int {
   BAD_RELEASE = 31,
   TIME_LIMIT = 32,
   ITERATION_LIMIT = 33,
+  BAD_SOLVER_PARAMETER = 34,
   LABEL_TOO_LONG = 35,
   OTHER_SET_TYPE = 36,
   SET_NOT_BUILT = 51,
@@ -54,6 +55,7 @@ enum class RunStatus : int {
   UNSUPPORTED = 58,
   TOO_MANY_DIVERSIONS = 73,
   DIVERSION_FAILED = 74,
+  LOG_FILE_FAILED = 75,
   BAD_SOLU = 79,
   NAME_IN_USE = 85,
   BAD_DISTRIBUTION_PARAMETER = 86,
@@ -64,8 +66,21 @@ enum class RunStatus : int {
   PRIMITIVE_SET = 118,
   BAD_BLOCK_ROW = 119,
   BAD_INTEGRAL = 120,
+  SOLVER_LIBRARY_FAILED = 121,
+  BAD_EIGEN = 123,
+  NOT_POSITIVE_DEFINITE = 124,
+  BAD_TABLE = 127,
+  BAD_REGRESSION = 128,
+  BAD_CHOLESKY = 129,
+  BAD_INVERSE = 130,
+  BAD_TRANSPOSE = 131,
+  RANDOM_NEEDS_ATTRIBUTE = 132,
+  RANDOM_HAS_ONE_TARGET = 133,
+  RANDOM_NEEDS_DENSE_SET = 134,
+  BAD_PRODUCT = 135,
   BAD_PROCEDURE_REFERENCE = 136,
-  SET_DEFINED_BEFORE = 137
+  SET_DEFINED_BEFORE = 137,
+  BAD_QR_FACTOR = 140
 };
 
 /// Thrown by an operation that ends the run.
@@ -256,9 +271,20 @@ class Interpreter {
   void resolve(Entry& e);
   void defineRange(int set, std::string_view first, std::string_view last);
 
+  // matrix_operations
+  void buildSetsOf(int count);
+  void assign(const Entry& target, std::span<const double> values);
+  void matrixFunction(Op op, int targets);
+  void regress(int targets);
+  void determinant(int attribute);
+  void multiplyMatrices();
+  void fillRandomly(int seeds);
+
   // statements
   void solve(std::span<const int> submodels);
   void setOption(int count);
+  void setSolverParameter(int count);
+  void logSolver(int count);
   void showMessage(Op op, int count);
   void divert(int count);
   void releaseVariable();

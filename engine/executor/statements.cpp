@@ -71,6 +71,41 @@ void Interpreter::setOption(int count) {
   SETPARAM(ks_, name, isReal ? 1 : static_cast<int>(value), value);  // a refusal is reported; the run goes on
 }
 
+/// @APISET(number, 'INT' or 'DOUBLE', value): a parameter of the solver library. @APISET('DEFAULT') drops
+/// all.
+void Interpreter::setSolverParameter(int count) {
+  const std::span<Entry> e = arguments(count);
+  try {
+    for (Entry& argument : e) resolve(argument);
+  } catch (const RunEnd&) {
+    end(BAD_SOLVER_PARAMETER);
+  }
+  const Entry& word = e[count == 1 ? 0 : 1];
+  if (word.kind != Kind::Text) end(BAD_SOLVER_PARAMETER);
+  std::string type = takeText(word);
+  std::transform(type.begin(), type.end(), type.begin(), upperCase);
+  if (count == 1 && type == "DEFAULT") return RLSAPIPARAMS(ks_);
+  if (count != 3 || !isNumber(e[0]) || !isNumber(e[2])) end(BAD_SOLVER_PARAMETER);
+
+  constexpr double tolerance = 1e-5f, most = LARGEST_CAPACITY;
+  const double id = std::trunc(e[0].value);
+  const bool isReal = type == "DOUBLE";
+  const bool isNumbered = e[0].value >= 0 && e[0].value <= most && e[0].value - id <= tolerance;
+  if (!isNumbered || (!isReal && type != "INT")) end(BAD_SOLVER_PARAMETER);
+  const double value = isReal ? e[2].value : std::clamp(e[2].value, -most, most);
+  if (!SETAPIPARAM(ks_, static_cast<int>(id), isReal, value)) end(NO_MEMORY);
+}
+
+/// @SOLVERLOG('FILE') opens the solver library's log, @SOLVERLOG() closes it.
+void Interpreter::logSolver(int count) {
+  const std::span<Entry> e = arguments(count);
+  if (count == 0) return CLOSESOLVERLOG(ks_);
+  if (e[0].kind != Kind::Text) end(TEXT_EXPECTED);
+  const int status = OPENSOLVERLOG(ks_, takeText(e[0]), false, false, integerOption(ks_, opt::SOLVLG));
+  if (status == 2) end(SOLVER_LIBRARY_FAILED);
+  if (status != 0) end(LOG_FILE_FAILED);
+}
+
 /// @STOP, @OKBOX and @PAUSE, whose arguments make a message.
 void Interpreter::showMessage(Op op, int count) {
   constexpr std::size_t longest = 799;

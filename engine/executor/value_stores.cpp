@@ -23,6 +23,15 @@ int SETATTRVALUES(KSTTYPE& ks, int attribute, std::span<const double> values) {
   return count;
 }
 
+std::vector<double> attributeValues(KSTTYPE& ks, int attribute) {
+  const int set = at(ks, ks.sets.IDOWNR, attribute);
+  const int place = attribute - at(ks, ks.sets.LASTUB, set) + 1;
+  std::vector<double> values(memberCount(ks, set));
+  for (int member = 1; member <= std::ssize(values); ++member)
+    values[member - 1] = at(ks, ks.vars.VARVAL, elementSlot(ks, set, place, member));
+  return values;
+}
+
 int INDEXSETSIZE(KSTTYPE& ks, int set, int place) {
   if (set < 1 || set > ks.sets.KSNAME.names.count || place < 1 || place > SETDIM(ks, set)) return -1;
   if (!ISPRIMSET(ks, set)) set = at(ks, ks.sets.NDXSTB, at(ks, ks.sets.LXSTUB, set) + place - 1);
