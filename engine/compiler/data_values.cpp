@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "engine/compiler/parser.h"
+#include "engine/functions/data_input.h"
 
 // DATA and INIT: values go straight into the variables, names into the sets. Values fill the objects on the
 // left in turn, so that a statement reads like a table. While a set gets its members here, values wait in
@@ -13,7 +14,6 @@ namespace {
 
 constexpr int UNKNOWN_COUNT = LARGEST_CAPACITY;
 constexpr int ASKED = 5, GIVEN = 6;  // of VARSTAT
-constexpr int FIRST_FIXED = 4;
 
 }  // namespace
 
@@ -123,18 +123,17 @@ int Parser::slotOf(const DataItem& item, int element) {
 
 Outcome Parser::storeValue(int slot, double value, int status) {
   Variables& vars = ks.vars;
-  int& current = at(ks, vars.VARSTAT, slot);
-  if (section == Section::Init) {
-    if (current < FIRST_FIXED) at(ks, vars.VARVAL, slot) = value;
+  const bool start = section == Section::Init;
+  if (status == GIVEN || start) {
+    if (!STOREVALUE(ks, slot, value, start ? StoreMode::Start : StoreMode::Data))
+      return fail(DoubleInitialization, slot);
   } else {
-    if (status == GIVEN && (current == ASKED || current == GIVEN)) return fail(DoubleInitialization, slot);
     at(ks, vars.VARVAL, slot) = value;
     at(ks, vars.VARSRC, slot) = 0;
-    current = status;
+    at(ks, vars.VARSTAT, slot) = status;
   }
   if (status != ASKED) return GoOn;
-  return append(ks, section == Section::Data ? vars.promptValues : vars.promptStarts, slot) ? GoOn
-                                                                                            : OutOfMemory;
+  return append(ks, start ? vars.promptStarts : vars.promptValues, slot) ? GoOn : OutOfMemory;
 }
 
 Outcome Parser::giveValue(double value, int status) {

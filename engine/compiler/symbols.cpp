@@ -39,10 +39,7 @@ Symbol LOOKUPSYM(KSTTYPE& ks, std::string_view name, int& index) {
 
 int addVariable(KSTTYPE& ks, std::string_view name) {
   Variables& vars = ks.vars;
-  if (vars.scalarCount + vars.trailingCount >= vars.capacity &&
-      GROWVARS(ks, std::int64_t{2} * vars.capacity) > 0)
-    return 0;
-  if (!NAMADD(ks, vars.names, name)) return 0;
+  if (!reserveSlots(ks, 1) || !NAMADD(ks, vars.names, name)) return 0;
   const int variable = ++vars.scalarCount;
   at(ks, vars.VARSTAT, variable) = 0;
   if (ks.stochastic.stageCount >= 0) {
