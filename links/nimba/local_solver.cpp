@@ -87,6 +87,26 @@ std::vector<double> furtherStart(const ModelData& data, std::mt19937& random) {
   return start;
 }
 
+// Moves a point at which the problem can't be computed to one where it can: nearer to 0, or farther away.
+void findDefinedPoint(const ModelData& data, ProblemEvaluation& evaluation, std::vector<double>& start) {
+  constexpr int kMostHalvings = 10;
+  std::vector<double> slopes(data.columns), rows(data.rows), jacobian(evaluation.jacobianPlaces().size());
+  double value = 0;
+  const auto isDefined = [&](const std::vector<double>& x) {
+    return evaluation.objective(x.data(), value) && evaluation.rows(x.data(), rows.data()) &&
+           evaluation.objectiveGradient(x.data(), slopes.data()) &&
+           evaluation.jacobian(x.data(), jacobian.data());
+  };
+  if (isDefined(start)) return;
+  std::vector<double> moved(data.columns);
+  for (int k = 1; k <= kMostHalvings; ++k)
+    for (const double factor : {std::ldexp(1, -k), std::ldexp(1, k)}) {
+      for (int j = 0; j < data.columns; ++j)
+        moved[j] = std::clamp(factor * start[j], data.lower[j], data.upper[j]);
+      if (isDefined(moved)) return start.swap(moved);
+    }
+}
+
 int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, const Solution& solution,
              bool gained, bool convex) {
   const double tolerance = 10 * realParameter(model, Parameter::NonlinearFeasibility) *
@@ -212,7 +232,8 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
     const int most = attempt == 0 ? kMostIterations : kMostFurtherIterations;
     const int left = limit >= 0 ? limit - iterations : most;
     if (left <= 0 || watch.shallStop()) break;
-    const std::vector<double> start = attempt == 0 ? startingPoint(held) : furtherStart(held, random);
+    std::vector<double> start = attempt == 0 ? startingPoint(held) : furtherStart(held, random);
+    findDefinedPoint(held, evaluation, start);
     const RunResult run = runInterior(model, held, evaluation, watch, start, left, tolerance);
     iterations += run.iterations;
     Solution found;

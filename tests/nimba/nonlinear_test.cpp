@@ -40,6 +40,18 @@ TEST(Nonlinear, KnownOptima) {
   }
 }
 
+// The usual start point, 1, lies outside the domain.
+TEST(Nonlinear, StartsWhereTheFunctionIsDefined) {
+  const Env env;
+  for (const bool small : {true, false}) {
+    Model model(env);
+    const Expr x = model.column();
+    model.maximise(small ? log(1 - x) + 3 * x : -log(x - 10) - 5 / (x - 10));
+    EXPECT_EQ(optimise(model), NB_STATUS_LOCAL_OPTIMAL);
+    expectNear(model.primal(), {small ? 2. / 3 : 15});
+  }
+}
+
 TEST(Nonlinear, ConvexQuadraticIsGlobal) {
   const Env env;
   Model model(env);
