@@ -141,6 +141,15 @@ void run(KSTTYPE& ks, Command command) {
     case Command::REV:
       return DORVRT(ks);
 
+    case Command::RMPS:
+      return CMDREADMP(ks, SolverFile::FixedMps);
+    case Command::FRMPS:
+      return CMDREADMP(ks, SolverFile::FreeMps);
+    case Command::RMPI:
+      return CMDREADMP(ks, SolverFile::Mpi);
+    case Command::RLPF:
+      return CMDREADMP(ks, SolverFile::Lp);
+
     case Command::SET:
       return DOSET(ks);
     case Command::TRACE:

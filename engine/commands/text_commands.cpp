@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "engine/commands/command_handlers.h"
 #include "engine/compiler/compiler.h"
 #include "engine/compiler/hidden_text.h"
@@ -30,6 +32,15 @@ void confirm(KSTTYPE& ks, std::string_view text) {
   WRBLANKS(ks, window, 1);
 }
 
+/// A text that came from elsewhere may stand between MODEL: and END already.
+bool hasFrame(KSTTYPE& ks) {
+  constexpr std::string_view header = "MODEL:";
+  const std::string_view text(view(ks, ks.model.text).data(),
+                              at(ks, ks.model.lineStart, ks.model.lineCount + 1) - 1);
+  const std::size_t start = std::min(text.find_first_not_of(' '), text.size());
+  return std::ranges::equal(text.substr(start, header.size()), header, {}, upperCase);
+}
+
 /// Writes the whole text into a file, which messages call `name`, enciphered if it is hidden; false when it
 /// isn't there whole.
 bool writeModel(KSTTYPE& ks, const std::string& path, std::string_view name, std::string_view password) {
@@ -42,7 +53,7 @@ bool writeModel(KSTTYPE& ks, const std::string& path, std::string_view name, std
   const Restore output(ks.io.outputUnit, unit);
   const bool written = ks.model.hidden != 0
                            ? HIDEMODEL(ks, password)
-                           : LOOK2(ks, 1, ks.model.lineCount, {.numbers = false, .header = true});
+                           : LOOK2(ks, 1, ks.model.lineCount, {.numbers = false, .header = !hasFrame(ks)});
   return closeUnit(ks, unit) && written;
 }
 

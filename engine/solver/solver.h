@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <string>
 #include <string_view>
 
 #include "engine/kernel/state.h"
@@ -69,6 +70,23 @@ bool SOLVERPARFILE(KSTTYPE& ks,
 
 /// Keeps what message 191 shows about a failed call; true when there was a failure.
 bool solverFailed(KSTTYPE& ks, int code, std::string_view routine);
+
+// --- models in the file formats of solvers
+
+enum class SolverFile { FixedMps, FreeMps, Mpi, Lp };
+/// How a model file was read; the numbers are those that hosts see.
+enum class ImportStatus : int {
+  Done = 0,
+  NoSolverModel = 1,
+  ModelUnreadable = 2,
+  MistakeInFile = 3,
+  CannotOpen = 4,
+  NoMemory = 5,
+  LibraryFailed = 6
+};
+/// Reads a file and makes its model, written in the modelling language, the model text.
+ImportStatus LOADMPFILE(KSTTYPE& ks, const std::string& name, SolverFile kind);
+void CMDREADMP(KSTTYPE& ks, SolverFile kind);  ///< the commands RMPS, FRMPS, RMPI and RLPF
 
 // --- loading what belongs to the model beside its rows. 0 = done, 1 = no memory, 2 = message 191 is prepared
 // ------

@@ -1,0 +1,95 @@
+#include <array>
+#include <filesystem>
+
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+#include "engine/solver/equivalent_model.h"
+#include "engine/solver/solver.h"
+#include "links/nimba/nimba.h"
+
+namespace karst {
+namespace {
+
+constexpr int noMemory = 0, cannotOpenFile = 7, noSolverModel = 180, errorInFile = 182, libraryFailed = 191;
+
+int readFile(KSTTYPE& ks, const char* name, SolverFile kind) {
+  NBmodel* const model = ks.objects->solverModel;
+  switch (kind) {
+    case SolverFile::FixedMps:
+    case SolverFile::FreeMps:
+      return NBreadMPSFile(model, name, kind == SolverFile::FixedMps);
+    case SolverFile::Mpi:
+      return NBreadMPIFile(model, name);
+    case SolverFile::Lp:
+      break;
+  }
+  const int code = NBreadLPFile(model, name);
+  return code != 0 ? code
+                   : NBloadNameData(model, "", nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+}
+
+void reportMistake(KSTTYPE& ks, SolverFile kind, int code) {
+  std::array<char, 256> text{};
+  ks.message.number1 = code;
+  NBgetFileError(ks.objects->solverModel, &ks.message.number1, text.data());
+  const bool show = kind != SolverFile::Lp && text[0] != '\0';
+  setObjectText(ks, show ? "    " + std::string(text.data()) : "");
+  ERRMSH(ks, errorInFile);
+}
+
+std::string_view loadingText(SolverFile kind) {
+  return kind == SolverFile::Mpi  ? "Loading MPI file ..."
+         : kind == SolverFile::Lp ? "Loading LP format file ..."
+                                  : "Loading MPS file ...";
+}
+
+}  // namespace
+
+ImportStatus LOADMPFILE(KSTTYPE& ks, const std::string& name, SolverFile kind) {
+  const Restore linearization(integerOption(ks, opt::LNRISE), 1);
+  SETPANE0LOCK2(ks, loadingText(kind));
+  if (ks.objects->environment == nullptr && !CREATENIMBA(ks)) {
+    ERRMSH(ks, libraryFailed);
+    return ImportStatus::LibraryFailed;
+  }
+  // The solver's model no longer belongs to the text, whatever comes of the file.
+  release(ks, ks.model.generated);
+  if (const int status = NEWSOLVERMODEL(ks)) {
+    ERRMSH(ks, status == 1 ? noSolverModel : libraryFailed);
+    return status == 1 ? ImportStatus::NoSolverModel : ImportStatus::LibraryFailed;
+  }
+  SETSOLVERPARAMS(ks);
+  APPLYAPIPARAMS(ks);
+  const int code = readFile(ks, name.c_str(), kind);
+  SETPANE0UNLOCK("");
+  if (code == NB_ERR_OPEN_FILE || code == NB_ERR_READ_FILE) {
+    setSourceText(ks, name);
+    ERRMSH(ks, cannotOpenFile);
+    return ImportStatus::CannotOpen;
+  }
+  if (code != 0) {
+    reportMistake(ks, kind, code);
+    return ImportStatus::MistakeInFile;
+  }
+  ModelLines lines(integerOption(ks, opt::LINLEN));
+  if (const EquivalentStatus status = GENEQUIVMODEL(ks, true, lines); status != EquivalentStatus::Done)
+    return static_cast<ImportStatus>(status);
+  if (SETMODELTEXT(ks, lines)) return ImportStatus::Done;
+  ERRMSH(ks, noMemory);
+  return ImportStatus::NoMemory;
+}
+
+void CMDREADMP(KSTTYPE& ks, SolverFile kind) {
+  const std::string name = promptFileName(ks);
+  if (name.empty()) return;
+  std::error_code error;
+  if (std::filesystem::exists(name, error)) {
+    LOADMPFILE(ks, name, kind);
+    return;
+  }
+  setSourceText(ks, name);
+  ERRMSH(ks, cannotOpenFile);
+}
+
+}  // namespace karst

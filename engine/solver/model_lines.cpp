@@ -1,0 +1,57 @@
+#include "engine/solver/model_lines.h"
+
+#include <algorithm>
+
+#include "engine/compiler/compiler.h"
+#include "engine/kernel/kernel.h"
+#include "links/nimba/nimba.h"
+
+namespace karst {
+
+bool ModelLines::makeRoom(std::size_t length) {
+  if (line_.empty() || line_.size() + length + 1 < width_) return false;
+  endLine();
+  return true;
+}
+
+void ModelLines::putWords(std::string_view text) {
+  while (!text.empty()) {
+    const std::size_t start = std::min(text.find_first_not_of(' '), text.size());
+    const std::size_t end = std::min(text.find(' ', start), text.size());
+    put(text.substr(0, end));
+    text.remove_prefix(end);
+  }
+}
+
+void ModelLines::endLine() {
+  if (line_.empty()) return;
+  if (line_.front() != ' ') text_ += ' ';
+  text_ += line_;
+  ends_.push_back(text_.size());
+  line_.clear();
+}
+
+std::string_view ModelLines::line(int i) const {
+  const std::size_t start = i == 0 ? 0 : ends_[i - 1];
+  return std::string_view(text_).substr(start, ends_[i] - start);
+}
+
+bool SETMODELTEXT(KSTTYPE& ks, const ModelLines& lines) {
+  ModelText& model = ks.model;
+  if (lines.text().size() >= LARGEST_CAPACITY) return false;
+  RLSCOMPANDGEN(ks);
+  model.solutionStatus = NB_STATUS_UNKNOWN;
+  model.lineCount = 0;
+  if (resize(ks, model.text, static_cast<std::int64_t>(lines.text().size())) != POOL_DONE ||
+      resize(ks, model.lineStart, lines.count() + 1) != POOL_DONE)
+    return false;
+  std::ranges::copy(lines.text(), view(ks, model.text).data());
+  const View<int> start = view(ks, model.lineStart);
+  start[1] = 1;
+  for (int i = 0; i < lines.count(); ++i) start[i + 2] = static_cast<int>(lines.ends()[i]) + 1;
+  model.lineCount = lines.count();
+  SETMODELSYNTAX(ks, 0);
+  return true;
+}
+
+}  // namespace karst
