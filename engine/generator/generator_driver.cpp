@@ -297,6 +297,7 @@ bool Generation::run() {
     writeLine(ks_, " Warning: Negative branching priority replaced by 0.");
     writeBlank(ks_);
   }
+  if (integerOption(ks_, opt::LNRISE) > 1 && ks_.stochastic.stageCount >= 0) ERRMSH(ks_, 308);
   return true;
 }
 

@@ -25,8 +25,10 @@ int interruptedCallback(NBmodel*, int, void* data) {
 int loadCallback(NBmodel* model, int location, void* data) {
   KSTTYPE& ks = record(data);
   int* const i = ks.solver.integers;
+  double& progress = ks.solver.reals[SolverProgress::LoadProgress];
   i[SolverProgress::LoadPhase] = location - NB_AT_LOAD_START + 1;
-  NBgetCallbackInfo(model, location, NB_INFO_LOAD_PROGRESS, &ks.solver.reals[SolverProgress::LoadProgress]);
+  if (NBgetCallbackInfo(model, location, NB_INFO_LOAD_PROGRESS, &progress) == 0)
+    KSBUPDT(static_cast<int>(progress + 0.01));
   NBgetCallbackInfo(model, location, NB_INFO_LOAD_NONZEROS, &i[SolverProgress::Nonzeros]);
   NBgetCallbackInfo(model, location, NB_INFO_LOAD_NONLINEAR, &i[SolverProgress::NonlinearNonzeros]);
   NBgetCallbackInfo(model, location, NB_INFO_LOAD_NONLINEAR_COLUMNS, &i[SolverProgress::NonlinearVariables]);
@@ -57,7 +59,8 @@ int solveCallback(NBmodel* model, int location, void* data) {
     read(NB_INFO_NOW_STEPS, &i[SolverProgress::Steps]);
     read(NB_INFO_NOW_ACTIVE, &i[SolverProgress::Active]);
     read(NB_INFO_NOW_BOUND, &s.reals[SolverProgress::Bound]);
-    read(NB_INFO_NOW_BEST, &s.reals[SolverProgress::Best]);
+    if (s.type != SOLVER_MULTISTART || location == NB_AT_BETTER_START)
+      read(NB_INFO_NOW_BEST, &s.reals[SolverProgress::Best]);
   }
   WINDOZ();
   POSTSOLSTATUS(ks);

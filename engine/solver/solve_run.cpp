@@ -5,6 +5,7 @@
 
 #include "engine/executor/executor.h"
 #include "engine/generator/generator.h"
+#include "engine/generator/special_data.h"
 #include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
@@ -199,6 +200,7 @@ bool SolveRun::solve() {
 }
 
 void SolveRun::finish() {
+  releaseFixedMembers(ks_);
   FETCHSOLINFO(ks_);
   if (ISOPTSTATUS(ks_))
     COPYMODELTEXT(ks_, ks_.model.solved);

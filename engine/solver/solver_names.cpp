@@ -34,12 +34,6 @@ class NameList {
   std::vector<std::size_t> starts_;
 };
 
-std::string genericName(char prefix, int number, int width) {
-  std::string digits = std::to_string(number);
-  const int zeros = width - 1 - static_cast<int>(digits.size());
-  return prefix + std::string(std::max(zeros, 0), '0') + digits;
-}
-
 }  // namespace
 
 int LOADNAMES(KSTTYPE& ks, bool generic) {
@@ -54,19 +48,18 @@ int LOADNAMES(KSTTYPE& ks, bool generic) {
 
   NameList columnNames, rowNames;
   for (int j = 1; j <= columns - dummy; ++j)
-    columnNames.add(generic ? genericName('C', j, ks.generated.columnNameWidth)
+    columnNames.add(generic ? PADNUMTXT("C", ks.generated.columnNameWidth, j)
                             : GENVARNAME(ks, at(ks, ks.vars.VARORDER, fixed + j)));
   if (dummy != 0)
-    columnNames.add(generic ? genericName('C', columns, ks.generated.columnNameWidth) : "<Dummy_Variable>");
+    columnNames.add(generic ? PADNUMTXT("C", ks.generated.columnNameWidth, columns) : "<Dummy_Variable>");
 
-  if (dummy != 0)
-    rowNames.add(generic ? genericName('R', 1, ks.generated.rowNameWidth) : "<Dummy_Constraint>");
+  if (dummy != 0) rowNames.add(generic ? PADNUMTXT("R", ks.generated.rowNameWidth, 1) : "<Dummy_Constraint>");
   int number = dummy;
   for (int position = fixed + 1; position <= ks.rows.count && number < constraints; ++position) {
     const int row = at(ks, ks.rows.ROWPERM, position);
     if (row == objective) continue;
     ++number;
-    rowNames.add(generic ? genericName('R', number, ks.generated.rowNameWidth) : GENROWNAME(ks, row));
+    rowNames.add(generic ? PADNUMTXT("R", ks.generated.rowNameWidth, number) : GENROWNAME(ks, row));
   }
 
   std::string title(GETTITLE(ks).substr(0, longestName));

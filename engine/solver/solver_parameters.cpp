@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <string>
 
 #include "engine/generator/generator.h"
@@ -69,6 +70,7 @@ class OptionMapping {
   int cutMask() const;
   int starts() const;
   int threads() const;
+  bool modelGivesSampleSizes() const;
   bool linear() const { return ks_.generated.nonlinearVariables == 0; }
 
   KSTTYPE& ks_;
@@ -192,10 +194,16 @@ void OptionMapping::globalSolver() {
   set_.both(6414, formulation[integer(opt::GLBREF)]);
 }
 
+bool OptionMapping::modelGivesSampleSizes() const {
+  const View<int> sizes = view(ks_, ks_.stochastic.sampleSizes);
+  return std::any_of(sizes.data(), sizes.data() + ks_.stochastic.stageCount + 1,
+                     [](int size) { return size >= 0; });
+}
+
 void OptionMapping::stochasticSolver() {
   if (const int stages = ks_.stochastic.stageCount; stages >= 0) {
     set_.stochastic(6601, integer(opt::SPSMSZ));
-    set_.stochastic(6611, integer(opt::SPSCON));
+    set_.stochastic(6611, modelGivesSampleSizes() ? 0 : integer(opt::SPSCON));
     set_.stochastic(6602, integer(opt::SPSEED));
     const int method = integer(opt::SPMTHD);
     set_.stochastic(6603, method - 1);
@@ -214,8 +222,8 @@ int OptionMapping::threads() const {
 }
 
 void OptionMapping::outsideSolvers() {
-  if (integer(opt::NLPVER) == 4)
-    set_.check(NBsetXSolverLibrary(ks_.objects->environment, 10, (PROGRAMDIR() + "conopt4.dll").c_str()));
+  if (integer(opt::NLPVER) == 4)  // without that library the usual solver does it
+    NBsetXSolverLibrary(ks_.objects->environment, 10, (PROGRAMDIR() + "conopt4.dll").c_str());
   const int solver = integer(opt::XSOLVR);
   set_.model(1044, solver);
   if (solver > 0) set_.check(NBsetXSolverLibrary(ks_.objects->environment, solver, ks_.options.XSOLVRMOD));
