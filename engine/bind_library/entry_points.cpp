@@ -25,8 +25,10 @@ int logical(bool value) {
   return value ? -1 : 0;
 }
 
+/// A text may end before its length, with a NUL.
 std::string textOf(const char* text, int length) {
-  return std::string(text, static_cast<std::size_t>(std::max(length, 0)));
+  const std::string_view all(text, static_cast<std::size_t>(std::max(length, 0)));
+  return std::string(all.substr(0, all.find('\0')));
 }
 
 }  // namespace
@@ -78,8 +80,7 @@ void RLSBLK(KarstState* state, int* handle) {
 // --- the model
 
 void LOADMODEL(KarstPool*, KarstState* state, const char* text, int, const int* n) {
-  const std::string whole = textOf(text, *n);
-  karst::LOADMODEL(of(state), whole.substr(0, whole.find('\0')));
+  karst::LOADMODEL(of(state), textOf(text, *n));
 }
 void LOOK2(KarstPool*, KarstState* state, const int* from, const int* to, const int* mode, const char* key,
            int keyLength, const int* header, const int* wrap, const int* numbers, const int* indent) {

@@ -48,6 +48,7 @@ void endEngine(KSTTYPE& ks) {
   RVRTOUT(ks);
   while (ks.io.divertDepth > 0) DORVRT(ks);
   INITFSLOTS(ks);
+  DELETENIMBA(ks);
   delete ks.objects;
   ks.objects = nullptr;
 }

@@ -23,8 +23,9 @@ fs::path findIgnoringCase(const fs::path& wanted) {
       continue;
     }
     fs::path match;
-    for (const fs::directory_entry& entry : fs::directory_iterator(found.empty() ? "." : found, error)) {
-      const fs::path name = entry.path().filename();
+    fs::directory_iterator entry(found.empty() ? "." : found, error);
+    for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
+      const fs::path name = entry->path().filename();
       if (strcasecmp(name.c_str(), part.c_str()) == 0 && (match.empty() || name < match)) match = name;
     }
     if (match.empty()) return {};

@@ -88,10 +88,7 @@ void runCommands(KSTTYPE& ks, int host) {
   CREATENIMBA(ks);
   OPENAUTOKR(ks);
   COMMND(ks, host);
-  while (ks.io.divertDepth > 0) DORVRT(ks);
-  CLOSETAKES(ks);
   RLSCOMPANDGEN(ks);
-  DELETENIMBA(ks);
 }
 
 }  // namespace

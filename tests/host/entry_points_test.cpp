@@ -108,7 +108,7 @@ class EntryPoints : public testing::Test {
 
   /// A record lives as long as its host.
   static KarstState* newRecord() {
-    static std::deque<std::vector<char>> records;
+    static auto& records = *new std::deque<std::vector<char>>;
     records.emplace_back(static_cast<std::size_t>(SIZEOFKSTTYPE()), 'x');
     return reinterpret_cast<KarstState*>(records.back().data());
   }
