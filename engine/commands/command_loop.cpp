@@ -149,6 +149,11 @@ void run(KSTTYPE& ks, Command command) {
       return CMDREADMP(ks, SolverFile::Mpi);
     case Command::RLPF:
       return CMDREADMP(ks, SolverFile::Lp);
+    case Command::SMPS:
+      return CMDWRITEMP(ks, SolverOperation::WriteMps);
+    case Command::SMPI:
+    case Command::SLPF:
+      return CMDWRITEMP(ks, SolverOperation::WriteMpi);
 
     case Command::SET:
       return DOSET(ks);

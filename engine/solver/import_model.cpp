@@ -72,7 +72,8 @@ ImportStatus LOADMPFILE(KSTTYPE& ks, const std::string& name, SolverFile kind) {
     reportMistake(ks, kind, code);
     return ImportStatus::MistakeInFile;
   }
-  ModelLines lines(integerOption(ks, opt::LINLEN));
+  constexpr int lineNumber = 8;  // LOOK puts one before each line
+  ModelLines lines(integerOption(ks, opt::LINLEN) - lineNumber);
   if (const EquivalentStatus status = GENEQUIVMODEL(ks, true, lines); status != EquivalentStatus::Done)
     return static_cast<ImportStatus>(status);
   if (SETMODELTEXT(ks, lines)) return ImportStatus::Done;

@@ -62,8 +62,8 @@ class OutermostRun {
 
 class Driver {
  public:
-  Driver(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels)
-      : ks_(ks), operation_(operation), submodels_(submodels) {
+  Driver(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, const std::string& file)
+      : ks_(ks), operation_(operation), submodels_(submodels), file_(file) {
     if (++ks.solver.depth == 1) run_ = std::make_unique<OutermostRun>(ks);
   }
   ~Driver() {
@@ -87,6 +87,7 @@ class Driver {
   KSTTYPE& ks_;
   const SolverOperation operation_;
   const std::span<const int> submodels_;
+  const std::string& file_;
   std::unique_ptr<OutermostRun> run_;
 };
 
@@ -167,6 +168,12 @@ void Driver::perform() {
       break;
     case SolverOperation::Prepare:
       break;
+    case SolverOperation::WriteMps:
+      WRITEMODELFILE(ks_, file_, SolverFile::FreeMps);
+      break;
+    case SolverOperation::WriteMpi:
+      WRITEMODELFILE(ks_, file_, SolverFile::Mpi);
+      break;
     default:
       ERRMSH(ks_, commandNotSupported);
   }
@@ -196,10 +203,11 @@ bool Driver::run() {
 
 }  // namespace
 
-bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, bool freshClock) {
+bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, bool freshClock,
+            const std::string& file) {
   freshClock ? CLOCKSTART(ks) : CLOCKRESUME(ks);
   try {
-    return Driver(ks, operation, submodels).run();
+    return Driver(ks, operation, submodels, file).run();
   } catch (const std::bad_alloc&) {
     constexpr int notEnoughMemory = 175;
     ERRMSH(ks, notEnoughMemory);

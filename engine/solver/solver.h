@@ -31,9 +31,9 @@ enum class SolverOperation : int {
   NextBest = 27
 };
 /// The one entry of every solve and of every report on the generated model. False when the model is not
-/// ready.
+/// ready. `file` is what the two operations that write one need.
 bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels = {},
-            bool freshClock = true);
+            bool freshClock = true, const std::string& file = {});
 bool HAVEMODEL(KSTTYPE& ks, bool report);  ///< false without a model text; reports it when asked to
 bool ISOPTSTATUS(KSTTYPE& ks);             ///< the last solve found an optimum
 bool TIMELIMITHIT(KSTTYPE& ks);
@@ -87,6 +87,9 @@ enum class ImportStatus : int {
 /// Reads a file and makes its model, written in the modelling language, the model text.
 ImportStatus LOADMPFILE(KSTTYPE& ks, const std::string& name, SolverFile kind);
 void CMDREADMP(KSTTYPE& ks, SolverFile kind);  ///< the commands RMPS, FRMPS, RMPI and RLPF
+/// Writes the generated model with its names; every failure is reported.
+void WRITEMODELFILE(KSTTYPE& ks, const std::string& name, SolverFile kind);
+void CMDWRITEMP(KSTTYPE& ks, SolverOperation operation);  ///< the commands SMPS, SMPI and SLPF
 
 // --- loading what belongs to the model beside its rows. 0 = done, 1 = no memory, 2 = message 191 is prepared
 // ------
