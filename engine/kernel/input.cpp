@@ -47,12 +47,18 @@ Fetched fetchRawLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
 
 constexpr std::string_view MASK = "********";
 
-/// Whether a command word is, or may stand for, one that a password follows.
-bool takesPassword(std::string word) {
-  std::transform(word.begin(), word.end(), word.begin(), upperCase);
-  for (std::string_view command : {"DBPWD", "HIDE"})
-    if (command.starts_with(word) || word.starts_with(command)) return true;
-  return false;
+/// Where the password begins in a line whose command takes one, or may stand for one that does; else npos.
+std::size_t passwordPlace(std::string line) {
+  std::transform(line.begin(), line.end(), line.begin(), upperCase);
+  const std::size_t start = line.find_first_not_of(": ");
+  if (start == std::string::npos) return start;
+  const std::size_t end = std::min(line.find(' ', start), line.size());
+  const std::string_view word(line.data() + start, end - start);
+  for (std::string_view command : {"DBPWD", "HIDE"}) {
+    if (word.starts_with(command)) return start + command.size();
+    if (command.starts_with(word)) return end;
+  }
+  return std::string::npos;
 }
 
 /// The line as it may be shown.
@@ -90,11 +96,9 @@ Fetched fetchLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
 }  // namespace
 
 std::string withoutPassword(const std::string& commandLine) {
-  const std::size_t word = commandLine.find_first_not_of(": ");
-  const std::size_t end = commandLine.find(' ', word);
-  if (word == std::string::npos || end == std::string::npos) return commandLine;
-  if (!takesPassword(commandLine.substr(word, end - word))) return commandLine;
-  return commandLine.substr(0, end + 1).append(MASK);
+  const std::size_t place = passwordPlace(commandLine);
+  if (commandLine.find_first_not_of(' ', place) == std::string::npos) return commandLine;
+  return commandLine.substr(0, place).append(" ").append(MASK);
 }
 
 void PROMPTLINE(KSTTYPE& ks, std::string_view prompt) {

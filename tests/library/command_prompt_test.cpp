@@ -77,7 +77,7 @@ TEST_F(CommandPrompt, LongLinesOfACommandFileLoseNothing) {
 TEST_F(CommandPrompt, NeverShowsPasswords) {
   engine.type("MODEL:\nMAX = X;\nEND");
   const std::string path = write("login.txt",
-                                 "SET ECHOIN 1\nDBPWD sesame\ndb sesame\nDBPWD\nsesame\n"
+                                 "SET ECHOIN 1\nDBPWD sesame\ndb sesame\nDBPWD\nsesame\nDBPWDsesame\nsesame\n"
                                  "HIDE sesame\nsesame2\nhide\nsesame\nsesame\nHIDE sesame\nPAUSE sure?\n");
   const std::string shown = engine.session("TAKE " + path + "\nanswer to PAUSE, which asks the terminal\n");
   EXPECT_EQ(shown.find("sesame"), std::string::npos) << shown;
