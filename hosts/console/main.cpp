@@ -134,6 +134,10 @@ int main(int argc, char** argv) {
     std::cerr << "karnd18: not enough memory\n";
     return 1;
   }
+  if (std::fflush(stdout) != 0 || std::ferror(stdout) != 0) {
+    std::cerr << "karnd18: cannot write the output\n";
+    return 1;
+  }
   if (!solvesFile) return 0;
   for (const int code : SOLUTION_CODES)
     if (console.solutionCode == code) return 0;
