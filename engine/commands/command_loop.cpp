@@ -132,6 +132,8 @@ void run(KSTTYPE& ks, Command command) {
       return DORANGE(ks);
     case Command::BIP:
       return DOBIP(ks);
+    case Command::DEBUG:
+      return DODEBUG(ks);
 
     case Command::TAKE:
       return DOTAKE(ks);

@@ -170,7 +170,7 @@ void LoadedRows::write(ModelLines& lines, int index, std::string_view name) {
 
 std::string VALIDNAME(std::string_view name) {
   std::string valid;
-  for (const char c : name) {
+  for (const char& c : name) {
     const bool digit = c >= '0' && c <= '9';
     if (c == ' ' || c == ')') continue;
     if (digit && &c == name.data()) valid += '_';

@@ -74,8 +74,11 @@ class Driver {
   }
 
   bool run();
+  void debug();
 
  private:
+  bool begin();
+  bool generateToDebug();
   bool openLog();
   bool submodelsExist() const;
   bool prepare();
@@ -87,7 +90,7 @@ class Driver {
   KSTTYPE& ks_;
   const SolverOperation operation_;
   const std::span<const int> submodels_;
-  const std::string& file_;
+  const std::string file_;
   std::unique_ptr<OutermostRun> run_;
 };
 
@@ -179,7 +182,8 @@ void Driver::perform() {
   }
 }
 
-bool Driver::run() {
+/// False when there is nothing to work on.
+bool Driver::begin() {
   PACKVARS(ks_);
   SolverResults& s = ks_.solver;
   s.objective = s.infeasibility = s.bestBound = ks_.run.minusInfinity;
@@ -191,17 +195,58 @@ bool Driver::run() {
   }
   if (!openLog() || !HAVEMODEL(ks_, true)) return false;
   CLRSTS(false);
+  return true;
+}
+
+bool Driver::run() {
+  if (!begin()) return false;
   if (operation_ != SolverOperation::SolveSubmodels) {
     if (!prepare()) return false;
     // The model may have solved itself.
-    if (s.solvedInModel > 0 || operation_ == SolverOperation::Generate || !knownValuesAreAllowed())
+    if (ks_.solver.solvedInModel > 0 || operation_ == SolverOperation::Generate || !knownValuesAreAllowed())
       return true;
   }
   perform();
   return true;
 }
 
+bool Driver::generateToDebug() {
+  if (operation_ != SolverOperation::SolveSubmodels) return prepare();
+  int& output = integerOption(ks_, opt::TERSEO);
+  const Restore terse(output, std::max(output, 1));
+  ++ks_.solver.solvedInModel;
+  if (!GENMODEL(ks_, submodels_)) return false;
+  solve(false);
+  return true;
+}
+
+void Driver::debug() {
+  constexpr int rootNotFound = 72, undefinedSolution = 88, notFailed = 123;
+  if (!begin()) return;
+  const Restore regeneration(integerOption(ks_, opt::MREGEN), 2);
+  const Restore linearization(integerOption(ks_, opt::LNRISE), 1);
+  bool ready = generateToDebug();
+  if (!ready && integerOption(ks_, opt::SUBOUT) > 0 && ks_.message.lastNumber == rootNotFound) {
+    const Restore substitution(integerOption(ks_, opt::SUBOUT), 0);
+    ready = generateToDebug();
+  }
+  if (!ready || ks_.objects->solverModel == nullptr) return ERRMSH(ks_, undefinedSolution);
+  if (ks_.vars.explicitCount == 0 && ks_.rows.count <= ks_.vars.fixedCount) return ERRMSH(ks_, notFailed);
+  explainFailure(ks_);
+}
+
 }  // namespace
+
+void DODEBUG(KSTTYPE& ks, bool withinRun, std::span<const int> submodels) {
+  if (!withinRun) CLOCKSTART(ks);
+  try {
+    Driver(ks, withinRun ? SolverOperation::SolveSubmodels : SolverOperation::Generate, submodels, "")
+        .debug();
+  } catch (const std::bad_alloc&) {
+    constexpr int notEnoughMemory = 175;
+    ERRMSH(ks, notEnoughMemory);
+  }
+}
 
 bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, bool freshClock,
             const std::string& file) {

@@ -40,6 +40,8 @@ int setSolveCallbacks(KSTTYPE& ks);     ///< progress and interruption during a 
 int setReadBackCallbacks(KSTTYPE& ks);  ///< only interruption
 void clearCallbacks(KSTTYPE& ks);
 
+void explainFailure(KSTTYPE& ks);  ///< lists what makes the loaded model infeasible or unbounded
+
 void SETSOLVELIMITS(KSTTYPE& ks, bool debugging);  ///< limits of time and iterations
 int PASSSTARTPT(KSTTYPE& ks);                      ///< gives the solver the current values to start from
 

@@ -34,6 +34,9 @@ enum class SolverOperation : int {
 /// ready. `file` is what the two operations that write one need.
 bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels = {},
             bool freshClock = true, const std::string& file = {});
+/// Lists the rows and bounds that make the model infeasible, or the variables that make it unbounded. With
+/// submodels it goes on within a run that solves them.
+void DODEBUG(KSTTYPE& ks, bool withinRun = false, std::span<const int> submodels = {});
 bool HAVEMODEL(KSTTYPE& ks, bool report);  ///< false without a model text; reports it when asked to
 bool ISOPTSTATUS(KSTTYPE& ks);             ///< the last solve found an optimum
 bool TIMELIMITHIT(KSTTYPE& ks);

@@ -1,0 +1,228 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <string>
+#include <vector>
+
+#include "engine/executor/executor.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
+#include "engine/kernel/option.h"
+#include "engine/solver/loaded_rows.h"
+#include "engine/solver/solve_run.h"
+#include "engine/solver/solver.h"
+#include "links/nimba/nimba.h"
+
+namespace karst {
+namespace {
+
+/// Rows, bounds or columns that show why a model has no solution, the sufficient ones first.
+struct Members {
+  int sufficient = 0;
+  std::vector<int> indices;
+};
+
+using Lines = std::array<std::string_view, 3>;
+struct Wording {
+  Lines sufficient, necessary;
+};
+constexpr Wording rowWording{
+    {"Sufficient Rows:", "(Dropping any sufficient row will make the model feasible.)"},
+    {"Necessary Rows:", "(If none of the necessary and sufficient rows are dropped,",
+     " then the model remains infeasible.)"}};
+constexpr Wording integerRowWording{
+    rowWording.sufficient,
+    {"Necessary Rows:", "(If none of the necessary and sufficient rows, or integrality",
+     " requirements are dropped, then the model remains infeasible.)"}};
+constexpr Wording boundWording{
+    {"Sufficient Variable Bounds:", "(Dropping any sufficient bound will make the model feasible.)"},
+    {"Necessary Variable Bounds:", "(If none of the necessary and sufficient bounds are dropped,",
+     " then the model remains infeasible.)"}};
+constexpr Wording variableWording{
+    {"Sufficient Variables:", "(Dropping any sufficient variable will make the model bounded.)"},
+    {"Necessary Variables:", "(If none of the necessary and sufficient variables are dropped,",
+     " then the model remains unbounded.)"}};
+
+std::string columnName(KSTTYPE& ks, int column) {
+  const int own = ks.vars.explicitCount;
+  return GENVARNAME(ks, column < own ? at(ks, ks.vars.VARORDER, ks.vars.fixedCount + column + 1)
+                                     : ks.vars.totalCount + column + 1 - own);
+}
+
+/// One search for the reason, and its listing. Unless output is terse, the list of an infeasible model is
+/// model text itself, in which the explanations are comments.
+class Debugger {
+ public:
+  explicit Debugger(KSTTYPE& ks) : ks_(ks), model_(ks.objects->solverModel) {}
+  ~Debugger() { clearCallbacks(ks_); }
+
+  void run(bool unbounded);
+
+ private:
+  void prepare();
+  int findInfeasible();
+  int findUnbounded();
+  void listInfeasible();
+  void listUnbounded();
+
+  void explain(const Lines& lines);
+  template <class Write>
+  void list(const Members& members, const Wording& wording, Write write);
+  void writeRow(LoadedRows& texts, int row);
+  void writeBound(int column, bool lower, double value);
+
+  KSTTYPE& ks_;
+  NBmodel* const model_;
+  bool modelText_ = false;
+  Members rows_, columns_;
+  std::vector<int> boundTypes_;  ///< -1 = the column's lower bound
+};
+
+void Debugger::prepare() {
+  requireLibrary(ks_, setSolveCallbacks(ks_), "NBsetCallback");
+  ks_.solver.integers[SolverProgress::HostInterrupt] = ks_.solver.integers[SolverProgress::Status] = 0;
+  if (ks_.io.traceLevel >= 2) NBwriteModelParameter(model_, "KARST.PAR");
+  KSBPOST(ks_, 1, "Debugging ...");
+  ks_.solver.type = SOLVER_DEBUGGER;
+  SETSOLVERPARAMS(ks_);
+  SETSOLVELIMITS(ks_, true);
+  APPLYAPIPARAMS(ks_);
+}
+
+int Debugger::findInfeasible() {
+  const int code = NBfindIIS(model_, integerOption(ks_, opt::DBGLVL));
+  int rows = 0, bounds = 0;
+  requireLibrary(
+      ks_,
+      NBgetIIS(model_, &rows_.sufficient, &rows, nullptr, &columns_.sufficient, &bounds, nullptr, nullptr),
+      "NBgetIIS");
+  rows_.indices.resize(rows);
+  columns_.indices.resize(bounds);
+  boundTypes_.resize(bounds);
+  requireLibrary(ks_,
+                 NBgetIIS(model_, nullptr, nullptr, rows_.indices.data(), nullptr, nullptr,
+                          columns_.indices.data(), boundTypes_.data()),
+                 "NBgetIIS");
+  return code;
+}
+
+int Debugger::findUnbounded() {
+  const int code = NBfindIUS(model_, integerOption(ks_, opt::DBGLVL));
+  int columns = 0;
+  requireLibrary(ks_, NBgetIUS(model_, &columns_.sufficient, &columns, nullptr), "NBgetIUS");
+  columns_.indices.resize(columns);
+  requireLibrary(ks_, NBgetIUS(model_, nullptr, nullptr, columns_.indices.data()), "NBgetIUS");
+  return code;
+}
+
+void Debugger::explain(const Lines& lines) {
+  writeBlank(ks_);
+  const auto last = std::ranges::find(lines, std::string_view()) - 1;
+  for (auto line = lines.begin(); line <= last; ++line)
+    writeLine(ks_, std::string(modelText_ && line == lines.begin() ? "  !" : "  ").append(*line) +
+                       (modelText_ && line == last ? ";" : ""));
+}
+
+template <class Write>
+void Debugger::list(const Members& members, const Wording& wording, Write write) {
+  for (int k = 0; k < static_cast<int>(members.indices.size()); ++k) {
+    if (k == 0 && members.sufficient > 0) explain(wording.sufficient);
+    if (k == members.sufficient) explain(wording.necessary);
+    write(k);
+  }
+}
+
+void Debugger::writeRow(LoadedRows& texts, int row) {
+  const std::string name = GENROWNAME(ks_, APIROWTOROW(ks_, row));
+  if (!modelText_) return writeLine(ks_, "   " + name);
+  ModelLines lines(integerOption(ks_, opt::LINLEN));
+  texts.write(lines, row, VALIDNAME(name));
+  for (int i = 0; i < lines.count(); ++i) writeLine(ks_, lines.line(i));
+}
+
+void Debugger::writeBound(int column, bool lower, double value) {
+  std::string name = columnName(ks_, column);
+  if (modelText_) name = VALIDNAME(name);
+  if (column < ks_.vars.explicitCount && (value == 0 || value == 1)) {
+    const int slot = at(ks_, ks_.vars.VARORDER, ks_.vars.fixedCount + column + 1);
+    if (at(ks_, ks_.vars.VARINT, slot) == 1 && at(ks_, ks_.vars.VARLB, slot) == 0 &&
+        at(ks_, ks_.vars.VARUB, slot) == 1)
+      return writeLine(ks_, "   @BIN( " + name + ");");
+  }
+  writeLine(ks_, "   " + name + (lower ? " >= " : " <= ") + (value < 0 ? "-" : " ") +
+                     CFMTG16(std::abs(value)) + ";");
+}
+
+void Debugger::listInfeasible() {
+  LoadedRows texts(ks_, [&](int column) { return VALIDNAME(columnName(ks_, column)); });
+  list(rows_, ks_.generated.integers > 0 ? integerRowWording : rowWording,
+       [&](int k) { writeRow(texts, rows_.indices[k]); });
+  if (columns_.indices.empty()) return;
+
+  std::vector<double> lower(texts.columns()), upper(texts.columns());
+  requireLibrary(ks_,
+                 NBgetLPData(model_, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                             nullptr, lower.data(), upper.data()),
+                 "NBgetLPBounds");
+  list(columns_, boundWording, [&](int k) {
+    const int column = columns_.indices[k];
+    const bool isLower = boundTypes_[k] == -1;
+    writeBound(column, isLower, isLower ? lower[column] : upper[column]);
+  });
+}
+
+void Debugger::listUnbounded() {
+  list(columns_, variableWording,
+       [&](int k) { writeLine(ks_, "   " + columnName(ks_, columns_.indices[k])); });
+}
+
+void Debugger::run(bool unbounded) {
+  constexpr int incomplete = 233, feasible = 263;
+  prepare();
+  const int code = unbounded ? findUnbounded() : findInfeasible();
+  const bool stopped =
+      code == NB_ERR_ITERATION_LIMIT || code == NB_ERR_TIME_LIMIT || code == NB_ERR_INTERRUPTED;
+  if (!stopped) requireLibrary(ks_, code, unbounded ? "NBfindIUS" : "NBfindIIS");
+
+  modelText_ = !unbounded && integerOption(ks_, opt::TERSEO) == 0;
+  if (!rows_.indices.empty()) explain({"Constraints and bounds that cause an infeasibility:"});
+  if (unbounded && !columns_.indices.empty()) {
+    explain({"Variables that cause unboundedness:"});
+    writeBlank(ks_);
+  }
+  FETCHSOLINFO(ks_);
+  if (stopped) {
+    ERRMSH(ks_, incomplete);
+    MAPSOLVERINTR(ks_, code);
+  }
+  unbounded ? listUnbounded() : listInfeasible();
+  if (!rows_.indices.empty() || !columns_.indices.empty())
+    writeBlank(ks_);
+  else if (ks_.solver.integers[SolverProgress::HostInterrupt] != 1)
+    ERRMSH(ks_, feasible);
+}
+
+}  // namespace
+
+void explainFailure(KSTTYPE& ks) {
+  constexpr int notFailed = 123, notStochastic = 354;
+  const auto failed = [&] {
+    const int status = ks.model.solutionStatus;
+    return status == NB_STATUS_INFEASIBLE || status == NB_STATUS_UNBOUNDED;
+  };
+  if (SETSOLSTATUS(ks) != 0 || !failed()) {
+    const Restore output(integerOption(ks, opt::TERSEO), 3), race(integerOption(ks, opt::LCORES), 1);
+    SOLVEIT(ks);
+  }
+  if (ks.executor.interrupt != 0) return;  // the solve has told it
+  if (!failed() && ks.model.solutionStatus != NB_STATUS_LOCAL_INFEASIBLE) return ERRMSH(ks, notFailed);
+  if (ks.stochastic.stageCount >= 0) return ERRMSH(ks, notStochastic);
+  try {
+    Debugger(ks).run(ks.model.solutionStatus == NB_STATUS_UNBOUNDED);
+  } catch (const LoadedModelFault& fault) {
+    ERRMSH(ks, fault.message);
+  }
+}
+
+}  // namespace karst
