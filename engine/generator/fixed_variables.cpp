@@ -15,13 +15,6 @@ namespace {
 
 constexpr int FIXED_BY_ANALYSIS = 4;  // VARSTAT
 
-/// The variables of a row.
-std::span<const int> columnsOf(KSTTYPE& ks, int row) {
-  const View<int> start = view(ks, ks.rows.ROWCOLSTART);
-  const View<int> columns = view(ks, ks.rows.columns);
-  return {columns.data() + start[row] - 1, static_cast<std::size_t>(start[row + 1] - start[row])};
-}
-
 }  // namespace
 
 /// What must stay a column of the solver's model: variables that the caller names, and members of @POSD
@@ -70,7 +63,7 @@ bool FixedVariables::reduce(int pass) {
 
   std::vector<int> columns, start, length;
   for (const int row : equations) {
-    const std::span<const int> own = columnsOf(ks_, row);
+    const std::span<const int> own = rowVariables(ks_, row);
     start.push_back(static_cast<int>(columns.size()));
     length.push_back(static_cast<int>(own.size()));
     columns.insert(columns.end(), own.begin(), own.end());
@@ -100,7 +93,7 @@ bool FixedVariables::reduce(int pass) {
   }
   std::vector<int> begin{0}, needed;
   for (const int row : pairRows) {
-    for (const int slot : columnsOf(ks_, row))
+    for (const int slot : rowVariables(ks_, row))
       if (pairOf[slot] >= 0) needed.push_back(pairOf[slot]);
     begin.push_back(static_cast<int>(needed.size()));
   }
@@ -118,7 +111,7 @@ bool FixedVariables::reduce(int pass) {
   std::vector<char> fixed(equationOf.size(), 0);
   for (const int pair : orderByNeed(begin, needed)) {
     const int slot = pairSlots[pair], row = pairRows[pair];
-    const std::span<const int> own = columnsOf(ks_, row);
+    const std::span<const int> own = rowVariables(ks_, row);
     if (!std::all_of(own.begin(), own.end(), [&](int other) { return other == slot || fixed[other] != 0; }))
       continue;
     fixed[slot] = 1;

@@ -52,6 +52,9 @@ struct RowGradient {
 };
 RowGradient rowGradient(KSTTYPE& ks, int row);
 
+/// The variables of a generated row that are no data: their slots, each once.
+std::span<const int> rowVariables(KSTTYPE& ks, int row);
+
 /// The members with which a generated row is evaluated; empty for a row outside loops.
 std::span<const int> rowFrame(KSTTYPE& ks, int row);
 

@@ -26,6 +26,12 @@ std::span<const int> rowFrame(KSTTYPE& ks, int row) {
   return {view(ks, ks.rows.indexValues).data() + first - 1, static_cast<std::size_t>(length)};
 }
 
+std::span<const int> rowVariables(KSTTYPE& ks, int row) {
+  const View<int> start = view(ks, ks.rows.ROWCOLSTART);
+  return {view(ks, ks.rows.columns).data() + start[row] - 1,
+          static_cast<std::size_t>(start[row + 1] - start[row])};
+}
+
 namespace {
 
 /// Types and bounds of the solver's columns, with one more for a dummy row.
@@ -58,32 +64,209 @@ void buildColumns(KSTTYPE& ks, ScalarModel& model) {
   model.binaryColumns = binaries;
 }
 
-int translateRow(KSTTYPE& ks, int row, int codeStart, ScalarRow& result) {
-  // A long row, such as an objective over a million links, shouldn't be moved while it grows.
-  constexpr std::size_t wordsPerTerm = 6;  // a constant, a variable, their product, its sum with the rest
-  const View<int> start = view(ks, ks.rows.ROWCOLSTART);
-  const std::size_t terms = start[row + 1] - start[row];
-  try {
-    result.code.reserve(wordsPerTerm * terms + 16);
-    result.numbers.reserve(terms + 1);
-  } catch (const std::bad_alloc&) {
-    constexpr int noMemory = 6;
-    return noMemory;
-  }
-  return SCALARIZEROW_P(ks, codeStart, rowFrame(ks, row), result);
-}
+/// Rows that stand side by side in the scalar model, translated by one thread. Their code lies together and
+/// counts its numbers from the first one on: a million short rows would be a million small arrays.
+struct RowBlock {
+  int first = 0, end = 0;  ///< rows after the fixed ones, from 0
+  ScalarRow code;
+  std::vector<int> codeEnd;  ///< of each row
+  std::vector<std::pair<int, int>> properties;
+  std::vector<int> random;  ///< rows with random variables
+  std::size_t expectedWords = 0;
+  int status = 0;
+};
 
-/// Puts a row's code and numbers into their place; the row counted its numbers from 0.
-void placeRow(const ScalarRow& row, ScalarModel& model, std::size_t codeStart, std::size_t numberStart) {
-  int* const code = model.code.data() + codeStart;
-  std::copy(row.code.begin(), row.code.end(), code);
-  for (std::size_t i = 0; i < row.code.size();) {
-    const ScalarInstruction instruction = readScalarInstruction(row.code, i);
-    if (instruction.code == ScalarCode::PUSHNUM) code[i + 1] += static_cast<int>(numberStart);
+constexpr int noMemory = 6;  // a row's status
+
+/// Copies code whose numbers come to stand behind `numbers` others.
+void copyCode(std::span<const int> from, int* to, int numbers) {
+  std::copy(from.begin(), from.end(), to);
+  for (std::size_t i = 0; i < from.size();) {
+    const ScalarInstruction instruction = readScalarInstruction(from, i);
+    if (instruction.code == ScalarCode::PUSHNUM) to[i + 1] += numbers;
     i = instruction.next();
   }
-  std::copy(row.numbers.begin(), row.numbers.end(),
-            model.numbers.begin() + static_cast<std::ptrdiff_t>(numberStart));
+}
+
+/// The translation of all rows and where it goes.
+class Scalarization {
+ public:
+  Scalarization(KSTTYPE& ks, ScalarModel& model)
+      : ks_(ks),
+        model_(model),
+        fixed_(ks.vars.fixedCount),
+        count_(ks.rows.count - fixed_),
+        objective_(ks.rows.objectiveRow),
+        order_(view(ks, ks.rows.ROWPERM)),
+        codeStart_(view(ks, ks.rows.ROWEXPPOS)) {}
+
+  int run() {
+    putObjectiveFirst();
+    cutIntoBlocks();
+    if (const int status = translate()) return status;
+    for (const RowBlock& block : blocks_) {
+      model_.rowProperties.insert(model_.rowProperties.end(), block.properties.begin(),
+                                  block.properties.end());
+      for (const int row : block.random) at(ks_, ks_.rows.ROWCHANCE, row) = 1;
+    }
+    buildColumns(ks_, model_);
+    return layOut();
+  }
+
+ private:
+  int rowAt(int i) const { return order_[fixed_ + 1 + i]; }
+  void putObjectiveFirst();
+  void cutIntoBlocks();
+  int translate();
+  void translate(RowBlock& block);
+  int failure(const RowBlock& block);
+  void addStandIns();
+  int layOut();
+
+  KSTTYPE& ks_;
+  ScalarModel& model_;
+  const int fixed_, count_, objective_;
+  const View<int> order_, codeStart_;
+  std::vector<RowBlock> blocks_;
+};
+
+void Scalarization::putObjectiveFirst() {
+  const View<int> positions = view(ks_, ks_.rows.ROWPOS);
+  if (objective_ == 0 || positions[objective_] == fixed_ + 1) return;
+  const int other = order_[fixed_ + 1];
+  std::swap(order_[positions[objective_]], order_[fixed_ + 1]);
+  std::swap(positions[objective_], positions[other]);
+}
+
+void Scalarization::cutIntoBlocks() {
+  constexpr std::size_t wordsPerBlock = 1 << 14;
+  constexpr std::size_t wordsPerTerm = 6;  // a constant, a variable, their product, its sum with the rest
+  constexpr std::size_t wordsPerRow = 8;
+  std::size_t words = wordsPerBlock;
+  for (int i = 0; i < count_; ++i) {
+    if (words >= wordsPerBlock) {
+      blocks_.emplace_back().first = i;
+      words = 0;
+    }
+    words += wordsPerTerm * rowVariables(ks_, rowAt(i)).size() + wordsPerRow;
+    blocks_.back().end = i + 1;
+    blocks_.back().expectedWords = words;
+  }
+}
+
+void Scalarization::translate(RowBlock& block) {
+  try {
+    block.code.code.reserve(block.expectedWords);
+    block.code.numbers.reserve(block.expectedWords / 4);
+    for (int i = block.first; i < block.end && block.status == 0; ++i) {
+      const int row = rowAt(i);
+      block.code.convexity = block.code.modelLine = 0;
+      block.code.random = false;
+      block.status = SCALARIZEROW_P(ks_, codeStart_[row], rowFrame(ks_, row), block.code);
+      block.codeEnd.push_back(static_cast<int>(block.code.code.size()));
+      if (block.code.convexity > 0) block.properties.emplace_back(row, block.code.convexity);
+      if (block.code.random) block.random.push_back(row);
+    }
+  } catch (const std::bad_alloc&) {
+    block.status = noMemory;
+  }
+}
+
+/// Leaves what the message about a block's last row needs; its status.
+int Scalarization::failure(const RowBlock& block) {
+  const int row = rowAt(block.first + std::max(static_cast<int>(block.codeEnd.size()) - 1, 0));
+  const int line = block.code.modelLine;
+  if (block.code.faultySet != 0) ks_.message.number2 = block.code.faultySet;
+  ks_.message.executingLine = line != 0 ? line : modelLineOf(ks_, codeStart_[row]);
+  return block.status;
+}
+
+int Scalarization::translate() {
+  const int blocks = static_cast<int>(blocks_.size());
+  FirstFailure failed(blocks);
+  std::atomic<int> done = 0;
+#pragma omp parallel for schedule(dynamic, 1) num_threads(NUMTHREADS(ks_))
+  for (int b = 0; b < blocks; ++b) {
+    if (failed.isBefore(b)) continue;
+    RowBlock& block = blocks_[b];
+    translate(block);
+    if (block.status != 0) failed.report(b);
+    const int finished = done += block.end - block.first;
+    if (omp_get_thread_num() != 0) continue;
+    KSBUPDT(finished);
+    POSTSOLSTATUS(ks_);
+    if (CHKINTERRUPT(ks_) != 0) failed.report(-1);
+  }
+  KSBREMV();
+  if (const int interrupt = CHKINTERRUPT(ks_)) return interrupt == 2 ? 10 : interrupt == 3 ? 11 : 9;
+  return failed.first() < blocks ? failure(blocks_[failed.first()]) : 0;
+}
+
+/// A model without objective minimises 0. One without constraints or columns has a first row that holds an
+/// additional last column at 0.
+void Scalarization::addStandIns() {
+  const auto put = [&](ScalarCode code, int operand) {
+    model_.code.insert(model_.code.end(), {static_cast<int>(code), operand});
+  };
+  if (objective_ == 0) {
+    model_.sense = 1;
+    model_.objectiveLength = 2;
+    put(ScalarCode::PUSHNUM, 0);
+    model_.numbers.push_back(0);
+  }
+  model_.dummyRow = ks_.vars.explicitCount < 1 || count_ - (objective_ != 0) < 1;
+  if (!model_.dummyRow) return;
+  model_.rowStart.push_back(static_cast<int>(model_.code.size()));
+  model_.rowLength.push_back(2);
+  model_.rowType.push_back('E');
+  put(ScalarCode::PUSHVAR, ks_.vars.explicitCount);
+}
+
+/// Puts the blocks one behind the other.
+int Scalarization::layOut() {
+  addStandIns();
+  const int blocks = static_cast<int>(blocks_.size());
+  std::vector<std::size_t> codeAt(blocks), numberAt(blocks);
+  std::size_t words = model_.code.size(), numbers = model_.numbers.size();
+  for (int b = 0; b < blocks; ++b) {
+    codeAt[b] = words;
+    numberAt[b] = numbers;
+    words += blocks_[b].code.code.size();
+    numbers += blocks_[b].code.numbers.size();
+  }
+  if (words > LARGEST_CAPACITY || numbers > LARGEST_CAPACITY) return noMemory;
+  model_.code.resize(words);
+  model_.numbers.resize(numbers);
+
+  const View<int> kinds = view(ks_, ks_.rows.NRTYPE);
+  const int before = model_.dummyRow - (objective_ != 0);  // rows of the library before row 0 of ours
+  model_.rowStart.resize(before + count_);
+  model_.rowLength.resize(before + count_);
+  model_.rowType.resize(before + count_);
+#pragma omp parallel for schedule(dynamic, 1) num_threads(NUMTHREADS(ks_))
+  for (int b = 0; b < blocks; ++b) {
+    RowBlock& block = blocks_[b];
+    int* const code = model_.code.data() + codeAt[b];
+    copyCode(block.code.code, code, static_cast<int>(numberAt[b]));
+    std::copy(block.code.numbers.begin(), block.code.numbers.end(), model_.numbers.data() + numberAt[b]);
+    int start = 0;
+    for (int i = block.first; i < block.end; ++i) {
+      const int row = rowAt(i), end = block.codeEnd[i - block.first];
+      const int place = static_cast<int>(codeAt[b]) + start, length = end - start;
+      start = end;
+      if (row == objective_) {
+        model_.objectiveStart = place;
+        model_.objectiveLength = length;
+        model_.sense = kinds[row] == -2 ? 1 : -1;
+        continue;
+      }
+      model_.rowStart[before + i] = place;
+      model_.rowLength[before + i] = length;
+      model_.rowType[before + i] = kinds[row] == -1 ? 'G' : kinds[row] == 1 ? 'L' : 'E';
+    }
+    block = {};
+  }
+  return 0;
 }
 
 }  // namespace
@@ -91,96 +274,8 @@ void placeRow(const ScalarRow& row, ScalarModel& model, std::size_t codeStart, s
 int SCALARIZEMODEL_P(KSTTYPE& ks, ScalarModel& model) {
   model = {};
   CMPACT(ks);  // nothing moves while the threads run
-  const int fixed = ks.vars.fixedCount;
-  const int count = ks.rows.count - fixed;
-  const View<int> order = view(ks, ks.rows.ROWPERM), positions = view(ks, ks.rows.ROWPOS);
-  const int objective = ks.rows.objectiveRow;
-  if (objective != 0 && positions[objective] > fixed + 1) {
-    const int other = order[fixed + 1];
-    std::swap(order[positions[objective]], order[fixed + 1]);
-    std::swap(positions[objective], positions[other]);
-  }
-
-  KSBPOST(ks, count, "Scalarizing model ...");
-  std::vector<ScalarRow> rows(count);
-  std::vector<char> statuses(count, 0);
-  FirstFailure failure(count);
-  std::atomic<int> done = 0;
-  const View<int> codeStart = view(ks, ks.rows.ROWEXPPOS);
-#pragma omp parallel for schedule(dynamic, 1) num_threads(NUMTHREADS(ks))
-  for (int i = 0; i < count; ++i) {
-    if (failure.isBefore(i)) continue;
-    const int row = order[fixed + 1 + i];
-    statuses[i] = static_cast<char>(translateRow(ks, row, codeStart[row], rows[i]));
-    if (statuses[i] != 0) failure.report(i);
-    const int finished = ++done;
-    if (omp_get_thread_num() != 0) continue;
-    KSBUPDT(finished);
-    POSTSOLSTATUS(ks);
-    if (CHKINTERRUPT(ks) != 0) failure.report(-1);
-  }
-  KSBREMV();
-  if (const int interrupt = CHKINTERRUPT(ks)) return interrupt == 2 ? 10 : interrupt == 3 ? 11 : 9;
-  if (const int i = failure.first(); i < count) {
-    const int line = rows[i].modelLine;
-    if (rows[i].faultySet != 0) ks.message.number2 = rows[i].faultySet;
-    ks.message.executingLine = line != 0 ? line : modelLineOf(ks, codeStart[order[fixed + 1 + i]]);
-    return statuses[i];
-  }
-
-  for (int i = 0; i < count; ++i) {
-    if (ks.stochastic.stageCount >= 0) at(ks, ks.rows.ROWCHANCE, order[fixed + 1 + i]) = rows[i].random;
-    if (rows[i].convexity > 0) model.rowProperties.emplace_back(order[fixed + 1 + i], rows[i].convexity);
-  }
-  buildColumns(ks, model);
-
-  const int constraints = count - (objective != 0);
-  model.dummyRow = ks.vars.explicitCount < 1 || constraints < 1;
-  std::vector<std::size_t> codeAt(count), numberAt(count);
-  std::size_t words = 0, numbers = 0;
-  const auto put = [&](ScalarCode code, int operand) {
-    model.code.insert(model.code.end(), {static_cast<int>(code), operand});
-    words += 2;
-  };
-  if (objective == 0) {
-    model.sense = 1;
-    model.objectiveLength = 2;
-    put(ScalarCode::PUSHNUM, 0);
-    model.numbers.push_back(0);
-    numbers = 1;
-  }
-  if (model.dummyRow) {
-    model.rowStart.push_back(static_cast<int>(words));
-    model.rowLength.push_back(2);
-    model.rowType.push_back('E');
-    put(ScalarCode::PUSHVAR, ks.vars.explicitCount);
-  }
-  const View<int> kinds = view(ks, ks.rows.NRTYPE);
-  for (int i = 0; i < count; ++i) {
-    codeAt[i] = words;
-    numberAt[i] = numbers;
-    words += rows[i].code.size();
-    numbers += rows[i].numbers.size();
-    const int row = order[fixed + 1 + i];
-    if (row == objective) {
-      model.objectiveStart = static_cast<int>(codeAt[i]);
-      model.objectiveLength = static_cast<int>(rows[i].code.size());
-      model.sense = kinds[row] == -2 ? 1 : -1;
-    } else {
-      model.rowStart.push_back(static_cast<int>(codeAt[i]));
-      model.rowLength.push_back(static_cast<int>(rows[i].code.size()));
-      model.rowType.push_back(kinds[row] == -1 ? 'G' : kinds[row] == 1 ? 'L' : 'E');
-    }
-  }
-  if (words > LARGEST_CAPACITY || numbers > LARGEST_CAPACITY) return 6;
-  model.code.resize(words);
-  model.numbers.resize(numbers);
-#pragma omp parallel for schedule(dynamic, 1) num_threads(NUMTHREADS(ks))
-  for (int i = 0; i < count; ++i) {
-    placeRow(rows[i], model, codeAt[i], numberAt[i]);
-    rows[i] = {};
-  }
-  return 0;
+  KSBPOST(ks, ks.rows.count - ks.vars.fixedCount, "Scalarizing model ...");
+  return Scalarization(ks, model).run();
 }
 
 }  // namespace karst

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "engine/executor/executor.h"
 #include "engine/generator/generator.h"
 #include "engine/kernel/host.h"
@@ -40,7 +42,12 @@ class FixedRowDuals {
   /// Charges a row's dual to the rows that fixed its variables; `own` is the variable that this row fixed
   /// itself.
   bool charge(int row, int own) {
-    if (own != 0 && duals_[row] == 0) return true;
+    if (duals_[row] == 0) return true;
+    const View<int> position = view(ks_, ks_.vars.VARPOS);
+    const std::span<const int> variables = rowVariables(ks_, row);
+    const bool usesFixed = std::ranges::any_of(
+        variables, [&](int slot) { return slot != own && position[slot] <= ks_.vars.fixedCount; });
+    if (own == 0 && !usesFixed) return true;
     if (CHKINTERRUPT(ks_) != 0) return false;
     const RowGradient gradient = rowGradient(ks_, row);
     if (!gradient.defined) return false;
@@ -50,7 +57,6 @@ class FixedRowDuals {
         if (slot == own) derivative = d;
       duals_[row] = derivative == 0 ? ks_.run.infinity : duals_[row] / derivative;
     }
-    const View<int> position = view(ks_, ks_.vars.VARPOS);
     for (const auto& [slot, derivative] : gradient.entries)
       if (slot != own && position[slot] <= ks_.vars.fixedCount)
         duals_[rowAt(position[slot])] -= derivative * duals_[row];
