@@ -248,6 +248,11 @@ void Interpreter::step(const Instruction& i) {
     case Op::NAME:
       nameObject();
       break;
+    case Op::WRITE:
+    case Op::WRITEFOR:
+      if (mode_ == Mode::Rows) unsupported(i.op);
+      write(i.operands[0]);
+      break;
     case Op::DUAL:
       dualValue();
       break;
@@ -292,10 +297,6 @@ void Interpreter::step(const Instruction& i) {
 /// What only statements may do; false for anything else.
 bool Interpreter::statement(const Instruction& i) {
   switch (i.op) {
-    case Op::WRITE:
-    case Op::WRITEFOR:
-      write();
-      return true;
     case Op::INTEGRAL:
       integrate();
       return true;
@@ -330,6 +331,9 @@ bool Interpreter::statement(const Instruction& i) {
       return true;
     case Op::SOLU:
       reportSolution(i.operands[0]);
+      return true;
+    case Op::TABLE:
+      showTable(i.operands[0]);
       return true;
     case Op::STM2YMDHMS:
       splitTime(i.operands[0]);

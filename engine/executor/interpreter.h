@@ -3,6 +3,7 @@
 #include <array>
 #include <optional>
 #include <string>
+#include <variant>
 #include <vector>
 
 #include "engine/compiler/instruction_list.h"
@@ -111,6 +112,18 @@ struct Entry {
   bool known;  ///< false: the value depends on a decision variable
 };
 
+/// What @TABLE shows, and how.
+struct TableLayout {
+  int set;
+  int place;               ///< of the attribute among those of the set; 0 = the set itself
+  std::vector<int> order;  ///< the index position shown in each place: first those down, then those across
+  int across;              ///< how many run across
+
+  bool operator==(const TableLayout&) const = default;
+};
+/// The layout that the arguments of @TABLE ask for; none when they are no such request.
+std::optional<TableLayout> TABLEARGS(KSTTYPE& ks, std::span<const Entry> arguments);
+
 /// EXECILIST for any instruction list.
 int runStatements(KSTTYPE& ks, Block<int> code, int first, int last);
 
@@ -139,10 +152,12 @@ class Interpreter {
   int modelLine = 0;
   int position = 0;  ///< the next instruction
 
+  std::vector<std::variant<double, std::string>> written;  ///< by @WRITE in an expression
+  int columns = 0;                                         ///< pieces of `written` in a row
+
  private:
   static constexpr int mostEntries = 496;
   static constexpr int mostAtOnce = 16;  ///< entries that one operation may push without looking
-  static constexpr int mostTexts = 128;
   static constexpr int fixedStatus = 4;  ///< VARSTAT from here on: the variable has a value
 
   struct DeferredError {
@@ -231,7 +246,7 @@ class Interpreter {
   void textLength();
   void lineBreaks();
   std::string shown(const Entry& e);
-  void write();
+  void write(int count);
 
   // solution_values
   void rowReference(int name);
@@ -270,6 +285,8 @@ class Interpreter {
   void integrate();  // integration
   void resolve(Entry& e);
   void defineRange(int set, std::string_view first, std::string_view last);
+
+  void showTable(int count);  // table_arguments
 
   // matrix_operations
   void buildSetsOf(int count);

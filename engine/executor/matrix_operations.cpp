@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "engine/executor/interpreter.h"
+#include "engine/functions/functions.h"
 #include "links/nimba/nimba.h"
 #include "numerics/random.h"
 
@@ -91,8 +92,7 @@ int compute(Op op, Shape shape, const std::vector<double>& a, std::span<std::vec
     case Op::QRFACTOR:
       return NBgetMatrixQRFactor(m, n, a.data(), first, results[1].data(), nullptr);
     default:
-      for (int i = 0; i < m; ++i)
-        for (int j = 0; j < n; ++j) first[std::size_t(j) * m + i] = a[std::size_t(i) * n + j];
+      results[0] = transposed(m, n, std::span(a));
       return NB_OK;
   }
 }

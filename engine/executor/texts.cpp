@@ -10,7 +10,8 @@
 namespace karst {
 
 Entry Interpreter::newText(std::string text) {
-  if (texts_.size() == mostTexts) end(TOO_MANY_TEXTS, {{at_}, {}, {}, {}});
+  const std::size_t most = mode_ == Mode::Evaluation ? 256 : 128;
+  if (texts_.size() == most) end(TOO_MANY_TEXTS, {{at_}, {}, {}, {}});
   texts_.push_back(std::move(text));
   return {double(texts_.back().size()), static_cast<int>(texts_.size()) - 1, Kind::Text, true};
 }
@@ -156,12 +157,23 @@ std::string Interpreter::shown(const Entry& e) {
   return CFMTG16(e.value);
 }
 
-/// @WRITE, with all that the statement has pushed.
-void Interpreter::write() {
-  for (int k = frame_.firstEntry; k < top_; ++k) WRLINEP(ks_, ks_.io.outputUnit, shown(stack_[k]), false);
+/// @WRITE, with all that the statement has pushed. An expression hands it to whoever asked for its value.
+void Interpreter::write(int count) {
+  if (mode_ == Mode::Evaluation) columns = top_ > 0 ? count : 0;
+  for (int k = frame_.firstEntry; k < top_; ++k) {
+    const Entry& e = stack_[k];
+    if (mode_ == Mode::Statements)
+      WRLINEP(ks_, ks_.io.outputUnit, shown(e), false);
+    else if (e.kind == Kind::Undetermined)
+      raise(e);
+    else if (e.kind == Kind::Text)
+      written.emplace_back(textOf(e));
+    else
+      written.emplace_back(e.value);
+  }
   top_ = frame_.firstEntry;
   texts_.resize(frame_.firstText);
-  if (integerOption(ks_, opt::OROUTE) >= 1) PRINTB();
+  if (mode_ == Mode::Statements && integerOption(ks_, opt::OROUTE) >= 1) PRINTB();
 }
 
 }  // namespace karst

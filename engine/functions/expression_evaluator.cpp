@@ -27,6 +27,8 @@ Evaluation EVALEXPR(KSTTYPE& ks, Block<int> code, int first, int last, std::span
   result.decision = run.decision;
   result.saturation = run.saturation;
   result.stop = run.position;
+  result.written = std::move(run.written);
+  result.columns = run.columns;
   ks.message.executingLine = run.modelLine;
   return result;
 }

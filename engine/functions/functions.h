@@ -1,7 +1,10 @@
 #pragma once
 
 #include <span>
+#include <string>
 #include <string_view>
+#include <variant>
+#include <vector>
 
 #include "engine/kernel/block.h"
 #include "engine/kernel/state.h"
@@ -17,6 +20,9 @@ struct Evaluation {
   bool decision = false;  ///< a decision variable took part
   double saturation = 0;  ///< how far flat functions are from where they change, for the equation solver
   int stop = 0;           ///< word at which the evaluation stopped
+
+  std::vector<std::variant<double, std::string>> written;  ///< what @WRITE gives, piece by piece
+  int columns = 0;                                         ///< so many pieces make a row of it
 };
 
 /// Evaluates words first..last of a code block (the instruction list, or a set's condition).
@@ -55,6 +61,18 @@ AllowedRange ROWRANGES(KSTTYPE& ks, int row);
 /// The user library's function of these arguments. Any thread.
 double EVALUSER(KSTTYPE& ks, std::span<double> arguments);
 void FREEUSERLIB(KSTTYPE& ks);  ///< unloads the user library
+
+/// The transpose of a matrix that lies row by row, as the matrix does itself.
+template <class T>
+std::vector<T> transposed(int rows, int columns, std::span<const T> matrix) {
+  std::vector<T> result(matrix.size());
+  for (std::size_t i = 0, from = 0; i < std::size_t(rows); ++i)
+    for (std::size_t j = 0; j < std::size_t(columns); ++j) result[j * rows + i] = matrix[from++];
+  return result;
+}
+
+/// Warns of members of primitive sets that have the name of an object of the model (message 146).
+void CHKDUPNAMES(KSTTYPE& ks);
 
 /// Gives the model at least n stages; a pool status.
 int SETNUMSTAGES(KSTTYPE& ks, int n);

@@ -2,8 +2,10 @@
 
 #include <climits>
 
+#include "engine/commands/commands.h"
 #include "engine/compiler/compiler.h"
 #include "engine/functions/functions.h"
+#include "engine/solver/solver.h"
 #include "tests/engine/test_host.h"
 
 using namespace karst;
@@ -95,6 +97,24 @@ TEST_F(Expressions, DependOnAVariableInOneWay) {
     compileRow(c.row);
     EXPECT_EQ(SYMEXEC(ks, 1, 1), c.dependence) << c.row;
   }
+}
+
+TEST(OutputExpression, HandsOverItsPieces) {
+  test::Engine engine;
+  KSTTYPE& ks = engine.ks;
+  LOADMODEL(
+      ks,
+      "SETS: S/A,B/: X; ENDSETS DATA: X = 1.5 2; ENDDATA\r"
+      "PROCEDURE OUT: @WRITE('n=' + S(2), X(1), @NEWLINE(2)); @WRITEFOR(S(I): S(I), -X(I)); ENDPROCEDURE\r");
+  CREATENIMBA(ks);
+  ASSERT_TRUE(COMPILE(ks, 0));
+  const int afterWrites = at(ks, ks.compiler.procedureStart, 2) - 2;
+  const Evaluation e = EVALEXPR(ks, ks.compiler.procedureWords.block, 1, afterWrites, {});
+  const std::vector<std::variant<double, std::string>> pieces = {"n=B", 1.5, "\n\n", "A", -1.5, "B", -2.0};
+  EXPECT_EQ(e.status, 0);
+  EXPECT_EQ(e.written, pieces);
+  EXPECT_EQ(e.columns, 2);
+  EXPECT_EQ(test::host.window.find("n="), std::string::npos);
 }
 
 }  // namespace

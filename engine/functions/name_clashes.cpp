@@ -1,0 +1,20 @@
+#include "engine/compiler/compiler.h"
+#include "engine/functions/functions.h"
+#include "engine/kernel/kernel.h"
+
+namespace karst {
+
+void CHKDUPNAMES(KSTTYPE& ks) {
+  int* const shown[] = {&ks.message.number1, &ks.message.number2, &ks.message.number3};
+  std::size_t found = 0;
+  for (int member = 1; member <= ks.sets.KPNAME.names.count && found < std::size(shown); ++member) {
+    int object;
+    const std::string name(NAMGET(ks, ks.sets.KPNAME, member));
+    if (LOOKUPSYM(ks, name, object) != Symbol::None) *shown[found++] = member;
+  }
+  if (found == 0) return;
+  for (; found < std::size(shown); ++found) *shown[found] = 0;
+  ERRMSH(ks, 146);
+}
+
+}  // namespace karst
