@@ -42,11 +42,11 @@ class CodeReader {
 
   std::string read() {
     for (std::size_t position = 0; position < row_.words.size();) {
-      const int code = row_.words[position];
-      if (!isScalarCode(code)) throw UnknownCode{code};
+      code_ = row_.words[position];
+      if (!isScalarCode(code_)) throw UnknownCode{code_};
       const ScalarInstruction i = readScalarInstruction(row_.words, position);
       if (i.operands.empty() && scalarOperationOf(i.code).operands != ScalarOperands::None)
-        throw UnknownCode{code};
+        throw UnknownCode{code_};
       position = i.next();
       step(i);
     }
@@ -58,7 +58,7 @@ class CodeReader {
 
  private:
   Expression& top(std::size_t below = 0) {
-    if (below >= stack_.size()) throw UnknownCode{0};
+    if (below >= stack_.size()) throw UnknownCode{code_};
     return stack_[stack_.size() - 1 - below];
   }
   void joinTopTwo(std::string_view between) {
@@ -83,6 +83,7 @@ class CodeReader {
   const CodedRow& row_;
   const PushedName& nameOf_;
   std::vector<Expression> stack_;
+  int code_ = 0;            ///< operation in work
   bool engineRow_ = false;  ///< written by the generator: it marks the parentheses of the model
   bool related_ = false;    ///< the relation stands in the text
 };
@@ -124,7 +125,7 @@ void CodeReader::average(std::size_t count) {
 /// The first factors of all products come first, then the second ones.
 void CodeReader::sumOfProducts(std::size_t products, std::size_t factors) {
   const std::size_t count = products * factors;
-  if (count == 0 || count > stack_.size()) throw UnknownCode{static_cast<int>(ScalarCode::SUMPROD)};
+  if (count == 0 || count > stack_.size()) throw UnknownCode{code_};
   const auto first = stack_.end() - static_cast<std::ptrdiff_t>(count);
   std::string sum;
   for (std::size_t p = 0; p < products; ++p) {
@@ -142,7 +143,7 @@ void CodeReader::sumOfProducts(std::size_t products, std::size_t factors) {
 
 void CodeReader::function(const ScalarInstruction& i) {
   const ScalarOperation& operation = scalarOperationOf(i.code);
-  if (operation.text.empty()) throw UnknownCode{static_cast<int>(i.code)};
+  if (operation.text.empty()) throw UnknownCode{code_};
   const bool sum = i.code == ScalarCode::SUM;
   joinTop(operation.arguments >= 0 ? operation.arguments : i.operands[0], sum ? ") + (" : ", ");
   Expression& e = top();
@@ -164,7 +165,7 @@ void CodeReader::step(const ScalarInstruction& i) {
   switch (i.code) {
     case ScalarCode::PUSHNUM: {
       const std::size_t place = static_cast<std::size_t>(i.operands[0]);
-      if (place >= row_.numbers.size()) throw UnknownCode{static_cast<int>(i.code)};
+      if (place >= row_.numbers.size()) throw UnknownCode{code_};
       const double value = row_.numbers[place];
       stack_.push_back({" " + CFMTG16(value), value < 0 ? SIGN : CLOSED});
       break;
