@@ -5,6 +5,7 @@
 #include "engine/commands/commands.h"
 #include "engine/compiler/compiler.h"
 #include "engine/functions/functions.h"
+#include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
 #include "tests/engine/test_host.h"
 
@@ -99,22 +100,50 @@ TEST_F(Expressions, DependOnAVariableInOneWay) {
   }
 }
 
-TEST(OutputExpression, HandsOverItsPieces) {
+class OutputExpression : public testing::Test {
+ protected:
+  /// What the @WRITE statements of a procedure give when they are no statements but an expression.
+  Evaluation written(const std::string& statements) {
+    CREATENIMBA(ks);
+    LOADMODEL(
+        ks,
+        "SETS: S/A,B,C/: U; ENDSETS DATA: U = 1.5 2 4; ENDDATA\r"
+        "[PROFIT] MAX = 3*X + 5*Y; [LABOR] X + Y <= 4; [WOOD] X + 3*Y <= 6; @FOR(S(I): [CAP] X <= 9 + I);\r"
+        "PROCEDURE OUT: " +
+            statements + " ENDPROCEDURE\r");
+    integerOption(ks, opt::DUALCO) = 2;
+    EXPECT_TRUE(SOLVER(ks, SolverOperation::Solve)) << test::host.window;
+    test::host.window.clear();
+    const int endOfProcedure = at(ks, ks.compiler.procedureStart, 2) - 1;
+    Evaluation e = EVALEXPR(ks, ks.compiler.procedureWords.block, 1, endOfProcedure - 1, {});
+    EXPECT_EQ(test::host.window, "");
+    return e;
+  }
+
   test::Engine engine;
   KSTTYPE& ks = engine.ks;
-  LOADMODEL(
-      ks,
-      "SETS: S/A,B/: X; ENDSETS DATA: X = 1.5 2; ENDDATA\r"
-      "PROCEDURE OUT: @WRITE('n=' + S(2), X(1), @NEWLINE(2)); @WRITEFOR(S(I): S(I), -X(I)); ENDPROCEDURE\r");
-  CREATENIMBA(ks);
-  ASSERT_TRUE(COMPILE(ks, 0));
-  const int afterWrites = at(ks, ks.compiler.procedureStart, 2) - 2;
-  const Evaluation e = EVALEXPR(ks, ks.compiler.procedureWords.block, 1, afterWrites, {});
-  const std::vector<std::variant<double, std::string>> pieces = {"n=B", 1.5, "\n\n", "A", -1.5, "B", -2.0};
+};
+
+TEST_F(OutputExpression, HandsOverItsPieces) {
+  const Evaluation e =
+      written("@WRITE('n=' + S(2), U(1), @NEWLINE(2)); @WRITEFOR(S(I)|I #GE# 2: S(I), -U(I));");
   EXPECT_EQ(e.status, 0);
+  const std::vector<std::variant<double, std::string>> pieces = {"n=B", 1.5, "\n\n", "B", -2.0, "C", -4.0};
   EXPECT_EQ(e.written, pieces);
   EXPECT_EQ(e.columns, 2);
-  EXPECT_EQ(test::host.window.find("n="), std::string::npos);
+}
+
+TEST_F(OutputExpression, ReadsTheSolution) {
+  const Evaluation e = written(
+      "@WRITE(@NAME(CAP(2)), @NAME(U(3)),"
+      "X, PROFIT, LABOR, CAP(2), @DUAL(LABOR), @DUAL(Y), @RANGEU(X), @RANGED(LABOR), @STATUS());");
+  EXPECT_EQ(e.status, 0);
+  ASSERT_EQ(e.written.size(), 11);
+  EXPECT_EQ(std::get<std::string>(e.written[0]), "CAP( B)");
+  EXPECT_EQ(std::get<std::string>(e.written[1]), "U( C)");
+  const double numbers[] = {3, 14, 0, 8, 2, 0, 2, 2, 0};
+  for (std::size_t i = 0; i < std::size(numbers); ++i)
+    EXPECT_NEAR(std::get<double>(e.written[i + 2]), numbers[i], 1e-9) << i;
 }
 
 }  // namespace
