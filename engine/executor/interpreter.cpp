@@ -339,7 +339,8 @@ bool Interpreter::statement(const Instruction& i) {
       splitTime(i.operands[0]);
       return true;
     case Op::SOLVE:
-      solve(i.operands.subspan(1));
+    case Op::DEBUG:
+      solve(i.op, i.operands.subspan(1));
       return true;
     case Op::SET:
       setOption(i.operands[0]);

@@ -298,7 +298,7 @@ class Interpreter {
   void fillRandomly(int seeds);
 
   // statements
-  void solve(std::span<const int> submodels);
+  void solve(Op op, std::span<const int> submodels);
   void setOption(int count);
   void setSolverParameter(int count);
   void logSolver(int count);

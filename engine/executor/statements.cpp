@@ -12,8 +12,8 @@
 
 namespace karst {
 
-/// @SOLVE, under a time limit of its own when the option TATSLV gives one.
-void Interpreter::solve(std::span<const int> submodels) {
+/// @SOLVE and @DEBUG, under a time limit of their own when the option TATSLV gives one.
+void Interpreter::solve(Op op, std::span<const int> submodels) {
   const std::vector<int> chosen(submodels.begin(), submodels.end());
   int& limit = integerOption(ks_, opt::TIMLIM);
   const int runLimit = limit, ownSeconds = integerOption(ks_, opt::TATSLV);
@@ -22,7 +22,10 @@ void Interpreter::solve(std::span<const int> submodels) {
   {
     const Restore kept(limit);
     if (ownLimit) limit = deadline;
-    SOLVER(ks_, SolverOperation::SolveSubmodels, chosen, false);
+    if (op == Op::DEBUG)
+      DODEBUG(ks_, true, chosen);
+    else
+      SOLVER(ks_, SolverOperation::SolveSubmodels, chosen, false);
   }
   refresh();
   PRINTB();
@@ -35,6 +38,9 @@ void Interpreter::solve(std::span<const int> submodels) {
       break;
     case 3:
       if (limitsKill) end(ITERATION_LIMIT);
+      break;
+    case 4:
+      if (op == Op::DEBUG) end(INTERRUPTED);
       break;
   }
   ks_.executor.interrupt = 0;
