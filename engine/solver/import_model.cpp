@@ -76,9 +76,14 @@ ImportStatus LOADMPFILE(KSTTYPE& ks, const std::string& name, SolverFile kind) {
   ModelLines lines(integerOption(ks, opt::LINLEN) - lineNumber);
   if (const EquivalentStatus status = GENEQUIVMODEL(ks, true, lines); status != EquivalentStatus::Done)
     return static_cast<ImportStatus>(status);
-  if (SETMODELTEXT(ks, lines)) return ImportStatus::Done;
-  ERRMSH(ks, noMemory);
-  return ImportStatus::NoMemory;
+  if (!SETMODELTEXT(ks, lines)) {
+    ERRMSH(ks, noMemory);
+    return ImportStatus::NoMemory;
+  }
+  // The password belonged to the text that has gone.
+  ks.model.hidden = 0;
+  ks.objects->hiddenPassword.clear();
+  return ImportStatus::Done;
 }
 
 void CMDREADMP(KSTTYPE& ks, SolverFile kind) {

@@ -40,16 +40,24 @@ bool SETMODELTEXT(KSTTYPE& ks, const ModelLines& lines) {
   ModelText& model = ks.model;
   if (lines.text().size() >= LARGEST_CAPACITY) return false;
   RLSCOMPANDGEN(ks);
-  model.solutionStatus = NB_STATUS_UNKNOWN;
-  model.lineCount = 0;
-  if (resize(ks, model.text, static_cast<std::int64_t>(lines.text().size())) != POOL_DONE ||
-      resize(ks, model.lineStart, lines.count() + 1) != POOL_DONE)
+  Block<char> text{};
+  Block<int> lineStart{};
+  if (resize(ks, text, static_cast<std::int64_t>(lines.text().size())) != POOL_DONE ||
+      resize(ks, lineStart, lines.count() + 1) != POOL_DONE) {
+    release(ks, text);
+    release(ks, lineStart);
     return false;
-  std::ranges::copy(lines.text(), view(ks, model.text).data());
-  const View<int> start = view(ks, model.lineStart);
+  }
+  release(ks, model.text);
+  release(ks, model.lineStart);
+  model.text = text;
+  model.lineStart = lineStart;
+  model.lineCount = lines.count();
+  std::ranges::copy(lines.text(), view(ks, text).data());
+  const View<int> start = view(ks, lineStart);
   start[1] = 1;
   for (int i = 0; i < lines.count(); ++i) start[i + 2] = static_cast<int>(lines.ends()[i]) + 1;
-  model.lineCount = lines.count();
+  model.solutionStatus = NB_STATUS_UNKNOWN;
   SETMODELSYNTAX(ks, 0);
   return true;
 }
