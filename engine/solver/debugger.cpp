@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/executor/executor.h"
+#include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
@@ -206,16 +207,19 @@ void Debugger::run(bool unbounded) {
 }  // namespace
 
 void explainFailure(KSTTYPE& ks) {
-  constexpr int notFailed = 123, notStochastic = 354;
+  constexpr int notFailed = 123, libraryFailed = 191, notStochastic = 354;
   const auto failed = [&] {
     const int status = ks.model.solutionStatus;
     return status == NB_STATUS_INFEASIBLE || status == NB_STATUS_UNBOUNDED;
   };
   if (SETSOLSTATUS(ks) != 0 || !failed()) {
-    const Restore output(integerOption(ks, opt::TERSEO), 3), race(integerOption(ks, opt::LCORES), 1);
-    SOLVEIT(ks);
+    {
+      const Restore output(integerOption(ks, opt::TERSEO), 3), race(integerOption(ks, opt::LCORES), 1);
+      SOLVEIT(ks);
+    }
+    if (const int interrupt = ks.executor.interrupt) return ERRMSH(ks, interruptMessage(interrupt));
+    if (solverFailed(ks, SETSOLSTATUS(ks), "NBgetInfoI")) return ERRMSH(ks, libraryFailed);
   }
-  if (ks.executor.interrupt != 0) return;  // the solve has told it
   if (!failed() && ks.model.solutionStatus != NB_STATUS_LOCAL_INFEASIBLE) return ERRMSH(ks, notFailed);
   if (ks.stochastic.stageCount >= 0) return ERRMSH(ks, notStochastic);
   try {
