@@ -14,8 +14,9 @@ constexpr int notEnoughSystemMemory = 175, extractionFailed = 181, unsupportedCo
 
 void writeTitle(ModelLines& lines, std::string title, int width) {
   if (title.find_first_not_of(' ') == std::string::npos) return;
+  constexpr std::string_view notInTitles = "(),;!";
   std::ranges::replace_if(
-      title, [](char c) { return c == '(' || c == ')' || c == ',' || c == ';'; }, ' ');
+      title, [&](char c) { return notInTitles.find(c) != notInTitles.npos; }, ' ');
   // A word may be longer than a line.
   const std::size_t longest = width - 12;
   std::size_t word = 0;
