@@ -75,9 +75,9 @@ void Generation::forgetGenerated() {
 }
 
 bool Generation::startSolverModel() {
-  if (integerOption(ks_, opt::CLRAPI) >= 1 || ks_.objects->environment == nullptr) {
+  if (integerOption(ks_, opt::CLRAPI) >= 1) {
     if (!CREATENIMBA(ks_)) return fail(191);
-    if (integerOption(ks_, opt::CLRAPI) >= 1 && integerOption(ks_, opt::TERSEO) < 1)
+    if (integerOption(ks_, opt::TERSEO) < 1)
       WRLINE(ks_, ks_.io.standardOutputUnit, " API environment cleared.");
   }
   return NEWSOLVERMODEL(ks_) == 0 || fail(191);

@@ -36,6 +36,7 @@ int NEWSOLVERMODEL(KSTTYPE& ks) {
   if (objects.solverModel != nullptr &&
       solverFailed(ks, NBdeleteModel(&objects.solverModel), "NBdeleteModel"))
     return 3;
+  if (objects.environment == nullptr && !CREATENIMBA(ks)) return 1;
   int code = 0;
   objects.solverModel = NBcreateModel(objects.environment, &code);
   if (solverFailed(ks, code, "NBcreateModel")) return 1;

@@ -75,10 +75,12 @@ void CLRSTAT(bool) {}
 void STSMEM(KSTTYPE&, int, int) {}
 void STATUPD(KSTTYPE&, int, int) {}
 void WATSUPGEN(KSTTYPE&) {}
-void NWATSUPC(KSTTYPE&) {}
+void NWATSUPC(KSTTYPE&) {
+  if (test::host.patience > 0) --test::host.patience;
+}
 void WINDOZ() {}
 int USERINTERRUPT(KSTTYPE&) {
-  return 0;
+  return test::host.patience == 0;
 }
 void SETKARSTSTABILITYFLAG(bool) {}
 void UPDATESOLVEBUTTONS(bool) {}
@@ -100,6 +102,9 @@ bool PUTPTRVALS(KSTTYPE&, int, std::span<const double>) {
 }
 bool NOCHARTS() {
   return true;
+}
+bool showsFoundSolutions() {
+  return false;
 }
 
 }  // namespace karst

@@ -13,6 +13,7 @@ namespace karst::test {
 struct Host {
   std::string window;               ///< lines written to the command window
   std::deque<std::string> answers;  ///< lines that will be typed; the input ends after them
+  int patience = -1;  ///< reports on a solve's progress before the user wants to stop; -1 = no end
 };
 extern Host host;
 
