@@ -1,11 +1,12 @@
 #include "engine/kernel/file_replacement.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+
+#include "tests/own_folder.h"
 
 using namespace karst;
 
@@ -15,7 +16,7 @@ namespace fs = std::filesystem;
 
 class Replacement : public testing::Test {
  protected:
-  const fs::path folder = fs::path(testing::TempDir()) / ("karst_replacement_" + std::to_string(getpid()));
+  const fs::path folder = ownFolder() + "karst_replacement";
   const fs::path plan = folder / "plan.kst";
 
   void SetUp() override {

@@ -7,6 +7,7 @@
 #include "engine/kernel/message_table.h"
 #include "engine/kernel/option.h"
 #include "tests/engine/test_host.h"
+#include "tests/own_folder.h"
 
 using namespace karst;
 using test::host;
@@ -157,7 +158,7 @@ TEST_F(MessageDisplay, HeedsTheOutputLevelAndNotSuppression) {
 }
 
 TEST_F(MessageDisplay, GoesToADivertedFileToo) {
-  const std::string path = testing::TempDir() + "messages.txt";
+  const std::string path = ownFolder() + "messages.txt";
   ASSERT_EQ(DODIVE(ks, path, "w"), 0);
   EXPECT_EQ(shown(5), "[5]\n  There is no current model.\n\n");
   DORVRT(ks);

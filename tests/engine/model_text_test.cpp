@@ -7,6 +7,7 @@
 #include "engine/compiler/compiler.h"
 #include "engine/kernel/option.h"
 #include "tests/engine/test_host.h"
+#include "tests/own_folder.h"
 
 using namespace karst;
 using test::host;
@@ -133,8 +134,7 @@ class IncludedFiles : public ModelLines {
     return folder / name;
   }
 
-  const std::filesystem::path folder =
-      std::filesystem::path(testing::TempDir()) / ("karst_includes_" + std::to_string(getpid()));
+  const std::filesystem::path folder = ownFolder() + "karst_includes";
 };
 
 TEST_F(IncludedFiles, EachReferenceReadsTheNextSection) {

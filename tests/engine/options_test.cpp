@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
-#include <unistd.h>
 
 #include <csignal>
 #include <cstdlib>
@@ -11,6 +10,7 @@
 #include "engine/commands/commands.h"
 #include "engine/kernel/option.h"
 #include "tests/engine/test_host.h"
+#include "tests/own_folder.h"
 
 using namespace karst;
 using test::host;
@@ -113,8 +113,7 @@ TEST_F(Options, ExternalSolverKeepsItsModuleAsTyped) {
 
 class ConfigurationFile : public Options {
  protected:
-  const std::filesystem::path folder =
-      std::filesystem::path(testing::TempDir()) / ("karst_configuration_" + std::to_string(getpid()));
+  const std::filesystem::path folder = ownFolder() + "karst_configuration";
   const std::filesystem::path file = folder / "KARST.CNF";
 
   void SetUp() override {

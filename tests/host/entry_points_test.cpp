@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/karst.h"
+#include "tests/own_folder.h"
 
 // A host that knows nothing but the public header: it gives the engine its memory and calls it piece by
 // piece.
@@ -80,7 +81,7 @@ class EntryPoints : public testing::Test {
     KARNHEAPSZ(state, &POOL_BYTES);
     INTMEM(pool.data(), state);
     ASSERT_EQ(CREATENIMBA(state), 1);
-    path = (std::filesystem::path(testing::TempDir()) / "karst_host_output.txt").string();
+    path = ownFolder() + "karst_host_output.txt";
   }
   void TearDown() override {
     RLSCOMPANDGEN(pool.data(), state);
@@ -182,7 +183,7 @@ TEST_F(EntryPoints, ExchangeTheOptions) {
   EXPECT_EQ(integers[LINLEN - 1], 100);
   EXPECT_EQ(reals[ILFTOL - 1], 0.5);
 
-  const std::string folder = testing::TempDir();
+  const std::string folder = ownFolder();
   const int width = 260;
   int status = -1, found = 0;
   unsetenv("KARST_18_CNF_FILE");

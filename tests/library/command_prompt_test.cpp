@@ -5,6 +5,7 @@
 #include "engine/commands/commands.h"
 #include "engine/kernel/option.h"
 #include "tests/library/library_host.h"
+#include "tests/own_folder.h"
 
 using namespace karst;
 
@@ -16,7 +17,7 @@ class CommandPrompt : public testing::Test {
   KSTTYPE& ks = engine.ks;
 
   std::string write(const std::string& name, std::string_view text) {
-    const std::string path = testing::TempDir() + name;
+    const std::string path = ownFolder() + name;
     std::ofstream(path) << text;
     return path;
   }

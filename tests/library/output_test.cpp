@@ -6,6 +6,7 @@
 #include "engine/kernel/host.h"
 #include "engine/kernel/option.h"
 #include "tests/library/library_host.h"
+#include "tests/own_folder.h"
 
 using namespace karst;
 
@@ -20,7 +21,7 @@ class Output : public testing::Test {
  protected:
   LibraryEngine engine;
   KSTTYPE& ks = engine.ks;
-  const std::string folder = testing::TempDir();
+  const std::string folder = ownFolder();
 };
 
 TEST_F(Output, LinesAreCutAtTheLineWidthAndPiecesKeepTheirBlanks) {

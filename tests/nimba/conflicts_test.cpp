@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "links/nimba/nimba.h"
+#include "tests/own_folder.h"
 
 namespace {
 
@@ -16,8 +17,7 @@ class Conflicts : public testing::Test {
   void TearDown() override { NBdeleteEnv(&env_); }
 
   void load(const char* lp) {
-    std::string path =
-        testing::TempDir() + "nimba_" + testing::UnitTest::GetInstance()->current_test_info()->name();
+    std::string path = ownFolder() + "nimba_" + testing::UnitTest::GetInstance()->current_test_info()->name();
     std::ofstream(path) << lp;
     ASSERT_EQ(0, NBreadLPFile(model_, path.c_str()));
     std::remove(path.c_str());

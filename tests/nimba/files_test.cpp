@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "links/nimba/model.h"
+#include "tests/own_folder.h"
 
 namespace {
 
@@ -22,7 +23,7 @@ class ModelFiles : public testing::Test {
     model_ = NBcreateModel(env_, &error);
     ASSERT_TRUE(model_);
     const auto* test = testing::UnitTest::GetInstance()->current_test_info();
-    path_ = testing::TempDir() + "nimba_" + test->name();
+    path_ = ownFolder() + "nimba_" + test->name();
   }
   void TearDown() override {
     std::remove(path_.c_str());

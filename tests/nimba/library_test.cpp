@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "tests/nimba/test_model.h"
+#include "tests/own_folder.h"
 
 using namespace nimba_test;
 
@@ -192,7 +193,7 @@ TEST(Library, RowWiseBuildTakesLinearRowsOnly) {
 TEST(Library, ParametersPassFromEnvironmentToModelAndFile) {
   const Env env;
   Model model(env);
-  const std::string file = testing::TempDir() + "nimba_parameters.txt";
+  const std::string file = ownFolder() + "nimba_parameters.txt";
   int value = 0;
   EXPECT_EQ(NBsetEnvIntParameter(env.env, 2521, 7), 0);
   EXPECT_EQ(NBgetModelIntParameter(model.handle, 2521, &value), 0);
