@@ -1,28 +1,9 @@
-#include <gtest/gtest.h>
-
-#include <fstream>
-
-#include "links/nimba/nimba.h"
-#include "tests/own_folder.h"
+#include "tests/nimba/lp_model.h"
 
 namespace {
 
-class Conflicts : public testing::Test {
+class Conflicts : public LpModel {
  protected:
-  void SetUp() override {
-    int error = 0;
-    env_ = NBcreateEnv(&error, nullptr);
-    model_ = NBcreateModel(env_, &error);
-  }
-  void TearDown() override { NBdeleteEnv(&env_); }
-
-  void load(const char* lp) {
-    std::string path = ownFolder() + "nimba_" + testing::UnitTest::GetInstance()->current_test_info()->name();
-    std::ofstream(path) << lp;
-    ASSERT_EQ(0, NBreadLPFile(model_, path.c_str()));
-    std::remove(path.c_str());
-  }
-
   // "R1 x>= | R2": sufficient members, then the others.
   std::string infeasibleSet(int level = 15) {
     EXPECT_EQ(0, NBfindIIS(model_, level));
@@ -56,9 +37,6 @@ class Conflicts : public testing::Test {
     }
     return text;
   }
-
-  NBenv* env_ = nullptr;
-  NBmodel* model_ = nullptr;
 };
 
 TEST_F(Conflicts, OneConflictMakesAllMembersSufficient) {

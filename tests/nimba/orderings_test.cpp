@@ -1,31 +1,11 @@
-#include <gtest/gtest.h>
-
 #include <algorithm>
-#include <fstream>
 
-#include "links/nimba/nimba.h"
-#include "tests/own_folder.h"
+#include "tests/nimba/lp_model.h"
 
 namespace {
 
-class Orderings : public testing::Test {
+class Orderings : public LpModel {
  protected:
-  void SetUp() override {
-    int error = 0;
-    env_ = NBcreateEnv(&error, nullptr);
-    model_ = NBcreateModel(env_, &error);
-  }
-  void TearDown() override { NBdeleteEnv(&env_); }
-
-  void load(const char* lp) {
-    std::string path = ownFolder() + "nimba_" + testing::UnitTest::GetInstance()->current_test_info()->name();
-    std::ofstream(path) << lp;
-    ASSERT_EQ(0, NBreadLPFile(model_, path.c_str()));
-    std::remove(path.c_str());
-  }
-
-  NBenv* env_ = nullptr;
-  NBmodel* model_ = nullptr;
 };
 
 TEST_F(Orderings, TrianglesAreFound) {
