@@ -4,6 +4,7 @@
 #include "engine/executor/executor.h"
 #include "engine/generator/generation_messages.h"
 #include "engine/generator/generator.h"
+#include "engine/generator/scalar_rows.h"
 #include "engine/generator/special_data.h"
 #include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
@@ -54,6 +55,7 @@ class Generation {
   bool warnAboutRoots(const StructureResult& result);
   void separateParameters();
   bool load();
+  bool loadRows();
   bool reportLoadFailure(int code);
   bool readStatistics();
   void showStatistics();
@@ -202,11 +204,26 @@ bool Generation::reportLoadFailure(int code) {
 
 bool Generation::load() {
   SETSOLVERPARAMS(ks_);
+  APPLYAPIPARAMS(ks_);
+  if (failed(setGenerationCallbacks(ks_), "NBsetCallback")) return false;
+  if (integerOption(ks_, opt::LINEAR) >= 1) {
+    if (const int message = GENLINPROG(ks_, model_)) return fail(message);
+  } else if (!loadRows()) {
+    return false;
+  }
+  ks_.generated.dummyRow = model_.dummyRow;
+  if (const int status = LOADPRIORITIES(ks_)) return fail(status == 1 ? 0 : 191);
+  if (LOADCONPROPS(ks_, model_) != 0) return fail(191);
+  if (const int message = loadVariableSets(ks_)) return fail(message);
+  return readStatistics();
+}
+
+/// All rows at once.
+bool Generation::loadRows() {
   if (const int status = SCALARIZEMODEL_P(ks_, model_)) return failAtLine(rowStatusMessage(status));
   if (const int message = POSDROWS(ks_, model_)) return fail(message);
   if (ks_.io.traceLevel >= 1) DUMPSCALARMODEL(ks_, model_);
   ks_.generated.dummyRow = model_.dummyRow;
-  if (failed(setGenerationCallbacks(ks_), "NBsetCallback")) return false;
 
   const int columns = ks_.vars.explicitCount + model_.dummyRow;
   std::vector<double> start(columns, 0);
@@ -222,12 +239,7 @@ bool Generation::load() {
       integerOption(ks_, opt::IPSTRT) != 0 ? start.data() : nullptr, &m.objectiveStart, &m.objectiveLength,
       m.rowStart.data(), m.rowLength.data(), m.lower.data(), m.upper.data());
   KSBREMV();
-  if (code != 0) return reportLoadFailure(code);
-
-  if (const int status = LOADPRIORITIES(ks_)) return fail(status == 1 ? 0 : 191);
-  if (LOADCONPROPS(ks_, m) != 0) return fail(191);
-  if (const int message = loadVariableSets(ks_)) return fail(message);
-  return readStatistics();
+  return code == 0 || reportLoadFailure(code);
 }
 
 int modelClass(int nonlinear, int quadratic, int integers, int columns) {

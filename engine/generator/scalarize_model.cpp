@@ -9,60 +9,14 @@
 #include "engine/generator/generation_messages.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/scalar_codes.h"
+#include "engine/generator/scalar_rows.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/solver/solver.h"
 
 namespace karst {
 
-std::span<const int> rowFrame(KSTTYPE& ks, int row) {
-  const View<int> start = view(ks, ks.rows.ROWIXSTART);
-  int first = start[row];
-  int length = start[row + 1] - first;
-  if (at(ks, ks.rows.ROWNAMEIX, row) > 0) {  // a named row's stretch starts with the sets of its members
-    length /= 2;
-    first += length;
-  }
-  return {view(ks, ks.rows.indexValues).data() + first - 1, static_cast<std::size_t>(length)};
-}
-
-std::span<const int> rowVariables(KSTTYPE& ks, int row) {
-  const View<int> start = view(ks, ks.rows.ROWCOLSTART);
-  return {view(ks, ks.rows.columns).data() + start[row] - 1,
-          static_cast<std::size_t>(start[row + 1] - start[row])};
-}
-
 namespace {
-
-/// Types and bounds of the solver's columns, with one more for a dummy row.
-void buildColumns(KSTTYPE& ks, ScalarModel& model) {
-  const int columns = ks.vars.explicitCount;
-  model.columnType.assign(columns + 1, 'C');
-  model.lower.assign(columns + 1, 0);
-  model.upper.assign(columns + 1, ks.run.infinity);
-  const View<int> order = view(ks, ks.vars.VARORDER), integer = view(ks, ks.vars.VARINT);
-  const View<double> lower = view(ks, ks.vars.VARLB), upper = view(ks, ks.vars.VARUB);
-  int integers = 0, binaries = 0;
-#pragma omp parallel for schedule(static) num_threads(NUMTHREADS(ks)) reduction(+ : integers, binaries) if (columns > 100)
-  for (int j = 0; j < columns; ++j) {
-    const int slot = order[ks.vars.fixedCount + 1 + j];
-    double low = lower[slot], high = upper[slot];
-    if (low == 0 && high == ks.run.minusInfinity) {
-      low = ks.run.minusInfinity;
-      high = ks.run.infinity;
-    }
-    if (integer[slot] != 0) {
-      const bool binary = low == 0 && high == 1;
-      model.columnType[j] = binary ? 'B' : 'I';
-      ++integers;
-      binaries += binary;
-    }
-    model.lower[j] = low;
-    model.upper[j] = high;
-  }
-  model.integerColumns = integers;
-  model.binaryColumns = binaries;
-}
 
 /// Rows that stand side by side in the scalar model, translated by one thread. Their code lies together and
 /// counts its numbers from the first one on: a million short rows would be a million small arrays.
@@ -101,7 +55,7 @@ class Scalarization {
         codeStart_(view(ks, ks.rows.ROWEXPPOS)) {}
 
   int run() {
-    putObjectiveFirst();
+    putObjectiveFirst(ks_);
     cutIntoBlocks();
     if (const int status = translate()) return status;
     for (const RowBlock& block : blocks_) {
@@ -115,7 +69,6 @@ class Scalarization {
 
  private:
   int rowAt(int i) const { return order_[fixed_ + 1 + i]; }
-  void putObjectiveFirst();
   void cutIntoBlocks();
   int translate();
   void translate(RowBlock& block);
@@ -129,14 +82,6 @@ class Scalarization {
   const View<int> order_, codeStart_;
   std::vector<RowBlock> blocks_;
 };
-
-void Scalarization::putObjectiveFirst() {
-  const View<int> positions = view(ks_, ks_.rows.ROWPOS);
-  if (objective_ == 0 || positions[objective_] == fixed_ + 1) return;
-  const int other = order_[fixed_ + 1];
-  std::swap(order_[positions[objective_]], order_[fixed_ + 1]);
-  std::swap(positions[objective_], positions[other]);
-}
 
 void Scalarization::cutIntoBlocks() {
   constexpr std::size_t wordsPerBlock = 1 << 14;

@@ -1,0 +1,65 @@
+#include "engine/generator/scalar_rows.h"
+
+#include <utility>
+
+#include "engine/generator/generator.h"
+#include "engine/kernel/kernel.h"
+
+namespace karst {
+
+std::span<const int> rowFrame(KSTTYPE& ks, int row) {
+  const View<int> start = view(ks, ks.rows.ROWIXSTART);
+  int first = start[row];
+  int length = start[row + 1] - first;
+  if (at(ks, ks.rows.ROWNAMEIX, row) > 0) {  // a named row's stretch starts with the sets of its members
+    length /= 2;
+    first += length;
+  }
+  return {view(ks, ks.rows.indexValues).data() + first - 1, static_cast<std::size_t>(length)};
+}
+
+std::span<const int> rowVariables(KSTTYPE& ks, int row) {
+  const View<int> start = view(ks, ks.rows.ROWCOLSTART);
+  return {view(ks, ks.rows.columns).data() + start[row] - 1,
+          static_cast<std::size_t>(start[row + 1] - start[row])};
+}
+
+void buildColumns(KSTTYPE& ks, ScalarModel& model) {
+  const int columns = ks.vars.explicitCount;
+  model.columnType.assign(columns + 1, 'C');
+  model.lower.assign(columns + 1, 0);
+  model.upper.assign(columns + 1, ks.run.infinity);
+  const View<int> order = view(ks, ks.vars.VARORDER), integer = view(ks, ks.vars.VARINT);
+  const View<double> lower = view(ks, ks.vars.VARLB), upper = view(ks, ks.vars.VARUB);
+  int integers = 0, binaries = 0;
+#pragma omp parallel for schedule(static) num_threads(NUMTHREADS(ks)) reduction(+ : integers, binaries) if (columns > 100)
+  for (int j = 0; j < columns; ++j) {
+    const int slot = order[ks.vars.fixedCount + 1 + j];
+    double low = lower[slot], high = upper[slot];
+    if (low == 0 && high == ks.run.minusInfinity) {
+      low = ks.run.minusInfinity;
+      high = ks.run.infinity;
+    }
+    if (integer[slot] != 0) {
+      const bool binary = low == 0 && high == 1;
+      model.columnType[j] = binary ? 'B' : 'I';
+      ++integers;
+      binaries += binary;
+    }
+    model.lower[j] = low;
+    model.upper[j] = high;
+  }
+  model.integerColumns = integers;
+  model.binaryColumns = binaries;
+}
+
+void putObjectiveFirst(KSTTYPE& ks) {
+  const int objective = ks.rows.objectiveRow, first = ks.vars.fixedCount + 1;
+  const View<int> order = view(ks, ks.rows.ROWPERM), positions = view(ks, ks.rows.ROWPOS);
+  if (objective == 0 || positions[objective] == first) return;
+  const int other = order[first];
+  std::swap(order[positions[objective]], order[first]);
+  std::swap(positions[objective], positions[other]);
+}
+
+}  // namespace karst
