@@ -4,9 +4,7 @@
 
 namespace {
 
-class Orderings : public LpModel {
- protected:
-};
+class Orderings : public LpModel {};
 
 TEST_F(Orderings, TrianglesAreFound) {
   load(R"(Minimize
