@@ -78,6 +78,16 @@ KARST_API void OUTSOL(KarstPool* pool, KarstState* state, const int* full, const
                       const int* messages, const int* staged);
 KARST_API void DORANGE(KarstPool* pool, KarstState* state);
 
+// With the option KBESTS above 1, a solve keeps up to so many solutions of a model with binary variables
+// until the next solve. They count from 1, the best one.
+KARST_API void RESTOREMULTISOL(KarstPool* pool, KarstState* state, const int* number,
+                               int* status);  // makes one the current solution; 2 = there is none such
+KARST_API void ENDRUN(KarstPool* pool, KarstState* state);  // reports it
+KARST_API void GETMULTIMIPOBJVALS(KarstPool* pool, KarstState* state, double* values);
+// Values of a scalar variable; -1 = done, 0 = the name is none.
+KARST_API int GETMULTIMIPTRADEOFFS(KarstPool* pool, KarstState* state, const char* name, int length,
+                                   double* values);
+
 // --- output
 
 KARST_API void ERRMSH(KarstPool* pool, KarstState* state, const int* number);  // shows a message

@@ -125,6 +125,18 @@ void OUTSOL(KarstPool*, KarstState* state, const int* full, const char* header, 
 void DORANGE(KarstPool*, KarstState* state) {
   karst::DORANGE(of(state));
 }
+void RESTOREMULTISOL(KarstPool*, KarstState* state, const int* number, int* status) {
+  *status = karst::RESTOREMULTISOL(of(state), *number);
+}
+void ENDRUN(KarstPool*, KarstState* state) {
+  karst::ENDRUN(of(state));
+}
+void GETMULTIMIPOBJVALS(KarstPool*, KarstState* state, double* values) {
+  karst::GETMULTIMIPOBJVALS(of(state), values);
+}
+int GETMULTIMIPTRADEOFFS(KarstPool*, KarstState* state, const char* name, int length, double* values) {
+  return logical(karst::GETMULTIMIPTRADEOFFS(of(state), textOf(name, length), values));
+}
 
 // --- output
 

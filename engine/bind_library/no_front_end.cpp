@@ -34,4 +34,8 @@ bool NOCHARTS() {
   return true;
 }
 
+bool showsFoundSolutions() {
+  return false;
+}
+
 }  // namespace karst

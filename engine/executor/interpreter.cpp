@@ -342,6 +342,9 @@ bool Interpreter::statement(const Instruction& i) {
     case Op::DEBUG:
       solve(i.op, i.operands.subspan(1));
       return true;
+    case Op::NEXTKBEST:
+      solve(i.op, {});
+      return true;
     case Op::SET:
       setOption(i.operands[0]);
       return true;

@@ -81,6 +81,7 @@ enum class RunStatus : int {
   BAD_PRODUCT = 135,
   BAD_PROCEDURE_REFERENCE = 136,
   SET_DEFINED_BEFORE = 137,
+  NO_NEXT_BEST = 139,
   BAD_QR_FACTOR = 140
 };
 

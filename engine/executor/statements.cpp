@@ -12,8 +12,9 @@
 
 namespace karst {
 
-/// @SOLVE and @DEBUG, under a time limit of their own when the option TATSLV gives one.
+/// @SOLVE, @NEXTKBEST and @DEBUG, under a time limit of their own when the option TATSLV gives one.
 void Interpreter::solve(Op op, std::span<const int> submodels) {
+  if (op == Op::NEXTKBEST && !mayHaveNextBest(ks_)) end(NO_NEXT_BEST);
   const std::vector<int> chosen(submodels.begin(), submodels.end());
   int& limit = integerOption(ks_, opt::TIMLIM);
   const int runLimit = limit, ownSeconds = integerOption(ks_, opt::TATSLV);
@@ -25,7 +26,8 @@ void Interpreter::solve(Op op, std::span<const int> submodels) {
     if (op == Op::DEBUG)
       DODEBUG(ks_, true, chosen);
     else
-      SOLVER(ks_, SolverOperation::SolveSubmodels, chosen, false);
+      SOLVER(ks_, op == Op::SOLVE ? SolverOperation::SolveSubmodels : SolverOperation::NextBest, chosen,
+             false);
   }
   refresh();
   PRINTB();

@@ -16,6 +16,7 @@ namespace karst {
 struct KSTTYPE;
 struct ScalarModel;   // engine/generator/scalar_model.h
 struct LoadedMatrix;  // engine/solver/loaded_matrix.h
+struct SolutionPool;  // engine/solver/solution_pool.cpp
 class UserFunction;   // engine/functions/user_function.cpp
 struct RowInstances;  // engine/kernel/row_instances.cpp
 
@@ -35,6 +36,7 @@ struct EngineObjects {
   std::shared_ptr<ScalarModel> scalarModel;
   std::shared_ptr<RowInstances> rowInstances;
   std::shared_ptr<LoadedMatrix> matrix;
+  std::shared_ptr<SolutionPool> solutionPool;
   std::shared_ptr<UserFunction> userFunction;
   std::once_flag userFunctionFound;
 };

@@ -54,8 +54,9 @@ int USERINTERRUPT(KSTTYPE& ks);  ///< above 0: the user asks to stop
 void SETKARSTSTABILITYFLAG(bool stable);
 void UPDATESOLVEBUTTONS(bool on);
 void NEWOUTLINESREADY();
-void NULLNAME();  ///< the model in work has no name
-void SELECTMULTIMIPSOLUTION(KSTTYPE& ks);
+void NULLNAME();             ///< the model in work has no name
+bool showsFoundSolutions();  ///< the user can choose among several solutions; else each is printed at once
+void SELECTMULTIMIPSOLUTION(KSTTYPE& ks);  ///< lets the user do so
 void GETGENERATESTATUS(int (&counts)[7]);
 
 // Values that the host keeps for @POINTER.

@@ -46,6 +46,7 @@ void RLSCOMPANDGEN(KSTTYPE& ks) {
   releaseArea(ks, ks.vars);
   releaseArea(ks, ks.rows);
   ks.objects->rowInstances.reset();
+  ks.objects->solutionPool.reset();
   releaseArea(ks, ks.compiler);
   releaseArea(ks, ks.code);
   if (!reserve(ks, ks.code.words, FIRST_WORDS, FIRST_WORDS)) ERRMSH(ks, 142);

@@ -67,6 +67,12 @@ int solveCallback(NBmodel* model, int location, void* data) {
   return std::atomic_ref(s.stopRace) > 0 ? -1 : CHKINTERRUPT(ks);
 }
 
+int solutionCallback(NBmodel*, void* data, double objective, double* values) {
+  KSTTYPE& ks = record(data);
+  takeFoundSolution(ks, objective, values);
+  return std::atomic_ref(ks.solver.stopRace) > 0 ? -1 : -CHKINTERRUPT(ks);
+}
+
 int userFunctionCallback(NBmodel*, int n, double* values, void* data, double* result) {
   *result = EVALUSER(record(data), {values, static_cast<std::size_t>(n)});
   return 0;
@@ -81,7 +87,9 @@ int setGenerationCallbacks(KSTTYPE& ks) {
 }
 
 int setSolveCallbacks(KSTTYPE& ks) {
-  return NBsetCallback(ks.objects->solverModel, solveCallback, &ks);
+  NBmodel* const model = ks.objects->solverModel;
+  const int code = NBsetCallback(model, solveCallback, &ks);
+  return code != 0 ? code : NBsetMIPCallback(model, solutionCallback, &ks);
 }
 
 int setReadBackCallbacks(KSTTYPE& ks) {
@@ -90,6 +98,7 @@ int setReadBackCallbacks(KSTTYPE& ks) {
 
 void clearCallbacks(KSTTYPE& ks) {
   NBsetCallback(ks.objects->solverModel, nullptr, nullptr);
+  NBsetMIPCallback(ks.objects->solverModel, nullptr, nullptr);
 }
 
 }  // namespace karst

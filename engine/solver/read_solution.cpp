@@ -26,6 +26,12 @@ class SolutionReader {
         objective_(ks.rows.objectiveRow),
         maximises_(objective_ != 0 && at(ks, ks.rows.NRTYPE, objective_) > 0) {}
 
+  void takeColumns(const double* values) {
+    values_.assign(values, values + ks_.generated.columns);
+    reducedCosts_.assign(ks_.generated.columns, 0);
+    storeColumns();
+  }
+
   bool run() {
     readColumns();
     storeColumns();
@@ -138,6 +144,11 @@ bool SolutionReader::storeRows() {
 
 bool readSolution(KSTTYPE& ks) {
   return SolutionReader(ks).run();
+}
+
+void takeFoundSolution(KSTTYPE& ks, double objective, const double* values) {
+  ks.solver.objective = objective;
+  SolutionReader(ks).takeColumns(values);
 }
 
 }  // namespace karst

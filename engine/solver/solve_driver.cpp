@@ -65,6 +65,7 @@ class Driver {
   Driver(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, const std::string& file)
       : ks_(ks), operation_(operation), submodels_(submodels), file_(file) {
     if (++ks.solver.depth == 1) run_ = std::make_unique<OutermostRun>(ks);
+    ks.objects->solutionPool.reset();
   }
   ~Driver() {
     SLIDEVARS(ks_);
@@ -117,16 +118,9 @@ bool Driver::prepare() {
   return false;
 }
 
-/// Solve, summary and report. A model that has no solution shows none.
 void Driver::solve(bool ownRun) {
   SOLVEIT(ks_);
-  RESULTSUMMARY(ks_);
-  const int status = ks_.model.solutionStatus;
-  const bool nothing = status == NB_STATUS_INFEASIBLE_OR_UNBOUNDED || status == NB_STATUS_NUMERIC_ERROR ||
-                       status == NB_STATUS_UNKNOWN;
-  if (nothing || integerOption(ks_, opt::TERSEO) != 0) return;
-  if (ownRun) CLOCKSTOP(ks_);
-  OUTSOL(ks_, true);
+  showResult(ks_, ownRun);
 }
 
 void Driver::solveSubmodels() {
@@ -164,7 +158,7 @@ bool Driver::knownValuesAreAllowed() {
 void Driver::perform() {
   switch (operation_) {
     case SolverOperation::Solve:
-      solve(true);
+      integerOption(ks_, opt::KBESTS) > 1 && hasBinaries(ks_) ? solveForSeveral(ks_) : solve(true);
       break;
     case SolverOperation::SolveSubmodels:
       solveSubmodels();
@@ -199,6 +193,10 @@ bool Driver::begin() {
 }
 
 bool Driver::run() {
+  if (operation_ == SolverOperation::NextBest) {
+    mayHaveNextBest(ks_) ? solveNextBest(ks_) : ERRMSH(ks_, 376);
+    return false;
+  }
   if (!begin()) return false;
   if (operation_ != SolverOperation::SolveSubmodels) {
     if (!prepare()) return false;
@@ -258,6 +256,16 @@ bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submode
     ERRMSH(ks, notEnoughMemory);
     return false;
   }
+}
+
+void showResult(KSTTYPE& ks, bool ownRun) {
+  RESULTSUMMARY(ks);
+  const int status = ks.model.solutionStatus;
+  const bool nothing = status == NB_STATUS_INFEASIBLE_OR_UNBOUNDED || status == NB_STATUS_NUMERIC_ERROR ||
+                       status == NB_STATUS_UNKNOWN;
+  if (nothing || integerOption(ks, opt::TERSEO) != 0) return;
+  if (ownRun) CLOCKSTOP(ks);
+  OUTSOL(ks, true);
 }
 
 bool HAVEMODEL(KSTTYPE& ks, bool report) {

@@ -18,7 +18,8 @@ namespace {
 /// One solve of the model that generation has loaded.
 class SolveRun {
  public:
-  explicit SolveRun(KSTTYPE& ks) : ks_(ks), s_(ks.solver), timeLimit_(integerOption(ks, opt::TIMLIM)) {}
+  SolveRun(KSTTYPE& ks, bool nextBest)
+      : ks_(ks), s_(ks.solver), nextBest_(nextBest), timeLimit_(integerOption(ks, opt::TIMLIM)) {}
   ~SolveRun() {
     SETPANE0LOCK2(ks_, "");
     KSBREMV();
@@ -56,6 +57,7 @@ class SolveRun {
 
   KSTTYPE& ks_;
   SolverResults& s_;
+  const bool nextBest_;
   Restore<int> timeLimit_;
   int interrupt_ = 0;  ///< what stopped the solver; reading the solution back goes on
   int blocks_ = 0;     ///< of the model's rows, for branch and price
@@ -119,6 +121,7 @@ int SolveRun::optimizeLinear(int& status) {
 int SolveRun::optimize(int& status) {
   NBmodel* const model = ks_.objects->solverModel;
   const int modelClass = ks_.generated.modelClass;
+  if (nextBest_) return NBgetNextBestMIPSol(model, &status);
   s_.convex = 0;
   if (s_.type == SOLVER_GLOBAL) return NBsolveGOP(model, &status);
   if ((modelClass >= 4 && modelClass <= 6) || modelClass >= 10) {
@@ -190,7 +193,8 @@ bool SolveRun::solve() {
   }
   MAPSOLVERINTR(ks_, code);
   if (!reportInterrupt() && code > 0) {
-    failed(code, s_.type == SOLVER_GLOBAL         ? "NBsolveGOP"
+    failed(code, nextBest_                        ? "NBgetNextBestMIPSol"
+                 : s_.type == SOLVER_GLOBAL       ? "NBsolveGOP"
                  : s_.type == SOLVER_BRANCH_PRICE ? "NBsolveMIPBNP"
                  : discrete()                     ? "NBsolveMIP"
                                                   : "NBoptimize");
@@ -204,7 +208,7 @@ void SolveRun::finish() {
   FETCHSOLINFO(ks_);
   if (ISOPTSTATUS(ks_))
     COPYMODELTEXT(ks_, ks_.model.solved);
-  else
+  else if (!nextBest_)
     release(ks_, ks_.model.solved);
 }
 
@@ -263,8 +267,8 @@ void CLRFEINTFLAG(KSTTYPE& ks) {
   ks.solver.integers[SolverProgress::HostInterrupt] = ks.solver.stopRace = ks.executor.interrupt = 0;
 }
 
-void SOLVEIT(KSTTYPE& ks) {
-  SolveRun(ks).run();
+void SOLVEIT(KSTTYPE& ks, bool nextBest) {
+  SolveRun(ks, nextBest).run();
 }
 
 }  // namespace karst

@@ -9,9 +9,17 @@
 
 namespace karst {
 
-void SOLVEIT(KSTTYPE& ks);       ///< solves the loaded model and brings the solution back
+/// Solves the loaded model, or looks for the next best solution after the last one, and brings it back.
+void SOLVEIT(KSTTYPE& ks, bool nextBest = false);
 int SETSOLSTATUS(KSTTYPE& ks);   ///< takes the status from the solver library; its code
 void FETCHSOLINFO(KSTTYPE& ks);  ///< the status, and all numbers that tell about the solve
+
+void showResult(KSTTYPE& ks, bool ownRun);  ///< summary and, of a model that has a solution, the report
+
+/// Several solutions differ in the values of binary variables: without any there is only one.
+bool hasBinaries(KSTTYPE& ks);
+void solveForSeveral(KSTTYPE& ks);  ///< as many of the best solutions as the option KBESTS asks for
+void solveNextBest(KSTTYPE& ks);    ///< the solution that follows the current one
 
 /// The model can only be solved by branching: it has integer variables or sets of variables.
 bool isDiscrete(const KSTTYPE& ks);
@@ -30,6 +38,8 @@ int librarySolutionStatus(KSTTYPE& ks, int& status);
 
 /// Brings values, reduced costs, slacks and duals into the engine's tables. False after a message.
 bool readSolution(KSTTYPE& ks);
+/// Takes a solution that the solver has found on its way: its objective and the values of its columns.
+void takeFoundSolution(KSTTYPE& ks, double objective, const double* values);
 
 /// Duals of the equations that were solved ahead, from those of the rows that were left.
 bool computeFixedRowDuals(KSTTYPE& ks);

@@ -37,6 +37,18 @@ bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submode
 /// Lists the rows and bounds that make the model infeasible, or the variables that make it unbounded. With
 /// submodels it goes on within a run that solves them.
 void DODEBUG(KSTTYPE& ks, bool withinRun = false, std::span<const int> submodels = {});
+
+// --- several solutions of a model with binary variables, the best one first. The next solve drops them.
+
+int RESTOREMULTISOL(KSTTYPE& ks, int number);  ///< makes one the current solution; 2 = there is none such
+void GETMULTIMIPOBJVALS(const KSTTYPE& ks, double* values);
+/// The values of a scalar variable in each of them; false when the name is none.
+bool GETMULTIMIPTRADEOFFS(KSTTYPE& ks, std::string_view name, double* values);
+void ENDRUN(KSTTYPE& ks);           ///< reports the one that the user has chosen
+bool mayHaveNextBest(KSTTYPE& ks);  ///< the last solve allows to ask for the next best solution
+
+// --- what a solve has come to
+
 bool HAVEMODEL(KSTTYPE& ks, bool report);  ///< false without a model text; reports it when asked to
 bool ISOPTSTATUS(KSTTYPE& ks);             ///< the last solve found an optimum
 bool TIMELIMITHIT(KSTTYPE& ks);
