@@ -163,10 +163,8 @@ RowKind FunctionReader::apply(const RowStep& step) {
   if (varying == 0 && step.function) {
     std::vector<double> constants;
     for (size_t i = first; i < stack_.size(); ++i) constants.push_back(stack_[i].constant);
-    const NumericResult result = step.function->value(constants.data(), step.arguments);
-    if (!result.ok() || !std::isfinite(result.value)) return RowKind::NumericError;
     stack_.resize(first);
-    push(result.value);
+    push(valueOfConstants(step, constants));
     return RowKind::Nonlinear;
   }
   if (step.code == kDivide && isConstant(top)) {

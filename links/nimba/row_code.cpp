@@ -1,5 +1,9 @@
 #include "links/nimba/row_code.h"
 
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
 namespace karst::nimba {
 
 bool readStep(std::span<const int> words, int& position, RowStep& step) {
@@ -64,6 +68,15 @@ bool readStep(std::span<const int> words, int& position, RowStep& step) {
   step.operands = {operands, static_cast<size_t>(operandCount)};
   position += 1 + operandCount;
   return true;
+}
+
+double valueOfConstants(const RowStep& step, std::span<const double> arguments) {
+  constexpr double undefined = std::numeric_limits<double>::quiet_NaN();
+  const auto defined = [](double value) { return std::isfinite(value); };
+  if (step.code == kIf) return defined(arguments[0]) ? arguments[arguments[0] != 0 ? 1 : 2] : undefined;
+  if (!std::all_of(arguments.begin(), arguments.end(), defined)) return undefined;
+  const NumericResult result = step.function->value(arguments.data(), step.arguments);
+  return result.ok() && defined(result.value) ? result.value : undefined;
 }
 
 }  // namespace karst::nimba

@@ -176,15 +176,12 @@ RowKind TermReader::run(std::span<const int> code) {
         if (foldable) {
           arguments_.clear();
           for (size_t i = first; i < stack_.size(); ++i) arguments_.push_back(stack_[i].constant);
-          const NumericResult result = step.function->value(arguments_.data(), step.arguments);
-          if (!result.ok() || !std::isfinite(result.value)) return RowKind::NumericError;
           stack_.resize(first);
-          stack_.push_back({result.value, linear.size(), products.size()});
+          stack_.push_back({valueOfConstants(step, arguments_), linear.size(), products.size()});
           break;
         }
         if (step.code == kDivide && isConstant(top)) {
-          const double divisor = stack_[top].constant;
-          if (divisor == 0) return RowKind::NumericError;
+          const double divisor = stack_[top].constant;  // 0 leaves coefficients that aren't finite
           stack_.pop_back();
           stack_[top - 1].constant /= divisor;
           for (size_t i = stack_[top - 1].linear; i < linear.size(); ++i) linear[i].coefficient /= divisor;
