@@ -2,6 +2,7 @@
 #include <string>
 
 #include "engine/executor/executor.h"
+#include "engine/functions/functions.h"
 #include "engine/generator/generation_messages.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/scalar_rows.h"
@@ -142,6 +143,10 @@ bool Generation::analyze() {
   for (;;) {
     if (!startSolverModel() || !buildSets() || !resetVariables()) return false;
     if (!ASKVALUES(ks_, PromptedValues::Data)) return fail(73);
+    if (integerOption(ks_, opt::CHKDUP) == 1) {
+      trace(ks_, 2, "CHECK FOR DUPE NAMES...");
+      CHKDUPNAMES(ks_);
+    }
     trace(ks_, 2, "CALL STRUCTURAL ANALYZER...");
     const StructureResult result = STRUCK_P(ks_, submodels_, keep_);
     trace(ks_, 2, "FIXED VARIABLE COUNT: " + std::to_string(ks_.vars.fixedCount));
