@@ -71,7 +71,6 @@ class Generation {
 void Generation::forgetGenerated() {
   releaseFixedMembers(ks_);
   RLSGENERATED(ks_);
-  RLSMODELDATA(ks_);
   ks_.solver.valuesKnown = ks_.solver.dualsKnown = 0;
   release(ks_, ks_.vars.prioritySlots);
   release(ks_, ks_.vars.priorities);

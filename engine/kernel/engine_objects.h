@@ -14,7 +14,6 @@ struct NBmodel;
 namespace karst {
 
 struct KSTTYPE;
-struct ScalarModel;   // engine/generator/scalar_model.h
 struct LoadedMatrix;  // engine/solver/loaded_matrix.h
 struct SolutionPool;  // engine/solver/solution_pool.cpp
 class UserFunction;   // engine/functions/user_function.cpp
@@ -33,7 +32,6 @@ struct EngineObjects {
 
   NBenv* environment = nullptr;
   NBmodel* solverModel = nullptr;
-  std::shared_ptr<ScalarModel> scalarModel;
   std::shared_ptr<RowInstances> rowInstances;
   std::shared_ptr<LoadedMatrix> matrix;
   std::shared_ptr<SolutionPool> solutionPool;

@@ -28,7 +28,7 @@ void releaseListed(KSTTYPE& ks, Block<int> handles, int count) {
 
 void RLSGENERATED(KSTTYPE& ks) {
   release(ks, ks.model.generated);
-  ks.objects->scalarModel.reset();
+  ks.objects->matrix.reset();
   releaseArea(ks, ks.generated);
   releaseArea(ks, ks.stochastic);
   ks.stochastic.stageCount = -1;

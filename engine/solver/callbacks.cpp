@@ -64,6 +64,8 @@ int solveCallback(NBmodel* model, int location, void* data) {
   }
   WINDOZ();
   POSTSOLSTATUS(ks);
+  if (i[SolverProgress::HostInterrupt] > 0 && ks.executor.interrupt == 0)
+    ks.executor.interrupt = i[SolverProgress::HostInterrupt];
   return std::atomic_ref(s.stopRace) > 0 ? -1 : CHKINTERRUPT(ks);
 }
 

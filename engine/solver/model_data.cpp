@@ -47,7 +47,7 @@ int readQuadratic(NBmodel* model, int terms, std::vector<Occurrence>& occurrence
 }  // namespace
 
 int READMODELDATA(KSTTYPE& ks) {
-  RLSMODELDATA(ks);
+  ks.objects->matrix.reset();
   NBmodel* const model = ks.objects->solverModel;
   const auto matrix = std::make_shared<LoadedMatrix>();
   LoadedMatrix& m = *matrix;
@@ -120,10 +120,6 @@ AddedParts MODELCOUNTS(KSTTYPE& ks) {
       ks.rows.count - ks.vars.fixedCount - (ks.rows.objectiveRow != 0) + g.dummyRow + g.semidefiniteRows;
   return {rows - ownRows, columns - ks.vars.explicitCount - g.dummyRow,
           std::max(general + binary - g.integers, 0)};
-}
-
-void RLSMODELDATA(KSTTYPE& ks) {
-  ks.objects->matrix.reset();
 }
 
 int GETRANGES(KSTTYPE& ks) {

@@ -116,7 +116,6 @@ int LOADCONPROPS(KSTTYPE& ks, const ScalarModel& model);  ///< convexity marks o
 int LOADNAMES(KSTTYPE& ks, bool generic);
 int READMODELDATA(KSTTYPE& ks);  ///< reads the loaded matrix back for the reports
 int GETRANGES(KSTTYPE& ks);      ///< ranges of costs and right-hand sides
-void RLSMODELDATA(KSTTYPE& ks);
 
 /// Where the loaded model isn't linear, and how much of it the objective holds.
 struct ModelOccurrences {
