@@ -15,8 +15,8 @@ namespace karst {
 /// The command prompt: runs one command line after the other until QUIT or the end of the input. The host's
 /// callbacks receive the address of `host`.
 void COMMND(KSTTYPE& ks, int host);
-void OPENAUTOKR(
-    KSTTYPE& ks);  ///< takes the first commands from AUTOKR.DAT in the working folder, if there is one
+/// Takes the first commands from AUTOKR.DAT in the working folder, if there is one.
+void OPENAUTOKR(KSTTYPE& ks);
 
 int SOLSTATUS(const KSTTYPE& ks);  ///< how the last solve ended, as @STATUS tells it: 0 = global optimum
 

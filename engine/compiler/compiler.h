@@ -82,14 +82,14 @@ void startReading(KSTTYPE& ks);  ///< puts the line buffer before the first char
 // The scanners below move a cursor over a text: the place, from 1, of the last character used. They note the
 // model line when they pass a line marker. A blank as comment character: there are no comments.
 
-char GETKX2(KSTTYPE& ks, char comment, std::string_view text,
-            int& cursor);  ///< next non-blank; a blank at the end
-char NEXTNONBLANK(KSTTYPE& ks, char comment, std::string_view text, int& cursor,
-                  bool& inComment);  ///< the same, with comments over several texts
-char NEXTRAWCHAR(KSTTYPE& ks, std::string_view text,
-                 int& cursor);  ///< next character; NUL for a marker, or the end
-bool SKIPTOBLANK(KSTTYPE& ks, char comment, std::string_view text,
-                 int& cursor);  ///< false: the text ended first
+/// Next character that isn't blank; a blank at the end.
+char GETKX2(KSTTYPE& ks, char comment, std::string_view text, int& cursor);
+/// The same, with comments over several texts.
+char NEXTNONBLANK(KSTTYPE& ks, char comment, std::string_view text, int& cursor, bool& inComment);
+/// Next character; NUL for a marker, or the end.
+char NEXTRAWCHAR(KSTTYPE& ks, std::string_view text, int& cursor);
+/// Goes to the next blank; false: the text ended first.
+bool SKIPTOBLANK(KSTTYPE& ks, char comment, std::string_view text, int& cursor);
 
 /// Next character of the stored text itself. A blank comes back only when `keepBlanks`; `quote` holds the
 /// open quote.
@@ -120,8 +120,8 @@ enum class Symbol {
   Procedure = 11,
   Parameter = 12,
 };
-Symbol LOOKUPSYM(KSTTYPE& ks, std::string_view name,
-                 int& index);  ///< looks in every table; index = its entry
+/// Looks in every table; `index`: the entry found.
+Symbol LOOKUPSYM(KSTTYPE& ks, std::string_view name, int& index);
 
 /// Adds a scalar variable, or the name of a row with the sets of the loops around it. Its number, 0 without
 /// memory.
@@ -130,10 +130,10 @@ int addRowName(KSTTYPE& ks, std::string_view name, std::span<const int> loopSets
 
 // --- work tables
 
-bool MARKSETUSE(KSTTYPE& ks, bool inSubmodel,
-                int set);  ///< notes that a model part uses a set; false: no memory
-int ADDINDEXSETS(KSTTYPE& ks,
-                 std::span<const int> sets);      ///< appends their primitive sets; how many, -1: no memory
+/// Notes that a model part uses a set; false: no memory.
+bool MARKSETUSE(KSTTYPE& ks, bool inSubmodel, int set);
+/// Appends the primitive sets of `sets` to a row name's; how many, -1: no memory.
+int ADDINDEXSETS(KSTTYPE& ks, std::span<const int> sets);
 int DEFNUMBEREDSET(KSTTYPE& ks, int set, int n);  ///< gives a primitive set the members 1..n; 0 = done
 /// Gives a primitive set the members first..last. An empty `first` is the member that the set already has.
 int RESOLVENAME(KSTTYPE& ks, int set, std::string_view first, std::string_view last);

@@ -13,7 +13,6 @@ namespace karst {
 namespace {
 
 constexpr int UNKNOWN_COUNT = LARGEST_CAPACITY;
-constexpr int ASKED = 5, GIVEN = 6;  // of VARSTAT
 
 }  // namespace
 
@@ -124,7 +123,7 @@ int Parser::slotOf(const DataItem& item, int element) {
 Outcome Parser::storeValue(int slot, double value, int status) {
   Variables& vars = ks.vars;
   const bool start = section == Section::Init;
-  if (status == GIVEN || start) {
+  if (status == VARIABLE_GIVEN || start) {
     if (!STOREVALUE(ks, slot, value, start ? StoreMode::Start : StoreMode::Data))
       return fail(DoubleInitialization, slot);
   } else {
@@ -132,7 +131,7 @@ Outcome Parser::storeValue(int slot, double value, int status) {
     at(ks, vars.VARSRC, slot) = 0;
     at(ks, vars.VARSTAT, slot) = status;
   }
-  if (status != ASKED) return GoOn;
+  if (status != VARIABLE_ASKED) return GoOn;
   return append(ks, start ? vars.promptStarts : vars.promptValues, slot) ? GoOn : OutOfMemory;
 }
 
@@ -160,14 +159,14 @@ Outcome Parser::dataNumber() {
     if (value <= 0 || !ISINTEGRAL(value, number)) return MemberNameExpected;
     return dataMember(std::to_string(number));
   }
-  return giveValue(value, GIVEN);
+  return giveValue(value, VARIABLE_GIVEN);
 }
 
 Outcome Parser::dataPrompt() {
   int element;
   if (!data.mixed && nextItem(element).isSet()) return PromptForMember;
   ++ks.compiler.externalInputs;
-  return giveValue(ks.run.infinity, ASKED);
+  return giveValue(ks.run.infinity, VARIABLE_ASKED);
 }
 
 // A comma after '=' or after another comma stands for a value that isn't given.

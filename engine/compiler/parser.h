@@ -132,7 +132,7 @@ class Parser {
   };
   struct DataValue {
     double value = 0;
-    int status = 0;  // of VARSTAT; 0 = left out
+    int status = 0;  // VARIABLE_GIVEN, VARIABLE_ASKED; 0 = left out
   };
   // An object on the left of a DATA statement, or one index position of a derived set.
   struct DataItem {

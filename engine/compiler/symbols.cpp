@@ -41,7 +41,7 @@ int addVariable(KSTTYPE& ks, std::string_view name) {
   Variables& vars = ks.vars;
   if (!reserveSlots(ks, 1) || !NAMADD(ks, vars.names, name)) return 0;
   const int variable = ++vars.scalarCount;
-  at(ks, vars.VARSTAT, variable) = 0;
+  at(ks, vars.VARSTAT, variable) = VARIABLE_ORDINARY;
   if (ks.stochastic.stageCount >= 0) {
     at(ks, vars.VARSTAGE, variable) = LARGEST_CAPACITY;
     at(ks, vars.VARSTGSRC, variable) = 0;

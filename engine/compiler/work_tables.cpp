@@ -59,11 +59,10 @@ int RESOLVENAME(KSTTYPE& ks, int set, std::string_view first, std::string_view l
   const std::string from(firstPresent ? NAMGET(ks, sets.KPNAME, at(ks, sets.INXNTR, set)) : first);
   std::string to(last);
   // The end may be a scalar variable whose value is given as data, or asked for now.
-  constexpr int asked = 5, given = 6;
   int variable, value;
   if (LOOKUPSYM(ks, last, variable) == Symbol::Variable) {
     const int status = at(ks, ks.vars.VARSTAT, variable);
-    const bool known = status == given || (status == asked && ASKVARVALUE(ks, variable));
+    const bool known = status == VARIABLE_GIVEN || (status == VARIABLE_ASKED && ASKVARVALUE(ks, variable));
     if (known && ISINTEGRAL(std::abs(at(ks, ks.vars.VARVAL, variable)), value)) to = std::to_string(value);
   }
   const bool isNumber = from.find_first_not_of("0123456789") == std::string::npos;

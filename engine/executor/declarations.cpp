@@ -178,7 +178,7 @@ void Interpreter::declareDifferent() {
   }
   at(ks_, ks_.vars.VARINT, slot) = 1;
   if (e[1].known) {  // it must be a column of the solver's model, held where it is
-    at(ks_, ks_.vars.VARSTAT, slot) = 1;
+    at(ks_, ks_.vars.VARSTAT, slot) = VARIABLE_FREE;
     setBounds(slot, e[1].value, e[1].value);
   }
   keep(d.differentMembers, slot);

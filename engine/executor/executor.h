@@ -66,19 +66,19 @@ void analyzeRows(KSTTYPE& ks, int first, int last, int pass, VariableMarks& mark
 
 // --- the trace of compiled code
 
-void DUMPILIST(KSTTYPE& ks, Block<int> code, int first,
-               int last);       ///< words first..last, an instruction a line
+/// Lists words first..last, an instruction a line.
+void DUMPILIST(KSTTYPE& ks, Block<int> code, int first, int last);
 void DUMPEXPPTRS(KSTTYPE& ks);  ///< all expressions of the compiled model
 
 // --- values of variables
 
-void SETVARVALUE(KSTTYPE& ks, int slot,
-                 double value);  ///< gives a variable a value that the solver won't change
+/// Gives a variable a value that the solver won't change.
+void SETVARVALUE(KSTTYPE& ks, int slot, double value);
 /// The same for the elements of an attribute, from the first one on; returns how many there was room for.
 int SETATTRVALUES(KSTTYPE& ks, int attribute, std::span<const double> values);
 std::vector<double> attributeValues(KSTTYPE& ks, int attribute);  ///< of its elements, in their order
-int INDEXSETSIZE(KSTTYPE& ks, int set,
-                 int place);  ///< members behind an index position; -1 = no such position
+/// Members behind an index position; -1 = no such position.
+int INDEXSETSIZE(KSTTYPE& ks, int set, int place);
 
 // --- attributes as matrices: a row for each member of the first index set, a column for each of the second
 

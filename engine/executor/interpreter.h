@@ -159,7 +159,6 @@ class Interpreter {
  private:
   static constexpr int mostEntries = 496;
   static constexpr int mostAtOnce = 16;  ///< entries that one operation may push without looking
-  static constexpr int fixedStatus = 4;  ///< VARSTAT from here on: the variable has a value
 
   struct DeferredError {
     RunStatus status;

@@ -7,7 +7,7 @@ namespace karst {
 
 void Interpreter::variable(Entry& e, int slot) {
   const int status = status_[slot];
-  const bool known = status >= fixedStatus;
+  const bool known = status >= VARIABLE_FIXED;
   e = {values_[slot], slot, Kind::Variable, known};
   if (rows_ != nullptr)
     rows_->meet(slot, status, source_[slot]);

@@ -47,8 +47,8 @@ class RowAnalysis {
     if (mustBeKnown_ > 0 || !inRow_) {
       int& level = inRow_ ? level_ : fors_[depth_].level;
       if (source != LARGEST_CAPACITY) level = std::max(level, source);
-    } else if (status < dataStatus && marks_[slot] == 0) {
-      if (status == fixedStatus) valueLevel_ = std::max(valueLevel_, source);
+    } else if (status <= VARIABLE_FIXED && marks_[slot] == 0) {
+      if (status == VARIABLE_FIXED) valueLevel_ = std::max(valueLevel_, source);
       marks_[slot] = 1;
       findings_.variables.push_back(slot);
     }
@@ -63,8 +63,6 @@ class RowAnalysis {
   void trace(std::string_view text, std::initializer_list<int> numbers) const;
 
  private:
-  static constexpr int fixedStatus = 4;  ///< VARSTAT of what an equation has fixed
-  static constexpr int dataStatus = 5;   ///< VARSTAT from here on: given before the solve
   static constexpr int mostFors = 32;
 
   void clearVariables();

@@ -143,10 +143,9 @@ void Interpreter::divert(int count) {
 
 /// @RELEASE: the solver may change a variable again that an assignment had fixed.
 void Interpreter::releaseVariable() {
-  constexpr int released = 2;  // VARSTAT
   const Entry& e = stack_[--top_];
   if (e.kind != Kind::Variable) end(BAD_RELEASE);
-  status_[e.reference] = released;
+  status_[e.reference] = VARIABLE_RELEASED;
   source_[e.reference] = LARGEST_CAPACITY;
 }
 

@@ -4,10 +4,9 @@
 namespace karst {
 
 void SETVARVALUE(KSTTYPE& ks, int slot, double value) {
-  constexpr int assigned = 6;  // VARSTAT
   if (slot < 1) return;
   at(ks, ks.vars.VARVAL, slot) = value;
-  at(ks, ks.vars.VARSTAT, slot) = assigned;
+  at(ks, ks.vars.VARSTAT, slot) = VARIABLE_GIVEN;
   at(ks, ks.vars.VARSRC, slot) = 0;
   if (ks.stochastic.stageCount < 0) return;
   at(ks, ks.vars.VARSTAGE, slot) = LARGEST_CAPACITY;

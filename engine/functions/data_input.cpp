@@ -11,13 +11,11 @@
 namespace karst {
 namespace {
 
-constexpr int FREE = 1, FIRST_FIXED = 4, ASKED = 5, GIVEN = 6;  // of VARSTAT
-
 bool store(KSTTYPE& ks, int slot, double value, StoreMode mode) {
   const Variables& v = ks.vars;
   int& status = at(ks, v.VARSTAT, slot);
-  if (mode == StoreMode::Start && status >= FIRST_FIXED) return true;
-  if (mode == StoreMode::Data && (status == ASKED || status == GIVEN)) {
+  if (mode == StoreMode::Start && status >= VARIABLE_FIXED) return true;
+  if (mode == StoreMode::Data && (status == VARIABLE_ASKED || status == VARIABLE_GIVEN)) {
     ks.message.number2 = slot;
     return false;
   }
@@ -26,7 +24,7 @@ bool store(KSTTYPE& ks, int slot, double value, StoreMode mode) {
     noteStartingValue(ks, slot);
     return true;
   }
-  status = GIVEN;
+  status = VARIABLE_GIVEN;
   at(ks, v.VARSRC, slot) = 0;
   return true;
 }
@@ -212,11 +210,11 @@ int SETVARBOUNDS(KSTTYPE& ks, int slot, std::optional<double> lower, std::option
 
   int& status = at(ks, ks.vars.VARSTAT, slot);
   double& value = at(ks, ks.vars.VARVAL, slot);
-  if (status < FIRST_FIXED) value = std::clamp(value, low, high);
+  if (status < VARIABLE_FIXED) value = std::clamp(value, low, high);
   if (low <= -infinity && high >= infinity) {
     low = 0;
     high = -infinity;
-    if (status < FIRST_FIXED) status = FREE;
+    if (status < VARIABLE_FIXED) status = VARIABLE_FREE;
   }
   storedLower = low;
   storedUpper = high;

@@ -15,7 +15,6 @@ namespace {
 
 constexpr int mostEntries = 512;
 constexpr double negligible = 1e-30;
-constexpr int fixedStatus = 4;  // VARSTAT from here on: the variable has a value
 
 /// How a value depends on the variable asked about, the target. What an operation makes of two values is
 /// mostly the later one of their kinds.
@@ -129,7 +128,7 @@ class SymbolicRow {
 
 Entry SymbolicRow::variable(int slot) const {
   if (slot == target_) return linear(0, 1);
-  if (at(ks_, ks_.vars.VARSTAT, slot) < fixedStatus) return ofKind(Kind::Other);
+  if (at(ks_, ks_.vars.VARSTAT, slot) < VARIABLE_FIXED) return ofKind(Kind::Other);
   return number(at(ks_, ks_.vars.VARVAL, slot));
 }
 

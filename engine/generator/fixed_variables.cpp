@@ -11,11 +11,6 @@
 #include "engine/kernel/option.h"
 
 namespace karst {
-namespace {
-
-constexpr int FIXED_BY_ANALYSIS = 4;  // VARSTAT
-
-}  // namespace
 
 /// What must stay a column of the solver's model: variables that the caller names, and members of @POSD
 /// matrices and @ALLDIFF sets.
@@ -136,9 +131,9 @@ void FixedVariables::listValues() {
     std::string name = GENVARNAME(ks_, slot);
     name.resize(20, ' ');
     writeLine(ks_, std::string("    ") +
-                       (status == FIXED_BY_ANALYSIS  ? 'F'
-                        : status > FIXED_BY_ANALYSIS ? 'P'
-                                                     : ' ') +
+                       (status == VARIABLE_FIXED  ? 'F'
+                        : status > VARIABLE_FIXED ? 'P'
+                                                  : ' ') +
                        integerField(slot, 7) + ".   " + name + "   " +
                        generalField(at(ks_, ks_.vars.VARVAL, slot), 20, 8) +
                        integerField(at(ks_, ks_.vars.VARSRC, slot), 20));
@@ -160,7 +155,7 @@ bool FixedVariables::solve(int pass) {
     if (solved.status < 0) result_.nonUniqueRoots.emplace_back(row, slot);
     int& source = at(ks_, ks_.vars.VARSRC, slot);
     source = std::min(source, pass);
-    at(ks_, ks_.vars.VARSTAT, slot) = FIXED_BY_ANALYSIS;
+    at(ks_, ks_.vars.VARSTAT, slot) = VARIABLE_FIXED;
     if (ks_.stochastic.stageCount >= 0) {
       at(ks_, ks_.vars.VARSTAGE, slot) = LARGEST_CAPACITY;
       at(ks_, ks_.vars.VARSTGSRC, slot) = 0;

@@ -18,8 +18,6 @@
 namespace karst {
 namespace {
 
-constexpr int fixedByAnalysis = 4, firstParameter = 5;  // VARSTAT
-
 /// One generation: from the compiled model to the solver library's model.
 class Generation {
  public:
@@ -112,8 +110,8 @@ bool Generation::resetVariables() {
   for (int slot = 1; slot <= count; ++slot) {
     order[slot] = position[slot] = slot;
     int& status = at(ks_, ks_.vars.VARSTAT, slot);
-    if (status == fixedByAnalysis) {
-      status = 0;
+    if (status == VARIABLE_FIXED) {
+      status = VARIABLE_ORDINARY;
       at(ks_, ks_.vars.VARSRC, slot) = LARGEST_CAPACITY;
     }
     at(ks_, ks_.vars.VARINT, slot) = 0;
@@ -181,7 +179,7 @@ void Generation::separateParameters() {
   std::vector<int> parameters;
   int explicitCount = 0;
   for (int p = first; p <= last; ++p) {
-    if (status[order[p]] >= firstParameter)
+    if (status[order[p]] > VARIABLE_FIXED)
       parameters.push_back(order[p]);
     else
       order[first + explicitCount++] = order[p];

@@ -31,7 +31,6 @@ enum RowStatus {
 
 constexpr int mostEntries = 512;
 constexpr int mostExtremes = 128;  // operands of one MAX or MIN in the code
-constexpr int fixedStatus = 4;     // VARSTAT from here on: the variable has a value
 
 enum class Kind : char { Number, Unknown, Text };  // Unknown: it depends on a decision variable
 
@@ -113,9 +112,9 @@ class RowTranslator {
 };
 
 void RowTranslator::variable(int slot) {
-  const bool known = status_[slot] >= fixedStatus;
+  const bool known = status_[slot] >= VARIABLE_FIXED;
   if (computing()) return push(known ? values_[slot] : 0, known ? Kind::Number : Kind::Unknown);
-  if (bySlot_ && status_[slot] <= fixedStatus) return emit(ScalarCode::PUSHVAR, slot);
+  if (bySlot_ && status_[slot] <= VARIABLE_FIXED) return emit(ScalarCode::PUSHVAR, slot);
   if (known) return emitNumber(values_[slot]);
   const int column = positions_[slot] - ks_.vars.fixedCount - 1;
   const Stochastic& stochastic = ks_.stochastic;

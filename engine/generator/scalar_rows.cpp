@@ -32,7 +32,8 @@ void buildColumns(KSTTYPE& ks, ScalarModel& model) {
   const View<int> order = view(ks, ks.vars.VARORDER), integer = view(ks, ks.vars.VARINT);
   const View<double> lower = view(ks, ks.vars.VARLB), upper = view(ks, ks.vars.VARUB);
   int integers = 0, binaries = 0;
-#pragma omp parallel for schedule(static) num_threads(NUMTHREADS(ks)) reduction(+ : integers, binaries) if (columns > 100)
+#pragma omp parallel for schedule(static) num_threads(NUMTHREADS(ks)) reduction(+ : integers, binaries) \
+    if (columns > 100)
   for (int j = 0; j < columns; ++j) {
     const int slot = order[ks.vars.fixedCount + 1 + j];
     double low = lower[slot], high = upper[slot];

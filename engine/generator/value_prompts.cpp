@@ -10,7 +10,7 @@ bool ASKVALUES(KSTTYPE& ks, PromptedValues kind) {
   bool answered = true;
   for (int i = 1; i <= slots.count && answered; ++i) {
     const int slot = at(ks, slots, i);
-    if (starts && at(ks, ks.vars.VARSTAT, slot) >= 4) continue;  // its value is known
+    if (starts && at(ks, ks.vars.VARSTAT, slot) >= VARIABLE_FIXED) continue;
     answered = ASKVARVALUE(ks, slot);
   }
   release(ks, slots);

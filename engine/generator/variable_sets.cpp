@@ -139,13 +139,12 @@ int loadSemicontinuous(KSTTYPE& ks) {
 }
 
 void releaseFixedMembers(KSTTYPE& ks) {
-  constexpr int byAnalysis = 4, given = 6;  // VARSTAT
   Declarations& d = ks.generated.declared;
   for (int k = 1; k <= d.differentMembers.count; ++k) {
     int& fixed = at(ks, d.differentFixed, k);
     if (fixed == 0) continue;
     const int slot = at(ks, d.differentMembers, k);
-    at(ks, ks.vars.VARSTAT, slot) = at(ks, ks.vars.VARSRC, slot) == 0 ? given : byAnalysis;
+    at(ks, ks.vars.VARSTAT, slot) = at(ks, ks.vars.VARSRC, slot) == 0 ? VARIABLE_GIVEN : VARIABLE_FIXED;
     fixed = 0;
   }
 }

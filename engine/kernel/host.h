@@ -15,8 +15,8 @@ struct KSTTYPE;
 void WRLINEP(KSTTYPE& ks, int unit, std::string_view text, bool newline);  ///< a line, or a piece of one
 void PRINTB();                                                             ///< show the output written so far
 void showPrompt(KSTTYPE& ks, std::string_view prompt);  ///< before each line that is read, also from a file
-bool hostReadLine(KSTTYPE& ks, std::string_view prompt,
-                  std::string& line);             ///< next line typed; false at the end of the input
+/// Next line typed; false at the end of the input.
+bool hostReadLine(KSTTYPE& ks, std::string_view prompt, std::string& line);
 int PAWS(KSTTYPE& ks, std::string_view text);     ///< pause; 0 = go on
 void SIGBOXF(std::string_view text);              ///< a short notice
 bool WARNFN(KSTTYPE& ks, std::string_view text);  ///< the @WARN notice; true = stop the run

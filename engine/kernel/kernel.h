@@ -22,8 +22,8 @@ int KARST(KSTTYPE& ks, int host);  ///< the engine as a program of its own; 0 = 
 int INITMODELWS(KSTTYPE& ks);      ///< prepares the workspace of a new model; a pool status
 void RLSGENERATED(KSTTYPE& ks);    ///< drops the generated model
 void RLSCOMPANDGEN(KSTTYPE& ks);   ///< drops the compiled and the generated model
-void forgetModelBlocks(
-    KSTTYPE& ks);             ///< clears every block handle and count of a model without releasing blocks
+/// Clears every block handle and count of a model without releasing blocks.
+void forgetModelBlocks(KSTTYPE& ks);
 void endEngine(KSTTYPE& ks);  ///< frees what INIT and the runs hung on the record
 
 // --- copies of the model text
@@ -47,10 +47,10 @@ void writeToFile(KSTTYPE& ks, int unit, std::string_view text, bool newline);
 void ERRMSH(KSTTYPE& ks, int number);                    ///< shows message `number` with its arguments
 void EXECERR(KSTTYPE& ks, int status);                   ///< shows the message of a run's status
 void setObjectText(KSTTYPE& ks, std::string_view text);  ///< fills the message argument that names an object
-void setSourceText(KSTTYPE& ks,
-                   std::string_view text);  ///< fills the one that names a file, source or routine
-void setInputText(KSTTYPE& ks,
-                  std::string_view text);  ///< fills the one that shows a line that can't be read
+/// Fills the one that names a file, source or routine.
+void setSourceText(KSTTYPE& ks, std::string_view text);
+/// Fills the one that shows a line that can't be read.
+void setInputText(KSTTYPE& ks, std::string_view text);
 
 // --- lines in
 inline constexpr std::string_view COMMAND_PROMPT = ": ";
@@ -74,12 +74,12 @@ bool closeUnit(KSTTYPE& ks, int unit);  ///< false when lines were lost; message
 
 /// The file name that follows the command word, or the answer to "File name?"; empty when none is given.
 std::string promptFileName(KSTTYPE& ks);
-int PROMPTOPEN(KSTTYPE& ks,
-               const char* mode);  ///< opens that file as a unit; 0 = no name, or after message 7
+/// Opens that file as a unit; 0 = no name, or after message 7.
+int PROMPTOPEN(KSTTYPE& ks, const char* mode);
 
-int DODIVE(KSTTYPE& ks, const std::string& name,
-           const char* mode);  ///< diverts output; 0, 1 too deep, 2 can't open. No name: asks for it
-void DORVRT(KSTTYPE& ks);      ///< ends the innermost diversion
+/// Diverts output; 0, 1 too deep, 2 can't open. No name: asks for it.
+int DODIVE(KSTTYPE& ks, const std::string& name, const char* mode);
+void DORVRT(KSTTYPE& ks);                           ///< ends the innermost diversion
 int DVRTOUT(KSTTYPE& ks, const std::string& name);  ///< the host's own diversion; 0 done, 1 failed
 void RVRTOUT(KSTTYPE& ks);
 void DOTAKE(KSTTYPE& ks);                        ///< the TAKE command
@@ -89,8 +89,8 @@ void CLOSETAKES(KSTTYPE& ks);                    ///< closes every command file
 
 // The open-file table: files that a model reads or writes by name.
 void INITFSLOTS(KSTTYPE& ks);  ///< closes them all
-int GETFSLOT(KSTTYPE& ks, std::string_view name,
-             std::FILE* stream);                    ///< keeps an open stream; its slot, 0 = no room
+/// Keeps an open stream; its slot, 0 = no room.
+int GETFSLOT(KSTTYPE& ks, std::string_view name, std::FILE* stream);
 int FINDFSLOT(KSTTYPE& ks, std::string_view name);  ///< slot of a file that is open, 0 = none
 void RLSFSLOT(KSTTYPE& ks, int slot);               ///< closes one file
 void RLSFSLOTS(KSTTYPE& ks, int mark);              ///< closes the files opened after slot `mark`
@@ -105,8 +105,8 @@ double steadySeconds();               ///< a clock that nobody sets, for differe
 double STMNOW(KSTTYPE& ks);           ///< now, in seconds since the base year
 /// Seconds from the base year to a date; false, and NO_STANDARD_TIME, when it doesn't exist.
 bool YMD2STM(KSTTYPE& ks, const DateTime& date, double& standardTime);
-bool STM2DMY(KSTTYPE& ks, double standardTime,
-             DateTime& date);  ///< the way back; weekdayOf(date) tells the day
+/// The date back from the seconds; weekdayOf(date) tells the day.
+bool STM2DMY(KSTTYPE& ks, double standardTime, DateTime& date);
 inline constexpr double NO_STANDARD_TIME = -1e30f;
 
 }  // namespace karst

@@ -40,8 +40,8 @@ int INTHASH(std::span<const int> values, int size);  ///< the same for integers
 
 std::string GENVARNAME(KSTTYPE& ks, int slot);  ///< name of a variable: X, or SHIP( A, B)
 std::string GENROWNAME(KSTTYPE& ks, int row);   ///< name of a generated row, or its number
-std::string PADNUMTXT(std::string_view prefix, int width,
-                      int n);  ///< prefix and number in `width`, zeros between
+/// Prefix and number in `width`, zeros between.
+std::string PADNUMTXT(std::string_view prefix, int width, int n);
 
 // --- sets
 
@@ -75,18 +75,18 @@ enum MemberStatus : int {
   MEMBER_NOT_IN_PARENTS = 4,
   MEMBER_OF_PRIMITIVE = 5
 };
-int SET_HASH_ADD_MEMBER(KSTTYPE& ks, int set,
-                        std::span<const int> tuple);  ///< while the set gets its members
-int INSERTMEMBER(KSTTYPE& ks, int set,
-                 std::span<const int> tuple);  ///< @INSERT: later, with variables of its own
-void SET_HASH_INIT(KSTTYPE& ks, int set);      ///< takes all members out of a derived set
-int RESETDEPSETS(KSTTYPE& ks, int set);  ///< @NULLSET: empties a set; those derived from it are built anew
+/// Adds a member while the set gets its members.
+int SET_HASH_ADD_MEMBER(KSTTYPE& ks, int set, std::span<const int> tuple);
+/// @INSERT: adds one later, with variables of its own.
+int INSERTMEMBER(KSTTYPE& ks, int set, std::span<const int> tuple);
+void SET_HASH_INIT(KSTTYPE& ks, int set);  ///< takes all members out of a derived set
+int RESETDEPSETS(KSTTYPE& ks, int set);    ///< @NULLSET: empties a set; those derived from it are built anew
 
 // --- variables, rows, and the set table's growth
 
 int SIZEVARARRAYS(KSTTYPE& ks, std::int64_t slots);  ///< length of the per-variable arrays; 0 releases them
-int GROWVARS(KSTTYPE& ks,
-             std::int64_t slots);  ///< adds free slots; elements of attributes move up by as many
+/// Adds free slots; elements of attributes move up by as many.
+int GROWVARS(KSTTYPE& ks, std::int64_t slots);
 /// Grows the slots when fewer than so many are free: by half of what there is, or by what memory allows.
 bool reserveSlots(KSTTYPE& ks, std::int64_t slots);
 void SLIDEVARS(KSTTYPE& ks);  ///< removes the free slots; elements of attributes move down

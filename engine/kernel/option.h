@@ -4,8 +4,8 @@
 
 namespace karst {
 
-/// The value of an option, named by its constant: integerOption(ks, opt::TERSEO). A run that needs another value for
-/// its own duration writes it through the reference and puts the old one back with a Restore.
+/// The value of an option, named by its constant: integerOption(ks, opt::TERSEO). A run that needs another
+/// value for its own duration writes it through the reference and puts the old one back with a Restore.
 inline int& integerOption(KSTTYPE& ks, opt::Opt option) {
   return ks.options.integers[option - 1];
 }

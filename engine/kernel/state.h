@@ -44,8 +44,8 @@ struct StateAreas {
   CommandLine line;
   DataLinks links;
   RunClock clock;
-  EngineObjects*
-      objects;  ///< what can't be plain words: the pool's address, streams, solver objects, C++ arrays
+  /// What can't be plain words: the pool's address, streams, solver objects, C++ arrays.
+  EngineObjects* objects;
 };
 
 inline constexpr int STATE_RECORD_SIZE = 1765640;

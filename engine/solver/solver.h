@@ -80,8 +80,8 @@ bool SETLOGCALLBACKS(KSTTYPE& ks);  ///< false: message 191 is prepared
 void SETLOGLEVEL(KSTTYPE& ks);
 
 void CMDSOLVERPAR(KSTTYPE& ks);  ///< the SOLVERPAR command
-bool SOLVERPARFILE(KSTTYPE& ks,
-                   std::string_view name);  ///< the file that gets the parameters before each solve
+/// Names the file that gets the parameters before each solve.
+bool SOLVERPARFILE(KSTTYPE& ks, std::string_view name);
 
 /// Keeps what message 191 shows about a failed call; true when there was a failure.
 bool solverFailed(KSTTYPE& ks, int code, std::string_view routine);
@@ -106,12 +106,11 @@ void CMDREADMP(KSTTYPE& ks, SolverFile kind);  ///< the commands RMPS, FRMPS, RM
 void WRITEMODELFILE(KSTTYPE& ks, const std::string& name, SolverFile kind);
 void CMDWRITEMP(KSTTYPE& ks, SolverOperation operation);  ///< the commands SMPS, SMPI and SLPF
 
-// --- loading what belongs to the model beside its rows. 0 = done, 1 = no memory, 2 = message 191 is prepared
-// ------
+// --- what belongs to the model beside its rows. 0 = done, 1 = no memory, 2 = message 191 is prepared
 
 int LOADPRIORITIES(KSTTYPE& ks);
-int LOADBLOCKS(KSTTYPE& ks,
-               int& blocks);  ///< decomposition blocks that the model gives to its rows; their number
+/// Loads the decomposition blocks that the model gives to its rows; `blocks`: their number.
+int LOADBLOCKS(KSTTYPE& ks, int& blocks);
 int LOADCONPROPS(KSTTYPE& ks, const ScalarModel& model);  ///< convexity marks of rows
 int LOADNAMES(KSTTYPE& ks, bool generic);
 int READMODELDATA(KSTTYPE& ks);  ///< reads the loaded matrix back for the reports

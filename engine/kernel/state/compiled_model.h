@@ -13,8 +13,8 @@ struct InstructionWords {
   GrowingBlock<int> words;  ///< count = NUMINS
   int expressionCount;      ///< NUMEXP
   int expressionCapacity;   ///< of the two blocks below
-  Block<int>
-      expressionStart;  ///< first word of each expression, with one entry more than there are expressions
+  /// First word of each expression, with one entry more than there are expressions.
+  Block<int> expressionStart;
   Block<int> expressionThreadSafe;  ///< 1 when the expression may run on a worker thread
 
   auto blocks() { return std::tie(words, expressionStart, expressionThreadSafe); }
@@ -58,6 +58,16 @@ struct SetStore {
   }
 };
 
+/// What is known of a variable, as VARSTAT keeps it. From VARIABLE_FIXED on it has a value.
+enum VariableStatus : int {
+  VARIABLE_ORDINARY = 0,
+  VARIABLE_FREE = 1,
+  VARIABLE_RELEASED = 2,  ///< by @RELEASE
+  VARIABLE_FIXED = 4,     ///< by the analysis of the equations
+  VARIABLE_ASKED = 5,     ///< data that the user is asked for
+  VARIABLE_GIVEN = 6      ///< data, or assigned by a statement
+};
+
 /// Every variable has a slot: scalar variables from slot 1 up, attribute elements at the top end, free slots
 /// between.
 struct Variables {
@@ -69,8 +79,7 @@ struct Variables {
   NameTable names;    ///< of the scalar variables
 
   Block<int> VARSRC;   ///< 0 = given as data; the step that fixed the value; LARGEST_CAPACITY = not fixed
-  Block<int> VARSTAT;  ///< 0 ordinary, 1 free, 2 other non-fixed; 4 fixed by analysis, 5 and 6 fixed before
-                       ///< the solve
+  Block<int> VARSTAT;  ///< a VariableStatus
   Block<int> VARINT;   ///< 1 = integer
   Block<double> VARVAL;
   Block<double> VARRDC;  ///< reduced cost
@@ -106,8 +115,8 @@ struct Rows {
   int capacity;
   NameTable names;  ///< names given in the model; ROWNAMEIX points here
 
-  Block<int>
-      ROWIXSTART;  ///< start of the row's member indices in indexValues, one entry more than there are rows
+  /// Start of the row's member indices in indexValues, one entry more than there are rows.
+  Block<int> ROWIXSTART;
   Block<int> ROWEXPPOS;    ///< first instruction word of the row
   Block<int> NRTYPE;       ///< 0 equality, -1 >=, 1 <=, -2 minimise, 2 maximise
   Block<int> ROWPERM;      ///< position -> row
