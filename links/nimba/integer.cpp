@@ -201,9 +201,7 @@ double cutoffOf(const NBmodel& model, const Solution& known, bool isKnown) {
   return cutoff;
 }
 
-}  // namespace
-
-int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
+int searchIntegers(NBmodel& model, RunWatch& watch, bool wholeColumns, Solution& solution) {
   solution = {};
   solution.solved = solution.integer = true;
   solution.status = NB_STATUS_UNKNOWN;
@@ -230,7 +228,7 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
                 realParameter(model, Parameter::MipRelativeAfter),
                 realParameter(model, Parameter::MipIterationLimit),
                 relaxed.simplexIterations};
-  search.wholeColumns = intParameter(model, Parameter::LinearPresolve) == 0;
+  search.wholeColumns = wholeColumns;
   CoinLog log(model, intParameter(model, Parameter::MipLogLevel));
   NodeWatcher nodeWatcher(search);
   TreeWatcher treeWatcher(search);
@@ -287,11 +285,19 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
     if (finished && (beyond || isInfinite(solution.bound) || !tree.bestSolution()))
       solution.bound = solution.objective;
   } else if (finished) {
+    // The search's own presolve calls some feasible models infeasible.
+    if (!wholeColumns) return searchIntegers(model, watch, true, solution);
     solution.status = NB_STATUS_INFEASIBLE;
   }
   if (watch.reason() != NB_OK) return watch.reason();
   if (!finished && watch.secondsLeft() <= 0.01) return NB_ERR_TIME_LIMIT;
   return NB_OK;
+}
+
+}  // namespace
+
+int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
+  return searchIntegers(model, watch, intParameter(model, Parameter::LinearPresolve) == 0, solution);
 }
 
 int priceInteger(NBmodel& model, RunWatch& watch, Solution& solution) {

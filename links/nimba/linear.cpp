@@ -99,6 +99,11 @@ void fillSimplex(NBmodel& model, const ModelData& data, ClpSimplex& simplex) {
     if (data.rowType[i] == 'L') rowLower[i] = -COIN_DBL_MAX;
     if (data.rowType[i] == 'G') rowUpper[i] = COIN_DBL_MAX;
   }
+  // Where no row has a column left, the solver takes what sums leave behind for a contradiction.
+  if (data.matrix.value.empty())
+    for (double* side : {rowLower.data(), rowUpper.data()})
+      for (int i = 0; i < data.rows; ++i)
+        if (std::abs(side[i]) <= realParameter(model, Parameter::LinearFeasibility)) side[i] = 0;
   simplex.loadProblem(data.columns, data.rows, data.matrix.start.data(), data.matrix.row.data(),
                       data.matrix.value.data(), lower.data(), upper.data(), cost.data(), rowLower.data(),
                       rowUpper.data());
@@ -175,13 +180,29 @@ int solveLinear(NBmodel& model, const ModelData& data, int method, RunWatch& wat
           : 0;
   const bool decided =
       simplex.status() == kOptimal && dualInfeasibility(data, solution) <= 1e-4 * (1 + largestCost);
-  if (watch.reason() == NB_OK && !decided && simplex.status() <= kUnbounded) {
+  const auto primalRun = [&] {
     setLimits(model, watch, iterations, simplex);
     simplex.setNumberIterations(0);
-    simplex.allSlackBasis(true);
     simplex.primal();
     iterations += simplex.numberIterations();
+  };
+  if (watch.reason() == NB_OK && !decided && simplex.status() <= kUnbounded) {
+    simplex.allSlackBasis(true);
+    primalRun();
     takeSolution(data, simplex, solution);
+  }
+
+  // It takes a ray that it meets before the first feasible point for a proof that there is none. Without
+  // costs there are no such rays.
+  if (watch.reason() == NB_OK && simplex.status() == kInfeasible) {
+    const std::vector<double> cost(simplex.objective(), simplex.objective() + data.columns);
+    std::fill_n(simplex.objective(), data.columns, 0.0);
+    primalRun();
+    std::copy(cost.begin(), cost.end(), simplex.objective());
+    if (watch.reason() == NB_OK && simplex.status() == kOptimal) {
+      primalRun();
+      takeSolution(data, simplex, solution);
+    }
   }
   (method == NB_METHOD_BARRIER ? solution.barrierIterations : solution.simplexIterations) = iterations;
 

@@ -138,6 +138,17 @@ TEST(Integer, InfeasibleAndUnbounded) {
   expectSolution(open, NB_STATUS_UNBOUNDED, 0, {});
 }
 
+TEST(Integer, FeasibleWhereTheSearchesPresolveSaysNo) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(-3, 6, 'I'), y = model.column(0, 20), z = model.column(0, 20);
+  model.maximise(x + y - 8.75 * z);
+  model.row(x - 0.5 * z, 'G', 2);
+  model.row(y - 22.25 * z, 'L', 860);
+  ASSERT_EQ(model.load(), 0);
+  expectSolution(model, NB_STATUS_OPTIMAL, 26, {6, 20, 0});
+}
+
 // A market-split problem, which takes hours.
 void loadHardModel(Model& model) {
   const int columns = 40, rows = 5;

@@ -97,6 +97,13 @@ TEST(Linear, InfeasibleAndUnboundedAreToldApart) {
          m.row(x - y, 'E', 2);
        },
        4},
+      {"unbounded, and infeasible where the search starts",
+       [](Model& m) {
+         const Expr x = m.column(), y = m.column();
+         m.maximise(x);
+         m.row(4 * y, 'G', 50);
+       },
+       4},
       {"unbounded without rows",
        [](Model& m) {
          const Expr x = m.column(-inf, inf);
@@ -107,6 +114,13 @@ TEST(Linear, InfeasibleAndUnboundedAreToldApart) {
        [](Model& m) {
          const Expr x = m.column(1, 3);
          m.maximise(x);
+       },
+       1},
+      {"a sum that is almost zero",
+       [](Model& m) {
+         const Expr x = m.column(1, 3);
+         m.maximise(x);
+         m.row(0 * x, 'E', 3e-14);
        },
        1},
       {"no columns, a true row",
