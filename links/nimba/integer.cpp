@@ -271,6 +271,9 @@ int searchIntegers(NBmodel& model, RunWatch& watch, bool wholeColumns, Solution&
   solution.nodes = tree.getNodeCount();
   const bool finished = watch.reason() == NB_OK && tree.status() == 0;
   const double* best = tree.bestSolution();
+  // The search's own presolve calls some feasible models infeasible.
+  if (!best && finished && !wholeColumns && solution.nodes == 0)
+    return searchIntegers(model, watch, true, solution);
   if (!best && isKnown) best = known.primal.data();
   if (best) {
     solution.primal.assign(best, best + model.data.columns);
@@ -285,8 +288,6 @@ int searchIntegers(NBmodel& model, RunWatch& watch, bool wholeColumns, Solution&
     if (finished && (beyond || isInfinite(solution.bound) || !tree.bestSolution()))
       solution.bound = solution.objective;
   } else if (finished) {
-    // The search's own presolve calls some feasible models infeasible.
-    if (!wholeColumns) return searchIntegers(model, watch, true, solution);
     solution.status = NB_STATUS_INFEASIBLE;
   }
   if (watch.reason() != NB_OK) return watch.reason();

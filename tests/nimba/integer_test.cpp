@@ -145,8 +145,11 @@ TEST(Integer, FeasibleWhereTheSearchesPresolveSaysNo) {
   model.maximise(x + y - 8.75 * z);
   model.row(x - 0.5 * z, 'G', 2);
   model.row(y - 22.25 * z, 'L', 860);
-  ASSERT_EQ(model.load(), 0);
-  expectSolution(model, NB_STATUS_OPTIMAL, 26, {6, 20, 0});
+  for (const std::vector<double>& start : {std::vector<double>{}, {3, 0, 0}}) {
+    model.start = start;
+    ASSERT_EQ(model.load(), 0);
+    expectSolution(model, NB_STATUS_OPTIMAL, 26, {6, 20, 0});
+  }
 }
 
 // A market-split problem, which takes hours.
