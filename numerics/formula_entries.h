@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <type_traits>
-#include <utility>
 
 #include "numerics/formulas.h"
 #include "numerics/functions.h"

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <algorithm>
-
 #include "numerics/classic_probability.h"
 #include "numerics/jet.h"
 #include "numerics/rounding.h"

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <span>
-
 namespace karst::numerics {
 
 // A reason to refuse an argument: it compares in the named way with another argument or with a number.

@@ -7,12 +7,12 @@
 #include "engine/kernel/option.h"
 #include "engine/reports/reports.h"
 #include "engine/solver/solver.h"
+#include "links/nimba/nimba.h"
 
 namespace karst {
 
 namespace {
 
-constexpr int NO_SOLUTION = 12;
 constexpr int RANGES_COMPUTED = 2;
 
 bool haveGeneratedModel(const KSTTYPE& ks) {
@@ -27,7 +27,7 @@ void showSolution(KSTTYPE& ks, bool all) {
   const std::string title = GETQUOTEDARG(ks);
   const std::string names = GETPARENARG(ks);
   if (title.empty()) RESULTSUMMARY(ks);
-  if (ks.model.solutionStatus == NO_SOLUTION) return;
+  if (ks.model.solutionStatus == NB_STATUS_UNKNOWN) return;
   OUTSOL(ks, all, title, names, title.empty());
 }
 

@@ -112,7 +112,6 @@ Outcome Parser::closeIndexList() {
     return GoOn;
   }
 
-  ++ks.compiler.rewrittenLoops;
   loop.testMembership = true;
   const bool isFor = stack.back().token == Token::FOR;
   bool first = true;

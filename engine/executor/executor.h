@@ -8,6 +8,9 @@
 
 #include "engine/kernel/state.h"
 
+// The executor's face: it runs compiled statements, finds the rows of the model's expressions, and gives
+// variables their values.
+
 namespace karst {
 
 /// Arguments of the message about a failed run; see MessageArguments for their roles.
@@ -82,7 +85,7 @@ int INDEXSETSIZE(KSTTYPE& ks, int set, int place);
 
 // --- attributes as matrices: a row for each member of the first index set, a column for each of the second
 
-bool ISSYMMETRIC(KSTTYPE& ks, int attribute);
+bool ISSYMMETRIC(KSTTYPE& ks, int attribute);  ///< false also for a matrix that isn't square
 /// product = left * right; false when the attributes' sets don't fit together.
 bool MTXMULFN(KSTTYPE& ks, int product, int left, int right);
 

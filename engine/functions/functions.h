@@ -9,6 +9,9 @@
 #include "engine/kernel/block.h"
 #include "engine/kernel/state.h"
 
+// The face of functions: values and dependences of expressions at the current point, ranges, and the user's
+// own function. How data enters the model is in data_input.h.
+
 namespace karst {
 
 // --- expressions

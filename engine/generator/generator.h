@@ -1,11 +1,12 @@
 #pragma once
 
 #include <span>
-#include <string>
 #include <vector>
 
 #include "engine/generator/scalar_model.h"
 #include "engine/kernel/state.h"
+
+// The generator's face: from the compiled model to the scalar model that the solver library takes.
 
 namespace karst {
 

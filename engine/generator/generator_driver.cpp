@@ -292,7 +292,7 @@ void Generation::showStatistics() {
 }
 
 bool Generation::run() {
-  ks_.model.solutionStatus = 12;
+  ks_.model.solutionStatus = NB_STATUS_UNKNOWN;
   if (!goesOn()) return false;
   forgetGenerated();
   if (!analyze() || !goesOn()) return false;

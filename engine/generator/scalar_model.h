@@ -43,8 +43,6 @@ struct ScalarModel {
   bool dummyRow = false;  ///< a row on an extra last column stands first, for a model without rows or columns
 
   std::vector<std::pair<int, int>> rowProperties;  ///< generated row, convexity mark
-  int integerColumns = 0;
-  int binaryColumns = 0;
 };
 
 }  // namespace karst

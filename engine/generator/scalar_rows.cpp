@@ -31,9 +31,7 @@ void buildColumns(KSTTYPE& ks, ScalarModel& model) {
   model.upper.assign(columns + 1, ks.run.infinity);
   const View<int> order = view(ks, ks.vars.VARORDER), integer = view(ks, ks.vars.VARINT);
   const View<double> lower = view(ks, ks.vars.VARLB), upper = view(ks, ks.vars.VARUB);
-  int integers = 0, binaries = 0;
-#pragma omp parallel for schedule(static) num_threads(NUMTHREADS(ks)) reduction(+ : integers, binaries) \
-    if (columns > 100)
+#pragma omp parallel for schedule(static) num_threads(NUMTHREADS(ks)) if (columns > 100)
   for (int j = 0; j < columns; ++j) {
     const int slot = order[ks.vars.fixedCount + 1 + j];
     double low = lower[slot], high = upper[slot];
@@ -41,17 +39,10 @@ void buildColumns(KSTTYPE& ks, ScalarModel& model) {
       low = ks.run.minusInfinity;
       high = ks.run.infinity;
     }
-    if (integer[slot] != 0) {
-      const bool binary = low == 0 && high == 1;
-      model.columnType[j] = binary ? 'B' : 'I';
-      ++integers;
-      binaries += binary;
-    }
+    if (integer[slot] != 0) model.columnType[j] = low == 0 && high == 1 ? 'B' : 'I';
     model.lower[j] = low;
     model.upper[j] = high;
   }
-  model.integerColumns = integers;
-  model.binaryColumns = binaries;
 }
 
 void putObjectiveFirst(KSTTYPE& ks) {

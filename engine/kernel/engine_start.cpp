@@ -1,15 +1,14 @@
-#include <cmath>
 #include <cstring>
 
 #include "engine/commands/commands.h"
 #include "engine/kernel/kernel.h"
 #include "engine/solver/solver.h"
+#include "links/nimba/nimba.h"
 
 namespace karst {
 
 namespace {
 constexpr int PLATFORM = 13;
-constexpr int NO_SOLUTION = 12;
 }  // namespace
 
 void INIT(KSTTYPE& ks) {
@@ -18,8 +17,6 @@ void INIT(KSTTYPE& ks) {
 
   ks.run.infinity = 1e307;
   ks.run.minusInfinity = -1e307;
-  ks.run.largeValue = 1e306;
-  ks.run.logLimit = std::log(ks.run.infinity);
   ks.run.nameScanning = 11;
   ks.run.busy = -1;
   ks.run.startTime = steadySeconds();
@@ -30,9 +27,8 @@ void INIT(KSTTYPE& ks) {
   ks.line.prompt[COMMAND_PROMPT.copy(ks.line.prompt, 2)] = '\0';
   ks.line.commentCharacter = '!';
   ks.line.fileMarker = '~';
-  ks.reader.bufferCapacity = TEXT_BUFFER_SIZE;
 
-  ks.model.solutionStatus = NO_SOLUTION;
+  ks.model.solutionStatus = NB_STATUS_UNKNOWN;
   ks.stochastic.stageCount = -1;
   ks.message.lastNumber = -1;
 

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <cstdint>
 #include <cstdio>
-#include <span>
 #include <string>
 #include <string_view>
 
@@ -81,8 +79,8 @@ int PROMPTOPEN(KSTTYPE& ks, const char* mode);
 int DODIVE(KSTTYPE& ks, const std::string& name, const char* mode);
 void DORVRT(KSTTYPE& ks);                           ///< ends the innermost diversion
 int DVRTOUT(KSTTYPE& ks, const std::string& name);  ///< the host's own diversion; 0 done, 1 failed
-void RVRTOUT(KSTTYPE& ks);
-void DOTAKE(KSTTYPE& ks);                        ///< the TAKE command
+void RVRTOUT(KSTTYPE& ks);                          ///< ends it
+void DOTAKE(KSTTYPE& ks);                           ///< the TAKE command
 bool pushCommandFile(KSTTYPE& ks, int newUnit);  ///< command lines come from there next; false: ten are open
 void popCommandFile(KSTTYPE& ks);                ///< closes the innermost command file
 void CLOSETAKES(KSTTYPE& ks);                    ///< closes every command file
@@ -96,10 +94,10 @@ void RLSFSLOT(KSTTYPE& ks, int slot);               ///< closes one file
 void RLSFSLOTS(KSTTYPE& ks, int mark);              ///< closes the files opened after slot `mark`
 
 // --- time
-void CLOCKSTART(KSTTYPE& ks);
-void CLOCKSTOP(KSTTYPE& ks);
-void CLOCKRESUME(KSTTYPE& ks);
-void CLOCKZERO(KSTTYPE& ks);
+void CLOCKSTART(KSTTYPE& ks);         ///< starts the run's clock from 0
+void CLOCKSTOP(KSTTYPE& ks);          ///< holds it
+void CLOCKRESUME(KSTTYPE& ks);        ///< lets it run on, the time since then included
+void CLOCKZERO(KSTTYPE& ks);          ///< holds it at 0
 double CLOCKGETRUNTIME(KSTTYPE& ks);  ///< seconds that the run has taken
 double steadySeconds();               ///< a clock that nobody sets, for differences
 double STMNOW(KSTTYPE& ks);           ///< now, in seconds since the base year

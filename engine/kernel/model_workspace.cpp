@@ -2,6 +2,7 @@
 
 #include "engine/kernel/kernel.h"
 #include "engine/solver/solver.h"
+#include "links/nimba/nimba.h"
 
 // A model's life in the pool: an empty workspace, then the compiled model, then the generated one on top.
 
@@ -73,7 +74,7 @@ int INITMODELWS(KSTTYPE& ks) {
   RLSCOMPANDGEN(ks);
   release(ks, ks.model.title);
   ks.model.titleLength = 0;
-  ks.model.solutionStatus = 12;
+  ks.model.solutionStatus = NB_STATUS_UNKNOWN;
   ks.model.modelClass = 0;
   ks.message.runStatus = 0;
   const int openSolves = ks.solver.depth;

@@ -8,6 +8,7 @@
 #include "engine/kernel/host.h"
 #include "engine/kernel/set_store.h"
 #include "engine/solver/solver.h"
+#include "links/nimba/nimba.h"
 
 // Derived sets get their members from their parents: every combination that the membership condition lets
 // pass.
@@ -230,7 +231,7 @@ int RESETDEPSETS(KSTTYPE& ks, int set) {
     if (reset.size() > MAX_PENDING) return 4;
   }
 
-  ks.model.solutionStatus = 12;
+  ks.model.solutionStatus = NB_STATUS_UNKNOWN;
   for (const int each : reset) {
     SET_HASH_INIT(ks, each);
     at(ks, s.ITSDNS, each) = 0;

@@ -4,6 +4,8 @@
 
 #include "engine/kernel/state.h"
 
+// The face of reports: the solution report, the values as it shows them, and the model's title.
+
 namespace karst {
 
 // --- the solution report

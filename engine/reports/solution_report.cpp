@@ -7,6 +7,7 @@
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "engine/reports/reports.h"
+#include "links/nimba/nimba.h"
 
 namespace karst {
 namespace {
@@ -77,7 +78,7 @@ bool SolutionReport::mayStart() {
     return false;
   }
   if (integerOption(ks_, opt::DUALCO) >= 1 && ks_.solver.dualsKnown == 0) message(196);
-  if (ks_.model.solutionStatus == 12 && ks_.vars.totalCount == 0) return false;
+  if (ks_.model.solutionStatus == NB_STATUS_UNKNOWN && ks_.vars.totalCount == 0) return false;
   if (!TSTOPT(ks_))
     message(92);
   else if (ks_.generated.nonUniqueRoots > 0)

@@ -6,6 +6,8 @@
 
 #include "engine/kernel/state.h"
 
+// The solver link's face: solving a model, what the solve has come to, and all calls of the solver library.
+
 namespace karst {
 
 struct ScalarModel;
@@ -41,7 +43,7 @@ void DODEBUG(KSTTYPE& ks, bool withinRun = false, std::span<const int> submodels
 // --- several solutions of a model with binary variables, the best one first. The next solve drops them.
 
 int RESTOREMULTISOL(KSTTYPE& ks, int number);  ///< makes one the current solution; 2 = there is none such
-void GETMULTIMIPOBJVALS(const KSTTYPE& ks, double* values);
+void GETMULTIMIPOBJVALS(const KSTTYPE& ks, double* values);  ///< their objective values
 /// The values of a scalar variable in each of them; false when the name is none.
 bool GETMULTIMIPTRADEOFFS(KSTTYPE& ks, std::string_view name, double* values);
 void ENDRUN(KSTTYPE& ks);           ///< reports the one that the user has chosen
@@ -51,15 +53,15 @@ bool mayHaveNextBest(KSTTYPE& ks);  ///< the last solve allows to ask for the ne
 
 bool HAVEMODEL(KSTTYPE& ks, bool report);  ///< false without a model text; reports it when asked to
 bool ISOPTSTATUS(KSTTYPE& ks);             ///< the last solve found an optimum
-bool TIMELIMITHIT(KSTTYPE& ks);
-void RESULTSUMMARY(KSTTYPE& ks);  ///< the block of lines after a solve
-void RESETSOLINFO(KSTTYPE& ks);
-void POSTSOLSTATUS(KSTTYPE& ks);
+bool TIMELIMITHIT(KSTTYPE& ks);            ///< the run has used up the option TIMLIM
+void RESULTSUMMARY(KSTTYPE& ks);           ///< the block of lines after a solve
+void RESETSOLINFO(KSTTYPE& ks);            ///< forgets what is known of the last solve
+void POSTSOLSTATUS(KSTTYPE& ks);           ///< tells the host where the solve stands
 
 // --- the solver library's environment and model
 
-bool CREATENIMBA(KSTTYPE& ks);  ///< makes a fresh environment
-bool DELETENIMBA(KSTTYPE& ks);
+bool CREATENIMBA(KSTTYPE& ks);      ///< makes a fresh environment
+bool DELETENIMBA(KSTTYPE& ks);      ///< ends it, with its model; false when there was none
 int NEWSOLVERMODEL(KSTTYPE& ks);    ///< puts an empty model in the place of the current one; 0 = done
 void SETSOLVERPARAMS(KSTTYPE& ks);  ///< passes the options on
 
@@ -68,16 +70,16 @@ void SETSOLVERPARAMS(KSTTYPE& ks);  ///< passes the options on
 void CMDAPISET(KSTTYPE& ks);                                       ///< the APISET command
 bool SETAPIPARAM(KSTTYPE& ks, int id, bool isReal, double value);  ///< false: there is no room for another
 void RLSAPIPARAMS(KSTTYPE& ks);                                    ///< drops all these settings
-void LISTAPIPARAMS(KSTTYPE& ks);
+void LISTAPIPARAMS(KSTTYPE& ks);                                   ///< shows them
 void APPLYAPIPARAMS(KSTTYPE& ks);  ///< passes them on, after those of the file NIMBA.PAR
 
 void CMDSOLVERLOG(KSTTYPE& ks);  ///< the SOLVERLOG command
 /// Sends the library's log to a file, or to the command window by the name CON. 0 done, 1 can't open the
 /// file, 2 message 191 is prepared.
 int OPENSOLVERLOG(KSTTYPE& ks, std::string_view name, bool append, bool lock, int level);
-void CLOSESOLVERLOG(KSTTYPE& ks, bool evenLocked = false);
-bool SETLOGCALLBACKS(KSTTYPE& ks);  ///< false: message 191 is prepared
-void SETLOGLEVEL(KSTTYPE& ks);
+void CLOSESOLVERLOG(KSTTYPE& ks, bool evenLocked = false);  ///< leaves a locked log open unless told
+bool SETLOGCALLBACKS(KSTTYPE& ks);                          ///< false: message 191 is prepared
+void SETLOGLEVEL(KSTTYPE& ks);                              ///< tells the library how much to log
 
 void CMDSOLVERPAR(KSTTYPE& ks);  ///< the SOLVERPAR command
 /// Names the file that gets the parameters before each solve.
@@ -108,13 +110,13 @@ void CMDWRITEMP(KSTTYPE& ks, SolverOperation operation);  ///< the commands SMPS
 
 // --- what belongs to the model beside its rows. 0 = done, 1 = no memory, 2 = message 191 is prepared
 
-int LOADPRIORITIES(KSTTYPE& ks);
+int LOADPRIORITIES(KSTTYPE& ks);  ///< in which order to branch on variables
 /// Loads the decomposition blocks that the model gives to its rows; `blocks`: their number.
 int LOADBLOCKS(KSTTYPE& ks, int& blocks);
 int LOADCONPROPS(KSTTYPE& ks, const ScalarModel& model);  ///< convexity marks of rows
-int LOADNAMES(KSTTYPE& ks, bool generic);
-int READMODELDATA(KSTTYPE& ks);  ///< reads the loaded matrix back for the reports
-int GETRANGES(KSTTYPE& ks);      ///< ranges of costs and right-hand sides
+int LOADNAMES(KSTTYPE& ks, bool generic);  ///< names of rows and columns; `generic`: made up by number
+int READMODELDATA(KSTTYPE& ks);            ///< reads the loaded matrix back for the reports
+int GETRANGES(KSTTYPE& ks);                ///< ranges of costs and right-hand sides
 
 /// Where the loaded model isn't linear, and how much of it the objective holds.
 struct ModelOccurrences {

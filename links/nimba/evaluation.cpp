@@ -40,16 +40,10 @@ ProblemEvaluation::ProblemEvaluation(NBmodel& model, const ModelData& data)
     for (const RowFunction& function : model.nonlinear->functions) {
       functions_.push_back({&function, {}, {}});
       hasHessian_ &= function.secondDerivatives;
-      if (function.row < 0)
-        linearObjective_ = false;
-      else
-        linearRows_[function.row] = false;
+      if (function.row >= 0) linearRows_[function.row] = false;
     }
   for (const QuadraticTerm& term : data.quadratic)
-    if (term.row < 0)
-      linearObjective_ = false;
-    else
-      linearRows_[term.row] = false;
+    if (term.row >= 0) linearRows_[term.row] = false;
   place();
 }
 

@@ -31,9 +31,8 @@ class ProblemEvaluation {
   const std::vector<Position>& jacobianPlaces() const { return jacobianPlaces_; }
   const std::vector<Position>& hessianPlaces() const { return hessianPlaces_; }
   bool hasHessian() const { return hasHessian_; }
-  // Rows and objective without nonlinear or quadratic terms.
+  // Rows without nonlinear or quadratic terms.
   const std::vector<bool>& linearRows() const { return linearRows_; }
-  bool linearObjective() const { return linearObjective_; }
   int errorRow() const { return errorRow_; }
 
  private:
@@ -52,7 +51,7 @@ class ProblemEvaluation {
   std::vector<double> jacobianBase_;                                // its linear part
   std::vector<int> slopePlaces1_, slopePlaces2_, curvaturePlaces_;  // by quadratic term
   std::vector<bool> linearRows_;
-  bool linearObjective_ = true, hasHessian_ = true;
+  bool hasHessian_ = true;
   int errorRow_ = -2;
   std::vector<double> slopes_, curvature_;
 };

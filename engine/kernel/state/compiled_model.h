@@ -181,7 +181,6 @@ struct CompilerLists {
   int lastLineMarked;  ///< model line of the last LINEMARK
   int outputCalls;     ///< open calls of @WRITE and its like in the statement in work
   int externalInputs;  ///< how often the text took values from outside; it then compiles anew each time
-  int rewrittenLoops;
 
   auto blocks() {
     return std::tie(rowIndexSets, rowIndexStart, rowIndexCount, submodels, submodelRange, setUse, setUseSize,

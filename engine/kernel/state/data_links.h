@@ -1,7 +1,5 @@
 #pragma once
 
-#include "engine/kernel/block.h"
-
 namespace karst {
 
 /// Credentials and state of the links to files, spreadsheets, databases and R.

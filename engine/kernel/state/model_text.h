@@ -16,7 +16,7 @@ struct ModelText {
   Block<char> text;
   Block<int> lineStart;  ///< place of each line's first character, with one entry more than there are lines
   int lineCount;
-  int solutionStatus;  ///< status of the current model's solution; 12 = none yet
+  int solutionStatus;  ///< how the model's last solve ended: an NB_STATUS of the solver library
   int rowSyntax;       ///< 0 = the modelling language, 1 = the row-by-row syntax
   int rowSyntaxOnce;   ///< set when the syntax first switched to 1
   int modelClass;
@@ -32,7 +32,6 @@ inline constexpr int TEXT_BUFFER_SIZE = 3200;
 /// Where the character reader stands in the model text and in the files that it includes. The buffer holds a
 /// marker before the first character of each model line: NUL, the line's number in 4 bytes, NUL.
 struct TextReader {
-  int bufferCapacity;
   char buffer[TEXT_BUFFER_SIZE];
   int KPTR;              ///< last character consumed, counted from 1; 0 = none
   int KLEN;              ///< characters in the buffer

@@ -9,8 +9,6 @@ struct RunValues {
   double startTime;  ///< steadySeconds() when INIT ran
   double infinity;   ///< 1e307
   double minusInfinity;  ///< -1e307
-  double largeValue;     ///< 1e306, values above it count as infinite
-  double logLimit;       ///< largest argument whose exponential stays below infinity
   int nameScanning;      ///< 11; the spreadsheet readers set 1 while they read names
 };
 

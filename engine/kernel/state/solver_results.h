@@ -63,7 +63,6 @@ struct SolverResults {
   int depth;          ///< SOLVER calls that are open: a calculation section solves while a solve runs
   int stopRace;       ///< 1: the solvers that run side by side shall stop
   int solvedInModel;  ///< solves and reports that the model's own statements have run
-  int outputsThen;    ///< output operations at the last of them
 };
 
 }  // namespace karst
