@@ -2,9 +2,6 @@
 
 #include <cstring>
 
-#include "engine/commands/commands.h"
-#include "engine/compiler/compiler.h"
-#include "engine/solver/solver.h"
 #include "tests/engine/test_host.h"
 
 using namespace karst;
@@ -14,19 +11,12 @@ namespace {
 /// What a calculation section prints, lines parted by '/'. Q(S,S) = 4 1 / 2 3, P(S,S) = 4 2 / 2 5,
 /// W(S,T) = 1 2 3 / 4 5 6; K is a set with gaps, SUB a part of T.
 std::string run(const std::string& statements) {
-  test::Engine engine;
-  CREATENIMBA(engine.ks);
-  LOADMODEL(engine.ks,
-            "SETS: S/A,B/: V, VI; T/C,D,E/: Y, R; SUB(T)/D,E/: B; ONE/U/;\r"
-            "SS(S,S): Q, P, M, N; ST(S,T): W, WR; TS(T,S): WT; TO(T,ONE): X; K(S,S)|&1 #LE# &2: GAPS;\r"
-            "TSUB(T,SUB): X2; ENDSETS\r"
-            "DATA: Q = 4 1 2 3; P = 4 2 2 5; W = 1 2 3 4 5 6; X = 1 2 3; Y = 1 3 4; ENDDATA\r"
-            "CALC:\r" +
-                statements + "\rENDCALC\r");
-  COMPILE(engine.ks, 0);
-  std::string text = test::host.window;
-  for (std::size_t at; (at = text.find('\n')) != std::string::npos;) text[at] = '/';
-  return text;
+  return test::calculate(
+      "SETS: S/A,B/: V, VI; T/C,D,E/: Y, R; SUB(T)/D,E/: B; ONE/U/;\r"
+      "SS(S,S): Q, P, M, N; ST(S,T): W, WR; TS(T,S): WT; TO(T,ONE): X; K(S,S)|&1 #LE# &2: GAPS;\r"
+      "TSUB(T,SUB): X2; ENDSETS\r"
+      "DATA: Q = 4 1 2 3; P = 4 2 2 5; W = 1 2 3 4 5 6; X = 1 2 3; Y = 1 3 4; ENDDATA\r",
+      statements);
 }
 
 const std::string showM = "@FOR(SS(I,J): @WRITE(@FORMAT(M(I,J), '.2f'), ';'));";

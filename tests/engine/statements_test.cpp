@@ -15,20 +15,13 @@ namespace {
 /// What a calculation section prints, lines parted by '/'. Its model has a set S with attributes X = 3 1 2 1
 /// and R, and sets T(S,S) and L(S,S).
 std::string run(const std::string& statements) {
-  test::Engine engine;
-  CREATENIMBA(engine.ks);
-  LOADMODEL(engine.ks,
-            "SETS: S/A,B,C,D/: X, R; T(S,S); L(S,S)|&1 #LT# &2; E(S,S); ENDSETS\r"
-            "DATA: X = 3 1 2 1; ENDDATA\r"
-            "PROCEDURE TWICE(P, N): @WRITE(N, 2*P, ';'); ENDPROCEDURE\r"
-            "PROCEDURE SQUARE: Y = U*U; ENDPROCEDURE\r"
-            "PROCEDURE DEEPER: K = K + 1; DEEPER; ENDPROCEDURE\r"
-            "CALC:\r" +
-                statements + "\rENDCALC\r");
-  COMPILE(engine.ks, 0);
-  std::string text = test::host.window;
-  for (std::size_t at; (at = text.find('\n')) != std::string::npos;) text[at] = '/';
-  return text;
+  return test::calculate(
+      "SETS: S/A,B,C,D/: X, R; T(S,S); L(S,S)|&1 #LT# &2; E(S,S); ENDSETS\r"
+      "DATA: X = 3 1 2 1; ENDDATA\r"
+      "PROCEDURE TWICE(P, N): @WRITE(N, 2*P, ';'); ENDPROCEDURE\r"
+      "PROCEDURE SQUARE: Y = U*U; ENDPROCEDURE\r"
+      "PROCEDURE DEEPER: K = K + 1; DEEPER; ENDPROCEDURE\r",
+      statements);
 }
 
 TEST(CalcSection, PrintTheirResults) {

@@ -1,7 +1,11 @@
 #include "tests/engine/test_host.h"
 
+#include <algorithm>
+
+#include "engine/commands/commands.h"
+#include "engine/compiler/compiler.h"
 #include "engine/kernel/host.h"
-#include "engine/kernel/number_text.h"
+#include "engine/solver/solver.h"
 
 namespace karst {
 
@@ -19,6 +23,16 @@ Engine::Engine(int poolWords) : ks(*new KSTTYPE), record_(&ks), pool_(poolWords)
 
 Engine::~Engine() {
   endEngine(ks);
+}
+
+std::string calculate(const std::string& sections, const std::string& statements) {
+  Engine engine;
+  CREATENIMBA(engine.ks);
+  LOADMODEL(engine.ks, sections + "CALC:\r" + statements + "\rENDCALC\r");
+  COMPILE(engine.ks, 0);
+  std::string text = host.window;
+  std::ranges::replace(text, '\n', '/');
+  return text;
 }
 
 }  // namespace test

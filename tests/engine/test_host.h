@@ -30,4 +30,7 @@ class Engine {
   std::vector<int> pool_;
 };
 
+/// What a calculation section prints after the other sections of a model, lines parted by '/'.
+std::string calculate(const std::string& sections, const std::string& statements);
+
 }  // namespace karst::test

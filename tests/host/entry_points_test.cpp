@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -10,63 +9,10 @@
 
 #include "engine/karst.h"
 #include "tests/own_folder.h"
+#include "tests/typing_host.h"
 
 // A host that knows nothing but the public header: it gives the engine its memory and calls it piece by
 // piece.
-
-namespace {
-
-std::deque<std::string> typedLines;
-std::vector<int> messages;
-int hostWord = 0;  // as the callbacks find it
-
-}  // namespace
-
-int GETCALLINPUT(int* host, char* buffer, int, int* length) {
-  hostWord = *host;
-  if (typedLines.empty()) {
-    *length = -1;
-    return 1;
-  }
-  *length = static_cast<int>(typedLines.front().copy(buffer, static_cast<std::size_t>(*length)));
-  typedLines.pop_front();
-  return 1;
-}
-int SIGERROR(int*, const int* number, const char*) {
-  messages.push_back(*number);
-  return 1;
-}
-int SIGBOXF(const char*, int) {
-  return 1;
-}
-int STATUPD(int*, const int*, const int*) {
-  return 1;
-}
-int WATSUPGEN(int*, const int*, const double*) {
-  return 1;
-}
-int NWATSUPC(int*, const int*, const double*) {
-  return 1;
-}
-int USERINTERRUPT(int*, int* flag) {
-  *flag = 0;
-  return 1;
-}
-int WINDOZ() {
-  return 1;
-}
-int GETPTRNAMES(int*, const int*, const int*, const int*, char*, int*, int*) {
-  return 1;
-}
-int GETPTRVALS(int*, const int*, const int*, double*) {
-  return 1;
-}
-int PUTPTRSET(int*, const int*, const int*, const char*) {
-  return 1;
-}
-int PUTPTRVALS(int*, const int*, const int*, const double*) {
-  return 1;
-}
 
 namespace {
 
@@ -75,8 +21,7 @@ class EntryPoints : public testing::Test {
   static constexpr int POOL_BYTES = 8 << 20;
 
   void SetUp() override {
-    typedLines.clear();
-    messages.clear();
+    typingHost = {};
     INIT(state);
     KARNHEAPSZ(state, &POOL_BYTES);
     INTMEM(pool.data(), state);
@@ -152,16 +97,16 @@ TEST_F(EntryPoints, SolveAModelAndReportIt) {
   DORANGE(pool.data(), state);
   RLSCOMPANDGEN(pool.data(), state);
   DORANGE(pool.data(), state);
-  EXPECT_EQ(messages.back(), 88);
+  EXPECT_EQ(typingHost.messages.back(), 88);
 }
 
 TEST_F(EntryPoints, CommandsCarryTheHostsWord) {
-  typedLines = {"XYZ", "QUIT", "never read"};
+  typingHost.lines = {"XYZ", "QUIT", "never read"};
   const int word = 7;
   COMMND(pool.data(), state, &word);
-  EXPECT_EQ(hostWord, 7);
-  EXPECT_EQ(messages, std::vector<int>{117});
-  EXPECT_EQ(typedLines.size(), 1U);
+  EXPECT_EQ(typingHost.word, 7);
+  EXPECT_EQ(typingHost.messages, std::vector<int>{117});
+  EXPECT_EQ(typingHost.lines.size(), 1U);
 }
 
 TEST_F(EntryPoints, ExchangeTheOptions) {

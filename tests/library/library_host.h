@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/kernel/kernel.h"
+#include "tests/typing_host.h"
 
 namespace karst {
 
@@ -30,8 +31,8 @@ class LibraryEngine {
   std::string session(std::string_view lines);
 
   /// Numbers of the messages that the host has been told, and their texts.
-  std::vector<int> messageNumbers;
-  std::vector<std::string> messageTexts;
+  std::vector<int>& messageNumbers = typingHost.messages;
+  const std::vector<std::string>& messageTexts = typingHost.messageTexts;
 
  private:
   std::unique_ptr<KSTTYPE> record_;

@@ -1,0 +1,53 @@
+#include "tests/typing_host.h"
+
+#include "engine/karst.h"
+
+TypingHost typingHost;
+
+int GETCALLINPUT(int* host, char* buffer, int, int* length) {
+  typingHost.word = *host;
+  std::deque<std::string>& lines = typingHost.lines;
+  if (lines.empty()) {
+    *length = -1;
+    return 1;
+  }
+  *length = static_cast<int>(lines.front().copy(buffer, static_cast<std::size_t>(*length)));
+  lines.pop_front();
+  return 1;
+}
+int SIGERROR(int*, const int* number, const char* text) {
+  typingHost.messages.push_back(*number);
+  typingHost.messageTexts.emplace_back(text);
+  return 1;
+}
+int SIGBOXF(const char*, int) {
+  return 1;
+}
+int STATUPD(int*, const int*, const int*) {
+  return 1;
+}
+int WATSUPGEN(int*, const int*, const double*) {
+  return 1;
+}
+int NWATSUPC(int*, const int*, const double*) {
+  return 1;
+}
+int USERINTERRUPT(int*, int* flag) {
+  *flag = 0;
+  return 1;
+}
+int WINDOZ() {
+  return 1;
+}
+int GETPTRNAMES(int*, const int*, const int*, const int*, char*, int*, int*) {
+  return 1;
+}
+int GETPTRVALS(int*, const int*, const int*, double*) {
+  return 1;
+}
+int PUTPTRSET(int*, const int*, const int*, const char*) {
+  return 1;
+}
+int PUTPTRVALS(int*, const int*, const int*, const double*) {
+  return 1;
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <deque>
+#include <string>
+#include <vector>
+
+/// The host of tests that use the engine as a library: it types prepared lines, notes messages, and does
+/// nothing else.
+struct TypingHost {
+  std::deque<std::string> lines;  ///< typed next; the input ends after them
+  std::vector<int> messages;      ///< numbers of those that it was told
+  std::vector<std::string> messageTexts;
+  int word = 0;  ///< the host's own word, as the callbacks find it
+};
+extern TypingHost typingHost;
