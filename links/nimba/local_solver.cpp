@@ -186,6 +186,26 @@ ModelData holdIdleColumns(const ModelData& data, const ProblemEvaluation& evalua
   return held;
 }
 
+// The bounds narrowed by the rows that hold nothing but one column. A search that starts within them doesn't
+// stray to where the functions are undefined, nor away from a column that such a row settles.
+ModelData regionOfStarts(const ModelData& data, const std::vector<bool>& linearRows) {
+  ModelData region = data;
+  const SparseMatrix& matrix = data.matrix;
+  std::vector<int> entries(data.rows);
+  for (const int row : matrix.row) ++entries[row];
+  for (int j = 0; j < data.columns; ++j)
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
+      const int row = matrix.row[k];
+      if (!linearRows[row] || entries[row] != 1 || matrix.value[k] == 0) continue;
+      double &lower = region.lower[j], &upper = region.upper[j];
+      const double limit = std::clamp(data.rhs[row] / matrix.value[k], lower, upper);
+      const char type = data.rowType[row], fromAbove = matrix.value[k] > 0 ? 'L' : 'G';
+      if (type == 'E' || type == fromAbove) upper = limit;
+      if (type == 'E' || type != fromAbove) lower = limit;
+    }
+  return region;
+}
+
 }  // namespace
 
 std::vector<double> startingPoint(const ModelData& data) {
@@ -220,6 +240,7 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
 
   ProblemEvaluation evaluation(model, data);
   const ModelData held = holdIdleColumns(data, evaluation, nonlinearColumns(model));
+  const ModelData region = regionOfStarts(held, evaluation.linearRows());
   const bool convex = isConvex(model);
   if (convex) starts = 1;
   const int limit = intParameter(model, Parameter::NonlinearIterationLimit);
@@ -232,8 +253,8 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
     const int most = attempt == 0 ? kMostIterations : kMostFurtherIterations;
     const int left = limit >= 0 ? limit - iterations : most;
     if (left <= 0 || watch.shallStop()) break;
-    std::vector<double> start = attempt == 0 ? startingPoint(held) : furtherStart(held, random);
-    findDefinedPoint(held, evaluation, start);
+    std::vector<double> start = attempt == 0 ? startingPoint(region) : furtherStart(region, random);
+    findDefinedPoint(region, evaluation, start);
     const RunResult run = runInterior(model, held, evaluation, watch, start, left, tolerance);
     iterations += run.iterations;
     Solution found;

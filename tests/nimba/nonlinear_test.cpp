@@ -40,6 +40,19 @@ TEST(Nonlinear, KnownOptima) {
   }
 }
 
+// Rows with a single column say where it may lie, and so where functions have to be defined.
+TEST(Nonlinear, StartsWhereRowsPutSingleColumns) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(-inf), y = model.column(-inf), z = model.column(-inf);
+  model.start = {0, 0, 0};
+  model.row(z - log(x - 800) - log(-7 - y), 'E', 0);
+  model.row(2 * x, 'E', 1602);
+  model.row(-3 * y, 'E', 24);
+  EXPECT_EQ(optimise(model), NB_STATUS_LOCAL_OPTIMAL);
+  expectNear(model.primal(), {801, -8, 0});
+}
+
 // The usual start point, 1, lies outside the domain.
 TEST(Nonlinear, StartsWhereTheFunctionIsDefined) {
   const Env env;
