@@ -101,6 +101,8 @@ class RowTranslator {
   ScalarRow& row_;
   const bool bySlot_;
 
+  /// Where the code of the last integer variable ends.
+  std::size_t integerEnd_ = 0;
   int position_ = 0;
   int depth_ = 0;
   int top_ = 0;
@@ -114,6 +116,7 @@ class RowTranslator {
 void RowTranslator::variable(int slot) {
   const bool known = status_[slot] >= VARIABLE_FIXED;
   if (computing()) return push(known ? values_[slot] : 0, known ? Kind::Number : Kind::Unknown);
+  if (!known && at(ks_, ks_.vars.VARINT, slot) != 0) integerEnd_ = row_.code.size() + 2;
   if (bySlot_ && status_[slot] <= VARIABLE_FIXED) return emit(ScalarCode::PUSHVAR, slot);
   if (known) return emitNumber(values_[slot]);
   const int column = positions_[slot] - ks_.vars.fixedCount - 1;
@@ -221,6 +224,10 @@ void RowTranslator::function(const Instruction& i) {
   if (f == nullptr) throw NOT_IN_A_ROW;
   const bool counted = f->argCount < 0;
   if (computing()) return compute(*f, counted ? i.operands[0] : f->argCount);
+  // Rows share the codes of @PPS and @PHG, which are interpolated between whole numbers. Where only those
+  // count, the solver is better off with the slope.
+  const bool interpolated = i.op == Op::PPOISCDF || i.op == Op::PHYPGCDF;
+  if (interpolated && integerEnd_ != row_.code.size()) emit(ScalarCode::INT);
   emit(static_cast<ScalarCode>(f->scalarCode));
   if (counted) row_.code.push_back(i.operands[0]);
   if (i.op == Op::POWFN) emit(ScalarCode::MARKER, static_cast<int>(ScalarMarker::PowerFunction));
