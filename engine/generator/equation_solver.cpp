@@ -90,8 +90,8 @@ EquationResult Equation::solve() {
 
   RootFinder finder(newest, previous);
   const double margin = realOption(ks_, opt::FLFTOL);
-  const double accepted = margin * std::max(1.0, first.status == 0 ? std::abs(first.value) : 1.0);
-  double x = start;
+  const double scale = std::max(1.0, first.status == 0 ? std::abs(first.value) : 1.0);
+  double x = start, nearest = start, smallest = HUGE_VAL;
   for (int n = 1; n <= mostProposals; ++n) {
     x = finder.propose();
     const Evaluation e = evaluate(x);
@@ -103,11 +103,17 @@ EquationResult Equation::solve() {
       finder.evaluated(e.value, x - std::max(upper_ - 1e-5 / n, lower_), false);
     else
       finder.evaluated(e.value, e.saturation, true);
+    if (e.status == 0 && inside(x) && std::abs(e.value) < std::abs(smallest)) {
+      nearest = x;
+      smallest = e.value;
+    }
     if (!finder.converged()) continue;
     // A bracket also closes around a pole or a jump: those are no roots.
-    if (e.status != 0 || !(std::abs(e.value) <= accepted)) return finish(x, e.value, 1);
+    if (e.status != 0 || !(std::abs(e.value) <= margin * scale)) return finish(x, e.value, 1);
     return confirm(x, e.value);
   }
+  // Rounding may keep one end of the bracket at the root and the other away from it.
+  if (std::abs(smallest) <= rootTolerance * scale) return confirm(nearest, smallest);
   return finish(x, finder.residual(), 1);
 }
 

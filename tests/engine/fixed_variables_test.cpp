@@ -110,6 +110,7 @@ TEST_F(EquationSolver, FindsRootsWithinBoundsAndLooksForOthersNearby) {
       {"2*X = 5", unsolved, 2.5, 1, -none, none, true},
       {"X = 3", solved, 3, 1, -none, none, true},
       {"@LOG(X) = 1", solved, std::exp(1), 1, 0, none, false, 1},
+      {"5*X + X = 24", solved, 4, 1.2345678, 0, none},  // one end of the bracket stays away from the root
       {"1000*@SIN(X) = 0", solved, pi, 3, 2, 4},
       {"1/(X - 1.3) = -0.3", unsolved, NAN, 1, 0, none},  // a sign changes there, but it is a pole
   };
