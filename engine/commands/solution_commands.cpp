@@ -1,5 +1,3 @@
-#include <cmath>
-
 #include "engine/commands/command_handlers.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"

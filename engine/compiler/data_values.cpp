@@ -1,7 +1,3 @@
-#include <algorithm>
-#include <charconv>
-#include <cmath>
-
 #include "engine/compiler/parser.h"
 #include "engine/functions/data_input.h"
 

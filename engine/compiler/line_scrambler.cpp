@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <chrono>
 
 #include "engine/compiler/hidden_text.h"

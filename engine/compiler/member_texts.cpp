@@ -2,6 +2,7 @@
 
 #include "engine/compiler/compiler.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/member_range.h"
 
 namespace karst {
 
@@ -22,10 +23,10 @@ std::string MEMBERTEXT(KSTTYPE& ks, int set, int member) {
 }
 
 bool CHKDUPMEMBERS(KSTTYPE& ks) {
-  constexpr int madeFromRange = -2, memberTwice = 315;
+  constexpr int memberTwice = 315;
   const SetStore& sets = ks.sets;
   for (int set = 1; set <= sets.KSNAME.names.count; ++set) {
-    if (!ISPRIMSET(ks, set) || at(ks, sets.ITSDNS, set) == madeFromRange) continue;
+    if (!ISPRIMSET(ks, set) || at(ks, sets.ITSDNS, set) == MADE_FROM_RANGE) continue;
     const int first = at(ks, sets.INXNTR, set), last = first + memberCount(ks, set) - 1;
     for (int member = first; member < last; ++member) {
       const std::string name(NAMGET(ks, sets.KPNAME, member));

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "engine/compiler/parser.h"
 #include "engine/reports/reports.h"
 

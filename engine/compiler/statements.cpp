@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "engine/compiler/parser.h"
 
 // Relations, the end of a statement, row names and the title.

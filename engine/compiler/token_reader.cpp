@@ -1,7 +1,5 @@
 #include "engine/compiler/token_reader.h"
 
-#include <algorithm>
-
 #include "engine/compiler/compiler.h"
 #include "engine/kernel/kernel.h"
 

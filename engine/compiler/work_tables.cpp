@@ -73,9 +73,8 @@ int RESOLVENAME(KSTTYPE& ks, int set, std::string_view first, std::string_view l
   at(ks, sets.INXNTR, set) = sets.KPNAME.names.count + (firstPresent ? 0 : 1);
   for (int i = firstPresent ? 2 : 1; i <= range.count(); ++i)
     if (!NAMADD(ks, sets.KPNAME, range.name(i))) return noMemory;
-  constexpr int madeFromRange = -2;
   at(ks, sets.IHSMNMEMS, set) = range.count();
-  at(ks, sets.ITSDNS, set) = madeFromRange;
+  at(ks, sets.ITSDNS, set) = MADE_FROM_RANGE;
   return 0;
 }
 

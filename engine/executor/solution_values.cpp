@@ -1,5 +1,3 @@
-#include <cmath>
-
 #include "engine/commands/commands.h"
 #include "engine/executor/interpreter.h"
 #include "engine/executor/row_analysis.h"

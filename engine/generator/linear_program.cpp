@@ -1,5 +1,3 @@
-#include <string>
-
 #include "engine/executor/executor.h"
 #include "engine/generator/generation_messages.h"
 #include "engine/generator/generator.h"

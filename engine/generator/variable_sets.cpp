@@ -1,5 +1,4 @@
 #include <cmath>
-#include <string>
 
 #include "engine/generator/generator.h"
 #include "engine/generator/special_data.h"

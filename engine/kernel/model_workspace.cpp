@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "engine/kernel/kernel.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"

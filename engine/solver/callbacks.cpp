@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <atomic>
-#include <vector>
 
 #include "engine/executor/executor.h"
 #include "engine/functions/functions.h"

@@ -38,9 +38,8 @@ class DeclarationWriter {
 };
 
 void DeclarationWriter::writeTypes() {
-  constexpr int extractionFailed = 181;
   std::string types(names_.size(), 'C');
-  requireLibrary(ks_, NBgetVarType(model_, types.data()), "NBgetVarType", extractionFailed);
+  requireLibrary(ks_, NBgetVarType(model_, types.data()), "NBgetVarType", EXTRACTION_FAILED);
   for (std::size_t j = 0; j < names_.size(); ++j)
     if (types[j] == 'B' || types[j] == 'I')
       lines_.put((types[j] == 'B' ? " @BIN( " : " @GIN( ") + names_[j] + ");");

@@ -10,7 +10,7 @@
 namespace karst {
 namespace {
 
-constexpr int notEnoughSystemMemory = 175, extractionFailed = 181, unsupportedCode = 327;
+constexpr int notEnoughSystemMemory = 175, unsupportedCode = 327;
 
 void writeTitle(ModelLines& lines, std::string title, int width) {
   if (title.find_first_not_of(' ') == std::string::npos) return;
@@ -70,7 +70,7 @@ EquivalentStatus GENEQUIVMODEL(KSTTYPE& ks, bool reportPatched, ModelLines& line
     return EquivalentStatus::Done;
   } catch (const LoadedModelFault& fault) {
     ERRMSH(ks, fault.message);
-    return fault.message == extractionFailed  ? EquivalentStatus::ModelUnreadable
+    return fault.message == EXTRACTION_FAILED ? EquivalentStatus::ModelUnreadable
            : fault.message == unsupportedCode ? EquivalentStatus::UnsupportedCode
                                               : EquivalentStatus::LibraryFailed;
   } catch (const std::bad_alloc&) {

@@ -42,19 +42,18 @@ EquivalentNames readNames(KSTTYPE& ks, int columns, int rows) {
     names.rows = genericNames("R", rows);
     return names;
   }
-  constexpr int extractionFailed = 181;
   NBmodel* const model = ks.objects->solverModel;
   int columnLength = 0, rowLength = 0;
   requireLibrary(ks,
                  NBgetDimensions(model, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
                                  nullptr, &columnLength, &rowLength, nullptr),
-                 "NBgetDimensions", extractionFailed);
+                 "NBgetDimensions", EXTRACTION_FAILED);
   std::array<char, 256> title{}, objective{};
   std::string columnText(columnLength, '\0'), rowText(rowLength, '\0');
   requireLibrary(ks,
                  NBgetNameData(model, title.data(), objective.data(), nullptr, nullptr, nullptr, nullptr,
                                rowText.data(), nullptr, columnText.data()),
-                 "NBgetNameData", extractionFailed);
+                 "NBgetNameData", EXTRACTION_FAILED);
   names.title = title.data();
   names.objective = objective.data();
   names.columns = split(columnText.data(), columns);

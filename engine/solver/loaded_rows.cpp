@@ -1,6 +1,5 @@
 #include "engine/solver/loaded_rows.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "engine/kernel/kernel.h"
@@ -17,12 +16,11 @@ void requireLibrary(KSTTYPE& ks, int code, std::string_view routine, int message
 
 LoadedRows::LoadedRows(KSTTYPE& ks, ColumnName nameOf)
     : ks_(ks), model_(ks.objects->solverModel), nameOf_(std::move(nameOf)) {
-  constexpr int extractionFailed = 181;
   int inRows = 0, inObjective = 0;
   requireLibrary(ks,
                  NBgetDimensions(model_, &columns_, &rows_, nullptr, nullptr, &quadraticTerms_, nullptr,
                                  &inRows, &inObjective, nullptr, nullptr, nullptr),
-                 "NBgetDimensions", extractionFailed);
+                 "NBgetDimensions", EXTRACTION_FAILED);
   codedObjective_ = inObjective > 0;
   if (inRows + inObjective == 0) return;
 

@@ -16,6 +16,7 @@ namespace karst {
 struct LoadedModelFault {
   int message;
 };
+inline constexpr int EXTRACTION_FAILED = 181;  ///< the message when the model can't be read back
 /// Throws when a call of the solver library has failed.
 void requireLibrary(KSTTYPE& ks, int code, std::string_view routine, int message = 191);
 

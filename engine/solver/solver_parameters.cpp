@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <string>
 
 #include "engine/generator/generator.h"
 #include "engine/kernel/kernel.h"

@@ -1,7 +1,6 @@
 // What the result codes mean, in words, and the library's version.
 #include <algorithm>
 #include <cstdio>
-#include <cstring>
 #include <iterator>
 
 #include "links/nimba/nimba.h"

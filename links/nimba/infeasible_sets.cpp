@@ -1,6 +1,5 @@
 // Irreducible infeasible sets: rows and variable bounds that contradict each other, none of them superfluous.
 #include <chrono>
-#include <numeric>
 #include <utility>
 
 #include "links/nimba/guarded_call.h"

@@ -1,5 +1,3 @@
-#include <cmath>
-
 #include "links/nimba/data_output.h"
 #include "links/nimba/evaluation.h"
 #include "links/nimba/local_solver.h"

@@ -5,7 +5,6 @@
 #include <map>
 #include <numeric>
 #include <set>
-#include <string_view>
 
 #include "links/nimba/guarded_call.h"
 #include "links/nimba/nonlinear.h"

@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <climits>
-
 #include "engine/commands/commands.h"
 #include "engine/compiler/compiler.h"
 #include "engine/functions/functions.h"

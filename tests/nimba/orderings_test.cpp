@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "tests/nimba/lp_model.h"
 
 namespace {
