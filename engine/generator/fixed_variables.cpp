@@ -146,6 +146,8 @@ bool FixedVariables::solve(int pass) {
     const int slot = slots_[i], row = rows_[i];
     const EquationResult solved = SECSLV(ks_, row, slot);
     if (solved.status > 0) {
+      // One of several roots says nothing about the equations that build on it: the caller starts anew.
+      if (!result_.nonUniqueRoots.empty()) return false;
       ks_.message.number1 = row;
       ks_.message.number2 = slot;
       ks_.message.number3 = solved.domainErrors;
