@@ -11,7 +11,8 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kMostRestorations = 200;  // in a row, while the solver only looks for a feasible point
+constexpr int kMostIdleIterations = 200;  // without gain, at a feasible point
+constexpr int kMostRestorations = 200;    // in a row, while the solver only looks for a feasible point
 
 double solverBound(double bound) {
   return bound >= NB_INFINITY ? 2e19 : bound <= -NB_INFINITY ? -2e19 : bound;
@@ -87,7 +88,7 @@ class LocalProblem : public Ipopt::TNLP {
     now.objective = data_.sense * objective + data_.constant;
     now.infeasibility = infeasibility;
     result_.iterations = iteration;
-    return !watch_.shallStop();
+    return !watch_.shallStop() && !isStuck(iteration, objective, infeasibility);
   }
 
   void finalize_solution(Ipopt::SolverReturn, int n, const double* x, const double*, const double*, int m,
@@ -98,6 +99,18 @@ class LocalProblem : public Ipopt::TNLP {
   }
 
  private:
+  // Where the optimum is a kink, the method never meets its conditions, but comes back to the point again and
+  // again.
+  bool isStuck(int iteration, double objective, double infeasibility) {
+    if (infeasibility > 1e-8) return false;
+    const double same = 1e-9 * std::max(1.0, std::abs(objective));
+    if (objective < best_ - same) {
+      best_ = objective;
+      bestIteration_ = iteration;
+    }
+    return iteration - bestIteration_ > kMostIdleIterations && objective <= best_ + same;
+  }
+
   static bool givePlaces(const std::vector<Position>& places, int* rows, int* columns) {
     for (size_t i = 0; i < places.size(); ++i) {
       rows[i] = places[i].row;
@@ -113,6 +126,8 @@ class LocalProblem : public Ipopt::TNLP {
   std::vector<double> start_;
   bool loosen_;
   RunResult& result_;
+  double best_ = NB_INFINITY;
+  int bestIteration_ = 0;
 };
 
 // Sends the solver's output to the log function.

@@ -40,6 +40,16 @@ TEST(Nonlinear, KnownOptima) {
   }
 }
 
+// The Poisson distribution runs straight between whole numbers: the optimum is where it bends.
+TEST(Nonlinear, OptimumAtKink) {
+  const Env env;
+  Model model(env);
+  const Expr stock = model.column(0, 20);
+  model.minimise(3 * stock + 100 * (1 - call(1044, {4., stock})));
+  EXPECT_EQ(optimise(model), NB_STATUS_FEASIBLE);
+  expectNear(model.primal(), {7});
+}
+
 // Rows with a single column say where it may lie, and so where functions have to be defined.
 TEST(Nonlinear, StartsWhereRowsPutSingleColumns) {
   const Env env;
