@@ -29,8 +29,7 @@ struct Search {
   double relativeAfter;  // seconds
   double iterationLimit;
   long iterations = 0;
-  bool ended = false;         // the tree was left; what still runs brings the solution home
-  bool wholeColumns = false;  // no presolve: the solver's solutions have the model's columns
+  bool ended = false;  // the tree was left; what still runs brings the solution home
   SolverTurn* turn = nullptr;
 
   // The solver minimises.
@@ -71,7 +70,7 @@ class TreeWatcher : public CbcEventHandler {
     if (what == solution || what == heuristicSolution) {
       now.best = search_->asStated(model_->getObjValue());
       now.status = NB_STATUS_FEASIBLE;
-      if (search_->wholeColumns && model_->bestSolution() && stopsAt(model_->bestSolution())) return stop;
+      if (model_->bestSolution() && stopsAt(model_->bestSolution())) return stop;
     }
     if (!search_->watch.shallStop()) return noAction;
     search_->ended = true;
@@ -145,7 +144,8 @@ std::vector<std::string> searchOptions(const NBmodel& model, const Search& searc
   if ((intParameter(model, Parameter::TopCuts) & 8190) == 0) add("-cutsOnOff", "off");
   if (intParameter(model, Parameter::Probing) == 0) add("-probingCuts", "off");
   if (intParameter(model, Parameter::NodeSelection) == 1) add("-nodeStrategy", "depth");
-  if (search.wholeColumns) add("-preprocess", "off");
+  // The search's presolve calls some feasible models infeasible and misses the best solution of others.
+  add("-preprocess", "off");
   options.insert(options.end(), {"-solve", "-quit"});
   return options;
 }
@@ -201,7 +201,9 @@ double cutoffOf(const NBmodel& model, const Solution& known, bool isKnown) {
   return cutoff;
 }
 
-int searchIntegers(NBmodel& model, RunWatch& watch, bool wholeColumns, Solution& solution) {
+}  // namespace
+
+int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   solution = {};
   solution.solved = solution.integer = true;
   solution.status = NB_STATUS_UNKNOWN;
@@ -228,7 +230,6 @@ int searchIntegers(NBmodel& model, RunWatch& watch, bool wholeColumns, Solution&
                 realParameter(model, Parameter::MipRelativeAfter),
                 realParameter(model, Parameter::MipIterationLimit),
                 relaxed.simplexIterations};
-  search.wholeColumns = wholeColumns;
   CoinLog log(model, intParameter(model, Parameter::MipLogLevel));
   NodeWatcher nodeWatcher(search);
   TreeWatcher treeWatcher(search);
@@ -271,9 +272,6 @@ int searchIntegers(NBmodel& model, RunWatch& watch, bool wholeColumns, Solution&
   solution.nodes = tree.getNodeCount();
   const bool finished = watch.reason() == NB_OK && tree.status() == 0;
   const double* best = tree.bestSolution();
-  // The search's own presolve calls some feasible models infeasible.
-  if (!best && finished && !wholeColumns && solution.nodes == 0)
-    return searchIntegers(model, watch, true, solution);
   if (!best && isKnown) best = known.primal.data();
   if (best) {
     solution.primal.assign(best, best + model.data.columns);
@@ -293,12 +291,6 @@ int searchIntegers(NBmodel& model, RunWatch& watch, bool wholeColumns, Solution&
   if (watch.reason() != NB_OK) return watch.reason();
   if (!finished && watch.secondsLeft() <= 0.01) return NB_ERR_TIME_LIMIT;
   return NB_OK;
-}
-
-}  // namespace
-
-int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
-  return searchIntegers(model, watch, intParameter(model, Parameter::LinearPresolve) == 0, solution);
 }
 
 int priceInteger(NBmodel& model, RunWatch& watch, Solution& solution) {

@@ -53,7 +53,7 @@ TEST_F(SeveralSolutions, StayUntilTheNextSolve) {
 }
 
 TEST_F(SeveralSolutions, AreLeftWhenTheSearchStops) {
-  integerOption(ks, opt::ITRLIM) = 7;  // enough for the first of them
+  integerOption(ks, opt::ITRLIM) = 5;  // enough for the first of them
   solve(knapsack, 5);
   EXPECT_NE(printed.find("iteration limit"), std::string::npos) << printed;
   EXPECT_NE(printed.find(" K-Best termination cause: Optimal solution not found."), std::string::npos);

@@ -138,7 +138,7 @@ TEST(Integer, InfeasibleAndUnbounded) {
   expectSolution(open, NB_STATUS_UNBOUNDED, 0, {});
 }
 
-TEST(Integer, FeasibleWhereTheSearchesPresolveSaysNo) {
+TEST(Integer, FeasibleWhereThePresolveOfTheSearchSaysNo) {
   const Env env;
   Model model(env);
   const Expr x = model.column(-3, 6, 'I'), y = model.column(0, 20), z = model.column(0, 20);
