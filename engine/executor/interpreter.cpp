@@ -1,6 +1,7 @@
 #include "engine/executor/interpreter.h"
 
 #include "engine/executor/row_analysis.h"
+#include "engine/functions/date_functions.h"
 #include "engine/kernel/number_text.h"
 
 namespace karst {
@@ -213,17 +214,6 @@ void Interpreter::step(const Instruction& i) {
     case Op::CONCAVEROW:
       break;
 
-    case Op::YMD2STM:
-    case Op::STM2YR:
-    case Op::STM2MON:
-    case Op::STM2DAY:
-    case Op::STM2HR:
-    case Op::STM2MIN:
-    case Op::STM2SEC:
-    case Op::STM2DWK:
-    case Op::STMNOW:
-      dates(i.op);
-      break;
     case Op::USER:
       userFunction(i.operands[0]);
       break;
@@ -286,6 +276,10 @@ void Interpreter::step(const Instruction& i) {
       break;
 
     default:
+      if (isDateFunction(i.op)) {
+        dates(i.op);
+        break;
+      }
       if (mode_ == Mode::Statements && statement(i)) break;
       if (const NumericFunction* f = findByOperation(static_cast<int>(i.op)))
         function(*f, f->argCount < 0 ? i.operands[0] : f->argCount);

@@ -303,25 +303,17 @@ bool SymbolicRow::step(const Instruction& i) {
       if (BLDSET(ks_, i.operands[0]) != 0) throw Dependence::Unclear;
       pushNumber(memberCount(ks_, i.operands[0]));
       break;
-    case Op::YMD2STM:
-    case Op::STM2YR:
-    case Op::STM2MON:
-    case Op::STM2DAY:
-    case Op::STM2HR:
-    case Op::STM2MIN:
-    case Op::STM2SEC:
-    case Op::STM2DWK:
-    case Op::STMNOW:
-      apply(operationOf(i.op).takes,
-            [&](const double* arguments) { return dateFunction(ks_, i.op, arguments); });
-      break;
 
     case Op::CONVEXROW:
     case Op::QCONVEXROW:
     case Op::CONCAVEROW:
       break;
     default:
-      if (static_cast<int>(i.op) > 0) function(i);  // those below frame and mark
+      if (isDateFunction(i.op))
+        apply(operationOf(i.op).takes,
+              [&](const double* arguments) { return dateFunction(ks_, i.op, arguments); });
+      else if (static_cast<int>(i.op) > 0)  // those below frame and mark
+        function(i);
   }
   return true;
 }

@@ -385,19 +385,8 @@ bool RowTranslator::step(const Instruction& i) {
       if (BLDSET(ks_, i.operands[0]) != 0) throw NO_MEMORY;
       give(memberCount(ks_, i.operands[0]));
       break;
-    case Op::YMD2STM:
-    case Op::STM2YR:
-    case Op::STM2MON:
-    case Op::STM2DAY:
-    case Op::STM2HR:
-    case Op::STM2MIN:
-    case Op::STM2SEC:
-    case Op::STM2DWK:
-    case Op::STMNOW:
-      dates(i.op);
-      break;
     default:
-      function(i);
+      isDateFunction(i.op) ? dates(i.op) : function(i);
   }
   return true;
 }

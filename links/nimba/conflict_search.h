@@ -10,6 +10,9 @@
 // it.
 namespace karst::nimba {
 
+// From this level on a search also finds out which members are sufficient.
+constexpr int kSufficientLevel = 4;
+
 enum class Flaw { Gone, Present, Unknown };
 
 // The limits and the progress of one search, which solves many linear programs.

@@ -2,6 +2,7 @@
 #include <chrono>
 #include <utility>
 
+#include "links/nimba/conflict_search.h"
 #include "links/nimba/guarded_call.h"
 #include "links/nimba/linear_rows.h"
 #include "links/nimba/model_files.h"
@@ -11,9 +12,6 @@
 namespace karst::nimba {
 
 namespace {
-
-// From this level on the search also finds out which members are sufficient.
-constexpr int kSufficientLevel = 4;
 
 // Any model, solved anew for each test: for integer, quadratic and nonlinear ones.
 class SolvedModel {

@@ -11,9 +11,6 @@ namespace karst::nimba {
 
 namespace {
 
-// From this level on the search also finds out which members are sufficient.
-constexpr int kSufficientLevel = 4;
-
 // The directions in which the columns can move for ever. One that improves the objective by 1 exists exactly
 // if a feasible model is unbounded. The members are the columns.
 class Directions {
