@@ -1,0 +1,91 @@
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <variant>
+
+namespace karst {
+
+/// What became of a call to the spreadsheet link.
+enum class SheetResult : int {
+  Done = 0,
+  NoRangeName = 2,
+  NoWorkbook = 4,     ///< none is open
+  RangeNotFound = 5,  ///< no such name, sheet or cells
+  OutOfMemory = 6,
+  Discontinuous = 7,  ///< a range of several areas
+  TooSmall = 8,       ///< the caller's buffer: ask again with a larger one
+  Failed = 9,
+};
+
+/// Where a range lies: rows and columns count from 1.
+struct SheetRange {
+  std::string sheet;
+  int firstRow = 0;
+  int firstColumn = 0;
+  int rows = 0;
+  int columns = 0;
+};
+
+/// What goes into a cell.
+using SheetValue = std::variant<double, std::string_view>;
+
+/// Reads and writes ranges of workbooks (.xlsx, .xlsm). A range is a name that the workbook defines, or cells
+/// as in "A1:C20", "Sheet1!A1", "'My sheet'!A:B"; without a sheet they lie on the one that the workbook shows
+/// first. Cells of several columns travel row by row. Formula cells give their stored value, dates their
+/// serial number.
+///
+/// A workbook stays loaded until the link goes, and is loaded again when its file has changed meanwhile.
+/// Every write saves it at once, and whole or not at all.
+class SpreadsheetLink {
+ public:
+  static constexpr std::size_t NAME_WIDTH = 64;  ///< characters of a name field, blanks at its end
+
+  SpreadsheetLink();
+  ~SpreadsheetLink();
+  SpreadsheetLink(const SpreadsheetLink&) = delete;
+  SpreadsheetLink& operator=(const SpreadsheetLink&) = delete;
+
+  /// Makes this workbook the active one, to which all ranges belong; false when it can't be read.
+  bool openWorkbook(const std::string& fileName);
+
+  /// The file name of the active workbook as it was opened; empty when there is none.
+  const std::string& activeWorkbook() const;
+
+  /// The numbers of a range; blank cells and texts are passed over. `cells` is the size of the range, down to
+  /// the last row in use. `missing` counts the numbers for which `values` has no room: ask again with room
+  /// for `cells`.
+  SheetResult readNumbers(const std::string& range, std::span<double> values, int& delivered, int& cells,
+                          int& missing);
+
+  /// The texts of a range as name fields; blank rows are passed over, a row with only some cells blank has no
+  /// meaning as names and fails. TooSmall: `delivered` is the number of names for which room is needed.
+  SheetResult readNames(const std::string& range, std::span<char> names, int& delivered);
+
+  /// Writes values into the first cells of a range of `cells` cells. Writes nothing when there are more
+  /// values than cells: compare them, the result is Done.
+  SheetResult write(const std::string& range, std::span<const SheetValue> values, int& cells);
+
+  SheetResult countCells(const std::string& range, int& cells);
+
+  SheetResult locate(const std::string& range, SheetRange& place);
+
+  /// The range name of a place, for the calls above; empty when the place lies outside of a sheet.
+  static std::string rangeName(const SheetRange& place);
+
+  /// Characters of a range read as a command script: a line for each row. The range may name its workbook, as
+  /// in "[/data/plan.xlsx]Sheet1!A1:A9" or "[plan.xlsx]SCRIPT", which is opened then.
+  SheetResult scriptSize(const std::string& range, int& size);
+
+  /// The script itself with a zero byte behind it; `length` doesn't count that.
+  SheetResult readScript(const std::string& range, std::span<char> script, int& length);
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+}  // namespace karst
