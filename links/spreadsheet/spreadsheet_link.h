@@ -61,8 +61,8 @@ class SpreadsheetLink {
   SheetResult readNumbers(const std::string& range, std::span<double> values, int& delivered, int& cells,
                           int& missing);
 
-  /// The texts of a range as name fields; blank rows are passed over, a row with only some cells blank has no
-  /// meaning as names and fails. TooSmall: `delivered` is the number of names for which room is needed.
+  /// The texts of a range as name fields, down to the last row in use; a blank cell gives a blank name.
+  /// TooSmall: `delivered` is the number of names for which room is needed.
   SheetResult readNames(const std::string& range, std::span<char> names, int& delivered);
 
   /// Writes values into the first cells of a range of `cells` cells. Writes nothing when there are more
@@ -81,9 +81,11 @@ class SpreadsheetLink {
   SheetResult scriptSize(const std::string& range, int& size);
 
   /// The script itself with a zero byte behind it; `length` doesn't count that.
-  SheetResult readScript(const std::string& range, std::span<char> script, int& length);
+  SheetResult readScript(const std::string& range, std::span<char> buffer, int& length);
 
  private:
+  std::string script(const std::string& range);
+
   struct State;
   std::unique_ptr<State> state_;
 };

@@ -1,0 +1,183 @@
+#include "links/spreadsheet/spreadsheet_link.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+#include <filesystem>
+#include <map>
+#include <new>
+
+#include "links/spreadsheet/cell_names.h"
+#include "links/spreadsheet/workbook.h"
+
+namespace karst {
+
+struct SpreadsheetLink::State {
+  std::string active;                                          ///< file name as given
+  std::map<std::string, std::unique_ptr<Workbook>> workbooks;  ///< by absolute path
+
+  std::unique_ptr<Workbook>& loaded(const std::string& fileName) {
+    return workbooks[std::filesystem::absolute(fileName).lexically_normal().string()];
+  }
+
+  Workbook& workbook(const std::string& fileName) {
+    std::unique_ptr<Workbook>& book = loaded(fileName);
+    if (book == nullptr || book->changed()) book = std::make_unique<Workbook>(fileName);
+    return *book;
+  }
+
+  Workbook& workbook() {
+    if (active.empty()) throw SheetResult::NoWorkbook;
+    return workbook(active);
+  }
+};
+
+namespace {
+
+int cellCount(const SheetRange& range) {
+  return static_cast<int>(std::min<long long>(static_cast<long long>(range.rows) * range.columns, INT_MAX));
+}
+
+/// Runs a call and turns whatever stops it into its result.
+template <class Call>
+SheetResult resultOf(const Call& call) {
+  try {
+    call();
+    return SheetResult::Done;
+  } catch (SheetResult stopped) {
+    return stopped;
+  } catch (const std::bad_alloc&) {
+    return SheetResult::OutOfMemory;
+  } catch (const std::exception&) {
+    return SheetResult::Failed;
+  }
+}
+
+}  // namespace
+
+SpreadsheetLink::SpreadsheetLink() : state_(std::make_unique<State>()) {}
+SpreadsheetLink::~SpreadsheetLink() = default;
+
+bool SpreadsheetLink::openWorkbook(const std::string& fileName) {
+  return resultOf([&] {
+           state_->workbook(fileName);
+           state_->active = fileName;
+         }) == SheetResult::Done;
+}
+
+const std::string& SpreadsheetLink::activeWorkbook() const {
+  return state_->active;
+}
+
+SheetResult SpreadsheetLink::readNumbers(const std::string& range, std::span<double> values, int& delivered,
+                                         int& cells, int& missing) {
+  delivered = cells = missing = 0;
+  return resultOf([&] {
+    Workbook& workbook = state_->workbook();
+    const SheetRange used = workbook.usedPart(workbook.find(range));
+    cells = cellCount(used);
+    workbook.read(used, [&](int, int, const CellContent& cell) {
+      if (cell.kind != CellContent::Kind::Number) return;
+      if (delivered < static_cast<int>(values.size())) {
+        values[delivered++] = cell.number;
+      } else {
+        ++missing;
+      }
+    });
+  });
+}
+
+SheetResult SpreadsheetLink::readNames(const std::string& range, std::span<char> names, int& delivered) {
+  delivered = 0;
+  return resultOf([&] {
+    Workbook& workbook = state_->workbook();
+    const SheetRange used = workbook.usedPart(workbook.find(range));
+    delivered = cellCount(used);
+    if (static_cast<std::size_t>(delivered) > names.size() / NAME_WIDTH) throw SheetResult::TooSmall;
+    std::fill_n(names.begin(), delivered * NAME_WIDTH, ' ');
+    workbook.read(used, [&](int row, int column, const CellContent& cell) {
+      if (cell.kind == CellContent::Kind::Error) throw SheetResult::Failed;
+      const std::size_t place =
+          static_cast<std::size_t>(row - used.firstRow) * used.columns + (column - used.firstColumn);
+      const std::string_view name =
+          std::string_view(cell.text).substr(cell.text.find_first_not_of(" \t\r\n"));
+      std::copy_n(name.begin(), std::min(name.size(), NAME_WIDTH), names.begin() + place * NAME_WIDTH);
+    });
+  });
+}
+
+SheetResult SpreadsheetLink::write(const std::string& range, std::span<const SheetValue> values, int& cells) {
+  cells = 0;
+  bool begun = false;
+  const SheetResult result = resultOf([&] {
+    Workbook& workbook = state_->workbook();
+    const SheetRange place = workbook.find(range);
+    cells = cellCount(place);
+    if (values.size() > static_cast<std::size_t>(cells)) return;
+    begun = true;
+    workbook.write(place, values);
+  });
+  if (begun && result != SheetResult::Done) state_->loaded(state_->active).reset();
+  return result;
+}
+
+SheetResult SpreadsheetLink::countCells(const std::string& range, int& cells) {
+  cells = 0;
+  return resultOf([&] { cells = cellCount(state_->workbook().find(range)); });
+}
+
+SheetResult SpreadsheetLink::locate(const std::string& range, SheetRange& place) {
+  return resultOf([&] { place = state_->workbook().find(range); });
+}
+
+std::string SpreadsheetLink::rangeName(const SheetRange& place) {
+  const int lastRow = place.firstRow + place.rows - 1;
+  const int lastColumn = place.firstColumn + place.columns - 1;
+  if (place.firstRow < 1 || place.firstColumn < 1 || place.rows < 1 || place.columns < 1 ||
+      lastRow > LAST_ROW || lastColumn > LAST_COLUMN) {
+    return {};
+  }
+  std::string name = "'";
+  for (const char c : place.sheet) name.append(c == '\'' ? 2 : 1, c);
+  return name + "'!" + cellName({place.firstRow, place.firstColumn}) + ":" + cellName({lastRow, lastColumn});
+}
+
+/// The cells of a range as lines of text. The range may begin with its workbook in brackets.
+std::string SpreadsheetLink::script(const std::string& range) {
+  const std::size_t end = range.starts_with('[') ? range.find(']') : std::string::npos;
+  const bool ownWorkbook = end != std::string::npos;
+  if (ownWorkbook && !openWorkbook(range.substr(1, end - 1))) throw SheetResult::NoWorkbook;
+  const std::string cells = ownWorkbook ? range.substr(end + 1) : range;
+  if (cells.empty()) throw SheetResult::NoRangeName;
+  Workbook& workbook = state_->workbook();
+  const SheetRange used = workbook.usedPart(workbook.find(cells));
+  std::string text;
+  int line = used.firstRow;
+  workbook.read(used, [&](int row, int, const CellContent& cell) {
+    if (line < row) {
+      text.append(row - line, '\n');
+      line = row;
+    }
+    if (!text.empty() && text.back() != '\n') text += ' ';
+    text += cell.text;
+  });
+  if (!text.empty()) text += '\n';
+  return text;
+}
+
+SheetResult SpreadsheetLink::scriptSize(const std::string& range, int& size) {
+  size = 0;
+  return resultOf([&] { size = static_cast<int>(script(range).size()); });
+}
+
+SheetResult SpreadsheetLink::readScript(const std::string& range, std::span<char> buffer, int& length) {
+  length = 0;
+  return resultOf([&] {
+    const std::string text = script(range);
+    length = static_cast<int>(text.size());
+    if (text.size() >= buffer.size()) throw SheetResult::TooSmall;
+    std::copy_n(text.c_str(), text.size() + 1, buffer.begin());
+  });
+}
+
+}  // namespace karst

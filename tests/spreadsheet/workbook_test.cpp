@@ -1,0 +1,221 @@
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "links/spreadsheet/spreadsheet_link.h"
+#include "tests/own_folder.h"
+
+using namespace karst;
+
+namespace {
+
+namespace fs = std::filesystem;
+using Numbers = std::vector<double>;
+using Names = std::vector<std::string>;
+
+const fs::path WORKBOOKS = fs::path(__FILE__).parent_path();
+
+Numbers numbers(SpreadsheetLink& link, const std::string& range, SheetResult expected = SheetResult::Done) {
+  Numbers values(100);
+  int delivered = 0, cells = 0, missing = 0;
+  EXPECT_EQ(link.readNumbers(range, values, delivered, cells, missing), expected) << range;
+  EXPECT_EQ(missing, 0);
+  values.resize(delivered);
+  return values;
+}
+
+Names names(SpreadsheetLink& link, const std::string& range, SheetResult expected = SheetResult::Done) {
+  std::string fields(100 * SpreadsheetLink::NAME_WIDTH, '-');
+  int delivered = 0;
+  EXPECT_EQ(link.readNames(range, fields, delivered), expected) << range;
+  Names texts;
+  for (int i = 0; i < delivered; ++i) {
+    const std::string field = fields.substr(i * SpreadsheetLink::NAME_WIDTH, SpreadsheetLink::NAME_WIDTH);
+    texts.push_back(field.substr(0, field.find_last_not_of(' ') + 1));
+  }
+  return texts;
+}
+
+std::string bytes(const fs::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+/// The same cells, written by different programs.
+class Workbook : public testing::TestWithParam<const char*> {
+ protected:
+  const fs::path original = WORKBOOKS / GetParam();
+  const fs::path copy = ownFolder() + GetParam();
+  SpreadsheetLink link;
+
+  void SetUp() override {
+    fs::copy_file(original, copy, fs::copy_options::overwrite_existing);
+    ASSERT_TRUE(link.openWorkbook(copy));
+  }
+  void TearDown() override { fs::remove(copy); }
+
+  SheetResult write(const std::string& range, const std::vector<SheetValue>& values) {
+    int cells = 0;
+    return link.write(range, values, cells);
+  }
+
+  /// What openpyxl sees of all that was written.
+  std::string changes() const {
+    const std::string command = "/usr/bin/python3 " + (WORKBOOKS / "changes.py").string() + " " +
+                                original.string() + " " + copy.string() + " 2>&1";
+    FILE* output = popen(command.c_str(), "r");
+    std::string text;
+    for (int c = 0; (c = std::fgetc(output)) != EOF;) text += static_cast<char>(c);
+    pclose(output);
+    return text;
+  }
+};
+
+INSTANTIATE_TEST_SUITE_P(WrittenBy, Workbook, testing::Values("calc.xlsx", "openpyxl.xlsx"),
+                         [](const auto& info) { return fs::path(info.param).stem().string(); });
+
+TEST_P(Workbook, ReadsNumbers) {
+  const struct {
+    const char* range;
+    Numbers values;
+  } cases[] = {
+      {"COST", {12.5, 7, 0.1, 1e-7}},
+      {"cost", {12.5, 7, 0.1, 1e-7}},
+      {"LOAD", {3, 4}},                      // between them a blank cell and a text
+      {"OPENED", {45351, 45658, 46387.75}},  // dates
+      {"SHIP", {1, 2, 3, 4, 5, 6}},          // row by row
+      {"B3", {7}},                           // on the sheet that is shown first
+      {"Plants!$B$3:$D$5", {7, 45658, 0.1, 46387.75, 1e-7, 4}},
+      {"B:B", {12.5, 7, 0.1, 1e-7}},
+      {"'planner''s VIEW'!2:2", {4, 5, 6}},
+      {"Plants!H1:J9", {}},
+  };
+  for (const auto& c : cases) EXPECT_EQ(numbers(link, c.range), c.values) << c.range;
+}
+
+TEST_P(Workbook, RefusesRangesThatLieNowhere) {
+  for (const char* range :
+       {"LOST", "NOWHERE", "", "Nosheet!A1", "A0", "XFE1", "A1048577", "A1:", "A1:B", "TOTAL"}) {
+    numbers(link, range, SheetResult::RangeNotFound);
+  }
+  numbers(link, "APART", SheetResult::Discontinuous);
+  names(link, "A1:A2,B1", SheetResult::Discontinuous);
+}
+
+TEST_P(Workbook, ReadsNames) {
+  EXPECT_EQ(names(link, "CITY"), (Names{"New York", "Ulm", "Pau", "Rom"}));
+  EXPECT_EQ(names(link, "D2:D9"), (Names{"3", "", "n/a", "4"}));
+}
+
+TEST_P(Workbook, AsksForRoom) {
+  Numbers few(2);
+  int delivered = 0, cells = 0, missing = 0;
+  EXPECT_EQ(link.readNumbers("SHIP", few, delivered, cells, missing), SheetResult::Done);
+  EXPECT_EQ(std::tuple(delivered, cells, missing), std::tuple(2, 6, 4));
+  std::string field(SpreadsheetLink::NAME_WIDTH, ' ');
+  EXPECT_EQ(link.readNames("CITY", field, delivered), SheetResult::TooSmall);
+  EXPECT_EQ(delivered, 4);
+}
+
+TEST_P(Workbook, ChangesWhatIsWrittenAndNothingElse) {
+  EXPECT_EQ(write("COST", {1.0 / 3, 2e30, -4.0}), SheetResult::Done);
+  EXPECT_EQ(write("'Planner''s view'!B2:D4", {7.0, " a<b & \u00fc ", "c", 8.0}), SheetResult::Done);
+  EXPECT_EQ(numbers(link, "COST"), (Numbers{1.0 / 3, 2e30, -4, 1e-7}));
+  const std::string sheets = "xl/worksheets/sheet1.xml xl/worksheets/sheet2.xml";
+  const bool byCalc = GetParam() == std::string("calc.xlsx");
+  EXPECT_EQ(changes(),
+            "B2: 12.5 -> 0.3333333333333333\nB3: 7 -> 2e+30\nB4: 0.1 -> -4\n"
+            "B2: 5 -> 7\nC2: 6 ->  a<b & \u00fc \nD2: None -> c\nB3: None -> 8\n" +
+                (byCalc ? "xl/workbook.xml " + sheets : sheets) + "\n");
+}
+
+TEST_P(Workbook, WritesNothingThatDoesNotFit) {
+  int cells = 0;
+  EXPECT_EQ(link.write("CITY", std::vector<SheetValue>(5, 1.0), cells), SheetResult::Done);
+  EXPECT_EQ(cells, 4);
+  EXPECT_EQ(write("COST", {1.0, "\xff"}), SheetResult::Failed);
+  EXPECT_EQ(write("COST", {1.0, 1 / 0.0}), SheetResult::Failed);
+  EXPECT_EQ(numbers(link, "COST").front(), 12.5);
+  EXPECT_EQ(bytes(copy), bytes(original));
+}
+
+TEST_P(Workbook, AFailedSaveIsAFailureAndLeavesTheOldFile) {
+  const auto old = std::signal(SIGXFSZ, SIG_IGN);
+  rlimit limit{};
+  getrlimit(RLIMIT_FSIZE, &limit);
+  const rlimit small{4000, limit.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &small);
+  const SheetResult result = write("COST", {1.0});
+  setrlimit(RLIMIT_FSIZE, &limit);
+  std::signal(SIGXFSZ, old);
+  EXPECT_EQ(result, SheetResult::Failed);
+  EXPECT_EQ(bytes(copy), bytes(original));
+  EXPECT_EQ(std::distance(fs::directory_iterator(copy.parent_path()), {}), 1);
+}
+
+TEST_P(Workbook, SharesItsFileWithOthers) {
+  const fs::path alias = ownFolder() + "alias.xlsx";
+  fs::create_symlink(copy, alias);
+  fs::permissions(copy, fs::perms::owner_read | fs::perms::owner_write);
+  std::ifstream holder(copy);
+  ASSERT_TRUE(link.openWorkbook(alias));
+  EXPECT_EQ(link.activeWorkbook(), alias);
+  EXPECT_EQ(write("B2", {1.0}), SheetResult::Done);
+  EXPECT_TRUE(fs::is_symlink(alias));
+  EXPECT_EQ(fs::status(copy).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+
+  SpreadsheetLink other;  // a planner who saves meanwhile
+  ASSERT_TRUE(other.openWorkbook(copy));
+  int cells = 0;
+  EXPECT_EQ(other.write("B3", std::vector<SheetValue>{2.0}, cells), SheetResult::Done);
+  EXPECT_EQ(write("B4", {3.0}), SheetResult::Done);
+  EXPECT_EQ(numbers(link, "B2:B4"), (Numbers{1, 2, 3}));
+  fs::remove(alias);
+}
+
+TEST_P(Workbook, TellsWhereARangeLies) {
+  SheetRange place;
+  EXPECT_EQ(link.locate("SHIP", place), SheetResult::Done);
+  place.firstColumn += 1;
+  place.columns = 1;
+  EXPECT_EQ(SpreadsheetLink::rangeName(place), "'Planner''s view'!B1:B2");
+  EXPECT_EQ(numbers(link, SpreadsheetLink::rangeName(place)), (Numbers{2, 5}));
+  place.firstColumn = 16'385;
+  EXPECT_EQ(SpreadsheetLink::rangeName(place), "");
+}
+
+TEST_P(Workbook, ReadsScripts) {
+  SpreadsheetLink fresh;
+  int size = 0;
+  EXPECT_EQ(fresh.scriptSize("A1:A3", size), SheetResult::NoWorkbook);
+  EXPECT_EQ(fresh.scriptSize("[" + copy.string() + "]", size), SheetResult::NoRangeName);
+  EXPECT_EQ(fresh.scriptSize("[" + copy.string() + "]Plants!A2:B3", size), SheetResult::Done);
+  std::string script(size + 1, '-');
+  EXPECT_EQ(fresh.readScript("A2:B3", script, size), SheetResult::Done);
+  EXPECT_STREQ(script.c_str(), "New York 12.5\nUlm 7\n");
+}
+
+TEST(SpreadsheetLink, RefusesFilesThatAreNoWorkbooks) {
+  SpreadsheetLink link;
+  for (const char* name : {"/no/such.xlsx", "/", "/dev/null", __FILE__})
+    EXPECT_FALSE(link.openWorkbook(name));
+  int cells = 0;
+  EXPECT_EQ(link.countCells("A1", cells), SheetResult::NoWorkbook);
+}
+
+TEST(SpreadsheetLink, GivesStoredValuesOfFormulas) {
+  SpreadsheetLink link;
+  ASSERT_TRUE(link.openWorkbook(WORKBOOKS / "calc.xlsx"));
+  EXPECT_EQ(numbers(link, "TWICE"), (Numbers{25, 14, 0.2, 2e-7}));
+  EXPECT_EQ(numbers(link, "'Planner''s view'!TOTAL"), (Numbers{21}));
+  ASSERT_TRUE(link.openWorkbook(WORKBOOKS / "openpyxl.xlsx"));  // which doesn't compute them
+  EXPECT_EQ(numbers(link, "TWICE"), Numbers{});
+  names(link, "TWICE", SheetResult::Failed);
+}
+
+}  // namespace
