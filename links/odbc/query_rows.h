@@ -1,0 +1,53 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "links/odbc/connection.h"
+
+namespace karst {
+
+/// The rows that a statement gives, fetched many at a time.
+class QueryRows {
+ public:
+  enum class Cells { Texts, Numbers };
+  QueryRows(Statement& statement, Cells cells);
+  ~QueryRows();
+  QueryRows(const QueryRows&) = delete;
+  QueryRows& operator=(const QueryRows&) = delete;
+
+  bool next();
+
+  bool isNull(std::size_t column) const { return columns_[column].sizes[row_] == SQL_NULL_DATA; }
+
+  /// For Cells::Texts: at most TEXT_SIZE characters; empty for NULL.
+  std::string_view text(std::size_t column) const;
+
+  /// For Cells::Numbers: nothing for NULL and for texts that are no number.
+  std::optional<double> number(std::size_t column) const;
+
+  std::size_t columns() const { return columns_.size(); }
+  const std::string& name(std::size_t column) const { return columns_[column].name; }
+
+  static constexpr SQLLEN TEXT_SIZE = 255;
+
+ private:
+  static constexpr SQLULEN ROWS = 500;
+
+  struct Column {
+    std::string name;
+    bool binary = false;  ///< numbers that come as such, with all their digits
+    std::vector<double> numbers;
+    std::vector<char> texts;
+    std::vector<SQLLEN> sizes;
+  };
+
+  Statement& statement_;
+  std::vector<Column> columns_;
+  SQLULEN fetched_ = 0;
+  SQLULEN row_ = 0;
+};
+
+}  // namespace karst

@@ -1,0 +1,35 @@
+// A table as statements name it.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "links/odbc/connection.h"
+
+namespace karst {
+
+/// A value that tells rows apart and, together with its like, puts them in order.
+struct RowKey {
+  std::string value;        ///< in a statement
+  std::string placeholder;  ///< what the value is compared with
+};
+
+struct Table {
+  std::string name;
+  std::vector<std::string> columns;  ///< those asked for
+  std::vector<RowKey> key;           ///< none where rows can't be told apart
+  bool movesRows = false;            ///< whether the key of a row changes whenever the row does
+  bool cutsNumbers = false;          ///< whether the driver gives fewer digits than the table has
+
+  /// " ORDER BY" the key.
+  std::string order() const;
+};
+
+/// Looks a table and its columns up in the catalogue; throws OdbcError when something isn't there.
+Table findTable(const Connection& connection, const std::string& name,
+                const std::vector<std::string>& columns);
+
+/// Items with ", " between them.
+std::string list(const std::vector<std::string>& items);
+
+}  // namespace karst
