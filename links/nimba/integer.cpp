@@ -16,7 +16,7 @@
 #include "links/nimba/discrete_form.h"
 #include "links/nimba/linear.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/solver_turn.h"
+#include "links/nimba/search_process.h"
 
 namespace karst::nimba {
 namespace {
@@ -30,7 +30,6 @@ struct Search {
   double iterationLimit;
   long iterations = 0;
   bool ended = false;  // the tree was left; what still runs brings the solution home
-  SolverTurn* turn = nullptr;
 
   // The solver minimises.
   double asStated(double value) const { return model.data.sense * value + model.data.constant; }
@@ -91,10 +90,8 @@ class TreeWatcher : public CbcEventHandler {
   Search* search_;
 };
 
-// The solver reads its options through global variables. From stage 3 on, when the search begins, it needs
-// them no more, provided that stage 5, with the solution complete, leaves its command loop.
-int passStage(CbcModel* tree, int stage) {
-  if (stage == 3) static_cast<Search*>(tree->getApplicationData())->turn->end();
+// Leaves the solver's command loop when the solution is complete.
+int passStage(CbcModel*, int stage) {
   return stage == 5 ? 1 : 0;
 }
 
@@ -201,12 +198,7 @@ double cutoffOf(const NBmodel& model, const Solution& known, bool isKnown) {
   return cutoff;
 }
 
-}  // namespace
-
-int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
-  solution = {};
-  solution.solved = solution.integer = true;
-  solution.status = NB_STATUS_UNKNOWN;
+int searchTree(NBmodel& model, RunWatch& watch, Solution& solution) {
   ModelData data;
   if (!writeOutDiscrete(model, data)) return NB_ERR_MEMORY;
 
@@ -261,12 +253,7 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   const std::vector<std::string> options = searchOptions(model, search);
   std::vector<const char*> arguments;
   for (const std::string& option : options) arguments.push_back(option.c_str());
-  SolverTurn turn(SharedState::SearchOptions, watch);
-  if (!turn) return watch.reason();
-  search.turn = &turn;
-  tree.setApplicationData(&search);
   CbcMain1(static_cast<int>(arguments.size()), arguments.data(), tree, passStage, settings);
-  turn.end();
 
   solution.simplexIterations = static_cast<int>(std::min<long>(search.iterations, INT_MAX));
   solution.nodes = tree.getNodeCount();
@@ -291,6 +278,16 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   if (watch.reason() != NB_OK) return watch.reason();
   if (!finished && watch.secondsLeft() <= 0.01) return NB_ERR_TIME_LIMIT;
   return NB_OK;
+}
+
+}  // namespace
+
+int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
+  solution = {};
+  solution.solved = solution.integer = true;
+  solution.status = NB_STATUS_UNKNOWN;
+  return runSearchProcess(model, watch, SharedState::SearchOptions, solution,
+                          [&] { return searchTree(model, watch, solution); });
 }
 
 int priceInteger(NBmodel& model, RunWatch& watch, Solution& solution) {

@@ -95,7 +95,7 @@ struct ModelData {
 struct RowWiseBuild;  // see row_wise_build.cpp
 struct Nonlinear;     // rows that are neither linear nor quadratic, see nonlinear.h
 
-struct Solution {
+struct SolutionFigures {
   bool solved = false;   // a solver ran, whatever it found
   bool integer = false;  // it was the integer solver
   int status = NB_STATUS_UNLOADED;
@@ -110,6 +110,9 @@ struct Solution {
   int method = 0;
   int bestStart = -1;
   int errorRow = -2;  // row of the last arithmetic error, -2 = none
+};
+
+struct Solution : SolutionFigures {
   std::vector<double> primal, dual, slack, reducedCost;
 };
 

@@ -1,5 +1,7 @@
 #include "links/nimba/solver_turn.h"
 
+#include "links/nimba/search_process.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -7,16 +9,19 @@ std::recursive_timed_mutex mutexes[2];
 
 }  // namespace
 
-SolverTurn::SolverTurn(SharedState state, RunWatch& watch) : mutex_(mutexes[static_cast<int>(state)]) {
+// A search process has the solvers for itself, and the locks as they stood when it began: it leaves them
+// alone.
+SolverTurn::SolverTurn(SharedState state, RunWatch& watch)
+    : mutex_(mutexes[static_cast<int>(state)]), taken_(inSearchProcess()) {
   while (!taken_ && !watch.shallStop()) taken_ = mutex_.try_lock_for(std::chrono::milliseconds(60));
 }
 
 SolverTurn::SolverTurn(SharedState state) : mutex_(mutexes[static_cast<int>(state)]), taken_(true) {
-  mutex_.lock();
+  if (!inSearchProcess()) mutex_.lock();
 }
 
 void SolverTurn::end() {
-  if (taken_) mutex_.unlock();
+  if (taken_ && !inSearchProcess()) mutex_.unlock();
   taken_ = false;
 }
 

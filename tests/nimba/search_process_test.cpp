@@ -1,0 +1,122 @@
+#include "links/nimba/search_process.h"
+
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <thread>
+
+#include "tests/nimba/test_model.h"
+
+using namespace karst::nimba;
+using namespace nimba_test;
+
+namespace {
+
+struct SearchProcess : testing::Test {
+  SearchProcess() : model(env) {
+    model.minimise(model.column());
+    EXPECT_EQ(model.load(), 0);
+  }
+
+  int run(const std::function<int()>& search, double seconds = 0) {
+    RunWatch watch(*model.handle, seconds);
+    solution = {};
+    return runSearchProcess(*model.handle, watch, SharedState::SearchOptions, solution, search);
+  }
+
+  Env env;
+  Model model;
+  Solution solution;
+};
+
+TEST_F(SearchProcess, BringsHomeWhatTheSearchLeaves) {
+  const pid_t here = getpid();
+  EXPECT_EQ(run([&] {
+              solution.status = NB_STATUS_OPTIMAL;
+              solution.objective = getpid() == here ? 1 : 2;
+              solution.primal.assign(1000000, 0.5);
+              solution.slack = {3, 4};
+              model.handle->progress.steps = 7;
+              return int{NB_ERR_ITERATION_LIMIT};
+            }),
+            NB_ERR_ITERATION_LIMIT);
+  EXPECT_EQ(solution.status, NB_STATUS_OPTIMAL);
+  EXPECT_EQ(solution.objective, 2);
+  EXPECT_EQ(solution.primal, std::vector<double>(1000000, 0.5));
+  EXPECT_EQ(solution.slack, (std::vector<double>{3, 4}));
+  EXPECT_EQ(model.handle->progress.steps, 7);
+}
+
+TEST_F(SearchProcess, KeepsTheBestSolutionOfSearchesThatDie) {
+  const std::function<void()> ends[] = {[] { std::abort(); }, [] { throw 1; }, [] { std::_Exit(0); },
+                                        [] { raise(SIGKILL); }};
+  for (const auto& end : ends) {
+    EXPECT_EQ(run([&] {
+                for (const double value : {5, 4}) {
+                  solution.primal = {value};
+                  keepSolution(solution);
+                }
+                solution.primal = {3};
+                end();
+                return 0;
+              }),
+              NB_ERR_SOLVER);
+    EXPECT_EQ(solution.primal, std::vector<double>{4});
+  }
+  EXPECT_THROW(run([]() -> int { throw std::bad_alloc(); }), std::bad_alloc);
+}
+
+TEST_F(SearchProcess, EndsSearchesThatNeverLookAtTheClock) {
+  const auto sleep = [&] {
+    solution.primal = {1};
+    keepSolution(solution);
+    for (;;) pause();
+    return 0;
+  };
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(run(sleep, 0.1), NB_ERR_TIME_LIMIT);
+  EXPECT_EQ(solution.primal, std::vector<double>{1});
+  NBsetCallback(
+      model.handle, [](NBmodel*, int, void*) { return 1; }, nullptr);
+  EXPECT_EQ(run(sleep), NB_ERR_INTERRUPTED);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
+TEST_F(SearchProcess, CallbacksAreAnsweredHere) {
+  std::string heard;
+  NBsetMIPCallback(
+      model.handle,
+      [](NBmodel* caller, void* data, double objective, double* values) {
+        *static_cast<std::string*>(data) += "found " + std::to_string(int(objective + values[0])) + "\n";
+        return -1;
+      },
+      &heard);
+  NBsetModelLogfunc(
+      model.handle,
+      [](NBmodel*, char* text, void* data) {
+        *static_cast<std::string*>(data) += text;
+        return 0;
+      },
+      &heard);
+  NBsetUsercalc(
+      model.handle,
+      [](NBmodel*, int count, double* values, void* data, double* result) {
+        *static_cast<std::string*>(data) += "function\n";
+        *result = values[0] * values[count - 1];
+        return 0;
+      },
+      &heard);
+  EXPECT_EQ(run([&] {
+              NBmodel& copy = *model.handle;
+              double values[] = {6, 0, 7}, product = 0;
+              if (copy.usercalc(&copy, 3, values, copy.usercalcData, &product) != 0) return 1;
+              writeLog(copy, "product " + std::to_string(int(product)) + "\n");
+              return copy.mipCallback(&copy, copy.mipCallbackData, 10, values) == -1 ? 0 : 2;
+            }),
+            0);
+  EXPECT_EQ(heard, "function\nproduct 42\nfound 16\n");
+}
+
+}  // namespace
