@@ -7,9 +7,12 @@ namespace karst {
 
 namespace {
 
+bool isWhole(SQLSMALLINT type) {
+  return type == SQL_INTEGER || type == SQL_SMALLINT || type == SQL_TINYINT || type == SQL_BIGINT;
+}
+
 bool isBinaryNumber(SQLSMALLINT type) {
-  return type == SQL_DOUBLE || type == SQL_FLOAT || type == SQL_REAL || type == SQL_INTEGER ||
-         type == SQL_SMALLINT || type == SQL_TINYINT || type == SQL_BIGINT || type == SQL_BIT;
+  return isWhole(type) || type == SQL_DOUBLE || type == SQL_FLOAT || type == SQL_REAL || type == SQL_BIT;
 }
 
 }  // namespace
@@ -28,12 +31,12 @@ QueryRows::QueryRows(Statement& statement, Cells cells) : statement_(statement) 
   for (SQLSMALLINT i = 0; i < count; ++i) {
     Column& column = columns_[i];
     char name[256] = "";
-    SQLSMALLINT length = 0, type = 0, digits = 0, nullable = 0;
+    SQLSMALLINT length = 0, digits = 0, nullable = 0;
     SQLULEN size = 0;
     statement.check(SQLDescribeCol(handle, i + 1, reinterpret_cast<SQLCHAR*>(name), sizeof name, &length,
-                                   &type, &size, &digits, &nullable));
+                                   &column.type, &size, &digits, &nullable));
     column.name = name;
-    column.binary = cells == Cells::Numbers && isBinaryNumber(type);
+    column.binary = cells == Cells::Numbers && isBinaryNumber(column.type);
     column.sizes.resize(ROWS);
     void* buffer = nullptr;
     if (column.binary) {
@@ -60,6 +63,10 @@ bool QueryRows::next() {
   const SQLRETURN result = SQLFetch(statement_.handle());
   statement_.check(result);
   return result != SQL_NO_DATA && fetched_ > 0;
+}
+
+bool QueryRows::isWholeNumber(std::size_t column) const {
+  return isWhole(columns_[column].type);
 }
 
 std::string_view QueryRows::text(std::size_t column) const {

@@ -30,6 +30,7 @@ class QueryRows {
 
   std::size_t columns() const { return columns_.size(); }
   const std::string& name(std::size_t column) const { return columns_[column].name; }
+  bool isWholeNumber(std::size_t column) const;
 
   static constexpr SQLLEN TEXT_SIZE = 255;
 
@@ -38,6 +39,7 @@ class QueryRows {
 
   struct Column {
     std::string name;
+    SQLSMALLINT type = 0;
     bool binary = false;  ///< numbers that come as such, with all their digits
     std::vector<double> numbers;
     std::vector<char> texts;

@@ -65,18 +65,40 @@ std::pair<long, long> place(const RowId& id) {
   return {page, place};
 }
 
-/// PostgreSQL writes a changed row to a new place. The rows must lie in their old order again, or the next
-/// reader gets them in another: those that lie wrong are written once more, behind the others.
-void restoreOrder(const Connection& connection, const Table& table, std::vector<RowId>& ids) {
-  constexpr int ATTEMPTS = 20;  // a place that becomes free in a page takes the row that was to go to the end
+/// PostgreSQL writes a changed row to another place. The rows must lie in their old order again, or the next
+/// reader gets them in a new one: those that lie wrong are written once more, behind the others. False when
+/// free places among the rows keep taking them in.
+bool restoreOrder(const Connection& connection, const Table& table, std::vector<RowId>& ids) {
+  constexpr int ATTEMPTS = 3;
   const auto isBefore = [](const RowId& a, const RowId& b) { return place(a) < place(b); };
   RowUpdate touch(connection, table, {table.columns.front()});
-  for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
+  for (int attempt = 0;; ++attempt) {
     const auto wrong = std::is_sorted_until(ids.begin(), ids.end(), isBefore);
-    if (wrong == ids.end()) return;
+    if (wrong == ids.end()) return true;
+    if (attempt == ATTEMPTS) return false;
     std::for_each(wrong, ids.end(), [&](RowId& id) { touch.run(id); });
   }
-  throw OdbcError("The rows of the table can't be kept in their order. VACUUM FULL helps.");
+}
+
+/// False when nothing was written because the rows would have lost their order.
+bool update(const Connection& connection, const Table& table, std::span<const ColumnValue> values,
+            bool fillRest, int& rows) {
+  Transaction transaction(connection);
+  std::vector<RowId> ids = rowsInOrder(connection, table);
+  rows = static_cast<int>(ids.size());
+  const std::size_t columns = table.columns.size();
+  const std::size_t given = values.size() / columns;
+  if (given > ids.size()) return true;
+
+  RowUpdate change(connection, table, std::vector<std::string>(columns, "?"));
+  for (std::size_t i = 0; i < given; ++i) change.run(ids[i], values.subspan(i * columns, columns));
+  if (fillRest && given < ids.size()) {
+    RowUpdate clear(connection, table, std::vector<std::string>(columns, "NULL"));
+    for (std::size_t i = given; i < ids.size(); ++i) clear.run(ids[i]);
+  }
+  if (table.movesRows && !restoreOrder(connection, table, ids)) return false;
+  transaction.commit();
+  return true;
 }
 
 }  // namespace
@@ -84,21 +106,12 @@ void restoreOrder(const Connection& connection, const Table& table, std::vector<
 void updateRows(const Connection& connection, const Table& table, std::span<const ColumnValue> values,
                 bool fillRest, int& rows) {
   if (table.key.empty()) throw OdbcError("Table " + table.name + " has no key that tells its rows apart.");
-  Transaction transaction(connection);
-  std::vector<RowId> ids = rowsInOrder(connection, table);
-  rows = static_cast<int>(ids.size());
-  const std::size_t columns = table.columns.size();
-  const std::size_t given = values.size() / columns;
-  if (given > ids.size()) return;
-
-  RowUpdate update(connection, table, std::vector<std::string>(columns, "?"));
-  for (std::size_t i = 0; i < given; ++i) update.run(ids[i], values.subspan(i * columns, columns));
-  if (fillRest && given < ids.size()) {
-    RowUpdate clear(connection, table, std::vector<std::string>(columns, "NULL"));
-    for (std::size_t i = given; i < ids.size(); ++i) clear.run(ids[i]);
+  if (update(connection, table, values, fillRest, rows)) return;
+  Statement(connection).run("VACUUM FULL " + table.name);  // leaves no free places
+  if (!update(connection, table, values, fillRest, rows)) {
+    throw OdbcError("The rows of table " + table.name +
+                    " don't stay in order without a primary key of whole numbers.");
   }
-  if (table.movesRows) restoreOrder(connection, table, ids);
-  transaction.commit();
 }
 
 }  // namespace karst

@@ -16,15 +16,6 @@ bool sameName(std::string_view a, std::string_view b) {
                     [&](char x, char y) { return upper(x) == upper(y); });
 }
 
-/// The entry that is written like a name; else one that differs only in case.
-template <class Entries, class Name, class Same>
-auto findName(const Entries& entries, const Name& name, const Same& sameButCase) {
-  const auto exact = std::find(entries.begin(), entries.end(), name);
-  if (exact != entries.end()) return exact;
-  return std::find_if(entries.begin(), entries.end(),
-                      [&](const Name& entry) { return sameButCase(entry, name); });
-}
-
 std::string quoted(const Connection& connection, const std::string& name) {
   const std::string mark = connection.information(SQL_IDENTIFIER_QUOTE_CHAR);
   if (mark.empty() || mark == " ") return name;  // the catalogue has it, so it is no more than a name
@@ -80,13 +71,28 @@ std::vector<CatalogueEntry> allTables(const Connection& connection) {
   return entries;
 }
 
-Words columnNames(const Connection& connection, const std::string& table) {
+struct Column {
+  std::string name;
+  bool isWholeNumber = false;
+};
+
+std::vector<Column> allColumns(const Connection& connection, const std::string& table) {
   Statement statement(connection);
   statement.run("SELECT * FROM " + table + " WHERE 0 = 1");
   const QueryRows rows(statement, QueryRows::Cells::Texts);
-  Words names;
-  for (std::size_t i = 0; i < rows.columns(); ++i) names.push_back(rows.name(i));
-  return names;
+  std::vector<Column> columns;
+  for (std::size_t i = 0; i < rows.columns(); ++i) columns.push_back({rows.name(i), rows.isWholeNumber(i)});
+  return columns;
+}
+
+/// The column that is written like a name; else one that differs only in case.
+const Column* findColumn(const std::vector<Column>& columns, const std::string& name) {
+  auto found = std::find_if(columns.begin(), columns.end(), [&](const Column& c) { return c.name == name; });
+  if (found == columns.end()) {
+    found =
+        std::find_if(columns.begin(), columns.end(), [&](const Column& c) { return sameName(c.name, name); });
+  }
+  return found == columns.end() ? nullptr : &*found;
 }
 
 bool hasColumn(const Connection& connection, const std::string& table, const std::string& column) {
@@ -98,21 +104,41 @@ bool hasColumn(const Connection& connection, const std::string& table, const std
   }
 }
 
-/// The columns that the database names as the best key of a table.
-std::vector<RowKey> declaredKey(const Connection& connection, const Words& path) {
+Words primaryKey(const Connection& connection, const Words& path) {
   Statement statement(connection);
   const auto part = [&](std::size_t fromEnd) {
     return fromEnd < path.size()
                ? reinterpret_cast<SQLCHAR*>(const_cast<char*>(path[path.size() - 1 - fromEnd].c_str()))
                : nullptr;
   };
-  statement.check(SQLSpecialColumns(statement.handle(), SQL_BEST_ROWID, part(2), SQL_NTS, part(1), SQL_NTS,
-                                    part(0), SQL_NTS, SQL_SCOPE_SESSION, SQL_NO_NULLS));
-  std::vector<RowKey> key;
-  for (QueryRows rows(statement, QueryRows::Cells::Texts); rows.next();) {
-    key.push_back({quoted(connection, std::string(rows.text(1))), "?"});
+  statement.check(SQLPrimaryKeys(statement.handle(), part(2), SQL_NTS, part(1), SQL_NTS, part(0), SQL_NTS));
+  Words columns;
+  for (QueryRows rows(statement, QueryRows::Cells::Texts); rows.next();) columns.emplace_back(rows.text(3));
+  return columns;
+}
+
+/// What puts the rows into the order in which the table was filled, as far as the database knows it.
+void findKey(const Connection& connection, const CatalogueEntry& entry, const std::vector<Column>& columns,
+             Table& table) {
+  if (entry.isView) return;
+  const std::string database = connection.information(SQL_DBMS_NAME);
+  if (database == "SQLite" && hasColumn(connection, table.name, "_rowid_")) {
+    table.key = {{"_rowid_", "?"}};
+    return;
   }
-  return key;
+  const Words key = primaryKey(connection, entry.path);
+  if (database == "PostgreSQL") {
+    // Rows move when they change, so numbers that count them are the better witness.
+    const Column* only = key.size() == 1 ? findColumn(columns, key.front()) : nullptr;
+    if (only != nullptr && only->isWholeNumber) {
+      table.key = {{quoted(connection, only->name), "CAST(? AS bigint)"}};
+    } else if (hasColumn(connection, table.name, "ctid")) {
+      table.key = {{"ctid", "CAST(? AS tid)"}};
+      table.movesRows = true;
+    }
+    return;
+  }
+  for (const std::string& column : key) table.key.push_back({quoted(connection, column), "?"});
 }
 
 }  // namespace
@@ -140,23 +166,14 @@ Table findTable(const Connection& connection, const std::string& name, const Wor
   for (auto part = entry->path.end() - parts.size(); part != entry->path.end(); ++part) {
     table.name += (table.name.empty() ? "" : ".") + quoted(connection, *part);
   }
-  const Words names = columnNames(connection, table.name);
+  const std::vector<Column> all = allColumns(connection, table.name);
   for (const std::string& column : columns) {
-    const auto found = findName(names, column, sameName);
-    if (found == names.end()) throw OdbcError("Table " + name + " has no column " + column + ".");
-    table.columns.push_back(quoted(connection, *found));
+    const Column* found = findColumn(all, column);
+    if (found == nullptr) throw OdbcError("Table " + name + " has no column " + column + ".");
+    table.columns.push_back(quoted(connection, found->name));
   }
-
-  const std::string database = connection.information(SQL_DBMS_NAME);
-  table.cutsNumbers = database == "SQLite";
-  if (!entry->isView && database == "SQLite" && hasColumn(connection, table.name, "_rowid_")) {
-    table.key = {{"_rowid_", "?"}};
-  } else if (!entry->isView && database == "PostgreSQL" && hasColumn(connection, table.name, "ctid")) {
-    table.key = {{"ctid", "CAST(? AS tid)"}};
-    table.movesRows = true;
-  } else {
-    table.key = declaredKey(connection, entry->path);
-  }
+  findKey(connection, *entry, all, table);
+  table.cutsNumbers = connection.information(SQL_DBMS_NAME) == "SQLite";
   return table;
 }
 

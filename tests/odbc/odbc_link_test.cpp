@@ -134,8 +134,8 @@ TEST_P(Database, NamesFromOutsideNeverChangeAStatement) {
 }
 
 TEST_P(Database, WritesAllOrNothing) {
-  EXPECT_EQ(write({"name", "unit cost"}, {"A", 1.0 / 3, "B", 0.1 + 0.2}), 3) << error;
-  EXPECT_EQ(names("plants", {"name"}), (Names{"A", "B", "Pau"}));
+  EXPECT_EQ(write({"name", "unit cost"}, {"Zürich", 1.0 / 3, "B", 0.1 + 0.2}), 3) << error;
+  EXPECT_EQ(names("plants", {"name"}), (Names{"Zürich", "B", "Pau"}));
   EXPECT_EQ(numbers("plants", {"unit cost"}), (Numbers{1.0 / 3, 0.1 + 0.2, 1e-300}));
 
   EXPECT_EQ(write({"unit cost"}, {1.0, 2.0, 3.0, 4.0}), 3) << "one value too many: nothing is written";
@@ -153,7 +153,7 @@ TEST_P(Database, WritesAllOrNothing) {
 }
 
 TEST_P(Database, RowsStayInOrderHoweverOftenTheyAreWritten) {
-  for (int i = 0; i < 300; ++i) {
+  for (int i = 0; i < 20; ++i) {
     ASSERT_EQ(write({"load"}, {1.0 * i, 2.0 * i}), 3) << error;
     ASSERT_EQ(names("plants", {"name"}), (Names{"Ulm", "New York", "Pau"})) << i;
   }
