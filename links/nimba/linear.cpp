@@ -8,12 +8,13 @@
 
 #include "links/nimba/clp_model.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/search_process.h"
 
 namespace karst::nimba {
 namespace {
 
 // The solver's own result codes.
-enum ClpStatus { kOptimal = 0, kInfeasible = 1, kUnbounded = 2 };
+enum ClpStatus { kOptimal = 0, kInfeasible = 1, kUnbounded = 2, kUndecided = 4 };
 
 class SimplexWatcher : public ClpEventHandler {
  public:
@@ -35,12 +36,6 @@ class SimplexWatcher : public ClpEventHandler {
   NBmodel* nimba_;
   RunWatch* watch_;
 };
-
-void setLimits(const NBmodel& model, const RunWatch& watch, int iterationsUsed, ClpSimplex& simplex) {
-  const int iterations = intParameter(model, Parameter::SimplexIterationLimit);
-  simplex.setMaximumIterations(iterations >= 0 ? std::max(iterations - iterationsUsed, 0) : INT_MAX);
-  simplex.setMaximumSeconds(watch.secondsLeft() < NB_INFINITY ? std::max(watch.secondsLeft(), 0.01) : -1);
-}
 
 ClpSolve solveOptions(const NBmodel& model, int method) {
   ClpSolve options;
@@ -76,11 +71,198 @@ double dualInfeasibility(const ModelData& data, const Solution& solution) {
   return worst;
 }
 
-void takeSolution(const ModelData& data, const ClpSimplex& simplex, Solution& solution) {
-  solution.primal.assign(simplex.primalColumnSolution(), simplex.primalColumnSolution() + data.columns);
-  solution.dual.assign(simplex.dualRowSolution(), simplex.dualRowSolution() + data.rows);
-  for (double& dual : solution.dual) dual = dual == 0 ? 0 : data.sense * dual;
-  completeLinearSolution(data, solution);
+// Limits of a single row or column that no value can keep.
+bool contradictsAtOnce(const ModelData& data, double tolerance) {
+  for (int j = 0; j < data.columns; ++j)
+    if (data.lower[j] - data.upper[j] > tolerance * (1 + std::abs(data.upper[j])) ||
+        data.lower[j] >= NB_INFINITY || data.upper[j] <= -NB_INFINITY)
+      return true;
+  std::vector<char> filled(data.rows);
+  for (const int row : data.matrix.row) filled[row] = 1;
+  for (int i = 0; i < data.rows; ++i) {
+    // An empty row's side may be what a sum has left behind.
+    const double most = filled[i] ? NB_INFINITY : tolerance;
+    if ((data.rowType[i] != 'L' && data.rhs[i] >= most) || (data.rowType[i] != 'G' && data.rhs[i] <= -most))
+      return true;
+  }
+  return false;
+}
+
+// One linear program on its way to a status that is sure.
+class LinearRun {
+ public:
+  LinearRun(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution,
+            std::vector<unsigned char>& basis)
+      : model_(model),
+        data_(data),
+        watch_(watch),
+        solution_(solution),
+        basis_(basis),
+        log_(model, intParameter(model, Parameter::LinearLogLevel)),
+        watcher_(model, watch) {}
+
+  int run(int method);
+
+ private:
+  void prepare();
+  void setLimits();
+  void firstRun(int method);
+  void barrierRun();
+  void decide();
+  void primalRun();
+  void takeSolution();
+  std::vector<unsigned char> currentBasis() const;
+  bool holds() const;
+  int finish();
+  // The code of the limit or interrupt that ended the run.
+  int stopCode() const;
+
+  NBmodel& model_;
+  const ModelData& data_;
+  RunWatch& watch_;
+  Solution& solution_;
+  std::vector<unsigned char>& basis_;
+  CoinLog log_;
+  SimplexWatcher watcher_;
+  ClpSimplex simplex_;
+  int iterations_ = 0;
+};
+
+int LinearRun::run(int method) {
+  solution_ = {};
+  solution_.solved = true;
+  solution_.method = method;
+  solution_.status = NB_STATUS_UNKNOWN;
+  if (contradictsAtOnce(data_, realParameter(model_, Parameter::LinearFeasibility))) {
+    solution_.primal.resize(data_.columns);
+    solution_.dual.resize(data_.rows);
+    for (int j = 0; j < data_.columns; ++j)
+      solution_.primal[j] = std::min(std::max(0.0, data_.lower[j]), std::max(0.0, data_.upper[j]));
+    completeLinearSolution(data_, solution_);
+    solution_.status = NB_STATUS_INFEASIBLE;
+    return NB_OK;
+  }
+  prepare();
+  method == NB_METHOD_BARRIER ? barrierRun() : firstRun(method);
+  if (stopCode() == NB_OK && !(simplex_.status() == kOptimal && holds())) decide();
+  return finish();
+}
+
+void LinearRun::prepare() {
+  simplex_.passInMessageHandler(&log_);
+  fillSimplex(model_, data_, simplex_);
+  simplex_.passInEventHandler(&watcher_);
+}
+
+void LinearRun::setLimits() {
+  const int most = intParameter(model_, Parameter::SimplexIterationLimit);
+  simplex_.setNumberIterations(0);
+  simplex_.setMaximumIterations(most >= 0 ? std::max(most - iterations_, 0) : INT_MAX);
+  simplex_.setMaximumSeconds(watch_.secondsLeft() < NB_INFINITY ? std::max(watch_.secondsLeft(), 0.01) : -1);
+}
+
+void LinearRun::firstRun(int method) {
+  setLimits();
+  if (method != NB_METHOD_BARRIER && !basis_.empty() && basis_.size() == static_cast<size_t>(data_.columns) + data_.rows) {
+    useBasis(basis_, simplex_);
+    method == NB_METHOD_PRIMAL ? simplex_.primal() : simplex_.dual();
+  } else {
+    ClpSolve options = solveOptions(model_, method);
+    simplex_.initialSolve(options);
+  }
+  iterations_ = simplex_.numberIterations();
+  takeSolution();
+}
+
+// The barrier method ends the program where its numbers grow without limit, as they do in a model without optimum.
+// So it runs behind a wall, and what it finds is brought home: values, duals, and the basis in the place of the
+// reduced costs, which are computed anew.
+void LinearRun::barrierRun() {
+  Solution found;
+  const int code = runSearchProcess(model_, watch_, SharedState::SearchOptions, found, [&] {
+    firstRun(NB_METHOD_BARRIER);
+    found = solution_;
+    found.status = simplex_.status();
+    found.barrierIterations = iterations_;
+    found.reducedCost.clear();
+    for (const unsigned char state : currentBasis()) found.reducedCost.push_back(state);
+    return int{NB_OK};
+  });
+  iterations_ = found.barrierIterations;
+  if (code != NB_OK || found.status != kOptimal) return simplex_.setProblemStatus(kUndecided);
+  if (intParameter(model_, Parameter::Crossover)) {
+    useBasis({found.reducedCost.begin(), found.reducedCost.end()}, simplex_);
+    primalRun();
+    return takeSolution();
+  }
+  solution_.primal = found.primal;
+  solution_.dual = found.dual;
+  completeLinearSolution(data_, solution_);
+  simplex_.setProblemStatus(kOptimal);
+}
+
+void LinearRun::primalRun() {
+  setLimits();
+  simplex_.primal();
+  iterations_ += simplex_.numberIterations();
+}
+
+// Presolve and the dual method can't tell an infeasible model from an unbounded one, and the primal method takes a
+// ray that it meets before the first feasible point for a proof that there is none. Without costs there are no
+// such rays: that run says whether there is a point, and the costs are back for the way on from there.
+void LinearRun::decide() {
+  const std::vector<double> cost(simplex_.objective(), simplex_.objective() + data_.columns);
+  std::fill_n(simplex_.objective(), data_.columns, 0.0);
+  simplex_.allSlackBasis(true);
+  primalRun();
+  std::copy(cost.begin(), cost.end(), simplex_.objective());
+  if (stopCode() == NB_OK && simplex_.status() == kOptimal) primalRun();
+  takeSolution();
+}
+
+void LinearRun::takeSolution() {
+  const double *values = simplex_.primalColumnSolution(), *duals = simplex_.dualRowSolution();
+  solution_.primal.assign(values, values + data_.columns);
+  solution_.dual.assign(duals, duals + data_.rows);
+  for (double& dual : solution_.dual) dual = dual == 0 ? 0 : data_.sense * dual;
+  completeLinearSolution(data_, solution_);
+}
+
+// The barrier method may call a point far out an optimum.
+bool LinearRun::holds() const {
+  double largestCost = 0;
+  for (const double cost : data_.cost) largestCost = std::max(largestCost, std::abs(cost));
+  return dualInfeasibility(data_, solution_) <= 1e-4 * (1 + largestCost);
+}
+
+std::vector<unsigned char> LinearRun::currentBasis() const {
+  std::vector<unsigned char> states(static_cast<size_t>(data_.columns) + data_.rows);
+  for (int j = 0; j < data_.columns; ++j) states[j] = simplex_.getColumnStatus(j);
+  for (int i = 0; i < data_.rows; ++i) states[data_.columns + i] = simplex_.getRowStatus(i);
+  return states;
+}
+
+int LinearRun::finish() {
+  (solution_.method == NB_METHOD_BARRIER ? solution_.barrierIterations : solution_.simplexIterations) =
+      iterations_;
+  basis_ = currentBasis();
+
+  if (const int stop = stopCode()) {
+    const double tolerance = realParameter(model_, Parameter::LinearFeasibility);
+    if (solution_.infeasibility <= tolerance * (1 + data_.rows)) solution_.status = NB_STATUS_FEASIBLE;
+    return stop;
+  }
+  constexpr int statuses[] = {NB_STATUS_OPTIMAL, NB_STATUS_INFEASIBLE, NB_STATUS_UNBOUNDED};
+  solution_.status = simplex_.status() <= kUnbounded ? statuses[simplex_.status()] : NB_STATUS_NUMERIC_ERROR;
+  return NB_OK;
+}
+
+int LinearRun::stopCode() const {
+  if (watch_.reason() != NB_OK) return watch_.reason();
+  if (simplex_.status() <= kUnbounded) return NB_OK;
+  const int limit = intParameter(model_, Parameter::SimplexIterationLimit);
+  if (limit >= 0 && iterations_ >= limit) return NB_ERR_ITERATION_LIMIT;
+  return watch_.secondsLeft() <= 0.01 ? int{NB_ERR_TIME_LIMIT} : int{NB_OK};
 }
 
 }  // namespace
@@ -147,85 +329,7 @@ void completeLinearSolution(const ModelData& data, Solution& solution) {
 
 int solveLinear(NBmodel& model, const ModelData& data, int method, RunWatch& watch, Solution& solution,
                 std::vector<unsigned char>& basis) {
-  solution = {};
-  solution.solved = true;
-  solution.method = method;
-  solution.status = NB_STATUS_UNKNOWN;
-  CoinLog log(model, intParameter(model, Parameter::LinearLogLevel));
-  ClpSimplex simplex;
-  simplex.passInMessageHandler(&log);
-  fillSimplex(model, data, simplex);
-  SimplexWatcher watcher(model, watch);
-  simplex.passInEventHandler(&watcher);
-  setLimits(model, watch, 0, simplex);
-
-  const bool warm = basis.size() == static_cast<size_t>(data.columns) + data.rows && basis.size() > 0;
-  int iterations = 0;
-  if (warm && method != NB_METHOD_BARRIER) {
-    useBasis(basis, simplex);
-    method == NB_METHOD_PRIMAL ? simplex.primal() : simplex.dual();
-  } else {
-    ClpSolve options = solveOptions(model, method);
-    simplex.initialSolve(options);
-  }
-  iterations = simplex.numberIterations();
-
-  // Presolve and the dual method can't tell an infeasible model from an unbounded one, and the barrier method
-  // may call a point far out an optimum. The primal method decides, from the start.
-  takeSolution(data, simplex, solution);
-  const double largestCost =
-      simplex.status() == kOptimal && data.columns > 0
-          ? std::abs(*std::max_element(data.cost.begin(), data.cost.end(),
-                                       [](double a, double b) { return std::abs(a) < std::abs(b); }))
-          : 0;
-  const bool decided =
-      simplex.status() == kOptimal && dualInfeasibility(data, solution) <= 1e-4 * (1 + largestCost);
-  const auto primalRun = [&] {
-    setLimits(model, watch, iterations, simplex);
-    simplex.setNumberIterations(0);
-    simplex.primal();
-    iterations += simplex.numberIterations();
-  };
-  if (watch.reason() == NB_OK && !decided && simplex.status() <= kUnbounded) {
-    simplex.allSlackBasis(true);
-    primalRun();
-    takeSolution(data, simplex, solution);
-  }
-
-  // It takes a ray that it meets before the first feasible point for a proof that there is none. Without
-  // costs there are no such rays.
-  if (watch.reason() == NB_OK && simplex.status() == kInfeasible) {
-    const std::vector<double> cost(simplex.objective(), simplex.objective() + data.columns);
-    std::fill_n(simplex.objective(), data.columns, 0.0);
-    primalRun();
-    std::copy(cost.begin(), cost.end(), simplex.objective());
-    if (watch.reason() == NB_OK && simplex.status() == kOptimal) {
-      primalRun();
-      takeSolution(data, simplex, solution);
-    }
-  }
-  (method == NB_METHOD_BARRIER ? solution.barrierIterations : solution.simplexIterations) = iterations;
-
-  basis.resize(static_cast<size_t>(data.columns) + data.rows);
-  for (int j = 0; j < data.columns; ++j) basis[j] = simplex.getColumnStatus(j);
-  for (int i = 0; i < data.rows; ++i) basis[data.columns + i] = simplex.getRowStatus(i);
-
-  if (watch.reason() == NB_OK && simplex.status() == kOptimal)
-    solution.status = NB_STATUS_OPTIMAL;
-  else if (watch.reason() == NB_OK && simplex.status() == kInfeasible)
-    solution.status = NB_STATUS_INFEASIBLE;
-  else if (watch.reason() == NB_OK && simplex.status() == kUnbounded)
-    solution.status = NB_STATUS_UNBOUNDED;
-  else {
-    const double tolerance = realParameter(model, Parameter::LinearFeasibility);
-    if (solution.infeasibility <= tolerance * (1 + data.rows)) solution.status = NB_STATUS_FEASIBLE;
-    if (watch.reason() != NB_OK) return watch.reason();
-    if (watch.secondsLeft() <= 0.01) return NB_ERR_TIME_LIMIT;
-    const int limit = intParameter(model, Parameter::SimplexIterationLimit);
-    if (limit >= 0 && iterations >= limit) return NB_ERR_ITERATION_LIMIT;
-    solution.status = NB_STATUS_NUMERIC_ERROR;
-  }
-  return NB_OK;
+  return LinearRun(model, data, watch, solution, basis).run(method);
 }
 
 }  // namespace karst::nimba

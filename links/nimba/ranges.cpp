@@ -31,6 +31,7 @@ class OptimalBasis {
 
   int costs(double* decrease, double* increase) {
     if (simplex_.status() != 0) return NB_ERR_NO_SOLUTION;
+    if (data_.matrix.value.empty()) return separateCosts(decrease, increase);
     std::vector<int> which(data_.columns), ignored(data_.columns);
     std::iota(which.begin(), which.end(), 0);
     std::vector<double> up(data_.columns), down(data_.columns);
@@ -67,6 +68,17 @@ class OptimalBasis {
   }
 
  private:
+  // Without coefficients each column stands at its better bound for itself; the solver has no ranges then.
+  int separateCosts(double* decrease, double* increase) {
+    for (int j = 0; j < data_.columns; ++j) {
+      const double value = simplex_.primalColumnSolution()[j], cost = data_.sense * data_.cost[j];
+      increase[j] = value <= data_.lower[j] ? NB_INFINITY : std::max(-cost, 0.0);
+      decrease[j] = value >= data_.upper[j] ? NB_INFINITY : std::max(cost, 0.0);
+      if (data_.sense < 0) std::swap(increase[j], decrease[j]);
+    }
+    return NB_OK;
+  }
+
   const ModelData& data_;
   CoinLog log_;
   ClpSimplex simplex_;

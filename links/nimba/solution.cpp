@@ -8,10 +8,11 @@
 namespace karst::nimba {
 namespace {
 
-int copyOut(const NBmodel* model, const std::vector<double> Solution::*values, double* output) {
+int copyOut(const NBmodel* model, int ModelData::*count, const std::vector<double> Solution::*values,
+            double* output) {
   if (!model || !output) return NB_ERR_ARGUMENT;
   const std::vector<double>& held = model->solution.*values;
-  if (!model->solution.solved || (held.empty() && model->data.columns > 0)) return NB_ERR_NO_SOLUTION;
+  if (!model->solution.solved || (held.empty() && model->data.*count > 0)) return NB_ERR_NO_SOLUTION;
   std::copy(held.begin(), held.end(), output);
   return NB_OK;
 }
@@ -161,16 +162,16 @@ int NBgetObjective(NBmodel* model, double* objective) {
 }
 
 int NBgetPrimalSolution(NBmodel* model, double* values) {
-  return copyOut(model, &Solution::primal, values);
+  return copyOut(model, &ModelData::columns, &Solution::primal, values);
 }
 int NBgetSlacks(NBmodel* model, double* slacks) {
-  return copyOut(model, &Solution::slack, slacks);
+  return copyOut(model, &ModelData::rows, &Solution::slack, slacks);
 }
 int NBgetDualSolution(NBmodel* model, double* duals) {
-  return copyOut(model, &Solution::dual, duals);
+  return copyOut(model, &ModelData::rows, &Solution::dual, duals);
 }
 int NBgetReducedCosts(NBmodel* model, double* costs) {
-  return copyOut(model, &Solution::reducedCost, costs);
+  return copyOut(model, &ModelData::columns, &Solution::reducedCost, costs);
 }
 
 int NBgetSolutionInfo(NBmodel* model, int* method, int* status, double* objective, double* bound,
