@@ -23,10 +23,10 @@ class OptimalBasis {
       : data_(data), log_(model, 0) {
     simplex_.passInMessageHandler(&log_);
     fillSimplex(model, data, simplex_);
+    dualTolerance_ = simplex_.dualTolerance();
+    primalTolerance_ = simplex_.primalTolerance();
     useBasis(basis, simplex_);
     simplex_.primal();
-    simplex_.setDualTolerance(1e-12);  // tolerances would widen the ranges
-    simplex_.setPrimalTolerance(1e-12);
   }
 
   int costs(double* decrease, double* increase) {
@@ -35,8 +35,10 @@ class OptimalBasis {
     std::vector<int> which(data_.columns), ignored(data_.columns);
     std::iota(which.begin(), which.end(), 0);
     std::vector<double> up(data_.columns), down(data_.columns);
-    if (data_.columns > 0 && simplex_.dualRanging(data_.columns, which.data(), up.data(), ignored.data(),
-                                                  down.data(), ignored.data()))
+    if (data_.columns > 0 && !isDone([&] {
+          return simplex_.dualRanging(data_.columns, which.data(), up.data(), ignored.data(), down.data(),
+                                      ignored.data());
+        }))
       return NB_ERR_SOLVER;
     if (data_.sense < 0) std::swap(up, down);  // the solver's costs have the other sign then
     std::transform(up.begin(), up.end(), increase, allowed);
@@ -50,8 +52,10 @@ class OptimalBasis {
     for (int i = 0; i < data_.rows; ++i)
       if (simplex_.getRowStatus(i) != ClpSimplex::basic) which.push_back(data_.columns + i);
     std::vector<double> up(data_.rows), down(data_.rows);
-    if (!which.empty() && simplex_.primalRanging(static_cast<int>(which.size()), which.data(), up.data(),
-                                                 ignored.data(), down.data(), ignored.data()))
+    if (!which.empty() && !isDone([&] {
+          return simplex_.primalRanging(static_cast<int>(which.size()), which.data(), up.data(),
+                                        ignored.data(), down.data(), ignored.data());
+        }))
       return NB_ERR_SOLVER;
     for (int i = 0, at = 0; i < data_.rows; ++i) {
       if (simplex_.getRowStatus(i) != ClpSimplex::basic) {
@@ -68,6 +72,17 @@ class OptimalBasis {
   }
 
  private:
+  // Tolerances widen the ranges, but where rows depend on each other, rounding needs some.
+  template <class Ranging>
+  bool isDone(Ranging ranging) {
+    for (const double share : {1e-5, 1.0}) {
+      simplex_.setDualTolerance(share * dualTolerance_);
+      simplex_.setPrimalTolerance(share * primalTolerance_);
+      if (ranging() == 0) return true;
+    }
+    return false;
+  }
+
   // Without coefficients each column stands at its better bound for itself; the solver has no ranges then.
   int separateCosts(double* decrease, double* increase) {
     for (int j = 0; j < data_.columns; ++j) {
@@ -82,6 +97,7 @@ class OptimalBasis {
   const ModelData& data_;
   CoinLog log_;
   ClpSimplex simplex_;
+  double dualTolerance_, primalTolerance_;
 };
 
 bool isCurved(const NBmodel& model) {
