@@ -5,20 +5,7 @@ set -euo pipefail
 cd "$(dirname "$0")/.."
 exec </dev/null >&2
 
-installed=$(dpkg-query -W -f '${db:Status-Status} ${Package}\n' $(<scripts/packages.txt) 2>/dev/null || true)
-missing=()
-for package in $(<scripts/packages.txt); do
-  grep -qxF "installed $package" <<<"$installed" || missing+=("$package")
-done
-
-if [ ${#missing[@]} -gt 0 ]; then
-  echo "Installing Debian packages: ${missing[*]}"
-  as_root=(env DEBIAN_FRONTEND=noninteractive)
-  [ "$(id -u)" -eq 0 ] || as_root=(sudo "${as_root[@]}")
-  "${as_root[@]}" apt-get update -qq || echo "The package lists could not be refreshed; trying with the old ones."
-  "${as_root[@]}" apt-get install -qq -y --no-install-recommends "${missing[@]}" >/dev/null
-fi
-
+scripts/install.sh scripts/packages.txt
 [ -f build/release/build.ninja ] || cmake --preset release >/dev/null
 # Of ninja's progress only the first compiler run is worth a line; warnings and errors pass through.
 ninja -C build/release "$@" | awk '

@@ -154,8 +154,18 @@ class LogJournal : public Ipopt::Journal {
 }  // namespace
 
 RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
-                      const std::vector<double>& start, int iterationsLeft, double tolerance) {
+                      const std::vector<double>& start, int iterationsLeft, double tolerance,
+                      Descent descent) {
   RunResult result;
+  int free = 0;
+  for (int j = 0; j < data.columns; ++j) free += data.lower[j] < data.upper[j];
+  if (free == 0) {  // the solver wants something to move
+    result.status = Ipopt::Solve_Succeeded;
+    result.values = data.lower;
+    result.multipliers.assign(data.rows, 0.0);
+    return result;
+  }
+  const auto equations = std::count(data.rowType.begin(), data.rowType.end(), 'E');
   for (const bool loosen : {false, true}) {
     Ipopt::SmartPtr<Ipopt::IpoptApplication> solver = new Ipopt::IpoptApplication(false);
     const int logLevel = model.log || model.env->log ? intParameter(model, Parameter::NonlinearLogLevel) : 0;
@@ -173,6 +183,13 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     if (watch.secondsLeft() < NB_INFINITY)
       options->SetNumericValue("max_cpu_time", std::max(watch.secondsLeft() * 8, 0.01));
     if (!evaluation.hasHessian()) options->SetStringValue("hessian_approximation", "limited-memory");
+    // Else it widens all limits, by more than large ones may be missed by.
+    options->SetNumericValue("bound_relax_factor", 0);
+    options->SetNumericValue("compl_inf_tol", 1e-8);
+    if (descent == Descent::Adaptive) options->SetStringValue("mu_strategy", "adaptive");
+    // As many equations as columns: the solver would only look for a point that satisfies them, whatever the
+    // objective, though some may follow from others.
+    if (equations == free) options->SetStringValue("dependency_detector", "mumps");
     if (solver->Initialize("") != Ipopt::Solve_Succeeded) return result;
     const Ipopt::SmartPtr<Ipopt::TNLP> problem =
         new LocalProblem(model, data, evaluation, watch, start, loosen, result);

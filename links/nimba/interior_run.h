@@ -14,9 +14,13 @@ struct RunResult {
   int iterations = 0;
 };
 
+// How the barrier is lowered. Adaptive needs fewer steps, Steady finds some solutions that it misses.
+enum class Descent { Adaptive, Steady };
+
 // One run of the interior point method from one start point. `data` has the bounds, row types and right-hand
 // sides, `evaluation` computes the rest.
 RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
-                      const std::vector<double>& start, int iterationsLeft, double tolerance);
+                      const std::vector<double>& start, int iterationsLeft, double tolerance,
+                      Descent descent = Descent::Adaptive);
 
 }  // namespace karst::nimba

@@ -163,7 +163,8 @@ void LinearRun::setLimits() {
 
 void LinearRun::firstRun(int method) {
   setLimits();
-  if (method != NB_METHOD_BARRIER && !basis_.empty() && basis_.size() == static_cast<size_t>(data_.columns) + data_.rows) {
+  if (method != NB_METHOD_BARRIER && !basis_.empty() &&
+      basis_.size() == static_cast<size_t>(data_.columns) + data_.rows) {
     useBasis(basis_, simplex_);
     method == NB_METHOD_PRIMAL ? simplex_.primal() : simplex_.dual();
   } else {
@@ -174,9 +175,9 @@ void LinearRun::firstRun(int method) {
   takeSolution();
 }
 
-// The barrier method ends the program where its numbers grow without limit, as they do in a model without optimum.
-// So it runs behind a wall, and what it finds is brought home: values, duals, and the basis in the place of the
-// reduced costs, which are computed anew.
+// The barrier method ends the program where its numbers grow without limit, as they do in a model without
+// optimum. So it runs behind a wall, and what it finds is brought home: values, duals, and the basis in the
+// place of the reduced costs, which are computed anew.
 void LinearRun::barrierRun() {
   Solution found;
   const int code = runSearchProcess(model_, watch_, SharedState::SearchOptions, found, [&] {
@@ -207,9 +208,10 @@ void LinearRun::primalRun() {
   iterations_ += simplex_.numberIterations();
 }
 
-// Presolve and the dual method can't tell an infeasible model from an unbounded one, and the primal method takes a
-// ray that it meets before the first feasible point for a proof that there is none. Without costs there are no
-// such rays: that run says whether there is a point, and the costs are back for the way on from there.
+// Presolve and the dual method can't tell an infeasible model from an unbounded one, and the primal method
+// takes a ray that it meets before the first feasible point for a proof that there is none. Without costs
+// there are no such rays: that run says whether there is a point, and the costs are back for the way on from
+// there.
 void LinearRun::decide() {
   const std::vector<double> cost(simplex_.objective(), simplex_.objective() + data_.columns);
   std::fill_n(simplex_.objective(), data_.columns, 0.0);

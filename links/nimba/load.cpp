@@ -42,9 +42,9 @@ struct RowError {
 };
 
 // Blocks of about the same amount of code, several for each thread.
-std::vector<RowBlock> splitRows(const CodeView& code) {
+std::vector<RowBlock> splitRows(const CodeView& code, int threads) {
   const int rows = static_cast<int>(code.rows.size());
-  const size_t wanted = std::max<size_t>(1 << 14, code.words.size() / (8 * omp_get_max_threads()));
+  const size_t wanted = std::max<size_t>(1 << 14, code.words.size() / (8 * threads));
   std::vector<RowBlock> blocks;
   size_t length = 0;
   int first = -1;
@@ -123,13 +123,13 @@ struct FunctionRows {
   std::vector<double> constants;
 };
 
-RowError readFunctions(const CodeView& code, int columns, FunctionRows& found) {
+RowError readFunctions(const CodeView& code, int columns, int threads, FunctionRows& found) {
   const size_t count = found.rows.size();
   found.functions.resize(count);
   found.linear.resize(count);
   found.constants.resize(count);
   std::vector<int> errors(count);
-#pragma omp parallel for schedule(dynamic, 16) if (count > 64)
+#pragma omp parallel for schedule(dynamic, 16) num_threads(threads) if (count > 64)
   for (size_t i = 0; i < count; ++i) try {
       found.functions[i].row = found.rows[i];
       errors[i] = errorOf(readFunction(code.of(found.rows[i]), code.numbers, columns, found.functions[i],
@@ -144,11 +144,12 @@ RowError readFunctions(const CodeView& code, int columns, FunctionRows& found) {
 
 RowError analyse(NBmodel& model, const CodeView& code) {
   ModelData& data = model.data;
-  std::vector<RowBlock> blocks = splitRows(code);
+  const int threads = std::max(intParameter(model, Parameter::Threads), 1);
+  std::vector<RowBlock> blocks = splitRows(code, threads);
   std::atomic<bool> stopped = false;
   std::atomic<int> done = 0;
   std::vector<RowError> errors(blocks.size());
-#pragma omp parallel if (blocks.size() > 1)
+#pragma omp parallel num_threads(threads) if (blocks.size() > 1)
   {
     TermReader reader(code.numbers, data.columns);
 #pragma omp for schedule(dynamic, 1)
@@ -193,7 +194,7 @@ RowError analyse(NBmodel& model, const CodeView& code) {
     data.quadratic.clear();
   }
   if (!functions.rows.empty()) {
-    if (const RowError error = readFunctions(code, data.columns, functions); error.code != NB_OK)
+    if (const RowError error = readFunctions(code, data.columns, threads, functions); error.code != NB_OK)
       return error;
     for (size_t i = 0; i < functions.rows.size(); ++i)
       rows[functions.rows[i] + 1] = {functions.linear[i], functions.constants[i]};

@@ -13,7 +13,9 @@ namespace {
 
 constexpr double kBeyondAllValues = 1e20;  // objectives better than this have no bound
 // Of one run, unless the caller has a limit: the first may take its time.
-constexpr int kMostIterations = 5000, kMostFurtherIterations = 500;
+constexpr int kMostIterations = 5000;
+// Further starts that need many more iterations than the first one rarely lead anywhere.
+constexpr int kFurtherPatience = 4, kLeastFurtherIterations = 60, kMostFurtherIterations = 500;
 constexpr int kRescueStarts = 4;  // further start points after a run that ended nowhere
 
 // The point's own figures: objective, slacks, duals and reduced costs with the signs of nimba.h. False where
@@ -26,15 +28,26 @@ bool describe(const ModelData& data, ProblemEvaluation& evaluation, const std::v
       !evaluation.objectiveGradient(x, slopes.data()) || !evaluation.jacobian(x, jacobian.data()))
     return false;
   solution.objective = data.sense * solution.objective + data.constant;
-  solution.infeasibility = 0;
+  solution.infeasibility = solution.relativeInfeasibility = 0;
+  const auto addViolation = [&](double violation, double size) {
+    if (violation <= 0) return;
+    solution.infeasibility += violation;
+    solution.relativeInfeasibility = std::max(solution.relativeInfeasibility, violation / size);
+  };
+  std::vector<double> sizes(data.rows, 1);  // of the terms that a row adds up
+  for (int i = 0; i < data.rows; ++i) sizes[i] = std::max(1.0, std::abs(data.rhs[i]));
+  for (size_t k = 0; k < jacobian.size(); ++k) {
+    const Position& place = evaluation.jacobianPlaces()[k];
+    sizes[place.row] = std::max(sizes[place.row], std::abs(jacobian[k] * x[place.column]));
+  }
   solution.slack.resize(data.rows);
   solution.dual.resize(data.rows);
   for (int i = 0; i < data.rows; ++i) {
     double& slack = solution.slack[i];
     slack = data.rhs[i] - rows[i];
     if (std::abs(slack) < 1e-9 * std::max(1.0, std::abs(data.rhs[i]))) slack = 0;
-    if (data.rowType[i] != 'G') solution.infeasibility += std::max(0.0, -slack);
-    if (data.rowType[i] != 'L') solution.infeasibility += std::max(0.0, slack);
+    if (data.rowType[i] != 'G') addViolation(-slack, sizes[i]);
+    if (data.rowType[i] != 'L') addViolation(slack, sizes[i]);
     // The interior method leaves traces of a multiplier on rows that don't bind.
     const bool binds =
         data.rowType[i] == 'E' || std::abs(slack) < 1e-6 * std::max(1.0, std::abs(data.rhs[i]));
@@ -44,7 +57,7 @@ bool describe(const ModelData& data, ProblemEvaluation& evaluation, const std::v
   solution.reducedCost.resize(data.columns);
   for (int j = 0; j < data.columns; ++j) {
     solution.reducedCost[j] = data.sense * slopes[j];
-    solution.infeasibility += std::max({0.0, data.lower[j] - x[j], x[j] - data.upper[j]});
+    addViolation(std::max(data.lower[j] - x[j], x[j] - data.upper[j]), std::max(1.0, std::abs(x[j])));
   }
   for (size_t k = 0; k < jacobian.size(); ++k)
     solution.reducedCost[evaluation.jacobianPlaces()[k].column] -=
@@ -109,9 +122,8 @@ void findDefinedPoint(const ModelData& data, ProblemEvaluation& evaluation, std:
 
 int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, const Solution& solution,
              bool gained, bool convex) {
-  const double tolerance = 10 * realParameter(model, Parameter::NonlinearFeasibility) *
-                           std::max<double>(1, static_cast<double>(solution.slack.size()));
-  const bool feasible = solution.infeasibility <= tolerance;
+  const bool feasible =
+      solution.relativeInfeasibility <= 10 * realParameter(model, Parameter::NonlinearFeasibility);
   if (feasible && data.sense * solution.objective < -kBeyondAllValues) return NB_STATUS_UNBOUNDED;
   switch (run.status) {
     case Ipopt::Solve_Succeeded:
@@ -247,15 +259,9 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
   const bool hurdle = intParameter(model, Parameter::UseStartsHurdle) != 0;
   int iterations = 0;
   const double tolerance = std::clamp(realParameter(model, Parameter::NonlinearOptimality) / 10, 1e-12, 1e-2);
-  std::mt19937 random(1);
-  for (int attempt = 0; attempt < starts || (!hasPoint(solution.status) && attempt < starts + kRescueStarts);
-       ++attempt) {
-    const int most = attempt == 0 ? kMostIterations : kMostFurtherIterations;
-    const int left = limit >= 0 ? limit - iterations : most;
-    if (left <= 0 || watch.shallStop()) break;
-    std::vector<double> start = attempt == 0 ? startingPoint(region) : furtherStart(region, random);
-    findDefinedPoint(region, evaluation, start);
-    const RunResult run = runInterior(model, held, evaluation, watch, start, left, tolerance);
+  // Gives the point at which the solver ended, with what is known of it.
+  const auto searchFrom = [&](const std::vector<double>& start, int most, Descent descent) {
+    const RunResult run = runInterior(model, held, evaluation, watch, start, most, tolerance, descent);
     iterations += run.iterations;
     Solution found;
     found.solved = true;
@@ -272,7 +278,25 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
     found.status = computed ? statusOf(model, data, run, found, gained, convex)
                    : run.status == Ipopt::Infeasible_Problem_Detected ? NB_STATUS_LOCAL_INFEASIBLE
                                                                       : NB_STATUS_NUMERIC_ERROR;
+    if (found.status == NB_STATUS_UNKNOWN && held.lower == held.upper) found.status = NB_STATUS_INFEASIBLE;
     if (found.status == NB_STATUS_NUMERIC_ERROR) found.errorRow = evaluation.errorRow();
+    return found;
+  };
+  std::mt19937 random(1);
+  int most = kMostIterations;
+  for (int attempt = 0; attempt < starts || (!hasPoint(solution.status) && attempt < starts + kRescueStarts);
+       ++attempt) {
+    const auto left = [&] { return limit >= 0 ? limit - iterations : most; };
+    if (left() <= 0 || watch.shallStop()) break;
+    std::vector<double> start = attempt == 0 ? startingPoint(region) : furtherStart(region, random);
+    findDefinedPoint(region, evaluation, start);
+    Solution found = searchFrom(start, left(), Descent::Adaptive);
+    if (attempt == 0) {
+      if (!hasPoint(found.status) && found.status != NB_STATUS_INFEASIBLE && left() > 0 && !watch.shallStop())
+        if (Solution steady = searchFrom(start, left(), Descent::Steady); hasPoint(steady.status))
+          found = std::move(steady);
+      most = std::clamp(kFurtherPatience * iterations, kLeastFurtherIterations, kMostFurtherIterations);
+    }
     found.bestStart = attempt;
     if (attempt == 0 || isBetter(data, found, solution)) {
       solution = std::move(found);
@@ -285,7 +309,7 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
     if (hurdle && hasPoint(solution.status) &&
         data.sense * (solution.objective - realParameter(model, Parameter::StartsHurdle)) <= 0)
       break;
-    if (convex && solution.status == NB_STATUS_INFEASIBLE) break;
+    if (solution.status == NB_STATUS_INFEASIBLE) break;
   }
   const int stopped = watch.reason();
   if (solution.status == NB_STATUS_OPTIMAL || solution.status == NB_STATUS_LOCAL_OPTIMAL)

@@ -102,6 +102,7 @@ struct SolutionFigures {
   double objective = 0;
   double bound = 0;
   double infeasibility = 0;
+  double relativeInfeasibility = 0;  // the largest violation, beside the size of its row or bound
   double integerInfeasibility = 0;
   int simplexIterations = 0;
   int barrierIterations = 0;

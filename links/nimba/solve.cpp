@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <cmath>
 #include <new>
 
 #include "links/nimba/integer.h"
@@ -28,11 +30,19 @@ void reportEnd(NBmodel& model, RunWatch& watch) {
   watch.finish();
 }
 
+// The solvers end the program, or leave out what they don't like, where a coefficient is this large.
+bool hasBearableCoefficients(const ModelData& data) {
+  const auto isBearable = [](double value) { return std::abs(value) < 1e20; };
+  return std::all_of(data.cost.begin(), data.cost.end(), isBearable) &&
+         std::all_of(data.matrix.value.begin(), data.matrix.value.end(), isBearable);
+}
+
 // Runs one solver and keeps whatever it throws inside the library.
 template <class Solver>
 int guarded(NBmodel* model, int* status, Solver solver) {
   if (!model) return NB_ERR_ARGUMENT;
   if (model->solution.status == NB_STATUS_UNLOADED) return NB_ERR_EMPTY_MODEL;
+  if (!hasBearableCoefficients(model->data)) return NB_ERR_COEFFICIENT;
   int result;
   try {
     model->progress = {};

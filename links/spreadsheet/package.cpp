@@ -2,10 +2,8 @@
 
 #include <zip.h>
 
-#include <algorithm>
 #include <cstring>
 #include <filesystem>
-#include <sstream>
 
 #include "links/spreadsheet/spreadsheet_link.h"
 
@@ -144,26 +142,32 @@ void Package::remove(const std::string& part, const std::string& owner) {
 }
 
 void Package::replace(const std::string& part, const pugi::xml_document& document) {
-  std::ostringstream text;
-  document.save(text, "", pugi::format_raw);
-  changes_.push_back({part, std::move(text).str()});
+  struct Writer : pugi::xml_writer {
+    std::string text;
+    void write(const void* data, std::size_t size) override {
+      text.append(static_cast<const char*>(data), size);
+    }
+  } writer;
+  document.save(writer, "", pugi::format_raw);
+  changes_.push_back({part, std::move(writer.text)});
 }
 
 void Package::save() {
   Archive archive = open(path_, 0);
   for (const Change& change : changes_) {
     const zip_uint64_t index = find(archive.get(), change.part);
-    if (change.removed) {
-      if (zip_delete(archive.get(), index) != 0) throw SheetResult::Failed;
-      continue;
-    }
+    const std::string name = zip_get_name(archive.get(), index, 0);
+    if (zip_delete(archive.get(), index) != 0) throw SheetResult::Failed;
+    if (change.removed) continue;
     zip_source_t* source = zip_source_buffer(archive.get(), change.text.data(), change.text.size(), 0);
     if (source == nullptr) throw std::bad_alloc();
-    if (zip_file_replace(archive.get(), index, source, 0) != 0) {
+    const zip_int64_t added = zip_file_add(archive.get(), name.c_str(), source, 0);
+    if (added < 0) {
       zip_source_free(source);
       throw SheetResult::Failed;
     }
-    zip_set_file_compression(archive.get(), index, ZIP_CM_DEFLATE, COMPRESSION_LEVEL);
+    // Only a part that is new can have a level of its own.
+    zip_set_file_compression(archive.get(), added, ZIP_CM_DEFLATE, COMPRESSION_LEVEL);
   }
   if (zip_close(archive.get()) != 0) throw SheetResult::Failed;  // writes beside the old file, then renames
   (void)archive.release();

@@ -1,0 +1,205 @@
+#include "links/r/karnr1.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+#include "links/r/r_library.h"
+
+using karst::RLibrary;
+using karst::RObject;
+
+namespace {
+
+/// The R side of the calls, in the order of Task. Each takes three arguments.
+constexpr const char* TASKS = R"(list(
+  function(commands, ...) eval(parse(text = commands, keep.source = FALSE), globalenv()),
+  function(name, values, sizes)
+    assign(name, if (length(sizes) > 1) array(values, sizes) else values, globalenv()),
+  function(name, texts, columns)
+    assign(name, if (columns > 1) matrix(texts, ncol = columns, byrow = TRUE) else texts, globalenv()),
+  function(name, ...) { x <- get(name, globalenv()); as.double(c(length(x), dim(x))) },
+  function(name, ...) { x <- get(name, globalenv()); if (is.numeric(x) || is.logical(x)) as.double(x) },
+  function(name, ...) {
+    x <- get(name, globalenv())
+    if (!is.atomic(x) || anyNA(x)) stop(name, " doesn't hold a text in each place")
+    as.character(if (is.matrix(x)) t(x) else x)
+  },
+  function(...) rm(list = ls(globalenv(), all.names = TRUE), envir = globalenv())
+))";
+enum Task { RunCommands, SetNumbers, SetTexts, Shape, Numbers, Texts, ForgetAll };
+
+constexpr unsigned REALS = 14, STRINGS = 16;  // R's numbers for its types
+constexpr int UTF8 = 1;
+
+RLibrary R;
+bool started = false;
+int instanceOpen = 0;  // 0: none
+int instancesSoFar = 0;
+RObject tasks = nullptr;
+int protectedObjects = 0;  // since the work began
+std::string lastError;
+
+/// Runs work that calls R. An error in R leaves it by a jump, so no object in it may need its destructor.
+template <class Work>
+int guarded(Work work) {
+  struct Frame {
+    Work& work;
+    int result;
+  } frame{work, R_LINK_DONE};
+  const auto run = [](void* data) {
+    Frame& frame = *static_cast<Frame*>(data);
+    protectedObjects = 0;
+    frame.result = frame.work();
+    R.Rf_unprotect(protectedObjects);
+  };
+  if (R.R_ToplevelExec(run, &frame)) return frame.result;
+  lastError = R.R_curErrorBuf();
+  lastError.erase(lastError.find_last_not_of("\n") + 1);
+  return R_LINK_FAILED;
+}
+
+template <class Work>
+int inInstance(int instance, Work work) {
+  lastError.clear();
+  if (instance == 0 || instance != instanceOpen) return R_LINK_NONE;
+  return guarded(work);
+}
+
+// --- For guarded work only ---
+
+/// Keeps an object from R's garbage collection until the work is done.
+RObject keep(RObject object) {
+  ++protectedObjects;
+  return R.Rf_protect(object);
+}
+
+RObject texts(const char* values, int count) {
+  const RObject object = keep(R.Rf_allocVector(STRINGS, count));
+  for (int i = 0; i < count; ++i, values += std::strlen(values) + 1) {
+    R.SET_STRING_ELT(object, i, R.Rf_mkCharCE(values, UTF8));
+  }
+  return object;
+}
+
+template <class Number>
+RObject numbers(const Number* values, int count) {
+  const RObject object = keep(R.Rf_allocVector(REALS, count));
+  std::copy_n(values, count, R.REAL(object));
+  return object;
+}
+
+RObject call(Task task, const char* name, RObject second = nullptr, RObject third = nullptr) {
+  const RObject first = texts(name, 1);
+  const RObject line =
+      keep(R.Rf_lang4(R.VECTOR_ELT(tasks, task), first, second ? second : first, third ? third : first));
+  return keep(R.Rf_eval(line, *R.R_BaseEnv));
+}
+
+}  // namespace
+
+int RKarstInit(int* instance) {
+  *instance = 0;
+  if (!started) {
+    const int problem = R.start();
+    if (problem != R_LINK_DONE) return problem;
+    started = true;
+  }
+  if (instanceOpen == 0) {
+    const int problem = guarded([] {
+      if (tasks == nullptr) R.R_PreserveObject(tasks = R.R_ParseEvalString(TASKS, *R.R_BaseEnv));
+      return R_LINK_DONE;
+    });
+    if (problem != R_LINK_DONE) return R_LINK_NONE;
+    instanceOpen = ++instancesSoFar;
+  }
+  *instance = instanceOpen;
+  return R_LINK_DONE;
+}
+
+int RKarstDelete(int instance) {
+  const int result = inInstance(instance, [] {
+    call(ForgetAll, "");
+    return R_LINK_DONE;
+  });
+  if (instance == instanceOpen) instanceOpen = 0;
+  return result;
+}
+
+int RKarstQuery(int instance, const char* commands) {
+  return inInstance(instance, [=] {
+    call(RunCommands, commands);
+    return R_LINK_DONE;
+  });
+}
+
+int RKarstPutNumericObject(int instance, const char* name, int dimensionCount, const int* dimensions,
+                           int count, const double* values) {
+  return inInstance(instance, [=] {
+    call(SetNumbers, name, numbers(values, count), numbers(dimensions, std::max(dimensionCount, 0)));
+    return R_LINK_DONE;
+  });
+}
+
+int RKarstPutStrings(int instance, const char* name, int columns, int rows, const char* names) {
+  return inInstance(instance, [=] {
+    call(SetTexts, name, texts(names, columns * rows), numbers(&columns, 1));
+    return R_LINK_DONE;
+  });
+}
+
+int RKarstGetObjectDimensions(int instance, const char* name, int* dimensionCount, int* dimensions,
+                              int* elements) {
+  return inInstance(instance, [=] {
+    const RObject shape = call(Shape, name);  // the number of elements, then the dimensions
+    *elements = static_cast<int>(R.REAL(shape)[0]);
+    *dimensionCount = static_cast<int>(R.Rf_xlength(shape)) - 1;
+    if (dimensions != nullptr) std::copy_n(R.REAL(shape) + 1, *dimensionCount, dimensions);
+    return R_LINK_DONE;
+  });
+}
+
+int RKarstGetNumericObject(int instance, const char* name, int* count, double* values) {
+  return inInstance(instance, [=] {
+    const RObject object = call(Numbers, name);
+    if (R.TYPEOF(object) != REALS) return R_LINK_NOT_NUMERIC;
+    const int size = static_cast<int>(R.Rf_xlength(object));
+    *count = values == nullptr ? size : std::min(size, *count);
+    if (values != nullptr) std::copy_n(R.REAL(object), *count, values);
+    return R_LINK_DONE;
+  });
+}
+
+int RKarstGetTextObject(int instance, const char* name, int* strings, int* offsets, int* characters,
+                        char* text) {
+  return inInstance(instance, [=] {
+    const RObject object = call(Texts, name);
+    const int count = static_cast<int>(R.Rf_xlength(object));
+    int size = 0;
+    for (int i = 0; i < count; ++i) {
+      const char* element = R.Rf_translateCharUTF8(R.STRING_ELT(object, i));
+      const int length = static_cast<int>(std::strlen(element)) + 1;
+      if ((offsets != nullptr && i >= *strings) || (text != nullptr && size + length > *characters)) {
+        R.Rf_error("more texts than expected");
+      }
+      if (offsets != nullptr) offsets[i] = size;
+      if (text != nullptr) std::copy_n(element, length, text + size);
+      size += length;
+    }
+    *strings = count;
+    *characters = size;
+    return R_LINK_DONE;
+  });
+}
+
+int RKarstGetLastErrorMessage(int instance, const char** text, int* length) {
+  *text = lastError.c_str();
+  *length = static_cast<int>(lastError.size());
+  return R_LINK_DONE;
+}
+
+int RKarstGetNAReal(int instance, double* value) {
+  if (instance == 0 || instance != instanceOpen) return R_LINK_NONE;
+  *value = *R.R_NaReal;
+  return R_LINK_DONE;
+}

@@ -1,0 +1,106 @@
+#include "links/r/r_library.h"
+
+#include <dlfcn.h>
+
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+
+#include "links/r/karnr1.h"
+
+namespace karst {
+
+namespace {
+
+/// The folder where R is installed: as R_HOME says, else as the command R does.
+std::string home() {
+  if (const char* set = std::getenv("R_HOME")) return set;
+  std::FILE* answer = popen("R RHOME 2>/dev/null", "r");
+  if (answer == nullptr) return {};
+  std::string path;
+  for (int c = 0; (c = std::fgetc(answer)) > ' ';) path += static_cast<char>(c);
+  pclose(answer);
+  if (!path.empty()) setenv("R_HOME", path.c_str(), 0);  // R itself reads it
+  return path;
+}
+
+RLibrary* running = nullptr;
+
+}  // namespace
+
+int RLibrary::load() {
+  const std::string folder = home();
+  if (folder.empty()) return R_LINK_NO_R_HOME;
+  // Where R brings its own linear algebra it can't find it by itself.
+  for (const char* own : {"libRblas.so", "libRlapack.so"}) dlopen((folder + "/lib/" + own).c_str(), RTLD_NOW);
+  void* library = dlopen((folder + "/lib/libR.so").c_str(), RTLD_NOW);
+  if (library == nullptr) return R_LINK_NO_LIBRARY;
+
+  bool complete = true;
+  const auto find = [&](auto& entry, const char* name) {
+    entry = reinterpret_cast<std::remove_reference_t<decltype(entry)>>(dlsym(library, name));
+    complete = complete && entry != nullptr;
+  };
+#define FIND(name) find(name, #name)
+  FIND(Rf_allocVector);
+  FIND(REAL);
+  FIND(STRING_ELT);
+  FIND(SET_STRING_ELT);
+  FIND(VECTOR_ELT);
+  FIND(Rf_mkCharCE);
+  FIND(Rf_translateCharUTF8);
+  FIND(Rf_xlength);
+  FIND(TYPEOF);
+  FIND(Rf_protect);
+  FIND(Rf_unprotect);
+  FIND(R_PreserveObject);
+  FIND(R_ParseEvalString);
+  FIND(Rf_lang4);
+  FIND(Rf_eval);
+  FIND(R_ToplevelExec);
+  FIND(R_curErrorBuf);
+  FIND(Rf_error);
+  FIND(Rf_initialize_R);
+  FIND(setup_Rmainloop);
+  FIND(Rf_endEmbeddedR);
+  FIND(R_BaseEnv);
+  FIND(R_NaReal);
+  FIND(R_SignalHandlers);
+  FIND(R_Interactive);
+  FIND(R_CStackLimit);
+  FIND(R_Outputfile);
+  FIND(R_Consolefile);
+  FIND(ptr_R_WriteConsole);
+  FIND(ptr_R_WriteConsoleEx);
+  FIND(ptr_R_ReadConsole);
+  FIND(ptr_R_ShowMessage);
+  FIND(ptr_R_CleanUp);
+#undef FIND
+  return complete ? R_LINK_DONE : R_LINK_NO_LIBRARY;
+}
+
+int RLibrary::start() {
+  if (const int problem = load(); problem != R_LINK_DONE) return problem;
+  running = this;
+  *R_SignalHandlers = 0;
+  char name[] = "R", noSave[] = "--no-save", noRestore[] = "--no-restore", noFile[] = "--no-init-file",
+       silent[] = "--silent";
+  char* arguments[] = {name, noSave, noRestore, noFile, silent};
+  if (Rf_initialize_R(5, arguments) < 0) return R_LINK_NONE;
+
+  // The console belongs to the program, and so does the decision to end.
+  *R_Interactive = 0;
+  *R_CStackLimit = SIZE_MAX;  // R can't know how deep the stack is already
+  *R_Outputfile = *R_Consolefile = nullptr;
+  *ptr_R_WriteConsole = nullptr;
+  *ptr_R_WriteConsoleEx = [](const char*, int, int) {};
+  *ptr_R_ReadConsole = [](const char*, unsigned char*, int, int) { return 0; };
+  *ptr_R_ShowMessage = [](const char*) {};
+  *ptr_R_CleanUp = [](int, int, int) { running->Rf_error("a model can't end R"); };
+  setup_Rmainloop();
+  std::atexit([] { running->Rf_endEmbeddedR(0); });  // removes R's temporary files
+  return R_LINK_DONE;
+}
+
+}  // namespace karst

@@ -1,0 +1,17 @@
+#!/usr/bin/env bash
+# install.sh LIST: installs the Debian packages of a list that are missing. Says nothing when there are none.
+set -euo pipefail
+exec </dev/null >&2
+
+installed=$(dpkg-query -W -f '${db:Status-Status} ${Package}\n' $(<"$1") 2>/dev/null || true)
+missing=()
+for package in $(<"$1"); do
+  grep -qxF "installed $package" <<<"$installed" || missing+=("$package")
+done
+[ ${#missing[@]} -gt 0 ] || exit 0
+
+echo "Installing Debian packages: ${missing[*]}"
+as_root=(env DEBIAN_FRONTEND=noninteractive)
+[ "$(id -u)" -eq 0 ] || as_root=(sudo "${as_root[@]}")
+"${as_root[@]}" apt-get update -qq || echo "The package lists could not be refreshed; trying with the old ones."
+"${as_root[@]}" apt-get install -qq -y --no-install-recommends "${missing[@]}" >/dev/null
