@@ -14,6 +14,9 @@
 
 using namespace karst;
 
+/// The driver for PostgreSQL keeps a list until the program ends.
+extern "C" const char* __lsan_default_suppressions() { return "leak:psqlodbc"; }
+
 namespace {
 
 using Numbers = std::vector<double>;

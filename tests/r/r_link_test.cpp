@@ -19,10 +19,15 @@ class RLink : public testing::Test {
   int instance = 0;
 
   void SetUp() override {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The sanitizer puts functions of its own in place of some that R loads later.";
+#endif
     ASSERT_NE(library, nullptr) << dlerror();
     ASSERT_EQ(entry<decltype(RKarstInit)>("RKarstInit")(&instance), R_LINK_DONE);
   }
-  void TearDown() override { call<decltype(RKarstDelete)>("RKarstDelete"); }
+  void TearDown() override {
+    if (instance != 0) call<decltype(RKarstDelete)>("RKarstDelete");
+  }
 
   template <class Function>
   Function* entry(const char* name) const {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <zip.h>
 
 #include <csignal>
 #include <cstdio>
@@ -46,6 +47,17 @@ std::string bytes(const fs::path& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
+/// What differs between two workbooks as openpyxl reads them; a blank line when nothing does.
+std::string changes(const fs::path& before, const fs::path& after) {
+  const std::string command = "/usr/bin/python3 " + (WORKBOOKS / "changes.py").string() + " " +
+                              before.string() + " " + after.string() + " 2>&1";
+  FILE* output = popen(command.c_str(), "r");
+  std::string text;
+  for (int c = 0; (c = std::fgetc(output)) != EOF;) text += static_cast<char>(c);
+  pclose(output);
+  return text;
+}
+
 /// The same cells, written by different programs.
 class Workbook : public testing::TestWithParam<const char*> {
  protected:
@@ -62,17 +74,6 @@ class Workbook : public testing::TestWithParam<const char*> {
   SheetResult write(const std::string& range, const std::vector<SheetValue>& values) {
     int cells = 0;
     return link.write(range, values, cells);
-  }
-
-  /// What openpyxl sees of all that was written.
-  std::string changes() const {
-    const std::string command = "/usr/bin/python3 " + (WORKBOOKS / "changes.py").string() + " " +
-                                original.string() + " " + copy.string() + " 2>&1";
-    FILE* output = popen(command.c_str(), "r");
-    std::string text;
-    for (int c = 0; (c = std::fgetc(output)) != EOF;) text += static_cast<char>(c);
-    pclose(output);
-    return text;
   }
 };
 
@@ -128,7 +129,7 @@ TEST_P(Workbook, ChangesWhatIsWrittenAndNothingElse) {
   EXPECT_EQ(numbers(link, "COST"), (Numbers{1.0 / 3, 2e30, -4, 1e-7}));
   const std::string sheets = "xl/worksheets/sheet1.xml xl/worksheets/sheet2.xml";
   const bool byCalc = GetParam() == std::string("calc.xlsx");
-  EXPECT_EQ(changes(),
+  EXPECT_EQ(changes(original, copy),
             "B2: 12.5 -> 0.3333333333333333\nB3: 7 -> 2e+30\nB4: 0.1 -> -4\n"
             "B2: 5 -> 7\nC2: 6 ->  a<b & \u00fc \nD2: None -> c\nB3: None -> 8\n" +
                 (byCalc ? "xl/workbook.xml " + sheets : sheets) + "\n");
@@ -216,6 +217,61 @@ TEST(SpreadsheetLink, GivesStoredValuesOfFormulas) {
   ASSERT_TRUE(link.openWorkbook(WORKBOOKS / "openpyxl.xlsx"));  // which doesn't compute them
   EXPECT_EQ(numbers(link, "TWICE"), Numbers{});
   names(link, "TWICE", SheetResult::Failed);
+}
+
+/// Prefixes, places left out, addresses from the top, ISO dates, and a list of formulas: all of that is in
+/// use.
+TEST(SpreadsheetLink, ReadsAndWritesUnusualMarkup) {
+  const std::string relation = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
+  const std::string main = "http://schemas.openxmlformats.org/spreadsheetml/2006/main";
+  const std::string relations =
+      "<Relationships xmlns='http://schemas.openxmlformats.org/package/2006/relationships'>";
+  const auto pointer = [&](const std::string& id, const std::string& type, const std::string& target) {
+    return "<Relationship Id='" + id + "' Type='" + relation + "/" + type + "' Target='" + target + "'/>";
+  };
+  const std::string type = "application/vnd.openxmlformats-officedocument.spreadsheetml.";
+  const std::pair<const char*, std::string> parts[] = {
+      {"[Content_Types].xml",
+       "<Types xmlns='http://schemas.openxmlformats.org/package/2006/content-types'>"
+       "<Default Extension='rels' ContentType='application/vnd.openxmlformats-package.relationships+xml'/>"
+       "<Override PartName='/book.xml' ContentType='" +
+           type +
+           "sheet.main+xml'/>"
+           "<Override PartName='/sheets/one.xml' ContentType='" +
+           type +
+           "worksheet+xml'/>"
+           "<Override PartName='/chain.xml' ContentType='" +
+           type + "calcChain+xml'/></Types>"},
+      {"_rels/.rels", relations + pointer("r1", "officeDocument", "/book.xml") + "</Relationships>"},
+      {"_rels/book.xml.rels", relations + pointer("a", "worksheet", "sheets/one.xml") +
+                                  pointer("b", "calcChain", "/chain.xml") + "</Relationships>"},
+      {"book.xml", "<x:workbook xmlns:x='" + main + "' xmlns:r='" + relation +
+                       "'><x:sheets><x:sheet name='One' sheetId='1' r:id='a'/></x:sheets></x:workbook>"},
+      {"chain.xml", "<calcChain xmlns='" + main + "'><c r='B1' i='1'/></calcChain>"},
+      {"sheets/one.xml",
+       "<x:worksheet xmlns:x='" + main +
+           "'><x:sheetData><x:row><x:c><x:v>1</x:v></x:c><x:c><x:f>A1+1</x:f><x:v>2</x:v></x:c>"
+           "<x:c t='d'><x:v>2024-02-29T12:00:00</x:v></x:c></x:row></x:sheetData></x:worksheet>"},
+  };
+  const std::string path = ownFolder() + "unusual.xlsx";
+  zip_t* archive = zip_open(path.c_str(), ZIP_CREATE, nullptr);
+  for (const auto& [name, text] : parts) {
+    zip_file_add(archive, name, zip_source_buffer(archive, text.data(), text.size(), 0), 0);
+  }
+  ASSERT_EQ(zip_close(archive), 0);
+
+  SpreadsheetLink link;
+  ASSERT_TRUE(link.openWorkbook(path));
+  EXPECT_EQ(numbers(link, "1:1"), (Numbers{1, 2, 45351.5}));
+  int cells = 0;
+  EXPECT_EQ(link.write("B1:B2", std::vector<SheetValue>{5.0, "six"}, cells), SheetResult::Done);
+  EXPECT_EQ(numbers(link, "1:1"), (Numbers{1, 5, 45351.5}));
+  EXPECT_EQ(changes(path, path), "\n") << "openpyxl reads it";
+  archive = zip_open(path.c_str(), ZIP_RDONLY, nullptr);
+  EXPECT_EQ(zip_name_locate(archive, "chain.xml", 0), -1);
+  EXPECT_EQ(zip_get_num_entries(archive, 0), 5);
+  zip_discard(archive);
+  fs::remove(path);
 }
 
 }  // namespace
