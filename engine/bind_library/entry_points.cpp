@@ -69,6 +69,11 @@ void INTMEM(KarstPool* pool, KarstState* state) {
   karst::INTMEM(of(state));
 }
 void SETBLK(const int* type, int* n, KarstPool*, KarstState* state, int* handle, int* status) {
+  constexpr int elementTypes = 8;
+  if (*type < 1 || *type > elementTypes) {
+    *status = karst::POOL_NO_MEMORY;
+    return;
+  }
   std::int64_t elements = *n;
   *status = karst::SETBLK(of(state), static_cast<karst::Element>(*type), elements, *handle);
   *n = static_cast<int>(elements);
@@ -84,8 +89,10 @@ void LOADMODEL(KarstPool*, KarstState* state, const char* text, int, const int* 
 }
 void LOOK2(KarstPool*, KarstState* state, const int* from, const int* to, const int* mode, const char* key,
            int keyLength, const int* header, const int* wrap, const int* numbers, const int* indent) {
-  karst::TextListing how{
-      .numbers = isTrue(numbers), .header = isTrue(header), .cut = isTrue(wrap), .indent = *indent};
+  karst::TextListing how{.numbers = isTrue(numbers),
+                         .header = isTrue(header),
+                         .longLines = isTrue(wrap) ? karst::LongLines::Cut : karst::LongLines::Folded,
+                         .indent = *indent};
   const std::string password = textOf(key, keyLength);
   if (*mode == 1) how.password = password;
   karst::LOOK2(of(state), *from, *to, how);

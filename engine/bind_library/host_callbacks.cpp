@@ -1,5 +1,6 @@
 #include <string>
 
+#include "engine/bind_library/progress_line.h"
 #include "engine/karst.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/state.h"
@@ -21,6 +22,7 @@ void WATSUPGEN(KSTTYPE& ks) {
 }
 
 void NWATSUPC(KSTTYPE& ks) {
+  showProgress(ks);
   ::NWATSUPC(&ks.run.hostArea, ks.solver.integers, ks.solver.reals);
 }
 
@@ -31,6 +33,7 @@ void WINDOZ() {
 int USERINTERRUPT(KSTTYPE& ks) {
   int flag = 0;
   ::USERINTERRUPT(&ks.run.hostArea, &flag);
+  if (flag > 0) ks.run.userStopped = 1;
   return flag;
 }
 

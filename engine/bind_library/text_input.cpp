@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <memory>
 
 #include "engine/commands/commands.h"
 #include "engine/karst.h"
@@ -17,7 +18,7 @@ namespace karst {
 
 namespace {
 
-constexpr int HOST_LINE_SIZE = 802;
+constexpr int LONGEST_LINE = 1 << 24;
 
 /// Keeps a terminal from showing what is typed.
 class QuietTerminal {
@@ -46,14 +47,27 @@ void showPrompt(KSTTYPE&, std::string_view prompt) {
   if (prompt.size() > 2) std::printf("%.*s\n", static_cast<int>(prompt.size()), prompt.data());
 }
 
-bool hostReadLine(KSTTYPE& ks, std::string_view, std::string& line) {
-  char buffer[HOST_LINE_SIZE];
-  int length = HOST_LINE_SIZE;
-  std::fflush(stdout);
+bool personAnswers() {
+  static const bool onTerminal = isatty(STDIN_FILENO) != 0;
+  return onTerminal;
+}
+
+bool hostReadLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
+  // The system gives the buffer only as much memory as lines need.
+  thread_local const std::unique_ptr<char[]> buffer(new char[LONGEST_LINE]);
   const QuietTerminal quiet(ks.io.secretInput != 0);
-  GETCALLINPUT(&ks.run.hostArea, buffer, 1, &length);
+  int length;
+  bool takenBack;
+  USERINTERRUPT(ks);  // what it would have stopped is over
+  do {
+    if (personAnswers()) std::fputs(prompt == COMMAND_PROMPT ? ": " : "? ", stdout);
+    std::fflush(stdout);
+    length = LONGEST_LINE;
+    GETCALLINPUT(&ks.run.hostArea, buffer.get(), 1, &length);
+    takenBack = USERINTERRUPT(ks) > 0;
+  } while (takenBack && length == 0 && prompt == QUESTION_PROMPT);  // no empty line for the model
   if (length < 0) return false;
-  line.assign(buffer, static_cast<std::size_t>(std::min(length, HOST_LINE_SIZE)));
+  line.assign(buffer.get(), static_cast<std::size_t>(std::min(length, LONGEST_LINE)));
   return true;
 }
 
@@ -98,6 +112,7 @@ bool ASKVARVALUE(KSTTYPE& ks, int slot) {
     WRBLANKS(ks, ks.io.standardOutputUnit, 1);
     WRLINE(ks, ks.io.standardOutputUnit, "Invalid number, please retry!");
     WRBLANKS(ks, ks.io.standardOutputUnit, 1);
+    if (!canAskAgain(ks)) return false;
   }
 }
 

@@ -1,8 +1,11 @@
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <string>
 
+#include "engine/bind_library/progress_line.h"
 #include "engine/karst.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
@@ -25,6 +28,34 @@ void capture(ErrorCapture& message, std::string_view text, bool newline) {
   }
 }
 
+/// On a terminal, control characters of a model would move the cursor, change colours or answer for the user.
+std::string harmless(std::string_view text) {
+  std::string shown(text);
+  for (std::size_t i = 0; i < shown.size(); ++i) {
+    const auto character = static_cast<unsigned char>(shown[i]);
+    const bool pair = character == 0xC2 && i + 1 < shown.size() && (shown[i + 1] & 0xE0) == 0x80;
+    if (character < ' ' || character == 0x7F || pair) shown[i] = '?';
+    if (pair) shown[++i] = '?';
+  }
+  return shown;
+}
+
+void writeToWindow(std::string_view text) {
+  static const bool onTerminal = isatty(STDOUT_FILENO) != 0;
+  if (!onTerminal) {
+    std::fwrite(text.data(), 1, text.size(), stdout);
+    return;
+  }
+  wipeProgress();
+  std::fputs(harmless(text).c_str(), stdout);
+}
+
+/// What the engine is about to do is told before it begins.
+void showCaption(KSTTYPE& ks, std::string_view text) {
+  WRLINE(ks, ks.io.standardOutputUnit, std::string("  ").append(text));
+  PRINTB();
+}
+
 }  // namespace
 
 void WRLINEP(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
@@ -34,7 +65,7 @@ void WRLINEP(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
   }
   if (ks.capture.active != 0) capture(ks.capture, text, newline);
   if (unit > 0) return writeToFile(ks, unit, text, newline);
-  std::fwrite(text.data(), 1, text.size(), stdout);
+  writeToWindow(text);
   if (newline) std::putchar('\n');
 }
 
@@ -43,11 +74,11 @@ void PRINTB() {
 }
 
 void KSBPOST(KSTTYPE& ks, int, std::string_view text) {
-  WRLINE(ks, ks.io.standardOutputUnit, std::string("  ").append(text));
+  showCaption(ks, text);
 }
 
 void SETPANE0LOCK2(KSTTYPE& ks, std::string_view text) {
-  WRLINE(ks, ks.io.standardOutputUnit, std::string("  ").append(text));
+  showCaption(ks, text);
 }
 
 void ERRHOOK() {}

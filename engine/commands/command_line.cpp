@@ -81,6 +81,7 @@ LineRange ROWRANGE(KSTTYPE& ks) {
     const int first = ROWNUMARG(ks);
     if (first == 0) {
       ERRMSH(ks, INVALID_LINES);
+      if (!canAskAgain(ks)) return {0, 0};
       continue;
     }
     const int afterFirst = line.cursor;
@@ -94,6 +95,7 @@ LineRange ROWRANGE(KSTTYPE& ks) {
     }
     if (last >= first) return {first, last};
     ERRMSH(ks, INVALID_LINES);
+    if (!canAskAgain(ks)) return {0, 0};
   }
 }
 

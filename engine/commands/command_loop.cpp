@@ -83,7 +83,6 @@ void divert(KSTTYPE& ks) {
 }
 
 void run(KSTTYPE& ks, Command command) {
-  const auto solver = [&](SolverOperation operation) { SOLVER(ks, operation); };
   switch (command) {
     case Command::MODEL:
       return enterModel(ks);
@@ -111,19 +110,8 @@ void run(KSTTYPE& ks, Command command) {
 
     case Command::GO:
       CLRSTS(true);
-      return solver(SolverOperation::Solve);
-    case Command::GEN:
-      return solver(SolverOperation::Formulation);
-    case Command::STATS:
-      return solver(SolverOperation::Statistics);
-    case Command::DUAL:
-      return solver(SolverOperation::Dual);
-    case Command::VECTOR:
-      return solver(SolverOperation::Vectorized);
-    case Command::SHOWNL:
-      return solver(SolverOperation::NonlinearRows);
-    case Command::LISTFIX:
-      return solver(SolverOperation::FixedVariables);
+      SOLVER(ks, SolverOperation::Solve);
+      return;
     case Command::SOLU:
       return showSolution(ks, true);
     case Command::NONZ:
@@ -213,9 +201,26 @@ void run(KSTTYPE& ks, Command command) {
   }
 }
 
-bool allowed(const KSTTYPE& ks, Command command) {
-  const auto entry = std::ranges::find(commandTable, command, &CommandEntry::command);
-  return ks.model.hidden == 0 || entry->allowed == CommandAllowed::Always;
+/// These keep their line, however long, as text of the model.
+bool entersModelText(Command command) {
+  constexpr Command commands[] = {Command::MODEL, Command::MIN,  Command::MAX, Command::INT,
+                                  Command::GIN,   Command::FREE, Command::SLB, Command::SUB};
+  return std::ranges::find(commands, command) != std::end(commands);
+}
+
+/// Runs a command that is known; a message tells when it can't.
+void obey(KSTTYPE& ks, Command command) {
+  const CommandEntry& entry = commandEntry(command);
+  if (ks.model.hidden != 0 && entry.allowed == CommandAllowed::Unhidden) return ERRMSH(ks, 111);
+  if (entry.state == CommandState::Planned) return ERRMSH(ks, COMMAND_NOT_SUPPORTED);
+  if (!entersModelText(command)) tellOverlengthLine(ks);
+  ks.line.lineCounter = 0;
+  ks.run.userStopped = 0;
+  SETSTABLE(ks, true);
+  PRINTB();
+  run(ks, command);
+  // Who stops a command of a file wants the prompt back, not the file's next command.
+  if (ks.run.userStopped != 0) CLOSETAKES(ks);
 }
 
 }  // namespace
@@ -244,15 +249,8 @@ void COMMND(KSTTYPE& ks, int host) {
       showHelp(ks, command);
       continue;
     }
-    if (!allowed(ks, command)) {
-      ERRMSH(ks, 111);
-      continue;
-    }
     if (command == Command::QUIT) break;
-    ks.line.lineCounter = 0;
-    SETSTABLE(ks, true);
-    PRINTB();
-    run(ks, command);
+    obey(ks, command);
   }
   PRINTB();
   SETSTABLE(ks, false);

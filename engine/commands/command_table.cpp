@@ -1,6 +1,12 @@
 #include "engine/commands/command_table.h"
 
+#include <algorithm>
+
 namespace karst {
+
+const CommandEntry& commandEntry(Command command) {
+  return *std::ranges::find(commandTable, command, &CommandEntry::command);
+}
 
 Command findCommand(std::string_view text) {
   const std::string_view word = text.substr(0, text.find(' '));

@@ -1,5 +1,5 @@
 #include <algorithm>
-#include <charconv>
+#include <cmath>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -80,18 +80,15 @@ class ValueReader {
     return item;
   }
 
-  template <class Number>
-  bool next(Number& value) {
+  bool next(double& value) {
     const std::optional<std::string> item = next();
-    if (!item) return false;
-    const char* end = item->data() + item->size();
-    const char* first = item->data() + (item->starts_with('+') ? 1 : 0);
-    const auto [stop, error] = std::from_chars(first, end, value);
-    return error == std::errc() && stop == end;
+    std::size_t length = 0;
+    if (item) value = readNumber(*item, NumberStyle::Field, length);
+    return item && length > 0 && length == item->size();
   }
 
  private:
-  void skipBlanks() { rest_.remove_prefix(std::min(rest_.find_first_not_of(" \t\r"), rest_.size())); }
+  void skipBlanks() { rest_.remove_prefix(std::min(rest_.find_first_not_of(" \t"), rest_.size())); }
 
   std::string_view rest_;
 };
@@ -102,13 +99,12 @@ bool readLine(KSTTYPE& ks, std::string_view line) {
   const int number = FINDPARAM(name);
   if (number == 0) return true;
   ValueReader values(line.substr(std::min(line.size(), NAME_COLUMNS)));
-  int integer = 0;
   double real = 0;
+  if (!values.next(real)) return false;
+  int integer = 1;  // the flag of a hurdle
   if (option(number).kind == OptionKind::Integer || number == opt::XSOLVR) {
-    if (!values.next(integer)) return false;
-  } else {
-    if (!values.next(real)) return false;
-    integer = 1;  // the flag of a hurdle
+    if (real != std::floor(real) || std::fabs(real) > LARGEST_CAPACITY) return false;
+    integer = static_cast<int>(real);
   }
   if (SETPARAM(ks, name, integer, real) != OptionResult::Set) return false;
   if (number == opt::XSOLVR && integer != 0) {
@@ -123,7 +119,10 @@ ConfigurationRead readFile(KSTTYPE& ks, const std::string& path) {
   if (!fs::is_regular_file(path, error)) return {false, false};
   std::ifstream file(path);
   bool good = file.is_open();
-  for (std::string line; std::getline(file, line);) good &= readLine(ks, line);
+  for (std::string line; std::getline(file, line);) {
+    if (line.ends_with('\r')) line.pop_back();
+    good &= readLine(ks, line);
+  }
   return {true, !good || file.bad()};
 }
 
@@ -144,7 +143,9 @@ std::string optionLine(const KSTTYPE& ks, int number) {
   if (number == opt::XSOLVR)
     return name + "  " + std::to_string(integer) + " " + quoted(ks.options.XSOLVRMOD) + "\n";
   if (o.kind == OptionKind::Integer) return name + "  " + std::to_string(integer) + "\n";
-  return name + generalField(real, 16, 8) + "\n";
+  const std::string field = generalField(real, 16, 8);
+  double same;
+  return name + (ValueReader(field).next(same) && same == real ? field : "  " + CFMTG16(real)) + "\n";
 }
 
 bool writeFile(const KSTTYPE& ks, const std::string& path) {

@@ -14,18 +14,26 @@ namespace {
 constexpr int CATEGORIES = static_cast<int>(categoryNames.size());
 constexpr int COLUMN = 8;
 
-void CATLIST(KSTTYPE& ks, int unit, int category) {
+/// The commands that belong there, in columns.
+template <class Belongs>
+void listInColumns(KSTTYPE& ks, int unit, Belongs belongs) {
   const int width = integerOption(ks, opt::LINLEN) - 6;
   const std::string margin(6, ' ');
   std::string line;
   for (const CommandEntry& entry : commandTable) {
-    if (static_cast<int>(entry.category) != category) continue;
+    if (!belongs(entry)) continue;
     line.append(entry.keyword).append(COLUMN - entry.keyword.size(), ' ');
     if (static_cast<int>(line.size()) + COLUMN < width) continue;
     WRLINE(ks, unit, margin + line);
     line.clear();
   }
   if (!line.empty()) WRLINE(ks, unit, margin + line);
+}
+
+void CATLIST(KSTTYPE& ks, int unit, int category) {
+  listInColumns(ks, unit, [category](const CommandEntry& entry) {
+    return static_cast<int>(entry.category) == category && entry.state == CommandState::Built;
+  });
 }
 
 void HELPCAT(KSTTYPE& ks, int unit, bool withCommands) {
@@ -36,6 +44,13 @@ void HELPCAT(KSTTYPE& ks, int unit, bool withCommands) {
     WRBLANKS(ks, unit, 1);
     WRLINE(ks, unit, " " + integerField(i, 3) + ") " + std::string(categoryNames[i - 1]));
     if (withCommands) CATLIST(ks, unit, i);
+  }
+  if (withCommands) {
+    WRBLANKS(ks, unit, 1);
+    WRLINE(ks, unit, " Not available yet:");
+    listInColumns(ks, unit, [](const CommandEntry& entry) {
+      return entry.category != CommandCategory::None && entry.state == CommandState::Planned;
+    });
   }
   WRBLANKS(ks, unit, 1);
 }

@@ -47,9 +47,11 @@ std::string restAsTyped(const KSTTYPE& ks) {
   return {line.asTyped + line.cursor - 1, line.asTyped + line.length};
 }
 
-void askAgain(KSTTYPE& ks, int message) {
+/// Refuses an answer; false when the question can't be repeated.
+bool askAgain(KSTTYPE& ks, int message) {
   ERRMSH(ks, message);
   ks.line.length = 0;
+  return canAskAgain(ks);
 }
 
 /// The option that the next item names by its number or by its first six characters; 0 when the command is
@@ -66,7 +68,7 @@ int askOption(KSTTYPE& ks) {
       if (number >= 1 && number <= optionCount && number == std::floor(number))
         return static_cast<int>(number);
       ks.message.number2 = optionCount;
-      askAgain(ks, INVALID_INDEX);
+      if (!askAgain(ks, INVALID_INDEX)) return 0;
       continue;
     }
     const std::string name(ks.line.text + ks.line.cursor - 1, 6);
@@ -80,7 +82,7 @@ int askOption(KSTTYPE& ks) {
     }
     if (const int found = FINDPARAM(name)) return found;
     setObjectText(ks, name);
-    askAgain(ks, UNKNOWN_NAME);
+    if (!askAgain(ks, UNKNOWN_NAME)) return 0;
   }
 }
 
@@ -186,8 +188,9 @@ void DOSET(KSTTYPE& ks) {
     }
     if (const std::optional<Value> value = readValue(ks, number)) return change(ks, number, *value);
     ks.message.number1 = number;
-    askAgain(ks, INVALID_VALUE);
+    const bool again = askAgain(ks, INVALID_VALUE);
     writeBlank(ks);
+    if (!again) return;
   }
 }
 

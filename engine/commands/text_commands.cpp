@@ -51,9 +51,12 @@ bool writeModel(KSTTYPE& ks, const std::string& path, std::string_view name, std
     return false;
   }
   const Restore output(ks.io.outputUnit, unit);
-  const bool written = ks.model.hidden != 0
-                           ? HIDEMODEL(ks, password)
-                           : LOOK2(ks, 1, ks.model.lineCount, {.numbers = false, .header = !hasFrame(ks)});
+  bool written = true;
+  if (ks.model.hidden != 0)
+    written = HIDEMODEL(ks, password);
+  else
+    LOOK2(ks, 1, ks.model.lineCount,
+          {.numbers = false, .header = !hasFrame(ks), .longLines = LongLines::Whole});
   return closeUnit(ks, unit) && written;
 }
 
@@ -124,6 +127,7 @@ void hideModel(KSTTYPE& ks) {
     if (password.size() <= LONGEST_PASSWORD) break;
     ks.message.number1 = LONGEST_PASSWORD;
     ERRMSH(ks, 110);
+    if (!canAskAgain(ks)) return;
     ks.line.length = 0;
   }
   if (ks.model.hidden != 0) {

@@ -20,6 +20,7 @@ struct CompileUnit {
   int state = 126;         ///< grammar state: 126 at the start of a text, 15 after END
   int mode = 0;            ///< compile mode, from the caller of COMPILE
   int procedure = 0;       ///< number of the procedure in work; 0 = none
+  bool onlyBuilt = false;  ///< a function that nothing carries out yet is a mistake
   bool submodel = false;   ///< between SUBMODEL and ENDSUBMODEL
   bool execute = false;    ///< out: a CALC section or a procedure, not an expression of the model
   bool threadSafe = true;  ///< out: the expression may run on a worker thread
@@ -52,15 +53,21 @@ struct TextEntry {
 /// hidden text; a hidden text that is read brings its own.
 void RDMODELTEXT(KSTTYPE& ks, const TextEntry& entry, std::string& password);
 
+/// Takes MODEL: and END away from a text that came with them, since nothing behind END is read.
+void dropFrame(KSTTYPE& ks);
+
+/// What happens to lines wider than the terminal. Whole is for files, which have no width.
+enum class LongLines { Folded, Cut, Whole };
+
 struct TextListing {
   bool numbers = true;
   bool header = false;  ///< between MODEL: and END
-  bool cut = false;     ///< long lines are cut; else one stops the listing with message 113
+  LongLines longLines = LongLines::Folded;
   int indent = 0;
   std::optional<std::string_view> password = {};  ///< the lines are scrambled and carry it
 };
-/// Lists lines of the text on the current output unit; false after message 113.
-bool LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how);
+/// Lists lines of the text on the current output unit.
+void LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how);
 /// Writes the whole text enciphered on the current output unit; false after message 115: it is too short.
 bool HIDEMODEL(KSTTYPE& ks, std::string_view password);
 

@@ -1,8 +1,6 @@
-#include <charconv>
-#include <system_error>
-
 #include "engine/compiler/compiler.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
 
 namespace karst {
 namespace {
@@ -16,11 +14,6 @@ bool isDigit(char c) {
 }
 bool isNameCharacter(char c) {
   return (c >= 'A' && c <= 'Z') || isDigit(c) || c == '_';
-}
-
-// Whether a number that no double can hold is one below them all.
-bool isTiny(std::string_view number) {
-  return number.find('-') != std::string_view::npos;
 }
 
 }  // namespace
@@ -64,17 +57,11 @@ NumberScan TXT2NM(KSTTYPE& ks, std::string_view text, int& cursor, double& value
   }
   if (digits == 0 || digits > LARGEST_DIGIT_COUNT) return NumberScan::None;
 
-  if ((characterAt(place) == 'E' || characterAt(place) == 'e') && ks.model.rowSyntax != 1) {
-    const int mantissaEnd = place++;
-    if (characterAt(place) == '+' || characterAt(place) == '-') ++place;
-    if (passDigits() == 0) place = mantissaEnd;
-  }
-  const std::from_chars_result result = std::from_chars(text.data() + first, text.data() + place, value);
-  cursor = place;
-  const bool tooSmall =
-      result.ec == std::errc::result_out_of_range && isTiny(text.substr(first, place - first));
-  if (tooSmall) value = 0;
-  if (tooSmall || (result.ec == std::errc() && value <= ks.run.infinity)) return NumberScan::Read;
+  const NumberStyle style = ks.model.rowSyntax == 1 ? NumberStyle::Digits : NumberStyle::WithExponent;
+  std::size_t used;
+  value = readNumber(text.substr(first), style, used);
+  cursor = first + static_cast<int>(used);
+  if (value <= ks.run.infinity) return NumberScan::Read;
   value = ks.run.infinity;
   return NumberScan::Overflow;
 }

@@ -14,23 +14,45 @@ std::string_view lineOf(KSTTYPE& ks, int line) {
           static_cast<std::size_t>(start[line + 1] - start[line])};
 }
 
+/// Writes a line in pieces that fit, parted at blanks where that is possible. Those after the first begin
+/// below the text, behind the line number.
+void writeFolded(KSTTYPE& ks, std::string_view text, std::size_t numberWidth) {
+  const std::size_t width = integerOption(ks, opt::LINLEN);
+  std::string margin;
+  while (margin.size() + text.size() > width) {
+    std::size_t room = width - margin.size();
+    const std::size_t blank = text.rfind(' ', room);
+    if (blank != std::string_view::npos && blank > room / 2) room = blank + 1;
+    const auto insideCharacter = [&] { return (static_cast<unsigned char>(text[room]) & 0xC0) == 0x80; };
+    while (room > width / 2 && insideCharacter()) --room;
+    writeLine(ks, margin + std::string(text.substr(0, room)));
+    text.remove_prefix(room);
+    margin.assign(numberWidth, ' ');
+  }
+  writeLine(ks, margin + std::string(text));
+}
+
 }  // namespace
 
-bool LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how) {
-  constexpr int lineTooLong = 113;
+void LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how) {
   first = std::max(first, 1);
   last = std::min(last, ks.model.lineCount);
-  if (first > last) return true;
+  if (first > last) return;
 
   // The row syntax has neither numbers nor a frame.
   const bool header = how.header && ks.model.rowSyntax != 1;
   const bool numbers = how.numbers && ks.model.rowSyntax != 1;
-  const std::size_t width = integerOption(ks, opt::LINLEN) - (how.password ? LineScrambler::ADDED : 0);
   const std::size_t digits = std::to_string(last).size();
+  const std::size_t numberWidth = numbers ? how.indent + digits + 1 : 0;
   LineScrambler scrambler;
   const auto write = [&](std::string& text) {
     if (how.password) scrambler.scramble(text, *how.password);
-    writeLine(ks, text);
+    if (how.password || how.longLines == LongLines::Whole)
+      writeWholeLine(ks, text);
+    else if (how.longLines == LongLines::Folded)
+      writeFolded(ks, text, numberWidth);
+    else
+      writeLine(ks, text);
   };
 
   if (header) writeLine(ks, how.password ? " HMODEL:" : " MODEL:");
@@ -42,19 +64,11 @@ bool LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how) {
       text.append(how.indent + digits - number.size(), ' ').append(number) += ']';
     }
     text += lineOf(ks, line);
-    if (how.cut) {
-      text.resize(std::min(text.size(), width));
-    } else if (text.size() >= width) {
-      ks.message.number1 = line;
-      ERRMSH(ks, lineTooLong);
-      return false;
-    }
     write(text);
   }
   if (how.password)
     for (int written = last - first + 1; written < LineScrambler::LINES; ++written) write(text = " ");
   if (header) writeLine(ks, " END");
-  return true;
 }
 
 bool HIDEMODEL(KSTTYPE& ks, std::string_view password) {

@@ -18,6 +18,7 @@ struct LoadedMatrix;  // engine/solver/loaded_matrix.h
 struct SolutionPool;  // engine/solver/solution_pool.cpp
 class UserFunction;   // engine/functions/user_function.cpp
 struct RowInstances;  // engine/kernel/row_instances.cpp
+struct MemberGroups;  // engine/kernel/member_groups.cpp
 
 /// What the state record can't hold as plain words. A subsystem that needs C++ containers declares its own
 /// struct in its own folder and keeps it here behind a shared_ptr, which needs no complete type.
@@ -28,11 +29,13 @@ struct EngineObjects {
 
   std::array<std::FILE*, LAST_UNIT + 1> streams{};  ///< by unit; unit 0 has none
 
+  std::string typedLine;       ///< the command line last read, whole: CommandLine keeps its beginning
   std::string hiddenPassword;  ///< of the model text, while it is hidden
 
   NBenv* environment = nullptr;
   NBmodel* solverModel = nullptr;
   std::shared_ptr<RowInstances> rowInstances;
+  std::shared_ptr<MemberGroups> memberGroups;
   std::shared_ptr<LoadedMatrix> matrix;
   std::shared_ptr<SolutionPool> solutionPool;
   std::shared_ptr<UserFunction> userFunction;

@@ -11,10 +11,10 @@ namespace fs = std::filesystem;
 
 FileReplacement::FileReplacement(const std::string& name) : place_(name), path_(name) {
   std::error_code error;
-  const fs::path old = fs::canonical(name, error);  // a link stays a link
-  if (error) return;                                // there is nothing to lose
+  const fs::path old = fs::canonical(name, error);                   // a link stays a link
+  unfinished_ = error && !fs::is_symlink(fs::symlink_status(name));  // half a new file is of no use
+  if (error) return;
 
-  unfinished_ = false;
   if (!fs::is_regular_file(old, error)) return;  // a device takes what it is given
   std::string beside = old.string() + ".XXXXXX";
   const int file = mkstemp(beside.data());

@@ -15,6 +15,7 @@ struct KSTTYPE;
 void WRLINEP(KSTTYPE& ks, int unit, std::string_view text, bool newline);  ///< a line, or a piece of one
 void PRINTB();                                                             ///< show the output written so far
 void showPrompt(KSTTYPE& ks, std::string_view prompt);  ///< before each line that is read, also from a file
+bool personAnswers();  ///< whether a person types what hostReadLine reads: only then a question is repeated
 /// Next line typed; false at the end of the input.
 bool hostReadLine(KSTTYPE& ks, std::string_view prompt, std::string& line);
 int PAWS(KSTTYPE& ks, std::string_view text);     ///< pause; 0 = go on

@@ -10,25 +10,22 @@ namespace karst {
 
 namespace {
 
-enum class Fetched { Line, FilesEnded, InputEnded };
+enum class Fetched { Line, FileEnded, InputEnded };
 
-/// Next line of a command file without its end. What goes beyond the limit comes back as the next line.
-bool readFileLine(std::FILE* stream, int limit, std::string& line) {
+/// Next line of a command file without its end.
+bool readFileLine(std::FILE* stream, std::string& line) {
   line.clear();
   int c = std::getc(stream);
   if (c == EOF) return false;
-  for (; c != EOF && c != '\n'; c = std::getc(stream)) {
-    if (static_cast<int>(line.size()) == limit) {
-      std::ungetc(c, stream);
-      return true;
-    }
-    line += static_cast<char>(c);
-  }
+  for (; c != EOF && c != '\n'; c = std::getc(stream)) line += static_cast<char>(c);
   if (line.ends_with('\r')) line.pop_back();
   return true;
 }
 
-Fetched fetchRawLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
+/// What comes next: a command or an answer may stand in the file that called this one, a line of a model not.
+enum class Wanted { Command, ModelLine };
+
+Fetched fetchRawLine(KSTTYPE& ks, Wanted wanted, std::string_view prompt, std::string& line) {
   ks.io.inputEnded = 0;
   for (;;) {
     showPrompt(ks, prompt);
@@ -38,10 +35,10 @@ Fetched fetchRawLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
       return Fetched::InputEnded;
     }
     std::FILE* stream = ks.objects->streams[ks.io.inputUnit];
-    if (readFileLine(stream, ks.line.limit - 1, line)) return Fetched::Line;
+    if (readFileLine(stream, line)) return Fetched::Line;
     if (std::ferror(stream) != 0) ERRMSH(ks, 142);
     popCommandFile(ks);
-    if (ks.io.takeDepth == 0) return Fetched::FilesEnded;
+    if (ks.io.takeDepth == 0 || wanted == Wanted::ModelLine) return Fetched::FileEnded;
   }
 }
 
@@ -77,17 +74,13 @@ void echo(KSTTYPE& ks, std::string_view prompt, const std::string& line) {
 }
 
 /// One line without tabs and trailing blanks; empty when there was none.
-Fetched fetchLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
-  const Fetched fetched = fetchRawLine(ks, prompt, line);
+Fetched fetchLine(KSTTYPE& ks, Wanted wanted, std::string_view prompt, std::string& line) {
+  const Fetched fetched = fetchRawLine(ks, wanted, prompt, line);
   if (fetched != Fetched::Line) line.clear();
   std::replace(line.begin(), line.end(), '\t', ' ');
   std::replace(line.begin(), line.end(), '\0', ' ');
   line.erase(line.find_last_not_of(' ') + 1);
   if (line.empty()) return fetched;
-  if (static_cast<int>(line.size()) >= ks.line.limit - 1) {
-    setObjectText(ks, publicForm(ks, prompt, line).substr(0, 40));
-    ERRMSH(ks, 3);
-  }
   if (ks.io.batchMode > 0 || integerOption(ks, opt::ECHOIN) > 0)
     echo(ks, prompt, publicForm(ks, prompt, line));
   return fetched;
@@ -101,6 +94,17 @@ std::string withoutPassword(const std::string& commandLine) {
   return commandLine.substr(0, place).append(" ").append(MASK);
 }
 
+bool canAskAgain(const KSTTYPE& ks) {
+  return ks.io.inputUnit < 1 && personAnswers();
+}
+
+void tellOverlengthLine(KSTTYPE& ks) {
+  const std::string& line = ks.objects->typedLine;
+  if (static_cast<int>(line.size()) <= ks.line.limit) return;
+  setObjectText(ks, ks.io.secretInput != 0 ? std::string(MASK) : withoutPassword(line).substr(0, 40));
+  ERRMSH(ks, 3);
+}
+
 void PROMPTLINE(KSTTYPE& ks, std::string_view prompt) {
   CommandLine& command = ks.line;
   int& cursor = command.cursor;
@@ -109,9 +113,11 @@ void PROMPTLINE(KSTTYPE& ks, std::string_view prompt) {
   while (cursor <= command.length && command.text[cursor - 1] == ' ') ++cursor;
   if (cursor <= command.length && command.text[cursor - 1] != command.commentCharacter) return;
 
-  std::string line;
+  std::string& typed = ks.objects->typedLine;
   do {
-    fetchLine(ks, prompt, line);
+    fetchLine(ks, Wanted::Command, prompt, typed);
+    std::string line = typed.substr(0, static_cast<std::size_t>(command.limit));
+    line.erase(line.find_last_not_of(' ') + 1);
     command.length = static_cast<int>(line.size());
     cursor = static_cast<int>(line.find_first_not_of(' ') + 1);
     line.resize(LINE_SIZE, ' ');
@@ -119,10 +125,16 @@ void PROMPTLINE(KSTTYPE& ks, std::string_view prompt) {
     std::transform(line.begin(), line.end(), line.begin(), upperCase);
     line.copy(command.text, LINE_SIZE);
   } while (command.length > 0 && command.text[cursor - 1] == command.commentCharacter);
+  if (prompt != COMMAND_PROMPT) tellOverlengthLine(ks);
 }
 
 bool readModelLine(KSTTYPE& ks, std::string& line) {
-  return fetchLine(ks, QUESTION_PROMPT, line) != Fetched::InputEnded;
+  if (fetchLine(ks, Wanted::ModelLine, QUESTION_PROMPT, line) == Fetched::Line) return true;
+  const int window = ks.io.standardOutputUnit;
+  WRBLANKS(ks, window, 1);
+  WRLINE(ks, window, "  The input ended inside the model, before END.");
+  WRBLANKS(ks, window, 1);
+  return false;
 }
 
 }  // namespace karst

@@ -33,6 +33,7 @@ void release(KSTTYPE& ks, TextCopy& copy);
 void WRLINE(KSTTYPE& ks, int unit, std::string_view text);  ///< one line to a unit
 void WRBLANKS(KSTTYPE& ks, int unit, int n);                ///< n empty lines
 void writeLine(KSTTYPE& ks, std::string_view text);         ///< one line to the current output unit
+void writeWholeLine(KSTTYPE& ks, std::string_view text);    ///< the same, but no line width cuts it in a file
 void writeBlank(KSTTYPE& ks);                               ///< one empty line to the current output unit
 /// One line for who follows the stages of a run: written at this trace level and above.
 void trace(KSTTYPE& ks, int level, std::string_view text);
@@ -57,9 +58,15 @@ inline constexpr std::string_view QUESTION_PROMPT = "? ";
 /// prompt and reads a new one. Length 0 afterwards: an empty answer, or io.inputEnded says that none will
 /// come.
 void PROMPTLINE(KSTTYPE& ks, std::string_view prompt);
+/// Whether a question may be asked once more after an answer that won't do. A file has no other answer: what
+/// follows there is the next command.
+bool canAskAgain(const KSTTYPE& ks);
+/// Message 3 when the line last read was too long to be kept whole.
+void tellOverlengthLine(KSTTYPE& ks);
 /// A command line as it may be shown: what follows a command that takes a password is masked.
 std::string withoutPassword(const std::string& commandLine);
-/// Next line of a model's text as typed, "" for an empty one; false when the input has ended.
+/// Next line of a model's text as typed, "" for an empty one; false, and a notice, when the input or the
+/// command file that holds the model has ended.
 bool readModelLine(KSTTYPE& ks, std::string& line);
 
 // --- files

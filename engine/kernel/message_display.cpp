@@ -61,7 +61,7 @@ void showModelLine(KSTTYPE& ks, int unit) {
     WRLINE(ks, unit, "  The error occurred on or near the following line:");
     const Restore output(ks.io.outputUnit, unit);
     const Restore width(integerOption(ks, opt::LINLEN), MODEL_LINE_WIDTH);
-    LOOK2(ks, line, line, {.cut = true, .indent = 5});
+    LOOK2(ks, line, line, {.longLines = LongLines::Cut, .indent = 5});
     GOTOLF(line);
   }
   WRBLANKS(ks, unit, 1);

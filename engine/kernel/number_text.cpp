@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <charconv>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -165,7 +166,14 @@ void BLANKZEROEXP(std::string& line) {
 }
 
 std::string CFMTG16(double value) {
-  return CFMTD("%.16g", value);
+  // 16 digits show what binary fractions are made of (8.199999999999999). Below 10^16 they are needed to
+  // write a whole number without an exponent.
+  const double size = std::fabs(value);
+  const bool wholeDigits = size >= 1e15 && size < 1e16;
+  const std::string text = CFMTD("%.15g", value);
+  std::size_t length;
+  const bool same = readNumber(text, NumberStyle::Field, length) == value;
+  return same && !wholeDigits ? text : CFMTD("%.16g", value);
 }
 
 std::string ABSTXT24(double value) {
@@ -208,6 +216,51 @@ std::string CFMTVER(std::string_view text, std::initializer_list<int> numbers, s
     before = '.';
   }
   return result.append(" (").append(label).append(")");
+}
+
+double readNumber(std::string_view text, NumberStyle style, std::size_t& length) {
+  const auto characterAt = [&](std::size_t i) { return i < text.size() ? text[i] : '\0'; };
+  const auto isSign = [](char c) { return c == '+' || c == '-'; };
+  std::size_t place = style == NumberStyle::Field && isSign(characterAt(0)) ? 1 : 0;
+  const std::size_t first = place;
+  const auto passDigits = [&] {
+    const std::size_t start = place;
+    while (characterAt(place) >= '0' && characterAt(place) <= '9') ++place;
+    return place - start;
+  };
+  std::size_t digits = passDigits();
+  if (characterAt(place) == '.') {
+    ++place;
+    digits += passDigits();
+  }
+  length = 0;
+  if (digits == 0) return 0;
+
+  std::string_view number = text.substr(first, place - first);
+  std::string withLetter;
+  if (style != NumberStyle::Digits) {
+    const std::size_t mantissaEnd = place;
+    const char letter = characterAt(place);
+    const bool known = letter == 'E' || letter == 'e';
+    const bool field = style == NumberStyle::Field && (letter == 'D' || letter == 'd' || isSign(letter));
+    if (known || field) {
+      if (!isSign(letter)) ++place;
+      const std::size_t exponent = place;
+      if (isSign(characterAt(place))) ++place;
+      if (passDigits() == 0)
+        place = mantissaEnd;
+      else if (known)
+        number = text.substr(first, place - first);
+      else
+        number = withLetter = std::string(number).append("e").append(text.substr(exponent, place - exponent));
+    }
+  }
+  double value = 0;
+  const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), value);
+  if (error == std::errc::result_out_of_range)
+    value = number.find('-') == std::string_view::npos ? HUGE_VAL : 0;
+  length = place;
+  return characterAt(0) == '-' ? -value : value;
 }
 
 std::string CFMTTRUNC(int count, double value) {

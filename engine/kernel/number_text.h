@@ -1,4 +1,4 @@
-// Numbers become text here and nowhere else. Pure functions: options arrive as arguments.
+// Numbers become text here, and text becomes numbers. Pure functions: options arrive as arguments.
 #pragma once
 
 #include <cstdint>
@@ -34,7 +34,7 @@ void BLANKZEROEXP(std::string& line);
 
 // --- Free text: as short as the number allows; exponents have three digits at least (1e+020). ---
 
-/// Up to 16 significant digits; negative zero is 0.
+/// The fewest digits, up to 16, that read back as the same number; negative zero is 0.
 std::string CFMTG16(double value);
 
 /// The magnitude as in CFMTG16, right-justified in 24 columns.
@@ -55,6 +55,18 @@ std::string CFMTS(std::string_view format, std::string_view text);
 
 /// "text 18.0.0 (label)", with as many numbers as given.
 std::string CFMTVER(std::string_view text, std::initializer_list<int> numbers, std::string_view label);
+
+// --- Numbers from text ---
+
+/// How a text writes numbers. Fields of files have a sign and may leave out the letter of an exponent that
+/// has three digits, as the report fields do: 0.1-100.
+enum class NumberStyle { Digits, WithExponent, Field };
+
+/// The number that begins at the text's first character; `length` gets how many characters it has, 0 for
+/// none. One too large for a double is infinite, one too small 0.
+double readNumber(std::string_view text, NumberStyle style, std::size_t& length);
+
+// ---
 
 /// The line that tells how many large numbers were truncated, and to what.
 std::string CFMTTRUNC(int count, double value);

@@ -18,6 +18,11 @@ void writeLine(KSTTYPE& ks, std::string_view text) {
   WRLINE(ks, ks.io.outputUnit, text);
 }
 
+void writeWholeLine(KSTTYPE& ks, std::string_view text) {
+  if (ks.io.outputUnit == ks.io.standardOutputUnit) return writeLine(ks, text);
+  writeToFile(ks, ks.io.outputUnit, text, true);
+}
+
 void trace(KSTTYPE& ks, int level, std::string_view text) {
   if (ks.io.traceLevel < level) return;
   writeLine(ks, text);

@@ -12,8 +12,18 @@
 #include <utility>
 
 #include "engine/karst.h"
+#include "hosts/console/typed_lines.h"
 
 namespace {
+
+constexpr const char* USAGE =
+    "karst           starts a session: type commands, end with QUIT; COM lists them\n"
+    "karst FILE      solves the model in FILE and prints its report;\n"
+    "                the exit code is 0 when a solution was found, else 1\n"
+    "karst --help    shows this text\n"
+    "\n"
+    "Ctrl-C stops what runs and keeps the best solution so far. Twice within a second it\n"
+    "ends the program.\n";
 
 constexpr int SOLUTION_CODES[] = {0, 4, 6, 8};  // optimal, feasible, locally optimal, feasible at the cutoff
 
@@ -51,12 +61,10 @@ void solveModelText() {
 
 void giveTypedLine(char* buffer, int* length) {
   std::string& line = console.typed;
-  if (line.empty() && isatty(STDIN_FILENO)) std::cout << ": " << std::flush;
-  if (line.empty() && !std::getline(std::cin, line)) {
+  if (line.empty() && !readTypedLine(line)) {
     *length = -1;
     return;
   }
-  if (line.ends_with('\r')) line.pop_back();
   *length = static_cast<int>(line.copy(buffer, static_cast<std::size_t>(*length)));
   line.erase(0, static_cast<std::size_t>(*length));
 }
@@ -82,7 +90,7 @@ int SIGBOXF(const char* text, int) {
   return 1;
 }
 
-// A terminal shows no progress, and ends a run by ending the program.
+// The engine itself shows on a terminal how far it is.
 int STATUPD(int*, const int*, const int*) {
   return 1;
 }
@@ -93,7 +101,7 @@ int NWATSUPC(int*, const int*, const double*) {
   return 1;
 }
 int USERINTERRUPT(int*, int* flag) {
-  *flag = 0;
+  *flag = stopWasAsked() ? 1 : 0;
   return 1;
 }
 int WINDOZ() {
@@ -116,8 +124,13 @@ int PUTPTRVALS(int*, const int*, const int*, const double*) {
 }
 
 int main(int argc, char** argv) {
+  const std::string_view first = argc > 1 ? argv[1] : "";
+  if (first == "--help" || first == "-h") {
+    std::cout << USAGE;
+    return 0;
+  }
   if (argc > 2) {
-    std::cerr << "usage: karnd18 [FILE]\n";
+    std::cerr << USAGE;
     return 2;
   }
   const bool solvesFile = argc == 2;
@@ -126,6 +139,7 @@ int main(int argc, char** argv) {
     return 1;
   }
 
+  listenToInterrupts();
   const std::unique_ptr<char[]> memory(new char[static_cast<std::size_t>(SIZEOFKSTTYPE())]);
   console.state = reinterpret_cast<KarstState*>(memory.get());
   INIT(console.state);

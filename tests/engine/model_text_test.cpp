@@ -86,20 +86,20 @@ TEST(ModelText, WithoutRoomTheRestIsNoCommand) {
   EXPECT_EQ(host.answers.size(), 1);
 }
 
-TEST_F(ModelLines, AListingStopsAtALineTooWideForIt) {
-  enter({"A", "", std::string(76, 'x'), "B", "END"});
-  ASSERT_EQ(integerOption(ks, opt::LINLEN) = 78, 78);
+TEST_F(ModelLines, AListingFoldsLinesTooWideForIt) {
+  enter({"A", "", std::string(40, 'x') + " " + std::string(40, 'y'), std::string(100, 'z'), "END"});
+  integerOption(ks, opt::LINLEN) = 64;
   host.window.clear();
-  EXPECT_TRUE(LOOK2(ks, 0, 2, {.header = true, .indent = 1}));
+  LOOK2(ks, 0, 2, {.header = true, .indent = 1});
   EXPECT_EQ(host.window, " MODEL:\n 1]A\n 2]\n END\n");
 
   host.window.clear();
-  EXPECT_FALSE(LOOK2(ks, 3, 99, {}));
-  EXPECT_EQ(ks.message.lastNumber, 113);
-  EXPECT_EQ(ks.message.number1, 3);
+  LOOK2(ks, 3, 99, {});
+  EXPECT_EQ(host.window, "3]" + std::string(40, 'x') + "\n  " + std::string(40, 'y') + "\n4]" +
+                             std::string(62, 'z') + "\n  " + std::string(38, 'z') + "\n");
   host.window.clear();
-  EXPECT_TRUE(LOOK2(ks, 3, 3, {.cut = true}));
-  EXPECT_EQ(host.window, "3]" + std::string(76, 'x') + "\n");
+  LOOK2(ks, 4, 4, {.longLines = LongLines::Cut});
+  EXPECT_EQ(host.window, "4]" + std::string(62, 'z') + "\n");
 }
 
 TEST_F(ModelLines, LinesAreMarkedAndCommentsBecomeABlank) {

@@ -51,6 +51,10 @@ bool hostReadLine(KSTTYPE&, std::string_view, std::string& line) {
   return true;
 }
 
+bool personAnswers() {
+  return true;
+}
+
 void ERRCODELINE(KSTTYPE& ks, int unit, int number) {
   WRLINE(ks, unit, "[" + std::to_string(number) + "]");
 }

@@ -108,17 +108,28 @@ TEST_F(CommandPrompt, SixErrorsInARowEndCommandFiles) {
   EXPECT_EQ(integerOption(ks, opt::TERSEO), 1);
 }
 
-TEST_F(CommandPrompt, SavesAModelOnlyWhole) {
-  const std::string path = write("saved.kst", "the old model");
-  const std::string longLine = "X" + std::string(90, ' ') + "= 1;";
-  engine.session("MODEL:\nMAX = Y;\n" + longLine + "\nEND\nSAVE " + path);
-  EXPECT_EQ(engine.messageNumbers, std::vector<int>{113});
-  std::string line;
-  std::getline(std::ifstream(path), line);
-  EXPECT_EQ(line, "the old model");
+TEST_F(CommandPrompt, LongLinesSurviveSavingAndReading) {
+  const std::string path = write("saved.kst", "");
+  std::string row = "X";
+  for (int i = 0; row.size() < 900; ++i) row += " + 12345*Y" + std::to_string(i);
+  const std::string longLine = "[LIMIT] " + row + " <= 1;";
+  engine.session("MODEL:\nMAX = X;\n" + longLine + "\nEND\nSAVE " + path + "\nMODEL:\nEND\nTAKE " + path +
+                 "\n");
+  EXPECT_EQ(engine.messageNumbers, std::vector<int>{});
+  ASSERT_EQ(ks.model.lineCount, 2);
+  const auto start = view(ks, ks.model.lineStart);
+  EXPECT_EQ(std::string(view(ks, ks.model.text).data() + start[2] - 1, start[3] - start[2]), longLine);
 
-  engine.session("WIDTH 200\nSAVE " + path + "\nMODEL:\nEND\nTAKE " + path + "\n");
-  EXPECT_EQ(ks.model.lineCount, 2);
+  write("saved.kst", "MAX " + row + "\nST\nX + Y0 <= 4\nEND\n");
+  engine.session("TAKE " + path + "\n");
+  EXPECT_EQ(engine.messageNumbers, std::vector<int>{});
+  EXPECT_EQ(at(ks, ks.model.lineStart, 2), static_cast<int>(row.size()) + 5);
+}
+
+TEST_F(CommandPrompt, AScriptGoesOnBehindARefusedAnswer) {
+  engine.session("MODEL:\nMAX = X;\nEND\nSET LINLEN 5\nTERSE\nSET NOSUCH\nLOOK 7\nVERBOSE\nPAGE 7");
+  EXPECT_EQ(engine.messageNumbers, (std::vector<int>{129, 130, 4}));
+  EXPECT_EQ(integerOption(ks, opt::LENPAG), 7);
 }
 
 TEST_F(CommandPrompt, LoadsATextOnlyWhenItIsAnother) {

@@ -53,7 +53,7 @@ struct CommandLine {
   char text[LINE_SIZE];     ///< upper-cased; blanks after its end
   char asTyped[LINE_SIZE];  ///< the same line before upper-casing
   int length;
-  int limit;   ///< longest command line, 800
+  int limit;   ///< what is kept of a command line, 800 characters
   int cursor;  ///< place of the next item, from 1
   int lineCounter;
   char prompt[3];

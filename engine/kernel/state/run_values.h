@@ -6,6 +6,7 @@ namespace karst {
 struct RunValues {
   int hostArea;      ///< third argument of COMMND; its address is the first argument of the host's callbacks
   int busy;          ///< -1 while a command runs
+  int userStopped;   ///< 1 when the user asked to stop the command that runs
   double startTime;  ///< steadySeconds() when INIT ran
   double infinity;   ///< 1e307
   double minusInfinity;  ///< -1e307

@@ -1,0 +1,96 @@
+#include "engine/bind_library/progress_line.h"
+
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <string>
+
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
+#include "engine/kernel/option.h"
+
+namespace karst {
+
+namespace {
+
+constexpr double FIRST_SHOWN = 1, INTERVAL = 0.25;  // seconds
+
+bool shown = false;
+double lastShown = 0;
+
+std::string_view activity(int solverType) {
+  switch (solverType) {
+    case SOLVER_GLOBAL:
+      return "Global search";
+    case SOLVER_MULTISTART:
+      return "Search from several starts";
+    case SOLVER_BRANCHING:
+      return "Branch and bound";
+    case SOLVER_BRANCH_PRICE:
+      return "Branch and price";
+    case SOLVER_DEBUGGER:
+      return "Search for the cause";
+    default:
+      return "Solving";
+  }
+}
+
+std::string duration(double seconds) {
+  const int whole = static_cast<int>(seconds);
+  const std::string rest = std::to_string(whole % 60);
+  return std::to_string(whole / 60) + (rest.size() < 2 ? ":0" : ":") + rest;
+}
+
+std::string progressText(KSTTYPE& ks) {
+  const SolverResults& s = ks.solver;
+  std::string text = " ";
+  text.append(activity(s.type)).append("  ").append(duration(CLOCKGETRUNTIME(ks)));
+  const auto add = [&](std::string_view name, double value) {
+    const bool known = std::fabs(value) < ks.run.infinity;
+    if (known) text.append("   ").append(name).append(" ").append(CFMTD("%.8g", value));
+    return known;
+  };
+  if (s.type == SOLVER_CONTINUOUS) {
+    add("objective", s.reals[SolverProgress::Objective]);
+    add("infeasibility", s.reals[SolverProgress::Infeasibility]);
+    return text;
+  }
+  const double best = s.reals[SolverProgress::Best], bound = s.reals[SolverProgress::Bound];
+  const bool hasBest = add("best", best);
+  if (add("bound", bound) && hasBest)
+    text +=
+        "   gap " + fixedField(100 * std::fabs(best - bound) / std::max(std::fabs(best), 1e-9), 0, 2) + "%";
+  return text;
+}
+
+std::size_t terminalWidth() {
+  winsize size{};
+  const bool known = ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col > 0;
+  return known ? size.ws_col : 80;
+}
+
+}  // namespace
+
+void showProgress(KSTTYPE& ks) {
+  if (integerOption(ks, opt::STAWIN) == 0) return;
+  if (ks.solver.integers[SolverProgress::Final] != 0) return wipeProgress();
+  const double now = steadySeconds();
+  if (now - lastShown < INTERVAL || CLOCKGETRUNTIME(ks) < FIRST_SHOWN) return;
+  lastShown = now;
+  static const bool onTerminal = isatty(STDOUT_FILENO) != 0;
+  if (!onTerminal) return;
+  std::printf("\r%s\033[K", progressText(ks).substr(0, terminalWidth() - 1).c_str());
+  std::fflush(stdout);
+  shown = true;
+}
+
+void wipeProgress() {
+  if (!shown) return;
+  std::fputs("\r\033[K", stdout);
+  shown = false;
+}
+
+}  // namespace karst
