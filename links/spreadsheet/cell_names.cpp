@@ -53,6 +53,18 @@ std::optional<CellPlace> cellPlace(std::string_view text) {
   return place;
 }
 
+int lastRow(const SheetRange& range) {
+  return range.firstRow + range.rows - 1;
+}
+int lastColumn(const SheetRange& range) {
+  return range.firstColumn + range.columns - 1;
+}
+
+bool meet(const SheetRange& a, const SheetRange& b) {
+  return a.firstRow <= lastRow(b) && b.firstRow <= lastRow(a) && a.firstColumn <= lastColumn(b) &&
+         b.firstColumn <= lastColumn(a);
+}
+
 std::string columnName(int column) {
   std::string name;
   for (; column > 0; column = (column - 1) / 26)

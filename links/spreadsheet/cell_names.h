@@ -21,6 +21,12 @@ struct CellPlace {
 /// Reads a cell, column or row, with or without '$'. Nothing when the text is none within a sheet.
 std::optional<CellPlace> cellPlace(std::string_view text);
 
+int lastRow(const SheetRange& range);
+int lastColumn(const SheetRange& range);
+
+/// Whether two ranges of one sheet share cells.
+bool meet(const SheetRange& a, const SheetRange& b);
+
 std::string columnName(int column);
 std::string cellName(CellPlace place);
 

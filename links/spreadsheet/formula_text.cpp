@@ -69,4 +69,40 @@ std::string movedFormula(std::string_view formula, int rows, int columns) {
   return moved;
 }
 
+std::optional<std::vector<std::string>> formulaOperands(std::string_view formula) {
+  const auto endOfOperand = [&](std::size_t at) {
+    while (at < formula.size() && (isWordCharacter(formula[at]) ||
+                                   std::string_view("'!:").find(formula[at]) != std::string_view::npos)) {
+      at = formula[at] == '\'' ? endOfFixedPart(formula, at) : at + 1;
+    }
+    return at;
+  };
+  std::vector<std::string> operands;
+  for (std::size_t at = 0; at < formula.size();) {
+    if (formula[at] == '"') {
+      at = endOfFixedPart(formula, at);
+      continue;
+    }
+    if (formula[at] == '[') {  // another workbook, "[1]Sheet1!A1", or columns of a table
+      if (at > 0 && isWordCharacter(formula[at - 1])) return std::nullopt;
+      at = endOfOperand(endOfFixedPart(formula, at));
+      continue;
+    }
+    const std::size_t end = endOfOperand(at);
+    const std::string_view word = formula.substr(at, end - at);
+    const bool isFunction = end < formula.size() && formula[end] == '(';
+    if (isFunction && (sameName(word, "OFFSET") || sameName(word, "INDIRECT") ||
+                       word.find(':') != std::string_view::npos)) {
+      return std::nullopt;
+    }
+    const bool isNumber = !word.empty() && std::isdigit(static_cast<unsigned char>(word[0])) != 0 &&
+                          word.find(':') == std::string_view::npos;
+    const bool isConstant = isNumber || sameName(word, "TRUE") || sameName(word, "FALSE");
+    if (!word.empty() && !isFunction && !isConstant && word.find('[') == std::string_view::npos)
+      operands.emplace_back(word);
+    at = word.empty() ? at + 1 : end;
+  }
+  return operands;
+}
+
 }  // namespace karst

@@ -18,20 +18,8 @@ int columnOf(const pugi::xml_node& cell) {
   return place->column;
 }
 
-int lastRow(const SheetRange& range) {
-  return range.firstRow + range.rows - 1;
-}
-int lastColumn(const SheetRange& range) {
-  return range.firstColumn + range.columns - 1;
-}
-
 SheetRange span(int top, int left, int bottom, int right) {
   return {{}, top, left, bottom - top + 1, right - left + 1};
-}
-
-bool meet(const SheetRange& a, const SheetRange& b) {
-  return a.firstRow <= lastRow(b) && b.firstRow <= lastRow(a) && a.firstColumn <= lastColumn(b) &&
-         b.firstColumn <= lastColumn(a);
 }
 
 SheetRange around(const SheetRange& a, const SheetRange& b) {
@@ -94,11 +82,10 @@ void Sheet::eachCell(const SheetRange& range, const Visit& visit) const {
   }
 }
 
-void Sheet::write(const SheetRange& range, std::span<const SheetValue> values) {
-  if (values.empty()) return;
-  const int rows = static_cast<int>((values.size() - 1) / range.columns) + 1;
+SheetRange Sheet::write(const SheetRange& range, std::span<const SheetValue> values) {
+  const int rows = static_cast<int>((values.size() + range.columns - 1) / range.columns);
   const int columns = static_cast<int>(std::min<std::size_t>(range.columns, values.size()));
-  const SheetRange written{{}, range.firstRow, range.firstColumn, rows, columns};
+  const SheetRange written{range.sheet, range.firstRow, range.firstColumn, rows, columns};
   for (const SheetRange& block : formulaBlocks_) {
     if (meet(block, written) && !within(block, written)) throw SheetResult::Failed;
   }
@@ -118,6 +105,7 @@ void Sheet::write(const SheetRange& range, std::span<const SheetValue> values) {
     }
   }
   extendDimension(written);
+  return written;
 }
 
 pugi::xml_node Sheet::row(int number) {

@@ -23,9 +23,9 @@ class Sheet {
   /// Visits the cells of a range that the document has, row by row.
   void eachCell(const SheetRange& range, const Visit& visit) const;
 
-  /// Puts values into the first cells of a range, row by row. Cells keep their looks; new ones look like
-  /// their row or column.
-  void write(const SheetRange& range, std::span<const SheetValue> values);
+  /// Puts values into the first cells of a range, row by row, and returns the part that they fill. Cells keep
+  /// their looks; new ones look like their row or column.
+  SheetRange write(const SheetRange& range, std::span<const SheetValue> values);
 
   /// Whether a value has taken the place of a formula.
   bool formulaReplaced() const { return formulaReplaced_; }

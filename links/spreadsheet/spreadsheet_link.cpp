@@ -113,7 +113,7 @@ SheetResult SpreadsheetLink::write(const std::string& range, std::span<const She
     Workbook& workbook = state_->workbook();
     const SheetRange place = workbook.find(range);
     cells = cellCount(place);
-    if (values.size() > static_cast<std::size_t>(cells)) return;
+    if (values.empty() || values.size() > static_cast<std::size_t>(cells)) return;
     begun = true;
     workbook.write(place, values);
   });

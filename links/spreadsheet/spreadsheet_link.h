@@ -35,11 +35,12 @@ using SheetValue = std::variant<double, std::string_view>;
 
 /// Reads and writes ranges of workbooks (.xlsx, .xlsm). A range is a name that the workbook defines, or cells
 /// as in "A1:C20", "Sheet1!A1", "'My sheet'!A:B"; without a sheet they lie on the one that the workbook shows
-/// first. Cells of several columns travel row by row. Formula cells give their stored value, dates their
-/// serial number.
+/// first. Cells of several columns travel row by row. Dates are their serial numbers, formulas the values
+/// that are stored with them.
 ///
 /// A workbook stays loaded until the link goes, and is loaded again when its file has changed meanwhile.
-/// Every write saves it at once, and whole or not at all.
+/// Every write saves it at once, and whole or not at all. Formulas that depend on what was written have no
+/// value then, until a spreadsheet program opens the workbook and computes them.
 class SpreadsheetLink {
  public:
   static constexpr std::size_t NAME_WIDTH = 64;  ///< characters of a name field, blanks at its end

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "links/spreadsheet/cell_names.h"
+#include "links/spreadsheet/formula_text.h"
 
 namespace karst {
 
@@ -61,7 +62,8 @@ Workbook::Workbook(const std::string& path) : package_(path) {
     const auto relation =
         std::find_if(relations_.begin(), relations_.end(), [&](const Relation& r) { return r.id == id; });
     if (relation == relations_.end()) throw SheetResult::Failed;
-    sheets_.push_back({node.attribute("name").value(), relation->part, std::nullopt});
+    sheets_.push_back(
+        {node.attribute("name").value(), relation->part, relation->type == "worksheet", std::nullopt});
   }
   if (sheets_.empty()) throw SheetResult::Failed;
 }
@@ -88,16 +90,17 @@ std::optional<std::string> Workbook::definition(std::string_view name, const She
   return std::nullopt;
 }
 
-SheetRange Workbook::find(const std::string& name) const {
+SheetRange Workbook::find(const std::string& name, const std::string& here) const {
+  const auto sheetOr = [&](const std::string& named) { return findSheet(named.empty() ? here : named); };
   std::string_view inSheet = name;
-  const SheetEntry* sheet = findSheet(cutSheet(inSheet));
+  const SheetEntry* sheet = sheetOr(cutSheet(inSheet));
   if (sheet == nullptr) throw SheetResult::RangeNotFound;
   std::optional<std::string> cells = definition(inSheet, *sheet, true);
   if (!cells) cells = definition(inSheet, *sheet, false);
   if (!cells) cells = name;
   if (isList(*cells)) throw SheetResult::Discontinuous;
   std::optional<SheetRange> range = cellRange(*cells);
-  if (range) sheet = findSheet(range->sheet);
+  if (range) sheet = sheetOr(range->sheet);
   if (!range || sheet == nullptr) throw SheetResult::RangeNotFound;
   range->sheet = sheet->name;
   return *range;
@@ -162,8 +165,13 @@ CellContent Workbook::content(const pugi::xml_node& cell) {
 
 void Workbook::write(const SheetRange& range, std::span<const SheetValue> values) {
   Sheet& cells = sheet(range);
-  cells.write(range, values);
-  package_.replace(findSheet(range.sheet)->part, cells.document());
+  const SheetRange written = cells.write(range, values);
+  std::set<std::string> changed = dependencies().forgetValues(written);
+  changed.insert(range.sheet);
+  for (const std::string& name : changed) {
+    const SheetEntry* entry = findSheet(name);
+    package_.replace(entry->part, entry->sheet->document());
+  }
   recalculateWhenOpened();
   // The list of formulas in the order of their computation must not name a cell that has none.
   const auto order = std::find_if(relations_.begin(), relations_.end(),
@@ -173,6 +181,37 @@ void Workbook::write(const SheetRange& range, std::span<const SheetValue> values
     relations_.erase(order);
   }
   package_.save();
+}
+
+const FormulaDependencies& Workbook::dependencies() {
+  if (dependencies_) return *dependencies_;
+  dependencies_.emplace();
+  for (const SheetEntry& entry : sheets_) {
+    if (!entry.hasCells) continue;
+    const SheetRange all{entry.name, 1, 1, LAST_ROW, LAST_COLUMN};
+    std::map<std::string, std::pair<CellPlace, std::string>>
+        shared;  // formulas that stand once for many cells
+    sheet(all).eachCell(all, [&](int row, int column, const pugi::xml_node& cell) {
+      const pugi::xml_node formula = cell.child("f");
+      if (!formula) return;
+      std::string text = formula.child_value();
+      if (const std::string group = formula.attribute("si").value(); !group.empty()) {
+        const auto& [first, original] = shared.try_emplace(group, CellPlace{row, column}, text).first->second;
+        text = movedFormula(original, row - first.row, column - first.column);
+      }
+      std::optional<std::vector<SheetRange>> reads;
+      if (const auto operands = formulaOperands(text)) {
+        try {
+          reads.emplace();
+          for (const std::string& operand : *operands) reads->push_back(find(operand, entry.name));
+        } catch (SheetResult) {  // a name for something else than cells
+          reads.reset();
+        }
+      }
+      dependencies_->add({entry.name, row, column, 1, 1}, cell, std::move(reads));
+    });
+  }
+  return *dependencies_;
 }
 
 void Workbook::recalculateWhenOpened() {

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "links/spreadsheet/formula_dependencies.h"
 #include "links/spreadsheet/package.h"
 #include "links/spreadsheet/sheet.h"
 #include "links/spreadsheet/spreadsheet_link.h"
@@ -29,8 +30,9 @@ class Workbook {
   /// Whether somebody else has written the file meanwhile.
   bool changed() const { return package_.changed(); }
 
-  /// Where a name or a range of cells lies. Throws when it lies nowhere, or in several places.
-  SheetRange find(const std::string& name) const;
+  /// Where a name or a range of cells lies: on the sheet `here`, or else the one that is shown first, unless
+  /// it says. Throws when it lies nowhere, or in several places.
+  SheetRange find(const std::string& name, const std::string& here = {}) const;
 
   /// Cuts a range after the last of its rows in which something stands.
   SheetRange usedPart(SheetRange range);
@@ -47,6 +49,7 @@ class Workbook {
   struct SheetEntry {
     std::string name;
     std::string part;
+    bool hasCells = true;        ///< a chart may fill a sheet
     std::optional<Sheet> sheet;  ///< loaded when first needed
   };
 
@@ -55,6 +58,7 @@ class Workbook {
   Sheet& sheet(const SheetRange& range);
   const std::string& sharedText(std::size_t number);
   CellContent content(const pugi::xml_node& cell);
+  const FormulaDependencies& dependencies();
   void recalculateWhenOpened();
 
   Package package_;
@@ -63,6 +67,7 @@ class Workbook {
   std::vector<Relation> relations_;
   std::vector<SheetEntry> sheets_;
   std::optional<std::vector<std::string>> sharedTexts_;
+  std::optional<FormulaDependencies> dependencies_;
 };
 
 }  // namespace karst

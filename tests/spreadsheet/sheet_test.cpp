@@ -4,6 +4,7 @@
 
 #include <sstream>
 
+#include "links/spreadsheet/formula_dependencies.h"
 #include "links/spreadsheet/formula_text.h"
 
 using namespace karst;
@@ -73,6 +74,38 @@ TEST(FormulaText, ReferencesMoveAlong) {
       {"Table1[[#This Row],[A1]]+XFD1", "Table1[[#This Row],[A1]]+#REF!"},
   };
   for (const auto& c : cases) EXPECT_EQ(movedFormula(c.before, 2, 1), c.after);
+}
+
+TEST(FormulaText, NamesWhatAFormulaReads) {
+  using Operands = std::vector<std::string>;
+  const struct {
+    const char* formula;
+    std::optional<Operands> operands;
+  } cases[] = {
+      {"A1+SUM($B$2:C4)*1.5E-3&\"D5\"", Operands{"A1", "$B$2:C4"}},
+      {"IF(TRUE,COST,'A ''B'''!C:C+Plan!1:2)", Operands{"COST", "'A ''B'''!C:C", "Plan!1:2"}},
+      {"[1]Other!A1+'[2]Far away'!B2", Operands{}},
+      {"SUM(Table1[Cost])", std::nullopt},
+      {"SUM(OFFSET(A1,1,1))", std::nullopt},
+      {"SUM(A1:INDEX(B:B,3))", std::nullopt},
+  };
+  for (const auto& c : cases) EXPECT_EQ(formulaOperands(c.formula), c.operands) << c.formula;
+}
+
+TEST(FormulaDependencies, FollowChainsAcrossSheets) {
+  const Sheet cells =
+      sheet("<row><c><f/><v>1</v></c><c><f/><v>2</v></c><c><f/><v>3</v></c><c><f/><v>4</v></c></row>");
+  std::vector<pugi::xml_node> nodes;
+  cells.eachCell({{}, 1, 1, 1, 4}, [&](int, int, const pugi::xml_node& cell) { nodes.push_back(cell); });
+  FormulaDependencies formulas;
+  formulas.add({"Last", 9, 9, 1, 1}, nodes[0], {{{"Middle", 1, 1, 5, 5}}});
+  formulas.add({"Middle", 3, 3, 1, 1}, nodes[1], {{{"First", 7, 1, 1, 3}}});
+  formulas.add({"Middle", 4, 4, 1, 1}, nodes[2], {{{"First", 8, 1, 1, 3}}});
+  formulas.add({"Far", 1, 1, 1, 1}, nodes[3], std::nullopt);
+  EXPECT_EQ(formulas.forgetValues({"First", 7, 2, 1, 1}), (std::set<std::string>{"Far", "Last", "Middle"}));
+  std::string values;
+  for (const pugi::xml_node& node : nodes) values += node.child("v") ? node.child("v").child_value() : "-";
+  EXPECT_EQ(values, "--3-");
 }
 
 }  // namespace

@@ -219,6 +219,20 @@ TEST(SpreadsheetLink, GivesStoredValuesOfFormulas) {
   names(link, "TWICE", SheetResult::Failed);
 }
 
+TEST(SpreadsheetLink, ForgetsValuesThatAWriteMadeUntrue) {
+  const fs::path copy = ownFolder() + "stale.xlsx";
+  fs::copy_file(WORKBOOKS / "calc.xlsx", copy);
+  SpreadsheetLink link;
+  ASSERT_TRUE(link.openWorkbook(copy));
+  int cells = 0;
+  EXPECT_EQ(link.write("COST", std::vector<SheetValue>{1.0}, cells), SheetResult::Done);
+  EXPECT_EQ(numbers(link, "TWICE"), (Numbers{14, 0.2, 2e-7}));
+  EXPECT_EQ(numbers(link, "'Planner''s view'!TOTAL"), (Numbers{21}));
+  EXPECT_EQ(link.write("SHIP", std::vector<SheetValue>{1.0}, cells), SheetResult::Done);
+  EXPECT_EQ(numbers(link, "'Planner''s view'!TOTAL"), Numbers{});
+  fs::remove(copy);
+}
+
 /// Prefixes, places left out, addresses from the top, ISO dates, and a list of formulas: all of that is in
 /// use.
 TEST(SpreadsheetLink, ReadsAndWritesUnusualMarkup) {
