@@ -1,6 +1,5 @@
 #include "links/odbc/query_rows.h"
 
-#include <algorithm>
 #include <charconv>
 
 namespace karst {

@@ -30,7 +30,7 @@ std::vector<RowId> rowsInOrder(const Connection& connection, const Table& table)
 class RowUpdate {
  public:
   RowUpdate(const Connection& connection, const Table& table, const std::vector<std::string>& newValues)
-      : statement_(connection), movesRows_(table.movesRows) {
+      : statement_(connection), table_(table) {
     std::vector<std::string> changes;
     for (std::size_t i = 0; i < newValues.size(); ++i)
       changes.push_back(table.columns[i] + " = " + newValues[i]);
@@ -38,7 +38,7 @@ class RowUpdate {
     const char* word = " WHERE ";
     for (const RowKey& part : table.key)
       sql += std::exchange(word, " AND ") + part.value + " = " + part.placeholder;
-    if (movesRows_) sql += " RETURNING " + table.key.front().value;
+    if (table.movesRows) sql += " RETURNING " + table.key.front().value;
     statement_.prepare(sql);
   }
 
@@ -47,15 +47,18 @@ class RowUpdate {
       std::visit([&](const auto& v) { statement_.bind(v); }, value);
     }
     for (const std::string& part : id) statement_.bind(std::string_view(part));
-    if (statement_.execute() != 1) throw OdbcError("Somebody else has changed the table meanwhile.");
-    if (!movesRows_) return;
+    const SQLLEN rows = statement_.execute();
+    if (rows != 1 && !(rows == 0 && table_.countsChangesOnly)) {
+      throw OdbcError("Somebody else has changed the table meanwhile.");
+    }
+    if (!table_.movesRows) return;
     QueryRows moved(statement_, QueryRows::Cells::Texts);
     if (moved.next()) id.front() = moved.text(0);
   }
 
  private:
   Statement statement_;
-  bool movesRows_;
+  const Table& table_;
 };
 
 /// Where a row lies by its ctid: "(page,place)".
@@ -106,6 +109,8 @@ bool update(const Connection& connection, const Table& table, std::span<const Co
 void updateRows(const Connection& connection, const Table& table, std::span<const ColumnValue> values,
                 bool fillRest, int& rows) {
   if (table.key.empty()) throw OdbcError("Table " + table.name + " has no key that tells its rows apart.");
+  if (values.size() % table.columns.size() != 0)
+    throw OdbcError("The last row for table " + table.name + " isn't full.");
   if (update(connection, table, values, fillRest, rows)) return;
   Statement(connection).run("VACUUM FULL " + table.name);  // leaves no free places
   if (!update(connection, table, values, fillRest, rows)) {

@@ -1,5 +1,7 @@
 #include "links/odbc/table.h"
 
+#include <strings.h>
+
 #include <algorithm>
 
 #include "links/odbc/query_rows.h"
@@ -10,15 +12,13 @@ namespace {
 
 using Words = std::vector<std::string>;
 
-bool sameName(std::string_view a, std::string_view b) {
-  const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; };
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                    [&](char x, char y) { return upper(x) == upper(y); });
+bool sameName(const std::string& a, const std::string& b) {
+  return strcasecmp(a.c_str(), b.c_str()) == 0;
 }
 
 std::string quoted(const Connection& connection, const std::string& name) {
-  const std::string mark = connection.information(SQL_IDENTIFIER_QUOTE_CHAR);
-  if (mark.empty() || mark == " ") return name;  // the catalogue has it, so it is no more than a name
+  std::string mark = connection.information(SQL_IDENTIFIER_QUOTE_CHAR);
+  if (mark.empty() || mark == " ") mark = '"';  // a driver that doesn't know
   std::string text = mark;
   for (const char c : name) text.append(c == mark[0] ? 2 : 1, c);
   return text + mark;
@@ -156,6 +156,7 @@ std::string Table::order() const {
 }
 
 Table findTable(const Connection& connection, const std::string& name, const Words& columns) {
+  if (columns.empty()) throw OdbcError("No column of table " + name + " is named.");
   const std::vector<CatalogueEntry> entries = allTables(connection);
   Words parts{name};  // a name may hold dots of its own
   const CatalogueEntry* entry = findEntry(entries, parts);
@@ -173,7 +174,9 @@ Table findTable(const Connection& connection, const std::string& name, const Wor
     table.columns.push_back(quoted(connection, found->name));
   }
   findKey(connection, *entry, all, table);
-  table.cutsNumbers = connection.information(SQL_DBMS_NAME) == "SQLite";
+  const std::string database = connection.information(SQL_DBMS_NAME);
+  table.cutsNumbers = database == "SQLite";
+  table.countsChangesOnly = database == "MySQL" || database == "MariaDB";
   return table;
 }
 

@@ -1,5 +1,7 @@
 #include "links/spreadsheet/cell_names.h"
 
+#include <strings.h>
+
 #include <algorithm>
 
 namespace karst {
@@ -29,8 +31,7 @@ std::size_t findOutsideQuotes(std::string_view text, char wanted) {
 }  // namespace
 
 bool sameName(std::string_view a, std::string_view b) {
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                    [](char x, char y) { return upper(x) == upper(y); });
+  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
 }
 
 std::optional<CellPlace> cellPlace(std::string_view text) {

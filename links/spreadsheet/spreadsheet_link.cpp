@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <cstring>
 #include <filesystem>
 #include <map>
 #include <new>
@@ -131,15 +130,14 @@ SheetResult SpreadsheetLink::locate(const std::string& range, SheetRange& place)
 }
 
 std::string SpreadsheetLink::rangeName(const SheetRange& place) {
-  const int lastRow = place.firstRow + place.rows - 1;
-  const int lastColumn = place.firstColumn + place.columns - 1;
   if (place.firstRow < 1 || place.firstColumn < 1 || place.rows < 1 || place.columns < 1 ||
-      lastRow > LAST_ROW || lastColumn > LAST_COLUMN) {
+      lastRow(place) > LAST_ROW || lastColumn(place) > LAST_COLUMN) {
     return {};
   }
   std::string name = "'";
   for (const char c : place.sheet) name.append(c == '\'' ? 2 : 1, c);
-  return name + "'!" + cellName({place.firstRow, place.firstColumn}) + ":" + cellName({lastRow, lastColumn});
+  return name + "'!" + cellName({place.firstRow, place.firstColumn}) + ":" +
+         cellName({lastRow(place), lastColumn(place)});
 }
 
 /// The cells of a range as lines of text. The range may begin with its workbook in brackets.

@@ -4,7 +4,6 @@
 #include <charconv>
 #include <chrono>
 #include <cstdio>
-#include <cstring>
 
 #include "links/spreadsheet/cell_names.h"
 #include "links/spreadsheet/formula_text.h"
@@ -68,7 +67,7 @@ Workbook::Workbook(const std::string& path) : package_(path) {
   if (sheets_.empty()) throw SheetResult::Failed;
 }
 
-const Workbook::SheetEntry* Workbook::findSheet(std::string_view name) const {
+Workbook::SheetEntry* Workbook::findSheet(std::string_view name) {
   if (name.empty()) {
     const auto shown =
         book_->document_element().child("bookViews").child("workbookView").attribute("activeTab").as_uint();
@@ -90,7 +89,7 @@ std::optional<std::string> Workbook::definition(std::string_view name, const She
   return std::nullopt;
 }
 
-SheetRange Workbook::find(const std::string& name, const std::string& here) const {
+SheetRange Workbook::find(const std::string& name, const std::string& here) {
   const auto sheetOr = [&](const std::string& named) { return findSheet(named.empty() ? here : named); };
   std::string_view inSheet = name;
   const SheetEntry* sheet = sheetOr(cutSheet(inSheet));
@@ -107,7 +106,7 @@ SheetRange Workbook::find(const std::string& name, const std::string& here) cons
 }
 
 Sheet& Workbook::sheet(const SheetRange& range) {
-  SheetEntry& entry = const_cast<SheetEntry&>(*findSheet(range.sheet));
+  SheetEntry& entry = *findSheet(range.sheet);
   if (!entry.sheet) entry.sheet.emplace(package_.read(entry.part));
   return *entry.sheet;
 }

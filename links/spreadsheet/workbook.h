@@ -32,7 +32,7 @@ class Workbook {
 
   /// Where a name or a range of cells lies: on the sheet `here`, or else the one that is shown first, unless
   /// it says. Throws when it lies nowhere, or in several places.
-  SheetRange find(const std::string& name, const std::string& here = {}) const;
+  SheetRange find(const std::string& name, const std::string& here = {});
 
   /// Cuts a range after the last of its rows in which something stands.
   SheetRange usedPart(SheetRange range);
@@ -53,7 +53,7 @@ class Workbook {
     std::optional<Sheet> sheet;  ///< loaded when first needed
   };
 
-  const SheetEntry* findSheet(std::string_view name) const;
+  SheetEntry* findSheet(std::string_view name);
   std::optional<std::string> definition(std::string_view name, const SheetEntry& sheet, bool ofSheet) const;
   Sheet& sheet(const SheetRange& range);
   const std::string& sharedText(std::size_t number);
