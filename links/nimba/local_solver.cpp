@@ -6,7 +6,7 @@
 
 #include "links/nimba/interior_run.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/solver_turn.h"
+#include "links/nimba/search_process.h"
 
 namespace karst::nimba {
 namespace {
@@ -16,6 +16,8 @@ constexpr double kBeyondAllValues = 1e20;  // objectives better than this have n
 constexpr int kMostIterations = 5000;
 // Further starts that need many more iterations than the first one rarely lead anywhere.
 constexpr int kFurtherPatience = 4, kLeastFurtherIterations = 60, kMostFurtherIterations = 500;
+// Rows and columns. One step on a larger problem may take longer than a user wants to wait.
+constexpr int kLargestCalmProblem = 1000;
 constexpr int kRescueStarts = 4;  // further start points after a run that ended nowhere
 
 // The point's own figures: objective, slacks, duals and reduced costs with the signs of nimba.h. False where
@@ -218,38 +220,7 @@ ModelData regionOfStarts(const ModelData& data, const std::vector<bool>& linearR
   return region;
 }
 
-}  // namespace
-
-std::vector<double> startingPoint(const ModelData& data) {
-  std::vector<double> start(data.columns, std::nan(""));
-  if (data.start.size() == start.size()) start = data.start;
-  for (int j = 0; j < data.columns; ++j) {
-    if (!std::isfinite(start[j])) start[j] = 1;
-    start[j] = std::min(std::max(start[j], data.lower[j]), data.upper[j]);
-  }
-  return start;
-}
-
-bool describePoint(NBmodel& model, const ModelData& data, Solution& solution) {
-  ProblemEvaluation evaluation(model, data);
-  const bool defined = describe(data, evaluation, {}, solution);
-  solution.dual.clear();
-  solution.reducedCost.clear();
-  return defined;
-}
-
-int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution) {
-  solution = {};
-  solution.solved = true;
-  solution.status = NB_STATUS_UNKNOWN;
-  for (int j = 0; j < data.columns; ++j)
-    if (data.lower[j] > data.upper[j]) {
-      solution.status = NB_STATUS_INFEASIBLE;
-      return NB_OK;
-    }
-  const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
-  if (!turn) return watch.reason();
-
+int searchLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution) {
   ProblemEvaluation evaluation(model, data);
   const ModelData held = holdIdleColumns(data, evaluation, nonlinearColumns(model));
   const ModelData region = regionOfStarts(held, evaluation.linearRows());
@@ -301,6 +272,7 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
     if (attempt == 0 || isBetter(data, found, solution)) {
       solution = std::move(found);
       if (hasPoint(solution.status)) {
+        keepSolution(solution);
         model.progress.best = solution.objective;
         model.progress.steps = attempt;
         if (starts > 1 && callbackStops(model, NB_AT_BETTER_START)) watch.stop(NB_ERR_INTERRUPTED);
@@ -319,6 +291,46 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
   if (stopped != NB_OK) return stopped;
   if (limit >= 0 && iterations >= limit) return NB_ERR_ITERATION_LIMIT;
   return NB_OK;
+}
+
+}  // namespace
+
+std::vector<double> startingPoint(const ModelData& data) {
+  std::vector<double> start(data.columns, std::nan(""));
+  if (data.start.size() == start.size()) start = data.start;
+  for (int j = 0; j < data.columns; ++j) {
+    if (!std::isfinite(start[j])) start[j] = 1;
+    start[j] = std::min(std::max(start[j], data.lower[j]), data.upper[j]);
+  }
+  return start;
+}
+
+bool describePoint(NBmodel& model, const ModelData& data, Solution& solution) {
+  ProblemEvaluation evaluation(model, data);
+  std::vector<double> multipliers = solution.dual;
+  for (double& multiplier : multipliers) multiplier *= -data.sense;
+  const bool defined = describe(data, evaluation, multipliers, solution);
+  if (multipliers.empty()) {
+    solution.dual.clear();
+    solution.reducedCost.clear();
+  }
+  return defined;
+}
+
+int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution) {
+  solution = {};
+  solution.solved = true;
+  solution.status = NB_STATUS_UNKNOWN;
+  for (int j = 0; j < data.columns; ++j)
+    if (data.lower[j] > data.upper[j]) {
+      solution.status = NB_STATUS_INFEASIBLE;
+      return NB_OK;
+    }
+  const auto search = [&] { return searchLocally(model, data, starts, watch, solution); };
+  if (data.rows + data.columns > kLargestCalmProblem)
+    return runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution, search);
+  const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
+  return turn ? search() : watch.reason();
 }
 
 }  // namespace karst::nimba

@@ -11,7 +11,8 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
 // The problem's start point, completed and moved between the bounds.
 std::vector<double> startingPoint(const ModelData& data);
 
-// Computes objective, slacks and infeasibility at solution.primal; false where they aren't defined.
+// Computes objective, slacks and infeasibility at solution.primal, and reduced costs if solution.dual holds
+// prices. False where they aren't defined.
 bool describePoint(NBmodel& model, const ModelData& data, Solution& solution);
 
 }  // namespace karst::nimba

@@ -13,7 +13,7 @@
 #include "links/nimba/evaluation.h"
 #include "links/nimba/local_solver.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/solver_turn.h"
+#include "links/nimba/search_process.h"
 
 namespace karst::nimba {
 namespace {
@@ -116,11 +116,19 @@ class IntegerProblem : public Bonmin::TMINLP {
   std::vector<double> start_;
 };
 
-// Keeps the best solution at hand, for the case that the solver leaves by an exception.
+// The model's solution with the decisions that the solver found. False where it can't be computed.
+bool takeDecisions(NBmodel& model, const std::vector<double>& values, Solution& solution) {
+  solution.primal.assign(values.begin(), values.begin() + model.data.columns);
+  for (int j = 0; j < model.data.columns; ++j)
+    if (model.data.columnType[j] != 'C') solution.primal[j] = std::round(solution.primal[j]);
+  return describePoint(model, model.data, solution);
+}
+
+// Keeps the best solution at hand, for the case that the solver leaves by an exception or not at all.
 class SolutionKeeper : public CbcEventHandler {
  public:
-  SolutionKeeper(NBmodel& model, RunWatch& watch, std::vector<double>& best)
-      : nimba_(&model), watch_(&watch), best_(&best) {}
+  SolutionKeeper(NBmodel& model, RunWatch& watch, const Solution& begun, std::vector<double>& best)
+      : nimba_(&model), watch_(&watch), begun_(&begun), best_(&best) {}
 
   CbcAction event(CbcEvent what) override {
     Progress& now = nimba_->progress;
@@ -133,6 +141,9 @@ class SolutionKeeper : public CbcEventHandler {
       best_->assign(model_->bestSolution(), model_->bestSolution() + model_->getNumCols());
       now.best = nimba_->data.sense * model_->getObjValue() + nimba_->data.constant;
       now.status = NB_STATUS_FEASIBLE;
+      Solution found = *begun_;
+      found.status = NB_STATUS_FEASIBLE;
+      if (takeDecisions(*nimba_, *best_, found)) keepSolution(found);
     }
     return watch_->shallStop() ? stop : noAction;
   }
@@ -141,6 +152,7 @@ class SolutionKeeper : public CbcEventHandler {
  private:
   NBmodel* nimba_;
   RunWatch* watch_;
+  const Solution* begun_;
   std::vector<double>* best_;
 };
 
@@ -170,9 +182,7 @@ void setOptions(const NBmodel& model, const ProblemEvaluation& evaluation, bool 
   if (!convex) options->SetNumericValue("bonmin.cutoff_decr", -1e-5);
 }
 
-}  // namespace
-
-int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
+int search(NBmodel& model, RunWatch& watch, Solution& solution) {
   solution = {};
   solution.solved = solution.integer = true;
   solution.status = NB_STATUS_UNKNOWN;
@@ -184,9 +194,6 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
       solution.status = NB_STATUS_INFEASIBLE;
       return NB_OK;
     }
-  const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
-  if (!turn) return watch.reason();
-
   // The continuous problem first: it tells where nothing can be found, and the search starts from its
   // optimum.
   const bool convex = isConvex(model);
@@ -214,7 +221,7 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
     setOptions(model, evaluation, convex, watch, setup);
     setup.initialize(Ipopt::SmartPtr<Bonmin::TMINLP>(new IntegerProblem(
         data, evaluation, watch, relaxed.primal.empty() ? startingPoint(data) : relaxed.primal)));
-    SolutionKeeper keeper(model, watch, best);
+    SolutionKeeper keeper(model, watch, solution, best);
     tree.model().passInEventHandler(&keeper);
     tree(setup);
     if (tree.bestSolution()) best.assign(tree.bestSolution(), tree.bestSolution() + data.columns);
@@ -230,11 +237,8 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
 
   const int stopped = watch.reason();
   if (!best.empty()) {
-    solution.primal.assign(best.begin(), best.begin() + model.data.columns);
-    for (int j = 0; j < model.data.columns; ++j)
-      if (model.data.columnType[j] != 'C') solution.primal[j] = std::round(solution.primal[j]);
-    if (stopped || settleContinuous(model, watch, solution) != NB_OK)
-      if (!describePoint(model, model.data, solution)) return NB_ERR_NUMERIC;
+    if (!takeDecisions(model, best, solution)) return NB_ERR_NUMERIC;
+    if (!stopped) settleContinuous(model, watch, solution);
     solution.status = stopped || !finished ? NB_STATUS_FEASIBLE
                       : convex             ? NB_STATUS_OPTIMAL
                                            : NB_STATUS_LOCAL_OPTIMAL;
@@ -246,6 +250,16 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
     solution.status = convex ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
   }
   return stopped;
+}
+
+}  // namespace
+
+int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
+  solution = {};
+  solution.solved = solution.integer = true;
+  solution.status = NB_STATUS_UNKNOWN;
+  return runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution,
+                          [&] { return search(model, watch, solution); });
 }
 
 int settleContinuous(NBmodel& model, RunWatch& watch, Solution& solution) {

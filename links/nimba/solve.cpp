@@ -2,6 +2,7 @@
 #include <cmath>
 #include <new>
 
+#include "links/nimba/explicit_form.h"
 #include "links/nimba/integer.h"
 #include "links/nimba/linear.h"
 #include "links/nimba/local_solver.h"
@@ -72,8 +73,18 @@ int solveSmooth(NBmodel& model, Solver solver) {
   return solver(model);
 }
 
+// Leaves out what equations tell, as long as that doesn't lead outside the bounds.
+template <class Solver>
+int solveExplicit(NBmodel& model, Solver solver) {
+  if (std::optional<ExplicitForm> form = explicitForm(model)) {
+    const int result = form->status == NB_STATUS_LOADED ? solveSmooth(form->model, solver) : int{NB_OK};
+    if (takeSolution(*form, model) || result != NB_OK) return result;
+  }
+  return solveSmooth(model, solver);
+}
+
 int searchIntegers(NBmodel& given) {
-  return solveSmooth(given, [](NBmodel& model) {
+  return solveExplicit(given, [](NBmodel& model) {
     RunWatch watch(model, intParameter(model, Parameter::MipTimeLimit));
     const int result = hasNonlinearTerms(model) ? solveNonlinearInteger(model, watch, model.solution)
                                                 : solveInteger(model, watch, model.solution);
@@ -83,7 +94,7 @@ int searchIntegers(NBmodel& given) {
 }
 
 int searchContinuous(NBmodel& given, int method) {
-  return solveSmooth(given, [&](NBmodel& model) {
+  return solveExplicit(given, [&](NBmodel& model) {
     RunWatch watch(model, intParameter(model, Parameter::TimeLimit));
     const int result =
         hasNonlinearTerms(model)

@@ -57,8 +57,9 @@ TEST(Nonlinear, StartsWhereRowsPutSingleColumns) {
   const Expr x = model.column(-inf), y = model.column(-inf), z = model.column(-inf);
   model.start = {0, 0, 0};
   model.row(z - log(x - 800) - log(-7 - y), 'E', 0);
-  model.row(2 * x, 'E', 1602);
-  model.row(-3 * y, 'E', 24);
+  model.row(2 * x, 'G', 1602);
+  model.row(-3 * y, 'G', 24);
+  model.minimise(x - y);
   EXPECT_EQ(optimise(model), NB_STATUS_LOCAL_OPTIMAL);
   expectNear(model.primal(), {801, -8, 0});
 }

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <optional>
+
+#include "links/nimba/model.h"
+
+namespace karst::nimba {
+
+// The same problem without the columns whose values an equation tells: a column that an equation settles is a
+// number everywhere else, and a free column that stands for the objective (MIN = COST; COST = ...) gives way
+// to what it stands for. What is left is often linear or convex, and then its optimum is proved.
+//
+// Rows and columns keep their places; equations that were used up hold nothing any more.
+struct ExplicitForm {
+  struct Definition {
+    int row, column;
+  };
+  NBmodel model;
+  std::vector<Definition> definitions;  // each may build on those before it
+  int status = NB_STATUS_LOADED;        // or that of a problem that needs no solver
+  int errorRow = -2;
+};
+
+// Nothing when the model is linear or no equation tells a value.
+std::optional<ExplicitForm> explicitForm(const NBmodel& model);
+
+// Gives the solution of the explicit form to the model that it was made from. False when a column for the
+// objective ends outside its bounds.
+bool takeSolution(ExplicitForm& form, NBmodel& model);
+
+}  // namespace karst::nimba

@@ -1,0 +1,72 @@
+#include <cmath>
+
+#include "tests/nimba/test_model.h"
+
+using namespace nimba_test;
+
+namespace {
+
+int optimise(Model& model) {
+  EXPECT_EQ(model.load(), 0);
+  int status = 0;
+  EXPECT_EQ(NBoptimize(model.handle, 0, &status), 0);
+  return status;
+}
+
+// b = 2, a = log(b) + 3: what is left is linear, and every equation has its price.
+TEST(ExplicitForm, SettledColumnsAreNumbers) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(), a = model.column(), b = model.column();
+  model.minimise(x + b);
+  model.row(a - log(b), 'E', 3);
+  model.row(a * x, 'G', 12);
+  model.row(b, 'E', 2);
+  EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  const double value = 3 + std::log(2), slope = 12 / (value * value);
+  expectNear(model.primal(), {12 / value, value, 2});
+  expectNear(model.duals(), {-slope, 1 / value, 1 - slope / 2});
+  expectNear(model.reducedCosts(), {0, 0, 0});
+}
+
+// A column that stands for the objective may have bounds; only where they hold it back they matter.
+TEST(ExplicitForm, ObjectiveMayHaveAName) {
+  const Env env;
+  struct Case {
+    double lower, upper;
+    int sense, status;
+    double best;
+  };
+  for (const auto& [lower, upper, sense, status, best] : {Case{0, inf, 1, NB_STATUS_OPTIMAL, 2},
+                                                          {-inf, inf, -1, NB_STATUS_OPTIMAL, 2},
+                                                          {2.5, inf, 1, NB_STATUS_LOCAL_OPTIMAL, 2.5}}) {
+    Model model(env);
+    const Expr x = model.column(-5, 5), cost = model.column(lower, upper);
+    if (sense > 0)
+      model.minimise(cost);
+    else
+      model.maximise(-cost);
+    model.row(-2 * cost, 'E', -2 * (pow(x - 1, 2) + 2));
+    EXPECT_EQ(optimise(model), status);
+    EXPECT_NEAR(sense * model.objectiveValue(), best, 1e-6);
+    EXPECT_NEAR(model.primal()[1], best, 1e-6);
+    if (best == 2) expectNear(model.duals(), {sense * -0.5});
+  }
+}
+
+TEST(ExplicitForm, EquationsWithoutAValue) {
+  const Env env;
+  for (const bool undefined : {true, false}) {
+    Model model(env);
+    const Expr a = model.column(-inf), b = model.column(0, 4), x = model.column();
+    model.minimise(a * x);
+    model.row(b, 'E', undefined ? 0 : 5);
+    model.row(a - log(b), 'E', 0);
+    EXPECT_EQ(optimise(model), undefined ? NB_STATUS_NUMERIC_ERROR : NB_STATUS_INFEASIBLE);
+    int row = -2;
+    NBgetErrorRowIndex(model.handle, &row);
+    EXPECT_EQ(row, undefined ? 1 : -2);
+  }
+}
+
+}  // namespace
