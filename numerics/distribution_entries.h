@@ -123,7 +123,7 @@ constexpr DeclaredRules kDeclared{
     kind != Kind::inverse};
 
 template <class D, int N, Kind kind>
-constexpr NumericFunction distribution(int operation, int scalarCode, const char* name) {
+constexpr NumericFunction distribution() {
   // Whole-number parameters jump like the point itself.
   constexpr unsigned everyArgument = (1u << N) - 1, point = 1u << (N - 1);
   unsigned jumps = 0;
@@ -131,27 +131,21 @@ constexpr NumericFunction distribution(int operation, int scalarCode, const char
     jumps = kind == Kind::inverse || std::is_same_v<D, Hypergeometric> ? everyArgument : point;
     if (std::is_same_v<D, Binomial> || std::is_same_v<D, BetaBinomial>) jumps |= 1;
   }
-  return {operation,
-          scalarCode,
-          name,
-          N,
-          distributionValue<D, N, kind>,
-          distributionSlopes<D, N, kind>,
-          jumps,
-          0,
-          &kDeclared<D, N, kind>};
+  NumericFunction f = given(distributionValue<D, N, kind>, distributionSlopes<D, N, kind>, jumps);
+  f.declared = &kDeclared<D, N, kind>;
+  return f;
 }
 template <class D, int N>
-constexpr NumericFunction density(int operation, int scalarCode, const char* name) {
-  return distribution<D, N, Kind::density>(operation, scalarCode, name);
+constexpr NumericFunction density() {
+  return distribution<D, N, Kind::density>();
 }
 template <class D, int N>
-constexpr NumericFunction cumulative(int operation, int scalarCode, const char* name) {
-  return distribution<D, N, Kind::cumulative>(operation, scalarCode, name);
+constexpr NumericFunction cumulative() {
+  return distribution<D, N, Kind::cumulative>();
 }
 template <class D, int N>
-constexpr NumericFunction inverse(int operation, int scalarCode, const char* name) {
-  return distribution<D, N, Kind::inverse>(operation, scalarCode, name);
+constexpr NumericFunction inverse() {
+  return distribution<D, N, Kind::inverse>();
 }
 
 }  // namespace karst::numerics

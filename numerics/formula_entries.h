@@ -50,9 +50,24 @@ bool formulaSlopes(const double* a, int, unsigned varying, double* first, double
   return true;
 }
 
+// An entry that waits for its name and numbers.
+constexpr NumericFunction given(NumericResult (*value)(const double*, int),
+                                bool (*slopes)(const double*, int, unsigned, double*, double*) = nullptr,
+                                unsigned jumps = 0, unsigned ramps = 0) {
+  return {0, 0, nullptr, 0, value, slopes, jumps, ramps};
+}
+constexpr NumericFunction numbered(int operation, int scalarCode, const char* name, int arguments,
+                                   NumericFunction f) {
+  f.operation = operation;
+  f.scalarCode = scalarCode;
+  f.name = name;
+  f.argCount = arguments;
+  return f;
+}
+
 template <int N, class Domain, class Body>
-constexpr NumericFunction formula(int operation, int scalarCode, const char* name, Domain, Body) {
-  return {operation, scalarCode, name, N, formulaValue<Domain, Body>, formulaSlopes<N, Body>};
+constexpr NumericFunction formula(Domain, Body) {
+  return given(formulaValue<Domain, Body>, formulaSlopes<N, Body>);
 }
 
 template <class T>
@@ -62,8 +77,8 @@ constexpr auto anywhere = [](const double*) { return NumericResult{}; };
 
 // Functions that only jump: a number, with no slope.
 template <int N, class Domain, class Body>
-constexpr NumericFunction stepped(int operation, int scalarCode, const char* name, Domain, Body) {
-  return {operation, scalarCode, name, N, formulaValue<Domain, Body>, nullptr, kAll};
+constexpr NumericFunction stepped(Domain, Body) {
+  return given(formulaValue<Domain, Body>, nullptr, kAll);
 }
 
 }  // namespace karst::numerics

@@ -27,23 +27,25 @@ int digits(double n) {
   return static_cast<int>(INTFN(d < 0 ? d - 1e-8 : d + 1e-8));
 }
 
-// What rounding up and half up share: the digits to keep, the number cut to them, and what comes next above.
-struct Cut {
-  double whole;  // set aside while decimals are cut, so that large numbers keep them
-  double rest, kept, next;
+enum class Rounding { Down, HalfUp, Up };
 
-  Cut(double size, int d) {
-    const double scale = std::pow(10, d);
-    whole = d >= 0 ? std::floor(size) : 0;
-    rest = d >= 0 ? size - whole : std::floor(size);
-    kept = INTFN(scale * rest) / scale;
-    next = d > 0 ? (kept * scale + 1) / scale : kept + std::pow(10, -d);
-  }
-};
-
-// Numbers so large have no digits to round, and the scaling would overflow.
-bool beyondRounding(double x) {
-  return !(std::fabs(x) < 1e290);
+double rounded(double x, double n, Rounding how) {
+  const int d = digits(n);
+  const double size = std::fabs(x), unit = std::pow(10, std::abs(d));
+  const auto inUnits = [=](double part) { return d >= 0 ? part * unit : part / unit; };
+  // A decimal number is rarely what it is called, and the larger it is, the further it lies off.
+  const double tolerance = inUnits(std::max(1e-15, 4e-16 * size));
+  if (!(tolerance < 0.25)) return x;                   // it has no such digits
+  const double whole = d >= 0 ? std::floor(size) : 0;  // set aside, so that large numbers keep their decimals
+  const double part = inUnits(size - whole);
+  double kept = std::floor(part + tolerance);
+  if (how == Rounding::Up ? part - kept > tolerance
+                          : how == Rounding::HalfUp && part - kept >= 0.5 - tolerance)
+    ++kept;
+  if (d < 0) return withSignOf(x, kept * unit);
+  constexpr double mostWhole = 9007199254740992;
+  const double all = whole * unit + kept;
+  return withSignOf(x, all < mostWhole ? all / unit : whole + kept / unit);
 }
 
 }  // namespace
@@ -59,23 +61,15 @@ double wholeBelow(double x) {
 }
 
 double ROUNDFN(double x, double n) {
-  if (beyondRounding(x)) return x;
-  const int d = digits(n);
-  const Cut c(std::fabs(x), d);
-  const double left = c.rest - c.kept, half = 5 * std::pow(10, -(d + 1));
-  return withSignOf(x, (std::fabs(left - half) < 1e-15 || left > half ? c.next : c.kept) + c.whole);
+  return rounded(x, n, Rounding::HalfUp);
 }
 
 double ROUNDUPFN(double x, double n) {
-  if (beyondRounding(x)) return x;
-  const Cut c(std::fabs(x), digits(n));
-  return withSignOf(x, (std::fabs(c.kept - c.rest) > 1e-15 ? c.next : c.kept) + c.whole);
+  return rounded(x, n, Rounding::Up);
 }
 
 double ROUNDDOWNFN(double x, double n) {
-  if (beyondRounding(x)) return x;
-  const double scale = std::pow(10, digits(n));
-  return withSignOf(x, INTFN(scale * std::fabs(x)) / scale);
+  return rounded(x, n, Rounding::Down);
 }
 
 double MODFN(double x, double y) {

@@ -3,6 +3,7 @@
 
 #include "engine/commands/command_handlers.h"
 #include "engine/compiler/compiler.h"
+#include "engine/engine.h"
 #include "engine/functions/functions.h"
 #include "engine/karst.h"
 #include "engine/kernel/kernel.h"
@@ -56,7 +57,7 @@ int DELETENIMBA(KarstState* state) {
   return karst::DELETENIMBA(of(state));
 }
 void FREELIBRARY(KarstState* state) {
-  karst::FREEUSERLIB(of(state));
+  karst::unloadUserLibrary(of(state));
 }
 
 // --- blocks of the memory pool

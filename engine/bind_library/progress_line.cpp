@@ -50,7 +50,7 @@ std::string progressText(KSTTYPE& ks) {
   text.append(activity(s.type)).append("  ").append(duration(CLOCKGETRUNTIME(ks)));
   const auto add = [&](std::string_view name, double value) {
     const bool known = std::fabs(value) < ks.run.infinity;
-    if (known) text.append("   ").append(name).append(" ").append(CFMTD("%.8g", value));
+    if (known) text.append("   ").append(name).append(" ").append(formatNumber("%.8g", value));
     return known;
   };
   if (s.type == SOLVER_CONTINUOUS) {

@@ -74,44 +74,44 @@ bool hostReadLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
 int PAWS(KSTTYPE& ks, std::string_view text) {
   const Restore input(ks.io.inputUnit, ks.io.terminalUnit);
   ks.line.length = 0;
-  PROMPTLINE(ks, text);
+  promptForItem(ks, text);
   return 0;
 }
 
 bool WARNFN(KSTTYPE& ks, std::string_view text) {
   const int window = ks.io.standardOutputUnit;
-  WRBLANKS(ks, window, 1);
-  WRLINE(ks, window, std::string(" ").append(text));
-  WRBLANKS(ks, window, 1);
+  writeBlankLines(ks, window, 1);
+  writeLineTo(ks, window, std::string(" ").append(text));
+  writeBlankLines(ks, window, 1);
   return false;
 }
 
 bool MARKASNIMBAMODEL(KSTTYPE& ks) {
   const int window = ks.io.standardOutputUnit;
-  WRBLANKS(ks, window, 1);
-  WRLINE(ks, window, "  The model appears to be using NIMBA syntax.");
-  WRLINE(ks, window, "  Do you wish to process it using the NIMBA compiler?");
-  PROMPTLINE(ks, "  ");
+  writeBlankLines(ks, window, 1);
+  writeLineTo(ks, window, "  The model appears to be using NIMBA syntax.");
+  writeLineTo(ks, window, "  Do you wish to process it using the NIMBA compiler?");
+  promptForItem(ks, "  ");
   const bool yes = ks.line.length > 0 && ks.line.text[ks.line.cursor - 1] == 'Y';
-  WRBLANKS(ks, window, 1);
+  writeBlankLines(ks, window, 1);
   return yes;
 }
 
 bool ASKVARVALUE(KSTTYPE& ks, int slot) {
-  if (std::fabs(at(ks, ks.vars.VARVAL, slot)) < ks.run.infinity) return true;
-  const std::string question = GENVARNAME(ks, slot) + " ?";
+  if (std::fabs(at(ks, ks.vars.variableValue, slot)) < ks.run.infinity) return true;
+  const std::string question = nameOfVariable(ks, slot) + " ?";
   for (;;) {
-    PROMPTLINE(ks, question);
+    promptForItem(ks, question);
     if (ks.line.length == 0) return false;
-    const double sign = GETSIGNARG(ks) < 0 ? -1 : 1;
+    const double sign = takeSign(ks) < 0 ? -1 : 1;
     double value;
-    if (GETNUMARG(ks, value)) {
-      at(ks, ks.vars.VARVAL, slot) = sign * value;
+    if (takeUnsignedNumber(ks, value)) {
+      at(ks, ks.vars.variableValue, slot) = sign * value;
       return true;
     }
-    WRBLANKS(ks, ks.io.standardOutputUnit, 1);
-    WRLINE(ks, ks.io.standardOutputUnit, "Invalid number, please retry!");
-    WRBLANKS(ks, ks.io.standardOutputUnit, 1);
+    writeBlankLines(ks, ks.io.standardOutputUnit, 1);
+    writeLineTo(ks, ks.io.standardOutputUnit, "Invalid number, please retry!");
+    writeBlankLines(ks, ks.io.standardOutputUnit, 1);
     if (!canAskAgain(ks)) return false;
   }
 }

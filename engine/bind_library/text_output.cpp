@@ -52,7 +52,7 @@ void writeToWindow(std::string_view text) {
 
 /// What the engine is about to do is told before it begins.
 void showCaption(KSTTYPE& ks, std::string_view text) {
-  WRLINE(ks, ks.io.standardOutputUnit, std::string("  ").append(text));
+  writeLineTo(ks, ks.io.standardOutputUnit, std::string("  ").append(text));
   PRINTB();
 }
 
@@ -84,9 +84,9 @@ void SETPANE0LOCK2(KSTTYPE& ks, std::string_view text) {
 void ERRHOOK() {}
 
 void ERRCODELINE(KSTTYPE& ks, int unit, int number) {
-  WRBLANKS(ks, unit, 1);
-  WRLINE(ks, unit, " [Error Code:" + integerField(number, 5) + "]");
-  WRBLANKS(ks, unit, 1);
+  writeBlankLines(ks, unit, 1);
+  writeLineTo(ks, unit, " [Error Code:" + integerField(number, 5) + "]");
+  writeBlankLines(ks, unit, 1);
 }
 
 void RECORD(KSTTYPE& ks, bool on) {

@@ -4,15 +4,15 @@
 
 namespace karst {
 
-void SKIPWORD(KSTTYPE& ks) {
+void skipItem(KSTTYPE& ks) {
   CommandLine& line = ks.line;
   int next = line.cursor + 1;
   while (next <= line.length && line.text[next - 1] != ' ') ++next;
   line.cursor = next;
 }
 
-std::string GETPARENARG(KSTTYPE& ks) {
-  SKIPWORD(ks);
+std::string takeRestOfLine(KSTTYPE& ks) {
+  skipItem(ks);
   const CommandLine& line = ks.line;
   std::string argument;
   int depth = 0;
@@ -28,10 +28,10 @@ std::string GETPARENARG(KSTTYPE& ks) {
   return argument;
 }
 
-std::string GETQUOTEDARG(KSTTYPE& ks) {
+std::string takeQuotedText(KSTTYPE& ks) {
   CommandLine& line = ks.line;
   const int start = line.cursor;
-  SKIPWORD(ks);
+  skipItem(ks);
   const std::string_view text(line.text, static_cast<std::size_t>(line.length));
   const auto opening = static_cast<std::size_t>(line.cursor);
   if (opening < text.size() && (text[opening] == '\'' || text[opening] == '"')) {

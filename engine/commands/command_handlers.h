@@ -8,9 +8,6 @@
 
 namespace karst {
 
-inline constexpr int COMMAND_DISREGARDED = 61;
-inline constexpr int COMMAND_NOT_SUPPORTED = 152;
-
 // The model's text (text_commands.cpp)
 void enterModel(KSTTYPE& ks);
 void enterRowSyntaxModel(KSTTYPE& ks);
@@ -25,7 +22,7 @@ void hideModel(KSTTYPE& ks);
 // Reports on the solution (solution_commands.cpp)
 void showSolution(KSTTYPE& ks, bool all);
 void DORANGE(KSTTYPE& ks);
-void DOBIP(KSTTYPE& ks);
+void setIntegerBound(KSTTYPE& ks);
 
 // Settings (setting_commands.cpp)
 void setTraceLevel(KSTTYPE& ks);
@@ -40,11 +37,11 @@ void setDatabasePassword(KSTTYPE& ks);
 void listCommands(KSTTYPE& ks);
 void listCategories(KSTTYPE& ks);
 void showElapsedTime(KSTTYPE& ks);
-void PRTVERSION(KSTTYPE& ks);
-void DOPAUSE(KSTTYPE& ks);
+void showVersion(KSTTYPE& ks);
+void pauseEngine(KSTTYPE& ks);
 
 // Help texts (help.cpp); None: the general one
-void CMDHELP(KSTTYPE& ks, Command command, int unit);
+void writeHelp(KSTTYPE& ks, Command command, int unit);
 
 /// Asks for a number with a sign; false when none came.
 bool askSignedNumber(KSTTYPE& ks, std::string_view prompt, double& value);

@@ -10,8 +10,6 @@ namespace karst {
 
 namespace {
 
-constexpr int INVALID_LINES = 4;
-
 std::string_view typed(const KSTTYPE& ks) {
   return {ks.line.text, static_cast<std::size_t>(ks.line.length)};
 }
@@ -21,10 +19,11 @@ char characterAt(const KSTTYPE& ks, int place) {
 }
 
 /// Takes the number of a model line; 0, and the cursor as it was, when there is none.
-int ROWNUMARG(KSTTYPE& ks) {
+int takeLineNumber(KSTTYPE& ks) {
   const int start = ks.line.cursor;
   double value;
-  if (GETNUMARG(ks, value) && value >= 1 && value <= ks.model.lineCount && value == std::floor(value)) {
+  if (takeUnsignedNumber(ks, value) && value >= 1 && value <= ks.model.lineCount &&
+      value == std::floor(value)) {
     ++ks.line.cursor;
     return static_cast<int>(value);
   }
@@ -34,16 +33,16 @@ int ROWNUMARG(KSTTYPE& ks) {
 
 }  // namespace
 
-void NEXTTOKEN(KSTTYPE& ks) {
+void goToNextItem(KSTTYPE& ks) {
   CommandLine& line = ks.line;
   do ++line.cursor;
   while (line.cursor <= line.length && characterAt(ks, line.cursor) == ' ');
   if (line.cursor <= line.length && characterAt(ks, line.cursor) != line.commentCharacter) return;
   line.length = 0;
-  PROMPTLINE(ks, line.prompt);
+  promptForItem(ks, line.prompt);
 }
 
-double GETSIGNARG(KSTTYPE& ks) {
+double takeSign(KSTTYPE& ks) {
   int place = std::max(ks.line.cursor, 1);
   while (place <= ks.line.length && characterAt(ks, place) == ' ') ++place;
   const char sign = characterAt(ks, place);
@@ -52,16 +51,16 @@ double GETSIGNARG(KSTTYPE& ks) {
   return sign == '-' ? -1 : 1;
 }
 
-bool GETNUMARG(KSTTYPE& ks, double& value) {
+bool takeUnsignedNumber(KSTTYPE& ks, double& value) {
   // Exponents are part of numbers here whatever the syntax of the model.
   Restore syntax(ks.model.rowSyntax, 0);
   int used = std::max(ks.line.cursor, 1) - 1;
-  if (TXT2NM(ks, typed(ks), used, value) != NumberScan::Read) return false;
+  if (scanNumber(ks, typed(ks), used, value) != NumberScan::Read) return false;
   ks.line.cursor = used;
   return true;
 }
 
-char NEXTNBCHAR(KSTTYPE& ks) {
+char takeCharacter(KSTTYPE& ks) {
   CommandLine& line = ks.line;
   while (line.cursor < line.length)
     if (characterAt(ks, ++line.cursor) != ' ') return characterAt(ks, line.cursor);
@@ -69,18 +68,18 @@ char NEXTNBCHAR(KSTTYPE& ks) {
   return ' ';
 }
 
-LineRange ROWRANGE(KSTTYPE& ks) {
+LineRange takeLineRange(KSTTYPE& ks) {
   CommandLine& line = ks.line;
   for (;; line.length = 0) {
-    PROMPTLINE(ks, "Row?");
+    promptForItem(ks, "Row?");
     if (line.length < 1) return {0, 0};
     if (typed(ks).substr(line.cursor - 1).starts_with("ALL")) {
       line.cursor += 3;
       return {1, ks.model.lineCount};
     }
-    const int first = ROWNUMARG(ks);
+    const int first = takeLineNumber(ks);
     if (first == 0) {
-      ERRMSH(ks, INVALID_LINES);
+      ERRMSH(ks, msg::InvalidLines);
       if (!canAskAgain(ks)) return {0, 0};
       continue;
     }
@@ -88,13 +87,13 @@ LineRange ROWRANGE(KSTTYPE& ks) {
     do ++line.cursor;
     while (line.cursor <= line.length && characterAt(ks, line.cursor) == ' ');
     if (line.cursor > line.length) return {first, first};
-    const int last = ROWNUMARG(ks);
+    const int last = takeLineNumber(ks);
     if (last == 0) {
       line.cursor = afterFirst;
       return {first, first};
     }
     if (last >= first) return {first, last};
-    ERRMSH(ks, INVALID_LINES);
+    ERRMSH(ks, msg::InvalidLines);
     if (!canAskAgain(ks)) return {0, 0};
   }
 }

@@ -14,7 +14,7 @@ namespace {
 constexpr int ERRORS_FORGIVEN = 5;
 
 /// Tells the host whether the engine is at work.
-void SETSTABLE(KSTTYPE& ks, bool busy) {
+void tellStability(KSTTYPE& ks, bool busy) {
   ks.run.busy = busy ? -1 : 0;
   SETKARSTSTABILITYFLAG(!busy);
 }
@@ -29,10 +29,10 @@ bool readCommandLine(KSTTYPE& ks) {
   do {
     line.length = line.cursor = line.lineCounter = 0;
     PRINTB();
-    SETSTABLE(ks, false);
+    tellStability(ks, false);
     STSMEM(ks, -ks.blocks.free, ks.blocks.total);
     setPrompt(ks, COMMAND_PROMPT);
-    NEXTTOKEN(ks);
+    goToNextItem(ks);
     if (ks.io.inputEnded != 0) return false;
   } while (line.length < 1);
   setPrompt(ks, QUESTION_PROMPT);
@@ -53,33 +53,33 @@ bool moveToSubject(KSTTYPE& ks) {
 }
 
 void showHelp(KSTTYPE& ks, Command command) {
-  CMDHELP(ks, command, ks.io.standardOutputUnit);
-  if (ks.io.outputUnit != ks.io.standardOutputUnit) CMDHELP(ks, command, ks.io.outputUnit);
+  writeHelp(ks, command, ks.io.standardOutputUnit);
+  if (ks.io.outputUnit != ks.io.standardOutputUnit) writeHelp(ks, command, ks.io.outputUnit);
 }
 
 /// Reports a word that is no command; false when that ends the session.
 bool refuseCommand(KSTTYPE& ks, Command found, int& errorsInARow) {
   // An abbreviation may stand for a command that a password follows.
   setSourceText(ks, withoutPassword(std::string(restOfLine(ks))).substr(0, 64));
-  ERRMSH(ks, found == Command::Ambiguous ? 118 : 117);
+  ERRMSH(ks, found == Command::Ambiguous ? msg::AmbiguousCommand : msg::UnknownCommand);
   if (++errorsInARow <= ERRORS_FORGIVEN) return true;
   if (ks.io.batchMode > 0) {
-    ERRMSH(ks, 119);
+    ERRMSH(ks, msg::TooManyBatchErrors);
     return false;
   }
   errorsInARow = 0;
   if (ks.io.takeDepth > 0) {
-    ERRMSH(ks, 8);
-    CLOSETAKES(ks);
+    ERRMSH(ks, msg::TooManyCommandErrors);
+    closeCommandFiles(ks);
   }
   return true;
 }
 
 void divert(KSTTYPE& ks) {
   const int status = DODIVE(ks, "", "w");
-  if (status == 1) ERRMSH(ks, 138);
+  if (status == 1) ERRMSH(ks, msg::DivertTooDeep);
   if (status == 2 && ks.message.sourceText[0] != '\0')
-    ERRMSH(ks, 139);  // no name, no diversion, no complaint
+    ERRMSH(ks, msg::DivertFailed);  // no name, no diversion, no complaint
 }
 
 void run(KSTTYPE& ks, Command command) {
@@ -119,12 +119,12 @@ void run(KSTTYPE& ks, Command command) {
     case Command::RANGE:
       return DORANGE(ks);
     case Command::BIP:
-      return DOBIP(ks);
+      return setIntegerBound(ks);
     case Command::DEBUG:
-      return DODEBUG(ks);
+      return debugModel(ks);
 
     case Command::TAKE:
-      return DOTAKE(ks);
+      return takeCommandFile(ks);
     case Command::DIV:
       return divert(ks);
     case Command::RVRT:
@@ -132,21 +132,21 @@ void run(KSTTYPE& ks, Command command) {
       return DORVRT(ks);
 
     case Command::RMPS:
-      return CMDREADMP(ks, SolverFile::FixedMps);
+      return readSolverFile(ks, SolverFile::FixedMps);
     case Command::FRMPS:
-      return CMDREADMP(ks, SolverFile::FreeMps);
+      return readSolverFile(ks, SolverFile::FreeMps);
     case Command::RMPI:
-      return CMDREADMP(ks, SolverFile::Mpi);
+      return readSolverFile(ks, SolverFile::Mpi);
     case Command::RLPF:
-      return CMDREADMP(ks, SolverFile::Lp);
+      return readSolverFile(ks, SolverFile::Lp);
     case Command::SMPS:
-      return CMDWRITEMP(ks, SolverOperation::WriteMps);
+      return writeSolverFile(ks, SolverOperation::WriteMps);
     case Command::SMPI:
     case Command::SLPF:
-      return CMDWRITEMP(ks, SolverOperation::WriteMpi);
+      return writeSolverFile(ks, SolverOperation::WriteMpi);
 
     case Command::SET:
-      return DOSET(ks);
+      return setCommand(ks);
     case Command::TRACE:
       return setTraceLevel(ks);
     case Command::PAGE:
@@ -171,33 +171,33 @@ void run(KSTTYPE& ks, Command command) {
     case Command::DBPWD:
       return setDatabasePassword(ks);
     case Command::APISET:
-      return CMDAPISET(ks);
+      return apiSetCommand(ks);
     case Command::SOLVERLOG:
-      return CMDSOLVERLOG(ks);
+      return solverLogCommand(ks);
     case Command::SOLVERPAR:
-      return CMDSOLVERPAR(ks);
+      return solverParCommand(ks);
 
     case Command::COM:
       return listCommands(ks);
     case Command::CAT:
       return listCategories(ks);
     case Command::MEM:
-      return MEMSTATS(ks);
+      return showPoolStatistics(ks);
     case Command::CLRMEM:
-      INITFSLOTS(ks);  // the files' line buffers lie in the pool
+      closeAllFileSlots(ks);  // the files' line buffers lie in the pool
       return INTMEM(ks);
     case Command::TIME:
       return showElapsedTime(ks);
     case Command::VERSION:
       writeBlank(ks);
-      return PRTVERSION(ks);
+      return showVersion(ks);
     case Command::PAUS:
-      return DOPAUSE(ks);
+      return pauseEngine(ks);
 
     case Command::GENL:
-      return ERRMSH(ks, COMMAND_DISREGARDED);
+      return ERRMSH(ks, msg::CommandDisregarded);
     default:
-      return ERRMSH(ks, COMMAND_NOT_SUPPORTED);
+      return ERRMSH(ks, msg::Unavailable);
   }
 }
 
@@ -211,22 +211,22 @@ bool entersModelText(Command command) {
 /// Runs a command that is known; a message tells when it can't.
 void obey(KSTTYPE& ks, Command command) {
   const CommandEntry& entry = commandEntry(command);
-  if (ks.model.hidden != 0 && entry.allowed == CommandAllowed::Unhidden) return ERRMSH(ks, 111);
-  if (entry.state == CommandState::Planned) return ERRMSH(ks, COMMAND_NOT_SUPPORTED);
+  if (ks.model.hidden != 0 && entry.allowed == CommandAllowed::Unhidden) return ERRMSH(ks, msg::HiddenModel);
+  if (entry.state == CommandState::Planned) return ERRMSH(ks, msg::Unavailable);
   if (!entersModelText(command)) tellOverlengthLine(ks);
   ks.line.lineCounter = 0;
   ks.run.userStopped = 0;
-  SETSTABLE(ks, true);
+  tellStability(ks, true);
   PRINTB();
   run(ks, command);
   // Who stops a command of a file wants the prompt back, not the file's next command.
-  if (ks.run.userStopped != 0) CLOSETAKES(ks);
+  if (ks.run.userStopped != 0) closeCommandFiles(ks);
 }
 
 }  // namespace
 
 void COMMND(KSTTYPE& ks, int host) {
-  SETMODELSYNTAX(ks, 0);
+  setModelSyntax(ks, 0);
   ks.run.hostArea = host;
   int errorsInARow = 0;
   while (readCommandLine(ks)) {
@@ -253,11 +253,11 @@ void COMMND(KSTTYPE& ks, int host) {
     obey(ks, command);
   }
   PRINTB();
-  SETSTABLE(ks, false);
-  CLOSESOLVERLOG(ks, true);
+  tellStability(ks, false);
+  closeSolverLog(ks, true);
 }
 
-void OPENAUTOKR(KSTTYPE& ks) {
+void openStartUpFile(KSTTYPE& ks) {
   if (const int unit = openUnit(ks, "AUTOKR.DAT", "r")) pushCommandFile(ks, unit);
 }
 

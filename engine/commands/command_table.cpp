@@ -4,6 +4,10 @@
 
 namespace karst {
 
+static_assert(std::ranges::adjacent_find(commandTable, std::ranges::greater_equal{},
+                                         &CommandEntry::command) == std::end(commandTable),
+              "commands.def: numbers ascend");
+
 const CommandEntry& commandEntry(Command command) {
   return *std::ranges::find(commandTable, command, &CommandEntry::command);
 }

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "engine/commands/command_table.h"
-#include "engine/commands/option_table.h"
+#include "engine/kernel/option_table.h"
 #include "engine/kernel/state.h"
 
 // The face of the command prompt: items of the command line, the options and their file.
@@ -16,7 +16,7 @@ namespace karst {
 /// callbacks receive the address of `host`.
 void COMMND(KSTTYPE& ks, int host);
 /// Takes the first commands from AUTOKR.DAT in the working folder, if there is one.
-void OPENAUTOKR(KSTTYPE& ks);
+void openStartUpFile(KSTTYPE& ks);
 
 int SOLSTATUS(const KSTTYPE& ks);  ///< how the last solve ended, as @STATUS tells it: 0 = global optimum
 
@@ -25,19 +25,21 @@ void LOADMODEL(KSTTYPE& ks, std::string_view text);
 
 // --- items of the command line, ks.line; the cursor counts from 1
 
-void NEXTTOKEN(KSTTYPE& ks);     ///< goes to the next item; reads a new line when this one is used up
-double GETSIGNARG(KSTTYPE& ks);  ///< takes a sign: 1 or -1, 0 when there is none
-bool GETNUMARG(KSTTYPE& ks, double& value);  ///< takes a number without sign; false: none, or above infinity
-char NEXTNBCHAR(KSTTYPE& ks);  ///< takes the next character that isn't blank; a blank at the end
+void goToNextItem(KSTTYPE& ks);  ///< goes to the next item; reads a new line when this one is used up
+double takeSign(KSTTYPE& ks);    ///< takes a sign: 1 or -1, 0 when there is none
+/// Takes a number without sign; false: none, or above infinity.
+bool takeUnsignedNumber(KSTTYPE& ks, double& value);
+char takeCharacter(KSTTYPE& ks);  ///< takes the next character that isn't blank; a blank at the end
 
-void SKIPWORD(KSTTYPE& ks);             ///< moves the cursor to the blank behind the word
-std::string GETPARENARG(KSTTYPE& ks);   ///< skips a word and returns the rest without needless blanks
-std::string GETQUOTEDARG(KSTTYPE& ks);  ///< skips a word and takes a text in quotes; does nothing without one
+void skipItem(KSTTYPE& ks);               ///< moves the cursor to the blank behind the word
+std::string takeRestOfLine(KSTTYPE& ks);  ///< skips a word and returns the rest without needless blanks
+/// Skips a word and takes a text in quotes; does nothing without one.
+std::string takeQuotedText(KSTTYPE& ks);
 
 struct LineRange {
   int first, last;  ///< both 0 when none was given
 };
-LineRange ROWRANGE(KSTTYPE& ks);  ///< takes a range of model lines, or asks for one
+LineRange takeLineRange(KSTTYPE& ks);  ///< takes a range of model lines, or asks for one
 
 // --- options; their values are read with engine/kernel/option.h
 
@@ -47,10 +49,10 @@ bool acceptsValue(const KSTTYPE& ks, int number, int integer, double real);
 enum class OptionResult { Set = 0, Unknown = 1, Refused = 2 };
 /// Sets an option after checking its range; a refusal is reported. `integer` is also the flag of a hurdle.
 /// The name DEFAUL restores all defaults.
-OptionResult SETPARAM(KSTTYPE& ks, std::string_view name, int integer, double real);
-void DEFPARAM(KSTTYPE& ks);                 ///< restores all defaults
-void DEFONEPARAM(KSTTYPE& ks, int number);  ///< restores the default of one option
-void DOSET(KSTTYPE& ks);                    ///< the SET command
+OptionResult changeOption(KSTTYPE& ks, std::string_view name, int integer, double real);
+void DEFPARAM(KSTTYPE& ks);                    ///< restores all defaults
+void restoreDefault(KSTTYPE& ks, int number);  ///< restores the default of one option
+void setCommand(KSTTYPE& ks);                  ///< the SET command
 
 /// The whole table as a host receives it, each array with one entry an option; returns their number.
 struct OptionColumns {

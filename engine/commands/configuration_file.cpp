@@ -47,8 +47,8 @@ std::vector<std::string> places(std::string_view folder1, std::string_view folde
 }
 
 bool setLocation(KSTTYPE& ks, std::string_view path) {
-  const bool fits = path.size() < sizeof ks.options.CFGLOC;
-  ks.options.CFGLOC[fits ? path.copy(ks.options.CFGLOC, path.size()) : 0] = '\0';
+  const bool fits = path.size() < sizeof ks.options.configurationPath;
+  ks.options.configurationPath[fits ? path.copy(ks.options.configurationPath, path.size()) : 0] = '\0';
   return fits;
 }
 
@@ -96,7 +96,7 @@ class ValueReader {
 /// Sets the option that a line names; false when its value can't be read or is refused.
 bool readLine(KSTTYPE& ks, std::string_view line) {
   const std::string_view name = line.substr(0, 6);
-  const int number = FINDPARAM(name);
+  const int number = findOption(name);
   if (number == 0) return true;
   ValueReader values(line.substr(std::min(line.size(), NAME_COLUMNS)));
   double real = 0;
@@ -106,10 +106,11 @@ bool readLine(KSTTYPE& ks, std::string_view line) {
     if (real != std::floor(real) || std::fabs(real) > LARGEST_CAPACITY) return false;
     integer = static_cast<int>(real);
   }
-  if (SETPARAM(ks, name, integer, real) != OptionResult::Set) return false;
+  if (changeOption(ks, name, integer, real) != OptionResult::Set) return false;
   if (number == opt::XSOLVR && integer != 0) {
     const std::string module = values.next().value_or("");
-    ks.options.XSOLVRMOD[module.copy(ks.options.XSOLVRMOD, sizeof ks.options.XSOLVRMOD - 1)] = '\0';
+    ks.options.externalSolverLibrary[module.copy(ks.options.externalSolverLibrary,
+                                                 sizeof ks.options.externalSolverLibrary - 1)] = '\0';
   }
   return true;
 }
@@ -141,11 +142,11 @@ std::string optionLine(const KSTTYPE& ks, int number) {
   if (o.kind == OptionKind::Real ? real == o.realDefault : integer == o.integerDefault) return {};
   const std::string name = std::string(o.name) + "=";
   if (number == opt::XSOLVR)
-    return name + "  " + std::to_string(integer) + " " + quoted(ks.options.XSOLVRMOD) + "\n";
+    return name + "  " + std::to_string(integer) + " " + quoted(ks.options.externalSolverLibrary) + "\n";
   if (o.kind == OptionKind::Integer) return name + "  " + std::to_string(integer) + "\n";
   const std::string field = generalField(real, 16, 8);
   double same;
-  return name + (ValueReader(field).next(same) && same == real ? field : "  " + CFMTG16(real)) + "\n";
+  return name + (ValueReader(field).next(same) && same == real ? field : "  " + numberText(real)) + "\n";
 }
 
 bool writeFile(const KSTTYPE& ks, const std::string& path) {
@@ -172,14 +173,14 @@ ConfigurationRead GETCONFIG(KSTTYPE& ks, std::string_view folder1, std::string_v
 }
 
 bool PUTCONFIG(KSTTYPE& ks, std::string_view folder1, std::string_view folder2) {
-  if (ks.options.CFGLOC[0] != '\0') return writeFile(ks, ks.options.CFGLOC);
+  if (ks.options.configurationPath[0] != '\0') return writeFile(ks, ks.options.configurationPath);
   for (const std::string& path : places(folder1, folder2))
     if (writeFile(ks, path) && setLocation(ks, path)) return true;
   return false;
 }
 
 std::string_view GETCFGLOC(const KSTTYPE& ks) {
-  return ks.options.CFGLOC;
+  return ks.options.configurationPath;
 }
 
 }  // namespace karst

@@ -70,7 +70,7 @@ std::string_view textOf(Command command) {
 void write(KSTTYPE& ks, int unit, std::string_view text) {
   for (;;) {
     const std::size_t end = text.find('\n');
-    WRLINE(ks, unit, std::string("  ").append(text.substr(0, end)));
+    writeLineTo(ks, unit, std::string("  ").append(text.substr(0, end)));
     if (end == std::string_view::npos) return;
     text.remove_prefix(end + 1);
   }
@@ -82,7 +82,7 @@ std::string exponentText(int number, double value) {
 }
 
 /// "*" for an option that has left its default.
-char NONDEFMARK(const OptionValues& values, int number) {
+char changedMark(const OptionValues& values, int number) {
   const Option& o = option(number);
   const int integer = values.integers[number - 1];
   const double real = values.reals[number - 1];
@@ -105,12 +105,12 @@ void listOptions(KSTTYPE& ks, int unit, const OptionValues& values) {
     const std::string_view text = number == opt::HURDLE && unset ? "IP hurdle value" : o.text;
     std::string name(o.name);
     name.resize(6, ' ');
-    WRLINE(ks, unit,
-           std::string("  ") + NONDEFMARK(values, number) + integerField(number, 3) + "   " + name + value +
-               "   " + std::string(text));
+    writeLineTo(ks, unit,
+                std::string("  ") + changedMark(values, number) + integerField(number, 3) + "   " + name +
+                    value + "   " + std::string(text));
   }
   for (int number = 1; number <= optionCount; ++number) {
-    if (NONDEFMARK(values, number) == ' ') continue;
+    if (changedMark(values, number) == ' ') continue;
     write(ks, unit, "\n(*) Tolerance not at default setting.");
     break;
   }
@@ -119,11 +119,11 @@ void listOptions(KSTTYPE& ks, int unit, const OptionValues& values) {
 
 }  // namespace
 
-void CMDHELP(KSTTYPE& ks, Command command, int unit) {
+void writeHelp(KSTTYPE& ks, Command command, int unit) {
   const OptionValues values = ks.options;  // the help itself is written with another line width
   const Restore width(integerOption(ks, opt::LINLEN), HELP_WIDTH);
   const std::string_view text = command == Command::None ? GENERAL_TEXT : textOf(command);
-  WRBLANKS(ks, unit, 1);
+  writeBlankLines(ks, unit, 1);
   if (text.empty())
     write(ks, unit, "\nNo help available on this command");
   else
@@ -133,7 +133,7 @@ void CMDHELP(KSTTYPE& ks, Command command, int unit) {
   if (command != Command::None && commandEntry(command).state == CommandState::Planned)
     write(ks, unit, "\nThis command is not available yet.");
   if (command == Command::SET) listOptions(ks, unit, values);
-  WRBLANKS(ks, unit, 1);
+  writeBlankLines(ks, unit, 1);
 }
 
 }  // namespace karst

@@ -6,6 +6,7 @@
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "engine/kernel/version.h"
+#include "engine/solver/solver.h"
 
 namespace karst {
 
@@ -24,35 +25,35 @@ void listInColumns(KSTTYPE& ks, int unit, Belongs belongs) {
     if (!belongs(entry)) continue;
     line.append(entry.keyword).append(COLUMN - entry.keyword.size(), ' ');
     if (static_cast<int>(line.size()) + COLUMN < width) continue;
-    WRLINE(ks, unit, margin + line);
+    writeLineTo(ks, unit, margin + line);
     line.clear();
   }
-  if (!line.empty()) WRLINE(ks, unit, margin + line);
+  if (!line.empty()) writeLineTo(ks, unit, margin + line);
 }
 
-void CATLIST(KSTTYPE& ks, int unit, int category) {
+void writeCategory(KSTTYPE& ks, int unit, int category) {
   listInColumns(ks, unit, [category](const CommandEntry& entry) {
     return static_cast<int>(entry.category) == category && entry.state == CommandState::Built;
   });
 }
 
-void HELPCAT(KSTTYPE& ks, int unit, bool withCommands) {
-  WRBLANKS(ks, unit, 1);
-  WRLINE(ks, unit, " KARST commands by category.  For information on a specific command, type:");
-  WRLINE(ks, unit, " 'HELP command-name'.");
+void writeCategories(KSTTYPE& ks, int unit, bool withCommands) {
+  writeBlankLines(ks, unit, 1);
+  writeLineTo(ks, unit, " KARST commands by category.  For information on a specific command, type:");
+  writeLineTo(ks, unit, " 'HELP command-name'.");
   for (int i = 1; i <= CATEGORIES; ++i) {
-    WRBLANKS(ks, unit, 1);
-    WRLINE(ks, unit, " " + integerField(i, 3) + ") " + std::string(categoryNames[i - 1]));
-    if (withCommands) CATLIST(ks, unit, i);
+    writeBlankLines(ks, unit, 1);
+    writeLineTo(ks, unit, " " + integerField(i, 3) + ") " + std::string(categoryNames[i - 1]));
+    if (withCommands) writeCategory(ks, unit, i);
   }
   if (withCommands) {
-    WRBLANKS(ks, unit, 1);
-    WRLINE(ks, unit, " Not available yet:");
+    writeBlankLines(ks, unit, 1);
+    writeLineTo(ks, unit, " Not available yet:");
     listInColumns(ks, unit, [](const CommandEntry& entry) {
       return entry.category != CommandCategory::None && entry.state == CommandState::Planned;
     });
   }
-  WRBLANKS(ks, unit, 1);
+  writeBlankLines(ks, unit, 1);
 }
 
 /// Writes to the window, and to the diversion if there is one.
@@ -65,22 +66,23 @@ void onBothUnits(KSTTYPE& ks, Write write) {
 }  // namespace
 
 void listCommands(KSTTYPE& ks) {
-  onBothUnits(ks, [&](int unit) { HELPCAT(ks, unit, true); });
+  onBothUnits(ks, [&](int unit) { writeCategories(ks, unit, true); });
 }
 
 void listCategories(KSTTYPE& ks) {
-  onBothUnits(ks, [&](int unit) { HELPCAT(ks, unit, false); });
+  onBothUnits(ks, [&](int unit) { writeCategories(ks, unit, false); });
   for (;;) {
     onBothUnits(ks, [&](int unit) {
-      WRLINE(ks, unit, " Which category is of interest (1 to" + integerField(CATEGORIES, 3) + ")?");
+      writeLineTo(ks, unit, " Which category is of interest (1 to" + integerField(CATEGORIES, 3) + ")?");
     });
     ks.line.length = ks.line.lineCounter = 0;
-    NEXTTOKEN(ks);
+    goToNextItem(ks);
     double category;
-    if (ks.line.length < 1 || !GETNUMARG(ks, category) || category < 1 || category >= CATEGORIES + 1) return;
+    if (ks.line.length < 1 || !takeUnsignedNumber(ks, category) || category < 1 || category >= CATEGORIES + 1)
+      return;
     onBothUnits(ks, [&](int unit) {
-      WRLINE(ks, unit, " The commands in this category are:");
-      CATLIST(ks, unit, static_cast<int>(category));
+      writeLineTo(ks, unit, " The commands in this category are:");
+      writeCategory(ks, unit, static_cast<int>(category));
     });
   }
 }
@@ -95,13 +97,13 @@ void showElapsedTime(KSTTYPE& ks) {
   writeBlank(ks);
 }
 
-void PRTVERSION(KSTTYPE& ks) {
-  writeLine(ks,
-            CFMTVER(SYSTEM_NAME, {18, 0, 56}, BUILD_DATE) + ", NIMBA API " + solverLibraryVersion().version);
+void showVersion(KSTTYPE& ks) {
+  writeLine(ks, versionText(SYSTEM_NAME, {18, 0, 56}, BUILD_DATE) + ", NIMBA API " +
+                    solverLibraryVersion().version);
   writeBlank(ks);
 }
 
-void DOPAUSE(KSTTYPE& ks) {
+void pauseEngine(KSTTYPE& ks) {
   const CommandLine& line = ks.line;
   // The text begins where the word stops being PAUSE, so PAUSE, PAUS and PAU may all stand before it.
   int place = line.cursor;
@@ -111,8 +113,8 @@ void DOPAUSE(KSTTYPE& ks) {
   }
   const std::string text(line.asTyped + place - 1, line.asTyped + std::max(line.length, place - 1));
   if (PAWS(ks, text) == 0) return;
-  ERRMSH(ks, 73);
-  CLOSETAKES(ks);
+  ERRMSH(ks, msg::Interrupted);
+  closeCommandFiles(ks);
 }
 
 }  // namespace karst

@@ -39,6 +39,8 @@ std::vector<std::string_view> presentLines(KSTTYPE& ks) {
 }  // namespace
 
 void LOADMODEL(KSTTYPE& ks, std::string_view given) {
+  constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
+  if (given.starts_with(byteOrderMark)) given.remove_prefix(byteOrderMark.size());
   std::string text(given);
   std::ranges::replace(text, '\t', ' ');
   const std::vector<std::string_view> lines = cutIntoLines(text);
@@ -48,7 +50,7 @@ void LOADMODEL(KSTTYPE& ks, std::string_view given) {
   if (text.empty()) return;
   if (resize(ks, ks.model.text, text.size()) != POOL_DONE ||
       resize(ks, ks.model.lineStart, lines.size() + 2) != POOL_DONE)
-    return ERRMSH(ks, 0);
+    return ERRMSH(ks, msg::GeneratorOutOfMemory);
   const auto start = view(ks, ks.model.lineStart);
   char* const stored = view(ks, ks.model.text).data();
   start[1] = 1;

@@ -9,15 +9,12 @@ namespace karst {
 
 namespace {
 
-constexpr int INVALID_VALUE = 129;
-constexpr int UNKNOWN_NAME = 130;
-
 bool within(double value, double minimum, double maximum) {
   return value >= minimum && value <= maximum;
 }
 
 void forgetUnusedModule(KSTTYPE& ks) {
-  if (integerOption(ks, opt::XSOLVR) == 0) ks.options.XSOLVRMOD[0] = '\0';
+  if (integerOption(ks, opt::XSOLVR) == 0) ks.options.externalSolverLibrary[0] = '\0';
 }
 
 }  // namespace
@@ -29,20 +26,20 @@ bool acceptsValue(const KSTTYPE& ks, int number, int integer, double real) {
   return within(integer, o.integerMinimum, o.integerMaximum == -1 ? LARGEST_CAPACITY : o.integerMaximum);
 }
 
-OptionResult SETPARAM(KSTTYPE& ks, std::string_view name, int integer, double real) {
+OptionResult changeOption(KSTTYPE& ks, std::string_view name, int integer, double real) {
   if (name == "DEFAUL") {
     DEFPARAM(ks);
     return OptionResult::Set;
   }
-  const int number = FINDPARAM(name);
+  const int number = findOption(name);
   ks.message.number1 = number;
   if (number == 0) {
     setObjectText(ks, name);
-    ERRMSH(ks, UNKNOWN_NAME);
+    ERRMSH(ks, msg::UnknownOption);
     return OptionResult::Unknown;
   }
   if (!acceptsValue(ks, number, integer, real)) {
-    ERRMSH(ks, INVALID_VALUE);
+    ERRMSH(ks, msg::BadOptionValue);
     writeBlank(ks);
     return OptionResult::Refused;
   }
@@ -56,7 +53,7 @@ OptionResult SETPARAM(KSTTYPE& ks, std::string_view name, int integer, double re
   return OptionResult::Set;
 }
 
-void DEFONEPARAM(KSTTYPE& ks, int number) {
+void restoreDefault(KSTTYPE& ks, int number) {
   if (number < 1 || number > optionCount) return;
   ks.options.integers[number - 1] = option(number).integerDefault;
   ks.options.reals[number - 1] = option(number).realDefault;
@@ -64,7 +61,7 @@ void DEFONEPARAM(KSTTYPE& ks, int number) {
 }
 
 void DEFPARAM(KSTTYPE& ks) {
-  for (int number = 1; number <= optionCount; ++number) DEFONEPARAM(ks, number);
+  for (int number = 1; number <= optionCount; ++number) restoreDefault(ks, number);
 }
 
 int RETTOLS(const KSTTYPE& ks, const OptionColumns& columns) {

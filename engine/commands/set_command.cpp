@@ -12,10 +12,6 @@ namespace karst {
 
 namespace {
 
-constexpr int DISREGARDED = 61;
-constexpr int INVALID_INDEX = 128;
-constexpr int INVALID_VALUE = 129;
-constexpr int UNKNOWN_NAME = 130;
 constexpr int FIELD = 14;
 
 using namespace std::string_literals;
@@ -37,7 +33,7 @@ Value currentValue(const KSTTYPE& ks, int number) {
 std::string valueText(int number, Value value) {
   if (isHurdle(number) && value.integer == 0) return "NONE";
   const bool integer = option(number).kind == OptionKind::Integer || number == opt::XSOLVR;
-  return CFMTG16(integer ? value.integer : value.real);
+  return numberText(integer ? value.integer : value.real);
 }
 
 /// The rest of the command line as it was typed.
@@ -58,17 +54,17 @@ bool askAgain(KSTTYPE& ks, int message) {
 /// over.
 int askOption(KSTTYPE& ks) {
   while (true) {
-    PROMPTLINE(ks, "Parameter?");
+    promptForItem(ks, "Parameter?");
     if (ks.line.length < 1) {
-      ERRMSH(ks, DISREGARDED);
+      ERRMSH(ks, msg::CommandDisregarded);
       return 0;
     }
     double number;
-    if (GETNUMARG(ks, number)) {
+    if (takeUnsignedNumber(ks, number)) {
       if (number >= 1 && number <= optionCount && number == std::floor(number))
         return static_cast<int>(number);
       ks.message.number2 = optionCount;
-      if (!askAgain(ks, INVALID_INDEX)) return 0;
+      if (!askAgain(ks, msg::BadOptionNumber)) return 0;
       continue;
     }
     const std::string name(ks.line.text + ks.line.cursor - 1, 6);
@@ -80,9 +76,9 @@ int askOption(KSTTYPE& ks) {
       writeBlank(ks);
       return 0;
     }
-    if (const int found = FINDPARAM(name)) return found;
+    if (const int found = findOption(name)) return found;
     setObjectText(ks, name);
-    if (!askAgain(ks, UNKNOWN_NAME)) return 0;
+    if (!askAgain(ks, msg::UnknownOption)) return 0;
   }
 }
 
@@ -96,9 +92,9 @@ void showValue(KSTTYPE& ks, int number) {
 
 /// Reads a value at the cursor; nothing when it is none that the option can take.
 std::optional<Value> readValue(KSTTYPE& ks, int number) {
-  const double sign = GETSIGNARG(ks) < 0 ? -1 : 1;
+  const double sign = takeSign(ks) < 0 ? -1 : 1;
   double value;
-  if (GETNUMARG(ks, value)) {
+  if (takeUnsignedNumber(ks, value)) {
     value *= sign;
     Value result{isHurdle(number) ? 1 : 0, value};
     if (option(number).kind == OptionKind::Integer) {
@@ -112,7 +108,7 @@ std::optional<Value> readValue(KSTTYPE& ks, int number) {
   if (!isHurdle(number)) return {};
   --ks.line.cursor;
   for (const char expected : std::string_view("NONE"))
-    if (NEXTNBCHAR(ks) != expected) return {};
+    if (takeCharacter(ks) != expected) return {};
   return Value{0, 0};
 }
 
@@ -138,13 +134,13 @@ void listChange(KSTTYPE& ks, int number, Value before, Value after) {
 
 void change(KSTTYPE& ks, int number, Value value) {
   const Value before = currentValue(ks, number);
-  SETPARAM(ks, option(number).name, value.integer, value.real);
+  changeOption(ks, option(number).name, value.integer, value.real);
   listChange(ks, number, before, value);
 }
 
 void setExternalSolver(KSTTYPE& ks) {
-  const std::string oldModule = ks.options.XSOLVRMOD;
-  PROMPTLINE(ks, "Solver code (0-6)?");
+  const std::string oldModule = ks.options.externalSolverLibrary;
+  promptForItem(ks, "Solver code (0-6)?");
   if (ks.line.length < 1) {
     showValue(ks, opt::XSOLVR);
     if (!oldModule.empty()) {
@@ -154,20 +150,22 @@ void setExternalSolver(KSTTYPE& ks) {
     return writeBlank(ks);
   }
   double code = 0;
-  GETNUMARG(ks, code);
-  if (code > option(opt::XSOLVR).integerMaximum || code != std::floor(code)) return ERRMSH(ks, DISREGARDED);
+  takeUnsignedNumber(ks, code);
+  if (code > option(opt::XSOLVR).integerMaximum || code != std::floor(code))
+    return ERRMSH(ks, msg::CommandDisregarded);
 
   std::string module;
   if (code > 0) {
-    PROMPTLINE(ks, "Solver module name?");
+    promptForItem(ks, "Solver module name?");
     module = restAsTyped(ks);
-    if (module.empty()) return ERRMSH(ks, DISREGARDED);
+    if (module.empty()) return ERRMSH(ks, msg::CommandDisregarded);
     const auto isQuote = [](char c) { return c == '"' || c == '\''; };
     if (isQuote(module.front())) module.erase(0, 1);
     if (!module.empty() && isQuote(module.back())) module.pop_back();
   }
   change(ks, opt::XSOLVR, {static_cast<int>(code), 0});
-  ks.options.XSOLVRMOD[module.copy(ks.options.XSOLVRMOD, sizeof ks.options.XSOLVRMOD - 1)] = '\0';
+  ks.options.externalSolverLibrary[module.copy(ks.options.externalSolverLibrary,
+                                               sizeof ks.options.externalSolverLibrary - 1)] = '\0';
   writeLine(ks, "   Old module name: " + oldModule);
   writeBlank(ks);
   writeLine(ks, "   New module name: " + module);
@@ -176,19 +174,19 @@ void setExternalSolver(KSTTYPE& ks) {
 
 }  // namespace
 
-void DOSET(KSTTYPE& ks) {
+void setCommand(KSTTYPE& ks) {
   const int number = askOption(ks);
   if (number == 0) return;
   if (number == opt::XSOLVR) return setExternalSolver(ks);
   while (true) {
-    PROMPTLINE(ks, "New value?");
+    promptForItem(ks, "New value?");
     if (ks.line.length < 1) {
       showValue(ks, number);
       return writeBlank(ks);
     }
     if (const std::optional<Value> value = readValue(ks, number)) return change(ks, number, *value);
     ks.message.number1 = number;
-    const bool again = askAgain(ks, INVALID_VALUE);
+    const bool again = askAgain(ks, msg::BadOptionValue);
     writeBlank(ks);
     if (!again) return;
   }

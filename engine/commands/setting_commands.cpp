@@ -13,10 +13,10 @@ namespace {
 
 void showChange(KSTTYPE& ks, const std::string& oldValue, const std::string& newValue) {
   const int window = ks.io.standardOutputUnit;
-  WRBLANKS(ks, window, 1);
-  WRLINE(ks, window, " Old value:" + oldValue);
-  WRLINE(ks, window, " New value:" + newValue);
-  WRBLANKS(ks, window, 1);
+  writeBlankLines(ks, window, 1);
+  writeLineTo(ks, window, " Old value:" + oldValue);
+  writeLineTo(ks, window, " New value:" + newValue);
+  writeBlankLines(ks, window, 1);
 }
 
 void change(KSTTYPE& ks, int& setting, double value) {
@@ -28,7 +28,7 @@ void change(KSTTYPE& ks, int& setting, double value) {
 /// Keeps an answer as it was typed in a field of the data links.
 template <std::size_t N>
 void keepAnswer(KSTTYPE& ks, std::string_view prompt, char (&field)[N], int& length) {
-  PROMPTLINE(ks, prompt);
+  promptForItem(ks, prompt);
   const CommandLine& line = ks.line;
   length = line.length < 1 ? 0 : std::min<int>(line.length - line.cursor + 1, N - 1);
   std::copy_n(line.asTyped + std::max(line.cursor - 1, 0), length, field);
@@ -38,10 +38,10 @@ void keepAnswer(KSTTYPE& ks, std::string_view prompt, char (&field)[N], int& len
 }  // namespace
 
 bool askSignedNumber(KSTTYPE& ks, std::string_view prompt, double& value) {
-  PROMPTLINE(ks, prompt);
+  promptForItem(ks, prompt);
   if (ks.line.length < 1) return false;
-  const double sign = GETSIGNARG(ks) < 0 ? -1 : 1;
-  if (!GETNUMARG(ks, value)) return false;
+  const double sign = takeSign(ks) < 0 ? -1 : 1;
+  if (!takeUnsignedNumber(ks, value)) return false;
   value *= sign;
   return true;
 }
@@ -53,20 +53,20 @@ void setTraceLevel(KSTTYPE& ks) {
 }
 
 void setPageLength(KSTTYPE& ks) {
-  PROMPTLINE(ks, "Page length?");
-  if (ks.line.length < 1) return ERRMSH(ks, COMMAND_DISREGARDED);
-  const double sign = GETSIGNARG(ks) < 0 ? -1 : 1;
+  promptForItem(ks, "Page length?");
+  if (ks.line.length < 1) return ERRMSH(ks, msg::CommandDisregarded);
+  const double sign = takeSign(ks) < 0 ? -1 : 1;
   double length = 0;
-  GETNUMARG(ks, length);  // what is no number turns paging off
+  takeUnsignedNumber(ks, length);  // what is no number turns paging off
   length *= sign;
-  if (length < 0 || length > LARGEST_CAPACITY) return ERRMSH(ks, COMMAND_DISREGARDED);
+  if (length < 0 || length > LARGEST_CAPACITY) return ERRMSH(ks, msg::CommandDisregarded);
   change(ks, integerOption(ks, opt::LENPAG), length);
 }
 
 void setIntegerTolerance(KSTTYPE& ks) {
   double tolerance;
   if (!askSignedNumber(ks, "IPTOL?", tolerance) || tolerance < 0 || tolerance > 1)
-    return ERRMSH(ks, COMMAND_DISREGARDED);
+    return ERRMSH(ks, msg::CommandDisregarded);
   const double before = std::exchange(realOption(ks, opt::IPTOLR), tolerance);
   showChange(ks, generalField(before, 20, 8), generalField(tolerance, 20, 8));
 }
@@ -75,22 +75,22 @@ void setWidth(KSTTYPE& ks) {
   const Option& width = option(opt::LINLEN);
   double value;
   const bool given = askSignedNumber(ks, "Terminal width? ", value);
-  if (ks.line.length < 1) return ERRMSH(ks, COMMAND_DISREGARDED);
+  if (ks.line.length < 1) return ERRMSH(ks, msg::CommandDisregarded);
   if (!given || value < width.integerMinimum || value >= width.integerMaximum + 1.0) {
     ks.message.number1 = width.integerMinimum;
     ks.message.number2 = width.integerMaximum;
-    return ERRMSH(ks, 106);
+    return ERRMSH(ks, msg::BadWidth);
   }
   change(ks, integerOption(ks, opt::LINLEN), value);
 }
 
 void saveSettings(KSTTYPE& ks) {
-  if (!PUTCONFIG(ks)) return ERRMSH(ks, 131);
+  if (!PUTCONFIG(ks)) return ERRMSH(ks, msg::CannotSaveOptions);
   const int window = ks.io.standardOutputUnit;
-  WRBLANKS(ks, window, 1);
-  WRLINE(ks, window, "  Parameters successfully saved to file:");
-  WRLINE(ks, window, std::string("    ").append(GETCFGLOC(ks)));
-  WRBLANKS(ks, window, 1);
+  writeBlankLines(ks, window, 1);
+  writeLineTo(ks, window, "  Parameters successfully saved to file:");
+  writeLineTo(ks, window, std::string("    ").append(GETCFGLOC(ks)));
+  writeBlankLines(ks, window, 1);
 }
 
 void setDatabaseUser(KSTTYPE& ks) {

@@ -20,39 +20,39 @@ bool haveGeneratedModel(const KSTTYPE& ks) {
 }  // namespace
 
 void showSolution(KSTTYPE& ks, bool all) {
-  if (!HAVEMODEL(ks, true)) return;
-  if (!haveGeneratedModel(ks)) return ERRMSH(ks, 104);
-  const std::string title = GETQUOTEDARG(ks);
-  const std::string names = GETPARENARG(ks);
-  if (title.empty()) RESULTSUMMARY(ks);
+  if (!haveModel(ks, true)) return;
+  if (!haveGeneratedModel(ks)) return ERRMSH(ks, msg::NotSolved);
+  const std::string title = takeQuotedText(ks);
+  const std::string names = takeRestOfLine(ks);
+  if (title.empty()) writeResultSummary(ks);
   if (ks.model.solutionStatus == NB_STATUS_UNKNOWN) return;
   OUTSOL(ks, all, title, names, title.empty());
 }
 
 void DORANGE(KSTTYPE& ks) {
-  if (!HAVEMODEL(ks, true)) return;
-  if (!haveGeneratedModel(ks)) return ERRMSH(ks, 88);
-  if (ks.generated.integers > 0) return ERRMSH(ks, 121);
-  if (ks.generated.quadraticNonzeros > 0) return ERRMSH(ks, 232);
-  if (integerOption(ks, opt::DUALCO) != RANGES_COMPUTED) return ERRMSH(ks, 122);
-  ERRMSH(ks, COMMAND_NOT_SUPPORTED);
+  if (!haveModel(ks, true)) return;
+  if (!haveGeneratedModel(ks)) return ERRMSH(ks, msg::UndefinedSolution);
+  if (ks.generated.integers > 0) return ERRMSH(ks, msg::RangesOfIntegerModel);
+  if (ks.generated.quadraticNonzeros > 0) return ERRMSH(ks, msg::RangesOfQuadraticModel);
+  if (integerOption(ks, opt::DUALCO) != RANGES_COMPUTED) return ERRMSH(ks, msg::RangesDisabled);
+  ERRMSH(ks, msg::Unavailable);
 }
 
-void DOBIP(KSTTYPE& ks) {
+void setIntegerBound(KSTTYPE& ks) {
   const int window = ks.io.standardOutputUnit;
   CommandLine& line = ks.line;
   double bound;
   if (askSignedNumber(ks, "BIP Value?", bound)) {
     realOption(ks, opt::HURDLE) = bound;
     integerOption(ks, opt::HURDLE) = 1;
-    WRLINE(ks, window, " Bound on integer solution:" + generalField(bound, 20, 8));
-    return WRBLANKS(ks, window, 1);
+    writeLineTo(ks, window, " Bound on integer solution:" + generalField(bound, 20, 8));
+    return writeBlankLines(ks, window, 1);
   }
   if (line.length < 1 || std::string_view(line.text + line.cursor - 1, line.text + line.length) != "NONE")
-    return ERRMSH(ks, COMMAND_DISREGARDED);
+    return ERRMSH(ks, msg::CommandDisregarded);
   integerOption(ks, opt::HURDLE) = 0;
-  WRLINE(ks, window, " Bound on integer solution: NONE");
-  WRBLANKS(ks, window, 1);
+  writeLineTo(ks, window, " Bound on integer solution: NONE");
+  writeBlankLines(ks, window, 1);
 }
 
 }  // namespace karst

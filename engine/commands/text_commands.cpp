@@ -15,10 +15,10 @@ namespace {
 /// Asks for a password; false after message 61, when none came.
 bool askPassword(KSTTYPE& ks, std::string_view prompt, std::string& password) {
   const Restore secret(ks.io.secretInput, 1);
-  PROMPTLINE(ks, prompt);
+  promptForItem(ks, prompt);
   const CommandLine& line = ks.line;
   if (line.length < line.cursor || line.length < 1) {
-    ERRMSH(ks, COMMAND_DISREGARDED);
+    ERRMSH(ks, msg::CommandDisregarded);
     return false;
   }
   password.assign(line.asTyped + line.cursor - 1, line.asTyped + line.length);
@@ -27,9 +27,9 @@ bool askPassword(KSTTYPE& ks, std::string_view prompt, std::string& password) {
 
 void confirm(KSTTYPE& ks, std::string_view text) {
   const int window = ks.io.standardOutputUnit;
-  WRBLANKS(ks, window, 1);
-  WRLINE(ks, window, text);
-  WRBLANKS(ks, window, 1);
+  writeBlankLines(ks, window, 1);
+  writeLineTo(ks, window, text);
+  writeBlankLines(ks, window, 1);
 }
 
 /// A text that came from elsewhere may stand between MODEL: and END already.
@@ -47,13 +47,13 @@ bool writeModel(KSTTYPE& ks, const std::string& path, std::string_view name, std
   const int unit = openUnit(ks, path, "w");
   if (unit == 0) {
     setSourceText(ks, name);
-    ERRMSH(ks, 7);
+    ERRMSH(ks, msg::CannotOpenFile);
     return false;
   }
   const Restore output(ks.io.outputUnit, unit);
   bool written = true;
   if (ks.model.hidden != 0)
-    written = HIDEMODEL(ks, password);
+    written = writeHiddenText(ks, password);
   else
     LOOK2(ks, 1, ks.model.lineCount,
           {.numbers = false, .header = !hasFrame(ks), .longLines = LongLines::Whole});
@@ -63,17 +63,17 @@ bool writeModel(KSTTYPE& ks, const std::string& path, std::string_view name, std
 }  // namespace
 
 void enterModel(KSTTYPE& ks) {
-  SKIPWORD(ks);
-  RDMODELTEXT(ks, {}, ks.objects->hiddenPassword);
+  skipItem(ks);
+  readModelText(ks, {}, ks.objects->hiddenPassword);
 }
 
 void enterRowSyntaxModel(KSTTYPE& ks) {
   ks.line.cursor = 1;
-  RDMODELTEXT(ks, {.syntax = 1}, ks.objects->hiddenPassword);
+  readModelText(ks, {.syntax = 1}, ks.objects->hiddenPassword);
 }
 
 void extendModel(KSTTYPE& ks) {
-  RDMODELTEXT(ks, {.extend = true, .syntax = ks.model.rowSyntax}, ks.objects->hiddenPassword);
+  readModelText(ks, {.extend = true, .syntax = ks.model.rowSyntax}, ks.objects->hiddenPassword);
 }
 
 void enterHiddenModel(KSTTYPE& ks) {
@@ -84,23 +84,23 @@ void enterHiddenModel(KSTTYPE& ks) {
       olderForm.starts_with(typed.substr(0, olderForm.size())) ? TextForm::Scrambled : TextForm::Enciphered;
   ks.io.traceLevel = 0;
   line.cursor = line.length + 1;
-  RDMODELTEXT(ks, {.form = form}, ks.objects->hiddenPassword);
+  readModelText(ks, {.form = form}, ks.objects->hiddenPassword);
 }
 
 void extendHiddenModel(KSTTYPE& ks) {
-  RDMODELTEXT(ks, {.extend = true, .syntax = ks.model.rowSyntax, .form = TextForm::Enciphered},
-              ks.objects->hiddenPassword);
+  readModelText(ks, {.extend = true, .syntax = ks.model.rowSyntax, .form = TextForm::Enciphered},
+                ks.objects->hiddenPassword);
 }
 
 void addRowSyntaxLine(KSTTYPE& ks) {
-  if (!HAVEMODEL(ks, true)) return;
-  if (ks.model.rowSyntax != 1 || ks.model.hidden != 0) return ERRMSH(ks, COMMAND_DISREGARDED);
-  RDMODELTEXT(ks, {.extend = true, .syntax = 1, .oneLine = true}, ks.objects->hiddenPassword);
+  if (!haveModel(ks, true)) return;
+  if (ks.model.rowSyntax != 1 || ks.model.hidden != 0) return ERRMSH(ks, msg::CommandDisregarded);
+  readModelText(ks, {.extend = true, .syntax = 1, .oneLine = true}, ks.objects->hiddenPassword);
 }
 
 void listModel(KSTTYPE& ks) {
-  if (!HAVEMODEL(ks, true)) return;
-  const LineRange lines = ROWRANGE(ks);
+  if (!haveModel(ks, true)) return;
+  const LineRange lines = takeLineRange(ks);
   ks.line.lineCounter = 0;
   if (lines.first <= 0) return;
   writeBlank(ks);
@@ -109,36 +109,36 @@ void listModel(KSTTYPE& ks) {
 }
 
 void saveModel(KSTTYPE& ks) {
-  if (!HAVEMODEL(ks, true)) return;
+  if (!haveModel(ks, true)) return;
   const std::string name = promptFileName(ks);
   if (name.empty()) return;
 
   FileReplacement file(name);
   if (!writeModel(ks, file.path(), name, ks.objects->hiddenPassword) || file.putInPlace()) return;
   setSourceText(ks, name);
-  ERRMSH(ks, 7);
+  ERRMSH(ks, msg::CannotOpenFile);
 }
 
 void hideModel(KSTTYPE& ks) {
-  if (!HAVEMODEL(ks, true)) return;
+  if (!haveModel(ks, true)) return;
   std::string password;
   for (;;) {
     if (!askPassword(ks, "Password? ", password)) return;
     if (password.size() <= LONGEST_PASSWORD) break;
     ks.message.number1 = LONGEST_PASSWORD;
-    ERRMSH(ks, 110);
+    ERRMSH(ks, msg::PasswordTooLong);
     if (!canAskAgain(ks)) return;
     ks.line.length = 0;
   }
   if (ks.model.hidden != 0) {
-    if (password != ks.objects->hiddenPassword) return ERRMSH(ks, 112);
+    if (password != ks.objects->hiddenPassword) return ERRMSH(ks, msg::WrongPassword);
     ks.model.hidden = 0;
     return confirm(ks, "  Model is no longer hidden.");
   }
   std::string again;
   ks.line.length = 0;
   if (!askPassword(ks, "Please reenter password to verify:", again)) return;
-  if (again != password) return ERRMSH(ks, 114);
+  if (again != password) return ERRMSH(ks, msg::PasswordsDiffer);
   ks.objects->hiddenPassword = password;
   ks.model.hidden = 1;
   ks.io.traceLevel = 0;

@@ -20,7 +20,7 @@ Outcome Parser::enterBody() {
   if (parentheses > 0) return MissingRightParenthesis;
   if (!stack.empty() || unit.submodel || section != Section::None || unit.execute) return SyntaxError;
   unit.execute = true;
-  unit.state = 1;
+  unit.state = grammar::Statement;
   started = false;
   return GoOn;
 }
@@ -28,7 +28,7 @@ Outcome Parser::enterBody() {
 Outcome Parser::leaveBody() {
   if (!unit.execute) return SyntaxError;
   if (!ifs.empty()) return UnterminatedIf;
-  unit.state = 1;
+  unit.state = grammar::Statement;
   return endUnit();
 }
 
@@ -40,7 +40,7 @@ Outcome Parser::openIf() {
   emit(Op::BEGCND);
   ifs.push_back({If::Condition, ++parentheses});
   ++headersOpen;
-  unit.state = 7;
+  unit.state = grammar::Call;
   return GoOn;
 }
 
@@ -68,7 +68,7 @@ Outcome Parser::openWhile() {
   loop.firstIndex = ks.compiler.indices.count + 1;
   ++headersOpen;
   push({Entry::Call, Token::WHILE, 0, 1});
-  unit.state = 7;
+  unit.state = grammar::Call;
   return GoOn;
 }
 
@@ -83,13 +83,14 @@ Outcome Parser::breakLoop() {
 // @SOLVE(M1, M2) and its kin: the operation, then how many submodels and which.
 Outcome Parser::openSolve() {
   if (!unit.execute) return SolveOutsideCalc;
+  if (unit.onlyBuilt && !isBuilt(in.token)) return Unavailable;
   solveToken = in.token;
   submodels.clear();
   return GoOn;
 }
 
 Outcome Parser::solveSubmodel() {
-  const int submodel = NAMFIND(ks, ks.compiler.submodels, in.name);
+  const int submodel = findName(ks, ks.compiler.submodels, in.name);
   if (submodel == 0) return UnknownSubmodel;
   submodels.push_back(submodel);
   return GoOn;
@@ -99,7 +100,7 @@ Outcome Parser::closeSolve() {
   emit(static_cast<Op>(infoOf(solveToken).operation), static_cast<int>(submodels.size()));
   for (const int submodel : submodels) emit(submodel);
   closedItself = true;
-  unit.state = 1;
+  unit.state = grammar::Statement;
   return in.token == Token::CloseSemicolon ? semicolon() : GoOn;
 }
 
@@ -109,7 +110,7 @@ Outcome Parser::openTransfer() {
       in.token == Token::OLE || in.token == Token::ODBC || in.token == Token::R || in.token == Token::POINTER;
   if (!unit.execute) return isLink ? TransferOutsideCalc : SyntaxError;
   if (isLink && targets < 1) return BadTransfer;
-  if (relationKind != 0 || previousState != 6) return SyntaxError;
+  if (relationKind != 0 || previousState != grammar::Relation) return SyntaxError;
   if (isLink) ++ks.compiler.externalInputs;
   return openCall();
 }
@@ -123,15 +124,15 @@ Outcome Parser::openSort() {
 
 Outcome Parser::sortKey() {
   int index;
-  const Symbol symbol = LOOKUPSYM(ks, in.name, index);
+  const Symbol symbol = findSymbol(ks, in.name, index);
   const bool firstKey = sort.keys.empty();
   if (sort.bySet || (symbol != Symbol::Attribute && !(symbol == Symbol::Set && firstKey))) return BadSortCall;
   sort.bySet = symbol == Symbol::Set;
-  const int owner = sort.bySet ? index : at(ks, ks.sets.IDOWNR, index);
-  if (owner != at(ks, ks.sets.IDOWNR, sort.target)) return DifferentSets;
+  const int owner = sort.bySet ? index : at(ks, ks.sets.attributeOwner, index);
+  if (owner != at(ks, ks.sets.attributeOwner, sort.target)) return DifferentSets;
   const int kind = static_cast<int>(symbol);
   sort.keys.push_back(index);
-  sort.keys.push_back(previousState == 150 ? -kind : kind);
+  sort.keys.push_back(previousState == grammar::SortKeyMinus ? -kind : kind);
   return GoOn;
 }
 
@@ -151,7 +152,7 @@ Outcome Parser::iterateSet() {
   emitPacked(rangeStart);
   emitPacked(rangeEndName);
   closedItself = true;
-  unit.state = 1;
+  unit.state = grammar::Statement;
   return semicolon();
 }
 

@@ -6,11 +6,9 @@
 namespace karst {
 namespace {
 
-constexpr int BEFORE_TEXT = 65;  // a grammar state that reads nothing but a text
-
 // States in which a call has just been opened: a ')' read there closes an empty list.
 bool opensCall(int state) {
-  return state == 7 || state == 116;
+  return state == grammar::Call || state == grammar::Command;
 }
 
 bool isChart(Token token) {
@@ -76,6 +74,7 @@ const Row* findRow(const Row (&table)[n], Token token) {
 Outcome Parser::openCall() {
   const Token token = in.token;
   if (token == Token::SYSTEM || token == Token::RIM) return SyntaxError;
+  if (unit.onlyBuilt && !isBuilt(token)) return Unavailable;
   if (const Outcome outcome = endTargets(); outcome != GoOn) return outcome;
   push({token == Token::SPDISTTABLE ? Entry::WholeObjects : Entry::Call, token, 0, infoOf(token).arguments});
   ++parentheses;
@@ -88,14 +87,14 @@ Outcome Parser::openCall() {
       ++ks.compiler.outputCalls;
       break;
     case Token::WARN:
-      if (in.read(BEFORE_TEXT, false) != TokenReader::Result::Read || in.token != Token::Text)
+      if (in.read(grammar::OutputLinkComma, false) != TokenReader::Result::Read || in.token != Token::Text)
         return SyntaxError;
       emitText(in.text);
       return GoOn;
     case Token::OLE:
       if (in.peek() != ',') break;
       emitText("");
-      unit.state = 3;
+      unit.state = grammar::Operand;
       return GoOn;
     case Token::YMD2STM:
     case Token::STM2YR:
@@ -120,7 +119,7 @@ Outcome Parser::openCall() {
     default:
       break;
   }
-  if (unit.state != 116) unit.state = 7;
+  if (unit.state != grammar::Command) unit.state = grammar::Call;
   return GoOn;
 }
 
@@ -156,13 +155,13 @@ Outcome Parser::emptyArgument() {
   if (!inOutput && !readsTargets()) return SyntaxError;
   switch (in.token) {
     case Token::Comma:
-      unit.state = 17;
+      unit.state = grammar::NextArgument;
       return comma();
     case Token::Close:
-      unit.state = 18;
+      unit.state = grammar::Closed;
       return close();
     default:
-      unit.state = 6;
+      unit.state = grammar::Relation;
       return relation();
   }
 }
@@ -209,7 +208,7 @@ Outcome Parser::close() {
     case Entry::Procedure:
       pop();
       emit(Op::EXECPROC, frame.object);
-      unit.state = 1;
+      unit.state = grammar::Statement;
       return GoOn;
     default:
       return control || (frame.token >= Token::SUM && frame.token <= Token::WRITEFOR)
@@ -301,10 +300,10 @@ Outcome Parser::closeTransfer(Token token, int arguments) {
 // The set of @IN and @INSERT is read here, since it is no expression.
 Outcome Parser::openSetCall() {
   const Token token = in.token;
-  const int set = in.takeName() ? NAMFIND(ks, ks.sets.KSNAME, in.name) : 0;
+  const int set = in.takeName() ? findName(ks, ks.sets.setNames, in.name) : 0;
   if (set == 0) return BadInCall;
-  if (!unit.execute && !MARKSETUSE(ks, unit.submodel, set)) return OutOfMemory;
-  push({Entry::Call, token, set, SETDIM(ks, set) + 1});
+  if (!unit.execute && !markSetUse(ks, unit.submodel, set)) return OutOfMemory;
+  push({Entry::Call, token, set, dimensionOf(ks, set) + 1});
   ++parentheses;
   if (token == Token::IN) emit(Op::STOPGEN);
   return GoOn;
@@ -312,11 +311,11 @@ Outcome Parser::openSetCall() {
 
 Outcome Parser::sizeCall() {
   if (!in.takeName()) return SyntaxError;
-  const int set = NAMFIND(ks, ks.sets.KSNAME, in.name);
+  const int set = findName(ks, ks.sets.setNames, in.name);
   if (set == 0) return NotASet;
-  if (!unit.execute && !MARKSETUSE(ks, unit.submodel, set)) return OutOfMemory;
+  if (!unit.execute && !markSetUse(ks, unit.submodel, set)) return OutOfMemory;
   if (in.take() != ')') return SyntaxError;
-  unit.state = 18;
+  unit.state = grammar::Closed;
   emit(Op::SIZE, set);
   return GoOn;
 }

@@ -29,7 +29,7 @@ int clamped(int cursor, std::string_view text) {
 
 }  // namespace
 
-char GETKX2(KSTTYPE& ks, char comment, std::string_view text, int& cursor) {
+char nextCharacter(KSTTYPE& ks, char comment, std::string_view text, int& cursor) {
   const int length = static_cast<int>(text.size());
   cursor = clamped(cursor, text);
   while (++cursor <= length) {
@@ -50,7 +50,7 @@ char GETKX2(KSTTYPE& ks, char comment, std::string_view text, int& cursor) {
   return ' ';
 }
 
-char NEXTNONBLANK(KSTTYPE& ks, char comment, std::string_view text, int& cursor, bool& inComment) {
+char nextPastComments(KSTTYPE& ks, char comment, std::string_view text, int& cursor, bool& inComment) {
   const int length = static_cast<int>(text.size());
   cursor = clamped(cursor, text);
   while (++cursor <= length) {
@@ -69,7 +69,7 @@ char NEXTNONBLANK(KSTTYPE& ks, char comment, std::string_view text, int& cursor,
   return ' ';
 }
 
-bool SKIPTOBLANK(KSTTYPE& ks, char comment, std::string_view text, int& cursor) {
+bool skipToBlank(KSTTYPE& ks, char comment, std::string_view text, int& cursor) {
   const int length = static_cast<int>(text.size());
   cursor = clamped(cursor, text);
   while (++cursor <= length) {
@@ -85,7 +85,7 @@ bool SKIPTOBLANK(KSTTYPE& ks, char comment, std::string_view text, int& cursor) 
   return false;
 }
 
-char NEXTRAWCHAR(KSTTYPE& ks, std::string_view text, int& cursor) {
+char nextRawCharacter(KSTTYPE& ks, std::string_view text, int& cursor) {
   cursor = clamped(cursor, text);
   if (++cursor > static_cast<int>(text.size())) return '\0';
   const char character = text[cursor - 1];
@@ -93,7 +93,7 @@ char NEXTRAWCHAR(KSTTYPE& ks, std::string_view text, int& cursor) {
   return character;
 }
 
-char GETKX3(KSTTYPE& ks, char& quote, int& cursor, int last, bool keepBlanks) {
+char nextStoredCharacter(KSTTYPE& ks, char& quote, int& cursor, int last, bool keepBlanks) {
   const View<char> text = view(ks, ks.model.text);
   while (++cursor <= last) {
     const char character = text[cursor];
@@ -116,7 +116,7 @@ char GETKX3(KSTTYPE& ks, char& quote, int& cursor, int last, bool keepBlanks) {
 
 void startReading(KSTTYPE& ks) {
   TextReader& reader = ks.reader;
-  reader.KPTR = reader.KLEN = reader.BUFFPTR = 0;
+  reader.bufferPosition = reader.bufferLength = reader.textPosition = 0;
   reader.modelLine = 1;
   reader.textEnded = reader.lastLine = reader.include = 0;
   reader.quote = '\0';
@@ -125,21 +125,21 @@ void startReading(KSTTYPE& ks) {
 }
 
 void putMarker(KSTTYPE& ks, int line) {
-  char* const place = ks.reader.buffer + ks.reader.KLEN;
+  char* const place = ks.reader.buffer + ks.reader.bufferLength;
   place[0] = place[5] = '\0';
   std::memcpy(place + 1, &line, 4);
-  ks.reader.KLEN += MARKER_SIZE;
+  ks.reader.bufferLength += MARKER_SIZE;
 }
 
-int FILBUF(KSTTYPE& ks) {
+int fillLineBuffer(KSTTYPE& ks) {
   TextReader& reader = ks.reader;
-  const int unread = std::max(reader.KLEN - reader.KPTR, 0);
-  std::memmove(reader.buffer + MARKER_SIZE, reader.buffer + reader.KPTR, unread);
-  reader.KPTR = reader.KLEN = 0;
+  const int unread = std::max(reader.bufferLength - reader.bufferPosition, 0);
+  std::memmove(reader.buffer + MARKER_SIZE, reader.buffer + reader.bufferPosition, unread);
+  reader.bufferPosition = reader.bufferLength = 0;
   putMarker(ks, reader.modelLine);
-  reader.KLEN += unread;
-  while (!reader.textEnded && reader.KLEN <= TEXT_BUFFER_SIZE - LONGEST_STEP)
-    if (const int status = ATFILE(ks); status > 0) return status;
+  reader.bufferLength += unread;
+  while (!reader.textEnded && reader.bufferLength <= TEXT_BUFFER_SIZE - LONGEST_STEP)
+    if (const int status = readTextCharacter(ks); status > 0) return status;
   return 0;
 }
 
@@ -147,16 +147,17 @@ int findCharacter(KSTTYPE& ks, bool& found) {
   TextReader& reader = ks.reader;
   for (;;) {
     if (const int status = refillLineBuffer(ks); status > 0) return status;
-    const std::string_view buffer(reader.buffer, static_cast<std::size_t>(reader.KLEN));
-    found = GETKX2(ks, ' ', buffer, reader.KPTR) != ' ';
-    --reader.KPTR;
+    const std::string_view buffer(reader.buffer, static_cast<std::size_t>(reader.bufferLength));
+    found = nextCharacter(ks, ' ', buffer, reader.bufferPosition) != ' ';
+    --reader.bufferPosition;
     if (found || reader.textEnded) return 0;
   }
 }
 
 int refillLineBuffer(KSTTYPE& ks) {
   const TextReader& reader = ks.reader;
-  return reader.textEnded || reader.KLEN - reader.KPTR > UNREAD_LIMIT ? 0 : FILBUF(ks);
+  return reader.textEnded || reader.bufferLength - reader.bufferPosition > UNREAD_LIMIT ? 0
+                                                                                        : fillLineBuffer(ks);
 }
 
 }  // namespace karst

@@ -7,6 +7,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
+#include "links/nimba/nimba.h"
 
 namespace karst {
 namespace {
@@ -16,6 +17,7 @@ class Compilation {
  public:
   Compilation(KSTTYPE& ks, int mode) : ks_(ks) {
     unit_.mode = mode;
+    unit_.onlyBuilt = true;
     ks.message.executingLine = 0;
   }
   ~Compilation() {
@@ -32,7 +34,7 @@ class Compilation {
     return false;
   }
   bool goesOn() {
-    const int interrupt = CHKINTERRUPT(ks_);
+    const int interrupt = interruptCode(ks_);
     return interrupt == 0 || fail(interruptMessage(interrupt));
   }
 
@@ -59,33 +61,33 @@ void Compilation::detectSyntax() {
   const int end = at(ks_, model.lineStart, model.lineCount + 1) - 1;
   int cursor = 0;
   char quote = '\0';
-  const auto next = [&] { return upperCase(GETKX3(ks_, quote, cursor, end, false)); };
+  const auto next = [&] { return upperCase(nextStoredCharacter(ks_, quote, cursor, end, false)); };
   std::string word{next()};
   const bool onlyComment = cursor > end;
   word += next();
   word += next();
   const bool objective = (word == "MAX" || word == "MIN") && next() != '=';
-  if ((objective || (onlyComment && end > 4)) && MARKASNIMBAMODEL(ks_)) SETMODELSYNTAX(ks_, 1);
+  if ((objective || (onlyComment && end > 4)) && MARKASNIMBAMODEL(ks_)) setModelSyntax(ks_, 1);
 }
 
 bool Compilation::start() {
   RLSCOMPANDGEN(ks_);
-  switch (NEWSOLVERMODEL(ks_)) {
+  switch (newSolverModel(ks_)) {
     case 0:
       break;
     case 1:
-      return fail(180);
+      return fail(msg::NoSolverModel);
     case 2:
-      return fail(7);
+      return fail(msg::CannotOpenFile);
     case 3:
-      return fail(191);
+      return fail(msg::SolverLibraryFailed);
     default:
-      return fail(0);
+      return fail(msg::GeneratorOutOfMemory);
   }
-  if (INITMODELWS(ks_) != POOL_DONE || !addExpression(1)) return fail(0);
+  if (prepareWorkspace(ks_) != POOL_DONE || !addExpression(1)) return fail(msg::GeneratorOutOfMemory);
   ks_.code.expressionCount = 0;
   if (ks_.model.rowSyntax == 0) detectSyntax();
-  if (ks_.model.rowSyntax == 1) unit_.state = 1;
+  if (ks_.model.rowSyntax == 1) unit_.state = ROW_SYNTAX_START;
   startReading(ks_);
   ks_.compiler.compiling = 1;
   return true;
@@ -112,16 +114,16 @@ bool Compilation::addExpression(int firstWord) {
 bool Compilation::failUnit(int message) {
   KSBREMV();
   if (message > 9) ERRMSH(ks_, message);
-  INITMODELWS(ks_);
+  prepareWorkspace(ks_);
   return false;
 }
 
 bool Compilation::compileText() {
   const bool rows = ks_.model.rowSyntax == 1;
-  constexpr int behindEnd = 15;
-  for (bool found = true; found && (rows || unit_.state != behindEnd);) {
+  for (bool found = true; found && (rows || unit_.state != grammar::TextEnd);) {
     if (!compileUnit()) return false;
-    if (const int fault = findCharacter(ks_, found); fault > 0) return failUnit(45 + fault);
+    if (const int fault = findCharacter(ks_, found); fault > 0)
+      return failUnit(msg::BadIncludeName + fault - 1);
   }
   return true;
 }
@@ -129,8 +131,8 @@ bool Compilation::compileText() {
 /// One statement, or a whole section.
 bool Compilation::compileUnit() {
   const int firstWord = ks_.code.words.count + 1;
-  const int status = ks_.model.rowSyntax == 1 ? ROWCOMPILE(ks_, unit_) : PARSESTMT(ks_, unit_);
-  KSBUPDT(ks_.reader.BUFFPTR);
+  const int status = ks_.model.rowSyntax == 1 ? compileRowSyntax(ks_, unit_) : compileStatement(ks_, unit_);
+  KSBUPDT(ks_.reader.textPosition);
   ks_.vars.totalCount = ks_.vars.scalarCount + ks_.vars.trailingCount;
   STATUPD(ks_, 1, ks_.vars.totalCount);
   if (!goesOn()) return false;
@@ -140,12 +142,12 @@ bool Compilation::compileUnit() {
     if (ks_.io.traceLevel >= 1) {
       writeBlank(ks_);
       writeLine(ks_, " CALC/PROC SECTION I-LIST:");
-      DUMPILIST(ks_, ks_.code.words.block, firstWord, ks_.code.words.count);
+      listInstructions(ks_, ks_.code.words.block, firstWord, ks_.code.words.count);
       writeBlank(ks_);
     }
     return unit_.procedure > 0 ? keepProcedure(firstWord) : runSection(firstWord);
   }
-  if (!addExpression(firstWord)) return fail(0);
+  if (!addExpression(firstWord)) return fail(msg::GeneratorOutOfMemory);
   if (ks_.io.traceLevel >= 1) {
     trace(ks_, 1, "HAVE A NEW EXPRESSION, NUMEXP=" + std::to_string(ks_.code.expressionCount));
     trace(ks_, 1, unit_.threadSafe ? "EXPRESSION IS THREAD SAFE" : "EXPRESSION IS *NOT* THREAD SAFE");
@@ -160,17 +162,18 @@ bool Compilation::runSection(int firstWord) {
   {
     const Restore compiling(ks_.compiler.compiling, 0);
     const Restore running(ks_.message.running, 1);
-    status = EXECILIST(ks_, firstWord, ks_.code.words.count);
-    PACKVARS(ks_);
+    status = runModelStatements(ks_, firstWord, ks_.code.words.count);
+    gatherAddedElements(ks_);
     while (ks_.io.divertDepth > diversions) DORVRT(ks_);
     PRINTB();
-    if (status > 0) EXECERR(ks_, status);
+    if (status > 0) reportRunError(ks_, status);
   }
   // A run that is stopped after a solve still has that solution.
   const int solution = ks_.model.solutionStatus;
-  const bool hasSolution = (ks_.generated.columns > 0 || ks_.generated.rows > 0) && solution != 11 &&
-                           solution != 12 && solution != 14 && solution != 15;
-  stoppedAfterSolving_ = status >= 9 && status <= 11 && hasSolution;
+  const bool hasSolution = (ks_.generated.columns > 0 || ks_.generated.rows > 0) &&
+                           solution != NB_STATUS_NUMERIC_ERROR && solution != NB_STATUS_UNKNOWN &&
+                           solution != NB_STATUS_LOADED;
+  stoppedAfterSolving_ = isStopFromOutside(status) && hasSolution;
   ks_.code.words.count = firstWord - 1;
   return status <= 0;
 }
@@ -182,7 +185,7 @@ bool Compilation::keepProcedure(int firstWord) {
   const int words = ks_.code.words.count - firstWord + 1;
   if (!reserve(ks_, lists.procedureWords, words) ||
       resize(ks_, lists.procedureStart, procedure + 1) != POOL_DONE)
-    return fail(0);
+    return fail(msg::GeneratorOutOfMemory);
   int& end = lists.procedureWords.count;
   std::copy_n(view(ks_, ks_.code.words).data() + firstWord - 1, words,
               view(ks_, lists.procedureWords).data() + end);
@@ -194,10 +197,10 @@ bool Compilation::keepProcedure(int firstWord) {
 }
 
 bool Compilation::buildSets() {
-  for (int set = 1; set <= ks_.sets.KSNAME.names.count; ++set) {
+  for (int set = 1; set <= ks_.sets.setNames.names.count; ++set) {
     trace(ks_, 2,
-          "ALLOCATE SET: " + std::to_string(set) + "   " + std::string(NAMGET(ks_, ks_.sets.KSNAME, set)));
-    if (BLDSET(ks_, set) > 0) return false;
+          "ALLOCATE SET: " + std::to_string(set) + "   " + std::string(nameAt(ks_, ks_.sets.setNames, set)));
+    if (buildSet(ks_, set) > 0) return false;
   }
   trace(ks_, 2, "NUMBER OF VARS: " + std::to_string(ks_.vars.totalCount));
   return true;
@@ -214,33 +217,33 @@ void Compilation::trim() {
   };
   SetStore& sets = ks_.sets;
   CompilerLists& lists = ks_.compiler;
-  cut(ks_.code.words, sets.KPNAME.names, sets.KANAME.names, sets.NDXSTB, sets.NPRSTB, sets.IDOWNR,
-      sets.ICNDLST, ks_.rows.names.names, lists.rowIndexSets, lists.submodels.names, lists.procedures.names,
-      lists.procedureWords, lists.posdAttributes);
+  cut(ks_.code.words, sets.primitiveMembers.names, sets.attributeNames.names, sets.positionSets,
+      sets.parentSets, sets.attributeOwner, sets.conditionWords, ks_.rows.names.names, lists.rowIndexSets,
+      lists.submodels.names, lists.procedures.names, lists.procedureWords, lists.posdAttributes);
 }
 
 bool Compilation::run() {
-  if (!HAVEMODEL(ks_, true) || !NEEDTOCOMPILE(ks_)) return true;
+  if (!haveModel(ks_, true) || !needsCompiling(ks_)) return true;
   const int length = at(ks_, ks_.model.lineStart, ks_.model.lineCount + 1) - 1;
   KSBPOST(ks_, length, "Compiling model ...");
   CLRSTAT(true);
   if (!goesOn() || !start()) return false;
   if (!compileText()) return stoppedAfterSolving_;
   trace(ks_, 2, "COMPILATION COMPLETE...");
-  if (unit_.submodel) return fail(251);
-  if (ks_.reader.truncatedNumbers > 0) ERRMSH(ks_, 234);
+  if (unit_.submodel) return fail(msg::UnterminatedSubmodel);
+  if (ks_.reader.truncatedNumbers > 0) ERRMSH(ks_, msg::NumbersTruncated);
   if (!buildSets()) return false;
   ks_.vars.totalCount = ks_.vars.scalarCount + ks_.vars.trailingCount;
   STATUPD(ks_, -1, ks_.vars.totalCount);
   if (!goesOn()) return false;
   trim();
-  if (CHKDUPMEMBERS(ks_)) return false;
-  return COPYMODELTEXT(ks_, ks_.model.compiled) || fail(0);
+  if (reportDuplicateMember(ks_)) return false;
+  return copyModelText(ks_, ks_.model.compiled) || fail(msg::GeneratorOutOfMemory);
 }
 
 }  // namespace
 
-bool COMPILE(KSTTYPE& ks, int mode) {
+bool compileModel(KSTTYPE& ks, int mode) {
   return Compilation(ks, mode).run();
 }
 

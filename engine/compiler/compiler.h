@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/compiler/grammar_states.h"
 #include "engine/kernel/state.h"
 
 // The compiler's face: from model text to instruction words and filled tables. Instruction lists are read
@@ -15,28 +16,31 @@ namespace karst {
 
 // --- compiling
 
+/// CompileUnit::state before a text in the row syntax.
+inline constexpr int ROW_SYNTAX_START = 1;
+
 /// One call after the other compiles the statements of a text; what the caller hands on from call to call.
 struct CompileUnit {
-  int state = 126;         ///< grammar state: 126 at the start of a text, 15 after END
-  int mode = 0;            ///< compile mode, from the caller of COMPILE
-  int procedure = 0;       ///< number of the procedure in work; 0 = none
-  bool onlyBuilt = false;  ///< a function that nothing carries out yet is a mistake
-  bool submodel = false;   ///< between SUBMODEL and ENDSUBMODEL
-  bool execute = false;    ///< out: a CALC section or a procedure, not an expression of the model
-  bool threadSafe = true;  ///< out: the expression may run on a worker thread
+  int state = grammar::TextStart;  ///< of the grammar; in the row syntax the part of the text that comes next
+  int mode = 0;                    ///< compile mode, from the caller of compileModel
+  int procedure = 0;               ///< number of the procedure in work; 0 = none
+  bool onlyBuilt = false;          ///< a function that nothing carries out yet is a mistake
+  bool submodel = false;           ///< between SUBMODEL and ENDSUBMODEL
+  bool execute = false;            ///< out: a CALC section or a procedure, not an expression of the model
+  bool threadSafe = true;          ///< out: the expression may run on a worker thread
 };
 
-bool COMPILE(KSTTYPE& ks, int mode);  ///< compiles the model text; false after a message
+bool compileModel(KSTTYPE& ks, int mode);  ///< compiles the model text; false after a message
 /// Compiles and generates what has changed since the last run; false after a message. `compiled`: the model
 /// is compiled already. `skipped` comes back true when nothing had to be generated.
-bool PREPAREMODEL(KSTTYPE& ks, bool compiled, bool& skipped, int mode);
-bool NEEDTOCOMPILE(KSTTYPE& ks);   ///< text, options or outside data have changed since the last compile
+bool prepareModel(KSTTYPE& ks, bool compiled, bool& skipped, int mode);
+bool needsCompiling(KSTTYPE& ks);  ///< text, options or outside data have changed since the last compile
 bool NEEDTOGENERATE(KSTTYPE& ks);  ///< the same since the last generation
 /// Compiles the next statement or section. 0 = done; -1 = failed after its message; else that message's
 /// number less 10, with its arguments in the record.
-int PARSESTMT(KSTTYPE& ks, CompileUnit& unit);
-int ROWCOMPILE(KSTTYPE& ks, CompileUnit& unit);  ///< the same for the row syntax
-void SETMODELSYNTAX(KSTTYPE& ks, int syntax);    ///< 1 = row syntax, 0 = modelling language
+int compileStatement(KSTTYPE& ks, CompileUnit& unit);
+int compileRowSyntax(KSTTYPE& ks, CompileUnit& unit);  ///< the same for the row syntax
+void setModelSyntax(KSTTYPE& ks, int syntax);          ///< 1 = row syntax, 0 = modelling language
 
 // --- the model's text
 
@@ -51,7 +55,7 @@ struct TextEntry {
 };
 /// Takes what stands at the cursor of the command line, then lines up to END. `password` is that of the
 /// hidden text; a hidden text that is read brings its own.
-void RDMODELTEXT(KSTTYPE& ks, const TextEntry& entry, std::string& password);
+void readModelText(KSTTYPE& ks, const TextEntry& entry, std::string& password);
 
 /// Takes MODEL: and END away from a text that came with them, since nothing behind END is read.
 void dropFrame(KSTTYPE& ks);
@@ -69,18 +73,19 @@ struct TextListing {
 /// Lists lines of the text on the current output unit.
 void LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how);
 /// Writes the whole text enciphered on the current output unit; false after message 115: it is too short.
-bool HIDEMODEL(KSTTYPE& ks, std::string_view password);
+bool writeHiddenText(KSTTYPE& ks, std::string_view password);
 
 // --- characters of the model text
 
 /// Puts the next character of the text, with its includes resolved, into the line buffer, where LONGEST_STEP
 /// places must be free: a line marker and a blank may come before it. 0, or 1 to 4 for a failed include
 /// (messages 46 to 49).
-int ATFILE(KSTTYPE& ks);
+int readTextCharacter(KSTTYPE& ks);
 inline constexpr int MARKER_SIZE = 6, LONGEST_STEP = MARKER_SIZE + 2;
 void putMarker(KSTTYPE& ks, int line);  ///< a line marker into the line buffer
-int FILBUF(KSTTYPE& ks);  ///< moves the unread rest of the line buffer up and fills it; ATFILE's status
-int refillLineBuffer(KSTTYPE& ks);  ///< FILBUF when few characters are left and the text has more
+/// Moves the unread rest of the line buffer up and fills it; readTextCharacter's status.
+int fillLineBuffer(KSTTYPE& ks);
+int refillLineBuffer(KSTTYPE& ks);  ///< fillLineBuffer when few characters are left and the text has more
 /// Moves the line buffer's cursor before the next character that is no blank; `found` tells whether there is
 /// one.
 int findCharacter(KSTTYPE& ks, bool& found);
@@ -90,17 +95,17 @@ void startReading(KSTTYPE& ks);  ///< puts the line buffer before the first char
 // model line when they pass a line marker. A blank as comment character: there are no comments.
 
 /// Next character that isn't blank; a blank at the end.
-char GETKX2(KSTTYPE& ks, char comment, std::string_view text, int& cursor);
+char nextCharacter(KSTTYPE& ks, char comment, std::string_view text, int& cursor);
 /// The same, with comments over several texts.
-char NEXTNONBLANK(KSTTYPE& ks, char comment, std::string_view text, int& cursor, bool& inComment);
+char nextPastComments(KSTTYPE& ks, char comment, std::string_view text, int& cursor, bool& inComment);
 /// Next character; NUL for a marker, or the end.
-char NEXTRAWCHAR(KSTTYPE& ks, std::string_view text, int& cursor);
+char nextRawCharacter(KSTTYPE& ks, std::string_view text, int& cursor);
 /// Goes to the next blank; false: the text ended first.
-bool SKIPTOBLANK(KSTTYPE& ks, char comment, std::string_view text, int& cursor);
+bool skipToBlank(KSTTYPE& ks, char comment, std::string_view text, int& cursor);
 
 /// Next character of the stored text itself. A blank comes back only when `keepBlanks`; `quote` holds the
 /// open quote.
-char GETKX3(KSTTYPE& ks, char& quote, int& cursor, int last, bool keepBlanks);
+char nextStoredCharacter(KSTTYPE& ks, char& quote, int& cursor, int last, bool keepBlanks);
 
 constexpr char upperCase(char character) {
   return character >= 'a' && character <= 'z' ? static_cast<char>(character - 'a' + 'A') : character;
@@ -109,9 +114,10 @@ constexpr char upperCase(char character) {
 // --- items at a cursor, which moves only over what is taken
 
 enum class NumberScan { Read = 0, None = 1, Overflow = 2 };
-bool ENKODE(KSTTYPE& ks, std::string_view text, int& cursor, std::string& name);    ///< a name, upper-cased
-NumberScan TXT2NM(KSTTYPE& ks, std::string_view text, int& cursor, double& value);  ///< a number without sign
-bool TXT2INT(std::string_view text, int& cursor, int& value);  ///< an integer without sign
+bool scanName(KSTTYPE& ks, std::string_view text, int& cursor, std::string& name);  ///< a name, upper-cased
+/// A number without sign.
+NumberScan scanNumber(KSTTYPE& ks, std::string_view text, int& cursor, double& value);
+bool scanInteger(std::string_view text, int& cursor, int& value);  ///< an integer without sign
 
 // --- names of the model
 
@@ -128,7 +134,7 @@ enum class Symbol {
   Parameter = 12,
 };
 /// Looks in every table; `index`: the entry found.
-Symbol LOOKUPSYM(KSTTYPE& ks, std::string_view name, int& index);
+Symbol findSymbol(KSTTYPE& ks, std::string_view name, int& index);
 
 /// Adds a scalar variable, or the name of a row with the sets of the loops around it. Its number, 0 without
 /// memory.
@@ -138,19 +144,19 @@ int addRowName(KSTTYPE& ks, std::string_view name, std::span<const int> loopSets
 // --- work tables
 
 /// Notes that a model part uses a set; false: no memory.
-bool MARKSETUSE(KSTTYPE& ks, bool inSubmodel, int set);
+bool markSetUse(KSTTYPE& ks, bool inSubmodel, int set);
 /// Appends the primitive sets of `sets` to a row name's; how many, -1: no memory.
-int ADDINDEXSETS(KSTTYPE& ks, std::span<const int> sets);
-int DEFNUMBEREDSET(KSTTYPE& ks, int set, int n);  ///< gives a primitive set the members 1..n; 0 = done
+int addRowIndexSets(KSTTYPE& ks, std::span<const int> sets);
+int defineNumberedSet(KSTTYPE& ks, int set, int n);  ///< gives a primitive set the members 1..n; 0 = done
 /// Gives a primitive set the members first..last. An empty `first` is the member that the set already has.
-int RESOLVENAME(KSTTYPE& ks, int set, std::string_view first, std::string_view last);
-std::string MEMBERTEXT(KSTTYPE& ks, int set, int member);  ///< a member's name, or (A,B)
+int defineMemberRange(KSTTYPE& ks, int set, std::string_view first, std::string_view last);
+std::string textOfMember(KSTTYPE& ks, int set, int member);  ///< a member's name, or (A,B)
 /// Appends an operation that a DATA section leaves for the end of a solve; false without memory.
-bool ADDOUTPUTOP(KSTTYPE& ks, std::span<const int> words);
+bool addOutputOperation(KSTTYPE& ks, std::span<const int> words);
 /// Ends the words of an output to a file: its name, empty for the current output unit, and 'W', or 'A' to
 /// append.
-void ADDTEXTDEST(std::vector<int>& words, std::string_view fileName, char mode = 'W');
-bool CHKDUPMEMBERS(KSTTYPE& ks);    ///< true after message 315: a member stands twice
-bool ISINTEGRAL(double x, int& i);  ///< whether x is a whole number that fits
+void addTextDestination(std::vector<int>& words, std::string_view fileName, char mode = 'W');
+bool reportDuplicateMember(KSTTYPE& ks);  ///< true after message 315: a member stands twice
+bool isWholeNumber(double x, int& i);     ///< whether x is a whole number that fits
 
 }  // namespace karst

@@ -32,7 +32,7 @@ void Parser::noteDataSet(int ofSet) {
 
 Outcome Parser::dataName() {
   int index;
-  switch (LOOKUPSYM(ks, in.name, index)) {
+  switch (findSymbol(ks, in.name, index)) {
     case Symbol::None:
       if (!addVariable(in.name, index)) return OutOfMemory;
       [[fallthrough]];
@@ -41,16 +41,16 @@ Outcome Parser::dataName() {
       data.items.push_back({DataItem::Variable, index});
       return GoOn;
     case Symbol::Attribute:
-      noteDataSet(at(ks, ks.sets.IDOWNR, index));
+      noteDataSet(at(ks, ks.sets.attributeOwner, index));
       data.items.push_back({DataItem::Attribute, index});
       return GoOn;
     case Symbol::Set: {
       if (section == Section::Init) return SetInInit;
-      if (at(ks, ks.sets.IHSMDONE, index) != 0) return fail(SetRedefined, index);
+      if (at(ks, ks.sets.membersFinal, index) != 0) return fail(SetRedefined, index);
       ++data.setsDefined;
       noteDataSet(index);
-      for (int i = 0; i < SETDIM(ks, index); ++i)
-        data.items.push_back({ISPRIMSET(ks, index) ? DataItem::Member : DataItem::Component, index});
+      for (int i = 0; i < dimensionOf(ks, index); ++i)
+        data.items.push_back({isPrimitive(ks, index) ? DataItem::Member : DataItem::Component, index});
       return GoOn;
     }
     case Symbol::Row:
@@ -63,11 +63,11 @@ Outcome Parser::dataName() {
 }
 
 bool Parser::canBuild(int ofSet) {
-  if (at(ks, ks.sets.IHSMNMEMS, ofSet) > 0) return true;
-  const int first = at(ks, ks.sets.LPSTUB, ofSet), end = at(ks, ks.sets.LPSTUB, ofSet + 1);
+  if (at(ks, ks.sets.memberTotal, ofSet) > 0) return true;
+  const int first = at(ks, ks.sets.firstParentSet, ofSet), end = at(ks, ks.sets.firstParentSet, ofSet + 1);
   for (int i = first; i < end; ++i) {
-    const int parent = at(ks, ks.sets.NPRSTB, i);
-    if (at(ks, ks.sets.IHSMDONE, parent) == 0 && !canBuild(parent)) return false;
+    const int parent = at(ks, ks.sets.parentSets, i);
+    if (at(ks, ks.sets.membersFinal, parent) == 0 && !canBuild(parent)) return false;
   }
   return first < end;
 }
@@ -81,10 +81,10 @@ Outcome Parser::dataItems() {
       ++data.required;
       continue;
     }
-    const int owner = at(ks, ks.sets.IDOWNR, item.object);
-    if (canBuild(owner) && BLDSET(ks, owner) > 0) return Reported;
-    const int members = at(ks, ks.sets.IHSMNMEMS, owner);
-    data.numbered = members == 0;
+    const int owner = at(ks, ks.sets.attributeOwner, item.object);
+    if (canBuild(owner) && buildSet(ks, owner) > 0) return Reported;
+    const int members = at(ks, ks.sets.memberTotal, owner);
+    data.numbered = members == 0 && at(ks, ks.sets.membersFinal, owner) == 0;  // else the set stays empty
     data.required = data.numbered ? UNKNOWN_COUNT : data.required + members;
   }
   return GoOn;
@@ -93,7 +93,9 @@ Outcome Parser::dataItems() {
 // Whether the next value is the name of a member, even if it looks like a number.
 bool Parser::memberExpected() const {
   if (section != Section::Data || data.items.empty()) return false;
-  if (unit.state != 28 && unit.state != 30 && unit.state != 32 && unit.state != 85) return false;
+  if (unit.state != grammar::DataEquals && unit.state != grammar::DataNumber &&
+      unit.state != grammar::DataComma && unit.state != grammar::DataName)
+    return false;
   if (data.columns > 0) return data.given % (data.columns + 1) == 0;
   return data.items[data.given % data.items.size()].isSet();
 }
@@ -112,20 +114,20 @@ Parser::DataItem& Parser::nextItem(int& element) {
 
 int Parser::slotOf(const DataItem& item, int element) {
   if (item.kind == DataItem::Variable) return item.object;
-  const int owner = at(ks, ks.sets.IDOWNR, item.object);
-  return elementSlot(ks, owner, item.object - at(ks, ks.sets.LASTUB, owner) + 1, element);
+  const int owner = at(ks, ks.sets.attributeOwner, item.object);
+  return elementSlot(ks, owner, item.object - at(ks, ks.sets.firstAttribute, owner) + 1, element);
 }
 
 Outcome Parser::storeValue(int slot, double value, int status) {
   Variables& vars = ks.vars;
   const bool start = section == Section::Init;
   if (status == VARIABLE_GIVEN || start) {
-    if (!STOREVALUE(ks, slot, value, start ? StoreMode::Start : StoreMode::Data))
+    if (!storeInVariable(ks, slot, value, start ? StoreMode::Start : StoreMode::Data))
       return fail(DoubleInitialization, slot);
   } else {
-    at(ks, vars.VARVAL, slot) = value;
-    at(ks, vars.VARSRC, slot) = 0;
-    at(ks, vars.VARSTAT, slot) = status;
+    at(ks, vars.variableValue, slot) = value;
+    at(ks, vars.fixingStep, slot) = 0;
+    at(ks, vars.variableStatus, slot) = status;
   }
   if (status != VARIABLE_ASKED) return GoOn;
   return append(ks, start ? vars.promptStarts : vars.promptValues, slot) ? GoOn : OutOfMemory;
@@ -152,7 +154,7 @@ Outcome Parser::dataNumber() {
   int element;
   if (!data.mixed && !data.items.empty() && nextItem(element).isSet()) {
     int number;
-    if (value <= 0 || !ISINTEGRAL(value, number)) return MemberNameExpected;
+    if (value <= 0 || !isWholeNumber(value, number)) return MemberNameExpected;
     return dataMember(std::to_string(number));
   }
   return giveValue(value, VARIABLE_GIVEN);
@@ -167,7 +169,7 @@ Outcome Parser::dataPrompt() {
 
 // A comma after '=' or after another comma stands for a value that isn't given.
 Outcome Parser::dataOmitted() {
-  if (previousState != 28 && previousState != 32) return GoOn;
+  if (previousState != grammar::DataEquals && previousState != grammar::DataComma) return GoOn;
   int element;
   if (!data.mixed && nextItem(element).isSet()) return PromptForMember;
   return giveValue(0, 0);
@@ -175,12 +177,12 @@ Outcome Parser::dataOmitted() {
 
 // ROWS, X = R1 1 2 3 R2 4 5 6: a table whose columns are known and whose rows come here.
 Outcome Parser::openTable() {
-  const int rows = data.items[0].object, pairs = at(ks, ks.sets.IDOWNR, data.items[1].object);
-  const int firstParent = at(ks, ks.sets.LPSTUB, pairs);
-  if (at(ks, ks.sets.NPRSTB, firstParent) != rows) return BadDataFrame;
-  const int columns = at(ks, ks.sets.NPRSTB, firstParent + 1);
-  data.columns = at(ks, ks.sets.IHSMNMEMS, columns);
-  if (at(ks, ks.sets.IHSMNMEMS, pairs) > 0 || data.columns < 1 || at(ks, ks.sets.IHSMNMEMS, rows) > 0)
+  const int rows = data.items[0].object, pairs = at(ks, ks.sets.attributeOwner, data.items[1].object);
+  const int firstParent = at(ks, ks.sets.firstParentSet, pairs);
+  if (at(ks, ks.sets.parentSets, firstParent) != rows) return BadDataFrame;
+  const int columns = at(ks, ks.sets.parentSets, firstParent + 1);
+  data.columns = at(ks, ks.sets.memberTotal, columns);
+  if (at(ks, ks.sets.memberTotal, pairs) > 0 || data.columns < 1 || at(ks, ks.sets.memberTotal, rows) > 0)
     return SyntaxError;
   data.mixed = false;
   data.set = pairs;
@@ -192,7 +194,7 @@ Outcome Parser::dataMember(std::string_view name) {
   const std::vector<DataItem>& items = data.items;
   const bool isTable = data.given == 0 && items.size() == 2 && items[0].kind == DataItem::Member &&
                        items[1].kind == DataItem::Attribute &&
-                       SETDIM(ks, at(ks, ks.sets.IDOWNR, items[1].object)) == 2;
+                       dimensionOf(ks, at(ks, ks.sets.attributeOwner, items[1].object)) == 2;
   if (isTable)
     if (const Outcome outcome = openTable(); outcome != GoOn) return outcome;
   if (data.columns > 0) {
@@ -206,13 +208,13 @@ Outcome Parser::dataMember(std::string_view name) {
   if (!item.isSet()) return SyntaxError;
   ++data.given;
   if (item.kind == DataItem::Member) return addPrimitiveMember(item.object, name) ? GoOn : OutOfMemory;
-  at(ks, ks.sets.ITSDNS, item.object) = 0;
+  at(ks, ks.sets.denseMark, item.object) = 0;
   return addTupleName(item.object, name);
 }
 
 Outcome Parser::endDataStatement() {
   ks.run.nameScanning = MODEL_NAMES;
-  if (previousState == 32)
+  if (previousState == grammar::DataComma)
     if (const Outcome outcome = dataOmitted(); outcome != GoOn) return outcome;
   Outcome outcome = GoOn;
   if (data.required == UNKNOWN_COUNT)
@@ -226,7 +228,7 @@ Outcome Parser::endDataStatement() {
 // One value an object stands for all its elements.
 Outcome Parser::repeatValues() {
   if (data.given != static_cast<int>(data.items.size())) return fail(WrongValueCount, data.required);
-  const int members = at(ks, ks.sets.IHSMNMEMS, data.set);
+  const int members = at(ks, ks.sets.memberTotal, data.set);
   for (const DataItem& item : data.items) {
     if (item.last.status == 0) continue;
     for (int element = 2; element <= members; ++element)
@@ -249,13 +251,13 @@ Outcome Parser::defineMembers() {
   const int members = data.given / perMember;
   const SetStore& sets = ks.sets;
   if (members == 0) {
-    at(ks, sets.ITSDNS, data.set) = 0;
-    at(ks, sets.IHSMDONE, data.set) = 1;
+    at(ks, sets.denseMark, data.set) = 0;
+    at(ks, sets.membersFinal, data.set) = 1;
     return GoOn;
   }
   if (data.numbered)
     if (const Outcome outcome = numberMembers(members); outcome != GoOn) return outcome;
-  if (BLDSET(ks, data.set) > 0) return Reported;
+  if (buildSet(ks, data.set) > 0) return Reported;
   for (const DataItem& item : data.items)
     for (std::size_t i = 0; i < item.waiting.size(); ++i) {
       const auto& [value, status] = item.waiting[i];
@@ -271,15 +273,15 @@ Outcome Parser::defineMembers() {
 Outcome Parser::numberMembers(int members) {
   const SetStore& sets = ks.sets;
   int without = data.set;
-  if (!ISPRIMSET(ks, data.set)) {
+  if (!isPrimitive(ks, data.set)) {
     without = 0;
     int product = 1;
-    for (int i = at(ks, sets.LPSTUB, data.set); i < at(ks, sets.LPSTUB, data.set + 1); ++i) {
-      const int parent = at(ks, sets.NPRSTB, i);
-      const int count = at(ks, sets.IHSMNMEMS, parent);
+    for (int i = at(ks, sets.firstParentSet, data.set); i < at(ks, sets.firstParentSet, data.set + 1); ++i) {
+      const int parent = at(ks, sets.parentSets, i);
+      const int count = at(ks, sets.memberTotal, parent);
       if (count > 0)
         product *= count;
-      else if (without != 0 || !ISPRIMSET(ks, parent))
+      else if (without != 0 || !isPrimitive(ks, parent))
         return fail(BadNumberedSet, data.set);
       else
         without = parent;
@@ -287,19 +289,19 @@ Outcome Parser::numberMembers(int members) {
     if (without == 0 || product > members || members % product != 0) return fail(BadNumberedSet, data.set);
     members /= product;
   }
-  return DEFNUMBEREDSET(ks, without, members) > 0 ? Reported : GoOn;
+  return defineNumberedSet(ks, without, members) > 0 ? Reported : GoOn;
 }
 
 Outcome Parser::endRange() {
   ks.run.nameScanning = MODEL_NAMES;
   const int defined = data.set;
   data = {};
-  return BLDSET(ks, defined) > 0 ? Reported : GoOn;
+  return buildSet(ks, defined) > 0 ? Reported : GoOn;
 }
 
 Outcome Parser::endSection() {
   section = Section::None;
-  unit.state = 1;
+  unit.state = grammar::Statement;
   return endUnit();
 }
 

@@ -12,12 +12,12 @@ inline constexpr int LONGEST_PASSWORD = 56;
 
 /// The enciphered form, in hexadecimal digits. It carries the password, so that it can be read without one;
 /// the password only guards what is shown.
-std::string ENCIPHERMODEL(std::string_view text, std::string_view password);
+std::string encipherText(std::string_view text, std::string_view password);
 
 struct HiddenText {
   std::string text, password;
 };
-std::optional<HiddenText> DECIPHERMODEL(std::string_view digits);  ///< none: damaged
+std::optional<HiddenText> decipherText(std::string_view digits);  ///< none: damaged
 
 /// The older form: one scrambled line for each model line, each of which carries a character of the password.
 /// It needs at least LINES lines.

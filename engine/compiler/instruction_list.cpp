@@ -25,9 +25,13 @@ constexpr auto buildTable() {
   constexpr std::int8_t N = Operation::N, SUBS = Operation::SUBS, ALL = Operation::ALL;
   constexpr bool Any = true, Caller = false;
   std::array<Operation, lastOperation - firstOperation + 1> table{};
-#define OPERATION(identifier, code, name, operands, takes, leaves, thread)                               \
-  table[code - firstOperation] = {name,  Operands::operands, wordsOf(Operands::operands), takes, leaves, \
-                                  thread};
+  using enum Operands;
+  const auto add = [&](int code, const Operation& operation) {
+    if (!table[code - firstOperation].name.empty()) throw "two operations have the same code";
+    table[code - firstOperation] = operation;
+  };
+#define OPERATION(identifier, code, name, operands, takes, leaves, thread) \
+  add(code, {name, operands, wordsOf(operands), takes, leaves, thread});
 #include "engine/compiler/operations.def"
 #undef OPERATION
   return table;

@@ -8,6 +8,8 @@
 #include <span>
 #include <string_view>
 
+#include "engine/kernel/state/relation.h"
+
 namespace karst {
 
 // The instruction list is the compiled form of a model: 32-bit words, numbered from 1, each operation
@@ -46,17 +48,6 @@ enum class Operands : std::uint8_t {
   Range,      // set, then two texts: the first and the last member of a range
 };
 
-// The operand of ENDROW.
-enum class Relation : int {
-  Minimize = -2,
-  GreaterEqual = -1,
-  Equal = 0,
-  LessEqual = 1,
-  Maximize = 2,
-  Declaration = 3,
-  Function = 4
-};
-
 struct Operation {
   std::string_view name;  // empty when the code is not in use
   Operands operands = Operands::None;
@@ -70,8 +61,14 @@ struct Operation {
   static constexpr std::int8_t ALL = -3;   // all that the statement pushed
 };
 
-constexpr int firstOperation = -67;
-constexpr int lastOperation = 334;
+#define OPERATION(identifier, code, ...) code,
+constexpr int firstOperation = std::min({
+#include "engine/compiler/operations.def"
+});
+constexpr int lastOperation = std::max({
+#include "engine/compiler/operations.def"
+});
+#undef OPERATION
 extern const std::array<Operation, lastOperation - firstOperation + 1>
     operationTable;  // by code - firstOperation
 

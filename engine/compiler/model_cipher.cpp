@@ -83,7 +83,7 @@ std::string outerKey() {
 }
 
 /// Filler without zeros, a zero, and the data fill whole blocks.
-Bytes PADTEXT(const std::uint8_t* data, std::size_t size) {
+Bytes padToBlocks(const std::uint8_t* data, std::size_t size) {
   Bytes padded((size / BLOCK + 1) * BLOCK);
   std::minstd_rand random(data[0] + (size > 1 ? 256 * data[1] : 0));
   const std::size_t zero = padded.size() - size - 1;
@@ -92,7 +92,7 @@ Bytes PADTEXT(const std::uint8_t* data, std::size_t size) {
   return padded;
 }
 
-bool UNPADTEXT(Bytes& data) {
+bool removePadding(Bytes& data) {
   const auto zero = std::ranges::find(data, 0);
   if (zero == data.end()) return false;
   data.erase(data.begin(), zero + 1);
@@ -100,26 +100,26 @@ bool UNPADTEXT(Bytes& data) {
 }
 
 /// Makes each byte depend on all others.
-void MIXBYTES(Bytes& b) {
+void mixBytes(Bytes& b) {
   for (std::size_t i = 1; i < b.size(); ++i) b[i] += b[i - 1];
   for (std::size_t i = b.size() - 1; i > 0; --i) b[i - 1] += b[i];
 }
 
-void UNMIXBYTES(Bytes& b) {
+void unmixBytes(Bytes& b) {
   for (std::size_t i = 1; i < b.size(); ++i) b[i - 1] -= b[i];
   for (std::size_t i = b.size() - 1; i > 0; --i) b[i] -= b[i - 1];
 }
 
 constexpr std::string_view DIGITS = "0123456789ABCDEF";
 
-std::string BYTESTOHEX(const Bytes& bytes) {
+std::string toHexadecimal(const Bytes& bytes) {
   std::string text;
   text.reserve(2 * bytes.size());
   for (const std::uint8_t byte : bytes) (text += DIGITS[byte >> 4]) += DIGITS[byte & 15];
   return text;
 }
 
-Bytes HEXTOBYTES(std::string_view digits) {
+Bytes fromHexadecimal(std::string_view digits) {
   Bytes bytes(digits.size() / 2);
   for (std::size_t i = 0; i < bytes.size(); ++i)
     bytes[i] = static_cast<std::uint8_t>(DIGITS.find(digits[2 * i]) << 4 | DIGITS.find(digits[2 * i + 1]));
@@ -137,8 +137,8 @@ Bytes passwordBlock(std::string_view password) {
 
 }  // namespace
 
-std::string ENCIPHERMODEL(std::string_view text, std::string_view password) {
-  Bytes inner = PADTEXT(reinterpret_cast<const std::uint8_t*>(text.data()), text.size());
+std::string encipherText(std::string_view text, std::string_view password) {
+  Bytes inner = padToBlocks(reinterpret_cast<const std::uint8_t*>(text.data()), text.size());
   Cipher(password).encipher(inner.data(), inner.size());
 
   const Cipher outer(outerKey());
@@ -149,19 +149,19 @@ std::string ENCIPHERMODEL(std::string_view text, std::string_view password) {
   inner.insert(inner.begin() + place + 1, secret.begin(), secret.end());
   for (std::size_t i = 0; i < OFFSET_SIZE; ++i) inner.push_back(place >> 8 * i & 255);
 
-  Bytes whole = PADTEXT(inner.data(), inner.size());
-  MIXBYTES(whole);
+  Bytes whole = padToBlocks(inner.data(), inner.size());
+  mixBytes(whole);
   outer.encipher(whole.data(), whole.size());
-  return BYTESTOHEX(whole);
+  return toHexadecimal(whole);
 }
 
-std::optional<HiddenText> DECIPHERMODEL(std::string_view digits) {
-  Bytes whole = HEXTOBYTES(digits);
+std::optional<HiddenText> decipherText(std::string_view digits) {
+  Bytes whole = fromHexadecimal(digits);
   if (whole.empty() || whole.size() % BLOCK != 0) return {};
   const Cipher outer(outerKey());
   outer.decipher(whole.data(), whole.size());
-  UNMIXBYTES(whole);
-  if (!UNPADTEXT(whole) || whole.size() < PASSWORD_BLOCK + OFFSET_SIZE + BLOCK) return {};
+  unmixBytes(whole);
+  if (!removePadding(whole) || whole.size() < PASSWORD_BLOCK + OFFSET_SIZE + BLOCK) return {};
 
   std::size_t place = 0;
   for (std::size_t i = 0; i < OFFSET_SIZE; ++i) place = place << 8 | whole[whole.size() - 1 - i];
@@ -176,7 +176,7 @@ std::optional<HiddenText> DECIPHERMODEL(std::string_view digits) {
   found.password.assign(secret.begin(), std::ranges::find(secret, 0));
   if (found.password.empty()) return {};
   Cipher(found.password).decipher(whole.data(), whole.size());
-  if (!UNPADTEXT(whole)) return {};
+  if (!removePadding(whole)) return {};
   found.text.assign(whole.begin(), whole.end());
   return found;
 }

@@ -6,7 +6,7 @@
 namespace karst {
 
 Outcome Parser::title(std::string_view text) {
-  return SETTITLE(ks, text) > 0 ? OutOfMemory : GoOn;
+  return setTitle(ks, text) > 0 ? OutOfMemory : GoOn;
 }
 
 Outcome Parser::openSubmodel() {
@@ -20,8 +20,8 @@ Outcome Parser::openSubmodel() {
 Outcome Parser::submodelName() {
   CompilerLists& lists = ks.compiler;
   int index;
-  if (LOOKUPSYM(ks, in.name, index) != Symbol::None) return NameNotUnique;
-  if (!NAMADD(ks, lists.submodels, in.name)) return OutOfMemory;
+  if (findSymbol(ks, in.name, index) != Symbol::None) return NameNotUnique;
+  if (!addName(ks, lists.submodels, in.name)) return OutOfMemory;
   if (in.take() != ':') return SyntaxError;
   const int submodel = lists.submodels.names.count;
   const int capacity = lists.submodels.names.capacity;
@@ -32,7 +32,7 @@ Outcome Parser::submodelName() {
   for (std::int64_t part = parts + 1; part <= view(ks, lists.setUse).size(); ++part)
     at(ks, lists.setUse, part) = at(ks, lists.setUseSize, part) = 0;
   at(ks, lists.submodelRange, std::int64_t{2} * submodel - 1) = ks.code.expressionCount + 1;
-  unit.state = 1;
+  unit.state = grammar::Statement;
   started = false;
   return GoOn;
 }
@@ -42,20 +42,20 @@ Outcome Parser::endSubmodel() {
   unit.submodel = false;
   at(ks, ks.compiler.submodelRange, std::int64_t{2} * ks.compiler.submodels.names.count) =
       ks.code.expressionCount;
-  unit.state = 1;
+  unit.state = grammar::Statement;
   return !loops.empty() || parentheses > 0 ? MissingRightParenthesis : endUnit();
 }
 
 Outcome Parser::procedureName() {
   CompilerLists& lists = ks.compiler;
   int index;
-  if (LOOKUPSYM(ks, in.name, index) != Symbol::None) return NameNotUnique;
-  if (!NAMADD(ks, lists.procedures, in.name)) return OutOfMemory;
+  if (findSymbol(ks, in.name, index) != Symbol::None) return NameNotUnique;
+  if (!addName(ks, lists.procedures, in.name)) return OutOfMemory;
   return resize(ks, lists.procedureArgs, lists.procedures.names.capacity) > 0 ? OutOfMemory : GoOn;
 }
 
 Outcome Parser::parameterName() {
-  return NAMADD(ks, ks.compiler.parameters, in.name) ? GoOn : OutOfMemory;
+  return addName(ks, ks.compiler.parameters, in.name) ? GoOn : OutOfMemory;
 }
 
 Outcome Parser::openProcedure() {
@@ -73,23 +73,23 @@ Outcome Parser::endProcedure() {
 // @POSD(X): the matrix X must be positive semidefinite.
 Outcome Parser::posdAttribute() {
   int attribute;
-  if (LOOKUPSYM(ks, in.name, attribute) != Symbol::Attribute) return BadPosd;
-  const int owner = at(ks, ks.sets.IDOWNR, attribute);
-  if (at(ks, ks.sets.LPSTUB, owner + 1) - at(ks, ks.sets.LPSTUB, owner) != 2) return BadPosd;
+  if (findSymbol(ks, in.name, attribute) != Symbol::Attribute) return BadPosd;
+  const int owner = at(ks, ks.sets.attributeOwner, attribute);
+  if (at(ks, ks.sets.firstParentSet, owner + 1) - at(ks, ks.sets.firstParentSet, owner) != 2) return BadPosd;
   const bool noted =
-      MARKSETUSE(ks, unit.submodel, owner) && append(ks, ks.compiler.posdAttributes, attribute);
+      markSetUse(ks, unit.submodel, owner) && append(ks, ks.compiler.posdAttributes, attribute);
   return noted ? GoOn : OutOfMemory;
 }
 
 // The determinant of a square matrix inside an expression.
 Outcome Parser::determinantOf() {
   int attribute;
-  if (LOOKUPSYM(ks, in.name, attribute) != Symbol::Attribute) return BadDeterminant;
-  const int owner = at(ks, ks.sets.IDOWNR, attribute);
-  const int first = at(ks, ks.sets.LPSTUB, owner);
-  const bool square =
-      at(ks, ks.sets.LPSTUB, owner + 1) == first + 2 &&
-      memberCount(ks, at(ks, ks.sets.NPRSTB, first)) == memberCount(ks, at(ks, ks.sets.NPRSTB, first + 1));
+  if (findSymbol(ks, in.name, attribute) != Symbol::Attribute) return BadDeterminant;
+  const int owner = at(ks, ks.sets.attributeOwner, attribute);
+  const int first = at(ks, ks.sets.firstParentSet, owner);
+  const bool square = at(ks, ks.sets.firstParentSet, owner + 1) == first + 2 &&
+                      memberCount(ks, at(ks, ks.sets.parentSets, first)) ==
+                          memberCount(ks, at(ks, ks.sets.parentSets, first + 1));
   if (!square) return BadDeterminant;
   emit(Op::DETERM_SCLR, attribute);
   return GoOn;

@@ -12,14 +12,6 @@ namespace karst {
 namespace {
 
 constexpr std::int64_t LONGEST_TEXT = 1073741820, MOST_LINES = 2147483639;
-enum Message : int {
-  NoMemory = 0,
-  TooManyLines = 1,
-  TextTooLong = 2,
-  Disregarded = 61,
-  OtherPassword = 101,
-  BadHiddenText = 137
-};
 
 /// Room for `extra` elements behind the first `used` ones.
 template <class T>
@@ -35,14 +27,14 @@ bool addLine(KSTTYPE& ks, std::string_view line) {
   ModelText& model = ks.model;
   const int lines = model.lineCount;
   const int end = lines > 0 ? at(ks, model.lineStart, lines + 1) : 1;
-  const auto failed = [&](Message message) {
+  const auto failed = [&](msg::Message message) {
     ERRMSH(ks, message);
     return false;
   };
-  if (lines >= MOST_LINES) return failed(TooManyLines);
-  if (end + std::int64_t(line.size()) >= LONGEST_TEXT) return failed(TextTooLong);
+  if (lines >= MOST_LINES) return failed(msg::TooManyLines);
+  if (end + std::int64_t(line.size()) >= LONGEST_TEXT) return failed(msg::TooManyCharacters);
   if (!makeRoom(ks, model.text, end - 1, line.size()) || !makeRoom(ks, model.lineStart, lines + 1, 1))
-    return failed(NoMemory);
+    return failed(msg::GeneratorOutOfMemory);
   std::ranges::copy(line, view(ks, model.text).data() + end - 1);
   const View<int> start = view(ks, model.lineStart);
   start[lines + 1] = end;
@@ -80,10 +72,10 @@ std::string_view withoutNumber(std::string_view line) {
 /// Appends what an enciphered text holds; false after a message. A text that is hidden already must have the
 /// same password.
 bool addHiddenLines(KSTTYPE& ks, std::string_view digits, std::string& password) {
-  const std::optional<HiddenText> hidden = DECIPHERMODEL(digits);
+  const std::optional<HiddenText> hidden = decipherText(digits);
   const bool mayRead = hidden && (password.empty() || password == hidden->password);
   if (!mayRead) {
-    ERRMSH(ks, hidden ? OtherPassword : BadHiddenText);
+    ERRMSH(ks, hidden ? msg::OtherPassword : msg::BadHiddenText);
     return false;
   }
   password = hidden->password;
@@ -102,15 +94,40 @@ bool mayExtend(const ModelText& model, TextForm form) {
 
 }  // namespace
 
-void RDMODELTEXT(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
+void dropFrame(KSTTYPE& ks) {
+  constexpr std::string_view header = "MODEL:";
   ModelText& model = ks.model;
-  if (entry.extend && !mayExtend(model, entry.form)) return ERRMSH(ks, Disregarded);
+  if (model.lineCount == 0) return;
+  char* const text = view(ks, model.text).data();
+  const View<int> start = view(ks, model.lineStart);
+  const auto line = [&](int i) {
+    return std::string_view(text + start[i] - 1, static_cast<std::size_t>(start[i + 1] - start[i]));
+  };
+  const std::string_view first = line(1);
+  const std::size_t place = std::min(first.find_first_not_of(' '), first.size());
+  if (!std::ranges::equal(first.substr(place, header.size()), header, {}, upperCase)) return;
+  std::fill_n(text + start[1] - 1 + place, header.size(), ' ');
+
+  int last = model.lineCount;
+  while (last > 1 && line(last).find_first_not_of(' ') == std::string_view::npos) --last;
+  if (!endWord(line(last)).empty()) model.lineCount = last - 1;
+  if (line(1).find_first_not_of(' ') != std::string_view::npos) return;
+  const int width = start[2] - start[1];
+  std::copy(text + width, text + start[model.lineCount + 1] - 1, text);
+  for (int i = 1; i <= model.lineCount; ++i) start[i] = start[i + 1] - width;
+  --model.lineCount;
+}
+
+void readModelText(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
+  ModelText& model = ks.model;
+  if (entry.extend && !mayExtend(model, entry.form)) return ERRMSH(ks, msg::CommandDisregarded);
   const bool isNew = !entry.extend || model.lineCount == 0;
   if (isNew) {
     model.hidden = 0;
     password.clear();
   }
-  SETMODELSYNTAX(ks, entry.syntax);
+  setModelSyntax(ks, entry.syntax);
+  if (entry.extend) dropFrame(ks);
   NULLNAME();
   if (isNew) {
     RLSCOMPANDGEN(ks);
@@ -120,8 +137,7 @@ void RDMODELTEXT(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
   bool stored = true;  // without room for a line the others are read all the same: they are no commands
   const auto store = [&](std::string_view line) { stored = stored && addLine(ks, line); };
   const CommandLine& command = ks.line;
-  if (entry.oneLine || (!entry.extend && command.cursor <= command.length))
-    store({command.asTyped, static_cast<std::size_t>(command.length)});
+  if (entry.oneLine || (!entry.extend && command.cursor <= command.length)) store(ks.objects->typedLine);
 
   LineScrambler scrambled;
   std::string line, digits;
@@ -147,7 +163,7 @@ void RDMODELTEXT(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
     model.hidden = 1;
   }
   if (entry.form == TextForm::Enciphered) stored = addHiddenLines(ks, digits, password);
-  if (stored && !trimText(ks)) ERRMSH(ks, NoMemory);
+  if (stored && !trimText(ks)) ERRMSH(ks, msg::GeneratorOutOfMemory);
 }
 
 }  // namespace karst

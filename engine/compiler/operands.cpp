@@ -23,7 +23,7 @@ Outcome Parser::operand() {
 
 Outcome Parser::nameOperand() {
   int index;
-  switch (LOOKUPSYM(ks, in.name, index)) {
+  switch (findSymbol(ks, in.name, index)) {
     case Symbol::None:
       return unknownOperand();
     case Symbol::Variable:
@@ -55,7 +55,7 @@ Outcome Parser::nameOperand() {
 Outcome Parser::unknownOperand() {
   if (integerOption(ks, opt::USEPNM) == 1) {
     int set = 0;
-    if (const int place = PRIMMEMIDX(ks, in.name, set); place > 0) {
+    if (const int place = findPrimitiveMember(ks, in.name, set); place > 0) {
       emitNumber(place);
       return GoOn;
     }
@@ -97,9 +97,9 @@ Outcome Parser::setOperand(int set) {
     emit(Op::PSHSTREF, set);
     return GoOn;
   }
-  if (!unit.execute && !MARKSETUSE(ks, unit.submodel, set)) return OutOfMemory;
+  if (!unit.execute && !markSetUse(ks, unit.submodel, set)) return OutOfMemory;
   if (in.peek() == '(') {
-    push({Entry::Set, Token::None, set, SETDIM(ks, set)});
+    push({Entry::Set, Token::None, set, dimensionOf(ks, set)});
     subscriptsMayFollow = true;
     return GoOn;
   }
@@ -108,16 +108,16 @@ Outcome Parser::setOperand(int set) {
     emit(Op::PSHSTREF, set);
     return GoOn;
   }
-  if (!subscriptByLoops(SETDIM(ks, set))) return WrongIndexCount;
+  if (!subscriptByLoops(dimensionOf(ks, set))) return WrongIndexCount;
   emit(Op::PUSHSETN, set);
   return GoOn;
 }
 
 Outcome Parser::attributeOperand(int attribute) {
-  const int set = at(ks, ks.sets.IDOWNR, attribute);
-  if (!unit.execute && !MARKSETUSE(ks, unit.submodel, set)) return OutOfMemory;
+  const int set = at(ks, ks.sets.attributeOwner, attribute);
+  if (!unit.execute && !markSetUse(ks, unit.submodel, set)) return OutOfMemory;
   if (in.peek() == '(') {
-    push({Entry::Attribute, Token::None, attribute, SETDIM(ks, set)});
+    push({Entry::Attribute, Token::None, attribute, dimensionOf(ks, set)});
     subscriptsMayFollow = true;
     return GoOn;
   }
@@ -126,14 +126,14 @@ Outcome Parser::attributeOperand(int attribute) {
     return GoOn;
   }
   if (loops.empty()) return BadAttributeUse;
-  if (!subscriptByLoops(SETDIM(ks, set))) return WrongIndexCount;
+  if (!subscriptByLoops(dimensionOf(ks, set))) return WrongIndexCount;
   emitElement(attribute);
   return GoOn;
 }
 
 void Parser::emitElement(int attribute) {
-  const int set = at(ks, ks.sets.IDOWNR, attribute);
-  emit(Op::PUSHS, attribute - at(ks, ks.sets.LASTUB, set) + 1);
+  const int set = at(ks, ks.sets.attributeOwner, attribute);
+  emit(Op::PUSHS, attribute - at(ks, ks.sets.firstAttribute, set) + 1);
   emit(set);
 }
 
@@ -206,20 +206,21 @@ Outcome Parser::procedureOperand(int procedure) {
   const int parameters = at(ks, ks.compiler.procedureArgs, procedure);
   const bool argumentsFollow = in.peek() == '(';
   const bool isArgument =
-      previousState == 17 || (previousState == 7 && !stack.empty() && stack.back().token == Token::INTEGRAL);
+      previousState == grammar::NextArgument ||
+      (previousState == grammar::Call && !stack.empty() && stack.back().token == Token::INTEGRAL);
   if (isArgument && !argumentsFollow) {
     emit(Op::PROCPTR, procedure);
     return GoOn;
   }
-  const bool startsStatement =
-      previousState == 1 || previousState == 106 || (previousState == 14 && controlOnTop());
+  const bool startsStatement = previousState == grammar::Statement || previousState == grammar::ElsePart ||
+                               (previousState == grammar::LoopBody && controlOnTop());
   if (!startsStatement) return BadProcedureUse;
   if ((parameters > 0) != argumentsFollow) return WrongArgumentCount;
   if (argumentsFollow) {
     in.take();
     ++parentheses;
     push({Entry::Procedure, Token::None, procedure, parameters});
-    unit.state = 7;
+    unit.state = grammar::Call;
     return GoOn;
   }
   emit(Op::EXECPROC, procedure);
@@ -228,10 +229,10 @@ Outcome Parser::procedureOperand(int procedure) {
 
 // &k in a set's condition: the k-th index of the candidate member.
 Outcome Parser::conditionIndex() {
-  const int set = ks.sets.KSNAME.names.count;
+  const int set = ks.sets.setNames.names.count;
   int place;
-  if (section != Section::Sets || !setCondition || !in.takeNumber() || !ISINTEGRAL(in.number, place) ||
-      place < 1 || place > SETDIM(ks, set))
+  if (section != Section::Sets || !setCondition || !in.takeNumber() || !isWholeNumber(in.number, place) ||
+      place < 1 || place > dimensionOf(ks, set))
     return SyntaxError;
   emit(Op::PUSH_ATX, place);
   return GoOn;
@@ -245,13 +246,13 @@ Outcome Parser::firstIndexArgument() {
   std::transform(name.begin(), name.end(), name.begin(), upperCase);
   ++parentheses;
   int set;
-  if (in.token == Token::Name && LOOKUPSYM(ks, name, set) == Symbol::Set) {
-    push({Entry::Call, Token::INDEX, set, SETDIM(ks, set) + 1});
+  if (in.token == Token::Name && findSymbol(ks, name, set) == Symbol::Set) {
+    push({Entry::Call, Token::INDEX, set, dimensionOf(ks, set) + 1});
     return GoOn;
   }
   if (in.peek() != ')') return BadIndexCall;
   set = 0;
-  const int place = PRIMMEMIDX(ks, name, set);
+  const int place = findPrimitiveMember(ks, name, set);
   if (place > 0)
     emitNumber(place);
   else

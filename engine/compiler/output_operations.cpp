@@ -6,7 +6,7 @@
 
 namespace karst {
 
-bool ADDOUTPUTOP(KSTTYPE& ks, std::span<const int> words) {
+bool addOutputOperation(KSTTYPE& ks, std::span<const int> words) {
   GrowingBlock<int>& list = ks.compiler.outputWords;
   if (!reserve(ks, list, std::ssize(words))) return false;
   std::copy(words.begin(), words.end(), view(ks, list).data() + list.count);
@@ -14,7 +14,7 @@ bool ADDOUTPUTOP(KSTTYPE& ks, std::span<const int> words) {
   return append(ks, ks.compiler.outputEnds, list.count);
 }
 
-void ADDTEXTDEST(std::vector<int>& words, std::string_view fileName, char mode) {
+void addTextDestination(std::vector<int>& words, std::string_view fileName, char mode) {
   for (const char character : fileName) words.push_back(static_cast<unsigned char>(character));
   words.push_back(0);
   words.push_back(mode);

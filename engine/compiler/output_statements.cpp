@@ -16,7 +16,7 @@ Outcome Parser::openOutput(Token link, int arguments) {
   emit(arguments + (link == Token::TEXT && argumentLeftOut));
   emit(0);
   output = {emitted()};
-  unit.state = 66;
+  unit.state = grammar::OutputLinkEnd;
   return GoOn;
 }
 
@@ -39,13 +39,13 @@ Outcome Parser::closeOutputParenthesis() {
     return GoOn;
   }
   closedItself = true;
-  unit.state = 18;
+  unit.state = grammar::Closed;
   return close();
 }
 
 Outcome Parser::outputName() {
   int object;
-  switch (LOOKUPSYM(ks, in.name, object)) {
+  switch (findSymbol(ks, in.name, object)) {
     case Symbol::Variable:
       addOutput(object, VARIABLE + output.modifier);
       return GoOn;
@@ -75,14 +75,14 @@ Outcome Parser::outputStatus() {
   for (int i = 0; i < 4; ++i)
     if (in.token == tokens[i]) addOutput(-1 - i, 0);
   if (in.take() != ')' || in.peek() != ';') return SyntaxError;
-  unit.state = 69;
+  unit.state = grammar::OutputName;
   return GoOn;
 }
 
 Outcome Parser::endOutput() {
   if (output.modifier > 0) return MissingRightParenthesis;
   closedItself = true;
-  unit.state = 1;
+  unit.state = grammar::Statement;
   return semicolon();
 }
 

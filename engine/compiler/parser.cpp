@@ -12,7 +12,7 @@ constexpr int DEEPEST_STACK = 384;
 
 }  // namespace
 
-int PARSESTMT(KSTTYPE& ks, CompileUnit& unit) {
+int compileStatement(KSTTYPE& ks, CompileUnit& unit) {
   const Outcome outcome = Parser(ks, unit).run();
   return outcome == Done ? 0 : outcome - 10;  // -1 when the message has been shown
 }
@@ -51,7 +51,7 @@ Outcome Parser::step() {
     case TokenReader::Result::Read:
       break;
     case TokenReader::Result::IncludeFailed:
-      return Outcome(in.includeFault + 45);
+      return BadIncludeName + in.includeFault - 1;
     default:
       return parentheses > 0 && in.atBlank() ? MissingRightParenthesis : SyntaxError;
   }
@@ -60,7 +60,7 @@ Outcome Parser::step() {
   constexpr int statesTraced = 4;
   if (ks.io.traceLevel >= statesTraced) trace(ks, statesTraced, " STATE: " + std::to_string(unit.state));
   // Statements that belong to CALC sections have messages of their own.
-  const bool isFunction = unit.state == 7 || unit.state == 59;
+  const bool isFunction = unit.state == grammar::Call || unit.state == grammar::MembershipCall;
   if (isFunction && inModel() && ks.compiler.outputCalls == 0 && !infoOf(in.token).inModel) return NotInModel;
   startStatement();
   const Outcome outcome = act();
@@ -76,7 +76,8 @@ void Parser::startStatement() {
     case Token::Model:
     case Token::Name:
     case Token::Colon:
-      if (unit.state >= 127 && unit.state <= 129) return;  // the model's header
+      if (unit.state >= grammar::ModelWord && unit.state <= grammar::ModelColon)
+        return;  // the model's header
       break;
     case Token::FOR:
     case Token::IFC:
@@ -96,7 +97,8 @@ void Parser::startStatement() {
       break;
   }
   started = true;
-  const bool isSection = unit.state == 25 || unit.state == 35 || unit.state == 105;
+  const bool isSection = unit.state == grammar::DataSection || unit.state == grammar::SetsSection ||
+                         unit.state == grammar::SolveCall;
   if (isSection || !ifs.empty()) return;
   emit(Op::BEGROW);
   markLine();
@@ -104,222 +106,222 @@ void Parser::startStatement() {
 
 Outcome Parser::act() {
   switch (unit.state) {
-    case 1:
+    case grammar::Statement:
       return semicolon();
-    case 2:
+    case grammar::Sign:
       return pushUnary();
-    case 3:
+    case grammar::Operand:
       return operand();
-    case 4:
+    case grammar::Operator:
       return pushBinary();
-    case 5:
+    case grammar::Objective:
       return objective();
-    case 6:
+    case grammar::Relation:
       return relation();
-    case 7:
-    case 61:
+    case grammar::Call:
+    case grammar::WarnCall:
       return openCall();
-    case 8:
-    case 19:
+    case grammar::Loop:
+    case grammar::ForLoop:
       return openLoop();
-    case 9:
+    case grammar::LoopSet:
       return loopSet();
-    case 10:
+    case grammar::IndexList:
       return openIndexList();
-    case 11:
+    case grammar::IndexName:
       return indexName();
-    case 12:
+    case grammar::NextIndex:
       return nextIndex();
-    case 13:
+    case grammar::IndexListEnd:
       return closeIndexList();
-    case 14:
+    case grammar::LoopBody:
       return colon();
-    case 15:
+    case grammar::TextEnd:
       return endText();
-    case 16:
+    case grammar::Subscripts:
       return openSubscripts();
-    case 17:
+    case grammar::NextArgument:
       return comma();
-    case 18:
+    case grammar::Closed:
       return close();
-    case 20:
+    case grammar::LoopCondition:
       return bar();
-    case 57:
+    case grammar::ConditionIndex:
       return conditionIndex();
-    case 59:
+    case grammar::MembershipCall:
       return openSetCall();
-    case 24:
+    case grammar::SizeCall:
       return sizeCall();
-    case 80:  // @INDEX(
+    case grammar::IndexCall:
       ks.run.nameScanning = MEMBER_NAMES;
       return GoOn;
-    case 81:
+    case grammar::FirstIndexArgument:
       return firstIndexArgument();
-    case 83:
-    case 118:
+    case grammar::IndexArgument:
+    case grammar::IndexText:
       return nextIndexArgument();
-    case 154:
+    case grammar::DeterminantName:
       return determinantOf();
-    case 155:
-      unit.state = 18;
+    case grammar::DeterminantEnd:
+      unit.state = grammar::Closed;
       return GoOn;
 
-    case 21:  // [
+    case grammar::RowNameOpened:
       return lastOp == Op::BEGROW && !closedItself ? GoOn : BadRowNameUse;
-    case 22:
+    case grammar::RowName:
       return rowName();
-    case 23:
+    case grammar::RowNameClosed:
       return afterRowName();
-    case 60:
-    case 128:
-      return title(unit.state == 60 ? in.text : in.name);
+    case grammar::TitleText:
+    case grammar::ModelName:
+      return title(unit.state == grammar::TitleText ? in.text : in.name);
 
-    case 35:
+    case grammar::SetsSection:
       return openSets();
-    case 36:
+    case grammar::SetName:
       return declareSet();
-    case 38:
+    case grammar::ParentSet:
       return parentSet();
-    case 42:
+    case grammar::AttributeName:
       return attributeName();
-    case 44:
+    case grammar::SetEnd:
       return endSetDeclaration();
-    case 45:
+    case grammar::MemberList:
       return openMembers();
-    case 46:
+    case grammar::MemberName:
       return memberName();
-    case 49:
+    case grammar::TupleList:
       return openTuples();
-    case 50:
+    case grammar::TupleMember:
       return addTupleName(set, in.name);
-    case 52:
+    case grammar::MemberListEnd:
       return closeMembers();
-    case 56:
+    case grammar::SetCondition:
       return openSetCondition();
-    case 88:
+    case grammar::MemberRangeEnd:
       return rangeEnd(set);
 
-    case 25:
+    case grammar::DataSection:
       return openData();
-    case 26:
+    case grammar::DataTarget:
       return dataName();
-    case 28:
+    case grammar::DataEquals:
       return dataItems();
-    case 30:
+    case grammar::DataNumber:
       return dataNumber();
-    case 31:
+    case grammar::DataPrompt:
       return dataPrompt();
-    case 32:
+    case grammar::DataComma:
       return dataOmitted();
-    case 34:
+    case grammar::DataEnd:
       return endDataStatement();
-    case 58:
+    case grammar::DataSign:
       if (in.token == Token::Minus) data.negative = !data.negative;
       return GoOn;
-    case 85:
+    case grammar::DataName:
       return dataMember(in.name);
-    case 95:
+    case grammar::DataListEnd:
       return endRange();
-    case 97:
+    case grammar::DataRangeEnd:
       return rangeEnd(data.set);
-    case 27:
-    case 55:
+    case grammar::DataSectionEnd:
+    case grammar::SetsSectionEnd:
       return endSection();
-    case 62:  // data links
-    case 63:
-    case 72:
-    case 89:
-    case 136:
+    case grammar::MemberLink:  // data links
+    case grammar::OutputLink:
+    case grammar::InputLink:
+    case grammar::RandomCall:
+    case grammar::MemberPointer:
       return in.token == Token::WKX ? LinkGone : Unavailable;
 
-    case 99:
+    case grammar::CalcSection:
       return openCalc();
-    case 100:
+    case grammar::CalcSectionEnd:
       return leaveBody();
-    case 105:
+    case grammar::SolveCall:
       return openSolve();
-    case 106:
+    case grammar::ElsePart:
       return elsePart();
-    case 108:
+    case grammar::SolvedSubmodel:
       return solveSubmodel();
-    case 109:
+    case grammar::SolveCallEnd:
       return closeSolve();
-    case 113:
+    case grammar::WhileLoop:
       return openWhile();
-    case 116:
-    case 117:
-    case 139:
-    case 140:
+    case grammar::Command:
+    case grammar::ExportCommand:
+    case grammar::ScenarioCommand:
+    case grammar::TableDistribution:
       return openCommand();
-    case 122:
+    case grammar::Break:
       return breakLoop();
-    case 125:
+    case grammar::IfCondition:
       return openIf();
-    case 130:
+    case grammar::SortCall:
       return openSort();
-    case 131:
+    case grammar::SortKey:
       return sortKey();
-    case 133:
+    case grammar::SortCallEnd:
       return closeSort();
-    case 134:
-    case 151:
+    case grammar::AssignedLink:
+    case grammar::AssignedTable:
       return openTransfer();
-    case 135:
+    case grammar::LinkStatement:
       return unit.execute ? openCall() : TransferOutsideCalc;
-    case 67:
+    case grammar::OutputEnd:
       return endOutput();
-    case 69:
+    case grammar::OutputName:
       return outputName();
-    case 71:
+    case grammar::OutputModifier:
       return outputModifier();
-    case 78:
+    case grammar::OutputClosed:
       return closeOutputParenthesis();
-    case 79:
+    case grammar::OutputStatus:
       return outputStatus();
-    case 86:  // texts and tables in output statements
-    case 101:
+    case grammar::OutputText:  // texts and tables in output statements
+    case grammar::OutputTable:
       return Unavailable;
-    case 141:
-    case 142:
-    case 152:
+    case grammar::OmittedArgument:
+    case grammar::OmittedLastArgument:
+    case grammar::TargetsEqual:
       return emptyArgument();
-    case 161:
+    case grammar::RangeFromOne:
       rangeStart = "1";
       ks.run.nameScanning = MEMBER_NAMES;
       return GoOn;
-    case 162:
-    case 164:
+    case grammar::RangeFromOneEnd:
+    case grammar::IterationRangeEnd:
       rangeEndName = in.name;
       ks.run.nameScanning = MODEL_NAMES;
       return GoOn;
-    case 163:
+    case grammar::RangeStatementEnd:
       return iterateSet();
 
-    case 110:
+    case grammar::SubmodelWord:
       return openSubmodel();
-    case 111:
+    case grammar::SubmodelEnd:
       return endSubmodel();
-    case 112:
+    case grammar::SubmodelName:
       return submodelName();
-    case 143:  // PROCEDURE
+    case grammar::ProcedureWord:
       return unit.execute ? NestedCalc : GoOn;
-    case 144:
+    case grammar::ProcedureEnd:
       return endProcedure();
-    case 145:
+    case grammar::ProcedureName:
       return procedureName();
-    case 157:
+    case grammar::ParameterName:
       return parameterName();
-    case 160:
+    case grammar::ProcedureBody:
       return openProcedure();
-    case 146:  // @POSD(
+    case grammar::PosdCall:
       return unit.execute || !stack.empty() || relationKind != NO_RELATION ? BadPosd : GoOn;
-    case 147:
+    case grammar::PosdName:
       return posdAttribute();
-    case 149:
+    case grammar::AfterPosd:
       return endUnit();
 
     case 0:
-    case 166:  // @NULLSET is no statement of the language
+    case grammar::NullSetCall:  // @NULLSET is no statement of the language
       return SyntaxError;
     default:  // punctuation that only leads on
       return GoOn;

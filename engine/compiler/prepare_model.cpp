@@ -22,25 +22,25 @@ double valueOf(KSTTYPE& ks, opt::Opt o) {
   return option(o).kind == OptionKind::Integer ? integerOption(ks, o) : realOption(ks, o);
 }
 
-bool OPTIONSCHANGED(KSTTYPE& ks) {
+bool optionsChanged(KSTTYPE& ks) {
   return !std::ranges::equal(SHAPING, ks.model.optionsThen,
                              [&](opt::Opt o, double then) { return valueOf(ks, o) == then; });
 }
 
-void SNAPOPTIONS(KSTTYPE& ks) {
+void noteOptions(KSTTYPE& ks) {
   std::ranges::transform(SHAPING, ks.model.optionsThen, [&](opt::Opt o) { return valueOf(ks, o); });
 }
 
 bool needsAnew(KSTTYPE& ks, const TextCopy& copy) {
   const int when =
       integerOption(ks, opt::MREGEN);  // 0 = after changes, 1 = also with outside data, 2 = always
-  return when > 1 || copy.text.handle == 0 || OPTIONSCHANGED(ks) || integerOption(ks, opt::LOWMEM) > 0 ||
-         !SAMEMODELTEXT(ks, copy) || (when == 1 && ks.compiler.externalInputs > 0);
+  return when > 1 || copy.text.handle == 0 || optionsChanged(ks) || integerOption(ks, opt::LOWMEM) > 0 ||
+         !isPresentText(ks, copy) || (when == 1 && ks.compiler.externalInputs > 0);
 }
 
 }  // namespace
 
-bool NEEDTOCOMPILE(KSTTYPE& ks) {
+bool needsCompiling(KSTTYPE& ks) {
   return needsAnew(ks, ks.model.compiled);
 }
 
@@ -48,10 +48,10 @@ bool NEEDTOGENERATE(KSTTYPE& ks) {
   return needsAnew(ks, ks.model.generated);
 }
 
-bool PREPAREMODEL(KSTTYPE& ks, bool compiled, bool& skipped, int mode) {
+bool prepareModel(KSTTYPE& ks, bool compiled, bool& skipped, int mode) {
   ModelText& model = ks.model;
   skipped = false;
-  if (!HAVEMODEL(ks, true)) return true;
+  if (!haveModel(ks, true)) return true;
   if (!NEEDTOGENERATE(ks)) {
     trace(ks, 2, "MODELS COMPARE ... SKIPPING MODEL GENERATION...");
     skipped = true;
@@ -59,10 +59,10 @@ bool PREPAREMODEL(KSTTYPE& ks, bool compiled, bool& skipped, int mode) {
   }
   trace(ks, 2, "BEGIN MODEL GENERATION...");
   release(ks, model.generated);
-  if (OPTIONSCHANGED(ks)) release(ks, model.compiled);
-  SNAPOPTIONS(ks);
-  if (!compiled && !COMPILE(ks, mode)) return false;
-  if (ks.solver.solvedInModel == 0) return GENMODEL(ks, {});
+  if (optionsChanged(ks)) release(ks, model.compiled);
+  noteOptions(ks);
+  if (!compiled && !compileModel(ks, mode)) return false;
+  if (ks.solver.solvedInModel == 0) return generateModel(ks, {});
   // The model has solved itself while it was compiled, and shall do so each time.
   release(ks, model.compiled);
   release(ks, model.generated);

@@ -21,9 +21,7 @@ namespace karst {
 namespace {
 
 /// CompileUnit::state: the part of the text that comes next.
-enum Part : int { BeforeObjective = 1, Constraints = 2, Declarations = 3 };
-
-enum Mistake : int { Syntax = 11, TooManyRelations = 22, NameInUse = 37, IncludeFailed = 45, NoMemory = 51 };
+enum Part : int { BeforeObjective = ROW_SYNTAX_START, Constraints = 2, Declarations = 3 };
 
 class RowParser {
  public:
@@ -52,7 +50,7 @@ class RowParser {
   void declareFirst(Op op, double count);
 
   void emit(int word) {
-    if (!append(ks_, ks_.code.words, word)) throw NoMemory;
+    if (!append(ks_, ks_.code.words, word)) throw msg::OutOfMemory;
   }
   void emit(Op op) {
     emit(static_cast<int>(op));
@@ -79,8 +77,9 @@ class RowParser {
 /// Goes to the next character that is no blank; false at the end of the text.
 bool RowParser::atText() {
   bool found;
-  if (const int fault = findCharacter(ks_, found); fault > 0) throw Mistake(IncludeFailed + fault);
-  ks_.message.errorColumn = ks_.reader.KPTR + (found ? 1 : 0);
+  if (const int fault = findCharacter(ks_, found); fault > 0)
+    throw msg::Message(msg::BadIncludeName + fault - 1);
+  ks_.message.errorColumn = ks_.reader.bufferPosition + (found ? 1 : 0);
   if (begun_ && ks_.reader.modelLine > ks_.compiler.lastLineMarked) {
     emit(Op::LINEMARK, ks_.reader.modelLine);
     ks_.compiler.lastLineMarked = ks_.reader.modelLine;
@@ -91,10 +90,10 @@ bool RowParser::atText() {
 bool RowParser::take(std::string_view keyword) {
   if (!atText()) return false;
   TextReader& reader = ks_.reader;
-  const int cursor = reader.KPTR, line = reader.modelLine;
+  const int cursor = reader.bufferPosition, line = reader.modelLine;
   for (const char character : keyword) {
     if (upperCase(in_.take()) == character) continue;
-    reader.KPTR = cursor;
+    reader.bufferPosition = cursor;
     reader.modelLine = line;
     return false;
   }
@@ -103,9 +102,9 @@ bool RowParser::take(std::string_view keyword) {
 
 /// Passes the rest of a word: INTEGERS is INT.
 void RowParser::skipWord() {
-  const std::string_view text(ks_.reader.buffer, static_cast<std::size_t>(ks_.reader.KLEN));
-  int cursor = ks_.reader.KPTR;
-  if (SKIPTOBLANK(ks_, ' ', text, cursor)) ks_.reader.KPTR = cursor;
+  const std::string_view text(ks_.reader.buffer, static_cast<std::size_t>(ks_.reader.bufferLength));
+  int cursor = ks_.reader.bufferPosition;
+  if (skipToBlank(ks_, ' ', text, cursor)) ks_.reader.bufferPosition = cursor;
 }
 
 /// 1, or -1 after an odd number of minus signs.
@@ -152,33 +151,33 @@ void RowParser::statement() {
 void RowParser::title() {
   constexpr std::size_t longest = 800;
   TextReader& reader = ks_.reader;
-  const std::string_view rest(reader.buffer + reader.KPTR,
-                              static_cast<std::size_t>(reader.KLEN - reader.KPTR));
+  const std::string_view rest(reader.buffer + reader.bufferPosition,
+                              static_cast<std::size_t>(reader.bufferLength - reader.bufferPosition));
   const std::string_view text = rest.substr(0, std::min(rest.find('\0'), longest));
-  reader.KPTR += static_cast<int>(text.size());
-  if (!text.empty() && SETTITLE(ks_, text) != POOL_DONE) throw NoMemory;
+  reader.bufferPosition += static_cast<int>(text.size());
+  if (!text.empty() && setTitle(ks_, text) != POOL_DONE) throw msg::OutOfMemory;
 }
 
 /// Takes a row's name or number with the ')' behind it. Numbers mean nothing.
 bool RowParser::label() {
   if (!atText()) return false;
-  const int cursor = ks_.reader.KPTR, line = ks_.reader.modelLine;
+  const int cursor = ks_.reader.bufferPosition, line = ks_.reader.modelLine;
   const bool isName = in_.takeName();
   int value;
-  const bool isNumber = !isName && in_.takeNumber() && ISINTEGRAL(in_.number, value);
+  const bool isNumber = !isName && in_.takeNumber() && isWholeNumber(in_.number, value);
   if ((!isName && !isNumber) || in_.take() != ')') {
-    ks_.reader.KPTR = cursor;
+    ks_.reader.bufferPosition = cursor;
     ks_.reader.modelLine = line;
     return false;
   }
   if (isNumber) return true;
   int index;
-  if (LOOKUPSYM(ks_, in_.name, index) != Symbol::None) {
+  if (findSymbol(ks_, in_.name, index) != Symbol::None) {
     setObjectText(ks_, in_.name);
-    throw NameInUse;
+    throw msg::NameInUse;
   }
   const int row = addRowName(ks_, in_.name);
-  if (row == 0) throw NoMemory;
+  if (row == 0) throw msg::OutOfMemory;
   emit(Op::ROWNAME, row);
   return true;
 }
@@ -187,8 +186,8 @@ void RowParser::objective(Relation sense) {
   const auto ends = [&] { return takeAny("S.T.", "SUBJECTTO", "ST"); };
   if (!ends()) {
     terms();
-    if (takeAny("<", "=", ">")) throw TooManyRelations;
-    if (!ends()) throw Syntax;
+    if (takeAny("<", "=", ">")) throw msg::TooManyRelations;
+    if (!ends()) throw msg::SyntaxError;
   }
   if (termCount_ == 0) emitNumber(0);
   endRow(sense);
@@ -204,10 +203,10 @@ void RowParser::constraint() {
   else if (take("="))
     kind = Relation::Equal;
   else
-    throw Syntax;
+    throw msg::SyntaxError;
   if (termCount_ == 0) emitNumber(0);
   const double sign = takeSigns();
-  if (!takeNumber()) throw Syntax;
+  if (!takeNumber()) throw msg::SyntaxError;
   emitNumber(in_.number);
   if (sign < 0) emit(Op::NEGATE);
   emit(Op::SUB);
@@ -218,16 +217,16 @@ void RowParser::terms() {
   do {
     const double sign = takeSigns();
     const double coefficient = takeNumber() ? sign * in_.number : sign;
-    if (!takeName()) throw Syntax;
+    if (!takeName()) throw msg::SyntaxError;
     if (coefficient != 0) term(coefficient);
   } while (atText() && (in_.peek() == '+' || in_.peek() == '-'));
 }
 
 void RowParser::term(double coefficient) {
   int variable;
-  const Symbol symbol = LOOKUPSYM(ks_, in_.name, variable);
-  if (symbol != Symbol::None && symbol != Symbol::Variable) throw Syntax;
-  if (symbol == Symbol::None && (variable = addVariable(ks_, in_.name)) == 0) throw NoMemory;
+  const Symbol symbol = findSymbol(ks_, in_.name, variable);
+  if (symbol != Symbol::None && symbol != Symbol::Variable) throw msg::SyntaxError;
+  if (symbol == Symbol::None && (variable = addVariable(ks_, in_.name)) == 0) throw msg::OutOfMemory;
   const double size = std::abs(coefficient);
   if (size != 1) emitNumber(size);
   emit(Op::PUSHV, variable);
@@ -251,23 +250,23 @@ void RowParser::declaration() {
     const bool isBound = op == Op::SUBND || op == Op::SLBND;
     if (!isBound && takeNumber()) return op == Op::FREE ? void() : declareFirst(op, in_.number);
     int variable;
-    if (!takeName() || LOOKUPSYM(ks_, in_.name, variable) != Symbol::Variable) throw Syntax;
+    if (!takeName() || findSymbol(ks_, in_.name, variable) != Symbol::Variable) throw msg::SyntaxError;
     beginRow();
     emit(Op::PUSHV, variable);
     if (isBound) {
       const double sign = takeSigns();
-      if (!takeNumber()) throw Syntax;
+      if (!takeNumber()) throw msg::SyntaxError;
       emitNumber(sign * in_.number);
     }
     emit(op);
     return endRow(Relation::Declaration);
   }
-  throw Syntax;
+  throw msg::SyntaxError;
 }
 
 void RowParser::declareFirst(Op op, double count) {
   int last;
-  if (!ISINTEGRAL(count, last) || last < 1 || last > ks_.vars.scalarCount) throw Syntax;
+  if (!isWholeNumber(count, last) || last < 1 || last > ks_.vars.scalarCount) throw msg::SyntaxError;
   for (int variable = 1; variable <= last; ++variable) {
     beginRow();
     emit(Op::PUSHV, variable);
@@ -278,12 +277,12 @@ void RowParser::declareFirst(Op op, double count) {
 
 }  // namespace
 
-int ROWCOMPILE(KSTTYPE& ks, CompileUnit& unit) {
+int compileRowSyntax(KSTTYPE& ks, CompileUnit& unit) {
   unit.execute = false;
   unit.threadSafe = true;
   try {
     RowParser(ks, unit).statement();
-  } catch (const Mistake mistake) {
+  } catch (const msg::Message mistake) {
     return mistake - 10;
   }
   return 0;

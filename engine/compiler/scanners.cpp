@@ -18,9 +18,9 @@ bool isNameCharacter(char c) {
 
 }  // namespace
 
-bool ENKODE(KSTTYPE& ks, std::string_view text, int& cursor, std::string& name) {
+bool scanName(KSTTYPE& ks, std::string_view text, int& cursor, std::string& name) {
   int place = cursor;
-  char character = upperCase(GETKX2(ks, ks.line.commentCharacter, text, place));
+  char character = upperCase(nextCharacter(ks, ks.line.commentCharacter, text, place));
   constexpr int memberNames = 1;
   if (!isNameCharacter(character) || (isDigit(character) && ks.run.nameScanning != memberNames)) return false;
   name.assign(1, character);
@@ -34,7 +34,7 @@ bool ENKODE(KSTTYPE& ks, std::string_view text, int& cursor, std::string& name) 
   return true;
 }
 
-NumberScan TXT2NM(KSTTYPE& ks, std::string_view text, int& cursor, double& value) {
+NumberScan scanNumber(KSTTYPE& ks, std::string_view text, int& cursor, double& value) {
   value = 0;
   if (cursor < 0) return NumberScan::None;
   const int length = static_cast<int>(text.size());
@@ -66,7 +66,7 @@ NumberScan TXT2NM(KSTTYPE& ks, std::string_view text, int& cursor, double& value
   return NumberScan::Overflow;
 }
 
-bool TXT2INT(std::string_view text, int& cursor, int& value) {
+bool scanInteger(std::string_view text, int& cursor, int& value) {
   value = 0;
   if (cursor < 0) return false;
   const int length = static_cast<int>(text.size());

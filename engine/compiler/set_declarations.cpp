@@ -30,48 +30,55 @@ Outcome Parser::nameInUse() {
 
 Outcome Parser::declareSet() {
   int index;
-  if (LOOKUPSYM(ks, in.name, index) != Symbol::None) return nameInUse();
+  if (findSymbol(ks, in.name, index) != Symbol::None) return nameInUse();
   SetStore& sets = ks.sets;
-  if (sets.KSNAME.names.count >= sets.KSNAME.names.capacity - 1 && GROWSETTABLE(ks) > 0) return OutOfMemory;
-  if (!NAMADD(ks, sets.KSNAME, in.name)) return OutOfMemory;
-  set = sets.KSNAME.names.count;
+  if (sets.setNames.names.count >= sets.setNames.names.capacity - 1 && growSetTable(ks) > 0)
+    return OutOfMemory;
+  if (!addName(ks, sets.setNames, in.name)) return OutOfMemory;
+  set = sets.setNames.names.count;
   setCondition = false;
   tuple.clear();
 
   for (const Block<int> words :
-       {sets.IHSMNMEMS, sets.INXNTR, sets.INANTR, sets.IHSMDONE, sets.IHSMLIST, sets.IHSMCAP, sets.IHSMHASH,
-        sets.IHSMHSIZ, sets.IHSMADD, sets.IHSMAVAR, sets.IHSMAVCP})
+       {sets.memberTotal, sets.firstMemberName, sets.firstElementSlot, sets.membersFinal, sets.tupleBlock,
+        sets.tupleCapacity, sets.tupleHash, sets.tupleHashSize, sets.addedCount, sets.addedSlots,
+        sets.addedSlotCapacity})
     at(ks, words, set) = 0;
-  at(ks, sets.ITSDNS, set) = -1;
+  at(ks, sets.denseMark, set) = -1;
   if (set == 1)
-    for (const Block<int> first : {sets.LXSTUB, sets.LASTUB, sets.LPSTUB, sets.LCSTUB}) at(ks, first, 1) = 1;
-  for (const Block<int> first : {sets.LXSTUB, sets.LASTUB, sets.LPSTUB, sets.LCSTUB})
+    for (const Block<int> first :
+         {sets.firstIndexSet, sets.firstAttribute, sets.firstParentSet, sets.firstConditionWord})
+      at(ks, first, 1) = 1;
+  for (const Block<int> first :
+       {sets.firstIndexSet, sets.firstAttribute, sets.firstParentSet, sets.firstConditionWord})
     at(ks, first, set + 1) = at(ks, first, set);
   return GoOn;
 }
 
 Outcome Parser::parentSet() {
   SetStore& sets = ks.sets;
-  const int parent = NAMFIND(ks, sets.KSNAME, in.name);
+  const int parent = findName(ks, sets.setNames, in.name);
   if (parent == 0 || parent == set) return NotASet;
-  if (!append(ks, sets.NPRSTB, parent)) return OutOfMemory;
-  const int parents = ++at(ks, sets.LPSTUB, set + 1) - at(ks, sets.LPSTUB, set);
+  if (!append(ks, sets.parentSets, parent)) return OutOfMemory;
+  const int parents = ++at(ks, sets.firstParentSet, set + 1) - at(ks, sets.firstParentSet, set);
 
-  const int first = at(ks, sets.LXSTUB, parent), end = at(ks, sets.LXSTUB, parent + 1);
-  bool appended = first < end || append(ks, sets.NDXSTB, parent);
-  for (int i = first; i < end; ++i) appended = appended && append(ks, sets.NDXSTB, at(ks, sets.NDXSTB, i));
+  const int first = at(ks, sets.firstIndexSet, parent), end = at(ks, sets.firstIndexSet, parent + 1);
+  bool appended = first < end || append(ks, sets.positionSets, parent);
+  for (int i = first; i < end; ++i)
+    appended = appended && append(ks, sets.positionSets, at(ks, sets.positionSets, i));
   if (!appended) return OutOfMemory;
-  at(ks, sets.LXSTUB, set + 1) = sets.NDXSTB.count + 1;
-  if (parents > MOST_DIMENSIONS || SETDIM(ks, set) > MOST_DIMENSIONS)
+  at(ks, sets.firstIndexSet, set + 1) = sets.positionSets.count + 1;
+  if (parents > MOST_DIMENSIONS || dimensionOf(ks, set) > MOST_DIMENSIONS)
     return fail(TooManyDimensions, MOST_DIMENSIONS);
   return GoOn;
 }
 
 Outcome Parser::attributeName() {
   int index;
-  if (LOOKUPSYM(ks, in.name, index) != Symbol::None) return nameInUse();
-  if (!NAMADD(ks, ks.sets.KANAME, in.name) || !append(ks, ks.sets.IDOWNR, set)) return OutOfMemory;
-  ++at(ks, ks.sets.LASTUB, set + 1);
+  if (findSymbol(ks, in.name, index) != Symbol::None) return nameInUse();
+  if (!addName(ks, ks.sets.attributeNames, in.name) || !append(ks, ks.sets.attributeOwner, set))
+    return OutOfMemory;
+  ++at(ks, ks.sets.firstAttribute, set + 1);
   return GoOn;
 }
 
@@ -85,17 +92,17 @@ Outcome Parser::memberName() {
 }
 
 bool Parser::addPrimitiveMember(int ofSet, std::string_view name) {
-  if (!NAMADD(ks, ks.sets.KPNAME, name)) return false;
-  int& first = at(ks, ks.sets.INXNTR, ofSet);
-  if (first == 0) first = ks.sets.KPNAME.names.count;
-  ++at(ks, ks.sets.IHSMNMEMS, ofSet);
+  if (!addName(ks, ks.sets.primitiveMembers, name)) return false;
+  int& first = at(ks, ks.sets.firstMemberName, ofSet);
+  if (first == 0) first = ks.sets.primitiveMembers.names.count;
+  ++at(ks, ks.sets.memberTotal, ofSet);
   return true;
 }
 
 Outcome Parser::openTuples() {
-  if (BLDDEPSETS(ks, set) > 0) return Reported;
-  at(ks, ks.sets.INXNTR, set) = 0;
-  at(ks, ks.sets.ITSDNS, set) = 0;
+  if (buildParentSets(ks, set) > 0) return Reported;
+  at(ks, ks.sets.firstMemberName, set) = 0;
+  at(ks, ks.sets.denseMark, set) = 0;
   ks.run.nameScanning = MEMBER_NAMES;
   return GoOn;
 }
@@ -104,36 +111,36 @@ Outcome Parser::openTuples() {
 Outcome Parser::addTupleName(int ofSet, std::string_view name) {
   const SetStore& sets = ks.sets;
   const int place = static_cast<int>(tuple.size());
-  const int primitive = at(ks, sets.NDXSTB, at(ks, sets.LXSTUB, ofSet) + place);
-  const int first = at(ks, sets.INXNTR, primitive);
-  const int entry = NAMFINDR(ks, sets.KPNAME, name, first, first + at(ks, sets.IHSMNMEMS, primitive) - 1);
+  const int primitive = at(ks, sets.positionSets, at(ks, sets.firstIndexSet, ofSet) + place);
+  const int first = at(ks, sets.firstMemberName, primitive);
+  const int entry = findNameBetween(ks, sets.primitiveMembers, name, first,
+                                    first + at(ks, sets.memberTotal, primitive) - 1);
   if (entry == 0) {
     setObjectText(ks, name);
     return NotFromParentSet;
   }
   tuple.push_back(entry - first + 1);
-  if (place + 1 < SETDIM(ks, ofSet)) return GoOn;
-  const int status = SET_HASH_ADD_MEMBER(ks, ofSet, tuple);
+  if (place + 1 < dimensionOf(ks, ofSet)) return GoOn;
+  const int status = addTuple(ks, ofSet, tuple);
   tuple.clear();
   constexpr Outcome outcomes[] = {GoOn, OutOfMemory, DuplicateMember, SetNotBuilt, MemberNotInParent};
-  if (status == 2) setObjectText(ks, name);
   return fail(outcomes[status >= 0 && status <= 4 ? status : 0], ofSet);
 }
 
 Outcome Parser::closeMembers() {
   ks.run.nameScanning = MODEL_NAMES;
-  if (ISPRIMSET(ks, set)) return GoOn;
+  if (isPrimitive(ks, set)) return GoOn;
   if (!tuple.empty()) return IncompleteTuple;
-  at(ks, ks.sets.ITSDNS, set) = 0;
-  if (at(ks, ks.sets.IHSMNMEMS, set) == 0) at(ks, ks.sets.IHSMDONE, set) = 1;  // empty for good
+  at(ks, ks.sets.denseMark, set) = 0;
+  if (at(ks, ks.sets.memberTotal, set) == 0) at(ks, ks.sets.membersFinal, set) = 1;  // empty for good
   return GoOn;
 }
 
 // The first member of first..last is in the set already.
 Outcome Parser::rangeEnd(int ofSet) {
-  if (!ISPRIMSET(ks, ofSet)) return BadRange;
+  if (!isPrimitive(ks, ofSet)) return BadRange;
   constexpr Outcome outcomes[] = {GoOn, BadRange, OutOfMemory};
-  return outcomes[std::clamp(RESOLVENAME(ks, ofSet, "", in.name), 0, 2)];
+  return outcomes[std::clamp(defineMemberRange(ks, ofSet, "", in.name), 0, 2)];
 }
 
 Outcome Parser::openSetCondition() {
@@ -146,16 +153,16 @@ Outcome Parser::endSetDeclaration() {
   SetStore& sets = ks.sets;
   if (setCondition) {
     for (int i = start + 1; i <= emitted(); ++i)
-      if (!append(ks, sets.ICNDLST, at(ks, ks.code.words, i))) return OutOfMemory;
-    at(ks, sets.LCSTUB, set + 1) = sets.ICNDLST.count + 1;
+      if (!append(ks, sets.conditionWords, at(ks, ks.code.words, i))) return OutOfMemory;
+    at(ks, sets.firstConditionWord, set + 1) = sets.conditionWords.count + 1;
     ks.code.words.count = start;
     setCondition = false;
   }
-  if (at(ks, sets.IHSMNMEMS, set) == 0) {
-    at(ks, sets.INXNTR, set) = 0;
+  if (at(ks, sets.memberTotal, set) == 0) {
+    at(ks, sets.firstMemberName, set) = 0;
     return GoOn;
   }
-  return BLDSET(ks, set) > 0 ? Reported : GoOn;
+  return buildSet(ks, set) > 0 ? Reported : GoOn;
 }
 
 }  // namespace karst

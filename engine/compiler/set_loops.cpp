@@ -45,9 +45,9 @@ Outcome Parser::openLoop() {
 }
 
 Outcome Parser::loopSet() {
-  const int set = NAMFIND(ks, ks.sets.KSNAME, in.name);
+  const int set = findName(ks, ks.sets.setNames, in.name);
   if (set == 0) return NotASet;
-  if (!unit.execute && !MARKSETUSE(ks, unit.submodel, set)) return OutOfMemory;
+  if (!unit.execute && !markSetUse(ks, unit.submodel, set)) return OutOfMemory;
   if (loops.size() >= DEEPEST_LOOP) return TooManyLoops;
   Loop& loop = loops.emplace_back();
   loop.set = loop.runsOver = set;
@@ -60,7 +60,7 @@ Outcome Parser::loopSet() {
   ks.compiler.lastLineMarked = std::max(ks.compiler.lastLineMarked, ks.reader.modelLine);
   ++headersOpen;
 
-  const int dimension = SETDIM(ks, set);
+  const int dimension = dimensionOf(ks, set);
   if (in.peek() == '(') {
     loop.indicesToCome = dimension;
     return GoOn;
@@ -87,7 +87,7 @@ Outcome Parser::openIndexList() {
 
 Outcome Parser::indexName() {
   int index;
-  const Symbol symbol = LOOKUPSYM(ks, in.name, index);
+  const Symbol symbol = findSymbol(ks, in.name, index);
   if (symbol != Symbol::None && symbol != Symbol::Index) return IndexNameInUse;
   if (!addIndex(in.name, index, 0)) return TooManyIndices;
   if (index > 0) ++loops.back().repeated;
@@ -105,7 +105,7 @@ Outcome Parser::closeIndexList() {
   if (loop.indicesToCome != 1) return WrongIndexCount;
   --parentheses;
   IndexNames& indices = ks.compiler.indices;
-  const int dimension = SETDIM(ks, loop.set);
+  const int dimension = dimensionOf(ks, loop.set);
   const bool partlyTied = loop.repeated > 0 && loop.repeated < dimension;
   if (!partlyTied || unit.execute || integerOption(ks, opt::LOOPOP) == 0) {
     for (int i = loop.firstIndex; i <= indices.count; ++i) indices.slot[i - 1] = ++indexSlots;
@@ -121,7 +121,7 @@ Outcome Parser::closeIndexList() {
       indices.slot[index - 1] = indices.slot[alias - 1];
       continue;
     }
-    const int parent = at(ks, ks.sets.NDXSTB, at(ks, ks.sets.LXSTUB, loops.back().set) + i);
+    const int parent = at(ks, ks.sets.positionSets, at(ks, ks.sets.firstIndexSet, loops.back().set) + i);
     if (first) {
       constexpr int fromSetToGetNext = 2;
       if (!outOfMemory) at(ks, ks.code.words, loops.back().getNext - fromSetToGetNext) = parent;
@@ -180,7 +180,7 @@ Outcome Parser::colon() {
   releaseOperators(0);
   if (section == Section::Sets && loops.empty()) {
     if (headersOpen-- == 0) return SyntaxError;
-    unit.state = 41;
+    unit.state = grammar::AttributeList;
     return flush(false);
   }
   if (headersOpen == 0 || stack.empty()) return SyntaxError;
@@ -192,7 +192,7 @@ Outcome Parser::colon() {
     branch.phase = If::Then;
     emit(Op::ENDCND);
     branch.pending = emitOpenJump(Op::IFGOTO);
-    unit.state = 1;
+    unit.state = grammar::Statement;
     started = false;
     return GoOn;
   }

@@ -86,12 +86,11 @@ Outcome Parser::relation() {
 Outcome Parser::semicolon() {
   if (section == Section::Sets) {  // after a condition
     --headersOpen;
-    unit.state = 44;
+    unit.state = grammar::SetEnd;
     const Outcome outcome = flush(false);
     return outcome == GoOn ? endSetDeclaration() : outcome;
   }
-  constexpr int afterTitle = 60;
-  if (previousState == afterTitle) return Done;
+  if (previousState == grammar::TitleText) return Done;
   // The ')' of the loop that follows closes the statement.
   if (!loops.empty() || !ifs.empty())
     if (in.peek() == ')') return GoOn;
@@ -134,7 +133,7 @@ Outcome Parser::endText() {
 
 Outcome Parser::rowName() {
   int index;
-  if (LOOKUPSYM(ks, in.name, index) != Symbol::None) return nameInUse();
+  if (findSymbol(ks, in.name, index) != Symbol::None) return nameInUse();
   std::vector<int> sets;
   for (const Loop& loop : loops) sets.push_back(loop.runsOver);
   const int row = addRowName(ks, in.name, sets);

@@ -15,18 +15,18 @@ int findIndexName(const IndexNames& indices, std::string_view name) {
 
 }  // namespace
 
-Symbol LOOKUPSYM(KSTTYPE& ks, std::string_view name, int& index) {
+Symbol findSymbol(KSTTYPE& ks, std::string_view name, int& index) {
   name = name.substr(0, std::min(name.find_first_of(std::string_view(" \0", 2)), sizeof(Name)));
   // A parameter hides what the model calls by the same name.
   const std::pair<Symbol, const NameTable&> before[] = {{Symbol::Parameter, ks.compiler.parameters},
-                                                        {Symbol::Set, ks.sets.KSNAME}};
-  const std::pair<Symbol, const NameTable&> after[] = {{Symbol::Attribute, ks.sets.KANAME},
+                                                        {Symbol::Set, ks.sets.setNames}};
+  const std::pair<Symbol, const NameTable&> after[] = {{Symbol::Attribute, ks.sets.attributeNames},
                                                        {Symbol::Variable, ks.vars.names},
                                                        {Symbol::Row, ks.rows.names},
                                                        {Symbol::Submodel, ks.compiler.submodels},
                                                        {Symbol::Procedure, ks.compiler.procedures}};
   const auto isIn = [&](const NameTable& table) {
-    return table.names.count > 0 && (index = NAMFIND(ks, table, name)) > 0;
+    return table.names.count > 0 && (index = findName(ks, table, name)) > 0;
   };
   for (const auto& [symbol, table] : before)
     if (isIn(table)) return symbol;
@@ -39,19 +39,19 @@ Symbol LOOKUPSYM(KSTTYPE& ks, std::string_view name, int& index) {
 
 int addVariable(KSTTYPE& ks, std::string_view name) {
   Variables& vars = ks.vars;
-  if (!reserveSlots(ks, 1) || !NAMADD(ks, vars.names, name)) return 0;
+  if (!reserveSlots(ks, 1) || !addName(ks, vars.names, name)) return 0;
   const int variable = ++vars.scalarCount;
-  at(ks, vars.VARSTAT, variable) = VARIABLE_ORDINARY;
+  at(ks, vars.variableStatus, variable) = VARIABLE_ORDINARY;
   if (ks.stochastic.stageCount >= 0) {
-    at(ks, vars.VARSTAGE, variable) = LARGEST_CAPACITY;
-    at(ks, vars.VARSTGSRC, variable) = 0;
+    at(ks, vars.variableStage, variable) = LARGEST_CAPACITY;
+    at(ks, vars.variableStageSource, variable) = 0;
   }
   return variable;
 }
 
 int addRowName(KSTTYPE& ks, std::string_view name, std::span<const int> loopSets) {
   CompilerLists& lists = ks.compiler;
-  if (!NAMADD(ks, ks.rows.names, name)) return 0;
+  if (!addName(ks, ks.rows.names, name)) return 0;
   const int row = ks.rows.names.names.count;
   if (row > lists.rowIndexCapacity) {
     const int capacity = std::max(64, 2 * lists.rowIndexCapacity);
@@ -60,7 +60,7 @@ int addRowName(KSTTYPE& ks, std::string_view name, std::span<const int> loopSets
     lists.rowIndexCapacity = capacity;
   }
   const int first = lists.rowIndexSets.count + 1;
-  const int indices = ADDINDEXSETS(ks, loopSets);
+  const int indices = addRowIndexSets(ks, loopSets);
   if (indices < 0) return 0;
   at(ks, lists.rowIndexStart, row) = first;
   at(ks, lists.rowIndexCount, row) = indices;

@@ -71,18 +71,18 @@ void LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how) {
   if (header) writeLine(ks, " END");
 }
 
-bool HIDEMODEL(KSTTYPE& ks, std::string_view password) {
-  constexpr int shortestText = 64, textTooShort = 115;
+bool writeHiddenText(KSTTYPE& ks, std::string_view password) {
+  constexpr int shortestText = 64;
   constexpr std::size_t digitsInLine = 80;
   if (at(ks, ks.model.lineStart, ks.model.lineCount + 1) <= shortestText) {
-    ERRMSH(ks, textTooShort);
+    ERRMSH(ks, msg::TextTooShortToHide);
     return false;
   }
   std::string text;
   for (int line = 1; line <= ks.model.lineCount; ++line) text.append(lineOf(ks, line)) += '\r';
 
   const Restore<int> width(integerOption(ks, opt::LINLEN), digitsInLine);
-  const std::string digits = ENCIPHERMODEL(text, password);
+  const std::string digits = encipherText(text, password);
   writeLine(ks, "HMODEL2:");
   for (std::size_t i = 0; i < digits.size(); i += digitsInLine)
     writeLine(ks, std::string_view(digits).substr(i, digitsInLine));

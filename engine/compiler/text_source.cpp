@@ -14,7 +14,7 @@ namespace {
 enum IncludeFault : int { Inadmissible = 1, TooManyOpen = 2, CannotOpen = 3, CannotRead = 4 };
 
 void put(KSTTYPE& ks, char character) {
-  ks.reader.buffer[ks.reader.KLEN++] = character;
+  ks.reader.buffer[ks.reader.bufferLength++] = character;
 }
 
 int fault(KSTTYPE& ks, IncludeFault reason, std::string_view name) {
@@ -42,14 +42,14 @@ int readInclude(KSTTYPE& ks) {
     if (failed) fault(ks, CannotRead, ks.files.name[slot - 1]);
     reader.include = 0;
     reader.quote = '\0';
-    RLSFSLOT(ks, slot);
+    closeFileSlot(ks, slot);
     return failed ? CannotRead : 0;
   }
   if (character == '\n') reader.quote = '\0';
   if (static_cast<unsigned char>(character) < ' ') character = ' ';
   if (character == ks.line.fileMarker && reader.quote == '\0') {
     reader.include = 0;
-  } else if (character != ' ' || reader.quote != '\0' || reader.buffer[reader.KLEN - 1] != ' ') {
+  } else if (character != ' ' || reader.quote != '\0' || reader.buffer[reader.bufferLength - 1] != ' ') {
     if (character == reader.quote)
       reader.quote = '\0';
     else if (reader.quote == '\0' && (character == '\'' || character == '"'))
@@ -65,12 +65,12 @@ int openInclude(KSTTYPE& ks, std::string_view name) {
   std::error_code error;
   const std::string path = std::filesystem::absolute(name, error).lexically_normal();
   if (error || path.size() >= FILE_NAME_LENGTH) return fault(ks, Inadmissible, name);
-  int slot = FINDFSLOT(ks, path);
+  int slot = findFileSlot(ks, path);
   if (slot == 0) {
     if (ks.files.inUse == FILE_SLOTS) return fault(ks, TooManyOpen, path);
-    std::FILE* const stream = CFOPEN(path, "r");
+    std::FILE* const stream = openStream(path, "r");
     if (stream == nullptr) return fault(ks, CannotOpen, path);
-    slot = GETFSLOT(ks, path, stream);
+    slot = takeFileSlot(ks, path, stream);
   }
   ks.reader.include = slot;
   put(ks, ' ');
@@ -80,7 +80,7 @@ int openInclude(KSTTYPE& ks, std::string_view name) {
 // Follows a reference whose '@' was read last; `isReference` tells whether there is one.
 int followReference(KSTTYPE& ks, int textEnd, bool& isReference) {
   const std::string_view text(view(ks, ks.model.text).data(), static_cast<std::size_t>(textEnd));
-  std::size_t place = ks.reader.BUFFPTR;
+  std::size_t place = ks.reader.textPosition;
   const auto next = [&] {
     place = std::min(text.find_first_not_of(' ', place), text.size());
     return place < text.size() ? text[place++] : '\0';
@@ -101,13 +101,13 @@ int followReference(KSTTYPE& ks, int textEnd, bool& isReference) {
   place = begin + end + 1;
   if (rest[end] != ')' && next() != ')') return fault(ks, Inadmissible, name);
   if (!quoted) name = name.substr(0, name.find_last_not_of(' ') + 1);
-  ks.reader.BUFFPTR = static_cast<int>(place);
+  ks.reader.textPosition = static_cast<int>(place);
   return openInclude(ks, name);
 }
 
 }  // namespace
 
-int ATFILE(KSTTYPE& ks) {
+int readTextCharacter(KSTTYPE& ks) {
   TextReader& reader = ks.reader;
   if (reader.include > 0) return readInclude(ks);
 
@@ -118,22 +118,22 @@ int ATFILE(KSTTYPE& ks) {
   const auto enterLines = [&](int place) {
     while (reader.lastLine < lines && lineStart[reader.lastLine + 1] <= place) ++reader.lastLine;
   };
-  enterLines(reader.BUFFPTR + 1);
+  enterLines(reader.textPosition + 1);
   if (reader.lastLine > line) reader.quote = '\0';  // quotes end with their line
-  const int before = reader.BUFFPTR;
-  char character = GETKX3(ks, reader.quote, reader.BUFFPTR, textEnd, true);
+  const int before = reader.textPosition;
+  char character = nextStoredCharacter(ks, reader.quote, reader.textPosition, textEnd, true);
   while (ks.model.rowSyntax == 1 && character == ks.line.commentCharacter) {
-    enterLines(reader.BUFFPTR);
-    reader.BUFFPTR = lineStart[reader.lastLine + 1] - 1;
-    character = GETKX3(ks, reader.quote, reader.BUFFPTR, textEnd, true);
+    enterLines(reader.textPosition);
+    reader.textPosition = lineStart[reader.lastLine + 1] - 1;
+    character = nextStoredCharacter(ks, reader.quote, reader.textPosition, textEnd, true);
   }
-  if (reader.BUFFPTR > textEnd) {
+  if (reader.textPosition > textEnd) {
     reader.textEnded = 1;
     return 0;
   }
-  enterLines(reader.BUFFPTR);
+  enterLines(reader.textPosition);
   if (reader.lastLine > line) putMarker(ks, reader.lastLine);
-  if (reader.lastLine > line || reader.BUFFPTR > before + 1) put(ks, ' ');
+  if (reader.lastLine > line || reader.textPosition > before + 1) put(ks, ' ');
 
   if (character == '@' && reader.quote == '\0' && ks.files.includes >= 0) {
     bool isReference;

@@ -23,13 +23,13 @@ bool isWord(Token token) {
 }  // namespace
 
 std::string_view TokenReader::buffer() const {
-  return {ks_.reader.buffer, static_cast<std::size_t>(ks_.reader.KLEN)};
+  return {ks_.reader.buffer, static_cast<std::size_t>(ks_.reader.bufferLength)};
 }
 
 TokenReader::Result TokenReader::read(int state, bool numbersOff) {
   constexpr int tokensTraced = 4;
   if (ks_.io.traceLevel < tokensTraced) return readNext(state, numbersOff);
-  trace(ks_, tokensTraced, " ENTER GETSYM, MODPTR =" + std::to_string(ks_.reader.BUFFPTR));
+  trace(ks_, tokensTraced, " ENTER GETSYM, MODPTR =" + std::to_string(ks_.reader.textPosition));
   const Result result = readNext(state, numbersOff);
   trace(ks_, tokensTraced,
         result == Result::Read ? " EXIT GETSYM, SUCCESS: " + std::string(infoOf(token).text) + " " + name
@@ -42,7 +42,7 @@ TokenReader::Result TokenReader::readNext(int state, bool numbersOff) {
   bool found;
   includeFault = findCharacter(ks_, found);
   if (includeFault > 0) return Result::IncludeFailed;
-  const int start = ks_.reader.KPTR;
+  const int start = ks_.reader.bufferPosition;
   column = found ? start + 1 : start;
   if (!found) return Result::EndOfText;
   const int line = ks_.reader.modelLine;
@@ -56,36 +56,36 @@ TokenReader::Result TokenReader::readNext(int state, bool numbersOff) {
       return false;
     }
     token = candidate;
-    ks_.reader.KPTR = cursor;
+    ks_.reader.bufferPosition = cursor;
     return true;
   };
   if ((!numbersOff && tryClass(Token::Number)) || tryClass(Token::Integer)) return Result::Read;
   int cursor = start;
   token = matchSpelling(state, cursor);
   if (token != Token::None) {
-    ks_.reader.KPTR = cursor;
+    ks_.reader.bufferPosition = cursor;
     return Result::Read;
   }
   if (tryClass(Token::Name) || tryClass(Token::Quoted) || tryClass(Token::Text)) return Result::Read;
-  ks_.reader.KPTR = start;
+  ks_.reader.bufferPosition = start;
   return Result::NoMatch;
 }
 
 bool TokenReader::matches(Token candidate, int& cursor) {
   switch (candidate) {
     case Token::Number: {
-      const NumberScan scan = TXT2NM(ks_, buffer(), cursor, number);
+      const NumberScan scan = scanNumber(ks_, buffer(), cursor, number);
       if (scan == NumberScan::Overflow) ++ks_.reader.truncatedNumbers;
       return scan != NumberScan::None;
     }
     case Token::Integer: {
       int value;
-      if (!TXT2INT(buffer(), cursor, value)) return false;
+      if (!scanInteger(buffer(), cursor, value)) return false;
       number = value;
       return true;
     }
     case Token::Name:
-      return ENKODE(ks_, buffer(), cursor, name);
+      return scanName(ks_, buffer(), cursor, name);
     default:
       return matchText(candidate == Token::Quoted, cursor);
   }
@@ -93,7 +93,7 @@ bool TokenReader::matches(Token candidate, int& cursor) {
 
 bool TokenReader::matchText(bool quotedOnly, int& cursor) {
   const std::string_view all = buffer();
-  const char first = GETKX2(ks_, NO_COMMENTS, all, cursor);
+  const char first = nextCharacter(ks_, NO_COMMENTS, all, cursor);
   const bool quoted = first == '\'' || first == '"';
   if (quotedOnly && !quoted) return false;
   const std::size_t begin = quoted ? cursor : cursor - 1;
@@ -115,7 +115,7 @@ Token TokenReader::matchSpelling(int state, int& cursor) {
   TokenSpelling spelling;
   for (int place = cursor;;) {
     const int before = place;
-    const char character = GETKX2(ks_, NO_COMMENTS, all, place);
+    const char character = nextCharacter(ks_, NO_COMMENTS, all, place);
     const bool blankBefore = place > before + 1;
     // A blank in a token's text stands for the blanks before the next character.
     TokenSpelling withBlank = spelling;
@@ -139,42 +139,43 @@ Token TokenReader::matchSpelling(int state, int& cursor) {
 }
 
 char TokenReader::peek() {
-  int cursor = ks_.reader.KPTR;
+  int cursor = ks_.reader.bufferPosition;
   const int line = ks_.reader.modelLine;
-  const char character = GETKX2(ks_, NO_COMMENTS, buffer(), cursor);
+  const char character = nextCharacter(ks_, NO_COMMENTS, buffer(), cursor);
   ks_.reader.modelLine = line;
   return character;
 }
 
 char TokenReader::take() {
-  return GETKX2(ks_, NO_COMMENTS, buffer(), ks_.reader.KPTR);
+  return nextCharacter(ks_, NO_COMMENTS, buffer(), ks_.reader.bufferPosition);
 }
 
 bool TokenReader::takeName() {
-  return ENKODE(ks_, buffer(), ks_.reader.KPTR, name);
+  return scanName(ks_, buffer(), ks_.reader.bufferPosition, name);
 }
 
 bool TokenReader::takeNumber() {
-  return TXT2NM(ks_, buffer(), ks_.reader.KPTR, number) == NumberScan::Read;
+  return scanNumber(ks_, buffer(), ks_.reader.bufferPosition, number) == NumberScan::Read;
 }
 
 bool TokenReader::atBlank() {
-  return ks_.reader.KPTR >= ks_.reader.KLEN || ks_.reader.buffer[ks_.reader.KPTR] == ' ' ||
-         ks_.reader.buffer[ks_.reader.KPTR] == '\0';
+  return ks_.reader.bufferPosition >= ks_.reader.bufferLength ||
+         ks_.reader.buffer[ks_.reader.bufferPosition] == ' ' ||
+         ks_.reader.buffer[ks_.reader.bufferPosition] == '\0';
 }
 
 bool TokenReader::follows(Token expected) {
-  int cursor = ks_.reader.KPTR;
+  int cursor = ks_.reader.bufferPosition;
   const int line = ks_.reader.modelLine;
   bool same = true;
   for (char character : infoOf(expected).text)
-    same = same && upperCase(GETKX2(ks_, NO_COMMENTS, buffer(), cursor)) == character;
+    same = same && upperCase(nextCharacter(ks_, NO_COMMENTS, buffer(), cursor)) == character;
   ks_.reader.modelLine = line;
   return same;
 }
 
 bool TokenReader::rightSideStartsWith(std::initializer_list<Token> tokens) {
-  const int cursor = ks_.reader.KPTR, line = ks_.reader.modelLine;
+  const int cursor = ks_.reader.bufferPosition, line = ks_.reader.modelLine;
   char character;
   do {
     character = take();
@@ -182,7 +183,7 @@ bool TokenReader::rightSideStartsWith(std::initializer_list<Token> tokens) {
   bool found = false;
   if (character == '=')
     for (Token token : tokens) found = found || follows(token);
-  ks_.reader.KPTR = cursor;
+  ks_.reader.bufferPosition = cursor;
   ks_.reader.modelLine = line;
   return found;
 }

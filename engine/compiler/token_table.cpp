@@ -1,7 +1,10 @@
 #include "engine/compiler/token_table.h"
 
 #include <array>
+#include <tuple>
 #include <vector>
+
+#include "engine/compiler/grammar_states.h"
 
 namespace karst {
 namespace {
@@ -18,10 +21,16 @@ constexpr auto buildTokens() {
 #undef OPERATION
   };
   constexpr Operations operations;
+  const auto add = [&](int number, const TokenInfo& token) {
+    if (!table[number].text.empty()) throw "two tokens have the same number";
+    table[number] = token;
+  };
 #define TOKEN(identifier, number, text, operation, arguments, where) \
-  table[number] = {text, operations.operation, arguments, where};
+  add(number, {text, operations.operation, arguments, where});
 #include "engine/compiler/tokens.def"
 #undef TOKEN
+  for (int number = 1; number <= LAST_TOKEN; ++number)
+    if (table[number].text.empty()) throw "a number without a token";
   return table;
 }
 
@@ -31,10 +40,21 @@ class Grammar {
  public:
   constexpr Grammar() {
     using enum Token;
-#define GROUP(name, ...) constexpr std::array name{__VA_ARGS__};
-#define GO(state, next, ...) add(state, next, __VA_ARGS__);
+    constexpr std::array NumericFunctions{
+#define FUNCTION(name, ...) name,
+#define FUNCTION_SHARING FUNCTION
+#define FUNCTION_APART(...)
+#include "numerics/functions.def"
+#undef FUNCTION
+#undef FUNCTION_SHARING
+#undef FUNCTION_APART
+    };
+#define GROUP(name, ...) constexpr std::tuple name{__VA_ARGS__};
+#define STATE(...)
+#define GO(state, next, ...) add(grammar::state, grammar::next, __VA_ARGS__);
 #include "engine/compiler/grammar.inc"
 #undef GROUP
+#undef STATE
 #undef GO
   }
 
@@ -46,19 +66,19 @@ class Grammar {
   constexpr void addOne(int state, int next, Token token) {
     next_[state][static_cast<int>(token)] = static_cast<std::uint8_t>(next);
   }
-  template <std::size_t n>
-  constexpr void addOne(int state, int next, const std::array<Token, n>& group) {
-    for (Token token : group) addOne(state, next, token);
+  template <class Group>
+  constexpr void addOne(int state, int next, const Group& group) {
+    std::apply([&](const auto&... items) { add(state, next, items...); }, group);
   }
   template <class... Items>
   constexpr void add(int state, int next, const Items&... items) {
     (addOne(state, next, items), ...);
   }
 
-  std::array<std::array<std::uint8_t, LAST_TOKEN + 1>, LAST_STATE + 1> next_{};
+  std::array<std::array<std::uint8_t, LAST_TOKEN + 1>, grammar::behindLast> next_{};
 };
 
-const Grammar grammar;
+const Grammar transitions;
 
 // All texts as one tree: node 0 is the start, each node knows its first child and the next child of its
 // parent.
@@ -103,8 +123,24 @@ const TokenInfo& infoOf(Token token) {
   return tokens[static_cast<int>(token)];
 }
 
+bool isBuilt(Token token) {
+  // Whoever builds one of these takes it out.
+  constexpr struct {
+    Token first, last;
+  } missing[] = {
+      {Token::NONZ, Token::CLASS},     {Token::SPLOADSCENE, Token::SPPRBSCENE},
+      {Token::SPSTGVAR, Token::SPMAX}, {Token::SPCHANCE, Token::SPCHANCE},
+      {Token::OLE, Token::TABLE},      {Token::POINTER, Token::POINTER},
+      {Token::GEN, Token::SMPI},       {Token::GENDUAL, Token::CHART},
+      {Token::RCMD, Token::RCMD},      {Token::CHARTBAR, Token::CHARTGANTT},
+  };
+  for (const auto& range : missing)
+    if (token >= range.first && token <= range.last) return false;
+  return true;
+}
+
 int nextState(int state, Token token) {
-  return state < 1 || state > LAST_STATE ? 0 : grammar.next(state, token);
+  return state < 1 || state >= grammar::behindLast ? 0 : transitions.next(state, token);
 }
 
 bool TokenSpelling::step(char upperCased) {

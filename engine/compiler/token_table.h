@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string_view>
 
@@ -25,10 +26,16 @@ struct TokenInfo {
   static constexpr int NO_OPERATION = -1000;
 };
 
-constexpr int LAST_TOKEN = 361;
-constexpr int LAST_STATE = 166;
+constexpr int LAST_TOKEN = std::max({
+#define TOKEN(identifier, number, ...) number,
+#include "engine/compiler/tokens.def"
+#undef TOKEN
+});
 
 const TokenInfo& infoOf(Token token);
+
+/// False for what the language knows and nothing carries out yet.
+bool isBuilt(Token token);
 
 /// State that the grammar enters when it reads the token; 0 when the token can't come here.
 int nextState(int state, Token token);

@@ -11,7 +11,7 @@
 
 namespace karst {
 
-bool MARKSETUSE(KSTTYPE& ks, bool inSubmodel, int set) {
+bool markSetUse(KSTTYPE& ks, bool inSubmodel, int set) {
   CompilerLists& lists = ks.compiler;
   const int part = inSubmodel ? lists.submodels.names.count + 1 : 1;
   if (lists.setUse.handle == 0) {
@@ -21,7 +21,7 @@ bool MARKSETUSE(KSTTYPE& ks, bool inSubmodel, int set) {
   }
   if (at(ks, lists.setUseSize, part) < set) {
     Block<int> flags{at(ks, lists.setUse, part)};
-    const int sets = ks.sets.KSNAME.names.count;
+    const int sets = ks.sets.setNames.names.count;
     if (resize(ks, flags, sets) > 0) return false;
     at(ks, lists.setUse, part) = flags.handle;
     for (int i = at(ks, lists.setUseSize, part) + 1; i <= sets; ++i) at(ks, flags, i) = 0;
@@ -31,61 +31,63 @@ bool MARKSETUSE(KSTTYPE& ks, bool inSubmodel, int set) {
   return true;
 }
 
-int ADDINDEXSETS(KSTTYPE& ks, std::span<const int> sets) {
+int addRowIndexSets(KSTTYPE& ks, std::span<const int> sets) {
   GrowingBlock<int>& list = ks.compiler.rowIndexSets;
   const int before = list.count;
   for (const int set : sets) {
-    const int first = at(ks, ks.sets.LXSTUB, set), end = at(ks, ks.sets.LXSTUB, set + 1);
+    const int first = at(ks, ks.sets.firstIndexSet, set), end = at(ks, ks.sets.firstIndexSet, set + 1);
     bool added = first < end || append(ks, list, set);
-    for (int i = first; i < end; ++i) added = added && append(ks, list, at(ks, ks.sets.NDXSTB, i));
+    for (int i = first; i < end; ++i) added = added && append(ks, list, at(ks, ks.sets.positionSets, i));
     if (!added) return -1;
   }
   return list.count - before;
 }
 
-int DEFNUMBEREDSET(KSTTYPE& ks, int set, int n) {
-  at(ks, ks.sets.INXNTR, set) = ks.sets.KPNAME.names.count + 1;
-  at(ks, ks.sets.IHSMNMEMS, set) = n;
+int defineNumberedSet(KSTTYPE& ks, int set, int n) {
+  at(ks, ks.sets.firstMemberName, set) = ks.sets.primitiveMembers.names.count + 1;
+  at(ks, ks.sets.memberTotal, set) = n;
   for (int i = 1; i <= n; ++i)
-    if (!NAMADD(ks, ks.sets.KPNAME, std::to_string(i))) return 1;
-  return BLDSET(ks, set) > 0 ? 1 : 0;
+    if (!addName(ks, ks.sets.primitiveMembers, std::to_string(i))) return 1;
+  return buildSet(ks, set) > 0 ? 1 : 0;
 }
 
-int RESOLVENAME(KSTTYPE& ks, int set, std::string_view first, std::string_view last) {
+int defineMemberRange(KSTTYPE& ks, int set, std::string_view first, std::string_view last) {
   constexpr int noRange = 1, noMemory = 2;
   SetStore& sets = ks.sets;
   const bool firstPresent = first.empty();
-  if (firstPresent && at(ks, sets.IHSMNMEMS, set) < 1) return noRange;
-  const std::string from(firstPresent ? NAMGET(ks, sets.KPNAME, at(ks, sets.INXNTR, set)) : first);
+  if (firstPresent && at(ks, sets.memberTotal, set) < 1) return noRange;
+  const std::string from(firstPresent ? nameAt(ks, sets.primitiveMembers, at(ks, sets.firstMemberName, set))
+                                      : first);
   std::string to(last);
   // The end may be a scalar variable whose value is given as data, or asked for now.
   int variable, value;
-  if (LOOKUPSYM(ks, last, variable) == Symbol::Variable) {
-    const int status = at(ks, ks.vars.VARSTAT, variable);
+  if (findSymbol(ks, last, variable) == Symbol::Variable) {
+    const int status = at(ks, ks.vars.variableStatus, variable);
     const bool known = status == VARIABLE_GIVEN || (status == VARIABLE_ASKED && ASKVARVALUE(ks, variable));
-    if (known && ISINTEGRAL(std::abs(at(ks, ks.vars.VARVAL, variable)), value)) to = std::to_string(value);
+    if (known && isWholeNumber(std::abs(at(ks, ks.vars.variableValue, variable)), value))
+      to = std::to_string(value);
   }
   const bool isNumber = from.find_first_not_of("0123456789") == std::string::npos;
   if (isNumber && from != "1") return noRange;
   const MemberRange range(from, to);
   if (range.count() == 0) return noRange;
 
-  at(ks, sets.INXNTR, set) = sets.KPNAME.names.count + (firstPresent ? 0 : 1);
+  at(ks, sets.firstMemberName, set) = sets.primitiveMembers.names.count + (firstPresent ? 0 : 1);
   for (int i = firstPresent ? 2 : 1; i <= range.count(); ++i)
-    if (!NAMADD(ks, sets.KPNAME, range.name(i))) return noMemory;
-  at(ks, sets.IHSMNMEMS, set) = range.count();
-  at(ks, sets.ITSDNS, set) = MADE_FROM_RANGE;
+    if (!addName(ks, sets.primitiveMembers, range.name(i))) return noMemory;
+  at(ks, sets.memberTotal, set) = range.count();
+  at(ks, sets.denseMark, set) = MADE_FROM_RANGE;
   return 0;
 }
 
-bool ISINTEGRAL(double x, int& i) {
+bool isWholeNumber(double x, int& i) {
   constexpr double tolerance = 1e-8;
   if (!(std::abs(x) <= LARGEST_CAPACITY)) return false;
   i = static_cast<int>(x);
   return std::abs(i - x) <= tolerance;
 }
 
-void SETMODELSYNTAX(KSTTYPE& ks, int syntax) {
+void setModelSyntax(KSTTYPE& ks, int syntax) {
   ks.model.rowSyntax = syntax;
   if (syntax != 1 || ks.model.rowSyntaxOnce != 0) return;
   ks.model.rowSyntaxOnce = 1;

@@ -17,7 +17,7 @@ bool Interpreter::merge(int count) {
   for (int k = 0; k < count; ++k) {
     const Entry& e = first[k];
     if (!isNumber(e)) {
-      if (e.kind != Kind::Undetermined) end(TEXT_ARITHMETIC);
+      if (e.kind != Kind::Undetermined) end(BadTextArithmetic);
       error = std::max(error, e.reference);
     }
     known = known && e.known;
@@ -106,7 +106,7 @@ void Interpreter::function(const NumericFunction& f, int count) {
   if (f.declared != nullptr && mode_ != Mode::Evaluation) {
     const RefusedArgument refused = refusedArgument(f, arguments, constants_);
     if (refused.undefined) return undefined(true);
-    if (refused.index >= 0) end(BAD_DISTRIBUTION_PARAMETER, {{}, {arguments[refused.index]}, {}, {}});
+    if (refused.index >= 0) end(BadDistributionParameter, {{}, {arguments[refused.index]}, {}, {}});
   }
   if (!computes) return;
   NumericResult result = f.value(arguments, count);
@@ -119,7 +119,7 @@ void Interpreter::function(const NumericFunction& f, int count) {
 void Interpreter::userFunction(int count) {
   if (!merge(count)) return;
   gather(count);
-  top().value = EVALUSER(ks_, {operands_.data(), static_cast<std::size_t>(count)});
+  top().value = callUserFunction(ks_, {operands_.data(), static_cast<std::size_t>(count)});
 }
 
 void Interpreter::dates(Op op) {
@@ -133,7 +133,7 @@ void Interpreter::choose() {
   top_ -= 2;
   Entry& condition = top();
   if (condition.kind == Kind::Undetermined) return;
-  if (!isNumber(condition)) end(TEXT_ARITHMETIC);
+  if (!isNumber(condition)) end(BadTextArithmetic);
   if (!computes(condition.known)) {
     condition = {0, -1, Kind::Number, false};
     return;
@@ -146,18 +146,20 @@ void Interpreter::choose() {
   condition = chosen.kind == Kind::Text ? newText(text) : chosen;
 }
 
+bool Interpreter::endsEquation(std::span<const int> words, int position, int last) {
+  const auto wordAt = [&](int place) { return place <= last ? words[place - 1] : -1; };
+  while (wordAt(position) == static_cast<int>(Op::LINEMARK)) position += 2;
+  return wordAt(position) == static_cast<int>(Op::ENDROW) &&
+         wordAt(position + 1) == static_cast<int>(Relation::Equal);
+}
+
 /// At the end of an equation in a statement, the subtraction of its sides is an assignment to the left one.
 bool Interpreter::assigns() {
-  if (top_ - frame_.firstEntry != 2) return false;
-  int next = position;
-  const auto wordAt = [&](int place) { return place <= frame_.last ? words_[place - 1] : -1; };
-  while (wordAt(next) == static_cast<int>(Op::LINEMARK)) next += 2;
-  if (wordAt(next) != static_cast<int>(Op::ENDROW) || wordAt(next + 1) != static_cast<int>(Relation::Equal))
-    return false;
+  if (top_ - frame_.firstEntry != 2 || !endsEquation(words_, position, frame_.last)) return false;
 
   const Entry& target = stack_[top_ - 2];
   const Entry& source = top();
-  if (target.kind == Kind::Submodel || source.kind == Kind::Submodel) end(SUBMODEL_ASSIGNED);
+  if (target.kind == Kind::Submodel || source.kind == Kind::Submodel) end(BadSubmodelUse);
   if (source.kind == Kind::Undetermined) raise(source);
   if (target.kind != Kind::Variable || !isNumber(source)) return false;
   assigned_ = target.reference;

@@ -33,7 +33,7 @@ std::string setLabel(const std::string& text) {
 }  // namespace
 
 void Interpreter::declare(Op op) {
-  if (mode_ != Mode::Rows) end(NOT_AN_ASSIGNMENT);
+  if (mode_ != Mode::Rows) end(BadCalcStatement);
   const bool looksAtValues = op == Op::WARN || op == Op::BND || op == Op::SEMIC;
   if (!looksAtValues && !rows_->isDue()) return;
   switch (op) {
@@ -65,37 +65,37 @@ void Interpreter::declare(Op op) {
 
 /// The arguments of a declaration are all that the row has pushed.
 std::span<Entry> Interpreter::declared(std::size_t count) {
-  if (static_cast<std::size_t>(top_) != count) end(BAD_DECLARATION, {{0, 0, at_}, {}, {}, {}});
+  if (static_cast<std::size_t>(top_) != count) end(BadDomainDeclaration, {{0, 0, at_}, {}, {}, {}});
   for (int k = 0; k < top_; ++k)
     if (stack_[k].kind == Kind::Undetermined) raise(stack_[k]);
   return {stack_.data(), count};
 }
 
 int Interpreter::declaredVariable(const Entry& e) const {
-  if (e.kind != Kind::Variable) end(BAD_DECLARATION, {{0, 0, at_}, {}, {}, {}});
+  if (e.kind != Kind::Variable) end(BadDomainDeclaration, {{0, 0, at_}, {}, {}, {}});
   return e.reference;
 }
 
 void Interpreter::setBounds(int slot, std::optional<double> lower, std::optional<double> upper) {
-  const int status = SETVARBOUNDS(ks_, slot, lower, upper);
-  if (status != 0) end(status == 1 ? BOUND_TOO_LARGE : BOUNDS_CONFLICT, {{slot, 0, at_}, {}, {}, {}});
+  const int status = narrowBounds(ks_, slot, lower, upper);
+  if (status != 0) end(status == 1 ? BoundTooLarge : ConflictingBounds, {{slot, 0, at_}, {}, {}, {}});
 }
 
 void Interpreter::declareType(Op op) {
   const int slot = declaredVariable(declared(1)[0]);
-  if (op != Op::FREE) at(ks_, ks_.vars.VARINT, slot) = 1;
+  if (op != Op::FREE) at(ks_, ks_.vars.isInteger, slot) = 1;
   if (op == Op::BIN) setBounds(slot, 0, 1);
   if (op == Op::FREE) setBounds(slot, ks_.run.minusInfinity, ks_.run.infinity);
 }
 
 void Interpreter::declareBounds(Op op) {
   const std::span<Entry> e = declared(3);
-  if (!isNumber(e[0]) || !isNumber(e[2])) end(TEXT_ARITHMETIC);
+  if (!isNumber(e[0]) || !isNumber(e[2])) end(BadTextArithmetic);
   const int slot = declaredVariable(e[1]);
   if (!e[0].known || !e[2].known) return rows_->waitForBound();
   if (!rows_->isDueWithValues()) return;
   const double lower = e[0].value, upper = e[2].value;
-  if (lower > upper) end(BOUNDS_CONFLICT, {{slot, 0, at_}, {}, {}, {}});
+  if (lower > upper) end(ConflictingBounds, {{slot, 0, at_}, {}, {}, {}});
   if (op == Op::BND) return setBounds(slot, lower, upper);
   Declarations& d = ks_.generated.declared;
   keep(d.semicontinuous, slot);
@@ -107,7 +107,7 @@ void Interpreter::declareBounds(Op op) {
 void Interpreter::declareBound(Op op) {
   const std::span<Entry> e = declared(2);
   const int slot = declaredVariable(e[0]);
-  if (!isNumber(e[1]) || !e[1].known) end(BAD_DECLARATION, {{0, 0, at_}, {}, {}, {}});
+  if (!isNumber(e[1]) || !e[1].known) end(BadDomainDeclaration, {{0, 0, at_}, {}, {}, {}});
   if (op == Op::SUBND)
     setBounds(slot, {}, e[1].value);
   else
@@ -119,19 +119,19 @@ template <class T>
 void Interpreter::keep(GrowingBlock<T>& list, T value) {
   const bool done = append(ks_, list, value);
   refresh();
-  if (!done) end(RunStatus::NO_MEMORY);
+  if (!done) end(RunStatus::GeneratorOutOfMemory);
 }
 
 /// Finds the set that a label names, or makes room for a new one, which becomes the last: its number, and
 /// whether it is new.
 std::pair<int, bool> Interpreter::labelledSet(NameTable& labels, const std::string& label) {
-  if (const int known = labels.names.count > 0 ? NAMFIND(ks_, labels, label) : 0; known > 0)
+  if (const int known = labels.names.count > 0 ? findName(ks_, labels, label) : 0; known > 0)
     return {known, false};
   int other = 0;
-  if (LOOKUPSYM(ks_, label, other) != Symbol::None) end(NAME_IN_USE, {{}, {}, label, {}});
-  const bool added = NAMADD(ks_, labels, label);
+  if (findSymbol(ks_, label, other) != Symbol::None) end(DeclaredNameInUse, {{}, {}, label, {}});
+  const bool added = addName(ks_, labels, label);
   refresh();
-  if (!added) end(NO_MEMORY);
+  if (!added) end(GeneratorOutOfMemory);
   return {labels.names.count, true};
 }
 
@@ -139,11 +139,12 @@ void Interpreter::declareSetMember(Op op) {
   constexpr std::size_t longestLabel = sizeof(Name);
   const int type = static_cast<int>(Op::SOS1) - static_cast<int>(op) + 1;
   const std::span<Entry> e = declared(2);
-  if (e[0].kind != Kind::Text) end(LABEL_EXPECTED);
+  if (e[0].kind != Kind::Text) end(SetLabelExpected);
   const bool limit = op == Op::CARD && isNumber(e[1]) && e[1].known;
-  if (!limit && (e[1].kind != Kind::Variable || e[1].known)) end(BAD_DECLARATION, {{0, 0, at_}, {}, {}, {}});
+  if (!limit && (e[1].kind != Kind::Variable || e[1].known))
+    end(BadDomainDeclaration, {{0, 0, at_}, {}, {}, {}});
   const std::string label = setLabel(takeText(e[0]));
-  if (label.size() > longestLabel) end(LABEL_TOO_LONG);
+  if (label.size() > longestLabel) end(SetLabelTooLong);
 
   Declarations& d = ks_.generated.declared;
   NameTable& labels = ks_.compiler.variableSets;
@@ -153,20 +154,21 @@ void Interpreter::declareSetMember(Op op) {
     keep(d.setTypes, type);
     keep(d.setLimits, -1);
   }
-  if (at(ks_, d.setTypes, set) != type) end(OTHER_SET_TYPE);
+  if (at(ks_, d.setTypes, set) != type) end(SetLabelOfOtherType);
   if (!limit) {
     keep(d.setMembers, e[1].reference);
     keep(d.setOfMember, set);
     return;
   }
   int& given = at(ks_, d.setLimits, set);
-  if (!isWhole(e[1].value) || e[1].value < 0 || given != -1) end(BAD_DECLARATION, {{0, 0, at_}, {}, {}, {}});
+  if (!isWhole(e[1].value) || e[1].value < 0 || given != -1)
+    end(BadDomainDeclaration, {{0, 0, at_}, {}, {}, {}});
   given = static_cast<int>(e[1].value);
 }
 
 void Interpreter::declareDifferent() {
   const std::span<Entry> e = declared(2);
-  if (e[0].kind != Kind::Text) end(LABEL_EXPECTED);
+  if (e[0].kind != Kind::Text) end(SetLabelExpected);
   const int slot = declaredVariable(e[1]);
   std::string label = takeText(e[0]);
   std::transform(label.begin(), label.end(), label.begin(), upperCase);
@@ -176,9 +178,9 @@ void Interpreter::declareDifferent() {
     keep(d.differentLowest, LARGEST_CAPACITY);
     keep(d.differentHighest, -LARGEST_CAPACITY);
   }
-  at(ks_, ks_.vars.VARINT, slot) = 1;
+  at(ks_, ks_.vars.isInteger, slot) = 1;
   if (e[1].known) {  // it must be a column of the solver's model, held where it is
-    at(ks_, ks_.vars.VARSTAT, slot) = VARIABLE_FREE;
+    at(ks_, ks_.vars.variableStatus, slot) = VARIABLE_FREE;
     setBounds(slot, e[1].value, e[1].value);
   }
   keep(d.differentMembers, slot);
@@ -189,7 +191,7 @@ void Interpreter::declareDifferent() {
 void Interpreter::declarePriority() {
   const std::span<Entry> e = declared(2);
   const int slot = declaredVariable(e[0]);
-  if (!isConstant(e[1])) end(BAD_DECLARATION, {{0, 0, at_}, {}, {}, {}});
+  if (!isConstant(e[1])) end(BadDomainDeclaration, {{0, 0, at_}, {}, {}, {}});
   const double priority = std::min<double>(e[1].value, LARGEST_CAPACITY);
   if (priority < 0) ks_.generated.negativePriority = -1;
   keep(ks_.vars.prioritySlots, slot);
@@ -198,15 +200,15 @@ void Interpreter::declarePriority() {
 
 /// @BLOCKROW(block, row): the row's subscripts stand between both.
 void Interpreter::declareBlock() {
-  if (top_ < 2 || top().kind != Kind::Row) end(BAD_BLOCK_ROW);
+  if (top_ < 2 || top().kind != Kind::Row) end(BadBlockRow);
   const std::span<Entry> e = declared(top_);
   std::vector<int>& words = rows_->findings().blockRows;
   const auto whole = [&](const Entry& number) {
-    if (!isConstant(number) || !isWhole(number.value)) end(BAD_BLOCK_ROW);
+    if (!isConstant(number) || !isWhole(number.value)) end(BadBlockRow);
     return static_cast<int>(number.value);
   };
   const int block = whole(e.front());
-  if (block < 0) end(BAD_BLOCK_ROW);
+  if (block < 0) end(BadBlockRow);
   words.insert(words.end(), {e.back().reference, block, top_ - 2});
   for (const Entry& subscript : e.subspan(1, e.size() - 2)) words.push_back(whole(subscript));
   words.push_back(modelLine);
@@ -214,7 +216,7 @@ void Interpreter::declareBlock() {
 
 /// @WARN(text, condition): undecided conditions are asked about once more when the variables are fixed.
 void Interpreter::warn() {
-  if (top_ != 2 || stack_[0].kind != Kind::Text) end(BAD_WARNING, {{0, 0, at_}, {}, {}, {}});
+  if (top_ != 2 || stack_[0].kind != Kind::Text) end(BadWarnCall, {{0, 0, at_}, {}, {}, {}});
   const Entry& condition = top();
   if (!isNumber(condition) || !condition.known) {
     rows_->findings().runAgain = true;
@@ -227,7 +229,7 @@ void Interpreter::warn() {
         "KARST has encountered an @WARN function in the model. Please press the OK button to continue, or "
         "press "
         "Cancel to halt the solver.";
-  if (WARNFN(ks_, text)) end(INTERRUPTED);
+  if (WARNFN(ks_, text)) end(Interrupted);
 }
 
 }  // namespace karst

@@ -6,7 +6,7 @@
 
 namespace karst {
 
-void APPLYERRARGS(KSTTYPE& ks, const RunErrorArguments& arguments) {
+void setErrorArguments(KSTTYPE& ks, const RunErrorArguments& arguments) {
   MessageArguments& m = ks.message;
   int* const integers[] = {&m.number1, &m.number2, &m.number3, &m.number4};
   double* const reals[] = {&m.real1, &m.real2, &m.real3, &m.real4, &m.real5};
@@ -19,23 +19,23 @@ void APPLYERRARGS(KSTTYPE& ks, const RunErrorArguments& arguments) {
 }
 
 int runStatements(KSTTYPE& ks, Block<int> code, int first, int last) {
-  const Restore running(ks.executor.running, 1);
+  const Restore running(ks.executor.running, ks.executor.running + 1);
   Interpreter run(ks, code, Interpreter::Mode::Statements);
-  RunStatus status = RunStatus::DONE;
+  RunStatus status = RunStatus::Done;
   try {
     run.run(first, last);
   } catch (const RunEnd& end) {
     status = end.status;
-    APPLYERRARGS(ks, end.arguments);
+    setErrorArguments(ks, end.arguments);
   } catch (const std::bad_alloc&) {
-    status = RunStatus::NO_MEMORY;
+    status = RunStatus::GeneratorOutOfMemory;
   }
   ks.executor.lastValue = run.firstValue();
   ks.message.executingLine = run.modelLine;
   return static_cast<int>(status);
 }
 
-int EXECILIST(KSTTYPE& ks, int first, int last) {
+int runModelStatements(KSTTYPE& ks, int first, int last) {
   return runStatements(ks, ks.code.words.block, first, last);
 }
 

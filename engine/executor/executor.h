@@ -22,17 +22,17 @@ struct RunErrorArguments {
 };
 
 /// Copies what is set into the record's message arguments.
-void APPLYERRARGS(KSTTYPE& ks, const RunErrorArguments& arguments);
+void setErrorArguments(KSTTYPE& ks, const RunErrorArguments& arguments);
 
 /// Runs words first..last of the current instruction list as statements: assignments, output, data transfers.
-/// The status goes to EXECERR, the arguments of its message are already in the record.
-int EXECILIST(KSTTYPE& ks, int first, int last);
+/// The status goes to reportRunError, the arguments of its message are already in the record.
+int runModelStatements(KSTTYPE& ks, int first, int last);
 
-int CALLPROC(KSTTYPE& ks, int procedure);  ///< the same for a procedure without arguments
+int runProcedure(KSTTYPE& ks, int procedure);  ///< the same for a procedure without arguments
 /// The value that a procedure gives one variable when another one has the value x; none when it fails.
-std::optional<double> EVALATX(KSTTYPE& ks, int procedure, double x, int slotX, int slotY);
+std::optional<double> procedureValueAt(KSTTYPE& ks, int procedure, double x, int slotX, int slotY);
 
-/// The value that the last EXECILIST left first on its stack.
+/// The value that the last runModelStatements left first on its stack.
 double lastRunValue(const KSTTYPE& ks);
 
 /// Which variables a thread has met in the row in work: one mark a slot, cleared again after each row.
@@ -56,7 +56,7 @@ struct RowFindings {
   bool unfinished = false;  ///< some row waits for variables that a later pass may fix
   bool runAgain = false;    ///< an undecided @WARN wants another run
   int modelLine = 0;
-  int status = 0;  ///< as EXECILIST's
+  int status = 0;  ///< as runModelStatements's
   RunErrorArguments error;
 
   int count() const { return static_cast<int>(codeStart.size()); }
@@ -70,33 +70,34 @@ void analyzeRows(KSTTYPE& ks, int first, int last, int pass, VariableMarks& mark
 // --- the trace of compiled code
 
 /// Lists words first..last, an instruction a line.
-void DUMPILIST(KSTTYPE& ks, Block<int> code, int first, int last);
-void DUMPEXPPTRS(KSTTYPE& ks);  ///< all expressions of the compiled model
+void listInstructions(KSTTYPE& ks, Block<int> code, int first, int last);
+void listExpressions(KSTTYPE& ks);  ///< all expressions of the compiled model
 
 // --- values of variables
 
 /// Gives a variable a value that the solver won't change.
-void SETVARVALUE(KSTTYPE& ks, int slot, double value);
+void fixVariable(KSTTYPE& ks, int slot, double value);
 /// The same for the elements of an attribute, from the first one on; returns how many there was room for.
-int SETATTRVALUES(KSTTYPE& ks, int attribute, std::span<const double> values);
+int fixElements(KSTTYPE& ks, int attribute, std::span<const double> values);
 std::vector<double> attributeValues(KSTTYPE& ks, int attribute);  ///< of its elements, in their order
 /// Members behind an index position; -1 = no such position.
-int INDEXSETSIZE(KSTTYPE& ks, int set, int place);
+int indexSetSize(KSTTYPE& ks, int set, int place);
 
 // --- attributes as matrices: a row for each member of the first index set, a column for each of the second
 
-bool ISSYMMETRIC(KSTTYPE& ks, int attribute);  ///< false also for a matrix that isn't square
+bool isSymmetric(KSTTYPE& ks, int attribute);  ///< false also for a matrix that isn't square
 /// product = left * right; false when the attributes' sets don't fit together.
-bool MTXMULFN(KSTTYPE& ks, int product, int left, int right);
+bool multiplyAttributes(KSTTYPE& ks, int product, int left, int right);
 
-int RANDSEEDINT(double x);  ///< the seed of random numbers that a model's number stands for
+int randomSeed(double x);  ///< the seed of random numbers that a model's number stands for
 
 // --- interrupts and limits
 
-/// The run's interrupt code, 0 while it may go on: 1 user, 2 time limit, 3 iteration limit, 4 stop by the
-/// model. Once there is one it stays, until its owner clears executor.interrupt. Any thread; only the first
-/// asks the host.
-int CHKINTERRUPT(KSTTYPE& ks);
-int MAPSOLVERINTR(KSTTYPE& ks, int solverStatus);  ///< the same after a call of the solver library
+/// Why the run must stop, an Interrupt; 0 while it may go on. Once there is one it stays, until its owner
+/// clears executor.interrupt. Any thread; only the first asks the host.
+int interruptCode(KSTTYPE& ks);
+bool isStopFromOutside(
+    int runStatus);  ///< the user or a limit has ended the run, not a fault or the model itself
+int solverInterruptCode(KSTTYPE& ks, int solverStatus);  ///< the same after a call of the solver library
 
 }  // namespace karst

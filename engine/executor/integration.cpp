@@ -12,7 +12,7 @@ class MovingVariable {
   MovingVariable(KSTTYPE& ks, int slot) : ks_(ks), slot_(slot), slots_(ks.vars.capacity) {}
   double& value() const {
     const bool element = slot_ > ks_.vars.scalarCount;
-    return at(ks_, ks_.vars.VARVAL, element ? slot_ + ks_.vars.capacity - slots_ : slot_);
+    return at(ks_, ks_.vars.variableValue, element ? slot_ + ks_.vars.capacity - slots_ : slot_);
   }
 
  private:
@@ -24,11 +24,11 @@ class MovingVariable {
 }  // namespace
 
 /// What a procedure makes of variable Y when X has a value; both get their own values back.
-std::optional<double> EVALATX(KSTTYPE& ks, int procedure, double x, int slotX, int slotY) {
+std::optional<double> procedureValueAt(KSTTYPE& ks, int procedure, double x, int slotX, int slotY) {
   const MovingVariable variable(ks, slotX), result(ks, slotY);
   const double keptX = variable.value(), keptY = result.value();
   variable.value() = x;
-  const int status = CALLPROC(ks, procedure);
+  const int status = runProcedure(ks, procedure);
   const double y = result.value();
   variable.value() = keptX;
   result.value() = keptY;
@@ -45,15 +45,19 @@ void Interpreter::integrate() {
     if (argument.kind == Kind::Undetermined) raise(argument);
   if (e[0].kind != Kind::Procedure || e[1].kind != Kind::Variable || !isNumber(e[2]) || !isNumber(e[3]) ||
       e[4].kind != Kind::Variable)
-    end(BAD_INTEGRAL);
+    end(BadIntegral);
+  if (at(ks_, ks_.compiler.procedureArgs, e[0].reference) > 0) end(BadIntegral);  // nobody gives them
+  if (ks_.executor.running > mostCalls)
+    end(RecursionTooDeep, {{mostCalls}, {}, {}, {}});  // it integrates itself
 
   const auto f = [&](double x) {
     // refresh keeps the entries of variables right as long as they count as part of the stack.
     top_ += 5;
-    const std::optional<double> y = EVALATX(ks_, e[0].reference, x, e[1].reference, e[4].reference);
+    const std::optional<double> y = procedureValueAt(ks_, e[0].reference, x, e[1].reference, e[4].reference);
     refresh();
     top_ -= 5;
-    if (!y) end(BAD_INTEGRAL);
+    endInterrupted(ks_.executor.interrupt);
+    if (!y) end(BadIntegral);
     return *y;
   };
   const double lower = e[2].value, length = e[3].value - lower;

@@ -20,27 +20,35 @@ Interpreter::Interpreter(KSTTYPE& ks, Block<int> code, Mode mode, RowAnalysis* r
       mode_(mode),
       rows_(rows),
       words_(wordsOf(ks, code)),
-      status_(view(ks, ks.vars.VARSTAT)),
-      source_(view(ks, ks.vars.VARSRC)),
-      built_(view(ks, ks.sets.IHSMDONE)),
-      values_(view(ks, ks.vars.VARVAL)),
+      status_(view(ks, ks.vars.variableStatus)),
+      source_(view(ks, ks.vars.fixingStep)),
+      built_(view(ks, ks.sets.membersFinal)),
+      values_(view(ks, ks.vars.variableValue)),
       slots_(ks.vars.capacity),
-      frame_{code, 0, 0, 0, 0, 0} {}
+      frame_{code, 0, 0, 0, 0} {}
 
 /// Finds the tables again after an operation that may have moved them. Elements of attributes move with the
 /// upper end of the slots, and what the stack says of them with them.
 void Interpreter::refresh() {
+  ++tables_;
   words_ = wordsOf(ks_, frame_.code);
-  status_ = view(ks_, ks_.vars.VARSTAT);
-  source_ = view(ks_, ks_.vars.VARSRC);
-  built_ = view(ks_, ks_.sets.IHSMDONE);
-  values_ = view(ks_, ks_.vars.VARVAL);
+  status_ = view(ks_, ks_.vars.variableStatus);
+  source_ = view(ks_, ks_.vars.fixingStep);
+  built_ = view(ks_, ks_.sets.membersFinal);
+  values_ = view(ks_, ks_.vars.variableValue);
   const int shift = ks_.vars.capacity - slots_;
   if (shift == 0) return;
   slots_ = ks_.vars.capacity;
   for (int k = 0; k < top_; ++k)
     if (stack_[k].kind == Kind::Variable && stack_[k].reference > ks_.vars.scalarCount)
       stack_[k].reference += shift;
+}
+
+/// Goes on in another frame. Code of loops that holds arguments is good for one call only.
+void Interpreter::enter(const Frame& frame) {
+  frame_ = frame;
+  words_ = wordsOf(ks_, frame_.code);
+  if (frame_.firstArgument < frame_.firstEntry) ++tables_;
 }
 
 void Interpreter::run(int first, int last) {
@@ -66,7 +74,7 @@ void Interpreter::end(RunStatus status, RunErrorArguments arguments) const {
 }
 
 void Interpreter::overflow() const {
-  end(STACK_OVERFLOW);
+  end(ExpressionTooComplex);
 }
 
 /// Somebody needs the value of an entry that stands for an error.
@@ -89,7 +97,7 @@ std::span<Entry> Interpreter::arguments(int count) {
 }
 
 void Interpreter::undefined(bool constant, double violation) {
-  defer(UNDEFINED_ARITHMETIC, constant, {{at_, 0, at_, 0}, {violation}, {}, {}});
+  defer(UndefinedArithmetic, constant, {{at_, 0, at_, 0}, {violation}, {}, {}});
 }
 
 void Interpreter::step(const Instruction& i) {
@@ -129,7 +137,7 @@ void Interpreter::step(const Instruction& i) {
       rowReference(i.operands[0]);
       break;
     case Op::PUSHDUMMYVAR:
-      pushCopy(stack_[frame_.firstArgument + i.operands[0] - 1]);
+      pushArgument(i.operands[0]);
       break;
     case Op::PUSHDEFARG:
       push(Kind::Missing, -1);
@@ -160,7 +168,10 @@ void Interpreter::step(const Instruction& i) {
       if (!loops.next(ks_)) position = i.target();
       break;
     case Op::GOTO:
-      jump(i.target());
+      if (mode_ == Mode::Statements && i.target() < at_)
+        closePass(i.target());
+      else
+        jump(i.target());
       break;
     case Op::IFGOTO:
       jumpUnless(i.target());
@@ -376,9 +387,9 @@ bool Interpreter::statement(const Instruction& i) {
 }
 
 void Interpreter::unsupported(Op op) const {
-  WRLINE(ks_, ks_.io.standardOutputUnit,
-         " Unsupported function code: " + integerField(static_cast<int>(op), 12));
-  end(UNSUPPORTED);
+  writeLineTo(ks_, ks_.io.standardOutputUnit,
+              " Unsupported function code: " + integerField(static_cast<int>(op), 12));
+  end(Unsupported);
 }
 
 }  // namespace karst

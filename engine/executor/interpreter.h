@@ -1,6 +1,8 @@
 #pragma once
 
 #include <array>
+#include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <variant>
@@ -8,82 +10,14 @@
 
 #include "engine/compiler/instruction_list.h"
 #include "engine/executor/executor.h"
+#include "engine/executor/loop_code.h"
 #include "engine/executor/set_loops.h"
+#include "engine/kernel/run_status.h"
 #include "numerics/functions.h"
 
 namespace karst {
 
 class RowAnalysis;
-
-/// How a run ends early: its status, for EXECERR.
-enum class RunStatus : int {
-  DONE = 0,
-  BAD_WARNING = 1,
-  SUBSCRIPT_OUT_OF_RANGE = 2,
-  LABEL_EXPECTED = 3,
-  TEXT_ARITHMETIC = 4,
-  UNDEFINED_ARITHMETIC = 5,
-  TOO_MANY_CALLS = 7,
-  BAD_DECLARATION = 8,
-  INTERRUPTED = 10,
-  BOUND_TOO_LARGE = 11,
-  BOUNDS_CONFLICT = 12,
-  TOO_MANY_FORS = 13,
-  SECOND_OBJECTIVE = 15,
-  IMPROPER_INDEX = 16,
-  RANGES_OF_INTEGERS = 17,
-  NOT_AN_ASSIGNMENT = 18,
-  NO_SYSTEM_MEMORY = 19,
-  DUALS_DISABLED = 20,
-  TOO_MANY_TEXTS = 21,
-  NO_MEMORY = 22,
-  NUMBER_EXPECTED = 23,
-  RANGES_DISABLED = 24,
-  REFERENCE_EXPECTED = 25,
-  BAD_FORMAT = 26,
-  TEXT_EXPECTED = 27,
-  NO_SUCH_MEMBER = 28,
-  BAD_SET_ARGUMENT = 29,
-  STOPPED = 30,
-  BAD_RELEASE = 31,
-  TIME_LIMIT = 32,
-  ITERATION_LIMIT = 33,
-  BAD_SOLVER_PARAMETER = 34,
-  LABEL_TOO_LONG = 35,
-  OTHER_SET_TYPE = 36,
-  SET_NOT_BUILT = 51,
-  NOT_IN_PARENT_SET = 54,
-  UNSUPPORTED = 58,
-  TOO_MANY_DIVERSIONS = 73,
-  DIVERSION_FAILED = 74,
-  LOG_FILE_FAILED = 75,
-  BAD_SOLU = 79,
-  NAME_IN_USE = 85,
-  BAD_DISTRIBUTION_PARAMETER = 86,
-  STACK_OVERFLOW = 100,
-  SUBMODEL_ASSIGNED = 115,
-  MEMBER_TWICE_IN_SET = 116,
-  BAD_NEW_MEMBER = 117,
-  PRIMITIVE_SET = 118,
-  BAD_BLOCK_ROW = 119,
-  BAD_INTEGRAL = 120,
-  SOLVER_LIBRARY_FAILED = 121,
-  BAD_EIGEN = 123,
-  NOT_POSITIVE_DEFINITE = 124,
-  BAD_TABLE = 127,
-  BAD_REGRESSION = 128,
-  BAD_CHOLESKY = 129,
-  BAD_INVERSE = 130,
-  BAD_TRANSPOSE = 131,
-  RANDOM_NEEDS_ATTRIBUTE = 132,
-  RANDOM_HAS_ONE_TARGET = 133,
-  RANDOM_NEEDS_DENSE_SET = 134,
-  BAD_PRODUCT = 135,
-  BAD_PROCEDURE_REFERENCE = 136,
-  SET_DEFINED_BEFORE = 137,
-  NO_NEXT_BEST = 139,
-  BAD_QR_FACTOR = 140
-};
 
 /// Thrown by an operation that ends the run.
 struct RunEnd {
@@ -123,10 +57,13 @@ struct TableLayout {
   bool operator==(const TableLayout&) const = default;
 };
 /// The layout that the arguments of @TABLE ask for; none when they are no such request.
-std::optional<TableLayout> TABLEARGS(KSTTYPE& ks, std::span<const Entry> arguments);
+std::optional<TableLayout> tableLayout(KSTTYPE& ks, std::span<const Entry> arguments);
 
-/// EXECILIST for any instruction list.
+/// runModelStatements for any instruction list.
 int runStatements(KSTTYPE& ks, Block<int> code, int first, int last);
+
+/// Lets the host show that the run goes on, and asks whether it may: interruptCode's answer.
+int pollHost(KSTTYPE& ks);
 
 /// One run over words of an instruction list, on an evaluation stack. It serves three masters: statements
 /// that are carried out, expressions of the model whose rows are looked for, and expressions whose value is
@@ -145,6 +82,9 @@ class Interpreter {
   double result();
   double firstValue() const { return top_ > 0 ? stack_[0].value : 0; }
 
+  /// Whether nothing but the end of an equation stands from a word on.
+  static bool endsEquation(std::span<const int> words, int position, int last);
+
   SetLoops loops;
   std::span<const int> tuple;  ///< the candidate member that a set's condition is asked about
   bool stopAtRow = false;      ///< the start of a row ends the run
@@ -158,6 +98,7 @@ class Interpreter {
 
  private:
   static constexpr int mostEntries = 496;
+  static constexpr int mostCalls = 32;   ///< inside each other
   static constexpr int mostAtOnce = 16;  ///< entries that one operation may push without looking
 
   struct DeferredError {
@@ -173,12 +114,18 @@ class Interpreter {
     int last;           ///< word
     int firstArgument;  ///< entry of the stack
     int firstEntry;     ///< of the statement in work
-    int firstText;      ///< made since the call
     int firstIndex;     ///< of the loops opened since the call
   };
   struct Call {
     Frame frame;
     int returnTo;
+  };
+  /// A loop that has closed some passes.
+  struct ClosedLoop {
+    int passes = 0;
+    bool onlyComputes = true;
+    int tables = 0;  ///< the state of the tables for which the code was made
+    std::unique_ptr<LoopCode> code = {};
   };
 
   void step(const Instruction& i);
@@ -191,6 +138,8 @@ class Interpreter {
   void push(double value) { stack_[top_++] = {value, -1, Kind::Number, true}; }
   void push(Kind kind, int reference) { stack_[top_++] = {0, reference, kind, true}; }
   void pushCopy(const Entry& e);
+  void pushArgument(int number);
+  void dropTo(int count);
   std::span<Entry> arguments(int count);
   static bool isNumber(const Entry& e) { return e.kind <= Kind::Row; }
   static bool isConstant(const Entry& e) { return e.kind == Kind::Number && e.known; }
@@ -221,6 +170,8 @@ class Interpreter {
   // loops_and_jumps
   void openLoop(int set);
   void jump(int target);
+  void closePass(int target);
+  void endInterrupted(int interrupt) const;
   void jumpUnless(int target);
 
   // arithmetic
@@ -236,7 +187,7 @@ class Interpreter {
   // texts
   Entry newText(std::string text);
   void pushText(std::string text) { stack_[top_] = newText(std::move(text)), ++top_; }
-  const std::string& textOf(const Entry& e) const { return texts_[e.reference]; }
+  const std::string& textOf(const Entry& e) const { return *texts_[e.reference]; }
   std::string takeText(const Entry& e);
   bool combineTexts(Op op);
   std::string memberText(int set, std::span<const int> tuple);
@@ -281,6 +232,7 @@ class Interpreter {
 
   // procedures
   void call(int procedure);
+  void enter(const Frame& frame);
   void returnFromCall();
   void integrate();  // integration
   void resolve(Entry& e);
@@ -320,14 +272,16 @@ class Interpreter {
 
   Frame frame_;
   std::vector<Call> calls_;
-  int at_ = 0;  ///< the instruction in work
+  std::map<std::pair<int, int>, ClosedLoop> closedLoops_;  ///< by instruction list and head
+  int tables_ = 0;                                         ///< counts their changes
+  int at_ = 0;                                             ///< the instruction in work
   int jumps_ = 0;
   int top_ = 0;
   unsigned constants_ = 0;  ///< which operands of the operation in work are constants
   int assigned_ = 0;        ///< the variable that the statement in work sets, 0 = none
   double assignedValue_ = 0;
   std::vector<DeferredError> errors_;
-  std::vector<std::string> texts_;
+  std::vector<std::optional<std::string>> texts_;  ///< empty: the text was taken
   std::array<double, mostEntries + mostAtOnce> operands_;
   std::array<Entry, mostEntries + mostAtOnce> stack_;
 };

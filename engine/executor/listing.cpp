@@ -29,7 +29,7 @@ class Listing {
 
  private:
   void more(const std::string& text) { writeLine(ks_, " " + text); }
-  std::string nameOf(const NameTable& table, int i) { return std::string(NAMGET(ks_, table, i)); }
+  std::string nameOf(const NameTable& table, int i) { return std::string(nameAt(ks_, table, i)); }
   std::string operandText(const Instruction& i);
   void moreLines(const Instruction& i);
 
@@ -56,17 +56,18 @@ std::string Listing::operandText(const Instruction& i) {
     case Operands::Variable:
       return blanks(3) + nameOf(ks_.vars.names, first);
     case Operands::Element:
-      return blanks(3) + nameOf(ks_.sets.KANAME, at(ks_, ks_.sets.LASTUB, i.operands[1]) + first - 1);
+      return blanks(3) +
+             nameOf(ks_.sets.attributeNames, at(ks_, ks_.sets.firstAttribute, i.operands[1]) + first - 1);
     case Operands::Row:
       return blanks(3) + nameOf(ks_.rows.names, first);
     case Operands::Submodel:
       return blanks(3) + nameOf(ks_.compiler.submodels, first);
     case Operands::Set:
-      return i.op == Op::PSHSTREF ? std::string() : blanks(3) + nameOf(ks_.sets.KSNAME, first);
+      return i.op == Op::PSHSTREF ? std::string() : blanks(3) + nameOf(ks_.sets.setNames, first);
     case Operands::SetOrNone:
-      return first > 0 ? blanks(3) + nameOf(ks_.sets.KSNAME, first).substr(0, 32) : "   <UNKNOWN=0>";
+      return first > 0 ? blanks(3) + nameOf(ks_.sets.setNames, first).substr(0, 32) : "   <UNKNOWN=0>";
     case Operands::Range:
-      return blanks(3) + nameOf(ks_.sets.KSNAME, first);
+      return blanks(3) + nameOf(ks_.sets.setNames, first);
     case Operands::Text:
       return blanks(3) + integerField(first, 10);
     case Operands::Transfer:
@@ -80,9 +81,9 @@ std::string Listing::operandText(const Instruction& i) {
 void Listing::moreLines(const Instruction& i) {
   switch (operationOf(i.op).operands) {
     case Operands::Attribute:
-      return writeLine(ks_, blanks(20) + nameOf(ks_.sets.KANAME, i.operands[0]));
+      return writeLine(ks_, blanks(20) + nameOf(ks_.sets.attributeNames, i.operands[0]));
     case Operands::Set:
-      if (i.op == Op::PSHSTREF) writeLine(ks_, blanks(20) + nameOf(ks_.sets.KSNAME, i.operands[0]));
+      if (i.op == Op::PSHSTREF) writeLine(ks_, blanks(20) + nameOf(ks_.sets.setNames, i.operands[0]));
       return;
     case Operands::Submodels:
       for (const int submodel : i.operands.subspan(1))
@@ -92,7 +93,7 @@ void Listing::moreLines(const Instruction& i) {
       for (std::size_t k = 1; k < i.operands.size(); k += 2) {
         const int object = i.operands[k], kind = i.operands[k + 1];
         const bool attribute = kind == 4 || kind == -4;
-        more(blanks(20) + nameOf(attribute ? ks_.sets.KANAME : ks_.sets.KSNAME, object));
+        more(blanks(20) + nameOf(attribute ? ks_.sets.attributeNames : ks_.sets.setNames, object));
         if (kind < 0) more(blanks(22) + "(DECREASING)");
       }
       return;
@@ -121,7 +122,7 @@ void Listing::moreLines(const Instruction& i) {
 bool Listing::write(const Instruction& i) {
   const Operation& operation = operationOf(i.op);
   if (operation.name.empty()) {
-    ERRMSH(ks_, 9999);
+    ERRMSH(ks_, msg::OptimizerFailure);
     return false;
   }
   if ((i.op == Op::PUSHV || i.op == Op::PUSHSUBM) && i.operands[0] < 1) {
@@ -148,7 +149,7 @@ void header(KSTTYPE& ks, std::string_view what, int number, std::size_t hyphens)
 
 }  // namespace
 
-void DUMPILIST(KSTTYPE& ks, Block<int> code, int first, int last) {
+void listInstructions(KSTTYPE& ks, Block<int> code, int first, int last) {
   const View<int> words = view(ks, code);
   Listing listing(ks);
   for (const Instruction& i :
@@ -157,26 +158,27 @@ void DUMPILIST(KSTTYPE& ks, Block<int> code, int first, int last) {
   PRINTB();
 }
 
-void DUMPEXPPTRS(KSTTYPE& ks) {
+void listExpressions(KSTTYPE& ks) {
   const auto ranges = [&](std::string_view what, int count, Block<int> starts, Block<int> code) {
     for (int k = 1; k <= count; ++k) {
       const int first = at(ks, starts, k), last = at(ks, starts, k + 1) - 1;
       if (last < first) continue;
       header(ks, what, k, 18);
-      DUMPILIST(ks, code, first, last);
+      listInstructions(ks, code, first, last);
     }
   };
   const CompilerLists& lists = ks.compiler;
   ranges("EXPRESSION:", ks.code.expressionCount, ks.code.expressionStart, ks.code.words.block);
   if (ks.code.expressionCount > 0) writeBlank(ks);
-  ranges("SET CONDITION ON SET:", ks.sets.KSNAME.names.count, ks.sets.LCSTUB, ks.sets.ICNDLST.block);
+  ranges("SET CONDITION ON SET:", ks.sets.setNames.names.count, ks.sets.firstConditionWord,
+         ks.sets.conditionWords.block);
 
   if (lists.submodels.names.count > 0) {
     writeBlank(ks);
     writeLine(ks, " SUBMODEL:                               EXPRESSION POINTERS:");
   }
   for (int s = 1; s <= lists.submodels.names.count; ++s) {
-    std::string name(NAMGET(ks, lists.submodels, s));
+    std::string name(nameAt(ks, lists.submodels, s));
     name.resize(32, ' ');
     writeLine(ks, blanks(4) + name + integerField(at(ks, lists.submodelRange, 2 * s - 1), 12) +
                       integerField(at(ks, lists.submodelRange, 2 * s), 12));
@@ -187,7 +189,7 @@ void DUMPEXPPTRS(KSTTYPE& ks) {
 
   if (lists.posdAttributes.count > 0) header(ks, "POSD MATRICES:", lists.posdAttributes.count, 21);
   for (int k = 1; k <= lists.posdAttributes.count; ++k)
-    writeLine(ks, blanks(9).append(NAMGET(ks, ks.sets.KANAME, at(ks, lists.posdAttributes, k))));
+    writeLine(ks, blanks(9).append(nameAt(ks, ks.sets.attributeNames, at(ks, lists.posdAttributes, k))));
 }
 
 }  // namespace karst

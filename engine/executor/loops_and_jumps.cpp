@@ -6,7 +6,7 @@ namespace karst {
 
 void Interpreter::openLoop(int set) {
   build(set);
-  if (!loops.open(ks_, set)) overflow();
+  if (!loops.open(ks_, set, words_, position, frame_.firstIndex)) overflow();
 }
 
 /// Now and then a jump asks whether the run may go on.
@@ -15,23 +15,54 @@ void Interpreter::jump(int target) {
   position = target;
   if (++jumps_ <= jumpsBetweenPolls) return;
   jumps_ = 0;
-  switch (CHKINTERRUPT(ks_)) {
+  endInterrupted(mode_ == Mode::Statements ? pollHost(ks_) : interruptCode(ks_));
+}
+
+void Interpreter::endInterrupted(int interrupt) const {
+  switch (interrupt) {
     case 0:
       return;
-    case 2:
-      end(TIME_LIMIT);
-    case 3:
-      end(ITERATION_LIMIT);
+    case BY_TIME_LIMIT:
+      end(TimeLimitReached);
+    case BY_ITERATION_LIMIT:
+      end(IterationLimitReached);
     default:
-      end(INTERRUPTED);
+      end(Interrupted);
   }
 }
 
+/// The jump back at the end of a loop's body. A loop that goes on for long and only computes gets code of its
+/// own.
+void Interpreter::closePass(int target) {
+  constexpr int fewPasses = 16;
+  const int last = at_ + 1;
+  jump(target);
+  ClosedLoop& loop = closedLoops_[{frame_.code.handle, target}];
+  if (!loop.onlyComputes) return;
+  const bool insideExpression = top_ > frame_.firstEntry;
+  if (loop.code == nullptr || loop.tables != tables_) {
+    if (++loop.passes < fewPasses) return;
+    loop.passes = 0;
+    loop.tables = tables_;
+    const std::span<const Entry> arguments(&stack_[frame_.firstArgument],
+                                           frame_.firstEntry - frame_.firstArgument);
+    loop.code = LoopCode::translate(
+        ks_, {words_, target, last, frame_.firstIndex, arguments, insideExpression}, loops);
+    loop.onlyComputes = loop.code != nullptr;
+    if (!loop.onlyComputes) return;
+  }
+  double total = 0;
+  if (insideExpression && top().kind != Kind::Number) return;
+  const LoopCode::Place next = loop.code->run(ks_, words_, loops, insideExpression ? top().value : total);
+  position = next.position;
+  if (next.modelLine > 0) modelLine = next.modelLine;
+  endInterrupted(ks_.executor.interrupt);
+}
+
 void Interpreter::jumpUnless(int target) {
-  if (mode_ == Mode::Statements) STATUPD(ks_, 1024, 0);
   const Entry e = stack_[--top_];
   if (e.kind == Kind::Undetermined) raise(e);
-  if (!isNumber(e)) end(TEXT_ARITHMETIC);
+  if (!isNumber(e)) end(BadTextArithmetic);
   if (e.value == 0 || (rows_ != nullptr && rows_->waits())) jump(target);
 }
 

@@ -20,10 +20,10 @@ struct Shape {
 
 /// The table that the members of a set fill row by row; 0 x 0 when they leave gaps in it.
 Shape shapeOf(KSTTYPE& ks, int set) {
-  if (SETDIM(ks, set) != 2) return {};
+  if (dimensionOf(ks, set) != 2) return {};
   const auto tupleOf = [&](int member) {
     std::array<int, 2> tuple;
-    MEMTUPLE(ks, set, member, tuple);
+    tupleOfMember(ks, set, member, tuple);
     return tuple;
   };
   const int members = memberCount(ks, set);
@@ -39,26 +39,26 @@ Shape shapeOf(KSTTYPE& ks, int set) {
 }
 
 bool isDenseMatrix(KSTTYPE& ks, int set) {
-  return SETDIM(ks, set) == 2 && at(ks, ks.sets.ITSDNS, set) < 0;
+  return dimensionOf(ks, set) == 2 && at(ks, ks.sets.denseMark, set) < 0;
 }
 
 bool isVector(KSTTYPE& ks, int attribute, int length) {
-  const int set = at(ks, ks.sets.IDOWNR, attribute);
-  return SETDIM(ks, set) == 1 && memberCount(ks, set) == length;
+  const int set = at(ks, ks.sets.attributeOwner, attribute);
+  return dimensionOf(ks, set) == 1 && memberCount(ks, set) == length;
 }
 
 RunStatus wrongUse(Op op) {
   switch (op) {
     case Op::CHOLESKY:
-      return RunStatus::BAD_CHOLESKY;
+      return RunStatus::BadCholesky;
     case Op::INVERT:
-      return RunStatus::BAD_INVERSE;
+      return RunStatus::BadInverse;
     case Op::TRANSPOSE:
-      return RunStatus::BAD_TRANSPOSE;
+      return RunStatus::BadTranspose;
     case Op::QRFACTOR:
-      return RunStatus::BAD_QR_FACTOR;
+      return RunStatus::BadQrFactor;
     default:
-      return RunStatus::BAD_EIGEN;
+      return RunStatus::BadEigen;
   }
 }
 
@@ -99,14 +99,14 @@ int compute(Op op, Shape shape, const std::vector<double>& a, std::span<std::vec
 
 [[noreturn]] void failed(int code) {
   const RunStatus status =
-      code == NB_ERR_NOT_CONVEX ? RunStatus::NOT_POSITIVE_DEFINITE : RunStatus::SOLVER_LIBRARY_FAILED;
+      code == NB_ERR_NOT_CONVEX ? RunStatus::NotPositiveDefinite : RunStatus::SolverLibraryFailed;
   throw RunEnd{status, {{code}, {}, {}, "Matrix Routines"}};
 }
 
 }  // namespace
 
-bool ISSYMMETRIC(KSTTYPE& ks, int attribute) {
-  const int set = at(ks, ks.sets.IDOWNR, attribute);
+bool isSymmetric(KSTTYPE& ks, int attribute) {
+  const int set = at(ks, ks.sets.attributeOwner, attribute);
   const Shape shape = shapeOf(ks, set);
   if (!isDenseMatrix(ks, set) || !shape.isSquare()) return false;
   const int n = shape.rows;
@@ -117,11 +117,11 @@ bool ISSYMMETRIC(KSTTYPE& ks, int attribute) {
   return true;
 }
 
-bool MTXMULFN(KSTTYPE& ks, int product, int left, int right) {
+bool multiplyAttributes(KSTTYPE& ks, int product, int left, int right) {
   Shape shapes[3];
   int count = 0;
   for (const int attribute : {product, left, right}) {
-    const int set = at(ks, ks.sets.IDOWNR, attribute);
+    const int set = at(ks, ks.sets.attributeOwner, attribute);
     if (!isDenseMatrix(ks, set)) return false;
     shapes[count++] = shapeOf(ks, set);
   }
@@ -135,11 +135,11 @@ bool MTXMULFN(KSTTYPE& ks, int product, int left, int right) {
     for (int k = 0; k < inner; ++k)
       for (int j = 0; j < columns; ++j)
         c[std::size_t(i) * columns + j] += a[std::size_t(i) * inner + k] * b[std::size_t(k) * columns + j];
-  SETATTRVALUES(ks, product, c);
+  fixElements(ks, product, c);
   return true;
 }
 
-int RANDSEEDINT(double x) {
+int randomSeed(double x) {
   constexpr int ordinary = 777;
   const int seed = static_cast<int>(std::min<double>(std::abs(x), LARGEST_CAPACITY));
   return seed > 0 ? seed : ordinary;
@@ -148,14 +148,14 @@ int RANDSEEDINT(double x) {
 /// Builds the sets of the attributes among the last entries.
 void Interpreter::buildSetsOf(int count) {
   for (int k = top_ - count; k < top_; ++k)
-    if (stack_[k].kind == Kind::Attribute) build(at(ks_, ks_.sets.IDOWNR, stack_[k].reference));
+    if (stack_[k].kind == Kind::Attribute) build(at(ks_, ks_.sets.attributeOwner, stack_[k].reference));
 }
 
 void Interpreter::assign(const Entry& target, std::span<const double> values) {
   if (target.kind == Kind::Attribute)
-    SETATTRVALUES(ks_, target.reference, values);
+    fixElements(ks_, target.reference, values);
   else if (target.kind == Kind::Variable)
-    SETVARVALUE(ks_, target.reference, values[0]);
+    fixVariable(ks_, target.reference, values[0]);
 }
 
 /// X, Y, ..., err = @INVERSE(A) and its like. The variable at the end is told whether the function failed.
@@ -163,12 +163,12 @@ void Interpreter::matrixFunction(Op op, int count) {
   buildSetsOf(count + 1);
   std::span<Entry> targets = arguments(count + 1).first(count);
   const Entry& argument = stack_[top_ + count];
-  if (argument.kind == Kind::Text) end(TEXT_ARITHMETIC);
+  if (argument.kind == Kind::Text) end(BadTextArithmetic);
   if (argument.kind != Kind::Attribute) end(wrongUse(op));
-  const Shape shape = shapeOf(ks_, at(ks_, ks_.sets.IDOWNR, argument.reference));
+  const Shape shape = shapeOf(ks_, at(ks_, ks_.sets.attributeOwner, argument.reference));
   const bool takesAny = op == Op::TRANSPOSE || op == Op::QRFACTOR;
   if (shape.rows == 0 || (!takesAny && !shape.isSquare())) end(wrongUse(op));
-  if (op == Op::CHOLESKY && !ISSYMMETRIC(ks_, argument.reference)) end(BAD_CHOLESKY);
+  if (op == Op::CHOLESKY && !isSymmetric(ks_, argument.reference)) end(BadCholesky);
 
   const Entry* const flag =
       op != Op::TRANSPOSE && count > 0 && targets.back().kind == Kind::Variable ? &targets.back() : nullptr;
@@ -178,7 +178,7 @@ void Interpreter::matrixFunction(Op op, int count) {
   for (std::size_t k = 0; k < targets.size(); ++k) {
     if (targets[k].kind == Kind::Missing) continue;
     if (targets[k].kind != Kind::Attribute) end(wrongUse(op));
-    if (op != Op::EIGEN && shapeOf(ks_, at(ks_, ks_.sets.IDOWNR, targets[k].reference)) != shapes[k])
+    if (op != Op::EIGEN && shapeOf(ks_, at(ks_, ks_.sets.attributeOwner, targets[k].reference)) != shapes[k])
       end(wrongUse(op));
   }
 
@@ -186,7 +186,7 @@ void Interpreter::matrixFunction(Op op, int count) {
   for (const auto& [rows, columns] : shapes) results.emplace_back(std::size_t(rows) * columns);
   const int code = compute(op, shape, attributeValues(ks_, argument.reference), results);
   if (flag != nullptr)
-    SETVARVALUE(ks_, flag->reference, code != NB_OK);
+    fixVariable(ks_, flag->reference, code != NB_OK);
   else if (code != NB_OK)
     failed(code);
   if (code != NB_OK) return;
@@ -198,10 +198,10 @@ void Interpreter::regress(int count) {
   buildSetsOf(count + 2);
   const std::span<Entry> targets = arguments(count + 2).first(count);
   const Entry &y = stack_[top_ + count], &x = stack_[top_ + count + 1];
-  if (x.kind == Kind::Text || y.kind == Kind::Text) end(TEXT_ARITHMETIC);
-  if (x.kind != Kind::Attribute || y.kind != Kind::Attribute) end(BAD_REGRESSION);
-  const auto [n, p] = shapeOf(ks_, at(ks_, ks_.sets.IDOWNR, x.reference));
-  if (n == 0 || !isVector(ks_, y.reference, n)) end(BAD_REGRESSION);
+  if (x.kind == Kind::Text || y.kind == Kind::Text) end(BadTextArithmetic);
+  if (x.kind != Kind::Attribute || y.kind != Kind::Attribute) end(BadRegression);
+  const auto [n, p] = shapeOf(ks_, at(ks_, ks_.sets.attributeOwner, x.reference));
+  if (n == 0 || !isVector(ks_, y.reference, n)) end(BadRegression);
 
   enum Place : std::size_t { Coefficients, Intercept, Residuals, Statistics };
   for (std::size_t k = 0; k < targets.size(); ++k) {
@@ -211,7 +211,7 @@ void Interpreter::regress(int count) {
                           ? (isVariable && p == 1) || (isAttribute && isVector(ks_, target.reference, p))
                       : k == Residuals ? isAttribute && isVector(ks_, target.reference, n)
                                        : isVariable;
-    if (target.kind != Kind::Missing && !fits) end(BAD_REGRESSION);
+    if (target.kind != Kind::Missing && !fits) end(BadRegression);
   }
 
   const bool withIntercept = targets.size() > Intercept && targets[Intercept].kind != Kind::Missing;
@@ -227,10 +227,10 @@ void Interpreter::regress(int count) {
 }
 
 void Interpreter::determinant(int attribute) {
-  const int set = at(ks_, ks_.sets.IDOWNR, attribute);
+  const int set = at(ks_, ks_.sets.attributeOwner, attribute);
   build(set);
   const Shape shape = shapeOf(ks_, set);
-  if (!shape.isSquare()) end(BAD_EIGEN);
+  if (!shape.isSquare()) end(BadEigen);
   double value = 0;
   const int code =
       NBgetMatrixDeterminant(shape.rows, attributeValues(ks_, attribute).data(), &value, nullptr);
@@ -245,31 +245,31 @@ void Interpreter::multiplyMatrices() {
   const std::span<Entry> e = arguments(count);
   const auto isAttribute = [](const Entry& entry) { return entry.kind == Kind::Attribute; };
   if (count != 3 || !std::all_of(e.begin(), e.end(), isAttribute) ||
-      !MTXMULFN(ks_, e[0].reference, e[1].reference, e[2].reference))
-    end(BAD_PRODUCT);
+      !multiplyAttributes(ks_, e[0].reference, e[1].reference, e[2].reference))
+    end(BadProduct);
 }
 
 /// X = @QRAND([seed])
 void Interpreter::fillRandomly(int seeds) {
-  if (top_ - frame_.firstEntry != seeds + 1) end(RANDOM_HAS_ONE_TARGET);
+  if (top_ - frame_.firstEntry != seeds + 1) end(RandomHasOneTarget);
   buildSetsOf(seeds + 1);
   const std::span<Entry> e = arguments(seeds + 1);
   if (seeds == 1 && e[1].kind == Kind::Undetermined) raise(e[1]);
-  if (seeds == 1 && !isNumber(e[1])) end(NOT_AN_ASSIGNMENT);
-  if (e[0].kind != Kind::Attribute) end(RANDOM_NEEDS_ATTRIBUTE);
-  const int set = at(ks_, ks_.sets.IDOWNR, e[0].reference);
-  if (at(ks_, ks_.sets.ITSDNS, set) >= 0) end(RANDOM_NEEDS_DENSE_SET);
-  if (SETDIM(ks_, set) != 2) end(NOT_AN_ASSIGNMENT);
+  if (seeds == 1 && !isNumber(e[1])) end(BadCalcStatement);
+  if (e[0].kind != Kind::Attribute) end(RandomNeedsAttribute);
+  const int set = at(ks_, ks_.sets.attributeOwner, e[0].reference);
+  if (at(ks_, ks_.sets.denseMark, set) >= 0) end(RandomNeedsDenseSet);
+  if (dimensionOf(ks_, set) != 2) end(BadCalcStatement);
 
   const auto [rows, columns] = shapeOf(ks_, set);
   const auto now = std::chrono::system_clock::now().time_since_epoch();
-  std::int32_t state = RANDSEEDINT(
+  std::int32_t state = randomSeed(
       seeds == 1
           ? e[1].value
           : double(std::chrono::duration_cast<std::chrono::milliseconds>(now).count() % LARGEST_CAPACITY));
   std::vector<double> values(std::size_t(rows) * columns);
   if (rows > 0) QRANDFILL(rows, columns, values, state);
-  SETATTRVALUES(ks_, e[0].reference, values);
+  fixElements(ks_, e[0].reference, values);
 }
 
 }  // namespace karst

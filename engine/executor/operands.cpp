@@ -18,9 +18,9 @@ void Interpreter::variable(Entry& e, int slot) {
 /// Builds a set that has no members yet. Generation has built all sets of the model before it looks for rows.
 void Interpreter::build(int set) {
   if (mode_ == Mode::Rows || built_[set] >= 1) return;
-  const int status = BLDSET(ks_, set);
+  const int status = buildSet(ks_, set);
   refresh();
-  if (status != 0) end(SET_NOT_BUILT, {{0, set}, {}, {}, {}});
+  if (status != 0) end(SetNotBuilt, {{0, set}, {}, {}, {}});
 }
 
 /// Replaces the subscripts on top by one entry for what they name. False when an error or, while rows are
@@ -39,7 +39,7 @@ bool Interpreter::subscripts(int set, int dimension, double* values) {
 
 void Interpreter::element(int place, int set) {
   build(set);
-  const int dimension = SETDIM(ks_, set);
+  const int dimension = dimensionOf(ks_, set);
   std::array<double, SetLoops::mostIndices> values;
   if (!subscripts(set, dimension, values.data())) {
     if (rows_ != nullptr && !top().known) rows_->wait(at_);
@@ -51,7 +51,7 @@ void Interpreter::element(int place, int set) {
   constexpr int mostShown = 5;
   RunErrorArguments arguments{{set, place, at_, dimension <= mostShown}, {}, {}, {}};
   if (dimension <= mostShown) std::copy_n(values.begin(), dimension, arguments.reals.begin());
-  defer(SUBSCRIPT_OUT_OF_RANGE, true, arguments);
+  defer(AttributeSubscriptOutOfRange, true, arguments);
 }
 
 }  // namespace karst

@@ -104,7 +104,8 @@ void RowAnalysis::reportFrame(const SetLoops& loops) {
         frame.push_back(loop.set);
         continue;
       }
-      const int* const sets = view(ks_, ks_.sets.NDXSTB).data() + at(ks_, ks_.sets.LXSTUB, loop.set) - 1;
+      const int* const sets =
+          view(ks_, ks_.sets.positionSets).data() + at(ks_, ks_.sets.firstIndexSet, loop.set) - 1;
       frame.insert(frame.end(), sets, sets + loop.dimension);
     }
   }

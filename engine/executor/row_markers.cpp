@@ -27,7 +27,7 @@ void Interpreter::markRows(const Instruction& i) {
     case Op::ROWNAME:
       return rows_->nameRow(i.operands[0], position);
     case Op::BEGFOR:
-      if (!rows_->beginFor()) end(TOO_MANY_FORS, {{0, 0, at_}, {}, {}, {}});
+      if (!rows_->beginFor()) end(TooManyFors, {{0, 0, at_}, {}, {}, {}});
       return;
     case Op::ENDFOR:
       return rows_->endFor();
@@ -60,21 +60,20 @@ int Interpreter::nameOfNextRow() const {
 void Interpreter::dropEntries() {
   if (top_ > frame_.firstEntry && top().kind == Kind::Undetermined && errors_[top().reference - 1].constant)
     raise(top());
-  top_ = frame_.firstEntry;
+  dropTo(frame_.firstEntry);
   errors_.clear();
-  if (mode_ == Mode::Rows) texts_.clear();
 }
 
 void Interpreter::endRow(Relation kind) {
   dropEntries();
-  if (!rows_->endRow(kind, loops)) end(SECOND_OBJECTIVE, {{0, 0, at_}, {}, {}, {}});
+  if (!rows_->endRow(kind, loops)) end(SecondObjective, {{0, 0, at_}, {}, {}, {}});
 }
 
 void Interpreter::endStatement(Relation kind) {
   dropEntries();
   if (kind == Relation::Declaration || kind == Relation::Function) return;
-  if (assigned_ == 0) end(NOT_AN_ASSIGNMENT);
-  SETVARVALUE(ks_, assigned_, assignedValue_);
+  if (assigned_ == 0) end(BadCalcStatement);
+  fixVariable(ks_, assigned_, assignedValue_);
   assigned_ = 0;
 }
 
@@ -91,7 +90,7 @@ void analyzeRows(KSTTYPE& ks, int first, int last, int pass, VariableMarks& mark
       fail(end.status);
       failed.error = end.arguments;
     } catch (const std::bad_alloc&) {
-      fail(RunStatus::NO_MEMORY);
+      fail(RunStatus::GeneratorOutOfMemory);
     }
     findings.modelLine = failed.modelLine = run.modelLine;
   }

@@ -6,7 +6,9 @@
 #include <string>
 
 #include "engine/compiler/compiler.h"
+#include "engine/executor/tied_indices.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/member_groups.h"
 
 namespace karst {
 
@@ -14,12 +16,13 @@ namespace karst {
 /// first one that has it.
 inline int memberNamed(KSTTYPE& ks, std::string name, int set = 0) {
   std::transform(name.begin(), name.end(), name.begin(), upperCase);
-  return PRIMMEMIDX(ks, name, set);
+  return findPrimitiveMember(ks, name, set);
 }
 
 /// The primitive set behind an index position, from 0.
 inline int indexSet(KSTTYPE& ks, int set, int position) {
-  return ISPRIMSET(ks, set) ? set : at(ks, ks.sets.NDXSTB, at(ks, ks.sets.LXSTUB, set) + position);
+  return isPrimitive(ks, set) ? set
+                              : at(ks, ks.sets.positionSets, at(ks, ks.sets.firstIndexSet, set) + position);
 }
 
 /// The loops over sets that a walk over instructions has open, and the members at which their indices stand.
@@ -33,8 +36,11 @@ class SetLoops {
     int set;
     int dimension;
     int members;
-    int member;     ///< the one in work, 0 before the first
-    bool numbered;  ///< a primitive set: its index is the member's number
+    int member;                   ///< the one in work, 0 before the first
+    int passed;                   ///< this one and those before it are done, but for the group
+    bool numbered;                ///< a primitive set: its index is the member's number
+    const int *group, *groupEnd;  ///< members that a tied loop still has to visit
+    int timesForgotten;           ///< when the group was found
   };
 
   /// Indices of the loops that stand around the walk; false when they are too many.
@@ -44,11 +50,16 @@ class SetLoops {
     return true;
   }
 
-  /// False when too many loops or indices are open.
-  bool open(KSTTYPE& ks, int set) {
-    const int dimension = SETDIM(ks, set);
+  /// Opens the loop whose GETNEXT stands at `position`. False when too many loops or indices are open.
+  /// `before`: indices that its instructions can't name.
+  bool open(KSTTYPE& ks, int set, std::span<const int> words, int position, int before = 0) {
+    constexpr int fewMembers = 16;  // it takes no longer to look at each
+    const int dimension = dimensionOf(ks, set), members = memberCount(ks, set);
     if (count_ == mostLoops || indexCount_ + dimension > mostIndices) return false;
-    loops_[count_++] = {set, dimension, memberCount(ks, set), 0, ISPRIMSET(ks, set)};
+    Loop& loop = loops_[count_++];
+    loop = {set, dimension, members, 0, 0, isPrimitive(ks, set), nullptr, nullptr, 0};
+    if (members > fewMembers)
+      tie(ks, loop, tiedIndices(ks, words, position, indices().subspan(before), dimension));
     for (int i = 0; i < dimension; ++i) indices_[indexCount_++] = 0;
     return true;
   }
@@ -56,13 +67,21 @@ class SetLoops {
   /// Goes to the next member of the innermost loop; false when there is none.
   bool next(KSTTYPE& ks) {
     Loop& loop = loops_[count_ - 1];
-    if (loop.member >= loop.members) return false;
-    ++loop.member;
+    if (loop.group != loop.groupEnd && loop.timesForgotten != timesForgotten(ks, loop.set)) {
+      loop.group = loop.groupEnd = nullptr;
+      loop.passed = loop.member;
+    }
+    if (loop.group != loop.groupEnd) {
+      loop.member = *loop.group++;
+    } else {
+      if (loop.passed >= loop.members) return false;
+      loop.member = ++loop.passed;
+    }
     int* const own = indices_.data() + indexCount_ - loop.dimension;
     if (loop.numbered)
       *own = loop.member;
     else
-      MEMTUPLE(ks, loop.set, loop.member, {own, static_cast<std::size_t>(loop.dimension)});
+      tupleOfMember(ks, loop.set, loop.member, {own, static_cast<std::size_t>(loop.dimension)});
     return true;
   }
 
@@ -91,6 +110,16 @@ class SetLoops {
   std::span<const Loop> loops() const { return {loops_.data(), static_cast<std::size_t>(count_)}; }
 
  private:
+  /// Lets a loop pass over the members that its condition rules out by their components alone.
+  static void tie(KSTTYPE& ks, Loop& loop, const TiedIndices& tied) {
+    if (tied.positions == 0) return;
+    const MemberGroup found = membersWith(ks, loop.set, tied.positions, tied.members);
+    loop.group = found.members.data();
+    loop.groupEnd = loop.group + found.members.size();
+    loop.passed = found.grouped;
+    loop.timesForgotten = timesForgotten(ks, loop.set);
+  }
+
   int count_ = 0;
   int indexCount_ = 0;
   std::array<Loop, mostLoops> loops_;

@@ -12,11 +12,11 @@ namespace karst {
 void Interpreter::findMember(Op op, int set) {
   int found = 0;
   if (set < 1) {
-    if (top().kind != Kind::Text) end(IMPROPER_INDEX);
+    if (top().kind != Kind::Text) end(BadMembershipCall);
     found = memberNamed(ks_, takeText(top()));
   } else {
     build(set);
-    const int dimension = SETDIM(ks_, set);
+    const int dimension = dimensionOf(ks_, set);
     std::array<double, SetLoops::mostIndices> values;
     if (!subscripts(set, dimension, values.data())) return;
     found = memberAt(ks_, set, {values.data(), static_cast<std::size_t>(dimension)});
@@ -41,14 +41,14 @@ std::vector<int> Interpreter::sortMembers(int set, std::span<const int> keys) {
       std::vector<std::string> names(order.size() + 1);
       std::array<int, SetLoops::mostIndices> tuple;
       for (std::size_t member = 1; member < names.size(); ++member) {
-        const std::size_t dimension = MEMTUPLE(ks_, object, static_cast<int>(member), tuple);
+        const std::size_t dimension = tupleOfMember(ks_, object, static_cast<int>(member), tuple);
         names[member] = memberText(object, {tuple.data(), dimension});
       }
       std::stable_sort(order.begin(), order.end(),
                        [&](int a, int b) { return kind < 0 ? names[b] < names[a] : names[a] < names[b]; });
       continue;
     }
-    const int place = object - at(ks_, ks_.sets.LASTUB, set) + 1;
+    const int place = object - at(ks_, ks_.sets.firstAttribute, set) + 1;
     const auto value = [&](int member) { return values_[elementSlot(ks_, set, place, member)]; };
     std::stable_sort(order.begin(), order.end(),
                      [&](int a, int b) { return kind < 0 ? value(b) < value(a) : value(a) < value(b); });
@@ -59,7 +59,7 @@ std::vector<int> Interpreter::sortMembers(int set, std::span<const int> keys) {
 /// T = @SORT(...): the places of the members in their sorted order. T = @RANK(...): the rank of each member.
 void Interpreter::sort(Op op, std::span<const int> keys) {
   const int target = stack_[--top_].reference;
-  const int set = at(ks_, ks_.sets.IDOWNR, target);
+  const int set = at(ks_, ks_.sets.attributeOwner, target);
   const std::vector<int> order = sortMembers(set, keys);
   std::vector<double> values(order.size());
   for (std::size_t rank = 0; rank < order.size(); ++rank) {
@@ -68,50 +68,50 @@ void Interpreter::sort(Op op, std::span<const int> keys) {
     else
       values[order[rank] - 1] = static_cast<double>(rank + 1);
   }
-  SETATTRVALUES(ks_, target, values);
+  fixElements(ks_, target, values);
 }
 
 void Interpreter::insertMember(int set) {
   const RunErrorArguments about{{0, set}, {}, {}, {}};
-  if (ISPRIMSET(ks_, set)) end(PRIMITIVE_SET, about);
-  if (BLDDEPSETS(ks_, set) != 0) end(SET_NOT_BUILT);
+  if (isPrimitive(ks_, set)) end(InsertIntoPrimitiveSet, about);
+  if (buildParentSets(ks_, set) != 0) end(SetNotBuilt);
   refresh();
-  const int dimension = SETDIM(ks_, set);
+  const int dimension = dimensionOf(ks_, set);
   std::array<double, SetLoops::mostIndices> values;
   std::array<int, SetLoops::mostIndices> tuple;
   if (!subscripts(set, dimension, values.data())) raise(top());
   --top_;
   for (int i = 0; i < dimension; ++i) {
     constexpr double tolerance = 1e-6;
-    const int primitive = at(ks_, ks_.sets.NDXSTB, at(ks_, ks_.sets.LXSTUB, set) + i);
+    const int primitive = at(ks_, ks_.sets.positionSets, at(ks_, ks_.sets.firstIndexSet, set) + i);
     const double whole = std::trunc(values[i]);
     if (values[i] - whole > tolerance || whole < 1 || whole > memberCount(ks_, primitive))
-      end(BAD_NEW_MEMBER, about);
+      end(BadNewMember, about);
     tuple[i] = static_cast<int>(whole);
   }
-  const int status = INSERTMEMBER(ks_, set, {tuple.data(), static_cast<std::size_t>(dimension)});
+  const int status = insertNewMember(ks_, set, {tuple.data(), static_cast<std::size_t>(dimension)});
   refresh();
   switch (status) {
     case MEMBER_ADDED:
       return loops.addMember(set);
     case MEMBER_NO_MEMORY:
-      end(NO_MEMORY);
+      end(GeneratorOutOfMemory);
     case MEMBER_TWICE:
-      end(MEMBER_TWICE_IN_SET);
+      end(DuplicateMember);
     case MEMBER_PARENT_NOT_BUILT:
-      end(SET_NOT_BUILT);
+      end(SetNotBuilt);
     case MEMBER_NOT_IN_PARENTS:
-      end(NOT_IN_PARENT_SET);
+      end(MemberNotInParent);
     default:
-      end(BAD_NEW_MEMBER, about);
+      end(BadNewMember, about);
   }
 }
 
 void Interpreter::emptySet(int set) {
   constexpr int tooManyDescendants = 4;
-  const int status = RESETDEPSETS(ks_, set);
+  const int status = emptyDependentSets(ks_, set);
   refresh();
-  if (status == 1) end(NO_MEMORY);
+  if (status == 1) end(GeneratorOutOfMemory);
   if (status == tooManyDescendants) overflow();
 }
 

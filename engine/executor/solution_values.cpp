@@ -16,7 +16,7 @@ void Interpreter::rowReference(int name) {
   std::array<int, SetLoops::mostIndices> members;
   if (rows_ != nullptr) {
     for (int k = 1; k <= dimension; ++k)
-      if (!isNumber(stack_[top_ - k])) end(TEXT_ARITHMETIC);
+      if (!isNumber(stack_[top_ - k])) end(BadTextArithmetic);
     stack_[top_++] = {0, name, Kind::Row, true};
     return;
   }
@@ -25,37 +25,37 @@ void Interpreter::rowReference(int name) {
   else if (!merge(dimension))
     return;
   for (int k = 0; k < dimension; ++k) members[k] = static_cast<int>(stack_[top_ - 1 + k].value);
-  const int row = CYCFIND(ks_, name, {members.data(), static_cast<std::size_t>(dimension)});
+  const int row = findRowInstance(ks_, name, {members.data(), static_cast<std::size_t>(dimension)});
   refresh();
-  if (row < 1) return defer(REFERENCE_EXPECTED, true, {});
-  top() = {GETROWVALS(ks_, row, false).value, row, Kind::Row, true};
+  if (row < 1) return defer(ReferenceExpectedBy, true, {});
+  top() = {reportedRow(ks_, row, false).value, row, Kind::Row, true};
 }
 
 void Interpreter::dualValue() {
   constexpr int function = 1;  // of those that message 222 names
   Entry& e = top();
   if (e.kind == Kind::Undetermined) return;
-  if (e.kind == Kind::Text) end(TEXT_ARITHMETIC);
-  if (integerOption(ks_, opt::DUALCO) < 1) end(DUALS_DISABLED);
+  if (e.kind == Kind::Text) end(BadTextArithmetic);
+  if (integerOption(ks_, opt::DUALCO) < 1) end(DualsDisabled);
   if (e.kind == Kind::Variable)
-    e = {GETVARVALS(ks_, e.reference, false).dual, -1, Kind::Number, true};
+    e = {reportedVariable(ks_, e.reference, false).dual, -1, Kind::Number, true};
   else if (e.kind == Kind::Row)
-    e = {GETROWVALS(ks_, e.reference, false).dual, -1, Kind::Number, true};
+    e = {reportedRow(ks_, e.reference, false).dual, -1, Kind::Number, true};
   else
-    defer(REFERENCE_EXPECTED, true, {{function}, {}, {}, {}});
+    defer(ReferenceExpectedBy, true, {{function}, {}, {}, {}});
 }
 
 void Interpreter::allowedRange(Op op) {
   constexpr int withRanges = 2;  // DUALCO
   Entry& e = top();
   if (e.kind == Kind::Undetermined) return;
-  if (ks_.generated.integers >= 1) end(RANGES_OF_INTEGERS);
-  if (integerOption(ks_, opt::DUALCO) != withRanges) return defer(RANGES_DISABLED, true, {});
+  if (ks_.generated.integers >= 1) end(RangesOfIntegerModel);
+  if (integerOption(ks_, opt::DUALCO) != withRanges) return defer(RangeValuesDisabled, true, {});
   const int function = op == Op::RANGEU ? 2 : 3;
   if (e.kind != Kind::Variable && e.kind != Kind::Row)
-    return defer(REFERENCE_EXPECTED, true, {{function}, {}, {}, {}});
+    return defer(ReferenceExpectedBy, true, {{function}, {}, {}, {}});
   const AllowedRange range =
-      e.kind == Kind::Variable ? VARRANGES(ks_, e.reference) : ROWRANGES(ks_, e.reference);
+      e.kind == Kind::Variable ? costRange(ks_, e.reference) : rightSideRange(ks_, e.reference);
   e = {op == Op::RANGEU ? range.increase : range.decrease, -1, Kind::Number, true};
 }
 

@@ -14,7 +14,7 @@ namespace karst {
 
 /// @SOLVE, @NEXTKBEST and @DEBUG, under a time limit of their own when the option TATSLV gives one.
 void Interpreter::solve(Op op, std::span<const int> submodels) {
-  if (op == Op::NEXTKBEST && !mayHaveNextBest(ks_)) end(NO_NEXT_BEST);
+  if (op == Op::NEXTKBEST && !mayHaveNextBest(ks_)) end(NoNextBest);
   const std::vector<int> chosen(submodels.begin(), submodels.end());
   int& limit = integerOption(ks_, opt::TIMLIM);
   const int runLimit = limit, ownSeconds = integerOption(ks_, opt::TATSLV);
@@ -24,7 +24,7 @@ void Interpreter::solve(Op op, std::span<const int> submodels) {
     const Restore kept(limit);
     if (ownLimit) limit = deadline;
     if (op == Op::DEBUG)
-      DODEBUG(ks_, true, chosen);
+      debugModel(ks_, true, chosen);
     else
       SOLVER(ks_, op == Op::SOLVE ? SolverOperation::SolveSubmodels : SolverOperation::NextBest, chosen,
              false);
@@ -33,16 +33,16 @@ void Interpreter::solve(Op op, std::span<const int> submodels) {
   PRINTB();
   const bool limitsKill = integerOption(ks_, opt::KILLSC) > 0;
   switch (ks_.executor.interrupt) {
-    case 1:
-      end(INTERRUPTED);
-    case 2:
-      if (!ownLimit || limitsKill) end(TIME_LIMIT);
+    case BY_USER:
+      end(Interrupted);
+    case BY_TIME_LIMIT:
+      if (!ownLimit || limitsKill) end(TimeLimitReached);
       break;
-    case 3:
-      if (limitsKill) end(ITERATION_LIMIT);
+    case BY_ITERATION_LIMIT:
+      if (limitsKill) end(IterationLimitReached);
       break;
-    case 4:
-      if (op == Op::DEBUG) end(INTERRUPTED);
+    case BY_MODEL:
+      if (op == Op::DEBUG) end(Interrupted);
       break;
   }
   ks_.executor.interrupt = 0;
@@ -54,29 +54,30 @@ void Interpreter::setOption(int count) {
   constexpr std::string_view all = "DEFAULT";
   const std::span<Entry> e = arguments(count);
   for (Entry& argument : e) resolve(argument);
-  if (e[0].kind != Kind::Text) end(BAD_SET_ARGUMENT);
+  if (e[0].kind != Kind::Text) end(BadSetArgument);
   const std::string module = count == 3 && e[2].kind == Kind::Text ? takeText(e[2]) : std::string();
   std::string name = takeText(e[0]);
   std::erase(name, ' ');
   std::transform(name.begin(), name.end(), name.begin(), upperCase);
   if (count == 1 && name == all) return DEFPARAM(ks_);
-  const int number = FINDPARAM(name);
-  if (number == 0) end(BAD_SET_ARGUMENT);
-  if (count == 1) return DEFONEPARAM(ks_, number);
+  const int number = findOption(name);
+  if (number == 0) end(BadSetArgument);
+  if (count == 1) return restoreDefault(ks_, number);
 
-  if (!isNumber(e[1])) end(BAD_SET_ARGUMENT);
+  if (!isNumber(e[1])) end(BadSetArgument);
   const double value = e[1].value;
   const bool isReal =
       option(number).kind == OptionKind::Real || number == opt::HURDLE || number == opt::HRDLMS;
-  if (!isReal && std::abs(value) > LARGEST_CAPACITY) end(BAD_SET_ARGUMENT);
+  if (!isReal && std::abs(value) > LARGEST_CAPACITY) end(BadSetArgument);
   if (number == opt::XSOLVR) {
-    const bool named = !module.empty() && module.size() < sizeof ks_.options.XSOLVRMOD;
-    if (count != (value == 0 ? 2 : 3) || named != (value != 0)) end(BAD_SET_ARGUMENT);
-    ks_.options.XSOLVRMOD[module.copy(ks_.options.XSOLVRMOD, module.size())] = '\0';
+    const bool named = !module.empty() && module.size() < sizeof ks_.options.externalSolverLibrary;
+    if (count != (value == 0 ? 2 : 3) || named != (value != 0)) end(BadSetArgument);
+    ks_.options.externalSolverLibrary[module.copy(ks_.options.externalSolverLibrary, module.size())] = '\0';
   } else if (count != 2) {
-    end(BAD_SET_ARGUMENT);
+    end(BadSetArgument);
   }
-  SETPARAM(ks_, name, isReal ? 1 : static_cast<int>(value), value);  // a refusal is reported; the run goes on
+  // A refusal is reported; the run goes on.
+  changeOption(ks_, name, isReal ? 1 : static_cast<int>(value), value);
 }
 
 /// @APISET(number, 'INT' or 'DOUBLE', value): a parameter of the solver library. @APISET('DEFAULT') drops
@@ -86,32 +87,32 @@ void Interpreter::setSolverParameter(int count) {
   try {
     for (Entry& argument : e) resolve(argument);
   } catch (const RunEnd&) {
-    end(BAD_SOLVER_PARAMETER);
+    end(BadApiSet);
   }
   const Entry& word = e[count == 1 ? 0 : 1];
-  if (word.kind != Kind::Text) end(BAD_SOLVER_PARAMETER);
+  if (word.kind != Kind::Text) end(BadApiSet);
   std::string type = takeText(word);
   std::transform(type.begin(), type.end(), type.begin(), upperCase);
-  if (count == 1 && type == "DEFAULT") return RLSAPIPARAMS(ks_);
-  if (count != 3 || !isNumber(e[0]) || !isNumber(e[2])) end(BAD_SOLVER_PARAMETER);
+  if (count == 1 && type == "DEFAULT") return dropLibraryParameters(ks_);
+  if (count != 3 || !isNumber(e[0]) || !isNumber(e[2])) end(BadApiSet);
 
   constexpr double tolerance = 1e-5f, most = LARGEST_CAPACITY;
   const double id = std::trunc(e[0].value);
   const bool isReal = type == "DOUBLE";
   const bool isNumbered = e[0].value >= 0 && e[0].value <= most && e[0].value - id <= tolerance;
-  if (!isNumbered || (!isReal && type != "INT")) end(BAD_SOLVER_PARAMETER);
+  if (!isNumbered || (!isReal && type != "INT")) end(BadApiSet);
   const double value = isReal ? e[2].value : std::clamp(e[2].value, -most, most);
-  if (!SETAPIPARAM(ks_, static_cast<int>(id), isReal, value)) end(NO_MEMORY);
+  if (!keepLibraryParameter(ks_, static_cast<int>(id), isReal, value)) end(GeneratorOutOfMemory);
 }
 
 /// @SOLVERLOG('FILE') opens the solver library's log, @SOLVERLOG() closes it.
 void Interpreter::logSolver(int count) {
   const std::span<Entry> e = arguments(count);
-  if (count == 0) return CLOSESOLVERLOG(ks_);
-  if (e[0].kind != Kind::Text) end(TEXT_EXPECTED);
-  const int status = OPENSOLVERLOG(ks_, takeText(e[0]), false, false, integerOption(ks_, opt::SOLVLG));
-  if (status == 2) end(SOLVER_LIBRARY_FAILED);
-  if (status != 0) end(LOG_FILE_FAILED);
+  if (count == 0) return closeSolverLog(ks_);
+  if (e[0].kind != Kind::Text) end(TextExpected);
+  const int status = openSolverLog(ks_, takeText(e[0]), false, false, integerOption(ks_, opt::SOLVLG));
+  if (status == 2) end(SolverLibraryFailed);
+  if (status != 0) end(CannotOpenFile);
 }
 
 /// @STOP, @OKBOX and @PAUSE, whose arguments make a message.
@@ -119,32 +120,29 @@ void Interpreter::showMessage(Op op, int count) {
   constexpr std::size_t longest = 799;
   PRINTB();
   std::string message;
-  for (const Entry& e : arguments(count)) {
-    if (message.size() >= longest) break;
-    message += shown(e);
-  }
+  for (int k = top_ - count; k < top_ && message.size() < longest; ++k) message += shown(stack_[k]);
   message.resize(std::min(message.size(), longest));
-  texts_.resize(frame_.firstText);
-  if (op == Op::STOP) end(STOPPED, {{}, {}, message.empty() ? " " : message, {}});
+  dropTo(top_ - count);
+  if (op == Op::STOP) end(Stopped, {{}, {}, message.empty() ? " " : message, {}});
   if (op == Op::OKBOX) return SIGBOXF(message);
-  if (PAWS(ks_, message) & 1) end(INTERRUPTED);
+  if (PAWS(ks_, message) & 1) end(Interrupted);
 }
 
 void Interpreter::divert(int count) {
   const std::span<Entry> e = arguments(count);
   if (count == 0) return DORVRT(ks_);
   for (const Entry& argument : e)
-    if (argument.kind != Kind::Text) end(TEXT_EXPECTED);
+    if (argument.kind != Kind::Text) end(TextExpected);
   const std::string mode = count > 1 ? takeText(e[1]) : std::string();
   const std::string name = takeText(e[0]);
   const int status = DODIVE(ks_, name, mode == "A" || mode == "a" ? "a+" : "w+");
-  if (status != 0) end(status == 1 ? TOO_MANY_DIVERSIONS : DIVERSION_FAILED, {{}, {}, {}, name});
+  if (status != 0) end(status == 1 ? DivertTooDeep : DivertFailed, {{}, {}, {}, name});
 }
 
 /// @RELEASE: the solver may change a variable again that an assignment had fixed.
 void Interpreter::releaseVariable() {
   const Entry& e = stack_[--top_];
-  if (e.kind != Kind::Variable) end(BAD_RELEASE);
+  if (e.kind != Kind::Variable) end(BadRelease);
   status_[e.reference] = VARIABLE_RELEASED;
   source_[e.reference] = LARGEST_CAPACITY;
 }
@@ -160,16 +158,16 @@ void Interpreter::reportSolution(int count) {
     else if (e.kind == Kind::Text && ++texts == 1)
       header = takeText(e).substr(0, 799);
     else if (e.kind == Kind::Attribute)
-      object = NAMGET(ks_, ks_.sets.KANAME, e.reference);
+      object = nameAt(ks_, ks_.sets.attributeNames, e.reference);
     else if (e.kind == Kind::RowName)
-      object = NAMGET(ks_, ks_.rows.names, e.reference);
+      object = nameAt(ks_, ks_.rows.names, e.reference);
     else if (e.kind == Kind::Variable && e.reference <= ks_.vars.scalarCount)
-      object = NAMGET(ks_, ks_.vars.names, e.reference);
+      object = nameAt(ks_, ks_.vars.names, e.reference);
     else
-      end(BAD_SOLU);
+      end(BadSoluCall);
   }
   const Restore output(integerOption(ks_, opt::TERSEO), 0);
-  RESULTSUMMARY(ks_);
+  writeResultSummary(ks_);
   OUTSOL(ks_, detail >= 1, header, object);
   refresh();
   PRINTB();
@@ -180,19 +178,19 @@ void Interpreter::splitTime(int count) {
   const std::span<Entry> targets = arguments(count + 1).first(count);
   const Entry& time = stack_[top_ + count];
   if (time.kind == Kind::Undetermined) raise(time);
-  if (!isNumber(time)) end(TEXT_ARITHMETIC);
+  if (!isNumber(time)) end(BadTextArithmetic);
   DateTime date{};
-  if (!STM2DMY(ks_, time.value, date)) end(UNDEFINED_ARITHMETIC, {{at_, 0, at_}, {}, {}, {}});
+  if (!STM2DMY(ks_, time.value, date)) end(UndefinedArithmetic, {{at_, 0, at_}, {}, {}, {}});
   const double parts[] = {double(date.year), double(date.month),  double(date.day), double(weekdayOf(date)),
                           double(date.hour), double(date.minute), date.second};
   if (count == 1 && targets[0].kind == Kind::Attribute) {
-    SETATTRVALUES(ks_, targets[0].reference, parts);
+    fixElements(ks_, targets[0].reference, parts);
     return;
   }
   for (std::size_t k = 0; k < targets.size(); ++k) {
     if (targets[k].kind == Kind::Missing) continue;
-    if (targets[k].kind != Kind::Variable) end(NOT_AN_ASSIGNMENT);
-    SETVARVALUE(ks_, targets[k].reference, parts[k]);
+    if (targets[k].kind != Kind::Variable) end(BadCalcStatement);
+    fixVariable(ks_, targets[k].reference, parts[k]);
   }
 }
 

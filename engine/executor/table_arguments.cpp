@@ -13,10 +13,10 @@ int wholeNumber(double value) {
 /// The index position that a set was declared over first; 0 = none.
 int positionOf(KSTTYPE& ks, int set, int parent) {
   int position = 1;
-  for (int k = at(ks, ks.sets.LPSTUB, set); k < at(ks, ks.sets.LPSTUB, set + 1); ++k) {
-    const int each = at(ks, ks.sets.NPRSTB, k);
-    if (each == parent) return SETDIM(ks, each) == 1 ? position : 0;
-    position += SETDIM(ks, each);
+  for (int k = at(ks, ks.sets.firstParentSet, set); k < at(ks, ks.sets.firstParentSet, set + 1); ++k) {
+    const int each = at(ks, ks.sets.parentSets, k);
+    if (each == parent) return dimensionOf(ks, each) == 1 ? position : 0;
+    position += dimensionOf(ks, each);
   }
   return 0;
 }
@@ -25,15 +25,15 @@ int positionOf(KSTTYPE& ks, int set, int parent) {
 
 /// (object), (object, across), (object, position, ..., position) or the same with the count across at the
 /// end.
-std::optional<TableLayout> TABLEARGS(KSTTYPE& ks, std::span<const Entry> arguments) {
+std::optional<TableLayout> tableLayout(KSTTYPE& ks, std::span<const Entry> arguments) {
   if (arguments.empty()) return std::nullopt;
   const Entry& object = arguments[0];
   if (object.kind != Kind::Attribute && object.kind != Kind::Set) return std::nullopt;
   const bool isSet = object.kind == Kind::Set;
-  const int set = isSet ? object.reference : at(ks, ks.sets.IDOWNR, object.reference);
-  const int dimension = SETDIM(ks, set), count = static_cast<int>(arguments.size());
+  const int set = isSet ? object.reference : at(ks, ks.sets.attributeOwner, object.reference);
+  const int dimension = dimensionOf(ks, set), count = static_cast<int>(arguments.size());
   TableLayout layout{
-      set, isSet ? 0 : object.reference - at(ks, ks.sets.LASTUB, set) + 1, {}, dimension > 1 ? 1 : 0};
+      set, isSet ? 0 : object.reference - at(ks, ks.sets.firstAttribute, set) + 1, {}, dimension > 1 ? 1 : 0};
   layout.order.resize(dimension);
   std::iota(layout.order.begin(), layout.order.end(), 1);
   if (count == 1) return layout;
@@ -63,7 +63,7 @@ void Interpreter::showTable(int count) {
   const std::span<Entry> e = arguments(count);
   for (const Entry& argument : e)
     if (argument.kind == Kind::Undetermined) raise(argument);
-  if (!TABLEARGS(ks_, e)) end(BAD_TABLE);
+  if (!tableLayout(ks_, e)) end(BadTableCall);
   unsupported(Op::TABLE);
 }
 

@@ -11,16 +11,24 @@ namespace karst {
 
 Entry Interpreter::newText(std::string text) {
   const std::size_t most = mode_ == Mode::Evaluation ? 256 : 128;
-  if (texts_.size() == most) end(TOO_MANY_TEXTS, {{at_}, {}, {}, {}});
+  if (texts_.size() == most) end(TooManyTexts, {{at_}, {}, {}, {}});
   texts_.push_back(std::move(text));
-  return {double(texts_.back().size()), static_cast<int>(texts_.size()) - 1, Kind::Text, true};
+  return {double(texts_.back()->size()), static_cast<int>(texts_.size()) - 1, Kind::Text, true};
 }
 
-/// The text of an entry that is used up. Every text belongs to one entry, and the newest one makes room.
+/// The text of an entry that is used up. Every text belongs to one entry.
 std::string Interpreter::takeText(const Entry& e) {
-  std::string text = std::move(texts_[e.reference]);
-  if (e.reference == std::ssize(texts_) - 1) texts_.pop_back();
+  std::string text = std::move(*texts_[e.reference]);
+  texts_[e.reference].reset();
+  while (!texts_.empty() && !texts_.back()) texts_.pop_back();
   return text;
+}
+
+/// Leaves so many entries on the stack, and no text that belonged to one of the others.
+void Interpreter::dropTo(int count) {
+  for (; top_ > count; --top_)
+    if (top().kind == Kind::Text) takeText(top());
+  if (top_ == 0) texts_.clear();
 }
 
 /// Pushes a copy of an entry; a text is copied with it.
@@ -37,7 +45,7 @@ bool Interpreter::combineTexts(Op op) {
   if (y.kind != Kind::Text) return false;
   std::string text;
   if (mode_ == Mode::Evaluation && x.kind == Kind::Text && op >= Op::CMPEQ && op <= Op::CMPGT) {
-    const int order = WILDCMP(textOf(x), textOf(y));
+    const int order = compareTexts(textOf(x), textOf(y));
     takeText(y);
     takeText(x);
     top_ -= 2;
@@ -51,7 +59,7 @@ bool Interpreter::combineTexts(Op op) {
     text.insert(0, takeText(x));
   } else if (op == Op::MUL && isNumber(x)) {
     const double times = std::max(std::trunc(x.value), 0.0);
-    if (times * y.value > LARGEST_CAPACITY) end(NO_MEMORY);
+    if (times * y.value > LARGEST_CAPACITY) end(GeneratorOutOfMemory);
     const std::string once = takeText(y);
     text.reserve(static_cast<std::size_t>(times * y.value));
     for (int k = 0; k < times; ++k) text += once;
@@ -69,20 +77,21 @@ std::string Interpreter::memberText(int set, std::span<const int> tuple) {
   for (std::size_t i = 0; i < tuple.size(); ++i) {
     const int primitive = indexSet(ks_, set, static_cast<int>(i));
     if (i > 0) text += "   ";
-    text += NAMGET(ks_, ks_.sets.KPNAME, at(ks_, ks_.sets.INXNTR, primitive) + tuple[i] - 1);
+    text +=
+        nameAt(ks_, ks_.sets.primitiveMembers, at(ks_, ks_.sets.firstMemberName, primitive) + tuple[i] - 1);
   }
   return text;
 }
 
 void Interpreter::nameMember(int set) {
   build(set);
-  const int dimension = SETDIM(ks_, set);
+  const int dimension = dimensionOf(ks_, set);
   std::array<double, SetLoops::mostIndices> values;
   if (!subscripts(set, dimension, values.data())) return;
   const int member = memberAt(ks_, set, {values.data(), static_cast<std::size_t>(dimension)});
-  if (member < 1) return defer(NO_SUCH_MEMBER, true, {{set}, {}, {}, {}});
+  if (member < 1) return defer(SetSubscriptOutOfRange, true, {{set}, {}, {}, {}});
   std::array<int, SetLoops::mostIndices> tuple;
-  MEMTUPLE(ks_, set, member, tuple);
+  tupleOfMember(ks_, set, member, tuple);
   top() = newText(memberText(set, {tuple.data(), static_cast<std::size_t>(dimension)}));
 }
 
@@ -96,7 +105,7 @@ void Interpreter::format() {
     return;
   }
   const bool textFirst = first.kind == Kind::Text, textSecond = second.kind == Kind::Text;
-  // The template behind its blanks and '%', up to what CHKNUMFORMAT can accept at all.
+  // The template behind its blanks and '%', up to what isNumberFormat can accept at all.
   const auto templateOf = [&](const Entry& e) {
     std::string text = textOf(e).substr(0, 32);
     text.erase(0, text.find_first_not_of(' '));
@@ -105,15 +114,15 @@ void Interpreter::format() {
   };
   std::string text;
   if (textFirst && textSecond) {
-    const bool swapped = !CHKNUMFORMAT(templateOf(second), false);
-    text = CFMTS(templateOf(swapped ? first : second), textOf(swapped ? second : first));
-    if (swapped && !CHKNUMFORMAT(templateOf(first), false)) return defer(BAD_FORMAT, true, {});
+    const bool swapped = !isNumberFormat(templateOf(second), false);
+    text = formatText(templateOf(swapped ? first : second), textOf(swapped ? second : first));
+    if (swapped && !isNumberFormat(templateOf(first), false)) return defer(BadFormatCall, true, {});
   } else if (textFirst != textSecond && isNumber(textFirst ? second : first)) {
     const std::string form = templateOf(textFirst ? first : second);
-    if (!CHKNUMFORMAT(form, true)) return defer(BAD_FORMAT, true, {});
-    text = CFMTD(form, (textFirst ? second : first).value);
+    if (!isNumberFormat(form, true)) return defer(BadFormatCall, true, {});
+    text = formatNumber(form, (textFirst ? second : first).value);
   } else {
-    return defer(BAD_FORMAT, true, {});
+    return defer(BadFormatCall, true, {});
   }
   if (textSecond) takeText(second);
   if (textFirst) takeText(first);
@@ -124,15 +133,15 @@ void Interpreter::format() {
 void Interpreter::textLength() {
   Entry& e = top();
   if (e.kind == Kind::Undetermined) return;
-  if (e.kind != Kind::Text && !isNumber(e)) end(TEXT_ARITHMETIC);
-  const std::size_t length = e.kind == Kind::Text ? takeText(e).size() : CFMTG16(e.value).size();
+  if (e.kind != Kind::Text && !isNumber(e)) end(BadTextArithmetic);
+  const std::size_t length = e.kind == Kind::Text ? takeText(e).size() : numberText(e.value).size();
   e = {double(length), -1, Kind::Number, true};
 }
 
 void Interpreter::lineBreaks() {
   constexpr double most = 256;
   const Entry e = top();
-  if (e.kind != Kind::Number) end(NUMBER_EXPECTED);
+  if (e.kind != Kind::Number) end(NumberExpected);
   --top_;
   pushText(std::string(static_cast<std::size_t>(std::clamp(std::trunc(e.value), 0.0, most)), '\n'));
 }
@@ -143,9 +152,9 @@ void Interpreter::nameObject() {
   const Entry e = top();
   if (e.kind == Kind::Undetermined) return;
   if (e.kind != Kind::Variable && e.kind != Kind::Row)
-    return defer(REFERENCE_EXPECTED, true, {{function}, {}, {}, {}});
+    return defer(ReferenceExpectedBy, true, {{function}, {}, {}, {}});
   --top_;
-  pushText(e.kind == Kind::Variable ? GENVARNAME(ks_, e.reference) : GENROWNAME(ks_, e.reference));
+  pushText(e.kind == Kind::Variable ? nameOfVariable(ks_, e.reference) : nameOfRow(ks_, e.reference));
 }
 
 /// The text that message parts and @WRITE show of an entry.
@@ -153,8 +162,8 @@ std::string Interpreter::shown(const Entry& e) {
   if (e.kind == Kind::Undetermined) raise(e);
   if (e.kind == Kind::Missing) return {};
   if (e.kind == Kind::Text) return textOf(e);
-  if (!isNumber(e)) end(TEXT_ARITHMETIC);
-  return CFMTG16(e.value);
+  if (!isNumber(e)) end(BadTextArithmetic);
+  return numberText(e.value);
 }
 
 /// @WRITE, with all that the statement has pushed. An expression hands it to whoever asked for its value.
@@ -171,8 +180,7 @@ void Interpreter::write(int count) {
     else
       written.emplace_back(e.value);
   }
-  top_ = frame_.firstEntry;
-  texts_.resize(frame_.firstText);
+  dropTo(frame_.firstEntry);
   if (mode_ == Mode::Statements && integerOption(ks_, opt::OROUTE) >= 1) PRINTB();
 }
 

@@ -6,21 +6,23 @@ namespace karst {
 namespace {
 
 AllowedRange read(KSTTYPE& ks, Block<double> increase, Block<double> decrease, int place, int count) {
-  if (place < 1 || place > count || increase.handle == 0) return {};
-  return {ZEROTOL(ks, at(ks, increase, place)), ZEROTOL(ks, at(ks, decrease, place))};
+  if (place < 1 || place > count) return {};
+  return {zeroBelowCutoff(ks, at(ks, increase, place)), zeroBelowCutoff(ks, at(ks, decrease, place))};
 }
 
 }  // namespace
 
-AllowedRange VARRANGES(KSTTYPE& ks, int slot) {
+AllowedRange costRange(KSTTYPE& ks, int slot) {
   const GeneratedModel& g = ks.generated;
-  const int column = at(ks, ks.vars.VARPOS, slot) - ks.vars.fixedCount;
+  if (g.costIncrease.handle == 0) return {};  // nothing has been generated yet
+  const int column = at(ks, ks.vars.positionOfSlot, slot) - ks.vars.fixedCount;
   return read(ks, g.costIncrease, g.costDecrease, column, g.columns);
 }
 
-AllowedRange ROWRANGES(KSTTYPE& ks, int row) {
+AllowedRange rightSideRange(KSTTYPE& ks, int row) {
   const GeneratedModel& g = ks.generated;
-  const int position = at(ks, ks.rows.ROWPOS, row) - ks.vars.fixedCount;
+  if (g.rhsIncrease.handle == 0) return {};
+  const int position = at(ks, ks.rows.positionOfRow, row) - ks.vars.fixedCount;
   const bool objective = ks.rows.objectiveRow != 0;
   if (position < 1 || row == ks.rows.objectiveRow) return {};
   return read(ks, g.rhsIncrease, g.rhsDecrease, position + !objective + g.dummyRow, g.rows);

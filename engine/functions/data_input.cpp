@@ -13,26 +13,26 @@ namespace {
 
 bool store(KSTTYPE& ks, int slot, double value, StoreMode mode) {
   const Variables& v = ks.vars;
-  int& status = at(ks, v.VARSTAT, slot);
+  int& status = at(ks, v.variableStatus, slot);
   if (mode == StoreMode::Start && status >= VARIABLE_FIXED) return true;
   if (mode == StoreMode::Data && (status == VARIABLE_ASKED || status == VARIABLE_GIVEN)) {
     ks.message.number2 = slot;
     return false;
   }
-  at(ks, v.VARVAL, slot) = value;
+  at(ks, v.variableValue, slot) = value;
   if (mode == StoreMode::Start) {
     noteStartingValue(ks, slot);
     return true;
   }
   status = VARIABLE_GIVEN;
-  at(ks, v.VARSRC, slot) = 0;
+  at(ks, v.fixingStep, slot) = 0;
   return true;
 }
 
 int slotOf(KSTTYPE& ks, ValueTarget target, int member) {
   if (!target.attribute) return target.number;
-  const int set = at(ks, ks.sets.IDOWNR, target.number);
-  return elementSlot(ks, set, target.number - at(ks, ks.sets.LASTUB, set) + 1, member);
+  const int set = at(ks, ks.sets.attributeOwner, target.number);
+  return elementSlot(ks, set, target.number - at(ks, ks.sets.firstAttribute, set) + 1, member);
 }
 
 /// The number in an argument of @POINTER.
@@ -42,32 +42,32 @@ std::optional<int> pointerNumber(KSTTYPE& ks, std::string_view text) {
   if (negative) text.remove_prefix(sign + 1);
   int cursor = 0;
   double value = 0;
-  if (TXT2NM(ks, text, cursor, value) != NumberScan::Read) return {};
+  if (scanNumber(ks, text, cursor, value) != NumberScan::Read) return {};
   if (std::abs(value) > LARGEST_CAPACITY || std::abs(value - std::trunc(value)) > 1e-8) return {};
   return static_cast<int>(negative ? -value : value);
 }
 
 int defineMembers(KSTTYPE& ks, int set, std::span<const Name> names) {
   SetStore& s = ks.sets;
-  if (ISPRIMSET(ks, set)) {
-    at(ks, s.INXNTR, set) = s.KPNAME.names.count + 1;
+  if (isPrimitive(ks, set)) {
+    at(ks, s.firstMemberName, set) = s.primitiveMembers.names.count + 1;
     for (const Name& name : names)
-      if (!NAMADD(ks, s.KPNAME, trimmed(name))) return SET_NO_MEMORY;
-    at(ks, s.IHSMNMEMS, set) = static_cast<int>(names.size());
+      if (!addName(ks, s.primitiveMembers, trimmed(name))) return SET_NO_MEMORY;
+    at(ks, s.memberTotal, set) = static_cast<int>(names.size());
     return SET_DEFINED;
   }
-  const std::size_t dimension = SETDIM(ks, set);
+  const std::size_t dimension = dimensionOf(ks, set);
   std::array<int, MAX_DIMENSION> tuple;
   for (std::size_t first = 0; first < names.size(); first += dimension) {
     for (std::size_t i = 0; i < dimension; ++i) {
-      int parent = at(ks, s.NDXSTB, at(ks, s.LXSTUB, set) + static_cast<int>(i));
+      int parent = at(ks, s.positionSets, at(ks, s.firstIndexSet, set) + static_cast<int>(i));
       const std::string_view name = trimmed(names[first + i]);
-      tuple[i] = PRIMMEMIDX(ks, name, parent);
+      tuple[i] = findPrimitiveMember(ks, name, parent);
       if (tuple[i] != 0) continue;
       setObjectText(ks, name);
       return SET_UNKNOWN_MEMBER;
     }
-    switch (SET_HASH_ADD_MEMBER(ks, set, std::span(tuple).first(dimension))) {
+    switch (addTuple(ks, set, std::span(tuple).first(dimension))) {
       case MEMBER_ADDED:
         break;
       case MEMBER_NO_MEMORY:
@@ -86,29 +86,29 @@ int defineMembers(KSTTYPE& ks, int set, std::span<const Name> names) {
 
 }  // namespace
 
-bool STOREVALUE(KSTTYPE& ks, int slot, double value, StoreMode mode) {
+bool storeInVariable(KSTTYPE& ks, int slot, double value, StoreMode mode) {
   if (!store(ks, slot, value, mode)) return false;
   if (mode == StoreMode::Run && ks.stochastic.stageCount >= 0) {
-    at(ks, ks.vars.VARSTAGE, slot) = LARGEST_CAPACITY;
-    at(ks, ks.vars.VARSTGSRC, slot) = 0;
+    at(ks, ks.vars.variableStage, slot) = LARGEST_CAPACITY;
+    at(ks, ks.vars.variableStageSource, slot) = 0;
   }
   return true;
 }
 
 int targetSize(KSTTYPE& ks, ValueTarget target) {
-  return target.attribute ? memberCount(ks, at(ks, ks.sets.IDOWNR, target.number)) : 1;
+  return target.attribute ? memberCount(ks, at(ks, ks.sets.attributeOwner, target.number)) : 1;
 }
 
-bool PUTREFVALUES(KSTTYPE& ks, ValueTarget target, std::span<const double> values, StoreMode mode) {
+bool fillTarget(KSTTYPE& ks, ValueTarget target, std::span<const double> values, StoreMode mode) {
   bool all = true;
   const int size = targetSize(ks, target);
   for (int member = 1; member <= size; ++member)
-    if (!STOREVALUE(ks, slotOf(ks, target, member), values[member - 1], mode)) all = false;
+    if (!storeInVariable(ks, slotOf(ks, target, member), values[member - 1], mode)) all = false;
   return all;
 }
 
-bool PUTLISTVALUES(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<const double> values,
-                   StoreMode mode) {
+bool fillTargets(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<const double> values,
+                 StoreMode mode) {
   std::size_t next = 0;
   for (const ValueTarget target : targets) {
     const int size = targetSize(ks, target);
@@ -118,29 +118,29 @@ bool PUTLISTVALUES(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<
   return true;
 }
 
-int DEFSETMEMBERS(KSTTYPE& ks, int set, std::span<const Name> names) {
+int defineSetMembers(KSTTYPE& ks, int set, std::span<const Name> names) {
   SetStore& s = ks.sets;
   if (memberCount(ks, set) >= 1) return SET_ALREADY_DEFINED;
-  if (names.size() % SETDIM(ks, set) != 0) return SET_INCOMPLETE_TUPLE;
+  if (names.size() % dimensionOf(ks, set) != 0) return SET_INCOMPLETE_TUPLE;
   const auto notBuilt = [&](int which) {
     ks.message.number1 = which;
     return SET_NOT_BUILT;
   };
-  if (BLDDEPSETS(ks, set) != 0) return notBuilt(ks.message.number2);
+  if (buildParentSets(ks, set) != 0) return notBuilt(ks.message.number2);
   if (names.empty()) {
-    at(ks, s.INANTR, set) = ks.vars.capacity - ks.vars.trailingCount + 1;
-    at(ks, s.ITSDNS, set) = 0;
-    at(ks, s.IHSMDONE, set) = 1;
+    at(ks, s.firstElementSlot, set) = ks.vars.capacity - ks.vars.trailingCount + 1;
+    at(ks, s.denseMark, set) = 0;
+    at(ks, s.membersFinal, set) = 1;
     return SET_DEFINED;
   }
   if (const int status = defineMembers(ks, set, names); status != SET_DEFINED) return status;
-  return BLDSET(ks, set) == 0 ? SET_DEFINED : notBuilt(set);
+  return buildSet(ks, set) == 0 ? SET_DEFINED : notBuilt(set);
 }
 
-int PTRSETINPUT(KSTTYPE& ks, int set, int width, std::string_view pointer, std::vector<Name>& names) {
+int readHostSet(KSTTYPE& ks, int set, int width, std::string_view pointer, std::vector<Name>& names) {
   names.clear();
-  if (set < 1 || set > ks.sets.KSNAME.names.count || SETDIM(ks, set) != width) return 1;
-  if (at(ks, ks.sets.IHSMDONE, set) >= 1) return 3;
+  if (set < 1 || set > ks.sets.setNames.names.count || dimensionOf(ks, set) != width) return 1;
+  if (at(ks, ks.sets.membersFinal, set) >= 1) return 3;
   const std::optional<int> number = pointerNumber(ks, pointer);
   if (!number) return 1;
 
@@ -158,8 +158,8 @@ int PTRSETINPUT(KSTTYPE& ks, int set, int width, std::string_view pointer, std::
   return names.size() % width == 0 ? 0 : 4;
 }
 
-int PTRVALSINPUT(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<const std::string> pointers,
-                 std::vector<double>& values) {
+int readHostValues(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<const std::string> pointers,
+                   std::vector<double>& values) {
   values.clear();
   if (targets.empty() || (pointers.size() != 1 && pointers.size() != targets.size())) return 1;
   std::vector<int> numbers;
@@ -178,7 +178,7 @@ int PTRVALSINPUT(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<co
   }
 
   const auto setOf = [&](ValueTarget target) {
-    return target.attribute ? at(ks, ks.sets.IDOWNR, target.number) : 0;
+    return target.attribute ? at(ks, ks.sets.attributeOwner, target.number) : 0;
   };
   for (const ValueTarget target : targets)
     if (setOf(target) != setOf(targets[0])) return 3;
@@ -192,11 +192,11 @@ int PTRVALSINPUT(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<co
   return 0;
 }
 
-int SETVARBOUNDS(KSTTYPE& ks, int slot, std::optional<double> lower, std::optional<double> upper) {
+int narrowBounds(KSTTYPE& ks, int slot, std::optional<double> lower, std::optional<double> upper) {
   const double infinity = ks.run.infinity;
   if (std::abs(lower.value_or(0)) > infinity || std::abs(upper.value_or(0)) > infinity) return 1;
-  double& storedLower = at(ks, ks.vars.VARLB, slot);
-  double& storedUpper = at(ks, ks.vars.VARUB, slot);
+  double& storedLower = at(ks, ks.vars.lowerBound, slot);
+  double& storedUpper = at(ks, ks.vars.upperBound, slot);
   // Lower 0 with upper -infinity stands for a free variable, as a stored pair and as a given one.
   const auto isFree = [=](double low, double high) { return low == 0 && high <= -infinity; };
   if (lower && upper && isFree(*lower, *upper)) lower = -infinity, upper = infinity;
@@ -208,8 +208,8 @@ int SETVARBOUNDS(KSTTYPE& ks, int slot, std::optional<double> lower, std::option
   if (upper) high = std::min(high, *upper);
   if (high < low) return 2;
 
-  int& status = at(ks, ks.vars.VARSTAT, slot);
-  double& value = at(ks, ks.vars.VARVAL, slot);
+  int& status = at(ks, ks.vars.variableStatus, slot);
+  double& value = at(ks, ks.vars.variableValue, slot);
   if (status < VARIABLE_FIXED) value = std::clamp(value, low, high);
   if (low <= -infinity && high >= infinity) {
     low = 0;
@@ -221,7 +221,7 @@ int SETVARBOUNDS(KSTTYPE& ks, int slot, std::optional<double> lower, std::option
   return 0;
 }
 
-bool ISNONE(std::string_view text) {
+bool meansNone(std::string_view text) {
   return text.size() == 4 && std::ranges::equal(text, std::string_view("NONE"), [](char a, char b) {
            return (a >= 'a' && a <= 'z' ? a - 32 : a) == b;
          });

@@ -26,12 +26,12 @@ struct ValueTarget {
 };
 
 /// Stores a value; false, with the slot in N2, when the variable refuses it.
-bool STOREVALUE(KSTTYPE& ks, int slot, double value, StoreMode mode);
+bool storeInVariable(KSTTYPE& ks, int slot, double value, StoreMode mode);
 /// Fills one target; false when any element refused its value. The others have theirs.
-bool PUTREFVALUES(KSTTYPE& ks, ValueTarget target, std::span<const double> values, StoreMode mode);
+bool fillTarget(KSTTYPE& ks, ValueTarget target, std::span<const double> values, StoreMode mode);
 /// Fills one target after the other; stops at the first element that refuses its value.
-bool PUTLISTVALUES(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<const double> values,
-                   StoreMode mode);
+bool fillTargets(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<const double> values,
+                 StoreMode mode);
 int targetSize(KSTTYPE& ks, ValueTarget target);  ///< how many values it takes
 
 /// What became of a list of names that was to define a set.
@@ -45,19 +45,19 @@ enum DefineStatus : int {
   SET_MEMBER_TWICE = 6       ///< with the arguments of message 315
 };
 /// Gives a set its members: one name each, or one for every index position.
-int DEFSETMEMBERS(KSTTYPE& ks, int set, std::span<const Name> names);
+int defineSetMembers(KSTTYPE& ks, int set, std::span<const Name> names);
 
 // @POINTER: names and values that the host keeps. The pointer texts are the function's arguments.
 
 /// 0 done, 1 wrong use or refused by the host, 3 the set is defined already, 4 an incomplete tuple.
-int PTRSETINPUT(KSTTYPE& ks, int set, int width, std::string_view pointer, std::vector<Name>& names);
+int readHostSet(KSTTYPE& ks, int set, int width, std::string_view pointer, std::vector<Name>& names);
 /// 0 done, 1 wrong use or refused by the host, 3 one pointer for targets of different sets.
-int PTRVALSINPUT(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<const std::string> pointers,
-                 std::vector<double>& values);
+int readHostValues(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<const std::string> pointers,
+                   std::vector<double>& values);
 
 /// Narrows a variable's bounds; a side that isn't given stays. 0 done, 1 beyond infinity, 2 nothing is left.
-int SETVARBOUNDS(KSTTYPE& ks, int slot, std::optional<double> lower, std::optional<double> upper);
+int narrowBounds(KSTTYPE& ks, int slot, std::optional<double> lower, std::optional<double> upper);
 
-bool ISNONE(std::string_view text);  ///< the argument NONE, in any spelling
+bool meansNone(std::string_view text);  ///< the argument NONE, in any spelling
 
 }  // namespace karst

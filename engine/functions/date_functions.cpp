@@ -21,14 +21,14 @@ NumericResult fromParts(KSTTYPE& ks, const double* part) {
   DateTime date{};
   if (whole) date = {int(part[0]), int(part[1]), int(part[2]), int(part[3]), int(part[4]), part[5]};
   double result = 0;
-  if (whole && YMD2STM(ks, date, result)) return {result};
+  if (whole && standardTimeOf(ks, date, result)) return {result};
   return {0, outside, all};
 }
 
 }  // namespace
 
 NumericResult dateFunction(KSTTYPE& ks, Op op, const double* arguments) {
-  if (op == Op::STMNOW) return {STMNOW(ks)};
+  if (op == Op::STMNOW) return {standardTimeNow(ks)};
   if (op == Op::YMD2STM) return fromParts(ks, arguments);
   DateTime date{};
   if (!STM2DMY(ks, arguments[0], date)) return {0, -std::abs(arguments[0]), all};

@@ -7,22 +7,22 @@
 
 namespace karst {
 
-Evaluation EVALEXPR(KSTTYPE& ks, Block<int> code, int first, int last, std::span<const int> indices,
-                    std::span<const int> tuple, bool stopAtRow) {
+Evaluation evaluateExpression(KSTTYPE& ks, Block<int> code, int first, int last, std::span<const int> indices,
+                              std::span<const int> tuple, bool stopAtRow) {
   Interpreter run(ks, code, Interpreter::Mode::Evaluation);
   run.tuple = tuple;
   run.stopAtRow = stopAtRow;
   Evaluation result;
   try {
-    if (!run.loops.start(indices)) throw RunEnd{RunStatus::STACK_OVERFLOW, {}};
+    if (!run.loops.start(indices)) throw RunEnd{RunStatus::ExpressionTooComplex, {}};
     run.run(first, last);
     result.value = run.result();
   } catch (const RunEnd& end) {
     result.status = static_cast<int>(end.status);
-    if (end.status == RunStatus::UNDEFINED_ARITHMETIC) result.value = end.arguments.reals[0];
-    APPLYERRARGS(ks, end.arguments);
+    if (end.status == RunStatus::UndefinedArithmetic) result.value = end.arguments.reals[0];
+    setErrorArguments(ks, end.arguments);
   } catch (const std::bad_alloc&) {
-    result.status = static_cast<int>(RunStatus::NO_MEMORY);
+    result.status = static_cast<int>(RunStatus::GeneratorOutOfMemory);
   }
   result.decision = run.decision;
   result.saturation = run.saturation;
@@ -33,8 +33,9 @@ Evaluation EVALEXPR(KSTTYPE& ks, Block<int> code, int first, int last, std::span
   return result;
 }
 
-Evaluation EVALROW(KSTTYPE& ks, int row) {
-  return EVALEXPR(ks, ks.code.words.block, at(ks, ks.rows.ROWEXPPOS, row), INT_MAX, rowFrame(ks, row));
+Evaluation evaluateRow(KSTTYPE& ks, int row) {
+  return evaluateExpression(ks, ks.code.words.block, at(ks, ks.rows.firstCodeWord, row), INT_MAX,
+                            rowFrame(ks, row));
 }
 
 }  // namespace karst

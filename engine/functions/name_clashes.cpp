@@ -4,17 +4,17 @@
 
 namespace karst {
 
-void CHKDUPNAMES(KSTTYPE& ks) {
+void warnOfNameClashes(KSTTYPE& ks) {
   int* const shown[] = {&ks.message.number1, &ks.message.number2, &ks.message.number3};
   std::size_t found = 0;
-  for (int member = 1; member <= ks.sets.KPNAME.names.count && found < std::size(shown); ++member) {
+  for (int member = 1; member <= ks.sets.primitiveMembers.names.count && found < std::size(shown); ++member) {
     int object;
-    const std::string name(NAMGET(ks, ks.sets.KPNAME, member));
-    if (LOOKUPSYM(ks, name, object) != Symbol::None) *shown[found++] = member;
+    const std::string name(nameAt(ks, ks.sets.primitiveMembers, member));
+    if (findSymbol(ks, name, object) != Symbol::None) *shown[found++] = member;
   }
   if (found == 0) return;
   for (; found < std::size(shown); ++found) *shown[found] = 0;
-  ERRMSH(ks, 146);
+  ERRMSH(ks, msg::NamesInModelAndData);
 }
 
 }  // namespace karst

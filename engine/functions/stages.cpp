@@ -12,7 +12,7 @@ void fill(KSTTYPE& ks, Block<int> array, int count, int value) {
 
 }  // namespace
 
-int SETNUMSTAGES(KSTTYPE& ks, int n) {
+int reserveStages(KSTTYPE& ks, int n) {
   Stochastic& s = ks.stochastic;
   if (n < 0) return POOL_NO_MEMORY;
   if (n <= s.stageCount) return POOL_DONE;
@@ -25,16 +25,16 @@ int SETNUMSTAGES(KSTTYPE& ks, int n) {
   // From now on variables and rows have stages.
   const Variables& v = ks.vars;
   const Rows& r = ks.rows;
-  if (SIZEVARARRAYS(ks, v.capacity) != POOL_DONE || SIZEROWARRAYS(ks, r.capacity) != POOL_DONE) {
+  if (sizeVariableArrays(ks, v.capacity) != POOL_DONE || sizeRowArrays(ks, r.capacity) != POOL_DONE) {
     s.stageCount = -1;
     return POOL_NO_MEMORY;
   }
-  fill(ks, v.VARSTAGE, v.capacity, LARGEST_CAPACITY);
-  fill(ks, v.VARSTGSRC, v.capacity, 0);
-  fill(ks, v.VARSTGGIVEN, v.capacity, 0);
-  fill(ks, r.ROWSTAGE, r.capacity, LARGEST_CAPACITY);
-  fill(ks, r.ROWSTGGIVEN, r.capacity, 0);
-  fill(ks, r.ROWCHANCE, r.capacity, 0);
+  fill(ks, v.variableStage, v.capacity, LARGEST_CAPACITY);
+  fill(ks, v.variableStageSource, v.capacity, 0);
+  fill(ks, v.variableStageGiven, v.capacity, 0);
+  fill(ks, r.rowStage, r.capacity, LARGEST_CAPACITY);
+  fill(ks, r.rowStageGiven, r.capacity, 0);
+  fill(ks, r.isChanceRow, r.capacity, 0);
   return POOL_DONE;
 }
 

@@ -128,8 +128,8 @@ class SymbolicRow {
 
 Entry SymbolicRow::variable(int slot) const {
   if (slot == target_) return linear(0, 1);
-  if (at(ks_, ks_.vars.VARSTAT, slot) < VARIABLE_FIXED) return ofKind(Kind::Other);
-  return number(at(ks_, ks_.vars.VARVAL, slot));
+  if (at(ks_, ks_.vars.variableStatus, slot) < VARIABLE_FIXED) return ofKind(Kind::Other);
+  return number(at(ks_, ks_.vars.variableValue, slot));
 }
 
 /// Replaces the last entries by one for the result of a function that isn't linear in any of them. True when
@@ -176,7 +176,7 @@ void SymbolicRow::choose() {
 /// Replaces subscripts by one entry. True when they are constants; `found` is the member that they name, or
 /// 0.
 bool SymbolicRow::member(int set, int& found) {
-  const int dimension = SETDIM(ks_, set);
+  const int dimension = dimensionOf(ks_, set);
   std::array<double, SetLoops::mostIndices> subscripts;
   for (int k = 0; k < dimension; ++k) {
     Entry& e = stack_[top_ - dimension + k];
@@ -225,7 +225,7 @@ bool SymbolicRow::step(const Instruction& i) {
       break;
 
     case Op::SETUP:
-      if (!loops_.open(ks_, i.operands[0])) throw Dependence::Unclear;
+      if (!loops_.open(ks_, i.operands[0], words_, position_)) throw Dependence::Unclear;
       break;
     case Op::GETNEXT:
       if (!loops_.next(ks_)) position_ = i.target();
@@ -288,7 +288,7 @@ bool SymbolicRow::step(const Instruction& i) {
       break;
     case Op::USER:
       apply(i.operands[0], [&](double* arguments) {
-        return NumericResult{EVALUSER(ks_, {arguments, static_cast<std::size_t>(i.operands[0])})};
+        return NumericResult{callUserFunction(ks_, {arguments, static_cast<std::size_t>(i.operands[0])})};
       });
       break;
     case Op::IN:
@@ -300,7 +300,7 @@ bool SymbolicRow::step(const Instruction& i) {
       }
       break;
     case Op::SIZE:
-      if (BLDSET(ks_, i.operands[0]) != 0) throw Dependence::Unclear;
+      if (buildSet(ks_, i.operands[0]) != 0) throw Dependence::Unclear;
       pushNumber(memberCount(ks_, i.operands[0]));
       break;
 
@@ -320,7 +320,7 @@ bool SymbolicRow::step(const Instruction& i) {
 
 Dependence SymbolicRow::run(int row) {
   if (!loops_.start(rowFrame(ks_, row))) return Dependence::Unclear;
-  position_ = at(ks_, ks_.rows.ROWEXPPOS, row);
+  position_ = at(ks_, ks_.rows.firstCodeWord, row);
   while (step(readInstruction(words_, position_))) {
   }
   if (top_ != 1) return Dependence::Unclear;
@@ -340,7 +340,7 @@ Dependence SymbolicRow::run(int row) {
 
 }  // namespace
 
-Dependence SYMEXEC(KSTTYPE& ks, int row, int slot) {
+Dependence dependenceOf(KSTTYPE& ks, int row, int slot) {
   try {
     return SymbolicRow(ks, slot).run(row);
   } catch (const Dependence early) {

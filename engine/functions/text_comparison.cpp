@@ -3,7 +3,7 @@
 
 namespace karst {
 
-int WILDCMP(std::string_view first, std::string_view second) {
+int compareTexts(std::string_view first, std::string_view second) {
   for (std::size_t i = 0; i < first.size(); ++i) {
     if (i == second.size()) return 1;
     if (first[i] == '*' || second[i] == '*') return 0;

@@ -17,7 +17,7 @@ namespace karst {
 class UserFunction {
  public:
   UserFunction() {
-    const std::string path = PROGRAMDIR() + "MYUSER.DLL";
+    const std::string path = programFolder() + "MYUSER.DLL";
     std::error_code none;
     if (!std::filesystem::is_regular_file(path, none)) return;
     library_ = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
@@ -61,34 +61,34 @@ class UserFunction {
 double UserFunction::ask(KSTTYPE& ks, std::span<const double> arguments) {
   if (integerOption(ks, opt::TERSEO) < 1) {
     const int unit = ks.io.standardOutputUnit;
-    WRBLANKS(ks, unit, 1);
+    writeBlankLines(ks, unit, 1);
     for (const char* line : {"  Call To @USER Function", "  ----------------------",
                              "  The  @USER function may be replaced by a function of your",
                              "  own design.  This  provides  you  with the ability to add",
                              "  your own custom functions to the KARST language. For more",
                              "  information, please see the KARST documentation."})
-      WRLINE(ks, unit, line);
-    WRBLANKS(ks, unit, 1);
-    WRLINE(ks, unit, "   Number of arguments:" + integerField(std::ssize(arguments), 4));
-    WRBLANKS(ks, unit, 1);
-    WRLINE(ks, unit, "  Argument Values:");
-    for (const double argument : arguments) WRLINE(ks, unit, "   " + generalField(argument, 12, 4));
-    WRBLANKS(ks, unit, 1);
+      writeLineTo(ks, unit, line);
+    writeBlankLines(ks, unit, 1);
+    writeLineTo(ks, unit, "   Number of arguments:" + integerField(std::ssize(arguments), 4));
+    writeBlankLines(ks, unit, 1);
+    writeLineTo(ks, unit, "  Argument Values:");
+    for (const double argument : arguments) writeLineTo(ks, unit, "   " + generalField(argument, 12, 4));
+    writeBlankLines(ks, unit, 1);
     PRINTB();
   }
-  PROMPTLINE(ks, "Please input a value for @USER to return for this run:");
-  const double sign = GETSIGNARG(ks);
+  promptForItem(ks, "Please input a value for @USER to return for this run:");
+  const double sign = takeSign(ks);
   double value = 0;
-  return GETNUMARG(ks, value) ? (sign < 0 ? -value : value) : 0;
+  return takeUnsignedNumber(ks, value) ? (sign < 0 ? -value : value) : 0;
 }
 
-double EVALUSER(KSTTYPE& ks, std::span<double> arguments) {
+double callUserFunction(KSTTYPE& ks, std::span<double> arguments) {
   EngineObjects& objects = *ks.objects;
   std::call_once(objects.userFunctionFound, [&] { objects.userFunction = std::make_shared<UserFunction>(); });
   return objects.userFunction->value(ks, arguments);
 }
 
-void FREEUSERLIB(KSTTYPE& ks) {
+void unloadUserLibrary(KSTTYPE& ks) {
   if (ks.objects->userFunction != nullptr) ks.objects->userFunction->unload();
 }
 

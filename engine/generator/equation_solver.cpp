@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "engine/functions/functions.h"
 #include "engine/generator/generator.h"
@@ -19,9 +20,9 @@ constexpr int domainError = 5;  // of an evaluation
 class Equation {
  public:
   Equation(KSTTYPE& ks, int row, int slot) : ks_(ks), row_(row), slot_(slot) {
-    lower_ = at(ks, ks.vars.VARLB, slot);
-    upper_ = at(ks, ks.vars.VARUB, slot);
-    integer_ = at(ks, ks.vars.VARINT, slot) == 1;
+    lower_ = at(ks, ks.vars.lowerBound, slot);
+    upper_ = at(ks, ks.vars.upperBound, slot);
+    integer_ = at(ks, ks.vars.isInteger, slot) == 1;
     if (lower_ == 0 && upper_ == ks.run.minusInfinity) {
       lower_ = ks.run.minusInfinity;
       upper_ = ks.run.infinity;
@@ -36,8 +37,8 @@ class Equation {
 
  private:
   Evaluation evaluate(double x) {
-    at(ks_, ks_.vars.VARVAL, slot_) = x;
-    const Evaluation e = EVALROW(ks_, row_);
+    at(ks_, ks_.vars.variableValue, slot_) = x;
+    const Evaluation e = evaluateRow(ks_, row_);
     if (e.status == domainError) ++domainErrors_;
     return e;
   }
@@ -45,33 +46,39 @@ class Equation {
   static bool isRoot(const Evaluation& e) { return e.status == 0 && std::abs(e.value) <= rootTolerance; }
 
   EquationResult finish(double x, double residual, int status) {
-    at(ks_, ks_.vars.VARVAL, slot_) = x;
-    at(ks_, ks_.rows.ROWSLACK, row_) = residual;
+    at(ks_, ks_.vars.variableValue, slot_) = x;
+    at(ks_, ks_.rows.slackValue, row_) = residual;
     return {status, domainErrors_};
   }
+  static TrialPoint usablePoint(double x, const Evaluation& e) {
+    return {x, e.value, e.saturation, e.value >= 0 ? 1 : -1};
+  }
+  EquationResult search(const TrialPoint& newest, const TrialPoint& previous);
+  EquationResult searchMagnitudes();
   EquationResult confirm(double x, double residual);
 
   KSTTYPE& ks_;
   const int row_, slot_;
   double lower_, upper_;
   bool integer_;
+  double start_ = 0;
+  double scale_ = 1;  ///< of the residuals
   int domainErrors_ = 0;
 };
 
 EquationResult Equation::solve() {
   if (lower_ > upper_) return {1, 0};
   constexpr double separation = 1e-11, shift = 0.01f, growth = 1.1f;
-  const auto usablePoint = [](double x, const Evaluation& e) {
-    return TrialPoint{x, e.value, e.saturation, e.value >= 0 ? 1 : -1};
-  };
 
-  double start = at(ks_, ks_.vars.VARVAL, slot_);
+  double start = at(ks_, ks_.vars.variableValue, slot_);
   if (integer_) start = NINTCLAMP(start);
   start = start < lower_ ? lower_ : std::min(start, upper_);
+  start_ = start;
   const Evaluation first = evaluate(start);
   if (isRoot(first)) return confirm(start, first.value);
   const TrialPoint newest =
       first.status == 0 ? usablePoint(start, first) : TrialPoint{start, 0, first.value, 0};
+  if (first.status == 0) scale_ = std::max(1.0, std::abs(first.value));
 
   // A row of the form x - constant is solved by one look at zero.
   const Evaluation zero = evaluate(0);
@@ -88,10 +95,20 @@ EquationResult Equation::solve() {
   const TrialPoint previous = other.status == 0 && inside(second) ? usablePoint(second, other)
                                                                   : TrialPoint{second, 0, other.value, 0};
 
+  const EquationResult found = search(newest, previous);
+  if (found.status <= 0) return found;
+  const double last = at(ks_, ks_.vars.variableValue, slot_), residual = at(ks_, ks_.rows.slackValue, row_);
+  const int domainErrors = domainErrors_;
+  const EquationResult elsewhere = searchMagnitudes();
+  if (elsewhere.status <= 0) return elsewhere;
+  domainErrors_ = domainErrors;  // the message speaks of those that the equation itself led to
+  return finish(last, residual, 1);
+}
+
+EquationResult Equation::search(const TrialPoint& newest, const TrialPoint& previous) {
   RootFinder finder(newest, previous);
   const double margin = realOption(ks_, opt::FLFTOL);
-  const double scale = std::max(1.0, first.status == 0 ? std::abs(first.value) : 1.0);
-  double x = start, nearest = start, smallest = HUGE_VAL;
+  double x = newest.x, nearest = x, smallest = HUGE_VAL;
   for (int n = 1; n <= mostProposals; ++n) {
     x = finder.propose();
     const Evaluation e = evaluate(x);
@@ -109,12 +126,40 @@ EquationResult Equation::solve() {
     }
     if (!finder.converged()) continue;
     // A bracket also closes around a pole or a jump: those are no roots.
-    if (e.status != 0 || !(std::abs(e.value) <= margin * scale)) return finish(x, e.value, 1);
+    if (e.status != 0 || !(std::abs(e.value) <= margin * scale_)) return finish(x, e.value, 1);
     return confirm(x, e.value);
   }
   // Rounding may keep one end of the bracket at the root and the other away from it.
-  if (std::abs(smallest) <= rootTolerance * scale) return confirm(nearest, smallest);
+  if (std::abs(smallest) <= rootTolerance * scale_) return confirm(nearest, smallest);
   return finish(x, finder.residual(), 1);
+}
+
+/// Overflow and flat stretches can lead the search astray. Numbers of all magnitudes then show where the
+/// residual changes its sign; of several such places the one next to the start counts.
+EquationResult Equation::searchMagnitudes() {
+  constexpr double smallest = 1e-12, largest = 1e15, step = 4;
+  std::vector<double> points;
+  for (double x = largest; x >= smallest; x /= step) points.push_back(-x);
+  points.push_back(0);
+  for (double x = smallest; x <= largest; x *= step) points.push_back(x);
+
+  TrialPoint before{}, low{}, high{};
+  double distance = HUGE_VAL;
+  for (const double x : points) {
+    if (!inside(x)) continue;
+    const Evaluation e = evaluate(x);
+    const TrialPoint point = e.status == 0 ? usablePoint(x, e) : TrialPoint{};
+    if (point.sign * before.sign < 0) {
+      const double away = std::max({before.x - start_, start_ - x, 0.0});
+      if (away < distance) {
+        distance = away;
+        low = before;
+        high = point;
+      }
+    }
+    before = point;
+  }
+  return low.sign == 0 ? EquationResult{1, domainErrors_} : search(high, low);
 }
 
 /// Looks for another root close by: the first point near x where the row has a value decides.
@@ -134,12 +179,12 @@ EquationResult Equation::confirm(double x, double residual) {
 
 }  // namespace
 
-EquationResult SECSLV(KSTTYPE& ks, int row, int slot) {
+EquationResult solveEquation(KSTTYPE& ks, int row, int slot) {
   const EquationResult result = Equation(ks, row, slot).solve();
   if (ks.io.traceLevel >= 3) {
     writeLine(ks, " EXIT SECSLV, NOSOLN, X, F(X): " + std::to_string(result.status) + " " +
-                      GENVARNAME(ks, slot) + " " + std::to_string(at(ks, ks.vars.VARVAL, slot)) + " " +
-                      std::to_string(at(ks, ks.rows.ROWSLACK, row)));
+                      nameOfVariable(ks, slot) + " " + std::to_string(at(ks, ks.vars.variableValue, slot)) +
+                      " " + std::to_string(at(ks, ks.rows.slackValue, row)));
   }
   return result;
 }

@@ -19,8 +19,8 @@ void FixedVariables::markKept() {
   kept_.resize(ks_.vars.capacity + 1, 0);
   const GrowingBlock<int>& matrices = ks_.compiler.posdAttributes;
   for (int k = 1; k <= matrices.count; ++k) {
-    const int attribute = at(ks_, matrices, k), set = at(ks_, ks_.sets.IDOWNR, attribute);
-    const int place = attribute - at(ks_, ks_.sets.LASTUB, set) + 1;
+    const int attribute = at(ks_, matrices, k), set = at(ks_, ks_.sets.attributeOwner, attribute);
+    const int place = attribute - at(ks_, ks_.sets.firstAttribute, set) + 1;
     for (int member = 1; member <= memberCount(ks_, set); ++member)
       kept_[elementSlot(ks_, set, place, member)] = 1;
   }
@@ -29,10 +29,10 @@ void FixedVariables::markKept() {
 }
 
 bool FixedVariables::eligible(int row, int slot) {
-  if (ks_.stochastic.stageCount >= 0 && at(ks_, ks_.vars.VARSTAGE, slot) < 0) return false;  // random
+  if (ks_.stochastic.stageCount >= 0 && at(ks_, ks_.vars.variableStage, slot) < 0) return false;  // random
   if (kept_[slot] != 0) return false;
   if (!linearOnly_) return true;
-  const Dependence dependence = SYMEXEC(ks_, row, slot);
+  const Dependence dependence = dependenceOf(ks_, row, slot);
   if (dependence == Dependence::Unclear) refusedUnclearRow_ = true;
   return dependence == Dependence::Linear || dependence == Dependence::LinearAmong;
 }
@@ -48,7 +48,7 @@ bool FixedVariables::reduce(int pass) {
 
   // Equations with one variable first, then the others, each in row order.
   std::vector<int> equations;
-  const View<int> variableCount = view(ks_, ks_.rows.ROWNVARS);
+  const View<int> variableCount = view(ks_, ks_.rows.rowVariableCount);
   for (const bool single : {true, false})
     for (int row = 1; row <= ks_.rows.count; ++row)
       if (variableCount[row] > 0 && (variableCount[row] == 1) == single) equations.push_back(row);
@@ -70,7 +70,7 @@ bool FixedVariables::reduce(int pass) {
       [&](int e, int slot) { return eligible(equations[e], slot); },
       [&] {
         WINDOZ();
-        interrupt = CHKINTERRUPT(ks_);
+        interrupt = interruptCode(ks_);
         return interrupt != 0;
       });
   if (interrupt != 0) {
@@ -98,8 +98,8 @@ bool FixedVariables::reduce(int pass) {
     writeBlank(ks_);
     writeLine(ks_, "TRNREC ASSIGNMENTS:");
     for (std::size_t p = 0; p < pairSlots.size(); ++p)
-      writeLine(ks_, "    VARIABLE: " + GENVARNAME(ks_, pairSlots[p]) +
-                         " ASSIGNED TO ROW: " + GENROWNAME(ks_, pairRows[p]));
+      writeLine(ks_, "    VARIABLE: " + nameOfVariable(ks_, pairSlots[p]) +
+                         " ASSIGNED TO ROW: " + nameOfRow(ks_, pairRows[p]));
   }
 
   trace(ks_, 1, "CALLING TRIANGULARIZATION ROUTINES...");
@@ -127,16 +127,16 @@ void FixedVariables::listValues() {
   writeBlank(ks_);
   writeLine(ks_, " VARIABLE VALUES:");
   for (int slot = 1; slot <= ks_.vars.totalCount; ++slot) {
-    const int status = at(ks_, ks_.vars.VARSTAT, slot);
-    std::string name = GENVARNAME(ks_, slot);
+    const int status = at(ks_, ks_.vars.variableStatus, slot);
+    std::string name = nameOfVariable(ks_, slot);
     name.resize(20, ' ');
     writeLine(ks_, std::string("    ") +
                        (status == VARIABLE_FIXED  ? 'F'
                         : status > VARIABLE_FIXED ? 'P'
                                                   : ' ') +
                        integerField(slot, 7) + ".   " + name + "   " +
-                       generalField(at(ks_, ks_.vars.VARVAL, slot), 20, 8) +
-                       integerField(at(ks_, ks_.vars.VARSRC, slot), 20));
+                       generalField(at(ks_, ks_.vars.variableValue, slot), 20, 8) +
+                       integerField(at(ks_, ks_.vars.fixingStep, slot), 20));
   }
 }
 
@@ -144,25 +144,25 @@ bool FixedVariables::solve(int pass) {
   result_.nonUniqueRoots.clear();
   for (std::size_t i = 0; i < slots_.size(); ++i) {
     const int slot = slots_[i], row = rows_[i];
-    const EquationResult solved = SECSLV(ks_, row, slot);
+    const EquationResult solved = solveEquation(ks_, row, slot);
     if (solved.status > 0) {
       // One of several roots says nothing about the equations that build on it: the caller starts anew.
       if (!result_.nonUniqueRoots.empty()) return false;
       ks_.message.number1 = row;
       ks_.message.number2 = slot;
       ks_.message.number3 = solved.domainErrors;
-      result_.message = 72;
+      result_.message = msg::RootNotFound;
       return false;
     }
     if (solved.status < 0) result_.nonUniqueRoots.emplace_back(row, slot);
-    int& source = at(ks_, ks_.vars.VARSRC, slot);
+    int& source = at(ks_, ks_.vars.fixingStep, slot);
     source = std::min(source, pass);
-    at(ks_, ks_.vars.VARSTAT, slot) = VARIABLE_FIXED;
+    at(ks_, ks_.vars.variableStatus, slot) = VARIABLE_FIXED;
     if (ks_.stochastic.stageCount >= 0) {
-      at(ks_, ks_.vars.VARSTAGE, slot) = LARGEST_CAPACITY;
-      at(ks_, ks_.vars.VARSTGSRC, slot) = 0;
+      at(ks_, ks_.vars.variableStage, slot) = LARGEST_CAPACITY;
+      at(ks_, ks_.vars.variableStageSource, slot) = 0;
     }
-    if (const int interrupt = CHKINTERRUPT(ks_)) {
+    if (const int interrupt = interruptCode(ks_)) {
       result_.message = interruptMessage(interrupt);
       return false;
     }
@@ -190,14 +190,14 @@ void FixedVariables::finalOrders() {
   std::vector<int> rows(ks_.rows.count), slots(ks_.vars.totalCount);
   for (int i = 0; i < ks_.rows.count; ++i) rows[i] = i + 1;
   for (int i = 0; i < ks_.vars.totalCount; ++i) slots[i] = i + 1;
-  order(ks_.rows.ROWPERM, ks_.rows.ROWPOS, rows_, rows);
-  order(ks_.vars.VARORDER, ks_.vars.VARPOS, slots_, slots);
+  order(ks_.rows.rowAtPosition, ks_.rows.positionOfRow, rows_, rows);
+  order(ks_.vars.slotAtPosition, ks_.vars.positionOfSlot, slots_, slots);
   ks_.vars.fixedCount = static_cast<int>(slots_.size());
   if (ks_.stochastic.stageCount < 0) return;
 
   // Random variables stand behind the others.
-  const View<int> forward = view(ks_, ks_.vars.VARORDER), back = view(ks_, ks_.vars.VARPOS);
-  const View<int> stage = view(ks_, ks_.vars.VARSTAGE);
+  const View<int> forward = view(ks_, ks_.vars.slotAtPosition), back = view(ks_, ks_.vars.positionOfSlot);
+  const View<int> stage = view(ks_, ks_.vars.variableStage);
   int* const from = forward.data() + ks_.vars.fixedCount;
   int* const to = forward.data() + ks_.vars.totalCount;
   int* const random = std::stable_partition(from, to, [&](int slot) { return stage[slot] >= 0; });

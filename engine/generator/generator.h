@@ -10,22 +10,20 @@
 
 namespace karst {
 
-/// Threads for every parallel region of the engine, after the NTHRDS option.
-int NUMTHREADS(KSTTYPE& ks);
-
 /// Generates the compiled model and loads it into the solver library; an empty list is the model without its
 /// submodels. False after a message.
-bool GENMODEL(KSTTYPE& ks, std::span<const int> submodels);
+bool generateModel(KSTTYPE& ks, std::span<const int> submodels);
 
 /// Asks for the values that the model leaves open; false when an answer is missing.
 enum class PromptedValues { Data, Starts };
-bool ASKVALUES(KSTTYPE& ks, PromptedValues kind);
+bool askOpenValues(KSTTYPE& ks, PromptedValues kind);
 
 /// Lists the scalar model: columns, constants and the code of every row.
-void DUMPSCALARMODEL(KSTTYPE& ks, const ScalarModel& model);
+void listScalarModel(KSTTYPE& ks, const ScalarModel& model);
 
-/// Turns every generated row into scalar code, on all threads.
-int SCALARIZEMODEL_P(KSTTYPE& ks, ScalarModel& model);
+/// Turns every generated row into scalar code, on all threads. 0, or the number of the message that tells
+/// what is wrong.
+int scalarizeModel(KSTTYPE& ks, ScalarModel& model);
 
 /// The scalar code of one row: words of `code`, whose number operands count the row's own numbers from 0.
 struct ScalarRow {
@@ -38,9 +36,10 @@ struct ScalarRow {
   int faultySet = 0;  ///< a set that the row names where it can't stand, for their text
 };
 
-/// Translates the instance of a row whose code starts at word `start`, with the given members of its loops.
-/// `bySlot`: variables go by their slots, and those that the analysis fixed stay variables.
-int SCALARIZEROW_P(KSTTYPE& ks, int start, std::span<const int> frame, ScalarRow& row, bool bySlot = false);
+/// Translates the instance of a row whose code starts at word `start`, with the given members of its loops; 0
+/// or a message's number. `bySlot`: variables go by their slots, and those that the analysis fixed stay
+/// variables.
+int scalarizeRow(KSTTYPE& ks, int start, std::span<const int> frame, ScalarRow& row, bool bySlot = false);
 
 /// Derivatives of a generated row (left side less right side) at the present point.
 struct RowGradient {
@@ -53,19 +52,22 @@ struct RowGradient {
 };
 RowGradient rowGradient(KSTTYPE& ks, int row);
 
+/// The model line of a word of the instruction list. Statements that share a line share the first one's mark.
+int modelLineOf(KSTTYPE& ks, int position);
+
 /// The variables of a generated row that are no data: their slots, each once.
 std::span<const int> rowVariables(KSTTYPE& ks, int row);
 
 /// The members with which a generated row is evaluated; empty for a row outside loops.
 std::span<const int> rowFrame(KSTTYPE& ks, int row);
 
-/// What SECSLV came to for an equation and the variable that it determines.
+/// What solveEquation came to for an equation and the variable that it determines.
 struct EquationResult {
   int status;  ///< 0 solved, -1 solved but the root isn't unique, 1 not solved
   int domainErrors;
 };
 
 /// Solves a row for one variable, all others being known, and leaves the root as the variable's value.
-EquationResult SECSLV(KSTTYPE& ks, int row, int slot);
+EquationResult solveEquation(KSTTYPE& ks, int row, int slot);
 
 }  // namespace karst

@@ -3,7 +3,6 @@
 
 #include "engine/executor/executor.h"
 #include "engine/functions/functions.h"
-#include "engine/generator/generation_messages.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/scalar_rows.h"
 #include "engine/generator/special_data.h"
@@ -40,9 +39,11 @@ class Generation {
     ks_.message.running = 1;
     return fail(message);
   }
-  bool failed(int code, std::string_view routine) { return solverFailed(ks_, code, routine) && !fail(191); }
+  bool failed(int code, std::string_view routine) {
+    return solverFailed(ks_, code, routine) && !fail(msg::SolverLibraryFailed);
+  }
   bool goesOn() {
-    const int interrupt = CHKINTERRUPT(ks_);
+    const int interrupt = interruptCode(ks_);
     return interrupt == 0 || fail(interruptMessage(interrupt));
   }
 
@@ -76,11 +77,11 @@ void Generation::forgetGenerated() {
 
 bool Generation::startSolverModel() {
   if (integerOption(ks_, opt::CLRAPI) >= 1) {
-    if (!CREATENIMBA(ks_)) return fail(191);
+    if (!CREATENIMBA(ks_)) return fail(msg::SolverLibraryFailed);
     if (integerOption(ks_, opt::TERSEO) < 1)
-      WRLINE(ks_, ks_.io.standardOutputUnit, " API environment cleared.");
+      writeLineTo(ks_, ks_.io.standardOutputUnit, " API environment cleared.");
   }
-  return NEWSOLVERMODEL(ks_) == 0 || fail(191);
+  return newSolverModel(ks_) == 0 || fail(msg::SolverLibraryFailed);
 }
 
 /// Builds the sets that the chosen parts of the model use. A set that can't be built has told why.
@@ -90,7 +91,7 @@ bool Generation::buildSets() {
     const int sets = at(ks_, ks_.compiler.setUseSize, part);
     for (int set = 1; set <= sets; ++set) {
       const int flags = at(ks_, ks_.compiler.setUse, part);
-      if (flags != 0 && View<int>(ks_, flags)[set] > 0 && BLDSET(ks_, set) != 0) return false;
+      if (flags != 0 && View<int>(ks_, flags)[set] > 0 && buildSet(ks_, set) != 0) return false;
     }
     return true;
   };
@@ -101,21 +102,21 @@ bool Generation::buildSets() {
 }
 
 bool Generation::resetVariables() {
-  SLIDEVARS(ks_);
+  removeFreeSlots(ks_);
   const int count = ks_.vars.totalCount;
-  if (resize(ks_, ks_.vars.VARORDER, count + 1) != POOL_DONE ||
-      resize(ks_, ks_.vars.VARPOS, count + 1) != POOL_DONE)
-    return fail(0);
-  const View<int> order = view(ks_, ks_.vars.VARORDER), position = view(ks_, ks_.vars.VARPOS);
+  if (resize(ks_, ks_.vars.slotAtPosition, count + 1) != POOL_DONE ||
+      resize(ks_, ks_.vars.positionOfSlot, count + 1) != POOL_DONE)
+    return fail(msg::GeneratorOutOfMemory);
+  const View<int> order = view(ks_, ks_.vars.slotAtPosition), position = view(ks_, ks_.vars.positionOfSlot);
   for (int slot = 1; slot <= count; ++slot) {
     order[slot] = position[slot] = slot;
-    int& status = at(ks_, ks_.vars.VARSTAT, slot);
+    int& status = at(ks_, ks_.vars.variableStatus, slot);
     if (status == VARIABLE_FIXED) {
       status = VARIABLE_ORDINARY;
-      at(ks_, ks_.vars.VARSRC, slot) = LARGEST_CAPACITY;
+      at(ks_, ks_.vars.fixingStep, slot) = LARGEST_CAPACITY;
     }
-    at(ks_, ks_.vars.VARINT, slot) = 0;
-    DEFVARBOUNDS(ks_, slot);
+    at(ks_, ks_.vars.isInteger, slot) = 0;
+    setDefaultBounds(ks_, slot);
   }
   return true;
 }
@@ -123,14 +124,14 @@ bool Generation::resetVariables() {
 bool Generation::warnAboutRoots(const StructureResult& result) {
   GeneratedModel& g = ks_.generated;
   const int count = static_cast<int>(result.nonUniqueRoots.size());
-  if (resize(ks_, g.nonUniquePairs, 2 * count) != POOL_DONE) return fail(0);
+  if (resize(ks_, g.nonUniquePairs, 2 * count) != POOL_DONE) return fail(msg::GeneratorOutOfMemory);
   const View<int> pairs = view(ks_, g.nonUniquePairs);
   for (int i = 0; i < count; ++i) {
     pairs[2 * i + 1] = result.nonUniqueRoots[i].first;
     pairs[2 * i + 2] = result.nonUniqueRoots[i].second;
   }
   g.nonUniqueRoots = count;
-  ERRMSH(ks_, 66);
+  ERRMSH(ks_, msg::NonUniqueRoots);
   return true;
 }
 
@@ -139,21 +140,22 @@ bool Generation::warnAboutRoots(const StructureResult& result) {
 bool Generation::analyze() {
   for (;;) {
     if (!startSolverModel() || !buildSets() || !resetVariables()) return false;
-    if (!ASKVALUES(ks_, PromptedValues::Data)) return fail(73);
+    if (!askOpenValues(ks_, PromptedValues::Data)) return fail(msg::Interrupted);
     if (integerOption(ks_, opt::CHKDUP) == 1) {
       trace(ks_, 2, "CHECK FOR DUPE NAMES...");
-      CHKDUPNAMES(ks_);
+      warnOfNameClashes(ks_);
     }
     trace(ks_, 2, "CALL STRUCTURAL ANALYZER...");
-    const StructureResult result = STRUCK_P(ks_, submodels_, keep_);
+    const StructureResult result = analyzeStructure(ks_, submodels_, keep_);
     trace(ks_, 2, "FIXED VARIABLE COUNT: " + std::to_string(ks_.vars.fixedCount));
     if (result.runStatus != 0) {
-      EXECERR(ks_, result.runStatus);
+      reportRunError(ks_, result.runStatus);
       return false;
     }
     if (result.message != 0) {
       failAtLine(result.message);
-      return result.message == 72 && ks_.message.number3 > 0 ? fail(86) : false;
+      return result.message == msg::RootNotFound && ks_.message.number3 > 0 ? fail(msg::RowArithmeticError)
+                                                                            : false;
     }
     if (result.nonUniqueRoots.empty()) return true;
 
@@ -166,15 +168,15 @@ bool Generation::analyze() {
     if (integerOption(ks_, opt::SUBOUT) < 1 || !marked) return warnAboutRoots(result);
     trace(ks_, 1, "NON-UNIQUE ROOTS FOUND...RESTARTING REDUCTION...");
     for (const auto& [row, slot] : result.nonUniqueRoots)
-      trace(ks_, 1, "UNABLE TO SUB OUT " + GENVARNAME(ks_, slot) + " DUE TO NON-UNIQUE ROOTS...");
+      trace(ks_, 1, "UNABLE TO SUB OUT " + nameOfVariable(ks_, slot) + " DUE TO NON-UNIQUE ROOTS...");
     forgetGenerated();
   }
 }
 
 /// Behind the fixed variables stand the solver's columns, then the parameters in reverse order.
 void Generation::separateParameters() {
-  const View<int> order = view(ks_, ks_.vars.VARORDER), position = view(ks_, ks_.vars.VARPOS);
-  const View<int> status = view(ks_, ks_.vars.VARSTAT);
+  const View<int> order = view(ks_, ks_.vars.slotAtPosition), position = view(ks_, ks_.vars.positionOfSlot);
+  const View<int> status = view(ks_, ks_.vars.variableStatus);
   const int first = ks_.vars.fixedCount + 1, last = ks_.vars.totalCount;
   std::vector<int> parameters;
   int explicitCount = 0;
@@ -186,7 +188,7 @@ void Generation::separateParameters() {
   }
   std::copy(parameters.rbegin(), parameters.rend(), order.data() + first - 1 + explicitCount);
   for (int p = first; p <= last; ++p) position[order[p]] = p;
-  for (int p = 1; p < first; ++p) at(ks_, ks_.vars.VARRDC, order[p]) = 0;
+  for (int p = 1; p < first; ++p) at(ks_, ks_.vars.reducedCostValue, order[p]) = 0;
   ks_.vars.explicitCount = explicitCount;
   ks_.vars.parameterCount = static_cast<int>(parameters.size());
   trace(ks_, 2, "FINAL EXPLICIT VAR COUNT: " + std::to_string(explicitCount));
@@ -196,41 +198,42 @@ void Generation::separateParameters() {
 }
 
 bool Generation::reportLoadFailure(int code) {
-  if (code == NB_ERR_INTERRUPTED) return fail(73);
+  if (code == NB_ERR_INTERRUPTED) return fail(msg::Interrupted);
   int row = 0;
   if (code != NB_ERR_NUMERIC || NBgetErrorRowIndex(ks_.objects->solverModel, &row) != 0)
     return !failed(code, "NBLoadNLPCode");
-  ks_.message.number1 = APIROWTOROW(ks_, row);
-  return fail(86);
+  ks_.message.number1 = generatedRowOf(ks_, row);
+  return fail(msg::RowArithmeticError);
 }
 
 bool Generation::load() {
-  SETSOLVERPARAMS(ks_);
-  APPLYAPIPARAMS(ks_);
+  passOptions(ks_);
+  passLibraryParameters(ks_);
   if (failed(setGenerationCallbacks(ks_), "NBsetCallback")) return false;
   if (integerOption(ks_, opt::LINEAR) >= 1) {
-    if (const int message = GENLINPROG(ks_, model_)) return fail(message);
+    if (const int message = loadLinearRows(ks_, model_)) return fail(message);
   } else if (!loadRows()) {
     return false;
   }
   ks_.generated.dummyRow = model_.dummyRow;
-  if (const int status = LOADPRIORITIES(ks_)) return fail(status == 1 ? 0 : 191);
-  if (LOADCONPROPS(ks_, model_) != 0) return fail(191);
+  if (const int status = loadPriorities(ks_))
+    return fail(status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
+  if (loadRowProperties(ks_, model_) != 0) return fail(msg::SolverLibraryFailed);
   if (const int message = loadVariableSets(ks_)) return fail(message);
   return readStatistics();
 }
 
 /// All rows at once.
 bool Generation::loadRows() {
-  if (const int status = SCALARIZEMODEL_P(ks_, model_)) return failAtLine(rowStatusMessage(status));
-  if (const int message = POSDROWS(ks_, model_)) return fail(message);
-  if (ks_.io.traceLevel >= 1) DUMPSCALARMODEL(ks_, model_);
+  if (const int message = scalarizeModel(ks_, model_)) return failAtLine(message);
+  if (const int message = addSemidefiniteRows(ks_, model_)) return fail(message);
+  if (ks_.io.traceLevel >= 1) listScalarModel(ks_, model_);
   ks_.generated.dummyRow = model_.dummyRow;
 
   const int columns = ks_.vars.explicitCount + model_.dummyRow;
   std::vector<double> start(columns, 0);
   for (int j = 0; j < ks_.vars.explicitCount; ++j)
-    start[j] = at(ks_, ks_.vars.VARVAL, at(ks_, ks_.vars.VARORDER, ks_.vars.fixedCount + 1 + j));
+    start[j] = at(ks_, ks_.vars.variableValue, at(ks_, ks_.vars.slotAtPosition, ks_.vars.fixedCount + 1 + j));
 
   KSBPOST(ks_, 100, "Generating nonzero matrix ...");
   const ScalarModel& m = model_;
@@ -245,7 +248,7 @@ bool Generation::loadRows() {
 }
 
 int modelClass(int nonlinear, int quadratic, int integers, int columns) {
-  const int kind = nonlinear > 0 ? 7 : quadratic > 0 ? 4 : 1;
+  const int kind = nonlinear > 0 ? CLASS_NLP : quadratic > 0 ? CLASS_QP : CLASS_LP;
   return integers <= 0 ? kind : integers >= columns ? kind + 1 : kind + 2;
 }
 
@@ -267,7 +270,8 @@ bool Generation::readStatistics() {
       failed(NBgetInfo(model, NB_INFO_GENERAL_INTEGERS, &general), "NBgetInfoI") ||
       failed(NBgetInfo(model, NB_INFO_BINARIES, &binary), "NBgetInfoI"))
     return false;
-  if (const int status = READMODELDATA(ks_)) return fail(status == 1 ? 0 : 191);
+  if (const int status = readLoadedMatrix(ks_))
+    return fail(status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
   const ModelOccurrences occurrences = countOccurrences(ks_);
   g.nonzeros = rowNonzeros + occurrences.objectiveNonzeros + g.quadraticNonzeros;
   g.integers = general + binary;
@@ -303,21 +307,22 @@ bool Generation::run() {
   if (!empty && !load()) return false;
   if (const int message = loadSemicontinuous(ks_)) return fail(message);
   showStatistics();
-  SCANCOEFS(ks_, true);
-  if (!COPYMODELTEXT(ks_, ks_.model.generated)) return fail(0);
+  scanCoefficients(ks_, true);
+  if (!copyModelText(ks_, ks_.model.generated)) return fail(msg::GeneratorOutOfMemory);
   if (!goesOn()) return false;
   if (ks_.generated.negativePriority != 0 && integerOption(ks_, opt::TERSEO) == 0) {
     writeBlank(ks_);
     writeLine(ks_, " Warning: Negative branching priority replaced by 0.");
     writeBlank(ks_);
   }
-  if (integerOption(ks_, opt::LNRISE) > 1 && ks_.stochastic.stageCount >= 0) ERRMSH(ks_, 308);
+  if (integerOption(ks_, opt::LNRISE) > 1 && ks_.stochastic.stageCount >= 0)
+    ERRMSH(ks_, msg::LinearizedStochasticModel);
   return true;
 }
 
 }  // namespace
 
-bool GENMODEL(KSTTYPE& ks, std::span<const int> submodels) {
+bool generateModel(KSTTYPE& ks, std::span<const int> submodels) {
   return Generation(ks, submodels).run();
 }
 

@@ -1,5 +1,4 @@
 #include "engine/executor/executor.h"
-#include "engine/generator/generation_messages.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/scalar_codes.h"
 #include "engine/generator/scalar_rows.h"
@@ -11,8 +10,6 @@
 
 namespace karst {
 namespace {
-
-constexpr int libraryFailed = 191, isNonlinear = 235;
 
 class LinearProgram {
  public:
@@ -31,16 +28,16 @@ class LinearProgram {
     const int code = NBloadLPInstRowWise(solver_, constraints + model_.dummyRow, 1,
                                          ks_.vars.explicitCount + model_.dummyRow, model_.columnType.data(),
                                          nullptr, nullptr, model_.lower.data(), model_.upper.data());
-    if (solverFailed(ks_, code, "NBloadLPInstRowWise")) return libraryFailed;
+    if (solverFailed(ks_, code, "NBloadLPInstRowWise")) return msg::SolverLibraryFailed;
     if (const int message = addStandIns()) return message;
     KSBPOST(ks_, constraints, "Generating linear program ...");
     for (int position = first_; position <= ks_.rows.count; ++position) {
       KSBUPDT(position - first_ + 1);
-      POSTSOLSTATUS(ks_);
-      if (const int interrupt = CHKINTERRUPT(ks_)) return interruptMessage(interrupt);
-      if (const int message = addRow(at(ks_, ks_.rows.ROWPERM, position))) return message;
+      postSolveStatus(ks_);
+      if (const int interrupt = interruptCode(ks_)) return interruptMessage(interrupt);
+      if (const int message = addRow(at(ks_, ks_.rows.rowAtPosition, position))) return message;
     }
-    return solverFailed(ks_, NBbuildLRWModel(solver_), "NBbuildLRWModel") ? libraryFailed : 0;
+    return solverFailed(ks_, NBbuildLRWModel(solver_), "NBbuildLRWModel") ? msg::SolverLibraryFailed : 0;
   }
 
  private:
@@ -63,25 +60,25 @@ int LinearProgram::addStandIns() {
     const int code[] = {static_cast<int>(ScalarCode::PUSHNUM), 0};
     if (solverFailed(ks_, NBaddLRWNumbers(solver_, 1, &zero, nullptr), "NBaddLRWNumbers") ||
         solverFailed(ks_, NBaddLRWobjective(solver_, 1, 2, code, nullptr), "NBaddLRWobjective"))
-      return libraryFailed;
+      return msg::SolverLibraryFailed;
     numbers_ = 1;
   }
   if (!model_.dummyRow) return 0;
   const int code[] = {static_cast<int>(ScalarCode::PUSHVAR), ks_.vars.explicitCount};
   const int result = NBaddLRWconstraint(solver_, 'E', 2, code, nullptr);
-  return solverFailed(ks_, result, "NBaddLRWconstraint") ? libraryFailed : 0;
+  return solverFailed(ks_, result, "NBaddLRWconstraint") ? msg::SolverLibraryFailed : 0;
 }
 
 int LinearProgram::addRow(int row) {
   code_.code.clear();
   code_.numbers.clear();
   code_.convexity = code_.modelLine = 0;
-  const int start = at(ks_, ks_.rows.ROWEXPPOS, row);
-  if (const int status = SCALARIZEROW_P(ks_, start, rowFrame(ks_, row), code_)) {
+  const int start = at(ks_, ks_.rows.firstCodeWord, row);
+  if (const int message = scalarizeRow(ks_, start, rowFrame(ks_, row), code_)) {
     ks_.message.running = 1;
     ks_.message.executingLine = code_.modelLine != 0 ? code_.modelLine : modelLineOf(ks_, start);
     if (code_.faultySet != 0) ks_.message.number2 = code_.faultySet;
-    return rowStatusMessage(status);
+    return message;
   }
   if (code_.convexity > 0) model_.rowProperties.emplace_back(row, code_.convexity);
   for (std::size_t i = 0; i < code_.code.size();) {
@@ -91,35 +88,35 @@ int LinearProgram::addRow(int row) {
   }
   const int count = static_cast<int>(code_.numbers.size()), length = static_cast<int>(code_.code.size());
   if (solverFailed(ks_, NBaddLRWNumbers(solver_, count, code_.numbers.data(), nullptr), "NBaddLRWNumbers"))
-    return libraryFailed;
+    return msg::SolverLibraryFailed;
   numbers_ += count;
-  const int kind = at(ks_, ks_.rows.NRTYPE, row);
+  const Relation relation{at(ks_, ks_.rows.rowRelation, row)};
   if (row == objective_)
-    return refused(NBaddLRWobjective(solver_, kind == -2 ? 1 : -1, length, code_.code.data(), nullptr), row,
-                   "NBaddLRWobjective");
-  const char type = kind == -1 ? 'G' : kind == 1 ? 'L' : 'E';
-  return refused(NBaddLRWconstraint(solver_, type, length, code_.code.data(), nullptr), row,
+    return refused(NBaddLRWobjective(solver_, relation == Relation::Minimize ? 1 : -1, length,
+                                     code_.code.data(), nullptr),
+                   row, "NBaddLRWobjective");
+  return refused(NBaddLRWconstraint(solver_, rowType(relation), length, code_.code.data(), nullptr), row,
                  "NBaddLRWconstraint");
 }
 
 int LinearProgram::refused(int code, int row, std::string_view routine) {
   if (code == NB_ERR_NOT_LINEAR) {
-    setSourceText(ks_, GENROWNAME(ks_, row));
-    return isNonlinear;
+    setSourceText(ks_, nameOfRow(ks_, row));
+    return msg::NotLinear;
   }
   if (code == NB_ERR_NUMERIC_ROW || code == NB_ERR_NUMERIC) {
     ks_.message.number1 = row;
-    return 86;
+    return msg::RowArithmeticError;
   }
-  return solverFailed(ks_, code, routine) ? libraryFailed : 0;
+  return solverFailed(ks_, code, routine) ? msg::SolverLibraryFailed : 0;
 }
 
 }  // namespace
 
-int GENLINPROG(KSTTYPE& ks, ScalarModel& model) {
+int loadLinearRows(KSTTYPE& ks, ScalarModel& model) {
   if (ks.compiler.posdAttributes.count > 0) {
     setSourceText(ks, "@POSD");
-    return isNonlinear;
+    return msg::NotLinear;
   }
   const int message = LinearProgram(ks, model).run();
   KSBREMV();

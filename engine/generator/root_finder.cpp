@@ -164,6 +164,7 @@ void RootFinder::startBracket() {
 }
 
 void RootFinder::narrowBracket() {
+  const double width = p2_.x - p1_.x;
   double x = 0;
   bool taken = false;
   if (p0_.sign == p1_.sign) {  // twice on the same side: halve the other part
@@ -180,6 +181,8 @@ void RootFinder::narrowBracket() {
   replaced.x = p0_.x;
   replaced.f = p0_.f;
   if (!taken) x = (p2_.x * p1_.f - p1_.x * p2_.f) / (p1_.f - p2_.f);
+  // Secants creep along steep functions.
+  if (p2_.x - p1_.x > width / 2) x = p1_.x + (p2_.x - p1_.x) / 2;
   p0_.x = x;
   if (std::abs(x) < tiny) {
     if (std::abs(x - p2_.x) <= tiny) state_ = State::Converged;

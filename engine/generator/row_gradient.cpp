@@ -22,7 +22,7 @@ struct Edge {
 /// Evaluates a row's postfix code forwards, then carries derivatives back from the result to the variables.
 class Differentiation {
  public:
-  Differentiation(KSTTYPE& ks, const ScalarRow& row) : values_(view(ks, ks.vars.VARVAL)), row_(row) {}
+  Differentiation(KSTTYPE& ks, const ScalarRow& row) : values_(view(ks, ks.vars.variableValue)), row_(row) {}
 
   bool forward() {
     for (std::size_t i = 0; i < row_.code.size();) {
@@ -100,7 +100,7 @@ bool Differentiation::step(const ScalarInstruction& i) {
 RowGradient rowGradient(KSTTYPE& ks, int row) {
   ScalarRow code;
   RowGradient gradient;
-  gradient.defined = SCALARIZEROW_P(ks, at(ks, ks.rows.ROWEXPPOS, row), rowFrame(ks, row), code, true) == 0;
+  gradient.defined = scalarizeRow(ks, at(ks, ks.rows.firstCodeWord, row), rowFrame(ks, row), code, true) == 0;
   if (!gradient.defined) return gradient;
   Differentiation differentiation(ks, code);
   gradient.defined = differentiation.forward();

@@ -14,21 +14,6 @@
 namespace karst {
 namespace {
 
-// Failures of a row; see generation_messages.cpp for what the user reads.
-enum RowStatus {
-  ROW_DONE = 0,
-  STACK_FULL = 2,
-  TOO_MANY_LOOPS = 3,
-  TOO_MANY_INDICES = 4,
-  UNDEFINED_ARITHMETIC = 5,
-  NO_MEMORY = 6,
-  EMPTY_EXTREME = 12,
-  SET_REFERENCE = 13,
-  NOT_IN_A_ROW = 14,
-  TEXT_ARITHMETIC = 15,
-  TEXT_AS_DATE = 16
-};
-
 constexpr int mostEntries = 512;
 constexpr int mostExtremes = 128;  // operands of one MAX or MIN in the code
 
@@ -47,12 +32,12 @@ class RowTranslator {
   RowTranslator(KSTTYPE& ks, std::span<const int> frame, ScalarRow& row, bool bySlot)
       : ks_(ks),
         words_(view(ks, ks.code.words).data(), static_cast<std::size_t>(ks.code.words.count)),
-        status_(view(ks, ks.vars.VARSTAT)),
-        values_(view(ks, ks.vars.VARVAL)),
-        positions_(view(ks, ks.vars.VARPOS)),
+        status_(view(ks, ks.vars.variableStatus)),
+        values_(view(ks, ks.vars.variableValue)),
+        positions_(view(ks, ks.vars.positionOfSlot)),
         row_(row),
         bySlot_(bySlot) {
-    if (!loops_.start(frame)) throw TOO_MANY_INDICES;
+    if (!loops_.start(frame)) throw msg::ExpressionTooComplex;
   }
 
   void run(int start);
@@ -69,14 +54,14 @@ class RowTranslator {
     row_.numbers.push_back(value);
   }
   void push(double value, Kind kind = Kind::Number, int text = -1) {
-    if (top_ == mostEntries) throw STACK_FULL;
+    if (top_ == mostEntries) throw msg::ExpressionTooComplex;
     stack_[top_++] = {value, kind, text};
   }
   void give(double value) { computing() ? push(value) : emitNumber(value); }
   double popNumber() {
     const Entry& e = stack_[--top_];
-    if (e.kind == Kind::Text) throw TEXT_ARITHMETIC;
-    if (e.kind == Kind::Unknown) throw UNDEFINED_ARITHMETIC;
+    if (e.kind == Kind::Text) throw msg::BadTextArithmetic;
+    if (e.kind == Kind::Unknown) throw msg::GenerationArithmeticError;
     return e.value;
   }
 
@@ -116,7 +101,7 @@ class RowTranslator {
 void RowTranslator::variable(int slot) {
   const bool known = status_[slot] >= VARIABLE_FIXED;
   if (computing()) return push(known ? values_[slot] : 0, known ? Kind::Number : Kind::Unknown);
-  if (!known && at(ks_, ks_.vars.VARINT, slot) != 0) integerEnd_ = row_.code.size() + 2;
+  if (!known && at(ks_, ks_.vars.isInteger, slot) != 0) integerEnd_ = row_.code.size() + 2;
   if (bySlot_ && status_[slot] <= VARIABLE_FIXED) return emit(ScalarCode::PUSHVAR, slot);
   if (known) return emitNumber(values_[slot]);
   const int column = positions_[slot] - ks_.vars.fixedCount - 1;
@@ -130,19 +115,19 @@ void RowTranslator::variable(int slot) {
   } else {
     emit(ScalarCode::PUSHVAR, column);
   }
-  int stage = at(ks_, ks_.vars.VARSTAGE, slot);
+  int stage = at(ks_, ks_.vars.variableStage, slot);
   if (stage < 0) stage = -stage - 1;
   if (stage != LARGEST_CAPACITY) row_.stage = std::max(row_.stage, stage);
 }
 
 /// The member that the subscripts on top name, which it pops; 0 when there is none.
 int RowTranslator::member(int set) {
-  const int dimension = SETDIM(ks_, set);
+  const int dimension = dimensionOf(ks_, set);
   std::array<double, SetLoops::mostIndices> subscripts;
   top_ -= dimension;
   for (int i = 0; i < dimension; ++i) {
     const Entry& e = stack_[top_ + i];
-    if (e.kind == Kind::Unknown) throw UNDEFINED_ARITHMETIC;
+    if (e.kind == Kind::Unknown) throw msg::GenerationArithmeticError;
     subscripts[i] = e.value;
     if (e.kind != Kind::Text) continue;
     subscripts[i] = memberNamed(ks_, texts_[e.text], indexSet(ks_, set, i));
@@ -157,7 +142,7 @@ void RowTranslator::element(int place, int set) {
 }
 
 void RowTranslator::open(int set) {
-  if (!loops_.open(ks_, set)) throw TOO_MANY_LOOPS;
+  if (!loops_.open(ks_, set, words_, position_)) throw msg::ExpressionTooComplex;
   extremes_[loops_.depth()] = 0;
 }
 
@@ -168,7 +153,7 @@ void RowTranslator::close(int position) {
   if (extremes == 0) {
     const bool extreme = position > 4 && before(2) == Op::GOTO &&
                          (before(3) == Op::MAX || before(3) == Op::MIN) && before(4) != Op::NOP_CLOSE;
-    if (extreme) throw EMPTY_EXTREME;
+    if (extreme) throw msg::VacuousExtreme;
   } else if (std::abs(extremes) >= 2) {
     emitExtremes(extremes);
   }
@@ -200,7 +185,7 @@ void RowTranslator::add() {
   if (!computing()) return emit(ScalarCode::PLUS);
   const Entry right = stack_[top_ - 1];
   Entry& left = stack_[top_ - 2];
-  if ((left.kind == Kind::Text) != (right.kind == Kind::Text)) throw TEXT_ARITHMETIC;
+  if ((left.kind == Kind::Text) != (right.kind == Kind::Text)) throw msg::BadTextArithmetic;
   if (left.kind != Kind::Text) {
     const double b = popNumber(), a = popNumber();
     return push(a + b);
@@ -215,13 +200,13 @@ void RowTranslator::compute(const NumericFunction& f, int count) {
   std::array<double, mostEntries> arguments;
   for (int i = count - 1; i >= 0; --i) arguments[i] = popNumber();
   const NumericResult result = f.value(arguments.data(), count);
-  if (!result.ok()) throw UNDEFINED_ARITHMETIC;
+  if (!result.ok()) throw msg::GenerationArithmeticError;
   push(result.value);
 }
 
 void RowTranslator::function(const Instruction& i) {
   const NumericFunction* f = findByOperation(static_cast<int>(i.op));
-  if (f == nullptr) throw NOT_IN_A_ROW;
+  if (f == nullptr) throw msg::FunctionNotInRows;
   const bool counted = f->argCount < 0;
   if (computing()) return compute(*f, counted ? i.operands[0] : f->argCount);
   // Rows share the codes of @PPS and @PHG, which are interpolated between whole numbers. Where only those
@@ -237,11 +222,12 @@ void RowTranslator::function(const Instruction& i) {
 void RowTranslator::dates(Op op) {
   std::array<double, 6> arguments;
   for (int k = operationOf(op).takes - 1; k >= 0; --k) {
-    if (stack_[top_ - 1].kind != Kind::Number) throw op == Op::YMD2STM ? NOT_IN_A_ROW : TEXT_AS_DATE;
+    if (stack_[top_ - 1].kind != Kind::Number)
+      throw op == Op::YMD2STM ? msg::FunctionNotInRows : msg::NumberExpected;
     arguments[k] = popNumber();
   }
   const NumericResult result = dateFunction(ks_, op, arguments.data());
-  if (!result.ok()) throw UNDEFINED_ARITHMETIC;
+  if (!result.ok()) throw msg::GenerationArithmeticError;
   give(result.value);
 }
 
@@ -294,7 +280,7 @@ bool RowTranslator::step(const Instruction& i) {
       give(i.number());
       break;
     case Op::PUSHZ:
-      if (i.operands[0] != 1) throw NOT_IN_A_ROW;
+      if (i.operands[0] != 1) throw msg::FunctionNotInRows;
       give(0);
       break;
     case Op::PUSHX:
@@ -315,7 +301,7 @@ bool RowTranslator::step(const Instruction& i) {
       break;
     case Op::PUSHSETN:
       row_.faultySet = i.operands[0];
-      throw SET_REFERENCE;
+      throw msg::SetReferenceInRow;
     case Op::DUPETOS: {
       const Entry copy = stack_[top_ - 1];
       push(copy.value, copy.kind, copy.text);
@@ -364,7 +350,7 @@ bool RowTranslator::step(const Instruction& i) {
       }
       std::vector<double> arguments(count);
       for (int k = count - 1; k >= 0; --k) arguments[k] = popNumber();
-      push(EVALUSER(ks_, arguments));
+      push(callUserFunction(ks_, arguments));
       break;
     }
     case Op::IN:
@@ -375,14 +361,14 @@ bool RowTranslator::step(const Instruction& i) {
         found = member(set);
       } else {  // a name alone: the first primitive set that has it
         const Entry name = stack_[--top_];
-        if (name.kind != Kind::Text) throw TEXT_ARITHMETIC;
+        if (name.kind != Kind::Text) throw msg::BadTextArithmetic;
         found = memberNamed(ks_, texts_[name.text]);
       }
       give(i.op == Op::IN ? found > 0 : found);
       break;
     }
     case Op::SIZE:
-      if (BLDSET(ks_, i.operands[0]) != 0) throw NO_MEMORY;
+      if (buildSet(ks_, i.operands[0]) != 0) throw msg::OutOfSystemMemory;
       give(memberCount(ks_, i.operands[0]));
       break;
     default:
@@ -400,14 +386,14 @@ void RowTranslator::run(int start) {
 
 }  // namespace
 
-int SCALARIZEROW_P(KSTTYPE& ks, int start, std::span<const int> frame, ScalarRow& row, bool bySlot) {
+int scalarizeRow(KSTTYPE& ks, int start, std::span<const int> frame, ScalarRow& row, bool bySlot) {
   try {
     RowTranslator(ks, frame, row, bySlot).run(start);
-    return ROW_DONE;
-  } catch (const RowStatus status) {
-    return status;
+    return 0;
+  } catch (const msg::Message message) {
+    return message;
   } catch (const std::bad_alloc&) {
-    return NO_MEMORY;
+    return msg::OutOfSystemMemory;
   }
 }
 

@@ -4,12 +4,19 @@ namespace karst {
 namespace {
 
 constexpr auto buildTable() {
-  constexpr std::int8_t N = -1, None = -2;
+  constexpr std::int8_t N = -1, Never = -2;
+  using enum ScalarOperands;
   std::array<ScalarOperation, lastScalarCode - firstScalarCode + 1> table{};
+  const auto add = [&](int code, const ScalarOperation& operation) {
+    if (!table[code - firstScalarCode].listed.empty()) throw "two operations have the same code";
+    table[code - firstScalarCode] = operation;
+  };
 #define SCALAR_CODE(identifier, code, listed, text, arguments, operands) \
-  table[code - firstScalarCode] = {listed, text, arguments, ScalarOperands::operands};
+  add(code, {listed, text, arguments, operands});
 #include "engine/generator/scalar_codes.def"
 #undef SCALAR_CODE
+  for (const ScalarOperation& operation : table)
+    if (operation.listed.empty()) throw "a code without an operation";
   return table;
 }
 

@@ -47,7 +47,11 @@ struct ScalarOperation {
 };
 
 constexpr int firstScalarCode = 1000;
-constexpr int lastScalarCode = 1182;
+constexpr int lastScalarCode = std::max({
+#define SCALAR_CODE(identifier, code, ...) code,
+#include "engine/generator/scalar_codes.def"
+#undef SCALAR_CODE
+});
 extern const std::array<ScalarOperation, lastScalarCode - firstScalarCode + 1>
     scalarTable;  // by code - firstScalarCode
 

@@ -29,7 +29,7 @@ class ScalarDump {
   void line(std::string_view text) { writeLine(ks_, text); }
   std::string columnName(int column) const {
     return column < ks_.vars.explicitCount
-               ? GENVARNAME(ks_, at(ks_, ks_.vars.VARORDER, ks_.vars.fixedCount + 1 + column))
+               ? nameOfVariable(ks_, at(ks_, ks_.vars.slotAtPosition, ks_.vars.fixedCount + 1 + column))
                : "";
   }
   void words();
@@ -49,44 +49,44 @@ void ScalarDump::words() {
     for (int i = start; i < start + length; ++i)
       line("   " + std::to_string(i + 1) + ")   " + std::to_string(m_.code[i]));
   };
-  WRBLANKS(ks_, ks_.io.outputUnit, 2);
+  writeBlankLines(ks_, ks_.io.outputUnit, 2);
   line(" OBJECTIVE ROW:");
   stretch(m_.objectiveStart, m_.objectiveLength);
-  WRBLANKS(ks_, ks_.io.outputUnit, 2);
+  writeBlankLines(ks_, ks_.io.outputUnit, 2);
   for (std::size_t row = 0; row < m_.rowStart.size(); ++row) {
     line(" CONSTRAINT: " + std::to_string(row + 1));
     stretch(m_.rowStart[row], m_.rowLength[row]);
-    WRBLANKS(ks_, ks_.io.outputUnit, 2);
+    writeBlankLines(ks_, ks_.io.outputUnit, 2);
   }
 }
 
 void ScalarDump::columns() {
-  WRBLANKS(ks_, ks_.io.outputUnit, 2);
+  writeBlankLines(ks_, ks_.io.outputUnit, 2);
   line(" VARIABLES IN SCALAR MODEL:");
   line("  VARIABLE    NAME                      TYPE         LOWER                  UPPER");
   line(" " + std::string(82, '-'));
   for (int j = 0; j < ks_.vars.explicitCount; ++j) {
     std::string name = columnName(j);
     name.resize(24, ' ');
-    line(" " + std::to_string(j) + "  " + name + "  " + m_.columnType[j] + " " + CFMTG16(m_.lower[j]) + " " +
-         CFMTG16(m_.upper[j]));
+    line(" " + std::to_string(j) + "  " + name + "  " + m_.columnType[j] + " " + numberText(m_.lower[j]) +
+         " " + numberText(m_.upper[j]));
   }
 }
 
 void ScalarDump::constants() {
-  WRBLANKS(ks_, ks_.io.outputUnit, 2);
+  writeBlankLines(ks_, ks_.io.outputUnit, 2);
   line(" CONSTANTS IN SCALAR MODEL:");
   line("  INDEX    VALUE");
   line(" " + std::string(74, '-'));
   for (std::size_t i = 0; i < m_.numbers.size(); ++i)
-    line(" " + std::to_string(i) + " " + CFMTG16(m_.numbers[i]));
+    line(" " + std::to_string(i) + " " + numberText(m_.numbers[i]));
 }
 
 std::string ScalarDump::operandText(const ScalarInstruction& i) const {
   switch (scalarOperationOf(i.code).operands) {
     case ScalarOperands::Number: {
       const double value = m_.numbers[i.operands[0]];
-      std::string field = ABSTXT24(value);
+      std::string field = magnitudeField(value);
       if (value < 0) field[field.find_first_not_of(' ') - 1] = '-';
       return std::string(operandColumn - 7, ' ') + field.substr(9);
     }
@@ -136,7 +136,7 @@ void ScalarDump::rows() {
   const auto heading = [&](int row, char type) {
     line(row == 0 ? "  KARST INTERNAL ROW: <Dummy Constraint>"
                   : " KARST INTERNAL ROW: " + std::to_string(row));
-    line(" KARST ROW NAME    : " + (row == 0 ? std::string() : GENROWNAME(ks_, row)));
+    line(" KARST ROW NAME    : " + (row == 0 ? std::string() : nameOfRow(ks_, row)));
     line(std::string(" ROW TYPE          : ") + type);
     line(" " + std::string(59, '-'));
   };
@@ -156,14 +156,14 @@ void ScalarDump::rows() {
   }
   if (m_.dummyRow) constraint(0);
   for (int position = ks_.vars.fixedCount + 1; position <= ks_.rows.count; ++position) {
-    const int row = at(ks_, ks_.rows.ROWPERM, position);
+    const int row = at(ks_, ks_.rows.rowAtPosition, position);
     if (row != objective) constraint(row);
   }
 }
 
 }  // namespace
 
-void DUMPSCALARMODEL(KSTTYPE& ks, const ScalarModel& model) {
+void listScalarModel(KSTTYPE& ks, const ScalarModel& model) {
   if (!model.code.empty() && ks.model.hidden == 0) ScalarDump(ks, model).write();
 }
 

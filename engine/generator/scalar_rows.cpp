@@ -4,14 +4,15 @@
 
 #include "engine/generator/generator.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/threads.h"
 
 namespace karst {
 
 std::span<const int> rowFrame(KSTTYPE& ks, int row) {
-  const View<int> start = view(ks, ks.rows.ROWIXSTART);
+  const View<int> start = view(ks, ks.rows.firstIndexValue);
   int first = start[row];
   int length = start[row + 1] - first;
-  if (at(ks, ks.rows.ROWNAMEIX, row) > 0) {  // a named row's stretch starts with the sets of its members
+  if (at(ks, ks.rows.nameEntry, row) > 0) {  // a named row's stretch starts with the sets of its members
     length /= 2;
     first += length;
   }
@@ -19,7 +20,7 @@ std::span<const int> rowFrame(KSTTYPE& ks, int row) {
 }
 
 std::span<const int> rowVariables(KSTTYPE& ks, int row) {
-  const View<int> start = view(ks, ks.rows.ROWCOLSTART);
+  const View<int> start = view(ks, ks.rows.firstColumn);
   return {view(ks, ks.rows.columns).data() + start[row] - 1,
           static_cast<std::size_t>(start[row + 1] - start[row])};
 }
@@ -29,9 +30,9 @@ void buildColumns(KSTTYPE& ks, ScalarModel& model) {
   model.columnType.assign(columns + 1, 'C');
   model.lower.assign(columns + 1, 0);
   model.upper.assign(columns + 1, ks.run.infinity);
-  const View<int> order = view(ks, ks.vars.VARORDER), integer = view(ks, ks.vars.VARINT);
-  const View<double> lower = view(ks, ks.vars.VARLB), upper = view(ks, ks.vars.VARUB);
-#pragma omp parallel for schedule(static) num_threads(NUMTHREADS(ks)) if (columns > 100)
+  const View<int> order = view(ks, ks.vars.slotAtPosition), integer = view(ks, ks.vars.isInteger);
+  const View<double> lower = view(ks, ks.vars.lowerBound), upper = view(ks, ks.vars.upperBound);
+#pragma omp parallel for schedule(static) num_threads(threadCount(ks)) if (columns > 100)
   for (int j = 0; j < columns; ++j) {
     const int slot = order[ks.vars.fixedCount + 1 + j];
     double low = lower[slot], high = upper[slot];
@@ -47,7 +48,7 @@ void buildColumns(KSTTYPE& ks, ScalarModel& model) {
 
 void putObjectiveFirst(KSTTYPE& ks) {
   const int objective = ks.rows.objectiveRow, first = ks.vars.fixedCount + 1;
-  const View<int> order = view(ks, ks.rows.ROWPERM), positions = view(ks, ks.rows.ROWPOS);
+  const View<int> order = view(ks, ks.rows.rowAtPosition), positions = view(ks, ks.rows.positionOfRow);
   if (objective == 0 || positions[objective] == first) return;
   const int other = order[first];
   std::swap(order[positions[objective]], order[first]);

@@ -14,6 +14,6 @@ void buildColumns(KSTTYPE& ks, ScalarModel& model);
 
 /// Hands the rows over one by one, so that only one row's code is in memory: for models that are linear.
 /// Returns the number of the message that tells what is wrong, its arguments being set; 0 = done.
-int GENLINPROG(KSTTYPE& ks, ScalarModel& model);
+int loadLinearRows(KSTTYPE& ks, ScalarModel& model);
 
 }  // namespace karst

@@ -6,12 +6,13 @@
 
 #include "engine/executor/executor.h"
 #include "engine/generator/first_failure.h"
-#include "engine/generator/generation_messages.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/scalar_codes.h"
 #include "engine/generator/scalar_rows.h"
+#include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/threads.h"
 #include "engine/solver/solver.h"
 
 namespace karst {
@@ -27,10 +28,8 @@ struct RowBlock {
   std::vector<std::pair<int, int>> properties;
   std::vector<int> random;  ///< rows with random variables
   std::size_t expectedWords = 0;
-  int status = 0;
+  int message = 0;
 };
-
-constexpr int noMemory = 6;  // a row's status
 
 /// Copies code whose numbers come to stand behind `numbers` others.
 void copyCode(std::span<const int> from, int* to, int numbers) {
@@ -51,8 +50,8 @@ class Scalarization {
         fixed_(ks.vars.fixedCount),
         count_(ks.rows.count - fixed_),
         objective_(ks.rows.objectiveRow),
-        order_(view(ks, ks.rows.ROWPERM)),
-        codeStart_(view(ks, ks.rows.ROWEXPPOS)) {}
+        order_(view(ks, ks.rows.rowAtPosition)),
+        codeStart_(view(ks, ks.rows.firstCodeWord)) {}
 
   int run() {
     putObjectiveFirst(ks_);
@@ -61,7 +60,7 @@ class Scalarization {
     for (const RowBlock& block : blocks_) {
       model_.rowProperties.insert(model_.rowProperties.end(), block.properties.begin(),
                                   block.properties.end());
-      for (const int row : block.random) at(ks_, ks_.rows.ROWCHANCE, row) = 1;
+      for (const int row : block.random) at(ks_, ks_.rows.isChanceRow, row) = 1;
     }
     buildColumns(ks_, model_);
     return layOut();
@@ -103,47 +102,47 @@ void Scalarization::translate(RowBlock& block) {
   try {
     block.code.code.reserve(block.expectedWords);
     block.code.numbers.reserve(block.expectedWords / 4);
-    for (int i = block.first; i < block.end && block.status == 0; ++i) {
+    for (int i = block.first; i < block.end && block.message == 0; ++i) {
       const int row = rowAt(i);
       block.code.convexity = block.code.modelLine = 0;
       block.code.random = false;
-      block.status = SCALARIZEROW_P(ks_, codeStart_[row], rowFrame(ks_, row), block.code);
+      block.message = scalarizeRow(ks_, codeStart_[row], rowFrame(ks_, row), block.code);
       block.codeEnd.push_back(static_cast<int>(block.code.code.size()));
       if (block.code.convexity > 0) block.properties.emplace_back(row, block.code.convexity);
       if (block.code.random) block.random.push_back(row);
     }
   } catch (const std::bad_alloc&) {
-    block.status = noMemory;
+    block.message = msg::OutOfSystemMemory;
   }
 }
 
-/// Leaves what the message about a block's last row needs; its status.
+/// Leaves what the message about a block's last row needs; its number.
 int Scalarization::failure(const RowBlock& block) {
   const int row = rowAt(block.first + std::max(static_cast<int>(block.codeEnd.size()) - 1, 0));
   const int line = block.code.modelLine;
   if (block.code.faultySet != 0) ks_.message.number2 = block.code.faultySet;
   ks_.message.executingLine = line != 0 ? line : modelLineOf(ks_, codeStart_[row]);
-  return block.status;
+  return block.message;
 }
 
 int Scalarization::translate() {
   const int blocks = static_cast<int>(blocks_.size());
   FirstFailure failed(blocks);
   std::atomic<int> done = 0;
-#pragma omp parallel for schedule(dynamic, 1) num_threads(NUMTHREADS(ks_))
+#pragma omp parallel for schedule(dynamic, 1) num_threads(threadCount(ks_))
   for (int b = 0; b < blocks; ++b) {
     if (failed.isBefore(b)) continue;
     RowBlock& block = blocks_[b];
     translate(block);
-    if (block.status != 0) failed.report(b);
+    if (block.message != 0) failed.report(b);
     const int finished = done += block.end - block.first;
     if (omp_get_thread_num() != 0) continue;
     KSBUPDT(finished);
-    POSTSOLSTATUS(ks_);
-    if (CHKINTERRUPT(ks_) != 0) failed.report(-1);
+    postSolveStatus(ks_);
+    if (interruptCode(ks_) != 0) failed.report(-1);
   }
   KSBREMV();
-  if (const int interrupt = CHKINTERRUPT(ks_)) return interrupt == 2 ? 10 : interrupt == 3 ? 11 : 9;
+  if (const int interrupt = interruptCode(ks_)) return interruptMessage(interrupt);
   return failed.first() < blocks ? failure(blocks_[failed.first()]) : 0;
 }
 
@@ -179,16 +178,16 @@ int Scalarization::layOut() {
     words += blocks_[b].code.code.size();
     numbers += blocks_[b].code.numbers.size();
   }
-  if (words > LARGEST_CAPACITY || numbers > LARGEST_CAPACITY) return noMemory;
+  if (words > LARGEST_CAPACITY || numbers > LARGEST_CAPACITY) return msg::OutOfSystemMemory;
   model_.code.resize(words);
   model_.numbers.resize(numbers);
 
-  const View<int> kinds = view(ks_, ks_.rows.NRTYPE);
+  const View<int> kinds = view(ks_, ks_.rows.rowRelation);
   const int before = model_.dummyRow - (objective_ != 0);  // rows of the library before row 0 of ours
   model_.rowStart.resize(before + count_);
   model_.rowLength.resize(before + count_);
   model_.rowType.resize(before + count_);
-#pragma omp parallel for schedule(dynamic, 1) num_threads(NUMTHREADS(ks_))
+#pragma omp parallel for schedule(dynamic, 1) num_threads(threadCount(ks_))
   for (int b = 0; b < blocks; ++b) {
     RowBlock& block = blocks_[b];
     int* const code = model_.code.data() + codeAt[b];
@@ -202,12 +201,12 @@ int Scalarization::layOut() {
       if (row == objective_) {
         model_.objectiveStart = place;
         model_.objectiveLength = length;
-        model_.sense = kinds[row] == -2 ? 1 : -1;
+        model_.sense = Relation{kinds[row]} == Relation::Minimize ? 1 : -1;
         continue;
       }
       model_.rowStart[before + i] = place;
       model_.rowLength[before + i] = length;
-      model_.rowType[before + i] = kinds[row] == -1 ? 'G' : kinds[row] == 1 ? 'L' : 'E';
+      model_.rowType[before + i] = rowType(Relation{kinds[row]});
     }
     block = {};
   }
@@ -216,9 +215,9 @@ int Scalarization::layOut() {
 
 }  // namespace
 
-int SCALARIZEMODEL_P(KSTTYPE& ks, ScalarModel& model) {
+int scalarizeModel(KSTTYPE& ks, ScalarModel& model) {
   model = {};
-  CMPACT(ks);  // nothing moves while the threads run
+  compactPool(ks);  // nothing moves while the threads run
   KSBPOST(ks, ks.rows.count - ks.vars.fixedCount, "Scalarizing model ...");
   return Scalarization(ks, model).run();
 }

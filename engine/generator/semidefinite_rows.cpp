@@ -11,17 +11,17 @@ namespace {
 enum class Shape { None, Square, Lower, Upper };
 
 /// How the members of a set of pairs cover a square matrix.
-Shape SQSETSHAPE(KSTTYPE& ks, int set) {
-  if (SETDIM(ks, set) != 2) return Shape::None;
-  const int positions = at(ks, ks.sets.LXSTUB, set);
-  if (memberCount(ks, at(ks, ks.sets.NDXSTB, positions)) !=
-      memberCount(ks, at(ks, ks.sets.NDXSTB, positions + 1)))
+Shape shapeOfSet(KSTTYPE& ks, int set) {
+  if (dimensionOf(ks, set) != 2) return Shape::None;
+  const int positions = at(ks, ks.sets.firstIndexSet, set);
+  if (memberCount(ks, at(ks, ks.sets.positionSets, positions)) !=
+      memberCount(ks, at(ks, ks.sets.positionSets, positions + 1)))
     return Shape::None;
-  if (at(ks, ks.sets.ITSDNS, set) < 0) return Shape::Square;
+  if (at(ks, ks.sets.denseMark, set) < 0) return Shape::Square;
   bool below = false, above = false;
   for (int member = 1; member <= memberCount(ks, set); ++member) {
     std::array<int, 2> pair;
-    MEMTUPLE(ks, set, member, pair);
+    tupleOfMember(ks, set, member, pair);
     below = below || pair[0] > pair[1];
     above = above || pair[0] < pair[1];
   }
@@ -35,14 +35,14 @@ class SemidefiniteMatrix {
   SemidefiniteMatrix(KSTTYPE& ks, ScalarModel& model, int attribute)
       : ks_(ks),
         model_(model),
-        set_(at(ks, ks.sets.IDOWNR, attribute)),
-        place_(attribute - at(ks, ks.sets.LASTUB, set_) + 1),
-        shape_(SQSETSHAPE(ks, set_)) {}
+        set_(at(ks, ks.sets.attributeOwner, attribute)),
+        place_(attribute - at(ks, ks.sets.firstAttribute, set_) + 1),
+        shape_(shapeOfSet(ks, set_)) {}
 
   /// False when the matrix can't be declared so.
   bool addRows() {
     if (shape_ == Shape::None) return false;
-    const int order = memberCount(ks_, at(ks_, ks_.sets.NDXSTB, at(ks_, ks_.sets.LXSTUB, set_)));
+    const int order = memberCount(ks_, at(ks_, ks_.sets.positionSets, at(ks_, ks_.sets.firstIndexSet, set_)));
     std::vector<int> elements;
     for (int member = 1; member <= memberCount(ks_, set_); ++member) {
       const int column = columnOf(member);
@@ -63,13 +63,13 @@ class SemidefiniteMatrix {
  private:
   std::array<int, 2> pairOf(int member) {
     std::array<int, 2> pair;
-    MEMTUPLE(ks_, set_, member, pair);
+    tupleOfMember(ks_, set_, member, pair);
     return pair;
   }
   /// -1 when the element has its value already.
   int columnOf(int member) {
     const int slot = elementSlot(ks_, set_, place_, member);
-    const int column = at(ks_, ks_.vars.VARPOS, slot) - ks_.vars.fixedCount - 1;
+    const int column = at(ks_, ks_.vars.positionOfSlot, slot) - ks_.vars.fixedCount - 1;
     return column < ks_.vars.explicitCount ? column : -1;
   }
   void addRow(char type, std::span<const int> code) {
@@ -82,7 +82,7 @@ class SemidefiniteMatrix {
     for (int member = 1; member <= memberCount(ks_, set_); ++member) {
       const auto [i, j] = pairOf(member);
       if (i <= j) continue;
-      const int mirror = SET_HASH_FIND(ks_, set_, std::array{j, i});
+      const int mirror = findTuple(ks_, set_, std::array{j, i});
       if (mirror == 0) return false;
       const int push = static_cast<int>(ScalarCode::PUSHVAR);
       addRow('E',
@@ -99,11 +99,11 @@ class SemidefiniteMatrix {
 
 }  // namespace
 
-int POSDROWS(KSTTYPE& ks, ScalarModel& model) {
+int addSemidefiniteRows(KSTTYPE& ks, ScalarModel& model) {
   const GrowingBlock<int>& attributes = ks.compiler.posdAttributes;
   const std::size_t rowsBefore = model.rowType.size();
   for (int k = 1; k <= attributes.count; ++k)
-    if (!SemidefiniteMatrix(ks, model, at(ks, attributes, k)).addRows()) return 362;
+    if (!SemidefiniteMatrix(ks, model, at(ks, attributes, k)).addRows()) return msg::BadPosd;
   ks.generated.semidefiniteRows = static_cast<int>(model.rowType.size() - rowsBefore);
   return 0;
 }

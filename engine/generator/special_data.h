@@ -17,6 +17,6 @@ int loadSemicontinuous(KSTTYPE& ks);  ///< variables that are 0 or between bound
 void releaseFixedMembers(KSTTYPE& ks);
 
 /// Adds to the scalar model the rows that make the @POSD matrices positive semidefinite.
-int POSDROWS(KSTTYPE& ks, ScalarModel& model);
+int addSemidefiniteRows(KSTTYPE& ks, ScalarModel& model);
 
 }  // namespace karst

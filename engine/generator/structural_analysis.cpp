@@ -7,24 +7,24 @@
 #include "engine/executor/executor.h"
 #include "engine/functions/functions.h"
 #include "engine/generator/first_failure.h"
-#include "engine/generator/generation_messages.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/threads.h"
 
 namespace karst {
 
 int interruptMessage(int code) {
   switch (code) {
-    case 2:
-      return 90;  // time limit
-    case 3:
-      return 109;  // iteration limit
+    case BY_TIME_LIMIT:
+      return msg::TimeLimitReached;
+    case BY_ITERATION_LIMIT:
+      return msg::IterationLimitReached;
     default:
-      return 73;
+      return msg::Interrupted;
   }
 }
 
@@ -104,7 +104,7 @@ StructureResult Analysis::run() {
     }
     if (std::find(rerun_.begin(), rerun_.end(), 1) != rerun_.end()) {
       if (!mayRunAgain) {
-        fail(147);  // an @WARN depends on what only the solver can decide
+        fail(msg::WarnUndecided);  // an @WARN depends on what only the solver can decide
         return result_;
       }
       mayRunAgain = false;
@@ -129,18 +129,18 @@ bool Analysis::pass() {
     writeLine(ks_, std::string(78, '-'));
   }
   const int rowsBefore = ks_.rows.count;
-  if (ks_.rows.capacity < 1 && GROWROWS(ks_, 8) != POOL_DONE) return fail(62);
+  if (ks_.rows.capacity < 1 && reserveRows(ks_, 8) != POOL_DONE) return fail(msg::GeneratorOutOfWorkspace);
 
   std::vector<RowFindings> findings(pending_.size());
   sweep(findings);
   trace(ks_, 1, "EXIT FROM SYM EXEC LOOP...");
-  if (const int interrupt = CHKINTERRUPT(ks_)) return fail(interruptMessage(interrupt));
+  if (const int interrupt = interruptCode(ks_)) return fail(interruptMessage(interrupt));
   if (!merge(findings)) return false;
   for (std::size_t e = 0; e < findings.size(); ++e) {
     const RowFindings& f = findings[e];
     if (f.status == 0) continue;
     showLine(e, f);
-    APPLYERRARGS(ks_, f.error);
+    setErrorArguments(ks_, f.error);
     result_.runStatus = f.status;
     return false;
   }
@@ -155,9 +155,9 @@ bool Analysis::pass() {
   }
   if (unfinished_ && ks_.rows.count == rowsBefore) {
     trace(ks_, 1, "MODEL IS ILL-DEFINED.  EXITING...");
-    if (ks_.message.number2 != -1) return fail(63);
+    if (ks_.message.number2 != -1) return fail(msg::IllDefinedModel);
     ks_.message.number1 = ks_.message.number2 = 0;
-    return fail(71);
+    return fail(msg::BadDomainDeclaration);
   }
   trace(ks_, 1,
         " NUMBER OF NEW ROWS DEFINED:" + integerField(ks_.rows.count - rowsBefore, 6) +
@@ -185,11 +185,11 @@ void Analysis::sweep(std::vector<RowFindings>& findings) {
   const View<int> threadSafe = view(ks_, ks_.code.expressionThreadSafe);
   std::vector<char> safe(expressions + 1, 0);
   for (int e = 1; e <= expressions; ++e) safe[e] = threadSafe[e] > 0;
-  CMPACT(ks_);  // nothing moves while the threads run
+  compactPool(ks_);  // nothing moves while the threads run
 
   FirstFailure failure(expressions + 1);  // what comes after it needn't run
   std::atomic<int> done = 0;
-#pragma omp parallel num_threads(NUMTHREADS(ks_))
+#pragma omp parallel num_threads(threadCount(ks_))
   {
     VariableMarks marks;
 #pragma omp for schedule(dynamic, 1)
@@ -200,7 +200,7 @@ void Analysis::sweep(std::vector<RowFindings>& findings) {
       const int finished = ++done;
       if (omp_get_thread_num() == 0) {
         KSBUPDT(finished);
-        if (CHKINTERRUPT(ks_) != 0) failure.report(0);
+        if (interruptCode(ks_) != 0) failure.report(0);
       }
     }
   }
@@ -209,7 +209,7 @@ void Analysis::sweep(std::vector<RowFindings>& findings) {
     if (pending_[e] == 0 || safe[e] != 0) continue;
     runExpression(e, marks, findings[e]);
     if (findings[e].status != 0) failure.report(e);
-    if (CHKINTERRUPT(ks_) != 0) failure.report(0);
+    if (interruptCode(ks_) != 0) failure.report(0);
   }
   for (int e = 1; e <= expressions; ++e) {
     if (pending_[e] == 0) continue;
@@ -227,23 +227,23 @@ bool Analysis::merge(std::vector<RowFindings>& findings) {
     newIndices += static_cast<std::int64_t>(f.frame.size());
     newColumns += static_cast<std::int64_t>(f.variables.size());
   }
-  if (newRows + rows.count >= LARGEST_CAPACITY) return fail(62);
+  if (newRows + rows.count >= LARGEST_CAPACITY) return fail(msg::GeneratorOutOfWorkspace);
   const int needed = static_cast<int>(rows.count + newRows) + 1;
-  if (needed >= rows.capacity && GROWROWS(ks_, std::max(needed, 2 * rows.count)) != POOL_DONE)
-    return fail(62);
-  if (!reserve(ks_, rows.indexValues, newIndices + 1, 512)) return fail(62);
-  if (!reserve(ks_, rows.columns, newColumns + 1, 512)) return fail(94);
+  if (needed >= rows.capacity && reserveRows(ks_, std::max(needed, 2 * rows.count)) != POOL_DONE)
+    return fail(msg::GeneratorOutOfWorkspace);
+  if (!reserve(ks_, rows.indexValues, newIndices + 1, 512)) return fail(msg::GeneratorOutOfWorkspace);
+  if (!reserve(ks_, rows.columns, newColumns + 1, 512)) return fail(msg::ArrayTooLong);
 
-  const View<int> frameStart = view(ks_, rows.ROWIXSTART), columnStart = view(ks_, rows.ROWCOLSTART);
-  const View<int> codeStart = view(ks_, rows.ROWEXPPOS), names = view(ks_, rows.ROWNAMEIX);
-  const View<int> kinds = view(ks_, rows.NRTYPE);
+  const View<int> frameStart = view(ks_, rows.firstIndexValue), columnStart = view(ks_, rows.firstColumn);
+  const View<int> codeStart = view(ks_, rows.firstCodeWord), names = view(ks_, rows.nameEntry);
+  const View<int> kinds = view(ks_, rows.rowRelation);
   int* const frames = view(ks_, rows.indexValues).data();
   int* const columns = view(ks_, rows.columns).data();
   if (rows.count == 0) frameStart[1] = columnStart[1] = 1;
   for (const RowFindings& f : findings) {
     if (f.count() == 0) continue;
     if (f.objective != 0) {
-      if (rows.objectiveRow != 0) return fail(68);
+      if (rows.objectiveRow != 0) return fail(msg::SecondObjective);
       rows.objectiveRow = rows.count + f.objective;
     }
     std::copy(f.frame.begin(), f.frame.end(), frames + rows.indexValues.count);
@@ -266,10 +266,10 @@ bool Analysis::merge(std::vector<RowFindings>& findings) {
 /// Counts the variables of each new equation; inequalities and objectives fix nothing.
 void Analysis::classify(int firstRow) {
   trace(ks_, 1, "BUILDING COLUMN LISTS FOR NEWLY DEFINED ROWS...");
-  const View<int> kinds = view(ks_, ks_.rows.NRTYPE), start = view(ks_, ks_.rows.ROWCOLSTART);
-  const View<int> variableCount = view(ks_, ks_.rows.ROWNVARS);
+  const View<int> kinds = view(ks_, ks_.rows.rowRelation), start = view(ks_, ks_.rows.firstColumn);
+  const View<int> variableCount = view(ks_, ks_.rows.rowVariableCount);
   for (int row = firstRow; row <= ks_.rows.count; ++row) {
-    variableCount[row] = kinds[row] == 0 ? start[row + 1] - start[row] : 0;
+    variableCount[row] = Relation{kinds[row]} == Relation::Equal ? start[row + 1] - start[row] : 0;
     if (variableCount[row] > 0) hasEquations_ = true;
   }
 }
@@ -283,7 +283,7 @@ bool Analysis::applyRowProperties(const std::vector<RowFindings>& findings) {
         const int rowName = words[i], value = words[i + 1], members = words[i + 2];
         const std::span<const int> tuple(words.data() + i + 3, members);
         ks_.message.executingLine = words[i + 3 + members];
-        if (!apply(CYCFIND(ks_, rowName, tuple), value)) return false;
+        if (!apply(findRowInstance(ks_, rowName, tuple), value)) return false;
         i += 4 + members;
       }
     }
@@ -291,36 +291,37 @@ bool Analysis::applyRowProperties(const std::vector<RowFindings>& findings) {
   };
   return forEach(&RowFindings::blockRows,
                  [&](int row, int block) {
-                   if (row < 1) return fail(356);
+                   if (row < 1) return fail(msg::InsertIntoPrimitiveSet);
                    if (ks_.generated.blockRows++ == 0) {
-                     if (SIZEROWARRAYS(ks_, ks_.rows.capacity) != POOL_DONE) return fail(62);
-                     const View<int> blocks = view(ks_, ks_.rows.ROWBLOCK);
+                     if (sizeRowArrays(ks_, ks_.rows.capacity) != POOL_DONE)
+                       return fail(msg::GeneratorOutOfWorkspace);
+                     const View<int> blocks = view(ks_, ks_.rows.decompositionBlock);
                      std::fill_n(blocks.data(), ks_.rows.capacity, 0);
                    }
-                   at(ks_, ks_.rows.ROWBLOCK, row) = block;
+                   at(ks_, ks_.rows.decompositionBlock, row) = block;
                    return true;
                  }) &&
          forEach(&RowFindings::stageRows,
                  [&](int row, int stage) {
-                   if (SETNUMSTAGES(ks_, stage) != 0) return fail(62);
-                   if (row < 1) return fail(287);
-                   int& own = at(ks_, ks_.rows.ROWSTAGE, row);
-                   if (own != LARGEST_CAPACITY) return fail(289);
+                   if (reserveStages(ks_, stage) != 0) return fail(msg::GeneratorOutOfWorkspace);
+                   if (row < 1) return fail(msg::BadStageDeclaration);
+                   int& own = at(ks_, ks_.rows.rowStage, row);
+                   if (own != LARGEST_CAPACITY) return fail(msg::StochasticPropertyTwice);
                    own = stage;
-                   at(ks_, ks_.rows.ROWSTGGIVEN, row) = 1;
+                   at(ks_, ks_.rows.rowStageGiven, row) = 1;
                    return true;
                  }) &&
          forEach(&RowFindings::chanceRows, [&](int row, int set) {
-           if (row < 1) return fail(335);
+           if (row < 1) return fail(msg::BadChanceCall);
            return (append(ks_, ks_.stochastic.chanceRows, row) &&
                    append(ks_, ks_.stochastic.chanceRowSets, set)) ||
-                  fail(62);
+                  fail(msg::GeneratorOutOfWorkspace);
          });
 }
 
 }  // namespace
 
-StructureResult STRUCK_P(KSTTYPE& ks, std::span<const int> submodels, const std::vector<char>& keep) {
+StructureResult analyzeStructure(KSTTYPE& ks, std::span<const int> submodels, const std::vector<char>& keep) {
   const StructureResult result = Analysis(ks, submodels, keep).run();
   KSBREMV();
   trace(ks, 1, "EXIT SYMBOLIC EXECUTOR");

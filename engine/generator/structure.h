@@ -10,7 +10,7 @@ namespace karst {
 
 /// What a run of the structural analyzer came to.
 struct StructureResult {
-  int runStatus = 0;  ///< of an expression that failed, for EXECERR
+  int runStatus = 0;  ///< of an expression that failed, for reportRunError
   int message = 0;    ///< any other failure
   /// Equations that have more than one root: row, and the variable that it was solved for.
   std::vector<std::pair<int, int>> nonUniqueRoots;
@@ -20,7 +20,7 @@ struct StructureResult {
 
 /// Finds the model's rows, fixes the variables that single equations determine (but none that `keep` marks),
 /// and orders rows and variables: fixed ones first. An empty list of submodels is the model without them.
-StructureResult STRUCK_P(KSTTYPE& ks, std::span<const int> submodels, const std::vector<char>& keep);
+StructureResult analyzeStructure(KSTTYPE& ks, std::span<const int> submodels, const std::vector<char>& keep);
 
 /// The rows and variables of one pass that equations fix.
 class FixedVariables {
@@ -53,7 +53,7 @@ class FixedVariables {
   bool refusedUnclearRow_ = false;
 };
 
-/// The message of an interrupt code of CHKINTERRUPT.
+/// The message of an interrupt code of interruptCode.
 int interruptMessage(int code);
 
 }  // namespace karst

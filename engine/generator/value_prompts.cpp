@@ -4,13 +4,13 @@
 
 namespace karst {
 
-bool ASKVALUES(KSTTYPE& ks, PromptedValues kind) {
+bool askOpenValues(KSTTYPE& ks, PromptedValues kind) {
   const bool starts = kind == PromptedValues::Starts;
   GrowingBlock<int>& slots = starts ? ks.vars.promptStarts : ks.vars.promptValues;
   bool answered = true;
   for (int i = 1; i <= slots.count && answered; ++i) {
     const int slot = at(ks, slots, i);
-    if (starts && at(ks, ks.vars.VARSTAT, slot) >= VARIABLE_FIXED) continue;
+    if (starts && at(ks, ks.vars.variableStatus, slot) >= VARIABLE_FIXED) continue;
     answered = ASKVARVALUE(ks, slot);
   }
   release(ks, slots);

@@ -17,7 +17,7 @@ enum SetType : int { SOS3 = 3, CARD = 4 };
 
 /// The solver's column of a variable, from 0; -1 for one that has its value already.
 int columnOf(KSTTYPE& ks, int slot) {
-  const int column = at(ks, ks.vars.VARPOS, slot) - ks.vars.fixedCount - 1;
+  const int column = at(ks, ks.vars.positionOfSlot, slot) - ks.vars.fixedCount - 1;
   return column < ks.vars.explicitCount ? std::max(column, -1) : -1;
 }
 
@@ -42,7 +42,7 @@ struct SetColumns {
 
 /// Every member of such a set may be 0, and one of an SOS3 set may be 1.
 bool allowsZero(KSTTYPE& ks, int slot, int type) {
-  const double lower = at(ks, ks.vars.VARLB, slot), upper = at(ks, ks.vars.VARUB, slot);
+  const double lower = at(ks, ks.vars.lowerBound, slot), upper = at(ks, ks.vars.upperBound, slot);
   if (lower == 0 && upper == ks.run.minusInfinity) return true;  // a free variable
   return lower <= 0 && upper >= (type == SOS3 ? 1 : 0);
 }
@@ -54,15 +54,15 @@ int loadSets(KSTTYPE& ks) {
   for (int set = 1; set <= sets; ++set) {
     if (at(ks, d.setTypes, set) != CARD || at(ks, d.setLimits, set) >= 0) continue;
     ks.message.number1 = set;
-    return 271;
+    return msg::NoCardinality;
   }
   const SetColumns columns(ks, sets, d.setMembers, d.setOfMember);
   for (int k = 1; k <= d.setMembers.count; ++k) {
     const int set = at(ks, d.setOfMember, k), slot = at(ks, d.setMembers, k);
     ks.message.number1 = set;
     ks.message.number2 = slot;
-    if (k == columns.fixedMember) return 270;
-    if (!allowsZero(ks, slot, at(ks, d.setTypes, set))) return 277;
+    if (k == columns.fixedMember) return msg::FixedInVariableSet;
+    if (!allowsZero(ks, slot, at(ks, d.setTypes, set))) return msg::BadBoundsInVariableSet;
   }
   const View<int> types = view(ks, d.setTypes);
   const std::vector<char> typeBytes(types.data(), types.data() + sets);
@@ -80,7 +80,7 @@ int loadDifferentSets(KSTTYPE& ks) {
   if (columns.fixedMember != 0) {
     ks.message.number1 = at(ks, d.setOfDifferent, columns.fixedMember);
     ks.message.number2 = at(ks, d.differentMembers, columns.fixedMember);
-    return 270;
+    return msg::FixedInVariableSet;
   }
   std::vector<int> sizes(sets), lowest(sets), highest(sets);
   for (int s = 0; s < sets; ++s) {
@@ -116,13 +116,13 @@ int loadSemicontinuous(KSTTYPE& ks) {
       upper.push_back(high);
       continue;
     }
-    const double value = at(ks, ks.vars.VARVAL, slot), margin = realOption(ks, opt::FLFTOL);
+    const double value = at(ks, ks.vars.variableValue, slot), margin = realOption(ks, opt::FLFTOL);
     if (std::abs(value) <= margin || (low - value <= margin && value - high <= margin)) continue;
     ks.message.number1 = slot;
     ks.message.real1 = value;
     ks.message.real2 = low;
     ks.message.real3 = high;
-    return 135;
+    return msg::FixedOutsideSemicontinuous;
   }
   release(ks, d.semicontinuous);
   release(ks, d.semicontinuousLower);
@@ -132,8 +132,8 @@ int loadSemicontinuous(KSTTYPE& ks) {
   ks.generated.integers += count;
   const int code =
       NBloadSemiContData(ks.objects->solverModel, count, columns.data(), lower.data(), upper.data());
-  if (code == NB_ERR_SEMICONT_DUPLICATE) return 265;
-  if (code == NB_ERR_SEMICONT_BOUND) return 266;
+  if (code == NB_ERR_SEMICONT_DUPLICATE) return msg::SemicontinuousTwice;
+  if (code == NB_ERR_SEMICONT_BOUND) return msg::BadSemicontinuousBounds;
   return solverFailed(ks, code, "NBloadSemicontData") ? 191 : 0;
 }
 
@@ -143,7 +143,8 @@ void releaseFixedMembers(KSTTYPE& ks) {
     int& fixed = at(ks, d.differentFixed, k);
     if (fixed == 0) continue;
     const int slot = at(ks, d.differentMembers, k);
-    at(ks, ks.vars.VARSTAT, slot) = at(ks, ks.vars.VARSRC, slot) == 0 ? VARIABLE_GIVEN : VARIABLE_FIXED;
+    at(ks, ks.vars.variableStatus, slot) =
+        at(ks, ks.vars.fixingStep, slot) == 0 ? VARIABLE_GIVEN : VARIABLE_FIXED;
     fixed = 0;
   }
 }

@@ -7,10 +7,10 @@
 #include <cstring>
 #include <limits>
 
-#include "engine/generator/generator.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
+#include "engine/kernel/threads.h"
 
 namespace karst {
 namespace {
@@ -62,7 +62,7 @@ void moveWords(KSTTYPE& ks, std::int64_t target, std::int64_t source, std::int64
     std::memmove(pool + target, pool + source, count * sizeof(int));
     return;
   }
-#pragma omp parallel for schedule(static) num_threads(NUMTHREADS(ks))
+#pragma omp parallel for schedule(static) num_threads(threadCount(ks))
   for (std::int64_t i = 0; i < count; ++i) pool[target + i] = pool[source + i];
 }
 
@@ -102,7 +102,7 @@ int allocate(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
   int status = POOL_DONE;
   if (!placeInGap(ks, h, words)) {
     if (omp_in_parallel()) return POOL_NO_MEMORY;  // other threads hold addresses
-    CMPACT(ks);
+    compactPool(ks);
     if (words > t.free) {
       status = POOL_PARTIAL;
       elements = std::int64_t{t.free} * 4 / UNIT * UNIT / elementSize(type);
@@ -154,7 +154,7 @@ int enlarge(KSTTYPE& ks, Element type, std::int64_t& n, int h, std::int64_t word
     return POOL_DONE;
   }
   if (omp_in_parallel()) return POOL_NO_MEMORY;  // other threads hold addresses
-  CMPACT(ks);
+  compactPool(ks);
   if (t.free == 0) return POOL_NO_MEMORY;
   int status = POOL_DONE;
   if (t.free < more) {
@@ -277,7 +277,7 @@ void RLSBLK(KSTTYPE& ks, int& handle) {
   reportUse(ks);
 }
 
-void CMPACT(KSTTYPE& ks) {
+void compactPool(KSTTYPE& ks) {
   if (omp_in_parallel()) return;
   const std::scoped_lock lock(ks.objects->poolLock);
   BlockTable& t = ks.blocks;
@@ -297,7 +297,7 @@ void CMPACT(KSTTYPE& ks) {
   t.compact = 1;
 }
 
-void MEMSTATS(KSTTYPE& ks) {
+void showPoolStatistics(KSTTYPE& ks) {
   const BlockTable& t = ks.blocks;
   const Table table{ks.blocks};
   constexpr int LINE = 46;
@@ -322,7 +322,7 @@ void MEMSTATS(KSTTYPE& ks) {
   writeBlank(ks);
 }
 
-int DBLCAP(int capacity) {
+int doubledCapacity(int capacity) {
   return capacity > LARGEST_CAPACITY / 2 ? LARGEST_CAPACITY : capacity * 2;
 }
 

@@ -27,13 +27,13 @@ int SETBLK(KSTTYPE& ks, Element type, std::int64_t& n, int& handle);
 void RLSBLK(KSTTYPE& ks, int& handle);
 
 /// Closes the gaps between blocks. Blocks move; never while a parallel region is open.
-void CMPACT(KSTTYPE& ks);
+void compactPool(KSTTYPE& ks);
 
 /// Writes the statistics of the MEM command.
-void MEMSTATS(KSTTYPE& ks);
+void showPoolStatistics(KSTTYPE& ks);
 
 /// The next capacity of a table that doubles.
-int DBLCAP(int capacity);
+int doubledCapacity(int capacity);
 
 /// How element types of C++ lie in the pool.
 template <class T>

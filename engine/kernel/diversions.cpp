@@ -5,7 +5,7 @@
 namespace karst {
 
 std::string promptFileName(KSTTYPE& ks) {
-  PROMPTLINE(ks, "File name?");
+  promptForItem(ks, "File name?");
   CommandLine& line = ks.line;
   if (line.length < 1) return {};
   const std::string name(line.asTyped + line.cursor - 1, line.asTyped + line.length);
@@ -13,19 +13,19 @@ std::string promptFileName(KSTTYPE& ks) {
   return name;
 }
 
-int PROMPTOPEN(KSTTYPE& ks, const char* mode) {
+int openPromptedFile(KSTTYPE& ks, const char* mode) {
   const std::string name = promptFileName(ks);
   setSourceText(ks, name);
   if (name.empty()) return 0;
   const int unit = openUnit(ks, name, mode);
-  if (unit == 0) ERRMSH(ks, 7);
+  if (unit == 0) ERRMSH(ks, msg::CannotOpenFile);
   return unit;
 }
 
 int DODIVE(KSTTYPE& ks, const std::string& name, const char* mode) {
   InputOutput& io = ks.io;
   if (io.divertDepth == MAX_NESTED_FILES) return 1;
-  const int unit = name.empty() ? PROMPTOPEN(ks, mode) : openUnit(ks, name, mode);
+  const int unit = name.empty() ? openPromptedFile(ks, mode) : openUnit(ks, name, mode);
   if (unit == 0) {
     if (!name.empty()) setSourceText(ks, name);
     return 2;
@@ -78,12 +78,12 @@ void popCommandFile(KSTTYPE& ks) {
   if (unit > 0) closeUnit(ks, unit);
 }
 
-void DOTAKE(KSTTYPE& ks) {
-  if (ks.io.takeDepth == MAX_NESTED_FILES) return ERRMSH(ks, 6);
-  if (const int unit = PROMPTOPEN(ks, "r")) pushCommandFile(ks, unit);
+void takeCommandFile(KSTTYPE& ks) {
+  if (ks.io.takeDepth == MAX_NESTED_FILES) return ERRMSH(ks, msg::TakeTooDeep);
+  if (const int unit = openPromptedFile(ks, "r")) pushCommandFile(ks, unit);
 }
 
-void CLOSETAKES(KSTTYPE& ks) {
+void closeCommandFiles(KSTTYPE& ks) {
   while (ks.io.takeDepth > 0) popCommandFile(ks);
 }
 

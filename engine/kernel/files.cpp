@@ -40,9 +40,23 @@ std::FILE* openFile(const std::string& name, const char* mode) {
   return std::fopen(name.c_str(), mode);
 }
 
+/// Editors put one in front of a text, which it is no part of.
+void skipByteOrderMark(std::FILE* stream) {
+  constexpr int mark[] = {0xEF, 0xBB, 0xBF};
+  for (const int expected : mark) {
+    const int character = std::getc(stream);
+    if (character == expected) continue;
+    if (expected == mark[0])
+      std::ungetc(character, stream);  // also where no one can go back
+    else
+      std::rewind(stream);
+    return;
+  }
+}
+
 }  // namespace
 
-std::FILE* CFOPEN(const std::string& name, const char* mode) {
+std::FILE* openStream(const std::string& name, const char* mode) {
   if (name.empty() || name.find('\0') != std::string::npos) return nullptr;
   std::FILE* stream = openFile(name, mode);
   std::error_code error;
@@ -50,10 +64,11 @@ std::FILE* CFOPEN(const std::string& name, const char* mode) {
     const fs::path other = findIgnoringCase(name);
     if (!other.empty()) stream = openFile(other, mode);
   }
+  if (stream != nullptr && mode == std::string_view("r")) skipByteOrderMark(stream);
   return stream;
 }
 
-std::string PROGRAMDIR() {
+std::string programFolder() {
   std::error_code error;
   const fs::path program = fs::read_symlink("/proc/self/exe", error);
   return error ? std::string() : (program.parent_path() / "").string();
@@ -63,7 +78,7 @@ int openUnit(KSTTYPE& ks, const std::string& name, const char* mode) {
   auto& streams = ks.objects->streams;
   const auto free = std::find(streams.begin() + FILE_SLOTS + 1, streams.end(), nullptr);
   if (free == streams.end()) return 0;
-  *free = CFOPEN(name, mode);
+  *free = openStream(name, mode);
   return *free == nullptr ? 0 : static_cast<int>(free - streams.begin());
 }
 
@@ -72,7 +87,7 @@ bool closeUnit(KSTTYPE& ks, int unit) {
   if (stream == nullptr) return true;
   const bool failedBefore = std::ferror(stream) != 0;
   if (std::fclose(stream) == 0) return !failedBefore;
-  if (!failedBefore) ERRMSH(ks, 195);
+  if (!failedBefore) ERRMSH(ks, msg::CannotWriteFile);
   return false;
 }
 

@@ -15,7 +15,7 @@ void appendMembers(KSTTYPE& ks, std::string& name, std::span<const int> members,
   if (members.empty()) return;
   for (std::size_t i = 0; i < members.size(); ++i) {
     name += i == 0 ? "( " : ", ";
-    name += NAMGET(ks, ks.sets.KPNAME, at(ks, ks.sets.INXNTR, setOf(i)) + members[i] - 1);
+    name += nameAt(ks, ks.sets.primitiveMembers, at(ks, ks.sets.firstMemberName, setOf(i)) + members[i] - 1);
   }
   name += ')';
 }
@@ -27,13 +27,14 @@ struct AttributeElement {
 /// The attribute's element in a slot; set 0 when the slot is free.
 AttributeElement elementIn(KSTTYPE& ks, int slot) {
   const SetStore& s = ks.sets;
-  for (int set = 1; set <= s.KSNAME.names.count; ++set) {
-    const int width = attributeCount(ks, set), first = at(ks, s.INANTR, set), added = at(ks, s.IHSMADD, set);
+  for (int set = 1; set <= s.setNames.names.count; ++set) {
+    const int width = attributeCount(ks, set), first = at(ks, s.firstElementSlot, set),
+              added = at(ks, s.addedCount, set);
     const int placed = memberCount(ks, set) - added;
     if (first > 0 && slot >= first && slot < first + width * placed)
       return {set, (slot - first) % width, (slot - first) / width + 1};
     for (int group = 1; group <= added; ++group) {
-      const int start = View<int>(ks, at(ks, s.IHSMAVAR, set))[group];
+      const int start = View<int>(ks, at(ks, s.addedSlots, set))[group];
       if (slot >= start && slot < start + width) return {set, slot - start, placed + group};
     }
   }
@@ -42,37 +43,38 @@ AttributeElement elementIn(KSTTYPE& ks, int slot) {
 
 }  // namespace
 
-std::string PADNUMTXT(std::string_view prefix, int width, int n) {
-  const std::string digits = INTTOTXT(n);
+std::string numberedName(std::string_view prefix, int width, int n) {
+  const std::string digits = digitsOf(n);
   const int zeros = width - static_cast<int>(prefix.size() + digits.size());
   return std::string(prefix) + std::string(std::max(0, zeros), '0') + digits;
 }
 
-std::string GENVARNAME(KSTTYPE& ks, int slot) {
+std::string nameOfVariable(KSTTYPE& ks, int slot) {
   const Variables& v = ks.vars;
-  if (slot <= v.scalarCount) return std::string(NAMGET(ks, v.names, slot));
+  if (slot <= v.scalarCount) return std::string(nameAt(ks, v.names, slot));
   const AttributeElement element = elementIn(ks, slot);
-  if (element.set == 0) return PADNUMTXT("_C", ks.generated.columnNameWidth, slot - v.totalCount);
+  if (element.set == 0) return numberedName("_C", ks.generated.columnNameWidth, slot - v.totalCount);
 
-  std::string name(NAMGET(ks, ks.sets.KANAME, at(ks, ks.sets.LASTUB, element.set) + element.place));
+  std::string name(
+      nameAt(ks, ks.sets.attributeNames, at(ks, ks.sets.firstAttribute, element.set) + element.place));
   std::array<int, MAX_DIMENSION> members;
-  const std::size_t dimension = MEMTUPLE(ks, element.set, element.member, members);
-  const int firstPosition = ISPRIMSET(ks, element.set) ? 0 : at(ks, ks.sets.LXSTUB, element.set);
+  const std::size_t dimension = tupleOfMember(ks, element.set, element.member, members);
+  const int firstPosition = isPrimitive(ks, element.set) ? 0 : at(ks, ks.sets.firstIndexSet, element.set);
   appendMembers(ks, name, std::span(members).first(dimension), [&](std::size_t i) {
-    return firstPosition == 0 ? element.set : at(ks, ks.sets.NDXSTB, firstPosition + i);
+    return firstPosition == 0 ? element.set : at(ks, ks.sets.positionSets, firstPosition + i);
   });
   return name;
 }
 
-std::string GENROWNAME(KSTTYPE& ks, int row) {
+std::string nameOfRow(KSTTYPE& ks, int row) {
   const Rows& r = ks.rows;
   if (row < 1) return "";
-  if (row > r.count) return PADNUMTXT("_R", ks.generated.rowNameWidth, row - r.count);
-  const int named = at(ks, r.ROWNAMEIX, row);
-  if (named == 0) return INTTOTXT(row);
+  if (row > r.count) return numberedName("_R", ks.generated.rowNameWidth, row - r.count);
+  const int named = at(ks, r.nameEntry, row);
+  if (named == 0) return digitsOf(row);
 
-  std::string name(NAMGET(ks, r.names, named));
-  const View<int> start = view(ks, r.ROWIXSTART);
+  std::string name(nameAt(ks, r.names, named));
+  const View<int> start = view(ks, r.firstIndexValue);
   const std::size_t dimension = (start[row + 1] - start[row]) / 2;
   if (dimension == 0) return name;
   const int* const sets = &view(ks, r.indexValues)[start[row]];  // then the members

@@ -36,7 +36,7 @@ Fetched fetchRawLine(KSTTYPE& ks, Wanted wanted, std::string_view prompt, std::s
     }
     std::FILE* stream = ks.objects->streams[ks.io.inputUnit];
     if (readFileLine(stream, line)) return Fetched::Line;
-    if (std::ferror(stream) != 0) ERRMSH(ks, 142);
+    if (std::ferror(stream) != 0) ERRMSH(ks, msg::InternalFault);
     popCommandFile(ks);
     if (ks.io.takeDepth == 0 || wanted == Wanted::ModelLine) return Fetched::FileEnded;
   }
@@ -68,9 +68,9 @@ void echo(KSTTYPE& ks, std::string_view prompt, const std::string& line) {
   const char first = line[line.find_first_not_of(' ')];
   const bool carriesPrompt = prompt == std::string{first, ' '};
   if (prompt.size() > 2 || carriesPrompt)
-    WRLINE(ks, ks.io.standardOutputUnit, line);
+    writeLineTo(ks, ks.io.standardOutputUnit, line);
   else
-    WRLINE(ks, ks.io.standardOutputUnit, std::string(prompt).append(line, 0, 198));
+    writeLineTo(ks, ks.io.standardOutputUnit, std::string(prompt).append(line, 0, 198));
 }
 
 /// One line without tabs and trailing blanks; empty when there was none.
@@ -102,10 +102,10 @@ void tellOverlengthLine(KSTTYPE& ks) {
   const std::string& line = ks.objects->typedLine;
   if (static_cast<int>(line.size()) <= ks.line.limit) return;
   setObjectText(ks, ks.io.secretInput != 0 ? std::string(MASK) : withoutPassword(line).substr(0, 40));
-  ERRMSH(ks, 3);
+  ERRMSH(ks, msg::LineTooLong);
 }
 
-void PROMPTLINE(KSTTYPE& ks, std::string_view prompt) {
+void promptForItem(KSTTYPE& ks, std::string_view prompt) {
   CommandLine& command = ks.line;
   int& cursor = command.cursor;
   cursor = std::max(cursor, 1);
@@ -131,9 +131,9 @@ void PROMPTLINE(KSTTYPE& ks, std::string_view prompt) {
 bool readModelLine(KSTTYPE& ks, std::string& line) {
   if (fetchLine(ks, Wanted::ModelLine, QUESTION_PROMPT, line) == Fetched::Line) return true;
   const int window = ks.io.standardOutputUnit;
-  WRBLANKS(ks, window, 1);
-  WRLINE(ks, window, "  The input ended inside the model, before END.");
-  WRBLANKS(ks, window, 1);
+  writeBlankLines(ks, window, 1);
+  writeLineTo(ks, window, "  The input ended inside the model, before END.");
+  writeBlankLines(ks, window, 1);
   return false;
 }
 

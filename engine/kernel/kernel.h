@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "engine/kernel/block_pool.h"
+#include "engine/kernel/message_numbers.h"
 #include "engine/kernel/model_tables.h"
 #include "engine/kernel/state.h"
 #include "numerics/calendar.h"
@@ -14,27 +15,24 @@
 
 namespace karst {
 
-// --- life of an engine
-void INIT(KSTTYPE& ks);            ///< gives every word of a record its start value
-int KARST(KSTTYPE& ks, int host);  ///< the engine as a program of its own; 0 = no memory for its pool
-int INITMODELWS(KSTTYPE& ks);      ///< prepares the workspace of a new model; a pool status
-void RLSGENERATED(KSTTYPE& ks);    ///< drops the generated model
-void RLSCOMPANDGEN(KSTTYPE& ks);   ///< drops the compiled and the generated model
+// --- life of a model
+int prepareWorkspace(KSTTYPE& ks);  ///< prepares the workspace of a new model; a pool status
+void RLSGENERATED(KSTTYPE& ks);     ///< drops the generated model
+void RLSCOMPANDGEN(KSTTYPE& ks);    ///< drops the compiled and the generated model
 /// Clears every block handle and count of a model without releasing blocks.
 void forgetModelBlocks(KSTTYPE& ks);
-void endEngine(KSTTYPE& ks);  ///< frees what INIT and the runs hung on the record
 
 // --- copies of the model text
-bool COPYMODELTEXT(KSTTYPE& ks, TextCopy& copy);        ///< keeps the present text; false without memory
-bool SAMEMODELTEXT(KSTTYPE& ks, const TextCopy& copy);  ///< the text has not changed since
+bool copyModelText(KSTTYPE& ks, TextCopy& copy);        ///< keeps the present text; false without memory
+bool isPresentText(KSTTYPE& ks, const TextCopy& copy);  ///< the text has not changed since
 void release(KSTTYPE& ks, TextCopy& copy);
 
 // --- lines out
-void WRLINE(KSTTYPE& ks, int unit, std::string_view text);  ///< one line to a unit
-void WRBLANKS(KSTTYPE& ks, int unit, int n);                ///< n empty lines
-void writeLine(KSTTYPE& ks, std::string_view text);         ///< one line to the current output unit
-void writeWholeLine(KSTTYPE& ks, std::string_view text);    ///< the same, but no line width cuts it in a file
-void writeBlank(KSTTYPE& ks);                               ///< one empty line to the current output unit
+void writeLineTo(KSTTYPE& ks, int unit, std::string_view text);  ///< one line to a unit
+void writeBlankLines(KSTTYPE& ks, int unit, int n);              ///< n empty lines
+void writeLine(KSTTYPE& ks, std::string_view text);              ///< one line to the current output unit
+void writeWholeLine(KSTTYPE& ks, std::string_view text);  ///< the same, but no line width cuts it in a file
+void writeBlank(KSTTYPE& ks);                             ///< one empty line to the current output unit
 /// One line for who follows the stages of a run: written at this trace level and above.
 void trace(KSTTYPE& ks, int level, std::string_view text);
 /// What a line shows of a text: the line width cuts it, trailing blanks fall away.
@@ -44,7 +42,7 @@ void writeToFile(KSTTYPE& ks, int unit, std::string_view text, bool newline);
 
 // --- messages
 void ERRMSH(KSTTYPE& ks, int number);                    ///< shows message `number` with its arguments
-void EXECERR(KSTTYPE& ks, int status);                   ///< shows the message of a run's status
+void reportRunError(KSTTYPE& ks, int status);            ///< shows the message of a run's status
 void setObjectText(KSTTYPE& ks, std::string_view text);  ///< fills the message argument that names an object
 /// Fills the one that names a file, source or routine.
 void setSourceText(KSTTYPE& ks, std::string_view text);
@@ -57,7 +55,7 @@ inline constexpr std::string_view QUESTION_PROMPT = "? ";
 /// Moves the command cursor to the next item of the command line; when the line is used up, asks with the
 /// prompt and reads a new one. Length 0 afterwards: an empty answer, or io.inputEnded says that none will
 /// come.
-void PROMPTLINE(KSTTYPE& ks, std::string_view prompt);
+void promptForItem(KSTTYPE& ks, std::string_view prompt);
 /// Whether a question may be asked once more after an answer that won't do. A file has no other answer: what
 /// follows there is the next command.
 bool canAskAgain(const KSTTYPE& ks);
@@ -72,44 +70,44 @@ bool readModelLine(KSTTYPE& ks, std::string& line);
 // --- files
 /// Opens a file; null when it can't be had. For reading, another spelling of small and capital letters will
 /// do when no file has exactly this name.
-std::FILE* CFOPEN(const std::string& name, const char* mode);
-std::string PROGRAMDIR();  ///< folder of the running program, with '/' at its end; empty when unknown
+std::FILE* openStream(const std::string& name, const char* mode);
+std::string programFolder();  ///< folder of the running program, with '/' at its end; empty when unknown
 int openUnit(KSTTYPE& ks, const std::string& name, const char* mode);  ///< a file as a unit; 0 = can't open
 bool closeUnit(KSTTYPE& ks, int unit);  ///< false when lines were lost; message 195 told it
 
 /// The file name that follows the command word, or the answer to "File name?"; empty when none is given.
 std::string promptFileName(KSTTYPE& ks);
 /// Opens that file as a unit; 0 = no name, or after message 7.
-int PROMPTOPEN(KSTTYPE& ks, const char* mode);
+int openPromptedFile(KSTTYPE& ks, const char* mode);
 
 /// Diverts output; 0, 1 too deep, 2 can't open. No name: asks for it.
 int DODIVE(KSTTYPE& ks, const std::string& name, const char* mode);
 void DORVRT(KSTTYPE& ks);                           ///< ends the innermost diversion
 int DVRTOUT(KSTTYPE& ks, const std::string& name);  ///< the host's own diversion; 0 done, 1 failed
 void RVRTOUT(KSTTYPE& ks);                          ///< ends it
-void DOTAKE(KSTTYPE& ks);                           ///< the TAKE command
+void takeCommandFile(KSTTYPE& ks);                  ///< the TAKE command
 bool pushCommandFile(KSTTYPE& ks, int newUnit);  ///< command lines come from there next; false: ten are open
 void popCommandFile(KSTTYPE& ks);                ///< closes the innermost command file
-void CLOSETAKES(KSTTYPE& ks);                    ///< closes every command file
+void closeCommandFiles(KSTTYPE& ks);             ///< closes every command file
 
 // The open-file table: files that a model reads or writes by name.
-void INITFSLOTS(KSTTYPE& ks);  ///< closes them all
+void closeAllFileSlots(KSTTYPE& ks);  ///< closes them all
 /// Keeps an open stream; its slot, 0 = no room.
-int GETFSLOT(KSTTYPE& ks, std::string_view name, std::FILE* stream);
-int FINDFSLOT(KSTTYPE& ks, std::string_view name);  ///< slot of a file that is open, 0 = none
-void RLSFSLOT(KSTTYPE& ks, int slot);               ///< closes one file
-void RLSFSLOTS(KSTTYPE& ks, int mark);              ///< closes the files opened after slot `mark`
+int takeFileSlot(KSTTYPE& ks, std::string_view name, std::FILE* stream);
+int findFileSlot(KSTTYPE& ks, std::string_view name);  ///< slot of a file that is open, 0 = none
+void closeFileSlot(KSTTYPE& ks, int slot);             ///< closes one file
+void closeFileSlotsAfter(KSTTYPE& ks, int mark);       ///< closes the files opened after slot `mark`
 
 // --- time
-void CLOCKSTART(KSTTYPE& ks);         ///< starts the run's clock from 0
-void CLOCKSTOP(KSTTYPE& ks);          ///< holds it
-void CLOCKRESUME(KSTTYPE& ks);        ///< lets it run on, the time since then included
-void CLOCKZERO(KSTTYPE& ks);          ///< holds it at 0
+void startClock(KSTTYPE& ks);         ///< starts the run's clock from 0
+void stopClock(KSTTYPE& ks);          ///< holds it
+void resumeClock(KSTTYPE& ks);        ///< lets it run on, the time since then included
+void resetClock(KSTTYPE& ks);         ///< holds it at 0
 double CLOCKGETRUNTIME(KSTTYPE& ks);  ///< seconds that the run has taken
 double steadySeconds();               ///< a clock that nobody sets, for differences
-double STMNOW(KSTTYPE& ks);           ///< now, in seconds since the base year
+double standardTimeNow(KSTTYPE& ks);  ///< now, in seconds since the base year
 /// Seconds from the base year to a date; false, and NO_STANDARD_TIME, when it doesn't exist.
-bool YMD2STM(KSTTYPE& ks, const DateTime& date, double& standardTime);
+bool standardTimeOf(KSTTYPE& ks, const DateTime& date, double& standardTime);
 /// The date back from the seconds; weekdayOf(date) tells the day.
 bool STM2DMY(KSTTYPE& ks, double standardTime, DateTime& date);
 inline constexpr double NO_STANDARD_TIME = -1e30f;

@@ -6,7 +6,7 @@
 
 namespace karst {
 
-/// What ITSDNS holds for a primitive set whose members were given as a range.
+/// What denseMark holds for a primitive set whose members were given as a range.
 inline constexpr int MADE_FROM_RANGE = -2;
 
 /// The names that a member list first..last stands for: FRI..MON, NOV..FEB, A..E, JAN2019..MAR2020, X1..X9.

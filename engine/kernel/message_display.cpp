@@ -21,7 +21,7 @@ constexpr int MODEL_LINE_WIDTH = 70;
 constexpr int SOLVER_TEXT_WIDTH = 200;
 
 /// Shows the statement in the reader's buffer with a caret under a character of it, counted from 1.
-void SHOWERRPOS(KSTTYPE& ks, int unit, int column) {
+void showErrorPlace(KSTTYPE& ks, int unit, int column) {
   TextReader& reader = ks.reader;
   if (ks.model.hidden || !ks.compiler.compiling || column < 1 || column > TEXT_BUFFER_SIZE) return;
 
@@ -32,8 +32,8 @@ void SHOWERRPOS(KSTTYPE& ks, int unit, int column) {
     first = p + 1;
     break;
   }
-  int last = reader.KLEN;
-  for (int p = column + 1; p <= reader.KLEN; ++p) {
+  int last = reader.bufferLength;
+  for (int p = column + 1; p <= reader.bufferLength; ++p) {
     if (reader.buffer[p - 1] != '\0') continue;
     last = p - 1;
     break;
@@ -42,36 +42,36 @@ void SHOWERRPOS(KSTTYPE& ks, int unit, int column) {
   if (last - first >= EXCERPT) last = std::min(last, column + AROUND_ERROR);
 
   const std::string number = " " + integerField(reader.modelLine, 6) + "] ";
-  WRLINE(ks, unit, number + std::string(&reader.buffer[first - 1], std::max(last - first + 1, 0)));
-  WRLINE(ks, unit, std::string(number.size() + column - first, ' ') + '^');
+  writeLineTo(ks, unit, number + std::string(&reader.buffer[first - 1], std::max(last - first + 1, 0)));
+  writeLineTo(ks, unit, std::string(number.size() + column - first, ' ') + '^');
   GOTOLF(reader.modelLine);
 }
 
 void showStatement(KSTTYPE& ks, int unit) {
   if (!ks.compiler.compiling) return;
-  WRBLANKS(ks, unit, 1);
-  SHOWERRPOS(ks, unit, ks.message.errorColumn);
+  writeBlankLines(ks, unit, 1);
+  showErrorPlace(ks, unit, ks.message.errorColumn);
 }
 
 /// Shows the model line on which a run stopped.
 void showModelLine(KSTTYPE& ks, int unit) {
   const int line = ks.message.executingLine;
   if (!ks.model.hidden && ks.message.running && line >= 1 && line <= ks.model.lineCount) {
-    WRBLANKS(ks, unit, 1);
-    WRLINE(ks, unit, "  The error occurred on or near the following line:");
+    writeBlankLines(ks, unit, 1);
+    writeLineTo(ks, unit, "  The error occurred on or near the following line:");
     const Restore output(ks.io.outputUnit, unit);
     const Restore width(integerOption(ks, opt::LINLEN), MODEL_LINE_WIDTH);
     LOOK2(ks, line, line, {.longLines = LongLines::Cut, .indent = 5});
     GOTOLF(line);
   }
-  WRBLANKS(ks, unit, 1);
+  writeBlankLines(ks, unit, 1);
 }
 
 void showSolverText(KSTTYPE& ks, int unit) {
   char text[512] = "";
   if (NBgetErrorMessage(ks.objects->environment, ks.message.number1, text) != 0) return;
   Restore width(integerOption(ks, opt::LINLEN), SOLVER_TEXT_WIDTH);
-  WRLINE(ks, unit, std::string("  ") + text);
+  writeLineTo(ks, unit, std::string("  ") + text);
 }
 
 void showEnding(KSTTYPE& ks, int unit, MessageEnding ending) {
@@ -81,8 +81,8 @@ void showEnding(KSTTYPE& ks, int unit, MessageEnding ending) {
     case MessageEnding::Syntax:
       return showStatement(ks, unit);
     case MessageEnding::SyntaxAlways:
-      WRBLANKS(ks, unit, 1);
-      return SHOWERRPOS(ks, unit, ks.message.errorColumn);
+      writeBlankLines(ks, unit, 1);
+      return showErrorPlace(ks, unit, ks.message.errorColumn);
     case MessageEnding::Run:
       return showModelLine(ks, unit);
     case MessageEnding::RunOrSyntax:
@@ -97,12 +97,12 @@ void showEnding(KSTTYPE& ks, int unit, MessageEnding ending) {
 void showBody(KSTTYPE& ks, int unit, std::span<const MessagePart> parts) {
   MessageEnding ending = MessageEnding::Plain;
   for (const MessagePart& part : parts) {
-    if (part.applies != nullptr && !part.applies(ks, ks.message)) continue;
-    for (const std::string& line : messageLines(ks, part.text)) WRLINE(ks, unit, line);
+    if (!part.applies(ks, ks.message)) continue;
+    for (const std::string& line : messageLines(ks, part.text)) writeLineTo(ks, unit, line);
     ending = part.ending;
   }
   showEnding(ks, unit, ending);
-  WRBLANKS(ks, unit, 1);
+  writeBlankLines(ks, unit, 1);
 }
 
 void fill(char (&field)[MESSAGE_TEXT_LENGTH], std::string_view text) {
@@ -141,7 +141,7 @@ void ERRMSH(KSTTYPE& ks, int number) {
   PRINTB();
 }
 
-void EXECERR(KSTTYPE& ks, int status) {
+void reportRunError(KSTTYPE& ks, int status) {
   Restore running(ks.message.running, 1);
   ERRMSH(ks, runErrorMessage(status));
 }

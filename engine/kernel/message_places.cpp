@@ -6,9 +6,9 @@
 #include <cstdlib>
 #include <iterator>
 
-#include "engine/commands/option_table.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
+#include "engine/kernel/option_table.h"
 
 namespace karst {
 
@@ -27,15 +27,15 @@ std::string realText(double value) {
 }
 
 std::string nameIn(KSTTYPE& ks, const NameTable& table, int i) {
-  return i >= 1 && i <= table.names.count ? std::string(NAMGET(ks, table, i)) : std::string();
+  return i >= 1 && i <= table.names.count ? std::string(nameAt(ks, table, i)) : std::string();
 }
 
 std::string variableName(KSTTYPE& ks, int slot) {
-  return slot >= 1 && slot <= ks.vars.capacity ? GENVARNAME(ks, slot) : std::string();
+  return slot >= 1 && slot <= ks.vars.capacity ? nameOfVariable(ks, slot) : std::string();
 }
 
 std::string rowName(KSTTYPE& ks, int row) {
-  return row >= 1 && row <= ks.rows.count ? GENROWNAME(ks, row) : std::string();
+  return row >= 1 && row <= ks.rows.count ? nameOfRow(ks, row) : std::string();
 }
 
 /// The expression whose words hold a position, counted from 1; 0 = none.
@@ -53,13 +53,13 @@ int expressionAt(KSTTYPE& ks, int position) {
 /// place of the attribute among those of the set, and, when the fourth number is 1, the subscripts.
 std::string element(KSTTYPE& ks, int set) {
   const MessageArguments& m = ks.message;
-  if (set < 1 || set > ks.sets.KSNAME.names.count) return {};
-  std::string text = nameIn(ks, ks.sets.KANAME, at(ks, ks.sets.LASTUB, set) + m.number2 - 1);
+  if (set < 1 || set > ks.sets.setNames.names.count) return {};
+  std::string text = nameIn(ks, ks.sets.attributeNames, at(ks, ks.sets.firstAttribute, set) + m.number2 - 1);
   if (m.number4 != 1 || text.empty()) return text;
   const double subscripts[] = {m.real1, m.real2, m.real3, m.real4, m.real5};
-  const int dimension = SETDIM(ks, set);
+  const int dimension = dimensionOf(ks, set);
   text += '(';
-  for (int i = 0; i < std::min(dimension, 5); ++i) text += (i > 0 ? "," : "") + CFMTG16(subscripts[i]);
+  for (int i = 0; i < std::min(dimension, 5); ++i) text += (i > 0 ? "," : "") + numberText(subscripts[i]);
   return text + (dimension > 5 ? ",...)" : ")");
 }
 
@@ -112,15 +112,15 @@ constexpr struct {
   std::string_view name;
   std::string (*get)(KSTTYPE& ks, int i);
 } lookups[] = {
-    {"set", [](KSTTYPE& ks, int i) { return nameIn(ks, ks.sets.KSNAME, i); }},
-    {"attribute", [](KSTTYPE& ks, int i) { return nameIn(ks, ks.sets.KANAME, i); }},
-    {"member", [](KSTTYPE& ks, int i) { return nameIn(ks, ks.sets.KPNAME, i); }},
+    {"set", [](KSTTYPE& ks, int i) { return nameIn(ks, ks.sets.setNames, i); }},
+    {"attribute", [](KSTTYPE& ks, int i) { return nameIn(ks, ks.sets.attributeNames, i); }},
+    {"member", [](KSTTYPE& ks, int i) { return nameIn(ks, ks.sets.primitiveMembers, i); }},
     {"constraint", [](KSTTYPE& ks, int i) { return nameIn(ks, ks.rows.names, i); }},
     {"label", [](KSTTYPE& ks, int i) { return nameIn(ks, ks.compiler.variableSets, i); }},
     {"chanceSet", [](KSTTYPE& ks, int i) { return nameIn(ks, ks.stochastic.chanceSets, i); }},
     {"variable", variableName},
     {"row", rowName},
-    {"solverRow", [](KSTTYPE& ks, int i) { return integerText(APIROWTOROW(ks, i)); }},
+    {"solverRow", [](KSTTYPE& ks, int i) { return integerText(generatedRowOf(ks, i)); }},
     {"solverRowName", solverRowName},
     {"expression", [](KSTTYPE& ks, int i) { return integerText(expressionAt(ks, i)); }},
     {"element", element},
@@ -152,7 +152,7 @@ std::string placeText(KSTTYPE& ks, std::string_view place) {
 
   std::string text;
   if (const auto* real = find(reals, argument)) {
-    text = lookup == "digits" ? CFMTG16(real->get(ks)) : realText(real->get(ks));
+    text = lookup == "digits" ? numberText(real->get(ks)) : realText(real->get(ks));
   } else if (const auto* words = find(texts, argument)) {
     text = words->get(ks);
     text.erase(text.find_last_not_of(' ') + 1);
@@ -160,7 +160,7 @@ std::string placeText(KSTTYPE& ks, std::string_view place) {
     const auto* integer = find(integers, argument);
     const int value = integer != nullptr ? integer->get(ks) : toInteger(argument);
     if (lookup.empty()) return integerField(value, columns > 0 ? columns : INTEGER_COLUMNS);
-    text = lookup == "digits" ? CFMTG16(value) : find(lookups, lookup)->get(ks, value);
+    text = lookup == "digits" ? numberText(value) : find(lookups, lookup)->get(ks, value);
   }
   if (columns > 0 && text.size() > static_cast<std::size_t>(columns)) text.resize(columns);
   return text;
@@ -169,7 +169,7 @@ std::string placeText(KSTTYPE& ks, std::string_view place) {
 }  // namespace
 
 std::string solverRowName(KSTTYPE& ks, int solverRow) {
-  const std::string name = rowName(ks, APIROWTOROW(ks, solverRow));
+  const std::string name = rowName(ks, generatedRowOf(ks, solverRow));
   return name.empty() || std::isdigit(static_cast<unsigned char>(name[0])) ? std::string() : name;
 }
 

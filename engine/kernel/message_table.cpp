@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
-#include "engine/commands/option_table.h"
+#include "engine/kernel/message_numbers.h"
 #include "engine/kernel/message_places.h"
+#include "engine/kernel/option_table.h"
+#include "engine/kernel/run_status.h"
 
 namespace karst {
 
@@ -17,41 +19,62 @@ bool hasText(std::string_view text) {
   return text.find_first_not_of(' ') != std::string_view::npos;
 }
 
-const MessagePart parts[] = {
-#define MESSAGE(number, ending, text) {number, MessageEnding::ending, false, nullptr, text},
-#define MESSAGE_ONCE(number, ending, text) {number, MessageEnding::ending, true, nullptr, text},
-#define MESSAGE_IF(number, ending, condition, text)                                                    \
-  {number, MessageEnding::ending, false,                                                               \
+constexpr MessagePart parts[] = {
+#define PART(number, more, once, ending, condition, text)                                              \
+  {number,                                                                                             \
+   more,                                                                                               \
+   once,                                                                                               \
+   MessageEnding::ending,                                                                              \
    []([[maybe_unused]] KSTTYPE& ks, [[maybe_unused]] const MessageArguments& m) { return condition; }, \
    text},
+#define MESSAGE(number, name, ending, text) PART(number, false, false, ending, true, text)
+#define MESSAGE_ONCE(number, name, ending, text) PART(number, false, true, ending, true, text)
+#define MESSAGE_IF(number, name, ending, condition, text) PART(number, false, false, ending, condition, text)
+#define ALSO(number, ending, text) PART(number, true, false, ending, true, text)
+#define ALSO_IF(number, ending, condition, text) PART(number, true, false, ending, condition, text)
+#define NO_TEXT(number, name)
 #include "engine/kernel/messages.def"
+#undef PART
 #undef MESSAGE
 #undef MESSAGE_ONCE
 #undef MESSAGE_IF
+#undef ALSO
+#undef ALSO_IF
+#undef NO_TEXT
 };
+static_assert(std::ranges::adjacent_find(parts,
+                                         [](const MessagePart& above, const MessagePart& part) {
+                                           return part.more ? part.number != above.number
+                                                            : part.number <= above.number;
+                                         }) == std::end(parts),
+              "messages.def: numbers ascend, and each stands once but for the lines that follow it");
 
 constexpr struct {
-  int status, message;
+  RunStatus status;
+  msg::Message message;
 } runErrors[] = {
-#define RUN_ERROR(status, message) {status, message},
+#define RUN_ERROR(status, message) {RunStatus::message, msg::message},
+#define RUN_ERROR_AS(status, name, message) {RunStatus::name, msg::message},
 #include "engine/kernel/run_errors.def"
 #undef RUN_ERROR
+#undef RUN_ERROR_AS
 };
-
-constexpr int INTERNAL_ERROR = 172;
+static_assert(std::ranges::adjacent_find(runErrors, std::ranges::greater_equal{},
+                                         [](const auto& e) { return e.status; }) == std::end(runErrors),
+              "run_errors.def: statuses ascend");
 
 }  // namespace
 
 std::span<const MessagePart> messageParts(int number) {
   const auto find = [](int n) { return std::ranges::equal_range(parts, n, {}, &MessagePart::number); };
-  if (number >= OPTIMIZER_FAILURE) return find(OPTIMIZER_FAILURE);
+  if (number >= msg::OptimizerFailure) return find(msg::OptimizerFailure);
   const auto found = find(number);
-  return found.empty() ? find(UNEXPECTED_ERROR) : found;
+  return found.empty() ? find(msg::UnexpectedError) : found;
 }
 
 int runErrorMessage(int status) {
-  const auto found = std::ranges::find(runErrors, status, [](const auto& e) { return e.status; });
-  return found == std::end(runErrors) ? INTERNAL_ERROR : found->message;
+  const auto found = std::ranges::find(runErrors, RunStatus{status}, [](const auto& e) { return e.status; });
+  return found == std::end(runErrors) ? msg::InternalSolverError : found->message;
 }
 
 }  // namespace karst

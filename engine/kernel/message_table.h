@@ -21,14 +21,12 @@ enum class MessageEnding {
 /// Lines of a message.
 struct MessagePart {
   int number;
-  MessageEnding ending;
+  bool more;  ///< they follow those of the part above
   bool onceOnly;
-  bool (*applies)(KSTTYPE& ks, const MessageArguments& m);  ///< null: always
+  MessageEnding ending;
+  bool (*applies)(KSTTYPE& ks, const MessageArguments& m);
   std::string_view text;
 };
-
-inline constexpr int UNEXPECTED_ERROR = 9998;
-inline constexpr int OPTIMIZER_FAILURE = 9999;
 
 /// The parts of a message in the order in which they are printed. A number without a text of its own gives
 /// the message about an unexpected error, numbers from 9999 up the one about a failed optimizer.

@@ -18,53 +18,53 @@ namespace karst {
 
 Name storedName(std::string_view text);      ///< cut at 64 characters, filled up with blanks
 std::string_view trimmed(const Name& name);  ///< a stored name without its blanks
-std::string_view NAMGET(KSTTYPE& ks, const NameTable& table, int i);      ///< name i; good until blocks move
-bool NAMADD(KSTTYPE& ks, NameTable& table, std::string_view name);        ///< appends; false without memory
-int NAMFIND(KSTTYPE& ks, const NameTable& table, std::string_view name);  ///< its number, 0 = absent
-/// The number of a name among entries low..high: the members of one set in KPNAME.
-int NAMFINDR(KSTTYPE& ks, const NameTable& table, std::string_view name, int low, int high);
+std::string_view nameAt(KSTTYPE& ks, const NameTable& table, int i);       ///< name i; good until blocks move
+bool addName(KSTTYPE& ks, NameTable& table, std::string_view name);        ///< appends; false without memory
+int findName(KSTTYPE& ks, const NameTable& table, std::string_view name);  ///< its number, 0 = absent
+/// The number of a name among entries low..high: the members of one set in primitiveMembers.
+int findNameBetween(KSTTYPE& ks, const NameTable& table, std::string_view name, int low, int high);
 void release(KSTTYPE& ks, NameTable& table);
 
 /// Makes a valid name of a text from outside: upper case, letters, digits and underscores, at most 64 of
 /// them. `prefixDigit` puts an underscore before a first digit. True when more than leading blanks had to
 /// change.
-bool SANITIZENAME(std::string& name, bool prefixDigit);
+bool makeValidName(std::string& name, bool prefixDigit);
 /// The same for a list; how many have changed. `blank`: some name is empty.
-int NAMLISTNORM(std::span<Name> names, bool prefixDigit, bool& blank);
+int makeValidNames(std::span<Name> names, bool prefixDigit, bool& blank);
 
-int NEXTPRIME(int n);                                ///< the next prime from n up, for sizes of hash tables
-int TXTHASH(std::string_view text, int size);        ///< home slot of a text in a hash table of 1..size
-int INTHASH(std::span<const int> values, int size);  ///< the same for integers
+int nextPrime(int n);                           ///< the next prime from n up, for sizes of hash tables
+int hashText(std::string_view text, int size);  ///< home slot of a text in a hash table of 1..size
+int hashIntegers(std::span<const int> values, int size);  ///< the same for integers
 
 // --- names as reports show them
 
-std::string GENVARNAME(KSTTYPE& ks, int slot);  ///< name of a variable: X, or SHIP( A, B)
-std::string GENROWNAME(KSTTYPE& ks, int row);   ///< name of a generated row, or its number
+std::string nameOfVariable(KSTTYPE& ks, int slot);  ///< name of a variable: X, or SHIP( A, B)
+std::string nameOfRow(KSTTYPE& ks, int row);        ///< name of a generated row, or its number
 /// Prefix and number in `width`, zeros between.
-std::string PADNUMTXT(std::string_view prefix, int width, int n);
+std::string numberedName(std::string_view prefix, int width, int n);
 
 // --- sets
 
 inline constexpr int MAX_DIMENSION = 48;  ///< most index positions that a set can have
 
-int SETDIM(KSTTYPE& ks, int set);  ///< index positions, 1 for a primitive set
-bool ISPRIMSET(KSTTYPE& ks, int set);
+int dimensionOf(KSTTYPE& ks, int set);  ///< index positions, 1 for a primitive set
+bool isPrimitive(KSTTYPE& ks, int set);
 int memberCount(KSTTYPE& ks, int set);
 
 // Lookups: any thread.
 /// Place of a member in a primitive set, 0 = none. Set 0 searches all of them and comes back as the one
 /// found.
-int PRIMMEMIDX(KSTTYPE& ks, std::string_view name, int& set);
+int findPrimitiveMember(KSTTYPE& ks, std::string_view name, int& set);
 /// The member's components, one a position of the set: places in primitive sets. Returns their number.
-int MEMTUPLE(KSTTYPE& ks, int set, int member, std::span<int> tuple);
-int SET_HASH_FIND(KSTTYPE& ks, int set, std::span<const int> tuple);  ///< number of the member, 0 = none
+int tupleOfMember(KSTTYPE& ks, int set, int member, std::span<int> tuple);
+int findTuple(KSTTYPE& ks, int set, std::span<const int> tuple);  ///< number of the member, 0 = none
 /// Member of a set that subscripts name (each rounded to the nearest whole number); 0 = none.
 int memberAt(KSTTYPE& ks, int set, std::span<const double> subscripts);
 /// Variable slot of a member's element of the place-th attribute of its set.
 int elementSlot(KSTTYPE& ks, int set, int place, int member);
 
-int BLDSET(KSTTYPE& ks, int set);      ///< builds a set and those it depends on; 1 after a message
-int BLDDEPSETS(KSTTYPE& ks, int set);  ///< builds the direct parents; 1 with the failing one in N2
+int buildSet(KSTTYPE& ks, int set);         ///< builds a set and those it depends on; 1 after a message
+int buildParentSets(KSTTYPE& ks, int set);  ///< builds the direct parents; 1 with the failing one in N2
 
 /// What became of a tuple that was to join a derived set. MEMBER_TWICE leaves the arguments of message 315.
 enum MemberStatus : int {
@@ -76,22 +76,26 @@ enum MemberStatus : int {
   MEMBER_OF_PRIMITIVE = 5
 };
 /// Adds a member while the set gets its members.
-int SET_HASH_ADD_MEMBER(KSTTYPE& ks, int set, std::span<const int> tuple);
+int addTuple(KSTTYPE& ks, int set, std::span<const int> tuple);
 /// @INSERT: adds one later, with variables of its own.
-int INSERTMEMBER(KSTTYPE& ks, int set, std::span<const int> tuple);
-void SET_HASH_INIT(KSTTYPE& ks, int set);  ///< takes all members out of a derived set
-int RESETDEPSETS(KSTTYPE& ks, int set);    ///< @NULLSET: empties a set; those derived from it are built anew
+int insertNewMember(KSTTYPE& ks, int set, std::span<const int> tuple);
+void clearTuples(KSTTYPE& ks, int set);  ///< takes all members out of a derived set
+/// @NULLSET: empties a set; those derived from it are built anew.
+int emptyDependentSets(KSTTYPE& ks, int set);
 
 // --- variables, rows, and the set table's growth
 
-int SIZEVARARRAYS(KSTTYPE& ks, std::int64_t slots);  ///< length of the per-variable arrays; 0 releases them
+/// Length of the per-variable arrays; 0 releases them.
+int sizeVariableArrays(KSTTYPE& ks, std::int64_t slots);
 /// Adds free slots; elements of attributes move up by as many.
-int GROWVARS(KSTTYPE& ks, std::int64_t slots);
+int addSlots(KSTTYPE& ks, std::int64_t slots);
 /// Grows the slots when fewer than so many are free: by half of what there is, or by what memory allows.
 bool reserveSlots(KSTTYPE& ks, std::int64_t slots);
-void SLIDEVARS(KSTTYPE& ks);  ///< removes the free slots; elements of attributes move down
-void PACKVARS(KSTTYPE& ks);   ///< brings members added at run time into their set's stretch of slots
-void DEFVARBOUNDS(KSTTYPE& ks, int slot);  ///< gives a variable the bounds that it has without a declaration
+void removeFreeSlots(KSTTYPE& ks);  ///< removes the free slots; elements of attributes move down
+/// Brings members added at run time into their set's stretch of slots.
+void gatherAddedElements(KSTTYPE& ks);
+/// Gives a variable the bounds that it has without a declaration.
+void setDefaultBounds(KSTTYPE& ks, int slot);
 void noteStartingValue(KSTTYPE& ks, int slot);  ///< an INIT section gave the variable one
 /// The lower bound 0 of a variable that nobody has given one; its sign tells it from a declared 0.
 inline constexpr double UNDECLARED_LOWER = -0.0;
@@ -99,12 +103,12 @@ inline bool isUndeclared(double lower) {
   return lower == 0 && std::signbit(lower);
 }
 
-int SIZEROWARRAYS(KSTTYPE& ks, std::int64_t rows);  ///< length of the per-row arrays; 0 releases them
-int GROWROWS(KSTTYPE& ks, int rows);                ///< room for at least so many rows in all
-int APIROWTOROW(KSTTYPE& ks, int solverRow);  ///< generated row that the solver library counts so, from 0
+int sizeRowArrays(KSTTYPE& ks, std::int64_t rows);  ///< length of the per-row arrays; 0 releases them
+int reserveRows(KSTTYPE& ks, int rows);             ///< room for at least so many rows in all
+int generatedRowOf(KSTTYPE& ks, int solverRow);  ///< generated row that the solver library counts so, from 0
 /// Generated row of that name with these members of the loops around it; 0 = none. Any thread.
-int CYCFIND(KSTTYPE& ks, int rowName, std::span<const int> members);
+int findRowInstance(KSTTYPE& ks, int rowName, std::span<const int> members);
 
-int GROWSETTABLE(KSTTYPE& ks);  ///< room for 32 more sets
+int growSetTable(KSTTYPE& ks);  ///< room for 32 more sets
 
 }  // namespace karst

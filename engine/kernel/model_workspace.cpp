@@ -1,4 +1,5 @@
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/member_groups.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
 
@@ -36,19 +37,20 @@ void RLSGENERATED(KSTTYPE& ks) {
 void RLSCOMPANDGEN(KSTTYPE& ks) {
   RLSGENERATED(ks);
   release(ks, ks.model.compiled);
-  const int sets = ks.sets.KSNAME.names.count;
-  releaseListed(ks, ks.sets.IHSMLIST, sets);
-  releaseListed(ks, ks.sets.IHSMHASH, sets);
-  releaseListed(ks, ks.sets.IHSMAVAR, sets);
+  const int sets = ks.sets.setNames.names.count;
+  releaseListed(ks, ks.sets.tupleBlock, sets);
+  releaseListed(ks, ks.sets.tupleHash, sets);
+  releaseListed(ks, ks.sets.addedSlots, sets);
   releaseListed(ks, ks.compiler.setUse, ks.compiler.submodels.names.count + 1);
   releaseArea(ks, ks.sets);
   releaseArea(ks, ks.vars);
   releaseArea(ks, ks.rows);
   ks.objects->rowInstances.reset();
   ks.objects->solutionPool.reset();
+  forgetMemberGroups(ks);
   releaseArea(ks, ks.compiler);
   releaseArea(ks, ks.code);
-  if (!reserve(ks, ks.code.words, FIRST_WORDS, FIRST_WORDS)) ERRMSH(ks, 142);
+  if (!reserve(ks, ks.code.words, FIRST_WORDS, FIRST_WORDS)) ERRMSH(ks, msg::InternalFault);
 }
 
 void forgetModelBlocks(KSTTYPE& ks) {
@@ -68,23 +70,24 @@ void forgetModelBlocks(KSTTYPE& ks) {
   ks.model.titleLength = 0;
 }
 
-int INITMODELWS(KSTTYPE& ks) {
+int prepareWorkspace(KSTTYPE& ks) {
   RLSCOMPANDGEN(ks);
   release(ks, ks.model.title);
   ks.model.titleLength = 0;
   ks.model.solutionStatus = NB_STATUS_UNKNOWN;
-  ks.model.modelClass = 0;
+  ks.model.modelClass = CLASS_UNKNOWN;
   ks.message.runStatus = 0;
   const int openSolves = ks.solver.depth;
   ks.solver = {};
   ks.solver.depth = openSolves;
-  RESETSOLINFO(ks);
+  forgetSolveInformation(ks);
   ks.generated.columnNameWidth = ks.generated.rowNameWidth = 32;
 
-  const int status = GROWSETTABLE(ks);
+  const int status = growSetTable(ks);
   if (status != POOL_DONE) return status;
   // Ranges of set k start at entry k; the first one starts at 1.
-  for (Block<int> starts : {ks.sets.LXSTUB, ks.sets.LASTUB, ks.sets.LPSTUB, ks.sets.LCSTUB})
+  for (Block<int> starts :
+       {ks.sets.firstIndexSet, ks.sets.firstAttribute, ks.sets.firstParentSet, ks.sets.firstConditionWord})
     at(ks, starts, 1) = 1;
   return POOL_DONE;
 }

@@ -24,7 +24,7 @@ int nextSlot(int slot, int size) {
 }
 
 bool rehash(KSTTYPE& ks, NameTable& table) {
-  const int size = NEXTPRIME(std::max(DBLCAP(table.hashSize), 64));
+  const int size = nextPrime(std::max(doubledCapacity(table.hashSize), 64));
   release(ks, table.hash);
   table.hashSize = 0;
   if (resize(ks, table.hash, size) != POOL_DONE) {
@@ -36,7 +36,7 @@ bool rehash(KSTTYPE& ks, NameTable& table) {
   const View<Name> names = view(ks, table.names);
   std::fill_n(slots.data(), size, 0);
   for (int i = 1; i <= table.names.count; ++i) {
-    int slot = TXTHASH(trimmed(names[i]), size);
+    int slot = hashText(trimmed(names[i]), size);
     while (slots[slot] != 0) slot = nextSlot(slot, size);
     slots[slot] = i;
   }
@@ -49,7 +49,7 @@ int find(KSTTYPE& ks, const NameTable& table, std::string_view name, Accept acce
   const Name key = storedName(name);
   const View<int> slots = view(ks, table.hash);
   const View<Name> names = view(ks, table.names);
-  int slot = TXTHASH(trimmed(key), table.hashSize);
+  int slot = hashText(trimmed(key), table.hashSize);
   for (int entry; (entry = slots[slot]) != 0; slot = nextSlot(slot, table.hashSize))
     if (accept(entry) && std::memcmp(names[entry].text, key.text, WIDTH) == 0) return entry;
   return 0;
@@ -57,7 +57,7 @@ int find(KSTTYPE& ks, const NameTable& table, std::string_view name, Accept acce
 
 }  // namespace
 
-int NEXTPRIME(int n) {
+int nextPrime(int n) {
   if (n <= 3) return n;
   for (n |= 1;; n += 2) {
     int divisor = 3;
@@ -66,11 +66,11 @@ int NEXTPRIME(int n) {
   }
 }
 
-int TXTHASH(std::string_view text, int size) {
+int hashText(std::string_view text, int size) {
   return slotOf(text.substr(0, text.find('\0')), size);
 }
 
-int INTHASH(std::span<const int> values, int size) {
+int hashIntegers(std::span<const int> values, int size) {
   return slotOf(values, size);
 }
 
@@ -86,28 +86,28 @@ std::string_view trimmed(const Name& name) {
   return text.substr(0, text.find_last_not_of(' ') + 1);
 }
 
-std::string_view NAMGET(KSTTYPE& ks, const NameTable& table, int i) {
+std::string_view nameAt(KSTTYPE& ks, const NameTable& table, int i) {
   return trimmed(at(ks, table.names, i));
 }
 
-bool NAMADD(KSTTYPE& ks, NameTable& table, std::string_view name) {
+bool addName(KSTTYPE& ks, NameTable& table, std::string_view name) {
   const Name stored = storedName(name);
   if (!reserve(ks, table.names, 1)) return false;
   if (2 * std::int64_t{table.names.count} + 1 >= table.hashSize && !rehash(ks, table)) return false;
   const int entry = ++table.names.count;
   at(ks, table.names, entry) = stored;
   const View<int> slots = view(ks, table.hash);
-  int slot = TXTHASH(trimmed(stored), table.hashSize);
+  int slot = hashText(trimmed(stored), table.hashSize);
   while (slots[slot] != 0) slot = nextSlot(slot, table.hashSize);
   slots[slot] = entry;
   return true;
 }
 
-int NAMFIND(KSTTYPE& ks, const NameTable& table, std::string_view name) {
+int findName(KSTTYPE& ks, const NameTable& table, std::string_view name) {
   return find(ks, table, name, [](int) { return true; });
 }
 
-int NAMFINDR(KSTTYPE& ks, const NameTable& table, std::string_view name, int low, int high) {
+int findNameBetween(KSTTYPE& ks, const NameTable& table, std::string_view name, int low, int high) {
   return find(ks, table, name, [=](int entry) { return entry >= low && entry <= high; });
 }
 

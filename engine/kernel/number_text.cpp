@@ -145,7 +145,7 @@ std::string generalField(double value, int width, int digits) {
   return text.starts_with('*') || width < 5 ? std::string(std::max(width, 0), '*') : text + "    ";
 }
 
-std::optional<std::string> NUMFLD(double value, int width, int digits, double cutoff, bool aligned) {
+std::optional<std::string> reportField(double value, int width, int digits, double cutoff, bool aligned) {
   if (width < digits + 7) return {};
   if (!(std::fabs(value) > cutoff)) value = 0;
   std::string text = generalField(value, width, digits);
@@ -159,38 +159,38 @@ std::optional<std::string> NUMFLD(double value, int width, int digits, double cu
   return rightJustified(text, width);
 }
 
-void BLANKZEROEXP(std::string& line) {
+void blankZeroExponents(std::string& line) {
   constexpr std::string_view zero = "E+00";
   for (std::size_t at = line.find(zero); at != std::string::npos; at = line.find(zero, at + 1))
     line.replace(at, zero.size(), zero.size(), ' ');
 }
 
-std::string CFMTG16(double value) {
+std::string numberText(double value) {
   // 16 digits show what binary fractions are made of (8.199999999999999). Below 10^16 they are needed to
   // write a whole number without an exponent.
   const double size = std::fabs(value);
   const bool wholeDigits = size >= 1e15 && size < 1e16;
-  const std::string text = CFMTD("%.15g", value);
+  const std::string text = formatNumber("%.15g", value);
   std::size_t length;
   const bool same = readNumber(text, NumberStyle::Field, length) == value;
-  return same && !wholeDigits ? text : CFMTD("%.16g", value);
+  return same && !wholeDigits ? text : formatNumber("%.16g", value);
 }
 
-std::string ABSTXT24(double value) {
-  return rightJustified(CFMTG16(std::fabs(value)), 24);
+std::string magnitudeField(double value) {
+  return rightJustified(numberText(std::fabs(value)), 24);
 }
 
-std::string INTTOTXT(std::int64_t value) {
+std::string digitsOf(std::int64_t value) {
   std::string text = std::to_string(value);
   if (value < 0) text.erase(0, 1);
   return text;
 }
 
-bool CHKNUMFORMAT(std::string_view format, bool number) {
+bool isNumberFormat(std::string_view format, bool number) {
   return readTemplate(format, number).has_value();
 }
 
-std::string CFMTD(std::string_view format, double value) {
+std::string formatNumber(std::string_view format, double value) {
   const auto t = readTemplate(format, true);
   if (!t) return {};
   std::string text = converted(*t, value);
@@ -202,13 +202,13 @@ std::string CFMTD(std::string_view format, double value) {
   return padded(*t, text);
 }
 
-std::string CFMTS(std::string_view format, std::string_view text) {
+std::string formatText(std::string_view format, std::string_view text) {
   const auto t = readTemplate(format, false);
   if (!t) return {};
   return padded(*t, std::string(t->precision < 0 ? text : text.substr(0, t->precision)));
 }
 
-std::string CFMTVER(std::string_view text, std::initializer_list<int> numbers, std::string_view label) {
+std::string versionText(std::string_view text, std::initializer_list<int> numbers, std::string_view label) {
   std::string result(text);
   char before = ' ';
   for (const int number : numbers) {
@@ -263,8 +263,9 @@ double readNumber(std::string_view text, NumberStyle style, std::size_t& length)
   return characterAt(0) == '-' ? -value : value;
 }
 
-std::string CFMTTRUNC(int count, double value) {
-  return std::to_string(count) + " large number(s) were truncated to a value of: " + CFMTD("%.3g", value);
+std::string truncationNotice(int count, double value) {
+  return std::to_string(count) +
+         " large number(s) were truncated to a value of: " + formatNumber("%.3g", value);
 }
 
 }  // namespace karst

@@ -27,34 +27,34 @@ std::string generalField(double value, int width, int digits);
 /// The number column of every report: `digits` is the option PRECIS, `cutoff` the option CUTOFF below which a
 /// value prints as zero. `aligned` ends fixed numbers where the mantissas of exponent forms end. Nothing when
 /// the field is too narrow.
-std::optional<std::string> NUMFLD(double value, int width, int digits, double cutoff, bool aligned);
+std::optional<std::string> reportField(double value, int width, int digits, double cutoff, bool aligned);
 
 /// Blanks every "E+00" of a finished report line.
-void BLANKZEROEXP(std::string& line);
+void blankZeroExponents(std::string& line);
 
 // --- Free text: as short as the number allows; exponents have three digits at least (1e+020). ---
 
 /// The fewest digits, up to 16, that read back as the same number; negative zero is 0.
-std::string CFMTG16(double value);
+std::string numberText(double value);
 
-/// The magnitude as in CFMTG16, right-justified in 24 columns.
-std::string ABSTXT24(double value);
+/// The magnitude as in numberText, right-justified in 24 columns.
+std::string magnitudeField(double value);
 
 /// The digits of a whole number's magnitude; a sign is the caller's affair.
-std::string INTTOTXT(std::int64_t value);
+std::string digitsOf(std::int64_t value);
 
 /// Whether a template may format a number (or a text): '%', a flag, width, precision and one of e f g E G (or
 /// s).
-bool CHKNUMFORMAT(std::string_view format, bool number);
+bool isNumberFormat(std::string_view format, bool number);
 
-/// A number by such a template; empty when CHKNUMFORMAT refuses it.
-std::string CFMTD(std::string_view format, double value);
+/// A number by such a template; empty when isNumberFormat refuses it.
+std::string formatNumber(std::string_view format, double value);
 
-/// A text by such a template; empty when CHKNUMFORMAT refuses it.
-std::string CFMTS(std::string_view format, std::string_view text);
+/// A text by such a template; empty when isNumberFormat refuses it.
+std::string formatText(std::string_view format, std::string_view text);
 
 /// "text 18.0.0 (label)", with as many numbers as given.
-std::string CFMTVER(std::string_view text, std::initializer_list<int> numbers, std::string_view label);
+std::string versionText(std::string_view text, std::initializer_list<int> numbers, std::string_view label);
 
 // --- Numbers from text ---
 
@@ -69,6 +69,6 @@ double readNumber(std::string_view text, NumberStyle style, std::size_t& length)
 // ---
 
 /// The line that tells how many large numbers were truncated, and to what.
-std::string CFMTTRUNC(int count, double value);
+std::string truncationNotice(int count, double value);
 
 }  // namespace karst

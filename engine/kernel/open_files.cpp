@@ -24,7 +24,7 @@ void freeSlot(KSTTYPE& ks, int slot) {
 
 }  // namespace
 
-void INITFSLOTS(KSTTYPE& ks) {
+void closeAllFileSlots(KSTTYPE& ks) {
   OpenFiles& files = ks.files;
   while (files.inUse > 0) freeSlot(ks, files.order[files.inUse - 1]);
   std::iota(files.order, files.order + FILE_SLOTS, 1);
@@ -32,7 +32,7 @@ void INITFSLOTS(KSTTYPE& ks) {
   files.includes = 1;
 }
 
-int GETFSLOT(KSTTYPE& ks, std::string_view name, std::FILE* stream) {
+int takeFileSlot(KSTTYPE& ks, std::string_view name, std::FILE* stream) {
   OpenFiles& files = ks.files;
   if (files.inUse == FILE_SLOTS || name.size() >= FILE_NAME_LENGTH) return 0;
   const int slot = files.order[files.inUse++];
@@ -44,7 +44,7 @@ int GETFSLOT(KSTTYPE& ks, std::string_view name, std::FILE* stream) {
   return slot;
 }
 
-int FINDFSLOT(KSTTYPE& ks, std::string_view name) {
+int findFileSlot(KSTTYPE& ks, std::string_view name) {
   const std::string wanted(name);
   const OpenFiles& files = ks.files;
   const auto newest = [&](auto sameName) {
@@ -58,11 +58,11 @@ int FINDFSLOT(KSTTYPE& ks, std::string_view name) {
   return newest([&](const char* open) { return strcasecmp(wanted.c_str(), open) == 0; });
 }
 
-void RLSFSLOT(KSTTYPE& ks, int slot) {
+void closeFileSlot(KSTTYPE& ks, int slot) {
   if (ks.objects->streams[slot] != nullptr) freeSlot(ks, slot);
 }
 
-void RLSFSLOTS(KSTTYPE& ks, int mark) {
+void closeFileSlotsAfter(KSTTYPE& ks, int mark) {
   OpenFiles& files = ks.files;
   files.dataFile = 0;
   while (files.inUse > 0 && files.order[files.inUse - 1] != mark) freeSlot(ks, files.order[files.inUse - 1]);

@@ -6,16 +6,16 @@
 
 namespace karst {
 
-void WRLINE(KSTTYPE& ks, int unit, std::string_view text) {
+void writeLineTo(KSTTYPE& ks, int unit, std::string_view text) {
   WRLINEP(ks, unit, text, true);
 }
 
-void WRBLANKS(KSTTYPE& ks, int unit, int n) {
-  for (; n > 0; --n) WRLINE(ks, unit, "");
+void writeBlankLines(KSTTYPE& ks, int unit, int n) {
+  for (; n > 0; --n) writeLineTo(ks, unit, "");
 }
 
 void writeLine(KSTTYPE& ks, std::string_view text) {
-  WRLINE(ks, ks.io.outputUnit, text);
+  writeLineTo(ks, ks.io.outputUnit, text);
 }
 
 void writeWholeLine(KSTTYPE& ks, std::string_view text) {
@@ -30,7 +30,7 @@ void trace(KSTTYPE& ks, int level, std::string_view text) {
 }
 
 void writeBlank(KSTTYPE& ks) {
-  WRLINE(ks, ks.io.outputUnit, "");
+  writeLineTo(ks, ks.io.outputUnit, "");
 }
 
 std::string_view fitToLine(KSTTYPE& ks, std::string_view text) {
@@ -45,7 +45,7 @@ void writeToFile(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
   std::fwrite(text.data(), 1, text.size(), stream);
   if (newline) std::putc('\n', stream);
   // Told once a file, since the message may be on its way to the very file that fails.
-  if (std::ferror(stream) != 0 && !failedBefore) ERRMSH(ks, 195);
+  if (std::ferror(stream) != 0 && !failedBefore) ERRMSH(ks, msg::CannotWriteFile);
 }
 
 }  // namespace karst

@@ -21,29 +21,29 @@ namespace {
 
 /// The row's members; its stretch of indexValues holds their sets first.
 std::span<const int> membersOf(KSTTYPE& ks, int row) {
-  const View<int> start = view(ks, ks.rows.ROWIXSTART);
+  const View<int> start = view(ks, ks.rows.firstIndexValue);
   const int count = (start[row + 1] - start[row]) / 2;
   return {view(ks, ks.rows.indexValues).data() + start[row] - 1 + count, static_cast<std::size_t>(count)};
 }
 
 bool isInstance(KSTTYPE& ks, int row, int rowName, std::span<const int> members) {
-  return at(ks, ks.rows.ROWNAMEIX, row) == rowName && std::ranges::equal(membersOf(ks, row), members);
+  return at(ks, ks.rows.nameEntry, row) == rowName && std::ranges::equal(membersOf(ks, row), members);
 }
 
 std::size_t homeSlot(int rowName, std::span<const int> members, std::size_t size) {
   std::array<int, MAX_DIMENSION + 1> key{rowName};
   std::ranges::copy(members, key.begin() + 1);
-  return INTHASH(std::span(key).first(members.size() + 1), static_cast<int>(size)) - 1;
+  return hashIntegers(std::span(key).first(members.size() + 1), static_cast<int>(size)) - 1;
 }
 
 /// Brings the hash up to date with the rows.
 void hashRows(KSTTYPE& ks, RowInstances& known) {
   const int count = ks.rows.count;
   if (known.rows > count || 2 * static_cast<std::size_t>(count) >= known.slots.size()) {
-    known.slots.assign(NEXTPRIME(static_cast<int>(std::min<std::int64_t>(4LL * count, LARGEST_CAPACITY))), 0);
+    known.slots.assign(nextPrime(static_cast<int>(std::min<std::int64_t>(4LL * count, LARGEST_CAPACITY))), 0);
     known.rows = 0;
   }
-  const View<int> names = view(ks, ks.rows.ROWNAMEIX);
+  const View<int> names = view(ks, ks.rows.nameEntry);
   const std::size_t size = known.slots.size();
   while (known.rows < count) {
     const int row = ++known.rows;
@@ -67,7 +67,7 @@ int findHashed(KSTTYPE& ks, const RowInstances& known, int rowName, std::span<co
 
 }  // namespace
 
-int CYCFIND(KSTTYPE& ks, int rowName, std::span<const int> members) {
+int findRowInstance(KSTTYPE& ks, int rowName, std::span<const int> members) {
   std::shared_ptr<RowInstances>& known = ks.objects->rowInstances;
   const bool alone = !omp_in_parallel();
   if (alone && known == nullptr) known = std::make_shared<RowInstances>();

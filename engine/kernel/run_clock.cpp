@@ -14,21 +14,21 @@ double steadySeconds() {
   return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
-void CLOCKZERO(KSTTYPE& ks) {
+void resetClock(KSTTYPE& ks) {
   ks.clock = {0, 0, 0};
 }
 
-void CLOCKSTART(KSTTYPE& ks) {
+void startClock(KSTTYPE& ks) {
   ks.clock = {steadySeconds(), NOT_SET, NOT_SET};
 }
 
-void CLOCKSTOP(KSTTYPE& ks) {
+void stopClock(KSTTYPE& ks) {
   if (ks.clock.stop != NOT_SET) return;
   ks.clock.stop = steadySeconds();
   ks.clock.elapsed = ks.clock.stop - ks.clock.start;
 }
 
-void CLOCKRESUME(KSTTYPE& ks) {
+void resumeClock(KSTTYPE& ks) {
   ks.clock.stop = ks.clock.elapsed = NOT_SET;
 }
 
@@ -36,16 +36,16 @@ double CLOCKGETRUNTIME(KSTTYPE& ks) {
   return ks.clock.elapsed != NOT_SET ? ks.clock.elapsed : steadySeconds() - ks.clock.start;
 }
 
-double STMNOW(KSTTYPE& ks) {
+double standardTimeNow(KSTTYPE& ks) {
   DateTime now;
   int weekday;
   NBdateToday(&now.year, &now.month, &now.day, &now.hour, &now.minute, &now.second, &weekday);
   double seconds = 0;
-  YMD2STM(ks, now, seconds);
+  standardTimeOf(ks, now, seconds);
   return seconds;
 }
 
-bool YMD2STM(KSTTYPE& ks, const DateTime& date, double& seconds) {
+bool standardTimeOf(KSTTYPE& ks, const DateTime& date, double& seconds) {
   if (standardTime(integerOption(ks, opt::BASEYR), date, seconds)) return true;
   seconds = NO_STANDARD_TIME;
   return false;

@@ -6,6 +6,7 @@
 #include "engine/executor/executor.h"
 #include "engine/functions/functions.h"
 #include "engine/kernel/host.h"
+#include "engine/kernel/run_status.h"
 #include "engine/kernel/set_store.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
@@ -18,9 +19,7 @@ namespace {
 
 constexpr std::size_t MAX_PENDING =
     256;                         // sets that may wait for one another, and descendants of a reset set
-constexpr int BEING_BUILT = -1;  // IHSMDONE of a set whose condition is asked about right now
-
-constexpr int OUT_OF_MEMORY = 22;  // status of a run
+constexpr int BEING_BUILT = -1;  // membersFinal of a set whose condition is asked about right now
 
 int fail(KSTTYPE& ks, int set, std::initializer_list<int> messages) {
   for (const int message : messages) {
@@ -32,14 +31,16 @@ int fail(KSTTYPE& ks, int set, std::initializer_list<int> messages) {
 
 /// A membership condition that has no value; 1 after the messages.
 int failCondition(KSTTYPE& ks, int set, int status) {
-  EXECERR(ks, status);
-  return fail(ks, set, {status == OUT_OF_MEMORY ? 177 : 43});
+  reportRunError(ks, status);
+  return fail(
+      ks, set,
+      {RunStatus{status} == RunStatus::GeneratorOutOfMemory ? msg::SetNotBuilt : msg::SetConditionFailed});
 }
 
 std::span<const int> directParents(KSTTYPE& ks, int set) {
-  const View<int> first = view(ks, ks.sets.LPSTUB);
+  const View<int> first = view(ks, ks.sets.firstParentSet);
   const std::size_t count = first[set + 1] - first[set];
-  return count == 0 ? std::span<const int>() : std::span(&view(ks, ks.sets.NPRSTB)[first[set]], count);
+  return count == 0 ? std::span<const int>() : std::span(&view(ks, ks.sets.parentSets)[first[set]], count);
 }
 
 /// Steps through all combinations of the parents' members, the last parent fastest.
@@ -48,9 +49,9 @@ class Combinations {
   Combinations(KSTTYPE& ks, int set) : ks_(ks) {
     int start = 0;
     for (const int parent : directParents(ks, set)) {
-      wheels_[count_] = {parent, ISPRIMSET(ks, parent), start, memberCount(ks, parent), 1};
+      wheels_[count_] = {parent, isPrimitive(ks, parent), start, memberCount(ks, parent), 1};
       turn(wheels_[count_++]);
-      start += SETDIM(ks, parent);
+      start += dimensionOf(ks, parent);
     }
     width_ = start;
   }
@@ -78,7 +79,7 @@ class Combinations {
     if (wheel.primitive)
       tuple_[wheel.start] = wheel.member;
     else if (wheel.members > 0)
-      MEMTUPLE(ks_, wheel.set, wheel.member, std::span(tuple_).subspan(wheel.start));
+      tupleOfMember(ks_, wheel.set, wheel.member, std::span(tuple_).subspan(wheel.start));
   }
 
   KSTTYPE& ks_;
@@ -90,11 +91,11 @@ class Combinations {
 
 /// Asks the set's membership condition about a candidate. 0 or 1; -1 after a message.
 int satisfies(KSTTYPE& ks, int set, std::span<const int> candidate) {
-  const View<int> first = view(ks, ks.sets.LCSTUB);
+  const View<int> first = view(ks, ks.sets.firstConditionWord);
   const Evaluation answer =
-      EVALEXPR(ks, ks.sets.ICNDLST.block, first[set], first[set + 1] - 1, {}, candidate);
+      evaluateExpression(ks, ks.sets.conditionWords.block, first[set], first[set + 1] - 1, {}, candidate);
   if (answer.decision) {
-    fail(ks, set, {42});
+    fail(ks, set, {msg::VariableInSetCondition});
     return -1;
   }
   if (answer.status > 0) {
@@ -106,16 +107,18 @@ int satisfies(KSTTYPE& ks, int set, std::span<const int> candidate) {
 
 /// The user or a limit stops the build; 1 after the message.
 int interrupted(KSTTYPE& ks, int set) {
-  POSTSOLSTATUS(ks);
-  const int code = CHKINTERRUPT(ks);
-  if (code == 2) return fail(ks, set, {90});
-  return code == 1 || code == 3 || code == 4 ? fail(ks, set, {73}) : 0;
+  postSolveStatus(ks);
+  const int code = interruptCode(ks);
+  if (code == BY_TIME_LIMIT) return fail(ks, set, {msg::TimeLimitReached});
+  return code == BY_USER || code == BY_ITERATION_LIMIT || code == BY_MODEL ? fail(ks, set, {msg::Interrupted})
+                                                                           : 0;
 }
 
 /// Lists the combinations that the condition lets pass; 1 after a message.
 int collect(KSTTYPE& ks, int set, GrowingBlock<int>& tuples) {
-  const bool conditioned = at(ks, ks.sets.LCSTUB, set + 1) > at(ks, ks.sets.LCSTUB, set);
-  const int dimension = SETDIM(ks, set);
+  const bool conditioned =
+      at(ks, ks.sets.firstConditionWord, set + 1) > at(ks, ks.sets.firstConditionWord, set);
+  const int dimension = dimensionOf(ks, set);
   Combinations candidate(ks, set);
   std::int64_t asked = 0;
   do {
@@ -125,7 +128,7 @@ int collect(KSTTYPE& ks, int set, GrowingBlock<int>& tuples) {
       if (answer < 0) return 1;
       if (answer == 0) continue;
     }
-    if (!reserve(ks, tuples, dimension)) return fail(ks, set, {0, 177});
+    if (!reserve(ks, tuples, dimension)) return fail(ks, set, {msg::GeneratorOutOfMemory, msg::SetNotBuilt});
     std::copy_n(candidate.tuple().begin(), dimension, view(ks, tuples).data() + tuples.count);
     tuples.count += dimension;
   } while (candidate.next());
@@ -136,58 +139,61 @@ int collect(KSTTYPE& ks, int set, GrowingBlock<int>& tuples) {
 int generate(KSTTYPE& ks, int set) {
   SetStore& s = ks.sets;
   WINDOZ();
-  if (ISPRIMSET(ks, set)) return 0;
+  if (isPrimitive(ks, set)) return 0;
   bool dense = true;
   std::int64_t combinations = 1;
   for (const int parent : directParents(ks, set)) {
-    dense = dense && at(ks, s.ITSDNS, parent) < 0;
+    dense = dense && at(ks, s.denseMark, parent) < 0;
     combinations = std::min<std::int64_t>(combinations * memberCount(ks, parent), LARGEST_CAPACITY + 1LL);
   }
-  const bool conditioned = at(ks, s.LCSTUB, set + 1) > at(ks, s.LCSTUB, set);
-  if (combinations > LARGEST_CAPACITY && !conditioned) return fail(ks, set, {0, 177});
+  const bool conditioned = at(ks, s.firstConditionWord, set + 1) > at(ks, s.firstConditionWord, set);
+  if (combinations > LARGEST_CAPACITY && !conditioned)
+    return fail(ks, set, {msg::GeneratorOutOfMemory, msg::SetNotBuilt});
 
   GrowingBlock<int> tuples{};
   int members = static_cast<int>(combinations);
   if (combinations > 0 && (conditioned || !dense)) {
     const int failed = collect(ks, set, tuples);
-    members = tuples.count / SETDIM(ks, set);
+    members = tuples.count / dimensionOf(ks, set);
     if (failed != 0 || (dense && members == combinations)) release(ks, tuples);  // dense sets store nothing
     if (failed != 0) return 1;
     dense = dense && members == combinations;
   }
-  at(ks, s.ITSDNS, set) = dense ? -1 : 0;
-  at(ks, s.IHSMNMEMS, set) = members;
+  at(ks, s.denseMark, set) = dense ? -1 : 0;
+  at(ks, s.memberTotal, set) = members;
   if (dense || members == 0) {
     release(ks, tuples);
     return 0;
   }
   resize(ks, tuples.block, tuples.count);
-  at(ks, s.IHSMLIST, set) = tuples.block.handle;
-  at(ks, s.IHSMCAP, set) = members;
+  at(ks, s.tupleBlock, set) = tuples.block.handle;
+  at(ks, s.tupleCapacity, set) = members;
   if (hashMembers(ks, set)) return 0;
-  SET_HASH_INIT(ks, set);
-  return fail(ks, set, {0, 177});
+  clearTuples(ks, set);
+  return fail(ks, set, {msg::GeneratorOutOfMemory, msg::SetNotBuilt});
 }
 
 /// Builds a set whose parents are final.
 int complete(KSTTYPE& ks, int set) {
   const SetStore& s = ks.sets;
-  if (at(ks, s.IHSMDONE, set) == BEING_BUILT) return fail(ks, set, {43});  // its condition asks for itself
+  // Its condition asks for itself.
+  if (at(ks, s.membersFinal, set) == BEING_BUILT) return fail(ks, set, {msg::SetConditionFailed});
   if (memberCount(ks, set) == 0) {
-    at(ks, s.IHSMDONE, set) = BEING_BUILT;
+    at(ks, s.membersFinal, set) = BEING_BUILT;
     const int failed = generate(ks, set);
-    at(ks, s.IHSMDONE, set) = 0;
+    at(ks, s.membersFinal, set) = 0;
     if (failed != 0) return 1;
   }
-  if (at(ks, s.INANTR, set) <= 0 && placeElements(ks, set) != POOL_DONE) return fail(ks, set, {0, 177});
-  at(ks, s.IHSMDONE, set) = 1;
+  if (at(ks, s.firstElementSlot, set) <= 0 && placeElements(ks, set) != POOL_DONE)
+    return fail(ks, set, {msg::GeneratorOutOfMemory, msg::SetNotBuilt});
+  at(ks, s.membersFinal, set) = 1;
   return 0;
 }
 
 }  // namespace
 
-int BLDSET(KSTTYPE& ks, int set) {
-  const Block<int> done = ks.sets.IHSMDONE;
+int buildSet(KSTTYPE& ks, int set) {
+  const Block<int> done = ks.sets.membersFinal;
   if (at(ks, done, set) >= 1) return 0;
   std::vector<int> waiting{set};
   while (!waiting.empty()) {
@@ -196,8 +202,8 @@ int BLDSET(KSTTYPE& ks, int set) {
     for (const int parent : directParents(ks, current))
       if (at(ks, done, parent) < 1) waiting.push_back(parent);
     if (waiting.size() > MAX_PENDING) {
-      ERRMSH(ks, 85);
-      return fail(ks, current, {43});
+      ERRMSH(ks, msg::ExpressionTooComplex);
+      return fail(ks, current, {msg::SetConditionFailed});
     }
     if (waiting.size() > before) continue;
     waiting.pop_back();
@@ -206,20 +212,20 @@ int BLDSET(KSTTYPE& ks, int set) {
   return 0;
 }
 
-int BLDDEPSETS(KSTTYPE& ks, int set) {
+int buildParentSets(KSTTYPE& ks, int set) {
   for (std::size_t i = 0; i < directParents(ks, set).size(); ++i) {
     const int parent = directParents(ks, set)[i];
-    if (BLDSET(ks, parent) == 0) continue;
+    if (buildSet(ks, parent) == 0) continue;
     ks.message.number2 = parent;
     return 1;
   }
   return 0;
 }
 
-int RESETDEPSETS(KSTTYPE& ks, int set) {
+int emptyDependentSets(KSTTYPE& ks, int set) {
   const SetStore& s = ks.sets;
-  const int sets = s.KSNAME.names.count;
-  if (set < 1 || set > sets || ISPRIMSET(ks, set)) return 3;
+  const int sets = s.setNames.names.count;
+  if (set < 1 || set > sets || isPrimitive(ks, set)) return 3;
   std::vector<int> reset{set};
   for (std::size_t i = 0; i < reset.size(); ++i) {
     for (int child = 1; child <= sets; ++child) {
@@ -233,12 +239,12 @@ int RESETDEPSETS(KSTTYPE& ks, int set) {
 
   ks.model.solutionStatus = NB_STATUS_UNKNOWN;
   for (const int each : reset) {
-    SET_HASH_INIT(ks, each);
-    at(ks, s.ITSDNS, each) = 0;
-    at(ks, s.INANTR, each) = 0;
-    at(ks, s.IHSMDONE, each) = each == set;
+    clearTuples(ks, each);
+    at(ks, s.denseMark, each) = 0;
+    at(ks, s.firstElementSlot, each) = 0;
+    at(ks, s.membersFinal, each) = each == set;
   }
-  PACKVARGROUPS(ks);
+  layOutElements(ks);
   return 0;
 }
 

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "engine/compiler/compiler.h"
+#include "engine/kernel/member_groups.h"
 #include "engine/kernel/set_store.h"
 
 // Members of sets by number, by their places in the primitive sets, and by name. Lookups only read: any
@@ -12,9 +13,9 @@ namespace {
 
 /// The primitive sets behind the index positions of a derived set.
 std::span<const int> indexSets(KSTTYPE& ks, int set) {
-  const View<int> first = view(ks, ks.sets.LXSTUB);
+  const View<int> first = view(ks, ks.sets.firstIndexSet);
   const std::size_t count = first[set + 1] - first[set];
-  return count == 0 ? std::span<const int>() : std::span(&view(ks, ks.sets.NDXSTB)[first[set]], count);
+  return count == 0 ? std::span<const int>() : std::span(&view(ks, ks.sets.positionSets)[first[set]], count);
 }
 
 /// The hash over a set's stored tuples: a slot holds a member number or 0.
@@ -24,13 +25,13 @@ struct MemberHash {
   int size;
 
   MemberHash(KSTTYPE& ks, int set)
-      : tuples(View<int>(ks, at(ks, ks.sets.IHSMLIST, set)).data()),
-        slots(View<int>(ks, at(ks, ks.sets.IHSMHASH, set)).data()),
-        size(at(ks, ks.sets.IHSMHSIZ, set)) {}
+      : tuples(View<int>(ks, at(ks, ks.sets.tupleBlock, set)).data()),
+        slots(View<int>(ks, at(ks, ks.sets.tupleHash, set)).data()),
+        size(at(ks, ks.sets.tupleHashSize, set)) {}
 
   /// The slot of a tuple, or the empty one in which it would go.
   int& find(std::span<const int> tuple, int& passed) const {
-    for (int slot = INTHASH(tuple, size) - 1;; slot = slot + 1 < size ? slot + 1 : 0) {
+    for (int slot = hashIntegers(tuple, size) - 1;; slot = slot + 1 < size ? slot + 1 : 0) {
       const int member = slots[slot];
       if (member == 0 ||
           std::equal(tuple.begin(), tuple.end(), tuples + std::int64_t{member - 1} * std::ssize(tuple)))
@@ -43,23 +44,24 @@ struct MemberHash {
 /// Twice the room for a set's tuples, and a hash to match.
 bool growMembers(KSTTYPE& ks, int set) {
   SetStore& s = ks.sets;
-  const int dimension = SETDIM(ks, set), old = at(ks, s.IHSMCAP, set), capacity = std::max(100, DBLCAP(old));
-  Block<int> tuples{at(ks, s.IHSMLIST, set)};
+  const int dimension = dimensionOf(ks, set), old = at(ks, s.tupleCapacity, set),
+            capacity = std::max(100, doubledCapacity(old));
+  Block<int> tuples{at(ks, s.tupleBlock, set)};
   const int status = resize(ks, tuples, std::int64_t{capacity} * dimension);
   if (status == POOL_PARTIAL) resize(ks, tuples, std::int64_t{old} * dimension);
-  at(ks, s.IHSMLIST, set) = tuples.handle;
+  at(ks, s.tupleBlock, set) = tuples.handle;
   if (status != POOL_DONE) return false;
-  at(ks, s.IHSMCAP, set) = capacity;
+  at(ks, s.tupleCapacity, set) = capacity;
   ++s.rehashes;
   return hashMembers(ks, set);
 }
 
 /// The tuple's parts are members of the direct parents.
-bool TUPLEINPARENTS(KSTTYPE& ks, int set, std::span<const int> tuple) {
-  const View<int> first = view(ks, ks.sets.LPSTUB), parents = view(ks, ks.sets.NPRSTB);
+bool parentsHold(KSTTYPE& ks, int set, std::span<const int> tuple) {
+  const View<int> first = view(ks, ks.sets.firstParentSet), parents = view(ks, ks.sets.parentSets);
   for (int i = first[set]; i < first[set + 1]; ++i) {
-    const std::size_t width = SETDIM(ks, parents[i]);
-    if (SET_HASH_FIND(ks, parents[i], tuple.first(width)) == 0) return false;
+    const std::size_t width = dimensionOf(ks, parents[i]);
+    if (findTuple(ks, parents[i], tuple.first(width)) == 0) return false;
     tuple = tuple.subspan(width);
   }
   return true;
@@ -67,28 +69,28 @@ bool TUPLEINPARENTS(KSTTYPE& ks, int set, std::span<const int> tuple) {
 
 }  // namespace
 
-int SETDIM(KSTTYPE& ks, int set) {
-  const View<int> first = view(ks, ks.sets.LXSTUB);
+int dimensionOf(KSTTYPE& ks, int set) {
+  const View<int> first = view(ks, ks.sets.firstIndexSet);
   return std::max(1, first[set + 1] - first[set]);
 }
 
-bool ISPRIMSET(KSTTYPE& ks, int set) {
-  const View<int> first = view(ks, ks.sets.LXSTUB);
+bool isPrimitive(KSTTYPE& ks, int set) {
+  const View<int> first = view(ks, ks.sets.firstIndexSet);
   return first[set + 1] == first[set];
 }
 
 int memberCount(KSTTYPE& ks, int set) {
-  return at(ks, ks.sets.IHSMNMEMS, set);
+  return at(ks, ks.sets.memberTotal, set);
 }
 
-int PRIMMEMIDX(KSTTYPE& ks, std::string_view name, int& set) {
+int findPrimitiveMember(KSTTYPE& ks, std::string_view name, int& set) {
   const auto place = [&](int primitive) {
-    const int count = memberCount(ks, primitive), first = at(ks, ks.sets.INXNTR, primitive);
-    if (!ISPRIMSET(ks, primitive) || count == 0) return 0;
-    const int entry = NAMFINDR(ks, ks.sets.KPNAME, name, first, first + count - 1);
+    const int count = memberCount(ks, primitive), first = at(ks, ks.sets.firstMemberName, primitive);
+    if (!isPrimitive(ks, primitive) || count == 0) return 0;
+    const int entry = findNameBetween(ks, ks.sets.primitiveMembers, name, first, first + count - 1);
     return entry == 0 ? 0 : entry - first + 1;
   };
-  const int sets = ks.sets.KSNAME.names.count;
+  const int sets = ks.sets.setNames.names.count;
   if (set > sets) return 0;
   if (set > 0) return place(set);
   for (int candidate = 1; candidate <= sets; ++candidate) {
@@ -100,19 +102,19 @@ int PRIMMEMIDX(KSTTYPE& ks, std::string_view name, int& set) {
   return 0;
 }
 
-int MEMTUPLE(KSTTYPE& ks, int set, int member, std::span<int> tuple) {
+int tupleOfMember(KSTTYPE& ks, int set, int member, std::span<int> tuple) {
   const std::span<const int> positions = indexSets(ks, set);
   if (positions.empty()) {
     tuple[0] = member;
     return 1;
   }
   const int dimension = static_cast<int>(positions.size());
-  if (at(ks, ks.sets.ITSDNS, set) >= 0) {
-    const View<int> tuples(ks, at(ks, ks.sets.IHSMLIST, set));
+  if (at(ks, ks.sets.denseMark, set) >= 0) {
+    const View<int> tuples(ks, at(ks, ks.sets.tupleBlock, set));
     std::copy_n(&tuples[std::int64_t{member - 1} * dimension + 1], dimension, tuple.begin());
     return dimension;
   }
-  const View<int> counts = view(ks, ks.sets.IHSMNMEMS);
+  const View<int> counts = view(ks, ks.sets.memberTotal);
   int rest = member - 1;
   for (int i = dimension - 1; i >= 0; --i) {
     const int count = counts[positions[i]];
@@ -122,12 +124,12 @@ int MEMTUPLE(KSTTYPE& ks, int set, int member, std::span<int> tuple) {
   return dimension;
 }
 
-int SET_HASH_FIND(KSTTYPE& ks, int set, std::span<const int> tuple) {
-  const View<int> counts = view(ks, ks.sets.IHSMNMEMS);
+int findTuple(KSTTYPE& ks, int set, std::span<const int> tuple) {
+  const View<int> counts = view(ks, ks.sets.memberTotal);
   const std::span<const int> positions = indexSets(ks, set);
   if (positions.empty()) return tuple[0] >= 1 && tuple[0] <= counts[set] ? tuple[0] : 0;
   if (counts[set] == 0) return 0;
-  if (at(ks, ks.sets.ITSDNS, set) >= 0) {
+  if (at(ks, ks.sets.denseMark, set) >= 0) {
     int passed = 0;
     return MemberHash(ks, set).find(tuple, passed);
   }
@@ -147,62 +149,65 @@ int memberAt(KSTTYPE& ks, int set, std::span<const double> subscripts) {
     if (!(rounded >= 1 && rounded <= LARGEST_CAPACITY)) return 0;
     tuple[i] = static_cast<int>(rounded);
   }
-  return SET_HASH_FIND(ks, set, std::span(tuple).first(subscripts.size()));
+  return findTuple(ks, set, std::span(tuple).first(subscripts.size()));
 }
 
 int elementSlot(KSTTYPE& ks, int set, int place, int member) {
   const SetStore& s = ks.sets;
-  const int added = at(ks, s.IHSMADD, set);
+  const int added = at(ks, s.addedCount, set);
   const int placed = added == 0 ? member : memberCount(ks, set) - added;
-  if (member > placed) return View<int>(ks, at(ks, s.IHSMAVAR, set))[member - placed] + place - 1;
-  return at(ks, s.INANTR, set) + (member - 1) * attributeCount(ks, set) + place - 1;
+  if (member > placed) return View<int>(ks, at(ks, s.addedSlots, set))[member - placed] + place - 1;
+  return at(ks, s.firstElementSlot, set) + (member - 1) * attributeCount(ks, set) + place - 1;
 }
 
 bool hashMembers(KSTTYPE& ks, int set) {
   SetStore& s = ks.sets;
-  const int size = NEXTPRIME(
-      static_cast<int>(std::min<std::int64_t>(2 * std::int64_t{at(ks, s.IHSMCAP, set)}, LARGEST_CAPACITY)));
-  RLSBLK(ks, at(ks, s.IHSMHASH, set));
-  at(ks, s.IHSMHSIZ, set) = 0;
+  const int size = nextPrime(static_cast<int>(
+      std::min<std::int64_t>(2 * std::int64_t{at(ks, s.tupleCapacity, set)}, LARGEST_CAPACITY)));
+  RLSBLK(ks, at(ks, s.tupleHash, set));
+  at(ks, s.tupleHashSize, set) = 0;
   Block<int> slots{};
   if (resize(ks, slots, size) != POOL_DONE) {
     release(ks, slots);
     return false;
   }
-  at(ks, s.IHSMHASH, set) = slots.handle;
-  at(ks, s.IHSMHSIZ, set) = size;
+  at(ks, s.tupleHash, set) = slots.handle;
+  at(ks, s.tupleHashSize, set) = size;
 
   const MemberHash hash(ks, set);
   std::fill_n(hash.slots, size, 0);
-  const int dimension = SETDIM(ks, set), count = memberCount(ks, set);
+  const int dimension = dimensionOf(ks, set), count = memberCount(ks, set);
   for (int member = 1; member <= count; ++member) {
     const std::span tuple(hash.tuples + std::int64_t{member - 1} * dimension, dimension);
-    int slot = INTHASH(tuple, size) - 1;
+    int slot = hashIntegers(tuple, size) - 1;
     while (hash.slots[slot] != 0) slot = slot + 1 < size ? slot + 1 : 0;
     hash.slots[slot] = member;
   }
   return true;
 }
 
-void SET_HASH_INIT(KSTTYPE& ks, int set) {
+void clearTuples(KSTTYPE& ks, int set) {
+  forgetMemberGroups(ks, set);
   SetStore& s = ks.sets;
-  for (Block<int> handles : {s.IHSMLIST, s.IHSMHASH, s.IHSMAVAR}) RLSBLK(ks, at(ks, handles, set));
-  for (Block<int> words : {s.IHSMCAP, s.IHSMHSIZ, s.IHSMAVCP, s.IHSMADD, s.IHSMNMEMS}) at(ks, words, set) = 0;
+  for (Block<int> handles : {s.tupleBlock, s.tupleHash, s.addedSlots}) RLSBLK(ks, at(ks, handles, set));
+  for (Block<int> words :
+       {s.tupleCapacity, s.tupleHashSize, s.addedSlotCapacity, s.addedCount, s.memberTotal})
+    at(ks, words, set) = 0;
 }
 
-int SET_HASH_ADD_MEMBER(KSTTYPE& ks, int set, std::span<const int> tuple) {
+int addTuple(KSTTYPE& ks, int set, std::span<const int> tuple) {
   SetStore& s = ks.sets;
-  if (ISPRIMSET(ks, set)) return MEMBER_OF_PRIMITIVE;
-  if (BLDDEPSETS(ks, set) != 0) return MEMBER_PARENT_NOT_BUILT;
-  if (!TUPLEINPARENTS(ks, set, tuple)) return MEMBER_NOT_IN_PARENTS;
+  if (isPrimitive(ks, set)) return MEMBER_OF_PRIMITIVE;
+  if (buildParentSets(ks, set) != 0) return MEMBER_PARENT_NOT_BUILT;
+  if (!parentsHold(ks, set, tuple)) return MEMBER_NOT_IN_PARENTS;
 
   const int count = memberCount(ks, set);
-  if (count == 0) at(ks, s.ITSDNS, set) = 0;
+  if (count == 0) at(ks, s.denseMark, set) = 0;
   int twin = 0;
-  if (at(ks, s.ITSDNS, set) < 0) {
-    twin = SET_HASH_FIND(ks, set, tuple);  // a dense set holds every tuple already
+  if (at(ks, s.denseMark, set) < 0) {
+    twin = findTuple(ks, set, tuple);  // a dense set holds every tuple already
   } else {
-    if (count >= at(ks, s.IHSMCAP, set) && !growMembers(ks, set)) return MEMBER_NO_MEMORY;
+    if (count >= at(ks, s.tupleCapacity, set) && !growMembers(ks, set)) return MEMBER_NO_MEMORY;
     int passed = 0;
     int& slot = MemberHash(ks, set).find(tuple, passed);
     ++s.lookups;
@@ -211,22 +216,22 @@ int SET_HASH_ADD_MEMBER(KSTTYPE& ks, int set, std::span<const int> tuple) {
     if (twin == 0) slot = count + 1;
   }
   if (twin != 0) {
-    setObjectText(ks, MEMBERTEXT(ks, set, twin));
+    setObjectText(ks, textOfMember(ks, set, twin));
     ks.message.number2 = set;
     return MEMBER_TWICE;
   }
-  const View<int> tuples(ks, at(ks, s.IHSMLIST, set));
+  const View<int> tuples(ks, at(ks, s.tupleBlock, set));
   std::copy(tuple.begin(), tuple.end(), tuples.data() + std::int64_t{count} * std::ssize(tuple));
-  at(ks, s.IHSMNMEMS, set) = count + 1;
+  at(ks, s.memberTotal, set) = count + 1;
   return MEMBER_ADDED;
 }
 
-int INSERTMEMBER(KSTTYPE& ks, int set, std::span<const int> tuple) {
-  if (ISPRIMSET(ks, set)) return MEMBER_OF_PRIMITIVE;
-  if (BLDDEPSETS(ks, set) != 0) return MEMBER_PARENT_NOT_BUILT;
-  at(ks, ks.sets.IHSMDONE, set) = 1;
+int insertNewMember(KSTTYPE& ks, int set, std::span<const int> tuple) {
+  if (isPrimitive(ks, set)) return MEMBER_OF_PRIMITIVE;
+  if (buildParentSets(ks, set) != 0) return MEMBER_PARENT_NOT_BUILT;
+  at(ks, ks.sets.membersFinal, set) = 1;
   if (makeRoomForAdded(ks, set) != POOL_DONE) return MEMBER_NO_MEMORY;
-  const int status = SET_HASH_ADD_MEMBER(ks, set, tuple);
+  const int status = addTuple(ks, set, tuple);
   if (status == MEMBER_ADDED) placeAdded(ks, set);
   return status;
 }

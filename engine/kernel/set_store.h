@@ -8,7 +8,7 @@ namespace karst {
 
 /// Attributes declared on a set.
 inline int attributeCount(KSTTYPE& ks, int set) {
-  const View<int> first = view(ks, ks.sets.LASTUB);
+  const View<int> first = view(ks, ks.sets.firstAttribute);
   return first[set + 1] - first[set];
 }
 
@@ -19,11 +19,11 @@ bool hashMembers(KSTTYPE& ks, int set);
 int placeElements(KSTTYPE& ks, int set);
 
 /// Slots for a member that joins a set whose elements are placed: room first, then, once the member is in,
-/// the slots. They form a group of their own until PACKVARS.
+/// the slots. They form a group of their own until gatherAddedElements.
 int makeRoomForAdded(KSTTYPE& ks, int set);
 void placeAdded(KSTTYPE& ks, int set);
 
 /// Lays the slots of all elements out anew, set after set; slots of members that are gone become free.
-void PACKVARGROUPS(KSTTYPE& ks);
+void layOutElements(KSTTYPE& ks);
 
 }  // namespace karst

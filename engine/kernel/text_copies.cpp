@@ -11,7 +11,7 @@ int textLength(KSTTYPE& ks) {
 
 }  // namespace
 
-bool COPYMODELTEXT(KSTTYPE& ks, TextCopy& copy) {
+bool copyModelText(KSTTYPE& ks, TextCopy& copy) {
   const int length = textLength(ks);
   if (resize(ks, copy.text, std::max(length, 1)) != POOL_DONE) {
     release(ks, copy);
@@ -23,7 +23,7 @@ bool COPYMODELTEXT(KSTTYPE& ks, TextCopy& copy) {
   return true;
 }
 
-bool SAMEMODELTEXT(KSTTYPE& ks, const TextCopy& copy) {
+bool isPresentText(KSTTYPE& ks, const TextCopy& copy) {
   const int length = textLength(ks);
   if (copy.text.handle == 0 || copy.length != length || copy.lineCount != ks.model.lineCount) return false;
   const char* const old = view(ks, copy.text).data();

@@ -2,7 +2,7 @@
 
 namespace karst {
 
-bool SANITIZENAME(std::string& name, bool prefixDigit) {
+bool makeValidName(std::string& name, bool prefixDigit) {
   name.erase(0, name.find_first_not_of(' '));
   name.erase(name.find_last_not_of(' ') + 1);
   const std::string before = name;
@@ -16,13 +16,13 @@ bool SANITIZENAME(std::string& name, bool prefixDigit) {
   return name != before;
 }
 
-int NAMLISTNORM(std::span<Name> names, bool prefixDigit, bool& blank) {
+int makeValidNames(std::span<Name> names, bool prefixDigit, bool& blank) {
   blank = false;
   int changed = 0;
   for (Name& entry : names) {
     std::string name(trimmed(entry));
     blank = blank || name.empty();
-    changed += SANITIZENAME(name, prefixDigit);
+    changed += makeValidName(name, prefixDigit);
     entry = storedName(name);
   }
   return changed;

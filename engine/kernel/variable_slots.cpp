@@ -13,18 +13,18 @@ template <class Visit>
 void forEachArray(KSTTYPE& ks, Visit visit) {
   Variables& v = ks.vars;
   const bool nonnegative = integerOption(ks, opt::NONNEG) == 1;
-  visit(v.VARSRC, LARGEST_CAPACITY);
-  visit(v.VARSTAT, 0);
-  visit(v.VARINT, 0);
-  visit(v.VARVAL, realOption(ks, opt::STARTP));
-  visit(v.VARRDC, 0.0);
-  visit(v.VARLB, UNDECLARED_LOWER);
-  visit(v.VARUB, nonnegative ? ks.run.infinity : ks.run.minusInfinity);
-  if (v.VARINIT.handle != 0) visit(v.VARINIT, 0);
+  visit(v.fixingStep, LARGEST_CAPACITY);
+  visit(v.variableStatus, 0);
+  visit(v.isInteger, 0);
+  visit(v.variableValue, realOption(ks, opt::STARTP));
+  visit(v.reducedCostValue, 0.0);
+  visit(v.lowerBound, UNDECLARED_LOWER);
+  visit(v.upperBound, nonnegative ? ks.run.infinity : ks.run.minusInfinity);
+  if (v.hasStartValue.handle != 0) visit(v.hasStartValue, 0);
   if (ks.stochastic.stageCount < 0) return;
-  visit(v.VARSTAGE, LARGEST_CAPACITY);
-  visit(v.VARSTGSRC, 0);
-  visit(v.VARSTGGIVEN, 0);
+  visit(v.variableStage, LARGEST_CAPACITY);
+  visit(v.variableStageSource, 0);
+  visit(v.variableStageGiven, 0);
 }
 
 void clearSlots(KSTTYPE& ks, int first, int last) {
@@ -47,10 +47,10 @@ void moveElements(KSTTYPE& ks, int from, int to) {
   });
 
   const int shift = to - from;
-  const int sets = ks.sets.KSNAME.names.count;
+  const int sets = ks.sets.setNames.names.count;
   if (sets > 0) {
-    const View<int> first = view(ks, ks.sets.INANTR), added = view(ks, ks.sets.IHSMADD),
-                    groups = view(ks, ks.sets.IHSMAVAR);
+    const View<int> first = view(ks, ks.sets.firstElementSlot), added = view(ks, ks.sets.addedCount),
+                    groups = view(ks, ks.sets.addedSlots);
     for (int set = 1; set <= sets; ++set) {
       if (first[set] > 0) first[set] += shift;
       if (added[set] == 0) continue;
@@ -68,13 +68,13 @@ void moveElements(KSTTYPE& ks, int from, int to) {
 
 }  // namespace
 
-int SIZEVARARRAYS(KSTTYPE& ks, std::int64_t slots) {
+int sizeVariableArrays(KSTTYPE& ks, std::int64_t slots) {
   if (slots == 0) {
     Variables& v = ks.vars;
-    release(ks, v.VARSTAGE);
-    release(ks, v.VARSTGSRC);
-    release(ks, v.VARSTGGIVEN);
-    release(ks, v.VARINIT);
+    release(ks, v.variableStage);
+    release(ks, v.variableStageSource);
+    release(ks, v.variableStageGiven);
+    release(ks, v.hasStartValue);
   }
   int status = POOL_DONE;
   forEachArray(ks, [&](auto& array, auto) {
@@ -83,13 +83,14 @@ int SIZEVARARRAYS(KSTTYPE& ks, std::int64_t slots) {
   return status;
 }
 
-void DEFVARBOUNDS(KSTTYPE& ks, int slot) {
-  at(ks, ks.vars.VARLB, slot) = UNDECLARED_LOWER;
-  at(ks, ks.vars.VARUB, slot) = integerOption(ks, opt::NONNEG) == 1 ? ks.run.infinity : ks.run.minusInfinity;
+void setDefaultBounds(KSTTYPE& ks, int slot) {
+  at(ks, ks.vars.lowerBound, slot) = UNDECLARED_LOWER;
+  at(ks, ks.vars.upperBound, slot) =
+      integerOption(ks, opt::NONNEG) == 1 ? ks.run.infinity : ks.run.minusInfinity;
 }
 
 void noteStartingValue(KSTTYPE& ks, int slot) {
-  Block<int>& marks = ks.vars.VARINIT;
+  Block<int>& marks = ks.vars.hasStartValue;
   if (marks.handle == 0) {
     // Without memory for it there is none for the generation either, which says so.
     if (resize(ks, marks, ks.vars.capacity) != POOL_DONE) return release(ks, marks);
@@ -98,12 +99,12 @@ void noteStartingValue(KSTTYPE& ks, int slot) {
   at(ks, marks, slot) = 1;
 }
 
-int GROWVARS(KSTTYPE& ks, std::int64_t slots) {
+int addSlots(KSTTYPE& ks, std::int64_t slots) {
   Variables& v = ks.vars;
   const int old = v.capacity;
   const std::int64_t capacity = old + std::max<std::int64_t>(slots, 256);
-  if (capacity > LARGEST_CAPACITY || SIZEVARARRAYS(ks, capacity) != POOL_DONE) {
-    SIZEVARARRAYS(ks, old);
+  if (capacity > LARGEST_CAPACITY || sizeVariableArrays(ks, capacity) != POOL_DONE) {
+    sizeVariableArrays(ks, old);
     return POOL_NO_MEMORY;
   }
   v.capacity = static_cast<int>(capacity);
@@ -117,23 +118,23 @@ bool reserveSlots(KSTTYPE& ks, std::int64_t slots) {
   const Variables& v = ks.vars;
   const std::int64_t missing = std::int64_t{v.scalarCount} + v.trailingCount + slots + 1 - v.capacity;
   if (missing <= 0) return true;
-  return GROWVARS(ks, std::max<std::int64_t>(missing, v.capacity / 2)) == POOL_DONE ||
-         GROWVARS(ks, missing) == POOL_DONE;
+  return addSlots(ks, std::max<std::int64_t>(missing, v.capacity / 2)) == POOL_DONE ||
+         addSlots(ks, missing) == POOL_DONE;
 }
 
-void SLIDEVARS(KSTTYPE& ks) {
+void removeFreeSlots(KSTTYPE& ks) {
   Variables& v = ks.vars;
   const int from = v.capacity - v.trailingCount + 1, to = v.scalarCount + 1;
   if (to < from) {
     if (ks.io.traceLevel >= 2) {
       writeLine(ks, " SLIDE VECTORS DOWN IN MEM, FROM, TO:" + integerField(from, 12) + integerField(to, 12));
-      if (ks.sets.KSNAME.names.count > 0)
+      if (ks.sets.setNames.names.count > 0)
         writeLine(ks, " ADJUSTING ARRAY PTRS, JSLIDE:" + integerField(from - to, 12));
     }
     moveElements(ks, from, to);
   }
   v.totalCount = v.capacity = v.scalarCount + v.trailingCount;
-  SIZEVARARRAYS(ks, v.capacity);
+  sizeVariableArrays(ks, v.capacity);
   resize(ks, v.names.names.block, v.scalarCount);
   v.names.names.capacity = v.scalarCount;
 }
@@ -144,16 +145,17 @@ int placeElements(KSTTYPE& ks, int set) {
   if (!reserveSlots(ks, slots)) return POOL_NO_MEMORY;
   v.trailingCount += static_cast<int>(slots);
   v.totalCount = v.scalarCount + v.trailingCount;
-  at(ks, ks.sets.INANTR, set) = v.capacity - v.trailingCount + 1;
+  at(ks, ks.sets.firstElementSlot, set) = v.capacity - v.trailingCount + 1;
   return POOL_DONE;
 }
 
 int makeRoomForAdded(KSTTYPE& ks, int set) {
   SetStore& s = ks.sets;
-  GrowingBlock<int> groups{{at(ks, s.IHSMAVAR, set)}, at(ks, s.IHSMADD, set), at(ks, s.IHSMAVCP, set)};
+  GrowingBlock<int> groups{
+      {at(ks, s.addedSlots, set)}, at(ks, s.addedCount, set), at(ks, s.addedSlotCapacity, set)};
   const bool done = reserveSlots(ks, attributeCount(ks, set)) && reserve(ks, groups, 1);
-  at(ks, s.IHSMAVAR, set) = groups.block.handle;
-  at(ks, s.IHSMAVCP, set) = groups.capacity;
+  at(ks, s.addedSlots, set) = groups.block.handle;
+  at(ks, s.addedSlotCapacity, set) = groups.capacity;
   return done ? POOL_DONE : POOL_NO_MEMORY;
 }
 
@@ -162,33 +164,34 @@ void placeAdded(KSTTYPE& ks, int set) {
   v.trailingCount += attributeCount(ks, set);
   v.totalCount = v.scalarCount + v.trailingCount;
   ++v.grouped;
-  const int group = ++at(ks, ks.sets.IHSMADD, set);
-  View<int>(ks, at(ks, ks.sets.IHSMAVAR, set))[group] = v.capacity - v.trailingCount + 1;
+  const int group = ++at(ks, ks.sets.addedCount, set);
+  View<int>(ks, at(ks, ks.sets.addedSlots, set))[group] = v.capacity - v.trailingCount + 1;
 }
 
-void PACKVARS(KSTTYPE& ks) {
-  if (ks.vars.grouped > 0) PACKVARGROUPS(ks);
+void gatherAddedElements(KSTTYPE& ks) {
+  if (ks.vars.grouped > 0) layOutElements(ks);
 }
 
-void PACKVARGROUPS(KSTTYPE& ks) {
+void layOutElements(KSTTYPE& ks) {
   Variables& v = ks.vars;
   SetStore& s = ks.sets;
   struct Stretch {
     int first, count;
   };
   std::vector<Stretch> stretches;  // where the elements lie now, in the order in which they belong
-  std::vector<int> before(s.KSNAME.names.count + 1);  // elements of the sets in front of each set
+  std::vector<int> before(s.setNames.names.count + 1);  // elements of the sets in front of each set
   int total = 0;
   const auto take = [&](int first, int count) {
     if (count > 0) stretches.push_back({first, count});
     total += count;
   };
-  for (int set = 1; set <= s.KSNAME.names.count; ++set) {
-    const int width = attributeCount(ks, set), added = at(ks, s.IHSMADD, set);
+  for (int set = 1; set <= s.setNames.names.count; ++set) {
+    const int width = attributeCount(ks, set), added = at(ks, s.addedCount, set);
     before[set] = total;
-    if (at(ks, s.INANTR, set) > 0) take(at(ks, s.INANTR, set), width * (memberCount(ks, set) - added));
+    if (at(ks, s.firstElementSlot, set) > 0)
+      take(at(ks, s.firstElementSlot, set), width * (memberCount(ks, set) - added));
     if (added == 0) continue;
-    const View<int> groups(ks, at(ks, s.IHSMAVAR, set));
+    const View<int> groups(ks, at(ks, s.addedSlots, set));
     for (int group = 1; group <= added; ++group) take(groups[group], width);
   }
 
@@ -206,12 +209,12 @@ void PACKVARGROUPS(KSTTYPE& ks) {
   });
   clearSlots(ks, v.scalarCount + 1, start);
 
-  for (int set = 1; set <= s.KSNAME.names.count; ++set) {
-    int& first = at(ks, s.INANTR, set);
-    int& added = at(ks, s.IHSMADD, set);
+  for (int set = 1; set <= s.setNames.names.count; ++set) {
+    int& first = at(ks, s.firstElementSlot, set);
+    int& added = at(ks, s.addedCount, set);
     if (first > 0 || added > 0) first = start + before[set] + 1;
-    added = at(ks, s.IHSMAVCP, set) = 0;
-    RLSBLK(ks, at(ks, s.IHSMAVAR, set));  // a release moves no block
+    added = at(ks, s.addedSlotCapacity, set) = 0;
+    RLSBLK(ks, at(ks, s.addedSlots, set));  // a release moves no block
   }
 }
 

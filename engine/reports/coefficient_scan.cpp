@@ -11,12 +11,13 @@ namespace {
 constexpr int rightHandSide = 0;
 
 int engineVariable(KSTTYPE& ks, int column) {
-  return column < ks.vars.explicitCount ? at(ks, ks.vars.VARORDER, ks.vars.fixedCount + 1 + column) : -1;
+  return column < ks.vars.explicitCount ? at(ks, ks.vars.slotAtPosition, ks.vars.fixedCount + 1 + column)
+                                        : -1;
 }
 
 }  // namespace
 
-CoefficientRange SCANCOEFS(KSTTYPE& ks, bool warn) {
+CoefficientRange scanCoefficients(KSTTYPE& ks, bool warn) {
   CoefficientRange range{{0, -1, -1}, {ks.run.infinity, -1, -1}};
   const LoadedMatrix* const m = ks.objects->matrix.get();
   if (m == nullptr || m->columns < 1) return range;
@@ -33,7 +34,7 @@ CoefficientRange SCANCOEFS(KSTTYPE& ks, bool warn) {
   }
   if (range.largest.size == 0) return range;
   for (CoefficientRange::Place* place : {&range.largest, &range.smallest}) {
-    place->row = APIROWTOROW(ks, place->row);
+    place->row = generatedRowOf(ks, place->row);
     place->variable = place->variable == rhsColumn ? rightHandSide : engineVariable(ks, place->variable);
   }
   const double limit = realOption(ks, opt::SCALEW);
@@ -46,7 +47,7 @@ CoefficientRange SCANCOEFS(KSTTYPE& ks, bool warn) {
   ks.message.number2 = range.largest.variable;
   ks.message.number3 = range.smallest.row;
   ks.message.number4 = range.smallest.variable;
-  ERRMSH(ks, 205);
+  ERRMSH(ks, msg::PoorlyScaled);
   return range;
 }
 

@@ -92,7 +92,7 @@ void Statistics::writeSizes() {
 }
 
 void Statistics::writeLinearization() {
-  const auto [rows, columns, integers] = MODELCOUNTS(ks_);
+  const auto [rows, columns, integers] = countAddedParts(ks_);
   if (rows + columns + integers <= 0) return;
   writeLine(ks_, " Linearization components added:");
   const auto line = [&](std::string_view label, int number) {
@@ -106,7 +106,7 @@ void Statistics::writeLinearization() {
 
 }  // namespace
 
-void MODELSTATS(KSTTYPE& ks) {
+void writeModelCounts(KSTTYPE& ks) {
   if (integerOption(ks, opt::TERSEO) <= 0) Statistics(ks).write();
 }
 

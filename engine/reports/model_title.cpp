@@ -6,7 +6,7 @@
 
 namespace karst {
 
-int SETTITLE(KSTTYPE& ks, std::string_view text) {
+int setTitle(KSTTYPE& ks, std::string_view text) {
   const std::string kept(text);  // it may lie in a block that moves
   if (const int status = resize(ks, ks.model.title, static_cast<std::int64_t>(kept.size()))) return status;
   if (!kept.empty()) std::copy(kept.begin(), kept.end(), view(ks, ks.model.title).data());
@@ -19,7 +19,7 @@ std::string_view GETTITLE(KSTTYPE& ks) {
   return {view(ks, ks.model.title).data(), static_cast<std::size_t>(ks.model.titleLength)};
 }
 
-void PRINTTITLE(KSTTYPE& ks, TitleForm form) {
+void printTitle(KSTTYPE& ks, TitleForm form) {
   const std::string_view title = GETTITLE(ks);
   if (title.empty()) return;
   int& width = integerOption(ks, opt::LINLEN);

@@ -43,7 +43,7 @@ bool matches(std::string_view word, std::string_view text) {
 
 }  // namespace
 
-bool MATCHWORDS(std::string_view patterns, std::string_view name) {
+bool matchesPatterns(std::string_view patterns, std::string_view name) {
   if (patterns.empty()) return true;
   for (std::size_t start = 0; start <= patterns.size();) {
     const std::size_t end = std::min(patterns.find(' ', start), patterns.size());

@@ -7,29 +7,31 @@
 
 namespace karst {
 
-double ZEROTOL(KSTTYPE& ks, double number) {
+double zeroBelowCutoff(KSTTYPE& ks, double number) {
   return std::abs(number) > realOption(ks, opt::CUTOFF) ? number : 0;
 }
 
-ReportValue GETVARVALS(KSTTYPE& ks, int slot, bool tolerance) {
-  const double value = at(ks, ks.vars.VARVAL, slot), reducedCost = at(ks, ks.vars.VARRDC, slot);
-  return tolerance ? ReportValue{ZEROTOL(ks, value), ZEROTOL(ks, reducedCost)}
+ReportValue reportedVariable(KSTTYPE& ks, int slot, bool tolerance) {
+  const double value = at(ks, ks.vars.variableValue, slot),
+               reducedCost = at(ks, ks.vars.reducedCostValue, slot);
+  return tolerance ? ReportValue{zeroBelowCutoff(ks, value), zeroBelowCutoff(ks, reducedCost)}
                    : ReportValue{value, reducedCost};
 }
 
-ReportValue GETROWVALS(KSTTYPE& ks, int row, bool tolerance) {
+ReportValue reportedRow(KSTTYPE& ks, int row, bool tolerance) {
   const auto read = [&](Block<double> values) {
     if (values.handle == 0) return 0.0;
     const double value = at(ks, values, row);
-    return tolerance ? ZEROTOL(ks, value) : value;
+    return tolerance ? zeroBelowCutoff(ks, value) : value;
   };
-  double slack = read(ks.rows.ROWSLACK);
-  if (ks.solver.valuesKnown != 0 && ks.rows.NRTYPE.handle != 0) {
-    const int kind = at(ks, ks.rows.NRTYPE, row);
-    if (kind == 0 && slack != 0) slack = -std::abs(slack);  // an equation never has a surplus
-    if (kind == -1 && slack != 0) slack = -slack;
+  double slack = read(ks.rows.slackValue);
+  if (ks.solver.valuesKnown != 0 && ks.rows.rowRelation.handle != 0) {
+    const Relation relation{at(ks, ks.rows.rowRelation, row)};
+    if (relation == Relation::Equal && slack != 0)
+      slack = -std::abs(slack);  // an equation never has a surplus
+    if (relation == Relation::GreaterEqual && slack != 0) slack = -slack;
   }
-  return {slack, integerOption(ks, opt::DUALCO) >= 1 ? read(ks.rows.ROWDUAL) : 0};
+  return {slack, integerOption(ks, opt::DUALCO) >= 1 ? read(ks.rows.dualPrice) : 0};
 }
 
 bool TSTOPT(KSTTYPE& ks) {
@@ -37,7 +39,7 @@ bool TSTOPT(KSTTYPE& ks) {
   const int status = ks.model.solutionStatus;
   const bool good = status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL ||
                     status == NB_STATUS_CUTOFF || (status == NB_STATUS_FEASIBLE && ks.rows.objectiveRow == 0);
-  return good && SAMEMODELTEXT(ks, ks.model.solved);
+  return good && isPresentText(ks, ks.model.solved);
 }
 
 }  // namespace karst

@@ -14,27 +14,27 @@ namespace karst {
 /// patterns of names, empty = all. `messages`: also say why there is nothing to show.
 void OUTSOL(KSTTYPE& ks, bool full, std::string_view header = {}, std::string_view names = {},
             bool messages = true);
-void MODELSTATS(KSTTYPE& ks);  ///< the block of class and counts at its head
+void writeModelCounts(KSTTYPE& ks);  ///< the block of class and counts at its head
 
 struct ReportValue {
   double value;
   double dual;  ///< reduced cost, or dual price
 };
-ReportValue GETVARVALS(KSTTYPE& ks, int slot, bool tolerance);
-ReportValue GETROWVALS(KSTTYPE& ks, int row, bool tolerance);  ///< slack or surplus, as reports show it
-double ZEROTOL(KSTTYPE& ks, double number);  ///< 0 for what is smaller than the option CUTOFF
+ReportValue reportedVariable(KSTTYPE& ks, int slot, bool tolerance);
+ReportValue reportedRow(KSTTYPE& ks, int row, bool tolerance);  ///< slack or surplus, as reports show it
+double zeroBelowCutoff(KSTTYPE& ks, double number);  ///< 0 for what is smaller than the option CUTOFF
 
 bool TSTOPT(KSTTYPE& ks);  ///< the solution in hand belongs to the model text now held
 
 // --- title, patterns, coefficients
 
 enum class TitleForm { Report, SolverFile, ModelText };
-int SETTITLE(KSTTYPE& ks, std::string_view text);  ///< a pool status
+int setTitle(KSTTYPE& ks, std::string_view text);  ///< a pool status
 std::string_view GETTITLE(KSTTYPE& ks);            ///< good until blocks move
-void PRINTTITLE(KSTTYPE& ks, TitleForm form);
+void printTitle(KSTTYPE& ks, TitleForm form);
 
 /// Whether any of the patterns, separated by single blanks, matches a name; true without patterns.
-bool MATCHWORDS(std::string_view patterns, std::string_view name);
+bool matchesPatterns(std::string_view patterns, std::string_view name);
 
 struct CoefficientRange {
   struct Place {
@@ -44,6 +44,7 @@ struct CoefficientRange {
   };
   Place largest, smallest;
 };
-CoefficientRange SCANCOEFS(KSTTYPE& ks, bool warn);  ///< `warn`: message 205 about a badly scaled model
+/// `warn`: message 205 about a badly scaled model.
+CoefficientRange scanCoefficients(KSTTYPE& ks, bool warn);
 
 }  // namespace karst

@@ -64,13 +64,13 @@ bool SolutionReport::mayStart() {
   for (std::size_t start = 0; start < names_.size();) {
     const std::size_t end = std::min(names_.find(' ', start), names_.size());
     if (std::count(names_.begin() + start, names_.begin() + end, '*') > 1) {
-      ERRMSH(ks_, 328);
+      ERRMSH(ks_, msg::SeveralWildcards);
       return false;
     }
     start = end + 1;
   }
   if (nameWidth_ < 1) {
-    ERRMSH(ks_, 239);
+    ERRMSH(ks_, msg::ReportTooWide);
     return false;
   }
   if (ks_.solver.valuesKnown == 0) {
@@ -90,7 +90,7 @@ void SolutionReport::writeTitle() {
   if (!header_.empty()) return writeLine(ks_, " " + header_);
   if (ks_.model.titleLength < 1) return;
   writeBlank(ks_);
-  PRINTTITLE(ks_, TitleForm::Report);
+  printTitle(ks_, TitleForm::Report);
 }
 
 std::string SolutionReport::nameField(std::string name) const {
@@ -100,7 +100,7 @@ std::string SolutionReport::nameField(std::string name) const {
 
 std::string SolutionReport::numbers(const ReportValue& value) const {
   const auto field = [&](double number) {
-    return NUMFLD(number, precision_ + 13, precision_, realOption(ks_, opt::CUTOFF), true).value_or("");
+    return reportField(number, precision_ + 13, precision_, realOption(ks_, opt::CUTOFF), true).value_or("");
   };
   return field(value.value) + (duals_ && header_.empty() ? field(value.dual) : "");
 }
@@ -115,37 +115,37 @@ void SolutionReport::heading(std::string_view name, int firstGap, std::string_vi
 }
 
 void SolutionReport::variable(int slot) {
-  const std::string name = GENVARNAME(ks_, slot);
-  const ReportValue value = GETVARVALS(ks_, slot, true);
-  if (MATCHWORDS(names_, name) && (full_ || value.value != 0)) {
+  const std::string name = nameOfVariable(ks_, slot);
+  const ReportValue value = reportedVariable(ks_, slot, true);
+  if (matchesPatterns(names_, name) && (full_ || value.value != 0)) {
     RECVAR(name, value.value, value.dual);
     if (!headed_ && header_.empty())
       heading("Variable", precision_ + 4, "Value", precision_ + 1, "Reduced Cost");
     std::string line = " " + (header_.empty() ? nameField(name) : "") + numbers(value);
-    BLANKZEROEXP(line);
+    blankZeroExponents(line);
     writeLine(ks_, line);
   }
   step();
 }
 
 void SolutionReport::writeVariables() {
-  SLIDEVARS(ks_);
+  removeFreeSlots(ks_);
   int index = 0;
   const bool oneWord = !names_.empty() && names_.find(' ') == std::string::npos;
-  const Symbol symbol = oneWord ? LOOKUPSYM(ks_, names_, index) : Symbol::None;
+  const Symbol symbol = oneWord ? findSymbol(ks_, names_, index) : Symbol::None;
   const auto attribute = [&](int set, int place) {
     for (int member = 1; member <= memberCount(ks_, set); ++member)
       variable(elementSlot(ks_, set, place, member));
   };
   if (symbol == Symbol::Variable) return variable(index);
   if (symbol == Symbol::Attribute) {
-    const int set = at(ks_, ks_.sets.IDOWNR, index);
-    return attribute(set, index - at(ks_, ks_.sets.LASTUB, set) + 1);
+    const int set = at(ks_, ks_.sets.attributeOwner, index);
+    return attribute(set, index - at(ks_, ks_.sets.firstAttribute, set) + 1);
   }
   for (int slot = 1; slot <= ks_.vars.scalarCount; ++slot) variable(slot);
-  for (int set = 1; set <= ks_.sets.KSNAME.names.count; ++set) {
-    if (at(ks_, ks_.sets.INANTR, set) == 0) continue;
-    const int attributes = at(ks_, ks_.sets.LASTUB, set + 1) - at(ks_, ks_.sets.LASTUB, set);
+  for (int set = 1; set <= ks_.sets.setNames.names.count; ++set) {
+    if (at(ks_, ks_.sets.firstElementSlot, set) == 0) continue;
+    const int attributes = at(ks_, ks_.sets.firstAttribute, set + 1) - at(ks_, ks_.sets.firstAttribute, set);
     for (int place = 1; place <= attributes; ++place) attribute(set, place);
   }
 }
@@ -153,10 +153,10 @@ void SolutionReport::writeVariables() {
 void SolutionReport::writeRows() {
   headed_ = false;
   for (int row = 1; row <= ks_.rows.count; ++row) {
-    const ReportValue value = GETROWVALS(ks_, row, true);
+    const ReportValue value = reportedRow(ks_, row, true);
     if (!full_ && value.value != 0) continue;
-    const std::string name = GENROWNAME(ks_, row);
-    if (!MATCHWORDS(names_, name)) continue;
+    const std::string name = nameOfRow(ks_, row);
+    if (!matchesPatterns(names_, name)) continue;
     if (!headed_ && header_.empty()) {
       writeBlank(ks_);
       heading("Row", std::max(1, precision_ - 3), "Slack or Surplus", precision_ - 1, "Dual Price");
@@ -169,19 +169,19 @@ void SolutionReport::writeRows() {
 
 void SolutionReport::write() {
   const Restore<int> interrupt(ks_.executor.interrupt, 0);
-  if (everything()) MODELSTATS(ks_);
+  if (everything()) writeModelCounts(ks_);
   if (!mayStart()) return;
   postReportBox(ks_.vars.totalCount + ks_.rows.count);
   try {
     writeTitle();
-    if (ks_.vars.VARVAL.handle != 0) writeVariables();
+    if (ks_.vars.variableValue.handle != 0) writeVariables();
     writeRows();
     writeBlank(ks_);
   } catch (Interrupted) {
     writeBlank(ks_);
     writeLine(ks_, "<...truncated...>");
     writeBlank(ks_);
-    ERRMSH(ks_, 73);
+    ERRMSH(ks_, msg::Interrupted);
   }
   KSBREMV();
   PRINTB();

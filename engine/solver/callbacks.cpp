@@ -18,7 +18,7 @@ KSTTYPE& record(void* data) {
 /// Asks to stop once any reason to stop is known.
 int interruptedCallback(NBmodel*, int, void* data) {
   WINDOZ();
-  return CHKINTERRUPT(record(data));
+  return interruptCode(record(data));
 }
 
 int loadCallback(NBmodel* model, int location, void* data) {
@@ -34,7 +34,7 @@ int loadCallback(NBmodel* model, int location, void* data) {
   WINDOZ();
   WATSUPGEN(ks);
   i[SolverProgress::LoadPhase] = 0;
-  return CHKINTERRUPT(ks);
+  return interruptCode(ks);
 }
 
 int solveCallback(NBmodel* model, int location, void* data) {
@@ -62,20 +62,20 @@ int solveCallback(NBmodel* model, int location, void* data) {
       read(NB_INFO_NOW_BEST, &s.reals[SolverProgress::Best]);
   }
   WINDOZ();
-  POSTSOLSTATUS(ks);
+  postSolveStatus(ks);
   if (i[SolverProgress::HostInterrupt] > 0 && ks.executor.interrupt == 0)
     ks.executor.interrupt = i[SolverProgress::HostInterrupt];
-  return std::atomic_ref(s.stopRace) > 0 ? -1 : CHKINTERRUPT(ks);
+  return std::atomic_ref(s.stopRace) > 0 ? -1 : interruptCode(ks);
 }
 
 int solutionCallback(NBmodel*, void* data, double objective, double* values) {
   KSTTYPE& ks = record(data);
   takeFoundSolution(ks, objective, values);
-  return std::atomic_ref(ks.solver.stopRace) > 0 ? -1 : -CHKINTERRUPT(ks);
+  return std::atomic_ref(ks.solver.stopRace) > 0 ? -1 : -interruptCode(ks);
 }
 
 int userFunctionCallback(NBmodel*, int n, double* values, void* data, double* result) {
-  *result = EVALUSER(record(data), {values, static_cast<std::size_t>(n)});
+  *result = callUserFunction(record(data), {values, static_cast<std::size_t>(n)});
   return 0;
 }
 

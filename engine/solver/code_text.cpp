@@ -118,7 +118,7 @@ void CodeReader::negate() {
 void CodeReader::average(std::size_t count) {
   joinTop(count, " +");
   top().enclose();
-  top().text += " / " + INTTOTXT(static_cast<std::int64_t>(count));
+  top().text += " / " + digitsOf(static_cast<std::int64_t>(count));
   top().binding = PRODUCT;
 }
 
@@ -167,7 +167,7 @@ void CodeReader::step(const ScalarInstruction& i) {
       const std::size_t place = static_cast<std::size_t>(i.operands[0]);
       if (place >= row_.numbers.size()) throw UnknownCode{code_};
       const double value = row_.numbers[place];
-      stack_.push_back({" " + CFMTG16(value), value < 0 ? SIGN : CLOSED});
+      stack_.push_back({" " + numberText(value), value < 0 ? SIGN : CLOSED});
       break;
     }
     case ScalarCode::PUSHVAR:
@@ -203,7 +203,7 @@ void CodeReader::step(const ScalarInstruction& i) {
 
 }  // namespace
 
-CodeText INSTOTEXT(const CodedRow& row, const PushedName& nameOf) {
+CodeText codeAsText(const CodedRow& row, const PushedName& nameOf) {
   try {
     return {CodeReader(row, nameOf).read(), 0};
   } catch (const UnknownCode& unknown) {

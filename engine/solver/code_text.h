@@ -24,6 +24,6 @@ struct CodeText {
   int unknownCode = 0;  ///< an operation that the modelling language can't express; then there is no text
 };
 /// Writes a row's code as an expression of the modelling language, with its relation and right side.
-CodeText INSTOTEXT(const CodedRow& row, const PushedName& nameOf);
+CodeText codeAsText(const CodedRow& row, const PushedName& nameOf);
 
 }  // namespace karst

@@ -38,7 +38,7 @@ std::string_view wordAtCursor(const KSTTYPE& ks) {
 template <class Accept>
 bool ask(KSTTYPE& ks, std::string_view prompt, int refusal, Accept accept) {
   for (;; ks.line.length = 0) {
-    PROMPTLINE(ks, prompt);
+    promptForItem(ks, prompt);
     if (ks.line.length < 1) return false;
     if (accept()) return true;
     ERRMSH(ks, refusal);
@@ -61,13 +61,13 @@ bool pass(NBmodel* model, const SolverSettings::Parameter& p, int& code) {
 
 }  // namespace
 
-void RLSAPIPARAMS(KSTTYPE& ks) {
+void dropLibraryParameters(KSTTYPE& ks) {
   if (ks.solverSettings.count == 0) return;
   ks.solverSettings.count = 0;
   settingsChanged(ks);
 }
 
-bool SETAPIPARAM(KSTTYPE& ks, int id, bool isReal, double value) {
+bool keepLibraryParameter(KSTTYPE& ks, int id, bool isReal, double value) {
   const std::span known = settings(ks);
   auto place = std::ranges::find(known, id, &SolverSettings::Parameter::id);
   if (place == known.end()) {
@@ -79,38 +79,38 @@ bool SETAPIPARAM(KSTTYPE& ks, int id, bool isReal, double value) {
   return true;
 }
 
-void LISTAPIPARAMS(KSTTYPE& ks) {
+void listLibraryParameters(KSTTYPE& ks) {
   const int window = ks.io.standardOutputUnit;
   if (ks.solverSettings.count == 0) return;
-  WRLINE(ks, window, " Custom Nimba API Parameter Settings:");
-  WRBLANKS(ks, window, 1);
-  WRLINE(ks, window, "   Index    Type           Value");
+  writeLineTo(ks, window, " Custom Nimba API Parameter Settings:");
+  writeBlankLines(ks, window, 1);
+  writeLineTo(ks, window, "   Index    Type           Value");
   for (const auto& [id, isReal, value] : settings(ks))
-    WRLINE(ks, window,
-           integerField(id, 9) + (isReal != 0 ? "    double" + generalField(value, 18, 6)
-                                              : "    int" + integerField(static_cast<int>(value), 17)));
+    writeLineTo(ks, window,
+                integerField(id, 9) + (isReal != 0 ? "    double" + generalField(value, 18, 6)
+                                                   : "    int" + integerField(static_cast<int>(value), 17)));
 }
 
-void CMDAPISET(KSTTYPE& ks) {
+void apiSetCommand(KSTTYPE& ks) {
   const int window = ks.io.standardOutputUnit;
   double id = 0, value = 0;
   bool restored = false, isReal = false;
   const bool named = ask(ks, "API Parameter ID? ", 228, [&] {
-    const double sign = GETSIGNARG(ks) < 0 ? -1 : 1;
-    if (!GETNUMARG(ks, id)) return restored = wordAtCursor(ks) == "DEFAULT";
+    const double sign = takeSign(ks) < 0 ? -1 : 1;
+    if (!takeUnsignedNumber(ks, id)) return restored = wordAtCursor(ks) == "DEFAULT";
     id = std::min<double>(sign * id, LARGEST_CAPACITY);
     ks.message.number1 = static_cast<int>(id);
     return id >= 1 && isWhole(id);
   });
   if (restored) {
-    RLSAPIPARAMS(ks);
-    WRBLANKS(ks, window, 1);
-    WRLINE(ks, window, " Default Nimba API parameter values restored.");
-    return WRBLANKS(ks, window, 1);
+    dropLibraryParameters(ks);
+    writeBlankLines(ks, window, 1);
+    writeLineTo(ks, window, " Default Nimba API parameter values restored.");
+    return writeBlankLines(ks, window, 1);
   }
   if (!named) {
-    LISTAPIPARAMS(ks);
-    return WRBLANKS(ks, window, 1);
+    listLibraryParameters(ks);
+    return writeBlankLines(ks, window, 1);
   }
   if (!ask(ks, "Int or Double?", 229, [&] {
         isReal = wordAtCursor(ks) == "DOUBLE";
@@ -118,26 +118,27 @@ void CMDAPISET(KSTTYPE& ks) {
       }))
     return;
   if (!ask(ks, "Parameter value?", 230, [&] {
-        const double sign = GETSIGNARG(ks) < 0 ? -1 : 1;
-        if (!GETNUMARG(ks, value)) return false;
+        const double sign = takeSign(ks) < 0 ? -1 : 1;
+        if (!takeUnsignedNumber(ks, value)) return false;
         value *= sign;
         if (!isReal) value = std::clamp<double>(value, -LARGEST_CAPACITY, LARGEST_CAPACITY);
         return isReal || isWhole(value);
       }))
     return;
-  if (!SETAPIPARAM(ks, static_cast<int>(id), isReal, value)) ERRMSH(ks, 0);
-  WRBLANKS(ks, window, 1);
-  LISTAPIPARAMS(ks);
-  WRBLANKS(ks, window, 1);
+  if (!keepLibraryParameter(ks, static_cast<int>(id), isReal, value)) ERRMSH(ks, msg::GeneratorOutOfMemory);
+  writeBlankLines(ks, window, 1);
+  listLibraryParameters(ks);
+  writeBlankLines(ks, window, 1);
 }
 
-void APPLYAPIPARAMS(KSTTYPE& ks) {
+void passLibraryParameters(KSTTYPE& ks) {
   NBmodel* const model = ks.objects->solverModel;
-  SETLOGLEVEL(ks);
+  passLogLevel(ks);
   std::error_code none;
   if (std::filesystem::exists(PARAMETER_FILE, none)) {
     if (ks.solverSettings.fileAnnounced == 0 && integerOption(ks, opt::TERSEO) < 2) {
-      WRLINE(ks, ks.io.standardOutputUnit, std::string(" Reading API parameters from: ") + PARAMETER_FILE);
+      writeLineTo(ks, ks.io.standardOutputUnit,
+                  std::string(" Reading API parameters from: ") + PARAMETER_FILE);
       PRINTB();
     }
     ks.solverSettings.fileAnnounced = 1;
@@ -150,9 +151,9 @@ void APPLYAPIPARAMS(KSTTYPE& ks) {
     ks.message.number2 = p.isReal;
     ks.message.number3 = static_cast<int>(p.value);
     ks.message.real1 = p.value;
-    ERRMSH(ks, 231);
+    ERRMSH(ks, msg::LibraryParameterRefused);
     solverFailed(ks, code, "NBset*Parameter");
-    ERRMSH(ks, 191);
+    ERRMSH(ks, msg::SolverLibraryFailed);
   }
 }
 

@@ -47,8 +47,8 @@ constexpr Wording variableWording{
 
 std::string columnName(KSTTYPE& ks, int column) {
   const int own = ks.vars.explicitCount;
-  return GENVARNAME(ks, column < own ? at(ks, ks.vars.VARORDER, ks.vars.fixedCount + column + 1)
-                                     : ks.vars.totalCount + column + 1 - own);
+  return nameOfVariable(ks, column < own ? at(ks, ks.vars.slotAtPosition, ks.vars.fixedCount + column + 1)
+                                         : ks.vars.totalCount + column + 1 - own);
 }
 
 /// One search for the reason, and its listing. Unless output is terse, the list of an infeasible model is
@@ -86,9 +86,9 @@ void Debugger::prepare() {
   if (ks_.io.traceLevel >= 2) NBwriteModelParameter(model_, "KARST.PAR");
   KSBPOST(ks_, 1, "Debugging ...");
   ks_.solver.type = SOLVER_DEBUGGER;
-  SETSOLVERPARAMS(ks_);
-  SETSOLVELIMITS(ks_, true);
-  APPLYAPIPARAMS(ks_);
+  passOptions(ks_);
+  passSolveLimits(ks_, true);
+  passLibraryParameters(ks_);
 }
 
 int Debugger::findInfeasible() {
@@ -135,28 +135,28 @@ void Debugger::list(const Members& members, const Wording& wording, Write write)
 }
 
 void Debugger::writeRow(LoadedRows& texts, int row) {
-  const std::string name = GENROWNAME(ks_, APIROWTOROW(ks_, row));
+  const std::string name = nameOfRow(ks_, generatedRowOf(ks_, row));
   if (!modelText_) return writeLine(ks_, "   " + name);
   ModelLines lines(integerOption(ks_, opt::LINLEN));
-  texts.write(lines, row, VALIDNAME(name));
+  texts.write(lines, row, nameInModelText(name));
   for (int i = 0; i < lines.count(); ++i) writeLine(ks_, lines.line(i));
 }
 
 void Debugger::writeBound(int column, bool lower, double value) {
   std::string name = columnName(ks_, column);
-  if (modelText_) name = VALIDNAME(name);
+  if (modelText_) name = nameInModelText(name);
   if (column < ks_.vars.explicitCount && (value == 0 || value == 1)) {
-    const int slot = at(ks_, ks_.vars.VARORDER, ks_.vars.fixedCount + column + 1);
-    if (at(ks_, ks_.vars.VARINT, slot) == 1 && at(ks_, ks_.vars.VARLB, slot) == 0 &&
-        at(ks_, ks_.vars.VARUB, slot) == 1)
+    const int slot = at(ks_, ks_.vars.slotAtPosition, ks_.vars.fixedCount + column + 1);
+    if (at(ks_, ks_.vars.isInteger, slot) == 1 && at(ks_, ks_.vars.lowerBound, slot) == 0 &&
+        at(ks_, ks_.vars.upperBound, slot) == 1)
       return writeLine(ks_, "   @BIN( " + name + ");");
   }
   writeLine(ks_, "   " + name + (lower ? " >= " : " <= ") + (value < 0 ? "-" : " ") +
-                     CFMTG16(std::abs(value)) + ";");
+                     numberText(std::abs(value)) + ";");
 }
 
 void Debugger::listInfeasible() {
-  LoadedRows texts(ks_, [&](int column) { return VALIDNAME(columnName(ks_, column)); });
+  LoadedRows texts(ks_, [&](int column) { return nameInModelText(columnName(ks_, column)); });
   list(rows_, ks_.generated.integers > 0 ? integerRowWording : rowWording,
        [&](int k) { writeRow(texts, rows_.indices[k]); });
   if (columns_.indices.empty()) return;
@@ -179,7 +179,6 @@ void Debugger::listUnbounded() {
 }
 
 void Debugger::run(bool unbounded) {
-  constexpr int incomplete = 233, feasible = 263;
   prepare();
   const int code = unbounded ? findUnbounded() : findInfeasible();
   const bool stopped =
@@ -192,36 +191,36 @@ void Debugger::run(bool unbounded) {
     explain({"Variables that cause unboundedness:"});
     writeBlank(ks_);
   }
-  FETCHSOLINFO(ks_);
+  fetchSolveInformation(ks_);
   if (stopped) {
-    ERRMSH(ks_, incomplete);
-    MAPSOLVERINTR(ks_, code);
+    ERRMSH(ks_, msg::DebuggingInterrupted);
+    solverInterruptCode(ks_, code);
   }
   unbounded ? listUnbounded() : listInfeasible();
   if (!rows_.indices.empty() || !columns_.indices.empty())
     writeBlank(ks_);
   else if (ks_.solver.integers[SolverProgress::HostInterrupt] != 1)
-    ERRMSH(ks_, feasible);
+    ERRMSH(ks_, msg::FeasibleModel);
 }
 
 }  // namespace
 
 void explainFailure(KSTTYPE& ks) {
-  constexpr int notFailed = 123, libraryFailed = 191, notStochastic = 354;
   const auto failed = [&] {
     const int status = ks.model.solutionStatus;
     return status == NB_STATUS_INFEASIBLE || status == NB_STATUS_UNBOUNDED;
   };
-  if (SETSOLSTATUS(ks) != 0 || !failed()) {
+  if (fetchSolveStatus(ks) != 0 || !failed()) {
     {
       const Restore output(integerOption(ks, opt::TERSEO), 3), race(integerOption(ks, opt::LCORES), 1);
-      SOLVEIT(ks);
+      solveLoadedModel(ks);
     }
     if (const int interrupt = ks.executor.interrupt) return ERRMSH(ks, interruptMessage(interrupt));
-    if (solverFailed(ks, SETSOLSTATUS(ks), "NBgetInfoI")) return ERRMSH(ks, libraryFailed);
+    if (solverFailed(ks, fetchSolveStatus(ks), "NBgetInfoI")) return ERRMSH(ks, msg::SolverLibraryFailed);
   }
-  if (!failed() && ks.model.solutionStatus != NB_STATUS_LOCAL_INFEASIBLE) return ERRMSH(ks, notFailed);
-  if (ks.stochastic.stageCount >= 0) return ERRMSH(ks, notStochastic);
+  if (!failed() && ks.model.solutionStatus != NB_STATUS_LOCAL_INFEASIBLE)
+    return ERRMSH(ks, msg::NothingToDebug);
+  if (ks.stochastic.stageCount >= 0) return ERRMSH(ks, msg::DebugOfStochasticModel);
   try {
     Debugger(ks).run(ks.model.solutionStatus == NB_STATUS_UNBOUNDED);
   } catch (const LoadedModelFault& fault) {

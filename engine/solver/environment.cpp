@@ -3,6 +3,20 @@
 #include "links/nimba/nimba.h"
 
 namespace karst {
+namespace {
+
+std::string firstLine(const char* text) {
+  const std::string all(text);
+  return all.substr(0, all.find_first_of("\r\n"));
+}
+
+}  // namespace
+
+SolverLibraryVersion solverLibraryVersion() {
+  char version[101] = "", build[257] = "";
+  NBgetVersionInfo(version, build);
+  return {firstLine(version), firstLine(build)};
+}
 
 bool solverFailed(KSTTYPE& ks, int code, std::string_view routine) {
   if (code == 0) return false;
@@ -31,7 +45,7 @@ bool DELETENIMBA(KSTTYPE& ks) {
   return deleted;
 }
 
-int NEWSOLVERMODEL(KSTTYPE& ks) {
+int newSolverModel(KSTTYPE& ks) {
   EngineObjects& objects = *ks.objects;
   if (objects.solverModel != nullptr &&
       solverFailed(ks, NBdeleteModel(&objects.solverModel), "NBdeleteModel"))
@@ -40,7 +54,7 @@ int NEWSOLVERMODEL(KSTTYPE& ks) {
   int code = 0;
   objects.solverModel = NBcreateModel(objects.environment, &code);
   if (solverFailed(ks, code, "NBcreateModel")) return 1;
-  return SETLOGCALLBACKS(ks) ? 0 : 2;
+  return setLogCallbacks(ks) ? 0 : 2;
 }
 
 }  // namespace karst

@@ -24,10 +24,10 @@ class DeclarationWriter {
  private:
   static std::string number(double value) {
     const double limited = std::clamp(value, -NB_INFINITY, NB_INFINITY);
-    return (limited < 0 ? "-" : "") + CFMTG16(std::abs(limited));
+    return (limited < 0 ? "-" : "") + numberText(std::abs(limited));
   }
   void putMember(std::string_view function, int set, int column) {
-    lines_.put(" " + std::string(function) + "( 'SET" + INTTOTXT(set) + "', " + names_[column] + ");");
+    lines_.put(" " + std::string(function) + "( 'SET" + digitsOf(set) + "', " + names_[column] + ");");
   }
 
   KSTTYPE& ks_;
@@ -39,7 +39,7 @@ class DeclarationWriter {
 
 void DeclarationWriter::writeTypes() {
   std::string types(names_.size(), 'C');
-  requireLibrary(ks_, NBgetVarType(model_, types.data()), "NBgetVarType", EXTRACTION_FAILED);
+  requireLibrary(ks_, NBgetVarType(model_, types.data()), "NBgetVarType", msg::ModelUnreadable);
   for (std::size_t j = 0; j < names_.size(); ++j)
     if (types[j] == 'B' || types[j] == 'I')
       lines_.put((types[j] == 'B' ? " @BIN( " : " @GIN( ") + names_[j] + ");");
@@ -91,7 +91,7 @@ void DeclarationWriter::writeSets() {
     const int type = types[set];
     for (int k = 0; k < counts[set]; ++k) putMember(functions[type - 1], set + 1, columns[starts[set] + k]);
     if (type == cardinality)
-      lines_.put(" @CARD( 'SET" + INTTOTXT(set + 1) + "', " + INTTOTXT(limits[set]) + ");");
+      lines_.put(" @CARD( 'SET" + digitsOf(set + 1) + "', " + digitsOf(limits[set]) + ");");
   }
   lines_.endLine();
 }

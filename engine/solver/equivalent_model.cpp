@@ -10,8 +10,6 @@
 namespace karst {
 namespace {
 
-constexpr int notEnoughSystemMemory = 175, unsupportedCode = 327;
-
 void writeTitle(ModelLines& lines, std::string title, int width) {
   if (title.find_first_not_of(' ') == std::string::npos) return;
   constexpr std::string_view notInTitles = "(),;!";
@@ -29,7 +27,6 @@ void writeTitle(ModelLines& lines, std::string title, int width) {
 }
 
 void write(KSTTYPE& ks, bool reportPatched, ModelLines& lines) {
-  constexpr int namesPatched = 179;
   EquivalentNames names;
   LoadedRows rows(ks, [&](int column) { return names.columns[column]; });
   KSBUPDT(2);
@@ -55,12 +52,12 @@ void write(KSTTYPE& ks, bool reportPatched, ModelLines& lines) {
   if (!reportPatched || names.patchedColumns + names.patchedRows == 0) return;
   ks.message.number1 = names.patchedColumns;
   ks.message.number2 = names.patchedRows;
-  ERRMSH(ks, namesPatched);
+  ERRMSH(ks, msg::NamesPatched);
 }
 
 }  // namespace
 
-EquivalentStatus GENEQUIVMODEL(KSTTYPE& ks, bool reportPatched, ModelLines& lines) {
+EquivalentStatus writeEquivalentModel(KSTTYPE& ks, bool reportPatched, ModelLines& lines) {
   struct Progress {
     explicit Progress(KSTTYPE& ks) { KSBPOST(ks, 14, "Generating KARST equivalent ..."); }
     ~Progress() { KSBREMV(); }
@@ -70,11 +67,11 @@ EquivalentStatus GENEQUIVMODEL(KSTTYPE& ks, bool reportPatched, ModelLines& line
     return EquivalentStatus::Done;
   } catch (const LoadedModelFault& fault) {
     ERRMSH(ks, fault.message);
-    return fault.message == EXTRACTION_FAILED ? EquivalentStatus::ModelUnreadable
-           : fault.message == unsupportedCode ? EquivalentStatus::UnsupportedCode
-                                              : EquivalentStatus::LibraryFailed;
+    return fault.message == msg::ModelUnreadable   ? EquivalentStatus::ModelUnreadable
+           : fault.message == msg::UnsupportedCode ? EquivalentStatus::UnsupportedCode
+                                                   : EquivalentStatus::LibraryFailed;
   } catch (const std::bad_alloc&) {
-    ERRMSH(ks, notEnoughSystemMemory);
+    ERRMSH(ks, msg::OutOfSystemMemory);
     return EquivalentStatus::NoSystemMemory;
   }
 }

@@ -28,6 +28,6 @@ enum class EquivalentStatus : int {
   LibraryFailed = 6
 };
 /// Writes the whole model; every failure has been reported. `reportPatched`: tell when names had to change.
-EquivalentStatus GENEQUIVMODEL(KSTTYPE& ks, bool reportPatched, ModelLines& lines);
+EquivalentStatus writeEquivalentModel(KSTTYPE& ks, bool reportPatched, ModelLines& lines);
 
 }  // namespace karst

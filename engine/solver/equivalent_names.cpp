@@ -1,4 +1,7 @@
+#include <algorithm>
 #include <array>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
@@ -10,9 +13,9 @@ namespace karst {
 namespace {
 
 std::vector<std::string> genericNames(std::string_view prefix, int count) {
-  const int width = static_cast<int>(prefix.size() + INTTOTXT(count).size());
+  const int width = static_cast<int>(prefix.size() + digitsOf(count).size());
   std::vector<std::string> names(count);
-  for (int k = 0; k < count; ++k) names[k] = PADNUMTXT(prefix, width, k + 1);
+  for (int k = 0; k < count; ++k) names[k] = numberedName(prefix, width, k + 1);
   return names;
 }
 
@@ -25,12 +28,49 @@ std::vector<std::string> split(const char* text, int count) {
   return names;
 }
 
-/// Makes valid names of them; how many have changed.
-int PATCHNAMES(std::vector<std::string>& names) {
-  int changed = 0;
-  for (std::string& name : names) changed += SANITIZENAME(name, true);
-  return changed;
-}
+/// Makes valid names of names that solvers take. Variables and rows share their names in the modelling
+/// language, and it doesn't tell x1 from X1: of several that come out alike, only one stays without a suffix.
+class NamePatcher {
+ public:
+  explicit NamePatcher(EquivalentNames& names) : names_(names) {}
+
+  void run() {
+    const std::size_t columns = names_.columns.size();
+    std::vector<std::string*> all;
+    for (std::string& name : names_.columns) all.push_back(&name);
+    for (std::string& name : names_.rows) all.push_back(&name);
+    if (!names_.objective.empty()) all.push_back(&names_.objective);
+
+    std::vector<char> changed(all.size());
+    for (std::size_t k = 0; k < all.size(); ++k) changed[k] = makeValidName(*all[k], true);
+    // Names that were valid before come first.
+    for (const bool patched : {false, true})
+      for (std::size_t k = 0; k < all.size(); ++k)
+        if (changed[k] == patched && !taken_.insert(*all[k]).second) clashing_.push_back(k);
+    for (const std::size_t k : clashing_) {
+      makeUnique(*all[k]);
+      changed[k] = true;
+    }
+    names_.patchedColumns = static_cast<int>(std::count(changed.begin(), changed.begin() + columns, 1));
+    names_.patchedRows = static_cast<int>(std::count(changed.begin() + columns, changed.end(), 1));
+  }
+
+ private:
+  void makeUnique(std::string& name) {
+    for (int& number = lastSuffix_[name];;) {
+      const std::string suffix = "_" + std::to_string(++number + 1);
+      const std::string attempt = name.substr(0, sizeof(Name) - suffix.size()) + suffix;
+      if (!taken_.insert(attempt).second) continue;
+      name = attempt;
+      return;
+    }
+  }
+
+  EquivalentNames& names_;
+  std::unordered_set<std::string> taken_;
+  std::unordered_map<std::string, int> lastSuffix_;
+  std::vector<std::size_t> clashing_;
+};
 
 }  // namespace
 
@@ -47,19 +87,18 @@ EquivalentNames readNames(KSTTYPE& ks, int columns, int rows) {
   requireLibrary(ks,
                  NBgetDimensions(model, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
                                  nullptr, &columnLength, &rowLength, nullptr),
-                 "NBgetDimensions", EXTRACTION_FAILED);
+                 "NBgetDimensions", msg::ModelUnreadable);
   std::array<char, 256> title{}, objective{};
   std::string columnText(columnLength, '\0'), rowText(rowLength, '\0');
   requireLibrary(ks,
                  NBgetNameData(model, title.data(), objective.data(), nullptr, nullptr, nullptr, nullptr,
                                rowText.data(), nullptr, columnText.data()),
-                 "NBgetNameData", EXTRACTION_FAILED);
+                 "NBgetNameData", msg::ModelUnreadable);
   names.title = title.data();
   names.objective = objective.data();
   names.columns = split(columnText.data(), columns);
   names.rows = split(rowText.data(), rows);
-  names.patchedColumns = PATCHNAMES(names.columns);
-  names.patchedRows = PATCHNAMES(names.rows) + SANITIZENAME(names.objective, true);
+  NamePatcher(names).run();
   return names;
 }
 

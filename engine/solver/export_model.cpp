@@ -6,13 +6,11 @@
 
 namespace karst {
 
-void WRITEMODELFILE(KSTTYPE& ks, const std::string& name, SolverFile kind) {
-  constexpr int noMemory = 0, cannotOpenFile = 7, notSupported = 152, libraryFailed = 191,
-                entirelyFixed = 357;
-  if (ks.vars.explicitCount + ks.rows.count - ks.vars.fixedCount < 1) return ERRMSH(ks, entirelyFixed);
-  if (ks.stochastic.stageCount >= 0) return ERRMSH(ks, notSupported);
-  if (const int status = LOADNAMES(ks, integerOption(ks, opt::RCMPSN) != 0))
-    return ERRMSH(ks, status == 1 ? noMemory : libraryFailed);
+void exportModel(KSTTYPE& ks, const std::string& name, SolverFile kind) {
+  if (ks.vars.explicitCount + ks.rows.count - ks.vars.fixedCount < 1) return ERRMSH(ks, msg::EntirelyFixed);
+  if (ks.stochastic.stageCount >= 0) return ERRMSH(ks, msg::Unavailable);
+  if (const int status = loadNames(ks, integerOption(ks, opt::RCMPSN) != 0))
+    return ERRMSH(ks, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
 
   FileReplacement file(name);
   NBmodel* const model = ks.objects->solverModel;
@@ -20,14 +18,15 @@ void WRITEMODELFILE(KSTTYPE& ks, const std::string& name, SolverFile kind) {
   const int code = mpi ? NBwriteMPIFile(model, file.path().c_str())
                        : NBwriteMPSFile(model, file.path().c_str(), kind == SolverFile::FixedMps);
   if (code != NB_ERR_OPEN_FILE) {
-    if (solverFailed(ks, code, mpi ? "NBwriteMPIFile" : "NBwriteMPSFile")) return ERRMSH(ks, libraryFailed);
+    if (solverFailed(ks, code, mpi ? "NBwriteMPIFile" : "NBwriteMPSFile"))
+      return ERRMSH(ks, msg::SolverLibraryFailed);
     if (file.putInPlace()) return;
   }
   setSourceText(ks, name);
-  ERRMSH(ks, cannotOpenFile);
+  ERRMSH(ks, msg::CannotOpenFile);
 }
 
-void CMDWRITEMP(KSTTYPE& ks, SolverOperation operation) {
+void writeSolverFile(KSTTYPE& ks, SolverOperation operation) {
   const std::string name = promptFileName(ks);
   if (!name.empty()) SOLVER(ks, operation, {}, true, name);
 }

@@ -14,7 +14,7 @@ namespace {
 /// fixed is worth in the rows that use it makes up the row's dual.
 class FixedRowDuals {
  public:
-  explicit FixedRowDuals(KSTTYPE& ks) : ks_(ks), duals_(view(ks, ks.rows.ROWDUAL)) {}
+  explicit FixedRowDuals(KSTTYPE& ks) : ks_(ks), duals_(view(ks, ks.rows.dualPrice)) {}
 
   bool run() {
     const int fixed = ks_.vars.fixedCount, rows = ks_.rows.count;
@@ -29,7 +29,7 @@ class FixedRowDuals {
     KSBREMV();
     KSBPOST(ks_, fixed, "Computing duals, step 2...");
     for (int p = fixed; p >= 1; --p) {
-      if (!charge(rowAt(p), at(ks_, ks_.vars.VARORDER, p))) return false;
+      if (!charge(rowAt(p), at(ks_, ks_.vars.slotAtPosition, p))) return false;
       KSBUPDT(fixed - p);
     }
     KSBREMV();
@@ -37,18 +37,18 @@ class FixedRowDuals {
   }
 
  private:
-  int rowAt(int position) { return at(ks_, ks_.rows.ROWPERM, position); }
+  int rowAt(int position) { return at(ks_, ks_.rows.rowAtPosition, position); }
 
   /// Charges a row's dual to the rows that fixed its variables; `own` is the variable that this row fixed
   /// itself.
   bool charge(int row, int own) {
     if (duals_[row] == 0) return true;
-    const View<int> position = view(ks_, ks_.vars.VARPOS);
+    const View<int> position = view(ks_, ks_.vars.positionOfSlot);
     const std::span<const int> variables = rowVariables(ks_, row);
     const bool usesFixed = std::ranges::any_of(
         variables, [&](int slot) { return slot != own && position[slot] <= ks_.vars.fixedCount; });
     if (own == 0 && !usesFixed) return true;
-    if (CHKINTERRUPT(ks_) != 0) return false;
+    if (interruptCode(ks_) != 0) return false;
     const RowGradient gradient = rowGradient(ks_, row);
     if (!gradient.defined) return false;
     if (own != 0) {

@@ -1,6 +1,7 @@
 #include <array>
 #include <filesystem>
 
+#include "engine/compiler/compiler.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
@@ -10,8 +11,6 @@
 
 namespace karst {
 namespace {
-
-constexpr int noMemory = 0, cannotOpenFile = 7, noSolverModel = 180, errorInFile = 182, libraryFailed = 191;
 
 int readFile(KSTTYPE& ks, const char* name, SolverFile kind) {
   NBmodel* const model = ks.objects->solverModel;
@@ -35,7 +34,7 @@ void reportMistake(KSTTYPE& ks, SolverFile kind, int code) {
   NBgetFileError(ks.objects->solverModel, &ks.message.number1, text.data());
   const bool show = kind != SolverFile::Lp && text[0] != '\0';
   setObjectText(ks, show ? "    " + std::string(text.data()) : "");
-  ERRMSH(ks, errorInFile);
+  ERRMSH(ks, msg::FaultyModelFile);
 }
 
 std::string_view loadingText(SolverFile kind) {
@@ -46,26 +45,26 @@ std::string_view loadingText(SolverFile kind) {
 
 }  // namespace
 
-ImportStatus LOADMPFILE(KSTTYPE& ks, const std::string& name, SolverFile kind) {
+ImportStatus importModel(KSTTYPE& ks, const std::string& name, SolverFile kind) {
   const Restore linearization(integerOption(ks, opt::LNRISE), 1);
   SETPANE0LOCK2(ks, loadingText(kind));
   if (ks.objects->environment == nullptr && !CREATENIMBA(ks)) {
-    ERRMSH(ks, libraryFailed);
+    ERRMSH(ks, msg::SolverLibraryFailed);
     return ImportStatus::LibraryFailed;
   }
   // The solver's model no longer belongs to the text, whatever comes of the file.
   release(ks, ks.model.generated);
-  if (const int status = NEWSOLVERMODEL(ks)) {
-    ERRMSH(ks, status == 1 ? noSolverModel : libraryFailed);
+  if (const int status = newSolverModel(ks)) {
+    ERRMSH(ks, status == 1 ? msg::NoSolverModel : msg::SolverLibraryFailed);
     return status == 1 ? ImportStatus::NoSolverModel : ImportStatus::LibraryFailed;
   }
-  SETSOLVERPARAMS(ks);
-  APPLYAPIPARAMS(ks);
+  passOptions(ks);
+  passLibraryParameters(ks);
   const int code = readFile(ks, name.c_str(), kind);
   SETPANE0UNLOCK("");
   if (code == NB_ERR_OPEN_FILE || code == NB_ERR_READ_FILE) {
     setSourceText(ks, name);
-    ERRMSH(ks, cannotOpenFile);
+    ERRMSH(ks, msg::CannotOpenFile);
     return ImportStatus::CannotOpen;
   }
   if (code != 0) {
@@ -74,28 +73,29 @@ ImportStatus LOADMPFILE(KSTTYPE& ks, const std::string& name, SolverFile kind) {
   }
   constexpr int lineNumber = 8;  // LOOK puts one before each line
   ModelLines lines(integerOption(ks, opt::LINLEN) - lineNumber);
-  if (const EquivalentStatus status = GENEQUIVMODEL(ks, true, lines); status != EquivalentStatus::Done)
+  if (const EquivalentStatus status = writeEquivalentModel(ks, true, lines); status != EquivalentStatus::Done)
     return static_cast<ImportStatus>(status);
-  if (!SETMODELTEXT(ks, lines)) {
-    ERRMSH(ks, noMemory);
+  if (!replaceModelText(ks, lines)) {
+    ERRMSH(ks, msg::GeneratorOutOfMemory);
     return ImportStatus::NoMemory;
   }
+  dropFrame(ks);
   // The password belonged to the text that has gone.
   ks.model.hidden = 0;
   ks.objects->hiddenPassword.clear();
   return ImportStatus::Done;
 }
 
-void CMDREADMP(KSTTYPE& ks, SolverFile kind) {
+void readSolverFile(KSTTYPE& ks, SolverFile kind) {
   const std::string name = promptFileName(ks);
   if (name.empty()) return;
   std::error_code error;
   if (std::filesystem::exists(name, error)) {
-    LOADMPFILE(ks, name, kind);
+    importModel(ks, name, kind);
     return;
   }
   setSourceText(ks, name);
-  ERRMSH(ks, cannotOpenFile);
+  ERRMSH(ks, msg::CannotOpenFile);
 }
 
 }  // namespace karst

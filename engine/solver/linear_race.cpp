@@ -4,8 +4,11 @@
 #include <utility>
 #include <vector>
 
+#include "engine/generator/generator.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/threads.h"
+#include "engine/solver/library_parameters.h"
 #include "engine/solver/solve_run.h"
 #include "engine/solver/solver.h"
 
@@ -19,8 +22,6 @@ struct Core {
   int code = NB_ERR_MEMORY;
   int status = NB_STATUS_UNKNOWN;
 };
-
-constexpr int primalAfterBarrier = 1261;  // a parameter of the library
 
 int methodOf(int setting) {
   constexpr int second = 4;
@@ -55,7 +56,7 @@ RaceResult raceLinearSolvers(KSTTYPE& ks) {
   const std::atomic_ref stopRace(ks.solver.stopRace);
   Core* winner = nullptr;
   const int count = static_cast<int>(cores.size());
-#pragma omp parallel for schedule(static, 1) num_threads(count)
+#pragma omp parallel for schedule(static, 1) num_threads(availableThreads(count))
   for (int k = 0; k < count; ++k) {
     Core& core = cores[k];
     if (core.method < 0) continue;
@@ -63,7 +64,7 @@ RaceResult raceLinearSolvers(KSTTYPE& ks) {
     if (core.model == nullptr) continue;
     if (k > 0) NBsetCallback(core.model, stopCallback, &ks);  // the first one shows the progress
     if (continues && core.method == NB_METHOD_BARRIER)
-      NBsetModelIntParameter(core.model, primalAfterBarrier, 1);
+      NBsetModelIntParameter(core.model, param::PrimalAfterBarrier, 1);
     core.code = NBoptimize(core.model, core.method, &core.status);
 #pragma omp critical(linearRace)
     {

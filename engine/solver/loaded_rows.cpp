@@ -20,7 +20,7 @@ LoadedRows::LoadedRows(KSTTYPE& ks, ColumnName nameOf)
   requireLibrary(ks,
                  NBgetDimensions(model_, &columns_, &rows_, nullptr, nullptr, &quadraticTerms_, nullptr,
                                  &inRows, &inObjective, nullptr, nullptr, nullptr),
-                 "NBgetDimensions", EXTRACTION_FAILED);
+                 "NBgetDimensions", msg::ModelUnreadable);
   codedObjective_ = inObjective > 0;
   if (inRows + inObjective == 0) return;
 
@@ -41,7 +41,7 @@ LoadedRows::LoadedRows(KSTTYPE& ks, ColumnName nameOf)
 void LoadedRows::traceCode() {
   for (std::size_t k = 0; k < numbers_.size(); ++k) {
     if (k == 0) writeLine(ks_, " CONSTANT LIST: ");
-    writeLine(ks_, "   " + std::to_string(k + 1) + ". " + CFMTG16(numbers_[k]));
+    writeLine(ks_, "   " + std::to_string(k + 1) + ". " + numberText(numbers_[k]));
   }
   for (std::size_t row = 1; row < start_.size(); ++row) {
     writeLine(ks_, " BEGIN I-LIST: " + std::to_string(row));
@@ -110,13 +110,12 @@ std::string_view LoadedRows::relation(int row, char type) {
 }
 
 void LoadedRows::putCode(ModelLines& lines, int row, std::string_view relation) {
-  constexpr int unsupportedCode = 327;
   const std::span<const int> words(words_);
   const CodedRow code{words.subspan(start_[row + 1], length_[row + 1]), numbers_, relation};
-  const CodeText text = INSTOTEXT(code, [&](ScalarCode, int column) { return nameOf_(column); });
+  const CodeText text = codeAsText(code, [&](ScalarCode, int column) { return nameOf_(column); });
   if (text.text.empty()) {
     ks_.message.number1 = text.unknownCode;
-    throw LoadedModelFault{unsupportedCode};
+    throw LoadedModelFault{msg::UnsupportedCode};
   }
   lines.putWords(text.text);
 }
@@ -127,7 +126,7 @@ void LoadedRows::putTerms(ModelLines& lines, const std::vector<Term>& terms) {
   for (const Term& term : terms) {
     std::string piece = term.coefficient < 0 ? " -" : first ? "" : " +";
     const double size = std::abs(term.coefficient);
-    if (size != 1) piece += " " + CFMTG16(size);
+    if (size != 1) piece += " " + numberText(size);
     lines.put(piece);
     if (size != 1) lines.put(" *");
     lines.putName(nameOf_(term.column));
@@ -159,14 +158,14 @@ void LoadedRows::write(ModelLines& lines, int index, std::string_view name) {
         lines.put(" -");
       else if (objective)
         lines.put(" +");
-      lines.put(" " + CFMTG16(std::abs(constant)));
+      lines.put(" " + numberText(std::abs(constant)));
     }
   }
   lines.put(";");
   lines.endLine();
 }
 
-std::string VALIDNAME(std::string_view name) {
+std::string nameInModelText(std::string_view name) {
   std::string valid;
   for (const char& c : name) {
     const bool digit = c >= '0' && c <= '9';

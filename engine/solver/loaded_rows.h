@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/kernel/message_numbers.h"
 #include "engine/kernel/state.h"
 #include "engine/solver/model_lines.h"
 
@@ -16,9 +17,8 @@ namespace karst {
 struct LoadedModelFault {
   int message;
 };
-inline constexpr int EXTRACTION_FAILED = 181;  ///< the message when the model can't be read back
 /// Throws when a call of the solver library has failed.
-void requireLibrary(KSTTYPE& ks, int code, std::string_view routine, int message = 191);
+void requireLibrary(KSTTYPE& ks, int code, std::string_view routine, int message = msg::SolverLibraryFailed);
 
 /// The rows of the solver library's model as statements of the modelling language. Rows and columns count
 /// from 0; the objective is row -1.
@@ -64,6 +64,6 @@ class LoadedRows {
 };
 
 /// A name as the modelling language takes it: SHIP( A, B) becomes SHIP_A_B.
-std::string VALIDNAME(std::string_view name);
+std::string nameInModelText(std::string_view name);
 
 }  // namespace karst

@@ -46,7 +46,7 @@ int readQuadratic(NBmodel* model, int terms, std::vector<Occurrence>& occurrence
 
 }  // namespace
 
-int READMODELDATA(KSTTYPE& ks) {
+int readLoadedMatrix(KSTTYPE& ks) {
   ks.objects->matrix.reset();
   NBmodel* const model = ks.objects->solverModel;
   const auto matrix = std::make_shared<LoadedMatrix>();
@@ -106,7 +106,7 @@ ModelOccurrences countOccurrences(KSTTYPE& ks) {
   return counts;
 }
 
-AddedParts MODELCOUNTS(KSTTYPE& ks) {
+AddedParts countAddedParts(KSTTYPE& ks) {
   NBmodel* const model = ks.objects->solverModel;
   const GeneratedModel& g = ks.generated;
   int columns = 0, rows = 0, general = 0, binary = 0;
@@ -122,7 +122,7 @@ AddedParts MODELCOUNTS(KSTTYPE& ks) {
           std::max(general + binary - g.integers, 0)};
 }
 
-int GETRANGES(KSTTYPE& ks) {
+int readAllowedRanges(KSTTYPE& ks) {
   if (ks.generated.nonlinearVariables > 0 && ks.generated.quadraticNonzeros > 0) return 0;
   GeneratedModel& g = ks.generated;
   const int columns = g.columns, rows = g.rows - 1;

@@ -36,7 +36,7 @@ std::string_view ModelLines::line(int i) const {
   return std::string_view(text_).substr(start, ends_[i] - start);
 }
 
-bool SETMODELTEXT(KSTTYPE& ks, const ModelLines& lines) {
+bool replaceModelText(KSTTYPE& ks, const ModelLines& lines) {
   ModelText& model = ks.model;
   if (lines.text().size() >= LARGEST_CAPACITY) return false;
   RLSCOMPANDGEN(ks);
@@ -58,7 +58,7 @@ bool SETMODELTEXT(KSTTYPE& ks, const ModelLines& lines) {
   start[1] = 1;
   for (int i = 0; i < lines.count(); ++i) start[i + 2] = static_cast<int>(lines.ends()[i]) + 1;
   model.solutionStatus = NB_STATUS_UNKNOWN;
-  SETMODELSYNTAX(ks, 0);
+  setModelSyntax(ks, 0);
   return true;
 }
 

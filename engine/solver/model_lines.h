@@ -36,6 +36,6 @@ class ModelLines {
 };
 
 /// Makes these lines the model text in place of the present one; false without memory.
-bool SETMODELTEXT(KSTTYPE& ks, const ModelLines& lines);
+bool replaceModelText(KSTTYPE& ks, const ModelLines& lines);
 
 }  // namespace karst

@@ -23,7 +23,8 @@ class SolutionReader {
         discrete_(isDiscrete(ks)),
         wantsDuals_(integerOption(ks, opt::DUALCO) >= 1),
         objective_(ks.rows.objectiveRow),
-        maximises_(objective_ != 0 && at(ks, ks.rows.NRTYPE, objective_) > 0) {}
+        maximises_(objective_ != 0 &&
+                   Relation{at(ks, ks.rows.rowRelation, objective_)} == Relation::Maximize) {}
 
   void takeColumns(const double* values) {
     values_.assign(values, values + ks_.generated.columns);
@@ -40,13 +41,13 @@ class SolutionReader {
         ks_.solver.dualsKnown != 0) {
       const int status = ks_.model.solutionStatus;
       const bool worthless = status == NB_STATUS_INFEASIBLE || status == NB_STATUS_LOCAL_INFEASIBLE;
-      at(ks_, ks_.rows.ROWDUAL, objective_) = worthless ? 0 : maximises_ ? -1 : 1;
+      at(ks_, ks_.rows.dualPrice, objective_) = worthless ? 0 : maximises_ ? -1 : 1;
       if (!computeFixedRowDuals(ks_)) {
         ks_.solver.dualsKnown = 0;
-        if (const int interrupt = CHKINTERRUPT(ks_)) ERRMSH(ks_, interruptMessage(interrupt));
+        if (const int interrupt = interruptCode(ks_)) ERRMSH(ks_, interruptMessage(interrupt));
       }
     }
-    if (objective_ != 0) at(ks_, ks_.rows.ROWDUAL, objective_) = maximises_ ? 1 : -1;
+    if (objective_ != 0) at(ks_, ks_.rows.dualPrice, objective_) = maximises_ ? 1 : -1;
     return true;
   }
 
@@ -98,15 +99,16 @@ bool SolutionReader::keepsValue(int slot, int column) const {
   if (m == nullptr || m->costs[column] != 0 || m->start[column] != m->start[column + 1] ||
       !m->nonlinearRowsOf(column).empty())
     return false;
-  const double value = at(ks_, ks_.vars.VARVAL, slot);
+  const double value = at(ks_, ks_.vars.variableValue, slot);
   if (value < m->lower[column] || value > m->upper[column]) return false;
-  return at(ks_, ks_.vars.VARINT, slot) == 0 ||
+  return at(ks_, ks_.vars.isInteger, slot) == 0 ||
          std::abs(value - NINTCLAMP(value)) <= realOption(ks_, opt::ABSINT);
 }
 
 void SolutionReader::storeColumns() {
-  const View<int> order = view(ks_, ks_.vars.VARORDER);
-  const View<double> value = view(ks_, ks_.vars.VARVAL), reducedCost = view(ks_, ks_.vars.VARRDC);
+  const View<int> order = view(ks_, ks_.vars.slotAtPosition);
+  const View<double> value = view(ks_, ks_.vars.variableValue),
+                     reducedCost = view(ks_, ks_.vars.reducedCostValue);
   for (int column = 0; column < ks_.vars.explicitCount; ++column) {
     const int slot = order[ks_.vars.fixedCount + 1 + column];
     if (keepsValue(slot, column)) continue;
@@ -123,8 +125,8 @@ bool SolutionReader::storeRows() {
     NBgetMIPSlacks(model_, slacks.data());
   else
     NBgetSlacks(model_, slacks.data());
-  const View<int> order = view(ks_, ks_.rows.ROWPERM);
-  const View<double> slack = view(ks_, ks_.rows.ROWSLACK), dual = view(ks_, ks_.rows.ROWDUAL);
+  const View<int> order = view(ks_, ks_.rows.rowAtPosition);
+  const View<double> slack = view(ks_, ks_.rows.slackValue), dual = view(ks_, ks_.rows.dualPrice);
   int row = dummy;  // of the solver model
   for (int position = fixed + 1; position <= ks_.rows.count; ++position) {
     const int own = order[position];

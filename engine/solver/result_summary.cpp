@@ -23,7 +23,7 @@ class Summary {
   }
   void value(std::string_view label, double number) {
     const auto field =
-        NUMFLD(number, 28, integerOption(ks_, opt::PRECIS), realOption(ks_, opt::CUTOFF), true);
+        reportField(number, 28, integerOption(ks_, opt::PRECIS), realOption(ks_, opt::CUTOFF), true);
     line(" " + std::string(label) + field.value_or(""));
   }
   void count(std::string_view label, int number, int width) {
@@ -84,9 +84,9 @@ void Summary::toleranceNotes() {
 
 void Summary::modelNotes() {
   const int modelClass = ks_.generated.modelClass;
-  if (modelClass >= 4 && modelClass <= 6 && s_.convex != 0)
+  if (isQuadratic(modelClass) && s_.convex != 0)
     line(ks_.compiler.posdAttributes.count > 0 ? "  Model is convex SDP." : "  Model is convex quadratic");
-  if (modelClass >= 10 && modelClass <= 12) line("  Model is a second-order cone");
+  if (isConic(modelClass)) line("  Model is a second-order cone");
   int blocks = 0;
   const bool found = NBgetBlockStructure(ks_.objects->solverModel, &blocks, nullptr, nullptr, nullptr) == 0;
   if (s_.type == SOLVER_BRANCH_PRICE)
@@ -98,28 +98,28 @@ void Summary::modelNotes() {
 
 void Summary::numericError() {
   int row = -1;
-  if (NBgetErrorRowIndex(ks_.objects->solverModel, &row) != 0) return ERRMSH(ks_, 172);
+  if (NBgetErrorRowIndex(ks_.objects->solverModel, &row) != 0) return ERRMSH(ks_, msg::InternalSolverError);
   ks_.message.number1 = -LARGEST_CAPACITY;
   ks_.message.number3 = row;
-  ERRMSH(ks_, 69);
+  ERRMSH(ks_, msg::UndefinedArithmetic);
 }
 
 void Summary::write() {
   switch (ks_.model.solutionStatus) {
     case NB_STATUS_INFEASIBLE:
-      ERRMSH(ks_, 81);
+      ERRMSH(ks_, msg::NoFeasibleSolution);
       line("  No feasible solution found.");
       effort();
       break;
     case NB_STATUS_LOCAL_INFEASIBLE:
-      ERRMSH(ks_, 201);
+      ERRMSH(ks_, msg::LocallyInfeasible);
       line("  Solution is locally infeasible");
       if (verbose_ && ks_.io.outputUnit != ks_.io.standardOutputUnit)
-        WRLINE(ks_, ks_.io.standardOutputUnit, "  Solution is locally infeasible");
+        writeLineTo(ks_, ks_.io.standardOutputUnit, "  Solution is locally infeasible");
       effort();
       break;
     case NB_STATUS_UNBOUNDED:
-      ERRMSH(ks_, 82);
+      ERRMSH(ks_, msg::UnboundedSolution);
       line("  Model is unbounded");
       break;
     case NB_STATUS_FEASIBLE:
@@ -139,13 +139,13 @@ void Summary::write() {
       toleranceNotes();
       break;
     case NB_STATUS_INFEASIBLE_OR_UNBOUNDED:
-      ERRMSH(ks_, 193);
+      ERRMSH(ks_, msg::NoSolution);
       break;
     case NB_STATUS_NUMERIC_ERROR:
       numericError();
       break;
     default:
-      return ERRMSH(ks_, 193);
+      return ERRMSH(ks_, msg::NoSolution);
   }
   modelNotes();
   if (verbose_) writeBlank(ks_);
@@ -153,7 +153,7 @@ void Summary::write() {
 
 }  // namespace
 
-void RESULTSUMMARY(KSTTYPE& ks) {
+void writeResultSummary(KSTTYPE& ks) {
   if (integerOption(ks, opt::TERSEO) < 3) Summary(ks).write();
 }
 

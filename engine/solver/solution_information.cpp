@@ -44,7 +44,7 @@ int librarySolutionStatus(KSTTYPE& ks, int& status) {
   return code;
 }
 
-int SETSOLSTATUS(KSTTYPE& ks) {
+int fetchSolveStatus(KSTTYPE& ks) {
   int status = NB_STATUS_FEASIBLE;  // of a model without rows and columns
   if (ks.generated.rows != 0 || ks.generated.columns != 0) {
     if (const int code = librarySolutionStatus(ks, status)) return code;
@@ -60,9 +60,9 @@ int SETSOLSTATUS(KSTTYPE& ks) {
   return 0;
 }
 
-void FETCHSOLINFO(KSTTYPE& ks) {
+void fetchSolveInformation(KSTTYPE& ks) {
   SolverResults& s = ks.solver;
-  if (SETSOLSTATUS(ks) > 0) ks.model.solutionStatus = NB_STATUS_UNKNOWN;
+  if (fetchSolveStatus(ks) > 0) ks.model.solutionStatus = NB_STATUS_UNKNOWN;
   const bool branching = s.type == SOLVER_BRANCHING || s.type == SOLVER_BRANCH_PRICE;
   s.objective = information(ks, branching                 ? NB_INFO_MIP_OBJECTIVE
                                 : s.type == SOLVER_GLOBAL ? NB_INFO_GLOBAL_OBJECTIVE
@@ -80,11 +80,11 @@ void FETCHSOLINFO(KSTTYPE& ks) {
   }
   s.integers[SolverProgress::Final] = 1;
   s.integers[SolverProgress::Hold] = 0;
-  POSTSOLSTATUS(ks);
+  postSolveStatus(ks);
   s.integers[SolverProgress::Final] = 0;
 }
 
-void RESETSOLINFO(KSTTYPE& ks) {
+void forgetSolveInformation(KSTTYPE& ks) {
   SolverResults& s = ks.solver;
   s.objective = s.infeasibility = s.bestBound = ks.run.minusInfinity;
   s.iterations = s.bestStart = 0;
@@ -96,11 +96,11 @@ void RESETSOLINFO(KSTTYPE& ks) {
   s.reals[SolverProgress::LoadProgress] = 0;
 }
 
-void POSTSOLSTATUS(KSTTYPE& ks) {
+void postSolveStatus(KSTTYPE& ks) {
   NWATSUPC(ks);
 }
 
-bool ISOPTSTATUS(KSTTYPE& ks) {
+bool foundOptimum(KSTTYPE& ks) {
   const int status = ks.model.solutionStatus;
   return status == NB_STATUS_OPTIMAL || status == NB_STATUS_BASIC_OPTIMAL ||
          status == NB_STATUS_LOCAL_OPTIMAL || (status == NB_STATUS_FEASIBLE && ks.rows.objectiveRow == 0);

@@ -56,10 +56,10 @@ StoredSolution currentSolution(KSTTYPE& ks) {
           .objective = s.objective,
           .bestBound = s.bestBound,
           .infeasibility = s.infeasibility,
-          .values = copyOf(ks, ks.vars.VARVAL, slots),
-          .reducedCosts = copyOf(ks, ks.vars.VARRDC, slots),
-          .slacks = copyOf(ks, ks.rows.ROWSLACK, rows),
-          .duals = copyOf(ks, ks.rows.ROWDUAL, rows)};
+          .values = copyOf(ks, ks.vars.variableValue, slots),
+          .reducedCosts = copyOf(ks, ks.vars.reducedCostValue, slots),
+          .slacks = copyOf(ks, ks.rows.slackValue, rows),
+          .duals = copyOf(ks, ks.rows.dualPrice, rows)};
 }
 
 void makeCurrent(KSTTYPE& ks, const StoredSolution& solution) {
@@ -72,10 +72,10 @@ void makeCurrent(KSTTYPE& ks, const StoredSolution& solution) {
   s.objective = s.reals[SolverProgress::Objective] = solution.objective;
   s.bestBound = s.reals[SolverProgress::Bound] = solution.bestBound;
   s.infeasibility = s.reals[SolverProgress::Infeasibility] = solution.infeasibility;
-  put(ks, solution.values, ks.vars.VARVAL);
-  put(ks, solution.reducedCosts, ks.vars.VARRDC);
-  put(ks, solution.slacks, ks.rows.ROWSLACK);
-  put(ks, solution.duals, ks.rows.ROWDUAL);
+  put(ks, solution.values, ks.vars.variableValue);
+  put(ks, solution.reducedCosts, ks.vars.reducedCostValue);
+  put(ks, solution.slacks, ks.rows.slackValue);
+  put(ks, solution.duals, ks.rows.dualPrice);
 }
 
 /// Why the search for further solutions has ended, and what they are worth.
@@ -115,7 +115,7 @@ void GETMULTIMIPOBJVALS(const KSTTYPE& ks, double* values) {
 
 bool GETMULTIMIPTRADEOFFS(KSTTYPE& ks, std::string_view name, double* values) {
   int slot = 0;
-  if (LOOKUPSYM(ks, name, slot) != Symbol::Variable) return false;
+  if (findSymbol(ks, name, slot) != Symbol::Variable) return false;
   for (const StoredSolution& solution : storedSolutions(ks)) *values++ = solution.values[slot - 1];
   return true;
 }
@@ -128,7 +128,7 @@ bool hasBinaries(KSTTYPE& ks) {
 bool mayHaveNextBest(KSTTYPE& ks) {
   // Variables that have come since the solve may have moved those of the loaded model.
   const int variablesThen = ks.vars.fixedCount + ks.vars.explicitCount + ks.vars.parameterCount;
-  return hasBinaries(ks) && ISOPTSTATUS(ks) && ks.vars.totalCount == variablesThen;
+  return hasBinaries(ks) && foundOptimum(ks) && ks.vars.totalCount == variablesThen;
 }
 
 void solveForSeveral(KSTTYPE& ks) {
@@ -136,19 +136,19 @@ void solveForSeveral(KSTTYPE& ks) {
   const Restore duals(integerOption(ks, opt::DUALCO), 0);
   const bool reportsEach = ks.io.traceLevel >= (showsFoundSolutions() ? 1 : 0);
 
-  SOLVEIT(ks);
-  if (!ISOPTSTATUS(ks)) return ks.solver.valuesKnown != 0 ? showResult(ks, true) : RESULTSUMMARY(ks);
+  solveLoadedModel(ks);
+  if (!foundOptimum(ks)) return ks.solver.valuesKnown != 0 ? showResult(ks, true) : writeResultSummary(ks);
   ks.objects->solutionPool = std::make_shared<SolutionPool>();
   std::vector<StoredSolution>& found = ks.objects->solutionPool->solutions;
   for (;;) {
-    reportsEach ? showResult(ks, false) : RESULTSUMMARY(ks);
+    reportsEach ? showResult(ks, false) : writeResultSummary(ks);
     PRINTB();
     found.push_back(currentSolution(ks));
     if (found.size() == wanted) break;
     if (showsFoundSolutions())
       SETPANE0LOCK2(ks, " Solving for next best " + std::to_string(found.size()) + "...");
-    SOLVEIT(ks, true);
-    if (!ISOPTSTATUS(ks)) break;
+    solveLoadedModel(ks, true);
+    if (!foundOptimum(ks)) break;
   }
   writeEnd(ks, found, ks.model.solutionStatus);
   makeCurrent(ks, found.front());
@@ -158,15 +158,15 @@ void solveForSeveral(KSTTYPE& ks) {
 
 /// When there is none, the values stay and the status tells why the search has ended.
 void solveNextBest(KSTTYPE& ks) {
-  SLIDEVARS(ks);
+  removeFreeSlots(ks);
   const StoredSolution last = currentSolution(ks);
-  SOLVEIT(ks, true);
-  if (ISOPTSTATUS(ks)) return showResult(ks, false);
+  solveLoadedModel(ks, true);
+  if (foundOptimum(ks)) return showResult(ks, false);
   int status = ks.model.solutionStatus;
   if (ks.executor.interrupt != 0)
     status = NB_STATUS_FEASIBLE;
   else
-    RESULTSUMMARY(ks);
+    writeResultSummary(ks);
   makeCurrent(ks, last);
   ks.model.solutionStatus = status;
 }

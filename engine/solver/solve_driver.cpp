@@ -17,8 +17,6 @@
 namespace karst {
 namespace {
 
-constexpr int commandNotSupported = 152;
-
 /// What a run may change and must leave as it was. Only the outermost call of SOLVER opens and closes a run:
 /// the model's own statements solve while it goes on.
 class OutermostRun {
@@ -32,27 +30,27 @@ class OutermostRun {
     STATUPD(ks, 0, 0);
     SETINTBUTTON(true);
     ks.solverSettings.fileAnnounced = 0;
-    INITFSLOTS(ks);
+    closeAllFileSlots(ks);
     ks.sets.lookups = ks.sets.collisions = ks.sets.rehashes = 0;
   }
   ~OutermostRun() {
     STATUPD(ks_, 0, 1);
     SETINTBUTTON(false);
-    RLSFSLOTS(ks_, 0);
+    closeFileSlotsAfter(ks_, 0);
     if (ks_.model.rowSyntax == 0) ks_.options = *options_;
     restoreSolverSettings();
     ks_.message.onceOnlyCounter = 0;
-    CLOCKSTOP(ks_);
-    CLRFEINTFLAG(ks_);
-    CLOSESOLVERLOG(ks_, true);
+    stopClock(ks_);
+    forgetInterrupt(ks_);
+    closeSolverLog(ks_, true);
   }
 
  private:
   void restoreSolverSettings() {
     const SolverSettings& s = ks_.solverSettings;
     if (std::equal(settings_.begin(), settings_.end(), s.parameters, s.parameters + s.count)) return;
-    RLSAPIPARAMS(ks_);
-    for (const auto& [id, isReal, value] : settings_) SETAPIPARAM(ks_, id, isReal != 0, value);
+    dropLibraryParameters(ks_);
+    for (const auto& [id, isReal, value] : settings_) keepLibraryParameter(ks_, id, isReal != 0, value);
   }
 
   KSTTYPE& ks_;
@@ -68,7 +66,7 @@ class Driver {
     ks.objects->solutionPool.reset();
   }
   ~Driver() {
-    SLIDEVARS(ks_);
+    removeFreeSlots(ks_);
     run_.reset();
     --ks_.solver.depth;
     STATUPD(ks_, -8, ks_.generated.modelClass);
@@ -99,8 +97,8 @@ class Driver {
 bool Driver::openLog() {
   const int level = integerOption(ks_, opt::SOLVLG);
   if (run_ == nullptr || level < 1) return true;
-  const int status = OPENSOLVERLOG(ks_, "CON", false, false, level);
-  if (status != 0) ERRMSH(ks_, status == 2 ? 191 : 7);
+  const int status = openSolverLog(ks_, "CON", false, false, level);
+  if (status != 0) ERRMSH(ks_, status == 2 ? msg::SolverLibraryFailed : msg::CannotOpenFile);
   return status == 0;
 }
 
@@ -112,20 +110,20 @@ bool Driver::submodelsExist() const {
 bool Driver::prepare() {
   ks_.solver.solvedInModel = 0;
   bool skipped = true;
-  if (PREPAREMODEL(ks_, false, skipped, 0)) return true;
+  if (prepareModel(ks_, false, skipped, 0)) return true;
   RLSCOMPANDGEN(ks_);
-  INITMODELWS(ks_);
+  prepareWorkspace(ks_);
   return false;
 }
 
 void Driver::solve(bool ownRun) {
-  SOLVEIT(ks_);
+  solveLoadedModel(ks_);
   showResult(ks_, ownRun);
 }
 
 void Driver::solveSubmodels() {
   ++ks_.solver.solvedInModel;
-  if (GENMODEL(ks_, submodels_) && knownValuesAreAllowed()) solve(false);
+  if (generateModel(ks_, submodels_) && knownValuesAreAllowed()) solve(false);
 }
 
 /// With the option FORCEB, values that data or statements gave must respect the bounds and integrality that
@@ -134,14 +132,14 @@ bool Driver::knownValuesAreAllowed() {
   if (integerOption(ks_, opt::FORCEB) < 1) return true;
   const double margin = realOption(ks_, opt::FLFTOL);
   for (int p = ks_.vars.fixedCount + ks_.vars.explicitCount + 1; p <= ks_.vars.totalCount; ++p) {
-    const int slot = at(ks_, ks_.vars.VARORDER, p);
-    const double value = at(ks_, ks_.vars.VARVAL, slot);
-    const double lower = at(ks_, ks_.vars.VARLB, slot), upper = at(ks_, ks_.vars.VARUB, slot);
+    const int slot = at(ks_, ks_.vars.slotAtPosition, p);
+    const double value = at(ks_, ks_.vars.variableValue, slot);
+    const double lower = at(ks_, ks_.vars.lowerBound, slot), upper = at(ks_, ks_.vars.upperBound, slot);
     ks_.message.number1 = slot;
-    if (at(ks_, ks_.vars.VARINT, slot) != 0 &&
+    if (at(ks_, ks_.vars.isInteger, slot) != 0 &&
         (std::abs(value) >= LARGEST_CAPACITY ||
          std::abs(value - std::trunc(value)) > realOption(ks_, opt::ABSINT))) {
-      ERRMSH(ks_, 350);
+      ERRMSH(ks_, msg::IntegralityViolated);
       return false;
     }
     if (lower == 0 && upper == ks_.run.minusInfinity) continue;
@@ -149,7 +147,7 @@ bool Driver::knownValuesAreAllowed() {
     ks_.message.real1 = value;
     ks_.message.real2 = lower;
     ks_.message.real3 = upper;
-    ERRMSH(ks_, 349);
+    ERRMSH(ks_, msg::BoundsViolated);
     return false;
   }
   return true;
@@ -166,35 +164,34 @@ void Driver::perform() {
     case SolverOperation::Prepare:
       break;
     case SolverOperation::WriteMps:
-      WRITEMODELFILE(ks_, file_, SolverFile::FreeMps);
+      exportModel(ks_, file_, SolverFile::FreeMps);
       break;
     case SolverOperation::WriteMpi:
-      WRITEMODELFILE(ks_, file_, SolverFile::Mpi);
+      exportModel(ks_, file_, SolverFile::Mpi);
       break;
     default:
-      ERRMSH(ks_, commandNotSupported);
+      ERRMSH(ks_, msg::Unavailable);
   }
 }
 
 /// False when there is nothing to work on.
 bool Driver::begin() {
-  PACKVARS(ks_);
+  gatherAddedElements(ks_);
   SolverResults& s = ks_.solver;
   s.objective = s.infeasibility = s.bestBound = ks_.run.minusInfinity;
   s.convex = s.bestStart = 0;
   if (!submodelsExist()) {
-    constexpr int unexpected = 9999;
-    ERRMSH(ks_, unexpected);
+    ERRMSH(ks_, msg::OptimizerFailure);
     return false;
   }
-  if (!openLog() || !HAVEMODEL(ks_, true)) return false;
+  if (!openLog() || !haveModel(ks_, true)) return false;
   CLRSTS(false);
   return true;
 }
 
 bool Driver::run() {
   if (operation_ == SolverOperation::NextBest) {
-    mayHaveNextBest(ks_) ? solveNextBest(ks_) : ERRMSH(ks_, 376);
+    mayHaveNextBest(ks_) ? solveNextBest(ks_) : ERRMSH(ks_, msg::NoNextBest);
     return false;
   }
   if (!begin()) return false;
@@ -213,68 +210,66 @@ bool Driver::generateToDebug() {
   int& output = integerOption(ks_, opt::TERSEO);
   const Restore terse(output, std::max(output, 1));
   ++ks_.solver.solvedInModel;
-  if (!GENMODEL(ks_, submodels_)) return false;
+  if (!generateModel(ks_, submodels_)) return false;
   solve(false);
   return true;
 }
 
 void Driver::debug() {
-  constexpr int rootNotFound = 72, undefinedSolution = 88, notFailed = 123;
   if (!begin()) return;
   const Restore regeneration(integerOption(ks_, opt::MREGEN), 2);
   const Restore linearization(integerOption(ks_, opt::LNRISE), 1);
   bool ready = generateToDebug();
-  if (!ready && integerOption(ks_, opt::SUBOUT) > 0 && ks_.message.lastNumber == rootNotFound) {
+  if (!ready && integerOption(ks_, opt::SUBOUT) > 0 && ks_.message.lastNumber == msg::RootNotFound) {
     const Restore substitution(integerOption(ks_, opt::SUBOUT), 0);
     ready = generateToDebug();
   }
-  if (!ready || ks_.objects->solverModel == nullptr) return ERRMSH(ks_, undefinedSolution);
-  if (ks_.vars.explicitCount == 0 && ks_.rows.count <= ks_.vars.fixedCount) return ERRMSH(ks_, notFailed);
+  if (!ready || ks_.objects->solverModel == nullptr) return ERRMSH(ks_, msg::UndefinedSolution);
+  if (ks_.vars.explicitCount == 0 && ks_.rows.count <= ks_.vars.fixedCount)
+    return ERRMSH(ks_, msg::NothingToDebug);
   explainFailure(ks_);
 }
 
 }  // namespace
 
-void DODEBUG(KSTTYPE& ks, bool withinRun, std::span<const int> submodels) {
-  if (!withinRun) CLOCKSTART(ks);
+void debugModel(KSTTYPE& ks, bool withinRun, std::span<const int> submodels) {
+  if (!withinRun) startClock(ks);
   try {
     Driver(ks, withinRun ? SolverOperation::SolveSubmodels : SolverOperation::Generate, submodels, "")
         .debug();
   } catch (const std::bad_alloc&) {
-    constexpr int notEnoughMemory = 175;
-    ERRMSH(ks, notEnoughMemory);
+    ERRMSH(ks, msg::OutOfSystemMemory);
   }
 }
 
 bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, bool freshClock,
             const std::string& file) {
-  freshClock ? CLOCKSTART(ks) : CLOCKRESUME(ks);
+  freshClock ? startClock(ks) : resumeClock(ks);
   try {
     return Driver(ks, operation, submodels, file).run();
   } catch (const std::bad_alloc&) {
-    constexpr int notEnoughMemory = 175;
-    ERRMSH(ks, notEnoughMemory);
+    ERRMSH(ks, msg::OutOfSystemMemory);
     return false;
   }
 }
 
 void showResult(KSTTYPE& ks, bool ownRun) {
-  RESULTSUMMARY(ks);
+  writeResultSummary(ks);
   const int status = ks.model.solutionStatus;
   const bool nothing = status == NB_STATUS_INFEASIBLE_OR_UNBOUNDED || status == NB_STATUS_NUMERIC_ERROR ||
                        status == NB_STATUS_UNKNOWN;
   if (nothing || integerOption(ks, opt::TERSEO) != 0) return;
-  if (ownRun) CLOCKSTOP(ks);
+  if (ownRun) stopClock(ks);
   OUTSOL(ks, true);
 }
 
-bool HAVEMODEL(KSTTYPE& ks, bool report) {
+bool haveModel(KSTTYPE& ks, bool report) {
   const bool have = ks.model.lineCount > 0 && at(ks, ks.model.lineStart, ks.model.lineCount + 1) > 1;
-  if (!have && report) ERRMSH(ks, 5);
+  if (!have && report) ERRMSH(ks, msg::NoModel);
   return have;
 }
 
-bool TIMELIMITHIT(KSTTYPE& ks) {
+bool timeLimitReached(KSTTYPE& ks) {
   const int limit = integerOption(ks, opt::TIMLIM);
   return limit > 0 && static_cast<int>(CLOCKGETRUNTIME(ks)) >= limit;
 }

@@ -35,11 +35,11 @@ class SolveRun {
   void unsolved() { ks_.model.solutionStatus = NB_STATUS_UNKNOWN; }
   void failed(int code, std::string_view routine) {
     solverFailed(ks_, code, routine);
-    ERRMSH(ks_, 191);
+    ERRMSH(ks_, msg::SolverLibraryFailed);
     unsolved();
   }
   bool reportInterrupt() {
-    const int code = CHKINTERRUPT(ks_);
+    const int code = interruptCode(ks_);
     if (code != 0) ERRMSH(ks_, interruptMessage(code));
     interrupt_ = std::max(interrupt_, code);
     return code != 0;
@@ -76,7 +76,7 @@ void SolveRun::chooseType() {
     s_.type = SOLVER_GLOBAL;
   } else if (starts >= 2) {
     if (integerOption(ks_, opt::NSLPSV) == 1)
-      ERRMSH(ks_, 351);
+      ERRMSH(ks_, msg::MultistartWithSlp);
     else if (!discrete())
       s_.type = SOLVER_MULTISTART;
   } else if (starts == 0 && !discrete() && g.columns - g.dummyRow <= 5 && g.quadraticNonzeros == 0) {
@@ -89,8 +89,10 @@ bool SolveRun::loadBlocks() {
   const int kind = integerOption(ks_, opt::BNPBLK);
   if (s_.type != SOLVER_BRANCH_PRICE) return true;
   blocks_ = kind;
-  const int status = kind == -1 ? LOADNAMES(ks_, false) : kind == 1 ? LOADBLOCKS(ks_, blocks_) : 0;
-  if (status != 0) ERRMSH(ks_, status == 1 ? 0 : 191);
+  const int status = kind == -1  ? loadNames(ks_, false)
+                     : kind == 1 ? loadDecompositionBlocks(ks_, blocks_)
+                                 : 0;
+  if (status != 0) ERRMSH(ks_, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
   return status == 0;
 }
 
@@ -98,7 +100,7 @@ bool SolveRun::loadBlocks() {
 void SolveRun::dumpModel() {
   NBmodel* const model = ks_.objects->solverModel;
   if (ks_.io.traceLevel >= 1 && ks_.model.hidden == 0) {
-    LOADNAMES(ks_, false);
+    loadNames(ks_, false);
     NBwriteMPSFile(model, "KARST.MPS", 0);
     NBwriteNIMBAFile(model, "KARST.NTX");
     NBwriteMPIFile(model, "KARST.MPI");
@@ -124,7 +126,7 @@ int SolveRun::optimize(int& status) {
   if (nextBest_) return NBgetNextBestMIPSol(model, &status);
   s_.convex = 0;
   if (s_.type == SOLVER_GLOBAL) return NBsolveGOP(model, &status);
-  if ((modelClass >= 4 && modelClass <= 6) || modelClass >= 10) {
+  if (isQuadratic(modelClass) || isConic(modelClass)) {
     const int code = NBoptimizeQP(model, &status);
     if (code == 0) refineClass();
     return code;
@@ -144,30 +146,30 @@ void SolveRun::refineClass() {
   int& modelClass = ks_.generated.modelClass;
   switch (item) {
     case 12:
-      modelClass = 10;
+      modelClass = CLASS_CONE;
       break;
     case 17:
-      modelClass = allInteger ? 11 : 12;
+      modelClass = allInteger ? CLASS_PICONE : CLASS_MICONE;
       break;
     case 20:
       s_.convex = 1;
       [[fallthrough]];
     case 11:
-      modelClass = 4;
+      modelClass = CLASS_QP;
       break;
     case 22:
       s_.convex = 1;
       [[fallthrough]];
     case 16:
-      modelClass = allInteger ? 5 : 6;
+      modelClass = allInteger ? CLASS_PIQP : CLASS_MIQP;
       break;
     case 14:
     case 21:
-      modelClass = 7;
+      modelClass = CLASS_NLP;
       break;
     case 19:
     case 23:
-      modelClass = allInteger ? 8 : 9;
+      modelClass = allInteger ? CLASS_PINLP : CLASS_MINLP;
       break;
     default:
       break;
@@ -180,18 +182,18 @@ bool SolveRun::solve() {
   int status = NB_STATUS_UNKNOWN;
   const int code = optimize(status);
   if (raceRefused_) {
-    ERRMSH(ks_, 276);
+    ERRMSH(ks_, msg::SecondPrimalNeedsBarrier);
     RLSGENERATED(ks_);
     return false;
   }
-  FETCHSOLINFO(ks_);
+  fetchSolveInformation(ks_);
   if (code == NB_ERR_NOT_CONVEX || code == NB_ERR_GLOBAL_FUNCTION) {
-    ERRMSH(ks_, code == NB_ERR_NOT_CONVEX ? 198 : 274);
+    ERRMSH(ks_, code == NB_ERR_NOT_CONVEX ? msg::QuadraticNotConvex : msg::NotForGlobalSolver);
     unsolved();
     RLSGENERATED(ks_);
     return false;
   }
-  MAPSOLVERINTR(ks_, code);
+  solverInterruptCode(ks_, code);
   if (!reportInterrupt() && code > 0) {
     failed(code, nextBest_                        ? "NBgetNextBestMIPSol"
                  : s_.type == SOLVER_GLOBAL       ? "NBsolveGOP"
@@ -205,15 +207,15 @@ bool SolveRun::solve() {
 
 void SolveRun::finish() {
   releaseFixedMembers(ks_);
-  FETCHSOLINFO(ks_);
-  if (ISOPTSTATUS(ks_))
-    COPYMODELTEXT(ks_, ks_.model.solved);
+  fetchSolveInformation(ks_);
+  if (foundOptimum(ks_))
+    copyModelText(ks_, ks_.model.solved);
   else if (!nextBest_)
     release(ks_, ks_.model.solved);
 }
 
 void SolveRun::run() {
-  RESETSOLINFO(ks_);
+  forgetSolveInformation(ks_);
   s_.stopRace = 0;
   s_.valuesKnown = s_.dualsKnown = 0;
   unsolved();
@@ -221,9 +223,9 @@ void SolveRun::run() {
     if (ks_.stochastic.stageCount >= 0) return;
     ks_.model.solutionStatus = NB_STATUS_FEASIBLE;
     s_.valuesKnown = s_.dualsKnown = 1;
-    COPYMODELTEXT(ks_, ks_.model.solved);
+    copyModelText(ks_, ks_.model.solved);
     CLRSTS(true);
-    FETCHSOLINFO(ks_);
+    fetchSolveInformation(ks_);
     return;
   }
   chooseType();
@@ -231,28 +233,28 @@ void SolveRun::run() {
   CLRSTAT(true);
   if (reportInterrupt()) return;
   KSBPOST(ks_, 0, "Solving ...");
-  if (!ASKVALUES(ks_, PromptedValues::Starts)) return ERRMSH(ks_, 73);
-  SETSOLVERPARAMS(ks_);
-  APPLYAPIPARAMS(ks_);
-  PASSSTARTPT(ks_);
+  if (!askOpenValues(ks_, PromptedValues::Starts)) return ERRMSH(ks_, msg::Interrupted);
+  passOptions(ks_);
+  passLibraryParameters(ks_);
+  passStartingPoint(ks_);
   dumpModel();
   if (const int code = setSolveCallbacks(ks_)) return failed(code, "NBsetCallback");
   if (!solve()) return;
 
   // What has stopped the solver must not cut the reading short.
   integerOption(ks_, opt::TIMLIM) = 0;
-  CLRFEINTFLAG(ks_);
+  forgetInterrupt(ks_);
   if (!raceWinner_.empty() && integerOption(ks_, opt::TERSEO) < 2) {
-    WRLINE(ks_, ks_.io.standardOutputUnit, " First returning solver: " + std::string(raceWinner_));
+    writeLineTo(ks_, ks_.io.standardOutputUnit, " First returning solver: " + std::string(raceWinner_));
     PRINTB();
   }
   setReadBackCallbacks(ks_);
-  FETCHSOLINFO(ks_);
+  fetchSolveInformation(ks_);
   readSolution(ks_);
   if (!discrete() && integerOption(ks_, opt::DUALCO) == 2 &&
-      ks_.model.solutionStatus != NB_STATUS_INFEASIBLE && ISOPTSTATUS(ks_)) {
-    const int status = GETRANGES(ks_);
-    if (status != 0) ERRMSH(ks_, status == 1 ? 0 : 191);
+      ks_.model.solutionStatus != NB_STATUS_INFEASIBLE && foundOptimum(ks_)) {
+    const int status = readAllowedRanges(ks_);
+    if (status != 0) ERRMSH(ks_, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
   }
   finish();
 }
@@ -263,11 +265,11 @@ bool isDiscrete(const KSTTYPE& ks) {
   return ks.generated.integers > 0 || ks.generated.declared.setTypes.count > 0;
 }
 
-void CLRFEINTFLAG(KSTTYPE& ks) {
+void forgetInterrupt(KSTTYPE& ks) {
   ks.solver.integers[SolverProgress::HostInterrupt] = ks.solver.stopRace = ks.executor.interrupt = 0;
 }
 
-void SOLVEIT(KSTTYPE& ks, bool nextBest) {
+void solveLoadedModel(KSTTYPE& ks, bool nextBest) {
   SolveRun(ks, nextBest).run();
 }
 

@@ -10,9 +10,9 @@
 namespace karst {
 
 /// Solves the loaded model, or looks for the next best solution after the last one, and brings it back.
-void SOLVEIT(KSTTYPE& ks, bool nextBest = false);
-int SETSOLSTATUS(KSTTYPE& ks);   ///< takes the status from the solver library; its code
-void FETCHSOLINFO(KSTTYPE& ks);  ///< the status, and all numbers that tell about the solve
+void solveLoadedModel(KSTTYPE& ks, bool nextBest = false);
+int fetchSolveStatus(KSTTYPE& ks);        ///< takes the status from the solver library; its code
+void fetchSolveInformation(KSTTYPE& ks);  ///< the status, and all numbers that tell about the solve
 
 void showResult(KSTTYPE& ks, bool ownRun);  ///< summary and, of a model that has a solution, the report
 
@@ -44,7 +44,7 @@ void takeFoundSolution(KSTTYPE& ks, double objective, const double* values);
 /// Duals of the equations that were solved ahead, from those of the rows that were left.
 bool computeFixedRowDuals(KSTTYPE& ks);
 
-void CLRFEINTFLAG(KSTTYPE& ks);  ///< forgets that somebody wanted to stop
+void forgetInterrupt(KSTTYPE& ks);  ///< forgets that somebody wanted to stop
 
 int setSolveCallbacks(KSTTYPE& ks);     ///< progress and interruption during a solve
 int setReadBackCallbacks(KSTTYPE& ks);  ///< only interruption
@@ -52,7 +52,7 @@ void clearCallbacks(KSTTYPE& ks);
 
 void explainFailure(KSTTYPE& ks);  ///< lists what makes the loaded model infeasible or unbounded
 
-void SETSOLVELIMITS(KSTTYPE& ks, bool debugging);  ///< limits of time and iterations
-int PASSSTARTPT(KSTTYPE& ks);                      ///< gives the solver the current values to start from
+void passSolveLimits(KSTTYPE& ks, bool debugging);  ///< limits of time and iterations
+int passStartingPoint(KSTTYPE& ks);                 ///< gives the solver the current values to start from
 
 }  // namespace karst

@@ -38,7 +38,7 @@ bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submode
             bool freshClock = true, const std::string& file = {});
 /// Lists the rows and bounds that make the model infeasible, or the variables that make it unbounded. With
 /// submodels it goes on within a run that solves them.
-void DODEBUG(KSTTYPE& ks, bool withinRun = false, std::span<const int> submodels = {});
+void debugModel(KSTTYPE& ks, bool withinRun = false, std::span<const int> submodels = {});
 
 // --- several solutions of a model with binary variables, the best one first. The next solve drops them.
 
@@ -51,39 +51,45 @@ bool mayHaveNextBest(KSTTYPE& ks);  ///< the last solve allows to ask for the ne
 
 // --- what a solve has come to
 
-bool HAVEMODEL(KSTTYPE& ks, bool report);  ///< false without a model text; reports it when asked to
-bool ISOPTSTATUS(KSTTYPE& ks);             ///< the last solve found an optimum
-bool TIMELIMITHIT(KSTTYPE& ks);            ///< the run has used up the option TIMLIM
-void RESULTSUMMARY(KSTTYPE& ks);           ///< the block of lines after a solve
-void RESETSOLINFO(KSTTYPE& ks);            ///< forgets what is known of the last solve
-void POSTSOLSTATUS(KSTTYPE& ks);           ///< tells the host where the solve stands
+bool haveModel(KSTTYPE& ks, bool report);  ///< false without a model text; reports it when asked to
+bool foundOptimum(KSTTYPE& ks);            ///< the last solve found an optimum
+bool timeLimitReached(KSTTYPE& ks);        ///< the run has used up the option TIMLIM
+void writeResultSummary(KSTTYPE& ks);      ///< the block of lines after a solve
+void forgetSolveInformation(KSTTYPE& ks);  ///< forgets what is known of the last solve
+void postSolveStatus(KSTTYPE& ks);         ///< tells the host where the solve stands
 
 // --- the solver library's environment and model
 
-bool CREATENIMBA(KSTTYPE& ks);      ///< makes a fresh environment
-bool DELETENIMBA(KSTTYPE& ks);      ///< ends it, with its model; false when there was none
-int NEWSOLVERMODEL(KSTTYPE& ks);    ///< puts an empty model in the place of the current one; 0 = done
-void SETSOLVERPARAMS(KSTTYPE& ks);  ///< passes the options on
+struct SolverLibraryVersion {
+  std::string version, build;
+};
+SolverLibraryVersion solverLibraryVersion();  ///< one line each
+
+bool CREATENIMBA(KSTTYPE& ks);    ///< makes a fresh environment
+bool DELETENIMBA(KSTTYPE& ks);    ///< ends it, with its model; false when there was none
+int newSolverModel(KSTTYPE& ks);  ///< puts an empty model in the place of the current one; 0 = done
+void passOptions(KSTTYPE& ks);    ///< passes the options on
 
 // --- what the user tells the library itself
 
-void CMDAPISET(KSTTYPE& ks);                                       ///< the APISET command
-bool SETAPIPARAM(KSTTYPE& ks, int id, bool isReal, double value);  ///< false: there is no room for another
-void RLSAPIPARAMS(KSTTYPE& ks);                                    ///< drops all these settings
-void LISTAPIPARAMS(KSTTYPE& ks);                                   ///< shows them
-void APPLYAPIPARAMS(KSTTYPE& ks);  ///< passes them on, after those of the file NIMBA.PAR
+void apiSetCommand(KSTTYPE& ks);  ///< the APISET command
+/// False: there is no room for another.
+bool keepLibraryParameter(KSTTYPE& ks, int id, bool isReal, double value);
+void dropLibraryParameters(KSTTYPE& ks);  ///< drops all these settings
+void listLibraryParameters(KSTTYPE& ks);  ///< shows them
+void passLibraryParameters(KSTTYPE& ks);  ///< passes them on, after those of the file NIMBA.PAR
 
-void CMDSOLVERLOG(KSTTYPE& ks);  ///< the SOLVERLOG command
+void solverLogCommand(KSTTYPE& ks);  ///< the SOLVERLOG command
 /// Sends the library's log to a file, or to the command window by the name CON. 0 done, 1 can't open the
 /// file, 2 message 191 is prepared.
-int OPENSOLVERLOG(KSTTYPE& ks, std::string_view name, bool append, bool lock, int level);
-void CLOSESOLVERLOG(KSTTYPE& ks, bool evenLocked = false);  ///< leaves a locked log open unless told
-bool SETLOGCALLBACKS(KSTTYPE& ks);                          ///< false: message 191 is prepared
-void SETLOGLEVEL(KSTTYPE& ks);                              ///< tells the library how much to log
+int openSolverLog(KSTTYPE& ks, std::string_view name, bool append, bool lock, int level);
+void closeSolverLog(KSTTYPE& ks, bool evenLocked = false);  ///< leaves a locked log open unless told
+bool setLogCallbacks(KSTTYPE& ks);                          ///< false: message 191 is prepared
+void passLogLevel(KSTTYPE& ks);                             ///< tells the library how much to log
 
-void CMDSOLVERPAR(KSTTYPE& ks);  ///< the SOLVERPAR command
+void solverParCommand(KSTTYPE& ks);  ///< the SOLVERPAR command
 /// Names the file that gets the parameters before each solve.
-bool SOLVERPARFILE(KSTTYPE& ks, std::string_view name);
+bool setParameterFile(KSTTYPE& ks, std::string_view name);
 
 /// Keeps what message 191 shows about a failed call; true when there was a failure.
 bool solverFailed(KSTTYPE& ks, int code, std::string_view routine);
@@ -102,21 +108,21 @@ enum class ImportStatus : int {
   LibraryFailed = 6
 };
 /// Reads a file and makes its model, written in the modelling language, the model text.
-ImportStatus LOADMPFILE(KSTTYPE& ks, const std::string& name, SolverFile kind);
-void CMDREADMP(KSTTYPE& ks, SolverFile kind);  ///< the commands RMPS, FRMPS, RMPI and RLPF
+ImportStatus importModel(KSTTYPE& ks, const std::string& name, SolverFile kind);
+void readSolverFile(KSTTYPE& ks, SolverFile kind);  ///< the commands RMPS, FRMPS, RMPI and RLPF
 /// Writes the generated model with its names; every failure is reported.
-void WRITEMODELFILE(KSTTYPE& ks, const std::string& name, SolverFile kind);
-void CMDWRITEMP(KSTTYPE& ks, SolverOperation operation);  ///< the commands SMPS, SMPI and SLPF
+void exportModel(KSTTYPE& ks, const std::string& name, SolverFile kind);
+void writeSolverFile(KSTTYPE& ks, SolverOperation operation);  ///< the commands SMPS, SMPI and SLPF
 
 // --- what belongs to the model beside its rows. 0 = done, 1 = no memory, 2 = message 191 is prepared
 
-int LOADPRIORITIES(KSTTYPE& ks);  ///< in which order to branch on variables
+int loadPriorities(KSTTYPE& ks);  ///< in which order to branch on variables
 /// Loads the decomposition blocks that the model gives to its rows; `blocks`: their number.
-int LOADBLOCKS(KSTTYPE& ks, int& blocks);
-int LOADCONPROPS(KSTTYPE& ks, const ScalarModel& model);  ///< convexity marks of rows
-int LOADNAMES(KSTTYPE& ks, bool generic);  ///< names of rows and columns; `generic`: made up by number
-int READMODELDATA(KSTTYPE& ks);            ///< reads the loaded matrix back for the reports
-int GETRANGES(KSTTYPE& ks);                ///< ranges of costs and right-hand sides
+int loadDecompositionBlocks(KSTTYPE& ks, int& blocks);
+int loadRowProperties(KSTTYPE& ks, const ScalarModel& model);  ///< convexity marks of rows
+int loadNames(KSTTYPE& ks, bool generic);  ///< names of rows and columns; `generic`: made up by number
+int readLoadedMatrix(KSTTYPE& ks);         ///< reads the loaded matrix back for the reports
+int readAllowedRanges(KSTTYPE& ks);        ///< ranges of costs and right-hand sides
 
 /// Where the loaded model isn't linear, and how much of it the objective holds.
 struct ModelOccurrences {
@@ -124,13 +130,13 @@ struct ModelOccurrences {
   int nonlinearRows;  ///< the objective included
   int nonlinearVariables;
 };
-ModelOccurrences countOccurrences(KSTTYPE& ks);  ///< from what READMODELDATA has read
+ModelOccurrences countOccurrences(KSTTYPE& ks);  ///< from what readLoadedMatrix has read
 
 /// Rows, columns and integer columns that the solver library has added to linearize the model.
 struct AddedParts {
   int rows, columns, integers;
 };
-AddedParts MODELCOUNTS(KSTTYPE& ks);
+AddedParts countAddedParts(KSTTYPE& ks);
 
 /// Registers the generator's progress callback and the user function with the solver model; a solver library
 /// code.

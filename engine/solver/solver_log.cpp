@@ -6,6 +6,7 @@
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
+#include "engine/solver/library_parameters.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
 
@@ -47,21 +48,23 @@ bool isWindow(std::string name) {
 
 /// The model parameter that sets how much the solver of the coming run tells.
 int logParameter(const KSTTYPE& ks) {
-  if (ks.stochastic.stageCount >= 0) return 6607;
+  if (ks.stochastic.stageCount >= 0) return param::StochasticLogLevel;
   const int modelClass = ks.generated.modelClass;
   switch (ks.solver.type) {
     case SOLVER_GLOBAL:
-      return 6416;
+      return param::GlobalLogLevel;
     case SOLVER_MULTISTART:
-      return 2503;
+      return param::NonlinearLogLevel;
     case SOLVER_BRANCHING:
-      return 5320;
+      return param::MipLogLevel;
     case SOLVER_CONTINUOUS:
-      return modelClass == 1 || modelClass == 2 || modelClass == 10 ? 1035 : 2503;
+      return modelClass == CLASS_LP || modelClass == CLASS_PILP || modelClass == CLASS_CONE
+                 ? param::LinearLogLevel
+                 : param::NonlinearLogLevel;
     case SOLVER_DEBUGGER:
-      return 1555;
+      return param::DebugLogLevel;
     case SOLVER_BRANCH_PRICE:
-      return 8012;
+      return param::BlockLogLevel;
     default:
       return 0;
   }
@@ -69,8 +72,8 @@ int logParameter(const KSTTYPE& ks) {
 
 }  // namespace
 
-int OPENSOLVERLOG(KSTTYPE& ks, std::string_view name, bool append, bool lock, int level) {
-  CLOSESOLVERLOG(ks, true);
+int openSolverLog(KSTTYPE& ks, std::string_view name, bool append, bool lock, int level) {
+  closeSolverLog(ks, true);
   const std::string file = withoutOuterBlanks(name);
   if (file.empty()) return 1;
   SolverSettings& s = ks.solverSettings;
@@ -83,18 +86,18 @@ int OPENSOLVERLOG(KSTTYPE& ks, std::string_view name, bool append, bool lock, in
   s.logOpen = 1;
   s.logLocked = lock && !window;
   s.logLevel = level;
-  return SETLOGCALLBACKS(ks) ? 0 : 2;
+  return setLogCallbacks(ks) ? 0 : 2;
 }
 
-void CLOSESOLVERLOG(KSTTYPE& ks, bool evenLocked) {
+void closeSolverLog(KSTTYPE& ks, bool evenLocked) {
   SolverSettings& s = ks.solverSettings;
   if (s.logOpen == 0 || (s.logLocked != 0 && !evenLocked)) return;
   if (s.logUnit != ks.io.standardOutputUnit) closeUnit(ks, s.logUnit);
   s.logOpen = s.logUnit = s.logLocked = s.logLevel = 0;
-  SETLOGCALLBACKS(ks);
+  setLogCallbacks(ks);
 }
 
-bool SETLOGCALLBACKS(KSTTYPE& ks) {
+bool setLogCallbacks(KSTTYPE& ks) {
   const EngineObjects& objects = *ks.objects;
   const bool open = ks.solverSettings.logOpen != 0;
   void* const data = open ? &ks : nullptr;
@@ -106,26 +109,29 @@ bool SETLOGCALLBACKS(KSTTYPE& ks) {
   return !solverFailed(ks, code, "NBsetModelLogfunc");
 }
 
-void SETLOGLEVEL(KSTTYPE& ks) {
+void passLogLevel(KSTTYPE& ks) {
   NBmodel* const model = ks.objects->solverModel;
-  for (const int id : {6607, 5320, 1035, 2503, 1555}) NBsetModelIntParameter(model, id, 0);
+  for (const int id : {param::StochasticLogLevel, param::MipLogLevel, param::LinearLogLevel,
+                       param::NonlinearLogLevel, param::DebugLogLevel})
+    NBsetModelIntParameter(model, id, 0);
   const int parameter = logParameter(ks);
   if (parameter == 0) return;
   int level = ks.solverSettings.logOpen != 0 ? std::max(ks.solverSettings.logLevel, 0) : 0;
   if (ks.solver.type == SOLVER_DEBUGGER) level = std::min(level, 100);
-  if (solverFailed(ks, NBsetModelIntParameter(model, parameter, level), "NBsetParameter")) ERRMSH(ks, 191);
+  if (solverFailed(ks, NBsetModelIntParameter(model, parameter, level), "NBsetParameter"))
+    ERRMSH(ks, msg::SolverLibraryFailed);
 }
 
-void CMDSOLVERLOG(KSTTYPE& ks) {
+void solverLogCommand(KSTTYPE& ks) {
   const std::string name = promptFileName(ks);
-  if (name.empty()) return CLOSESOLVERLOG(ks, true);
-  const int status = OPENSOLVERLOG(ks, name, true, true, 1);
+  if (name.empty()) return closeSolverLog(ks, true);
+  const int status = openSolverLog(ks, name, true, true, 1);
   if (status == 0) return;
-  CLOSESOLVERLOG(ks, true);
-  ERRMSH(ks, status == 1 ? 7 : 191);
+  closeSolverLog(ks, true);
+  ERRMSH(ks, status == 1 ? msg::CannotOpenFile : msg::SolverLibraryFailed);
 }
 
-bool SOLVERPARFILE(KSTTYPE& ks, std::string_view name) {
+bool setParameterFile(KSTTYPE& ks, std::string_view name) {
   char(&kept)[FILE_NAME_LENGTH] = ks.solverSettings.parameterFile;
   const std::string file = withoutOuterBlanks(name);
   const int unit = file.empty() || file.size() >= sizeof kept ? 0 : openUnit(ks, file, "w");
@@ -137,8 +143,8 @@ bool SOLVERPARFILE(KSTTYPE& ks, std::string_view name) {
   return true;
 }
 
-void CMDSOLVERPAR(KSTTYPE& ks) {
-  if (!SOLVERPARFILE(ks, promptFileName(ks))) ERRMSH(ks, 7);
+void solverParCommand(KSTTYPE& ks) {
+  if (!setParameterFile(ks, promptFileName(ks))) ERRMSH(ks, msg::CannotOpenFile);
 }
 
 }  // namespace karst

@@ -35,7 +35,7 @@ class NameList {
 
 }  // namespace
 
-int LOADNAMES(KSTTYPE& ks, bool generic) {
+int loadNames(KSTTYPE& ks, bool generic) {
   NBmodel* const model = ks.objects->solverModel;
   int columns = 0, constraints = 0;
   if (solverFailed(ks,
@@ -47,24 +47,25 @@ int LOADNAMES(KSTTYPE& ks, bool generic) {
 
   NameList columnNames, rowNames;
   for (int j = 1; j <= columns - dummy; ++j)
-    columnNames.add(generic ? PADNUMTXT("C", ks.generated.columnNameWidth, j)
-                            : GENVARNAME(ks, at(ks, ks.vars.VARORDER, fixed + j)));
+    columnNames.add(generic ? numberedName("C", ks.generated.columnNameWidth, j)
+                            : nameOfVariable(ks, at(ks, ks.vars.slotAtPosition, fixed + j)));
   if (dummy != 0)
-    columnNames.add(generic ? PADNUMTXT("C", ks.generated.columnNameWidth, columns) : "<Dummy_Variable>");
+    columnNames.add(generic ? numberedName("C", ks.generated.columnNameWidth, columns) : "<Dummy_Variable>");
 
-  if (dummy != 0) rowNames.add(generic ? PADNUMTXT("R", ks.generated.rowNameWidth, 1) : "<Dummy_Constraint>");
+  if (dummy != 0)
+    rowNames.add(generic ? numberedName("R", ks.generated.rowNameWidth, 1) : "<Dummy_Constraint>");
   int number = dummy;
   for (int position = fixed + 1; position <= ks.rows.count && number < constraints; ++position) {
-    const int row = at(ks, ks.rows.ROWPERM, position);
+    const int row = at(ks, ks.rows.rowAtPosition, position);
     if (row == objective) continue;
     ++number;
-    rowNames.add(generic ? PADNUMTXT("R", ks.generated.rowNameWidth, number) : GENROWNAME(ks, row));
+    rowNames.add(generic ? numberedName("R", ks.generated.rowNameWidth, number) : nameOfRow(ks, row));
   }
 
   std::string title(GETTITLE(ks).substr(0, longestName));
   std::replace(title.begin(), title.end(), ' ', '_');
   const std::string objectiveName = generic          ? "ROBJ"
-                                    : objective != 0 ? GENROWNAME(ks, objective)
+                                    : objective != 0 ? nameOfRow(ks, objective)
                                                      : "<Dummy_Objective>";
   const int code =
       NBloadNameData(model, title.empty() ? nullptr : title.c_str(), objectiveName.c_str(), nullptr, nullptr,

@@ -3,6 +3,8 @@
 #include "engine/generator/generator.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/threads.h"
+#include "engine/solver/library_parameters.h"
 #include "engine/solver/solve_run.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
@@ -15,18 +17,26 @@ class Parameters {
  public:
   explicit Parameters(KSTTYPE& ks) : ks_(ks) {}
 
-  void environment(int id, int value) { check(NBsetEnvIntParameter(ks_.objects->environment, id, value)); }
-  void environment(int id, double value) { check(NBsetEnvDouParameter(ks_.objects->environment, id, value)); }
-  void model(int id, int value) { check(NBsetModelIntParameter(ks_.objects->solverModel, id, value)); }
-  void model(int id, double value) { check(NBsetModelDouParameter(ks_.objects->solverModel, id, value)); }
-  void stochastic(int id, int value) {
+  void environment(param::Parameter id, int value) {
+    check(NBsetEnvIntParameter(ks_.objects->environment, id, value));
+  }
+  void environment(param::Parameter id, double value) {
+    check(NBsetEnvDouParameter(ks_.objects->environment, id, value));
+  }
+  void model(param::Parameter id, int value) {
+    check(NBsetModelIntParameter(ks_.objects->solverModel, id, value));
+  }
+  void model(param::Parameter id, double value) {
+    check(NBsetModelDouParameter(ks_.objects->solverModel, id, value));
+  }
+  void stochastic(param::Parameter id, int value) {
     check(NBsetModelStocIntParameter(ks_.objects->solverModel, id, value));
   }
-  void stochastic(int id, double value) {
+  void stochastic(param::Parameter id, double value) {
     check(NBsetModelStocDouParameter(ks_.objects->solverModel, id, value));
   }
   template <class T>
-  void both(int id, T value) {
+  void both(param::Parameter id, T value) {
     environment(id, value);
     model(id, value);
   }
@@ -34,7 +44,7 @@ class Parameters {
     if (code == 0 || reported_) return;
     reported_ = true;
     ks_.message.number1 = code;
-    ERRMSH(ks_, 191);
+    ERRMSH(ks_, msg::SolverLibraryFailed);
   }
 
  private:
@@ -78,31 +88,31 @@ class OptionMapping {
 
 void OptionMapping::general() {
   const int mode = integer(opt::MTMODE);
-  set_.both(1053, 0);
-  set_.both(5409, NUMTHREADS(ks_) != 1 && mode != 2 ? 1 : 0);
-  set_.both(2550, 1);
-  set_.model(1034, 0);
-  set_.both(1048, threads());
-  set_.both(1049, mode);
-  set_.both(1254, real(opt::FLFTOL));
-  set_.both(1257, real(opt::LOPTOL));
-  SETSOLVELIMITS(ks_, false);
-  set_.both(1041, integer(opt::REDUCE) == 0 ? 0 : 126);
-  set_.both(1029, integer(opt::SCALEM));
+  set_.both(param::CheckLevel, 0);
+  set_.both(param::MipParallel, threadCount(ks_) != 1 && mode != 2 ? 1 : 0);
+  set_.both(param::NonlinearCheck, 1);
+  set_.model(param::LinearFileOrder, 0);
+  set_.both(param::Threads, threads());
+  set_.both(param::ThreadMode, mode);
+  set_.both(param::LinearFeasibility, real(opt::FLFTOL));
+  set_.both(param::LinearOptimality, real(opt::LOPTOL));
+  passSolveLimits(ks_, false);
+  set_.both(param::LinearPresolve, integer(opt::REDUCE) == 0 ? 0 : 126);
+  set_.both(param::Scaling, integer(opt::SCALEM));
   const int primal = integer(opt::PRIMPR), dual = integer(opt::DUALPR);
-  set_.both(1031, primal == 1 ? 1 : primal == 2 ? 0 : -1);
-  set_.both(1037, dual >= 1 && dual <= 4 ? dual - 1 : -1);
-  set_.model(1027, integer(opt::DECOMP) == 1 ? 2 : 1);
-  set_.both(1552, integer(opt::DBGCLD));
-  set_.both(1553, integer(opt::DBGWRM));
-  set_.both(1256, 1 - integer(opt::BCROSS));
-  set_.both(1251, integer(opt::BCROSS));
-  set_.both(1032, integer(opt::REFRAQ) == 0 ? 200 : integer(opt::REFRAQ));
+  set_.both(param::PrimalPricing, primal == 1 ? 1 : primal == 2 ? 0 : -1);
+  set_.both(param::DualPricing, dual >= 1 && dual <= 4 ? dual - 1 : -1);
+  set_.model(param::Decomposition, integer(opt::DECOMP) == 1 ? 2 : 1);
+  set_.both(param::DebugColdSolver, integer(opt::DBGCLD));
+  set_.both(param::DebugWarmSolver, integer(opt::DBGWRM));
+  set_.both(param::NoCrossover, 1 - integer(opt::BCROSS));
+  set_.both(param::Crossover, integer(opt::BCROSS));
+  set_.both(param::RefactorFrequency, integer(opt::REFRAQ) == 0 ? 200 : integer(opt::REFRAQ));
   const int blocks = integer(opt::BNPBLK);
-  set_.both(8016, blocks == -1 ? 4 : blocks == 1 ? 5 : integer(opt::BNPHEU));
+  set_.both(param::BlockSearch, blocks == -1 ? 4 : blocks == 1 ? 5 : integer(opt::BNPHEU));
   const bool reproducible = integer(opt::REPROD) > 0;
-  set_.both(5397, reproducible ? 2 : 0);
-  set_.both(2545, reproducible ? 400 : -1);
+  set_.both(param::MipReproducible, reproducible ? 2 : 0);
+  set_.both(param::NonlinearReproducible, reproducible ? 400 : -1);
 }
 
 int OptionMapping::cutMask() const {
@@ -114,38 +124,39 @@ int OptionMapping::cutMask() const {
 }
 
 void OptionMapping::integerSolver() {
-  set_.both(5306, real(opt::RELINT));
-  set_.both(5305, real(opt::ABSINT));
+  set_.both(param::IntegerRelative, real(opt::RELINT));
+  set_.both(param::IntegerTolerance, real(opt::ABSINT));
   const int cuts = integer(opt::CUTAPP);
-  set_.both(5317, cuts <= 1 ? 0 : 5);
-  set_.both(5318, cuts <= 1 ? cuts : 10);
-  set_.both(5319, integer(opt::HEURIS));
+  set_.both(param::CutDepth, cuts <= 1 ? 0 : 5);
+  set_.both(param::CutFrequency, cuts <= 1 ? cuts : 10);
+  set_.both(param::Heuristics, integer(opt::HEURIS));
   const bool hurdle = integer(opt::HURDLE) != 0;
-  set_.model(5323, int{hurdle});
-  if (hurdle) set_.model(5322, real(opt::HURDLE));
-  set_.both(5347, real(opt::IPTOLA));
-  set_.both(5308, real(opt::IPTOLR));
-  set_.environment(5301, integer(opt::TIM2RL));
-  if (ks_.solver.type == SOLVER_BRANCHING && integer(opt::XSOLVR) == 4) set_.model(5307, real(opt::IPTOLR));
-  set_.model(5301, integer(opt::TIM2RL));
+  set_.model(param::UseMipHurdle, int{hurdle});
+  if (hurdle) set_.model(param::MipHurdle, real(opt::HURDLE));
+  set_.both(param::MipAbsoluteGap, real(opt::IPTOLA));
+  set_.both(param::MipRelativeGap, real(opt::IPTOLR));
+  set_.environment(param::MipRelativeAfter, integer(opt::TIM2RL));
+  if (ks_.solver.type == SOLVER_BRANCHING && integer(opt::XSOLVR) == 4)
+    set_.model(param::OutsideRelativeGap, real(opt::IPTOLR));
+  set_.model(param::MipRelativeAfter, integer(opt::TIM2RL));
   const int order = integer(opt::NODESL);
-  set_.both(5304, order >= 1 && order <= 6 ? order : 4);
+  set_.both(param::NodeSelection, order >= 1 && order <= 6 ? order : 4);
   const int probing = integer(opt::PRBLVL);
-  set_.both(5303, probing == 0 ? 1022 : probing == 1 ? 0 : (1 << (probing + 4)) - 2);
-  set_.both(5326, integer(opt::BRANDR));
-  set_.both(5335, integer(opt::BRANPR) == 0 ? 0 : 4);
-  set_.both(5324, integer(opt::STRONG));
+  set_.both(param::Probing, probing == 0 ? 1022 : probing == 1 ? 0 : (1 << (probing + 4)) - 2);
+  set_.both(param::BranchDirection, integer(opt::BRANDR));
+  set_.both(param::BranchPriority, integer(opt::BRANPR) == 0 ? 0 : 4);
+  set_.both(param::StrongBranching, integer(opt::STRONG));
   const int modelClass = ks_.generated.modelClass;
-  set_.both(5328, modelClass >= 4 && modelClass <= 6 ? 3 : integer(opt::REOPTB));
-  set_.both(5327, integer(opt::REOPTX));
-  set_.both(5309, integer(opt::MAXCTP));
-  set_.both(5311, real(opt::RCTLIM));
-  set_.both(5314, cutMask());
-  set_.both(5315, cutMask() - (integer(opt::BASCTS) << 12));
-  set_.model(5310, integer(opt::MAXCTR));
-  set_.model(5334, integer(opt::HUMNTM));
-  set_.both(5355, real(opt::BIGMVL));
-  set_.model(5369, integer(opt::HEUCUT));
+  set_.both(param::MipWarmMethod, isQuadratic(modelClass) ? 3 : integer(opt::REOPTB));
+  set_.both(param::MipColdMethod, integer(opt::REOPTX));
+  set_.both(param::TopCutPasses, integer(opt::MAXCTP));
+  set_.both(param::CutLimit, real(opt::RCTLIM));
+  set_.both(param::TopCuts, cutMask());
+  set_.both(param::TreeCuts, cutMask() - (integer(opt::BASCTS) << 12));
+  set_.model(param::TreeCutPasses, integer(opt::MAXCTR));
+  set_.model(param::HeuristicSeconds, integer(opt::HUMNTM));
+  set_.both(param::BigM, real(opt::BIGMVL));
+  set_.model(param::HeuristicCutoff, integer(opt::HEUCUT));
 }
 
 /// Small models without a wish get five starting points.
@@ -157,40 +168,41 @@ int OptionMapping::starts() const {
 }
 
 void OptionMapping::nonlinearSolver() {
-  set_.both(2506, real(opt::FNFTOL));
-  set_.both(2507, real(opt::NOPTOL));
+  set_.both(param::NonlinearFeasibility, real(opt::FNFTOL));
+  set_.both(param::NonlinearOptimality, real(opt::NOPTOL));
   const int derivatives = integer(opt::DERCMP);
-  set_.both(2520, derivatives <= 1 ? 2 : derivatives == 2 ? 1 : 0);
-  set_.both(2505, derivatives <= 2 ? 0 : derivatives == 3 ? 3 : 1);
-  set_.both(2509, integer(opt::NSTEEP));
-  set_.both(2508, integer(opt::NCRASH));
-  set_.both(2510, integer(opt::NSLPDR));
-  set_.both(2511, integer(opt::SELCON));
-  set_.both(2521, starts());
-  set_.model(2519, integer(opt::USEQPR));
-  set_.model(2514, integer(opt::GLOBAL) == 1 || ks_.stochastic.stageCount > 0 ? 1 : integer(opt::LNRISE));
-  set_.model(5338, real(opt::LNBIGM));
-  set_.model(5339, real(opt::LNDLTA));
-  set_.both(2523, integer(opt::NLPVER));
-  set_.both(2524, integer(opt::LCRASH));
-  set_.both(2526, integer(opt::SECORD));
-  set_.both(2501, integer(opt::NSLPSV) == 0 ? 9 : 8);
+  set_.both(param::DerivativeWay, derivatives <= 1 ? 2 : derivatives == 2 ? 1 : 0);
+  set_.both(param::Derivatives, derivatives <= 2 ? 0 : derivatives == 3 ? 3 : 1);
+  set_.both(param::NonlinearSteepestEdge, integer(opt::NSTEEP));
+  set_.both(param::NonlinearCrash, integer(opt::NCRASH));
+  set_.both(param::NonlinearLinearSteps, integer(opt::NSLPDR));
+  set_.both(param::SelectiveEvaluation, integer(opt::SELCON));
+  set_.both(param::Starts, starts());
+  set_.model(param::QuadraticRecognition, integer(opt::USEQPR));
+  set_.model(param::Linearization,
+             integer(opt::GLOBAL) == 1 || ks_.stochastic.stageCount > 0 ? 1 : integer(opt::LNRISE));
+  set_.model(param::LinearizationBigM, real(opt::LNBIGM));
+  set_.model(param::LinearizationDelta, real(opt::LNDLTA));
+  set_.both(param::NonlinearVersion, integer(opt::NLPVER));
+  set_.both(param::LinearCrash, integer(opt::LCRASH));
+  set_.both(param::SecondDerivatives, integer(opt::SECORD));
+  set_.both(param::NonlinearSolver, integer(opt::NSLPSV) == 0 ? 9 : 8);
   const bool hurdle = integer(opt::HRDLMS) != 0;
-  set_.model(2554, int{hurdle});
-  if (hurdle) set_.model(2553, real(opt::HRDLMS));
+  set_.model(param::UseStartsHurdle, int{hurdle});
+  if (hurdle) set_.model(param::StartsHurdle, real(opt::HRDLMS));
 }
 
 void OptionMapping::globalSolver() {
-  set_.both(1562, integer(opt::GLOBAL));
-  set_.both(5417, integer(opt::GLOBAL));
-  set_.both(6400, real(opt::GLBOPT));
-  set_.both(6404, real(opt::GLBDLT));
-  set_.both(6405, real(opt::GLBVBD));
-  set_.both(6417, integer(opt::GLBUBD));
-  set_.both(6408, integer(opt::GLBBRN));
-  set_.both(6412, integer(opt::GLBBXS));
+  set_.both(param::DebugGlobal, integer(opt::GLOBAL));
+  set_.both(param::MipGlobal, integer(opt::GLOBAL));
+  set_.both(param::GlobalOptimality, real(opt::GLBOPT));
+  set_.both(param::GlobalDelta, real(opt::GLBDLT));
+  set_.both(param::GlobalBoundLimit, real(opt::GLBVBD));
+  set_.both(param::GlobalBoundUse, integer(opt::GLBUBD));
+  set_.both(param::GlobalBranching, integer(opt::GLBBRN));
+  set_.both(param::GlobalBox, integer(opt::GLBBXS));
   constexpr int formulation[] = {0, 2, 6, 18};
-  set_.both(6414, formulation[integer(opt::GLBREF)]);
+  set_.both(param::GlobalReformulation, formulation[integer(opt::GLBREF)]);
 }
 
 bool OptionMapping::modelGivesSampleSizes() const {
@@ -201,58 +213,60 @@ bool OptionMapping::modelGivesSampleSizes() const {
 
 void OptionMapping::stochasticSolver() {
   if (const int stages = ks_.stochastic.stageCount; stages >= 0) {
-    set_.stochastic(6601, integer(opt::SPSMSZ));
-    set_.stochastic(6611, modelGivesSampleSizes() ? 0 : integer(opt::SPSCON));
-    set_.stochastic(6602, integer(opt::SPSEED));
+    set_.stochastic(param::SampleSize, integer(opt::SPSMSZ));
+    set_.stochastic(param::SampleContinuousOnly, modelGivesSampleSizes() ? 0 : integer(opt::SPSCON));
+    set_.stochastic(param::SampleSeed, integer(opt::SPSEED));
     const int method = integer(opt::SPMTHD);
-    set_.stochastic(6603, method - 1);
-    set_.stochastic(6632, method == 2 || method == 4 ? 1 : 0);
-    set_.stochastic(6609, stages != 0 ? integer(opt::SPEXPV) : 0);
-    if (stages == 0) set_.stochastic(6634, -5);
-    set_.stochastic(6613, integer(opt::SPMAXS));
+    set_.stochastic(param::StochasticMethod, method - 1);
+    set_.stochastic(param::BendersKind, method == 2 || method == 4 ? 1 : 0);
+    set_.stochastic(param::WaitAndSee, stages != 0 ? integer(opt::SPEXPV) : 0);
+    if (stages == 0) set_.stochastic(param::ChanceMethod, -5);
+    set_.stochastic(param::MostScenarios, integer(opt::SPMAXS));
   }
-  set_.stochastic(6641, real(opt::SPBIGM));
+  set_.stochastic(param::StochasticBigM, real(opt::SPBIGM));
 }
 
 int OptionMapping::threads() const {
   const int mode = integer(opt::MTMODE);
   const bool races = !isDiscrete(ks_) && linear() && integer(opt::LCORES) >= 2;
-  return races || mode == 0 || (mode == 2 && ks_.generated.modelClass == 1) ? 1 : NUMTHREADS(ks_);
+  return races || mode == 0 || (mode == 2 && ks_.generated.modelClass == CLASS_LP) ? 1 : threadCount(ks_);
 }
 
 void OptionMapping::outsideSolvers() {
   if (integer(opt::NLPVER) == 4)  // without that library the usual solver does it
-    NBsetXSolverLibrary(ks_.objects->environment, 10, (PROGRAMDIR() + "conopt4.dll").c_str());
+    NBsetXSolverLibrary(ks_.objects->environment, 10, (programFolder() + "conopt4.dll").c_str());
   const int solver = integer(opt::XSOLVR);
-  set_.model(1044, solver);
-  if (solver > 0) set_.check(NBsetXSolverLibrary(ks_.objects->environment, solver, ks_.options.XSOLVRMOD));
+  set_.model(param::OutsideSolver, solver);
+  if (solver > 0)
+    set_.check(NBsetXSolverLibrary(ks_.objects->environment, solver, ks_.options.externalSolverLibrary));
 }
 
 }  // namespace
 
-void SETSOLVERPARAMS(KSTTYPE& ks) {
+void passOptions(KSTTYPE& ks) {
   setSourceText(ks, "NBsetParameter");
   OptionMapping(ks).run();
 }
 
-void SETSOLVELIMITS(KSTTYPE& ks, bool debugging) {
+void passSolveLimits(KSTTYPE& ks, bool debugging) {
   Parameters set(ks);
   const int wanted = integerOption(ks, opt::ITRLIM);
   const int iterations = wanted == 0 ? -1 : wanted;
   const int solver = debugging ? -1 : iterations;
-  set.model(1030, solver);
-  set.model(5342, static_cast<double>(solver));
-  set.model(3166, iterations == -1 ? LARGEST_CAPACITY : iterations);
-  set.model(2513, solver);
-  set.stochastic(6606, solver);
-  if (debugging) set.model(1558, static_cast<double>(iterations));
+  set.model(param::SimplexIterationLimit, solver);
+  set.model(param::MipIterationLimit, static_cast<double>(solver));
+  set.model(param::BarrierIterationLimit, iterations == -1 ? LARGEST_CAPACITY : iterations);
+  set.model(param::NonlinearIterationLimit, solver);
+  set.stochastic(param::StochasticIterationLimit, solver);
+  if (debugging) set.model(param::DebugIterationLimit, static_cast<double>(iterations));
 
   const int limit = integerOption(ks, opt::TIMLIM);
   const int seconds = limit <= 0 ? -1 : std::max(limit - static_cast<int>(CLOCKGETRUNTIME(ks)), 1);
-  for (const int id : {5300, 1252, 6406}) set.both(id, debugging ? -1 : seconds);
-  if (!debugging) set.both(1559, seconds);
-  set.stochastic(6616, static_cast<double>(debugging ? -1 : seconds));
-  if (debugging) set.both(1559, seconds);
+  for (const param::Parameter id : {param::MipTimeLimit, param::TimeLimit, param::GlobalTimeLimit})
+    set.both(id, debugging ? -1 : seconds);
+  if (!debugging) set.both(param::DebugTimeLimit, seconds);
+  set.stochastic(param::StochasticTimeLimit, static_cast<double>(debugging ? -1 : seconds));
+  if (debugging) set.both(param::DebugTimeLimit, seconds);
 }
 
 }  // namespace karst

@@ -12,7 +12,7 @@
 
 namespace karst {
 
-int PASSSTARTPT(KSTTYPE& ks) {
+int passStartingPoint(KSTTYPE& ks) {
   const GeneratedModel& g = ks.generated;
   if (g.nonlinearRows == 0 && g.integers == 0) return 0;
   const int mode = integerOption(ks, opt::IPSTRT);
@@ -22,9 +22,10 @@ int PASSSTARTPT(KSTTYPE& ks) {
   std::vector<double> values;
   std::vector<int> columns;
   for (int j = 0; j < ks.vars.explicitCount; ++j) {
-    const int slot = at(ks, ks.vars.VARORDER, ks.vars.fixedCount + 1 + j);
-    if (onlyGiven && (ks.vars.VARINIT.handle == 0 || at(ks, ks.vars.VARINIT, slot) == 0)) continue;
-    values.push_back(at(ks, ks.vars.VARVAL, slot));
+    const int slot = at(ks, ks.vars.slotAtPosition, ks.vars.fixedCount + 1 + j);
+    if (onlyGiven && (ks.vars.hasStartValue.handle == 0 || at(ks, ks.vars.hasStartValue, slot) == 0))
+      continue;
+    values.push_back(at(ks, ks.vars.variableValue, slot));
     columns.push_back(j);
   }
   if (g.dummyRow != 0 && !onlyGiven) {
@@ -34,9 +35,10 @@ int PASSSTARTPT(KSTTYPE& ks) {
   if (ks.io.traceLevel >= 1)
     for (std::size_t i = 0; i < columns.size(); ++i)
       if (columns[i] < ks.vars.explicitCount) {
-        std::string name = GENVARNAME(ks, at(ks, ks.vars.VARORDER, ks.vars.fixedCount + 1 + columns[i]));
+        std::string name =
+            nameOfVariable(ks, at(ks, ks.vars.slotAtPosition, ks.vars.fixedCount + 1 + columns[i]));
         name.resize(integerOption(ks, opt::LINLEN), ' ');
-        writeLine(ks, " PASSING POINT: " + name + "   " + CFMTG16(values[i]));
+        writeLine(ks, " PASSING POINT: " + name + "   " + numberText(values[i]));
       }
   const int count = static_cast<int>(columns.size());
   const std::vector<int> whole(values.begin(), values.end());
@@ -46,16 +48,16 @@ int PASSSTARTPT(KSTTYPE& ks) {
                    : mode == 3 || mode == 5
                        ? NBloadVarStartPointPartial(model, count, columns.data(), values.data())
                        : NBloadMIPVarStartPointPartial(model, count, columns.data(), whole.data());
-  if (solverFailed(ks, code, "NBloadVarStartPoint")) ERRMSH(ks, 191);
+  if (solverFailed(ks, code, "NBloadVarStartPoint")) ERRMSH(ks, msg::SolverLibraryFailed);
   return 0;
 }
 
-int LOADCONPROPS(KSTTYPE& ks, const ScalarModel& model) {
+int loadRowProperties(KSTTYPE& ks, const ScalarModel& model) {
   for (const auto& [row, mark] : model.rowProperties) {
     int libraryRow = -1;
     if (row != ks.rows.objectiveRow) {
       const int objective = ks.rows.objectiveRow;
-      const int position = at(ks, ks.rows.ROWPOS, row) - ks.vars.fixedCount;
+      const int position = at(ks, ks.rows.positionOfRow, row) - ks.vars.fixedCount;
       libraryRow = position - 1 - (objective != 0) + ks.generated.dummyRow;
     }
     const int property = mark == 1 ? NB_PROPERTY_CONVEX : NB_PROPERTY_CONCAVE;
@@ -66,12 +68,12 @@ int LOADCONPROPS(KSTTYPE& ks, const ScalarModel& model) {
   return 0;
 }
 
-int LOADPRIORITIES(KSTTYPE& ks) {
+int loadPriorities(KSTTYPE& ks) {
   const GrowingBlock<int>& slots = ks.vars.prioritySlots;
   if (slots.count == 0) return 0;
   std::vector<int> priorities(ks.vars.explicitCount + ks.generated.dummyRow, 0);
   for (int k = 1; k <= slots.count; ++k) {
-    const int column = at(ks, ks.vars.VARPOS, at(ks, slots, k)) - ks.vars.fixedCount;
+    const int column = at(ks, ks.vars.positionOfSlot, at(ks, slots, k)) - ks.vars.fixedCount;
     if (column >= 1 && column <= ks.vars.explicitCount)
       priorities[column - 1] = at(ks, ks.vars.priorities, k);
   }
@@ -81,19 +83,19 @@ int LOADPRIORITIES(KSTTYPE& ks) {
              : 0;
 }
 
-int LOADBLOCKS(KSTTYPE& ks, int& blocks) {
+int loadDecompositionBlocks(KSTTYPE& ks, int& blocks) {
   const int constraints = ks.generated.rows - 1;
   std::vector<int> rowBlocks(constraints, 0), columnBlocks(ks.generated.columns, 0);
   blocks = 1;
   if (ks.generated.blockRows > 0) {
     int row = ks.generated.dummyRow;
     for (int p = ks.vars.fixedCount + 1; p <= ks.rows.count && row < constraints; ++p) {
-      const int own = at(ks, ks.rows.ROWPERM, p);
+      const int own = at(ks, ks.rows.rowAtPosition, p);
       if (own == ks.rows.objectiveRow) continue;
-      rowBlocks[row] = at(ks, ks.rows.ROWBLOCK, own);
+      rowBlocks[row] = at(ks, ks.rows.decompositionBlock, own);
       blocks = std::max(blocks, rowBlocks[row] + 1);
       if (ks.io.traceLevel >= 2)
-        writeLine(ks, " ASSIGN ROW: " + GENROWNAME(ks, own) + " TO BLOCK: " + std::to_string(rowBlocks[row]) +
+        writeLine(ks, " ASSIGN ROW: " + nameOfRow(ks, own) + " TO BLOCK: " + std::to_string(rowBlocks[row]) +
                           " API ROW INDEX: " + std::to_string(row));
       ++row;
     }

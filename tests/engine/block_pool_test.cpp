@@ -44,7 +44,7 @@ TEST(BlockPool, GivesRoundsCompactsAndRunsOut) {
             {I, 2, 0, 2, 0, POOL_NO_MEMORY}});
   EXPECT_EQ(at(ks, Block<double>{5}, 100), 2.5);
 
-  MEMSTATS(ks);
+  showPoolStatistics(ks);
   EXPECT_EQ(test::host.window,
             "\n"
             "  Total generator memory                  4000\n"

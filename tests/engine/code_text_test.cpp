@@ -16,8 +16,8 @@ constexpr int column = word(ScalarCode::PUSHVAR), number = word(ScalarCode::PUSH
 
 karst::CodeText textOf(const std::vector<int>& words, std::string_view relation = "") {
   static const std::vector<double> numbers = {2, -5};
-  return karst::INSTOTEXT({words, numbers, relation},
-                          [](ScalarCode, int index) { return std::string(1, "XYZ"[index]); });
+  return karst::codeAsText({words, numbers, relation},
+                           [](ScalarCode, int index) { return std::string(1, "XYZ"[index]); });
 }
 
 // Rows that another program wrote hold no trace of parentheses.

@@ -13,8 +13,8 @@ namespace {
 TEST(Bounds, AreNarrowedSideBySide) {
   test::Engine engine;
   KSTTYPE& ks = engine.ks;
-  ASSERT_EQ(INITMODELWS(ks), POOL_DONE);
-  ASSERT_EQ(GROWVARS(ks, 1), POOL_DONE);
+  ASSERT_EQ(prepareWorkspace(ks), POOL_DONE);
+  ASSERT_EQ(addSlots(ks, 1), POOL_DONE);
   const double infinity = ks.run.infinity;
   using Side = std::optional<double>;
   struct Step {
@@ -33,59 +33,59 @@ TEST(Bounds, AreNarrowedSideBySide) {
       {{{0, 2 * infinity, 1}}, 0, infinity},
   };
   for (const auto& c : cases) {
-    DEFVARBOUNDS(ks, 1);
-    for (const Step& step : c.steps) EXPECT_EQ(SETVARBOUNDS(ks, 1, step.lower, step.upper), step.status);
-    EXPECT_EQ(at(ks, ks.vars.VARLB, 1), c.lower) << &c - cases;
-    EXPECT_EQ(at(ks, ks.vars.VARUB, 1), c.upper) << &c - cases;
+    setDefaultBounds(ks, 1);
+    for (const Step& step : c.steps) EXPECT_EQ(narrowBounds(ks, 1, step.lower, step.upper), step.status);
+    EXPECT_EQ(at(ks, ks.vars.lowerBound, 1), c.lower) << &c - cases;
+    EXPECT_EQ(at(ks, ks.vars.upperBound, 1), c.upper) << &c - cases;
   }
 }
 
 TEST(Values, EnterVariablesByMode) {
   test::Engine engine;
   KSTTYPE& ks = engine.ks;
-  ASSERT_EQ(INITMODELWS(ks), POOL_DONE);
-  ASSERT_EQ(GROWVARS(ks, 1), POOL_DONE);
+  ASSERT_EQ(prepareWorkspace(ks), POOL_DONE);
+  ASSERT_EQ(addSlots(ks, 1), POOL_DONE);
   const std::vector<ValueTarget> targets = {{1, false}, {2, false}, {3, false}};
-  const auto value = [&](int slot) { return at(ks, ks.vars.VARVAL, slot); };
+  const auto value = [&](int slot) { return at(ks, ks.vars.variableValue, slot); };
 
-  EXPECT_TRUE(STOREVALUE(ks, 2, 5, StoreMode::Data));
-  EXPECT_TRUE(PUTLISTVALUES(ks, targets, std::array{1.0, 2.0, 3.0}, StoreMode::Start));
+  EXPECT_TRUE(storeInVariable(ks, 2, 5, StoreMode::Data));
+  EXPECT_TRUE(fillTargets(ks, targets, std::array{1.0, 2.0, 3.0}, StoreMode::Start));
   EXPECT_EQ(value(2), 5);
   EXPECT_EQ(value(3), 3);
-  EXPECT_EQ(at(ks, ks.vars.VARINIT, 3), 1);
+  EXPECT_EQ(at(ks, ks.vars.hasStartValue, 3), 1);
 
   // Data once only; what came before the second keeps its place.
-  EXPECT_FALSE(PUTLISTVALUES(ks, targets, std::array{10.0, 20.0, 30.0}, StoreMode::Data));
+  EXPECT_FALSE(fillTargets(ks, targets, std::array{10.0, 20.0, 30.0}, StoreMode::Data));
   EXPECT_EQ(ks.message.number2, 2);
   EXPECT_EQ(value(1), 10);
   EXPECT_EQ(value(2), 5);
   EXPECT_EQ(value(3), 3);
-  EXPECT_TRUE(STOREVALUE(ks, 2, 6, StoreMode::Run));
+  EXPECT_TRUE(storeInVariable(ks, 2, 6, StoreMode::Run));
   EXPECT_EQ(value(2), 6);
 }
 
 TEST(Members, AreDefinedByNames) {
   test::Engine engine;
   KSTTYPE& ks = engine.ks;
-  ASSERT_EQ(INITMODELWS(ks), POOL_DONE);
+  ASSERT_EQ(prepareWorkspace(ks), POOL_DONE);
   const auto declare = [&](const char* name, std::vector<int> parents) {
     SetStore& s = ks.sets;
-    NAMADD(ks, s.KSNAME, name);
-    const int set = s.KSNAME.names.count;
+    addName(ks, s.setNames, name);
+    const int set = s.setNames.names.count;
     for (const int parent : parents) {
-      append(ks, s.NPRSTB, parent);
-      append(ks, s.NDXSTB, parent);
+      append(ks, s.parentSets, parent);
+      append(ks, s.positionSets, parent);
     }
-    at(ks, s.LXSTUB, set + 1) = s.NDXSTB.count + 1;
-    at(ks, s.LPSTUB, set + 1) = s.NPRSTB.count + 1;
-    at(ks, s.LASTUB, set + 1) = at(ks, s.LCSTUB, set + 1) = 1;
-    at(ks, s.ITSDNS, set) = -1;
+    at(ks, s.firstIndexSet, set + 1) = s.positionSets.count + 1;
+    at(ks, s.firstParentSet, set + 1) = s.parentSets.count + 1;
+    at(ks, s.firstAttribute, set + 1) = at(ks, s.firstConditionWord, set + 1) = 1;
+    at(ks, s.denseMark, set) = -1;
     return set;
   };
   const auto define = [&](int set, std::initializer_list<const char*> texts) {
     std::vector<Name> names;
     for (const char* text : texts) names.push_back(storedName(text));
-    return DEFSETMEMBERS(ks, set, names);
+    return defineSetMembers(ks, set, names);
   };
   const int a = declare("A", {}), b = declare("B", {}), ab = declare("AB", {a, b}),
             empty = declare("EMPTY", {});
@@ -96,9 +96,9 @@ TEST(Members, AreDefinedByNames) {
   EXPECT_EQ(define(ab, {"EAST", "WEST"}), SET_UNKNOWN_MEMBER);
   EXPECT_STREQ(ks.message.objectText, "WEST");
   EXPECT_EQ(define(ab, {"WEST", "JAN", "EAST", "FEB"}), SET_DEFINED);
-  EXPECT_EQ(SET_HASH_FIND(ks, ab, std::array{1, 2}), 2);
+  EXPECT_EQ(findTuple(ks, ab, std::array{1, 2}), 2);
   EXPECT_EQ(define(empty, {}), SET_DEFINED);
-  EXPECT_EQ(at(ks, ks.sets.IHSMDONE, empty), 1);
+  EXPECT_EQ(at(ks, ks.sets.membersFinal, empty), 1);
 }
 
 }  // namespace

@@ -15,26 +15,26 @@ class Expressions : public testing::Test {
  protected:
   /// The row "left side = right side" of a model with these variables; X has the slot 1, Y the slot 2.
   void compileRow(const std::string& row) {
-    INITMODELWS(ks);
+    prepareWorkspace(ks);
     startReading(ks);
     std::string text("\0\1\0\0\0\0 ", 7);
     text += "SETS: S/A,B,C/: ATT; T(S,S)|&1 #LT# &2; ENDSETS X + Y = 0; " + row + "; END";
     text.copy(ks.reader.buffer, text.size());
-    ks.reader.KLEN = static_cast<int>(text.size());
+    ks.reader.bufferLength = static_cast<int>(text.size());
     ks.reader.textEnded = 1;
     CompileUnit unit;
     int start = 1;
-    while (unit.state != 15) {
+    while (unit.state != grammar::TextEnd) {
       start = ks.code.words.count + 1;
-      ASSERT_EQ(PARSESTMT(ks, unit), 0) << row;
+      ASSERT_EQ(compileStatement(ks, unit), 0) << row;
       if (ks.code.words.count >= start) last = start;
     }
-    for (int set = 1; set <= 2; ++set) ASSERT_EQ(BLDSET(ks, set), 0);
-    GROWROWS(ks, 8);
+    for (int set = 1; set <= 2; ++set) ASSERT_EQ(buildSet(ks, set), 0);
+    reserveRows(ks, 8);
     ks.rows.count = 1;
-    at(ks, ks.rows.ROWEXPPOS, 1) = last;
-    at(ks, ks.rows.ROWIXSTART, 1) = at(ks, ks.rows.ROWIXSTART, 2) = 1;
-    at(ks, ks.rows.ROWNAMEIX, 1) = 0;
+    at(ks, ks.rows.firstCodeWord, 1) = last;
+    at(ks, ks.rows.firstIndexValue, 1) = at(ks, ks.rows.firstIndexValue, 2) = 1;
+    at(ks, ks.rows.nameEntry, 1) = 0;
   }
 
   test::Engine engine;
@@ -63,9 +63,9 @@ TEST_F(Expressions, HaveAValueOrTellWhyNot) {
   };
   for (const auto& c : cases) {
     compileRow(c.expression + std::string(" = 0"));
-    at(ks, ks.vars.VARVAL, 1) = 1;
-    at(ks, ks.vars.VARVAL, 2) = 3;
-    const Evaluation e = EVALROW(ks, 1);
+    at(ks, ks.vars.variableValue, 1) = 1;
+    at(ks, ks.vars.variableValue, 2) = 3;
+    const Evaluation e = evaluateRow(ks, 1);
     EXPECT_EQ(e.status, c.status) << c.expression;
     EXPECT_DOUBLE_EQ(e.value, c.value) << c.expression;
   }
@@ -94,7 +94,7 @@ TEST_F(Expressions, DependOnAVariableInOneWay) {
   };
   for (const auto& c : cases) {
     compileRow(c.row);
-    EXPECT_EQ(SYMEXEC(ks, 1, 1), c.dependence) << c.row;
+    EXPECT_EQ(dependenceOf(ks, 1, 1), c.dependence) << c.row;
   }
 }
 
@@ -113,7 +113,7 @@ class OutputExpression : public testing::Test {
     EXPECT_TRUE(SOLVER(ks, SolverOperation::Solve)) << test::host.window;
     test::host.window.clear();
     const int endOfProcedure = at(ks, ks.compiler.procedureStart, 2) - 1;
-    Evaluation e = EVALEXPR(ks, ks.compiler.procedureWords.block, 1, endOfProcedure - 1, {});
+    Evaluation e = evaluateExpression(ks, ks.compiler.procedureWords.block, 1, endOfProcedure - 1, {});
     EXPECT_EQ(test::host.window, "");
     return e;
   }

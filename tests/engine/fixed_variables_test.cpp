@@ -65,20 +65,20 @@ class EquationSolver : public testing::Test {
  protected:
   /// The equation as row 1 of a model; X has the slot 1.
   void compile(const std::string& equation) {
-    INITMODELWS(ks);
+    prepareWorkspace(ks);
     startReading(ks);
     std::string text("\0\1\0\0\0\0 ", 7);
     text += equation + "; END";
     text.copy(ks.reader.buffer, text.size());
-    ks.reader.KLEN = static_cast<int>(text.size());
+    ks.reader.bufferLength = static_cast<int>(text.size());
     ks.reader.textEnded = 1;
     CompileUnit unit;
-    while (unit.state != 15) ASSERT_EQ(PARSESTMT(ks, unit), 0) << equation;
-    GROWROWS(ks, 8);
+    while (unit.state != grammar::TextEnd) ASSERT_EQ(compileStatement(ks, unit), 0) << equation;
+    reserveRows(ks, 8);
     ks.rows.count = 1;
-    at(ks, ks.rows.ROWEXPPOS, 1) = 1;
-    at(ks, ks.rows.ROWIXSTART, 1) = at(ks, ks.rows.ROWIXSTART, 2) = 1;
-    at(ks, ks.rows.ROWNAMEIX, 1) = 0;
+    at(ks, ks.rows.firstCodeWord, 1) = 1;
+    at(ks, ks.rows.firstIndexValue, 1) = at(ks, ks.rows.firstIndexValue, 2) = 1;
+    at(ks, ks.rows.nameEntry, 1) = 0;
   }
 
   test::Engine engine;
@@ -116,14 +116,14 @@ TEST_F(EquationSolver, FindsRootsWithinBoundsAndLooksForOthersNearby) {
   };
   for (const auto& c : cases) {
     compile(c.equation);
-    at(ks, ks.vars.VARVAL, 1) = c.start;
-    at(ks, ks.vars.VARLB, 1) = c.lower;
-    at(ks, ks.vars.VARUB, 1) = c.upper;
-    at(ks, ks.vars.VARINT, 1) = c.integer;
-    const EquationResult result = SECSLV(ks, 1, 1);
+    at(ks, ks.vars.variableValue, 1) = c.start;
+    at(ks, ks.vars.lowerBound, 1) = c.lower;
+    at(ks, ks.vars.upperBound, 1) = c.upper;
+    at(ks, ks.vars.isInteger, 1) = c.integer;
+    const EquationResult result = solveEquation(ks, 1, 1);
     EXPECT_EQ(result.status, c.status) << c.equation;
     if (std::isnan(c.root)) continue;
-    EXPECT_NEAR(at(ks, ks.vars.VARVAL, 1), c.root, 1e-5) << c.equation;
+    EXPECT_NEAR(at(ks, ks.vars.variableValue, 1), c.root, 1e-5) << c.equation;
     EXPECT_EQ(result.domainErrors, c.domainErrors) << c.equation;
   }
 }

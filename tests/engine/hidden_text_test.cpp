@@ -13,9 +13,9 @@ TEST(HiddenText, CarriesItsPassword) {
   for (const std::size_t length : {64, 71, 72, 1000})
     for (const std::size_t passwordLength : {1, 8, 55, 56}) {
       const std::string text(length, 'x'), password(passwordLength, 'p');
-      const std::string digits = ENCIPHERMODEL(text, password);
-      EXPECT_EQ(digits, ENCIPHERMODEL(text, password));
-      const auto found = DECIPHERMODEL(digits);
+      const std::string digits = encipherText(text, password);
+      EXPECT_EQ(digits, encipherText(text, password));
+      const auto found = decipherText(digits);
       ASSERT_TRUE(found) << length << " " << passwordLength;
       EXPECT_EQ(found->text, text);
       EXPECT_EQ(found->password, password);
@@ -23,9 +23,9 @@ TEST(HiddenText, CarriesItsPassword) {
 }
 
 TEST(HiddenText, CutOffItIsNoText) {
-  const std::string text(100, 'x'), digits = ENCIPHERMODEL(text, "secret");
+  const std::string text(100, 'x'), digits = encipherText(text, "secret");
   for (std::size_t length = 0; length < digits.size(); ++length) {
-    const auto found = DECIPHERMODEL(std::string_view(digits).substr(0, length));
+    const auto found = decipherText(std::string_view(digits).substr(0, length));
     EXPECT_FALSE(found && found->text == text) << length;
   }
 }
@@ -41,7 +41,7 @@ class HiddenModel : public testing::Test {
     for (std::size_t end; (end = lines.find('\n')) != std::string_view::npos; lines.remove_prefix(end + 1))
       test::host.answers.emplace_back(lines.substr(0, end));
     ks.line.cursor = 1;
-    RDMODELTEXT(ks, how, password);
+    readModelText(ks, how, password);
   }
   std::string listed(const TextListing& how) {
     test::host.window.clear();
@@ -63,7 +63,7 @@ TEST_F(HiddenModel, ScrambledLinesCarryEightCharactersOfThePassword) {
 
 TEST_F(HiddenModel, OnlyTextWithTheSamePasswordExtendsIt) {
   const auto extend = [&](const char* line, const char* key) {
-    enter(ENCIPHERMODEL(line, key) + "\nEND\n", {.extend = true, .form = TextForm::Enciphered});
+    enter(encipherText(line, key) + "\nEND\n", {.extend = true, .form = TextForm::Enciphered});
   };
   extend("A\r\rB\r", "secret");
   extend("C\r", "secret");

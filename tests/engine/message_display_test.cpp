@@ -40,7 +40,7 @@ class MessageDisplay : public testing::Test {
     std::memcpy(&buffer[1], &number, sizeof number);
     buffer += text;
     buffer.copy(ks.reader.buffer, buffer.size());
-    ks.reader.KLEN = static_cast<int>(buffer.size());
+    ks.reader.bufferLength = static_cast<int>(buffer.size());
     ks.compiler.compiling = 1;
   }
 };
@@ -91,7 +91,8 @@ TEST_F(MessageDisplay, EveryEntryCanBeShown) {
     ks.message.onceOnlyCounter = 0;
     const std::string text = shown(number);
     EXPECT_EQ(text.find('{'), std::string::npos) << text;
-    EXPECT_EQ(text.ends_with(unexpected), messageParts(number).front().number == UNEXPECTED_ERROR) << text;
+    EXPECT_EQ(text.ends_with(unexpected), messageParts(number).front().number == msg::UnexpectedError)
+        << text;
   }
   EXPECT_EQ(shown(386), "[386]\n" + unexpected);
   EXPECT_NE(shown(12345).find("optimizer failed"), std::string::npos);
@@ -125,7 +126,7 @@ TEST_F(MessageDisplay, RunErrorsShowTheModelLine) {
   setModel("X = @LOG( 0);");
   ks.message.executingLine = 1;
   host.window.clear();
-  EXECERR(ks, 4);
+  reportRunError(ks, 4);
   EXPECT_EQ(host.window,
             "[67]\n"
             "  Unsupported string arithmetic operation.\n"

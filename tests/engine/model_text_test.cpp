@@ -23,7 +23,7 @@ class ModelLines : public testing::Test {
   void enter(std::deque<std::string> lines, const TextEntry& how = {}) {
     ks.line.cursor = 1;  // behind the command
     host.answers = std::move(lines);
-    RDMODELTEXT(ks, how, password);
+    readModelText(ks, how, password);
   }
 
   std::vector<std::string> stored() {
@@ -38,8 +38,8 @@ class ModelLines : public testing::Test {
   std::string characters() {
     startReading(ks);
     std::string seen;
-    EXPECT_EQ(FILBUF(ks), 0);
-    for (int i = MARKER_SIZE; i < ks.reader.KLEN; ++i) {
+    EXPECT_EQ(fillLineBuffer(ks), 0);
+    for (int i = MARKER_SIZE; i < ks.reader.bufferLength; ++i) {
       if (ks.reader.buffer[i] != '\0') {
         seen += ks.reader.buffer[i];
         continue;
@@ -80,7 +80,7 @@ TEST(ModelText, WithoutRoomTheRestIsNoCommand) {
   host.answers.assign(1000, std::string(100, 'x'));
   host.answers.insert(host.answers.end(), {"END", "GO"});
   engine.ks.line.cursor = 1;
-  RDMODELTEXT(engine.ks, {}, password);
+  readModelText(engine.ks, {}, password);
   EXPECT_EQ(engine.ks.message.lastNumber, 0);
   EXPECT_GT(engine.ks.model.lineCount, 0);
   EXPECT_EQ(host.answers.size(), 1);
@@ -158,11 +158,11 @@ TEST_F(IncludedFiles, FaultsNameTheFile) {
   for (const auto& c : cases) {
     enter({c.reference, "END"});
     startReading(ks);
-    EXPECT_EQ(FILBUF(ks), c.status) << c.reference;
+    EXPECT_EQ(fillLineBuffer(ks), c.status) << c.reference;
   }
   enter({cases[0].reference, "END"});
   startReading(ks);
-  FILBUF(ks);
+  fillLineBuffer(ks);
   EXPECT_EQ(std::string(ks.message.sourceText), (folder / "none").string());
 }
 

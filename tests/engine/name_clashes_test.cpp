@@ -14,9 +14,9 @@ std::string warning(const std::string& text) {
   test::Engine engine;
   CREATENIMBA(engine.ks);
   LOADMODEL(engine.ks, text);
-  EXPECT_TRUE(COMPILE(engine.ks, 0));
+  EXPECT_TRUE(compileModel(engine.ks, 0));
   test::host.window.clear();
-  CHKDUPNAMES(engine.ks);
+  warnOfNameClashes(engine.ks);
   return test::host.window;
 }
 

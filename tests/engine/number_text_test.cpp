@@ -37,8 +37,9 @@ TEST(NumberText, ReportFieldShowsSignificantDigits) {
       {1e150, 20, 7, false, "       0.1000000+151"},
   };
   for (const auto& c : cases)
-    EXPECT_EQ(NUMFLD(c.value, c.width, c.digits, 1e-9, c.aligned), c.text) << c.value << " in " << c.width;
-  EXPECT_FALSE(NUMFLD(1, 13, 7, 1e-9, false)) << "one column short of sign, point and exponent";
+    EXPECT_EQ(reportField(c.value, c.width, c.digits, 1e-9, c.aligned), c.text)
+        << c.value << " in " << c.width;
+  EXPECT_FALSE(reportField(1, 13, 7, 1e-9, false)) << "one column short of sign, point and exponent";
 }
 
 TEST(NumberText, FixedFieldsFillWithAsterisksWhenTheyOverflow) {
@@ -59,20 +60,20 @@ TEST(NumberText, FixedFieldsFillWithAsterisksWhenTheyOverflow) {
 
 TEST(NumberText, ZeroExponentsVanishFromALine) {
   std::string line = "1.5E+00 1.5E+01 1.5e+00 2E+00";
-  BLANKZEROEXP(line);
+  blankZeroExponents(line);
   EXPECT_EQ(line, "1.5     1.5E+01 1.5e+00 2    ");
 }
 
 TEST(NumberText, FreeTextIsShortWithThreeDigitExponents) {
-  EXPECT_EQ(CFMTG16(-0.0), "0");
-  EXPECT_EQ(CFMTG16(0.1), "0.1");
-  EXPECT_EQ(CFMTG16(1e20), "1e+020");
-  EXPECT_EQ(CFMTG16(-2.5e-300), "-2.5e-300");
-  EXPECT_EQ(ABSTXT24(-3.5), std::string(21, ' ') + "3.5");
-  EXPECT_EQ(ABSTXT24(123456789012345678.0), "  1.234567890123457e+017");
-  EXPECT_EQ(INTTOTXT(-45), "45");
-  EXPECT_EQ(CFMTTRUNC(3, 1e30), "3 large number(s) were truncated to a value of: 1e+030");
-  EXPECT_EQ(CFMTVER("KARST", {18, 0, 0, 56}, "8 Nov 2019 "), "KARST 18.0.0.56 (8 Nov 2019 )");
+  EXPECT_EQ(numberText(-0.0), "0");
+  EXPECT_EQ(numberText(0.1), "0.1");
+  EXPECT_EQ(numberText(1e20), "1e+020");
+  EXPECT_EQ(numberText(-2.5e-300), "-2.5e-300");
+  EXPECT_EQ(magnitudeField(-3.5), std::string(21, ' ') + "3.5");
+  EXPECT_EQ(magnitudeField(123456789012345678.0), "  1.234567890123457e+017");
+  EXPECT_EQ(digitsOf(-45), "45");
+  EXPECT_EQ(truncationNotice(3, 1e30), "3 large number(s) were truncated to a value of: 1e+030");
+  EXPECT_EQ(versionText("KARST", {18, 0, 0, 56}, "8 Nov 2019 "), "KARST 18.0.0.56 (8 Nov 2019 )");
 }
 
 TEST(NumberText, TemplatesFormatNumbersAndTexts) {
@@ -97,13 +98,13 @@ TEST(NumberText, TemplatesFormatNumbersAndTexts) {
       {"%*f", 1, ""},
   };
   for (const auto& c : numbers) {
-    EXPECT_EQ(CFMTD(c.format, c.value), c.text) << c.format;
-    EXPECT_EQ(CHKNUMFORMAT(c.format, true), *c.text != 0) << c.format;
+    EXPECT_EQ(formatNumber(c.format, c.value), c.text) << c.format;
+    EXPECT_EQ(isNumberFormat(c.format, true), *c.text != 0) << c.format;
   }
-  EXPECT_EQ(CFMTD("%.99f", -1e308).size(), 1 + 309 + 1 + 99u);
-  EXPECT_EQ(CFMTS("%5s", "ab"), "   ab");
-  EXPECT_EQ(CFMTS("%-5.1S", "ab"), "a    ");
-  EXPECT_FALSE(CHKNUMFORMAT("%5f", false));
+  EXPECT_EQ(formatNumber("%.99f", -1e308).size(), 1 + 309 + 1 + 99u);
+  EXPECT_EQ(formatText("%5s", "ab"), "   ab");
+  EXPECT_EQ(formatText("%-5.1S", "ab"), "a    ");
+  EXPECT_FALSE(isNumberFormat("%5f", false));
 }
 
 }  // namespace

@@ -27,8 +27,8 @@ class Options : public testing::Test {
     host.answers = std::move(lines);
     host.window.clear();
     ks.line.length = 0;
-    PROMPTLINE(ks, ": ");
-    DOSET(ks);
+    promptForItem(ks, ": ");
+    setCommand(ks);
     return host.window;
   }
 };
@@ -55,12 +55,12 @@ TEST_F(Options, TakeValuesUpToTheirBounds) {
       {"linlen", 64, 0, OptionResult::Unknown},
   };
   for (const auto& c : cases)
-    EXPECT_EQ(SETPARAM(ks, c.name, c.integer, c.real), c.result)
+    EXPECT_EQ(changeOption(ks, c.name, c.integer, c.real), c.result)
         << c.name << " " << c.integer << " " << c.real;
 
   EXPECT_EQ(integerOption(ks, opt::LINLEN), 64);
   EXPECT_EQ(realOption(ks, opt::HURDLE), -100);
-  EXPECT_EQ(SETPARAM(ks, "DEFAUL", 0, 0), set);
+  EXPECT_EQ(changeOption(ks, "DEFAUL", 0, 0), set);
   EXPECT_EQ(integerOption(ks, opt::LINLEN), 85);
   EXPECT_EQ(integerOption(ks, opt::HURDLE), 0);
 }
@@ -106,9 +106,9 @@ TEST_F(Options, SetCommandAsksAgainAfterAnError) {
 TEST_F(Options, ExternalSolverKeepsItsModuleAsTyped) {
   set({"SET XSOLVR", "3", "\"/opt/My Solver/lib.so\""});
   EXPECT_EQ(integerOption(ks, opt::XSOLVR), 3);
-  EXPECT_STREQ(ks.options.XSOLVRMOD, "/opt/My Solver/lib.so");
+  EXPECT_STREQ(ks.options.externalSolverLibrary, "/opt/My Solver/lib.so");
   set({"SET XSOLVR 0"});
-  EXPECT_STREQ(ks.options.XSOLVRMOD, "");
+  EXPECT_STREQ(ks.options.externalSolverLibrary, "");
 }
 
 class ConfigurationFile : public Options {
@@ -133,12 +133,12 @@ class ConfigurationFile : public Options {
 };
 
 TEST_F(ConfigurationFile, BringsChangedOptionsBack) {
-  SETPARAM(ks, "LNBIGM", 0, 200000);
-  SETPARAM(ks, "ITRLIM", 1000, 0);
-  SETPARAM(ks, "CUTOFF", 0, 1e-6);
-  SETPARAM(ks, "HURDLE", 1, -5);
-  SETPARAM(ks, "XSOLVR", 2, 0);
-  std::string("/opt/My Solver/lib.so").copy(ks.options.XSOLVRMOD, 100);
+  changeOption(ks, "LNBIGM", 0, 200000);
+  changeOption(ks, "ITRLIM", 1000, 0);
+  changeOption(ks, "CUTOFF", 0, 1e-6);
+  changeOption(ks, "HURDLE", 1, -5);
+  changeOption(ks, "XSOLVR", 2, 0);
+  std::string("/opt/My Solver/lib.so").copy(ks.options.externalSolverLibrary, 100);
   ASSERT_TRUE(PUTCONFIG(ks));
   EXPECT_EQ(GETCFGLOC(ks), file.string());
   EXPECT_EQ(text(),
@@ -157,7 +157,7 @@ TEST_F(ConfigurationFile, BringsChangedOptionsBack) {
   EXPECT_EQ(realOption(other.ks, opt::CUTOFF), 1e-6);
   EXPECT_EQ(integerOption(other.ks, opt::HURDLE), 1);
   EXPECT_EQ(realOption(other.ks, opt::HURDLE), -5);
-  EXPECT_STREQ(other.ks.options.XSOLVRMOD, "/opt/My Solver/lib.so");
+  EXPECT_STREQ(other.ks.options.externalSolverLibrary, "/opt/My Solver/lib.so");
 }
 
 TEST_F(ConfigurationFile, FaultyLinesDontHideTheOthers) {

@@ -20,7 +20,7 @@ class Statements : public testing::Test {
 
   /// Compiles a text up to its end or the first mistake; 0 or the number of the message.
   int compile(const std::vector<std::string>& lines) {
-    INITMODELWS(ks);
+    prepareWorkspace(ks);
     startReading(ks);
     std::string text;
     for (std::size_t i = 0; i < lines.size(); ++i) {
@@ -31,11 +31,11 @@ class Statements : public testing::Test {
       text += ' ' + lines[i];
     }
     text.copy(ks.reader.buffer, text.size());
-    ks.reader.KLEN = static_cast<int>(text.size());
+    ks.reader.bufferLength = static_cast<int>(text.size());
     ks.reader.textEnded = 1;
     CompileUnit unit;
     int status = 0;
-    while (status == 0 && unit.state != 15) status = PARSESTMT(ks, unit);
+    while (status == 0 && unit.state != grammar::TextEnd) status = compileStatement(ks, unit);
     return status == 0 ? 0 : status + 10;
   }
 
@@ -108,6 +108,7 @@ TEST_F(Statements, MistakesHaveTheirMessages) {
       {"SETS: S/A,B/; T(S)/C/; ENDSETS", 39},
       {"SETS: S/A,B,C/: X; ENDSETS DATA: X = 1 2; ENDDATA", 29},
       {"SETS: S/A,B,C/: X; ENDSETS DATA: X = 1 2 3; X = 1 2 3; ENDDATA", 214},
+      {"SETS: S: X; ENDSETS DATA: X = ; X = 3; ENDDATA", 29},
       {"SETS: S/A,B,C/: X; ENDSETS X <= 3;", 21},
       {"SETS: S/A,B,C/: X; ENDSETS @FOR(S(I): X(I));", 15},
       {"SETS: S/A,B,C/: X; ENDSETS @FOR(S(I,J): X(I) <= 3);", 26},
@@ -204,10 +205,10 @@ TEST_F(Statements, TransfersNameWhatTheyReadAndWrite) {
 TEST_F(Statements, DataGoStraightIntoTheVariables) {
   const auto values = [&](int attribute, int members) {
     std::vector<double> found;
-    const int set = at(ks, ks.sets.IDOWNR, attribute);
+    const int set = at(ks, ks.sets.attributeOwner, attribute);
     for (int m = 1; m <= members; ++m)
-      found.push_back(
-          at(ks, ks.vars.VARVAL, elementSlot(ks, set, attribute - at(ks, ks.sets.LASTUB, set) + 1, m)));
+      found.push_back(at(ks, ks.vars.variableValue,
+                         elementSlot(ks, set, attribute - at(ks, ks.sets.firstAttribute, set) + 1, m)));
     return found;
   };
   using Values = std::vector<double>;
@@ -235,9 +236,9 @@ TEST_F(Statements, DerivedMembersAndConditions) {
   EXPECT_EQ(memberCount(ks, 4), 4);
   EXPECT_EQ(memberCount(ks, 5), 4);
   EXPECT_TRUE(words().empty());
-  const int first = at(ks, ks.sets.LCSTUB, 3);
-  EXPECT_EQ(at(ks, ks.sets.LCSTUB, 4) - first, 5);
-  EXPECT_EQ(at(ks, ks.sets.ICNDLST, first), static_cast<int>(Op::PUSH_ATX));
+  const int first = at(ks, ks.sets.firstConditionWord, 3);
+  EXPECT_EQ(at(ks, ks.sets.firstConditionWord, 4) - first, 5);
+  EXPECT_EQ(at(ks, ks.sets.conditionWords, first), static_cast<int>(Op::PUSH_ATX));
 }
 
 }  // namespace

@@ -11,16 +11,16 @@ namespace {
 class RowAnalysisTest : public testing::Test {
  protected:
   void compile(const std::string& model) {
-    INITMODELWS(ks);
+    prepareWorkspace(ks);
     startReading(ks);
     std::string text("\0\1\0\0\0\0 ", 7);
     text += model + " END";
     text.copy(ks.reader.buffer, text.size());
-    ks.reader.KLEN = static_cast<int>(text.size());
+    ks.reader.bufferLength = static_cast<int>(text.size());
     ks.reader.textEnded = 1;
     CompileUnit unit;
-    while (unit.state != 15) ASSERT_EQ(PARSESTMT(ks, unit), 0);
-    for (int set = 1; set <= ks.sets.KSNAME.names.count; ++set) ASSERT_EQ(BLDSET(ks, set), 0);
+    while (unit.state != grammar::TextEnd) ASSERT_EQ(compileStatement(ks, unit), 0);
+    for (int set = 1; set <= ks.sets.setNames.names.count; ++set) ASSERT_EQ(buildSet(ks, set), 0);
   }
 
   RowFindings analyze(int pass = 1) {
@@ -53,7 +53,7 @@ TEST_F(RowAnalysisTest, NamedRowsKnowTheSetsOfTheirLoops) {
   EXPECT_EQ(f.rowName, (std::vector{1, 1, 0}));
   EXPECT_EQ(f.frame, (std::vector{1, 1, 1, 2, 1, 2}));  // set, member; set, member; members of T's tuple
   EXPECT_EQ(f.frameEnd, (std::vector{2, 4, 6}));
-  const int x = at(ks, ks.sets.INANTR, 1), y = at(ks, ks.sets.INANTR, 2);
+  const int x = at(ks, ks.sets.firstElementSlot, 1), y = at(ks, ks.sets.firstElementSlot, 2);
   EXPECT_EQ(f.variables, (std::vector{x, x + 1, y, x, x + 1}));
 }
 
@@ -62,12 +62,12 @@ TEST_F(RowAnalysisTest, RowsWaitForTheVariablesOfTheirConditions) {
   compile(
       "SETS: S/A,B,C,D/: N, X; ENDSETS"
       "@FOR(S(I) | N(I) #GT# 0: [R] X(I) <= @SUM(S(J) | J #LE# N(1): X(J)));");
-  const int n = at(ks, ks.sets.INANTR, 1);
+  const int n = at(ks, ks.sets.firstElementSlot, 1);
   const auto give = [&](int member, double value, int pass) {
     const int slot = n + 2 * (member - 1);
-    at(ks, ks.vars.VARVAL, slot) = value;
-    at(ks, ks.vars.VARSRC, slot) = pass;
-    at(ks, ks.vars.VARSTAT, slot) = pass == 0 ? 5 : 4;
+    at(ks, ks.vars.variableValue, slot) = value;
+    at(ks, ks.vars.fixingStep, slot) = pass;
+    at(ks, ks.vars.variableStatus, slot) = pass == 0 ? 5 : 4;
   };
   const auto members = [&](int pass) {
     const RowFindings f = analyze(pass);
@@ -90,13 +90,13 @@ TEST_F(RowAnalysisTest, BoundsWaitForTheirValues) {
   const auto boundOf = [&](int pass) {
     const RowFindings f = analyze(pass);
     EXPECT_EQ(f.error.integers[1], f.unfinished ? -1 : 0);
-    return std::pair(at(ks, ks.vars.VARUB, 1), ks.generated.declared.semicontinuous.count);
+    return std::pair(at(ks, ks.vars.upperBound, 1), ks.generated.declared.semicontinuous.count);
   };
   EXPECT_EQ(boundOf(1), std::pair(ks.run.infinity, 0));
   EXPECT_EQ(boundOf(2), std::pair(ks.run.infinity, 0));
-  at(ks, ks.vars.VARVAL, 2) = 5;
-  at(ks, ks.vars.VARSRC, 2) = 2;
-  at(ks, ks.vars.VARSTAT, 2) = 4;
+  at(ks, ks.vars.variableValue, 2) = 5;
+  at(ks, ks.vars.fixingStep, 2) = 2;
+  at(ks, ks.vars.variableStatus, 2) = 4;
   for (const int pass : {3, 4}) EXPECT_EQ(boundOf(pass), std::pair(5.0, 1));
 }
 
@@ -106,11 +106,11 @@ TEST_F(RowAnalysisTest, SetsOfVariablesHaveLabels) {
       "@ALLDIFF('d', X); @PRIORITY(Y, -3);");
   EXPECT_EQ(analyze().status, 0);
   const Declarations& d = ks.generated.declared;
-  EXPECT_EQ(NAMGET(ks, ks.compiler.variableSets, 1), "MY,SET");
+  EXPECT_EQ(nameAt(ks, ks.compiler.variableSets, 1), "MY,SET");
   EXPECT_EQ(std::pair(at(ks, d.setTypes, 1), at(ks, d.setLimits, 1)), std::pair(2, -1));
   EXPECT_EQ(std::pair(at(ks, d.setTypes, 2), at(ks, d.setLimits, 2)), std::pair(4, 2));
   EXPECT_EQ(std::pair(d.setMembers.count, at(ks, d.setOfMember, 4)), std::pair(4, 2));
-  EXPECT_EQ(std::pair(at(ks, d.differentMembers, 1), at(ks, ks.vars.VARINT, 1)), std::pair(1, 1));
+  EXPECT_EQ(std::pair(at(ks, d.differentMembers, 1), at(ks, ks.vars.isInteger, 1)), std::pair(1, 1));
   EXPECT_EQ(std::pair(at(ks, ks.vars.priorities, 1), ks.generated.negativePriority), std::pair(0, -1));
 }
 

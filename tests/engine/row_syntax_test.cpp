@@ -22,12 +22,13 @@ class RowSyntax : public testing::Test {
     }
     ks.line.cursor = 1;
     std::string password;
-    RDMODELTEXT(ks, {.syntax = rows}, password);
-    INITMODELWS(ks);
+    readModelText(ks, {.syntax = rows}, password);
+    prepareWorkspace(ks);
     startReading(ks);
-    CompileUnit unit{.state = rows ? 1 : 126};
+    CompileUnit unit{.state = rows ? ROW_SYNTAX_START : grammar::TextStart};
     for (bool found = true; found;) {
-      if (const int status = rows ? ROWCOMPILE(ks, unit) : PARSESTMT(ks, unit)) return status + 10;
+      if (const int status = rows ? compileRowSyntax(ks, unit) : compileStatement(ks, unit))
+        return status + 10;
       if (findCharacter(ks, found) != 0) return -1;
     }
     return 0;

@@ -44,13 +44,13 @@ TEST_F(Scanners, Numbers) {
     ks.model.rowSyntax = c.rowSyntax;
     int cursor = 0;
     double value;
-    EXPECT_EQ(TXT2NM(ks, c.text, cursor, value), c.result) << c.text;
+    EXPECT_EQ(scanNumber(ks, c.text, cursor, value), c.result) << c.text;
     EXPECT_EQ(value, c.value) << c.text;
     EXPECT_EQ(cursor, c.cursor) << c.text;
   }
   int cursor = 0;
   double value;
-  EXPECT_EQ(TXT2NM(ks, std::string(129, '1'), cursor, value), NumberScan::None);
+  EXPECT_EQ(scanNumber(ks, std::string(129, '1'), cursor, value), NumberScan::None);
 }
 
 TEST_F(Scanners, Integers) {
@@ -60,7 +60,7 @@ TEST_F(Scanners, Integers) {
   } cases[] = {{"2147483640", 2147483640, 10}, {"2147483641", 214748364, 9}, {" 12a", 12, 3}, {"a", 0, 0}};
   for (const auto& c : cases) {
     int cursor = 0, value;
-    EXPECT_EQ(TXT2INT(c.text, cursor, value), c.cursor > 0) << c.text;
+    EXPECT_EQ(scanInteger(c.text, cursor, value), c.cursor > 0) << c.text;
     EXPECT_EQ(value, c.value) << c.text;
     EXPECT_EQ(cursor, c.cursor) << c.text;
   }
@@ -69,36 +69,36 @@ TEST_F(Scanners, Integers) {
 TEST_F(Scanners, Names) {
   std::string name;
   int cursor = 0;
-  EXPECT_TRUE(ENKODE(ks, "  x_1+y", cursor, name));
+  EXPECT_TRUE(scanName(ks, "  x_1+y", cursor, name));
   EXPECT_EQ(name, "X_1");
   EXPECT_EQ(cursor, 5);
-  EXPECT_FALSE(ENKODE(ks, "  x_1+y", cursor, name));
+  EXPECT_FALSE(scanName(ks, "  x_1+y", cursor, name));
 
   cursor = 0;
-  EXPECT_FALSE(ENKODE(ks, "2B", cursor, name));
+  EXPECT_FALSE(scanName(ks, "2B", cursor, name));
   ks.run.nameScanning = 1;
-  EXPECT_TRUE(ENKODE(ks, "2B", cursor, name));
+  EXPECT_TRUE(scanName(ks, "2B", cursor, name));
   EXPECT_EQ(name, "2B");
 
   cursor = 0;
-  EXPECT_TRUE(ENKODE(ks, std::string(70, 'a'), cursor, name));
+  EXPECT_TRUE(scanName(ks, std::string(70, 'a'), cursor, name));
   EXPECT_EQ(cursor, 64);
 }
 
 TEST_F(Scanners, CharactersPassLineMarkersAndComments) {
   const std::string text = "  ! a note;x" + std::string("\0\7\0\0\0\0", 6) + " y";
   int cursor = 0;
-  EXPECT_EQ(GETKX2(ks, '!', text, cursor), 'x');
-  EXPECT_EQ(GETKX2(ks, '!', text, cursor), 'y');
+  EXPECT_EQ(nextCharacter(ks, '!', text, cursor), 'x');
+  EXPECT_EQ(nextCharacter(ks, '!', text, cursor), 'y');
   EXPECT_EQ(ks.reader.modelLine, 7);
-  EXPECT_EQ(GETKX2(ks, '!', text, cursor), ' ');
+  EXPECT_EQ(nextCharacter(ks, '!', text, cursor), ' ');
 
   bool inComment = false;
   cursor = 0;
-  EXPECT_EQ(NEXTNONBLANK(ks, '!', "! opens", cursor, inComment), ' ');
+  EXPECT_EQ(nextPastComments(ks, '!', "! opens", cursor, inComment), ' ');
   EXPECT_TRUE(inComment);
   cursor = 0;
-  EXPECT_EQ(NEXTNONBLANK(ks, '!', "ends; z", cursor, inComment), 'z');
+  EXPECT_EQ(nextPastComments(ks, '!', "ends; z", cursor, inComment), 'z');
 }
 
 }  // namespace

@@ -62,7 +62,7 @@ TEST_F(Solver, StopsForTheUserAndKeepsWhatItHas) {
 }
 
 TEST_F(Solver, LeavesOptionsAsTheyWere) {
-  SETAPIPARAM(ks, 1029, false, 0);
+  keepLibraryParameter(ks, 1029, false, 0);
   integerOption(ks, opt::TIMLIM) = 1;
   solve(
       "SUBMODEL S: MAX = X; X <= 3; ENDSUBMODEL\r\n"

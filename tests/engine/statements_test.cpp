@@ -20,6 +20,9 @@ std::string run(const std::string& statements) {
       "DATA: X = 3 1 2 1; ENDDATA\r"
       "PROCEDURE TWICE(P, N): @WRITE(N, 2*P, ';'); ENDPROCEDURE\r"
       "PROCEDURE SQUARE: Y = U*U; ENDPROCEDURE\r"
+      "PROCEDURE COUNTUP(P, N): @WHILE(P #LT# N: P = P + 1); ENDPROCEDURE\r"
+      "PROCEDURE MEASURE(N): LENGTH = @STRLEN(N); ENDPROCEDURE\r"
+      "PROCEDURE ITSELF: Y = @INTEGRAL(ITSELF, U, 0, 1, Y); ENDPROCEDURE\r"
       "PROCEDURE DEEPER: K = K + 1; DEEPER; ENDPROCEDURE\r",
       statements);
 }
@@ -36,6 +39,8 @@ TEST(CalcSection, PrintTheirResults) {
       {"R = @RANK(X); @FOR(S(I): @WRITE(R(I))); R = @SORT(-X); @FOR(S(I): @WRITE(R(I)));", "41321324"},
       {"@INSERT(E, 2, 1); @FOR(E(I, J): @WRITE(I, J, ','); @IFC(I #EQ# 2: @INSERT(E, 4, 4)));", "21,44,"},
       {"TWICE(4, 'n='); TWICE(X(1), 'X='); @FOR(S(I)|I #GT# 2: TWICE(X(I), S(I)));", "n=8;X=6;C4;D2;"},
+      {"A = 1; COUNTUP(A, 3); COUNTUP(X(2), 70); @WRITE(A, ',', X(2));", "3,70"},
+      {"K = 0; @WHILE(K #LT# 300: K = K + 1; MEASURE('a' + 'b')); @WRITE(LENGTH);", "2"},
       {"@WRITE(@INTEGRAL(SQUARE, U, 0, 3, Y), ',', U);", "9,1.2345678"},
       {"@WRITE(@FORMAT(3.14159, '8.3f'), @FORMAT('6.1f', 2), @FORMAT('ab', '5s'), @STRLEN(12.5));",
        "   3.142   2.0   ab4"},
@@ -47,6 +52,28 @@ TEST(CalcSection, PrintTheirResults) {
   for (const auto& c : cases) EXPECT_EQ(run(c.statements), c.printed) << c.statements;
 }
 
+// Loops that go on for long run in another way, which nobody may notice.
+TEST(CalcSection, LongLoopsDoWhatShortOnesDo) {
+  const struct {
+    const char* body;
+    const char* printed;  ///< A and K after the last pass
+  } cases[] = {
+      {"A = A + K", "5050,100"},
+      {"A = A + @SUM(S(I)|X(I) #GT# 1: X(I)*K) - @PROD(S(I): X(I))", "24650,100"},
+      {"A = @MAX(L(I, J): I*J + K) + @MIN(S: X - K)", "13,100"},
+      {"@FOR(S(I): @IFC(I #EQ# 3: @BREAK); A = A + I)", "300,100"},
+      {"@IFC(K #GT# 50: @BREAK; @ELSE A = A - 1)", "-50,51"},
+      {"@FOR(T(I, J)|I #EQ# J: R(J) = K + X(I)); A = R(2) + X(5 - I4)", "104,100"},
+      {"A = @IF(K #EQ# 50, 1, 1/(50 - K))", "-0.02,100"},
+      {"K = K + 1; A = A + @SQRT(K*K)^2/K", "2550,100"},
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(run("A = 0; K = 0; I4 = 4; @WHILE(K #LT# 100: K = K + 1; " + std::string(c.body) +
+                  "); @WRITE(A, ',', K);"),
+              c.printed)
+        << c.body;
+}
+
 TEST(CalcSection, EndsAtTheFirstError) {
   const struct {
     const char* statements;
@@ -54,6 +81,10 @@ TEST(CalcSection, EndsAtTheFirstError) {
   } cases[] = {
       {"@FOR(S(I): @WRITE(X(I + 1), ','));", "1,2,1,[70]/  Subscript out of range on attribute:/     X(5)"},
       {"A = 1/0;", "[69]/  Undefined arithmetic operation."},
+      {"K = 0; @WHILE(1: K = K + 1; R(1) = X(1 + @FLOOR(K/100)*4));",
+       "[70]/  Subscript out of range on attribute:/     X(5)"},
+      {"A = @INTEGRAL(ITSELF, U, 0, 1, Y);", "[361]"},
+      {"A = @INTEGRAL(MEASURE, U, 0, 1, Y);", "[361]"},
       {"@WHILE(@LOG(0) #GT# 1: A = 1);", "[69]/  Undefined arithmetic operation."},
       {"A = 1 - 'x';", "[67]"},
       {"A = @PNORMINV(0, 1, 1.5);", "[293]"},
@@ -73,8 +104,8 @@ TEST(CalcSection, ListsItsCode) {
   KSTTYPE& ks = engine.ks;
   CREATENIMBA(ks);
   LOADMODEL(ks, "SETS: S/A,B/: X; ENDSETS\r@FOR(S(I): [CAP] X(I) <= 2);\r");
-  COMPILE(ks, 0);
-  DUMPEXPPTRS(ks);
+  compileModel(ks, 0);
+  listExpressions(ks);
   EXPECT_EQ(test::host.window, R"(
     EXPRESSION:      1
     ------------------

@@ -25,7 +25,7 @@ TEST(TableArguments, GiveTheLayout) {
   KSTTYPE& ks = engine.ks;
   CREATENIMBA(ks);
   LOADMODEL(ks, "SETS: S/A,B/: V; T/C,D,E/; ST(S,T): W, X; STT(ST,S); ENDSETS\r");
-  ASSERT_TRUE(COMPILE(ks, 0));
+  ASSERT_TRUE(compileModel(ks, 0));
   const Entry S = set(1), T = set(2), ST = set(3), STT = set(4), V = attribute(1), X = attribute(3);
 
   const struct {
@@ -49,7 +49,7 @@ TEST(TableArguments, GiveTheLayout) {
       {"too few positions", {STT, S}, {}},
       {"no object", {number(1)}, {}},
   };
-  for (const auto& c : cases) EXPECT_TRUE(TABLEARGS(ks, c.arguments) == c.layout) << c.what;
+  for (const auto& c : cases) EXPECT_TRUE(tableLayout(ks, c.arguments) == c.layout) << c.what;
 }
 
 }  // namespace

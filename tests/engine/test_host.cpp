@@ -29,7 +29,7 @@ std::string calculate(const std::string& sections, const std::string& statements
   Engine engine;
   CREATENIMBA(engine.ks);
   LOADMODEL(engine.ks, sections + "CALC:\r" + statements + "\rENDCALC\r");
-  COMPILE(engine.ks, 0);
+  compileModel(engine.ks, 0);
   std::string text = host.window;
   std::ranges::replace(text, '\n', '/');
   return text;
@@ -56,7 +56,7 @@ bool personAnswers() {
 }
 
 void ERRCODELINE(KSTTYPE& ks, int unit, int number) {
-  WRLINE(ks, unit, "[" + std::to_string(number) + "]");
+  writeLineTo(ks, unit, "[" + std::to_string(number) + "]");
 }
 
 void PRINTB() {}

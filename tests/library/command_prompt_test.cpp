@@ -26,7 +26,7 @@ class CommandPrompt : public testing::Test {
 TEST_F(CommandPrompt, ReadsItemsOfALineAndSkipsComments) {
   engine.type("! a comment\n\tSolu  profit ! the rest\n\nnext");
   const auto item = [&] {
-    PROMPTLINE(ks, COMMAND_PROMPT);
+    promptForItem(ks, COMMAND_PROMPT);
     return std::string(ks.line.text + std::max(ks.line.cursor - 1, 0), ks.line.text + ks.line.length);
   };
   EXPECT_EQ(item(), "SOLU  PROFIT ! THE REST");
@@ -54,9 +54,9 @@ TEST_F(CommandPrompt, CutsArgumentsOutOfTheLine) {
   for (const auto& c : cases) {
     engine.type(c.line);
     ks.line.length = 0;
-    PROMPTLINE(ks, COMMAND_PROMPT);
-    EXPECT_EQ(GETQUOTEDARG(ks), c.title) << c.line;
-    EXPECT_EQ(GETPARENARG(ks), c.names) << c.line;
+    promptForItem(ks, COMMAND_PROMPT);
+    EXPECT_EQ(takeQuotedText(ks), c.title) << c.line;
+    EXPECT_EQ(takeRestOfLine(ks), c.names) << c.line;
   }
 }
 
@@ -64,10 +64,10 @@ TEST_F(CommandPrompt, LongLinesOfACommandFileLoseNothing) {
   const std::string path =
       write("long.txt", std::string(1000, 'a') + " b\r\n" + std::string(799, 'c') + "\nlast");
   engine.type("TAKE " + path);
-  PROMPTLINE(ks, COMMAND_PROMPT);
+  promptForItem(ks, COMMAND_PROMPT);
   std::string all, line;
   engine.printed([&] {
-    DOTAKE(ks);
+    takeCommandFile(ks);
     while (ks.io.takeDepth > 0 && readModelLine(ks, line)) all += line + "|";
   });
   EXPECT_EQ(all,

@@ -27,10 +27,10 @@ class Output : public testing::Test {
 TEST_F(Output, LinesAreCutAtTheLineWidthAndPiecesKeepTheirBlanks) {
   const std::string text(100, 'x');
   EXPECT_EQ(engine.printed([&] {
-    WRLINE(ks, 0, text);
+    writeLineTo(ks, 0, text);
     WRLINEP(ks, 0, "a  ", false);
-    WRLINE(ks, 0, "b   ");
-    WRBLANKS(ks, 0, 2);
+    writeLineTo(ks, 0, "b   ");
+    writeBlankLines(ks, 0, 2);
   }),
             std::string(85, 'x') + "\na  b\n\n\n");
   EXPECT_EQ(text, std::string(100, 'x'));
@@ -88,14 +88,16 @@ TEST_F(Output, TheHostsDiversionEndsThoseInsideIt) {
 }
 
 TEST_F(Output, FilesOfAModelStayOpenUntilTheirMarkIsReleased) {
-  const auto open = [&](const std::string& name) { return GETFSLOT(ks, name, std::fopen("/dev/null", "r")); };
+  const auto open = [&](const std::string& name) {
+    return takeFileSlot(ks, name, std::fopen("/dev/null", "r"));
+  };
   const int first = open("Plan.txt");
   const int mark = open("other.txt");
   for (const char* name : {"a.txt", "b.txt", "plan.txt"}) open(name);
-  EXPECT_EQ(FINDFSLOT(ks, "plan.txt"), 5);
-  RLSFSLOTS(ks, mark);
-  EXPECT_EQ(FINDFSLOT(ks, "PLAN.TXT"), first);  // no file has exactly this name
-  EXPECT_EQ(FINDFSLOT(ks, "a.txt"), 0);
+  EXPECT_EQ(findFileSlot(ks, "plan.txt"), 5);
+  closeFileSlotsAfter(ks, mark);
+  EXPECT_EQ(findFileSlot(ks, "PLAN.TXT"), first);  // no file has exactly this name
+  EXPECT_EQ(findFileSlot(ks, "a.txt"), 0);
   EXPECT_EQ(open(std::string(600, 'n')), 0);
   for (int slot = 3; slot <= FILE_SLOTS; ++slot) EXPECT_EQ(open("more.txt"), slot);
   EXPECT_EQ(open("one too many.txt"), 0);

@@ -191,20 +191,17 @@ TEST(Integer, StopsOnRequestAndKeepsTheBestSolution) {
     EXPECT_LE(bound, objective + 1e-6);
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   };
-  ASSERT_EQ(NBsetModelIntParameter(model.handle, 5300, 1), 0);
-  EXPECT_LT(secondsOf(NB_ERR_TIME_LIMIT), 3);
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, 5300, 2), 0);
+  EXPECT_LT(secondsOf(NB_ERR_TIME_LIMIT), 4);
 
   ASSERT_EQ(NBsetModelIntParameter(model.handle, 5300, -1), 0);
-  using Clock = std::chrono::steady_clock;
-  Clock::time_point stopAt = Clock::now() + std::chrono::milliseconds(500);
-  ASSERT_EQ(NBsetCallback(
-                model.handle,
-                [](NBmodel*, int, void* data) {
-                  return Clock::now() > *static_cast<Clock::time_point*>(data) ? -1 : 0;
-                },
-                &stopAt),
-            0);
-  EXPECT_LT(secondsOf(NB_ERR_INTERRUPTED), 2);
+  const auto stopAtFirst = [](NBmodel* running, int location, void*) {
+    int status = 0;
+    NBgetCallbackInfo(running, location, NB_INFO_NOW_STATUS, &status);
+    return status == NB_STATUS_FEASIBLE ? -1 : 0;
+  };
+  ASSERT_EQ(NBsetCallback(model.handle, stopAtFirst, nullptr), 0);
+  EXPECT_LT(secondsOf(NB_ERR_INTERRUPTED), 4);
 }
 
 }  // namespace

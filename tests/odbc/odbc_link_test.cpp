@@ -15,7 +15,9 @@
 using namespace karst;
 
 /// The driver for PostgreSQL keeps a list until the program ends.
-extern "C" const char* __lsan_default_suppressions() { return "leak:psqlodbc"; }
+extern "C" const char* __lsan_default_suppressions() {
+  return "leak:psqlodbc";
+}
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "engine/kernel/block.h"
+#include "engine/kernel/state/relation.h"
 
 namespace karst {
 
@@ -23,42 +24,44 @@ struct InstructionWords {
 /// The sets of the model (1..count in order of declaration), their index positions, members and attributes.
 /// Arrays marked * have one entry more than there are sets, so that a range ends where the next one starts.
 struct SetStore {
-  NameTable KSNAME;  ///< set names; its count is the number of sets
-  NameTable KANAME;  ///< attribute names
-  NameTable KPNAME;  ///< member names of the primitive sets, each set's members in one stretch
+  NameTable setNames;  ///< its count is the number of sets
+  NameTable attributeNames;
+  NameTable primitiveMembers;  ///< names of their members, each set's in one stretch
 
-  Block<int> LXSTUB;     ///< * first index position of the set in NDXSTB
-  Block<int> LASTUB;     ///< * first attribute of the set
-  Block<int> LPSTUB;     ///< * first direct parent of the set in NPRSTB
-  Block<int> LCSTUB;     ///< * first word of the set's membership condition in ICNDLST
-  Block<int> IHSMNMEMS;  ///< member count
-  Block<int> INXNTR;     ///< entry of a primitive set's first member in KPNAME; 0 for a derived set
-  Block<int> INANTR;     ///< first variable slot of the set's attribute elements; 0 = not placed
-  Block<int> ITSDNS;     ///< below 0: dense (every tuple of the parents' product), 0: stored tuples
-  Block<int> IHSMDONE;   ///< 1 when the members are final
-  Block<int> IHSMLIST;   ///< handle of the member tuples
-  Block<int> IHSMCAP;    ///< capacity of the member tuples, in members
-  Block<int> IHSMHASH;   ///< handle of the member hash
-  Block<int> IHSMHSIZ;   ///< slots of the member hash
-  Block<int> IHSMADD;    ///< members added after the attribute elements were placed
-  Block<int> IHSMAVAR;   ///< handle of the added members' first variable slots
-  Block<int> IHSMAVCP;   ///< capacity of that block
+  Block<int> firstIndexSet;       ///< * first index position of the set in positionSets
+  Block<int> firstAttribute;      ///< * first attribute of the set
+  Block<int> firstParentSet;      ///< * first direct parent of the set in parentSets
+  Block<int> firstConditionWord;  ///< * first word of the set's membership condition in conditionWords
+  Block<int> memberTotal;
+  /// Entry of a primitive set's first member in primitiveMembers; 0 for a derived set.
+  Block<int> firstMemberName;
+  Block<int> firstElementSlot;   ///< first variable slot of the set's attribute elements; 0 = not placed
+  Block<int> denseMark;          ///< below 0: dense (every tuple of the parents' product), 0: stored tuples
+  Block<int> membersFinal;       ///< 1 = the set is built
+  Block<int> tupleBlock;         ///< handle of the members' tuples
+  Block<int> tupleCapacity;      ///< capacity of the member tuples, in members
+  Block<int> tupleHash;          ///< handle of the member hash
+  Block<int> tupleHashSize;      ///< slots of the member hash
+  Block<int> addedCount;         ///< members added after the attribute elements were placed
+  Block<int> addedSlots;         ///< handle of the added members' first variable slots
+  Block<int> addedSlotCapacity;  ///< capacity of that block
 
-  GrowingBlock<int> NDXSTB;   ///< the primitive set behind each index position
-  GrowingBlock<int> NPRSTB;   ///< direct parents as declared
-  GrowingBlock<int> IDOWNR;   ///< the set that declares each attribute
-  GrowingBlock<int> ICNDLST;  ///< instruction words of all membership conditions
+  GrowingBlock<int> positionSets;    ///< the primitive set behind each index position
+  GrowingBlock<int> parentSets;      ///< direct parents as declared
+  GrowingBlock<int> attributeOwner;  ///< the set that declares each attribute
+  GrowingBlock<int> conditionWords;  ///< instruction words of all membership conditions
 
   int lookups, collisions, rehashes;  ///< statistics of the member hashes
 
   auto blocks() {
-    return std::tie(KSNAME, KANAME, KPNAME, LXSTUB, LASTUB, LPSTUB, LCSTUB, IHSMNMEMS, INXNTR, INANTR, ITSDNS,
-                    IHSMDONE, IHSMLIST, IHSMCAP, IHSMHASH, IHSMHSIZ, IHSMADD, IHSMAVAR, IHSMAVCP, NDXSTB,
-                    NPRSTB, IDOWNR, ICNDLST);
+    return std::tie(setNames, attributeNames, primitiveMembers, firstIndexSet, firstAttribute, firstParentSet,
+                    firstConditionWord, memberTotal, firstMemberName, firstElementSlot, denseMark,
+                    membersFinal, tupleBlock, tupleCapacity, tupleHash, tupleHashSize, addedCount, addedSlots,
+                    addedSlotCapacity, positionSets, parentSets, attributeOwner, conditionWords);
   }
 };
 
-/// What is known of a variable, as VARSTAT keeps it. From VARIABLE_FIXED on it has a value.
+/// What is known of a variable, as variableStatus keeps it. From VARIABLE_FIXED on it has a value.
 enum VariableStatus : int {
   VARIABLE_ORDINARY = 0,
   VARIABLE_FREE = 1,
@@ -75,37 +78,37 @@ struct Variables {
   int scalarCount;    ///< slots 1..scalarCount hold scalar variables
   int trailingCount;  ///< the last trailingCount slots hold attribute elements
   int totalCount;     ///< both together
-  int grouped;        ///< 1 or more: some members' elements wait in groups of their own (IHSMAVAR)
+  int grouped;        ///< 1 or more: some members' elements wait in groups of their own (addedSlots)
   NameTable names;    ///< of the scalar variables
 
-  Block<int> VARSRC;   ///< 0 = given as data; the step that fixed the value; LARGEST_CAPACITY = not fixed
-  Block<int> VARSTAT;  ///< a VariableStatus
-  Block<int> VARINT;   ///< 1 = integer
-  Block<double> VARVAL;
-  Block<double> VARRDC;  ///< reduced cost
-  Block<double> VARLB;
-  Block<double> VARUB;  ///< lower 0 with upper -infinity marks a free variable
-  Block<int> VARSTAGE;  ///< the stage arrays exist only while the model has stages
-  Block<int> VARSTGSRC;
-  Block<int> VARSTGGIVEN;
+  Block<int> fixingStep;  ///< 0 = given as data; the step that fixed the value; LARGEST_CAPACITY = not fixed
+  Block<int> variableStatus;  ///< a VariableStatus
+  Block<int> isInteger;
+  Block<double> variableValue;
+  Block<double> reducedCostValue;
+  Block<double> lowerBound;
+  Block<double> upperBound;  ///< lower 0 with upper -infinity marks a free variable
+  Block<int> variableStage;  ///< the stage arrays exist only while the model has stages
+  Block<int> variableStageSource;
+  Block<int> variableStageGiven;
 
-  Block<int> VARINIT;               ///< 1 = the model gave a starting value
+  Block<int> hasStartValue;         ///< 1 = the model gave a starting value
   GrowingBlock<int> prioritySlots;  ///< variables with a branching priority
   GrowingBlock<int> priorities;
 
-  Block<int> VARORDER;  ///< position in the generated model -> slot
-  Block<int> VARPOS;    ///< slot -> position
-  int fixedCount;       ///< positions 1..fixedCount: fixed by the analysis
-  int explicitCount;    ///< the next positions: the solver model's columns
+  Block<int> slotAtPosition;  ///< positions are those in the generated model
+  Block<int> positionOfSlot;
+  int fixedCount;     ///< positions 1..fixedCount: fixed by the analysis
+  int explicitCount;  ///< the next positions: the solver model's columns
   int parameterCount;
 
   GrowingBlock<int> promptValues;  ///< slots whose values are asked when the model runs
   GrowingBlock<int> promptStarts;  ///< slots whose starting values are asked
 
   auto blocks() {
-    return std::tie(names, VARSRC, VARSTAT, VARINT, VARVAL, VARRDC, VARLB, VARUB, VARSTAGE, VARSTGSRC,
-                    VARSTGGIVEN, VARINIT, prioritySlots, priorities, VARORDER, VARPOS, promptValues,
-                    promptStarts);
+    return std::tie(names, fixingStep, variableStatus, isInteger, variableValue, reducedCostValue, lowerBound,
+                    upperBound, variableStage, variableStageSource, variableStageGiven, hasStartValue,
+                    prioritySlots, priorities, slotAtPosition, positionOfSlot, promptValues, promptStarts);
   }
 };
 
@@ -113,31 +116,32 @@ struct Variables {
 struct Rows {
   int count;
   int capacity;
-  NameTable names;  ///< names given in the model; ROWNAMEIX points here
+  NameTable names;  ///< names given in the model; nameEntry points here
 
   /// Start of the row's member indices in indexValues, one entry more than there are rows.
-  Block<int> ROWIXSTART;
-  Block<int> ROWEXPPOS;    ///< first instruction word of the row
-  Block<int> NRTYPE;       ///< 0 equality, -1 >=, 1 <=, -2 minimise, 2 maximise
-  Block<int> ROWPERM;      ///< position -> row
-  Block<int> ROWPOS;       ///< row -> position; 0 = not in the order
-  Block<int> ROWNAMEIX;    ///< entry in names, 0 = unnamed
-  Block<int> ROWCOLSTART;  ///< start of the row's variables in columns
-  Block<int> ROWNVARS;
-  Block<double> ROWSLACK;
-  Block<double> ROWDUAL;
-  Block<int> ROWSTAGE;  ///< the stage arrays exist only while the model has stages
-  Block<int> ROWSTGGIVEN;
-  Block<int> ROWCHANCE;
-  Block<int> ROWBLOCK;  ///< only while the model declares decomposition blocks
+  Block<int> firstIndexValue;
+  Block<int> firstCodeWord;  ///< first instruction word of the row
+  Block<int> rowRelation;    ///< a Relation
+  Block<int> rowAtPosition;
+  Block<int> positionOfRow;  ///< 0 = not in the order
+  Block<int> nameEntry;      ///< entry in names, 0 = unnamed
+  Block<int> firstColumn;    ///< start of the row's variables in columns
+  Block<int> rowVariableCount;
+  Block<double> slackValue;
+  Block<double> dualPrice;
+  Block<int> rowStage;  ///< the stage arrays exist only while the model has stages
+  Block<int> rowStageGiven;
+  Block<int> isChanceRow;
+  Block<int> decompositionBlock;  ///< only while the model declares decomposition blocks
 
   GrowingBlock<int> indexValues;
   GrowingBlock<int> columns;
   int objectiveRow;  ///< 0 = none
 
   auto blocks() {
-    return std::tie(names, ROWIXSTART, ROWEXPPOS, NRTYPE, ROWPERM, ROWPOS, ROWNAMEIX, ROWCOLSTART, ROWNVARS,
-                    ROWSLACK, ROWDUAL, ROWSTAGE, ROWSTGGIVEN, ROWCHANCE, ROWBLOCK, indexValues, columns);
+    return std::tie(names, firstIndexValue, firstCodeWord, rowRelation, rowAtPosition, positionOfRow,
+                    nameEntry, firstColumn, rowVariableCount, slackValue, dualPrice, rowStage, rowStageGiven,
+                    isChanceRow, decompositionBlock, indexValues, columns);
   }
 };
 

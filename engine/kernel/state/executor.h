@@ -2,10 +2,13 @@
 
 namespace karst {
 
+/// Why all work stops; hosts give the numbers of the first one and of those above it.
+enum Interrupt : int { BY_USER = 1, BY_TIME_LIMIT = 2, BY_ITERATION_LIMIT = 3, BY_MODEL = 4 };
+
 /// What a run of instructions keeps in the record between its operations.
 struct ExecutorState {
   int running;       ///< 1 while statements run
-  int interrupt;     ///< why all work stops, see CHKINTERRUPT; 0 = it goes on
+  int interrupt;     ///< an Interrupt; 0 = all work goes on
   double lastValue;  ///< the first value that the last run of statements pushed
 };
 

@@ -7,9 +7,32 @@
 
 namespace karst {
 
+/// What kind of model was generated, as reports name it; hosts see the numbers.
+enum ModelClass : int {
+  CLASS_UNKNOWN,
+  CLASS_LP,
+  CLASS_PILP,  ///< all variables are integers
+  CLASS_MILP,
+  CLASS_QP,
+  CLASS_PIQP,
+  CLASS_MIQP,
+  CLASS_NLP,
+  CLASS_PINLP,
+  CLASS_MINLP,
+  CLASS_CONE,
+  CLASS_PICONE,
+  CLASS_MICONE
+};
+constexpr bool isQuadratic(int modelClass) {
+  return modelClass >= CLASS_QP && modelClass <= CLASS_MIQP;
+}
+constexpr bool isConic(int modelClass) {
+  return modelClass >= CLASS_CONE;
+}
+
 /// The generated model as the solver library has loaded it; its code is in EngineObjects.
 struct GeneratedModel {
-  int modelClass;  ///< 0 = unknown, 1 LP, 2 PILP, 3 MILP, 4 QP, 5 PIQP, 6 MIQP, 7 NLP, 8 PINLP, 9 MINLP
+  int modelClass;  ///< a ModelClass
   int columns;
   int rows;      ///< constraints and the objective
   int dummyRow;  ///< 1 when a row and a column stand in for what the model lacks

@@ -33,10 +33,10 @@ inline constexpr int TEXT_BUFFER_SIZE = 3200;
 /// marker before the first character of each model line: NUL, the line's number in 4 bytes, NUL.
 struct TextReader {
   char buffer[TEXT_BUFFER_SIZE];
-  int KPTR;              ///< last character consumed, counted from 1; 0 = none
-  int KLEN;              ///< characters in the buffer
+  int bufferPosition;    ///< last character consumed, counted from 1; 0 = none
+  int bufferLength;      ///< characters in the buffer
   int modelLine;         ///< line of the last character consumed
-  int BUFFPTR;           ///< place in the model text of the last character handed to the buffer
+  int textPosition;      ///< place in the model text of the last character handed to the buffer
   int textEnded;         ///< 1 when the last character of the text is in the buffer
   int lastLine;          ///< line of that last character handed over; 0 = none yet
   int include;           ///< slot of the included file that is being read; 0 = none

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/commands/option_table.h"
+#include "engine/kernel/option_table.h"
 
 namespace karst {
 
@@ -9,8 +9,8 @@ namespace karst {
 struct OptionValues {
   int integers[optionCount];
   double reals[optionCount];
-  char XSOLVRMOD[800];  ///< library that goes with the external solver XSOLVR; ends with NUL
-  char CFGLOC[800];     ///< configuration file found or written last; ends with NUL
+  char externalSolverLibrary[800];  ///< library that goes with the external solver XSOLVR; ends with NUL
+  char configurationPath[800];      ///< configuration file found or written last; ends with NUL
 };
 
 }  // namespace karst

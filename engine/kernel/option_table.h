@@ -12,15 +12,16 @@ enum Opt : int {
 #define REAL_OPTION INTEGER_OPTION
 #define FLAGGED_OPTION INTEGER_OPTION
 #define CODED_OPTION INTEGER_OPTION
-#include "engine/commands/options.def"
+#include "engine/kernel/options.def"
 #undef INTEGER_OPTION
 #undef REAL_OPTION
 #undef FLAGGED_OPTION
 #undef CODED_OPTION
+  behindLast
 };
 }  // namespace opt
 
-inline constexpr int optionCount = 138;
+inline constexpr int optionCount = opt::behindLast - 1;
 
 /// The values are those that hosts receive with the table.
 enum class OptionKind : int { Special = 0, Integer = 1, Real = 2 };
@@ -28,6 +29,7 @@ enum class OptionKind : int { Special = 0, Integer = 1, Real = 2 };
 /// One option. A special option uses both columns: the flag or code is an integer, the value a real.
 /// A maximum of -1 means none.
 struct Option {
+  int number;
   std::string_view name;
   OptionKind kind;
   int integerDefault, integerMinimum, integerMaximum;
@@ -42,6 +44,6 @@ inline const Option& option(int number) {
 }
 
 /// The number of the option with exactly this name, 0 when there is none.
-int FINDPARAM(std::string_view name);
+int findOption(std::string_view name);
 
 }  // namespace karst

@@ -1,6 +1,7 @@
 #include <cstring>
 
 #include "engine/commands/commands.h"
+#include "engine/engine.h"
 #include "engine/kernel/kernel.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
@@ -33,17 +34,17 @@ void INIT(KSTTYPE& ks) {
   ks.message.lastNumber = -1;
 
   DEFPARAM(ks);
-  CLOCKZERO(ks);
-  RESETSOLINFO(ks);
-  INITFSLOTS(ks);
+  resetClock(ks);
+  forgetSolveInformation(ks);
+  closeAllFileSlots(ks);
 }
 
 void endEngine(KSTTYPE& ks) {
   if (ks.objects == nullptr) return;
-  CLOSETAKES(ks);
+  closeCommandFiles(ks);
   RVRTOUT(ks);
   while (ks.io.divertDepth > 0) DORVRT(ks);
-  INITFSLOTS(ks);
+  closeAllFileSlots(ks);
   DELETENIMBA(ks);
   delete ks.objects;
   ks.objects = nullptr;

@@ -5,12 +5,12 @@
 #include <memory>
 
 #include "engine/commands/commands.h"
+#include "engine/engine.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "engine/kernel/version.h"
 #include "engine/solver/solver.h"
-#include "links/nimba/nimba.h"
 
 namespace karst {
 
@@ -19,13 +19,8 @@ namespace {
 constexpr std::int64_t WORDS_PER_MEGABYTE = 262144;
 constexpr std::int64_t SMALLEST_POOL = 64000;
 
-std::string firstLine(const char* text) {
-  const std::string all(text);
-  return all.substr(0, all.find_first_of("\r\n"));
-}
-
 void printBanner(KSTTYPE& ks) {
-  writeLine(ks, CFMTVER(SYSTEM_NAME, {18, 0, 0, 56}, BUILD_DATE));
+  writeLine(ks, versionText(SYSTEM_NAME, {18, 0, 0, 56}, BUILD_DATE));
   writeBlank(ks);
   const SolverLibraryVersion library = solverLibraryVersion();
   writeLine(ks, "  NIMBA API " + library.version + " (" + library.build + ")");
@@ -86,23 +81,17 @@ Pool makePool(KSTTYPE& ks) {
 
 void runCommands(KSTTYPE& ks, int host) {
   CREATENIMBA(ks);
-  OPENAUTOKR(ks);
+  openStartUpFile(ks);
   COMMND(ks, host);
   RLSCOMPANDGEN(ks);
 }
 
 }  // namespace
 
-SolverLibraryVersion solverLibraryVersion() {
-  char version[101] = "", build[257] = "";
-  NBgetVersionInfo(version, build);
-  return {firstLine(version), firstLine(build)};
-}
-
 int KARST(KSTTYPE& ks, int host) {
   if (ks.objects == nullptr) ks.objects = new EngineObjects;  // a second run on the same record
   printBanner(ks);
-  if (GETCONFIG(ks).faulty) ERRMSH(ks, 132);
+  if (GETCONFIG(ks).faulty) ERRMSH(ks, msg::FaultyConfiguration);
   ks.io.inputUnit = ks.io.terminalUnit;
 
   const Pool pool = makePool(ks);

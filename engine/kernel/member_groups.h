@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "engine/kernel/state.h"
+
+// Members of a set by what stands in some of its index positions: a loop whose indices are tied to those of
+// the loops around it visits these members only.
+
+namespace karst {
+
+/// Members in their order. It may hold some with other components: whoever asks looks at each.
+struct MemberGroup {
+  std::span<const int> members;
+  int grouped = 0;  ///< members behind this one joined the set later and are in no group
+};
+
+/// The members that have the given components in the marked positions (bit i: position i) of their tuples.
+/// Good until members leave the set. Any thread.
+MemberGroup membersWith(KSTTYPE& ks, int set, std::uint64_t positions, std::span<const int> tuple);
+
+void forgetMemberGroups(KSTTYPE& ks, int set);  ///< members have left a set
+void forgetMemberGroups(KSTTYPE& ks);           ///< a new model begins
+/// Grows whenever a set's groups are forgotten: those found before are dead.
+int timesForgotten(KSTTYPE& ks, int set);
+
+}  // namespace karst

@@ -1,0 +1,36 @@
+#include "engine/kernel/option_table.h"
+
+#include <algorithm>
+
+namespace karst {
+
+namespace {
+constexpr int NONE = -1;
+}
+
+constexpr std::array<Option, optionCount> optionTable = {{
+#define INTEGER_OPTION(number, name, standard, minimum, maximum, text) \
+  {number, #name, OptionKind::Integer, standard, minimum, maximum, 0, 0, 0, text},
+#define REAL_OPTION(number, name, standard, minimum, maximum, text) \
+  {number, #name, OptionKind::Real, 0, 0, 0, standard, minimum, maximum, text},
+#define FLAGGED_OPTION(number, name, standard, minimum, maximum, text) \
+  {number, #name, OptionKind::Special, 0, 0, 1, standard, minimum, maximum, text},
+#define CODED_OPTION(number, name, standard, minimum, maximum, text) \
+  {number, #name, OptionKind::Special, standard, minimum, maximum, 0, 0, 0, text},
+#include "engine/kernel/options.def"
+}};
+static_assert(
+    [] {
+      for (int place = 0; place < optionCount; ++place)
+        if (optionTable[place].number != place + 1) return false;
+      return true;
+    }(),
+    "options.def: a line for every number, in their order");
+
+int findOption(std::string_view name) {
+  auto found =
+      std::find_if(optionTable.begin(), optionTable.end(), [&](const Option& o) { return o.name == name; });
+  return found == optionTable.end() ? 0 : static_cast<int>(found - optionTable.begin()) + 1;
+}
+
+}  // namespace karst
