@@ -1,10 +1,13 @@
 #include "links/nimba/interior_run.h"
 
+#include <malloc.h>
+
 #include <IpIpoptApplication.hpp>
 #include <IpTNLP.hpp>
 #include <algorithm>
 #include <cmath>
 #include <cstdarg>
+#include <mutex>
 
 #include "links/nimba/parameters.h"
 
@@ -151,11 +154,22 @@ class LogJournal : public Ipopt::Journal {
   NBmodel& model_;
 };
 
+// The solver takes and frees all its memory in each iteration. Going back and forth to the system for it
+// would take half of the time.
+void keepFreedMemory() {
+  constexpr int kKept = 32 << 20;
+  mallopt(M_MMAP_THRESHOLD, kKept);
+  mallopt(M_TRIM_THRESHOLD, 2 * kKept);
+  mallopt(M_TOP_PAD, kKept / 8);
+}
+
 }  // namespace
 
 RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
                       const std::vector<double>& start, int iterationsLeft, double tolerance,
                       Descent descent) {
+  static std::once_flag prepared;
+  std::call_once(prepared, keepFreedMemory);
   RunResult result;
   int free = 0;
   for (int j = 0; j < data.columns; ++j) free += data.lower[j] < data.upper[j];
