@@ -1,6 +1,9 @@
 #include "links/nimba/linear.h"
 
+#include <ClpDualRowDantzig.hpp>
+#include <ClpDualRowSteepest.hpp>
 #include <ClpEventHandler.hpp>
+#include <ClpPrimalColumnSteepest.hpp>
 #include <ClpSimplex.hpp>
 #include <ClpSolve.hpp>
 #include <algorithm>
@@ -15,6 +18,8 @@ namespace {
 
 // The solver's own result codes.
 enum ClpStatus { kOptimal = 0, kInfeasible = 1, kUnbounded = 2, kUndecided = 4 };
+// Its secondary codes of an optimum that isn't quite one in the model's own units, from here on.
+constexpr int kOnlyWhenScaled = 2;
 
 class SimplexWatcher : public ClpEventHandler {
  public:
@@ -37,8 +42,32 @@ class SimplexWatcher : public ClpEventHandler {
   RunWatch* watch_;
 };
 
+// Where a parameter leaves the choice to the solver, its own default stays.
+void choosePricing(const NBmodel& model, ClpSimplex& simplex) {
+  const int primal = intParameter(model, Parameter::PrimalPricing);
+  if (primal >= 0) {
+    enum { kDevex = 0, kPartialDevex = 2 };
+    ClpPrimalColumnSteepest pricing(primal == 0 ? kPartialDevex : kDevex);
+    simplex.setPrimalColumnPivotAlgorithm(pricing);
+  }
+  const int dual = intParameter(model, Parameter::DualPricing);
+  if (dual == 0) {
+    ClpDualRowDantzig pricing;
+    simplex.setDualRowPivotAlgorithm(pricing);
+  } else if (dual > 0) {
+    enum { kUnitWeights = 0, kExactWeights = 1, kPartial = 2 };
+    ClpDualRowSteepest pricing(dual == 1 ? kExactWeights : dual == 2 ? kUnitWeights : kPartial);
+    simplex.setDualRowPivotAlgorithm(pricing);
+  }
+}
+
 ClpSolve solveOptions(const NBmodel& model, int method) {
   ClpSolve options;
+  if (intParameter(model, Parameter::LinearCrash)) {
+    enum { kForDual = 0, kForPrimal = 1, kCrash = 1 };
+    options.setSpecialOption(kForDual, kCrash);
+    options.setSpecialOption(kForPrimal, kCrash);
+  }
   switch (method) {
     case NB_METHOD_PRIMAL:
       options.setSolveType(ClpSolve::usePrimal);
@@ -144,6 +173,10 @@ int LinearRun::run(int method) {
   }
   prepare();
   method == NB_METHOD_BARRIER ? barrierRun() : firstRun(method);
+  if (simplex_.status() == kOptimal && simplex_.secondaryStatus() >= kOnlyWhenScaled) {
+    primalRun();
+    takeSolution();
+  }
   if (stopCode() == NB_OK && !(simplex_.status() == kOptimal && holds())) decide();
   return finish();
 }
@@ -152,6 +185,10 @@ void LinearRun::prepare() {
   simplex_.passInMessageHandler(&log_);
   fillSimplex(model_, data_, simplex_);
   simplex_.passInEventHandler(&watcher_);
+  choosePricing(model_, simplex_);
+  constexpr int solversChoice = 200;
+  if (const int steps = intParameter(model_, Parameter::RefactorFrequency); steps != solversChoice)
+    simplex_.setFactorizationFrequency(std::max(steps, 1));
 }
 
 void LinearRun::setLimits() {
@@ -218,8 +255,17 @@ void LinearRun::decide() {
   simplex_.allSlackBasis(true);
   primalRun();
   std::copy(cost.begin(), cost.end(), simplex_.objective());
-  if (stopCode() == NB_OK && simplex_.status() == kOptimal) primalRun();
+  if (stopCode() != NB_OK || simplex_.status() != kOptimal) return takeSolution();
+
+  primalRun();
+  if (stopCode() == NB_OK && simplex_.status() != kOptimal && simplex_.status() != kUnbounded) {
+    simplex_.scaling(0);  // it has led the method astray
+    primalRun();
+  }
   takeSolution();
+  // Large numbers may miss their rows by more than the tolerance, and be as exact as they can.
+  if (stopCode() == NB_OK && simplex_.status() != kUnbounded)
+    simplex_.setProblemStatus(holds() ? kOptimal : kUndecided);
 }
 
 void LinearRun::takeSolution() {
@@ -230,11 +276,18 @@ void LinearRun::takeSolution() {
   completeLinearSolution(data_, solution_);
 }
 
-// The barrier method may call a point far out an optimum.
+// Whether the values are an optimum, measured by the size of the numbers: the barrier method may call a point
+// far out one, and the solver may leave a row aside.
 bool LinearRun::holds() const {
-  double largestCost = 0;
-  for (const double cost : data_.cost) largestCost = std::max(largestCost, std::abs(cost));
-  return dualInfeasibility(data_, solution_) <= 1e-4 * (1 + largestCost);
+  const auto largest = [](const std::vector<double>& values) {
+    double size = 1;
+    for (const double value : values)
+      if (!isInfinite(value)) size = std::max(size, std::abs(value));
+    return size;
+  };
+  const double size = std::max(largest(solution_.primal), largest(data_.rhs));
+  return solution_.infeasibility <= 1e-7 * size * (1 + data_.rows) &&
+         dualInfeasibility(data_, solution_) <= 1e-4 * largest(data_.cost);
 }
 
 std::vector<unsigned char> LinearRun::currentBasis() const {
@@ -291,8 +344,9 @@ void fillSimplex(NBmodel& model, const ModelData& data, ClpSimplex& simplex) {
   simplex.loadProblem(data.columns, data.rows, data.matrix.start.data(), data.matrix.row.data(),
                       data.matrix.value.data(), lower.data(), upper.data(), cost.data(), rowLower.data(),
                       rowUpper.data());
-  simplex.setPrimalTolerance(realParameter(model, Parameter::LinearFeasibility));
-  simplex.setDualTolerance(realParameter(model, Parameter::LinearOptimality));
+  constexpr double finest = 1e-11;  // below, the solver takes rounding for infeasibility and never ends
+  simplex.setPrimalTolerance(std::max(realParameter(model, Parameter::LinearFeasibility), finest));
+  simplex.setDualTolerance(std::max(realParameter(model, Parameter::LinearOptimality), finest));
   if (intParameter(model, Parameter::Scaling) == 0) simplex.scaling(0);
 }
 

@@ -35,7 +35,7 @@ class OptimalBasis {
     std::vector<int> which(data_.columns), ignored(data_.columns);
     std::iota(which.begin(), which.end(), 0);
     std::vector<double> up(data_.columns), down(data_.columns);
-    if (data_.columns > 0 && !isDone([&] {
+    if (data_.columns > 0 && !isDone(Ranged::Costs, [&] {
           return simplex_.dualRanging(data_.columns, which.data(), up.data(), ignored.data(), down.data(),
                                       ignored.data());
         }))
@@ -52,7 +52,7 @@ class OptimalBasis {
     for (int i = 0; i < data_.rows; ++i)
       if (simplex_.getRowStatus(i) != ClpSimplex::basic) which.push_back(data_.columns + i);
     std::vector<double> up(data_.rows), down(data_.rows);
-    if (!which.empty() && !isDone([&] {
+    if (!which.empty() && !isDone(Ranged::Rows, [&] {
           return simplex_.primalRanging(static_cast<int>(which.size()), which.data(), up.data(),
                                         ignored.data(), down.data(), ignored.data());
         }))
@@ -72,12 +72,14 @@ class OptimalBasis {
   }
 
  private:
-  // Tolerances widen the ranges, but where rows depend on each other, rounding needs some.
+  // The tolerance of what is ranged widens the ranges. Where rows depend on each other, rounding needs some.
+  enum class Ranged { Costs, Rows };
   template <class Ranging>
-  bool isDone(Ranging ranging) {
-    for (const double share : {1e-5, 1.0}) {
-      simplex_.setDualTolerance(share * dualTolerance_);
-      simplex_.setPrimalTolerance(share * primalTolerance_);
+  bool isDone(Ranged ranged, Ranging ranging) {
+    for (const double share : {1e-5, 1.0, 1e3}) {
+      const double other = std::max(share, 1.0);
+      simplex_.setDualTolerance(dualTolerance_ * (ranged == Ranged::Costs ? share : other));
+      simplex_.setPrimalTolerance(primalTolerance_ * (ranged == Ranged::Rows ? share : other));
       if (ranging() == 0) return true;
     }
     return false;

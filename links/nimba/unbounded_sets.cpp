@@ -72,8 +72,88 @@ class Directions {
   WarmProgram program_;
 };
 
+// A nonlinear model, solved anew for each test. A column that is dropped stays where a feasible point has it.
+class SolvedColumns {
+ public:
+  SolvedColumns(NBmodel& model, ConflictSearch& search)
+      : search_(search), data_(model.data), dropped_(data_.columns) {
+    int error;
+    copy_ = NBcopyModel(&model, &error);
+    if (!copy_) throw std::bad_alloc();
+    findPoint();
+  }
+  ~SolvedColumns() { NBdeleteModel(&copy_); }
+  SolvedColumns(const SolvedColumns&) = delete;
+
+  Flaw test() {
+    if (point_.empty() || search_.stopped()) return Flaw::Unknown;
+    ModelData part = data_;
+    for (int j = 0; j < data_.columns; ++j)
+      if (dropped_[j]) part.lower[j] = part.upper[j] = point_[j];
+    const int status = solve(std::move(part));
+    return status == NB_STATUS_UNBOUNDED ? Flaw::Present : hasSolution(status) ? Flaw::Gone : Flaw::Unknown;
+  }
+
+  std::vector<int> culprits() {
+    std::vector<int> left;
+    for (int j = 0; j < data_.columns; ++j)
+      if (!dropped_[j]) left.push_back(j);
+    return left;
+  }
+
+  void drop(int column) { dropped_[column] = true; }
+  void restore(int column) { dropped_[column] = false; }
+  void rewind() {}
+
+ private:
+  static bool hasSolution(int status) {
+    return status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL || status == NB_STATUS_FEASIBLE;
+  }
+
+  int solve(ModelData data) {
+    const bool fromCode = !data.code.words.empty();
+    copy_->data = std::move(data);
+    int status = NB_STATUS_UNKNOWN;
+    if (finishLoad(*copy_, fromCode) == NB_OK) NBoptimize(copy_, NB_METHOD_FREE, &status);
+    return status;
+  }
+
+  // Within a box the model has an optimum; the box grows until it holds a feasible point.
+  void findPoint() {
+    for (const double size : {1e2, 1e4, 1e7}) {
+      ModelData boxed = data_;
+      for (int j = 0; j < data_.columns; ++j) {
+        if (isInfinite(boxed.lower[j])) boxed.lower[j] = std::min(-size, boxed.upper[j] - size);
+        if (isInfinite(boxed.upper[j])) boxed.upper[j] = std::max(size, boxed.lower[j] + size);
+      }
+      if (!hasSolution(solve(std::move(boxed)))) continue;
+      point_ = copy_->solution.primal;
+      return;
+    }
+  }
+
+  ConflictSearch& search_;
+  const ModelData data_;
+  NBmodel* copy_ = nullptr;
+  std::vector<double> point_;
+  std::vector<bool> dropped_;
+};
+
+int findNonlinearSet(NBmodel& model, int level) {
+  ConflictSearch search(model);
+  SolvedColumns columns(model, search);
+  if (columns.test() != Flaw::Present) return search.reason();
+  std::vector<int> core = columns.culprits();
+  core = CoreFinder(columns, core, search).find(core.size());
+  SolvedColumns whole(model, search);
+  model.unboundedSet.sufficientColumns =
+      level >= kSufficientLevel ? putSufficientFirst(whole, core, search) : 0;
+  model.unboundedSet.columns = std::move(core);
+  return search.reason();
+}
+
 int findUnboundedSet(NBmodel& model, int level) {
-  if (model.nonlinear || !model.data.quadratic.empty()) return NB_ERR_NOT_LINEAR;
+  if (model.nonlinear || !model.data.quadratic.empty()) return findNonlinearSet(model, level);
   ConflictSearch search(model);
   Directions directions(model.data, search);
   if (directions.test() != Flaw::Present) return search.reason();
