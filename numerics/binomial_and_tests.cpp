@@ -92,7 +92,7 @@ double chiSquareUpTo(double freedom, double x) {
   const double a = x / 2;
   const bool big = x > 40, even = std::fmod(freedom, 2) == 0;
   const double y = even || (freedom >= 3 && !big) ? std::exp(-a) : 0;
-  double upper = even ? y : 2 * PSNFN(-std::sqrt(x));
+  double upper = even ? y : 2 * normalProbability(-std::sqrt(x));
   if (freedom <= 2) return 1 - upper;
 
   const auto steps = static_cast<long>((freedom - 1) / 2);
@@ -114,7 +114,7 @@ double chiSquareUpTo(double freedom, double x) {
 
 // Abramowitz and Stegun 26.7.3 and 26.7.4.
 double studentUpTo(double t, double freedom) {
-  if (freedom >= 100000) return PSNFN(t);
+  if (freedom >= 100000) return normalProbability(t);
   const double a = std::fabs(t) / std::sqrt(static_cast<float>(freedom)), z = 1 / (1 + a * a);
   const bool even = std::fmod(freedom, 2) == 0;
   double outside, term;
@@ -166,11 +166,11 @@ double fisherUpTo(double d1, double d2, double x) {
 
 }  // namespace
 
-Saturated PBNFN(double trials, double p, double x) {
+Saturated binomialProbability(double trials, double p, double x) {
   const double mean = trials * p, variance = (1 - p) * mean, away = std::fabs(x - mean);
   if (variance > 0 && mean + 5 * std::sqrt(variance) > 0x1p30) {
     const double z = (x - mean) / std::sqrt(variance);
-    return {PSNFN(z), z};
+    return {normalProbability(z), z};
   }
   const double offset = away * away >= 4 * variance ? away : 0;
   const double whole = trials >= 0x1p30 ? trials : std::trunc(trials), part = trials - whole;
@@ -178,7 +178,7 @@ Saturated PBNFN(double trials, double p, double x) {
   return {part > 0 ? part * binomialUpTo(whole + 1, p, x) + (1 - part) * low : low, offset};
 }
 
-Saturated PHGFN(double population, double defectives, double sample, double x) {
+Saturated hypergeometricProbability(double population, double defectives, double sample, double x) {
   if (sample > 2147483646) return {2147483646 - sample, 0};
   const double whole = std::trunc(sample);
   const Saturated low = hypergeometricUpTo(population, defectives, whole, x);
@@ -188,26 +188,27 @@ Saturated PHGFN(double population, double defectives, double sample, double x) {
   return {rest * low.value + part * high.value, rest * low.offset + part * high.offset};
 }
 
-double PCXFN(double freedom, double x) {
+double chiSquareProbability(double freedom, double x) {
   if (freedom < 1) return freedom - 1;
-  if (freedom >= kNormalFreedom) return PSNFN((x - freedom) / std::sqrt(2 * freedom));
+  if (freedom >= kNormalFreedom) return normalProbability((x - freedom) / std::sqrt(2 * freedom));
   return interpolated(freedom, [&](double whole) { return chiSquareUpTo(whole, x); });
 }
 
-double PTDFN(double x, double freedom) {
+double studentProbability(double x, double freedom) {
   if (freedom < 1) return freedom - 1;
-  if (freedom >= kNormalFreedom) return PSNFN(x);
+  if (freedom >= kNormalFreedom) return normalProbability(x);
   return interpolated(freedom, [&](double whole) { return studentUpTo(x, whole); });
 }
 
-double PFDFN(double freedom1, double freedom2, double x) {
+double fProbability(double freedom1, double freedom2, double x) {
   const double penalty = std::min(freedom1 - 1, 0.0) + std::min(freedom2 - 1, 0.0);
   if (penalty < 0) return penalty;
   if (x <= 0) return 0;
   if (freedom1 > 9999999 || freedom2 > 9999999) return x > 1;
-  if (freedom1 >= 500 && freedom2 >= 500) return PSNFN((x - 1) / std::sqrt(2 / freedom1 + 2 / freedom2));
-  if (freedom2 >= 750 * freedom1) return PCXFN(freedom1, freedom1 * x);
-  if (freedom1 >= 750 * freedom2) return 1 - PCXFN(freedom2, freedom2 / x);
+  if (freedom1 >= 500 && freedom2 >= 500)
+    return normalProbability((x - 1) / std::sqrt(2 / freedom1 + 2 / freedom2));
+  if (freedom2 >= 750 * freedom1) return chiSquareProbability(freedom1, freedom1 * x);
+  if (freedom1 >= 750 * freedom2) return 1 - chiSquareProbability(freedom2, freedom2 / x);
 
   // Over the unit square of both degrees of freedom: two triangles.
   const double d1 = std::trunc(freedom1), d2 = std::trunc(freedom2);

@@ -20,7 +20,7 @@ struct PoissonValues {
 
 // Standard normal cumulative probability (Abramowitz and Stegun 26.2.17).
 template <class T>
-T PSNFN(const T& x) {
+T normalProbability(const T& x) {
   const T a = std::fabs(plain(x)) < 8 ? T(fabs(x)) : T(8.0);
   const T t = 1.0 / (1.0 + 0.2316419 * a);
   const T tail = 0.3989422803 * exp(-(a * a) / 2.0) * t *
@@ -33,14 +33,14 @@ T PSNFN(const T& x) {
 // Expected excess of a standard normal variable over z.
 template <class T>
 T standardNormalLoss(const T& z) {
-  return 0.3989422803 * exp(-(z * z) / 2.0) - z * (1.0 - PSNFN(z));
+  return 0.3989422803 * exp(-(z * z) / 2.0) - z * (1.0 - normalProbability(z));
 }
 
 // Logarithm of the gamma function by Stirling's series, for x above kSmallestGamma.
 constexpr double kSmallestGamma = 8e-8;
 constexpr double kLargestLogGamma = 16.635549545288086;  // its value there, and below
 template <class T>
-T LGMFN(const T& x) {
+T lnGamma(const T& x) {
   T y = plain(x) < 1e31 ? x : T(1e31), product = 1.0;
   if (plain(y) < 7) {
     for (; plain(y) < 7; y = y + 1.0) product = product * y;
@@ -50,15 +50,16 @@ T LGMFN(const T& x) {
          (((-0.000595238095238 * z + 0.000793650793651) * z - 0.002777777777778) * z + 0.083333333333333) / y;
 }
 
-PoissonValues PPSFN(double mean, double x);
-Saturated PELFN(double load, double servers);  // Erlang's loss probability
-Saturated PEBFN(double load, double servers);  // Erlang's delay probability
-Saturated PBNFN(double trials, double p, double x);
-Saturated PHGFN(double population, double defectives, double sample, double x);
-Saturated PFSFN(double servers, double sources, double load);  // expected number in a finite-source queue
+PoissonValues poissonProbability(double mean, double x);
+Saturated probabilityOfLoss(double load, double servers);   // Erlang's loss probability
+Saturated probabilityOfDelay(double load, double servers);  // Erlang's delay probability
+Saturated binomialProbability(double trials, double p, double x);
+Saturated hypergeometricProbability(double population, double defectives, double sample, double x);
+// Expected number in a finite-source queue.
+Saturated finiteSourceQueue(double servers, double sources, double load);
 
-double PCXFN(double freedom, double x);
-double PTDFN(double x, double freedom);
-double PFDFN(double freedom1, double freedom2, double x);
+double chiSquareProbability(double freedom, double x);
+double studentProbability(double x, double freedom);
+double fProbability(double freedom1, double freedom2, double x);
 
 }  // namespace karst::numerics

@@ -110,7 +110,7 @@ T remainder(const T& x, const T& y, double rest) {
 
 // Algorithm AS 70 of Applied Statistics.
 template <class T>
-T NORMSINVFN(const T& p) {
+T normalInverse(const T& p) {
   const bool low = plain(p) < 0.5;
   const T q = plain(p) <= 0.5 ? p : T(1.0 - p);
   if (plain(q) <= 1e-18) return low ? -1e30 : 1e30;

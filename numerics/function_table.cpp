@@ -74,27 +74,27 @@ constexpr NumericFunction classic(unsigned ramps) {
 }
 
 Saturated poisson(const double* a) {
-  const PoissonValues v = PPSFN(a[0], a[1]);
+  const PoissonValues v = poissonProbability(a[0], a[1]);
   return {v.cumulative, v.offset};
 }
 Saturated poissonLoss(const double* a) {
-  const PoissonValues v = PPSFN(a[0], a[1]);
+  const PoissonValues v = poissonProbability(a[0], a[1]);
   return {v.loss, v.offset};
 }
 Saturated erlangLoss(const double* a) {
-  return PELFN(a[0], a[1]);
+  return probabilityOfLoss(a[0], a[1]);
 }
 Saturated erlangDelay(const double* a) {
-  return PEBFN(a[0], a[1]);
+  return probabilityOfDelay(a[0], a[1]);
 }
 Saturated binomial(const double* a) {
-  return PBNFN(a[1], a[0], a[2]);
+  return binomialProbability(a[1], a[0], a[2]);
 }
 Saturated hypergeometric(const double* a) {
-  return PHGFN(a[0], a[1], a[2], a[3]);
+  return hypergeometricProbability(a[0], a[1], a[2], a[3]);
 }
 Saturated finiteSource(const double* a) {
-  return PFSFN(a[1], a[2], a[0]);
+  return finiteSourceQueue(a[1], a[2], a[0]);
 }
 
 // Wrong parameters make the result undefined, but are no fault of the statement.

@@ -43,7 +43,7 @@ double erlangPenalty(double load, double servers) {
 }
 
 double normalLoss(double load, double z) {
-  const double below = PSNFN(z);
+  const double below = normalProbability(z);
   return below <= kErlangCutoff ? 1 : std::exp(-z * z / 2) / (std::sqrt(load) * 2.5066282749176025 * below);
 }
 
@@ -54,7 +54,7 @@ Saturated flatOutside(double value, double offset) {
 
 }  // namespace
 
-PoissonValues PPSFN(double mean, double x) {
+PoissonValues poissonProbability(double mean, double x) {
   const double offset = x - mean;
   if (mean < 0) return {1000 * mean - 0.5, 1000 * mean - 0.5, offset};
   if (x < 0) return {0, mean - x, offset};
@@ -65,7 +65,7 @@ PoissonValues PPSFN(double mean, double x) {
   if (z >= 6 && mean > 6) return {1, 0, offset};
   if (z <= -5) return {0, mean - x, offset};
   const auto top = static_cast<float>(mean + 6 * deviation);
-  if (top > 0x1p30f) return {PSNFN(z), deviation * standardNormalLoss(z), z};
+  if (top > 0x1p30f) return {normalProbability(z), deviation * standardNormalLoss(z), z};
 
   // Chances relative to that of the mode; `next` is that of the whole number above x.
   const double mode = std::trunc(mean), i = std::trunc(x), last = std::trunc(top + 6);
@@ -89,7 +89,7 @@ PoissonValues PPSFN(double mean, double x) {
           below <= 0 || below >= sum ? offset : 0};
 }
 
-Saturated PELFN(double load, double servers) {
+Saturated probabilityOfLoss(double load, double servers) {
   const double offset = servers - load, penalty = erlangPenalty(load, servers);
   if (penalty < 0) return {penalty, offset};
   if (load <= 0) return {0, offset};
@@ -104,7 +104,7 @@ Saturated PELFN(double load, double servers) {
   return flatOutside((1 - part) * s.full / s.sum + part * s.next / (s.next + s.sum), offset);
 }
 
-Saturated PEBFN(double load, double servers) {
+Saturated probabilityOfDelay(double load, double servers) {
   const double offset = servers - 1 - load, penalty = erlangPenalty(load, servers);
   if (penalty < 0) return {penalty, offset};
   if (load >= servers) return {1, offset};
@@ -149,7 +149,7 @@ double finiteSourceMean(double servers, double sources, double load, double star
 
 }  // namespace
 
-Saturated PFSFN(double servers, double sources, double load) {
+Saturated finiteSourceQueue(double servers, double sources, double load) {
   const double penalty = (servers < 1 ? 100 * servers - 101 : 0) - (sources < 0 ? 1000 * (1 - sources) : 0) -
                          (load < 0 ? 1000 * (1 - load) : 0);
   if (penalty < 0) return {penalty, 0};

@@ -42,18 +42,18 @@ std::int64_t spreadStrata(std::vector<std::int64_t>& strata, std::int64_t room) 
 
 }  // namespace
 
-double URAND(std::int32_t& state) {
+double uniformRandom(std::int32_t& state) {
   state = nextState(state);
   return state * 4.656612875e-10;
 }
 
-double RANDFN(double x) {
+double randomFrom(double x) {
   const double size = std::fabs(x), digits = std::isfinite(size) ? size - std::floor(size) : 0;
   const auto state = static_cast<std::int64_t>(digits * 2147483648.0);
   return nextState(state < 1 || state > 2147483646 ? 1 : static_cast<std::int32_t>(state)) * 0x1p-31;
 }
 
-void QRANDFILL(int n, int d, std::span<double> out, std::int32_t& state) {
+void fillStratified(int n, int d, std::span<double> out, std::int32_t& state) {
   if (n <= 0 || d <= 0) return;
   std::vector<std::int64_t> strata(d);
   std::vector<double> fine(n);
@@ -62,14 +62,15 @@ void QRANDFILL(int n, int d, std::span<double> out, std::int32_t& state) {
     const std::int64_t cells = spreadStrata(strata, left);
     std::int64_t block = 1;  // rows in a run that share their coarse stratum
     for (int k = 0; k < d; k++) {
-      for (std::int64_t t = 0; t < cells; t++) fine[t] = (static_cast<double>(t) + URAND(state)) / cells;
+      for (std::int64_t t = 0; t < cells; t++)
+        fine[t] = (static_cast<double>(t) + uniformRandom(state)) / cells;
       const std::int64_t size = cells / strata[k];
       std::int64_t row = 0;
       for (std::int64_t active = size; active > 0; active -= block) {
         for (std::int64_t j = 0; j < strata[k]; j++) {
           double* stratum = fine.data() + j * size;
           for (std::int64_t r = active; r > active - block; r--) {
-            const auto pick = static_cast<std::int64_t>(URAND(state) * r);
+            const auto pick = static_cast<std::int64_t>(uniformRandom(state) * r);
             batch[row++ * d + k] = stratum[pick];
             stratum[pick] = stratum[r - 1];
           }

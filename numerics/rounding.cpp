@@ -24,7 +24,7 @@ double withSignOf(double x, double size) {
 
 int digits(double n) {
   const double d = std::isnan(n) ? 0 : std::clamp(n, -14.0, 14.0);
-  return static_cast<int>(INTFN(d < 0 ? d - 1e-8 : d + 1e-8));
+  return static_cast<int>(wholePart(d < 0 ? d - 1e-8 : d + 1e-8));
 }
 
 enum class Rounding { Down, HalfUp, Up };
@@ -50,29 +50,29 @@ double rounded(double x, double n, Rounding how) {
 
 }  // namespace
 
-double INTFN(double x) {
+double wholePart(double x) {
   const double whole = std::trunc(x), away = whole + (x > 0 ? 1 : -1);
   return (x != 0 && std::fabs(away - x) < wholeTolerance(x) ? away : whole) + 0.0;
 }
 
 double wholeBelow(double x) {
-  const double whole = INTFN(x);
+  const double whole = wholePart(x);
   return whole - x >= wholeTolerance(x) ? whole - 1 : whole;
 }
 
-double ROUNDFN(double x, double n) {
+double roundToDecimals(double x, double n) {
   return rounded(x, n, Rounding::HalfUp);
 }
 
-double ROUNDUPFN(double x, double n) {
+double roundAwayFromZero(double x, double n) {
   return rounded(x, n, Rounding::Up);
 }
 
-double ROUNDDOWNFN(double x, double n) {
+double roundTowardZero(double x, double n) {
   return rounded(x, n, Rounding::Down);
 }
 
-double MODFN(double x, double y) {
+double modulo(double x, double y) {
   const double times = x / y;
   if (std::fabs(times) < 1 / std::numeric_limits<double>::epsilon()) return x - y * std::floor(times);
   // The quotient has lost its last digits: the exact remainder, moved to the side of y.
@@ -85,13 +85,13 @@ double wrapped(double i, double n) {
   return place < 1 ? place + n : place;
 }
 
-double NINTCLAMP(double x) {
+double nearestInteger(double x) {
   return std::clamp(std::round(x), -kIntegerBound, kIntegerBound);
 }
-double CEILCLAMP(double x) {
+double integerAbove(double x) {
   return std::clamp(std::ceil(x), -kIntegerBound, kIntegerBound);
 }
-double FLOORCLAMP(double x) {
+double integerBelow(double x) {
   return std::clamp(std::floor(x), -kIntegerBound, kIntegerBound);
 }
 

@@ -4,24 +4,24 @@ namespace karst {
 
 // Part of x before the point, toward zero; a value within some 14 digits of the next whole number is that
 // number.
-double INTFN(double x);
+double wholePart(double x);
 // Largest whole number not above x, with the same tolerance: @INT.
 double wholeBelow(double x);
 
 // x to n decimal digits (n within -14..14, below 0 tens and hundreds): half away from zero, away from it,
 // toward it.
-double ROUNDFN(double x, double n);
-double ROUNDUPFN(double x, double n);
-double ROUNDDOWNFN(double x, double n);
+double roundToDecimals(double x, double n);
+double roundAwayFromZero(double x, double n);
+double roundTowardZero(double x, double n);
 
 // x - y * floor(x / y), with the sign of y; y is not 0.
-double MODFN(double x, double y);
+double modulo(double x, double y);
 // i counted round and round from 1 to n.
 double wrapped(double i, double n);
 
 // Nearest, next higher and next lower whole number, held within the engine's integers of +-2147483640.
-double NINTCLAMP(double x);
-double CEILCLAMP(double x);
-double FLOORCLAMP(double x);
+double nearestInteger(double x);
+double integerAbove(double x);
+double integerBelow(double x);
 
 }  // namespace karst

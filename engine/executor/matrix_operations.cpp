@@ -268,7 +268,7 @@ void Interpreter::fillRandomly(int seeds) {
           ? e[1].value
           : double(std::chrono::duration_cast<std::chrono::milliseconds>(now).count() % LARGEST_CAPACITY));
   std::vector<double> values(std::size_t(rows) * columns);
-  if (rows > 0) QRANDFILL(rows, columns, values, state);
+  if (rows > 0) fillStratified(rows, columns, values, state);
   fixElements(ks_, e[0].reference, values);
 }
 

@@ -28,8 +28,8 @@ class Equation {
       upper_ = ks.run.infinity;
     }
     if (integer_) {
-      lower_ = CEILCLAMP(lower_);
-      upper_ = FLOORCLAMP(upper_);
+      lower_ = integerAbove(lower_);
+      upper_ = integerBelow(upper_);
     }
   }
 
@@ -71,7 +71,7 @@ EquationResult Equation::solve() {
   constexpr double separation = 1e-11, shift = 0.01f, growth = 1.1f;
 
   double start = at(ks_, ks_.vars.variableValue, slot_);
-  if (integer_) start = NINTCLAMP(start);
+  if (integer_) start = nearestInteger(start);
   start = start < lower_ ? lower_ : std::min(start, upper_);
   start_ = start;
   const Evaluation first = evaluate(start);
@@ -164,7 +164,7 @@ EquationResult Equation::searchMagnitudes() {
 
 /// Looks for another root close by: the first point near x where the row has a value decides.
 EquationResult Equation::confirm(double x, double residual) {
-  if (integer_ && std::abs(NINTCLAMP(x) - x) > rootTolerance) return finish(x, residual, 1);
+  if (integer_ && std::abs(nearestInteger(x) - x) > rootTolerance) return finish(x, residual, 1);
   const double step = integer_ ? 1 : 0.1;
   const bool scaled = !integer_ && std::abs(x) > rootTolerance;
   const double probes[] = {scaled ? 1.1 * x : x, scaled ? x / 1.1 : x, x + step, x - step};

@@ -102,7 +102,7 @@ bool SolutionReader::keepsValue(int slot, int column) const {
   const double value = at(ks_, ks_.vars.variableValue, slot);
   if (value < m->lower[column] || value > m->upper[column]) return false;
   return at(ks_, ks_.vars.isInteger, slot) == 0 ||
-         std::abs(value - NINTCLAMP(value)) <= realOption(ks_, opt::ABSINT);
+         std::abs(value - nearestInteger(value)) <= realOption(ks_, opt::ABSINT);
 }
 
 void SolutionReader::storeColumns() {
