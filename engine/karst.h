@@ -125,7 +125,7 @@ KARST_API int STM2DMY(KarstState* state, const double* seconds, int* year, int* 
 // --- callbacks that the host defines; `host` is the address of the number that it gave
 
 // The next command line without its end: up to `*length` characters. `*length` becomes their number, or -1 at
-// the end of the input.
+// the end of the input. On entry the buffer holds the prompt for hosts that show one; it ends with NUL.
 int GETCALLINPUT(int* host, char* buffer, int elementLength, int* length);
 int SIGERROR(int* host, const int* number, const char* text);  // the text of a message, after it was printed
 int SIGBOXF(const char* text, int length);                     // a short notice

@@ -20,23 +20,7 @@ constexpr double FIRST_SHOWN = 1, INTERVAL = 0.25;  // seconds
 
 bool shown = false;
 double lastShown = 0;
-
-std::string_view activity(int solverType) {
-  switch (solverType) {
-    case SOLVER_GLOBAL:
-      return "Global search";
-    case SOLVER_MULTISTART:
-      return "Search from several starts";
-    case SOLVER_BRANCHING:
-      return "Branch and bound";
-    case SOLVER_BRANCH_PRICE:
-      return "Branch and price";
-    case SOLVER_DEBUGGER:
-      return "Search for the cause";
-    default:
-      return "Solving";
-  }
-}
+std::string activity;
 
 std::string duration(double seconds) {
   const int whole = static_cast<int>(seconds);
@@ -47,10 +31,10 @@ std::string duration(double seconds) {
 std::string progressText(KSTTYPE& ks) {
   const SolverResults& s = ks.solver;
   std::string text = " ";
-  text.append(activity(s.type)).append("  ").append(duration(CLOCKGETRUNTIME(ks)));
+  text.append(activity).append("  ").append(duration(CLOCKGETRUNTIME(ks)));
   const auto add = [&](std::string_view name, double value) {
     const bool known = std::fabs(value) < ks.run.infinity;
-    if (known) text.append("   ").append(name).append(" ").append(formatNumber("%.8g", value));
+    if (known) text.append("   ").append(name).append(" ").append(formatNumber("%.6g", value));
     return known;
   };
   if (s.type == SOLVER_CONTINUOUS) {
@@ -59,10 +43,8 @@ std::string progressText(KSTTYPE& ks) {
     return text;
   }
   const double best = s.reals[SolverProgress::Best], bound = s.reals[SolverProgress::Bound];
-  const bool hasBest = add("best", best);
-  if (add("bound", bound) && hasBest)
-    text +=
-        "   gap " + fixedField(100 * std::fabs(best - bound) / std::max(std::fabs(best), 1e-9), 0, 2) + "%";
+  const bool both = add("best", best) & add("bound", bound);
+  if (both && add("gap", 100 * std::fabs(best - bound) / std::max(std::fabs(best), 1e-9))) text += '%';
   return text;
 }
 
@@ -85,6 +67,10 @@ void showProgress(KSTTYPE& ks) {
   std::printf("\r%s\033[K", progressText(ks).substr(0, terminalWidth() - 1).c_str());
   std::fflush(stdout);
   shown = true;
+}
+
+void nameActivity(std::string_view caption) {
+  activity = caption.substr(0, caption.find(" ..."));
 }
 
 void wipeProgress() {

@@ -1,11 +1,14 @@
 #pragma once
 
+#include <string_view>
+
 namespace karst {
 
 struct KSTTYPE;
 
 // During a long solve one line of a terminal shows how far it is. It is wiped before anything else is written
 // there, and never reaches a pipe or a file.
+void nameActivity(std::string_view caption);  ///< what runs from now on: "Solving ..."
 void showProgress(KSTTYPE& ks);
 void wipeProgress();
 

@@ -60,7 +60,8 @@ bool hostReadLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
   bool takenBack;
   USERINTERRUPT(ks);  // what it would have stopped is over
   do {
-    if (personAnswers()) std::fputs(prompt == COMMAND_PROMPT ? ": " : "? ", stdout);
+    const std::string_view shortPrompt = prompt == COMMAND_PROMPT ? COMMAND_PROMPT : QUESTION_PROMPT;
+    buffer[shortPrompt.copy(buffer.get(), shortPrompt.size())] = '\0';
     std::fflush(stdout);
     length = LONGEST_LINE;
     GETCALLINPUT(&ks.run.hostArea, buffer.get(), 1, &length);

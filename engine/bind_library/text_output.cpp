@@ -52,6 +52,7 @@ void writeToWindow(std::string_view text) {
 
 /// What the engine is about to do is told before it begins.
 void showCaption(KSTTYPE& ks, std::string_view text) {
+  if (!text.empty()) nameActivity(text);
   writeLineTo(ks, ks.io.standardOutputUnit, std::string("  ").append(text));
   PRINTB();
 }

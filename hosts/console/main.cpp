@@ -61,7 +61,7 @@ void solveModelText() {
 
 void giveTypedLine(char* buffer, int* length) {
   std::string& line = console.typed;
-  if (line.empty() && !readTypedLine(line)) {
+  if (line.empty() && !readTypedLine(buffer, line)) {
     *length = -1;
     return;
   }

@@ -49,13 +49,16 @@ bool stopWasAsked() {
   return asked;
 }
 
-bool readTypedLine(std::string& line) {
+bool readTypedLine(const char* prompt, std::string& line) {
   line.clear();
   const bool person = isatty(STDIN_FILENO) != 0;
+  if (endAsked != 0) return false;
   if (!person && interrupted != 0) return false;  // who stops a script doesn't want the rest of it
 
   static char* text = nullptr;
   static size_t capacity = 0;
+  if (person) std::fputs(prompt, stdout);
+  std::fflush(stdout);
   letInterruptsEndWaiting(true);
   reading = 1;
   const ssize_t length = getline(&text, &capacity, stdin);
