@@ -3,8 +3,8 @@
 
 Prints for each model of bench/hock_schittkowski/ (or those named) the objective, how many iterations it took and the
 seconds of computing, and marks those that miss the published objective. Not there: 13, whose optimum any tolerance
-moves, 47 and 108, which have better optima elsewhere, 87, whose objective jumps, 70, and numbers that the collection
-leaves out.
+moves, 47, 55 and 108, where a local search may end elsewhere, 87, whose objective jumps, 70, and numbers that the
+collection leaves out.
 
     bench/nonlinear.py [--host build/release/bin/karnd18] [NUMBER ...]
 """

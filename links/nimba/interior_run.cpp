@@ -14,7 +14,8 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kMostIdleIterations = 200;  // without gain, at a feasible point
+constexpr int kMostIdleIterations = 100;  // without gain, at a feasible point
+constexpr int kMostLostIterations = 300;  // without coming nearer to a feasible point
 constexpr int kMostRestorations = 200;    // in a row, while the solver only looks for a feasible point
 
 double solverBound(double bound) {
@@ -103,10 +104,18 @@ class LocalProblem : public Ipopt::TNLP {
 
  private:
   // Where the optimum is a kink, the method never meets its conditions, but comes back to the point again and
-  // again.
+  // again; elsewhere it creeps towards what it never reaches.
   bool isStuck(int iteration, double objective, double infeasibility) {
-    if (infeasibility > 1e-8) return false;
-    const double same = 1e-9 * std::max(1.0, std::abs(objective));
+    if (infeasibility > 1e-8) {
+      if (infeasibility < 0.99 * leastInfeasibility_) {
+        leastInfeasibility_ = infeasibility;
+        leastIteration_ = iteration;
+      }
+      result_.stuck = iteration - leastIteration_ > kMostLostIterations;
+      return result_.stuck;
+    }
+    leastIteration_ = iteration;
+    const double same = 1e-7 * std::max(1.0, std::abs(objective));
     if (objective < best_ - same) {
       best_ = objective;
       bestIteration_ = iteration;
@@ -131,6 +140,8 @@ class LocalProblem : public Ipopt::TNLP {
   RunResult& result_;
   double best_ = NB_INFINITY;
   int bestIteration_ = 0;
+  double leastInfeasibility_ = NB_INFINITY;
+  int leastIteration_ = 0;
 };
 
 // Sends the solver's output to the log function.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <random>
 
+#include "links/nimba/bounds_from_rows.h"
 #include "links/nimba/interior_run.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/search_process.h"
@@ -18,7 +19,8 @@ constexpr int kMostIterations = 5000;
 constexpr int kFurtherPatience = 4, kLeastFurtherIterations = 60, kMostFurtherIterations = 500;
 // Rows and columns. One step on a larger problem may take longer than a user wants to wait.
 constexpr int kLargestCalmProblem = 1000;
-constexpr int kRescueStarts = 4;  // further start points after a run that ended nowhere
+constexpr int kRescueStarts = 4,
+              kQuickRescueStarts = 2;  // further start points after a run that ended nowhere
 
 // The point's own figures: objective, slacks, duals and reduced costs with the signs of nimba.h. False where
 // it can't be computed.
@@ -36,12 +38,13 @@ bool describe(const ModelData& data, ProblemEvaluation& evaluation, const std::v
     solution.infeasibility += violation;
     solution.relativeInfeasibility = std::max(solution.relativeInfeasibility, violation / size);
   };
-  std::vector<double> sizes(data.rows, 1);  // of the terms that a row adds up
+  std::vector<double> sizes(data.rows);  // of what a row adds up
   for (int i = 0; i < data.rows; ++i) sizes[i] = std::max(1.0, std::abs(data.rhs[i]));
-  for (size_t k = 0; k < jacobian.size(); ++k) {
-    const Position& place = evaluation.jacobianPlaces()[k];
-    sizes[place.row] = std::max(sizes[place.row], std::abs(jacobian[k] * x[place.column]));
-  }
+  for (int j = 0; j < data.columns; ++j)
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
+      double& size = sizes[data.matrix.row[k]];
+      size = std::max(size, std::abs(data.matrix.value[k] * x[j]));
+    }
   solution.slack.resize(data.rows);
   solution.dual.resize(data.rows);
   for (int i = 0; i < data.rows; ++i) {
@@ -142,7 +145,7 @@ int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, 
     case Ipopt::Invalid_Number_Detected:
       return NB_STATUS_NUMERIC_ERROR;
     default:
-      return feasible ? NB_STATUS_FEASIBLE : NB_STATUS_UNKNOWN;
+      return feasible ? NB_STATUS_FEASIBLE : run.stuck ? NB_STATUS_LOCAL_INFEASIBLE : NB_STATUS_UNKNOWN;
   }
 }
 
@@ -200,30 +203,17 @@ ModelData holdIdleColumns(const ModelData& data, const ProblemEvaluation& evalua
   return held;
 }
 
-// The bounds narrowed by the rows that hold nothing but one column. A search that starts within them doesn't
-// stray to where the functions are undefined, nor away from a column that such a row settles.
-ModelData regionOfStarts(const ModelData& data, const std::vector<bool>& linearRows) {
-  ModelData region = data;
-  const SparseMatrix& matrix = data.matrix;
-  std::vector<int> entries(data.rows);
-  for (const int row : matrix.row) ++entries[row];
-  for (int j = 0; j < data.columns; ++j)
-    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
-      const int row = matrix.row[k];
-      if (!linearRows[row] || entries[row] != 1 || matrix.value[k] == 0) continue;
-      double &lower = region.lower[j], &upper = region.upper[j];
-      const double limit = std::clamp(data.rhs[row] / matrix.value[k], lower, upper);
-      const char type = data.rowType[row], fromAbove = matrix.value[k] > 0 ? 'L' : 'G';
-      if (type == 'E' || type == fromAbove) upper = limit;
-      if (type == 'E' || type != fromAbove) lower = limit;
-    }
-  return region;
-}
-
-int searchLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution) {
+int searchLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution,
+                  Effort effort) {
   ProblemEvaluation evaluation(model, data);
   const ModelData held = holdIdleColumns(data, evaluation, nonlinearColumns(model));
-  const ModelData region = regionOfStarts(held, evaluation.linearRows());
+  // A search that starts where the linear rows allow doesn't stray to where the functions are undefined.
+  ModelData region = held;
+  region.columnType.assign(data.columns, 'C');
+  if (!narrowBounds(region, evaluation.linearRows())) {
+    solution.status = NB_STATUS_INFEASIBLE;
+    return NB_OK;
+  }
   const bool convex = isConvex(model);
   if (convex) starts = 1;
   const int limit = intParameter(model, Parameter::NonlinearIterationLimit);
@@ -250,12 +240,14 @@ int searchLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& w
                    : run.status == Ipopt::Infeasible_Problem_Detected ? NB_STATUS_LOCAL_INFEASIBLE
                                                                       : NB_STATUS_NUMERIC_ERROR;
     if (found.status == NB_STATUS_UNKNOWN && held.lower == held.upper) found.status = NB_STATUS_INFEASIBLE;
+    if (watch.reason() != NB_OK && !hasPoint(found.status)) found.status = NB_STATUS_UNKNOWN;
     if (found.status == NB_STATUS_NUMERIC_ERROR) found.errorRow = evaluation.errorRow();
     return found;
   };
   std::mt19937 random(1);
   int most = kMostIterations;
-  for (int attempt = 0; attempt < starts || (!hasPoint(solution.status) && attempt < starts + kRescueStarts);
+  const int rescueStarts = effort == Effort::Full ? kRescueStarts : kQuickRescueStarts;
+  for (int attempt = 0; attempt < starts || (!hasPoint(solution.status) && attempt < starts + rescueStarts);
        ++attempt) {
     const auto left = [&] { return limit >= 0 ? limit - iterations : most; };
     if (left() <= 0 || watch.shallStop()) break;
@@ -284,7 +276,8 @@ int searchLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& w
     if (solution.status == NB_STATUS_INFEASIBLE) break;
   }
   const int stopped = watch.reason();
-  if (solution.status == NB_STATUS_OPTIMAL || solution.status == NB_STATUS_LOCAL_OPTIMAL)
+  if (effort == Effort::Full &&
+      (solution.status == NB_STATUS_OPTIMAL || solution.status == NB_STATUS_LOCAL_OPTIMAL))
     sharpen(model, held, evaluation, watch, solution);
   solution.nonlinearIterations = iterations;
   solution.nodes = std::max(starts - 1, 0);
@@ -317,7 +310,8 @@ bool describePoint(NBmodel& model, const ModelData& data, Solution& solution) {
   return defined;
 }
 
-int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution) {
+int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution,
+                 Effort effort) {
   solution = {};
   solution.solved = true;
   solution.status = NB_STATUS_UNKNOWN;
@@ -326,7 +320,7 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
       solution.status = NB_STATUS_INFEASIBLE;
       return NB_OK;
     }
-  const auto search = [&] { return searchLocally(model, data, starts, watch, solution); };
+  const auto search = [&] { return searchLocally(model, data, starts, watch, solution, effort); };
   if (data.rows + data.columns > kLargestCalmProblem)
     return runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution, search);
   const SolverTurn turn(SharedState::NonlinearAlgebra, watch);

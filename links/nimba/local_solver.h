@@ -4,9 +4,14 @@
 
 namespace karst::nimba {
 
+// Quick leaves out what is only worth its time once: exact last digits, and all but a few new beginnings where
+// nothing was found.
+enum class Effort { Quick, Full };
+
 // Solves a continuous problem with quadratic or nonlinear terms into `solution`, from as many start points as
 // the parameters say. Gives 0 or the code of what stopped it; the best point found so far is kept then.
-int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution);
+int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution,
+                 Effort effort = Effort::Full);
 
 // The problem's start point, completed and moved between the bounds.
 std::vector<double> startingPoint(const ModelData& data);

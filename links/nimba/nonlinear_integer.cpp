@@ -14,6 +14,7 @@
 #include "links/nimba/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/search_process.h"
+#include "links/nimba/tried_decisions.h"
 
 namespace karst::nimba {
 namespace {
@@ -194,6 +195,15 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
       solution.status = NB_STATUS_INFEASIBLE;
       return NB_OK;
     }
+  if (tryDecisions(model, data, watch, solution)) {
+    solution.bound = solution.status == NB_STATUS_OPTIMAL ? solution.objective : -data.sense * NB_INFINITY;
+    if (solution.primal.empty()) return watch.reason();
+    const std::vector<double> found = std::move(solution.primal);
+    if (!takeDecisions(model, found, solution)) return NB_ERR_NUMERIC;
+    if (watch.reason() == NB_OK) settleContinuous(model, watch, solution);
+    return watch.reason();
+  }
+
   // The continuous problem first: it tells where nothing can be found, and the search starts from its
   // optimum.
   const bool convex = isConvex(model);

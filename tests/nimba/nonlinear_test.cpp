@@ -271,7 +271,7 @@ TEST(Nonlinear, IntegersAgreeWithEnumeration) {
           best =
               std::min(best, std::pow(i - a, 2) + std::pow(j - b, 2) + (round % 2 ? std::exp(i / 7.0) : 0));
     EXPECT_NEAR(model.objectiveValue(), best, 1e-6);
-    EXPECT_EQ(status, round % 2 ? NB_STATUS_LOCAL_OPTIMAL : NB_STATUS_OPTIMAL);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
   }
 }
 

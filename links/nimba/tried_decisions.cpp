@@ -1,0 +1,112 @@
+#include "links/nimba/tried_decisions.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "links/nimba/bounds_from_rows.h"
+#include "links/nimba/evaluation.h"
+#include "links/nimba/local_solver.h"
+#include "links/nimba/parameters.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double kMostPoints = 100'000, kMostSolves = 64;
+constexpr double kFeasibility = 1e-7;
+
+// Moves to the next combination of whole numbers between the bounds; false behind the last one.
+bool advance(const ModelData& region, const std::vector<int>& decisions, std::vector<double>& values) {
+  for (const int column : decisions) {
+    if (++values[column] <= region.upper[column]) return true;
+    values[column] = region.lower[column];
+  }
+  return false;
+}
+
+}  // namespace
+
+bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution) {
+  ProblemEvaluation evaluation(model, data);
+  ModelData region = data;
+  solution.solved = solution.integer = true;
+  if (!narrowBounds(region, evaluation.linearRows())) {
+    solution.status = NB_STATUS_INFEASIBLE;
+    return true;
+  }
+  std::vector<int> decisions;
+  double combinations = 1;
+  bool continuous = false;
+  for (int j = 0; j < data.columns; ++j) {
+    if (region.lower[j] == region.upper[j]) continue;
+    if (data.columnType[j] == 'C') {
+      continuous = true;
+    } else {
+      combinations *= region.upper[j] - region.lower[j] + 1;
+      decisions.push_back(j);
+    }
+  }
+  if (!(combinations <= (continuous ? kMostSolves : kMostPoints))) return false;
+
+  const int starts =
+      std::clamp<int>(kMostSolves / combinations, 1, std::max(intParameter(model, Parameter::Starts), 1));
+  solution.status = NB_STATUS_UNKNOWN;
+  std::vector<double> values = region.lower, rows(data.rows);
+  ModelData trial = data;
+  Solution best;
+  bool defined = false;
+  int tried = 0;
+  do {
+    Solution found;
+    if (continuous) {
+      trial.lower = region.lower;
+      trial.upper = region.upper;
+      for (const int column : decisions) trial.lower[column] = trial.upper[column] = values[column];
+      if (solveLocally(model, trial, starts, watch, found, Effort::Quick) != NB_OK) break;
+      solution.nonlinearIterations += found.nonlinearIterations;
+      defined |= found.status != NB_STATUS_NUMERIC_ERROR;
+    } else {
+      // Most points break a row, which is quickly seen.
+      const bool computed = evaluation.rows(values.data(), rows.data());
+      defined |= computed;
+      bool holds = computed;
+      for (int i = 0; holds && i < data.rows; ++i) {
+        const double room = kFeasibility * std::max(1.0, std::abs(data.rhs[i])),
+                     slack = data.rhs[i] - rows[i];
+        holds = (data.rowType[i] == 'G' || slack >= -room) && (data.rowType[i] == 'L' || slack <= room);
+      }
+      found.primal = values;
+      if (holds && evaluation.objective(values.data(), found.objective)) {
+        found.objective = data.sense * found.objective + data.constant;
+        found.status = NB_STATUS_OPTIMAL;
+      }
+    }
+    ++tried;
+    const bool solved = found.status == NB_STATUS_OPTIMAL || found.status == NB_STATUS_LOCAL_OPTIMAL ||
+                        found.status == NB_STATUS_FEASIBLE;
+    if (found.status == NB_STATUS_UNBOUNDED) {
+      solution.status = NB_STATUS_UNBOUNDED;
+      return true;
+    }
+    if (solved && (best.primal.empty() || data.sense * (found.objective - best.objective) < 0)) {
+      best = std::move(found);
+      model.progress.best = best.objective;
+    }
+  } while (!watch.shallStop() && advance(region, decisions, values));
+  solution.nodes = tried;
+
+  const bool finished = watch.reason() == NB_OK;
+  if (!best.primal.empty()) {
+    solution.primal = std::move(best.primal);
+    solution.status = !finished                        ? NB_STATUS_FEASIBLE
+                      : continuous && !isConvex(model) ? NB_STATUS_LOCAL_OPTIMAL
+                                                       : NB_STATUS_OPTIMAL;
+  } else if (finished) {
+    solution.status = !defined                         ? NB_STATUS_NUMERIC_ERROR
+                      : continuous && !isConvex(model) ? NB_STATUS_LOCAL_INFEASIBLE
+                                                       : NB_STATUS_INFEASIBLE;
+    if (!defined) solution.errorRow = evaluation.errorRow();
+  }
+  return true;
+}
+
+}  // namespace karst::nimba
