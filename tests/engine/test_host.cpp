@@ -4,6 +4,7 @@
 
 #include "engine/commands/commands.h"
 #include "engine/compiler/compiler.h"
+#include "engine/engine.h"
 #include "engine/kernel/host.h"
 #include "engine/solver/solver.h"
 

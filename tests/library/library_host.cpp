@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "engine/commands/commands.h"
+#include "engine/engine.h"
 
 namespace {
 
