@@ -61,18 +61,70 @@ class Extension {
   std::vector<std::vector<LinearTerm>> rows_;
 };
 
-// While the new binary column is 1, the old column is 0. Bounds do it where they are finite, an ordered set
-// of the two elsewhere.
-int addZeroSwitch(ModelData& data, Extension& extension, int column) {
-  const double lower = data.lower[column], upper = data.upper[column];
-  const int off = extension.addBinary();
-  if (isInfinite(lower) || isInfinite(upper)) {
-    data.sets.push_back({1, 0, {column, off}});
-    return off;
+bool hasFiniteBounds(const ModelData& data, int column) {
+  return !isInfinite(data.lower[column]) && !isInfinite(data.upper[column]);
+}
+
+// The column is 0 unless one of the binary ones, of which one at most is 1, is 1. Its bounds are finite.
+void switchBy(const ModelData& data, Extension& extension, int column, const std::vector<int>& binaries) {
+  for (const bool upper : {true, false}) {
+    const double bound = upper ? data.upper[column] : data.lower[column];
+    if (upper ? bound <= 0 : bound >= 0) continue;
+    std::vector<LinearTerm> terms{{column, 1}};
+    for (const int binary : binaries) terms.push_back({binary, -bound});
+    extension.addRow(upper ? 'L' : 'G', 0, std::move(terms));
   }
-  if (upper > 0) extension.addRow('L', upper, {{column, 1}, {off, upper}});
-  if (lower < 0) extension.addRow('G', lower, {{column, 1}, {off, lower}});
-  return off;
+}
+
+// A binary column that is 1 whenever the column differs from 0.
+int switchOf(const ModelData& data, Extension& extension, int column) {
+  if (data.columnType[column] != 'C' && data.lower[column] >= 0 && data.upper[column] <= 1) return column;
+  const int on = extension.addBinary();
+  switchBy(data, extension, column, {on});
+  return on;
+}
+
+// Bounds that follow from the rows, for columns that have none.
+void findImpliedBounds(ModelData& data, const std::vector<bool>& wanted) {
+  const SparseMatrix& matrix = data.matrix;
+  // What a row's terms add up to at least and at most, without the infinite ones.
+  struct Range {
+    double sum[2] = {0, 0};
+    int infinite[2] = {0, 0};
+  };
+  std::vector<Range> ranges(data.rows);
+  const auto extreme = [&](int column, double coefficient, int side) {
+    return (coefficient > 0) == (side == 1) ? data.upper[column] : data.lower[column];
+  };
+  const auto eachTerm = [&](int column, auto visit) {
+    for (int k = matrix.start[column]; k < matrix.start[column + 1]; ++k)
+      if (matrix.value[k] != 0) visit(matrix.row[k], matrix.value[k]);
+  };
+  for (int j = 0; j < data.columns; ++j)
+    eachTerm(j, [&](int row, double coefficient) {
+      for (const int side : {0, 1}) {
+        const double bound = extreme(j, coefficient, side);
+        isInfinite(bound) ? void(++ranges[row].infinite[side])
+                          : void(ranges[row].sum[side] += coefficient * bound);
+      }
+    });
+  for (int j = 0; j < data.columns; ++j) {
+    if (!wanted[j]) continue;
+    double lower = data.lower[j], upper = data.upper[j];
+    eachTerm(j, [&](int row, double coefficient) {
+      for (const int side : {0, 1}) {  // the others at their least make room up to the right-hand side
+        if (data.rowType[row] == (side == 0 ? 'G' : 'L')) continue;
+        const double own = extreme(j, coefficient, side);
+        if (ranges[row].infinite[side] > (isInfinite(own) ? 1 : 0)) continue;
+        const double others = ranges[row].sum[side] - (isInfinite(own) ? 0 : coefficient * own);
+        const double bound = (data.rhs[row] - others) / coefficient;
+        (coefficient > 0) == (side == 0) ? upper = std::min(upper, bound) : lower = std::max(lower, bound);
+      }
+    });
+    // A bound that exists stays: a tighter one would only add rounding errors.
+    if (isInfinite(data.lower[j])) data.lower[j] = std::max(lower, data.lower[j]);
+    if (isInfinite(data.upper[j])) data.upper[j] = std::min(upper, data.upper[j]);
+  }
 }
 
 // 0, or between its own bounds.
@@ -88,10 +140,49 @@ void writeSemiContinuous(ModelData& data, Extension& extension, const SemiContin
 }
 
 void writeCardinality(ModelData& data, Extension& extension, const SpecialSet& set) {
-  std::vector<LinearTerm> offs;
-  for (const int column : set.columns) offs.push_back({addZeroSwitch(data, extension, column), 1});
-  const double count = static_cast<double>(offs.size());
-  extension.addRow('G', count - set.cardinality, std::move(offs));
+  std::vector<LinearTerm> nonzero;
+  double most = set.cardinality;
+  for (const int column : set.columns) {
+    if (hasFiniteBounds(data, column)) {
+      nonzero.push_back({switchOf(data, extension, column), 1});
+      continue;
+    }
+    const int off = extension.addBinary();
+    data.sets.push_back({1, 0, {column, off}});
+    nonzero.push_back({off, -1});
+    --most;
+  }
+  extension.addRow('L', most, std::move(nonzero));
+}
+
+// One member is 1 and all others are 0.
+void writeChoice(ModelData& data, Extension& extension, const SpecialSet& set) {
+  std::vector<LinearTerm> sum;
+  for (const int column : set.columns) {
+    data.columnType[column] = 'B';
+    data.lower[column] = std::ceil(std::max(data.lower[column], 0.0));
+    data.upper[column] = std::floor(std::min(data.upper[column], 1.0));
+    sum.push_back({column, 1});
+  }
+  extension.addRow('E', 1, std::move(sum));
+}
+
+// Windows of one or two neighbours slide over the members; all members outside the chosen window are 0.
+void writeOrderedSet(const ModelData& data, Extension& extension, const SpecialSet& set) {
+  const int members = static_cast<int>(set.columns.size()), width = set.type;
+  std::vector<LinearTerm> chosen;
+  if (width == 1) {
+    for (const int column : set.columns) chosen.push_back({switchOf(data, extension, column), 1});
+  } else {
+    std::vector<std::vector<int>> covers(members);
+    for (int first = 0; first + width <= members; ++first) {
+      const int window = extension.addBinary();
+      chosen.push_back({window, 1});
+      for (int i = first; i < first + width; ++i) covers[i].push_back(window);
+    }
+    for (int i = 0; i < members; ++i) switchBy(data, extension, set.columns[i], covers[i]);
+  }
+  extension.addRow('L', 1, std::move(chosen));
 }
 
 // Each column takes one of the values, and each value belongs to one column at most.
@@ -121,20 +212,20 @@ bool writeAllDifferent(const ModelData& data, Extension& extension, const AllDif
 
 bool writeOutDiscrete(const NBmodel& model, ModelData& data) {
   data = model.data;
+  if (!model.data.sets.empty() && !model.nonlinear && data.quadratic.empty()) {
+    std::vector<bool> members(data.columns);
+    for (const SpecialSet& set : model.data.sets)
+      for (const int column : set.columns) members[column] = true;
+    findImpliedBounds(data, members);
+  }
   Extension extension(data);
   for (const SemiContinuous& semi : model.data.semiContinuous) writeSemiContinuous(data, extension, semi);
   data.sets.clear();
+  for (const SpecialSet& set : model.data.sets)
+    if (set.type == 3) writeChoice(data, extension, set);
   for (const SpecialSet& set : model.data.sets) {
-    if (set.type == 4) {
-      writeCardinality(data, extension, set);
-      continue;
-    }
-    data.sets.push_back(set);
-    if (set.type != 3) continue;
-    data.sets.back().type = 1;
-    std::vector<LinearTerm> sum;
-    for (const int column : set.columns) sum.push_back({column, 1});
-    extension.addRow('E', 1, std::move(sum));
+    if (set.type == 4) writeCardinality(data, extension, set);
+    if (set.type < 3) data.sets.push_back(set);
   }
   for (const AllDifferent& set : model.data.allDifferent)
     if (!writeAllDifferent(data, extension, set)) return false;
@@ -161,24 +252,95 @@ bool writeOutSets(ModelData& data) {
   data.sets.clear();
   Extension extension(data);
   for (const SpecialSet& set : sets) {
-    // Windows of one or two neighbours slide over the members; all members outside the chosen window are 0.
-    const int members = static_cast<int>(set.columns.size());
-    const int width = std::min<int>(set.type, members), windows = members - width + 1;
-    std::vector<std::vector<LinearTerm>> covers(members);
-    std::vector<LinearTerm> chosen;
-    for (int w = 0; w < windows; ++w) {
-      chosen.push_back({extension.addBinary(), 1});
-      for (int i = w; i < w + width; ++i) covers[i].push_back(chosen.back());
-    }
-    extension.addRow('L', 1, std::move(chosen));
-    for (int i = 0; i < members; ++i) {
-      const int column = set.columns[i];
-      if (isInfinite(data.lower[column]) || isInfinite(data.upper[column])) return false;
-      covers[i].push_back({addZeroSwitch(data, extension, column), 1});
-      extension.addRow('G', 1, std::move(covers[i]));
-    }
+    if (static_cast<int>(set.columns.size()) <= set.type) continue;
+    if (std::all_of(set.columns.begin(), set.columns.end(),
+                    [&](int column) { return hasFiniteBounds(data, column); }))
+      writeOrderedSet(data, extension, set);
+    else
+      data.sets.push_back(set);
   }
   extension.finish();
+  return data.sets.empty();
+}
+
+bool splitSet(const ModelData& data, const std::vector<double>& values, std::vector<ModelData>& parts) {
+  const auto mayDiffer = [&](int column) {
+    return values.empty() ? data.lower[column] < 0 || data.upper[column] > 0
+                          : std::abs(values[column]) > 1e-7;
+  };
+  for (const SpecialSet& set : data.sets) {
+    const int members = static_cast<int>(set.columns.size());
+    int first = 0, last = members - 1;
+    while (first < members && !mayDiffer(set.columns[first])) ++first;
+    while (last > first && !mayDiffer(set.columns[last])) --last;
+    if (last - first < set.type) continue;
+    // What differs from 0 lies before the middle or behind it; neighbours of type 2 may share it.
+    const int middle = (first + last) / 2, behind = middle + 2 - set.type;
+    for (const bool front : {true, false}) {
+      ModelData part = data;
+      bool possible = true;
+      for (int i = front ? middle + 1 : 0; i < (front ? members : behind); ++i) {
+        double &lower = part.lower[set.columns[i]], &upper = part.upper[set.columns[i]];
+        possible &= lower <= 0 && upper >= 0;
+        lower = upper = 0;
+      }
+      if (possible) parts.push_back(std::move(part));
+    }
+    return true;
+  }
+  return false;
+}
+
+bool writeRowsAsBounds(ModelData& data, double integerTolerance) {
+  SparseMatrix& matrix = data.matrix;
+  std::vector<int> terms(data.rows);
+  for (size_t k = 0; k < matrix.row.size(); ++k) terms[matrix.row[k]] += matrix.value[k] != 0;
+  const auto tolerance = [](double value) { return 1e-9 * std::max(1.0, std::abs(value)); };
+  for (int i = 0; i < data.rows; ++i) {
+    if (terms[i] > 0) continue;
+    if (data.rowType[i] != 'G' && data.rhs[i] < -1e-7) return false;
+    if (data.rowType[i] != 'L' && data.rhs[i] > 1e-7) return false;
+  }
+  for (int j = 0; j < data.columns; ++j) {
+    double &lower = data.lower[j], &upper = data.upper[j];
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
+      const int row = matrix.row[k];
+      if (terms[row] != 1 || matrix.value[k] == 0) continue;
+      const double bound = data.rhs[row] / matrix.value[k];
+      const bool falling = matrix.value[k] < 0;
+      if (data.rowType[row] != (falling ? 'L' : 'G')) upper = std::min(upper, bound);
+      if (data.rowType[row] != (falling ? 'G' : 'L')) lower = std::max(lower, bound);
+    }
+    if (data.columnType[j] != 'C') {
+      if (!isInfinite(lower)) lower = std::ceil(lower - integerTolerance);
+      if (!isInfinite(upper)) upper = std::floor(upper + integerTolerance);
+    }
+    if (lower > upper + tolerance(upper)) return false;
+    lower = std::min(lower, upper);
+  }
+
+  std::vector<int> place(data.rows, -1);
+  int rows = 0;
+  for (int i = 0; i < data.rows; ++i) {
+    if (terms[i] < 2) continue;
+    data.rowType[rows] = data.rowType[i];
+    data.rhs[rows] = data.rhs[i];
+    place[i] = rows++;
+  }
+  data.rows = rows;
+  data.rowType.resize(rows);
+  data.rhs.resize(rows);
+  int kept = 0;
+  for (int j = 0, k = 0; j < data.columns; ++j) {
+    for (const int end = matrix.start[j + 1]; k < end; ++k) {
+      if (place[matrix.row[k]] < 0 || matrix.value[k] == 0) continue;
+      matrix.row[kept] = place[matrix.row[k]];
+      matrix.value[kept++] = matrix.value[k];
+    }
+    matrix.start[j + 1] = kept;
+  }
+  matrix.row.resize(kept);
+  matrix.value.resize(kept);
   return true;
 }
 
@@ -191,7 +353,10 @@ ModelData fixDecisions(const ModelData& data, const std::vector<double>& values)
   const auto isOff = [&](int column) { return std::abs(values[column]) < 1e-5; };
   for (const SpecialSet& set : data.sets)
     for (const int column : set.columns)
-      if (isOff(column)) fix(column, 0);
+      if (isOff(column))
+        fix(column, 0);
+      else if (set.type == 3)
+        fix(column, 1);
   for (const SemiContinuous& semi : data.semiContinuous)
     if (isOff(semi.column)) {
       fix(semi.column, 0);

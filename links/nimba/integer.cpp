@@ -1,151 +1,17 @@
 #include "links/nimba/integer.h"
 
-#include <CbcEventHandler.hpp>
-#include <CbcModel.hpp>
-#include <CbcSOS.hpp>
-#include <CbcSimpleInteger.hpp>
-#include <CbcSolver.hpp>
-#include <CbcTree.hpp>
-#include <ClpEventHandler.hpp>
-#include <ClpSimplex.hpp>
-#include <OsiClpSolverInterface.hpp>
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
-#include "links/nimba/clp_model.h"
 #include "links/nimba/discrete_form.h"
 #include "links/nimba/linear.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/search_process.h"
+#include "links/nimba/tree_search.h"
 
 namespace karst::nimba {
 namespace {
-
-// What the hooks of one search share.
-struct Search {
-  NBmodel& model;
-  RunWatch& watch;
-  double relativeGap;
-  double relativeAfter;  // seconds
-  double iterationLimit;
-  long iterations = 0;
-  bool ended = false;  // the tree was left; what still runs brings the solution home
-
-  // The solver minimises.
-  double asStated(double value) const { return model.data.sense * value + model.data.constant; }
-};
-
-// Watches the linear programs below the search; they take nearly all of the time.
-class NodeWatcher : public ClpEventHandler {
- public:
-  explicit NodeWatcher(Search& search) : search_(&search) {}
-
-  int event(Event what) override {
-    if (what != endOfIteration) return -1;
-    search_->model.progress.iterations = static_cast<int>(std::min<long>(++search_->iterations, INT_MAX));
-    if (search_->iterationLimit >= 0 && search_->iterations > search_->iterationLimit)
-      search_->watch.stop(NB_ERR_ITERATION_LIMIT);
-    return !search_->ended && search_->watch.shallStop() ? 5 : -1;
-  }
-  ClpEventHandler* clone() const override { return new NodeWatcher(*this); }
-
- private:
-  Search* search_;
-};
-
-class TreeWatcher : public CbcEventHandler {
- public:
-  explicit TreeWatcher(Search& search) : search_(&search) {}
-
-  CbcAction event(CbcEvent what) override {
-    Progress& now = search_->model.progress;
-    if (what == treeStatus) {
-      now.steps = model_->getNodeCount();
-      now.active = model_->tree() ? model_->tree()->size() : 0;
-      now.bound = search_->asStated(model_->getBestPossibleObjValue());
-      if (search_->watch.secondsUsed() > search_->relativeAfter)
-        model_->setAllowableFractionGap(search_->relativeGap);
-    }
-    if (what == solution || what == heuristicSolution) {
-      now.best = search_->asStated(model_->getObjValue());
-      now.status = NB_STATUS_FEASIBLE;
-      if (model_->bestSolution() && stopsAt(model_->bestSolution())) return stop;
-    }
-    if (!search_->watch.shallStop()) return noAction;
-    search_->ended = true;
-    return stop;
-  }
-  CbcEventHandler* clone() const override { return new TreeWatcher(*this); }
-
- private:
-  bool stopsAt(const double* values) {
-    NBmodel& model = search_->model;
-    if (!model.mipCallback) return false;
-    std::vector<double> copy(values, values + model.data.columns);
-    if (model.mipCallback(&model, model.mipCallbackData, model.progress.best, copy.data()) >= 0) return false;
-    search_->watch.stop(NB_ERR_INTERRUPTED);
-    return true;
-  }
-
-  Search* search_;
-};
-
-// Leaves the solver's command loop when the solution is complete.
-int passStage(CbcModel*, int stage) {
-  return stage == 5 ? 1 : 0;
-}
-
-void addSets(const ModelData& data, CbcModel& search) {
-  std::vector<std::unique_ptr<CbcObject>> objects;
-  for (const SpecialSet& set : data.sets) {
-    std::vector<double> weights(set.columns.size());
-    for (size_t i = 0; i < weights.size(); ++i) weights[i] = static_cast<double>(i) + 1;
-    objects.push_back(std::make_unique<CbcSOS>(&search, static_cast<int>(set.columns.size()),
-                                               set.columns.data(), weights.data(),
-                                               static_cast<int>(objects.size()), set.type));
-  }
-  std::vector<CbcObject*> places;
-  for (const auto& object : objects) places.push_back(object.get());
-  if (!places.empty()) search.addObjects(static_cast<int>(places.size()), places.data());
-}
-
-// The solver wants small numbers first, callers give large ones to what shall be decided first.
-void setPriorities(const ModelData& data, const std::vector<int>& priorities, CbcModel& search) {
-  if (std::all_of(priorities.begin(), priorities.end(), [](int value) { return value == 0; })) return;
-  search.findIntegers(true);
-  const int highest = *std::max_element(priorities.begin(), priorities.end());
-  std::vector<int> order(data.columns, highest + 1);
-  for (size_t j = 0; j < priorities.size(); ++j) order[j] = 1 + highest - priorities[j];
-  for (int i = 0; i < search.numberObjects(); ++i)
-    if (const auto* integer = dynamic_cast<const CbcSimpleInteger*>(search.object(i)))
-      search.modifiableObject(i)->setPriority(order[integer->columnNumber()]);
-}
-
-std::vector<std::string> searchOptions(const NBmodel& model, const Search& search) {
-  const auto number = [](double value) {
-    char text[40];
-    std::snprintf(text, sizeof text, "%.17g", value);
-    return std::string(text);
-  };
-  std::vector<std::string> options{"nimba"};
-  const auto add = [&](const char* name, const std::string& value) {
-    options.insert(options.end(), {name, value});
-  };
-  add("-log", "0");
-  add("-allowableGap", number(std::max(realParameter(model, Parameter::MipAbsoluteGap), 1e-10)));
-  add("-integerTolerance", number(std::clamp(realParameter(model, Parameter::IntegerTolerance), 1e-9, 0.1)));
-  if (search.relativeAfter <= 0) add("-ratioGap", number(search.relativeGap));
-  if (search.watch.secondsLeft() < NB_INFINITY)
-    add("-seconds", number(std::max(search.watch.secondsLeft(), 0.01)));
-  if (intParameter(model, Parameter::Heuristics) == 0) add("-heuristicsOnOff", "off");
-  if ((intParameter(model, Parameter::TopCuts) & 8190) == 0) add("-cutsOnOff", "off");
-  if (intParameter(model, Parameter::Probing) == 0) add("-probingCuts", "off");
-  if (intParameter(model, Parameter::NodeSelection) == 1) add("-nodeStrategy", "depth");
-  // The search's presolve calls some feasible models infeasible and misses the best solution of others.
-  add("-preprocess", "off");
-  options.insert(options.end(), {"-solve", "-quit"});
-  return options;
-}
 
 void roundIntegers(const ModelData& data, std::vector<double>& values) {
   for (int j = 0; j < data.columns; ++j)
@@ -188,7 +54,7 @@ bool solveFromStart(NBmodel& model, const ModelData& data, RunWatch& watch, Solu
 // What a solution must be better than, in the solver's terms; infinite when any will do.
 double cutoffOf(const NBmodel& model, const Solution& known, bool isKnown) {
   const ModelData& data = model.data;
-  double cutoff = COIN_DBL_MAX;
+  double cutoff = NB_INFINITY;
   if (intParameter(model, Parameter::UseMipHurdle))
     cutoff = data.sense * (realParameter(model, Parameter::MipHurdle) - data.constant);
   if (isKnown) {
@@ -198,87 +64,101 @@ double cutoffOf(const NBmodel& model, const Solution& known, bool isKnown) {
   return cutoff;
 }
 
-int searchTree(NBmodel& model, RunWatch& watch, Solution& solution) {
-  ModelData data;
-  if (!writeOutDiscrete(model, data)) return NB_ERR_MEMORY;
-
-  // The continuous problem first: it settles what is infeasible or unbounded, and its basis starts the
-  // search.
-  Solution relaxed;
-  std::vector<unsigned char> basis;
-  const int stopped = solveLinear(model, data, NB_METHOD_FREE, watch, relaxed, basis);
-  solution.simplexIterations = relaxed.simplexIterations;
-  if (stopped != NB_OK) return stopped;
-  if (relaxed.status == NB_STATUS_INFEASIBLE) {
-    solution.status = NB_STATUS_INFEASIBLE;
-    return NB_OK;
-  }
-  const bool unbounded = relaxed.status == NB_STATUS_UNBOUNDED;
-  if (unbounded) std::fill(data.cost.begin(), data.cost.end(), 0.0);  // is there an integer point at all?
-
-  Search search{model,
-                watch,
-                realParameter(model, Parameter::MipRelativeGap),
-                realParameter(model, Parameter::MipRelativeAfter),
-                realParameter(model, Parameter::MipIterationLimit),
-                relaxed.simplexIterations};
-  CoinLog log(model, intParameter(model, Parameter::MipLogLevel));
-  NodeWatcher nodeWatcher(search);
-  TreeWatcher treeWatcher(search);
-
-  OsiClpSolverInterface solver;
-  solver.passInMessageHandler(&log);
-  ClpSimplex& simplex = *solver.getModelPtr();
-  simplex.passInMessageHandler(&log);
-  fillSimplex(model, data, simplex);
-  useBasis(basis, simplex);
-  simplex.passInEventHandler(&nodeWatcher);
+// The search's presolve loses solutions of some problems with general integers beside continuous columns.
+bool canPresolve(const ModelData& data) {
+  bool general = false, continuous = false;
   for (int j = 0; j < data.columns; ++j)
-    if (data.columnType[j] != 'C') solver.setInteger(j);
-
-  CbcModel tree(solver);
-  tree.passInMessageHandler(&log);
-  tree.passInEventHandler(&treeWatcher);
-  CbcSolverUsefulData settings;
-  settings.noPrinting_ = true;
-  settings.useSignalHandler_ = false;
-  CbcMain0(tree, settings);
-  addSets(data, tree);
-  if (!model.data.priorities.empty()) setPriorities(data, model.data.priorities, tree);
-  Solution known;
-  const bool isKnown = !unbounded && solveFromStart(model, data, watch, known);
-  if (const double cutoff = cutoffOf(model, known, isKnown); !unbounded && cutoff < COIN_DBL_MAX)
-    tree.setCutoff(cutoff);
-
-  const std::vector<std::string> options = searchOptions(model, search);
-  std::vector<const char*> arguments;
-  for (const std::string& option : options) arguments.push_back(option.c_str());
-  CbcMain1(static_cast<int>(arguments.size()), arguments.data(), tree, passStage, settings);
-
-  solution.simplexIterations = static_cast<int>(std::min<long>(search.iterations, INT_MAX));
-  solution.nodes = tree.getNodeCount();
-  const bool finished = watch.reason() == NB_OK && tree.status() == 0;
-  const double* best = tree.bestSolution();
-  if (!best && isKnown) best = known.primal.data();
-  if (best) {
-    solution.primal.assign(best, best + model.data.columns);
-    for (int j = 0; j < model.data.columns; ++j)
-      if (model.data.columnType[j] != 'C')
-        solution.integerInfeasibility =
-            std::max(solution.integerInfeasibility, std::abs(best[j] - std::round(best[j])));
-    takeRounded(model, watch, solution);
-    solution.status = unbounded ? NB_STATUS_UNBOUNDED : finished ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
-    solution.bound = search.asStated(tree.getBestPossibleObjValue());
-    const bool beyond = data.sense * (solution.bound - solution.objective) > 0;
-    if (finished && (beyond || isInfinite(solution.bound) || !tree.bestSolution()))
-      solution.bound = solution.objective;
-  } else if (finished) {
-    solution.status = NB_STATUS_INFEASIBLE;
-  }
-  if (watch.reason() != NB_OK) return watch.reason();
-  if (!finished && watch.secondsLeft() <= 0.01) return NB_ERR_TIME_LIMIT;
-  return NB_OK;
+    if (data.columnType[j] == 'C')
+      continuous = true;
+    else if (data.lower[j] < 0 || data.upper[j] > 1)
+      general = true;
+  return !general || !continuous;
 }
+
+// Searches the whole problem: in one piece, or in several where ordered sets have members without bounds.
+class Search {
+ public:
+  Search(NBmodel& model, RunWatch& watch, SearchWay way, Solution& solution)
+      : model_(model), watch_(watch), way_(way), solution_(solution) {}
+
+  int run() {
+    std::vector<ModelData> parts(1);
+    if (!writeOutDiscrete(model_, parts[0])) return NB_ERR_MEMORY;
+    writeOutSets(parts[0]);
+    Solution known;
+    const bool isKnown = solveFromStart(model_, parts[0], watch_, known);
+    if (isKnown) best_ = known.primal;
+    cutoff_ = cutoffOf(model_, known, isKnown);
+
+    int stopped = NB_OK;
+    while (!parts.empty() && stopped == NB_OK && !unbounded_) {
+      ModelData part = std::move(parts.back());
+      parts.pop_back();
+      stopped = solvePart(part, parts);
+    }
+    describeBest(stopped == NB_OK);
+    return stopped;
+  }
+
+ private:
+  // Gives what stopped it. Adds to `parts` what has to be looked at again.
+  int solvePart(ModelData& part, std::vector<ModelData>& parts) {
+    if (!writeRowsAsBounds(part, realParameter(model_, Parameter::IntegerTolerance))) return NB_OK;
+    // The continuous problem first: it settles what is infeasible or unbounded, and its basis starts the
+    // search.
+    Solution relaxed;
+    std::vector<unsigned char> basis;
+    const int stopped = solveLinear(model_, part, NB_METHOD_FREE, watch_, relaxed, basis);
+    model_.progress.iterations = solution_.simplexIterations += relaxed.simplexIterations;
+    if (stopped != NB_OK || relaxed.status == NB_STATUS_INFEASIBLE) return stopped;
+    const bool unbounded = relaxed.status == NB_STATUS_UNBOUNDED;
+    if (unbounded) {
+      if (splitSet(part, {}, parts)) return NB_OK;
+      std::fill(part.cost.begin(), part.cost.end(), 0.0);  // is there an integer point at all?
+    }
+
+    const SearchWay way = way_ == SearchWay::Presolved && !canPresolve(part) ? SearchWay::Unpresolved : way_;
+    TreeResult tree = searchTree(model_, part, basis, unbounded ? NB_INFINITY : cutoff_, way, watch_);
+    solution_.simplexIterations = tree.simplexIterations;
+    solution_.nodes += tree.nodes;
+    if (isInfinite(bound_)) bound_ = tree.bound;
+    if (!tree.best.empty() && !splitSet(part, tree.best, parts)) {
+      unbounded_ = unbounded;
+      best_ = std::move(tree.best);
+      if (!part.sets.empty() && !unbounded) {
+        showSolution(model_, watch_, best_);
+        const double value = std::inner_product(best_.begin(), best_.end(), part.cost.begin(), 0.0);
+        cutoff_ = std::min(cutoff_, part.sense * value - 1e-9 * std::max(1.0, std::abs(value)));
+      }
+    }
+    if (watch_.reason() != NB_OK) return watch_.reason();
+    if (tree.finished) return NB_OK;
+    return watch_.secondsLeft() <= 0.01 ? NB_ERR_TIME_LIMIT : NB_ERR_SOLVER;
+  }
+
+  void describeBest(bool finished) {
+    if (best_.empty()) {
+      if (finished) solution_.status = NB_STATUS_INFEASIBLE;
+      return;
+    }
+    solution_.primal.assign(best_.begin(), best_.begin() + model_.data.columns);
+    for (int j = 0; j < model_.data.columns; ++j)
+      if (model_.data.columnType[j] != 'C')
+        solution_.integerInfeasibility =
+            std::max(solution_.integerInfeasibility, std::abs(best_[j] - std::round(best_[j])));
+    takeRounded(model_, watch_, solution_);
+    solution_.status = unbounded_ ? NB_STATUS_UNBOUNDED : finished ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
+    solution_.bound = finished || isInfinite(bound_) ? solution_.objective : bound_;
+  }
+
+  NBmodel& model_;
+  RunWatch& watch_;
+  SearchWay way_;
+  Solution& solution_;
+  std::vector<double> best_;
+  double cutoff_ = NB_INFINITY, bound_ = NB_INFINITY;
+  bool unbounded_ = false;
+};
 
 }  // namespace
 
@@ -286,8 +166,13 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   solution = {};
   solution.solved = solution.integer = true;
   solution.status = NB_STATUS_UNKNOWN;
-  return runSearchProcess(model, watch, SharedState::SearchOptions, solution,
-                          [&] { return searchTree(model, watch, solution); });
+  int code = NB_ERR_SOLVER;
+  for (const SearchWay way : {SearchWay::Presolved, SearchWay::Unpresolved, SearchWay::Plain}) {
+    if (code != NB_ERR_SOLVER) break;
+    code = runSearchProcess(model, watch, SharedState::SearchOptions, solution,
+                            [&] { return Search(model, watch, way, solution).run(); });
+  }
+  return code;
 }
 
 int priceInteger(NBmodel& model, RunWatch& watch, Solution& solution) {

@@ -46,12 +46,16 @@ bool isStochastic(int id) {
 
 }  // namespace
 
+double standardValue(Parameter id) {
+  return findEntry(static_cast<int>(id))->standard;
+}
+
 double realParameter(const NBmodel& model, Parameter id) {
   const int key = static_cast<int>(id);
   if (const auto own = model.parameters.find(key); own != model.parameters.end()) return own->second;
   if (const auto shared = model.env->parameters.find(key); shared != model.env->parameters.end())
     return shared->second;
-  return findEntry(key)->standard;
+  return standardValue(id);
 }
 
 }  // namespace karst::nimba

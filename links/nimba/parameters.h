@@ -10,6 +10,7 @@ enum class Parameter : int {
 #undef PARAMETER
 };
 
+double standardValue(Parameter id);
 // What the model has set, else its environment, else the default.
 double realParameter(const NBmodel& model, Parameter id);
 inline int intParameter(const NBmodel& model, Parameter id) {

@@ -260,12 +260,14 @@ class SearchProcess {
   using Clock = std::chrono::steady_clock;
 
   int takeEnd(Parcel& parcel) {
-    const int code = parcel.take<int>();
-    if (const int reason = parcel.take<int>(); reason != NB_OK) watch_.stop(reason);
+    const int code = parcel.take<int>(), reason = parcel.take<int>();
+    // The search only hears that it shall stop.
+    const int ownReason = watch_.reason();
+    if (ownReason == NB_OK && reason != NB_OK) watch_.stop(reason);
     parcel.take(model_.progress);
     take(parcel, solution_);
     ended_ = true;
-    return code;
+    return ownReason != NB_OK && code == reason ? ownReason : code;
   }
 
   void answer(Message message, Parcel& question) {

@@ -1,0 +1,350 @@
+// Small random models beside an answer that plain enumeration finds. KARST_RANDOM_MODELS=10000 tries that
+// many of each kind, KARST_FIRST_MODEL=500 begins with the 500th.
+#include <array>
+#include <cmath>
+#include <cstdlib>
+#include <functional>
+#include <numeric>
+#include <optional>
+#include <random>
+#include <sstream>
+
+#include "tests/nimba/test_model.h"
+
+using namespace nimba_test;
+
+namespace {
+
+constexpr double kTolerance = 1e-6;
+
+struct Set {
+  char type;  // 1 to 3 = special ordered set, 4 = at most `most` members differ from 0
+  int most;
+  std::vector<int> columns;
+};
+
+struct Problem {
+  struct Row {
+    std::vector<double> coefficients;
+    char type;
+    double rhs;
+  };
+
+  std::vector<double> lower, upper, cost;
+  std::string types;
+  std::vector<Row> rows;
+  std::vector<Set> sets;
+  int sense = 1;
+};
+
+std::string describe(const Problem& problem) {
+  std::ostringstream text;
+  const auto sum = [&](const std::vector<double>& coefficients) {
+    for (size_t j = 0; j < coefficients.size(); ++j)
+      if (coefficients[j] != 0)
+        text << (coefficients[j] < 0 ? " - " : " + ") << std::abs(coefficients[j]) << " x" << j;
+  };
+  text << (problem.sense > 0 ? "min" : "max");
+  sum(problem.cost);
+  for (const Problem::Row& row : problem.rows) {
+    text << "\n ";
+    sum(row.coefficients);
+    text << (row.type == 'L' ? " <= " : row.type == 'G' ? " >= " : " = ") << row.rhs;
+  }
+  for (size_t j = 0; j < problem.types.size(); ++j)
+    text << "\n  " << problem.lower[j] << " <= x" << j << " <= " << problem.upper[j] << ' '
+         << problem.types[j];
+  for (const Set& set : problem.sets) {
+    text << "\n  set of type " << int(set.type) << ", " << set.most << ':';
+    for (const int column : set.columns) text << " x" << column;
+  }
+  return text.str();
+}
+
+// Whether the columns that differ from 0 are allowed to.
+bool setsHold(const Problem& problem, const std::vector<bool>& nonzero) {
+  for (const Set& set : problem.sets) {
+    int first = -1, last = -1, count = 0;
+    for (int i = 0; i < int(set.columns.size()); ++i) {
+      if (!nonzero[set.columns[i]]) continue;
+      if (first < 0) first = i;
+      last = i;
+      ++count;
+    }
+    if (set.type == 4 ? count > set.most : count > 0 && last - first >= (set.type == 2 ? 2 : 1)) return false;
+  }
+  return true;
+}
+
+// Optimum of a problem whose columns are all fixed but a few: the best corner. Infinite bounds are at `far`.
+class Corners {
+ public:
+  Corners(const Problem& problem, double far) : problem_(problem) {
+    for (const Set& set : problem.sets)
+      if (set.type == 3) {
+        Problem::Row sum{std::vector<double>(problem.cost.size()), 'E', 1};
+        for (const int column : set.columns) sum.coefficients[column] = 1;
+        problem_.rows.push_back(std::move(sum));
+      }
+    for (size_t j = 0; j < problem.cost.size(); ++j) {
+      problem_.lower[j] = std::max(problem.lower[j], -far);
+      problem_.upper[j] = std::min(problem.upper[j], far);
+    }
+  }
+
+  std::optional<double> best() {
+    best_.reset();
+    values_.assign(problem_.cost.size(), 0);
+    free_.clear();
+    decide(0);
+    return best_;
+  }
+
+ private:
+  void decide(size_t column) {
+    if (column == problem_.cost.size()) return findCorners();
+    const bool inSet = std::any_of(problem_.sets.begin(), problem_.sets.end(), [&](const Set& set) {
+      return std::count(set.columns.begin(), set.columns.end(), int(column)) > 0;
+    });
+    const double lower = problem_.lower[column], upper = problem_.upper[column];
+    if (problem_.types[column] != 'C') {
+      for (double value = std::ceil(lower); value <= upper; ++value) {
+        values_[column] = value;
+        decide(column + 1);
+      }
+      return;
+    }
+    if (inSet && lower <= 0 && upper >= 0) {
+      values_[column] = 0;
+      decide(column + 1);
+    }
+    free_.push_back(int(column));
+    decide(column + 1);
+    free_.pop_back();
+  }
+
+  void findCorners() {
+    std::vector<bool> nonzero(values_.size());
+    for (size_t j = 0; j < values_.size(); ++j) nonzero[j] = values_[j] != 0;
+    for (const int column : free_) nonzero[column] = true;
+    if (setsHold(problem_, nonzero)) meet(0, {});
+  }
+
+  // Adds one equation after the other until they fix the free columns.
+  void meet(size_t next, std::vector<std::vector<double>> equations) {
+    const size_t count = free_.size();
+    if (equations.size() == count) return tryCorner(std::move(equations));
+    for (size_t k = next; k < problem_.rows.size() + 2 * count; ++k) {
+      std::vector<double> equation(count + 1);
+      if (k < problem_.rows.size()) {
+        const Problem::Row& row = problem_.rows[k];
+        equation[count] = row.rhs - fixedPart(row.coefficients);
+        for (size_t i = 0; i < count; ++i) equation[i] = row.coefficients[free_[i]];
+      } else {
+        const size_t i = (k - problem_.rows.size()) / 2;
+        equation[i] = 1;
+        equation[count] = ((k - problem_.rows.size()) % 2 ? problem_.upper : problem_.lower)[free_[i]];
+      }
+      equations.push_back(std::move(equation));
+      meet(k + 1, equations);
+      equations.pop_back();
+    }
+  }
+
+  double fixedPart(const std::vector<double>& coefficients) const {
+    double sum = 0;
+    for (size_t j = 0; j < values_.size(); ++j)
+      if (std::find(free_.begin(), free_.end(), int(j)) == free_.end()) sum += coefficients[j] * values_[j];
+    return sum;
+  }
+
+  void tryCorner(std::vector<std::vector<double>> equations) {
+    const size_t count = free_.size();
+    for (size_t i = 0; i < count; ++i) {
+      const auto pivot =
+          std::max_element(equations.begin() + i, equations.end(),
+                           [&](const auto& a, const auto& b) { return std::abs(a[i]) < std::abs(b[i]); });
+      if (std::abs((*pivot)[i]) < 1e-9) return;
+      std::swap(equations[i], *pivot);
+      for (size_t k = 0; k < count; ++k) {
+        if (k == i) continue;
+        const double factor = equations[k][i] / equations[i][i];
+        for (size_t j = i; j <= count; ++j) equations[k][j] -= factor * equations[i][j];
+      }
+    }
+    std::vector<double> corner = values_;
+    for (size_t i = 0; i < count; ++i) corner[free_[i]] = equations[i][count] / equations[i][i];
+    if (!holds(problem_, corner)) return;
+    const double value = std::inner_product(corner.begin(), corner.end(), problem_.cost.begin(), 0.0);
+    if (!best_ || problem_.sense * (value - *best_) < 0) best_ = value;
+  }
+
+ public:
+  static bool holds(const Problem& problem, const std::vector<double>& values) {
+    for (size_t j = 0; j < values.size(); ++j)
+      if (values[j] < problem.lower[j] - kTolerance || values[j] > problem.upper[j] + kTolerance)
+        return false;
+    for (const Problem::Row& row : problem.rows) {
+      const double left =
+          std::inner_product(values.begin(), values.end(), row.coefficients.begin(), -row.rhs);
+      if (row.type != 'G' && left > 10 * kTolerance) return false;
+      if (row.type != 'L' && left < -10 * kTolerance) return false;
+    }
+    return true;
+  }
+
+ private:
+  Problem problem_;
+  std::vector<double> values_;
+  std::vector<int> free_;
+  std::optional<double> best_;
+};
+
+struct Answer {
+  int status;
+  double objective = 0;
+};
+
+Answer enumerate(const Problem& problem) {
+  const std::optional<double> near = Corners(problem, 1e4).best(), far = Corners(problem, 2e4).best();
+  if (!near) return {NB_STATUS_INFEASIBLE};
+  if (std::abs(*near - *far) > 1) return {NB_STATUS_UNBOUNDED};
+  return {NB_STATUS_OPTIMAL, *near};
+}
+
+// What the library gives, checked against the problem.
+Answer solve(const Env& env, const Problem& problem) {
+  Model model(env);
+  std::vector<Expr> columns;
+  for (size_t j = 0; j < problem.cost.size(); ++j)
+    columns.push_back(model.column(problem.lower[j], problem.upper[j], problem.types[j]));
+  const auto sum = [&](const std::vector<double>& coefficients) {
+    Expr total = 0.0;
+    for (size_t j = 0; j < coefficients.size(); ++j)
+      if (coefficients[j] != 0) total = total + coefficients[j] * columns[j];
+    return total;
+  };
+  problem.sense > 0 ? model.minimise(sum(problem.cost)) : model.maximise(sum(problem.cost));
+  for (const Problem::Row& row : problem.rows) model.row(sum(row.coefficients), row.type, row.rhs);
+  EXPECT_EQ(model.load(), 0);
+  if (!problem.sets.empty()) {
+    std::string types;
+    std::vector<int> most, starts{0}, members;
+    for (const Set& set : problem.sets) {
+      types += set.type;
+      most.push_back(set.most);
+      members.insert(members.end(), set.columns.begin(), set.columns.end());
+      starts.push_back(int(members.size()));
+    }
+    EXPECT_EQ(NBloadSETSData(model.handle, int(types.size()), types.data(), most.data(), starts.data(),
+                             members.data()),
+              0);
+  }
+  const bool discrete = !problem.sets.empty() || problem.types.find_first_not_of('C') != std::string::npos;
+  int status = 0;
+  EXPECT_EQ(discrete ? NBsolveMIP(model.handle, &status) : NBoptimize(model.handle, NB_METHOD_FREE, &status),
+            0);
+  if (status != NB_STATUS_OPTIMAL) return {status};
+  const std::vector<double> values = model.primal();
+  EXPECT_TRUE(Corners::holds(problem, values));
+  std::vector<bool> nonzero(values.size());
+  for (size_t j = 0; j < values.size(); ++j) {
+    nonzero[j] = std::abs(values[j]) > kTolerance;
+    if (problem.types[j] != 'C') {
+      EXPECT_EQ(values[j], std::round(values[j]));
+    }
+  }
+  EXPECT_TRUE(setsHold(problem, nonzero));
+  return {status, model.objectiveValue()};
+}
+
+// Random numbers that are the same on every machine.
+class Dice {
+ public:
+  explicit Dice(unsigned seed) : engine_(seed) {}
+  int from(int lowest, int highest) { return lowest + int(engine_() % unsigned(highest - lowest + 1)); }
+  bool once(int times) { return from(1, times) == 1; }
+
+ private:
+  std::mt19937 engine_;
+};
+
+// ---- The kinds of problems
+
+Problem linearProblem(Dice& dice, int columns, const std::string& types) {
+  Problem problem;
+  problem.sense = dice.once(2) ? 1 : -1;
+  for (int j = 0; j < columns; ++j) {
+    const char type = types[dice.from(0, int(types.size()) - 1)];
+    problem.types += type;
+    problem.lower.push_back(type == 'B' ? 0 : dice.once(3) ? dice.from(-3, 2) : 0);
+    problem.upper.push_back(type == 'B'                    ? 1
+                            : type == 'I' || !dice.once(3) ? problem.lower.back() + dice.from(0, 6)
+                                                           : inf);
+    problem.cost.push_back(dice.from(-5, 9));
+  }
+  for (int i = dice.from(0, 4); i > 0; --i) {
+    Problem::Row row{{}, "LLGGE"[dice.from(0, 4)], double(dice.from(-5, 20))};
+    for (int j = 0; j < columns; ++j) row.coefficients.push_back(dice.once(3) ? 0 : dice.from(-4, 7));
+    problem.rows.push_back(std::move(row));
+  }
+  return problem;
+}
+
+Problem withSets(Dice& dice, Problem problem, int first, int last) {
+  for (int i = dice.from(1, 2); i > 0; --i) {
+    Set set{char(dice.from(first, last)), 0, {}};
+    for (int j = 0; j < int(problem.cost.size()); ++j)
+      if (!dice.once(4)) set.columns.push_back(j);
+    if (set.columns.size() < 2) continue;
+    set.most = dice.from(0, int(set.columns.size()));
+    problem.sets.push_back(std::move(set));
+  }
+  return problem;
+}
+
+struct Kind {
+  const char* name;
+  std::function<Problem(Dice&)> make;
+};
+
+void PrintTo(const Kind& kind, std::ostream* to) {
+  *to << kind.name;
+}
+
+const Kind kKinds[] = {
+    {"Linear", [](Dice& dice) { return linearProblem(dice, dice.from(1, 4), "C"); }},
+    {"Integer", [](Dice& dice) { return linearProblem(dice, dice.from(1, 5), "BI"); }},
+    {"BinaryMixed", [](Dice& dice) { return linearProblem(dice, dice.from(2, 6), "BCBC"); }},
+{"Mixed", [](Dice& dice) { return linearProblem(dice, dice.from(2, 5), "BIC"); }},
+    {"OrderedSets",
+     [](Dice& dice) { return withSets(dice, linearProblem(dice, dice.from(2, 4), "BICC"), 1, 3); }},
+    {"Cardinality",
+     [](Dice& dice) { return withSets(dice, linearProblem(dice, dice.from(2, 4), "BICC"), 4, 4); }},
+};
+
+class RandomModels : public testing::TestWithParam<Kind> {};
+
+TEST_P(RandomModels, AgreeWithPlainEnumeration) {
+  const auto setting = [](const char* name, int otherwise) {
+    const char* text = std::getenv(name);
+    return text ? std::atoi(text) : otherwise;
+  };
+  const int first = setting("KARST_FIRST_MODEL", 1), count = setting("KARST_RANDOM_MODELS", 40);
+  const Env env;
+  for (int seed = first; seed < first + count; ++seed) {
+    Dice dice(seed);
+    const Problem problem = GetParam().make(dice);
+    SCOPED_TRACE("model " + std::to_string(seed) + "\n" + describe(problem));
+    const Answer wanted = enumerate(problem), found = solve(env, problem);
+    EXPECT_EQ(found.status, wanted.status);
+    if (wanted.status == NB_STATUS_OPTIMAL) {
+      EXPECT_NEAR(found.objective, wanted.objective, 1e-5);
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(, RandomModels, testing::ValuesIn(kKinds),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace
