@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "links/nimba/nonlinear.h"
+#include "links/nimba/function_shape.h"
 
 namespace karst::nimba {
 namespace {
@@ -32,9 +32,19 @@ bool isDiscrete(const ModelData& data) {
          std::any_of(data.columnType.begin(), data.columnType.end(), [](char type) { return type != 'C'; });
 }
 
+static bool functionsAreConvex(const NBmodel& model) {
+  const std::vector<RowFunction>& functions = model.nonlinear->functions;
+  return std::all_of(functions.begin(), functions.end(), [&](const RowFunction& function) {
+    const char type =
+        function.row < 0 ? (model.data.sense > 0 ? 'L' : 'G') : model.data.rowType[function.row];
+    return (type == 'G' || isConvexFunction(function, model.data, 1)) &&
+           (type == 'L' || isConvexFunction(function, model.data, -1));
+  });
+}
+
 bool isConvex(const NBmodel& model) {
-  if (model.nonlinear) return false;
-  if (model.convexity < 0) model.convexity = quadraticIsConvex(model.data) ? 1 : 0;
+  if (model.convexity < 0)
+    model.convexity = model.nonlinear ? functionsAreConvex(model) : quadraticIsConvex(model.data);
   return model.convexity == 1;
 }
 

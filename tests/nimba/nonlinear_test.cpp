@@ -1,4 +1,5 @@
 #include <cmath>
+#include <functional>
 #include <random>
 
 #include "tests/nimba/test_model.h"
@@ -71,8 +72,33 @@ TEST(Nonlinear, StartsWhereTheFunctionIsDefined) {
     Model model(env);
     const Expr x = model.column();
     model.maximise(small ? log(1 - x) + 3 * x : -log(x - 10) - 5 / (x - 10));
-    EXPECT_EQ(optimise(model), NB_STATUS_LOCAL_OPTIMAL);
+    EXPECT_EQ(optimise(model), small ? NB_STATUS_OPTIMAL : NB_STATUS_LOCAL_OPTIMAL);
     expectNear(model.primal(), {small ? 2. / 3 : 15});
+  }
+}
+
+// A local optimum is the global one where sums and compositions keep everything convex.
+TEST(Nonlinear, ConvexFunctionsAreGlobal) {
+  const Env env;
+  struct Case {
+    std::function<Expr(Expr, Expr)> objective, row;  // row <= 4
+    bool convex;
+  };
+  const auto line = [](const Expr& x, const Expr& y) { return x + y; };
+  for (const auto& [objective, row, convex] : {
+           Case{[](Expr x, Expr y) { return exp(x - y) + pow(y - 2, 4); }, line, true},
+           Case{[](Expr x, Expr y) { return 1 / (x + 1) - log(y + 1) + x * x; },
+                [](Expr x, Expr y) { return exp(x * x) + pow(y, 1.5); }, true},
+           Case{[](Expr x, Expr y) { return exp(-(x * x)) + y; }, line, false},
+           Case{[](Expr x, Expr y) { return pow(x - 1, 3) + y; }, line, false},
+           Case{[](Expr x, Expr y) { return exp(x) + exp(y); }, [](Expr x, Expr y) { return -exp(x) + y; },
+                false},
+       }) {
+    Model model(env);
+    const Expr x = model.column(0, 3), y = model.column(0, 3);
+    model.minimise(objective(x, y));
+    model.row(row(x, y), 'L', 4);
+    EXPECT_EQ(optimise(model), convex ? NB_STATUS_OPTIMAL : NB_STATUS_LOCAL_OPTIMAL);
   }
 }
 
