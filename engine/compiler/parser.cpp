@@ -10,6 +10,24 @@ namespace {
 
 constexpr int DEEPEST_STACK = 384;
 
+bool needsValue(Token loop) {
+  return loop == Token::SUM || loop == Token::PROD || loop == Token::MAX || loop == Token::MIN;
+}
+
+// A statement may open the body of @FOR, but leaves nothing to add up.
+bool leavesValue(Token opener) {
+  switch (opener) {
+    case Token::FOR:
+    case Token::IFC:
+    case Token::WHILE:
+    case Token::WRITEFOR:
+      return false;
+    default:
+      const int operation = infoOf(opener).operation;
+      return operation == TokenInfo::NO_OPERATION || operationOf(operation).leaves != 0;
+  }
+}
+
 }  // namespace
 
 int compileStatement(KSTTYPE& ks, CompileUnit& unit) {
@@ -59,6 +77,9 @@ Outcome Parser::step() {
   unit.state = nextState(unit.state, in.token);
   constexpr int statesTraced = 4;
   if (ks.io.traceLevel >= statesTraced) trace(ks, statesTraced, " STATE: " + std::to_string(unit.state));
+  if (previousState == grammar::LoopBody && !stack.empty() && needsValue(stack.back().token) &&
+      !leavesValue(in.token))
+    return SyntaxError;
   // Statements that belong to CALC sections have messages of their own.
   const bool isFunction = unit.state == grammar::Call || unit.state == grammar::MembershipCall;
   if (isFunction && inModel() && ks.compiler.outputCalls == 0 && !infoOf(in.token).inModel) return NotInModel;

@@ -109,6 +109,8 @@ TEST_F(Statements, MistakesHaveTheirMessages) {
       {"SETS: S/A,B,C/: X; ENDSETS DATA: X = 1 2; ENDDATA", 29},
       {"SETS: S/A,B,C/: X; ENDSETS DATA: X = 1 2 3; X = 1 2 3; ENDDATA", 214},
       {"SETS: S: X; ENDSETS DATA: X = ; X = 3; ENDDATA", 29},
+      {"SETS: S/A/: X; ENDSETS CALC: @WRITE(@SUM(S: @WRITE(2))); ENDCALC", 11},
+      {"SETS: S/A/: X; ENDSETS MIN = @MAX(S: @GIN(X));", 11},
       {"SETS: S/A,B,C/: X; ENDSETS X <= 3;", 21},
       {"SETS: S/A,B,C/: X; ENDSETS @FOR(S(I): X(I));", 15},
       {"SETS: S/A,B,C/: X; ENDSETS @FOR(S(I,J): X(I) <= 3);", 26},
