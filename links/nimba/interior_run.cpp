@@ -14,8 +14,8 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kMostIdleIterations = 100;  // without gain, at a feasible point
-constexpr int kMostLostIterations = 300;  // without coming nearer to a feasible point
+constexpr int kMostIdleIterations = 60;   // without gain, at a feasible point
+constexpr int kMostLostIterations = 120;  // without coming nearer to a feasible point
 constexpr int kMostRestorations = 200;    // in a row, while the solver only looks for a feasible point
 
 double solverBound(double bound) {

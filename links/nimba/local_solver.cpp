@@ -16,7 +16,7 @@ constexpr double kBeyondAllValues = 1e20;  // objectives better than this have n
 // Of one run, unless the caller has a limit: the first may take its time.
 constexpr int kMostIterations = 5000;
 // Further starts that need many more iterations than the first one rarely lead anywhere.
-constexpr int kFurtherPatience = 4, kLeastFurtherIterations = 60, kMostFurtherIterations = 500;
+constexpr int kFurtherPatience = 4, kLeastFurtherIterations = 60, kMostFurtherIterations = 300;
 // Rows and columns. One step on a larger problem may take longer than a user wants to wait.
 constexpr int kLargestCalmProblem = 1000;
 constexpr int kRescueStarts = 4,
@@ -245,7 +245,7 @@ int searchLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& w
     return found;
   };
   std::mt19937 random(1);
-  int most = kMostIterations;
+  int most = effort == Effort::Full ? kMostIterations : kMostFurtherIterations;
   const int rescueStarts = effort == Effort::Full ? kRescueStarts : kQuickRescueStarts;
   for (int attempt = 0; attempt < starts || (!hasPoint(solution.status) && attempt < starts + rescueStarts);
        ++attempt) {
