@@ -105,6 +105,14 @@ class SetLoops {
       if (loops_[i].set == set) ++loops_[i].members;
   }
 
+  /// Lets the loops over emptied sets begin again with the members that may still join them.
+  void dropMembers(KSTTYPE& ks) {
+    for (Loop& loop : std::span(loops_).first(count_)) {
+      const int left = memberCount(ks, loop.set);
+      for (int* place : {&loop.members, &loop.member, &loop.passed}) *place = std::min(*place, left);
+    }
+  }
+
   int index(int place) const { return indices_[place - 1]; }
   std::span<const int> indices() const { return {indices_.data(), static_cast<std::size_t>(indexCount_)}; }
   std::span<const Loop> loops() const { return {loops_.data(), static_cast<std::size_t>(count_)}; }

@@ -110,6 +110,7 @@ void Interpreter::insertMember(int set) {
 void Interpreter::emptySet(int set) {
   constexpr int tooManyDescendants = 4;
   const int status = emptyDependentSets(ks_, set);
+  loops.dropMembers(ks_);
   refresh();
   if (status == 1) end(GeneratorOutOfMemory);
   if (status == tooManyDescendants) overflow();

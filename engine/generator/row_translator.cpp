@@ -149,14 +149,21 @@ void RowTranslator::open(int set) {
 void RowTranslator::close(int position) {
   const int extremes = extremes_[loops_.depth()];
   loops_.close();
-  const auto before = [&](int words) { return static_cast<Op>(words_[position - 1 - words]); };
-  if (extremes == 0) {
-    const bool extreme = position > 4 && before(2) == Op::GOTO &&
-                         (before(3) == Op::MAX || before(3) == Op::MIN) && before(4) != Op::NOP_CLOSE;
-    if (extreme) throw msg::VacuousExtreme;
-  } else if (std::abs(extremes) >= 2) {
-    emitExtremes(extremes);
+  if (std::abs(extremes) >= 2) emitExtremes(extremes);
+  // A function over several index positions may be compiled as loops inside each other: what an inner one
+  // leaves is one item of the next.
+  const auto wordAt = [&](int place) { return static_cast<Op>(words_[place - 1]); };
+  if (wordAt(position + 1) == Op::GOTO) {
+    if (extremes != 0) countExtreme(extremes > 0 ? 1 : -1);
+    return;
   }
+  if (extremes != 0) return;
+  constexpr int levelWords = 3;  // GOTO with its distance, POPSET
+  while (position > levelWords && wordAt(position - levelWords) == Op::POPSET) position -= levelWords;
+  const bool empty = position > 4 && wordAt(position - 2) == Op::GOTO &&
+                     (wordAt(position - 3) == Op::MAX || wordAt(position - 3) == Op::MIN) &&
+                     wordAt(position - 4) != Op::NOP_CLOSE;
+  if (empty) throw msg::VacuousExtreme;
 }
 
 /// Replaces the last items of a loop by the largest (count above 0) or smallest of them.

@@ -96,12 +96,15 @@ void Scalarization::cutIntoBlocks() {
     blocks_.back().end = i + 1;
     blocks_.back().expectedWords = words;
   }
+  // The calling thread's memory comes in large pages, that of the others doesn't.
+  for (RowBlock& block : blocks_) {
+    block.code.code.reserve(block.expectedWords);
+    block.code.numbers.reserve(block.expectedWords / 4);
+  }
 }
 
 void Scalarization::translate(RowBlock& block) {
   try {
-    block.code.code.reserve(block.expectedWords);
-    block.code.numbers.reserve(block.expectedWords / 4);
     for (int i = block.first; i < block.end && block.message == 0; ++i) {
       const int row = rowAt(i);
       block.code.convexity = block.code.modelLine = 0;
@@ -219,7 +222,11 @@ int scalarizeModel(KSTTYPE& ks, ScalarModel& model) {
   model = {};
   compactPool(ks);  // nothing moves while the threads run
   KSBPOST(ks, ks.rows.count - ks.vars.fixedCount, "Scalarizing model ...");
-  return Scalarization(ks, model).run();
+  try {
+    return Scalarization(ks, model).run();
+  } catch (const std::bad_alloc&) {
+    return msg::OutOfSystemMemory;
+  }
 }
 
 }  // namespace karst

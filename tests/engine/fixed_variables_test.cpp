@@ -113,6 +113,11 @@ TEST_F(EquationSolver, FindsRootsWithinBoundsAndLooksForOthersNearby) {
       {"5*X + X = 24", solved, 4, 1.2345678, 0, none},  // one end of the bracket stays away from the root
       {"1000*@SIN(X) = 0", solved, pi, 3, 2, 4},
       {"1/(X - 1.3) = -0.3", unsolved, NAN, 1, 0, none},  // a sign changes there, but it is a pole
+      // steep functions, along which secants creep
+      {"@EXP(X) = 50", solved, std::log(50), 1.2345678, 0, none},
+      {"X^5 = 900", solved, std::pow(900, 0.2), 1.2345678, 0, none},
+      {"1000*1.05^X = 15000", solved, std::log(15) / std::log(1.05), 1.2345678, 0, none},
+      {"@EXP(X) = 1000000", solved, std::log(1e6), 0, 0, none},  // the first steps overflow
   };
   for (const auto& c : cases) {
     compile(c.equation);

@@ -1,0 +1,72 @@
+#include <gtest/gtest.h>
+
+#include "tests/engine/test_host.h"
+
+namespace {
+
+using namespace karst;
+
+/// What a calculation section prints. Its model has the dense sets D(N,N) and C(N,N,N), the sparse set L(N,N)
+/// and the set E(N,N), which gets its members from the section.
+std::string run(const std::string& statements) {
+  return test::calculate(
+      "SETS: N/1..7/; D(N,N); L(N,N)|&1 #NE# &2 #AND# &1 + &2 #NE# 9; C(N,N,N); E(N,N); ENDSETS\r",
+      statements);
+}
+
+// A condition that names single members lets a loop look at a part of its set. The same condition written in
+// a way that doesn't tell must give the same.
+TEST(TiedLoops, VisitWhatTheirConditionsLetPass) {
+  const struct {
+    const char* condition;
+    const char* untied;
+  } cases[] = {
+      {"I #EQ# K", "I - K #EQ# 0"},
+      {"K #EQ# J", "K - J #EQ# 0"},
+      {"I #EQ# K #AND# J #EQ# K + 1", "I - K #EQ# 0 #AND# J - K #EQ# 1"},
+      {"I #EQ# K #AND# J #GT# 2", "I - K #EQ# 0 #AND# J #GT# 2"},
+      {"I #EQ# K #OR# J #EQ# 2", "I - K #EQ# 0 #OR# J - 2 #EQ# 0"},
+      {"I #EQ# K #AND# (I #EQ# 1 #OR# J #EQ# 2)", "I - K #EQ# 0 #AND# (I - 1 #EQ# 0 #OR# J - 2 #EQ# 0)"},
+      {"#NOT# (I #EQ# K)", "I - K #NE# 0"},
+      {"(I #EQ# K) #EQ# 0", "I - K #NE# 0"},
+      {"I #EQ# 2 #AND# I #EQ# K", "I - 2 #EQ# 0 #AND# I - K #EQ# 0"},
+      {"J #EQ# 2.5", "0"},
+      {"J #EQ# K + 100", "0"},
+  };
+  for (const char* set : {"D", "L"}) {
+    const auto sums = [&](const char* condition) {
+      return run(std::string("@FOR(N(K): @WRITE(@SUM(") + set + "(I, J)|" + condition +
+                 ": 10*I + J), ','));");
+    };
+    for (const auto& c : cases) EXPECT_EQ(sums(c.condition), sums(c.untied)) << set << ',' << c.condition;
+  }
+}
+
+TEST(TiedLoops, RepeatIndicesOfTheLoopsAround) {
+  const struct {
+    const char* statements;
+    const char* printed;
+  } cases[] = {
+      {"@FOR(N(K)|K #LE# 3: @WRITE(@SUM(L(K, J): J), ',', @SUM(L(J, K): J), ';'));", "27,27;19,19;19,19;"},
+      {"@FOR(D(K, M)|K + M #GT# 12: @WRITE(@SUM(C(M, J, K)|J #LT# 3: 100*M + 10*J + K), ','));",
+       "1442,1244,1444,"},
+      {"@FOR(D(K, M)|K #EQ# 3: @WRITE(@SUM(L(K, M): 1)));", "1101101"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(run(c.statements), c.printed) << c.statements;
+}
+
+TEST(TiedLoops, HeedMembersThatJoinAndLeave) {
+  const std::string fill = "@FOR(D(I, J)|I #NE# J: @INSERT(E, I, J));";
+  const struct {
+    const char* statements;
+    const char* printed;
+  } cases[] = {
+      {"@FOR(N(K)|K #LE# 2: @WRITE(@SUM(E(K, J): J), ','); @INSERT(E, K, K); @WRITE(@SUM(E(K, J): J), ','));",
+       "27,28,26,28,"},
+      {"@FOR(N(K)|K #EQ# 2: @FOR(E(K, J): @WRITE(J); @IFC(J #EQ# 4: @INSERT(E, 2, 2))));", "1345672"},
+      {"@FOR(N(K)|K #EQ# 2: @FOR(E(K, J): @WRITE(J); @IFC(J #EQ# 4: @NULLSET(E))));", "134"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(run(fill + c.statements), c.printed) << c.statements;
+}
+
+}  // namespace
