@@ -6,6 +6,7 @@
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/status_items.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
 
@@ -134,7 +135,7 @@ bool Compilation::compileUnit() {
   const int status = ks_.model.rowSyntax == 1 ? compileRowSyntax(ks_, unit_) : compileStatement(ks_, unit_);
   KSBUPDT(ks_.reader.textPosition);
   ks_.vars.totalCount = ks_.vars.scalarCount + ks_.vars.trailingCount;
-  STATUPD(ks_, 1, ks_.vars.totalCount);
+  STATUPD(ks_, item::Variables, ks_.vars.totalCount);
   if (!goesOn()) return false;
   if (status != 0) return failUnit(status + 10);
   if (ks_.code.words.count < firstWord) return true;
@@ -234,7 +235,7 @@ bool Compilation::run() {
   if (ks_.reader.truncatedNumbers > 0) ERRMSH(ks_, msg::NumbersTruncated);
   if (!buildSets()) return false;
   ks_.vars.totalCount = ks_.vars.scalarCount + ks_.vars.trailingCount;
-  STATUPD(ks_, -1, ks_.vars.totalCount);
+  STATUPD(ks_, -item::Variables, ks_.vars.totalCount);
   if (!goesOn()) return false;
   trim();
   if (reportDuplicateMember(ks_)) return false;

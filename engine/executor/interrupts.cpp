@@ -4,6 +4,7 @@
 
 #include "engine/executor/interpreter.h"
 #include "engine/kernel/host.h"
+#include "engine/kernel/status_items.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
 
@@ -27,8 +28,7 @@ bool isStopFromOutside(int runStatus) {
 }
 
 int pollHost(KSTTYPE& ks) {
-  constexpr int signOfLife = 1024;
-  STATUPD(ks, signOfLife, 0);
+  STATUPD(ks, item::SignOfLife, 0);
   return interruptCode(ks);
 }
 

@@ -9,6 +9,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/status_items.h"
 
 namespace karst {
 
@@ -115,8 +116,8 @@ bool FixedVariables::reduce(int pass) {
   }
   const int count = static_cast<int>(slots_.size());
   trace(ks_, 2, " NO. OF FIXED VARS FOUND:" + integerField(count, 6));
-  STATUPD(ks_, -1, ks_.vars.totalCount - count);
-  STATUPD(ks_, -2, ks_.rows.count - count);
+  STATUPD(ks_, -item::Variables, ks_.vars.totalCount - count);
+  STATUPD(ks_, -item::Constraints, ks_.rows.count - count);
   if (!solve(pass)) return false;
   if (ks_.io.traceLevel >= 1) listValues();
   return true;

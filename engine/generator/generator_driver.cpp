@@ -10,6 +10,7 @@
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/status_items.h"
 #include "engine/reports/reports.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
@@ -193,8 +194,8 @@ void Generation::separateParameters() {
   ks_.vars.parameterCount = static_cast<int>(parameters.size());
   trace(ks_, 2, "FINAL EXPLICIT VAR COUNT: " + std::to_string(explicitCount));
   trace(ks_, 2, "FINAL EXPLICIT ROW COUNT: " + std::to_string(ks_.rows.count - ks_.vars.fixedCount));
-  STATUPD(ks_, -1, explicitCount);
-  STATUPD(ks_, -2, ks_.rows.count - ks_.vars.fixedCount);
+  STATUPD(ks_, -item::Variables, explicitCount);
+  STATUPD(ks_, -item::Constraints, ks_.rows.count - ks_.vars.fixedCount);
 }
 
 bool Generation::reportLoadFailure(int code) {
@@ -292,7 +293,8 @@ void Generation::showStatistics() {
                         g.nonlinearRows,
                         g.nonlinearVariables,
                         g.modelClass};
-  for (int item = 1; item <= 8; ++item) STATUPD(ks_, -item, values[item - 1]);
+  for (int shown = item::Variables; shown <= item::ModelClass; ++shown)
+    STATUPD(ks_, -shown, values[shown - item::Variables]);
 }
 
 bool Generation::run() {

@@ -13,6 +13,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/status_items.h"
 #include "engine/kernel/threads.h"
 
 namespace karst {
@@ -259,7 +260,7 @@ bool Analysis::merge(std::vector<RowFindings>& findings) {
     rows.indexValues.count += static_cast<int>(f.frame.size());
     rows.columns.count += static_cast<int>(f.variables.size());
   }
-  STATUPD(ks_, -2, rows.count);
+  STATUPD(ks_, -item::Constraints, rows.count);
   return true;
 }
 

@@ -53,7 +53,7 @@ class FixedVariables {
   bool refusedUnclearRow_ = false;
 };
 
-/// The message of an interrupt code of interruptCode.
+/// The message that tells of an Interrupt.
 int interruptMessage(int code);
 
 }  // namespace karst

@@ -9,6 +9,7 @@
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/status_items.h"
 #include "engine/reports/reports.h"
 #include "engine/solver/solve_run.h"
 #include "engine/solver/solver.h"
@@ -27,14 +28,14 @@ class OutermostRun {
         settings_(ks.solverSettings.parameters, ks.solverSettings.parameters + ks.solverSettings.count) {
     ks.executor.interrupt = 0;
     ks.message.onceOnlyCounter = 0;
-    STATUPD(ks, 0, 0);
+    STATUPD(ks, item::Run, 0);
     SETINTBUTTON(true);
     ks.solverSettings.fileAnnounced = 0;
     closeAllFileSlots(ks);
     ks.sets.lookups = ks.sets.collisions = ks.sets.rehashes = 0;
   }
   ~OutermostRun() {
-    STATUPD(ks_, 0, 1);
+    STATUPD(ks_, item::Run, 1);
     SETINTBUTTON(false);
     closeFileSlotsAfter(ks_, 0);
     if (ks_.model.rowSyntax == 0) ks_.options = *options_;
@@ -69,7 +70,7 @@ class Driver {
     removeFreeSlots(ks_);
     run_.reset();
     --ks_.solver.depth;
-    STATUPD(ks_, -8, ks_.generated.modelClass);
+    STATUPD(ks_, -item::ModelClass, ks_.generated.modelClass);
   }
 
   bool run();
