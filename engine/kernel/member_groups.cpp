@@ -20,6 +20,8 @@ class Grouping {
   bool fits(int set, std::uint64_t positions) const { return set == set_ && positions == positions_; }
   int grouped() const { return static_cast<int>(members_.size()); }
   std::span<const int> group(std::span<const int> tuple) const {
+    for (const auto& [position, count] : keys_)
+      if (tuple[position] > count) return {};  // a name of another set's index
     const std::size_t g = groupOf(tuple);
     return std::span(members_).subspan(end_[g], end_[g + 1] - end_[g]);
   }
