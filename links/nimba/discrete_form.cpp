@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/bounds_from_rows.h"
 #include "links/nimba/row_terms.h"
 
 namespace karst::nimba {
@@ -84,47 +85,16 @@ int switchOf(const ModelData& data, Extension& extension, int column) {
   return on;
 }
 
-// Bounds that follow from the rows, for columns that have none.
-void findImpliedBounds(ModelData& data, const std::vector<bool>& wanted) {
-  const SparseMatrix& matrix = data.matrix;
-  // What a row's terms add up to at least and at most, without the infinite ones.
-  struct Range {
-    double sum[2] = {0, 0};
-    int infinite[2] = {0, 0};
-  };
-  std::vector<Range> ranges(data.rows);
-  const auto extreme = [&](int column, double coefficient, int side) {
-    return (coefficient > 0) == (side == 1) ? data.upper[column] : data.lower[column];
-  };
-  const auto eachTerm = [&](int column, auto visit) {
-    for (int k = matrix.start[column]; k < matrix.start[column + 1]; ++k)
-      if (matrix.value[k] != 0) visit(matrix.row[k], matrix.value[k]);
-  };
-  for (int j = 0; j < data.columns; ++j)
-    eachTerm(j, [&](int row, double coefficient) {
-      for (const int side : {0, 1}) {
-        const double bound = extreme(j, coefficient, side);
-        isInfinite(bound) ? void(++ranges[row].infinite[side])
-                          : void(ranges[row].sum[side] += coefficient * bound);
-      }
-    });
-  for (int j = 0; j < data.columns; ++j) {
-    if (!wanted[j]) continue;
-    double lower = data.lower[j], upper = data.upper[j];
-    eachTerm(j, [&](int row, double coefficient) {
-      for (const int side : {0, 1}) {  // the others at their least make room up to the right-hand side
-        if (data.rowType[row] == (side == 0 ? 'G' : 'L')) continue;
-        const double own = extreme(j, coefficient, side);
-        if (ranges[row].infinite[side] > (isInfinite(own) ? 1 : 0)) continue;
-        const double others = ranges[row].sum[side] - (isInfinite(own) ? 0 : coefficient * own);
-        const double bound = (data.rhs[row] - others) / coefficient;
-        (coefficient > 0) == (side == 0) ? upper = std::min(upper, bound) : lower = std::max(lower, bound);
-      }
-    });
-    // A bound that exists stays: a tighter one would only add rounding errors.
-    if (isInfinite(data.lower[j])) data.lower[j] = std::max(lower, data.lower[j]);
-    if (isInfinite(data.upper[j])) data.upper[j] = std::min(upper, data.upper[j]);
-  }
+// Members of sets without bounds get those that follow from the rows. A bound that exists stays: a tighter
+// one would only add rounding errors.
+void boundMembers(ModelData& data) {
+  ModelData narrow = data;
+  if (!narrowBounds(narrow, std::vector<bool>(data.rows, true))) return;
+  for (const SpecialSet& set : data.sets)
+    for (const int column : set.columns) {
+      if (isInfinite(data.lower[column])) data.lower[column] = narrow.lower[column];
+      if (isInfinite(data.upper[column])) data.upper[column] = narrow.upper[column];
+    }
 }
 
 // 0, or between its own bounds.
@@ -212,12 +182,7 @@ bool writeAllDifferent(const ModelData& data, Extension& extension, const AllDif
 
 bool writeOutDiscrete(const NBmodel& model, ModelData& data) {
   data = model.data;
-  if (!model.data.sets.empty() && !model.nonlinear && data.quadratic.empty()) {
-    std::vector<bool> members(data.columns);
-    for (const SpecialSet& set : model.data.sets)
-      for (const int column : set.columns) members[column] = true;
-    findImpliedBounds(data, members);
-  }
+  if (!data.sets.empty() && !model.nonlinear && data.quadratic.empty()) boundMembers(data);
   Extension extension(data);
   for (const SemiContinuous& semi : model.data.semiContinuous) writeSemiContinuous(data, extension, semi);
   data.sets.clear();
