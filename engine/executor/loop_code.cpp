@@ -70,7 +70,8 @@ class LoopCode::Translator {
     for (const int jump : jumps_) {
       const int target = code_->steps_[jump].target;
       const bool leaves = target < source_.first || target > source_.last;
-      code_->steps_[jump].target = leaves ? leaveTo(target) : stepAt[target - source_.first];
+      const int step = leaves ? leaveTo(target) : stepAt[target - source_.first];
+      code_->steps_[jump].target = step;
     }
     return std::move(code_);
   }

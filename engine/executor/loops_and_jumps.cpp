@@ -51,9 +51,9 @@ void Interpreter::closePass(int target) {
     loop.onlyComputes = loop.code != nullptr;
     if (!loop.onlyComputes) return;
   }
-  double total = 0;
   if (insideExpression && top().kind != Kind::Number) return;
-  const LoopCode::Place next = loop.code->run(ks_, words_, loops, insideExpression ? top().value : total);
+  double nothing = 0;
+  const LoopCode::Place next = loop.code->run(ks_, words_, loops, insideExpression ? top().value : nothing);
   position = next.position;
   if (next.modelLine > 0) modelLine = next.modelLine;
   endInterrupted(ks_.executor.interrupt);
