@@ -128,8 +128,9 @@ bool takeDecisions(NBmodel& model, const std::vector<double>& values, Solution& 
 // Keeps the best solution at hand, for the case that the solver leaves by an exception or not at all.
 class SolutionKeeper : public CbcEventHandler {
  public:
-  SolutionKeeper(NBmodel& model, RunWatch& watch, const Solution& begun, std::vector<double>& best)
-      : nimba_(&model), watch_(&watch), begun_(&begun), best_(&best) {}
+  // `best` may hold a solution that is known already.
+  SolutionKeeper(NBmodel& model, RunWatch& watch, Solution& best)
+      : nimba_(&model), watch_(&watch), best_(&best) {}
 
   CbcAction event(CbcEvent what) override {
     Progress& now = nimba_->progress;
@@ -138,23 +139,26 @@ class SolutionKeeper : public CbcEventHandler {
       now.active = model_->tree() ? model_->tree()->size() : 0;
       now.iterations = model_->getIterationCount();
     }
-    if ((what == solution || what == heuristicSolution) && model_->bestSolution()) {
-      best_->assign(model_->bestSolution(), model_->bestSolution() + model_->getNumCols());
-      now.best = nimba_->data.sense * model_->getObjValue() + nimba_->data.constant;
-      now.status = NB_STATUS_FEASIBLE;
-      Solution found = *begun_;
-      found.status = NB_STATUS_FEASIBLE;
-      if (takeDecisions(*nimba_, *best_, found)) keepSolution(found);
-    }
+    if ((what == solution || what == heuristicSolution) && model_->bestSolution())
+      offer({model_->bestSolution(), model_->bestSolution() + model_->getNumCols()});
     return watch_->shallStop() ? stop : noAction;
   }
   CbcEventHandler* clone() const override { return new SolutionKeeper(*this); }
 
+  void offer(const std::vector<double>& values) {
+    Solution found = *best_;
+    if (!takeDecisions(*nimba_, values, found)) return;
+    if (!best_->primal.empty() && nimba_->data.sense * (found.objective - best_->objective) >= 0) return;
+    found.status = nimba_->progress.status = NB_STATUS_FEASIBLE;
+    nimba_->progress.best = found.objective;
+    keepSolution(found);
+    *best_ = std::move(found);
+  }
+
  private:
   NBmodel* nimba_;
   RunWatch* watch_;
-  const Solution* begun_;
-  std::vector<double>* best_;
+  Solution* best_;
 };
 
 void setOptions(const NBmodel& model, const ProblemEvaluation& evaluation, bool convex, RunWatch& watch,
@@ -181,6 +185,17 @@ void setOptions(const NBmodel& model, const ProblemEvaluation& evaluation, bool 
   if (!evaluation.hasHessian()) options->SetStringValue("hessian_approximation", "limited-memory");
   // Nodes of a nonconvex model may have better optima than the one found: don't leave them too early.
   if (!convex) options->SetNumericValue("bonmin.cutoff_decr", -1e-5);
+}
+
+// The decisions next to the continuous optimum, with the best that they leave open; empty if they don't fit.
+std::vector<double> roundedSolution(NBmodel& model, const ModelData& data, const Solution& relaxed,
+                                    RunWatch& watch) {
+  Solution rounded;
+  if (relaxed.primal.empty() ||
+      solveLocally(model, fixDecisions(data, relaxed.primal), 1, watch, rounded, Effort::Quick) != NB_OK ||
+      (rounded.status != NB_STATUS_OPTIMAL && rounded.status != NB_STATUS_LOCAL_OPTIMAL))
+    return {};
+  return rounded.primal;
 }
 
 int search(NBmodel& model, RunWatch& watch, Solution& solution) {
@@ -220,7 +235,10 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
   }
 
   ProblemEvaluation evaluation(model, data);
-  std::vector<double> best;
+  Solution best = solution;
+  SolutionKeeper keeper(model, watch, best);
+  if (const std::vector<double> rounded = roundedSolution(model, data, relaxed, watch); !rounded.empty())
+    keeper.offer(rounded);
   Bonmin::Bab tree;
   bool finished = false, infeasible = false;
   try {
@@ -231,10 +249,9 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
     setOptions(model, evaluation, convex, watch, setup);
     setup.initialize(Ipopt::SmartPtr<Bonmin::TMINLP>(new IntegerProblem(
         data, evaluation, watch, relaxed.primal.empty() ? startingPoint(data) : relaxed.primal)));
-    SolutionKeeper keeper(model, watch, solution, best);
     tree.model().passInEventHandler(&keeper);
     tree(setup);
-    if (tree.bestSolution()) best.assign(tree.bestSolution(), tree.bestSolution() + data.columns);
+    if (tree.bestSolution()) keeper.offer({tree.bestSolution(), tree.bestSolution() + data.columns});
     finished = tree.mipStatus() == Bonmin::Bab::FeasibleOptimal;
     infeasible = tree.mipStatus() == Bonmin::Bab::ProvenInfeasible;
     if (tree.mipStatus() == Bonmin::Bab::UnboundedOrInfeasible) solution.status = NB_STATUS_UNBOUNDED;
@@ -246,8 +263,11 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
   solution.nonlinearIterations += tree.iterationCount();
 
   const int stopped = watch.reason();
-  if (!best.empty()) {
-    if (!takeDecisions(model, best, solution)) return NB_ERR_NUMERIC;
+  if (!best.primal.empty()) {
+    solution.primal = std::move(best.primal);
+    solution.slack = std::move(best.slack);
+    solution.objective = best.objective;
+    solution.infeasibility = best.infeasibility;
     if (!stopped) settleContinuous(model, watch, solution);
     solution.status = stopped || !finished ? NB_STATUS_FEASIBLE
                       : convex             ? NB_STATUS_OPTIMAL
