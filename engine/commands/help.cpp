@@ -11,7 +11,6 @@ namespace karst {
 namespace {
 
 constexpr int HELP_WIDTH = 132;
-constexpr int LISTED_OPTIONS = 132;
 constexpr int VALUE_WIDTH = 16;
 
 constexpr std::string_view GENERAL_TEXT = R"(KARST solves  mathematical  models entered in  natural form.
@@ -92,22 +91,36 @@ char changedMark(const OptionValues& values, int number) {
   return changed ? '*' : ' ';
 }
 
+/// Options that are kept and shown, but change nothing: no solver behind the engine has such a setting, or
+/// what they belong to isn't built.
+constexpr opt::Opt WITHOUT_EFFECT[] = {
+    opt::ILFTOL, opt::INFTOL, opt::RELINT, opt::ITRSLW, opt::DERCMP, opt::OBJCTS, opt::SPLASH, opt::WNLINE,
+    opt::WNTRIM, opt::FILFMT, opt::TOOLBR, opt::ERRDLG, opt::NSTEEP, opt::NCRASH, opt::NSLPDR, opt::SELCON,
+    opt::REOPTB, opt::REOPTX, opt::RCTLIM, opt::LFTCTS, opt::PLOCTS, opt::DISCTS, opt::LATCTS, opt::COFCTS,
+    opt::GCDCTS, opt::SCLRLM, opt::SCLRDL, opt::PRNCLR, opt::LNBIGM, opt::LNDLTA, opt::BASCTS, opt::HUMNTM,
+    opt::DECOMP, opt::GLBDLT, opt::GLBVBD, opt::GLBUBD, opt::GLBBRN, opt::GLBBXS, opt::GLBREF, opt::NLPVER,
+    opt::DBGCLD, opt::DBGWRM, opt::FILOUT, opt::SECORD, opt::BIGMVL, opt::SPSMSZ, opt::SPSCON, opt::SPSEED,
+    opt::SPMTHD, opt::SPEXPV, opt::SPMAXS, opt::HEUCUT, opt::NUMBIN, opt::SPBIGM, opt::REPROD,
+};
+
 void listOptions(KSTTYPE& ks, int unit, const OptionValues& values) {
   write(ks, unit, "\nTolerance:\n\n Index   Name           Value   Description\n" + std::string(76, '-'));
-  for (int number = 1; number <= LISTED_OPTIONS; ++number) {
+  for (int number = 1; number <= optionCount; ++number) {
     const Option& o = option(number);
+    if (o.text.empty()) continue;  // not for the list
     const int integer = values.integers[number - 1];
     const bool unset = o.kind == OptionKind::Special && integer == 0;
     const std::string value = unset ? std::string(VALUE_WIDTH - 4, ' ') + "NONE"
                               : o.kind == OptionKind::Integer
                                   ? integerField(integer, VALUE_WIDTH)
                                   : exponentText(number, values.reals[number - 1]);
-    const std::string_view text = number == opt::HURDLE && unset ? "IP hurdle value" : o.text;
+    std::string text(number == opt::HURDLE && unset ? "IP hurdle value" : o.text);
+    if (std::ranges::count(WITHOUT_EFFECT, number) > 0) text += " - no effect yet";
     std::string name(o.name);
     name.resize(6, ' ');
     writeLineTo(ks, unit,
                 std::string("  ") + changedMark(values, number) + integerField(number, 3) + "   " + name +
-                    value + "   " + std::string(text));
+                    value + "   " + text);
   }
   for (int number = 1; number <= optionCount; ++number) {
     if (changedMark(values, number) == ' ') continue;

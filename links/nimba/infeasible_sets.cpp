@@ -138,11 +138,15 @@ std::vector<int> linearRows(const NBmodel& model) {
   return rows;
 }
 
-// The first column whose bounds exclude each other, -1 for none.
-int crossedColumn(const ModelData& data) {
-  for (int j = 0; j < data.columns; ++j)
-    if (data.lower[j] > data.upper[j]) return j;
-  return -1;
+// Bounds of one column that leave it no value.
+std::vector<int> impossibleBounds(const ModelData& data) {
+  const MemberNumbers number{data.rows};
+  for (int j = 0; j < data.columns; ++j) {
+    if (data.lower[j] >= NB_INFINITY) return {number.lower(j)};
+    if (data.upper[j] <= -NB_INFINITY) return {number.upper(j)};
+    if (data.lower[j] > data.upper[j]) return {number.lower(j), number.upper(j)};
+  }
+  return {};
 }
 
 int findInfeasibleSet(NBmodel& model, int level) {
@@ -152,8 +156,8 @@ int findInfeasibleSet(NBmodel& model, int level) {
   const bool plain = int(rows.size()) == data.rows && !SolvedModel::hasIntegrality(data);
   LinearRows linear(data, rows, search);
   std::vector<int> core;
-  if (int crossed = crossedColumn(data); crossed >= 0) {
-    core = {MemberNumbers{data.rows}.lower(crossed), MemberNumbers{data.rows}.upper(crossed)};
+  if (std::vector<int> bounds = impossibleBounds(data); !bounds.empty()) {
+    core = std::move(bounds);
   } else if (linear.test() == Flaw::Present) {
     core = linear.culprits();
     LinearRows part(data, {core.begin(), std::lower_bound(core.begin(), core.end(), data.rows)}, search);

@@ -121,6 +121,8 @@ End
   load("Minimize\n - x - y\nSubject To\n c: x + y >= 1\nEnd\n");
   std::string found = unboundedSet();
   EXPECT_TRUE(found == "| x " || found == "| y ") << found;
+  load("Maximize\n y + [ 2 x ^ 2 ] / 2\nSubject To\n c: x - y <= 3\n d: z <= 9\nEnd\n");
+  EXPECT_EQ("y | ", unboundedSet());
 }
 
 TEST_F(Conflicts, LongChain) {

@@ -60,6 +60,28 @@ TEST(Linear, RangesAreAllowableChanges) {
   expectNear(up, {2, 6, 1e30});
 }
 
+TEST(Linear, NumbersBeyondTheSolversAreInfiniteOrRefused) {
+  const Env env;
+  for (const double limit : {1e31, 1e200}) {
+    Model model(env);
+    const Expr x = model.column(limit, inf), y = model.column();
+    model.minimise(x + y);
+    int status = 0;
+    ASSERT_EQ(model.load(), 0);
+    EXPECT_EQ(NBoptimize(model.handle, 0, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_INFEASIBLE) << limit;
+  }
+  for (const bool inCosts : {true, false}) {
+    Model model(env);
+    const Expr x = model.column(), y = model.column();
+    model.minimise((inCosts ? 1e26 : 1) * x + y);
+    model.row((inCosts ? 1 : 1e26) * x + y, 'G', 3);
+    ASSERT_EQ(model.load(), 0);
+    EXPECT_EQ(NBoptimize(model.handle, 0, nullptr), NB_ERR_COEFFICIENT);
+    EXPECT_EQ(NBsolveMIP(model.handle, nullptr), NB_ERR_COEFFICIENT);
+  }
+}
+
 TEST(Linear, InfeasibleAndUnboundedAreToldApart) {
   struct Case {
     const char* what;
@@ -123,6 +145,13 @@ TEST(Linear, InfeasibleAndUnboundedAreToldApart) {
          m.row(0 * x, 'E', 3e-14);
        },
        1},
+      {"an empty row that can't hold, a free column",
+       [](Model& m) {
+         const Expr x = m.column(-inf, inf), y = m.column();
+         m.maximise(x + y);
+         m.row(0 * x, 'L', -1);
+       },
+       3},
       {"no columns, a true row",
        [](Model& m) {
          m.minimise(7);
@@ -137,15 +166,18 @@ TEST(Linear, InfeasibleAndUnboundedAreToldApart) {
        3},
   };
   const Env env;
+  constexpr int presolve = 1041;
   for (const Case& one : cases)
-    for (const int method : {0, 1, 2, 3}) {
-      Model model(env);
-      one.build(model);
-      ASSERT_EQ(model.load(), 0) << one.what;
-      int status = 0;
-      EXPECT_EQ(NBoptimize(model.handle, method, &status), 0) << one.what << " by method " << method;
-      EXPECT_EQ(status, one.status) << one.what << " by method " << method;
-    }
+    for (const int method : {0, 1, 2, 3})
+      for (const int reduce : {0, 126}) {
+        Model model(env);
+        one.build(model);
+        ASSERT_EQ(model.load(), 0) << one.what;
+        NBsetModelIntParameter(model.handle, presolve, reduce);
+        int status = 0;
+        EXPECT_EQ(NBoptimize(model.handle, method, &status), 0) << one.what << " by method " << method;
+        EXPECT_EQ(status, one.status) << one.what << " by method " << method << ", presolve " << reduce;
+      }
 }
 
 }  // namespace

@@ -1,0 +1,106 @@
+// Random linear models whose answer is known from how they were made: by every method, with presolve and
+// without.
+#include <cmath>
+#include <random>
+
+#include "tests/nimba/test_model.h"
+
+using namespace nimba_test;
+
+namespace {
+
+enum class Kind { Optimal, Unbounded, Infeasible };
+
+class RandomModel {
+ public:
+  RandomModel(Kind kind, unsigned seed) : random_(seed), rows_(whole(1, 8)), columns_(whole(1, 8)) {
+    std::vector<Expr> x;
+    std::vector<double> point, price(columns_), ray(columns_);
+    for (int j = 0; j < columns_; ++j) {
+      const int value = whole(-5, 5);
+      point.push_back(value);
+      const double lower = whole(0, 2) ? value - whole(0, 2) : -inf;
+      const double upper = whole(0, 2) ? value + whole(0, 2) : inf;
+      x.push_back(model.column(lower, upper));
+      // What a column would cost to move away from its bound, and how it may move for ever.
+      if (lower == value && upper == value)
+        price[j] = whole(-3, 3);
+      else if (lower == value)
+        price[j] = whole(0, 3);
+      else if (upper == value)
+        price[j] = -whole(0, 3);
+      ray[j] = lower == -inf && whole(0, 1) ? -whole(0, 2) : upper == inf ? whole(0, 2) : 0;
+    }
+    if (kind == Kind::Unbounded) {
+      x.push_back(model.column(0, inf));
+      point.push_back(0), price.push_back(0), ray.push_back(1);
+      ++columns_;
+    }
+
+    std::vector<double> cost = price;
+    for (int i = 0; i < rows_; ++i) {
+      std::vector<double> row(columns_);
+      double activity = 0, drift = 0;
+      for (int j = 0; j < columns_; ++j) {
+        if (whole(0, 2) > 0) row[j] = whole(-4, 4);
+        activity += row[j] * point[j], drift += row[j] * ray[j];
+      }
+      if (kind == Kind::Unbounded) row.back() -= drift;  // the ray leaves each row as it is
+      const char type = "LEG"[whole(0, 2)];
+      const int away = type == 'E' || whole(0, 1) ? 0 : whole(1, 5);
+      const double dual = away > 0      ? 0
+                          : type == 'E' ? whole(-3, 3)
+                          : type == 'G' ? whole(0, 3)
+                                        : -whole(0, 3);
+      for (int j = 0; j < columns_; ++j) cost[j] += dual * row[j];
+      model.row(sum(row, x), type, activity + (type == 'L' ? away : -away));
+      if (kind == Kind::Infeasible && i == 0) model.row(sum(row, x), 'L', activity - away - 1);
+      if (kind == Kind::Infeasible && i == 0) model.row(sum(row, x), 'G', activity - away);
+    }
+    if (kind == Kind::Unbounded) {
+      double gain = 0;
+      for (int j = 0; j < columns_; ++j) gain += cost[j] * ray[j];
+      cost.back() -= gain + 1;
+    }
+    model.minimise(sum(cost, x));
+    for (int j = 0; j < columns_; ++j) objective += cost[j] * point[j];
+  }
+
+  Env env;
+  Model model{env};
+  double objective = 0;  // at the point that is an optimum, if there is one
+
+ private:
+  int whole(int least, int most) { return std::uniform_int_distribution(least, most)(random_); }
+  static Expr sum(const std::vector<double>& coefficients, const std::vector<Expr>& x) {
+    Expr total = 0;
+    for (size_t j = 0; j < x.size(); ++j) total = total + coefficients[j] * x[j];
+    return total;
+  }
+
+  std::mt19937 random_;
+  int rows_, columns_;
+};
+
+TEST(RandomLinear, EveryMethodFindsTheKnownAnswer) {
+  constexpr int presolve = 1041;
+  constexpr int statuses[] = {NB_STATUS_OPTIMAL, NB_STATUS_UNBOUNDED, NB_STATUS_INFEASIBLE};
+  for (unsigned seed = 0; seed < 20; ++seed)
+    for (const Kind kind : {Kind::Optimal, Kind::Unbounded, Kind::Infeasible}) {
+      RandomModel one(kind, seed);
+      for (const int method : {0, 1, 2, 3})
+        for (const int reduce : {0, 126}) {
+          SCOPED_TRACE(testing::Message() << "seed " << seed << ", kind " << int(kind) << ", method "
+                                          << method << ", presolve " << reduce);
+          NBsetModelIntParameter(one.model.handle, presolve, reduce);
+          ASSERT_EQ(one.model.load(), 0);
+          int status = 0;
+          ASSERT_EQ(NBoptimize(one.model.handle, method, &status), 0);
+          ASSERT_EQ(status, statuses[int(kind)]);
+          if (kind != Kind::Optimal) continue;
+          ASSERT_NEAR(one.model.objectiveValue(), one.objective, 1e-5);
+        }
+    }
+}
+
+}  // namespace
