@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/kernel/run_status.h"
 #include "engine/kernel/state.h"
 
 // The executor's face: it runs compiled statements, finds the rows of the model's expressions, and gives
@@ -19,6 +20,12 @@ struct RunErrorArguments {
   std::array<double, 5> reals{};
   std::string objectText;
   std::string sourceText;
+};
+
+/// Thrown by an operation that ends the run.
+struct RunEnd {
+  RunStatus status;
+  RunErrorArguments arguments = {};
 };
 
 /// Copies what is set into the record's message arguments.

@@ -19,12 +19,6 @@ namespace karst {
 
 class RowAnalysis;
 
-/// Thrown by an operation that ends the run.
-struct RunEnd {
-  RunStatus status;
-  RunErrorArguments arguments;
-};
-
 /// What an entry of the evaluation stack holds. Those up to Row are numbers.
 enum class Kind : char {
   Number,

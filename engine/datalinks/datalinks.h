@@ -1,0 +1,77 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "engine/functions/data_input.h"
+#include "engine/kernel/state.h"
+#include "engine/reports/object_table.h"
+
+// The face of data links: data from text files, workbooks, databases, R and the host's memory, and results
+// back to them. Whatever fails here throws RunEnd: a statement that runs ends with it, the compiler shows its
+// message, and so do the outputs of DATA sections.
+
+namespace karst {
+
+// --- data in. Every source has a function of the same form: the objects that a statement fills, in its
+// order, and how. It returns false, with the variable in N2, when a variable has its value already.
+
+/// What receives data.
+struct DataTarget {
+  enum Kind { Skipped, Variable, Attribute, Set } kind;
+  int number;  ///< of the variable's slot, the attribute or the set
+};
+
+/// Which part of a text file a statement reads.
+struct TextPart {
+  enum Kind { Whole, Lines, Record } kind = Whole;
+  int lines = 0;            ///< at most so many
+  std::string marker = {};  ///< behind the record
+};
+/// Without a file name: goes on with the file read last.
+bool readTextFile(KSTTYPE& ks, std::optional<std::string> name, const TextPart& part,
+                  std::span<const DataTarget> targets, StoreMode mode);
+/// One array of the host for each target, or one for all.
+bool readHostMemory(KSTTYPE& ks, std::span<const double> pointers, std::span<const DataTarget> targets,
+                    StoreMode mode);
+
+// What sources share.
+
+/// Gives a set its members: a name each, or one for every index position.
+void defineSet(KSTTYPE& ks, int set, std::span<const Name> names);
+/// Builds the set of an attribute that is about to get `count` values; a primitive set without members gets
+/// 1..count. How many members it has.
+int buildSetFor(KSTTYPE& ks, int attribute, int count);
+
+// --- results out
+
+/// What an output statement sends: objects side by side, one figure of the solve, or what its @WRITE
+/// functions gave piece by piece.
+struct OutputValues {
+  std::vector<TableItem> items = {};
+  std::optional<SolveFigure> figure = {};
+  std::vector<std::variant<double, std::string>> pieces = {};
+  int columns = 0;                    ///< so many pieces make a row
+  std::span<const int> indices = {};  ///< members of the loops around the statement
+};
+
+/// An output statement of a DATA section. It runs after a solve.
+struct OutputOperation {
+  enum Link { Text, Workbook, Database, HostMemory } link;
+  std::vector<std::string> arguments = {};  ///< of the link function
+  std::vector<TableItem> items = {};
+  std::optional<SolveFigure> figure = {};
+  int expression = 0;  ///< number of its @WRITE expression in outputCode; 0 = it has none
+};
+struct OutputOperations {
+  std::vector<OutputOperation> list;
+};
+/// Runs them all; the first one that fails ends them, after its message.
+void runOutputOperations(KSTTYPE& ks);
+
+}  // namespace karst
