@@ -192,7 +192,12 @@ bool Driver::begin() {
 
 bool Driver::run() {
   if (operation_ == SolverOperation::NextBest) {
-    mayHaveNextBest(ks_) ? solveNextBest(ks_) : ERRMSH(ks_, msg::NoNextBest);
+    if (!mayHaveNextBest(ks_)) {
+      ERRMSH(ks_, msg::NoNextBest);
+      return false;
+    }
+    ++ks_.solver.solvedInModel;
+    solveNextBest(ks_);
     return false;
   }
   if (!begin()) return false;
