@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <limits>
 
 using namespace karst;
@@ -67,6 +68,10 @@ TEST(NumberText, ZeroExponentsVanishFromALine) {
 TEST(NumberText, FreeTextIsShortWithThreeDigitExponents) {
   EXPECT_EQ(numberText(-0.0), "0");
   EXPECT_EQ(numberText(0.1), "0.1");
+  EXPECT_EQ(numberText(8.2), "8.2");
+  EXPECT_EQ(numberText(1234567890123456), "1234567890123456");
+  EXPECT_EQ(numberText(2e15), "2000000000000000");
+  EXPECT_EQ(numberText(1.0 / 3), "0.3333333333333333");
   EXPECT_EQ(numberText(1e20), "1e+020");
   EXPECT_EQ(numberText(-2.5e-300), "-2.5e-300");
   EXPECT_EQ(magnitudeField(-3.5), std::string(21, ' ') + "3.5");
@@ -74,6 +79,31 @@ TEST(NumberText, FreeTextIsShortWithThreeDigitExponents) {
   EXPECT_EQ(digitsOf(-45), "45");
   EXPECT_EQ(truncationNotice(3, 1e30), "3 large number(s) were truncated to a value of: 1e+030");
   EXPECT_EQ(versionText("KARST", {18, 0, 0, 56}, "8 Nov 2019 "), "KARST 18.0.0.56 (8 Nov 2019 )");
+}
+
+TEST(NumberText, NumbersAreReadInTheStyleOfTheirText) {
+  const struct {
+    const char* text;
+    NumberStyle style;
+    double value;
+    std::size_t length;
+  } cases[] = {
+      {"12.5E+2x", NumberStyle::WithExponent, 1250, 7},
+      {"12.5E+2x", NumberStyle::Digits, 12.5, 4},
+      {"2e", NumberStyle::WithExponent, 2, 1},
+      {"1-100", NumberStyle::WithExponent, 1, 1},
+      {"-0.1-100", NumberStyle::Field, -1e-101, 8},
+      {"1D2", NumberStyle::Field, 100, 3},
+      {".", NumberStyle::Field, 0, 0},
+      {"-x", NumberStyle::Field, 0, 0},
+      {"1e999", NumberStyle::WithExponent, HUGE_VAL, 5},
+      {"1e-999", NumberStyle::WithExponent, 0, 6},
+  };
+  for (const auto& c : cases) {
+    std::size_t length;
+    EXPECT_EQ(readNumber(c.text, c.style, length), c.value) << c.text;
+    EXPECT_EQ(length, c.length) << c.text;
+  }
 }
 
 TEST(NumberText, TemplatesFormatNumbersAndTexts) {

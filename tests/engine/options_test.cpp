@@ -160,6 +160,34 @@ TEST_F(ConfigurationFile, BringsChangedOptionsBack) {
   EXPECT_STREQ(other.ks.options.externalSolverLibrary, "/opt/My Solver/lib.so");
 }
 
+TEST_F(ConfigurationFile, BringsEveryValueBackWhateverTheLineEnds) {
+  for (const bool upper : {false, true}) {
+    const auto bound = [&](double minimum, double maximum, double none) {
+      return !upper ? minimum : maximum == -1 ? none : maximum;
+    };
+    for (const Option& o : optionTable)
+      changeOption(ks, o.name,
+                   o.kind == OptionKind::Special
+                       ? 1
+                       : static_cast<int>(bound(o.integerMinimum, o.integerMaximum, LARGEST_CAPACITY)),
+                   bound(o.realMinimum, o.realMaximum, 1e307));
+    realOption(ks, opt::STARTP) = upper ? 1.23456789012345 : -1e-199;
+    ASSERT_TRUE(PUTCONFIG(ks));
+    std::string lines = text();
+    for (std::size_t end = 0; (end = lines.find('\n', end)) != std::string::npos; end += 2)
+      lines.insert(end, 1, '\r');
+    std::ofstream(file) << lines;
+
+    test::Engine other;
+    EXPECT_FALSE(GETCONFIG(other.ks).faulty);
+    for (int number = 1; number <= optionCount; ++number) {
+      EXPECT_EQ(other.ks.options.integers[number - 1], ks.options.integers[number - 1])
+          << option(number).name;
+      EXPECT_EQ(other.ks.options.reals[number - 1], ks.options.reals[number - 1]) << option(number).name;
+    }
+  }
+}
+
 TEST_F(ConfigurationFile, FaultyLinesDontHideTheOthers) {
   std::ofstream(file) << "TIMLIM=abc\nMXMEMB=\nLINLEN= 5\nitrlim= 7\nNOSUCH= 7\nPRECIS 9, comment\r\n";
   const ConfigurationRead read = GETCONFIG(ks);

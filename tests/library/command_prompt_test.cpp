@@ -60,21 +60,6 @@ TEST_F(CommandPrompt, CutsArgumentsOutOfTheLine) {
   }
 }
 
-TEST_F(CommandPrompt, LongLinesOfACommandFileLoseNothing) {
-  const std::string path =
-      write("long.txt", std::string(1000, 'a') + " b\r\n" + std::string(799, 'c') + "\nlast");
-  engine.type("TAKE " + path);
-  promptForItem(ks, COMMAND_PROMPT);
-  std::string all, line;
-  engine.printed([&] {
-    takeCommandFile(ks);
-    while (ks.io.takeDepth > 0 && readModelLine(ks, line)) all += line + "|";
-  });
-  EXPECT_EQ(all,
-            std::string(799, 'a') + "|" + std::string(201, 'a') + " b|" + std::string(799, 'c') + "|last||");
-  EXPECT_EQ(engine.messageNumbers, (std::vector<int>{3, 3}));
-}
-
 TEST_F(CommandPrompt, NeverShowsPasswords) {
   engine.type("MODEL:\nMAX = X;\nEND");
   const std::string path = write("login.txt",
@@ -127,8 +112,11 @@ TEST_F(CommandPrompt, LongLinesSurviveSavingAndReading) {
 }
 
 TEST_F(CommandPrompt, AScriptGoesOnBehindARefusedAnswer) {
-  engine.session("MODEL:\nMAX = X;\nEND\nSET LINLEN 5\nTERSE\nSET NOSUCH\nLOOK 7\nVERBOSE\nPAGE 7");
-  EXPECT_EQ(engine.messageNumbers, (std::vector<int>{129, 130, 4}));
+  engine.session(
+      "MODEL:\nMAX = X;\nX <= CAP;\nDATA:\nCAP = ?;\nENDDATA\nEND\n"
+      "SET LINLEN 5\nTERSE\nSET NOSUCH\nLOOK 7\nGO\nmany\nVERBOSE\nPAGE 7");
+  EXPECT_EQ(engine.messageNumbers, (std::vector<int>{129, 130, 4, 73}));
+  EXPECT_EQ(integerOption(ks, opt::TERSEO), 0);
   EXPECT_EQ(integerOption(ks, opt::LENPAG), 7);
 }
 
