@@ -77,21 +77,8 @@ bool ASKVARVALUE(KSTTYPE&, int) {
 }
 void ERRHOOK() {}
 void RECORD(KSTTYPE&, bool) {}
-void EBOX(int) {}
-void GOTOLF(int) {}
-void RECVAR(std::string_view, double, double) {}
 void KSBPOST(KSTTYPE&, int, std::string_view) {}
-void postReportBox(int) {}
-void KSBUPDT(int) {}
-void KSBREMV() {}
 void SETPANE0LOCK2(KSTTYPE&, std::string_view) {}
-void SETPANE0UNLOCK(std::string_view) {}
-void SHOWSTATUSWINDOW(bool) {}
-void DISPLAYSTATUSBAR(bool) {}
-void SETINTBUTTON(bool) {}
-void CLRSTS(bool) {}
-void CLRSTAT(bool) {}
-void STSMEM(KSTTYPE&, int, int) {}
 void STATUPD(KSTTYPE&, int, int) {}
 void WATSUPGEN(KSTTYPE&) {}
 void NWATSUPC(KSTTYPE&) {
@@ -101,12 +88,6 @@ void WINDOZ() {}
 int USERINTERRUPT(KSTTYPE&) {
   return test::host.patience == 0;
 }
-void SETKARSTSTABILITYFLAG(bool) {}
-void UPDATESOLVEBUTTONS(bool) {}
-void NEWOUTLINESREADY() {}
-void NULLNAME() {}
-void SELECTMULTIMIPSOLUTION(KSTTYPE&) {}
-void GETGENERATESTATUS(int (&)[7]) {}
 bool GETPTRNAMES(KSTTYPE&, int, int, std::span<char>, int&, int&) {
   return false;
 }
@@ -117,12 +98,6 @@ bool PUTPTRSET(KSTTYPE&, int, std::string_view) {
   return false;
 }
 bool PUTPTRVALS(KSTTYPE&, int, std::span<const double>) {
-  return false;
-}
-bool NOCHARTS() {
-  return true;
-}
-bool showsFoundSolutions() {
   return false;
 }
 
