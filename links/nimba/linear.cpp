@@ -26,20 +26,26 @@ class SimplexWatcher : public ClpEventHandler {
   SimplexWatcher(NBmodel& model, RunWatch& watch) : nimba_(&model), watch_(&watch) {}
 
   int event(Event what) override {
-    if (what != endOfIteration && what != endOfFactorization) return -1;
+    constexpr int goOn = -1, stop = 5;
+    if (what != endOfIteration && what != endOfFactorization) return goOn;
+    // It may factorise the same basis for ever when it is sent far out.
+    constexpr int mostWithoutIteration = 500;
+    idle_ = what == endOfIteration ? 0 : idle_ + 1;
+    if (idle_ > mostWithoutIteration) return stop;
     if (model_) {  // null inside the barrier method
       Progress& now = nimba_->progress;
       now.iterations = model_->numberIterations();
       now.infeasibility = model_->sumPrimalInfeasibilities();
       now.objective = nimba_->data.sense * model_->objectiveValue() + nimba_->data.constant;
     }
-    return watch_->shallStop() ? 5 : -1;
+    return watch_->shallStop() ? stop : goOn;
   }
   ClpEventHandler* clone() const override { return new SimplexWatcher(*this); }
 
  private:
   NBmodel* nimba_;
   RunWatch* watch_;
+  int idle_ = 0;  // factorisations since the last iteration
 };
 
 // Where a parameter leaves the choice to the solver, its own default stays.
