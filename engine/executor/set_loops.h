@@ -40,7 +40,6 @@ class SetLoops {
     int passed;                   ///< this one and those before it are done, but for the group
     bool numbered;                ///< a primitive set: its index is the member's number
     const int *group, *groupEnd;  ///< members that a tied loop still has to visit
-    int timesForgotten;           ///< when the group was found
   };
 
   /// Indices of the loops that stand around the walk; false when they are too many.
@@ -57,7 +56,7 @@ class SetLoops {
     const int dimension = dimensionOf(ks, set), members = memberCount(ks, set);
     if (count_ == mostLoops || indexCount_ + dimension > mostIndices) return false;
     Loop& loop = loops_[count_++];
-    loop = {set, dimension, members, 0, 0, isPrimitive(ks, set), nullptr, nullptr, 0};
+    loop = {set, dimension, members, 0, 0, isPrimitive(ks, set), nullptr, nullptr};
     if (members > fewMembers)
       tie(ks, loop, tiedIndices(ks, words, position, indices().subspan(before), dimension));
     for (int i = 0; i < dimension; ++i) indices_[indexCount_++] = 0;
@@ -67,10 +66,6 @@ class SetLoops {
   /// Goes to the next member of the innermost loop; false when there is none.
   bool next(KSTTYPE& ks) {
     Loop& loop = loops_[count_ - 1];
-    if (loop.group != loop.groupEnd && loop.timesForgotten != timesForgotten(ks, loop.set)) {
-      loop.group = loop.groupEnd = nullptr;
-      loop.passed = loop.member;
-    }
     if (loop.group != loop.groupEnd) {
       loop.member = *loop.group++;
     } else {
@@ -105,9 +100,11 @@ class SetLoops {
       if (loops_[i].set == set) ++loops_[i].members;
   }
 
-  /// Lets the loops over emptied sets begin again with the members that may still join them.
+  /// After sets were emptied: the loops over them are left with the members that may still join.
   void dropMembers(KSTTYPE& ks) {
     for (Loop& loop : std::span(loops_).first(count_)) {
+      if (loop.group != nullptr) loop.passed = loop.member;
+      loop.group = loop.groupEnd = nullptr;
       const int left = memberCount(ks, loop.set);
       for (int* place : {&loop.members, &loop.member, &loop.passed}) *place = std::min(*place, left);
     }
@@ -125,7 +122,6 @@ class SetLoops {
     loop.group = found.members.data();
     loop.groupEnd = loop.group + found.members.size();
     loop.passed = found.grouped;
-    loop.timesForgotten = timesForgotten(ks, loop.set);
   }
 
   int count_ = 0;

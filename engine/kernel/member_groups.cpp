@@ -82,12 +82,8 @@ std::size_t Grouping::groupOf(std::span<const int> tuple) const {
 struct MemberGroups {
   struct Chain {
     std::atomic<Grouping*> newest = nullptr;
-    int forgotten = 0;
 
-    void forget() {
-      delete newest.exchange(nullptr);
-      ++forgotten;
-    }
+    void forget() { delete newest.exchange(nullptr); }
     /// None also when too many members have joined the set since.
     const Grouping* find(int set, std::uint64_t positions, int members) const {
       constexpr int fewMore = 32;
@@ -132,10 +128,6 @@ void forgetMemberGroups(KSTTYPE& ks) {
   std::shared_ptr<MemberGroups>& groups = ks.objects->memberGroups;
   if (groups == nullptr) groups = std::make_shared<MemberGroups>();
   for (MemberGroups::Chain& chain : groups->chains) chain.forget();
-}
-
-int timesForgotten(KSTTYPE& ks, int set) {
-  return ks.objects->memberGroups->chainOf(set).forgotten;
 }
 
 }  // namespace karst

@@ -22,7 +22,5 @@ MemberGroup membersWith(KSTTYPE& ks, int set, std::uint64_t positions, std::span
 
 void forgetMemberGroups(KSTTYPE& ks, int set);  ///< members have left a set
 void forgetMemberGroups(KSTTYPE& ks);           ///< a new model begins
-/// Grows whenever a set's groups are forgotten: those found before are dead.
-int timesForgotten(KSTTYPE& ks, int set);
 
 }  // namespace karst
