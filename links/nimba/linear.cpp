@@ -67,6 +67,11 @@ void choosePricing(const NBmodel& model, ClpSimplex& simplex) {
   }
 }
 
+// Whether the barrier method's point is carried on to a vertex.
+bool endsAtVertex(const NBmodel& model) {
+  return intParameter(model, Parameter::Crossover) || intParameter(model, Parameter::PrimalAfterBarrier);
+}
+
 ClpSolve solveOptions(const NBmodel& model, int method) {
   ClpSolve options;
   if (intParameter(model, Parameter::LinearCrash)) {
@@ -82,8 +87,7 @@ ClpSolve solveOptions(const NBmodel& model, int method) {
       options.setSolveType(ClpSolve::useDual);
       break;
     case NB_METHOD_BARRIER:
-      options.setSolveType(intParameter(model, Parameter::Crossover) ? ClpSolve::useBarrier
-                                                                     : ClpSolve::useBarrierNoCross);
+      options.setSolveType(endsAtVertex(model) ? ClpSolve::useBarrier : ClpSolve::useBarrierNoCross);
       break;
     default:
       options.setSolveType(ClpSolve::automatic);
@@ -151,6 +155,9 @@ class LinearRun {
   int finish();
   // The code of the limit or interrupt that ended the run.
   int stopCode() const;
+  bool hasValues(const Solution& solution) const {
+    return static_cast<int>(solution.primal.size()) == data_.columns;
+  }
 
   NBmodel& model_;
   const ModelData& data_;
@@ -161,6 +168,7 @@ class LinearRun {
   SimplexWatcher watcher_;
   ClpSimplex simplex_;
   int iterations_ = 0;
+  int mostIterations_ = INT_MAX;  // where the parameters set no limit
 };
 
 int LinearRun::run(int method) {
@@ -200,7 +208,7 @@ void LinearRun::prepare() {
 void LinearRun::setLimits() {
   const int most = intParameter(model_, Parameter::SimplexIterationLimit);
   simplex_.setNumberIterations(0);
-  simplex_.setMaximumIterations(most >= 0 ? std::max(most - iterations_, 0) : INT_MAX);
+  simplex_.setMaximumIterations(most >= 0 ? std::max(most - iterations_, 0) : mostIterations_);
   simplex_.setMaximumSeconds(watch_.secondsLeft() < NB_INFINITY ? std::max(watch_.secondsLeft(), 0.01) : -1);
 }
 
@@ -224,6 +232,8 @@ void LinearRun::firstRun(int method) {
 void LinearRun::barrierRun() {
   Solution found;
   const int code = runSearchProcess(model_, watch_, SharedState::SearchOptions, found, [&] {
+    // From a point far out, the way to a vertex may have no end.
+    mostIterations_ = static_cast<int>(std::min(20000 + 50.0 * data_.rows + 50.0 * data_.columns, 1e9));
     firstRun(NB_METHOD_BARRIER);
     found = solution_;
     found.status = simplex_.status();
@@ -233,8 +243,9 @@ void LinearRun::barrierRun() {
     return int{NB_OK};
   });
   iterations_ = found.barrierIterations;
-  if (code != NB_OK || found.status != kOptimal) return simplex_.setProblemStatus(kUndecided);
-  if (intParameter(model_, Parameter::Crossover)) {
+  simplex_.setProblemStatus(code == NB_OK && found.status == kOptimal ? kOptimal : kUndecided);
+  if (!hasValues(found)) return;
+  if (simplex_.status() == kOptimal && endsAtVertex(model_)) {
     useBasis({found.reducedCost.begin(), found.reducedCost.end()}, simplex_);
     primalRun();
     return takeSolution();
@@ -242,7 +253,6 @@ void LinearRun::barrierRun() {
   solution_.primal = found.primal;
   solution_.dual = found.dual;
   completeLinearSolution(data_, solution_);
-  simplex_.setProblemStatus(kOptimal);
 }
 
 void LinearRun::primalRun() {
@@ -310,7 +320,8 @@ int LinearRun::finish() {
 
   if (const int stop = stopCode()) {
     const double tolerance = realParameter(model_, Parameter::LinearFeasibility);
-    if (solution_.infeasibility <= tolerance * (1 + data_.rows)) solution_.status = NB_STATUS_FEASIBLE;
+    if (hasValues(solution_) && solution_.infeasibility <= tolerance * (1 + data_.rows))
+      solution_.status = NB_STATUS_FEASIBLE;
     return stop;
   }
   constexpr int statuses[] = {NB_STATUS_OPTIMAL, NB_STATUS_INFEASIBLE, NB_STATUS_UNBOUNDED};

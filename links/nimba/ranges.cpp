@@ -72,17 +72,27 @@ class OptimalBasis {
   }
 
  private:
-  // The tolerance of what is ranged widens the ranges. Where rows depend on each other, rounding needs some.
+  // The tolerance of what is ranged widens the ranges, so it is small at first. Where that leads to another
+  // basis, whose ranges don't belong to the duals, or nowhere, rounding needs more.
   enum class Ranged { Costs, Rows };
   template <class Ranging>
   bool isDone(Ranged ranged, Ranging ranging) {
+    const std::vector<unsigned char> before = states();
     for (const double share : {1e-5, 1.0, 1e3}) {
       const double other = std::max(share, 1.0);
       simplex_.setDualTolerance(dualTolerance_ * (ranged == Ranged::Costs ? share : other));
       simplex_.setPrimalTolerance(primalTolerance_ * (ranged == Ranged::Rows ? share : other));
-      if (ranging() == 0) return true;
+      if (ranging() == 0 && (share >= 1 || states() == before)) return true;
+      useBasis(before, simplex_);
     }
     return false;
+  }
+
+  std::vector<unsigned char> states() const {
+    std::vector<unsigned char> all;
+    for (int j = 0; j < data_.columns; ++j) all.push_back(simplex_.getColumnStatus(j));
+    for (int i = 0; i < data_.rows; ++i) all.push_back(simplex_.getRowStatus(i));
+    return all;
   }
 
   // Without coefficients each column stands at its better bound for itself; the solver has no ranges then.
