@@ -73,6 +73,10 @@ class SolvedModel {
 
   void drop(int member) { dropped_[member] = true; }
   void restore(int member) { dropped_[member] = false; }
+  void keepOnly(const std::vector<int>& members) {
+    std::fill(dropped_.begin(), dropped_.end(), true);
+    for (int member : members) restore(member);
+  }
   void rewind() {}
 
   static bool hasIntegrality(const ModelData& data) {
@@ -169,8 +173,11 @@ int findInfeasibleSet(NBmodel& model, int level) {
       part.keepOnly(core);
       core = CoreFinder(part, core, search).find(1);
     }
-  } else if (!plain && !search.stopped()) {
+  }
+  // Whole numbers may contradict each other where other numbers don't, or fewer of the rows may be enough.
+  if (!plain && !search.stopped()) {
     SolvedModel solved(model, search);
+    if (!core.empty()) solved.keepOnly(core);
     if (solved.test() == Flaw::Present) {
       core = solved.culprits();
       core = CoreFinder(solved, core, search).find(std::max<size_t>(core.size(), 1));

@@ -64,15 +64,9 @@ double cutoffOf(const NBmodel& model, const Solution& known, bool isKnown) {
   return cutoff;
 }
 
-// The search's presolve loses solutions of some problems with general integers beside continuous columns.
+// The search's presolve loses solutions of some problems with continuous columns, and calls others infeasible.
 bool canPresolve(const ModelData& data) {
-  bool general = false, continuous = false;
-  for (int j = 0; j < data.columns; ++j)
-    if (data.columnType[j] == 'C')
-      continuous = true;
-    else if (data.lower[j] < 0 || data.upper[j] > 1)
-      general = true;
-  return !general || !continuous;
+  return std::count(data.columnType.begin(), data.columnType.end(), 'C') == 0;
 }
 
 // Searches the whole problem: in one piece, or in several where ordered sets have members without bounds.

@@ -79,7 +79,8 @@ std::vector<std::string> searchSettings(const NBmodel& model, SearchWay way, con
   if ((cuts & kAnyCut) == 0 || way == SearchWay::Plain) {
     add("-cutsOnOff", "off");
   } else {
-    if (intParameter(model, Parameter::CutFrequency) == 0) add("-cutsOnOff", "root");
+    const int frequency = intParameter(model, Parameter::CutFrequency);
+    if (frequency <= 1) add("-cutsOnOff", frequency == 0 ? "root" : "on");
     for (const auto& kind : kCuts)
       if (!(cuts >> kind.bit & 1)) add(kind.option, "off");
   }

@@ -104,6 +104,9 @@ Generals
 End
 )");
   EXPECT_EQ("odd z>= z<= | ", infeasibleSet());
+  // The row contradicts the bound, but whole numbers don't even fit into it.
+  load("Minimize\n x\nSubject To\n odd: 6 x = 19\n idle: x >= 0\nBounds\n x <= 1\nGenerals\n x\nEnd\n");
+  EXPECT_EQ("odd | ", infeasibleSet());
   load("Minimize\n x\nSubject To\n disc: [ x ^ 2 + y ^ 2 ] <= 1\n far: x + y >= 3\n idle: x - y <= 5\nEnd\n");
   EXPECT_EQ("disc far | ", infeasibleSet());
 }

@@ -152,6 +152,37 @@ TEST(Integer, FeasibleWhereThePresolveOfTheSearchSaysNo) {
   }
 }
 
+TEST(Integer, EveryWayToSearchFindsTheOptimum) {
+  const Env env;
+  Model model(env);
+  Expr weight = 0.0, worth = 0.0;
+  for (int j = 0; j < 12; ++j) {
+    const Expr item = model.column(0, 1 + j % 3, 'I');
+    weight = weight + (17 + 31 * j % 23) * item;
+    worth = worth + (19 + 37 * j % 29) * item;
+  }
+  model.maximise(worth);
+  model.row(weight, 'L', 200.5);
+  ASSERT_EQ(model.load(), 0);
+  int status = 0;
+  ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+  const double optimum = model.objectiveValue();
+  const struct {
+    int parameter, value;
+  } ways[] = {{1048, 4}, {5303, 0}, {5304, 1}, {5304, 2},     {5304, 3}, {5309, 5}, {5310, 0}, {5314, 16384},
+              {5318, 0}, {5319, 0}, {5324, 0}, {5314, 16640}, {5326, 1}, {5326, 2}, {5335, 4}};
+  for (const auto& way : ways) {
+    SCOPED_TRACE(std::to_string(way.parameter) + " = " + std::to_string(way.value));
+    int before = 0;
+    ASSERT_EQ(NBgetModelIntParameter(model.handle, way.parameter, &before), 0);
+    ASSERT_EQ(NBsetModelIntParameter(model.handle, way.parameter, way.value), 0);
+    EXPECT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    EXPECT_EQ(model.objectiveValue(), optimum);
+    ASSERT_EQ(NBsetModelIntParameter(model.handle, way.parameter, before), 0);
+  }
+}
+
 // A market-split problem, which takes hours.
 void loadHardModel(Model& model) {
   const int columns = 40, rows = 5;

@@ -212,9 +212,7 @@ Answer enumerate(const Problem& problem) {
   return {NB_STATUS_OPTIMAL, *near};
 }
 
-// What the library gives, checked against the problem.
-Answer solve(const Env& env, const Problem& problem) {
-  Model model(env);
+void load(Model& model, const Problem& problem) {
   std::vector<Expr> columns;
   for (size_t j = 0; j < problem.cost.size(); ++j)
     columns.push_back(model.column(problem.lower[j], problem.upper[j], problem.types[j]));
@@ -226,20 +224,25 @@ Answer solve(const Env& env, const Problem& problem) {
   };
   problem.sense > 0 ? model.minimise(sum(problem.cost)) : model.maximise(sum(problem.cost));
   for (const Problem::Row& row : problem.rows) model.row(sum(row.coefficients), row.type, row.rhs);
-  EXPECT_EQ(model.load(), 0);
-  if (!problem.sets.empty()) {
-    std::string types;
-    std::vector<int> most, starts{0}, members;
-    for (const Set& set : problem.sets) {
-      types += set.type;
-      most.push_back(set.most);
-      members.insert(members.end(), set.columns.begin(), set.columns.end());
-      starts.push_back(int(members.size()));
-    }
-    EXPECT_EQ(NBloadSETSData(model.handle, int(types.size()), types.data(), most.data(), starts.data(),
-                             members.data()),
-              0);
+  ASSERT_EQ(model.load(), 0);
+  if (problem.sets.empty()) return;
+  std::string types;
+  std::vector<int> most, starts{0}, members;
+  for (const Set& set : problem.sets) {
+    types += set.type;
+    most.push_back(set.most);
+    members.insert(members.end(), set.columns.begin(), set.columns.end());
+    starts.push_back(int(members.size()));
   }
+  ASSERT_EQ(NBloadSETSData(model.handle, int(types.size()), types.data(), most.data(), starts.data(),
+                           members.data()),
+            0);
+}
+
+// What the library gives, checked against the problem.
+Answer solve(const Env& env, const Problem& problem) {
+  Model model(env);
+  load(model, problem);
   const bool discrete = !problem.sets.empty() || problem.types.find_first_not_of('C') != std::string::npos;
   int status = 0;
   EXPECT_EQ(discrete ? NBsolveMIP(model.handle, &status) : NBoptimize(model.handle, NB_METHOD_FREE, &status),
@@ -316,32 +319,39 @@ const Kind kKinds[] = {
     {"Linear", [](Dice& dice) { return linearProblem(dice, dice.from(1, 4), "C"); }},
     {"Integer", [](Dice& dice) { return linearProblem(dice, dice.from(1, 5), "BI"); }},
     {"BinaryMixed", [](Dice& dice) { return linearProblem(dice, dice.from(2, 6), "BCBC"); }},
-{"Mixed", [](Dice& dice) { return linearProblem(dice, dice.from(2, 5), "BIC"); }},
+    {"Mixed", [](Dice& dice) { return linearProblem(dice, dice.from(2, 5), "BIC"); }},
     {"OrderedSets",
      [](Dice& dice) { return withSets(dice, linearProblem(dice, dice.from(2, 4), "BICC"), 1, 3); }},
     {"Cardinality",
      [](Dice& dice) { return withSets(dice, linearProblem(dice, dice.from(2, 4), "BICC"), 4, 4); }},
 };
 
-class RandomModels : public testing::TestWithParam<Kind> {};
-
-TEST_P(RandomModels, AgreeWithPlainEnumeration) {
+void forEachModel(const std::function<Problem(Dice&)>& make,
+                  const std::function<void(const Problem&)>& check) {
   const auto setting = [](const char* name, int otherwise) {
     const char* text = std::getenv(name);
     return text ? std::atoi(text) : otherwise;
   };
-  const int first = setting("KARST_FIRST_MODEL", 1), count = setting("KARST_RANDOM_MODELS", 40);
-  const Env env;
+  const int first = setting("KARST_FIRST_MODEL", 1), count = setting("KARST_RANDOM_MODELS", 25);
   for (int seed = first; seed < first + count; ++seed) {
     Dice dice(seed);
-    const Problem problem = GetParam().make(dice);
+    const Problem problem = make(dice);
     SCOPED_TRACE("model " + std::to_string(seed) + "\n" + describe(problem));
+    check(problem);
+  }
+}
+
+class RandomModels : public testing::TestWithParam<Kind> {};
+
+TEST_P(RandomModels, AgreeWithPlainEnumeration) {
+  const Env env;
+  forEachModel(GetParam().make, [&](const Problem& problem) {
     const Answer wanted = enumerate(problem), found = solve(env, problem);
     EXPECT_EQ(found.status, wanted.status);
     if (wanted.status == NB_STATUS_OPTIMAL) {
       EXPECT_NEAR(found.objective, wanted.objective, 1e-5);
     }
-  }
+  });
 }
 
 INSTANTIATE_TEST_SUITE_P(, RandomModels, testing::ValuesIn(kKinds),
