@@ -9,6 +9,7 @@
 #include "links/nimba/nonlinear_integer.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/smooth_form.h"
+#include "links/nimba/tried_decisions.h"
 
 namespace karst::nimba {
 namespace {
@@ -84,13 +85,15 @@ int solveExplicit(NBmodel& model, Solver solver) {
 }
 
 int searchIntegers(NBmodel& given) {
-  return solveExplicit(given, [](NBmodel& model) {
+  const auto search = [](NBmodel& model) {
     RunWatch watch(model, intParameter(model, Parameter::MipTimeLimit));
     const int result = hasNonlinearTerms(model) ? solveNonlinearInteger(model, watch, model.solution)
                                                 : solveInteger(model, watch, model.solution);
     reportEnd(model, watch);
     return result;
-  });
+  };
+  if (hasNonlinearTerms(given) && canTryEverything(given)) return search(given);
+  return solveExplicit(given, search);
 }
 
 int searchContinuous(NBmodel& given, int method) {

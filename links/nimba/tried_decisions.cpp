@@ -23,7 +23,24 @@ bool advance(const ModelData& region, const std::vector<int>& decisions, std::ve
   return false;
 }
 
+double combinationsOf(const ModelData& region) {
+  double combinations = 1;
+  for (int j = 0; j < region.columns; ++j)
+    if (region.columnType[j] != 'C') combinations *= region.upper[j] - region.lower[j] + 1;
+  return combinations;
+}
+
 }  // namespace
+
+bool canTryEverything(NBmodel& model) {
+  const ModelData& data = model.data;
+  if (!data.sets.empty() || !data.semiContinuous.empty() || !data.allDifferent.empty() ||
+      std::count(data.columnType.begin(), data.columnType.end(), 'C') > 0)
+    return false;
+  ModelData region = data;
+  return !narrowBounds(region, ProblemEvaluation(model, data).linearRows()) ||
+         combinationsOf(region) <= kMostPoints;
+}
 
 bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution) {
   ProblemEvaluation evaluation(model, data);
@@ -34,16 +51,14 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
     return true;
   }
   std::vector<int> decisions;
-  double combinations = 1;
+  const double combinations = combinationsOf(region);
   bool continuous = false;
   for (int j = 0; j < data.columns; ++j) {
     if (region.lower[j] == region.upper[j]) continue;
-    if (data.columnType[j] == 'C') {
+    if (data.columnType[j] == 'C')
       continuous = true;
-    } else {
-      combinations *= region.upper[j] - region.lower[j] + 1;
+    else
       decisions.push_back(j);
-    }
   }
   if (!(combinations <= (continuous ? kMostSolves : kMostPoints))) return false;
 

@@ -1,0 +1,216 @@
+// Small random quadratic and nonlinear models beside a grid of points. KARST_RANDOM_MODELS=10000 tries that
+// many of each kind, KARST_FIRST_MODEL=500 begins with the 500th.
+#include <cmath>
+#include <cstdlib>
+#include <functional>
+#include <optional>
+#include <random>
+
+#include "tests/nimba/test_model.h"
+
+using namespace nimba_test;
+
+namespace {
+
+// A formula as the library reads it, as C++ computes it (NaN where it is undefined), and as people read it.
+struct Formula {
+  Expr code;
+  std::function<double(const std::vector<double>&)> value;
+  std::string text;
+};
+
+using Operation = double (*)(double, double);
+
+Formula combine(const Formula& a, const Formula& b, int code, Operation operation, const std::string& sign) {
+  return {call(code, {a.code, b.code}), [=](const auto& x) { return operation(a.value(x), b.value(x)); },
+          "(" + a.text + sign + b.text + ")"};
+}
+
+Formula apply(const Formula& a, int code, double (*function)(double), const std::string& name) {
+  return {call(code, {a.code}), [=](const auto& x) { return function(a.value(x)); },
+          name + "(" + a.text + ")"};
+}
+
+class RandomModel {
+ public:
+  struct Row {
+    Formula left;
+    char type;
+    double right;
+  };
+
+  RandomModel(unsigned seed, bool quadratic, bool whole) : random_(seed), quadratic_(quadratic) {
+    const int columns = from(1, 2);
+    for (int j = 0; j < columns; ++j) {
+      lower.push_back(from(-3, 2));
+      upper.push_back(lower.back() + from(1, 5));
+      types += whole ? 'I' : 'C';
+    }
+    objective = formula();
+    sense = from(0, 1) ? 1 : -1;
+    for (int i = from(0, 2); i > 0; --i)
+      rows.push_back({formula(), from(0, 1) ? 'L' : 'G', double(from(-5, 15))});
+  }
+
+  std::string text() const {
+    std::string result = (sense > 0 ? "min " : "max ") + objective.text;
+    for (const Row& row : rows)
+      result += "\n  " + row.left.text + (row.type == 'L' ? " <= " : " >= ") + std::to_string(row.right);
+    for (size_t j = 0; j < lower.size(); ++j)
+      result +=
+          "\n  " + std::to_string(lower[j]) + " <= x" + std::to_string(j) + " <= " + std::to_string(upper[j]);
+    return result;
+  }
+
+  // The objective at a point; nothing where a row doesn't hold or something is undefined.
+  std::optional<double> at(const std::vector<double>& x, double tolerance) const {
+    for (const Row& row : rows) {
+      const double value = row.left.value(x), room = tolerance * std::max({1.0, std::abs(value), row.right});
+      if (!(row.type == 'L' ? value <= row.right + room : value >= row.right - room)) return {};
+    }
+    const double value = objective.value(x);
+    return std::isfinite(value) ? std::optional(value) : std::nullopt;
+  }
+
+  std::optional<double> bestOnGrid(int steps) const {
+    std::optional<double> best;
+    std::vector<double> x = lower;
+    for (;;) {
+      if (const auto value = at(x, 0); value && (!best || sense * (*value - *best) < 0)) best = value;
+      size_t j = 0;
+      for (; j < x.size(); ++j) {
+        if ((x[j] += types[j] == 'I' ? 1 : (upper[j] - lower[j]) / steps) <= upper[j]) break;
+        x[j] = lower[j];
+      }
+      if (j == x.size()) return best;
+    }
+  }
+
+  int load(Model& model) const {
+    for (size_t j = 0; j < lower.size(); ++j) model.column(lower[j], upper[j], types[j]);
+    if (sense > 0)
+      model.minimise(objective.code);
+    else
+      model.maximise(objective.code);
+    for (const Row& row : rows) model.row(row.left.code, row.type, row.right);
+    return model.load();
+  }
+
+  std::vector<double> lower, upper;
+  std::string types;
+  int sense = 1;
+  Formula objective;
+  std::vector<Row> rows;
+
+ private:
+  int from(int least, int most) { return std::uniform_int_distribution(least, most)(random_); }
+
+  Formula leaf() {
+    if (from(0, 3) == 0) {
+      const double number = from(1, 5);
+      return {Expr(number), [=](const auto&) { return number; }, std::to_string(int(number))};
+    }
+    const int column = from(0, int(lower.size()) - 1);
+    Expr code;
+    code.code = {{1063}, {column}};
+    return {code, [=](const auto& x) { return x[column]; }, "x" + std::to_string(column)};
+  }
+
+  Formula plus(const Formula& a, const Formula& b) {
+    return combine(
+        a, b, 1001, [](double p, double q) { return p + q; }, " + ");
+  }
+  Formula times(const Formula& a, const Formula& b) {
+    return combine(
+        a, b, 1003, [](double p, double q) { return p * q; }, "*");
+  }
+
+  Formula formula() { return quadratic_ ? polynomial() : tree(3); }
+
+  Formula polynomial() {
+    Formula sum = leaf();
+    for (int i = from(1, 4); i > 0; --i) {
+      const double factor = from(-4, 4);
+      const Formula number{Expr(factor), [=](const auto&) { return factor; }, std::to_string(int(factor))};
+      sum = plus(sum, times(number, from(0, 2) ? times(leaf(), leaf()) : leaf()));
+    }
+    return sum;
+  }
+
+  Formula tree(int depth) {
+    if (depth == 0) return leaf();
+    const Formula a = tree(depth - 1);
+    switch (from(0, 8)) {
+      case 0:
+        return apply(a, 1030, std::exp, "exp");
+      case 1:
+        return apply(a, 1021, std::log, "log");
+      case 2:
+        return apply(a, 1019, std::sqrt, "sqrt");
+      case 3:
+        return apply(
+            a, 1077, [](double p) { return p * p; }, "sqr");
+      case 4:
+        return apply(a, 1018, std::abs, "abs");
+      case 5:
+        return combine(
+            a, tree(depth - 1), 1002, [](double p, double q) { return p - q; }, " - ");
+      case 6:
+        return combine(
+            a, leaf(), 1004, [](double p, double q) { return p / q; }, "/");
+      case 7:
+        return times(a, leaf());
+      default:
+        return plus(a, tree(depth - 1));
+    }
+  }
+
+  std::mt19937 random_;
+  bool quadratic_;
+};
+
+// Whole numbers are tried out, so every answer is exact. Elsewhere nothing may be claimed that a point of the
+// grid disproves.
+void check(const Env& env, const RandomModel& one, bool whole) {
+  Model model(env);
+  const std::optional<double> best = one.bestOnGrid(40);
+  if (one.load(model) != 0) {  // a constant without a value
+    EXPECT_FALSE(best);
+    return;
+  }
+  int status = 0;
+  const int code = whole ? NBsolveMIP(model.handle, &status) : NBoptimize(model.handle, 0, &status);
+  ASSERT_EQ(code, 0);
+  if (status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL) {
+    const std::optional<double> there = one.at(model.primal(), 1e-4);
+    const double found = model.objectiveValue(), size = std::max(1.0, std::abs(found));
+    ASSERT_TRUE(there) << "the solution breaks a row";
+    EXPECT_NEAR(found, *there, 1e-6 * size);
+    if (status == NB_STATUS_OPTIMAL && best) {
+      EXPECT_LE(one.sense * found, one.sense * *best + 1e-5 * size);
+    }
+  } else if (status == NB_STATUS_INFEASIBLE) {
+    EXPECT_FALSE(best) << "there is a solution with " << *best;
+  }
+  if (whole) {
+    EXPECT_EQ(status == NB_STATUS_OPTIMAL, best.has_value());
+  }
+}
+
+TEST(RandomNonlinear, NothingIsClaimedThatAPointDisproves) {
+  const auto setting = [](const char* name, int otherwise) {
+    const char* text = std::getenv(name);
+    return text ? std::atoi(text) : otherwise;
+  };
+  const int first = setting("KARST_FIRST_MODEL", 1), count = setting("KARST_RANDOM_MODELS", 15);
+  const Env env;
+  for (int seed = first; seed < first + count; ++seed)
+    for (const bool quadratic : {true, false})
+      for (const bool whole : {true, false}) {
+        const RandomModel one(seed, quadratic, whole);
+        SCOPED_TRACE("model " + std::to_string(seed) + (whole ? ", whole numbers\n" : "\n") + one.text());
+        check(env, one, whole);
+      }
+}
+
+}  // namespace
