@@ -46,7 +46,11 @@ bool addLine(KSTTYPE& ks, std::string_view line) {
 /// Gives back what the blocks don't need.
 bool trimText(KSTTYPE& ks) {
   ModelText& model = ks.model;
-  if (model.lineCount == 0) return true;
+  if (model.lineCount == 0) {
+    release(ks, model.text);
+    release(ks, model.lineStart);
+    return true;
+  }
   return resize(ks, model.text, at(ks, model.lineStart, model.lineCount + 1)) == POOL_DONE &&
          resize(ks, model.lineStart, model.lineCount + 2) == POOL_DONE;
 }
@@ -134,6 +138,7 @@ void readModelText(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
     model.lineCount = 0;
   }
 
+  const int linesBefore = model.lineCount;
   bool stored = true;  // without room for a line the others are read all the same: they are no commands
   const auto store = [&](std::string_view line) { stored = stored && addLine(ks, line); };
   const CommandLine& command = ks.line;
@@ -163,7 +168,8 @@ void readModelText(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
     model.hidden = 1;
   }
   if (entry.form == TextForm::Enciphered) stored = addHiddenLines(ks, digits, password);
-  if (stored && !trimText(ks)) ERRMSH(ks, msg::GeneratorOutOfMemory);
+  if (!stored) model.lineCount = linesBefore;  // half a text would solve as another model
+  if (!trimText(ks)) ERRMSH(ks, msg::GeneratorOutOfMemory);
 }
 
 }  // namespace karst

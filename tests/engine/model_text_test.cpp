@@ -82,7 +82,7 @@ TEST(ModelText, WithoutRoomTheRestIsNoCommand) {
   engine.ks.line.cursor = 1;
   readModelText(engine.ks, {}, password);
   EXPECT_EQ(engine.ks.message.lastNumber, 0);
-  EXPECT_GT(engine.ks.model.lineCount, 0);
+  EXPECT_EQ(engine.ks.model.lineCount, 0) << "half a text is another model";
   EXPECT_EQ(host.answers.size(), 1);
 }
 
