@@ -60,6 +60,9 @@ void readModelText(KSTTYPE& ks, const TextEntry& entry, std::string& password);
 /// Takes MODEL: and END away from a text that came with them, since nothing behind END is read.
 void dropFrame(KSTTYPE& ks);
 
+/// Puts other lines in the place of first..last; false, and the text as it was, without memory.
+bool replaceLines(KSTTYPE& ks, int first, int last, std::span<const std::string> lines);
+
 /// What happens to lines wider than the terminal. Whole is for files, which have no width.
 enum class LongLines { Folded, Cut, Whole };
 
@@ -151,11 +154,6 @@ int defineNumberedSet(KSTTYPE& ks, int set, int n);  ///< gives a primitive set 
 /// Gives a primitive set the members first..last. An empty `first` is the member that the set already has.
 int defineMemberRange(KSTTYPE& ks, int set, std::string_view first, std::string_view last);
 std::string textOfMember(KSTTYPE& ks, int set, int member);  ///< a member's name, or (A,B)
-/// Appends an operation that a DATA section leaves for the end of a solve; false without memory.
-bool addOutputOperation(KSTTYPE& ks, std::span<const int> words);
-/// Ends the words of an output to a file: its name, empty for the current output unit, and 'W', or 'A' to
-/// append.
-void addTextDestination(std::vector<int>& words, std::string_view fileName, char mode = 'W');
 bool reportDuplicateMember(KSTTYPE& ks);  ///< true after message 315: a member stands twice
 bool isWholeNumber(double x, int& i);     ///< whether x is a whole number that fits
 

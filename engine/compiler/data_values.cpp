@@ -214,6 +214,11 @@ Outcome Parser::dataMember(std::string_view name) {
 
 Outcome Parser::endDataStatement() {
   ks.run.nameScanning = MODEL_NAMES;
+  if (link.token != Token::None) {  // which has stored its data
+    link = {};
+    data = {};
+    return GoOn;
+  }
   if (previousState == grammar::DataComma)
     if (const Outcome outcome = dataOmitted(); outcome != GoOn) return outcome;
   Outcome outcome = GoOn;

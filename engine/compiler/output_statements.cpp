@@ -1,15 +1,10 @@
 #include "engine/compiler/parser.h"
 
 // @TEXT('FILE') = X, @DUAL(Y); in calculation sections: the operation of the link, then the objects as pairs
-// of number and kind, or an expression whose text is written.
+// of number and kind, or an expression whose text is written. DATA sections keep the objects for the end of a
+// solve.
 
 namespace karst {
-namespace {
-
-// Kinds of plain objects; @DUAL, @RANGEU and @RANGED of one are the next three.
-constexpr int VARIABLE = 0, ATTRIBUTE = 4, ROW = 8, SET = 12, INDEX = 26;
-
-}  // namespace
 
 Outcome Parser::openOutput(Token link, int arguments) {
   emit(static_cast<Op>(infoOf(link).operation), 1);
@@ -20,10 +15,19 @@ Outcome Parser::openOutput(Token link, int arguments) {
   return GoOn;
 }
 
-void Parser::addOutput(int object, int kind) {
-  emit(object);
-  emit(kind);
-  if (!outOfMemory) ++at(ks, ks.code.words, output.countPlace);
+// Objects that a DATA section writes side by side have the same set.
+Outcome Parser::addOutput(int object, int kind, int ofSet) {
+  if (unit.execute) {
+    emit(object);
+    emit(kind);
+    if (!outOfMemory) ++at(ks, ks.code.words, output.countPlace);
+    return GoOn;
+  }
+  output.operation.items.push_back({kind, object});
+  if (ofSet == 0) return GoOn;
+  if (output.set != 0 && output.set != ofSet) output.mixed = true;
+  output.set = ofSet;
+  return GoOn;
 }
 
 Outcome Parser::outputModifier() {
@@ -38,6 +42,7 @@ Outcome Parser::closeOutputParenthesis() {
     output.modifier = 0;
     return GoOn;
   }
+  if (!unit.execute) return MissingRightParenthesis;
   closedItself = true;
   unit.state = grammar::Closed;
   return close();
@@ -47,21 +52,16 @@ Outcome Parser::outputName() {
   int object;
   switch (findSymbol(ks, in.name, object)) {
     case Symbol::Variable:
-      addOutput(object, VARIABLE + output.modifier);
-      return GoOn;
+      return addOutput(object, ITEM_VARIABLE + output.modifier);
     case Symbol::Attribute:
-      addOutput(object, ATTRIBUTE + output.modifier);
-      return GoOn;
+      return addOutput(object, ITEM_ATTRIBUTE + output.modifier, at(ks, ks.sets.attributeOwner, object));
     case Symbol::Row:
-      addOutput(object, ROW + output.modifier);
-      return GoOn;
+      return addOutput(object, ITEM_ROW + output.modifier);
     case Symbol::Set:
       if (output.modifier > 0) return ModifierOnText;
-      addOutput(object, SET);
-      return GoOn;
+      return addOutput(object, ITEM_SET, object);
     case Symbol::Index:
-      addOutput(ks.compiler.indices.slot[object - 1], INDEX);
-      return GoOn;
+      return addOutput(ks.compiler.indices.slot[object - 1], ITEM_INDEX);
     case Symbol::Submodel:
       return BadSubmodelUse;
     default:
@@ -69,11 +69,27 @@ Outcome Parser::outputName() {
   }
 }
 
+// A modifier takes one name.
+Outcome Parser::outputComma() {
+  return output.modifier > 0 ? MissingRightParenthesis : GoOn;
+}
+
+Outcome Parser::outputText() {
+  if (link.token != Token::TEXT) return TextInVectorOutput;
+  output.operation.items.push_back({ITEM_TEXT, 0, in.text});
+  return GoOn;
+}
+
 // @STATUS() and its like stand alone.
 Outcome Parser::outputStatus() {
   constexpr Token tokens[] = {Token::STATUS, Token::ITERS, Token::TIME, Token::OBJBND};
-  for (int i = 0; i < 4; ++i)
-    if (in.token == tokens[i]) addOutput(-1 - i, 0);
+  for (int i = 0; i < 4; ++i) {
+    if (in.token != tokens[i]) continue;
+    if (unit.execute)
+      addOutput(-1 - i, 0);
+    else
+      output.operation.figure = static_cast<SolveFigure>(-1 - i);
+  }
   if (in.take() != ')' || in.peek() != ';') return SyntaxError;
   unit.state = grammar::OutputName;
   return GoOn;
@@ -81,6 +97,7 @@ Outcome Parser::outputStatus() {
 
 Outcome Parser::endOutput() {
   if (output.modifier > 0) return MissingRightParenthesis;
+  if (!unit.execute) return keepOutput();
   closedItself = true;
   unit.state = grammar::Statement;
   return semicolon();

@@ -248,12 +248,31 @@ Outcome Parser::act() {
     case grammar::DataSectionEnd:
     case grammar::SetsSectionEnd:
       return endSection();
-    case grammar::MemberLink:  // data links
+    case grammar::MemberLink:
     case grammar::OutputLink:
     case grammar::InputLink:
+      return openLink();
+    case grammar::InputLinkText:
+    case grammar::OutputLinkText:
+      return linkArgument();
+    case grammar::InputLinkComma:
+    case grammar::OutputLinkComma:
+      return link.arguments.empty() ? SyntaxError : GoOn;
+    case grammar::InputLinkEnd:
+      return importData();
+    case grammar::OutputLinkEnd:
+      return closeOutputLink();
+    case grammar::MemberPointerNumber:
+      return memberPointer();
     case grammar::RandomCall:
-    case grammar::MemberPointer:
-      return in.token == Token::WKX ? LinkGone : Unavailable;
+      return openRandom();
+    case grammar::RandomSeed:
+      randomSeedGiven = in.number;
+      return GoOn;
+    case grammar::RandomName:
+      return randomSeedName();
+    case grammar::RandomCallEnd:
+      return fillRandomly();
 
     case grammar::CalcSection:
       return openCalc();
@@ -299,7 +318,10 @@ Outcome Parser::act() {
       return closeOutputParenthesis();
     case grammar::OutputStatus:
       return outputStatus();
-    case grammar::OutputText:  // texts and tables in output statements
+    case grammar::OutputComma:
+      return outputComma();
+    case grammar::OutputText:
+      return outputText();
     case grammar::OutputTable:
       return Unavailable;
     case grammar::OmittedArgument:

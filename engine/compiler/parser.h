@@ -7,6 +7,8 @@
 #include "engine/compiler/compiler.h"
 #include "engine/compiler/instruction_list.h"
 #include "engine/compiler/token_reader.h"
+#include "engine/datalinks/datalinks.h"
+#include "engine/executor/executor.h"
 #include "engine/kernel/kernel.h"
 
 namespace karst {
@@ -91,6 +93,14 @@ class Parser {
   struct OutputStatement {
     int countPlace = 0;  // of the word that counts the objects; 0 = no such statement
     int modifier = 0;    // open @DUAL, @RANGEU or @RANGED
+    int set = 0;         // that of the objects in a DATA section
+    bool mixed = false;
+    OutputOperation operation = {};  // of a DATA section
+  };
+  // The link function of a statement in a DATA or INIT section.
+  struct LinkCall {
+    Token token = Token::None;
+    std::vector<std::string> arguments = {};
   };
   enum class Section { None, Sets, Data, Init };
 
@@ -223,6 +233,22 @@ class Parser {
   Outcome endRange();
   Outcome endSection();
 
+  // data_links.cpp
+  Outcome openLink();
+  Outcome linkArgument();
+  Outcome closeOutputLink();
+  std::vector<DataTarget> dataTargets() const;
+  Outcome failed(const RunEnd& end);
+  Outcome importData();
+  Outcome hostMembers(int ofSet, double pointer);
+  Outcome importHostSet();
+  Outcome memberPointer();
+  Outcome openRandom();
+  Outcome randomSeedName();
+  Outcome fillRandomly();
+  Outcome keepOutput();
+  Outcome keepOutputExpression();
+
   // calc_statements.cpp
   Outcome openCalc();
   Outcome enterBody();
@@ -242,8 +268,10 @@ class Parser {
 
   // output_statements.cpp
   Outcome openOutput(Token link, int arguments);
-  void addOutput(int object, int kind);
+  Outcome addOutput(int object, int kind, int ofSet = 0);
   Outcome outputModifier();
+  Outcome outputComma();
+  Outcome outputText();
   Outcome closeOutputParenthesis();
   Outcome outputName();
   Outcome outputStatus();
@@ -297,6 +325,8 @@ class Parser {
   bool setCondition = false;
   std::vector<int> tuple;  // components of a derived member read so far
   DataStatement data;
+  LinkCall link;
+  double randomSeedGiven = 0;  // of @QRAND
 };
 
 }  // namespace karst

@@ -95,6 +95,7 @@ Outcome Parser::semicolon() {
   if (!loops.empty() || !ifs.empty())
     if (in.peek() == ')') return GoOn;
   if (const Outcome outcome = flush(false); outcome != GoOn) return outcome;
+  if (section == Section::Data) return keepOutputExpression();
   if (const Outcome outcome = closeRow(); outcome != GoOn) return outcome;
   if (headersOpen > 0) return SyntaxError;
   return loops.empty() && !unit.execute ? endUnit() : GoOn;

@@ -102,6 +102,7 @@ bool TokenReader::matchText(bool quotedOnly, int& cursor) {
   const std::string_view found = all.substr(begin, end - begin);
   if (found.find('\0') != std::string_view::npos) return false;  // it goes on in the next model line
   text = found;
+  if (!quoted) text.erase(text.find_last_not_of(' ') + 1);
   cursor = static_cast<int>(quoted ? end + 1 : end);
   return true;
 }

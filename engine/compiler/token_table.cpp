@@ -130,7 +130,7 @@ bool isBuilt(Token token) {
   } missing[] = {
       {Token::NONZ, Token::CLASS},     {Token::SPLOADSCENE, Token::SPPRBSCENE},
       {Token::SPSTGVAR, Token::SPMAX}, {Token::SPCHANCE, Token::SPCHANCE},
-      {Token::OLE, Token::TABLE},      {Token::POINTER, Token::POINTER},
+      {Token::OLE, Token::ODBC},       {Token::R, Token::TABLE},
       {Token::GEN, Token::SMPI},       {Token::GENDUAL, Token::CHART},
       {Token::RCMD, Token::RCMD},      {Token::CHARTBAR, Token::CHARTGANTT},
   };

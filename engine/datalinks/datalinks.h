@@ -39,6 +39,8 @@ bool readTextFile(KSTTYPE& ks, std::optional<std::string> name, const TextPart& 
 /// One array of the host for each target, or one for all.
 bool readHostMemory(KSTTYPE& ks, std::span<const double> pointers, std::span<const DataTarget> targets,
                     StoreMode mode);
+/// The names in an array of the host, without blank ones; none when the host refuses.
+std::optional<std::vector<Name>> hostNames(KSTTYPE& ks, int pointer);
 
 // What sources share.
 
@@ -60,6 +62,11 @@ struct OutputValues {
   std::span<const int> indices = {};  ///< members of the loops around the statement
 };
 
+/// Replaces a file, or adds to its end; without a name: to where output goes now.
+void writeTextFile(KSTTYPE& ks, const std::string& name, bool append, const OutputValues& values);
+/// Sends all objects to one array of the host, or each to one of its own.
+void writeHostMemory(KSTTYPE& ks, std::span<const double> pointers, const OutputValues& values);
+
 /// An output statement of a DATA section. It runs after a solve.
 struct OutputOperation {
   enum Link { Text, Workbook, Database, HostMemory } link;
@@ -70,8 +77,10 @@ struct OutputOperation {
 };
 struct OutputOperations {
   std::vector<OutputOperation> list;
+  std::size_t done = 0;  ///< the first ones, which have run after the last solve
 };
-/// Runs them all; the first one that fails ends them, after its message.
-void runOutputOperations(KSTTYPE& ks);
+/// Runs them after a solve, or only those that have come since the last one. One that fails ends them, after
+/// its message.
+void runOutputOperations(KSTTYPE& ks, bool onlyNew = false);
 
 }  // namespace karst

@@ -334,6 +334,18 @@ bool Interpreter::statement(const Instruction& i) {
     case Op::QRAND:
       fillRandomly(i.operands[0]);
       return true;
+    case Op::OLE:
+    case Op::ODBC:
+    case Op::TEXT:
+    case Op::POINTER:
+    case Op::R:
+    case Op::READLN:
+    case Op::READRM:
+      if (i.operands[0] == 0)
+        readData(i.op, i.operands[1], i.operands[2]);
+      else
+        writeData(i);
+      return true;
     case Op::SOLU:
       reportSolution(i.operands[0]);
       return true;

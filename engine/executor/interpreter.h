@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/compiler/instruction_list.h"
+#include "engine/datalinks/datalinks.h"
 #include "engine/executor/executor.h"
 #include "engine/executor/loop_code.h"
 #include "engine/executor/set_loops.h"
@@ -87,7 +88,8 @@ class Interpreter {
   int modelLine = 0;
   int position = 0;  ///< the next instruction
 
-  std::vector<std::variant<double, std::string>> written;  ///< by @WRITE in an expression
+  /// By @WRITE, when it isn't for the current output unit.
+  std::vector<std::variant<double, std::string>> written;
   int columns = 0;                                         ///< pieces of `written` in a row
 
  private:
@@ -234,6 +236,23 @@ class Interpreter {
 
   void showTable(int count);  // table_arguments
 
+  // transfers
+  struct LinkArguments {
+    std::vector<std::string> texts = {};  ///< one that is left out is empty
+    std::vector<double> numbers = {};
+  };
+  /// An output statement whose @WRITE functions are at work.
+  struct PendingOutput {
+    Op link;
+    LinkArguments arguments;
+  };
+  LinkArguments linkArguments(Op op, int count);
+  TextPart partOf(Op op, const LinkArguments& given) const;
+  void readData(Op op, int targetCount, int argumentCount);
+  void writeData(const Instruction& i);
+  void sendData(Op op, const LinkArguments& given, const OutputValues& values);
+  void finishOutput();
+
   // matrix_operations
   void buildSetsOf(int count);
   void assign(const Entry& target, std::span<const double> values);
@@ -274,6 +293,7 @@ class Interpreter {
   unsigned constants_ = 0;  ///< which operands of the operation in work are constants
   int assigned_ = 0;        ///< the variable that the statement in work sets, 0 = none
   double assignedValue_ = 0;
+  std::optional<PendingOutput> pendingOutput_;
   std::vector<DeferredError> errors_;
   std::vector<std::optional<std::string>> texts_;  ///< empty: the text was taken
   std::array<double, mostEntries + mostAtOnce> operands_;

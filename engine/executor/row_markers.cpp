@@ -13,6 +13,7 @@ void Interpreter::marker(const Instruction& i) {
       return markRows(i);
     case Mode::Statements:
       if (i.op == Op::ENDROW) endStatement(static_cast<Relation>(i.operands[0]));
+      if (i.op == Op::BEGROW && pendingOutput_) finishOutput();
       return;
     case Mode::Evaluation:
       if (i.op == Op::BEGROW && stopAtRow) position = at_;

@@ -168,10 +168,11 @@ std::string Interpreter::shown(const Entry& e) {
 
 /// @WRITE, with all that the statement has pushed. An expression hands it to whoever asked for its value.
 void Interpreter::write(int count) {
-  if (mode_ == Mode::Evaluation) columns = top_ > 0 ? count : 0;
+  const bool shows = mode_ == Mode::Statements && !pendingOutput_;
+  if (!shows) columns = top_ > 0 ? count : 0;
   for (int k = frame_.firstEntry; k < top_; ++k) {
     const Entry& e = stack_[k];
-    if (mode_ == Mode::Statements)
+    if (shows)
       WRLINEP(ks_, ks_.io.outputUnit, shown(e), false);
     else if (e.kind == Kind::Undetermined)
       raise(e);
@@ -181,7 +182,7 @@ void Interpreter::write(int count) {
       written.emplace_back(e.value);
   }
   dropTo(frame_.firstEntry);
-  if (mode_ == Mode::Statements && integerOption(ks_, opt::OROUTE) >= 1) PRINTB();
+  if (shows && integerOption(ks_, opt::OROUTE) >= 1) PRINTB();
 }
 
 }  // namespace karst

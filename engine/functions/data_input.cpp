@@ -4,8 +4,6 @@
 #include <array>
 #include <cmath>
 
-#include "engine/compiler/compiler.h"
-#include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 
 namespace karst {
@@ -33,18 +31,6 @@ int slotOf(KSTTYPE& ks, ValueTarget target, int member) {
   if (!target.attribute) return target.number;
   const int set = at(ks, ks.sets.attributeOwner, target.number);
   return elementSlot(ks, set, target.number - at(ks, ks.sets.firstAttribute, set) + 1, member);
-}
-
-/// The number in an argument of @POINTER.
-std::optional<int> pointerNumber(KSTTYPE& ks, std::string_view text) {
-  const std::size_t sign = text.find_first_not_of(' ');
-  const bool negative = sign != text.npos && text[sign] == '-';
-  if (negative) text.remove_prefix(sign + 1);
-  int cursor = 0;
-  double value = 0;
-  if (scanNumber(ks, text, cursor, value) != NumberScan::Read) return {};
-  if (std::abs(value) > LARGEST_CAPACITY || std::abs(value - std::trunc(value)) > 1e-8) return {};
-  return static_cast<int>(negative ? -value : value);
 }
 
 int defineMembers(KSTTYPE& ks, int set, std::span<const Name> names) {
@@ -135,61 +121,6 @@ int defineSetMembers(KSTTYPE& ks, int set, std::span<const Name> names) {
   }
   if (const int status = defineMembers(ks, set, names); status != SET_DEFINED) return status;
   return buildSet(ks, set) == 0 ? SET_DEFINED : notBuilt(set);
-}
-
-int readHostSet(KSTTYPE& ks, int set, int width, std::string_view pointer, std::vector<Name>& names) {
-  names.clear();
-  if (set < 1 || set > ks.sets.setNames.names.count || dimensionOf(ks, set) != width) return 1;
-  if (at(ks, ks.sets.membersFinal, set) >= 1) return 3;
-  const std::optional<int> number = pointerNumber(ks, pointer);
-  if (!number) return 1;
-
-  int capacity = 100, count = 0, needed = 0;
-  for (int attempt = 1;; ++attempt) {
-    names.assign(capacity, storedName(""));
-    const std::span text(names.front().text, names.size() * sizeof(Name));
-    if (!GETPTRNAMES(ks, *number, capacity, text, count, needed)) return 1;
-    if (needed <= count) break;
-    if (attempt == 2) return 1;  // the host told a need and then exceeded it
-    capacity = needed;
-  }
-  names.resize(std::clamp(count, 0, capacity));
-  std::erase_if(names, [](const Name& name) { return trimmed(name).empty(); });
-  return names.size() % width == 0 ? 0 : 4;
-}
-
-int readHostValues(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<const std::string> pointers,
-                   std::vector<double>& values) {
-  values.clear();
-  if (targets.empty() || (pointers.size() != 1 && pointers.size() != targets.size())) return 1;
-  std::vector<int> numbers;
-  for (const std::string& pointer : pointers) {
-    const std::optional<int> number = pointerNumber(ks, pointer);
-    if (!number) return 1;
-    numbers.push_back(*number);
-  }
-  if (pointers.size() == targets.size()) {
-    for (std::size_t i = 0; i < targets.size(); ++i) {
-      const std::size_t before = values.size();
-      values.resize(before + targetSize(ks, targets[i]));
-      if (!GETPTRVALS(ks, numbers[i], std::span(values).subspan(before))) return 1;
-    }
-    return 0;
-  }
-
-  const auto setOf = [&](ValueTarget target) {
-    return target.attribute ? at(ks, ks.sets.attributeOwner, target.number) : 0;
-  };
-  for (const ValueTarget target : targets)
-    if (setOf(target) != setOf(targets[0])) return 3;
-  const std::size_t size = targetSize(ks, targets[0]);
-  std::vector<double> byMember(targets.size() *
-                               size);  // the values of all targets for the first member come first
-  if (!GETPTRVALS(ks, numbers[0], byMember)) return 1;
-  values.resize(byMember.size());
-  for (std::size_t t = 0; t < targets.size(); ++t)
-    for (std::size_t m = 0; m < size; ++m) values[t * size + m] = byMember[m * targets.size() + t];
-  return 0;
 }
 
 int narrowBounds(KSTTYPE& ks, int slot, std::optional<double> lower, std::optional<double> upper) {

@@ -47,14 +47,6 @@ enum DefineStatus : int {
 /// Gives a set its members: one name each, or one for every index position.
 int defineSetMembers(KSTTYPE& ks, int set, std::span<const Name> names);
 
-// @POINTER: names and values that the host keeps. The pointer texts are the function's arguments.
-
-/// 0 done, 1 wrong use or refused by the host, 3 the set is defined already, 4 an incomplete tuple.
-int readHostSet(KSTTYPE& ks, int set, int width, std::string_view pointer, std::vector<Name>& names);
-/// 0 done, 1 wrong use or refused by the host, 3 one pointer for targets of different sets.
-int readHostValues(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<const std::string> pointers,
-                   std::vector<double>& values);
-
 /// Narrows a variable's bounds; a side that isn't given stays. 0 done, 1 beyond infinity, 2 nothing is left.
 int narrowBounds(KSTTYPE& ks, int slot, std::optional<double> lower, std::optional<double> upper);
 

@@ -14,11 +14,13 @@ struct NBmodel;
 namespace karst {
 
 struct KSTTYPE;
-struct LoadedMatrix;  // engine/solver/loaded_matrix.h
-struct SolutionPool;  // engine/solver/solution_pool.cpp
-class UserFunction;   // engine/functions/user_function.cpp
-struct RowInstances;  // engine/kernel/row_instances.cpp
-struct MemberGroups;  // engine/kernel/member_groups.cpp
+struct LoadedMatrix;      // engine/solver/loaded_matrix.h
+struct SolutionPool;      // engine/solver/solution_pool.cpp
+class UserFunction;       // engine/functions/user_function.cpp
+struct RowInstances;      // engine/kernel/row_instances.cpp
+struct MemberGroups;      // engine/kernel/member_groups.cpp
+struct TextDataFile;      // engine/datalinks/text_data_file.h
+struct OutputOperations;  // engine/datalinks/datalinks.h
 
 /// What the state record can't hold as plain words. A subsystem that needs C++ containers declares its own
 /// struct in its own folder and keeps it here behind a shared_ptr, which needs no complete type.
@@ -28,6 +30,9 @@ struct EngineObjects {
   int poolRequests = 0;           ///< calls of the engine's own thread that may have moved blocks
 
   std::array<std::FILE*, LAST_UNIT + 1> streams{};  ///< by unit; unit 0 has none
+
+  std::array<std::shared_ptr<TextDataFile>, FILE_SLOTS + 1> dataFiles;  ///< by slot: where reading goes on
+  std::shared_ptr<OutputOperations> outputs;                            ///< of the model's DATA sections
 
   std::string typedLine;       ///< the command line last read, whole: CommandLine keeps its beginning
   std::string hiddenPassword;  ///< of the model text, while it is hidden

@@ -47,10 +47,11 @@ void RLSCOMPANDGEN(KSTTYPE& ks) {
   releaseArea(ks, ks.rows);
   ks.objects->rowInstances.reset();
   ks.objects->solutionPool.reset();
+  ks.objects->outputs.reset();
   forgetMemberGroups(ks);
   releaseArea(ks, ks.compiler);
   releaseArea(ks, ks.code);
-  if (!reserve(ks, ks.code.words, FIRST_WORDS, FIRST_WORDS)) ERRMSH(ks, msg::InternalFault);
+  if (!reserve(ks, ks.code.words, FIRST_WORDS, FIRST_WORDS)) ERRMSH(ks, msg::GeneratorOutOfMemory);
 }
 
 void forgetModelBlocks(KSTTYPE& ks) {

@@ -14,7 +14,7 @@ namespace {
 void freeSlot(KSTTYPE& ks, int slot) {
   OpenFiles& files = ks.files;
   closeUnit(ks, slot);
-  release(ks, files.lineBuffer[slot - 1]);
+  ks.objects->dataFiles[slot].reset();
   if (files.lastTaken == slot) files.lastTaken = 0;
   if (files.dataFile == slot) files.dataFile = 0;
   short* const used = std::find(files.order, files.order + files.inUse, slot);
@@ -38,8 +38,6 @@ int takeFileSlot(KSTTYPE& ks, std::string_view name, std::FILE* stream) {
   const int slot = files.order[files.inUse++];
   files.name[slot - 1][name.copy(files.name[slot - 1], FILE_NAME_LENGTH - 1)] = '\0';
   ks.objects->streams[slot] = stream;
-  files.lineLength[slot - 1] = 0;
-  files.linePosition[slot - 1] = 1;
   files.lastTaken = slot;
   return slot;
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/compiler/compiler.h"
+#include "engine/datalinks/datalinks.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
@@ -141,7 +142,7 @@ void solveForSeveral(KSTTYPE& ks) {
   ks.objects->solutionPool = std::make_shared<SolutionPool>();
   std::vector<StoredSolution>& found = ks.objects->solutionPool->solutions;
   for (;;) {
-    reportsEach ? showResult(ks, false) : writeResultSummary(ks);
+    reportsEach ? showResult(ks, false, false) : writeResultSummary(ks);
     PRINTB();
     found.push_back(currentSolution(ks));
     if (found.size() == wanted) break;
@@ -153,6 +154,7 @@ void solveForSeveral(KSTTYPE& ks) {
   writeEnd(ks, found, ks.model.solutionStatus);
   makeCurrent(ks, found.front());
   release(ks, ks.model.generated);  // the loaded model is without the solutions found
+  if (!showsFoundSolutions()) runOutputOperations(ks);  // else the chosen one is written
   SELECTMULTIMIPSOLUTION(ks);
 }
 

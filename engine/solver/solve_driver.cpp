@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/compiler/compiler.h"
+#include "engine/datalinks/datalinks.h"
 #include "engine/generator/generator.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
@@ -204,6 +205,7 @@ bool Driver::run() {
   if (operation_ != SolverOperation::SolveSubmodels) {
     if (!prepare()) return false;
     // The model may have solved itself.
+    if (ks_.solver.solvedInModel > 0 && ks_.solver.valuesKnown != 0) runOutputOperations(ks_, true);
     if (ks_.solver.solvedInModel > 0 || operation_ == SolverOperation::Generate || !knownValuesAreAllowed())
       return true;
   }
@@ -259,8 +261,9 @@ bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submode
   }
 }
 
-void showResult(KSTTYPE& ks, bool ownRun) {
+void showResult(KSTTYPE& ks, bool ownRun, bool withOutputs) {
   writeResultSummary(ks);
+  if (withOutputs) runOutputOperations(ks);
   const int status = ks.model.solutionStatus;
   const bool nothing = status == NB_STATUS_INFEASIBLE_OR_UNBOUNDED || status == NB_STATUS_NUMERIC_ERROR ||
                        status == NB_STATUS_UNKNOWN;

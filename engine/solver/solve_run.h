@@ -14,7 +14,8 @@ void solveLoadedModel(KSTTYPE& ks, bool nextBest = false);
 int fetchSolveStatus(KSTTYPE& ks);        ///< takes the status from the solver library; its code
 void fetchSolveInformation(KSTTYPE& ks);  ///< the status, and all numbers that tell about the solve
 
-void showResult(KSTTYPE& ks, bool ownRun);  ///< summary and, of a model that has a solution, the report
+/// Summary, the outputs of DATA sections, and the report of a model that has a solution.
+void showResult(KSTTYPE& ks, bool ownRun, bool withOutputs = true);
 
 /// Several solutions differ in the values of binary variables: without any there is only one.
 bool hasBinaries(KSTTYPE& ks);

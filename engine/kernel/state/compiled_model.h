@@ -175,9 +175,7 @@ struct CompilerLists {
   NameTable variableSets;            ///< labels of the SOS and CARD sets
   GrowingBlock<int> posdAttributes;  ///< matrices that must be positive semidefinite
 
-  GrowingBlock<int> outputWords;  ///< output operations of DATA sections
-  GrowingBlock<int> outputEnds;   ///< last word of each operation
-  GrowingBlock<int> outputCode;   ///< instruction words of their expressions
+  GrowingBlock<int> outputCode;  ///< instruction words of the @WRITE functions in DATA sections
   GrowingBlock<int> outputCodeStart;
 
   IndexNames indices;
@@ -189,7 +187,7 @@ struct CompilerLists {
   auto blocks() {
     return std::tie(rowIndexSets, rowIndexStart, rowIndexCount, submodels, submodelRange, setUse, setUseSize,
                     procedures, procedureArgs, procedureStart, procedureWords, parameters, variableSets,
-                    posdAttributes, outputWords, outputEnds, outputCode, outputCodeStart);
+                    posdAttributes, outputCode, outputCodeStart);
   }
 };
 

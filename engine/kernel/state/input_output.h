@@ -1,7 +1,5 @@
 #pragma once
 
-#include "engine/kernel/block.h"
-
 namespace karst {
 
 inline constexpr int MAX_NESTED_FILES = 10;
@@ -41,9 +39,6 @@ struct OpenFiles {
   int lastTaken;  ///< the included file in work; 0 when it was closed
   int dataFile;   ///< the @TEXT file read last; 0 when it was closed
   int includes;   ///< below 0: @FILE is not followed
-  Block<char> lineBuffer[FILE_SLOTS];
-  int lineLength[FILE_SLOTS];
-  int linePosition[FILE_SLOTS];  ///< next character of the line buffer
 };
 
 inline constexpr int LINE_SIZE = 840;

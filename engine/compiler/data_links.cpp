@@ -1,0 +1,220 @@
+#include <chrono>
+#include <memory>
+
+#include "engine/compiler/parser.h"
+#include "engine/datalinks/datalinks.h"
+#include "engine/executor/executor.h"
+#include "engine/kernel/message_table.h"
+#include "engine/kernel/number_text.h"
+#include "numerics/random.h"
+
+// Data links in SETS, DATA and INIT sections. X = @TEXT('FILE') reads at once; @TEXT('FILE') = X is kept for
+// the end of a solve.
+
+namespace karst {
+namespace {
+
+double pointerOf(const std::string& text) {
+  std::size_t length;
+  const double pointer = readNumber(text, NumberStyle::Field, length);
+  if (length == 0 || length != text.size()) throw RunEnd{RunStatus::BadPointerArguments};
+  return pointer;
+}
+
+}  // namespace
+
+Outcome Parser::openLink() {
+  if (in.token == Token::WKX) return LinkGone;
+  if (!isBuilt(in.token)) return Unavailable;
+  link = {in.token};
+  const bool receives = unit.state == grammar::OutputLink;
+  if (receives) {
+    output = {};
+    return section == Section::Data ? GoOn : SyntaxError;
+  }
+  if (data.setsDefined > 1 && in.token != Token::POINTER) return SeveralSetsInStatement;
+  if (data.mixed && (in.token != Token::POINTER || data.setsDefined > 0)) return DifferentSets;
+  return GoOn;
+}
+
+Outcome Parser::linkArgument() {
+  link.arguments.push_back(in.text);
+  return GoOn;
+}
+
+Outcome Parser::closeOutputLink() {
+  return link.token == Token::POINTER && link.arguments.size() != 1 ? BadPointerArguments : GoOn;
+}
+
+/// What the objects on the left of the statement mean to a source of data.
+std::vector<DataTarget> Parser::dataTargets() const {
+  std::vector<DataTarget> targets;
+  for (std::size_t i = 0; i < data.items.size(); ++i) {
+    const DataItem& item = data.items[i];
+    targets.push_back({item.isSet()                       ? DataTarget::Set
+                       : item.kind == DataItem::Attribute ? DataTarget::Attribute
+                                                          : DataTarget::Variable,
+                       item.object});
+    if (item.kind == DataItem::Component) i += dimensionOf(ks, item.object) - 1;
+  }
+  return targets;
+}
+
+/// The message that reports why a source of data gave nothing.
+Outcome Parser::failed(const RunEnd& end) {
+  setErrorArguments(ks, end.arguments);
+  return end.status == RunStatus::GeneratorOutOfMemory ? OutOfMemory
+                                                       : runErrorMessage(static_cast<int>(end.status));
+}
+
+Outcome Parser::importData() {
+  ++ks.compiler.externalInputs;
+  const std::vector<DataTarget> targets = dataTargets();
+  const StoreMode mode = section == Section::Init ? StoreMode::Start : StoreMode::Data;
+  try {
+    if (link.token == Token::POINTER && data.setsDefined > 0) return importHostSet();
+    bool stored = false;
+    switch (link.token) {
+      case Token::TEXT:
+        if (link.arguments.size() != 1) return DataFileNameMissing;
+        stored = readTextFile(ks, link.arguments[0], {}, targets, mode);
+        break;
+      case Token::POINTER: {
+        std::vector<double> pointers;
+        for (const std::string& argument : link.arguments) pointers.push_back(pointerOf(argument));
+        stored = readHostMemory(ks, pointers, targets, mode);
+        break;
+      }
+      default:
+        return Unavailable;
+    }
+    return stored ? GoOn : DoubleInitialization;
+  } catch (const RunEnd& end) {
+    return failed(end);
+  }
+}
+
+/// Names that the host keeps become the members of a set; three of them, A .. F, are a range.
+Outcome Parser::hostMembers(int ofSet, double pointer) {
+  int number;
+  if (pointer < 1 || !isWholeNumber(pointer, number)) return BadPointerArguments;
+  std::optional<std::vector<Name>> names = hostNames(ks, number);
+  if (!names) return SeveralPointerSets;
+  const auto valid = [](const Name& name) {
+    const std::string_view text = trimmed(name);
+    std::string result(text.substr(0, text.find(' ')));
+    makeValidName(result, false);
+    return result;
+  };
+  if (isPrimitive(ks, ofSet) && names->size() == 3 && trimmed((*names)[1]) == "..") {
+    constexpr Outcome outcomes[] = {GoOn, BadRange, OutOfMemory};
+    return outcomes[defineMemberRange(ks, ofSet, valid(names->front()), valid(names->back()))];
+  }
+  for (Name& name : *names) name = storedName(valid(name));
+  const int dimension = dimensionOf(ks, ofSet), found = static_cast<int>(names->size());
+  if (found % dimension != 0) {
+    setObjectText(ks, nameAt(ks, ks.sets.setNames, ofSet));
+    ks.message.number3 = (found / dimension + 1) * dimension;
+    return fail(WrongObjectValueCount, found);
+  }
+  try {
+    defineSet(ks, ofSet, *names);
+    return GoOn;
+  } catch (const RunEnd& end) {
+    return failed(end);
+  }
+}
+
+Outcome Parser::importHostSet() {
+  if (dataTargets().size() != 1 || link.arguments.size() != 1) return SeveralPointerSets;
+  return hostMembers(data.items[0].object, pointerOf(link.arguments[0]));
+}
+
+/// SET / @POINTER(N) /
+Outcome Parser::memberPointer() {
+  ++ks.compiler.externalInputs;
+  return hostMembers(set, in.number);
+}
+
+/// X = @QRAND([seed])
+Outcome Parser::openRandom() {
+  const auto now = std::chrono::system_clock::now().time_since_epoch();
+  constexpr int hundredthsOfADay = 24 * 60 * 60 * 100;
+  randomSeedGiven = static_cast<double>(std::chrono::duration_cast<std::chrono::milliseconds>(now).count() /
+                                        10 % hundredthsOfADay);
+  return GoOn;
+}
+
+Outcome Parser::randomSeedName() {
+  int variable;
+  const bool known = findSymbol(ks, in.name, variable) == Symbol::Variable &&
+                     at(ks, ks.vars.variableStatus, variable) == VARIABLE_GIVEN;
+  if (!known) return InvalidSeed;
+  randomSeedGiven = at(ks, ks.vars.variableValue, variable);
+  return GoOn;
+}
+
+Outcome Parser::fillRandomly() {
+  if (data.setsDefined > 0) return RandomNeedsAttribute;
+  if (data.items.size() != 1) return RandomHasOneTarget;
+  const DataItem& item = data.items[0];
+  if (item.kind != DataItem::Attribute) return RandomNeedsAttribute;
+  const int owner = at(ks, ks.sets.attributeOwner, item.object);
+  if (buildSet(ks, owner) > 0) return Reported;
+  if (at(ks, ks.sets.denseMark, owner) >= 0) return RandomNeedsDenseSet;
+  const int members = memberCount(ks, owner);
+  const int rows = isPrimitive(ks, owner)
+                       ? members
+                       : memberCount(ks, at(ks, ks.sets.parentSets, at(ks, ks.sets.firstParentSet, owner)));
+  std::vector<double> values(members);
+  std::int32_t state = randomSeed(randomSeedGiven);
+  if (members > 0) fillStratified(rows, members / rows, values, state);
+  const StoreMode mode = section == Section::Init ? StoreMode::Start : StoreMode::Data;
+  link.token = Token::QRAND;
+  return fillTarget(ks, {item.object, true}, values, mode) ? GoOn : DoubleInitialization;
+}
+
+/// Keeps an output statement whose objects or expression are complete.
+Outcome Parser::keepOutput() {
+  OutputOperation& operation = output.operation;
+  const std::size_t arguments = link.arguments.size();
+  switch (link.token) {
+    case Token::TEXT:
+      if (arguments > 2 || (arguments == 2 && link.arguments[1].size() != 1)) return BadTextLinkArguments;
+      operation.link = OutputOperation::Text;
+      break;
+    case Token::POINTER:
+      operation.link = OutputOperation::HostMemory;
+      break;
+    default:
+      return Unavailable;
+  }
+  if (operation.link != OutputOperation::Workbook && output.mixed) return DifferentSets;
+  operation.arguments = std::move(link.arguments);
+  std::shared_ptr<OutputOperations>& outputs = ks.objects->outputs;
+  if (outputs == nullptr) outputs = std::make_shared<OutputOperations>();
+  outputs->list.push_back(std::move(operation));
+  output = {};
+  link = {};
+  return GoOn;
+}
+
+/// Moves the words of a statement's @WRITE functions to where they wait for the end of a solve.
+Outcome Parser::keepOutputExpression() {
+  CompilerLists& lists = ks.compiler;
+  const int words = emitted() - start;
+  if (lists.outputCodeStart.count == 0 && !append(ks, lists.outputCodeStart, 1)) return OutOfMemory;
+  if (!reserve(ks, lists.outputCode, words)) return OutOfMemory;
+  std::copy_n(view(ks, ks.code.words).data() + start, words,
+              view(ks, lists.outputCode).data() + lists.outputCode.count);
+  lists.outputCode.count += words;
+  if (!append(ks, lists.outputCodeStart, lists.outputCode.count + 1)) return OutOfMemory;
+  output.operation.expression = lists.outputCodeStart.count - 1;
+  ks.code.words.count = start;
+  lists.lastLineMarked = 0;
+  lists.outputCalls = 0;
+  unit.state = grammar::OutputEnd;
+  return keepOutput();
+}
+
+}  // namespace karst

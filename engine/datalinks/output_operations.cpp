@@ -1,0 +1,157 @@
+#include <map>
+
+#include "engine/datalinks/datalinks.h"
+#include "engine/datalinks/text_output.h"
+#include "engine/executor/executor.h"
+#include "engine/functions/functions.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/message_table.h"
+#include "engine/kernel/number_text.h"
+#include "engine/kernel/option.h"
+
+// Output statements of DATA sections. They stand in the model before it is solved and run after it.
+
+namespace karst {
+namespace {
+
+constexpr std::size_t LONGEST_LINE = 798;
+
+/// Where a text without line ends breaks, so that no number is cut.
+std::size_t breakOf(std::string_view text) {
+  const auto inNumber = [&](std::size_t i) {
+    return text[i] != '\0' && std::string_view("0123456789.+-eE").find(text[i]) != std::string_view::npos;
+  };
+  std::size_t place = LONGEST_LINE;
+  while (place > 0 && inNumber(place) && inNumber(place - 1)) --place;
+  return place > 0 ? place : LONGEST_LINE;
+}
+
+/// What @WRITE functions gave, as lines. Only what no line feed ends is broken.
+std::string writtenLines(const Evaluation& values) {
+  std::string text;
+  for (const auto& piece : values.written)
+    text += std::holds_alternative<double>(piece) ? numberText(std::get<double>(piece))
+                                                  : std::get<std::string>(piece);
+  std::size_t start = text.find_last_of('\n') + 1;
+  if (start == text.size()) return text;
+  while (text.size() - start > LONGEST_LINE) {
+    start += breakOf(std::string_view(text).substr(start));
+    text.insert(start++, 1, '\n');
+  }
+  return text += '\n';
+}
+
+class OutputRun {
+ public:
+  explicit OutputRun(KSTTYPE& ks) : ks_(ks) {}
+
+  void run(const OutputOperation& operation);
+  void finish() {
+    for (auto& [name, file] : files_) file->finish();
+  }
+
+ private:
+  Evaluation evaluate(int expression);
+  void writeText(const OutputOperation& operation, const OutputValues& values, const Evaluation& written);
+  void writeToHost(const OutputOperation& operation, const OutputValues& values);
+
+  KSTTYPE& ks_;
+  std::map<std::string, std::unique_ptr<TextOutputFile>> files_;
+};
+
+Evaluation OutputRun::evaluate(int expression) {
+  const CompilerLists& lists = ks_.compiler;
+  const int first = at(ks_, lists.outputCodeStart, expression),
+            next = at(ks_, lists.outputCodeStart, expression + 1);
+  Evaluation result = evaluateExpression(ks_, lists.outputCode.block, first, next - 1, {});
+  if (result.status != 0) throw RunEnd{static_cast<RunStatus>(result.status)};
+  return result;
+}
+
+/// All statements of a run that name one file fill it together.
+void OutputRun::writeText(const OutputOperation& operation, const OutputValues& values,
+                          const Evaluation& written) {
+  const std::string text = operation.expression > 0 ? writtenLines(written) : linesOf(ks_, values);
+  const std::string name = operation.arguments.empty() ? "" : operation.arguments[0];
+  if (name.empty()) return WRLINEP(ks_, ks_.io.outputUnit, text, false);
+  std::unique_ptr<TextOutputFile>& file = files_[name];
+  if (file == nullptr) {
+    const std::string mode = operation.arguments.size() > 1 ? operation.arguments[1] : "";
+    file = std::make_unique<TextOutputFile>(ks_, name, mode == "A" || mode == "a");
+  }
+  file->write(text);
+}
+
+void OutputRun::writeToHost(const OutputOperation& operation, const OutputValues& values) {
+  std::size_t length;
+  const std::string& text = operation.arguments[0];
+  const double pointer = readNumber(text, NumberStyle::Field, length);
+  if (length == 0 || length != text.size() || pointer != static_cast<int>(pointer))
+    throw RunEnd{RunStatus::BadPointerArguments};
+  writeHostMemory(ks_, std::vector{pointer}, values);
+}
+
+void OutputRun::run(const OutputOperation& operation) {
+  OutputValues values{operation.items, operation.figure};
+  Evaluation written;
+  if (operation.expression > 0) written = evaluate(operation.expression);
+  values.pieces = written.written;
+  values.columns = written.columns;
+  switch (operation.link) {
+    case OutputOperation::Text:
+      return writeText(operation, values, written);
+    case OutputOperation::HostMemory:
+      return writeToHost(operation, values);
+    default:
+      throw RunEnd{RunStatus::Unsupported};
+  }
+}
+
+/// The message that tells why an operation failed: the statements of CALC sections have some of their own.
+int messageOf(RunStatus status) {
+  switch (status) {
+    case RunStatus::UndefinedArithmetic:
+      return msg::OutputArithmeticError;
+    case RunStatus::UnevenTableOutput:
+      return msg::OutputLengthsDiffer;
+    case RunStatus::CannotOpenFile:
+      return msg::CannotOpenInclude;
+    default:
+      return runErrorMessage(static_cast<int>(status));
+  }
+}
+
+}  // namespace
+
+void runOutputOperations(KSTTYPE& ks, bool onlyNew) {
+  const std::shared_ptr<OutputOperations> outputs = ks.objects->outputs;
+  if (outputs == nullptr) return;
+  const std::size_t first = onlyNew ? outputs->done : 0, count = outputs->list.size();
+  outputs->done = count;
+  if (first == count) return;
+  KSBPOST(ks, static_cast<int>(count - first), "Running output operations ...");
+  if (integerOption(ks, opt::TERSEO) == 0) writeBlank(ks);
+  OutputRun run(ks);
+  const auto attempt = [&](auto step) {
+    try {
+      step();
+      return true;
+    } catch (const RunEnd& end) {
+      setErrorArguments(ks, end.arguments);
+      ERRMSH(ks, messageOf(end.status));
+      ERRMSH(ks, msg::OutputIncomplete);
+      return false;
+    }
+  };
+  bool good = true;
+  for (std::size_t i = first; i < count && good; ++i) {
+    KSBUPDT(static_cast<int>(i - first + 1));
+    good = attempt([&] { run.run(outputs->list[i]); });
+  }
+  attempt([&] { run.finish(); });
+  PRINTB();
+  KSBREMV();
+}
+
+}  // namespace karst
