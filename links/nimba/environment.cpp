@@ -12,13 +12,13 @@ NBenv* createEnvironment(int* error) {
   return env;
 }
 
+}  // namespace
+
 NBmodel* adopt(NBenv& env, std::unique_ptr<NBmodel> model) {
   const std::lock_guard lock(env.modelsGuard);
   env.models.push_back(std::move(model));
   return env.models.back().get();
 }
-
-}  // namespace
 
 void writeLog(NBmodel& model, const std::string& text) {
   std::string copy = text;  // log functions may write into it

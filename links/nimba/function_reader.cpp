@@ -209,6 +209,8 @@ RowKind FunctionReader::read(std::span<const int> code) {
         linear.push_back({step.operands[0], 1});
         break;
       case kPushRandom:
+        push(kUnknownOutcome);
+        break;
       case kSemidefinite:
         return RowKind::NotBuilt;
       case kMinus:

@@ -146,7 +146,7 @@ RowError analyse(NBmodel& model, const CodeView& code) {
   ModelData& data = model.data;
   const int threads = std::max(intParameter(model, Parameter::Threads), 1);
   std::vector<RowBlock> blocks = splitRows(code, threads);
-  std::atomic<bool> stopped = false;
+  std::atomic<bool> stopped = false, random = false;
   std::atomic<int> done = 0;
   std::vector<RowError> errors(blocks.size());
 #pragma omp parallel num_threads(threads) if (blocks.size() > 1)
@@ -170,7 +170,9 @@ RowError analyse(NBmodel& model, const CodeView& code) {
         }
       }
     }
+    if (reader.metRandom) random = true;
   }
+  data.stochastic.usesParameters = random;
   for (const RowError& error : errors)
     if (error.code != NB_OK) return error;
 
@@ -249,6 +251,7 @@ int finish(NBmodel& model, const CodeView* code) {
   model.rowWise = {};
   model.excluded.clear();
   model.infeasibleSet = model.unboundedSet = {};
+  model.scenarios.reset();
   RowError error;
   if (!isSound(model.data, code))
     error = {NB_ERR_ARGUMENT, -2};
@@ -311,7 +314,8 @@ int NBloadNLPCode(NBmodel* model, int rows, int objectives, int columns, int num
     model->data = std::move(data);
     const int result = finish(*model, &view);
     // A linear model says as much without its code.
-    if (result == NB_OK && (model->nonlinear || !model->data.quadratic.empty()))
+    if (result == NB_OK &&
+        (model->nonlinear || !model->data.quadratic.empty() || model->data.stochastic.usesParameters))
       model->data.code = {{view.words.begin(), view.words.end()},
                           {view.numbers.begin(), view.numbers.end()},
                           view.objective,

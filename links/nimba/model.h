@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "links/nimba/nimba.h"
+#include "links/nimba/stochastic_data.h"
 
 namespace karst::nimba {
 
@@ -90,10 +91,12 @@ struct ModelData {
   std::vector<int> priorities;  // per column, empty = none
   std::vector<double> start;    // per column, NaN = no start value; empty = none
   BlockStructure blocks;
+  StochasticData stochastic;
 };
 
-struct RowWiseBuild;  // see row_wise_build.cpp
-struct Nonlinear;     // rows that are neither linear nor quadratic, see nonlinear.h
+struct RowWiseBuild;        // see row_wise_build.cpp
+struct Nonlinear;           // rows that are neither linear nor quadratic, see nonlinear.h
+struct StochasticSolution;  // see stochastic_solution.h
 
 struct SolutionFigures {
   bool solved = false;   // a solver ran, whatever it found
@@ -168,6 +171,7 @@ struct NBmodel {
   karst::nimba::SparseMatrix rowWise;      // the matrix by rows, made when somebody asks for a row
   karst::nimba::FileError fileError;
   karst::nimba::IrreducibleSet infeasibleSet, unboundedSet;
+  std::shared_ptr<karst::nimba::StochasticSolution> scenarios;  // null unless NBsolveSP has run
 
   NBcallback callback = nullptr;
   void* callbackData = nullptr;
@@ -185,6 +189,9 @@ namespace karst::nimba {
 // (solution, sets found) and checks sizes and indices. For a model in postfix form fill code, types and
 // bounds only and set `fromCode`: the rows are analysed into matrix, quadratic terms and nonlinear rows.
 int finishLoad(NBmodel& model, bool fromCode);
+
+// Makes the environment the owner; the handle is for the caller, who may delete it.
+NBmodel* adopt(NBenv& env, std::unique_ptr<NBmodel> model);
 
 // Column and row names, generic ones (C0000001, R0000001) where none were loaded.
 std::string columnName(const ModelData& data, int column);

@@ -127,11 +127,42 @@ enum {
   NB_INFO_CHANCE_SETS = 13299
 };
 
+// Items of NBgetStocInfo: d = double output, else int.
+enum {
+  NB_STOC_EXPECTED = 13201,             // d, the expected objective
+  NB_STOC_PERFECT_INFORMATION = 13202,  // d, what knowing everything beforehand would be worth
+  NB_STOC_INFEASIBILITY = 13203,        // d
+  NB_STOC_STATUS = 13218,
+  NB_STOC_SCENARIOS = 13221,              // d, known as soon as the model is loaded
+  NB_STOC_INFEASIBLE_SCENARIO = 13286,    // from 0 on, -1 = every scenario has a solution of its own
+  NB_STOC_MODELLING_UNCERTAINTY = 13287,  // d, how much worse a plan for the mean outcome is
+  NB_STOC_WAIT_AND_SEE = 13288,           // d, expected objective when everything is known beforehand
+  NB_STOC_MEAN_PLAN = 13289               // d, expected objective of the plan for the mean outcome
+};
+
+// Items of NBgetStocCCPInfo: NB_INFO_INFEASIBILITY, by how much the set's rows miss their limits, and this.
+enum { NB_CHANCE_BROKEN = 13311 };
+
 // Locations at which the progress callback is called.
-enum { NB_AT_LOAD_START = 7, NB_AT_LOAD = 8, NB_AT_LOAD_END = 9, NB_AT_SOLVE = 1, NB_AT_BETTER_START = 13 };
+enum {
+  NB_AT_SOLVE = 1,
+  NB_AT_LOAD_START = 7,
+  NB_AT_LOAD = 8,
+  NB_AT_LOAD_END = 9,
+  NB_AT_BETTER_START = 13,
+  NB_AT_EQUIVALENT_START = 17,  // a stochastic model's deterministic equivalent is written
+  NB_AT_EQUIVALENT = 18,
+  NB_AT_EQUIVALENT_END = 19,
+  NB_AT_WAIT_AND_SEE_START = 22,
+  NB_AT_WAIT_AND_SEE_END = 23,
+  NB_AT_MEAN_PLAN_START = 24,
+  NB_AT_MEAN_PLAN_END = 25
+};
 
 // Properties of a row.
 enum { NB_PROPERTY_NONE = -100, NB_PROPERTY_CONVEX = 3, NB_PROPERTY_CONCAVE = 4 };
+
+enum { NB_CORRELATION_PEARSON = 0, NB_CORRELATION_KENDALL = 1, NB_CORRELATION_SPEARMAN = 2 };
 
 // A result other than 0 stops the running load or solve.
 typedef int (*NBcallback)(NBmodel* model, int location, void* data);
@@ -155,6 +186,8 @@ NB_API int NBdeleteModel(NBmodel** model);
 // The copy carries data, parameters, start points and callbacks over.
 NB_API NBmodel* NBcopyModel(NBmodel* model, int* error);
 NB_API int NBgetDualModel(NBmodel* model, NBmodel* dual);
+// The deterministic equivalent as a model of its own. NBgetDeteqModelPtr gives the one that NBsolveSP has
+// solved, which stays the stochastic model's; there is none after a decomposition. type: 1 or 2, both alike.
 NB_API NBmodel* NBgetDeteqModel(NBmodel* model, int type, int* error);
 NB_API NBmodel* NBgetDeteqModelPtr(NBmodel* model, int type, int* error);
 NB_API NBmodel* NBgetScenarioModel(NBmodel* model, int scenario, int* error);
@@ -230,18 +263,33 @@ NB_API int NBmodifyUpperBounds(NBmodel* model, int count, const int* columns, co
 // 0 when a local optimum is known to be the global one, else NB_ERR_NOT_CONVEX.
 NB_API int NBcheckConvexity(NBmodel* model);
 
+// ---- Stochastic models
+//
+// Load the model with its random parameters in the rows (code 1092 and the parameter's index), then the
+// number of stages, and then what is below. Stage 0 is decided before anything is known, a later stage when
+// the outcomes of its random parameters are. With one stage alone, everything is decided before.
+
+// sense 'G': the rows hold together with at least this probability, 'L': with at most. weight: 0 = a hard
+// limit, else what the objective pays for missing it by 1.
 NB_API int NBaddChanceConstraint(NBmodel* model, int sense, int count, const int* rows, double probability,
                                  double weight);
 NB_API int NBsetNumStages(NBmodel* model, int stages);
+// A stage for each column, or row; -1: NBloadStocParData finds it.
 NB_API int NBloadVariableStages(NBmodel* model, const int* stages);
 NB_API int NBloadConstraintStages(NBmodel* model, const int* stages);
+// stages: of each random parameter, and -1 behind the last. values: what parameters without distribution are.
 NB_API int NBloadStocParData(NBmodel* model, const int* stages, const double* values);
+// Parameters that take their values together; each outcome lists the same ones. rows and columns are null,
+// modify is 0.
 NB_API int NBaddDiscreteBlocks(NBmodel* model, int stage, int outcomes, const double* probabilities,
                                const int* starts, const int* rows, const int* columns, const int* parameters,
                                const double* values, int modify);
+// Of each stage, at least 1.
 NB_API int NBloadSampleSizes(NBmodel* model, const int* sizes);
+// distribution: a code of NBsampCreate; row and column are -1, modify is 0.
 NB_API int NBaddParamDistIndep(NBmodel* model, int row, int column, int parameter, int distribution,
                                int count, const double* values, int modify);
+// An impossible matrix is refused, whatever the code. kind: see NB_CORRELATION_PEARSON.
 NB_API int NBloadCorrelationMatrix(NBmodel* model, int parameters, int kind, int pairs, const int* first,
                                    const int* second, const double* values);
 

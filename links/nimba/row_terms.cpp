@@ -113,6 +113,7 @@ RowKind TermReader::run(std::span<const int> code) {
   stack_.clear();
   linear.clear();
   products.clear();
+  rowIsRandom_ = false;
   RowStep step;
   for (int position = 0; position < static_cast<int>(code.size());) {
     if (!readStep(code, position, step)) return RowKind::Malformed;
@@ -133,7 +134,15 @@ RowKind TermReader::run(std::span<const int> code) {
         stack_.push_back({0, linear.size(), products.size()});
         linear.push_back({step.operands[0], 1});
         break;
-      case kPushRandom:
+      case kPushRandom: {
+        const size_t index = step.operands[0];
+        if (step.operands[0] < 0 || (!outcomes_.empty() && index >= outcomes_.size()))
+          return RowKind::Malformed;
+        metRandom = rowIsRandom_ = true;
+        stack_.push_back(
+            {outcomes_.empty() ? kUnknownOutcome : outcomes_[index], linear.size(), products.size()});
+        break;
+      }
       case kSemidefinite:
         return RowKind::NotBuilt;
       case kMinus:
@@ -261,6 +270,12 @@ void TermReader::mergeTerms() {
 
 RowKind TermReader::read(std::span<const int> code) {
   const RowKind kind = run(code);
+  if (kind == RowKind::NumericError && rowIsRandom_ && outcomes_.empty()) {
+    constant = 0;  // it may well have a value for every outcome
+    linear.clear();
+    products.clear();
+    return RowKind::Linear;
+  }
   if (kind != RowKind::Linear) return kind;
   mergeTerms();
   for (const LinearTerm& term : linear)

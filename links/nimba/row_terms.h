@@ -10,6 +10,9 @@ struct LinearTerm {
   double coefficient;
 };
 
+// Stands for a random parameter until its value is known: a number at which no term happens to vanish.
+constexpr double kUnknownOutcome = 1.2345678;
+
 struct ProductTerm {
   int column1;
   int column2;
@@ -32,6 +35,8 @@ class TermReader {
   TermReader(std::span<const double> numbers, int columns) : numbers_(numbers), columns_(columns) {}
 
   void setNumbers(std::span<const double> numbers) { numbers_ = numbers; }
+  // What the random parameters are worth; without it, any of them counts as kUnknownOutcome.
+  void setOutcomes(std::span<const double> outcomes) { outcomes_ = outcomes; }
 
   // After Linear and Quadratic the row's terms stand below, sorted, each column or pair once, none with a
   // coefficient of 0.
@@ -40,6 +45,7 @@ class TermReader {
   double constant = 0;
   std::vector<LinearTerm> linear;
   std::vector<ProductTerm> products;
+  bool metRandom = false;  // a row so far had random parameters
 
  private:
   struct Value {
@@ -56,8 +62,9 @@ class TermReader {
   bool sumProducts(int count, int factors);
   void mergeTerms();
 
-  std::span<const double> numbers_;
+  std::span<const double> numbers_, outcomes_;
   int columns_;
+  bool rowIsRandom_ = false;
   std::vector<Value> stack_;
   std::vector<double> arguments_;
 };

@@ -49,8 +49,9 @@ int modelItem(const NBmodel& model, int item, Item to) {
     case NB_INFO_QUADRATIC_TERMS:
       return to.set(static_cast<int>(data.quadratic.size()));
     case NB_INFO_CONES:
-    case NB_INFO_CHANCE_SETS:
       return to.set(0);
+    case NB_INFO_CHANCE_SETS:
+      return to.set(static_cast<int>(data.stochastic.chanceSets.size()));
     case NB_INFO_CODE_WORDS:
       return to.set(static_cast<int>(data.code.words.size()));
     case NB_INFO_NUMBERS:

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <vector>
+
+namespace karst::nimba {
+
+// Points in the unit cube, `coordinates` numbers each, one point behind the other. Every coordinate is spread
+// evenly, and the coordinates are as good as uncorrelated. The seed moves on.
+std::vector<double> spreadSample(int points, int coordinates, int& seed);
+
+}  // namespace karst::nimba

@@ -1,0 +1,62 @@
+#include <algorithm>
+#include <cmath>
+
+#include "links/nimba/data_output.h"
+#include "links/nimba/guarded_call.h"
+#include "links/nimba/stochastic_solution.h"
+
+// NBgetStocInfo.
+
+namespace karst::nimba {
+namespace {
+
+int setReal(void* output, double value) {
+  return *static_cast<double*>(output) = value, NB_OK;
+}
+int setInt(void* output, int value) {
+  return *static_cast<int*>(output) = value, NB_OK;
+}
+int setReal(void* output, const std::optional<double>& value) {
+  return value ? setReal(output, *value) : int{NB_ERR_INFO_ITEM};
+}
+
+int solutionItem(const StochasticSolution& solution, int sense, int item, void* output) {
+  if (item == NB_STOC_STATUS) return setInt(output, solution.status);
+  if (item == NB_STOC_INFEASIBLE_SCENARIO) return setInt(output, solution.infeasibleScenario);
+  if (solution.primal.empty()) return NB_ERR_INFO_ITEM;
+  // Knowing more is never worth less than nothing; what is below is rounding.
+  const auto gain = [&](const std::optional<double>& better, const std::optional<double>& worse) {
+    return better && worse ? std::optional(std::max(0.0, sense * (*worse - *better))) : std::nullopt;
+  };
+  switch (item) {
+    case NB_STOC_EXPECTED:
+      return setReal(output, solution.objective);
+    case NB_STOC_INFEASIBILITY:
+      return setReal(output, solution.infeasibility);
+    case NB_STOC_WAIT_AND_SEE:
+      return setReal(output, solution.waitAndSee);
+    case NB_STOC_PERFECT_INFORMATION:
+      return setReal(output, gain(solution.waitAndSee, solution.objective));
+    case NB_STOC_MEAN_PLAN:
+      return setReal(output, solution.meanPlan);
+    case NB_STOC_MODELLING_UNCERTAINTY:
+      return setReal(output, gain(solution.objective, solution.meanPlan));
+    default:
+      return NB_ERR_INFO_ITEM;
+  }
+}
+
+}  // namespace
+}  // namespace karst::nimba
+
+using namespace karst::nimba;
+
+extern "C" int NBgetStocInfo(NBmodel* model, int item, int, void* output) {
+  if (!model || !output) return NB_ERR_ARGUMENT;
+  if (model->data.stochastic.stages < 1) return NB_ERR_NO_DATA;
+  return guardedCall([&] {
+    if (item == NB_STOC_SCENARIOS) return setReal(output, countScenarios(*model));
+    return model->scenarios ? solutionItem(*model->scenarios, model->data.sense, item, output)
+                            : int{NB_ERR_INFO_ITEM};
+  });
+}

@@ -1,0 +1,32 @@
+#include "tests/nimba/stochastic_model.h"
+
+using namespace nimba_test;
+
+namespace {
+
+// Orders before the demand is known; what isn't sold goes back at a loss.
+struct Newsvendor : StochasticModel {
+  explicit Newsvendor(const Env& env, double sign = 1) : StochasticModel(env) {
+    const Expr order = decision(0), sold = decision(-1), back = decision(-1), demand = random(1);
+    const Expr profit = 60 * sold + 10 * back - 30 * order;
+    sign > 0 ? maximise(profit) : minimise(-profit);
+    row(sold + back, 'E', order);
+    row(sold, 'L', demand);
+    load(2);
+  }
+};
+
+TEST(Stochastic, Newsvendor) {
+  const Env env;
+  for (const double sign : {1, -1}) {
+    Newsvendor model(env, sign);
+    model.outcomes(0, {0.25, 0.5, 0.25}, {80, 90, 140});
+    EXPECT_EQ(model.info(NB_STOC_SCENARIOS), 3);
+    ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.info(NB_STOC_EXPECTED), sign * 2575, 1e-6);
+    expectNear(model.scenario(0), {90, 80, 10});
+    expectNear(model.scenario(2), {90, 90, 0});
+  }
+}
+
+}  // namespace
