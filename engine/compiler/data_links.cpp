@@ -37,6 +37,13 @@ Outcome Parser::openLink() {
   return GoOn;
 }
 
+/// Only the workbook may be left out before a comma.
+Outcome Parser::nextLinkArgument() {
+  if (!link.arguments.empty()) return GoOn;
+  link.arguments.emplace_back();
+  return link.token == Token::OLE ? GoOn : SyntaxError;
+}
+
 Outcome Parser::linkArgument() {
   link.arguments.push_back(in.text);
   return GoOn;
@@ -69,7 +76,8 @@ Outcome Parser::failed(const RunEnd& end) {
 
 Outcome Parser::importData() {
   ++ks.compiler.externalInputs;
-  const std::vector<DataTarget> targets = dataTargets();
+  const std::vector<DataTarget> targets =
+      section == Section::Sets ? std::vector<DataTarget>{{DataTarget::Set, set}} : dataTargets();
   const StoreMode mode = section == Section::Init ? StoreMode::Start : StoreMode::Data;
   try {
     if (link.token == Token::POINTER && data.setsDefined > 0) return importHostSet();
@@ -78,6 +86,12 @@ Outcome Parser::importData() {
       case Token::TEXT:
         if (link.arguments.size() != 1) return DataFileNameMissing;
         stored = readTextFile(ks, link.arguments[0], {}, targets, mode);
+        break;
+      case Token::OLE:
+        stored = readWorkbook(ks, link.arguments, targets, mode);
+        break;
+      case Token::ODBC:
+        stored = readDatabase(ks, link.arguments, targets, mode);
         break;
       case Token::POINTER: {
         std::vector<double> pointers;
@@ -174,6 +188,26 @@ Outcome Parser::fillRandomly() {
   return fillTarget(ks, {item.object, true}, values, mode) ? GoOn : DoubleInitialization;
 }
 
+/// Names what an output statement to a workbook or database has left out: mistakes show before the model is
+/// solved.
+Outcome Parser::completeLinkArguments() {
+  const OutputOperation& operation = output.operation;
+  const std::size_t given = link.arguments.size();
+  const bool toWorkbook = link.token == Token::OLE;
+  try {
+    if (!operation.items.empty())
+      link.arguments = toWorkbook ? workbookArguments(ks, link.arguments, operation.items, false)
+                                  : databaseArguments(ks, link.arguments, operation.items);
+    else if (toWorkbook && (operation.figure ? given > 2 : given < 2))
+      return BadOleArguments;
+    else if (!toWorkbook && (operation.figure ? given != 3 : given < 3))
+      return BadOdbcArguments;
+    return GoOn;
+  } catch (const RunEnd& end) {
+    return failed(end);
+  }
+}
+
 /// Keeps an output statement whose objects or expression are complete.
 Outcome Parser::keepOutput() {
   OutputOperation& operation = output.operation;
@@ -186,10 +220,16 @@ Outcome Parser::keepOutput() {
     case Token::POINTER:
       operation.link = OutputOperation::HostMemory;
       break;
+    case Token::OLE:
+    case Token::ODBC:
+      operation.link = link.token == Token::OLE ? OutputOperation::Workbook : OutputOperation::Database;
+      break;
     default:
       return Unavailable;
   }
   if (operation.link != OutputOperation::Workbook && output.mixed) return DifferentSets;
+  if (operation.link == OutputOperation::Workbook || operation.link == OutputOperation::Database)
+    if (const Outcome outcome = completeLinkArguments(); outcome != GoOn) return outcome;
   operation.arguments = std::move(link.arguments);
   std::shared_ptr<OutputOperations>& outputs = ks.objects->outputs;
   if (outputs == nullptr) outputs = std::make_shared<OutputOperations>();

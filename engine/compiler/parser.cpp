@@ -257,7 +257,7 @@ Outcome Parser::act() {
       return linkArgument();
     case grammar::InputLinkComma:
     case grammar::OutputLinkComma:
-      return link.arguments.empty() ? SyntaxError : GoOn;
+      return nextLinkArgument();
     case grammar::InputLinkEnd:
       return importData();
     case grammar::OutputLinkEnd:

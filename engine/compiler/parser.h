@@ -236,6 +236,7 @@ class Parser {
   // data_links.cpp
   Outcome openLink();
   Outcome linkArgument();
+  Outcome nextLinkArgument();
   Outcome closeOutputLink();
   std::vector<DataTarget> dataTargets() const;
   Outcome failed(const RunEnd& end);
@@ -246,6 +247,7 @@ class Parser {
   Outcome openRandom();
   Outcome randomSeedName();
   Outcome fillRandomly();
+  Outcome completeLinkArguments();
   Outcome keepOutput();
   Outcome keepOutputExpression();
 

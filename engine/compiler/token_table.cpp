@@ -130,9 +130,9 @@ bool isBuilt(Token token) {
   } missing[] = {
       {Token::NONZ, Token::CLASS},     {Token::SPLOADSCENE, Token::SPPRBSCENE},
       {Token::SPSTGVAR, Token::SPMAX}, {Token::SPCHANCE, Token::SPCHANCE},
-      {Token::OLE, Token::ODBC},       {Token::R, Token::TABLE},
-      {Token::GEN, Token::SMPI},       {Token::GENDUAL, Token::CHART},
-      {Token::RCMD, Token::RCMD},      {Token::CHARTBAR, Token::CHARTGANTT},
+      {Token::GEN, Token::GEN},        {Token::GENDUAL, Token::GENSCENE},
+      {Token::SMPI, Token::SMPI},      {Token::CHART, Token::CHART},
+      {Token::CHARTBAR, Token::CHARTGANTT},
   };
   for (const auto& range : missing)
     if (token >= range.first && token <= range.last) return false;

@@ -36,4 +36,52 @@ int buildSetFor(KSTTYPE& ks, int attribute, int count) {
   return memberCount(ks, set);
 }
 
+void refuseCount(KSTTYPE& ks, const std::string& object, std::size_t found, std::size_t expected) {
+  ks.message.number2 = static_cast<int>(found);  // which may be 0
+  ks.message.number3 = static_cast<int>(expected);
+  throw RunEnd{RunStatus::WrongObjectValueCount, {{}, {}, object, {}}};
+}
+
+bool storeData(KSTTYPE& ks, std::span<const TargetData> data, StoreMode mode) {
+  const SetStore& sets = ks.sets;
+  const auto isSet = [](const TargetData& d) { return d.target.kind == DataTarget::Set; };
+  const auto setOf = [&](const TargetData& d) {
+    return isSet(d) ? d.target.number : at(ks, sets.attributeOwner, d.target.number);
+  };
+  const auto check = [&](const TargetData& d, std::size_t expected) {
+    if (d.numbers.size() == expected) return;
+    const bool isAttribute = d.target.kind == DataTarget::Attribute;
+    const NameTable& names = isAttribute ? sets.attributeNames : ks.vars.names;
+    refuseCount(ks, std::string(nameAt(ks, names, d.target.number)), d.numbers.size(), expected);
+  };
+
+  for (const TargetData& d : data) {
+    if (!isSet(d)) continue;
+    const std::size_t dimension = dimensionOf(ks, d.target.number), members = d.names.size() / dimension;
+    if (d.names.size() % dimension != 0)
+      refuseCount(ks, std::string(nameAt(ks, sets.setNames, d.target.number)), d.names.size(),
+                  (members + 1) * dimension);
+    for (const TargetData& other : data)
+      if (other.target.kind == DataTarget::Attribute && setOf(other) == d.target.number)
+        check(other, members);
+  }
+  for (const TargetData& d : data)
+    if (isSet(d)) defineSet(ks, d.target.number, d.names);
+  for (const TargetData& d : data) {
+    if (isSet(d)) continue;
+    if (d.target.kind == DataTarget::Variable) {
+      check(d, 1);
+      continue;
+    }
+    const int members = buildSetFor(ks, d.target.number, static_cast<int>(d.numbers.size()));
+    if (members == 0 && !d.numbers.empty()) throw RunEnd{RunStatus::AttributeOfEmptySet};
+    check(d, members);
+  }
+  for (const TargetData& d : data)
+    if (!isSet(d) &&
+        !fillTarget(ks, {d.target.number, d.target.kind == DataTarget::Attribute}, d.numbers, mode))
+      return false;
+  return true;
+}
+
 }  // namespace karst

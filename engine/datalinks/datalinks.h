@@ -36,6 +36,15 @@ struct TextPart {
 /// Without a file name: goes on with the file read last.
 bool readTextFile(KSTTYPE& ks, std::optional<std::string> name, const TextPart& part,
                   std::span<const DataTarget> targets, StoreMode mode);
+/// A workbook and its ranges: one for each object or column, or one for all; names of objects by default.
+bool readWorkbook(KSTTYPE& ks, std::span<const std::string> arguments, std::span<const DataTarget> targets,
+                  StoreMode mode);
+/// A data source, its table and columns: by default those called like the set and the objects.
+bool readDatabase(KSTTYPE& ks, std::span<const std::string> arguments, std::span<const DataTarget> targets,
+                  StoreMode mode);
+/// An object of R for one object of the model.
+bool readR(KSTTYPE& ks, std::span<const std::string> arguments, std::span<const DataTarget> targets,
+           StoreMode mode);
 /// One array of the host for each target, or one for all.
 bool readHostMemory(KSTTYPE& ks, std::span<const double> pointers, std::span<const DataTarget> targets,
                     StoreMode mode);
@@ -49,6 +58,18 @@ void defineSet(KSTTYPE& ks, int set, std::span<const Name> names);
 /// Builds the set of an attribute that is about to get `count` values; a primitive set without members gets
 /// 1..count. How many members it has.
 int buildSetFor(KSTTYPE& ks, int attribute, int count);
+
+/// What a source has for one object: names for a set, else numbers.
+struct TargetData {
+  DataTarget target;
+  std::vector<Name> names = {};
+  std::vector<double> numbers = {};
+};
+/// Defines sets and fills the other objects, once all counts are right.
+bool storeData(KSTTYPE& ks, std::span<const TargetData> data, StoreMode mode);
+/// Message 163, with both counts.
+[[noreturn]] void refuseCount(KSTTYPE& ks, const std::string& object, std::size_t found,
+                              std::size_t expected);
 
 // --- results out
 
@@ -64,6 +85,18 @@ struct OutputValues {
 
 /// Replaces a file, or adds to its end; without a name: to where output goes now.
 void writeTextFile(KSTTYPE& ks, const std::string& name, bool append, const OutputValues& values);
+/// Nothing is written unless all ranges have room. `fitsOneCell`: where a range is one cell, what @WRITE
+/// gives begins there.
+void writeWorkbook(KSTTYPE& ks, std::span<const std::string> arguments, const OutputValues& values,
+                   bool fitsOneCell);
+/// Fills rows that the table has, from its first on: all of them or none.
+void writeDatabase(KSTTYPE& ks, std::span<const std::string> arguments, const OutputValues& values);
+void writeR(KSTTYPE& ks, std::span<const std::string> arguments, const OutputValues& values);
+/// The arguments of @OLE and @ODBC with all that a statement has left out. `input`: for its data.
+std::vector<std::string> workbookArguments(KSTTYPE& ks, std::span<const std::string> given,
+                                           std::span<const TableItem> items, bool input);
+std::vector<std::string> databaseArguments(KSTTYPE& ks, std::span<const std::string> given,
+                                           std::span<const TableItem> items);
 /// Sends all objects to one array of the host, or each to one of its own.
 void writeHostMemory(KSTTYPE& ks, std::span<const double> pointers, const OutputValues& values);
 
@@ -82,5 +115,10 @@ struct OutputOperations {
 /// Runs them after a solve, or only those that have come since the last one. One that fails ends them, after
 /// its message.
 void runOutputOperations(KSTTYPE& ks, bool onlyNew = false);
+
+// --- connections
+
+void runRCommands(KSTTYPE& ks, const std::string& commands);  ///< throws RunEnd
+void closeConnections(KSTTYPE& ks);  ///< to workbooks and databases; R goes on until the engine ends
 
 }  // namespace karst

@@ -103,8 +103,10 @@ void OutputRun::run(const OutputOperation& operation) {
       return writeText(operation, values, written);
     case OutputOperation::HostMemory:
       return writeToHost(operation, values);
-    default:
-      throw RunEnd{RunStatus::Unsupported};
+    case OutputOperation::Workbook:
+      return writeWorkbook(ks_, operation.arguments, values, true);
+    case OutputOperation::Database:
+      return writeDatabase(ks_, operation.arguments, values);
   }
 }
 

@@ -346,6 +346,9 @@ bool Interpreter::statement(const Instruction& i) {
       else
         writeData(i);
       return true;
+    case Op::RCMD:
+      for (const std::string& commands : linkArguments(i.op, i.operands[0]).texts) runRCommands(ks_, commands);
+      return true;
     case Op::SOLU:
       reportSolution(i.operands[0]);
       return true;

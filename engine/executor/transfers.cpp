@@ -59,6 +59,15 @@ void Interpreter::readData(Op op, int targetCount, int argumentCount) {
     case Op::POINTER:
       readHostMemory(ks_, given.numbers, targets, StoreMode::Run);
       break;
+    case Op::OLE:
+      readWorkbook(ks_, given.texts, targets, StoreMode::Run);
+      break;
+    case Op::ODBC:
+      readDatabase(ks_, given.texts, targets, StoreMode::Run);
+      break;
+    case Op::R:
+      readR(ks_, given.texts, targets, StoreMode::Run);
+      break;
     default:
       unsupported(op);
   }
@@ -74,6 +83,15 @@ void Interpreter::sendData(Op op, const LinkArguments& given, const OutputValues
     }
     case Op::POINTER:
       writeHostMemory(ks_, given.numbers, values);
+      break;
+    case Op::OLE:
+      writeWorkbook(ks_, given.texts, values, false);
+      break;
+    case Op::ODBC:
+      writeDatabase(ks_, given.texts, values);
+      break;
+    case Op::R:
+      writeR(ks_, given.texts, values);
       break;
     default:
       unsupported(op);

@@ -21,6 +21,9 @@ struct RowInstances;      // engine/kernel/row_instances.cpp
 struct MemberGroups;      // engine/kernel/member_groups.cpp
 struct TextDataFile;      // engine/datalinks/text_data_file.h
 struct OutputOperations;  // engine/datalinks/datalinks.h
+struct ObjectView;        // engine/host_view/object_view.cpp
+struct DataConnections;   // engine/datalinks/connections.h
+class RConnection;        // engine/datalinks/r_connection.cpp
 
 /// What the state record can't hold as plain words. A subsystem that needs C++ containers declares its own
 /// struct in its own folder and keeps it here behind a shared_ptr, which needs no complete type.
@@ -33,6 +36,8 @@ struct EngineObjects {
 
   std::array<std::shared_ptr<TextDataFile>, FILE_SLOTS + 1> dataFiles;  ///< by slot: where reading goes on
   std::shared_ptr<OutputOperations> outputs;                            ///< of the model's DATA sections
+  std::shared_ptr<DataConnections> connections;                         ///< of the run in work
+  std::shared_ptr<RConnection> rConnection;
 
   std::string typedLine;       ///< the command line last read, whole: CommandLine keeps its beginning
   std::string hiddenPassword;  ///< of the model text, while it is hidden

@@ -39,6 +39,7 @@ class OutermostRun {
     STATUPD(ks_, item::Run, 1);
     SETINTBUTTON(false);
     closeFileSlotsAfter(ks_, 0);
+    closeConnections(ks_);
     if (ks_.model.rowSyntax == 0) ks_.options = *options_;
     restoreSolverSettings();
     ks_.message.onceOnlyCounter = 0;

@@ -106,15 +106,25 @@ SheetResult SpreadsheetLink::readNames(const std::string& range, std::span<char>
 }
 
 SheetResult SpreadsheetLink::write(const std::string& range, std::span<const SheetValue> values, int& cells) {
-  cells = 0;
+  const SheetResult found = countCells(range, cells);
+  if (found != SheetResult::Done || values.size() > static_cast<std::size_t>(cells)) return found;
+  const RangeValues change{range, {values.begin(), values.end()}};
+  return write({&change, 1});
+}
+
+SheetResult SpreadsheetLink::write(std::span<const RangeValues> ranges) {
   bool begun = false;
   const SheetResult result = resultOf([&] {
     Workbook& workbook = state_->workbook();
-    const SheetRange place = workbook.find(range);
-    cells = cellCount(place);
-    if (values.empty() || values.size() > static_cast<std::size_t>(cells)) return;
+    std::vector<Workbook::Change> changes;
+    for (const RangeValues& part : ranges) {
+      const SheetRange place = workbook.find(part.range);
+      if (part.values.size() > static_cast<std::size_t>(cellCount(place))) throw SheetResult::TooSmall;
+      if (!part.values.empty()) changes.push_back({place, part.values});
+    }
+    if (changes.empty()) return;
     begun = true;
-    workbook.write(place, values);
+    workbook.write(changes);
   });
   if (begun && result != SheetResult::Done) state_->loaded(state_->active).reset();
   return result;

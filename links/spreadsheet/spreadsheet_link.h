@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 #include <variant>
+#include <vector>
 
 namespace karst {
 
@@ -32,6 +33,11 @@ struct SheetRange {
 
 /// What goes into a cell.
 using SheetValue = std::variant<double, std::string_view>;
+
+struct RangeValues {
+  std::string range;
+  std::vector<SheetValue> values;
+};
 
 /// Reads and writes ranges of workbooks (.xlsx, .xlsm). A range is a name that the workbook defines, or cells
 /// as in "A1:C20", "Sheet1!A1", "'My sheet'!A:B"; without a sheet they lie on the one that the workbook shows
@@ -69,6 +75,10 @@ class SpreadsheetLink {
   /// Writes values into the first cells of a range of `cells` cells. Writes nothing when there are more
   /// values than cells: compare them, the result is Done.
   SheetResult write(const std::string& range, std::span<const SheetValue> values, int& cells);
+
+  /// The same for several ranges, which get their values together or not at all. TooSmall: one of them has
+  /// less cells than values.
+  SheetResult write(std::span<const RangeValues> ranges);
 
   SheetResult countCells(const std::string& range, int& cells);
 

@@ -162,11 +162,16 @@ CellContent Workbook::content(const pugi::xml_node& cell) {
   return {Number, *number, digits};
 }
 
-void Workbook::write(const SheetRange& range, std::span<const SheetValue> values) {
-  Sheet& cells = sheet(range);
-  const SheetRange written = cells.write(range, values);
-  std::set<std::string> changed = dependencies().forgetValues(written);
-  changed.insert(range.sheet);
+void Workbook::write(std::span<const Change> changes) {
+  std::set<std::string> changed;
+  bool formulaReplaced = false;
+  for (const Change& change : changes) {
+    Sheet& cells = sheet(change.range);
+    const SheetRange written = cells.write(change.range, change.values);
+    changed.merge(dependencies().forgetValues(written));
+    changed.insert(change.range.sheet);
+    formulaReplaced |= cells.formulaReplaced();
+  }
   for (const std::string& name : changed) {
     const SheetEntry* entry = findSheet(name);
     package_.replace(entry->part, entry->sheet->document());
@@ -175,7 +180,7 @@ void Workbook::write(const SheetRange& range, std::span<const SheetValue> values
   // The list of formulas in the order of their computation must not name a cell that has none.
   const auto order = std::find_if(relations_.begin(), relations_.end(),
                                   [](const Relation& r) { return r.type == "calcChain"; });
-  if (cells.formulaReplaced() && order != relations_.end()) {
+  if (formulaReplaced && order != relations_.end()) {
     package_.remove(order->part, part_);
     relations_.erase(order);
   }

@@ -41,9 +41,12 @@ class Workbook {
   using Visit = std::function<void(int row, int column, const CellContent& content)>;
   void read(const SheetRange& range, const Visit& visit);
 
-  /// Writes values into the first cells of a range and saves the workbook. After a failure this object no
-  /// longer agrees with the file.
-  void write(const SheetRange& range, std::span<const SheetValue> values);
+  struct Change {
+    SheetRange range;
+    std::span<const SheetValue> values;  ///< for its first cells
+  };
+  /// Writes values and saves the workbook. After a failure this object no longer agrees with the file.
+  void write(std::span<const Change> changes);
 
  private:
   struct SheetEntry {

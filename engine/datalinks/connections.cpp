@@ -1,0 +1,98 @@
+#include "engine/datalinks/connections.h"
+
+#include <algorithm>
+
+#include "engine/executor/executor.h"
+#include "engine/kernel/kernel.h"
+
+namespace karst {
+
+DataConnections& connections(KSTTYPE& ks) {
+  std::shared_ptr<DataConnections>& open = ks.objects->connections;
+  if (open == nullptr) open = std::make_shared<DataConnections>();
+  return *open;
+}
+
+void closeConnections(KSTTYPE& ks) {
+  ks.objects->connections.reset();
+}
+
+SpreadsheetLink& openWorkbook(KSTTYPE& ks, const std::string& fileName) {
+  SpreadsheetLink& link = connections(ks).workbooks;
+  if (!link.openWorkbook(fileName)) throw RunEnd{RunStatus::CannotOpenInclude, {{}, {}, {}, fileName}};
+  return link;
+}
+
+void refuseRange(SheetResult result, const std::string& range, RunStatus otherwise) {
+  const RunStatus status = result == SheetResult::RangeNotFound   ? RunStatus::RangeNameNotFound
+                           : result == SheetResult::Discontinuous ? RunStatus::WorkbookRangeDiscontinuous
+                           : result == SheetResult::OutOfMemory   ? RunStatus::OutOfSystemMemory
+                                                                  : otherwise;
+  throw RunEnd{status, {{}, {}, range, range}};
+}
+
+OdbcLink& openDatabase(KSTTYPE& ks, const std::string& source) {
+  DataConnections& open = connections(ks);
+  if (!open.source.empty() && open.source == source) return open.database;
+  open.source.clear();
+  std::string error = "Could not initialize database object.";
+  const DataLinks& user = ks.links;
+  const bool connected =
+      open.database.ready() &&
+      open.database.connect(source, {user.odbcUser, static_cast<std::size_t>(user.odbcUserLength)},
+                            {user.odbcPassword, static_cast<std::size_t>(user.odbcPasswordLength)}, error);
+  if (!connected) throw RunEnd{RunStatus::DatabaseServerError, {{}, {}, error, {}}};
+  open.source = source;
+  return open.database;
+}
+
+std::vector<TableItem> itemsOf(std::span<const DataTarget> targets) {
+  std::vector<TableItem> items;
+  for (const DataTarget& target : targets) {
+    if (target.kind == DataTarget::Skipped) throw RunEnd{RunStatus::Unsupported};
+    items.push_back({target.kind == DataTarget::Set         ? ITEM_SET
+                     : target.kind == DataTarget::Attribute ? ITEM_ATTRIBUTE
+                                                            : ITEM_VARIABLE,
+                     target.number});
+  }
+  return items;
+}
+
+std::vector<std::string> columnNames(KSTTYPE& ks, const TableItem& item) {
+  if (item.kind != ITEM_SET || isPrimitive(ks, item.object)) return {nameOfItem(ks, item)};
+  std::vector<std::string> names;
+  const int first = at(ks, ks.sets.firstIndexSet, item.object);
+  for (int i = 0; i < dimensionOf(ks, item.object); ++i)
+    names.emplace_back(nameAt(ks, ks.sets.setNames, at(ks, ks.sets.positionSets, first + i)));
+  return names;
+}
+
+CellValues cellValues(const ObjectTable& table) {
+  CellValues values;
+  values.reserve(table.columns.size() * table.rows);
+  for (int row = 0; row < table.rows; ++row)
+    for (const TableColumn& column : table.columns) {
+      if (column.isText)
+        values.emplace_back(column.texts[row]);
+      else
+        values.emplace_back(column.numbers[row]);
+    }
+  return values;
+}
+
+CellValues cellValues(std::span<const std::variant<double, std::string>> pieces) {
+  CellValues values;
+  values.reserve(pieces.size());
+  for (const auto& piece : pieces) std::visit([&](const auto& value) { values.emplace_back(value); }, piece);
+  return values;
+}
+
+std::vector<Name> validNames(std::span<const char> fields) {
+  std::vector<Name> names(fields.size() / sizeof(Name));
+  std::ranges::copy(fields.first(names.size() * sizeof(Name)), reinterpret_cast<char*>(names.data()));
+  bool blank;
+  makeValidNames(names, false, blank);
+  return names;
+}
+
+}  // namespace karst
