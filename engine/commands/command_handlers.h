@@ -19,9 +19,14 @@ void listModel(KSTTYPE& ks);
 void saveModel(KSTTYPE& ks);
 void hideModel(KSTTYPE& ks);
 
-// Reports on the solution (solution_commands.cpp)
+// Single lines of it (edit_commands.cpp)
+void deleteLines(KSTTYPE& ks);
+void alterLines(KSTTYPE& ks);
+
+// Reports on the solution and the generated model (solution_commands.cpp)
 void showSolution(KSTTYPE& ks, bool all);
 void DORANGE(KSTTYPE& ks);
+void showPicture(KSTTYPE& ks);
 void setIntegerBound(KSTTYPE& ks);
 
 // Settings (setting_commands.cpp)
@@ -32,6 +37,7 @@ void setWidth(KSTTYPE& ks);
 void saveSettings(KSTTYPE& ks);
 void setDatabaseUser(KSTTYPE& ks);
 void setDatabasePassword(KSTTYPE& ks);
+void keepDatabaseUser(KSTTYPE& ks, std::string_view user, std::string_view password);  ///< both at once
 
 // Information and pause (information_commands.cpp)
 void listCommands(KSTTYPE& ks);

@@ -107,6 +107,10 @@ void run(KSTTYPE& ks, Command command) {
       return saveModel(ks);
     case Command::HIDE:
       return hideModel(ks);
+    case Command::DEL:
+      return deleteLines(ks);
+    case Command::ALT:
+      return alterLines(ks);
 
     case Command::GO:
       CLRSTS(true);
@@ -118,6 +122,20 @@ void run(KSTTYPE& ks, Command command) {
       return showSolution(ks, false);
     case Command::RANGE:
       return DORANGE(ks);
+    case Command::GEN:
+      SOLVER(ks, SolverOperation::Formulation);
+      return;
+    case Command::SHOWNL:
+      SOLVER(ks, SolverOperation::NonlinearRows);
+      return;
+    case Command::STATS:
+      SOLVER(ks, SolverOperation::Statistics);
+      return;
+    case Command::PICTURE:
+      return showPicture(ks);
+    case Command::LISTFIX:
+      SOLVER(ks, SolverOperation::FixedVariables);
+      return;
     case Command::BIP:
       return setIntegerBound(ks);
     case Command::DEBUG:

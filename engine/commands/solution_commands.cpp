@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "engine/commands/command_handlers.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
@@ -35,7 +37,25 @@ void DORANGE(KSTTYPE& ks) {
   if (ks.generated.integers > 0) return ERRMSH(ks, msg::RangesOfIntegerModel);
   if (ks.generated.quadraticNonzeros > 0) return ERRMSH(ks, msg::RangesOfQuadraticModel);
   if (integerOption(ks, opt::DUALCO) != RANGES_COMPUTED) return ERRMSH(ks, msg::RangesDisabled);
-  ERRMSH(ks, msg::Unavailable);
+  if (!TSTOPT(ks)) ERRMSH(ks, msg::SolutionOutOfDate);
+  writeRanges(ks);
+}
+
+void showPicture(KSTTYPE& ks) {
+  const std::string order = takeRestOfLine(ks);
+  if (order.starts_with('L')) {
+    SOLVER(ks, SolverOperation::TriangularPicture);
+  } else if (order.starts_with('B')) {
+    double blocks = 4;
+    if (const std::size_t number = order.find(' '); number != std::string::npos) {
+      std::size_t length = 0;
+      const double wanted = readNumber(std::string_view(order).substr(number + 1), NumberStyle::Digits, length);
+      if (length > 0) blocks = std::min<double>(wanted, LARGEST_CAPACITY);
+    }
+    SOLVER(ks, SolverOperation::BlockPicture, {}, true, {}, static_cast<int>(blocks));
+  } else {
+    SOLVER(ks, SolverOperation::Picture);
+  }
 }
 
 void setIntegerBound(KSTTYPE& ks) {

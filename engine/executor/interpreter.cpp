@@ -362,6 +362,10 @@ bool Interpreter::statement(const Instruction& i) {
     case Op::DEBUG:
       solve(i.op, i.operands.subspan(1));
       return true;
+    case Op::STATS:
+    case Op::PICTURE:
+      report(i.op, i.operands.subspan(1));
+      return true;
     case Op::NEXTKBEST:
       solve(i.op, {});
       return true;

@@ -42,18 +42,6 @@ struct Entry {
   bool known;  ///< false: the value depends on a decision variable
 };
 
-/// What @TABLE shows, and how.
-struct TableLayout {
-  int set;
-  int place;               ///< of the attribute among those of the set; 0 = the set itself
-  std::vector<int> order;  ///< the index position shown in each place: first those down, then those across
-  int across;              ///< how many run across
-
-  bool operator==(const TableLayout&) const = default;
-};
-/// The layout that the arguments of @TABLE ask for; none when they are no such request.
-std::optional<TableLayout> tableLayout(KSTTYPE& ks, std::span<const Entry> arguments);
-
 /// runModelStatements for any instruction list.
 int runStatements(KSTTYPE& ks, Block<int> code, int first, int last);
 
@@ -264,6 +252,7 @@ class Interpreter {
 
   // statements
   void solve(Op op, std::span<const int> submodels);
+  void report(Op op, std::span<const int> submodels);
   void setOption(int count);
   void setSolverParameter(int count);
   void logSolver(int count);

@@ -49,6 +49,16 @@ void Interpreter::solve(Op op, std::span<const int> submodels) {
   ks_.message.onceOnlyCounter = 0;
 }
 
+/// @STATS and @PIC, which show the submodels' generated model.
+void Interpreter::report(Op op, std::span<const int> submodels) {
+  const std::vector<int> chosen(submodels.begin(), submodels.end());
+  SOLVER(ks_, op == Op::STATS ? SolverOperation::SubmodelStatistics : SolverOperation::SubmodelPicture,
+         chosen, false);
+  refresh();
+  endInterrupted(interruptCode(ks_));
+  PRINTB();
+}
+
 /// @SET: an option by its name, to a value or back to its default.
 void Interpreter::setOption(int count) {
   constexpr std::string_view all = "DEFAULT";

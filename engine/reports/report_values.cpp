@@ -1,4 +1,5 @@
 #include <cmath>
+#include <numeric>
 
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
@@ -9,6 +10,17 @@ namespace karst {
 
 double zeroBelowCutoff(KSTTYPE& ks, double number) {
   return std::abs(number) > realOption(ks, opt::CUTOFF) ? number : 0;
+}
+
+std::vector<int> variablesInOrder(KSTTYPE& ks) {
+  std::vector<int> slots(ks.vars.scalarCount);
+  std::iota(slots.begin(), slots.end(), 1);
+  for (int attribute = 1; attribute <= ks.sets.attributeNames.names.count; ++attribute) {
+    if (at(ks, ks.sets.firstElementSlot, at(ks, ks.sets.attributeOwner, attribute)) == 0) continue;
+    const std::vector<int> elements = elementsOfAttribute(ks, attribute);
+    slots.insert(slots.end(), elements.begin(), elements.end());
+  }
+  return slots;
 }
 
 ReportValue reportedVariable(KSTTYPE& ks, int slot, bool tolerance) {

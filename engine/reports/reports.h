@@ -1,6 +1,8 @@
 #pragma once
 
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/kernel/state.h"
 
@@ -20,11 +22,47 @@ struct ReportValue {
   double value;
   double dual;  ///< reduced cost, or dual price
 };
+/// Slots of all variables in the order of reports: scalar ones, then set by set and attribute by attribute.
+std::vector<int> variablesInOrder(KSTTYPE& ks);
 ReportValue reportedVariable(KSTTYPE& ks, int slot, bool tolerance);
 ReportValue reportedRow(KSTTYPE& ks, int row, bool tolerance);  ///< slack or surplus, as reports show it
 double zeroBelowCutoff(KSTTYPE& ks, double number);  ///< 0 for what is smaller than the option CUTOFF
 
 bool TSTOPT(KSTTYPE& ks);  ///< the solution in hand belongs to the model text now held
+
+// --- the generated model, as its own commands and statements show it
+
+/// In which order a picture shows rows and columns; the numbers are those that hosts pass. Others than these
+/// are ways of the solver library to find blocks.
+enum class MatrixOrder : int { Own = 0, Triangular = 1, Blocks = 2, BlocksByColumns = 3, DeclaredBlocks = 5 };
+
+void writeStatistics(KSTTYPE& ks);      ///< counts of the matrix
+void writeFixedVariables(KSTTYPE& ks);  ///< variables that single equations determine
+/// The matrix with a character for each nonzero. `blocks`: how many to look for.
+void writePicture(KSTTYPE& ks, MatrixOrder order, int blocks = 0);
+/// The model as model text, or only its nonlinear rows.
+void writeFormulation(KSTTYPE& ks, bool nonlinearOnly = false);
+void writeRanges(KSTTYPE& ks);  ///< how far costs and right-hand sides may go before the basis changes
+
+// --- lists and tables for a host's outline; `headLines` tells in which lines of the report heads stand
+
+/// Cells row by row: each is a text or a number, and refers to its place among them, from 1. Texts end with
+/// NUL.
+struct ListTable {
+  enum CellKind : int { Text = 0, Number = 1 };
+  int rows = 0, columns = 0;
+  std::vector<int> cellKinds = {}, cellReferences = {};
+  std::string text = {};
+  std::vector<double> numbers = {};
+  std::string heads = {};
+  std::vector<int> headStarts = {};
+};
+/// `mode`: what to list of which objects, see outline_lists.cpp. False after a message.
+bool BUILDLISTTABLE(KSTTYPE& ks, int mode, std::string_view name, ListTable& table);
+bool SETLISTREPORT(KSTTYPE& ks, int mode, std::string_view name, std::vector<int>& headLines);
+void ATTRTABLEREPORT(KSTTYPE& ks, std::string_view name, std::vector<int>& headLines);
+/// "SETS:" stands for all sets.
+void SETTABLEREPORT(KSTTYPE& ks, std::string_view name, std::vector<int>& headLines);
 
 // --- title, patterns, coefficients
 

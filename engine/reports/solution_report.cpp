@@ -6,13 +6,12 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/reports/report_progress.h"
 #include "engine/reports/reports.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {
 namespace {
-
-struct Interrupted {};
 
 /// Variables with their values and rows with their slacks, in columns that keep their places from line to
 /// line.
@@ -37,17 +36,13 @@ class SolutionReport {
   }
   bool mayStart();
   void writeTitle();
-  void writeVariables();
-  void writeRows();
+  void writeVariables(ReportProgress& progress);
+  void writeRows(ReportProgress& progress);
   void variable(int slot);
   void heading(std::string_view name, int firstGap, std::string_view first, int secondGap,
                std::string_view second);
   std::string numbers(const ReportValue& value) const;
   std::string nameField(std::string name) const;
-  void step() {
-    KSBUPDT(++done_);
-    if (done_ % 100 == 0 && USERINTERRUPT(ks_) >= 1) throw Interrupted{};
-  }
 
   KSTTYPE& ks_;
   const bool full_;
@@ -57,7 +52,6 @@ class SolutionReport {
   const bool duals_;
   const int nameWidth_;
   bool headed_ = false;
-  int done_ = 0;
 };
 
 bool SolutionReport::mayStart() {
@@ -125,32 +119,22 @@ void SolutionReport::variable(int slot) {
     blankZeroExponents(line);
     writeLine(ks_, line);
   }
-  step();
 }
 
-void SolutionReport::writeVariables() {
+void SolutionReport::writeVariables(ReportProgress& progress) {
   removeFreeSlots(ks_);
   int index = 0;
   const bool oneWord = !names_.empty() && names_.find(' ') == std::string::npos;
   const Symbol symbol = oneWord ? findSymbol(ks_, names_, index) : Symbol::None;
-  const auto attribute = [&](int set, int place) {
-    for (int member = 1; member <= memberCount(ks_, set); ++member)
-      variable(elementSlot(ks_, set, place, member));
-  };
-  if (symbol == Symbol::Variable) return variable(index);
-  if (symbol == Symbol::Attribute) {
-    const int set = at(ks_, ks_.sets.attributeOwner, index);
-    return attribute(set, index - at(ks_, ks_.sets.firstAttribute, set) + 1);
-  }
-  for (int slot = 1; slot <= ks_.vars.scalarCount; ++slot) variable(slot);
-  for (int set = 1; set <= ks_.sets.setNames.names.count; ++set) {
-    if (at(ks_, ks_.sets.firstElementSlot, set) == 0) continue;
-    const int attributes = at(ks_, ks_.sets.firstAttribute, set + 1) - at(ks_, ks_.sets.firstAttribute, set);
-    for (int place = 1; place <= attributes; ++place) attribute(set, place);
+  for (const int slot : symbol == Symbol::Variable    ? std::vector{index}
+                        : symbol == Symbol::Attribute ? elementsOfAttribute(ks_, index)
+                                                      : variablesInOrder(ks_)) {
+    variable(slot);
+    progress.step();
   }
 }
 
-void SolutionReport::writeRows() {
+void SolutionReport::writeRows(ReportProgress& progress) {
   headed_ = false;
   for (int row = 1; row <= ks_.rows.count; ++row) {
     const ReportValue value = reportedRow(ks_, row, true);
@@ -163,7 +147,7 @@ void SolutionReport::writeRows() {
     }
     RECVAR(name, value.value, value.dual);
     writeLine(ks_, " " + (header_.empty() ? nameField(name) : "") + numbers(value));
-    step();
+    progress.step();
   }
 }
 
@@ -172,19 +156,12 @@ void SolutionReport::write() {
   if (everything()) writeModelCounts(ks_);
   if (!mayStart()) return;
   postReportBox(ks_.vars.totalCount + ks_.rows.count);
-  try {
+  writeStoppable(ks_, [&](ReportProgress& progress) {
     writeTitle();
-    if (ks_.vars.variableValue.handle != 0) writeVariables();
-    writeRows();
+    if (ks_.vars.variableValue.handle != 0) writeVariables(progress);
+    writeRows(progress);
     writeBlank(ks_);
-  } catch (Interrupted) {
-    writeBlank(ks_);
-    writeLine(ks_, "<...truncated...>");
-    writeBlank(ks_);
-    ERRMSH(ks_, msg::Interrupted);
-  }
-  KSBREMV();
-  PRINTB();
+  });
 }
 
 }  // namespace

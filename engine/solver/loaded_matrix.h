@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <span>
 #include <vector>
 
@@ -27,6 +28,26 @@ struct LoadedMatrix {
   std::span<const int> nonlinearRowsOf(int column) const {
     return {nonlinearRow.data() + nonlinearStart[column],
             static_cast<std::size_t>(nonlinearStart[column + 1] - nonlinearStart[column])};
+  }
+
+  /// Entry r + 1 is 1 when row r has nonlinear terms.
+  std::vector<char> nonlinearRowMarks() const {
+    std::vector<char> marks(rows + 1, 0);
+    for (const int r : nonlinearRow) marks[r + 1] = 1;
+    return marks;
+  }
+
+  /// Calls visit(row, coefficient, nonlinear) for each row that the column occurs in, the objective first. A
+  /// row in which it occurs nonlinearly comes once, with coefficient 0.
+  template <class Visit>
+  void visitColumn(int column, Visit visit) const {
+    const std::span<const int> nonlinear = nonlinearRowsOf(column);  // in rising order
+    const bool inObjective = !nonlinear.empty() && nonlinear.front() < 0;
+    if (costs[column] != 0 && !inObjective) visit(-1, costs[column], false);
+    for (const int r : nonlinear) visit(r, 0.0, true);
+    for (int k = start[column]; k < start[column + 1]; ++k)
+      if (value[k] != 0 && !std::binary_search(nonlinear.begin(), nonlinear.end(), row[k]))
+        visit(row[k], value[k], false);
   }
 };
 

@@ -91,16 +91,12 @@ ModelOccurrences countOccurrences(KSTTYPE& ks) {
   const LoadedMatrix& m = *ks.objects->matrix;
   const bool quadratic = ks.generated.quadraticNonzeros > 0;  // then those terms are counted apart
   ModelOccurrences counts{};
-  std::vector<char> rows(m.rows + 1, 0);
+  const std::vector<char> rows = m.nonlinearRowMarks();
   for (int column = 0; column < m.columns; ++column) {
     const std::span<const int> nonlinear = m.nonlinearRowsOf(column);
     counts.nonlinearVariables += !nonlinear.empty();
-    bool inObjective = m.costs[column] != 0;
-    for (const int row : nonlinear) {
-      rows[row + 1] = 1;
-      if (row < 0 && !quadratic) inObjective = true;
-    }
-    counts.objectiveNonzeros += inObjective;
+    const bool nonlinearInObjective = !nonlinear.empty() && nonlinear.front() < 0;
+    counts.objectiveNonzeros += m.costs[column] != 0 || (nonlinearInObjective && !quadratic);
   }
   counts.nonlinearRows = static_cast<int>(std::count(rows.begin(), rows.end(), 1));
   return counts;

@@ -61,12 +61,56 @@ class OutermostRun {
   const std::vector<SolverSettings::Parameter> settings_;
 };
 
+/// From the model's own statements: generates the submodels that it names.
+bool isOfSubmodels(SolverOperation operation) {
+  switch (operation) {
+    case SolverOperation::SolveSubmodels:
+    case SolverOperation::SubmodelFormulation:
+    case SolverOperation::SubmodelPicture:
+    case SolverOperation::SubmodelStatistics:
+      return true;
+    default:
+      return false;
+  }
+}
+
+/// Shows the whole generated model and changes nothing.
+bool isReport(SolverOperation operation) {
+  switch (operation) {
+    case SolverOperation::Formulation:
+    case SolverOperation::Statistics:
+    case SolverOperation::Picture:
+    case SolverOperation::Dual:
+    case SolverOperation::Vectorized:
+    case SolverOperation::NonlinearRows:
+    case SolverOperation::TriangularPicture:
+    case SolverOperation::BlockPicture:
+    case SolverOperation::FixedVariables:
+      return true;
+    default:
+      return false;
+  }
+}
+
+/// A report on a model that has a solution speaks of the model as it was solved, and leaves all that is known
+/// of the solution.
+bool keepsSolution(KSTTYPE& ks, SolverOperation operation) {
+  return isReport(operation) && ks.solver.valuesKnown != 0 &&
+         (isPresentText(ks, ks.model.solved) || isPresentText(ks, ks.model.generated));
+}
+
 class Driver {
  public:
-  Driver(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, const std::string& file)
-      : ks_(ks), operation_(operation), submodels_(submodels), file_(file) {
+  Driver(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, const std::string& file,
+         int number)
+      : ks_(ks),
+        operation_(operation),
+        submodels_(submodels),
+        file_(file),
+        number_(number),
+        keepsSolution_(keepsSolution(ks, operation)) {
     if (++ks.solver.depth == 1) run_ = std::make_unique<OutermostRun>(ks);
-    ks.objects->solutionPool.reset();
+    if (!keepsSolution_) ks.objects->solutionPool.reset();
   }
   ~Driver() {
     removeFreeSlots(ks_);
@@ -86,13 +130,14 @@ class Driver {
   bool prepare();
   void perform();
   void solve(bool ownRun);
-  void solveSubmodels();
   bool knownValuesAreAllowed();
 
   KSTTYPE& ks_;
   const SolverOperation operation_;
   const std::span<const int> submodels_;
   const std::string file_;
+  const int number_;
+  const bool keepsSolution_;
   std::unique_ptr<OutermostRun> run_;
 };
 
@@ -112,6 +157,7 @@ bool Driver::submodelsExist() const {
 
 bool Driver::prepare() {
   ks_.solver.solvedInModel = 0;
+  if (keepsSolution_) return true;
   bool skipped = true;
   if (prepareModel(ks_, false, skipped, 0)) return true;
   RLSCOMPANDGEN(ks_);
@@ -122,11 +168,6 @@ bool Driver::prepare() {
 void Driver::solve(bool ownRun) {
   solveLoadedModel(ks_);
   showResult(ks_, ownRun);
-}
-
-void Driver::solveSubmodels() {
-  ++ks_.solver.solvedInModel;
-  if (generateModel(ks_, submodels_) && knownValuesAreAllowed()) solve(false);
 }
 
 /// With the option FORCEB, values that data or statements gave must respect the bounds and integrality that
@@ -162,9 +203,33 @@ void Driver::perform() {
       integerOption(ks_, opt::KBESTS) > 1 && hasBinaries(ks_) ? solveForSeveral(ks_) : solve(true);
       break;
     case SolverOperation::SolveSubmodels:
-      solveSubmodels();
+      solve(false);
       break;
     case SolverOperation::Prepare:
+      break;
+    case SolverOperation::Statistics:
+    case SolverOperation::SubmodelStatistics:
+      writeStatistics(ks_);
+      break;
+    case SolverOperation::Formulation:
+    case SolverOperation::SubmodelFormulation:
+      writeFormulation(ks_);
+      break;
+    case SolverOperation::NonlinearRows:
+      writeFormulation(ks_, true);
+      break;
+    case SolverOperation::Picture:
+    case SolverOperation::SubmodelPicture:
+      writePicture(ks_, MatrixOrder::Own);
+      break;
+    case SolverOperation::TriangularPicture:
+      writePicture(ks_, MatrixOrder::Triangular);
+      break;
+    case SolverOperation::BlockPicture:
+      writePicture(ks_, MatrixOrder::Blocks, number_);
+      break;
+    case SolverOperation::FixedVariables:
+      writeFixedVariables(ks_);
       break;
     case SolverOperation::WriteMps:
       exportModel(ks_, file_, SolverFile::FreeMps);
@@ -180,9 +245,11 @@ void Driver::perform() {
 /// False when there is nothing to work on.
 bool Driver::begin() {
   gatherAddedElements(ks_);
-  SolverResults& s = ks_.solver;
-  s.objective = s.infeasibility = s.bestBound = ks_.run.minusInfinity;
-  s.convex = s.bestStart = 0;
+  if (!keepsSolution_) {
+    SolverResults& s = ks_.solver;
+    s.objective = s.infeasibility = s.bestBound = ks_.run.minusInfinity;
+    s.convex = s.bestStart = 0;
+  }
   if (!submodelsExist()) {
     ERRMSH(ks_, msg::OptimizerFailure);
     return false;
@@ -203,7 +270,12 @@ bool Driver::run() {
     return false;
   }
   if (!begin()) return false;
-  if (operation_ != SolverOperation::SolveSubmodels) {
+  if (isOfSubmodels(operation_)) {
+    ++ks_.solver.solvedInModel;
+    if (!generateModel(ks_, submodels_)) return true;
+    const bool solves = operation_ == SolverOperation::SolveSubmodels;
+    if (solves ? !knownValuesAreAllowed() : ks_.objects->matrix == nullptr) return true;
+  } else {
     if (!prepare()) return false;
     // The model may have solved itself.
     if (ks_.solver.solvedInModel > 0 && ks_.solver.valuesKnown != 0) runOutputOperations(ks_, true);
@@ -244,7 +316,7 @@ void Driver::debug() {
 void debugModel(KSTTYPE& ks, bool withinRun, std::span<const int> submodels) {
   if (!withinRun) startClock(ks);
   try {
-    Driver(ks, withinRun ? SolverOperation::SolveSubmodels : SolverOperation::Generate, submodels, "")
+    Driver(ks, withinRun ? SolverOperation::SolveSubmodels : SolverOperation::Generate, submodels, "", 0)
         .debug();
   } catch (const std::bad_alloc&) {
     ERRMSH(ks, msg::OutOfSystemMemory);
@@ -252,10 +324,10 @@ void debugModel(KSTTYPE& ks, bool withinRun, std::span<const int> submodels) {
 }
 
 bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, bool freshClock,
-            const std::string& file) {
-  freshClock ? startClock(ks) : resumeClock(ks);
+            const std::string& file, int number) {
+  if (!keepsSolution(ks, operation)) freshClock ? startClock(ks) : resumeClock(ks);
   try {
-    return Driver(ks, operation, submodels, file).run();
+    return Driver(ks, operation, submodels, file, number).run();
   } catch (const std::bad_alloc&) {
     ERRMSH(ks, msg::OutOfSystemMemory);
     return false;

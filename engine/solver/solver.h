@@ -26,22 +26,28 @@ enum class SolverOperation : int {
   WriteMpi = 7,
   SolveSubmodels = 8,  ///< from the model's own statements, as the next ones
   SubmodelFormulation = 9,
+  SubmodelPicture = 10,
   Dual = 12,
   Vectorized = 14,
+  SubmodelStatistics = 21,
   NonlinearRows = 22,
+  TriangularPicture = 23,
+  BlockPicture = 24,
   FixedVariables = 26,
   NextBest = 27
 };
 /// The one entry of every solve and of every report on the generated model. False when the model is not
-/// ready. `file` is what the two operations that write one need.
+/// ready. `file` is what the two operations that write one need, `number` how many blocks BlockPicture looks
+/// for.
 bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels = {},
-            bool freshClock = true, const std::string& file = {});
+            bool freshClock = true, const std::string& file = {}, int number = 0);
 /// Lists the rows and bounds that make the model infeasible, or the variables that make it unbounded. With
 /// submodels it goes on within a run that solves them.
 void debugModel(KSTTYPE& ks, bool withinRun = false, std::span<const int> submodels = {});
 
 // --- several solutions of a model with binary variables, the best one first. The next solve drops them.
 
+int keptSolutions(const KSTTYPE& ks);          ///< how many there are
 int RESTOREMULTISOL(KSTTYPE& ks, int number);  ///< makes one the current solution; 2 = there is none such
 void GETMULTIMIPOBJVALS(const KSTTYPE& ks, double* values);  ///< their objective values
 /// The values of a scalar variable in each of them; false when the name is none.

@@ -2,7 +2,7 @@
 
 #include "engine/commands/commands.h"
 #include "engine/compiler/compiler.h"
-#include "engine/executor/interpreter.h"
+#include "engine/reports/value_table.h"
 #include "engine/solver/solver.h"
 #include "tests/engine/test_host.h"
 
@@ -10,14 +10,14 @@ using namespace karst;
 
 namespace {
 
-Entry set(int number) {
-  return {0, number, Kind::Set, true};
+TableArgument set(double number) {
+  return {TableArgument::Set, number};
 }
-Entry attribute(int number) {
-  return {0, number, Kind::Attribute, true};
+TableArgument attribute(double number) {
+  return {TableArgument::Attribute, number};
 }
-Entry number(double value) {
-  return {value, -1, Kind::Number, true};
+TableArgument number(double value) {
+  return {TableArgument::Number, value};
 }
 
 TEST(TableArguments, GiveTheLayout) {
@@ -26,11 +26,11 @@ TEST(TableArguments, GiveTheLayout) {
   CREATENIMBA(ks);
   LOADMODEL(ks, "SETS: S/A,B/: V; T/C,D,E/; ST(S,T): W, X; STT(ST,S); ENDSETS\r");
   ASSERT_TRUE(compileModel(ks, 0));
-  const Entry S = set(1), T = set(2), ST = set(3), STT = set(4), V = attribute(1), X = attribute(3);
+  const TableArgument S = set(1), T = set(2), ST = set(3), STT = set(4), V = attribute(1), X = attribute(3);
 
   const struct {
     const char* what;
-    std::vector<Entry> arguments;
+    std::vector<TableArgument> arguments;
     std::optional<TableLayout> layout;
   } cases[] = {
       {"a list", {V}, {{1, 1, {1}, 0}}},

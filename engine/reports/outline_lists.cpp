@@ -1,0 +1,223 @@
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "engine/compiler/compiler.h"
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
+#include "engine/reports/object_lists.h"
+#include "engine/reports/report_progress.h"
+#include "engine/reports/reports.h"
+
+// Lists that a host asks for by the names of its outline: as a table to keep, or as a report.
+
+namespace karst {
+namespace {
+
+struct ListMode {
+  int number;  ///< by which hosts ask for it
+  Symbol kind;
+  bool all;      ///< objects of that kind, not one by its name
+  bool details;  ///< of a set: the values of its attributes
+};
+constexpr ListMode modes[] = {
+    {1, Symbol::Set, false, false},       {2, Symbol::Set, false, true},
+    {3, Symbol::Attribute, false, false}, {4, Symbol::Attribute, false, true},
+    {5, Symbol::Row, false, false},       {6, Symbol::Row, false, true},
+    {7, Symbol::Variable, false, false},  {8, Symbol::Variable, false, true},
+    {10, Symbol::Set, true, false},       {11, Symbol::Set, true, true},
+    {14, Symbol::Row, true, false},       {15, Symbol::Row, true, true},
+    {16, Symbol::Variable, true, false},  {17, Symbol::Variable, true, true},
+};
+const ListMode* findMode(int number) {
+  const auto found = std::ranges::find(modes, number, &ListMode::number);
+  return found == std::end(modes) ? nullptr : found;
+}
+
+int objectNamed(KSTTYPE& ks, std::string_view name, Symbol kind) {
+  int object = 0;
+  if (kind == Symbol::Set) return setNamed(ks, name);
+  return findSymbol(ks, name, object) == kind ? object : 0;
+}
+
+std::vector<int> allSlots(KSTTYPE& ks) {
+  removeFreeSlots(ks);
+  std::vector<int> slots(ks.vars.totalCount);
+  std::iota(slots.begin(), slots.end(), 1);
+  return slots;
+}
+
+/// Name after name.
+std::vector<int> rowsOfAllNames(KSTTYPE& ks) {
+  std::vector<int> rows;
+  if (ks.rows.count == 0) return rows;
+  const View<int> names = view(ks, ks.rows.nameEntry);
+  for (int row = 1; row <= ks.rows.count; ++row)
+    if (names[row] > 0) rows.push_back(row);
+  std::ranges::stable_sort(rows, {}, [&](int row) { return names[row]; });
+  return rows;
+}
+
+/// The generated row that a text counts, when the model gives it no name; else 0.
+int unnamedRow(KSTTYPE& ks, std::string_view text) {
+  std::size_t length = 0;
+  const double number = readNumber(text, NumberStyle::Digits, length);
+  if (length == 0 || number < 1 || number > ks.rows.count || number != std::floor(number)) return 0;
+  const auto row = static_cast<int>(number);
+  return at(ks, ks.rows.nameEntry, row) == 0 ? row : 0;
+}
+
+/// One object by its number, or (0) all of its kind.
+ObjectList listOf(KSTTYPE& ks, const ListMode& mode, int object) {
+  switch (mode.kind) {
+    case Symbol::Set:
+      return listMembers(ks, object, mode.details);
+    case Symbol::Row:
+      return listRows(ks, object == 0 ? rowsOfAllNames(ks) : rowsOfName(ks, object), mode.details);
+    case Symbol::Attribute:
+      return listVariables(ks, elementsOfAttribute(ks, object), mode.details);
+    default:
+      return listVariables(ks, object == 0 ? allSlots(ks) : std::vector{object}, mode.details);
+  }
+}
+
+/// Names above the columns of index positions: the set's own, or those of the sets that it comes from.
+void nameEachColumn(KSTTYPE& ks, int set, ObjectList& list) {
+  const int dimension = dimensionOf(ks, set);
+  if (isPrimitive(ks, set)) return;
+  std::vector<ColumnHead> heads(list.heads.begin() + 1, list.heads.end());
+  for (int i = dimension; i-- > 0;) {
+    const int own = at(ks, ks.sets.positionSets, at(ks, ks.sets.firstIndexSet, set) + i);
+    heads.insert(heads.begin(), {std::string(nameAt(ks, ks.sets.setNames, own))});
+  }
+  list.heads = std::move(heads);
+}
+
+/// Lays cells out row by row. A number without limit becomes a text.
+ListTable asListTable(KSTTYPE& ks, const ObjectList& list) {
+  ListTable result{list.table.rows, static_cast<int>(list.table.columns.size())};
+  const auto addText = [](std::string& texts, std::string_view text) {
+    const auto place = static_cast<int>(texts.size()) + 1;
+    texts.append(text) += '\0';
+    return place;
+  };
+  for (const ColumnHead& head : list.heads) result.headStarts.push_back(addText(result.heads, head.text));
+  const std::size_t cells = std::size_t(result.rows) * result.columns;
+  result.cellKinds.reserve(cells);
+  result.cellReferences.reserve(cells);
+  for (int row = 0; row < result.rows; ++row) {
+    for (const TableColumn& column : list.table.columns) {
+      const double number = column.isText ? 0 : column.numbers[row];
+      const bool isText = column.isText || std::abs(number) >= ks.run.infinity;
+      result.cellKinds.push_back(isText ? ListTable::Text : ListTable::Number);
+      if (!isText) result.numbers.push_back(number);
+      result.cellReferences.push_back(!isText         ? static_cast<int>(result.numbers.size())
+                                      : column.isText ? addText(result.text, column.texts[row])
+                                      : number > 0    ? addText(result.text, "+INFINITY")
+                                                      : addText(result.text, "-INFINITY"));
+    }
+  }
+  return result;
+}
+
+/// Reports that follow each other; notes the lines in which their heads stand.
+class ListReport {
+ public:
+  ListReport(KSTTYPE& ks, ReportProgress& progress, std::vector<int>& headLines)
+      : ks_(ks), progress_(progress), headLines_(headLines) {}
+  void write(const ObjectList& list) {
+    const int before = lines_;
+    const int heads =
+        writeObjectLines(ks_, list.table, list.heads, [&](const std::string& text) { line(text); });
+    for (int i = 1; i <= heads; ++i) headLines_.push_back(before + i);
+  }
+  void line(std::string_view text) {
+    writeLine(ks_, text);
+    ++lines_;
+    progress_.step();
+  }
+
+ private:
+  KSTTYPE& ks_;
+  ReportProgress& progress_;
+  std::vector<int>& headLines_;
+  int lines_ = 0;
+};
+
+/// All variables stand in columns that don't depend on the options.
+void writeVariableLines(KSTTYPE& ks, const ObjectList& list, ListReport& report) {
+  constexpr std::size_t numberWidth = 16, shortestName = 8;
+  const std::vector<TableColumn>& columns = list.table.columns;
+  std::size_t nameWidth = shortestName;
+  for (const std::string& name : columns[0].texts) nameWidth = std::max(nameWidth, name.size());
+  const auto rightJustified = [](std::string text) {
+    return std::string(numberWidth - text.size(), ' ') + text;
+  };
+  const auto number = [&](double value) {
+    if (std::abs(value) >= ks.run.infinity) return rightJustified(value > 0 ? "+INFINITY" : "-INFINITY");
+    std::string text = generalField(value, numberWidth, 8);
+    std::erase(text, ' ');
+    return rightJustified(text);
+  };
+  for (int row = -1; row < list.table.rows; ++row) {
+    std::string text = row < 0 ? list.heads[0].text : columns[0].texts[row];
+    text.insert(0, 1, ' ').resize(nameWidth + 2, ' ');
+    for (std::size_t c = 1; c < columns.size(); ++c) {
+      const std::string& head = list.heads[c].text;
+      if (columns[c].isText) {
+        text += row < 0 ? head : columns[c].texts[row] + std::string(head.size() - 1, ' ');
+      } else {
+        text += row < 0 ? rightJustified(head) : number(columns[c].numbers[row]);
+      }
+      text += ' ';
+    }
+    report.line(text);
+  }
+}
+
+}  // namespace
+
+bool BUILDLISTTABLE(KSTTYPE& ks, int mode, std::string_view name, ListTable& table) {
+  const ListMode* const list = findMode(mode);
+  if (list == nullptr || (list->all && list->kind == Symbol::Set)) return true;
+  const int object = list->all ? 0 : objectNamed(ks, name, list->kind);
+  if (object == 0 && !list->all) {
+    setObjectText(ks, name);
+    ERRMSH(ks, list->kind == Symbol::Set ? msg::NotASet : msg::UnknownObject);
+    return false;
+  }
+  ObjectList objects = listOf(ks, *list, object);
+  if (list->kind == Symbol::Set) nameEachColumn(ks, object, objects);
+  table = asListTable(ks, objects);
+  return true;
+}
+
+bool SETLISTREPORT(KSTTYPE& ks, int mode, std::string_view name, std::vector<int>& headLines) {
+  headLines.clear();
+  const ListMode* const list = findMode(std::max(mode, 1));
+  if (list == nullptr) return writeBlank(ks), true;
+  std::vector<int> objects = {0};
+  if (list->all && list->kind != Symbol::Variable) {
+    const NameTable& names = list->kind == Symbol::Set ? ks.sets.setNames : ks.rows.names;
+    objects.resize(names.names.count);
+    std::iota(objects.begin(), objects.end(), 1);
+  } else if (!list->all) {
+    objects[0] = objectNamed(ks, name, list->kind);
+    const int row = objects[0] == 0 && list->kind == Symbol::Row ? unnamedRow(ks, name) : 0;
+    if (row > 0) objects[0] = -row;
+    if (objects[0] == 0) return true;
+  }
+  return writeStoppable(ks, [&](ReportProgress& progress) {
+    ListReport report(ks, progress, headLines);
+    for (const int object : objects) {
+      const ObjectList found =
+          object < 0 ? listRows(ks, std::vector{-object}, list->details) : listOf(ks, *list, object);
+      if (list->all && list->kind == Symbol::Variable) return writeVariableLines(ks, found, report);
+      report.write(found);
+      if (list->kind == Symbol::Set || list->kind == Symbol::Row) report.line("");
+    }
+  });
+}
+
+}  // namespace karst

@@ -1,0 +1,40 @@
+#include "engine/reports/report_progress.h"
+
+#include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
+
+namespace karst {
+namespace {
+
+struct Stopped {};
+
+}  // namespace
+
+void ReportProgress::step() {
+  constexpr int linesBetweenQuestions = 100;
+  KSBUPDT(++done_);
+  if (done_ % linesBetweenQuestions != 0) return;
+  const int interrupt = USERINTERRUPT(ks_);
+  if (interrupt < 1) return;
+  if (ks_.solver.depth > 0) ks_.executor.interrupt = interrupt;  // the model's statements end, too
+  throw Stopped{};
+}
+
+bool writeStoppable(KSTTYPE& ks, const std::function<void(ReportProgress&)>& write) {
+  ReportProgress progress(ks);
+  bool whole = true;
+  try {
+    write(progress);
+  } catch (Stopped) {
+    whole = false;
+    writeBlank(ks);
+    writeLine(ks, "<...truncated...>");
+    writeBlank(ks);
+    ERRMSH(ks, msg::Interrupted);
+  }
+  KSBREMV();
+  PRINTB();
+  return whole;
+}
+
+}  // namespace karst
