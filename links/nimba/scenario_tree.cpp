@@ -85,6 +85,37 @@ void ScenarioTree::takeOutcomes(int scenario, double* values) const {
   }
 }
 
+ScenarioTree ScenarioTree::under(int level, int node) const {
+  ScenarioTree left;
+  left.constants_ = constants_;
+  const int first = firstScenario(level, node), last = first + scenariosOf(level) - 1;
+  for (int i = 0; i < levels(); ++i) {
+    const Level& from = levels_[i];
+    const int begin = nodeOf(first, i), end = nodeOf(last, i) + 1;
+    const size_t width = from.parameters.size();
+    Level& to = left.levels_.emplace_back();
+    to.parameters = from.parameters;
+    to.values.assign(from.values.begin() + begin * width, from.values.begin() + end * width);
+    for (int k = begin; k < end; ++k)
+      to.probability.push_back(i <= level ? 1 : from.probability[k] / probability(level, node));
+  }
+  return left;
+}
+
+ScenarioTree ScenarioTree::average() const {
+  ScenarioTree mean;
+  mean.constants_ = constants_;
+  for (const Level& from : levels_) {
+    Level& to = mean.levels_.emplace_back();
+    to.parameters = from.parameters;
+    to.probability = {1.0};
+    to.values.resize(from.parameters.size());
+    for (size_t k = 0; k < from.values.size(); ++k)
+      to.values[k % to.values.size()] += from.probability[k / to.values.size()] * from.values[k];
+  }
+  return mean;
+}
+
 class TreeBuilder {
  public:
   explicit TreeBuilder(const NBmodel& model)

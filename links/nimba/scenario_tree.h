@@ -24,6 +24,11 @@ class ScenarioTree {
   // One value for each random parameter.
   void takeOutcomes(int scenario, double* values) const;
 
+  // What is left when a node is sure to come.
+  ScenarioTree under(int level, int node) const;
+  // One scenario in which every parameter is what it is on average.
+  ScenarioTree average() const;
+
  private:
   friend class TreeBuilder;
   struct Level {

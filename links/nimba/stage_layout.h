@@ -27,6 +27,9 @@ class Copies {
   int at(int member, int node) const {
     return start_[level_[member]] + node * width_[level_[member]] + rank_[member];
   }
+  int membersAt(int level) const { return width_[level]; }
+  // The same for another tree of as many levels.
+  Copies on(const ScenarioTree& tree) const { return {level_, tree}; }
   int total() const { return start_.back(); }
   int members() const { return static_cast<int>(level_.size()); }
 

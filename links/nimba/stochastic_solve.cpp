@@ -1,64 +1,116 @@
+#include "links/nimba/decomposition.h"
+#include "links/nimba/expected_values.h"
 #include "links/nimba/guarded_call.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/stochastic_solution.h"
+#include "links/nimba/stand_in.h"
 
 namespace karst::nimba {
 namespace {
 
-// Hands the host's callback what happens in a model that stands in for the host's.
-class StandIn {
+// From so many columns on, the deterministic equivalent takes longer than its parts.
+constexpr int kLargeEquivalent = 50000;
+
+class StochasticRun {
  public:
-  StandIn(NBmodel& host, NBmodel& other) : host_(host), other_(other) {
-    other.callback = [](NBmodel* model, int location, void* self) {
-      return static_cast<StandIn*>(self)->tell(*model, location);
-    };
-    other.callbackData = this;
+  explicit StochasticRun(NBmodel& model)
+      : model_(model),
+        watch_(model, realParameter(model, Parameter::StochasticTimeLimit)),
+        solution_(std::make_shared<StochasticSolution>()) {}
+
+  int run() {
+    model_.progress = {};
+    solution_->layout = layOutScenarios(model_);
+    model_.scenarios = solution_;
+    bool decided = false;
+    int code = NB_OK;
+    if (shallDecompose()) code = solveByCuts(model_, partsAt(1), meanPlan(), watch_, *solution_, decided);
+    if (code == NB_OK && !decided) code = solveEquivalent();
+    if (code == NB_OK) code = findExpectedValues();
+    watch_.finish();
+    return code;
   }
-  ~StandIn() { other_.callback = nullptr; }
-  StandIn(const StandIn&) = delete;
 
  private:
-  int tell(const NBmodel& model, int location) {
-    host_.progress = model.progress;
-    return callbackStops(host_, location);
+  const ScenarioLayout& layout() const { return solution_->layout; }
+
+  bool shallDecompose() const {
+    if (!canDecompose(model_)) return false;
+    constexpr int equivalent = 0, cuts = 1;
+    const int method = intParameter(model_, Parameter::StochasticMethod);
+    if (method == cuts || intParameter(model_, Parameter::BendersKind) == 1) return true;
+    return method != equivalent && layout().columns.total() > kLargeEquivalent;
   }
-  NBmodel& host_;
-  NBmodel& other_;
+
+  // The parts below the nodes of a level, which are kept as long as they are of use.
+  LinearParts& partsAt(int level) {
+    if (!parts_ || partsLevel_ != level) {
+      parts_.reset();
+      parts_ = std::make_unique<LinearParts>(model_, layout(), level);
+      partsLevel_ = level;
+    }
+    return *parts_;
+  }
+
+  const std::vector<double>& meanPlan() {
+    if (!meanPlan_) meanPlan_ = planForMean(model_, layout());
+    return *meanPlan_;
+  }
+
+  int solveEquivalent() {
+    int code = NB_OK;
+    if (callbackStops(model_, NB_AT_EQUIVALENT_START)) return NB_ERR_INTERRUPTED;
+    solution_->equivalent = writeEquivalent(model_, layout(), code);
+    callbackStops(model_, NB_AT_EQUIVALENT_END);
+    if (code != NB_OK) return code;
+    code = solveStandIn(model_, *solution_->equivalent);
+    const Solution& found = solution_->equivalent->solution;
+    solution_->status = found.status;
+    solution_->objective = found.objective;
+    solution_->infeasibility = found.infeasibility;
+    takeCopies(found.primal, layout().columns, solution_->primal);
+    takeCopies(found.reducedCost, layout().columns, solution_->reducedCost);
+    takeCopies(found.dual, layout().rows, solution_->dual);
+    return code;
+  }
+
+  static void takeCopies(const std::vector<double>& from, const Copies& copies, std::vector<double>& to) {
+    to.clear();
+    if (from.size() >= static_cast<size_t>(copies.total()))
+      to.assign(from.begin(), from.begin() + copies.total());
+  }
+
+  // What it would be worth to know more, and to know less.
+  int findExpectedValues() {
+    const bool infeasible = solution_->status == NB_STATUS_INFEASIBLE;
+    const bool optimal =
+        solution_->status == NB_STATUS_OPTIMAL || solution_->status == NB_STATUS_LOCAL_OPTIMAL;
+    if (!infeasible && !(optimal && intParameter(model_, Parameter::WaitAndSee))) return NB_OK;
+
+    LinearParts* parts = canDecompose(model_) ? &partsAt(layout().tree.levels() - 1) : nullptr;
+    ScenariosAlone alone;
+    if (optimal && callbackStops(model_, NB_AT_WAIT_AND_SEE_START)) return NB_ERR_INTERRUPTED;
+    int code = solveScenariosAlone(model_, layout(), parts, nullptr, watch_, alone);
+    if (optimal) callbackStops(model_, NB_AT_WAIT_AND_SEE_END);
+    solution_->waitAndSee = alone.expected;
+    solution_->infeasibleScenario = alone.infeasible;
+    if (code != NB_OK || !optimal || layout().tree.levels() > 2) return code;
+
+    if (callbackStops(model_, NB_AT_MEAN_PLAN_START)) return NB_ERR_INTERRUPTED;
+    ScenariosAlone planned;
+    if (!meanPlan().empty())
+      code = solveScenariosAlone(model_, layout(), parts, &meanPlan(), watch_, planned);
+    callbackStops(model_, NB_AT_MEAN_PLAN_END);
+    solution_->meanPlan = planned.expected;
+    return code;
+  }
+
+  NBmodel& model_;
+  RunWatch watch_;
+  std::shared_ptr<StochasticSolution> solution_;
+  std::unique_ptr<LinearParts> parts_;
+  int partsLevel_ = 0;
+  std::optional<std::vector<double>> meanPlan_;
 };
-
-int solveOrdinary(NBmodel& model, int* status) {
-  return isDiscrete(model.data) ? NBsolveMIP(&model, status) : NBoptimize(&model, NB_METHOD_FREE, status);
-}
-
-void takeCopies(const std::vector<double>& from, const Copies& copies, std::vector<double>& to) {
-  if (from.size() >= static_cast<size_t>(copies.total()))
-    to.assign(from.begin(), from.begin() + copies.total());
-}
-
-int solveEquivalent(NBmodel& model, StochasticSolution& solution) {
-  int code = NB_OK;
-  if (callbackStops(model, NB_AT_EQUIVALENT_START)) return NB_ERR_INTERRUPTED;
-  solution.equivalent = writeEquivalent(model, solution.layout, code);
-  callbackStops(model, NB_AT_EQUIVALENT_END);
-  if (code != NB_OK) return code;
-  NBmodel& equivalent = *solution.equivalent;
-  const StandIn relay(model, equivalent);
-  code = solveOrdinary(equivalent, &solution.status);
-  const Solution& found = equivalent.solution;
-  solution.objective = found.objective;
-  solution.infeasibility = found.infeasibility;
-  takeCopies(found.primal, solution.layout.columns, solution.primal);
-  takeCopies(found.reducedCost, solution.layout.columns, solution.reducedCost);
-  takeCopies(found.dual, solution.layout.rows, solution.dual);
-  return code;
-}
-
-int solveStochastic(NBmodel& model) {
-  auto solution = std::make_shared<StochasticSolution>();
-  solution->layout = layOutScenarios(model);
-  model.scenarios = solution;
-  return solveEquivalent(model, *solution);
-}
 
 }  // namespace
 }  // namespace karst::nimba
@@ -72,7 +124,7 @@ int NBsolveSP(NBmodel* model, int* status) {
   if (model->solution.status == NB_STATUS_UNLOADED) return NB_ERR_EMPTY_MODEL;
   if (model->data.stochastic.stages < 1) return NB_ERR_NO_DATA;
   model->scenarios.reset();
-  const int code = guardedCall([&] { return solveStochastic(*model); });
+  const int code = guardedCall([&] { return StochasticRun(*model).run(); });
   if (status) *status = model->scenarios ? model->scenarios->status : int{NB_STATUS_UNKNOWN};
   return code;
 }

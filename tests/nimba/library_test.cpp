@@ -138,7 +138,7 @@ TEST(Library, MalformedCodeGivesAnError) {
       {"products beyond the stack", {1063, 0, 1071, 70000, 70000}, NB_ERR_CODE},
       {"division by zero", {1063, 0, 1062, 0, 1004}, NB_ERR_NUMERIC},
       {"logarithm of zero", {1063, 0, 1062, 0, 1021, 1001}, NB_ERR_NUMERIC},
-      {"random column", {1092, 0}, NB_ERR_NOT_BUILT},
+      {"negative random parameter", {1092, -1}, NB_ERR_CODE},
       {"sound", {1070, -101, 1063, 0, 1063, 1, 1070, -200, 1002}, NB_OK},
   };
   const Env env;

@@ -4,6 +4,9 @@ using namespace nimba_test;
 
 namespace {
 
+enum Method { kChosen = -1, kEquivalent = 0, kCuts = 1 };
+constexpr int kMethodOption = 6603;
+
 // Orders before the demand is known; what isn't sold goes back at a loss.
 struct Newsvendor : StochasticModel {
   explicit Newsvendor(const Env& env, double sign = 1) : StochasticModel(env) {
@@ -18,15 +21,22 @@ struct Newsvendor : StochasticModel {
 
 TEST(Stochastic, Newsvendor) {
   const Env env;
-  for (const double sign : {1, -1}) {
-    Newsvendor model(env, sign);
-    model.outcomes(0, {0.25, 0.5, 0.25}, {80, 90, 140});
-    EXPECT_EQ(model.info(NB_STOC_SCENARIOS), 3);
-    ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
-    EXPECT_NEAR(model.info(NB_STOC_EXPECTED), sign * 2575, 1e-6);
-    expectNear(model.scenario(0), {90, 80, 10});
-    expectNear(model.scenario(2), {90, 90, 0});
-  }
+  for (const double sign : {1, -1})
+    for (const Method method : {kChosen, kEquivalent, kCuts}) {
+      SCOPED_TRACE(testing::Message() << sign << " " << method);
+      Newsvendor model(env, sign);
+      model.outcomes(0, {0.25, 0.5, 0.25}, {80, 90, 140});
+      model.option(kMethodOption, method);
+      EXPECT_EQ(model.info(NB_STOC_SCENARIOS), 3);
+      ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
+      EXPECT_NEAR(model.info(NB_STOC_EXPECTED), sign * 2575, 1e-6);
+      EXPECT_NEAR(model.info(NB_STOC_WAIT_AND_SEE), sign * 3000, 1e-6);
+      EXPECT_NEAR(model.info(NB_STOC_PERFECT_INFORMATION), 425, 1e-6);
+      EXPECT_NEAR(model.info(NB_STOC_MEAN_PLAN), sign * 2500, 1e-6);
+      EXPECT_NEAR(model.info(NB_STOC_MODELLING_UNCERTAINTY), 75, 1e-6);
+      expectNear(model.scenario(0), {90, 80, 10});
+      expectNear(model.scenario(2), {90, 90, 0});
+    }
 }
 
 }  // namespace
