@@ -18,11 +18,11 @@ char characterAt(const KSTTYPE& ks, int place) {
   return place >= 1 && place <= ks.line.length ? ks.line.text[place - 1] : ' ';
 }
 
-/// Takes the number of a model line; 0, and the cursor as it was, when there is none.
+/// Takes a number that may count lines; 0, and the cursor as it was, when there is none.
 int takeLineNumber(KSTTYPE& ks) {
   const int start = ks.line.cursor;
   double value;
-  if (takeUnsignedNumber(ks, value) && value >= 1 && value <= ks.model.lineCount &&
+  if (takeUnsignedNumber(ks, value) && value >= 1 && value <= LARGEST_CAPACITY &&
       value == std::floor(value)) {
     ++ks.line.cursor;
     return static_cast<int>(value);
@@ -78,7 +78,7 @@ LineRange takeLineRange(KSTTYPE& ks) {
       return {1, ks.model.lineCount};
     }
     const int first = takeLineNumber(ks);
-    if (first == 0) {
+    if (first == 0 || first > ks.model.lineCount) {
       ERRMSH(ks, msg::InvalidLines);
       if (!canAskAgain(ks)) return {0, 0};
       continue;
@@ -87,7 +87,7 @@ LineRange takeLineRange(KSTTYPE& ks) {
     do ++line.cursor;
     while (line.cursor <= line.length && characterAt(ks, line.cursor) == ' ');
     if (line.cursor > line.length) return {first, first};
-    const int last = takeLineNumber(ks);
+    const int last = std::min(takeLineNumber(ks), ks.model.lineCount);
     if (last == 0) {
       line.cursor = afterFirst;
       return {first, first};
