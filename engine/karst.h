@@ -47,11 +47,32 @@ KARST_API void KARNHEAPSZ(KarstState* state, const int* bytes);
 KARST_API void INTMEM(KarstPool* pool, KarstState* state);
 KARST_API void SETBLK(const int* type, int* n, KarstPool* pool, KarstState* state, int* handle, int* status);
 KARST_API void RLSBLK(KarstState* state, int* handle);
+// Where a block's elements lie until the engine works again; null for no block.
+KARST_API void GETBLKADDR(KarstPool* pool, KarstState* state, const int* handle, void** address);
+
+// --- where command lines come from
+
+KARST_API void TAKE(KarstPool* pool, KarstState* state, const char* name, int length);  // next: from a file
+// From now on the lines that the host hands over are a script of its own; status 1 = ten files are open. At
+// its end the engine goes on with what it had before.
+KARST_API void DOMEMTAKE(KarstState* state, int* status);
+KARST_API void UNDOMEMTAKE(KarstState* state);
 
 // --- the model
 
 // Makes a text of `*n` characters, whose lines end with CR LF, the model text.
 KARST_API void LOADMODEL(KarstPool* pool, KarstState* state, const char* text, int length, const int* n);
+// The text back, its lines ended by CR LF and the whole by NUL: first its size, then the text itself.
+KARST_API void GETMODELSIZE(KarstPool* pool, KarstState* state, int* size);
+KARST_API void GETMODEL(KarstPool* pool, KarstState* state, char* buffer, int length);
+// One line of it into a buffer at a position, which moves behind it.
+KARST_API void GTLINE(KarstPool* pool, KarstState* state, const int* line, int* position, char* buffer,
+                      int length);
+// Reads a solver's file (type 1 MPS, in format 1 with fixed columns; 2 MPI, 3 LP) and makes it the model
+// text. Status 0 done, 4 can't open the file, 3 a mistake in it, others: see the message.
+KARST_API void LOADMPFILE(KarstPool* pool, KarstState* state, const char* name, int length, const int* type,
+                          const int* format, int* status);
+KARST_API int COMPILE(KarstPool* pool, KarstState* state, const int* mode);  // -1 done, 0 failed
 // Lists lines of the text; in mode 1 scrambled, to be read back as a model hidden under the key.
 KARST_API void LOOK2(KarstPool* pool, KarstState* state, const int* from, const int* to, const int* mode,
                      const char* key, int keyLength, const int* header, const int* wrap, const int* numbers,
@@ -63,10 +84,17 @@ KARST_API void GETTITLE(KarstPool* pool, KarstState* state, char* text, int leng
 
 // --- solving and reports
 
-// Operation 0 solves the model. -1 = the model was ready, 0 = not.
+// Operation 0 solves the model, 5 only generates it, 3 and 7 write it into a file. -1 = the model was ready,
+// 0 = not. Outline 1: also renews what GETOBJVWOBJ tells. `number`: scenario, or blocks of a picture.
 KARST_API int SOLVER(KarstPool* pool, KarstState* state, const int* operation, const int* submodelCount,
-                     const int* submodels, const int* outline, const int* extra, const char* name,
-                     int nameLength, const int* freshClock);
+                     const int* submodels, const int* outline, const int* number, const char* file,
+                     int fileLength, const int* freshClock);
+KARST_API void RESULTSUMMARY(KarstPool* pool, KarstState* state);  // the lines that follow a solve
+// Explains why the model has no solution; a host passes 0 three times.
+KARST_API void DODEBUG(KarstPool* pool, KarstState* state, const int* withinRun, const int* submodelCount,
+                       const int* submodels);
+// Gives the solver's model its names, in mode 1 made up ones. Status 0 done, 1 no memory, 2 failed.
+KARST_API void LOADNAMES(KarstPool* pool, KarstState* state, const int* mode, int* status);
 // How the last solve ended: 0 global optimum, 1 infeasible, 2 unbounded, 3 not known, 4 feasible, 5
 // infeasible or unbounded, 6 local optimum, 7 locally infeasible, 8 feasible at the cutoff, 9 numerical
 // error.
@@ -88,6 +116,76 @@ KARST_API void GETMULTIMIPOBJVALS(KarstPool* pool, KarstState* state, double* va
 KARST_API int GETMULTIMIPTRADEOFFS(KarstPool* pool, KarstState* state, const char* name, int length,
                                    double* values);
 
+// --- what a host reads of a model. Objects and members count from 1.
+
+// Names by number: 64 characters, of which `*length` are no blanks at the end; 0 = there is none.
+KARST_API void GETSETNAME(KarstPool* pool, KarstState* state, const int* number, char* name, int width,
+                          int* length);
+KARST_API void GTATTR(KarstPool* pool, KarstState* state, const int* number, char* name, int width,
+                      int* length);
+KARST_API void GTSCLR(KarstPool* pool, KarstState* state, const int* number, char* name, int width,
+                      int* length);
+KARST_API void GTROWN(KarstPool* pool, KarstState* state, const int* number, char* name, int width,
+                      int* length);
+// What is known of a scalar variable: below 4 the solver gives it its value; -1 = there is none such.
+KARST_API int GETSCALARCLASS(KarstPool* pool, KarstState* state, const char* name, int length);
+
+// How many generated rows, or elements, the name stands for; its number for the calls below.
+KARST_API int GETROWLENGTH(KarstPool* pool, KarstState* state, const char* name, int length, int* number);
+KARST_API int GETATTRLENGTH(KarstPool* pool, KarstState* state, const char* name, int length, int* number);
+// Their names, each ended by NUL, and their values: slack or surplus for rows. `relevant` leaves out those
+// below the option CUTOFF. `*size` is the buffer's room and becomes what the whole list needs; the status of
+// a buffer that is too small is 2 for rows and 1 for attributes.
+KARST_API void GETROWNAMES(KarstPool* pool, KarstState* state, const int* number, char* const* buffer,
+                           int* size, const int* relevant, int* count, int* status);
+KARST_API void GETROWVALUES(KarstPool* pool, KarstState* state, const int* number, const int* relevant,
+                            int* count, double* values, int* status);
+KARST_API void GETATTRNAMES(KarstPool* pool, KarstState* state, const int* number, char* const* buffer,
+                            int* size, const int* relevant, int* count, int* status);
+KARST_API void GETATTRVALUES(KarstPool* pool, KarstState* state, const int* number, const int* relevant,
+                             int* count, double* values, int* status);
+// Values of a variable, or of all elements of an attribute, from the searches of the integer and the global
+// solver. 0 done, 1 the name is none, 2 there are no such values.
+KARST_API int GETVARPRIMAL(KarstState* state, const char* name, int length, double* values);
+
+// Sets: 0 = there is none of this name. A member's text, which ends with NUL, is cut to `*size` - 1.
+KARST_API int GETSETINDEX(KarstPool* pool, KarstState* state, const char* name, int length);
+KARST_API int GETSETLENGTH(KarstPool* pool, KarstState* state, const int* set);
+KARST_API void GETSETMEMBERNAME(KarstPool* pool, KarstState* state, const int* set, const int* member,
+                                int* size, char* buffer, int length);
+KARST_API int GETATTRINDEX(KarstPool* pool, KarstState* state, const char* name, int length);
+KARST_API int GETATTRSET(KarstPool* pool, KarstState* state, const char* name, int length);
+
+// Labels, each ended by NUL; the result is the size of the whole list. First those for a chart of attributes
+// of one set: chart 6 shows four of them as arcs, the others two. Nothing is copied into a buffer that is too
+// small. Then the members behind the second index of an attribute.
+KARST_API int GETNODELABELS(KarstPool* pool, KarstState* state, const int* chart, const int* attributes,
+                            const int* size, char* buffer, int length, int* count);
+KARST_API int GETINDEXSET(KarstPool* pool, KarstState* state, const char* name, int length, const int* size,
+                          char* buffer, int bufferLength, int* dimension, int* count);
+
+// Counts values in bins; 0 bins let it choose, and without output arrays it only tells how many. 0 = done.
+KARST_API int GETHISTOGRAM(KarstState* state, const int* n, const double* values, const double* weights,
+                           const double* low, const double* high, int* bins, int* counts,
+                           double* probabilities, double* densities, double* midpoints, double* leftEdges,
+                           double* rightEdges);
+
+// The model's objects as a tree, parents first. Level 0 is the model; the text has 255 characters at most. -1
+// = no such entry.
+KARST_API int GETOBJVWCOUNT(KarstState* state);
+KARST_API void GETOBJVWOBJ(KarstPool* pool, KarstState* state, const int* number, int* kind, int* level,
+                           char* text, int length);
+// The same for an outline of the text, which is always empty.
+KARST_API int GETOUTLOBJCOUNT(KarstState* state);
+KARST_API void GETOUTLOBJ(KarstPool* pool, KarstState* state, const int* number, int* kind, int* level,
+                          int* line, char* text, int length);
+KARST_API void DELETEOUTLINE(KarstPool* pool, KarstState* state);
+
+// Reads (mode 0) or sets (mode 1) an item of the engine's state; host_view/state_items.def lists them. -1 in
+// both values = there is none of this number.
+KARST_API int LINKTOKARN(KarstPool* pool, KarstState* state, const int* mode, const int* item, double* real,
+                         int* integer);
+
 // --- output
 
 KARST_API void ERRMSH(KarstPool* pool, KarstState* state, const int* number);  // shows a message
@@ -101,6 +199,10 @@ KARST_API void RVRTOUT(KarstState* state);
 
 // --- options and their file
 
+KARST_API void WNDPARAM(KarstState* state);  // a host with windows keeps models in its own file format
+// User and password for databases: mode 1 keeps them, others read them into 128 characters each.
+KARST_API void DBUSER(KarstState* state, const int* mode, char* user, int userLength, char* password,
+                      int passwordLength);
 KARST_API void DEFPARAM(KarstState* state);  // restores all defaults
 // The whole table, each array with an entry for every option; RECTOLS takes the values of the first *n back.
 KARST_API void RETTOLS(KarstState* state, int* count, int* kinds, double* reals, double* realDefaults,

@@ -1,38 +1,23 @@
 #include <algorithm>
+#include <cstring>
 #include <string>
 
+#include "engine/bind_library/entry_arguments.h"
 #include "engine/commands/command_handlers.h"
 #include "engine/compiler/compiler.h"
 #include "engine/engine.h"
 #include "engine/functions/functions.h"
+#include "engine/host_view/host_view.h"
 #include "engine/karst.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
 #include "engine/reports/reports.h"
 #include "engine/solver/solver.h"
 
-// The exported names. Each turns the arguments into C++ ones and forwards at once.
+// The exported names. Each turns the arguments into C++ ones and forwards at once. What hosts read of a model
+// is in host_view_entry_points.cpp.
 
-namespace {
-
-karst::KSTTYPE& of(KarstState* state) {
-  return *reinterpret_cast<karst::KSTTYPE*>(state);
-}
-
-/// Hosts pass -1 or 1 for true.
-bool isTrue(const int* logical) {
-  return (*logical & 1) != 0;
-}
-int logical(bool value) {
-  return value ? -1 : 0;
-}
-
-/// A text may end before its length, with a NUL.
-std::string textOf(const char* text, int length) {
-  const std::string_view all(text, static_cast<std::size_t>(std::max(length, 0)));
-  return std::string(all.substr(0, all.find('\0')));
-}
-
-}  // namespace
+using karst::isTrue, karst::logical, karst::of, karst::textOf;
 
 // --- a run of the engine
 
@@ -82,11 +67,37 @@ void SETBLK(const int* type, int* n, KarstPool*, KarstState* state, int* handle,
 void RLSBLK(KarstState* state, int* handle) {
   karst::RLSBLK(of(state), *handle);
 }
+void GETBLKADDR(KarstPool*, KarstState* state, const int* handle, void** address) {
+  *address = karst::View<int>(of(state), *handle).data();
+}
+
+// --- command input
+
+void TAKE(KarstPool*, KarstState* state, const char* name, int) {
+  karst::runCommandFile(of(state), name);
+}
+void DOMEMTAKE(KarstState* state, int* status) {
+  *status = karst::startScript(of(state)) ? 0 : 1;
+}
+void UNDOMEMTAKE(KarstState* state) {
+  karst::endScript(of(state));
+}
 
 // --- the model
 
 void LOADMODEL(KarstPool*, KarstState* state, const char* text, int, const int* n) {
   karst::LOADMODEL(of(state), textOf(text, *n));
+}
+void GETMODELSIZE(KarstPool*, KarstState* state, int* size) {
+  *size = static_cast<int>(karst::linesForHost(of(state), 1, of(state).model.lineCount).size()) + 1;
+}
+void GETMODEL(KarstPool*, KarstState* state, char* buffer, int) {
+  *std::ranges::copy(karst::linesForHost(of(state), 1, of(state).model.lineCount), buffer).out = '\0';
+}
+void GTLINE(KarstPool*, KarstState* state, const int* line, int* position, char* buffer, int) {
+  const std::string text = karst::linesForHost(of(state), *line, *line);
+  std::ranges::copy(text, buffer + *position);
+  *position += static_cast<int>(text.size());
 }
 void LOOK2(KarstPool*, KarstState* state, const int* from, const int* to, const int* mode, const char* key,
            int keyLength, const int* header, const int* wrap, const int* numbers, const int* indent) {
@@ -97,6 +108,17 @@ void LOOK2(KarstPool*, KarstState* state, const int* from, const int* to, const 
   const std::string password = textOf(key, keyLength);
   if (*mode == 1) how.password = password;
   karst::LOOK2(of(state), *from, *to, how);
+}
+void LOADMPFILE(KarstPool*, KarstState* state, const char* name, int, const int* type, const int* format,
+                int* status) {
+  using enum karst::SolverFile;
+  constexpr int mps = 1, mpi = 2;
+  const karst::SolverFile mpsForm = isTrue(format) ? FixedMps : FreeMps;
+  const karst::SolverFile kind = *type == mps ? mpsForm : *type == mpi ? Mpi : Lp;
+  *status = static_cast<int>(karst::importModel(of(state), name, kind));
+}
+int COMPILE(KarstPool*, KarstState* state, const int* mode) {
+  return logical(karst::compileModel(of(state), *mode));
 }
 int NEEDTOGENERATE(KarstPool*, KarstState* state) {
   return logical(karst::NEEDTOGENERATE(of(state)));
@@ -114,10 +136,24 @@ void GETTITLE(KarstPool*, KarstState* state, char* text, int) {
 // --- solving and reports
 
 int SOLVER(KarstPool*, KarstState* state, const int* operation, const int* submodelCount,
-           const int* submodels, const int*, const int*, const char*, int, const int* freshClock) {
-  return logical(karst::SOLVER(of(state), static_cast<karst::SolverOperation>(*operation),
-                               {submodels, static_cast<std::size_t>(std::max(*submodelCount, 0))},
-                               isTrue(freshClock)));
+           const int* submodels, const int* outline, const int* number, const char* file, int fileLength,
+           const int* freshClock) {
+  const auto solver = *outline >= 1 ? karst::solveAndOutline : karst::SOLVER;
+  return logical(solver(of(state), static_cast<karst::SolverOperation>(*operation),
+                        {submodels, static_cast<std::size_t>(std::max(*submodelCount, 0))},
+                        isTrue(freshClock), textOf(file, fileLength), *number));
+}
+void RESULTSUMMARY(KarstPool*, KarstState* state) {
+  karst::writeResultSummary(of(state));
+}
+void DODEBUG(KarstPool*, KarstState* state, const int* withinRun, const int* submodelCount,
+             const int* submodels) {
+  karst::debugModel(of(state), isTrue(withinRun),
+                    {submodels, static_cast<std::size_t>(std::max(*submodelCount, 0))});
+}
+void LOADNAMES(KarstPool*, KarstState* state, const int* mode, int* status) {
+  constexpr int generic = 1;
+  *status = karst::loadNames(of(state), *mode == generic);
 }
 void SOLSTATUS(KarstState* state, int* code) {
   *code = karst::SOLSTATUS(of(state));
@@ -166,6 +202,16 @@ void RVRTOUT(KarstState* state) {
 
 // --- options and their file
 
+void WNDPARAM(KarstState* state) {
+  karst::integerOption(of(state), karst::opt::FILFMT) = 1;
+}
+void DBUSER(KarstState* state, const int* mode, char* user, int, char* password, int) {
+  constexpr int store = 1;
+  if (*mode == store) return karst::keepDatabaseUser(of(state), user, password);
+  const karst::DataLinks& links = of(state).links;
+  std::strcpy(user, links.odbcUser);
+  std::strcpy(password, links.odbcPassword);
+}
 void DEFPARAM(KarstState* state) {
   karst::DEFPARAM(of(state));
 }

@@ -18,6 +18,13 @@ void COMMND(KSTTYPE& ks, int host);
 /// Takes the first commands from AUTOKR.DAT in the working folder, if there is one.
 void openStartUpFile(KSTTYPE& ks);
 
+/// Takes the next commands from a file.
+void runCommandFile(KSTTYPE& ks, const std::string& name);
+/// The next lines are a script that the host keeps: it hands them over as if they were typed. False after
+/// message 6: too many command files are open.
+bool startScript(KSTTYPE& ks);
+void endScript(KSTTYPE& ks);  ///< goes back to where lines came from before
+
 int SOLSTATUS(const KSTTYPE& ks);  ///< how the last solve ended, as @STATUS tells it: 0 = global optimum
 
 /// Makes a text, whose lines end with CR or CR LF, the model text unless it is the present one.

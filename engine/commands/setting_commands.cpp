@@ -25,14 +25,19 @@ void change(KSTTYPE& ks, int& setting, double value) {
   showChange(ks, integerField(before, 8), integerField(setting, 8));
 }
 
-/// Keeps an answer as it was typed in a field of the data links.
+/// Fills a field of the data links.
 template <std::size_t N>
-void keepAnswer(KSTTYPE& ks, std::string_view prompt, char (&field)[N], int& length) {
+void keep(std::string_view text, char (&field)[N], int& length) {
+  length = static_cast<int>(text.copy(field, N - 1));
+  field[length] = '\0';
+}
+
+/// The answer as it was typed.
+std::string_view ask(KSTTYPE& ks, std::string_view prompt) {
   promptForItem(ks, prompt);
   const CommandLine& line = ks.line;
-  length = line.length < 1 ? 0 : std::min<int>(line.length - line.cursor + 1, N - 1);
-  std::copy_n(line.asTyped + std::max(line.cursor - 1, 0), length, field);
-  field[length] = '\0';
+  if (line.length < 1) return {};
+  return {line.asTyped + line.cursor - 1, line.asTyped + line.length};
 }
 
 }  // namespace
@@ -94,12 +99,17 @@ void saveSettings(KSTTYPE& ks) {
 }
 
 void setDatabaseUser(KSTTYPE& ks) {
-  keepAnswer(ks, "Database user id? ", ks.links.odbcUser, ks.links.odbcUserLength);
+  keep(ask(ks, "Database user id? "), ks.links.odbcUser, ks.links.odbcUserLength);
 }
 
 void setDatabasePassword(KSTTYPE& ks) {
   const Restore secret(ks.io.secretInput, 1);
-  keepAnswer(ks, "Database password?", ks.links.odbcPassword, ks.links.odbcPasswordLength);
+  keep(ask(ks, "Database password?"), ks.links.odbcPassword, ks.links.odbcPasswordLength);
+}
+
+void keepDatabaseUser(KSTTYPE& ks, std::string_view user, std::string_view password) {
+  keep(user, ks.links.odbcUser, ks.links.odbcUserLength);
+  keep(password, ks.links.odbcPassword, ks.links.odbcPasswordLength);
 }
 
 }  // namespace karst

@@ -23,11 +23,9 @@ int fixElements(KSTTYPE& ks, int attribute, std::span<const double> values) {
 }
 
 std::vector<double> attributeValues(KSTTYPE& ks, int attribute) {
-  const int set = at(ks, ks.sets.attributeOwner, attribute);
-  const int place = attribute - at(ks, ks.sets.firstAttribute, set) + 1;
-  std::vector<double> values(memberCount(ks, set));
-  for (int member = 1; member <= std::ssize(values); ++member)
-    values[member - 1] = at(ks, ks.vars.variableValue, elementSlot(ks, set, place, member));
+  std::vector<double> values;
+  const View<double> stored = view(ks, ks.vars.variableValue);
+  for (const int slot : elementsOfAttribute(ks, attribute)) values.push_back(stored[slot]);
   return values;
 }
 

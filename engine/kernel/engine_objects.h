@@ -48,6 +48,7 @@ struct EngineObjects {
   std::shared_ptr<MemberGroups> memberGroups;
   std::shared_ptr<LoadedMatrix> matrix;
   std::shared_ptr<SolutionPool> solutionPool;
+  std::shared_ptr<ObjectView> objectView;
   std::shared_ptr<UserFunction> userFunction;
   std::once_flag userFunctionFound;
 };

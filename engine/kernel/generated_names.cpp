@@ -20,6 +20,15 @@ void appendMembers(KSTTYPE& ks, std::string& name, std::span<const int> members,
   name += ')';
 }
 
+void appendMember(KSTTYPE& ks, std::string& name, int set, int member) {
+  std::array<int, MAX_DIMENSION> members;
+  const std::size_t dimension = tupleOfMember(ks, set, member, members);
+  const int firstPosition = isPrimitive(ks, set) ? 0 : at(ks, ks.sets.firstIndexSet, set);
+  appendMembers(ks, name, std::span(members).first(dimension), [&](std::size_t i) {
+    return firstPosition == 0 ? set : at(ks, ks.sets.positionSets, firstPosition + i);
+  });
+}
+
 struct AttributeElement {
   int set = 0, place = 0, member = 0;  // place counts the set's attributes from 0
 };
@@ -57,12 +66,16 @@ std::string nameOfVariable(KSTTYPE& ks, int slot) {
 
   std::string name(
       nameAt(ks, ks.sets.attributeNames, at(ks, ks.sets.firstAttribute, element.set) + element.place));
-  std::array<int, MAX_DIMENSION> members;
-  const std::size_t dimension = tupleOfMember(ks, element.set, element.member, members);
-  const int firstPosition = isPrimitive(ks, element.set) ? 0 : at(ks, ks.sets.firstIndexSet, element.set);
-  appendMembers(ks, name, std::span(members).first(dimension), [&](std::size_t i) {
-    return firstPosition == 0 ? element.set : at(ks, ks.sets.positionSets, firstPosition + i);
-  });
+  appendMember(ks, name, element.set, element.member);
+  return name;
+}
+
+std::string nameOfMember(KSTTYPE& ks, int set, int member) {
+  if (isPrimitive(ks, set))
+    return std::string(
+        nameAt(ks, ks.sets.primitiveMembers, at(ks, ks.sets.firstMemberName, set) + member - 1));
+  std::string name;
+  appendMember(ks, name, set, member);
   return name;
 }
 

@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/kernel/block_pool.h"
 #include "engine/kernel/state.h"
@@ -40,6 +41,7 @@ int hashIntegers(std::span<const int> values, int size);  ///< the same for inte
 
 std::string nameOfVariable(KSTTYPE& ks, int slot);  ///< name of a variable: X, or SHIP( A, B)
 std::string nameOfRow(KSTTYPE& ks, int row);        ///< name of a generated row, or its number
+std::string nameOfMember(KSTTYPE& ks, int set, int member);  ///< A, or ( A, B) for a derived set
 /// Prefix and number in `width`, zeros between.
 std::string numberedName(std::string_view prefix, int width, int n);
 
@@ -62,6 +64,7 @@ int findTuple(KSTTYPE& ks, int set, std::span<const int> tuple);  ///< number of
 int memberAt(KSTTYPE& ks, int set, std::span<const double> subscripts);
 /// Variable slot of a member's element of the place-th attribute of its set.
 int elementSlot(KSTTYPE& ks, int set, int place, int member);
+std::vector<int> elementsOfAttribute(KSTTYPE& ks, int attribute);  ///< their slots, member after member
 
 int buildSet(KSTTYPE& ks, int set);         ///< builds a set and those it depends on; 1 after a message
 int buildParentSets(KSTTYPE& ks, int set);  ///< builds the direct parents; 1 with the failing one in N2
@@ -106,6 +109,7 @@ inline bool isUndeclared(double lower) {
 int sizeRowArrays(KSTTYPE& ks, std::int64_t rows);  ///< length of the per-row arrays; 0 releases them
 int reserveRows(KSTTYPE& ks, int rows);             ///< room for at least so many rows in all
 int generatedRowOf(KSTTYPE& ks, int solverRow);  ///< generated row that the solver library counts so, from 0
+std::vector<int> rowsOfName(KSTTYPE& ks, int rowName);  ///< all generated rows that carry it
 /// Generated row of that name with these members of the loops around it; 0 = none. Any thread.
 int findRowInstance(KSTTYPE& ks, int rowName, std::span<const int> members);
 

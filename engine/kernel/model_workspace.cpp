@@ -73,6 +73,7 @@ void forgetModelBlocks(KSTTYPE& ks) {
 
 int prepareWorkspace(KSTTYPE& ks) {
   RLSCOMPANDGEN(ks);
+  ks.objects->objectView.reset();
   release(ks, ks.model.title);
   ks.model.titleLength = 0;
   ks.model.solutionStatus = NB_STATUS_UNKNOWN;

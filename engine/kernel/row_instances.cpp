@@ -67,6 +67,15 @@ int findHashed(KSTTYPE& ks, const RowInstances& known, int rowName, std::span<co
 
 }  // namespace
 
+std::vector<int> rowsOfName(KSTTYPE& ks, int rowName) {
+  std::vector<int> rows;
+  if (ks.rows.count == 0) return rows;
+  const View<int> names = view(ks, ks.rows.nameEntry);
+  for (int row = 1; row <= ks.rows.count; ++row)
+    if (names[row] == rowName) rows.push_back(row);
+  return rows;
+}
+
 int findRowInstance(KSTTYPE& ks, int rowName, std::span<const int> members) {
   std::shared_ptr<RowInstances>& known = ks.objects->rowInstances;
   const bool alone = !omp_in_parallel();

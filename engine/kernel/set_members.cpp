@@ -160,6 +160,15 @@ int elementSlot(KSTTYPE& ks, int set, int place, int member) {
   return at(ks, s.firstElementSlot, set) + (member - 1) * attributeCount(ks, set) + place - 1;
 }
 
+std::vector<int> elementsOfAttribute(KSTTYPE& ks, int attribute) {
+  const int set = at(ks, ks.sets.attributeOwner, attribute);
+  const int place = attribute - at(ks, ks.sets.firstAttribute, set) + 1;
+  std::vector<int> slots(memberCount(ks, set));
+  for (int member = 1; member <= std::ssize(slots); ++member)
+    slots[member - 1] = elementSlot(ks, set, place, member);
+  return slots;
+}
+
 bool hashMembers(KSTTYPE& ks, int set) {
   SetStore& s = ks.sets;
   const int size = nextPrime(static_cast<int>(

@@ -28,15 +28,6 @@ bool hasLength(const TableItem& item) {
   return item.kind != ITEM_TEXT && item.kind != ITEM_INDEX;
 }
 
-std::vector<int> instancesOf(KSTTYPE& ks, int rowName) {
-  std::vector<int> rows;
-  if (ks.rows.count == 0) return rows;
-  const View<int> names = view(ks, ks.rows.nameEntry);
-  for (int row = 1; row <= ks.rows.count; ++row)
-    if (names[row] == rowName) rows.push_back(row);
-  return rows;
-}
-
 void requireDuals(KSTTYPE& ks) {
   if (integerOption(ks, opt::DUALCO) < 1) throw RunEnd{RunStatus::DualsDisabled};
 }
@@ -78,16 +69,10 @@ std::vector<int> elementsOf(KSTTYPE& ks, const TableItem& item) {
   switch (objectKind(item)) {
     case ITEM_VARIABLE:
       return {item.object};
-    case ITEM_ATTRIBUTE: {
-      const int set = at(ks, ks.sets.attributeOwner, item.object);
-      const int place = item.object - at(ks, ks.sets.firstAttribute, set) + 1;
-      std::vector<int> slots(memberCount(ks, set));
-      for (int member = 1; member <= std::ssize(slots); ++member)
-        slots[member - 1] = elementSlot(ks, set, place, member);
-      return slots;
-    }
+    case ITEM_ATTRIBUTE:
+      return elementsOfAttribute(ks, item.object);
     default:
-      return instancesOf(ks, item.object);
+      return rowsOfName(ks, item.object);
   }
 }
 
@@ -112,7 +97,7 @@ void addMembers(KSTTYPE& ks, int set, ObjectTable& table) {
 
 int lengthOf(KSTTYPE& ks, const TableItem& item) {
   if (objectKind(item) == ITEM_VARIABLE) return 1;
-  if (objectKind(item) == ITEM_ROW) return static_cast<int>(instancesOf(ks, item.object).size());
+  if (objectKind(item) == ITEM_ROW) return static_cast<int>(rowsOfName(ks, item.object).size());
   return memberCount(ks, item.kind == ITEM_SET ? item.object : at(ks, ks.sets.attributeOwner, item.object));
 }
 

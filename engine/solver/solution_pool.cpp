@@ -110,6 +110,10 @@ int RESTOREMULTISOL(KSTTYPE& ks, int number) {
   return done;
 }
 
+int keptSolutions(const KSTTYPE& ks) {
+  return static_cast<int>(storedSolutions(ks).size());
+}
+
 void GETMULTIMIPOBJVALS(const KSTTYPE& ks, double* values) {
   for (const StoredSolution& solution : storedSolutions(ks)) *values++ = solution.objective;
 }

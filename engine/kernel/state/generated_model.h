@@ -52,6 +52,11 @@ struct GeneratedModel {
   Block<double> costDecrease, costIncrease;
   Block<double> rhsDecrease, rhsIncrease;
 
+  /// The matrix column after column, made when a host asks for it. Rows count from 1, the objective's row.
+  Block<double> sharedCoefficients;
+  Block<int> sharedRows;  ///< negative where the column isn't linear
+  Block<int> sharedStarts;
+
   int blockRows;              ///< rows that the model has put into decomposition blocks
   int nonUniqueRoots;         ///< fixed rows whose variable has more than one solution
   Block<int> nonUniquePairs;  ///< row and variable of each
@@ -60,7 +65,8 @@ struct GeneratedModel {
 
   /// All of them, for the release.
   auto blocks() {
-    return std::tuple_cat(std::tie(costDecrease, costIncrease, rhsDecrease, rhsIncrease, nonUniquePairs),
+    return std::tuple_cat(std::tie(costDecrease, costIncrease, rhsDecrease, rhsIncrease, sharedCoefficients,
+                                   sharedRows, sharedStarts, nonUniquePairs),
                           declared.blocks());
   }
 };

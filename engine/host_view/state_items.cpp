@@ -1,0 +1,136 @@
+#include <algorithm>
+
+#include "engine/compiler/compiler.h"
+#include "engine/host_view/host_view.h"
+#include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
+#include "engine/solver/loaded_matrix.h"
+
+namespace karst {
+
+namespace {
+
+constexpr int MODEL_SYNTAX = 72, BUSY = 87, LINE_WIDTH = 16, WIDEST_LINE = 800;
+
+int textLength(KSTTYPE& ks) {
+  return ks.model.lineCount < 1 ? 0 : at(ks, ks.model.lineStart, ks.model.lineCount + 1) - 1;
+}
+
+/// Pool word where a block begins.
+int wordOf(const KSTTYPE& ks, int handle) {
+  return handle > 0 ? ks.blocks.start[handle - 1] : 0;
+}
+
+bool maximizes(KSTTYPE& ks) {
+  const int objective = ks.rows.objectiveRow;
+  return objective != 0 && at(ks, ks.rows.rowRelation, objective) == static_cast<int>(Relation::Maximize);
+}
+
+int matrixEntries(const KSTTYPE& ks) {
+  const LoadedMatrix* const matrix = ks.objects->matrix.get();
+  int entries = 0;
+  for (int column = 0; matrix != nullptr && column < matrix->columns; ++column)
+    matrix->visitColumn(column, [&](int, double, bool) { ++entries; });
+  return entries;
+}
+
+/// Puts the matrix where hosts can read it; the handles stay 0 without a matrix or memory.
+const GeneratedModel& sharedMatrix(KSTTYPE& ks) {
+  GeneratedModel& g = ks.generated;
+  const LoadedMatrix* const matrix = ks.objects->matrix.get();
+  if (matrix == nullptr || g.sharedStarts.handle != 0) return g;
+  const int entries = matrixEntries(ks);
+  if (resize(ks, g.sharedCoefficients, std::max(entries, 1)) != POOL_DONE ||
+      resize(ks, g.sharedRows, std::max(entries, 1)) != POOL_DONE ||
+      resize(ks, g.sharedStarts, matrix->columns + 1) != POOL_DONE) {
+    release(ks, g.sharedCoefficients);
+    release(ks, g.sharedRows);
+    release(ks, g.sharedStarts);
+    return g;
+  }
+  const View<double> coefficients = view(ks, g.sharedCoefficients);
+  const View<int> rows = view(ks, g.sharedRows), starts = view(ks, g.sharedStarts);
+  int next = 1;
+  for (int column = 0; column < matrix->columns; ++column) {
+    starts[column + 1] = next;
+    matrix->visitColumn(column, [&](int row, double coefficient, bool nonlinear) {
+      const int matrixRow = row + 2;
+      coefficients[next] = row < 0 ? matrix->sense * coefficient : coefficient;
+      rows[next++] = nonlinear ? -matrixRow : matrixRow;
+    });
+  }
+  starts[matrix->columns + 1] = next;
+  return g;
+}
+
+/// The stored word of an item; null when it has none.
+int* integerWord(KSTTYPE& ks, int number) {
+  switch (number) {
+#define WORD(item, word) \
+  case item:             \
+    return &(word);
+#define REAL(item, word)
+#define FIGURE(item, value)
+#include "engine/host_view/state_items.def"
+#undef WORD
+#undef REAL
+#undef FIGURE
+    default:
+      return nullptr;
+  }
+}
+
+double* realWord(KSTTYPE& ks, int number) {
+  switch (number) {
+#define WORD(item, word)
+#define REAL(item, word) \
+  case item:             \
+    return &(word);
+#define FIGURE(item, value)
+#include "engine/host_view/state_items.def"
+#undef WORD
+#undef REAL
+#undef FIGURE
+    default:
+      return nullptr;
+  }
+}
+
+}  // namespace
+
+std::optional<int> integerItem(KSTTYPE& ks, int number) {
+  if (const int* const word = integerWord(ks, number)) return *word;
+  const LoadedMatrix* const matrix = ks.objects->matrix.get();
+  switch (number) {
+    case MODEL_SYNTAX:
+      return ks.model.rowSyntax;
+    case BUSY:
+      return ks.run.busy != 0;
+#define WORD(item, word)
+#define REAL(item, word)
+#define FIGURE(item, value) \
+  case item:                \
+    return value;
+#include "engine/host_view/state_items.def"
+#undef WORD
+#undef REAL
+#undef FIGURE
+    default:
+      return std::nullopt;
+  }
+}
+
+std::optional<double> realItem(KSTTYPE& ks, int number) {
+  const double* const word = realWord(ks, number);
+  return word == nullptr ? std::nullopt : std::optional(*word);
+}
+
+void setItem(KSTTYPE& ks, int number, int integer, double real) {
+  if (number == MODEL_SYNTAX) return setModelSyntax(ks, integer);
+  if (number == BUSY) ks.run.busy = integer == 0 ? 0 : -1;
+  if (int* const word = integerWord(ks, number))
+    *word = number == LINE_WIDTH ? std::min(integer, WIDEST_LINE) : integer;
+  if (double* const word = realWord(ks, number)) *word = real;
+}
+
+}  // namespace karst
