@@ -60,7 +60,7 @@ OrderStatus permuteMatrix(KSTTYPE& ks, MatrixOrder order, int blocks, MatrixPerm
   p.blocks = 0;
   for (std::vector<int>* columns : {&p.columnOrder, &p.columnPositions})
     columns->assign(ks.generated.columns, 0);
-  for (std::vector<int>* rows : {&p.rowOrder, &p.rowPositions}) rows->assign(ks.generated.rows - 1, 0);
+  for (std::vector<int>* rows : {&p.rowOrder, &p.rowPositions}) rows->assign(ks.generated.rows, 0);
   OrderStatus status = OrderStatus::Found;
   if (order != MatrixOrder::Triangular)
     status = findBlocks(ks, order, blocks, p);

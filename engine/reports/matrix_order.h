@@ -11,7 +11,8 @@ namespace karst {
 
 enum class OrderStatus : int { Found = 0, NoMemory = 1, LibraryFailed = 2, NoBlocks = 3 };
 
-/// Columns and rows count from 0, without the objective. Positions are the inverses of the orders.
+/// Columns and rows count from 0, without the objective. Positions are the inverses of the orders. The lists
+/// of rows have room for the objective at their end, since hosts copy so many entries.
 struct MatrixPermutation {
   int blocks = 0;  ///< without what links them
   std::vector<int> columnOrder, rowOrder, columnPositions, rowPositions;

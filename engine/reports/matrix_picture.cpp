@@ -91,7 +91,7 @@ void Picture::orderColumns(const MatrixPermutation* permutation) {
 void Picture::orderRows(const MatrixPermutation* permutation) {
   std::vector<int> order(matrix_.rows);
   std::iota(order.begin(), order.end(), 0);
-  if (permutation != nullptr) order = permutation->rowOrder;
+  if (permutation != nullptr) std::copy_n(permutation->rowOrder.begin(), matrix_.rows, order.begin());
   if (ks_.rows.objectiveRow != 0) order.insert(order.begin(), -1);
   for (const int row : order) {
     const int own = row < 0 || row >= ks_.generated.dummyRow ? generatedRowOf(ks_, row) : 0;

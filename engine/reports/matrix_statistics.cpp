@@ -54,9 +54,8 @@ class MatrixStatistics {
 };
 
 void MatrixStatistics::countRows() {
-  const std::vector<char> nonlinear = matrix_.nonlinearRowMarks();
-  nonlinearObjective_ = nonlinear[0] != 0;
-  nonlinearRows_ = static_cast<int>(std::count(nonlinear.begin(), nonlinear.end(), 1));
+  nonlinearObjective_ = matrix_.isNonlinear[0] != 0;
+  nonlinearRows_ = static_cast<int>(std::ranges::count(matrix_.isNonlinear, 1));
   nonzeros_ = matrix_.constant != 0;
   for (int row = firstRow_; row < matrix_.rows; ++row) {
     const char type = matrix_.rowType[row];

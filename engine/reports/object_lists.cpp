@@ -37,16 +37,13 @@ char classOfVariable(KSTTYPE& ks, int slot) {
   return loaded && !matrix->nonlinearRowsOf(column).empty() ? nonlinear : linear;
 }
 
-/// By generated row.
-std::vector<char> rowClasses(KSTTYPE& ks) {
-  std::vector<char> classes(ks.rows.count + 1, fixed);
+char classOfRow(KSTTYPE& ks, int row) {
   const LoadedMatrix* const matrix = ks.objects->matrix.get();
-  if (matrix == nullptr) return classes;
-  const std::vector<char> marks = matrix->nonlinearRowMarks();
-  classes[ks.rows.objectiveRow] = marks[0] != 0 ? nonlinear : linear;
-  for (int row = ks.generated.dummyRow; row < matrix->rows; ++row)
-    if (const int own = generatedRowOf(ks, row)) classes[own] = marks[row + 1] != 0 ? nonlinear : linear;
-  return classes;
+  const int position = at(ks, ks.rows.positionOfRow, row) - ks.vars.fixedCount;
+  if (matrix == nullptr || position < 1) return fixed;
+  const int place =
+      row == ks.rows.objectiveRow ? 0 : position - (ks.rows.objectiveRow != 0) + ks.generated.dummyRow;
+  return matrix->isNonlinear[place] != 0 ? nonlinear : linear;
 }
 
 std::string_view typeOfRow(Relation relation) {
@@ -104,7 +101,6 @@ ObjectList listRows(KSTTYPE& ks, std::span<const int> rows, bool details) {
   ObjectList list =
       startList({"ROW", "SLACK", "DUAL", "TYPE", "CLASS"}, details ? 5 : 2, rows.size(), {0, 3, 4});
   std::vector<TableColumn>& columns = list.table.columns;
-  const std::vector<char> classes = details ? rowClasses(ks) : std::vector<char>();
   for (const int row : rows) {
     const ReportValue value = reportedRow(ks, row, true);
     columns[0].texts.push_back(nameOfRow(ks, row));
@@ -112,7 +108,7 @@ ObjectList listRows(KSTTYPE& ks, std::span<const int> rows, bool details) {
     if (!details) continue;
     columns[2].numbers.push_back(value.dual);
     columns[3].texts.emplace_back(typeOfRow(Relation{at(ks, ks.rows.rowRelation, row)}));
-    columns[4].texts.emplace_back(1, classes[row]);
+    columns[4].texts.emplace_back(1, classOfRow(ks, row));
   }
   return list;
 }

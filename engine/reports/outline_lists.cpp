@@ -6,6 +6,7 @@
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
+#include "engine/kernel/option.h"
 #include "engine/reports/object_lists.h"
 #include "engine/reports/report_progress.h"
 #include "engine/reports/reports.h"
@@ -66,6 +67,21 @@ int unnamedRow(KSTTYPE& ks, std::string_view text) {
   if (length == 0 || number < 1 || number > ks.rows.count || number != std::floor(number)) return 0;
   const auto row = static_cast<int>(number);
   return at(ks, ks.rows.nameEntry, row) == 0 ? row : 0;
+}
+
+/// The objects that a report lists, each on its own; a row without name comes as its negative.
+std::vector<int> objectsOf(KSTTYPE& ks, const ListMode& mode, std::string_view name) {
+  std::vector<int> objects;
+  if (mode.all) {
+    const NameTable& names = mode.kind == Symbol::Set ? ks.sets.setNames : ks.rows.names;
+    objects.resize(names.names.count);
+    std::iota(objects.begin(), objects.end(), 1);
+  } else if (const int object = objectNamed(ks, name, mode.kind)) {
+    objects.push_back(object);
+  } else if (const int row = mode.kind == Symbol::Row ? unnamedRow(ks, name) : 0) {
+    objects.push_back(-row);
+  }
+  return objects;
 }
 
 /// One object by its number, or (0) all of its kind.
@@ -132,6 +148,10 @@ class ListReport {
         writeObjectLines(ks_, list.table, list.heads, [&](const std::string& text) { line(text); });
     for (int i = 1; i <= heads; ++i) headLines_.push_back(before + i);
   }
+  void head(std::string_view text) {
+    line(text);
+    headLines_.push_back(lines_);
+  }
   void line(std::string_view text) {
     writeLine(ks_, text);
     ++lines_;
@@ -172,7 +192,7 @@ void writeVariableLines(KSTTYPE& ks, const ObjectList& list, ListReport& report)
       }
       text += ' ';
     }
-    report.line(text);
+    row < 0 ? report.head(text) : report.line(text);
   }
 }
 
@@ -197,24 +217,19 @@ bool SETLISTREPORT(KSTTYPE& ks, int mode, std::string_view name, std::vector<int
   headLines.clear();
   const ListMode* const list = findMode(std::max(mode, 1));
   if (list == nullptr) return writeBlank(ks), true;
-  std::vector<int> objects = {0};
-  if (list->all && list->kind != Symbol::Variable) {
-    const NameTable& names = list->kind == Symbol::Set ? ks.sets.setNames : ks.rows.names;
-    objects.resize(names.names.count);
-    std::iota(objects.begin(), objects.end(), 1);
-  } else if (!list->all) {
-    objects[0] = objectNamed(ks, name, list->kind);
-    const int row = objects[0] == 0 && list->kind == Symbol::Row ? unnamedRow(ks, name) : 0;
-    if (row > 0) objects[0] = -row;
-    if (objects[0] == 0) return true;
-  }
+  const std::vector<int> objects = objectsOf(ks, *list, name);
+  const bool oneList = list->all && list->kind == Symbol::Variable;
+  if (list->details && list->kind != Symbol::Set && !oneList && integerOption(ks, opt::DUALCO) < 1)
+    return ERRMSH(ks, msg::DualsDisabled), false;
   return writeStoppable(ks, [&](ReportProgress& progress) {
     ListReport report(ks, progress, headLines);
+    if (oneList) {
+      const Restore exact(realOption(ks, opt::CUTOFF), 0.0);
+      return writeVariableLines(ks, listOf(ks, *list, 0), report);
+    }
     for (const int object : objects) {
-      const ObjectList found =
-          object < 0 ? listRows(ks, std::vector{-object}, list->details) : listOf(ks, *list, object);
-      if (list->all && list->kind == Symbol::Variable) return writeVariableLines(ks, found, report);
-      report.write(found);
+      report.write(object < 0 ? listRows(ks, std::vector{-object}, list->details)
+                              : listOf(ks, *list, object));
       if (list->kind == Symbol::Set || list->kind == Symbol::Row) report.line("");
     }
   });

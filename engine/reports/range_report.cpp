@@ -104,11 +104,11 @@ void RangeReport::writeVariables(ReportProgress& progress) {
 
 void RangeReport::writeRows(ReportProgress& progress) {
   heading("Righthand Side Ranges:", "Row", "RHS");
-  const std::vector<char> nonlinear = matrix_.nonlinearRowMarks();
   for (int row = ks_.generated.dummyRow; row < matrix_.rows; ++row) {
     const int generated = generatedRowOf(ks_, row);
     if (generated == 0) continue;  // one that the model hasn't written
-    line(nameOfRow(ks_, generated), matrix_.rhs[row], rightSideRange(ks_, generated), nonlinear[row + 1]);
+    line(nameOfRow(ks_, generated), matrix_.rhs[row], rightSideRange(ks_, generated),
+         matrix_.isNonlinear[row + 1] != 0);
     progress.step();
   }
 }

@@ -24,17 +24,11 @@ struct LoadedMatrix {
 
   std::vector<int> nonlinearStart;  ///< the same for the rows in which a column occurs in another way
   std::vector<int> nonlinearRow;
+  std::vector<char> isNonlinear;  ///< of row r at r + 1
 
   std::span<const int> nonlinearRowsOf(int column) const {
     return {nonlinearRow.data() + nonlinearStart[column],
             static_cast<std::size_t>(nonlinearStart[column + 1] - nonlinearStart[column])};
-  }
-
-  /// Entry r + 1 is 1 when row r has nonlinear terms.
-  std::vector<char> nonlinearRowMarks() const {
-    std::vector<char> marks(rows + 1, 0);
-    for (const int r : nonlinearRow) marks[r + 1] = 1;
-    return marks;
   }
 
   /// Calls visit(row, coefficient, nonlinear) for each row that the column occurs in, the objective first. A

@@ -78,9 +78,11 @@ int readLoadedMatrix(KSTTYPE& ks) {
   std::sort(occurrences.begin(), occurrences.end());
   occurrences.erase(std::unique(occurrences.begin(), occurrences.end()), occurrences.end());
   m.nonlinearStart.assign(m.columns + 1, 0);
+  m.isNonlinear.assign(m.rows + 1, 0);
   for (const Occurrence& o : occurrences) {
     ++m.nonlinearStart[o.column + 1];
     m.nonlinearRow.push_back(o.row);
+    m.isNonlinear[o.row + 1] = 1;
   }
   for (int j = 0; j < m.columns; ++j) m.nonlinearStart[j + 1] += m.nonlinearStart[j];
   ks.objects->matrix = matrix;
@@ -91,14 +93,13 @@ ModelOccurrences countOccurrences(KSTTYPE& ks) {
   const LoadedMatrix& m = *ks.objects->matrix;
   const bool quadratic = ks.generated.quadraticNonzeros > 0;  // then those terms are counted apart
   ModelOccurrences counts{};
-  const std::vector<char> rows = m.nonlinearRowMarks();
   for (int column = 0; column < m.columns; ++column) {
     const std::span<const int> nonlinear = m.nonlinearRowsOf(column);
     counts.nonlinearVariables += !nonlinear.empty();
     const bool nonlinearInObjective = !nonlinear.empty() && nonlinear.front() < 0;
     counts.objectiveNonzeros += m.costs[column] != 0 || (nonlinearInObjective && !quadratic);
   }
-  counts.nonlinearRows = static_cast<int>(std::count(rows.begin(), rows.end(), 1));
+  counts.nonlinearRows = static_cast<int>(std::ranges::count(m.isNonlinear, 1));
   return counts;
 }
 
