@@ -74,11 +74,11 @@ bool endsAtVertex(const NBmodel& model) {
 
 ClpSolve solveOptions(const NBmodel& model, int method) {
   ClpSolve options;
-  if (intParameter(model, Parameter::LinearCrash)) {
-    enum { kForDual = 0, kForPrimal = 1, kCrash = 1 };
-    options.setSpecialOption(kForDual, kCrash);
-    options.setSpecialOption(kForPrimal, kCrash);
-  }
+  // Left to itself, the solver spends minutes on a good first point of a network that it then solves at once.
+  enum { kForDual = 0, kForPrimal = 1, kCrash = 1, kNoSearchForPoint = 5 };
+  const bool crash = intParameter(model, Parameter::LinearCrash);
+  if (crash) options.setSpecialOption(kForDual, kCrash);
+  options.setSpecialOption(kForPrimal, crash ? kCrash : kNoSearchForPoint);
   switch (method) {
     case NB_METHOD_PRIMAL:
       options.setSolveType(ClpSolve::usePrimal);
@@ -108,6 +108,28 @@ double dualInfeasibility(const ModelData& data, const Solution& solution) {
     if (value < data.upper[j] - room) worst = std::max(worst, -price);
   }
   return worst;
+}
+
+// What the objective may still gain where a price has a sign that an optimum can't have. Moves without an end
+// count as long as the largest value.
+double possibleGain(const ModelData& data, const Solution& solution) {
+  double reach = 1000;
+  for (const double value : solution.primal) reach = std::max(reach, std::abs(value));
+  const auto gain = [reach](double price, double room) {
+    constexpr double rounding = 1e-13;
+    return price > rounding && room > 0 ? price * std::min(room, reach) : 0;
+  };
+  double sum = 0;
+  for (int j = 0; j < data.columns; ++j) {
+    const double price = data.sense * solution.reducedCost[j], value = solution.primal[j];
+    sum += gain(price, value - data.lower[j]) + gain(-price, data.upper[j] - value);
+  }
+  for (int i = 0; i < data.rows; ++i) {
+    const double price = data.sense * solution.dual[i];
+    if (data.rowType[i] == 'L') sum += gain(price, reach);
+    if (data.rowType[i] == 'G') sum += gain(-price, reach);
+  }
+  return sum;
 }
 
 // Limits of a single row or column that no value can keep.
@@ -149,6 +171,7 @@ class LinearRun {
   void barrierRun();
   void decide();
   void primalRun();
+  void closeGap();
   void takeSolution();
   std::vector<unsigned char> currentBasis() const;
   bool holds() const;
@@ -192,6 +215,7 @@ int LinearRun::run(int method) {
     takeSolution();
   }
   if (stopCode() == NB_OK && !(simplex_.status() == kOptimal && holds())) decide();
+  if (stopCode() == NB_OK && simplex_.status() == kOptimal) closeGap();
   return finish();
 }
 
@@ -282,6 +306,31 @@ void LinearRun::decide() {
   // Large numbers may miss their rows by more than the tolerance, and be as exact as they can.
   if (stopCode() == NB_OK && simplex_.status() != kUnbounded)
     simplex_.setProblemStatus(holds() ? kOptimal : kUndecided);
+}
+
+// Where costs are small beside the coefficients, prices within the tolerance can still be worth a good part of
+// the objective. Then the primal method goes on with finer prices.
+void LinearRun::closeGap() {
+  const auto isWorthwhile = [&] {
+    return possibleGain(data_, solution_) > 1e-7 * std::abs(solution_.objective - data_.constant);
+  };
+  if (!isWorthwhile()) return;
+  const Solution coarse = solution_;
+  const std::vector<unsigned char> basis = currentBasis();
+  const double tolerance = simplex_.dualTolerance();
+  for (const bool scaled : {true, false}) {
+    if (!scaled) simplex_.scaling(0);
+    simplex_.setDualTolerance(1e-11);
+    primalRun();
+    takeSolution();
+    if (stopCode() != NB_OK || (simplex_.status() == kOptimal && holds() && !isWorthwhile())) break;
+  }
+  simplex_.setDualTolerance(tolerance);
+  const double gain = data_.sense * (coarse.objective - solution_.objective);
+  if (simplex_.status() == kOptimal && holds() && gain >= 0) return;
+  solution_ = coarse;
+  useBasis(basis, simplex_);
+  simplex_.setProblemStatus(kOptimal);
 }
 
 void LinearRun::takeSolution() {
