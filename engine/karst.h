@@ -181,6 +181,31 @@ KARST_API void GETOUTLOBJ(KarstPool* pool, KarstState* state, const int* number,
                           int* line, char* text, int length);
 KARST_API void DELETEOUTLINE(KarstPool* pool, KarstState* state);
 
+// --- tables for a host. They come in blocks of the memory pool, which the host releases.
+
+// Names of the matrix's columns (kind 1) or rows without blanks, one after the other, and where each ends.
+KARST_API void GETNOPT(KarstPool* pool, KarstState* state, const int* kind, int* text, int* ends, int* count,
+                       int* longest, int* status);
+// An order of columns and rows that shows the matrix's structure: mode 1 triangular, others so many blocks.
+// All four count from 0 and leave the objective out. Status 0 done, 1 no memory, 2 failed, 3 no blocks.
+KARST_API void GETPERM(KarstPool* pool, KarstState* state, const int* mode, const int* blocks, int* found,
+                       int* columnOrder, int* rowOrder, int* columnPositions, int* rowPositions, int* status);
+// An object with its members or elements. Each cell is a text (kind 0) or a number (1) and refers to its
+// place among them, from 1; texts end with NUL. -1 done, 0 after a message.
+KARST_API int BUILDLISTTABLE(KarstPool* pool, KarstState* state, const int* mode, const char* name,
+                             int length, int* cellKinds, int* cellReferences, int* text, int* numbers,
+                             int* heads, int* headStarts, int* rows, int* columns, int* characters,
+                             int* values);
+// The same as written reports. `headLines` has room for `*count` line numbers of heads.
+KARST_API int SETLISTREPORT(KarstPool* pool, KarstState* state, const int* mode, const int* start,
+                            int* headLines, int* count, const char* name, int length);
+KARST_API void ATTRTABLEREPORT(KarstPool* pool, KarstState* state, const char* name, int length, int* count,
+                               int* headLines);
+KARST_API void SETTABLEREPORT(KarstPool* pool, KarstState* state, const char* name, int length, int* count,
+                              int* headLines);
+
+// --- items of the engine's state
+
 // Reads (mode 0) or sets (mode 1) an item of the engine's state; host_view/state_items.def lists them. -1 in
 // both values = there is none of this number.
 KARST_API int LINKTOKARN(KarstPool* pool, KarstState* state, const int* mode, const int* item, double* real,

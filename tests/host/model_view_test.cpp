@@ -214,6 +214,69 @@ TEST_F(ModelView, Matrix) {
   EXPECT_EQ(std::vector(coefficients, coefficients + 5), (Numbers{-3, 1, 0, 2, 1}));
 }
 
+TEST_F(ModelView, OrdersAndNamesOfThePicture) {
+  load("[PROFIT] MAX = 3*X + 5*Y;\r\n[LABOR] X + Y <= 4;\r\n[WOOD] X + 3*Y <= 6;\r\n");
+  run(SOLVE);
+  int text = 0, ends = 0, count = 0, longest = 0, status = -1;
+  const auto names = [&](int kind) {
+    GETNOPT(pool.data(), state, &kind, &text, &ends, &count, &longest, &status);
+    EXPECT_EQ(status, 0);
+    const int* const places = block<int>(ends);
+    std::string shown(block<char>(text), static_cast<std::size_t>(places[count - 1]));
+    for (int i = 0; i < count; ++i) shown += " " + std::to_string(places[i]);
+    return shown + "/" + std::to_string(longest);
+  };
+  EXPECT_EQ(names(0), "PROFITLABORWOOD 6 11 15/6");
+  EXPECT_EQ(names(1), "XY 1 2/1");
+
+  const int triangular = 1, blocks = 0;
+  int found = -1, orders[4] = {};
+  GETPERM(pool.data(), state, &triangular, &blocks, &found, &orders[0], &orders[1], &orders[2], &orders[3],
+          &status);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(found, 0);
+  for (const int axis : {0, 1}) {
+    const int *const order = block<int>(orders[axis]), *const positions = block<int>(orders[axis + 2]);
+    for (int i : {0, 1}) EXPECT_EQ(order[positions[i]], i);
+  }
+  for (int* const handle : {&text, &ends, &orders[0], &orders[1], &orders[2], &orders[3]}) {
+    EXPECT_GT(*handle, 0);
+    RLSBLK(state, handle);
+  }
+}
+
+TEST_F(ModelView, Tables) {
+  load("MIN = X + 0*Z;\r\nX - Z >= 0;\r\n@FREE( Z);\r\nZ <= 0;\r\nZ >= 0;\r\n");
+  run(SOLVE);
+  const int details = 8;
+  int kinds = 0, references = 0, text = 0, numbers = 0, heads = 0, headStarts = 0, rows = 0, columns = 0,
+      characters = 0, values = 0;
+  const auto build = [&](const char* name) {
+    return BUILDLISTTABLE(pool.data(), state, &details, name, 1, &kinds, &references, &text, &numbers, &heads,
+                          &headStarts, &rows, &columns, &characters, &values);
+  };
+  ASSERT_EQ(build("Z"), -1);
+  EXPECT_EQ(rows, 1);
+  ASSERT_EQ(columns, 7);
+  const auto list = [&](int handle) { return std::vector(block<int>(handle), block<int>(handle) + 7); };
+  EXPECT_EQ(list(kinds), (std::vector{0, 1, 1, 0, 0, 0, 0}));
+  EXPECT_EQ(list(references), (std::vector{1, 1, 2, 3, 13, 23, 25}));
+  EXPECT_EQ(list(headStarts), (std::vector{1, 10, 17, 22, 28, 34, 39}));
+  EXPECT_EQ(cut({block<char>(text), static_cast<std::size_t>(characters)}),
+            (Strings{"Z", "-INFINITY", "+INFINITY", "C", "L"}));
+  EXPECT_EQ(values, 2);
+  EXPECT_EQ(build("NOTHING"), 0);
+  EXPECT_EQ(kinds, 0);
+
+  int heading = 0, room = 1;
+  const int list16 = 16, start = 1;
+  const std::string report = written(
+      [&] { SETLISTREPORT(pool.data(), state, &list16, &start, &heading, &room, "SCALARS:", 1); });
+  EXPECT_NE(report.find("VARIABLE"), std::string::npos) << report;
+  EXPECT_EQ(room, 1);
+  EXPECT_EQ(heading, 1);
+}
+
 TEST_F(ModelView, ItemsOfTheState) {
   enum { Width = 16, Cutoff = 64, TextLength = 30, Unknown = 9 };
   const auto set = [&](int number, int value, double real) {

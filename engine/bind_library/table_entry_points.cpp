@@ -1,0 +1,108 @@
+#include "engine/bind_library/entry_arguments.h"
+#include "engine/kernel/kernel.h"
+#include "engine/reports/matrix_order.h"
+#include "engine/reports/reports.h"
+
+// The exported names that give a host tables: they come in blocks of the memory pool, which the host
+// releases.
+
+using karst::KSTTYPE, karst::of;
+
+namespace {
+
+/// Gives a block these elements; a pool status.
+template <class T>
+int fill(KSTTYPE& ks, int* handle, std::span<const T> elements) {
+  karst::Block<T> block{*handle};
+  const int status = karst::resize(ks, block, std::max<std::int64_t>(std::ssize(elements), 1));
+  *handle = block.handle;
+  if (status == karst::POOL_DONE) std::ranges::copy(elements, karst::view(ks, block).data());
+  return status;
+}
+int fill(KSTTYPE& ks, int* handle, const std::vector<int>& elements) {
+  return fill<int>(ks, handle, elements);
+}
+
+void copyLines(const std::vector<int>& headLines, int* count, int* lines) {
+  *count = static_cast<int>(std::min<std::size_t>(headLines.size(), std::max(*count, 0)));
+  std::copy_n(headLines.begin(), *count, lines);
+}
+
+}  // namespace
+
+void GETNOPT(KarstPool*, KarstState* state, const int* kind, int* text, int* ends, int* count, int* longest,
+             int* status) {
+  constexpr int columns = 1;
+  KSTTYPE& ks = of(state);
+  const std::vector<std::string> names =
+      *kind == columns ? karst::matrixColumnNames(ks) : karst::matrixRowNames(ks);
+  std::string all;
+  std::vector<int> nameEnds;
+  *longest = 0;
+  for (const std::string& name : names) {
+    all += name;
+    nameEnds.push_back(static_cast<int>(all.size()));
+    *longest = std::max(*longest, static_cast<int>(name.size()));
+  }
+  *count = static_cast<int>(names.size());
+  *status = fill(ks, ends, nameEnds);
+  if (*status == 0) *status = fill<char>(ks, text, all);
+}
+
+void GETPERM(KarstPool*, KarstState* state, const int* mode, const int* blocks, int* found, int* columnOrder,
+             int* rowOrder, int* columnPositions, int* rowPositions, int* status) {
+  constexpr int noMemory = 1;
+  KSTTYPE& ks = of(state);
+  karst::MatrixPermutation order;
+  *status =
+      static_cast<int>(karst::permuteMatrix(ks, static_cast<karst::MatrixOrder>(*mode), *blocks, order));
+  *found = order.blocks;
+  if (*status == 0 &&
+      (fill(ks, columnOrder, order.columnOrder) != 0 || fill(ks, rowOrder, order.rowOrder) != 0 ||
+       fill(ks, columnPositions, order.columnPositions) != 0 ||
+       fill(ks, rowPositions, order.rowPositions) != 0))
+    *status = noMemory;
+}
+
+int BUILDLISTTABLE(KarstPool*, KarstState* state, const int* mode, const char* name, int, int* cellKinds,
+                   int* cellReferences, int* text, int* numbers, int* heads, int* headStarts, int* rows,
+                   int* columns, int* characters, int* values) {
+  KSTTYPE& ks = of(state);
+  *characters = *values = 0;
+  const auto fail = [&] {
+    for (int* const handle : {cellKinds, cellReferences, text, numbers, heads, headStarts})
+      karst::RLSBLK(ks, *handle);
+    return karst::logical(false);
+  };
+  karst::ListTable table;
+  if (!karst::BUILDLISTTABLE(ks, *mode, name, table)) return fail();
+  if (fill(ks, cellKinds, table.cellKinds) != 0 || fill(ks, cellReferences, table.cellReferences) != 0 ||
+      fill<char>(ks, text, table.text) != 0 || fill<double>(ks, numbers, table.numbers) != 0 ||
+      fill<char>(ks, heads, table.heads) != 0 || fill(ks, headStarts, table.headStarts) != 0) {
+    karst::ERRMSH(ks, karst::msg::GeneratorOutOfMemory);
+    return fail();
+  }
+  *rows = table.rows;
+  *columns = table.columns;
+  *characters = static_cast<int>(table.text.size());
+  *values = static_cast<int>(table.numbers.size());
+  return karst::logical(true);
+}
+
+int SETLISTREPORT(KarstPool*, KarstState* state, const int* mode, const int*, int* headLines, int* count,
+                  const char* name, int) {
+  std::vector<int> lines;
+  const bool done = karst::SETLISTREPORT(of(state), *mode, name, lines);
+  copyLines(lines, count, headLines);
+  return karst::logical(done);
+}
+void ATTRTABLEREPORT(KarstPool*, KarstState* state, const char* name, int, int* count, int* headLines) {
+  std::vector<int> lines;
+  karst::ATTRTABLEREPORT(of(state), name, lines);
+  copyLines(lines, count, headLines);
+}
+void SETTABLEREPORT(KarstPool*, KarstState* state, const char* name, int, int* count, int* headLines) {
+  std::vector<int> lines;
+  karst::SETTABLEREPORT(of(state), name, lines);
+  copyLines(lines, count, headLines);
+}
