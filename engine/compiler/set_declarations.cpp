@@ -129,6 +129,11 @@ Outcome Parser::addTupleName(int ofSet, std::string_view name) {
 
 Outcome Parser::closeMembers() {
   ks.run.nameScanning = MODEL_NAMES;
+  if (at(ks, ks.sets.membersFinal, set) != 0 && at(ks, ks.sets.memberTotal, set) > 0) {
+    // A link has built the set, whose attributes are still to come.
+    at(ks, ks.sets.membersFinal, set) = 0;
+    at(ks, ks.sets.firstElementSlot, set) = 0;
+  }
   if (isPrimitive(ks, set)) return GoOn;
   if (!tuple.empty()) return IncompleteTuple;
   at(ks, ks.sets.denseMark, set) = 0;

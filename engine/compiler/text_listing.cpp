@@ -2,6 +2,7 @@
 
 #include "engine/compiler/compiler.h"
 #include "engine/compiler/hidden_text.h"
+#include "engine/kernel/folded_lines.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 
@@ -12,24 +13,6 @@ std::string_view lineOf(KSTTYPE& ks, int line) {
   const View<int> start = view(ks, ks.model.lineStart);
   return {view(ks, ks.model.text).data() + start[line] - 1,
           static_cast<std::size_t>(start[line + 1] - start[line])};
-}
-
-/// Writes a line in pieces that fit, parted at blanks where that is possible. Those after the first begin
-/// below the text, behind the line number.
-void writeFolded(KSTTYPE& ks, std::string_view text, std::size_t numberWidth) {
-  const std::size_t width = integerOption(ks, opt::LINLEN);
-  std::string margin;
-  while (margin.size() + text.size() > width) {
-    std::size_t room = width - margin.size();
-    const std::size_t blank = text.rfind(' ', room);
-    if (blank != std::string_view::npos && blank > room / 2) room = blank + 1;
-    const auto insideCharacter = [&] { return (static_cast<unsigned char>(text[room]) & 0xC0) == 0x80; };
-    while (room > width / 2 && insideCharacter()) --room;
-    writeLine(ks, margin + std::string(text.substr(0, room)));
-    text.remove_prefix(room);
-    margin.assign(numberWidth, ' ');
-  }
-  writeLine(ks, margin + std::string(text));
 }
 
 }  // namespace
@@ -50,7 +33,8 @@ void LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how) {
     if (how.password || how.longLines == LongLines::Whole)
       writeWholeLine(ks, text);
     else if (how.longLines == LongLines::Folded)
-      writeFolded(ks, text, numberWidth);
+      for (const std::string& line : foldedLines(text, integerOption(ks, opt::LINLEN), numberWidth))
+        writeLine(ks, line);
     else
       writeLine(ks, text);
   };

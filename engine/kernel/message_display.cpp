@@ -3,6 +3,7 @@
 #include <string>
 
 #include "engine/compiler/compiler.h"
+#include "engine/kernel/folded_lines.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/message_places.h"
@@ -95,10 +96,14 @@ void showEnding(KSTTYPE& ks, int unit, MessageEnding ending) {
 }
 
 void showBody(KSTTYPE& ks, int unit, std::span<const MessagePart> parts) {
+  const std::size_t width = integerOption(ks, opt::LINLEN);
   MessageEnding ending = MessageEnding::Plain;
   for (const MessagePart& part : parts) {
     if (!part.applies(ks, ks.message)) continue;
-    for (const std::string& line : messageLines(ks, part.text)) writeLineTo(ks, unit, line);
+    for (const std::string& line : messageLines(ks, part.text))
+      for (const std::string& piece :
+           foldedLines(line, width, std::min(line.find_first_not_of(' '), width / 2)))
+        writeLineTo(ks, unit, piece);
     ending = part.ending;
   }
   showEnding(ks, unit, ending);

@@ -1,0 +1,22 @@
+#include "engine/kernel/folded_lines.h"
+
+namespace karst {
+
+std::vector<std::string> foldedLines(std::string_view text, std::size_t width, std::size_t margin) {
+  std::vector<std::string> lines;
+  std::string before;
+  while (before.size() + text.size() > width) {
+    std::size_t room = width - before.size();
+    const std::size_t blank = text.rfind(' ', room);
+    if (blank != std::string_view::npos && blank > room / 2) room = blank + 1;
+    const auto insideCharacter = [&] { return (static_cast<unsigned char>(text[room]) & 0xC0) == 0x80; };
+    while (room > width / 2 && insideCharacter()) --room;
+    lines.push_back(before + std::string(text.substr(0, room)));
+    text.remove_prefix(room);
+    before.assign(margin, ' ');
+  }
+  lines.push_back(before + std::string(text));
+  return lines;
+}
+
+}  // namespace karst
