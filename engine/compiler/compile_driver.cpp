@@ -2,6 +2,7 @@
 
 #include "engine/compiler/compiler.h"
 #include "engine/executor/executor.h"
+#include "engine/generator/generator.h"
 #include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
@@ -141,6 +142,7 @@ bool Compilation::compileUnit() {
   if (ks_.code.words.count < firstWord) return true;
   if (unit_.execute) {
     if (ks_.io.traceLevel >= 1) {
+      listSets(ks_);
       writeBlank(ks_);
       writeLine(ks_, " CALC/PROC SECTION I-LIST:");
       listInstructions(ks_, ks_.code.words.block, firstWord, ks_.code.words.count);

@@ -18,6 +18,10 @@ bool generateModel(KSTTYPE& ks, std::span<const int> submodels);
 enum class PromptedValues { Data, Starts };
 bool askOpenValues(KSTTYPE& ks, PromptedValues kind);
 
+/// Lists the sets of the compiled model, or all that it consists of.
+void listSets(KSTTYPE& ks);
+void listCompiledModel(KSTTYPE& ks);
+
 /// Lists the scalar model: columns, constants and the code of every row.
 void listScalarModel(KSTTYPE& ks, const ScalarModel& model);
 

@@ -301,6 +301,7 @@ bool Generation::run() {
   ks_.model.solutionStatus = NB_STATUS_UNKNOWN;
   if (!goesOn()) return false;
   forgetGenerated();
+  if (ks_.io.traceLevel >= 1) listCompiledModel(ks_);
   if (!analyze() || !goesOn()) return false;
   separateParameters();
   WINDOZ();
