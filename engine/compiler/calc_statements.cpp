@@ -111,7 +111,8 @@ Outcome Parser::openTransfer() {
   if (!unit.execute) return isLink ? TransferOutsideCalc : SyntaxError;
   if (isLink && targets < 1) return BadTransfer;
   if (relationKind != 0 || previousState != grammar::Relation) return SyntaxError;
-  if (isLink) ++ks.compiler.externalInputs;
+  const bool isFile = in.token == Token::TEXT || in.token == Token::READLN || in.token == Token::READRM;
+  if (isLink || isFile) ++ks.compiler.externalInputs;
   return openCall();
 }
 

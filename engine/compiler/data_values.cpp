@@ -133,8 +133,13 @@ Outcome Parser::storeValue(int slot, double value, int status) {
   return append(ks, start ? vars.promptStarts : vars.promptValues, slot) ? GoOn : OutOfMemory;
 }
 
+Outcome Parser::wrongCount(int found) {
+  ks.message.number3 = found;
+  return fail(WrongValueCount, data.required);
+}
+
 Outcome Parser::giveValue(double value, int status) {
-  if (data.given >= data.required) return fail(WrongValueCount, data.required);
+  if (data.given >= data.required) return wrongCount(0);  // nobody has counted the others
   if (data.mixed) return DifferentSets;
   int element;
   DataItem& item = nextItem(element);
@@ -190,7 +195,7 @@ Outcome Parser::openTable() {
 }
 
 Outcome Parser::dataMember(std::string_view name) {
-  if (data.given >= data.required) return fail(WrongValueCount, data.required);
+  if (data.given >= data.required) return wrongCount(0);  // nobody has counted the others
   const std::vector<DataItem>& items = data.items;
   const bool isTable = data.given == 0 && items.size() == 2 && items[0].kind == DataItem::Member &&
                        items[1].kind == DataItem::Attribute &&
@@ -232,7 +237,7 @@ Outcome Parser::endDataStatement() {
 
 // One value an object stands for all its elements.
 Outcome Parser::repeatValues() {
-  if (data.given != static_cast<int>(data.items.size())) return fail(WrongValueCount, data.required);
+  if (data.given != static_cast<int>(data.items.size())) return wrongCount(data.given);
   const int members = at(ks, ks.sets.memberTotal, data.set);
   for (const DataItem& item : data.items) {
     if (item.last.status == 0) continue;

@@ -80,6 +80,30 @@ Outcome Parser::outputText() {
   return GoOn;
 }
 
+Outcome Parser::outputTable() {
+  return link.token == Token::TEXT ? GoOn : BadTableCall;
+}
+
+Outcome Parser::tableName() {
+  int object;
+  const Symbol symbol = findSymbol(ks, in.name, object);
+  if (symbol != Symbol::Attribute && symbol != Symbol::Set)
+    return output.table.empty() ? SyntaxError : BadTableCall;
+  output.table.push_back(
+      {symbol == Symbol::Set ? TableArgument::Set : TableArgument::Attribute, static_cast<double>(object)});
+  return GoOn;
+}
+
+Outcome Parser::tableNumber() {
+  const auto& [kind, object] = output.table.front();
+  const int set = kind == TableArgument::Set ? static_cast<int>(object)
+                                             : at(ks, ks.sets.attributeOwner, static_cast<int>(object));
+  int number;
+  if (!isWholeNumber(in.number, number) || number < 0 || number > dimensionOf(ks, set)) return BadTableCall;
+  output.table.push_back({TableArgument::Number, in.number});
+  return GoOn;
+}
+
 // @STATUS() and its like stand alone.
 Outcome Parser::outputStatus() {
   constexpr Token tokens[] = {Token::STATUS, Token::ITERS, Token::TIME, Token::OBJBND};
@@ -97,6 +121,10 @@ Outcome Parser::outputStatus() {
 
 Outcome Parser::endOutput() {
   if (output.modifier > 0) return MissingRightParenthesis;
+  if (!output.table.empty()) {
+    output.operation.table = tableLayout(ks, output.table);
+    if (!output.operation.table) return BadTableCall;
+  }
   if (!unit.execute) return keepOutput();
   closedItself = true;
   unit.state = grammar::Statement;

@@ -323,7 +323,11 @@ Outcome Parser::act() {
     case grammar::OutputText:
       return outputText();
     case grammar::OutputTable:
-      return Unavailable;
+      return outputTable();
+    case grammar::OutputTableName:
+      return tableName();
+    case grammar::OutputTableNumber:
+      return tableNumber();
     case grammar::OmittedArgument:
     case grammar::OmittedLastArgument:
     case grammar::TargetsEqual:

@@ -96,6 +96,7 @@ class Parser {
     int set = 0;         // that of the objects in a DATA section
     bool mixed = false;
     OutputOperation operation = {};  // of a DATA section
+    std::vector<TableArgument> table = {};
   };
   // The link function of a statement in a DATA or INIT section.
   struct LinkCall {
@@ -220,6 +221,7 @@ class Parser {
   DataItem& nextItem(int& element);
   int slotOf(const DataItem& item, int element);
   Outcome storeValue(int slot, double value, int status);
+  Outcome wrongCount(int found);
   Outcome giveValue(double value, int status);
   Outcome dataNumber();
   Outcome dataPrompt();
@@ -274,6 +276,9 @@ class Parser {
   Outcome outputModifier();
   Outcome outputComma();
   Outcome outputText();
+  Outcome outputTable();
+  Outcome tableName();
+  Outcome tableNumber();
   Outcome closeOutputParenthesis();
   Outcome outputName();
   Outcome outputStatus();

@@ -11,6 +11,7 @@
 #include "engine/functions/data_input.h"
 #include "engine/kernel/state.h"
 #include "engine/reports/object_table.h"
+#include "engine/reports/value_table.h"
 
 // The face of data links: data from text files, workbooks, databases, R and the host's memory, and results
 // back to them. Whatever fails here throws RunEnd: a statement that runs ends with it, the compiler shows its
@@ -73,11 +74,12 @@ bool storeData(KSTTYPE& ks, std::span<const TargetData> data, StoreMode mode);
 
 // --- results out
 
-/// What an output statement sends: objects side by side, one figure of the solve, or what its @WRITE
-/// functions gave piece by piece.
+/// What an output statement sends: objects side by side, one figure of the solve, a table for a text file, or
+/// what its @WRITE functions gave piece by piece.
 struct OutputValues {
   std::vector<TableItem> items = {};
   std::optional<SolveFigure> figure = {};
+  std::optional<TableLayout> table = {};
   std::vector<std::variant<double, std::string>> pieces = {};
   int columns = 0;                    ///< so many pieces make a row
   std::span<const int> indices = {};  ///< members of the loops around the statement
@@ -106,6 +108,7 @@ struct OutputOperation {
   std::vector<std::string> arguments = {};  ///< of the link function
   std::vector<TableItem> items = {};
   std::optional<SolveFigure> figure = {};
+  std::optional<TableLayout> table = {};
   int expression = 0;  ///< number of its @WRITE expression in outputCode; 0 = it has none
 };
 struct OutputOperations {

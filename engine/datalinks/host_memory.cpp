@@ -45,6 +45,12 @@ void sendMembers(KSTTYPE& ks, int pointer, int set) {
   if (!PUTPTRSET(ks, pointer, members)) refuse(ks, pointer);
 }
 
+/// Fills the values from an array of the host.
+void fetch(KSTTYPE& ks, double pointer, double tolerance, std::span<double> values) {
+  const bool good = pointer >= 1 && GETPTRVALS(ks, wholePointer(ks, pointer, tolerance), values);
+  if (!good) throw RunEnd{RunStatus::BadPointerArguments};
+}
+
 void send(KSTTYPE& ks, int pointer, std::span<const double> values) {
   if (!PUTPTRVALS(ks, pointer, values)) refuse(ks, pointer);
 }
@@ -76,8 +82,7 @@ bool readHostMemory(KSTTYPE& ks, std::span<const double> pointers, std::span<con
   for (const DataTarget& target : targets) values.emplace_back(lengthOf(ks, target));
 
   if (pointers.size() == targets.size()) {
-    for (std::size_t i = 0; i < targets.size(); ++i)
-      if (!GETPTRVALS(ks, wholePointer(ks, pointers[i], 1e-8), values[i])) refuse(ks, pointers[i]);
+    for (std::size_t i = 0; i < targets.size(); ++i) fetch(ks, pointers[i], 1e-8, values[i]);
   } else {
     for (const DataTarget& target : targets)
       if (setOf(ks, target) != setOf(ks, targets[0])) throw RunEnd{RunStatus::DifferentSets};

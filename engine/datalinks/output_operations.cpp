@@ -93,7 +93,7 @@ void OutputRun::writeToHost(const OutputOperation& operation, const OutputValues
 }
 
 void OutputRun::run(const OutputOperation& operation) {
-  OutputValues values{operation.items, operation.figure};
+  OutputValues values{operation.items, operation.figure, operation.table};
   Evaluation written;
   if (operation.expression > 0) written = evaluate(operation.expression);
   values.pieces = written.written;

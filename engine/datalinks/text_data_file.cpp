@@ -224,7 +224,9 @@ TextRead Reader::readItems() {
         ++file_.cursor;
         skipBlanks();
       }
-      if (records_.found() == records_.needed && records_.complete()) return TextRead::Done;
+      // Up to a marker, all values count.
+      if (marker_.empty() && records_.found() == records_.needed && records_.complete())
+        return TextRead::Done;
     } while (skipBlanks());
   }
 }

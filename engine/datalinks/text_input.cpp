@@ -127,6 +127,7 @@ void TextInput::fail(TextRead result, const std::string& name, const std::string
       if (needed == 0) throw RunEnd{RunStatus::AttributeOfEmptySet};
       throw RunEnd{RunStatus::DataFileTooLong, {{0, needed}, {}, {}, name}};
     default:
+      ks_.message.number3 = found;  // which may be 0
       if (records_.needed != DataRecords::ANY)
         throw RunEnd{RunStatus::WrongValueCount, {{0, needed, found}, {}, {}, {}}};
       throw RunEnd{RunStatus::UnevenValues,

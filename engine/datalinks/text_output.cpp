@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include <cmath>
 #include <utility>
 
 #include "engine/executor/executor.h"
@@ -10,36 +9,17 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/reports/object_lines.h"
 
 namespace karst {
 namespace {
 
-/// The same number of columns for every figure; blanks stand where an exponent would.
-std::string numberCell(KSTTYPE& ks, double value, int width) {
-  if (std::abs(value) >= ks.run.infinity) {
-    const std::string text = value > 0 ? "+INFINITY" : "-INFINITY";
-    return std::string(std::max<int>(width - static_cast<int>(text.size()), 0), ' ') + text;
-  }
-  return reportField(value, width, integerOption(ks, opt::PRECIS), realOption(ks, opt::CUTOFF), true)
-      .value_or("");
-}
-
-std::size_t widthOf(const TableColumn& column) {
-  std::size_t width = 0;
-  for (const std::string& text : column.texts) width = std::max(width, text.size());
-  return width;
-}
-
-void endLine(std::string& lines) {
-  lines.erase(lines.find_last_not_of(' ') + 1);
-  lines += '\n';
-}
-
 /// A number as a report shows it, without the blanks around it.
 std::string reportedNumber(KSTTYPE& ks, double value) {
   constexpr int width = 32;
-  std::string text = numberCell(ks, value, width);
-  text.erase(text.find_last_not_of(' ') + 1);
+  const std::string text =
+      reportField(value, width, integerOption(ks, opt::PRECIS), realOption(ks, opt::CUTOFF), false)
+          .value_or("");
   return text.substr(text.find_first_not_of(' '));
 }
 
@@ -79,39 +59,25 @@ void TextOutputFile::finish() {
 }
 
 std::string linesOf(KSTTYPE& ks, const OutputValues& values) {
-  const int numberWidth = integerOption(ks, opt::PRECIS) + 8;
-  const std::size_t pageWidth = integerOption(ks, opt::LINLEN);
   std::string lines;
-  if (values.figure) {
-    const double value = solveFigure(ks, *values.figure);
-    const bool whole = *values.figure == SolveFigure::Status || *values.figure == SolveFigure::Iterations;
-    lines = ' ' + (whole ? integerField(static_cast<std::int64_t>(value), numberWidth)
-                         : numberCell(ks, value, numberWidth));
-    endLine(lines);
+  const auto add = [&](std::string_view line) {
+    lines.append(line.substr(0, line.find_last_not_of(' ') + 1)) += '\n';
+  };
+  if (values.table) {
+    const TableStatus status = writeTable(ks, *values.table, add);
+    if (status == TableStatus::TooManyDimensions) throw RunEnd{RunStatus::TableDimensionTooLarge};
+    if (status == TableStatus::TooWide) throw RunEnd{RunStatus::ReportTooWide};
     return lines;
   }
-
-  const ObjectTable table = tableOf(ks, values.items, values.indices);
-  std::vector<std::size_t> widths;
-  for (const TableColumn& column : table.columns)
-    widths.push_back(column.isText ? widthOf(column) : numberWidth);
-  for (int row = 0; row < table.rows; ++row) {
-    std::size_t lineStart = lines.size();
-    for (std::size_t i = 0; i < widths.size(); ++i) {
-      const TableColumn& column = table.columns[i];
-      const std::size_t used = lines.size() - lineStart;
-      if (used > 0 && used + 1 + widths[i] > pageWidth) {
-        endLine(lines);
-        lineStart = lines.size();
-      }
-      lines += ' ';
-      if (column.isText)
-        lines.append(column.texts[row]).append(widths[i] - column.texts[row].size(), ' ');
-      else
-        lines += numberCell(ks, column.numbers[row], numberWidth);
-    }
-    endLine(lines);
+  if (!values.figure) {
+    writeObjectLines(ks, tableOf(ks, values.items, values.indices), {}, add);
+    return lines;
   }
+  const double value = solveFigure(ks, *values.figure);
+  if (*values.figure == SolveFigure::Status || *values.figure == SolveFigure::Iterations)
+    add(' ' + integerField(static_cast<std::int64_t>(value), integerOption(ks, opt::PRECIS) + 8));
+  else
+    writeObjectLines(ks, {1, {{{value}}}}, {}, add);
   return lines;
 }
 

@@ -1,11 +1,13 @@
 #include "tests/engine/test_host.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "engine/commands/commands.h"
 #include "engine/compiler/compiler.h"
 #include "engine/engine.h"
 #include "engine/kernel/host.h"
+#include "engine/kernel/number_text.h"
 #include "engine/solver/solver.h"
 
 namespace karst {
@@ -91,14 +93,21 @@ int USERINTERRUPT(KSTTYPE&) {
 bool GETPTRNAMES(KSTTYPE&, int, int, std::span<char>, int&, int&) {
   return false;
 }
-bool GETPTRVALS(KSTTYPE&, int, std::span<double>) {
-  return false;
+bool GETPTRVALS(KSTTYPE&, int, std::span<double> values) {
+  std::iota(values.begin(), values.end(), 1);
+  return true;
 }
-bool PUTPTRSET(KSTTYPE&, int, std::string_view) {
-  return false;
+bool PUTPTRSET(KSTTYPE&, int index, std::string_view members) {
+  test::host.sent.append(std::to_string(index)).append(": ").append(members) += ';';
+  return true;
 }
-bool PUTPTRVALS(KSTTYPE&, int, std::span<const double>) {
-  return false;
+bool PUTPTRVALS(KSTTYPE&, int index, std::span<const double> values) {
+  constexpr int refused = 99;
+  if (index == refused) return false;
+  test::host.sent.append(std::to_string(index)) += ':';
+  for (const double value : values) test::host.sent.append(" ").append(numberText(value));
+  test::host.sent += ';';
+  return true;
 }
 
 }  // namespace karst

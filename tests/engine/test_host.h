@@ -13,6 +13,7 @@ namespace karst::test {
 struct Host {
   std::string window;               ///< lines written to the command window
   std::deque<std::string> answers;  ///< lines that will be typed; the input ends after them
+  std::string sent;  ///< to the host's arrays: their numbers and values. Array 99 refuses
   int patience = -1;  ///< reports on a solve's progress before the user wants to stop; -1 = no end
 };
 extern Host host;
