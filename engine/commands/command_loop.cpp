@@ -125,6 +125,12 @@ void run(KSTTYPE& ks, Command command) {
     case Command::GEN:
       SOLVER(ks, SolverOperation::Formulation);
       return;
+    case Command::VECTOR:
+      SOLVER(ks, SolverOperation::Vectorized);
+      return;
+    case Command::DUAL:
+      SOLVER(ks, SolverOperation::Dual);
+      return;
     case Command::SHOWNL:
       SOLVER(ks, SolverOperation::NonlinearRows);
       return;

@@ -362,9 +362,15 @@ bool Interpreter::statement(const Instruction& i) {
     case Op::DEBUG:
       solve(i.op, i.operands.subspan(1));
       return true;
+    case Op::GEN:
+    case Op::GENDUAL:
     case Op::STATS:
     case Op::PICTURE:
       report(i.op, i.operands.subspan(1));
+      return true;
+    case Op::SMPS:
+    case Op::SMPI:
+      writeSubmodels(i.op, i.operands[0]);
       return true;
     case Op::NEXTKBEST:
       solve(i.op, {});

@@ -253,6 +253,7 @@ class Interpreter {
   // statements
   void solve(Op op, std::span<const int> submodels);
   void report(Op op, std::span<const int> submodels);
+  void writeSubmodels(Op op, int count);
   void setOption(int count);
   void setSolverParameter(int count);
   void logSolver(int count);

@@ -49,11 +49,31 @@ void Interpreter::solve(Op op, std::span<const int> submodels) {
   ks_.message.onceOnlyCounter = 0;
 }
 
-/// @STATS and @PIC, which show the submodels' generated model.
+/// @GEN, @GENDUAL, @STATS and @PIC, which show the submodels' generated model.
 void Interpreter::report(Op op, std::span<const int> submodels) {
   const std::vector<int> chosen(submodels.begin(), submodels.end());
-  SOLVER(ks_, op == Op::STATS ? SolverOperation::SubmodelStatistics : SolverOperation::SubmodelPicture,
-         chosen, false);
+  const SolverOperation operation = op == Op::GEN       ? SolverOperation::SubmodelFormulation
+                                    : op == Op::GENDUAL ? SolverOperation::SubmodelDual
+                                    : op == Op::STATS   ? SolverOperation::SubmodelStatistics
+                                                        : SolverOperation::SubmodelPicture;
+  SOLVER(ks_, operation, chosen, false);
+  refresh();
+  endInterrupted(interruptCode(ks_));
+  PRINTB();
+}
+
+/// @SMPS('FILE', submodels...) and @SMPI write the submodels' generated model into a file.
+void Interpreter::writeSubmodels(Op op, int count) {
+  const std::span<Entry> e = arguments(count);
+  if (e[0].kind != Kind::Text) end(TextExpected);
+  std::vector<int> submodels;
+  for (const Entry& argument : e.subspan(1)) {
+    if (argument.kind != Kind::Submodel) end(SubmodelExpected);
+    submodels.push_back(argument.reference);
+  }
+  const std::string file = takeText(e[0]);
+  SOLVER(ks_, op == Op::SMPS ? SolverOperation::WriteSubmodelsMps : SolverOperation::WriteSubmodelsMpi,
+         submodels, false, file);
   refresh();
   endInterrupted(interruptCode(ks_));
   PRINTB();

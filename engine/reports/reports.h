@@ -42,6 +42,8 @@ void writeFixedVariables(KSTTYPE& ks);  ///< variables that single equations det
 void writePicture(KSTTYPE& ks, MatrixOrder order, int blocks = 0);
 /// The model as model text, or only its nonlinear rows.
 void writeFormulation(KSTTYPE& ks, bool nonlinearOnly = false);
+void writeVectorized(KSTTYPE& ks);  ///< the same of a linear model, with all numbers in a DATA section
+void writeDual(KSTTYPE& ks);        ///< the dual of a linear model as model text
 void writeRanges(KSTTYPE& ks);  ///< how far costs and right-hand sides may go before the basis changes
 
 // --- lists and tables for a host's outline; `headLines` tells in which lines of the report heads stand
@@ -70,6 +72,8 @@ enum class TitleForm { Report, SolverFile, ModelText };
 int setTitle(KSTTYPE& ks, std::string_view text);  ///< a pool status
 std::string_view GETTITLE(KSTTYPE& ks);            ///< good until blocks move
 void printTitle(KSTTYPE& ks, TitleForm form);
+/// In quotes when characters of it would end it or begin a comment.
+std::string titleInModelText(const std::string& title);
 
 /// Whether any of the patterns, separated by single blanks, matches a name; true without patterns.
 bool matchesPatterns(std::string_view patterns, std::string_view name);

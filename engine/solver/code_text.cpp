@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "engine/kernel/number_text.h"
+#include "engine/solver/model_lines.h"
 
 namespace karst {
 namespace {
@@ -95,6 +96,13 @@ void CodeReader::binary(const ScalarInstruction& i) {
     related_ = true;
     return joinTopTwo(row_.relation);
   }
+  // Sums and products that the generator writes out begin so.
+  if ((i.code == ScalarCode::PLUS && left.text == " 0") ||
+      (i.code == ScalarCode::MULTIPLY && left.text == " 1")) {
+    left = std::move(right);
+    stack_.pop_back();
+    return;
+  }
   const bool power = i.code == ScalarCode::POWER, divide = i.code == ScalarCode::DIVIDE;
   const bool associative = i.code == ScalarCode::PLUS || i.code == ScalarCode::MULTIPLY;
   const bool always = !engineRow_ && i.code != ScalarCode::PLUS;
@@ -167,7 +175,7 @@ void CodeReader::step(const ScalarInstruction& i) {
       const std::size_t place = static_cast<std::size_t>(i.operands[0]);
       if (place >= row_.numbers.size()) throw UnknownCode{code_};
       const double value = row_.numbers[place];
-      stack_.push_back({" " + numberText(value), value < 0 ? SIGN : CLOSED});
+      stack_.push_back({" " + numberInModelText(value), value < 0 ? SIGN : CLOSED});
       break;
     }
     case ScalarCode::PUSHVAR:

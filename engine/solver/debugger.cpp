@@ -45,12 +45,6 @@ constexpr Wording variableWording{
     {"Necessary Variables:", "(If none of the necessary and sufficient variables are dropped,",
      " then the model remains unbounded.)"}};
 
-std::string columnName(KSTTYPE& ks, int column) {
-  const int own = ks.vars.explicitCount;
-  return nameOfVariable(ks, column < own ? at(ks, ks.vars.slotAtPosition, ks.vars.fixedCount + column + 1)
-                                         : ks.vars.totalCount + column + 1 - own);
-}
-
 /// One search for the reason, and its listing. Unless output is terse, the list of an infeasible model is
 /// model text itself, in which the explanations are comments.
 class Debugger {
@@ -143,7 +137,7 @@ void Debugger::writeRow(LoadedRows& texts, int row) {
 }
 
 void Debugger::writeBound(int column, bool lower, double value) {
-  std::string name = columnName(ks_, column);
+  std::string name = nameOfColumn(ks_, column);
   if (modelText_) name = nameInModelText(name);
   if (column < ks_.vars.explicitCount && (value == 0 || value == 1)) {
     const int slot = at(ks_, ks_.vars.slotAtPosition, ks_.vars.fixedCount + column + 1);
@@ -152,11 +146,11 @@ void Debugger::writeBound(int column, bool lower, double value) {
       return writeLine(ks_, "   @BIN( " + name + ");");
   }
   writeLine(ks_, "   " + name + (lower ? " >= " : " <= ") + (value < 0 ? "-" : " ") +
-                     numberText(std::abs(value)) + ";");
+                     numberInModelText(std::abs(value)) + ";");
 }
 
 void Debugger::listInfeasible() {
-  LoadedRows texts(ks_, [&](int column) { return nameInModelText(columnName(ks_, column)); });
+  LoadedRows texts(ks_, [&](int column) { return nameInModelText(nameOfColumn(ks_, column)); });
   list(rows_, ks_.generated.integers > 0 ? integerRowWording : rowWording,
        [&](int k) { writeRow(texts, rows_.indices[k]); });
   if (columns_.indices.empty()) return;
@@ -175,7 +169,7 @@ void Debugger::listInfeasible() {
 
 void Debugger::listUnbounded() {
   list(columns_, variableWording,
-       [&](int k) { writeLine(ks_, "   " + columnName(ks_, columns_.indices[k])); });
+       [&](int k) { writeLine(ks_, "   " + nameOfColumn(ks_, columns_.indices[k])); });
 }
 
 void Debugger::run(bool unbounded) {

@@ -6,11 +6,12 @@
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
+#include "engine/reports/reports.h"
 
 namespace karst {
 namespace {
 
-void writeTitle(ModelLines& lines, std::string title, int width) {
+void writeImportedTitle(ModelLines& lines, std::string title, int width) {
   if (title.find_first_not_of(' ') == std::string::npos) return;
   constexpr std::string_view notInTitles = "(),;!";
   std::ranges::replace_if(
@@ -23,10 +24,9 @@ void writeTitle(ModelLines& lines, std::string title, int width) {
     if (word > longest) title.erase(i--, 1);
   }
   lines.putWords("TITLE " + title + ";");
-  lines.endLine();
 }
 
-void write(KSTTYPE& ks, bool reportPatched, ModelLines& lines) {
+void write(KSTTYPE& ks, ModelLines& lines, const std::optional<std::string>& title) {
   EquivalentNames names;
   LoadedRows rows(ks, [&](int column) { return names.columns[column]; });
   KSBUPDT(2);
@@ -36,20 +36,32 @@ void write(KSTTYPE& ks, bool reportPatched, ModelLines& lines) {
 
   lines.put(" MODEL:");
   lines.endLine();
-  writeTitle(lines, names.title, integerOption(ks, opt::LINLEN));
-  rows.write(lines, -1, names.objective);
+  if (!title)
+    writeImportedTitle(lines, names.title, integerOption(ks, opt::LINLEN));
+  else if (!title->empty())
+    lines.put(" TITLE " + titleInModelText(*title) + ";");
+  lines.endLine();
+  if (title || rows.hasObjective()) rows.write(lines, -1, names.objective);
   KSBUPDT(6);
   for (int row = 0; row < rows.rows(); ++row) {
     rows.write(lines, row, names.rows[row]);
     WINDOZ();
   }
   KSBUPDT(11);
-  writeDeclarations(ks, names.columns, lines);
+  ColumnDeclarations declarations(ks, names, lines);
+  declarations.writeTypes();
+  KSBUPDT(12);
+  declarations.writeBounds();
+  KSBUPDT(13);
+  declarations.writeSemicontinuous();
+  KSBUPDT(14);
+  declarations.writeSets();
+  declarations.writeDifferent();
   lines.put(" END");
   lines.endLine();
   KSBUPDT(15);
 
-  if (!reportPatched || names.patchedColumns + names.patchedRows == 0) return;
+  if (title || names.patchedColumns + names.patchedRows == 0) return;
   ks.message.number1 = names.patchedColumns;
   ks.message.number2 = names.patchedRows;
   ERRMSH(ks, msg::NamesPatched);
@@ -57,13 +69,14 @@ void write(KSTTYPE& ks, bool reportPatched, ModelLines& lines) {
 
 }  // namespace
 
-EquivalentStatus writeEquivalentModel(KSTTYPE& ks, bool reportPatched, ModelLines& lines) {
+EquivalentStatus writeEquivalentModel(KSTTYPE& ks, ModelLines& lines,
+                                      const std::optional<std::string>& title) {
   struct Progress {
     explicit Progress(KSTTYPE& ks) { KSBPOST(ks, 14, "Generating KARST equivalent ..."); }
     ~Progress() { KSBREMV(); }
   } const progress(ks);
   try {
-    write(ks, reportPatched, lines);
+    write(ks, lines, title);
     return EquivalentStatus::Done;
   } catch (const LoadedModelFault& fault) {
     ERRMSH(ks, fault.message);

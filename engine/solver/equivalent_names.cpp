@@ -37,6 +37,8 @@ class NamePatcher {
   void run() {
     const std::size_t columns = names_.columns.size();
     std::vector<std::string*> all;
+    all.reserve(columns + names_.rows.size() + 1);
+    taken_.reserve(all.capacity());
     for (std::string& name : names_.columns) all.push_back(&name);
     for (std::string& name : names_.rows) all.push_back(&name);
     if (!names_.objective.empty()) all.push_back(&names_.objective);
@@ -51,6 +53,9 @@ class NamePatcher {
       makeUnique(*all[k]);
       changed[k] = true;
     }
+    for (std::vector<std::string>* labels : {&names_.sets, &names_.differentSets})
+      for (std::string& label : *labels)
+        if (!taken_.insert(label).second) makeUnique(label);
     names_.patchedColumns = static_cast<int>(std::count(changed.begin(), changed.begin() + columns, 1));
     names_.patchedRows = static_cast<int>(std::count(changed.begin() + columns, changed.end(), 1));
   }
@@ -59,23 +64,61 @@ class NamePatcher {
   void makeUnique(std::string& name) {
     for (int& number = lastSuffix_[name];;) {
       const std::string suffix = "_" + std::to_string(++number + 1);
-      const std::string attempt = name.substr(0, sizeof(Name) - suffix.size()) + suffix;
-      if (!taken_.insert(attempt).second) continue;
-      name = attempt;
+      std::string attempt = name.substr(0, sizeof(Name) - suffix.size()) + suffix;
+      if (taken_.contains(attempt)) continue;
+      name = std::move(attempt);
+      taken_.insert(name);
       return;
     }
   }
 
   EquivalentNames& names_;
-  std::unordered_set<std::string> taken_;
+  std::unordered_set<std::string_view> taken_;  ///< in the lists of names themselves
   std::unordered_map<std::string, int> lastSuffix_;
   std::vector<std::size_t> clashing_;
 };
 
+/// Labels for the sets that the solver library holds without one.
+void numberSets(KSTTYPE& ks, EquivalentNames& names) {
+  int sets = 0, different = 0;
+  requireLibrary(
+      ks, NBgetSETSData(ks.objects->solverModel, &sets, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
+      "NBgetSetsData");
+  requireLibrary(
+      ks, NBgetALLDIFFData(ks.objects->solverModel, &different, nullptr, nullptr, nullptr, nullptr, nullptr),
+      "NBgetALLDIFFData");
+  for (int set = 1; set <= sets; ++set) names.sets.push_back("SET" + digitsOf(set));
+  for (int set = 1; set <= different; ++set) names.differentSets.push_back("SET" + digitsOf(sets + set));
+}
+
+std::vector<std::string> labelsOf(KSTTYPE& ks, const NameTable& table, int count) {
+  std::vector<std::string> labels;
+  for (int set = 1; set <= count; ++set) labels.emplace_back(nameAt(ks, table, set));
+  return labels;
+}
+
 }  // namespace
+
+EquivalentNames generatedNames(KSTTYPE& ks, int columns, int rows) {
+  EquivalentNames names;
+  names.columns.resize(columns);
+  names.rows.resize(rows);
+  for (int j = 0; j < columns; ++j) names.columns[j] = nameInModelText(nameOfColumn(ks, j));
+  for (int row = 0; row < rows; ++row) {
+    const int own = generatedRowOf(ks, row);
+    names.rows[row] = nameInModelText(nameOfRow(ks, own > 0 ? own : ks.rows.count + 1 + row));
+  }
+  names.objective = nameInModelText(nameOfRow(ks, ks.rows.objectiveRow));
+  const Declarations& declared = ks.generated.declared;
+  names.sets = labelsOf(ks, ks.compiler.variableSets, declared.setTypes.count);
+  names.differentSets = labelsOf(ks, declared.differentSets, declared.differentSets.names.count);
+  NamePatcher(names).run();
+  return names;
+}
 
 EquivalentNames readNames(KSTTYPE& ks, int columns, int rows) {
   EquivalentNames names;
+  numberSets(ks, names);
   if (integerOption(ks, opt::RCMPSN) != 0) {
     names.objective = "ROBJ";
     names.columns = genericNames("C", columns);

@@ -73,7 +73,7 @@ ImportStatus importModel(KSTTYPE& ks, const std::string& name, SolverFile kind) 
   }
   constexpr int lineNumber = 8;  // LOOK puts one before each line
   ModelLines lines(integerOption(ks, opt::LINLEN) - lineNumber);
-  if (const EquivalentStatus status = writeEquivalentModel(ks, true, lines); status != EquivalentStatus::Done)
+  if (const EquivalentStatus status = writeEquivalentModel(ks, lines); status != EquivalentStatus::Done)
     return static_cast<ImportStatus>(status);
   if (!replaceModelText(ks, lines)) {
     ERRMSH(ks, msg::GeneratorOutOfMemory);

@@ -78,7 +78,17 @@ LoadedRows::Row LoadedRows::readObjective() {
 }
 
 LoadedRows::Row LoadedRows::read(int index) {
-  if (index < 0) return readObjective();
+  Row row = index < 0 ? readObjective() : readLinear(index);
+  if (!row.coded) addQuadraticTerms(index, row.terms);
+  return row;
+}
+
+bool LoadedRows::hasObjective() {
+  const Row objective = read(-1);
+  return objective.coded || !objective.terms.empty() || objective.constant != 0;
+}
+
+LoadedRows::Row LoadedRows::readLinear(int index) {
   Row row;
   char nonlinear = '\0';
   requireLibrary(ks_, NBgetConstraintDatai(model_, index, &row.type, &nonlinear, &row.constant),
@@ -126,7 +136,7 @@ void LoadedRows::putTerms(ModelLines& lines, const std::vector<Term>& terms) {
   for (const Term& term : terms) {
     std::string piece = term.coefficient < 0 ? " -" : first ? "" : " +";
     const double size = std::abs(term.coefficient);
-    if (size != 1) piece += " " + numberText(size);
+    if (size != 1) piece += " " + numberInModelText(size);
     lines.put(piece);
     if (size != 1) lines.put(" *");
     lines.putName(nameOf_(term.column));
@@ -139,11 +149,8 @@ void LoadedRows::putTerms(ModelLines& lines, const std::vector<Term>& terms) {
 }
 
 void LoadedRows::write(ModelLines& lines, int index, std::string_view name) {
-  Row row = read(index);
+  const Row row = read(index);
   const bool objective = index < 0;
-  if (!row.coded) addQuadraticTerms(index, row.terms);
-  if (objective && !row.coded && row.terms.empty()) return;
-
   if (!name.empty()) lines.put("[" + std::string(name) + "]");
   if (objective) lines.put(sense_ < 0 ? " MAX=" : " MIN=");
   const std::string_view relation = objective ? "" : this->relation(index, row.type);
@@ -158,11 +165,17 @@ void LoadedRows::write(ModelLines& lines, int index, std::string_view name) {
         lines.put(" -");
       else if (objective)
         lines.put(" +");
-      lines.put(" " + numberText(std::abs(constant)));
+      lines.put(" " + numberInModelText(std::abs(constant)));
     }
   }
   lines.put(";");
   lines.endLine();
+}
+
+std::string nameOfColumn(KSTTYPE& ks, int column) {
+  const int own = ks.vars.explicitCount;
+  return nameOfVariable(ks, column < own ? at(ks, ks.vars.slotAtPosition, ks.vars.fixedCount + column + 1)
+                                         : ks.vars.totalCount + column + 1 - own);
 }
 
 std::string nameInModelText(std::string_view name) {

@@ -29,7 +29,8 @@ class LoadedRows {
   LoadedRows(KSTTYPE& ks, ColumnName nameOf);
   int columns() const { return columns_; }
   int rows() const { return rows_; }
-  /// Adds the statement, on lines of its own. An objective without terms gives none.
+  bool hasObjective();  ///< one that isn't 0 everywhere
+  /// Adds the statement, on lines of its own.
   void write(ModelLines& lines, int row, std::string_view name);
   /// Lists constants and code of all rows that have some.
   void traceCode();
@@ -48,6 +49,7 @@ class LoadedRows {
 
   Row read(int row);
   Row readObjective();
+  Row readLinear(int row);
   void addQuadraticTerms(int row, std::vector<Term>& terms);
   void putCode(ModelLines& lines, int row, std::string_view relation);
   void putTerms(ModelLines& lines, const std::vector<Term>& terms);
@@ -62,6 +64,9 @@ class LoadedRows {
   std::vector<int> words_, start_, length_;  ///< of all rows, the objective's first
   std::vector<double> numbers_;
 };
+
+/// Name of a column of the generated model as the solver library counts them, also of one that it has added.
+std::string nameOfColumn(KSTTYPE& ks, int column);
 
 /// A name as the modelling language takes it: SHIP( A, B) becomes SHIP_A_B.
 std::string nameInModelText(std::string_view name);

@@ -4,14 +4,22 @@
 
 #include "engine/compiler/compiler.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {
 
-bool ModelLines::makeRoom(std::size_t length) {
-  if (line_.empty() || line_.size() + length + 1 < width_) return false;
-  endLine();
-  return true;
+void ModelLines::put(std::string_view piece) {
+  if (!hasRoom(piece.size())) {
+    endLine();
+    line_ = " ";
+  }
+  line_ += piece;
+}
+
+void ModelLines::putStatement(std::string_view statement) {
+  if (!hasRoom(statement.size())) endLine();
+  putWords(statement);
 }
 
 void ModelLines::putWords(std::string_view text) {
@@ -25,15 +33,27 @@ void ModelLines::putWords(std::string_view text) {
 
 void ModelLines::endLine() {
   if (line_.empty()) return;
-  if (line_.front() != ' ') text_ += ' ';
-  text_ += line_;
-  ends_.push_back(text_.size());
+  if (line_.front() != ' ') line_.insert(0, 1, ' ');
+  if (sink_) {
+    sink_(line_);
+  } else {
+    text_ += line_;
+    ends_.push_back(text_.size());
+  }
   line_.clear();
 }
 
 std::string_view ModelLines::line(int i) const {
   const std::size_t start = i == 0 ? 0 : ends_[i - 1];
   return std::string_view(text_).substr(start, ends_[i] - start);
+}
+
+std::string numberInModelText(double value) {
+  std::string text = numberText(value);
+  const std::size_t exponent = text.find('e');
+  if (exponent != std::string::npos && text.size() == exponent + 5 && text[exponent + 2] == '0')
+    text.erase(exponent + 2, 1);
+  return text;
 }
 
 bool replaceModelText(KSTTYPE& ks, const ModelLines& lines) {

@@ -67,7 +67,10 @@ bool isOfSubmodels(SolverOperation operation) {
     case SolverOperation::SolveSubmodels:
     case SolverOperation::SubmodelFormulation:
     case SolverOperation::SubmodelPicture:
+    case SolverOperation::SubmodelDual:
     case SolverOperation::SubmodelStatistics:
+    case SolverOperation::WriteSubmodelsMpi:
+    case SolverOperation::WriteSubmodelsMps:
       return true;
     default:
       return false;
@@ -218,6 +221,13 @@ void Driver::perform() {
     case SolverOperation::NonlinearRows:
       writeFormulation(ks_, true);
       break;
+    case SolverOperation::Vectorized:
+      writeVectorized(ks_);
+      break;
+    case SolverOperation::Dual:
+    case SolverOperation::SubmodelDual:
+      writeDual(ks_);
+      break;
     case SolverOperation::Picture:
     case SolverOperation::SubmodelPicture:
       writePicture(ks_, MatrixOrder::Own);
@@ -232,9 +242,11 @@ void Driver::perform() {
       writeFixedVariables(ks_);
       break;
     case SolverOperation::WriteMps:
+    case SolverOperation::WriteSubmodelsMps:
       exportModel(ks_, file_, SolverFile::FreeMps);
       break;
     case SolverOperation::WriteMpi:
+    case SolverOperation::WriteSubmodelsMpi:
       exportModel(ks_, file_, SolverFile::Mpi);
       break;
     default:

@@ -27,8 +27,11 @@ enum class SolverOperation : int {
   SolveSubmodels = 8,  ///< from the model's own statements, as the next ones
   SubmodelFormulation = 9,
   SubmodelPicture = 10,
+  WriteSubmodelsMpi = 11,
   Dual = 12,
   Vectorized = 14,
+  SubmodelDual = 17,
+  WriteSubmodelsMps = 18,
   SubmodelStatistics = 21,
   NonlinearRows = 22,
   TriangularPicture = 23,
