@@ -204,6 +204,15 @@ KARST_API void ATTRTABLEREPORT(KarstPool* pool, KarstState* state, const char* n
 KARST_API void SETTABLEREPORT(KarstPool* pool, KarstState* state, const char* name, int length, int* count,
                               int* headLines);
 
+// Writes values into ranges of a workbook. Names of objects and ranges stand one after the other; `ends`
+// tells where each ends. A count of -1 to -4 instead writes the last solve's status, iterations, time or
+// bound. Status 0 done, 1 can't open the workbook, 2 unknown object, 11 wrong number of ranges, 17 a range is
+// too small, others: see the message, which `report` shows.
+KARST_API void EXPORTX(KarstPool* pool, KarstState* state, const char* workbook, int workbookLength,
+                       const int* objectCount, const char* names, int namesLength, const int* rangeCount,
+                       const char* ranges, int rangesLength, const int* nameEnds, const int* rangeEnds,
+                       const int* kinds, const int* report, const int* indices, int* status);
+
 // --- items of the engine's state
 
 // Reads (mode 0) or sets (mode 1) an item of the engine's state; host_view/state_items.def lists them. -1 in

@@ -1,4 +1,7 @@
+#include <cstring>
+
 #include "engine/bind_library/entry_arguments.h"
+#include "engine/host_view/host_view.h"
 #include "engine/kernel/kernel.h"
 #include "engine/reports/matrix_order.h"
 #include "engine/reports/reports.h"
@@ -105,4 +108,23 @@ void SETTABLEREPORT(KarstPool*, KarstState* state, const char* name, int, int* c
   std::vector<int> lines;
   karst::SETTABLEREPORT(of(state), name, lines);
   copyLines(lines, count, headLines);
+}
+
+void EXPORTX(KarstPool*, KarstState* state, const char* workbook, int, const int* objectCount,
+             const char* names, int, const int* rangeCount, const char* ranges, int, const int* nameEnds,
+             const int* rangeEnds, const int* kinds, const int* report, const int* indices, int* status) {
+  constexpr int longestPath = 800, mostIndices = karst::MAX_DIMENSION;
+  const auto packed = [](const char* text, const int* ends, int k) {
+    const int start = k == 0 ? 0 : ends[k - 1];
+    return std::string(text + start, static_cast<std::size_t>(std::max(ends[k] - start, 0)));
+  };
+  std::vector<karst::ExportedObject> objects;
+  for (int k = 0; k < *objectCount; ++k) objects.push_back({packed(names, nameEnds, k), kinds[k]});
+  std::vector<std::string> rangeNames;
+  for (int k = 0; k < *rangeCount; ++k) rangeNames.push_back(packed(ranges, rangeEnds, k));
+  std::optional<karst::SolveFigure> figure;
+  if (*objectCount < 0) figure = static_cast<karst::SolveFigure>(*objectCount);
+  const std::string path(workbook, strnlen(workbook, longestPath));
+  *status = karst::exportToWorkbook(of(state), path, objects, figure, rangeNames,
+                                    {indices, indices == nullptr ? 0U : mostIndices}, karst::isTrue(report));
 }

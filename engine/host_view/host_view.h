@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/kernel/state.h"
+#include "engine/reports/object_table.h"
 #include "engine/solver/solver.h"
 
 // What a host reads of the engine to show it: elements of a model by name, labels, the view of its objects,
@@ -58,6 +59,18 @@ std::span<const OutlineEntry> objectView(const KSTTYPE& ks);
 /// SOLVER for a host that shows them: a run that generates the model also renews the view.
 bool solveAndOutline(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, bool freshClock,
                      const std::string& file, int number);
+
+// --- results into a workbook
+
+struct ExportedObject {
+  std::string name;
+  int kind;  ///< an ItemKind with the wanted Quantity added
+};
+/// Writes objects, or one figure of the last solve, into named ranges. 0, or the failure's number; `report`:
+/// with its message. `indices`: what objects of kind ITEM_INDEX refer to.
+int exportToWorkbook(KSTTYPE& ks, const std::string& workbook, std::span<const ExportedObject> objects,
+                     std::optional<SolveFigure> figure, std::span<const std::string> ranges,
+                     std::span<const int> indices, bool report);
 
 // --- single items of the state, by number
 

@@ -270,11 +270,41 @@ TEST_F(ModelView, Tables) {
 
   int heading = 0, room = 1;
   const int list16 = 16, start = 1;
-  const std::string report = written(
-      [&] { SETLISTREPORT(pool.data(), state, &list16, &start, &heading, &room, "SCALARS:", 1); });
+  const std::string report =
+      written([&] { SETLISTREPORT(pool.data(), state, &list16, &start, &heading, &room, "SCALARS:", 1); });
   EXPECT_NE(report.find("VARIABLE"), std::string::npos) << report;
   EXPECT_EQ(room, 1);
   EXPECT_EQ(heading, 1);
+}
+
+TEST_F(ModelView, ResultsIntoAWorkbook) {
+  namespace fs = std::filesystem;
+  const std::string workbook = ownFolder() + "results.xlsx";
+  fs::copy_file(fs::path(__FILE__).parent_path() / "../spreadsheet/calc.xlsx", workbook,
+                fs::copy_options::overwrite_existing);
+  const auto write = [&](int count, const std::string& name, const std::string& range) {
+    const int one = 1, kind = 4, no = 0, nameEnd = static_cast<int>(name.size()),
+              rangeEnd = static_cast<int>(range.size());
+    int status = -1;
+    written([&] {
+      EXPORTX(pool.data(), state, workbook.c_str(), 1, &count, name.c_str(), 1, &one, range.c_str(), 1,
+              &nameEnd, &rangeEnd, &kind, &no, nullptr, &status);
+    });
+    return status;
+  };
+  enum { Done = 0, UnknownObject = 2, TooSmall = 17, NoRange = 18, Iterations = -2 };
+  EXPECT_EQ(write(1, "SHIP", "SHIP"), Done);
+  EXPECT_EQ(write(1, "SHIP", "LOAD"), TooSmall);
+  EXPECT_EQ(write(1, "SHIP", "NOWHERE"), NoRange);
+  EXPECT_EQ(write(1, "NOTHING", "SHIP"), UnknownObject);
+  EXPECT_EQ(write(Iterations, "", "LOAD"), Done);
+
+  load("SETS: S /1..6/: V; ENDSETS\r\nDATA: V = @OLE( '" + workbook +
+       "', 'SHIP'); ENDDATA\r\nX = V( 6);\r\n");
+  run(SOLVE);
+  int number = 0;
+  GETATTRLENGTH(pool.data(), state, "V", 1, &number);
+  EXPECT_EQ(values(GETATTRVALUES, number, ALL, 6), (Numbers{5, 5, 0, 0, 5, 10}));
 }
 
 TEST_F(ModelView, ItemsOfTheState) {
