@@ -45,6 +45,66 @@ TEST_F(EntryPoints, SolveAModelAndReportIt) {
   EXPECT_EQ(typingHost.messages.back(), 88);
 }
 
+TEST_F(EntryPoints, ReadAndWriteSolverFiles) {
+  constexpr int writeMps = 3;
+  const int mps = 1, freeForm = 0, ownNames = 0, noMode = 0;
+  const std::string file = ownFolder() + "model.mps", bad = ownFolder() + "bad.mps";
+  int status = -1;
+  load("[GAIN] MAX = 2*X + 3*Y;\r\n[ROOM] X + Y <= 4;\r\n");
+  EXPECT_EQ(COMPILE(pool.data(), state, &noMode), -1);
+  run(writeMps, file);
+  LOADNAMES(pool.data(), state, &ownNames, &status);
+  EXPECT_EQ(status, 0);
+
+  const auto read = [&](const std::string& name) {
+    written([&] { LOADMPFILE(pool.data(), state, name.c_str(), 1, &mps, &freeForm, &status); });
+    return status;
+  };
+  EXPECT_EQ(read(file), 0);
+  const std::string log = run(0);
+  EXPECT_NE(log.find("12.00000"), std::string::npos) << log;
+  EXPECT_EQ(written([&] { RESULTSUMMARY(pool.data(), state); }).find("Global optimal solution found."), 2U);
+  std::ofstream(bad) << "ROWS\n N GAIN\n Q ROOM\n";
+  EXPECT_EQ(read(bad), 3);
+  EXPECT_EQ(read(ownFolder() + "none"), 4);
+
+  load("X + ;\r\n");
+  written([&] { EXPECT_EQ(COMPILE(pool.data(), state, &noMode), 0); });
+}
+
+TEST_F(EntryPoints, ExplainAModelWithoutSolution) {
+  const int none = 0;
+  load("MIN = X;\r\n[LOW] X + Y >= 4;\r\n[HIGH] X + Y <= 3;\r\n[REST] X <= 10;\r\n");
+  run(0);
+  const std::string report = written([&] { DODEBUG(pool.data(), state, &none, &none, &none); });
+  EXPECT_NE(report.find("LOW"), std::string::npos) << report;
+  EXPECT_EQ(report.find("REST"), std::string::npos) << report;
+}
+
+TEST_F(EntryPoints, HiddenModelsStayReadableForTheHost) {
+  const int word = 0;
+  load("MAX = X;\r\nX <= 1;");
+  typingHost.lines = {"HIDE",  "secret",   "secret", "LOOK ALL", "ALT 1 'X'Y'",
+                      "DEL 1", "LOOK ALL", "GEN",    "QUIT"};
+  const std::string shown = written([&] { COMMND(pool.data(), state, &word); });
+  EXPECT_EQ(shown.find("<="), std::string::npos) << shown;
+  EXPECT_EQ(typingHost.messages, (std::vector{111, 111, 111}));
+  char text[20] = "";
+  GETMODEL(pool.data(), state, text, sizeof text);
+  EXPECT_STREQ(text, "X <= 1;\r\n");
+}
+
+TEST_F(EntryPoints, KeepTheDatabaseUser) {
+  const int keep = 1, tell = 0;
+  char user[128] = "planner", password[128] = "a b", knownUser[128], knownPassword[128];
+  DBUSER(state, &tell, knownUser, 128, knownPassword, 128);
+  EXPECT_STREQ(knownUser, "");
+  DBUSER(state, &keep, user, 128, password, 128);
+  DBUSER(state, &tell, knownUser, 128, knownPassword, 128);
+  EXPECT_STREQ(knownUser, "planner");
+  EXPECT_STREQ(knownPassword, "a b");
+}
+
 TEST_F(EntryPoints, CommandsCarryTheHostsWord) {
   typingHost.lines = {"XYZ", "QUIT", "never read"};
   const int word = 7;
