@@ -204,7 +204,7 @@ Outcome Parser::completeLinkArguments() {
       return BadOdbcArguments;
     return GoOn;
   } catch (const RunEnd& end) {
-    return failed(end);
+    return end.status == RunStatus::WrongRangeCount ? BadOleArguments : failed(end);
   }
 }
 

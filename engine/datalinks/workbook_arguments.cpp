@@ -46,7 +46,11 @@ std::vector<std::string> workbookArguments(KSTTYPE& ks, std::span<const std::str
     return result;
   }
   const bool byColumn = ranges == columns.size() && ranges != items.size();
-  if (ranges != 0 && ranges != items.size() && !byColumn) throw RunEnd{RunStatus::BadOleArguments};
+  if (ranges != 0 && ranges != items.size() && !byColumn) {
+    if (input) throw RunEnd{RunStatus::BadOleArguments};
+    throw RunEnd{RunStatus::WrongRangeCount,
+                 {{static_cast<int>(ranges), static_cast<int>(items.size())}, {}, {}, {}}};
+  }
   for (std::size_t i = 0; i < (byColumn ? columns.size() : items.size()); ++i) {
     if (i < ranges && !given[i + 1].empty()) {
       result.push_back(given[i + 1]);
