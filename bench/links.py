@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """How fast figures come from a workbook and a database, and go back.
 
-Makes a workbook and an SQLite table of 100,000 rows (or the number given) and has bench/links.cpp read and write one
-column of numbers and one of names. Needs a build of the release preset and the packages of scripts/test_packages.txt.
+Makes a workbook and an SQLite table of 100,000 rows (or the number given). bench/links.cpp reads and writes one column
+of numbers and one of names; then models do the same, whose seconds don't count karnd18's start. Needs a build of the release preset and the packages of scripts/test_packages.txt.
 
     /usr/bin/python3 bench/links.py [--build build/release] [ROWS]
 """
@@ -15,7 +15,19 @@ import tempfile
 
 import openpyxl
 
+from data_files import seconds
+
 HERE = pathlib.Path(__file__).resolve().parent
+
+# name, statements of a calculation section
+WAYS = [
+    ("model, workbook to figures", "X = @OLE('data.xlsx', 'B:B');"),
+    ("model, workbook to set", "N = @OLE('data.xlsx', 'A:A');"),
+    ("model, figures to workbook", "@OLE('data.xlsx', 'D:D') = X;"),
+    ("model, database to figures", "X = @ODBC('data', 'data', 'value');"),
+    ("model, database to both", "N, Y = @ODBC('data', 'data', 'name', 'value');"),
+    ("model, figures to database", "@ODBC('data', 'data', 'value') = X;"),
+]
 
 
 def main():
@@ -39,8 +51,13 @@ def main():
         libraries = [options.build / "links" / path for path in ("spreadsheet/libspreadsheet.a", "odbc/libodbc_link.a")]
         subprocess.run(["g++", "-O3", "-std=c++20", f"-I{HERE.parent}", HERE / "links.cpp", *libraries, "-lzip",
                         "-lpugixml", "-lodbc", "-o", folder / "links"], check=True)
-        subprocess.run([folder / "links", folder / "data.xlsx", str(options.rows)], check=True,
-                       env=dict(os.environ, ODBCINI=str(folder / "odbc.ini")))
+        os.environ["ODBCINI"] = str(folder / "odbc.ini")
+        subprocess.run([folder / "links", folder / "data.xlsx", str(options.rows)], check=True)
+
+        host = (options.build / "bin/karnd18").resolve()
+        start = min(seconds(host, folder, options.rows, "") for _ in range(3))
+        for way, statements in WAYS:
+            print(f"{way:28} {seconds(host, folder, options.rows, statements) - start:6.3f} s")
 
 
 if __name__ == "__main__":

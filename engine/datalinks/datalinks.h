@@ -115,8 +115,8 @@ struct OutputOperations {
   std::vector<OutputOperation> list;
   std::size_t done = 0;  ///< the first ones, which have run after the last solve
 };
-/// Runs them after a solve, or only those that have come since the last one. One that fails ends them, after
-/// its message.
+/// Runs them after a solve, or only those that have come since the last one. Without a solution, workbooks
+/// and databases keep what they hold. One that fails ends them, after its message.
 void runOutputOperations(KSTTYPE& ks, bool onlyNew = false);
 
 // --- connections

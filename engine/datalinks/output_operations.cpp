@@ -1,4 +1,5 @@
 #include <map>
+#include <utility>
 
 #include "engine/datalinks/datalinks.h"
 #include "engine/datalinks/text_output.h"
@@ -9,6 +10,7 @@
 #include "engine/kernel/message_table.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "links/nimba/nimba.h"
 
 // Output statements of DATA sections. They stand in the model before it is solved and run after it.
 
@@ -49,6 +51,7 @@ class OutputRun {
   void run(const OutputOperation& operation);
   void finish() {
     for (auto& [name, file] : files_) file->finish();
+    if (std::exchange(leftOut_, false)) ERRMSH(ks_, msg::OutputIncomplete);
   }
 
  private:
@@ -57,6 +60,7 @@ class OutputRun {
   void writeToHost(const OutputOperation& operation, const OutputValues& values);
 
   KSTTYPE& ks_;
+  bool leftOut_ = false;
   std::map<std::string, std::unique_ptr<TextOutputFile>> files_;
 };
 
@@ -92,7 +96,28 @@ void OutputRun::writeToHost(const OutputOperation& operation, const OutputValues
   writeHostMemory(ks_, std::vector{pointer}, values);
 }
 
+bool hasNoSolution(const KSTTYPE& ks) {
+  switch (ks.model.solutionStatus) {
+    case NB_STATUS_INFEASIBLE:
+    case NB_STATUS_UNBOUNDED:
+    case NB_STATUS_INFEASIBLE_OR_UNBOUNDED:
+    case NB_STATUS_LOCAL_INFEASIBLE:
+    case NB_STATUS_NUMERIC_ERROR:
+    case NB_STATUS_UNKNOWN:
+      return true;
+    default:
+      return false;
+  }
+}
+
 void OutputRun::run(const OutputOperation& operation) {
+  // What a workbook or table holds is taken for a plan; how the solve ended may always be told.
+  const bool keepsPlan =
+      operation.link == OutputOperation::Workbook || operation.link == OutputOperation::Database;
+  if (keepsPlan && !operation.figure && hasNoSolution(ks_)) {
+    leftOut_ = true;
+    return;
+  }
   OutputValues values{operation.items, operation.figure, operation.table};
   Evaluation written;
   if (operation.expression > 0) written = evaluate(operation.expression);
