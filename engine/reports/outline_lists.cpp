@@ -148,14 +148,14 @@ class ListReport {
         writeObjectLines(ks_, list.table, list.heads, [&](const std::string& text) { line(text); });
     for (int i = 1; i <= heads; ++i) headLines_.push_back(before + i);
   }
-  void head(std::string_view text) {
-    line(text);
-    headLines_.push_back(lines_);
-  }
   void line(std::string_view text) {
     writeLine(ks_, text);
     ++lines_;
     progress_.step();
+  }
+  void head(std::string_view text) {
+    line(text);
+    headLines_.push_back(lines_);
   }
 
  private:
@@ -165,7 +165,7 @@ class ListReport {
   int lines_ = 0;
 };
 
-/// All variables stand in columns that don't depend on the options.
+/// All variables stand in columns that don't depend on the options, the width of the page included.
 void writeVariableLines(KSTTYPE& ks, const ObjectList& list, ListReport& report) {
   constexpr std::size_t numberWidth = 16, shortestName = 8;
   const std::vector<TableColumn>& columns = list.table.columns;
@@ -225,6 +225,7 @@ bool SETLISTREPORT(KSTTYPE& ks, int mode, std::string_view name, std::vector<int
     ListReport report(ks, progress, headLines);
     if (oneList) {
       const Restore exact(realOption(ks, opt::CUTOFF), 0.0);
+      const Restore uncut(integerOption(ks, opt::LINLEN), option(opt::LINLEN).integerMaximum);
       return writeVariableLines(ks, listOf(ks, *list, 0), report);
     }
     for (const int object : objects) {
