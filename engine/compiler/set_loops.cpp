@@ -98,6 +98,20 @@ Outcome Parser::nextIndex() {
   return loops.back().indicesToCome-- < 2 ? WrongIndexCount : GoOn;
 }
 
+namespace {
+
+/// Whether few of the tuples that a set could have are members: trying out all of them then takes too long.
+bool isSparse(KSTTYPE& ks, int set) {
+  constexpr double tuplesForEachMember = 10;
+  double tuples = 1;
+  for (int i = 0; i < dimensionOf(ks, set); ++i)
+    tuples *= memberCount(ks, at(ks, ks.sets.positionSets, at(ks, ks.sets.firstIndexSet, set) + i));
+  const int members = memberCount(ks, set);  // 0 as long as the set isn't built: then it has no list
+  return members > 0 && tuples > tuplesForEachMember * members;
+}
+
+}  // namespace
+
 // An index name that repeats an enclosing one ties the loop to that index: either the loop runs over all
 // members and tests for equality, or only over the free positions of the set and tests for membership.
 Outcome Parser::closeIndexList() {
@@ -107,7 +121,7 @@ Outcome Parser::closeIndexList() {
   IndexNames& indices = ks.compiler.indices;
   const int dimension = dimensionOf(ks, loop.set);
   const bool partlyTied = loop.repeated > 0 && loop.repeated < dimension;
-  if (!partlyTied || unit.execute || integerOption(ks, opt::LOOPOP) == 0) {
+  if (!partlyTied || unit.execute || integerOption(ks, opt::LOOPOP) == 0 || isSparse(ks, loop.set)) {
     for (int i = loop.firstIndex; i <= indices.count; ++i) indices.slot[i - 1] = ++indexSlots;
     return GoOn;
   }

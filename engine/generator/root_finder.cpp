@@ -5,7 +5,7 @@
 namespace karst {
 namespace {
 
-constexpr double tiny = 1.0e-17f;      // a zero, relative to the point
+constexpr double tiny = 1.0e-17f;      // a zero
 constexpr double narrow = 1.0e-14f;    // width of a finished bracket, relative to the point
 constexpr double overshoot = 1.0e-7f;  // pushes a one-sided secant past the root, so that a bracket arises
 
@@ -13,7 +13,7 @@ constexpr double overshoot = 1.0e-7f;  // pushes a one-sided secant past the roo
 
 double RootFinder::propose() {
   const State entry = state_;
-  if (p0_.sign != 0 && std::abs(p0_.f) <= (std::abs(p0_.x) + 1) * tiny && p0_.f <= narrow) {
+  if (p0_.sign != 0 && std::abs(p0_.f) <= tiny) {  // whatever the point: flat functions have large roots
     state_ = State::Converged;
     return p0_.x;
   }

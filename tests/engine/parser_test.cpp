@@ -173,6 +173,17 @@ TEST_F(Statements, IndexNamesOfEnclosingLoopsTieTheInnerLoop) {
       "POPSET NOP ) 44 PUSHN 1 SUB ENDROW 1 GOTO>GETNEXT POPSET ENDFOR");
 }
 
+TEST_F(Statements, TiedLoopsOverSparseSetsNeverTryOutAllTuples) {
+  const std::vector<std::string> text = {"SETS: N/1..20/; A(N,N)/1 2, 3 4/: F; ENDSETS",
+                                         "@FOR(N(I): @SUM(A(I,J): F(I,J)) <= 1);", "END"};
+  integerOption(ks, opt::LOOPOP) = 0;
+  ASSERT_EQ(compile(text), 0);
+  const std::string asWritten = listing();
+  integerOption(ks, opt::LOOPOP) = 1;
+  ASSERT_EQ(compile(text), 0);
+  EXPECT_EQ(listing(), asWritten);
+}
+
 TEST_F(Statements, CalculationSectionsBranchAndRepeat) {
   ASSERT_EQ(compile({"CALC: I = 0;", "@WHILE(I #LT# 3: I = I + 1; @IFC(I #EQ# 2: @BREAK; @ELSE K = I;););",
                      "@SOLVE(); @SET('TERSEO', 1); @WRITE('A', I); ENDCALC", "END"}),
