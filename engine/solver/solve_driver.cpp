@@ -2,6 +2,7 @@
 #include <cmath>
 #include <memory>
 #include <new>
+#include <optional>
 #include <vector>
 
 #include "engine/compiler/compiler.h"
@@ -12,6 +13,7 @@
 #include "engine/kernel/option.h"
 #include "engine/kernel/status_items.h"
 #include "engine/reports/reports.h"
+#include "engine/solver/model_aside.h"
 #include "engine/solver/solve_run.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
@@ -102,6 +104,13 @@ bool keepsSolution(KSTTYPE& ks, SolverOperation operation) {
          (isPresentText(ks, ks.model.solved) || isPresentText(ks, ks.model.generated));
 }
 
+/// A report on submodels generates them. The solution in hand comes back after it, unless the option CLRAPI
+/// clears the library that holds its model.
+bool putsSolutionAside(KSTTYPE& ks, SolverOperation operation) {
+  return isOfSubmodels(operation) && operation != SolverOperation::SolveSubmodels &&
+         ks.solver.valuesKnown != 0 && integerOption(ks, opt::CLRAPI) < 1;
+}
+
 class Driver {
  public:
   Driver(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, const std::string& file,
@@ -111,9 +120,10 @@ class Driver {
         submodels_(submodels),
         file_(file),
         number_(number),
-        keepsSolution_(keepsSolution(ks, operation)) {
+        keepsSolution_(keepsSolution(ks, operation)),
+        putsSolutionAside_(putsSolutionAside(ks, operation)) {
     if (++ks.solver.depth == 1) run_ = std::make_unique<OutermostRun>(ks);
-    if (!keepsSolution_) ks.objects->solutionPool.reset();
+    if (!keepsSolution_ && !putsSolutionAside_) ks.objects->solutionPool.reset();
   }
   ~Driver() {
     removeFreeSlots(ks_);
@@ -140,7 +150,7 @@ class Driver {
   const std::span<const int> submodels_;
   const std::string file_;
   const int number_;
-  const bool keepsSolution_;
+  const bool keepsSolution_, putsSolutionAside_;
   std::unique_ptr<OutermostRun> run_;
 };
 
@@ -257,7 +267,7 @@ void Driver::perform() {
 /// False when there is nothing to work on.
 bool Driver::begin() {
   gatherAddedElements(ks_);
-  if (!keepsSolution_) {
+  if (!keepsSolution_ && !putsSolutionAside_) {
     SolverResults& s = ks_.solver;
     s.objective = s.infeasibility = s.bestBound = ks_.run.minusInfinity;
     s.convex = s.bestStart = 0;
@@ -282,8 +292,10 @@ bool Driver::run() {
     return false;
   }
   if (!begin()) return false;
+  std::optional<ModelAside> solved;
   if (isOfSubmodels(operation_)) {
     ++ks_.solver.solvedInModel;
+    if (putsSolutionAside_) solved.emplace(ks_);
     if (!generateModel(ks_, submodels_)) return true;
     const bool solves = operation_ == SolverOperation::SolveSubmodels;
     if (solves ? !knownValuesAreAllowed() : ks_.objects->matrix == nullptr) return true;
