@@ -7,6 +7,7 @@ start.
     bench/data_files.py [--host build/release/bin/karnd18] [FIGURES]
 """
 import argparse
+import os
 import pathlib
 import resource
 import subprocess
@@ -28,12 +29,13 @@ WAYS = [
 def seconds(host, folder, figures, statements):
     model = (
         f"MODEL:\nSETS:\nS /1..{figures}/: X;\nT /1..{figures // 10}/: A,B,C,D,E,F,G,H,I,J;\nN: Y;\nENDSETS\n"
-        f"CALC:\n{statements}\nENDCALC\nEND\nGO\nQUIT\n"
+        f"CALC:\n{statements}\n@WRITE('All done.');\n@STOP();\nENDCALC\nEND\nGO\nQUIT\n"
     )
     before = resource.getrusage(resource.RUSAGE_CHILDREN)
-    run = subprocess.run([host], input=model, capture_output=True, text=True, cwd=folder, check=True)
+    environment = dict(os.environ, KARST_18_CNF_FILE=str(folder / "KARST.CNF"))
+    run = subprocess.run([host], input=model, capture_output=True, text=True, cwd=folder, env=environment, check=True)
     after = resource.getrusage(resource.RUSAGE_CHILDREN)
-    if "Error Code" in run.stdout:
+    if "All done." not in run.stdout:
         raise SystemExit(run.stdout)
     return after.ru_utime + after.ru_stime - before.ru_utime - before.ru_stime
 
@@ -47,10 +49,11 @@ def main():
     values = [f"{k / 7:.6g}" for k in range(figures)]
     with tempfile.TemporaryDirectory() as name:
         folder = pathlib.Path(name)
+        (folder / "KARST.CNF").write_text("MXMEMB= 2048\nTERSEO= 1\n")
         (folder / "column.txt").write_text("\n".join(values))
         (folder / "columns.txt").write_text("\n".join(" ".join(values[k : k + 10]) for k in range(0, figures, 10)))
         (folder / "names.txt").write_text("\n".join(f"M{k} {value}" for k, value in enumerate(values)))
-        start = seconds(host, folder, figures, "")
+        start = min(seconds(host, folder, figures, "") for _ in range(3))
         for way, statements in WAYS:
             print(f"{way:25}{seconds(host, folder, figures, statements) - start:8.2f}")
 

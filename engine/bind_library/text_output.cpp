@@ -29,12 +29,14 @@ void capture(ErrorCapture& message, std::string_view text, bool newline) {
 }
 
 /// On a terminal, control characters of a model would move the cursor, change colours or answer for the user.
+/// Line ends and tabs do no harm.
 std::string harmless(std::string_view text) {
   std::string shown(text);
   for (std::size_t i = 0; i < shown.size(); ++i) {
     const auto character = static_cast<unsigned char>(shown[i]);
     const bool pair = character == 0xC2 && i + 1 < shown.size() && (shown[i + 1] & 0xE0) == 0x80;
-    if (character < ' ' || character == 0x7F || pair) shown[i] = '?';
+    const bool control = (character < ' ' && character != '\n' && character != '\t') || character == 0x7F;
+    if (control || pair) shown[i] = '?';
     if (pair) shown[++i] = '?';
   }
   return shown;

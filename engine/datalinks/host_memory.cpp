@@ -84,12 +84,13 @@ bool readHostMemory(KSTTYPE& ks, std::span<const double> pointers, std::span<con
   if (pointers.size() == targets.size()) {
     for (std::size_t i = 0; i < targets.size(); ++i) fetch(ks, pointers[i], 1e-8, values[i]);
   } else {
+    const RunStatus different =
+        mode == StoreMode::Run ? RunStatus::OutputLengthsDiffer : RunStatus::DifferentSets;
     for (const DataTarget& target : targets)
-      if (setOf(ks, target) != setOf(ks, targets[0])) throw RunEnd{RunStatus::DifferentSets};
-    const int pointer = wholePointer(ks, pointers[0], realOption(ks, opt::FLFTOL));
+      if (setOf(ks, target) != setOf(ks, targets[0])) throw RunEnd{different, {{}, {}, " ", {}}};
     const std::size_t members = values[0].size();
     std::vector<double> byMember(targets.size() * members);  // all targets of the first member come first
-    if (!GETPTRVALS(ks, pointer, byMember)) refuse(ks, pointer);
+    fetch(ks, pointers[0], realOption(ks, opt::FLFTOL), byMember);
     for (std::size_t m = 0; m < members; ++m)
       for (std::size_t t = 0; t < targets.size(); ++t) values[t][m] = byMember[m * targets.size() + t];
   }

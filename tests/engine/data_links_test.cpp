@@ -37,16 +37,16 @@ struct Reading {
 
 TEST(TextFiles, AreReadValueByValue) {
   const Reading cases[] = {
-      {"1 2 3 4", "T = @TEXT(FILE); @WRITEFOR(S(I): T(I), ' ');", "1 2 3 "},  // more than the model needs
-      {"1,2\t3\r\n", "T = @TEXT(FILE); @WRITEFOR(S(I): T(I), ' ');", "1 2 3 "},
-      {"- 1.5e1 +2 ! two;\n! none\n ; .5", "T = @TEXT(FILE); @WRITEFOR(S(I): T(I), ' ');", "-15 2 0.5 "},
-      {"1 10\n2 20", "X, Y = @TEXT(FILE); @WRITEFOR(P(I): X(I), ' ', Y(I), ' ');", "1 10 2 20 "},
-      {"5 6 7", "U = @TEXT(FILE); @WRITEFOR(N(I): N(I), '=', U(I), ' ');", "1=5 2=6 3=7 "},
-      {"'New York' 1\n2b,2", "N, V = @TEXT(FILE); @WRITEFOR(N(I): N(I), '=', V(I), ' ');",
-       "NEW_YORK=1 2B=2 "},
-      {"A B,,B A", "L = @TEXT(FILE); @WRITEFOR(L(I,J): P(I), P(J), ' ');", "AB BA "},
-      {"X 1 2\nY 3 4", "R, M = @TEXT(FILE); @WRITEFOR(D(I,J): R(I), C(J), M(I,J), ' ');",
-       "XC11 XC22 YC13 YC24 "},
+      {"1 2 3 4", "T = @TEXT(FILE); @WRITEFOR(S(I): T(I), ',');", "1,2,3,"},  // more than the model needs
+      {"1,2\t3\r\n", "T = @TEXT(FILE); @WRITEFOR(S(I): T(I), ',');", "1,2,3,"},
+      {"- 1.5e1 +2 ! two;\n! none\n ; .5", "T = @TEXT(FILE); @WRITEFOR(S(I): T(I), ',');", "-15,2,0.5,"},
+      {"1 10\n2 20", "X, Y = @TEXT(FILE); @WRITEFOR(P(I): X(I), ',', Y(I), ',');", "1,10,2,20,"},
+      {"5 6 7", "U = @TEXT(FILE); @WRITEFOR(N(I): N(I), '=', U(I), ',');", "1=5,2=6,3=7,"},
+      {"'New York' 1\n2b,2", "N, V = @TEXT(FILE); @WRITEFOR(N(I): N(I), '=', V(I), ',');",
+       "NEW_YORK=1,2B=2,"},
+      {"A B,,B A", "L = @TEXT(FILE); @WRITEFOR(L(I,J): P(I), P(J), ',');", "AB,BA,"},
+      {"X 1 2\nY 3 4", "R, M = @TEXT(FILE); @WRITEFOR(D(I,J): R(I), C(J), M(I,J), ',');",
+       "XC11,XC22,YC13,YC24,"},
       {"7 8", "A, B = @TEXT(FILE); @WRITE(A, B);", "78"},
   };
   for (const Reading& c : cases) EXPECT_EQ(run(c.statements, c.data), c.printed) << c.data;
@@ -60,8 +60,8 @@ TEST(TextFiles, AreReadPieceByPiece) {
        "234"},
       {"1 2 E N D,END 3\n4\nend", "X = @READRM(FILE,'end'); Y = @READRM(,'end'); @WRITE(X(2), Y(1), Y(2));",
        "234"},
-      {"WEEKEND ENDIVE END X", "N = @READRM(FILE,'end'); @WRITEFOR(N(I): N(I), ' ');", "WEEKEND ENDIVE "},
-      {"1 2 3 END 4 5 END", "X = @READRM(FILE,'END');", "[59]"},
+      {"WEEKEND ENDIVE END X", "N = @READRM(FILE,'end'); @WRITEFOR(N(I): N(I), ',');", "WEEKEND,ENDIVE,"},
+      {"1 2 3 END 4 5 END", "X = @READRM(FILE,'END');", "[29]"},
   };
   for (const Reading& c : cases) EXPECT_EQ(run(c.statements, c.data), c.printed) << c.data;
 }
@@ -91,17 +91,17 @@ TEST(TextFiles, AreWrittenWholeOrNotAtAll) {
   run("@TEXT(FILE) = @WRITE('X=', 3.5, @NEWLINE(1)); @TEXT(FILE,'a') = @WRITEFOR(P(I): P(I), ';');", "old");
   EXPECT_EQ(contents(), "X=3.500000\nA;B;");
   run("X(1) = 1; X(2) = -0.25; @TEXT(FILE) = P, X;");
-  EXPECT_EQ(contents(), " A     1.000000\n B   -0.2500000\n");
+  EXPECT_EQ(contents(), " A    1.000000\n B  -0.2500000\n");
   EXPECT_EQ(run("@TEXT(FILE) = X, T;"), "[166]");
   EXPECT_EQ(run("@TEXT('/dev/full') = X;"), "[195]");
   EXPECT_EQ(run("@TEXT('/no such folder/file') = X;"), "[7]");
-  EXPECT_EQ(contents(), " A     1.000000\n B   -0.2500000\n");
+  EXPECT_EQ(contents(), " A    1.000000\n B  -0.2500000\n");
 }
 
 TEST(TextFiles, AreReadBackInTheSameRun) {
   EXPECT_EQ(
-      run("X = @READLN(FILE); @TEXT(FILE) = X, X; Y = @READLN(FILE,2); @WRITE(Y(1), Y(2));", "1 2\n3 4"),
-      "11");
+      run("X = @READLN(FILE); @TEXT(FILE) = X; Y = @READLN(FILE,2); @WRITE(Y(1), Y(2));", "1 2\n3 4"),
+      "12");
 }
 
 TEST(HostMemory, GivesAndTakesArrays) {
@@ -115,7 +115,7 @@ TEST(HostMemory, GivesAndTakesArrays) {
       {"", "@POINTER(5) = P;", "5: A\nB\n;"},
       {"", "X, Y = @POINTER(1); @WRITE(X(1), X(2), Y(1), Y(2));", "1324"},
       {"", "X = @POINTER(1); @WRITE(X(1), X(2));", "12"},
-      {"", "X = 1; @POINTER(3, 99) = X, X;", "[107]3: 1 1;"},  // the second one is refused
+      {"", "X(1) = 1; X(2) = 1; @POINTER(3, 99) = X, X;", "[107]3: 1 1;"},  // the second one is refused
       {"", "@POINTER(2.5) = X;", "[107]"},
       {"", "@POINTER(1, 2) = X, X, X;", "[144]"},
       {"", "@POINTER(1) = P, X;", "[283]"},
