@@ -29,6 +29,8 @@ class CoinLog : public CoinMessageHandler {
 // maximising.
 void fillSimplex(NBmodel& model, const ModelData& data, ClpSimplex& simplex);
 
+// The state of each column, then of each row.
+std::vector<unsigned char> basisOf(const ClpSimplex& simplex);
 // Starts from a kept basis if it fits the problem.
 void useBasis(const std::vector<unsigned char>& basis, ClpSimplex& simplex);
 

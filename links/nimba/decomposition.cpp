@@ -118,13 +118,21 @@ class Master {
 
 class Decomposition {
  public:
-  Decomposition(NBmodel& model, LinearParts& parts, RunWatch& watch, StochasticSolution& solution)
+  // Looks at every `stride`th part, as if they were all.
+  Decomposition(NBmodel& model, LinearParts& parts, int stride, RunWatch& watch, StochasticSolution& solution)
       : model_(model),
         parts_(parts),
+        stride_(stride),
         watch_(watch),
         solution_(solution),
         master_(model, parts),
-        sense_(model.data.sense) {}
+        sense_(model.data.sense) {
+    double looked = 0;
+    for (int part = 0; part < parts.count(); part += stride) looked += parts.probability(part);
+    share_ = 1 / looked;
+  }
+
+  const std::vector<double>& bestPlan() const { return best_.plan; }
 
   int run(const std::vector<double>& start, bool& decided) {
     decided = false;
@@ -142,6 +150,11 @@ class Decomposition {
     double reach = 1;
     bool everywhere = false;
     std::vector<double> plan = start;
+    if (plan.empty()) {
+      master_.countWorth(false);
+      if (master_.solve({}, reach) != kOptimal) return NB_OK;
+      plan = master_.plan();
+    }
     for (int step = 0; step < kMostSteps; ++step) {
       Evaluation found;
       if (const int code = evaluate(std::move(plan), found)) return code;
@@ -194,21 +207,22 @@ class Decomposition {
     found.dual.resize(solution_.layout.rows.total());
     std::vector<double> values(groups), misses(groups);
     std::vector<char> bounded(groups, 1);
-    const int code = parts_.solve(found.plan.data(), true, watch_, [&](int group, int part, auto& answer) {
-      if (answer.outcome == LinearParts::Outcome::Solved) {
-        const double chance = parts_.probability(part);
-        values[group] += chance * answer.value;
-        for (size_t j = 0; j < columns; ++j) found.worth[group].slope[j] += chance * answer.slope[j];
-        parts_.putPrimal(answer, part, found.primal);
-        parts_.putPrices(answer, part, found.dual, found.reducedCost);
-      } else if (answer.outcome == LinearParts::Outcome::Infeasible) {
-        if (answer.value <= misses[group]) return;
-        misses[group] = answer.value;
-        found.needs[group].slope = answer.slope;
-      } else {
-        bounded[group] = 0;
-      }
-    });
+    const int code =
+        parts_.solve(found.plan.data(), true, stride_, watch_, [&](int group, int part, auto& answer) {
+          if (answer.outcome == LinearParts::Outcome::Solved) {
+            const double chance = share_ * parts_.probability(part);
+            values[group] += chance * answer.value;
+            for (size_t j = 0; j < columns; ++j) found.worth[group].slope[j] += chance * answer.slope[j];
+            parts_.putPrimal(answer, part, found.primal);
+            parts_.putPrices(answer, part, found.dual, found.reducedCost);
+          } else if (answer.outcome == LinearParts::Outcome::Infeasible) {
+            if (answer.value <= misses[group]) return;
+            misses[group] = answer.value;
+            found.needs[group].slope = answer.slope;
+          } else {
+            bounded[group] = 0;
+          }
+        });
     if (code != NB_OK) return code;
     const auto constantAt = [&](double value, const std::vector<double>& slope) {
       return value - std::inner_product(slope.begin(), slope.end(), found.plan.begin(), 0.0);
@@ -271,6 +285,8 @@ class Decomposition {
 
   NBmodel& model_;
   LinearParts& parts_;
+  int stride_;
+  double share_;  // of the probabilities that were looked at, inverted
   RunWatch& watch_;
   StochasticSolution& solution_;
   Master master_;
@@ -288,7 +304,17 @@ bool canDecompose(const NBmodel& model) {
 
 int solveByCuts(NBmodel& model, LinearParts& parts, const std::vector<double>& start, RunWatch& watch,
                 StochasticSolution& solution, bool& decided) {
-  return Decomposition(model, parts, watch, solution).run(start, decided);
+  // A plan that is good for some hundred parts is close to the one for all.
+  constexpr int fewParts = 400;
+  std::vector<double> better = start;
+  if (const int stride = parts.count() / fewParts; stride > 1) {
+    StochasticSolution rough;
+    rough.layout = solution.layout;
+    Decomposition some(model, parts, stride, watch, rough);
+    if (const int code = some.run(start, decided)) return code;
+    if (!some.bestPlan().empty()) better = some.bestPlan();
+  }
+  return Decomposition(model, parts, 1, watch, solution).run(better, decided);
 }
 
 }  // namespace karst::nimba

@@ -9,8 +9,9 @@ namespace karst::nimba {
 bool canDecompose(const NBmodel& model);
 
 // Solves a linear model by Benders' cuts: stage 0 is planned with what the parts behind it have told so far
-// about their worth. `decided` says whether the solution is what there is to know; else the deterministic
-// equivalent has to tell. Gives 0 or the code of what stopped it.
+// about their worth, beginning with the plan `start`, which may be empty. `decided` says whether the solution
+// is what there is to know; else the deterministic equivalent has to tell. Gives 0 or the code of what
+// stopped it.
 int solveByCuts(NBmodel& model, LinearParts& parts, const std::vector<double>& start, RunWatch& watch,
                 StochasticSolution& solution, bool& decided);
 

@@ -17,10 +17,11 @@ int solveLinearParts(const NBmodel& model, LinearParts& parts, const std::vector
                      RunWatch& watch, ScenariosAlone& result) {
   std::vector<double> values(parts.count());
   std::vector<LinearParts::Outcome> outcomes(parts.count(), LinearParts::Outcome::Failed);
-  const int code = parts.solve(plan ? plan->data() : nullptr, false, watch, [&](int, int part, auto& answer) {
-    values[part] = answer.value;
-    outcomes[part] = answer.outcome;
-  });
+  const int code =
+      parts.solve(plan ? plan->data() : nullptr, false, 1, watch, [&](int, int part, auto& answer) {
+        values[part] = answer.value;
+        outcomes[part] = answer.outcome;
+      });
   const auto infeasible = std::find(outcomes.begin(), outcomes.end(), LinearParts::Outcome::Infeasible);
   if (infeasible != outcomes.end()) result.infeasible = static_cast<int>(infeasible - outcomes.begin());
   if (std::any_of(outcomes.begin(), outcomes.end(),

@@ -1,7 +1,7 @@
 #include "links/nimba/nimba.h"
 
-// Calls whose parts aren't built yet: global solver, branch and price, stochastic files. Each answers
-// with NB_ERR_NOT_BUILT, for which NBgetErrorMessage has a text.
+// Calls whose parts aren't built yet: global solver, branch and price. Each answers with
+// NB_ERR_NOT_BUILT, for which NBgetErrorMessage has a text.
 
 extern "C" {
 
@@ -12,16 +12,6 @@ int NBgetNodePrimalSolution(NBmodel*, int, int, double*) {
   return NB_ERR_NOT_BUILT;
 }
 int NBsolveMipBnp(NBmodel*, int, const char*, int*) {
-  return NB_ERR_NOT_BUILT;
-}
-
-int NBwriteSMPSFile(NBmodel*, const char*, const char*, const char*, int) {
-  return NB_ERR_NOT_BUILT;
-}
-int NBwriteSMPIFile(NBmodel*, const char*, const char*, const char*) {
-  return NB_ERR_NOT_BUILT;
-}
-int NBwriteScenarioSolutionFile(NBmodel*, int, const char*) {
   return NB_ERR_NOT_BUILT;
 }
 

@@ -173,7 +173,6 @@ class LinearRun {
   void primalRun();
   void closeGap();
   void takeSolution();
-  std::vector<unsigned char> currentBasis() const;
   bool holds() const;
   int finish();
   // The code of the limit or interrupt that ended the run.
@@ -263,7 +262,7 @@ void LinearRun::barrierRun() {
     found.status = simplex_.status();
     found.barrierIterations = iterations_;
     found.reducedCost.clear();
-    for (const unsigned char state : currentBasis()) found.reducedCost.push_back(state);
+    for (const unsigned char state : basisOf(simplex_)) found.reducedCost.push_back(state);
     return int{NB_OK};
   });
   iterations_ = found.barrierIterations;
@@ -316,7 +315,7 @@ void LinearRun::closeGap() {
   };
   if (!isWorthwhile()) return;
   const Solution coarse = solution_;
-  const std::vector<unsigned char> basis = currentBasis();
+  const std::vector<unsigned char> basis = basisOf(simplex_);
   const double tolerance = simplex_.dualTolerance();
   for (const bool scaled : {true, false}) {
     if (!scaled) simplex_.scaling(0);
@@ -355,17 +354,10 @@ bool LinearRun::holds() const {
          dualInfeasibility(data_, solution_) <= 1e-4 * largest(data_.cost);
 }
 
-std::vector<unsigned char> LinearRun::currentBasis() const {
-  std::vector<unsigned char> states(static_cast<size_t>(data_.columns) + data_.rows);
-  for (int j = 0; j < data_.columns; ++j) states[j] = simplex_.getColumnStatus(j);
-  for (int i = 0; i < data_.rows; ++i) states[data_.columns + i] = simplex_.getRowStatus(i);
-  return states;
-}
-
 int LinearRun::finish() {
   (solution_.method == NB_METHOD_BARRIER ? solution_.barrierIterations : solution_.simplexIterations) =
       iterations_;
-  basis_ = currentBasis();
+  basis_ = basisOf(simplex_);
 
   if (const int stop = stopCode()) {
     const double tolerance = realParameter(model_, Parameter::LinearFeasibility);
@@ -414,6 +406,14 @@ void fillSimplex(NBmodel& model, const ModelData& data, ClpSimplex& simplex) {
   simplex.setPrimalTolerance(std::max(realParameter(model, Parameter::LinearFeasibility), finest));
   simplex.setDualTolerance(std::max(realParameter(model, Parameter::LinearOptimality), finest));
   if (intParameter(model, Parameter::Scaling) == 0) simplex.scaling(0);
+}
+
+std::vector<unsigned char> basisOf(const ClpSimplex& simplex) {
+  const int columns = simplex.numberColumns(), rows = simplex.numberRows();
+  std::vector<unsigned char> states(static_cast<size_t>(columns) + rows);
+  for (int j = 0; j < columns; ++j) states[j] = simplex.getColumnStatus(j);
+  for (int i = 0; i < rows; ++i) states[columns + i] = simplex.getRowStatus(i);
+  return states;
 }
 
 void useBasis(const std::vector<unsigned char>& basis, ClpSimplex& simplex) {

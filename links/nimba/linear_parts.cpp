@@ -37,14 +37,19 @@ class LinearParts::Group {
     noLimit_[1].assign(parts.ownRows_, COIN_DBL_MAX);
   }
 
-  void solve(int part, const double* stageZero, bool wantValues, Answer& answer) {
-    const Difference& difference = parts_.differences_[part];
+  // `basis` is where it starts when it isn't empty, and what it ends with.
+  void solve(int part, const double* stageZero, bool wantValues, std::vector<unsigned char>& basis,
+             Answer& answer) {
+    const LinearDifference& difference = parts_.differences_[part];
     apply(simplex_, difference, true, stageZero);
-    simplex_.dual();
+    useBasis(basis, simplex_);
+    constexpr int keepMemory = 1;
+    simplex_.dual(0, keepMemory);
     if (simplex_.status() != kOptimal) {
       simplex_.allSlackBasis(true);
       simplex_.primal();
     }
+    basis = basisOf(simplex_);
     if (simplex_.status() == kOptimal) {
       answer.outcome = Outcome::Solved;
       answer.value = simplex_.objectiveValue() + first_.sense * (first_.constant + difference.constant);
@@ -58,7 +63,8 @@ class LinearParts::Group {
 
  private:
   // Makes the solver's problem that of the part, or the first one again.
-  void apply(ClpSimplex& simplex, const Difference& difference, bool on, const double* stageZero) const {
+  void apply(ClpSimplex& simplex, const LinearDifference& difference, bool on,
+             const double* stageZero) const {
     if (&simplex == &simplex_) {
       double* cost = simplex.objective();
       for (const auto& [column, value] : difference.cost)
@@ -70,7 +76,7 @@ class LinearParts::Group {
       if (first_.rowType[row] != 'L') lower[row] = side;
       if (first_.rowType[row] != 'G') upper[row] = side;
     }
-    for (const Difference::Coefficient& one : difference.coefficients)
+    for (const LinearDifference::Coefficient& one : difference.coefficients)
       simplex.modifyCoefficient(one.row, one.column, on ? one.value : one.firstValue, true);
     if (!stageZero) return;
     const auto setStageZero = [&](const double* columnsLower, const double* columnsUpper,
@@ -104,7 +110,7 @@ class LinearParts::Group {
 
   // The problem without costs, whose rows can be missed at a price of 1. Where nothing is missed, the part
   // was unbounded.
-  void findMiss(const Difference& difference, const double* stageZero, Answer& answer) {
+  void findMiss(const LinearDifference& difference, const double* stageZero, Answer& answer) {
     if (!elastic_) {
       elastic_ = std::make_unique<ClpSimplex>();
       elastic_->passInMessageHandler(&log_);
@@ -154,11 +160,12 @@ LinearParts::LinearParts(NBmodel& model, const ScenarioLayout& layout, int level
   ownRows_ = rows_.membersAt(0);
   first_ = std::make_unique<ModelData>(std::move(write(0)->data));
   differences_.resize(layout.tree.nodes(level));
+  bases_.resize(differences_.size());
   const int threads = std::max(intParameter(model, Parameter::Threads), 1);
   std::atomic<bool> failed = false;
 #pragma omp parallel for schedule(dynamic, 16) num_threads(threads)
   for (int part = 1; part < count(); ++part) try {
-      if (!failed) differences_[part] = compare(*first_, write(part)->data);
+      if (!failed) differences_[part] = compareLinear(*first_, write(part)->data);
     } catch (...) {  // a row without value, or no memory: the whole model will say which
       failed = true;
     }
@@ -174,25 +181,6 @@ std::unique_ptr<NBmodel> LinearParts::write(int part) const {
   std::unique_ptr<NBmodel> written = writeEquivalent(model_, own, code);
   if (code != NB_OK) throw std::bad_alloc();
   return written;
-}
-
-LinearParts::Difference LinearParts::compare(const ModelData& first, const ModelData& other) {
-  Difference difference;
-  difference.constant = other.constant - first.constant;
-  for (int i = 0; i < first.rows; ++i)
-    if (other.rhs[i] != first.rhs[i]) difference.rhs.emplace_back(i, other.rhs[i]);
-  const SparseMatrix &a = first.matrix, &b = other.matrix;
-  for (int j = 0; j < first.columns; ++j) {
-    if (other.cost[j] != first.cost[j]) difference.cost.emplace_back(j, other.cost[j]);
-    // Both list a column's rows in their order; a coefficient of 0 is left out.
-    for (int k = a.start[j], l = b.start[j]; k < a.start[j + 1] || l < b.start[j + 1];) {
-      const int rowA = k < a.start[j + 1] ? a.row[k] : first.rows;
-      const int rowB = l < b.start[j + 1] ? b.row[l] : first.rows;
-      const double valueA = rowA <= rowB ? a.value[k++] : 0, valueB = rowB <= rowA ? b.value[l++] : 0;
-      if (valueA != valueB) difference.coefficients.push_back({std::min(rowA, rowB), j, valueB, valueA});
-    }
-  }
-  return difference;
 }
 
 void LinearParts::put(const std::vector<double>& values, const Copies& from, const Copies& to, int part,
@@ -215,17 +203,17 @@ void LinearParts::putPrices(const Answer& answer, int part, std::vector<double>&
   put(answer.reducedCost, columns_, layout_.columns, part, probability(part), reducedCosts);
 }
 
-int LinearParts::solve(const double* stageZero, bool wantValues, RunWatch& watch,
+int LinearParts::solve(const double* stageZero, bool wantValues, int stride, RunWatch& watch,
                        const std::function<void(int, int, Answer&)>& take) {
   const int threads = std::max(intParameter(model_, Parameter::Threads), 1);
   std::atomic<bool> stopped = false, noMemory = false;
 #pragma omp parallel for schedule(dynamic, 1) num_threads(threads)
   for (int group = 0; group < groups(); ++group) try {
-      // Each starts afresh from what it did last, so the order of the threads doesn't matter.
       if (!groups_[group]) groups_[group] = std::make_unique<Group>(*this);
       Answer answer;
       for (int part = firstOf(group); part < firstOf(group + 1) && !stopped; ++part) {
-        groups_[group]->solve(part, stageZero, wantValues, answer);
+        if (part % stride != 0) continue;
+        groups_[group]->solve(part, stageZero, wantValues, bases_[part], answer);
         take(group, part, answer);
         if (omp_get_thread_num() == 0 && watch.shallStop()) stopped = true;  // callbacks stay on this thread
       }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "links/nimba/equivalent.h"
+#include "links/nimba/linear_difference.h"
 #include "links/nimba/run_watch.h"
 
 namespace karst::nimba {
@@ -39,9 +40,10 @@ class LinearParts {
     return static_cast<int>(static_cast<long long>(group) * count() / groups());
   }
 
-  // Solves all parts, with stage 0 fixed at these values unless they are null. Calls `take` with each answer,
-  // on any thread; the parts of a group come in their order. Gives 0 or the code of what stopped it.
-  int solve(const double* stageZero, bool wantValues, RunWatch& watch,
+  // Solves every `stride`th part, with stage 0 fixed at these values unless they are null. Calls `take` with
+  // each answer, on any thread; the parts of a group come in their order. Gives 0 or the code of what stopped
+  // it.
+  int solve(const double* stageZero, bool wantValues, int stride, RunWatch& watch,
             const std::function<void(int group, int part, Answer& answer)>& take);
 
   // Put a part's values where the whole deterministic equivalent has them, in its terms.
@@ -50,22 +52,11 @@ class LinearParts {
                  std::vector<double>& reducedCosts) const;
 
  private:
-  // How a part differs from the first one.
-  struct Difference {
-    std::vector<std::pair<int, double>> cost, rhs;
-    struct Coefficient {
-      int row, column;
-      double value, firstValue;
-    };
-    std::vector<Coefficient> coefficients;
-    double constant = 0;
-  };
   class Group;
 
   std::unique_ptr<NBmodel> write(int part) const;
   void put(const std::vector<double>& values, const Copies& from, const Copies& to, int part, double factor,
            std::vector<double>& all) const;
-  static Difference compare(const ModelData& first, const ModelData& other);
 
   NBmodel& model_;
   const ScenarioLayout& layout_;
@@ -74,7 +65,8 @@ class LinearParts {
   Copies columns_, rows_;  // in a part
   int ownColumns_ = 0, ownRows_ = 0;
   std::unique_ptr<ModelData> first_;
-  std::vector<Difference> differences_;
+  std::vector<LinearDifference> differences_;
+  std::vector<std::vector<unsigned char>> bases_;  // from which the parts go on
   std::vector<std::unique_ptr<Group>> groups_;
 };
 

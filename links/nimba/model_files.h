@@ -56,6 +56,13 @@ Instructions makeCode(const ModelData& data);
 // Names that differ from each other and hold only characters that `allowed` accepts, others becoming "_".
 std::vector<std::string> distinctNames(std::vector<std::string> names, bool (*allowed)(char));
 
+// The names that a model's parts have in MPS files.
+struct MpsNames {
+  std::vector<std::string> rows, columns;  // the objective stands before the rows
+};
+MpsNames mpsNames(const ModelData& data);
+void writeMps(const ModelData& data, bool fixed, std::string& out);
+
 // A row whose activity lies between two finite limits. The model has single limits only, so the row takes the
 // lower one and a copy of it the upper one.
 struct RowRange {

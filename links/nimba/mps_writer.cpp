@@ -9,16 +9,8 @@ namespace {
 
 class MpsWriter {
  public:
-  MpsWriter(const ModelData& data, bool fixed, std::string& out) : data_(data), fixed_(fixed), out_(out) {
-    auto printable = [](char c) { return static_cast<unsigned char>(c) > ' '; };
-    std::vector<std::string> names;
-    names.push_back(data.names.objective.empty() ? "COST" : data.names.objective);
-    for (int i = 0; i < data.rows; ++i) names.push_back(rowName(data, i));
-    rows_ = distinctNames(std::move(names), printable);
-    names.clear();
-    for (int j = 0; j < data.columns; ++j) names.push_back(columnName(data, j));
-    columns_ = distinctNames(std::move(names), printable);
-  }
+  MpsWriter(const ModelData& data, bool fixed, std::string& out)
+      : data_(data), fixed_(fixed), out_(out), names_(mpsNames(data)) {}
 
   void write() {
     out_ += "NAME          " + lineOf(data_.names.title) + "\n";
@@ -39,7 +31,7 @@ class MpsWriter {
     return text;
   }
 
-  const std::string& rowAt(int row) const { return rows_[row + 1]; }
+  const std::string& rowAt(int row) const { return names_.rows[row + 1]; }
 
   void pad(size_t start, size_t width) {
     size_t used = out_.size() - start;
@@ -85,9 +77,9 @@ class MpsWriter {
                          : "    MARKER    'MARKER'                 'INTEND'\n";
       }
       int begin = data_.matrix.start[j], end = data_.matrix.start[j + 1];
-      if (data_.cost[j] != 0 || begin == end) line("", columns_[j], rowAt(-1), data_.cost[j]);
+      if (data_.cost[j] != 0 || begin == end) line("", names_.columns[j], rowAt(-1), data_.cost[j]);
       for (int k = begin; k < end; ++k)
-        line("", columns_[j], rowAt(data_.matrix.row[k]), data_.matrix.value[k]);
+        line("", names_.columns[j], rowAt(data_.matrix.row[k]), data_.matrix.value[k]);
     }
     if (integers) out_ += "    MARKER    'MARKER'                 'INTEND'\n";
   }
@@ -106,10 +98,11 @@ class MpsWriter {
       lower[s.column] = std::max(s.lower, lower[s.column]);
       upper[s.column] = NB_INFINITY;
     }
-    for (int j = 0; j < data_.columns; ++j) writeBounds(columns_[j], data_.columnType[j], lower[j], upper[j]);
+    for (int j = 0; j < data_.columns; ++j)
+      writeBounds(names_.columns[j], data_.columnType[j], lower[j], upper[j]);
     for (const SemiContinuous& s : data_.semiContinuous) {
       double most = std::min(s.upper, data_.upper[s.column]);
-      line("SC", "BND", columns_[s.column], isInfinite(most) ? 0 : most);
+      line("SC", "BND", names_.columns[s.column], isInfinite(most) ? 0 : most);
     }
   }
 
@@ -134,7 +127,7 @@ class MpsWriter {
     int number = 0;
     auto writeMembers = [&](const std::vector<int>& members) {
       for (size_t k = 0; k < members.size(); ++k) {
-        out_ += "    " + columns_[members[k]] + " ";
+        out_ += "    " + names_.columns[members[k]] + " ";
         append(out_, int(k) + 1);
         out_ += '\n';
       }
@@ -159,7 +152,7 @@ class MpsWriter {
         row = term.row;
         out_ += row < 0 ? std::string("QUADOBJ\n") : "QCMATRIX  " + rowAt(row) + "\n";
       }
-      const std::string &first = columns_[term.column1], &second = columns_[term.column2];
+      const std::string &first = names_.columns[term.column1], &second = names_.columns[term.column2];
       if (row < 0) {
         line("", first, second, term.coefficient);
         continue;
@@ -173,10 +166,22 @@ class MpsWriter {
   const ModelData& data_;
   bool fixed_;
   std::string& out_;
-  std::vector<std::string> rows_, columns_;  // the objective stands before the rows
+  MpsNames names_;
 };
 
 }  // namespace
+
+MpsNames mpsNames(const ModelData& data) {
+  auto printable = [](char c) { return static_cast<unsigned char>(c) > ' '; };
+  std::vector<std::string> rows{data.names.objective.empty() ? "COST" : data.names.objective}, columns;
+  for (int i = 0; i < data.rows; ++i) rows.push_back(rowName(data, i));
+  for (int j = 0; j < data.columns; ++j) columns.push_back(columnName(data, j));
+  return {distinctNames(std::move(rows), printable), distinctNames(std::move(columns), printable)};
+}
+
+void writeMps(const ModelData& data, bool fixed, std::string& out) {
+  MpsWriter(data, fixed, out).write();
+}
 
 }  // namespace karst::nimba
 
@@ -184,7 +189,7 @@ extern "C" int NBwriteMPSFile(NBmodel* model, const char* file, int format) {
   using namespace karst::nimba;
   return writeModelFile(model, file, [&](const NBmodel& m, std::string& out) {
     if (m.nonlinear) return int(NB_ERR_NOT_LINEAR);
-    MpsWriter(m.data, format == 1, out).write();
+    writeMps(m.data, format == 1, out);
     return 0;
   });
 }

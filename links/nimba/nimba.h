@@ -127,7 +127,8 @@ enum {
   NB_INFO_CHANCE_SETS = 13299
 };
 
-// Items of NBgetStocInfo: d = double output, else int.
+// Items of NBgetStocInfo: d = double output, else int. The sizes of the deterministic equivalent have the
+// numbers of stochastic_info.cpp.
 enum {
   NB_STOC_EXPECTED = 13201,             // d, the expected objective
   NB_STOC_PERFECT_INFORMATION = 13202,  // d, what knowing everything beforehand would be worth

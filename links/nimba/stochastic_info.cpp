@@ -20,9 +20,32 @@ int setReal(void* output, const std::optional<double>& value) {
   return value ? setReal(output, *value) : int{NB_ERR_INFO_ITEM};
 }
 
+// Sizes of the deterministic equivalent. Models of one stage ask by numbers of their own.
+struct SizeItem {
+  int item, itemOfOneStage;
+  int EquivalentSizes::*size;
+};
+constexpr SizeItem kSizeItems[] = {
+    {13236, 13323, &EquivalentSizes::columns},
+    {13234, 13324, &EquivalentSizes::nonlinearColumns},
+    {13260, 13325, &EquivalentSizes::generalIntegers},
+    {13261, 13319, &EquivalentSizes::binaries},
+    {13292, 13328, &EquivalentSizes::rows},
+    {13256, 13326, &EquivalentSizes::objectives},
+    {13293, 13314, &EquivalentSizes::nonlinearRows},
+    {13252, 13327, &EquivalentSizes::nonlinearObjectives},
+    {13259, 13318, &EquivalentSizes::nonzeros},
+    {13329, 13320, &EquivalentSizes::objectiveNonzeros},
+    {13263, 13321, &EquivalentSizes::rowNonlinears},
+    {13264, 13312, &EquivalentSizes::objectiveNonlinears},
+    {13265, 13313, &EquivalentSizes::quadraticTerms},
+};
+
 int solutionItem(const StochasticSolution& solution, int sense, int item, void* output) {
   if (item == NB_STOC_STATUS) return setInt(output, solution.status);
   if (item == NB_STOC_INFEASIBLE_SCENARIO) return setInt(output, solution.infeasibleScenario);
+  for (const SizeItem& one : kSizeItems)
+    if (item == one.item || item == one.itemOfOneStage) return setInt(output, solution.sizes.*one.size);
   if (solution.primal.empty()) return NB_ERR_INFO_ITEM;
   // Knowing more is never worth less than nothing; what is below is rounding.
   const auto gain = [&](const std::optional<double>& better, const std::optional<double>& worse) {

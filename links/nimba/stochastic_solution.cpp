@@ -6,6 +6,7 @@
 #include "links/nimba/data_output.h"
 #include "links/nimba/evaluation.h"
 #include "links/nimba/guarded_call.h"
+#include "links/nimba/model_files.h"
 
 namespace karst::nimba {
 namespace {
@@ -99,6 +100,33 @@ int NBgetStocParOutcomes(NBmodel* model, int scenario, double* values, double* p
   if (values) tree.takeOutcomes(scenario, values);
   give(probability, tree.probability(scenario));
   return NB_OK;
+}
+
+// The values of the columns, and the prices when there are any.
+int NBwriteScenarioSolutionFile(NBmodel* model, int scenario, const char* file) {
+  if (const int code = refuse(model, scenario)) return code;
+  return writeModelFile(model, file, [&](const NBmodel&, std::string& out) -> int {
+    const ModelData& data = model->data;
+    std::vector<double> values(data.columns), costs(data.columns), duals(data.rows);
+    double objective = 0;
+    if (const int code = NBgetScenarioPrimalSolution(model, scenario, values.data(), &objective)) return code;
+    const bool priced = NBgetScenarioReducedCost(model, scenario, costs.data()) == NB_OK &&
+                        NBgetScenarioDualSolution(model, scenario, duals.data()) == NB_OK;
+    const auto line = [&](const std::string& name, std::initializer_list<double> numbers) {
+      out += name;
+      for (const double number : numbers) append(out += ' ', number);
+      out += '\n';
+    };
+    line("SCENARIO", {scenario + 1.0});
+    line("PROBABILITY", {model->scenarios->layout.tree.probability(scenario)});
+    line("OBJECTIVE", {objective});
+    out += priced ? "COLUMNS value reduced cost\n" : "COLUMNS value\n";
+    for (int j = 0; j < data.columns; ++j)
+      priced ? line(columnName(data, j), {values[j], costs[j]}) : line(columnName(data, j), {values[j]});
+    if (priced) out += "ROWS dual price\n";
+    for (int i = 0; priced && i < data.rows; ++i) line(rowName(data, i), {duals[i]});
+    return NB_OK;
+  });
 }
 
 int NBgetStocCCPInfo(NBmodel* model, int item, int scenario, int set, void* output) {

@@ -8,9 +8,18 @@
 
 namespace karst::nimba {
 
+// How large the deterministic equivalent is, also when it was never written.
+struct EquivalentSizes {
+  int columns = 0, nonlinearColumns = 0, generalIntegers = 0, binaries = 0;
+  int rows = 0, nonlinearRows = 0, objectives = 1, nonlinearObjectives = 0;
+  int nonzeros = 0, objectiveNonzeros = 0;
+  int rowNonlinears = 0, objectiveNonlinears = 0, quadraticTerms = 0;
+};
+
 // What NBsolveSP found.
 struct StochasticSolution {
   ScenarioLayout layout;
+  EquivalentSizes sizes;
   std::shared_ptr<NBmodel> equivalent;  // null when the model was decomposed
   int status = NB_STATUS_UNKNOWN;
   double objective = 0;
@@ -21,5 +30,9 @@ struct StochasticSolution {
   std::optional<double> waitAndSee;               // expected objective when everything is known beforehand
   std::optional<double> meanPlan;                 // when stage 0 is decided for the mean outcome
 };
+
+EquivalentSizes sizesOf(const NBmodel& equivalent);
+// Of a linear model with continuous columns.
+EquivalentSizes sizesOf(const ModelData& core, const ScenarioLayout& layout);
 
 }  // namespace karst::nimba

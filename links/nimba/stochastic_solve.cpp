@@ -21,6 +21,7 @@ class StochasticRun {
     model_.progress = {};
     solution_->layout = layOutScenarios(model_);
     model_.scenarios = solution_;
+    solution_->sizes = sizesOf(model_.data, layout());
     bool decided = false;
     int code = NB_OK;
     if (shallDecompose()) code = solveByCuts(model_, partsAt(1), meanPlan(), watch_, *solution_, decided);
@@ -62,6 +63,7 @@ class StochasticRun {
     solution_->equivalent = writeEquivalent(model_, layout(), code);
     callbackStops(model_, NB_AT_EQUIVALENT_END);
     if (code != NB_OK) return code;
+    solution_->sizes = sizesOf(*solution_->equivalent);
     code = solveStandIn(model_, *solution_->equivalent);
     const Solution& found = solution_->equivalent->solution;
     solution_->status = found.status;
