@@ -149,8 +149,6 @@ class ShapeReader {
     }
   }
 
-  static constexpr int kLogarithm = 1021, kExponential = 1030, kSquareRoot = 1019;
-
   const RowFunction& function_;
   const ModelData& data_;
   std::vector<Shape> shapes_;  // by node

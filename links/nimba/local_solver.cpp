@@ -4,7 +4,7 @@
 #include <cmath>
 #include <random>
 
-#include "links/nimba/bounds_from_rows.h"
+#include "links/nimba/function_bounds.h"
 #include "links/nimba/interior_run.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/search_process.h"
@@ -19,6 +19,7 @@ constexpr int kMostIterations = 5000;
 constexpr int kFurtherPatience = 4, kLeastFurtherIterations = 60, kMostFurtherIterations = 300;
 // Rows and columns. One step on a larger problem may take longer than a user wants to wait.
 constexpr int kLargestCalmProblem = 1000;
+constexpr double kReach = 1e6;
 constexpr int kRescueStarts = 4,
               kQuickRescueStarts = 2;  // further start points after a run that ended nowhere
 
@@ -203,17 +204,29 @@ ModelData holdIdleColumns(const ModelData& data, const ProblemEvaluation& evalua
   return held;
 }
 
+// Far out, rounding swallows what the rows say. Between these limits it doesn't; a search that runs away
+// without them and gains as much as they allow has no end.
+ModelData withinReach(const ModelData& data) {
+  ModelData near = data;
+  for (int j = 0; j < data.columns; ++j) {
+    near.lower[j] = std::max(data.lower[j], std::min(-kReach, data.upper[j]));
+    near.upper[j] = std::min(data.upper[j], std::max(kReach, data.lower[j]));
+  }
+  return near;
+}
+
 int searchLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution,
                   Effort effort) {
   ProblemEvaluation evaluation(model, data);
   const ModelData held = holdIdleColumns(data, evaluation, nonlinearColumns(model));
-  // A search that starts where the linear rows allow doesn't stray to where the functions are undefined.
+  // A search that starts where the rows allow doesn't stray to where the functions are undefined.
   ModelData region = held;
   region.columnType.assign(data.columns, 'C');
-  if (!narrowBounds(region, evaluation.linearRows())) {
+  if (!narrowByFunctions(model, region)) {
     solution.status = NB_STATUS_INFEASIBLE;
     return NB_OK;
   }
+  const double limitOfAll = objectiveLimit(model, region);
   const bool convex = isConvex(model);
   if (convex) starts = 1;
   const int limit = intParameter(model, Parameter::NonlinearIterationLimit);
@@ -221,8 +234,10 @@ int searchLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& w
   int iterations = 0;
   const double tolerance = std::clamp(realParameter(model, Parameter::NonlinearOptimality) / 10, 1e-12, 1e-2);
   // Gives the point at which the solver ended, with what is known of it.
-  const auto searchFrom = [&](const std::vector<double>& start, int most, Descent descent) {
-    const RunResult run = runInterior(model, held, evaluation, watch, start, most, tolerance, descent);
+  bool ranAway = false;
+  const auto searchFrom = [&](const ModelData& bounds, const std::vector<double>& start, int most,
+                              Descent descent) {
+    const RunResult run = runInterior(model, bounds, evaluation, watch, start, most, tolerance, descent);
     iterations += run.iterations;
     Solution found;
     found.solved = true;
@@ -240,6 +255,7 @@ int searchLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& w
                    : run.status == Ipopt::Infeasible_Problem_Detected ? NB_STATUS_LOCAL_INFEASIBLE
                                                                       : NB_STATUS_NUMERIC_ERROR;
     if (found.status == NB_STATUS_UNKNOWN && held.lower == held.upper) found.status = NB_STATUS_INFEASIBLE;
+    ranAway = run.status == Ipopt::Diverging_Iterates && !hasPoint(found.status);
     if (watch.reason() != NB_OK && !hasPoint(found.status)) found.status = NB_STATUS_UNKNOWN;
     if (found.status == NB_STATUS_NUMERIC_ERROR) found.errorRow = evaluation.errorRow();
     return found;
@@ -253,10 +269,17 @@ int searchLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& w
     if (left() <= 0 || watch.shallStop()) break;
     std::vector<double> start = attempt == 0 ? startingPoint(region) : furtherStart(region, random);
     findDefinedPoint(region, evaluation, start);
-    Solution found = searchFrom(start, left(), Descent::Adaptive);
+    Solution found = searchFrom(held, start, left(), Descent::Adaptive);
+    if (ranAway && left() > 0 && !watch.shallStop()) {
+      const ModelData near = withinReach(held);
+      if (Solution there = searchFrom(near, start, left(), Descent::Adaptive); hasPoint(there.status)) {
+        if (data.sense * there.objective <= -kReach) there.status = NB_STATUS_UNBOUNDED;
+        found = std::move(there);
+      }
+    }
     if (attempt == 0) {
       if (!hasPoint(found.status) && found.status != NB_STATUS_INFEASIBLE && left() > 0 && !watch.shallStop())
-        if (Solution steady = searchFrom(start, left(), Descent::Steady); hasPoint(steady.status))
+        if (Solution steady = searchFrom(held, start, left(), Descent::Steady); hasPoint(steady.status))
           found = std::move(steady);
       most = std::clamp(kFurtherPatience * iterations, kLeastFurtherIterations, kMostFurtherIterations);
     }
@@ -270,6 +293,12 @@ int searchLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& w
         if (starts > 1 && callbackStops(model, NB_AT_BETTER_START)) watch.stop(NB_ERR_INTERRUPTED);
       }
     }
+    // What no point could beat is the global optimum, even where the solver sees none because a slope has no
+    // end.
+    if ((solution.status == NB_STATUS_LOCAL_OPTIMAL || solution.status == NB_STATUS_FEASIBLE) &&
+        data.sense * (solution.objective - limitOfAll) <= 1e-9 * std::max(1.0, std::abs(limitOfAll)))
+      solution.status = NB_STATUS_OPTIMAL;
+    if (solution.status == NB_STATUS_OPTIMAL) break;
     if (hurdle && hasPoint(solution.status) &&
         data.sense * (solution.objective - realParameter(model, Parameter::StartsHurdle)) <= 0)
       break;

@@ -11,6 +11,7 @@
 #include "links/nimba/clp_model.h"
 #include "links/nimba/discrete_form.h"
 #include "links/nimba/evaluation.h"
+#include "links/nimba/function_bounds.h"
 #include "links/nimba/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/search_process.h"
@@ -161,8 +162,8 @@ class SolutionKeeper : public CbcEventHandler {
   Solution* best_;
 };
 
-void setOptions(const NBmodel& model, const ProblemEvaluation& evaluation, bool convex, RunWatch& watch,
-                Bonmin::BonminSetup& setup) {
+void setOptions(const NBmodel& model, const ProblemEvaluation& evaluation, bool convex, bool endless,
+                RunWatch& watch, Bonmin::BonminSetup& setup) {
   const auto& options = setup.options();
   options->SetStringValue("sb", "yes");
   options->SetIntegerValue("print_level", 0);
@@ -183,8 +184,27 @@ void setOptions(const NBmodel& model, const ProblemEvaluation& evaluation, bool 
   if (watch.secondsLeft() < NB_INFINITY)
     options->SetNumericValue("bonmin.time_limit", std::max(watch.secondsLeft(), 0.1));
   if (!evaluation.hasHessian()) options->SetStringValue("hessian_approximation", "limited-memory");
-  // Nodes of a nonconvex model may have better optima than the one found: don't leave them too early.
-  if (!convex) options->SetNumericValue("bonmin.cutoff_decr", -1e-5);
+  // Nodes of a nonconvex model may have better optima than the one found: don't leave them too early. But
+  // where integers have no limits, there are always more of them.
+  if (convex || endless)
+    options->SetNumericValue("bonmin.allowable_fraction_gap",
+                             std::max(realParameter(model, Parameter::MipRelativeGap), 0.0));
+  else
+    options->SetNumericValue("bonmin.cutoff_decr", -1e-5);
+}
+
+// Gives the integer columns the bounds that the rows leave them. False when some have no limit.
+bool boundIntegers(const NBmodel& model, ModelData& data) {
+  ModelData region = data;
+  if (!narrowByFunctions(model, region)) return true;
+  bool limited = true;
+  for (int j = 0; j < data.columns; ++j) {
+    if (data.columnType[j] == 'C') continue;
+    data.lower[j] = region.lower[j];
+    data.upper[j] = region.upper[j];
+    limited &= !isInfinite(data.lower[j]) && !isInfinite(data.upper[j]);
+  }
+  return limited;
 }
 
 // The decisions next to the continuous optimum, with the best that they leave open; empty if they don't fit.
@@ -211,13 +231,15 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
       return NB_OK;
     }
   if (tryDecisions(model, data, watch, solution)) {
-    solution.bound = solution.status == NB_STATUS_OPTIMAL ? solution.objective : -data.sense * NB_INFINITY;
     if (solution.primal.empty()) return watch.reason();
     const std::vector<double> found = std::move(solution.primal);
     if (!takeDecisions(model, found, solution)) return NB_ERR_NUMERIC;
     if (watch.reason() == NB_OK) settleContinuous(model, watch, solution);
+    solution.bound = solution.status == NB_STATUS_OPTIMAL ? solution.objective : -data.sense * NB_INFINITY;
     return watch.reason();
   }
+
+  const bool endless = !boundIntegers(model, data);
 
   // The continuous problem first: it tells where nothing can be found, and the search starts from its
   // optimum.
@@ -246,7 +268,7 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
     Bonmin::BonminSetup setup(&log);
     setup.initializeOptionsAndJournalist();
     setup.readOptionsString("");  // else it looks for an options file in the working folder
-    setOptions(model, evaluation, convex, watch, setup);
+    setOptions(model, evaluation, convex, endless, watch, setup);
     setup.initialize(Ipopt::SmartPtr<Bonmin::TMINLP>(new IntegerProblem(
         data, evaluation, watch, relaxed.primal.empty() ? startingPoint(data) : relaxed.primal)));
     tree.model().passInEventHandler(&keeper);

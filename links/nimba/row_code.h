@@ -6,7 +6,8 @@
 
 namespace karst::nimba {
 
-// The codes of a generated row that the library treats itself; all others are numeric functions.
+// The codes of a generated row of which the library knows more than their value; all others are just numeric
+// functions.
 enum RowCode : int {
   kPlus = 1001,
   kMinus = 1002,
@@ -16,6 +17,12 @@ enum RowCode : int {
   kPercent = 1015,
   kPosate = 1016,
   kNegate = 1017,
+  kSize = 1018,
+  kSquareRoot = 1019,
+  kLogarithm = 1021,
+  kSine = 1023,
+  kCosine = 1024,
+  kExponential = 1030,
   kIf = 1034,
   kUser = 1054,
   kSum = 1055,

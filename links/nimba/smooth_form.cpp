@@ -13,7 +13,6 @@ namespace karst::nimba {
 namespace {
 
 constexpr int kNoLinearization = 1;  // value of the parameter
-constexpr int kSize = 1018;
 
 // Which way a value makes things worse.
 enum Harm { Smaller = -1, Unknown = 0, Larger = 1 };

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "links/nimba/bounds_from_rows.h"
 #include "links/nimba/evaluation.h"
+#include "links/nimba/function_bounds.h"
 #include "links/nimba/local_solver.h"
 #include "links/nimba/parameters.h"
 
@@ -38,15 +38,14 @@ bool canTryEverything(NBmodel& model) {
       std::count(data.columnType.begin(), data.columnType.end(), 'C') > 0)
     return false;
   ModelData region = data;
-  return !narrowBounds(region, ProblemEvaluation(model, data).linearRows()) ||
-         combinationsOf(region) <= kMostPoints;
+  return !narrowByFunctions(model, region) || combinationsOf(region) <= kMostPoints;
 }
 
 bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution) {
   ProblemEvaluation evaluation(model, data);
   ModelData region = data;
   solution.solved = solution.integer = true;
-  if (!narrowBounds(region, evaluation.linearRows())) {
+  if (!narrowByFunctions(model, region)) {
     solution.status = NB_STATUS_INFEASIBLE;
     return true;
   }
@@ -54,9 +53,8 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
   const double combinations = combinationsOf(region);
   bool continuous = false;
   for (int j = 0; j < data.columns; ++j) {
-    if (region.lower[j] == region.upper[j]) continue;
     if (data.columnType[j] == 'C')
-      continuous = true;
+      continuous |= data.lower[j] < data.upper[j];
     else
       decisions.push_back(j);
   }
@@ -73,8 +71,6 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
   do {
     Solution found;
     if (continuous) {
-      trial.lower = region.lower;
-      trial.upper = region.upper;
       for (const int column : decisions) trial.lower[column] = trial.upper[column] = values[column];
       if (solveLocally(model, trial, starts, watch, found, Effort::Quick) != NB_OK) break;
       solution.nonlinearIterations += found.nonlinearIterations;

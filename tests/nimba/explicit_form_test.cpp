@@ -39,7 +39,7 @@ TEST(ExplicitForm, ObjectiveMayHaveAName) {
   };
   for (const auto& [lower, upper, sense, status, best] : {Case{0, inf, 1, NB_STATUS_OPTIMAL, 2},
                                                           {-inf, inf, -1, NB_STATUS_OPTIMAL, 2},
-                                                          {2.5, inf, 1, NB_STATUS_LOCAL_OPTIMAL, 2.5}}) {
+                                                          {2.5, inf, 1, NB_STATUS_OPTIMAL, 2.5}}) {
     Model model(env);
     const Expr x = model.column(-5, 5), cost = model.column(lower, upper);
     if (sense > 0)

@@ -35,7 +35,7 @@ TEST(Nonlinear, KnownOptima) {
     const Expr x = model.column(-inf, inf), y = model.column(-inf, inf);
     model.start = {-1.2, 1};
     model.maximise(-(100 * pow(y - x * x, 2) + pow(1 - x, 2)));
-    EXPECT_EQ(optimise(model), NB_STATUS_LOCAL_OPTIMAL);
+    EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);  // squares can't be better than 0
     EXPECT_NEAR(model.objectiveValue(), 0, 1e-9);
     expectNear(model.primal(), {1, 1});
   }
@@ -61,7 +61,7 @@ TEST(Nonlinear, StartsWhereRowsPutSingleColumns) {
   model.row(2 * x, 'G', 1602);
   model.row(-3 * y, 'G', 24);
   model.minimise(x - y);
-  EXPECT_EQ(optimise(model), NB_STATUS_LOCAL_OPTIMAL);
+  EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);
   expectNear(model.primal(), {801, -8, 0});
 }
 
@@ -89,10 +89,10 @@ TEST(Nonlinear, ConvexFunctionsAreGlobal) {
            Case{[](Expr x, Expr y) { return exp(x - y) + pow(y - 2, 4); }, line, true},
            Case{[](Expr x, Expr y) { return 1 / (x + 1) - log(y + 1) + x * x; },
                 [](Expr x, Expr y) { return exp(x * x) + pow(y, 1.5); }, true},
-           Case{[](Expr x, Expr y) { return exp(-(x * x)) + y; }, line, false},
-           Case{[](Expr x, Expr y) { return pow(x - 1, 3) + y; }, line, false},
-           Case{[](Expr x, Expr y) { return exp(x) + exp(y); }, [](Expr x, Expr y) { return -exp(x) + y; },
-                false},
+           Case{[](Expr x, Expr y) { return exp(-(x * x)) + x + y; }, line, false},
+           Case{[](Expr x, Expr y) { return pow(x - 1, 3) - x + y; }, line, false},
+           Case{[](Expr x, Expr y) { return exp(x) + exp(-x) + y; },
+                [](Expr x, Expr y) { return -exp(x) + y; }, false},
        }) {
     Model model(env);
     const Expr x = model.column(0, 3), y = model.column(0, 3);
@@ -216,9 +216,15 @@ TEST(Nonlinear, InfeasibleAndUnbounded) {
       {"no solution near by",
        [](Model& m, const Expr& x, const Expr& y) {
          m.minimise(x);
-         m.row(exp(x) + y * y, 'E', -1);
+         m.row(sin(x) + sin(x + 1) + y * y, 'E', -1.9);
        },
        NB_STATUS_LOCAL_INFEASIBLE},
+      {"no solution at all",
+       [](Model& m, const Expr& x, const Expr& y) {
+         m.minimise(x);
+         m.row(exp(x) + y * y, 'E', -1);
+       },
+       NB_STATUS_INFEASIBLE},
       {"unbounded", [](Model& m, const Expr& x, const Expr& y) { m.maximise(exp(x) + y); },
        NB_STATUS_UNBOUNDED},
       {"more equations than columns",

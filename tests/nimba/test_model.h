@@ -56,6 +56,9 @@ inline Expr pow(const Expr& a, const Expr& b) {
 inline Expr exp(const Expr& a) {
   return call(1030, {a});
 }
+inline Expr sin(const Expr& a) {
+  return call(1023, {a});
+}
 inline Expr log(const Expr& a) {
   return call(1021, {a});
 }
