@@ -13,6 +13,7 @@
 #include <cerrno>
 #include <chrono>
 #include <cstring>
+#include <mutex>
 #include <new>
 #include <string>
 #include <type_traits>
@@ -95,7 +96,8 @@ void take(Parcel& from, Solution& to) {
 
 // ---- In the search process
 
-int connection = -1;  // to the process that waits; -1 elsewhere
+int connection = -1;            // to the process that waits; -1 elsewhere
+std::recursive_mutex speaking;  // the search may have threads of its own
 
 void sendAll(const void* from, size_t length) {
   const char* next = static_cast<const char*>(from);
@@ -109,6 +111,7 @@ void sendAll(const void* from, size_t length) {
 }
 
 void say(Message message, const std::string& content) {
+  const std::lock_guard turn(speaking);
   const Header header{message, content.size()};
   sendAll(&header, sizeof header);
   sendAll(content.data(), content.size());
@@ -116,6 +119,7 @@ void say(Message message, const std::string& content) {
 
 template <class Answer>
 Answer ask(Message message, const Parcel& question) {
+  const std::lock_guard turn(speaking);
   say(message, question.bytes());
   Answer answer;
   for (;;) {
