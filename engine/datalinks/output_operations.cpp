@@ -79,12 +79,13 @@ void OutputRun::writeText(const OutputOperation& operation, const OutputValues& 
   const std::string text = operation.expression > 0 ? writtenLines(written) : linesOf(ks_, values);
   const std::string name = operation.arguments.empty() ? "" : operation.arguments[0];
   if (name.empty()) return WRLINEP(ks_, ks_.io.outputUnit, text, false);
-  std::unique_ptr<TextOutputFile>& file = files_[name];
-  if (file == nullptr) {
+  auto file = files_.find(name);
+  if (file == files_.end()) {
     const std::string mode = operation.arguments.size() > 1 ? operation.arguments[1] : "";
-    file = std::make_unique<TextOutputFile>(ks_, name, mode == "A" || mode == "a");
+    const bool append = mode == "A" || mode == "a";
+    file = files_.emplace(name, std::make_unique<TextOutputFile>(ks_, name, append)).first;
   }
-  file->write(text);
+  file->second->write(text);
 }
 
 void OutputRun::writeToHost(const OutputOperation& operation, const OutputValues& values) {

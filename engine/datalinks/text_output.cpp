@@ -37,14 +37,15 @@ TextOutputFile::TextOutputFile(KSTTYPE& ks, const std::string& name, bool append
   oldSize_ = std::ftell(stream_);
 }
 
-TextOutputFile::~TextOutputFile() {
+void TextOutputFile::drop() {
   if (stream_ == nullptr) return;
   std::fflush(stream_);
   if (append_ && oldSize_ >= 0 && ftruncate(fileno(stream_), oldSize_) != 0) oldSize_ = -1;
-  std::fclose(stream_);
+  std::fclose(std::exchange(stream_, nullptr));
 }
 
 void TextOutputFile::fail() {
+  drop();
   throw RunEnd{RunStatus::CannotWriteFile, {{}, {}, {}, name_}};
 }
 
@@ -53,6 +54,7 @@ void TextOutputFile::write(std::string_view text) {
 }
 
 void TextOutputFile::finish() {
+  if (stream_ == nullptr) return;  // it has failed before
   if (std::fflush(stream_) != 0) fail();
   const bool closed = std::fclose(std::exchange(stream_, nullptr)) == 0;
   if (!closed || (replacement_ && !replacement_->putInPlace())) fail();

@@ -14,7 +14,7 @@ class TextOutputFile {
  public:
   /// Throws RunEnd when it can't be opened.
   TextOutputFile(KSTTYPE& ks, const std::string& name, bool append);
-  ~TextOutputFile();
+  ~TextOutputFile() { drop(); }
   TextOutputFile(const TextOutputFile&) = delete;
   TextOutputFile& operator=(const TextOutputFile&) = delete;
 
@@ -22,6 +22,7 @@ class TextOutputFile {
   void finish();                      ///< the same; the file has its new contents then
 
  private:
+  void drop();  ///< what was written
   [[noreturn]] void fail();
 
   const std::string name_;
