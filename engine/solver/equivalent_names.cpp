@@ -105,7 +105,7 @@ EquivalentNames generatedNames(KSTTYPE& ks, int columns, int rows) {
   names.rows.resize(rows);
   for (int j = 0; j < columns; ++j) names.columns[j] = nameInModelText(nameOfColumn(ks, j));
   for (int row = 0; row < rows; ++row) {
-    const int own = generatedRowOf(ks, row);
+    const int own = row < ks.generated.dummyRow ? 0 : generatedRowOf(ks, row);
     names.rows[row] = nameInModelText(nameOfRow(ks, own > 0 ? own : ks.rows.count + 1 + row));
   }
   names.objective = nameInModelText(nameOfRow(ks, ks.rows.objectiveRow));
