@@ -1,9 +1,13 @@
 #include "links/nimba/expected_values.h"
 
+#include <omp.h>
+
 #include <algorithm>
-#include <climits>
+#include <atomic>
 #include <cmath>
 
+#include "links/nimba/guarded_call.h"
+#include "links/nimba/parameters.h"
 #include "links/nimba/stand_in.h"
 
 namespace karst::nimba {
@@ -42,37 +46,59 @@ std::unique_ptr<NBmodel> writePart(NBmodel& model, const ScenarioLayout& layout,
   return writeEquivalent(model, part, code);
 }
 
+int solveAlone(NBmodel& model, const ScenarioLayout& layout, int scenario, const std::vector<double>* plan,
+               StandIns& solver, SolutionFigures& found) {
+  int code = NB_OK;
+  const auto alone = writePart(model, layout, layout.tree.under(layout.tree.levels() - 1, scenario), code);
+  if (code != NB_OK) return code;
+  if (plan) {
+    std::copy(plan->begin(), plan->end(), alone->data.lower.begin());
+    std::copy(plan->begin(), plan->end(), alone->data.upper.begin());
+  }
+  if (!model.nonlinear) {  // it shares the threads with the other scenarios
+    alone->parameters[static_cast<int>(Parameter::Threads)] = 1;
+    alone->log = [](NBmodel*, char*, void*) { return 0; };
+  }
+  code = solver.solve(*alone);
+  found = alone->solution;
+  return code;
+}
+
 }  // namespace
 
 int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearParts* parts,
                         const std::vector<double>* plan, RunWatch& watch, ScenariosAlone& result) {
   if (parts) return solveLinearParts(model, *parts, plan, watch, result);
-  const int last = layout.tree.levels() - 1;
-  double sum = 0;
-  for (int scenario = 0; scenario < layout.tree.scenarios(); ++scenario) {
-    int code = NB_OK;
-    const auto alone = writePart(model, layout, layout.tree.under(last, scenario), code);
-    if (code != NB_OK) return code;
-    if (plan) {
-      std::copy(plan->begin(), plan->end(), alone->data.lower.begin());
-      std::copy(plan->begin(), plan->end(), alone->data.upper.begin());
-    }
-    if (watch.shallStop()) return watch.reason();
-    if (const int stopped = solveStandIn(model, *alone)) return stopped;
-    if (!isOptimum(alone->solution.status)) {
-      if (alone->solution.status == NB_STATUS_INFEASIBLE) result.infeasible = scenario;
-      return NB_OK;
-    }
-    sum += layout.tree.probability(scenario) * alone->solution.objective;
+  // The host's functions are called on its own thread only, and nonlinear solvers take turns anyway.
+  const int threads = model.nonlinear ? 1 : std::max(intParameter(model, Parameter::Threads), 1);
+  const int scenarios = layout.tree.scenarios();
+  StandIns solver(model);
+  std::vector<SolutionFigures> found(scenarios);
+  std::atomic<int> stopped = NB_OK;
+#pragma omp parallel for schedule(dynamic, 1) num_threads(threads)
+  for (int scenario = 0; scenario < scenarios; ++scenario) {
+    if (stopped != NB_OK) continue;
+    const int code =
+        guardedCall([&] { return solveAlone(model, layout, scenario, plan, solver, found[scenario]); });
+    if (code != NB_OK) stopped = code;
+    if (omp_get_thread_num() == 0 && watch.shallStop()) stopped = watch.reason();
   }
-  result.expected = sum;
+  if (stopped != NB_OK) return stopped;
+  double sum = 0;
+  bool solved = true;
+  for (int scenario = scenarios - 1; scenario >= 0; --scenario) {
+    if (found[scenario].status == NB_STATUS_INFEASIBLE) result.infeasible = scenario;
+    solved &= isOptimum(found[scenario].status);
+    sum += layout.tree.probability(scenario) * found[scenario].objective;
+  }
+  if (solved) result.expected = sum;
   return NB_OK;
 }
 
 std::vector<double> planForMean(NBmodel& model, const ScenarioLayout& layout) {
   int code = NB_OK;
   const auto mean = writePart(model, layout, layout.tree.average(), code);
-  if (code != NB_OK || solveStandIn(model, *mean) != NB_OK || !isOptimum(mean->solution.status)) return {};
+  if (code != NB_OK || StandIns(model).solve(*mean) != NB_OK || !isOptimum(mean->solution.status)) return {};
   std::vector<double> plan = mean->solution.primal;
   plan.resize(layout.columns.membersAt(0));
   for (size_t j = 0; j < plan.size(); ++j)

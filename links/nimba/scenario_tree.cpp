@@ -61,16 +61,27 @@ std::vector<LevelPlan> planLevels(const NBmodel& model, const CorrelatedParamete
   // Too many: a sample stands for the levels that branch the most.
   const int limit = intParameter(model, Parameter::MostScenarios);
   if (limit < 0 || total <= std::max(limit, 2)) return plans;
+  std::vector<double> sizes(plans.size(), 1);
   const auto totalWith = [&](double most) {
     double product = 1;
-    for (const LevelPlan& plan : plans) product *= std::min(plan.branches(), most);
+    for (size_t level = 0; level < plans.size(); ++level)
+      product *= sizes[level] = std::min(plans[level].branches(), most);
     return product;
   };
-  int most = 1;
+  double most = 1;
   for (int step = 1 << 30; step > 0; step /= 2)
-    if (most <= limit - step && totalWith(most + step) <= limit) most += step;
-  for (LevelPlan& plan : plans)
-    if (plan.branches() > most) plan.sampleAll(most);
+    if (totalWith(most + step) <= limit) most += step;
+  total = totalWith(most);
+  for (size_t level = 1; level < plans.size(); ++level) {
+    LevelPlan& plan = plans[level];
+    // What rounding leaves goes to the first levels.
+    const double more = std::min(plan.branches(), most + 1);
+    if (const double raised = total / sizes[level] * more; raised <= std::max(limit, 2)) {
+      total = raised;
+      sizes[level] = more;
+    }
+    if (plan.branches() > sizes[level]) plan.sampleAll(static_cast<int>(sizes[level]));
+  }
   return plans;
 }
 

@@ -26,12 +26,18 @@ class StochasticRun {
     int code = NB_OK;
     if (shallDecompose()) code = solveByCuts(model_, partsAt(1), meanPlan(), watch_, *solution_, decided);
     if (code == NB_OK && !decided) code = solveEquivalent();
-    if (code == NB_OK) code = findExpectedValues();
+    if (code == NB_OK) {
+      code = findExpectedValues();
+      if (!isStop(code)) code = NB_OK;  // the plan holds without them
+    }
     watch_.finish();
     return code;
   }
 
  private:
+  static bool isStop(int code) {
+    return code == NB_ERR_INTERRUPTED || code == NB_ERR_TIME_LIMIT || code == NB_ERR_ITERATION_LIMIT;
+  }
   const ScenarioLayout& layout() const { return solution_->layout; }
 
   bool shallDecompose() const {
@@ -64,7 +70,7 @@ class StochasticRun {
     callbackStops(model_, NB_AT_EQUIVALENT_END);
     if (code != NB_OK) return code;
     solution_->sizes = sizesOf(*solution_->equivalent);
-    code = solveStandIn(model_, *solution_->equivalent);
+    code = StandIns(model_).solve(*solution_->equivalent);
     const Solution& found = solution_->equivalent->solution;
     solution_->status = found.status;
     solution_->objective = found.objective;

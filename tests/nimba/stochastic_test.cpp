@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "tests/nimba/stochastic_model.h"
 
 using namespace nimba_test;
@@ -37,6 +39,204 @@ TEST(Stochastic, Newsvendor) {
       expectNear(model.scenario(0), {90, 80, 10});
       expectNear(model.scenario(2), {90, 90, 0});
     }
+}
+
+// The theory: order up to the demand that isn't exceeded with probability (60 - 30) / (60 - 10).
+TEST(Stochastic, ManySamplesComeCloseToTheory) {
+  const Env env;
+  std::vector<double> orders;
+  for (const int threads : {1, 3}) {
+    Newsvendor model(env);
+    model.distribution(0, 811, {100, 20});
+    const int sizes[] = {1, 1000};
+    ASSERT_EQ(NBloadSampleSizes(model.handle, sizes), 0);
+    ASSERT_EQ(NBsetModelIntParameter(model.handle, 1048, threads), 0);
+    model.option(kMethodOption, kCuts);
+    ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
+    EXPECT_EQ(model.info(NB_STOC_SCENARIOS), 1000);
+    orders.push_back(model.scenario(0)[0]);
+  }
+  EXPECT_NEAR(orders[0], 105.067, 2);
+  EXPECT_EQ(orders[0], orders[1]);
+}
+
+TEST(Stochastic, TwoEqualOutcomesAreThePlainModel) {
+  const Env env;
+  for (const Method method : {kEquivalent, kCuts}) {
+    Newsvendor model(env);
+    model.outcomes(0, {0.5, 0.5}, {90, 90});
+    model.option(kMethodOption, method);
+    ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
+    for (const int scenario : {0, 1}) {
+      expectNear(model.scenario(scenario), {90, 90, 0});
+      std::vector<double> duals(2), costs(3);
+      EXPECT_EQ(NBgetScenarioDualSolution(model.handle, scenario, duals.data()), 0);
+      EXPECT_EQ(NBgetScenarioReducedCost(model.handle, scenario, costs.data()), 0);
+      EXPECT_NEAR(duals[1], 60 + duals[0] * -1, 1e-6);  // one more demand: one more sold
+      EXPECT_NEAR(costs[1], 0, 1e-6);
+    }
+    EXPECT_NEAR(model.info(NB_STOC_PERFECT_INFORMATION), 0, 1e-6);
+  }
+}
+
+// Buys now or later, dearer each time, for what is missing at the end.
+struct ThreeStages : StochasticModel {
+  explicit ThreeStages(const Env& env, char type = 'C') : StochasticModel(env) {
+    const Expr first = decision(0, 0, 100, type), second = decision(1, 0, 100, type),
+               third = decision(2, 0, 100, type);
+    const Expr early = random(1), late = random(2);
+    minimise(2 * first + 3 * second + 5 * third);
+    row(first + second + third, 'G', early + late);
+    load(3);
+    outcomes(0, {0.5, 0.5}, {10, 30});
+    outcomes(1, {0.5, 0.5}, {0, 20});
+  }
+};
+
+TEST(Stochastic, DecisionsWithTheSamePastAreTheSame) {
+  const Env env;
+  for (const char type : {'C', 'I'})
+    for (const Method method : {kEquivalent, kCuts}) {
+      ThreeStages model(env, type);
+      model.option(kMethodOption, method);
+      ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
+      // 30 at once cover a low start for good; a high start needs up to 20 more, best bought at the end.
+      EXPECT_NEAR(model.info(NB_STOC_EXPECTED), 85, 1e-6);
+      const std::vector<double> a = model.scenario(0), b = model.scenario(1), c = model.scenario(2),
+                                d = model.scenario(3);
+      EXPECT_EQ(a[0], d[0]);
+      EXPECT_EQ(a[1], b[1]);
+      EXPECT_EQ(c[1], d[1]);
+      EXPECT_NEAR(model.info(NB_STOC_WAIT_AND_SEE), 60, 1e-6);
+      EXPECT_TRUE(std::isnan(model.info(NB_STOC_MEAN_PLAN)));  // of models with two stages only
+    }
+}
+
+// One plan for all outcomes, which has to cover the demand often enough.
+TEST(Stochastic, ChanceSets) {
+  const struct {
+    char sense;
+    double probability, weight, plan, objective;
+  } cases[] = {{'G', 0.7, 0, 90, 90}, {'G', 0.8, 0, 140, 140},   {'G', 0, 0, 0, 0},
+               {'G', 0.8, 10, 0, 8},  {'G', 0.8, 1000, 90, 140}, {'L', 0.7, 0, 0, 0}};
+  const Env env;
+  for (const auto& one : cases) {
+    SCOPED_TRACE(testing::Message() << one.sense << one.probability << " " << one.weight);
+    StochasticModel model(env);
+    const Expr plan = model.decision(0), demand = model.random(0);
+    model.minimise(plan);
+    model.row(plan, 'G', demand);
+    model.load(1);
+    model.outcomes(0, {0.25, 0.5, 0.25}, {80, 90, 140});
+    const int row = 0;
+    ASSERT_EQ(NBaddChanceConstraint(model.handle, one.sense, 1, &row, one.probability, one.weight), 0);
+    ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.info(NB_STOC_EXPECTED), one.objective, 1e-4);
+    EXPECT_NEAR(model.scenario(0)[0], one.plan, 1e-4);
+    int broken = -1;
+    ASSERT_EQ(NBgetStocCCPInfo(model.handle, NB_CHANCE_BROKEN, 1, 0, &broken), 0);
+    EXPECT_EQ(broken, one.plan < 90 - 1e-5);
+  }
+}
+
+double correlation(const std::vector<double>& a, const std::vector<double>& b) {
+  double meanA = 0, meanB = 0, ab = 0, aa = 0, bb = 0;
+  for (size_t i = 0; i < a.size(); ++i) meanA += a[i] / a.size(), meanB += b[i] / b.size();
+  for (size_t i = 0; i < a.size(); ++i) {
+    ab += (a[i] - meanA) * (b[i] - meanB);
+    aa += (a[i] - meanA) * (a[i] - meanA);
+    bb += (b[i] - meanB) * (b[i] - meanB);
+  }
+  return ab / std::sqrt(aa * bb);
+}
+
+// Kendall's: the share of pairs in the same order, less that in the other one.
+double concordance(const std::vector<double>& a, const std::vector<double>& b) {
+  double sum = 0;
+  for (size_t i = 0; i < a.size(); ++i)
+    for (size_t j = 0; j < i; ++j) sum += (a[i] - a[j]) * (b[i] - b[j]) > 0 ? 1 : -1;
+  return 2 * sum / (a.size() * (a.size() - 1.0));
+}
+
+std::vector<double> ranks(const std::vector<double>& values) {
+  std::vector<double> result;
+  for (const double value : values)
+    result.push_back(
+        std::count_if(values.begin(), values.end(), [&](double other) { return other < value; }));
+  return result;
+}
+
+// Two parameters, of one stage or of two: what comes later depends on what came before.
+TEST(Stochastic, CorrelatedSamples) {
+  const Env env;
+  for (const int lastStage : {1, 2})
+    for (const int kind : {NB_CORRELATION_PEARSON, NB_CORRELATION_KENDALL, NB_CORRELATION_SPEARMAN}) {
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", stage " << lastStage);
+      StochasticModel model(env);
+      const Expr plan = model.decision(0), a = model.random(1), b = model.random(lastStage);
+      model.minimise(plan);
+      model.row(plan, 'G', a + b);
+      model.load(lastStage + 1);
+      model.distribution(0, 804, {5});       // exponential
+      model.distribution(1, 816, {10, 20});  // uniform
+      const int sizes[] = {1, lastStage == 1 ? 400 : 20, 20}, first[] = {0}, second[] = {1};
+      const double wanted[] = {0.6}, impossible[] = {1.5};
+      ASSERT_EQ(NBloadSampleSizes(model.handle, sizes), 0);
+      EXPECT_NE(NBloadCorrelationMatrix(model.handle, 2, kind, 1, first, second, impossible), 0);
+      ASSERT_EQ(NBloadCorrelationMatrix(model.handle, 2, kind, 1, first, second, wanted), 0);
+      model.option(6609, 0);
+      ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
+      std::vector<double> as, bs;
+      for (int scenario = 0; scenario < 400; ++scenario) {
+        double values[2], probability;
+        ASSERT_EQ(NBgetStocParOutcomes(model.handle, scenario, values, &probability), 0);
+        as.push_back(values[0]);
+        bs.push_back(values[1]);
+      }
+      const double found = kind == NB_CORRELATION_PEARSON   ? correlation(as, bs)
+                           : kind == NB_CORRELATION_KENDALL ? concordance(as, bs)
+                                                            : correlation(ranks(as), ranks(bs));
+      EXPECT_NEAR(found, 0.6, 0.06);
+    }
+}
+
+// Three pairwise correlations that can't be true together.
+TEST(Stochastic, ImpossibleCorrelations) {
+  const Env env;
+  StochasticModel model(env);
+  const Expr plan = model.decision(0);
+  model.minimise(plan);
+  for (int i = 0; i < 3; ++i) model.row(plan, 'G', model.random(1));
+  model.load(2);
+  for (int i = 0; i < 3; ++i) model.distribution(i, 811, {0, 1});
+  const int first[] = {0, 0, 1}, second[] = {1, 2, 2};
+  const double values[] = {0.9, 0.9, -0.9};
+  EXPECT_NE(NBloadCorrelationMatrix(model.handle, 3, 0, 3, first, second, values), 0);
+}
+
+TEST(Stochastic, TooManyScenariosAreSampled) {
+  const Env env;
+  ThreeStages model(env);
+  const struct { int most, scenarios; } cases[] = {{1, 2}, {2, 2}, {3, 2}, {4, 4}, {-1, 4}};
+  for (const auto& one : cases) {
+    model.option(6613, one.most);
+    EXPECT_EQ(model.info(NB_STOC_SCENARIOS), one.scenarios) << one.most;
+  }
+  model.option(6613, 2);
+  EXPECT_EQ(model.solve(), NB_STATUS_OPTIMAL);
+}
+
+TEST(Stochastic, QuadraticObjective) {
+  const Env env;
+  StochasticModel model(env);
+  const Expr plan = model.decision(0), target = model.random(1);
+  model.minimise((plan - target) * (plan - target));
+  model.load(2);
+  model.outcomes(0, {0.25, 0.75}, {0, 4});
+  ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.scenario(0)[0], 3, 1e-4);
+  EXPECT_NEAR(model.info(NB_STOC_EXPECTED), 3, 1e-4);
+  EXPECT_NEAR(model.info(NB_STOC_WAIT_AND_SEE), 0, 1e-4);
 }
 
 }  // namespace
