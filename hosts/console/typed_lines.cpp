@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr int LONGEST_TERMINAL_LINE = 4096;  // with its end; Linux drops what is typed or pasted beyond
+
 volatile sig_atomic_t stopAsked = 0;  // until somebody has taken notice
 volatile sig_atomic_t interrupted = 0, endAsked = 0;
 volatile sig_atomic_t reading = 0;
@@ -71,6 +73,10 @@ bool readTypedLine(const char* prompt, std::string& line) {
     return takenBack;
   }
   line.assign(text, static_cast<size_t>(length));
+  if (person && length == LONGEST_TERMINAL_LINE)
+    std::printf(
+        "\n  The terminal has cut this line after %d characters. TAKE reads long lines from a file.\n\n",
+        LONGEST_TERMINAL_LINE - 1);
   if (line.ends_with('\n')) line.pop_back();
   if (line.ends_with('\r')) line.pop_back();
   return true;
