@@ -80,10 +80,15 @@ def sit(host, folder):
     terminal.enter("X <= 4;\nEND\n")
     check("2]X <= 4;" in terminal.type("LOOK ALL\n"), "Ctrl-C takes a line of a model back and nothing else")
 
+    check("cut this line" in terminal.type("! " + "." * 5000 + "\n"), "what the terminal drops is not lost silently")
+
     terminal.type("HIDE\n", "Password?")
     check(not terminal.echoes(), "a password is not shown")
     terminal.interrupt()
     check(terminal.echoes(), "the terminal shows again what is typed")
+
+    terminal.enter("MODEL:\nCALC:\n@WRITE('one', @NEWLINE(1), 'two');\nENDCALC\nEND\n")
+    terminal.type("GO\n", "one\ntwo")
 
     terminal.enter(ENDLESS)
     terminal.type("GO\n", "Compiling")
