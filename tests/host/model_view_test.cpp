@@ -183,6 +183,22 @@ TEST_F(ModelView, LabelsForCharts) {
   EXPECT_EQ(dimension, 1);
 }
 
+TEST_F(ModelView, Histogram) {
+  const double data[] = {0, 1, 1, 4}, free = 0;
+  const int n = 4;
+  int bins = 0;
+  const auto count = [&](int* counts, double* reals) {
+    return GETHISTOGRAM(state, &n, data, nullptr, &free, &free, &bins, counts, reals, reals, reals, reals,
+                        reals);
+  };
+  ASSERT_EQ(count(nullptr, nullptr), 0);
+  ASSERT_GT(bins, 0);
+  std::vector<int> counts(static_cast<std::size_t>(bins));
+  Numbers ignored(counts.size());
+  EXPECT_EQ(count(counts.data(), ignored.data()), 0);
+  EXPECT_EQ(std::accumulate(counts.begin(), counts.end(), 0), n);
+}
+
 TEST_F(ModelView, ObjectsAsATree) {
   std::string tree;
   const int entries = GETOBJVWCOUNT(state);
