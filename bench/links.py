@@ -51,6 +51,7 @@ def main():
         libraries = [options.build / "links" / path for path in ("spreadsheet/libspreadsheet.a", "odbc/libodbc_link.a")]
         subprocess.run(["g++", "-O3", "-std=c++20", f"-I{HERE.parent}", HERE / "links.cpp", *libraries, "-lzip",
                         "-lpugixml", "-lodbc", "-o", folder / "links"], check=True)
+        (folder / "KARST.CNF").write_text("MXMEMB= 2048\nTERSEO= 1\n")
         os.environ["ODBCINI"] = str(folder / "odbc.ini")
         subprocess.run([folder / "links", folder / "data.xlsx", str(options.rows)], check=True)
 

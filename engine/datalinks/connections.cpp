@@ -58,6 +58,13 @@ std::vector<TableItem> itemsOf(std::span<const DataTarget> targets) {
   return items;
 }
 
+void traceArguments(KSTTYPE& ks, int level, const std::string& title,
+                    std::span<const std::string> arguments) {
+  trace(ks, level, title + std::to_string(arguments.size()));
+  for (std::size_t i = 0; i < arguments.size(); ++i)
+    trace(ks, level, "    STRING( " + std::to_string(i + 1) + ")=" + arguments[i]);
+}
+
 std::vector<std::string> columnNames(KSTTYPE& ks, const TableItem& item) {
   if (item.kind != ITEM_SET || isPrimitive(ks, item.object)) return {nameOfItem(ks, item)};
   std::vector<std::string> names;

@@ -36,6 +36,7 @@ std::vector<std::string> databaseArguments(KSTTYPE& ks, std::span<const std::str
     if (!isGiven && columns[i].empty()) throw RunEnd{RunStatus::DefaultColumnTargets};
     result.push_back(isGiven ? given[i + 2] : columns[i]);
   }
+  traceArguments(ks, 4, " LEAVING ODBCARG3, NTXTLIT = ", result);
   return result;
 }
 
