@@ -80,6 +80,8 @@ MISTAKES = [
     ("CALC: @ODBC('orders', 'CITIES', 'SHADOW') = X; ENDCALC", 105, "Rows in table: 2", "3"),
     ("CALC: @ODBC('orders', 'CITIES', 'SHADOW', 'DEMAND') = X, P; ENDCALC", 166, "X: 3", "P: 2"),
     ("CALC: @RCMD('a <- 1:2'); X = @R('a'); ENDCALC", 163, "X", "found: 2", "expected: 3"),
+    ("SETS: GRID(ROWS, PAIR): V; ENDSETS CALC: @RCMD('a <- matrix(1:6, 2)'); V = @R('a'); ENDCALC", 163, "V",
+     "found: 2", "expected: 3"),
     ("CALC: @RCMD('a <- b'); ENDCALC", 380, "object 'b' not found"),
     ("CALC: @RCMD('a <- \"text\"'); X = @R('a'); ENDCALC", 384),
     ("CALC: @R('a') = X, Y; ENDCALC", 383),
@@ -169,6 +171,19 @@ class Plan(unittest.TestCase):
         self.assertEqual(self.contents(), expected, output)
         self.assertTrue(openpyxl.load_workbook(self.folder / "plan.xlsx")["Plan"]["C2"].font.bold)
         self.assertEqual((self.folder / "r.txt").read_text().split(), ["ROME", "SAN_JOS__", "SAN_JOS__", "55"], output)
+
+    @unittest.skipUnless(WITH_R, "the address sanitizer keeps R from starting")
+    def test_arrays_of_r(self):
+        output = self.solve("""
+SETS: I / 1..2 /; J / 1..3 /; GRID(I, J): V; NAMES; ENDSETS
+CALC:
+  @RCMD('v <- matrix(1:6, 2); names <- c("New York", "2nd")');
+  V = @R('v');
+  NAMES = @R('names');
+  @WRITEFOR(GRID(A, B): V(A, B), ' ');
+  @WRITEFOR(NAMES(A): NAMES(A), ' ');
+ENDCALC""")
+        self.assertIn("1 3 5 2 4 6 NEW_YORK _2ND", output)
 
     def test_mistakes(self):
         before = self.contents()

@@ -80,6 +80,15 @@ class Workbook : public testing::TestWithParam<const char*> {
 INSTANTIATE_TEST_SUITE_P(WrittenBy, Workbook, testing::Values("calc.xlsx", "openpyxl.xlsx"),
                          [](const auto& info) { return fs::path(info.param).stem().string(); });
 
+TEST_P(Workbook, WritesSeveralRangesTogetherOrNone) {
+  const std::vector<SheetValue> two{1.0, 2.0};
+  EXPECT_EQ(link.write(std::vector<RangeValues>{{"SHIP", two}, {"B3", two}}), SheetResult::TooSmall);
+  EXPECT_EQ(numbers(link, "SHIP"), (Numbers{1, 2, 3, 4, 5, 6}));
+  EXPECT_EQ(link.write(std::vector<RangeValues>{{"SHIP", {9.0}}, {"B3", {8.0}}}), SheetResult::Done);
+  EXPECT_EQ(numbers(link, "SHIP"), (Numbers{9, 2, 3, 4, 5, 6}));
+  EXPECT_EQ(numbers(link, "B3"), Numbers{8});
+}
+
 TEST_P(Workbook, ReadsNumbers) {
   const struct {
     const char* range;
