@@ -7,6 +7,7 @@
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
+#include "engine/kernel/option.h"
 #include "engine/reports/reports.h"
 #include "engine/solver/loaded_matrix.h"
 #include "links/nimba/nimba.h"
@@ -145,6 +146,8 @@ void MatrixStatistics::write() {
 
 void writeStatistics(KSTTYPE& ks) {
   if (ks.objects->matrix == nullptr) return ERRMSH(ks, msg::NotSolved);
+  constexpr int longestLine = 80;
+  const Restore uncut(integerOption(ks, opt::LINLEN), std::max(integerOption(ks, opt::LINLEN), longestLine));
   MatrixStatistics(ks).write();
   PRINTB();
 }

@@ -1,0 +1,105 @@
+#include <random>
+
+#include "tests/nimba/test_model.h"
+
+using namespace nimba_test;
+
+// Within its range a cost or a right-hand side changes the optimum in a straight line, since the basis stays;
+// beyond it no longer does.
+
+namespace {
+
+struct Problem {
+  int sense = 1;
+  std::vector<double> costs, limits;
+  std::string types;
+  std::vector<std::vector<double>> rows;
+};
+
+struct Answer {
+  double optimum;
+  std::vector<double> values, duals;
+  std::vector<double> costDown, costUp, limitDown, limitUp;
+};
+
+/// Whole numbers make many vertices coincide.
+Problem randomProblem(unsigned seed, bool whole) {
+  std::mt19937 random(seed);
+  const auto number = [&](double least, double most) {
+    const double value = least + (most - least) * (random() / double(std::mt19937::max()));
+    return whole ? std::round(value) : value;
+  };
+  const int columns = 2 + random() % 4, rows = 2 + random() % 4;
+  Problem p{random() % 2 == 0 ? 1 : -1};
+  std::vector<double> point(columns);
+  for (double& value : point) value = number(0, 5);
+  for (int j = 0; j < columns; ++j) p.costs.push_back(number(-6, 9));
+  for (int i = 0; i <= rows; ++i) {
+    const bool all = i == rows;  // bounds the others
+    double activity = 0;
+    std::vector<double>& row = p.rows.emplace_back();
+    for (const double value : point) activity += value * row.emplace_back(all ? 1 : number(0, 6));
+    const char type = all ? 'L' : "LLGE"[random() % 4];
+    p.types += type;
+    p.limits.push_back(activity + (type == 'E' ? 0 : number(0, 5) * (type == 'L' ? 1 : -1)) + all);
+  }
+  return p;
+}
+
+Answer solve(const Env& env, const Problem& p) {
+  Model model(env);
+  std::vector<Expr> columns;
+  for (std::size_t j = 0; j < p.costs.size(); ++j) columns.push_back(model.column());
+  const auto sum = [&](const std::vector<double>& factors) {
+    Expr total = factors[0] * columns[0];
+    for (std::size_t j = 1; j < columns.size(); ++j) total = total + factors[j] * columns[j];
+    return total;
+  };
+  p.sense > 0 ? model.minimise(sum(p.costs)) : model.maximise(sum(p.costs));
+  for (std::size_t i = 0; i < p.rows.size(); ++i) model.row(sum(p.rows[i]), p.types[i], p.limits[i]);
+  EXPECT_EQ(model.load(), 0);
+  int status = 0;
+  EXPECT_EQ(NBoptimize(model.handle, 0, &status), 0);
+  if (status != NB_STATUS_OPTIMAL) return {NAN, {}, {}, {}, {}, {}, {}};
+  Answer a{model.objectiveValue(), model.primal(), model.duals()};
+  a.costDown.resize(columns.size()), a.costUp.resize(columns.size());
+  a.limitDown.resize(p.rows.size()), a.limitUp.resize(p.rows.size());
+  EXPECT_EQ(NBgetObjectiveRanges(model.handle, a.costDown.data(), a.costUp.data()), 0);
+  EXPECT_EQ(NBgetConstraintRanges(model.handle, a.limitDown.data(), a.limitUp.data()), 0);
+  return a;
+}
+
+TEST(Ranges, EndWhereTheBasisChanges) {
+  const Env env;
+  for (unsigned seed = 1; seed <= 60; ++seed) {
+    const bool degenerate = seed % 3 == 0;
+    Problem p = randomProblem(seed, degenerate);
+    const Answer a = solve(env, p);
+    ASSERT_FALSE(std::isnan(a.optimum)) << seed;
+    const auto check = [&](double& number, double range, double direction, double slope) {
+      constexpr double far = 50;
+      const double kept = number;
+      EXPECT_GE(range, 0) << seed;
+      for (const bool inside : {true, false}) {
+        if (!inside && (range > far || degenerate)) continue;
+        const double change = direction * (inside ? 0.99 * std::min(range, far) : 1.05 * range + 0.02);
+        number = kept + change;
+        const double expected = a.optimum + slope * change, found = solve(env, p).optimum;
+        const bool straight = std::abs(found - expected) <= 1e-7 * std::max(1.0, std::abs(expected));
+        EXPECT_EQ(straight, inside) << "seed " << seed << ", " << kept << " changed by " << change << ": "
+                                    << found << " for " << expected;
+      }
+      number = kept;
+    };
+    for (std::size_t j = 0; j < p.costs.size(); ++j) {
+      check(p.costs[j], a.costUp[j], 1, a.values[j]);
+      check(p.costs[j], a.costDown[j], -1, a.values[j]);
+    }
+    for (std::size_t i = 0; i < p.limits.size(); ++i) {
+      check(p.limits[i], a.limitUp[i], 1, a.duals[i]);
+      check(p.limits[i], a.limitDown[i], -1, a.duals[i]);
+    }
+  }
+}
+
+}  // namespace
