@@ -12,6 +12,8 @@ namespace {
 
 // By how much a row has to miss its limit to count as broken.
 constexpr double kClearlyBroken = 1e-5;
+// What sums of probabilities may be off.
+constexpr double kRounding = 1e-9;
 
 }  // namespace
 
@@ -41,17 +43,56 @@ ChanceSwitches::ChanceSwitches(NBmodel& model, const ScenarioLayout& layout, Cod
   const bool possible = narrowBounds(narrowed, isSure);
   lower_ = possible ? std::move(narrowed.lower) : core_.lower;
   upper_ = possible ? std::move(narrowed.upper) : core_.upper;
+  sure_.assign(core_.rows, {NB_INFINITY, -NB_INFINITY});
+  for (const ChanceSet& set : core_.stochastic.chanceSets) findSureLimits(set);
 }
 
-// What a row's left side less its right can be within the bounds.
-ChanceSwitches::Range ChanceSwitches::activity(int row, int scenario) {
+RowKind ChanceSwitches::read(int row, int scenario) {
   const CodeSpan& place = core_.code.rows[row];
   layout_.tree.takeOutcomes(scenario, outcomes_.data());
   reader_.setOutcomes(outcomes_);
   const RowKind kind =
       reader_.read({core_.code.words.data() + place.start, static_cast<size_t>(place.length)});
   if (errorOf(kind)) throw CodeCopier::RowError{errorOf(kind)};
-  if (kind != RowKind::Linear) return {-unknownSize_, unknownSize_};
+  return kind;
+}
+
+// Scenarios that differ in a row's constant alone fail it in the order of those constants. Where the set has
+// to hold often, the row holds for all but the last of them, and the others miss it by the distance at most.
+void ChanceSwitches::findSureLimits(const ChanceSet& set) {
+  if (set.sense != 'G' || set.weight != 0) return;
+  const ScenarioTree& tree = layout_.tree;
+  const auto sameTerm = [](const LinearTerm& a, const LinearTerm& b) {
+    return a.column == b.column && a.coefficient == b.coefficient;
+  };
+  for (const int row : set.rows) {
+    std::vector<LinearTerm> terms;
+    std::vector<std::pair<double, double>> constants;  // and their probabilities
+    bool comparable = true;
+    for (int s = 0; s < tree.scenarios() && comparable; ++s) {
+      comparable = read(row, s) == RowKind::Linear;
+      if (s == 0) terms = reader_.linear;
+      comparable &=
+          std::equal(terms.begin(), terms.end(), reader_.linear.begin(), reader_.linear.end(), sameTerm);
+      constants.emplace_back(reader_.constant, tree.probability(s));
+    }
+    if (!comparable) continue;
+    std::sort(constants.begin(), constants.end());
+    const auto limit = [&](auto first, auto last) {
+      double left = 1 - set.probability + kRounding;
+      while (first != last && (left -= first->second) >= 0) ++first;
+      return first;
+    };
+    if (const auto found = limit(constants.begin(), constants.end()); found != constants.end())
+      sure_[row].least = found->first;
+    if (const auto found = limit(constants.rbegin(), constants.rend()); found != constants.rend())
+      sure_[row].most = found->first;
+  }
+}
+
+// What a row's left side less its right can be within the bounds.
+ChanceSwitches::Range ChanceSwitches::activity(int row, int scenario) {
+  if (read(row, scenario) != RowKind::Linear) return {-unknownSize_, unknownSize_};
   Range range{reader_.constant, reader_.constant};
   bool hasLeast = true, hasMost = true;
   for (const LinearTerm& term : reader_.linear) {
@@ -60,7 +101,12 @@ ChanceSwitches::Range ChanceSwitches::activity(int row, int scenario) {
     isInfinite(low) ? hasLeast = false : range.least += term.coefficient * low;
     isInfinite(high) ? hasMost = false : range.most += term.coefficient * high;
   }
-  return {hasLeast ? range.least : -unknownSize_, hasMost ? range.most : unknownSize_};
+  if (!hasLeast) range.least = -NB_INFINITY;
+  if (!hasMost) range.most = NB_INFINITY;
+  range.least = std::max(range.least, reader_.constant - sure_[row].least);
+  range.most = std::min(range.most, reader_.constant - sure_[row].most);
+  return {isInfinite(range.least) ? -unknownSize_ : range.least,
+          isInfinite(range.most) ? unknownSize_ : range.most};
 }
 
 CodeSpan ChanceSwitches::take(int row, int scenario, char& type, ModelData& data) {
@@ -117,8 +163,7 @@ void ChanceSwitches::limitPardons(ModelData& data) {
       data.code.rows.push_back(code_.cut());
       addRow(data, 'G', "FAILS" + number + "_" + std::to_string(s + 1));
     }
-    constexpr double rounding = 1e-9;  // of the sum of probabilities
-    code_.pushNumber(-(set.sense == 'G' ? 1 - set.probability : set.probability) - rounding);
+    code_.pushNumber(-(set.sense == 'G' ? 1 - set.probability : set.probability) - kRounding);
     for (int s = 0; s < layout_.tree.scenarios(); ++s)
       if (columns.pardon[s] >= 0) code_.addTerm(layout_.tree.probability(s), columns.pardon[s]);
     if (set.weight != 0) {

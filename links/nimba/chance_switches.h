@@ -30,7 +30,9 @@ class ChanceSwitches {
     int excess = -1;                       // the probability beyond the limit
   };
 
+  RowKind read(int row, int scenario);
   Range activity(int row, int scenario);
+  void findSureLimits(const ChanceSet& set);
   // One side of a row: its value is at most 0, or at least.
   CodeSpan takeSide(int set, int scenario, const Range& range, bool isUpper, char& type, ModelData& data);
   int addColumn(ModelData& data, char type, const std::string& name) const;
@@ -43,6 +45,8 @@ class ChanceSwitches {
   std::vector<double> lower_, upper_;  // of the core's columns, as far as rows that always hold narrow them
   std::vector<int> setOf_;             // by row, -1 = none
   std::vector<SetColumns> columns_;    // by set
+  // By row: the constants beyond which it may fail. Too often would be the others.
+  std::vector<Range> sure_;
   std::vector<double> outcomes_;
   TermReader reader_;
 };

@@ -89,8 +89,9 @@ class SmpsWriter {
 
   void writeTime(std::string& out) const {
     const int levels = layout_.tree.levels();
-    bool complete = true;
-    for (int level = 0; level < levels; ++level)
+    // The first period begins with the objective.
+    bool complete = layout_.columns.membersAt(0) > 0;
+    for (int level = 1; level < levels; ++level)
       complete &= layout_.columns.membersAt(level) > 0 && layout_.rows.membersAt(level) > 0;
     out += "TIME          " + title_ + "\n";
     const std::vector<int> columns = orderByLevel(layout_.columns), rows = orderByLevel(layout_.rows);
@@ -98,8 +99,8 @@ class SmpsWriter {
       out += "PERIODS       IMPLICIT\n";
       size_t column = 0, row = 0;
       for (int level = 0; level < levels; ++level) {
-        out += "    " + names_.columns[columns[column]] + " " + names_.rows[rows[row] + 1] + " " +
-               period(level) + "\n";
+        out += "    " + names_.columns[columns[column]] + " " + names_.rows[level == 0 ? 0 : rows[row] + 1] +
+               " " + period(level) + "\n";
         column += layout_.columns.membersAt(level);
         row += layout_.rows.membersAt(level);
       }

@@ -1,6 +1,9 @@
 #include <algorithm>
+#include <fstream>
+#include <sstream>
 
 #include "tests/nimba/stochastic_model.h"
+#include "tests/own_folder.h"
 
 using namespace nimba_test;
 
@@ -224,6 +227,42 @@ TEST(Stochastic, TooManyScenariosAreSampled) {
   }
   model.option(6613, 2);
   EXPECT_EQ(model.solve(), NB_STATUS_OPTIMAL);
+}
+
+TEST(Stochastic, SmpsFiles) {
+  const Env env;
+  Newsvendor model(env);
+  model.outcomes(0, {0.25, 0.5, 0.25}, {80, 90, 140});
+  const std::string folder = ownFolder(), core = folder + "core", time = folder + "time",
+                    stoc = folder + "stoc";
+  ASSERT_EQ(NBwriteSMPSFile(model.handle, core.c_str(), time.c_str(), stoc.c_str(), 0), 0);
+  const auto text = [](const std::string& file) {
+    std::ostringstream content;
+    content << std::ifstream(file).rdbuf();
+    std::remove(file.c_str());
+    return content.str();
+  };
+  EXPECT_EQ(text(time),
+            "TIME          MODEL\n"
+            "PERIODS       IMPLICIT\n"
+            "    C0000001 COST PERIOD1\n"
+            "    C0000002 R0000001 PERIOD2\n"
+            "ENDATA\n");
+  EXPECT_EQ(text(stoc),
+            "STOCH         MODEL\n"
+            "SCENARIOS     DISCRETE\n"
+            " SC SCEN1 'ROOT' 0.25 PERIOD1\n"
+            " SC SCEN2 SCEN1 0.5 PERIOD2\n"
+            "    RHS R0000002 90\n"
+            " SC SCEN3 SCEN1 0.25 PERIOD2\n"
+            "    RHS R0000002 140\n"
+            "ENDATA\n");
+  // The core is the first scenario: 80 are sold.
+  Model first(env);
+  ASSERT_EQ(NBreadMPSFile(first.handle, core.c_str(), 0), 0);
+  std::remove(core.c_str());
+  ASSERT_EQ(NBoptimize(first.handle, NB_METHOD_FREE, nullptr), 0);
+  EXPECT_NEAR(first.objectiveValue(), 2400, 1e-6);
 }
 
 TEST(Stochastic, QuadraticObjective) {
