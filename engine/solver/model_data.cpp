@@ -131,17 +131,19 @@ int readAllowedRanges(KSTTYPE& ks) {
   double* const costUp = view(ks, g.costIncrease).data();
   double* const rhsDown = view(ks, g.rhsDecrease).data() + 1;  // the objective's place stays free
   double* const rhsUp = view(ks, g.rhsIncrease).data() + 1;
-  const bool failed =
-      g.nonlinearVariables == 0
-          ? solverFailed(ks, NBgetObjectiveRanges(model, costDown, costUp), "NBgetObjectiveRanges") ||
-                solverFailed(ks, NBgetConstraintRanges(model, rhsDown, rhsUp), "NBgetConstraintRanges")
-          : solverFailed(ks,
-                         NBgetNLPRanges(model, nullptr, rhsDown, rhsUp, costDown, costUp, nullptr, nullptr),
-                         "NBgetNLPRanges");
-  if (!failed) return 0;
+  const char* routine = "NBgetObjectiveRanges";
+  int code = 0;
+  if (g.nonlinearVariables > 0) {
+    routine = "NBgetNLPRanges";
+    code = NBgetNLPRanges(model, nullptr, rhsDown, rhsUp, costDown, costUp, nullptr, nullptr);
+  } else if ((code = NBgetObjectiveRanges(model, costDown, costUp)) == 0) {
+    routine = "NBgetConstraintRanges";
+    code = NBgetConstraintRanges(model, rhsDown, rhsUp);
+  }
+  if (!solverFailed(ks, code, routine)) return 0;
   for (Block<double>* block : {&g.costDecrease, &g.costIncrease, &g.rhsDecrease, &g.rhsIncrease})
     release(ks, *block);
-  return 3;
+  return code == NB_ERR_NO_SOLUTION ? 0 : 3;  // one that a search has found belongs to no basis
 }
 
 }  // namespace karst
