@@ -1,4 +1,3 @@
-#include <cmath>
 #include <string>
 
 #include "engine/executor/executor.h"
@@ -58,8 +57,6 @@ class Generation {
   bool load();
   bool loadRows();
   bool reportLoadFailure(int code);
-  bool readStatistics();
-  void showStatistics();
 
   KSTTYPE& ks_;
   const std::span<const int> submodels_;
@@ -221,7 +218,8 @@ bool Generation::load() {
     return fail(status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
   if (loadRowProperties(ks_, model_) != 0) return fail(msg::SolverLibraryFailed);
   if (const int message = loadVariableSets(ks_)) return fail(message);
-  return readStatistics();
+  const int status = measureModel(ks_);
+  return status == 0 || fail(status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
 }
 
 /// All rows at once.
@@ -248,55 +246,6 @@ bool Generation::loadRows() {
   return code == 0 || reportLoadFailure(code);
 }
 
-int modelClass(int nonlinear, int quadratic, int integers, int columns) {
-  const int kind = nonlinear > 0 ? CLASS_NLP : quadratic > 0 ? CLASS_QP : CLASS_LP;
-  return integers <= 0 ? kind : integers >= columns ? kind + 1 : kind + 2;
-}
-
-bool Generation::readStatistics() {
-  NBmodel* const model = ks_.objects->solverModel;
-  GeneratedModel& g = ks_.generated;
-  int constraints = 0, nonlinearInRows = 0, nonlinearInObjective = 0;
-  if (failed(NBgetDimensions(model, &g.columns, &constraints, nullptr, nullptr, &g.quadraticNonzeros, nullptr,
-                             &nonlinearInRows, &nonlinearInObjective, nullptr, nullptr, nullptr),
-             "NBgetDimensions"))
-    return false;
-  g.rows = constraints + 1;
-  g.nonlinearNonzeros = nonlinearInRows + nonlinearInObjective + g.quadraticNonzeros;
-  g.rowNameWidth = static_cast<int>(std::log10(static_cast<float>(g.rows + 1))) + 3;
-  g.columnNameWidth = static_cast<int>(std::log10(static_cast<float>(std::max(g.columns, 1)))) + 3;
-
-  int rowNonzeros = 0, general = 0, binary = 0;
-  if (failed(NBgetInfo(model, NB_INFO_NONZEROS, &rowNonzeros), "NBgetInfoI") ||
-      failed(NBgetInfo(model, NB_INFO_GENERAL_INTEGERS, &general), "NBgetInfoI") ||
-      failed(NBgetInfo(model, NB_INFO_BINARIES, &binary), "NBgetInfoI"))
-    return false;
-  if (const int status = readLoadedMatrix(ks_))
-    return fail(status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
-  const ModelOccurrences occurrences = countOccurrences(ks_);
-  g.nonzeros = rowNonzeros + occurrences.objectiveNonzeros + g.quadraticNonzeros;
-  g.integers = general + binary;
-  g.nonlinearRows = occurrences.nonlinearRows;
-  g.nonlinearVariables = occurrences.nonlinearVariables;
-  g.modelClass = modelClass(nonlinearInRows + nonlinearInObjective, g.quadraticNonzeros, g.integers,
-                            g.columns - model_.dummyRow);
-  return true;
-}
-
-void Generation::showStatistics() {
-  const GeneratedModel& g = ks_.generated;
-  const int values[] = {g.columns - g.dummyRow,
-                        std::max(g.rows - 1 + (ks_.rows.objectiveRow != 0) - g.dummyRow, 0),
-                        g.nonzeros,
-                        g.integers,
-                        g.nonlinearNonzeros,
-                        g.nonlinearRows,
-                        g.nonlinearVariables,
-                        g.modelClass};
-  for (int shown = item::Variables; shown <= item::ModelClass; ++shown)
-    STATUPD(ks_, -shown, values[shown - item::Variables]);
-}
-
 bool Generation::run() {
   ks_.model.solutionStatus = NB_STATUS_UNKNOWN;
   if (!goesOn()) return false;
@@ -309,7 +258,7 @@ bool Generation::run() {
   const bool empty = ks_.vars.explicitCount < 1 && ks_.rows.count <= ks_.vars.fixedCount;
   if (!empty && !load()) return false;
   if (const int message = loadSemicontinuous(ks_)) return fail(message);
-  showStatistics();
+  showModelSizes(ks_);
   scanCoefficients(ks_, true);
   if (!copyModelText(ks_, ks_.model.generated)) return fail(msg::GeneratorOutOfMemory);
   if (!goesOn()) return false;

@@ -13,12 +13,19 @@
 namespace karst {
 namespace {
 
+void showSizes(KSTTYPE& ks) {
+  const Restore sizes(ks.generated);
+  const Restore matrix(ks.objects->matrix);
+  if (measureModel(ks) == 0) showModelSizes(ks);
+}
+
 /// Lists a model in the solver library with line numbers, as LOOK lists the user's own text.
 void listModel(KSTTYPE& ks, NBmodel* model, const std::string& title) {
   constexpr int lineNumber = 8;
   ModelLines lines(integerOption(ks, opt::LINLEN) - lineNumber);
   {
     const Restore source(ks.objects->solverModel, model);
+    showSizes(ks);
     if (writeEquivalentModel(ks, lines, title) != EquivalentStatus::Done) return;
   }
   const std::size_t width = digitsOf(lines.count()).size();

@@ -5,6 +5,7 @@
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/solver/library_parameters.h"
+#include "engine/solver/loaded_rows.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
 
@@ -75,11 +76,8 @@ OrderStatus permuteMatrix(KSTTYPE& ks, MatrixOrder order, int blocks, MatrixPerm
 
 std::vector<std::string> matrixColumnNames(KSTTYPE& ks) {
   std::vector<std::string> names(ks.generated.columns);
-  const int own = ks.vars.explicitCount;
   for (int column = 0; column < ks.generated.columns; ++column)
-    names[column] = withoutBlanks(
-        nameOfVariable(ks, column < own ? at(ks, ks.vars.slotAtPosition, ks.vars.fixedCount + 1 + column)
-                                        : ks.vars.totalCount + 1 + column - own));
+    names[column] = withoutBlanks(nameOfColumn(ks, column));
   return names;
 }
 

@@ -141,6 +141,9 @@ struct ModelOccurrences {
 };
 ModelOccurrences countOccurrences(KSTTYPE& ks);  ///< from what readLoadedMatrix has read
 
+int measureModel(KSTTYPE& ks);     ///< counts the loaded model for all who show its sizes
+void showModelSizes(KSTTYPE& ks);  ///< in the host's status window
+
 /// Rows, columns and integer columns that the solver library has added to linearize the model.
 struct AddedParts {
   int rows, columns, integers;
