@@ -49,10 +49,7 @@ class OutputRun {
   explicit OutputRun(KSTTYPE& ks) : ks_(ks) {}
 
   void run(const OutputOperation& operation);
-  void finish() {
-    for (auto& [name, file] : files_) file->finish();
-    if (std::exchange(leftOut_, false)) ERRMSH(ks_, msg::OutputIncomplete);
-  }
+  void finish();
 
  private:
   Evaluation evaluate(int expression);
@@ -95,6 +92,20 @@ void OutputRun::writeToHost(const OutputOperation& operation, const OutputValues
   if (length == 0 || length != text.size() || pointer != static_cast<int>(pointer))
     throw RunEnd{RunStatus::BadPointerArguments};
   writeHostMemory(ks_, std::vector{pointer}, values);
+}
+
+/// Puts all files in place that can be.
+void OutputRun::finish() {
+  std::optional<RunEnd> failure;
+  for (auto& [name, file] : files_) {
+    try {
+      file->finish();
+    } catch (const RunEnd& end) {
+      failure = end;
+    }
+  }
+  if (failure) throw *failure;
+  if (std::exchange(leftOut_, false)) ERRMSH(ks_, msg::OutputIncomplete);
 }
 
 bool hasNoSolution(const KSTTYPE& ks) {
@@ -150,6 +161,38 @@ int messageOf(RunStatus status) {
   }
 }
 
+/// What the message about a failed report in a text file calls the reason; 0 = there was no such message.
+int reportFailure(RunStatus status) {
+  switch (status) {
+    case RunStatus::CannotOpenFile:
+      return 1;
+    case RunStatus::GeneratorOutOfMemory:
+      return 3;
+    case RunStatus::DualsDisabled:
+      return 4;
+    case RunStatus::RangeOfSubstitutedRow:
+      return 5;
+    case RunStatus::UnevenTableOutput:
+      return 7;
+    case RunStatus::RangeValuesDisabled:
+      return 8;
+    default:
+      return 0;
+  }
+}
+
+void report(KSTTYPE& ks, const RunEnd& end, const OutputOperation* operation) {
+  setErrorArguments(ks, end.arguments);
+  ERRMSH(ks, messageOf(end.status));
+  const bool isReport = operation != nullptr && operation->link == OutputOperation::Text &&
+                        operation->expression == 0 && !operation->table;
+  if (isReport && reportFailure(end.status) > 0) {
+    ks.message.number1 = reportFailure(end.status);
+    ERRMSH(ks, msg::TextOutputFailed);
+  }
+  ERRMSH(ks, msg::OutputIncomplete);
+}
+
 }  // namespace
 
 void runOutputOperations(KSTTYPE& ks, bool onlyNew) {
@@ -161,22 +204,22 @@ void runOutputOperations(KSTTYPE& ks, bool onlyNew) {
   KSBPOST(ks, static_cast<int>(count - first), "Running output operations ...");
   if (integerOption(ks, opt::TERSEO) == 0) writeBlank(ks);
   OutputRun run(ks);
+  const OutputOperation* operation = nullptr;
   const auto attempt = [&](auto step) {
     try {
       step();
       return true;
     } catch (const RunEnd& end) {
-      setErrorArguments(ks, end.arguments);
-      ERRMSH(ks, messageOf(end.status));
-      ERRMSH(ks, msg::OutputIncomplete);
+      report(ks, end, operation);
       return false;
     }
   };
-  bool good = true;
-  for (std::size_t i = first; i < count && good; ++i) {
+  for (std::size_t i = first; i < count; ++i) {
     KSBUPDT(static_cast<int>(i - first + 1));
-    good = attempt([&] { run.run(outputs->list[i]); });
+    operation = &outputs->list[i];
+    if (!attempt([&] { run.run(*operation); })) break;
   }
+  operation = nullptr;
   attempt([&] { run.finish(); });
   PRINTB();
   KSBREMV();
