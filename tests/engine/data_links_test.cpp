@@ -99,9 +99,8 @@ TEST(TextFiles, AreWrittenWholeOrNotAtAll) {
 }
 
 TEST(TextFiles, AreReadBackInTheSameRun) {
-  EXPECT_EQ(
-      run("X = @READLN(FILE); @TEXT(FILE) = X; Y = @READLN(FILE,2); @WRITE(Y(1), Y(2));", "1 2\n3 4"),
-      "12");
+  EXPECT_EQ(run("X = @READLN(FILE); @TEXT(FILE) = X; Y = @READLN(FILE,2); @WRITE(Y(1), Y(2));", "1 2\n3 4"),
+            "12");
 }
 
 TEST(HostMemory, GivesAndTakesArrays) {
@@ -123,6 +122,26 @@ TEST(HostMemory, GivesAndTakesArrays) {
       {"", "X, Z = @POINTER(1);", "[143]"},
   };
   for (const Reading& c : cases) EXPECT_EQ(arrays(c.statements), c.printed) << c.statements;
+}
+
+TEST(HostMemory, NamesTheMembersOfSets) {
+  struct Case {
+    std::vector<std::string> names;
+    const char *sections, *printed;
+  };
+  const std::string show = "@WRITEFOR(S(I): S(I), ',');";
+  const Case cases[] = {
+      {{"new", "", "r2 d2"}, "SETS:\rS /@POINTER(1)/: X;\rENDSETS\r", "NEW,R2,"},
+      {{"A", "..", "C"}, "SETS:\rS /@POINTER(1)/: X;\rENDSETS\r", "A,B,C,"},
+      {{"A", "B"}, "SETS:\rS: X;\rENDSETS\rDATA:\rS = @POINTER(1);\rENDDATA\r", "A,B,"},
+      {{"A", "B", "A"}, "SETS:\rP /A B/;\rS(P,P) /@POINTER(1)/;\rENDSETS\r", "[163]"},
+      {{}, "SETS:\rS /@POINTER(1)/: X;\rENDSETS\r", "[284]"},
+      {{"A"}, "SETS:\rS /@POINTER(1.5)/: X;\rENDSETS\r", "[144]"},
+  };
+  for (const Case& c : cases) {
+    const std::string printed = test::calculate(c.sections, show, c.names);
+    EXPECT_EQ(printed.substr(0, printed.find('/')), c.printed) << c.sections;
+  }
 }
 
 }  // namespace

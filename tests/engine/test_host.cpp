@@ -28,8 +28,10 @@ Engine::~Engine() {
   endEngine(ks);
 }
 
-std::string calculate(const std::string& sections, const std::string& statements) {
+std::string calculate(const std::string& sections, const std::string& statements,
+                      const std::vector<std::string>& hostNames) {
   Engine engine;
+  host.names = hostNames;
   CREATENIMBA(engine.ks);
   LOADMODEL(engine.ks, sections + "CALC:\r" + statements + "\rENDCALC\r");
   compileModel(engine.ks, 0);
@@ -90,8 +92,11 @@ void WINDOZ() {}
 int USERINTERRUPT(KSTTYPE&) {
   return test::host.patience == 0;
 }
-bool GETPTRNAMES(KSTTYPE&, int, int, std::span<char>, int&, int&) {
-  return false;
+bool GETPTRNAMES(KSTTYPE&, int, int, std::span<char> names, int& count, int& needed) {
+  const std::vector<std::string>& kept = test::host.names;
+  for (std::size_t i = 0; i < kept.size(); ++i) kept[i].copy(&names[i * sizeof(Name)], sizeof(Name));
+  count = needed = static_cast<int>(kept.size());
+  return !kept.empty();
 }
 bool GETPTRVALS(KSTTYPE&, int, std::span<double> values) {
   std::iota(values.begin(), values.end(), 1);

@@ -13,7 +13,8 @@ namespace karst::test {
 struct Host {
   std::string window;               ///< lines written to the command window
   std::deque<std::string> answers;  ///< lines that will be typed; the input ends after them
-  std::string sent;  ///< to the host's arrays: their numbers and values. Array 99 refuses
+  std::vector<std::string> names;   ///< in each of the host's arrays of names
+  std::string sent;                 ///< to the host's arrays: their numbers and values. Array 99 refuses
   int patience = -1;  ///< reports on a solve's progress before the user wants to stop; -1 = no end
 };
 extern Host host;
@@ -32,6 +33,7 @@ class Engine {
 };
 
 /// What a calculation section prints after the other sections of a model, lines parted by '/'.
-std::string calculate(const std::string& sections, const std::string& statements);
+std::string calculate(const std::string& sections, const std::string& statements,
+                      const std::vector<std::string>& hostNames = {});
 
 }  // namespace karst::test
