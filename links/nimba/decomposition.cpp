@@ -30,7 +30,9 @@ struct Evaluation {
   double value = 0;        // expected objective, to be minimised
   std::vector<Cut> worth;  // by group
   std::vector<Cut> needs;  // of plans that a group's worst part can live with: at most 0
-  std::vector<double> primal, dual, reducedCost;  // of the whole equivalent, without stage 0
+  std::vector<int> worst;  // the part that the needs of a group come from, and its answer
+  std::vector<LinearParts::Answer> worstAnswer;
+  std::vector<double> primal;  // of the whole equivalent, without stage 0
 };
 
 // Plans stage 0 with the cuts known so far.
@@ -181,6 +183,7 @@ class Decomposition {
           continue;
         }
         foretold_ = master_.value();
+        tidy();
         if (!known || best_.value - foretold_ > room()) break;
         if (everywhere) {
           decided = true;
@@ -202,9 +205,9 @@ class Decomposition {
     const size_t groups = parts_.groups(), columns = parts_.ownColumns();
     found.worth.assign(groups, {0, std::vector<double>(columns)});
     found.needs.assign(groups, {});
+    found.worst.assign(groups, -1);
+    found.worstAnswer.resize(groups);
     found.primal.resize(solution_.layout.columns.total());
-    found.reducedCost.resize(solution_.layout.columns.total());
-    found.dual.resize(solution_.layout.rows.total());
     std::vector<double> values(groups), misses(groups);
     std::vector<char> bounded(groups, 1);
     const int code =
@@ -213,11 +216,12 @@ class Decomposition {
             const double chance = share_ * parts_.probability(part);
             values[group] += chance * answer.value;
             for (size_t j = 0; j < columns; ++j) found.worth[group].slope[j] += chance * answer.slope[j];
-            parts_.putPrimal(answer, part, found.primal);
-            parts_.putPrices(answer, part, found.dual, found.reducedCost);
+            parts_.addPrimal(answer, part, found.primal);
           } else if (answer.outcome == LinearParts::Outcome::Infeasible) {
             if (answer.value <= misses[group]) return;
             misses[group] = answer.value;
+            found.worst[group] = part;
+            found.worstAnswer[group] = answer;
             found.needs[group].slope = answer.slope;
           } else {
             bounded[group] = 0;
@@ -238,18 +242,35 @@ class Decomposition {
     return NB_OK;
   }
 
-  void addCuts(const Evaluation& found, bool all) {
+  void addCuts(Evaluation& found, bool all) {
+    steps_.push_back({found.plan, parts_.bases(), static_cast<int>(steps_.size())});
     for (int group = 0; group < parts_.groups(); ++group) {
       if (!found.needs[group].slope.empty()) {
         master_.add(found.needs[group], -1);
+        cuts_.push_back({group, static_cast<int>(steps_.size()) - 1, found.worst[group],
+                         std::move(found.worstAnswer[group])});
         continue;
       }
       const Cut& cut = found.worth[group];
       const double value =
           std::inner_product(cut.slope.begin(), cut.slope.end(), found.plan.begin(), cut.constant);
-      if (all || value > master_.worth(group) + 1e-3 * room() / parts_.groups()) master_.add(cut, group);
+      if (all || value > master_.worth(group) + 1e-3 * room() / parts_.groups()) {
+        master_.add(cut, group);
+        cuts_.push_back({group, static_cast<int>(steps_.size()) - 1, -1, {}});
+      }
     }
   }
+
+  // Forgets the bases of steps whose cuts have long been of no use.
+  void tidy() {
+    constexpr int patience = 30;
+    const int now = static_cast<int>(steps_.size());
+    for (size_t i = 0; i < cuts_.size(); ++i)
+      if (cutWeight(i) > 0) steps_[cuts_[i].step].lastUse = now;
+    for (Step& step : steps_)
+      if (step.lastUse + patience < now) step.bases = {};
+  }
+  double cutWeight(size_t cut) const { return master_.duals()[parts_.ownRows() + cut]; }
 
   void judge(Evaluation& found, double& reach) {
     if (best_.plan.empty()) {
@@ -274,13 +295,35 @@ class Decomposition {
     solution_.objective = sense_ * best_.value;
     solution_.primal = std::move(best_.primal);
     std::copy(best_.plan.begin(), best_.plan.end(), solution_.primal.begin());
-    if (!decided) return;
+    if (decided && stride_ == 1) findPrices();
+  }
+
+  // The best plan often stands where cuts of several steps meet. Its prices are those of the steps, each as
+  // much as the plan leans on it.
+  void findPrices() {
+    solution_.dual.assign(solution_.layout.rows.total(), 0.0);
+    solution_.reducedCost.assign(solution_.layout.columns.total(), 0.0);
     const auto signedPrice = [&](double price) { return price == 0 ? 0 : sense_ * price; };
-    solution_.dual = std::move(best_.dual);
-    solution_.reducedCost = std::move(best_.reducedCost);
     std::transform(master_.duals(), master_.duals() + parts_.ownRows(), solution_.dual.begin(), signedPrice);
     std::transform(master_.reducedCosts(), master_.reducedCosts() + parts_.ownColumns(),
                    solution_.reducedCost.begin(), signedPrice);
+    // A part's needs count in full, however probable it is.
+    for (size_t i = 0; i < cuts_.size(); ++i)
+      if (const int part = cuts_[i].part; part >= 0 && cutWeight(i) > 0 && parts_.probability(part) > 0)
+        parts_.addPrices(cuts_[i].answer, part, cutWeight(i) / parts_.probability(part), solution_.dual,
+                         solution_.reducedCost);
+    for (size_t step = 0; step < steps_.size(); ++step) {
+      std::vector<double> weights(parts_.groups());
+      for (size_t i = 0; i < cuts_.size(); ++i)
+        if (cuts_[i].part < 0 && cuts_[i].step == static_cast<int>(step))
+          weights[cuts_[i].group] = cutWeight(i);
+      if (*std::max_element(weights.begin(), weights.end()) <= 0) continue;
+      if (!steps_[step].bases.empty()) parts_.bases() = steps_[step].bases;
+      parts_.solve(steps_[step].plan.data(), true, 1, watch_, [&](int group, int part, auto& answer) {
+        if (weights[group] > 0)
+          parts_.addPrices(answer, part, weights[group], solution_.dual, solution_.reducedCost);
+      });
+    }
   }
 
   NBmodel& model_;
@@ -291,6 +334,19 @@ class Decomposition {
   StochasticSolution& solution_;
   Master master_;
   double sense_;
+  // What a step looked at, and the bases that its cuts come from.
+  struct Step {
+    std::vector<double> plan;
+    std::vector<std::vector<unsigned char>> bases;
+    int lastUse;
+  };
+  struct CutOrigin {
+    int group, step;
+    int part;                    // whose needs it tells, -1 = it tells the group's worth
+    LinearParts::Answer answer;  // of that part
+  };
+  std::vector<Step> steps_;
+  std::vector<CutOrigin> cuts_;  // as the master has them
   Evaluation best_;
   double foretold_ = 0;  // what the last plan was thought to be worth
 };

@@ -54,9 +54,14 @@ class LinearParts::Group {
       answer.outcome = Outcome::Solved;
       answer.value = simplex_.objectiveValue() + first_.sense * (first_.constant + difference.constant);
       takeSlope(simplex_, answer);
-      if (wantValues) takeValues(answer);
+      if (wantValues) {
+        const double* values = simplex_.primalColumnSolution();
+        answer.primal.assign(values, values + first_.columns);
+        takePrices(simplex_, answer);
+      }
     } else {
       findMiss(difference, stageZero, answer);
+      if (wantValues) takePrices(*elastic_, answer);
     }
     apply(simplex_, difference, false, stageZero);
   }
@@ -98,10 +103,8 @@ class LinearParts::Group {
     answer.slope.assign(costs, costs + parts_.ownColumns_);
   }
 
-  void takeValues(Answer& answer) const {
-    const double *values = simplex_.primalColumnSolution(), *duals = simplex_.dualRowSolution(),
-                 *costs = simplex_.dualColumnSolution();
-    answer.primal.assign(values, values + first_.columns);
+  void takePrices(const ClpSimplex& simplex, Answer& answer) const {
+    const double *duals = simplex.dualRowSolution(), *costs = simplex.dualColumnSolution();
     answer.dual.assign(duals, duals + first_.rows);
     answer.reducedCost.assign(costs, costs + first_.columns);
     for (std::vector<double>* prices : {&answer.dual, &answer.reducedCost})
@@ -183,24 +186,24 @@ std::unique_ptr<NBmodel> LinearParts::write(int part) const {
   return written;
 }
 
-void LinearParts::put(const std::vector<double>& values, const Copies& from, const Copies& to, int part,
+void LinearParts::add(const std::vector<double>& values, const Copies& from, const Copies& to, int part,
                       double factor, std::vector<double>& all) const {
   const int scenario = layout_.tree.firstScenario(level_, part);
   for (int i = 0; i < from.members(); ++i) {
     const int level = from.level(i);
     if (level < level_) continue;
     const int node = layout_.tree.nodeOf(scenario, level);
-    for (int k = 0; k < shape_.nodes(level); ++k) all[to.at(i, node + k)] = factor * values[from.at(i, k)];
+    for (int k = 0; k < shape_.nodes(level); ++k) all[to.at(i, node + k)] += factor * values[from.at(i, k)];
   }
 }
 
-void LinearParts::putPrimal(const Answer& answer, int part, std::vector<double>& all) const {
-  put(answer.primal, columns_, layout_.columns, part, 1, all);
+void LinearParts::addPrimal(const Answer& answer, int part, std::vector<double>& all) const {
+  add(answer.primal, columns_, layout_.columns, part, 1, all);
 }
-void LinearParts::putPrices(const Answer& answer, int part, std::vector<double>& duals,
+void LinearParts::addPrices(const Answer& answer, int part, double weight, std::vector<double>& duals,
                             std::vector<double>& reducedCosts) const {
-  put(answer.dual, rows_, layout_.rows, part, probability(part), duals);
-  put(answer.reducedCost, columns_, layout_.columns, part, probability(part), reducedCosts);
+  add(answer.dual, rows_, layout_.rows, part, weight * probability(part), duals);
+  add(answer.reducedCost, columns_, layout_.columns, part, weight * probability(part), reducedCosts);
 }
 
 int LinearParts::solve(const double* stageZero, bool wantValues, int stride, RunWatch& watch,

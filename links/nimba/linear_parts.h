@@ -40,22 +40,25 @@ class LinearParts {
     return static_cast<int>(static_cast<long long>(group) * count() / groups());
   }
 
+  // The bases from which the parts go on; a part begins where it ended.
+  std::vector<std::vector<unsigned char>>& bases() { return bases_; }
+
   // Solves every `stride`th part, with stage 0 fixed at these values unless they are null. Calls `take` with
   // each answer, on any thread; the parts of a group come in their order. Gives 0 or the code of what stopped
   // it.
   int solve(const double* stageZero, bool wantValues, int stride, RunWatch& watch,
             const std::function<void(int group, int part, Answer& answer)>& take);
 
-  // Put a part's values where the whole deterministic equivalent has them, in its terms.
-  void putPrimal(const Answer& answer, int part, std::vector<double>& all) const;
-  void putPrices(const Answer& answer, int part, std::vector<double>& duals,
+  // Add a part's values to those of the whole deterministic equivalent, in its terms.
+  void addPrimal(const Answer& answer, int part, std::vector<double>& all) const;
+  void addPrices(const Answer& answer, int part, double weight, std::vector<double>& duals,
                  std::vector<double>& reducedCosts) const;
 
  private:
   class Group;
 
   std::unique_ptr<NBmodel> write(int part) const;
-  void put(const std::vector<double>& values, const Copies& from, const Copies& to, int part, double factor,
+  void add(const std::vector<double>& values, const Copies& from, const Copies& to, int part, double factor,
            std::vector<double>& all) const;
 
   NBmodel& model_;
@@ -66,7 +69,7 @@ class LinearParts {
   int ownColumns_ = 0, ownRows_ = 0;
   std::unique_ptr<ModelData> first_;
   std::vector<LinearDifference> differences_;
-  std::vector<std::vector<unsigned char>> bases_;  // from which the parts go on
+  std::vector<std::vector<unsigned char>> bases_;
   std::vector<std::unique_ptr<Group>> groups_;
 };
 
