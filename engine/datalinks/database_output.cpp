@@ -35,9 +35,12 @@ void writeDatabase(KSTTYPE& ks, std::span<const std::string> arguments, const Ou
     const ObjectTable table = tableOf(ks, values.items, values.indices);
     return writeTable(ks, given, cellValues(table));
   }
-  const std::size_t columns = values.figure ? 1 : values.columns;
-  if (columns == 0 || arguments.size() != columns + 2 || values.pieces.size() % columns != 0)
-    throw RunEnd{RunStatus::BadOdbcArguments};
+  const std::size_t columns = arguments.size() < 2 ? 0 : arguments.size() - 2;
+  const bool fits = values.figure ? columns == 1
+                    : values.pieces.empty()
+                        ? columns > 0
+                        : static_cast<int>(columns) == values.columns && values.pieces.size() % columns == 0;
+  if (!fits) throw RunEnd{RunStatus::BadOdbcArguments};
   if (values.figure) return writeTable(ks, arguments, CellValues{solveFigure(ks, *values.figure)});
   writeTable(ks, arguments, cellValues(values.pieces));
 }

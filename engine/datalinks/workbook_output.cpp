@@ -94,6 +94,7 @@ void writeWorkbook(KSTTYPE& ks, std::span<const std::string> arguments, const Ou
     WorkbookOutput output(ks, given[0]);
     const bool byColumn = given.size() != values.items.size() + 1;
     std::vector<ObjectTable> tables;  // whose texts are written
+    tables.reserve(values.items.size());
     std::size_t next = 1;
     for (const TableItem& item : values.items) {
       const ObjectTable& table = tables.emplace_back(tableOf(ks, {&item, 1}, values.indices));
@@ -116,14 +117,15 @@ void writeWorkbook(KSTTYPE& ks, std::span<const std::string> arguments, const Ou
   }
 
   // One range takes all pieces as they come, several take a column each.
-  const std::size_t ranges = arguments.empty() ? 0 : arguments.size() - 1, columns = values.columns;
+  const std::size_t ranges = arguments.empty() ? 0 : arguments.size() - 1;
+  const std::size_t columns = values.pieces.empty() ? ranges : values.columns;
   const bool fits = ranges >= 1 && columns >= 1 && (ranges == 1 || ranges == columns);
   if (!fits || values.pieces.size() % columns != 0)
     throw RunEnd{RunStatus::WrongRangeCount,
                  {{static_cast<int>(ranges), static_cast<int>(columns)}, {}, {}, {}}};
   const CellValues cells = cellValues(values.pieces);
   for (std::size_t i = 0; i < ranges; ++i) output.add(arguments[i + 1], columnOf(cells, i, ranges));
-  if (fitsOneCell) output.fitOneCells(ranges == 1 ? values.columns : 1);
+  if (fitsOneCell) output.fitOneCells(ranges == 1 ? static_cast<int>(columns) : 1);
   output.write(ks);
 }
 
