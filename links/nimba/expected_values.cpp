@@ -72,7 +72,7 @@ int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearPart
   // The host's functions are called on its own thread only, and nonlinear solvers take turns anyway.
   const int threads = model.nonlinear ? 1 : std::max(intParameter(model, Parameter::Threads), 1);
   const int scenarios = layout.tree.scenarios();
-  StandIns solver(model);
+  StandIns solver(model, watch);
   std::vector<SolutionFigures> found(scenarios);
   std::atomic<int> stopped = NB_OK;
 #pragma omp parallel for schedule(dynamic, 1) num_threads(threads)
@@ -95,10 +95,11 @@ int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearPart
   return NB_OK;
 }
 
-std::vector<double> planForMean(NBmodel& model, const ScenarioLayout& layout) {
+std::vector<double> planForMean(NBmodel& model, const ScenarioLayout& layout, const RunWatch& watch) {
   int code = NB_OK;
   const auto mean = writePart(model, layout, layout.tree.average(), code);
-  if (code != NB_OK || StandIns(model).solve(*mean) != NB_OK || !isOptimum(mean->solution.status)) return {};
+  if (code != NB_OK || StandIns(model, watch).solve(*mean) != NB_OK || !isOptimum(mean->solution.status))
+    return {};
   std::vector<double> plan = mean->solution.primal;
   plan.resize(layout.columns.membersAt(0));
   for (size_t j = 0; j < plan.size(); ++j)

@@ -2,11 +2,22 @@
 
 #include <omp.h>
 
+#include <algorithm>
+#include <cmath>
+
 #include "links/nimba/parameters.h"
 
 namespace karst::nimba {
 
 int StandIns::solve(NBmodel& model) {
+  const auto limit = [&](Parameter id, double value) { model.parameters[static_cast<int>(id)] = value; };
+  const double seconds = watch_.secondsLeft();
+  for (const Parameter id : {Parameter::TimeLimit, Parameter::MipTimeLimit})
+    limit(id, seconds < NB_INFINITY ? std::max(1.0, std::ceil(seconds)) : -1);
+  if (const int iterations = intParameter(host_, Parameter::StochasticIterationLimit); iterations >= 0) {
+    limit(Parameter::SimplexIterationLimit, iterations);
+    limit(Parameter::MipIterationLimit, iterations);
+  }
   model.callback = [](NBmodel* solved, int location, void* data) {
     StandIns& self = *static_cast<StandIns*>(data);
     if (omp_get_thread_num() == 0) {

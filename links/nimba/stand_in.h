@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "links/nimba/model.h"
+#include "links/nimba/run_watch.h"
 
 namespace karst::nimba {
 
@@ -10,13 +10,15 @@ namespace karst::nimba {
 // solve was its own, and on its own thread only: solves on other threads hear what it said last.
 class StandIns {
  public:
-  explicit StandIns(NBmodel& host) : host_(host) {}
+  // The solves end with the watch's time.
+  StandIns(NBmodel& host, const RunWatch& watch) : host_(host), watch_(watch) {}
 
   // Gives 0 or the code of what stopped it.
   int solve(NBmodel& model);
 
  private:
   NBmodel& host_;
+  const RunWatch& watch_;
   std::atomic<bool> stopped_ = false;
 };
 

@@ -59,7 +59,7 @@ class StochasticRun {
   }
 
   const std::vector<double>& meanPlan() {
-    if (!meanPlan_) meanPlan_ = planForMean(model_, layout());
+    if (!meanPlan_) meanPlan_ = planForMean(model_, layout(), watch_);
     return *meanPlan_;
   }
 
@@ -70,7 +70,7 @@ class StochasticRun {
     callbackStops(model_, NB_AT_EQUIVALENT_END);
     if (code != NB_OK) return code;
     solution_->sizes = sizesOf(*solution_->equivalent);
-    code = StandIns(model_).solve(*solution_->equivalent);
+    code = StandIns(model_, watch_).solve(*solution_->equivalent);
     const Solution& found = solution_->equivalent->solution;
     solution_->status = found.status;
     solution_->objective = found.objective;
