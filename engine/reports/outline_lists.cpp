@@ -7,6 +7,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/reports/columns.h"
 #include "engine/reports/object_lists.h"
 #include "engine/reports/report_progress.h"
 #include "engine/reports/reports.h"
@@ -171,14 +172,12 @@ void writeVariableLines(KSTTYPE& ks, const ObjectList& list, ListReport& report)
   const std::vector<TableColumn>& columns = list.table.columns;
   std::size_t nameWidth = shortestName;
   for (const std::string& name : columns[0].texts) nameWidth = std::max(nameWidth, name.size());
-  const auto rightJustified = [](std::string text) {
-    return std::string(numberWidth - text.size(), ' ') + text;
-  };
   const auto number = [&](double value) {
-    if (std::abs(value) >= ks.run.infinity) return rightJustified(value > 0 ? "+INFINITY" : "-INFINITY");
+    if (std::abs(value) >= ks.run.infinity)
+      return rightJustified(value > 0 ? "+INFINITY" : "-INFINITY", numberWidth);
     std::string text = generalField(value, numberWidth, 8);
     std::erase(text, ' ');
-    return rightJustified(text);
+    return rightJustified(text, numberWidth);
   };
   for (int row = -1; row < list.table.rows; ++row) {
     std::string text = row < 0 ? list.heads[0].text : columns[0].texts[row];
@@ -188,7 +187,7 @@ void writeVariableLines(KSTTYPE& ks, const ObjectList& list, ListReport& report)
       if (columns[c].isText) {
         text += row < 0 ? head : columns[c].texts[row] + std::string(head.size() - 1, ' ');
       } else {
-        text += row < 0 ? rightJustified(head) : number(columns[c].numbers[row]);
+        text += row < 0 ? rightJustified(head, numberWidth) : number(columns[c].numbers[row]);
       }
       text += ' ';
     }

@@ -6,6 +6,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/reports/columns.h"
 #include "engine/reports/report_progress.h"
 #include "engine/reports/reports.h"
 #include "engine/solver/loaded_matrix.h"
@@ -15,11 +16,6 @@ namespace {
 
 std::string blanks(int n) {
   return std::string(std::max(n, 0), ' ');
-}
-
-std::string rightJustified(std::string text, int width) {
-  if (width > static_cast<int>(text.size())) text.insert(0, width - text.size(), ' ');
-  return text;
 }
 
 /// How far costs and right-hand sides may go before the basis of the solution changes.
@@ -48,7 +44,7 @@ class RangeReport {
   void writeVariables(ReportProgress& progress);
   void writeRows(ReportProgress& progress);
   void heading(std::string_view title, std::string_view object, std::string_view current);
-  void line(std::string name, double current, const AllowedRange& range, bool nonlinear);
+  void line(std::string_view name, double current, const AllowedRange& range, bool nonlinear);
   std::string field(double value) const;
   std::string allowed(double value) const;
   std::string word(std::string text) const {
@@ -64,14 +60,14 @@ class RangeReport {
 };
 
 void RangeReport::heading(std::string_view title, std::string_view object, std::string_view current) {
-  const auto head = [&](std::string_view text) { return rightJustified(std::string(text), headWidth_ + 1); };
+  const auto head = [&](std::string_view text) { return rightJustified(text, headWidth_ + 1); };
   const int above = 3 * headWidth_ - static_cast<int>(title.size());
   writeLine(ks_, " " + blanks(nameWidth_ + 1 + above / 2) + std::string(title));
   writeBlank(ks_);
   const std::string toFirst = blanks(nameWidth_ + 1);
   writeLine(ks_, " " + toFirst + head("Current") + head("Allowable") + head("Allowable"));
-  writeLine(ks_, " " + rightJustified(std::string(object), nameWidth_ + 1) + head(current) +
-                     head("Increase") + head("Decrease"));
+  writeLine(ks_, " " + rightJustified(object, nameWidth_ + 1) + head(current) + head("Increase") +
+                     head("Decrease"));
 }
 
 std::string RangeReport::field(double value) const {
@@ -84,9 +80,8 @@ std::string RangeReport::allowed(double value) const {
   return value >= unlimited ? word("INFINITY") : field(value);
 }
 
-void RangeReport::line(std::string name, double current, const AllowedRange& range, bool nonlinear) {
-  name.resize(std::min<std::size_t>(name.size(), nameWidth_));
-  writeLine(ks_, " " + rightJustified(name, nameWidth_) + "    " +
+void RangeReport::line(std::string_view name, double current, const AllowedRange& range, bool nonlinear) {
+  writeLine(ks_, " " + nameField(name, nameWidth_) + "    " +
                      (nonlinear ? word("NONLINEAR") : field(current)) + allowed(range.increase) +
                      allowed(range.decrease));
 }

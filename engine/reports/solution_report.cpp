@@ -6,6 +6,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/reports/columns.h"
 #include "engine/reports/report_progress.h"
 #include "engine/reports/reports.h"
 #include "links/nimba/nimba.h"
@@ -42,7 +43,6 @@ class SolutionReport {
   void heading(std::string_view name, int firstGap, std::string_view first, int secondGap,
                std::string_view second);
   std::string numbers(const ReportValue& value) const;
-  std::string nameField(std::string name) const;
 
   KSTTYPE& ks_;
   const bool full_;
@@ -87,11 +87,6 @@ void SolutionReport::writeTitle() {
   printTitle(ks_, TitleForm::Report);
 }
 
-std::string SolutionReport::nameField(std::string name) const {
-  name.resize(std::min<std::size_t>(name.size(), nameWidth_));
-  return std::string(nameWidth_ - name.size(), ' ') + name;
-}
-
 std::string SolutionReport::numbers(const ReportValue& value) const {
   const auto field = [&](double number) {
     return reportField(number, precision_ + 13, precision_, realOption(ks_, opt::CUTOFF), true).value_or("");
@@ -101,7 +96,7 @@ std::string SolutionReport::numbers(const ReportValue& value) const {
 
 void SolutionReport::heading(std::string_view name, int firstGap, std::string_view first, int secondGap,
                              std::string_view second) {
-  std::string line = " " + nameField(std::string(name)) + std::string(std::max(firstGap, 0), ' ');
+  std::string line = " " + nameField(name, nameWidth_) + std::string(std::max(firstGap, 0), ' ');
   line += first;
   if (duals_) line.append(std::max(secondGap, 0), ' ') += second;
   writeLine(ks_, line);
@@ -115,7 +110,7 @@ void SolutionReport::variable(int slot) {
     RECVAR(name, value.value, value.dual);
     if (!headed_ && header_.empty())
       heading("Variable", precision_ + 4, "Value", precision_ + 1, "Reduced Cost");
-    std::string line = " " + (header_.empty() ? nameField(name) : "") + numbers(value);
+    std::string line = " " + (header_.empty() ? nameField(name, nameWidth_) : "") + numbers(value);
     blankZeroExponents(line);
     writeLine(ks_, line);
   }
@@ -146,7 +141,7 @@ void SolutionReport::writeRows(ReportProgress& progress) {
       heading("Row", std::max(1, precision_ - 3), "Slack or Surplus", precision_ - 1, "Dual Price");
     }
     RECVAR(name, value.value, value.dual);
-    writeLine(ks_, " " + (header_.empty() ? nameField(name) : "") + numbers(value));
+    writeLine(ks_, " " + (header_.empty() ? nameField(name, nameWidth_) : "") + numbers(value));
     progress.step();
   }
 }

@@ -7,16 +7,13 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/reports/columns.h"
 #include "engine/reports/report_progress.h"
 
 namespace karst {
 namespace {
 
 constexpr std::size_t margin = 3, gap = 2;
-
-std::string rightJustified(std::string_view text, std::size_t width) {
-  return std::string(width - std::min(width, text.size()), ' ').append(text);
-}
 
 class ValueTable {
  public:
