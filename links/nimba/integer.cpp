@@ -166,7 +166,8 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
     code = runSearchProcess(model, watch, SharedState::SearchOptions, solution,
                             [&] { return Search(model, watch, way, solution).run(); });
   }
-  return code;
+  // Searches that died have left the best that they found.
+  return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;
 }
 
 int priceInteger(NBmodel& model, RunWatch& watch, Solution& solution) {

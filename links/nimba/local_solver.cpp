@@ -204,13 +204,12 @@ ModelData holdIdleColumns(const ModelData& data, const ProblemEvaluation& evalua
   return held;
 }
 
-// Far out, rounding swallows what the rows say. Between these limits it doesn't; a search that runs away
-// without them and gains as much as they allow has no end.
-ModelData withinReach(const ModelData& data) {
+// The problem with all columns between -reach and reach.
+ModelData withinReach(const ModelData& data, double reach) {
   ModelData near = data;
   for (int j = 0; j < data.columns; ++j) {
-    near.lower[j] = std::max(data.lower[j], std::min(-kReach, data.upper[j]));
-    near.upper[j] = std::min(data.upper[j], std::max(kReach, data.lower[j]));
+    near.lower[j] = std::max(data.lower[j], std::min(-reach, data.upper[j]));
+    near.upper[j] = std::min(data.upper[j], std::max(reach, data.lower[j]));
   }
   return near;
 }
@@ -234,6 +233,8 @@ int searchLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& w
   int iterations = 0;
   const double tolerance = std::clamp(realParameter(model, Parameter::NonlinearOptimality) / 10, 1e-12, 1e-2);
   // Gives the point at which the solver ended, with what is known of it.
+  const bool isBounded = std::none_of(held.lower.begin(), held.lower.end(), isInfinite) &&
+                         std::none_of(held.upper.begin(), held.upper.end(), isInfinite);
   bool ranAway = false;
   const auto searchFrom = [&](const ModelData& bounds, const std::vector<double>& start, int most,
                               Descent descent) {
@@ -270,12 +271,20 @@ int searchLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& w
     std::vector<double> start = attempt == 0 ? startingPoint(region) : furtherStart(region, random);
     findDefinedPoint(region, evaluation, start);
     Solution found = searchFrom(held, start, left(), Descent::Adaptive);
-    if (ranAway && left() > 0 && !watch.shallStop()) {
-      const ModelData near = withinReach(held);
-      if (Solution there = searchFrom(near, start, left(), Descent::Adaptive); hasPoint(there.status)) {
-        if (data.sense * there.objective <= -kReach) there.status = NB_STATUS_UNBOUNDED;
-        found = std::move(there);
+    if ((ranAway || found.status == NB_STATUS_FEASIBLE) && !isBounded && left() > 0 && !watch.shallStop()) {
+      // Far out, rounding swallows what the rows say. What goes on growing between wider and wider limits has
+      // no end.
+      Solution near = searchFrom(withinReach(held, kReach), start, left(), Descent::Adaptive);
+      if (hasPoint(near.status) && near.status != NB_STATUS_UNBOUNDED) {
+        near.status = NB_STATUS_FEASIBLE;
+        if (data.sense * near.objective < 0 && left() > 0) {
+          const Solution far =
+              searchFrom(withinReach(held, 100 * kReach), near.primal, left(), Descent::Adaptive);
+          if (hasPoint(far.status) && data.sense * far.objective <= data.sense * 10 * near.objective)
+            near.status = NB_STATUS_UNBOUNDED;
+        }
       }
+      if (isBetter(data, near, found)) found = std::move(near);
     }
     if (attempt == 0) {
       if (!hasPoint(found.status) && found.status != NB_STATUS_INFEASIBLE && left() > 0 && !watch.shallStop())
@@ -286,7 +295,8 @@ int searchLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& w
     found.bestStart = attempt;
     if (attempt == 0 || isBetter(data, found, solution)) {
       solution = std::move(found);
-      if (hasPoint(solution.status)) {
+      // Below an integer search this is no solution yet.
+      if (hasPoint(solution.status) && !isDiscrete(model.data)) {
         keepSolution(solution);
         model.progress.best = solution.objective;
         model.progress.steps = attempt;

@@ -151,6 +151,7 @@ class SolutionKeeper : public CbcEventHandler {
     if (!takeDecisions(*nimba_, values, found)) return;
     if (!best_->primal.empty() && nimba_->data.sense * (found.objective - best_->objective) >= 0) return;
     found.status = nimba_->progress.status = NB_STATUS_FEASIBLE;
+    found.bound = -nimba_->data.sense * NB_INFINITY;
     nimba_->progress.best = found.objective;
     keepSolution(found);
     *best_ = std::move(found);
@@ -218,6 +219,22 @@ std::vector<double> roundedSolution(NBmodel& model, const ModelData& data, const
   return rounded.primal;
 }
 
+// The best of the whole numbers around 0, where there are too many to try all; empty when there is none.
+std::vector<double> bestNearby(NBmodel& model, const ModelData& data, RunWatch& watch) {
+  for (int j = 0; j < data.columns; ++j)
+    if (data.columnType[j] == 'C' && data.lower[j] < data.upper[j]) return {};
+  for (const double reach : {1000, 100, 30, 10, 3}) {
+    ModelData near = data;
+    for (int j = 0; j < data.columns; ++j) {
+      near.lower[j] = std::max(data.lower[j], std::min(-reach, data.upper[j]));
+      near.upper[j] = std::min(data.upper[j], std::max(reach, data.lower[j]));
+    }
+    Solution found;
+    if (tryDecisions(model, near, watch, found)) return found.primal;
+  }
+  return {};
+}
+
 int search(NBmodel& model, RunWatch& watch, Solution& solution) {
   solution = {};
   solution.solved = solution.integer = true;
@@ -241,6 +258,11 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
 
   const bool endless = !boundIntegers(model, data);
 
+  Solution best = solution;
+  SolutionKeeper keeper(model, watch, best);
+  if (const std::vector<double> nearby = bestNearby(model, data, watch); !nearby.empty())
+    keeper.offer(nearby);
+
   // The continuous problem first: it tells where nothing can be found, and the search starts from its
   // optimum.
   const bool convex = isConvex(model);
@@ -249,16 +271,20 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
                                 watch, relaxed);
   solution.nonlinearIterations = relaxed.nonlinearIterations;
   solution.errorRow = relaxed.errorRow;
-  if (code != NB_OK) return code;
+  if (code != NB_OK) {
+    if (!best.primal.empty()) solution = std::move(best);
+    return code;
+  }
   if (relaxed.status == NB_STATUS_INFEASIBLE || relaxed.status == NB_STATUS_LOCAL_INFEASIBLE ||
       relaxed.status == NB_STATUS_NUMERIC_ERROR || relaxed.status == NB_STATUS_UNBOUNDED) {
-    solution.status = relaxed.status;
+    if (!best.primal.empty() && relaxed.status != NB_STATUS_UNBOUNDED)
+      solution = std::move(best);
+    else
+      solution.status = relaxed.status;
     return NB_OK;
   }
 
   ProblemEvaluation evaluation(model, data);
-  Solution best = solution;
-  SolutionKeeper keeper(model, watch, best);
   if (const std::vector<double> rounded = roundedSolution(model, data, relaxed, watch); !rounded.empty())
     keeper.offer(rounded);
   Bonmin::Bab tree;
@@ -310,8 +336,10 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   solution = {};
   solution.solved = solution.integer = true;
   solution.status = NB_STATUS_UNKNOWN;
-  return runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution,
-                          [&] { return search(model, watch, solution); });
+  const int code = runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution,
+                                    [&] { return search(model, watch, solution); });
+  // A search that died has left the best that it found.
+  return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;
 }
 
 int settleContinuous(NBmodel& model, RunWatch& watch, Solution& solution) {

@@ -84,9 +84,15 @@ int solveExplicit(NBmodel& model, Solver solver) {
   return solveSmooth(model, solver);
 }
 
+// A model may be solved in several forms; together they have one time limit.
+double secondsFor(const RunWatch& whole) {
+  return whole.secondsLeft() < NB_INFINITY ? std::max(whole.secondsLeft(), 0.01) : 0;
+}
+
 int searchIntegers(NBmodel& given) {
-  const auto search = [](NBmodel& model) {
-    RunWatch watch(model, intParameter(model, Parameter::MipTimeLimit));
+  const RunWatch whole(given, intParameter(given, Parameter::MipTimeLimit));
+  const auto search = [&](NBmodel& model) {
+    RunWatch watch(model, secondsFor(whole));
     const int result = hasNonlinearTerms(model) ? solveNonlinearInteger(model, watch, model.solution)
                                                 : solveInteger(model, watch, model.solution);
     reportEnd(model, watch);
@@ -97,8 +103,9 @@ int searchIntegers(NBmodel& given) {
 }
 
 int searchContinuous(NBmodel& given, int method) {
+  const RunWatch whole(given, intParameter(given, Parameter::TimeLimit));
   return solveExplicit(given, [&](NBmodel& model) {
-    RunWatch watch(model, intParameter(model, Parameter::TimeLimit));
+    RunWatch watch(model, secondsFor(whole));
     const int result =
         hasNonlinearTerms(model)
             ? solveLocally(model, model.data, intParameter(model, Parameter::Starts), watch, model.solution)
