@@ -246,6 +246,44 @@ TEST(Nonlinear, InfeasibleAndUnbounded) {
   }
 }
 
+// Whole numbers without a limit: what the rows leave is tried, what grows for ever is told, and the search
+// ends.
+TEST(Nonlinear, EndlessIntegers) {
+  const Env env;
+  const struct {
+    const char* what;
+    void (*build)(Model&, const Expr&);
+    int status;
+    double best;
+  } cases[] = {
+      {"bounded by a curved row",
+       [](Model& m, const Expr& x) {
+         m.minimise(x);
+         m.row(1 / x, 'G', 1);
+       },
+       NB_STATUS_OPTIMAL, 1},
+      {"comes near to 5 for ever", [](Model& m, const Expr& x) { m.maximise(5 * x / (x + 2)); },
+       NB_STATUS_LOCAL_OPTIMAL, 5},
+      {"without end",
+       [](Model& m, const Expr& x) {
+         const Expr y = m.column(0, inf, 'I');
+         m.maximise(x * x * x + y);
+         m.row(x * y, 'G', 3);
+       },
+       NB_STATUS_UNBOUNDED, 0},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.what);
+    Model model(env);
+    one.build(model, model.column(0, inf, 'I'));
+    ASSERT_EQ(model.load(), 0);
+    int status = 0;
+    EXPECT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, one.status);
+    if (status != NB_STATUS_UNBOUNDED) EXPECT_NEAR(model.objectiveValue(), one.best, 1e-3);
+  }
+}
+
 TEST(Nonlinear, WithIntegers) {
   const Env env;
   {
