@@ -55,8 +55,8 @@ class DerivedModel {
 
 void writeDual(KSTTYPE& ks) {
   if (ks.model.hidden != 0) return ERRMSH(ks, msg::HiddenModel);
-  if (ks.objects->matrix == nullptr || ks.stochastic.stageCount >= 0)
-    return ERRMSH(ks, msg::DualOfNonlinearModel);
+  if (ks.objects->matrix == nullptr) return ERRMSH(ks, msg::CommandDisregarded);
+  if (ks.stochastic.stageCount >= 0) return ERRMSH(ks, msg::DualOfNonlinearModel);
   if (const int status = loadNames(ks, false))
     return ERRMSH(ks, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
   int code = 0;

@@ -1,6 +1,7 @@
 #include "engine/solver/model_lines.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/compiler/compiler.h"
 #include "engine/kernel/kernel.h"
@@ -9,12 +10,21 @@
 
 namespace karst {
 
+/// Makes room for so many characters, in a new line where needed.
+void ModelLines::continueWith(std::size_t length) {
+  if (hasRoom(length)) return;
+  endLine();
+  line_ = " ";
+}
+
 void ModelLines::put(std::string_view piece) {
-  if (!hasRoom(piece.size())) {
-    endLine();
-    line_ = " ";
-  }
+  continueWith(piece.size());
   line_ += piece;
+}
+
+void ModelLines::putName(std::string_view name) {
+  continueWith(name.size() + 1);
+  line_.append(" ").append(name);
 }
 
 void ModelLines::putStatement(std::string_view statement) {
@@ -49,6 +59,9 @@ std::string_view ModelLines::line(int i) const {
 }
 
 std::string numberInModelText(double value) {
+  constexpr double allDigitsWritten = 1e15;
+  if (value == std::trunc(value) && std::abs(value) < allDigitsWritten)
+    return std::to_string(static_cast<std::int64_t>(value));
   std::string text = numberText(value);
   const std::size_t exponent = text.find('e');
   if (exponent != std::string::npos && text.size() == exponent + 5 && text[exponent + 2] == '0')

@@ -17,8 +17,8 @@ class ModelLines {
 
   explicit ModelLines(int width, Sink sink = {}) : width_(width), sink_(std::move(sink)) {}
 
-  void put(std::string_view piece);  ///< goes on in the next line when it doesn't fit into this one
-  void putName(std::string_view name) { put(" " + std::string(name)); }
+  void put(std::string_view piece);     ///< goes on in the next line when it doesn't fit into this one
+  void putName(std::string_view name);  ///< behind a blank
   /// Words are what may stand on different lines.
   void putWords(std::string_view text);
   /// Stands on one line with others like it; only a statement that is wider than a line is broken.
@@ -31,6 +31,7 @@ class ModelLines {
   const std::vector<std::size_t>& ends() const { return ends_; }
 
  private:
+  void continueWith(std::size_t length);
   bool hasRoom(std::size_t length) const { return line_.empty() || line_.size() + length + 1 < width_; }
 
   std::size_t width_;
