@@ -34,4 +34,8 @@ std::vector<unsigned char> basisOf(const ClpSimplex& simplex);
 // Starts from a kept basis if it fits the problem.
 void useBasis(const std::vector<unsigned char>& basis, ClpSimplex& simplex);
 
+// Goes on from the basis by the dual method, and begins anew by the primal one where that leaves a doubt.
+// True when there is an optimum, in the model's own units too.
+bool resolve(ClpSimplex& simplex);
+
 }  // namespace karst::nimba

@@ -14,7 +14,7 @@ constexpr double kGap = 1e-9;           // beside the size of the objective
 constexpr int kMostWithoutPoint = 500;  // steps that look for a first plan that every part can live with
 constexpr int kMostSteps = 5000;
 
-enum ClpStatus { kOptimal = 0, kInfeasible = 1 };
+enum ClpStatus { kOptimal = 0, kInfeasible = 1, kUndecided = 4 };
 
 // The linear function that a group's expected worth can't fall below.
 struct Cut {
@@ -94,12 +94,9 @@ class Master {
       simplex_.columnLower()[j] = centre.empty() ? lower_[j] : std::max(lower_[j], centre[j] - room);
       simplex_.columnUpper()[j] = centre.empty() ? upper_[j] : std::min(upper_[j], centre[j] + room);
     }
-    simplex_.dual();
-    if (simplex_.status() != kOptimal) {
-      simplex_.allSlackBasis(true);
-      simplex_.primal();
-    }
-    return simplex_.status();
+    return resolve(simplex_)                  ? int{kOptimal}
+           : simplex_.status() == kInfeasible ? int{kInfeasible}
+                                              : int{kUndecided};
   }
 
   double value() const { return simplex_.objectiveValue(); }

@@ -425,6 +425,21 @@ void useBasis(const std::vector<unsigned char>& basis, ClpSimplex& simplex) {
     simplex.setRowStatus(static_cast<int>(i), static_cast<ClpSimplex::Status>(basis[columns + i]));
 }
 
+bool resolve(ClpSimplex& simplex) {
+  const auto isOptimal = [&] {
+    return simplex.status() == kOptimal && simplex.secondaryStatus() < kOnlyWhenScaled;
+  };
+  constexpr int keepMemory = 1;
+  simplex.dual(0, keepMemory);
+  if (isOptimal()) return true;
+  const int scaling = simplex.scalingFlag();
+  simplex.scaling(0);
+  simplex.allSlackBasis(true);
+  simplex.primal();
+  simplex.scaling(scaling);
+  return isOptimal();
+}
+
 void completeLinearSolution(const ModelData& data, Solution& solution) {
   solution.slack = data.rhs;
   solution.reducedCost = data.cost;

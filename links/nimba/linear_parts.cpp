@@ -18,8 +18,6 @@ namespace {
 // Enough to keep all threads busy, few enough to keep a solver for each.
 constexpr int kMostGroups = 128;
 
-enum ClpStatus { kOptimal = 0 };
-
 }  // namespace
 
 // Keeps a solver, which goes from part to part by what they differ in.
@@ -43,14 +41,9 @@ class LinearParts::Group {
     const LinearDifference& difference = parts_.differences_[part];
     apply(simplex_, difference, true, stageZero);
     useBasis(basis, simplex_);
-    constexpr int keepMemory = 1;
-    simplex_.dual(0, keepMemory);
-    if (simplex_.status() != kOptimal) {
-      simplex_.allSlackBasis(true);
-      simplex_.primal();
-    }
+    const bool isOptimal = resolve(simplex_);
     basis = basisOf(simplex_);
-    if (simplex_.status() == kOptimal) {
+    if (isOptimal) {
       answer.outcome = Outcome::Solved;
       answer.value = simplex_.objectiveValue() + first_.sense * (first_.constant + difference.constant);
       takeSlope(simplex_, answer);
@@ -134,10 +127,10 @@ class LinearParts::Group {
       fillSimplex(parts_.model_, data, *elastic_);
     }
     apply(*elastic_, difference, true, stageZero);
-    elastic_->primal();
+    const bool isKnown = resolve(*elastic_);
     answer.value = elastic_->objectiveValue();
     constexpr double tolerance = 1e-7;
-    if (elastic_->status() != kOptimal)
+    if (!isKnown)
       answer.outcome = Outcome::Failed;
     else
       answer.outcome = answer.value > tolerance ? Outcome::Infeasible : Outcome::Unbounded;

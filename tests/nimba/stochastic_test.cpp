@@ -115,6 +115,33 @@ TEST(Stochastic, DecisionsWithTheSamePastAreTheSame) {
     }
 }
 
+// The decomposition finds what the equivalent finds, also where its own problems are badly scaled.
+TEST(Stochastic, BothMethodsAgreeOnSamples) {
+  const Env env;
+  for (const int seed : {7, 1031}) {
+    double objectives[2];
+    for (const Method method : {kEquivalent, kCuts}) {
+      StochasticModel model(env);
+      const Expr first = model.decision(0), second = model.decision(1), third = model.decision(2);
+      const Expr early = model.random(1), late = model.random(2);
+      model.minimise(2 * first + 3 * second + 5 * third);
+      model.row(first + second, 'G', early);
+      model.row(first + second + third, 'G', early + late);
+      model.load(3);
+      model.distribution(0, 811, {100, 20});  // normal
+      model.distribution(1, 806, {2, 10});    // gamma
+      const int sizes[] = {1, 40, 30};
+      ASSERT_EQ(NBloadSampleSizes(model.handle, sizes), 0);
+      model.option(6602, seed);
+      model.option(6609, 0);
+      model.option(kMethodOption, method);
+      ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
+      objectives[method] = model.info(NB_STOC_EXPECTED);
+    }
+    EXPECT_NEAR(objectives[0], objectives[1], 1e-5);
+  }
+}
+
 // One plan for all outcomes, which has to cover the demand often enough.
 TEST(Stochastic, ChanceSets) {
   const struct {
