@@ -42,6 +42,16 @@ void refuseCount(KSTTYPE& ks, const std::string& object, std::size_t found, std:
   throw RunEnd{RunStatus::WrongObjectValueCount, {{}, {}, object, {}}};
 }
 
+void dealNumbers(std::span<const double> rows, std::span<TargetData> data) {
+  std::vector<std::vector<double>*> columns;
+  for (TargetData& d : data)
+    if (d.target.kind != DataTarget::Set) columns.push_back(&d.numbers);
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    columns[i]->reserve(rows.size() / columns.size());
+    for (std::size_t k = i; k < rows.size(); k += columns.size()) columns[i]->push_back(rows[k]);
+  }
+}
+
 bool storeData(KSTTYPE& ks, std::span<const TargetData> data, StoreMode mode) {
   const SetStore& sets = ks.sets;
   const auto isSet = [](const TargetData& d) { return d.target.kind == DataTarget::Set; };

@@ -89,13 +89,7 @@ bool readDatabase(KSTTYPE& ks, std::span<const std::string> arguments, std::span
     const std::size_t width = numberColumns.size(), members = set == 0 ? 1 : memberCount(ks, set);
     const std::vector<double> rows = reader.numbers(numberColumns, width * members);
     if (nameColumns.empty() && members == 0 && !rows.empty()) throw RunEnd{RunStatus::AttributeOfEmptySet};
-    std::size_t first = 0;
-    for (TargetData& d : data) {
-      if (d.target.kind == DataTarget::Set) continue;
-      d.numbers.reserve(rows.size() / width);
-      for (std::size_t i = first; i < rows.size(); i += width) d.numbers.push_back(rows[i]);
-      ++first;
-    }
+    dealNumbers(rows, data);
   }
   return storeData(ks, data, mode);
 }

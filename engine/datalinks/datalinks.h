@@ -66,6 +66,8 @@ struct TargetData {
   std::vector<Name> names = {};
   std::vector<double> numbers = {};
 };
+/// Gives numbers that come row by row to the objects other than sets: each row has one for each of them.
+void dealNumbers(std::span<const double> rows, std::span<TargetData> data);
 /// Defines sets and fills the other objects, once all counts are right.
 bool storeData(KSTTYPE& ks, std::span<const TargetData> data, StoreMode mode);
 /// Message 163, with both counts.

@@ -25,13 +25,11 @@ class TextInput {
   bool isTable() const;
   int open(const std::string& name);
   [[noreturn]] void fail(TextRead result, const std::string& name, const std::string& line);
-  bool fill(const DataTarget& target, std::span<const double> values, StoreMode mode);
 
   KSTTYPE& ks_;
   const std::span<const DataTarget> targets_;
-  int set_ = 0;      ///< that all targets have in common; 0 for variables
-  int defined_ = 0;  ///< the set that the file defines
-  int attributes_ = 0;
+  int set_ = 0;         ///< that all targets have in common; 0 for variables
+  int defined_ = 0;     ///< the set that the file defines
   bool table_ = false;  ///< a record is a member of one set, then a figure for each member of another
   DataRecords records_;
 };
@@ -62,7 +60,6 @@ void TextInput::findCommonSet() {
     if (second || (common != none && set != common && !table_)) throw RunEnd{RunStatus::DifferentSets};
     common = set;
     if (target.kind == DataTarget::Set) defined_ = set;
-    if (target.kind == DataTarget::Attribute) ++attributes_;
   }
   if (common == none) throw RunEnd{RunStatus::Unsupported};
   set_ = common;
@@ -135,32 +132,15 @@ void TextInput::fail(TextRead result, const std::string& name, const std::string
   }
 }
 
-bool TextInput::fill(const DataTarget& target, std::span<const double> values, StoreMode mode) {
-  if (target.kind == DataTarget::Variable) return storeInVariable(ks_, target.number, values[0], mode);
-  const int members = buildSetFor(ks_, target.number, static_cast<int>(values.size()));
-  if (members == 0) throw RunEnd{RunStatus::AttributeOfEmptySet};
-  if (members != std::ssize(values))
-    throw RunEnd{RunStatus::WrongObjectValueCount,
-                 {{0, static_cast<int>(values.size()), members},
-                  {},
-                  std::string(nameAt(ks_, ks_.sets.attributeNames, target.number)),
-                  {}}};
-  return fillTarget(ks_, {target.number, true}, values, mode);
-}
-
 bool TextInput::store(StoreMode mode) {
-  if (defined_ != 0) defineSet(ks_, defined_, records_.names);
-  std::vector<double>& numbers = records_.numbers;
-  if (numbers.empty()) return true;
-  const std::size_t each = set_ == 0 ? 1 : numbers.size() / attributes_;
-  if (attributes_ > 1) numbers = transposed<double>(static_cast<int>(each), attributes_, numbers);
-  std::span<const double> left = numbers;
+  std::vector<TargetData> data;
   for (const DataTarget& target : targets_) {
-    if (target.kind != DataTarget::Variable && target.kind != DataTarget::Attribute) continue;
-    if (!fill(target, left.first(each), mode)) return false;
-    left = left.subspan(each);
+    if (target.kind == DataTarget::Skipped) continue;
+    data.push_back({target});
+    if (target.kind == DataTarget::Set) data.back().names = std::move(records_.names);
   }
-  return true;
+  dealNumbers(records_.numbers, data);
+  return storeData(ks_, data, mode);
 }
 
 }  // namespace
