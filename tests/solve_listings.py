@@ -8,7 +8,7 @@ import sys
 import tempfile
 from pathlib import Path
 
-REFUSALS = {"GEN": None, "VECTOR": "Command disregarded.", "DUAL": "Dual models may only be generated for linear programs."}
+REFUSALS = {"GEN": "Command not supported on this platform.", "VECTOR": "Command disregarded.", "DUAL": "Dual models may only be generated for linear programs."}
 
 
 def run(host, folder, commands):

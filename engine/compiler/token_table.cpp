@@ -128,10 +128,14 @@ bool isBuilt(Token token) {
   constexpr struct {
     Token first, last;
   } missing[] = {
-      {Token::NONZ, Token::CLASS},      {Token::SPLOADSCENE, Token::SPPRBSCENE},
-      {Token::SPSTGVAR, Token::SPMAX},  {Token::SPCHANCE, Token::SPCHANCE},
-      {Token::GENXDET, Token::GENXDET}, {Token::GENSCENE, Token::GENSCENE},
-      {Token::CHART, Token::CHART},     {Token::CHARTBAR, Token::CHARTGANTT},
+      {Token::NONZ, Token::CLASS},
+      {Token::SPLOADSCENE, Token::SPPRBSCENE},
+      {Token::SPDISTTABLE, Token::SPDISTTABLE},
+      {Token::SPMEAN, Token::SPMAX},
+      {Token::GENXDET, Token::GENXDET},
+      {Token::GENSCENE, Token::GENSCENE},
+      {Token::CHART, Token::CHART},
+      {Token::CHARTBAR, Token::CHARTGANTT},
   };
   for (const auto& range : missing)
     if (token >= range.first && token <= range.last) return false;

@@ -198,20 +198,25 @@ void Interpreter::declarePriority() {
   keep(ks_.vars.priorities, static_cast<int>(std::max(priority, 0.0)));
 }
 
-/// @BLOCKROW(block, row): the row's subscripts stand between both.
-void Interpreter::declareBlock() {
-  if (top_ < 2 || top().kind != Kind::Row) end(BadBlockRow);
-  const std::span<Entry> e = declared(top_);
-  std::vector<int>& words = rows_->findings().blockRows;
-  const auto whole = [&](const Entry& number) {
-    if (!isConstant(number) || !isWhole(number.value)) end(BadBlockRow);
-    return static_cast<int>(number.value);
-  };
-  const int block = whole(e.front());
-  if (block < 0) end(BadBlockRow);
-  words.insert(words.end(), {e.back().reference, block, top_ - 2});
-  for (const Entry& subscript : e.subspan(1, e.size() - 2)) words.push_back(whole(subscript));
+/// Notes what a declaration gives to a row, which is its last argument. The row's subscripts stand before it,
+/// the value is the first argument.
+void Interpreter::noteRow(std::vector<int>& words, std::span<const Entry> e, int value, RunStatus wrong) {
+  if (e.size() < 2 || e.back().kind != Kind::Row) end(wrong);
+  const std::span<const Entry> subscripts = e.subspan(1, e.size() - 2);
+  for (const Entry& subscript : subscripts)
+    if (!isConstant(subscript) || !isWhole(subscript.value)) end(wrong);
+  words.insert(words.end(), {e.back().reference, value, static_cast<int>(subscripts.size())});
+  for (const Entry& subscript : subscripts) words.push_back(static_cast<int>(subscript.value));
   words.push_back(modelLine);
+}
+
+/// @BLOCKROW(block, row)
+void Interpreter::declareBlock() {
+  if (top_ < 2) end(BadBlockRow);
+  const std::span<Entry> e = declared(top_);
+  const Entry& block = e.front();
+  if (!isConstant(block) || !isWhole(block.value) || block.value < 0) end(BadBlockRow);
+  noteRow(rows_->findings().blockRows, e, static_cast<int>(block.value), BadBlockRow);
 }
 
 /// @WARN(text, condition): undecided conditions are asked about once more when the variables are fixed.

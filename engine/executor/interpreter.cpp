@@ -3,6 +3,7 @@
 #include "engine/executor/row_analysis.h"
 #include "engine/functions/date_functions.h"
 #include "engine/kernel/number_text.h"
+#include "engine/stochastic/distribution_types.h"
 
 namespace karst {
 
@@ -286,7 +287,26 @@ void Interpreter::step(const Instruction& i) {
       declare(i.op);
       break;
 
+    case Op::SPSTGVAR:
+    case Op::SPSTGRND:
+    case Op::SPSTGROW:
+    case Op::SPSMPSIZ:
+    case Op::SPCORRLPEAR:
+    case Op::SPCORRLKEND:
+    case Op::SPCORRLSPEAR:
+    case Op::SPTBLSHAPE:
+    case Op::SPTBLOUTC:
+    case Op::SPTBLINST:
+    case Op::SPTBLRNDV:
+    case Op::SPCHANCE:
+      declareStochastic(i.op);
+      break;
+
     default:
+      if (isDistribution(i.op)) {
+        declareStochastic(i.op);
+        break;
+      }
       if (isDateFunction(i.op)) {
         dates(i.op);
         break;

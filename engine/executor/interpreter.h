@@ -14,6 +14,7 @@
 #include "engine/executor/loop_code.h"
 #include "engine/executor/set_loops.h"
 #include "engine/kernel/run_status.h"
+#include "engine/stochastic/stochastic_model.h"
 #include "numerics/functions.h"
 
 namespace karst {
@@ -209,10 +210,30 @@ class Interpreter {
   void declareDifferent();
   void declarePriority();
   void declareBlock();
+  void noteRow(std::vector<int>& words, std::span<const Entry> e, int value, RunStatus wrong);
   void warn();
   std::pair<int, bool> labelledSet(NameTable& labels, const std::string& label);
   template <class T>
   void keep(GrowingBlock<T>& list, T value);
+
+  // stochastic_declarations
+  void declareStochastic(Op op);
+  double constantOf(const Entry& e, RunStatus wrong) const;
+  int stageOf(const Entry& e, int lowest, RunStatus wrong) const;
+  void makeStages(int last);
+  void declareStage(std::span<const Entry> e, bool random);
+  void declareSampleSize(std::span<const Entry> e);
+  void declareCorrelation(StochasticModel& model, std::span<const Entry> e, int kind);
+  std::string tableName(const Entry& e, RunStatus wrong);
+  void claimName(const StochasticModel& model, const std::string& name) const;
+  void declareOutcomeTable(StochasticModel& model, std::span<const Entry> e);
+  void addOutcomes(StochasticModel& model, std::span<const Entry> e);
+  void declareTableInstance(StochasticModel& model, std::span<const Entry> e);
+  void distribute(StochasticModel& model, StochasticModel::Instance& instance, const Entry& e,
+                  RunStatus wrong);
+  void assignTable(StochasticModel& model, std::span<const Entry> e);
+  void declareDistribution(StochasticModel& model, std::span<const Entry> e, int type);
+  void declareChance(StochasticModel& model, std::span<const Entry> e);
 
   // procedures
   void call(int procedure);

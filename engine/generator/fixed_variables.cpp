@@ -198,10 +198,12 @@ void FixedVariables::finalOrders() {
 
   // Random variables stand behind the others.
   const View<int> forward = view(ks_, ks_.vars.slotAtPosition), back = view(ks_, ks_.vars.positionOfSlot);
-  const View<int> stage = view(ks_, ks_.vars.variableStage);
+  const View<int> stage = view(ks_, ks_.vars.variableStage), status = view(ks_, ks_.vars.variableStatus);
   int* const from = forward.data() + ks_.vars.fixedCount;
   int* const to = forward.data() + ks_.vars.totalCount;
-  int* const random = std::stable_partition(from, to, [&](int slot) { return stage[slot] >= 0; });
+  int* const random = std::stable_partition(from, to, [&](int slot) {
+    return stage[slot] >= 0 || status[slot] > VARIABLE_FIXED;  // the model may give a random variable a value
+  });
   ks_.stochastic.randomCount = static_cast<int>(to - random);
   for (int position = ks_.vars.fixedCount + 1; position <= ks_.vars.totalCount; ++position)
     back[forward[position]] = position;

@@ -12,6 +12,7 @@
 #include "engine/kernel/status_items.h"
 #include "engine/reports/reports.h"
 #include "engine/solver/solver.h"
+#include "engine/stochastic/stochastic.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {
@@ -219,7 +220,9 @@ bool Generation::load() {
   if (loadRowProperties(ks_, model_) != 0) return fail(msg::SolverLibraryFailed);
   if (const int message = loadVariableSets(ks_)) return fail(message);
   const int status = measureModel(ks_);
-  return status == 0 || fail(status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
+  if (status != 0) return fail(status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
+  const int message = loadStochasticDeclarations(ks_);
+  return message == 0 || fail(message);
 }
 
 /// All rows at once.

@@ -24,6 +24,7 @@ struct OutputOperations;  // engine/datalinks/datalinks.h
 struct ObjectView;        // engine/host_view/object_view.cpp
 struct DataConnections;   // engine/datalinks/connections.h
 class RConnection;        // engine/datalinks/r_connection.cpp
+struct StochasticModel;   // engine/stochastic/stochastic_model.h
 
 /// What the state record can't hold as plain words. A subsystem that needs C++ containers declares its own
 /// struct in its own folder and keeps it here behind a shared_ptr, which needs no complete type.
@@ -47,6 +48,7 @@ struct EngineObjects {
   std::shared_ptr<RowInstances> rowInstances;
   std::shared_ptr<MemberGroups> memberGroups;
   std::shared_ptr<LoadedMatrix> matrix;
+  std::shared_ptr<StochasticModel> stochasticModel;  ///< none = the model has no stochastic declarations
   std::shared_ptr<SolutionPool> solutionPool;
   std::shared_ptr<ObjectView> objectView;
   std::shared_ptr<UserFunction> userFunction;

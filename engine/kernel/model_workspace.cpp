@@ -32,6 +32,7 @@ void RLSGENERATED(KSTTYPE& ks) {
   releaseArea(ks, ks.generated);
   releaseArea(ks, ks.stochastic);
   ks.stochastic.stageCount = -1;
+  ks.objects->stochasticModel.reset();
 }
 
 void RLSCOMPANDGEN(KSTTYPE& ks) {
@@ -63,6 +64,7 @@ void forgetModelBlocks(KSTTYPE& ks) {
   ks.generated = {};
   ks.stochastic = {};
   ks.stochastic.stageCount = -1;
+  ks.objects->stochasticModel.reset();
   ks.model.compiled = ks.model.generated = ks.model.solved = {};
   ks.model.text = {};
   ks.model.lineStart = {};

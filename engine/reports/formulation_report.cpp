@@ -103,6 +103,7 @@ void Formulation::writeBlockRows() {
 
 void writeFormulation(KSTTYPE& ks, bool nonlinearOnly) {
   if (ks.objects->matrix == nullptr) return;
+  if (ks.stochastic.stageCount >= 0) return ERRMSH(ks, msg::Unavailable);
   KSBPOST(ks, ks.generated.rows, "Building formulation report ...");
   writeStoppable(ks, [&](ReportProgress& progress) {
     try {

@@ -9,6 +9,7 @@
 #include "engine/reports/columns.h"
 #include "engine/reports/report_progress.h"
 #include "engine/reports/reports.h"
+#include "engine/stochastic/stochastic.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {
@@ -24,6 +25,7 @@ class SolutionReport {
         header_(header),
         names_(names),
         messages_(messages),
+        staged_(ks.stochastic.stageCount >= 0),
         precision_(integerOption(ks, opt::PRECIS)),
         duals_(ks.rows.objectiveRow != 0 && integerOption(ks, opt::DUALCO) >= 1 && ks.solver.dualsKnown != 0),
         nameWidth_(integerOption(ks, opt::LINLEN) - (duals_ ? 2 * precision_ + 32 : precision_ + 19)) {}
@@ -39,6 +41,8 @@ class SolutionReport {
   void writeTitle();
   void writeVariables(ReportProgress& progress);
   void writeRows(ReportProgress& progress);
+  void writeStages(ReportProgress& progress);
+  bool isInSection(int slot) const;
   void variable(int slot);
   void heading(std::string_view name, int firstGap, std::string_view first, int secondGap,
                std::string_view second);
@@ -47,11 +51,12 @@ class SolutionReport {
   KSTTYPE& ks_;
   const bool full_;
   const std::string header_, names_;
-  const bool messages_;
+  const bool messages_, staged_;
   const int precision_;
-  const bool duals_;
+  bool duals_;
   const int nameWidth_;
   bool headed_ = false;
+  bool knownParts_ = false;  ///< of a staged model: what is known before the solve, not the decisions
 };
 
 bool SolutionReport::mayStart() {
@@ -68,10 +73,10 @@ bool SolutionReport::mayStart() {
     return false;
   }
   if (ks_.solver.valuesKnown == 0) {
-    message(193);
+    if (!staged_) message(193);
     return false;
   }
-  if (integerOption(ks_, opt::DUALCO) >= 1 && ks_.solver.dualsKnown == 0) message(196);
+  if (!staged_ && integerOption(ks_, opt::DUALCO) >= 1 && ks_.solver.dualsKnown == 0) message(196);
   if (ks_.model.solutionStatus == NB_STATUS_UNKNOWN && ks_.vars.totalCount == 0) return false;
   if (!TSTOPT(ks_))
     message(92);
@@ -124,6 +129,7 @@ void SolutionReport::writeVariables(ReportProgress& progress) {
   for (const int slot : symbol == Symbol::Variable    ? std::vector{index}
                         : symbol == Symbol::Attribute ? elementsOfAttribute(ks_, index)
                                                       : variablesInOrder(ks_)) {
+    if (!isInSection(slot)) continue;
     variable(slot);
     progress.step();
   }
@@ -132,6 +138,9 @@ void SolutionReport::writeVariables(ReportProgress& progress) {
 void SolutionReport::writeRows(ReportProgress& progress) {
   headed_ = false;
   for (int row = 1; row <= ks_.rows.count; ++row) {
+    if (staged_ && (row == ks_.rows.objectiveRow || at(ks_, ks_.rows.rowStage, row) != 0 ||
+                    at(ks_, ks_.rows.positionOfRow, row) <= ks_.vars.fixedCount))
+      continue;
     const ReportValue value = reportedRow(ks_, row, true);
     if (!full_ && value.value != 0) continue;
     const std::string name = nameOfRow(ks_, row);
@@ -146,6 +155,39 @@ void SolutionReport::writeRows(ReportProgress& progress) {
   }
 }
 
+bool SolutionReport::isInSection(int slot) const {
+  if (!staged_) return true;
+  const bool known = at(ks_, ks_.vars.variableStatus, slot) >= VARIABLE_FIXED;
+  return known == knownParts_ && at(ks_, ks_.vars.variableStage, slot) == 0;
+}
+
+/// A model with stages: what is decided first, what was known before, and then each scenario.
+void SolutionReport::writeStages(ReportProgress& progress) {
+  const auto section = [&](std::string_view title) {
+    writeBlank(ks_);
+    writeLine(ks_, "  " + std::string(title));
+    writeLine(ks_, "  " + std::string(title.size(), '-'));
+    writeBlank(ks_);
+    headed_ = false;
+    writeVariables(progress);
+  };
+  section("Stage 0 Solution");
+  writeRows(progress);
+  if (ks_.vars.totalCount > ks_.vars.explicitCount) {
+    knownParts_ = true;
+    duals_ = false;
+    section("Fixed Variables/Parameters");
+  }
+  if (names_.empty() || (names_ == "*" && full_)) {
+    writeStaging(ks_);
+    writeDistributions(ks_);
+  }
+  if (const int message = writeScenarios(ks_, full_, names_, progress))
+    ERRMSH(ks_, message);
+  else
+    writeBlank(ks_);
+}
+
 void SolutionReport::write() {
   const Restore<int> interrupt(ks_.executor.interrupt, 0);
   if (everything()) writeModelCounts(ks_);
@@ -153,6 +195,7 @@ void SolutionReport::write() {
   postReportBox(ks_.vars.totalCount + ks_.rows.count);
   writeStoppable(ks_, [&](ReportProgress& progress) {
     writeTitle();
+    if (staged_) return writeStages(progress);
     if (ks_.vars.variableValue.handle != 0) writeVariables(progress);
     writeRows(progress);
     writeBlank(ks_);

@@ -38,6 +38,7 @@ ModelAside::ModelAside(KSTTYPE& ks)
       priorities_(std::exchange(ks.vars.priorities, {})),
       matrix_(std::move(ks.objects->matrix)),
       rowInstances_(std::move(ks.objects->rowInstances)),
+      stochasticModel_(std::move(ks.objects->stochasticModel)),
       solverModel_(std::exchange(ks.objects->solverModel, nullptr)),
       slots_(packedSlots(ks)),
       fixedCount_(ks.vars.fixedCount),
@@ -73,6 +74,7 @@ ModelAside::~ModelAside() {
   ks_.vars.priorities = priorities_;
   ks_.objects->matrix = matrix_;
   ks_.objects->rowInstances = rowInstances_;
+  ks_.objects->stochasticModel = stochasticModel_;
   ks_.objects->solverModel = solverModel_;
   ks_.model.generated = text_.generated;
 

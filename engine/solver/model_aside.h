@@ -38,6 +38,7 @@ class ModelAside {
   const GrowingBlock<int> prioritySlots_, priorities_;
   const std::shared_ptr<LoadedMatrix> matrix_;
   const std::shared_ptr<RowInstances> rowInstances_;
+  const std::shared_ptr<StochasticModel> stochasticModel_;
   NBmodel* const solverModel_;
   const int slots_, fixedCount_, explicitCount_, parameterCount_;
   std::vector<Copy<int>> integers_;

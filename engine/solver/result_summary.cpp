@@ -5,6 +5,7 @@
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
+#include "engine/stochastic/stochastic_model.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {
@@ -44,6 +45,8 @@ class Summary {
   void effort();
   void toleranceNotes();
   void modelNotes();
+  void infeasibleScenario();
+  void expectedValues();
   void numericError();
 
   KSTTYPE& ks_;
@@ -96,6 +99,30 @@ void Summary::modelNotes() {
     line("  Number of decomposition blocks:           " + std::to_string(blocks - 1));
 }
 
+void Summary::infeasibleScenario() {
+  if (ks_.stochastic.stageCount < 1) return;
+  const int scenario = ks_.objects->stochasticModel->infeasibleScenario;
+  if (scenario >= 1) count("  Infeasible scenario index:          ", scenario, 18);
+  if (scenario == 0) line("  Infeasibilities found in non-anticipativity constraints.");
+}
+
+/// What the plan is worth, and what it would be with other knowledge.
+void Summary::expectedValues() {
+  if (ks_.stochastic.stageCount < 1 || integerOption(ks_, opt::SPEXPV) < 1) return;
+  const auto expected = [&](std::string_view label, double number) {
+    known(number) ? value(label, number) : line(" " + std::string(label) + "                         N/A");
+  };
+  const StochasticModel::ExpectedValues& e = ks_.objects->stochasticModel->expected;
+  line("");
+  line("  Expected value of: ");
+  expected("    Objective (EV):                         ", e.plan);
+  expected("    Wait-and-see model's objective (WS):    ", e.waitAndSee);
+  expected("    Perfect information (EVPI = |EV - WS|): ", e.perfectInformation);
+  if (ks_.stochastic.stageCount != 1) return;
+  expected("    Policy based on mean outcome (EM):      ", e.meanPlan);
+  expected("    Modeling uncertainty (EVMU = |EM - EV|):", e.modelling);
+}
+
 void Summary::numericError() {
   int row = -1;
   if (NBgetErrorRowIndex(ks_.objects->solverModel, &row) != 0) return ERRMSH(ks_, msg::InternalSolverError);
@@ -109,6 +136,7 @@ void Summary::write() {
     case NB_STATUS_INFEASIBLE:
       ERRMSH(ks_, msg::NoFeasibleSolution);
       line("  No feasible solution found.");
+      infeasibleScenario();
       effort();
       break;
     case NB_STATUS_LOCAL_INFEASIBLE:
@@ -148,6 +176,7 @@ void Summary::write() {
       return ERRMSH(ks_, msg::NoSolution);
   }
   modelNotes();
+  expectedValues();
   if (verbose_) writeBlank(ks_);
 }
 

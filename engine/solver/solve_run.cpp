@@ -11,6 +11,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
+#include "engine/stochastic/stochastic.h"
 
 namespace karst {
 namespace {
@@ -52,6 +53,8 @@ class SolveRun {
   int optimizeLinear(int& status);
   int optimize(int& status);
   bool solve();
+  bool hasScenarios();
+  void solveScenarios();
   void refineClass();
   void finish();
 
@@ -205,6 +208,46 @@ bool SolveRun::solve() {
   return true;
 }
 
+bool SolveRun::hasScenarios() {
+  double scenarios = 0;
+  const int code = NBgetStocInfo(ks_.objects->solverModel, NB_STOC_SCENARIOS, 0, &scenarios);
+  s_.scenarios = 0;
+  if (code != 0) {
+    failed(code, "NBgetStocDInfo");
+    return false;
+  }
+  if (scenarios < 2 || scenarios > LARGEST_CAPACITY) {
+    ks_.message.real1 = scenarios;
+    ERRMSH(ks_, scenarios < 2 ? msg::TooFewScenarios : msg::TooManyScenarios);
+    return false;
+  }
+  s_.scenarios = static_cast<int>(scenarios);
+  return true;
+}
+
+/// Solves a stochastic model. The first scenario becomes the current solution.
+void SolveRun::solveScenarios() {
+  if (!hasScenarios()) return;
+  int status = NB_STATUS_UNKNOWN;
+  const int code = NBsolveSP(ks_.objects->solverModel, &status);
+  solverInterruptCode(ks_, code);
+  if (!reportInterrupt() && code > 0) return failed(code, "NBsolveSP");
+  integerOption(ks_, opt::TIMLIM) = 0;
+  forgetInterrupt(ks_);
+  setReadBackCallbacks(ks_);
+  fetchSolveInformation(ks_);
+  if (s_.objective != ks_.run.minusInfinity) {
+    const double expected = s_.objective;
+    if (const int message = fetchScenario(ks_, 1)) {
+      ERRMSH(ks_, message);
+      unsolved();
+      return RLSGENERATED(ks_);
+    }
+    s_.objective = expected;
+  }
+  finish();
+}
+
 void SolveRun::finish() {
   releaseFixedMembers(ks_);
   fetchSolveInformation(ks_);
@@ -239,6 +282,7 @@ void SolveRun::run() {
   passStartingPoint(ks_);
   dumpModel();
   if (const int code = setSolveCallbacks(ks_)) return failed(code, "NBsetCallback");
+  if (ks_.stochastic.stageCount >= 0) return solveScenarios();
   if (!solve()) return;
 
   // What has stopped the solver must not cut the reading short.

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string_view>
+
+#include "engine/compiler/instruction_list.h"
+
+namespace karst {
+
+/// A distribution that @SPDIST functions give to random variables.
+struct DistributionType {
+  Op operation;
+  std::string_view name;  ///< in reports
+  int parameters;
+  int libraryCode;
+  int (*wrongParameter)(const double* p);  ///< the first one that it can't have, from 0; -1 = none
+};
+
+const DistributionType& distributionType(int type);
+int distributionTypeOf(Op operation);  ///< -1 = none
+inline bool isDistribution(Op operation) {
+  return operation >= Op::SPDSTSMST && operation <= Op::SPDSTNRM && distributionTypeOf(operation) >= 0;
+}
+
+}  // namespace karst
