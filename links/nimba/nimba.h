@@ -127,8 +127,8 @@ enum {
   NB_INFO_CHANCE_SETS = 13299
 };
 
-// Items of NBgetStocInfo: d = double output, else int. The sizes of the deterministic equivalent have the
-// numbers of stochastic_info.cpp.
+// Items of NBgetStocInfo: d = double output, else int. Those from NB_STOC_COLUMNS on are the sizes of the
+// deterministic equivalent, after a solve.
 enum {
   NB_STOC_EXPECTED = 13201,             // d, the expected objective
   NB_STOC_PERFECT_INFORMATION = 13202,  // d, what knowing everything beforehand would be worth
@@ -138,7 +138,20 @@ enum {
   NB_STOC_INFEASIBLE_SCENARIO = 13286,    // from 0 on, -1 = every scenario has a solution of its own
   NB_STOC_MODELLING_UNCERTAINTY = 13287,  // d, how much worse a plan for the mean outcome is
   NB_STOC_WAIT_AND_SEE = 13288,           // d, expected objective when everything is known beforehand
-  NB_STOC_MEAN_PLAN = 13289               // d, expected objective of the plan for the mean outcome
+  NB_STOC_MEAN_PLAN = 13289,              // d, expected objective of the plan for the mean outcome
+  NB_STOC_COLUMNS = 13236,
+  NB_STOC_NONLINEAR_COLUMNS = 13234,
+  NB_STOC_GENERAL_INTEGERS = 13260,
+  NB_STOC_BINARIES = 13261,
+  NB_STOC_ROWS = 13292,
+  NB_STOC_OBJECTIVES = 13256,  // 1
+  NB_STOC_NONLINEAR_ROWS = 13293,
+  NB_STOC_NONLINEAR_OBJECTIVES = 13252,
+  NB_STOC_NONZEROS = 13259,  // of the rows
+  NB_STOC_OBJECTIVE_NONZEROS = 13329,
+  NB_STOC_ROW_NONLINEARS = 13263,  // nonlinear nonzeros
+  NB_STOC_OBJECTIVE_NONLINEARS = 13264,
+  NB_STOC_QUADRATIC_TERMS = 13265
 };
 
 // Items of NBgetStocCCPInfo: NB_INFO_INFEASIBILITY, by how much the set's rows miss their limits, and this.

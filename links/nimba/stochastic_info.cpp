@@ -20,25 +20,25 @@ int setReal(void* output, const std::optional<double>& value) {
   return value ? setReal(output, *value) : int{NB_ERR_INFO_ITEM};
 }
 
-// Sizes of the deterministic equivalent. Models of one stage ask by numbers of their own.
+// Sizes of the deterministic equivalent. Callers may ask by other numbers for models of one stage.
 struct SizeItem {
   int item, itemOfOneStage;
   int EquivalentSizes::*size;
 };
 constexpr SizeItem kSizeItems[] = {
-    {13236, 13323, &EquivalentSizes::columns},
-    {13234, 13324, &EquivalentSizes::nonlinearColumns},
-    {13260, 13325, &EquivalentSizes::generalIntegers},
-    {13261, 13319, &EquivalentSizes::binaries},
-    {13292, 13328, &EquivalentSizes::rows},
-    {13256, 13326, &EquivalentSizes::objectives},
-    {13293, 13314, &EquivalentSizes::nonlinearRows},
-    {13252, 13327, &EquivalentSizes::nonlinearObjectives},
-    {13259, 13318, &EquivalentSizes::nonzeros},
-    {13329, 13320, &EquivalentSizes::objectiveNonzeros},
-    {13263, 13321, &EquivalentSizes::rowNonlinears},
-    {13264, 13312, &EquivalentSizes::objectiveNonlinears},
-    {13265, 13313, &EquivalentSizes::quadraticTerms},
+    {NB_STOC_COLUMNS, 13323, &EquivalentSizes::columns},
+    {NB_STOC_NONLINEAR_COLUMNS, 13324, &EquivalentSizes::nonlinearColumns},
+    {NB_STOC_GENERAL_INTEGERS, 13325, &EquivalentSizes::generalIntegers},
+    {NB_STOC_BINARIES, 13319, &EquivalentSizes::binaries},
+    {NB_STOC_ROWS, 13328, &EquivalentSizes::rows},
+    {NB_STOC_OBJECTIVES, 13326, &EquivalentSizes::objectives},
+    {NB_STOC_NONLINEAR_ROWS, 13314, &EquivalentSizes::nonlinearRows},
+    {NB_STOC_NONLINEAR_OBJECTIVES, 13327, &EquivalentSizes::nonlinearObjectives},
+    {NB_STOC_NONZEROS, 13318, &EquivalentSizes::nonzeros},
+    {NB_STOC_OBJECTIVE_NONZEROS, 13320, &EquivalentSizes::objectiveNonzeros},
+    {NB_STOC_ROW_NONLINEARS, 13321, &EquivalentSizes::rowNonlinears},
+    {NB_STOC_OBJECTIVE_NONLINEARS, 13312, &EquivalentSizes::objectiveNonlinears},
+    {NB_STOC_QUADRATIC_TERMS, 13313, &EquivalentSizes::quadraticTerms},
 };
 
 int solutionItem(const StochasticSolution& solution, int sense, int item, void* output) {
