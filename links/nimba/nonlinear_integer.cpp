@@ -263,6 +263,15 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
   if (const std::vector<double> nearby = bestNearby(model, data, watch); !nearby.empty())
     keeper.offer(nearby);
 
+  const double limit = objectiveLimit(model, data);
+  if (!best.primal.empty() &&
+      data.sense * (best.objective - limit) <= 1e-9 * std::max(1.0, std::abs(limit))) {  // nothing is better
+    solution = std::move(best);
+    solution.status = NB_STATUS_OPTIMAL;
+    solution.bound = solution.objective;
+    return watch.reason();
+  }
+
   // The continuous problem first: it tells where nothing can be found, and the search starts from its
   // optimum.
   const bool convex = isConvex(model);
