@@ -126,6 +126,7 @@ bool GETMULTIMIPTRADEOFFS(KSTTYPE& ks, std::string_view name, double* values) {
 }
 
 bool hasBinaries(KSTTYPE& ks) {
+  if (ks.stochastic.stageCount >= 0) return false;  // each scenario has values of its own
   int binaries = 0;
   return NBgetInfo(ks.objects->solverModel, NB_INFO_BINARIES, &binaries) == 0 && binaries > 0;
 }

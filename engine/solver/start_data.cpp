@@ -21,7 +21,7 @@ int passStartingPoint(KSTTYPE& ks) {
 
   std::vector<double> values;
   std::vector<int> columns;
-  for (int j = 0; j < ks.vars.explicitCount; ++j) {
+  for (int j = 0; j < ks.vars.explicitCount - ks.stochastic.randomCount; ++j) {
     const int slot = at(ks, ks.vars.slotAtPosition, ks.vars.fixedCount + 1 + j);
     if (onlyGiven && (ks.vars.hasStartValue.handle == 0 || at(ks, ks.vars.hasStartValue, slot) == 0))
       continue;
