@@ -88,14 +88,14 @@ def sit(host, folder):
     check(terminal.echoes(), "the terminal shows again what is typed")
 
     terminal.enter("MODEL:\nCALC:\n@WRITE('one', @NEWLINE(1), 'two');\nENDCALC\nEND\n")
-    terminal.type("GO\n", "one\ntwo")
+    check("one\ntwo" in terminal.type("GO\n"), "a line end that a model writes is one")
 
     terminal.enter(ENDLESS)
     terminal.type("GO\n", "Compiling")
     check("user interrupt" in terminal.interrupt(), "Ctrl-C stops a loop")
 
     terminal.enter(search())
-    seen = terminal.type("GO\n", "\x1b[K") + terminal.interrupt("T5 ")
+    seen = terminal.type("GO\n", "\x1b[K") + terminal.interrupt("T5 ") + terminal.wait_for("\n: ")
     check("Solving  0:0" in seen, "a line shows the progress")
     check("Feasible solution found" in seen, "Ctrl-C keeps the best solution")
 
