@@ -26,6 +26,9 @@ GO
 QUIT
 """
 
+# A model without an objective has no value to show.
+SOLVED = r"(?s)Global optimal.*?Objective value: +(\S+)|Feasible solution found\.\s+Infeasibilities"
+
 
 def translate(model, target):
     """Writes a GLPK model as an MPS file; false when that takes too long or the model needs a database."""
@@ -52,7 +55,7 @@ def problems(folder):
 
 
 def run(command, text, pattern, seconds, folder):
-    """Seconds used, and the optimum if it was proved."""
+    """Seconds used, and the optimum if it was proved: 0 where any solution is one."""
     start = time.perf_counter()
     try:
         done = subprocess.run(command, input=text, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True,
@@ -60,7 +63,7 @@ def run(command, text, pattern, seconds, folder):
         found = re.search(pattern, done.stdout)
     except subprocess.TimeoutExpired:
         found = None
-    return time.perf_counter() - start, float(found[1]) if found else None
+    return time.perf_counter() - start, float(found[1] or 0) if found else None
 
 
 def main():
@@ -83,8 +86,7 @@ def main():
             cbc = ["cbc", file, "-threads", str(options.threads), "-timeMode", "elapsed", "-seconds",
                    str(options.seconds), "-solve", "-quit"]
             runs = [run(cbc, None, r"Optimal solution found\n\nObjective value: +(\S+)", options.seconds, folder),
-                    run([options.host.resolve()], session, r"(?s)Global optimal.*?Objective value: +(\S+)",
-                        options.seconds, folder)]
+                    run([options.host.resolve()], session, SOLVED, options.seconds, folder)]
             cells = ""
             for i, (seconds, optimum) in enumerate(runs):
                 cells += f"{seconds:>9.2f} s {'-' if optimum is None else format(optimum, '.8g'):>15}"
