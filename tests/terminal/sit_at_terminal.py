@@ -34,19 +34,22 @@ class Terminal:
             os.chdir(folder)
             os.environ["HOME"] = folder
             os.execv(host, [host])
+        self.printed = ""
         self.wait_for("\n: ")
 
     def wait_for(self, text):
-        """What is printed up to a text that must come."""
-        seen, end = "", time.monotonic() + PATIENCE
-        while text not in seen:
+        """What is printed up to a text that must come, and with it. The rest is for the next call."""
+        end = time.monotonic() + PATIENCE
+        while text not in self.printed:
             if not select.select([self.line], [], [], max(end - time.monotonic(), 0))[0]:
-                sys.exit(f"waited in vain for {text!r}; printed: {seen!r}")
+                sys.exit(f"waited in vain for {text!r}; printed: {self.printed!r}")
             try:
-                seen += os.read(self.line, 65536).decode(errors="replace").replace("\r\n", "\n")
+                self.printed += os.read(self.line, 65536).decode(errors="replace")
             except OSError:
-                sys.exit(f"the program ended before {text!r}; printed: {seen!r}")
-        return seen
+                sys.exit(f"the program ended before {text!r}; printed: {self.printed!r}")
+            self.printed = self.printed.replace("\r\n", "\n")
+        before, _, self.printed = self.printed.partition(text)
+        return before + text
 
     def type(self, text, answer="\n: "):
         os.write(self.line, text.encode())
