@@ -6,13 +6,6 @@ using namespace nimba_test;
 
 namespace {
 
-int optimise(Model& model) {
-  EXPECT_EQ(model.load(), 0);
-  int status = 0;
-  EXPECT_EQ(NBoptimize(model.handle, 0, &status), 0);
-  return status;
-}
-
 // b = 2, a = log(b) + 3: what is left is linear, and every equation has its price.
 TEST(ExplicitForm, SettledColumnsAreNumbers) {
   const Env env;

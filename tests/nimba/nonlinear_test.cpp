@@ -8,13 +8,6 @@ using namespace nimba_test;
 
 namespace {
 
-int optimise(Model& model) {
-  EXPECT_EQ(model.load(), 0);
-  int status = 0;
-  EXPECT_EQ(NBoptimize(model.handle, 0, &status), 0);
-  return status;
-}
-
 TEST(Nonlinear, KnownOptima) {
   const Env env;
   {
@@ -280,7 +273,9 @@ TEST(Nonlinear, EndlessIntegers) {
     int status = 0;
     EXPECT_EQ(NBsolveMIP(model.handle, &status), 0);
     EXPECT_EQ(status, one.status);
-    if (status != NB_STATUS_UNBOUNDED) EXPECT_NEAR(model.objectiveValue(), one.best, 1e-3);
+    if (status != NB_STATUS_UNBOUNDED) {
+      EXPECT_NEAR(model.objectiveValue(), one.best, 1e-3);
+    }
   }
 }
 

@@ -11,15 +11,15 @@ namespace {
 
 struct Problem {
   int sense = 1;
-  std::vector<double> costs, limits;
-  std::string types;
-  std::vector<std::vector<double>> rows;
+  std::vector<double> costs{}, limits{};
+  std::string types{};
+  std::vector<std::vector<double>> rows{};
 };
 
 struct Answer {
   double optimum;
   std::vector<double> values, duals;
-  std::vector<double> costDown, costUp, limitDown, limitUp;
+  std::vector<double> costDown{}, costUp{}, limitDown{}, limitUp{};
 };
 
 /// Whole numbers make many vertices coincide.
@@ -57,10 +57,7 @@ Answer solve(const Env& env, const Problem& p) {
   };
   p.sense > 0 ? model.minimise(sum(p.costs)) : model.maximise(sum(p.costs));
   for (std::size_t i = 0; i < p.rows.size(); ++i) model.row(sum(p.rows[i]), p.types[i], p.limits[i]);
-  EXPECT_EQ(model.load(), 0);
-  int status = 0;
-  EXPECT_EQ(NBoptimize(model.handle, 0, &status), 0);
-  if (status != NB_STATUS_OPTIMAL) return {NAN, {}, {}, {}, {}, {}, {}};
+  if (optimise(model) != NB_STATUS_OPTIMAL) return {NAN, {}, {}};
   Answer a{model.objectiveValue(), model.primal(), model.duals()};
   a.costDown.resize(columns.size()), a.costUp.resize(columns.size());
   a.limitDown.resize(p.rows.size()), a.limitUp.resize(p.rows.size());

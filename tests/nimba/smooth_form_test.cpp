@@ -14,13 +14,6 @@ Expr largest(std::initializer_list<Expr> values) {
   return call(1058, values, true);
 }
 
-int optimise(Model& model) {
-  EXPECT_EQ(model.load(), 0);
-  int status = 0;
-  EXPECT_EQ(NBoptimize(model.handle, 0, &status), 0);
-  return status;
-}
-
 // The line y = a + b x with the least sum of distances passes by an outlier.
 TEST(SmoothForm, SumOfDistancesIsLinear) {
   const Env env;

@@ -151,6 +151,14 @@ class Model {
   int sense = 1;
 };
 
+// Loads and solves a model; the status of its solution.
+inline int optimise(Model& model) {
+  EXPECT_EQ(model.load(), 0);
+  int status = 0;
+  EXPECT_EQ(NBoptimize(model.handle, 0, &status), 0);
+  return status;
+}
+
 inline void expectNear(const std::vector<double>& found, const std::vector<double>& wanted,
                        double tolerance = 1e-6) {
   ASSERT_EQ(found.size(), wanted.size());
