@@ -60,6 +60,26 @@ struct AllDifferent {
   std::vector<int> columns;
 };
 
+// The elements of a symmetric matrix that has no negative eigenvalue, on or below its diagonal; what isn't
+// named is 0. `row` is the empty row that stands for the matrix.
+struct SemidefiniteMatrix {
+  struct Element {
+    int column;
+    int i, j;  // i >= j
+  };
+  int row;
+  int order;
+  std::vector<Element> elements;
+};
+
+// Q: the first column is at least the length of the vector of the others. R: the first two, neither negative,
+// have a product of at least half the square of that length.
+struct Cone {
+  char type;
+  std::string name;
+  std::vector<int> columns;
+};
+
 struct Names {
   std::string title, objective, rhs, range, bound;
   std::vector<std::string> rows, columns;  // empty: generic names
@@ -88,6 +108,8 @@ struct ModelData {
   std::vector<SpecialSet> sets;
   std::vector<SemiContinuous> semiContinuous;
   std::vector<AllDifferent> allDifferent;
+  std::vector<SemidefiniteMatrix> matrices;
+  std::vector<Cone> cones;
   std::vector<int> priorities;  // per column, empty = none
   std::vector<double> start;    // per column, NaN = no start value; empty = none
   BlockStructure blocks;
