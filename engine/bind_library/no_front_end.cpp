@@ -30,10 +30,6 @@ void GETGENERATESTATUS(int (&counts)[7]) {
   std::ranges::fill(counts, 0);
 }
 
-bool NOCHARTS() {
-  return true;
-}
-
 bool showsFoundSolutions() {
   return false;
 }

@@ -128,7 +128,7 @@ Outcome Parser::openCommand() {
   const bool forModels = in.token == Token::SPDISTTABLE;
   const bool solves = in.token == Token::SMPI || in.token == Token::SMPS || in.token == Token::GENSCENE;
   if (unit.execute == forModels) return forModels ? SyntaxError : solves ? SolveOutsideCalc : OnlyInCalc;
-  if (isChart(in.token) && NOCHARTS()) return NoCharts;
+  if (isChart(in.token) && !chartHost()) return NoCharts;
   if (relationKind != NO_RELATION) return SyntaxError;
   if (!forModels && in.token != Token::GENSCENE) relationKind = COMMAND;
   return openCall();

@@ -7,6 +7,7 @@
 namespace karst {
 
 struct KSTTYPE;
+class ChartHost;
 
 // What the engine asks of its host. A binding (engine/bind_library, engine/bind_frontend) defines every one
 // of them. Only the engine's own thread calls them.
@@ -66,7 +67,7 @@ bool GETPTRVALS(KSTTYPE& ks, int index, std::span<double> values);
 bool PUTPTRSET(KSTTYPE& ks, int index, std::string_view members);
 bool PUTPTRVALS(KSTTYPE& ks, int index, std::span<const double> values);
 
-/// True when the host can't show charts: the compiler then refuses @CHART functions.
-bool NOCHARTS();
+/// Null when the host can't show charts: the compiler then refuses @CHART functions.
+ChartHost* chartHost();
 
 }  // namespace karst

@@ -92,6 +92,9 @@ void WINDOZ() {}
 int USERINTERRUPT(KSTTYPE&) {
   return test::host.patience == 0;
 }
+ChartHost* chartHost() {
+  return nullptr;
+}
 bool GETPTRNAMES(KSTTYPE&, int, int, std::span<char> names, int& count, int& needed) {
   const std::vector<std::string>& kept = test::host.names;
   for (std::size_t i = 0; i < kept.size(); ++i) kept[i].copy(&names[i * sizeof(Name)], sizeof(Name));
