@@ -1,0 +1,49 @@
+#pragma once
+
+#include <span>
+
+namespace karst {
+
+enum class CommandId {
+#define COMMAND(name, id, menu, text, keys, rule, topic, status) name = id,
+#define MENU_LINE(menu)
+#include "frontend/core/command_ids.def"
+#undef MENU_LINE
+#undef COMMAND
+};
+
+/// When a command can be used. "Model" is a window with a model's text, on top of all others.
+enum class CommandRule {
+  Always,
+  WindowDecides,  ///< the window on top tells
+  AnyWindow,
+  TwoWindows,
+  CloseAll,       ///< any window, or one of the small ones that stay open
+  SavableWindow,  ///< a window on top that is no picture
+  NoPicture,
+  TextFocused,
+  EngineFree,
+  ModelWithText,
+  ModelToRun,  ///< and the engine is free
+  SelectedModelText,
+  NativeModelOnTop,
+  Solve,  ///< a model to solve, or a solver to stop
+  SolutionToReport,
+  Browser,
+};
+
+/// One entry of a menu; a line between two groups has no name.
+struct CommandEntry {
+  CommandId id;
+  const char* name;
+  const char* menu;
+  const char* text;
+  const char* keys;
+  CommandRule rule;
+  int helpTopic;
+  const char* statusText;
+};
+
+std::span<const CommandEntry> commandEntries();
+
+}  // namespace karst

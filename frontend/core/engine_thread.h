@@ -1,0 +1,48 @@
+#pragma once
+
+#include <QString>
+#include <functional>
+#include <memory>
+
+#include "frontend/core/engine_calls.h"
+
+namespace karst {
+
+class RunStatus;
+class WindowCalls;
+
+/// The engine, at work on a thread of its own so that the windows never wait for it. All calls here belong to
+/// the windows' thread.
+class EngineThread {
+ public:
+  using Work = std::function<void(EngineCalls&)>;
+
+  /// The engine tells its news to both, which must outlive this object.
+  EngineThread(WindowCalls& windows, RunStatus& status);
+  ~EngineThread();  ///< stops what runs and waits for the end
+
+  /// Runs `work` on the engine's thread as soon as its interpreter waits for a command, then `done` on the
+  /// windows' thread. The engine counts as busy from now on until `done` begins.
+  void run(Work work, std::function<void()> done = {});
+
+  /// For short questions, answered before it returns; false, with nothing done, while the engine is busy.
+  bool ask(const Work& question);
+
+  bool isBusy() const;     ///< a command, a script or a piece of work is under way: start no other
+  bool isSolving() const;  ///< a run that can be interrupted is under way
+
+  /// 0 = go on, 1 = stop with the best solution so far, 4 = stop only the solve inside a calculation.
+  void interrupt(int code);
+  int interruptCode() const;
+
+  /// A line for the command interpreter, as typed in the command window.
+  void typeCommand(const QString& line);
+  void takeCommands(const QString& file);  ///< commands from a file
+  void quit();                             ///< the interpreter gets QUIT at its next wait
+
+ private:
+  struct Engine;
+  std::unique_ptr<Engine> engine_;
+};
+
+}  // namespace karst
