@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace karst {
+
+/// The values that the engine hands over while it writes a report, in their order: a name with two numbers
+/// each. They come by the hundred thousand, so all names share one text.
+class RecordedValues {
+ public:
+  /// False when there is no memory left. From then on the store is empty and takes nothing until it is
+  /// cleared: values that follow a gap would look whole.
+  bool add(std::string_view name, double primal, double dual);
+  void clear() { *this = {}; }
+
+  bool isIncomplete() const { return isIncomplete_; }
+  int count() const { return int(primals_.size()); }
+  std::string_view name(int index) const { return names_.c_str() + nameStarts_[index]; }
+  const std::vector<double>& primals() const { return primals_; }
+  const std::vector<double>& duals() const { return duals_; }
+
+ private:
+  std::vector<double> primals_, duals_;
+  std::string names_;  // each ended by NUL
+  std::vector<std::size_t> nameStarts_;
+  bool isIncomplete_ = false;
+};
+
+}  // namespace karst
