@@ -1,0 +1,110 @@
+#include "frontend/core/text_files.h"
+
+#include <QFile>
+#include <QSaveFile>
+#include <QStringDecoder>
+#include <QtEndian>
+
+#include "frontend/core/compound_file.h"
+#include "frontend/core/rich_text_format.h"
+
+namespace karst {
+namespace {
+
+/// Opens the document of a native model, before its rich text.
+constexpr quint32 NATIVE_TAG = 101356;
+
+QString withLineFeeds(QString text) {
+  return text.replace("\r\r\n", "\n").replace("\r\n", "\n").replace('\r', '\n');
+}
+
+LoadedText plainText(QByteArray bytes) {
+  if (const qsizetype end = bytes.indexOf('\0'); end >= 0) bytes.truncate(end);
+  LoadedText loaded;
+  QStringDecoder decoder(QStringDecoder::Utf8);
+  QString text = decoder(bytes);
+  if (decoder.hasError()) {
+    text = QString::fromLatin1(bytes);
+    loaded.encoding = TextEncoding::Latin1;
+  }
+  loaded.text.text = withoutLineNumbers(withLineFeeds(text));
+  return loaded;
+}
+
+LoadedText documentText(const QByteArray& document) {
+  const bool isTagged =
+      document.size() >= 16 && qFromLittleEndian<quint32>(document.constData()) == NATIVE_TAG;
+  const QByteArray content = isTagged ? document.mid(sizeof NATIVE_TAG) : document;
+  if (isRichText(content)) return {readRichText(content)};
+  return plainText(content);
+}
+
+QByteArray nativeFile(const StyledText& text) {
+  QByteArray document(sizeof NATIVE_TAG, Qt::Uninitialized);
+  qToLittleEndian(NATIVE_TAG, document.data());
+  return compoundFileOf(document + writeRichText(text));
+}
+
+QByteArray plainFile(const StyledText& text, TextEncoding encoding) {
+  QString plain = text.text;
+  plain.remove(StyledText::OBJECT).replace('\n', "\r\n");
+  if (encoding == TextEncoding::Latin1) {
+    const QByteArray bytes = plain.toLatin1();
+    if (QString::fromLatin1(bytes) == plain) return bytes + '\0';
+  }
+  return plain.toUtf8() + '\0';
+}
+
+}  // namespace
+
+std::optional<LoadedText> loadText(const QString& path, QString& error) {
+  QFile file(path);
+  if (!file.open(QFile::ReadOnly)) {
+    error = file.errorString();
+    return {};
+  }
+  const QByteArray bytes = file.readAll();
+  if (file.error() != QFile::NoError) {
+    error = file.errorString();
+    return {};
+  }
+  if (!isCompoundFile(bytes)) return documentText(bytes);
+  const std::optional<QByteArray> document = documentIn(bytes);
+  if (!document) {
+    error = "The file is damaged.";
+    return {};
+  }
+  return documentText(*document);
+}
+
+bool saveText(const QString& path, WindowKind kind, const StyledText& text, TextEncoding encoding,
+              QString& error) {
+  const QByteArray bytes = kind == WindowKind::NativeModel ? nativeFile(text) : plainFile(text, encoding);
+  QSaveFile file(path);
+  if (file.open(QFile::WriteOnly) && file.write(bytes) == bytes.size() && file.commit()) return true;
+  error = file.errorString();
+  return false;
+}
+
+QString withoutLineNumbers(const QString& text) {
+  if (!text.contains(u']')) return text;
+  QString result;
+  result.reserve(text.size());
+  for (qsizetype start = 0; start < text.size();) {
+    const qsizetype lineEnd = text.indexOf(u'\n', start);
+    const qsizetype end = lineEnd < 0 ? text.size() : lineEnd + 1;
+    qsizetype number = start;
+    const auto pass = [&](auto&& accepts) {
+      while (number < end && accepts(text[number])) ++number;
+    };
+    pass([](QChar c) { return c == u' '; });
+    pass([](QChar c) { return c >= u'0' && c <= u'9'; });
+    pass([](QChar c) { return c == u' '; });
+    if (number < end && text[number] == u']') start = number + 1;
+    result += QStringView(text).sliced(start, end - start);
+    start = end;
+  }
+  return result;
+}
+
+}  // namespace karst
