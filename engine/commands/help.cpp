@@ -2,6 +2,7 @@
 #include <string>
 
 #include "engine/commands/command_handlers.h"
+#include "engine/compiler/compiler.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
@@ -21,6 +22,16 @@ To  learn  the  available  commands type "COMMANDS".  To get
 help for a particular command, type "HELP name" where "name"
 is  the  command   name.   For  more  help  on   entering  a
 formulation, type "HELP MODEL".)";
+
+constexpr std::string_view EXAMPLE_TEXT = R"(
+The following is an example of a valid model:
+
+   MODEL:
+    MAX = 20 * TABLES + 6 * CHAIRS;
+    [WOOD]  8 * TABLES + 2 * CHAIRS <= 96;
+    [LABOR] 3 * TABLES + CHAIRS <= 40;
+    CHAIRS >= 4 * TABLES;
+   END)";
 
 constexpr std::string_view LINE_RANGE_TEXT = R"(
 The form of LINERANGE is either:
@@ -73,6 +84,27 @@ void write(KSTTYPE& ks, int unit, std::string_view text) {
     if (end == std::string_view::npos) return;
     text.remove_prefix(end + 1);
   }
+}
+
+/// The functions as HELP writes them: in capitals, with the end of a statement only behind results.
+void listFunctions(KSTTYPE& ks, int unit) {
+  const auto list = [&](std::string text) {
+    std::ranges::transform(text, text.begin(), [](char c) { return upperCase(c); });
+    if (const std::size_t condition = text.find("[| COND]"); condition != text.npos)
+      text.replace(condition, 8, "| COND");
+    if (text.ends_with(';') && text.find(" = @") == text.npos) text.pop_back();
+    write(ks, unit, "    " + text);
+  };
+  const auto startGroup = [&](std::string_view heading) {
+    if (!heading.empty()) write(ks, unit, std::string("\n   ").append(heading));
+  };
+#define CATEGORY(menu, heading) startGroup(heading);
+#define PASTED(form, purpose) list(form);
+#define LISTED(form, purpose) list(form);
+#include "engine/commands/function_list.def"
+#undef CATEGORY
+#undef PASTED
+#undef LISTED
 }
 
 /// The exponent form of the listing: 0.30000E-05, with one digit for option 101.
@@ -141,6 +173,10 @@ void writeHelp(KSTTYPE& ks, Command command, int unit) {
     write(ks, unit, "\nNo help available on this command");
   else
     write(ks, unit, text);
+  if (command == Command::MODEL) {
+    listFunctions(ks, unit);
+    write(ks, unit, EXAMPLE_TEXT);
+  }
   if (command == Command::DEL || command == Command::ALT) write(ks, unit, LINE_RANGE_TEXT);
   if (command == Command::SOLU || command == Command::NONZ) write(ks, unit, REPORT_TEXT);
   if (command != Command::None && commandEntry(command).state == CommandState::Planned)
