@@ -1,5 +1,8 @@
 #include "frontend/core/bracket_pairs.h"
 
+#include <algorithm>
+#include <cstdlib>
+
 namespace karst {
 namespace {
 
@@ -8,6 +11,7 @@ class CodeReader {
  public:
   CodeReader(ModelLines& text, int position) : text_(text) { load(text.lineAt(position), position); }
 
+  int line() const { return line_; }
   int position() const { return lineStart_ + column_; }
   QChar character() const { return column_ < code_.size() ? code_[column_] : QChar(u'\n'); }
 
@@ -41,17 +45,18 @@ bool isBracket(QChar character) {
   return character == u'(' || character == u')';
 }
 
-/// The partner of the parenthesis at this position.
-std::optional<int> partnerOf(ModelLines& text, int position) {
+/// The partner of the parenthesis at this position, at most so many lines away.
+std::optional<int> partnerOf(ModelLines& text, int position, int lines) {
   CodeReader reader(text, position);
   if (!isBracket(reader.character())) return {};
   const bool forward = reader.character() == u'(';
+  const int firstLine = reader.line();
   int depth = 0;
   do {
     if (!isBracket(reader.character())) continue;
     depth += (reader.character() == u'(') == forward ? 1 : -1;
     if (depth == 0) return reader.position();
-  } while (reader.step(forward));
+  } while (reader.step(forward) && std::abs(reader.line() - firstLine) <= lines);
   return {};
 }
 
@@ -65,16 +70,16 @@ std::optional<int> nearestFrom(ModelLines& text, int position, bool forward) {
 
 }  // namespace
 
-std::optional<BracketPair> bracketsAtCaret(ModelLines& text, int caret) {
+std::optional<BracketPair> bracketsAtCaret(ModelLines& text, int caret, int lines) {
   if (caret < 1) return {};
-  const std::optional<int> partner = partnerOf(text, caret - 1);
+  const std::optional<int> partner = partnerOf(text, caret - 1, lines);
   if (!partner) return {};
   return BracketPair{std::min(caret - 1, *partner), std::max(caret - 1, *partner)};
 }
 
 std::optional<int> matchingBracket(ModelLines& text, int selectionStart, int selectionEnd) {
   if (selectionEnd == selectionStart + 1 && isBracket(CodeReader(text, selectionStart).character()))
-    return partnerOf(text, selectionStart);
+    return partnerOf(text, selectionStart, text.lineCount());
   const std::optional<int> later = nearestFrom(text, selectionStart, true);
   const std::optional<int> earlier = nearestFrom(text, selectionStart, false);
   if (!later || !earlier) return later ? later : earlier;

@@ -84,7 +84,7 @@ TEST(Brackets, PairAtTheCaret) {
   };
   for (const auto& each : cases) {
     Lines text(each.text);
-    const auto pair = bracketsAtCaret(text, each.caret).value_or(BracketPair{-1, -1});
+    const auto pair = bracketsAtCaret(text, each.caret, 2).value_or(BracketPair{-1, -1});
     EXPECT_EQ(pair.open, each.open) << each.text << " at " << each.caret;
     EXPECT_EQ(pair.close, each.close) << each.text << " at " << each.caret;
   }

@@ -1,0 +1,58 @@
+#include "frontend/windows/command_window.h"
+
+#include <QKeyEvent>
+#include <QScrollBar>
+#include <QTextBlock>
+
+#include "frontend/core/editor_options.h"
+#include "frontend/windows/main_window.h"
+#include "frontend/windows/text_editor.h"
+
+namespace karst {
+
+CommandWindow::CommandWindow(MainWindow& main) : TextWindow(main, WindowKind::CommandWindow) {
+  setBaseName("Command");
+}
+
+void CommandWindow::append(const QString& text) {
+  QTextDocument& document = *editor().document();
+  // Who reads further up is left in peace.
+  const bool followsText = editor().textCursor().atEnd();
+  QTextCursor end(&document);
+  end.movePosition(QTextCursor::End);
+  end.insertText(text);
+  trim();
+  document.clearUndoRedoStacks();
+  if (followsText) editor().moveCursor(QTextCursor::End);
+  setChanged(false);
+}
+
+void CommandWindow::trim() {
+  const EditorOptions& options = editorOptions(main().engine());
+  QTextDocument& document = *editor().document();
+  if (document.blockCount() <= options.mostCommandLines) return;
+  const int first = std::max(0, document.blockCount() - options.keptCommandLines);
+  QTextCursor dropped(&document);
+  dropped.setPosition(document.findBlockByNumber(first).position(), QTextCursor::KeepAnchor);
+  dropped.removeSelectedText();
+}
+
+QString CommandWindow::lastLine() const {
+  return editor().document()->lastBlock().text();
+}
+
+bool CommandWindow::eventFilter(QObject* watched, QEvent* event) {
+  if (watched == &editor() && event->type() == QEvent::KeyPress) {
+    const int key = static_cast<QKeyEvent*>(event)->key();
+    if (key == Qt::Key_Return || key == Qt::Key_Enter) {
+      const QString line = editor().textCursor().block().text();
+      editor().moveCursor(QTextCursor::End);
+      editor().insertPlainText("\n");
+      emit commandTyped(line);
+      return true;
+    }
+  }
+  return TextWindow::eventFilter(watched, event);
+}
+
+}  // namespace karst

@@ -1,0 +1,52 @@
+#include "frontend/windows/font_dialog.h"
+
+#include <QColorDialog>
+#include <QDialogButtonBox>
+#include <QFontDialog>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+namespace karst {
+
+FontDialog::FontDialog(const QTextCharFormat& format, const QFont& usualFont, QWidget* parent)
+    : QDialog(parent), format_(format), fonts_(new QFontDialog), colour_(new QPushButton("&Color...")) {
+  setWindowTitle("Font");
+  fonts_->setWindowFlags(Qt::Widget);
+  fonts_->setOptions(QFontDialog::NoButtons | QFontDialog::DontUseNativeDialog);
+  fonts_->setCurrentFont(format.font().resolve(usualFont));
+  connect(colour_, &QPushButton::clicked, this, [this] {
+    const QColor colour = QColorDialog::getColor(format_.foreground().color(), this, "Color");
+    if (!colour.isValid()) return;
+    format_.setForeground(colour);
+    showColour();
+  });
+  auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+  buttons->addButton(colour_, QDialogButtonBox::ActionRole);
+  connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+  auto* layout = new QVBoxLayout(this);
+  layout->addWidget(fonts_);
+  layout->addWidget(buttons);
+  showColour();
+}
+
+QTextCharFormat FontDialog::format() const {
+  const QFont font = fonts_->currentFont();
+  QTextCharFormat format = format_;
+  format.setFontFamilies({font.family()});
+  format.setFontPointSize(font.pointSizeF());
+  format.setFontWeight(font.bold() ? QFont::Bold : QFont::Normal);
+  format.setFontItalic(font.italic());
+  format.setFontUnderline(font.underline());
+  format.setFontStrikeOut(font.strikeOut());
+  return format;
+}
+
+void FontDialog::showColour() {
+  if (!format_.hasProperty(QTextFormat::ForegroundBrush)) return;
+  QPixmap sample(16, 16);
+  sample.fill(format_.foreground().color());
+  colour_->setIcon(sample);
+}
+
+}  // namespace karst

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <QDialog>
+#include <QTextCharFormat>
+
+class QFontDialog;
+class QPushButton;
+
+namespace karst {
+
+/// Chooses font and colour of a piece of text.
+class FontDialog : public QDialog {
+ public:
+  FontDialog(const QTextCharFormat& format, const QFont& usualFont, QWidget* parent);
+  QTextCharFormat format() const;
+
+ private:
+  void showColour();
+
+  QTextCharFormat format_;
+  QFontDialog* fonts_;
+  QPushButton* colour_;
+};
+
+}  // namespace karst

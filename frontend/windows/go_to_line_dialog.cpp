@@ -1,0 +1,41 @@
+#include "frontend/windows/go_to_line_dialog.h"
+
+#include <QDialogButtonBox>
+#include <QFormLayout>
+#include <QPushButton>
+#include <QSpinBox>
+
+#include "frontend/windows/main_window.h"
+
+namespace karst {
+
+GoToLineDialog::GoToLineDialog(MainWindow& main, int line, int lastLine)
+    : QDialog(&main), line_(new QSpinBox) {
+  setWindowTitle("Go To Line");
+  line_->setRange(1, lastLine);
+  line_->setValue(line);
+  line_->selectAll();
+  auto* buttons =
+      new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel | QDialogButtonBox::Help);
+  const auto goTo = [&](const QString& text, int target) {
+    connect(buttons->addButton(text, QDialogButtonBox::ActionRole), &QPushButton::clicked, this,
+            [this, target] {
+              line_->setValue(target);
+              accept();
+            });
+  };
+  goTo("&Top", 1);
+  goTo("&Bottom", lastLine);
+  connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+  connect(buttons, &QDialogButtonBox::helpRequested, this, [&main] { main.showHelp(2803); });
+  auto* layout = new QFormLayout(this);
+  layout->addRow("Go to &line number:", line_);
+  layout->addRow(buttons);
+}
+
+int GoToLineDialog::line() const {
+  return line_->value();
+}
+
+}  // namespace karst

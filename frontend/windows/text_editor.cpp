@@ -1,0 +1,177 @@
+#include "frontend/windows/text_editor.h"
+
+#include <QKeyEvent>
+#include <QTextBlock>
+#include <algorithm>
+#include <utility>
+
+#include "frontend/core/bracket_pairs.h"
+#include "frontend/core/model_lines.h"
+#include "frontend/core/syntax_scanner.h"
+#include "frontend/windows/styled_document.h"
+
+namespace karst {
+namespace {
+
+/// Pairs that are further apart aren't looked for at each step of the caret.
+constexpr int BRACKET_LINES = 2000;
+
+QColor colourOf(SyntaxPart part, bool onDark) {
+  if (part == SyntaxPart::Comment) return onDark ? QColor(110, 200, 110) : QColor(0, 175, 0);
+  return onDark ? QColor(120, 170, 255) : QColor(0, 0, 255);
+}
+
+}  // namespace
+
+class TextEditor::Lines : public ModelLines {
+ public:
+  explicit Lines(const QTextDocument& document) : document_(document) {}
+  int lineCount() const override { return document_.blockCount(); }
+  QString line(int number) const override { return document_.findBlockByNumber(number).text(); }
+  int startOfLine(int number) const override { return document_.findBlockByNumber(number).position(); }
+  int lineAt(int position) const override { return document_.findBlock(position).blockNumber(); }
+
+ private:
+  const QTextDocument& document_;
+};
+
+TextEditor::TextEditor(QWidget* parent)
+    : QPlainTextEdit(parent), lines_(std::make_unique<Lines>(*document())) {
+  QFont font(WINDOW_FONT);
+  font.setPointSizeF(WINDOW_HALF_POINTS / 2.0);
+  font.setStyleHint(QFont::Monospace);
+  font.setFixedPitch(true);
+  document()->setDefaultFont(font);
+  setFont(font);
+  setLineWrapMode(NoWrap);
+  setTabStopDistance(4 * fontMetrics().horizontalAdvance(' '));
+  setFrameShape(NoFrame);
+  document()->setDocumentMargin(6);
+
+  typingPause_.setSingleShot(true);
+  connect(&typingPause_, &QTimer::timeout, viewport(), qOverload<>(&QWidget::update));
+  connect(document(), &QTextDocument::contentsChange, this, &TextEditor::followChange);
+  connect(this, &QPlainTextEdit::cursorPositionChanged, this, &TextEditor::updateBrackets);
+}
+
+TextEditor::~TextEditor() = default;
+
+void TextEditor::setStyledText(const StyledText& text) {
+  if (text.runs.empty() && text.objects.empty()) {
+    setPlainText(text.text);
+  } else {
+    clear();
+    QTextCursor cursor(document());
+    insertStyledText(cursor, text);
+  }
+  document()->clearUndoRedoStacks();
+  document()->setModified(false);
+  typingPause_.stop();
+  moveCursor(QTextCursor::Start);
+}
+
+StyledText TextEditor::styledText() const {
+  return styledTextOf(*document());
+}
+
+void TextEditor::goToLine(int line) {
+  const QTextBlock block = document()->findBlockByNumber(std::clamp(line, 1, blockCount()) - 1);
+  setTextCursor(QTextCursor(block));
+  centerCursor();
+}
+
+void TextEditor::showColours(bool on, int delay) {
+  typingPause_.setInterval(delay * 1000);
+  if (std::exchange(showsColours_, on) != on) viewport()->update();
+}
+
+void TextEditor::showBrackets(bool on) {
+  showsBrackets_ = on;
+  updateBrackets();
+}
+
+bool TextEditor::selectMatchingBracket() {
+  QTextCursor cursor = textCursor();
+  const std::optional<int> found = matchingBracket(*lines_, cursor.selectionStart(), cursor.selectionEnd());
+  if (!found) return false;
+  cursor.setPosition(*found);
+  cursor.setPosition(*found + 1, QTextCursor::KeepAnchor);
+  setTextCursor(cursor);
+  return true;
+}
+
+void TextEditor::colourAllLines() {
+  for (QTextBlock line = document()->begin(); line.isValid(); line = line.next()) colourLine(line);
+}
+
+void TextEditor::keyPressEvent(QKeyEvent* event) {
+  if (event->key() == Qt::Key_Insert && event->modifiers() == Qt::NoModifier) {
+    setOverwriteMode(!overwriteMode());
+    emit overwriteModeChanged();
+    return;
+  }
+  QPlainTextEdit::keyPressEvent(event);
+}
+
+void TextEditor::paintEvent(QPaintEvent* event) {
+  if (!typingPause_.isActive()) {
+    QTextBlock line = firstVisibleBlock();
+    qreal top = blockBoundingGeometry(line).translated(contentOffset()).top();
+    for (; line.isValid() && top < viewport()->height(); line = line.next()) {
+      colourLine(line);
+      top += blockBoundingRect(line).height();
+    }
+  }
+  QPlainTextEdit::paintEvent(event);
+}
+
+void TextEditor::followChange(int position, int removed, int added) {
+  const QTextBlock line = document()->findBlock(position);
+  lines_->changedFrom(line.blockNumber());
+  if (!showsColours_ || typingPause_.interval() == 0) return;
+  typingPause_.start();
+  // Until then the colours stay with their words.
+  QList<QTextLayout::FormatRange> colours = line.layout()->formats();
+  for (QTextLayout::FormatRange& range : colours) {
+    if (range.start >= position - line.position())
+      range.start = std::max(position - line.position(), range.start + added - removed);
+    else if (range.start + range.length > position - line.position())
+      range.length = std::max(0, range.length + added - removed);
+  }
+  line.layout()->setFormats(colours);
+}
+
+void TextEditor::colourLine(const QTextBlock& line) {
+  QList<QTextLayout::FormatRange> colours;
+  if (showsColours_) {
+    const bool onDark = palette().base().color().lightness() < 128;
+    for (const SyntaxRange& range : scanLine(line.text(), lines_->beginsInComment(line.blockNumber()))) {
+      QTextCharFormat format;
+      format.setForeground(colourOf(range.part, onDark));
+      colours.append({range.start, range.length, format});
+    }
+  }
+  if (colours == line.layout()->formats()) return;
+  line.layout()->setFormats(colours);
+  document()->markContentsDirty(line.position(), line.length());
+}
+
+void TextEditor::updateBrackets() {
+  QList<QTextEdit::ExtraSelection> shown;
+  const QTextCursor caret = textCursor();
+  if (showsBrackets_ && !caret.hasSelection()) {
+    if (const auto pair = bracketsAtCaret(*lines_, caret.position(), BRACKET_LINES)) {
+      for (const int position : {pair->open, pair->close}) {
+        QTextEdit::ExtraSelection bracket;
+        bracket.cursor = caret;
+        bracket.cursor.setPosition(position);
+        bracket.cursor.setPosition(position + 1, QTextCursor::KeepAnchor);
+        bracket.format.setForeground(Qt::red);
+        shown.append(bracket);
+      }
+    }
+  }
+  if (!shown.isEmpty() || !extraSelections().isEmpty()) setExtraSelections(shown);
+}
+
+}  // namespace karst

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <QPlainTextEdit>
+#include <QTimer>
+#include <memory>
+
+#include "frontend/core/styled_text.h"
+
+namespace karst {
+
+/// A text to write in. Model text has colours; only lines that can be seen are coloured, so a long model is
+/// as quick to write in as a short one.
+class TextEditor : public QPlainTextEdit {
+  Q_OBJECT
+
+ public:
+  explicit TextEditor(QWidget* parent = nullptr);
+  ~TextEditor() override;
+
+  /// Makes this the whole text: unchanged, with nothing to undo and the caret at its start.
+  void setStyledText(const StyledText& text);
+  StyledText styledText() const;
+
+  void goToLine(int line);  ///< from 1; the nearest line when there is none such
+
+  /// Keywords and comments. After a change the colours follow as soon as nobody has typed for `delay`
+  /// seconds.
+  void showColours(bool on, int delay = 0);
+  bool showsColours() const { return showsColours_; }
+  void colourAllLines();  ///< for a printer
+
+  /// Whether the pair of the parenthesis before the caret is red.
+  void showBrackets(bool on);
+  /// The partner of the selected parenthesis, else the nearest one; false when there is none.
+  bool selectMatchingBracket();
+
+ signals:
+  void overwriteModeChanged();
+
+ protected:
+  void keyPressEvent(QKeyEvent* event) override;
+  void paintEvent(QPaintEvent* event) override;
+
+ private:
+  class Lines;
+
+  void followChange(int position, int removed, int added);
+  void colourLine(const QTextBlock& line);
+  void updateBrackets();
+
+  std::unique_ptr<Lines> lines_;
+  QTimer typingPause_;
+  bool showsColours_ = false;
+  bool showsBrackets_ = false;
+};
+
+}  // namespace karst

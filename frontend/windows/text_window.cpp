@@ -1,0 +1,258 @@
+#include "frontend/windows/text_window.h"
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QCloseEvent>
+#include <QFileDialog>
+#include <QFileInfo>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QSplitter>
+#include <QTextBlock>
+#include <QVBoxLayout>
+#include <utility>
+
+#include "frontend/core/editor_options.h"
+#include "frontend/windows/command_window.h"
+#include "frontend/windows/find_bar.h"
+#include "frontend/windows/main_window.h"
+#include "frontend/windows/text_editor.h"
+
+namespace karst {
+namespace {
+
+TextWindow::MakeOutline makeOutline;
+
+bool hasOutline(WindowKind kind) {
+  return kind == WindowKind::NativeModel || kind == WindowKind::TextModel;
+}
+
+/// Reports and the command window close without a question.
+bool asksToSave(WindowKind kind) {
+  return isModel(kind) || kind == WindowKind::PlainText || kind == WindowKind::Data ||
+         kind == WindowKind::CommandScript;
+}
+
+/// "Karst3" for the third window.
+QString nameOfNewWindow(const MainWindow& main) {
+  const auto isTaken = [&](const QString& name) {
+    for (const DocumentWindow* window : main.windows())
+      if (const auto* text = qobject_cast<const TextWindow*>(window); text && text->baseName() == name)
+        return true;
+    return false;
+  };
+  for (qsizetype number = main.windows().size() + 1;; ++number)
+    if (const QString name = "Karst" + QString::number(number); !isTaken(name)) return name;
+}
+
+/// Before fonts and colours are lost.
+bool acceptsPlainText(QWidget* parent) {
+  static bool isAsked = true;
+  if (!isAsked) return true;
+  QMessageBox warning(QMessageBox::Warning, "Text Format Warning",
+                      "Saving a document in ASCII text format will result in the loss of any special "
+                      "formatting and external links!",
+                      QMessageBox::Cancel, parent);
+  const QPushButton* accept = warning.addButton("&Save As Text", QMessageBox::AcceptRole);
+  auto* never = new QCheckBox("&Don't display this message again this session");
+  warning.setCheckBox(never);
+  warning.exec();
+  if (warning.clickedButton() != accept) return false;
+  isAsked = !never->isChecked();
+  return true;
+}
+
+}  // namespace
+
+TextWindow::TextWindow(MainWindow& main, WindowKind kind)
+    : DocumentWindow(kind), main_(main), columns_(new QSplitter(this)), editor_(new TextEditor) {
+  findBar_ = new FindBar(*editor_, this);
+  columns_->addWidget(editor_);
+  columns_->setChildrenCollapsible(false);
+  auto* layout = new QVBoxLayout(this);
+  layout->setContentsMargins(0, 0, 0, 0);
+  layout->setSpacing(0);
+  layout->addWidget(columns_);
+  layout->addWidget(findBar_);
+  setFocusProxy(editor_);
+
+  if (makeOutline && hasOutline(kind)) {
+    outline_ = makeOutline(*this);
+    outline_->hide();
+    columns_->addWidget(outline_);
+    columns_->setSizes({800, 200});
+  }
+
+  editor_->installEventFilter(this);
+  editor_->setContextMenuPolicy(Qt::CustomContextMenu);
+  connect(editor_, &QWidget::customContextMenuRequested, this, &TextWindow::showContextMenu);
+  connect(editor_, &TextEditor::cursorPositionChanged, this, &TextWindow::stateChanged);
+  connect(editor_, &TextEditor::selectionChanged, this, &TextWindow::stateChanged);
+  connect(editor_, &TextEditor::overwriteModeChanged, this, &TextWindow::stateChanged);
+  connect(editor_, &TextEditor::modificationChanged, this, [this](bool changed) {
+    setWindowModified(changed && asksToSave(this->kind()));
+    emit stateChanged();
+  });
+  colourCheck_.setSingleShot(true);
+  connect(&colourCheck_, &QTimer::timeout, this, &TextWindow::updateColours);
+  connect(editor_->document(), &QTextDocument::contentsChanged, this, [this] {
+    colourCheck_.start(0);
+    emit textChanged();
+  });
+
+  setBaseName(nameOfNewWindow(main));
+  updateColours();
+}
+
+void TextWindow::setBaseName(const QString& name) {
+  baseName_ = name;
+  updateTitle();
+}
+
+void TextWindow::updateTitle() {
+  const QString caption = captionOf(kind());
+  const bool namesFile = kind() != WindowKind::CommandWindow && !baseName_.isEmpty();
+  const QString title = !namesFile ? caption : caption.isEmpty() ? baseName_ : caption + " - " + baseName_;
+  setWindowTitle(title + "[*]");
+}
+
+void TextWindow::changeKind(WindowKind kind) {
+  setKind(kind);
+  if (!hasOutline(kind)) showOutline(false);
+  updateTitle();
+  updateColours();
+}
+
+QString TextWindow::text() const {
+  return editor_->toPlainText();
+}
+
+void TextWindow::setText(const QString& text) {
+  editor_->showColours(false);
+  editor_->setStyledText({text, {}, {}});
+}
+
+void TextWindow::setChanged(bool changed) {
+  editor_->document()->setModified(changed);
+}
+
+void TextWindow::goToLine(int line) {
+  editor_->goToLine(line);
+}
+
+void TextWindow::useRowSyntax() {
+  changeKind(WindowKind::RowSyntaxModel);
+}
+
+bool TextWindow::load(const QString& path) {
+  QString reason;
+  const std::optional<LoadedText> loaded = loadText(path, reason);
+  if (!loaded) {
+    main_.showError(FrontEndError::FileNotOpened, path + "\n\n" + reason);
+    return false;
+  }
+  editor_->showColours(false);
+  editor_->setStyledText(loaded->text);
+  encoding_ = loaded->encoding;
+  path_ = path;
+  baseName_ = QFileInfo(path).completeBaseName();
+  isJustLoaded_ = true;
+  changeKind(kindOfFile(path));
+  return true;
+}
+
+bool TextWindow::save() {
+  return path_.isEmpty() ? saveAs() : write(path_);
+}
+
+bool TextWindow::saveAs() {
+  const QString proposed = path_.isEmpty() ? baseName_ : path_;
+  QFileDialog dialog(this, "File Save As ...", proposed, dialogFilter(filterToSave(kind())));
+  dialog.setAcceptMode(QFileDialog::AcceptSave);
+  if (dialog.exec() != QDialog::Accepted) return false;
+  const QString path = dialog.selectedFiles().value(0);
+  const bool losesFonts = kind() == WindowKind::NativeModel && kindOfFile(path) != kind();
+  return (!losesFonts || acceptsPlainText(this)) && write(path);
+}
+
+bool TextWindow::write(const QString& path) {
+  QApplication::setOverrideCursor(Qt::WaitCursor);
+  main_.lockMessage("Saving document...");
+  const WindowKind form = kindOfFile(path);
+  const StyledText text =
+      form == WindowKind::NativeModel ? editor_->styledText() : StyledText{this->text(), {}, {}};
+  QString reason;
+  const bool isSaved = saveText(path, form, text, encoding_, reason);
+  main_.unlockMessage();
+  QApplication::restoreOverrideCursor();
+  if (!isSaved) {
+    main_.showError(FrontEndError::FileNotSaved, reason);
+    return false;
+  }
+  path_ = path;
+  baseName_ = QFileInfo(path).completeBaseName();
+  changeKind(form);
+  setChanged(false);
+  return true;
+}
+
+bool TextWindow::mayClose() {
+  if (!isChanged() || !asksToSave(kind())) return true;
+  const QString name = path_.isEmpty() ? windowTitle().remove("[*]") : path_;
+  const auto answer = QMessageBox::question(this, "Karst", "Save changes to " + name + "?",
+                                            QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel);
+  return answer == QMessageBox::No || (answer == QMessageBox::Yes && save());
+}
+
+void TextWindow::closeEvent(QCloseEvent* event) {
+  event->setAccepted(mayClose());
+}
+
+void TextWindow::makeOutlinesWith(MakeOutline make) {
+  makeOutline = std::move(make);
+}
+
+void TextWindow::showOutline(bool on) {
+  if (!outline_ || outline_->isHidden() == !on) return;
+  outline_->setVisible(on);
+  if (!on) editor_->setFocus();
+  emit stateChanged();
+}
+
+bool TextWindow::isEmpty() const {
+  return editor_->document()->isEmpty();
+}
+
+bool TextWindow::isChanged() const {
+  return editor_->document()->isModified();
+}
+
+bool TextWindow::hasSelection() const {
+  return editor_->textCursor().hasSelection();
+}
+
+bool TextWindow::overwrites() const {
+  return editor_->overwriteMode();
+}
+
+bool TextWindow::isOutlineShown() const {
+  return outline_ && !outline_->isHidden();
+}
+
+std::optional<DocumentWindow::CaretPlace> TextWindow::caret() const {
+  const QTextCursor caret = editor_->textCursor();
+  if (caret.hasSelection()) return {};
+  return CaretPlace{caret.blockNumber() + 1, caret.positionInBlock() + 1};
+}
+
+void connectTextWindows(MainWindow& main) {
+  using enum WindowKind;
+  for (const WindowKind kind :
+       {PlainText, NativeModel, SavedReport, SolutionReport, GeneratedModel, RangeReport, ExportSummary,
+        Formulation, Data, CommandScript, TextModel, Statistics, DebugReport, RowSyntaxModel, DualModel,
+        DeterministicEquivalent, ScenarioModel, NonlinearRows})
+    main.makeWith(kind, [&main, kind] { return new TextWindow(main, kind); });
+  main.makeWith(CommandWindow, [&main] { return new karst::CommandWindow(main); });
+}
+
+}  // namespace karst

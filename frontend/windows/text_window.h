@@ -1,0 +1,87 @@
+#pragma once
+
+#include <QTimer>
+#include <functional>
+
+#include "frontend/core/text_files.h"
+#include "frontend/windows/document_window.h"
+
+class QSplitter;
+
+namespace karst {
+
+class FindBar;
+class MainWindow;
+class TextEditor;
+
+/// A window with a text: a model, data, a script, a report.
+class TextWindow : public DocumentWindow {
+  Q_OBJECT
+
+ public:
+  TextWindow(MainWindow& main, WindowKind kind);
+
+  const QString& path() const { return path_; }          ///< empty until it is saved
+  const QString& baseName() const { return baseName_; }  ///< names it in its title, and its reports
+  void setBaseName(const QString& name);
+
+  QString text() const;
+  void setText(const QString& text);  ///< unchanged, with nothing to undo
+  void setChanged(bool changed);
+  void goToLine(int line);  ///< from 1
+  void useRowSyntax();      ///< the model turned out to be written row by row
+
+  bool load(const QString& path);  ///< false after a message
+  bool save();                     ///< false = not saved: cancelled, or failed with a message
+  bool saveAs();                   ///< asks for a name
+
+  TextEditor& editor() const { return *editor_; }
+
+  /// Who makes the outline beside a model's text; to be told before the first window opens.
+  using MakeOutline = std::function<QWidget*(TextWindow&)>;
+  static void makeOutlinesWith(MakeOutline makeOutline);
+  QWidget* outline() const { return outline_; }  ///< null beside other texts
+  void showOutline(bool on);
+
+  bool isEmpty() const override;
+  bool isChanged() const override;
+  bool hasSelection() const override;
+  bool overwrites() const override;
+  bool isOutlineShown() const override;
+  std::optional<CaretPlace> caret() const override;
+  std::optional<bool> canDo(CommandId id) const override;
+  void carryOut(CommandId id) override;
+
+ signals:
+  void textChanged();
+
+ protected:
+  void closeEvent(QCloseEvent* event) override;
+  bool eventFilter(QObject* watched, QEvent* event) override;
+  MainWindow& main() const { return main_; }
+
+ private:
+  void updateTitle();
+  void changeKind(WindowKind kind);
+  bool write(const QString& path);
+  bool mayClose();
+  void updateColours();
+  void showContextMenu(const QPoint& place);
+  void selectFont();
+  void pasteSpecial();
+
+  MainWindow& main_;
+  QString path_, baseName_;
+  TextEncoding encoding_ = TextEncoding::Utf8;
+  QSplitter* columns_;
+  TextEditor* editor_;
+  FindBar* findBar_;
+  QWidget* outline_ = nullptr;
+  QTimer colourCheck_;  ///< soon after a change
+  bool isJustLoaded_ = false;
+};
+
+/// Lets the main window make windows for all kinds of texts.
+void connectTextWindows(MainWindow& main);
+
+}  // namespace karst

@@ -1,0 +1,55 @@
+// When a window's text has colours, and what its user is told when it is too long for them.
+
+#include <QMessageBox>
+
+#include "frontend/core/editor_options.h"
+#include "frontend/windows/main_window.h"
+#include "frontend/windows/text_editor.h"
+#include "frontend/windows/text_window.h"
+
+namespace karst {
+namespace {
+
+bool showsModelText(WindowKind kind) {
+  return kind == WindowKind::NativeModel || kind == WindowKind::TextModel ||
+         kind == WindowKind::GeneratedModel || kind == WindowKind::NonlinearRows;
+}
+
+}  // namespace
+
+void TextWindow::updateColours() {
+  static bool tellsOfLongFiles = true;
+  const EditorOptions& options = editorOptions(main_.engine());
+  const bool isJustLoaded = std::exchange(isJustLoaded_, false);
+  editor_->showBrackets(options.bracketColours && isModel(kind()));
+
+  if (!showsModelText(kind()) || editor_->blockCount() <= options.colouredLines) {
+    editor_->showColours(showsModelText(kind()), options.colourDelay);
+  } else if (editor_->showsColours()) {
+    const auto answer =
+        QMessageBox::warning(this, "Karst",
+                             "Your document has exceeded the maximum size for syntax coloring. \n\n"
+                             "Click OK to continue with sytax coloring turned off.\n"
+                             "Click Cancel to adjust the limit in the options dialog box.",
+                             QMessageBox::Ok | QMessageBox::Cancel);
+    if (answer == QMessageBox::Ok)
+      editor_->showColours(false);
+    else
+      main_.carryOut(CommandId::Options);
+  } else if (isJustLoaded && tellsOfLongFiles && options.colouredLines > 0) {
+    const auto answer = QMessageBox::question(this, "Karst",
+                                              "The file you are opening is too large for syntax coloring.\n"
+                                              "You may increase the size limit with the KARST|Options\n"
+                                              "command.\n\n"
+                                              "Show this message in the future?");
+    tellsOfLongFiles = answer == QMessageBox::Yes;
+  }
+}
+
+bool TextWindow::eventFilter(QObject* watched, QEvent* event) {
+  // The options may have changed while another window had the focus.
+  if (watched == editor_ && event->type() == QEvent::FocusIn) colourCheck_.start(0);
+  return DocumentWindow::eventFilter(watched, event);
+}
+
+}  // namespace karst
