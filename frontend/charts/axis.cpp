@@ -1,0 +1,61 @@
+#include "frontend/charts/axis.h"
+
+#include <algorithm>
+
+namespace karst::charts {
+
+Range Range::padded(double share) const {
+  if (low > high) return {0, 1};
+  if (low == high) {
+    const double room = low == 0 ? 1 : std::abs(low) / 2;
+    return {low - room, high + room};
+  }
+  return {low - size() * share, high + size() * share};
+}
+
+double roundStep(double atLeast) {
+  const double power = std::pow(10, std::floor(std::log10(atLeast)));
+  const double leading = atLeast / power;
+  return power * (leading <= 1 ? 1 : leading <= 2 ? 2 : leading <= 5 ? 5 : 10);
+}
+
+namespace {
+
+/// Steps can't get smaller than what doubles of the range's size tell apart.
+double stepOf(const Range& range, double pixels, double spacing) {
+  const double steps = std::max(1.0, std::floor(pixels / spacing));
+  const double finest = std::max(std::abs(range.low), std::abs(range.high)) * 1e-14;
+  return roundStep(std::max(range.size() / steps, finest));
+}
+
+}  // namespace
+
+Range roundRange(const Range& values, double pixels, double spacing) {
+  const Range range = values.padded(0);
+  const double step = stepOf(range, pixels, spacing);
+  return {std::floor(range.low / step) * step, std::ceil(range.high / step) * step};
+}
+
+std::vector<Tick> numberTicks(const Range& range, double pixels, double spacing) {
+  const double step = stepOf(range, pixels, spacing);
+  const double slack = 1e-9;  // of a step: rounding mustn't cost the ticks at the ends
+  const double first = std::ceil(range.low / step - slack), last = std::floor(range.high / step + slack);
+  std::vector<Tick> ticks;
+  for (double k = first; k <= last; ++k) ticks.push_back({k * step, numberText(k == 0 ? 0 : k * step)});
+  return ticks;
+}
+
+QString numberText(double value, int digits) {
+  const QString text = QString::number(value, 'g', digits);
+  const bool isShort = std::abs(value) < 1e10 && std::abs(value) >= 1e-6;
+  if (!text.contains('e') || !isShort) return text;
+  const int decimals = digits - 1 - static_cast<int>(std::floor(std::log10(std::abs(value))));
+  QString plain = QString::number(value, 'f', std::max(decimals, 0));
+  if (plain.contains('.')) {
+    while (plain.endsWith('0')) plain.chop(1);
+    if (plain.endsWith('.')) plain.chop(1);
+  }
+  return plain;
+}
+
+}  // namespace karst::charts

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "frontend/charts/frame.h"
+
+// The axis of charts that have a value for each of several categories.
+
+namespace karst::charts {
+
+struct CategoryLabels {
+  QStringList texts;  ///< cut where they would take the room of the data
+  double margin = 0;  ///< that they need beside the plot when they stand slanted
+};
+CategoryLabels labelsOf(const Canvas& canvas, const Chart& chart);
+
+/// A place for each of `count` categories from start to end, in pixels; numbered when they have no labels.
+Axis categoryAxis(Side side, const CategoryLabels& labels, std::size_t count, double start, double end);
+
+void drawCategoryChart(Canvas& canvas, const Chart& chart);  ///< lines, bars, stacked bars
+void drawHistogram(Canvas& canvas, const Chart& chart);
+void drawTornado(Canvas& canvas, const Chart& chart);
+void drawGantt(Canvas& canvas, const Chart& chart);
+
+}  // namespace karst::charts

@@ -1,0 +1,29 @@
+#include <algorithm>
+
+#include "frontend/charts/field_charts.h"
+
+namespace karst::charts {
+
+HeightColours::HeightColours(const Range& heights, double pixels, bool continuous)
+    : range(roundRange(heights, pixels, tickSpacing)), continuous(continuous) {
+  const std::vector<Tick> ticks = numberTicks(range, pixels, tickSpacing);
+  step = ticks.size() > 1 ? ticks[1].value - ticks[0].value : range.size();
+}
+
+QColor HeightColours::at(double height) const {
+  if (continuous) return heightColour((height - range.low) / range.size());
+  const int bands = std::max(static_cast<int>(std::lround(range.size() / step)), 1);
+  const int band = std::clamp(bandOf(height), 0, bands - 1);
+  return heightColour(bands == 1 ? 0.5 : static_cast<double>(band) / (bands - 1));
+}
+
+void HeightColours::draw(Canvas& canvas, const QRectF& strip, Side side, const QString& title) const {
+  const Scale scale{range, strip.bottom(), strip.top()};
+  for (double y = strip.top(); y < strip.bottom(); ++y)
+    canvas.painter.fillRect(QRectF(strip.left(), y, strip.width(), std::min(1.5, strip.bottom() - y)),
+                            at(scale.valueAt(y + 0.5)));
+  const Axis axes[] = {{side, scale, numberTicks(range, strip.height(), tickSpacing), title}};
+  drawAxes(canvas, strip, axes);
+}
+
+}  // namespace karst::charts

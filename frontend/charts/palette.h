@@ -1,0 +1,18 @@
+#pragma once
+
+#include <QColor>
+
+namespace karst::charts {
+
+QColor seriesColour(int series);  ///< from 0; the colours start again behind the last one
+/// From the lowest to the highest value, a share of 0 to 1. In bands: the same colour between two steps.
+QColor heightColour(double share);
+
+/// The colours around the data.
+struct Look {
+  QColor top, bottom;  ///< of the background
+  QColor grid;
+};
+Look lookOf(bool raised);
+
+}  // namespace karst::charts

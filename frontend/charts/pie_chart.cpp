@@ -1,0 +1,124 @@
+#include <algorithm>
+#include <numbers>
+#include <numeric>
+
+#include "frontend/charts/round_charts.h"
+
+namespace karst::charts {
+
+namespace {
+
+constexpr double fullCircle = 2 * std::numbers::pi;
+
+struct Sector {
+  int point;
+  double start, size;  ///< angles, clockwise from the top
+  double middle() const { return start + size / 2; }
+};
+
+QPointF onCircle(QPointF centre, double radius, double angle) {
+  return centre + QPointF(std::sin(angle), -std::cos(angle)) * radius;
+}
+
+QPolygonF outlineOf(const Sector& sector, QPointF centre, double radius) {
+  constexpr double stepAngle = 0.05;
+  const int steps = std::max(static_cast<int>(std::ceil(sector.size / stepAngle)), 1);
+  QPolygonF outline{centre};
+  for (int k = 0; k <= steps; ++k)
+    outline.append(onCircle(centre, radius, sector.start + sector.size * k / steps));
+  return outline;
+}
+
+/// Names beside the pie, with lines to their sectors. Where there is no room for all, the smallest sectors
+/// go without.
+void drawNames(Canvas& canvas, const Chart& chart, std::span<const Sector> sectors, QPointF centre,
+               double radius) {
+  constexpr double rowHeight = 14, elbow = 10;
+  for (const bool right : {true, false}) {
+    std::vector<Sector> named;
+    for (const Sector& sector : sectors)
+      if ((std::sin(sector.middle()) >= 0) == right &&
+          !chart.categories.value(sector.point).trimmed().isEmpty())
+        named.push_back(sector);
+    const double top = centre.y() - radius - 1.5 * rowHeight, bottom = centre.y() + radius + 1.5 * rowHeight;
+    const std::size_t room = static_cast<std::size_t>((bottom - top) / rowHeight);
+    std::ranges::stable_sort(named, std::greater(), &Sector::size);
+    named.resize(std::min(named.size(), room));
+    const auto heightOf = [&](const Sector& s) { return onCircle(centre, radius + elbow, s.middle()).y(); };
+    std::ranges::sort(named, {}, heightOf);
+
+    std::vector<double> heights;
+    for (const Sector& sector : named)
+      heights.push_back(std::max(heightOf(sector), heights.empty() ? top : heights.back() + rowHeight));
+    double lowest = bottom;
+    for (std::size_t i = heights.size(); i-- > 0;)
+      lowest = (heights[i] = std::min(heights[i], lowest)) - rowHeight;
+
+    for (std::size_t i = 0; i < named.size(); ++i) {
+      const double share = named[i].size / fullCircle * 100;
+      const QPointF rim = onCircle(centre, radius, named[i].middle());
+      const QPointF bend(onCircle(centre, radius + elbow, named[i].middle()).x(), heights[i]);
+      const double outwards = right ? 1 : -1;
+      const QPointF end(
+          outwards * std::max(outwards * bend.x(), outwards * centre.x() + radius * 0.3) + outwards * elbow,
+          heights[i]);
+      canvas.painter.setPen(QPen(QColor(0x606060), 1));
+      canvas.painter.drawPolyline(QPolygonF{rim, bend, end});
+      const double width = (right ? canvas.size.width() - end.x() : end.x()) - 6;
+      const QString shareText = " (" + numberText(share, share < 10 ? 2 : 3) + "%)";
+      const QString name = fitted(chart.categories[named[i].point], Font::Label,
+                                  width - sizeOf(shareText, Font::Label).width());
+      canvas.text(end + QPointF(outwards * 3, 0), (right ? Qt::AlignLeft : Qt::AlignRight) | Qt::AlignVCenter,
+                  name + shareText, Font::Label);
+    }
+  }
+}
+
+}  // namespace
+
+void drawPie(Canvas& canvas, const Chart& chart) {
+  constexpr double thinnest = 0.5;  // pixels at the rim: what is thinner isn't seen
+  const double width = canvas.size.width(), height = canvas.size.height();
+  const double radius = std::max(std::floor(std::min(width / 3, 2 * height / 7)), 20.0);
+  const QPointF centre(std::floor(width / 2), std::floor(9 * height / 20) + 20);
+  drawBackground(canvas, chart);
+  drawCaption(canvas, chart.caption, {width / 2, 18 * height / 20});
+
+  const std::vector<double>& values = chart.series[0].y;
+  const auto sizeOfValue = [](double value) { return isDrawable(value) ? std::abs(value) : 0; };
+  const double total = std::transform_reduce(values.begin(), values.end(), 0.0, std::plus(), sizeOfValue);
+  std::vector<Sector> sectors;
+  double angle = 0, drawnUpTo = 0;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (sizeOfValue(values[i]) == 0) continue;
+    sectors.push_back({static_cast<int>(i), angle, sizeOfValue(values[i]) / total * fullCircle});
+    angle += sectors.back().size;
+  }
+  for (const Sector& sector : sectors) {
+    const QPolygonF outline = outlineOf(sector, centre, radius);
+    canvas.picture.marks.push_back({outline.boundingRect(), 0, sector.point, outline});
+    const double end = sector.start + sector.size;
+    if ((end - drawnUpTo) * radius < thinnest) continue;
+    const QColor colour = seriesColour(sector.point);
+    canvas.painter.setBrush(colour);
+    canvas.painter.setPen(chart.raised ? QPen(Qt::white, 1) : QPen(colour.darker(140), 1));
+    if (sector.size * radius < 3) canvas.painter.setPen(Qt::NoPen);
+    if (sectors.size() == 1)
+      canvas.painter.drawEllipse(centre, radius, radius);
+    else
+      canvas.painter.drawPolygon(outlineOf({0, drawnUpTo, end - drawnUpTo}, centre, radius));
+    drawnUpTo = end;
+  }
+  if (chart.raised) {
+    QRadialGradient shade(centre, radius, centre - QPointF(radius, radius) * 0.3);
+    shade.setColorAt(0, QColor(255, 255, 255, 90));
+    shade.setColorAt(0.6, QColor(255, 255, 255, 0));
+    shade.setColorAt(1, QColor(0, 0, 0, 70));
+    canvas.painter.setPen(Qt::NoPen);
+    canvas.painter.setBrush(shade);
+    canvas.painter.drawEllipse(centre, radius, radius);
+  }
+  drawNames(canvas, chart, sectors, centre, radius);
+}
+
+}  // namespace karst::charts
