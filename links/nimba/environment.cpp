@@ -118,9 +118,11 @@ int NBsetMIPCallback(NBmodel* model, NBmipCallback function, void* data) {
   return NB_OK;
 }
 
-// The global solver isn't built; its callback is taken so that callers can set both alike.
-int NBsetGOPCallback(NBmodel* model, NBmipCallback, void*) {
-  return model ? NB_OK : NB_ERR_ARGUMENT;
+int NBsetGOPCallback(NBmodel* model, NBmipCallback function, void* data) {
+  if (!model) return NB_ERR_ARGUMENT;
+  model->globalCallback = function;
+  model->globalCallbackData = data;
+  return NB_OK;
 }
 
 int NBsetUsercalc(NBmodel* model, NBusercalc function, void* data) {

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "links/nimba/bounds_from_rows.h"
+#include "links/nimba/interval.h"
 #include "links/nimba/nonlinear.h"
 #include "links/nimba/row_code.h"
 
@@ -12,96 +12,12 @@ namespace karst::nimba {
 namespace {
 
 constexpr int kMostPasses = 10;
-constexpr double kInfinity = std::numeric_limits<double>::infinity();
 constexpr double kFeasibility = 1e-6;  // rows may be missed by this, beside their size
 constexpr double kRounding = 1e-9;
-
-// All values from `low` to `high`; none when they are the other way round.
-struct Interval {
-  double low = -kInfinity, high = kInfinity;
-
-  bool holds(double value) const { return low <= value && value <= high; }
-  bool isNumber() const { return low == high; }
-};
-constexpr Interval kNothing{1, -1};
-
-// A factor of 0 takes away even what is infinite.
-double times(double a, double b) {
-  return a == 0 || b == 0 ? 0 : a * b;
-}
-
-Interval operator+(const Interval& a, const Interval& b) {
-  return {a.low + b.low, a.high + b.high};
-}
-Interval operator-(const Interval& a, const Interval& b) {
-  return {a.low - b.high, a.high - b.low};
-}
-Interval operator*(const Interval& a, const Interval& b) {
-  const auto [low, high] =
-      std::minmax({times(a.low, b.low), times(a.low, b.high), times(a.high, b.low), times(a.high, b.high)});
-  return {low, high};
-}
-Interval operator*(double factor, const Interval& a) {
-  return Interval{factor, factor} * a;
-}
-// Everything when the divisor may have either sign.
-Interval operator/(const Interval& a, const Interval& b) {
-  if ((b.low < 0 && b.high > 0) || (b.low == 0 && b.high == 0)) return {};
-  const Interval inverse{b.high == 0 ? -kInfinity : 1 / b.high, b.low == 0 ? kInfinity : 1 / b.low};
-  return a * inverse;
-}
-Interval common(const Interval& a, const Interval& b) {
-  return {std::max(a.low, b.low), std::min(a.high, b.high)};
-}
-Interval hull(const Interval& a, const Interval& b) {
-  return {std::min(a.low, b.low), std::max(a.high, b.high)};
-}
 
 // Whether nothing is left, by more than rounding.
 bool isEmpty(const Interval& a) {
   return a.low > a.high + kFeasibility * std::max(1.0, std::min(std::abs(a.low), std::abs(a.high)));
-}
-
-Interval sizeOf(const Interval& a) {
-  if (a.low >= 0) return a;
-  if (a.high <= 0) return {-a.high, -a.low};
-  return {0, std::max(-a.low, a.high)};
-}
-
-// The values whose size lies in `size`, as far as `known` tells their sign.
-Interval ofSize(const Interval& size, const Interval& known) {
-  return {known.low > -size.low ? size.low : -size.high, known.high < size.low ? -size.low : size.high};
-}
-
-bool isWhole(double value) {
-  return value == std::round(value);
-}
-bool isEven(double value) {
-  return std::fmod(value, 2) == 0;
-}
-
-double signedRoot(double value, double exponent) {
-  return std::copysign(std::pow(std::abs(value), 1 / exponent), value);
-}
-
-Interval power(const Interval& base, double exponent) {
-  const auto rising = [&](const Interval& a) {
-    return Interval{std::pow(a.low, exponent), std::pow(a.high, exponent)};
-  };
-  if (exponent < 0) return Interval{1, 1} / power(base, -exponent);
-  if (!isWhole(exponent)) return rising({std::max(base.low, 0.0), std::max(base.high, 0.0)});
-  return rising(isEven(exponent) ? sizeOf(base) : base);
-}
-
-// The bases whose power lies in `result`.
-Interval baseOf(const Interval& result, double exponent, const Interval& known) {
-  if (exponent == 0) return {};
-  if (exponent < 0) return baseOf(Interval{1, 1} / result, -exponent, known);
-  if (isWhole(exponent) && !isEven(exponent))
-    return {signedRoot(result.low, exponent), signedRoot(result.high, exponent)};
-  if (result.high < 0) return kNothing;
-  const Interval size{std::pow(std::max(result.low, 0.0), 1 / exponent), std::pow(result.high, 1 / exponent)};
-  return isWhole(exponent) ? ofSize(size, known) : size;
 }
 
 // Passes what a row allows down to its columns.
@@ -158,8 +74,8 @@ class RowNarrower {
   }
 
   Interval column(int j) const {
-    return {isInfinite(data_.lower[j]) ? -kInfinity : data_.lower[j],
-            isInfinite(data_.upper[j]) ? kInfinity : data_.upper[j]};
+    return {isInfinite(data_.lower[j]) ? -kUnlimited : data_.lower[j],
+            isInfinite(data_.upper[j]) ? kUnlimited : data_.upper[j]};
   }
 
   void limit(int j, Interval allowed) {
@@ -204,8 +120,8 @@ class RowNarrower {
   void narrowRow(int row, std::span<const QuadraticTerm> products) {
     const RowFunction* function = functionAt(row);
     const double rhs = data_.rhs[row], room = kFeasibility * std::max(1.0, std::abs(rhs));
-    const Interval sum{data_.rowType[row] == 'L' ? -kInfinity : rhs - room,
-                       data_.rowType[row] == 'G' ? kInfinity : rhs + room};
+    const Interval sum{data_.rowType[row] == 'L' ? -kUnlimited : rhs - room,
+                       data_.rowType[row] == 'G' ? kUnlimited : rhs + room};
     std::vector<LinearTerm> linear = linear_[row];
     std::span<const Summand> summands;
     if (function) {
@@ -291,7 +207,7 @@ class RowNarrower {
         return {std::exp(argument(0).low), std::exp(argument(0).high)};
       case kLogarithm:
         return {std::log(std::max(argument(0).low, 0.0)),
-                argument(0).high > 0 ? std::log(argument(0).high) : kInfinity};
+                argument(0).high > 0 ? std::log(argument(0).high) : kUnlimited};
       case kSine:
       case kCosine:
         return {-1, 1};
@@ -404,10 +320,10 @@ class RowNarrower {
         if (argument(0).high > 0) tell(0, {std::exp(value.low), std::exp(value.high)});
         return;
       case kLargest:
-        for (int i = 0; i < node.arguments; ++i) tell(i, {-kInfinity, value.high});
+        for (int i = 0; i < node.arguments; ++i) tell(i, {-kUnlimited, value.high});
         return;
       case kSmallest:
-        for (int i = 0; i < node.arguments; ++i) tell(i, {value.low, kInfinity});
+        for (int i = 0; i < node.arguments; ++i) tell(i, {value.low, kUnlimited});
         return;
     }
   }

@@ -1,13 +1,10 @@
 #include "links/nimba/nimba.h"
 
-// Calls whose parts aren't built yet: global solver, branch and price. Each answers with
+// Calls whose parts aren't built yet: branch and price. Each answers with
 // NB_ERR_NOT_BUILT, for which NBgetErrorMessage has a text.
 
 extern "C" {
 
-int NBsolveGOP(NBmodel*, int*) {
-  return NB_ERR_NOT_BUILT;
-}
 int NBgetNodePrimalSolution(NBmodel*, int, int, double*) {
   return NB_ERR_NOT_BUILT;
 }

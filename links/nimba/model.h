@@ -199,6 +199,8 @@ struct NBmodel {
   void* callbackData = nullptr;
   NBmipCallback mipCallback = nullptr;
   void* mipCallbackData = nullptr;
+  NBmipCallback globalCallback = nullptr;
+  void* globalCallbackData = nullptr;
   NBusercalc usercalc = nullptr;
   void* usercalcData = nullptr;
   NBmodelLog log = nullptr;

@@ -66,8 +66,13 @@ int modelItem(const NBmodel& model, int item, Item to) {
 }
 
 int solutionItem(const Solution& solution, int item, Item to) {
-  if (item == NB_INFO_STATUS || item == NB_INFO_MIP_STATUS) return to.set(solution.status);
+  if (item == NB_INFO_STATUS || item == NB_INFO_MIP_STATUS || item == NB_INFO_GLOBAL_STATUS)
+    return to.set(solution.status);
   if (!solution.solved) return NB_ERR_INFO_ITEM;
+  if (item == NB_INFO_GLOBAL_OBJECTIVE)
+    return solution.primal.empty() ? int{NB_ERR_INFO_ITEM} : to.set(solution.objective);
+  if (item == NB_INFO_GLOBAL_BOUND)
+    return isInfinite(solution.bound) ? int{NB_ERR_INFO_ITEM} : to.set(solution.bound);
   if (!solution.integer) switch (item) {
       case NB_INFO_OBJECTIVE:
         return to.set(solution.objective);

@@ -1,8 +1,11 @@
 #include <algorithm>
 #include <cmath>
 #include <new>
+#include <utility>
 
+#include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/explicit_form.h"
+#include "links/nimba/global/global_solver.h"
 #include "links/nimba/integer.h"
 #include "links/nimba/linear.h"
 #include "links/nimba/local_solver.h"
@@ -78,10 +81,10 @@ int solveSmooth(NBmodel& model, Solver solver) {
 template <class Solver>
 int solveExplicit(NBmodel& model, Solver solver) {
   if (std::optional<ExplicitForm> form = explicitForm(model)) {
-    const int result = form->status == NB_STATUS_LOADED ? solveSmooth(form->model, solver) : int{NB_OK};
+    const int result = form->status == NB_STATUS_LOADED ? solver(form->model) : int{NB_OK};
     if (takeSolution(*form, model) || result != NB_OK) return result;
   }
-  return solveSmooth(model, solver);
+  return solver(model);
 }
 
 // A model may be solved in several forms; together they have one time limit.
@@ -89,7 +92,20 @@ double secondsFor(const RunWatch& whole) {
   return whole.secondsLeft() < NB_INFINITY ? std::max(whole.secondsLeft(), 0.01) : 0;
 }
 
+// Solves a conic model; nothing where another solver may still find a way.
+std::optional<int> solveCones(NBmodel& model, Parameter timeLimit,
+                              int (&solver)(NBmodel&, RunWatch&, Solution&)) {
+  if (!isConic(model)) return std::nullopt;
+  RunWatch watch(model, intParameter(model, timeLimit));
+  const int result = model.nonlinear ? int{NB_ERR_NOT_CONVEX} : solver(model, watch, model.solution);
+  if (result == NB_ERR_NOT_CONVEX && model.data.cones.empty() && model.data.matrices.empty())
+    return std::nullopt;
+  reportEnd(model, watch);
+  return result;
+}
+
 int searchIntegers(NBmodel& given) {
+  if (const auto result = solveCones(given, Parameter::MipTimeLimit, searchConic)) return *result;
   const RunWatch whole(given, intParameter(given, Parameter::MipTimeLimit));
   const auto search = [&](NBmodel& model) {
     RunWatch watch(model, secondsFor(whole));
@@ -99,17 +115,37 @@ int searchIntegers(NBmodel& given) {
     return result;
   };
   if (hasNonlinearTerms(given) && canTryEverything(given)) return search(given);
-  return solveExplicit(given, search);
+  return solveExplicit(given, [&](NBmodel& model) { return solveSmooth(model, search); });
 }
 
 int searchContinuous(NBmodel& given, int method) {
+  if (const auto result = solveCones(given, Parameter::TimeLimit, solveConic)) return *result;
   const RunWatch whole(given, intParameter(given, Parameter::TimeLimit));
-  return solveExplicit(given, [&](NBmodel& model) {
+  const auto search = [&](NBmodel& model) {
     RunWatch watch(model, secondsFor(whole));
     const int result =
         hasNonlinearTerms(model)
             ? solveLocally(model, model.data, intParameter(model, Parameter::Starts), watch, model.solution)
             : solveLinear(model, model.data, method, watch, model.solution, model.basis);
+    reportEnd(model, watch);
+    return result;
+  };
+  return solveExplicit(given, [&](NBmodel& model) { return solveSmooth(model, search); });
+}
+
+int searchGlobally(NBmodel& given) {
+  const RunWatch whole(given, intParameter(given, Parameter::GlobalTimeLimit));
+  return solveExplicit(given, [&](NBmodel& model) {
+    RunWatch watch(model, secondsFor(whole));
+    int result;
+    if (hasNonlinearTerms(model)) {
+      result = solveGlobally(model, watch, model.solution);
+    } else if (isDiscrete(model.data)) {
+      result = solveInteger(model, watch, model.solution);
+    } else {
+      result = solveLinear(model, model.data, NB_METHOD_FREE, watch, model.solution, model.basis);
+      model.solution.bound = model.solution.objective;
+    }
     reportEnd(model, watch);
     return result;
   });
@@ -137,6 +173,18 @@ int NBsolveMIP(NBmodel* model, int* status) {
   return guarded(model, status, [&] {
     model->excluded.clear();
     return searchIntegers(*model);
+  });
+}
+
+int NBsolveGOP(NBmodel* model, int* status) {
+  return guarded(model, status, [&] {
+    model->excluded.clear();
+    const NBmipCallback mipCallback = std::exchange(model->mipCallback, model->globalCallback);
+    void* const mipCallbackData = std::exchange(model->mipCallbackData, model->globalCallbackData);
+    const int result = searchGlobally(*model);
+    model->mipCallback = mipCallback;
+    model->mipCallbackData = mipCallbackData;
+    return result;
   });
 }
 

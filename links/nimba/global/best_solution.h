@@ -1,0 +1,47 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+#include "links/nimba/run_watch.h"
+
+namespace karst::nimba {
+
+// The best solution that any thread has found, and the way to find more: local searches from promising points.
+class BestSolution {
+ public:
+  // `data` is the problem to solve; solutions are kept with its columns.
+  BestSolution(const NBmodel& model, const ModelData& data, const RunWatch& watch);
+
+  // In terms of minimising, without the model's constant; infinite while there is no solution.
+  double objective() const { return objective_; }
+
+  // Takes the point as it is, if it keeps all rows.
+  bool offer(NBmodel& model, std::vector<double> values);
+  // Looks for a solution near the point and between the bounds; whole numbers are rounded first.
+  bool searchFrom(NBmodel& model, const std::vector<double>& point, const std::vector<double>& lower,
+                  const std::vector<double>& upper);
+  // The same, unless another thread is at it or such searches have taken too large a part of the time.
+  void searchNowAndThen(NBmodel& model, const std::vector<double>& point, const std::vector<double>& lower,
+                        const std::vector<double>& upper);
+
+  // The newest solution if there is one that nobody has asked for yet.
+  bool takeNews(Solution& solution);
+  Solution solution() const;
+
+ private:
+  bool keep(Solution found);
+
+  const ModelData& data_;
+  const RunWatch& watch_;
+  const double tolerance_;
+  bool continuous_ = false;  // some columns are no decisions
+  std::atomic<double> objective_;
+  mutable std::mutex guard_;
+  std::mutex turn_;  // the local solver works for one thread at a time
+  double secondsSearched_ = 0;
+  Solution best_;
+  bool isNews_ = false;
+};
+
+}  // namespace karst::nimba

@@ -1,0 +1,200 @@
+#include "links/nimba/global/branching.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double kWholeness = 1e-6;
+constexpr double kNarrowest = 1e-9;  // beside the size of its values; what is narrower isn't split any more
+
+double widthOf(const Interval& values) {
+  return values.high - values.low;
+}
+
+bool canSplit(const FactorableForm& form, const Box& box, int variable) {
+  const Interval values = box[variable];
+  if (form.whole[variable]) return widthOf(values) >= 1;
+  return widthOf(values) > kNarrowest * std::max(1.0, std::min(std::abs(values.low), std::abs(values.high)));
+}
+
+// By how much the relation doesn't hold at the point.
+double violationOf(const FactorableForm& form, const Relation& relation, const std::vector<double>& point) {
+  const double result = point[relation.result], first = point[std::max(relation.first, 0)],
+               second = point[std::max(relation.second, 0)];
+  double is = result;
+  switch (relation.kind) {
+    case Relation::Sum:
+      return 0;
+    case Relation::Bend:
+      is = form.curves[relation.curve].value(first);
+      break;
+    case Relation::Product:
+      is = first * second;
+      break;
+    case Relation::Quotient:
+      return std::abs(result * second - first) / std::max(std::abs(second), 1e-6);
+    case Relation::Largest:
+      is = std::max(first, second);
+      break;
+    case Relation::Smallest:
+      is = std::min(first, second);
+      break;
+    case Relation::Sign:
+      return result > 0.5 ? std::max(-first, 0.0) : std::max(first, 0.0);
+    case Relation::Zero:
+      return result > 0.5 ? std::abs(first) : 0;
+  }
+  return std::isfinite(is) ? std::abs(result - is) : 1;
+}
+
+// How far inside its range a value lies: 1 in the middle, 0 at the ends.
+double centrality(const Interval& values, double at) {
+  const double width = widthOf(values);
+  if (!std::isfinite(width)) return 1;
+  return width > 0 ? std::clamp(2 * std::min(at - values.low, values.high - at) / width, 0.0, 1.0) : 0;
+}
+
+class Scores {
+ public:
+  Scores(const FactorableForm& form, const Box& box, const std::vector<double>& point)
+      : form_(form), box_(box), point_(point), of_(form.variables()) {}
+
+  // Passes the blame for each relation down to the columns behind it.
+  void collect(const std::vector<double>& weights, bool relative) {
+    double heaviest = 0;
+    for (const double weight : weights) heaviest = std::max(heaviest, weight);
+    for (size_t i = form_.relations.size(); i-- > 0;) {
+      const Relation& relation = form_.relations[i];
+      const double violation = violationOf(form_, relation, point_);
+      double own = violation;
+      if (relative)
+        own *= weights.empty() || heaviest == 0 ? 1 / std::max(1.0, std::abs(point_[relation.result]))
+                                                : weights[i] + 1e-4 * heaviest;
+      if (violation <= 1e-9 * std::max(1.0, std::abs(point_[relation.result]))) own = 0;
+      const double blame = own + of_[relation.result];
+      if (blame > 0) pass(relation, blame);
+    }
+  }
+
+  double operator[](int variable) const { return of_[variable]; }
+
+ private:
+  void pass(const Relation& relation, double blame) {
+    if (relation.kind == Relation::Sum) {
+      double all = 0;
+      for (const LinearTerm& term : relation.terms) all += share(term);
+      for (const LinearTerm& term : relation.terms)
+        if (all > 0) of_[term.column] += blame * share(term) / all;
+      return;
+    }
+    if (relation.second < 0) {
+      of_[relation.first] += blame;
+      return;
+    }
+    const double first = 0.05 + centrality(box_[relation.first], point_[relation.first]),
+                 second = 0.05 + centrality(box_[relation.second], point_[relation.second]);
+    if (widthOf(box_[relation.first]) > 0) of_[relation.first] += blame * first;
+    if (widthOf(box_[relation.second]) > 0) of_[relation.second] += blame * second;
+  }
+
+  double share(const LinearTerm& term) const {
+    return std::min(std::abs(term.coefficient) * widthOf(box_[term.column]), 1e30);
+  }
+
+  const FactorableForm& form_;
+  const Box& box_;
+  const std::vector<double>& point_;
+  std::vector<double> of_;
+};
+
+// Wide ranges are cut where the size of the values is halfway, not the values themselves.
+double middleOf(const Interval& values) {
+  constexpr double kReach = 1e10, kWide = 1e3;
+  const double low = std::max(values.low, std::min(-kReach, values.high)),
+               high = std::min(values.high, std::max(kReach, values.low));
+  if (high - low < kWide) return (low + high) / 2;
+  const auto scale = [](double value) { return std::copysign(std::log1p(std::abs(value)), value); };
+  const double middle = (scale(low) + scale(high)) / 2;
+  return std::copysign(std::expm1(std::abs(middle)), middle);
+}
+
+double splitPoint(const Interval& values, double at) {
+  const double width = widthOf(values), middle = middleOf(values);
+  if (!(width < 1e3)) return std::abs(at) < std::abs(middle) && at > values.low && at < values.high && at != 0
+                                 ? (at + middle) / 2
+                                 : middle;
+  constexpr double kPull = 0.25, kMargin = 0.15;  // towards the middle; off the ends
+  return std::clamp((1 - kPull) * at + kPull * middle, values.low + kMargin * width, values.high - kMargin * width);
+}
+
+}  // namespace
+
+double largestViolation(const FactorableForm& form, const std::vector<double>& point) {
+  double largest = 0;
+  for (const Relation& relation : form.relations)
+    largest = std::max(largest, violationOf(form, relation, point) / std::max(1.0, std::abs(point[relation.result])));
+  return largest;
+}
+
+Split chooseSplit(const FactorableForm& form, const Box& box, const Box& whole, const std::vector<double>& point,
+                  const std::vector<double>& weights, BranchingRule rule) {
+  Split best;
+  double most = 0;
+  const auto offer = [&](int variable, double score) {
+    if (!(score > most) || !canSplit(form, box, variable)) return;
+    most = score;
+    best.variable = variable;
+  };
+  std::vector<double> at = point;
+  if (at.empty())
+    for (const Interval& values : box) at.push_back(middleOf(values));
+
+  // Decisions first.
+  for (int j = 0; j < form.variables(); ++j)
+    if (form.whole[j])
+      if (const double off = std::abs(at[j] - std::round(at[j])); off > kWholeness) offer(j, off);
+  if (best.variable < 0) {
+    Scores scores(form, box, at);
+    scores.collect(weights, rule != BranchingRule::Violation);
+    for (int j = 0; j < form.variables(); ++j) {
+      if ((j >= form.columns && !form.whole[j]) || scores[j] <= 0) continue;
+      const double width = std::min(widthOf(box[j]), 1e30);
+      double score = scores[j];
+      switch (rule) {
+        case BranchingRule::Width:
+          score = width;
+          break;
+        case BranchingRule::LocalWidth:
+          score = width / std::max(1.0, std::abs(at[j]));
+          break;
+        case BranchingRule::GlobalWidth:
+          score = width / std::max(std::min(widthOf(whole[j]), 1e30), 1e-30);
+          break;
+        case BranchingRule::Distance:
+          score = std::max(centrality(box[j], at[j]), 1e-6) * width / std::max(std::min(widthOf(whole[j]), 1e30), 1e-30);
+          break;
+        case BranchingRule::Violation:
+        case BranchingRule::RelativeViolation:
+          break;
+      }
+      offer(j, score);
+    }
+  }
+  // The relaxation sees no fault: what is widest then.
+  if (best.variable < 0)
+    for (int j = 0; j < form.columns; ++j)
+      offer(j, std::min(widthOf(box[j]), 1e30) / std::max(std::min(widthOf(whole[j]), 1e30), 1e-30));
+  if (best.variable < 0) return best;
+
+  const Interval values = box[best.variable];
+  if (!form.whole[best.variable]) {
+    best.at = splitPoint(values, at[best.variable]);
+  } else if (const double value = at[best.variable]; std::abs(value - std::round(value)) > kWholeness) {
+    best.at = std::floor(value);
+  } else {
+    best.at = std::floor(splitPoint(values, value));
+  }
+  if (form.whole[best.variable]) best.at = std::clamp(best.at, values.low, values.high - 1);
+  return best;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "links/nimba/global/factorable_form.h"
+
+namespace karst::nimba {
+
+// What makes a variable the one to split; the values of the parameter.
+enum class BranchingRule { Width, LocalWidth, GlobalWidth, Distance, Violation, RelativeViolation };
+
+struct Split {
+  int variable = -1;  // -1: nothing is left to split
+  double at = 0;      // the end of the lower part; whole numbers go on at the next one
+};
+
+// Where to cut the box in two, so that the relaxation gets better where it is worst now. `point` is the solution
+// of the relaxation, `weights` tells by relation how much the bound hangs on it.
+Split chooseSplit(const FactorableForm& form, const Box& box, const Box& whole, const std::vector<double>& point,
+                  const std::vector<double>& weights, BranchingRule rule);
+
+// The largest difference between a relation and the relaxation's solution, beside its size.
+double largestViolation(const FactorableForm& form, const std::vector<double>& point);
+
+}  // namespace karst::nimba

@@ -1,0 +1,285 @@
+#include "links/nimba/global/curve.h"
+
+#include "links/nimba/global/table_bends.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double kPi = 3.14159265358979323846;
+constexpr double kRounding = 1e-13;  // of a function's value, beside its size
+
+}  // namespace
+
+Curve Curve::power(double exponent) {
+  Curve curve(Power, exponent);
+  if (!isWhole(exponent)) {
+    curve.domain_.low = 0;
+    curve.firstConvex_ = exponent > 1 || exponent < 0;
+  } else if (!isEven(exponent)) {
+    curve.firstConvex_ = exponent == 1;
+    if (exponent != 1) curve.bends_ = {0};
+  }
+  curve.hasPole_ = exponent < 0;
+  return curve;
+}
+
+Curve Curve::exponential() {
+  return Curve(Exponential);
+}
+
+Curve Curve::logarithm() {
+  Curve curve(Logarithm);
+  curve.domain_.low = 0;
+  curve.firstConvex_ = false;
+  return curve;
+}
+
+Curve Curve::size() {
+  return Curve(Size);
+}
+
+Curve Curve::sine(double shift) {
+  return Curve(Sine, shift);
+}
+
+std::optional<Curve> Curve::ofTable(const NumericFunction& function, const std::vector<double>& arguments,
+                                    int place) {
+  Curve curve(Table);
+  if (arguments.size() > curve.arguments_.size()) return {};
+  const std::optional<TableBends> known = bendsOf(function, arguments, place);
+  if (!known) return {};
+  curve.function_ = &function;
+  std::copy(arguments.begin(), arguments.end(), curve.arguments_.begin());
+  curve.arguments_[place] = 0;
+  curve.place_ = place;
+  curve.domain_ = known->domain;
+  curve.values_ = known->values;
+  curve.firstConvex_ = known->firstConvex;
+  curve.bends_ = known->bends;
+  return curve;
+}
+
+bool Curve::operator==(const Curve& other) const {
+  return kind_ == other.kind_ && parameter_ == other.parameter_ && function_ == other.function_ &&
+         place_ == other.place_ && arguments_ == other.arguments_;
+}
+
+double Curve::value(double x) const {
+  switch (kind_) {
+    case Power:
+      return parameter_ == 2 ? x * x : parameter_ == -1 ? 1 / x : std::pow(x, parameter_);
+    case Exponential:
+      return std::exp(x);
+    case Logarithm:
+      return std::log(x);
+    case Size:
+      return std::abs(x);
+    case Sine:
+      return std::sin(x + parameter_);
+    case Table:
+      break;
+  }
+  std::array<double, 4> arguments = arguments_;
+  arguments[place_] = x;
+  const NumericResult result = function_->value(arguments.data(), function_->argCount);
+  return result.ok() ? result.value : std::nan("");
+}
+
+double Curve::slope(double x) const {
+  switch (kind_) {
+    case Power:
+      return parameter_ == 2 ? 2 * x : parameter_ * std::pow(x, parameter_ - 1);
+    case Exponential:
+      return std::exp(x);
+    case Logarithm:
+      return 1 / x;
+    case Size:
+      return x > 0 ? 1 : x < 0 ? -1 : 0;
+    case Sine:
+      return std::cos(x + parameter_);
+    case Table:
+      break;
+  }
+  std::array<double, 4> arguments = arguments_, first{};
+  arguments[place_] = x;
+  return differentiate(*function_, arguments.data(), function_->argCount, first.data(), nullptr, 1u << place_)
+             ? first[place_]
+             : std::nan("");
+}
+
+Curve::Pieces Curve::pieces(int side, const Interval& x) const {
+  Pieces pieces;
+  if (hasPole_ && x.low < 0 && x.high > 0) return pieces;
+  const auto add = [&](double from, double to, bool convex) {
+    pieces.of[pieces.count++] = {from, to, convex == (side > 0)};
+  };
+  if (kind_ == Sine) {
+    if (!(x.high - x.low < (kMostPieces - 2) * kPi)) return pieces;
+    double wave = std::floor((x.low + parameter_) / kPi);  // falls below 0 in every other one
+    for (double from = x.low; from < x.high || pieces.count == 0; ++wave) {
+      const double to = std::min(std::max((wave + 1) * kPi - parameter_, from), x.high);
+      add(from, to, !isEven(wave));
+      from = to;
+      if (pieces.count == kMostPieces) break;
+    }
+    if (pieces.of[pieces.count - 1].to < x.high) pieces.count = 0;
+    return pieces;
+  }
+  bool convex = firstConvex_;
+  double from = x.low;
+  for (const double bend : bends_) {
+    if (bend > from && bend < x.high) {
+      add(from, bend, convex);
+      from = bend;
+    }
+    if (bend < x.high) convex = !convex;
+  }
+  add(from, x.high, convex);
+  return pieces;
+}
+
+// The smallest difference between the function and a line through 0, and where it is; never too large.
+double Curve::lowest(int side, const Pieces& pieces, double slope, double& place) const {
+  double least = kUnlimited;
+  const auto offer = [&](double difference, double at) {
+    if (!(difference < least)) return;
+    least = difference;
+    place = at;
+  };
+  const auto difference = [&](double x) { return side * value(x) - slope * x; };
+  for (int i = 0; i < pieces.count; ++i) {
+    double from = pieces.of[i].from, to = pieces.of[i].to;
+    offer(difference(from), from);
+    offer(difference(to), to);
+    if (!pieces.of[i].convex) continue;
+    double falling = side * this->slope(from) - slope, rising = side * this->slope(to) - slope;
+    if (!(falling < 0 && rising > 0)) continue;
+    constexpr int kMostSteps = 40;
+    for (int step = 0; step < kMostSteps && to - from > 1e-9 * std::max(1.0, std::abs(from)); ++step) {
+      double middle = step % 2 == 0 && std::isfinite(falling) && std::isfinite(rising)
+                          ? (from * rising - to * falling) / (rising - falling)
+                          : (from + to) / 2;
+      middle = std::clamp(middle, from + 0.01 * (to - from), to - 0.01 * (to - from));
+      const double there = side * this->slope(middle) - slope;
+      (there < 0 ? from : to) = middle;
+      (there < 0 ? falling : rising) = there;
+      if (there == 0) break;
+    }
+    // The tangents at both ends bound what lies between them.
+    offer(std::max(difference(from) + falling * (to - from), difference(to) - rising * (to - from)),
+          from);
+  }
+  return least;
+}
+
+// The slope of the largest convex function below this one.
+double Curve::tangent(int side, const Pieces& pieces, double at) const {
+  const double from = pieces.of[0].from, to = pieces.of[pieces.count - 1].to, width = to - from;
+  at = std::clamp(at, from + 1e-3 * width, to - 1e-3 * width);
+  double place = at;
+  const double least = lowest(side, pieces, 0, place);
+  double flattest = (least - side * value(from)) / (at - from),
+         steepest = (side * value(to) - least) / (to - at);
+  constexpr int kSteps = 25;
+  for (int step = 0; step < kSteps; ++step) {
+    const double slope = (flattest + steepest) / 2;
+    lowest(side, pieces, slope, place);
+    (place < at ? flattest : steepest) = slope;
+  }
+  return (flattest + steepest) / 2;
+}
+
+std::optional<Line> Curve::support(int side, const Interval& x, double at) const {
+  const Pieces pieces = this->pieces(side, x);
+  if (pieces.count == 0) return {};
+  at = std::clamp(at, x.low, x.high);
+  double slope, offset, size;
+  if (pieces.count == 1 && pieces.of[0].convex) {
+    slope = side * this->slope(at);
+    if (!std::isfinite(slope) || !std::isfinite(value(at))) {  // steep at the end
+      if (!std::isfinite(x.high - x.low)) return {};
+      at += at - x.low < x.high - at ? 1e-3 * (x.high - x.low) : -1e-3 * (x.high - x.low);
+      slope = side * this->slope(at);
+    }
+    const double height = side * value(at);
+    offset = height - slope * at;
+    size = std::abs(height) + std::abs(slope * at);
+  } else {
+    const double width = x.high - x.low;
+    if (!std::isfinite(width)) return {};
+    const double low = side * value(x.low), high = side * value(x.high);
+    if (!std::isfinite(low) || !std::isfinite(high)) return {};
+    slope = width <= 1e-9 * std::max(1.0, std::abs(x.low))
+                ? 0
+                : pieces.count == 1 ? (high - low) / width : tangent(side, pieces, at);
+    double place = 0;
+    offset = lowest(side, pieces, slope, place);
+    size = std::abs(low) + std::abs(high) + std::abs(slope) * (std::abs(x.low) + std::abs(x.high));
+  }
+  offset -= kRounding * size;
+  if (!std::isfinite(slope) || !std::isfinite(offset)) return {};
+  return Line{side * slope, side * offset};
+}
+
+bool Curve::hugs(int side, const Interval& x) const {
+  const Pieces pieces = this->pieces(side, x);
+  for (int i = 0; i < pieces.count; ++i)
+    if (pieces.of[i].convex) return true;
+  return false;
+}
+
+Interval Curve::range(const Interval& x) const {
+  switch (kind_) {
+    case Power:
+      if (parameter_ == 2) {
+        const Interval size = sizeOf(x);
+        return {size.low * size.low, size.high * size.high};
+      }
+      return nimba::power(x, parameter_);
+    case Exponential:
+      return {std::exp(x.low), std::exp(x.high)};
+    case Logarithm:
+      return {std::log(std::max(x.low, 0.0)), std::log(std::max(x.high, 0.0))};
+    case Size:
+      return sizeOf(x);
+    case Sine: {
+      const double from = x.low + parameter_, to = x.high + parameter_;
+      // Whether a crest lies between: at a quarter of a turn, and whole turns from there.
+      const auto passes = [&](double quarter) {
+        return !(to - from < 2 * kPi) ||
+               std::floor((to - quarter) / (2 * kPi) + 1e-9) > std::floor((from - quarter) / (2 * kPi) - 1e-9);
+      };
+      const double first = std::sin(from), last = std::sin(to);
+      return {passes(-kPi / 2) ? -1 : std::min(first, last), passes(kPi / 2) ? 1 : std::max(first, last)};
+    }
+    case Table:
+      break;
+  }
+  if (!std::isfinite(x.low) || !std::isfinite(x.high)) return values_;
+  double place = 0;
+  const double low = lowest(1, pieces(1, x), 0, place), high = -lowest(-1, pieces(-1, x), 0, place);
+  return low <= high ? common({low, high}, values_) : values_;
+}
+
+Interval Curve::inverse(const Interval& result, const Interval& x) const {
+  switch (kind_) {
+    case Power:
+      if (parameter_ == 2) {
+        if (result.high < 0) return kNothing;
+        return ofSize({std::sqrt(std::max(result.low, 0.0)), std::sqrt(result.high)}, x);
+      }
+      return baseOf(result, parameter_, x);
+    case Exponential:
+      return result.high > 0 ? Interval{std::log(std::max(result.low, 0.0)), std::log(result.high)} : kNothing;
+    case Logarithm:
+      return {std::exp(result.low), std::exp(result.high)};
+    case Size:
+      return result.high < 0 ? kNothing : ofSize({std::max(result.low, 0.0), result.high}, x);
+    case Sine:
+    case Table:
+      break;
+  }
+  return x;
+}
+
+}  // namespace karst::nimba

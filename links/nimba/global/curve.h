@@ -1,0 +1,77 @@
+#pragma once
+
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "links/nimba/interval.h"
+#include "numerics/functions.h"
+
+namespace karst::nimba {
+
+struct Line {
+  double slope, offset;
+};
+
+// A function of one variable of which is known where it bends upwards and where downwards. That is enough for
+// its range, and for the best straight lines below and above it.
+class Curve {
+ public:
+  static Curve power(double exponent);
+  static Curve exponential();
+  static Curve logarithm();
+  static Curve size();
+  static Curve sine(double shift);  // @SIN(x + shift)
+  // A function of the table with one argument that varies; nothing when its bends aren't known.
+  static std::optional<Curve> ofTable(const NumericFunction& function, const std::vector<double>& arguments,
+                                      int place);
+
+  bool operator==(const Curve& other) const;
+
+  double value(double x) const;
+  double slope(double x) const;
+
+  // Where the function has a value.
+  Interval domain() const { return domain_; }
+  // Its values between the ends of `x`.
+  Interval range(const Interval& x) const;
+  // The arguments between the ends of `x` whose values may lie in `result`; perhaps some more.
+  Interval inverse(const Interval& result, const Interval& x) const;
+
+  // The line that comes nearest to the function at the place `at`, of all that stay below it (side 1) or above
+  // it (side -1) between the ends of `x`. Nothing where there is none.
+  std::optional<Line> support(int side, const Interval& x, double at) const;
+  // Whether a line at one place says nothing about another place.
+  bool hugs(int side, const Interval& x) const;
+
+ private:
+  enum Kind : char { Power, Exponential, Logarithm, Size, Sine, Table };
+
+  // A stretch of the function, turned so that `side` is below.
+  struct Piece {
+    double from, to;
+    bool convex;
+  };
+  static constexpr int kMostPieces = 8;
+  struct Pieces {
+    std::array<Piece, kMostPieces> of;
+    int count = 0;  // 0 = too many, or not all of the function is there
+  };
+
+  explicit Curve(Kind kind, double parameter = 0) : kind_(kind), parameter_(parameter) {}
+  Pieces pieces(int side, const Interval& x) const;
+  double lowest(int side, const Pieces& pieces, double slope, double& place) const;
+  double tangent(int side, const Pieces& pieces, double at) const;
+
+  Kind kind_;
+  double parameter_ = 0;  // exponent or shift
+  Interval domain_, values_;
+  bool firstConvex_ = true;       // left of the first bend
+  std::vector<double> bends_;     // where that changes
+  bool hasPole_ = false;          // at 0, where the two branches don't meet
+  const NumericFunction* function_ = nullptr;
+  std::array<double, 4> arguments_{};
+  int place_ = 0;
+};
+
+}  // namespace karst::nimba

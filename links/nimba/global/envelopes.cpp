@@ -1,0 +1,159 @@
+#include "links/nimba/global/envelopes.h"
+
+namespace karst::nimba {
+namespace {
+
+// Lines steeper than this only bring the linear solver into trouble.
+constexpr double kSteepest = 1e9;
+
+class Envelope {
+ public:
+  Envelope(const Relation& relation, const Box& box, std::vector<Cut>& cuts)
+      : relation_(relation), box_(box), cuts_(cuts) {}
+
+  // result - slope * first >= offset, or <= for side -1.
+  void addLine(int slot, int side, const Line& line) {
+    if (std::abs(line.slope) > kSteepest) return;
+    Cut cut{slot, 2, {relation_.result, relation_.first}, {1, -line.slope}};
+    (side > 0 ? cut.low : cut.high) = line.offset;
+    cuts_.push_back(cut);
+  }
+
+  // McCormick's four planes around product = a * b.
+  void addProduct(int product, int a, int b) {
+    const Interval &x = box_[a], &y = box_[b];
+    const auto plane = [&](int slot, int side, double atA, double atB) {
+      if (!(std::abs(atA) < kSteepest && std::abs(atB) < kSteepest)) return;
+      Cut cut{slot, 3, {product, a, b}, {1, -atB, -atA}};
+      const double offset = -atA * atB, room = 1e-13 * std::abs(offset);
+      if (side > 0)
+        cut.low = offset - room;
+      else
+        cut.high = offset + room;
+      cuts_.push_back(cut);
+    };
+    plane(0, 1, x.low, y.low);
+    plane(1, 1, x.high, y.high);
+    plane(2, -1, x.high, y.low);
+    plane(3, -1, x.low, y.high);
+  }
+
+  // The larger of two bends upwards in their difference.
+  void addLargest(int side) {
+    const Interval &a = box_[relation_.first], &b = box_[relation_.second];
+    const auto beyond = [&](int slot, int argument) {
+      Cut cut{slot, 2, {relation_.result, argument}, {1, -1}};
+      (side > 0 ? cut.low : cut.high) = 0;
+      cuts_.push_back(cut);
+    };
+    beyond(0, relation_.first);
+    beyond(1, relation_.second);
+    // With d = b - a: max(a, b) = a + max(d, 0), and max(d, 0) stays below a line between the ends of d.
+    const Interval d = side > 0 ? b - a : a - b;
+    if (!std::isfinite(d.high - d.low) || d.low >= 0 || d.high <= 0) {
+      if (d.low >= 0) addEquality(2, relation_.second);
+      if (d.high <= 0) addEquality(2, relation_.first);
+      return;
+    }
+    const double share = d.high / (d.high - d.low);
+    Cut cut{2, 3, {relation_.result, relation_.first, relation_.second}, {1, share - 1, -share}};
+    const double offset = -share * d.low * (1 + 1e-13);
+    if (side > 0)
+      cut.high = offset;
+    else
+      cut.low = -offset;
+    cuts_.push_back(cut);
+  }
+
+  void addEquality(int slot, int argument) {
+    cuts_.push_back({slot, 2, {relation_.result, argument}, {1, -1}, 0, 0});
+  }
+
+  // Whether the argument may lie below 0 or above it depends on the result.
+  void addSign() {
+    const Interval t = box_[relation_.first];
+    if (std::isfinite(t.high) && t.high > 0)
+      cuts_.push_back({0, 2, {relation_.first, relation_.result}, {1, -t.high}, -kUnlimited, 0});
+    if (std::isfinite(t.low) && t.low < 0)
+      cuts_.push_back({1, 2, {relation_.first, relation_.result}, {1, t.low}, t.low, kUnlimited});
+  }
+
+  // 0 when the result is 1.
+  void addZero() {
+    const Interval t = box_[relation_.first];
+    if (std::isfinite(t.high))
+      cuts_.push_back({0, 2, {relation_.first, relation_.result}, {1, t.high}, -kUnlimited, t.high});
+    if (std::isfinite(t.low))
+      cuts_.push_back({1, 2, {relation_.first, relation_.result}, {1, t.low}, t.low, kUnlimited});
+  }
+
+ private:
+  const Relation& relation_;
+  const Box& box_;
+  std::vector<Cut>& cuts_;
+};
+
+bool isDefined(const FactorableForm& form, const Relation& relation, const Box& box) {
+  const Interval domain = form.curves[relation.curve].domain(), argument = box[relation.first];
+  return argument.low >= domain.low && argument.high <= domain.high;
+}
+
+}  // namespace
+
+void addEnvelope(const FactorableForm& form, const Relation& relation, const Box& box,
+                 const std::vector<double>& near, std::vector<Cut>& cuts) {
+  Envelope envelope(relation, box, cuts);
+  switch (relation.kind) {
+    case Relation::Sum:
+      return;
+    case Relation::Bend: {
+      if (!isDefined(form, relation, box)) return;
+      const Curve& curve = form.curves[relation.curve];
+      const Interval x = box[relation.first];
+      const double middle = std::isfinite(x.high - x.low) ? (x.low + x.high) / 2 : std::max(x.low, std::min(0.0, x.high));
+      double at = near.empty() ? middle : std::clamp(near[relation.first], x.low, x.high);
+      for (const int side : {1, -1}) {
+        const int slot = side > 0 ? 0 : 4;
+        if (const std::optional<Line> line = curve.support(side, x, at)) envelope.addLine(slot, side, *line);
+        if (!curve.hugs(side, x) || x.high - x.low <= 1e-9 * std::abs(at)) continue;
+        int next = slot;
+        for (const double place : {x.low, x.high, middle})
+          if (++next; std::isfinite(place))
+            if (const std::optional<Line> line = curve.support(side, x, place))
+              envelope.addLine(next, side, *line);
+      }
+      return;
+    }
+    case Relation::Product:
+      return envelope.addProduct(relation.result, relation.first, relation.second);
+    case Relation::Quotient:
+      if (box[relation.second].holds(0)) return;
+      return envelope.addProduct(relation.first, relation.result, relation.second);
+    case Relation::Largest:
+      return envelope.addLargest(1);
+    case Relation::Smallest:
+      return envelope.addLargest(-1);
+    case Relation::Sign:
+      return envelope.addSign();
+    case Relation::Zero:
+      return envelope.addZero();
+  }
+}
+
+void addTangent(const FactorableForm& form, const Relation& relation, const Box& box,
+                const std::vector<double>& point, std::vector<Cut>& cuts) {
+  if (relation.kind != Relation::Bend || !isDefined(form, relation, box)) return;
+  const Curve& curve = form.curves[relation.curve];
+  const Interval x = box[relation.first];
+  const double at = std::clamp(point[relation.first], x.low, x.high), value = point[relation.result];
+  const double there = curve.value(at);
+  const int side = value < there ? 1 : -1;
+  if (std::abs(value - there) <= 1e-7 * std::max(1.0, std::abs(there)) || !curve.hugs(side, x)) return;
+  const std::optional<Line> line = curve.support(side, x, at);
+  if (!line) return;
+  const double cutOff = side * (line->slope * at + line->offset - value);
+  if (cutOff > 1e-7 * std::max(1.0, std::abs(there)))
+    Envelope(relation, box, cuts).addLine(kSlots, side, *line);
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,458 @@
+#include "links/nimba/global/factorable_form.h"
+
+#include <map>
+
+#include "links/nimba/nonlinear.h"
+#include "links/nimba/row_code.h"
+
+namespace karst::nimba {
+namespace {
+
+// Products of sums are multiplied out up to this many terms: that makes the better relaxation.
+constexpr size_t kMostProducts = 16;
+
+enum Comparison { kEqual = 1006, kUnequal, kAtMost, kAtLeast, kBelow, kAbove, kAnd, kOr, kNot };
+enum OtherCode { kTangent = 1025, kLogarithm10 = 1020, kModulo = 1031, kSignPower = 1182 };
+
+// A constant and terms, by variable and without zeros.
+struct LinearForm {
+  double constant = 0;
+  std::vector<LinearTerm> terms;
+
+  bool isConstant() const { return terms.empty(); }
+  bool isVariable() const { return constant == 0 && terms.size() == 1 && terms[0].coefficient == 1; }
+};
+
+LinearForm sum(const LinearForm& a, double factor, const LinearForm& b) {
+  LinearForm result{a.constant + factor * b.constant, {}};
+  auto i = a.terms.begin();
+  auto j = b.terms.begin();
+  while (i != a.terms.end() || j != b.terms.end()) {
+    if (j == b.terms.end() || (i != a.terms.end() && i->column < j->column)) {
+      result.terms.push_back(*i++);
+    } else if (i == a.terms.end() || j->column < i->column) {
+      result.terms.push_back({j->column, factor * j->coefficient});
+      ++j;
+    } else {
+      const double coefficient = i->coefficient + factor * j->coefficient;
+      if (coefficient != 0) result.terms.push_back({i->column, coefficient});
+      ++i;
+      ++j;
+    }
+  }
+  return result;
+}
+
+LinearForm scaled(double factor, const LinearForm& a) {
+  return factor == 0 ? LinearForm{} : sum({}, factor, a);
+}
+
+struct NotUnderstood {};
+
+class FormBuilder {
+ public:
+  FormBuilder(const NBmodel& model, const ModelData& data, FactorableForm& form)
+      : model_(model), data_(data), form_(form) {}
+
+  void build() {
+    form_.columns = data_.columns;
+    for (int j = 0; j < data_.columns; ++j) {
+      form_.box.push_back({isInfinite(data_.lower[j]) ? -kUnlimited : data_.lower[j],
+                           isInfinite(data_.upper[j]) ? kUnlimited : data_.upper[j]});
+      form_.whole.push_back(data_.columnType[j] != 'C');
+    }
+    std::vector<LinearForm> linear(data_.rows);
+    for (int j = 0; j < data_.columns; ++j)
+      for (int k = data_.matrix.start[j]; k < data_.matrix.start[j + 1]; ++k)
+        if (data_.matrix.value[k] != 0)
+          linear[data_.matrix.row[k]].terms.push_back({j, data_.matrix.value[k]});
+    LinearForm cost;
+    for (int j = 0; j < data_.columns; ++j)
+      if (data_.cost[j] != 0) cost.terms.push_back({j, data_.cost[j]});
+
+    size_t next = 0;
+    for (int row = -1; row < data_.rows; ++row) {
+      const size_t first = next;
+      while (next < data_.quadratic.size() && data_.quadratic[next].row == row) ++next;
+      const std::span<const QuadraticTerm> products(data_.quadratic.data() + first, next - first);
+      const LinearForm whole = rowForm(row, row < 0 ? cost : linear[row], products);
+      if (row < 0) {
+        form_.constant = data_.sense * whole.constant;
+        form_.objective = scaled(data_.sense, whole).terms;
+      } else if (const double rhs = data_.rhs[row] - whole.constant; true) {
+        form_.rows.push_back({data_.rowType[row] == 'L' ? -kUnlimited : rhs,
+                              data_.rowType[row] == 'G' ? kUnlimited : rhs, whole.terms});
+      }
+    }
+  }
+
+ private:
+  // A quadratic row may have been written as squares of sums, which say more than the products.
+  LinearForm rowForm(int row, const LinearForm& linear, std::span<const QuadraticTerm> products) {
+    if (model_.nonlinear)
+      if (const RowFunction* function = functionOf(*model_.nonlinear, row))
+        return sum(linear, 1, functionForm(*function));
+    if (products.empty()) return linear;
+    if (data_.code.rows.size() == static_cast<size_t>(model_.data.rows)) {
+      const CodeSpan& place = row < 0 ? data_.code.objective : data_.code.rows[row];
+      RowFunction function;
+      double constant = 0;
+      std::vector<LinearTerm> alone;
+      if (place.length > 0 &&
+          !errorOf(readFunction({data_.code.words.data() + place.start, static_cast<size_t>(place.length)},
+                                data_.code.numbers, model_.data.columns, function, constant, alone)))
+        // The right-hand side already has the constant of the row as it was multiplied out.
+        return sum({constant + (row < 0 ? -data_.constant : data_.rhs[row]), alone}, 1, functionForm(function));
+    }
+    LinearForm result = linear;
+    for (const QuadraticTerm& term : products)
+      result = sum(result, term.column1 == term.column2 ? term.coefficient / 2 : term.coefficient,
+                   product(variable(term.column1), variable(term.column2)));
+    return result;
+  }
+
+  static LinearForm variable(int index) { return {0, {{index, 1}}}; }
+
+  LinearForm functionForm(const RowFunction& function) {
+    nodes_.assign(function.nodes.size(), {});
+    optional_.assign(function.nodes.size(), false);
+    for (size_t i = function.nodes.size(); i-- > 0;) {
+      const ExpressionNode& node = function.nodes[i];
+      for (int k = 0; k < node.arguments; ++k)
+        if (optional_[i] || (node.kind == ExpressionNode::Choice && k > 0))
+          optional_[function.arguments[node.firstArgument + k].node] = true;
+    }
+    for (size_t i = 0; i < function.nodes.size(); ++i) {
+      isOptional_ = optional_[i];
+      nodes_[i] = nodeForm(function, function.nodes[i]);
+    }
+    LinearForm result;
+    for (const LinearTerm& term : function.linear)
+      result = sum(result, term.coefficient, variable(function.columns[term.column]));
+    for (const Summand& summand : function.summands)
+      result = sum(result, summand.coefficient, nodes_[summand.endNode - 1]);
+    return result;
+  }
+
+  LinearForm nodeForm(const RowFunction& function, const ExpressionNode& node) {
+    const Argument* arguments = function.arguments.data() + node.firstArgument;
+    const auto argument = [&](int i) -> const LinearForm& { return nodes_[arguments[i].node]; };
+    switch (node.kind) {
+      case ExpressionNode::Number:
+        return {node.constant, {}};
+      case ExpressionNode::Column:
+        return variable(function.columns[node.column]);
+      case ExpressionNode::Sum: {
+        LinearForm result{node.constant, {}};
+        for (int i = 0; i < node.terms; ++i) {
+          const LinearTerm& term = function.terms[node.firstTerm + i];
+          result = sum(result, term.coefficient, variable(function.columns[term.column]));
+        }
+        for (int i = 0; i < node.arguments; ++i) result = sum(result, arguments[i].coefficient, argument(i));
+        return result;
+      }
+      case ExpressionNode::Product:
+        return product(argument(0), argument(1));
+      case ExpressionNode::Choice: {
+        const LinearForm is = truth(argument(0));
+        return sum(argument(2), 1, product(is, sum(argument(1), -1, argument(2))));
+      }
+      case ExpressionNode::User:
+        throw NotUnderstood{};
+      case ExpressionNode::Function:
+        break;
+    }
+    std::vector<LinearForm> values;
+    for (int i = 0; i < node.arguments; ++i) values.push_back(argument(i));
+    return apply(*node.function, values);
+  }
+
+  LinearForm apply(const NumericFunction& function, const std::vector<LinearForm>& a) {
+    switch (function.scalarCode) {
+      case kNegate:
+        return scaled(-1, a[0]);
+      case kDivide:
+        return quotient(a[0], a[1]);
+      case kSquare:
+        return product(a[0], a[0]);
+      case kSquareRoot:
+        return power(a[0], 0.5);
+      case kPower:
+        if (a[1].isConstant()) return power(a[0], a[1].constant);
+        return bend(Curve::exponential(), product(a[1], bend(Curve::logarithm(), a[0])));
+      case kExponential:
+        return bend(Curve::exponential(), a[0]);
+      case kLogarithm:
+        return bend(Curve::logarithm(), a[0]);
+      case kSize:
+        return bend(Curve::size(), a[0]);
+      case kSine:
+        return bend(Curve::sine(0), a[0]);
+      case kCosine:
+        return bend(Curve::sine(M_PI_2), a[0]);
+      case kTangent:
+        return quotient(bend(Curve::sine(0), a[0]), bend(Curve::sine(M_PI_2), a[0]));
+      case kLargest:
+      case kSmallest: {
+        const Relation::Kind kind = function.scalarCode == kLargest ? Relation::Largest : Relation::Smallest;
+        LinearForm result = a[0];
+        for (size_t i = 1; i < a.size(); ++i)
+          result = add({kind, 0, variableOf(result), variableOf(a[i])});
+        return result;
+      }
+      case kEqual:
+        return equality(a[0], a[1]);
+      case kUnequal:
+        return sum({1, {}}, -1, equality(a[0], a[1]));
+      case kAtLeast:
+      case kAbove:
+        return order(a[0], a[1]);
+      case kAtMost:
+      case kBelow:
+        return order(a[1], a[0]);
+      case kNot:
+        return sum({1, {}}, -1, truth(a[0]));
+      case kAnd:
+        return add({Relation::Smallest, 0, variableOf(truth(a[0])), variableOf(truth(a[1]))});
+      case kOr:
+        return add({Relation::Largest, 0, variableOf(truth(a[0])), variableOf(truth(a[1]))});
+      default:
+        break;
+    }
+    int place = -1;
+    std::vector<double> constants;
+    for (size_t i = 0; i < a.size(); ++i) {
+      constants.push_back(a[i].constant);
+      if (a[i].isConstant()) continue;
+      if (place >= 0) throw NotUnderstood{};
+      place = static_cast<int>(i);
+    }
+    if (place < 0) {
+      const NumericResult result = function.value(constants.data(), static_cast<int>(constants.size()));
+      if (!result.ok()) throw NotUnderstood{};
+      return {result.value, {}};
+    }
+    const std::optional<Curve> curve = Curve::ofTable(function, constants, place);
+    if (!curve) throw NotUnderstood{};
+    return bend(*curve, a[place]);
+  }
+
+  // ---- Steps that get a variable of their own
+
+  int addVariable(bool whole, Interval values) {
+    form_.box.push_back(values);
+    form_.whole.push_back(whole);
+    return form_.variables() - 1;
+  }
+
+  // The variable of a relation's result; equal relations share it.
+  LinearForm add(Relation relation) {
+    relation.optional = isOptional_;
+    const auto key = std::tuple(relation.kind, relation.first, relation.second, relation.curve, relation.optional);
+    if (const auto known = known_.find(key); known != known_.end()) return variable(known->second);
+    const bool isTruth = relation.kind == Relation::Sign || relation.kind == Relation::Zero;
+    relation.result = addVariable(isTruth, isTruth ? Interval{0, 1} : Interval{});
+    known_[key] = relation.result;
+    form_.relations.push_back(std::move(relation));
+    return variable(form_.variables() - 1);
+  }
+
+  int variableOf(const LinearForm& form) {
+    if (form.isVariable()) return form.terms[0].column;
+    std::vector<std::pair<int, double>> key{{-1, form.constant}};
+    for (const LinearTerm& term : form.terms) key.push_back({term.column, term.coefficient});
+    const auto [place, isNew] = sums_.try_emplace(key, form_.variables());
+    if (isNew) {
+      const int result = addVariable(false, {});
+      form_.relations.push_back({Relation::Sum, result, -1, -1, -1, form.constant, form.terms});
+    }
+    return place->second;
+  }
+
+  LinearForm bend(const Curve& curve, const LinearForm& argument) {
+    if (argument.isConstant()) {
+      const double value = curve.value(argument.constant);
+      if (!std::isfinite(value)) throw NotUnderstood{};
+      return {value, {}};
+    }
+    const auto found = std::find(form_.curves.begin(), form_.curves.end(), curve);
+    const int index = static_cast<int>(found - form_.curves.begin());
+    if (found == form_.curves.end()) form_.curves.push_back(curve);
+    const int first = variableOf(argument);
+    return add({Relation::Bend, 0, first, -1, index});
+  }
+
+  LinearForm power(const LinearForm& base, double exponent) {
+    if (exponent == 0) return {1, {}};
+    if (exponent == 1) return base;
+    if (exponent == 2) return product(base, base);
+    if (base.constant == 0 && base.terms.size() == 1 && base.terms[0].coefficient > 0)
+      return scaled(std::pow(base.terms[0].coefficient, exponent),
+                    powerOf(base.terms[0].column, exponent));
+    return bend(Curve::power(exponent), base);
+  }
+
+  // Powers of powers are one power, as long as that leaves the domain as it is.
+  LinearForm powerOf(int base, double exponent) {
+    if (const auto known = powers_.find(base);
+        known != powers_.end() && isWhole(exponent) && exponent > 0)
+      return powerOf(known->second.first, known->second.second * exponent);
+    const LinearForm result = bend(Curve::power(exponent), variable(base));
+    if (isWhole(exponent) && exponent > 0) powers_[result.terms[0].column] = {base, exponent};
+    return result;
+  }
+
+  LinearForm product(const LinearForm& a, const LinearForm& b) {
+    if (a.isConstant()) return scaled(a.constant, b);
+    if (b.isConstant()) return scaled(b.constant, a);
+    const bool same = a.terms.size() == b.terms.size() && sum(a, -1, b).isConstant() && a.constant == b.constant;
+    if (same && a.terms.size() > 1) return bend(Curve::power(2), a);
+    if (a.terms.size() * b.terms.size() > kMostProducts)
+      return productOf(variableOf(a), variableOf(b));
+    LinearForm result{a.constant * b.constant, {}};
+    result = sum(result, a.constant, {0, b.terms});
+    result = sum(result, b.constant, {0, a.terms});
+    for (const LinearTerm& i : a.terms)
+      for (const LinearTerm& j : b.terms)
+        result = sum(result, i.coefficient * j.coefficient, productOf(i.column, j.column));
+    return result;
+  }
+
+  LinearForm productOf(int a, int b) {
+    // x * x^2 is a power of x.
+    const auto baseOf = [&](int index) {
+      const auto known = powers_.find(index);
+      return known == powers_.end() ? std::pair(index, 1.0) : known->second;
+    };
+    const auto [baseA, exponentA] = baseOf(a);
+    const auto [baseB, exponentB] = baseOf(b);
+    if (baseA == baseB) return powerOf(baseA, exponentA + exponentB);
+    // A factor that is there already joins its like: (x * y) * x is x^2 * y.
+    for (const auto& [whole, part] : {std::pair(a, b), std::pair(b, a)})
+      if (const auto known = products_.find(whole); known != products_.end()) {
+        const auto [first, second] = known->second;
+        const int base = baseOf(part).first;
+        if (baseOf(first).first == base) return product(productOf(first, part), variable(second));
+        if (baseOf(second).first == base) return product(productOf(second, part), variable(first));
+      }
+    const LinearForm result = add({Relation::Product, 0, std::min(a, b), std::max(a, b)});
+    products_[result.terms[0].column] = {a, b};
+    return result;
+  }
+
+  LinearForm quotient(const LinearForm& a, const LinearForm& b) {
+    if (b.isConstant()) {
+      if (b.constant == 0) throw NotUnderstood{};
+      return scaled(1 / b.constant, a);
+    }
+    double divisor = 1;
+    int below;
+    if (b.constant == 0 && b.terms.size() == 1) {
+      divisor = b.terms[0].coefficient;
+      below = b.terms[0].column;
+    } else {
+      below = variableOf(b);
+    }
+    LinearForm result;
+    if (a.constant != 0) result = scaled(a.constant, bend(Curve::power(-1), variable(below)));
+    if (a.terms.size() > 3)
+      result = sum(result, 1, add({Relation::Quotient, 0, variableOf({0, a.terms}), below}));
+    else
+      for (const LinearTerm& term : a.terms)
+        result = sum(result, term.coefficient,
+                     term.column == below ? LinearForm{1, {}} : add({Relation::Quotient, 0, term.column, below}));
+    return scaled(1 / divisor, result);
+  }
+
+  // ---- Conditions, 1 or 0
+
+  LinearForm order(const LinearForm& above, const LinearForm& below) {
+    return add({Relation::Sign, 0, variableOf(sum(above, -1, below))});
+  }
+  LinearForm equality(const LinearForm& a, const LinearForm& b) {
+    return add({Relation::Zero, 0, variableOf(sum(a, -1, b))});
+  }
+  LinearForm truth(const LinearForm& a) {
+    const auto isTruth = [&](int index) {
+      return form_.whole[index] && form_.box[index].low >= 0 && form_.box[index].high <= 1;
+    };
+    if (a.isConstant()) return {a.constant != 0 ? 1.0 : 0.0, {}};
+    if (a.terms.size() == 1 && isTruth(a.terms[0].column) &&
+        ((a.constant == 0 && a.terms[0].coefficient == 1) ||
+         (a.constant == 1 && a.terms[0].coefficient == -1)))
+      return a;
+    if (a.isVariable())
+      for (const Relation& relation : form_.relations)
+        if (relation.result == a.terms[0].column &&
+            (relation.kind == Relation::Largest || relation.kind == Relation::Smallest) &&
+            isTruth(relation.first) && isTruth(relation.second))
+          return a;
+    return sum({1, {}}, -1, equality(a, {}));
+  }
+
+  const NBmodel& model_;
+  const ModelData& data_;
+  FactorableForm& form_;
+  std::vector<LinearForm> nodes_;  // of the function at hand
+  std::vector<bool> optional_;
+  bool isOptional_ = false;
+  std::map<std::tuple<Relation::Kind, int, int, int, bool>, int> known_;
+  std::map<std::vector<std::pair<int, double>>, int> sums_;
+  std::map<int, std::pair<int, double>> powers_;  // by result: base and exponent
+  std::map<int, std::pair<int, int>> products_;
+};
+
+}  // namespace
+
+std::optional<FactorableForm> factorableForm(const NBmodel& model, const ModelData& data) {
+  FactorableForm form;
+  try {
+    FormBuilder(model, data, form).build();
+  } catch (NotUnderstood) {
+    return {};
+  }
+  return form;
+}
+
+bool completeValues(const FactorableForm& form, std::vector<double>& values) {
+  values.resize(form.variables());
+  for (const Relation& relation : form.relations) {
+    const double first = relation.first < 0 ? 0 : values[relation.first],
+                 second = relation.second < 0 ? 0 : values[relation.second];
+    double& result = values[relation.result];
+    switch (relation.kind) {
+      case Relation::Sum:
+        result = relation.constant;
+        for (const LinearTerm& term : relation.terms) result += term.coefficient * values[term.column];
+        break;
+      case Relation::Bend:
+        result = form.curves[relation.curve].value(first);
+        break;
+      case Relation::Product:
+        result = first * second;
+        break;
+      case Relation::Quotient:
+        result = first / second;
+        break;
+      case Relation::Largest:
+        result = std::max(first, second);
+        break;
+      case Relation::Smallest:
+        result = std::min(first, second);
+        break;
+      case Relation::Sign:
+        result = first >= 0;
+        break;
+      case Relation::Zero:
+        result = first == 0;
+        break;
+    }
+    if (!std::isfinite(result)) {
+      if (!relation.optional) return false;
+      result = 0;
+    }
+  }
+  return true;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "links/nimba/global/curve.h"
+#include "links/nimba/model.h"
+#include "links/nimba/row_terms.h"
+
+namespace karst::nimba {
+
+// By variable: the values that are left to it.
+using Box = std::vector<Interval>;
+
+// How one variable follows from others.
+struct Relation {
+  enum Kind : char {
+    Sum,       // constant + terms
+    Bend,      // curve(first)
+    Product,   // first * second
+    Quotient,  // first / second
+    Largest,   // of first and second
+    Smallest,
+    Sign,  // 1: first isn't below 0; 0: it isn't above. At 0 either will do.
+    Zero,  // 1: first is 0
+  };
+  Kind kind;
+  int result;
+  int first = -1, second = -1;
+  int curve = -1;
+  double constant = 0;
+  std::vector<LinearTerm> terms = {};
+  // On one side of a choice: arguments without a value only mean that the choice goes the other way.
+  bool optional = false;
+};
+
+struct BoundedRow {
+  double low, high;
+  std::vector<LinearTerm> terms;
+};
+
+// A problem taken apart: every step of its functions has a variable of its own, behind the model's columns, and
+// equal steps share one. Rows and objective are linear in all these variables.
+struct FactorableForm {
+  int columns = 0;  // of the problem that it was made from
+  Box box;
+  std::vector<bool> whole;
+  std::vector<Relation> relations;  // each behind those of its arguments
+  std::vector<Curve> curves;
+  std::vector<BoundedRow> rows;
+  std::vector<LinearTerm> objective;  // to be minimised
+  double constant = 0;
+
+  int variables() const { return static_cast<int>(box.size()); }
+};
+
+// Nothing when the problem has a function that isn't understood. `data` is the problem to solve, `model` the one
+// that it was written out from.
+std::optional<FactorableForm> factorableForm(const NBmodel& model, const ModelData& data);
+
+// Computes all variables behind the columns. False where some have no value.
+bool completeValues(const FactorableForm& form, std::vector<double>& values);
+
+}  // namespace karst::nimba

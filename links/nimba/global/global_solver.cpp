@@ -1,0 +1,75 @@
+#include "links/nimba/global/global_solver.h"
+
+#include <cmath>
+
+#include "links/nimba/discrete_form.h"
+#include "links/nimba/global/space_search.h"
+#include "links/nimba/local_solver.h"
+#include "links/nimba/nonlinear_integer.h"
+#include "links/nimba/search_process.h"
+
+namespace karst::nimba {
+namespace {
+
+// Exact figures and prices at the best solution, unless the local solver leaves it for a worse one.
+void settle(NBmodel& model, RunWatch& watch, Solution& solution) {
+  Solution settled = solution;
+  if (settleContinuous(model, watch, settled) != NB_OK) return;
+  const double loss = model.data.sense * (settled.objective - solution.objective);
+  if (loss <= 1e-7 * std::max(1.0, std::abs(solution.objective))) solution = std::move(settled);
+}
+
+int search(NBmodel& model, const ModelData& data, const FactorableForm& form, RunWatch& watch,
+           Solution& solution) {
+  BestSolution best(model, data, watch);
+  {
+    NBmodel quiet = model;
+    quiet.callback = nullptr;
+    best.searchFrom(quiet, startingPoint(data), data.lower, data.upper);
+  }
+  const SpaceResult result = searchSpace(model, form, best, watch);
+  const int stopped = watch.reason();
+  const bool found = std::isfinite(best.objective());
+  if (found) {
+    solution = best.solution();
+    solution.primal.resize(model.data.columns);
+    solution.solved = true;
+    solution.integer = isDiscrete(model.data);
+    describePoint(model, model.data, solution);
+    if (!stopped) settle(model, watch, solution);
+    const double bound = model.data.sense * result.bound + model.data.constant;
+    solution.bound = !std::isfinite(bound) ? -model.data.sense * NB_INFINITY
+                     : model.data.sense > 0 ? std::min(bound, solution.objective)
+                                            : std::max(bound, solution.objective);
+  }
+  solution.status = found ? (result.finished ? NB_STATUS_OPTIMAL
+                             : stopped       ? NB_STATUS_FEASIBLE
+                                             : NB_STATUS_LOCAL_OPTIMAL)
+                          : (result.finished ? NB_STATUS_INFEASIBLE : NB_STATUS_UNKNOWN);
+  solution.nodes = result.nodes;
+  solution.simplexIterations = static_cast<int>(std::min<long>(result.iterations, 2147483647));
+  return stopped;
+}
+
+}  // namespace
+
+int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution) {
+  solution = {};
+  solution.solved = true;
+  solution.integer = isDiscrete(model.data);
+  solution.status = NB_STATUS_UNKNOWN;
+  ModelData data;
+  if (!writeOutDiscrete(model, data)) return NB_ERR_MEMORY;
+  if (!writeOutSets(data)) return NB_ERR_SET_BOUND;
+  const std::optional<FactorableForm> form = factorableForm(model, data);
+  if (!form) return NB_ERR_GLOBAL_FUNCTION;
+  for (int j = 0; j < data.columns; ++j)
+    if (data.lower[j] > data.upper[j]) {
+      solution.status = NB_STATUS_INFEASIBLE;
+      return NB_OK;
+    }
+  return runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution,
+                          [&] { return search(model, data, *form, watch, solution); });
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "links/nimba/run_watch.h"
+
+namespace karst::nimba {
+
+// Solves a problem with quadratic or nonlinear terms and proves that no solution is better, or tells how good
+// one might be. Gives 0 or the code of what stopped it; NB_ERR_GLOBAL_FUNCTION before any work is done.
+int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution);
+
+}  // namespace karst::nimba

@@ -1,0 +1,278 @@
+#include "links/nimba/global/relaxation.h"
+
+#include <CoinMessageHandler.hpp>
+
+namespace karst::nimba {
+namespace {
+
+constexpr double kRowRoom = 1e-9;   // by which rows may be missed, beside their size
+constexpr double kRounding = 1e-14; // of a sum, beside what it adds up
+constexpr double kWholeness = 1e-6;
+
+double solverBound(double bound) {
+  return std::clamp(bound, -COIN_DBL_MAX, COIN_DBL_MAX);
+}
+
+}  // namespace
+
+Relaxation::Relaxation(const FactorableForm& form) : form_(form) {
+  simplex_.setLogLevel(0);
+  simplex_.setPerturbation(100);
+  costs_.assign(form.variables(), 0);
+  for (const LinearTerm& term : form.objective) costs_[term.column] = term.coefficient;
+  const auto room = [](double value) {
+    return std::isfinite(value) ? kRowRoom * std::max(1.0, std::abs(value)) : 0;
+  };
+  keys_ = form.variables();
+  for (const BoundedRow& row : form.rows)
+    if (!row.terms.empty()) addRow(row.terms, row.low - room(row.low), row.high + room(row.high), keys_++);
+  for (const Relation& relation : form.relations) {
+    if (relation.kind != Relation::Sum) continue;
+    std::vector<LinearTerm> terms = relation.terms;
+    terms.push_back({relation.result, -1});
+    addRow(terms, -relation.constant, -relation.constant, keys_++);
+  }
+  fixedRows_ = rows_.size();
+  fixedTerms_ = columns_.size();
+}
+
+void Relaxation::addRow(const std::vector<LinearTerm>& terms, double low, double high, int key) {
+  rows_.push_back({static_cast<int>(columns_.size()), low, high, key, -1});
+  for (const LinearTerm& term : terms) {
+    columns_.push_back(term.column);
+    values_.push_back(term.coefficient);
+  }
+}
+
+void Relaxation::addCut(const Cut& cut, int relation) {
+  const int key = cut.slot < kSlots ? keys_ + relation * kSlots + cut.slot : -1;
+  rows_.push_back({static_cast<int>(columns_.size()), cut.low, cut.high, key, relation});
+  columns_.insert(columns_.end(), cut.variables.begin(), cut.variables.begin() + cut.count);
+  values_.insert(values_.end(), cut.coefficients.begin(), cut.coefficients.begin() + cut.count);
+}
+
+void Relaxation::load(const Box& box) {
+  const int variables = form_.variables();
+  lower_.resize(variables);
+  upper_.resize(variables);
+  for (int j = 0; j < variables; ++j) {
+    lower_[j] = solverBound(box[j].low);
+    upper_[j] = solverBound(box[j].high);
+  }
+  std::vector<CoinBigIndex> start(variables + 1);
+  for (const int column : columns_) ++start[column + 1];
+  for (int j = 0; j < variables; ++j) start[j + 1] += start[j];
+  std::vector<CoinBigIndex> next(start.begin(), start.end() - 1);
+  std::vector<int> index(columns_.size());
+  std::vector<double> value(columns_.size()), low(rows_.size()), high(rows_.size());
+  for (size_t i = 0; i < rows_.size(); ++i) {
+    const size_t end = i + 1 < rows_.size() ? rows_[i + 1].first : columns_.size();
+    for (size_t k = rows_[i].first; k < end; ++k) {
+      const CoinBigIndex place = next[columns_[k]]++;
+      index[place] = static_cast<int>(i);
+      value[place] = values_[k];
+    }
+    low[i] = solverBound(rows_[i].low);
+    high[i] = solverBound(rows_[i].high);
+  }
+  simplex_.loadProblem(variables, static_cast<int>(rows_.size()), start.data(), index.data(), value.data(),
+                       lower_.data(), upper_.data(), costs_.data(), low.data(), high.data());
+}
+
+// Gives the solver the rows from `firstRow` on.
+void Relaxation::append(size_t firstRow) {
+  std::vector<CoinBigIndex> start;
+  std::vector<double> low, high;
+  const int begin = rows_[firstRow].first;
+  for (size_t i = firstRow; i < rows_.size(); ++i) {
+    start.push_back(rows_[i].first - begin);
+    low.push_back(solverBound(rows_[i].low));
+    high.push_back(solverBound(rows_[i].high));
+  }
+  start.push_back(static_cast<CoinBigIndex>(columns_.size()) - begin);
+  simplex_.addRows(static_cast<int>(low.size()), low.data(), high.data(), start.data(),
+                   columns_.data() + begin, values_.data() + begin);
+}
+
+void Relaxation::useBasis(const std::vector<unsigned char>& basis) {
+  if (basis.empty()) return;
+  for (int j = 0; j < form_.variables(); ++j)
+    simplex_.setColumnStatus(j, static_cast<ClpSimplex::Status>(basis[j]));
+  for (size_t i = 0; i < rows_.size(); ++i)
+    simplex_.setRowStatus(static_cast<int>(i), rows_[i].key < 0 ? ClpSimplex::basic
+                                                                : static_cast<ClpSimplex::Status>(basis[rows_[i].key]));
+}
+
+void Relaxation::keepBasis(std::vector<unsigned char>& basis) const {
+  basis.assign(keys_ + form_.relations.size() * kSlots, ClpSimplex::basic);
+  for (int j = 0; j < form_.variables(); ++j) basis[j] = simplex_.getColumnStatus(j);
+  for (size_t i = 0; i < rows_.size(); ++i)
+    if (rows_[i].key >= 0) basis[rows_[i].key] = simplex_.getRowStatus(static_cast<int>(i));
+}
+
+// What no solution in the box can stay below: any prices give a bound, good ones a good bound.
+double Relaxation::prove(const Box& box, const std::vector<LinearTerm>& costs, const double* prices, double factor,
+                         std::vector<double>& slopes) const {
+  slopes.assign(form_.variables(), 0);
+  for (const LinearTerm& term : costs) slopes[term.column] = term.coefficient;
+  std::vector<double> sizes(form_.variables());
+  for (int j = 0; j < form_.variables(); ++j) sizes[j] = std::abs(slopes[j]);
+  double bound = 0, size = 0;
+  for (size_t i = 0; i < rows_.size(); ++i) {
+    const double price = factor * prices[i];
+    const double side = price > 0 ? rows_[i].low : rows_[i].high;
+    if (price == 0 || !std::isfinite(price) || !std::isfinite(side)) continue;
+    bound += price * side;
+    size += std::abs(price * side);
+    const size_t end = i + 1 < rows_.size() ? rows_[i + 1].first : columns_.size();
+    for (size_t k = rows_[i].first; k < end; ++k) {
+      const double part = price * values_[k];
+      slopes[columns_[k]] -= part;
+      sizes[columns_[k]] += std::abs(part);
+    }
+  }
+  for (int j = 0; j < form_.variables(); ++j) {
+    const double room = kRounding * sizes[j];
+    const double end = slopes[j] > 0 ? box[j].low : box[j].high;
+    if (!std::isfinite(end)) {
+      if (std::abs(slopes[j]) <= 1e4 * room) {
+        slopes[j] = 0;
+        continue;
+      }
+      return -kUnlimited;
+    }
+    if (slopes[j] != 0) bound += slopes[j] * end;
+    size += (std::abs(slopes[j]) + sizes[j]) * std::abs(end);
+  }
+  return bound - kRounding * size;
+}
+
+// A variable can only move away from its best end as far as the bound leaves room below the limit.
+bool Relaxation::narrow(Box& box, double bound, double limit, const std::vector<double>& slopes) const {
+  if (!std::isfinite(bound) || !std::isfinite(limit)) return true;
+  const double room = limit - bound;
+  if (room < 0) return false;
+  for (int j = 0; j < form_.variables(); ++j) {
+    if (std::abs(slopes[j]) < 1e-9 * std::max(1.0, std::abs(costs_[j]))) continue;
+    const double reach = room / std::abs(slopes[j]) * (1 + 1e-9) + 1e-12 * std::abs(box[j].low);
+    if (!(reach < box[j].high - box[j].low)) continue;
+    if (slopes[j] > 0)
+      box[j].high = form_.whole[j] ? std::floor(box[j].low + reach + kWholeness) : box[j].low + reach;
+    else
+      box[j].low = form_.whole[j] ? std::ceil(box[j].high - reach - kWholeness) : box[j].high - reach;
+  }
+  return true;
+}
+
+void Relaxation::weigh(const double* prices) {
+  weights_.assign(form_.relations.size(), 0);
+  for (size_t i = fixedRows_; i < rows_.size(); ++i) weights_[rows_[i].relation] += std::abs(prices[i]);
+}
+
+// Whether the solver's reason why there is no solution holds.
+bool Relaxation::provesNothingLeft(const Box& box) {
+  const std::unique_ptr<double[]> ray(simplex_.infeasibilityRay());
+  if (!ray) return false;
+  for (const double factor : {1.0, -1.0})
+    if (prove(box, {}, ray.get(), factor, slopes_) > 0) return true;
+  return false;
+}
+
+Relaxation::Result Relaxation::solve(Box& box, double cutoff, const std::vector<double>& near, int rounds,
+                                     std::vector<unsigned char>& basis) {
+  rows_.resize(fixedRows_);
+  columns_.resize(fixedTerms_);
+  values_.resize(fixedTerms_);
+  cuts_.clear();
+  for (size_t i = 0; i < form_.relations.size(); ++i) {
+    cuts_.clear();
+    addEnvelope(form_, form_.relations[i], box, near, cuts_);
+    for (const Cut& cut : cuts_) addCut(cut, static_cast<int>(i));
+  }
+  load(box);
+  useBasis(basis);
+
+  Result result;
+  for (int round = 0;; ++round) {
+    simplex_.dual();
+    iterations_ += simplex_.numberIterations();
+    if (simplex_.status() == 1) {
+      result.possible = !provesNothingLeft(box);
+      if (!result.possible) return result;
+    }
+    if (simplex_.status() != 0) break;
+    const double before = result.bound;
+    const double* prices = simplex_.dualRowSolution();
+    const double bound = prove(box, form_.objective, prices, 1, slopes_) + form_.constant;
+    result.point.assign(simplex_.primalColumnSolution(), simplex_.primalColumnSolution() + form_.variables());
+    if (bound >= result.bound) {
+      result.bound = bound;
+      weigh(prices);
+      keepBasis(basis);
+    }
+    if (bound > cutoff) {
+      result.possible = false;
+      return result;
+    }
+    if (!narrow(box, bound, cutoff, slopes_)) {
+      result.possible = false;
+      return result;
+    }
+    if (round >= rounds) break;
+    if (round > 0 && std::isfinite(before) &&
+        result.bound - before < 1e-3 * std::max(1e-3 * std::abs(before), std::min(cutoff - before, 1e30)))
+      break;
+    const size_t first = rows_.size();
+    for (size_t i = 0; i < form_.relations.size(); ++i) {
+      cuts_.clear();
+      addTangent(form_, form_.relations[i], box, result.point, cuts_);
+      for (const Cut& cut : cuts_) addCut(cut, static_cast<int>(i));
+    }
+    if (rows_.size() == first) break;
+    append(first);
+  }
+  return result;
+}
+
+bool Relaxation::probe(Box& box, double cutoff, const std::vector<int>& variables) {
+  // Only what is better than the cutoff counts.
+  const size_t rows = rows_.size();
+  if (std::isfinite(cutoff) && !form_.objective.empty()) {
+    addRow(form_.objective, -kUnlimited, cutoff - form_.constant, -1);
+    rows_.back().relation = 0;
+    append(rows);
+  }
+  bool possible = true;
+  std::vector<double> costs(form_.variables());
+  for (const int variable : variables) {
+    for (const double sign : {1.0, -1.0}) {
+      Interval& values = box[variable];
+      if (!possible || values.high - values.low <= 1e-6 * std::max(1.0, std::abs(values.low))) continue;
+      costs[variable] = sign;
+      std::copy(costs.begin(), costs.end(), simplex_.objective());
+      simplex_.primal();
+      iterations_ += simplex_.numberIterations();
+      if (simplex_.status() == 1) {
+        possible = !provesNothingLeft(box);
+      } else if (simplex_.status() == 0) {
+        const double limit = prove(box, {{variable, sign}}, simplex_.dualRowSolution(), 1, slopes_);
+        if (std::isfinite(limit)) {
+          double bound = sign * limit;
+          if (form_.whole[variable]) bound = sign > 0 ? std::ceil(bound - kWholeness) : std::floor(bound + kWholeness);
+          if (sign > 0 ? bound > values.low : bound < values.high) {
+            (sign > 0 ? values.low : values.high) = bound;
+            if (values.low > values.high) {
+              possible = values.low - values.high <= kRowRoom * std::max(1.0, std::abs(values.low));
+              std::swap(values.low, values.high);
+            }
+            simplex_.setColumnBounds(variable, solverBound(values.low), solverBound(values.high));
+          }
+        }
+      }
+      costs[variable] = 0;
+    }
+  }
+  return possible;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <ClpSimplex.hpp>
+
+#include "links/nimba/global/envelopes.h"
+
+namespace karst::nimba {
+
+// The linear problem that holds all solutions within a box. What it proves doesn't rest on the linear solver's
+// tolerances: bounds are computed anew from its prices, which are right whatever they are.
+class Relaxation {
+ public:
+  explicit Relaxation(const FactorableForm& form);
+
+  struct Result {
+    bool possible = true;  // false: proved that the box has no solution better than the cutoff
+    double bound = -kUnlimited;
+    std::vector<double> point;  // the linear solver's, empty when it has none
+  };
+
+  // Also narrows the box by what the prices say. `near` is where the envelopes touch, `basis` where the solver
+  // starts and what it ends with.
+  Result solve(Box& box, double cutoff, const std::vector<double>& near, int rounds,
+               std::vector<unsigned char>& basis);
+
+  // Narrows single variables by making them as small and as large as the relaxation of the last `solve`
+  // allows. False when nothing is left.
+  bool probe(Box& box, double cutoff, const std::vector<int>& variables);
+
+  // How much the bound hangs on the rows of each relation, from the last `solve`.
+  const std::vector<double>& weights() const { return weights_; }
+  long iterations() const { return iterations_; }
+
+ private:
+  struct Row {
+    int first;  // in columns_ and values_
+    double low, high;
+    int key;  // its place in a kept basis, -1 = none
+    int relation;
+  };
+  struct Proof {
+    double bound;
+    std::vector<double> slopes;  // by variable: what is left of the costs
+  };
+
+  void addRow(const std::vector<LinearTerm>& terms, double low, double high, int key);
+  void addCut(const Cut& cut, int relation);
+  void load(const Box& box);
+  void append(size_t firstRow);
+  void useBasis(const std::vector<unsigned char>& basis);
+  void keepBasis(std::vector<unsigned char>& basis) const;
+  double prove(const Box& box, const std::vector<LinearTerm>& costs, const double* prices, double factor,
+               std::vector<double>& slopes) const;
+  bool narrow(Box& box, double bound, double limit, const std::vector<double>& slopes) const;
+  void weigh(const double* prices);
+  bool provesNothingLeft(const Box& box);
+
+  const FactorableForm& form_;
+  ClpSimplex simplex_;
+  size_t fixedRows_ = 0, fixedTerms_ = 0;
+  int keys_ = 0;
+  std::vector<Row> rows_;
+  std::vector<int> columns_;
+  std::vector<double> values_;
+  std::vector<Cut> cuts_;
+  std::vector<double> costs_, lower_, upper_, weights_, slopes_;
+  long iterations_ = 0;
+};
+
+}  // namespace karst::nimba

@@ -1,0 +1,282 @@
+#include "links/nimba/global/space_search.h"
+
+#include <climits>
+#include <condition_variable>
+#include <thread>
+
+#include "links/nimba/global/box_tightening.h"
+#include "links/nimba/global/branching.h"
+#include "links/nimba/global/relaxation.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/search_process.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr int kTopPasses = 50, kPasses = 4;   // of tightening
+constexpr int kTopRounds = 20, kRounds = 3;   // of cuts
+constexpr int kRepeats = 3;                   // of tightening and relaxation, while the box gets notably smaller
+constexpr double kNotable = 0.8;              // part of its width that a range may keep then
+constexpr std::chrono::milliseconds kNews(10);
+
+// A part of the space that is still to be looked at.
+struct Node {
+  Box box;
+  double bound = -kUnlimited;
+  int depth = 0;
+  std::vector<double> point;  // the relaxation's solution above
+  std::vector<unsigned char> basis;
+};
+
+// What one thread needs for itself.
+struct Worker {
+  Worker(const NBmodel& host, const FactorableForm& form) : model(host), relaxation(form), tightener(form) {
+    model.callback = nullptr;  // the host hears of everything on its own thread
+    model.mipCallback = nullptr;
+    model.log = nullptr;
+  }
+  NBmodel model;
+  Relaxation relaxation;
+  BoxTightener tightener;
+  double bound = kUnlimited;  // of the node at hand
+};
+
+class SpaceSearch {
+ public:
+  SpaceSearch(NBmodel& model, const FactorableForm& form, BestSolution& best, RunWatch& watch)
+      : model_(model),
+        form_(form),
+        best_(best),
+        watch_(watch),
+        relative_(std::max(realParameter(model, Parameter::GlobalOptimality), 1e-9)),
+        rule_(static_cast<BranchingRule>(std::clamp(intParameter(model, Parameter::GlobalBranching), 0, 5))),
+        depthFirst_(intParameter(model, Parameter::GlobalBox) == 0) {
+    const bool continuous = std::count(form.whole.begin(), form.whole.begin() + form.columns, false) > 0;
+    absolute_ = continuous ? std::max(realParameter(model, Parameter::GlobalDelta), 1e-12) : 1e-14;
+  }
+
+  SpaceResult run();
+
+ private:
+  // Only what is better than this counts.
+  double cutoff() const {
+    const double objective = best_.objective();
+    return std::isfinite(objective) ? objective - std::max(relative_ * std::abs(objective), absolute_) : objective;
+  }
+
+  bool isWorse(const Node& a, const Node& b) const {
+    if (depthFirst_ && a.depth != b.depth) return a.depth < b.depth;
+    return a.bound != b.bound ? a.bound > b.bound : a.depth < b.depth;
+  }
+  void push(Node node);
+  bool take(Worker& worker, Node& node);
+  void work(Worker& worker);
+  void look(Worker& worker, Node& node, bool top);
+  bool probe(Worker& worker, Node& node);
+  void split(Node& node, const std::vector<double>& weights);
+  void setAside(double bound);
+  double lowestBound() const;
+  void tellNews();
+
+  NBmodel& model_;
+  const FactorableForm& form_;
+  BestSolution& best_;
+  RunWatch& watch_;
+  const double relative_;
+  double absolute_;
+  const BranchingRule rule_;
+  const bool depthFirst_;
+
+  mutable std::mutex guard_;
+  std::condition_variable changed_, finished_;
+  std::vector<Node> open_;  // a heap
+  std::vector<std::unique_ptr<Worker>> workers_;
+  Box top_;
+  int busy_ = 0, nodes_ = 0;
+  bool stopped_ = false;
+  double closed_ = kUnlimited;  // the lowest bound of parts that were given up or found to be good enough
+};
+
+void SpaceSearch::push(Node node) {
+  const std::lock_guard lock(guard_);
+  open_.push_back(std::move(node));
+  std::push_heap(open_.begin(), open_.end(), [&](const Node& a, const Node& b) { return isWorse(a, b); });
+  changed_.notify_one();
+}
+
+// False when all is done.
+bool SpaceSearch::take(Worker& worker, Node& node) {
+  std::unique_lock lock(guard_);
+  worker.bound = kUnlimited;
+  changed_.wait(lock, [&] { return stopped_ || !open_.empty() || busy_ == 0; });
+  if (stopped_ || open_.empty()) {
+    changed_.notify_all();
+    return false;
+  }
+  std::pop_heap(open_.begin(), open_.end(), [&](const Node& a, const Node& b) { return isWorse(a, b); });
+  node = std::move(open_.back());
+  open_.pop_back();
+  worker.bound = node.bound;
+  ++busy_;
+  ++nodes_;
+  return true;
+}
+
+void SpaceSearch::work(Worker& worker) {
+  Node node;
+  while (take(worker, node)) {
+    if (node.bound < cutoff()) look(worker, node, false);
+    const std::lock_guard lock(guard_);
+    if (--busy_ > 0 || !open_.empty()) continue;
+    changed_.notify_all();
+    finished_.notify_all();
+  }
+}
+
+// A part that can't be cut any more keeps its bound.
+void SpaceSearch::setAside(double bound) {
+  const std::lock_guard lock(guard_);
+  closed_ = std::min(closed_, bound);
+}
+
+// Narrows the box variable by variable.
+bool SpaceSearch::probe(Worker& worker, Node& node) {
+  std::vector<int> variables;
+  std::vector<bool> isCurved(form_.variables());
+  for (const Relation& relation : form_.relations) {
+    if (relation.kind == Relation::Sum) continue;
+    for (const int argument : {relation.first, relation.second})
+      if (argument >= 0) isCurved[argument] = true;
+  }
+  for (int j = 0; j < form_.variables(); ++j)
+    if (isCurved[j] && node.box[j].low < node.box[j].high) variables.push_back(j);
+  return worker.relaxation.probe(node.box, cutoff(), variables);
+}
+
+void SpaceSearch::look(Worker& worker, Node& node, bool top) {
+  Relaxation::Result relaxed;
+  for (int repeat = 0; repeat < (top ? 10 : kRepeats); ++repeat) {
+    if (!worker.tightener.tighten(node.box, cutoff(), top ? kTopPasses : kPasses)) return;
+    const Box before = node.box;
+    relaxed = worker.relaxation.solve(node.box, cutoff(), node.point, top ? kTopRounds : kRounds, node.basis);
+    if (!relaxed.possible) return;
+    node.bound = std::max(node.bound, relaxed.bound);
+    if (!relaxed.point.empty()) {
+      node.point = relaxed.point;
+      std::vector<double> lower(form_.columns), upper(form_.columns);
+      for (int j = 0; j < form_.columns; ++j) {
+        lower[j] = node.box[j].low;
+        upper[j] = node.box[j].high;
+      }
+      if (largestViolation(form_, relaxed.point) < 1e-6) best_.offer(worker.model, relaxed.point);
+      if (top)
+        best_.searchFrom(worker.model, relaxed.point, lower, upper);
+      else
+        best_.searchNowAndThen(worker.model, relaxed.point, lower, upper);
+    }
+    if (node.bound >= cutoff()) return;
+    if (top && !probe(worker, node)) return;
+    bool notable = false;
+    for (int j = 0; j < form_.variables() && !notable; ++j)
+      notable = node.box[j].high - node.box[j].low < kNotable * (before[j].high - before[j].low);
+    if (!notable || watch_.reason() != NB_OK) break;
+  }
+  if (top) top_ = node.box;
+  split(node, worker.relaxation.weights());
+}
+
+void SpaceSearch::split(Node& node, const std::vector<double>& weights) {
+  const Split chosen = chooseSplit(form_, node.box, top_, node.point, weights, rule_);
+  if (chosen.variable < 0) return setAside(node.bound);
+  const int variable = chosen.variable;
+  Node upper = node;
+  upper.depth = ++node.depth;
+  node.box[variable].high = chosen.at;
+  upper.box[variable].low = chosen.at + (form_.whole[variable] ? 1 : 0);
+  push(std::move(node));
+  push(std::move(upper));
+}
+
+double SpaceSearch::lowestBound() const {
+  double bound = closed_;
+  for (const Node& node : open_) bound = std::min(bound, node.bound);
+  for (const auto& worker : workers_) bound = std::min(bound, worker->bound);
+  return bound;
+}
+
+// Tells the host how far the search is.
+void SpaceSearch::tellNews() {
+  Progress& now = model_.progress;
+  {
+    const std::lock_guard lock(guard_);
+    now.steps = nodes_;
+    now.active = static_cast<int>(open_.size()) + busy_;
+    const double bound = std::min(lowestBound(), cutoff());
+    now.bound = std::isfinite(bound) ? model_.data.sense * bound + model_.data.constant : -model_.data.sense * NB_INFINITY;
+  }
+  Solution found;
+  if (!best_.takeNews(found)) return;
+  now.best = now.objective = found.objective;
+  now.infeasibility = found.infeasibility;
+  now.status = NB_STATUS_FEASIBLE;
+  found.solved = true;
+  found.integer = isDiscrete(model_.data);
+  found.status = NB_STATUS_FEASIBLE;
+  found.bound = now.bound;
+  found.nodes = now.steps;
+  found.primal.resize(model_.data.columns);
+  found.slack.resize(model_.data.rows);
+  found.dual.clear();
+  found.reducedCost.clear();
+  keepSolution(found);
+  if (model_.mipCallback &&
+      model_.mipCallback(&model_, model_.mipCallbackData, found.objective, found.primal.data()) < 0)
+    watch_.stop(NB_ERR_INTERRUPTED);
+}
+
+SpaceResult SpaceSearch::run() {
+  const int threads = std::clamp(intParameter(model_, Parameter::Threads), 1, 64);
+  for (int i = 0; i < threads; ++i) workers_.push_back(std::make_unique<Worker>(model_, form_));
+  Node top;
+  top.box = top_ = form_.box;
+  look(*workers_[0], top, true);
+  tellNews();
+
+  std::vector<std::thread> others;
+  for (const auto& worker : workers_) others.emplace_back([&] { work(*worker); });
+  for (;;) {
+    {
+      std::unique_lock lock(guard_);
+      finished_.wait_for(lock, kNews, [&] { return open_.empty() && busy_ == 0; });
+      if (open_.empty() && busy_ == 0) break;
+    }
+    tellNews();
+    if (watch_.shallStop()) {
+      const std::lock_guard lock(guard_);
+      stopped_ = true;
+      changed_.notify_all();
+      break;
+    }
+  }
+  SpaceResult result;
+  {
+    const std::lock_guard lock(guard_);
+    result.bound = lowestBound();
+    result.finished = open_.empty() && busy_ == 0;
+  }
+  for (std::thread& other : others) other.join();
+  tellNews();
+  result.finished = result.finished && closed_ >= cutoff();
+  result.bound = std::min(result.bound, cutoff());
+  result.nodes = nodes_ + 1;
+  for (const auto& worker : workers_) result.iterations += worker->relaxation.iterations();
+  return result;
+}
+
+}  // namespace
+
+SpaceResult searchSpace(NBmodel& model, const FactorableForm& form, BestSolution& best, RunWatch& watch) {
+  return SpaceSearch(model, form, best, watch).run();
+}
+
+}  // namespace karst::nimba

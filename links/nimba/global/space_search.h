@@ -1,0 +1,19 @@
+#pragma once
+
+#include "links/nimba/global/best_solution.h"
+#include "links/nimba/global/factorable_form.h"
+
+namespace karst::nimba {
+
+struct SpaceResult {
+  bool finished = false;          // nothing is left to look at
+  double bound = -kUnlimited;     // no solution is better: in terms of minimising, without the model's constant
+  int nodes = 0;
+  long iterations = 0;
+};
+
+// Searches the form's box for everything better than the best solution known, by cutting it into ever smaller
+// parts and proving of each that it holds nothing better.
+SpaceResult searchSpace(NBmodel& model, const FactorableForm& form, BestSolution& best, RunWatch& watch);
+
+}  // namespace karst::nimba
