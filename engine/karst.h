@@ -263,13 +263,14 @@ KARST_API int STM2DMY(KarstState* state, const double* seconds, int* year, int* 
 // The next command line without its end: up to `*length` characters. `*length` becomes their number, or -1 at
 // the end of the input. On entry the buffer holds the prompt for hosts that show one; it ends with NUL.
 int GETCALLINPUT(int* host, char* buffer, int elementLength, int* length);
-int SIGERROR(int* host, const int* number, const char* text);  // the text of a message, after it was printed
-int SIGBOXF(const char* text, int length);                     // a short notice
-int STATUPD(int* host, const int* code, const int* value);     // an item for a status display
-int WATSUPGEN(int* host, const int* counters, const double* values);  // progress of a generation
-int NWATSUPC(int* host, const int* counters, const double* values);   // progress of a solve
-int USERINTERRUPT(int* host, int* flag);                              // above 0: the user asks to stop
-int WINDOZ(void);                                                     // time for the host's own events
+int SIGERROR(int* host, const int* number, const char* text);   // the text of a message, after it was printed
+int SIGBOXF(const char* text, int length);                      // a short notice
+int STATUPD(int* host, const int* code, const int* value);      // an item for a status display
+int WATSUPGEN(int* host, int* counters, const double* values);  // progress of a generation
+// Progress of a solve; counters[5] above 0 afterwards: the user asks to stop.
+int NWATSUPC(int* host, int* counters, const double* values);
+int USERINTERRUPT(int* host, int* flag);  // above 0: the user asks to stop
+int WINDOZ(void);                         // time for the host's own events
 
 // Sets and values that a model exchanges with its host through @POINTER; 0 = done, above 0 = refused. Names
 // have `nameWidth` characters each; `*needed` tells how many there are when they don't fit.

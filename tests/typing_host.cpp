@@ -26,10 +26,10 @@ int SIGBOXF(const char*, int) {
 int STATUPD(int*, const int*, const int*) {
   return 1;
 }
-int WATSUPGEN(int*, const int*, const double*) {
+int WATSUPGEN(int*, int*, const double*) {
   return 1;
 }
-int NWATSUPC(int*, const int*, const double*) {
+int NWATSUPC(int*, int*, const double*) {
   return 1;
 }
 int USERINTERRUPT(int*, int* flag) {

@@ -8,6 +8,8 @@
 #include <cstdio>
 #include <string>
 
+#include "engine/karst.h"
+#include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
@@ -54,8 +56,6 @@ std::size_t terminalWidth() {
   return known ? size.ws_col : 80;
 }
 
-}  // namespace
-
 void showProgress(KSTTYPE& ks) {
   if (integerOption(ks, opt::STAWIN) == 0) return;
   if (ks.solver.integers[SolverProgress::Final] != 0) return wipeProgress();
@@ -67,6 +67,13 @@ void showProgress(KSTTYPE& ks) {
   std::printf("\r%s\033[K", progressText(ks).substr(0, terminalWidth() - 1).c_str());
   std::fflush(stdout);
   shown = true;
+}
+
+}  // namespace
+
+void NWATSUPC(KSTTYPE& ks) {
+  showProgress(ks);
+  ::NWATSUPC(&ks.run.hostArea, ks.solver.integers, ks.solver.reals);
 }
 
 void nameActivity(std::string_view caption) {

@@ -4,12 +4,9 @@
 
 namespace karst {
 
-struct KSTTYPE;
-
 // During a long solve one line of a terminal shows how far it is. It is wiped before anything else is written
 // there, and never reaches a pipe or a file.
 void nameActivity(std::string_view caption);  ///< what runs from now on: "Solving ..."
-void showProgress(KSTTYPE& ks);
 void wipeProgress();
 
 }  // namespace karst

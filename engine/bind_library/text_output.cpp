@@ -6,10 +6,10 @@
 #include <string>
 
 #include "engine/bind_library/progress_line.h"
+#include "engine/bind_shared/error_code.h"
 #include "engine/karst.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
-#include "engine/kernel/number_text.h"
 
 // Lines of the engine go to the standard output, and the text of each message to the host as well.
 
@@ -87,9 +87,7 @@ void SETPANE0LOCK2(KSTTYPE& ks, std::string_view text) {
 void ERRHOOK() {}
 
 void ERRCODELINE(KSTTYPE& ks, int unit, int number) {
-  writeBlankLines(ks, unit, 1);
-  writeLineTo(ks, unit, " [Error Code:" + integerField(number, 5) + "]");
-  writeBlankLines(ks, unit, 1);
+  writeErrorCode(ks, unit, number);
 }
 
 void RECORD(KSTTYPE& ks, bool on) {

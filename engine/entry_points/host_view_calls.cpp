@@ -2,7 +2,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "engine/bind_library/entry_arguments.h"
+#include "engine/entry_points/arguments.h"
 #include "engine/compiler/compiler.h"
 #include "engine/host_view/host_view.h"
 #include "engine/kernel/kernel.h"

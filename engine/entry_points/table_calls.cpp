@@ -1,6 +1,6 @@
 #include <cstring>
 
-#include "engine/bind_library/entry_arguments.h"
+#include "engine/entry_points/arguments.h"
 #include "engine/host_view/host_view.h"
 #include "engine/kernel/kernel.h"
 #include "engine/reports/matrix_order.h"

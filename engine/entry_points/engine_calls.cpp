@@ -2,7 +2,7 @@
 #include <cstring>
 #include <string>
 
-#include "engine/bind_library/entry_arguments.h"
+#include "engine/entry_points/arguments.h"
 #include "engine/commands/command_handlers.h"
 #include "engine/compiler/compiler.h"
 #include "engine/engine.h"
@@ -15,7 +15,7 @@
 #include "engine/solver/solver.h"
 
 // The exported names. Each turns the arguments into C++ ones and forwards at once. What hosts read of a model
-// is in host_view_entry_points.cpp.
+// is in host_view_calls.cpp.
 
 using karst::isTrue, karst::logical, karst::of, karst::textOf;
 

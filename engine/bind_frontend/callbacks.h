@@ -1,0 +1,69 @@
+// What the engine asks of the program with windows, beyond the callbacks that every host has (karst.h). All
+// arguments go by reference, a text's length follows it by value; texts end with NUL.
+#ifndef KARST_FRONT_END_CALLBACKS_H
+#define KARST_FRONT_END_CALLBACKS_H
+
+#include "engine/karst.h"
+
+namespace karst {
+class ChartHost;
+}
+
+extern "C" {
+
+// --- text
+
+// A piece of output; newline 1 ends its line. It is shown at the next PRINTB, at once with `immediate` 1.
+int TEXTOUTF(const char* text, int length, const int* newline, const int* immediate);
+int PRINTB(void);
+int MORE(void);  // a page is full: wait until it has been read
+
+// The next command line: up to `size` characters, their number in `*length`. `*quit` 1: there is none any
+// more. An empty line may mean that a command file has been opened.
+int EVENTLOOP(char* line, int size, int* length, int* quit);
+int READCL(char* line, int size);  // the last line of the command window
+
+// --- questions
+
+int GETRSPC(const char* prompt, int promptLength, char* answer, int size, int* length);  // length 0 = none
+int GETRTIC(const char* name, int length, const int* kind, double* value, int* cancel);  // 2 = a first guess
+int WARN(const char* text, int length, int* cancel);
+int PAWS(int* host, const char* text, int textLength, const int* length);  // lowest bit set = stop the run
+int MARKASNIMBAMODEL(int* host);  // lowest bit set = compile it in the row-by-row syntax
+
+// --- messages
+
+int RECORD(int* host, const int* on);  // a message's text begins, or has ended
+int EBOX(const int* number);
+int GOTOLF(const int* line);
+
+// --- the main window
+
+int KSBPOST(int* host, const int* total, const char* text, int length);  // a progress bar
+int KSBUPDT(const int* position);
+int KSBREMV(void);
+int SETPANE0LOCK2(int* host, const char* text, int length);
+int SETPANE0UNLOCK(const char* text, int length);
+int DISPLAYSTATUSBAR(const int* on);
+int NEWOUTLINESREADY(void);
+int SELECTMULTIMIPSOLUTION(int* host);
+int SETKARSTSTABILITYFLAG(const int* stable);
+int UPDATESOLVEBUTTONS(const int* delta);
+
+// --- the status window
+
+int CLRSTS(const int* full);
+int CLRSTAT(const int* full);
+int STSMEM(const int* freeWords, const int* totalWords);
+int NULLNAME(void);
+int SHOWSTATUSWINDOW(const int* on);
+int SETINTBUTTON(const int* on);
+int GETGENERATESTATUS(int* counts);  // seven
+
+// --- results
+
+int RECVAR(const char* name, int length, const double* primal, const double* dual);
+karst::ChartHost* CHARTHOST(void);  // null = no charts
+}
+
+#endif
