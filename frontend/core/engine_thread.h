@@ -8,11 +8,13 @@
 
 namespace karst {
 
+struct EngineHost;
+class LogFile;
 class RunStatus;
 class WindowCalls;
 
 /// The engine, at work on a thread of its own so that the windows never wait for it. All calls here belong to
-/// the windows' thread.
+/// the windows' thread. A process has one engine at a time.
 class EngineThread {
  public:
   using Work = std::function<void(EngineCalls&)>;
@@ -20,6 +22,12 @@ class EngineThread {
   /// The engine tells its news to both, which must outlive this object.
   EngineThread(WindowCalls& windows, RunStatus& status);
   ~EngineThread();  ///< stops what runs and waits for the end
+
+  // Its start, step by step. Questions can be asked once it has memory.
+  void readSettings(const QString& folder1, const QString& folder2);  ///< KARST.CNF, which may be in either
+  bool takeMemory();                                                  ///< false = there is too little
+  void createSolver();
+  void start();  ///< from now on it works on its own thread
 
   /// Runs `work` on the engine's thread as soon as its interpreter waits for a command, then `done` on the
   /// windows' thread. The engine counts as busy from now on until `done` begins.
@@ -37,12 +45,15 @@ class EngineThread {
 
   /// A line for the command interpreter, as typed in the command window.
   void typeCommand(const QString& line);
-  void takeCommands(const QString& file);  ///< commands from a file
-  void quit();                             ///< the interpreter gets QUIT at its next wait
+  void takeCommands(const QString& file);  ///< commands from a file; the engine tells when it can't be read
+
+  LogFile& log();  ///< gets what the command window shows
 
  private:
-  struct Engine;
-  std::unique_ptr<Engine> engine_;
+  class Worker;
+  int unfinished_ = 0;  ///< pieces of work whose `done` has not begun
+  std::unique_ptr<EngineHost> host_;
+  std::unique_ptr<Worker> worker_;
 };
 
 }  // namespace karst

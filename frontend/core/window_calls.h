@@ -15,8 +15,9 @@ class WindowCalls {
   virtual ~WindowCalls() = default;
 
   // Text.
-  virtual void writeToCommandWindow(const QString& text) = 0;  ///< opens the window when there is none
-  virtual void showPrompt(const QString& prompt) = 0;          ///< the engine waits for a command line
+  enum class WithoutWindow { OpenIt, DropText };
+  virtual void writeToCommandWindow(const QString& text, WithoutWindow what) = 0;
+  virtual QString lastCommandLine() = 0;  ///< of the command window; empty when there is none
 
   // Questions: they return when a person has answered.
   virtual std::optional<QString> askText(const QString& prompt) = 0;
@@ -41,6 +42,7 @@ class WindowCalls {
   virtual void engineStateChanged() = 0;  ///< it became busy, free, or began or ended a solve
   virtual void outlineChanged() = 0;
   virtual void showFoundSolutions() = 0;  ///< the K best ones, to choose from
+  virtual void engineEnded() = 0;         ///< it was told to QUIT
 
   /// Draws the model's charts; none = charts are refused.
   virtual ChartHost* charts() { return nullptr; }

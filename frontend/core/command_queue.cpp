@@ -1,0 +1,79 @@
+#include "frontend/core/command_queue.h"
+
+namespace karst {
+
+void CommandQueue::addLine(std::string line) {
+  const std::lock_guard lock(mutex_);
+  lines_.push_back(std::move(line));
+  news_.notify_all();
+}
+
+void CommandQueue::addWork(Work work, Work afterwards) {
+  const std::lock_guard lock(mutex_);
+  work_.emplace_back(std::move(work), std::move(afterwards));
+  news_.notify_all();
+}
+
+void CommandQueue::endWait() {
+  const std::lock_guard lock(mutex_);
+  endsWait_ = true;
+  news_.notify_all();
+}
+
+void CommandQueue::quit() {
+  const std::lock_guard lock(mutex_);
+  quits_ = true;
+  news_.notify_all();
+}
+
+bool CommandQueue::isIdle() const {
+  const std::lock_guard lock(mutex_);
+  return waits_ && isFree_ && !isAsked_ && !endsWait_ && lines_.empty() && work_.empty();
+}
+
+bool CommandQueue::whileIdle(const Work& question) {
+  std::unique_lock lock(mutex_);
+  if (!waits_ || !isFree_ || isAsked_ || endsWait_ || !lines_.empty() || !work_.empty()) return false;
+  isAsked_ = true;
+  lock.unlock();
+  question();
+  lock.lock();
+  isAsked_ = false;
+  news_.notify_all();
+  return true;
+}
+
+void CommandQueue::setFree(bool free) {
+  const std::lock_guard lock(mutex_);
+  isFree_ = free;
+}
+
+CommandQueue::Next CommandQueue::nextLine() {
+  std::unique_lock lock(mutex_);
+  for (;;) {
+    waits_ = true;
+    news_.wait(lock, [&] {
+      return !isAsked_ && (quits_ || endsWait_ || !lines_.empty() || (isFree_ && !work_.empty()));
+    });
+    waits_ = false;
+    if (isFree_ && !work_.empty()) {
+      const auto [work, afterwards] = std::move(work_.front());
+      work_.pop_front();
+      lock.unlock();
+      work();
+      lock.lock();
+      waits_ = true;
+      lock.unlock();
+      afterwards();
+      lock.lock();
+      continue;
+    }
+    if (quits_) return {{}, true};
+    if (std::exchange(endsWait_, false)) return {};
+    std::string line = std::move(lines_.front());
+    lines_.pop_front();
+    return {std::move(line), false};
+  }
+}
+
+}  // namespace karst

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+
+namespace karst {
+
+/// What the windows hand to the engine, in the order in which it comes. The engine's thread waits here while
+/// its interpreter wants a command.
+class CommandQueue {
+ public:
+  using Work = std::function<void()>;
+
+  // For the windows' thread.
+  void addLine(std::string line);
+  void addWork(Work work, Work afterwards);  ///< `afterwards` runs when the engine is idle again
+  void endWait();  ///< the interpreter gets an empty line, and reads on from the file that it was given
+  void quit();
+  bool isIdle() const;  ///< the interpreter waits for a command and nothing is on its way to it
+  /// Runs `question` on the caller's thread while nothing else may use the engine; false = it isn't idle.
+  bool whileIdle(const Work& question);
+
+  // For the engine's thread.
+  /// Whether the interpreter can take work when it next waits: while a command runs, only answers count.
+  void setFree(bool free);
+  struct Next {
+    std::string line;
+    bool quits = false;
+  };
+  /// Runs the work that comes meanwhile.
+  Next nextLine();
+
+ private:
+  mutable std::mutex mutex_;
+  std::condition_variable news_;
+  std::deque<std::string> lines_;
+  std::deque<std::pair<Work, Work>> work_;
+  bool isFree_ = true;
+  bool waits_ = true;  ///< also before the engine's thread has begun
+  bool isAsked_ = false;
+  bool endsWait_ = false;
+  bool quits_ = false;
+};
+
+}  // namespace karst

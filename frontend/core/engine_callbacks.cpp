@@ -1,0 +1,291 @@
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+#include "engine/bind_frontend/callbacks.h"
+#include "frontend/core/engine_host.h"
+
+// What the engine calls while it works, on the thread that called it. Results are 1 unless their meaning is
+// told beside the declaration.
+
+namespace {
+
+using karst::EngineHost;
+
+EngineHost& host() {
+  return EngineHost::current();
+}
+
+enum Item { InputUnit = 15, ErrorsInDialog = 41 };
+constexpr int SCRIPT_UNIT = -32000;
+
+bool showsErrors() {
+  return host().calls.integerItem(ErrorsInDialog) != 0;
+}
+
+/// Copies a text into the engine's buffer, with a NUL at its end; returns its length.
+int copyText(const QString& text, char* buffer, int size) {
+  const std::string bytes = text.toStdString().substr(0, static_cast<std::size_t>(std::max(size - 1, 0)));
+  std::memcpy(buffer, bytes.c_str(), bytes.size() + 1);
+  return static_cast<int>(bytes.size());
+}
+
+/// What the interpreter of a script reads; false at the script's end. A file that the script takes has its
+/// own lines; when the user stopped them all, the script is over as well.
+bool nextScriptLine(EngineHost::Script& script, std::string& line) {
+  if (host().calls.integerItem(InputUnit) != SCRIPT_UNIT || script.next == script.lines.size()) return false;
+  line = script.lines[script.next++];
+  return true;
+}
+
+}  // namespace
+
+// --- text
+
+int TEXTOUTF(const char* text, int, const int* newline, const int* immediate) {
+  if (*immediate != 0)
+    host().output.writeNow(text, *newline != 0);
+  else
+    host().output.write(text, *newline != 0);
+  return 1;
+}
+
+int PRINTB() {
+  host().output.flush();
+  return 1;
+}
+
+int MORE() {
+  if (!host().output.isCaught()) host().windows.waitForMore();
+  return 1;
+}
+
+int EVENTLOOP(char* line, int size, int* length, int* quit) {
+  karst::CommandQueue::Next next;
+  if (host().script != nullptr) {
+    next.quits = !nextScriptLine(*host().script, next.line);
+  } else {
+    host().hasWaited = true;
+    next = host().commands.nextLine();
+    host().interrupt = 0;  // what it would have stopped is over
+    host().output.logCommand(next.line);
+  }
+  *quit = next.quits;
+  *length = static_cast<int>(next.line.copy(line, static_cast<std::size_t>(size)));
+  return 1;
+}
+
+int READCL(char* line, int size) {
+  copyText(host().windows.lastCommandLine(), line, size);
+  return 1;
+}
+
+// --- questions
+
+int GETRSPC(const char* prompt, int, char* answer, int size, int* length) {
+  *length = copyText(host().windows.askText(prompt).value_or(QString()), answer, size);
+  return 1;
+}
+
+int GETRTIC(const char* name, int, const int* kind, double* value, int* cancel) {
+  constexpr int startingValue = 2;
+  const std::optional<double> answer = host().windows.askNumber(name, *kind == startingValue);
+  *value = answer.value_or(0);
+  *cancel = !answer.has_value();
+  return 1;
+}
+
+int WARN(const char* text, int, int* cancel) {
+  host().output.flush();
+  *cancel = host().windows.warn(text);
+  return 1;
+}
+
+int PAWS(int*, const char* text, int, const int* length) {
+  const QString message = QString::fromUtf8(text, std::max(*length, 0));
+  return host().windows.pause(
+      !message.isEmpty()
+          ? message
+          : "Karst has encountered a pause commmand.  Please press the Resume button to proceed.");
+}
+
+int MARKASNIMBAMODEL(int*) {
+  return host().windows.useRowSyntax();
+}
+
+int SIGBOXF(const char* text, int) {
+  host().windows.notice(text);
+  return 1;
+}
+
+// --- messages
+
+int RECORD(int*, const int* on) {
+  if (!showsErrors()) return 1;
+  if (*on == 1)
+    host().output.startMessage();
+  else
+    host().output.endMessage();
+  return 1;
+}
+
+int EBOX(const int* number) {
+  if (showsErrors()) host().windows.showError(*number, QString::fromStdString(host().output.message()));
+  return 1;
+}
+
+int GOTOLF(const int* line) {
+  host().windows.goToLine(*line);
+  return 1;
+}
+
+// --- the main window
+
+int KSBPOST(int*, const int* total, const char* text, int) {
+  host().windows.startProgress(*total, text);
+  return 1;
+}
+
+int KSBUPDT(const int* position) {
+  host().windows.stepProgress(*position);
+  return 1;
+}
+
+int KSBREMV() {
+  host().windows.endProgress();
+  return 1;
+}
+
+int SETPANE0LOCK2(int*, const char* text, int) {
+  host().windows.lockMessage(text);
+  return 1;
+}
+
+int SETPANE0UNLOCK(const char* text, int) {
+  host().windows.unlockMessage(text);
+  return 1;
+}
+
+int DISPLAYSTATUSBAR(const int* on) {
+  host().windows.showStatusBar(*on != 0);
+  return 1;
+}
+
+int NEWOUTLINESREADY() {
+  host().windows.outlineChanged();
+  return 1;
+}
+
+int SELECTMULTIMIPSOLUTION(int*) {
+  host().windows.showFoundSolutions();
+  return 1;
+}
+
+int SETKARSTSTABILITYFLAG(const int* stable) {
+  if (host().script == nullptr) host().commands.setFree(*stable != 0);
+  host().windows.engineStateChanged();
+  return 1;
+}
+
+int UPDATESOLVEBUTTONS(const int*) {
+  host().windows.engineStateChanged();
+  return 0;
+}
+
+// --- the status window
+
+int STATUPD(int*, const int* code, const int* value) {
+  constexpr int run = 0, begins = 0;
+  if (*code != run) {
+    host().status.figure(*code, *value);
+    return 1;
+  }
+  host().isSolving = *value == begins;
+  if (*value == begins)
+    host().status.runStarted();
+  else
+    host().status.runEnded();
+  host().windows.engineStateChanged();
+  return 1;
+}
+
+int WATSUPGEN(int*, int* counters, const double* values) {
+  constexpr int hostInterrupt = 5;
+  counters[hostInterrupt] = host().interrupt;
+  host().status.progress(counters, values);
+  return 1;
+}
+
+int NWATSUPC(int* none, int* counters, const double* values) {
+  return WATSUPGEN(none, counters, values);
+}
+
+int CLRSTS(const int* full) {
+  constexpr int showsStatusWindow = 35;
+  host().status.clear(*full != 0);
+  if (host().calls.integerItem(showsStatusWindow) == 1) host().windows.showStatusWindow(true);
+  return 1;
+}
+
+int CLRSTAT(const int* full) {
+  host().status.clear(*full != 0);
+  return 1;
+}
+
+int STSMEM(const int* freeWords, const int* totalWords) {
+  if (host().hasWaited) host().status.memory(*freeWords, *totalWords);
+  return 1;
+}
+
+int NULLNAME() {
+  host().status.clearModelName();
+  return 1;
+}
+
+int SHOWSTATUSWINDOW(const int* on) {
+  host().windows.showStatusWindow(*on != 0);
+  return 1;
+}
+
+int SETINTBUTTON(const int* on) {
+  if (*on != 0) host().interrupt = 0;
+  host().status.interruptible(*on != 0);
+  return 1;
+}
+
+int GETGENERATESTATUS(int* counts) {
+  int figures[7];
+  host().status.counters(figures);
+  std::ranges::copy(figures, counts);
+  return 1;
+}
+
+int USERINTERRUPT(int*, int* flag) {
+  *flag = host().interrupt;
+  return 1;
+}
+
+int WINDOZ() {
+  return 1;  // the windows have a thread of their own
+}
+
+// --- results
+
+int RECVAR(const char* name, int, const double* primal, const double* dual) {
+  host().values.add(name, *primal, *dual);
+  return 1;
+}
+
+int GETPTRVALS(int*, const int* argument, const int* count, double* values) {
+  const std::span numbers(values, static_cast<std::size_t>(std::max(*count, 0)));
+  return host().pointers.read(*argument, numbers) ? 0 : 1;
+}
+
+int PUTPTRVALS(int*, const int* argument, const int* count, const double* values) {
+  const std::span numbers(values, static_cast<std::size_t>(std::max(*count, 0)));
+  return host().pointers.write(*argument, numbers) ? 0 : 1;
+}
+
+karst::ChartHost* CHARTHOST() {
+  return host().windows.charts();
+}

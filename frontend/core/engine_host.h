@@ -1,0 +1,53 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "frontend/core/command_queue.h"
+#include "frontend/core/engine_calls.h"
+#include "frontend/core/engine_output.h"
+#include "frontend/core/pointer_values.h"
+#include "frontend/core/recorded_values.h"
+#include "frontend/core/window_calls.h"
+
+namespace karst {
+
+/// The engine's record and memory, and what its callbacks work with. A process has one at a time.
+struct EngineHost {
+  EngineHost(WindowCalls& windows, RunStatus& status);
+  ~EngineHost();
+  EngineHost(const EngineHost&) = delete;
+  EngineHost& operator=(const EngineHost&) = delete;
+
+  static EngineHost& current();
+
+  bool takeMemory();  ///< as much as the option MXMEMB wants, or what there is; false = too little
+
+  WindowCalls& windows;
+  RunStatus& status;
+  CommandQueue commands;
+  EngineOutput output;
+  RecordedValues values;
+  PointerValues pointers;
+
+  struct Free {
+    void operator()(void* memory) const;
+  };
+  std::unique_ptr<void, Free> record, pool;
+  EngineCalls calls;
+
+  /// A script in memory. An interpreter of its own reads its lines until they end.
+  struct Script {
+    std::vector<std::string> lines;
+    std::size_t next = 0;
+  };
+  std::unique_ptr<Script> script;  ///< null = none runs
+
+  bool hasWaited = false;  ///< for a command: before the first one, no figures are worth showing
+  std::atomic<int> interrupt = 0;
+  std::atomic<bool> isSolving = false;
+};
+
+}  // namespace karst

@@ -1,0 +1,126 @@
+#include "frontend/core/engine_thread.h"
+
+#include <QCoreApplication>
+#include <QThread>
+
+#include "frontend/core/engine_host.h"
+
+namespace karst {
+
+namespace {
+
+constexpr uint STACK = 256 << 20;  // deep expressions of a model are walked by recursion
+
+constexpr int FOLDER_SIZE = 4096;
+
+}  // namespace
+
+/// Its own thread runs the command interpreter; what it posts runs on the windows' thread.
+class EngineThread::Worker : public QThread {
+ public:
+  explicit Worker(EngineHost& host) : host_(host) { setStackSize(STACK); }
+
+  template <class Action>
+  void post(Action action) {
+    QMetaObject::invokeMethod(this, std::move(action), Qt::QueuedConnection);
+  }
+
+ protected:
+  void run() override {
+    const int mode = 0;
+    while (!isInterruptionRequested()) {
+      COMMND(host_.calls.pool, host_.calls.state, &mode);
+      // Told to QUIT by a command, it waits for the next one in case the windows want to stay.
+      if (!isInterruptionRequested()) host_.windows.engineEnded();
+    }
+  }
+
+ private:
+  EngineHost& host_;
+};
+
+EngineThread::EngineThread(WindowCalls& windows, RunStatus& status)
+    : host_(std::make_unique<EngineHost>(windows, status)), worker_(std::make_unique<Worker>(*host_)) {}
+
+EngineThread::~EngineThread() {
+  interrupt(1);
+  worker_->requestInterruption();
+  host_->commands.quit();
+  // It may still wait for an answer of the windows.
+  while (!worker_->wait(10)) QCoreApplication::processEvents();
+}
+
+void EngineThread::readSettings(const QString& folder1, const QString& folder2) {
+  const int size = FOLDER_SIZE;
+  int found = 0, status = 0;
+  WNDPARAM(host_->calls.state);
+  GETCONFIG(host_->calls.state, folder1.toLocal8Bit().constData(), size, folder2.toLocal8Bit().constData(),
+            size, &size, &found, &status);
+}
+
+bool EngineThread::takeMemory() {
+  return host_->takeMemory();
+}
+
+void EngineThread::createSolver() {
+  CREATENIMBA(host_->calls.state);
+}
+
+void EngineThread::start() {
+  worker_->start();
+}
+
+void EngineThread::run(Work work, std::function<void()> done) {
+  ++unfinished_;
+  host_->commands.addWork(
+      [this, work = std::move(work)] {
+        host_->interrupt = 0;
+        work(host_->calls);
+        host_->output.flush();
+      },
+      [this, done = std::move(done)] {
+        worker_->post([this, done] {
+          --unfinished_;
+          if (done) done();
+          host_->windows.engineStateChanged();
+        });
+      });
+  host_->windows.engineStateChanged();
+}
+
+bool EngineThread::ask(const Work& question) {
+  return unfinished_ == 0 && host_->commands.whileIdle([&] { question(host_->calls); });
+}
+
+bool EngineThread::isBusy() const {
+  return unfinished_ > 0 || !host_->commands.isIdle();
+}
+
+bool EngineThread::isSolving() const {
+  return host_->isSolving;
+}
+
+void EngineThread::interrupt(int code) {
+  host_->interrupt = code;
+}
+
+int EngineThread::interruptCode() const {
+  return host_->interrupt;
+}
+
+void EngineThread::typeCommand(const QString& line) {
+  host_->commands.addLine(line.toStdString());
+}
+
+void EngineThread::takeCommands(const QString& file) {
+  run([this, name = file.toStdString()](EngineCalls& engine) {
+    TAKE(engine.pool, engine.state, name.c_str(), static_cast<int>(name.size()));
+    host_->commands.endWait();
+  });
+}
+
+LogFile& EngineThread::log() {
+  return host_->output.log;
+}
+
+}  // namespace karst

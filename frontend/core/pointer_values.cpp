@@ -1,0 +1,45 @@
+#include "frontend/core/pointer_values.h"
+
+#include <algorithm>
+
+namespace karst {
+
+bool PointerValues::lend(std::span<double> values, std::span<const int> places, int first) {
+  takeBack();
+  first_ = first;
+  for (const int place : places) {
+    if (place < 0 || static_cast<std::size_t>(place) >= values.size()) {
+      takeBack();
+      return false;
+    }
+    arguments_.push_back(values.subspan(static_cast<std::size_t>(place)));
+  }
+  return true;
+}
+
+std::span<double> PointerValues::argumentAt(int argument) const {
+  const long index = long{argument} - first_;
+  if (index < 0 || index >= static_cast<long>(arguments_.size())) return {};
+  return arguments_[static_cast<std::size_t>(index)];
+}
+
+bool PointerValues::read(int argument, std::span<double> numbers) const {
+  if (arguments_.empty()) {
+    std::ranges::fill(numbers, 0);
+    return true;
+  }
+  const std::span<double> lent = argumentAt(argument);
+  if (lent.size() < numbers.size()) return false;
+  std::ranges::copy(lent.first(numbers.size()), numbers.begin());
+  return true;
+}
+
+bool PointerValues::write(int argument, std::span<const double> numbers) const {
+  if (arguments_.empty()) return true;
+  const std::span<double> lent = argumentAt(argument);
+  if (lent.size() < numbers.size()) return false;
+  std::ranges::copy(numbers, lent.begin());
+  return true;
+}
+
+}  // namespace karst

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <QString>
+
+namespace karst {
+
+/// Tells how far a start got, for those who look for the reason why one failed: with a file "karst.trc" in
+/// the program's folder, "karst.log" there gets the number of each step that was done.
+class StartUpLog {
+ public:
+  explicit StartUpLog(const QString& folder);
+  void done(int step);
+
+ private:
+  QString path_;  ///< empty = nobody asked
+};
+
+}  // namespace karst
