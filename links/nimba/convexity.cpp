@@ -1,11 +1,10 @@
-#include <dmumps_c.h>
-
 #include <algorithm>
 #include <cmath>
 #include <span>
 
 #include "links/nimba/model.h"
 #include "links/nimba/solver_turn.h"
+#include "links/nimba/symmetric_factors.h"
 
 namespace karst::nimba {
 namespace {
@@ -26,7 +25,7 @@ bool isSemidefinite(std::span<const QuadraticTerm> terms, double sign) {
   std::sort(columns.begin(), columns.end());
   columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
   const auto placeOf = [&](int column) {
-    return static_cast<int>(std::lower_bound(columns.begin(), columns.end(), column) - columns.begin()) + 1;
+    return static_cast<int>(std::lower_bound(columns.begin(), columns.end(), column) - columns.begin());
   };
   const int size = static_cast<int>(columns.size());
   std::vector<int> rowIndices, columnIndices;
@@ -38,27 +37,11 @@ bool isSemidefinite(std::span<const QuadraticTerm> terms, double sign) {
   };
   for (const QuadraticTerm& term : terms)
     add(placeOf(term.column2), placeOf(term.column1), sign * term.coefficient);
-  for (int i = 1; i <= size; ++i) add(i, i, 1e-9 * largest);
+  for (int i = 0; i < size; ++i) add(i, i, 1e-9 * largest);
 
-  DMUMPS_STRUC_C solver{};
-  solver.sym = 2;  // symmetric, of any sign
-  solver.par = 1;
-  solver.comm_fortran = -987654;  // the library's mark for "no other process"
-  const auto run = [&](int job) {
-    solver.job = job;
-    dmumps_c(&solver);
-    return solver.infog[0] >= 0;
-  };
-  bool positive = run(-1);
-  std::fill_n(solver.icntl, 4, 0);  // no output
-  solver.n = size;
-  solver.nnz = static_cast<MUMPS_INT8>(values.size());
-  solver.irn = rowIndices.data();
-  solver.jcn = columnIndices.data();
-  solver.a = values.data();
-  positive = positive && run(4) && solver.infog[11] == 0;  // its count of negative pivots
-  run(-2);
-  return positive;
+  SymmetricFactors factors(size, rowIndices, columnIndices);
+  factors.values = std::move(values);
+  return factors.factorize() && factors.negativePivots() == 0;
 }
 
 }  // namespace

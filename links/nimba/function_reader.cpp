@@ -212,7 +212,7 @@ RowKind FunctionReader::read(std::span<const int> code) {
         push(kUnknownOutcome);
         break;
       case kSemidefinite:
-        return RowKind::NotBuilt;
+        return RowKind::Malformed;
       case kMinus:
         scale(top, -1);
         join(top - 1);

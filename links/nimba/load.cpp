@@ -8,6 +8,7 @@
 
 #include "links/nimba/nonlinear.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/row_code.h"
 #include "links/nimba/row_terms.h"
 
 namespace karst::nimba {
@@ -33,6 +34,7 @@ struct RowBlock {
   std::vector<int> linearCounts;
   std::vector<QuadraticTerm> products;
   std::vector<int> nonlinearRows;
+  std::vector<SemidefiniteMatrix> matrices;
   std::vector<double> constants;
 };
 
@@ -60,11 +62,30 @@ std::vector<RowBlock> splitRows(const CodeView& code, int threads) {
   return blocks;
 }
 
-RowError readBlock(const CodeView& code, TermReader& reader, RowBlock& block) {
+// A row of one instruction: the matrix's order, the count of its elements, and column, i and j of each.
+bool readMatrix(std::span<const int> code, int row, int columns, SemidefiniteMatrix& matrix) {
+  if (row < 0 || code.size() < 3 || code[1] < 0 || code.size() != 3 + 3 * static_cast<size_t>(code[2]))
+    return false;
+  matrix.row = row;
+  matrix.order = code[1];
+  for (const int* next = code.data() + 3; next != code.data() + code.size(); next += 3) {
+    const auto [column, i, j] = matrix.elements.emplace_back(next[0], next[1], next[2]);
+    if (column < 0 || column >= columns || j < 0 || j > i || i >= matrix.order) return false;
+  }
+  return true;
+}
+
+RowError readBlock(const CodeView& code, int columns, TermReader& reader, RowBlock& block) {
   size_t words = 0;
   for (int row = block.first; row < block.end; ++row) words += code.of(row).size();
   block.linear.reserve(words / 6 + 1);  // what a coefficient, its column and their sum take
   for (int row = block.first; row < block.end; ++row) {
+    if (code.of(row)[0] == kSemidefinite) {
+      if (!readMatrix(code.of(row), row, columns, block.matrices.emplace_back())) return {NB_ERR_CODE, row};
+      block.linearCounts.push_back(0);
+      block.constants.push_back(0);
+      continue;
+    }
     const RowKind kind = reader.read(code.of(row));
     if (const int error = errorOf(kind)) return {error, row};
     if (kind == RowKind::Nonlinear) {
@@ -156,7 +177,7 @@ RowError analyse(NBmodel& model, const CodeView& code) {
     for (size_t i = 0; i < blocks.size(); ++i) {
       if (stopped) continue;
       try {
-        errors[i] = readBlock(code, reader, blocks[i]);
+        errors[i] = readBlock(code, data.columns, reader, blocks[i]);
       } catch (const std::bad_alloc&) {
         errors[i] = {NB_ERR_MEMORY, blocks[i].first};
       }
@@ -186,6 +207,7 @@ RowError analyse(NBmodel& model, const CodeView& code) {
       rows.push_back({{terms, static_cast<size_t>(block.linearCounts[i])}, block.constants[i]});
     functions.rows.insert(functions.rows.end(), block.nonlinearRows.begin(), block.nonlinearRows.end());
     data.quadratic.insert(data.quadratic.end(), block.products.begin(), block.products.end());
+    data.matrices.insert(data.matrices.end(), block.matrices.begin(), block.matrices.end());
   }
 
   // Quadratic terms are kept as such only when the whole model is quadratic.

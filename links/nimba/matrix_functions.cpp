@@ -7,27 +7,11 @@
 #include <vector>
 
 #include "links/nimba/guarded_call.h"
-
-extern "C" {
-void dgeev_(const char* left, const char* right, const int* n, double* a, const int* lda, double* re,
-            double* im, double* vl, const int* ldvl, double* vr, const int* ldvr, double* work,
-            const int* lwork, int* info);
-void dsyev_(const char* job, const char* uplo, const int* n, double* a, const int* lda, double* w,
-            double* work, const int* lwork, int* info);
-void dpotrf_(const char* uplo, const int* n, double* a, const int* lda, int* info);
-void dgetrf_(const int* m, const int* n, double* a, const int* lda, int* pivots, int* info);
-void dgetri_(const int* n, double* a, const int* lda, const int* pivots, double* work, const int* lwork,
-             int* info);
-void dgeqrf_(const int* m, const int* n, double* a, const int* lda, double* tau, double* work,
-             const int* lwork, int* info);
-void dorgqr_(const int* m, const int* n, const int* k, double* a, const int* lda, const double* tau,
-             double* work, const int* lwork, int* info);
-void dgecon_(const char* norm, const int* n, const double* a, const int* lda, const double* anorm,
-             double* rcond, double* work, int* iwork, int* info);
-}
+#include "links/nimba/lapack.h"
 
 namespace {
 
+using karst::nimba::withWork;
 using Matrix = std::vector<double>;
 
 size_t at(int row, int columns, int column) {
@@ -47,19 +31,6 @@ bool allFinite(size_t count, const double* a) {
 
 bool usable(int rows, int columns, const double* a) {
   return rows > 0 && columns > 0 && a && allFinite(size_t(rows) * columns, a);
-}
-
-// LAPACK tells the best size of its work array when asked with size -1.
-template <class Call>
-int withWork(Call call) {
-  double best = 0;
-  int query = -1, info = 0;
-  call(&best, &query, &info);
-  if (info) return info;
-  std::vector<double> work(std::max<size_t>(1, size_t(best)));
-  int size = int(work.size());
-  call(work.data(), &size, &info);
-  return info;
 }
 
 // `error` gets the function's result too.

@@ -20,8 +20,6 @@ int errorOf(RowKind kind) {
       return NB_ERR_CODE;
     case RowKind::NumericError:
       return NB_ERR_NUMERIC;
-    case RowKind::NotBuilt:
-      return NB_ERR_NOT_BUILT;
     default:
       return NB_OK;
   }
@@ -144,7 +142,7 @@ RowKind TermReader::run(std::span<const int> code) {
         break;
       }
       case kSemidefinite:
-        return RowKind::NotBuilt;
+        return RowKind::Nonlinear;
       case kMinus:
         scale(top, -1);
         [[fallthrough]];

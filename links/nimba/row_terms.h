@@ -19,8 +19,8 @@ struct ProductTerm {
   double coefficient;
 };
 
-// What reading a row gives; the last three are errors.
-enum class RowKind { Linear, Quadratic, Nonlinear, Malformed, NumericError, NotBuilt };
+// What reading a row gives; the last two are errors.
+enum class RowKind { Linear, Quadratic, Nonlinear, Malformed, NumericError };
 
 // The library's code for an error, 0 for the other kinds.
 int errorOf(RowKind kind);

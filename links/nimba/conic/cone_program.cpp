@@ -1,0 +1,432 @@
+// An interior-point method on the homogeneous form of the problem: beside the point it carries a scale for
+// it. Where the scale stays above 0, the point divided by it is optimal; where it vanishes, the point proves
+// that there is no solution. Steps are Mehrotra's, in the scaling of Nesterov and Todd.
+#include "links/nimba/conic/cone_program.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+#include "links/nimba/symmetric_factors.h"
+
+namespace karst::nimba {
+namespace {
+
+using Vector = std::vector<double>;
+
+constexpr int kMostIterations = 200;
+constexpr int kBalancingRounds = 15;
+constexpr int kMostRefinements = 6;
+constexpr double kShareOfStep = 0.99;     // of the way to the border of the cones
+constexpr double kSmallestStep = 1e-7;    // below it, rounding has the upper hand
+constexpr double kRegularization = 1e-9;  // keeps the factors from a pivot of 0
+constexpr double kWanted = 1e-10;         // relative errors at which the method ends,
+constexpr double kGood = 1e-6;            // those that an optimal point may have,
+constexpr double kUsable = 1e-4;          // and a feasible one
+constexpr double kProof = 1e-8;           // of a proof that there is no solution
+
+double product(const Vector& a, const Vector& b) {
+  return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
+}
+
+double largest(const Vector& values) {
+  double most = 0;
+  for (const double value : values) most = std::max(most, std::abs(value));
+  return most;
+}
+
+void addTo(Vector& sum, double factor, const Vector& values) {
+  for (size_t i = 0; i < sum.size(); ++i) sum[i] += factor * values[i];
+}
+
+// out += factor * matrix * x, or with the matrix transposed.
+void addProduct(const SparseMatrix& matrix, const Vector& x, double factor, Vector& out) {
+  for (size_t j = 0; j < x.size(); ++j)
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
+      out[matrix.row[k]] += factor * matrix.value[k] * x[j];
+}
+void addTransposed(const SparseMatrix& matrix, const Vector& z, double factor, Vector& out) {
+  for (size_t j = 0; j < out.size(); ++j)
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
+      out[j] += factor * matrix.value[k] * z[matrix.row[k]];
+}
+void addProduct(const std::vector<QuadraticTerm>& terms, const Vector& x, double factor, Vector& out) {
+  for (const QuadraticTerm& term : terms) {
+    out[term.column1] += factor * term.coefficient * x[term.column2];
+    if (term.column1 != term.column2) out[term.column2] += factor * term.coefficient * x[term.column1];
+  }
+}
+
+// The program with columns, rows and objective multiplied by factors that bring its numbers close to 1. The
+// rows of one cone have one factor, except where each row is a cone of its own.
+struct BalancedProgram : ConeProgram {
+  explicit BalancedProgram(const ConeProgram& given)
+      : ConeProgram(given), columnFactor(given.columns, 1.0), rowFactor(given.rows, 1.0) {
+    for (int round = 0; round < kBalancingRounds; ++round) balance();
+    const double size = std::max(largest(cost), 1e-8);
+    costFactor = 1 / size;
+    for (double& c : cost) c *= costFactor;
+    for (QuadraticTerm& term : quadratic) term.coefficient *= costFactor;
+  }
+
+  Vector columnFactor, rowFactor;
+  double costFactor = 1;
+
+ private:
+  void balance() {
+    Vector inColumn(columns), inRow(rows);
+    const auto raise = [](double& most, double value) { most = std::max(most, std::abs(value)); };
+    for (int j = 0; j < columns; ++j)
+      for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
+        raise(inColumn[j], matrix.value[k]);
+        raise(inRow[matrix.row[k]], matrix.value[k]);
+      }
+    int row = 0;
+    for (const Block& block : cones) {
+      const int size = ScaledCone::create(block.kind, block.size)->size();
+      if (block.kind == ConeKind::SecondOrder || block.kind == ConeKind::Semidefinite)
+        std::fill_n(inRow.begin() + row, size,
+                    *std::max_element(inRow.begin() + row, inRow.begin() + row + size));
+      row += size;
+    }
+    const auto toFactor = [](double most) {
+      return most > 0 ? 1 / std::sqrt(std::clamp(most, 1e-8, 1e8)) : 1;
+    };
+    for (double& most : inColumn) most = toFactor(most);
+    for (double& most : inRow) most = toFactor(most);
+    for (int j = 0; j < columns; ++j) {
+      for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
+        matrix.value[k] *= inColumn[j] * inRow[matrix.row[k]];
+      cost[j] *= inColumn[j];
+      columnFactor[j] *= inColumn[j];
+    }
+    for (int i = 0; i < rows; ++i) {
+      rhs[i] *= inRow[i];
+      rowFactor[i] *= inRow[i];
+    }
+    for (QuadraticTerm& term : quadratic) term.coefficient *= inColumn[term.column1] * inColumn[term.column2];
+  }
+};
+
+// Everything that moves: values, slacks and prices, their scale, and the scale's own partner.
+struct State {
+  Vector values, slacks, prices;
+  double scale = 1, partner = 1;
+};
+
+class InteriorMethod {
+ public:
+  InteriorMethod(const ConeProgram& given, RunWatch& watch, Progress& now)
+      : program_(given), watch_(watch), now_(now) {
+    int row = 0;
+    for (const ConeProgram::Block& block : program_.cones) {
+      cones_.push_back({row, ScaledCone::create(block.kind, block.size)});
+      row += cones_.back().cone->size();
+      degree_ += cones_.back().cone->degree();
+    }
+    prepareFactors();
+    state_ = {Vector(program_.columns), Vector(program_.rows), Vector(program_.rows)};
+    for (const auto& [first, cone] : cones_) cone->setUnit(&state_.slacks[first]);
+    state_.prices = state_.slacks;
+  }
+
+  ConePoint run() {
+    for (; result_.iterations < kMostIterations && !watch_.shallStop(); ++result_.iterations) {
+      computeResiduals();
+      if (judge() || !step()) break;
+    }
+    if (result_.outcome == ConeOutcome::Failed && bestError_ < kUsable && watch_.reason() == NB_OK)
+      result_.outcome = bestError_ < kGood ? ConeOutcome::Optimal : ConeOutcome::Feasible;
+    return std::move(result_);
+  }
+
+ private:
+  struct PlacedCone {
+    int first;
+    std::unique_ptr<ScaledCone> cone;
+  };
+
+  // The matrix of all steps: the objective's P, the program's matrix, and what the cones make of prices.
+  void prepareFactors() {
+    std::vector<int> rows, columns;
+    const int n = program_.columns;
+    for (int i = 0; i < n + program_.rows; ++i) {
+      rows.push_back(i);
+      columns.push_back(i);
+    }
+    for (const QuadraticTerm& term : program_.quadratic) {
+      rows.push_back(term.column2);
+      columns.push_back(term.column1);
+    }
+    for (int j = 0; j < n; ++j)
+      for (int k = program_.matrix.start[j]; k < program_.matrix.start[j + 1]; ++k) {
+        rows.push_back(n + program_.matrix.row[k]);
+        columns.push_back(j);
+      }
+    firstSquare_ = rows.size();
+    for (const auto& [first, cone] : cones_)
+      for (const auto& [i, j] : cone->squarePlaces()) {
+        rows.push_back(n + first + i);
+        columns.push_back(n + first + j);
+      }
+    factors_ = std::make_unique<SymmetricFactors>(n + program_.rows, rows, columns);
+    double* next = factors_->values.data();
+    next = std::fill_n(next, n, kRegularization);
+    next = std::fill_n(next, program_.rows, -kRegularization);
+    for (const QuadraticTerm& term : program_.quadratic) *next++ = term.coefficient;
+    std::copy(program_.matrix.value.begin(), program_.matrix.value.end(), next);
+  }
+
+  bool factorize() {
+    size_t next = firstSquare_;
+    for (const auto& [first, cone] : cones_) {
+      if (!cone->scale(&state_.slacks[first], &state_.prices[first])) return false;
+      const size_t count = cone->squarePlaces().size();
+      cone->getSquare(&factors_->values[next]);
+      for (const size_t end = next + count; next < end; ++next) factors_->values[next] *= -1;
+    }
+    return factors_->factorize();
+  }
+
+  // Solves for a step of values and prices; what the regularization has changed is put right afterwards.
+  bool solve(const Vector& top, const Vector& bottom, Vector& values, Vector& prices) {
+    const int n = program_.columns;
+    const double size = std::max({largest(top), largest(bottom), 1e-300});
+    values.assign(n, 0);
+    prices.assign(program_.rows, 0);
+    double lastError = std::numeric_limits<double>::infinity();
+    Vector error(top);
+    error.insert(error.end(), bottom.begin(), bottom.end());
+    for (int round = 0; round < kMostRefinements; ++round) {
+      if (!factors_->solve(error)) return false;
+      Vector newValues = values, newPrices = prices;
+      for (int j = 0; j < n; ++j) newValues[j] += error[j];
+      for (int i = 0; i < program_.rows; ++i) newPrices[i] += error[n + i];
+
+      Vector above = top, below = bottom, moved = newPrices;
+      addProduct(program_.quadratic, newValues, -1, above);
+      addTransposed(program_.matrix, newPrices, -1, above);
+      addProduct(program_.matrix, newValues, -1, below);
+      for (const auto& [first, cone] : cones_) {
+        cone->scalePrice(&moved[first]);
+        cone->unscaleSlack(&moved[first]);
+      }
+      addTo(below, 1, moved);
+      const double newError = std::max(largest(above), largest(below));
+      if (!(newError < lastError)) break;
+      values = std::move(newValues);
+      prices = std::move(newPrices);
+      if (newError < 1e-13 * size || newError > 0.5 * lastError) break;
+      lastError = newError;
+      std::copy(above.begin(), above.end(), error.begin());
+      std::copy(below.begin(), below.end(), error.begin() + n);
+    }
+    return true;
+  }
+
+  // How far the state is from the homogeneous equations.
+  void computeResiduals() {
+    const State& s = state_;
+    curvature_.assign(program_.columns, 0);
+    addProduct(program_.quadratic, s.values, 1, curvature_);
+    priceSum_.assign(program_.columns, 0);
+    addTransposed(program_.matrix, s.prices, 1, priceSum_);
+    activity_ = s.slacks;
+    addProduct(program_.matrix, s.values, 1, activity_);
+
+    square_ = product(s.values, curvature_);
+    linear_ = product(program_.cost, s.values);
+    worth_ = product(program_.rhs, s.prices);
+    columnResidual_ = priceSum_;
+    addTo(columnResidual_, 1, curvature_);
+    addTo(columnResidual_, s.scale, program_.cost);
+    rowResidual_ = activity_;
+    addTo(rowResidual_, -s.scale, program_.rhs);
+    gapResidual_ = s.partner + square_ / s.scale + linear_ + worth_;
+  }
+
+  // In the terms of the program that was given.
+  double rowSize(const Vector& rows) const {
+    double most = 0;
+    for (int i = 0; i < program_.rows; ++i) most = std::max(most, std::abs(rows[i] / program_.rowFactor[i]));
+    return most;
+  }
+  double columnSize(const Vector& columns) const {
+    double most = 0;
+    for (int j = 0; j < program_.columns; ++j)
+      most = std::max(most, std::abs(columns[j] / program_.columnFactor[j]));
+    return most / program_.costFactor;
+  }
+
+  // Keeps the state if it is the best so far; true when the method has reached its end.
+  bool judge() {
+    const State& s = state_;
+    const double cost = program_.costFactor;
+    const double primal = (square_ / s.scale / 2 + linear_) / s.scale / cost;
+    const double dual = -(square_ / s.scale / 2 + worth_) / s.scale / cost;
+    const double rowError =
+        rowSize(rowResidual_) / std::max(s.scale, rowSize(activity_) + s.scale * rowSize(program_.rhs));
+    const double columnError =
+        columnSize(columnResidual_) / std::max(s.scale, columnSize(priceSum_) + columnSize(curvature_) +
+                                                            s.scale * columnSize(program_.cost));
+    const double gap = std::abs(primal - dual) / std::max(1.0, std::min(std::abs(primal), std::abs(dual)));
+    const double error = std::max({rowError, columnError, gap});
+    now_.iterations = result_.iterations;
+    now_.objective = program_.sense * primal + program_.constant;
+    now_.infeasibility = rowSize(rowResidual_) / s.scale;
+    if (error < bestError_) {
+      bestError_ = error;
+      keep(dual);
+    }
+    if (error < kWanted) {
+      result_.outcome = ConeOutcome::Optimal;
+      return true;
+    }
+    if (worth_ < 0 && columnSize(priceSum_) * cost < kProof * -worth_) {
+      result_.outcome = ConeOutcome::Infeasible;
+      return true;
+    }
+    if (linear_ < 0 && columnSize(curvature_) * cost < kProof * -linear_ &&
+        rowSize(activity_) < kProof * -linear_) {
+      result_.outcome = ConeOutcome::Unbounded;
+      return true;
+    }
+    return false;
+  }
+
+  void keep(double bound) {
+    const State& s = state_;
+    result_.bound = bound;
+    result_.values.resize(program_.columns);
+    result_.slacks.resize(program_.rows);
+    result_.prices.resize(program_.rows);
+    for (int j = 0; j < program_.columns; ++j)
+      result_.values[j] = s.values[j] * program_.columnFactor[j] / s.scale;
+    for (int i = 0; i < program_.rows; ++i) {
+      result_.slacks[i] = s.slacks[i] / program_.rowFactor[i] / s.scale;
+      result_.prices[i] = s.prices[i] * program_.rowFactor[i] / program_.costFactor / s.scale;
+    }
+  }
+
+  struct Direction : State {
+    Vector scaledSlacks, scaledPrices;
+  };
+
+  // The step that takes away the share `1 - centring` of all residuals; `products` is what it does to those
+  // of slacks and prices, in scaled terms.
+  bool findDirection(double centring, const Vector& products, double scaleProduct, Direction& direction) {
+    const State& s = state_;
+    const double share = 1 - centring;
+    Vector turned = products;
+    for (const auto& [first, cone] : cones_) {
+      cone->divideByPoint(&turned[first]);
+      cone->unscaleSlack(&turned[first]);
+    }
+    Vector top(program_.columns), bottom = turned;
+    addTo(top, -share, columnResidual_);
+    addTo(bottom, -share, rowResidual_);
+    if (!solve(top, bottom, direction.values, direction.prices)) return false;
+
+    const double upper = -share * gapResidual_ + scaleProduct / s.scale -
+                         2 * product(curvature_, direction.values) / s.scale -
+                         product(program_.cost, direction.values) - product(program_.rhs, direction.prices);
+    direction.scale = upper / scaleSlope_;
+    direction.partner = -(scaleProduct + s.partner * direction.scale) / s.scale;
+    addTo(direction.values, direction.scale, unitValues_);
+    addTo(direction.prices, direction.scale, unitPrices_);
+
+    direction.scaledPrices = direction.prices;
+    direction.scaledSlacks = products;
+    for (const auto& [first, cone] : cones_) {
+      cone->scalePrice(&direction.scaledPrices[first]);
+      cone->divideByPoint(&direction.scaledSlacks[first]);
+    }
+    for (int i = 0; i < program_.rows; ++i)
+      direction.scaledSlacks[i] = -direction.scaledSlacks[i] - direction.scaledPrices[i];
+    direction.slacks = direction.scaledSlacks;
+    for (const auto& [first, cone] : cones_) cone->unscaleSlack(&direction.slacks[first]);
+    return std::isfinite(direction.scale);
+  }
+
+  // What a step of 1 in the scale does to values and prices, and the slope of the last equation along it.
+  bool prepareScaleStep() {
+    Vector top = program_.cost;
+    for (double& c : top) c = -c;
+    if (!solve(top, program_.rhs, unitValues_, unitPrices_)) return false;
+    Vector off = state_.values, bent(program_.columns), scaled = unitPrices_;
+    for (double& x : off) x /= state_.scale;
+    addTo(off, -1, unitValues_);
+    addProduct(program_.quadratic, off, 1, bent);
+    for (const auto& [first, cone] : cones_) cone->scalePrice(&scaled[first]);
+    scaleSlope_ = -(state_.partner / state_.scale + product(off, bent) + product(scaled, scaled));
+    return scaleSlope_ < 0;
+  }
+
+  double longestStep(const Direction& direction) const {
+    double most = 1 / kShareOfStep;
+    for (const auto& [first, cone] : cones_)
+      for (const Vector* step : {&direction.scaledSlacks, &direction.scaledPrices})
+        most = std::min(most, cone->longestStep(&(*step)[first]));
+    if (direction.scale < 0) most = std::min(most, -state_.scale / direction.scale);
+    if (direction.partner < 0) most = std::min(most, -state_.partner / direction.partner);
+    return most;
+  }
+
+  bool step() {
+    State& s = state_;
+    if (!factorize() || !prepareScaleStep()) return false;
+    const double mean = (product(s.slacks, s.prices) + s.scale * s.partner) / (degree_ + 1);
+    Vector point(program_.rows), products(program_.rows), unit(program_.rows), correction(program_.rows);
+    for (const auto& [first, cone] : cones_) {
+      cone->getScaledPoint(&point[first]);
+      cone->setUnit(&unit[first]);
+      cone->multiply(&point[first], &point[first], &products[first]);
+    }
+    Direction direction;
+    if (!findDirection(0, products, s.scale * s.partner, direction)) return false;
+    const double centring = std::pow(1 - std::min(1.0, longestStep(direction)), 3);
+
+    for (const auto& [first, cone] : cones_)
+      cone->multiply(&direction.scaledSlacks[first], &direction.scaledPrices[first], &correction[first]);
+    addTo(products, 1, correction);
+    addTo(products, -centring * mean, unit);
+    const double scaleProduct = s.scale * s.partner + direction.scale * direction.partner - centring * mean;
+    if (!findDirection(centring, products, scaleProduct, direction)) return false;
+    const double length = kShareOfStep * longestStep(direction);
+    if (!(length > kSmallestStep)) return false;
+    addTo(s.values, length, direction.values);
+    addTo(s.slacks, length, direction.slacks);
+    addTo(s.prices, length, direction.prices);
+    s.scale += length * direction.scale;
+    s.partner += length * direction.partner;
+    return s.scale > 0;
+  }
+
+  const BalancedProgram program_;
+  RunWatch& watch_;
+  Progress& now_;
+  std::vector<PlacedCone> cones_;
+  int degree_ = 0;
+  std::unique_ptr<SymmetricFactors> factors_;
+  size_t firstSquare_ = 0;  // of the factors' values: those that the cones change
+
+  State state_;
+  Vector curvature_, priceSum_,
+      activity_;  // P x, the matrix times prices, and times values with slacks added
+  double square_ = 0, linear_ = 0, worth_ = 0;
+  Vector columnResidual_, rowResidual_;
+  double gapResidual_ = 0;
+  Vector unitValues_, unitPrices_;
+  double scaleSlope_ = 0;
+  double bestError_ = std::numeric_limits<double>::infinity();
+  ConePoint result_;
+};
+
+}  // namespace
+
+ConePoint solveConeProgram(const ConeProgram& program, RunWatch& watch, Progress& now) {
+  return InteriorMethod(program, watch, now).run();
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <optional>
+
+#include "links/nimba/conic/cone_program.h"
+#include "links/nimba/row_terms.h"
+
+namespace karst::nimba {
+
+// A continuous problem with linear rows, convex quadratic ones, cones and semidefinite matrices, written for
+// solveConeProgram. Its columns are the problem's own.
+class ConicForm {
+ public:
+  // Nothing where a row or the objective fits in no cone.
+  static std::optional<ConicForm> write(const ModelData& data);
+
+  const ConeProgram& program() const { return program_; }
+  // Duals and reduced costs in the problem's own terms.
+  void takePrices(const ConePoint& point, Solution& solution) const;
+  // By how much the values miss the cones, which hold the point's slacks.
+  double missingBy(const ConePoint& point) const;
+
+ private:
+  // A row of the program: its slack is rhs - terms. `share` of its price belongs to `owner`, a row of the
+  // problem, or behind those a column's bound.
+  struct Row {
+    std::vector<LinearTerm> terms;
+    double rhs = 0;
+    int owner = -1;
+    double share = 0;
+  };
+  // The row's own limit lies inside a square: moving it moves the first slack of its cone by as much as this
+  // share, divided by that slack.
+  struct SquaredLimit {
+    int row, first;
+    double share;
+  };
+
+  explicit ConicForm(const ModelData& data) : data_(data) {}
+  bool writeRows();
+  void writeLinearRows();
+  void writeBounds();
+  bool writeQuadraticRow(std::span<const QuadraticTerm> terms);
+  bool writeConeRow(std::span<const QuadraticTerm> terms, double sign);
+  bool writeConvexRow(std::span<const QuadraticTerm> terms, double sign);
+  void writeCone(const Cone& cone);
+  void writeMatrix(const SemidefiniteMatrix& matrix);
+  void addCone(ConeKind kind, int size, std::vector<Row> rows);
+  void finish();
+
+  const ModelData& data_;
+  ConeProgram program_;
+  std::vector<Row> equations_, limits_, rows_;
+  std::vector<std::vector<LinearTerm>> linear_;  // of the problem's rows
+  std::vector<SquaredLimit> squared_;
+};
+
+}  // namespace karst::nimba

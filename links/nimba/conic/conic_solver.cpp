@@ -1,0 +1,278 @@
+#include "links/nimba/conic/conic_solver.h"
+
+#include <algorithm>
+#include <cmath>
+#include <queue>
+
+#include "links/nimba/conic/conic_form.h"
+#include "links/nimba/discrete_form.h"
+#include "links/nimba/local_solver.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/search_process.h"
+#include "links/nimba/solver_turn.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double kAtBound = 1e-8;       // a value this close to a bound, relative to it, stands there
+constexpr double kBetter = 1e-7;        // a solution counts when it is better by this share
+constexpr int kNodesBetweenTries = 20;  // at rounding
+
+// Solves the continuous problem of `data`.
+int solveRelaxed(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution) {
+  solution = {};
+  solution.solved = true;
+  solution.status = NB_STATUS_UNKNOWN;
+  for (int j = 0; j < data.columns; ++j)
+    if (data.lower[j] > data.upper[j]) {
+      solution.status = NB_STATUS_INFEASIBLE;
+      return NB_OK;
+    }
+  const std::optional<ConicForm> form = ConicForm::write(data);
+  if (!form) return NB_ERR_NOT_CONVEX;
+  const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
+  if (!turn) return watch.reason();
+  ConePoint point = solveConeProgram(form->program(), watch, model.progress);
+  solution.barrierIterations = point.iterations;
+  if (point.outcome == ConeOutcome::Infeasible) {
+    solution.status = NB_STATUS_INFEASIBLE;
+    return NB_OK;
+  }
+  if (point.outcome == ConeOutcome::Unbounded) {
+    // The proof says nothing about whether there is a feasible point.
+    ConeProgram anyPoint = form->program();
+    std::fill(anyPoint.cost.begin(), anyPoint.cost.end(), 0.0);
+    anyPoint.quadratic.clear();
+    point = solveConeProgram(anyPoint, watch, model.progress);
+    solution.barrierIterations += point.iterations;
+    solution.status = point.outcome == ConeOutcome::Infeasible ? NB_STATUS_INFEASIBLE
+                      : point.outcome == ConeOutcome::Failed   ? NB_STATUS_INFEASIBLE_OR_UNBOUNDED
+                                                               : NB_STATUS_UNBOUNDED;
+    if (solution.status != NB_STATUS_UNBOUNDED) return watch.reason();
+  }
+  if (point.outcome == ConeOutcome::Failed)
+    return watch.reason() != NB_OK ? watch.reason() : int{NB_ERR_SOLVER};
+
+  for (int j = 0; j < data.columns; ++j)
+    for (const double bound : {data.lower[j], data.upper[j]})
+      if (std::abs(point.values[j] - bound) <= kAtBound * std::max(1.0, std::abs(bound)))
+        point.values[j] = bound;
+  solution.primal = point.values;
+  describePoint(model, data, solution);
+  form->takePrices(point, solution);
+  solution.infeasibility = std::max(solution.infeasibility, form->missingBy(point));
+  solution.bound = data.sense * point.bound + data.constant;
+  if (solution.status != NB_STATUS_UNBOUNDED)
+    solution.status = point.outcome == ConeOutcome::Optimal ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
+  return NB_OK;
+}
+
+// Branch and bound on the continuous problems. It goes down at once where the relaxed values point, and comes
+// back to the node with the best bound.
+class ConicSearch {
+ public:
+  ConicSearch(NBmodel& model, ModelData data, RunWatch& watch, Solution& best)
+      : model_(model),
+        data_(std::move(data)),
+        watch_(watch),
+        best_(best),
+        tolerance_(realParameter(model, Parameter::IntegerTolerance)) {
+    if (intParameter(model, Parameter::UseMipHurdle))
+      cutoff_ = data_.sense * (realParameter(model, Parameter::MipHurdle) - data_.constant);
+  }
+
+  int run() {
+    open_.push({-NB_INFINITY, data_.lower, data_.upper});
+    while (!open_.empty()) {
+      Node node = open_.top();
+      open_.pop();
+      if (node.bound >= limit()) {  // so are all others
+        open_ = {};
+        break;
+      }
+      showProgress(node.bound);
+      if (watch_.shallStop()) {
+        open_.push(std::move(node));
+        break;
+      }
+      if (const int code = descend(std::move(node)); code != NB_OK) return code;
+      if (best_.status == NB_STATUS_UNBOUNDED) return NB_OK;
+    }
+    finish();
+    return watch_.reason();
+  }
+
+ private:
+  struct Node {
+    double bound;  // of the minimised objective, without its constant
+    std::vector<double> lower, upper;
+    bool operator<(const Node& other) const { return bound > other.bound; }
+  };
+
+  double valueOf(double objective) const { return data_.sense * (objective - data_.constant); }
+  // What a node's bound must stay below to be looked at.
+  double limit() const {
+    if (isInfinite(cutoff_)) return cutoff_;
+    double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap),
+                          kBetter * std::max(1.0, std::abs(cutoff_)));
+    if (watch_.secondsUsed() > realParameter(model_, Parameter::MipRelativeAfter))
+      gap = std::max(gap, realParameter(model_, Parameter::MipRelativeGap) * std::abs(cutoff_));
+    return cutoff_ - gap;
+  }
+
+  int solveNode(const Node& node, Solution& relaxed) {
+    data_.lower = node.lower;
+    data_.upper = node.upper;
+    const int code = solveRelaxed(model_, data_, watch_, relaxed);
+    best_.barrierIterations += relaxed.barrierIterations;
+    return code;
+  }
+
+  // From a node down to where nothing is left to decide, or nothing can be gained.
+  int descend(Node node) {
+    for (;;) {
+      ++best_.nodes;
+      Solution relaxed;
+      const int code = solveNode(node, relaxed);
+      if (watch_.reason() != NB_OK) {
+        open_.push(std::move(node));
+        return NB_OK;
+      }
+      if (code != NB_OK && code != NB_ERR_SOLVER) return code;
+      if (relaxed.status == NB_STATUS_INFEASIBLE) return NB_OK;
+      if (relaxed.status == NB_STATUS_UNBOUNDED) return judgeUnbounded();
+      if (relaxed.status == NB_STATUS_OPTIMAL) node.bound = std::max(node.bound, valueOf(relaxed.bound));
+      if (node.bound >= limit()) return NB_OK;
+
+      const int column = columnToBranch(node, relaxed.primal);
+      if (column < 0) {
+        if (relaxed.primal.empty() || !tryRounded(node, relaxed.primal))
+          skipped_ = std::min(skipped_, node.bound);
+        return NB_OK;
+      }
+      if (best_.nodes % kNodesBetweenTries == 1 && !relaxed.primal.empty()) tryRounded(node, relaxed.primal);
+      const double value =
+          relaxed.primal.empty() ? (node.lower[column] + node.upper[column]) / 2 : relaxed.primal[column];
+      const double below = std::clamp(std::floor(value), node.lower[column], node.upper[column] - 1);
+      Node other = node;
+      const bool up = value - below > 0.5;
+      (up ? other.upper : node.upper)[column] = below;
+      (up ? node.lower : other.lower)[column] = below + 1;
+      open_.push(std::move(other));
+    }
+  }
+
+  // The integer column whose value is farthest from whole, among those of the highest priority; -1 when all
+  // are whole. Without values, the first one that isn't fixed.
+  int columnToBranch(const Node& node, const std::vector<double>& values) const {
+    int chosen = -1;
+    double farthest = 0, priority = 0;
+    for (int j = 0; j < data_.columns; ++j) {
+      if (data_.columnType[j] == 'C' || node.upper[j] - node.lower[j] < 0.5) continue;
+      if (values.empty()) {
+        if (isInfinite(node.lower[j]) || isInfinite(node.upper[j])) continue;
+        return j;
+      }
+      const double distance = std::abs(values[j] - std::round(values[j]));
+      if (distance <= tolerance_) continue;
+      const double own = j < static_cast<int>(data_.priorities.size()) ? data_.priorities[j] : 0;
+      if (chosen >= 0 && (own < priority || (own == priority && distance <= farthest))) continue;
+      chosen = j;
+      farthest = distance;
+      priority = own;
+    }
+    return chosen;
+  }
+
+  // Solves for the continuous columns with the others rounded. False when that leads to no solution.
+  bool tryRounded(const Node& node, const std::vector<double>& values) {
+    Node fixed = node;
+    for (int j = 0; j < data_.columns; ++j)
+      if (data_.columnType[j] != 'C')
+        fixed.lower[j] = fixed.upper[j] = std::clamp(std::round(values[j]), node.lower[j], node.upper[j]);
+    Solution solution;
+    if (solveNode(fixed, solution) != NB_OK ||
+        (solution.status != NB_STATUS_OPTIMAL && solution.status != NB_STATUS_FEASIBLE))
+      return false;
+    if (valueOf(solution.objective) < cutoff_) keep(std::move(solution));
+    return true;
+  }
+
+  void keep(Solution solution) {
+    cutoff_ = valueOf(solution.objective);
+    solution.integer = true;
+    solution.status = NB_STATUS_FEASIBLE;
+    solution.nodes = best_.nodes;
+    solution.barrierIterations = best_.barrierIterations;
+    solution.primal.resize(model_.data.columns);
+    solution.reducedCost.resize(model_.data.columns);
+    solution.slack.resize(model_.data.rows);
+    solution.dual.resize(model_.data.rows);
+    best_ = std::move(solution);
+    model_.progress.best = best_.objective;
+    if (!model_.mipCallback) return;
+    std::vector<double> shown = best_.primal;
+    if (model_.mipCallback(&model_, model_.mipCallbackData, best_.objective, shown.data()) < 0)
+      watch_.stop(NB_ERR_INTERRUPTED);
+  }
+
+  // Some direction improves for ever; the answer is that, if there is an integer point at all.
+  int judgeUnbounded() {
+    ModelData anyPoint = data_;
+    std::fill(anyPoint.cost.begin(), anyPoint.cost.end(), 0.0);
+    std::erase_if(anyPoint.quadratic, [](const QuadraticTerm& term) { return term.row < 0; });
+    Solution found;
+    found.status = NB_STATUS_UNKNOWN;
+    const int code = ConicSearch(model_, std::move(anyPoint), watch_, found).run();
+    if (found.primal.empty()) return code;
+    best_ = std::move(found);
+    describePoint(model_, model_.data, best_);
+    best_.status = NB_STATUS_UNBOUNDED;
+    return code;
+  }
+
+  void showProgress(double bound) {
+    Progress& now = model_.progress;
+    now.steps = best_.nodes;
+    now.active = static_cast<int>(open_.size());
+    now.bound = data_.sense * bound + data_.constant;
+  }
+
+  void finish() {
+    const double open = std::min(skipped_, open_.empty() ? NB_INFINITY : open_.top().bound);
+    const bool finished = isInfinite(open) || open >= limit();
+    if (best_.primal.empty()) {
+      if (open_.empty() && isInfinite(skipped_)) best_.status = NB_STATUS_INFEASIBLE;
+      return;
+    }
+    best_.status = finished ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
+    best_.bound = finished ? best_.objective : data_.sense * open + data_.constant;
+  }
+
+  NBmodel& model_;
+  ModelData data_;
+  RunWatch& watch_;
+  Solution& best_;
+  const double tolerance_;
+  double cutoff_ = NB_INFINITY;
+  double skipped_ = NB_INFINITY;  // the best bound of nodes that couldn't be solved
+  std::priority_queue<Node> open_;
+};
+
+}  // namespace
+
+int solveConic(NBmodel& model, RunWatch& watch, Solution& solution) {
+  return solveRelaxed(model, model.data, watch, solution);
+}
+
+int searchConic(NBmodel& model, RunWatch& watch, Solution& solution) {
+  solution = {};
+  solution.solved = solution.integer = true;
+  solution.status = NB_STATUS_UNKNOWN;
+  ModelData data;
+  if (!writeOutDiscrete(model, data)) return NB_ERR_MEMORY;
+  if (!writeOutSets(data)) return NB_ERR_SET_BOUND;
+  return ConicSearch(model, std::move(data), watch, solution).run();
+}
+
+}  // namespace karst::nimba
