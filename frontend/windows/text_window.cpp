@@ -97,7 +97,7 @@ TextWindow::TextWindow(MainWindow& main, WindowKind kind)
   connect(&colourCheck_, &QTimer::timeout, this, &TextWindow::updateColours);
   connect(editor_->document(), &QTextDocument::contentsChanged, this, [this] {
     colourCheck_.start(0);
-    emit textChanged();
+    ++textVersion_;
   });
 
   setBaseName(nameOfNewWindow(main));

@@ -5,6 +5,7 @@
 
 #include "frontend/core/text_files.h"
 #include "frontend/windows/document_window.h"
+#include "frontend/windows/look_dialog.h"
 
 class QSplitter;
 
@@ -35,6 +36,14 @@ class TextWindow : public DocumentWindow {
   bool save();                     ///< false = not saved: cancelled, or failed with a message
   bool saveAs();                   ///< asks for a name
 
+  int textVersion() const { return textVersion_; }  ///< another one after each change
+
+  /// What the user chose last for runs of this model.
+  struct RunChoices {
+    int scenario = 1;
+    LineRange lines;
+  } runChoices;
+
   TextEditor& editor() const { return *editor_; }
 
   /// Who makes the outline beside a model's text; to be told before the first window opens.
@@ -51,9 +60,6 @@ class TextWindow : public DocumentWindow {
   std::optional<CaretPlace> caret() const override;
   std::optional<bool> canDo(CommandId id) const override;
   void carryOut(CommandId id) override;
-
- signals:
-  void textChanged();
 
  protected:
   void closeEvent(QCloseEvent* event) override;
@@ -79,6 +85,7 @@ class TextWindow : public DocumentWindow {
   QWidget* outline_ = nullptr;
   QTimer colourCheck_;  ///< soon after a change
   bool isJustLoaded_ = false;
+  int textVersion_ = 0;
 };
 
 /// Lets the main window make windows for all kinds of texts.

@@ -1,0 +1,245 @@
+#include "frontend/windows/model_runs.h"
+
+#include <QFile>
+#include <QFileDialog>
+#include <QInputDialog>
+#include <limits>
+#include <memory>
+
+#include "frontend/core/engine_output.h"
+#include "frontend/windows/look_dialog.h"
+#include "frontend/windows/main_window.h"
+#include "frontend/windows/text_editor.h"
+#include "frontend/windows/text_window.h"
+
+namespace karst {
+namespace {
+
+// What SOLVER does; the numbers are the engine's.
+enum Operation {
+  SolveModel = 0,
+  ListModel = 1,
+  WriteMps = 3,
+  CountModel = 4,
+  GenerateModel = 5,
+  WriteMpi = 7,
+  ListDual = 12,
+  ListEquivalent = 16,
+  ListScenario = 19,
+  ListNonlinearRows = 22,
+};
+
+// Items of the engine's state.
+constexpr int SHOWS_STATUS = 35, ROW_SYNTAX = 72;
+
+constexpr char GENERATOR_STARTS[] = "Initiating model generator...";
+
+void callSolver(EngineCalls& engine, int operation, bool withOutline, int scenario,
+                const QByteArray& file = {}) {
+  const int none = 0, freshClock = 1, outline = withOutline ? 1 : 0;
+  SOLVER(engine.pool, engine.state, &operation, &none, &none, &outline, &scenario, file.constData(),
+         int(file.size()), &freshClock);
+}
+
+/// The text as the engine reads it.
+std::string modelText(const TextWindow& model) {
+  return model.text().remove(StyledText::OBJECT).replace('\n', "\r\n").toStdString();
+}
+
+}  // namespace
+
+ModelRuns::ModelRuns(MainWindow& main) : QObject(&main), main_(main) {
+  using enum CommandId;
+  const struct {
+    CommandId command;
+    Operation operation;
+    WindowKind report;
+  } listings[] = {
+      {GenerateDisplay, ListModel, WindowKind::GeneratedModel},
+      {GenerateOnly, GenerateModel, WindowKind::PlainText},
+      {NonlinearRows, ListNonlinearRows, WindowKind::NonlinearRows},
+      {DualModel, ListDual, WindowKind::DualModel},
+      {ExplicitDeteq, ListEquivalent, WindowKind::DeterministicEquivalent},
+  };
+  for (const auto& each : listings)
+    main.handle(each.command, [this, each] { list(each.operation, each.report); });
+  main.handle(
+      Solve, [this] { solve(); }, [this] { return main_.engine().isSolving(); });
+  main.handle(ScenarioModel, [this] { showScenario(); });
+  main.handle(ModelStatistics, [this] { showStatistics(); });
+  main.handle(Look, [this] { look(); });
+  main.handle(ExportMps, [this] { exportModel(WriteMps, "MPS", WindowKind::GeneratedModel); });
+  main.handle(ExportMpi, [this] { exportModel(WriteMpi, "MPI", WindowKind::PlainText); });
+  main.handle(Debug, [this] {
+    if (TextWindow* model = modelOnTop())
+      runWithStatus(*model, GENERATOR_STARTS, WindowKind::DebugReport, [](EngineCalls& engine) {
+        const int none = 0;
+        DODEBUG(engine.pool, engine.state, &none, &none, &none);
+      });
+  });
+  main.handle(Range, [this] {
+    if (TextWindow* model = modelOnTop())
+      run(*model, WindowKind::RangeReport, [](EngineCalls& engine) { DORANGE(engine.pool, engine.state); });
+  });
+  connect(&main, &MainWindow::topWindowChanged, this, &ModelRuns::followTopWindow);
+}
+
+TextWindow* ModelRuns::modelOnTop() const {
+  auto* top = qobject_cast<TextWindow*>(main_.topWindow());
+  return top && isModel(top->kind()) ? top : nullptr;
+}
+
+TextWindow* ModelRuns::lastModel() const {
+  return lastModel_;
+}
+
+void ModelRuns::forgetModel() {
+  loadedModel_ = nullptr;
+}
+
+void ModelRuns::followTopWindow() {
+  auto* top = qobject_cast<TextWindow*>(main_.topWindow());
+  if (top == lastTop_) return;
+  // Commands typed in the command window work on the model that was on top before, and may load another one.
+  if (lastTop_ && lastTop_->kind() == WindowKind::CommandWindow) forgetModel();
+  const bool commandsFollow = top && top->kind() == WindowKind::CommandWindow;
+  if (commandsFollow && lastTop_ && isModel(lastTop_->kind()) && !main_.engine().isBusy())
+    main_.engine().run(readingModel(*lastTop_));
+  lastTop_ = top;
+}
+
+ModelRuns::Work ModelRuns::readingModel(const TextWindow& model) {
+  const int rowSyntax = model.kind() == WindowKind::RowSyntaxModel;
+  if (loadedModel_ == &model && loadedVersion_ == model.textVersion())
+    return [rowSyntax](EngineCalls& engine) { engine.setItem(ROW_SYNTAX, rowSyntax); };
+  loadedModel_ = &model;
+  loadedVersion_ = model.textVersion();
+  return [rowSyntax, text = modelText(model)](EngineCalls& engine) {
+    const int size = int(text.size());
+    engine.setItem(ROW_SYNTAX, rowSyntax);
+    LOADMODEL(engine.pool, engine.state, text.c_str(), size, &size);
+  };
+}
+
+bool ModelRuns::canRun(const TextWindow& model) {
+  if (!main_.isEngineFree()) return false;
+  if (!model.isEmpty()) return true;
+  main_.showError(FrontEndError::NothingToSolve);
+  return false;
+}
+
+bool ModelRuns::run(TextWindow& model, WindowKind report, Work work, std::function<void()> done) {
+  if (!canRun(model)) return false;
+  lastModel_ = &model;
+  const auto text = std::make_shared<std::string>();
+  main_.engine().run(
+      [text, read = readingModel(model), work = std::move(work)](EngineCalls& engine) {
+        const EngineOutput::Capture capture(engine.output);
+        read(engine);
+        work(engine);
+        *text = capture.text();
+      },
+      [this, text, report, name = model.baseName(), done = std::move(done)] {
+        main_.unlockMessage();
+        showReport(report, name, QString::fromStdString(*text));
+        if (done) done();
+      });
+  return true;
+}
+
+bool ModelRuns::runWithStatus(TextWindow& model, const QString& message, WindowKind report, Work work,
+                              std::function<void()> done) {
+  if (!canRun(model)) return false;
+  main_.lockMessage(message);
+  emit started(model.baseName());
+  return run(model, report, std::move(work), std::move(done));
+}
+
+bool ModelRuns::generate(TextWindow& model, Work work, std::function<void()> done) {
+  return runWithStatus(
+      model, GENERATOR_STARTS, WindowKind::PlainText,
+      [withOutline = model.isOutlineShown(), work = std::move(work)](EngineCalls& engine) {
+        callSolver(engine, GenerateModel, withOutline, 0);
+        work(engine);
+      },
+      std::move(done));
+}
+
+void ModelRuns::showReport(WindowKind kind, const QString& modelName, const QString& text) {
+  if (text.trimmed().isEmpty()) return;
+  auto* report = qobject_cast<TextWindow*>(main_.newWindow(kind));
+  if (!report) return main_.showError(FrontEndError::NoNewWindow);
+  report->setBaseName(modelName);
+  report->setText(text);
+}
+
+void ModelRuns::solve() {
+  if (main_.engine().isSolving()) return emit interruptWanted();
+  TextWindow* model = modelOnTop();
+  if (!model) return;
+  runWithStatus(*model, "Initiating solver...", WindowKind::SolutionReport,
+                [withOutline = model->isOutlineShown(), scenario = model->runChoices.scenario](
+                    EngineCalls& engine) { callSolver(engine, SolveModel, withOutline, scenario); });
+}
+
+void ModelRuns::list(int operation, WindowKind report) {
+  TextWindow* model = modelOnTop();
+  if (!model) return;
+  runWithStatus(*model, GENERATOR_STARTS, report,
+                [operation, withOutline = model->isOutlineShown(), scenario = model->runChoices.scenario](
+                    EngineCalls& engine) { callSolver(engine, operation, withOutline, scenario); });
+}
+
+void ModelRuns::showScenario() {
+  TextWindow* model = modelOnTop();
+  if (!model) return;
+  bool isChosen = false;
+  const int scenario =
+      QInputDialog::getInt(&main_, "Generate Scenario", "Scenario Index:", model->runChoices.scenario, 1,
+                           std::numeric_limits<int>::max(), 1, &isChosen);
+  if (!isChosen) return;
+  model->runChoices.scenario = scenario;
+  list(ListScenario, WindowKind::ScenarioModel);
+}
+
+void ModelRuns::exportModel(int operation, const QString& format, WindowKind report) {
+  TextWindow* model = modelOnTop();
+  if (!model || !canRun(*model)) return;
+  const QString extension = format.toLower();
+  QFileDialog dialog(&main_, "Export " + format + " File...", {}, format + " Files (*." + extension + ")");
+  dialog.setAcceptMode(QFileDialog::AcceptSave);
+  dialog.setDefaultSuffix(extension);
+  if (dialog.exec() != QDialog::Accepted) return;
+  const QByteArray file = QFile::encodeName(dialog.selectedFiles().value(0));
+  runWithStatus(*model, GENERATOR_STARTS, report,
+                [operation, file](EngineCalls& engine) { callSolver(engine, operation, false, 1, file); });
+}
+
+void ModelRuns::showStatistics() {
+  TextWindow* model = modelOnTop();
+  if (!model) return;
+  run(*model, WindowKind::Statistics, [](EngineCalls& engine) {
+    // The status window has nothing to show when the model is generated already.
+    const int showsStatus = engine.integerItem(SHOWS_STATUS);
+    if (!NEEDTOGENERATE(engine.pool, engine.state)) engine.setItem(SHOWS_STATUS, 0);
+    callSolver(engine, CountModel, false, 1);
+    engine.setItem(SHOWS_STATUS, showsStatus);
+  });
+}
+
+void ModelRuns::look() {
+  TextWindow* model = modelOnTop();
+  if (!model || !canRun(*model)) return;
+  LineRange& range = model->runChoices.lines;
+  LookDialog dialog(main_, range, model->editor().blockCount());
+  if (dialog.exec() != QDialog::Accepted) return;
+  range = dialog.range();
+  run(*model, WindowKind::Formulation, [range](EngineCalls& engine) {
+    const int first = range.isWhole ? 1 : range.first;
+    const int last = range.isWhole ? std::numeric_limits<int>::max() : range.last;
+    const int no = 0, yes = 1;
+    LOOK2(engine.pool, engine.state, &first, &last, &no, "", 0, &no, &no, &yes, &no);
+  });
+}
+
+}  // namespace karst

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <QObject>
+#include <QPointer>
+#include <functional>
+
+#include "frontend/core/engine_thread.h"
+#include "frontend/core/window_kinds.h"
+
+namespace karst {
+
+class MainWindow;
+class TextWindow;
+
+/// Has the engine work on the models in the windows and shows what it reports.
+class ModelRuns : public QObject {
+  Q_OBJECT
+
+ public:
+  using Work = EngineThread::Work;
+
+  explicit ModelRuns(MainWindow& main);
+
+  TextWindow* modelOnTop() const;  ///< null when another kind of window is there
+  TextWindow* lastModel() const;   ///< of the last run; null when it was closed
+
+  /// Has the engine read the model, unless it has it already, and then carries out `work`. What that writes
+  /// opens as a report, then comes `done`. False, after a message, when the engine is busy or the model
+  /// empty.
+  bool run(TextWindow& model, WindowKind report, Work work, std::function<void()> done = {});
+
+  /// Generates the model, as the status window shows, before the same.
+  bool generate(TextWindow& model, Work work, std::function<void()> done);
+
+  /// The engine may have got another model than that of a window.
+  void forgetModel();
+
+ signals:
+  void started(const QString& modelName);  ///< a run whose progress the status window shows
+  void interruptWanted();                  ///< Solve was chosen while a solver runs
+
+ private:
+  void solve();
+  bool runWithStatus(TextWindow& model, const QString& message, WindowKind report, Work work,
+                     std::function<void()> done = {});
+  void list(int operation, WindowKind report);
+  void exportModel(int operation, const QString& format, WindowKind report);
+  void showStatistics();
+  void showScenario();
+  void look();
+  void showReport(WindowKind kind, const QString& modelName, const QString& text);
+  bool canRun(const TextWindow& model);
+  Work readingModel(const TextWindow& model);
+  void followTopWindow();
+
+  MainWindow& main_;
+  QPointer<TextWindow> lastModel_;
+  QPointer<TextWindow> lastTop_;
+  QPointer<const TextWindow> loadedModel_;  ///< whose text the engine has
+  int loadedVersion_ = 0;                   ///< of that text
+};
+
+}  // namespace karst
