@@ -1,0 +1,189 @@
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <sstream>
+#include <string>
+#include <string_view>
+
+#include "engine/commands/command_table.h"
+#include "engine/kernel/message_numbers.h"
+
+// write_pages FROM TO: copies the pages of the manual. A line "<!-- list: NAME -->" becomes a list made from
+// the program's own tables.
+
+namespace karst {
+namespace {
+
+/// Text between backquotes, in a cell of a table.
+std::string code(std::string_view text) {
+  std::string result = "`";
+  for (const char c : text) result += c == '|' ? std::string("\\|") : std::string(1, c);
+  return result + '`';
+}
+
+void startTable(std::ostream& page) {
+  page << "| | |\n|---|---|\n";
+}
+
+void listFunctions(std::ostream& page) {
+  const auto startGroup = [&](std::string_view menu) {
+    std::string name(menu);
+    if (const std::size_t part = name.find('|'); part != std::string::npos) name.replace(part, 1, ": ");
+    page << "\n## " << name << "\n\n";
+    startTable(page);
+  };
+  const auto list = [&](std::string_view form, std::string_view purpose) {
+    page << "| " << code(form) << " | " << purpose << " |\n";
+  };
+#define CATEGORY(menu, heading) startGroup(menu);
+#define PASTED(form, purpose) list(form, purpose);
+#define LISTED PASTED
+#include "engine/commands/function_list.def"
+#undef CATEGORY
+#undef PASTED
+#undef LISTED
+}
+
+std::string_view helpText(Command command) {
+#define HELP_TEXT(name, text) \
+  if (command == Command::name) return text;
+#include "engine/commands/help_texts.def"
+#undef HELP_TEXT
+  return {};
+}
+
+/// A help text with its indented lines as code.
+std::string withCode(std::string_view text) {
+  std::string result;
+  for (bool lineStarts = true; const char c : text) {
+    if (lineStarts && c == ' ') result += ' ';
+    result += c;
+    lineStarts = c == '\n';
+  }
+  return result;
+}
+
+/// What HELP says, without its first line when that only repeats the command's name.
+void listCommands(std::ostream& page) {
+  for (std::size_t category = 0; category < categoryNames.size(); ++category) {
+    page << "\n## " << categoryNames[category] << '\n';
+    for (const CommandEntry& entry : commandTable) {
+      if (static_cast<std::size_t>(entry.category) != category + 1) continue;
+      std::string_view text = helpText(entry.command);
+      if (const std::size_t end = text.find(" command:\n\n"); end != text.npos) text.remove_prefix(end + 11);
+      if (entry.command == Command::MODEL) text = text.substr(0, text.find("\n\nThese functions"));
+      page << "\n### " << entry.keyword << "\n\n" << withCode(text) << '\n';
+    }
+  }
+}
+
+void listOptions(std::ostream& page) {
+  page << "| | default | from | to | |\n|---|---|---|---|---|\n";
+  const auto list = [&](std::string_view name, std::string_view value, std::string_view least,
+                        std::string_view most, std::string_view text) {
+    if (text.empty()) return;
+    page << "| `" << name << "` | " << value << " | " << least << " | " << (most == "NONE" ? "" : most)
+         << " | " << text << " |\n";
+  };
+#define INTEGER_OPTION(number, name, value, least, most, text, ...) list(#name, #value, #least, #most, text);
+#define REAL_OPTION INTEGER_OPTION
+#define FLAGGED_OPTION(number, name, value, least, most, text, ...) list(#name, "none", #least, #most, text);
+#define CODED_OPTION INTEGER_OPTION
+#include "engine/kernel/options.def"
+#undef INTEGER_OPTION
+#undef REAL_OPTION
+#undef FLAGGED_OPTION
+#undef CODED_OPTION
+}
+
+std::string_view adviceOn(int message) {
+#define ADVICE(name, text) \
+  if (message == msg::name) return text;
+#include "docs/manual/message_advice.def"
+#undef ADVICE
+  return {};
+}
+
+/// Lines of a message, with "..." where it names something of the model.
+std::string shownText(std::string_view text) {
+  std::string result;
+  bool argument = false;
+  for (const char c : text) {
+    if (c == '{') result += " ...";
+    argument = c == '{' || (argument && c != '}');
+    if (!argument && c != '}') result += c;
+  }
+  return result;
+}
+
+void listMessages(std::ostream& page) {
+  int last = -1;
+  const auto endLast = [&] {
+    if (last >= 0) page << "```\n\n" << adviceOn(last) << '\n';
+  };
+  const auto start = [&](int number, std::string_view text) {
+    endLast();
+    page << "\n## " << number << "\n\n```\n" << shownText(text) << '\n';
+    last = number;
+  };
+#define MESSAGE(number, name, ending, text) start(number, text);
+#define MESSAGE_ONCE MESSAGE
+#define MESSAGE_IF(number, name, ending, condition, text) start(number, text);
+#define ALSO(number, ending, text) page << shownText(text) << '\n';
+#define ALSO_IF(...)
+#define NO_TEXT(...)
+#include "engine/kernel/messages.def"
+#undef MESSAGE
+#undef MESSAGE_ONCE
+#undef MESSAGE_IF
+#undef ALSO
+#undef ALSO_IF
+#undef NO_TEXT
+  endLast();
+}
+
+bool writeList(std::string_view name, std::ostream& page) {
+  constexpr struct {
+    std::string_view name;
+    void (*write)(std::ostream&);
+  } lists[] = {{"functions", listFunctions},
+               {"commands", listCommands},
+               {"options", listOptions},
+               {"messages", listMessages}};
+  for (const auto& list : lists) {
+    if (list.name != name) continue;
+    list.write(page);
+    return true;
+  }
+  return false;
+}
+
+bool writePage(const std::filesystem::path& from, const std::filesystem::path& to) {
+  constexpr std::string_view start = "<!-- list: ", end = " -->";
+  std::ifstream source(from);
+  std::ofstream page(to);
+  for (std::string line; std::getline(source, line);) {
+    if (!line.starts_with(start)) {
+      page << line << '\n';
+    } else if (!writeList(
+                   std::string_view(line).substr(start.size(), line.size() - start.size() - end.size()),
+                   page)) {
+      std::cerr << from.string() << ": no such list: " << line << '\n';
+      return false;
+    }
+  }
+  return page.flush().good();
+}
+
+}  // namespace
+}  // namespace karst
+
+int main(int, char** arguments) {
+  const std::filesystem::path from = arguments[1], to = arguments[2];
+  std::filesystem::create_directories(to);
+  for (const auto& entry : std::filesystem::directory_iterator(from))
+    if (entry.path().extension() == ".md" && !karst::writePage(entry.path(), to / entry.path().filename()))
+      return 1;
+  return 0;
+}
