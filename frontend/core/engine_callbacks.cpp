@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <span>
 
@@ -16,11 +17,17 @@ EngineHost& host() {
   return EngineHost::current();
 }
 
-enum Item { InputUnit = 15, ErrorsInDialog = 41 };
+enum Item { InputUnit = 15, ErrorsInDialog = 41, SolveDepth = 85, SemidefiniteRows = 86, InCalculation = 89 };
 constexpr int SCRIPT_UNIT = -32000;
 
 bool showsErrors() {
   return host().calls.integerItem(ErrorsInDialog) != 0;
+}
+
+/// The windows can't ask while the engine works.
+void noteDepth() {
+  const karst::EngineCalls& calls = host().calls;
+  host().solvesInCalculation = calls.integerItem(SolveDepth) > 1 && calls.integerItem(InCalculation) != 0;
 }
 
 /// Copies a text into the engine's buffer, with a NUL at its end; returns its length.
@@ -195,7 +202,10 @@ int UPDATESOLVEBUTTONS(const int*) {
 // --- the status window
 
 int STATUPD(int*, const int* code, const int* value) {
-  constexpr int run = 0, begins = 0;
+  constexpr int run = 0, begins = 0, modelClass = 8;
+  noteDepth();
+  if (std::abs(*code) == modelClass)
+    host().status.semidefiniteRows(host().calls.integerItem(SemidefiniteRows));
   if (*code != run) {
     host().status.figure(*code, *value);
     return 1;
@@ -211,6 +221,7 @@ int STATUPD(int*, const int* code, const int* value) {
 
 int WATSUPGEN(int*, int* counters, const double* values) {
   constexpr int hostInterrupt = 5;
+  noteDepth();
   counters[hostInterrupt] = host().interrupt;
   host().status.progress(counters, values);
   return 1;

@@ -48,6 +48,7 @@ struct EngineHost {
   bool hasWaited = false;  ///< for a command: before the first one, no figures are worth showing
   std::atomic<int> interrupt = 0;
   std::atomic<bool> isSolving = false;
+  std::atomic<bool> solvesInCalculation = false;
 };
 
 }  // namespace karst

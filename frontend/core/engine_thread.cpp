@@ -53,9 +53,19 @@ EngineThread::~EngineThread() {
 void EngineThread::readSettings(const QString& folder1, const QString& folder2) {
   const int size = FOLDER_SIZE;
   int found = 0, status = 0;
+  folders_[0] = folder1.toLocal8Bit().toStdString();
+  folders_[1] = folder2.toLocal8Bit().toStdString();
   WNDPARAM(host_->calls.state);
-  GETCONFIG(host_->calls.state, folder1.toLocal8Bit().constData(), size, folder2.toLocal8Bit().constData(),
-            size, &size, &found, &status);
+  GETCONFIG(host_->calls.state, folders_[0].c_str(), size, folders_[1].c_str(), size, &size, &found, &status);
+}
+
+bool EngineThread::writeSettings() {
+  const int size = FOLDER_SIZE;
+  int status = -1;
+  ask([&](EngineCalls& engine) {
+    PUTCONFIG(engine.state, folders_[0].c_str(), size, folders_[1].c_str(), size, &size, &status);
+  });
+  return status == 0;
 }
 
 bool EngineThread::takeMemory() {
@@ -98,6 +108,10 @@ bool EngineThread::isBusy() const {
 
 bool EngineThread::isSolving() const {
   return host_->isSolving;
+}
+
+bool EngineThread::solvesInCalculation() const {
+  return host_->solvesInCalculation;
 }
 
 void EngineThread::interrupt(int code) {

@@ -3,6 +3,7 @@
 #include <QString>
 #include <functional>
 #include <memory>
+#include <string>
 
 #include "frontend/core/engine_calls.h"
 
@@ -25,7 +26,8 @@ class EngineThread {
 
   // Its start, step by step. Questions can be asked once it has memory.
   void readSettings(const QString& folder1, const QString& folder2);  ///< KARST.CNF, which may be in either
-  bool takeMemory();                                                  ///< false = there is too little
+  bool writeSettings();  ///< to where they were read, or would have been
+  bool takeMemory();     ///< false = there is too little
   void createSolver();
   void start();  ///< from now on it works on its own thread
 
@@ -36,8 +38,9 @@ class EngineThread {
   /// For short questions, answered before it returns; false, with nothing done, while the engine is busy.
   bool ask(const Work& question);
 
-  bool isBusy() const;     ///< a command, a script or a piece of work is under way: start no other
-  bool isSolving() const;  ///< a run that can be interrupted is under way
+  bool isBusy() const;               ///< a command, a script or a piece of work is under way: start no other
+  bool isSolving() const;            ///< a run that can be interrupted is under way
+  bool solvesInCalculation() const;  ///< that a model's own statements have started
 
   /// 0 = go on, 1 = stop with the best solution so far, 4 = stop only the solve inside a calculation.
   void interrupt(int code);
@@ -51,6 +54,7 @@ class EngineThread {
 
  private:
   class Worker;
+  std::string folders_[2];
   int unfinished_ = 0;  ///< pieces of work whose `done` has not begun
   std::unique_ptr<EngineHost> host_;
   std::unique_ptr<Worker> worker_;

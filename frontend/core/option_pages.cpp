@@ -54,7 +54,7 @@ const std::vector<const char*> raceSolvers = {"Primal1", "Dual", "Barrier", "Pri
 std::vector<OptionPage> makePages() {
   using namespace opt;
   return {
-    {"Interface", 158, {
+    {"Interface", 2919, {
       {"&General:", {
         check(ERRDLG, "Errors in Dialogs"),
         check(FILOUT, "Fill Out Ranges"),
@@ -82,7 +82,7 @@ std::vector<OptionPage> makePages() {
         stepped(LENPAG, "Length:", none0),
         stepped(LINLEN, "Width:", none0)}, oneColumn, beside}}},
 
-    {"General Solver", 1542, {
+    {"General Solver", 2877, {
       {"&Multithreading:", {
         stepped(NTHRDS, "Threads:", {{0, "Max Available"}}),
         list(MTMODE, "Mode:", -1, {"Solver Decides", "Off in Solver", "Prefer Parallel", "Paralllel Only",
@@ -108,7 +108,7 @@ std::vector<OptionPage> makePages() {
         check(RCMPSN, "Use R/C format names for MPS I/O"),
         check(REPROD, "Favor reproducibility")}, oneColumn, beside}}},
 
-    {"Linear Solver", 160, {
+    {"Linear Solver", 2939, {
       {"", {
         list(SOLVEL, "&Method:", 0, {"Solver Decides", "Primal Simplex", "Dual Simplex", "Barrier"}),
         list(REDUCE, "Model &Reduction:", 0, {"Off", "On", "Solver Decides"}),
@@ -131,7 +131,7 @@ std::vector<OptionPage> makePages() {
         needs(LCORES, 3, list(LCORE3, "Core 3:", 1, raceSolvers)),
         needs(LCORES, 4, list(LCORE4, "Core 4:", 1, raceSolvers))}, twoColumns}}},
 
-    {"Nonlinear Solver", 161, {
+    {"Nonlinear Solver", 3015, {
       {"", {
         real(INFTOL, "&Initial Nonl Feasibility Tol:"),
         real(FNFTOL, "&Final Nonl Feasibility Tol:"),
@@ -151,7 +151,7 @@ std::vector<OptionPage> makePages() {
         check(NSLPSV, "SLP Solver"),
         check(NSTEEP, "Steepest Edge")}, twoColumns}}},
 
-    {"Integer Pre-Solver", 201, {
+    {"Integer Pre-Solver", 2915, {
       {"&Heuristics", {
         stepped(HEURIS, "Level:"),
         list(HEUCUT, "Cutoff Criterion:", 0, {"Solver Decides", "Time", "Iterations"}),
@@ -179,7 +179,7 @@ std::vector<OptionPage> makePages() {
         check(OBJCTS, "Objective"),
         check(PLOCTS, "Plant Location")}, threeColumns}}},
 
-    {"Integer Solver", 162, {
+    {"Integer Solver", 2916, {
       {"&Branching:", {
         list(BRANDR, "Direction:", 0, {"Both", "Up", "Down"}),
         list(BRANPR, "Priority:", 0, {"KARST Decides", "Binary"})}},
@@ -204,7 +204,7 @@ std::vector<OptionPage> makePages() {
       {"&K-Best Solutions:", {
         stepped(KBESTS, "Number:")}}}},
 
-    {"Global Solver", 205, {
+    {"Global Solver", 2880, {
       {"&Global Solver Options:", {
         check(GLOBAL, "Use Global Solver")}},
       {"Variable Upper Bound:", {
@@ -222,7 +222,7 @@ std::vector<OptionPage> makePages() {
         stepped(MULTIS, "Attempts:", {{0, "Solver Decides"}, {1, "Off"}}),
         realOrNone(HRDLMS, "Multistart Hurdle:")}, oneColumn, beside}}},
 
-    {"Model Generator", 211, {
+    {"Model Generator", 2992, {
       {"", {
         stepped(MXMEMB, "Generator &Memory Limit (MB):", none0),
         list(SUBOUT, "Fi&xed Var Reduction:", 0, {"None", "Always", "Always, but linear only with global and multi",
@@ -243,7 +243,7 @@ std::vector<OptionPage> makePages() {
         check(LOOPOP, "Loop optimization"),
         check(LOWMEM, "Minimize memor&y usage")}}}},
 
-    {"SP Solver", 1544, {
+    {"SP Solver", 3141, {
       {"Sampling", {
         stepped(SPSMSZ, "Default Sample Size/Stage:"),
         stepped(SPSEED, "Random Generator Seed:"),

@@ -32,8 +32,8 @@ void OptionsRecord::restoreDefaults() {
 }
 
 void OptionsRecord::set(opt::Opt option, OptionValue value) {
-  integers_[option - 1] = value.integer;
-  reals_[option - 1] = value.real;
+  if (kindOf(option) != OptionKind::Real) integers_[option - 1] = value.integer;
+  if (kindOf(option) != OptionKind::Integer) reals_[option - 1] = value.real;
 }
 
 OptionValue OptionsRecord::defaultOf(opt::Opt option) const {

@@ -87,6 +87,11 @@ void SolverStatus::figure(int code, int value) {
   if (code < 0) showAtOnce_ = true;
 }
 
+void SolverStatus::semidefiniteRows(int count) {
+  const std::lock_guard lock(mutex_);
+  figures_.hasSemidefiniteRows = count > 0;
+}
+
 void SolverStatus::progress(const int* integers, const double* reals) {
   using P = SolverProgress;
   if (integers[P::Hold] >= 1) return;
@@ -120,6 +125,7 @@ void SolverStatus::clear(bool countersToo) {
   const StatusFigures before = figures_;
   figures_ = {};
   figures_.kilobytes = before.kilobytes;
+  figures_.hasSemidefiniteRows = before.hasSemidefiniteRows;
   if (!countersToo) figures_.counters = before.counters;
   isNew_ = showAtOnce_ = true;
 }

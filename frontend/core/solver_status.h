@@ -52,6 +52,7 @@ class SolverStatus final : public RunStatus {
   void runStarted() override;
   void runEnded() override;
   void figure(int code, int value) override;
+  void semidefiniteRows(int count) override;
   void progress(const int* integers, const double* reals) override;
   void clear(bool countersToo) override;
   void memory(int freeWords, int totalWords) override;

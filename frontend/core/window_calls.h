@@ -58,6 +58,7 @@ class RunStatus {
   /// Codes 1 to 8 are counters and the model's class, below 1024 controls of the status window; a negative
   /// code is shown at once.
   virtual void figure(int code, int value) = 0;
+  virtual void semidefiniteRows(int count) = 0;                         ///< of the generated model
   virtual void progress(const int* integers, const double* reals) = 0;  ///< the records of NWATSUPC
   virtual void clear(bool countersToo) = 0;
   virtual void memory(int freeWords, int totalWords) = 0;
