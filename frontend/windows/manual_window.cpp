@@ -1,0 +1,108 @@
+#include "frontend/windows/manual_window.h"
+
+#include <QCoreApplication>
+#include <QTextBlock>
+#include <QTextFrame>
+#include <QTextTable>
+#include <QToolBar>
+#include <QVBoxLayout>
+
+#include "frontend/windows/main_window.h"
+
+namespace karst {
+
+namespace {
+
+struct Place {
+  const char* page;
+  const char* heading;
+};
+
+Place placeOf(int topic) {
+#define HELP_TOPIC(first, last, page, heading) \
+  if (topic >= first && topic <= last) return {page, heading};
+#include "frontend/core/help_topics.def"
+#undef HELP_TOPIC
+  return {"index.md", ""};
+}
+
+QUrl pageUrl(const Place& place) {
+  QUrl url = QUrl::fromLocalFile(QCoreApplication::applicationDirPath() + "/manual/" + place.page);
+  if (*place.heading != '\0') url.setFragment(place.heading);
+  return url;
+}
+
+void formatTables(QTextDocument& document, const QPalette& colours) {
+  for (QTextFrame* frame : document.rootFrame()->childFrames()) {
+    auto* table = qobject_cast<QTextTable*>(frame);
+    if (table == nullptr) continue;
+    QTextTableFormat format = table->format();
+    format.setBorderCollapse(true);
+    format.setBorder(0.5);
+    format.setBorderBrush(colours.mid());
+    format.setCellPadding(5);
+    format.setCellSpacing(0);
+    table->setFormat(format);
+  }
+}
+
+}  // namespace
+
+void ManualPages::doSetSource(const QUrl& page, QTextDocument::ResourceType type) {
+  QTextBrowser::doSetSource(page, type);
+  formatTables(*document(), palette());
+  if (!page.hasFragment()) return;
+  const QString heading = page.fragment(QUrl::FullyDecoded);
+  for (QTextBlock block = document()->begin(); block.isValid(); block = block.next()) {
+    if (block.blockFormat().headingLevel() == 0 || block.text().compare(heading, Qt::CaseInsensitive) != 0)
+      continue;
+    setTextCursor(QTextCursor(document()->lastBlock()));  // so that the heading comes to the top
+    setTextCursor(QTextCursor(block));
+    return;
+  }
+}
+
+ManualWindow::ManualWindow(QWidget* parent) : QWidget(parent, Qt::Window), pages_(new ManualPages(this)) {
+  setWindowTitle(tr("Karst Manual"));
+  resize(860, 720);
+  pages_->setFrameShape(QFrame::NoFrame);
+  pages_->setOpenExternalLinks(true);
+  pages_->document()->setDocumentMargin(24);
+
+  auto* bar = new QToolBar(this);
+  const QAction* contents = bar->addAction(tr("Contents"));
+  QAction* back = bar->addAction(tr("Back"));
+  QAction* forward = bar->addAction(tr("Forward"));
+  back->setShortcut(QKeySequence::Back);
+  forward->setShortcut(QKeySequence::Forward);
+  back->setEnabled(false);
+  forward->setEnabled(false);
+  connect(contents, &QAction::triggered, this, [this] { showTopic(0); });
+  connect(back, &QAction::triggered, pages_, &QTextBrowser::backward);
+  connect(forward, &QAction::triggered, pages_, &QTextBrowser::forward);
+  connect(pages_, &QTextBrowser::backwardAvailable, back, &QAction::setEnabled);
+  connect(pages_, &QTextBrowser::forwardAvailable, forward, &QAction::setEnabled);
+
+  auto* layout = new QVBoxLayout(this);
+  layout->setContentsMargins(0, 0, 0, 0);
+  layout->setSpacing(0);
+  layout->addWidget(bar);
+  layout->addWidget(pages_);
+}
+
+void ManualWindow::showTopic(int topic) {
+  pages_->setSource(pageUrl(placeOf(topic)));
+  show();
+  raise();
+  activateWindow();
+}
+
+void connectManual(MainWindow& main) {
+  QObject::connect(&main, &MainWindow::helpWanted, &main, [&main](int topic) {
+    auto* manual = main.findChild<ManualWindow*>();
+    if (manual == nullptr) manual = new ManualWindow(&main);
+    manual->showTopic(topic);
+  });
+}
+
+}  // namespace karst
