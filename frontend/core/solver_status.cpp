@@ -176,6 +176,11 @@ void SolverStatus::setUpdateInterval(std::chrono::seconds interval) {
   updateInterval_ = interval;
 }
 
+std::chrono::seconds SolverStatus::updateInterval() const {
+  const std::lock_guard lock(mutex_);
+  return updateInterval_;
+}
+
 void SolverStatus::setModelName(const QString& name) {
   const std::lock_guard lock(mutex_);
   modelName_ = name;

@@ -67,6 +67,7 @@ class SolverStatus final : public RunStatus {
   std::optional<StatusFigures> news(Clock::time_point now = Clock::now());
 
   void setUpdateInterval(std::chrono::seconds interval);
+  std::chrono::seconds updateInterval() const;
   void setModelName(const QString& name);
   QString modelName() const;
   bool isInterruptible() const;

@@ -1,47 +1,122 @@
 #include "frontend/windows/engine_prompts.h"
 
-#include <QInputDialog>
+#include <QLabel>
+#include <QLineEdit>
 #include <QMessageBox>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+#include "frontend/core/number_fields.h"
+#include "frontend/windows/dialog_buttons.h"
 
 namespace karst {
+namespace {
+
+constexpr int longestAnswer = 199;
+
+/// A text and a field for the answer.
+class Question : public QDialog {
+ public:
+  Question(QWidget* parent, const QString& title, const QString& text)
+      : QDialog(parent), answer_(new QLineEdit) {
+    setWindowTitle(title);
+    auto* label = new QLabel(text);
+    label->setTextFormat(Qt::PlainText);
+    label->setBuddy(answer_);
+    answer_->setMinimumWidth(fontMetrics().averageCharWidth() * 40);
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(label);
+    layout->addWidget(answer_);
+    layout->addWidget(makeButtons(*this, QDialogButtonBox::Ok | QDialogButtonBox::Cancel));
+  }
+
+  QLineEdit& answer() const { return *answer_; }
+
+ private:
+  QLineEdit* answer_;
+};
+
+class NumberQuestion final : public Question {
+ public:
+  using Question::Question;
+
+  void accept() override {
+    value_ = readRealField(answer().text());
+    if (value_ && !isNoneText(answer().text()) && !answer().text().isEmpty()) return QDialog::accept();
+    QMessageBox::warning(this, windowTitle(), "Please enter a number.");
+    answer().setFocus();
+    answer().selectAll();
+  }
+  double value() const { return *value_; }
+
+ private:
+  std::optional<double> value_;
+};
+
+/// Appears again where it was when one of its buttons was pressed last.
+class Halt final : public QDialog {
+ public:
+  Halt(QWidget* parent, const QString& title, QByteArray& place) : QDialog(parent), place_(place) {
+    setWindowTitle(title);
+    restoreGeometry(place);
+  }
+
+  void done(int result) override {
+    place_ = saveGeometry();
+    QDialog::done(result);
+  }
+
+ private:
+  QByteArray& place_;
+};
+
+}  // namespace
 
 std::optional<QString> askText(QWidget* parent, const QString& prompt) {
-  bool answered = false;
-  const QString answer = QInputDialog::getText(parent, "Karst", prompt, QLineEdit::Normal, {}, &answered);
-  return answered ? std::optional(answer) : std::nullopt;
+  Question question(parent, "Karst", prompt);
+  question.answer().setMaxLength(longestAnswer);
+  if (question.exec() != QDialog::Accepted) return {};
+  return question.answer().text();
 }
 
 std::optional<double> askNumber(QWidget* parent, const QString& name, bool startingValue) {
-  const QString prompt =
-      startingValue ? "Please input an initial value for:" : "Please input a value for:";
-  bool answered = false;
-  const double value = QInputDialog::getDouble(parent, "Karst Runtime Input", prompt + "\n" + name, 0, -1e300,
-                                               1e300, 6, &answered);
-  return answered ? std::optional(value) : std::nullopt;
+  const QString prompt = startingValue ? "Please input an initial value for:" : "Please input a value for:";
+  NumberQuestion question(parent, "Karst Runtime Input", prompt + "\n" + name);
+  question.answer().setText("0");
+  question.answer().selectAll();
+  if (question.exec() != QDialog::Accepted) return {};
+  return question.value();
 }
 
 bool showPause(QWidget* parent, const QString& text) {
-  QMessageBox box(QMessageBox::NoIcon, "Karst Pause", text, QMessageBox::NoButton, parent);
-  box.addButton("&Resume", QMessageBox::AcceptRole);
-  const auto* interrupt = box.addButton("&Interrupt", QMessageBox::RejectRole);
-  box.exec();
-  return box.clickedButton() == interrupt;
+  static QByteArray place;
+  Halt halt(parent, "Karst Pause", place);
+  auto* label = new QLabel(text);
+  label->setTextFormat(Qt::PlainText);
+  label->setWordWrap(true);
+  label->setMinimumWidth(halt.fontMetrics().averageCharWidth() * 50);
+  QDialogButtonBox* buttons = makeButtons(halt, {});
+  buttons->addButton("&Resume", QDialogButtonBox::AcceptRole)->setDefault(true);
+  buttons->addButton("&Interrupt", QDialogButtonBox::RejectRole);
+  auto* layout = new QVBoxLayout(&halt);
+  layout->addWidget(label);
+  layout->addWidget(buttons);
+  return halt.exec() != QDialog::Accepted;
 }
 
 bool showWarning(QWidget* parent, const QString& text) {
-  return QMessageBox::warning(parent, "Karst Warning", text, QMessageBox::Ok | QMessageBox::Cancel) ==
-         QMessageBox::Ok;
+  QMessageBox box(QMessageBox::Warning, "Karst Warning", text, QMessageBox::Ok | QMessageBox::Cancel, parent);
+  box.setTextFormat(Qt::PlainText);
+  return box.exec() == QMessageBox::Ok;
 }
 
 void showMore(QWidget* parent) {
-  QMessageBox box(QMessageBox::NoIcon, "Karst", "", QMessageBox::NoButton, parent);
-  box.addButton("...&More...", QMessageBox::AcceptRole);
-  box.exec();
-}
-
-void showErrorMessage(QWidget* parent, int code, const QString& message) {
-  QMessageBox::warning(parent, "KARST Error Message",
-                       "[Error Code: " + QString::number(code) + "]\n\n" + message);
+  static QByteArray place;
+  Halt halt(parent, "Karst", place);
+  auto* more = new QPushButton("...&More...");
+  QObject::connect(more, &QPushButton::clicked, &halt, &QDialog::accept);
+  (new QVBoxLayout(&halt))->addWidget(more);
+  halt.exec();
 }
 
 }  // namespace karst

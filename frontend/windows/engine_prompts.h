@@ -16,7 +16,4 @@ bool showPause(QWidget* parent, const QString& text);    ///< true = interrupt
 bool showWarning(QWidget* parent, const QString& text);  ///< true = OK
 void showMore(QWidget* parent);                          ///< a page of output is full
 
-/// A message of the engine or of the windows, with its number.
-void showErrorMessage(QWidget* parent, int code, const QString& message);
-
 }  // namespace karst

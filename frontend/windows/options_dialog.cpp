@@ -1,0 +1,232 @@
+#include "frontend/windows/options_dialog.h"
+
+#include <QDialogButtonBox>
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QStackedWidget>
+
+#include "engine/kernel/message_numbers.h"
+#include "frontend/core/engine_thread.h"
+#include "frontend/windows/main_window.h"
+#include "frontend/windows/option_control.h"
+
+namespace karst {
+namespace {
+
+/// Pages are laid out in sixths, so that one, two or three groups share a row.
+constexpr int sixths = 6;
+
+void addField(QFormLayout& form, OptionControl& control) {
+  const OptionField& field = control.field();
+  if (field.kind == OptionField::Check || field.kind == OptionField::Buttons)
+    form.addRow(control.widget());
+  else
+    form.addRow(field.label, control.widget());
+}
+
+/// False after the engine's message about it.
+bool writeConfiguration(EngineThread& engine) {
+  if (engine.writeSettings()) return true;
+  engine.run([](EngineCalls& calls) {
+    const int number = msg::CannotSaveOptions;
+    ERRMSH(calls.pool, calls.state, &number);
+  });
+  return false;
+}
+
+}  // namespace
+
+OptionsDialog::OptionsDialog(MainWindow& window, OptionsMemory& memory)
+    : QDialog(&window),
+      window_(window),
+      memory_(memory),
+      titles_(new QListWidget),
+      stack_(new QStackedWidget) {
+  setWindowTitle(tr("Karst Options"));
+  window.engine().ask([this](EngineCalls& engine) { inForce_.fill(engine); });
+  applied_ = inForce_;
+
+  auto* layout = new QGridLayout(this);
+  layout->setHorizontalSpacing(12);
+  for (const OptionPage& page : optionPages()) {
+    titles_->addItem(page.title);
+    stack_->addWidget(makePage(stack_->count()));
+  }
+  titles_->setFixedWidth(titles_->sizeHintForColumn(0) + 24);
+  connect(titles_, &QListWidget::currentRowChanged, stack_, &QStackedWidget::setCurrentIndex);
+  titles_->setCurrentRow(memory.page);
+  layout->addWidget(titles_, 0, 0);
+  layout->addWidget(stack_, 0, 1);
+  addButtons(*layout);
+  showValues(inForce_);
+}
+
+OptionsDialog::~OptionsDialog() {
+  memory_.page = titles_->currentRow();
+}
+
+QWidget* OptionsDialog::makePage(int page) {
+  Controls& controls = pages_.emplace_back();
+  auto* widget = new QWidget;
+  auto* grid = new QGridLayout(widget);
+  grid->setContentsMargins(0, 0, 0, 0);
+  const std::vector<OptionGroup>& groups = optionPages()[page].groups;
+  int row = 0;
+  for (std::size_t first = 0; first < groups.size(); ++row) {
+    std::size_t next = first + 1;
+    while (next < groups.size() && groups[next].isBeside) ++next;
+    const int width = sixths / int(next - first);
+    for (int column = 0; first < next; ++first, column += width)
+      grid->addWidget(makeGroup(groups[first], controls), row, column, 1, width);
+  }
+  for (int column = 0; column < sixths; ++column) grid->setColumnStretch(column, 1);
+  grid->setRowStretch(row, 1);
+  return widget;
+}
+
+QWidget* OptionsDialog::makeGroup(const OptionGroup& group, Controls& controls) {
+  QWidget* frame = group.title.isEmpty() ? new QWidget : new QGroupBox(group.title);
+  auto* columns = new QHBoxLayout(frame);
+  const std::size_t perColumn = (group.fields.size() + group.columns - 1) / group.columns;
+  QFormLayout* form = nullptr;
+  for (std::size_t i = 0; i < group.fields.size(); ++i) {
+    if (i % perColumn == 0) columns->addLayout(form = new QFormLayout, 1);
+    auto& control = controls.emplace_back(OptionControl::make(group.fields[i], inForce_));
+    connect(control.get(), &OptionControl::changed, this, &OptionsDialog::refresh);
+    addField(*form, *control);
+  }
+  return frame;
+}
+
+void OptionsDialog::addButtons(QLayout& layout) {
+  auto* buttons = new QDialogButtonBox;
+  buttons->addButton(tr("&OK"), QDialogButtonBox::AcceptRole);
+  buttons->addButton(tr("&Cancel"), QDialogButtonBox::RejectRole);
+  buttons->addButton(tr("&Help"), QDialogButtonBox::HelpRole);
+  applyButton_ = buttons->addButton(tr("&Apply"), QDialogButtonBox::ApplyRole);
+  saveButton_ = buttons->addButton(tr("&Save"), QDialogButtonBox::ApplyRole);
+  defaultButton_ = buttons->addButton(tr("&Default"), QDialogButtonBox::ResetRole);
+  static_cast<QGridLayout&>(layout).addWidget(buttons, 1, 0, 1, 2);
+
+  connect(buttons, &QDialogButtonBox::accepted, this, &OptionsDialog::accept);
+  connect(buttons, &QDialogButtonBox::rejected, this, &OptionsDialog::reject);
+  connect(buttons, &QDialogButtonBox::helpRequested, this,
+          [this] { window_.showHelp(optionPages()[titles_->currentRow()].helpTopic); });
+  connect(applyButton_, &QPushButton::clicked, this, &OptionsDialog::apply);
+  connect(saveButton_, &QPushButton::clicked, this, &OptionsDialog::save);
+  connect(defaultButton_, &QPushButton::clicked, this, &OptionsDialog::restoreDefaults);
+}
+
+bool OptionsDialog::apply() {
+  if (!window_.isEngineFree()) return false;
+  window_.engine().ask([this](EngineCalls& engine) { inForce_.fill(engine); });
+  OptionControl* wrong = nullptr;
+  int page = 0;
+  for (; page < int(pages_.size()); ++page) {
+    OptionsRecord withPage = inForce_;
+    for (const auto& control : pages_[page]) {
+      const std::optional<OptionValue> value = control->value();
+      if (!value) wrong = control.get();
+      if (!value) break;
+      withPage.set(control->field().option, *value);
+    }
+    if (wrong != nullptr) break;
+    inForce_ = withPage;
+  }
+  window_.engine().ask([this](EngineCalls& engine) { inForce_.sendTo(engine); });
+  applied_ = inForce_;
+  emit applied(inForce_);
+  refresh();
+  if (wrong != nullptr) complainAbout(*wrong, page);
+  return wrong == nullptr;
+}
+
+bool OptionsDialog::save() {
+  if (!apply()) return false;
+  if (!writeConfiguration(window_.engine())) return false;
+  memory_.saved = inForce_;
+  refresh();
+  return true;
+}
+
+void OptionsDialog::restoreDefaults() {
+  if (!window_.isEngineFree()) return;
+  window_.engine().ask([this](EngineCalls& engine) {
+    DEFPARAM(engine.state);
+    inForce_.fill(engine);
+  });
+  showValues(inForce_);
+}
+
+void OptionsDialog::accept() {
+  if (!apply()) return;
+  const QString restart = tr("You must restart Karst to have\nthe new memory limit take affect.");
+  const int memoryLimit = inForce_[opt::MXMEMB].integer;
+  const int savedLimit = memory_.saved[opt::MXMEMB].integer;
+  if (memoryLimit != savedLimit) {
+    const auto answer = QMessageBox::question(this, windowTitle(),
+                                              tr("You will need to save your\noptions and restart Karst "
+                                                 "to\nhave the new memory limit take\naffect.\n\n"
+                                                 "Save your options now?"),
+                                              QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel);
+    if (answer == QMessageBox::Cancel) return;
+    if (answer == QMessageBox::Yes) {
+      if (!save()) return;
+      QMessageBox::information(this, windowTitle(), restart);
+    }
+  } else if (savedLimit != memory_.memoryLimit) {
+    QMessageBox::information(this, windowTitle(), restart);
+  }
+  QDialog::accept();
+}
+
+void OptionsDialog::showValues(const OptionsRecord& options) {
+  for (const Controls& controls : pages_)
+    for (const auto& control : controls) {
+      const QSignalBlocker quiet(control.get());
+      control->show(options[control->field().option]);
+    }
+  refresh();
+}
+
+void OptionsDialog::refresh() {
+  applyButton_->setEnabled(differsFrom(applied_));
+  saveButton_->setEnabled(differsFrom(memory_.saved));
+  OptionsRecord defaults = inForce_;
+  defaults.restoreDefaults();
+  defaultButton_->setEnabled(differsFrom(defaults));
+
+  for (const Controls& controls : pages_)
+    for (const auto& control : controls) {
+      const auto& need = control->field().need;
+      if (!need) continue;
+      const auto other = std::ranges::find_if(
+          controls, [&](const auto& candidate) { return candidate->field().option == need->option; });
+      const std::optional<OptionValue> value = (*other)->value();
+      control->widget()->setEnabled(value && value->integer >= need->atLeast);
+    }
+}
+
+bool OptionsDialog::differsFrom(const OptionsRecord& options) const {
+  const auto differs = [&](const auto& control) {
+    const opt::Opt option = control->field().option;
+    const std::optional<OptionValue> value = control->value();
+    return !value || isOtherValue(inForce_.kindOf(option), options[option], *value);
+  };
+  return std::ranges::any_of(pages_,
+                             [&](const Controls& page) { return std::ranges::any_of(page, differs); });
+}
+
+void OptionsDialog::complainAbout(OptionControl& control, int page) {
+  titles_->setCurrentRow(page);
+  control.widget()->setFocus();
+  if (auto* edit = control.widget()->findChild<QLineEdit*>()) edit->selectAll();
+  QMessageBox::warning(this, windowTitle(), tr("The selected field contains an invalid value."));
+}
+
+}  // namespace karst

@@ -1,0 +1,113 @@
+#include "frontend/windows/status_window.h"
+
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QLabel>
+#include <QPushButton>
+#include <QSpinBox>
+
+#include "frontend/windows/dialog_buttons.h"
+#include "frontend/windows/help_requests.h"
+#include "frontend/windows/interrupt_question.h"
+#include "frontend/windows/main_window.h"
+
+namespace karst {
+namespace {
+
+constexpr int helpTopic = 3133;
+constexpr int mostSecondsBetween = 1'000'000;
+constexpr std::chrono::milliseconds look{100};
+
+auto counter(StatusFigures::Counter which) {
+  return [which](const StatusFigures& figures) { return figureText(figures.counters[which]); };
+}
+
+}  // namespace
+
+StatusWindow::StatusWindow(MainWindow& main, SolverStatus& status) : QDialog(&main), status_(status) {
+  using F = StatusFigures;
+  auto* grid = new QGridLayout(this);
+  grid->addWidget(
+      makeGroup("Solver Status", {{"Model Class:", modelClassText},
+                                  {"State:", [](const F& f) { return stateText(f.state); }},
+                                  {"Objective:", [](const F& f) { return figureText(f.objective); }},
+                                  {"Infeasibility:", [](const F& f) { return figureText(f.infeasibility); }},
+                                  {"Iterations:", [](const F& f) { return figureText(f.iterations); }}}),
+      0, 0, 2, 1);
+  grid->addWidget(makeGroup("Extended Solver Status",
+                            {{"Solver Type:", [](const F& f) { return solverTypeText(f.solverType); }},
+                             {"Best Obj:", [](const F& f) { return figureText(f.best); }},
+                             {"Obj Bound:", [](const F& f) { return figureText(f.bound); }},
+                             {"Steps:", [](const F& f) { return figureText(f.steps); }},
+                             {"Active:", [](const F& f) { return figureText(f.active); }}}),
+                  2, 0, 2, 1);
+  grid->addWidget(makeGroup("Variables", {{"Total:", counter(F::Variables)},
+                                          {"Nonlinear:", counter(F::NonlinearVariables)},
+                                          {"Integers:", counter(F::Integers)}}),
+                  0, 1);
+  grid->addWidget(makeGroup("Constraints", {{"Total:", counter(F::Constraints)},
+                                            {"Nonlinear:", counter(F::NonlinearConstraints)}}),
+                  1, 1);
+  grid->addWidget(makeGroup("Nonzeros", {{"Total:", counter(F::Nonzeros)},
+                                         {"Nonlinear:", counter(F::NonlinearNonzeros)}}),
+                  2, 1);
+  grid->addWidget(
+      makeGroup("", {{"Generator Memory Used (K)", [](const F& f) { return figureText(f.kilobytes); }},
+                     {"Elapsed Runtime (hh:mm:ss)", [](const F& f) { return clockText(f.seconds); }}}),
+      3, 1);
+
+  auto* interval = new QSpinBox;
+  interval->setRange(0, mostSecondsBetween);
+  interval->setValue(int(status.updateInterval().count()));
+  interval->setSuffix(" s");
+  connect(interval, &QSpinBox::valueChanged, this,
+          [this](int seconds) { status_.setUpdateInterval(std::chrono::seconds(seconds)); });
+  auto* intervalRow = new QFormLayout;
+  intervalRow->addRow("&Update Interval:", interval);
+
+  QDialogButtonBox* buttons = makeButtons(*this, QDialogButtonBox::Close);
+  HelpRequests::setTopic(*this, helpTopic);
+  interrupt_ = buttons->addButton("&Interrupt Solver", QDialogButtonBox::ActionRole);
+  interrupt_->setAutoDefault(false);
+  connect(interrupt_, &QPushButton::clicked, this, [&main] { askToInterrupt(main); });
+
+  grid->addLayout(intervalRow, 4, 0);
+  grid->addWidget(buttons, 4, 1);
+  connect(&timer_, &QTimer::timeout, this, &StatusWindow::showNews);
+}
+
+QWidget* StatusWindow::makeGroup(const QString& title, const std::vector<std::pair<QString, Text>>& fields) {
+  auto* group = new QGroupBox(title);
+  auto* form = new QFormLayout(group);
+  for (const auto& [name, text] : fields) {
+    auto* label = new QLabel;
+    label->setAlignment(Qt::AlignRight);
+    label->setMinimumWidth(fontMetrics().horizontalAdvance("-1.23457e+100"));
+    label->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    form->addRow(name, label);
+    fields_.push_back({label, text});
+  }
+  return group;
+}
+
+void StatusWindow::showEvent(QShowEvent* event) {
+  showNews();
+  timer_.start(look);
+  QDialog::showEvent(event);
+}
+
+void StatusWindow::hideEvent(QHideEvent* event) {
+  timer_.stop();
+  QDialog::hideEvent(event);
+}
+
+void StatusWindow::showNews() {
+  const std::optional<StatusFigures> figures = status_.news();
+  if (!figures) return;
+  for (const Field& field : fields_) field.label->setText(field.text(*figures));
+  interrupt_->setEnabled(status_.isInterruptible());
+  const QString model = status_.modelName();
+  setWindowTitle("Karst 18.0 Solver Status" + (model.isEmpty() ? "" : " [" + model + "]"));
+}
+
+}  // namespace karst

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QDialog>
+#include <QTimer>
+#include <functional>
+#include <vector>
+
+#include "frontend/core/solver_status.h"
+
+class QLabel;
+class QPushButton;
+
+namespace karst {
+
+class MainWindow;
+
+/// How the solver gets on, and the button that stops it.
+class StatusWindow : public QDialog {
+  Q_OBJECT
+
+ public:
+  StatusWindow(MainWindow& main, SolverStatus& status);
+
+ protected:
+  void showEvent(QShowEvent* event) override;
+  void hideEvent(QHideEvent* event) override;
+
+ private:
+  using Text = std::function<QString(const StatusFigures&)>;
+  struct Field {
+    QLabel* label;
+    Text text;
+  };
+
+  QWidget* makeGroup(const QString& title, const std::vector<std::pair<QString, Text>>& fields);
+  void showNews();
+
+  SolverStatus& status_;
+  std::vector<Field> fields_;
+  QPushButton* interrupt_;
+  QTimer timer_;
+};
+
+}  // namespace karst
