@@ -1,10 +1,11 @@
 #include "frontend/windows/font_dialog.h"
 
 #include <QColorDialog>
-#include <QDialogButtonBox>
 #include <QFontDialog>
 #include <QPushButton>
 #include <QVBoxLayout>
+
+#include "frontend/windows/dialog_buttons.h"
 
 namespace karst {
 
@@ -20,10 +21,8 @@ FontDialog::FontDialog(const QTextCharFormat& format, const QFont& usualFont, QW
     format_.setForeground(colour);
     showColour();
   });
-  auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+  QDialogButtonBox* buttons = makeButtons(*this, QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
   buttons->addButton(colour_, QDialogButtonBox::ActionRole);
-  connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
-  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   auto* layout = new QVBoxLayout(this);
   layout->addWidget(fonts_);
   layout->addWidget(buttons);

@@ -1,10 +1,10 @@
 #include "frontend/windows/go_to_line_dialog.h"
 
-#include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QPushButton>
 #include <QSpinBox>
 
+#include "frontend/windows/dialog_buttons.h"
 #include "frontend/windows/main_window.h"
 
 namespace karst {
@@ -15,8 +15,7 @@ GoToLineDialog::GoToLineDialog(MainWindow& main, int line, int lastLine)
   line_->setRange(1, lastLine);
   line_->setValue(line);
   line_->selectAll();
-  auto* buttons =
-      new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel | QDialogButtonBox::Help);
+  QDialogButtonBox* buttons = makeButtons(*this, QDialogButtonBox::Ok | QDialogButtonBox::Cancel, main, 2803);
   const auto goTo = [&](const QString& text, int target) {
     connect(buttons->addButton(text, QDialogButtonBox::ActionRole), &QPushButton::clicked, this,
             [this, target] {
@@ -26,9 +25,6 @@ GoToLineDialog::GoToLineDialog(MainWindow& main, int line, int lastLine)
   };
   goTo("&Top", 1);
   goTo("&Bottom", lastLine);
-  connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
-  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
-  connect(buttons, &QDialogButtonBox::helpRequested, this, [&main] { main.showHelp(2803); });
   auto* layout = new QFormLayout(this);
   layout->addRow("Go to &line number:", line_);
   layout->addRow(buttons);

@@ -1,12 +1,12 @@
 #include "frontend/windows/look_dialog.h"
 
-#include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QGroupBox>
 #include <QRadioButton>
 #include <QSpinBox>
 #include <QVBoxLayout>
 
+#include "frontend/windows/dialog_buttons.h"
 #include "frontend/windows/main_window.h"
 
 namespace karst {
@@ -32,16 +32,10 @@ LookDialog::LookDialog(MainWindow& main, const LineRange& range, int lineCount)
   (range.isWhole ? all_ : selected)->setChecked(true);
   rows->setEnabled(!range.isWhole);
 
-  auto* buttons =
-      new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel | QDialogButtonBox::Help);
-  connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
-  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
-  connect(buttons, &QDialogButtonBox::helpRequested, this, [&main] { main.showHelp(2945); });
-
   auto* layout = new QVBoxLayout(this);
   layout->addWidget(choice);
   layout->addWidget(rows);
-  layout->addWidget(buttons);
+  layout->addWidget(makeButtons(*this, QDialogButtonBox::Ok | QDialogButtonBox::Cancel, main, 2945));
 }
 
 LineRange LookDialog::range() const {

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "frontend/core/engine_output.h"
+#include "frontend/windows/interrupt_question.h"
 #include "frontend/windows/look_dialog.h"
 #include "frontend/windows/main_window.h"
 #include "frontend/windows/text_editor.h"
@@ -174,7 +175,7 @@ void ModelRuns::showReport(WindowKind kind, const QString& modelName, const QStr
 }
 
 void ModelRuns::solve() {
-  if (main_.engine().isSolving()) return emit interruptWanted();
+  if (main_.engine().isSolving()) return askToInterrupt(main_);
   TextWindow* model = modelOnTop();
   if (!model) return;
   runWithStatus(*model, "Initiating solver...", WindowKind::SolutionReport,

@@ -37,7 +37,6 @@ class ModelRuns : public QObject {
 
  signals:
   void started(const QString& modelName);  ///< a run whose progress the status window shows
-  void interruptWanted();                  ///< Solve was chosen while a solver runs
 
  private:
   void solve();

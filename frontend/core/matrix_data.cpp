@@ -1,0 +1,95 @@
+#include "frontend/core/matrix_data.h"
+
+#include <cstdlib>
+
+namespace karst {
+namespace {
+
+// Items of the engine's state.
+constexpr int COLUMNS = 67, ROWS = 68;
+constexpr int COEFFICIENTS = 52, ROW_NUMBERS = 53, COLUMN_STARTS = 54;
+constexpr int OBJECTIVE_ROW = 27, MAXIMIZES = 65;
+
+/// A block of the engine's pool, released at the end.
+class PoolBlock {
+ public:
+  explicit PoolBlock(EngineCalls& engine) : engine_(engine) {}
+  ~PoolBlock() { RLSBLK(engine_.state, &handle_); }
+  PoolBlock(const PoolBlock&) = delete;
+  PoolBlock& operator=(const PoolBlock&) = delete;
+
+  int* handle() { return &handle_; }
+
+ private:
+  EngineCalls& engine_;
+  int handle_ = 0;
+};
+
+template <class Element>
+const Element* elements(EngineCalls& engine, int handle) {
+  void* address = nullptr;
+  GETBLKADDR(engine.pool, engine.state, &handle, &address);
+  return static_cast<const Element*>(address);
+}
+
+/// The number of a message, 0 = done.
+enum Message { Done = 0, NoMemory = 175, NoNames = 191, NoPicture = 333 };
+
+Message messageOf(int status) {
+  return status == 0 ? Done : status == 2 ? NoMemory : NoPicture;
+}
+
+/// Kind 1 are columns, 0 rows.
+Message readNames(EngineCalls& engine, int kind, std::vector<std::string>& names) {
+  PoolBlock text(engine), ends(engine);
+  int count = 0, longest = 0, status = 0;
+  GETNOPT(engine.pool, engine.state, &kind, text.handle(), ends.handle(), &count, &longest, &status);
+  if (status != 0) return messageOf(status);
+  const char* letters = elements<char>(engine, *text.handle());
+  const int* end = elements<int>(engine, *ends.handle());
+  for (int i = 0, start = 0; i < count; start = end[i++])
+    names.emplace_back(letters + start, letters + end[i]);
+  return Done;
+}
+
+Message read(EngineCalls& engine, MatrixData& matrix) {
+  const int ownNames = 0;
+  int status = 0;
+  LOADNAMES(engine.pool, engine.state, &ownNames, &status);
+  if (status != 0) return status == 2 ? NoNames : messageOf(status);
+  for (const int kind : {1, 0})
+    if (const Message message = readNames(engine, kind, kind == 1 ? matrix.columnNames : matrix.rowNames))
+      return message;
+
+  const int columns = engine.integerItem(COLUMNS);
+  const int coefficientBlock = engine.integerItem(COEFFICIENTS), rowBlock = engine.integerItem(ROW_NUMBERS),
+            startBlock = engine.integerItem(COLUMN_STARTS);
+  const int* starts = elements<int>(engine, startBlock);
+  if (!starts) return NoMemory;
+  for (int i = 0; i <= columns; ++i) matrix.starts.push_back(std::abs(starts[i]) - 1);
+  const int size = matrix.starts.back();
+  const int* rows = elements<int>(engine, rowBlock);  // negative where the row is nonlinear in the column
+  const double* coefficients = elements<double>(engine, coefficientBlock);
+  const int turnedRow = engine.integerItem(MAXIMIZES) == 1 ? engine.integerItem(OBJECTIVE_ROW) : 0;
+  for (int i = 0; i < size; ++i) {
+    const int row = std::abs(rows[i]);
+    matrix.rows.push_back(row - 1);
+    matrix.isNonlinear.push_back(rows[i] < 0);
+    matrix.coefficients.push_back(row == turnedRow ? -coefficients[i] : coefficients[i]);
+  }
+  return Done;
+}
+
+}  // namespace
+
+std::optional<MatrixData> readMatrix(EngineCalls& engine) {
+  if (engine.integerItem(COLUMNS) == 0 || engine.integerItem(ROWS) == 0) return {};
+  MatrixData matrix;
+  if (const int message = read(engine, matrix)) {
+    ERRMSH(engine.pool, engine.state, &message);
+    return {};
+  }
+  return matrix;
+}
+
+}  // namespace karst
