@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""solve_listings.py HOST MODEL: what GEN, VECTOR and DUAL list of a model file is a model again, with the same
-optimum. A form that can't show the model says so."""
+"""solve_listings.py HOST MODEL: what GEN, VECTOR, DUAL and XDETEQ list of a model file is a model again, with the
+same optimum. A form that can't show the model says so."""
 
 import re
 import subprocess
@@ -8,7 +8,12 @@ import sys
 import tempfile
 from pathlib import Path
 
-REFUSALS = {"GEN": "Command not supported on this platform.", "VECTOR": "Command disregarded.", "DUAL": "Dual models may only be generated for linear programs."}
+REFUSALS = {
+    "GEN": None,
+    "VECTOR": "Command disregarded.",
+    "DUAL": "Dual models may only be generated for linear programs.",
+    "XDETEQ": "The model is not a stochastic program.",
+}
 
 
 def run(host, folder, commands):

@@ -27,6 +27,7 @@ void alterLines(KSTTYPE& ks);
 void showSolution(KSTTYPE& ks, bool all);
 void DORANGE(KSTTYPE& ks);
 void showPicture(KSTTYPE& ks);
+void showScenarioModel(KSTTYPE& ks);
 void setIntegerBound(KSTTYPE& ks);
 
 // Settings (setting_commands.cpp)

@@ -131,6 +131,11 @@ void run(KSTTYPE& ks, Command command) {
     case Command::DUAL:
       SOLVER(ks, SolverOperation::Dual);
       return;
+    case Command::XDETEQ:
+      SOLVER(ks, SolverOperation::DeterministicEquivalent);
+      return;
+    case Command::SCENE:
+      return showScenarioModel(ks);
     case Command::SHOWNL:
       SOLVER(ks, SolverOperation::NonlinearRows);
       return;

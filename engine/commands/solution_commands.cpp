@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "engine/commands/command_handlers.h"
 #include "engine/kernel/host.h"
@@ -56,6 +57,15 @@ void showPicture(KSTTYPE& ks) {
   } else {
     SOLVER(ks, SolverOperation::Picture);
   }
+}
+
+void showScenarioModel(KSTTYPE& ks) {
+  constexpr double tolerance = 1e-5f;
+  double wanted = 0;
+  if (!haveModel(ks, true) || !askSignedNumber(ks, "Scenario index? ", wanted)) return;
+  const double scenario = std::trunc(std::clamp<double>(wanted, -LARGEST_CAPACITY, LARGEST_CAPACITY));
+  if (std::abs(scenario - wanted) > tolerance) return ERRMSH(ks, msg::CommandDisregarded);
+  SOLVER(ks, SolverOperation::Scenario, {}, true, {}, static_cast<int>(scenario));
 }
 
 void setIntegerBound(KSTTYPE& ks) {

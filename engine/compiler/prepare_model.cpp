@@ -7,6 +7,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
+#include "engine/stochastic/stochastic.h"
 
 namespace karst {
 namespace {
@@ -38,6 +39,14 @@ bool needsAnew(KSTTYPE& ks, const TextCopy& copy) {
          !isPresentText(ks, copy) || (when == 1 && ks.compiler.externalInputs > 0);
 }
 
+void traceStages(KSTTYPE& ks) {
+  if (ks.io.traceLevel < 1) return;
+  writeBlank(ks);
+  writeLine(ks, "    STAGE DETERMINATION AFTER COMPILATION:");
+  removeFreeSlots(ks);
+  dumpStages(ks);
+}
+
 }  // namespace
 
 bool needsCompiling(KSTTYPE& ks) {
@@ -62,7 +71,11 @@ bool prepareModel(KSTTYPE& ks, bool compiled, bool& skipped, int mode) {
   if (optionsChanged(ks)) release(ks, model.compiled);
   noteOptions(ks);
   if (!compiled && !compileModel(ks, mode)) return false;
-  if (ks.solver.solvedInModel == 0) return generateModel(ks, {});
+  if (ks.solver.solvedInModel == 0) {
+    if (!generateModel(ks, {})) return false;
+    traceStages(ks);
+    return true;
+  }
   // The model has solved itself while it was compiled, and shall do so each time.
   release(ks, model.compiled);
   release(ks, model.generated);

@@ -129,11 +129,6 @@ bool isBuilt(Token token) {
     Token first, last;
   } missing[] = {
       {Token::NONZ, Token::CLASS},
-      {Token::SPLOADSCENE, Token::SPPRBSCENE},
-      {Token::SPDISTTABLE, Token::SPDISTTABLE},
-      {Token::SPMEAN, Token::SPMAX},
-      {Token::GENXDET, Token::GENXDET},
-      {Token::GENSCENE, Token::GENSCENE},
       {Token::CHART, Token::CHART},
       {Token::CHARTBAR, Token::CHARTGANTT},
   };

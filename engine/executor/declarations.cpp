@@ -12,12 +12,6 @@
 namespace karst {
 namespace {
 
-constexpr double wholeTolerance = 1e-6;
-
-bool isWhole(double x) {
-  return std::abs(x) <= LARGEST_CAPACITY && std::abs(x - std::trunc(x)) <= wholeTolerance;
-}
-
 /// The label of an SOS or CARD set: capitals, with a comma for each gap.
 std::string setLabel(const std::string& text) {
   std::string label;

@@ -266,7 +266,17 @@ void Interpreter::step(const Instruction& i) {
     case Op::ITERS:
     case Op::OBJBND:
     case Op::TIME:
+    case Op::SPNMSCEN:
       solutionNumber(i.op);
+      break;
+    case Op::SPPRSCEN:
+      scenarioProbability();
+      break;
+    case Op::SPMEAN:
+    case Op::SPSTDDEV:
+    case Op::SPMIN:
+    case Op::SPMAX:
+      scenarioStatistic(i.op);
       break;
 
     case Op::GIN:
@@ -298,6 +308,7 @@ void Interpreter::step(const Instruction& i) {
     case Op::SPTBLOUTC:
     case Op::SPTBLINST:
     case Op::SPTBLRNDV:
+    case Op::SPDISTTABLE:
     case Op::SPCHANCE:
       declareStochastic(i.op);
       break;
@@ -384,9 +395,16 @@ bool Interpreter::statement(const Instruction& i) {
       return true;
     case Op::GEN:
     case Op::GENDUAL:
+    case Op::GENXDE:
     case Op::STATS:
     case Op::PICTURE:
       report(i.op, i.operands.subspan(1));
+      return true;
+    case Op::GENSCEN:
+      reportScenario(i.operands[0]);
+      return true;
+    case Op::SPLDSCEN:
+      loadScenario();
       return true;
     case Op::SMPS:
     case Op::SMPI:

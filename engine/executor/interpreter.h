@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <map>
 #include <memory>
 #include <optional>
@@ -42,6 +43,11 @@ struct Entry {
   Kind kind;
   bool known;  ///< false: the value depends on a decision variable
 };
+
+/// A number without a fraction that fits into an integer.
+inline bool isWhole(double x) {
+  return std::abs(x) <= LARGEST_CAPACITY && std::abs(x - std::trunc(x)) <= 1e-6;
+}
 
 /// runModelStatements for any instruction list.
 int runStatements(KSTTYPE& ks, Block<int> code, int first, int last);
@@ -189,6 +195,9 @@ class Interpreter {
   void dualValue();
   void allowedRange(Op op);
   void solutionNumber(Op op);
+  void scenarioProbability();
+  void loadScenario();
+  void scenarioStatistic(Op op);
 
   // set_operations
   void findMember(Op op, int set);
@@ -232,6 +241,7 @@ class Interpreter {
   void distribute(StochasticModel& model, StochasticModel::Instance& instance, const Entry& e,
                   RunStatus wrong);
   void assignTable(StochasticModel& model, std::span<const Entry> e);
+  void assignOutcomeAttribute(StochasticModel& model, std::span<const Entry> e);
   void declareDistribution(StochasticModel& model, std::span<const Entry> e, int type);
   void declareChance(StochasticModel& model, std::span<const Entry> e);
 
@@ -274,6 +284,7 @@ class Interpreter {
   // statements
   void solve(Op op, std::span<const int> submodels);
   void report(Op op, std::span<const int> submodels);
+  void reportScenario(int count);
   void writeSubmodels(Op op, int count);
   void setOption(int count);
   void setSolverParameter(int count);

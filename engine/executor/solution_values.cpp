@@ -4,10 +4,19 @@
 #include "engine/functions/functions.h"
 #include "engine/kernel/option.h"
 #include "engine/reports/reports.h"
+#include "engine/stochastic/stochastic.h"
+#include "links/nimba/nimba.h"
 
 // What statements ask about the last solution.
 
 namespace karst {
+namespace {
+
+int wholeNumber(double x) {
+  return static_cast<int>(std::clamp<double>(x, -LARGEST_CAPACITY, LARGEST_CAPACITY));
+}
+
+}  // namespace
 
 /// A named row with its subscripts. Statements mean the generated row; declarations about rows want the name,
 /// with the subscripts below it.
@@ -67,9 +76,66 @@ void Interpreter::solutionNumber(Op op) {
       return push(ks_.solver.iterations);
     case Op::OBJBND:
       return push(ks_.solver.bestBound);
+    case Op::SPNMSCEN:
+      if (mode_ == Mode::Statements && ks_.stochastic.stageCount < 1)
+        end(BadDomainDeclaration, {{0, 0, at_}, {}, {}, {}});
+      return push(ks_.solver.scenarios);
     default:
       return push(CLOCKGETRUNTIME(ks_));
   }
+}
+
+/// @SPPRBSCENE
+void Interpreter::scenarioProbability() {
+  Entry& e = top();
+  if (e.kind == Kind::Undetermined) return;
+  if (e.kind == Kind::Text) end(BadTextArithmetic);
+  const StochasticModel* const model = ks_.objects->stochasticModel.get();
+  const double scenario = std::trunc(e.value);
+  const bool known = ks_.stochastic.stageCount > 0 && model != nullptr && scenario >= 1 &&
+                     scenario <= model->keptScenarios && isWhole(e.value);
+  if (!known && mode_ == Mode::Statements) end(ScenarioOutOfRange, {{wholeNumber(scenario)}, {}, {}, {}});
+  double probability = 0;
+  if (known)
+    NBgetStocParOutcomes(ks_.objects->solverModel, static_cast<int>(scenario) - 1, nullptr, &probability);
+  e = {probability, -1, Kind::Number, true};
+}
+
+/// @SPLOADSCENE
+void Interpreter::loadScenario() {
+  const StochasticModel* const model = ks_.objects->stochasticModel.get();
+  if (ks_.stochastic.stageCount < 1 || model == nullptr || ks_.solver.scenarios < 1) end(BadScenarioIndex);
+  Entry& e = top();
+  if (e.kind == Kind::Text) end(BadTextArithmetic);
+  if (e.kind == Kind::Undetermined) return;
+  if (!isNumber(e) || !isWhole(e.value)) end(BadScenarioIndex);
+  const int scenario = wholeNumber(e.value);
+  --top_;
+  if (scenario < 1 || scenario > model->keptScenarios) end(ScenarioOutOfRange, {{scenario}, {}, {}, {}});
+  const int message = selectScenario(ks_, scenario);
+  refresh();
+  if (message != 0 || ks_.solver.valuesKnown == 0) end(ScenarioNotLoaded, {{scenario}, {}, {}, {}});
+}
+
+/// @SPMEAN, @SPSTDDEV, @SPMIN and @SPMAX
+void Interpreter::scenarioStatistic(Op op) {
+  const int function = 5 + static_cast<int>(op) - static_cast<int>(Op::SPMEAN);  // as message 222 names them
+  Entry& e = top();
+  if (e.kind == Kind::Text || ks_.stochastic.stageCount < 0)
+    return defer(ReferenceExpectedBy, true, {{function}, {}, {}, {}});
+  if (e.kind == Kind::Undetermined) return;
+  if (e.kind != Kind::Row && e.kind != Kind::Variable) end(ReferenceExpectedBy, {{function}, {}, {}, {}});
+  ScenarioStatistics found{};
+  const int message = e.kind == Kind::Row ? rowStatistics(ks_, e.reference, found)
+                                          : variableStatistics(ks_, e.reference, found);
+  refresh();
+  if (message == msg::SolverLibraryFailed) end(SolverLibraryFailed);
+  if (message != 0) end(UndefinedArithmetic, {{at_, 0, at_, 0}, {}, {}, {}});
+  top() = {op == Op::SPMEAN     ? found.mean
+           : op == Op::SPSTDDEV ? found.deviation
+           : op == Op::SPMIN    ? found.least
+                                : found.greatest,
+           -1, Kind::Number, true};
 }
 
 }  // namespace karst

@@ -49,14 +49,32 @@ void Interpreter::solve(Op op, std::span<const int> submodels) {
   ks_.message.onceOnlyCounter = 0;
 }
 
-/// @GEN, @GENDUAL, @STATS and @PIC, which show the submodels' generated model.
+/// @GEN, @GENDUAL, @GENXDET, @STATS and @PIC, which show the submodels' generated model.
 void Interpreter::report(Op op, std::span<const int> submodels) {
   const std::vector<int> chosen(submodels.begin(), submodels.end());
   const SolverOperation operation = op == Op::GEN       ? SolverOperation::SubmodelFormulation
                                     : op == Op::GENDUAL ? SolverOperation::SubmodelDual
+                                    : op == Op::GENXDE  ? SolverOperation::SubmodelEquivalent
                                     : op == Op::STATS   ? SolverOperation::SubmodelStatistics
                                                         : SolverOperation::SubmodelPicture;
   SOLVER(ks_, operation, chosen, false);
+  refresh();
+  endInterrupted(interruptCode(ks_));
+  PRINTB();
+}
+
+/// @GENSCENE(scenario, submodels...) shows the submodels' model of one scenario.
+void Interpreter::reportScenario(int count) {
+  const std::span<Entry> e = arguments(count);
+  if (!isNumber(e[0])) end(BadCalcCommand);
+  std::vector<int> submodels;
+  for (const Entry& argument : e.subspan(1)) {
+    if (argument.kind != Kind::Submodel) end(BadCalcCommand);
+    submodels.push_back(argument.reference);
+  }
+  constexpr double most = LARGEST_CAPACITY;
+  const int scenario = static_cast<int>(std::clamp(e[0].value + 0.5, -most, most));
+  SOLVER(ks_, SolverOperation::SubmodelScenario, submodels, false, {}, scenario);
   refresh();
   endInterrupted(interruptCode(ks_));
   PRINTB();

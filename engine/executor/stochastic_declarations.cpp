@@ -15,10 +15,6 @@ namespace {
 constexpr double tolerance = 1e-6;
 constexpr std::size_t longestName = sizeof(Name);
 
-bool isWhole(double x) {
-  return std::abs(x) <= LARGEST_CAPACITY && std::abs(x - std::trunc(x)) <= tolerance;
-}
-
 std::string inCapitals(std::string text) {
   for (char& c : text) c = upperCase(c);
   return text;
@@ -61,6 +57,8 @@ void Interpreter::declareStochastic(Op op) {
       return declareTableInstance(model, e);
     case Op::SPTBLRNDV:
       return assignTable(model, e);
+    case Op::SPDISTTABLE:
+      return assignOutcomeAttribute(model, e);
     case Op::SPCHANCE:
       return declareChance(model, e);
     default:
@@ -189,6 +187,48 @@ void Interpreter::assignTable(StochasticModel& model, std::span<const Entry> e) 
   const std::size_t room = model.distributions[instance.distribution].randoms;
   if (instance.variables.size() + e.size() - 1 > room) end(WrongRandomVariableCount, {{}, {}, name, {}});
   for (const Entry& variable : e.subspan(1)) distribute(model, instance, variable, BadTableVariables);
+}
+
+/// @SPDISTTABLE(outcomes, random variables, probabilities): a table whose numbers stand in attributes.
+/// Outcomes over one set belong to a single random variable; those over two have a place for each element of
+/// an attribute of random variables. Each call makes another instance.
+void Interpreter::assignOutcomeAttribute(StochasticModel& model, std::span<const Entry> e) {
+  const SetStore& sets = ks_.sets;
+  const auto setOf = [&](const Entry& attribute) {
+    if (attribute.kind != Kind::Attribute) end(BadTableDistribution);
+    return at(ks_, sets.attributeOwner, attribute.reference);
+  };
+  if (e.size() < 2 || e.size() > 3) end(BadTableDistribution);
+  const int outcomes = e[0].reference, set = setOf(e[0]);
+  const int firstParent = at(ks_, sets.firstParentSet, set);
+  const int parents = isPrimitive(ks_, set) ? 0 : at(ks_, sets.firstParentSet, set + 1) - firstParent;
+  if (parents != 0 && parents != 2) end(BadTableDistribution);
+  const int outcomeSet = parents == 0 ? set : at(ks_, sets.parentSets, firstParent);
+  const int probabilities = e.size() == 3 ? e[2].reference : 0;
+  const bool fits =
+      (e.size() == 2 || setOf(e[2]) == outcomeSet) &&
+      (parents == 0 ? e[1].kind == Kind::Variable : setOf(e[1]) == at(ks_, sets.parentSets, firstParent + 1));
+  if (!fits) end(BadTableDistribution);
+
+  std::string name(nameAt(ks_, sets.attributeNames, outcomes));
+  if (probabilities != 0) name += "_" + std::string(nameAt(ks_, sets.attributeNames, probabilities));
+  const auto [table, added] = model.tables.emplace(name, static_cast<int>(model.distributions.size()));
+  if (added)
+    model.distributions.push_back({name, StochasticModel::outcomeTable, 1, 0, {}, outcomes, probabilities});
+  else if (model.distributions[table->second].outcomeAttribute != outcomes)
+    end(BadTableDistribution);
+
+  StochasticModel::Instance instance{{}, table->second, {}, parents == 0 ? 0 : e[1].reference};
+  instance.variables = parents == 0 ? std::vector{e[1].reference} : elementsOfAttribute(ks_, e[1].reference);
+  const auto earlier =
+      std::ranges::count(model.instances, table->second, &StochasticModel::Instance::distribution);
+  instance.name = name + "_" + std::to_string(earlier + 1);
+  if (instance.name.size() > longestName) end(BadTableDistribution);
+  if (!model.instanceNames.emplace(instance.name, static_cast<int>(model.instances.size())).second)
+    end(DeclaredNameInUse, {{}, {}, instance.name, {}});
+  for (const int slot : instance.variables)
+    if (!model.distributed.insert(slot).second) end(SecondDistribution);
+  model.instances.push_back(std::move(instance));
 }
 
 void Interpreter::declareDistribution(StochasticModel& model, std::span<const Entry> e, int type) {

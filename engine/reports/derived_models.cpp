@@ -51,6 +51,27 @@ class DerivedModel {
   NBmodel* model_;
 };
 
+/// Lists what the solver library makes of a stochastic model. `make` gets the library's code; `failure` tells
+/// that it couldn't.
+template <class Make>
+void listDerived(KSTTYPE& ks, std::string_view caption, Make make, int failure, const std::string& title) {
+  SETPANE0LOCK2(ks, caption);
+  if (const int status = loadNames(ks, false))
+    return ERRMSH(ks, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
+  int code = 0;
+  const DerivedModel derived(make(code));
+  if (solverFailed(ks, code, "") || derived.get() == nullptr) return ERRMSH(ks, failure);
+  listModel(ks, derived.get(), title);
+}
+
+bool isOpenStochasticModel(KSTTYPE& ks) {
+  const int message = ks.stochastic.stageCount < 0 ? int{msg::NotStochastic}
+                      : ks.model.hidden != 0       ? int{msg::HiddenModel}
+                                                   : 0;
+  if (message != 0) ERRMSH(ks, message);
+  return message == 0;
+}
+
 }  // namespace
 
 void writeDual(KSTTYPE& ks) {
@@ -67,6 +88,33 @@ void writeDual(KSTTYPE& ks) {
   if (solverFailed(ks, code, "NBgetDualModel")) return ERRMSH(ks, msg::SolverLibraryFailed);
   writeBlank(ks);
   listModel(ks, dual.get(), std::string(GETTITLE(ks)));
+  writeBlank(ks);
+}
+
+void writeDeterministicEquivalent(KSTTYPE& ks) {
+  if (!isOpenStochasticModel(ks)) return;
+  listDerived(
+      ks, "Generating deterministic equivalent...",
+      [&](int& code) { return NBgetDeteqModel(ks.objects->solverModel, 1, &code); },
+      msg::NoDeterministicEquivalent, std::string(GETTITLE(ks)));
+}
+
+void writeScenarioModel(KSTTYPE& ks, int scenario) {
+  if (!isOpenStochasticModel(ks)) return;
+  double count = 0;
+  const int code = NBgetStocInfo(ks.objects->solverModel, NB_STOC_SCENARIOS, 0, &count);
+  if (solverFailed(ks, code, "NBgetStocInfo")) return ERRMSH(ks, msg::SolverLibraryFailed);
+  if (scenario < 1 || scenario > count) {
+    ks.message.number1 = scenario;
+    return ERRMSH(ks, msg::ScenarioOutOfRange);
+  }
+  std::string title(GETTITLE(ks));
+  if (!title.empty()) title += " - ";
+  writeBlank(ks);
+  listDerived(
+      ks, "Generating scenario...",
+      [&](int& error) { return NBgetScenarioModel(ks.objects->solverModel, scenario - 1, &error); },
+      msg::NoScenarioModel, title + "Scenario " + std::to_string(scenario));
   writeBlank(ks);
 }
 

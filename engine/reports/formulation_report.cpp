@@ -3,6 +3,7 @@
 #include "engine/kernel/number_text.h"
 #include "engine/reports/model_text_output.h"
 #include "engine/reports/reports.h"
+#include "engine/reports/stochastic_declarations.h"
 #include "engine/solver/equivalent_model.h"
 #include "engine/solver/loaded_matrix.h"
 
@@ -18,7 +19,7 @@ class Formulation {
         progress_(progress),
         lines_(writtenModelLines(ks, progress)),
         rows_(ks, [this](int column) { return names_.columns[column]; }),
-        names_(generatedNames(ks, rows_.columns(), rows_.rows())) {}
+        names_(generatedNames(ks, rows_.columns() + ks.stochastic.randomCount, rows_.rows())) {}
 
   void writeWhole();
   void writeNonlinearRows();
@@ -75,6 +76,7 @@ void Formulation::writeWhole() {
   declarations.writeDifferent();
   writePriorities();
   writeBlockRows();
+  writeStochasticDeclarations(ks_, names_, lines_);
   writeLine(ks_, " END");
   writeBlank(ks_);
 }
@@ -103,7 +105,6 @@ void Formulation::writeBlockRows() {
 
 void writeFormulation(KSTTYPE& ks, bool nonlinearOnly) {
   if (ks.objects->matrix == nullptr) return;
-  if (ks.stochastic.stageCount >= 0) return ERRMSH(ks, msg::Unavailable);
   KSBPOST(ks, ks.generated.rows, "Building formulation report ...");
   writeStoppable(ks, [&](ReportProgress& progress) {
     try {

@@ -44,6 +44,9 @@ void writePicture(KSTTYPE& ks, MatrixOrder order, int blocks = 0);
 void writeFormulation(KSTTYPE& ks, bool nonlinearOnly = false);
 void writeVectorized(KSTTYPE& ks);  ///< the same of a linear model, with all numbers in a DATA section
 void writeDual(KSTTYPE& ks);        ///< the dual of a linear model as model text
+/// Of a stochastic model: the ordinary model that stands for all scenarios together, or for one of them.
+void writeDeterministicEquivalent(KSTTYPE& ks);
+void writeScenarioModel(KSTTYPE& ks, int scenario);
 void writeRanges(KSTTYPE& ks);  ///< how far costs and right-hand sides may go before the basis changes
 
 // --- lists and tables for a host's outline; `headLines` tells in which lines of the report heads stand

@@ -171,6 +171,8 @@ void SolutionReport::writeStages(ReportProgress& progress) {
     headed_ = false;
     writeVariables(progress);
   };
+  const bool unrestricted = names_.empty() || (names_ == "*" && full_);
+  if (unrestricted) writeChanceSets(ks_);
   section("Stage 0 Solution");
   writeRows(progress);
   if (ks_.vars.totalCount > ks_.vars.explicitCount) {
@@ -178,7 +180,7 @@ void SolutionReport::writeStages(ReportProgress& progress) {
     duals_ = false;
     section("Fixed Variables/Parameters");
   }
-  if (names_.empty() || (names_ == "*" && full_)) {
+  if (unrestricted) {
     writeStaging(ks_);
     writeDistributions(ks_);
   }

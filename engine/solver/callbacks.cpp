@@ -37,8 +37,39 @@ int loadCallback(NBmodel* model, int location, void* data) {
   return interruptCode(ks);
 }
 
+/// Shows which part of a stochastic solve runs.
+void showStochasticPart(KSTTYPE& ks, int location) {
+  const auto traced = [&](std::string_view text) {
+    if (ks.io.traceLevel < 1) return;
+    writeLineTo(ks, ks.io.standardOutputUnit, text);
+    PRINTB();
+  };
+  const auto post = [&](std::string_view caption) {
+    KSBREMV();
+    KSBPOST(ks, 0, caption);
+  };
+  switch (location) {
+    case NB_AT_EQUIVALENT_START:
+      traced("  SP GENERATION START");
+      return post("Generating deterministic equivalent ...");
+    case NB_AT_EQUIVALENT_END:
+      traced("  SP GENERATION END");
+      return post("Solving ...");
+    case NB_AT_WAIT_AND_SEE_START:
+      return post("Running wait-and-see solver ...");
+    case NB_AT_MEAN_PLAN_START:
+      return post("Running benchmark solver ...");
+    case NB_AT_WAIT_AND_SEE_END:
+    case NB_AT_MEAN_PLAN_END:
+      return KSBREMV();
+    default:
+      return;
+  }
+}
+
 int solveCallback(NBmodel* model, int location, void* data) {
   KSTTYPE& ks = record(data);
+  if (ks.stochastic.stageCount >= 0) showStochasticPart(ks, location);
   SolverResults& s = ks.solver;
   int* const i = s.integers;
   const auto read = [&](int item, void* value) {

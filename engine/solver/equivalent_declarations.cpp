@@ -21,13 +21,15 @@ std::string boundText(double value) {
 }
 
 ColumnDeclarations::ColumnDeclarations(KSTTYPE& ks, const EquivalentNames& names, ModelLines& lines)
-    : ks_(ks),
-      model_(ks.objects->solverModel),
-      names_(names),
-      lines_(lines),
-      types_(names.columns.size(), 'C'),
-      lower_(names.columns.size()),
-      upper_(names.columns.size()) {
+    : ks_(ks), model_(ks.objects->solverModel), names_(names), lines_(lines) {
+  int columns = 0;
+  requireLibrary(ks_,
+                 NBgetDimensions(model_, &columns, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                 nullptr, nullptr, nullptr, nullptr),
+                 "NBgetDimensions", msg::ModelUnreadable);
+  types_.resize(columns);
+  lower_.resize(columns);
+  upper_.resize(columns);
   requireLibrary(ks_, NBgetVarType(model_, types_.data()), "NBgetVarType", msg::ModelUnreadable);
   requireLibrary(ks_,
                  NBgetLPData(model_, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,

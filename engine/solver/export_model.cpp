@@ -1,17 +1,23 @@
+#include <array>
+#include <filesystem>
+#include <fstream>
+
 #include "engine/kernel/file_replacement.h"
+#include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {
+namespace {
 
-void exportModel(KSTTYPE& ks, const std::string& name, SolverFile kind) {
-  if (ks.vars.explicitCount + ks.rows.count - ks.vars.fixedCount < 1) return ERRMSH(ks, msg::EntirelyFixed);
-  if (ks.stochastic.stageCount >= 0) return ERRMSH(ks, msg::Unavailable);
-  if (const int status = loadNames(ks, integerOption(ks, opt::RCMPSN) != 0))
-    return ERRMSH(ks, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
+void reportUnwritable(KSTTYPE& ks, const std::string& name) {
+  setSourceText(ks, name);
+  ERRMSH(ks, msg::CannotOpenFile);
+}
 
+void writeOneFile(KSTTYPE& ks, const std::string& name, SolverFile kind) {
   FileReplacement file(name);
   NBmodel* const model = ks.objects->solverModel;
   const bool mpi = kind == SolverFile::Mpi;
@@ -22,8 +28,48 @@ void exportModel(KSTTYPE& ks, const std::string& name, SolverFile kind) {
       return ERRMSH(ks, msg::SolverLibraryFailed);
     if (file.putInPlace()) return;
   }
-  setSourceText(ks, name);
-  ERRMSH(ks, msg::CannotOpenFile);
+  reportUnwritable(ks, name);
+}
+
+/// Writes a stochastic model: a file that names the others, the model itself, its stages, and what is random.
+/// Old files stay unless all new ones are whole.
+void writeStochasticFiles(KSTTYPE& ks, const std::string& name, SolverFile kind) {
+  const bool mpi = kind == SolverFile::Mpi;
+  const std::string base = std::filesystem::path(name).replace_extension().string();
+  const std::array<std::string, 4> names{base + (mpi ? ".SMPI" : ".SMPS"), base + ".CORE", base + ".TIME",
+                                         base + ".STOC"};
+  std::array<FileReplacement, 4> files{FileReplacement(names[0]), FileReplacement(names[1]),
+                                       FileReplacement(names[2]), FileReplacement(names[3])};
+  std::ofstream contents(files[0].path());
+  for (int i = 1; i < 4; ++i) contents << "    " << names[i] << '\n';
+  contents.close();
+
+  NBmodel* const model = ks.objects->solverModel;
+  const char *const core = files[1].path().c_str(), *const time = files[2].path().c_str(),
+                    *const stoc = files[3].path().c_str();
+  const int code =
+      mpi ? NBwriteSMPIFile(model, core, time, stoc) : NBwriteSMPSFile(model, core, time, stoc, 0);
+  if (code != NB_ERR_OPEN_FILE && solverFailed(ks, code, mpi ? "NBwriteMPIFile" : "NBwriteMPSFile"))
+    return ERRMSH(ks, msg::SolverLibraryFailed);
+  bool written = code == 0 && !contents.fail();
+  for (FileReplacement& file : files) written = written && file.putInPlace();
+  if (!written) return reportUnwritable(ks, base);
+
+  if (integerOption(ks, opt::TERSEO) != 0) return;
+  const int window = ks.io.standardOutputUnit;
+  writeLineTo(ks, window, "  SP model written to the following files:");
+  for (const std::string& file : names) writeLineTo(ks, window, "    " + file);
+  writeBlankLines(ks, window, 1);
+  PRINTB();
+}
+
+}  // namespace
+
+void exportModel(KSTTYPE& ks, const std::string& name, SolverFile kind) {
+  if (ks.vars.explicitCount + ks.rows.count - ks.vars.fixedCount < 1) return ERRMSH(ks, msg::EntirelyFixed);
+  if (const int status = loadNames(ks, integerOption(ks, opt::RCMPSN) != 0))
+    return ERRMSH(ks, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
+  ks.stochastic.stageCount < 0 ? writeOneFile(ks, name, kind) : writeStochasticFiles(ks, name, kind);
 }
 
 void writeSolverFile(KSTTYPE& ks, SolverOperation operation) {

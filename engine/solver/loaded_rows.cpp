@@ -22,10 +22,11 @@ LoadedRows::LoadedRows(KSTTYPE& ks, ColumnName nameOf)
                                  &inRows, &inObjective, nullptr, nullptr, nullptr),
                  "NBgetDimensions", msg::ModelUnreadable);
   codedObjective_ = inObjective > 0;
-  if (inRows + inObjective == 0) return;
+  if (inRows + inObjective == 0 && ks.stochastic.randomCount == 0) return;
 
   int words = 0, numbers = 0;
   requireLibrary(ks, NBgetInfo(model_, NB_INFO_CODE_WORDS, &words), "NBgetInfo");
+  if (words == 0) return;
   requireLibrary(ks, NBgetInfo(model_, NB_INFO_NUMBERS, &numbers), "NBgetInfo");
   words_.resize(words);
   numbers_.resize(numbers);
@@ -49,6 +50,17 @@ void LoadedRows::traceCode() {
       writeLine(ks_,
                 "   " + std::to_string(start_[row] + k + 1) + ". " + std::to_string(words_[start_[row] + k]));
   }
+}
+
+bool LoadedRows::hasRandomVariables(int row) const {
+  if (start_.empty()) return false;
+  const auto words = std::span<const int>(words_).subspan(start_[row + 1], length_[row + 1]);
+  for (std::size_t position = 0; position < words.size();) {
+    const ScalarInstruction i = readScalarInstruction(words, position);
+    if (i.code == ScalarCode::PUSHRNDV) return true;
+    position = i.next();
+  }
+  return false;
 }
 
 /// A diagonal coefficient is stored doubled.
@@ -79,6 +91,7 @@ LoadedRows::Row LoadedRows::readObjective() {
 
 LoadedRows::Row LoadedRows::read(int index) {
   Row row = index < 0 ? readObjective() : readLinear(index);
+  row.coded |= hasRandomVariables(index);
   if (!row.coded) addQuadraticTerms(index, row.terms);
   return row;
 }
@@ -122,7 +135,9 @@ std::string_view LoadedRows::relation(int row, char type) {
 void LoadedRows::putCode(ModelLines& lines, int row, std::string_view relation) {
   const std::span<const int> words(words_);
   const CodedRow code{words.subspan(start_[row + 1], length_[row + 1]), numbers_, relation};
-  const CodeText text = codeAsText(code, [&](ScalarCode, int column) { return nameOf_(column); });
+  const CodeText text = codeAsText(code, [&](ScalarCode pushed, int column) {
+    return nameOf_(pushed == ScalarCode::PUSHRNDV ? columns_ + column : column);
+  });
   if (text.text.empty()) {
     ks_.message.number1 = text.unknownCode;
     throw LoadedModelFault{msg::UnsupportedCode};

@@ -21,7 +21,7 @@ struct LoadedModelFault {
 void requireLibrary(KSTTYPE& ks, int code, std::string_view routine, int message = msg::SolverLibraryFailed);
 
 /// The rows of the solver library's model as statements of the modelling language. Rows and columns count
-/// from 0; the objective is row -1.
+/// from 0; the objective is row -1. Random variables are columns behind all others.
 class LoadedRows {
  public:
   using ColumnName = std::function<std::string(int)>;
@@ -50,6 +50,8 @@ class LoadedRows {
   Row read(int row);
   Row readObjective();
   Row readLinear(int row);
+  /// The solver library's matrix doesn't show such a row as it is.
+  bool hasRandomVariables(int row) const;
   void addQuadraticTerms(int row, std::vector<Term>& terms);
   void putCode(ModelLines& lines, int row, std::string_view relation);
   void putTerms(ModelLines& lines, const std::vector<Term>& terms);

@@ -113,9 +113,12 @@ void Summary::expectedValues() {
     known(number) ? value(label, number) : line(" " + std::string(label) + "                         N/A");
   };
   const StochasticModel::ExpectedValues& e = ks_.objects->stochasticModel->expected;
+  const int status = ks_.model.solutionStatus;
+  const bool planned =
+      foundOptimum(ks_) || status == NB_STATUS_FEASIBLE || status == NB_STATUS_CUTOFF;  // else a last point
   line("");
   line("  Expected value of: ");
-  expected("    Objective (EV):                         ", e.plan);
+  expected("    Objective (EV):                         ", planned ? e.plan : ks_.run.minusInfinity);
   expected("    Wait-and-see model's objective (WS):    ", e.waitAndSee);
   expected("    Perfect information (EVPI = |EV - WS|): ", e.perfectInformation);
   if (ks_.stochastic.stageCount != 1) return;

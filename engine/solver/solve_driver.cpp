@@ -70,6 +70,8 @@ bool isOfSubmodels(SolverOperation operation) {
     case SolverOperation::SubmodelFormulation:
     case SolverOperation::SubmodelPicture:
     case SolverOperation::SubmodelDual:
+    case SolverOperation::SubmodelEquivalent:
+    case SolverOperation::SubmodelScenario:
     case SolverOperation::SubmodelStatistics:
     case SolverOperation::WriteSubmodelsMpi:
     case SolverOperation::WriteSubmodelsMps:
@@ -86,6 +88,8 @@ bool isReport(SolverOperation operation) {
     case SolverOperation::Statistics:
     case SolverOperation::Picture:
     case SolverOperation::Dual:
+    case SolverOperation::DeterministicEquivalent:
+    case SolverOperation::Scenario:
     case SolverOperation::Vectorized:
     case SolverOperation::NonlinearRows:
     case SolverOperation::TriangularPicture:
@@ -237,6 +241,14 @@ void Driver::perform() {
     case SolverOperation::Dual:
     case SolverOperation::SubmodelDual:
       writeDual(ks_);
+      break;
+    case SolverOperation::DeterministicEquivalent:
+    case SolverOperation::SubmodelEquivalent:
+      writeDeterministicEquivalent(ks_);
+      break;
+    case SolverOperation::Scenario:
+    case SolverOperation::SubmodelScenario:
+      writeScenarioModel(ks_, number_);
       break;
     case SolverOperation::Picture:
     case SolverOperation::SubmodelPicture:

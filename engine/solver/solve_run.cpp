@@ -12,6 +12,7 @@
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
 #include "engine/stochastic/stochastic.h"
+#include "engine/stochastic/stochastic_model.h"
 
 namespace karst {
 namespace {
@@ -104,9 +105,13 @@ void SolveRun::dumpModel() {
   NBmodel* const model = ks_.objects->solverModel;
   if (ks_.io.traceLevel >= 1 && ks_.model.hidden == 0) {
     loadNames(ks_, false);
-    NBwriteMPSFile(model, "KARST.MPS", 0);
-    NBwriteNIMBAFile(model, "KARST.NTX");
-    NBwriteMPIFile(model, "KARST.MPI");
+    if (ks_.stochastic.stageCount >= 0) {
+      NBwriteSMPIFile(model, "SPMPS.CORE", "SPMPS.TIME", "SPMPS.STOC");
+    } else {
+      NBwriteMPSFile(model, "KARST.MPS", 0);
+      NBwriteNIMBAFile(model, "KARST.NTX");
+      NBwriteMPIFile(model, "KARST.MPI");
+    }
     NBwriteModelParameter(model, "KARST.PAR");
   }
   const char* const parameterFile = ks_.solverSettings.parameterFile;
@@ -235,15 +240,12 @@ void SolveRun::solveScenarios() {
   integerOption(ks_, opt::TIMLIM) = 0;
   forgetInterrupt(ks_);
   setReadBackCallbacks(ks_);
-  fetchSolveInformation(ks_);
-  if (s_.objective != ks_.run.minusInfinity) {
-    const double expected = s_.objective;
-    if (const int message = fetchScenario(ks_, 1)) {
-      ERRMSH(ks_, message);
-      unsolved();
-      return RLSGENERATED(ks_);
-    }
-    s_.objective = expected;
+  if (ks_.io.traceLevel >= 2) dumpScenarios(ks_);
+  ks_.objects->stochasticModel->keptScenarios = integerOption(ks_, opt::SPCTLG) >= 1 ? s_.scenarios : 0;
+  if (const int message = fetchScenario(ks_, 1)) {
+    ERRMSH(ks_, message);
+    unsolved();
+    return RLSGENERATED(ks_);
   }
   finish();
 }

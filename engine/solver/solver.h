@@ -30,8 +30,12 @@ enum class SolverOperation : int {
   WriteSubmodelsMpi = 11,
   Dual = 12,
   Vectorized = 14,
+  SubmodelEquivalent = 15,
+  DeterministicEquivalent = 16,
   SubmodelDual = 17,
   WriteSubmodelsMps = 18,
+  Scenario = 19,
+  SubmodelScenario = 20,
   SubmodelStatistics = 21,
   NonlinearRows = 22,
   TriangularPicture = 23,
@@ -41,7 +45,7 @@ enum class SolverOperation : int {
 };
 /// The one entry of every solve and of every report on the generated model. False when the model is not
 /// ready. `file` is what the two operations that write one need, `number` how many blocks BlockPicture looks
-/// for.
+/// for, or which scenario is meant.
 bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels = {},
             bool freshClock = true, const std::string& file = {}, int number = 0);
 /// Lists the rows and bounds that make the model infeasible, or the variables that make it unbounded. With

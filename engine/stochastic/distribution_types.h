@@ -9,7 +9,8 @@ namespace karst {
 /// A distribution that @SPDIST functions give to random variables.
 struct DistributionType {
   Op operation;
-  std::string_view name;  ///< in reports
+  std::string_view function;  ///< that declares it, without its @
+  std::string_view name;      ///< in reports
   int parameters;
   int libraryCode;
   int (*wrongParameter)(const double* p);  ///< the first one that it can't have, from 0; -1 = none

@@ -25,9 +25,11 @@ class Loading {
 
   int run() {
     if (!model_.chanceSets.empty() && s_.stageCount < 0 && reserveStages(ks_, 0) != 0)
-      return msg::GeneratorOutOfMemory;
+      return msg::OutOfSystemMemory;
     if (s_.stageCount < 0) return 0;
+    if (const int message = readOutcomeAttributes(ks_)) return message;
     placeKnownParts();
+    if (ks_.io.traceLevel >= 1) dumpStochasticData(ks_);
     if (s_.stageCount == 1 && !model_.chanceSets.empty()) mergeStages();
     if (integerOption(ks_, opt::SPERRC) >= 1)
       if (const int message = checkStochasticDeclarations(ks_)) return message;
@@ -152,6 +154,7 @@ int Loading::settledStages() {
     return message;
   for (int j = 0; j < decisions_; ++j) at(ks_, ks_.vars.variableStage, slotOf(j)) = columns[j];
   if (ks_.rows.objectiveRow != 0) at(ks_, ks_.rows.rowStage, ks_.rows.objectiveRow) = s_.stageCount;
+  if (ks_.io.traceLevel >= 1) dumpStochasticData(ks_);
   std::vector<char> used(s_.stageCount + 1, 0);
   for (int i = 0; i < rowCount(); ++i) {
     const int stage = at(ks_, ks_.rows.rowStage, rowOf(i)) = rows[added + i];

@@ -1,23 +1,28 @@
+#include <algorithm>
+#include <cmath>
 #include <vector>
 
-#include "engine/functions/functions.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
+#include "engine/reports/reports.h"
 #include "engine/solver/solver.h"
 #include "engine/stochastic/stochastic.h"
 #include "engine/stochastic/stochastic_model.h"
 #include "links/nimba/nimba.h"
 
+// The solver library keeps the solution of every scenario. Here one of them comes into the engine's tables.
+
 namespace karst {
 namespace {
 
-/// Brings what the solver library knows of one scenario into the engine's tables.
 class ScenarioReader {
  public:
-  ScenarioReader(KSTTYPE& ks, int scenario)
+  /// `keepsFixed`: variables that statements have fixed since the solve keep their values.
+  ScenarioReader(KSTTYPE& ks, int scenario, bool keepsFixed)
       : ks_(ks),
         solver_(ks.objects->solverModel),
         scenario_(scenario - 1),
+        keepsFixed_(keepsFixed),
         decisions_(ks.vars.explicitCount - ks.stochastic.randomCount),
         objective_(ks.rows.objectiveRow),
         maximises_(objective_ != 0 &&
@@ -25,9 +30,10 @@ class ScenarioReader {
 
   int run() {
     ks_.solver.valuesKnown = ks_.solver.dualsKnown = 0;
-    const bool found = readValues();
-    if (const int message = computeRows()) return message;
-    ks_.solver.valuesKnown = found;
+    double objective = 0;
+    if (!readValues(objective)) return 0;
+    if (const int message = readRows(objective)) return message;
+    ks_.solver.valuesKnown = 1;
     ks_.solver.dualsKnown = integerOption(ks_, opt::DUALCO) >= 1 && ks_.stochastic.stageCount != 0 &&
                             ks_.generated.integers == 0 && readPrices();
     return 0;
@@ -35,39 +41,52 @@ class ScenarioReader {
 
  private:
   int slotOf(int column) const { return at(ks_, ks_.vars.slotAtPosition, ks_.vars.fixedCount + 1 + column); }
-  bool readValues();
-  int computeRows();
+  bool keeps(int slot) const {
+    return keepsFixed_ && at(ks_, ks_.vars.variableStatus, slot) >= VARIABLE_FIXED;
+  }
+  bool readValues(double& objective);
+  int readRows(double objective);
   bool readPrices();
 
   KSTTYPE& ks_;
   NBmodel* const solver_;
   const int scenario_;
+  const bool keepsFixed_;
   const int decisions_;  ///< columns that are no random variables
   const int objective_;
   const bool maximises_;
 };
 
-bool ScenarioReader::readValues() {
+bool ScenarioReader::readValues(double& objective) {
   std::vector<double> outcomes(ks_.stochastic.randomCount + 1), values(ks_.generated.columns + 1);
-  double objective = 0;
   if (NBgetStocParOutcomes(solver_, scenario_, outcomes.data(), nullptr) != 0 ||
-      NBgetScenarioPrimalSolution(solver_, scenario_, values.data(), &objective) != 0)
+      NBgetScenarioPrimalSolution(solver_, scenario_, values.data(), nullptr) != 0)
     return false;
+  if (NBgetScenarioPrimalSolution(solver_, scenario_, nullptr, &objective) != 0) objective = std::nan("");
   for (int j = 0; j < ks_.vars.explicitCount; ++j)
-    at(ks_, ks_.vars.variableValue, slotOf(j)) = j < decisions_ ? values[j] : outcomes[j - decisions_];
+    if (const int slot = slotOf(j); !keeps(slot))
+      at(ks_, ks_.vars.variableValue, slot) = j < decisions_ ? values[j] : outcomes[j - decisions_];
   return true;
 }
 
-/// Right side less left side of each row, as the solver library gives it for other models.
-int ScenarioReader::computeRows() {
-  for (int position = ks_.vars.fixedCount + 1; position <= ks_.rows.count; ++position) {
+int ScenarioReader::readRows(double objective) {
+  const int added = ks_.generated.dummyRow;
+  std::vector<double> slacks(ks_.generated.rows + added + 1);
+  int position = ks_.vars.fixedCount, i = added;
+  const int count = ks_.rows.count - position - (objective_ != 0);
+  int wrong = std::isnan(objective) && objective_ != 0 ? objective_ : 0;
+  if (wrong == 0 && NBgetScenarioSlacks(solver_, scenario_, 0, added + count, slacks.data()) != 0) {
+    int row = 0;
+    NBgetErrorRowIndex(solver_, &row);
+    wrong = generatedRowOf(ks_, row);
+  }
+  if (wrong != 0) {
+    ks_.message.number1 = wrong;
+    return msg::UndefinedArithmetic;
+  }
+  while (++position <= ks_.rows.count) {
     const int row = at(ks_, ks_.rows.rowAtPosition, position);
-    const Evaluation value = evaluateRow(ks_, row);
-    if (value.status != 0) {
-      ks_.message.number1 = row;
-      return msg::UndefinedArithmetic;
-    }
-    at(ks_, ks_.rows.slackValue, row) = row == objective_ ? value.value : -value.value;
+    at(ks_, ks_.rows.slackValue, row) = row == objective_ ? objective : slacks[i++];
   }
   return 0;
 }
@@ -86,14 +105,19 @@ bool ScenarioReader::readPrices() {
   }
   if (objective_ != 0) at(ks_, ks_.rows.dualPrice, objective_) = maximises_ ? 1 : -1;
   for (int j = 0; j < decisions_; ++j)
-    at(ks_, ks_.vars.reducedCostValue, slotOf(j)) = maximises_ ? -costs[j] : costs[j];
+    if (const int slot = slotOf(j); !keeps(slot))
+      at(ks_, ks_.vars.reducedCostValue, slot) = maximises_ ? -costs[j] : costs[j];
   return true;
 }
 
 }  // namespace
 
 int fetchScenario(KSTTYPE& ks, int scenario) {
-  return ScenarioReader(ks, scenario).run();
+  return ScenarioReader(ks, scenario, false).run();
+}
+
+int selectScenario(KSTTYPE& ks, int scenario) {
+  return ScenarioReader(ks, scenario, true).run();
 }
 
 }  // namespace karst

@@ -55,6 +55,12 @@ std::string distributionText(KSTTYPE& ks, int slot, int precision) {
     const auto place = std::ranges::find(instance.variables, slot);
     if (place == instance.variables.end()) continue;
     const auto& d = model.distributions[instance.distribution];
+    if (d.outcomeAttribute != 0) {
+      std::string text(nameAt(ks, ks.sets.attributeNames, d.outcomeAttribute));
+      if (d.probabilityAttribute != 0)
+        text.append(",").append(nameAt(ks, ks.sets.attributeNames, d.probabilityAttribute));
+      return text;
+    }
     if (d.type == StochasticModel::outcomeTable) {
       std::string text = d.name + "," + instance.name;
       if (d.randoms > 1) text += "," + std::to_string(place - instance.variables.begin() + 1);

@@ -16,12 +16,15 @@ struct StochasticModel {
     int type;          ///< place in distributionTypes, or outcomeTable
     int randoms, outcomes;
     std::vector<double> numbers;  ///< parameters; of a table, for each outcome its probability and values
+    /// Attributes that hold the outcomes of a table and their probabilities; 0 = none.
+    int outcomeAttribute = 0, probabilityAttribute = 0;
   };
   /// Random variables that take their values together.
   struct Instance {
     std::string name;  ///< of a table's instance
     int distribution;
     std::vector<int> variables;
+    int attribute = 0;  ///< whose elements they are; 0 = they were given one by one
   };
   struct Correlation {
     int first, second;
@@ -47,6 +50,7 @@ struct StochasticModel {
   std::vector<ChanceSet> chanceSets;
 
   ExpectedValues expected{};
+  int keptScenarios = 0;        ///< of the last solve; 0 when the option SPCTLG asks for none
   int infeasibleScenario = -1;  ///< from 1; 0 = the scenarios don't fit together; -1 = not known
 };
 

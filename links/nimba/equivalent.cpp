@@ -97,6 +97,8 @@ class EquivalentWriter {
     data_.rowType = spread(core_.rowType, rows_);
     data_.property = spread(core_.property, rows_);
     data_.names.rows = spreadNames(core_.names.rows, rows_);
+    data_.names.title = core_.names.title;
+    data_.names.objective = core_.names.objective;
     data_.code.rows.resize(rows_.total());
     for (int i = 0; i < core_.rows; ++i)
       forEachNode(rows_.level(i), [&](int node, int scenario) {

@@ -427,6 +427,8 @@ NB_API int NBfindIUS(NBmodel* model, int level);
 NB_API int NBgetIUS(NBmodel* model, int* sufficientColumns, int* columns, int* columnList);
 
 NB_API int NBgetScenarioPrimalSolution(NBmodel* model, int scenario, double* values, double* objective);
+// Of `count` rows from `first` on, as NBgetSlacks; where one has no value, NBgetErrorRowIndex names it.
+NB_API int NBgetScenarioSlacks(NBmodel* model, int scenario, int first, int count, double* slacks);
 NB_API int NBgetScenarioDualSolution(NBmodel* model, int scenario, double* duals);
 NB_API int NBgetScenarioReducedCost(NBmodel* model, int scenario, double* reducedCosts);
 NB_API int NBgetStocParOutcomes(NBmodel* model, int scenario, double* values, double* probability);

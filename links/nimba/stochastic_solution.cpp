@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/code_value.h"
 #include "links/nimba/data_output.h"
-#include "links/nimba/evaluation.h"
 #include "links/nimba/guarded_call.h"
 #include "links/nimba/model_files.h"
 
@@ -38,6 +38,28 @@ int giveScenario(const NBmodel* model, int scenario, const std::vector<double> S
   return NB_OK;
 }
 
+// What the model's code is worth in a scenario.
+class ScenarioPoint {
+ public:
+  // The scenario must be there.
+  ScenarioPoint(NBmodel& model, int scenario)
+      : columns_(model.data.columns), outcomes_(model.data.stochastic.parameterStage.size()) {
+    code_ = giveScenario(&model, scenario, &StochasticSolution::primal, &ScenarioLayout::columns, false,
+                         columns_.data());
+    model.scenarios->layout.tree.takeOutcomes(scenario, outcomes_.data());
+    value_.emplace(model, columns_, outcomes_);
+  }
+
+  int code() const { return code_; }
+  const std::vector<double>& columns() const { return columns_; }
+  double valueOf(const CodeSpan& place) { return value_->of(place); }
+
+ private:
+  int code_;
+  std::vector<double> columns_, outcomes_;
+  std::optional<CodeValue> value_;
+};
+
 // By how much the rows of each chance set miss their limits in a scenario, beside the size of those.
 std::vector<double> missedBy(NBmodel& model, int scenario) {
   int code = NB_OK;
@@ -69,18 +91,30 @@ extern "C" {
 int NBgetScenarioPrimalSolution(NBmodel* model, int scenario, double* values, double* objective) {
   if (const int code = refuse(model, scenario)) return code;
   return guardedCall([&]() -> int {
-    std::vector<double> found(model->data.columns);
-    if (const int code = giveScenario(model, scenario, &StochasticSolution::primal, &ScenarioLayout::columns,
-                                      false, found.data()))
-      return code;
+    ScenarioPoint point(*model, scenario);
+    if (point.code() != NB_OK) return point.code();
     if (objective) {
-      int code = NB_OK;
-      const auto alone = writeScenario(*model, model->scenarios->layout.tree, scenario, code);
-      if (code != NB_OK) return code;
-      if (!ProblemEvaluation(*alone, alone->data).objective(found.data(), *objective)) return NB_ERR_NUMERIC;
-      *objective *= model->data.sense;
+      *objective = point.valueOf(model->data.code.objective);
+      if (std::isnan(*objective)) return NB_ERR_NUMERIC;
     }
-    give(values, found);
+    give(values, point.columns());
+    return NB_OK;
+  });
+}
+
+int NBgetScenarioSlacks(NBmodel* model, int scenario, int first, int count, double* slacks) {
+  if (const int code = refuse(model, scenario)) return code;
+  if (first < 0 || count < 0 || first > model->data.rows - count) return NB_ERR_INDEX;
+  if (count > 0 && !slacks) return NB_ERR_ARGUMENT;
+  return guardedCall([&]() -> int {
+    ScenarioPoint point(*model, scenario);
+    if (point.code() != NB_OK) return point.code();
+    for (int i = 0; i < count; ++i) {
+      slacks[i] = 0 - point.valueOf(model->data.code.rows[first + i]);
+      if (!std::isnan(slacks[i])) continue;
+      model->solution.errorRow = first + i;
+      return NB_ERR_NUMERIC;
+    }
     return NB_OK;
   });
 }

@@ -1,0 +1,129 @@
+#!/usr/bin/env python3
+"""random_stochastic.py HOST [FIRST COUNT]: random models of planning under uncertainty must have the optimum of the
+ordinary model in which every scenario is written out."""
+
+import itertools
+import random
+import re
+import subprocess
+import sys
+import tempfile
+
+METHODS = ["SET SPMTHD 1", "SET SPMTHD 2"]
+
+
+def total(terms, value_of):
+    """Terms are coefficients with names; value_of gives what stands for a name."""
+    return " + ".join(f"({coefficient})*{value_of(name)}" for coefficient, name in terms) or "0"
+
+
+class Table:
+    """Outcomes of the random variables of one stage."""
+
+    def __init__(self, pick, stage):
+        self.stage = stage
+        self.randoms = [f"D{stage}_{i}" for i in range(pick.randint(1, 2))]
+        weights = [pick.randint(1, 4) for _ in range(pick.randint(2, 3))]
+        self.outcomes = [(w / sum(weights), [pick.randint(2, 30) for _ in self.randoms]) for w in weights]
+
+    def declare(self):
+        yield " ".join(f"@SPSTGRNDV({self.stage}, {name});" for name in self.randoms)
+        yield f"@SPTABLESHAPE('T{self.stage}', {len(self.outcomes)}, {len(self.randoms)});"
+        for probability, values in self.outcomes:
+            yield f"@SPTABLEOUTC('T{self.stage}', {', '.join(map(repr, [probability, *values]))});"
+        yield f"@SPTABLEINST('T{self.stage}', 'I{self.stage}'); @SPTABLERNDV('I{self.stage}', {', '.join(self.randoms)});"
+
+
+def staged_model(pick):
+    """Who runs short pays for it, so that every plan is possible."""
+    tables = [Table(pick, stage) for stage in range(1, pick.randint(2, 3))]
+    decisions, costs, rows = [], [], []
+    for stage in range(len(tables) + 1):
+        own = [f"X{stage}_{i}" for i in range(pick.randint(1, 2))]
+        decisions += [(name, stage, pick.random() < 0.2) for name in own]
+        costs += [(pick.randint(-3, 9), name) for name in own]
+        if stage == 0:
+            continue
+        randoms = tables[stage - 1].randoms
+        for row in range(pick.randint(1, 2)):
+            short = f"Y{stage}_{row}"
+            decisions.append((short, stage, False))
+            costs.append((pick.randint(10, 30), short))
+            terms = [(pick.randint(-1, 4), name) for name, _, _ in decisions if name[0] == "X"] + [(1, short)]
+            rows.append((stage, terms, pick.choice(randoms), pick.choice([None, randoms[0]])))
+    model = [f"MIN = {total(costs, str)};"]
+    for stage, terms, demand, factor in rows:
+        extra = f" + 0.1*{factor}*X0_0" if factor else ""
+        model.append(f"{total(terms, str)}{extra} >= {demand};")
+    for name, stage, integer in decisions:
+        model.append(f"{name} <= 15;" if name[0] == "X" else f"{name} >= 0;")
+        model.append(f"@SPSTGVAR({stage}, {name});" + f" @GIN({name});" * integer)
+    for table in tables:
+        model += table.declare()
+
+    stage_of = {name: stage for name, stage, _ in decisions}
+    objective, written, seen = [], [], set()
+    for path in itertools.product(*(range(len(table.outcomes)) for table in tables)):
+        values, probability = {}, 1
+        for table, outcome in zip(tables, path):
+            probability *= table.outcomes[outcome][0]
+            values |= zip(table.randoms, table.outcomes[outcome][1])
+        known = lambda name: "_".join([name, *map(str, path[:stage_of[name]])])
+        objective.append(f"{probability!r} * ({total(costs, known)})")
+        for stage, terms, demand, factor in rows:
+            extra = f" + {values[factor] / 10}*{known('X0_0')}" if factor else ""
+            written.append(f"{total(terms, known)}{extra} >= {values[demand]};")
+        for name, _, integer in decisions:
+            if name[0] == "X" and known(name) not in seen:
+                written.append(f"{known(name)} <= 15;" + f" @GIN({known(name)});" * integer)
+                seen.add(known(name))
+    return model, [f"MIN = {' + '.join(objective)};", *written]
+
+
+def chance_model(pick):
+    """Some outcomes may be left aside, or for a price more than that."""
+    table = Table(pick, 1)
+    names = ["X", "Y"]
+    costs = [(pick.randint(1, 9), name) for name in names]
+    rows = [([(pick.randint(1, 4), name) for name in names], demand) for demand in table.randoms]
+    probability = pick.choice([0.3, 0.5, 0.7, 0.9])
+    weight = pick.choice([0, 0, 40])
+    model = [f"MIN = {total(costs, str)}; X <= 40; Y <= 40;", "@SPSTGVAR(0, X); @SPSTGVAR(0, Y);",
+             f"@SPCHANCE('C', '>=', {probability}{f', {weight}' * (weight > 0)});", *table.declare()]
+    for number, (terms, demand) in enumerate(rows):
+        model += [f"[R{number}] {total(terms, str)} >= {demand};", f"@SPCHANCE('C', R{number});"]
+    written = [f"MIN = {total(costs, str)} + {weight} * MISSED; X <= 40; Y <= 40;"]
+    left = []
+    for outcome, (chance, values) in enumerate(table.outcomes):
+        left.append(f"{chance!r} * Z{outcome}")
+        written.append(f"@BIN(Z{outcome});")
+        written += [f"{total(terms, str)} + {value} * Z{outcome} >= {value};" for (terms, _), value in zip(rows, values)]
+    written.append(f"{' + '.join(left)} - {'MISSED' if weight else '0'} <= {1 - probability + 1e-9};")
+    return model, written
+
+
+def objectives(host, models):
+    script = "\n".join(["TERS", *models, ""])
+    with tempfile.TemporaryDirectory() as folder:
+        run = subprocess.run([host], cwd=folder, input=script, capture_output=True, text=True, timeout=100)
+    return [float(value) for value in re.findall(r"Objective value: +(\S+)", run.stdout)], run.stdout
+
+
+def main(host, first=1, count=60):
+    cases, script = [], []
+    for number in range(int(first), int(first) + int(count)):
+        pick = random.Random(number)
+        stochastic, written = (chance_model if pick.random() < 0.3 else staged_model)(pick)
+        texts = ["\n".join(["MODEL:", *lines, "END"]) for lines in (stochastic, written)]
+        cases.append((number, *texts))
+        script += [METHODS[number % 2], texts[0], "GO", texts[1], "GO"]
+    found, printed = objectives(host, script)
+    if len(found) != 2 * len(cases):
+        sys.exit(f"{len(found)} of {2 * len(cases)} models are solved:\n{printed}")
+    for (number, text, written), planned, enumerated in zip(cases, found[::2], found[1::2]):
+        if abs(planned - enumerated) > 1e-5 * max(1, abs(enumerated)):
+            sys.exit(f"Model {number}: {planned}, written out {enumerated}\n{text}\n{written}")
+
+
+if __name__ == "__main__":
+    main(*sys.argv[1:])
