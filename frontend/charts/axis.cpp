@@ -40,8 +40,12 @@ std::vector<Tick> numberTicks(const Range& range, double pixels, double spacing)
   const double step = stepOf(range, pixels, spacing);
   const double slack = 1e-9;  // of a step: rounding mustn't cost the ticks at the ends
   const double first = std::ceil(range.low / step - slack), last = std::floor(range.high / step + slack);
+  // Neighbours must read differently, however close they are.
+  const double largest = std::max(std::abs(range.low), std::abs(range.high));
+  const int digits = std::clamp(static_cast<int>(std::ceil(std::log10(largest / step))) + 1, 7, 15);
   std::vector<Tick> ticks;
-  for (double k = first; k <= last; ++k) ticks.push_back({k * step, numberText(k == 0 ? 0 : k * step)});
+  for (double k = first; k <= last; ++k)
+    ticks.push_back({k * step, numberText(k == 0 ? 0 : k * step, digits)});
   return ticks;
 }
 

@@ -65,15 +65,23 @@ QString fitted(const QString& text, Font font, double width) {
   return metricsOf(font).elidedText(text, Qt::ElideRight, width);
 }
 
-void Canvas::text(QPointF anchor, Qt::Alignment alignment, const QString& text, Font font, double angle) {
-  if (text.isEmpty()) return;
+namespace {
+
+QRectF boxOf(const QString& text, Font font, Qt::Alignment alignment) {
   QRectF box(QPointF(), sizeOf(text, font));
   box.moveCenter({0, 0});
   if (alignment & Qt::AlignLeft) box.moveLeft(0);
   if (alignment & Qt::AlignRight) box.moveRight(0);
   if (alignment & Qt::AlignTop) box.moveTop(0);
   if (alignment & Qt::AlignBottom) box.moveBottom(0);
+  return box;
+}
 
+}  // namespace
+
+void Canvas::text(QPointF anchor, Qt::Alignment alignment, const QString& text, Font font, double angle) {
+  if (text.isEmpty()) return;
+  const QRectF box = boxOf(text, font, alignment);
   const QTransform place = QTransform::fromTranslate(anchor.x(), anchor.y()).rotate(angle);
   picture.texts.push_back({text, place.map(QPolygonF(box))});
   painter.save();
@@ -84,16 +92,13 @@ void Canvas::text(QPointF anchor, Qt::Alignment alignment, const QString& text, 
   painter.restore();
 }
 
-bool Canvas::textIfRoom(QPointF centre, const QString& text, Font font) {
-  if (std::ranges::any_of(optionalTexts_, [&](const QRectF& other) { return other.contains(centre); }))
-    return false;
-  QRectF box(QPointF(), sizeOf(text, font));
-  box.moveCenter(centre);
-  if (std::ranges::any_of(optionalTexts_, [&](const QRectF& other) { return other.intersects(box); }))
-    return false;
+void Canvas::textIfRoom(QPointF anchor, Qt::Alignment alignment, const QString& text, Font font) {
+  const auto isTaken = [&](const auto& test) { return std::ranges::any_of(optionalTexts_, test); };
+  if (isTaken([&](const QRectF& other) { return other.contains(anchor); })) return;
+  const QRectF box = boxOf(text, font, alignment).translated(anchor);
+  if (isTaken([&](const QRectF& other) { return other.intersects(box); })) return;
   optionalTexts_.push_back(box);
-  this->text(centre, Qt::AlignCenter, text, font);
-  return true;
+  this->text(anchor, alignment, text, font);
 }
 
 void Canvas::symbol(QPointF centre, double diameter, const QColor& colour, bool raised) {
@@ -141,24 +146,13 @@ void Canvas::symbols(int series, std::span<const QPointF> centres, double diamet
   }
 }
 
-void Canvas::curve(std::span<const QPointF> points, const QColor& colour, double width) {
-  painter.setPen(QPen(colour, width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+QPolygonF visiblePart(std::span<const QPointF> points) {
   QPolygonF line;
-  const auto flush = [&] {
-    if (line.size() == 1) painter.drawPoint(line[0]);
-    if (line.size() > 1) painter.drawPolyline(line);
-    line.clear();
-  };
   for (std::size_t i = 0; i < points.size();) {
-    if (!isFinite(points[i])) {
-      flush();
-      ++i;
-      continue;
-    }
-    // Points i to end - 1 lie in one column of pixels: its first, extreme and last ones make the picture.
+    // Points i to end - 1 lie in one column: its first, extreme and last ones make the picture.
     const double column = std::floor(points[i].x());
     std::size_t end = i + 1, lowest = i, highest = i;
-    for (; end < points.size() && isFinite(points[end]) && std::floor(points[end].x()) == column; ++end) {
+    for (; end < points.size() && std::floor(points[end].x()) == column; ++end) {
       if (points[end].y() < points[lowest].y()) lowest = end;
       if (points[end].y() > points[highest].y()) highest = end;
     }
@@ -167,7 +161,27 @@ void Canvas::curve(std::span<const QPointF> points, const QColor& colour, double
       if (k != last) line.append(points[last = k]);
     i = end;
   }
-  flush();
+  return line;
+}
+
+void Canvas::curve(std::span<const QPointF> points, const QColor& colour, double width) {
+  constexpr qsizetype piece = 32;  // long paths cost more than their parts
+  constexpr qsizetype scribble = 20000;
+  painter.save();
+  painter.setPen(QPen(colour, width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+  for (auto start = points.begin(); start != points.end();) {
+    start = std::find_if(start, points.end(), isFinite);
+    const auto end = std::find_if_not(start, points.end(), isFinite);
+    const QPolygonF line = visiblePart({start, end});
+    if (line.size() > scribble) {
+      painter.setPen(QPen(colour, 1));
+      painter.setRenderHint(QPainter::Antialiasing, false);
+    }
+    if (line.size() == 1) painter.drawPoint(line[0]);
+    for (qsizetype i = 0; i + 1 < line.size(); i += piece) painter.drawPolyline(line.mid(i, piece + 1));
+    start = end;
+  }
+  painter.restore();
 }
 
 void Canvas::bar(const QRectF& bar, const QColor& colour, bool raised, bool lying) {

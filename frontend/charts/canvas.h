@@ -10,6 +10,9 @@ QSizeF sizeOf(const QString& text, Font font);
 double widestOf(const QStringList& texts, Font font);
 QString fitted(const QString& text, Font font, double width);  ///< cut with an ellipsis
 
+/// A line through many points without those that can't be seen, as they share a column of pixels.
+QPolygonF visiblePart(std::span<const QPointF> points);
+
 /// A painter that notes where texts and marks lie.
 class Canvas {
  public:
@@ -19,16 +22,15 @@ class Canvas {
   /// The side of the text's box that `alignment` names lies at the anchor; the text turns around it,
   /// clockwise.
   void text(QPointF anchor, Qt::Alignment alignment, const QString& text, Font font, double angle = 0);
-  /// Centred; false, with nothing drawn, when it would cover another such text.
-  bool textIfRoom(QPointF centre, const QString& text, Font font);
+  /// The same, unless it would cover another text drawn so.
+  void textIfRoom(QPointF anchor, Qt::Alignment alignment, const QString& text, Font font);
 
   void mark(const QRectF& box, int series, int point) { picture.marks.push_back({box, series, point}); }
   /// Round symbols at the points of a series, marked with their numbers; tiny ones are marked only.
   void symbols(int series, std::span<const QPointF> centres, double diameter, const QColor& colour,
                bool raised);
   void symbol(QPointF centre, double diameter, const QColor& colour, bool raised);
-  /// Straight lines through points; those that aren't finite part it. Of many within one column of pixels
-  /// only what can be seen is drawn.
+  /// Straight lines through points; those that aren't finite part it.
   void curve(std::span<const QPointF> points, const QColor& colour, double width);
   /// A bar or box with borders, in the chart's look.
   void bar(const QRectF& bar, const QColor& colour, bool raised, bool lying = false);

@@ -6,11 +6,14 @@
 
 namespace karst::charts {
 
+/// As many labels as the longer side of the picture has room for.
 struct CategoryLabels {
-  QStringList texts;  ///< cut where they would take the room of the data
+  CategoryLabels(const Canvas& canvas, const Chart& chart, std::size_t categories);
+
+  std::vector<Tick> ticks;
+  double widest = 0;
   double margin = 0;  ///< that they need beside the plot when they stand slanted
 };
-CategoryLabels labelsOf(const Canvas& canvas, const Chart& chart);
 
 /// A place for each of `count` categories from start to end, in pixels; numbered when they have no labels.
 Axis categoryAxis(Side side, const CategoryLabels& labels, std::size_t count, double start, double end);

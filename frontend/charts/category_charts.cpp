@@ -4,25 +4,27 @@
 
 namespace karst::charts {
 
-CategoryLabels labelsOf(const Canvas& canvas, const Chart& chart) {
-  const double most = std::max(canvas.size.height() * 0.4, margin);
-  CategoryLabels labels;
-  for (const QString& text : chart.categories) labels.texts.append(fitted(text, Font::Label, most));
-  labels.margin = std::floor(widestOf(labels.texts, Font::Label) / root2);
-  return labels;
+CategoryLabels::CategoryLabels(const Canvas& canvas, const Chart& chart, std::size_t categories) {
+  const double longest = std::max(canvas.size.height() * 0.4, charts::margin);
+  const double rows = std::max(canvas.size.width(), canvas.size.height()) / sizeOf("X", Font::Label).height();
+  const std::size_t every = static_cast<std::size_t>(static_cast<double>(categories) / rows) + 1;
+  const std::size_t count = std::min<std::size_t>(categories, chart.categories.size());
+  for (std::size_t i = 0; i < count; i += every) {
+    const QString text = fitted(chart.categories[static_cast<qsizetype>(i)], Font::Label, longest);
+    ticks.push_back({static_cast<double>(i), text});
+    widest = std::max(widest, sizeOf(text, Font::Label).width());
+  }
+  margin = std::floor(widest / root2);
 }
 
 Axis categoryAxis(Side side, const CategoryLabels& labels, std::size_t count, double start, double end) {
   Axis axis{side, {{-0.5, static_cast<double>(count) - 0.5}, start, end}, {}};
   axis.grid = false;
   axis.angle = slanted;
-  if (labels.texts.isEmpty()) {
+  axis.ticks = labels.ticks;
+  if (axis.ticks.empty())
     for (const Tick& tick : numberTicks(axis.scale.range, std::abs(end - start), tickSpacing))
       if (tick.value == std::floor(tick.value)) axis.ticks.push_back(tick);
-  } else {
-    for (std::size_t i = 0; i < count; ++i)
-      axis.ticks.push_back({static_cast<double>(i), labels.texts.value(static_cast<qsizetype>(i))});
-  }
   return axis;
 }
 
@@ -69,12 +71,17 @@ void drawLines(Canvas& canvas, const Chart& chart, const Scale& categories, cons
   }
 }
 
-/// Bars of one category stand side by side or on each other.
+/// Bars of one category stand side by side or on each other, on a line at 0.
 void drawBars(Canvas& canvas, const Chart& chart, const Scale& categories, const Scale& values) {
   constexpr double gapShare = 0.2;
   const bool stacked = chart.type == ChartType::StackedBar;
   const std::size_t sideBySide = stacked ? 1 : chart.series.size();
   const double width = (1 - gapShare) / static_cast<double>(sideBySide);
+  const bool lying = chart.lyingBars && stacked;
+  const auto box = [&](double place, double from, double nextPlace, double to) {
+    const QPointF start(categories.at(place), values.at(from)), end(categories.at(nextPlace), values.at(to));
+    return (lying ? QRectF(start.transposed(), end.transposed()) : QRectF(start, end)).normalized();
+  };
   for (std::size_t i = 0; i < categoryCount(chart); ++i) {
     double up = 0, down = 0;
     for (std::size_t s = 0; s < chart.series.size(); ++s) {
@@ -85,17 +92,17 @@ void drawBars(Canvas& canvas, const Chart& chart, const Scale& categories, const
       top = to;
       const double place =
           static_cast<double>(i) - (1 - gapShare) / 2 + (stacked ? 0 : static_cast<double>(s) * width);
-      const QPointF start(categories.at(place), values.at(from));
-      const QPointF end(categories.at(place + width), values.at(to));
-      QRectF bar = chart.lyingBars && stacked
-                       ? QRectF(QPointF(start.y(), start.x()), QPointF(end.y(), end.x())).normalized()
-                       : QRectF(start, end).normalized();
+      QRectF bar = box(place, from, place + width, to);
       if (bar.width() < 1) bar.setWidth(1);
       if (bar.height() < 1) bar.setHeight(1);
-      canvas.bar(bar, seriesColour(static_cast<int>(s)), chart.raised, chart.lyingBars && stacked);
+      canvas.bar(bar, seriesColour(static_cast<int>(s)), chart.raised, lying);
       canvas.mark(bar, static_cast<int>(s), static_cast<int>(i));
     }
   }
+  if (values.range.low >= 0) return;
+  const QRectF base = box(categories.range.low, 0, categories.range.high, 0);
+  canvas.painter.setPen(QPen(Qt::black, 1));
+  canvas.painter.drawLine(base.topLeft(), base.bottomRight());
 }
 
 }  // namespace
@@ -104,7 +111,7 @@ void drawCategoryChart(Canvas& canvas, const Chart& chart) {
   const std::size_t count = categoryCount(chart);
   const bool lying = chart.type == ChartType::StackedBar && chart.lyingBars;
   const double top = drawHeader(canvas, chart, seriesKeys(chart));
-  const CategoryLabels labels = labelsOf(canvas, chart);
+  const CategoryLabels labels(canvas, chart, count);
   const double side = chart.type == ChartType::Line ? std::max(margin, labels.margin) : margin;
 
   Axis categories, values;

@@ -58,7 +58,8 @@ void drawContours(Canvas& canvas, const Chart& chart) {
   const HeightColours colours(field.z, plot.height(), chart.raised);
   const int columns = static_cast<int>(std::clamp(plot.width(), 2.0, mostSamples));
   const int rows = static_cast<int>(std::clamp(plot.height(), 2.0, mostSamples));
-  canvas.painter.drawImage(plot, pictureOf(field.sampled(columns, rows), columns, rows, colours));
+  const std::vector<double> heights = field.sampled(columns, rows);
+  canvas.painter.drawImage(plot, pictureOf(heights, columns, rows, colours));
   canvas.painter.setPen(QPen(QColor(0, 0, 0, 128), 1, Qt::DotLine));
   for (const Tick& tick : up.ticks) {
     const double height = up.scale.at(tick.value);
@@ -66,10 +67,13 @@ void drawContours(Canvas& canvas, const Chart& chart) {
   }
 
   constexpr double spot = 6;
-  for (std::size_t i = 0; i < points.x.size(); ++i)
-    if (isDrawable(points.x[i]) && isDrawable(points.y[i]) && isDrawable(points.z[i]))
-      canvas.mark({along.scale.at(points.x[i]) - spot / 2, up.scale.at(points.y[i]) - spot / 2, spot, spot},
-                  0, static_cast<int>(i));
+  const bool pointsOnly = std::ranges::all_of(heights, [](double height) { return std::isnan(height); });
+  for (std::size_t i = 0; i < points.x.size(); ++i) {
+    if (!isDrawable(points.x[i]) || !isDrawable(points.y[i]) || !isDrawable(points.z[i])) continue;
+    const QPointF centre(along.scale.at(points.x[i]), up.scale.at(points.y[i]));
+    canvas.mark(QRectF(centre - QPointF(spot, spot) / 2, QSizeF(spot, spot)), 0, static_cast<int>(i));
+    if (pointsOnly) canvas.symbol(centre, spot, colours.at(points.z[i]), chart.raised);
+  }
   drawAxes(canvas, plot, axes);
   colours.draw(canvas, {plot.right() + stripGap, plot.top(), stripWidth, plot.height()}, Side::Right,
                points.name);

@@ -18,7 +18,7 @@ QLinearGradient downwards(double top, double bottom, const Look& look) {
 /// How far a label reaches away from the axis, and how much of the axis it takes.
 QSizeF extentOf(const Axis& axis, const Tick& tick) {
   const QSizeF size = sizeOf(tick.label, tick.strong ? Font::BoldLabel : Font::Label);
-  if (axis.angle != 0) return {(size.width() + size.height()) / root2, size.height() * root2};
+  if (axis.angle != 0) return {(size.width() + size.height() / 2) / root2, size.height() * root2 + 1};
   return axis.isUpright() ? QSizeF(size.width(), size.height() + 2)
                           : QSizeF(size.height(), size.width() + 2 * gap);
 }

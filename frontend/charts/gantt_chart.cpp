@@ -12,9 +12,8 @@ void drawGantt(Canvas& canvas, const Chart& chart) {
   drawBackground(canvas, chart);
   if (chart.tasks < 1 || chart.startTime >= chart.endTime) return;
 
-  CategoryLabels labels = labelsOf(canvas, chart);
-  labels.texts.resize(chart.tasks);
-  const double left = std::max(margin, widestOf(labels.texts, Font::Label) + 35);
+  const CategoryLabels labels(canvas, chart, chart.tasks);
+  const double left = std::max(margin, labels.widest + 35);
   const Range span{chart.startTime, chart.endTime};
   const double width = std::max(canvas.size.width() - left - margin, 1.0);
   Axis time{Side::Top,

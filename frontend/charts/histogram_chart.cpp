@@ -13,7 +13,7 @@ void drawHistogram(Canvas& canvas, const Chart& chart) {
   std::vector<LegendKey> keys = seriesKeys(chart);
   if (keys.size() == 2) keys[1].colour = lineColour;
   const double top = drawHeader(canvas, chart, keys);
-  const CategoryLabels labels = labelsOf(canvas, chart);
+  const CategoryLabels labels(canvas, chart, counts.size());
   const double side = std::max(margin, labels.margin);
   const QRectF plot = plotBetween(canvas, side, top, side, margin + labels.margin);
   if (plot.isEmpty()) return;

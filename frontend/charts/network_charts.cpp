@@ -72,7 +72,8 @@ void drawNetwork(Canvas& canvas, const Chart& chart) {
     const std::vector<QPointF> points = pointsOf(plot, series);
     for (qsizetype i = 0; i < series.labels.size(); ++i)
       if (!series.labels[i].isEmpty() && std::isfinite(points[i].x()))
-        canvas.textIfRoom(points[i] - QPointF(0, size / 2 + 8), series.labels[i], Font::BoldLabel);
+        canvas.textIfRoom(points[i] - QPointF(0, size / 2), Qt::AlignHCenter | Qt::AlignBottom,
+                          series.labels[i], Font::BoldLabel);
   }
   endPlot(canvas, plot);
 }

@@ -59,9 +59,9 @@ void drawNames(Canvas& canvas, const Chart& chart, std::span<const Sector> secto
       const QPointF rim = onCircle(centre, radius, named[i].middle());
       const QPointF bend(onCircle(centre, radius + elbow, named[i].middle()).x(), heights[i]);
       const double outwards = right ? 1 : -1;
-      const QPointF end(
-          outwards * std::max(outwards * bend.x(), outwards * centre.x() + radius * 0.3) + outwards * elbow,
-          heights[i]);
+      const double beside = std::sqrt(std::max(radius * radius - std::pow(heights[i] - centre.y(), 2), 0.0));
+      const double away = std::max(std::abs(bend.x() - centre.x()), beside) + elbow;
+      const QPointF end(centre.x() + outwards * away, heights[i]);
       canvas.painter.setPen(QPen(QColor(0x606060), 1));
       canvas.painter.drawPolyline(QPolygonF{rim, bend, end});
       const double width = (right ? canvas.size.width() - end.x() : end.x()) - 6;

@@ -19,21 +19,27 @@ std::vector<QPointF> pointsOf(const NumberPlot& plot, const Series& series) {
 NumberPlot beginPlot(Canvas& canvas, const Chart& chart, const Range& x, const Range& y,
                      const QStringList* places) {
   const double top = drawHeader(canvas, chart, seriesKeys(chart));
+  const double left = margin + (places ? widestOf(*places, Font::Label) : 0);
+  const auto axisX = [&](const QRectF& area) {
+    return Axis{Side::Bottom,
+                {x, area.left(), area.right()},
+                numberTicks(x, area.width(), tickSpacing),
+                chart.xTitle,
+                slanted};
+  };
   NumberPlot plot;
-  plot.area =
-      plotBetween(canvas, margin + (places ? widestOf(*places, Font::Label) : 0), top, margin, margin);
+  plot.area = plotBetween(canvas, left, top, margin, margin);
   if (plot.area.isEmpty()) return plot;
+  plot.area = plotBetween(canvas, left, top, margin, std::max(margin, axisX(plot.area).depth()));
   plot.y = {Side::Left, {y, plot.area.bottom(), plot.area.top()}, {}, chart.yTitle};
   if (!places) plot.y.ticks = numberTicks(y, plot.area.height(), tickSpacing);
   for (qsizetype i = 0; places && i < places->size(); ++i)
     if (i + 1 >= y.low && i + 1 <= y.high)
       plot.y.ticks.push_back({static_cast<double>(i + 1), places->at(i)});
   plot.area.setLeft(std::clamp(plot.y.depth(), plot.area.left(), plot.area.right()));
-  plot.x = {Side::Bottom,
-            {x, plot.area.left(), plot.area.right()},
-            numberTicks(x, plot.area.width(), tickSpacing),
-            chart.xTitle,
-            slanted};
+  plot.x = axisX(plot.area);
+  if (plot.area.isEmpty()) return plot;
+
   const Axis axes[] = {plot.x, plot.y};
   drawPlotArea(canvas, chart, plot.area, axes);
   canvas.picture.x = plot.x.scale;
@@ -48,6 +54,8 @@ void endPlot(Canvas& canvas, const NumberPlot& plot) {
 
 namespace {
 
+constexpr double dot = 4;
+
 /// Pixels for each unit of size: the largest bubble takes a fixed share of the picture.
 double bubbleScale(const Canvas& canvas, const Chart& chart) {
   double largest = 0;
@@ -60,14 +68,50 @@ double bubbleScale(const Canvas& canvas, const Chart& chart) {
   return std::sqrt(0.05 * canvas.size.width() * canvas.size.height() / 6.2832) / (0.5 * largest);
 }
 
+struct Bubble {
+  QPointF centre;
+  double diameter;
+  int series, point;
+};
+
+/// Which cells of a picture are covered by circles that lie further up.
+class Cover {
+ public:
+  explicit Cover(QSizeF size)
+      : columns_(static_cast<int>(size.width() / cell) + 1),
+        rows_(static_cast<int>(size.height() / cell) + 1),
+        covered_(static_cast<std::size_t>(columns_) * rows_) {}
+
+  /// Whether something of the circle is seen; from then on it covers what lies below.
+  bool add(QPointF centre, double radius) {
+    const auto inside = [](double at, int end) {
+      return std::clamp(static_cast<int>(at / cell), 0, end - 1);
+    };
+    bool seen = radius < 2 * cell;
+    for (int row = inside(centre.y() - radius, rows_); row <= inside(centre.y() + radius, rows_); ++row)
+      for (int column = inside(centre.x() - radius, columns_);
+           column <= inside(centre.x() + radius, columns_); ++column) {
+        const double x = std::abs((column + 0.5) * cell - centre.x());
+        const double y = std::abs((row + 0.5) * cell - centre.y());
+        const double farX = x + cell / 2, farY = y + cell / 2;
+        const double nearX = std::max(x - cell / 2, 0.0), nearY = std::max(y - cell / 2, 0.0);
+        const bool isWithin = farX * farX + farY * farY <= radius * radius;
+        const bool touches = nearX * nearX + nearY * nearY < radius * radius;
+        const std::size_t place = static_cast<std::size_t>(row) * columns_ + column;
+        seen = seen || (touches && !covered_[place]);
+        if (isWithin) covered_[place] = true;
+      }
+    return seen;
+  }
+
+ private:
+  static constexpr double cell = 4;
+  int columns_, rows_;
+  std::vector<bool> covered_;
+};
+
 /// Large ones lie below small ones. Sizes of 0 and below are dots.
 void drawBubbles(Canvas& canvas, const Chart& chart, const NumberPlot& plot, double scale) {
-  constexpr double dot = 3;
-  struct Bubble {
-    QPointF centre;
-    double diameter;
-    int series, point;
-  };
   std::vector<Bubble> bubbles;
   for (std::size_t s = 0; s < chart.series.size(); ++s) {
     const Series& series = chart.series[s];
@@ -79,7 +123,13 @@ void drawBubbles(Canvas& canvas, const Chart& chart, const NumberPlot& plot, dou
     }
   }
   std::ranges::stable_sort(bubbles, std::greater(), &Bubble::diameter);
-  for (const Bubble& bubble : bubbles) {
+  Cover cover(canvas.size);
+  std::vector<bool> seen(bubbles.size());
+  for (std::size_t i = bubbles.size(); i-- > 0;)
+    seen[i] = cover.add(bubbles[i].centre, bubbles[i].diameter / 2);
+  for (std::size_t i = 0; i < bubbles.size(); ++i) {
+    if (!seen[i]) continue;
+    const Bubble& bubble = bubbles[i];
     canvas.symbol(bubble.centre, bubble.diameter, seriesColour(bubble.series), chart.raised);
     const QPointF radius(bubble.diameter / 2, bubble.diameter / 2);
     canvas.mark({bubble.centre - radius, bubble.centre + radius}, bubble.series, bubble.point);
@@ -99,7 +149,7 @@ void drawPointChart(Canvas& canvas, const Chart& chart) {
   const bool bubbles = chart.type == ChartType::Bubble;
   const double scale = bubbles ? bubbleScale(canvas, chart) : 1;
   Range x, y;
-  double largest = chart.type == ChartType::Scatter ? symbolSize : 0;
+  double largest = chart.type == ChartType::Scatter ? symbolSize : bubbles ? dot : 0;
   for (const Series& series : chart.series) {
     x.take(series.x);
     y.take(series.y);

@@ -43,8 +43,9 @@ void drawRadar(Canvas& canvas, const Chart& chart) {
   values.take(0.0);
   const Scale scale{roundRange(values, radius, ringSpacing), 0, radius};
   const std::size_t spokes = chart.series[0].y.size();
-  const auto at = [&](std::size_t spoke, double distance) {
-    const double angle = 2 * std::numbers::pi * static_cast<double>(spoke) / static_cast<double>(spokes);
+  const double pixelsBetween = 2 * std::numbers::pi * radius / static_cast<double>(spokes);
+  const auto at = [&](double spoke, double distance) {
+    const double angle = spoke * pixelsBetween / radius;
     return centre + QPointF(std::sin(angle), -std::cos(angle)) * distance;
   };
 
@@ -55,33 +56,38 @@ void drawRadar(Canvas& canvas, const Chart& chart) {
   painter.setPen(QPen(QColor(0xc0c0c0), 1));
   painter.setBrush(Qt::NoBrush);
   const std::vector<Tick> rings = numberTicks(scale.range, radius, ringSpacing);
-  for (const Tick& ring : rings) painter.drawEllipse(centre, scale.at(ring.value), scale.at(ring.value));
+  for (const Tick& ring : rings)
+    if (scale.at(ring.value) < radius - 1)
+      painter.drawEllipse(centre, scale.at(ring.value), scale.at(ring.value));
   const double rowHeight = sizeOf("X", Font::Label).height();
   const double spokesInRow = rowHeight * static_cast<double>(spokes) / (2 * std::numbers::pi * radius);
   const std::size_t every = std::max<std::size_t>(static_cast<std::size_t>(std::ceil(spokesInRow)), 1);
   for (std::size_t i = 0; i < spokes; i += every) {
-    painter.drawLine(centre, at(i, radius));
-    const QPointF end = at(i, radius + labelGap), away = end - centre;
+    const double spoke = static_cast<double>(i);
+    painter.drawLine(centre, at(spoke, radius));
+    const QPointF end = at(spoke, radius + labelGap), away = end - centre;
     const bool isAbove = std::abs(away.x()) < radius / 20;
     const Qt::Alignment side = isAbove ? Qt::AlignHCenter | (away.y() < 0 ? Qt::AlignBottom : Qt::AlignTop)
                                : away.x() > 0 ? Qt::AlignLeft | Qt::AlignVCenter
                                               : Qt::AlignRight | Qt::AlignVCenter;
     const double space = isAbove ? width : away.x() > 0 ? width - end.x() : end.x();
-    canvas.text(end, side, fitted(chart.categories.value(static_cast<qsizetype>(i)), Font::Label, space - 4),
-                Font::Label);
+    canvas.textIfRoom(end, side,
+                      fitted(chart.categories.value(static_cast<qsizetype>(i)), Font::Label, space - 4),
+                      Font::Label);
   }
 
   canvas.picture.y = scale;
   for (std::size_t s = 0; s < chart.series.size(); ++s) {
-    std::vector<QPointF> points;
+    // Along the rim and away from the centre: there the spokes that share a pixel can be told.
+    std::vector<QPointF> points, unrolled;
     for (std::size_t i = 0; i < spokes; ++i) {
-      const double value = chart.series[s].y[i];
-      points.push_back(at(i, isDrawable(value) ? scale.at(value) : 0));
+      const double value = chart.series[s].y[i], distance = isDrawable(value) ? scale.at(value) : 0;
+      points.push_back(at(static_cast<double>(i), distance));
+      unrolled.emplace_back(static_cast<double>(i) * pixelsBetween, distance);
     }
     const QColor colour = seriesColour(static_cast<int>(s));
     QPolygonF area;
-    for (const QPointF point : points)
-      if (area.isEmpty() || (point - area.last()).manhattanLength() >= 0.5) area.append(point);
+    for (const QPointF point : visiblePart(unrolled)) area.append(at(point.x() / pixelsBetween, point.y()));
     QColor fill = colour;
     fill.setAlphaF(0.5F);
     painter.setBrush(fill);

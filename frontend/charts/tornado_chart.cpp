@@ -31,7 +31,7 @@ void drawTornado(Canvas& canvas, const Chart& chart) {
   const double top = drawHeader(canvas, chart, keys);
 
   const std::size_t count = chart.series[0].x.size();
-  const CategoryLabels labels = labelsOf(canvas, chart);
+  const CategoryLabels labels(canvas, chart, count);
   const double side = std::max(margin, labels.margin + 33);
   const QRectF plot = plotBetween(canvas, side, top, side, side);
   if (plot.isEmpty() || count == 0) return;
