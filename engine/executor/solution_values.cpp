@@ -112,7 +112,7 @@ void Interpreter::loadScenario() {
   const int scenario = wholeNumber(e.value);
   --top_;
   if (scenario < 1 || scenario > model->keptScenarios) end(ScenarioOutOfRange, {{scenario}, {}, {}, {}});
-  const int message = selectScenario(ks_, scenario);
+  const int message = fetchScenario(ks_, scenario);
   refresh();
   if (message != 0 || ks_.solver.valuesKnown == 0) end(ScenarioNotLoaded, {{scenario}, {}, {}, {}});
 }

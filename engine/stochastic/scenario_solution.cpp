@@ -10,19 +10,18 @@
 #include "engine/stochastic/stochastic_model.h"
 #include "links/nimba/nimba.h"
 
-// The solver library keeps the solution of every scenario. Here one of them comes into the engine's tables.
+// The solver library keeps the solution of every scenario. Here one of them comes into the engine's tables,
+// where variables keep the values that statements have given them since the solve.
 
 namespace karst {
 namespace {
 
 class ScenarioReader {
  public:
-  /// `keepsFixed`: variables that statements have fixed since the solve keep their values.
-  ScenarioReader(KSTTYPE& ks, int scenario, bool keepsFixed)
+  ScenarioReader(KSTTYPE& ks, int scenario)
       : ks_(ks),
         solver_(ks.objects->solverModel),
         scenario_(scenario - 1),
-        keepsFixed_(keepsFixed),
         decisions_(ks.vars.explicitCount - ks.stochastic.randomCount),
         objective_(ks.rows.objectiveRow),
         maximises_(objective_ != 0 &&
@@ -41,9 +40,7 @@ class ScenarioReader {
 
  private:
   int slotOf(int column) const { return at(ks_, ks_.vars.slotAtPosition, ks_.vars.fixedCount + 1 + column); }
-  bool keeps(int slot) const {
-    return keepsFixed_ && at(ks_, ks_.vars.variableStatus, slot) >= VARIABLE_FIXED;
-  }
+  bool isGiven(int slot) const { return at(ks_, ks_.vars.variableStatus, slot) >= VARIABLE_FIXED; }
   bool readValues(double& objective);
   int readRows(double objective);
   bool readPrices();
@@ -51,7 +48,6 @@ class ScenarioReader {
   KSTTYPE& ks_;
   NBmodel* const solver_;
   const int scenario_;
-  const bool keepsFixed_;
   const int decisions_;  ///< columns that are no random variables
   const int objective_;
   const bool maximises_;
@@ -64,7 +60,7 @@ bool ScenarioReader::readValues(double& objective) {
     return false;
   if (NBgetScenarioPrimalSolution(solver_, scenario_, nullptr, &objective) != 0) objective = std::nan("");
   for (int j = 0; j < ks_.vars.explicitCount; ++j)
-    if (const int slot = slotOf(j); !keeps(slot))
+    if (const int slot = slotOf(j); !isGiven(slot))
       at(ks_, ks_.vars.variableValue, slot) = j < decisions_ ? values[j] : outcomes[j - decisions_];
   return true;
 }
@@ -105,7 +101,7 @@ bool ScenarioReader::readPrices() {
   }
   if (objective_ != 0) at(ks_, ks_.rows.dualPrice, objective_) = maximises_ ? 1 : -1;
   for (int j = 0; j < decisions_; ++j)
-    if (const int slot = slotOf(j); !keeps(slot))
+    if (const int slot = slotOf(j); !isGiven(slot))
       at(ks_, ks_.vars.reducedCostValue, slot) = maximises_ ? -costs[j] : costs[j];
   return true;
 }
@@ -113,11 +109,7 @@ bool ScenarioReader::readPrices() {
 }  // namespace
 
 int fetchScenario(KSTTYPE& ks, int scenario) {
-  return ScenarioReader(ks, scenario, false).run();
-}
-
-int selectScenario(KSTTYPE& ks, int scenario) {
-  return ScenarioReader(ks, scenario, true).run();
+  return ScenarioReader(ks, scenario).run();
 }
 
 }  // namespace karst

@@ -20,10 +20,9 @@ int readOutcomeAttributes(KSTTYPE& ks);
 /// checkStochasticDeclarations.
 int loadStochasticDeclarations(KSTTYPE& ks);
 
-/// Makes the solution in a scenario, from 1 on, the current one; like checkStochasticDeclarations.
+/// Makes the solution in a scenario, from 1 on, the current one, but for what statements have computed since
+/// the solve; like checkStochasticDeclarations.
 int fetchScenario(KSTTYPE& ks, int scenario);
-/// The same for @SPLOADSCENE, which leaves alone what statements have computed since the solve.
-int selectScenario(KSTTYPE& ks, int scenario);
 
 /// A value over all scenarios, each with its probability.
 struct ScenarioStatistics {
