@@ -13,17 +13,48 @@ Interval widened(const Interval& a) {
 }
 
 
+double magnitude(const Interval& a) {
+  return std::max(std::isfinite(a.low) ? std::abs(a.low) : 0, std::isfinite(a.high) ? std::abs(a.high) : 0);
+}
+
 }  // namespace
 
-BoxTightener::BoxTightener(const FactorableForm& form) : form_(form) {}
+BoxTightener::BoxTightener(const FactorableForm& form) : form_(form), squareOf_(form.variables(), -1) {
+  for (const Relation& relation : form.relations) {
+    if (relation.kind == Relation::Bend && form.curves[relation.curve] == Curve::power(2))
+      squareOf_[relation.first] = relation.result;
+    relationSums_.push_back(relation.kind == Relation::Sum ? sumOf(relation.constant, relation.terms) : Sum{});
+  }
+  for (const BoundedRow& row : form.rows) rowSums_.push_back(sumOf(0, row.terms));
+  objective_ = sumOf(form.constant, form.objective);
+}
 
-void BoxTightener::meet(Interval& values, Interval allowed, bool whole) {
-  if (std::isnan(allowed.low) || std::isnan(allowed.high)) return;
+BoxTightener::Sum BoxTightener::sumOf(double constant, const std::vector<LinearTerm>& terms) const {
+  Sum sum{constant, {}};
+  std::vector<bool> isTaken(terms.size());
+  for (size_t i = 0; i < terms.size(); ++i) {
+    if (isTaken[i]) continue;
+    Part part{terms[i].column, terms[i].coefficient};
+    for (size_t k = i + 1; k < terms.size() && part.square < 0; ++k)
+      if (terms[k].column == squareOf_[part.variable]) {
+        part.square = terms[k].column;
+        part.squareCoefficient = terms[k].coefficient;
+        isTaken[k] = true;
+      }
+    sum.parts.push_back(part);
+  }
+  return sum;
+}
+
+void BoxTightener::meet(int variable, Interval allowed) {
+  if (!possible_ || std::isnan(allowed.low) || std::isnan(allowed.high)) return;
+  Interval& values = (*box_)[variable];
+  const bool whole = form_.whole[variable];
   allowed = widened(allowed);
   if (whole) allowed = {std::ceil(allowed.low - kWholeness), std::floor(allowed.high + kWholeness)};
   const double low = std::max(values.low, allowed.low), high = std::min(values.high, allowed.high);
   if (low > high) {
-    possible_ &= low - high <= kRowRoom * std::max(1.0, std::min(std::abs(low), std::abs(high)));
+    possible_ = low - high <= kRowRoom * std::max(1.0, std::min(std::abs(low), std::abs(high)));
     if (possible_ && !whole) values = {high, low};  // they only differ by rounding
     return;
   }
@@ -33,83 +64,73 @@ void BoxTightener::meet(Interval& values, Interval allowed, bool whole) {
   values = {low, high};
 }
 
-Interval BoxTightener::sumOf(double constant, const std::vector<LinearTerm>& terms) const {
-  Interval sum{constant, constant};
-  double size = std::abs(constant);
-  for (const LinearTerm& term : terms) {
-    const Interval part = term.coefficient * (*box_)[term.column];
-    sum = sum + part;
-    size += std::max(std::isfinite(part.low) ? std::abs(part.low) : 0,
-                     std::isfinite(part.high) ? std::abs(part.high) : 0);
-  }
-  return {sum.low - kRounding * size, sum.high + kRounding * size};
+Interval BoxTightener::valueOf(const Part& part) const {
+  const Interval x = (*box_)[part.variable], line = part.coefficient * x;
+  if (part.square < 0) return line;
+  const Interval apart = line + part.squareCoefficient * (*box_)[part.square];
+  // a x^2 + b x = a (x + b/2a)^2 - b^2/4a
+  const double shift = part.coefficient / part.squareCoefficient / 2, least = part.coefficient * shift / 2;
+  const Interval size = sizeOf({x.low + shift, x.high + shift});
+  const Interval together = part.squareCoefficient * Interval{size.low * size.low, size.high * size.high};
+  const double room = kRounding * std::abs(least);
+  return common(apart, {together.low - least - room, together.high - least + room});
 }
 
-// Gives each variable of a sum what the others leave it.
-void BoxTightener::passSum(double constant, const std::vector<LinearTerm>& terms, Interval sum) {
-  const size_t count = terms.size();
-  parts_.resize(count);
+Interval BoxTightener::valueOf(const Sum& sum) const {
+  Interval values{sum.constant, sum.constant};
+  double size = std::abs(sum.constant);
+  for (const Part& part : sum.parts) {
+    const Interval value = valueOf(part);
+    values = values + value;
+    size += magnitude(value);
+  }
+  return {values.low - kRounding * size, values.high + kRounding * size};
+}
+
+// Gives each part of a sum what the others leave it.
+void BoxTightener::pass(const Sum& sum, const Interval& values) {
+  const size_t count = sum.parts.size();
+  values_.resize(count);
   behind_.resize(count + 1);
   behind_[count] = {0, 0};
-  double size = std::max(std::abs(constant), std::isfinite(sum.low) ? std::abs(sum.low) : 0);
+  double size = std::abs(sum.constant) + magnitude(values);
   for (size_t i = count; i-- > 0;) {
-    parts_[i] = terms[i].coefficient * (*box_)[terms[i].column];
-    behind_[i] = behind_[i + 1] + parts_[i];
-    size += std::max(std::isfinite(parts_[i].low) ? std::abs(parts_[i].low) : 0,
-                     std::isfinite(parts_[i].high) ? std::abs(parts_[i].high) : 0);
+    values_[i] = valueOf(sum.parts[i]);
+    behind_[i] = behind_[i + 1] + values_[i];
+    size += magnitude(values_[i]);
   }
   const double room = kRounding * size;
-  Interval before{constant, constant};
+  Interval before{sum.constant, sum.constant};
   for (size_t i = 0; i < count && possible_; ++i) {
     const Interval others = before + behind_[i + 1];
-    const Interval allowed{sum.low - others.high - room, sum.high - others.low + room};
-    const double factor = terms[i].coefficient;
-    const int column = terms[i].column;
-    before = before + parts_[i];
-    if (allowed.low <= parts_[i].low && allowed.high >= parts_[i].high) continue;
-    meet((*box_)[column],
-         factor > 0 ? Interval{allowed.low / factor, allowed.high / factor}
-                    : Interval{allowed.high / factor, allowed.low / factor},
-         form_.whole[column]);
+    const Interval allowed{values.low - others.high - room, values.high - others.low + room};
+    before = before + values_[i];
+    if (allowed.low > values_[i].low || allowed.high < values_[i].high)
+      pass(sum.parts[i], common(allowed, values_[i]));
   }
 }
 
-void BoxTightener::forward(const Relation& relation) {
-  Box& box = *box_;
-  Interval& result = box[relation.result];
-  const bool whole = form_.whole[relation.result];
-  if (relation.kind == Relation::Sum) return meet(result, sumOf(relation.constant, relation.terms), whole);
-  const Interval first = box[relation.first];
-  switch (relation.kind) {
-    case Relation::Bend: {
-      const Curve& curve = form_.curves[relation.curve];
-      if (!isDefined(relation)) {
-        if (relation.optional) return;
-        meet(box[relation.first], curve.domain(), false);
-        if (!possible_) return;
-      }
-      return meet(result, curve.range(box[relation.first]), whole);
-    }
-    case Relation::Product:
-      return meet(result, first * box[relation.second], whole);
-    case Relation::Quotient:
-      return meet(result, first / box[relation.second], whole);
-    case Relation::Largest:
-    case Relation::Smallest: {
-      const Interval second = box[relation.second];
-      return meet(result,
-                  relation.kind == Relation::Largest
-                      ? Interval{std::max(first.low, second.low), std::max(first.high, second.high)}
-                      : Interval{std::min(first.low, second.low), std::min(first.high, second.high)},
-                  whole);
-    }
-    case Relation::Sign:
-      return meet(result, {first.low > 0 ? 1.0 : 0.0, first.high < 0 ? 0.0 : 1.0}, whole);
-    case Relation::Zero:
-      return meet(result, {first.low == 0 && first.high == 0 ? 1.0 : 0.0, first.holds(0) ? 1.0 : 0.0}, whole);
-    case Relation::Sum:
-      break;
-  }
+void BoxTightener::pass(const Part& part, const Interval& values) {
+  const auto divided = [](const Interval& a, double factor) {
+    return factor > 0 ? Interval{a.low / factor, a.high / factor} : Interval{a.high / factor, a.low / factor};
+  };
+  if (part.square < 0) return meet(part.variable, divided(values, part.coefficient));
+  const Interval x = (*box_)[part.variable], square = (*box_)[part.square];
+  meet(part.variable, divided(values - part.squareCoefficient * square, part.coefficient));
+  meet(part.square, divided(values - part.coefficient * x, part.squareCoefficient));
+  const double shift = part.coefficient / part.squareCoefficient / 2, least = part.coefficient * shift / 2;
+  const double room = kRounding * (std::abs(least) + magnitude(values));
+  const Interval squares = divided({values.low + least - room, values.high + least + room}, part.squareCoefficient);
+  if (squares.high < 0) return meet(part.variable, kNothing);
+  const Interval sizes{std::sqrt(std::max(squares.low, 0.0)), std::sqrt(squares.high)};
+  const Interval moved = ofSize(sizes, {x.low + shift, x.high + shift});
+  const double slack = kRounding * std::abs(shift);
+  meet(part.variable, {moved.low - shift - slack, moved.high - shift + slack});
+}
+
+double BoxTightener::objectiveBound(Box& box) {
+  box_ = &box;
+  return valueOf(objective_).low;
 }
 
 // Whether the function has a value for all arguments in the box.
@@ -118,26 +139,55 @@ bool BoxTightener::isDefined(const Relation& relation) const {
   return argument.low >= domain.low && argument.high <= domain.high;
 }
 
-void BoxTightener::backward(const Relation& relation) {
+void BoxTightener::forward(size_t index) {
+  const Relation& relation = form_.relations[index];
+  Box& box = *box_;
+  const int result = relation.result;
+  if (relation.kind == Relation::Sum) return meet(result, valueOf(relationSums_[index]));
+  const Interval first = box[relation.first], second = box[std::max(relation.second, 0)];
+  switch (relation.kind) {
+    case Relation::Bend:
+      if (!isDefined(relation)) {
+        if (relation.optional) return;
+        meet(relation.first, form_.curves[relation.curve].domain());
+        if (!possible_) return;
+      }
+      return meet(result, form_.curves[relation.curve].range(box[relation.first]));
+    case Relation::Product:
+      return meet(result, first * second);
+    case Relation::Quotient:
+      return meet(result, first / second);
+    case Relation::Largest:
+      return meet(result, {std::max(first.low, second.low), std::max(first.high, second.high)});
+    case Relation::Smallest:
+      return meet(result, {std::min(first.low, second.low), std::min(first.high, second.high)});
+    case Relation::Sign:
+      return meet(result, {first.low > 0 ? 1.0 : 0.0, first.high < 0 ? 0.0 : 1.0});
+    case Relation::Zero:
+      return meet(result, {first.low == 0 && first.high == 0 ? 1.0 : 0.0, first.holds(0) ? 1.0 : 0.0});
+    case Relation::Sum:
+      return;
+  }
+}
+
+void BoxTightener::backward(size_t index) {
+  const Relation& relation = form_.relations[index];
   Box& box = *box_;
   const Interval result = box[relation.result];
-  if (relation.kind == Relation::Sum) return passSum(relation.constant, relation.terms, result);
-  const auto tell = [&](int variable, const Interval& allowed) {
-    if (possible_) meet(box[variable], allowed, form_.whole[variable]);
-  };
+  if (relation.kind == Relation::Sum) return pass(relationSums_[index], result);
   const auto factor = [&](int one, int other, const Interval& product) {
-    if (!product.holds(0) || !box[other].holds(0)) tell(one, product / box[other]);
+    if (!product.holds(0) || !box[other].holds(0)) meet(one, product / box[other]);
   };
   switch (relation.kind) {
     case Relation::Bend:
       if (relation.optional && !isDefined(relation)) return;
-      return tell(relation.first, form_.curves[relation.curve].inverse(result, box[relation.first]));
+      return meet(relation.first, form_.curves[relation.curve].inverse(result, box[relation.first]));
     case Relation::Product:
       factor(relation.first, relation.second, result);
       return factor(relation.second, relation.first, result);
     case Relation::Quotient:
       if (relation.optional && box[relation.second].holds(0)) return;
-      tell(relation.first, result * box[relation.second]);
+      meet(relation.first, result * box[relation.second]);
       return factor(relation.second, relation.result, box[relation.first]);
     case Relation::Largest:
     case Relation::Smallest: {
@@ -147,16 +197,16 @@ void BoxTightener::backward(const Relation& relation) {
         Interval allowed = largest ? Interval{-kUnlimited, result.high} : Interval{result.low, kUnlimited};
         // Where the other one can't be it, this one is.
         if (largest ? box[other].high < result.low : box[other].low > result.high) allowed = result;
-        tell(one, allowed);
+        meet(one, allowed);
       }
       return;
     }
     case Relation::Sign:
-      if (result.low > 0) tell(relation.first, {0, kUnlimited});
-      if (result.high < 1) tell(relation.first, {-kUnlimited, 0});
+      if (result.low > 0) meet(relation.first, {0, kUnlimited});
+      if (result.high < 1) meet(relation.first, {-kUnlimited, 0});
       return;
     case Relation::Zero:
-      if (result.low > 0) tell(relation.first, {0, 0});
+      if (result.low > 0) meet(relation.first, {0, 0});
       return;
     case Relation::Sum:
       return;
@@ -166,23 +216,20 @@ void BoxTightener::backward(const Relation& relation) {
 bool BoxTightener::tighten(Box& box, double cutoff, int passes) {
   box_ = &box;
   possible_ = true;
-  for (int pass = 0; pass < passes; ++pass) {
+  for (int round = 0; round < passes; ++round) {
     changed_ = false;
-    for (const Relation& relation : form_.relations) {
-      forward(relation);
-      if (!possible_) return false;
-    }
-    for (const BoundedRow& row : form_.rows) {
+    for (size_t i = 0; i < form_.relations.size() && possible_; ++i) forward(i);
+    for (size_t i = 0; i < form_.rows.size() && possible_; ++i) {
+      const BoundedRow& row = form_.rows[i];
       const auto room = [](double value) {
         return std::isfinite(value) ? kRowRoom * std::max(1.0, std::abs(value)) : 0;
       };
       const Interval allowed{row.low - room(row.low), row.high + room(row.high)};
       if (row.terms.empty()) possible_ &= allowed.holds(0);
-      passSum(0, row.terms, allowed);
-      if (!possible_) return false;
+      pass(rowSums_[i], allowed);
     }
-    if (cutoff < kUnlimited) passSum(form_.constant, form_.objective, {-kUnlimited, cutoff});
-    for (size_t i = form_.relations.size(); i-- > 0 && possible_;) backward(form_.relations[i]);
+    if (possible_ && cutoff < kUnlimited) pass(objective_, {-kUnlimited, cutoff});
+    for (size_t i = form_.relations.size(); i-- > 0 && possible_;) backward(i);
     if (!possible_) return false;
     if (!changed_) break;
   }

@@ -6,6 +6,7 @@
 
 #include "links/nimba/global/box_tightening.h"
 #include "links/nimba/global/branching.h"
+#include "links/nimba/global/debug_dump.h"
 #include "links/nimba/global/relaxation.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/search_process.h"
@@ -51,7 +52,8 @@ class SpaceSearch {
         relative_(std::max(realParameter(model, Parameter::GlobalOptimality), 1e-9)),
         rule_(static_cast<BranchingRule>(std::clamp(intParameter(model, Parameter::GlobalBranching), 0, 5))),
         depthFirst_(intParameter(model, Parameter::GlobalBox) == 0) {
-    const bool continuous = std::count(form.whole.begin(), form.whole.begin() + form.columns, false) > 0;
+    bool continuous = false;
+    for (int j = 0; j < form.columns; ++j) continuous |= !form.whole[j] && form.box[j].low < form.box[j].high;
     absolute_ = continuous ? std::max(realParameter(model, Parameter::GlobalDelta), 1e-12) : 1e-14;
   }
 
@@ -61,7 +63,8 @@ class SpaceSearch {
   // Only what is better than this counts.
   double cutoff() const {
     const double objective = best_.objective();
-    return std::isfinite(objective) ? objective - std::max(relative_ * std::abs(objective), absolute_) : objective;
+    if (!std::isfinite(objective)) return objective;
+    return objective - std::max(relative_ * std::abs(objective + model_.data.sense * model_.data.constant), absolute_);
   }
 
   bool isWorse(const Node& a, const Node& b) const {
@@ -73,7 +76,7 @@ class SpaceSearch {
   void work(Worker& worker);
   void look(Worker& worker, Node& node, bool top);
   bool probe(Worker& worker, Node& node);
-  void split(Node& node, const std::vector<double>& weights);
+  void split(Worker& worker, Node& node);
   void setAside(double bound);
   double lowestBound() const;
   void tellNews();
@@ -127,6 +130,7 @@ void SpaceSearch::work(Worker& worker) {
   while (take(worker, node)) {
     if (node.bound < cutoff()) look(worker, node, false);
     const std::lock_guard lock(guard_);
+    worker.bound = kUnlimited;
     if (--busy_ > 0 || !open_.empty()) continue;
     changed_.notify_all();
     finished_.notify_all();
@@ -157,6 +161,8 @@ void SpaceSearch::look(Worker& worker, Node& node, bool top) {
   Relaxation::Result relaxed;
   for (int repeat = 0; repeat < (top ? 10 : kRepeats); ++repeat) {
     if (!worker.tightener.tighten(node.box, cutoff(), top ? kTopPasses : kPasses)) return;
+    node.bound = std::max(node.bound, worker.tightener.objectiveBound(node.box));
+    if (node.bound >= cutoff()) return;
     const Box before = node.box;
     relaxed = worker.relaxation.solve(node.box, cutoff(), node.point, top ? kTopRounds : kRounds, node.basis);
     if (!relaxed.possible) return;
@@ -175,19 +181,33 @@ void SpaceSearch::look(Worker& worker, Node& node, bool top) {
         best_.searchNowAndThen(worker.model, relaxed.point, lower, upper);
     }
     if (node.bound >= cutoff()) return;
-    if (top && !probe(worker, node)) return;
+    static const int every = getenv("GPROBE") ? atoi(getenv("GPROBE")) : 0;
+    if ((top || (every && repeat == 0 && node.depth % every == 0)) && !probe(worker, node)) return;
     bool notable = false;
     for (int j = 0; j < form_.variables() && !notable; ++j)
       notable = node.box[j].high - node.box[j].low < kNotable * (before[j].high - before[j].low);
     if (!notable || watch_.reason() != NB_OK) break;
   }
   if (top) top_ = node.box;
-  split(node, worker.relaxation.weights());
+  if (top) dumpForm(form_);
+  dumpBox("node", node.box, node.bound);
+  split(worker, node);
 }
 
-void SpaceSearch::split(Node& node, const std::vector<double>& weights) {
-  const Split chosen = chooseSplit(form_, node.box, top_, node.point, weights, rule_);
-  if (chosen.variable < 0) return setAside(node.bound);
+void SpaceSearch::split(Worker& worker, Node& node) {
+  const Split chosen =
+      chooseSplit(form_, node.box, top_, node.point, worker.relaxation.weights(), rule_);
+  if (dbg()) fprintf(dbg(), "split v%d at %g\n", chosen.variable, chosen.at);
+  if (chosen.variable < 0) {
+    std::vector<double> point;
+    bool isPoint = true;  // then it is a solution or none
+    for (int j = 0; j < form_.columns; ++j) {
+      point.push_back((node.box[j].low + node.box[j].high) / 2);
+      isPoint &= node.box[j].isNumber();
+    }
+    best_.offer(worker.model, point);
+    return isPoint ? void() : setAside(node.bound);
+  }
   const int variable = chosen.variable;
   Node upper = node;
   upper.depth = ++node.depth;
