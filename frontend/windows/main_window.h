@@ -3,17 +3,22 @@
 #include <QMainWindow>
 #include <functional>
 #include <map>
+#include <memory>
 
 #include "frontend/core/command_ids.h"
 #include "frontend/core/front_end_errors.h"
 #include "frontend/core/window_kinds.h"
 
 class QMdiArea;
+class QMenu;
 
 namespace karst {
 
+class CommandMenus;
 class DocumentWindow;
 class EngineThread;
+class HelpRequests;
+class StatusBar;
 
 /// The frame around all windows: menus, toolbar, status bar. What its commands do is told by the other parts
 /// of the program, through `handle`.
@@ -43,12 +48,20 @@ class MainWindow : public QMainWindow {
   void activate(DocumentWindow* window);
   bool closeAll(DocumentWindow* except = nullptr);  ///< false = one of them wants to stay
 
+  void sendToBack();  ///< the window on top; the next one comes forward
+  void cascade();
+  void tile(Qt::Orientation direction);  ///< vertical: side by side
+
   /// Who makes windows of this kind. NewWindowOfKind: `newWindow` adds it as well; null = no such window.
   void makeWith(WindowKind kind, std::function<DocumentWindow*()> factory);
   DocumentWindow* newWindow(WindowKind kind);
 
+  // The small windows that stay open beside the others, as long as they are direct children of this one: the
+  // solver's status, find and replace.
+  bool hasOpenDialogs() const;
+  void hideDialogs();
+
   // Status bar.
-  void showMessage(const QString& text);  ///< unless a message is locked
   void lockMessage(const QString& text);
   void unlockMessage(const QString& text = {});
   bool startProgress(int total, const QString& caption);  ///< false = another operation shows its own
@@ -60,17 +73,37 @@ class MainWindow : public QMainWindow {
   bool isEngineFree();
   void showHelp(int topic);
 
+  /// The commands are asked anew whether they can be used, as soon as nothing else is to do.
+  void updateCommands();
+
  signals:
   void helpWanted(int topic);
   void topWindowChanged();
+  void closing();  ///< everything is saved, and the window goes
 
  protected:
   void closeEvent(QCloseEvent* event) override;
+  bool event(QEvent* event) override;
 
  private:
+  struct Handler {
+    std::function<void()> action;
+    Test checked;
+  };
+
+  bool followsRule(CommandRule rule) const;
+  void showState();
+  void showWindowList();
+
   EngineThread& engine_;
-  struct Parts;
-  std::unique_ptr<Parts> parts_;
+  QMdiArea* area_;
+  CommandMenus* menus_;
+  StatusBar* status_;
+  HelpRequests* help_;
+  std::map<CommandId, Handler> handlers_;
+  std::map<WindowKind, std::function<DocumentWindow*()>> factories_;
+  QList<QAction*> windowList_;
+  bool isStateOld_ = false;
 };
 
 }  // namespace karst

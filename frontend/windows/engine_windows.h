@@ -1,0 +1,80 @@
+#pragma once
+
+#include <QObject>
+#include <QPointer>
+#include <atomic>
+#include <mutex>
+
+#include "frontend/core/progress_scale.h"
+#include "frontend/core/window_calls.h"
+
+namespace karst {
+
+class CommandWindow;
+class MainWindow;
+
+/// Shows in the main window what the engine tells and asks. Its calls come from the engine's thread.
+class EngineWindows : public QObject, public WindowCalls {
+  Q_OBJECT
+
+ public:
+  void setMainWindow(MainWindow* window);
+  void drawChartsWith(ChartHost* charts) { charts_ = charts; }
+
+  /// Opens the command window, or brings it to the front.
+  CommandWindow* openCommandWindow(bool withPrompt);
+
+  void writeToCommandWindow(const QString& text, WithoutWindow what) override;
+  QString lastCommandLine() override;
+
+  std::optional<QString> askText(const QString& prompt) override;
+  std::optional<double> askNumber(const QString& name, bool startingValue) override;
+  bool pause(const QString& text) override;
+  bool warn(const QString& text) override;
+  bool confirm(const QString& question) override;
+  void notice(const QString& text) override;
+  void waitForMore() override;
+  void showError(int code, const QString& message) override;
+  bool useRowSyntax() override;
+
+  void goToLine(int line) override;
+  void startProgress(int total, const QString& caption) override;
+  void stepProgress(int position) override;
+  void endProgress() override;
+  void lockMessage(const QString& text) override;
+  void unlockMessage(const QString& text) override;
+  void showStatusBar(bool on) override;
+  void showStatusWindow(bool on) override;
+  void engineStateChanged() override;
+  void outlineChanged() override;
+  void showFoundSolutions() override;
+  void engineEnded() override;
+  ChartHost* charts() override { return charts_; }
+
+ signals:
+  void statusWindowWanted(bool on);
+  void outlineIsNew();
+  void solutionsFound();  ///< several, to choose from
+  void quitWanted();      ///< by a command
+
+ private:
+  /// Runs it on the windows' thread: at once when this is it, else as soon as possible.
+  template <class Action>
+  void post(Action action);
+  /// The same, and waits for its answer.
+  template <class Question>
+  auto ask(Question question);
+
+  void showWaitingText();
+  CommandWindow* commandWindow() const;
+
+  QPointer<MainWindow> main_;
+  ChartHost* charts_ = nullptr;
+  ProgressScale progress_;
+  std::atomic<bool> isStateOld_ = false;
+  std::mutex textMutex_;
+  QString waitingText_;  ///< written, but not yet shown
+  bool opensWindow_ = false;
+};
+
+}  // namespace karst

@@ -1,0 +1,346 @@
+#include "frontend/windows/main_window.h"
+
+#include <QActionGroup>
+#include <QApplication>
+#include <QCloseEvent>
+#include <QDialog>
+#include <QMdiArea>
+#include <QMdiSubWindow>
+#include <QMenu>
+#include <QStatusTipEvent>
+#include <algorithm>
+#include <cmath>
+
+#include "frontend/core/engine_thread.h"
+#include "frontend/windows/command_menus.h"
+#include "frontend/windows/document_window.h"
+#include "frontend/windows/error_dialog.h"
+#include "frontend/windows/help_requests.h"
+#include "frontend/windows/status_bar.h"
+
+namespace karst {
+
+namespace {
+
+constexpr QSize FIRST_SIZE(1100, 760);
+
+DocumentWindow* documentIn(const QMdiSubWindow* frame) {
+  return frame == nullptr ? nullptr : qobject_cast<DocumentWindow*>(frame->widget());
+}
+
+/// Places for windows in columns that fill the room, up to three beside one another before any has two.
+QList<QRect> columnsOf(int count, QSize room) {
+  const int columns = count <= 3 ? count : int(std::sqrt(count));
+  QList<QRect> places;
+  for (int column = 0; column < columns; ++column) {
+    const int rows = (count - int(places.size())) / (columns - column);
+    const int left = room.width() * column / columns, right = room.width() * (column + 1) / columns;
+    for (int row = 0; row < rows; ++row) {
+      const int top = room.height() * row / rows, bottom = room.height() * (row + 1) / rows;
+      places += QRect(left, top, right - left, bottom - top);
+    }
+  }
+  return places;
+}
+
+QList<QDialog*> openDialogs(const MainWindow& window) {
+  QList<QDialog*> dialogs = window.findChildren<QDialog*>(QString(), Qt::FindDirectChildrenOnly);
+  dialogs.removeIf([](const QDialog* dialog) { return !dialog->isVisible(); });
+  return dialogs;
+}
+
+}  // namespace
+
+MainWindow::MainWindow(EngineThread& engine)
+    : engine_(engine),
+      area_(new QMdiArea),
+      menus_(new CommandMenus(*this)),
+      status_(new StatusBar(this)),
+      help_(new HelpRequests(this)) {
+  setWindowTitle("KARST");
+  resize(FIRST_SIZE);
+  setAcceptDrops(true);
+  // Windows fill the frame and have tabs, until somebody tiles them.
+  area_->setViewMode(QMdiArea::TabbedView);
+  area_->setDocumentMode(true);
+  area_->setTabsClosable(true);
+  area_->setTabsMovable(true);
+  setCentralWidget(area_);
+  setStatusBar(status_);
+
+  connect(menus_, &CommandMenus::chosen, this, &MainWindow::carryOut);
+  connect(menus_, &CommandMenus::aboutToShow, this, &MainWindow::showState);
+  connect(menu("Window"), &QMenu::aboutToShow, this, &MainWindow::showWindowList);
+  connect(area_, &QMdiArea::subWindowActivated, this, [this] {
+    emit topWindowChanged();
+    updateCommands();
+  });
+  connect(qApp, &QApplication::focusChanged, this, &MainWindow::updateCommands);
+  connect(help_, &HelpRequests::wanted, this, &MainWindow::showHelp);
+  handle(CommandId::Help, [this] { help_->askAboutFocus(); });
+  handle(CommandId::ContextHelp, [this] { help_->askAtNextClick(); });
+  handle(CommandId::HelpTopics, [this] { showHelp(0); });
+  updateCommands();
+}
+
+MainWindow::~MainWindow() {
+  // The windows inside still look at this one while they go.
+  delete area_;
+}
+
+// --- commands
+
+void MainWindow::handle(CommandId id, std::function<void()> action, Test checked) {
+  menus_->action(id)->setCheckable(checked != nullptr);
+  handlers_[id] = {std::move(action), std::move(checked)};
+  updateCommands();
+}
+
+void MainWindow::carryOut(CommandId id) {
+  DocumentWindow* const top = topWindow();
+  const std::optional<bool> ownCommand = top == nullptr ? std::nullopt : top->canDo(id);
+  if (ownCommand) {
+    if (*ownCommand) top->carryOut(id);
+  } else if (const auto handler = handlers_.find(id); handler != handlers_.end()) {
+    handler->second.action();
+  }
+  updateCommands();
+}
+
+bool MainWindow::canDo(CommandId id) const {
+  const auto entries = commandEntries();
+  const auto entry = std::ranges::find(entries, id, &CommandEntry::id);
+  if (entry == entries.end() || !followsRule(entry->rule)) return false;
+  const DocumentWindow* const top = topWindow();
+  const std::optional<bool> ownCommand = top == nullptr ? std::nullopt : top->canDo(id);
+  return ownCommand.value_or(handlers_.contains(id));
+}
+
+bool MainWindow::followsRule(CommandRule rule) const {
+  using enum CommandRule;
+  const DocumentWindow* const top = topWindow();
+  const bool isPicture =
+      top != nullptr && (top->kind() == WindowKind::Graph || top->kind() == WindowKind::MatrixPicture);
+  const bool hasModel = top != nullptr && isModel(top->kind()) && !top->isEmpty();
+  switch (rule) {
+    case Always:
+      return true;
+    case WindowDecides:
+    case AnyWindow:
+    case TextFocused:
+      return top != nullptr;
+    case TwoWindows:
+      return area_->subWindowList().size() >= 2;
+    case CloseAll:
+      return top != nullptr || hasOpenDialogs();
+    case SavableWindow:
+    case NoPicture:
+      return top != nullptr && !isPicture;
+    case EngineFree:
+      return !engine_.isBusy();
+    case ModelWithText:
+      return hasModel;
+    case ModelToRun:
+      return hasModel && !engine_.isBusy();
+    case SelectedModelText:
+      return hasModel && top->hasSelection();
+    case NativeModelOnTop:
+      return top != nullptr && top->kind() == WindowKind::NativeModel;
+    case Solve:
+      return hasModel || engine_.isSolving();
+    case SolutionToReport: {
+      constexpr int rows = 6, variables = 7;
+      bool hasResult = false;
+      engine_.ask([&](EngineCalls& engine) {
+        hasResult = engine.integerItem(rows) > 0 || engine.integerItem(variables) > 0;
+      });
+      return hasResult && top != nullptr && isModel(top->kind());
+    }
+    case Browser:
+      return top != nullptr &&
+             (top->kind() == WindowKind::NativeModel || top->kind() == WindowKind::TextModel);
+  }
+  return false;
+}
+
+void MainWindow::updateCommands() {
+  if (std::exchange(isStateOld_, true)) return;
+  QMetaObject::invokeMethod(this, &MainWindow::showState, Qt::QueuedConnection);
+}
+
+void MainWindow::showState() {
+  isStateOld_ = false;
+  for (const CommandEntry& entry : commandEntries()) {
+    QAction* const action = menus_->action(entry.id);
+    if (action == nullptr) continue;
+    action->setEnabled(canDo(entry.id));
+    const auto handler = handlers_.find(entry.id);
+    if (handler != handlers_.end() && handler->second.checked) action->setChecked(handler->second.checked());
+  }
+  const DocumentWindow* const top = topWindow();
+  const bool isText = top != nullptr && isModel(top->kind());
+  status_->showModes(isText && top->overwrites(), isText && top->isChanged(), engine_.isSolving());
+  status_->showCaret(top == nullptr ? std::nullopt : top->caret());
+}
+
+QAction* MainWindow::action(CommandId id) const {
+  return menus_->action(id);
+}
+
+QMenu* MainWindow::menu(const QString& place) {
+  return menus_->menu(place);
+}
+
+// --- windows
+
+void MainWindow::addWindow(DocumentWindow* window) {
+  QMdiSubWindow* const frame = area_->addSubWindow(window);
+  frame->setAttribute(Qt::WA_DeleteOnClose);
+  frame->setWindowIcon(QIcon());
+  connect(window, &DocumentWindow::stateChanged, this, &MainWindow::updateCommands);
+  // A window that fills the frame again goes back among the tabs, and all others with it.
+  connect(frame, &QMdiSubWindow::windowStateChanged, this, [this](Qt::WindowStates, Qt::WindowStates now) {
+    if (now.testFlag(Qt::WindowMaximized)) area_->setViewMode(QMdiArea::TabbedView);
+  });
+  window->show();
+  activate(window);
+}
+
+DocumentWindow* MainWindow::topWindow() const {
+  return documentIn(area_->currentSubWindow());
+}
+
+QList<DocumentWindow*> MainWindow::windows() const {
+  QList<DocumentWindow*> windows;
+  for (const QMdiSubWindow* frame : area_->subWindowList(QMdiArea::StackingOrder))
+    if (DocumentWindow* window = documentIn(frame)) windows += window;
+  return windows;
+}
+
+void MainWindow::activate(DocumentWindow* window) {
+  area_->setActiveSubWindow(qobject_cast<QMdiSubWindow*>(window->parentWidget()));
+  window->setFocus();
+}
+
+bool MainWindow::closeAll(DocumentWindow* except) {
+  hideDialogs();
+  for (DocumentWindow* window : windows())
+    if (window != except && !window->parentWidget()->close()) return false;
+  return true;
+}
+
+void MainWindow::sendToBack() {
+  QMdiSubWindow* const frame = area_->currentSubWindow();
+  if (frame == nullptr) return;
+  frame->lower();
+  const QList<DocumentWindow*> windows = this->windows();
+  if (!windows.isEmpty()) activate(windows.last());
+}
+
+void MainWindow::cascade() {
+  area_->setViewMode(QMdiArea::SubWindowView);
+  area_->cascadeSubWindows();
+}
+
+void MainWindow::tile(Qt::Orientation direction) {
+  area_->setViewMode(QMdiArea::SubWindowView);
+  const QSize room = area_->viewport()->size();
+  const bool sideBySide = direction == Qt::Vertical;
+  const QList<QMdiSubWindow*> frames = area_->subWindowList();
+  const QList<QRect> places = columnsOf(int(frames.size()), sideBySide ? room : room.transposed());
+  for (int i = 0; i < frames.size(); ++i) {
+    const QRect& place = places[i];
+    frames[i]->showNormal();
+    frames[i]->setGeometry(sideBySide ? place : QRect(place.y(), place.x(), place.height(), place.width()));
+  }
+}
+
+void MainWindow::makeWith(WindowKind kind, std::function<DocumentWindow*()> factory) {
+  factories_[kind] = std::move(factory);
+}
+
+DocumentWindow* MainWindow::newWindow(WindowKind kind) {
+  const auto factory = factories_.find(kind);
+  DocumentWindow* const window = factory == factories_.end() ? nullptr : factory->second();
+  if (window != nullptr) addWindow(window);
+  return window;
+}
+
+bool MainWindow::hasOpenDialogs() const {
+  return !openDialogs(*this).isEmpty();
+}
+
+void MainWindow::hideDialogs() {
+  for (QDialog* dialog : openDialogs(*this)) dialog->hide();
+}
+
+void MainWindow::showWindowList() {
+  qDeleteAll(windowList_);
+  windowList_.clear();
+  QMenu* const menu = this->menu("Window");
+  if (area_->subWindowList().isEmpty()) return;
+  windowList_ += menu->addSeparator();
+  int number = 0;
+  for (const QMdiSubWindow* frame : area_->subWindowList()) {
+    DocumentWindow* const window = documentIn(frame);
+    if (window == nullptr) continue;
+    const QString title = frame->windowTitle().remove("[*]").replace('&', "&&");
+    const QString key = ++number < 10 ? "&" + QString::number(number) + " " : QString();
+    QAction* const action = menu->addAction(key + title, this, [this, window] { activate(window); });
+    action->setCheckable(true);
+    action->setChecked(window == topWindow());
+    windowList_ += action;
+  }
+}
+
+void MainWindow::closeEvent(QCloseEvent* event) {
+  event->ignore();
+  if (!isEngineFree() || !closeAll()) return;
+  emit closing();
+  event->accept();
+}
+
+// --- status bar, errors, help
+
+bool MainWindow::event(QEvent* event) {
+  if (event->type() != QEvent::StatusTip) return QMainWindow::event(event);
+  status_->showHint(static_cast<QStatusTipEvent*>(event)->tip());
+  return true;
+}
+
+void MainWindow::lockMessage(const QString& text) {
+  status_->lockMessage(text);
+}
+
+void MainWindow::unlockMessage(const QString& text) {
+  status_->unlockMessage(text);
+}
+
+bool MainWindow::startProgress(int total, const QString& caption) {
+  return status_->startProgress(total, caption);
+}
+
+void MainWindow::stepProgress(int position) {
+  status_->stepProgress(position);
+}
+
+void MainWindow::endProgress() {
+  status_->endProgress();
+}
+
+void MainWindow::showError(FrontEndError error, const QString& file) {
+  showErrorMessage(this, int(error), textOf(error, file));
+}
+
+bool MainWindow::isEngineFree() {
+  if (!engine_.isBusy()) return true;
+  showError(FrontEndError::EngineBusy);
+  return false;
+}
+
+void MainWindow::showHelp(int topic) {
+  constexpr int overview = 2835;
+  emit helpWanted(topic == 0 ? overview : topic);
+}
+
+}  // namespace karst

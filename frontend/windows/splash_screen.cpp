@@ -1,0 +1,77 @@
+#include "frontend/windows/splash_screen.h"
+
+#include <QApplication>
+#include <QPainter>
+#include <QPainterPath>
+#include <QSplashScreen>
+#include <QTimer>
+
+namespace karst {
+
+namespace {
+
+constexpr QSize SIZE(648, 460);
+constexpr int SHOWN = 2500;  // milliseconds
+
+/// Hills of limestone, one behind the other.
+QPixmap drawPicture(double scale) {
+  QPixmap picture(SIZE * scale);
+  picture.setDevicePixelRatio(scale);
+  QPainter painter(&picture);
+  painter.setRenderHint(QPainter::Antialiasing);
+  QLinearGradient sky(0, 0, 0, SIZE.height());
+  sky.setColorAt(0, QColor("#f7f3ea"));
+  sky.setColorAt(1, QColor("#cfdcdc"));
+  painter.fillRect(QRect({}, SIZE), sky);
+
+  painter.setPen(Qt::NoPen);
+  const char* const colours[] = {"#a9c0c1", "#7c9c9f", "#4f767c", "#28505a"};
+  for (int hill = 0; hill < 4; ++hill) {
+    QPainterPath ridge(QPointF(0, SIZE.height()));
+    for (int x = 0; x <= SIZE.width(); x += 4) {
+      const double place = x / 92.0 + hill * 1.9;
+      const double height = 58 * std::pow(std::abs(std::sin(place)), 0.55) + 16 * std::sin(place * 2.7);
+      ridge.lineTo(x, 300 + hill * 42 - height);
+    }
+    ridge.lineTo(SIZE.width(), SIZE.height());
+    painter.setBrush(QColor(colours[hill]));
+    painter.drawPath(ridge);
+  }
+
+  QFont font = painter.font();
+  font.setPixelSize(76);
+  font.setWeight(QFont::Light);
+  font.setLetterSpacing(QFont::AbsoluteSpacing, 14);
+  painter.setFont(font);
+  painter.setPen(QColor("#28505a"));
+  painter.drawText(QPointF(48, 132), "KARST");
+  font.setPixelSize(19);
+  font.setLetterSpacing(QFont::AbsoluteSpacing, 0.5);
+  painter.setFont(font);
+  painter.drawText(QPointF(53, 166), "Write a model, find its best answer");
+  return picture;
+}
+
+class Splash : public QSplashScreen {
+ public:
+  explicit Splash(QWidget& window) : QSplashScreen(drawPicture(window.devicePixelRatio())) {
+    setAttribute(Qt::WA_DeleteOnClose);
+    qApp->installEventFilter(this);
+    QTimer::singleShot(SHOWN, this, &QWidget::close);
+  }
+
+ protected:
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() != QEvent::KeyPress && event->type() != QEvent::MouseButtonPress) return false;
+    close();
+    return true;
+  }
+};
+
+}  // namespace
+
+void showSplash(QWidget& window) {
+  (new Splash(window))->show();
+}
+
+}  // namespace karst

@@ -1,0 +1,10 @@
+#pragma once
+
+class QWidget;
+
+namespace karst {
+
+/// A picture over the window for a moment while the program starts. The first key or click takes it away.
+void showSplash(QWidget& window);
+
+}  // namespace karst
