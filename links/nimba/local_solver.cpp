@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <random>
 
 #include "links/nimba/function_bounds.h"
+#include "links/nimba/further_starts.h"
 #include "links/nimba/interior_run.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/search_process.h"
@@ -20,6 +20,9 @@ constexpr int kFurtherPatience = 4, kLeastFurtherIterations = 60, kMostFurtherIt
 // Rows and columns. One step on a larger problem may take longer than a user wants to wait.
 constexpr int kLargestCalmProblem = 1000;
 constexpr double kReach = 1e6;
+// Seconds that all starts together must need before they run in processes of their own.
+constexpr double kWorthProcesses = 0.5;
+constexpr int kPartsOfThread = 2;  // so that a slow one doesn't hold up the others
 constexpr int kRescueStarts = 4,
               kQuickRescueStarts = 2;  // further start points after a run that ended nowhere
 
@@ -88,22 +91,6 @@ void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
   if (moved.primal != solution.primal && describe(data, evaluation, multipliers, moved) &&
       moved.infeasibility <= solution.infeasibility + 1e-8)
     solution = std::move(moved);
-}
-
-// A point between the bounds, or near the finite one; wide ranges are searched from small values to large
-// ones.
-std::vector<double> furtherStart(const ModelData& data, std::mt19937& random) {
-  std::uniform_real_distribution<double> part(0, 1);
-  std::vector<double> start(data.columns);
-  const double reach = std::pow(10, 3 * part(random));
-  for (int j = 0; j < data.columns; ++j) {
-    const bool fromBelow = !isInfinite(data.lower[j]), fromAbove = !isInfinite(data.upper[j]);
-    double low = data.lower[j], high = data.upper[j];
-    if (!fromBelow) low = fromAbove ? high - reach : -reach;
-    if (!fromAbove) high = fromBelow ? low + reach : reach;
-    start[j] = low + part(random) * (high - low);
-  }
-  return start;
 }
 
 // Moves a point at which the problem can't be computed to one where it can: nearer to 0, or farther away.
@@ -214,116 +201,181 @@ ModelData withinReach(const ModelData& data, double reach) {
   return near;
 }
 
-int searchLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution,
-                  Effort effort) {
-  ProblemEvaluation evaluation(model, data);
-  const ModelData held = holdIdleColumns(data, evaluation, nonlinearColumns(model));
-  // A search that starts where the rows allow doesn't stray to where the functions are undefined.
-  ModelData region = held;
-  region.columnType.assign(data.columns, 'C');
-  if (!narrowByFunctions(model, region)) {
-    solution.status = NB_STATUS_INFEASIBLE;
-    return NB_OK;
+// Searches one problem from one start point after the other.
+class LocalSearch {
+ public:
+  LocalSearch(NBmodel& model, const ModelData& data, RunWatch& watch, Effort effort, Solution& best)
+      : model_(model),
+        data_(data),
+        watch_(watch),
+        effort_(effort),
+        best_(best),
+        evaluation_(model, data),
+        held_(holdIdleColumns(data, evaluation_, nonlinearColumns(model))),
+        region_(held_),
+        convex_(isConvex(model)),
+        isBounded_(std::none_of(held_.lower.begin(), held_.lower.end(), isInfinite) &&
+                   std::none_of(held_.upper.begin(), held_.upper.end(), isInfinite)),
+        limit_(intParameter(model, Parameter::NonlinearIterationLimit)),
+        tolerance_(std::clamp(realParameter(model, Parameter::NonlinearOptimality) / 10, 1e-12, 1e-2)),
+        most_(effort == Effort::Full ? kMostIterations : kMostFurtherIterations) {}
+
+  int run(int starts) {
+    // A search that starts where the rows allow doesn't stray to where the functions are undefined.
+    region_.columnType.assign(data_.columns, 'C');
+    if (!narrowByFunctions(model_, region_)) {
+      best_.status = NB_STATUS_INFEASIBLE;
+      return NB_OK;
+    }
+    limitOfAll_ = objectiveLimit(model_, region_);
+    if (convex_) starts = 1;
+    tryStarts(starts);
+    const int stopped = watch_.reason();
+    if (effort_ == Effort::Full &&
+        (best_.status == NB_STATUS_OPTIMAL || best_.status == NB_STATUS_LOCAL_OPTIMAL))
+      sharpen(model_, held_, evaluation_, watch_, best_);
+    best_.nonlinearIterations = iterations_;
+    best_.nodes = std::max(starts - 1, 0);
+    if (stopped != NB_OK) return stopped;
+    return limit_ >= 0 && iterations_ >= limit_ ? NB_ERR_ITERATION_LIMIT : NB_OK;
   }
-  const double limitOfAll = objectiveLimit(model, region);
-  const bool convex = isConvex(model);
-  if (convex) starts = 1;
-  const int limit = intParameter(model, Parameter::NonlinearIterationLimit);
-  const bool hurdle = intParameter(model, Parameter::UseStartsHurdle) != 0;
-  int iterations = 0;
-  const double tolerance = std::clamp(realParameter(model, Parameter::NonlinearOptimality) / 10, 1e-12, 1e-2);
-  // Gives the point at which the solver ended, with what is known of it.
-  const bool isBounded = std::none_of(held.lower.begin(), held.lower.end(), isInfinite) &&
-                         std::none_of(held.upper.begin(), held.upper.end(), isInfinite);
-  bool ranAway = false;
-  const auto searchFrom = [&](const ModelData& bounds, const std::vector<double>& start, int most,
-                              Descent descent) {
-    const RunResult run = runInterior(model, bounds, evaluation, watch, start, most, tolerance, descent);
-    iterations += run.iterations;
-    Solution found;
-    found.solved = true;
-    found.primal = run.values;
-    const bool computed = run.values.size() == static_cast<size_t>(data.columns) &&
-                          describe(data, evaluation, run.multipliers, found);
-    if (computed)
-      moveOntoBounds(data, evaluation, run.multipliers, found);
-    else
-      found.primal.clear();
-    double before = 0;
-    const bool gained = computed && (!evaluation.objective(start.data(), before) ||
-                                     data.sense * (found.objective - data.constant) < before);
-    found.status = computed ? statusOf(model, data, run, found, gained, convex)
-                   : run.status == Ipopt::Infeasible_Problem_Detected ? NB_STATUS_LOCAL_INFEASIBLE
-                                                                      : NB_STATUS_NUMERIC_ERROR;
-    if (found.status == NB_STATUS_UNKNOWN && held.lower == held.upper) found.status = NB_STATUS_INFEASIBLE;
-    ranAway = run.status == Ipopt::Diverging_Iterates && !hasPoint(found.status);
-    if (watch.reason() != NB_OK && !hasPoint(found.status)) found.status = NB_STATUS_UNKNOWN;
-    if (found.status == NB_STATUS_NUMERIC_ERROR) found.errorRow = evaluation.errorRow();
-    return found;
-  };
-  std::mt19937 random(1);
-  int most = effort == Effort::Full ? kMostIterations : kMostFurtherIterations;
-  const int rescueStarts = effort == Effort::Full ? kRescueStarts : kQuickRescueStarts;
-  for (int attempt = 0; attempt < starts || (!hasPoint(solution.status) && attempt < starts + rescueStarts);
-       ++attempt) {
-    const auto left = [&] { return limit >= 0 ? limit - iterations : most; };
-    if (left() <= 0 || watch.shallStop()) break;
-    std::vector<double> start = attempt == 0 ? startingPoint(region) : furtherStart(region, random);
-    findDefinedPoint(region, evaluation, start);
-    Solution found = searchFrom(held, start, left(), Descent::Adaptive);
-    if ((ranAway || found.status == NB_STATUS_FEASIBLE) && !isBounded && left() > 0 && !watch.shallStop()) {
-      // Far out, rounding swallows what the rows say. What goes on growing between wider and wider limits has
-      // no end.
-      Solution near = searchFrom(withinReach(held, kReach), start, left(), Descent::Adaptive);
-      if (hasPoint(near.status) && near.status != NB_STATUS_UNBOUNDED) {
-        near.status = NB_STATUS_FEASIBLE;
-        if (data.sense * near.objective < 0 && left() > 0) {
-          const Solution far =
-              searchFrom(withinReach(held, 100 * kReach), near.primal, left(), Descent::Adaptive);
-          if (hasPoint(far.status) && data.sense * far.objective <= data.sense * 10 * near.objective)
-            near.status = NB_STATUS_UNBOUNDED;
-        }
+
+ private:
+  int iterationsLeft() const { return limit_ >= 0 ? limit_ - iterations_ : most_; }
+  bool shallStop() { return iterationsLeft() <= 0 || watch_.shallStop(); }
+
+  void tryStarts(int starts) {
+    const int rescueStarts = effort_ == Effort::Full ? kRescueStarts : kQuickRescueStarts;
+    const FurtherStarts further(region_, starts + rescueStarts);
+    const int threads = effort_ == Effort::Full ? intParameter(model_, Parameter::Threads) : 1;
+    for (int attempt = 0; attempt < starts + rescueStarts; ++attempt) {
+      if (shallStop() || (attempt >= starts && hasPoint(best_.status))) return;
+      if (attempt == 1 && starts > 2 && threads > 1 && watch_.secondsUsed() * starts > kWorthProcesses) {
+        if (!tryStartsSideBySide(further, starts, threads)) return;
+        attempt = starts - 1;
+        continue;
       }
-      if (isBetter(data, near, found)) found = std::move(near);
+      if (!keep(solutionFrom(attempt, further), attempt, starts)) return;
     }
-    if (attempt == 0) {
-      if (!hasPoint(found.status) && found.status != NB_STATUS_INFEASIBLE && left() > 0 && !watch.shallStop())
-        if (Solution steady = searchFrom(held, start, left(), Descent::Steady); hasPoint(steady.status))
-          found = std::move(steady);
-      most = std::clamp(kFurtherPatience * iterations, kLeastFurtherIterations, kMostFurtherIterations);
-    }
+  }
+
+  // The solver can't run on several threads. False when no further start is worth a try.
+  bool tryStartsSideBySide(const FurtherStarts& further, int starts, int threads) {
+    const int parts = std::min(starts - 1, kPartsOfThread * threads);
+    bool goOn = true;
+    runSideBySide(
+        model_, watch_, SharedState::NonlinearAlgebra, parts, threads,
+        [&](int part, Solution& found) {
+          best_ = {};
+          iterations_ = 0;
+          for (int attempt = 1 + part; attempt < starts && !shallStop(); attempt += parts)
+            if (!keep(solutionFrom(attempt, further), attempt, 1)) break;
+          found = std::move(best_);
+          found.nonlinearIterations = iterations_;
+          return watch_.reason();
+        },
+        [&](int, int, Solution& found) {
+          iterations_ += found.nonlinearIterations;
+          const int attempt = found.bestStart;
+          return goOn = keep(std::move(found), attempt, starts) && iterationsLeft() > 0;
+        });
+    return goOn;
+  }
+
+  // Takes what is better. False when nothing better can come, or nothing better is wanted.
+  bool keep(Solution found, int attempt, int starts) {
     found.bestStart = attempt;
-    if (attempt == 0 || isBetter(data, found, solution)) {
-      solution = std::move(found);
+    if (best_.bestStart < 0 || isBetter(data_, found, best_)) {
+      best_ = std::move(found);
       // Below an integer search this is no solution yet.
-      if (hasPoint(solution.status) && !isDiscrete(model.data)) {
-        keepSolution(solution);
-        model.progress.best = solution.objective;
-        model.progress.steps = attempt;
-        if (starts > 1 && callbackStops(model, NB_AT_BETTER_START)) watch.stop(NB_ERR_INTERRUPTED);
+      if (hasPoint(best_.status) && !isDiscrete(model_.data)) {
+        keepSolution(best_);
+        model_.progress.best = best_.objective;
+        model_.progress.steps = attempt;
+        if (starts > 1 && callbackStops(model_, NB_AT_BETTER_START)) watch_.stop(NB_ERR_INTERRUPTED);
       }
     }
     // What no point could beat is the global optimum, even where the solver sees none because a slope has no
     // end.
-    if ((solution.status == NB_STATUS_LOCAL_OPTIMAL || solution.status == NB_STATUS_FEASIBLE) &&
-        data.sense * (solution.objective - limitOfAll) <= 1e-9 * std::max(1.0, std::abs(limitOfAll)))
-      solution.status = NB_STATUS_OPTIMAL;
-    if (solution.status == NB_STATUS_OPTIMAL) break;
-    if (hurdle && hasPoint(solution.status) &&
-        data.sense * (solution.objective - realParameter(model, Parameter::StartsHurdle)) <= 0)
-      break;
-    if (solution.status == NB_STATUS_INFEASIBLE) break;
+    if ((best_.status == NB_STATUS_LOCAL_OPTIMAL || best_.status == NB_STATUS_FEASIBLE) &&
+        data_.sense * (best_.objective - limitOfAll_) <= 1e-9 * std::max(1.0, std::abs(limitOfAll_)))
+      best_.status = NB_STATUS_OPTIMAL;
+    return best_.status != NB_STATUS_OPTIMAL && best_.status != NB_STATUS_INFEASIBLE &&
+           !(hasPoint(best_.status) && isGoodEnough(model_, best_.objective));
   }
-  const int stopped = watch.reason();
-  if (effort == Effort::Full &&
-      (solution.status == NB_STATUS_OPTIMAL || solution.status == NB_STATUS_LOCAL_OPTIMAL))
-    sharpen(model, held, evaluation, watch, solution);
-  solution.nonlinearIterations = iterations;
-  solution.nodes = std::max(starts - 1, 0);
-  if (stopped != NB_OK) return stopped;
-  if (limit >= 0 && iterations >= limit) return NB_ERR_ITERATION_LIMIT;
-  return NB_OK;
-}
+
+  Solution solutionFrom(int attempt, const FurtherStarts& further) {
+    std::vector<double> start = attempt == 0 ? startingPoint(region_) : further.at(attempt - 1);
+    findDefinedPoint(region_, evaluation_, start);
+    Solution found = searchFrom(held_, start, Descent::Adaptive);
+    if ((ranAway_ || found.status == NB_STATUS_FEASIBLE) && !isBounded_ && !shallStop())
+      if (Solution near = searchWithinReach(start); isBetter(data_, near, found)) found = std::move(near);
+    if (attempt == 0) {
+      if (!hasPoint(found.status) && found.status != NB_STATUS_INFEASIBLE && !shallStop())
+        if (Solution steady = searchFrom(held_, start, Descent::Steady); hasPoint(steady.status))
+          found = std::move(steady);
+      most_ = std::clamp(kFurtherPatience * iterations_, kLeastFurtherIterations, kMostFurtherIterations);
+    }
+    return found;
+  }
+
+  // Far out, rounding swallows what the rows say. What goes on growing between wider and wider limits has no
+  // end.
+  Solution searchWithinReach(const std::vector<double>& start) {
+    Solution near = searchFrom(withinReach(held_, kReach), start, Descent::Adaptive);
+    if (!hasPoint(near.status) || near.status == NB_STATUS_UNBOUNDED) return near;
+    near.status = NB_STATUS_FEASIBLE;
+    if (data_.sense * near.objective < 0 && iterationsLeft() > 0) {
+      const Solution far = searchFrom(withinReach(held_, 100 * kReach), near.primal, Descent::Adaptive);
+      if (hasPoint(far.status) && data_.sense * far.objective <= data_.sense * 10 * near.objective)
+        near.status = NB_STATUS_UNBOUNDED;
+    }
+    return near;
+  }
+
+  // The point at which the solver ended, with what is known of it.
+  Solution searchFrom(const ModelData& bounds, const std::vector<double>& start, Descent descent) {
+    const RunResult run =
+        runInterior(model_, bounds, evaluation_, watch_, start, iterationsLeft(), tolerance_, descent);
+    iterations_ += run.iterations;
+    Solution found;
+    found.solved = true;
+    found.primal = run.values;
+    const bool computed = run.values.size() == static_cast<size_t>(data_.columns) &&
+                          describe(data_, evaluation_, run.multipliers, found);
+    if (computed)
+      moveOntoBounds(data_, evaluation_, run.multipliers, found);
+    else
+      found.primal.clear();
+    double before = 0;
+    const bool gained = computed && (!evaluation_.objective(start.data(), before) ||
+                                     data_.sense * (found.objective - data_.constant) < before);
+    found.status = computed ? statusOf(model_, data_, run, found, gained, convex_)
+                   : run.status == Ipopt::Infeasible_Problem_Detected ? NB_STATUS_LOCAL_INFEASIBLE
+                                                                      : NB_STATUS_NUMERIC_ERROR;
+    if (found.status == NB_STATUS_UNKNOWN && held_.lower == held_.upper) found.status = NB_STATUS_INFEASIBLE;
+    ranAway_ = run.status == Ipopt::Diverging_Iterates && !hasPoint(found.status);
+    if (watch_.reason() != NB_OK && !hasPoint(found.status)) found.status = NB_STATUS_UNKNOWN;
+    if (found.status == NB_STATUS_NUMERIC_ERROR) found.errorRow = evaluation_.errorRow();
+    return found;
+  }
+
+  NBmodel& model_;
+  const ModelData& data_;
+  RunWatch& watch_;
+  const Effort effort_;
+  Solution& best_;
+  ProblemEvaluation evaluation_;
+  const ModelData held_;
+  ModelData region_;
+  const bool convex_, isBounded_;
+  const int limit_;
+  const double tolerance_;
+  double limitOfAll_ = 0;
+  int most_;  // iterations of one run, unless the caller has a limit
+  int iterations_ = 0;
+  bool ranAway_ = false;
+};
 
 }  // namespace
 
@@ -335,6 +387,11 @@ std::vector<double> startingPoint(const ModelData& data) {
     start[j] = std::min(std::max(start[j], data.lower[j]), data.upper[j]);
   }
   return start;
+}
+
+bool isGoodEnough(const NBmodel& model, double objective) {
+  return intParameter(model, Parameter::UseStartsHurdle) != 0 &&
+         model.data.sense * (objective - realParameter(model, Parameter::StartsHurdle)) <= 0;
 }
 
 bool describePoint(NBmodel& model, const ModelData& data, Solution& solution) {
@@ -359,7 +416,7 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
       solution.status = NB_STATUS_INFEASIBLE;
       return NB_OK;
     }
-  const auto search = [&] { return searchLocally(model, data, starts, watch, solution, effort); };
+  const auto search = [&] { return LocalSearch(model, data, watch, effort, solution).run(starts); };
   if (data.rows + data.columns > kLargestCalmProblem)
     return runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution, search);
   const SolverTurn turn(SharedState::NonlinearAlgebra, watch);

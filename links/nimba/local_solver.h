@@ -16,6 +16,9 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
 // The problem's start point, completed and moved between the bounds.
 std::vector<double> startingPoint(const ModelData& data);
 
+// Whether no further start is wanted after such a solution.
+bool isGoodEnough(const NBmodel& model, double objective);
+
 // Computes objective, slacks and infeasibility at solution.primal, and reduced costs if solution.dual holds
 // prices. False where they aren't defined.
 bool describePoint(NBmodel& model, const ModelData& data, Solution& solution);

@@ -12,6 +12,7 @@
 #include "links/nimba/discrete_form.h"
 #include "links/nimba/evaluation.h"
 #include "links/nimba/function_bounds.h"
+#include "links/nimba/further_starts.h"
 #include "links/nimba/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/search_process.h"
@@ -235,6 +236,78 @@ std::vector<double> bestNearby(NBmodel& model, const ModelData& data, RunWatch& 
   return {};
 }
 
+// How one search of the tree ended, beside what it found.
+struct TreeEnd {
+  bool finished = false, infeasible = false, unbounded = false;
+  int nodes = 0, iterations = 0, errorRow = -2;
+};
+
+TreeEnd searchTree(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+                   bool endless, const std::vector<double>& start, SolutionKeeper& keeper) {
+  TreeEnd end;
+  Bonmin::Bab tree;
+  try {
+    CoinLog log(model, 0);
+    Bonmin::BonminSetup setup(&log);
+    setup.initializeOptionsAndJournalist();
+    setup.readOptionsString("");  // else it looks for an options file in the working folder
+    setOptions(model, evaluation, isConvex(model), endless, watch, setup);
+    setup.initialize(Ipopt::SmartPtr<Bonmin::TMINLP>(new IntegerProblem(data, evaluation, watch, start)));
+    tree.model().passInEventHandler(&keeper);
+    tree(setup);
+    if (tree.bestSolution()) keeper.offer({tree.bestSolution(), tree.bestSolution() + data.columns});
+    end.finished = tree.mipStatus() == Bonmin::Bab::FeasibleOptimal;
+    end.infeasible = tree.mipStatus() == Bonmin::Bab::ProvenInfeasible;
+    end.unbounded = tree.mipStatus() == Bonmin::Bab::UnboundedOrInfeasible;
+  } catch (Bonmin::TNLPSolver::UnsolvedError* error) {  // what was found before still counts
+    delete error;
+    end.errorRow = evaluation.errorRow();
+  }
+  end.nodes = tree.numNodes();
+  end.iterations = tree.iterationCount();
+  return end;
+}
+
+// A tree whose nodes stop at local optima depends on where it begins: looks for better solutions than `best`
+// from as many other points as the parameters say.
+void searchFromFurtherStarts(NBmodel& model, const ModelData& data, RunWatch& watch, bool endless,
+                             Solution& best, Solution& solution) {
+  const int count = intParameter(model, Parameter::Starts) - 1;
+  ModelData region = data;
+  region.columnType.assign(data.columns, 'C');
+  const auto isEnough = [&] { return !best.primal.empty() && isGoodEnough(model, best.objective); };
+  if (count < 1 || isEnough() || !narrowByFunctions(model, region)) return;
+  const FurtherStarts starts(region, count);
+  runSideBySide(
+      model, watch, SharedState::NonlinearAlgebra, count, std::max(intParameter(model, Parameter::Threads), 1),
+      [&](int number, Solution& found) {
+        found = best;
+        ModelData fromThere = data;
+        fromThere.start = starts.at(number);
+        Solution relaxed;
+        if (const int code = solveLocally(model, fromThere, 1, watch, relaxed, Effort::Quick)) return code;
+        ProblemEvaluation evaluation(model, data);
+        SolutionKeeper keeper(model, watch, found);
+        const TreeEnd end =
+            searchTree(model, data, evaluation, watch, endless,
+                       relaxed.primal.empty() ? startingPoint(fromThere) : relaxed.primal, keeper);
+        found.nodes = end.nodes;
+        found.nonlinearIterations = relaxed.nonlinearIterations + end.iterations;
+        return watch.reason();
+      },
+      [&](int, int, Solution& found) {
+        solution.nodes += found.nodes;
+        solution.nonlinearIterations += found.nonlinearIterations;
+        if (!found.primal.empty() &&
+            (best.primal.empty() || data.sense * (found.objective - best.objective) < 0)) {
+          best = std::move(found);
+          keepSolution(best);
+        }
+        if (!best.primal.empty()) model.progress.best = best.objective;
+        return !isEnough();
+      });
+}
+
 int search(NBmodel& model, RunWatch& watch, Solution& solution) {
   solution = {};
   solution.solved = solution.integer = true;
@@ -296,28 +369,13 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
   ProblemEvaluation evaluation(model, data);
   if (const std::vector<double> rounded = roundedSolution(model, data, relaxed, watch); !rounded.empty())
     keeper.offer(rounded);
-  Bonmin::Bab tree;
-  bool finished = false, infeasible = false;
-  try {
-    CoinLog log(model, 0);
-    Bonmin::BonminSetup setup(&log);
-    setup.initializeOptionsAndJournalist();
-    setup.readOptionsString("");  // else it looks for an options file in the working folder
-    setOptions(model, evaluation, convex, endless, watch, setup);
-    setup.initialize(Ipopt::SmartPtr<Bonmin::TMINLP>(new IntegerProblem(
-        data, evaluation, watch, relaxed.primal.empty() ? startingPoint(data) : relaxed.primal)));
-    tree.model().passInEventHandler(&keeper);
-    tree(setup);
-    if (tree.bestSolution()) keeper.offer({tree.bestSolution(), tree.bestSolution() + data.columns});
-    finished = tree.mipStatus() == Bonmin::Bab::FeasibleOptimal;
-    infeasible = tree.mipStatus() == Bonmin::Bab::ProvenInfeasible;
-    if (tree.mipStatus() == Bonmin::Bab::UnboundedOrInfeasible) solution.status = NB_STATUS_UNBOUNDED;
-  } catch (Bonmin::TNLPSolver::UnsolvedError* error) {  // what was found before still counts
-    delete error;
-    solution.errorRow = evaluation.errorRow();
-  }
-  solution.nodes = tree.numNodes();
-  solution.nonlinearIterations += tree.iterationCount();
+  const TreeEnd end = searchTree(model, data, evaluation, watch, endless,
+                                 relaxed.primal.empty() ? startingPoint(data) : relaxed.primal, keeper);
+  solution.errorRow = end.errorRow;
+  solution.nodes = end.nodes;
+  solution.nonlinearIterations += end.iterations;
+  if (end.unbounded) solution.status = NB_STATUS_UNBOUNDED;
+  if (!convex && !end.unbounded) searchFromFurtherStarts(model, data, watch, endless, best, solution);
 
   const int stopped = watch.reason();
   if (!best.primal.empty()) {
@@ -326,14 +384,14 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
     solution.objective = best.objective;
     solution.infeasibility = best.infeasibility;
     if (!stopped) settleContinuous(model, watch, solution);
-    solution.status = stopped || !finished ? NB_STATUS_FEASIBLE
+    solution.status = stopped || !end.finished ? NB_STATUS_FEASIBLE
                       : convex             ? NB_STATUS_OPTIMAL
                                            : NB_STATUS_LOCAL_OPTIMAL;
     // The continuous optimum bounds all others, if it is global itself.
     solution.bound = !convex    ? -model.data.sense * NB_INFINITY
-                     : finished ? solution.objective
+                     : end.finished ? solution.objective
                                 : relaxed.objective;
-  } else if (infeasible && !stopped) {
+  } else if (end.infeasible && !stopped) {
     solution.status = convex ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
   }
   return stopped;

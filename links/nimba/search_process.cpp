@@ -13,6 +13,7 @@
 #include <cerrno>
 #include <chrono>
 #include <cstring>
+#include <list>
 #include <mutex>
 #include <new>
 #include <string>
@@ -243,27 +244,49 @@ class SearchProcess {
     return false;
   }
 
+  // Answers the search until it ends.
   int result() {
+    while (!hasEnded()) listen();
+    return code_;
+  }
+
+  // Waits for the next message and answers it.
+  void listen() {
     try {
-      for (;;) {
-        Header header;
-        read(&header, sizeof header);
-        std::string content(header.length, '\0');
-        read(content.data(), content.size());
-        Parcel parcel(std::move(content));
-        if (header.message == Message::End) return takeEnd(parcel);
-        answer(header.message, parcel);
-        checkTime();
-      }
+      Header header;
+      read(&header, sizeof header);
+      std::string content(header.length, '\0');
+      read(content.data(), content.size());
+      Parcel parcel(std::move(content));
+      if (header.message == Message::End) return takeEnd(parcel);
+      answer(header.message, parcel);
+      checkTime();
     } catch (Gone) {
-      return watch_.reason() != NB_OK ? watch_.reason() : int{NB_ERR_SOLVER};
+      loseSearch();
     }
   }
+  void checkSilence() {
+    try {
+      checkLife();
+      checkTime();
+    } catch (Gone) {
+      loseSearch();
+    }
+  }
+
+  int socket() const { return socket_; }
+  bool hasEnded() const { return ended_ || lost_; }
+  int code() const { return code_; }
 
  private:
   using Clock = std::chrono::steady_clock;
 
-  int takeEnd(Parcel& parcel) {
+  void loseSearch() {
+    lost_ = true;
+    code_ = watch_.reason() != NB_OK ? watch_.reason() : int{NB_ERR_SOLVER};
+  }
+
+  void takeEnd(Parcel& parcel) {
     const int code = parcel.take<int>(), reason = parcel.take<int>();
     // The search only hears that it shall stop.
     const int ownReason = watch_.reason();
@@ -271,7 +294,7 @@ class SearchProcess {
     parcel.take(model_.progress);
     take(parcel, solution_);
     ended_ = true;
-    return ownReason != NB_OK && code == reason ? ownReason : code;
+    code_ = ownReason != NB_OK && code == reason ? ownReason : code;
   }
 
   void answer(Message message, Parcel& question) {
@@ -325,18 +348,20 @@ class SearchProcess {
       }
       if (read == 0 || (errno != EAGAIN && errno != EINTR)) throw Gone{};
       pollfd waiting{socket_, POLLIN, 0};
-      if (poll(&waiting, 1, kPollMilliseconds) == 0) checkSilence();
+      if (poll(&waiting, 1, kPollMilliseconds) == 0) {
+        checkLife();
+        checkTime();
+      }
     }
   }
 
-  void checkSilence() {
+  void checkLife() {
     // Processes that other threads started meanwhile may hold the connection open.
     siginfo_t state{};
     if (waitid(P_PID, process_, &state, WEXITED | WNOHANG | WNOWAIT) != 0 || state.si_pid != 0) {
       char next;
       if (recv(socket_, &next, 1, MSG_DONTWAIT | MSG_PEEK) <= 0) throw Gone{};
     }
-    checkTime();
   }
 
   void checkTime() {
@@ -351,7 +376,8 @@ class SearchProcess {
   Solution& solution_;
   pid_t process_ = -1;
   int socket_ = -1;
-  bool ended_ = false;
+  bool ended_ = false, lost_ = false;
+  int code_ = NB_OK;
   Clock::time_point graceEnds_ = Clock::time_point::max();
 };
 
@@ -377,6 +403,54 @@ int runSearchProcess(NBmodel& model, RunWatch& watch, SharedState state, Solutio
   }
   const SolverTurn turn(state, watch);
   return turn ? search() : watch.reason();
+}
+
+void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count, int atOnce,
+                   const std::function<int(int, Solution&)>& search,
+                   const std::function<bool(int, int, Solution&)>& take) {
+  struct Running {
+    Running(NBmodel& model, RunWatch& watch, int number)
+        : number(number), process(model, watch, solution) {}
+    int number;
+    Solution solution;
+    SearchProcess process;
+  };
+  std::list<Running> running;
+  std::vector<pollfd> sockets;
+  int next = 0;
+  for (;;) {
+    while (next < count && static_cast<int>(running.size()) < atOnce && !watch.shallStop()) {
+      Running& one = running.emplace_back(model, watch, next);
+      if (!one.process.start(state, [&, next] { return search(next, one.solution); })) {
+        running.pop_back();
+        if (!running.empty()) break;  // there are no more processes for now
+        Solution solution;
+        const SolverTurn turn(state, watch);
+        if (turn && !take(next, search(next, solution), solution)) return;
+      }
+      ++next;
+    }
+    if (running.empty()) {
+      if (next < count && !watch.shallStop()) continue;
+      return;
+    }
+    sockets.clear();
+    for (const Running& one : running) sockets.push_back({one.process.socket(), POLLIN, 0});
+    poll(sockets.data(), sockets.size(), kPollMilliseconds);
+    auto socket = sockets.begin();
+    for (auto one = running.begin(); one != running.end(); ++socket) {
+      if (socket->revents != 0)
+        one->process.listen();
+      else
+        one->process.checkSilence();
+      if (!one->process.hasEnded()) {
+        ++one;
+        continue;
+      }
+      if (!take(one->number, one->process.code(), one->solution)) return;
+      one = running.erase(one);
+    }
+  }
 }
 
 }  // namespace karst::nimba

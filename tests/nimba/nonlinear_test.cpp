@@ -340,4 +340,33 @@ TEST(Nonlinear, IntegersAgreeWithEnumeration) {
   }
 }
 
+// Waves with a hundred valleys: one start ends in the nearest.
+TEST(Nonlinear, TheBestOfManyStartsWins) {
+  constexpr int kStarts = 2521, kHurdle = 2553, kUseHurdle = 2554, kThreads = 1048;
+  constexpr double kLowest = -2 * 17.3076;
+  const Env env;
+  for (const char type : {'C', 'I'})
+    for (const int threads : {1, 4}) {
+      SCOPED_TRACE(type + std::to_string(threads));
+      Model model(env);
+      const Expr x = model.column(0, 20), y = model.column(0, 20), shift = model.column(0, 100, type);
+      model.start = {5, 5, 50};
+      model.minimise(x * sin(x) + y * sin(y) + pow(shift - 50, 2));
+      ASSERT_EQ(model.load(), 0);
+      NBsetModelIntParameter(model.handle, kThreads, threads);
+      int status = 0;
+      const auto solve = [&] {
+        return type == 'C' ? NBoptimize(model.handle, 0, &status) : NBsolveMIP(model.handle, &status);
+      };
+      ASSERT_EQ(solve(), 0);
+      EXPECT_GT(model.objectiveValue(), kLowest + 1);
+      NBsetModelIntParameter(model.handle, kStarts, type == 'C' ? 500 : 60);
+      NBsetModelIntParameter(model.handle, kUseHurdle, 1);  // enough is enough
+      NBsetModelDouParameter(model.handle, kHurdle, kLowest + 0.01);
+      ASSERT_EQ(solve(), 0);
+      EXPECT_EQ(status, NB_STATUS_LOCAL_OPTIMAL);
+      EXPECT_NEAR(model.objectiveValue(), kLowest, 1e-3);
+    }
+}
+
 }  // namespace

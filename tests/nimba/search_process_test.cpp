@@ -119,4 +119,23 @@ TEST_F(SearchProcess, CallbacksAreAnsweredHere) {
   EXPECT_EQ(heard, "function\nproduct 42\nfound 16\n");
 }
 
+TEST_F(SearchProcess, SeveralRunSideBySide) {
+  RunWatch watch(*model.handle, 0);
+  std::vector<double> brought(5);
+  const auto take = [&](int number, int code, Solution& found) {
+    EXPECT_EQ(code, number == 2 ? int{NB_ERR_SOLVER} : number);
+    brought[number] = found.objective;
+    return number != 4;
+  };
+  const auto search = [&](int number, Solution& found) {
+    if (number == 2) std::abort();
+    if (number > 4) pause();  // nobody waits for it
+    std::this_thread::sleep_for(std::chrono::milliseconds(100 * (number == 0 || number == 4)));
+    found.objective = 10 + number;
+    return number;
+  };
+  runSideBySide(*model.handle, watch, SharedState::SearchOptions, 7, 7, search, take);
+  EXPECT_EQ(brought, (std::vector<double>{10, 11, 0, 13, 14}));
+}
+
 }  // namespace
