@@ -55,7 +55,10 @@ class DerivedModel {
 /// that it couldn't.
 template <class Make>
 void listDerived(KSTTYPE& ks, std::string_view caption, Make make, int failure, const std::string& title) {
-  SETPANE0LOCK2(ks, caption);
+  struct Caption {
+    Caption(KSTTYPE& ks, std::string_view text) { SETPANE0LOCK2(ks, text); }
+    ~Caption() { SETPANE0UNLOCK(""); }
+  } const shown(ks, caption);
   if (const int status = loadNames(ks, false))
     return ERRMSH(ks, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
   int code = 0;

@@ -10,6 +10,7 @@
 #include "engine/reports/report_progress.h"
 #include "engine/reports/reports.h"
 #include "engine/stochastic/stochastic.h"
+#include "engine/stochastic/stochastic_model.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {
@@ -194,7 +195,9 @@ void SolutionReport::write() {
   const Restore<int> interrupt(ks_.executor.interrupt, 0);
   if (everything()) writeModelCounts(ks_);
   if (!mayStart()) return;
-  postReportBox(ks_.vars.totalCount + ks_.rows.count);
+  const std::int64_t lines = std::int64_t{ks_.vars.totalCount} + ks_.rows.count;
+  const int scenarios = staged_ ? ks_.objects->stochasticModel->keptScenarios : 0;
+  postReportBox(static_cast<int>(std::min<std::int64_t>(lines * (1 + scenarios), LARGEST_CAPACITY)));
   writeStoppable(ks_, [&](ReportProgress& progress) {
     writeTitle();
     if (staged_) return writeStages(progress);

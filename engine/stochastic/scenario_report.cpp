@@ -168,8 +168,8 @@ void ScenarioReport::row(int row) {
 }  // namespace
 
 int writeScenarios(KSTTYPE& ks, bool full, std::string_view names, ReportProgress& progress) {
-  if (integerOption(ks, opt::SPCTLG) < 1) return 0;
-  for (int scenario = 1; scenario <= ks.solver.scenarios; ++scenario) {
+  const int scenarios = ks.objects->stochasticModel->keptScenarios;
+  for (int scenario = 1; scenario <= scenarios; ++scenario) {
     if (const int message = fetchScenario(ks, scenario)) return message;
     ScenarioReport(ks, scenario, full, names, progress).write();
   }

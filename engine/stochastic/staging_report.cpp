@@ -118,7 +118,7 @@ void writeStaging(KSTTYPE& ks) {
 }
 
 void writeDistributions(KSTTYPE& ks) {
-  if (ks.stochastic.stageCount < 0 || integerOption(ks, opt::SPCTLG) < 1) return;
+  if (ks.objects->stochasticModel->keptScenarios == 0) return;
   constexpr int fewestDigits = 3, narrowestName = 8, widthOfName = 15;
   int precision = integerOption(ks, opt::PRECIS);
   const int first = ks.vars.explicitCount - ks.stochastic.randomCount;
