@@ -5,6 +5,8 @@ namespace karst {
 QString textOf(FrontEndError error, const QString& file) {
   using enum FrontEndError;
   switch (error) {
+    case Other:
+      break;
     case NoMatchingParenthesis:
       return "No matching parenthesis was found.";
     case NothingToSolve:

@@ -6,6 +6,7 @@ namespace karst {
 
 /// Errors of the windows themselves; those of the engine have numbers below 1000.
 enum class FrontEndError {
+  Other = 0,  ///< something that should not happen
   NoMatchingParenthesis = 1001,
   NothingToSolve = 1002,
   EngineBusy = 1003,

@@ -13,6 +13,7 @@
 #include "frontend/core/options_record.h"
 #include "frontend/core/start_options.h"
 #include "frontend/core/start_up_log.h"
+#include "frontend/windows/dialog_commands.h"
 #include "frontend/windows/file_commands.h"
 #include "frontend/windows/main_window.h"
 #include "frontend/windows/model_runs.h"
@@ -103,6 +104,7 @@ void Application::makeWindows() {
   files_ = new FileCommands(*main_, *runs);
   connectTextWindows(*main_);
   connectWindowCommands(*main_, windows_);
+  connectDialogs(*main_, *runs, windows_, status_);
   QObject::connect(&windows_, &EngineWindows::quitWanted, main_.get(), &QWidget::close);
 
   engine_->ask([&](EngineCalls& engine) {

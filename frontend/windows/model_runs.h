@@ -32,6 +32,9 @@ class ModelRuns : public QObject {
   /// Generates the model, as the status window shows, before the same.
   bool generate(TextWindow& model, Work work, std::function<void()> done);
 
+  /// Opens a report, unless it is empty.
+  void showReport(WindowKind kind, const QString& modelName, const QString& text);
+
   /// The engine may have got another model than that of a window.
   void forgetModel();
 
@@ -47,7 +50,6 @@ class ModelRuns : public QObject {
   void showStatistics();
   void showScenario();
   void look();
-  void showReport(WindowKind kind, const QString& modelName, const QString& text);
   bool canRun(const TextWindow& model);
   Work readingModel(const TextWindow& model);
   void followTopWindow();

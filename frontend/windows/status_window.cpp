@@ -25,6 +25,7 @@ auto counter(StatusFigures::Counter which) {
 }  // namespace
 
 StatusWindow::StatusWindow(MainWindow& main, SolverStatus& status) : QDialog(&main), status_(status) {
+  setAttribute(Qt::WA_ShowWithoutActivating);
   using F = StatusFigures;
   auto* grid = new QGridLayout(this);
   grid->addWidget(

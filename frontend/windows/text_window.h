@@ -3,6 +3,7 @@
 #include <QTimer>
 #include <functional>
 
+#include "frontend/core/solution_request.h"
 #include "frontend/core/text_files.h"
 #include "frontend/windows/document_window.h"
 #include "frontend/windows/look_dialog.h"
@@ -42,6 +43,7 @@ class TextWindow : public DocumentWindow {
   struct RunChoices {
     int scenario = 1;
     LineRange lines;
+    SolutionRequest solution;
   } runChoices;
 
   TextEditor& editor() const { return *editor_; }

@@ -1,0 +1,50 @@
+#include "frontend/core/model_names.h"
+
+#include <array>
+
+namespace karst {
+namespace {
+
+enum CountItem { Variables = 31, Attributes = 32, Rows = 33, Sets = 77 };
+
+using GetName = decltype(&GETSETNAME);
+
+QStringList names(EngineCalls& engine, CountItem countItem, GetName getName) {
+  QStringList names;
+  const int count = engine.integerItem(countItem);
+  names.reserve(count);
+  for (int number = 1; number <= count; ++number) {
+    std::array<char, 64> name;
+    int length = 0;
+    getName(engine.pool, engine.state, &number, name.data(), int(name.size()), &length);
+    names += QString::fromUtf8(name.data(), length);
+  }
+  return names;
+}
+
+}  // namespace
+
+QStringList namesOfSets(EngineCalls& engine) {
+  return names(engine, Sets, GETSETNAME);
+}
+QStringList namesOfAttributes(EngineCalls& engine) {
+  return names(engine, Attributes, GTATTR);
+}
+QStringList namesOfRows(EngineCalls& engine) {
+  return names(engine, Rows, GTROWN);
+}
+QStringList namesOfVariables(EngineCalls& engine) {
+  return names(engine, Variables, GTSCLR);
+}
+
+QStringList namesOfDecidedVariables(EngineCalls& engine) {
+  constexpr int firstFixedClass = 4;
+  QStringList variables = namesOfVariables(engine);
+  variables.removeIf([&](const QString& name) {
+    const QByteArray text = name.toUtf8();
+    return GETSCALARCLASS(engine.pool, engine.state, text, int(text.size())) >= firstFixedClass;
+  });
+  return variables;
+}
+
+}  // namespace karst

@@ -1,0 +1,148 @@
+#include "frontend/windows/found_solutions_window.h"
+
+#include <QComboBox>
+#include <QFontDatabase>
+#include <QFormLayout>
+#include <QLabel>
+#include <QListWidget>
+#include <QMessageBox>
+#include <QPushButton>
+
+#include "frontend/core/engine_output.h"
+#include "frontend/core/engine_thread.h"
+#include "frontend/core/model_names.h"
+#include "frontend/windows/dialog_buttons.h"
+#include "frontend/windows/main_window.h"
+#include "frontend/windows/model_runs.h"
+#include "frontend/windows/name_list_box.h"
+#include "frontend/windows/solution_reports.h"
+#include "frontend/windows/text_window.h"
+
+namespace karst {
+namespace {
+
+constexpr int bestSolution = 1;
+
+}  // namespace
+
+FoundSolutionsWindow::FoundSolutionsWindow(MainWindow& main, ModelRuns& runs, SolutionReports& reports)
+    : QDialog(&main),
+      main_(main),
+      runs_(runs),
+      reports_(reports),
+      tradeoff_(makeNameBox({})),
+      list_(new QListWidget) {
+  setWindowTitle("K-Best Solution Selection");
+  const QFont font = QFontDatabase::systemFont(QFontDatabase::FixedFont);
+  auto* heading = new QLabel(" Solution    Objective      Tradeoff");
+  heading->setFont(font);
+  heading->setIndent(list_->frameWidth());
+  list_->setFont(font);
+  list_->setSelectionMode(QAbstractItemView::ExtendedSelection);
+  list_->setMinimumWidth(QFontMetrics(font).averageCharWidth() * 44);
+
+  QDialogButtonBox* buttons = makeButtons(*this, QDialogButtonBox::Cancel);
+  select_ = buttons->addButton("Select", QDialogButtonBox::ActionRole);
+  select_->setDefault(true);
+  view_ = buttons->addButton("View", QDialogButtonBox::ActionRole);
+
+  auto* layout = new QFormLayout(this);
+  layout->addRow("Tradeoff Variable:", tradeoff_);
+  layout->addRow(new QLabel("Candidate Solutions:"));
+  layout->addRow(heading);
+  layout->addRow(list_);
+  layout->addRow(buttons);
+
+  connect(tradeoff_, &QComboBox::editTextChanged, this, &FoundSolutionsWindow::showSolutions);
+  connect(list_, &QListWidget::itemSelectionChanged, this, &FoundSolutionsWindow::refresh);
+  connect(select_, &QPushButton::clicked, this, &FoundSolutionsWindow::select);
+  connect(view_, &QPushButton::clicked, this, &FoundSolutionsWindow::view);
+}
+
+void FoundSolutionsWindow::open() {
+  const auto names = std::make_shared<QStringList>();
+  main_.engine().run([names](EngineCalls& engine) { *names = namesOfDecidedVariables(engine); },
+                     [this, names] {
+                       showVariables(*names);
+                       show();
+                       raise();
+                     });
+}
+
+/// The variable of the last time stays if the model still has it.
+void FoundSolutionsWindow::showVariables(const QStringList& names) {
+  const QString last = tradeoff_->currentText();
+  {
+    const QSignalBlocker quiet(tradeoff_);
+    tradeoff_->clear();
+    tradeoff_->addItems(names);
+    tradeoff_->setCurrentIndex(std::max(int(names.indexOf(last.toUpper())), 0));
+  }
+  showSolutions();
+  list_->setCurrentRow(0);
+  select_->setFocus();
+}
+
+void FoundSolutionsWindow::showSolutions() {
+  FoundSolutions solutions;
+  if (!main_.engine().ask([&](EngineCalls& engine) { solutions = {engine, tradeoff_->currentText()}; }))
+    return;
+  list_->clear();
+  for (int i = 0; i < solutions.count(); ++i) list_->addItem(solutions.line(i));
+  refresh();
+}
+
+void FoundSolutionsWindow::refresh() {
+  const auto selected = list_->selectedItems().size();
+  select_->setEnabled(selected == 1);
+  view_->setEnabled(selected >= 1);
+}
+
+TextWindow* FoundSolutionsWindow::model() {
+  if (!main_.isEngineFree()) return nullptr;
+  if (TextWindow* model = runs_.lastModel()) return model;
+  QMessageBox::information(this, windowTitle(), "The model of these solutions has been closed.");
+  hide();
+  return nullptr;
+}
+
+void FoundSolutionsWindow::select() {
+  TextWindow* model = this->model();
+  if (!model) return;
+  main_.activate(model);
+  struct Outcome {
+    bool isRestored = false, isTold = false;
+    QString report;
+  };
+  const auto outcome = std::make_shared<Outcome>();
+  main_.engine().run(
+      [outcome, number = list_->currentRow() + 1](EngineCalls& engine) {
+        outcome->isRestored = restoreSolution(engine, number, outcome->isTold);
+        if (!outcome->isRestored) return;
+        const EngineOutput::Capture capture(engine.output);
+        ENDRUN(engine.pool, engine.state);
+        outcome->report = QString::fromStdString(capture.text());
+      },
+      [this, outcome, name = model->baseName()] {
+        if (!outcome->isRestored && !outcome->isTold) main_.showError(FrontEndError::Other);
+        if (!outcome->isRestored) return;
+        runs_.showReport(WindowKind::SolutionReport, name, outcome->report);
+        hide();
+      });
+}
+
+void FoundSolutionsWindow::view() {
+  TextWindow* model = this->model();
+  if (!model) return;
+  std::vector<int> numbers;
+  for (int row = 0; row < list_->count(); ++row)
+    if (list_->item(row)->isSelected()) numbers.push_back(row + 1);
+  reports_.ask(*model, numbers, [this] {
+    main_.engine().run([](EngineCalls& engine) {
+      bool isTold = false;
+      restoreSolution(engine, bestSolution, isTold);
+    });
+  });
+}
+
+}  // namespace karst

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QDialog>
+
+#include "frontend/core/found_solutions.h"
+
+class QComboBox;
+class QListWidget;
+class QPushButton;
+
+namespace karst {
+
+class MainWindow;
+class ModelRuns;
+class SolutionReports;
+class TextWindow;
+
+/// The K best solutions of the last solve: compares them by one more variable, reports them, and makes one of
+/// them the solution.
+class FoundSolutionsWindow : public QDialog {
+  Q_OBJECT
+
+ public:
+  FoundSolutionsWindow(MainWindow& main, ModelRuns& runs, SolutionReports& reports);
+
+  void open() override;  ///< as soon as the engine has time to tell about them
+
+ private:
+  void showVariables(const QStringList& names);
+  void showSolutions();
+  void refresh();  ///< greys buttons
+  void select();
+  void view();
+  TextWindow* model();  ///< null after a message: it was closed
+
+  MainWindow& main_;
+  ModelRuns& runs_;
+  SolutionReports& reports_;
+  QComboBox* tradeoff_;
+  QListWidget* list_;
+  QPushButton *select_, *view_;
+};
+
+}  // namespace karst

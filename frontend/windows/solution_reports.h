@@ -1,0 +1,57 @@
+#pragma once
+
+#include <QObject>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "frontend/core/front_end_errors.h"
+#include "frontend/core/solution_request.h"
+
+namespace karst {
+
+class MainWindow;
+class ModelRuns;
+struct EngineCalls;
+class TextWindow;
+
+/// Asks what to show of a solution, and shows it as texts or charts.
+class SolutionReports : public QObject {
+  Q_OBJECT
+
+ public:
+  /// Opens a window with a chart; false = it can't.
+  using OpenChart = std::function<bool(const charts::ChartData& chart, const QString& modelName)>;
+
+  SolutionReports(MainWindow& main, ModelRuns& runs);
+
+  void drawChartsWith(OpenChart openChart) { openChart_ = std::move(openChart); }
+
+  /// Asks for a request and carries it out: for the current solution, or for some of the found ones by their
+  /// numbers from 1. `done` comes in any case.
+  void ask(TextWindow& model, std::vector<int> solutions = {}, std::function<void()> done = {});
+
+  /// Without a question.
+  void show(const SolutionRequest& request, TextWindow& model, std::vector<int> solutions = {},
+            std::function<void()> done = {});
+
+ private:
+  /// What the engine has made of a request.
+  struct Report {
+    int solution;  ///< one of the found ones; 0 = the current one
+    QString text;
+    std::optional<charts::ChartData> chart;
+    std::optional<FrontEndError> error;
+  };
+  static Report make(EngineCalls& engine, const SolutionRequest& request, int solution);
+
+  bool open(Report& report, const QString& modelName,
+            const QString& path);  ///< false = there is no use in more
+  void keepBins(int bins);
+
+  MainWindow& main_;
+  ModelRuns& runs_;
+  OpenChart openChart_;
+};
+
+}  // namespace karst
