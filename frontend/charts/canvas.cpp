@@ -84,6 +84,7 @@ void Canvas::text(QPointF anchor, Qt::Alignment alignment, const QString& text, 
   const QRectF box = boxOf(text, font, alignment);
   const QTransform place = QTransform::fromTranslate(anchor.x(), anchor.y()).rotate(angle);
   picture.texts.push_back({text, place.map(QPolygonF(box))});
+  taken_.push_back(picture.texts.back().box.boundingRect());
   painter.save();
   painter.setTransform(place, true);
   painter.setFont(fontOf(font));
@@ -93,11 +94,10 @@ void Canvas::text(QPointF anchor, Qt::Alignment alignment, const QString& text, 
 }
 
 void Canvas::textIfRoom(QPointF anchor, Qt::Alignment alignment, const QString& text, Font font) {
-  const auto isTaken = [&](const auto& test) { return std::ranges::any_of(optionalTexts_, test); };
+  const auto isTaken = [&](const auto& test) { return std::ranges::any_of(taken_, test); };
   if (isTaken([&](const QRectF& other) { return other.contains(anchor); })) return;
   const QRectF box = boxOf(text, font, alignment).translated(anchor);
   if (isTaken([&](const QRectF& other) { return other.intersects(box); })) return;
-  optionalTexts_.push_back(box);
   this->text(anchor, alignment, text, font);
 }
 

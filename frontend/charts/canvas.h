@@ -22,7 +22,7 @@ class Canvas {
   /// The side of the text's box that `alignment` names lies at the anchor; the text turns around it,
   /// clockwise.
   void text(QPointF anchor, Qt::Alignment alignment, const QString& text, Font font, double angle = 0);
-  /// The same, unless it would cover another text drawn so.
+  /// The same, unless it would cover another text.
   void textIfRoom(QPointF anchor, Qt::Alignment alignment, const QString& text, Font font);
 
   void mark(const QRectF& box, int series, int point) { picture.marks.push_back({box, series, point}); }
@@ -40,7 +40,7 @@ class Canvas {
   ChartPicture& picture;
 
  private:
-  std::vector<QRectF> optionalTexts_;
+  std::vector<QRectF> taken_;
 };
 
 }  // namespace karst::charts

@@ -75,8 +75,8 @@ void drawContours(Canvas& canvas, const Chart& chart) {
     if (pointsOnly) canvas.symbol(centre, spot, colours.at(points.z[i]), chart.raised);
   }
   drawAxes(canvas, plot, axes);
-  colours.draw(canvas, {plot.right() + stripGap, plot.top(), stripWidth, plot.height()}, Side::Right,
-               points.name);
+  const QRectF strip(plot.right() + stripGap, plot.top(), stripWidth, plot.height());
+  colours.draw(canvas, strip, colours.axisAt(strip, Side::Right, points.name));
 }
 
 }  // namespace karst::charts

@@ -15,8 +15,9 @@ struct HeightColours {
 
   QColor at(double height) const;
   int bandOf(double height) const { return static_cast<int>(std::floor((height - range.low) / step)); }
-  /// A strip with all colours; its numbers and title stand on one side.
-  void draw(Canvas& canvas, const QRectF& strip, Side side, const QString& title) const;
+  /// Numbers and title on one side of a strip that shows all colours.
+  Axis axisAt(const QRectF& strip, Side side, const QString& title) const;
+  void draw(Canvas& canvas, const QRectF& strip, const Axis& axis) const;
 
   Range range;  ///< of whole steps
   double step;

@@ -19,13 +19,15 @@ QColor HeightColours::at(double height) const {
   return heightColour(bands == 1 ? 0.5 : static_cast<double>(band) / (bands - 1));
 }
 
-void HeightColours::draw(Canvas& canvas, const QRectF& strip, Side side, const QString& title) const {
-  const Scale scale{range, strip.bottom(), strip.top()};
+Axis HeightColours::axisAt(const QRectF& strip, Side side, const QString& title) const {
+  return {side, {range, strip.bottom(), strip.top()}, numberTicks(range, strip.height(), tickSpacing), title};
+}
+
+void HeightColours::draw(Canvas& canvas, const QRectF& strip, const Axis& axis) const {
   for (double y = strip.top(); y < strip.bottom(); ++y)
     canvas.painter.fillRect(QRectF(strip.left(), y, strip.width(), std::min(1.5, strip.bottom() - y)),
-                            at(scale.valueAt(y + 0.5)));
-  const Axis axes[] = {{side, scale, numberTicks(range, strip.height(), tickSpacing), title}};
-  drawAxes(canvas, strip, axes);
+                            at(axis.scale.valueAt(y + 0.5)));
+  drawAxes(canvas, strip, {&axis, 1});
 }
 
 }  // namespace karst::charts

@@ -206,10 +206,10 @@ void drawEdge(Canvas& canvas, QPointF from, QPointF to, QPointF away, std::span<
   for (const Tick& tick : ticks) {
     const QPointF at = from + (to - from) * scale.at(tick.value);
     canvas.painter.drawLine(at, at + away * tickLength);
-    canvas.text(at + away * (tickLength + 1), side, tick.label, Font::Label);
+    canvas.textIfRoom(at + away * (tickLength + 1), side, tick.label, Font::Label);
     widest = std::max(widest, sizeOf(tick.label, Font::Label).width());
   }
-  canvas.text((from + to) / 2 + away * (widest + 4 * tickLength), side, title, Font::Legend);
+  canvas.textIfRoom((from + to) / 2 + away * (widest + 4 * tickLength), side, title, Font::Legend);
 }
 
 }  // namespace
@@ -245,12 +245,14 @@ void drawSurface(Canvas& canvas, const Chart& chart) {
   };
   drawField(canvas, view, canvas.picture.plot, field, colours, steps(ticksX, rangeX), steps(ticksY, rangeY));
 
+  QRectF strip(width / 2 - 5 * std::max(roomX, 533.0) / 12 - stripWidth / 2, height / 2 - roomY / 4,
+               stripWidth, roomY / 2);
+  const Axis heights = colours.axisAt(strip, Side::Left, points.name);
+  strip.moveLeft(std::max(strip.left(), heights.depth()));
+  colours.draw(canvas, strip, heights);
   drawEdge(canvas, view.at(0, 0, 0), view.at(1, 0, 0), {-0.6, 0.8}, ticksX, x, chart.xTitle);
   drawEdge(canvas, view.at(1, 0, 0), view.at(1, 1, 0), {0.6, 0.8}, ticksY, y, chart.yTitle);
   drawEdge(canvas, view.at(0, 0, 0), view.at(0, 0, 1), {-1, 0}, ticksZ, z, chart.zTitle);
-  const double strip = std::max(width / 2 - 5 * std::max(roomX, 533.0) / 12, margin);
-  colours.draw(canvas, {strip - stripWidth / 2, height / 2 - roomY / 4, stripWidth, roomY / 2}, Side::Left,
-               points.name);
   drawCaption(canvas, chart.caption, {13 * width / 16, 17 * height / 20});
 }
 
