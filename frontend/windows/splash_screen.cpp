@@ -62,7 +62,8 @@ class Splash : public QSplashScreen {
 
  protected:
   bool eventFilter(QObject*, QEvent* event) override {
-    if (event->type() != QEvent::KeyPress && event->type() != QEvent::MouseButtonPress) return false;
+    const bool isInput = event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress;
+    if (!isInput || isHidden()) return false;
     close();
     return true;
   }
