@@ -59,10 +59,10 @@ std::vector<OptionPage> makePages() {
         check(ERRDLG, "Errors in Dialogs"),
         check(FILOUT, "Fill Out Ranges"),
         check(SPLASH, "Splash Screen"),
+        list(TERSEO, "Output Level:", 0, {"Verbose", "Terse", "Errors Only", "Nothing"}),
         check(STABAR, "Status Bar"),
         check(STAWIN, "Status Window"),
-        check(TOOLBR, "Toolbar"),
-        list(TERSEO, "Output Level:", 0, {"Verbose", "Terse", "Errors Only", "Nothing"})}, twoColumns},
+        check(TOOLBR, "Toolbar")}, twoColumns},
       {"&File Format:", {
         buttons(FILFMT, {{1, "kr4 (extended)"}, {0, "kst (text only)"}, {2, "ntx (NIMBA)"}})}, oneColumn, beside},
       {"&Syntax Coloring", {
@@ -141,7 +141,7 @@ std::vector<OptionPage> makePages() {
       {"&Derivatives:", {
         list(DERCMP, "First Order:", 0, {"Solver Decides", "Backward Analytical", "Forward Analytical",
                                          "Central Differences", "Forward Differences"}),
-        check(SECORD, "Use Second Order")}},
+        check(SECORD, "Use Second Order")}, oneColumn, beside},
       {"&Strategies:", {
         check(NCRASH, "Crash Initial Solution 1"),
         check(LCRASH, "Crash Initial Solution 2"),
@@ -186,6 +186,8 @@ std::vector<OptionPage> makePages() {
       {"&LP Solver:", {
         list(REOPTB, "Warm Start:", 0, branchSolvers),
         list(REOPTX, "Cold Start:", 0, branchSolvers)}, oneColumn, beside},
+      {"&K-Best Solutions:", {
+        stepped(KBESTS, "Number:")}, oneColumn, beside},
       {"&Integrality:", {
         real(ABSINT, "Absolute Integrality:", none0),
         real(RELINT, "Relative Integrality:"),
@@ -200,9 +202,7 @@ std::vector<OptionPage> makePages() {
         number(STRONG, "Strong Branch:")}},
       {"Branch-and-Price Solver:", {
         stepped(BNPBLK, "Blocks:", {{0, "Off"}, {1, "Specified"}, {-1, "Row Names"}}),
-        needs(BNPBLK, 2, list(BNPHEU, "Heuristic:", 1, {"GP1", "GP2"}))}, oneColumn, beside},
-      {"&K-Best Solutions:", {
-        stepped(KBESTS, "Number:")}}}},
+        needs(BNPBLK, 2, list(BNPHEU, "Heuristic:", 1, {"GP1", "GP2"}))}, oneColumn, beside}}},
 
     {"Global Solver", 2880, {
       {"&Global Solver Options:", {
@@ -223,8 +223,11 @@ std::vector<OptionPage> makePages() {
         realOrNone(HRDLMS, "Multistart Hurdle:")}, oneColumn, beside}}},
 
     {"Model Generator", 2992, {
+      {"Generator &Memory Limit (MB):", {
+        stepped(MXMEMB, "", none0)}},
+      {"Unary Minus &Priority:", {
+        buttons(UNARYM, {{0, "Low"}, {1, "High"}})}, oneColumn, beside},
       {"", {
-        stepped(MXMEMB, "Generator &Memory Limit (MB):", none0),
         list(SUBOUT, "Fi&xed Var Reduction:", 0, {"None", "Always", "Always, but linear only with global and multi",
                                                   "Linear rows only"}),
         list(MREGEN, "Mod&el Regeneration:", 0, {"Only when text changes",
@@ -233,15 +236,13 @@ std::vector<OptionPage> makePages() {
         list(LNRISE, "&Degree:", 0, {"Solver Decides", "None", "Math Only", "Math and Logical"}),
         real(LNBIGM, "&Big M:"),
         real(LNDLTA, "Delt&a:")}},
-      {"Unary Minus &Priority:", {
-        buttons(UNARYM, {{0, "Low"}, {1, "High"}})}, oneColumn, beside},
       {"", {
         check(USEPNM, "Allow &unrestricted use of primitive set member names"),
         check(LINEAR, "Assume model is &linear"),
         check(CHKDUP, "Check for duplicate &names in data and model"),
         check(FORCEB, "Enforce bounds in CALC and DATA"),
         check(LOOPOP, "Loop optimization"),
-        check(LOWMEM, "Minimize memor&y usage")}}}},
+        check(LOWMEM, "Minimize memor&y usage")}, oneColumn, beside}}},
 
     {"SP Solver", 3141, {
       {"Sampling", {
@@ -252,7 +253,7 @@ std::vector<OptionPage> makePages() {
         list(SPMTHD, "SP Solver Method:", 0, {"Solver Decides", "Deterministic Equivalent", "Nested Benders"}),
         stepped(SPMAXS, "Max Scenarios Limit:", {{-1, "None"}}),
         real(SPBIGM, "Big M Coefficient:"),
-        check(SPEXPV, "Calculate all expected value statistics")}}}},
+        check(SPEXPV, "Calculate all expected value statistics")}, oneColumn, beside}}},
   };
 }
 // clang-format on

@@ -29,11 +29,12 @@ QPlainTextEdit* makeTextField(const QString& text) {
   field->setLineWrapMode(QPlainTextEdit::NoWrap);
   field->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
   const QFontMetrics metrics(field->font());
-  const QSize wanted = metrics.size(0, text),
-              most(metrics.averageCharWidth() * mostColumns, metrics.lineSpacing() * mostLines);
-  const int scrollBar =
-      wanted.width() > most.width() ? field->style()->pixelMetric(QStyle::PM_ScrollBarExtent) : 0;
-  field->setMinimumSize(wanted.boundedTo(most) + QSize(2 * margin, 2 * margin + scrollBar));
+  const QSize wanted = metrics.size(0, text);
+  const QSize most(metrics.averageCharWidth() * mostColumns, metrics.lineSpacing() * mostLines);
+  const int scrollBar = field->style()->pixelMetric(QStyle::PM_ScrollBarExtent);
+  field->setMinimumWidth(std::min(wanted.width(), most.width()) + 2 * margin);
+  field->setFixedHeight(std::min(wanted.height(), most.height()) + 2 * margin +
+                        (wanted.width() > most.width() ? scrollBar : 0));
   return field;
 }
 

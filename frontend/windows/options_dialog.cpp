@@ -23,7 +23,7 @@ constexpr int sixths = 6;
 
 void addField(QFormLayout& form, OptionControl& control) {
   const OptionField& field = control.field();
-  if (field.kind == OptionField::Check || field.kind == OptionField::Buttons)
+  if (field.label.isEmpty() || field.kind == OptionField::Check)
     form.addRow(control.widget());
   else
     form.addRow(field.label, control.widget());
@@ -57,6 +57,7 @@ OptionsDialog::OptionsDialog(MainWindow& window, OptionsMemory& memory)
     titles_->addItem(page.title);
     stack_->addWidget(makePage(stack_->count()));
   }
+  titles_->setSpacing(2);
   titles_->setFixedWidth(titles_->sizeHintForColumn(0) + 24);
   connect(titles_, &QListWidget::currentRowChanged, stack_, &QStackedWidget::setCurrentIndex);
   titles_->setCurrentRow(memory.page);
