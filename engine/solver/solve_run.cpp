@@ -275,7 +275,7 @@ void SolveRun::run() {
   }
   chooseType();
   if (!loadBlocks()) return;
-  CLRSTAT(true);
+  CLRSTAT(false);
   if (reportInterrupt()) return;
   KSBPOST(ks_, 0, "Solving ...");
   if (!askOpenValues(ks_, PromptedValues::Starts)) return ERRMSH(ks_, msg::Interrupted);
