@@ -3,7 +3,6 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QDialog>
-#include <QFontDatabase>
 #include <QGridLayout>
 #include <QLabel>
 #include <QPlainTextEdit>
@@ -13,6 +12,7 @@
 
 #include "frontend/core/engine_thread.h"
 #include "frontend/windows/dialog_buttons.h"
+#include "frontend/windows/fixed_font.h"
 #include "frontend/windows/interrupt_question.h"
 #include "frontend/windows/main_window.h"
 
@@ -27,7 +27,7 @@ QPlainTextEdit* makeTextField(const QString& text) {
   auto* field = new QPlainTextEdit(text);
   field->setReadOnly(true);
   field->setLineWrapMode(QPlainTextEdit::NoWrap);
-  field->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
+  field->setFont(fixedFont());
   const QFontMetrics metrics(field->font());
   const QSize wanted = metrics.size(0, text);
   const QSize most(metrics.averageCharWidth() * mostColumns, metrics.lineSpacing() * mostLines);

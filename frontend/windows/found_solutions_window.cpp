@@ -1,7 +1,6 @@
 #include "frontend/windows/found_solutions_window.h"
 
 #include <QComboBox>
-#include <QFontDatabase>
 #include <QFormLayout>
 #include <QLabel>
 #include <QListWidget>
@@ -12,6 +11,7 @@
 #include "frontend/core/engine_thread.h"
 #include "frontend/core/model_names.h"
 #include "frontend/windows/dialog_buttons.h"
+#include "frontend/windows/fixed_font.h"
 #include "frontend/windows/main_window.h"
 #include "frontend/windows/model_runs.h"
 #include "frontend/windows/name_list_box.h"
@@ -33,8 +33,8 @@ FoundSolutionsWindow::FoundSolutionsWindow(MainWindow& main, ModelRuns& runs, So
       tradeoff_(makeNameBox({})),
       list_(new QListWidget) {
   setWindowTitle("K-Best Solution Selection");
-  const QFont font = QFontDatabase::systemFont(QFontDatabase::FixedFont);
-  auto* heading = new QLabel(" Solution    Objective      Tradeoff");
+  const QFont font = fixedFont();
+  auto* heading = new QLabel(" Solution  Objective      Tradeoff");
   heading->setFont(font);
   heading->setIndent(list_->frameWidth());
   list_->setFont(font);

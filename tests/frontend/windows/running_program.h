@@ -1,0 +1,55 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QDialog>
+#include <QDir>
+#include <QTest>
+#include <QTimer>
+
+#include "frontend/windows/application.h"
+#include "frontend/windows/main_window.h"
+#include "frontend/windows/text_editor.h"
+#include "frontend/windows/text_window.h"
+#include "tests/own_folder.h"
+
+namespace karst {
+
+/// Does what a person would do with the next dialog that opens.
+inline void atNextDialog(std::function<void(QDialog&)> answer) {
+  auto* timer = new QTimer(qApp);
+  QObject::connect(timer, &QTimer::timeout, timer, [timer, answer] {
+    auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+    if (!dialog) return;
+    timer->stop();
+    timer->deleteLater();
+    answer(*dialog);
+  });
+  timer->start(10);
+}
+
+/// The whole program, started in a folder of the test's own.
+class RunningProgram : public testing::Test {
+ protected:
+  RunningProgram() {
+    QDir::setCurrent(QString::fromStdString(ownFolder()));
+    EXPECT_TRUE(program.start({}));
+  }
+
+  MainWindow& main() { return program.mainWindow(); }
+  TextWindow* top() { return qobject_cast<TextWindow*>(main().topWindow()); }
+  void type(const char* text) { QTest::keyClicks(&top()->editor(), text); }
+  static QString path(const char* name) { return QString::fromStdString(ownFolder()) + name; }
+
+  /// Until the engine has done all that was asked of it.
+  void waitForEngine() {
+    QTest::qWait(20);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !program.engine().isBusy(); }, 20000));
+    QTest::qWait(20);
+  }
+
+  Application program;
+};
+
+}  // namespace karst
