@@ -7,6 +7,8 @@
 #include <QDir>
 #include <QTest>
 #include <QTimer>
+#include <functional>
+#include <memory>
 
 #include "frontend/windows/application.h"
 #include "frontend/windows/main_window.h"
@@ -34,6 +36,11 @@ class RunningProgram : public testing::Test {
  protected:
   RunningProgram() {
     QDir::setCurrent(QString::fromStdString(ownFolder()));
+    EXPECT_TRUE(program.start({}));
+  }
+  void restart() {
+    std::destroy_at(&program);
+    std::construct_at(&program);
     EXPECT_TRUE(program.start({}));
   }
 
