@@ -2,7 +2,7 @@
 
 #include <dlfcn.h>
 
-#include <QCoreApplication>
+#include <QApplication>
 #include <QDir>
 #include <QFile>
 #include <QMessageBox>
@@ -18,6 +18,7 @@
 #include "frontend/windows/main_window.h"
 #include "frontend/windows/model_runs.h"
 #include "frontend/windows/splash_screen.h"
+#include "frontend/windows/tab_style.h"
 #include "frontend/windows/text_window.h"
 #include "frontend/windows/window_commands.h"
 
@@ -98,6 +99,7 @@ bool Application::start(const QStringList& words) {
 }
 
 void Application::makeWindows() {
+  QApplication::setStyle(new TabStyle);
   main_ = std::make_unique<MainWindow>(*engine_);
   windows_.setMainWindow(main_.get());
   auto* const runs = new ModelRuns(*main_);

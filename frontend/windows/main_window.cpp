@@ -8,6 +8,7 @@
 #include <QMdiSubWindow>
 #include <QMenu>
 #include <QStatusTipEvent>
+#include <QTabBar>
 #include <algorithm>
 #include <cmath>
 
@@ -65,6 +66,7 @@ MainWindow::MainWindow(EngineThread& engine)
   area_->setDocumentMode(true);
   area_->setTabsClosable(true);
   area_->setTabsMovable(true);
+  area_->findChild<QTabBar*>()->setExpanding(false);
   setCentralWidget(area_);
   setStatusBar(status_);
 
