@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/function_shape.h"
 
 namespace karst::nimba {
@@ -8,9 +9,11 @@ namespace {
 enum ModelClass {
   kLinear = 10,
   kQuadratic = 11,
+  kConic = 12,
   kNonlinear = 14,
   kLinearInteger = 15,
   kQuadraticInteger = 16,
+  kConicInteger = 17,
   kNonlinearInteger = 19,
   kConvexQuadratic = 20,
   kConvexQuadraticInteger = 22,
@@ -22,6 +25,7 @@ int modelClass(const NBmodel& model) {
   const ModelData& data = model.data;
   const bool integer = isDiscrete(data);
   if (model.nonlinear) return integer ? kNonlinearInteger : kNonlinear;
+  if (hasCones(model)) return integer ? kConicInteger : kConic;
   if (data.quadratic.empty()) return integer ? kLinearInteger : kLinear;
   if (isConvex(model)) return integer ? kConvexQuadraticInteger : kConvexQuadratic;
   return integer ? kQuadraticInteger : kQuadratic;

@@ -50,6 +50,7 @@ enum {
   NB_ERR_XSOLVER = 2022,             // no such outside solver library
   NB_ERR_INTERRUPTED = 2023,         // a callback asked to stop
   NB_ERR_COEFFICIENT = 2024,         // a linear coefficient of 1e20 or more, which no solver can bear
+  NB_ERR_CONE_ROWS = 2025,           // cones or matrices beside rows that are neither linear nor convex quadratic
   NB_ERR_NO_LP_WRITER = 2029,        // the LP format can't be written for this model
   NB_ERR_SEMICONT_DUPLICATE = 2032,  // a column is named twice as semicontinuous
   NB_ERR_GLOBAL_FUNCTION = 2038,     // function unknown to the global solver

@@ -20,8 +20,9 @@ constexpr int kBalancingRounds = 15;
 constexpr int kMostRefinements = 6;
 constexpr double kShareOfStep = 0.99;     // of the way to the border of the cones
 constexpr double kSmallestStep = 1e-7;    // below it, rounding has the upper hand
+constexpr int kFinishingSteps = 4;        // where an optimum is flat, values need them for their last digits
 constexpr double kRegularization = 1e-9;  // keeps the factors from a pivot of 0
-constexpr double kWanted = 1e-10;         // relative errors at which the method ends,
+constexpr double kWanted = 1e-10;         // relative errors at which little is left to do,
 constexpr double kGood = 1e-6;            // those that an optimal point may have,
 constexpr double kUsable = 1e-4;          // and a feasible one
 constexpr double kProof = 1e-8;           // of a proof that there is no solution
@@ -279,10 +280,7 @@ class InteriorMethod {
       bestError_ = error;
       keep(dual);
     }
-    if (error < kWanted) {
-      result_.outcome = ConeOutcome::Optimal;
-      return true;
-    }
+    if (bestError_ < kWanted) return ++finishing_ > kFinishingSteps;
     if (worth_ < 0 && columnSize(priceSum_) * cost < kProof * -worth_) {
       result_.outcome = ConeOutcome::Infeasible;
       return true;
@@ -336,16 +334,18 @@ class InteriorMethod {
     addTo(direction.values, direction.scale, unitValues_);
     addTo(direction.prices, direction.scale, unitPrices_);
 
+    // From the rows, not from the prices: so rounding can't lead away from the rows.
+    direction.slacks.assign(program_.rows, 0);
+    addTo(direction.slacks, -share, rowResidual_);
+    addTo(direction.slacks, direction.scale, program_.rhs);
+    addProduct(program_.matrix, direction.values, -1, direction.slacks);
     direction.scaledPrices = direction.prices;
-    direction.scaledSlacks = products;
+    direction.scaledSlacks = direction.slacks;
     for (const auto& [first, cone] : cones_) {
+      if (cone->degree() == 0) std::fill_n(&direction.slacks[first], cone->size(), 0.0);
       cone->scalePrice(&direction.scaledPrices[first]);
-      cone->divideByPoint(&direction.scaledSlacks[first]);
+      cone->scaleSlack(&direction.scaledSlacks[first]);
     }
-    for (int i = 0; i < program_.rows; ++i)
-      direction.scaledSlacks[i] = -direction.scaledSlacks[i] - direction.scaledPrices[i];
-    direction.slacks = direction.scaledSlacks;
-    for (const auto& [first, cone] : cones_) cone->unscaleSlack(&direction.slacks[first]);
     return std::isfinite(direction.scale);
   }
 
@@ -354,13 +354,20 @@ class InteriorMethod {
     Vector top = program_.cost;
     for (double& c : top) c = -c;
     if (!solve(top, program_.rhs, unitValues_, unitPrices_)) return false;
-    Vector off = state_.values, bent(program_.columns), scaled = unitPrices_;
+    // Where rows contradict each other, the regularization decides these prices: only products with the rows'
+    // own numbers fit to them.
+    Vector off = state_.values;
     for (double& x : off) x /= state_.scale;
     addTo(off, -1, unitValues_);
-    addProduct(program_.quadratic, off, 1, bent);
-    for (const auto& [first, cone] : cones_) cone->scalePrice(&scaled[first]);
-    scaleSlope_ = -(state_.partner / state_.scale + product(off, bent) + product(scaled, scaled));
+    scaleSlope_ = curve(unitValues_) - curve(off) + product(program_.cost, unitValues_) +
+                  product(program_.rhs, unitPrices_) - state_.partner / state_.scale;
     return scaleSlope_ < 0;
+  }
+
+  double curve(const Vector& values) const {
+    Vector bent(program_.columns);
+    addProduct(program_.quadratic, values, 1, bent);
+    return product(values, bent);
   }
 
   double longestStep(const Direction& direction) const {
@@ -420,6 +427,7 @@ class InteriorMethod {
   Vector unitValues_, unitPrices_;
   double scaleSlope_ = 0;
   double bestError_ = std::numeric_limits<double>::infinity();
+  int finishing_ = 0;  // steps since the point was good enough
   ConePoint result_;
 };
 

@@ -96,6 +96,18 @@ std::vector<bool> rowsWithLinearTerms(const ModelData& data) {
   return has;
 }
 
+std::vector<bool> usedColumns(const ModelData& data) {
+  std::vector<bool> used(data.columns);
+  for (int j = 0; j < data.columns; ++j)
+    used[j] = data.cost[j] != 0 || data.matrix.start[j] != data.matrix.start[j + 1];
+  for (const QuadraticTerm& term : data.quadratic) used[term.column1] = used[term.column2] = true;
+  for (const Cone& cone : data.cones)
+    for (const int column : cone.columns) used[column] = true;
+  for (const SemidefiniteMatrix& matrix : data.matrices)
+    for (const SemidefiniteMatrix::Element& element : matrix.elements) used[element.column] = true;
+  return used;
+}
+
 }  // namespace
 
 std::optional<ConicForm> ConicForm::write(const ModelData& data) {
@@ -133,8 +145,13 @@ void ConicForm::writeLinearRows() {
 }
 
 void ConicForm::writeBounds() {
+  const std::vector<bool> isUsed = usedColumns(data_);
   for (int j = 0; j < data_.columns; ++j) {
     const double lower = data_.lower[j], upper = data_.upper[j];
+    if (!isUsed[j]) {
+      equations_.push_back({{{j, 1}}, std::clamp(0.0, lower, upper)});
+      continue;
+    }
     if (lower == upper) {
       equations_.push_back({{{j, 1}}, upper, data_.rows + j, 1});
       continue;
@@ -176,7 +193,7 @@ bool ConicForm::writeConeRow(QuadraticTerms terms, double sign) {
     if (&term != outer) rows.push_back({{{term.column1, -std::sqrt(sign * term.coefficient / 2)}}});
   if (constant > 0) rows.push_back({{}, std::sqrt(constant)});
   squared_.push_back({row, static_cast<int>(rows_.size()), sign / 2});
-  addCone(ConeKind::SecondOrder, static_cast<int>(rows.size()), std::move(rows));
+  addCone(ConeKind::SecondOrder, std::move(rows));
   return true;
 }
 
@@ -193,7 +210,7 @@ bool ConicForm::writeConvexRow(QuadraticTerms terms, double sign) {
     for (LinearTerm& term : edge.terms) term.coefficient *= share;
   }
   for (std::vector<LinearTerm>& terms : root) rows.push_back({std::move(terms)});
-  addCone(ConeKind::SecondOrder, static_cast<int>(rows.size()), std::move(rows));
+  addCone(ConeKind::SecondOrder, std::move(rows));
   return true;
 }
 
@@ -207,26 +224,25 @@ void ConicForm::writeCone(const Cone& cone) {
     next = 2;
   }
   for (; next < cone.columns.size(); ++next) rows.push_back({{{cone.columns[next], -1}}});
-  addCone(ConeKind::SecondOrder, static_cast<int>(rows.size()), std::move(rows));
+  addCone(ConeKind::SecondOrder, std::move(rows));
 }
 
 void ConicForm::writeMatrix(const SemidefiniteMatrix& matrix) {
   std::vector<Row> rows(matrixPlace(matrix.order, 0));
   for (const auto& [column, i, j] : matrix.elements)
     rows[matrixPlace(i, j)].terms.push_back({column, i == j ? -1 : -kRoot2});
-  addCone(ConeKind::Semidefinite, matrix.order, std::move(rows));
+  addCone(ConeKind::Semidefinite, std::move(rows), matrix.order);
 }
 
-void ConicForm::addCone(ConeKind kind, int size, std::vector<Row> rows) {
+void ConicForm::addCone(ConeKind kind, std::vector<Row> rows, int order) {
   if (rows.empty()) return;
-  program_.cones.push_back({kind, size});
+  program_.cones.push_back({kind, order > 0 ? order : static_cast<int>(rows.size())});
   std::move(rows.begin(), rows.end(), std::back_inserter(rows_));
 }
 
 void ConicForm::finish() {
-  const int equations = static_cast<int>(equations_.size()), limits = static_cast<int>(limits_.size());
-  addCone(ConeKind::Zero, equations, std::move(equations_));
-  addCone(ConeKind::Nonnegative, limits, std::move(limits_));
+  addCone(ConeKind::Zero, std::move(equations_));
+  addCone(ConeKind::Nonnegative, std::move(limits_));
   linear_.clear();
 
   program_.columns = data_.columns;
@@ -276,8 +292,12 @@ void ConicForm::takePrices(const ConePoint& point, Solution& solution) const {
 }
 
 bool isConic(const NBmodel& model) {
+  return !model.data.matrices.empty() || hasCones(model);
+}
+
+bool hasCones(const NBmodel& model) {
   const ModelData& data = model.data;
-  if (!data.cones.empty() || !data.matrices.empty()) return true;
+  if (!data.cones.empty()) return true;
   if (model.nonlinear || data.quadratic.empty()) return false;
   const std::vector<bool> hasLinear = rowsWithLinearTerms(data);
   return !forEachRow(data, [&](QuadraticTerms terms) { return !isConeRow(data, hasLinear, terms); });

@@ -45,7 +45,8 @@ class ConicForm {
   bool writeConvexRow(std::span<const QuadraticTerm> terms, double sign);
   void writeCone(const Cone& cone);
   void writeMatrix(const SemidefiniteMatrix& matrix);
-  void addCone(ConeKind kind, int size, std::vector<Row> rows);
+  // order: of a semidefinite matrix; other cones are as large as their rows are many.
+  void addCone(ConeKind kind, std::vector<Row> rows, int order = 0);
   void finish();
 
   const ModelData& data_;

@@ -24,12 +24,12 @@ int solveRelaxed(NBmodel& model, const ModelData& data, RunWatch& watch, Solutio
   solution.solved = true;
   solution.status = NB_STATUS_UNKNOWN;
   for (int j = 0; j < data.columns; ++j)
-    if (data.lower[j] > data.upper[j]) {
+    if (data.lower[j] > data.upper[j] || data.lower[j] >= NB_INFINITY || data.upper[j] <= -NB_INFINITY) {
       solution.status = NB_STATUS_INFEASIBLE;
       return NB_OK;
     }
   const std::optional<ConicForm> form = ConicForm::write(data);
-  if (!form) return NB_ERR_NOT_CONVEX;
+  if (!form || model.nonlinear) return NB_ERR_CONE_ROWS;
   const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
   if (!turn) return watch.reason();
   ConePoint point = solveConeProgram(form->program(), watch, model.progress);
