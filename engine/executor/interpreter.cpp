@@ -309,8 +309,11 @@ void Interpreter::step(const Instruction& i) {
     case Op::SPTBLINST:
     case Op::SPTBLRNDV:
     case Op::SPDISTTABLE:
-    case Op::SPCHANCE:
       declareStochastic(i.op);
+      break;
+    case Op::SPCHANCE:  // ends its row itself
+      declareStochastic(i.op);
+      endRow(Relation::Declaration);
       break;
 
     default:
@@ -385,6 +388,29 @@ bool Interpreter::statement(const Instruction& i) {
       return true;
     case Op::TABLE:
       showTable(i.operands[0]);
+      return true;
+    case Op::CHART:
+    case Op::CHARTBAR:
+    case Op::CHARTBUBBLE:
+    case Op::CHARTCONTOUR:
+    case Op::CHARTCURVE:
+    case Op::CHARTHIST:
+    case Op::CHARTLINE:
+    case Op::CHARTNETARC:
+    case Op::CHARTNETNODE:
+    case Op::CHARTPIE:
+    case Op::CHARTRADAR:
+    case Op::CHARTSCATTER:
+    case Op::CHARTSURFACE:
+    case Op::CHARTPCURVE:
+    case Op::CHARTPCONTOU:
+    case Op::CHARTPSURFAC:
+    case Op::CHARTTORNADO:
+    case Op::CHARTSPACETI:
+    case Op::CHARTSVBAR:
+    case Op::CHARTSHBAR:
+    case Op::CHARTGANTT:
+      drawChart(i.op, i.operands[0]);
       return true;
     case Op::STM2YMDHMS:
       splitTime(i.operands[0]);
