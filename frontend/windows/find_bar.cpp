@@ -57,6 +57,7 @@ FindBar::FindBar(TextEditor& editor, QWidget* parent)
   connect(wanted_, &QLineEdit::returnPressed, this, &FindBar::findNext);
   connect(replacement_, &QLineEdit::returnPressed, this, &FindBar::replace);
   connect(wanted_, &QLineEdit::textEdited, this, [this] { outcome_->clear(); });
+  setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
   hide();
 }
 

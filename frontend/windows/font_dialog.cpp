@@ -2,6 +2,7 @@
 
 #include <QColorDialog>
 #include <QFontDialog>
+#include <QFontInfo>
 #include <QPushButton>
 #include <QVBoxLayout>
 
@@ -14,7 +15,10 @@ FontDialog::FontDialog(const QTextCharFormat& format, const QFont& usualFont, QW
   setWindowTitle("Font");
   fonts_->setWindowFlags(Qt::Widget);
   fonts_->setOptions(QFontDialog::NoButtons | QFontDialog::DontUseNativeDialog);
-  fonts_->setCurrentFont(format.font().resolve(usualFont));
+  QFont font = format.font().resolve(usualFont);
+  family_ = QFontInfo(font).family();
+  font.setFamily(family_);
+  fonts_->setCurrentFont(font);
   connect(colour_, &QPushButton::clicked, this, [this] {
     const QColor colour = QColorDialog::getColor(format_.foreground().color(), this, "Color");
     if (!colour.isValid()) return;
@@ -32,7 +36,7 @@ FontDialog::FontDialog(const QTextCharFormat& format, const QFont& usualFont, QW
 QTextCharFormat FontDialog::format() const {
   const QFont font = fonts_->currentFont();
   QTextCharFormat format = format_;
-  format.setFontFamilies({font.family()});
+  if (font.family() != family_) format.setFontFamilies({font.family()});
   format.setFontPointSize(font.pointSizeF());
   format.setFontWeight(font.bold() ? QFont::Bold : QFont::Normal);
   format.setFontItalic(font.italic());

@@ -18,6 +18,7 @@ class FontDialog : public QDialog {
   void showColour();
 
   QTextCharFormat format_;
+  QString family_;  ///< in which the text is shown now, perhaps in place of one that isn't installed
   QFontDialog* fonts_;
   QPushButton* colour_;
 };
