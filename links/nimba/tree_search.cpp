@@ -109,9 +109,11 @@ class TreeWatcher : public CbcEventHandler {
     if (model_ != search_->tree) return search_->stopped ? stop : noAction;
     const NBmodel& model = search_->model;
     Progress& now = search_->model.progress;
-    if (what == treeStatus) {
+    if (what == node || what == treeStatus) {
       now.steps = model_->getNodeCount();
       now.active = model_->tree() ? model_->tree()->size() : 0;
+    }
+    if (what == treeStatus) {
       now.bound = search_->asStated(model_->getBestPossibleObjValue());
       if (search_->watch.secondsUsed() > realParameter(model, Parameter::MipRelativeAfter))
         model_->setAllowableFractionGap(realParameter(model, Parameter::MipRelativeGap));
