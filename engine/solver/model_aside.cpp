@@ -48,6 +48,9 @@ ModelAside::ModelAside(KSTTYPE& ks)
   for (Block<int>* array :
        {&v.fixingStep, &v.variableStatus, &v.isInteger, &v.slotAtPosition, &v.positionOfSlot})
     integers_.push_back(copyOf(*array));
+  if (stochastic_.stageCount >= 0)
+    for (Block<int>* array : {&v.variableStage, &v.variableStageSource, &v.variableStageGiven})
+      integers_.push_back(copyOf(*array));
   for (Block<double>* array : {&v.variableValue, &v.reducedCostValue, &v.lowerBound, &v.upperBound})
     reals_.push_back(copyOf(*array));
   ks.rows = {};

@@ -262,7 +262,7 @@ void SolveRun::finish() {
 void SolveRun::run() {
   forgetSolveInformation(ks_);
   s_.stopRace = 0;
-  s_.valuesKnown = s_.dualsKnown = 0;
+  s_.valuesKnown = s_.dualsKnown = s_.scenarios = 0;
   unsolved();
   if (ks_.generated.columns == 0 && ks_.rows.count <= ks_.vars.fixedCount) {
     if (ks_.stochastic.stageCount >= 0) return;

@@ -8,7 +8,15 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kNormal = 811, kInverse = 3;
+constexpr int kNormal = 811, kTriangular = 815, kUniform = 816, kInverse = 3;
+
+// Samplers refuse distributions without spread, which are a single value: the first argument.
+bool isConstant(const ParameterDistribution& distribution) {
+  const std::vector<double>& arguments = distribution.arguments;
+  if (arguments.size() < 2) return false;
+  if (distribution.code == kNormal) return arguments[1] == 0;
+  return (distribution.code == kUniform || distribution.code == kTriangular) && arguments[0] == arguments[1];
+}
 
 }  // namespace
 
@@ -24,6 +32,10 @@ double normalQuantile(double probability) {
 }
 
 Marginal::Marginal(const ParameterDistribution& distribution) : isNormal_(distribution.code == kNormal) {
+  if (isConstant(distribution)) {
+    steps_.push_back({distribution.arguments[0], 1});
+    return;
+  }
   int error = 0;
   sampler_ = NBsampCreate(nullptr, distribution.code, &error);
   for (size_t i = 0; sampler_ && i < distribution.arguments.size(); ++i)
