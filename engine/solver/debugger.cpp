@@ -64,6 +64,7 @@ class Debugger {
   void explain(const Lines& lines);
   template <class Write>
   void list(const Members& members, const Wording& wording, Write write);
+  std::string matrixOfRow(int row);
   void writeRow(LoadedRows& texts, int row);
   void writeBound(int column, bool lower, double value);
 
@@ -128,7 +129,25 @@ void Debugger::list(const Members& members, const Wording& wording, Write write)
   }
 }
 
+/// The declaration to which a row behind the model's own belongs. A matrix's row has no linear terms; those
+/// that follow it say that the matrix is symmetric.
+std::string Debugger::matrixOfRow(int row) {
+  const int own =
+      ks_.rows.count - ks_.vars.fixedCount - (ks_.rows.objectiveRow != 0) + ks_.generated.dummyRow;
+  int declaration = 0;
+  for (int i = own; i <= row; ++i) {
+    char nonlinear = '\0';
+    requireLibrary(ks_, NBgetConstraintDatai(model_, i, nullptr, &nonlinear, nullptr),
+                   "NBgetConstraintDatai");
+    declaration += nonlinear != '\0';
+  }
+  const int attribute = at(ks_, ks_.compiler.posdAttributes, declaration);
+  return "@POSD( " + std::string(nameAt(ks_, ks_.sets.attributeNames, attribute)) + ")";
+}
+
 void Debugger::writeRow(LoadedRows& texts, int row) {
+  if (generatedRowOf(ks_, row) == 0 && ks_.generated.semidefiniteRows > 0)
+    return writeLine(ks_, modelText_ ? " " + matrixOfRow(row) + ";" : "   " + matrixOfRow(row));
   const std::string name = nameOfRow(ks_, generatedRowOf(ks_, row));
   if (!modelText_) return writeLine(ks_, "   " + name);
   ModelLines lines(integerOption(ks_, opt::LINLEN));

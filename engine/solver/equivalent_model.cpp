@@ -47,6 +47,8 @@ void write(KSTTYPE& ks, ModelLines& lines, const std::optional<std::string>& tit
     rows.write(lines, row, names.rows[row]);
     WINDOZ();
   }
+  for (std::size_t cone = 0; cone < names.cones.size(); ++cone)
+    rows.writeCone(lines, static_cast<int>(cone), names.cones[cone]);
   KSBUPDT(11);
   ColumnDeclarations declarations(ks, names, lines);
   declarations.writeTypes();

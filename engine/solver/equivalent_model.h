@@ -14,7 +14,7 @@ namespace karst {
 /// Names that the modelling language takes, no two of them alike.
 struct EquivalentNames {
   std::string title, objective;
-  std::vector<std::string> columns, rows;
+  std::vector<std::string> columns, rows, cones;
   std::vector<std::string> sets, differentSets;  ///< labels of SOS and CARD sets, and of ALLDIFF sets
   int patchedColumns = 0, patchedRows = 0;       ///< names that the modelling language would not have taken
 };

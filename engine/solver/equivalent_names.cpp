@@ -37,10 +37,11 @@ class NamePatcher {
   void run() {
     const std::size_t columns = names_.columns.size();
     std::vector<std::string*> all;
-    all.reserve(columns + names_.rows.size() + 1);
+    all.reserve(columns + names_.rows.size() + names_.cones.size() + 1);
     taken_.reserve(all.capacity());
     for (std::string& name : names_.columns) all.push_back(&name);
     for (std::string& name : names_.rows) all.push_back(&name);
+    for (std::string& name : names_.cones) all.push_back(&name);
     if (!names_.objective.empty()) all.push_back(&names_.objective);
 
     std::vector<char> changed(all.size());
@@ -119,13 +120,17 @@ EquivalentNames generatedNames(KSTTYPE& ks, int columns, int rows) {
 EquivalentNames readNames(KSTTYPE& ks, int columns, int rows) {
   EquivalentNames names;
   numberSets(ks, names);
+  NBmodel* const model = ks.objects->solverModel;
+  int cones = 0;
+  requireLibrary(ks, NBgetInfo(model, NB_INFO_CONES, &cones), "NBgetInfo");
   if (integerOption(ks, opt::RCMPSN) != 0) {
     names.objective = "ROBJ";
     names.columns = genericNames("C", columns);
-    names.rows = genericNames("R", rows);
+    names.rows = genericNames("R", rows + cones);
+    names.cones.assign(names.rows.begin() + rows, names.rows.end());
+    names.rows.resize(rows);
     return names;
   }
-  NBmodel* const model = ks.objects->solverModel;
   int columnLength = 0, rowLength = 0;
   requireLibrary(ks,
                  NBgetDimensions(model, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
@@ -141,6 +146,11 @@ EquivalentNames readNames(KSTTYPE& ks, int columns, int rows) {
   names.objective = objective.data();
   names.columns = split(columnText.data(), columns);
   names.rows = split(rowText.data(), rows);
+  for (int cone = 0; cone < cones; ++cone) {
+    std::array<char, 256> name{};
+    requireLibrary(ks, NBgetConeNamei(model, cone, name.data()), "NBgetConeNamei");
+    names.cones.emplace_back(name.data());
+  }
   NamePatcher(names).run();
   return names;
 }

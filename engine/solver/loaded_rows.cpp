@@ -22,18 +22,20 @@ LoadedRows::LoadedRows(KSTTYPE& ks, ColumnName nameOf)
                                  &inRows, &inObjective, nullptr, nullptr, nullptr),
                  "NBgetDimensions", msg::ModelUnreadable);
   codedObjective_ = inObjective > 0;
-  if (inRows + inObjective == 0 && ks.stochastic.randomCount == 0) return;
+  if (inRows + inObjective > 0 || ks.stochastic.randomCount > 0) readCode();
+}
 
+void LoadedRows::readCode() {
   int words = 0, numbers = 0;
-  requireLibrary(ks, NBgetInfo(model_, NB_INFO_CODE_WORDS, &words), "NBgetInfo");
+  requireLibrary(ks_, NBgetInfo(model_, NB_INFO_CODE_WORDS, &words), "NBgetInfo");
   if (words == 0) return;
-  requireLibrary(ks, NBgetInfo(model_, NB_INFO_NUMBERS, &numbers), "NBgetInfo");
+  requireLibrary(ks_, NBgetInfo(model_, NB_INFO_NUMBERS, &numbers), "NBgetInfo");
   words_.resize(words);
   numbers_.resize(numbers);
   start_.resize(rows_ + 1);
   length_.resize(rows_ + 1);
   requireLibrary(
-      ks,
+      ks_,
       NBgetInstruct(model_, nullptr, nullptr, nullptr, words_.data(), numbers_.data(), nullptr, start_.data(),
                     length_.data(), start_.data() + 1, length_.data() + 1, nullptr, nullptr),
       "NBgetInstruct");
@@ -107,6 +109,7 @@ LoadedRows::Row LoadedRows::readLinear(int index) {
   requireLibrary(ks_, NBgetConstraintDatai(model_, index, &row.type, &nonlinear, &row.constant),
                  "NBgetConstraintDatai");
   row.coded = nonlinear != '\0';
+  if (row.coded && start_.empty()) readCode();
   if (row.coded) return row;
   int count = 0;
   requireLibrary(ks_, NBgetLPConstraintDatai(model_, index, nullptr, nullptr, &count, nullptr, nullptr),
@@ -183,6 +186,30 @@ void LoadedRows::write(ModelLines& lines, int index, std::string_view name) {
       lines.put(" " + numberInModelText(std::abs(constant)));
     }
   }
+  lines.put(";");
+  lines.endLine();
+}
+
+void LoadedRows::writeCone(ModelLines& lines, int cone, std::string_view name) {
+  char type = '\0';
+  int count = 0;
+  requireLibrary(ks_, NBgetConeDatai(model_, cone, &type, &count, nullptr), "NBgetConeDatai");
+  std::vector<int> members(count);
+  requireLibrary(ks_, NBgetConeDatai(model_, cone, nullptr, nullptr, members.data()), "NBgetConeDatai");
+  const bool rotated = type == 'R';
+  const int heads = rotated ? 2 : 1;
+  if (!name.empty()) lines.put("[" + std::string(name) + "]");
+  for (int k = heads; k < count; ++k) {
+    if (k > heads) lines.put(rotated ? " + " : " +");
+    lines.putName(nameOf_(members[k]));
+    lines.put(" ^ 2");
+  }
+  lines.put(rotated ? " - 2 *" : " -");
+  lines.putName(nameOf_(members[0]));
+  lines.put(rotated ? " *" : " ^ 2");
+  if (rotated) lines.putName(nameOf_(members[1]));
+  lines.put(" <=");
+  lines.put(" 0");
   lines.put(";");
   lines.endLine();
 }

@@ -32,6 +32,8 @@ class LoadedRows {
   bool hasObjective();  ///< one that isn't 0 everywhere
   /// Adds the statement, on lines of its own.
   void write(ModelLines& lines, int row, std::string_view name);
+  /// A cone, as the quadratic row that its members keep.
+  void writeCone(ModelLines& lines, int cone, std::string_view name);
   /// Lists constants and code of all rows that have some.
   void traceCode();
 
@@ -47,6 +49,7 @@ class LoadedRows {
     std::vector<Term> terms;
   };
 
+  void readCode();
   Row read(int row);
   Row readObjective();
   Row readLinear(int row);

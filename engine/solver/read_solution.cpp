@@ -94,7 +94,7 @@ void SolutionReader::readColumns() {
 
 /// A submodel leaves alone what its rows don't mention, as long as the value is allowed.
 bool SolutionReader::keepsValue(int slot, int column) const {
-  if (ks_.solver.solvedInModel <= 1) return false;
+  if (ks_.solver.solvedInModel <= 1 || ks_.generated.semidefiniteRows > 0) return false;
   const LoadedMatrix* const m = ks_.objects->matrix.get();
   if (m == nullptr || m->costs[column] != 0 || m->start[column] != m->start[column + 1] ||
       !m->nonlinearRowsOf(column).empty())

@@ -62,6 +62,13 @@ int loadNames(KSTTYPE& ks, bool generic) {
     rowNames.add(generic ? numberedName("R", ks.generated.rowNameWidth, number) : nameOfRow(ks, row));
   }
 
+  // Those that @POSD has added.
+  while (number < constraints) {
+    ++number;
+    rowNames.add(generic ? numberedName("R", ks.generated.rowNameWidth, number)
+                         : "<Matrix_Row_" + std::to_string(number) + ">");
+  }
+
   std::string title(GETTITLE(ks).substr(0, longestName));
   std::replace(title.begin(), title.end(), ' ', '_');
   const std::string objectiveName = generic          ? "ROBJ"

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "links/nimba/clp_model.h"
+#include "links/nimba/conic/conic_solver.h"
 
 namespace karst::nimba {
 namespace {
@@ -351,7 +352,7 @@ class Decomposition {
 }  // namespace
 
 bool canDecompose(const NBmodel& model) {
-  return !model.nonlinear && model.data.quadratic.empty() && !isDiscrete(model.data) &&
+  return !model.nonlinear && model.data.quadratic.empty() && !isConic(model) && !isDiscrete(model.data) &&
          model.data.stochastic.chanceSets.empty() && model.data.stochastic.stages > 1;
 }
 

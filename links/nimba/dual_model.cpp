@@ -91,7 +91,8 @@ extern "C" int NBgetDualModel(NBmodel* model, NBmodel* dual) {
   const ModelData& data = model->data;
   bool continuous = data.columnType == std::vector<char>(data.columns, 'C') && data.sets.empty() &&
                     data.semiContinuous.empty() && data.allDifferent.empty();
-  if (model->nonlinear || !data.quadratic.empty() || !continuous) return NB_ERR_NOT_LINEAR;
+  const bool hasCones = !data.matrices.empty() || !data.cones.empty();
+  if (model->nonlinear || !data.quadratic.empty() || hasCones || !continuous) return NB_ERR_NOT_LINEAR;
   return guardedCall([&]() -> int {
     dual->data = DualMaker(data).make();
     return finishLoad(*dual, false);

@@ -40,7 +40,7 @@ constexpr ErrorText kErrorTexts[] = {
     {NB_ERR_COEFFICIENT, "A coefficient is too large for the solver: 1e20 or more."},
     {NB_ERR_CONE_ROWS,
      "Beside cones and semidefinite matrices, a model may have linear and convex quadratic terms only."},
-    {NB_ERR_NO_LP_WRITER, "The LP format can't hold this model."},
+    {NB_ERR_NO_LP_WRITER, "The file's format can't hold this model."},
     {NB_ERR_SEMICONT_DUPLICATE, "A variable is declared semicontinuous twice."},
     {NB_ERR_GLOBAL_FUNCTION, "The global solver doesn't support a function of the model."},
     {NB_ERR_SEMICONT_BOUND, "The bounds of a semicontinuous variable don't fit."},

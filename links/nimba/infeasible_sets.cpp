@@ -136,6 +136,7 @@ std::vector<int> linearRows(const NBmodel& model) {
   if (model.nonlinear)
     for (const RowFunction& function : model.nonlinear->functions)
       if (function.row >= 0) linear[function.row] = false;
+  for (const SemidefiniteMatrix& matrix : model.data.matrices) linear[matrix.row] = false;
   std::vector<int> rows;
   for (int i = 0; i < model.data.rows; ++i)
     if (linear[i]) rows.push_back(i);
@@ -157,7 +158,8 @@ int findInfeasibleSet(NBmodel& model, int level) {
   const ModelData& data = model.data;
   ConflictSearch search(model);
   const std::vector<int> rows = linearRows(model);
-  const bool plain = int(rows.size()) == data.rows && !SolvedModel::hasIntegrality(data);
+  const bool plain =
+      int(rows.size()) == data.rows && data.cones.empty() && !SolvedModel::hasIntegrality(data);
   LinearRows linear(data, rows, search);
   std::vector<int> core;
   if (std::vector<int> bounds = impossibleBounds(data); !bounds.empty()) {

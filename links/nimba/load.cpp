@@ -201,6 +201,7 @@ RowError analyse(NBmodel& model, const CodeView& code) {
   rows.reserve(data.rows + 1);
   FunctionRows functions;
   data.quadratic.clear();
+  data.matrices.clear();
   for (const RowBlock& block : blocks) {
     const LinearTerm* terms = block.linear.data();
     for (size_t i = 0; i < block.linearCounts.size(); terms += block.linearCounts[i++])
@@ -336,8 +337,8 @@ int NBloadNLPCode(NBmodel* model, int rows, int objectives, int columns, int num
     model->data = std::move(data);
     const int result = finish(*model, &view);
     // A linear model says as much without its code.
-    if (result == NB_OK &&
-        (model->nonlinear || !model->data.quadratic.empty() || model->data.stochastic.usesParameters))
+    if (result == NB_OK && (model->nonlinear || !model->data.quadratic.empty() ||
+                            !model->data.matrices.empty() || model->data.stochastic.usesParameters))
       model->data.code = {{view.words.begin(), view.words.end()},
                           {view.numbers.begin(), view.numbers.end()},
                           view.objective,

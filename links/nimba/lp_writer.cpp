@@ -179,7 +179,9 @@ class LpWriter {
 int writeLp(const NBmodel& model, std::string& out) {
   bool cardinality = std::any_of(model.data.sets.begin(), model.data.sets.end(),
                                  [](const SpecialSet& s) { return s.type == 4; });
-  if (model.nonlinear || cardinality || !model.data.allDifferent.empty()) return NB_ERR_NO_LP_WRITER;
+  if (model.nonlinear || cardinality || !model.data.allDifferent.empty() || !model.data.matrices.empty() ||
+      !model.data.cones.empty())
+    return NB_ERR_NO_LP_WRITER;
   LpWriter(model.data, out).write();
   return 0;
 }

@@ -71,6 +71,12 @@ int loadNames(const char* const* names, int count, std::vector<std::string>& tar
   return NB_OK;
 }
 
+const SemidefiniteMatrix* matrixOfRow(const ModelData& data, int row) {
+  const auto found = std::find_if(data.matrices.begin(), data.matrices.end(),
+                                  [&](const SemidefiniteMatrix& matrix) { return matrix.row == row; });
+  return found != data.matrices.end() ? &*found : nullptr;
+}
+
 }  // namespace
 
 std::string columnName(const ModelData& data, int column) {
@@ -100,7 +106,12 @@ int NBgetDimensions(NBmodel* model, int* columns, int* rows, int*, int* nonzeros
   give(rows, data.rows);
   give(nonzeros, data.matrix.start.back());
   give(quadraticTermCount, static_cast<int>(data.quadratic.size()));
-  give(coneMembers, 0);
+  int members = 0, coneNames = 0;
+  for (const Cone& cone : data.cones) {
+    members += static_cast<int>(cone.columns.size());
+    coneNames += static_cast<int>(cone.name.size()) + 1;
+  }
+  give(coneMembers, members);
   give(rowNonlinears, inRows);
   give(objectiveNonlinears, inObjective);
   if (columnNameLength)
@@ -108,7 +119,7 @@ int NBgetDimensions(NBmodel* model, int* columns, int* rows, int*, int* nonzeros
         totalLength(data.columns, data.names.columns, [](int i) { return genericName('C', i); });
   if (rowNameLength)
     *rowNameLength = totalLength(data.rows, data.names.rows, [](int i) { return genericName('R', i); });
-  give(coneNameLength, 0);
+  give(coneNameLength, coneNames);
   return NB_OK;
 }
 
@@ -150,7 +161,9 @@ int NBgetLPConstraintDatai(NBmodel* model, int row, char* type, double* rhs, int
 int NBgetConstraintDatai(NBmodel* model, int row, char* type, char* nonlinear, double* rhs) {
   if (!hasRow(model, row)) return model ? NB_ERR_INDEX : NB_ERR_ARGUMENT;
   give(type, model->data.rowType[row]);
-  if (nonlinear) *nonlinear = model->nonlinear && functionOf(*model->nonlinear, row) ? 'N' : '\0';
+  const bool isNonlinear =
+      (model->nonlinear && functionOf(*model->nonlinear, row)) || matrixOfRow(model->data, row);
+  if (nonlinear) *nonlinear = isNonlinear ? 'N' : '\0';
   give(rhs, model->data.rhs[row]);
   return NB_OK;
 }
@@ -204,12 +217,21 @@ int NBgetInstruct(NBmodel* model, int* objectives, int* rows, int* columns, int*
   return NB_OK;
 }
 
-// No loader makes cones; these two exist for callers that count them first.
-int NBgetConeDatai(NBmodel* model, int, char*, int*, int*) {
-  return model ? NB_ERR_INDEX : NB_ERR_ARGUMENT;
+int NBgetConeDatai(NBmodel* model, int cone, char* type, int* members, int* columns) {
+  if (!model) return NB_ERR_ARGUMENT;
+  if (cone < 0 || static_cast<size_t>(cone) >= model->data.cones.size()) return NB_ERR_INDEX;
+  const Cone& found = model->data.cones[cone];
+  give(type, found.type);
+  give(members, static_cast<int>(found.columns.size()));
+  give(columns, found.columns);
+  return NB_OK;
 }
-int NBgetConeNamei(NBmodel* model, int, char*) {
-  return model ? NB_ERR_INDEX : NB_ERR_ARGUMENT;
+
+int NBgetConeNamei(NBmodel* model, int cone, char* name) {
+  if (!model || !name) return NB_ERR_ARGUMENT;
+  if (cone < 0 || static_cast<size_t>(cone) >= model->data.cones.size()) return NB_ERR_INDEX;
+  giveText(name, model->data.cones[cone].name);
+  return NB_OK;
 }
 
 int NBgetVarType(NBmodel* model, char* types) {

@@ -193,6 +193,21 @@ std::vector<std::string> distinctNames(std::vector<std::string> names, bool (*al
   return names;
 }
 
+bool addCone(ModelData& data, Cone cone) {
+  const size_t heads = cone.type == 'R' ? 2 : 1;
+  std::vector<int> members = cone.columns;
+  std::sort(members.begin(), members.end());
+  if (members.size() < heads || std::adjacent_find(members.begin(), members.end()) != members.end())
+    return false;
+  // The cone says so already; written as a quadratic row it no longer would.
+  for (size_t k = 0; k < heads; ++k) {
+    double& lower = data.lower[cone.columns[k]];
+    lower = std::max(lower, 0.0);
+  }
+  data.cones.push_back(std::move(cone));
+  return true;
+}
+
 void loadRanges(ModelData& data, const std::vector<RowRange>& ranges) {
   std::vector<int> copies;
   for (const RowRange& range : ranges) {

@@ -58,7 +58,7 @@ std::vector<std::string> distinctNames(std::vector<std::string> names, bool (*al
 
 // The names that a model's parts have in MPS files.
 struct MpsNames {
-  std::vector<std::string> rows, columns;  // the objective stands before the rows
+  std::vector<std::string> rows, columns, cones;  // the objective stands before the rows
 };
 MpsNames mpsNames(const ModelData& data);
 void writeMps(const ModelData& data, bool fixed, std::string& out);
@@ -70,5 +70,9 @@ struct RowRange {
   double lower, upper;
 };
 void loadRanges(ModelData& data, const std::vector<RowRange>& ranges);
+
+// Adds a cone once the columns have their bounds, which it may raise to 0. False when its columns can't make
+// such a cone.
+bool addCone(ModelData& data, Cone cone);
 
 }  // namespace karst::nimba

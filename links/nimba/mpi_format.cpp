@@ -11,6 +11,7 @@
 //   SEMICONTINUOUS               one a line: column, lower, upper
 //   SETS                         one a line: type (1 to 4), cardinality, columns
 //   ALLDIFFERENT                 one a line: least value, greatest value, columns
+//   CONES                        one a line: type (Q, R), count of columns, columns, name
 //   END
 //
 // Columns count from 0. Names stand last on their lines, since they may hold blanks.
@@ -20,13 +21,13 @@
 #include <utility>
 
 #include "links/nimba/model_files.h"
+#include "links/nimba/row_code.h"
 
 namespace karst::nimba {
 
 namespace {
 
 constexpr std::string_view kFirstLine = "KARST MPI 1";
-constexpr int kPlus = 1001, kMinus = 1002, kMultiply = 1003, kPushNumber = 1062, kPushColumn = 1063;
 
 // ---- Writing
 
@@ -58,6 +59,12 @@ class CodeMaker {
 
   CodeSpan makeRow(int row, double constant) {
     int start = int(code_.words.size());
+    for (const SemidefiniteMatrix& matrix : data_.matrices)
+      if (matrix.row == row) {
+        push({kSemidefinite, matrix.order, int(matrix.elements.size())});
+        for (const auto& [column, i, j] : matrix.elements) push({column, i, j});
+        return {start, int(code_.words.size()) - start};
+      }
     bool empty = true;
     for (const Term& term : terms_[row + 1]) {
       pushNumber(term.coefficient);
@@ -166,6 +173,14 @@ int writeMpi(const NBmodel& model, std::string& out) {
     appendWords(out, set.lower, set.upper);
     appendColumns(out, set.columns);
   }
+  if (!data.cones.empty()) out += "CONES\n";
+  for (const Cone& cone : data.cones) {
+    out += cone.type;
+    out += ' ';
+    append(out, int(cone.columns.size()));
+    for (int column : cone.columns) appendWords(out += ' ', column);
+    out += " " + oneLine(cone.name) + "\n";
+  }
   out += "END\n";
   return 0;
 }
@@ -198,9 +213,9 @@ class MpiReader {
 
  private:
   static bool isSection(std::string_view line) {
-    static constexpr std::string_view kSections[] = {"TITLE",     "SENSE",       "COLUMNS", "NUMBERS",
-                                                     "OBJECTIVE", "ROWS",        "START",   "SEMICONTINUOUS",
-                                                     "SETS",      "ALLDIFFERENT"};
+    static constexpr std::string_view kSections[] = {"TITLE",     "SENSE",        "COLUMNS", "NUMBERS",
+                                                     "OBJECTIVE", "ROWS",         "START",   "SEMICONTINUOUS",
+                                                     "SETS",      "ALLDIFFERENT", "CONES"};
     std::string_view first = line.substr(0, line.find(' '));
     return std::find(std::begin(kSections), std::end(kSections), first) != std::end(kSections);
   }
@@ -242,6 +257,11 @@ class MpiReader {
     } else if (section_ == "ALLDIFFERENT") {
       int lower = number<int>(), upper = number<int>();
       data_.allDifferent.push_back({lower, upper, columns()});
+    } else if (section_ == "CONES") {
+      Cone cone{letter("QR"), {}, {}};
+      for (int left = number<int>(); left > 0; --left) cone.columns.push_back(column());
+      if (!addCone(data_, std::move(cone))) lines_.fail();
+      data_.cones.back().name = trimmed(rest_);
     } else {
       lines_.fail();
     }

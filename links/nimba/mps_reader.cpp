@@ -1,5 +1,6 @@
 // Reads MPS files, in fixed columns and free. Beside the classic sections: OBJSENSE, OBJNAME, integer
-// markers, quadratic sections, special sets, and cardinality and all-different sets as further kinds of set.
+// markers, quadratic sections, cones, special sets, and cardinality and all-different sets as further kinds
+// of set.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -27,6 +28,7 @@ enum class Section {
   sets,
   quadratic,
   rowQuadratic,
+  cone,
   end
 };
 
@@ -49,6 +51,7 @@ constexpr SectionName kSections[] = {
     {"QMATRIX", Section::quadratic},
     {"QSECTION", Section::quadratic},
     {"QCMATRIX", Section::rowQuadratic},
+    {"CSECTION", Section::cone},
     {"ENDATA", Section::end},
 };
 
@@ -105,6 +108,7 @@ class MpsReader {
     if (found == std::end(kSections)) lines_.fail();
     section_ = found->section;
     quadraticRow_ = kObjective;
+    if (section_ == Section::cone) startCone();
     if (count_ < 2) return;
     if (section_ == Section::objectiveSense) readSense(field_[1]);
     if (section_ == Section::objectiveName) objectiveName_ = field_[1];
@@ -134,6 +138,8 @@ class MpsReader {
       case Section::quadratic:
       case Section::rowQuadratic:
         return readQuadratic();
+      case Section::cone:
+        return readConeMember();
       default:
         lines_.fail();
     }
@@ -325,6 +331,22 @@ class MpsReader {
     entries_.push_back({{quadraticRow_, std::min(i, j), std::max(i, j), value}, i > j, whole});
   }
 
+  // "CSECTION name number QUAD" or RQUAD; the number has no meaning for these. Its members follow, one a
+  // line.
+  void startCone() {
+    double number;
+    if (count_ != 4 || !parseNumber(field_[2], number)) lines_.fail();
+    const bool rotated = sameWord(field_[3], "RQUAD");
+    if (!rotated && !sameWord(field_[3], "QUAD")) lines_.fail();
+    cones_.push_back({{rotated ? 'R' : 'Q', std::string(field_[1]), {}}, lines_.number()});
+  }
+
+  void readConeMember() {
+    const auto found = columnNumber_.find(field_[0]);
+    if (count_ != 1 || found == columnNumber_.end()) lines_.fail();
+    cones_.back().cone.columns.push_back(found->second);
+  }
+
   void finish() {
     data_.rows = int(data_.rowType.size());
     data_.columns = int(columns_.size());
@@ -348,6 +370,8 @@ class MpsReader {
     mergeQuadratic();
     for (RowRange& range : ranges_) placeRange(range);
     loadRanges(data_, ranges_);
+    for (FileCone& found : cones_)
+      if (!addCone(data_, std::move(found.cone))) throw FileMistake{found.line};
   }
 
   void placeRange(RowRange& range) {
@@ -408,6 +432,11 @@ class MpsReader {
     bool mirrored, whole;
   };
 
+  struct FileCone {
+    Cone cone;
+    int line;
+  };
+
   LineReader lines_;
   bool atColumns_;
   ModelData& data_;
@@ -423,6 +452,7 @@ class MpsReader {
   std::vector<RowRange> ranges_;  // until the end, `lower` holds the range as the file states it
   int quadraticRow_ = kObjective;
   std::vector<Entry> entries_;
+  std::vector<FileCone> cones_;
   std::vector<std::pair<double, int>> weights_;
   std::vector<int>* members_ = nullptr;
 };

@@ -21,6 +21,7 @@ class MpsWriter {
     writeBounds();
     writeSets();
     writeQuadratic();
+    writeCones();
     out_ += "ENDATA\n";
   }
 
@@ -162,6 +163,14 @@ class MpsWriter {
     }
   }
 
+  void writeCones() {
+    for (size_t k = 0; k < data_.cones.size(); ++k) {
+      const Cone& cone = data_.cones[k];
+      out_ += "CSECTION  " + names_.cones[k] + "  0  " + (cone.type == 'Q' ? "QUAD" : "RQUAD") + "\n";
+      for (const int column : cone.columns) line("", names_.columns[column]);
+    }
+  }
+
   static constexpr int kNone = -2;
   const ModelData& data_;
   bool fixed_;
@@ -173,10 +182,12 @@ class MpsWriter {
 
 MpsNames mpsNames(const ModelData& data) {
   auto printable = [](char c) { return static_cast<unsigned char>(c) > ' '; };
-  std::vector<std::string> rows{data.names.objective.empty() ? "COST" : data.names.objective}, columns;
+  std::vector<std::string> rows{data.names.objective.empty() ? "COST" : data.names.objective}, columns, cones;
   for (int i = 0; i < data.rows; ++i) rows.push_back(rowName(data, i));
   for (int j = 0; j < data.columns; ++j) columns.push_back(columnName(data, j));
-  return {distinctNames(std::move(rows), printable), distinctNames(std::move(columns), printable)};
+  for (const Cone& cone : data.cones) cones.push_back(cone.name.empty() ? "CONE" : cone.name);
+  return {distinctNames(std::move(rows), printable), distinctNames(std::move(columns), printable),
+          distinctNames(std::move(cones), printable)};
 }
 
 void writeMps(const ModelData& data, bool fixed, std::string& out) {
@@ -189,6 +200,7 @@ extern "C" int NBwriteMPSFile(NBmodel* model, const char* file, int format) {
   using namespace karst::nimba;
   return writeModelFile(model, file, [&](const NBmodel& m, std::string& out) {
     if (m.nonlinear) return int(NB_ERR_NOT_LINEAR);
+    if (!m.data.matrices.empty()) return int(NB_ERR_NO_LP_WRITER);
     writeMps(m.data, format == 1, out);
     return 0;
   });

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "links/nimba/clp_model.h"
+#include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/evaluation.h"
 #include "links/nimba/linear.h"
 
@@ -116,9 +117,10 @@ bool isCurved(const NBmodel& model) {
   return model.nonlinear || !model.data.quadratic.empty();
 }
 
+// Ranges belong to a basis, which an optimum on the rounded side of a cone doesn't have.
 bool hasOptimum(const NBmodel& model) {
   const int status = model.solution.status;
-  return model.solution.solved && !model.solution.integer &&
+  return model.solution.solved && !model.solution.integer && !isConic(model) &&
          (status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL);
 }
 

@@ -49,7 +49,7 @@ int modelItem(const NBmodel& model, int item, Item to) {
     case NB_INFO_QUADRATIC_TERMS:
       return to.set(static_cast<int>(data.quadratic.size()));
     case NB_INFO_CONES:
-      return to.set(0);
+      return to.set(static_cast<int>(data.cones.size()));
     case NB_INFO_CHANCE_SETS:
       return to.set(static_cast<int>(data.stochastic.chanceSets.size()));
     case NB_INFO_CODE_WORDS:

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "links/nimba/conflict_search.h"
+#include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/guarded_call.h"
 #include "links/nimba/model.h"
 
@@ -153,7 +154,8 @@ int findNonlinearSet(NBmodel& model, int level) {
 }
 
 int findUnboundedSet(NBmodel& model, int level) {
-  if (model.nonlinear || !model.data.quadratic.empty()) return findNonlinearSet(model, level);
+  if (model.nonlinear || !model.data.quadratic.empty() || isConic(model))
+    return findNonlinearSet(model, level);
   ConflictSearch search(model);
   Directions directions(model.data, search);
   if (directions.test() != Flaw::Present) return search.reason();
