@@ -218,6 +218,10 @@ void OptionMapping::stochasticSolver() {
     set_.stochastic(param::SampleSeed, integer(opt::SPSEED));
     const int method = integer(opt::SPMTHD);
     set_.stochastic(param::StochasticMethod, method - 1);
+    constexpr int globalSolver = 7;
+    set_.stochastic(param::StochasticSolver, ks_.solver.type == SOLVER_GLOBAL ? globalSolver
+                                             : linear()                       ? integer(opt::SOLVEL)
+                                                                              : 0);
     set_.stochastic(param::BendersKind, method == 2 || method == 4 ? 1 : 0);
     set_.stochastic(param::WaitAndSee, stages != 0 ? integer(opt::SPEXPV) : 0);
     if (stages == 0) set_.stochastic(param::ChanceMethod, -5);

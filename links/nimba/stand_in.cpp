@@ -8,6 +8,12 @@
 #include "links/nimba/parameters.h"
 
 namespace karst::nimba {
+namespace {
+
+// As the parameter StochasticSolver has it, beside the methods of NBoptimize.
+constexpr int kSearchGlobally = 7;
+
+}  // namespace
 
 int StandIns::solve(NBmodel& model) {
   const auto limit = [&](Parameter id, double value) { model.parameters[static_cast<int>(id)] = value; };
@@ -28,7 +34,9 @@ int StandIns::solve(NBmodel& model) {
   };
   model.callbackData = this;
   const int method = intParameter(host_, Parameter::StochasticSolver);
-  const int code = isDiscrete(model.data) ? NBsolveMIP(&model, nullptr) : NBoptimize(&model, method, nullptr);
+  const int code = method == kSearchGlobally ? NBsolveGOP(&model, nullptr)
+                   : isDiscrete(model.data)  ? NBsolveMIP(&model, nullptr)
+                                             : NBoptimize(&model, method, nullptr);
   model.callback = nullptr;
   return code;
 }

@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <cmath>
+
 #include "links/nimba/decomposition.h"
 #include "links/nimba/expected_values.h"
 #include "links/nimba/guarded_call.h"
@@ -28,6 +31,7 @@ class StochasticRun {
     if (code == NB_OK && !decided) code = solveEquivalent();
     if (code == NB_OK) {
       code = findExpectedValues();
+      dropContradictions();
       if (!isStop(code)) code = NB_OK;  // the plan holds without them
     }
     watch_.finish();
@@ -110,6 +114,17 @@ class StochasticRun {
     callbackStops(model_, NB_AT_MEAN_PLAN_END);
     solution_->meanPlan = planned.expected;
     return code;
+  }
+
+  // Local optima may be so far from the global ones that better knowledge seems to do harm. Then the
+  // comparison says nothing.
+  void dropContradictions() {
+    if (solution_->status != NB_STATUS_LOCAL_OPTIMAL) return;
+    const double plan = model_.data.sense * solution_->objective,
+                 rounding = 1e-6 * std::max(1.0, std::abs(plan));
+    std::optional<double>&better = solution_->waitAndSee, &worse = solution_->meanPlan;
+    if (better && model_.data.sense * *better > plan + rounding) better.reset();
+    if (worse && model_.data.sense * *worse < plan - rounding) worse.reset();
   }
 
   NBmodel& model_;
