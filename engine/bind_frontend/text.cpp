@@ -47,14 +47,11 @@ bool asksInDialog(const KSTTYPE& ks, std::string_view prompt) {
 void WRLINEP(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
   if (ks.io.suppressOutput >= 1) return;
   if (newline) text = fitToLine(ks, text);
-  if (unit == ks.io.standardOutputUnit) {
-    keepPages(ks, newline);
-    show(text, newline, false);
-  } else if (unit == ks.io.terminalUnit) {
-    show(text, false, true);
-  } else {
-    writeToFile(ks, unit, text, newline);
-  }
+  if (unit != ks.io.terminalUnit) return writeToFile(ks, unit, text, newline);
+  // When all output goes to a file, what is still meant for the window can't wait for other lines.
+  if (unit != ks.io.standardOutputUnit) return show(text, false, true);
+  keepPages(ks, newline);
+  show(text, newline, false);
 }
 
 void PRINTB() {

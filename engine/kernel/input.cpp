@@ -95,7 +95,7 @@ std::string withoutPassword(const std::string& commandLine) {
 }
 
 bool canAskAgain(const KSTTYPE& ks) {
-  return ks.io.inputUnit < 1 && personAnswers();
+  return ks.io.inputUnit == ks.io.terminalUnit && personAnswers();
 }
 
 void tellOverlengthLine(KSTTYPE& ks) {

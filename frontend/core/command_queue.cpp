@@ -4,7 +4,7 @@ namespace karst {
 
 void CommandQueue::addLine(std::string line) {
   const std::lock_guard lock(mutex_);
-  lines_.push_back(std::move(line));
+  if (lines_.empty()) lines_.push_back(std::move(line));
   news_.notify_all();
 }
 
@@ -24,6 +24,16 @@ void CommandQueue::quit() {
   const std::lock_guard lock(mutex_);
   quits_ = true;
   news_.notify_all();
+}
+
+void CommandQueue::start() {
+  const std::lock_guard lock(mutex_);
+  waits_ = false;
+}
+
+bool CommandQueue::hasStarted() const {
+  const std::lock_guard lock(mutex_);
+  return hasStarted_;
 }
 
 bool CommandQueue::isIdle() const {
@@ -50,12 +60,14 @@ void CommandQueue::setFree(bool free) {
 
 CommandQueue::Next CommandQueue::nextLine() {
   std::unique_lock lock(mutex_);
+  hasStarted_ = true;
   for (;;) {
     waits_ = true;
     news_.wait(lock, [&] {
       return !isAsked_ && (quits_ || endsWait_ || !lines_.empty() || (isFree_ && !work_.empty()));
     });
     waits_ = false;
+    if (quits_) return {{}, true};
     if (isFree_ && !work_.empty()) {
       const auto [work, afterwards] = std::move(work_.front());
       work_.pop_front();
@@ -68,7 +80,6 @@ CommandQueue::Next CommandQueue::nextLine() {
       lock.lock();
       continue;
     }
-    if (quits_) return {{}, true};
     if (std::exchange(endsWait_, false)) return {};
     std::string line = std::move(lines_.front());
     lines_.pop_front();

@@ -17,11 +17,13 @@ class CommandQueue {
   using Work = std::function<void()>;
 
   // For the windows' thread.
-  void addLine(std::string line);
+  void addLine(std::string line);            ///< lost when another one has not been read yet
   void addWork(Work work, Work afterwards);  ///< `afterwards` runs when the engine is idle again
   void endWait();  ///< the interpreter gets an empty line, and reads on from the file that it was given
   void quit();
-  bool isIdle() const;  ///< the interpreter waits for a command and nothing is on its way to it
+  void start();             ///< from now on the interpreter runs, until it first waits
+  bool hasStarted() const;  ///< it has waited
+  bool isIdle() const;      ///< the interpreter waits for a command and nothing is on its way to it
   /// Runs `question` on the caller's thread while nothing else may use the engine; false = it isn't idle.
   bool whileIdle(const Work& question);
 
@@ -41,7 +43,8 @@ class CommandQueue {
   std::deque<std::string> lines_;
   std::deque<std::pair<Work, Work>> work_;
   bool isFree_ = true;
-  bool waits_ = true;  ///< also before the engine's thread has begun
+  bool waits_ = true;  ///< also before the interpreter runs
+  bool hasStarted_ = false;
   bool isAsked_ = false;
   bool endsWait_ = false;
   bool quits_ = false;

@@ -9,6 +9,8 @@
 // What the engine calls while it works, on the thread that called it. Results are 1 unless their meaning is
 // told beside the declaration.
 
+karst::EngineHost* karst::EngineHost::current_ = nullptr;
+
 namespace {
 
 using karst::EngineHost;
@@ -137,7 +139,9 @@ int RECORD(int*, const int* on) {
 }
 
 int EBOX(const int* number) {
-  if (showsErrors()) host().windows.showError(*number, QString::fromStdString(host().output.message()));
+  // A message that went into a file has been told there.
+  const std::string message = host().output.message();
+  if (!message.empty()) host().windows.showError(*number, QString::fromStdString(message));
   return 1;
 }
 

@@ -18,8 +18,6 @@ constexpr std::int64_t SMALLEST_POOL = 64000, MOST_WORDS = 2147483640;
 constexpr std::int64_t LEFT_FOR_OTHERS = 512000;
 constexpr std::size_t LARGE_PAGE = 2 << 20;
 
-EngineHost* host = nullptr;
-
 void* allocate(std::int64_t bytes) {
   const std::size_t pages = (static_cast<std::size_t>(bytes) + LARGE_PAGE - 1) / LARGE_PAGE;
   void* const memory = std::aligned_alloc(LARGE_PAGE, pages * LARGE_PAGE);
@@ -59,7 +57,7 @@ EngineHost::EngineHost(WindowCalls& windows, RunStatus& status)
       record(std::malloc(static_cast<std::size_t>(SIZEOFKSTTYPE()))),
       calls{nullptr, static_cast<KarstState*>(record.get()), output, values} {
   if (record == nullptr) throw std::bad_alloc();
-  host = this;
+  current_ = this;
   INIT(calls.state);
 }
 
@@ -67,11 +65,7 @@ EngineHost::~EngineHost() {
   RLSCOMPANDGEN(calls.pool, calls.state);
   FREELIBRARY(calls.state);
   DELETENIMBA(calls.state);
-  host = nullptr;
-}
-
-EngineHost& EngineHost::current() {
-  return *host;
+  current_ = nullptr;
 }
 
 bool EngineHost::takeMemory() {

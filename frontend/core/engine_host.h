@@ -21,7 +21,7 @@ struct EngineHost {
   EngineHost(const EngineHost&) = delete;
   EngineHost& operator=(const EngineHost&) = delete;
 
-  static EngineHost& current();
+  static EngineHost& current() { return *current_; }
 
   bool takeMemory();  ///< as much as the option MXMEMB wants, or what there is; false = too little
 
@@ -49,6 +49,9 @@ struct EngineHost {
   std::atomic<int> interrupt = 0;
   std::atomic<bool> isSolving = false;
   std::atomic<bool> solvesInCalculation = false;
+
+ private:
+  static EngineHost* current_;
 };
 
 }  // namespace karst

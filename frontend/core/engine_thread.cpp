@@ -43,11 +43,13 @@ EngineThread::EngineThread(WindowCalls& windows, RunStatus& status)
     : host_(std::make_unique<EngineHost>(windows, status)), worker_(std::make_unique<Worker>(*host_)) {}
 
 EngineThread::~EngineThread() {
-  interrupt(1);
   worker_->requestInterruption();
   host_->commands.quit();
-  // It may still wait for an answer of the windows.
-  while (!worker_->wait(10)) QCoreApplication::processEvents();
+  // It may still begin a run that wants to be stopped, or wait for an answer of the windows.
+  do {
+    interrupt(1);
+    QCoreApplication::processEvents();
+  } while (!worker_->wait(10));
 }
 
 void EngineThread::readSettings(const QString& folder1, const QString& folder2) {
@@ -77,7 +79,10 @@ void EngineThread::createSolver() {
 }
 
 void EngineThread::start() {
+  host_->commands.start();
   worker_->start();
+  // A moment later it takes commands. It may ask the windows something before.
+  while (!host_->commands.hasStarted() && !worker_->wait(1)) QCoreApplication::processEvents();
 }
 
 void EngineThread::run(Work work, std::function<void()> done) {

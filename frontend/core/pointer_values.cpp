@@ -4,23 +4,21 @@
 
 namespace karst {
 
-bool PointerValues::lend(std::span<double> values, std::span<const int> places, int first) {
+bool PointerValues::lend(std::span<double> values, std::span<const int> places) {
   takeBack();
-  first_ = first;
   for (const int place : places) {
-    if (place < 0 || static_cast<std::size_t>(place) >= values.size()) {
+    if (place < 1 || static_cast<std::size_t>(place) > values.size()) {
       takeBack();
       return false;
     }
-    arguments_.push_back(values.subspan(static_cast<std::size_t>(place)));
+    arguments_.push_back(values.subspan(static_cast<std::size_t>(place) - 1));
   }
   return true;
 }
 
 std::span<double> PointerValues::argumentAt(int argument) const {
-  const long index = long{argument} - first_;
-  if (index < 0 || index >= static_cast<long>(arguments_.size())) return {};
-  return arguments_[static_cast<std::size_t>(index)];
+  if (argument < 1 || static_cast<std::size_t>(argument) > arguments_.size()) return {};
+  return arguments_[static_cast<std::size_t>(argument) - 1];
 }
 
 bool PointerValues::read(int argument, std::span<double> numbers) const {

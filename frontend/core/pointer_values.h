@@ -9,9 +9,9 @@ namespace karst {
 /// those from its place on.
 class PointerValues {
  public:
-  /// `places`: where in `values` each argument begins, both counted from 0; argument `first` is the first
-  /// one. False, and nothing lent, when a place lies outside.
-  bool lend(std::span<double> values, std::span<const int> places, int first);
+  /// `places`: where in `values` each argument begins, counted from 1. False, and nothing lent, when one
+  /// lies outside.
+  bool lend(std::span<double> values, std::span<const int> places);
   void takeBack() { *this = {}; }
 
   // False = the argument has fewer numbers or there is none such. Without anything lent all numbers are 0.
@@ -22,7 +22,6 @@ class PointerValues {
   std::span<double> argumentAt(int argument) const;
 
   std::vector<std::span<double>> arguments_;
-  int first_ = 1;
 };
 
 }  // namespace karst

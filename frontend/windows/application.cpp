@@ -6,8 +6,6 @@
 #include <QDir>
 #include <QFile>
 #include <QMessageBox>
-#include <QStatusBar>
-#include <QToolBar>
 
 #include "frontend/core/log_file.h"
 #include "frontend/core/options_record.h"
@@ -15,7 +13,9 @@
 #include "frontend/core/start_up_log.h"
 #include "frontend/windows/dialog_commands.h"
 #include "frontend/windows/file_commands.h"
+#include "frontend/windows/function_menu.h"
 #include "frontend/windows/main_window.h"
+#include "frontend/windows/manual_window.h"
 #include "frontend/windows/model_runs.h"
 #include "frontend/windows/splash_screen.h"
 #include "frontend/windows/tab_style.h"
@@ -100,6 +100,7 @@ bool Application::start(const QStringList& words) {
 
 void Application::makeWindows() {
   QApplication::setStyle(new TabStyle);
+  QApplication::setWindowIcon(drawProgramIcon());
   main_ = std::make_unique<MainWindow>(*engine_);
   windows_.setMainWindow(main_.get());
   auto* const runs = new ModelRuns(*main_);
@@ -107,13 +108,12 @@ void Application::makeWindows() {
   connectTextWindows(*main_);
   connectWindowCommands(*main_, windows_);
   connectDialogs(*main_, *runs, windows_, status_);
+  connectManual(*main_);
+  addFunctionMenu(*main_);
   QObject::connect(&windows_, &EngineWindows::quitWanted, main_.get(), &QWidget::close);
 
   engine_->ask([&](EngineCalls& engine) {
-    const OptionsRecord options(engine);
-    main_->statusBar()->setVisible(options[opt::STABAR].integer != 0);
-    main_->findChild<QToolBar*>()->setVisible(options[opt::TOOLBR].integer > 0);
-    if (options[opt::SPLASH].integer != 0) showSplash(*main_);
+    if (OptionsRecord(engine)[opt::SPLASH].integer != 0) showSplash(*main_);
   });
 }
 

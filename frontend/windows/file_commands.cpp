@@ -11,6 +11,7 @@
 #include "frontend/core/engine_thread.h"
 #include "frontend/core/log_file.h"
 #include "frontend/core/options_record.h"
+#include "frontend/windows/log_file_dialog.h"
 #include "frontend/windows/main_window.h"
 #include "frontend/windows/model_runs.h"
 #include "frontend/windows/text_window.h"
@@ -209,9 +210,10 @@ void FileCommands::importModel(const QString& path, int type, bool hasFixedColum
 void FileCommands::toggleLog() {
   LogFile& log = main_.engine().log();
   if (log.isOpen()) return log.close();
-  const QString path = QFileDialog::getSaveFileName(&main_, "Log Output...", {}, "All Files (*)");
-  if (!path.isEmpty() && !log.open(path, LogFile::Start::Empty, true))
-    main_.showError(FrontEndError::LogNotOpened);
+  const std::optional<LogChoice> choice = chooseLogFile(&main_);
+  if (!choice) return;
+  const auto start = choice->appends ? LogFile::Start::Append : LogFile::Start::Empty;
+  if (!log.open(choice->path, start, choice->windowToo)) main_.showError(FrontEndError::LogNotOpened);
 }
 
 }  // namespace karst

@@ -198,7 +198,6 @@ QMenu* MainWindow::menu(const QString& place) {
 void MainWindow::addWindow(DocumentWindow* window) {
   QMdiSubWindow* const frame = area_->addSubWindow(window);
   frame->setAttribute(Qt::WA_DeleteOnClose);
-  frame->setWindowIcon(QIcon());
   connect(window, &DocumentWindow::stateChanged, this, &MainWindow::updateCommands);
   // A window that fills the frame again goes back among the tabs, and all others with it.
   connect(frame, &QMdiSubWindow::windowStateChanged, this, [this](Qt::WindowStates, Qt::WindowStates now) {
@@ -241,7 +240,16 @@ void MainWindow::sendToBack() {
 
 void MainWindow::cascade() {
   area_->setViewMode(QMdiArea::SubWindowView);
-  area_->cascadeSubWindows();
+  const QSize room = area_->viewport()->size(), size = room * 0.7;
+  constexpr int step = 30;
+  QPoint corner;
+  for (QMdiSubWindow* frame : area_->subWindowList(QMdiArea::StackingOrder)) {
+    frame->showNormal();
+    frame->setGeometry({corner, size});
+    corner += {step, step};
+    if (corner.y() + size.height() > room.height()) corner.setY(0);
+    if (corner.x() + size.width() > room.width()) corner = {};
+  }
 }
 
 void MainWindow::tile(Qt::Orientation direction) {

@@ -13,17 +13,13 @@ namespace {
 constexpr QSize SIZE(648, 460);
 constexpr int SHOWN = 2500;  // milliseconds
 
-/// Hills of limestone, one behind the other.
-QPixmap drawPicture(double scale) {
-  QPixmap picture(SIZE * scale);
-  picture.setDevicePixelRatio(scale);
-  QPainter painter(&picture);
+/// Hills of limestone, one behind the other, over a field of SIZE.
+void drawHills(QPainter& painter) {
   painter.setRenderHint(QPainter::Antialiasing);
   QLinearGradient sky(0, 0, 0, SIZE.height());
   sky.setColorAt(0, QColor("#f7f3ea"));
   sky.setColorAt(1, QColor("#cfdcdc"));
   painter.fillRect(QRect({}, SIZE), sky);
-
   painter.setPen(Qt::NoPen);
   const char* const colours[] = {"#a9c0c1", "#7c9c9f", "#4f767c", "#28505a"};
   for (int hill = 0; hill < 4; ++hill) {
@@ -37,6 +33,13 @@ QPixmap drawPicture(double scale) {
     painter.setBrush(QColor(colours[hill]));
     painter.drawPath(ridge);
   }
+}
+
+QPixmap drawPicture(double scale) {
+  QPixmap picture(SIZE * scale);
+  picture.setDevicePixelRatio(scale);
+  QPainter painter(&picture);
+  drawHills(painter);
 
   QFont font = painter.font();
   font.setPixelSize(76);
@@ -73,6 +76,21 @@ class Splash : public QSplashScreen {
 
 void showSplash(QWidget& window) {
   (new Splash(window))->show();
+}
+
+QIcon drawProgramIcon() {
+  constexpr int size = 128, part = 190;  // of the picture
+  QPixmap icon(size, size);
+  icon.fill(Qt::transparent);
+  QPainter painter(&icon);
+  QPainterPath frame;
+  frame.addRoundedRect(icon.rect(), size / 6.0, size / 6.0);
+  painter.setRenderHint(QPainter::Antialiasing);
+  painter.setClipPath(frame);
+  painter.scale(double(size) / part, double(size) / part);
+  painter.translate(-70, -225);
+  drawHills(painter);
+  return icon;
 }
 
 }  // namespace karst
