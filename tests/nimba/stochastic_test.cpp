@@ -41,6 +41,10 @@ TEST(Stochastic, Newsvendor) {
       EXPECT_NEAR(model.info(NB_STOC_MODELLING_UNCERTAINTY), 75, 1e-6);
       expectNear(model.scenario(0), {90, 80, 10});
       expectNear(model.scenario(2), {90, 90, 0});
+      std::vector<double> slacks(2);
+      EXPECT_EQ(NBgetScenarioSlacks(model.handle, 2, 0, 2, slacks.data()), 0);
+      expectNear(slacks, {0, 50});
+      EXPECT_EQ(NBgetScenarioSlacks(model.handle, 2, 1, 2, slacks.data()), NB_ERR_INDEX);
     }
 }
 
