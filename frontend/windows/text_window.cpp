@@ -169,6 +169,11 @@ bool TextWindow::saveAs() {
   const QString proposed = path_.isEmpty() ? baseName_ : path_;
   QFileDialog dialog(this, "File Save As ...", proposed, dialogFilter(filterToSave(kind())));
   dialog.setAcceptMode(QFileDialog::AcceptSave);
+  const auto completeNames = [&dialog](const QString& type) {
+    dialog.setDefaultSuffix(type.section("*.", 1).remove(')'));
+  };
+  completeNames(dialog.selectedNameFilter());
+  connect(&dialog, &QFileDialog::filterSelected, &dialog, completeNames);
   if (dialog.exec() != QDialog::Accepted) return false;
   const QString path = dialog.selectedFiles().value(0);
   const bool losesFonts = kind() == WindowKind::NativeModel && kindOfFile(path) != kind();

@@ -5,6 +5,7 @@
 #include <QApplication>
 #include <QDialog>
 #include <QDir>
+#include <QSplashScreen>
 #include <QTest>
 #include <QTimer>
 #include <functional>
@@ -36,12 +37,12 @@ class RunningProgram : public testing::Test {
  protected:
   RunningProgram() {
     QDir::setCurrent(QString::fromStdString(ownFolder()));
-    EXPECT_TRUE(program.start({}));
+    start();
   }
   void restart() {
     std::destroy_at(&program);
     std::construct_at(&program);
-    EXPECT_TRUE(program.start({}));
+    start();
   }
 
   MainWindow& main() { return program.mainWindow(); }
@@ -57,6 +58,14 @@ class RunningProgram : public testing::Test {
   }
 
   Application program;
+
+ private:
+  void start() {
+    EXPECT_TRUE(program.start({}));
+    // It would take the first key press.
+    for (QWidget* window : QApplication::topLevelWidgets())
+      if (qobject_cast<QSplashScreen*>(window)) window->close();
+  }
 };
 
 }  // namespace karst

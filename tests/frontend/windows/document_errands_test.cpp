@@ -1,0 +1,161 @@
+#include <QAbstractButton>
+#include <QCheckBox>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QPlainTextEdit>
+#include <QPushButton>
+
+#include "frontend/windows/command_window.h"
+#include "tests/frontend/windows/running_program.h"
+
+namespace karst {
+namespace {
+
+void press(QDialog& dialog, QMessageBox::StandardButton button) {
+  auto* box = qobject_cast<QMessageBox*>(&dialog);
+  ASSERT_NE(box, nullptr) << dialog.windowTitle().toStdString();
+  ASSERT_NE(box->button(button), nullptr) << box->text().toStdString();
+  box->button(button)->click();
+}
+
+void chooseFile(QDialog& dialog, const QString& path) {
+  auto* files = qobject_cast<QFileDialog*>(&dialog);
+  ASSERT_NE(files, nullptr) << dialog.windowTitle().toStdString();
+  files->findChild<QLineEdit*>("fileNameEdit")->setText(path);
+  static_cast<QDialog*>(files)->accept();
+}
+
+using DocumentErrands = RunningProgram;
+
+TEST_F(DocumentErrands, ASyntaxErrorPutsTheCaretAtItsPlace) {
+  TextWindow* model = top();
+  ASSERT_NE(model, nullptr);
+  model->setText("MAX = X;\nX <= 3;\nX <= * 4;\nEND\n");
+  QString told;
+  atNextDialog([&](QDialog& dialog) {
+    for (auto* text : dialog.findChildren<QPlainTextEdit*>()) told += text->toPlainText();
+    dialog.accept();
+  });
+  main().carryOut(CommandId::Solve);
+  ASSERT_TRUE(QTest::qWaitFor([&] { return !told.isEmpty() && !program.engine().isBusy(); }, 20000));
+  EXPECT_TRUE(told.contains("syntax error")) << told.toStdString();
+  ASSERT_TRUE(model->caret());
+  EXPECT_EQ(model->caret()->line, 3);
+  EXPECT_EQ(top(), model) << "nothing hides the mistake";
+}
+
+TEST_F(DocumentErrands, AnUnsavedModelStaysWhenItsUserCancels) {
+  TextWindow* model = top();
+  type("MAX = X;");
+  atNextDialog([&](QDialog& question) {
+    atNextDialog([](QDialog& files) { files.reject(); });
+    press(question, QMessageBox::Yes);
+  });
+  main().carryOut(CommandId::Close);
+  EXPECT_EQ(top(), model);
+  EXPECT_EQ(model->text(), "MAX = X;");
+  EXPECT_TRUE(model->isChanged());
+  EXPECT_TRUE(model->path().isEmpty());
+  EXPECT_TRUE(QDir::current().entryList({"Karst*"}, QDir::Files).isEmpty());
+
+  atNextDialog([](QDialog& question) { press(question, QMessageBox::No); });
+  main().carryOut(CommandId::Close);
+  EXPECT_EQ(top(), nullptr);
+}
+
+TEST_F(DocumentErrands, AModelIsSavedClosedAndOpenedAgain) {
+  type("MAX = X;");
+  top()->editor().selectAll();
+  QTextCharFormat bold;
+  bold.setFontWeight(QFont::Bold);
+  top()->editor().textCursor().mergeCharFormat(bold);
+  atNextDialog([](QDialog& dialog) { chooseFile(dialog, path("model")); });
+  main().carryOut(CommandId::Save);
+  EXPECT_EQ(top()->path(), path("model.kr4")) << "the chosen type gives the extension";
+  EXPECT_FALSE(top()->isChanged());
+
+  // As plain text it loses its fonts, and its user is told.
+  atNextDialog([](QDialog& dialog) {
+    atNextDialog([](QDialog& warning) {
+      for (auto* button : warning.findChildren<QAbstractButton*>())
+        if (button->text() == "&Save As Text") return button->click();
+      FAIL() << warning.windowTitle().toStdString();
+    });
+    chooseFile(dialog, path("model.kst"));
+  });
+  main().carryOut(CommandId::SaveAs);
+  EXPECT_EQ(top()->kind(), WindowKind::TextModel);
+  main().carryOut(CommandId::Close);
+  EXPECT_EQ(top(), nullptr);
+
+  const auto open = [&](const char* name) {
+    atNextDialog([name](QDialog& dialog) { chooseFile(dialog, path(name)); });
+    main().carryOut(CommandId::Open);
+    EXPECT_EQ(top()->text(), "MAX = X;") << name;
+    return top();
+  };
+  EXPECT_EQ(open("model.kr4")->editor().styledText().runs.size(), 1u);
+  EXPECT_EQ(top()->kind(), WindowKind::NativeModel);
+  EXPECT_EQ(open("model.kst")->editor().styledText().runs.size(), 0u);
+  EXPECT_EQ(top()->kind(), WindowKind::TextModel);
+}
+
+TEST_F(DocumentErrands, AFailedSaveIsToldAndLosesNothing) {
+  type("MAX = X;");
+  atNextDialog([](QDialog& dialog) {
+    atNextDialog([](QDialog& error) { error.accept(); });
+    chooseFile(dialog, "/proc/model.kst");
+  });
+  main().carryOut(CommandId::SaveAs);
+  EXPECT_TRUE(top()->isChanged());
+  EXPECT_TRUE(top()->path().isEmpty());
+  EXPECT_EQ(top()->kind(), WindowKind::NativeModel);
+}
+
+TEST_F(DocumentErrands, FindAndReplace) {
+  top()->setText("abc Abc\nabcd ABC");
+  const auto press = [&](const QString& text) {
+    for (auto* button : top()->findChildren<QPushButton*>())
+      if (button->text().remove('&') == text) return button->click();
+    FAIL() << text.toStdString();
+  };
+  const auto selected = [&] {
+    const QTextCursor cursor = top()->editor().textCursor();
+    return std::pair(cursor.selectionStart(), cursor.selectionEnd());
+  };
+  main().carryOut(CommandId::Replace);
+  const QList<QLineEdit*> fields = top()->findChildren<QLineEdit*>();
+  ASSERT_EQ(fields.size(), 2);
+  QTest::keyClicks(fields[0], "abc");
+  QTest::keyClicks(fields[1], "xy");
+  press("Next");
+  EXPECT_EQ(selected(), std::pair(0, 3));
+  press("Next");
+  EXPECT_EQ(selected(), std::pair(4, 7));
+  press("Replace");
+  EXPECT_EQ(selected(), std::pair(7, 10));
+  press("Previous");
+  EXPECT_EQ(selected(), std::pair(0, 3));
+  for (auto* box : top()->findChildren<QCheckBox*>()) box->setChecked(true);
+  press("Replace All");
+  EXPECT_EQ(top()->text(), "xy xy\nabcd ABC");
+  main().carryOut(CommandId::Undo);
+  EXPECT_EQ(top()->text(), "abc xy\nabcd ABC") << "all at once";
+}
+
+TEST_F(DocumentErrands, TheCommandWindowKeepsItsLastLines) {
+  main().carryOut(CommandId::CommandWindow);
+  type("SET WNLINE 200");
+  QTest::keyClick(&top()->editor(), Qt::Key_Return);
+  waitForEngine();
+  auto* window = qobject_cast<CommandWindow*>(top());
+  ASSERT_NE(window, nullptr);
+  for (int i = 0; i < 1000; ++i) window->append(QString("line %1\n").arg(i));
+  EXPECT_LE(window->editor().blockCount(), 401);
+  EXPECT_TRUE(window->text().endsWith("line 998\nline 999\n"));
+  EXPECT_TRUE(window->text().startsWith("line "));
+}
+
+}  // namespace
+}  // namespace karst
