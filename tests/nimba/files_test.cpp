@@ -252,6 +252,8 @@ TEST_F(ModelFiles, MistakesNameTheirLine) {
       {"no number", mps, rows + "    X  R  one\nENDATA\n", 6},
       {"row twice in a column", mps, rows + "    X  R  1\n    X  R  1\nENDATA\n", 7},
       {"column in two places", mps, rows + "    X  R  1\n    Y  R  1\n    X  C  1\nENDATA\n", 8},
+      {"unknown kind of cone", mps, rows + "    X  R  1\nCSECTION K 0 EXP\n    X\nENDATA\n", 7},
+      {"cone of too few", mps, rows + "    X  R  1\nCSECTION K 0 RQUAD\n    X\nENDATA\n", 7},
       {"unknown section", mps, "NAME\nROWZ\nENDATA\n", 2},
       {"empty file", mps, "", 0},
       {"LP without end", NBreadLPFile, lp + " x >= 1\n", 4},
@@ -272,6 +274,43 @@ TEST_F(ModelFiles, MistakesNameTheirLine) {
     EXPECT_EQ(expected, text);
   }
   EXPECT_EQ(NB_ERR_OPEN_FILE, NBreadMPSFile(model_, (path_ + "/none").c_str(), 0));
+}
+
+TEST_F(ModelFiles, ConesAreKept) {
+  const char* const mps =
+      "NAME\nROWS\n N C\nCOLUMNS\n T C 1\n P C 1\n Q C 1\n A C 0\nRHS\nBOUNDS\n FR BND T\n FR BND A\n"
+      "CSECTION ROUND 0 QUAD\n T\n A\nCSECTION TURNED 0 RQUAD\n P\n Q\n A\nENDATA\n";
+  ASSERT_EQ(0, NBreadMPSFile(model_, file(mps), 0));
+  const auto expectCones = [&] {
+    int count = 0;
+    ASSERT_EQ(0, NBgetInfo(model_, NB_INFO_CONES, &count));
+    ASSERT_EQ(2, count);
+    const struct {
+      const char* name;
+      char type;
+      std::vector<int> columns;
+    } wanted[] = {{"ROUND", 'Q', {0, 3}}, {"TURNED", 'R', {1, 2, 3}}};
+    for (int cone = 0; cone < 2; ++cone) {
+      char name[256], type;
+      int members;
+      ASSERT_EQ(0, NBgetConeNamei(model_, cone, name));
+      ASSERT_EQ(0, NBgetConeDatai(model_, cone, &type, &members, nullptr));
+      std::vector<int> columns(members);
+      ASSERT_EQ(0, NBgetConeDatai(model_, cone, nullptr, nullptr, columns.data()));
+      EXPECT_STREQ(wanted[cone].name, name);
+      EXPECT_EQ(wanted[cone].type, type);
+      EXPECT_EQ(wanted[cone].columns, columns);
+    }
+    EXPECT_EQ(0, data().lower[0]);  // a quadratic row in place of the cone needs it
+  };
+  expectCones();
+  ASSERT_EQ(0, NBwriteMPSFile(model_, path_.c_str(), 0));
+  ASSERT_EQ(0, NBreadMPSFile(model_, path_.c_str(), 0)) << written();
+  expectCones();
+  ASSERT_EQ(0, NBwriteMPIFile(model_, path_.c_str()));
+  ASSERT_EQ(0, NBreadMPIFile(model_, path_.c_str())) << written();
+  expectCones();
+  EXPECT_EQ(NB_ERR_NO_LP_WRITER, NBwriteLPFile(model_, path_.c_str()));
 }
 
 TEST_F(ModelFiles, LongNamesAndManyEqualOnes) {

@@ -96,8 +96,10 @@ class Model {
   }
   void minimise(const Expr& value) { objective = value, sense = 1; }
   void maximise(const Expr& value) { objective = value, sense = -1; }
-  void row(const Expr& left, char type, const Expr& right) {
-    rows.push_back(left - right);
+  void row(const Expr& left, char type, const Expr& right) { bareRow(left - right, type); }
+  // With the code as it stands.
+  void bareRow(const Expr& code, char type) {
+    rows.push_back(code);
     rowTypes += type;
   }
 

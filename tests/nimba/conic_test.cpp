@@ -1,0 +1,201 @@
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+#include "test_model.h"
+
+using namespace nimba_test;
+
+namespace {
+
+constexpr int kMatrixRow = 1174;
+
+using Matrix = std::vector<std::vector<double>>;
+
+// Declares the symmetric matrix of these columns, given row by row up to the diagonal, semidefinite.
+Expr semidefinite(const std::vector<std::vector<Expr>>& lower) {
+  Expr row;
+  row.code = {{kMatrixRow}, {static_cast<int>(lower.size())}, {0}};
+  for (int i = 0; i < static_cast<int>(lower.size()); ++i)
+    for (int j = 0; j <= i; ++j) {
+      ++row.code[2].word;
+      row.code.insert(row.code.end(), {lower[i][j].code[1], {i}, {j}});
+    }
+  return row;
+}
+
+double inner(const Matrix& a, const Matrix& b) {
+  double sum = 0;
+  for (size_t i = 0; i < a.size(); ++i)
+    for (size_t j = 0; j < a.size(); ++j) sum += a[i][j] * b[i][j];
+  return sum;
+}
+
+// Problems whose optimum is known: a semidefinite matrix of values and one of prices are made of the same
+// orthogonal directions, each of which has either a value or a price.
+class KnownOptimum {
+ public:
+  KnownOptimum(unsigned seed, int order, int rows) : random_(seed), order_(order) {
+    Matrix directions;
+    for (int k = 0; k < order; ++k) {
+      std::vector<double> next = numbers();
+      for (const std::vector<double>& other : directions) {
+        double share = 0;
+        for (int i = 0; i < order; ++i) share += next[i] * other[i];
+        for (int i = 0; i < order; ++i) next[i] -= share * other[i];
+      }
+      double length = 0;
+      for (const double x : next) length += x * x;
+      for (double& x : next) x /= std::sqrt(length);
+      directions.push_back(next);
+    }
+    const int valued = 1 + static_cast<int>(random_() % order);
+    cost = Matrix(order, std::vector<double>(order));
+    values = cost;
+    for (int k = 0; k < order; ++k)
+      for (int i = 0; i < order; ++i)
+        for (int j = 0; j < order; ++j)
+          (k < valued ? values : cost)[i][j] += (1 + k) * directions[k][i] * directions[k][j];
+    for (int r = 0; r < rows; ++r) {
+      Matrix row(order);
+      for (int i = 0; i < order; ++i) row[i] = numbers();
+      for (int i = 0; i < order; ++i)
+        for (int j = 0; j < i; ++j) row[j][i] = row[i][j];
+      const double price = numbers()[0];
+      for (int i = 0; i < order; ++i)
+        for (int j = 0; j < order; ++j) cost[i][j] += price * row[i][j];
+      this->rows.push_back(row);
+      prices.push_back(price);
+    }
+  }
+
+  Matrix cost, values;
+  std::vector<Matrix> rows;
+  std::vector<double> prices;
+
+ private:
+  std::vector<double> numbers() {
+    std::vector<double> result(order_);
+    for (double& x : result) x = std::uniform_real_distribution<double>(-1, 1)(random_);
+    return result;
+  }
+
+  std::mt19937 random_;
+  int order_;
+};
+
+TEST(Conic, MatricesReachTheKnownOptimum) {
+  const Env env;
+  for (unsigned seed = 0; seed < 60; ++seed) {
+    const int order = 2 + seed % 6, rows = 1 + seed % 7;
+    SCOPED_TRACE(testing::Message() << "seed " << seed);
+    const KnownOptimum known(seed, order, rows);
+    Model model(env);
+    std::vector<std::vector<Expr>> x(order);
+    for (int i = 0; i < order; ++i)
+      for (int j = 0; j <= i; ++j) x[i].push_back(model.column(-inf, inf));
+    const auto sum = [&](const Matrix& by) {
+      Expr total = 0.0;
+      for (int i = 0; i < order; ++i)
+        for (int j = 0; j <= i; ++j) total = total + (i == j ? 1 : 2) * by[i][j] * x[i][j];
+      return total;
+    };
+    const bool least = seed % 2 == 0;
+    least ? model.minimise(sum(known.cost)) : model.maximise(-sum(known.cost));
+    for (const Matrix& row : known.rows) model.row(sum(row), 'E', inner(row, known.values));
+    model.bareRow(semidefinite(x), 'G');
+    ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+    const double wanted = inner(known.cost, known.values);
+    EXPECT_NEAR(model.objectiveValue(), least ? wanted : -wanted, 1e-6 * std::max(1.0, std::abs(wanted)));
+  }
+}
+
+TEST(Conic, InfeasibleAndUnboundedAreToldApart) {
+  const Env env;
+  const auto solve = [&](double corner, bool withLimit) {
+    Model model(env);
+    const Expr a = model.column(0, 1), b = model.column(0, withLimit ? 1 : inf),
+               c = model.column(corner, inf);
+    model.maximise(c);
+    model.bareRow(semidefinite({{a}, {c, b}}), 'G');
+    return optimise(model);
+  };
+  EXPECT_EQ(solve(0, true), NB_STATUS_OPTIMAL);
+  EXPECT_EQ(solve(0, false), NB_STATUS_UNBOUNDED);
+  EXPECT_EQ(solve(2, true), NB_STATUS_INFEASIBLE);
+}
+
+TEST(Conic, PricesTellWhatLimitsAreWorth) {
+  const Env env;
+  Model model(env);  // the largest c with c^2 <= a b
+  const Expr a = model.column(), b = model.column(0, 9), c = model.column();
+  model.maximise(c);
+  model.row(a, 'L', 4);
+  model.bareRow(semidefinite({{a}, {c, b}}), 'G');
+  ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  expectNear(model.primal(), {4, 9, 6});
+  expectNear(model.duals(), {0.75, 0});
+  expectNear(model.reducedCosts(), {0, 1.0 / 3, 0});
+}
+
+TEST(Conic, WholeNumbersInMatricesAndCones) {
+  const Env env;
+  {
+    Model model(env);  // a b >= 6.25
+    const Expr a = model.column(0, 20, 'I'), b = model.column(0, 20, 'I'), c = model.column(2.5, 2.5);
+    model.minimise(2 * a + b);
+    model.bareRow(semidefinite({{a}, {c, b}}), 'G');
+    ASSERT_EQ(model.load(), 0);
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    expectNear(model.primal(), {2, 4, 2.5});
+  }
+  {
+    Model model(env);  // a whole point in a ball, as far out as there is one
+    const Expr x = model.column(0, 9, 'I'), y = model.column(0, 9, 'I'), t = model.column(0, 5.2);
+    model.maximise(1.01 * x + y);
+    model.row(x * x + y * y, 'L', t * t);
+    ASSERT_EQ(model.load(), 0);
+    int status = 0;
+    ASSERT_EQ(NBoptimizeQP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), 7.04, 1e-6);
+  }
+}
+
+// Quadratic rows that aren't convex as they stand, but describe cones.
+TEST(Conic, QuadraticRowsThatAreCones) {
+  const Env env;
+  struct Case {
+    const char* name;
+    bool rotated;
+    double constant, wanted;
+  };
+  for (const auto& [name, rotated, constant, wanted] :
+       {Case{"distance", false, 0, 5}, Case{"with a constant", false, 11, 6}, Case{"product", true, 0, 10}}) {
+    SCOPED_TRACE(name);
+    Model model(env);
+    const Expr x = model.column(3, inf), y = model.column(4, inf), p = model.column(), q = model.column();
+    model.minimise(rotated ? p + q : p);
+    model.row(x * x + y * y + constant, 'L', rotated ? p * q : p * p);
+    EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), wanted, 1e-6);
+    int type = 0;
+    EXPECT_EQ(NBgetInfo(model.handle, NB_INFO_MODEL_CLASS, &type), 0);
+    EXPECT_EQ(type, 12);
+  }
+}
+
+TEST(Conic, OtherNonlinearRowsAreRefused) {
+  const Env env;
+  Model model(env);
+  const Expr a = model.column(), b = model.column(), c = model.column();
+  model.minimise(exp(c));
+  model.bareRow(semidefinite({{a}, {c, b}}), 'G');
+  ASSERT_EQ(model.load(), 0);
+  int status = 0;
+  EXPECT_EQ(NBoptimize(model.handle, 0, &status), NB_ERR_CONE_ROWS);
+}
+
+}  // namespace
