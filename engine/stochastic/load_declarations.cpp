@@ -177,6 +177,10 @@ int Loading::distributions() {
       if (parameters.back() < 0) return msg::NotARandomVariable;
     }
     if (parameters.empty()) continue;
+    if (static_cast<int>(parameters.size()) != d.randoms) {
+      setObjectText(ks_, instance.name);
+      return msg::WrongRandomVariableCount;
+    }
     if (d.type != StochasticModel::outcomeTable) {
       const int code =
           NBaddParamDistIndep(solver_, -1, -1, parameters[0], distributionType(d.type).libraryCode,
