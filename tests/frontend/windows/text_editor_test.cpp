@@ -2,11 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include <QElapsedTimer>
-#include <QImage>
 #include <QScrollBar>
 #include <QTest>
 #include <QTextBlock>
+#include <ctime>
 
 namespace karst {
 namespace {
@@ -61,51 +60,33 @@ TEST(TextEditor, ColoursWaitForAPauseWhenAsked) {
   EXPECT_EQ(coloursOf(editor, 0), "KKK...KKK");
 }
 
-std::string timesText(const char* what, QElapsedTimer& timer) {
-  const std::string text = std::string(what) + ": " + std::to_string(timer.nsecsElapsed() / 1000) + " us\n";
-  timer.restart();
-  return text;
-}
-
-TEST(TextEditor, LongTextsAreQuick) {
-  QString model;
-  for (int i = 0; i < 100000; ++i) model += "@FOR( S( I): X( I) + Y( I) <= 10); ! limit;\n";
+/// Processor time for a person's next steps in a text of so many lines.
+double secondsToWork(int lines) {
   TextEditor editor;
+  editor.setStyledText({QString("@FOR( S( I): X( I) + Y( I) <= 10); ! limit;\n").repeated(lines), {}, {}});
   editor.showColours(true);
   editor.showBrackets(true);
-  QElapsedTimer timer;
-  timer.start();
-  editor.setStyledText({model, {}, {}});
-  std::string times = timesText("load", timer);
+  editor.goToLine(lines);
   show(editor);
-  times += timesText("show", timer);
-  editor.goToLine(100000);
-  show(editor);
-  times += timesText("end", timer);
-  for (int i = 0; i < 20; ++i) {
-    QTest::keyClicks(&editor, "(");
-    editor.grab();
-  }
-  times += timesText("20 keys at end", timer);
+  const std::clock_t start = std::clock();
+  const auto typeAndScroll = [&] {
+    for (int i = 0; i < 10; ++i) {
+      QTest::keyClicks(&editor, i == 5 ? "!" : "(");
+      editor.grab();
+      editor.verticalScrollBar()->setValue(i * lines / 10);
+      editor.grab();
+    }
+  };
+  typeAndScroll();
   editor.goToLine(1);
-  editor.grab();
-  times += timesText("start", timer);
-  for (int i = 0; i < 20; ++i) {
-    QTest::keyClicks(&editor, "(");
-    editor.grab();
-  }
-  times += timesText("20 keys at start", timer);
-  QTest::keyClicks(&editor, "!");
-  editor.grab();
-  times += timesText("!", timer);
-  editor.verticalScrollBar()->setValue(50000);
-  editor.grab();
-  times += timesText("scroll", timer);
-  editor.selectMatchingBracket();
-  times += timesText("match", timer);
-  const QString text = editor.toPlainText();
-  times += timesText("text", timer);
-  puts(times.c_str());
+  typeAndScroll();
+  return double(std::clock() - start) / CLOCKS_PER_SEC;
+}
+
+TEST(TextEditor, LongTextsAreAsQuickAsShortOnes) {
+  secondsToWork(10);  // loads fonts
+  const double aShortOne = secondsToWork(100);
+  EXPECT_LT(secondsToWork(100000), 10 * aShortOne + 0.1);
 }
 
 }  // namespace
