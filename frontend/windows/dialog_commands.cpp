@@ -17,15 +17,20 @@
 namespace karst {
 namespace {
 
+void showBars(MainWindow& main, const OptionsRecord& options) {
+  main.statusBar()->setVisible(options[opt::STABAR].integer != 0);
+  main.findChild<QToolBar*>()->setVisible(options[opt::TOOLBR].integer != 0);
+}
+
 void connectOptions(MainWindow& main, QWidget& statusWindow) {
   const auto memory = std::make_shared<OptionsMemory>();
   main.engine().ask([&](EngineCalls& engine) { memory->saved.fill(engine); });
   memory->memoryLimit = memory->saved[opt::MXMEMB].integer;
+  showBars(main, memory->saved);
   main.handle(CommandId::Options, [&main, &statusWindow, memory] {
     OptionsDialog dialog(main, *memory);
     QObject::connect(&dialog, &OptionsDialog::applied, &main, [&](const OptionsRecord& options) {
-      main.statusBar()->setVisible(options[opt::STABAR].integer != 0);
-      main.findChild<QToolBar*>()->setVisible(options[opt::TOOLBR].integer != 0);
+      showBars(main, options);
       if (options[opt::STAWIN].integer == 0) statusWindow.hide();
     });
     dialog.exec();

@@ -12,6 +12,7 @@
 
 #include "engine/kernel/message_numbers.h"
 #include "frontend/core/engine_thread.h"
+#include "frontend/windows/help_requests.h"
 #include "frontend/windows/main_window.h"
 #include "frontend/windows/option_control.h"
 
@@ -74,6 +75,7 @@ OptionsDialog::~OptionsDialog() {
 QWidget* OptionsDialog::makePage(int page) {
   Controls& controls = pages_.emplace_back();
   auto* widget = new QWidget;
+  HelpRequests::setTopic(*widget, optionPages()[page].helpTopic);
   auto* grid = new QGridLayout(widget);
   grid->setContentsMargins(0, 0, 0, 0);
   const std::vector<OptionGroup>& groups = optionPages()[page].groups;

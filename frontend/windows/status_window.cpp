@@ -5,6 +5,7 @@
 #include <QLabel>
 #include <QPushButton>
 #include <QSpinBox>
+#include <utility>
 
 #include "frontend/windows/dialog_buttons.h"
 #include "frontend/windows/help_requests.h"
@@ -95,6 +96,13 @@ void StatusWindow::showEvent(QShowEvent* event) {
   showNews();
   timer_.start(look);
   QDialog::showEvent(event);
+  if (!std::exchange(hasPlace_, true)) moveAside();
+}
+
+void StatusWindow::moveAside() {
+  constexpr int margin = 24;
+  const QRect frame = parentWidget()->geometry();
+  move(frame.right() - width() - margin, frame.bottom() - height() - 2 * margin);
 }
 
 void StatusWindow::hideEvent(QHideEvent* event) {

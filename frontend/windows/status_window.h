@@ -34,11 +34,13 @@ class StatusWindow : public QDialog {
 
   QWidget* makeGroup(const QString& title, const std::vector<std::pair<QString, Text>>& fields);
   void showNews();
+  void moveAside();  ///< off the middle of the main window, where people read
 
   SolverStatus& status_;
   std::vector<Field> fields_;
   QPushButton* interrupt_;
   QTimer timer_;
+  bool hasPlace_ = false;  ///< which its user may have chosen
 };
 
 }  // namespace karst
