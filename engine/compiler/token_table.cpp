@@ -129,8 +129,6 @@ bool isBuilt(Token token) {
     Token first, last;
   } missing[] = {
       {Token::NONZ, Token::CLASS},
-      {Token::CHART, Token::CHART},
-      {Token::CHARTBAR, Token::CHARTGANTT},
   };
   for (const auto& range : missing)
     if (token >= range.first && token <= range.last) return false;

@@ -1,38 +1,17 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/executor/borrowed_variable.h"
 #include "engine/executor/interpreter.h"
 
 namespace karst {
-namespace {
-
-/// A variable whose slot may move while statements run.
-class MovingVariable {
- public:
-  MovingVariable(KSTTYPE& ks, int slot) : ks_(ks), slot_(slot), slots_(ks.vars.capacity) {}
-  double& value() const {
-    const bool element = slot_ > ks_.vars.scalarCount;
-    return at(ks_, ks_.vars.variableValue, element ? slot_ + ks_.vars.capacity - slots_ : slot_);
-  }
-
- private:
-  KSTTYPE& ks_;
-  const int slot_;
-  const int slots_;
-};
-
-}  // namespace
 
 /// What a procedure makes of variable Y when X has a value; both get their own values back.
 std::optional<double> procedureValueAt(KSTTYPE& ks, int procedure, double x, int slotX, int slotY) {
-  const MovingVariable variable(ks, slotX), result(ks, slotY);
-  const double keptX = variable.value(), keptY = result.value();
+  const BorrowedVariable variable(ks, slotX), result(ks, slotY);
   variable.value() = x;
   const int status = runProcedure(ks, procedure);
-  const double y = result.value();
-  variable.value() = keptX;
-  result.value() = keptY;
-  return status == 0 ? std::optional(y) : std::nullopt;
+  return status == 0 ? std::optional(result.value()) : std::nullopt;
 }
 
 /// @INTEGRAL(procedure, X, lower, upper, Y) by Simpson's rule, with twice as many panels until the estimate

@@ -254,6 +254,7 @@ class Interpreter {
   void defineRange(int set, std::string_view first, std::string_view last);
 
   void showTable(int count);  // table_arguments
+  void drawChart(Op op, int count);  // charts
 
   // transfers
   struct LinkArguments {

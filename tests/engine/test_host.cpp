@@ -29,9 +29,10 @@ Engine::~Engine() {
 }
 
 std::string calculate(const std::string& sections, const std::string& statements,
-                      const std::vector<std::string>& hostNames) {
+                      const std::vector<std::string>& hostNames, ChartHost* charts) {
   Engine engine;
   host.names = hostNames;
+  host.charts = charts;
   CREATENIMBA(engine.ks);
   LOADMODEL(engine.ks, sections + "CALC:\r" + statements + "\rENDCALC\r");
   compileModel(engine.ks, 0);
@@ -93,7 +94,7 @@ int USERINTERRUPT(KSTTYPE&) {
   return test::host.patience == 0;
 }
 ChartHost* chartHost() {
-  return nullptr;
+  return test::host.charts;
 }
 bool GETPTRNAMES(KSTTYPE&, int, int, std::span<char> names, int& count, int& needed) {
   const std::vector<std::string>& kept = test::host.names;

@@ -7,6 +7,10 @@
 
 #include "engine/kernel/kernel.h"
 
+namespace karst {
+class ChartHost;
+}
+
 namespace karst::test {
 
 /// What the engine's host does in a test: it keeps what is written and answers questions from a list.
@@ -15,6 +19,7 @@ struct Host {
   std::deque<std::string> answers;  ///< lines that will be typed; the input ends after them
   std::vector<std::string> names;   ///< in each of the host's arrays of names
   std::string sent;                 ///< to the host's arrays: their numbers and values. Array 99 refuses
+  ChartHost* charts = nullptr;  ///< draws charts
   int patience = -1;  ///< reports on a solve's progress before the user wants to stop; -1 = no end
 };
 extern Host host;
@@ -34,6 +39,6 @@ class Engine {
 
 /// What a calculation section prints after the other sections of a model, lines parted by '/'.
 std::string calculate(const std::string& sections, const std::string& statements,
-                      const std::vector<std::string>& hostNames = {});
+                      const std::vector<std::string>& hostNames = {}, ChartHost* charts = nullptr);
 
 }  // namespace karst::test

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "engine/kernel/state.h"
+
+// The face of the chart statements: they hand the values of a model to the host, which draws them
+// (engine/kernel/chart_host.h). Whatever fails throws RunEnd, and no part of the chart stays.
+
+namespace karst {
+
+enum class Op : int;
+
+struct ChartArgument {
+  enum Kind { Missing, Text, Number, Variable, Attribute, Set, Row, Procedure, Other } kind = Missing;
+  double value = 0;   ///< of a number or variable
+  int reference = 0;  ///< slot of a variable, else the object's number
+  std::string text = {};
+};
+
+/// @CHARTBAR and its kin: values of attributes, whose sets are built.
+void drawChart(KSTTYPE& ks, Op op, std::span<const ChartArgument> arguments);
+/// @CHARTPCURVE, @CHARTPCONTOUR, @CHARTPSURFACE: what a procedure makes of one or two variables.
+void drawProcedureChart(KSTTYPE& ks, Op op, std::span<const ChartArgument> arguments);
+/// @CHART: the host reads the values of the named objects itself.
+void requestChart(KSTTYPE& ks, std::span<const ChartArgument> arguments);
+
+}  // namespace karst

@@ -1,0 +1,59 @@
+#include "engine/charts/charts.h"
+
+#include "engine/executor/interpreter.h"
+#include "engine/kernel/host.h"
+
+namespace karst {
+
+/// @CHART, @CHARTBAR and their kin.
+void Interpreter::drawChart(Op op, int count) {
+  PRINTB();
+  buildSetsOf(count);
+  for (int k = top_ - count; k < top_; ++k)
+    if (stack_[k].kind == Kind::Set) build(stack_[k].reference);
+  std::vector<ChartArgument> given;
+  for (const Entry& e : arguments(count)) {
+    switch (e.kind) {
+      case Kind::Undetermined:
+        raise(e);
+      case Kind::Number:
+        given.push_back({ChartArgument::Number, e.value});
+        break;
+      case Kind::Variable:
+        given.push_back({ChartArgument::Variable, e.value, e.reference});
+        break;
+      case Kind::Text:
+        given.push_back({ChartArgument::Text, 0, 0, takeText(e)});
+        break;
+      case Kind::Missing:
+        given.push_back({ChartArgument::Missing});
+        break;
+      case Kind::Attribute:
+        given.push_back({ChartArgument::Attribute, 0, e.reference});
+        break;
+      case Kind::Set:
+        given.push_back({ChartArgument::Set, 0, e.reference});
+        break;
+      case Kind::RowName:
+        given.push_back({ChartArgument::Row, 0, e.reference});
+        break;
+      case Kind::Procedure:
+        given.push_back({ChartArgument::Procedure, 0, e.reference});
+        break;
+      default:
+        given.push_back({ChartArgument::Other});
+    }
+  }
+  if (op == Op::CHART) {
+    requestChart(ks_, given);
+  } else if (op >= Op::CHARTPCURVE && op <= Op::CHARTPSURFAC) {
+    if (ks_.executor.running > mostCalls)
+      end(RecursionTooDeep, {{mostCalls}, {}, {}, {}});  // the procedure draws itself
+    drawProcedureChart(ks_, op, given);
+  } else {
+    karst::drawChart(ks_, op, given);
+  }
+  refresh();
+}
+
+}  // namespace karst
