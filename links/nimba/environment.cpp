@@ -96,14 +96,6 @@ int NBdeleteModel(NBmodel** model) {
   return NB_OK;
 }
 
-int NBsetXSolverLibrary(NBenv* env, int, const char* path) {
-  return env && path ? NB_ERR_XSOLVER : NB_ERR_ARGUMENT;
-}
-
-int NBsolveExternally(NBmodel* model, int, const char*, int*, void*) {
-  return model ? NB_ERR_XSOLVER : NB_ERR_ARGUMENT;
-}
-
 int NBsetCallback(NBmodel* model, NBcallback function, void* data) {
   if (!model) return NB_ERR_ARGUMENT;
   model->callback = function;

@@ -116,6 +116,7 @@ struct ModelData {
   StochasticData stochastic;
 };
 
+class OutsideLibrary;       // see outside_solver.cpp
 struct RowWiseBuild;        // see row_wise_build.cpp
 struct Nonlinear;           // rows that are neither linear nor quadratic, see nonlinear.h
 struct StochasticSolution;  // see stochastic_solution.h
@@ -175,6 +176,7 @@ struct NBenv {
   karst::nimba::ParameterValues parameters;
   std::mutex modelsGuard;  // several threads may copy models at once
   std::vector<std::unique_ptr<NBmodel>> models;
+  std::map<int, std::shared_ptr<const karst::nimba::OutsideLibrary>> outsideSolvers;  // by their numbers
   NBenvLog log = nullptr;
   void* logData = nullptr;
 };

@@ -10,6 +10,7 @@
 #include "links/nimba/linear.h"
 #include "links/nimba/local_solver.h"
 #include "links/nimba/nonlinear_integer.h"
+#include "links/nimba/outside_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/smooth_form.h"
 #include "links/nimba/tried_decisions.h"
@@ -92,20 +93,30 @@ double secondsFor(const RunWatch& whole) {
   return whole.secondsLeft() < NB_INFINITY ? std::max(whole.secondsLeft(), 0.01) : 0;
 }
 
-// Solves a conic model; nothing where another solver may still find a way.
-std::optional<int> solveCones(NBmodel& model, Parameter timeLimit,
-                              int (&solver)(NBmodel&, RunWatch&, Solution&)) {
+// Solves a model with cones. Gives nothing where they are quadratic rows beside others that aren't convex: a
+// solver that knows no cones may still find a way.
+std::optional<int> solveCones(NBmodel& model, Parameter timeLimit, bool discrete) {
   if (!isConic(model)) return std::nullopt;
   RunWatch watch(model, intParameter(model, timeLimit));
-  const int result = model.nonlinear ? int{NB_ERR_NOT_CONVEX} : solver(model, watch, model.solution);
-  if (result == NB_ERR_NOT_CONVEX && model.data.cones.empty() && model.data.matrices.empty())
+  const int result =
+      discrete ? searchConic(model, watch, model.solution) : solveConic(model, watch, model.solution);
+  if (result == NB_ERR_CONE_ROWS && model.data.cones.empty() && model.data.matrices.empty())
     return std::nullopt;
   reportEnd(model, watch);
   return result;
 }
 
+int solveWithLibrary(NBmodel& model, Parameter timeLimit, bool discrete) {
+  RunWatch watch(model, intParameter(model, timeLimit));
+  const int result = solveOutside(model, discrete, watch, model.solution);
+  model.basis.clear();
+  reportEnd(model, watch);
+  return result;
+}
+
 int searchIntegers(NBmodel& given) {
-  if (const auto result = solveCones(given, Parameter::MipTimeLimit, searchConic)) return *result;
+  if (wantsOutsideSolver(given)) return solveWithLibrary(given, Parameter::MipTimeLimit, true);
+  if (const auto result = solveCones(given, Parameter::MipTimeLimit, true)) return *result;
   const RunWatch whole(given, intParameter(given, Parameter::MipTimeLimit));
   const auto search = [&](NBmodel& model) {
     RunWatch watch(model, secondsFor(whole));
@@ -119,7 +130,8 @@ int searchIntegers(NBmodel& given) {
 }
 
 int searchContinuous(NBmodel& given, int method) {
-  if (const auto result = solveCones(given, Parameter::TimeLimit, solveConic)) return *result;
+  if (wantsOutsideSolver(given)) return solveWithLibrary(given, Parameter::TimeLimit, false);
+  if (const auto result = solveCones(given, Parameter::TimeLimit, false)) return *result;
   const RunWatch whole(given, intParameter(given, Parameter::TimeLimit));
   const auto search = [&](NBmodel& model) {
     RunWatch watch(model, secondsFor(whole));
@@ -134,6 +146,8 @@ int searchContinuous(NBmodel& given, int method) {
 }
 
 int searchGlobally(NBmodel& given) {
+  if (const auto result = solveCones(given, Parameter::GlobalTimeLimit, isDiscrete(given.data)))
+    return *result;
   const RunWatch whole(given, intParameter(given, Parameter::GlobalTimeLimit));
   return solveExplicit(given, [&](NBmodel& model) {
     RunWatch watch(model, secondsFor(whole));

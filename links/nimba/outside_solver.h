@@ -1,0 +1,14 @@
+#pragma once
+
+#include "links/nimba/run_watch.h"
+
+namespace karst::nimba {
+
+// Whether the model is to be solved by a library of the user's, see karst_solver.h.
+bool wantsOutsideSolver(const NBmodel& model);
+
+// Has that library solve the model, with its integer columns and sets when `discrete` says so. Gives 0 or the
+// code of what stopped it, NB_ERR_XSOLVER without a library, and NB_ERR_SOLVER for an answer that can't be.
+int solveOutside(NBmodel& model, bool discrete, RunWatch& watch, Solution& solution);
+
+}  // namespace karst::nimba
