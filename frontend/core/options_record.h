@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
 
 #include "engine/kernel/option_table.h"
 #include "frontend/core/engine_calls.h"

@@ -48,7 +48,7 @@ OptionsDialog::OptionsDialog(MainWindow& window, OptionsMemory& memory)
       memory_(memory),
       titles_(new QListWidget),
       stack_(new QStackedWidget) {
-  setWindowTitle(tr("Karst Options"));
+  setWindowTitle("Karst Options");
   window.engine().ask([this](EngineCalls& engine) { inForce_.fill(engine); });
   applied_ = inForce_;
 
@@ -64,7 +64,7 @@ OptionsDialog::OptionsDialog(MainWindow& window, OptionsMemory& memory)
   titles_->setCurrentRow(memory.page);
   layout->addWidget(titles_, 0, 0);
   layout->addWidget(stack_, 0, 1);
-  addButtons(*layout);
+  layout->addWidget(makeButtonRow(), 1, 0, 1, 2);
   showValues(inForce_);
 }
 
@@ -106,15 +106,14 @@ QWidget* OptionsDialog::makeGroup(const OptionGroup& group, Controls& controls) 
   return frame;
 }
 
-void OptionsDialog::addButtons(QLayout& layout) {
+QWidget* OptionsDialog::makeButtonRow() {
   auto* buttons = new QDialogButtonBox;
-  buttons->addButton(tr("&OK"), QDialogButtonBox::AcceptRole);
-  buttons->addButton(tr("&Cancel"), QDialogButtonBox::RejectRole);
-  buttons->addButton(tr("&Help"), QDialogButtonBox::HelpRole);
-  applyButton_ = buttons->addButton(tr("&Apply"), QDialogButtonBox::ApplyRole);
-  saveButton_ = buttons->addButton(tr("&Save"), QDialogButtonBox::ApplyRole);
-  defaultButton_ = buttons->addButton(tr("&Default"), QDialogButtonBox::ResetRole);
-  static_cast<QGridLayout&>(layout).addWidget(buttons, 1, 0, 1, 2);
+  buttons->addButton("&OK", QDialogButtonBox::AcceptRole);
+  buttons->addButton("&Cancel", QDialogButtonBox::RejectRole);
+  buttons->addButton("&Help", QDialogButtonBox::HelpRole);
+  applyButton_ = buttons->addButton("&Apply", QDialogButtonBox::ApplyRole);
+  saveButton_ = buttons->addButton("&Save", QDialogButtonBox::ApplyRole);
+  defaultButton_ = buttons->addButton("&Default", QDialogButtonBox::ResetRole);
 
   connect(buttons, &QDialogButtonBox::accepted, this, &OptionsDialog::accept);
   connect(buttons, &QDialogButtonBox::rejected, this, &OptionsDialog::reject);
@@ -123,6 +122,7 @@ void OptionsDialog::addButtons(QLayout& layout) {
   connect(applyButton_, &QPushButton::clicked, this, &OptionsDialog::apply);
   connect(saveButton_, &QPushButton::clicked, this, &OptionsDialog::save);
   connect(defaultButton_, &QPushButton::clicked, this, &OptionsDialog::restoreDefaults);
+  return buttons;
 }
 
 bool OptionsDialog::apply() {
@@ -168,14 +168,14 @@ void OptionsDialog::restoreDefaults() {
 
 void OptionsDialog::accept() {
   if (!apply()) return;
-  const QString restart = tr("You must restart Karst to have\nthe new memory limit take affect.");
+  const QString restart = "You must restart Karst to have\nthe new memory limit take affect.";
   const int memoryLimit = inForce_[opt::MXMEMB].integer;
   const int savedLimit = memory_.saved[opt::MXMEMB].integer;
   if (memoryLimit != savedLimit) {
     const auto answer = QMessageBox::question(this, windowTitle(),
-                                              tr("You will need to save your\noptions and restart Karst "
-                                                 "to\nhave the new memory limit take\naffect.\n\n"
-                                                 "Save your options now?"),
+                                              "You will need to save your\noptions and restart Karst to\n"
+                                              "have the new memory limit take\naffect.\n\n"
+                                              "Save your options now?",
                                               QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel);
     if (answer == QMessageBox::Cancel) return;
     if (answer == QMessageBox::Yes) {
@@ -229,7 +229,7 @@ void OptionsDialog::complainAbout(OptionControl& control, int page) {
   titles_->setCurrentRow(page);
   control.widget()->setFocus();
   if (auto* edit = control.widget()->findChild<QLineEdit*>()) edit->selectAll();
-  QMessageBox::warning(this, windowTitle(), tr("The selected field contains an invalid value."));
+  QMessageBox::warning(this, windowTitle(), "The selected field contains an invalid value.");
 }
 
 }  // namespace karst

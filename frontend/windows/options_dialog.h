@@ -41,7 +41,7 @@ class OptionsDialog : public QDialog {
 
   QWidget* makePage(int page);
   QWidget* makeGroup(const OptionGroup& group, Controls& controls);
-  void addButtons(QLayout& layout);
+  QWidget* makeButtonRow();
 
   bool apply();  ///< false: a field has no valid value, which the user has been told
   bool save();
