@@ -32,8 +32,16 @@ QUrl pageUrl(const Place& place) {
   return url;
 }
 
-void formatTables(QTextDocument& document, const QPalette& colours) {
-  for (QTextFrame* frame : document.rootFrame()->childFrames()) {
+/// What the format of the pages leaves open: room above headings, a ground under code, lines in tables.
+void formatPage(QTextDocument& page, const QPalette& colours) {
+  for (QTextBlock block = page.begin(); block.isValid(); block = block.next()) {
+    QTextBlockFormat format = block.blockFormat();
+    const bool code = format.hasProperty(QTextFormat::BlockCodeFence) || format.nonBreakableLines();
+    if (code) format.setBackground(colours.alternateBase());
+    if (format.headingLevel() > 1) format.setTopMargin(18);
+    QTextCursor(block).setBlockFormat(format);
+  }
+  for (QTextFrame* frame : page.rootFrame()->childFrames()) {
     auto* table = qobject_cast<QTextTable*>(frame);
     if (table == nullptr) continue;
     QTextTableFormat format = table->format();
@@ -50,7 +58,7 @@ void formatTables(QTextDocument& document, const QPalette& colours) {
 
 void ManualPages::doSetSource(const QUrl& page, QTextDocument::ResourceType type) {
   QTextBrowser::doSetSource(page, type);
-  formatTables(*document(), palette());
+  formatPage(*document(), palette());
   if (!page.hasFragment()) return;
   const QString heading = page.fragment(QUrl::FullyDecoded);
   for (QTextBlock block = document()->begin(); block.isValid(); block = block.next()) {
