@@ -1,3 +1,5 @@
+#include <span>
+
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
@@ -30,6 +32,7 @@ class Formulation {
   int lastRow() const { return rows_.rows() - ks_.generated.semidefiniteRows; }
   void writePriorities();
   void writeBlockRows();
+  void writeMatrices();
 
   KSTTYPE& ks_;
   ReportProgress& progress_;
@@ -76,6 +79,7 @@ void Formulation::writeWhole() {
   declarations.writeDifferent();
   writePriorities();
   writeBlockRows();
+  writeMatrices();
   writeStochasticDeclarations(ks_, names_, lines_);
   writeLine(ks_, " END");
   writeBlank(ks_);
@@ -99,6 +103,18 @@ void Formulation::writeBlockRows() {
       lines_.putStatement(" @BLOCKROW( " + digitsOf(at(ks_, ks_.rows.decompositionBlock, own)) + ", " +
                           names_.rows[row] + ");");
   lines_.endLine();
+}
+
+void Formulation::writeMatrices() {
+  std::span<const std::string> names(names_.matrices);
+  for (int row = lastRow(); row < rows_.rows(); ++row) {
+    if (!rows_.isMatrix(row)) {
+      writeRow(row);
+      continue;
+    }
+    rows_.writeMatrix(lines_, row, names.first(3));
+    names = names.subspan(3);
+  }
 }
 
 }  // namespace

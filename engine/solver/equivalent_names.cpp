@@ -54,7 +54,7 @@ class NamePatcher {
       makeUnique(*all[k]);
       changed[k] = true;
     }
-    for (std::vector<std::string>* labels : {&names_.sets, &names_.differentSets})
+    for (std::vector<std::string>* labels : {&names_.sets, &names_.differentSets, &names_.matrices})
       for (std::string& label : *labels)
         if (!taken_.insert(label).second) makeUnique(label);
     names_.patchedColumns = static_cast<int>(std::count(changed.begin(), changed.begin() + columns, 1));
@@ -113,6 +113,10 @@ EquivalentNames generatedNames(KSTTYPE& ks, int columns, int rows) {
   const Declarations& declared = ks.generated.declared;
   names.sets = labelsOf(ks, ks.compiler.variableSets, declared.setTypes.count);
   names.differentSets = labelsOf(ks, declared.differentSets, declared.differentSets.names.count);
+  for (int k = 1; k <= ks.compiler.posdAttributes.count; ++k) {
+    const std::string matrix(nameAt(ks, ks.sets.attributeNames, at(ks, ks.compiler.posdAttributes, k)));
+    for (const char* part : {"", "_ELEMENT", "_SIDE"}) names.matrices.push_back(matrix + part);
+  }
   NamePatcher(names).run();
   return names;
 }

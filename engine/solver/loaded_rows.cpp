@@ -214,6 +214,29 @@ void LoadedRows::writeCone(ModelLines& lines, int cone, std::string_view name) {
   lines.endLine();
 }
 
+bool LoadedRows::isMatrix(int row) {
+  return read(row).coded && words_[start_[row + 1]] == static_cast<int>(ScalarCode::EP_POSD);
+}
+
+void LoadedRows::writeMatrix(ModelLines& lines, int row, std::span<const std::string> names) {
+  // Code, order, count, and then column, row and column of each element.
+  const auto words = std::span<const int>(words_).subspan(start_[row + 1], length_[row + 1]);
+  const std::string &matrix = names[0], &element = names[1], &side = names[2];
+  const auto place = [&](std::size_t k, std::string_view between) {
+    return digitsOf(words[k + 1] + 1).append(between) + digitsOf(words[k + 2] + 1);
+  };
+  lines.putWords(" SETS: " + side + " / 1.." + digitsOf(words[1]) + "/; " + element + "( " + side + ", " +
+                 side + ") /");
+  for (std::size_t k = 3; k < words.size(); k += 3) lines.put(" " + place(k, ","));
+  lines.putWords("/: " + matrix + "; ENDSETS");
+  lines.endLine();
+  lines.putStatement(" @FOR( " + element + ": @FREE( " + matrix + "));");
+  for (std::size_t k = 3; k < words.size(); k += 3)
+    lines.putStatement(" " + matrix + "( " + place(k, ", ") + ") = " + nameOf_(words[k]) + ";");
+  lines.putStatement(" @POSD( " + matrix + ");");
+  lines.endLine();
+}
+
 std::string nameOfColumn(KSTTYPE& ks, int column) {
   const int own = ks.vars.explicitCount;
   return nameOfVariable(ks, column < own ? at(ks, ks.vars.slotAtPosition, ks.vars.fixedCount + column + 1)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -34,6 +35,10 @@ class LoadedRows {
   void write(ModelLines& lines, int row, std::string_view name);
   /// A cone, as the quadratic row that its members keep.
   void writeCone(ModelLines& lines, int cone, std::string_view name);
+  /// Whether the row says that a matrix is semidefinite.
+  bool isMatrix(int row);
+  /// Such a matrix with a set of its own. `names`: of the attribute, its set, the set of its sides.
+  void writeMatrix(ModelLines& lines, int row, std::span<const std::string> names);
   /// Lists constants and code of all rows that have some.
   void traceCode();
 
