@@ -18,6 +18,7 @@ QFont fontOf(Font kind) {
   font.setPixelSize(isTitle ? 20 : kind == Font::Legend ? 13 : 11);
   font.setBold(kind != Font::Label);
   font.setItalic(isTitle);
+  font.setHintingPreference(QFont::PreferNoHinting);  // letters keep their distances on paper
   return font;
 }
 

@@ -29,6 +29,14 @@ QPolygonF outlineOf(const Sector& sector, QPointF centre, double radius) {
   return outline;
 }
 
+QBrush shaded(const QColor& colour, QPointF centre, double radius) {
+  QRadialGradient shade(centre, radius, centre - QPointF(radius, radius) * 0.3);
+  shade.setColorAt(0, colour.lighter(135));
+  shade.setColorAt(0.6, colour);
+  shade.setColorAt(1, colour.darker(135));
+  return shade;
+}
+
 /// Names beside the pie, with lines to their sectors. Where there is no room for all, the smallest sectors
 /// go without.
 void drawNames(Canvas& canvas, const Chart& chart, std::span<const Sector> sectors, QPointF centre,
@@ -99,24 +107,13 @@ void drawPie(Canvas& canvas, const Chart& chart) {
     canvas.picture.marks.push_back({outline.boundingRect(), 0, sector.point, outline});
     const double end = sector.start + sector.size;
     if ((end - drawnUpTo) * radius < thinnest) continue;
+    const bool bordered = sector.size * radius >= 3 && sectors.size() > 1;
     const QColor colour = seriesColour(sector.point);
-    canvas.painter.setBrush(colour);
-    canvas.painter.setPen(chart.raised ? QPen(Qt::white, 1) : QPen(colour.darker(140), 1));
-    if (sector.size * radius < 3) canvas.painter.setPen(Qt::NoPen);
-    if (sectors.size() == 1)
-      canvas.painter.drawEllipse(centre, radius, radius);
-    else
-      canvas.painter.drawPolygon(outlineOf({0, drawnUpTo, end - drawnUpTo}, centre, radius));
+    const QPen border(chart.raised ? QColor(Qt::white) : colour.darker(140), 1);
+    canvas.painter.setPen(bordered ? border : QPen(Qt::NoPen));
+    canvas.painter.setBrush(chart.raised ? shaded(colour, centre, radius) : QBrush(colour));
+    canvas.painter.drawPolygon(outlineOf({0, drawnUpTo, end - drawnUpTo}, centre, radius));
     drawnUpTo = end;
-  }
-  if (chart.raised) {
-    QRadialGradient shade(centre, radius, centre - QPointF(radius, radius) * 0.3);
-    shade.setColorAt(0, QColor(255, 255, 255, 90));
-    shade.setColorAt(0.6, QColor(255, 255, 255, 0));
-    shade.setColorAt(1, QColor(0, 0, 0, 70));
-    canvas.painter.setPen(Qt::NoPen);
-    canvas.painter.setBrush(shade);
-    canvas.painter.drawEllipse(centre, radius, radius);
   }
   drawNames(canvas, chart, sectors, centre, radius);
 }
