@@ -226,10 +226,14 @@ bool OptionsDialog::differsFrom(const OptionsRecord& options) const {
 }
 
 void OptionsDialog::complainAbout(OptionControl& control, int page) {
+  const auto select = [&control] {
+    control.widget()->setFocus();
+    if (auto* edit = control.widget()->findChild<QLineEdit*>()) edit->selectAll();
+  };
   titles_->setCurrentRow(page);
-  control.widget()->setFocus();
-  if (auto* edit = control.widget()->findChild<QLineEdit*>()) edit->selectAll();
+  select();
   QMessageBox::warning(this, windowTitle(), "The selected field contains an invalid value.");
+  select();  // the message had the focus
 }
 
 }  // namespace karst
