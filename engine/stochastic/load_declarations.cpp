@@ -119,9 +119,10 @@ int Loading::stages() {
   if (const int message = failed(NBsetNumStages(solver_, s_.stageCount + 1), "NBsetNumStages"))
     return message;
   const auto known = [](int stage) { return stage == LARGEST_CAPACITY ? -1 : stage; };
-  // A model without rows or columns has an additional one of each.
+  // A model without rows or columns has an additional one of each; those of matrices stand behind the rest.
   const int added = ks_.generated.dummyRow;
-  std::vector<int> columns(decisions_ + added, -1), rows(added + rowCount(), -1);
+  std::vector<int> columns(decisions_ + added, -1),
+      rows(added + rowCount() + ks_.generated.semidefiniteRows, -1);
   for (int j = 0; j < decisions_; ++j) columns[j] = known(at(ks_, ks_.vars.variableStage, slotOf(j)));
   for (int i = 0; i < rowCount(); ++i) rows[added + i] = known(at(ks_, ks_.rows.rowStage, rowOf(i)));
   if (const int message = failed(NBloadVariableStages(solver_, columns.data()), "NBloadVariableStages"))
@@ -147,7 +148,8 @@ int Loading::settledStages() {
   for (int slot = 1; slot <= ks_.vars.totalCount; ++slot)
     at(ks_, ks_.vars.variableStageGiven, slot) = at(ks_, ks_.vars.variableStage, slot) < LARGEST_CAPACITY;
   const int added = ks_.generated.dummyRow;
-  std::vector<int> columns(decisions_ + added + 1), rows(added + rowCount() + 1);
+  std::vector<int> columns(decisions_ + added + 1),
+      rows(added + rowCount() + ks_.generated.semidefiniteRows + 1);
   if (const int message = failed(NBgetVariableStages(solver_, columns.data()), "NBgetVariableStages"))
     return message;
   if (const int message = failed(NBgetConstraintStages(solver_, rows.data()), "NBgetConstraintStages"))

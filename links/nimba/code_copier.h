@@ -27,7 +27,11 @@ class CodeCopier {
         words_.push_back(kPushNumber);
         words_.push_back(static_cast<int>(outcomes_ + (scenario - first_) * parameters_ + step.operands[0]));
       } else {
+        const size_t copied = words_.size() + 1;
         words_.insert(words_.end(), words.begin() + start, words.begin() + position);
+        if (step.code == kSemidefinite)
+          for (size_t k = copied + kFirstElement; k < words_.size(); k += kElementWords)
+            words_[k] = columnAt(words_[k]);
       }
     }
   }

@@ -38,6 +38,9 @@ enum RowCode : int {
   kSemidefinite = 1174,
 };
 
+// The operands of kSemidefinite: order and count of elements, then column, row and column of each element.
+constexpr size_t kFirstElement = 2, kElementWords = 3;
+
 // One step of postfix code: `arguments` stack values make one result.
 struct RowStep {
   int code = 0;
