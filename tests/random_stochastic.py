@@ -51,7 +51,10 @@ def staged_model(pick):
             costs.append((pick.randint(10, 30), short))
             terms = [(pick.randint(-1, 4), name) for name, _, _ in decisions if name[0] == "X"] + [(1, short)]
             rows.append((stage, terms, pick.choice(randoms), pick.choice([None, randoms[0]])))
-    model = [f"MIN = {total(costs, str)};"]
+    goal = pick.choice(["MIN = ", "MAX = - "])
+    prices = [(pick.randint(0, 2) / 10, table.randoms[0], f"X{table.stage}_0") for table in tables]
+    market = " + ".join(f"{share}*{random_one}*{name}" for share, random_one, name in prices)
+    model = [f"{goal}({total(costs, str)} + {market});"]
     for stage, terms, demand, factor in rows:
         extra = f" + 0.1*{factor}*X0_0" if factor else ""
         model.append(f"{total(terms, str)}{extra} >= {demand};")
@@ -69,7 +72,8 @@ def staged_model(pick):
             probability *= table.outcomes[outcome][0]
             values |= zip(table.randoms, table.outcomes[outcome][1])
         known = lambda name: "_".join([name, *map(str, path[:stage_of[name]])])
-        objective.append(f"{probability!r} * ({total(costs, known)})")
+        market = total([(share * values[random_one], name) for share, random_one, name in prices], known)
+        objective.append(f"{probability!r} * ({total(costs, known)} + {market})")
         for stage, terms, demand, factor in rows:
             extra = f" + {values[factor] / 10}*{known('X0_0')}" if factor else ""
             written.append(f"{total(terms, known)}{extra} >= {values[demand]};")
@@ -77,7 +81,7 @@ def staged_model(pick):
             if name[0] == "X" and known(name) not in seen:
                 written.append(f"{known(name)} <= 15;" + f" @GIN({known(name)});" * integer)
                 seen.add(known(name))
-    return model, [f"MIN = {' + '.join(objective)};", *written]
+    return model, [f"{goal}({' + '.join(objective)});", *written]
 
 
 def chance_model(pick):
