@@ -3,6 +3,7 @@
 #include <QFontMetricsF>
 #include <QImage>
 #include <QPaintEngine>
+#include <QPainterPath>
 #include <algorithm>
 
 namespace karst::charts {
@@ -25,7 +26,8 @@ QFont fontOf(Font kind) {
 const QFontMetricsF& metricsOf(Font font) {
   static const QFontMetricsF metrics[] = {
       QFontMetricsF(fontOf(Font::Label)), QFontMetricsF(fontOf(Font::BoldLabel)),
-      QFontMetricsF(fontOf(Font::Legend)), QFontMetricsF(fontOf(Font::Title))};
+      QFontMetricsF(fontOf(Font::OverData)), QFontMetricsF(fontOf(Font::Legend)),
+      QFontMetricsF(fontOf(Font::Title))};
   return metrics[static_cast<int>(font)];
 }
 
@@ -89,6 +91,11 @@ void Canvas::text(QPointF anchor, Qt::Alignment alignment, const QString& text, 
   painter.save();
   painter.setTransform(place, true);
   painter.setFont(fontOf(font));
+  if (font == Font::OverData) {
+    QPainterPath letters;
+    letters.addText(box.left(), box.top() + metricsOf(font).ascent(), fontOf(font), text);
+    painter.strokePath(letters, QPen(QColor(0xf4f4f4), 3, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+  }
   painter.setPen(Qt::black);
   painter.drawText(box, Qt::AlignHCenter | Qt::TextDontClip, text);
   painter.restore();

@@ -4,7 +4,13 @@
 
 namespace karst::charts {
 
-enum class Font { Label, BoldLabel, Legend, Title };
+enum class Font {
+  Label,
+  BoldLabel,
+  OverData,  ///< the same with a light rim, to be read on any colour
+  Legend,
+  Title
+};
 
 QSizeF sizeOf(const QString& text, Font font);
 double widestOf(const QStringList& texts, Font font);

@@ -22,7 +22,7 @@ Axis categoryAxis(Side side, const CategoryLabels& labels, std::size_t count, do
   axis.grid = false;
   axis.angle = slanted;
   axis.ticks = labels.ticks;
-  if (axis.ticks.empty())
+  if (axis.ticks.empty() && count > 1)
     for (const Tick& tick : numberTicks(axis.scale.range, std::abs(end - start), tickSpacing))
       if (tick.value == std::floor(tick.value)) axis.ticks.push_back(tick);
   return axis;

@@ -51,10 +51,10 @@ void drawHistogram(Canvas& canvas, const Chart& chart) {
 
   for (std::size_t k = 0; k < counts.size(); ++k) {
     const QString count = numberText(counts[k]);
-    const QSizeF size = sizeOf(count, Font::BoldLabel);
+    const QSizeF size = sizeOf(count, Font::OverData);
     if (size.width() < binWidth)
       canvas.text({line[k].x(), frequency.scale.at(counts[k]) - 3}, Qt::AlignHCenter | Qt::AlignBottom, count,
-                  Font::BoldLabel);
+                  Font::OverData);
   }
   drawAxes(canvas, plot, axes);
 }

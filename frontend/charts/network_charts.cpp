@@ -73,7 +73,7 @@ void drawNetwork(Canvas& canvas, const Chart& chart) {
     for (qsizetype i = 0; i < series.labels.size(); ++i)
       if (!series.labels[i].isEmpty() && std::isfinite(points[i].x()))
         canvas.textIfRoom(points[i] - QPointF(0, size / 2), Qt::AlignHCenter | Qt::AlignBottom,
-                          series.labels[i], Font::BoldLabel);
+                          series.labels[i], Font::OverData);
   }
   endPlot(canvas, plot);
 }

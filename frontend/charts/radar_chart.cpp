@@ -98,7 +98,7 @@ void drawRadar(Canvas& canvas, const Chart& chart) {
   for (const Tick& ring : rings)
     if (ring.value != scale.range.low && scale.at(ring.value) < radius)
       canvas.text(centre - QPointF(3, scale.at(ring.value)), Qt::AlignRight | Qt::AlignVCenter, ring.label,
-                  Font::Label);
+                  Font::OverData);
   drawVerticalLegend(canvas, chart, {std::floor(width * 0.9), std::floor(height * 0.1)});
 }
 

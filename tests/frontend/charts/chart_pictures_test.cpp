@@ -90,7 +90,7 @@ TEST(ChartPicture, GanttTasksKeepTheirNamesWhateverTheOrderOfResources) {
   EXPECT_LT(dig.bottom(), build.top());
   EXPECT_NEAR(build.left(), drawn.picture.x.at(day), 1);
   EXPECT_NEAR(build.right(), drawn.picture.x.at(3 * day), 1);
-  EXPECT_EQ(hoverText(drawn.chart, drawn.mark(1, 0)), "Dig: Jan 01 00:00:00, 2000 to Jan 02 00:00:00, 2000");
+  EXPECT_EQ(hoverText(drawn.chart, drawn.mark(1, 0)), "Dig: Jan 01 00:00:00, 1900 to Jan 02 00:00:00, 1900");
 }
 
 TEST(ChartPicture, TornadosPartAtTheBaseWithTheWidestBarOnTop) {

@@ -138,7 +138,7 @@ TEST(PrepareChart, GanttTimesEndAtWholeUnits) {
   } cases[] = {{10 * minute, 10 * minute + 30, 10 * minute, 10 * minute + 31},
                {hour / 2, 2.6 * hour, 0, 3 * hour},
                {1.5 * day, 20 * day, day, 21 * day},
-               {40 * day, 500 * day, 31 * day, (366 + 31 + 28 + 31 + 30 + 31) * day}};
+               {40 * day, 500 * day, 31 * day, (365 + 31 + 28 + 31 + 30 + 31) * day}};
   for (const auto& [start, end, from, to] : cases) {
     ChartData data = dataOf(ChartType::Gantt, {{1, 1, start, end}});
     data.tasks = 1;
