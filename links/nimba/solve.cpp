@@ -3,6 +3,8 @@
 #include <new>
 #include <utility>
 
+#include "links/nimba/block_finder.h"
+#include "links/nimba/branch_price/branch_price.h"
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/explicit_form.h"
 #include "links/nimba/global/global_solver.h"
@@ -165,6 +167,25 @@ int searchGlobally(NBmodel& given) {
   });
 }
 
+// Blocks that the model or its names give may turn out to be one: then it is solved in one piece. Where as
+// many as were wanted can't be found, there is no search.
+int searchBlocks(NBmodel& model, int wanted) {
+  if (hasNonlinearTerms(model) || isConic(model) || !isDiscrete(model.data)) return searchIntegers(model);
+  RunWatch watch(model, intParameter(model, Parameter::MipTimeLimit));
+  BlockStructure found = findBlocks(model, wanted);
+  if (found.blocks == 0 && intParameter(model, Parameter::BlockSearch) < kRowNames) {
+    model.data.blocks = {};
+    model.solution = {};
+    model.solution.status = NB_STATUS_UNKNOWN;
+    return NB_OK;
+  }
+  const std::vector<std::vector<int>> ways = waysToDivide(model, found);
+  if (found.blocks > 0) model.data.blocks = std::move(found);
+  const int result = solveByBlocks(model, ways, watch, model.solution);
+  reportEnd(model, watch);
+  return result;
+}
+
 }  // namespace
 }  // namespace karst::nimba
 
@@ -199,6 +220,13 @@ int NBsolveGOP(NBmodel* model, int* status) {
     model->mipCallback = mipCallback;
     model->mipCallbackData = mipCallbackData;
     return result;
+  });
+}
+
+int NBsolveMipBnp(NBmodel* model, int blocks, const char*, int* status) {
+  return guarded(model, status, [&] {
+    model->excluded.clear();
+    return searchBlocks(*model, blocks);
   });
 }
 

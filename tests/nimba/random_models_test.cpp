@@ -357,4 +357,75 @@ TEST_P(RandomModels, AgreeWithPlainEnumeration) {
 INSTANTIATE_TEST_SUITE_P(, RandomModels, testing::ValuesIn(kKinds),
                          [](const auto& info) { return std::string(info.param.name); });
 
+// Several problems side by side, some of them alike, and rows that link them. Gives the block of each row, 0
+// for the links.
+Problem linkedProblems(Dice& dice, std::vector<int>& blockOfRow) {
+  const char* const types[] = {"B", "BI", "BIC", "CCI"};
+  Problem whole;
+  whole.sense = dice.once(2) ? 1 : -1;
+  const int blocks = dice.from(2, 4), seed = dice.from(1, 1000), kind = dice.from(0, 3);
+  const bool alike = dice.once(4);
+  std::vector<Problem> parts;
+  for (int b = 1; b <= blocks; ++b) {
+    Dice own(alike ? seed : seed + b);
+    parts.push_back(linearProblem(own, own.from(1, 5), types[kind]));
+    for (const auto member : {&Problem::lower, &Problem::upper, &Problem::cost})
+      (whole.*member).insert((whole.*member).end(), (parts.back().*member).begin(), (parts.back().*member).end());
+    whole.types += parts.back().types;
+  }
+  const size_t columns = whole.cost.size();
+  size_t first = 0;
+  for (int b = 1; b <= blocks; ++b) {
+    const Problem& part = parts[b - 1];
+    for (const Problem::Row& row : part.rows) {
+      Problem::Row& wide = whole.rows.emplace_back(Problem::Row{std::vector<double>(columns), row.type, row.rhs});
+      std::copy(row.coefficients.begin(), row.coefficients.end(), wide.coefficients.begin() + first);
+      blockOfRow.push_back(b);
+    }
+    first += part.cost.size();
+  }
+  for (int i = dice.from(1, 3); i > 0; --i) {
+    Problem::Row& link = whole.rows.emplace_back(Problem::Row{{}, "LLGE"[dice.from(0, 3)], double(dice.from(0, 20))});
+    for (size_t j = 0; j < columns; ++j) link.coefficients.push_back(dice.from(-2, 5));
+    blockOfRow.push_back(0);
+  }
+  if (dice.once(6)) return whole;
+  // Most have a solution.
+  std::vector<double> point;
+  for (size_t j = 0; j < columns; ++j)
+    point.push_back(whole.lower[j] + dice.from(0, int(std::min(whole.upper[j] - whole.lower[j], 6.))));
+  for (Problem::Row& row : whole.rows) {
+    row.rhs = std::inner_product(point.begin(), point.end(), row.coefficients.begin(), 0.0);
+    if (row.type != 'E') row.rhs += (row.type == 'L' ? 1 : -1) * dice.from(0, 4);
+  }
+  return whole;
+}
+
+TEST(RandomModels, BlockByBlockAndInOnePieceAgree) {
+  const Env env;
+  std::vector<int> blockOfRow;
+  forEachModel(
+      [&](Dice& dice) {
+        blockOfRow.clear();
+        return linkedProblems(dice, blockOfRow);
+      },
+      [&](const Problem& problem) {
+        constexpr int kBlockSearch = 8016, kGiven = 5, kTimeLimit = 5300;
+        Model model(env);
+        load(model, problem);
+        const std::vector<int> blockOfColumn(problem.cost.size());
+        const int blocks = *std::max_element(blockOfRow.begin(), blockOfRow.end()) + 1;
+        NBsetModelIntParameter(model.handle, kBlockSearch, kGiven);
+        NBsetModelIntParameter(model.handle, kTimeLimit, 10);
+        ASSERT_EQ(NBloadBlockStructure(model.handle, blocks, blockOfRow.data(), blockOfColumn.data(), 0), 0);
+        const Answer wanted = solve(env, problem);
+        int status = 0;
+        ASSERT_EQ(NBsolveMipBnp(model.handle, blocks, nullptr, &status), 0);
+        EXPECT_EQ(status, wanted.status);
+        if (wanted.status != NB_STATUS_OPTIMAL) return;
+        EXPECT_NEAR(model.objectiveValue(), wanted.objective, 1e-5);
+        EXPECT_TRUE(Corners::holds(problem, model.primal()));
+      });
+}
+
 }  // namespace

@@ -1,0 +1,70 @@
+#include "links/nimba/branch_price/block_split.h"
+
+#include <numeric>
+
+namespace karst::nimba {
+namespace {
+
+class ColumnGroups {
+ public:
+  explicit ColumnGroups(int columns) : parent_(columns) { std::iota(parent_.begin(), parent_.end(), 0); }
+
+  int find(int column) {
+    while (parent_[column] != column) column = parent_[column] = parent_[parent_[column]];
+    return column;
+  }
+  void join(int one, int other) { parent_[find(one)] = find(other); }
+
+ private:
+  std::vector<int> parent_;
+};
+
+}  // namespace
+
+BlockSplit splitByRows(const ModelData& data, const std::vector<int>& blockOfRow) {
+  constexpr int kNone = -1, kSeveral = -2;
+  const int given = static_cast<int>(blockOfRow.size());
+  const auto links = [&](int row) { return row < given && blockOfRow[row] == 0; };
+  ColumnGroups groups(data.columns);
+  std::vector<int> columnOfRow(data.rows, kNone);
+  const auto forEachEntry = [&](auto visit) {
+    for (int j = 0; j < data.columns; ++j)
+      for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
+        if (data.matrix.value[k] != 0) visit(data.matrix.row[k], j);
+  };
+  forEachEntry([&](int row, int column) {
+    if (row >= given || links(row)) return;
+    if (columnOfRow[row] == kNone)
+      columnOfRow[row] = column;
+    else
+      groups.join(column, columnOfRow[row]);
+  });
+  // Further rows mustn't join what the given ones keep apart.
+  std::vector<int> groupOfRow(data.rows, kNone);
+  forEachEntry([&](int row, int column) {
+    const int group = groups.find(column);
+    groupOfRow[row] = groupOfRow[row] == kNone || groupOfRow[row] == group ? group : kSeveral;
+  });
+
+  BlockSplit split;
+  std::vector<int> blockOfGroup(data.columns, kNone);
+  for (int i = 0; i < data.rows; ++i) {
+    if (links(i) || groupOfRow[i] < 0) {
+      split.linkingRows.push_back(i);
+      continue;
+    }
+    int& block = blockOfGroup[groupOfRow[i]];
+    if (block == kNone) {
+      block = static_cast<int>(split.blocks.size());
+      split.blocks.emplace_back();
+    }
+    split.blocks[block].rows.push_back(i);
+  }
+  for (int j = 0; j < data.columns; ++j) {
+    const int block = blockOfGroup[groups.find(j)];
+    (block == kNone ? split.otherColumns : split.blocks[block].columns).push_back(j);
+  }
+  return split;
+}
+
+}  // namespace karst::nimba

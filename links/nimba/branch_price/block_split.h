@@ -1,0 +1,22 @@
+#pragma once
+
+#include "links/nimba/model.h"
+
+namespace karst::nimba {
+
+struct Block {
+  std::vector<int> rows, columns;
+};
+
+// A problem whose blocks share nothing but the linking rows.
+struct BlockSplit {
+  std::vector<int> linkingRows;
+  std::vector<int> otherColumns;  // in linking rows only, or nowhere
+  std::vector<Block> blocks;
+};
+
+// Rows in block 0 link. The others fall into as many blocks as they can, whatever their numbers are. Rows that
+// `blockOfRow` doesn't reach stand with the block whose columns they have.
+BlockSplit splitByRows(const ModelData& data, const std::vector<int>& blockOfRow);
+
+}  // namespace karst::nimba

@@ -1,0 +1,91 @@
+#include "links/nimba/branch_price/branch_price.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "links/nimba/branch_price/price_search.h"
+#include "links/nimba/discrete_form.h"
+#include "links/nimba/integer.h"
+#include "links/nimba/linear.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/search_process.h"
+
+namespace karst::nimba {
+namespace {
+
+// What the blocks must add to the bound of the continuous problem, beside its size.
+constexpr double kLeastHelp = 1e-7;
+
+// The division that helps most; nothing where the continuous problem knows as much.
+std::optional<BlockSplit> bestSplit(NBmodel& model, const ModelData& data, const Solution& relaxed,
+                                    const std::vector<std::vector<int>>& ways, RunWatch& watch) {
+  const double known = data.sense * (relaxed.objective - data.constant);
+  double best = known + kLeastHelp * std::max(1.0, std::abs(known));
+  std::optional<BlockSplit> chosen;
+  for (const std::vector<int>& way : ways) {
+    BlockSplit split = splitByRows(data, way);
+    if (split.blocks.size() < 2) continue;
+    const double bound = boundOfBlocks(model, data, split, relaxed, watch);
+    if (watch.reason() != NB_OK) break;
+    if (bound <= best) continue;
+    best = bound;
+    chosen = std::move(split);
+  }
+  return chosen;
+}
+
+double cutoffOf(const NBmodel& model) {
+  if (intParameter(model, Parameter::UseMipHurdle) == 0) return NB_INFINITY;
+  return model.data.sense * (realParameter(model, Parameter::MipHurdle) - model.data.constant);
+}
+
+// NB_ERR_SOLVER where another solver has to go on.
+int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& watch, Solution& solution) {
+  ModelData data;
+  if (!writeOutDiscrete(model, data) || !writeOutSets(data)) return NB_ERR_SOLVER;
+  Solution relaxed;
+  std::vector<unsigned char> basis;
+  if (const int code = solveLinear(model, data, NB_METHOD_FREE, watch, relaxed, basis)) return code;
+  if (relaxed.status == NB_STATUS_INFEASIBLE) {
+    solution.status = NB_STATUS_INFEASIBLE;
+    return NB_OK;
+  }
+  if (relaxed.status != NB_STATUS_OPTIMAL) return NB_ERR_SOLVER;
+  const std::optional<BlockSplit> split = bestSplit(model, data, relaxed, ways, watch);
+  if (!split) return watch.reason() != NB_OK ? watch.reason() : int{NB_ERR_SOLVER};
+
+  const PriceSearchResult result = searchByPrices(model, data, *split, relaxed, cutoffOf(model), watch);
+  using End = PriceSearchResult::End;
+  if (!result.best.empty()) {
+    solution.primal.assign(result.best.begin(), result.best.begin() + model.data.columns);
+    completeLinearSolution(model.data, solution);
+    solution.reducedCost.clear();  // NBgetDualMIPsolution prices when it is asked
+  }
+  solution.nodes = result.nodes;
+  solution.simplexIterations = relaxed.simplexIterations + result.simplexIterations;
+  if (result.end == End::Helpless) return NB_ERR_SOLVER;
+  const bool finished = result.end == End::Finished;
+  if (solution.primal.empty()) {
+    if (finished) solution.status = NB_STATUS_INFEASIBLE;
+  } else {
+    solution.status = finished ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
+    solution.bound = finished ? solution.objective : result.bound;
+  }
+  return finished ? int{NB_OK} : watch.reason();
+}
+
+}  // namespace
+
+int solveByBlocks(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& watch,
+                  Solution& solution) {
+  solution = {};
+  solution.solved = solution.integer = true;
+  solution.status = NB_STATUS_UNKNOWN;
+  const int code = runSearchProcess(model, watch, SharedState::SearchOptions, solution,
+                                    [&] { return search(model, ways, watch, solution); });
+  if (code != NB_ERR_SOLVER) return code;
+  return solveInteger(model, watch, solution);
+}
+
+}  // namespace karst::nimba

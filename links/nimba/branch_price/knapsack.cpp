@@ -1,0 +1,89 @@
+#include "links/nimba/branch_price/knapsack.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace karst::nimba {
+namespace {
+
+constexpr double kMostWork = 2e6;  // items times fillings
+
+}  // namespace
+
+std::optional<Knapsack> Knapsack::of(const ModelData& block) {
+  if (block.rows != 1 || block.rowType[0] == 'E') return {};
+  const double sign = block.rowType[0] == 'L' ? 1 : -1;
+  Knapsack knapsack;
+  knapsack.weights_.resize(block.columns);
+  knapsack.capacity_ = sign * block.rhs[0];
+  for (int j = 0; j < block.columns; ++j) {
+    if (block.columnType[j] == 'C') return {};
+    for (int k = block.matrix.start[j]; k < block.matrix.start[j + 1]; ++k)
+      knapsack.weights_[j] += sign * block.matrix.value[k];
+    const double weight = knapsack.weights_[j];
+    if (weight != std::round(weight) || std::abs(weight) > kMostWork) return {};
+  }
+  return knapsack;
+}
+
+Knapsack::End Knapsack::solve(const std::vector<double>& cost, const std::vector<double>& lower,
+                              const std::vector<double>& upper, std::vector<double>& values) {
+  // Every column stands at its lightest value first.
+  const int columns = static_cast<int>(weights_.size());
+  double room = capacity_;
+  values.resize(columns);
+  for (int j = 0; j < columns; ++j) {
+    if (lower[j] > upper[j]) return End::Infeasible;
+    const double push = weights_[j] != 0 ? weights_[j] : cost[j];
+    values[j] = push > 0 ? lower[j] : push < 0 ? upper[j] : std::clamp(0.0, lower[j], upper[j]);
+    if (isInfinite(values[j])) return End::TooLarge;
+    room -= weights_[j] * values[j];
+  }
+  room = std::floor(room + 1e-6);
+  if (room < 0) return End::Infeasible;
+
+  // What is gained by moving it away from there is an item, in packs of 1, 2, 4 and so on.
+  items_.clear();
+  double all = 0;
+  for (int j = 0; j < columns; ++j) {
+    const double weight = std::abs(weights_[j]), direction = weights_[j] > 0 ? 1 : -1;
+    const double gain = -direction * cost[j];
+    if (weight == 0 || gain <= 0) continue;
+    double left = std::min(upper[j] - lower[j], std::floor(room / weight));
+    for (double units = 1; left > 0; units *= 2) {
+      const double pack = std::min(units, left);
+      items_.push_back({j, pack * weight, pack * gain, direction * pack});
+      left -= pack;
+    }
+  }
+  for (const Item& item : items_) all += item.weight;
+  if (all <= room) {
+    for (const Item& item : items_) values[item.column] += item.units;
+    return End::Solved;
+  }
+  if (items_.size() * (room + 1) > kMostWork) return End::TooLarge;
+
+  const int fillings = static_cast<int>(room) + 1;
+  best_.assign(fillings, 0.0);
+  taken_.assign(items_.size() * fillings, 0);
+  for (size_t i = 0; i < items_.size(); ++i) {
+    const Item& item = items_[i];
+    const int weight = static_cast<int>(item.weight);
+    char* taken = taken_.data() + i * fillings;
+    for (int filling = fillings - 1; filling >= weight; --filling) {
+      const double with = best_[filling - weight] + item.gain;
+      if (with <= best_[filling]) continue;
+      best_[filling] = with;
+      taken[filling] = 1;
+    }
+  }
+  int filling = fillings - 1;
+  for (size_t i = items_.size(); i-- > 0;) {
+    if (!taken_[i * fillings + filling]) continue;
+    values[items_[i].column] += items_[i].units;
+    filling -= static_cast<int>(items_[i].weight);
+  }
+  return End::Solved;
+}
+
+}  // namespace karst::nimba

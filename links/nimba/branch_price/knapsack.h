@@ -1,0 +1,36 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "links/nimba/model.h"
+
+namespace karst::nimba {
+
+// The best whole numbers under a single row with whole coefficients: solved for each filling of the row in
+// turn.
+class Knapsack {
+ public:
+  // Nothing where the problem isn't one.
+  static std::optional<Knapsack> of(const ModelData& block);
+
+  enum class End { Solved, Infeasible, TooLarge };
+  // Minimises `cost` between the bounds.
+  End solve(const std::vector<double>& cost, const std::vector<double>& lower,
+            const std::vector<double>& upper, std::vector<double>& values);
+
+ private:
+  struct Item {
+    int column;
+    double weight, gain;  // of all its units together
+    double units;
+  };
+
+  std::vector<double> weights_;
+  double capacity_ = 0;
+  std::vector<Item> items_;
+  std::vector<double> best_;
+  std::vector<char> taken_;
+};
+
+}  // namespace karst::nimba

@@ -1,0 +1,460 @@
+#include "links/nimba/branch_price/price_search.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <numeric>
+#include <thread>
+
+#include "links/nimba/bounds_from_rows.h"
+#include "links/nimba/branch_price/block_master.h"
+#include "links/nimba/branch_price/pricing.h"
+#include "links/nimba/discrete_form.h"
+#include "links/nimba/linear.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/tree_search.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double kWhole = 1e-6;
+constexpr double kRounding = 1e-9;        // beside the size of the objective
+constexpr double kLeastGain = 1e-6;        // of a proposal, beside what it consists of
+constexpr double kSmoothing = 0.6;        // how much the best prices so far count beside the new ones
+constexpr double kWorthThreads = 0.0005;  // seconds that the blocks must need together
+
+// Costs that are whole multiples of something only allow objectives that are, too: 0 when there is no such
+// step.
+double objectiveStep(const ModelData& data) {
+  for (const double scale : {1.0, 10.0, 100.0, 1000.0}) {
+    long long step = 0;
+    bool whole = true;
+    for (int j = 0; whole && j < data.columns; ++j) {
+      if (data.cost[j] == 0) continue;
+      const double scaled = data.cost[j] * scale;
+      whole = data.columnType[j] != 'C' && std::abs(scaled) < 1e12 &&
+              std::abs(scaled - std::round(scaled)) < 1e-9;
+      step = std::gcd(step, std::llround(scaled));
+    }
+    if (whole) return static_cast<double>(step) / scale;
+  }
+  return 0;
+}
+
+// Finds bounds of the whole problem from prices of its linking rows.
+class BlockPricing {
+ public:
+  BlockPricing(NBmodel& model, const ModelData& data, const BlockSplit& split,
+               const std::vector<double>& cost, RunWatch& watch)
+      : data_(data),
+        split_(split),
+        cost_(cost),
+        watch_(watch),
+        threads_(std::max(intParameter(model, Parameter::Threads), 1)) {
+    for (const Block& block : split.blocks) problems_.emplace_back(model, data, block);
+    answers_.resize(problems_.size());
+  }
+
+  // Asks every block for its best point. False when the run is stopped or a block gives no answer.
+  bool ask(const std::vector<double>& prices, const std::vector<double>& lower,
+           const std::vector<double>& upper, bool onlyHelp = false) {
+    reduced_ = cost_;
+    if (onlyHelp) std::fill(reduced_.begin(), reduced_.end(), 0.0);
+    for (size_t i = 0; i < prices.size(); ++i) priceOfRow_[split_.linkingRows[i]] = prices[i];
+    for (int j = 0; j < data_.columns; ++j)
+      for (int k = data_.matrix.start[j]; k < data_.matrix.start[j + 1]; ++k)
+        reduced_[j] -= priceOfRow_[data_.matrix.row[k]] * data_.matrix.value[k];
+
+    const double before = watch_.secondsUsed();
+    const int threads = std::min<int>(worthThreads_ ? threads_ : 1, static_cast<int>(problems_.size()));
+    std::atomic<size_t> next = 0;
+    stop_ = false;
+    const auto work = [&](bool asksWatch) {
+      for (size_t block; (block = next++) < problems_.size();) {
+        if (asksWatch && watch_.shallStop()) stop_ = true;
+        if (stop_) return;
+        answers_[block] = problems_[block].solve(reduced_, lower, upper, stop_);
+      }
+    };
+    std::vector<std::thread> others;
+    for (int t = 1; t < threads; ++t) others.emplace_back(work, false);
+    work(true);
+    for (std::thread& other : others) other.join();
+    worthThreads_ = (watch_.secondsUsed() - before) * threads > kWorthThreads;
+
+    bound_ = 0;
+    for (size_t i = 0; i < prices.size(); ++i) bound_ += prices[i] * data_.rhs[split_.linkingRows[i]];
+    for (const int j : split_.otherColumns) {
+      if (std::abs(reduced_[j]) < kRounding) continue;
+      const double best = reduced_[j] > 0 ? lower[j] : upper[j];
+      bound_ = isInfinite(best) ? -NB_INFINITY : bound_ + reduced_[j] * best;
+    }
+    infeasible_ = false;
+    for (const PricingProblem::Answer& answer : answers_) {
+      if (stop_ || answer.end == PricingProblem::End::Stopped) return false;
+      infeasible_ |= answer.end == PricingProblem::End::Infeasible;
+      bound_ = answer.end == PricingProblem::End::Unbounded || isInfinite(bound_) ? -NB_INFINITY
+                                                                                  : bound_ + answer.bound;
+    }
+    return true;
+  }
+
+  double bound() const { return bound_; }
+  bool infeasible() const { return infeasible_; }
+  const std::vector<PricingProblem::Answer>& answers() const { return answers_; }
+
+ private:
+  const ModelData& data_;
+  const BlockSplit& split_;
+  const std::vector<double>& cost_;
+  RunWatch& watch_;
+  int threads_;
+  bool worthThreads_ = true;
+  std::vector<PricingProblem> problems_;
+  std::vector<PricingProblem::Answer> answers_;
+  std::vector<double> reduced_, priceOfRow_ = std::vector<double>(data_.rows);
+  std::atomic<bool> stop_ = false;
+  double bound_ = 0;
+  bool infeasible_ = false;
+};
+
+std::vector<double> minimisedCost(const ModelData& data) {
+  std::vector<double> cost = data.cost;
+  for (double& value : cost) value *= data.sense;
+  return cost;
+}
+
+// The prices of the linking rows in the continuous optimum.
+std::vector<double> pricesOf(const Solution& relaxed, const ModelData& data, const BlockSplit& split) {
+  std::vector<double> prices;
+  for (const int row : split.linkingRows) {
+    double price = relaxed.dual.empty() ? 0 : data.sense * relaxed.dual[row];
+    if (data.rowType[row] == 'L') price = std::min(price, 0.0);
+    if (data.rowType[row] == 'G') price = std::max(price, 0.0);
+    prices.push_back(price);
+  }
+  return prices;
+}
+
+class PriceSearch {
+ public:
+  PriceSearch(NBmodel& model, const ModelData& data, const BlockSplit& split, const Solution& relaxed,
+              double cutoff, RunWatch& watch)
+      : model_(model),
+        watch_(watch),
+        data_(data),
+        split_(split),
+        cost_(minimisedCost(data)),
+        step_(objectiveStep(data)),
+        cutoff_(cutoff),
+        centre_(pricesOf(relaxed, data, split)),
+        pricing_(model, data, split, cost_, watch),
+        master_(model, data, split, cost_, firstHelpPrice()),
+        linear_(data.rows, true) {}
+
+  PriceSearchResult run() {
+    Node root{data_.lower, data_.upper, -NB_INFINITY, 0};
+    open(std::move(root));
+    while (!open_.empty() && !stopped_ && !helpless_) {
+      Node node = takeNext();
+      if (node.bound >= limit()) continue;
+      current_ = node.bound;
+      work(std::move(node));
+      reportProgress();
+    }
+    PriceSearchResult result;
+    result.end = helpless_  ? PriceSearchResult::End::Helpless
+                 : stopped_ ? PriceSearchResult::End::Stopped
+                            : PriceSearchResult::End::Finished;
+    result.best = std::move(best_);
+    double bound = stopped_ || helpless_ ? std::min(current_, lowestOpen()) : cutoff_;
+    result.bound = asStated(std::min(bound, cutoff_));
+    result.nodes = nodes_;
+    result.simplexIterations = static_cast<int>(std::min<long>(master_.iterations(), INT_MAX));
+    return result;
+  }
+
+ private:
+  struct Node {
+    std::vector<double> lower, upper;
+    double bound;
+    int depth;
+  };
+  enum class Outcome { Dropped, Solved, Stopped };
+
+  double asStated(double value) const {
+    return isInfinite(value) ? data_.sense * value : data_.sense * value + data_.constant;
+  }
+
+  double firstHelpPrice() const {
+    double price = 1;
+    for (const double cost : cost_) price = std::max(price, std::abs(cost));
+    for (const double row : centre_) price = std::max(price, std::abs(row));
+    return 2 * price;
+  }
+
+  // Nodes from this bound on hold nothing better.
+  double limit() const {
+    if (cutoff_ >= NB_INFINITY) return NB_INFINITY;
+    double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap),
+                          kRounding * std::max(1.0, std::abs(cutoff_)));
+    if (watch_.secondsUsed() > intParameter(model_, Parameter::MipRelativeAfter))
+      gap = std::max(gap, realParameter(model_, Parameter::MipRelativeGap) * std::abs(cutoff_));
+    if (step_ > 0) gap = std::max(gap, step_ * (1 - 1e-4));
+    return cutoff_ - gap;
+  }
+
+  void open(Node node) { open_.emplace(node.bound, std::move(node)); }
+  double lowestOpen() const { return open_.empty() ? NB_INFINITY : open_.begin()->first; }
+
+  // Goes down from where it is as long as it can, then on at the best bound.
+  Node takeNext() {
+    auto next = open_.begin();
+    if (diving_ != open_.end()) next = diving_;
+    diving_ = open_.end();
+    Node node = std::move(next->second);
+    open_.erase(next);
+    return node;
+  }
+
+  void reportProgress() {
+    Progress& now = model_.progress;
+    now.steps = nodes_;
+    now.active = static_cast<int>(open_.size());
+    now.iterations = static_cast<int>(std::min<long>(master_.iterations(), INT_MAX));
+    now.bound = asStated(std::min(current_, lowestOpen()));
+    if (watch_.shallStop()) stopped_ = true;
+  }
+
+  bool narrow(Node& node) {
+    region_.lower.swap(node.lower);
+    region_.upper.swap(node.upper);
+    const bool possible = narrowBounds(region_, linear_);
+    region_.lower.swap(node.lower);
+    region_.upper.swap(node.upper);
+    return possible;
+  }
+
+  void work(Node node) {
+    ++nodes_;
+    if (!narrow(node)) return;
+    const Outcome outcome = price(node);
+    if (outcome == Outcome::Stopped) {
+      current_ = node.bound;
+      stopped_ = watch_.reason() != NB_OK;
+      helpless_ = !stopped_;
+      return;
+    }
+    if (outcome == Outcome::Dropped) return;
+    const std::vector<double> values = master_.values();
+    const int column = columnToDecide(values);
+    if (column < 0) {
+      offer(values);
+      return;
+    }
+    if (node.depth == 0) dive(node, values);
+    branch(std::move(node), column, values[column]);
+  }
+
+  // The integer column that is farthest from a whole number; -1 when none is.
+  int columnToDecide(const std::vector<double>& values) const {
+    int chosen = -1;
+    double farthest = kWhole;
+    for (int j = 0; j < data_.columns; ++j) {
+      if (data_.columnType[j] == 'C') continue;
+      const double distance = std::abs(values[j] - std::round(values[j]));
+      if (distance <= farthest) continue;
+      farthest = distance;
+      chosen = j;
+    }
+    return chosen;
+  }
+
+  void branch(Node node, int column, double value) {
+    Node up = node;
+    up.lower[column] = std::ceil(value);
+    node.upper[column] = std::floor(value);
+    up.depth = ++node.depth;
+    auto first = open_.emplace(up.bound, std::move(up));
+    open_.emplace(node.bound, std::move(node));
+    diving_ = first;
+  }
+
+  // Rounds one column after the other and lets the blocks propose what fits to it.
+  void dive(Node node, std::vector<double> values) {
+    while (!stopped_ && !helpless_) {
+      int nearest = -1;
+      double distance = 1;
+      for (int j = 0; j < data_.columns; ++j) {
+        if (data_.columnType[j] == 'C' || node.lower[j] == node.upper[j]) continue;
+        const double whole = std::round(values[j]), away = std::abs(values[j] - whole);
+        if (away <= kWhole) {
+          if (whole != 0) node.lower[j] = node.upper[j] = whole;
+        } else if (away < distance) {
+          distance = away;
+          nearest = j;
+        }
+      }
+      if (nearest < 0) {
+        offer(values);
+        return;
+      }
+      node.lower[nearest] = node.upper[nearest] = std::round(values[nearest]);
+      if (!narrow(node) || price(node) != Outcome::Solved) return;
+      values = master_.values();
+    }
+  }
+
+  // A point whose integer columns are whole. Continuous ones are solved for anew, which leaves no rounding.
+  void offer(const std::vector<double>& values) {
+    Solution found;
+    found.primal = values;
+    for (int j = 0; j < data_.columns; ++j)
+      if (data_.columnType[j] != 'C') found.primal[j] = std::round(values[j]);
+    completeLinearSolution(data_, found);
+    if (found.infeasibility > kWhole ||
+        std::any_of(data_.columnType.begin(), data_.columnType.end(), [](char type) { return type == 'C'; })) {
+      ModelData fixed = data_;
+      for (int j = 0; j < data_.columns; ++j)
+        if (data_.columnType[j] != 'C') fixed.lower[j] = fixed.upper[j] = found.primal[j];
+      Solution settled;
+      std::vector<unsigned char> basis;
+      if (solveLinear(model_, fixed, NB_METHOD_FREE, watch_, settled, basis) != NB_OK) {
+        stopped_ = true;
+        return;
+      }
+      if (settled.status != NB_STATUS_OPTIMAL) {
+        helpless_ = true;  // the master sees a point where there is none
+        return;
+      }
+      found = std::move(settled);
+    }
+    const double value = data_.sense * (found.objective - data_.constant);
+    if (value >= cutoff_) return;
+    cutoff_ = value;
+    best_ = found.primal;
+    model_.progress.best = found.objective;
+    model_.progress.status = NB_STATUS_FEASIBLE;
+    showSolution(model_, watch_, best_);
+  }
+
+  // Solves the master program with all that the blocks have to propose between the node's bounds.
+  Outcome price(Node& node) {
+    master_.setBounds(node.lower, node.upper);
+    master_.setHelp(BlockMaster::Help::Priced);
+    Outcome outcome = propose(node, false);
+    if (outcome != Outcome::Solved || master_.helpInUse() < kRounding) return outcome;
+    // Is there any mix that needs no help?
+    master_.setHelp(BlockMaster::Help::Only);
+    outcome = propose(node, true);
+    if (outcome != Outcome::Solved) return outcome;
+    master_.raisePrice();  // it was too low
+    master_.setHelp(BlockMaster::Help::None);
+    return propose(node, false);
+  }
+
+  // With `onlyHelp` no costs count, only whether the rows can do without help.
+  Outcome propose(Node& node, bool onlyHelp) {
+    double smoothing = onlyHelp ? 0 : kSmoothing;
+    double bound = -NB_INFINITY;
+    for (;;) {
+      if (!master_.solve()) return Outcome::Stopped;
+      const double value = master_.value(), room = kRounding * std::max(1.0, std::abs(value));
+      if (onlyHelp && value < kRounding) return Outcome::Solved;
+      if (value - bound <= room) return Outcome::Solved;
+      // Nothing between bound and value can be an objective.
+      if (!onlyHelp && step_ > 0 && node.bound >= value - room && master_.helpInUse() < kRounding)
+        return Outcome::Solved;
+
+      const std::vector<double> exact = master_.rowPrices();
+      std::vector<double> prices = exact;
+      for (size_t i = 0; i < prices.size(); ++i)
+        prices[i] = smoothing * centre_[i] + (1 - smoothing) * prices[i];
+      if (!pricing_.ask(prices, node.lower, node.upper, onlyHelp)) return Outcome::Stopped;
+      if (pricing_.infeasible()) return Outcome::Dropped;
+      if (pricing_.bound() > bound) {
+        bound = pricing_.bound();
+        if (!onlyHelp) {
+          centre_ = prices;
+          node.bound = std::max(node.bound, roundedUp(bound));
+          if (node.bound >= limit()) return Outcome::Dropped;
+        } else if (bound > kWhole) {
+          return Outcome::Dropped;
+        }
+      }
+      if (!takeProposals(exact, onlyHelp)) {
+        if (smoothing == 0) return Outcome::Solved;
+        smoothing = 0;
+      } else if (!onlyHelp) {
+        smoothing = kSmoothing;
+      }
+      if (watch_.shallStop()) return Outcome::Stopped;
+    }
+  }
+
+  // The least objective from a bound on.
+  double roundedUp(double bound) const {
+    return step_ > 0 ? step_ * std::ceil(bound / step_ - 1e-6) : bound;
+  }
+
+  // Takes those that make the mix cheaper at its own prices. False when there are none.
+  bool takeProposals(const std::vector<double>& prices, bool onlyHelp) {
+    std::vector<double> priceOfRow(data_.rows);
+    for (size_t i = 0; i < prices.size(); ++i) priceOfRow[split_.linkingRows[i]] = prices[i];
+    bool taken = false;
+    for (size_t block = 0; block < split_.blocks.size(); ++block) {
+      const PricingProblem::Answer& answer = pricing_.answers()[block];
+      const bool isWay = answer.end == PricingProblem::End::Unbounded;
+      const std::vector<int>& columns = split_.blocks[block].columns;
+      double gain = isWay ? 0 : master_.blockPrice(static_cast<int>(block)), size = 1;
+      for (size_t k = 0; k < columns.size(); ++k) {
+        if (answer.values[k] == 0) continue;
+        const int j = columns[k];
+        double cost = onlyHelp ? 0 : cost_[j];
+        size = std::max(size, std::abs(cost * answer.values[k]));
+        for (int e = data_.matrix.start[j]; e < data_.matrix.start[j + 1]; ++e)
+          cost -= priceOfRow[data_.matrix.row[e]] * data_.matrix.value[e];
+        gain -= cost * answer.values[k];
+      }
+      if (gain <= kLeastGain * size) continue;
+      master_.add(static_cast<int>(block), answer.values, isWay);
+      taken = true;
+    }
+    return taken;
+  }
+
+  NBmodel& model_;
+  RunWatch& watch_;
+  const ModelData& data_;
+  const BlockSplit& split_;
+  const std::vector<double> cost_;
+  const double step_;
+  double cutoff_;
+  std::vector<double> centre_, best_;
+  BlockPricing pricing_;
+  BlockMaster master_;
+  const std::vector<bool> linear_;
+  ModelData region_ = data_;
+  std::multimap<double, Node> open_;
+  std::multimap<double, Node>::iterator diving_ = open_.end();
+  double current_ = -NB_INFINITY;  // bound of the node at hand
+  int nodes_ = 0;
+  bool stopped_ = false, helpless_ = false;
+};
+
+}  // namespace
+
+double boundOfBlocks(NBmodel& model, const ModelData& data, const BlockSplit& split, const Solution& relaxed,
+                     RunWatch& watch) {
+  const std::vector<double> cost = minimisedCost(data);
+  BlockPricing pricing(model, data, split, cost, watch);
+  if (!pricing.ask(pricesOf(relaxed, data, split), data.lower, data.upper)) return -NB_INFINITY;
+  return pricing.infeasible() ? NB_INFINITY : pricing.bound();
+}
+
+PriceSearchResult searchByPrices(NBmodel& model, const ModelData& data, const BlockSplit& split,
+                                 const Solution& relaxed, double cutoff, RunWatch& watch) {
+  return PriceSearch(model, data, split, relaxed, cutoff, watch).run();
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,153 @@
+#include "links/nimba/branch_price/pricing.h"
+
+#include <CbcEventHandler.hpp>
+#include <CbcModel.hpp>
+#include <CglGomory.hpp>
+#include <CglKnapsackCover.hpp>
+#include <CglMixedIntegerRounding2.hpp>
+#include <CglProbing.hpp>
+#include <OsiClpSolverInterface.hpp>
+#include <cmath>
+
+#include "links/nimba/clp_model.h"
+
+namespace karst::nimba {
+namespace {
+
+enum ClpStatus { kOptimal = 0, kInfeasible = 1, kUnbounded = 2 };
+constexpr double kWhole = 1e-6;
+
+class Stopper : public CbcEventHandler {
+ public:
+  explicit Stopper(const std::atomic<bool>& stop) : stop_(&stop) {}
+  CbcAction event(CbcEvent) override { return *stop_ ? CbcEventHandler::stop : noAction; }
+  CbcEventHandler* clone() const override { return new Stopper(*this); }
+
+ private:
+  const std::atomic<bool>* stop_;
+};
+
+double solverBound(double bound) {
+  return bound >= NB_INFINITY ? COIN_DBL_MAX : bound <= -NB_INFINITY ? -COIN_DBL_MAX : bound;
+}
+
+// The part of the whole problem that the block's rows and columns make up.
+ModelData partOf(const ModelData& whole, const Block& block) {
+  ModelData part;
+  part.rows = static_cast<int>(block.rows.size());
+  part.columns = static_cast<int>(block.columns.size());
+  std::vector<int> place(whole.rows, -1);
+  for (const int row : block.rows) {
+    place[row] = static_cast<int>(part.rhs.size());
+    part.rhs.push_back(whole.rhs[row]);
+    part.rowType.push_back(whole.rowType[row]);
+  }
+  for (const int column : block.columns) {
+    part.lower.push_back(whole.lower[column]);
+    part.upper.push_back(whole.upper[column]);
+    part.columnType.push_back(whole.columnType[column]);
+    for (int k = whole.matrix.start[column]; k < whole.matrix.start[column + 1]; ++k)
+      if (const int row = place[whole.matrix.row[k]]; row >= 0) {
+        part.matrix.row.push_back(row);
+        part.matrix.value.push_back(whole.matrix.value[k]);
+      }
+    part.matrix.start.push_back(static_cast<int>(part.matrix.row.size()));
+  }
+  part.cost.assign(part.columns, 0.0);
+  return part;
+}
+
+}  // namespace
+
+PricingProblem::PricingProblem(NBmodel& model, const ModelData& whole, const Block& block)
+    : columns_(block.columns),
+      data_(partOf(whole, block)),
+      knapsack_(Knapsack::of(data_)),
+      simplex_(std::make_unique<ClpSimplex>()),
+      cost_(columns_.size()),
+      lower_(columns_.size()),
+      upper_(columns_.size()) {
+  simplex_->setLogLevel(0);
+  fillSimplex(model, data_, *simplex_);
+}
+
+PricingProblem::Answer PricingProblem::solve(const std::vector<double>& cost,
+                                             const std::vector<double>& lower,
+                                             const std::vector<double>& upper,
+                                             const std::atomic<bool>& stop) {
+  for (size_t k = 0; k < columns_.size(); ++k) {
+    cost_[k] = cost[columns_[k]];
+    lower_[k] = lower[columns_[k]];
+    upper_[k] = upper[columns_[k]];
+  }
+  Answer answer;
+  const auto end =
+      knapsack_ ? knapsack_->solve(cost_, lower_, upper_, answer.values) : Knapsack::End::TooLarge;
+  if (end == Knapsack::End::TooLarge) return solveLinear(stop);
+  answer.end = end == Knapsack::End::Solved ? End::Solved : End::Infeasible;
+  for (size_t k = 0; k < columns_.size(); ++k) answer.bound += cost_[k] * answer.values[k];
+  return answer;
+}
+
+bool PricingProblem::isWhole(const std::vector<double>& values) const {
+  for (size_t k = 0; k < values.size(); ++k)
+    if (data_.columnType[k] != 'C' && std::abs(values[k] - std::round(values[k])) > kWhole) return false;
+  return true;
+}
+
+// The continuous problem first: often its optimum is whole already, and it knows the ways without an end.
+PricingProblem::Answer PricingProblem::solveLinear(const std::atomic<bool>& stop) {
+  for (size_t k = 0; k < columns_.size(); ++k)
+    simplex_->setColumnBounds(static_cast<int>(k), solverBound(lower_[k]), solverBound(upper_[k]));
+  std::copy(cost_.begin(), cost_.end(), simplex_->objective());
+  simplex_->primal();
+  Answer answer;
+  if (simplex_->status() == kInfeasible) {
+    answer.end = End::Infeasible;
+  } else if (simplex_->status() == kUnbounded) {
+    const std::unique_ptr<double[]> way(simplex_->unboundedRay());
+    if (!way) return answer;
+    answer.end = End::Unbounded;
+    answer.values.assign(way.get(), way.get() + columns_.size());
+  } else if (simplex_->status() == kOptimal) {
+    const double* values = simplex_->primalColumnSolution();
+    answer.values.assign(values, values + columns_.size());
+    if (!isWhole(answer.values)) return searchTree(stop);
+    answer.end = End::Solved;
+    answer.bound = simplex_->objectiveValue();
+  }
+  return answer;
+}
+
+PricingProblem::Answer PricingProblem::searchTree(const std::atomic<bool>& stop) {
+  OsiClpSolverInterface solver(simplex_.get(), false);
+  solver.messageHandler()->setLogLevel(0);
+  for (size_t k = 0; k < columns_.size(); ++k)
+    if (data_.columnType[k] != 'C') solver.setInteger(static_cast<int>(k));
+  CbcModel tree(solver);
+  tree.setLogLevel(0);
+  tree.solver()->messageHandler()->setLogLevel(0);
+  const Stopper stopper(stop);
+  tree.passInEventHandler(&stopper);
+  CglProbing probing;
+  CglGomory gomory;
+  CglKnapsackCover covers;
+  CglMixedIntegerRounding2 rounding;
+  constexpr int kAtTop = -99;
+  for (CglCutGenerator* cuts : std::initializer_list<CglCutGenerator*>{&probing, &gomory, &covers, &rounding})
+    tree.addCutGenerator(cuts, kAtTop);
+  tree.setAllowableGap(1e-9);
+  tree.branchAndBound();
+  Answer answer;
+  if (stop) return answer;
+  if (tree.isProvenInfeasible()) {
+    answer.end = End::Infeasible;
+  } else if (const double* best = tree.bestSolution(); best && tree.isProvenOptimal()) {
+    answer.end = End::Solved;
+    answer.values.assign(best, best + columns_.size());
+    answer.bound = std::min(tree.getBestPossibleObjValue(), tree.getObjValue());
+  }
+  return answer;
+}
+
+}  // namespace karst::nimba

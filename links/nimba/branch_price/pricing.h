@@ -1,0 +1,44 @@
+#pragma once
+
+#include <ClpSimplex.hpp>
+#include <atomic>
+#include <memory>
+#include <optional>
+
+#include "links/nimba/branch_price/block_split.h"
+#include "links/nimba/branch_price/knapsack.h"
+
+namespace karst::nimba {
+
+// The best point of one block under changing costs and bounds. Each has solvers of its own, so that several can
+// run at once.
+class PricingProblem {
+ public:
+  enum class End { Solved, Infeasible, Unbounded, Stopped };
+  struct Answer {
+    End end = End::Stopped;
+    double bound = 0;            // no point costs less
+    std::vector<double> values;  // of the block's columns: the best point, or the way that has no end
+  };
+
+  PricingProblem(NBmodel& model, const ModelData& whole, const Block& block);
+
+  // Minimises `cost` between the bounds; each has one entry for each column of the whole problem.
+  Answer solve(const std::vector<double>& cost, const std::vector<double>& lower,
+               const std::vector<double>& upper, const std::atomic<bool>& stop);
+
+  const std::vector<int>& columns() const { return columns_; }
+
+ private:
+  Answer solveLinear(const std::atomic<bool>& stop);
+  Answer searchTree(const std::atomic<bool>& stop);
+  bool isWhole(const std::vector<double>& values) const;
+
+  std::vector<int> columns_;
+  ModelData data_;
+  std::optional<Knapsack> knapsack_;
+  std::unique_ptr<ClpSimplex> simplex_;
+  std::vector<double> cost_, lower_, upper_;
+};
+
+}  // namespace karst::nimba
