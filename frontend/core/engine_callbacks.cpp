@@ -226,7 +226,7 @@ int STATUPD(int*, const int* code, const int* value) {
 int WATSUPGEN(int*, int* counters, const double* values) {
   constexpr int hostInterrupt = 5;
   noteDepth();
-  counters[hostInterrupt] = host().interrupt;
+  counters[hostInterrupt] = host().interrupt.exchange(0);
   host().status.progress(counters, values);
   return 1;
 }
@@ -276,7 +276,8 @@ int GETGENERATESTATUS(int* counts) {
 }
 
 int USERINTERRUPT(int*, int* flag) {
-  *flag = host().interrupt;
+  // Asked once: what stops is the solver, not the report on what it has found so far.
+  *flag = host().interrupt.exchange(0);
   return 1;
 }
 

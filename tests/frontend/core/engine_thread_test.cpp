@@ -86,6 +86,7 @@ TEST_F(RunningEngine, AnInterruptedSolveKeepsItsBestSolution) {
   EXPECT_LT(sinceInterrupt.elapsed(), 1000);
   EXPECT_NE(report.find("SPAN"), std::string::npos) << report;
   EXPECT_FALSE(engine.isSolving());
+  EXPECT_EQ(report.find("truncated"), std::string::npos) << "only the solver was to stop";
 }
 
 TEST_F(RunningEngine, MessagesOpenADialogUnlessTheUserWantsThemInTheWindow) {

@@ -1,0 +1,187 @@
+#include <QElapsedTimer>
+#include <QLabel>
+#include <QMdiSubWindow>
+#include <QMenuBar>
+#include <QSignalSpy>
+#include <QStatusBar>
+#include <QTime>
+#include <fstream>
+
+#include "frontend/windows/status_bar.h"
+#include "tests/frontend/windows/running_program.h"
+
+namespace karst {
+namespace {
+
+class MainWindowErrands : public RunningProgram {
+ protected:
+  void typeLines(const QString& lines) {
+    for (const QString& line : lines.split('\n')) {
+      QTest::keyClicks(&top()->editor(), line);
+      QTest::keyClick(&top()->editor(), Qt::Key_Return);
+    }
+  }
+  void choose(CommandId id) {
+    QCoreApplication::processEvents();
+    ASSERT_TRUE(main().action(id)->isEnabled()) << main().action(id)->text().toStdString();
+    main().action(id)->trigger();
+  }
+  bool shows(const QString& text) {
+    const QList<QLabel*> labels = main().statusBar()->findChildren<QLabel*>();
+    return std::ranges::any_of(labels, [&](const QLabel* label) { return label->text() == text; });
+  }
+};
+
+TEST_F(MainWindowErrands, AModelIsTypedSolvedChangedAndSolvedAgain) {
+  TextWindow* const model = top();
+  ASSERT_NE(model, nullptr);
+  EXPECT_FALSE(main().canDo(CommandId::Solve)) << "there is nothing to solve yet";
+  typeLines("MAX = 20*A + 30*C;\nA <= 60;\nC <= 50;\nA + 2*C <= 120;");
+  QCoreApplication::processEvents();
+  EXPECT_TRUE(shows("Ln 5, Col 1"));
+  EXPECT_TRUE(shows("MOD"));
+  choose(CommandId::Solve);
+  waitForEngine();
+  ASSERT_EQ(main().windows().size(), 2);
+  EXPECT_EQ(top()->kind(), WindowKind::SolutionReport);
+  EXPECT_TRUE(top()->text().contains("2100.000")) << top()->text().toStdString();
+
+  main().activate(model);
+  model->goToLine(2);
+  QTest::keyClick(&model->editor(), Qt::Key_End, Qt::ShiftModifier);
+  type("A <= 40;");
+  choose(CommandId::Solve);
+  waitForEngine();
+  EXPECT_TRUE(top()->text().contains("2000.000")) << top()->text().toStdString();
+  EXPECT_TRUE(main().canDo(CommandId::Previous));
+  choose(CommandId::Previous);
+  EXPECT_NE(top()->text().left(20), "");
+}
+
+TEST_F(MainWindowErrands, TypingGoesOnWhileALongSolveRunsAndIsStopped) {
+  top()->setText(
+      "SETS: JOB/1..60/: T; MACHINE/1..12/: LOAD; LINK( JOB, MACHINE): Z; ENDSETS\n"
+      "MIN = SPAN; @FOR( JOB( J): @SUM( MACHINE( M): Z( J, M)) = 1);\n"
+      "@FOR( MACHINE( M): @SUM( JOB( J): T( J) * Z( J, M)) <= SPAN); @FOR( LINK: @BIN( Z));\n"
+      "CALC: @FOR( JOB( J): T( J) = 100 + @MOD( J * J * 37, 101) + J / 7); ENDCALC\n");
+  choose(CommandId::Solve);
+  ASSERT_TRUE(QTest::qWaitFor([&] { return program.engine().isSolving(); }, 20000));
+  QTest::qWait(1000);
+  choose(CommandId::New);
+  QElapsedTimer time;
+  qint64 slowest = 0;
+  for (const char letter : std::string("Writing while the solver works")) {
+    time.start();
+    QTest::keyClick(&top()->editor(), letter);
+    QCoreApplication::processEvents();
+    slowest = std::max(slowest, time.elapsed());
+  }
+  EXPECT_LT(slowest, 100) << "milliseconds for one letter";
+  EXPECT_EQ(top()->text(), "Writing while the solver works");
+  ASSERT_TRUE(program.engine().isSolving());
+  EXPECT_TRUE(shows("SOLVE"));
+
+  // The program doesn't end under a solver's feet.
+  QString told;
+  atNextDialog([&](QDialog& dialog) {
+    told = dialog.findChild<QPlainTextEdit*>()->toPlainText();
+    dialog.reject();
+  });
+  EXPECT_FALSE(main().close());
+  EXPECT_TRUE(told.contains("busy")) << told.toStdString();
+
+  time.start();
+  QStringList messages;
+  QTimer reader;
+  QObject::connect(&reader, &QTimer::timeout, [&] {
+    auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+    if (dialog == nullptr) return;
+    messages += dialog->findChild<QPlainTextEdit*>()->toPlainText();
+    dialog->reject();
+  });
+  reader.start(10);
+  program.engine().interrupt(1);
+  ASSERT_TRUE(QTest::qWaitFor([&] { return !program.engine().isBusy(); }, 20000));
+  EXPECT_LT(time.elapsed(), 1000);
+  EXPECT_TRUE(messages.value(0).contains("A user interrupt occurred.")) << messages.join('|').toStdString();
+  EXPECT_EQ(top()->kind(), WindowKind::SolutionReport);
+  EXPECT_TRUE(top()->text().contains("SPAN")) << top()->text().toStdString();
+}
+
+TEST_F(MainWindowErrands, CommandsAndFilesAtTheStartAreCarriedOut) {
+  std::ofstream(ownFolder() + "AUTOKR.DAT") << "SET LINLEN 70\n";
+  std::ofstream(ownFolder() + "later.ktf") << "SET LINLEN 72\n";
+  std::ofstream(ownFolder() + "mix.kst") << "MAX = X;\r\nX <= 3;\r\n";
+  std::destroy_at(&program);
+  std::construct_at(&program);
+  ASSERT_TRUE(program.start({"-Tlater.ktf", "mix.kst", "-Lsession.log"}));
+  waitForEngine();
+  std::remove((ownFolder() + "AUTOKR.DAT").c_str());
+  constexpr int lineLength = 16;
+  int length = 0;
+  ASSERT_TRUE(program.engine().ask([&](EngineCalls& engine) { length = engine.integerItem(lineLength); }));
+  EXPECT_EQ(length, 72) << "the file of every start comes first";
+  ASSERT_EQ(main().windows().size(), 1);
+  EXPECT_EQ(top()->text(), "MAX = X;\nX <= 3;\n");
+  EXPECT_TRUE(QFile::exists("session.log"));
+}
+
+TEST_F(MainWindowErrands, WindowsAreTiledClosedAndListed) {
+  choose(CommandId::New);
+  choose(CommandId::New);
+  ASSERT_EQ(main().windows().size(), 3);
+  main().tile(Qt::Vertical);
+  const QRect first = main().windows()[0]->parentWidget()->geometry();
+  for (const DocumentWindow* window : main().windows())
+    EXPECT_EQ(window->parentWidget()->height(), first.height()) << "side by side";
+  DocumentWindow* const kept = main().topWindow();
+  choose(CommandId::CloseAllExceptThis);
+  EXPECT_EQ(main().windows(), QList{kept});
+  choose(CommandId::CloseAll);
+  EXPECT_TRUE(main().windows().isEmpty());
+  QCoreApplication::processEvents();
+  EXPECT_FALSE(main().action(CommandId::Save)->isEnabled());
+}
+
+TEST_F(MainWindowErrands, QuitTypedAsACommandEndsTheProgram) {
+  choose(CommandId::CommandWindow);
+  QSignalSpy closing(&main(), &MainWindow::closing);
+  type("QUIT");
+  QTest::keyClick(&top()->editor(), Qt::Key_Return);
+  EXPECT_TRUE(closing.wait(5000));
+}
+
+TEST(StatusBar, ClockHasTwelveHoursAndEightCharacters) {
+  EXPECT_EQ(clockText(QTime(13, 5)), " 1:05 pm");
+  EXPECT_EQ(clockText(QTime(0, 7)), " 0:07 am");
+  EXPECT_EQ(clockText(QTime(12, 30)), "12:30 pm");
+}
+
+TEST(StatusBar, ProgressMovesInSteps) {
+  ProgressScale scale(100000);
+  EXPECT_EQ(scale.range(), 50000);
+  EXPECT_FALSE(scale.moves(2499));
+  EXPECT_TRUE(scale.moves(2500));
+  EXPECT_EQ(scale.valueOf(2500), 1250);
+  EXPECT_FALSE(scale.moves(4999));
+  EXPECT_TRUE(scale.moves(99000));
+  EXPECT_FALSE(scale.moves(99999));
+  EXPECT_TRUE(scale.moves(100000));
+  EXPECT_FALSE(ProgressScale(0).moves(0));
+}
+
+TEST(StatusBar, LockedMessagesStay) {
+  StatusBar bar(nullptr);
+  const auto* const message = bar.findChild<QLabel*>();
+  bar.showHint("Open a file");
+  EXPECT_EQ(message->text(), "Open a file");
+  EXPECT_TRUE(bar.startProgress(10, " Solving ..."));
+  EXPECT_FALSE(bar.startProgress(20, " Another ..."));
+  bar.showHint("Open a file");
+  EXPECT_EQ(message->text(), "Solving ...");
+  bar.endProgress();
+  EXPECT_EQ(message->text(), "For Help, press F1");
+}
+
+}  // namespace
+}  // namespace karst
