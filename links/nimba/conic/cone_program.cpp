@@ -128,7 +128,7 @@ class InteriorMethod {
     }
     prepareFactors();
     state_ = {Vector(program_.columns), Vector(program_.rows), Vector(program_.rows)};
-    for (const auto& [first, cone] : cones_) cone->setUnit(&state_.slacks[first]);
+    for (const auto& [first, cone, entries] : cones_) cone->setUnit(&state_.slacks[first]);
     state_.prices = state_.slacks;
   }
 
@@ -146,6 +146,7 @@ class InteriorMethod {
   struct PlacedCone {
     int first;
     std::unique_ptr<ScaledCone> cone;
+    size_t entries = 0;  // of the cone's square
   };
 
   // The matrix of all steps: the objective's P, the program's matrix, and what the cones make of prices.
@@ -166,12 +167,18 @@ class InteriorMethod {
         columns.push_back(j);
       }
     firstSquare_ = rows.size();
-    for (const auto& [first, cone] : cones_)
-      for (const auto& [i, j] : cone->squarePlaces()) {
-        rows.push_back(n + first + i);
-        columns.push_back(n + first + j);
+    size_ = n + program_.rows;
+    for (PlacedCone& placed : cones_) {
+      const auto placeOf = [&](int i) { return i < placed.cone->size() ? n + placed.first + i : size_; };
+      const std::vector<std::pair<int, int>> places = placed.cone->squarePlaces();
+      placed.entries = places.size();
+      for (const auto& [i, j] : places) {
+        rows.push_back(placeOf(i));
+        columns.push_back(placeOf(j));
       }
-    factors_ = std::make_unique<SymmetricFactors>(n + program_.rows, rows, columns);
+      size_ += placed.cone->hasHelper();
+    }
+    factors_ = std::make_unique<SymmetricFactors>(size_, rows, columns);
     double* next = factors_->values.data();
     next = std::fill_n(next, n, kRegularization);
     next = std::fill_n(next, program_.rows, -kRegularization);
@@ -181,11 +188,10 @@ class InteriorMethod {
 
   bool factorize() {
     size_t next = firstSquare_;
-    for (const auto& [first, cone] : cones_) {
+    for (const auto& [first, cone, entries] : cones_) {
       if (!cone->scale(&state_.slacks[first], &state_.prices[first])) return false;
-      const size_t count = cone->squarePlaces().size();
       cone->getSquare(&factors_->values[next]);
-      for (const size_t end = next + count; next < end; ++next) factors_->values[next] *= -1;
+      for (const size_t end = next + entries; next < end; ++next) factors_->values[next] *= -1;
     }
     return factors_->factorize();
   }
@@ -199,6 +205,7 @@ class InteriorMethod {
     double lastError = std::numeric_limits<double>::infinity();
     Vector error(top);
     error.insert(error.end(), bottom.begin(), bottom.end());
+    error.resize(size_);
     for (int round = 0; round < kMostRefinements; ++round) {
       if (!factors_->solve(error)) return false;
       Vector newValues = values, newPrices = prices;
@@ -209,7 +216,7 @@ class InteriorMethod {
       addProduct(program_.quadratic, newValues, -1, above);
       addTransposed(program_.matrix, newPrices, -1, above);
       addProduct(program_.matrix, newValues, -1, below);
-      for (const auto& [first, cone] : cones_) {
+      for (const auto& [first, cone, entries] : cones_) {
         cone->scalePrice(&moved[first]);
         cone->unscaleSlack(&moved[first]);
       }
@@ -221,7 +228,7 @@ class InteriorMethod {
       if (newError < 1e-13 * size || newError > 0.5 * lastError) break;
       lastError = newError;
       std::copy(above.begin(), above.end(), error.begin());
-      std::copy(below.begin(), below.end(), error.begin() + n);
+      std::fill(std::copy(below.begin(), below.end(), error.begin() + n), error.end(), 0.0);
     }
     return true;
   }
@@ -317,7 +324,7 @@ class InteriorMethod {
     const State& s = state_;
     const double share = 1 - centring;
     Vector turned = products;
-    for (const auto& [first, cone] : cones_) {
+    for (const auto& [first, cone, entries] : cones_) {
       cone->divideByPoint(&turned[first]);
       cone->unscaleSlack(&turned[first]);
     }
@@ -341,7 +348,7 @@ class InteriorMethod {
     addProduct(program_.matrix, direction.values, -1, direction.slacks);
     direction.scaledPrices = direction.prices;
     direction.scaledSlacks = direction.slacks;
-    for (const auto& [first, cone] : cones_) {
+    for (const auto& [first, cone, entries] : cones_) {
       if (cone->degree() == 0) std::fill_n(&direction.slacks[first], cone->size(), 0.0);
       cone->scalePrice(&direction.scaledPrices[first]);
       cone->scaleSlack(&direction.scaledSlacks[first]);
@@ -372,7 +379,7 @@ class InteriorMethod {
 
   double longestStep(const Direction& direction) const {
     double most = 1 / kShareOfStep;
-    for (const auto& [first, cone] : cones_)
+    for (const auto& [first, cone, entries] : cones_)
       for (const Vector* step : {&direction.scaledSlacks, &direction.scaledPrices})
         most = std::min(most, cone->longestStep(&(*step)[first]));
     if (direction.scale < 0) most = std::min(most, -state_.scale / direction.scale);
@@ -385,7 +392,7 @@ class InteriorMethod {
     if (!factorize() || !prepareScaleStep()) return false;
     const double mean = (product(s.slacks, s.prices) + s.scale * s.partner) / (degree_ + 1);
     Vector point(program_.rows), products(program_.rows), unit(program_.rows), correction(program_.rows);
-    for (const auto& [first, cone] : cones_) {
+    for (const auto& [first, cone, entries] : cones_) {
       cone->getScaledPoint(&point[first]);
       cone->setUnit(&unit[first]);
       cone->multiply(&point[first], &point[first], &products[first]);
@@ -394,7 +401,7 @@ class InteriorMethod {
     if (!findDirection(0, products, s.scale * s.partner, direction)) return false;
     const double centring = std::pow(1 - std::min(1.0, longestStep(direction)), 3);
 
-    for (const auto& [first, cone] : cones_)
+    for (const auto& [first, cone, entries] : cones_)
       cone->multiply(&direction.scaledSlacks[first], &direction.scaledPrices[first], &correction[first]);
     addTo(products, 1, correction);
     addTo(products, -centring * mean, unit);
@@ -416,6 +423,7 @@ class InteriorMethod {
   std::vector<PlacedCone> cones_;
   int degree_ = 0;
   std::unique_ptr<SymmetricFactors> factors_;
+  int size_ = 0;            // of the factors: columns, rows and the cones' helpers
   size_t firstSquare_ = 0;  // of the factors' values: those that the cones change
 
   State state_;

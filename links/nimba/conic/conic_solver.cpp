@@ -14,8 +14,11 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kAtBound = 1e-8;       // a value this close to a bound, relative to it, stands there
-constexpr double kBetter = 1e-7;        // a solution counts when it is better by this share
+constexpr double kAtBound = 1e-8;      // a value this close to a bound, relative to it, stands there
+constexpr double kAllowedMiss = 1e-6;  // of a point that counts as feasible
+constexpr double kBetter = 1e-7;       // a solution counts when it is better by this share
+// Rows and columns. One step on a larger problem may take longer than a user wants to wait.
+constexpr int kLargestCalmProblem = 1000;
 constexpr int kNodesBetweenTries = 20;  // at rounding
 
 // Solves the continuous problem of `data`.
@@ -50,7 +53,8 @@ int solveRelaxed(NBmodel& model, const ModelData& data, RunWatch& watch, Solutio
                                                                : NB_STATUS_UNBOUNDED;
     if (solution.status != NB_STATUS_UNBOUNDED) return watch.reason();
   }
-  if (point.outcome == ConeOutcome::Failed)
+  // A method that was stopped on its way may have a feasible point all the same.
+  if (point.outcome == ConeOutcome::Failed && (point.values.empty() || form->missingBy(point) > kAllowedMiss))
     return watch.reason() != NB_OK ? watch.reason() : int{NB_ERR_SOLVER};
 
   for (int j = 0; j < data.columns; ++j)
@@ -64,7 +68,7 @@ int solveRelaxed(NBmodel& model, const ModelData& data, RunWatch& watch, Solutio
   solution.bound = data.sense * point.bound + data.constant;
   if (solution.status != NB_STATUS_UNBOUNDED)
     solution.status = point.outcome == ConeOutcome::Optimal ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
-  return NB_OK;
+  return watch.reason();
 }
 
 // Branch and bound on the continuous problems. It goes down at once where the relaxed values point, and comes
@@ -210,6 +214,7 @@ class ConicSearch {
     solution.dual.resize(model_.data.rows);
     best_ = std::move(solution);
     model_.progress.best = best_.objective;
+    keepSolution(best_);
     if (!model_.mipCallback) return;
     std::vector<double> shown = best_.primal;
     if (model_.mipCallback(&model_, model_.mipCallbackData, best_.objective, shown.data()) < 0)
@@ -262,7 +267,12 @@ class ConicSearch {
 }  // namespace
 
 int solveConic(NBmodel& model, RunWatch& watch, Solution& solution) {
-  return solveRelaxed(model, model.data, watch, solution);
+  const auto solve = [&] { return solveRelaxed(model, model.data, watch, solution); };
+  if (model.data.rows + model.data.columns <= kLargestCalmProblem) return solve();
+  solution = {};
+  solution.solved = true;
+  solution.status = NB_STATUS_UNKNOWN;
+  return runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution, solve);
 }
 
 int searchConic(NBmodel& model, RunWatch& watch, Solution& solution) {
@@ -272,7 +282,11 @@ int searchConic(NBmodel& model, RunWatch& watch, Solution& solution) {
   ModelData data;
   if (!writeOutDiscrete(model, data)) return NB_ERR_MEMORY;
   if (!writeOutSets(data)) return NB_ERR_SET_BOUND;
-  return ConicSearch(model, std::move(data), watch, solution).run();
+  const int code = runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution, [&] {
+    return ConicSearch(model, std::move(data), watch, solution).run();
+  });
+  // A search that died has left the best that it found.
+  return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;
 }
 
 }  // namespace karst::nimba

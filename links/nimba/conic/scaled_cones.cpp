@@ -10,6 +10,7 @@
 namespace karst::nimba {
 namespace {
 
+constexpr int kLongCone = 16;  // from here on a helper costs less than the whole matrix
 constexpr double kEndless = std::numeric_limits<double>::infinity();
 
 class ZeroCone : public ScaledCone {
@@ -110,17 +111,27 @@ class SecondOrderCone : public ScaledCone {
   void scalePrice(double* step) const override { turn(step, 1, factor_); }
   void unscaleSlack(double* step) const override { scalePrice(step); }
 
+  // 2 ww' - J, times the factor's square: short as it is, long as -J and a helper for ww'.
+  bool hasHelper() const override { return size() >= kLongCone; }
   std::vector<std::pair<int, int>> squarePlaces() const override {
     std::vector<std::pair<int, int>> places;
     for (int i = 0; i < size(); ++i)
-      for (int j = 0; j <= i; ++j) places.emplace_back(i, j);
+      for (int j = hasHelper() ? i : 0; j <= i; ++j) places.emplace_back(i, j);
+    for (int i = 0; hasHelper() && i <= size(); ++i) places.emplace_back(size(), i);
     return places;
   }
   void getSquare(double* entries) const override {
     const double square = factor_ * factor_;
+    const auto reflection = [](int i) { return i == 0 ? -1 : 1; };
+    if (hasHelper()) {
+      for (int i = 0; i < size(); ++i) *entries++ = square * reflection(i);
+      for (int i = 0; i < size(); ++i) *entries++ = std::sqrt(2.0) * factor_ * direction_[i];
+      *entries = -1;
+      return;
+    }
     for (int i = 0; i < size(); ++i)
       for (int j = 0; j <= i; ++j)
-        *entries++ = square * (2 * direction_[i] * direction_[j] + (i != j ? 0 : i == 0 ? -1 : 1));
+        *entries++ = square * (2 * direction_[i] * direction_[j] + (i == j ? reflection(i) : 0));
   }
 
   void multiply(const double* a, const double* b, double* product) const override {

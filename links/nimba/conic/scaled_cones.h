@@ -33,7 +33,9 @@ class ScaledCone {
   virtual void unscaleSlack(double* step) const = 0;
 
   // The matrix that turns steps of prices into steps of slacks: where its lower triangle has entries, and
-  // what they are.
+  // what they are. A cone with a helper writes one more row behind its own, which stands for a sum of many
+  // others: the matrix is what is left when that row is eliminated.
+  virtual bool hasHelper() const { return false; }
   virtual std::vector<std::pair<int, int>> squarePlaces() const = 0;
   virtual void getSquare(double* entries) const = 0;
 
