@@ -50,6 +50,16 @@ void paintSymbol(QPainter& painter, QPointF centre, double diameter, const QColo
   painter.drawEllipse(centre, radius, radius);
 }
 
+QRectF boxOf(const QString& text, Font font, Qt::Alignment alignment) {
+  QRectF box(QPointF(), sizeOf(text, font));
+  box.moveCenter({0, 0});
+  if (alignment & Qt::AlignLeft) box.moveLeft(0);
+  if (alignment & Qt::AlignRight) box.moveRight(0);
+  if (alignment & Qt::AlignTop) box.moveTop(0);
+  if (alignment & Qt::AlignBottom) box.moveBottom(0);
+  return box;
+}
+
 }  // namespace
 
 QSizeF sizeOf(const QString& text, Font font) {
@@ -67,20 +77,6 @@ double widestOf(const QStringList& texts, Font font) {
 QString fitted(const QString& text, Font font, double width) {
   return metricsOf(font).elidedText(text, Qt::ElideRight, width);
 }
-
-namespace {
-
-QRectF boxOf(const QString& text, Font font, Qt::Alignment alignment) {
-  QRectF box(QPointF(), sizeOf(text, font));
-  box.moveCenter({0, 0});
-  if (alignment & Qt::AlignLeft) box.moveLeft(0);
-  if (alignment & Qt::AlignRight) box.moveRight(0);
-  if (alignment & Qt::AlignTop) box.moveTop(0);
-  if (alignment & Qt::AlignBottom) box.moveBottom(0);
-  return box;
-}
-
-}  // namespace
 
 void Canvas::text(QPointF anchor, Qt::Alignment alignment, const QString& text, Font font, double angle) {
   if (text.isEmpty()) return;

@@ -7,6 +7,7 @@ namespace karst::charts {
 namespace {
 
 constexpr double tickLength = 5, gap = 4;
+constexpr double keySquare = 10, keyRow = 18;
 
 QLinearGradient downwards(double top, double bottom, const Look& look) {
   QLinearGradient gradient(0, top, 0, bottom);
@@ -120,12 +121,6 @@ void drawBackground(Canvas& canvas, const Chart& chart) {
   }
   canvas.text(box.center(), Qt::AlignCenter, title, Font::Title);
 }
-
-namespace {
-
-constexpr double keySquare = 10, keyRow = 18;
-
-}  // namespace
 
 Legend::Legend(std::vector<LegendKey> given, const QRectF& area, Font font)
     : keys(std::move(given)), font(font), box(area.topLeft(), QSizeF()) {

@@ -18,8 +18,6 @@ struct LegendKey {
 };
 std::vector<LegendKey> seriesKeys(const Chart& chart);  ///< of the series that have names
 
-void drawBackground(Canvas& canvas, const Chart& chart);  ///< with the title
-
 /// Keys in rows within an area; those for which it has no room are left out.
 struct Legend {
   Legend(std::vector<LegendKey> keys, const QRectF& area, Font font);
@@ -30,7 +28,9 @@ struct Legend {
   Font font;
   QRectF box;  ///< around them
 };
-/// All of it; returns where the plot may begin.
+
+void drawBackground(Canvas& canvas, const Chart& chart);  ///< with the title
+/// The same with the legend; returns where the plot may begin.
 double drawHeader(Canvas& canvas, const Chart& chart, std::vector<LegendKey> keys);
 void drawCaption(Canvas& canvas, const QString& caption, QPointF top);
 

@@ -28,7 +28,9 @@ void drawGantt(Canvas& canvas, const Chart& chart) {
   tasks.angle = 0;
   tasks.title = chart.yTitle;
   const double row = plot.height() / chart.tasks;
-  canvas.picture = {plot, time.scale, tasks.scale, {}, std::move(canvas.picture.texts)};
+  canvas.picture.plot = plot;
+  canvas.picture.x = time.scale;
+  canvas.picture.y = tasks.scale;
 
   canvas.painter.fillRect(plot, Qt::white);
   for (int task = 1; task < chart.tasks && row >= 4; task += 2)
@@ -40,10 +42,8 @@ void drawGantt(Canvas& canvas, const Chart& chart) {
   }
 
   const double thickness = std::max(std::floor(row * 0.6), 1.0);
-  std::vector<LegendKey> keys;
   for (std::size_t s = 0; s < chart.series.size(); ++s) {
     const QColor colour = seriesColour(static_cast<int>(s));
-    if (!chart.series[s].name.isEmpty()) keys.push_back({chart.series[s].name, colour});
     for (std::size_t i = 0; i < chart.series[s].tasks.size(); ++i) {
       const TaskBar& task = chart.series[s].tasks[i];
       const double from = time.scale.at(task.start), to = time.scale.at(task.end);
@@ -56,7 +56,7 @@ void drawGantt(Canvas& canvas, const Chart& chart) {
   const Axis axes[] = {time, tasks};
   drawAxes(canvas, plot, axes);
 
-  const Legend legend(std::move(keys),
+  const Legend legend(seriesKeys(chart),
                       QRectF(plot.left() + 6, plot.bottom() + legendGap, plot.width() - 12,
                              canvas.size.height() - plot.bottom() - legendGap),
                       Font::BoldLabel);

@@ -28,8 +28,11 @@ QString hoverText(const Chart& chart, const Mark& mark) {
     case ChartType::Histogram:
     case ChartType::StackedBar:
       return category + " = " + number(series.y[i]);
-    case ChartType::Tornado:
-      return category + " = " + number(series.x[i]) + ", " + number(series.y[i]);
+    case ChartType::Tornado: {
+      const bool first = mark.series == 0;
+      return category + " = " + number(first ? series.x[i] : series.y[i]) + ", " +
+             number(first ? series.y[i] : series.x[i]);
+    }
     case ChartType::Gantt: {
       const TaskBar& task = series.tasks[i];
       return chart.categories.value(task.task) + ": " + timeText(chart.baseYear, task.start) + " to " +

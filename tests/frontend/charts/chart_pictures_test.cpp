@@ -109,6 +109,8 @@ TEST(ChartPicture, TornadosPartAtTheBaseWithTheWidestBarOnTop) {
   expectBar(1, 1, 6, 10);
   expectBar(0, 2, 6, 10);
   EXPECT_LT(drawn.mark(0, 2).box.bottom(), drawn.mark(1, 0).box.top());
+  EXPECT_EQ(hoverText(drawn.chart, drawn.mark(0, 1)), "up = 4, 6");
+  EXPECT_EQ(hoverText(drawn.chart, drawn.mark(1, 1)), "up = 10, 6");
 }
 
 TEST(ChartPicture, ScatterAndCurvePointsLieAtTheirNumbers) {
