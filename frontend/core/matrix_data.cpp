@@ -33,7 +33,7 @@ const Element* elements(EngineCalls& engine, int handle) {
 }
 
 /// The number of a message, 0 = done.
-enum Message { Done = 0, NoMemory = 175, NoNames = 191, NoPicture = 333 };
+enum Message { Done = 0, NoMemory = 175, NoNames = 191, NoPicture = 333, NoBlocks = 359 };
 
 Message messageOf(int status) {
   return status == 0 ? Done : status == 2 ? NoMemory : NoPicture;
@@ -90,6 +90,30 @@ std::optional<MatrixData> readMatrix(EngineCalls& engine) {
     return {};
   }
   return matrix;
+}
+
+std::optional<MatrixArrangement> arrangeMatrix(EngineCalls& engine, MatrixOrder order, int blocks) {
+  const int mode = int(order);
+  PoolBlock columns(engine), rows(engine), columnPlaces(engine), rowPlaces(engine);
+  MatrixArrangement arrangement;
+  int status = 0;
+  GETPERM(engine.pool, engine.state, &mode, &blocks, &arrangement.blocks, columns.handle(), rows.handle(),
+          columnPlaces.handle(), rowPlaces.handle(), &status);
+  if (status == 0 && order >= MatrixOrder::Blocks1 && arrangement.blocks == 0) status = 3;
+  if (status != 0) {
+    const int message = status == 1 ? NoMemory : status == 2 ? NoNames : NoBlocks;
+    ERRMSH(engine.pool, engine.state, &message);
+    return {};
+  }
+  const auto copy = [&](PoolBlock& block, int size, std::vector<int>& list) {
+    const int* first = elements<int>(engine, *block.handle());
+    if (first) list.assign(first, first + size);
+  };
+  const int constraints = engine.integerItem(ROWS) - 1;  // the objective is a row as well
+  copy(columns, engine.integerItem(COLUMNS), arrangement.columns);
+  copy(rows, constraints, arrangement.rows);
+  copy(rowPlaces, constraints, arrangement.rowPlace);
+  return arrangement;
 }
 
 }  // namespace karst

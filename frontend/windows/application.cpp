@@ -16,6 +16,7 @@
 #include "frontend/windows/function_menu.h"
 #include "frontend/windows/main_window.h"
 #include "frontend/windows/manual_window.h"
+#include "frontend/windows/matrix_window.h"
 #include "frontend/windows/model_runs.h"
 #include "frontend/windows/splash_screen.h"
 #include "frontend/windows/tab_style.h"
@@ -108,6 +109,7 @@ void Application::makeWindows() {
   connectTextWindows(*main_);
   connectWindowCommands(*main_, windows_);
   connectDialogs(*main_, *runs, windows_, status_);
+  connectMatrixPictures(*main_, *runs);
   connectManual(*main_);
   addFunctionMenu(*main_);
   QObject::connect(&windows_, &EngineWindows::quitWanted, main_.get(), &QWidget::close);

@@ -1,0 +1,162 @@
+#include "frontend/windows/matrix_window.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QContextMenuEvent>
+#include <QMenu>
+#include <QMessageBox>
+#include <QPrintDialog>
+#include <QPrinter>
+#include <QVBoxLayout>
+
+#include "frontend/views/matrix_view.h"
+#include "frontend/windows/command_dialogs.h"
+#include "frontend/windows/main_window.h"
+#include "frontend/windows/model_runs.h"
+#include "frontend/windows/text_window.h"
+
+namespace karst {
+
+namespace {
+
+constexpr struct {
+  MatrixOrder order;
+  CommandId command;
+  const char* name;
+} ORDERS[] = {
+    {MatrixOrder::Own, CommandId::PictureUnpermuted, "Unpermuted"},
+    {MatrixOrder::LowerTriangular, CommandId::PictureTriangular, "Lower Triangular"},
+    {MatrixOrder::Blocks1, CommandId::PictureBlocks1, "Block Triangular - GP1"},
+    {MatrixOrder::Blocks2, CommandId::PictureBlocks2, "Block Triangular - GP2"},
+    {MatrixOrder::RowNames, CommandId::PictureRowNames, "Block Triangular - Row Names"},
+    {MatrixOrder::UserBlocks, CommandId::PictureUserBlocks, "Block Triangular - User Specified"},
+};
+
+bool asksForBlocks(MatrixOrder order) {
+  return order == MatrixOrder::Blocks1 || order == MatrixOrder::Blocks2;
+}
+
+}  // namespace
+
+MatrixWindow::MatrixWindow(MainWindow& main, const QString& modelName, MatrixData matrix)
+    : DocumentWindow(WindowKind::MatrixPicture),
+      main_(main),
+      modelName_(modelName),
+      view_(new MatrixView(this)) {
+  auto* layout = new QVBoxLayout(this);
+  layout->setContentsMargins(0, 0, 0, 0);
+  layout->addWidget(view_);
+  view_->show(std::move(matrix));
+  arrange(MatrixOrder::Own, {});
+}
+
+void MatrixWindow::arrange(MatrixOrder order, std::optional<MatrixArrangement> arrangement) {
+  order_ = order;
+  QString title = captionOf(kind()) + " - " + modelName_ + " (" + ORDERS[int(order)].name;
+  if (order >= MatrixOrder::Blocks1)
+    title += QString(" - %1 Blocks").arg(arrangement ? arrangement->blocks : 0);
+  setWindowTitle(title + ')');
+  view_->arrange(std::move(arrangement));
+}
+
+void MatrixWindow::choose(MatrixOrder order) {
+  if (order == MatrixOrder::Own) return arrange(order, {});
+  if (!main_.isEngineFree()) return;
+  if (asksForBlocks(order)) {
+    const std::optional<int> blocks = askBlockCount(main_, wantedBlocks_);
+    if (!blocks) return;
+    wantedBlocks_ = *blocks;
+  }
+  std::optional<MatrixArrangement> arrangement;
+  bool isSameModel = false;
+  main_.engine().ask([&](EngineCalls& engine) {
+    const std::optional<MatrixData> generated = readMatrix(engine);
+    const MatrixData& shown = view_->picture().matrix;
+    isSameModel = generated && generated->starts == shown.starts && generated->rows == shown.rows &&
+                  generated->rowNames == shown.rowNames;
+    if (isSameModel) arrangement = arrangeMatrix(engine, order, wantedBlocks_);
+  });
+  if (arrangement) return arrange(order, std::move(arrangement));
+  if (!isSameModel)
+    QMessageBox::information(this, "Karst", "Another model has been generated since. Draw this one again.");
+}
+
+std::optional<bool> MatrixWindow::canDo(CommandId id) const {
+  using enum CommandId;
+  if (id == Copy || id == Print) return true;
+  if (id == PrintPreview) return false;
+  return {};
+}
+
+void MatrixWindow::carryOut(CommandId id) {
+  if (id == CommandId::Copy) QApplication::clipboard()->setPixmap(view_->grab());
+  if (id == CommandId::Print) print();
+}
+
+void MatrixWindow::print() {
+  QPrinter printer(QPrinter::HighResolution);
+  printer.setDocName(windowTitle());
+  if (QPrintDialog dialog(&printer, this); dialog.exec() != QDialog::Accepted) return;
+  QPainter painter(&printer);
+  view_->print(painter, {{}, printer.pageRect(QPrinter::DevicePixel).size().toSize()});
+}
+
+void MatrixWindow::contextMenuEvent(QContextMenuEvent* event) {
+  const QPoint place = view_->mapFrom(this, event->pos());
+  QMenu menu;
+  const auto add = [&](const QString& text, bool isEnabled, std::function<void()> action) {
+    QAction* item = menu.addAction(text, this, std::move(action));
+    item->setEnabled(isEnabled);
+    return item;
+  };
+  const auto mark = [](QAction* item, bool isOn) {
+    item->setCheckable(true);
+    item->setChecked(isOn);
+  };
+  for (const auto& each : ORDERS)
+    mark(add(each.name, true, [&] { choose(each.order); }), each.order == order_);
+  menu.addSeparator();
+  for (const bool in : {true, false})
+    add(in ? "Zoom In" : "Zoom Out", view_->canZoom(in, place), [=, this] { view_->zoom(in, place); });
+  add("View All", !view_->isWhole(), [this] { view_->showAll(); });
+  menu.addSeparator();
+  const MatrixPicture& shown = view_->picture();
+  mark(add("Row Names", true, [this] { view_->toggleRowNames(); }), shown.showsRowNames);
+  mark(add("Var Names", true, [this] { view_->toggleColumnNames(); }), shown.showsColumnNames);
+  mark(add("Scroll Bars", true, [this] { view_->toggleScrollBars(); }), view_->showsScrollBars());
+  menu.addSeparator();
+  add("Print", true, [this] { print(); });
+  for (const CommandId command : {CommandId::Close, CommandId::CloseAllExceptThis})
+    menu.addAction(main_.action(command));
+  menu.exec(event->globalPos());
+}
+
+void connectMatrixPictures(MainWindow& main, ModelRuns& runs) {
+  for (const auto& each : ORDERS) {
+    main.handle(each.command, [&main, &runs, order = each.order] {
+      TextWindow* model = runs.modelOnTop();
+      if (!model) return;
+      constexpr int usualBlocks = 4;
+      const std::optional<int> blocks = asksForBlocks(order) ? askBlockCount(main, usualBlocks) : usualBlocks;
+      if (!blocks) return;
+      struct Result {
+        std::optional<MatrixData> matrix;
+        std::optional<MatrixArrangement> arrangement;
+      };
+      const auto result = std::make_shared<Result>();
+      const auto read = [=](EngineCalls& engine) {
+        result->matrix = readMatrix(engine);
+        if (result->matrix && order != MatrixOrder::Own)
+          result->arrangement = arrangeMatrix(engine, order, *blocks);
+      };
+      runs.generate(*model, read, [=, &main, name = model->baseName()] {
+        if (!result->matrix) return;
+        auto* window = new MatrixWindow(main, name, std::move(*result->matrix));
+        if (result->arrangement) window->arrange(order, std::move(result->arrangement));
+        main.addWindow(window);
+      });
+    });
+  }
+}
+
+}  // namespace karst

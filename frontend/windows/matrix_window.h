@@ -1,0 +1,43 @@
+#pragma once
+
+#include "frontend/core/matrix_data.h"
+#include "frontend/windows/document_window.h"
+
+namespace karst {
+
+class MainWindow;
+class MatrixView;
+class ModelRuns;
+
+/// A picture of a model's matrix: a mark for each coefficient.
+class MatrixWindow : public DocumentWindow {
+  Q_OBJECT
+
+ public:
+  MatrixWindow(MainWindow& main, const QString& modelName, MatrixData matrix);
+
+  MatrixView& view() { return *view_; }
+  void arrange(MatrixOrder order, std::optional<MatrixArrangement> arrangement);
+
+  bool isEmpty() const override { return false; }
+  std::optional<bool> canDo(CommandId id) const override;
+  void carryOut(CommandId id) override;
+
+ protected:
+  void contextMenuEvent(QContextMenuEvent* event) override;
+
+ private:
+  void choose(MatrixOrder order);
+  void print();
+
+  MainWindow& main_;
+  QString modelName_;
+  MatrixView* view_;
+  MatrixOrder order_ = MatrixOrder::Own;
+  int wantedBlocks_ = 4;
+};
+
+/// Answers the commands that draw the model on top.
+void connectMatrixPictures(MainWindow& main, ModelRuns& runs);
+
+}  // namespace karst
