@@ -278,6 +278,9 @@ class SearchProcess {
   bool hasEnded() const { return ended_ || lost_; }
   int code() const { return code_; }
 
+  enum class Place { Alone, First, Behind };
+  Place place = Place::Alone;  // among the searches that run
+
  private:
   using Clock = std::chrono::steady_clock;
 
@@ -291,23 +294,38 @@ class SearchProcess {
     // The search only hears that it shall stop.
     const int ownReason = watch_.reason();
     if (ownReason == NB_OK && reason != NB_OK) watch_.stop(reason);
-    parcel.take(model_.progress);
+    takeProgress(parcel);
     take(parcel, solution_);
     ended_ = true;
     code_ = ownReason != NB_OK && code == reason ? ownReason : code;
+  }
+
+  // Of several searches the host sees one, and the best solution of all.
+  void takeProgress(Parcel& from) {
+    Progress& shown = model_.progress;
+    const auto now = from.take<Progress>();
+    const Progress before = shown;
+    if (place != Place::Behind) shown = now;
+    if (place == Place::Alone) return;
+    if (before.status != NB_STATUS_FEASIBLE && now.status != NB_STATUS_FEASIBLE) return;
+    const bool isBetter = before.status != NB_STATUS_FEASIBLE ||
+                          (now.status == NB_STATUS_FEASIBLE &&
+                           model_.data.sense * (now.best - before.best) < 0);
+    shown.best = isBetter ? now.best : before.best;
+    shown.status = NB_STATUS_FEASIBLE;
   }
 
   void answer(Message message, Parcel& question) {
     switch (message) {
       case Message::Progress: {
         const int location = question.take<int>();
-        question.take(model_.progress);
+        takeProgress(question);
         if (location != NB_AT_SOLVE && callbackStops(model_, location)) watch_.stop(NB_ERR_INTERRUPTED);
         return reply(int{watch_.shallStop()});
       }
       case Message::Found: {
         const double objective = question.take<double>();
-        question.take(model_.progress);
+        takeProgress(question);
         std::vector<double> values;
         question.take(values);
         return reply(model_.mipCallback(&model_, model_.mipCallbackData, objective, values.data()));
@@ -439,6 +457,8 @@ void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count
     poll(sockets.data(), sockets.size(), kPollMilliseconds);
     auto socket = sockets.begin();
     for (auto one = running.begin(); one != running.end(); ++socket) {
+      using Place = SearchProcess::Place;
+      one->process.place = one == running.begin() ? Place::First : Place::Behind;
       if (socket->revents != 0)
         one->process.listen();
       else

@@ -85,6 +85,9 @@ std::vector<std::string> searchSettings(const NBmodel& model, SearchWay way, con
       if (!(cuts >> kind.bit & 1)) add(kind.option, "off");
   }
   if (way != SearchWay::Presolved) add("-preprocess", "off");
+  // Its preprocessing merges columns that look the same, and loses solutions in which they differ.
+  constexpr int kKeepAlikeColumns = 4096;
+  add("-tunePreProcess", std::to_string(kKeepAlikeColumns));
   settings.insert(settings.end(), {"-solve", "-quit"});
   return settings;
 }

@@ -172,7 +172,8 @@ void showSolution(NBmodel& model, RunWatch& watch, std::vector<double> values) {
     if (model.data.columnType[j] != 'C') solution.primal[j] = std::round(solution.primal[j]);
   completeLinearSolution(model.data, solution);
   solution.reducedCost.clear();
-  solution.bound = model.progress.bound;
+  const bool isBounded = model.progress.steps > 0;
+  solution.bound = isBounded ? model.progress.bound : -model.data.sense * NB_INFINITY;
   solution.nodes = model.progress.steps;
   solution.simplexIterations = model.progress.iterations;
   keepSolution(solution);

@@ -401,7 +401,7 @@ Problem linkedProblems(Dice& dice, std::vector<int>& blockOfRow) {
   return whole;
 }
 
-TEST(RandomModels, BlockByBlockAndInOnePieceAgree) {
+TEST(RandomBlocks, BlockByBlockAndInOnePieceAgree) {
   const Env env;
   std::vector<int> blockOfRow;
   forEachModel(

@@ -160,7 +160,8 @@ class PriceSearch {
       if (node.bound >= limit()) continue;
       current_ = node.bound;
       work(std::move(node));
-      reportProgress();
+      updateProgress();
+      if (watch_.shallStop()) stopped_ = true;
     }
     PriceSearchResult result;
     result.end = helpless_  ? PriceSearchResult::End::Helpless
@@ -217,13 +218,12 @@ class PriceSearch {
     return node;
   }
 
-  void reportProgress() {
+  void updateProgress() {
     Progress& now = model_.progress;
     now.steps = nodes_;
     now.active = static_cast<int>(open_.size());
     now.iterations = static_cast<int>(std::min<long>(master_.iterations(), INT_MAX));
     now.bound = asStated(std::min(current_, lowestOpen()));
-    if (watch_.shallStop()) stopped_ = true;
   }
 
   bool narrow(Node& node) {
@@ -239,8 +239,8 @@ class PriceSearch {
     ++nodes_;
     if (!narrow(node)) return;
     const Outcome outcome = price(node);
+    current_ = node.bound;
     if (outcome == Outcome::Stopped) {
-      current_ = node.bound;
       stopped_ = watch_.reason() != NB_OK;
       helpless_ = !stopped_;
       return;
@@ -333,6 +333,7 @@ class PriceSearch {
     if (value >= cutoff_) return;
     cutoff_ = value;
     best_ = found.primal;
+    updateProgress();
     model_.progress.best = found.objective;
     model_.progress.status = NB_STATUS_FEASIBLE;
     showSolution(model_, watch_, best_);
