@@ -17,7 +17,9 @@ namespace karst {
 class HostChart {
  public:
   HostChart() {
-    if (!host_.CHART2CREATE(handle_)) throw RunEnd{RunStatus::ChartFailed};
+    if (host_.CHART2CREATE(handle_)) return;
+    if (handle_ != 0) host_.CHART2DELETE(handle_);  // what the host had begun
+    throw RunEnd{RunStatus::ChartFailed};
   }
   ~HostChart() {
     if (handle_ != 0 && !shown_) host_.CHART2DELETE(handle_);

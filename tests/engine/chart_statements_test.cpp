@@ -184,12 +184,13 @@ constexpr Drawing requests[] = {
 INSTANTIATE_TEST_SUITE_P(OfNamedValues, ChartStatements, testing::ValuesIn(requests));
 
 TEST(ChartStatementsOf, AHostThatRefuses) {
+  EXPECT_EQ(chart("@CHARTLINE(A);", "CREATE"), "CREATE/DELETE 7/[329]");
   EXPECT_EQ(chart("@CHARTLINE(A);", "GROUPS"),
             "CREATE/X/Y/Z/TYPE LINE/DATA 1 2/OBJECTS 1: 1 1/GROUPS 0 1/DELETE 7/[329]");
   EXPECT_EQ(chart("@CHART(A);", "DISPLAY"), "CREATE/NAMES A/BINS 0/DISPLAY/DELETE 8/[329]");
 }
 
-TEST(ChartStatementsOf, AHostWithoutChartsAreRefusedByTheCompiler) {
+TEST(ChartStatementsAre, RefusedWhereTheHostHasNoCharts) {
   EXPECT_TRUE(test::calculate("", "@WRITE('drawn'); @CHART();").starts_with("[332]"));
 }
 
