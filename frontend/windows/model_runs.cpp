@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "frontend/core/engine_output.h"
+#include "frontend/core/options_record.h"
 #include "frontend/windows/interrupt_question.h"
 #include "frontend/windows/look_dialog.h"
 #include "frontend/windows/main_window.h"
@@ -31,7 +32,7 @@ enum Operation {
 };
 
 // Items of the engine's state.
-constexpr int SHOWS_STATUS = 35, ROW_SYNTAX = 72;
+constexpr int SHOWS_STATUS = 35, ROW_SYNTAX = 72, REGENERATES = 78;
 
 constexpr char GENERATOR_STARTS[] = "Initiating model generator...";
 
@@ -100,11 +101,11 @@ void ModelRuns::forgetModel() {
 
 void ModelRuns::followTopWindow() {
   auto* top = qobject_cast<TextWindow*>(main_.topWindow());
-  if (top == lastTop_) return;
+  if (top && top == lastTop_) return;
   // Commands typed in the command window work on the model that was on top before, and may load another one.
-  if (lastTop_ && lastTop_->kind() == WindowKind::CommandWindow) forgetModel();
-  const bool commandsFollow = top && top->kind() == WindowKind::CommandWindow;
-  if (commandsFollow && lastTop_ && isModel(lastTop_->kind()) && !main_.engine().isBusy())
+  if (takesCommands_) forgetModel();
+  takesCommands_ = top && top->kind() == WindowKind::CommandWindow;
+  if (takesCommands_ && lastTop_ && isModel(lastTop_->kind()) && !main_.engine().isBusy())
     main_.engine().run(readingModel(*lastTop_));
   lastTop_ = top;
 }
@@ -164,6 +165,22 @@ bool ModelRuns::generate(TextWindow& model, Work work, std::function<void()> don
         work(engine);
       },
       std::move(done));
+}
+
+void ModelRuns::generateQuietly(TextWindow& model) {
+  run(model, WindowKind::PlainText, [](EngineCalls& engine) {
+    const int showsStatus = engine.integerItem(SHOWS_STATUS), regenerates = engine.integerItem(REGENERATES);
+    const OptionsRecord options(engine);
+    OptionsRecord quiet = options;
+    quiet.set(opt::TERSEO, {3, 0});
+    quiet.sendTo(engine);
+    engine.setItem(SHOWS_STATUS, 0);
+    engine.setItem(REGENERATES, 0);
+    callSolver(engine, GenerateModel, true, 0);
+    options.sendTo(engine);
+    engine.setItem(SHOWS_STATUS, showsStatus);
+    engine.setItem(REGENERATES, regenerates);
+  });
 }
 
 void ModelRuns::showReport(WindowKind kind, const QString& modelName, const QString& text) {

@@ -32,6 +32,9 @@ class ModelRuns : public QObject {
   /// Generates the model, as the status window shows, before the same.
   bool generate(TextWindow& model, Work work, std::function<void()> done);
 
+  /// For the model's outline: nothing shows that it runs, and nothing is reported.
+  void generateQuietly(TextWindow& model);
+
   /// Opens a report, unless it is empty.
   void showReport(WindowKind kind, const QString& modelName, const QString& text);
 
@@ -57,6 +60,7 @@ class ModelRuns : public QObject {
   MainWindow& main_;
   QPointer<TextWindow> lastModel_;
   QPointer<TextWindow> lastTop_;
+  bool takesCommands_ = false;              ///< the command window is on top
   QPointer<const TextWindow> loadedModel_;  ///< whose text the engine has
   int loadedVersion_ = 0;                   ///< of that text
 };

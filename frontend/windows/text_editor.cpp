@@ -2,6 +2,7 @@
 
 #include <QKeyEvent>
 #include <QTextBlock>
+#include <QTextDocumentFragment>
 #include <algorithm>
 #include <utility>
 
@@ -47,6 +48,9 @@ TextEditor::TextEditor(QWidget* parent)
   setTabStopDistance(4 * fontMetrics().horizontalAdvance(' '));
   setFrameShape(NoFrame);
   document()->setDocumentMargin(6);
+  // The margin is no change of the text, nor one to take back.
+  document()->clearUndoRedoStacks();
+  document()->setModified(false);
 
   typingPause_.setSingleShot(true);
   connect(&typingPause_, &QTimer::timeout, viewport(), qOverload<>(&QWidget::update));
@@ -100,8 +104,25 @@ bool TextEditor::selectMatchingBracket() {
   return true;
 }
 
-void TextEditor::colourAllLines() {
-  for (QTextBlock line = document()->begin(); line.isValid(); line = line.next()) colourLine(line);
+std::unique_ptr<QTextDocument> TextEditor::printedText(bool selectionOnly) {
+  std::unique_ptr<QTextDocument> text(document()->clone());
+  QTextCursor piece(text.get());
+  piece.beginEditBlock();
+  for (QTextBlock line = document()->begin(); line.isValid(); line = line.next()) {
+    for (const QTextLayout::FormatRange& range : coloursOf(line, false)) {
+      piece.setPosition(line.position() + range.start);
+      piece.setPosition(line.position() + range.start + range.length, QTextCursor::KeepAnchor);
+      piece.mergeCharFormat(range.format);
+    }
+  }
+  piece.endEditBlock();
+  if (!selectionOnly) return text;
+  piece.setPosition(textCursor().selectionStart());
+  piece.setPosition(textCursor().selectionEnd(), QTextCursor::KeepAnchor);
+  auto selection = std::make_unique<QTextDocument>();
+  selection->setDefaultFont(text->defaultFont());
+  QTextCursor(selection.get()).insertFragment(piece.selection());
+  return selection;
 }
 
 void TextEditor::keyPressEvent(QKeyEvent* event) {
@@ -141,16 +162,19 @@ void TextEditor::followChange(int position, int removed, int added) {
   line.layout()->setFormats(colours);
 }
 
-void TextEditor::colourLine(const QTextBlock& line) {
+QList<QTextLayout::FormatRange> TextEditor::coloursOf(const QTextBlock& line, bool onDark) {
   QList<QTextLayout::FormatRange> colours;
-  if (showsColours_) {
-    const bool onDark = palette().base().color().lightness() < 128;
-    for (const SyntaxRange& range : scanLine(line.text(), lines_->beginsInComment(line.blockNumber()))) {
-      QTextCharFormat format;
-      format.setForeground(colourOf(range.part, onDark));
-      colours.append({range.start, range.length, format});
-    }
+  if (!showsColours_) return colours;
+  for (const SyntaxRange& range : scanLine(line.text(), lines_->beginsInComment(line.blockNumber()))) {
+    QTextCharFormat format;
+    format.setForeground(colourOf(range.part, onDark));
+    colours.append({range.start, range.length, format});
   }
+  return colours;
+}
+
+void TextEditor::colourLine(const QTextBlock& line) {
+  const auto colours = coloursOf(line, palette().base().color().lightness() < 128);
   if (colours == line.layout()->formats()) return;
   line.layout()->setFormats(colours);
   document()->markContentsDirty(line.position(), line.length());

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QPlainTextEdit>
+#include <QTextLayout>
 #include <QTimer>
 #include <memory>
 
@@ -27,7 +28,8 @@ class TextEditor : public QPlainTextEdit {
   /// seconds.
   void showColours(bool on, int delay = 0);
   bool showsColours() const { return showsColours_; }
-  void colourAllLines();  ///< for a printer
+  /// For paper, with the colours as part of the text.
+  std::unique_ptr<QTextDocument> printedText(bool selectionOnly);
 
   /// Whether the pair of the parenthesis before the caret is red.
   void showBrackets(bool on);
@@ -45,6 +47,7 @@ class TextEditor : public QPlainTextEdit {
   class Lines;
 
   void followChange(int position, int removed, int added);
+  QList<QTextLayout::FormatRange> coloursOf(const QTextBlock& line, bool onDark);
   void colourLine(const QTextBlock& line);
   void updateBrackets();
 

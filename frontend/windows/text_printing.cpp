@@ -1,6 +1,8 @@
 #include "frontend/windows/text_printing.h"
 
+#include <QAbstractTextDocumentLayout>
 #include <QPageSetupDialog>
+#include <QPainter>
 #include <QPrintDialog>
 #include <QPrintPreviewDialog>
 #include <QPrinter>
@@ -16,6 +18,38 @@ QPageLayout& pages() {
   return pages;
 }
 
+/// Long lines go on in the next one; below the text stand its title and the number of the page.
+void paint(QTextDocument& text, QPrinter& printer, const QString& title) {
+  QPainter painter(&printer);
+  const QFont footerFont("Sans Serif", 8);
+  painter.setFont(footerFont);
+  const QRectF paper(QPointF(), printer.pageRect(QPrinter::DevicePixel).size());
+  const QRectF body = paper.adjusted(0, 0, 0, -2.5 * painter.fontMetrics().height());
+
+  QTextOption wrapped = text.defaultTextOption();
+  wrapped.setWrapMode(QTextOption::WrapAnywhere);
+  text.setDefaultTextOption(wrapped);
+  text.documentLayout()->setPaintDevice(&printer);
+  text.setDocumentMargin(0);
+  text.setPageSize(body.size());
+
+  const int first = std::max(printer.fromPage(), 1);
+  const int last = printer.toPage() > 0 ? std::min(printer.toPage(), text.pageCount()) : text.pageCount();
+  for (int page = first; page <= last; ++page) {
+    if (page > first) printer.newPage();
+    painter.drawText(paper, Qt::AlignBottom | Qt::AlignLeft, title);
+    painter.drawText(paper, Qt::AlignBottom | Qt::AlignRight, QString::number(page));
+    painter.save();
+    painter.translate(0, -(page - 1) * body.height());
+    QAbstractTextDocumentLayout::PaintContext shown;
+    shown.clip = body.translated(0, (page - 1) * body.height());
+    shown.palette.setColor(QPalette::Text, Qt::black);
+    painter.setClipRect(shown.clip);
+    text.documentLayout()->draw(&painter, shown);
+    painter.restore();
+  }
+}
+
 }  // namespace
 
 void printText(TextEditor& editor, const QString& title) {
@@ -24,17 +58,18 @@ void printText(TextEditor& editor, const QString& title) {
   printer.setDocName(title);
   QPrintDialog dialog(&printer, &editor);
   dialog.setOption(QAbstractPrintDialog::PrintSelection, editor.textCursor().hasSelection());
-  if (dialog.exec() != QDialog::Accepted) return;
-  editor.colourAllLines();
-  editor.print(&printer);
+  if (dialog.exec() == QDialog::Accepted)
+    paint(*editor.printedText(printer.printRange() == QPrinter::Selection), printer, title);
 }
 
-void previewPages(TextEditor& editor) {
+void previewPages(TextEditor& editor, const QString& title) {
   QPrinter printer(QPrinter::HighResolution);
   printer.setPageLayout(pages());
+  printer.setDocName(title);
+  const std::unique_ptr<QTextDocument> text = editor.printedText(false);
   QPrintPreviewDialog dialog(&printer, &editor);
-  QObject::connect(&dialog, &QPrintPreviewDialog::paintRequested, &editor, &QPlainTextEdit::print);
-  editor.colourAllLines();
+  QObject::connect(&dialog, &QPrintPreviewDialog::paintRequested, &editor,
+                   [&](QPrinter* target) { paint(*text, *target, title); });
   dialog.exec();
 }
 

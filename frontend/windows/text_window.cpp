@@ -177,7 +177,9 @@ bool TextWindow::saveAs() {
   if (dialog.exec() != QDialog::Accepted) return false;
   const QString path = dialog.selectedFiles().value(0);
   const bool losesFonts = kind() == WindowKind::NativeModel && kindOfFile(path) != kind();
-  return (!losesFonts || acceptsPlainText(this)) && write(path);
+  if ((losesFonts && !acceptsPlainText(this)) || !write(path)) return false;
+  changeKind(kindOfFile(path));
+  return true;
 }
 
 bool TextWindow::write(const QString& path) {
@@ -196,7 +198,7 @@ bool TextWindow::write(const QString& path) {
   }
   path_ = path;
   baseName_ = QFileInfo(path).completeBaseName();
-  changeKind(form);
+  updateTitle();
   setChanged(false);
   return true;
 }

@@ -96,7 +96,7 @@ void TextWindow::carryOut(CommandId id) {
     case Print:
       return printText(*editor_, windowTitle().remove("[*]"));
     case PrintPreview:
-      return previewPages(*editor_);
+      return previewPages(*editor_, windowTitle().remove("[*]"));
     case PrintSetup:
       return setUpPages(this);
     case Browser:

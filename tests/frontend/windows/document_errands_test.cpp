@@ -22,7 +22,7 @@ void press(QDialog& dialog, QMessageBox::StandardButton button) {
 void chooseFile(QDialog& dialog, const QString& path) {
   auto* files = qobject_cast<QFileDialog*>(&dialog);
   ASSERT_NE(files, nullptr) << dialog.windowTitle().toStdString();
-  files->findChild<QLineEdit*>("fileNameEdit")->setText(path);
+  files->selectFile(path);
   static_cast<QDialog*>(files)->accept();
 }
 
@@ -49,8 +49,8 @@ TEST_F(DocumentErrands, AnUnsavedModelStaysWhenItsUserCancels) {
   TextWindow* model = top();
   type("MAX = X;");
   atNextDialog([&](QDialog& question) {
-    atNextDialog([](QDialog& files) { files.reject(); });
     press(question, QMessageBox::Yes);
+    atNextDialog([](QDialog& files) { files.reject(); });
   });
   main().carryOut(CommandId::Close);
   EXPECT_EQ(top(), model);
@@ -77,12 +77,12 @@ TEST_F(DocumentErrands, AModelIsSavedClosedAndOpenedAgain) {
 
   // As plain text it loses its fonts, and its user is told.
   atNextDialog([](QDialog& dialog) {
+    chooseFile(dialog, path("model.kst"));
     atNextDialog([](QDialog& warning) {
       for (auto* button : warning.findChildren<QAbstractButton*>())
         if (button->text() == "&Save As Text") return button->click();
       FAIL() << warning.windowTitle().toStdString();
     });
-    chooseFile(dialog, path("model.kst"));
   });
   main().carryOut(CommandId::SaveAs);
   EXPECT_EQ(top()->kind(), WindowKind::TextModel);
@@ -104,8 +104,8 @@ TEST_F(DocumentErrands, AModelIsSavedClosedAndOpenedAgain) {
 TEST_F(DocumentErrands, AFailedSaveIsToldAndLosesNothing) {
   type("MAX = X;");
   atNextDialog([](QDialog& dialog) {
-    atNextDialog([](QDialog& error) { error.accept(); });
     chooseFile(dialog, "/proc/model.kst");
+    atNextDialog([](QDialog& error) { error.accept(); });
   });
   main().carryOut(CommandId::SaveAs);
   EXPECT_TRUE(top()->isChanged());
