@@ -34,4 +34,4 @@ with tempfile.TemporaryDirectory() as folder:
             faults += [f"nothing prints: {line}" for line in text.splitlines() if words(line) not in lines | {""}]
         elif "." in kind:
             Path(folder, kind).write_text(text)
-sys.exit("\n".join(faults))
+sys.exit("\n".join(faults) or 0)
