@@ -235,7 +235,7 @@ class LocalSearch {
         (best_.status == NB_STATUS_OPTIMAL || best_.status == NB_STATUS_LOCAL_OPTIMAL))
       sharpen(model_, held_, evaluation_, watch_, best_);
     best_.nonlinearIterations = iterations_;
-    best_.nodes = std::max(starts - 1, 0);
+    best_.nodes = std::max(tried_ - 1, 0);
     if (stopped != NB_OK) return stopped;
     return limit_ >= 0 && iterations_ >= limit_ ? NB_ERR_ITERATION_LIMIT : NB_OK;
   }
@@ -267,15 +267,17 @@ class LocalSearch {
         model_, watch_, SharedState::NonlinearAlgebra, parts, threads,
         [&](int part, Solution& found) {
           best_ = {};
-          iterations_ = 0;
+          iterations_ = tried_ = 0;
           for (int attempt = 1 + part; attempt < starts && !shallStop(); attempt += parts)
             if (!keep(solutionFrom(attempt, further), attempt, 1)) break;
           found = std::move(best_);
           found.nonlinearIterations = iterations_;
+          found.nodes = tried_;
           return watch_.reason();
         },
         [&](int, int, Solution& found) {
           iterations_ += found.nonlinearIterations;
+          tried_ += found.nodes;
           const int attempt = found.bestStart;
           return goOn = keep(std::move(found), attempt, starts) && iterationsLeft() > 0;
         });
@@ -305,6 +307,7 @@ class LocalSearch {
   }
 
   Solution solutionFrom(int attempt, const FurtherStarts& further) {
+    ++tried_;
     std::vector<double> start = attempt == 0 ? startingPoint(region_) : further.at(attempt - 1);
     findDefinedPoint(region_, evaluation_, start);
     Solution found = searchFrom(held_, start, Descent::Adaptive);
@@ -373,7 +376,7 @@ class LocalSearch {
   const double tolerance_;
   double limitOfAll_ = 0;
   int most_;  // iterations of one run, unless the caller has a limit
-  int iterations_ = 0;
+  int iterations_ = 0, tried_ = 0;
   bool ranAway_ = false;
 };
 

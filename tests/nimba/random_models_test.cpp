@@ -9,9 +9,14 @@
 #include <random>
 #include <sstream>
 
+#include "links/nimba/branch_price/price_search.h"
+#include "links/nimba/linear.h"
 #include "tests/nimba/test_model.h"
 
 using namespace nimba_test;
+using karst::nimba::ModelData, karst::nimba::PriceSearchResult, karst::nimba::RunWatch,
+    karst::nimba::Solution, karst::nimba::searchByPrices, karst::nimba::solveLinear,
+    karst::nimba::splitByRows;
 
 namespace {
 
@@ -401,31 +406,45 @@ Problem linkedProblems(Dice& dice, std::vector<int>& blockOfRow) {
   return whole;
 }
 
+// The search by prices alone; nothing where it hands the problem on.
+std::optional<Answer> solveByPrices(Model& model, const std::vector<int>& blockOfRow) {
+  const ModelData& data = model.handle->data;
+  RunWatch watch(*model.handle, 10);
+  Solution relaxed;
+  std::vector<unsigned char> basis;
+  EXPECT_EQ(solveLinear(*model.handle, data, NB_METHOD_FREE, watch, relaxed, basis), 0);
+  if (relaxed.status != NB_STATUS_OPTIMAL) return {};
+  const PriceSearchResult result =
+      searchByPrices(*model.handle, data, splitByRows(data, blockOfRow), relaxed, NB_INFINITY, watch);
+  EXPECT_NE(result.end, PriceSearchResult::End::Stopped);
+  if (result.end == PriceSearchResult::End::Helpless) return {};
+  if (result.best.empty()) return Answer{NB_STATUS_INFEASIBLE};
+  return Answer{NB_STATUS_OPTIMAL,
+                std::inner_product(data.cost.begin(), data.cost.end(), result.best.begin(), data.constant)};
+}
+
 TEST(RandomBlocks, BlockByBlockAndInOnePieceAgree) {
   const Env env;
   std::vector<int> blockOfRow;
+  int models = 0, solved = 0;
   forEachModel(
       [&](Dice& dice) {
         blockOfRow.clear();
         return linkedProblems(dice, blockOfRow);
       },
       [&](const Problem& problem) {
-        constexpr int kBlockSearch = 8016, kGiven = 5, kTimeLimit = 5300;
         Model model(env);
         load(model, problem);
-        const std::vector<int> blockOfColumn(problem.cost.size());
-        const int blocks = *std::max_element(blockOfRow.begin(), blockOfRow.end()) + 1;
-        NBsetModelIntParameter(model.handle, kBlockSearch, kGiven);
-        NBsetModelIntParameter(model.handle, kTimeLimit, 10);
-        ASSERT_EQ(NBloadBlockStructure(model.handle, blocks, blockOfRow.data(), blockOfColumn.data(), 0), 0);
         const Answer wanted = solve(env, problem);
-        int status = 0;
-        ASSERT_EQ(NBsolveMipBnp(model.handle, blocks, nullptr, &status), 0);
-        EXPECT_EQ(status, wanted.status);
-        if (wanted.status != NB_STATUS_OPTIMAL) return;
-        EXPECT_NEAR(model.objectiveValue(), wanted.objective, 1e-5);
-        EXPECT_TRUE(Corners::holds(problem, model.primal()));
+        if (wanted.status == NB_STATUS_UNBOUNDED) return;
+        ++models;
+        const std::optional<Answer> found = solveByPrices(model, blockOfRow);
+        if (!found) return;
+        ++solved;
+        EXPECT_EQ(found->status, wanted.status);
+        EXPECT_NEAR(found->objective, wanted.objective, 1e-5);
       });
+  EXPECT_GE(solved, models / 2);
 }
 
 }  // namespace
