@@ -41,7 +41,7 @@ void write(KSTTYPE& ks, ModelLines& lines, const std::optional<std::string>& tit
   else if (!title->empty())
     lines.put(" TITLE " + titleInModelText(*title) + ";");
   lines.endLine();
-  if (title || rows.hasObjective()) rows.write(lines, -1, names.objective);
+  if ((title && ks.rows.objectiveRow != 0) || rows.hasObjective()) rows.write(lines, -1, names.objective);
   KSBUPDT(6);
   for (int row = 0; row < rows.rows(); ++row) {
     rows.write(lines, row, names.rows[row]);
