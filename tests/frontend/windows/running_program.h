@@ -5,6 +5,7 @@
 #include <QApplication>
 #include <QDialog>
 #include <QDir>
+#include <QPlainTextEdit>
 #include <QSplashScreen>
 #include <QTest>
 #include <QTimer>
@@ -32,6 +33,14 @@ inline void atNextDialog(std::function<void(QDialog&)> answer) {
   timer->start(10);
 }
 
+/// What a dialog says that nobody has answered.
+inline std::string openDialog() {
+  const QWidget* dialog = QApplication::activeModalWidget();
+  if (!dialog) return {};
+  const auto* text = dialog->findChild<QPlainTextEdit*>();
+  return (dialog->windowTitle() + ": " + (text ? text->toPlainText() : QString())).toStdString();
+}
+
 /// The whole program, started in a folder of the test's own.
 class RunningProgram : public testing::Test {
  protected:
@@ -53,7 +62,7 @@ class RunningProgram : public testing::Test {
   /// Until the engine has done all that was asked of it.
   void waitForEngine() {
     QTest::qWait(20);
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !program.engine().isBusy(); }, 20000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !program.engine().isBusy(); }, 20000)) << openDialog();
     QTest::qWait(20);
   }
 

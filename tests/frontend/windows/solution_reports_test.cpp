@@ -95,6 +95,7 @@ TEST_F(SolutionReportsTest, ARequestNamesWhatIsReported) {
   solve(knapsack);
   main().activate(model);
   atNextDialog([](QDialog& dialog) {
+    ASSERT_EQ(dialog.windowTitle(), "Solution Report or Chart");
     dialog.findChild<QComboBox*>()->setEditText("  x   o");
     for (auto* line : dialog.findChildren<QLineEdit*>())
       if (line->text().isEmpty()) line->setText("WHAT TO PACK");
