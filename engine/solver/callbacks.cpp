@@ -120,8 +120,10 @@ int setGenerationCallbacks(KSTTYPE& ks) {
 
 int setSolveCallbacks(KSTTYPE& ks) {
   NBmodel* const model = ks.objects->solverModel;
-  const int code = NBsetCallback(model, solveCallback, &ks);
-  return code != 0 ? code : NBsetMIPCallback(model, solutionCallback, &ks);
+  for (const int code : {NBsetCallback(model, solveCallback, &ks), NBsetMIPCallback(model, solutionCallback, &ks),
+                         NBsetGOPCallback(model, solutionCallback, &ks)})
+    if (code != 0) return code;
+  return 0;
 }
 
 int setReadBackCallbacks(KSTTYPE& ks) {
@@ -131,6 +133,7 @@ int setReadBackCallbacks(KSTTYPE& ks) {
 void clearCallbacks(KSTTYPE& ks) {
   NBsetCallback(ks.objects->solverModel, nullptr, nullptr);
   NBsetMIPCallback(ks.objects->solverModel, nullptr, nullptr);
+  NBsetGOPCallback(ks.objects->solverModel, nullptr, nullptr);
 }
 
 }  // namespace karst

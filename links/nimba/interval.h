@@ -31,7 +31,8 @@ inline Interval operator-(const Interval& a, const Interval& b) {
   return {a.low - b.high, a.high - b.low};
 }
 inline Interval operator*(const Interval& a, const Interval& b) {
-  const double ends[] = {times(a.low, b.low), times(a.low, b.high), times(a.high, b.low), times(a.high, b.high)};
+  const double ends[] = {times(a.low, b.low), times(a.low, b.high), times(a.high, b.low),
+                         times(a.high, b.high)};
   return {std::min(std::min(ends[0], ends[1]), std::min(ends[2], ends[3])),
           std::max(std::max(ends[0], ends[1]), std::max(ends[2], ends[3]))};
 }

@@ -39,7 +39,9 @@ class RandomModel {
     double right;
   };
 
-  RandomModel(unsigned seed, bool quadratic, bool whole) : random_(seed), quadratic_(quadratic) {
+  // `wavy` ones also have sines, choices and the larger of two values.
+  RandomModel(unsigned seed, bool quadratic, bool whole, bool wavy = false)
+      : random_(seed), quadratic_(quadratic), wavy_(wavy) {
     const int columns = from(1, 2);
     for (int j = 0; j < columns; ++j) {
       lower.push_back(from(-3, 2));
@@ -140,7 +142,7 @@ class RandomModel {
   Formula tree(int depth) {
     if (depth == 0) return leaf();
     const Formula a = tree(depth - 1);
-    switch (from(0, 8)) {
+    switch (from(0, wavy_ ? 11 : 8)) {
       case 0:
         return apply(a, 1030, std::exp, "exp");
       case 1:
@@ -160,18 +162,38 @@ class RandomModel {
             a, leaf(), 1004, [](double p, double q) { return p / q; }, "/");
       case 7:
         return times(a, leaf());
+      case 9:
+        return apply(a, 1023, std::sin, "sin");
+      case 10: {
+        const Formula b = leaf();
+        return {call(1058, {a.code, b.code}, true),
+                [=](const auto& x) {
+                  const double p = a.value(x);
+                  return std::isfinite(p) ? std::max(p, b.value(x)) : NAN;
+                },
+                "max(" + a.text + ", " + b.text + ")"};
+      }
+      case 11: {
+        const Formula b = leaf(), c = tree(depth - 1);
+        return {call(1034, {call(1011, {a.code, b.code}), b.code, c.code}),
+                [=](const auto& x) {
+                  const double p = a.value(x);
+                  return !std::isfinite(p) ? NAN : p > b.value(x) ? b.value(x) : c.value(x);
+                },
+                "(" + a.text + " > " + b.text + " ? " + b.text + " : " + c.text + ")"};
+      }
       default:
         return plus(a, tree(depth - 1));
     }
   }
 
   std::mt19937 random_;
-  bool quadratic_;
+  bool quadratic_, wavy_;
 };
 
 // Whole numbers are tried out, so every answer is exact. Elsewhere nothing may be claimed that a point of the
 // grid disproves.
-void check(const Env& env, const RandomModel& one, bool whole) {
+void check(const Env& env, const RandomModel& one, bool whole, bool global = false) {
   Model model(env);
   const std::optional<double> best = one.bestOnGrid(40);
   if (one.load(model) != 0) {  // a constant without a value
@@ -179,8 +201,10 @@ void check(const Env& env, const RandomModel& one, bool whole) {
     return;
   }
   int status = 0;
-  const int code = whole ? NBsolveMIP(model.handle, &status) : NBoptimize(model.handle, 0, &status);
-  ASSERT_EQ(code, 0);
+  const int code = global  ? NBsolveGOP(model.handle, &status)
+                   : whole ? NBsolveMIP(model.handle, &status)
+                           : NBoptimize(model.handle, 0, &status);
+  ASSERT_TRUE(code == 0 || (global && code == NB_ERR_TIME_LIMIT)) << code;
   if (status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL) {
     const std::optional<double> there = one.at(model.primal(), 1e-4);
     const double found = model.objectiveValue(), size = std::max(1.0, std::abs(found));
@@ -195,13 +219,17 @@ void check(const Env& env, const RandomModel& one, bool whole) {
   if (whole) {
     EXPECT_EQ(status == NB_STATUS_OPTIMAL, best.has_value());
   }
+  if (double bound; global && best && NBgetInfo(model.handle, NB_INFO_GLOBAL_BOUND, &bound) == 0) {
+    EXPECT_LE(one.sense * bound, one.sense * *best + 1e-7 * std::max(1.0, std::abs(*best)));
+  }
+}
+
+int setting(const char* name, int otherwise) {
+  const char* text = std::getenv(name);
+  return text ? std::atoi(text) : otherwise;
 }
 
 TEST(RandomNonlinear, NothingIsClaimedThatAPointDisproves) {
-  const auto setting = [](const char* name, int otherwise) {
-    const char* text = std::getenv(name);
-    return text ? std::atoi(text) : otherwise;
-  };
   const int first = setting("KARST_FIRST_MODEL", 1), count = setting("KARST_RANDOM_MODELS", 15);
   const Env env;
   for (int seed = first; seed < first + count; ++seed)
@@ -210,6 +238,20 @@ TEST(RandomNonlinear, NothingIsClaimedThatAPointDisproves) {
         const RandomModel one(seed, quadratic, whole);
         SCOPED_TRACE("model " + std::to_string(seed) + (whole ? ", whole numbers\n" : "\n") + one.text());
         check(env, one, whole);
+      }
+}
+
+TEST(RandomNonlinear, TheGlobalSolverProvesWhatIsTrue) {
+  constexpr int kGlobalTimeLimit = 6406;
+  const int first = setting("KARST_FIRST_MODEL", 1), count = setting("KARST_RANDOM_MODELS", 15);
+  const Env env;
+  NBsetEnvIntParameter(env.env, kGlobalTimeLimit, 2);
+  for (int seed = first; seed < first + count; ++seed)
+    for (const bool quadratic : {true, false})
+      for (const bool whole : {true, false}) {
+        const RandomModel one(seed, quadratic, whole, true);
+        SCOPED_TRACE("model " + std::to_string(seed) + (whole ? ", whole numbers\n" : "\n") + one.text());
+        check(env, one, whole, true);
       }
 }
 

@@ -8,12 +8,6 @@
 #include "links/nimba/parameters.h"
 
 namespace karst::nimba {
-namespace {
-
-constexpr double kShareOfTime = 0.1;  // for local searches below the top
-
-}  // namespace
-
 BestSolution::BestSolution(const NBmodel& model, const ModelData& data, const RunWatch& watch)
     : data_(data),
       watch_(watch),
@@ -22,7 +16,8 @@ BestSolution::BestSolution(const NBmodel& model, const ModelData& data, const Ru
       objective_(std::numeric_limits<double>::infinity()) {}
 
 bool BestSolution::keep(Solution found) {
-  if (!(found.relativeInfeasibility <= tolerance_)) return false;
+  // Where values are large, what is little beside them may still be a way around the row.
+  if (!(found.infeasibility <= tolerance_ || found.relativeInfeasibility <= 1e-3 * tolerance_)) return false;
   const std::lock_guard lock(guard_);
   const double objective = data_.sense * (found.objective - data_.constant);
   if (!(objective < objective_)) return false;
@@ -43,37 +38,22 @@ bool BestSolution::offer(NBmodel& model, std::vector<double> values) {
   return describePoint(model, data_, found) && keep(std::move(found));
 }
 
-bool BestSolution::searchFrom(NBmodel& model, const std::vector<double>& point, const std::vector<double>& lower,
-                              const std::vector<double>& upper) {
-  if (!continuous_) return offer(model, point);
+int BestSolution::searchFrom(NBmodel& model, const std::vector<double>& point) {
+  if (!continuous_) return offer(model, point) ? NB_STATUS_FEASIBLE : NB_STATUS_UNKNOWN;
   ModelData region = data_;
   region.start.assign(point.begin(), point.begin() + data_.columns);
   for (int j = 0; j < data_.columns; ++j) {
-    region.lower[j] = std::max(data_.lower[j], lower[j]);
-    region.upper[j] = std::min(data_.upper[j], upper[j]);
-    if (data_.columnType[j] != 'C')
-      region.lower[j] = region.upper[j] = std::clamp(std::round(point[j]), region.lower[j], region.upper[j]);
-    if (region.lower[j] > region.upper[j]) return false;
-    region.start[j] = std::clamp(region.start[j], region.lower[j], region.upper[j]);
+    double& start = region.start[j];
+    start = std::clamp(start, data_.lower[j], data_.upper[j]);
+    if (data_.columnType[j] != 'C') region.lower[j] = region.upper[j] = start = std::round(start);
   }
-  RunWatch watch(model, std::isfinite(watch_.secondsLeft()) && watch_.secondsLeft() < NB_INFINITY
-                            ? std::max(watch_.secondsLeft(), 0.01)
-                            : 0);
+  RunWatch watch(model, watch_.secondsLeft() < NB_INFINITY ? std::max(watch_.secondsLeft(), 0.01) : 0);
   Solution found;
   solveLocally(model, region, 1, watch, found, Effort::Quick);
-  if (found.status != NB_STATUS_OPTIMAL && found.status != NB_STATUS_LOCAL_OPTIMAL &&
-      found.status != NB_STATUS_FEASIBLE)
-    return false;
-  return keep(std::move(found));
-}
-
-void BestSolution::searchNowAndThen(NBmodel& model, const std::vector<double>& point,
-                                    const std::vector<double>& lower, const std::vector<double>& upper) {
-  const std::unique_lock turn(turn_, std::try_to_lock);
-  if (!turn || secondsSearched_ > kShareOfTime * watch_.secondsUsed()) return;
-  const double start = watch_.secondsUsed();
-  searchFrom(model, point, lower, upper);
-  secondsSearched_ += watch_.secondsUsed() - start;
+  const int status = found.status;
+  if (status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL || status == NB_STATUS_FEASIBLE)
+    keep(std::move(found));
+  return status;
 }
 
 bool BestSolution::takeNews(Solution& solution) {

@@ -7,7 +7,8 @@
 
 namespace karst::nimba {
 
-// The best solution that any thread has found, and the way to find more: local searches from promising points.
+// The best solution that any thread has found, and the way to find more: local searches from promising
+// points.
 class BestSolution {
  public:
   // `data` is the problem to solve; solutions are kept with its columns.
@@ -18,12 +19,9 @@ class BestSolution {
 
   // Takes the point as it is, if it keeps all rows.
   bool offer(NBmodel& model, std::vector<double> values);
-  // Looks for a solution near the point and between the bounds; whole numbers are rounded first.
-  bool searchFrom(NBmodel& model, const std::vector<double>& point, const std::vector<double>& lower,
-                  const std::vector<double>& upper);
-  // The same, unless another thread is at it or such searches have taken too large a part of the time.
-  void searchNowAndThen(NBmodel& model, const std::vector<double>& point, const std::vector<double>& lower,
-                        const std::vector<double>& upper);
+  // Looks for a solution near the point; whole numbers are rounded first. Gives the local solver's status.
+  // One thread at a time may do that.
+  int searchFrom(NBmodel& model, const std::vector<double>& point);
 
   // The newest solution if there is one that nobody has asked for yet.
   bool takeNews(Solution& solution);
@@ -38,8 +36,6 @@ class BestSolution {
   bool continuous_ = false;  // some columns are no decisions
   std::atomic<double> objective_;
   mutable std::mutex guard_;
-  std::mutex turn_;  // the local solver works for one thread at a time
-  double secondsSearched_ = 0;
   Solution best_;
   bool isNews_ = false;
 };

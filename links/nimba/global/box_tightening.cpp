@@ -3,18 +3,19 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kRounding = 1e-12;  // of bounds that were computed, beside their size
+constexpr double kRounding = 1e-14;  // of what was computed, beside the size of all that it was made from
 constexpr double kRowRoom = 1e-9;    // by which rows may be missed, beside their size
 constexpr double kWholeness = 1e-6;
 constexpr double kNotable = 0.02;  // part of its width that a range must lose to start another pass
 
 Interval widened(const Interval& a) {
-  return {a.low - kRounding * std::abs(a.low) - 1e-300, a.high + kRounding * std::abs(a.high) + 1e-300};
+  constexpr double kFunctionRounding = 1e-13, kLeast = 1e-300;
+  return {a.low - kFunctionRounding * std::abs(a.low) - kLeast,
+          a.high + kFunctionRounding * std::abs(a.high) + kLeast};
 }
 
-
-double magnitude(const Interval& a) {
-  return std::max(std::isfinite(a.low) ? std::abs(a.low) : 0, std::isfinite(a.high) ? std::abs(a.high) : 0);
+double magnitude(double value) {
+  return std::isfinite(value) ? std::abs(value) : 0;
 }
 
 }  // namespace
@@ -23,7 +24,8 @@ BoxTightener::BoxTightener(const FactorableForm& form) : form_(form), squareOf_(
   for (const Relation& relation : form.relations) {
     if (relation.kind == Relation::Bend && form.curves[relation.curve] == Curve::power(2))
       squareOf_[relation.first] = relation.result;
-    relationSums_.push_back(relation.kind == Relation::Sum ? sumOf(relation.constant, relation.terms) : Sum{});
+    relationSums_.push_back(relation.kind == Relation::Sum ? sumOf(relation.constant, relation.terms)
+                                                           : Sum{});
   }
   for (const BoundedRow& row : form.rows) rowSums_.push_back(sumOf(0, row.terms));
   objective_ = sumOf(form.constant, form.objective);
@@ -53,8 +55,9 @@ void BoxTightener::meet(int variable, Interval allowed) {
   allowed = widened(allowed);
   if (whole) allowed = {std::ceil(allowed.low - kWholeness), std::floor(allowed.high + kWholeness)};
   const double low = std::max(values.low, allowed.low), high = std::min(values.high, allowed.high);
+  if (variable < form_.columns && (low >= NB_INFINITY || high <= -NB_INFINITY)) possible_ = false;
   if (low > high) {
-    possible_ = low - high <= kRowRoom * std::max(1.0, std::min(std::abs(low), std::abs(high)));
+    possible_ &= low - high <= kRowRoom * std::max(1.0, std::min(std::abs(low), std::abs(high)));
     if (possible_ && !whole) values = {high, low};  // they only differ by rounding
     return;
   }
@@ -77,14 +80,13 @@ Interval BoxTightener::valueOf(const Part& part) const {
 }
 
 Interval BoxTightener::valueOf(const Sum& sum) const {
-  Interval values{sum.constant, sum.constant};
-  double size = std::abs(sum.constant);
+  Interval values{sum.constant, sum.constant}, sizes{std::abs(sum.constant), std::abs(sum.constant)};
   for (const Part& part : sum.parts) {
     const Interval value = valueOf(part);
     values = values + value;
-    size += magnitude(value);
+    sizes = sizes + Interval{magnitude(value.low), magnitude(value.high)};
   }
-  return {values.low - kRounding * size, values.high + kRounding * size};
+  return {values.low - kRounding * sizes.low, values.high + kRounding * sizes.high};
 }
 
 // Gives each part of a sum what the others leave it.
@@ -93,17 +95,18 @@ void BoxTightener::pass(const Sum& sum, const Interval& values) {
   values_.resize(count);
   behind_.resize(count + 1);
   behind_[count] = {0, 0};
-  double size = std::abs(sum.constant) + magnitude(values);
+  Interval sizes{std::abs(sum.constant), std::abs(sum.constant)};
   for (size_t i = count; i-- > 0;) {
     values_[i] = valueOf(sum.parts[i]);
     behind_[i] = behind_[i + 1] + values_[i];
-    size += magnitude(values_[i]);
+    sizes = sizes + Interval{magnitude(values_[i].low), magnitude(values_[i].high)};
   }
-  const double room = kRounding * size;
+  const double roomBelow = kRounding * (sizes.high + magnitude(values.low)),
+               roomAbove = kRounding * (sizes.low + magnitude(values.high));
   Interval before{sum.constant, sum.constant};
   for (size_t i = 0; i < count && possible_; ++i) {
     const Interval others = before + behind_[i + 1];
-    const Interval allowed{values.low - others.high - room, values.high - others.low + room};
+    const Interval allowed{values.low - others.high - roomBelow, values.high - others.low + roomAbove};
     before = before + values_[i];
     if (allowed.low > values_[i].low || allowed.high < values_[i].high)
       pass(sum.parts[i], common(allowed, values_[i]));
@@ -119,8 +122,10 @@ void BoxTightener::pass(const Part& part, const Interval& values) {
   meet(part.variable, divided(values - part.squareCoefficient * square, part.coefficient));
   meet(part.square, divided(values - part.coefficient * x, part.squareCoefficient));
   const double shift = part.coefficient / part.squareCoefficient / 2, least = part.coefficient * shift / 2;
-  const double room = kRounding * (std::abs(least) + magnitude(values));
-  const Interval squares = divided({values.low + least - room, values.high + least + room}, part.squareCoefficient);
+  const Interval squares =
+      divided({values.low + least - kRounding * (std::abs(least) + magnitude(values.low)),
+               values.high + least + kRounding * (std::abs(least) + magnitude(values.high))},
+              part.squareCoefficient);
   if (squares.high < 0) return meet(part.variable, kNothing);
   const Interval sizes{std::sqrt(std::max(squares.low, 0.0)), std::sqrt(squares.high)};
   const Interval moved = ofSize(sizes, {x.low + shift, x.high + shift});
@@ -192,8 +197,8 @@ void BoxTightener::backward(size_t index) {
     case Relation::Largest:
     case Relation::Smallest: {
       const bool largest = relation.kind == Relation::Largest;
-      for (const auto& [one, other] : {std::pair(relation.first, relation.second),
-                                       std::pair(relation.second, relation.first)}) {
+      for (const auto& [one, other] :
+           {std::pair(relation.first, relation.second), std::pair(relation.second, relation.first)}) {
         Interval allowed = largest ? Interval{-kUnlimited, result.high} : Interval{result.low, kUnlimited};
         // Where the other one can't be it, this one is.
         if (largest ? box[other].high < result.low : box[other].low > result.high) allowed = result;

@@ -12,6 +12,7 @@ double widthOf(const Interval& values) {
 
 bool canSplit(const FactorableForm& form, const Box& box, int variable) {
   const Interval values = box[variable];
+  if (!std::isfinite(widthOf(values))) return true;
   if (form.whole[variable]) return widthOf(values) >= 1;
   return widthOf(values) > kNarrowest * std::max(1.0, std::min(std::abs(values.low), std::abs(values.high)));
 }
@@ -119,11 +120,13 @@ double middleOf(const Interval& values) {
 
 double splitPoint(const Interval& values, double at) {
   const double width = widthOf(values), middle = middleOf(values);
-  if (!(width < 1e3)) return std::abs(at) < std::abs(middle) && at > values.low && at < values.high && at != 0
-                                 ? (at + middle) / 2
-                                 : middle;
+  if (!(width < 1e3))
+    return std::abs(at) < std::abs(middle) && at > values.low && at < values.high && at != 0
+               ? (at + middle) / 2
+               : middle;
   constexpr double kPull = 0.25, kMargin = 0.15;  // towards the middle; off the ends
-  return std::clamp((1 - kPull) * at + kPull * middle, values.low + kMargin * width, values.high - kMargin * width);
+  return std::clamp((1 - kPull) * at + kPull * middle, values.low + kMargin * width,
+                    values.high - kMargin * width);
 }
 
 }  // namespace
@@ -131,12 +134,13 @@ double splitPoint(const Interval& values, double at) {
 double largestViolation(const FactorableForm& form, const std::vector<double>& point) {
   double largest = 0;
   for (const Relation& relation : form.relations)
-    largest = std::max(largest, violationOf(form, relation, point) / std::max(1.0, std::abs(point[relation.result])));
+    largest = std::max(largest,
+                       violationOf(form, relation, point) / std::max(1.0, std::abs(point[relation.result])));
   return largest;
 }
 
-Split chooseSplit(const FactorableForm& form, const Box& box, const Box& whole, const std::vector<double>& point,
-                  const std::vector<double>& weights, BranchingRule rule) {
+Split chooseSplit(const FactorableForm& form, const Box& box, const Box& whole,
+                  const std::vector<double>& point, const std::vector<double>& weights, BranchingRule rule) {
   Split best;
   double most = 0;
   const auto offer = [&](int variable, double score) {
@@ -170,7 +174,8 @@ Split chooseSplit(const FactorableForm& form, const Box& box, const Box& whole, 
           score = width / std::max(std::min(widthOf(whole[j]), 1e30), 1e-30);
           break;
         case BranchingRule::Distance:
-          score = std::max(centrality(box[j], at[j]), 1e-6) * width / std::max(std::min(widthOf(whole[j]), 1e30), 1e-30);
+          score = std::max(centrality(box[j], at[j]), 1e-6) * width /
+                  std::max(std::min(widthOf(whole[j]), 1e30), 1e-30);
           break;
         case BranchingRule::Violation:
         case BranchingRule::RelativeViolation:

@@ -166,8 +166,7 @@ double Curve::lowest(int side, const Pieces& pieces, double slope, double& place
       if (there == 0) break;
     }
     // The tangents at both ends bound what lies between them.
-    offer(std::max(difference(from) + falling * (to - from), difference(to) - rising * (to - from)),
-          from);
+    offer(std::max(difference(from) + falling * (to - from), difference(to) - rising * (to - from)), from);
   }
   return least;
 }
@@ -209,9 +208,9 @@ std::optional<Line> Curve::support(int side, const Interval& x, double at) const
     if (!std::isfinite(width)) return {};
     const double low = side * value(x.low), high = side * value(x.high);
     if (!std::isfinite(low) || !std::isfinite(high)) return {};
-    slope = width <= 1e-9 * std::max(1.0, std::abs(x.low))
-                ? 0
-                : pieces.count == 1 ? (high - low) / width : tangent(side, pieces, at);
+    slope = width <= 1e-9 * std::max(1.0, std::abs(x.low)) ? 0
+            : pieces.count == 1                            ? (high - low) / width
+                                                           : tangent(side, pieces, at);
     double place = 0;
     offset = lowest(side, pieces, slope, place);
     size = std::abs(low) + std::abs(high) + std::abs(slope) * (std::abs(x.low) + std::abs(x.high));
@@ -246,8 +245,8 @@ Interval Curve::range(const Interval& x) const {
       const double from = x.low + parameter_, to = x.high + parameter_;
       // Whether a crest lies between: at a quarter of a turn, and whole turns from there.
       const auto passes = [&](double quarter) {
-        return !(to - from < 2 * kPi) ||
-               std::floor((to - quarter) / (2 * kPi) + 1e-9) > std::floor((from - quarter) / (2 * kPi) - 1e-9);
+        return !(to - from < 2 * kPi) || std::floor((to - quarter) / (2 * kPi) + 1e-9) >
+                                             std::floor((from - quarter) / (2 * kPi) - 1e-9);
       };
       const double first = std::sin(from), last = std::sin(to);
       return {passes(-kPi / 2) ? -1 : std::min(first, last), passes(kPi / 2) ? 1 : std::max(first, last)};
@@ -270,7 +269,8 @@ Interval Curve::inverse(const Interval& result, const Interval& x) const {
       }
       return baseOf(result, parameter_, x);
     case Exponential:
-      return result.high > 0 ? Interval{std::log(std::max(result.low, 0.0)), std::log(result.high)} : kNothing;
+      return result.high > 0 ? Interval{std::log(std::max(result.low, 0.0)), std::log(result.high)}
+                             : kNothing;
     case Logarithm:
       return {std::exp(result.low), std::exp(result.high)};
     case Size:

@@ -38,8 +38,8 @@ class Curve {
   // The arguments between the ends of `x` whose values may lie in `result`; perhaps some more.
   Interval inverse(const Interval& result, const Interval& x) const;
 
-  // The line that comes nearest to the function at the place `at`, of all that stay below it (side 1) or above
-  // it (side -1) between the ends of `x`. Nothing where there is none.
+  // The line that comes nearest to the function at the place `at`, of all that stay below it (side 1) or
+  // above it (side -1) between the ends of `x`. Nothing where there is none.
   std::optional<Line> support(int side, const Interval& x, double at) const;
   // Whether a line at one place says nothing about another place.
   bool hugs(int side, const Interval& x) const;
@@ -66,9 +66,9 @@ class Curve {
   Kind kind_;
   double parameter_ = 0;  // exponent or shift
   Interval domain_, values_;
-  bool firstConvex_ = true;       // left of the first bend
-  std::vector<double> bends_;     // where that changes
-  bool hasPole_ = false;          // at 0, where the two branches don't meet
+  bool firstConvex_ = true;    // left of the first bend
+  std::vector<double> bends_;  // where that changes
+  bool hasPole_ = false;       // at 0, where the two branches don't meet
   const NumericFunction* function_ = nullptr;
   std::array<double, 4> arguments_{};
   int place_ = 0;

@@ -110,7 +110,8 @@ void addEnvelope(const FactorableForm& form, const Relation& relation, const Box
       if (!isDefined(form, relation, box)) return;
       const Curve& curve = form.curves[relation.curve];
       const Interval x = box[relation.first];
-      const double middle = std::isfinite(x.high - x.low) ? (x.low + x.high) / 2 : std::max(x.low, std::min(0.0, x.high));
+      const double middle =
+          std::isfinite(x.high - x.low) ? (x.low + x.high) / 2 : std::max(x.low, std::min(0.0, x.high));
       double at = near.empty() ? middle : std::clamp(near[relation.first], x.low, x.high);
       for (const int side : {1, -1}) {
         const int slot = side > 0 ? 0 : 4;

@@ -24,6 +24,7 @@ struct LinearForm {
 };
 
 LinearForm sum(const LinearForm& a, double factor, const LinearForm& b) {
+  if (factor == 0) return a;
   LinearForm result{a.constant + factor * b.constant, {}};
   auto i = a.terms.begin();
   auto j = b.terms.begin();
@@ -102,7 +103,8 @@ class FormBuilder {
           !errorOf(readFunction({data_.code.words.data() + place.start, static_cast<size_t>(place.length)},
                                 data_.code.numbers, model_.data.columns, function, constant, alone)))
         // The right-hand side already has the constant of the row as it was multiplied out.
-        return sum({constant + (row < 0 ? -data_.constant : data_.rhs[row]), alone}, 1, functionForm(function));
+        return sum({constant + (row < 0 ? -data_.constant : data_.rhs[row]), alone}, 1,
+                   functionForm(function));
     }
     LinearForm result = linear;
     for (const QuadraticTerm& term : products)
@@ -196,8 +198,7 @@ class FormBuilder {
       case kSmallest: {
         const Relation::Kind kind = function.scalarCode == kLargest ? Relation::Largest : Relation::Smallest;
         LinearForm result = a[0];
-        for (size_t i = 1; i < a.size(); ++i)
-          result = add({kind, 0, variableOf(result), variableOf(a[i])});
+        for (size_t i = 1; i < a.size(); ++i) result = add({kind, 0, variableOf(result), variableOf(a[i])});
         return result;
       }
       case kEqual:
@@ -229,8 +230,7 @@ class FormBuilder {
     }
     if (place < 0) {
       const NumericResult result = function.value(constants.data(), static_cast<int>(constants.size()));
-      if (!result.ok()) throw NotUnderstood{};
-      return {result.value, {}};
+      return result.ok() ? LinearForm{result.value, {}} : undefined();
     }
     const std::optional<Curve> curve = Curve::ofTable(function, constants, place);
     if (!curve) throw NotUnderstood{};
@@ -248,7 +248,8 @@ class FormBuilder {
   // The variable of a relation's result; equal relations share it.
   LinearForm add(Relation relation) {
     relation.optional = isOptional_;
-    const auto key = std::tuple(relation.kind, relation.first, relation.second, relation.curve, relation.optional);
+    const auto key =
+        std::tuple(relation.kind, relation.first, relation.second, relation.curve, relation.optional);
     if (const auto known = known_.find(key); known != known_.end()) return variable(known->second);
     const bool isTruth = relation.kind == Relation::Sign || relation.kind == Relation::Zero;
     relation.result = addVariable(isTruth, isTruth ? Interval{0, 1} : Interval{});
@@ -269,11 +270,16 @@ class FormBuilder {
     return place->second;
   }
 
+  // Constants without a value: no solution can need them.
+  LinearForm undefined() {
+    if (!isOptional_) form_.rows.push_back({1, 1, {}});
+    return isOptional_ ? variable(addVariable(false, {})) : LinearForm{};
+  }
+
   LinearForm bend(const Curve& curve, const LinearForm& argument) {
     if (argument.isConstant()) {
       const double value = curve.value(argument.constant);
-      if (!std::isfinite(value)) throw NotUnderstood{};
-      return {value, {}};
+      return std::isfinite(value) ? LinearForm{value, {}} : undefined();
     }
     const auto found = std::find(form_.curves.begin(), form_.curves.end(), curve);
     const int index = static_cast<int>(found - form_.curves.begin());
@@ -287,15 +293,13 @@ class FormBuilder {
     if (exponent == 1) return base;
     if (exponent == 2) return product(base, base);
     if (base.constant == 0 && base.terms.size() == 1 && base.terms[0].coefficient > 0)
-      return scaled(std::pow(base.terms[0].coefficient, exponent),
-                    powerOf(base.terms[0].column, exponent));
+      return scaled(std::pow(base.terms[0].coefficient, exponent), powerOf(base.terms[0].column, exponent));
     return bend(Curve::power(exponent), base);
   }
 
   // Powers of powers are one power, as long as that leaves the domain as it is.
   LinearForm powerOf(int base, double exponent) {
-    if (const auto known = powers_.find(base);
-        known != powers_.end() && isWhole(exponent) && exponent > 0)
+    if (const auto known = powers_.find(base); known != powers_.end() && isWhole(exponent) && exponent > 0)
       return powerOf(known->second.first, known->second.second * exponent);
     const LinearForm result = bend(Curve::power(exponent), variable(base));
     if (isWhole(exponent) && exponent > 0) powers_[result.terms[0].column] = {base, exponent};
@@ -305,10 +309,10 @@ class FormBuilder {
   LinearForm product(const LinearForm& a, const LinearForm& b) {
     if (a.isConstant()) return scaled(a.constant, b);
     if (b.isConstant()) return scaled(b.constant, a);
-    const bool same = a.terms.size() == b.terms.size() && sum(a, -1, b).isConstant() && a.constant == b.constant;
+    const bool same =
+        a.terms.size() == b.terms.size() && sum(a, -1, b).isConstant() && a.constant == b.constant;
     if (same && a.terms.size() > 1) return bend(Curve::power(2), a);
-    if (a.terms.size() * b.terms.size() > kMostProducts)
-      return productOf(variableOf(a), variableOf(b));
+    if (a.terms.size() * b.terms.size() > kMostProducts) return productOf(variableOf(a), variableOf(b));
     LinearForm result{a.constant * b.constant, {}};
     result = sum(result, a.constant, {0, b.terms});
     result = sum(result, b.constant, {0, a.terms});
@@ -342,7 +346,7 @@ class FormBuilder {
 
   LinearForm quotient(const LinearForm& a, const LinearForm& b) {
     if (b.isConstant()) {
-      if (b.constant == 0) throw NotUnderstood{};
+      if (b.constant == 0) return undefined();
       return scaled(1 / b.constant, a);
     }
     double divisor = 1;
@@ -354,13 +358,14 @@ class FormBuilder {
       below = variableOf(b);
     }
     LinearForm result;
-    if (a.constant != 0) result = scaled(a.constant, bend(Curve::power(-1), variable(below)));
-    if (a.terms.size() > 3)
-      result = sum(result, 1, add({Relation::Quotient, 0, variableOf({0, a.terms}), below}));
+    if (a.isConstant())
+      result = scaled(a.constant, bend(Curve::power(-1), variable(below)));
+    else if (a.constant != 0 || a.terms.size() > 1)
+      result = add({Relation::Quotient, 0, variableOf(a), below});
     else
-      for (const LinearTerm& term : a.terms)
-        result = sum(result, term.coefficient,
-                     term.column == below ? LinearForm{1, {}} : add({Relation::Quotient, 0, term.column, below}));
+      result = a.terms[0].column == below
+                   ? LinearForm{a.terms[0].coefficient, {}}
+                   : scaled(a.terms[0].coefficient, add({Relation::Quotient, 0, a.terms[0].column, below}));
     return scaled(1 / divisor, result);
   }
 

@@ -39,8 +39,8 @@ struct BoundedRow {
   std::vector<LinearTerm> terms;
 };
 
-// A problem taken apart: every step of its functions has a variable of its own, behind the model's columns, and
-// equal steps share one. Rows and objective are linear in all these variables.
+// A problem taken apart: every step of its functions has a variable of its own, behind the model's columns,
+// and equal steps share one. Rows and objective are linear in all these variables.
 struct FactorableForm {
   int columns = 0;  // of the problem that it was made from
   Box box;
@@ -54,8 +54,8 @@ struct FactorableForm {
   int variables() const { return static_cast<int>(box.size()); }
 };
 
-// Nothing when the problem has a function that isn't understood. `data` is the problem to solve, `model` the one
-// that it was written out from.
+// Nothing when the problem has a function that isn't understood. `data` is the problem to solve, `model` the
+// one that it was written out from.
 std::optional<FactorableForm> factorableForm(const NBmodel& model, const ModelData& data);
 
 // Computes all variables behind the columns. False where some have no value.

@@ -6,6 +6,7 @@
 #include "links/nimba/global/space_search.h"
 #include "links/nimba/local_solver.h"
 #include "links/nimba/nonlinear_integer.h"
+#include "links/nimba/parameters.h"
 #include "links/nimba/search_process.h"
 
 namespace karst::nimba {
@@ -15,19 +16,19 @@ namespace {
 void settle(NBmodel& model, RunWatch& watch, Solution& solution) {
   Solution settled = solution;
   if (settleContinuous(model, watch, settled) != NB_OK) return;
-  const double loss = model.data.sense * (settled.objective - solution.objective);
-  if (loss <= 1e-7 * std::max(1.0, std::abs(solution.objective))) solution = std::move(settled);
+  const double loss = model.data.sense * (settled.objective - solution.objective),
+               room = realParameter(model, Parameter::GlobalOptimality) * std::abs(solution.objective);
+  if (loss <= std::max(room, 1e-7)) solution = std::move(settled);
 }
 
 int search(NBmodel& model, const ModelData& data, const FactorableForm& form, RunWatch& watch,
            Solution& solution) {
   BestSolution best(model, data, watch);
-  {
-    NBmodel quiet = model;
-    quiet.callback = nullptr;
-    best.searchFrom(quiet, startingPoint(data), data.lower, data.upper);
+  if (best.searchFrom(model, startingPoint(data)) == NB_STATUS_UNBOUNDED) {
+    solution.status = NB_STATUS_UNBOUNDED;
+    return watch.reason();
   }
-  const SpaceResult result = searchSpace(model, form, best, watch);
+  const SpaceResult result = searchSpace(model, data, form, best, watch);
   const int stopped = watch.reason();
   const bool found = std::isfinite(best.objective());
   if (found) {
@@ -37,15 +38,16 @@ int search(NBmodel& model, const ModelData& data, const FactorableForm& form, Ru
     solution.integer = isDiscrete(model.data);
     describePoint(model, model.data, solution);
     if (!stopped) settle(model, watch, solution);
-    const double bound = model.data.sense * result.bound + model.data.constant;
-    solution.bound = !std::isfinite(bound) ? -model.data.sense * NB_INFINITY
-                     : model.data.sense > 0 ? std::min(bound, solution.objective)
-                                            : std::max(bound, solution.objective);
   }
   solution.status = found ? (result.finished ? NB_STATUS_OPTIMAL
                              : stopped       ? NB_STATUS_FEASIBLE
                                              : NB_STATUS_LOCAL_OPTIMAL)
                           : (result.finished ? NB_STATUS_INFEASIBLE : NB_STATUS_UNKNOWN);
+  const double bound = model.data.sense * result.bound + model.data.constant;
+  solution.bound = !std::isfinite(bound)  ? -model.data.sense * NB_INFINITY
+                   : !found               ? bound
+                   : model.data.sense > 0 ? std::min(bound, solution.objective)
+                                          : std::max(bound, solution.objective);
   solution.nodes = result.nodes;
   solution.simplexIterations = static_cast<int>(std::min<long>(result.iterations, 2147483647));
   return stopped;
@@ -68,6 +70,12 @@ int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution) {
       solution.status = NB_STATUS_INFEASIBLE;
       return NB_OK;
     }
+  if (!solution.integer && isConvex(model)) {  // then a local optimum is the global one
+    const int code = solveLocally(model, data, 1, watch, solution);
+    if (solution.status == NB_STATUS_OPTIMAL) solution.bound = solution.objective;
+    if (code != NB_OK || solution.status == NB_STATUS_OPTIMAL || solution.status == NB_STATUS_UNBOUNDED)
+      return code;
+  }
   return runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution,
                           [&] { return search(model, data, *form, watch, solution); });
 }

@@ -5,19 +5,24 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kRowRoom = 1e-9;   // by which rows may be missed, beside their size
-constexpr double kRounding = 1e-14; // of a sum, beside what it adds up
+constexpr double kRowRoom = 1e-9;    // by which rows may be missed, beside their size
+constexpr double kRounding = 1e-14;  // of a sum, beside what it adds up
 constexpr double kWholeness = 1e-6;
 
+// The solver has trouble with numbers that are larger, and gains little from them.
+constexpr double kLargest = 1e20;
+
 double solverBound(double bound) {
-  return std::clamp(bound, -COIN_DBL_MAX, COIN_DBL_MAX);
+  return bound < -kLargest ? -COIN_DBL_MAX : bound > kLargest ? COIN_DBL_MAX : bound;
 }
 
 }  // namespace
 
-Relaxation::Relaxation(const FactorableForm& form) : form_(form) {
+Relaxation::Relaxation(const FactorableForm& form, const std::atomic<bool>& stopped)
+    : form_(form), stopped_(stopped) {
   simplex_.setLogLevel(0);
   simplex_.setPerturbation(100);
+  simplex_.scaling(0);
   costs_.assign(form.variables(), 0);
   for (const LinearTerm& term : form.objective) costs_[term.column] = term.coefficient;
   const auto room = [](double value) {
@@ -51,47 +56,105 @@ void Relaxation::addCut(const Cut& cut, int relation) {
   values_.insert(values_.end(), cut.coefficients.begin(), cut.coefficients.begin() + cut.count);
 }
 
+// The solver sees a box whose sides have the length 1, and rows of like size: its tolerances then mean the
+// same however small the box is.
+void Relaxation::setScale(const Box& box) {
+  const int variables = form_.variables();
+  base_.resize(variables);
+  width_.resize(variables);
+  for (int j = 0; j < variables; ++j) {
+    const bool hasLow = box[j].low >= -kLargest, hasHigh = box[j].high <= kLargest;
+    base_[j] = hasLow && box[j].low <= kLargest      ? box[j].low
+               : hasHigh && box[j].high >= -kLargest ? box[j].high
+                                                     : 0;
+    width_[j] = hasLow && hasHigh ? box[j].high - box[j].low : std::max(1.0, std::abs(base_[j]));
+    if (width_[j] <= 0) width_[j] = 1;
+  }
+  costScale_ = 0;
+  for (const LinearTerm& term : form_.objective)
+    costScale_ = std::max(costScale_, std::abs(term.coefficient * width_[term.column]));
+  if (costScale_ <= 0) costScale_ = 1;
+}
+
+Interval Relaxation::scaled(int variable, const Interval& values) const {
+  const double low = solverBound(values.low), high = solverBound(values.high);
+  return {solverBound((low - base_[variable]) / width_[variable]),
+          solverBound((high - base_[variable]) / width_[variable])};
+}
+
+// Puts the terms and limits of a row into the solver's terms.
+void Relaxation::scaleRow(size_t row, double* coefficients, double& low, double& high) {
+  const size_t first = rows_[row].first,
+               end = row + 1 < rows_.size() ? rows_[row + 1].first : columns_.size();
+  double shift = 0, largest = 0;
+  for (size_t k = first; k < end; ++k) {
+    coefficients[k - first] = values_[k] * width_[columns_[k]];
+    shift += values_[k] * base_[columns_[k]];
+    largest = std::max(largest, std::abs(coefficients[k - first]));
+  }
+  const double size = largest > 0 ? largest : 1;
+  for (size_t k = first; k < end; ++k) coefficients[k - first] /= size;
+  rows_[row].scale = size;
+  low = solverBound((rows_[row].low - shift) / size);
+  high = solverBound((rows_[row].high - shift) / size);
+}
+
 void Relaxation::load(const Box& box) {
   const int variables = form_.variables();
-  lower_.resize(variables);
-  upper_.resize(variables);
+  setScale(box);
+  std::vector<double> lower(variables), upper(variables), costs(variables);
   for (int j = 0; j < variables; ++j) {
-    lower_[j] = solverBound(box[j].low);
-    upper_[j] = solverBound(box[j].high);
+    const Interval values = scaled(j, box[j]);
+    lower[j] = values.low;
+    upper[j] = values.high;
+    costs[j] = costs_[j] * width_[j] / costScale_;
   }
   std::vector<CoinBigIndex> start(variables + 1);
   for (const int column : columns_) ++start[column + 1];
   for (int j = 0; j < variables; ++j) start[j + 1] += start[j];
   std::vector<CoinBigIndex> next(start.begin(), start.end() - 1);
   std::vector<int> index(columns_.size());
-  std::vector<double> value(columns_.size()), low(rows_.size()), high(rows_.size());
+  std::vector<double> value(columns_.size()), low(rows_.size()), high(rows_.size()), row(variables);
   for (size_t i = 0; i < rows_.size(); ++i) {
+    scaleRow(i, row.data(), low[i], high[i]);
     const size_t end = i + 1 < rows_.size() ? rows_[i + 1].first : columns_.size();
     for (size_t k = rows_[i].first; k < end; ++k) {
       const CoinBigIndex place = next[columns_[k]]++;
       index[place] = static_cast<int>(i);
-      value[place] = values_[k];
+      value[place] = row[k - rows_[i].first];
     }
-    low[i] = solverBound(rows_[i].low);
-    high[i] = solverBound(rows_[i].high);
   }
   simplex_.loadProblem(variables, static_cast<int>(rows_.size()), start.data(), index.data(), value.data(),
-                       lower_.data(), upper_.data(), costs_.data(), low.data(), high.data());
+                       lower.data(), upper.data(), costs.data(), low.data(), high.data());
 }
 
 // Gives the solver the rows from `firstRow` on.
 void Relaxation::append(size_t firstRow) {
   std::vector<CoinBigIndex> start;
-  std::vector<double> low, high;
+  std::vector<double> low(rows_.size() - firstRow), high(low.size());
   const int begin = rows_[firstRow].first;
+  std::vector<double> coefficients(columns_.size() - begin);
   for (size_t i = firstRow; i < rows_.size(); ++i) {
     start.push_back(rows_[i].first - begin);
-    low.push_back(solverBound(rows_[i].low));
-    high.push_back(solverBound(rows_[i].high));
+    scaleRow(i, coefficients.data() + start.back(), low[i - firstRow], high[i - firstRow]);
   }
   start.push_back(static_cast<CoinBigIndex>(columns_.size()) - begin);
   simplex_.addRows(static_cast<int>(low.size()), low.data(), high.data(), start.data(),
-                   columns_.data() + begin, values_.data() + begin);
+                   columns_.data() + begin, coefficients.data());
+}
+
+// The solver's prices, or its reason why there is no solution, for the rows as they are.
+std::vector<double> Relaxation::pricesOf(const double* solverPrices, double costScale) const {
+  std::vector<double> prices(rows_.size());
+  for (size_t i = 0; i < prices.size(); ++i) prices[i] = solverPrices[i] * costScale / rows_[i].scale;
+  return prices;
+}
+
+std::vector<double> Relaxation::point() const {
+  const double* solution = simplex_.primalColumnSolution();
+  std::vector<double> point(form_.variables());
+  for (size_t j = 0; j < point.size(); ++j) point[j] = base_[j] + width_[j] * solution[j];
+  return point;
 }
 
 void Relaxation::useBasis(const std::vector<unsigned char>& basis) {
@@ -99,8 +162,9 @@ void Relaxation::useBasis(const std::vector<unsigned char>& basis) {
   for (int j = 0; j < form_.variables(); ++j)
     simplex_.setColumnStatus(j, static_cast<ClpSimplex::Status>(basis[j]));
   for (size_t i = 0; i < rows_.size(); ++i)
-    simplex_.setRowStatus(static_cast<int>(i), rows_[i].key < 0 ? ClpSimplex::basic
-                                                                : static_cast<ClpSimplex::Status>(basis[rows_[i].key]));
+    simplex_.setRowStatus(static_cast<int>(i), rows_[i].key < 0
+                                                   ? ClpSimplex::basic
+                                                   : static_cast<ClpSimplex::Status>(basis[rows_[i].key]));
 }
 
 void Relaxation::keepBasis(std::vector<unsigned char>& basis) const {
@@ -111,7 +175,8 @@ void Relaxation::keepBasis(std::vector<unsigned char>& basis) const {
 }
 
 // What no solution in the box can stay below: any prices give a bound, good ones a good bound.
-double Relaxation::prove(const Box& box, const std::vector<LinearTerm>& costs, const double* prices, double factor,
+double Relaxation::prove(const Box& box, const std::vector<LinearTerm>& costs,
+                         const std::vector<double>& prices, double factor,
                          std::vector<double>& slopes) const {
   slopes.assign(form_.variables(), 0);
   for (const LinearTerm& term : costs) slopes[term.column] = term.coefficient;
@@ -164,7 +229,7 @@ bool Relaxation::narrow(Box& box, double bound, double limit, const std::vector<
   return true;
 }
 
-void Relaxation::weigh(const double* prices) {
+void Relaxation::weigh(const std::vector<double>& prices) {
   weights_.assign(form_.relations.size(), 0);
   for (size_t i = fixedRows_; i < rows_.size(); ++i) weights_[rows_[i].relation] += std::abs(prices[i]);
 }
@@ -173,8 +238,9 @@ void Relaxation::weigh(const double* prices) {
 bool Relaxation::provesNothingLeft(const Box& box) {
   const std::unique_ptr<double[]> ray(simplex_.infeasibilityRay());
   if (!ray) return false;
+  const std::vector<double> prices = pricesOf(ray.get(), 1);
   for (const double factor : {1.0, -1.0})
-    if (prove(box, {}, ray.get(), factor, slopes_) > 0) return true;
+    if (prove(box, {}, prices, factor, slopes_) > 0) return true;
   return false;
 }
 
@@ -202,9 +268,9 @@ Relaxation::Result Relaxation::solve(Box& box, double cutoff, const std::vector<
     }
     if (simplex_.status() != 0) break;
     const double before = result.bound;
-    const double* prices = simplex_.dualRowSolution();
+    const std::vector<double> prices = pricesOf(simplex_.dualRowSolution(), costScale_);
     const double bound = prove(box, form_.objective, prices, 1, slopes_) + form_.constant;
-    result.point.assign(simplex_.primalColumnSolution(), simplex_.primalColumnSolution() + form_.variables());
+    result.point = point();
     if (bound >= result.bound) {
       result.bound = bound;
       weigh(prices);
@@ -218,7 +284,7 @@ Relaxation::Result Relaxation::solve(Box& box, double cutoff, const std::vector<
       result.possible = false;
       return result;
     }
-    if (round >= rounds) break;
+    if (round >= rounds || stopped_) break;
     if (round > 0 && std::isfinite(before) &&
         result.bound - before < 1e-3 * std::max(1e-3 * std::abs(before), std::min(cutoff - before, 1e30)))
       break;
@@ -247,7 +313,8 @@ bool Relaxation::probe(Box& box, double cutoff, const std::vector<int>& variable
   for (const int variable : variables) {
     for (const double sign : {1.0, -1.0}) {
       Interval& values = box[variable];
-      if (!possible || values.high - values.low <= 1e-6 * std::max(1.0, std::abs(values.low))) continue;
+      if (!possible || stopped_ || values.high - values.low <= 1e-6 * std::max(1.0, std::abs(values.low)))
+        continue;
       costs[variable] = sign;
       std::copy(costs.begin(), costs.end(), simplex_.objective());
       simplex_.primal();
@@ -255,17 +322,20 @@ bool Relaxation::probe(Box& box, double cutoff, const std::vector<int>& variable
       if (simplex_.status() == 1) {
         possible = !provesNothingLeft(box);
       } else if (simplex_.status() == 0) {
-        const double limit = prove(box, {{variable, sign}}, simplex_.dualRowSolution(), 1, slopes_);
+        const double limit = prove(box, {{variable, sign}},
+                                   pricesOf(simplex_.dualRowSolution(), width_[variable]), 1, slopes_);
         if (std::isfinite(limit)) {
           double bound = sign * limit;
-          if (form_.whole[variable]) bound = sign > 0 ? std::ceil(bound - kWholeness) : std::floor(bound + kWholeness);
+          if (form_.whole[variable])
+            bound = sign > 0 ? std::ceil(bound - kWholeness) : std::floor(bound + kWholeness);
           if (sign > 0 ? bound > values.low : bound < values.high) {
             (sign > 0 ? values.low : values.high) = bound;
             if (values.low > values.high) {
               possible = values.low - values.high <= kRowRoom * std::max(1.0, std::abs(values.low));
               std::swap(values.low, values.high);
             }
-            simplex_.setColumnBounds(variable, solverBound(values.low), solverBound(values.high));
+            const Interval seen = scaled(variable, values);
+            simplex_.setColumnBounds(variable, seen.low, seen.high);
           }
         }
       }

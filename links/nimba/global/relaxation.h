@@ -1,16 +1,18 @@
 #pragma once
 
 #include <ClpSimplex.hpp>
+#include <atomic>
 
 #include "links/nimba/global/envelopes.h"
 
 namespace karst::nimba {
 
-// The linear problem that holds all solutions within a box. What it proves doesn't rest on the linear solver's
-// tolerances: bounds are computed anew from its prices, which are right whatever they are.
+// The linear problem that holds all solutions within a box. What it proves doesn't rest on the linear
+// solver's tolerances: bounds are computed anew from its prices, which are right whatever they are.
 class Relaxation {
  public:
-  explicit Relaxation(const FactorableForm& form);
+  // What takes long ends early when `stopped` becomes true.
+  Relaxation(const FactorableForm& form, const std::atomic<bool>& stopped);
 
   struct Result {
     bool possible = true;  // false: proved that the box has no solution better than the cutoff
@@ -18,8 +20,8 @@ class Relaxation {
     std::vector<double> point;  // the linear solver's, empty when it has none
   };
 
-  // Also narrows the box by what the prices say. `near` is where the envelopes touch, `basis` where the solver
-  // starts and what it ends with.
+  // Also narrows the box by what the prices say. `near` is where the envelopes touch, `basis` where the
+  // solver starts and what it ends with.
   Result solve(Box& box, double cutoff, const std::vector<double>& near, int rounds,
                std::vector<unsigned char>& basis);
 
@@ -37,25 +39,28 @@ class Relaxation {
     double low, high;
     int key;  // its place in a kept basis, -1 = none
     int relation;
-  };
-  struct Proof {
-    double bound;
-    std::vector<double> slopes;  // by variable: what is left of the costs
+    double scale = 1;  // the solver has the row divided by this
   };
 
   void addRow(const std::vector<LinearTerm>& terms, double low, double high, int key);
   void addCut(const Cut& cut, int relation);
+  void setScale(const Box& box);
+  Interval scaled(int variable, const Interval& values) const;
+  void scaleRow(size_t row, double* coefficients, double& low, double& high);
+  std::vector<double> pricesOf(const double* solverPrices, double costScale) const;
+  std::vector<double> point() const;
   void load(const Box& box);
   void append(size_t firstRow);
   void useBasis(const std::vector<unsigned char>& basis);
   void keepBasis(std::vector<unsigned char>& basis) const;
-  double prove(const Box& box, const std::vector<LinearTerm>& costs, const double* prices, double factor,
-               std::vector<double>& slopes) const;
+  double prove(const Box& box, const std::vector<LinearTerm>& costs, const std::vector<double>& prices,
+               double factor, std::vector<double>& slopes) const;
   bool narrow(Box& box, double bound, double limit, const std::vector<double>& slopes) const;
-  void weigh(const double* prices);
+  void weigh(const std::vector<double>& prices);
   bool provesNothingLeft(const Box& box);
 
   const FactorableForm& form_;
+  const std::atomic<bool>& stopped_;
   ClpSimplex simplex_;
   size_t fixedRows_ = 0, fixedTerms_ = 0;
   int keys_ = 0;
@@ -63,7 +68,9 @@ class Relaxation {
   std::vector<int> columns_;
   std::vector<double> values_;
   std::vector<Cut> cuts_;
-  std::vector<double> costs_, lower_, upper_, weights_, slopes_;
+  std::vector<double> costs_, weights_, slopes_;
+  std::vector<double> base_, width_;  // by variable: what the solver sees as 0, and as 1 more
+  double costScale_ = 1;
   long iterations_ = 0;
 };
 

@@ -6,18 +6,20 @@
 
 #include "links/nimba/global/box_tightening.h"
 #include "links/nimba/global/branching.h"
-#include "links/nimba/global/debug_dump.h"
 #include "links/nimba/global/relaxation.h"
+#include "links/nimba/global/solution_scout.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/search_process.h"
 
 namespace karst::nimba {
 namespace {
 
-constexpr int kTopPasses = 50, kPasses = 4;   // of tightening
-constexpr int kTopRounds = 20, kRounds = 3;   // of cuts
-constexpr int kRepeats = 3;                   // of tightening and relaxation, while the box gets notably smaller
-constexpr double kNotable = 0.8;              // part of its width that a range may keep then
+constexpr int kTopPasses = 50, kPasses = 4;  // of tightening
+constexpr int kTopRounds = 20, kRounds = 3;  // of cuts
+constexpr int kRepeats = 3;            // of tightening and relaxation, while the box gets notably smaller
+constexpr double kNotable = 0.8;       // part of its width that a range may keep then
+constexpr double kNodeCost = 30;       // of a part, in iterations of the linear solver
+constexpr double kProbingShare = 0.5;  // of the work, for narrowing variables one by one
 constexpr std::chrono::milliseconds kNews(10);
 
 // A part of the space that is still to be looked at.
@@ -31,7 +33,8 @@ struct Node {
 
 // What one thread needs for itself.
 struct Worker {
-  Worker(const NBmodel& host, const FactorableForm& form) : model(host), relaxation(form), tightener(form) {
+  Worker(const NBmodel& host, const FactorableForm& form, const std::atomic<bool>& stopped)
+      : model(host), relaxation(form, stopped), tightener(form) {
     model.callback = nullptr;  // the host hears of everything on its own thread
     model.mipCallback = nullptr;
     model.log = nullptr;
@@ -44,11 +47,13 @@ struct Worker {
 
 class SpaceSearch {
  public:
-  SpaceSearch(NBmodel& model, const FactorableForm& form, BestSolution& best, RunWatch& watch)
+  SpaceSearch(NBmodel& model, const ModelData& data, const FactorableForm& form, BestSolution& best,
+              RunWatch& watch)
       : model_(model),
         form_(form),
         best_(best),
         watch_(watch),
+        scout_(model, data, best, watch),
         relative_(std::max(realParameter(model, Parameter::GlobalOptimality), 1e-9)),
         rule_(static_cast<BranchingRule>(std::clamp(intParameter(model, Parameter::GlobalBranching), 0, 5))),
         depthFirst_(intParameter(model, Parameter::GlobalBox) == 0) {
@@ -64,7 +69,8 @@ class SpaceSearch {
   double cutoff() const {
     const double objective = best_.objective();
     if (!std::isfinite(objective)) return objective;
-    return objective - std::max(relative_ * std::abs(objective + model_.data.sense * model_.data.constant), absolute_);
+    return objective -
+           std::max(relative_ * std::abs(objective + model_.data.sense * model_.data.constant), absolute_);
   }
 
   bool isWorse(const Node& a, const Node& b) const {
@@ -74,8 +80,9 @@ class SpaceSearch {
   void push(Node node);
   bool take(Worker& worker, Node& node);
   void work(Worker& worker);
-  void look(Worker& worker, Node& node, bool top);
+  void look(Worker& worker, Node& node);
   bool probe(Worker& worker, Node& node);
+  bool isOutside(const Box& box) const;
   void split(Worker& worker, Node& node);
   void setAside(double bound);
   double lowestBound() const;
@@ -85,18 +92,21 @@ class SpaceSearch {
   const FactorableForm& form_;
   BestSolution& best_;
   RunWatch& watch_;
+  SolutionScout scout_;
   const double relative_;
   double absolute_;
   const BranchingRule rule_;
   const bool depthFirst_;
 
+  std::atomic<bool> stopped_ = false;
   mutable std::mutex guard_;
   std::condition_variable changed_, finished_;
   std::vector<Node> open_;  // a heap
   std::vector<std::unique_ptr<Worker>> workers_;
   Box top_;
+  std::atomic<long> iterations_ = 0;
+  std::atomic<double> work_ = 0, probingWork_ = 0;  // in iterations of the linear solver
   int busy_ = 0, nodes_ = 0;
-  bool stopped_ = false;
   double closed_ = kUnlimited;  // the lowest bound of parts that were given up or found to be good enough
 };
 
@@ -128,7 +138,16 @@ bool SpaceSearch::take(Worker& worker, Node& node) {
 void SpaceSearch::work(Worker& worker) {
   Node node;
   while (take(worker, node)) {
-    if (node.bound < cutoff()) look(worker, node, false);
+    if (node.bound < cutoff()) {
+      const long iterations = worker.relaxation.iterations();
+      try {
+        look(worker, node);
+      } catch (...) {  // the linear solver throws objects of its own kind
+        setAside(node.bound);
+      }
+      iterations_ += worker.relaxation.iterations() - iterations;
+      work_ += kNodeCost + worker.relaxation.iterations() - iterations;
+    }
     const std::lock_guard lock(guard_);
     worker.bound = kUnlimited;
     if (--busy_ > 0 || !open_.empty()) continue;
@@ -154,10 +173,16 @@ bool SpaceSearch::probe(Worker& worker, Node& node) {
   }
   for (int j = 0; j < form_.variables(); ++j)
     if (isCurved[j] && node.box[j].low < node.box[j].high) variables.push_back(j);
-  return worker.relaxation.probe(node.box, cutoff(), variables);
+  const long before = worker.relaxation.iterations();
+  const bool possible = worker.relaxation.probe(node.box, cutoff(), variables);
+  probingWork_ += worker.relaxation.iterations() - before;
+  return possible;
 }
 
-void SpaceSearch::look(Worker& worker, Node& node, bool top) {
+void SpaceSearch::look(Worker& worker, Node& node) {
+  const bool top = node.depth == 0;
+  // Spares parts, but costs many linear programs: it gets its share of the work.
+  bool probing = top || probingWork_ <= kProbingShare * work_;
   Relaxation::Result relaxed;
   for (int repeat = 0; repeat < (top ? 10 : kRepeats); ++repeat) {
     if (!worker.tightener.tighten(node.box, cutoff(), top ? kTopPasses : kPasses)) return;
@@ -169,35 +194,36 @@ void SpaceSearch::look(Worker& worker, Node& node, bool top) {
     node.bound = std::max(node.bound, relaxed.bound);
     if (!relaxed.point.empty()) {
       node.point = relaxed.point;
-      std::vector<double> lower(form_.columns), upper(form_.columns);
-      for (int j = 0; j < form_.columns; ++j) {
-        lower[j] = node.box[j].low;
-        upper[j] = node.box[j].high;
-      }
       if (largestViolation(form_, relaxed.point) < 1e-6) best_.offer(worker.model, relaxed.point);
-      if (top)
-        best_.searchFrom(worker.model, relaxed.point, lower, upper);
-      else
-        best_.searchNowAndThen(worker.model, relaxed.point, lower, upper);
+      scout_.suggest(relaxed.point);
     }
     if (node.bound >= cutoff()) return;
-    static const int every = getenv("GPROBE") ? atoi(getenv("GPROBE")) : 0;
-    if ((top || (every && repeat == 0 && node.depth % every == 0)) && !probe(worker, node)) return;
+    if (probing && !probe(worker, node)) return;
+    probing = top;
     bool notable = false;
     for (int j = 0; j < form_.variables() && !notable; ++j)
       notable = node.box[j].high - node.box[j].low < kNotable * (before[j].high - before[j].low);
-    if (!notable || watch_.reason() != NB_OK) break;
+    if (!notable || stopped_) break;
   }
   if (top) top_ = node.box;
-  if (top) dumpForm(form_);
-  dumpBox("node", node.box, node.bound);
   split(worker, node);
 }
 
+// Columns without bounds are only searched up to a limit. What lies beyond it and can't be closed at first
+// sight stays open: the search doesn't claim to have seen all then.
+bool SpaceSearch::isOutside(const Box& box) const {
+  const double limit = realParameter(model_, Parameter::GlobalBoundLimit);
+  const int use = intParameter(model_, Parameter::GlobalBoundUse);
+  for (int j = 0; j < form_.columns && use != 0 && limit > 0; ++j)
+    if ((box[j].low >= limit && (use == 1 || !std::isfinite(form_.box[j].high))) ||
+        (box[j].high <= -limit && (use == 1 || !std::isfinite(form_.box[j].low))))
+      return true;
+  return false;
+}
+
 void SpaceSearch::split(Worker& worker, Node& node) {
-  const Split chosen =
-      chooseSplit(form_, node.box, top_, node.point, worker.relaxation.weights(), rule_);
-  if (dbg()) fprintf(dbg(), "split v%d at %g\n", chosen.variable, chosen.at);
+  if (isOutside(node.box)) return setAside(node.bound);
+  const Split chosen = chooseSplit(form_, node.box, top_, node.point, worker.relaxation.weights(), rule_);
   if (chosen.variable < 0) {
     std::vector<double> point;
     bool isPoint = true;  // then it is a solution or none
@@ -213,7 +239,7 @@ void SpaceSearch::split(Worker& worker, Node& node) {
   upper.depth = ++node.depth;
   node.box[variable].high = chosen.at;
   upper.box[variable].low = chosen.at + (form_.whole[variable] ? 1 : 0);
-  push(std::move(node));
+  push(node);
   push(std::move(upper));
 }
 
@@ -227,12 +253,14 @@ double SpaceSearch::lowestBound() const {
 // Tells the host how far the search is.
 void SpaceSearch::tellNews() {
   Progress& now = model_.progress;
+  now.iterations = static_cast<int>(std::min<long>(iterations_, INT_MAX));
   {
     const std::lock_guard lock(guard_);
     now.steps = nodes_;
     now.active = static_cast<int>(open_.size()) + busy_;
     const double bound = std::min(lowestBound(), cutoff());
-    now.bound = std::isfinite(bound) ? model_.data.sense * bound + model_.data.constant : -model_.data.sense * NB_INFINITY;
+    now.bound = std::isfinite(bound) ? model_.data.sense * bound + model_.data.constant
+                                     : -model_.data.sense * NB_INFINITY;
   }
   Solution found;
   if (!best_.takeNews(found)) return;
@@ -256,11 +284,10 @@ void SpaceSearch::tellNews() {
 
 SpaceResult SpaceSearch::run() {
   const int threads = std::clamp(intParameter(model_, Parameter::Threads), 1, 64);
-  for (int i = 0; i < threads; ++i) workers_.push_back(std::make_unique<Worker>(model_, form_));
+  for (int i = 0; i < threads; ++i) workers_.push_back(std::make_unique<Worker>(model_, form_, stopped_));
   Node top;
   top.box = top_ = form_.box;
-  look(*workers_[0], top, true);
-  tellNews();
+  push(std::move(top));
 
   std::vector<std::thread> others;
   for (const auto& worker : workers_) others.emplace_back([&] { work(*worker); });
@@ -288,15 +315,16 @@ SpaceResult SpaceSearch::run() {
   tellNews();
   result.finished = result.finished && closed_ >= cutoff();
   result.bound = std::min(result.bound, cutoff());
-  result.nodes = nodes_ + 1;
-  for (const auto& worker : workers_) result.iterations += worker->relaxation.iterations();
+  result.nodes = nodes_;
+  result.iterations = iterations_;
   return result;
 }
 
 }  // namespace
 
-SpaceResult searchSpace(NBmodel& model, const FactorableForm& form, BestSolution& best, RunWatch& watch) {
-  return SpaceSearch(model, form, best, watch).run();
+SpaceResult searchSpace(NBmodel& model, const ModelData& data, const FactorableForm& form, BestSolution& best,
+                        RunWatch& watch) {
+  return SpaceSearch(model, data, form, best, watch).run();
 }
 
 }  // namespace karst::nimba

@@ -6,14 +6,15 @@
 namespace karst::nimba {
 
 struct SpaceResult {
-  bool finished = false;          // nothing is left to look at
-  double bound = -kUnlimited;     // no solution is better: in terms of minimising, without the model's constant
+  bool finished = false;       // nothing is left to look at
+  double bound = -kUnlimited;  // no solution is better: in terms of minimising, without the model's constant
   int nodes = 0;
   long iterations = 0;
 };
 
-// Searches the form's box for everything better than the best solution known, by cutting it into ever smaller
-// parts and proving of each that it holds nothing better.
-SpaceResult searchSpace(NBmodel& model, const FactorableForm& form, BestSolution& best, RunWatch& watch);
+// Searches the box of the problem's form for everything better than the best solution known, by cutting it
+// into ever smaller parts and proving of each that it holds nothing better.
+SpaceResult searchSpace(NBmodel& model, const ModelData& data, const FactorableForm& form, BestSolution& best,
+                        RunWatch& watch);
 
 }  // namespace karst::nimba

@@ -11,21 +11,21 @@ struct Shape {
   Interval domain = {}, values = {};
 };
 const Shape kShapes[] = {
-    {1020, false, {}, {0, kUnlimited}},                          // @LOG10
+    {1020, false, {}, {0, kUnlimited}},                                // @LOG10
     {1027, true, {0}, {}, {-1.5707963267948968, 1.5707963267948968}},  // @ATAN
-    {1028, false, {0}, {-1, 1}},                                 // @ASIN
-    {1029, true, {0}, {-1, 1}},                                  // @ACOS
-    {1078, false, {0}},                                          // @SINH
-    {1079, true, {}, {}, {1, kUnlimited}},                       // @COSH
-    {1080, true, {0}, {}, {-1, 1}},                              // @TANH
-    {1081, true, {0}},                                           // @ASINH
-    {1082, false, {}, {1, kUnlimited}, {0, kUnlimited}},         // @ACOSH
-    {1083, false, {0}, {-1, 1}},                                 // @ATANH
-    {1035, true, {0}, {}, {0, 1}},                               // @PSN
-    {1036, true, {}, {}, {0, kUnlimited}},                       // @PSL
-    {1037, true, {}, {0, kUnlimited}},                           // @LGM
-    {1088, false, {0.5}, {0, 1}},                                // @NORMSINV
-    {1064, true, {-1, 1}, {}, {0, 0.4}},                         // @NORMSDENS
+    {1028, false, {0}, {-1, 1}},                                       // @ASIN
+    {1029, true, {0}, {-1, 1}},                                        // @ACOS
+    {1078, false, {0}},                                                // @SINH
+    {1079, true, {}, {}, {1, kUnlimited}},                             // @COSH
+    {1080, true, {0}, {}, {-1, 1}},                                    // @TANH
+    {1081, true, {0}},                                                 // @ASINH
+    {1082, false, {}, {1, kUnlimited}, {0, kUnlimited}},               // @ACOSH
+    {1083, false, {0}, {-1, 1}},                                       // @ATANH
+    {1035, true, {0}, {}, {0, 1}},                                     // @PSN
+    {1036, true, {}, {}, {0, kUnlimited}},                             // @PSL
+    {1037, true, {}, {0, kUnlimited}},                                 // @LGM
+    {1088, false, {0.5}, {0, 1}},                                      // @NORMSINV
+    {1064, true, {-1, 1}, {}, {0, 0.4}},                               // @NORMSDENS
 };
 
 // Continuous distributions with one hill: up to its top the cumulative probability bends upwards, from there
@@ -41,23 +41,25 @@ const Hill kHills[] = {
               : p[0] <= 1            ? 0.0
               : p[1] <= 1            ? 1.0
                                      : (p[0] - 1) / (p[0] + p[1] - 2);
-     }},                                                                                           // beta
-    {2, 1103, 1104, [](const double* p) { return p[0]; }},                                         // Cauchy
-    {1, 1047, 1105, [](const double* p) { return std::max(p[0] - 2, 0.0); }},                      // chi-square
-    {1, 1106, 1136, [](const double*) { return 0.0; }},                                            // exponential
+     }},                                                                       // beta
+    {2, 1103, 1104, [](const double* p) { return p[0]; }},                     // Cauchy
+    {1, 1047, 1105, [](const double* p) { return std::max(p[0] - 2, 0.0); }},  // chi-square
+    {1, 1106, 1136, [](const double*) { return 0.0; }},                        // exponential
     {2, 1051, 1107, [](const double* p) { return std::max(p[0] - 2, 0.0) / p[0] * p[1] / (p[1] + 2); }},  // F
-    {2, 1108, 1109, [](const double* p) { return std::max(p[0] - 1, 0.0) * p[1]; }},               // gamma
-    {2, 1112, 1113, [](const double* p) { return p[0]; }},                                         // Gumbel
-    {2, 1115, 1116, [](const double* p) { return p[0]; }},                                         // Laplace
-    {2, 1119, 1120, [](const double* p) { return p[0]; }},                                         // logistic
-    {2, 1121, 1122, [](const double* p) { return std::exp(p[0] - p[1] * p[1]); }},                 // lognormal
-    {2, 1125, 1134, [](const double* p) { return p[0]; }},                                         // normal
-    {2, 1126, 1127, [](const double* p) { return p[1]; }},                                         // Pareto
-    {1, 1046, 1129, [](const double*) { return 0.0; }},                                            // Student's t
-    {3, 1130, 1135, [](const double* p) { return p[2]; }},                                         // triangular
-    {2, 1131, 1137, [](const double* p) { return (p[0] + p[1]) / 2; }},                            // uniform
+    {2, 1108, 1109, [](const double* p) { return std::max(p[0] - 1, 0.0) * p[1]; }},  // gamma
+    {2, 1112, 1113, [](const double* p) { return p[0]; }},                            // Gumbel
+    {2, 1115, 1116, [](const double* p) { return p[0]; }},                            // Laplace
+    {2, 1119, 1120, [](const double* p) { return p[0]; }},                            // logistic
+    {2, 1121, 1122, [](const double* p) { return std::exp(p[0] - p[1] * p[1]); }},    // lognormal
+    {2, 1125, 1134, [](const double* p) { return p[0]; }},                            // normal
+    {2, 1126, 1127, [](const double* p) { return p[1]; }},                            // Pareto
+    {1, 1046, 1129, [](const double*) { return 0.0; }},                               // Student's t
+    {3, 1130, 1135, [](const double* p) { return p[2]; }},                            // triangular
+    {2, 1131, 1137, [](const double* p) { return (p[0] + p[1]) / 2; }},               // uniform
     {2, 1132, 1133,
-     [](const double* p) { return p[0] <= 1 ? 0 : p[1] * std::pow((p[0] - 1) / p[0], 1 / p[0]); }},  // Weibull
+     [](const double* p) {
+       return p[0] <= 1 ? 0 : p[1] * std::pow((p[0] - 1) / p[0], 1 / p[0]);
+     }},  // Weibull
 };
 
 }  // namespace

@@ -1,0 +1,74 @@
+#include "links/nimba/global/solution_scout.h"
+
+#include "links/nimba/further_starts.h"
+#include "links/nimba/parameters.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr int kStarts = 16;            // from points of its own, at least
+constexpr size_t kMostSuggested = 16;  // older ones are forgotten
+constexpr double kShareOfTime = 0.3;   // that it may be busy, once the first starts are done
+
+}  // namespace
+
+SolutionScout::SolutionScout(const NBmodel& model, const ModelData& data, BestSolution& best,
+                             const RunWatch& watch)
+    : model_(model), data_(data), best_(best), watch_(watch) {
+  model_.callback = askToStop;
+  model_.callbackData = this;
+  model_.mipCallback = nullptr;
+  model_.log = nullptr;
+  if (isDiscrete(data)) started_ = kStarts;  // decisions taken at random rarely fit together
+  thread_ = std::thread([this] { run(); });
+}
+
+SolutionScout::~SolutionScout() {
+  {
+    const std::lock_guard lock(guard_);
+    stopped_ = true;
+  }
+  changed_.notify_all();
+  thread_.join();
+}
+
+int SolutionScout::askToStop(NBmodel*, int, void* scout) {
+  return static_cast<SolutionScout*>(scout)->stopped_;
+}
+
+void SolutionScout::suggest(const std::vector<double>& point) {
+  const std::lock_guard lock(guard_);
+  if (suggested_.size() == kMostSuggested) suggested_.pop_front();
+  suggested_.push_back(point);
+  changed_.notify_all();
+}
+
+// Empty when it is time to end.
+std::vector<double> SolutionScout::nextPoint() {
+  const int starts = std::max(kStarts, intParameter(model_, Parameter::Starts));
+  std::unique_lock lock(guard_);
+  if (started_ < starts && !stopped_ && (started_ % 2 == 0 || suggested_.empty()))
+    return FurtherStarts(data_, starts).at(started_++);
+  changed_.wait(lock, [&] { return stopped_ || !suggested_.empty(); });
+  const auto isBusyEnough = [&] { return secondsUsed_ > kShareOfTime * watch_.secondsUsed(); };
+  while (!stopped_ && started_ >= starts && isBusyEnough())
+    changed_.wait_for(lock, std::chrono::milliseconds(5));
+  if (stopped_) return {};
+  std::vector<double> point = std::move(suggested_.back());
+  suggested_.pop_back();
+  ++started_;
+  return point;
+}
+
+void SolutionScout::run() {
+  for (std::vector<double> point; !(point = nextPoint()).empty();) {
+    const double start = watch_.secondsUsed();
+    try {
+      best_.searchFrom(model_, point);
+    } catch (...) {  // a search less
+    }
+    secondsUsed_ += watch_.secondsUsed() - start;
+  }
+}
+
+}  // namespace karst::nimba
