@@ -18,6 +18,9 @@
 #include <new>
 #include <string>
 #include <type_traits>
+#include <utility>
+
+#include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 namespace {
@@ -221,6 +224,7 @@ class SearchProcess {
 
   // False when there is no process to be had.
   bool start(SharedState state, const std::function<int()>& body) {
+    searchLibrary();  // or every process would load it anew
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return false;
     {
@@ -328,7 +332,15 @@ class SearchProcess {
         takeProgress(question);
         std::vector<double> values;
         question.take(values);
-        return reply(model_.mipCallback(&model_, model_.mipCallbackData, objective, values.data()));
+        // While the host looks at it, this is the model's solution.
+        Solution& shown = model_.solution;
+        const bool solved = std::exchange(shown.solved, true);
+        shown.primal.swap(values);
+        const int answer =
+            model_.mipCallback(&model_, model_.mipCallbackData, objective, shown.primal.data());
+        shown.primal.swap(values);
+        shown.solved = solved;
+        return reply(answer);
       }
       case Message::Function: {
         std::vector<double> values;

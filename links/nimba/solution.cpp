@@ -214,6 +214,11 @@ int NBgetCurrentMIPSolutionInfo(NBmodel* model, int* status, double* objective, 
                            bestStart);
 }
 
+// For callbacks: the values of the node that has brought the last solution.
+int NBgetNodePrimalSolution(NBmodel* model, int, int, double* values) {
+  return copyOut(model, &ModelData::columns, &Solution::primal, values);
+}
+
 int NBgetMIPSolution(NBmodel* model, double* objective, double* values) {
   if (!model) return NB_ERR_ARGUMENT;
   if (!model->solution.integer || model->solution.primal.empty()) return NB_ERR_NO_SOLUTION;

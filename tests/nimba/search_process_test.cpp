@@ -89,7 +89,10 @@ TEST_F(SearchProcess, CallbacksAreAnsweredHere) {
   NBsetMIPCallback(
       model.handle,
       [](NBmodel* caller, void* data, double objective, double* values) {
-        *static_cast<std::string*>(data) += "found " + std::to_string(int(objective + values[0])) + "\n";
+        double value = 0;
+        EXPECT_EQ(NBgetNodePrimalSolution(caller, 0, 0, &value), 0);
+        EXPECT_EQ(value, values[0]);
+        *static_cast<std::string*>(data) += "found " + std::to_string(int(objective + value)) + "\n";
         return -1;
       },
       &heard);
