@@ -22,6 +22,8 @@
 
 #include "links/nimba/search_library.h"
 
+#include "links/nimba/search_library.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -224,6 +226,7 @@ class SearchProcess {
 
   // False when there is no process to be had.
   bool start(SharedState state, const std::function<int()>& body) {
+    searchLibrary();  // or every process would load it anew
     searchLibrary();  // or every process would load it anew
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return false;

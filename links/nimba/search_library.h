@@ -1,0 +1,30 @@
+#pragma once
+
+#include "links/nimba/branch_price/price_search.h"
+#include "links/nimba/conic/cone_program.h"
+#include "links/nimba/interior_run.h"
+#include "links/nimba/nonlinear_integer.h"
+#include "links/nimba/tree_search.h"
+
+namespace karst::nimba {
+
+// What stands on the large solver libraries below the integer, nonlinear and conic searches. Loading those
+// takes longer than solving a small linear model: these functions live in a library of their own, which
+// search_loader.cpp loads when the first of them is called. Callers don't notice: they call the functions of
+// the same names that stand there.
+struct SearchLibrary {
+  decltype(&nimba::searchTree) searchTree;
+  decltype(&nimba::showSolution) showSolution;
+  decltype(&nimba::solveNonlinearInteger) solveNonlinearInteger;
+  decltype(&nimba::settleContinuous) settleContinuous;
+  decltype(&nimba::searchByPrices) searchByPrices;
+  decltype(&nimba::boundOfBlocks) boundOfBlocks;
+  decltype(&nimba::runInterior) runInterior;
+  decltype(&nimba::solveConeProgram) solveConeProgram;
+  decltype(&nimba::quadraticIsConvex) quadraticIsConvex;
+};
+
+// Loads the library unless it is there already: call it before a process is copied that will need it.
+const SearchLibrary& searchLibrary();
+
+}  // namespace karst::nimba
