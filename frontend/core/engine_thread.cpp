@@ -31,7 +31,7 @@ class EngineThread::Worker : public QThread {
     while (!isInterruptionRequested()) {
       COMMND(host_.calls.pool, host_.calls.state, &mode);
       // Told to QUIT by a command, it waits for the next one in case the windows want to stay.
-      if (!isInterruptionRequested()) host_.windows.engineEnded();
+      host_.commands.addWork([] {}, [this] { host_.windows.engineEnded(); });
     }
   }
 

@@ -22,6 +22,7 @@ void press(QDialog& dialog, QMessageBox::StandardButton button) {
 void chooseFile(QDialog& dialog, const QString& path) {
   auto* files = qobject_cast<QFileDialog*>(&dialog);
   ASSERT_NE(files, nullptr) << dialog.windowTitle().toStdString();
+  files->setFocus();  // a name that is being written stays
   files->selectFile(path);
   static_cast<QDialog*>(files)->accept();
 }
