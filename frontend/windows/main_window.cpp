@@ -86,14 +86,14 @@ MainWindow::MainWindow(EngineThread& engine)
 }
 
 MainWindow::~MainWindow() {
-  // The windows inside still look at this one while they go.
+  // The windows inside still look at this one while they go, but their area must not hear of it any more.
+  for (QMdiSubWindow* frame : area_->subWindowList()) frame->disconnect(this);
   delete area_;
 }
 
 // --- commands
 
 void MainWindow::handle(CommandId id, std::function<void()> action, Test checked) {
-  menus_->action(id)->setCheckable(checked != nullptr);
   handlers_[id] = {std::move(action), std::move(checked)};
   updateCommands();
 }
@@ -177,7 +177,10 @@ void MainWindow::showState() {
     if (action == nullptr) continue;
     action->setEnabled(canDo(entry.id));
     const auto handler = handlers_.find(entry.id);
-    if (handler != handlers_.end() && handler->second.checked) action->setChecked(handler->second.checked());
+    if (handler == handlers_.end() || !handler->second.checked) continue;
+    const bool isOn = handler->second.checked();
+    action->setCheckable(isOn);  // an empty box beside Solve would puzzle
+    action->setChecked(isOn);
   }
   const DocumentWindow* const top = topWindow();
   const bool isText = top != nullptr && isModel(top->kind());
