@@ -85,24 +85,33 @@ def staged_model(pick):
 
 
 def chance_model(pick):
-    """Some outcomes may be left aside, or for a price more than that."""
+    """Rows that hold often enough, or not too often. For a price the plan may miss that."""
+    seldom = pick.random() < 0.3
     table = Table(pick, 1)
     names = ["X", "Y"]
     costs = [(pick.randint(1, 9), name) for name in names]
     rows = [([(pick.randint(1, 4), name) for name in names], demand) for demand in table.randoms]
     probability = pick.choice([0.3, 0.5, 0.7, 0.9])
     weight = pick.choice([0, 0, 40])
-    model = [f"MIN = {total(costs, str)}; X <= 40; Y <= 40;", "@SPSTGVAR(0, X); @SPSTGVAR(0, Y);",
-             f"@SPCHANCE('C', '>=', {probability}{f', {weight}' * (weight > 0)});", *table.declare()]
+    goal, relation = ("MAX = -", "<=") if seldom else ("MIN = ", ">=")
+    charge = "-" if seldom else "+"
+    worth = f"-({total(costs, str)})" if seldom else total(costs, str)
+    model = [f"{goal}({worth}); X <= 40; Y <= 40;", "@SPSTGVAR(0, X); @SPSTGVAR(0, Y);",
+             f"@SPCHANCE('C', '{relation}', {probability}{f', {weight}' * (weight > 0)});", *table.declare()]
     for number, (terms, demand) in enumerate(rows):
         model += [f"[R{number}] {total(terms, str)} >= {demand};", f"@SPCHANCE('C', R{number});"]
-    written = [f"MIN = {total(costs, str)} + {weight} * MISSED; X <= 40; Y <= 40;"]
+    written = [f"{goal}({worth}) {charge} {weight} * MISSED; X <= 40; Y <= 40;"]
     left = []
     for outcome, (chance, values) in enumerate(table.outcomes):
         left.append(f"{chance!r} * Z{outcome}")
         written.append(f"@BIN(Z{outcome});")
-        written += [f"{total(terms, str)} + {value} * Z{outcome} >= {value};" for (terms, _), value in zip(rows, values)]
-    written.append(f"{' + '.join(left)} - {'MISSED' if weight else '0'} <= {1 - probability + 1e-9};")
+        if not seldom:
+            written += [f"{total(terms, str)} + {value} * Z{outcome} >= {value};" for (terms, _), value in zip(rows, values)]
+            continue
+        for row, ((terms, _), value) in enumerate(zip(rows, values)):
+            written.append(f"@BIN(F{outcome}_{row}); {total(terms, str)} + 999 * F{outcome}_{row} <= {value * (1 - 1e-5) + 999};")
+        written.append(f"{' + '.join(f'F{outcome}_{row}' for row in range(len(rows)))} + Z{outcome} >= 1;")
+    written.append(f"{' + '.join(left)} - {'MISSED' if weight else '0'} <= {(probability if seldom else 1 - probability) + 1e-9};")
     return model, written
 
 

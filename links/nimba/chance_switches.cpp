@@ -4,13 +4,14 @@
 #include <cmath>
 
 #include "links/nimba/bounds_from_rows.h"
+#include "links/nimba/code_value.h"
 #include "links/nimba/nonlinear.h"
 #include "links/nimba/parameters.h"
 
 namespace karst::nimba {
 namespace {
 
-// By how much a row has to miss its limit to count as broken.
+// By how much a row has to miss its limit to count as broken, beside the limit's size.
 constexpr double kClearlyBroken = 1e-5;
 // What sums of probabilities may be off.
 constexpr double kRounding = 1e-9;
@@ -18,7 +19,8 @@ constexpr double kRounding = 1e-9;
 }  // namespace
 
 ChanceSwitches::ChanceSwitches(NBmodel& model, const ScenarioLayout& layout, CodeCopier& code)
-    : core_(model.data),
+    : model_(model),
+      core_(model.data),
       layout_(layout),
       code_(code),
       unknownSize_(realParameter(model, Parameter::StochasticBigM)),
@@ -90,10 +92,16 @@ void ChanceSwitches::findSureLimits(const ChanceSet& set) {
   }
 }
 
+double ChanceSwitches::limitOf(int row) const {
+  const std::vector<double> origin(core_.columns);
+  const double value = CodeValue(model_, origin, outcomes_).of(core_.code.rows[row]);
+  return std::isnan(value) ? 0 : std::abs(value);
+}
+
 // What a row's left side less its right can be within the bounds.
 ChanceSwitches::Range ChanceSwitches::activity(int row, int scenario) {
-  if (read(row, scenario) != RowKind::Linear) return {-unknownSize_, unknownSize_};
-  Range range{reader_.constant, reader_.constant};
+  if (read(row, scenario) != RowKind::Linear) return {-unknownSize_, unknownSize_, limitOf(row)};
+  Range range{reader_.constant, reader_.constant, std::abs(reader_.constant)};
   bool hasLeast = true, hasMost = true;
   for (const LinearTerm& term : reader_.linear) {
     const double low = term.coefficient > 0 ? lower_[term.column] : upper_[term.column];
@@ -106,7 +114,7 @@ ChanceSwitches::Range ChanceSwitches::activity(int row, int scenario) {
   range.least = std::max(range.least, reader_.constant - sure_[row].least);
   range.most = std::min(range.most, reader_.constant - sure_[row].most);
   return {isInfinite(range.least) ? -unknownSize_ : range.least,
-          isInfinite(range.most) ? unknownSize_ : range.most};
+          isInfinite(range.most) ? unknownSize_ : range.most, range.limit};
 }
 
 CodeSpan ChanceSwitches::take(int row, int scenario, char& type, ModelData& data) {
@@ -143,8 +151,9 @@ CodeSpan ChanceSwitches::takeSide(int set, int scenario, const Range& range, boo
   if (pardon < 0) pardon = addColumn(data, 'B', "PARDON" + suffix);
   std::vector<int>& broken = columns.broken[scenario];
   broken.push_back(addColumn(data, 'B', "BROKEN" + suffix + "_" + std::to_string(broken.size() + 1)));
-  const double size = kClearlyBroken + std::max(0.0, isUpper ? -range.least : range.most);
-  code_.pushNumber(isUpper ? size - kClearlyBroken : kClearlyBroken - size);
+  const double most = std::max(0.0, isUpper ? -range.least : range.most);
+  const double size = most + kClearlyBroken * std::max(1.0, range.limit);
+  code_.pushNumber(isUpper ? most : -most);
   code_.push(kPlus);
   code_.addTerm(isUpper ? -size : size, broken.back());
   return code_.cut();

@@ -23,6 +23,7 @@ class ChanceSwitches {
  private:
   struct Range {
     double least, most;
+    double limit = 0;  // how large the row's limit is
   };
   struct SetColumns {
     std::vector<int> pardon;               // by scenario, -1 = needs none
@@ -32,12 +33,14 @@ class ChanceSwitches {
 
   RowKind read(int row, int scenario);
   Range activity(int row, int scenario);
+  double limitOf(int row) const;  // in the scenario that was read last
   void findSureLimits(const ChanceSet& set);
   // One side of a row: its value is at most 0, or at least.
   CodeSpan takeSide(int set, int scenario, const Range& range, bool isUpper, char& type, ModelData& data);
   int addColumn(ModelData& data, char type, const std::string& name) const;
   void addRow(ModelData& data, char type, const std::string& name) const;
 
+  NBmodel& model_;
   const ModelData& core_;
   const ScenarioLayout& layout_;
   CodeCopier& code_;
