@@ -141,10 +141,11 @@ class FormBuilder {
     const auto argument = [&](int i) -> const LinearForm& { return nodes_[arguments[i].node]; };
     switch (node.kind) {
       case ExpressionNode::Number:
-        return {node.constant, {}};
+        return std::isfinite(node.constant) ? LinearForm{node.constant, {}} : undefined();
       case ExpressionNode::Column:
         return variable(function.columns[node.column]);
       case ExpressionNode::Sum: {
+        if (!std::isfinite(node.constant)) return undefined();
         LinearForm result{node.constant, {}};
         for (int i = 0; i < node.terms; ++i) {
           const LinearTerm& term = function.terms[node.firstTerm + i];

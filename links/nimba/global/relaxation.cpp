@@ -76,10 +76,12 @@ void Relaxation::setScale(const Box& box) {
   if (costScale_ <= 0) costScale_ = 1;
 }
 
+// Columns without bounds get some, as the solver dies of endless values. That proves nothing wrong: what rests on
+// such a bound isn't counted when the proof is computed.
 Interval Relaxation::scaled(int variable, const Interval& values) const {
-  const double low = solverBound(values.low), high = solverBound(values.high);
-  return {solverBound((low - base_[variable]) / width_[variable]),
-          solverBound((high - base_[variable]) / width_[variable])};
+  constexpr double kFarAway = 1e10;
+  return {std::max((values.low - base_[variable]) / width_[variable], -kFarAway),
+          std::min((values.high - base_[variable]) / width_[variable], kFarAway)};
 }
 
 // Puts the terms and limits of a row into the solver's terms.
