@@ -18,9 +18,8 @@ int noHost = 0;
 void KSBPOST(KSTTYPE& ks, int total, std::string_view text) {
   ::KSBPOST(&ks.run.hostArea, &total, std::string(text).c_str(), static_cast<int>(text.size()));
 }
-void postReportBox(int total) {
-  constexpr std::string_view caption = "Building solution report ...";
-  ::KSBPOST(&noHost, &total, caption.data(), static_cast<int>(caption.size()));
+void postReportBox(int total, std::string_view text) {
+  ::KSBPOST(&noHost, &total, std::string(text).c_str(), static_cast<int>(text.size()));
 }
 void KSBUPDT(int position) {
   ::KSBUPDT(&position);

@@ -11,7 +11,7 @@ void GOTOLF(int) {}
 void RECVAR(std::string_view, double, double) {}
 void NULLNAME() {}
 
-void postReportBox(int) {}
+void postReportBox(int, std::string_view) {}
 void KSBUPDT(int) {}
 void KSBREMV() {}
 void SETPANE0UNLOCK(std::string_view) {}

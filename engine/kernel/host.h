@@ -37,7 +37,8 @@ void RECVAR(std::string_view name, double value, double dual);
 
 // Progress and status.
 void KSBPOST(KSTTYPE& ks, int total, std::string_view text);  ///< start a progress box
-void postReportBox(int total);  ///< the same for a solution report, which follows at once on a terminal
+/// The same for a part of the solution report, which follows at once on a terminal.
+void postReportBox(int total, std::string_view text);
 void KSBUPDT(int position);
 void KSBREMV();
 void SETPANE0LOCK2(KSTTYPE& ks, std::string_view text);  ///< text of the status bar

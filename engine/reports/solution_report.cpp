@@ -42,6 +42,7 @@ class SolutionReport {
   void writeTitle();
   void writeVariables(ReportProgress& progress);
   void writeRows(ReportProgress& progress);
+  void postBox(std::string_view caption);
   void writeStages(ReportProgress& progress);
   bool isInSection(int slot) const;
   void variable(int slot);
@@ -185,19 +186,25 @@ void SolutionReport::writeStages(ReportProgress& progress) {
     writeStaging(ks_);
     writeDistributions(ks_);
   }
+  if (ks_.objects->stochasticModel->keptScenarios > 0) postBox("Processing scenarios ...");
   if (const int message = writeScenarios(ks_, full_, names_, progress))
     ERRMSH(ks_, message);
   else
     writeBlank(ks_);
 }
 
+/// Its bar goes on where an earlier part has left it.
+void SolutionReport::postBox(std::string_view caption) {
+  const std::int64_t lines = std::int64_t{ks_.vars.totalCount} + ks_.rows.count;
+  const int scenarios = staged_ ? ks_.objects->stochasticModel->keptScenarios : 0;
+  postReportBox(static_cast<int>(std::min<std::int64_t>(lines * (1 + scenarios), LARGEST_CAPACITY)), caption);
+}
+
 void SolutionReport::write() {
   const Restore<int> interrupt(ks_.executor.interrupt, 0);
   if (everything()) writeModelCounts(ks_);
   if (!mayStart()) return;
-  const std::int64_t lines = std::int64_t{ks_.vars.totalCount} + ks_.rows.count;
-  const int scenarios = staged_ ? ks_.objects->stochasticModel->keptScenarios : 0;
-  postReportBox(static_cast<int>(std::min<std::int64_t>(lines * (1 + scenarios), LARGEST_CAPACITY)));
+  postBox("Building solution report ...");
   writeStoppable(ks_, [&](ReportProgress& progress) {
     writeTitle();
     if (staged_) return writeStages(progress);
