@@ -123,16 +123,18 @@ char changedMark(const OptionValues& values, int number) {
   return changed ? '*' : ' ';
 }
 
-/// Options that are kept and shown, but change nothing: no solver behind the engine has such a setting, or
-/// what they belong to isn't built.
-constexpr opt::Opt WITHOUT_EFFECT[] = {
-    opt::ILFTOL, opt::INFTOL, opt::RELINT, opt::ITRSLW, opt::DERCMP, opt::OBJCTS, opt::SPLASH, opt::WNLINE,
-    opt::WNTRIM, opt::FILFMT, opt::TOOLBR, opt::ERRDLG, opt::NSTEEP, opt::NCRASH, opt::NSLPDR, opt::SELCON,
-    opt::REOPTB, opt::REOPTX, opt::RCTLIM, opt::LFTCTS, opt::PLOCTS, opt::DISCTS, opt::LATCTS, opt::COFCTS,
-    opt::GCDCTS, opt::SCLRLM, opt::SCLRDL, opt::PRNCLR, opt::LNBIGM, opt::LNDLTA, opt::BASCTS, opt::HUMNTM,
-    opt::DECOMP, opt::GLBDLT, opt::GLBVBD, opt::GLBUBD, opt::GLBBRN, opt::GLBBXS, opt::GLBREF, opt::NLPVER,
-    opt::DBGCLD, opt::DBGWRM, opt::FILOUT, opt::SECORD, opt::BIGMVL, opt::SPSMSZ, opt::SPSCON, opt::SPSEED,
-    opt::SPMTHD, opt::SPEXPV, opt::SPMAXS, opt::HEUCUT, opt::NUMBIN, opt::SPBIGM, opt::REPROD,
+/// Whether an option changes anything, by its number less 1.
+enum Effect : bool { Kept, Works };
+constexpr Effect EFFECTS[] = {
+#define INTEGER_OPTION(number, name, standard, minimum, maximum, effect, text) effect,
+#define REAL_OPTION INTEGER_OPTION
+#define FLAGGED_OPTION INTEGER_OPTION
+#define CODED_OPTION INTEGER_OPTION
+#include "engine/kernel/options.def"
+#undef INTEGER_OPTION
+#undef REAL_OPTION
+#undef FLAGGED_OPTION
+#undef CODED_OPTION
 };
 
 void listOptions(KSTTYPE& ks, int unit, const OptionValues& values) {
@@ -147,7 +149,7 @@ void listOptions(KSTTYPE& ks, int unit, const OptionValues& values) {
                                   ? integerField(integer, VALUE_WIDTH)
                                   : exponentText(number, values.reals[number - 1]);
     std::string text(number == opt::HURDLE && unset ? "IP hurdle value" : o.text);
-    if (std::ranges::count(WITHOUT_EFFECT, number) > 0) text += " - no effect yet";
+    if (EFFECTS[number - 1] == Kept) text += " - no effect yet";
     std::string name(o.name);
     name.resize(6, ' ');
     writeLineTo(ks, unit,

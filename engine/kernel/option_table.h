@@ -8,7 +8,7 @@ namespace karst {
 /// The number of every option, by its name: opt::ITRLIM is 9.
 namespace opt {
 enum Opt : int {
-#define INTEGER_OPTION(number, name, standard, minimum, maximum, text) name = number,
+#define INTEGER_OPTION(number, name, standard, minimum, maximum, effect, text) name = number,
 #define REAL_OPTION INTEGER_OPTION
 #define FLAGGED_OPTION INTEGER_OPTION
 #define CODED_OPTION INTEGER_OPTION
