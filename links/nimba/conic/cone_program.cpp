@@ -287,7 +287,11 @@ class InteriorMethod {
       bestError_ = error;
       keep(dual);
     }
-    if (bestError_ < kWanted) return ++finishing_ > kFinishingSteps;
+    if (bestError_ < kWanted) return ++finishing_ > (program_.toLastDigit ? kFinishingSteps : 0);
+    if (columnError < kProof && dual > program_.cutoff) {
+      result_.outcome = ConeOutcome::Infeasible;
+      return true;
+    }
     if (worth_ < 0 && columnSize(priceSum_) * cost < kProof * -worth_) {
       result_.outcome = ConeOutcome::Infeasible;
       return true;

@@ -15,6 +15,11 @@ class ConicForm {
   static std::optional<ConicForm> write(const ModelData& data);
 
   const ConeProgram& program() const { return program_; }
+  // Only solutions with lower costs count, in terms of the program, and their bound more than their digits.
+  void aimBelow(double cutoff) {
+    program_.cutoff = cutoff;
+    program_.toLastDigit = false;
+  }
   // Duals and reduced costs in the problem's own terms.
   void takePrices(const ConePoint& point, Solution& solution) const;
   // By how much the values miss the cones, which hold the point's slacks.

@@ -21,8 +21,10 @@ constexpr double kBetter = 1e-7;       // a solution counts when it is better by
 constexpr int kLargestCalmProblem = 1000;
 constexpr int kNodesBetweenTries = 20;  // at rounding
 
-// Solves the continuous problem of `data`.
-int solveRelaxed(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution) {
+// Solves the continuous problem of `data`. With a cutoff, in terms of minimising and without the constant, a
+// problem is infeasible where nothing below it is, and the last digits of other solutions don't matter.
+int solveRelaxed(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution,
+                 std::optional<double> cutoff = {}) {
   solution = {};
   solution.solved = true;
   solution.status = NB_STATUS_UNKNOWN;
@@ -31,8 +33,9 @@ int solveRelaxed(NBmodel& model, const ModelData& data, RunWatch& watch, Solutio
       solution.status = NB_STATUS_INFEASIBLE;
       return NB_OK;
     }
-  const std::optional<ConicForm> form = ConicForm::write(data);
+  std::optional<ConicForm> form = ConicForm::write(data);
   if (!form || model.nonlinear) return NB_ERR_CONE_ROWS;
+  if (cutoff) form->aimBelow(*cutoff);
   const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
   if (!turn) return watch.reason();
   ConePoint point = solveConeProgram(form->program(), watch, model.progress);
@@ -124,10 +127,10 @@ class ConicSearch {
     return cutoff_ - gap;
   }
 
-  int solveNode(const Node& node, Solution& relaxed) {
+  int solveNode(const Node& node, Solution& relaxed, std::optional<double> cutoff) {
     data_.lower = node.lower;
     data_.upper = node.upper;
-    const int code = solveRelaxed(model_, data_, watch_, relaxed);
+    const int code = solveRelaxed(model_, data_, watch_, relaxed, cutoff);
     best_.barrierIterations += relaxed.barrierIterations;
     return code;
   }
@@ -137,7 +140,7 @@ class ConicSearch {
     for (;;) {
       ++best_.nodes;
       Solution relaxed;
-      const int code = solveNode(node, relaxed);
+      const int code = solveNode(node, relaxed, limit());
       if (watch_.reason() != NB_OK) {
         open_.push(std::move(node));
         return NB_OK;
@@ -195,7 +198,7 @@ class ConicSearch {
       if (data_.columnType[j] != 'C')
         fixed.lower[j] = fixed.upper[j] = std::clamp(std::round(values[j]), node.lower[j], node.upper[j]);
     Solution solution;
-    if (solveNode(fixed, solution) != NB_OK ||
+    if (solveNode(fixed, solution, {}) != NB_OK ||
         (solution.status != NB_STATUS_OPTIMAL && solution.status != NB_STATUS_FEASIBLE))
       return false;
     if (valueOf(solution.objective) < cutoff_) keep(std::move(solution));
