@@ -64,6 +64,22 @@ int GETGENERATESTATUS(int* counts);  // seven
 
 int RECVAR(const char* name, int length, const double* primal, const double* dual);
 karst::ChartHost* CHARTHOST(void);  // null = no charts
+
+// --- for other engines that work with the same windows: this one doesn't call them
+
+int SETPANE0LOCK(const char* text, int length);
+int UPDTST(const int* state);  // the solver's state in the status window
+int CLRSOLVETIME(void);        // its clock starts anew
+int SETFEINTFLAG(const int* code);
+int WATSUPC(int* host, int* unused);
+int LOADW(void);  // opens the engine's model text in a window
+int FGETFILENAME2(const int* mode, int* length, char* path, int size);  // mode 1 to open, others to save
+int GETSTARTUPDIR(char* folder, int size, int* length);                 // 0 = the folder's name is longer
+int GETYESORNO(const char* question, int length);                       // 1 = yes
+int IN2WND(int* host);                                                  // the EDIT command
+int RLSVAR(void);                                                       // forgets what RECVAR brought
+int QV(void);
+int TIMETOUPDATE(int* answer);
 }
 
 #endif

@@ -1,3 +1,4 @@
+#include <QCoreApplication>
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -5,6 +6,7 @@
 
 #include "engine/bind_frontend/callbacks.h"
 #include "frontend/core/engine_host.h"
+#include "frontend/core/front_end_errors.h"
 
 // What the engine calls while it works, on the thread that called it. Results are 1 unless their meaning is
 // told beside the declaration.
@@ -304,4 +306,81 @@ int PUTPTRVALS(int*, const int* argument, const int* count, const double* values
 
 karst::ChartHost* CHARTHOST() {
   return host().windows.charts();
+}
+
+// --- for other engines
+
+int SETPANE0LOCK(const char* text, int) {
+  host().windows.lockMessage(text);
+  return 1;
+}
+
+int UPDTST(const int* state) {
+  host().status.state(*state);
+  return 1;
+}
+
+int CLRSOLVETIME() {
+  host().status.restartClock();
+  return 1;
+}
+
+int SETFEINTFLAG(const int* code) {
+  host().interrupt = *code;
+  return 1;
+}
+
+int WATSUPC(int*, int*) {
+  return 1;
+}
+
+int LOADW() {
+  const karst::EngineCalls& engine = host().calls;
+  int size = 0;
+  GETMODELSIZE(engine.pool, engine.state, &size);
+  std::string text(static_cast<std::size_t>(size), '\0');
+  GETMODEL(engine.pool, engine.state, text.data(), size);
+  host().windows.openModel(QString::fromUtf8(text.c_str()).remove('\r'));
+  return 1;
+}
+
+int FGETFILENAME2(const int* mode, int* length, char* path, int) {
+  constexpr int open = 1;
+  const std::string chosen = host().windows.chooseFile(*mode != open).toStdString();
+  const bool fits = static_cast<int>(chosen.size()) < *length;
+  *length = fits ? static_cast<int>(chosen.size()) : 0;
+  if (*length > 0) std::memcpy(path, chosen.c_str(), chosen.size() + 1);
+  return 1;
+}
+
+int GETSTARTUPDIR(char* folder, int, int* length) {
+  const std::string path = QCoreApplication::applicationDirPath().toStdString() + '/';
+  if (static_cast<int>(path.size()) > *length - 1) return 0;
+  *length = static_cast<int>(path.size());
+  std::memcpy(folder, path.c_str(), path.size() + 1);
+  return 1;
+}
+
+int GETYESORNO(const char* question, int) {
+  return host().windows.confirm(question);
+}
+
+int IN2WND(int*) {
+  constexpr auto error = karst::FrontEndError::NoEditCommand;
+  host().windows.showError(static_cast<int>(error), textOf(error));
+  return 1;
+}
+
+int RLSVAR() {
+  host().values.clear();
+  return 1;
+}
+
+int QV() {
+  return 0;
+}
+
+int TIMETOUPDATE(int* answer) {
+  *answer = 1;
+  return 0;
 }

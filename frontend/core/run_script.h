@@ -25,7 +25,7 @@ enum class ScriptResult {
 /// Commands for the engine, with numbers that their models read and write through @POINTER.
 struct Script {
   QString commands;      ///< lines; after the last one the script is over, also without QUIT
-  QString output;        ///< a file that gets what the engine writes; empty = as usual
+  QString output{};      ///< a file that gets what the engine writes; empty = as usual
   int pointerCount = 0;  ///< arguments of @POINTER
   /// Argument k stands for the numbers of `values` from its place on: the k-th of `places`, from 1.
   std::span<double> values{};

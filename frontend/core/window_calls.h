@@ -28,9 +28,11 @@ class WindowCalls {
   virtual void notice(const QString& text) = 0;
   virtual void waitForMore() = 0;  ///< a page of output is full
   virtual void showError(int code, const QString& message) = 0;
-  virtual bool useRowSyntax() = 0;  ///< the model looks as if written row by row: compile it so?
+  virtual QString chooseFile(bool toSave) = 0;  ///< empty = none
+  virtual bool useRowSyntax() = 0;              ///< the model looks as if written row by row: compile it so?
 
   // The main window.
+  virtual void openModel(const QString& text) = 0;  ///< in a window of its own
   virtual void goToLine(int line) = 0;
   virtual void startProgress(int total, const QString& caption) = 0;
   virtual void stepProgress(int position) = 0;

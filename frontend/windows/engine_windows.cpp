@@ -1,5 +1,6 @@
 #include "frontend/windows/engine_windows.h"
 
+#include <QFileDialog>
 #include <QMessageBox>
 #include <QStatusBar>
 #include <QThread>
@@ -126,6 +127,17 @@ void EngineWindows::showError(int code, const QString& message) {
   });
 }
 
+QString EngineWindows::chooseFile(bool toSave) {
+  return ask([&] {
+    QString type = "Karst Script (*.ktf)";
+    const QString types =
+        "Karst Models (*.kr4);;Karst Text Models (*.kst);;Karst Data (*.kdt);;Karst Script (*.ktf);;"
+        "Karst Report (*.krp);;All Files (*)";
+    return toSave ? QFileDialog::getSaveFileName(main_, "File Save As ...", {}, types, &type)
+                  : QFileDialog::getOpenFileName(main_, "File Open ...", {}, types, &type);
+  });
+}
+
 bool EngineWindows::useRowSyntax() {
   const QString question =
       "The model appears to be using classic Nimba syntax (as opposed to default Karst syntax). Do you wish "
@@ -140,6 +152,14 @@ bool EngineWindows::useRowSyntax() {
 }
 
 // --- the main window
+
+void EngineWindows::openModel(const QString& text) {
+  post([this, text] {
+    auto* const window =
+        main_ == nullptr ? nullptr : qobject_cast<TextWindow*>(main_->newWindow(WindowKind::NativeModel));
+    if (window != nullptr) window->setText(text);
+  });
+}
 
 void EngineWindows::goToLine(int line) {
   post([this, line] {

@@ -7,6 +7,7 @@
 
 #include "frontend/core/progress_scale.h"
 #include "frontend/core/window_calls.h"
+#include "frontend/windows/engine_charts.h"
 
 namespace karst {
 
@@ -19,7 +20,8 @@ class EngineWindows : public QObject, public WindowCalls {
 
  public:
   void setMainWindow(MainWindow* window);
-  void drawChartsWith(ChartHost* charts) { charts_ = charts; }
+  /// The charts of the model's statements open with those of its solutions.
+  void showChartsWith(SolutionReports& reports) { charts_.showWith(reports); }
 
   /// Opens the command window, or brings it to the front.
   CommandWindow* openCommandWindow(bool withPrompt);
@@ -35,8 +37,10 @@ class EngineWindows : public QObject, public WindowCalls {
   void notice(const QString& text) override;
   void waitForMore() override;
   void showError(int code, const QString& message) override;
+  QString chooseFile(bool toSave) override;
   bool useRowSyntax() override;
 
+  void openModel(const QString& text) override;
   void goToLine(int line) override;
   void startProgress(int total, const QString& caption) override;
   void stepProgress(int position) override;
@@ -49,7 +53,7 @@ class EngineWindows : public QObject, public WindowCalls {
   void outlineChanged() override;
   void showFoundSolutions() override;
   void engineEnded() override;
-  ChartHost* charts() override { return charts_; }
+  ChartHost* charts() override { return &charts_; }
 
  signals:
   void statusWindowWanted(bool on);
@@ -69,7 +73,7 @@ class EngineWindows : public QObject, public WindowCalls {
   CommandWindow* commandWindow() const;
 
   QPointer<MainWindow> main_;
-  ChartHost* charts_ = nullptr;
+  EngineCharts charts_;
   ProgressScale progress_;
   std::atomic<bool> isStateOld_ = false;
   std::mutex textMutex_;

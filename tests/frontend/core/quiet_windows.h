@@ -42,8 +42,10 @@ class QuietWindows : public WindowCalls {
   void notice(const QString& text) override { note(text); }
   void waitForMore() override { note("more"); }
   void showError(int code, const QString& message) override { note(QString::number(code) + message); }
+  QString chooseFile(bool) override { return "chosen.ktf"; }
   bool useRowSyntax() override { return note("row syntax"), true; }
 
+  void openModel(const QString& text) override { note(text); }
   void goToLine(int line) override { goneToLine = line; }
   void startProgress(int, const QString&) override {}
   void stepProgress(int) override {}
