@@ -15,6 +15,7 @@
 #include "links/nimba/further_starts.h"
 #include "links/nimba/local_solver.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/quadratic/quadratic_search.h"
 #include "links/nimba/search_process.h"
 #include "links/nimba/tried_decisions.h"
 
@@ -369,8 +370,22 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
   ProblemEvaluation evaluation(model, data);
   if (const std::vector<double> rounded = roundedSolution(model, data, relaxed, watch); !rounded.empty())
     keeper.offer(rounded);
-  const TreeEnd end = searchTree(model, data, evaluation, watch, endless,
-                                 relaxed.primal.empty() ? startingPoint(data) : relaxed.primal, keeper);
+  TreeEnd end;
+  const double known = best.primal.empty() ? NB_INFINITY : best.objective;
+  const auto offer = [&](const std::vector<double>& values) {
+    keeper.offer(values);
+    return best.primal.empty() ? NB_INFINITY : best.objective;
+  };
+  if (const auto quick =
+          convex ? searchQuadratic(model, data, relaxed, known, watch, offer) : std::nullopt) {
+    end.finished = quick->finished;
+    end.infeasible = quick->finished && best.primal.empty();
+    end.nodes = quick->nodes;
+    relaxed.objective = quick->bound;
+  } else {
+    end = searchTree(model, data, evaluation, watch, endless,
+                     relaxed.primal.empty() ? startingPoint(data) : relaxed.primal, keeper);
+  }
   solution.errorRow = end.errorRow;
   solution.nodes = end.nodes;
   solution.nonlinearIterations += end.iterations;

@@ -1,11 +1,14 @@
 // Small random quadratic and nonlinear models beside a grid of points. KARST_RANDOM_MODELS=10000 tries that
 // many of each kind, KARST_FIRST_MODEL=500 begins with the 500th.
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <functional>
+#include <numeric>
 #include <optional>
 #include <random>
 
+#include "links/nimba/quadratic/quadratic_search.h"
 #include "tests/nimba/test_model.h"
 
 using namespace nimba_test;
@@ -27,7 +30,12 @@ Formula combine(const Formula& a, const Formula& b, int code, Operation operatio
 }
 
 Formula apply(const Formula& a, int code, double (*function)(double), const std::string& name) {
-  return {call(code, {a.code}), [=](const auto& x) { return function(a.value(x)); },
+  // What is endless in between has no value for the library.
+  return {call(code, {a.code}),
+          [=](const auto& x) {
+            const double value = function(a.value(x));
+            return std::isfinite(value) ? value : NAN;
+          },
           name + "(" + a.text + ")"};
 }
 
@@ -253,6 +261,71 @@ TEST(RandomNonlinear, TheGlobalSolverProvesWhatIsTrue) {
         SCOPED_TRACE("model " + std::to_string(seed) + (whole ? ", whole numbers\n" : "\n") + one.text());
         check(env, one, whole, true);
       }
+}
+
+// Convex quadratic functions of whole numbers, some of them flat in a direction, under linear rows.
+TEST(RandomNonlinear, QuadraticSearchFindsTheBestWholeNumbers) {
+  const Env env;
+  std::mt19937 random(1);
+  const auto from = [&](int least, int most) { return std::uniform_int_distribution(least, most)(random); };
+  for (int round = 0; round < 500; ++round) {
+    SCOPED_TRACE(round);
+    const int columns = from(1, 4), squares = from(1, 5), rows = from(0, 2), sense = from(0, 1) ? 1 : -1;
+    std::vector<std::vector<double>> squared(squares, std::vector<double>(columns + 1)),
+        left(rows, squared[0]);
+    for (auto* const lines : {&squared, &left})
+      for (std::vector<double>& line : *lines)
+        for (double& value : line) value = from(-4, 4) + 0.1 * from(0, 3);
+    Model model(env);
+    std::vector<Expr> x;
+    for (int j = 0; j < columns; ++j) x.push_back(model.column(-3, 3, 'I'));
+    const auto sum = [&](const std::vector<double>& line) {
+      Expr total = line[columns];
+      for (int j = 0; j < columns; ++j) total = total + line[j] * x[j];
+      return total;
+    };
+    Expr total = 0.0;
+    for (const auto& line : squared) total = total + pow(sum(line), 2);
+    sense > 0 ? model.minimise(total) : model.maximise(-total);
+    for (const auto& line : left) model.row(sum(line), 'L', 0);
+    ASSERT_EQ(model.load(), 0);
+    if (model.handle->data.quadratic.empty()) continue;  // all squares were of constants
+
+    double wanted = inf;
+    std::vector<double> point(columns, -3);
+    const auto valueOf = [&](const std::vector<double>& line) {
+      return std::inner_product(point.begin(), point.end(), line.begin(), line[columns]);
+    };
+    for (int j = 0; j < columns;) {
+      if (std::all_of(left.begin(), left.end(), [&](const auto& line) { return valueOf(line) <= 1e-9; })) {
+        double value = 0;
+        for (const auto& line : squared) value += valueOf(line) * valueOf(line);
+        wanted = std::min(wanted, value);
+      }
+      for (j = 0; j < columns && ++point[j] > 3; ++j) point[j] = -3;
+    }
+
+    karst::nimba::RunWatch watch(*model.handle, 10);
+    karst::nimba::Solution relaxed;
+    relaxed.primal.assign(columns, 0.5);
+    double found = inf;
+    const auto result = karst::nimba::searchQuadratic(*model.handle, model.handle->data, relaxed, inf, watch,
+                                                      [&](const std::vector<double>& values) {
+                                                        point = values;
+                                                        for (double& value : point) value = std::round(value);
+                                                        double value = 0;
+                                                        for (const auto& line : squared)
+                                                          value += valueOf(line) * valueOf(line);
+                                                        found = std::min(found, value);
+                                                        return sense * found;
+                                                      });
+    ASSERT_TRUE(result && result->finished);
+    if (wanted < inf) {
+      EXPECT_NEAR(found, wanted, 1e-6);
+    } else {
+      EXPECT_EQ(found, inf);
+    }
+  }
 }
 
 }  // namespace

@@ -1,0 +1,241 @@
+#include "links/nimba/quadratic/quadratic_search.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "links/nimba/bounds_from_rows.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/quadratic/dual_quadratic.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr int kMostColumns = 300;
+constexpr double kWhole = 1e-6;  // more than a bound may be missed by
+constexpr double kRounding = 1e-9;
+constexpr double kLeastCurvature = 1e-8;  // beside the largest
+// Beside the size of the objective. Where all is whole, an error only makes the search longer.
+constexpr double kMostError = 1e-6, kMostWholeError = 1e-3;
+constexpr int kNodesBetweenLooks = 64;  // at the clock
+
+// H, by rows and columns.
+std::vector<double> curvatureOf(const ModelData& data) {
+  const size_t n = data.columns;
+  std::vector<double> matrix(n * n);
+  for (const QuadraticTerm& term : data.quadratic) {
+    matrix[term.column1 * n + term.column2] += data.sense * term.coefficient;
+    if (term.column1 != term.column2) matrix[term.column2 * n + term.column1] += data.sense * term.coefficient;
+  }
+  return matrix;
+}
+
+// Makes the lower triangular factor in place. Where the matrix is flat, or nearly, it gets what `added` says.
+void factorise(std::vector<double>& matrix, size_t n, std::vector<double>& added) {
+  double largest = 0;
+  for (size_t j = 0; j < n; ++j) largest = std::max(largest, matrix[j * n + j]);
+  added.assign(n, 0.0);
+  for (size_t j = 0; j < n; ++j) {
+    for (size_t k = 0; k < j; ++k)
+      for (size_t i = j; i < n; ++i) matrix[i * n + j] -= matrix[i * n + k] * matrix[j * n + k];
+    double& pivot = matrix[j * n + j];
+    if (pivot < kLeastCurvature * largest) added[j] = kLeastCurvature * largest;
+    const double root = std::sqrt(std::max(pivot, 0.0) + added[j]);
+    for (size_t i = j; i < n; ++i) matrix[i * n + j] = i == j ? root : matrix[i * n + j] / root;
+  }
+}
+
+// The problem, bent a little upwards around `centre` where it is flat.
+struct BentProblem : QuadraticProblem {
+  double error;  // what the values may be too high by
+};
+
+BentProblem bentProblem(const ModelData& data, const std::vector<double>& centre) {
+  const size_t n = data.columns;
+  std::vector<double> factor = curvatureOf(data), added;
+  factorise(factor, n, added);
+  BentProblem problem{};
+  problem.columns = data.columns;
+  problem.cost = data.cost;
+  for (double& cost : problem.cost) cost *= data.sense;
+  ModelData region = data;
+  narrowBounds(region, std::vector<bool>(data.rows, true));
+  double constant = 0;
+  for (size_t j = 0; j < n; ++j) {
+    if (added[j] == 0) continue;
+    const double reach = std::max(region.upper[j] - centre[j], centre[j] - region.lower[j]);
+    problem.cost[j] -= added[j] * centre[j];
+    constant += added[j] * centre[j] * centre[j] / 2;
+    problem.error += added[j] * reach * reach / 2;
+  }
+  // Column k of the root solves factor' y = e(k).
+  problem.root.resize(n * n);
+  problem.minimum.resize(n);
+  for (size_t k = 0; k < n; ++k) {
+    double* column = problem.root.data() + k * n;
+    column[k] = 1 / factor[k * n + k];
+    for (size_t i = k; i-- > 0;) {
+      double sum = 0;
+      for (size_t j = i + 1; j <= k; ++j) sum += factor[j * n + i] * column[j];
+      column[i] = -sum / factor[i * n + i];
+    }
+    const double slope = std::inner_product(column, column + n, problem.cost.begin(), 0.0);
+    for (size_t j = 0; j < n; ++j) problem.minimum[j] -= slope * column[j];
+  }
+  problem.least =
+      constant +
+      std::inner_product(problem.cost.begin(), problem.cost.end(), problem.minimum.begin(), 0.0) / 2;
+
+  std::vector<std::vector<double>> rows(data.rows, std::vector<double>(n));
+  for (size_t j = 0; j < n; ++j)
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
+      rows[data.matrix.row[k]][j] += data.matrix.value[k];
+  for (int i = 0; i < data.rows; ++i) {
+    if (data.rowType[i] != 'L') {
+      problem.rows.push_back(rows[i]);
+      problem.limits.push_back(data.rhs[i]);
+    }
+    if (data.rowType[i] != 'G') {
+      for (double& value : rows[i]) value = -value;
+      problem.rows.push_back(std::move(rows[i]));
+      problem.limits.push_back(-data.rhs[i]);
+    }
+  }
+  return problem;
+}
+
+// Whole numbers times whole coefficients: objectives lie at least this far apart; 0 when nothing is known.
+double objectiveStep(const ModelData& data) {
+  long long step = 0;
+  bool whole = std::count(data.columnType.begin(), data.columnType.end(), 'C') == 0;
+  const auto add = [&](double coefficient) {
+    whole = whole && std::abs(coefficient) < 1e12 && coefficient == std::round(coefficient);
+    if (whole) step = std::gcd(step, std::llround(coefficient));
+  };
+  for (const double cost : data.cost) add(cost);
+  for (const QuadraticTerm& term : data.quadratic)
+    add(term.column1 == term.column2 ? term.coefficient / 2 : term.coefficient);
+  return whole ? static_cast<double>(step) : 0;
+}
+
+class QuadraticSearch {
+ public:
+  QuadraticSearch(NBmodel& model, const ModelData& data, const BentProblem& problem, double known,
+                  RunWatch& watch, const std::function<double(const std::vector<double>&)>& offer)
+      : model_(model),
+        data_(data),
+        watch_(watch),
+        offer_(offer),
+        step_(objectiveStep(data)),
+        error_(problem.error),
+        best_(minimised(known)) {
+    open_.push_back({DualQuadratic(problem, data.lower, data.upper), problem.least});
+  }
+
+  QuadraticSearchResult run() {
+    while (!open_.empty() && !lost_ && watch_.reason() == NB_OK) {
+      Node node = std::move(open_.back());
+      open_.pop_back();
+      current_ = node.bound;
+      if (node.bound < limit()) descend(std::move(node));
+    }
+    const bool finished = !lost_ && watch_.reason() == NB_OK;
+    double bound = finished ? best_ : current_ - error_;
+    for (const Node& node : open_) bound = std::min(bound, node.bound - error_);
+    return {finished, data_.sense * std::min(bound, best_) + data_.constant, nodes_};
+  }
+
+ private:
+  struct Node {
+    DualQuadratic optimum;
+    double bound;
+  };
+
+  double minimised(double objective) const {
+    return isInfinite(objective) ? NB_INFINITY : data_.sense * (objective - data_.constant);
+  }
+
+  double limit() const {
+    if (best_ >= NB_INFINITY) return NB_INFINITY;
+    const double size = std::max(1.0, std::abs(best_));
+    double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap), kRounding * size);
+    if (late_) gap = std::max(gap, realParameter(model_, Parameter::MipRelativeGap) * size);
+    return best_ - std::max(gap, step_ * (1 - 1e-6)) + error_;
+  }
+
+  bool shallStop() {
+    if (++nodes_ % kNodesBetweenLooks != 0) return false;
+    Progress& now = model_.progress;
+    now.steps = nodes_;
+    now.active = static_cast<int>(open_.size());
+    late_ = watch_.secondsUsed() > intParameter(model_, Parameter::MipRelativeAfter);
+    return watch_.shallStop();
+  }
+
+  void descend(Node node) {
+    for (;;) {
+      if (shallStop()) return;
+      const DualQuadratic::End end = node.optimum.solve(limit());
+      lost_ = end == DualQuadratic::End::Lost;
+      if (end != DualQuadratic::End::Optimal) return;
+      current_ = node.bound = node.optimum.value();
+      const int column = columnToDecide(node.optimum);
+      if (column < 0) {
+        best_ = std::min(best_, minimised(offer_(node.optimum.values())));
+        return;
+      }
+      const double value = node.optimum.values()[column], below = std::floor(value);
+      Node other = node;
+      const bool down = value - below < 0.5;
+      (down ? node : other).optimum.setUpper(column, below);
+      (down ? other : node).optimum.setLower(column, below + 1);
+      open_.push_back(std::move(other));
+    }
+  }
+
+  // The integer column whose decision raises the value most, on both sides; -1 when all are whole.
+  int columnToDecide(const DualQuadratic& optimum) const {
+    int chosen = -1;
+    double most = -1;
+    for (int j = 0; j < data_.columns; ++j) {
+      if (data_.columnType[j] == 'C') continue;
+      const double value = optimum.values()[j], down = value - std::floor(value), up = 1 - down;
+      if (std::min(down, up) <= kWhole) continue;
+      const double rise = optimum.stiffness(j) * down * up;
+      if (rise <= most) continue;
+      most = rise;
+      chosen = j;
+    }
+    return chosen;
+  }
+
+  NBmodel& model_;
+  const ModelData& data_;
+  RunWatch& watch_;
+  const std::function<double(const std::vector<double>&)>& offer_;
+  const double step_, error_;
+  double best_, current_ = 0;
+  std::vector<Node> open_;
+  int nodes_ = 0;
+  bool lost_ = false, late_ = false;
+};
+
+}  // namespace
+
+std::optional<QuadraticSearchResult> searchQuadratic(
+    NBmodel& model, const ModelData& data, const Solution& relaxed, double known, RunWatch& watch,
+    const std::function<double(const std::vector<double>&)>& offer) {
+  if (model.nonlinear || data.quadratic.empty() || data.quadratic.back().row >= 0 ||
+      data.columns > kMostColumns || !data.sets.empty() ||
+      relaxed.primal.size() != static_cast<size_t>(data.columns))
+    return {};
+  const BentProblem problem = bentProblem(data, relaxed.primal);
+  const bool whole = std::count(data.columnType.begin(), data.columnType.end(), 'C') == 0;
+  const double size = std::max(1.0, std::abs(relaxed.objective));
+  if (!(problem.error <= (whole ? kMostWholeError : kMostError) * size)) return {};
+  QuadraticSearchResult result = QuadraticSearch(model, data, problem, known, watch, offer).run();
+  if (!result.finished && watch.reason() == NB_OK) return {};
+  return result;
+}
+
+}  // namespace karst::nimba
