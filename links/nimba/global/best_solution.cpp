@@ -17,7 +17,7 @@ BestSolution::BestSolution(const NBmodel& model, const ModelData& data, const Ru
 
 bool BestSolution::keep(Solution found) {
   // Where values are large, what is little beside them may still be a way around the row.
-  if (!(found.infeasibility <= tolerance_ || found.relativeInfeasibility <= 1e-3 * tolerance_)) return false;
+  if (!(found.infeasibility <= tolerance_ || found.relativeInfeasibility <= 1e-5 * tolerance_)) return false;
   const std::lock_guard lock(guard_);
   const double objective = data_.sense * (found.objective - data_.constant);
   if (!(objective < objective_)) return false;

@@ -8,6 +8,16 @@ namespace {
 constexpr double kPi = 3.14159265358979323846;
 constexpr double kRounding = 1e-13;  // of a function's value, beside its size
 
+// Whole exponents are small as a rule.
+double powerOf(double x, double exponent) {
+  constexpr double kLargestLoop = 16;
+  if (exponent < 0 || exponent > kLargestLoop || !isWhole(exponent)) return std::pow(x, exponent);
+  double result = 1;
+  for (int i = static_cast<int>(exponent); i > 0; i /= 2, x *= x)
+    if (i % 2 == 1) result *= x;
+  return result;
+}
+
 }  // namespace
 
 Curve Curve::power(double exponent) {
@@ -61,13 +71,13 @@ std::optional<Curve> Curve::ofTable(const NumericFunction& function, const std::
 
 bool Curve::operator==(const Curve& other) const {
   return kind_ == other.kind_ && parameter_ == other.parameter_ && function_ == other.function_ &&
-         place_ == other.place_ && arguments_ == other.arguments_;
+         place_ == other.place_ && arguments_ == other.arguments_ && parts_ == other.parts_;
 }
 
 double Curve::value(double x) const {
   switch (kind_) {
     case Power:
-      return parameter_ == 2 ? x * x : parameter_ == -1 ? 1 / x : std::pow(x, parameter_);
+      return parameter_ == 2 ? x * x : parameter_ == -1 ? 1 / x : powerOf(x, parameter_);
     case Exponential:
       return std::exp(x);
     case Logarithm:
@@ -76,6 +86,11 @@ double Curve::value(double x) const {
       return std::abs(x);
     case Sine:
       return std::sin(x + parameter_);
+    case Sum: {
+      double value = parameter_ * x;
+      for (const Part& part : *parts_) value += part.factor * part.curve.value(part.scale * x + part.shift);
+      return value;
+    }
     case Table:
       break;
   }
@@ -88,7 +103,7 @@ double Curve::value(double x) const {
 double Curve::slope(double x) const {
   switch (kind_) {
     case Power:
-      return parameter_ == 2 ? 2 * x : parameter_ * std::pow(x, parameter_ - 1);
+      return parameter_ == 2 ? 2 * x : parameter_ * powerOf(x, parameter_ - 1);
     case Exponential:
       return std::exp(x);
     case Logarithm:
@@ -97,6 +112,12 @@ double Curve::slope(double x) const {
       return x > 0 ? 1 : x < 0 ? -1 : 0;
     case Sine:
       return std::cos(x + parameter_);
+    case Sum: {
+      double slope = parameter_;
+      for (const Part& part : *parts_)
+        slope += part.factor * part.scale * part.curve.slope(part.scale * x + part.shift);
+      return slope;
+    }
     case Table:
       break;
   }
@@ -129,6 +150,7 @@ Curve::Pieces Curve::pieces(int side, const Interval& x) const {
   double from = x.low;
   for (const double bend : bends_) {
     if (bend > from && bend < x.high) {
+      if (pieces.count + 1 == kMostPieces) return {};
       add(from, bend, convex);
       from = bend;
     }
@@ -179,7 +201,7 @@ double Curve::tangent(int side, const Pieces& pieces, double at) const {
   const double least = lowest(side, pieces, 0, place);
   double flattest = (least - side * value(from)) / (at - from),
          steepest = (side * value(to) - least) / (to - at);
-  constexpr int kSteps = 25;
+  constexpr int kSteps = 16;
   for (int step = 0; step < kSteps; ++step) {
     const double slope = (flattest + steepest) / 2;
     lowest(side, pieces, slope, place);
@@ -251,6 +273,8 @@ Interval Curve::range(const Interval& x) const {
       const double first = std::sin(from), last = std::sin(to);
       return {passes(-kPi / 2) ? -1 : std::min(first, last), passes(kPi / 2) ? 1 : std::max(first, last)};
     }
+    case Sum:
+      return sumRange(x);
     case Table:
       break;
   }
@@ -275,11 +299,50 @@ Interval Curve::inverse(const Interval& result, const Interval& x) const {
       return {std::exp(result.low), std::exp(result.high)};
     case Size:
       return result.high < 0 ? kNothing : ofSize({std::max(result.low, 0.0), result.high}, x);
+    case Sum:
+      return sumInverse(result, x);
     case Sine:
     case Table:
       break;
   }
-  return x;
+  return common(reach(1, pieces(1, x), result.high), reach(-1, pieces(-1, x), -result.low));
+}
+
+// The ends of where the function, turned to `side`, doesn't exceed the limit; everything when that isn't
+// known.
+Interval Curve::reach(int side, const Pieces& pieces, double limit) const {
+  if (pieces.count == 0 || !std::isfinite(limit) ||
+      !std::isfinite(pieces.of[pieces.count - 1].to - pieces.of[0].from))
+    return {};
+  limit += 1e-12 * std::max(1.0, std::abs(limit));
+  const auto keeps = [&](double x) { return !(side * value(x) > limit); };
+  // Between a place that exceeds the limit and one that doesn't: the last one that exceeds it.
+  const auto edge = [&](double beyond, double within) {
+    constexpr int kSteps = 40;
+    for (int step = 0; step < kSteps; ++step) {
+      const double middle = (beyond + within) / 2;
+      (keeps(middle) ? within : beyond) = middle;
+    }
+    return beyond;
+  };
+  Interval all{kUnlimited, -kUnlimited};
+  for (int i = 0; i < pieces.count; ++i) {
+    const auto [from, to, convex] = pieces.of[i];
+    const bool first = keeps(from), last = keeps(to);
+    if (first && last) {
+      all = hull(all, {from, to});
+    } else if (first || last) {
+      all = hull(all, first ? Interval{from, edge(to, from)} : Interval{edge(from, to), to});
+    } else if (convex) {
+      Pieces alone;
+      alone.of[0] = pieces.of[i];
+      alone.count = 1;
+      double bottom = from;
+      if (!(lowest(side, alone, 0, bottom) <= limit)) continue;
+      all = hull(all, keeps(bottom) ? Interval{edge(from, bottom), edge(to, bottom)} : Interval{from, to});
+    }
+  }
+  return all;
 }
 
 }  // namespace karst::nimba

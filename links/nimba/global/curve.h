@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -26,10 +27,19 @@ class Curve {
   static std::optional<Curve> ofTable(const NumericFunction& function, const std::vector<double>& arguments,
                                       int place);
 
+  // factor * curve(scale * x + shift)
+  struct Part;
+  // The sum of several functions of one variable, plus `line` times the variable. It only needs to be known
+  // between the ends of `x`. Nothing where its bends can't be found.
+  static std::optional<Curve> sum(std::vector<Part> parts, double line, const Interval& x);
+
   bool operator==(const Curve& other) const;
 
   double value(double x) const;
   double slope(double x) const;
+
+  // The range of the second derivative; nothing where it isn't known.
+  std::optional<Interval> curvature(const Interval& x) const;
 
   // Where the function has a value.
   Interval domain() const { return domain_; }
@@ -45,14 +55,14 @@ class Curve {
   bool hugs(int side, const Interval& x) const;
 
  private:
-  enum Kind : char { Power, Exponential, Logarithm, Size, Sine, Table };
+  enum Kind : char { Power, Exponential, Logarithm, Size, Sine, Table, Sum };
 
   // A stretch of the function, turned so that `side` is below.
   struct Piece {
     double from, to;
     bool convex;
   };
-  static constexpr int kMostPieces = 8;
+  static constexpr int kMostPieces = 24;
   struct Pieces {
     std::array<Piece, kMostPieces> of;
     int count = 0;  // 0 = too many, or not all of the function is there
@@ -62,6 +72,13 @@ class Curve {
   Pieces pieces(int side, const Interval& x) const;
   double lowest(int side, const Pieces& pieces, double slope, double& place) const;
   double tangent(int side, const Pieces& pieces, double at) const;
+  Interval reach(int side, const Pieces& pieces, double limit) const;
+
+  // Of sums
+  bool findBends(const Interval& x);
+  double limitAt(int end) const;
+  Interval sumRange(const Interval& x) const;
+  Interval sumInverse(const Interval& result, const Interval& x) const;
 
   Kind kind_;
   double parameter_ = 0;  // exponent or shift
@@ -72,6 +89,14 @@ class Curve {
   const NumericFunction* function_ = nullptr;
   std::array<double, 4> arguments_{};
   int place_ = 0;
+  std::shared_ptr<const std::vector<Part>> parts_;
+  double settled_ = kUnlimited;  // a polynomial neither bends nor turns beyond this, on either side of 0
+};
+
+struct Curve::Part {
+  double factor;
+  Curve curve;
+  double scale = 1, shift = 0;
 };
 
 }  // namespace karst::nimba

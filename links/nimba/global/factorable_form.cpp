@@ -76,7 +76,7 @@ class FormBuilder {
       const size_t first = next;
       while (next < data_.quadratic.size() && data_.quadratic[next].row == row) ++next;
       const std::span<const QuadraticTerm> products(data_.quadratic.data() + first, next - first);
-      const LinearForm whole = rowForm(row, row < 0 ? cost : linear[row], products);
+      const LinearForm whole = joined(rowForm(row, row < 0 ? cost : linear[row], products));
       if (row < 0) {
         form_.constant = data_.sense * whole.constant;
         form_.objective = scaled(data_.sense, whole).terms;
@@ -259,7 +259,49 @@ class FormBuilder {
     return variable(form_.variables() - 1);
   }
 
-  int variableOf(const LinearForm& form) {
+  // Functions of the same variable that stand in one sum and bend in different ways become one function: that
+  // knows its valleys, where its parts only know their own.
+  LinearForm joined(const LinearForm& form) {
+    std::map<int, std::vector<LinearTerm>> groups;  // by variable
+    for (const LinearTerm& term : form.terms)
+      if (const auto found = bends_.find(term.column); found != bends_.end())
+        groups[found->second.variable].push_back(term);
+    LinearForm result = form;
+    for (const auto& [variable, terms] : groups) {
+      if (terms.size() < 2) continue;
+      std::vector<Curve::Part> parts;
+      bool mayRise = false, mayFall = false;  // the slope
+      const Interval x = form_.box[variable];
+      for (const LinearTerm& term : terms) {
+        const PlainBend& bend = bends_.at(term.column);
+        parts.push_back({term.coefficient, form_.curves[bend.curve], bend.scale, bend.shift});
+        const Interval argument = bend.scale * x;
+        const auto curvature =
+            parts.back().curve.curvature({argument.low + bend.shift, argument.high + bend.shift});
+        mayRise |= !curvature || (term.coefficient > 0 ? curvature->high > 0 : curvature->low < 0);
+        mayFall |= !curvature || (term.coefficient > 0 ? curvature->low < 0 : curvature->high > 0);
+      }
+      if (!mayRise || !mayFall) continue;
+      LinearForm part{0, terms};
+      double line = 0;
+      for (const LinearTerm& term : form.terms)
+        if (term.column == variable) line = term.coefficient;
+      if (line != 0) part = sum(part, 1, {0, {{variable, line}}});
+      const std::optional<Curve> curve = Curve::sum(std::move(parts), line, x);
+      if (!curve) continue;
+      form_.curves.push_back(*curve);
+      isOptional_ = false;
+      const LinearForm whole =
+          add({Relation::Bend, 0, variable, -1, static_cast<int>(form_.curves.size()) - 1});
+      form_.rows.push_back({0, 0, sum(part, -1, whole).terms});
+      result = sum(sum(result, -1, part), 1, whole);
+    }
+    return result;
+  }
+
+  int variableOf(const LinearForm& given) {
+    if (given.isVariable()) return given.terms[0].column;
+    const LinearForm form = isOptional_ ? given : joined(given);
     if (form.isVariable()) return form.terms[0].column;
     std::vector<std::pair<int, double>> key{{-1, form.constant}};
     for (const LinearTerm& term : form.terms) key.push_back({term.column, term.coefficient});
@@ -286,7 +328,13 @@ class FormBuilder {
     const int index = static_cast<int>(found - form_.curves.begin());
     if (found == form_.curves.end()) form_.curves.push_back(curve);
     const int first = variableOf(argument);
-    return add({Relation::Bend, 0, first, -1, index});
+    const LinearForm result = add({Relation::Bend, 0, first, -1, index});
+    if (!isOptional_)
+      bends_[result.terms[0].column] =
+          argument.terms.size() == 1
+              ? PlainBend{argument.terms[0].column, index, argument.terms[0].coefficient, argument.constant}
+              : PlainBend{first, index};
+    return result;
   }
 
   LinearForm power(const LinearForm& base, double exponent) {
@@ -396,6 +444,12 @@ class FormBuilder {
     return sum({1, {}}, -1, equality(a, {}));
   }
 
+  // The result of a curve over scale * variable + shift.
+  struct PlainBend {
+    int variable, curve;
+    double scale = 1, shift = 0;
+  };
+
   const NBmodel& model_;
   const ModelData& data_;
   FactorableForm& form_;
@@ -406,6 +460,7 @@ class FormBuilder {
   std::map<std::vector<std::pair<int, double>>, int> sums_;
   std::map<int, std::pair<int, double>> powers_;  // by result: base and exponent
   std::map<int, std::pair<int, int>> products_;
+  std::map<int, PlainBend> bends_;  // by result
 };
 
 }  // namespace

@@ -60,6 +60,7 @@ int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution) {
   solution.solved = true;
   solution.integer = isDiscrete(model.data);
   solution.status = NB_STATUS_UNKNOWN;
+  solution.bound = -model.data.sense * NB_INFINITY;
   ModelData data;
   if (!writeOutDiscrete(model, data)) return NB_ERR_MEMORY;
   if (!writeOutSets(data)) return NB_ERR_SET_BOUND;
@@ -72,7 +73,8 @@ int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution) {
     }
   if (!solution.integer && isConvex(model)) {  // then a local optimum is the global one
     const int code = solveLocally(model, data, 1, watch, solution);
-    if (solution.status == NB_STATUS_OPTIMAL) solution.bound = solution.objective;
+    solution.bound =
+        solution.status == NB_STATUS_OPTIMAL ? solution.objective : -model.data.sense * NB_INFINITY;
     if (code != NB_OK || solution.status == NB_STATUS_OPTIMAL || solution.status == NB_STATUS_UNBOUNDED)
       return code;
   }

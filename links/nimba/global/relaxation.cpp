@@ -19,7 +19,7 @@ double solverBound(double bound) {
 }  // namespace
 
 Relaxation::Relaxation(const FactorableForm& form, const std::atomic<bool>& stopped)
-    : form_(form), stopped_(stopped) {
+    : form_(form), stopped_(stopped), momentCuts_(form) {
   simplex_.setLogLevel(0);
   simplex_.setPerturbation(100);
   simplex_.scaling(0);
@@ -76,8 +76,8 @@ void Relaxation::setScale(const Box& box) {
   if (costScale_ <= 0) costScale_ = 1;
 }
 
-// Columns without bounds get some, as the solver dies of endless values. That proves nothing wrong: what rests on
-// such a bound isn't counted when the proof is computed.
+// Columns without bounds get some, as the solver dies of endless values. That proves nothing wrong: what
+// rests on such a bound isn't counted when the proof is computed.
 Interval Relaxation::scaled(int variable, const Interval& values) const {
   constexpr double kFarAway = 1e10;
   return {std::max((values.low - base_[variable]) / width_[variable], -kFarAway),
@@ -233,7 +233,8 @@ bool Relaxation::narrow(Box& box, double bound, double limit, const std::vector<
 
 void Relaxation::weigh(const std::vector<double>& prices) {
   weights_.assign(form_.relations.size(), 0);
-  for (size_t i = fixedRows_; i < rows_.size(); ++i) weights_[rows_[i].relation] += std::abs(prices[i]);
+  for (size_t i = fixedRows_; i < rows_.size(); ++i)
+    if (rows_[i].relation >= 0) weights_[rows_[i].relation] += std::abs(prices[i]);
 }
 
 // Whether the solver's reason why there is no solution holds.
@@ -296,6 +297,9 @@ Relaxation::Result Relaxation::solve(Box& box, double cutoff, const std::vector<
       addTangent(form_, form_.relations[i], box, result.point, cuts_);
       for (const Cut& cut : cuts_) addCut(cut, static_cast<int>(i));
     }
+    moments_.clear();
+    momentCuts_.add(box, result.point, moments_);
+    for (const BoundedRow& row : moments_) addRow(row.terms, row.low, row.high, -1);
     if (rows_.size() == first) break;
     append(first);
   }
@@ -307,7 +311,6 @@ bool Relaxation::probe(Box& box, double cutoff, const std::vector<int>& variable
   const size_t rows = rows_.size();
   if (std::isfinite(cutoff) && !form_.objective.empty()) {
     addRow(form_.objective, -kUnlimited, cutoff - form_.constant, -1);
-    rows_.back().relation = 0;
     append(rows);
   }
   bool possible = true;

@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "links/nimba/global/envelopes.h"
+#include "links/nimba/global/moment_cuts.h"
 
 namespace karst::nimba {
 
@@ -61,6 +62,7 @@ class Relaxation {
 
   const FactorableForm& form_;
   const std::atomic<bool>& stopped_;
+  const MomentCuts momentCuts_;
   ClpSimplex simplex_;
   size_t fixedRows_ = 0, fixedTerms_ = 0;
   int keys_ = 0;
@@ -68,6 +70,7 @@ class Relaxation {
   std::vector<int> columns_;
   std::vector<double> values_;
   std::vector<Cut> cuts_;
+  std::vector<BoundedRow> moments_;
   std::vector<double> costs_, weights_, slopes_;
   std::vector<double> base_, width_;  // by variable: what the solver sees as 0, and as 1 more
   double costScale_ = 1;

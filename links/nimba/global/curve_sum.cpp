@@ -1,0 +1,158 @@
+#include "links/nimba/global/curve.h"
+
+// Sums of functions of one variable. Where they bend is told by the range of the second derivative over ever
+// smaller parts.
+namespace karst::nimba {
+namespace {
+
+constexpr double kFinest = 1e-9;  // parts of the whole range that aren't cut any more
+constexpr size_t kMostBends = 1000;
+constexpr int kMostParts = 100'000;
+
+Interval moved(double scale, double shift, const Interval& x) {
+  const Interval result = scale * x;
+  return {result.low + shift, result.high + shift};
+}
+
+}  // namespace
+
+std::optional<Interval> Curve::curvature(const Interval& x) const {
+  switch (kind_) {
+    case Power:
+      if (hasPole_ && x.holds(0)) return {};
+      if (!isWhole(parameter_) && x.low <= 0) return {};
+      return parameter_ * (parameter_ - 1) * nimba::power(x, parameter_ - 2);
+    case Exponential:
+      return range(x);
+    case Logarithm:
+      if (x.low <= 0) return {};
+      return Interval{-1 / (x.low * x.low), -1 / (x.high * x.high)};
+    case Sine:
+      return -1 * range(x);
+    case Sum: {
+      Interval sum{0, 0};
+      for (const Part& part : *parts_) {
+        const std::optional<Interval> own = part.curve.curvature(moved(part.scale, part.shift, x));
+        if (!own) return {};
+        sum = sum + part.factor * part.scale * part.scale * *own;
+      }
+      return sum;
+    }
+    case Size:
+    case Table:
+      break;
+  }
+  return {};
+}
+
+bool Curve::findBends(const Interval& x) {
+  struct Stretch {
+    double from, to;
+  };
+  std::vector<Stretch> waiting{{x.low, x.high}};
+  const double finest = kFinest * (x.high - x.low);
+  bool convex = true, isFirst = true;
+  for (int parts = 0; !waiting.empty(); ++parts) {
+    const auto [from, to] = waiting.back();
+    waiting.pop_back();
+    const std::optional<Interval> bend = curvature({from, to});
+    const bool isClear = bend && (bend->low >= 0 || bend->high <= 0);
+    if (!isClear && to - from > finest) {
+      if (parts > kMostParts) return false;
+      const double middle = (from + to) / 2;
+      waiting.push_back({middle, to});
+      waiting.push_back({from, middle});
+      continue;
+    }
+    if (!bend && x.low < from && to < x.high) return false;
+    if (!isClear) continue;  // so short that it may bend either way
+    const bool bendsUp = bend->low >= 0;
+    if (isFirst)
+      firstConvex_ = bendsUp;
+    else if (bendsUp != convex)
+      bends_.push_back(from);
+    if (bends_.size() > kMostBends) return false;
+    convex = bendsUp;
+    isFirst = false;
+  }
+  return !isFirst;
+}
+
+std::optional<Curve> Curve::sum(std::vector<Part> parts, double line, const Interval& x) {
+  Curve curve(Sum, line);
+  double highest = 0;
+  bool isPolynomial = true;
+  for (const Part& part : parts) {
+    isPolynomial &= part.curve.kind_ == Power && isWhole(part.curve.parameter_) &&
+                    part.curve.parameter_ > 0 && part.scale == 1 && part.shift == 0;
+    highest = std::max(highest, part.curve.parameter_);
+  }
+  Interval known = x;
+  if (isPolynomial) {
+    // Beyond 1 plus the largest quotient by the leading coefficient there are no roots; derivatives have them
+    // among those.
+    double leading = 0, largest = std::abs(line);
+    for (const Part& part : parts) {
+      if (part.curve.parameter_ == highest) leading += part.factor;
+      largest = std::max(largest, std::abs(part.factor));
+    }
+    if (leading == 0) return {};
+    curve.settled_ = 2 * (1 + largest / std::abs(leading));
+    known = common(x, {-curve.settled_, curve.settled_});
+    if (known.low >= known.high) known = {-curve.settled_, curve.settled_};
+  } else if (!std::isfinite(x.high - x.low)) {
+    return {};
+  }
+  curve.parts_ = std::make_shared<const std::vector<Part>>(std::move(parts));
+  if (!curve.findBends(known)) return {};
+  return curve;
+}
+
+// Which way a polynomial goes at the lower end (-1) or the upper one (1) of all numbers.
+double Curve::limitAt(int end) const {
+  return value(end * settled_) - value(end * settled_ / 2) > 0 ? kUnlimited : -kUnlimited;
+}
+
+Interval Curve::sumRange(const Interval& x) const {
+  Interval apart = parameter_ * x;
+  for (const Part& part : *parts_)
+    apart = apart + part.factor * part.curve.range(moved(part.scale, part.shift, x));
+  const bool isEndless = !std::isfinite(x.high - x.low);
+  if (isEndless && !std::isfinite(settled_)) return apart;
+  const Interval inner = {std::isfinite(x.low) ? x.low : std::min(-settled_, x.high),
+                          std::isfinite(x.high) ? x.high : std::max(settled_, x.low)};
+  const Pieces up = pieces(1, inner);
+  if (up.count == 0) return apart;
+  double place = 0, size = std::abs(parameter_) * std::max(std::abs(inner.low), std::abs(inner.high));
+  for (const Part& part : *parts_) {
+    const Interval values = part.curve.range(moved(part.scale, part.shift, inner));
+    size += std::abs(part.factor) * std::max(std::abs(values.low), std::abs(values.high));
+  }
+  const double room = 1e-14 * size;
+  Interval together{lowest(1, up, 0, place) - room, -lowest(-1, pieces(-1, inner), 0, place) + room};
+  if (!(together.low <= together.high)) return apart;
+  for (const int end : {-1, 1})
+    if (!std::isfinite(end < 0 ? x.low : x.high))
+      (limitAt(end) > 0 ? together.high : together.low) = limitAt(end);
+  return common(together, apart);
+}
+
+Interval Curve::sumInverse(const Interval& result, const Interval& x) const {
+  Interval inner = x;
+  for (const int end : {-1, 1}) {
+    double& limit = end < 0 ? inner.low : inner.high;
+    if (std::isfinite(limit)) continue;
+    if (!std::isfinite(settled_)) return x;
+    // Out there it only goes one way: as far as the result allows.
+    const bool rises = limitAt(end) > 0;
+    if (!std::isfinite(rises ? result.high : result.low)) return x;
+    constexpr double kFarthest = 1e30;
+    double place = end * std::max(settled_, 1.0);
+    while (std::abs(place) < kFarthest && (rises ? value(place) <= result.high : value(place) >= result.low))
+      place *= 2;
+    limit = end < 0 ? std::min(place, x.high) : std::max(place, x.low);
+  }
+  return common(reach(1, pieces(1, inner), result.high), reach(-1, pieces(-1, inner), -result.low));
+}
+
+}  // namespace karst::nimba
