@@ -2,6 +2,8 @@
 
 #include <cstdlib>
 
+#include "frontend/core/pool_block.h"
+
 namespace karst {
 namespace {
 
@@ -9,28 +11,6 @@ namespace {
 constexpr int COLUMNS = 67, ROWS = 68;
 constexpr int COEFFICIENTS = 52, ROW_NUMBERS = 53, COLUMN_STARTS = 54;
 constexpr int OBJECTIVE_ROW = 27, MAXIMIZES = 65;
-
-/// A block of the engine's pool, released at the end.
-class PoolBlock {
- public:
-  explicit PoolBlock(EngineCalls& engine) : engine_(engine) {}
-  ~PoolBlock() { RLSBLK(engine_.state, &handle_); }
-  PoolBlock(const PoolBlock&) = delete;
-  PoolBlock& operator=(const PoolBlock&) = delete;
-
-  int* handle() { return &handle_; }
-
- private:
-  EngineCalls& engine_;
-  int handle_ = 0;
-};
-
-template <class Element>
-const Element* elements(EngineCalls& engine, int handle) {
-  void* address = nullptr;
-  GETBLKADDR(engine.pool, engine.state, &handle, &address);
-  return static_cast<const Element*>(address);
-}
 
 /// The number of a message, 0 = done.
 enum Message { Done = 0, NoMemory = 175, NoNames = 191, NoPicture = 333, NoBlocks = 359 };
@@ -45,8 +25,8 @@ Message readNames(EngineCalls& engine, int kind, std::vector<std::string>& names
   int count = 0, longest = 0, status = 0;
   GETNOPT(engine.pool, engine.state, &kind, text.handle(), ends.handle(), &count, &longest, &status);
   if (status != 0) return messageOf(status);
-  const char* letters = elements<char>(engine, *text.handle());
-  const int* end = elements<int>(engine, *ends.handle());
+  const char* letters = text.elements<char>();
+  const int* end = ends.elements<int>();
   for (int i = 0, start = 0; i < count; start = end[i++])
     names.emplace_back(letters + start, letters + end[i]);
   return Done;
@@ -64,12 +44,13 @@ Message read(EngineCalls& engine, MatrixData& matrix) {
   const int columns = engine.integerItem(COLUMNS);
   const int coefficientBlock = engine.integerItem(COEFFICIENTS), rowBlock = engine.integerItem(ROW_NUMBERS),
             startBlock = engine.integerItem(COLUMN_STARTS);
-  const int* starts = elements<int>(engine, startBlock);
+  const int* starts = PoolBlock::elementsOf<int>(engine, startBlock);
   if (!starts) return NoMemory;
   for (int i = 0; i <= columns; ++i) matrix.starts.push_back(std::abs(starts[i]) - 1);
   const int size = matrix.starts.back();
-  const int* rows = elements<int>(engine, rowBlock);  // negative where the row is nonlinear in the column
-  const double* coefficients = elements<double>(engine, coefficientBlock);
+  const int* rows =
+      PoolBlock::elementsOf<int>(engine, rowBlock);  // negative where the row is nonlinear in the column
+  const double* coefficients = PoolBlock::elementsOf<double>(engine, coefficientBlock);
   const int turnedRow = engine.integerItem(MAXIMIZES) == 1 ? engine.integerItem(OBJECTIVE_ROW) : 0;
   for (int i = 0; i < size; ++i) {
     const int row = std::abs(rows[i]);
@@ -106,7 +87,7 @@ std::optional<MatrixArrangement> arrangeMatrix(EngineCalls& engine, MatrixOrder 
     return {};
   }
   const auto copy = [&](PoolBlock& block, int size, std::vector<int>& list) {
-    const int* first = elements<int>(engine, *block.handle());
+    const int* first = block.elements<int>();
     if (first) list.assign(first, first + size);
   };
   const int constraints = engine.integerItem(ROWS) - 1;  // the objective is a row as well

@@ -17,6 +17,7 @@
 #include "frontend/windows/main_window.h"
 #include "frontend/windows/manual_window.h"
 #include "frontend/windows/matrix_window.h"
+#include "frontend/windows/outline_pane.h"
 #include "frontend/windows/model_runs.h"
 #include "frontend/windows/splash_screen.h"
 #include "frontend/windows/tab_style.h"
@@ -106,6 +107,7 @@ void Application::makeWindows() {
   windows_.setMainWindow(main_.get());
   auto* const runs = new ModelRuns(*main_);
   files_ = new FileCommands(*main_, *runs);
+  connectOutlines(*main_, *runs, windows_);
   connectTextWindows(*main_);
   connectWindowCommands(*main_, windows_);
   connectDialogs(*main_, *runs, windows_, status_);

@@ -5,6 +5,7 @@
 #include <QContextMenuEvent>
 #include <QMenu>
 #include <QMessageBox>
+#include <QPointer>
 #include <QPrintDialog>
 #include <QPrinter>
 #include <QVBoxLayout>
@@ -67,18 +68,30 @@ void MatrixWindow::choose(MatrixOrder order) {
     if (!blocks) return;
     wantedBlocks_ = *blocks;
   }
-  std::optional<MatrixArrangement> arrangement;
-  bool isSameModel = false;
-  main_.engine().ask([&](EngineCalls& engine) {
+  // The engine may have generated another model since.
+  const MatrixData& shown = view_->picture().matrix;
+  const auto work = [=, wanted = wantedBlocks_, starts = shown.starts, rows = shown.rows,
+                     names = shown.rowNames](EngineCalls& engine,
+                                             std::optional<MatrixArrangement>& arrangement) {
     const std::optional<MatrixData> generated = readMatrix(engine);
-    const MatrixData& shown = view_->picture().matrix;
-    isSameModel = generated && generated->starts == shown.starts && generated->rows == shown.rows &&
-                  generated->rowNames == shown.rowNames;
-    if (isSameModel) arrangement = arrangeMatrix(engine, order, wantedBlocks_);
-  });
-  if (arrangement) return arrange(order, std::move(arrangement));
-  if (!isSameModel)
-    QMessageBox::information(this, "Karst", "Another model has been generated since. Draw this one again.");
+    const bool isSame =
+        generated && generated->starts == starts && generated->rows == rows && generated->rowNames == names;
+    if (isSame) arrangement = arrangeMatrix(engine, order, wanted);
+    return isSame;
+  };
+  struct Result {
+    std::optional<MatrixArrangement> arrangement;
+    bool isSameModel = false;
+  };
+  const auto result = std::make_shared<Result>();
+  main_.engine().run([=](EngineCalls& engine) { result->isSameModel = work(engine, result->arrangement); },
+                     [=, self = QPointer(this)] {
+                       if (!self) return;
+                       if (result->arrangement) return self->arrange(order, std::move(result->arrangement));
+                       if (!result->isSameModel)
+                         QMessageBox::information(
+                             self, "Karst", "Another model has been generated since. Draw this one again.");
+                     });
 }
 
 std::optional<bool> MatrixWindow::canDo(CommandId id) const {
