@@ -24,7 +24,8 @@ QString hoverText(const Chart& chart, const Mark& mark) {
       return pair() + ')';
     case ChartType::Bar:
     case ChartType::Line:
-      return (chart.sharedCategories ? series.name : QString()) + category + " = " + number(series.y[i]);
+      return (chart.sharedCategories ? series.name + ' ' + category : category).trimmed() + " = " +
+             number(series.y[i]);
     case ChartType::Histogram:
     case ChartType::StackedBar:
       return category + " = " + number(series.y[i]);

@@ -10,9 +10,11 @@ namespace karst::charts {
 
 namespace {
 
-/// What follows the name of the attribute: A of X(A), (A,1) of X(A,1).
+/// What follows the name of the attribute: A of X( A), (A,1) of X( A, 1).
 QString memberOf(const QString& label) {
-  QString member = label.mid(std::max<qsizetype>(label.indexOf('('), 0));
+  const qsizetype start = label.indexOf('(');
+  if (start < 0) return label;
+  QString member = label.mid(start).remove(' ');
   if (!member.contains(',')) member.remove('(').remove(')');
   return member;
 }

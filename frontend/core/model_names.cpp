@@ -1,5 +1,6 @@
 #include "frontend/core/model_names.h"
 
+#include <algorithm>
 #include <array>
 
 namespace karst {
@@ -45,6 +46,16 @@ QStringList namesOfDecidedVariables(EngineCalls& engine) {
     return GETSCALARCLASS(engine.pool, engine.state, text, int(text.size())) >= firstFixedClass;
   });
   return variables;
+}
+
+QStringList splitTexts(std::string_view texts, int count) {
+  QStringList result;
+  for (; count > 0; --count) {
+    const std::string_view text = texts.substr(0, texts.find('\0'));
+    result += QString::fromUtf8(text.data(), qsizetype(text.size()));
+    texts.remove_prefix(std::min(text.size() + 1, texts.size()));
+  }
+  return result;
 }
 
 }  // namespace karst

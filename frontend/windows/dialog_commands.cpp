@@ -5,6 +5,7 @@
 
 #include "frontend/core/engine_thread.h"
 #include "frontend/core/solver_status.h"
+#include "frontend/windows/chart_window.h"
 #include "frontend/windows/command_dialogs.h"
 #include "frontend/windows/engine_windows.h"
 #include "frontend/windows/found_solutions_window.h"
@@ -50,6 +51,11 @@ void connectDialogs(MainWindow& main, ModelRuns& runs, EngineWindows& engineWind
   connectOptions(main, *statusWindow);
 
   auto* const reports = new SolutionReports(main, runs);
+  reports->drawChartsWith([&main](const charts::ChartData& chart, const QString& modelName) {
+    main.addWindow(new ChartWindow(main, chart, modelName));
+    return true;
+  });
+  engineWindows.showChartsWith(*reports);
   auto* const solutions = new FoundSolutionsWindow(main, runs, *reports);
   QObject::connect(&engineWindows, &EngineWindows::solutionsFound, solutions, &QDialog::open);
 

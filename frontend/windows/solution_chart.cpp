@@ -3,6 +3,7 @@
 #include <array>
 #include <string>
 
+#include "frontend/core/model_names.h"
 #include "frontend/core/options_record.h"
 #include "frontend/core/recorded_values.h"
 
@@ -13,15 +14,6 @@ using charts::ChartData, charts::ChartType;
 
 bool isOneOf(ChartType type, std::initializer_list<ChartType> types) {
   return std::ranges::find(types, type) != types.end();
-}
-
-/// Texts that each end with NUL.
-QStringList splitTexts(const std::string& texts, int count) {
-  QStringList result;
-  const char* text = texts.c_str();
-  for (; count > 0; --count, text += std::char_traits<char>::length(text) + 1)
-    result += QString::fromUtf8(text);
-  return result;
 }
 
 QStringList valueNames(const RecordedValues& values) {

@@ -68,7 +68,7 @@ void writeText(EngineCalls& engine, const SolutionRequest& request, const Object
 
 SolutionReports::Report SolutionReports::make(EngineCalls& engine, const SolutionRequest& request,
                                               int solution) {
-  Report report{solution, {}, {}, {}};
+  Report report{solution};
   bool isTold = false;
   if (solution > 0 && !restoreSolution(engine, solution, isTold)) {
     if (!isTold) report.error = FrontEndError::Other;
@@ -140,19 +140,27 @@ void SolutionReports::show(const SolutionRequest& request, TextWindow& model, st
         for (const int solution : solutions) reports->push_back(make(engine, request, solution));
       },
       [this, reports, name = model.baseName(), path = model.path(), done] {
-        for (Report& report : *reports)
+        for (const Report& report : *reports)
           if (!open(report, name, path)) break;
         if (done) done();
       });
 }
 
-bool SolutionReports::open(Report& report, const QString& modelName, const QString& path) {
+void SolutionReports::openForLastRun(const Report& report) {
+  const TextWindow* model = runs_.lastModel();
+  const bool hasFile = model != nullptr && !model->path().isEmpty();
+  open(report, hasFile ? model->baseName() : QString(), hasFile ? model->path() : QString());
+}
+
+bool SolutionReports::open(const Report& report, const QString& modelName, const QString& path) {
   const QString suffix = solutionSuffix(report.solution);
   if (report.error) main_.showError(*report.error);
   if (!report.text.isEmpty()) runs_.showReport(WindowKind::SolutionReport, modelName + suffix, report.text);
   if (!report.chart || report.error) return true;
-  if (report.chart->title.isEmpty() && !path.isEmpty()) report.chart->title = path + suffix;
-  if (openChart_ && openChart_(*report.chart, modelName)) return true;
+  charts::ChartData chart = *report.chart;
+  // None was given; one that is to be empty stays so.
+  if (chart.title.isNull() && !path.isEmpty()) chart.title = path + suffix;
+  if (openChart_ && openChart_(chart, modelName)) return true;
   main_.showError(FrontEndError::NoChart);
   return false;
 }

@@ -31,22 +31,24 @@ class SolutionReports : public QObject {
   /// numbers from 1. `done` comes in any case.
   void ask(TextWindow& model, std::vector<int> solutions = {}, std::function<void()> done = {});
 
+  /// What the engine has made of a request.
+  struct Report {
+    int solution = 0;  ///< one of the found ones; 0 = the current one
+    QString text = {};
+    std::optional<charts::ChartData> chart = {};
+    std::optional<FrontEndError> error = {};
+  };
+  static Report make(EngineCalls& engine, const SolutionRequest& request, int solution = 0);
+  /// Shows what a statement of the model has made while that ran.
+  void openForLastRun(const Report& report);
+
   /// Without a question.
   void show(const SolutionRequest& request, TextWindow& model, std::vector<int> solutions = {},
             std::function<void()> done = {});
 
  private:
-  /// What the engine has made of a request.
-  struct Report {
-    int solution;  ///< one of the found ones; 0 = the current one
-    QString text;
-    std::optional<charts::ChartData> chart;
-    std::optional<FrontEndError> error;
-  };
-  static Report make(EngineCalls& engine, const SolutionRequest& request, int solution);
-
-  bool open(Report& report, const QString& modelName,
-            const QString& path);  ///< false = there is no use in more
+  /// False = there is no use in more.
+  bool open(const Report& report, const QString& modelName, const QString& path);
   void keepBins(int bins);
 
   MainWindow& main_;

@@ -1,22 +1,16 @@
 #include "frontend/windows/text_printing.h"
 
 #include <QAbstractTextDocumentLayout>
-#include <QPageSetupDialog>
 #include <QPainter>
 #include <QPrintDialog>
 #include <QPrintPreviewDialog>
 #include <QPrinter>
 
+#include "frontend/windows/page_setup.h"
 #include "frontend/windows/text_editor.h"
 
 namespace karst {
 namespace {
-
-QPageLayout& pages() {
-  static QPageLayout pages(QPageSize(QPageSize::A4), QPageLayout::Portrait, QMarginsF(20, 20, 20, 20),
-                           QPageLayout::Millimeter);
-  return pages;
-}
 
 /// Long lines go on in the next one; below the text stand its title and the number of the page.
 void paint(QTextDocument& text, QPrinter& printer, const QString& title) {
@@ -54,8 +48,7 @@ void paint(QTextDocument& text, QPrinter& printer, const QString& title) {
 
 void printText(TextEditor& editor, const QString& title) {
   QPrinter printer(QPrinter::HighResolution);
-  printer.setPageLayout(pages());
-  printer.setDocName(title);
+  setUpPrinter(printer, title);
   QPrintDialog dialog(&printer, &editor);
   dialog.setOption(QAbstractPrintDialog::PrintSelection, editor.textCursor().hasSelection());
   if (dialog.exec() == QDialog::Accepted)
@@ -64,20 +57,12 @@ void printText(TextEditor& editor, const QString& title) {
 
 void previewPages(TextEditor& editor, const QString& title) {
   QPrinter printer(QPrinter::HighResolution);
-  printer.setPageLayout(pages());
-  printer.setDocName(title);
+  setUpPrinter(printer, title);
   const std::unique_ptr<QTextDocument> text = editor.printedText(false);
   QPrintPreviewDialog dialog(&printer, &editor);
   QObject::connect(&dialog, &QPrintPreviewDialog::paintRequested, &editor,
                    [&](QPrinter* target) { paint(*text, *target, title); });
   dialog.exec();
-}
-
-void setUpPages(QWidget* parent) {
-  QPrinter printer(QPrinter::HighResolution);
-  printer.setPageLayout(pages());
-  if (QPageSetupDialog dialog(&printer, parent); dialog.exec() == QDialog::Accepted)
-    pages() = printer.pageLayout();
 }
 
 }  // namespace karst

@@ -12,6 +12,7 @@
 #include "frontend/windows/font_dialog.h"
 #include "frontend/windows/go_to_line_dialog.h"
 #include "frontend/windows/main_window.h"
+#include "frontend/windows/page_setup.h"
 #include "frontend/windows/styled_document.h"
 #include "frontend/windows/text_editor.h"
 #include "frontend/windows/text_printing.h"
@@ -98,7 +99,7 @@ void TextWindow::carryOut(CommandId id) {
     case PrintPreview:
       return previewPages(*editor_, windowTitle().remove("[*]"));
     case PrintSetup:
-      return setUpPages(this);
+      return askPageSetup(this);
     case Browser:
       // The outline tells what the generator found, so the next run has to generate the model.
       main_.engine().ask([](EngineCalls& engine) { RLSGENERATED(engine.pool, engine.state); });

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "frontend/charts/chart.h"
+#include "frontend/windows/document_window.h"
+
+namespace karst {
+
+class ChartView;
+class MainWindow;
+
+/// A chart that a model has drawn, or that somebody wanted of its solution.
+class ChartWindow : public DocumentWindow {
+  Q_OBJECT
+
+ public:
+  ChartWindow(MainWindow& main, const charts::ChartData& chart, const QString& modelName);
+
+  ChartView& view() { return *view_; }
+
+  bool isEmpty() const override { return false; }
+  std::optional<bool> canDo(CommandId id) const override;
+  void carryOut(CommandId id) override;
+
+ protected:
+  void contextMenuEvent(QContextMenuEvent* event) override;
+
+ private:
+  void tell(charts::ChartError error);
+  void copy();
+  void print();
+  void preview();
+  void savePicture();
+
+  MainWindow& main_;
+  ChartView* view_;
+  bool hasTold_ = false;
+};
+
+}  // namespace karst
