@@ -3,6 +3,7 @@
 #include <map>
 
 #include "links/nimba/nonlinear.h"
+#include "links/nimba/parameters.h"
 #include "links/nimba/row_code.h"
 
 namespace karst::nimba {
@@ -12,6 +13,10 @@ namespace {
 constexpr size_t kMostProducts = 16;
 
 enum Comparison { kEqual = 1006, kUnequal, kAtMost, kAtLeast, kBelow, kAbove, kAnd, kOr, kNot };
+// Values of the parameter.
+enum class Reformulation { None = 0, Low = 2, Medium = 6, High = 18 };
+constexpr size_t kMostAddedProducts = 100;  // for multiplied equations
+
 enum OtherCode { kTangent = 1025, kLogarithm10 = 1020, kModulo = 1031, kSignPower = 1182 };
 
 // A constant and terms, by variable and without zeros.
@@ -85,9 +90,48 @@ class FormBuilder {
                               data_.rowType[row] == 'G' ? kUnlimited : rhs, whole.terms});
       }
     }
+    multiplyEquations();
   }
 
  private:
+  // A linear equation still holds when both sides are multiplied by a variable. That ties together products which
+  // the relaxation would otherwise take one by one.
+  void multiplyEquations() {
+    const auto level = static_cast<Reformulation>(intParameter(model_, Parameter::GlobalReformulation));
+    if (level < Reformulation::Medium) return;
+    std::map<std::pair<int, int>, bool> isThere;
+    std::vector<bool> isFactor(form_.columns);
+    for (const Relation& relation : form_.relations) {
+      const bool square = relation.kind == Relation::Bend && form_.curves[relation.curve] == Curve::power(2);
+      if (relation.kind != Relation::Product && !square) continue;
+      const int second = square ? relation.first : relation.second;
+      isThere[std::minmax(relation.first, second)] = true;
+      if (second < form_.columns) isFactor[relation.first] = isFactor[second] = true;
+    }
+    size_t room = level == Reformulation::High ? std::min(2 * isThere.size(), kMostAddedProducts) : 0;
+    isOptional_ = false;
+    for (size_t i = 0, count = form_.rows.size(); i < count; ++i) {
+      const BoundedRow equation = form_.rows[i];
+      if (equation.low != equation.high || equation.terms.size() < 2 ||
+          std::any_of(equation.terms.begin(), equation.terms.end(),
+                      [&](const LinearTerm& term) { return term.column >= form_.columns; }))
+        continue;
+      for (int factor = 0; factor < form_.columns; ++factor) {
+        if (!isFactor[factor]) continue;
+        size_t missing = 0;
+        for (const LinearTerm& term : equation.terms) missing += !isThere.contains(std::minmax(term.column, factor));
+        if (2 * missing > equation.terms.size() || missing > room) continue;
+        room -= missing;
+        LinearForm sides = scaled(-equation.low, variable(factor));
+        for (const LinearTerm& term : equation.terms) {
+          isThere[std::minmax(term.column, factor)] = true;
+          sides = sum(sides, term.coefficient, productOf(term.column, factor));
+        }
+        if (!sides.isConstant()) form_.rows.push_back({0, 0, sides.terms});
+      }
+    }
+  }
+
   // A quadratic row may have been written as squares of sums, which say more than the products.
   LinearForm rowForm(int row, const LinearForm& linear, std::span<const QuadraticTerm> products) {
     if (model_.nonlinear)
