@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
+#include <map>
 #include <numeric>
 
 #include "links/nimba/bounds_from_rows.h"
@@ -14,9 +16,11 @@ namespace {
 constexpr int kMostColumns = 300;
 constexpr double kWhole = 1e-6;  // more than a bound may be missed by
 constexpr double kRounding = 1e-9;
-constexpr double kLeastCurvature = 1e-8;  // beside the largest
+// Beside the largest curvature; columns that the function doesn't have bear less.
+constexpr double kLeastCurvature = 1e-8, kIdleCurvature = 1e-10;
 // Beside the size of the objective. Where all is whole, an error only makes the search longer.
 constexpr double kMostError = 1e-6, kMostWholeError = 1e-3;
+constexpr double kMostMemory = 2e7;    // bytes of nodes that wait
 constexpr int kNodesBetweenLooks = 64;  // at the clock
 
 // H, by rows and columns.
@@ -36,10 +40,11 @@ void factorise(std::vector<double>& matrix, size_t n, std::vector<double>& added
   for (size_t j = 0; j < n; ++j) largest = std::max(largest, matrix[j * n + j]);
   added.assign(n, 0.0);
   for (size_t j = 0; j < n; ++j) {
+    const double least = (matrix[j * n + j] == 0 ? kIdleCurvature : kLeastCurvature) * largest;
     for (size_t k = 0; k < j; ++k)
       for (size_t i = j; i < n; ++i) matrix[i * n + j] -= matrix[i * n + k] * matrix[j * n + k];
     double& pivot = matrix[j * n + j];
-    if (pivot < kLeastCurvature * largest) added[j] = kLeastCurvature * largest;
+    if (pivot < least) added[j] = least;
     const double root = std::sqrt(std::max(pivot, 0.0) + added[j]);
     for (size_t i = j; i < n; ++i) matrix[i * n + j] = i == j ? root : matrix[i * n + j] / root;
   }
@@ -129,28 +134,31 @@ class QuadraticSearch {
         step_(objectiveStep(data)),
         error_(problem.error),
         best_(minimised(known)) {
-    open_.push_back({DualQuadratic(problem, data.lower, data.upper), problem.least});
+    const double bytes = 16.0 * data.columns * data.columns + 1000;
+    mostOpen_ = static_cast<size_t>(kMostMemory / bytes);
+    open_.emplace(problem.least, DualQuadratic(problem, data.lower, data.upper));
   }
 
   QuadraticSearchResult run() {
     while (!open_.empty() && !lost_ && watch_.reason() == NB_OK) {
-      Node node = std::move(open_.back());
-      open_.pop_back();
-      current_ = node.bound;
-      if (node.bound < limit()) descend(std::move(node));
+      // At the best bound, as long as there is room for what that leaves open.
+      const auto next = open_.size() < mostOpen_ ? open_.begin() : std::prev(open_.end());
+      current_ = next->first;
+      if (current_ >= limit()) {
+        open_.erase(next, open_.end());
+        continue;
+      }
+      DualQuadratic node = std::move(next->second);
+      open_.erase(next);
+      descend(std::move(node));
     }
     const bool finished = !lost_ && watch_.reason() == NB_OK;
     double bound = finished ? best_ : current_ - error_;
-    for (const Node& node : open_) bound = std::min(bound, node.bound - error_);
+    if (!open_.empty()) bound = std::min(bound, open_.begin()->first - error_);
     return {finished, data_.sense * std::min(bound, best_) + data_.constant, nodes_};
   }
 
  private:
-  struct Node {
-    DualQuadratic optimum;
-    double bound;
-  };
-
   double minimised(double objective) const {
     return isInfinite(objective) ? NB_INFINITY : data_.sense * (objective - data_.constant);
   }
@@ -172,24 +180,24 @@ class QuadraticSearch {
     return watch_.shallStop();
   }
 
-  void descend(Node node) {
+  void descend(DualQuadratic node) {
     for (;;) {
       if (shallStop()) return;
-      const DualQuadratic::End end = node.optimum.solve(limit());
+      const DualQuadratic::End end = node.solve(limit());
       lost_ = end == DualQuadratic::End::Lost;
       if (end != DualQuadratic::End::Optimal) return;
-      current_ = node.bound = node.optimum.value();
-      const int column = columnToDecide(node.optimum);
+      current_ = node.value();
+      const int column = columnToDecide(node);
       if (column < 0) {
-        best_ = std::min(best_, minimised(offer_(node.optimum.values())));
+        best_ = std::min(best_, minimised(offer_(node.values())));
         return;
       }
-      const double value = node.optimum.values()[column], below = std::floor(value);
-      Node other = node;
+      const double value = node.values()[column], below = std::floor(value);
+      DualQuadratic other = node;
       const bool down = value - below < 0.5;
-      (down ? node : other).optimum.setUpper(column, below);
-      (down ? other : node).optimum.setLower(column, below + 1);
-      open_.push_back(std::move(other));
+      (down ? node : other).setUpper(column, below);
+      (down ? other : node).setLower(column, below + 1);
+      open_.emplace(current_, std::move(other));
     }
   }
 
@@ -215,7 +223,8 @@ class QuadraticSearch {
   const std::function<double(const std::vector<double>&)>& offer_;
   const double step_, error_;
   double best_, current_ = 0;
-  std::vector<Node> open_;
+  std::multimap<double, DualQuadratic> open_;  // by bound
+  size_t mostOpen_;
   int nodes_ = 0;
   bool lost_ = false, late_ = false;
 };
