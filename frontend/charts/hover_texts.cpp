@@ -12,27 +12,30 @@ QString hoverText(const Chart& chart, const Mark& mark) {
   const auto pair = [&] { return '(' + number(series.x[i]) + ',' + number(series.y[i]); };
   const QString category = chart.categories.value(mark.point, series.labels.value(mark.point));
 
+  const auto equation = [](const QString& name, const QString& value) {
+    return name.trimmed().isEmpty() ? value : name.trimmed() + " = " + value;
+  };
+
   switch (chart.type) {
     case ChartType::Scatter:
     case ChartType::Curve:
-      return series.name + " = " + pair() + ')';
+      return equation(series.name, pair() + ')');
     case ChartType::Bubble:
-      return series.name + " = " + pair() + ',' + number(series.z[i]) + ')';
+      return equation(series.name, pair() + ',' + number(series.z[i]) + ')');
     case ChartType::NetworkArcs:
     case ChartType::NetworkNodes:
     case ChartType::SpaceTime:
       return pair() + ')';
     case ChartType::Bar:
     case ChartType::Line:
-      return (chart.sharedCategories ? series.name + ' ' + category : category).trimmed() + " = " +
-             number(series.y[i]);
+      return equation(chart.sharedCategories ? series.name + ' ' + category : category, number(series.y[i]));
     case ChartType::Histogram:
     case ChartType::StackedBar:
-      return category + " = " + number(series.y[i]);
+      return equation(category, number(series.y[i]));
     case ChartType::Tornado: {
       const bool first = mark.series == 0;
-      return category + " = " + number(first ? series.x[i] : series.y[i]) + ", " +
-             number(first ? series.y[i] : series.x[i]);
+      return equation(category, number(first ? series.x[i] : series.y[i]) + ", " +
+                                    number(first ? series.y[i] : series.x[i]));
     }
     case ChartType::Gantt: {
       const TaskBar& task = series.tasks[i];
@@ -42,11 +45,11 @@ QString hoverText(const Chart& chart, const Mark& mark) {
     case ChartType::Pie: {
       double total = 0;
       for (const double value : series.y) total += std::abs(value);
-      return category + " = " + number(std::abs(series.y[i]) * 100 / total) + '%';
+      return equation(category, number(std::abs(series.y[i]) * 100 / total) + '%');
     }
     case ChartType::Radar:
-      return series.name + (category.trimmed().isEmpty() ? QString() : '(' + category + ')') + " = " +
-             number(series.y[i]);
+      return equation(series.name + (category.trimmed().isEmpty() ? QString() : '(' + category + ')'),
+                      number(series.y[i]));
     case ChartType::Contour:
       return pair() + ") = " + number(series.z[i]);
     case ChartType::Surface:

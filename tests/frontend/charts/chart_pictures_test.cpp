@@ -36,7 +36,7 @@ TEST(ChartPicture, BarsStandSideBySideOnZero) {
   EXPECT_NEAR(below.top(), zero, 1);
   EXPECT_NEAR(first.right(), beside.left(), 1);
   EXPECT_NEAR(drawn.text("A").x(), first.right(), 20);
-  EXPECT_EQ(hoverText(drawn.chart, drawn.mark(1, 1)), "NewB = 4");
+  EXPECT_EQ(hoverText(drawn.chart, drawn.mark(1, 1)), "New B = 4");
 }
 
 TEST(ChartPicture, StackedBarsLieOnEachOther) {
@@ -129,7 +129,7 @@ TEST(ChartPicture, TheLargestBubbleHasItsShareOfThePicture) {
   EXPECT_NEAR(drawn.mark(0, 0).box.width(), 123.6, 0.1);
   EXPECT_NEAR(drawn.mark(0, 1).box.width(), 30.9 * 0.1234567891, 0.3);
   EXPECT_TRUE(drawn.picture.plot.contains(drawn.mark(0, 0).box));
-  EXPECT_EQ(hoverText(drawn.chart, drawn.mark(0, 1)), " = (2,2,0.12345679)");
+  EXPECT_EQ(hoverText(drawn.chart, drawn.mark(0, 1)), "(2,2,0.12345679)");
 }
 
 TEST(ChartPicture, NetworksHaveRoomAroundTheirNodes) {
