@@ -154,8 +154,10 @@ void BoxTightener::forward(size_t index) {
     case Relation::Bend:
       if (!isDefined(relation)) {
         if (relation.optional) return;
-        meet(relation.first, form_.curves[relation.curve].domain());
-        if (!possible_) return;
+        const Interval domain = form_.curves[relation.curve].domain(),
+                       defined = common(box[relation.first], domain);
+        if (!(possible_ = defined.low <= defined.high)) return;
+        box[relation.first] = defined;
       }
       return meet(result, form_.curves[relation.curve].range(box[relation.first]));
     case Relation::Product:

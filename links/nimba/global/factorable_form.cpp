@@ -94,8 +94,8 @@ class FormBuilder {
   }
 
  private:
-  // A linear equation still holds when both sides are multiplied by a variable. That ties together products which
-  // the relaxation would otherwise take one by one.
+  // A linear equation still holds when both sides are multiplied by a variable. That ties together products
+  // which the relaxation would otherwise take one by one.
   void multiplyEquations() {
     const auto level = static_cast<Reformulation>(intParameter(model_, Parameter::GlobalReformulation));
     if (level < Reformulation::Medium) return;
@@ -119,7 +119,8 @@ class FormBuilder {
       for (int factor = 0; factor < form_.columns; ++factor) {
         if (!isFactor[factor]) continue;
         size_t missing = 0;
-        for (const LinearTerm& term : equation.terms) missing += !isThere.contains(std::minmax(term.column, factor));
+        for (const LinearTerm& term : equation.terms)
+          missing += !isThere.contains(std::minmax(term.column, factor));
         if (2 * missing > equation.terms.size() || missing > room) continue;
         room -= missing;
         LinearForm sides = scaled(-equation.low, variable(factor));
