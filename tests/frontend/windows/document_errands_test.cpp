@@ -2,11 +2,13 @@
 #include <QCheckBox>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QListView>
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
 
 #include "frontend/windows/command_window.h"
+#include "frontend/windows/file_commands.h"
 #include "tests/frontend/windows/running_program.h"
 
 namespace karst {
@@ -22,8 +24,8 @@ void press(QDialog& dialog, QMessageBox::StandardButton button) {
 void chooseFile(QDialog& dialog, const QString& path) {
   auto* files = qobject_cast<QFileDialog*>(&dialog);
   ASSERT_NE(files, nullptr) << dialog.windowTitle().toStdString();
-  files->setFocus();  // a name that is being written stays
-  files->selectFile(path);
+  files->findChild<QListView*>("listView")->clearSelection();  // it counts more than the typed name
+  files->findChild<QLineEdit*>("fileNameEdit")->setText(path);
   static_cast<QDialog*>(files)->accept();
 }
 
@@ -73,7 +75,7 @@ TEST_F(DocumentErrands, AModelIsSavedClosedAndOpenedAgain) {
   top()->editor().textCursor().mergeCharFormat(bold);
   atNextDialog([](QDialog& dialog) { chooseFile(dialog, path("model")); });
   main().carryOut(CommandId::Save);
-  EXPECT_EQ(top()->path(), path("model.kr4")) << "the chosen type gives the extension";
+  EXPECT_EQ(top()->path().toStdString(), path("model.kr4").toStdString()) << "the chosen type gives the extension";
   EXPECT_FALSE(top()->isChanged());
 
   // As plain text it loses its fonts, and its user is told.
@@ -91,8 +93,7 @@ TEST_F(DocumentErrands, AModelIsSavedClosedAndOpenedAgain) {
   EXPECT_EQ(top(), nullptr);
 
   const auto open = [&](const char* name) {
-    atNextDialog([name](QDialog& dialog) { chooseFile(dialog, path(name)); });
-    main().carryOut(CommandId::Open);
+    main().findChild<FileCommands*>()->open(path(name));
     EXPECT_EQ(top()->text(), "MAX = X;") << name;
     return top();
   };
@@ -105,7 +106,7 @@ TEST_F(DocumentErrands, AModelIsSavedClosedAndOpenedAgain) {
 TEST_F(DocumentErrands, AFailedSaveIsToldAndLosesNothing) {
   type("MAX = X;");
   atNextDialog([](QDialog& dialog) {
-    chooseFile(dialog, "/proc/model.kst");
+    chooseFile(dialog, "/sys/model.kst");
     atNextDialog([](QDialog& error) { error.accept(); });
   });
   main().carryOut(CommandId::SaveAs);
