@@ -115,6 +115,44 @@ TEST_F(DocumentErrands, AFailedSaveIsToldAndLosesNothing) {
   EXPECT_EQ(top()->kind(), WindowKind::NativeModel);
 }
 
+TEST_F(DocumentErrands, TextsBeyondTheLimitHaveNoColours) {
+  const auto settle = [] { QTest::qWait(50); };
+  QString told;
+  const auto answer = [&](QMessageBox::StandardButton button) {
+    atNextDialog([&told, button](QDialog& dialog) {
+      told = static_cast<QMessageBox&>(dialog).text();
+      press(dialog, button);
+    });
+  };
+  top()->setText(QString("MAX = X;\n").repeated(999));
+  settle();
+  EXPECT_TRUE(top()->editor().showsColours());
+  answer(QMessageBox::Ok);
+  QTest::keyClick(&top()->editor(), Qt::Key_Return);
+  settle();
+  EXPECT_TRUE(told.startsWith("Your document has exceeded")) << told.toStdString();
+  EXPECT_FALSE(top()->editor().showsColours());
+  main().carryOut(CommandId::Undo);
+  settle();
+  EXPECT_TRUE(top()->editor().showsColours()) << "it is short enough again";
+
+  QFile file(path("long.kst"));
+  ASSERT_TRUE(file.open(QFile::WriteOnly));
+  file.write(QByteArray("X;\n").repeated(2000));
+  file.close();
+  auto* files = main().findChild<FileCommands*>();
+  answer(QMessageBox::No);
+  files->open(path("long.kst"));
+  settle();
+  EXPECT_TRUE(told.startsWith("The file you are opening")) << told.toStdString();
+  main().carryOut(CommandId::Close);
+  told.clear();
+  files->open(path("long.kst"));
+  settle();
+  EXPECT_TRUE(told.isEmpty()) << "its user wanted to hear no more of it";
+  EXPECT_FALSE(top()->editor().showsColours());
+}
+
 TEST_F(DocumentErrands, FindAndReplace) {
   top()->setText("abc Abc\nabcd ABC");
   const auto press = [&](const QString& text) {
