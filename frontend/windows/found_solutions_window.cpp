@@ -30,7 +30,7 @@ FoundSolutionsWindow::FoundSolutionsWindow(MainWindow& main, ModelRuns& runs, So
       main_(main),
       runs_(runs),
       reports_(reports),
-      tradeoff_(makeNameBox({})),
+      tradeoff_(new NameBox),
       list_(new QListWidget) {
   setWindowTitle("K-Best Solution Selection");
   const QFont font = fixedFont();
@@ -74,8 +74,7 @@ void FoundSolutionsWindow::showVariables(const QStringList& names) {
   const QString last = tradeoff_->currentText();
   {
     const QSignalBlocker quiet(tradeoff_);
-    tradeoff_->clear();
-    tradeoff_->addItems(names);
+    tradeoff_->setNames(names);
     tradeoff_->setCurrentIndex(std::max(int(names.indexOf(last.toUpper())), 0));
   }
   showSolutions();

@@ -4,7 +4,6 @@
 
 #include "frontend/core/found_solutions.h"
 
-class QComboBox;
 class QListWidget;
 class QPushButton;
 
@@ -12,6 +11,7 @@ namespace karst {
 
 class MainWindow;
 class ModelRuns;
+class NameBox;
 class SolutionReports;
 class TextWindow;
 
@@ -36,7 +36,7 @@ class FoundSolutionsWindow : public QDialog {
   MainWindow& main_;
   ModelRuns& runs_;
   SolutionReports& reports_;
-  QComboBox* tradeoff_;
+  NameBox* tradeoff_;
   QListWidget* list_;
   QPushButton *select_, *view_;
 };

@@ -2,29 +2,30 @@
 
 #include <QLineEdit>
 #include <QListView>
+#include <QStringListModel>
 
 #include "frontend/core/object_list.h"
 
 namespace karst {
-namespace {
 
-/// Models have names by the hundred thousand: nothing may look at all of them.
-void fill(QComboBox& box, const QStringList& names) {
-  box.setEditable(true);
-  box.setInsertPolicy(QComboBox::NoInsert);
-  box.setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
-  box.setMinimumContentsLength(24);
+// Models have names by the hundred thousand: nothing may look at all of them.
+NameBox::NameBox(const QStringList& names) {
+  setEditable(true);
+  setInsertPolicy(QComboBox::NoInsert);
+  setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+  setMinimumContentsLength(24);
   auto* view = new QListView;
   view->setUniformItemSizes(true);
-  box.setView(view);
-  box.addItems(names);
-  box.setCurrentIndex(-1);
+  setView(view);
+  setNames(names);
 }
 
-}  // namespace
+void NameBox::setNames(const QStringList& names) {
+  setModel(new QStringListModel(names, this));
+  setCurrentIndex(-1);
+}
 
-NameListBox::NameListBox(const QStringList& names) {
-  fill(*this, names);
+NameListBox::NameListBox(const QStringList& names) : NameBox(names) {
   setCompleter(nullptr);
   connect(this, &QComboBox::textActivated, this, [this](const QString& name) {
     int end = 0;
@@ -41,12 +42,6 @@ void NameListBox::showPopup() {
     selection_.end = edit.selectionEnd();
   }
   QComboBox::showPopup();
-}
-
-QComboBox* makeNameBox(const QStringList& names) {
-  auto* box = new QComboBox;
-  fill(*box, names);
-  return box;
 }
 
 }  // namespace karst

@@ -105,7 +105,7 @@ QWidget* SolutionRequestDialog::makeChartGroup(const QStringList& sets) {
   axisLabelText_ = new NameListBox(sets);
   axisLabelText_->setEditText(request_.axisLabelText);
   legend_ = makeLabelBox(request_.legend);
-  legendText_ = makeNameBox(sets);
+  legendText_ = new NameBox(sets);
   legendText_->setEditText(request_.legendText);
   for (const QComboBox* box : {chartType_, axisLabels_, legend_})
     connect(box, &QComboBox::currentIndexChanged, this, &SolutionRequestDialog::refresh);
