@@ -164,6 +164,15 @@ void BoxTightener::forward(size_t index) {
       return meet(result, first * second);
     case Relation::Quotient:
       return meet(result, first / second);
+    case Relation::LogMean:
+      if (!relation.optional) {
+        meet(relation.first, {0, kUnlimited});
+        meet(relation.second, {0, kUnlimited});
+      }
+      if (first.low <= 0 || second.low <= 0) return;
+      return meet(result, {logarithmicMean(first.low, second.low),
+                           std::isfinite(first.high + second.high) ? logarithmicMean(first.high, second.high)
+                                                                   : kUnlimited});
     case Relation::Largest:
       return meet(result, {std::max(first.low, second.low), std::max(first.high, second.high)});
     case Relation::Smallest:
@@ -215,6 +224,7 @@ void BoxTightener::backward(size_t index) {
     case Relation::Zero:
       if (result.low > 0) meet(relation.first, {0, 0});
       return;
+    case Relation::LogMean:
     case Relation::Sum:
       return;
   }

@@ -33,6 +33,9 @@ double violationOf(const FactorableForm& form, const Relation& relation, const s
       break;
     case Relation::Quotient:
       return std::abs(result * second - first) / std::max(std::abs(second), 1e-6);
+    case Relation::LogMean:
+      is = logarithmicMean(first, second);
+      break;
     case Relation::Largest:
       is = std::max(first, second);
       break;

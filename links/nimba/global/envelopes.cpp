@@ -65,6 +65,43 @@ class Envelope {
     cuts_.push_back(cut);
   }
 
+  // The tangent plane stays above a concave function.
+  void addMeanAbove(int slot, double atA, double atB) {
+    double slopes[2];
+    if (!(atA > 0 && atB > 0)) return;
+    const double mean = logarithmicMean(atA, atB, slopes);
+    if (std::isfinite(mean)) addPlane(slot, -1, slopes, mean, atA, atB);
+  }
+
+  // Below it, two planes through its corners.
+  void addMeanBelow() {
+    const Interval &a = box_[relation_.first], &b = box_[relation_.second];
+    const double wideA = a.high - a.low, wideB = b.high - b.low;
+    if (!(a.low > 0 && b.low > 0 && std::isfinite(wideA + wideB))) return;
+    const double low = logarithmicMean(a.low, b.low), high = logarithmicMean(a.high, b.high),
+                 onlyA = logarithmicMean(a.high, b.low), onlyB = logarithmicMean(a.low, b.high);
+    const auto slope = [](double from, double to, double width) {
+      return width > 1e-9 ? (to - from) / width : 0;
+    };
+    const double nearA = slope(low, onlyA, wideA), farA = slope(onlyB, high, wideA),
+                 nearB = slope(low, onlyB, wideB), farB = slope(onlyA, high, wideB);
+    const bool isRidge = low + high > onlyA + onlyB;  // along the diagonal from low to high
+    const double one[] = {nearA, isRidge ? nearB : farB}, other[] = {farA, isRidge ? farB : nearB};
+    addPlane(0, 1, one, low, a.low, b.low);
+    addPlane(1, 1, other, isRidge ? high : low, isRidge ? a.high : a.low, isRidge ? b.high : b.low);
+  }
+
+  void addPlane(int slot, int side, const double* slopes, double height, double atA, double atB) {
+    Cut cut{slot, 3, {relation_.result, relation_.first, relation_.second}, {1, -slopes[0], -slopes[1]}};
+    const double offset = height - slopes[0] * atA - slopes[1] * atB, room = 1e-9 * std::abs(height);
+    if (!std::isfinite(offset)) return;
+    if (side > 0)
+      cut.low = offset - room;
+    else
+      cut.high = offset + room;
+    cuts_.push_back(cut);
+  }
+
   void addEquality(int slot, int argument) {
     cuts_.push_back({slot, 2, {relation_.result, argument}, {1, -1}, 0, 0});
   }
@@ -130,6 +167,16 @@ void addEnvelope(const FactorableForm& form, const Relation& relation, const Box
     case Relation::Quotient:
       if (box[relation.second].holds(0)) return;
       return envelope.addProduct(relation.first, relation.result, relation.second);
+    case Relation::LogMean: {
+      const Interval &a = box[relation.first], &b = box[relation.second];
+      envelope.addMeanBelow();
+      envelope.addMeanAbove(2, a.low, b.low);
+      envelope.addMeanAbove(3, a.high, b.high);
+      if (!near.empty())
+        envelope.addMeanAbove(4, std::clamp(near[relation.first], a.low, a.high),
+                              std::clamp(near[relation.second], b.low, b.high));
+      return;
+    }
     case Relation::Largest:
       return envelope.addLargest(1);
     case Relation::Smallest:
@@ -143,6 +190,10 @@ void addEnvelope(const FactorableForm& form, const Relation& relation, const Box
 
 void addTangent(const FactorableForm& form, const Relation& relation, const Box& box,
                 const std::vector<double>& point, std::vector<Cut>& cuts) {
+  if (relation.kind == Relation::LogMean)
+    if (const double a = point[relation.first], b = point[relation.second];
+        a > 0 && b > 0 && point[relation.result] > (1 + 1e-7) * logarithmicMean(a, b))
+      Envelope(relation, box, cuts).addMeanAbove(kSlots, a, b);
   if (relation.kind != Relation::Bend || !isDefined(form, relation, box)) return;
   const Curve& curve = form.curves[relation.curve];
   const Interval x = box[relation.first];

@@ -17,7 +17,15 @@ enum Comparison { kEqual = 1006, kUnequal, kAtMost, kAtLeast, kBelow, kAbove, kA
 enum class Reformulation { None = 0, Low = 2, Medium = 6, High = 18 };
 constexpr size_t kMostAddedProducts = 100;  // for multiplied equations
 
-enum OtherCode { kTangent = 1025, kLogarithm10 = 1020, kModulo = 1031, kSignPower = 1182 };
+enum OtherCode {
+  kTangent = 1025,
+  kSign = 1038,
+  kAnnuity = 1040,
+  kPresentValue = 1041,
+  kLogarithmToBase = 1084,
+  kLogarithmicMean = 1178,
+  kItsInverse = 1179,
+};
 
 // A constant and terms, by variable and without zeros.
 struct LinearForm {
@@ -240,6 +248,18 @@ class FormBuilder {
         return bend(Curve::sine(M_PI_2), a[0]);
       case kTangent:
         return quotient(bend(Curve::sine(0), a[0]), bend(Curve::sine(M_PI_2), a[0]));
+      case kLogarithmToBase:
+        return quotient(bend(Curve::logarithm(), a[0]), bend(Curve::logarithm(), a[1]));
+      case kPresentValue:
+        return presentValue(a[0], a[1]);
+      case kAnnuity:
+        return quotient(sum({1, {}}, -1, presentValue(a[0], a[1])), a[0]);
+      case kLogarithmicMean:
+        return logMean(a[0], a[1]);
+      case kItsInverse:
+        return power(logMean(a[0], a[1]), -1);
+      case kSign:
+        return sum(order(a[0], {}), -1, order({}, a[0]));
       case kLargest:
       case kSmallest: {
         const Relation::Kind kind = function.scalarCode == kLargest ? Relation::Largest : Relation::Smallest;
@@ -283,7 +303,17 @@ class FormBuilder {
     return bend(*curve, a[place]);
   }
 
+  // Of 1 after so many periods at this rate.
+  LinearForm presentValue(const LinearForm& rate, const LinearForm& periods) {
+    const LinearForm growth = bend(Curve::logarithm(), sum({1, {}}, 1, rate));
+    return bend(Curve::exponential(), scaled(-1, product(periods, growth)));
+  }
+
   // ---- Steps that get a variable of their own
+
+  LinearForm logMean(const LinearForm& a, const LinearForm& b) {
+    return add({Relation::LogMean, 0, variableOf(a), variableOf(b)});
+  }
 
   int addVariable(bool whole, Interval values) {
     form_.box.push_back(values);
@@ -520,6 +550,14 @@ std::optional<FactorableForm> factorableForm(const NBmodel& model, const ModelDa
   return form;
 }
 
+double logarithmicMean(double a, double b, double* slopes) {
+  const NumericFunction& function = *findByScalarCode(kLogarithmicMean);
+  const double arguments[] = {a, b};
+  const NumericResult mean = function.value(arguments, 2);
+  const bool isDefined = mean.ok() && (!slopes || differentiate(function, arguments, 2, slopes, nullptr));
+  return isDefined ? mean.value : std::nan("");
+}
+
 bool completeValues(const FactorableForm& form, std::vector<double>& values) {
   values.resize(form.variables());
   for (const Relation& relation : form.relations) {
@@ -539,6 +577,9 @@ bool completeValues(const FactorableForm& form, std::vector<double>& values) {
         break;
       case Relation::Quotient:
         result = first / second;
+        break;
+      case Relation::LogMean:
+        result = logarithmicMean(first, second);
         break;
       case Relation::Largest:
         result = std::max(first, second);

@@ -19,6 +19,7 @@ struct Relation {
     Bend,      // curve(first)
     Product,   // first * second
     Quotient,  // first / second
+    LogMean,   // logarithmic mean of first and second, a concave function of both
     Largest,   // of first and second
     Smallest,
     Sign,  // 1: first isn't below 0; 0: it isn't above. At 0 either will do.
@@ -57,6 +58,9 @@ struct FactorableForm {
 // Nothing when the problem has a function that isn't understood. `data` is the problem to solve, `model` the
 // one that it was written out from.
 std::optional<FactorableForm> factorableForm(const NBmodel& model, const ModelData& data);
+
+// NaN outside its domain; with its slopes if wanted.
+double logarithmicMean(double a, double b, double* slopes = nullptr);
 
 // Computes all variables behind the columns. False where some have no value.
 bool completeValues(const FactorableForm& form, std::vector<double>& values);

@@ -13,7 +13,9 @@ namespace karst::nimba {
 namespace {
 
 // Exact figures and prices at the best solution, unless the local solver leaves it for a worse one.
-void settle(NBmodel& model, RunWatch& watch, Solution& solution) {
+void settle(NBmodel& model, const RunWatch& whole, Solution& solution) {
+  // Where the optimum is a kink, the local solver may go on for long without a gain.
+  RunWatch watch(model, std::min(whole.secondsLeft(), 0.3 + 0.2 * whole.secondsUsed()));
   Solution settled = solution;
   if (settleContinuous(model, watch, settled) != NB_OK) return;
   const double loss = model.data.sense * (settled.objective - solution.objective),
@@ -34,6 +36,7 @@ int search(NBmodel& model, const ModelData& data, const FactorableForm& form, Ru
   if (found) {
     solution = best.solution();
     solution.primal.resize(model.data.columns);
+    if (!solution.dual.empty()) solution.dual.resize(model.data.rows);
     solution.solved = true;
     solution.integer = isDiscrete(model.data);
     describePoint(model, model.data, solution);
