@@ -53,7 +53,8 @@ QString withoutEmptyLinesAround(const QString& text) {
 
 void showErrorMessage(MainWindow* main, int code, const QString& message) {
   const QString text = withoutEmptyLinesAround(message);
-  QDialog dialog(main);
+  QWidget* const otherDialog = QApplication::activeModalWidget();
+  QDialog dialog(otherDialog ? otherDialog : main);
   dialog.setWindowTitle("KARST Error Message");
   auto* icon = new QLabel;
   const int size = dialog.style()->pixelMetric(QStyle::PM_MessageBoxIconSize);

@@ -29,7 +29,7 @@ class Options : public RunningProgram {
     return record;
   }
 
-  void openDialog(std::function<void(QDialog&)> errand) {
+  void openOptions(std::function<void(QDialog&)> errand) {
     atNextDialog([errand](QDialog& dialog) {
       errand(dialog);
       dialog.reject();
@@ -116,7 +116,7 @@ TEST_F(Options, ArrowsStepThroughWordsAndStopAtTheLimits) {
 }
 
 TEST_F(Options, SavedOnesAreKeptAfterARestart) {
-  openDialog([&](QDialog& dialog) {
+  openOptions([&](QDialog& dialog) {
     EXPECT_FALSE(button(dialog, "Apply").isEnabled());
     edit(dialog, "Threads:").setText("4");
     edit(dialog, "Final Linear Feasibility Tol:").setText("1e-6");
@@ -132,8 +132,30 @@ TEST_F(Options, SavedOnesAreKeptAfterARestart) {
   QFile::remove("KARST.CNF");
 }
 
+TEST_F(Options, TheDialogStaysOpenAfterAFailedSave) {
+  openOptions([&](QDialog& dialog) {
+    edit(dialog, "Threads:").setText("2");
+    button(dialog, "Save").click();
+    QFile::remove("KARST.CNF");
+    QDir().mkdir("KARST.CNF");
+    fieldIn(dialog, "Generator Memory Limit (MB):").setText("64");
+    atNextDialog([](QDialog& question) {
+      atNextDialog([](QDialog& message) {
+        EXPECT_TRUE(openDialog().find("Unable to write parameters") != std::string::npos) << openDialog();
+        message.accept();
+      });
+      dynamic_cast<QMessageBox&>(question).button(QMessageBox::Yes)->click();
+    });
+    button(dialog, "OK").click();
+    waitForEngine();
+    EXPECT_TRUE(dialog.isVisible());
+    EXPECT_TRUE(button(dialog, "Save").isEnabled());
+  });
+  QDir().rmdir("KARST.CNF");
+}
+
 TEST_F(Options, AWrongValueIsShownAndNothingOfItsPageIsTaken) {
-  openDialog([&](QDialog& dialog) {
+  openOptions([&](QDialog& dialog) {
     edit(dialog, "Precision:").setText("9");
     edit(dialog, "Iterations:").setText("100");
     edit(dialog, "Threads:").setText("33");
@@ -159,12 +181,12 @@ TEST_F(Options, DefaultReachesTheEngineAtOnce) {
     options.set(opt::SPMTHD, {4, 0});  // the list has no such entry
     options.sendTo(engine);
   });
-  openDialog([&](QDialog& dialog) {
+  openOptions([&](QDialog& dialog) {
     button(dialog, "OK").click();
     EXPECT_FALSE(dialog.isVisible());
   });
   EXPECT_EQ(inForce()[opt::SPMTHD].integer, 4);
-  openDialog([&](QDialog& dialog) {
+  openOptions([&](QDialog& dialog) {
     button(dialog, "Default").click();
     EXPECT_EQ(edit(dialog, "Time (sec):").text(), "None");
     EXPECT_TRUE(button(dialog, "Apply").isEnabled());
@@ -182,7 +204,7 @@ TEST_F(Options, AnotherMemoryLimitWantsARestart) {
       box.button(wanted)->click();
     });
   };
-  openDialog([&](QDialog& dialog) {
+  openOptions([&](QDialog& dialog) {
     fieldIn(dialog, "Generator Memory Limit (MB):").setText("64");
     answer(QMessageBox::Cancel);
     button(dialog, "OK").click();
