@@ -89,6 +89,7 @@ void drawPie(Canvas& canvas, const Chart& chart) {
   const double width = canvas.size.width(), height = canvas.size.height();
   const double radius = std::max(std::floor(std::min(width / 3, 2 * height / 7)), 20.0);
   const QPointF centre(std::floor(width / 2), std::floor(9 * height / 20) + 20);
+  canvas.picture.plot = {centre - QPointF(radius, radius), QSizeF(2 * radius, 2 * radius)};
   drawBackground(canvas, chart);
   drawCaption(canvas, chart.caption, {width / 2, 18 * height / 20});
 

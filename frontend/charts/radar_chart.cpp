@@ -76,6 +76,7 @@ void drawRadar(Canvas& canvas, const Chart& chart) {
                       Font::Label);
   }
 
+  canvas.picture.plot = {centre - QPointF(radius, radius), QSizeF(2 * radius, 2 * radius)};
   canvas.picture.y = scale;
   for (std::size_t s = 0; s < chart.series.size(); ++s) {
     // Along the rim and away from the centre: there the spokes that share a pixel can be told.

@@ -20,9 +20,27 @@ namespace karst {
 
 using charts::ChartError;
 
+namespace {
+
+/// The chart itself, without its texts: what the tabs of several charts differ in.
+QIcon iconOf(const charts::Chart& chart) {
+  constexpr QSize size(320, 320), iconSize(32, 32);
+  QImage drawn(size, QImage::Format_RGB32);
+  drawn.fill(Qt::white);
+  QPainter painter(&drawn);
+  const QRect plot = drawChart(chart, painter, size).plot.toAlignedRect();
+  painter.end();
+  if (plot.isEmpty()) return {};
+  return QPixmap::fromImage(
+      drawn.copy(plot).scaled(iconSize, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+}
+
+}  // namespace
+
 ChartWindow::ChartWindow(MainWindow& main, const charts::ChartData& chart, const QString& modelName)
     : DocumentWindow(WindowKind::Chart), main_(main), view_(new ChartView(chart, this)) {
   setWindowTitle(modelName.isEmpty() ? captionOf(kind()) : captionOf(kind()) + " - " + modelName);
+  setWindowIcon(iconOf(view_->chart()));
   auto* layout = new QVBoxLayout(this);
   layout->setContentsMargins(0, 0, 0, 0);
   layout->addWidget(view_);

@@ -62,7 +62,6 @@ bool EngineCharts::CHART2CREATE(int& chart) {
   chart = ++lastHandle_;
   ChartData& data = charts_[chart];
   data.baseYear = OptionsRecord(EngineHost::current().calls)[opt::BASEYR].integer;
-  data.raised = false;  // on white it is ready for paper and slides
   return true;
 }
 
@@ -132,7 +131,10 @@ bool EngineCharts::CHART2STACKEDBARDIR(int chart, int direction) {
 bool EngineCharts::CHART2SHOW(int chart) {
   const auto finished = charts_.extract(chart);
   if (finished.empty()) return true;
-  show({.chart = std::move(finished.mapped())});
+  ChartData& data = finished.mapped();
+  // On white it is ready for paper and slides; only a surface needs light and shade to be understood.
+  data.raised = data.type == ChartType::Surface;
+  show({.chart = std::move(data)});
   return true;
 }
 

@@ -201,6 +201,7 @@ QMenu* MainWindow::menu(const QString& place) {
 void MainWindow::addWindow(DocumentWindow* window) {
   QMdiSubWindow* const frame = area_->addSubWindow(window);
   frame->setAttribute(Qt::WA_DeleteOnClose);
+  frame->setWindowIcon(window->windowIcon());
   connect(window, &DocumentWindow::stateChanged, this, &MainWindow::updateCommands);
   // A window that fills the frame again goes back among the tabs, and all others with it.
   connect(frame, &QMdiSubWindow::windowStateChanged, this, [this](Qt::WindowStates, Qt::WindowStates now) {

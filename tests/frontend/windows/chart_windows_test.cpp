@@ -4,6 +4,7 @@
 #include <QMessageBox>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <QRegularExpression>
 #include <QToolTip>
 
 #include "frontend/views/chart_view.h"
@@ -82,6 +83,24 @@ TEST_F(ChartWindows, AModelOpensItsCharts) {
                 path("sales.kst").toStdString() +
                 " | SOLD NORTH = 3; SOLD SOUTH = 4\n"
                 "Karst Chart - sales |  | NORTH = 42.857143%; SOUTH = 57.142857%");
+}
+
+TEST_F(ChartWindows, TheExampleDrawsAllOfItsCharts) {
+  main().findChild<FileCommands*>()->open(QFINDTESTDATA("../../examples/charts.kst"));
+  const int statements =
+      int(top()->text().count(QRegularExpression("^  @CHART", QRegularExpression::MultilineOption)));
+  main().carryOut(CommandId::Solve);
+  waitForEngine();
+  const auto windows = main().findChildren<ChartWindow*>();
+  EXPECT_EQ(windows.size(), statements);
+  for (ChartWindow* window : windows) {
+    main().activate(window);
+    window->grab();
+    const charts::Chart& chart = window->view().chart();
+    EXPECT_FALSE(chart.error) << chart.title.toStdString();
+    const bool hasMarks = chart.type != charts::ChartType::Surface;
+    EXPECT_EQ(!window->view().picture().marks.empty(), hasMarks) << chart.title.toStdString();
+  }
 }
 
 TEST_F(ChartWindows, WhatCannotBeDrawnIsToldOnce) {
