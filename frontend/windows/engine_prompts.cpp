@@ -22,7 +22,6 @@ class Question : public QDialog {
     setWindowTitle(title);
     auto* label = new QLabel(text);
     label->setTextFormat(Qt::PlainText);
-    label->setBuddy(answer_);
     answer_->setMinimumWidth(fontMetrics().averageCharWidth() * 40);
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(label);

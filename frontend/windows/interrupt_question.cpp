@@ -2,6 +2,7 @@
 
 #include <QMessageBox>
 #include <QRadioButton>
+#include <QTimer>
 #include <QVBoxLayout>
 
 #include "frontend/core/engine_thread.h"
@@ -13,8 +14,18 @@ namespace {
 
 enum InterruptCode { GoOn = 0, StopAll = 1, StopSolverOnly = 4 };
 
+/// Closes a question that the solver's end has answered.
+void closeAtEnd(QDialog& question, const EngineThread& engine) {
+  auto* timer = new QTimer(&question);
+  QObject::connect(timer, &QTimer::timeout, &question, [&] {
+    if (!engine.isSolving()) question.reject();
+  });
+  timer->start(100);
+}
+
 InterruptCode askWhatToStop(MainWindow& main) {
   QDialog dialog(&main);
+  closeAtEnd(dialog, main.engine());
   dialog.setWindowTitle(" Interrupt Calc Section");
   auto* both = new QRadioButton("Interrupt both Solver and Calc script");
   auto* solverOnly = new QRadioButton("Interrupt Solver but continue Calc script");
@@ -32,10 +43,11 @@ InterruptCode askWhatToStop(MainWindow& main) {
 
 void askToInterrupt(MainWindow& main) {
   EngineThread& engine = main.engine();
-  if (engine.solvesInCalculation())
-    engine.interrupt(askWhatToStop(main));
-  else if (QMessageBox::question(&main, "Karst", "Interrupt the Solver?") == QMessageBox::Yes)
-    engine.interrupt(StopAll);
+  if (engine.solvesInCalculation()) return engine.interrupt(askWhatToStop(main));
+  QMessageBox question(QMessageBox::Question, "Karst", "Interrupt the Solver?",
+                       QMessageBox::Yes | QMessageBox::No, &main);
+  closeAtEnd(question, engine);
+  if (question.exec() == QMessageBox::Yes) engine.interrupt(StopAll);
 }
 
 }  // namespace karst
