@@ -360,6 +360,8 @@ class PriceSearch {
     double bound = -NB_INFINITY;
     for (;;) {
       if (!master_.solve()) return Outcome::Stopped;
+      const double most = realParameter(model_, Parameter::MipIterationLimit);
+      if (most >= 0 && master_.iterations() > most) watch_.stop(NB_ERR_ITERATION_LIMIT);
       const double value = master_.value(), room = kRounding * std::max(1.0, std::abs(value));
       if (onlyHelp && value < kRounding) return Outcome::Solved;
       if (value - bound <= room) return Outcome::Solved;

@@ -153,14 +153,18 @@ class QuadraticSearch {
       descend(std::move(node));
     }
     const bool finished = !lost_ && watch_.reason() == NB_OK;
-    double bound = finished ? best_ : current_ - error_;
-    if (!open_.empty()) bound = std::min(bound, open_.begin()->first - error_);
-    return {finished, data_.sense * std::min(bound, best_) + data_.constant, nodes_};
+    return {finished, asStated(finished ? best_ : lowestBound()), nodes_};
   }
 
  private:
   double minimised(double objective) const {
     return isInfinite(objective) ? NB_INFINITY : data_.sense * (objective - data_.constant);
+  }
+
+  double asStated(double value) const { return data_.sense * value + data_.constant; }
+  double lowestBound() const {
+    const double open = open_.empty() ? current_ : std::min(current_, open_.begin()->first);
+    return std::min(open - error_, best_);
   }
 
   double limit() const {
@@ -176,6 +180,7 @@ class QuadraticSearch {
     Progress& now = model_.progress;
     now.steps = nodes_;
     now.active = static_cast<int>(open_.size());
+    now.bound = asStated(lowestBound());
     late_ = watch_.secondsUsed() > intParameter(model_, Parameter::MipRelativeAfter);
     return watch_.shallStop();
   }
