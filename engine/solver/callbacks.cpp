@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 
 #include "engine/executor/executor.h"
 #include "engine/functions/functions.h"
@@ -91,6 +92,8 @@ int solveCallback(NBmodel* model, int location, void* data) {
     read(NB_INFO_NOW_BOUND, &s.reals[SolverProgress::Bound]);
     if (s.type != SOLVER_MULTISTART || location == NB_AT_BETTER_START)
       read(NB_INFO_NOW_BEST, &s.reals[SolverProgress::Best]);
+    for (const int figure : {SolverProgress::Objective, SolverProgress::Bound, SolverProgress::Best})
+      if (std::abs(s.reals[figure]) >= NB_INFINITY) s.reals[figure] = ks.run.minusInfinity;  // not known yet
   }
   WINDOZ();
   postSolveStatus(ks);
@@ -120,8 +123,9 @@ int setGenerationCallbacks(KSTTYPE& ks) {
 
 int setSolveCallbacks(KSTTYPE& ks) {
   NBmodel* const model = ks.objects->solverModel;
-  for (const int code : {NBsetCallback(model, solveCallback, &ks), NBsetMIPCallback(model, solutionCallback, &ks),
-                         NBsetGOPCallback(model, solutionCallback, &ks)})
+  for (const int code :
+       {NBsetCallback(model, solveCallback, &ks), NBsetMIPCallback(model, solutionCallback, &ks),
+        NBsetGOPCallback(model, solutionCallback, &ks)})
     if (code != 0) return code;
   return 0;
 }

@@ -26,6 +26,8 @@ void settle(NBmodel& model, const RunWatch& whole, Solution& solution) {
 int search(NBmodel& model, const ModelData& data, const FactorableForm& form, RunWatch& watch,
            Solution& solution) {
   BestSolution best(model, data, watch);
+  model.progress.best = model.progress.objective = model.data.sense * NB_INFINITY;
+  model.progress.bound = -model.progress.best;
   if (best.searchFrom(model, startingPoint(data)) == NB_STATUS_UNBOUNDED) {
     solution.status = NB_STATUS_UNBOUNDED;
     return watch.reason();

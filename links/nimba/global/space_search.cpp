@@ -2,6 +2,7 @@
 
 #include <climits>
 #include <condition_variable>
+#include <cstdio>
 #include <thread>
 
 #include "links/nimba/global/box_tightening.h"
@@ -87,6 +88,7 @@ class SpaceSearch {
   void setAside(double bound);
   double lowestBound() const;
   void tellNews();
+  void writeProgress();
 
   NBmodel& model_;
   const FactorableForm& form_;
@@ -105,6 +107,7 @@ class SpaceSearch {
   std::vector<std::unique_ptr<Worker>> workers_;
   Box top_;
   std::atomic<long> iterations_ = 0;
+  double nextLine_ = 0;  // of the log, in seconds
   std::atomic<double> work_ = 0, probingWork_ = 0;  // in iterations of the linear solver
   int busy_ = 0, nodes_ = 0;
   double closed_ = kUnlimited;  // the lowest bound of parts that were given up or found to be good enough
@@ -250,6 +253,17 @@ double SpaceSearch::lowestBound() const {
   return bound;
 }
 
+void SpaceSearch::writeProgress() {
+  constexpr double kInterval = 1;  // seconds
+  if (intParameter(model_, Parameter::GlobalLogLevel) <= 0 || watch_.secondsUsed() < nextLine_) return;
+  nextLine_ = watch_.secondsUsed() + kInterval;
+  const Progress& now = model_.progress;
+  char line[160];
+  std::snprintf(line, sizeof line, "%8.1f s %10d parts %10d open   best %-14.8g bound %-14.8g\n",
+                watch_.secondsUsed(), now.steps, now.active, now.best, now.bound);
+  writeLog(model_, line);
+}
+
 // Tells the host how far the search is.
 void SpaceSearch::tellNews() {
   Progress& now = model_.progress;
@@ -262,6 +276,7 @@ void SpaceSearch::tellNews() {
     now.bound = std::isfinite(bound) ? model_.data.sense * bound + model_.data.constant
                                      : -model_.data.sense * NB_INFINITY;
   }
+  writeProgress();
   Solution found;
   if (!best_.takeNews(found)) return;
   now.best = now.objective = found.objective;
@@ -298,6 +313,8 @@ SpaceResult SpaceSearch::run() {
       if (open_.empty() && busy_ == 0) break;
     }
     tellNews();
+    const double limit = realParameter(model_, Parameter::MipIterationLimit);
+    if (limit >= 0 && static_cast<double>(iterations_) > limit) watch_.stop(NB_ERR_ITERATION_LIMIT);
     if (watch_.shallStop()) {
       const std::lock_guard lock(guard_);
       stopped_ = true;
