@@ -23,9 +23,13 @@ namespace {
 
 /// Steps can't get smaller than what doubles of the range's size tell apart.
 double stepOf(const Range& range, double pixels, double spacing) {
+  const double largest = std::max(std::abs(range.low), std::abs(range.high));
+  const auto inSteps = [&](double steps) { return std::max(range.size() / steps, largest * 1e-14); };
   const double steps = std::max(1.0, std::floor(pixels / spacing));
-  const double finest = std::max(std::abs(range.low), std::abs(range.high)) * 1e-14;
-  return roundStep(std::max(range.size() / steps, finest));
+  // Short lines have closer ticks, so that the range needn't be much wider than the values.
+  constexpr double few = 4, shortNumbers = 1e5;
+  const double closer = std::min(few, std::floor(2 * pixels / spacing));
+  return roundStep(inSteps(closer > steps && largest / inSteps(closer) < shortNumbers ? closer : steps));
 }
 
 }  // namespace
