@@ -120,7 +120,8 @@ class TreeWatcher : public CbcEventHandler {
     }
     if ((what == solution || what == heuristicSolution) && model_->bestSolution() &&
         search_->data.sets.empty()) {
-      now.best = search_->asStated(model_->getObjValue());
+      now.best = now.objective = search_->asStated(model_->getObjValue());
+      now.infeasibility = 0;
       now.status = NB_STATUS_FEASIBLE;
       takeFound();
     }
