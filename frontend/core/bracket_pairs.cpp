@@ -45,7 +45,7 @@ bool isBracket(QChar character) {
   return character == u'(' || character == u')';
 }
 
-/// The partner of the parenthesis at this position, at most so many lines away.
+/// The partner of the parenthesis at this position, with at most so many lines between them.
 std::optional<int> partnerOf(ModelLines& text, int position, int lines) {
   CodeReader reader(text, position);
   if (!isBracket(reader.character())) return {};
@@ -56,7 +56,7 @@ std::optional<int> partnerOf(ModelLines& text, int position, int lines) {
     if (!isBracket(reader.character())) continue;
     depth += (reader.character() == u'(') == forward ? 1 : -1;
     if (depth == 0) return reader.position();
-  } while (reader.step(forward) && std::abs(reader.line() - firstLine) <= lines);
+  } while (reader.step(forward) && std::abs(reader.line() - firstLine) <= lines + 1);
   return {};
 }
 
