@@ -289,8 +289,8 @@ class LocalSearch {
     found.bestStart = attempt;
     if (best_.bestStart < 0 || isBetter(data_, found, best_)) {
       best_ = std::move(found);
-      // Below an integer search this is no solution yet.
-      if (hasPoint(best_.status) && !isDiscrete(model_.data)) {
+      // Below another search this is no solution yet.
+      if (hasPoint(best_.status) && !isDiscrete(model_.data) && effort_ == Effort::Full) {
         keepSolution(best_);
         model_.progress.best = best_.objective;
         model_.progress.steps = attempt;

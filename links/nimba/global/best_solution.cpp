@@ -38,7 +38,7 @@ bool BestSolution::offer(NBmodel& model, std::vector<double> values) {
   return describePoint(model, data_, found) && keep(std::move(found));
 }
 
-int BestSolution::searchFrom(NBmodel& model, const std::vector<double>& point) {
+int BestSolution::searchFrom(NBmodel& model, const std::vector<double>& point, double mostSeconds) {
   if (!continuous_) return offer(model, point) ? NB_STATUS_FEASIBLE : NB_STATUS_UNKNOWN;
   ModelData region = data_;
   region.start.assign(point.begin(), point.begin() + data_.columns);
@@ -47,7 +47,8 @@ int BestSolution::searchFrom(NBmodel& model, const std::vector<double>& point) {
     start = std::clamp(start, data_.lower[j], data_.upper[j]);
     if (data_.columnType[j] != 'C') region.lower[j] = region.upper[j] = start = std::round(start);
   }
-  RunWatch watch(model, watch_.secondsLeft() < NB_INFINITY ? std::max(watch_.secondsLeft(), 0.01) : 0);
+  const double seconds = std::min(mostSeconds, watch_.secondsLeft());
+  RunWatch watch(model, seconds < NB_INFINITY ? std::max(seconds, 0.01) : 0);
   Solution found;
   solveLocally(model, region, 1, watch, found, Effort::Quick);
   const int status = found.status;

@@ -21,7 +21,7 @@ class BestSolution {
   bool offer(NBmodel& model, std::vector<double> values);
   // Looks for a solution near the point; whole numbers are rounded first. Gives the local solver's status.
   // One thread at a time may do that.
-  int searchFrom(NBmodel& model, const std::vector<double>& point);
+  int searchFrom(NBmodel& model, const std::vector<double>& point, double mostSeconds = NB_INFINITY);
 
   // The newest solution if there is one that nobody has asked for yet.
   bool takeNews(Solution& solution);

@@ -28,7 +28,9 @@ int search(NBmodel& model, const ModelData& data, const FactorableForm& form, Ru
   BestSolution best(model, data, watch);
   model.progress.best = model.progress.objective = model.data.sense * NB_INFINITY;
   model.progress.bound = -model.progress.best;
-  if (best.searchFrom(model, startingPoint(data)) == NB_STATUS_UNBOUNDED) {
+  // A solution to begin with spares much; the scout goes on where this takes long.
+  constexpr double kFirstSeconds = 1;
+  if (best.searchFrom(model, startingPoint(data), kFirstSeconds) == NB_STATUS_UNBOUNDED) {
     solution.status = NB_STATUS_UNBOUNDED;
     return watch.reason();
   }
@@ -83,8 +85,10 @@ int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution) {
     if (code != NB_OK || solution.status == NB_STATUS_OPTIMAL || solution.status == NB_STATUS_UNBOUNDED)
       return code;
   }
-  return runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution,
-                          [&] { return search(model, data, *form, watch, solution); });
+  const int code = runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution,
+                                    [&] { return search(model, data, *form, watch, solution); });
+  // A search that died has left the best that it found.
+  return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;
 }
 
 }  // namespace karst::nimba

@@ -1,6 +1,6 @@
 #include "links/nimba/global/relaxation.h"
 
-#include <CoinMessageHandler.hpp>
+#include <ClpEventHandler.hpp>
 
 namespace karst::nimba {
 namespace {
@@ -16,6 +16,17 @@ double solverBound(double bound) {
   return bound < -kLargest ? -COIN_DBL_MAX : bound > kLargest ? COIN_DBL_MAX : bound;
 }
 
+// Ends a linear program that nobody waits for any more.
+class StopWatcher : public ClpEventHandler {
+ public:
+  explicit StopWatcher(const std::atomic<bool>& stopped) : stopped_(&stopped) {}
+  int event(Event what) override { return what == endOfIteration && *stopped_ ? 5 : -1; }
+  ClpEventHandler* clone() const override { return new StopWatcher(*this); }
+
+ private:
+  const std::atomic<bool>* stopped_;
+};
+
 }  // namespace
 
 Relaxation::Relaxation(const FactorableForm& form, const std::atomic<bool>& stopped)
@@ -23,6 +34,8 @@ Relaxation::Relaxation(const FactorableForm& form, const std::atomic<bool>& stop
   simplex_.setLogLevel(0);
   simplex_.setPerturbation(100);
   simplex_.scaling(0);
+  StopWatcher watcher(stopped);
+  simplex_.passInEventHandler(&watcher);
   costs_.assign(form.variables(), 0);
   for (const LinearTerm& term : form.objective) costs_[term.column] = term.coefficient;
   const auto room = [](double value) {

@@ -1,6 +1,9 @@
 #include "links/nimba/global/solution_scout.h"
 
+#include <cmath>
+
 #include "links/nimba/further_starts.h"
+#include "links/nimba/local_solver.h"
 #include "links/nimba/parameters.h"
 
 namespace karst::nimba {
@@ -47,6 +50,10 @@ void SolutionScout::suggest(const std::vector<double>& point) {
 std::vector<double> SolutionScout::nextPoint() {
   const int starts = std::max(kStarts, intParameter(model_, Parameter::Starts));
   std::unique_lock lock(guard_);
+  if (!hasBegun_ && !stopped_ && !std::isfinite(best_.objective())) {
+    hasBegun_ = true;
+    return startingPoint(data_);
+  }
   if (started_ < starts && !stopped_ && (started_ % 2 == 0 || suggested_.empty()))
     return FurtherStarts(data_, starts).at(started_++);
   changed_.wait(lock, [&] { return stopped_ || !suggested_.empty(); });

@@ -27,7 +27,8 @@ class SolutionScout {
   BestSolution& best_;
   const RunWatch& watch_;
   std::atomic<bool> stopped_ = false;
-  int started_ = 0;  // from points of its own
+  bool hasBegun_ = false;  // at the model's own start point
+  int started_ = 0;        // from points of its own
   double secondsUsed_ = 0;
   std::mutex guard_;
   std::condition_variable changed_;

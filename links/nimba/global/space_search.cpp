@@ -43,7 +43,7 @@ struct Worker {
   NBmodel model;
   Relaxation relaxation;
   BoxTightener tightener;
-  double bound = kUnlimited;  // of the node at hand
+  std::atomic<double> bound = kUnlimited;  // of the node at hand
 };
 
 class SpaceSearch {
@@ -107,7 +107,7 @@ class SpaceSearch {
   std::vector<std::unique_ptr<Worker>> workers_;
   Box top_;
   std::atomic<long> iterations_ = 0;
-  double nextLine_ = 0;  // of the log, in seconds
+  double nextLine_ = 0;                             // of the log, in seconds
   std::atomic<double> work_ = 0, probingWork_ = 0;  // in iterations of the linear solver
   int busy_ = 0, nodes_ = 0;
   double closed_ = kUnlimited;  // the lowest bound of parts that were given up or found to be good enough
@@ -190,6 +190,7 @@ void SpaceSearch::look(Worker& worker, Node& node) {
   for (int repeat = 0; repeat < (top ? 10 : kRepeats); ++repeat) {
     if (!worker.tightener.tighten(node.box, cutoff(), top ? kTopPasses : kPasses)) return;
     node.bound = std::max(node.bound, worker.tightener.objectiveBound(node.box));
+    worker.bound = node.bound;
     if (node.bound >= cutoff()) return;
     const Box before = node.box;
     relaxed = worker.relaxation.solve(node.box, cutoff(), node.point, top ? kTopRounds : kRounds, node.basis);
@@ -249,7 +250,7 @@ void SpaceSearch::split(Worker& worker, Node& node) {
 double SpaceSearch::lowestBound() const {
   double bound = closed_;
   for (const Node& node : open_) bound = std::min(bound, node.bound);
-  for (const auto& worker : workers_) bound = std::min(bound, worker->bound);
+  for (const auto& worker : workers_) bound = std::min<double>(bound, worker->bound);
   return bound;
 }
 
