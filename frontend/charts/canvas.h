@@ -28,8 +28,9 @@ class Canvas {
   /// The side of the text's box that `alignment` names lies at the anchor; the text turns around it,
   /// clockwise.
   void text(QPointF anchor, Qt::Alignment alignment, const QString& text, Font font, double angle = 0);
-  /// The same, unless it would cover another text.
+  /// The same, unless it would cover another text or what is kept free.
   void textIfRoom(QPointF anchor, Qt::Alignment alignment, const QString& text, Font font);
+  void keepFree(const QRectF& area) { taken_.push_back(area); }
 
   void mark(const QRectF& box, int series, int point) { picture.marks.push_back({box, series, point}); }
   /// Round symbols at the points of a series, marked with their numbers; tiny ones are marked only.

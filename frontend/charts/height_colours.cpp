@@ -5,8 +5,8 @@
 namespace karst::charts {
 
 HeightColours::HeightColours(const Range& heights, double pixels, bool continuous) : continuous(continuous) {
-  constexpr int fewest = 6;  // bands, also in a small picture
-  const double spacing = std::min(tickSpacing, pixels / fewest);
+  constexpr int enough = 10;  // bands, also in a small picture; round steps may halve their number
+  const double spacing = std::min(tickSpacing, pixels / enough);
   range = roundRange(heights, pixels, spacing);
   const std::vector<Tick> ticks = numberTicks(range, pixels, spacing);
   step = ticks.size() > 1 ? ticks[1].value - ticks[0].value : range.size();

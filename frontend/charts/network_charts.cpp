@@ -31,8 +31,8 @@ void drawArrow(QPainter& painter, QPointF from, QPointF to, double head) {
 /// Arrows end so many pixels before the centre of what they point at.
 void drawArcs(Canvas& canvas, const NumberPlot& plot, const Series& series, const QColor& colour,
               double distance) {
-  constexpr double lineWidth = 3, arrowWidth = 2;
-  const double head = symbolSize(canvas);
+  constexpr double lineWidth = 3, arrowWidth = 2, smallestHead = 8;
+  const double head = std::max(symbolSize(canvas), smallestHead);
   QPainter& painter = canvas.painter;
   painter.setBrush(colour);
   for (const Arc& arc : series.arcs) {

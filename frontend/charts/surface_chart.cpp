@@ -250,6 +250,7 @@ void drawSurface(Canvas& canvas, const Chart& chart) {
   const Axis heights = colours.axisAt(strip, Side::Left, points.name);
   strip.moveLeft(std::max(strip.left(), heights.depth()));
   colours.draw(canvas, strip, heights);
+  canvas.keepFree(strip);
   drawEdge(canvas, view.at(0, 0, 0), view.at(1, 0, 0), {-0.6, 0.8}, ticksX, x, chart.xTitle);
   drawEdge(canvas, view.at(1, 0, 0), view.at(1, 1, 0), {0.6, 0.8}, ticksY, y, chart.yTitle);
   drawEdge(canvas, view.at(0, 0, 0), view.at(0, 0, 1), {-1, 0}, ticksZ, z, chart.zTitle);
