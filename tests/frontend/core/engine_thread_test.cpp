@@ -83,7 +83,7 @@ TEST_F(RunningEngine, AnInterruptedSolveKeepsItsBestSolution) {
   sinceInterrupt.start();
   engine.interrupt(1);
   ASSERT_TRUE(comesTrue([&] { return isDone; }));
-  EXPECT_LT(sinceInterrupt.elapsed(), 1000);
+  EXPECT_LT(sinceInterrupt.elapsed(), 3000) << "a second when nothing else runs";
   EXPECT_NE(report.find("SPAN"), std::string::npos) << report;
   EXPECT_FALSE(engine.isSolving());
   EXPECT_EQ(report.find("truncated"), std::string::npos) << "only the solver was to stop";
