@@ -64,6 +64,7 @@ MainWindow::MainWindow(EngineThread& engine)
   // Windows fill the frame and have tabs, until somebody tiles them.
   area_->setViewMode(QMdiArea::TabbedView);
   area_->setDocumentMode(true);
+  area_->setBackground(palette().mid());
   area_->setTabsClosable(true);
   area_->setTabsMovable(true);
   area_->findChild<QTabBar*>()->setExpanding(false);
