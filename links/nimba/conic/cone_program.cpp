@@ -85,7 +85,7 @@ struct BalancedProgram : ConeProgram {
       }
     int row = 0;
     for (const Block& block : cones) {
-      const int size = ScaledCone::create(block.kind, block.size)->size();
+      const int size = block.kind == ConeKind::Semidefinite ? matrixPlace(block.size, 0) : block.size;
       if (block.kind == ConeKind::SecondOrder || block.kind == ConeKind::Semidefinite)
         std::fill_n(inRow.begin() + row, size,
                     *std::max_element(inRow.begin() + row, inRow.begin() + row + size));
