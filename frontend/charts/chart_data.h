@@ -32,6 +32,7 @@ struct ChartSettings {
   ChartType type = ChartType::Line;
   QString title, xTitle, yTitle, zTitle;
   bool raised = true;         ///< with depth, light and shade; else flat on white
+  bool onWhite = false;       ///< a raised one as well
   bool defaultLabels = true;  ///< a histogram names its bins and axes
   int precision = 8;          ///< significant digits in hover texts
   int baseYear = 1900;        ///< the engine's times are seconds since its start

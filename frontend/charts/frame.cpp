@@ -102,14 +102,14 @@ std::vector<LegendKey> seriesKeys(const Chart& chart) {
 }
 
 void drawBackground(Canvas& canvas, const Chart& chart) {
-  const Look look = lookOf(chart.raised);
+  const Look look = lookOf(chart);
   const QRectF all(QPointF(), canvas.size);
   canvas.painter.fillRect(all, downwards(0, all.height(), look));
   if (chart.title.isEmpty()) return;
 
   const QString title = fitted(chart.title, Font::Title, all.width() - 2 * gap);
   const QRectF box(0, 0, all.width(), sizeOf(title, Font::Title).height() + gap);
-  if (chart.raised) {
+  if (chart.raised && !chart.onWhite) {
     QLinearGradient glass(box.topLeft(), box.bottomLeft());
     glass.setColorAt(0, Qt::white);
     glass.setColorAt(0.5, look.top);
@@ -173,7 +173,7 @@ QRectF plotBetween(const Canvas& canvas, double left, double top, double right, 
 }
 
 void drawPlotArea(Canvas& canvas, const Chart& chart, const QRectF& plot, std::span<const Axis> axes) {
-  const Look look = lookOf(chart.raised);
+  const Look look = lookOf(chart);
   canvas.picture.plot = plot;
   canvas.painter.fillRect(plot, downwards(plot.top(), plot.bottom(), look));
   canvas.painter.setPen(QPen(look.grid, 1));

@@ -25,9 +25,9 @@ QColor heightColour(double share) {
   return QColor(mix(from.red(), to.red()), mix(from.green(), to.green()), mix(from.blue(), to.blue()));
 }
 
-Look lookOf(bool raised) {
-  return raised ? Look{QColor(0xf4f4f4), QColor(0x878787), QColor(0xffffff)}
-                : Look{QColor(0xffffff), QColor(0xffffff), QColor(0xb4b4b4)};
+Look lookOf(const ChartSettings& chart) {
+  if (chart.raised && !chart.onWhite) return {QColor(0xf4f4f4), QColor(0x878787), QColor(0xffffff)};
+  return {QColor(0xffffff), QColor(0xffffff), QColor(0xb4b4b4)};
 }
 
 }  // namespace karst::charts

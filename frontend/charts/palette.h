@@ -2,6 +2,8 @@
 
 #include <QColor>
 
+#include "frontend/charts/chart_data.h"
+
 namespace karst::charts {
 
 QColor seriesColour(int series);  ///< from 0; the colours start again behind the last one
@@ -13,6 +15,6 @@ struct Look {
   QColor top, bottom;  ///< of the background
   QColor grid;
 };
-Look lookOf(bool raised);
+Look lookOf(const ChartSettings& chart);
 
 }  // namespace karst::charts

@@ -132,7 +132,8 @@ bool EngineCharts::CHART2SHOW(int chart) {
   const auto finished = charts_.extract(chart);
   if (finished.empty()) return true;
   ChartData& data = finished.mapped();
-  // On white it is ready for paper and slides; only a surface needs light and shade to be understood.
+  // Ready for paper and slides; only a surface needs light and shade to be understood.
+  data.onWhite = true;
   data.raised = data.type == ChartType::Surface;
   show({.chart = std::move(data)});
   return true;
