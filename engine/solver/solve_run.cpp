@@ -212,7 +212,8 @@ bool SolveRun::solve() {
   }
   if (s_.type == SOLVER_BRANCH_PRICE && integerOption(ks_, opt::BNPBLK) > 1) {
     int blocks = 0;
-    if (NBgetBlockStructure(ks_.objects->solverModel, &blocks, nullptr, nullptr, nullptr) != 0 || blocks < 2) {
+    if (NBgetBlockStructure(ks_.objects->solverModel, &blocks, nullptr, nullptr, nullptr) != 0 ||
+        blocks < 2) {
       ERRMSH(ks_, msg::NoBlockPartition);
       unsolved();
       return false;

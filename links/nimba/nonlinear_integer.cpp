@@ -280,7 +280,8 @@ void searchFromFurtherStarts(NBmodel& model, const ModelData& data, RunWatch& wa
   if (count < 1 || isEnough() || !narrowByFunctions(model, region)) return;
   const FurtherStarts starts(region, count);
   runSideBySide(
-      model, watch, SharedState::NonlinearAlgebra, count, std::max(intParameter(model, Parameter::Threads), 1),
+      model, watch, SharedState::NonlinearAlgebra, count,
+      std::max(intParameter(model, Parameter::Threads), 1),
       [&](int number, Solution& found) {
         found = best;
         ModelData fromThere = data;
@@ -376,8 +377,7 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
     keeper.offer(values);
     return best.primal.empty() ? NB_INFINITY : best.objective;
   };
-  if (const auto quick =
-          convex ? searchQuadratic(model, data, relaxed, known, watch, offer) : std::nullopt) {
+  if (const auto quick = convex ? searchQuadratic(model, data, relaxed, known, watch, offer) : std::nullopt) {
     end.finished = quick->finished;
     end.infeasible = quick->finished && best.primal.empty();
     end.nodes = quick->nodes;
@@ -400,12 +400,12 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
     solution.infeasibility = best.infeasibility;
     if (!stopped) settleContinuous(model, watch, solution);
     solution.status = stopped || !end.finished ? NB_STATUS_FEASIBLE
-                      : convex             ? NB_STATUS_OPTIMAL
-                                           : NB_STATUS_LOCAL_OPTIMAL;
+                      : convex                 ? NB_STATUS_OPTIMAL
+                                               : NB_STATUS_LOCAL_OPTIMAL;
     // The continuous optimum bounds all others, if it is global itself.
-    solution.bound = !convex    ? -model.data.sense * NB_INFINITY
+    solution.bound = !convex        ? -model.data.sense * NB_INFINITY
                      : end.finished ? solution.objective
-                                : relaxed.objective;
+                                    : relaxed.objective;
   } else if (end.infeasible && !stopped) {
     solution.status = convex ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
   }

@@ -22,8 +22,6 @@
 
 #include "links/nimba/search_library.h"
 
-#include "links/nimba/search_library.h"
-
 namespace karst::nimba {
 namespace {
 
@@ -227,7 +225,6 @@ class SearchProcess {
   // False when there is no process to be had.
   bool start(SharedState state, const std::function<int()>& body) {
     searchLibrary();  // or every process would load it anew
-    searchLibrary();  // or every process would load it anew
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return false;
     {
@@ -315,9 +312,9 @@ class SearchProcess {
     if (place != Place::Behind) shown = now;
     if (place == Place::Alone) return;
     if (before.status != NB_STATUS_FEASIBLE && now.status != NB_STATUS_FEASIBLE) return;
-    const bool isBetter = before.status != NB_STATUS_FEASIBLE ||
-                          (now.status == NB_STATUS_FEASIBLE &&
-                           model_.data.sense * (now.best - before.best) < 0);
+    const bool isBetter =
+        before.status != NB_STATUS_FEASIBLE ||
+        (now.status == NB_STATUS_FEASIBLE && model_.data.sense * (now.best - before.best) < 0);
     shown.best = isBetter ? now.best : before.best;
     shown.status = NB_STATUS_FEASIBLE;
   }
@@ -442,8 +439,7 @@ void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count
                    const std::function<int(int, Solution&)>& search,
                    const std::function<bool(int, int, Solution&)>& take) {
   struct Running {
-    Running(NBmodel& model, RunWatch& watch, int number)
-        : number(number), process(model, watch, solution) {}
+    Running(NBmodel& model, RunWatch& watch, int number) : number(number), process(model, watch, solution) {}
     int number;
     Solution solution;
     SearchProcess process;

@@ -29,9 +29,9 @@ int runSearchProcess(NBmodel& model, RunWatch& watch, SharedState state, Solutio
                      const std::function<int()>& search);
 
 // Runs `search` for the numbers from 0 to `count` - 1, each in a process of its own as above and at most
-// `atOnce` of them side by side. `take` gets number, result and solution of each, on the calling thread and in
-// the order in which they end; when it gives false, the others end too. Only here searches have further ones
-// below them: a search process may call it as well.
+// `atOnce` of them side by side. `take` gets number, result and solution of each, on the calling thread and
+// in the order in which they end; when it gives false, the others end too. Only here searches have further
+// ones below them: a search process may call it as well.
 void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count, int atOnce,
                    const std::function<int(int, Solution&)>& search,
                    const std::function<bool(int, int, Solution&)>& take);

@@ -375,7 +375,8 @@ Problem linkedProblems(Dice& dice, std::vector<int>& blockOfRow) {
     Dice own(alike ? seed : seed + b);
     parts.push_back(linearProblem(own, own.from(1, 5), types[kind]));
     for (const auto member : {&Problem::lower, &Problem::upper, &Problem::cost})
-      (whole.*member).insert((whole.*member).end(), (parts.back().*member).begin(), (parts.back().*member).end());
+      (whole.*member)
+          .insert((whole.*member).end(), (parts.back().*member).begin(), (parts.back().*member).end());
     whole.types += parts.back().types;
   }
   const size_t columns = whole.cost.size();
@@ -383,14 +384,16 @@ Problem linkedProblems(Dice& dice, std::vector<int>& blockOfRow) {
   for (int b = 1; b <= blocks; ++b) {
     const Problem& part = parts[b - 1];
     for (const Problem::Row& row : part.rows) {
-      Problem::Row& wide = whole.rows.emplace_back(Problem::Row{std::vector<double>(columns), row.type, row.rhs});
+      Problem::Row& wide =
+          whole.rows.emplace_back(Problem::Row{std::vector<double>(columns), row.type, row.rhs});
       std::copy(row.coefficients.begin(), row.coefficients.end(), wide.coefficients.begin() + first);
       blockOfRow.push_back(b);
     }
     first += part.cost.size();
   }
   for (int i = dice.from(1, 3); i > 0; --i) {
-    Problem::Row& link = whole.rows.emplace_back(Problem::Row{{}, "LLGE"[dice.from(0, 3)], double(dice.from(0, 20))});
+    Problem::Row& link =
+        whole.rows.emplace_back(Problem::Row{{}, "LLGE"[dice.from(0, 3)], double(dice.from(0, 20))});
     for (size_t j = 0; j < columns; ++j) link.coefficients.push_back(dice.from(-2, 5));
     blockOfRow.push_back(0);
   }

@@ -10,8 +10,8 @@ namespace karst::nimba {
 // can't satisfy yet are helped out at a price.
 class BlockMaster {
  public:
-  BlockMaster(NBmodel& model, const ModelData& data, const BlockSplit& split,
-              const std::vector<double>& cost, double price);
+  BlockMaster(NBmodel& model, const ModelData& data, const BlockSplit& split, const std::vector<double>& cost,
+              double price);
 
   // Takes a point of a block, or a way that has no end; values for the block's columns.
   void add(int block, const std::vector<double>& values, bool isWay);

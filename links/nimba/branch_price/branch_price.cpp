@@ -17,21 +17,26 @@ namespace {
 // What the blocks must add to the bound of the continuous problem, beside its size.
 constexpr double kLeastHelp = 1e-7;
 
-// The division that helps most; nothing where the continuous problem knows as much.
+// The division that helps most, or one into more and smaller blocks that helps at least half as much; nothing
+// where the continuous problem knows as much.
 std::optional<BlockSplit> bestSplit(NBmodel& model, const ModelData& data, const Solution& relaxed,
                                     const std::vector<std::vector<int>>& ways, RunWatch& watch) {
   const double known = data.sense * (relaxed.objective - data.constant);
-  double best = known + kLeastHelp * std::max(1.0, std::abs(known));
-  std::optional<BlockSplit> chosen;
+  std::vector<std::pair<double, BlockSplit>> found;
+  double most = kLeastHelp * std::max(1.0, std::abs(known));
   for (const std::vector<int>& way : ways) {
     BlockSplit split = splitByRows(data, way);
     if (split.blocks.size() < 2) continue;
-    const double bound = boundOfBlocks(model, data, split, relaxed, watch);
-    if (watch.reason() != NB_OK) break;
-    if (bound <= best) continue;
-    best = bound;
-    chosen = std::move(split);
+    const double help = boundOfBlocks(model, data, split, relaxed, watch) - known;
+    if (watch.reason() != NB_OK) return {};
+    if (help < most / 2) continue;
+    most = std::max(most, help);
+    found.emplace_back(help, std::move(split));
   }
+  std::optional<BlockSplit> chosen;
+  for (auto& [help, split] : found)
+    if (help >= most / 2 && (!chosen || split.blocks.size() > chosen->blocks.size()))
+      chosen = std::move(split);
   return chosen;
 }
 
@@ -77,8 +82,8 @@ int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& 
 
 }  // namespace
 
-// Nobody knows beforehand whether the blocks help. So the problem is solved in one piece at the same time, and
-// what ends first counts.
+// Nobody knows beforehand whether the blocks help. So the problem is solved in one piece at the same time,
+// and what ends first counts.
 int solveByBlocks(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& watch,
                   Solution& solution) {
   enum Search { kByBlocks, kInOnePiece, kSearches };

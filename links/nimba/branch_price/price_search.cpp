@@ -1,6 +1,7 @@
 #include "links/nimba/branch_price/price_search.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <map>
 #include <numeric>
@@ -19,7 +20,7 @@ namespace {
 
 constexpr double kWhole = 1e-6;
 constexpr double kRounding = 1e-9;        // beside the size of the objective
-constexpr double kLeastGain = 1e-6;        // of a proposal, beside what it consists of
+constexpr double kLeastGain = 1e-6;       // of a proposal, beside what it consists of
 constexpr double kSmoothing = 0.6;        // how much the best prices so far count beside the new ones
 constexpr double kWorthThreads = 0.0005;  // seconds that the blocks must need together
 
@@ -70,11 +71,12 @@ class BlockPricing {
     std::atomic<size_t> next = 0;
     stop_ = false;
     const auto work = [&](bool asksWatch) {
-      for (size_t block; (block = next++) < problems_.size();) {
+      const auto shallStop = [&, asksWatch] {
         if (asksWatch && watch_.shallStop()) stop_ = true;
-        if (stop_) return;
-        answers_[block] = problems_[block].solve(reduced_, lower, upper, stop_);
-      }
+        return stop_.load();
+      };
+      for (size_t block; !shallStop() && (block = next++) < problems_.size();)
+        answers_[block] = problems_[block].solve(reduced_, lower, upper, shallStop);
     };
     std::vector<std::thread> others;
     for (int t = 1; t < threads; ++t) others.emplace_back(work, false);
@@ -312,8 +314,8 @@ class PriceSearch {
     for (int j = 0; j < data_.columns; ++j)
       if (data_.columnType[j] != 'C') found.primal[j] = std::round(values[j]);
     completeLinearSolution(data_, found);
-    if (found.infeasibility > kWhole ||
-        std::any_of(data_.columnType.begin(), data_.columnType.end(), [](char type) { return type == 'C'; })) {
+    if (found.infeasibility > kWhole || std::any_of(data_.columnType.begin(), data_.columnType.end(),
+                                                    [](char type) { return type == 'C'; })) {
       ModelData fixed = data_;
       for (int j = 0; j < data_.columns; ++j)
         if (data_.columnType[j] != 'C') fixed.lower[j] = fixed.upper[j] = found.primal[j];
@@ -396,9 +398,7 @@ class PriceSearch {
   }
 
   // The least objective from a bound on.
-  double roundedUp(double bound) const {
-    return step_ > 0 ? step_ * std::ceil(bound / step_ - 1e-6) : bound;
-  }
+  double roundedUp(double bound) const { return step_ > 0 ? step_ * std::ceil(bound / step_ - 1e-6) : bound; }
 
   // Takes those that make the mix cheaper at its own prices. False when there are none.
   bool takeProposals(const std::vector<double>& prices, bool onlyHelp) {
@@ -450,8 +450,11 @@ class PriceSearch {
 double boundOfBlocks(NBmodel& model, const ModelData& data, const BlockSplit& split, const Solution& relaxed,
                      RunWatch& watch) {
   const std::vector<double> cost = minimisedCost(data);
+  // The rows leave less room than the bounds say: ways without an end may be none.
+  ModelData region = data;
+  if (!narrowBounds(region, std::vector<bool>(data.rows, true))) return NB_INFINITY;
   BlockPricing pricing(model, data, split, cost, watch);
-  if (!pricing.ask(pricesOf(relaxed, data, split), data.lower, data.upper)) return -NB_INFINITY;
+  if (!pricing.ask(pricesOf(relaxed, data, split), region.lower, region.upper)) return -NB_INFINITY;
   return pricing.infeasible() ? NB_INFINITY : pricing.bound();
 }
 

@@ -19,12 +19,12 @@ constexpr double kWhole = 1e-6;
 
 class Stopper : public CbcEventHandler {
  public:
-  explicit Stopper(const std::atomic<bool>& stop) : stop_(&stop) {}
-  CbcAction event(CbcEvent) override { return *stop_ ? CbcEventHandler::stop : noAction; }
+  explicit Stopper(const PricingProblem::ShallStop& shallStop) : shallStop_(&shallStop) {}
+  CbcAction event(CbcEvent) override { return (*shallStop_)() ? stop : noAction; }
   CbcEventHandler* clone() const override { return new Stopper(*this); }
 
  private:
-  const std::atomic<bool>* stop_;
+  const PricingProblem::ShallStop* shallStop_;
 };
 
 double solverBound(double bound) {
@@ -73,8 +73,7 @@ PricingProblem::PricingProblem(NBmodel& model, const ModelData& whole, const Blo
 
 PricingProblem::Answer PricingProblem::solve(const std::vector<double>& cost,
                                              const std::vector<double>& lower,
-                                             const std::vector<double>& upper,
-                                             const std::atomic<bool>& stop) {
+                                             const std::vector<double>& upper, const ShallStop& shallStop) {
   for (size_t k = 0; k < columns_.size(); ++k) {
     cost_[k] = cost[columns_[k]];
     lower_[k] = lower[columns_[k]];
@@ -83,7 +82,7 @@ PricingProblem::Answer PricingProblem::solve(const std::vector<double>& cost,
   Answer answer;
   const auto end =
       knapsack_ ? knapsack_->solve(cost_, lower_, upper_, answer.values) : Knapsack::End::TooLarge;
-  if (end == Knapsack::End::TooLarge) return solveLinear(stop);
+  if (end == Knapsack::End::TooLarge) return solveLinear(shallStop);
   answer.end = end == Knapsack::End::Solved ? End::Solved : End::Infeasible;
   for (size_t k = 0; k < columns_.size(); ++k) answer.bound += cost_[k] * answer.values[k];
   return answer;
@@ -96,7 +95,7 @@ bool PricingProblem::isWhole(const std::vector<double>& values) const {
 }
 
 // The continuous problem first: often its optimum is whole already, and it knows the ways without an end.
-PricingProblem::Answer PricingProblem::solveLinear(const std::atomic<bool>& stop) {
+PricingProblem::Answer PricingProblem::solveLinear(const ShallStop& shallStop) {
   for (size_t k = 0; k < columns_.size(); ++k)
     simplex_->setColumnBounds(static_cast<int>(k), solverBound(lower_[k]), solverBound(upper_[k]));
   std::copy(cost_.begin(), cost_.end(), simplex_->objective());
@@ -112,14 +111,14 @@ PricingProblem::Answer PricingProblem::solveLinear(const std::atomic<bool>& stop
   } else if (simplex_->status() == kOptimal) {
     const double* values = simplex_->primalColumnSolution();
     answer.values.assign(values, values + columns_.size());
-    if (!isWhole(answer.values)) return searchTree(stop);
+    if (!isWhole(answer.values)) return searchTree(shallStop);
     answer.end = End::Solved;
     answer.bound = simplex_->objectiveValue();
   }
   return answer;
 }
 
-PricingProblem::Answer PricingProblem::searchTree(const std::atomic<bool>& stop) {
+PricingProblem::Answer PricingProblem::searchTree(const ShallStop& shallStop) {
   OsiClpSolverInterface solver(simplex_.get(), false);
   solver.messageHandler()->setLogLevel(0);
   for (size_t k = 0; k < columns_.size(); ++k)
@@ -127,7 +126,7 @@ PricingProblem::Answer PricingProblem::searchTree(const std::atomic<bool>& stop)
   CbcModel tree(solver);
   tree.setLogLevel(0);
   tree.solver()->messageHandler()->setLogLevel(0);
-  const Stopper stopper(stop);
+  const Stopper stopper(shallStop);
   tree.passInEventHandler(&stopper);
   CglProbing probing;
   CglGomory gomory;
@@ -139,7 +138,7 @@ PricingProblem::Answer PricingProblem::searchTree(const std::atomic<bool>& stop)
   tree.setAllowableGap(1e-9);
   tree.branchAndBound();
   Answer answer;
-  if (stop) return answer;
+  if (shallStop()) return answer;
   if (tree.isProvenInfeasible()) {
     answer.end = End::Infeasible;
   } else if (const double* best = tree.bestSolution(); best && tree.isProvenOptimal()) {

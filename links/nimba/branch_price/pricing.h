@@ -1,7 +1,7 @@
 #pragma once
 
 #include <ClpSimplex.hpp>
-#include <atomic>
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -10,8 +10,8 @@
 
 namespace karst::nimba {
 
-// The best point of one block under changing costs and bounds. Each has solvers of its own, so that several can
-// run at once.
+// The best point of one block under changing costs and bounds. Each has solvers of its own, so that several
+// can run at once.
 class PricingProblem {
  public:
   enum class End { Solved, Infeasible, Unbounded, Stopped };
@@ -23,15 +23,17 @@ class PricingProblem {
 
   PricingProblem(NBmodel& model, const ModelData& whole, const Block& block);
 
+  using ShallStop = std::function<bool()>;
+
   // Minimises `cost` between the bounds; each has one entry for each column of the whole problem.
   Answer solve(const std::vector<double>& cost, const std::vector<double>& lower,
-               const std::vector<double>& upper, const std::atomic<bool>& stop);
+               const std::vector<double>& upper, const ShallStop& shallStop);
 
   const std::vector<int>& columns() const { return columns_; }
 
  private:
-  Answer solveLinear(const std::atomic<bool>& stop);
-  Answer searchTree(const std::atomic<bool>& stop);
+  Answer solveLinear(const ShallStop& shallStop);
+  Answer searchTree(const ShallStop& shallStop);
   bool isWhole(const std::vector<double>& values) const;
 
   std::vector<int> columns_;

@@ -20,7 +20,7 @@ constexpr double kRounding = 1e-9;
 constexpr double kLeastCurvature = 1e-8, kIdleCurvature = 1e-10;
 // Beside the size of the objective. Where all is whole, an error only makes the search longer.
 constexpr double kMostError = 1e-6, kMostWholeError = 1e-3;
-constexpr double kMostMemory = 2e7;    // bytes of nodes that wait
+constexpr double kMostMemory = 2e7;     // bytes of nodes that wait
 constexpr int kNodesBetweenLooks = 64;  // at the clock
 
 // H, by rows and columns.
@@ -29,7 +29,8 @@ std::vector<double> curvatureOf(const ModelData& data) {
   std::vector<double> matrix(n * n);
   for (const QuadraticTerm& term : data.quadratic) {
     matrix[term.column1 * n + term.column2] += data.sense * term.coefficient;
-    if (term.column1 != term.column2) matrix[term.column2 * n + term.column1] += data.sense * term.coefficient;
+    if (term.column1 != term.column2)
+      matrix[term.column2 * n + term.column1] += data.sense * term.coefficient;
   }
   return matrix;
 }
