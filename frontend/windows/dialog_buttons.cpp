@@ -20,6 +20,7 @@ QDialogButtonBox* makeButtons(QDialog& dialog, QDialogButtonBox::StandardButtons
   QObject::connect(box, &QDialogButtonBox::helpRequested, &dialog,
                    [&main, helpTopic] { main.showHelp(helpTopic); });
   HelpRequests::setTopic(dialog, helpTopic);
+  dialog.setWindowModality(Qt::WindowModal);  // which leaves the manual to be used
   return box;
 }
 

@@ -56,6 +56,7 @@ void showErrorMessage(MainWindow* main, int code, const QString& message) {
   QWidget* const otherDialog = QApplication::activeModalWidget();
   QDialog dialog(otherDialog ? otherDialog : main);
   dialog.setWindowTitle("KARST Error Message");
+  dialog.setWindowModality(Qt::WindowModal);  // which leaves the manual to be used
   auto* icon = new QLabel;
   const int size = dialog.style()->pixelMetric(QStyle::PM_MessageBoxIconSize);
   icon->setPixmap(dialog.style()->standardIcon(QStyle::SP_MessageBoxWarning).pixmap(size));

@@ -6,6 +6,7 @@
 #include <QTextTable>
 #include <QToolBar>
 #include <QVBoxLayout>
+#include <memory>
 
 #include "frontend/windows/main_window.h"
 
@@ -14,11 +15,12 @@ namespace karst {
 namespace {
 
 struct Place {
-  const char* page;
-  const char* heading;
+  QString page, heading;
 };
 
 Place placeOf(int topic) {
+  constexpr int firstMessage = 5000;
+  if (topic >= firstMessage) return {"messages.md", QString::number(topic - firstMessage)};
 #define HELP_TOPIC(first, last, page, heading) \
   if (topic >= first && topic <= last) return {page, heading};
 #include "frontend/core/help_topics.def"
@@ -28,7 +30,7 @@ Place placeOf(int topic) {
 
 QUrl pageUrl(const Place& place) {
   QUrl url = QUrl::fromLocalFile(QCoreApplication::applicationDirPath() + "/manual/" + place.page);
-  if (*place.heading != '\0') url.setFragment(place.heading);
+  if (!place.heading.isEmpty()) url.setFragment(place.heading);
   return url;
 }
 
@@ -70,7 +72,7 @@ void ManualPages::doSetSource(const QUrl& page, QTextDocument::ResourceType type
   }
 }
 
-ManualWindow::ManualWindow(QWidget* parent) : QWidget(parent, Qt::Window), pages_(new ManualPages(this)) {
+ManualWindow::ManualWindow() : pages_(new ManualPages(this)) {
   setWindowTitle(tr("Karst Manual"));
   resize(860, 720);
   pages_->setFrameShape(QFrame::NoFrame);
@@ -106,11 +108,9 @@ void ManualWindow::showTopic(int topic) {
 }
 
 void connectManual(MainWindow& main) {
-  QObject::connect(&main, &MainWindow::helpWanted, &main, [&main](int topic) {
-    auto* manual = main.findChild<ManualWindow*>();
-    if (manual == nullptr) manual = new ManualWindow(&main);
-    manual->showTopic(topic);
-  });
+  const auto manual = std::make_shared<ManualWindow>();
+  QObject::connect(&main, &MainWindow::helpWanted, &main, [manual](int topic) { manual->showTopic(topic); });
+  QObject::connect(&main, &MainWindow::closing, manual.get(), &QWidget::close);
 }
 
 }  // namespace karst

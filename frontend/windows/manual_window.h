@@ -18,12 +18,12 @@ class ManualPages : public QTextBrowser {
   void doSetSource(const QUrl& page, QTextDocument::ResourceType type) override;
 };
 
-/// The manual, in a window of its own beside the main one.
+/// The manual. It belongs to no other window, so that it can be read while one of their dialogs is open.
 class ManualWindow : public QWidget {
   Q_OBJECT
 
  public:
-  explicit ManualWindow(QWidget* parent);
+  ManualWindow();
 
   void showTopic(int topic);
 

@@ -49,6 +49,7 @@ OptionsDialog::OptionsDialog(MainWindow& window, OptionsMemory& memory)
       titles_(new QListWidget),
       stack_(new QStackedWidget) {
   setWindowTitle("Karst Options");
+  setWindowModality(Qt::WindowModal);  // which leaves the manual to be used
   window.engine().ask([this](EngineCalls& engine) { inForce_.fill(engine); });
   applied_ = inForce_;
 

@@ -6,6 +6,8 @@
 #include <QListWidget>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QTextBrowser>
+#include <QToolButton>
 
 #include "frontend/core/option_pages.h"
 #include "tests/frontend/windows/running_program.h"
@@ -215,6 +217,23 @@ TEST_F(Options, AnotherMemoryLimitWantsARestart) {
   });
   EXPECT_EQ(told, QStringList({"You will nee", "You will nee"}));
   EXPECT_EQ(inForce()[opt::MXMEMB].integer, 64);
+}
+
+TEST_F(Options, TheManualCanBeReadWhileTheyAreOpen) {
+  openOptions([&](QDialog& dialog) {
+    button(dialog, "Help").click();
+    QTextBrowser* pages = nullptr;
+    for (QWidget* window : QApplication::topLevelWidgets())
+      if (window->isVisible() && !pages) pages = window->findChild<QTextBrowser*>();
+    ASSERT_NE(pages, nullptr);
+    EXPECT_EQ(pages->source().fragment(), "Options");
+    QWidget& contents = *pages->window()->findChild<QToolButton*>();
+    QTest::mouseClick(pages->window()->windowHandle(), Qt::LeftButton, {},
+                      contents.mapTo(pages->window(), contents.rect().center()));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return pages->source().fileName() == "index.md"; }));
+    main().showHelp(5011);  // as a message does
+    EXPECT_EQ(pages->source().fileName() + " " + pages->source().fragment(), "messages.md 11");
+  });
 }
 
 }  // namespace
