@@ -305,6 +305,8 @@ TEST(RandomNonlinear, QuadraticSearchFindsTheBestWholeNumbers) {
       for (j = 0; j < columns && ++point[j] > 3; ++j) point[j] = -3;
     }
 
+    constexpr int kThreads = 1048;
+    NBsetModelIntParameter(model.handle, kThreads, 1 + round % 3);
     karst::nimba::RunWatch watch(*model.handle, 10);
     karst::nimba::Solution relaxed;
     relaxed.primal.assign(columns, 0.5);

@@ -1,10 +1,16 @@
 #include "links/nimba/quadratic/quadratic_search.h"
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <cmath>
+#include <condition_variable>
 #include <iterator>
 #include <map>
+#include <mutex>
 #include <numeric>
+#include <set>
+#include <thread>
 
 #include "links/nimba/bounds_from_rows.h"
 #include "links/nimba/parameters.h"
@@ -13,7 +19,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kMostColumns = 300;
+constexpr int kMostColumns = 300, kMostThreads = 64;
 constexpr double kWhole = 1e-6;  // more than a bound may be missed by
 constexpr double kRounding = 1e-9;
 // Beside the largest curvature; columns that the function doesn't have bear less.
@@ -124,6 +130,7 @@ double objectiveStep(const ModelData& data) {
   return whole ? static_cast<double>(step) : 0;
 }
 
+// Several threads take nodes from one heap.
 class QuadraticSearch {
  public:
   QuadraticSearch(NBmodel& model, const ModelData& data, const BentProblem& problem, double known,
@@ -137,74 +144,112 @@ class QuadraticSearch {
         best_(minimised(known)) {
     const double bytes = 16.0 * data.columns * data.columns + 1000;
     mostOpen_ = static_cast<size_t>(kMostMemory / bytes);
-    open_.emplace(problem.least, DualQuadratic(problem, data.lower, data.upper));
+    DualQuadratic root(problem, data.lower, data.upper);
+    if (holdsBetter(root)) open_.emplace(root.value(), std::move(root));
   }
 
   QuadraticSearchResult run() {
-    while (!open_.empty() && !lost_ && watch_.reason() == NB_OK) {
-      // At the best bound, as long as there is room for what that leaves open.
-      const auto next = open_.size() < mostOpen_ ? open_.begin() : std::prev(open_.end());
-      current_ = next->first;
-      if (current_ >= limit()) {
-        open_.erase(next, open_.end());
-        continue;
-      }
-      DualQuadratic node = std::move(next->second);
-      open_.erase(next);
-      descend(std::move(node));
-    }
-    const bool finished = !lost_ && watch_.reason() == NB_OK;
-    return {finished, asStated(finished ? best_ : lowestBound()), nodes_};
+    std::vector<std::thread> others;
+    for (int t = 1; t < std::min(intParameter(model_, Parameter::Threads), kMostThreads); ++t)
+      others.emplace_back([this] { work(); });
+    work();
+    for (std::thread& other : others) other.join();
+    return {!stopped_, asStated(stopped_ ? lowestBound() : best_.load()), nodes_};
   }
 
  private:
   double minimised(double objective) const {
     return isInfinite(objective) ? NB_INFINITY : data_.sense * (objective - data_.constant);
   }
-
   double asStated(double value) const { return data_.sense * value + data_.constant; }
+
   double lowestBound() const {
-    const double open = open_.empty() ? current_ : std::min(current_, open_.begin()->first);
-    return std::min(open - error_, best_);
+    double bound = best_;
+    if (!open_.empty()) bound = std::min(bound, open_.begin()->first - error_);
+    if (!taken_.empty()) bound = std::min(bound, *taken_.begin() - error_);
+    return bound;
   }
 
+  // Nodes from this value on hold nothing better.
   double limit() const {
-    if (best_ >= NB_INFINITY) return NB_INFINITY;
-    const double size = std::max(1.0, std::abs(best_));
+    const double best = best_;
+    if (best >= NB_INFINITY) return NB_INFINITY;
+    const double size = std::max(1.0, std::abs(best));
     double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap), kRounding * size);
     if (late_) gap = std::max(gap, realParameter(model_, Parameter::MipRelativeGap) * size);
-    return best_ - std::max(gap, step_ * (1 - 1e-6)) + error_;
+    return best - std::max(gap, step_ * (1 - 1e-6)) + error_;
   }
 
-  bool shallStop() {
-    if (++nodes_ % kNodesBetweenLooks != 0) return false;
+  // Only the first thread may ask the host. `guard_` is held.
+  void look() {
+    if (std::this_thread::get_id() != first_) return;
     Progress& now = model_.progress;
     now.steps = nodes_;
     now.active = static_cast<int>(open_.size());
     now.bound = asStated(lowestBound());
     late_ = watch_.secondsUsed() > intParameter(model_, Parameter::MipRelativeAfter);
-    return watch_.shallStop();
+    if (watch_.shallStop()) stopped_ = true;
   }
 
+  void work() {
+    std::unique_lock lock(guard_);
+    while (!stopped_ && !(open_.empty() && taken_.empty())) {
+      if (open_.empty()) {
+        changed_.wait_for(lock, std::chrono::milliseconds(10));
+        look();
+        continue;
+      }
+      // At the best bound, as long as there is room for what that leaves open.
+      const auto next = open_.size() < mostOpen_ ? open_.begin() : std::prev(open_.end());
+      if (next->first >= limit()) {
+        open_.erase(next, open_.end());
+        continue;
+      }
+      const auto place = taken_.insert(next->first);
+      DualQuadratic node = std::move(next->second);
+      open_.erase(next);
+      lock.unlock();
+      descend(std::move(node));
+      lock.lock();
+      // What a stop has left unfinished still counts for the bound.
+      if (!stopped_) taken_.erase(place);
+      changed_.notify_all();
+    }
+    changed_.notify_all();
+  }
+
+  // Goes on with the better half of each node, and leaves the other for later.
   void descend(DualQuadratic node) {
     for (;;) {
-      if (shallStop()) return;
-      const DualQuadratic::End end = node.solve(limit());
-      lost_ = end == DualQuadratic::End::Lost;
-      if (end != DualQuadratic::End::Optimal) return;
-      current_ = node.value();
+      if (++nodes_ % kNodesBetweenLooks == 0) {
+        const std::lock_guard lock(guard_);
+        look();
+      }
+      if (stopped_) return;
       const int column = columnToDecide(node);
       if (column < 0) {
-        best_ = std::min(best_, minimised(offer_(node.values())));
+        const std::lock_guard lock(guard_);
+        best_ = std::min(best_.load(), minimised(offer_(node.values())));
         return;
       }
-      const double value = node.values()[column], below = std::floor(value);
+      const double below = std::floor(node.values()[column]);
       DualQuadratic other = node;
-      const bool down = value - below < 0.5;
-      (down ? node : other).setUpper(column, below);
-      (down ? other : node).setLower(column, below + 1);
-      open_.emplace(current_, std::move(other));
+      node.setUpper(column, below);
+      other.setLower(column, below + 1);
+      const bool isOpen = holdsBetter(node), isOtherOpen = holdsBetter(other);
+      if (!isOpen && !isOtherOpen) return;
+      if (!isOpen || (isOtherOpen && other.value() < node.value())) std::swap(node, other);
+      if (!isOpen || !isOtherOpen) continue;
+      const std::lock_guard lock(guard_);
+      open_.emplace(other.value(), std::move(other));
+      changed_.notify_one();
     }
+  }
+
+  bool holdsBetter(DualQuadratic& node) {
+    const DualQuadratic::End end = node.solve(limit());
+    if (end == DualQuadratic::End::Lost) stopped_ = true;
+    return end == DualQuadratic::End::Optimal;
   }
 
   // The integer column whose decision raises the value most, on both sides; -1 when all are whole.
@@ -228,11 +273,16 @@ class QuadraticSearch {
   RunWatch& watch_;
   const std::function<double(const std::vector<double>&)>& offer_;
   const double step_, error_;
-  double best_, current_ = 0;
+  const std::thread::id first_ = std::this_thread::get_id();
+  std::atomic<double> best_;
+  std::atomic<int> nodes_ = 0;
+  std::atomic<bool> stopped_ = false, late_ = false;
+
+  std::mutex guard_;  // of what follows, and of `offer_`
+  std::condition_variable changed_;
   std::multimap<double, DualQuadratic> open_;  // by bound
+  std::multiset<double> taken_;                // bounds of the nodes that threads are at
   size_t mostOpen_;
-  int nodes_ = 0;
-  bool lost_ = false, late_ = false;
 };
 
 }  // namespace
