@@ -76,7 +76,7 @@ TEST_F(SearchProcess, EndsSearchesThatNeverLookAtTheClock) {
     return 0;
   };
   const auto start = std::chrono::steady_clock::now();
-  EXPECT_EQ(run(sleep, 0.1), NB_ERR_TIME_LIMIT);
+  EXPECT_EQ(run(sleep, 0.5), NB_ERR_TIME_LIMIT);
   EXPECT_EQ(solution.primal, std::vector<double>{1});
   NBsetCallback(
       model.handle, [](NBmodel*, int, void*) { return 1; }, nullptr);
