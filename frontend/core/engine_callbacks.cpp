@@ -240,7 +240,7 @@ int NWATSUPC(int* none, int* counters, const double* values) {
 int CLRSTS(const int* full) {
   constexpr int showsStatusWindow = 35;
   host().status.clear(*full != 0);
-  if (host().calls.integerItem(showsStatusWindow) == 1) host().windows.showStatusWindow(true);
+  if (host().calls.integerItem(showsStatusWindow) == 1) host().windows.watchRun();
   return 1;
 }
 

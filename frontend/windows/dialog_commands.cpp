@@ -46,6 +46,7 @@ void connectDialogs(MainWindow& main, ModelRuns& runs, EngineWindows& engineWind
       CommandId::StatusWindow, [statusWindow] { statusWindow->setVisible(!statusWindow->isVisible()); },
       [statusWindow] { return statusWindow->isVisible(); });
   QObject::connect(&engineWindows, &EngineWindows::statusWindowWanted, statusWindow, &QWidget::setVisible);
+  QObject::connect(&engineWindows, &EngineWindows::runBegins, statusWindow, &StatusWindow::showIfRunLasts);
   QObject::connect(&runs, &ModelRuns::started, statusWindow,
                    [&status](const QString& model) { status.setModelName(model); });
   connectOptions(main, *statusWindow);

@@ -210,6 +210,10 @@ void EngineWindows::showStatusWindow(bool on) {
   post([this, on] { emit statusWindowWanted(on); });
 }
 
+void EngineWindows::watchRun() {
+  post([this] { emit runBegins(); });
+}
+
 void EngineWindows::engineStateChanged() {
   if (isStateOld_.exchange(true)) return;
   post([this] {

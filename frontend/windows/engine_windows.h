@@ -49,6 +49,7 @@ class EngineWindows : public QObject, public WindowCalls {
   void unlockMessage(const QString& text) override;
   void showStatusBar(bool on) override;
   void showStatusWindow(bool on) override;
+  void watchRun() override;
   void engineStateChanged() override;
   void outlineChanged() override;
   void showFoundSolutions() override;
@@ -57,6 +58,7 @@ class EngineWindows : public QObject, public WindowCalls {
 
  signals:
   void statusWindowWanted(bool on);
+  void runBegins();
   void outlineIsNew();
   void solutionsFound();  ///< several, to choose from
   void quitWanted();      ///< by a command

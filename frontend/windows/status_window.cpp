@@ -7,6 +7,7 @@
 #include <QSpinBox>
 #include <utility>
 
+#include "frontend/core/engine_thread.h"
 #include "frontend/windows/dialog_buttons.h"
 #include "frontend/windows/help_requests.h"
 #include "frontend/windows/interrupt_question.h"
@@ -76,6 +77,11 @@ StatusWindow::StatusWindow(MainWindow& main, SolverStatus& status) : QDialog(&ma
   grid->addLayout(intervalRow, 4, 0);
   grid->addWidget(buttons, 4, 1);
   connect(&timer_, &QTimer::timeout, this, &StatusWindow::showNews);
+  patience_.setSingleShot(true);
+  patience_.setInterval(std::chrono::seconds(1));
+  connect(&patience_, &QTimer::timeout, this, [this, &main] {
+    if (main.engine().isSolving()) show();
+  });
 }
 
 QWidget* StatusWindow::makeGroup(const QString& title, const std::vector<std::pair<QString, Text>>& fields) {

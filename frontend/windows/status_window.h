@@ -21,6 +21,9 @@ class StatusWindow : public QDialog {
  public:
   StatusWindow(MainWindow& main, SolverStatus& status);
 
+  /// After a second: it must not cover the answers that come at once.
+  void showIfRunLasts() { patience_.start(); }
+
  protected:
   void showEvent(QShowEvent* event) override;
   void hideEvent(QHideEvent* event) override;
@@ -39,7 +42,7 @@ class StatusWindow : public QDialog {
   SolverStatus& status_;
   std::vector<Field> fields_;
   QPushButton* interrupt_;
-  QTimer timer_;
+  QTimer timer_, patience_;
   bool hasPlace_ = false;  ///< which its user may have chosen
 };
 

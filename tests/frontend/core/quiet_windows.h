@@ -54,6 +54,7 @@ class QuietWindows : public WindowCalls {
   void unlockMessage(const QString&) override {}
   void showStatusBar(bool) override {}
   void showStatusWindow(bool) override {}
+  void watchRun() override {}
   void engineStateChanged() override {}
   void outlineChanged() override {}
   void showFoundSolutions() override {}
