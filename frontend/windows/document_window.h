@@ -30,6 +30,9 @@ class DocumentWindow : public QWidget {
   virtual bool isOutlineShown() const { return false; }
   virtual std::optional<CaretPlace> caret() const { return {}; }  ///< none while text is selected
 
+  /// Asks about what would be lost; false = the window has to stay.
+  virtual bool mayClose() { return true; }
+
   /// Commands go to the window on top first: whether it can carry it out now; none = not its command.
   virtual std::optional<bool> canDo(CommandId) const { return {}; }
   virtual void carryOut(CommandId) {}

@@ -203,6 +203,7 @@ void MainWindow::addWindow(DocumentWindow* window) {
   QMdiSubWindow* const frame = area_->addSubWindow(window);
   frame->setAttribute(Qt::WA_DeleteOnClose);
   frame->setWindowIcon(window->windowIcon());
+  connect(window, &QWidget::windowIconChanged, frame, &QWidget::setWindowIcon);
   connect(window, &DocumentWindow::stateChanged, this, &MainWindow::updateCommands);
   // A window that fills the frame again goes back among the tabs, and all others with it.
   connect(frame, &QMdiSubWindow::windowStateChanged, this, [this](Qt::WindowStates, Qt::WindowStates now) {
@@ -310,7 +311,10 @@ void MainWindow::showWindowList() {
 
 void MainWindow::closeEvent(QCloseEvent* event) {
   event->ignore();
-  if (!isEngineFree() || !closeAll()) return;
+  if (!isEngineFree()) return;
+  // All are asked before the first one goes: who cancels finds everything as it was.
+  for (DocumentWindow* window : windows())
+    if (!window->mayClose()) return;
   emit closing();
   event->accept();
 }

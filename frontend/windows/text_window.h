@@ -60,6 +60,7 @@ class TextWindow : public DocumentWindow {
   bool overwrites() const override;
   bool isOutlineShown() const override;
   std::optional<CaretPlace> caret() const override;
+  bool mayClose() override;
   std::optional<bool> canDo(CommandId id) const override;
   void carryOut(CommandId id) override;
 
@@ -72,7 +73,6 @@ class TextWindow : public DocumentWindow {
   void updateTitle();
   void changeKind(WindowKind kind);
   bool write(const QString& path);
-  bool mayClose();
   void updateColours();
   void showContextMenu(const QPoint& place);
   void selectFont();

@@ -2,6 +2,8 @@
 #include <QLabel>
 #include <QMdiSubWindow>
 #include <QMenuBar>
+#include <QMessageBox>
+#include <QPushButton>
 #include <QSignalSpy>
 #include <QStatusBar>
 #include <QTime>
@@ -145,6 +147,24 @@ TEST_F(MainWindowErrands, WindowsAreTiledClosedAndListed) {
   EXPECT_TRUE(main().windows().isEmpty());
   QCoreApplication::processEvents();
   EXPECT_FALSE(main().action(CommandId::Save)->isEnabled());
+}
+
+TEST_F(MainWindowErrands, WhoCancelsTheExitKeepsAllWindows) {
+  type("MAX = X;");
+  choose(CommandId::New);
+  type("MIN = Y;");
+  QStringList asked;
+  atNextDialog([&](QDialog& first) {
+    asked += static_cast<QMessageBox&>(first).text();
+    atNextDialog([&](QDialog& second) {
+      asked += static_cast<QMessageBox&>(second).text();
+      second.reject();
+    });
+    static_cast<QMessageBox&>(first).button(QMessageBox::No)->click();
+  });
+  EXPECT_FALSE(main().close());
+  EXPECT_EQ(asked.size(), 2);
+  EXPECT_EQ(main().windows().size(), 2);
 }
 
 TEST_F(MainWindowErrands, QuitTypedAsACommandEndsTheProgram) {
