@@ -24,7 +24,7 @@ QFont fontOf(Font kind) {
 }
 
 const QFontMetricsF& metricsOf(Font font) {
-  static const QFontMetricsF metrics[] = {
+  thread_local const QFontMetricsF metrics[] = {
       QFontMetricsF(fontOf(Font::Label)), QFontMetricsF(fontOf(Font::BoldLabel)),
       QFontMetricsF(fontOf(Font::OverData)), QFontMetricsF(fontOf(Font::Legend)),
       QFontMetricsF(fontOf(Font::Title))};

@@ -1,50 +1,73 @@
 #include "frontend/views/chart_view.h"
 
-#include <QElapsedTimer>
+#include <QFuture>
 #include <QMouseEvent>
 #include <QPdfWriter>
+#include <QPromise>
+#include <QThreadPool>
 #include <QToolTip>
 #include <new>
 
 namespace karst {
 
+namespace {
+
+/// Drawn before anybody could notice.
+bool isQuick(const charts::Chart& chart) {
+  constexpr std::size_t many = 2000;
+  std::size_t points = 0;
+  for (const charts::Series& series : chart.series) points += series.y.size() + series.arcs.size();
+  return points < many && chart.type != charts::ChartType::Surface;
+}
+
+ChartView::Drawn drawnAs(const charts::Chart& chart, QSize size, double sharpness) try {
+  ChartView::Drawn drawn{QImage(size * sharpness, QImage::Format_RGB32), {}};
+  if (drawn.image.isNull()) return drawn;
+  drawn.image.setDevicePixelRatio(sharpness);
+  drawn.image.fill(Qt::white);
+  QPainter painter(&drawn.image);
+  drawn.picture = drawChart(chart, painter, size);
+  return drawn;
+} catch (const std::bad_alloc&) {
+  return {};
+}
+
+}  // namespace
+
 ChartView::ChartView(const charts::ChartData& data, QWidget* parent)
-    : QWidget(parent), chart_(prepareChart(data)) {
+    : QWidget(parent),
+      chart_(std::make_shared<charts::Chart>(prepareChart(data))),
+      drawn_(std::make_shared<Drawn>()) {
   setMouseTracking(true);
-  sizeSettled_.setSingleShot(true);
-  connect(&sizeSettled_, &QTimer::timeout, this, qOverload<>(&QWidget::update));
 }
 
-void ChartView::drawAgain() {
-  isOld_ = false;
-  if (size().isEmpty()) return;
-  QElapsedTimer time;
-  time.start();
-  try {
-    drawn_ = QPixmap(size() * devicePixelRatio());
-    drawn_.setDevicePixelRatio(devicePixelRatio());
-    drawn_.fill(Qt::white);
-    QPainter painter(&drawn_);
-    picture_ = drawChart(chart_, painter, size());
-  } catch (const std::bad_alloc&) {
-    picture_ = {};
-    emit failed(charts::ChartError::OutOfMemory);
-  }
-  constexpr int noticeable = 40;  // milliseconds
-  isSlow_ = time.elapsed() > noticeable;
-}
-
-void ChartView::resizeEvent(QResizeEvent*) {
-  constexpr int pause = 120;  // milliseconds
-  isOld_ = true;
-  if (isSlow_) sizeSettled_.start(pause);
+void ChartView::draw(QSize size, std::function<void(std::shared_ptr<const Drawn>)> done) {
+  const double sharpness = devicePixelRatio();
+  if (isQuick(*chart_)) return done(std::make_shared<Drawn>(drawnAs(*chart_, size, sharpness)));
+  const auto promise = std::make_shared<QPromise<std::shared_ptr<const Drawn>>>();
+  promise->start();
+  promise->future().then(this, std::move(done));
+  QThreadPool::globalInstance()->start([promise, chart = chart_, size, sharpness] {
+    promise->addResult(std::make_shared<Drawn>(drawnAs(*chart, size, sharpness)));
+    promise->finish();
+  });
 }
 
 void ChartView::paintEvent(QPaintEvent*) {
-  if (isOld_ && !sizeSettled_.isActive()) drawAgain();
+  if (drawnSize_ != size() && !isDrawing_) {
+    isDrawing_ = true;
+    draw(size(), [this, size = size()](std::shared_ptr<const Drawn> drawn) {
+      isDrawing_ = false;
+      drawn_ = std::move(drawn);
+      drawnSize_ = size;
+      if (drawn_->image.isNull()) emit failed();
+      update();
+    });
+  }
   QPainter painter(this);
+  painter.fillRect(rect(), Qt::white);
   painter.setRenderHint(QPainter::SmoothPixmapTransform);
-  painter.drawPixmap(rect(), drawn_);
+  painter.drawImage(rect(), drawn_->image);
 }
 
 bool ChartView::event(QEvent* event) {
@@ -53,21 +76,15 @@ bool ChartView::event(QEvent* event) {
 }
 
 void ChartView::mouseMoveEvent(QMouseEvent* event) {
-  const charts::Mark* mark = picture_.markAt(event->position());
-  const QString text = mark == nullptr ? QString() : hoverText(chart_, *mark);
+  const charts::Mark* mark = drawn_->picture.markAt(event->position());
+  const QString text = mark == nullptr ? QString() : hoverText(*chart_, *mark);
   if (text.isEmpty()) return QToolTip::hideText();
   // Names of the model are no markup.
   QToolTip::showText(event->globalPosition().toPoint(), "<nobr>" + text.toHtmlEscaped() + "</nobr>", this);
 }
 
 QImage ChartView::image(double sharpness) const {
-  QImage image(size() * sharpness, QImage::Format_RGB32);
-  if (image.isNull()) throw std::bad_alloc();
-  image.setDevicePixelRatio(sharpness);
-  image.fill(Qt::white);
-  QPainter painter(&image);
-  drawChart(chart_, painter, size());
-  return image;
+  return drawnAs(*chart_, size(), sharpness).image;
 }
 
 void ChartView::print(QPainter& painter, QSizeF page) const {
@@ -76,7 +93,7 @@ void ChartView::print(QPainter& painter, QSizeF page) const {
   painter.save();
   painter.translate((page.width() - width() * scale) / 2, (page.height() - height() * scale) / 2);
   painter.scale(scale, scale);
-  drawChart(chart_, painter, size());
+  drawChart(*chart_, painter, size());
   painter.restore();
 }
 
@@ -89,7 +106,7 @@ bool ChartView::savePdf(const QString& file) const {
   QPainter painter;
   if (!painter.begin(&writer)) return false;
   painter.scale(sharpness, sharpness);
-  drawChart(chart_, painter, size());
+  drawChart(*chart_, painter, size());
   return painter.end();
 }
 

@@ -1,7 +1,9 @@
 #pragma once
 
-#include <QTimer>
+#include <QImage>
 #include <QWidget>
+#include <functional>
+#include <memory>
 
 #include "frontend/charts/chart_picture.h"
 
@@ -14,34 +16,36 @@ class ChartView : public QWidget {
  public:
   explicit ChartView(const charts::ChartData& data, QWidget* parent = nullptr);
 
-  const charts::Chart& chart() const { return chart_; }
-  const charts::ChartPicture& picture() const { return picture_; }  ///< as it was last seen
+  const charts::Chart& chart() const { return *chart_; }
+  const charts::ChartPicture& picture() const { return drawn_->picture; }  ///< as it was last seen
 
-  /// As large as it is in the window, with so many pixels for each one there.
+  struct Drawn {
+    QImage image;  ///< null when there is no memory for it
+    charts::ChartPicture picture;
+  };
+  /// Large charts are drawn on another thread, so that no window waits. Then `done` comes later, on this one.
+  void draw(QSize size, std::function<void(std::shared_ptr<const Drawn>)> done);
+
+  /// As large as it is in the window, with so many pixels for each one there. Null when there is no memory.
   QImage image(double sharpness) const;
   /// In the middle of a page, as large as fits with a little room around it.
   void print(QPainter& painter, QSizeF page) const;
   bool savePdf(const QString& file) const;
 
  signals:
-  /// Something can't be drawn.
-  void failed(charts::ChartError error);
+  /// There is no memory to draw it.
+  void failed();
 
  protected:
   bool event(QEvent* event) override;
   void paintEvent(QPaintEvent*) override;
-  void resizeEvent(QResizeEvent*) override;
   void mouseMoveEvent(QMouseEvent* event) override;
 
  private:
-  void drawAgain();
-
-  charts::Chart chart_;
-  charts::ChartPicture picture_;
-  QPixmap drawn_;      ///< stretched while a slow chart waits for the window's final size
-  bool isOld_ = true;  ///< of another size
-  QTimer sizeSettled_;
-  bool isSlow_ = false;
+  std::shared_ptr<const charts::Chart> chart_;
+  std::shared_ptr<const Drawn> drawn_;  ///< stretched until it is drawn in the window's size
+  QSize drawnSize_;
+  bool isDrawing_ = false;
 };
 
 }  // namespace karst

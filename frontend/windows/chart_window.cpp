@@ -10,7 +10,6 @@
 #include <QPrintPreviewDialog>
 #include <QPrinter>
 #include <QVBoxLayout>
-#include <new>
 
 #include "frontend/views/chart_view.h"
 #include "frontend/windows/main_window.h"
@@ -20,32 +19,28 @@ namespace karst {
 
 using charts::ChartError;
 
-namespace {
-
-/// The chart itself, without its texts: what the tabs of several charts differ in.
-QIcon iconOf(const charts::Chart& chart) {
-  constexpr QSize size(320, 320), iconSize(32, 32);
-  QImage drawn(size, QImage::Format_RGB32);
-  drawn.fill(Qt::white);
-  QPainter painter(&drawn);
-  const QRect plot = drawChart(chart, painter, size).plot.toAlignedRect();
-  painter.end();
-  if (plot.isEmpty()) return {};
-  return QPixmap::fromImage(
-      drawn.copy(plot).scaled(iconSize, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
-}
-
-}  // namespace
-
 ChartWindow::ChartWindow(MainWindow& main, const charts::ChartData& chart, const QString& modelName)
     : DocumentWindow(WindowKind::Chart), main_(main), view_(new ChartView(chart, this)) {
   setWindowTitle(modelName.isEmpty() ? captionOf(kind()) : captionOf(kind()) + " - " + modelName);
-  setWindowIcon(iconOf(view_->chart()));
   auto* layout = new QVBoxLayout(this);
   layout->setContentsMargins(0, 0, 0, 0);
   layout->addWidget(view_);
-  connect(view_, &ChartView::failed, this, &ChartWindow::tell);
+  connect(view_, &ChartView::failed, this, [this] { tell(ChartError::OutOfMemory); });
   if (const std::optional<ChartError> error = view_->chart().error) tell(*error);
+  makeIcon();
+}
+
+/// The chart without its texts: what tells the tabs of several charts apart.
+void ChartWindow::makeIcon() {
+  view_->draw({320, 320}, [this](std::shared_ptr<const ChartView::Drawn> drawn) {
+    const QRectF& plot = drawn->picture.plot;
+    const double sharpness = drawn->image.devicePixelRatio();
+    if (plot.isEmpty()) return;
+    const QImage chart =
+        drawn->image.copy(QRectF(plot.topLeft() * sharpness, plot.size() * sharpness).toRect());
+    setWindowIcon(
+        QPixmap::fromImage(chart.scaled({32, 32}, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)));
+  });
 }
 
 void ChartWindow::tell(ChartError error) {
@@ -80,11 +75,9 @@ void ChartWindow::carryOut(CommandId id) {
 }
 
 void ChartWindow::copy() {
-  try {
-    QApplication::clipboard()->setImage(view_->image(devicePixelRatio()));
-  } catch (const std::bad_alloc&) {
-    tell(ChartError::OutOfMemory);
-  }
+  const QImage image = view_->image(devicePixelRatio());
+  if (image.isNull()) return tell(ChartError::OutOfMemory);
+  QApplication::clipboard()->setImage(image);
 }
 
 void ChartWindow::print() {
@@ -117,13 +110,9 @@ void ChartWindow::savePicture() {
   if (dialog.exec() != QDialog::Accepted) return;
   const QString file = dialog.selectedFiles().value(0);
   constexpr double forSlides = 2;
-  try {
-    const bool isPdf = file.endsWith(".pdf", Qt::CaseInsensitive);
-    if (!(isPdf ? view_->savePdf(file) : view_->image(forSlides).save(file, "PNG")))
-      main_.showError(FrontEndError::FileNotSaved);
-  } catch (const std::bad_alloc&) {
-    tell(ChartError::OutOfMemory);
-  }
+  const bool isPdf = file.endsWith(".pdf", Qt::CaseInsensitive);
+  if (!(isPdf ? view_->savePdf(file) : view_->image(forSlides).save(file, "PNG")))
+    main_.showError(FrontEndError::FileNotSaved);
 }
 
 void ChartWindow::contextMenuEvent(QContextMenuEvent* event) {

@@ -25,7 +25,8 @@ class ChartWindow : public DocumentWindow {
   void contextMenuEvent(QContextMenuEvent* event) override;
 
  private:
-  void tell(charts::ChartError error);
+  void makeIcon();
+  void tell(charts::ChartError error);  ///< only the first one
   void copy();
   void print();
   void preview();

@@ -98,8 +98,9 @@ TEST_F(ChartWindows, TheExampleDrawsAllOfItsCharts) {
     window->grab();
     const charts::Chart& chart = window->view().chart();
     EXPECT_FALSE(chart.error) << chart.title.toStdString();
-    const bool hasMarks = chart.type != charts::ChartType::Surface;
-    EXPECT_EQ(!window->view().picture().marks.empty(), hasMarks) << chart.title.toStdString();
+    if (chart.type == charts::ChartType::Surface) continue;  // has no marks
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !window->view().picture().marks.empty(); }))
+        << chart.title.toStdString();
   }
 }
 
