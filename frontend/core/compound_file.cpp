@@ -33,6 +33,7 @@ std::optional<QByteArray> documentIn(const QByteArray& compoundFile) {
   if (!folder) return {};
   const Owned<GsfInput> stream(gsf_infile_child_by_name(folder.get(), STREAM));
   if (!stream) return {};
+  if (gsf_input_size(stream.get()) > compoundFile.size()) return {};
   QByteArray document(gsf_input_size(stream.get()), Qt::Uninitialized);
   if (document.isEmpty()) return document;
   if (gsf_input_read(stream.get(), document.size(), reinterpret_cast<guint8*>(document.data())) == nullptr)

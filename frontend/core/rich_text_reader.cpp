@@ -34,8 +34,13 @@ class Reader {
 
   StyledText read() {
     while (position_ < bytes_.size()) readNext();
-    endRun();
     if (result_.text.endsWith('\n')) result_.text.chop(1);  // the format ends each line, also the last
+    endRun();
+    if (!result_.runs.empty()) {
+      StyledText::Run& last = result_.runs.back();
+      last.length = std::min(last.length, int(result_.text.size()) - last.start);
+      if (last.length == 0) result_.runs.pop_back();
+    }
     return std::move(result_);
   }
 
@@ -65,7 +70,7 @@ class Reader {
       readControl();
     } else {
       ++position_;
-      if (c != '\r' && c != '\n' && c != '\0') add(westernCharacter(uchar(c)));
+      if (c != '\r' && c != '\n') add(westernCharacter(uchar(c)));
     }
   }
 
@@ -82,7 +87,7 @@ class Reader {
     position_ = afterBrace;
     outer_.push_back(state_);
     if (state_.place == Place::Nowhere) return;
-    if (contains(OBJECTS, name) || name == "shppict") {
+    if (state_.place == Place::Text && (contains(OBJECTS, name) || name == "shppict")) {
       position_ = start;
       keepObject();
       outer_.pop_back();
@@ -197,6 +202,7 @@ class Reader {
   }
 
   void add(QChar character) {
+    if (character.isNull()) return;  // a damaged code
     switch (state_.place) {
       case Place::Text:
         result_.text += character;

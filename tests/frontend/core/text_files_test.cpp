@@ -91,11 +91,16 @@ TEST(TextFiles, ReadsRichTextOfOtherPrograms) {
       {"{\\rtf1{\\info{\\title no}}\\uc2 \\u8364\\'80\\'80x{\\uc0\\u233}\\~\\{\\}\\\\}", "€xé {}\\"},
       {"{\\rtf1 open {\\b group", "open group"},
       {"{\\rtf1 }}}more", "more"},
+      {"{\\rtf1 a{\\b b\\par}}", "ab"},
+      {"{\\rtf1{\\fonttbl{\\f0 A{\\pict};}}a\\'zz\\f0 b}", "ab"},
       {"{\\rtf1 a{\\pict\\bin3 }}}}b}", "a\uFFFCb"},
       {"{\\rtf1 {\\object never closed", ""},
   };
-  for (const auto& each : cases)
-    EXPECT_EQ(readRichText(each.file).text, QString::fromUtf8(each.text)) << each.file;
+  for (const auto& each : cases) {
+    const StyledText text = readRichText(each.file);
+    EXPECT_EQ(text.text, QString::fromUtf8(each.text)) << each.file;
+    EXPECT_EQ(readRichText(writeRichText(text)).text, text.text) << each.file;
+  }
 }
 
 TEST(TextFiles, DamagedFilesAreToldAndFailedSavesKeepTheOldFile) {
