@@ -7,6 +7,7 @@
 
 #include "frontend/core/compound_file.h"
 #include "frontend/core/rich_text_format.h"
+#include "frontend/core/syntax_scanner.h"
 
 namespace karst {
 namespace {
@@ -31,11 +32,36 @@ LoadedText plainText(QByteArray bytes) {
   return loaded;
 }
 
+/// Files may hold the colours that the editor gives keywords, comments and parentheses. As a style of the
+/// text they would stay when a word is changed.
+bool isFromEditor(quint32 colour, QStringView text) {
+  switch (colour) {
+    case 0x000000:
+    case 0x00AF00:
+      return true;
+    case 0x0000FF:
+      return isKeyword(text);
+    case 0xFF0000:
+      return text == u"(" || text == u")";
+    default:
+      return false;
+  }
+}
+
+StyledText withoutEditorColours(StyledText text) {
+  for (StyledText::Run& run : text.runs)
+    if (run.style.colour &&
+        isFromEditor(*run.style.colour, QStringView(text.text).sliced(run.start, run.length)))
+      run.style.colour.reset();
+  std::erase_if(text.runs, [](const StyledText::Run& run) { return run.style == TextStyle(); });
+  return text;
+}
+
 LoadedText documentText(const QByteArray& document) {
   const bool isTagged =
       document.size() >= 16 && qFromLittleEndian<quint32>(document.constData()) == NATIVE_TAG;
   const QByteArray content = isTagged ? document.mid(sizeof NATIVE_TAG) : document;
-  if (isRichText(content)) return {readRichText(content)};
+  if (isRichText(content)) return {withoutEditorColours(readRichText(content))};
   return plainText(content);
 }
 

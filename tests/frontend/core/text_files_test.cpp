@@ -103,6 +103,17 @@ TEST(TextFiles, ReadsRichTextOfOtherPrograms) {
   }
 }
 
+TEST(TextFiles, ColoursOfTheEditorAreNoStyles) {
+  write(path("coloured.kr4"),
+        "{\\rtf1{\\colortbl ;\\red0\\green0\\blue255;\\red0\\green175\\blue0;\\red9\\green0\\blue0;}"
+        "\\cf1 MAX\\cf0  = \\cf1 X\\cf0 ; \\cf2 !a;\\cf3 Y}");
+  const StyledText text = load(path("coloured.kr4")).text;
+  EXPECT_EQ(text.text, "MAX = X; !a;Y");
+  ASSERT_EQ(text.runs.size(), 2u);
+  EXPECT_EQ(text.runs[0].start, 6) << "a person's own blue";
+  EXPECT_EQ(text.runs[1].start, 12);
+}
+
 TEST(TextFiles, DamagedFilesAreToldAndFailedSavesKeepTheOldFile) {
   QString error;
   EXPECT_FALSE(loadText(path("missing.kst"), error));
