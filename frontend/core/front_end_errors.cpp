@@ -2,7 +2,7 @@
 
 namespace karst {
 
-QString textOf(FrontEndError error, const QString& file) {
+QString textOf(FrontEndError error, const QString& detail) {
   using enum FrontEndError;
   switch (error) {
     case Other:
@@ -19,7 +19,7 @@ QString textOf(FrontEndError error, const QString& file) {
     case LogNotOpened:
       return "Unable to open the LOG file.";
     case FileNotOpened:
-      return "Could not open file: " + file;
+      return "Could not open file: " + detail;
     case NoMemory:
       return "Not enough dynamic memory to complete command.";
     case NoNewWindow:
@@ -37,7 +37,7 @@ QString textOf(FrontEndError error, const QString& file) {
     case NoEditCommand:
       return "EDIT command not supported under Windows.  Use the File|Open command instead.";
     case FileNotSaved:
-      return "Could not save file.";
+      return detail.isEmpty() ? "Could not save file." : "Could not save file.\n\n" + detail;
   }
   return "An error has occurred.";
 }

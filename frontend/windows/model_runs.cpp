@@ -154,7 +154,10 @@ bool ModelRuns::runWithStatus(TextWindow& model, const QString& message, WindowK
   if (!canRun(model)) return false;
   main_.lockMessage(message);
   emit started(model.baseName());
-  return run(model, report, std::move(work), std::move(done));
+  return run(model, report, std::move(work), [done = std::move(done)] {
+    QFile::remove("STATUS.CON");  // by this file other programs follow a run: it ends with it
+    if (done) done();
+  });
 }
 
 bool ModelRuns::generate(TextWindow& model, Work work, std::function<void()> done) {
