@@ -27,9 +27,9 @@ DualQuadratic::DualQuadratic(const QuadraticProblem& problem, std::vector<double
 double DualQuadratic::slackOf(int constraint) const {
   if (constraint < columns_) return x_[constraint] - lower_[constraint];
   if (constraint < 2 * columns_) return upper_[constraint - columns_] - x_[constraint - columns_];
-  const std::vector<double>& row = problem_->rows[constraint - 2 * columns_];
-  double sum = -problem_->limits[constraint - 2 * columns_];
-  for (int j = 0; j < columns_; ++j) sum += row[j] * x_[j];
+  const QuadraticProblem::Row& row = problem_->rows[constraint - 2 * columns_];
+  double sum = -row.limit;
+  for (const auto& [column, coefficient] : row.terms) sum += coefficient * x_[column];
   return sum;
 }
 
@@ -43,10 +43,9 @@ void DualQuadratic::rotate(int constraint, std::vector<double>& rotated) const {
     } else if (constraint < 2 * columns_) {
       rotated[k] = -direction[constraint - columns_];
     } else {
-      const std::vector<double>& row = problem_->rows[constraint - 2 * columns_];
-      double sum = 0;
-      for (int j = 0; j < columns_; ++j) sum += row[j] * direction[j];
-      rotated[k] = sum;
+      rotated[k] = 0;
+      for (const auto& [column, coefficient] : problem_->rows[constraint - 2 * columns_].terms)
+        rotated[k] += coefficient * direction[column];
     }
   }
 }
@@ -58,7 +57,7 @@ int DualQuadratic::mostBroken() const {
   for (int i = 0; i < constraints; ++i) {
     const double limit = i < columns_       ? lower_[i]
                          : i < 2 * columns_ ? upper_[i - columns_]
-                                            : problem_->limits[i - 2 * columns_];
+                                            : problem_->rows[i - 2 * columns_].limit;
     if (isInfinite(limit)) continue;
     if (isBinding_[i]) continue;  // but for rounding
     const double broken = -slackOf(i) / (i < 2 * columns_ ? 1 : std::max(1.0, std::abs(limit)));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "links/nimba/model.h"
@@ -13,8 +14,12 @@ struct QuadraticProblem {
   std::vector<double> root;     // the inverse of H's triangular factor, by columns: J J' is the inverse of H
   std::vector<double> minimum;  // where the function has its least value, whatever the rows say
   double least = 0;             // that value
-  std::vector<std::vector<double>> rows;  // each as row'x >= limit
-  std::vector<double> limits;
+
+  struct Row {  // at least `limit`
+    std::vector<std::pair<int, double>> terms;
+    double limit;
+  };
+  std::vector<Row> rows;
 };
 
 // The optimum between bounds, found by the method of Goldfarb and Idnani: from the least value on, one broken

@@ -26,7 +26,8 @@ constexpr double kRounding = 1e-9;
 constexpr double kLeastCurvature = 1e-8, kIdleCurvature = 1e-10;
 // Beside the size of the objective. Where all is whole, an error only makes the search longer.
 constexpr double kMostError = 1e-6, kMostWholeError = 1e-3;
-constexpr double kMostMemory = 2e7;     // bytes of nodes that wait
+constexpr double kMostMemory = 2e7;  // bytes of nodes that wait
+constexpr int kVisitsBetweenLooksUpwards = 200;
 constexpr int kNodesBetweenLooks = 64;  // at the clock
 
 // H, by rows and columns.
@@ -98,20 +99,17 @@ BentProblem bentProblem(const ModelData& data, const std::vector<double>& centre
       constant +
       std::inner_product(problem.cost.begin(), problem.cost.end(), problem.minimum.begin(), 0.0) / 2;
 
-  std::vector<std::vector<double>> rows(data.rows, std::vector<double>(n));
-  for (size_t j = 0; j < n; ++j)
+  std::vector<QuadraticProblem::Row> rows(data.rows);
+  for (int j = 0; j < data.columns; ++j)
     for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
-      rows[data.matrix.row[k]][j] += data.matrix.value[k];
+      rows[data.matrix.row[k]].terms.emplace_back(j, data.matrix.value[k]);
   for (int i = 0; i < data.rows; ++i) {
-    if (data.rowType[i] != 'L') {
-      problem.rows.push_back(rows[i]);
-      problem.limits.push_back(data.rhs[i]);
-    }
-    if (data.rowType[i] != 'G') {
-      for (double& value : rows[i]) value = -value;
-      problem.rows.push_back(std::move(rows[i]));
-      problem.limits.push_back(-data.rhs[i]);
-    }
+    rows[i].limit = data.rhs[i];
+    if (data.rowType[i] != 'L') problem.rows.push_back(rows[i]);
+    if (data.rowType[i] == 'G') continue;
+    rows[i].limit = -data.rhs[i];
+    for (auto& [column, coefficient] : rows[i].terms) coefficient = -coefficient;
+    problem.rows.push_back(std::move(rows[i]));
   }
   return problem;
 }
@@ -208,7 +206,9 @@ class QuadraticSearch {
       const auto place = taken_.insert(next->first);
       DualQuadratic node = std::move(next->second);
       open_.erase(next);
+      const bool looksUpwards = ++visits_ % kVisitsBetweenLooksUpwards == 1;
       lock.unlock();
+      if (looksUpwards) lookUpwards(node);
       descend(std::move(node));
       lock.lock();
       // What a stop has left unfinished still counts for the bound.
@@ -243,6 +243,37 @@ class QuadraticSearch {
       const std::lock_guard lock(guard_);
       open_.emplace(other.value(), std::move(other));
       changed_.notify_one();
+    }
+  }
+
+  // Where few of many switches may be on, the cheap way leaves them all almost off. So now and then what is
+  // nearest to the next whole number goes up to it first.
+  void lookUpwards(DualQuadratic node) {
+    while (!stopped_) {
+      if (++nodes_ % kNodesBetweenLooks == 0) {
+        const std::lock_guard lock(guard_);
+        look();
+      }
+      int nearest = -1;
+      double most = 0;
+      for (int j = 0; j < data_.columns; ++j) {
+        const double value = node.values()[j], above = value - std::floor(value);
+        if (data_.columnType[j] == 'C' || above <= std::max(most, kWhole) || above >= 1 - kWhole) continue;
+        most = above;
+        nearest = j;
+      }
+      if (nearest < 0) {
+        const std::lock_guard lock(guard_);
+        best_ = std::min(best_.load(), minimised(offer_(node.values())));
+        return;
+      }
+      const double below = std::floor(node.values()[nearest]);
+      DualQuadratic other = node;
+      node.setLower(nearest, below + 1);
+      if (holdsBetter(node)) continue;
+      other.setUpper(nearest, below);
+      if (!holdsBetter(other)) return;
+      node = std::move(other);
     }
   }
 
@@ -283,6 +314,7 @@ class QuadraticSearch {
   std::multimap<double, DualQuadratic> open_;  // by bound
   std::multiset<double> taken_;                // bounds of the nodes that threads are at
   size_t mostOpen_;
+  int visits_ = 0;
 };
 
 }  // namespace
