@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/host_view/object_kinds.h"
 #include "engine/kernel/state.h"
 #include "engine/reports/object_table.h"
 #include "engine/solver/solver.h"
@@ -37,18 +38,6 @@ std::string secondIndexLabels(KSTTYPE& ks, int set);  ///< members behind the se
 
 // --- the model's objects as a tree
 
-/// The numbers are those that hosts turn into icons.
-enum class ObjectKind : int {
-  Model = 0,
-  Sets = 1,
-  Set = 6,
-  Attribute = 7,
-  Variable = 10,
-  Row = 12,
-  UnnamedRows = 13,
-  Variables = 16,
-  Rows = 17
-};
 struct OutlineEntry {
   ObjectKind kind;
   int level;  ///< below the entry before it, beside it, or back towards the model at 0

@@ -5,24 +5,12 @@
 #include <variant>
 #include <vector>
 
+#include "engine/host_view/object_kinds.h"
 #include "frontend/core/engine_calls.h"
 
 namespace karst {
 
 // The objects of the generated model, and what can be reported about each.
-
-/// The numbers are the engine's.
-enum class ObjectKind {
-  Model = 0,
-  Sets = 1,
-  Set = 6,
-  Attribute = 7,
-  Variable = 10,
-  Row = 12,
-  UnnamedRows = 13,
-  Variables = 16,
-  Rows = 17,
-};
 
 struct OutlineObject {
   ObjectKind kind = ObjectKind::Model;
