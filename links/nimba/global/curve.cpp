@@ -175,6 +175,9 @@ double Curve::lowest(int side, const Pieces& pieces, double slope, double& place
     offer(difference(to), to);
     if (!pieces.of[i].convex) continue;
     double falling = side * this->slope(from) - slope, rising = side * this->slope(to) - slope;
+    // Slopes of the table can't be trusted at the ends of a domain.
+    if (kind_ == Table || std::isnan(falling)) falling = -kUnlimited;
+    if (kind_ == Table || std::isnan(rising)) rising = kUnlimited;
     if (!(falling < 0 && rising > 0)) continue;
     constexpr int kMostSteps = 40;
     for (int step = 0; step < kMostSteps && to - from > 1e-9 * std::max(1.0, std::abs(from)); ++step) {
@@ -216,6 +219,8 @@ std::optional<Line> Curve::support(int side, const Interval& x, double at) const
   at = std::clamp(at, x.low, x.high);
   double slope, offset, size;
   if (pieces.count == 1 && pieces.of[0].convex) {
+    if (const double margin = 1e-3 * (x.high - x.low); kind_ == Table && std::isfinite(margin))
+      at = std::clamp(at, x.low + margin, x.high - margin);
     slope = side * this->slope(at);
     if (!std::isfinite(slope) || !std::isfinite(value(at))) {  // steep at the end
       if (!std::isfinite(x.high - x.low)) return {};

@@ -12,6 +12,7 @@ namespace {
 constexpr int kStarts = 16;            // from points of its own, at least
 constexpr size_t kMostSuggested = 16;  // older ones are forgotten
 constexpr double kShareOfTime = 0.3;   // that it may be busy, once the first starts are done
+constexpr std::chrono::milliseconds kHeadStart(30);
 
 }  // namespace
 
@@ -68,6 +69,10 @@ std::vector<double> SolutionScout::nextPoint() {
 }
 
 void SolutionScout::run() {
+  {  // Small problems are done before there is a need for it.
+    std::unique_lock lock(guard_);
+    changed_.wait_for(lock, kHeadStart, [&] { return stopped_.load(); });
+  }
   for (std::vector<double> point; !(point = nextPoint()).empty();) {
     const double start = watch_.secondsUsed();
     try {

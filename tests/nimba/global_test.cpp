@@ -1,0 +1,171 @@
+#include <algorithm>
+#include <cmath>
+
+#include "links/nimba/global/curve.h"
+#include "numerics/functions.h"
+#include "tests/nimba/test_model.h"
+
+using namespace nimba_test;
+using namespace karst::nimba;
+
+namespace {
+
+// The lines below and above a curve must not cross it, and its range and its inverse must not leave anything
+// out: else the solver proves what isn't so. They are tried out on parts of a range that has all bends of the
+// curve.
+void checkCurve(const Curve& curve, const Interval& whole) {
+  constexpr int kSteps = 100;
+  constexpr double kCuts[] = {0, 0.2, 0.45, 0.7, 1};
+  const auto at = [](const Interval& x, double part) { return x.low + part * (x.high - x.low); };
+  for (const double from : kCuts)
+    for (const double to : kCuts) {
+      if (from >= to) continue;
+      const Interval x{at(whole, from), at(whole, to)};
+      const Interval range = curve.range(x);
+      const double middle = curve.value(at(x, 0.4));
+      const Interval below = curve.inverse({-kUnlimited, middle}, x),
+                     above = curve.inverse({middle, kUnlimited}, x);
+      std::vector<std::pair<int, Line>> lines;
+      for (const double touch : {0.0, 0.3, 0.6, 1.0})
+        for (const int side : {1, -1})
+          if (const auto line = curve.support(side, x, at(x, touch))) lines.push_back({side, *line});
+      for (int i = 0; i <= kSteps; ++i) {
+        const double place = at(x, double(i) / kSteps), value = curve.value(place);
+        if (!std::isfinite(value)) continue;
+        const double room = 1e-9 * std::max(1.0, std::abs(value));
+        EXPECT_TRUE(value >= range.low - room && value <= range.high + room) << "range at " << place;
+        const Interval& allowed = value <= middle ? below : above;
+        EXPECT_TRUE(place >= allowed.low - 1e-9 && place <= allowed.high + 1e-9) << "inverse at " << place;
+        for (const auto& [side, line] : lines)
+          EXPECT_GE(side * (value - line.slope * place - line.offset), -room)
+              << "side " << side << " at " << place << " of " << x.low << " to " << x.high;
+        if (testing::Test::HasFailure()) return;
+      }
+    }
+}
+
+TEST(Global, CurvesStayBetweenTheirLines) {
+  struct Case {
+    const char* name;
+    std::vector<double> parameters;  // before the varying argument
+    double low, high;
+  };
+  const Case cases[] = {
+      {"@ATAN(", {}, -4, 3},
+      {"@ASIN(", {}, -1, 1},
+      {"@ACOS(", {}, -1, 1},
+      {"@SINH(", {}, -2, 2.5},
+      {"@COSH(", {}, -2, 1},
+      {"@TANH(", {}, -3, 2},
+      {"@ASINH(", {}, -4, 3},
+      {"@ACOSH(", {}, 1, 5},
+      {"@ATANH(", {}, -0.9, 0.95},
+      {"@LOG10(", {}, 0.1, 9},
+      {"@LGM(", {}, 0.3, 6},
+      {"@PSN(", {}, -3, 4},
+      {"@PSL(", {}, -2, 3},
+      {"@NORMSINV(", {}, 0.02, 0.9},
+      {"@NORMSDENS(", {}, -3, 4},
+      {"@PBETACDF(", {2, 3}, 0, 1},
+      {"@PBETACDF(", {0.5, 2}, 0, 1},
+      {"@PCACYCDF(", {1, 2}, -9, 9},
+      {"@PCHISCDF(", {5}, 0, 20},
+      {"@PCHISCDF(", {1}, 0, 9},
+      {"@PEXPOCDF(", {2}, -1, 4},
+      {"@PFDSTCDF(", {6, 4}, 0, 9},
+      {"@PGAMMCDF(", {3, 2}, 0, 20},
+      {"@PGMBLCDF(", {1, 2}, -6, 12},
+      {"@PLAPLCDF(", {1, 2}, -6, 9},
+      {"@PLGSTCDF(", {1, 2}, -9, 12},
+      {"@PLOGNCDF(", {0, 1}, 0, 6},
+      {"@PNORMCDF(", {3, 2}, -4, 9},
+      {"@PPRTOCDF(", {2, 3}, 1, 12},
+      {"@PSTUTCDF(", {4}, -5, 6},
+      {"@PTRIACDF(", {1, 5, 2}, 0, 6},
+      {"@PUNIFCDF(", {1, 3}, 0, 5},
+      {"@PWEIBCDF(", {3, 2}, 0, 5},
+      {"@PWEIBCDF(", {0.7, 2}, 0, 5},
+      {"@PBETAINV(", {2, 3}, 0, 1},
+      {"@PCACYINV(", {1, 2}, 0.1, 0.8},
+      {"@PGAMMINV(", {3, 2}, 0, 0.9},
+      {"@PGMBLINV(", {1, 2}, 0.05, 0.9},
+      {"@PLOGNINV(", {0, 1}, 0, 0.9},
+      {"@PNORMINV(", {3, 2}, 0.05, 0.99},
+      {"@PTRIAINV(", {1, 5, 2}, 0, 1},
+      {"@PWEIBINV(", {3, 2}, 0, 0.95},
+
+  };
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    const auto functions = karst::numericFunctions();
+    const auto function =
+        std::ranges::find_if(functions, [&](const auto& f) { return std::string(f.name) == one.name; });
+    ASSERT_NE(function, functions.end());
+    std::vector<double> arguments = one.parameters;
+    arguments.push_back(0);
+    const auto curve = Curve::ofTable(*function, arguments, static_cast<int>(one.parameters.size()));
+    ASSERT_TRUE(curve);
+    checkCurve(*curve, {one.low, one.high});
+  }
+  for (const double exponent : {-3.0, -2.0, -1.0, -0.5, 0.3, 0.5, 1.7, 2.0, 3.0, 4.0, 5.0}) {
+    SCOPED_TRACE("power " + std::to_string(exponent));
+    const bool anywhere = exponent > 0 && isWhole(exponent);
+    checkCurve(Curve::power(exponent), {anywhere ? -2.0 : exponent > 0 ? 0 : 0.2, 3});
+    if (isWhole(exponent)) checkCurve(Curve::power(exponent), {-3, -0.2});
+  }
+  checkCurve(Curve::exponential(), {-2, 3});
+  checkCurve(Curve::logarithm(), {0.01, 3});
+  checkCurve(Curve::size(), {-2, 3});
+  checkCurve(Curve::sine(0.7), {-5, 9});
+  const Interval x{-2, 2.5};
+  const auto hills =
+      Curve::sum({{1, Curve::power(4)}, {-3, Curve::power(2)}, {2, Curve::sine(0), 3, 1}}, 0.5, x);
+  ASSERT_TRUE(hills);
+  checkCurve(*hills, x);
+  const auto polynomial = Curve::sum({{1, Curve::power(4)}, {-3, Curve::power(2)}}, 1, {});
+  ASSERT_TRUE(polynomial);
+  checkCurve(*polynomial, {-3, 4});
+  const Interval valleys = polynomial->inverse({-kUnlimited, 0}, {});
+  EXPECT_NEAR(valleys.low, -1.8793852, 1e-6);
+  EXPECT_NEAR(valleys.high, 1.5320889, 1e-6);
+}
+
+TEST(Global, TheHostSeesSolutionsAndMayStop) {
+  struct Seen {
+    int solutions = 0;
+    double last = 0;
+    bool stops = false;
+  };
+  const auto take = [](NBmodel*, void* data, double objective, double*) {
+    Seen& seen = *static_cast<Seen*>(data);
+    if (seen.solutions++ > 0) {
+      EXPECT_LT(objective, seen.last);
+    }
+    seen.last = objective;
+    return seen.stops ? -1 : 0;
+  };
+  const Env env;
+  for (const bool stops : {false, true}) {
+    Model model(env);
+    Expr sum = 0.0;
+    std::vector<Expr> x;
+    for (int i = 0; i < 12; ++i) x.push_back(model.column(0, 5));
+    for (int i = 0; i < 12; ++i) sum = sum + sin(x[i] * x[(i + 5) % 12] + Expr(i)) * x[(i + 1) % 12];
+    model.minimise(sum);
+    ASSERT_EQ(model.load(), 0);
+    Seen seen{.stops = stops};
+    NBsetGOPCallback(model.handle, take, &seen);
+    constexpr int kGlobalTimeLimit = 6406;
+    NBsetModelIntParameter(model.handle, kGlobalTimeLimit, 1);
+    int status = 0;
+    EXPECT_EQ(NBsolveGOP(model.handle, &status), stops ? NB_ERR_INTERRUPTED : NB_ERR_TIME_LIMIT);
+    EXPECT_EQ(status, NB_STATUS_FEASIBLE);
+    EXPECT_GE(seen.solutions, 1);
+    double bound = 0;
+    ASSERT_EQ(NBgetInfo(model.handle, NB_INFO_GLOBAL_BOUND, &bound), 0);
+    EXPECT_LE(bound, model.objectiveValue());
+    EXPECT_GE(bound, -60.001);  // no term is less than -5
+  }
+}
+
+}  // namespace
