@@ -1,6 +1,6 @@
 #include "frontend/views/chart_view.h"
 
-#include <QFuture>
+#include <QFutureWatcher>
 #include <QMouseEvent>
 #include <QPdfWriter>
 #include <QPromise>
@@ -44,9 +44,15 @@ ChartView::ChartView(const charts::ChartData& data, QWidget* parent)
 void ChartView::draw(QSize size, std::function<void(std::shared_ptr<const Drawn>)> done) {
   const double sharpness = devicePixelRatio();
   if (isQuick(*chart_)) return done(std::make_shared<Drawn>(drawnAs(*chart_, size, sharpness)));
-  const auto promise = std::make_shared<QPromise<std::shared_ptr<const Drawn>>>();
+  using Result = std::shared_ptr<const Drawn>;
+  const auto promise = std::make_shared<QPromise<Result>>();
   promise->start();
-  promise->future().then(this, std::move(done));
+  auto* watcher = new QFutureWatcher<Result>(this);
+  connect(watcher, &QFutureWatcherBase::finished, this, [watcher, done = std::move(done)] {
+    watcher->deleteLater();
+    done(watcher->result());
+  });
+  watcher->setFuture(promise->future());
   QThreadPool::globalInstance()->start([promise, chart = chart_, size, sharpness] {
     promise->addResult(std::make_shared<Drawn>(drawnAs(*chart, size, sharpness)));
     promise->finish();
