@@ -171,8 +171,11 @@ double Curve::lowest(int side, const Pieces& pieces, double slope, double& place
   const auto difference = [&](double x) { return side * value(x) - slope * x; };
   for (int i = 0; i < pieces.count; ++i) {
     double from = pieces.of[i].from, to = pieces.of[i].to;
-    offer(difference(from), from);
-    offer(difference(to), to);
+    for (const double end : {from, to}) {
+      const double there = difference(end);
+      // What bends downwards and has no value at its end falls there without limit.
+      offer(std::isnan(there) && !pieces.of[i].convex ? -kUnlimited : there, end);
+    }
     if (!pieces.of[i].convex) continue;
     double falling = side * this->slope(from) - slope, rising = side * this->slope(to) - slope;
     // Slopes of the table can't be trusted at the ends of a domain.
@@ -333,7 +336,9 @@ Interval Curve::reach(int side, const Pieces& pieces, double limit) const {
   Interval all{kUnlimited, -kUnlimited};
   for (int i = 0; i < pieces.count; ++i) {
     const auto [from, to, convex] = pieces.of[i];
-    const bool first = keeps(from), last = keeps(to);
+    // An end without a value: what bends upwards rises without limit there, all else falls.
+    const auto endKeeps = [&](double end) { return keeps(end) && !(convex && std::isnan(value(end))); };
+    const bool first = endKeeps(from), last = endKeeps(to);
     if (first && last) {
       all = hull(all, {from, to});
     } else if (first || last) {

@@ -22,6 +22,7 @@ constexpr double kNotable = 0.8;       // part of its width that a range may kee
 constexpr double kNodeCost = 30;       // of a part, in iterations of the linear solver
 constexpr double kProbingShare = 0.5;  // of the work, for narrowing variables one by one
 constexpr std::chrono::milliseconds kNews(10);
+constexpr size_t kMostMemory = 1 << 30;  // bytes of open parts, before the search goes into the depth
 
 // A part of the space that is still to be looked at.
 struct Node {
@@ -57,7 +58,8 @@ class SpaceSearch {
         scout_(model, data, best, watch),
         relative_(std::max(realParameter(model, Parameter::GlobalOptimality), 1e-9)),
         rule_(static_cast<BranchingRule>(std::clamp(intParameter(model, Parameter::GlobalBranching), 0, 5))),
-        depthFirst_(intParameter(model, Parameter::GlobalBox) == 0) {
+        alwaysDeep_(intParameter(model, Parameter::GlobalBox) == 0),
+        depthFirst_(alwaysDeep_) {
     bool continuous = false;
     for (int j = 0; j < form.columns; ++j) continuous |= !form.whole[j] && form.box[j].low < form.box[j].high;
     absolute_ = continuous ? std::max(realParameter(model, Parameter::GlobalDelta), 1e-12) : 1e-14;
@@ -79,6 +81,7 @@ class SpaceSearch {
     return a.bound != b.bound ? a.bound > b.bound : a.depth < b.depth;
   }
   void push(Node node);
+  void watchMemory(const Node& node);
   bool take(Worker& worker, Node& node);
   void work(Worker& worker);
   void look(Worker& worker, Node& node);
@@ -98,7 +101,8 @@ class SpaceSearch {
   const double relative_;
   double absolute_;
   const BranchingRule rule_;
-  const bool depthFirst_;
+  const bool alwaysDeep_;
+  bool depthFirst_;
 
   std::atomic<bool> stopped_ = false;
   mutable std::mutex guard_;
@@ -115,9 +119,20 @@ class SpaceSearch {
 
 void SpaceSearch::push(Node node) {
   const std::lock_guard lock(guard_);
+  watchMemory(node);
   open_.push_back(std::move(node));
   std::push_heap(open_.begin(), open_.end(), [&](const Node& a, const Node& b) { return isWorse(a, b); });
   changed_.notify_one();
+}
+
+// Worst bounds first leave ever more parts open; in the depth there are only few.
+void SpaceSearch::watchMemory(const Node& node) {
+  const size_t used =
+      open_.size() * (node.box.size() * (sizeof(Interval) + sizeof(double)) + node.basis.size());
+  const bool deep = alwaysDeep_ || used > (depthFirst_ ? kMostMemory / 2 : kMostMemory);
+  if (deep == depthFirst_) return;
+  depthFirst_ = deep;
+  std::make_heap(open_.begin(), open_.end(), [&](const Node& a, const Node& b) { return isWorse(a, b); });
 }
 
 // False when all is done.
@@ -249,7 +264,9 @@ void SpaceSearch::split(Worker& worker, Node& node) {
 
 double SpaceSearch::lowestBound() const {
   double bound = closed_;
-  for (const Node& node : open_) bound = std::min(bound, node.bound);
+  if (!depthFirst_ && !open_.empty()) bound = std::min(bound, open_.front().bound);
+  if (depthFirst_)
+    for (const Node& node : open_) bound = std::min(bound, node.bound);
   for (const auto& worker : workers_) bound = std::min<double>(bound, worker->bound);
   return bound;
 }
