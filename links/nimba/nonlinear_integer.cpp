@@ -431,6 +431,11 @@ int settleContinuous(NBmodel& model, RunWatch& watch, Solution& solution) {
   if (const int code = solveLocally(model, fixed, 1, watch, settled)) return code;
   if (settled.status != NB_STATUS_OPTIMAL && settled.status != NB_STATUS_LOCAL_OPTIMAL)
     return NB_ERR_NO_SOLUTION;
+  // The local solver may leave the best place for another valley, or step over the edge of a condition.
+  constexpr double kMostLoss = 1e-5;
+  if (!(model.data.sense * (settled.objective - solution.objective) <=
+        kMostLoss * std::max(1.0, std::abs(solution.objective))))
+    return NB_ERR_NO_SOLUTION;
   solution.primal = std::move(settled.primal);
   solution.slack = std::move(settled.slack);
   solution.dual = std::move(settled.dual);

@@ -9,7 +9,7 @@ namespace karst::nimba {
 int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution);
 
 // Solves the continuous problem with all decisions of `solution` fixed: exact values, duals and reduced
-// costs.
+// costs. Leaves the solution as it is, with an error code, where that finds nothing as good.
 int settleContinuous(NBmodel& model, RunWatch& watch, Solution& solution);
 
 }  // namespace karst::nimba
