@@ -16,9 +16,8 @@ std::optional<LogChoice> chooseLogFile(QWidget* parent) {
   echo->setChecked(last.windowToo);
   append->setChecked(last.appends);
   // An appended file keeps what it has.
-  QObject::connect(append, &QCheckBox::toggled, &dialog, [&dialog](bool on) {
-    dialog.setOption(QFileDialog::DontConfirmOverwrite, on);
-  });
+  QObject::connect(append, &QCheckBox::toggled, &dialog,
+                   [&dialog](bool on) { dialog.setOption(QFileDialog::DontConfirmOverwrite, on); });
   dialog.setOption(QFileDialog::DontConfirmOverwrite, last.appends);
   auto* layout = qobject_cast<QGridLayout*>(dialog.layout());
   const int row = layout->rowCount();

@@ -75,7 +75,8 @@ TEST_F(DocumentErrands, AModelIsSavedClosedAndOpenedAgain) {
   top()->editor().textCursor().mergeCharFormat(bold);
   atNextDialog([](QDialog& dialog) { chooseFile(dialog, path("model")); });
   main().carryOut(CommandId::Save);
-  EXPECT_EQ(top()->path().toStdString(), path("model.kr4").toStdString()) << "the chosen type gives the extension";
+  EXPECT_EQ(top()->path().toStdString(), path("model.kr4").toStdString())
+      << "the chosen type gives the extension";
   EXPECT_FALSE(top()->isChanged());
 
   // As plain text it loses its fonts, and its user is told.
