@@ -27,7 +27,7 @@ constexpr double kLeastCurvature = 1e-8, kIdleCurvature = 1e-10;
 // Beside the size of the objective. Where all is whole, an error only makes the search longer.
 constexpr double kMostError = 1e-6, kMostWholeError = 1e-3;
 constexpr double kMostMemory = 2e7;  // bytes of nodes that wait
-constexpr int kVisitsBetweenLooksUpwards = 200;
+constexpr int kVisitsBetweenLooksUpwards = 200, kVisitsAroundBest = 100;
 constexpr int kNodesBetweenLooks = 64;  // at the clock
 
 // H, by rows and columns.
@@ -137,6 +137,7 @@ class QuadraticSearch {
         data_(data),
         watch_(watch),
         offer_(offer),
+        problem_(problem),
         step_(objectiveStep(data)),
         error_(problem.error),
         best_(minimised(known)) {
@@ -208,7 +209,10 @@ class QuadraticSearch {
       open_.erase(next);
       const bool looksUpwards = ++visits_ % kVisitsBetweenLooksUpwards == 1;
       lock.unlock();
-      if (looksUpwards) lookUpwards(node);
+      if (looksUpwards) {
+        lookUpwards(node);
+        lookAroundBest(node);
+      }
       descend(std::move(node));
       lock.lock();
       // What a stop has left unfinished still counts for the bound.
@@ -228,8 +232,7 @@ class QuadraticSearch {
       if (stopped_) return;
       const int column = columnToDecide(node);
       if (column < 0) {
-        const std::lock_guard lock(guard_);
-        best_ = std::min(best_.load(), minimised(offer_(node.values())));
+        offer(node.values());
         return;
       }
       const double below = std::floor(node.values()[column]);
@@ -263,8 +266,7 @@ class QuadraticSearch {
         nearest = j;
       }
       if (nearest < 0) {
-        const std::lock_guard lock(guard_);
-        best_ = std::min(best_.load(), minimised(offer_(node.values())));
+        offer(node.values());
         return;
       }
       const double below = std::floor(node.values()[nearest]);
@@ -275,6 +277,52 @@ class QuadraticSearch {
       if (!holdsBetter(other)) return;
       node = std::move(other);
     }
+  }
+
+  // Searches a small part of the whole: where the best solution and the node are most alike, it stays as it
+  // is.
+  void lookAroundBest(const DualQuadratic& node) {
+    std::vector<double> best;
+    {
+      const std::lock_guard lock(guard_);
+      best = bestValues_;
+    }
+    if (best.empty()) return;
+    std::vector<std::pair<double, int>> alike;
+    for (int j = 0; j < data_.columns; ++j)
+      if (data_.columnType[j] != 'C') alike.emplace_back(std::abs(node.values()[j] - best[j]), j);
+    std::sort(alike.begin(), alike.end());
+    std::vector<double> lower = data_.lower, upper = data_.upper;
+    for (size_t k = 0; k < alike.size() * 2 / 3; ++k)
+      lower[alike[k].second] = upper[alike[k].second] = std::round(best[alike[k].second]);
+    std::vector<DualQuadratic> open{DualQuadratic(problem_, lower, upper)};
+    if (!holdsBetter(open[0])) return;
+    for (int visits = 0; visits < kVisitsAroundBest && !open.empty() && !stopped_; ++visits) {
+      DualQuadratic one = std::move(open.back());
+      open.pop_back();
+      if (one.value() >= limit()) continue;
+      const int column = columnToDecide(one);
+      if (column < 0) {
+        offer(one.values());
+        continue;
+      }
+      const double below = std::floor(one.values()[column]);
+      DualQuadratic other = one;
+      one.setUpper(column, below);
+      other.setLower(column, below + 1);
+      const bool isOpen = holdsBetter(one), isOtherOpen = holdsBetter(other);
+      if (isOpen && isOtherOpen && one.value() < other.value()) std::swap(one, other);
+      if (isOpen) open.push_back(std::move(one));
+      if (isOtherOpen) open.push_back(std::move(other));
+    }
+  }
+
+  void offer(const std::vector<double>& values) {
+    const std::lock_guard lock(guard_);
+    const double value = minimised(offer_(values));
+    if (value >= best_) return;
+    best_ = value;
+    bestValues_ = values;
   }
 
   bool holdsBetter(DualQuadratic& node) {
@@ -303,6 +351,7 @@ class QuadraticSearch {
   const ModelData& data_;
   RunWatch& watch_;
   const std::function<double(const std::vector<double>&)>& offer_;
+  const BentProblem& problem_;
   const double step_, error_;
   const std::thread::id first_ = std::this_thread::get_id();
   std::atomic<double> best_;
@@ -315,6 +364,7 @@ class QuadraticSearch {
   std::multiset<double> taken_;                // bounds of the nodes that threads are at
   size_t mostOpen_;
   int visits_ = 0;
+  std::vector<double> bestValues_;
 };
 
 }  // namespace
