@@ -129,6 +129,23 @@ TEST(Global, CurvesStayBetweenTheirLines) {
   EXPECT_NEAR(valleys.high, 1.5320889, 1e-6);
 }
 
+TEST(Global, NegativeNumbersHavePowersWithWholeExponents) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(-2, 1), whole = model.column(1, 3, 'I');
+  int status = 0;
+  for (const bool minimised : {true, false}) {
+    minimised ? model.minimise(pow(x, whole)) : model.maximise(pow(x, whole) - x);
+    ASSERT_EQ(model.load(), 0);
+    ASSERT_EQ(NBsolveGOP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), minimised ? -8 : 6, 1e-6);
+  }
+  model.minimise(pow(-0.5, model.column(1, 3)));
+  ASSERT_EQ(model.load(), 0);
+  EXPECT_EQ(NBsolveGOP(model.handle, &status), NB_ERR_GLOBAL_FUNCTION);
+}
+
 TEST(Global, TheHostSeesSolutionsAndMayStop) {
   struct Seen {
     int solutions = 0;

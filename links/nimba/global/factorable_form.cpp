@@ -1,7 +1,9 @@
 #include "links/nimba/global/factorable_form.h"
 
 #include <map>
+#include <utility>
 
+#include "links/nimba/global/box_tightening.h"
 #include "links/nimba/nonlinear.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/row_code.h"
@@ -235,6 +237,8 @@ class FormBuilder {
         return power(a[0], 0.5);
       case kPower:
         if (a[1].isConstant()) return power(a[0], a[1].constant);
+        if (isWholeNumber(a[1]) && mayBeNegative(a[0])) return wholePower(a[0], a[1]);
+        if (rangeOf(a[0], form_.box).high < 0) throw NotUnderstood{};  // whole exponents among others
         return bend(Curve::exponential(), product(a[1], bend(Curve::logarithm(), a[0])));
       case kExponential:
         return bend(Curve::exponential(), a[0]);
@@ -419,6 +423,46 @@ class FormBuilder {
     if (base.constant == 0 && base.terms.size() == 1 && base.terms[0].coefficient > 0)
       return scaled(std::pow(base.terms[0].coefficient, exponent), powerOf(base.terms[0].column, exponent));
     return bend(Curve::power(exponent), base);
+  }
+
+  // ---- Powers with an exponent that varies. The logarithm serves those of positive numbers; negative ones
+  // have a value where the exponent is whole.
+
+  bool isWholeNumber(const LinearForm& a) const {
+    return isWhole(a.constant) && std::all_of(a.terms.begin(), a.terms.end(), [&](const LinearTerm& term) {
+      return isWhole(term.coefficient) && form_.whole[term.column];
+    });
+  }
+
+  static Interval rangeOf(const LinearForm& a, const Box& box) {
+    Interval range{a.constant, a.constant};
+    for (const LinearTerm& term : a.terms) range = range + term.coefficient * box[term.column];
+    return range;
+  }
+
+  bool mayBeNegative(const LinearForm& a) const {
+    if (rangeOf(a, form_.box).low >= 0) return false;
+    Box box = form_.box;  // where the ranges of functions aren't known yet
+    constexpr int kPasses = 5;
+    return BoxTightener(form_).tighten(box, kUnlimited, kPasses) && rangeOf(a, box).low < 0;
+  }
+
+  // The sum over all exponents, of which one is the right one.
+  LinearForm wholePower(const LinearForm& base, const LinearForm& exponent) {
+    constexpr double kMostExponents = 30;
+    const Interval exponents = rangeOf(exponent, form_.box);
+    if (!(exponents.high - exponents.low < kMostExponents)) throw NotUnderstood{};
+    LinearForm result, choices;
+    for (double one = std::ceil(exponents.low); one <= exponents.high; ++one) {
+      const LinearForm isIt = equality(exponent, {one, {}});
+      choices = sum(choices, 1, isIt);
+      const bool wasOptional = std::exchange(isOptional_, true);
+      const LinearForm value = power(base, one);
+      isOptional_ = wasOptional;
+      result = sum(result, 1, product(isIt, value));
+    }
+    form_.rows.push_back({1 - choices.constant, 1 - choices.constant, choices.terms});
+    return result;
   }
 
   // Powers of powers are one power, as long as that leaves the domain as it is.
