@@ -1,6 +1,7 @@
 #include "links/nimba/global/solution_scout.h"
 
 #include <cmath>
+#include <system_error>
 
 #include "links/nimba/further_starts.h"
 #include "links/nimba/local_solver.h"
@@ -24,7 +25,10 @@ SolutionScout::SolutionScout(const NBmodel& model, const ModelData& data, BestSo
   model_.mipCallback = nullptr;
   model_.log = nullptr;
   if (isDiscrete(data)) started_ = kStarts;  // decisions taken at random rarely fit together
-  thread_ = std::thread([this] { run(); });
+  try {
+    thread_ = std::thread([this] { run(); });
+  } catch (const std::system_error&) {  // the search does without
+  }
 }
 
 SolutionScout::~SolutionScout() {
@@ -33,7 +37,7 @@ SolutionScout::~SolutionScout() {
     stopped_ = true;
   }
   changed_.notify_all();
-  thread_.join();
+  if (thread_.joinable()) thread_.join();
 }
 
 int SolutionScout::askToStop(NBmodel*, int, void* scout) {

@@ -3,6 +3,7 @@
 #include <climits>
 #include <condition_variable>
 #include <cstdio>
+#include <system_error>
 #include <thread>
 
 #include "links/nimba/global/box_tightening.h"
@@ -323,7 +324,11 @@ SpaceResult SpaceSearch::run() {
   push(std::move(top));
 
   std::vector<std::thread> others;
-  for (const auto& worker : workers_) others.emplace_back([&] { work(*worker); });
+  for (const auto& worker : workers_) try {
+      others.emplace_back([&] { work(*worker); });
+    } catch (const std::system_error&) {  // as many as the system gives, but one at least
+      if (others.empty()) throw;
+    }
   for (;;) {
     {
       std::unique_lock lock(guard_);
