@@ -64,6 +64,10 @@ int guarded(NBmodel* model, int* status, Solver solver) {
     model->solution.status = NB_STATUS_UNKNOWN;
     result = NB_ERR_SOLVER;
   }
+  const bool stopped =
+      result == NB_ERR_TIME_LIMIT || result == NB_ERR_ITERATION_LIMIT || result == NB_ERR_INTERRUPTED;
+  // Hosts take an unknown end for a search that found no way into the rows.
+  if (stopped && model->solution.status == NB_STATUS_UNKNOWN) model->solution.status = NB_STATUS_LOADED;
   if (status) *status = model->solution.status;
   return result;
 }
