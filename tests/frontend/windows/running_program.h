@@ -5,6 +5,9 @@
 #include <QApplication>
 #include <QDialog>
 #include <QDir>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QListView>
 #include <QPlainTextEdit>
 #include <QSplashScreen>
 #include <QTest>
@@ -22,15 +25,26 @@ namespace karst {
 
 /// Does what a person would do with the next dialog that opens.
 inline void atNextDialog(std::function<void(QDialog&)> answer) {
+  // One that is open now may come forward again before the next one opens.
+  static constexpr const char* known = "openedBefore";
+  for (QWidget* window : QApplication::topLevelWidgets()) window->setProperty(known, true);
   auto* timer = new QTimer(qApp);
   QObject::connect(timer, &QTimer::timeout, timer, [timer, answer] {
     auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-    if (!dialog) return;
+    if (!dialog || dialog->property(known).toBool()) return;
     timer->stop();
     timer->deleteLater();
     answer(*dialog);
   });
   timer->start(10);
+}
+
+inline void chooseFile(QDialog& dialog, const QString& path) {
+  auto* files = qobject_cast<QFileDialog*>(&dialog);
+  ASSERT_NE(files, nullptr) << dialog.windowTitle().toStdString();
+  files->findChild<QListView*>("listView")->clearSelection();  // it counts more than the typed name
+  files->findChild<QLineEdit*>("fileNameEdit")->setText(path);
+  static_cast<QDialog*>(files)->accept();
 }
 
 /// What a dialog says that nobody has answered.
