@@ -4,6 +4,7 @@
 #include <QMouseEvent>
 #include <QPdfWriter>
 #include <QPromise>
+#include <QSvgGenerator>
 #include <QThreadPool>
 #include <QToolTip>
 #include <new>
@@ -109,9 +110,21 @@ bool ChartView::savePdf(const QString& file) const {
   writer.setResolution(pixelsPerInch * sharpness);
   writer.setPageSize(QPageSize(QSizeF(size()) / pixelsPerInch, QPageSize::Inch));
   writer.setPageMargins({});
+  return drawOn(writer, sharpness);
+}
+
+bool ChartView::saveSvg(const QString& file) const {
+  QSvgGenerator writer;
+  writer.setFileName(file);
+  writer.setSize(size());
+  writer.setViewBox(rect());
+  return drawOn(writer, 1);
+}
+
+bool ChartView::drawOn(QPaintDevice& device, double scale) const {
   QPainter painter;
-  if (!painter.begin(&writer)) return false;
-  painter.scale(sharpness, sharpness);
+  if (!painter.begin(&device)) return false;
+  painter.scale(scale, scale);
   drawChart(*chart_, painter, size());
   return painter.end();
 }

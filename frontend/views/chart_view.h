@@ -30,7 +30,8 @@ class ChartView : public QWidget {
   QImage image(double sharpness) const;
   /// In the middle of a page, as large as fits with a little room around it.
   void print(QPainter& painter, QSizeF page) const;
-  bool savePdf(const QString& file) const;
+  bool savePdf(const QString& file) const;  ///< false = the file can't be written
+  bool saveSvg(const QString& file) const;
 
  signals:
   /// There is no memory to draw it.
@@ -42,6 +43,8 @@ class ChartView : public QWidget {
   void mouseMoveEvent(QMouseEvent* event) override;
 
  private:
+  bool drawOn(QPaintDevice& device, double scale) const;
+
   std::shared_ptr<const charts::Chart> chart_;
   std::shared_ptr<const Drawn> drawn_;  ///< stretched until it is drawn in the window's size
   QSize drawnSize_;

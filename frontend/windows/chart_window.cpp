@@ -100,19 +100,20 @@ void ChartWindow::preview() {
 }
 
 void ChartWindow::savePicture() {
-  QFileDialog dialog(this, "Save Picture", {}, "PNG Pictures (*.png);;PDF Files (*.pdf)");
+  QFileDialog dialog(this, "Save Picture", {},
+                     "PNG Pictures (*.png);;SVG Drawings (*.svg);;PDF Files (*.pdf)");
   dialog.setAcceptMode(QFileDialog::AcceptSave);
-  const auto addExtension = [&] {
-    dialog.setDefaultSuffix(dialog.selectedNameFilter().contains("pdf") ? "pdf" : "png");
-  };
-  addExtension();
-  connect(&dialog, &QFileDialog::filterSelected, this, addExtension);
+  dialog.setDefaultSuffix("png");
+  connect(&dialog, &QFileDialog::filterSelected, &dialog,
+          [&](const QString& type) { dialog.setDefaultSuffix(type.section("*.", 1).chopped(1)); });
   if (dialog.exec() != QDialog::Accepted) return;
   const QString file = dialog.selectedFiles().value(0);
+  const auto isA = [&](const char* extension) { return file.endsWith(extension, Qt::CaseInsensitive); };
   constexpr double forSlides = 2;
-  const bool isPdf = file.endsWith(".pdf", Qt::CaseInsensitive);
-  if (!(isPdf ? view_->savePdf(file) : view_->image(forSlides).save(file, "PNG")))
-    main_.showError(FrontEndError::FileNotSaved);
+  const bool isSaved = isA(".pdf")   ? view_->savePdf(file)
+                       : isA(".svg") ? view_->saveSvg(file)
+                                     : view_->image(forSlides).save(file, "PNG");
+  if (!isSaved) main_.showError(FrontEndError::FileNotSaved);
 }
 
 void ChartWindow::contextMenuEvent(QContextMenuEvent* event) {

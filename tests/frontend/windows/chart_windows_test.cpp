@@ -1,5 +1,4 @@
 #include <QClipboard>
-#include <QFileDialog>
 #include <QMenu>
 #include <QMessageBox>
 #include <QPrintDialog>
@@ -145,13 +144,11 @@ TEST_F(ChartWindows, AChartIsCopiedPrintedSavedClosedAndDrawnAgain) {
   EXPECT_GT(QFileInfo(path("printed.pdf")).size(), 2000);
 
   const auto save = [&](const char* name) {
+    QFile::remove(path(name));  // of an earlier run: nobody asks whether to replace it
     QTimer::singleShot(50, [&] {
       auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
       ASSERT_NE(menu, nullptr);
-      atNextDialog([&](QDialog& dialog) {
-        dynamic_cast<QFileDialog&>(dialog).selectFile(path(name));
-        dialog.accept();
-      });
+      atNextDialog([&](QDialog& dialog) { chooseFile(dialog, path(name)); });
       QAction* item = menu->actions().value(1);
       EXPECT_EQ(item->text(), "Save Picture As...");
       menu->close();
@@ -162,8 +159,10 @@ TEST_F(ChartWindows, AChartIsCopiedPrintedSavedClosedAndDrawnAgain) {
   };
   save("sales.png");
   EXPECT_EQ(QImage(path("sales.png")).size(), 2 * window->view().size());
-  save("sales.pdf");
-  EXPECT_GT(QFileInfo(path("sales.pdf")).size(), 2000);
+  for (const char* name : {"sales.svg", "sales.pdf"}) {
+    save(name);
+    EXPECT_GT(QFileInfo(path(name)).size(), 2000) << name;
+  }
 
   main().carryOut(CommandId::Close);
   EXPECT_TRUE(QTest::qWaitFor([&] { return window.isNull(); }));

@@ -1,8 +1,6 @@
 #include <QAbstractButton>
 #include <QCheckBox>
-#include <QFileDialog>
 #include <QLineEdit>
-#include <QListView>
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
@@ -19,14 +17,6 @@ void press(QDialog& dialog, QMessageBox::StandardButton button) {
   ASSERT_NE(box, nullptr) << dialog.windowTitle().toStdString();
   ASSERT_NE(box->button(button), nullptr) << box->text().toStdString();
   box->button(button)->click();
-}
-
-void chooseFile(QDialog& dialog, const QString& path) {
-  auto* files = qobject_cast<QFileDialog*>(&dialog);
-  ASSERT_NE(files, nullptr) << dialog.windowTitle().toStdString();
-  files->findChild<QListView*>("listView")->clearSelection();  // it counts more than the typed name
-  files->findChild<QLineEdit*>("fileNameEdit")->setText(path);
-  static_cast<QDialog*>(files)->accept();
 }
 
 using DocumentErrands = RunningProgram;
