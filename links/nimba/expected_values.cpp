@@ -95,11 +95,12 @@ int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearPart
   return NB_OK;
 }
 
-std::vector<double> planForMean(NBmodel& model, const ScenarioLayout& layout, const RunWatch& watch) {
+std::optional<std::vector<double>> planForMean(NBmodel& model, const ScenarioLayout& layout,
+                                               const RunWatch& watch) {
   int code = NB_OK;
   const auto mean = writePart(model, layout, layout.tree.average(), code);
   if (code != NB_OK || StandIns(model, watch).solve(*mean) != NB_OK || !isOptimum(mean->solution.status))
-    return {};
+    return std::nullopt;
   std::vector<double> plan = mean->solution.primal;
   plan.resize(layout.columns.membersAt(0));
   for (size_t j = 0; j < plan.size(); ++j)

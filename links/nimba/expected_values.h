@@ -16,7 +16,7 @@ struct ScenariosAlone {
 int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearParts* parts,
                         const std::vector<double>* plan, RunWatch& watch, ScenariosAlone& result);
 
-// What stage 0 would be if every random parameter took its mean; empty when there is no such plan.
-std::vector<double> planForMean(NBmodel& model, const ScenarioLayout& layout, const RunWatch& watch);
+// What stage 0 would be if every random parameter took its mean; none when there is no such plan.
+std::optional<std::vector<double>> planForMean(NBmodel& model, const ScenarioLayout& layout, const RunWatch& watch);
 
 }  // namespace karst::nimba

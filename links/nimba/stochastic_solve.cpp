@@ -27,7 +27,9 @@ class StochasticRun {
     solution_->sizes = sizesOf(model_.data, layout());
     bool decided = false;
     int code = NB_OK;
-    if (shallDecompose()) code = solveByCuts(model_, partsAt(1), meanPlan(), watch_, *solution_, decided);
+    if (shallDecompose())
+      code = solveByCuts(model_, partsAt(1), meanPlan().value_or(std::vector<double>()), watch_, *solution_,
+                         decided);
     if (code == NB_OK && !decided) code = solveEquivalent();
     if (code == NB_OK) {
       code = findExpectedValues();
@@ -62,9 +64,10 @@ class StochasticRun {
     return *parts_;
   }
 
-  const std::vector<double>& meanPlan() {
-    if (!meanPlan_) meanPlan_ = planForMean(model_, layout(), watch_);
-    return *meanPlan_;
+  const std::optional<std::vector<double>>& meanPlan() {
+    if (!soughtMeanPlan_) meanPlan_ = planForMean(model_, layout(), watch_);
+    soughtMeanPlan_ = true;
+    return meanPlan_;
   }
 
   int solveEquivalent() {
@@ -109,8 +112,8 @@ class StochasticRun {
 
     if (callbackStops(model_, NB_AT_MEAN_PLAN_START)) return NB_ERR_INTERRUPTED;
     ScenariosAlone planned;
-    if (!meanPlan().empty())
-      code = solveScenariosAlone(model_, layout(), parts, &meanPlan(), watch_, planned);
+    if (const auto& plan = meanPlan())
+      code = solveScenariosAlone(model_, layout(), parts, &*plan, watch_, planned);
     callbackStops(model_, NB_AT_MEAN_PLAN_END);
     solution_->meanPlan = planned.expected;
     return code;
@@ -132,6 +135,7 @@ class StochasticRun {
   std::shared_ptr<StochasticSolution> solution_;
   std::unique_ptr<LinearParts> parts_;
   int partsLevel_ = 0;
+  bool soughtMeanPlan_ = false;
   std::optional<std::vector<double>> meanPlan_;
 };
 
