@@ -13,6 +13,8 @@ namespace karst {
 
 namespace {
 
+constexpr int pixelsPerInch = 96;
+
 /// Drawn before anybody could notice.
 bool isQuick(const charts::Chart& chart) {
   constexpr std::size_t many = 2000;
@@ -105,8 +107,9 @@ void ChartView::print(QPainter& painter, QSizeF page) const {
 }
 
 bool ChartView::savePdf(const QString& file) const {
-  constexpr int pixelsPerInch = 96, sharpness = 10;
+  constexpr int sharpness = 10;
   QPdfWriter writer(file);
+  writer.setTitle(chart_->title);
   writer.setResolution(pixelsPerInch * sharpness);
   writer.setPageSize(QPageSize(QSizeF(size()) / pixelsPerInch, QPageSize::Inch));
   writer.setPageMargins({});
@@ -116,6 +119,8 @@ bool ChartView::savePdf(const QString& file) const {
 bool ChartView::saveSvg(const QString& file) const {
   QSvgGenerator writer;
   writer.setFileName(file);
+  writer.setTitle(chart_->title.toHtmlEscaped());
+  writer.setResolution(pixelsPerInch);
   writer.setSize(size());
   writer.setViewBox(rect());
   return drawOn(writer, 1);

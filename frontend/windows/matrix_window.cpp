@@ -14,6 +14,7 @@
 #include "frontend/windows/command_dialogs.h"
 #include "frontend/windows/main_window.h"
 #include "frontend/windows/model_runs.h"
+#include "frontend/windows/page_setup.h"
 #include "frontend/windows/text_window.h"
 
 namespace karst {
@@ -108,7 +109,7 @@ void MatrixWindow::carryOut(CommandId id) {
 
 void MatrixWindow::print() {
   QPrinter printer(QPrinter::HighResolution);
-  printer.setDocName(windowTitle());
+  setUpPrinter(printer, windowTitle());
   if (QPrintDialog dialog(&printer, this); dialog.exec() != QDialog::Accepted) return;
   QPainter painter(&printer);
   view_->print(painter, {{}, printer.pageRect(QPrinter::DevicePixel).size().toSize()});
