@@ -41,7 +41,7 @@ class WindowCalls {
   virtual void unlockMessage(const QString& text) = 0;
   virtual void showStatusBar(bool on) = 0;
   virtual void showStatusWindow(bool on) = 0;
-  virtual void watchRun() = 0;  ///< shows the status window if the run that begins takes long
+  virtual void watchRun() = 0;            ///< shows the status window if the run that begins takes long
   virtual void engineStateChanged() = 0;  ///< it became busy, free, or began or ended a solve
   virtual void outlineChanged() = 0;
   virtual void showFoundSolutions() = 0;  ///< the K best ones, to choose from
