@@ -21,11 +21,13 @@ void EngineWindows::post(Action action) {
     QMetaObject::invokeMethod(this, std::move(action), Qt::QueuedConnection);
 }
 
+/// Who has left the program is asked nothing more: the engine gets an empty answer.
 template <class Question>
 auto EngineWindows::ask(Question question) {
-  if (QThread::currentThread() == thread()) return question();
+  const auto answerNow = [&] { return main_ == nullptr ? decltype(question())() : question(); };
+  if (QThread::currentThread() == thread()) return answerNow();
   decltype(question()) answer;
-  QMetaObject::invokeMethod(this, std::move(question), Qt::BlockingQueuedConnection, &answer);
+  QMetaObject::invokeMethod(this, answerNow, Qt::BlockingQueuedConnection, &answer);
   return answer;
 }
 
@@ -43,6 +45,7 @@ CommandWindow* EngineWindows::commandWindow() const {
 }
 
 CommandWindow* EngineWindows::openCommandWindow(bool withPrompt) {
+  showWaitingText();  // a prompt from the time without a window would come after the new one
   if (CommandWindow* window = commandWindow()) {
     main_->activate(window);
     return window;

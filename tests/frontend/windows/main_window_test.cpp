@@ -175,6 +175,14 @@ TEST_F(MainWindowErrands, QuitTypedAsACommandEndsTheProgram) {
   EXPECT_TRUE(closing.wait(5000));
 }
 
+TEST_F(MainWindowErrands, TheEngineHasNobodyToTellWhenTheWindowsGo) {
+  for (const char* model : {"MAX = X; X <= ;", "CALC: @PAUSE('Here'); ENDCALC"}) {
+    type(model);
+    main().carryOut(CommandId::Solve);
+    restart();
+  }
+}
+
 TEST(StatusBar, ClockHasTwelveHoursAndEightCharacters) {
   EXPECT_EQ(clockText(QTime(13, 5)), " 1:05 pm");
   EXPECT_EQ(clockText(QTime(0, 7)), " 0:07 am");
