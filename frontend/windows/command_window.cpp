@@ -16,11 +16,13 @@ CommandWindow::CommandWindow(MainWindow& main) : TextWindow(main, WindowKind::Co
 
 void CommandWindow::append(const QString& text) {
   QTextDocument& document = *editor().document();
+  const EditorOptions& options = editorOptions(main().engine());
+  const int mostNeeded = std::max(options.mostCommandLines, options.keptCommandLines) + 1;
   // Who reads further up is left in peace.
   const bool followsText = editor().textCursor().atEnd();
   QTextCursor end(&document);
   end.movePosition(QTextCursor::End);
-  end.insertText(text);
+  end.insertText(text.section('\n', -mostNeeded));  // to lay out lines that go at once takes seconds
   trim();
   document.clearUndoRedoStacks();
   if (followsText) editor().moveCursor(QTextCursor::End);

@@ -133,17 +133,17 @@ bool ModelRuns::canRun(const TextWindow& model) {
 bool ModelRuns::run(TextWindow& model, WindowKind report, Work work, std::function<void()> done) {
   if (!canRun(model)) return false;
   lastModel_ = &model;
-  const auto text = std::make_shared<std::string>();
+  const auto text = std::make_shared<QString>();
   main_.engine().run(
       [text, read = readingModel(model), work = std::move(work)](EngineCalls& engine) {
         const EngineOutput::Capture capture(engine.output);
         read(engine);
         work(engine);
-        *text = capture.text();
+        *text = QString::fromStdString(capture.text());
       },
       [this, text, report, name = model.baseName(), done = std::move(done)] {
         main_.unlockMessage();
-        showReport(report, name, QString::fromStdString(*text));
+        showReport(report, name, *text);
         if (done) done();
       });
   return true;
@@ -187,7 +187,7 @@ void ModelRuns::generateQuietly(TextWindow& model) {
 }
 
 void ModelRuns::showReport(WindowKind kind, const QString& modelName, const QString& text) {
-  if (text.trimmed().isEmpty()) return;
+  if (QStringView(text).trimmed().isEmpty()) return;
   auto* report = qobject_cast<TextWindow*>(main_.newWindow(kind));
   if (!report) return main_.showError(FrontEndError::NoNewWindow);
   report->setBaseName(modelName);

@@ -17,6 +17,9 @@ namespace {
 /// Pairs that are further apart aren't looked for at each step of the caret.
 constexpr int BRACKET_LINES = 2000;
 
+/// So many characters come into a long text within a few hundredths of a second.
+constexpr qsizetype PIECE = 200000;
+
 QColor colourOf(SyntaxPart part, bool onDark) {
   if (part == SyntaxPart::Comment) return onDark ? QColor(110, 200, 110) : QColor(0, 175, 0);
   return onDark ? QColor(120, 170, 255) : QColor(0, 0, 255);
@@ -52,6 +55,7 @@ TextEditor::TextEditor(QWidget* parent)
   document()->clearUndoRedoStacks();
   document()->setModified(false);
 
+  connect(&nextPiece_, &QTimer::timeout, this, [this] { addText(PIECE); });
   typingPause_.setSingleShot(true);
   connect(&typingPause_, &QTimer::timeout, viewport(), qOverload<>(&QWidget::update));
   connect(document(), &QTextDocument::contentsChange, this, &TextEditor::followChange);
@@ -61,6 +65,8 @@ TextEditor::TextEditor(QWidget* parent)
 TextEditor::~TextEditor() = default;
 
 void TextEditor::setStyledText(const StyledText& text) {
+  nextPiece_.stop();
+  longText_.clear();
   if (text.runs.empty() && text.objects.empty()) {
     setPlainText(text.text);
   } else {
@@ -72,6 +78,34 @@ void TextEditor::setStyledText(const StyledText& text) {
   document()->setModified(false);
   typingPause_.stop();
   moveCursor(QTextCursor::Start);
+}
+
+void TextEditor::setLongText(const QString& text) {
+  setStyledText({});
+  longText_ = text;
+  textInPlace_ = 0;
+  addText(PIECE);
+  moveCursor(QTextCursor::Start);
+  if (!longText_.isEmpty()) nextPiece_.start(0);
+}
+
+void TextEditor::completeText() {
+  if (!longText_.isEmpty()) addText(longText_.size());
+}
+
+void TextEditor::addText(qsizetype most) {
+  const qsizetype lineEnd = longText_.indexOf('\n', textInPlace_ + most);
+  const qsizetype end = lineEnd < 0 ? longText_.size() : lineEnd + 1;
+  const bool isChanged = document()->isModified();
+  QTextCursor last(document());
+  last.movePosition(QTextCursor::End);
+  last.insertText(longText_.sliced(textInPlace_, end - textInPlace_));
+  document()->clearUndoRedoStacks();
+  document()->setModified(isChanged);
+  textInPlace_ = end;
+  if (end < longText_.size()) return;
+  nextPiece_.stop();
+  longText_.clear();
 }
 
 StyledText TextEditor::styledText() const {
@@ -131,6 +165,7 @@ void TextEditor::keyPressEvent(QKeyEvent* event) {
     emit overwriteModeChanged();
     return;
   }
+  if (!event->text().isEmpty() || event->key() == Qt::Key_End) completeText();
   QPlainTextEdit::keyPressEvent(event);
 }
 

@@ -22,6 +22,11 @@ class TextEditor : public QPlainTextEdit {
   void setStyledText(const StyledText& text);
   StyledText styledText() const;
 
+  /// The same for a text without styles. Of a long one the beginning can be read at once; the rest follows
+  /// piece by piece, between all else that its user does.
+  void setLongText(const QString& text);
+  void completeText();  ///< for whoever needs all of it now
+
   void goToLine(int line);  ///< from 1; the nearest line when there is none such
 
   /// Keywords and comments. After a change the colours follow as soon as nobody has typed for `delay`
@@ -46,12 +51,16 @@ class TextEditor : public QPlainTextEdit {
  private:
   class Lines;
 
+  void addText(qsizetype most);
   void followChange(int position, int removed, int added);
   QList<QTextLayout::FormatRange> coloursOf(const QTextBlock& line, bool onDark);
   void colourLine(const QTextBlock& line);
   void updateBrackets();
 
   std::unique_ptr<Lines> lines_;
+  QString longText_;           ///< while pieces of it are still to come
+  qsizetype textInPlace_ = 0;  ///< so much of it has come
+  QTimer nextPiece_;
   QTimer typingPause_;
   bool showsColours_ = false;
   bool showsBrackets_ = false;

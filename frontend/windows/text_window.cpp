@@ -124,12 +124,13 @@ void TextWindow::changeKind(WindowKind kind) {
 }
 
 QString TextWindow::text() const {
+  editor_->completeText();
   return editor_->toPlainText();
 }
 
 void TextWindow::setText(const QString& text) {
   editor_->showColours(false);
-  editor_->setStyledText({text, {}, {}});
+  editor_->setLongText(text);
 }
 
 void TextWindow::setChanged(bool changed) {

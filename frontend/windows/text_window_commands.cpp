@@ -57,6 +57,7 @@ std::optional<bool> TextWindow::canDo(CommandId id) const {
 
 void TextWindow::carryOut(CommandId id) {
   using enum CommandId;
+  editor_->completeText();
   switch (id) {
     case Undo:
       return editor_->undo();

@@ -175,6 +175,26 @@ TEST_F(DocumentErrands, FindAndReplace) {
   EXPECT_EQ(top()->text(), "abc xy\nabcd ABC") << "all at once";
 }
 
+TEST_F(DocumentErrands, ALongReportIsReadAtOnceAndBecomesComplete) {
+  constexpr int lines = 100000;
+  QString text;
+  for (int i = 0; i < lines; ++i) text += QString("X( %1)        0.000000\n").arg(i);
+  TextWindow* report = top();
+  report->setText(text);
+  report->setChanged(true);
+  EXPECT_LT(report->editor().blockCount(), lines) << "its user waits for all of it";
+  EXPECT_TRUE(QTest::qWaitFor([&] { return report->editor().blockCount() == lines + 1; }, 20000));
+  EXPECT_TRUE(report->isChanged());
+  EXPECT_EQ(report->caret()->line, 1);
+
+  report->setText(text);
+  EXPECT_EQ(report->text(), text) << "whoever asks gets the whole text";
+  report->setText(text);
+  report->setText("short");
+  QTest::qWait(20);
+  EXPECT_EQ(report->text(), "short");
+}
+
 TEST_F(DocumentErrands, TheCommandWindowKeepsItsLastLines) {
   main().carryOut(CommandId::CommandWindow);
   type("SET WNLINE 200");
@@ -186,6 +206,11 @@ TEST_F(DocumentErrands, TheCommandWindowKeepsItsLastLines) {
   EXPECT_LE(window->editor().blockCount(), 401);
   EXPECT_TRUE(window->text().endsWith("line 998\nline 999\n"));
   EXPECT_TRUE(window->text().startsWith("line "));
+  QString lines;
+  for (int i = 0; i < 1000; ++i) lines += QString("\nnext %1").arg(i);
+  window->append(lines);
+  EXPECT_EQ(window->editor().blockCount(), 400);
+  EXPECT_TRUE(window->text().startsWith("next 600\nnext 601\n"));
 }
 
 }  // namespace
