@@ -3,6 +3,7 @@
 #include <QContextMenuEvent>
 #include <QMenu>
 #include <QPainter>
+#include <map>
 #include <memory>
 
 #include "frontend/windows/engine_windows.h"
@@ -56,23 +57,28 @@ OutlinePane::OutlinePane(MainWindow& main, ModelRuns& runs, TextWindow& model)
   setHeaderHidden(true);
   setIconSize({14, 14});
   setFrameShape(QFrame::NoFrame);
+  setUniformRowHeights(true);
   show({OutlineObject()});
 }
 
 void OutlinePane::show(const std::vector<OutlineObject>& objects) {
   clear();
+  std::map<ObjectKind, QIcon> icons;
+  QList<QTreeWidgetItem*> top;         // the tree gets them whole: it looks at each one that comes later
   std::vector<QTreeWidgetItem*> last;  // of each level
   for (const OutlineObject& object : objects) {
     auto* item = new QTreeWidgetItem({object.name});
-    item->setIcon(0, iconOf(object.kind));
+    const auto icon = icons.find(object.kind);
+    item->setIcon(0, icon != icons.end() ? icon->second : icons[object.kind] = iconOf(object.kind));
     item->setData(0, KIND, int(object.kind));
     last.resize(std::min<std::size_t>(last.size(), object.level));
     if (last.empty())
-      addTopLevelItem(item);
+      top += item;
     else
       last.back()->addChild(item);
     last.push_back(item);
   }
+  addTopLevelItems(top);
   expandToDepth(1);
 }
 
