@@ -20,6 +20,9 @@ QString withLineFeeds(QString text) {
 }
 
 LoadedText plainText(QByteArray bytes) {
+  // Some editors write two bytes or more for each character, and say so at the start.
+  if (const auto encoding = QStringConverter::encodingForData(bytes); encoding > QStringConverter::Utf8)
+    bytes = QString(QStringDecoder(*encoding)(bytes)).toUtf8();
   if (const qsizetype end = bytes.indexOf('\0'); end >= 0) bytes.truncate(end);
   LoadedText loaded;
   QStringDecoder decoder(QStringDecoder::Utf8);

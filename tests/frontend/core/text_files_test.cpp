@@ -44,6 +44,7 @@ TEST(TextFiles, PlainTextKeepsItsFormAndEncoding) {
       {"  12]X=1;\n12 X]\n]Y", "X=1;\r\n12 X]\r\nY", "X=1;\n12 X]\nY"},
       {"! caf\xC3\xA9;", "! caf\xC3\xA9;", QString::fromUtf8("! café;")},
       {"! caf\xE9;", "! caf\xE9;", QString::fromUtf8("! café;")},
+      {QByteArrayLiteral("\xFF\xFEX\0=\0\xE9\0;\0\r\0\n\0"), "X=\xC3\xA9;\r\n", QString::fromUtf8("X=é;\n")},
       {"", "", ""},
   };
   for (const auto& each : cases) {
