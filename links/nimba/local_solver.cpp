@@ -178,6 +178,28 @@ void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluatio
   if (same) solution = std::move(sharp);
 }
 
+// Whether going on farther out still pays, little as it may be: such a problem comes near to its limit, or has
+// none, but it has no optimum.
+bool gainsFarOut(const ModelData& data, ProblemEvaluation& evaluation, const Solution& solution) {
+  constexpr double kFar = 1e3, kLeastGain = 1e-5;
+  std::vector<double> prices(data.columns), jacobian(evaluation.jacobianPlaces().size());
+  if (!evaluation.objectiveGradient(solution.primal.data(), prices.data()) ||
+      !evaluation.jacobian(solution.primal.data(), jacobian.data()))
+    return false;
+  for (size_t k = 0; k < jacobian.size(); ++k) {
+    const Position& place = evaluation.jacobianPlaces()[k];
+    prices[place.column] -= data.sense * solution.dual[place.row] * jacobian[k];
+  }
+  for (int j = 0; j < data.columns; ++j) {
+    const double value = solution.primal[j];
+    if (std::abs(value) < kFar || !isInfinite(prices[j] < 0 ? data.upper[j] : data.lower[j])) continue;
+    if (prices[j] * value < 0 &&
+        std::abs(prices[j] * value) > kLeastGain * std::max(1.0, std::abs(solution.objective)))
+      return true;
+  }
+  return false;
+}
+
 // Columns that occur nowhere would drift about: they stay at 0, or at the bound next to it.
 ModelData holdIdleColumns(const ModelData& data, const ProblemEvaluation& evaluation,
                           const std::vector<int>& nonlinear) {
@@ -232,8 +254,11 @@ class LocalSearch {
     tryStarts(starts);
     const int stopped = watch_.reason();
     if (effort_ == Effort::Full &&
-        (best_.status == NB_STATUS_OPTIMAL || best_.status == NB_STATUS_LOCAL_OPTIMAL))
+        (best_.status == NB_STATUS_OPTIMAL || best_.status == NB_STATUS_LOCAL_OPTIMAL)) {
       sharpen(model_, held_, evaluation_, watch_, best_);
+      if (best_.status == NB_STATUS_OPTIMAL && gainsFarOut(held_, evaluation_, best_))
+        best_.status = NB_STATUS_LOCAL_OPTIMAL;
+    }
     best_.nonlinearIterations = iterations_;
     best_.nodes = std::max(tried_ - 1, 0);
     if (stopped != NB_OK) return stopped;

@@ -349,7 +349,6 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
 
   // The continuous problem first: it tells where nothing can be found, and the search starts from its
   // optimum.
-  const bool convex = isConvex(model);
   Solution relaxed;
   const int code = solveLocally(model, data, std::max(intParameter(model, Parameter::Starts), kLeastStarts),
                                 watch, relaxed);
@@ -368,6 +367,7 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
     return NB_OK;
   }
 
+  const bool convex = isConvex(model) && relaxed.status != NB_STATUS_LOCAL_OPTIMAL;
   ProblemEvaluation evaluation(model, data);
   if (const std::vector<double> rounded = roundedSolution(model, data, relaxed, watch); !rounded.empty())
     keeper.offer(rounded);

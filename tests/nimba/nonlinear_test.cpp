@@ -369,4 +369,20 @@ TEST(Nonlinear, TheBestOfManyStartsWins) {
     }
 }
 
+TEST(Nonlinear, WhatGrowsForeverHasNoOptimum) {
+  const Env env;
+  for (const char type : {'C', 'I'}) {
+    Model model(env);
+    const Expr x = model.column(0, inf, type);
+    for (const bool bounded : {false, true}) {
+      if (bounded) model.row(x, 'L', 1e6);
+      model.maximise(log(x));
+      ASSERT_EQ(model.load(), 0);
+      int status = 0;
+      ASSERT_EQ(type == 'I' ? NBsolveMIP(model.handle, &status) : NBoptimize(model.handle, 0, &status), 0);
+      EXPECT_EQ(status == NB_STATUS_OPTIMAL, bounded) << type << status;
+    }
+  }
+}
+
 }  // namespace
