@@ -11,9 +11,9 @@ void setErrorArguments(KSTTYPE& ks, const RunErrorArguments& arguments) {
   int* const integers[] = {&m.number1, &m.number2, &m.number3, &m.number4};
   double* const reals[] = {&m.real1, &m.real2, &m.real3, &m.real4, &m.real5};
   for (std::size_t k = 0; k < arguments.integers.size(); ++k)
-    if (arguments.integers[k] != 0) *integers[k] = arguments.integers[k];
+    if (arguments.integers[k]) *integers[k] = *arguments.integers[k];
   for (std::size_t k = 0; k < arguments.reals.size(); ++k)
-    if (arguments.reals[k] != 0) *reals[k] = arguments.reals[k];
+    if (arguments.reals[k]) *reals[k] = *arguments.reals[k];
   if (!arguments.objectText.empty()) setObjectText(ks, arguments.objectText);
   if (!arguments.sourceText.empty()) setSourceText(ks, arguments.sourceText);
 }

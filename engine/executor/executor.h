@@ -16,8 +16,8 @@ namespace karst {
 
 /// Arguments of the message about a failed run; see MessageArguments for their roles.
 struct RunErrorArguments {
-  std::array<int, 4> integers{};
-  std::array<double, 5> reals{};
+  std::array<std::optional<int>, 4> integers;
+  std::array<std::optional<double>, 5> reals;
   std::string objectText;
   std::string sourceText;
 };

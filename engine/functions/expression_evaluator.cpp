@@ -19,7 +19,7 @@ Evaluation evaluateExpression(KSTTYPE& ks, Block<int> code, int first, int last,
     result.value = run.result();
   } catch (const RunEnd& end) {
     result.status = static_cast<int>(end.status);
-    if (end.status == RunStatus::UndefinedArithmetic) result.value = end.arguments.reals[0];
+    if (end.status == RunStatus::UndefinedArithmetic) result.value = end.arguments.reals[0].value_or(0);
     setErrorArguments(ks, end.arguments);
   } catch (const std::bad_alloc&) {
     result.status = static_cast<int>(RunStatus::GeneratorOutOfMemory);

@@ -150,8 +150,8 @@ bool Analysis::pass() {
     if (!findings[e].unfinished) continue;
     unfinished_ = true;
     ks_.message.number1 = static_cast<int>(e);
-    ks_.message.number2 = findings[e].error.integers[1];
-    ks_.message.number3 = findings[e].error.integers[2];
+    ks_.message.number2 = findings[e].error.integers[1].value_or(0);
+    ks_.message.number3 = findings[e].error.integers[2].value_or(0);
     showLine(e, findings[e]);
   }
   if (unfinished_ && ks_.rows.count == rowsBefore) {
