@@ -238,7 +238,9 @@ class FormBuilder {
       case kPower:
         if (a[1].isConstant()) return power(a[0], a[1].constant);
         if (isWholeNumber(a[1]) && mayBeNegative(a[0])) return wholePower(a[0], a[1]);
-        if (rangeOf(a[0], form_.box).high < 0) throw NotUnderstood{};  // whole exponents among others
+        // The whole ones among these exponents may be the solution.
+        if (const Interval base = rangeOf(a[0], form_.box); base.low < 0 && base.high <= 0)
+          throw NotUnderstood{};
         return bend(Curve::exponential(), product(a[1], bend(Curve::logarithm(), a[0])));
       case kExponential:
         return bend(Curve::exponential(), a[0]);
