@@ -326,8 +326,8 @@ ModelData fixDecisions(const ModelData& data, const std::vector<double>& values)
     if (isOff(semi.column)) {
       fix(semi.column, 0);
     } else {
-      fixed.lower[semi.column] = std::max(data.lower[semi.column], semi.lower);
-      fixed.upper[semi.column] = std::min(data.upper[semi.column], semi.upper);
+      fixed.lower[semi.column] = std::max(fixed.lower[semi.column], semi.lower);
+      fixed.upper[semi.column] = std::min(fixed.upper[semi.column], semi.upper);
     }
   return fixed;
 }

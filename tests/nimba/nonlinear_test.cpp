@@ -312,6 +312,18 @@ TEST(Nonlinear, WithIntegers) {
     EXPECT_NEAR(model.objectiveValue(), 13.1, 1e-5);
     expectNear(model.primal(), {4, 0, 1});
   }
+  {
+    Model model(env);  // 0, or whole and at least 3
+    const Expr x = model.column(0, 7.5, 'I');
+    model.maximise(x * sin(x));
+    ASSERT_EQ(model.load(), 0);
+    const int column = 0;
+    const double low = 3, high = 8;
+    ASSERT_EQ(NBloadSemiContData(model.handle, 1, &column, &low, &high), 0);
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+    expectNear(model.primal(), {7});
+  }
 }
 
 TEST(Nonlinear, IntegersAgreeWithEnumeration) {
