@@ -1,5 +1,6 @@
 #include "frontend/windows/model_runs.h"
 
+#include <QApplication>
 #include <QFile>
 #include <QFileDialog>
 #include <QInputDialog>
@@ -134,6 +135,8 @@ bool ModelRuns::run(TextWindow& model, WindowKind report, Work work, std::functi
   if (!canRun(model)) return false;
   lastModel_ = &model;
   const auto text = std::make_shared<QString>();
+  QElapsedTimer start;
+  start.start();
   main_.engine().run(
       [text, read = readingModel(model), work = std::move(work)](EngineCalls& engine) {
         const EngineOutput::Capture capture(engine.output);
@@ -141,9 +144,13 @@ bool ModelRuns::run(TextWindow& model, WindowKind report, Work work, std::functi
         work(engine);
         *text = QString::fromStdString(capture.text());
       },
-      [this, text, report, name = model.baseName(), done = std::move(done)] {
+      [this, text, report, start, name = model.baseName(), done = std::move(done)] {
         main_.unlockMessage();
+        // A report doesn't take the keys from who goes on writing meanwhile: it opens behind that window.
+        auto* const top = qobject_cast<TextWindow*>(main_.topWindow());
+        const bool isWrittenIn = top && top->editor().isTypedInSince(start);
         showReport(report, name, *text);
+        if (isWrittenIn) main_.activate(top);
         if (done) done();
       });
   return true;
@@ -196,6 +203,10 @@ void ModelRuns::showReport(WindowKind kind, const QString& modelName, const QStr
 
 void ModelRuns::solve() {
   if (main_.engine().isSolving()) return askToInterrupt(main_);
+  const bool isDoubleClick =
+      lastStart_.isValid() && !lastStart_.hasExpired(QApplication::doubleClickInterval());
+  if (isDoubleClick && main_.engine().isBusy()) return;
+  lastStart_.start();
   TextWindow* model = modelOnTop();
   if (!model) return;
   runWithStatus(*model, "Initiating solver...", WindowKind::SolutionReport,

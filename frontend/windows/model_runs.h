@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QObject>
 #include <QPointer>
 #include <functional>
@@ -60,6 +61,7 @@ class ModelRuns : public QObject {
   MainWindow& main_;
   QPointer<TextWindow> lastModel_;
   QPointer<TextWindow> lastTop_;
+  QElapsedTimer lastStart_;                 ///< of a solve
   bool takesCommands_ = false;              ///< the command window is on top
   QPointer<const TextWindow> loadedModel_;  ///< whose text the engine has
   int loadedVersion_ = 0;                   ///< of that text

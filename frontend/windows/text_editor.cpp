@@ -166,7 +166,18 @@ void TextEditor::keyPressEvent(QKeyEvent* event) {
     return;
   }
   if (!event->text().isEmpty() || event->key() == Qt::Key_End) completeText();
+  if (!event->text().isEmpty()) lastKey_.start();
   QPlainTextEdit::keyPressEvent(event);
+}
+
+void TextEditor::focusOutEvent(QFocusEvent* event) {
+  lastKey_.invalidate();
+  QPlainTextEdit::focusOutEvent(event);
+}
+
+bool TextEditor::isTypedInSince(const QElapsedTimer& start) const {
+  constexpr int pause = 2000;
+  return lastKey_.isValid() && start.msecsTo(lastKey_) >= 0 && !lastKey_.hasExpired(pause);
 }
 
 void TextEditor::paintEvent(QPaintEvent* event) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QPlainTextEdit>
 #include <QTextLayout>
 #include <QTimer>
@@ -27,6 +28,9 @@ class TextEditor : public QPlainTextEdit {
   void setLongText(const QString& text);
   void completeText();  ///< for whoever needs all of it now
 
+  /// Whether somebody types here at this moment, and has since then.
+  bool isTypedInSince(const QElapsedTimer& start) const;
+
   void goToLine(int line);  ///< from 1; the nearest line when there is none such
 
   /// Keywords and comments. After a change the colours follow as soon as nobody has typed for `delay`
@@ -46,6 +50,7 @@ class TextEditor : public QPlainTextEdit {
 
  protected:
   void keyPressEvent(QKeyEvent* event) override;
+  void focusOutEvent(QFocusEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
 
  private:
@@ -61,6 +66,7 @@ class TextEditor : public QPlainTextEdit {
   QString longText_;           ///< while pieces of it are still to come
   qsizetype textInPlace_ = 0;  ///< so much of it has come
   QTimer nextPiece_;
+  QElapsedTimer lastKey_;
   QTimer typingPause_;
   bool showsColours_ = false;
   bool showsBrackets_ = false;

@@ -175,6 +175,19 @@ TEST_F(MainWindowErrands, QuitTypedAsACommandEndsTheProgram) {
   EXPECT_TRUE(closing.wait(5000));
 }
 
+TEST_F(MainWindowErrands, AReportLeavesTheKeysToWhoGoesOnWriting) {
+  TextWindow* const model = top();
+  type("MAX = X; X <= 1;");
+  choose(CommandId::Solve);
+  main().carryOut(CommandId::Solve);  // by a double click
+  type(" Y = 2;");
+  waitForEngine();
+  EXPECT_EQ(top(), model);
+  EXPECT_EQ(main().windows().size(), 2);
+  type(" Z = 3;");
+  EXPECT_EQ(model->text(), "MAX = X; X <= 1; Y = 2; Z = 3;");
+}
+
 TEST_F(MainWindowErrands, TheEngineHasNobodyToTellWhenTheWindowsGo) {
   for (const char* model : {"MAX = X; X <= ;", "CALC: @PAUSE('Here'); ENDCALC"}) {
     type(model);
