@@ -116,11 +116,12 @@ void Summary::expectedValues() {
   const int status = ks_.model.solutionStatus;
   const bool planned =
       foundOptimum(ks_) || status == NB_STATUS_FEASIBLE || status == NB_STATUS_CUTOFF;  // else a last point
+  const auto ofPlan = [&](double number) { return planned ? number : ks_.run.minusInfinity; };
   line("");
   line("  Expected value of: ");
-  expected("    Objective (EV):                         ", planned ? e.plan : ks_.run.minusInfinity);
+  expected("    Objective (EV):                         ", ofPlan(e.plan));
   expected("    Wait-and-see model's objective (WS):    ", e.waitAndSee);
-  expected("    Perfect information (EVPI = |EV - WS|): ", e.perfectInformation);
+  expected("    Perfect information (EVPI = |EV - WS|): ", ofPlan(e.perfectInformation));
   if (ks_.stochastic.stageCount != 1) return;
   expected("    Policy based on mean outcome (EM):      ", e.meanPlan);
   expected("    Modeling uncertainty (EVMU = |EM - EV|):", e.modelling);

@@ -46,24 +46,25 @@ int solutionItem(const StochasticSolution& solution, int sense, int item, void* 
   if (item == NB_STOC_INFEASIBLE_SCENARIO) return setInt(output, solution.infeasibleScenario);
   for (const SizeItem& one : kSizeItems)
     if (item == one.item || item == one.itemOfOneStage) return setInt(output, solution.sizes.*one.size);
-  if (solution.primal.empty()) return NB_ERR_INFO_ITEM;
+  const std::optional<double> plan =
+      solution.primal.empty() ? std::nullopt : std::optional(solution.objective);
   // Knowing more is never worth less than nothing; what is below is rounding.
   const auto gain = [&](const std::optional<double>& better, const std::optional<double>& worse) {
     return better && worse ? std::optional(std::max(0.0, sense * (*worse - *better))) : std::nullopt;
   };
   switch (item) {
     case NB_STOC_EXPECTED:
-      return setReal(output, solution.objective);
+      return setReal(output, plan);
     case NB_STOC_INFEASIBILITY:
-      return setReal(output, solution.infeasibility);
+      return plan ? setReal(output, solution.infeasibility) : int{NB_ERR_INFO_ITEM};
     case NB_STOC_WAIT_AND_SEE:
       return setReal(output, solution.waitAndSee);
     case NB_STOC_PERFECT_INFORMATION:
-      return setReal(output, gain(solution.waitAndSee, solution.objective));
+      return setReal(output, gain(solution.waitAndSee, plan));
     case NB_STOC_MEAN_PLAN:
       return setReal(output, solution.meanPlan);
     case NB_STOC_MODELLING_UNCERTAINTY:
-      return setReal(output, gain(solution.objective, solution.meanPlan));
+      return setReal(output, gain(plan, solution.meanPlan));
     default:
       return NB_ERR_INFO_ITEM;
   }
