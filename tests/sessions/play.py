@@ -35,8 +35,16 @@ def pattern(line):
 
 
 def accepts(expected, actual):
-    whole = "".join(r"(?:.*\n)*?" if line == "..." else pattern(line) + r"\n" for line in expected)
-    return re.fullmatch(whole, "".join(line + "\n" for line in actual)) is not None
+    reached = {0}  # numbers of actual lines that the expected ones so far may stand for
+    for line in expected:
+        if line == "...":
+            reached = set(range(min(reached), len(actual) + 1))
+        else:
+            same = re.compile(pattern(line))
+            reached = {i + 1 for i in reached if i < len(actual) and same.fullmatch(actual[i])}
+        if not reached:
+            return False
+    return len(actual) in reached
 
 
 def difference(expected, actual):
