@@ -352,8 +352,9 @@ class Decomposition {
 }  // namespace
 
 bool canDecompose(const NBmodel& model) {
-  return !model.nonlinear && model.data.quadratic.empty() && !isConic(model) && !isDiscrete(model.data) &&
-         model.data.stochastic.chanceSets.empty() && model.data.stochastic.stages > 1;
+  return model.data.columns > 0 && !model.nonlinear && model.data.quadratic.empty() && !isConic(model) &&
+         !isDiscrete(model.data) && model.data.stochastic.chanceSets.empty() &&
+         model.data.stochastic.stages > 1;
 }
 
 int solveByCuts(NBmodel& model, LinearParts& parts, const std::vector<double>& start, RunWatch& watch,

@@ -46,8 +46,8 @@ int solutionItem(const StochasticSolution& solution, int sense, int item, void* 
   if (item == NB_STOC_INFEASIBLE_SCENARIO) return setInt(output, solution.infeasibleScenario);
   for (const SizeItem& one : kSizeItems)
     if (item == one.item || item == one.itemOfOneStage) return setInt(output, solution.sizes.*one.size);
-  const std::optional<double> plan =
-      solution.primal.empty() ? std::nullopt : std::optional(solution.objective);
+  const bool hasPlan = !solution.primal.empty() || solution.layout.columns.total() == 0;
+  const std::optional<double> plan = hasPlan ? std::optional(solution.objective) : std::nullopt;
   // Knowing more is never worth less than nothing; what is below is rounding.
   const auto gain = [&](const std::optional<double>& better, const std::optional<double>& worse) {
     return better && worse ? std::optional(std::max(0.0, sense * (*worse - *better))) : std::nullopt;
