@@ -17,6 +17,9 @@ void checkCurve(const Curve& curve, const Interval& whole) {
   constexpr int kSteps = 100;
   constexpr double kCuts[] = {0, 0.2, 0.45, 0.7, 1};
   const auto at = [](const Interval& x, double part) { return x.low + part * (x.high - x.low); };
+  const double place = at(whole, 0.45);
+  const Interval narrow = curve.range({place, place + 1e-12});  // the search gets that close
+  EXPECT_LT(narrow.high - narrow.low, 1e-6);
   for (const double from : kCuts)
     for (const double to : kCuts) {
       if (from >= to) continue;
