@@ -166,7 +166,8 @@ void Scalarization::addStandIns() {
   model_.rowStart.push_back(static_cast<int>(model_.code.size()));
   model_.rowLength.push_back(2);
   model_.rowType.push_back('E');
-  put(ScalarCode::PUSHVAR, ks_.vars.explicitCount);
+  // Random variables are no columns of the solver library.
+  put(ScalarCode::PUSHVAR, ks_.vars.explicitCount - ks_.stochastic.randomCount);
 }
 
 /// Puts the blocks one behind the other.
