@@ -89,7 +89,7 @@ TEST_F(RowAnalysisTest, BoundsWaitForTheirValues) {
   compile("@BND(1, X, Y); @SEMIC(2, X, 7*Y);");
   const auto boundOf = [&](int pass) {
     const RowFindings f = analyze(pass);
-    EXPECT_EQ(f.error.integers[1], f.unfinished ? -1 : 0);
+    EXPECT_EQ(f.error.integers[1].value_or(0), f.unfinished ? -1 : 0);
     return std::pair(at(ks, ks.vars.upperBound, 1), ks.generated.declared.semicontinuous.count);
   };
   EXPECT_EQ(boundOf(1), std::pair(ks.run.infinity, 0));
