@@ -321,6 +321,14 @@ class FormBuilder {
     return add({Relation::LogMean, 0, variableOf(a), variableOf(b)});
   }
 
+  // What a relation gives for twice the same variable. The rows of its relaxation would name that twice.
+  LinearForm ofEquals(const Relation& relation) {
+    if (relation.kind == Relation::Quotient) return {1, {}};
+    if (relation.kind == Relation::LogMean && !isOptional_)
+      form_.rows.push_back({0, kUnlimited, {{relation.first, 1}}});
+    return variable(relation.first);
+  }
+
   int addVariable(bool whole, Interval values) {
     form_.box.push_back(values);
     form_.whole.push_back(whole);
@@ -329,6 +337,7 @@ class FormBuilder {
 
   // The variable of a relation's result; equal relations share it.
   LinearForm add(Relation relation) {
+    if (relation.first == relation.second) return ofEquals(relation);
     relation.optional = isOptional_;
     const auto key =
         std::tuple(relation.kind, relation.first, relation.second, relation.curve, relation.optional);

@@ -129,14 +129,15 @@ void Relaxation::load(const Box& box) {
   for (int j = 0; j < variables; ++j) start[j + 1] += start[j];
   std::vector<CoinBigIndex> next(start.begin(), start.end() - 1);
   std::vector<int> index(columns_.size());
-  std::vector<double> value(columns_.size()), low(rows_.size()), high(rows_.size()), row(variables);
+  std::vector<double> value(columns_.size()), low(rows_.size()), high(rows_.size()), row;
   for (size_t i = 0; i < rows_.size(); ++i) {
+    const size_t first = rows_[i].first, end = i + 1 < rows_.size() ? rows_[i + 1].first : columns_.size();
+    row.resize(std::max(row.size(), end - first));  // a row may name a column twice
     scaleRow(i, row.data(), low[i], high[i]);
-    const size_t end = i + 1 < rows_.size() ? rows_[i + 1].first : columns_.size();
-    for (size_t k = rows_[i].first; k < end; ++k) {
+    for (size_t k = first; k < end; ++k) {
       const CoinBigIndex place = next[columns_[k]]++;
       index[place] = static_cast<int>(i);
-      value[place] = row[k - rows_[i].first];
+      value[place] = row[k - first];
     }
   }
   simplex_.loadProblem(variables, static_cast<int>(rows_.size()), start.data(), index.data(), value.data(),
