@@ -107,8 +107,12 @@ ScenarioTree ScenarioTree::under(int level, int node) const {
     Level& to = left.levels_.emplace_back();
     to.parameters = from.parameters;
     to.values.assign(from.values.begin() + begin * width, from.values.begin() + end * width);
+    // What follows an impossible outcome has no probability of its own.
+    const double whole = probability(level, node);
     for (int k = begin; k < end; ++k)
-      to.probability.push_back(i <= level ? 1 : from.probability[k] / probability(level, node));
+      to.probability.push_back(i <= level  ? 1
+                               : whole > 0 ? from.probability[k] / whole
+                                           : 1.0 / (end - begin));
   }
   return left;
 }
