@@ -43,6 +43,7 @@ EngineThread::EngineThread(WindowCalls& windows, RunStatus& status)
     : host_(std::make_unique<EngineHost>(windows, status)), worker_(std::make_unique<Worker>(*host_)) {}
 
 EngineThread::~EngineThread() {
+  isEnding_ = true;
   worker_->requestInterruption();
   host_->commands.quit();
   // It may still begin a run that wants to be stopped, or wait for an answer of the windows.
@@ -96,7 +97,7 @@ void EngineThread::run(Work work, std::function<void()> done) {
       [this, done = std::move(done)] {
         worker_->post([this, done] {
           --unfinished_;
-          if (done) done();
+          if (done && !isEnding_) done();
           host_->windows.engineStateChanged();
         });
       });

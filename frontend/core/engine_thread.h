@@ -55,7 +55,8 @@ class EngineThread {
  private:
   class Worker;
   std::string folders_[2];
-  int unfinished_ = 0;  ///< pieces of work whose `done` has not begun
+  int unfinished_ = 0;     ///< pieces of work whose `done` has not begun
+  bool isEnding_ = false;  ///< who asked for work may be gone before it is done
   std::unique_ptr<EngineHost> host_;
   std::unique_ptr<Worker> worker_;
 };

@@ -146,9 +146,9 @@ bool ModelRuns::run(TextWindow& model, WindowKind report, Work work, std::functi
       },
       [this, text, report, start, name = model.baseName(), done = std::move(done)] {
         main_.unlockMessage();
-        // A report doesn't take the keys from who goes on writing meanwhile: it opens behind that window.
-        auto* const top = qobject_cast<TextWindow*>(main_.topWindow());
-        const bool isWrittenIn = top && top->editor().isTypedInSince(start);
+        // A report doesn't take the keys from who goes on writing the model: it opens behind that window.
+        TextWindow* const top = modelOnTop();
+        const bool isWrittenIn = top && top == lastModel_ && top->editor().isTypedInSince(start);
         showReport(report, name, *text);
         if (isWrittenIn) main_.activate(top);
         if (done) done();
