@@ -110,7 +110,12 @@ bool saveText(const QString& path, WindowKind kind, const StyledText& text, Text
               QString& error) {
   const QByteArray bytes = kind == WindowKind::NativeModel ? nativeFile(text) : plainFile(text, encoding);
   QSaveFile file(path);
-  if (file.open(QFile::WriteOnly) && file.write(bytes) == bytes.size() && file.commit()) return true;
+  if (file.open(QFile::WriteOnly | QFile::Unbuffered)) {  // commit() overlooks a buffer that can't be written
+    // A disk that gets full takes a part, and tells why only when it is given the rest.
+    const qint64 written = file.write(bytes);
+    const bool isWhole = written == bytes.size() || file.write(bytes.mid(written)) == bytes.size() - written;
+    if (isWhole && file.commit()) return true;
+  }
   error = file.errorString();
   return false;
 }

@@ -1,9 +1,11 @@
 #include "frontend/core/text_files.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <QFile>
 #include <QFileInfo>
+#include <csignal>
 
 #include "frontend/core/compound_file.h"
 #include "frontend/core/rich_text_format.h"
@@ -113,6 +115,25 @@ TEST(TextFiles, ColoursOfTheEditorAreNoStyles) {
   ASSERT_EQ(text.runs.size(), 2u);
   EXPECT_EQ(text.runs[0].start, 6) << "a person's own blue";
   EXPECT_EQ(text.runs[1].start, 12);
+}
+
+TEST(TextFiles, AFullDiskKeepsTheOldText) {
+  rlimit usual;
+  getrlimit(RLIMIT_FSIZE, &usual);
+  std::signal(SIGXFSZ, SIG_IGN);
+  const rlimit full{10, usual.rlim_max};
+  for (const int size : {100, 100000}) {
+    write(path("full.kst"), "old text");
+    StyledText text;
+    text.text = QString(size, 'x');
+    QString error;
+    setrlimit(RLIMIT_FSIZE, &full);
+    const bool isSaved = saveText(path("full.kst"), WindowKind::TextModel, text, TextEncoding::Utf8, error);
+    setrlimit(RLIMIT_FSIZE, &usual);
+    EXPECT_FALSE(isSaved);
+    EXPECT_EQ(error, "File too large");
+    EXPECT_EQ(read(path("full.kst")), "old text");
+  }
 }
 
 TEST(TextFiles, DamagedFilesAreToldAndFailedSavesKeepTheOldFile) {
