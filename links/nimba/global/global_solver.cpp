@@ -15,7 +15,7 @@ namespace {
 // Exact figures and prices at the best solution, unless the local solver leaves it for a worse one.
 void settle(NBmodel& model, const RunWatch& whole, Solution& solution) {
   // Where the optimum is a kink, the local solver may go on for long without a gain.
-  RunWatch watch(model, std::min(whole.secondsLeft(), 0.3 + 0.2 * whole.secondsUsed()));
+  RunWatch watch(model, std::min(whole.secondsLeft(), 1 + 0.2 * whole.secondsUsed()));
   Solution settled = solution;
   if (settleContinuous(model, watch, settled) != NB_OK) return;
   const double loss = model.data.sense * (settled.objective - solution.objective),
