@@ -177,7 +177,7 @@ void TextEditor::focusOutEvent(QFocusEvent* event) {
 
 bool TextEditor::isTypedInSince(const QElapsedTimer& start) const {
   constexpr int pause = 2000;
-  return lastKey_.isValid() && start.msecsTo(lastKey_) >= 0 && !lastKey_.hasExpired(pause);
+  return lastKey_.isValid() && start.msecsTo(lastKey_) > 0 && !lastKey_.hasExpired(pause);
 }
 
 void TextEditor::paintEvent(QPaintEvent* event) {
