@@ -135,8 +135,6 @@ bool ModelRuns::run(TextWindow& model, WindowKind report, Work work, std::functi
   if (!canRun(model)) return false;
   lastModel_ = &model;
   const auto text = std::make_shared<QString>();
-  QElapsedTimer start;
-  start.start();
   main_.engine().run(
       [text, read = readingModel(model), work = std::move(work)](EngineCalls& engine) {
         const EngineOutput::Capture capture(engine.output);
@@ -144,11 +142,12 @@ bool ModelRuns::run(TextWindow& model, WindowKind report, Work work, std::functi
         work(engine);
         *text = QString::fromStdString(capture.text());
       },
-      [this, text, report, start, name = model.baseName(), done = std::move(done)] {
+      [this, text, report, keys = model.editor().keysTyped(), name = model.baseName(),
+       done = std::move(done)] {
         main_.unlockMessage();
         // A report doesn't take the keys from who goes on writing the model: it opens behind that window.
         TextWindow* const top = modelOnTop();
-        const bool isWrittenIn = top && top == lastModel_ && top->editor().isTypedInSince(start);
+        const bool isWrittenIn = top && top == lastModel_ && top->editor().isTypedInSince(keys);
         showReport(report, name, *text);
         if (isWrittenIn) main_.activate(top);
         if (done) done();

@@ -166,7 +166,10 @@ void TextEditor::keyPressEvent(QKeyEvent* event) {
     return;
   }
   if (!event->text().isEmpty() || event->key() == Qt::Key_End) completeText();
-  if (!event->text().isEmpty()) lastKey_.start();
+  if (!event->text().isEmpty()) {
+    lastKey_.start();
+    ++keysTyped_;
+  }
   QPlainTextEdit::keyPressEvent(event);
 }
 
@@ -175,9 +178,9 @@ void TextEditor::focusOutEvent(QFocusEvent* event) {
   QPlainTextEdit::focusOutEvent(event);
 }
 
-bool TextEditor::isTypedInSince(const QElapsedTimer& start) const {
+bool TextEditor::isTypedInSince(int keysTyped) const {
   constexpr int pause = 2000;
-  return lastKey_.isValid() && start.msecsTo(lastKey_) > 0 && !lastKey_.hasExpired(pause);
+  return keysTyped_ > keysTyped && lastKey_.isValid() && !lastKey_.hasExpired(pause);
 }
 
 void TextEditor::paintEvent(QPaintEvent* event) {

@@ -28,8 +28,9 @@ class TextEditor : public QPlainTextEdit {
   void setLongText(const QString& text);
   void completeText();  ///< for whoever needs all of it now
 
-  /// Whether somebody types here at this moment, and has since then.
-  bool isTypedInSince(const QElapsedTimer& start) const;
+  int keysTyped() const { return keysTyped_; }
+  /// Whether somebody types here at this moment, and has since there were so many keys.
+  bool isTypedInSince(int keysTyped) const;
 
   void goToLine(int line);  ///< from 1; the nearest line when there is none such
 
@@ -67,6 +68,7 @@ class TextEditor : public QPlainTextEdit {
   qsizetype textInPlace_ = 0;  ///< so much of it has come
   QTimer nextPiece_;
   QElapsedTimer lastKey_;
+  int keysTyped_ = 0;
   QTimer typingPause_;
   bool showsColours_ = false;
   bool showsBrackets_ = false;
