@@ -123,20 +123,6 @@ char changedMark(const OptionValues& values, int number) {
   return changed ? '*' : ' ';
 }
 
-/// Whether an option changes anything, by its number less 1.
-enum Effect : bool { Kept, Works };
-constexpr Effect EFFECTS[] = {
-#define INTEGER_OPTION(number, name, standard, minimum, maximum, effect, text) effect,
-#define REAL_OPTION INTEGER_OPTION
-#define FLAGGED_OPTION INTEGER_OPTION
-#define CODED_OPTION INTEGER_OPTION
-#include "engine/kernel/options.def"
-#undef INTEGER_OPTION
-#undef REAL_OPTION
-#undef FLAGGED_OPTION
-#undef CODED_OPTION
-};
-
 void listOptions(KSTTYPE& ks, int unit, const OptionValues& values) {
   write(ks, unit, "\nTolerance:\n\n Index   Name           Value   Description\n" + std::string(76, '-'));
   for (int number = 1; number <= optionCount; ++number) {
@@ -149,7 +135,7 @@ void listOptions(KSTTYPE& ks, int unit, const OptionValues& values) {
                                   ? integerField(integer, VALUE_WIDTH)
                                   : exponentText(number, values.reals[number - 1]);
     std::string text(number == opt::HURDLE && unset ? "IP hurdle value" : o.text);
-    if (EFFECTS[number - 1] == Kept) text += " - no effect yet";
+    if (o.effect == OptionEffect::Kept) text += " - no effect yet";
     std::string name(o.name);
     name.resize(6, ' ');
     writeLineTo(ks, unit,

@@ -10,13 +10,13 @@ constexpr int NONE = -1;
 
 constexpr std::array<Option, optionCount> optionTable = {{
 #define INTEGER_OPTION(number, name, standard, minimum, maximum, effect, text) \
-  {number, #name, OptionKind::Integer, standard, minimum, maximum, 0, 0, 0, text},
+  {number, #name, OptionKind::Integer, standard, minimum, maximum, 0, 0, 0, OptionEffect::effect, text},
 #define REAL_OPTION(number, name, standard, minimum, maximum, effect, text) \
-  {number, #name, OptionKind::Real, 0, 0, 0, standard, minimum, maximum, text},
+  {number, #name, OptionKind::Real, 0, 0, 0, standard, minimum, maximum, OptionEffect::effect, text},
 #define FLAGGED_OPTION(number, name, standard, minimum, maximum, effect, text) \
-  {number, #name, OptionKind::Special, 0, 0, 1, standard, minimum, maximum, text},
+  {number, #name, OptionKind::Special, 0, 0, 1, standard, minimum, maximum, OptionEffect::effect, text},
 #define CODED_OPTION(number, name, standard, minimum, maximum, effect, text) \
-  {number, #name, OptionKind::Special, standard, minimum, maximum, 0, 0, 0, text},
+  {number, #name, OptionKind::Special, standard, minimum, maximum, 0, 0, 0, OptionEffect::effect, text},
 #include "engine/kernel/options.def"
 }};
 static_assert(

@@ -26,6 +26,9 @@ inline constexpr int optionCount = opt::behindLast - 1;
 /// The values are those that hosts receive with the table.
 enum class OptionKind : int { Special = 0, Integer = 1, Real = 2 };
 
+/// Whether an option changes anything, or is only kept and shown.
+enum class OptionEffect : bool { Kept, Works };
+
 /// One option. A special option uses both columns: the flag or code is an integer, the value a real.
 /// A maximum of -1 means none.
 struct Option {
@@ -34,6 +37,7 @@ struct Option {
   OptionKind kind;
   int integerDefault, integerMinimum, integerMaximum;
   double realDefault, realMinimum, realMaximum;
+  OptionEffect effect;
   std::string_view text;
 };
 

@@ -222,6 +222,15 @@ class QuadraticSearch {
     changed_.notify_all();
   }
 
+  // Leaves the node what lies below the column's value, and returns what lies above.
+  static DualQuadratic splitAt(int column, DualQuadratic& node) {
+    const double below = std::floor(node.values()[column]);
+    DualQuadratic above = node;
+    node.setUpper(column, below);
+    above.setLower(column, below + 1);
+    return above;
+  }
+
   // Goes on with the better half of each node, and leaves the other for later.
   void descend(DualQuadratic node) {
     for (;;) {
@@ -235,10 +244,7 @@ class QuadraticSearch {
         offer(node.values());
         return;
       }
-      const double below = std::floor(node.values()[column]);
-      DualQuadratic other = node;
-      node.setUpper(column, below);
-      other.setLower(column, below + 1);
+      DualQuadratic other = splitAt(column, node);
       const bool isOpen = holdsBetter(node), isOtherOpen = holdsBetter(other);
       if (!isOpen && !isOtherOpen) return;
       if (!isOpen || (isOtherOpen && other.value() < node.value())) std::swap(node, other);
@@ -306,10 +312,7 @@ class QuadraticSearch {
         offer(one.values());
         continue;
       }
-      const double below = std::floor(one.values()[column]);
-      DualQuadratic other = one;
-      one.setUpper(column, below);
-      other.setLower(column, below + 1);
+      DualQuadratic other = splitAt(column, one);
       const bool isOpen = holdsBetter(one), isOtherOpen = holdsBetter(other);
       if (isOpen && isOtherOpen && one.value() < other.value()) std::swap(one, other);
       if (isOpen) open.push_back(std::move(one));
