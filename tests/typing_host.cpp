@@ -23,31 +23,7 @@ int SIGERROR(int*, const int* number, const char* text) {
 int SIGBOXF(const char*, int) {
   return 1;
 }
-int STATUPD(int*, const int*, const int*) {
-  return 1;
-}
-int WATSUPGEN(int*, int*, const double*) {
-  return 1;
-}
-int NWATSUPC(int*, int*, const double*) {
-  return 1;
-}
 int USERINTERRUPT(int*, int* flag) {
   *flag = 0;
-  return 1;
-}
-int WINDOZ() {
-  return 1;
-}
-int GETPTRNAMES(int*, const int*, const int*, const int*, char*, int*, int*) {
-  return 1;
-}
-int GETPTRVALS(int*, const int*, const int*, double*) {
-  return 1;
-}
-int PUTPTRSET(int*, const int*, const int*, const char*) {
-  return 1;
-}
-int PUTPTRVALS(int*, const int*, const int*, const double*) {
   return 1;
 }

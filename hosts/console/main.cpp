@@ -90,36 +90,8 @@ int SIGBOXF(const char* text, int) {
   return 1;
 }
 
-// The engine itself shows on a terminal how far it is.
-int STATUPD(int*, const int*, const int*) {
-  return 1;
-}
-int WATSUPGEN(int*, int*, const double*) {
-  return 1;
-}
-int NWATSUPC(int*, int*, const double*) {
-  return 1;
-}
 int USERINTERRUPT(int*, int* flag) {
   *flag = stopWasAsked() ? 1 : 0;
-  return 1;
-}
-int WINDOZ() {
-  return 1;
-}
-
-// It has no memory of its own that a model could read or fill.
-int GETPTRNAMES(int*, const int*, const int*, const int*, char*, int* count, int* needed) {
-  *count = *needed = 0;
-  return 1;
-}
-int GETPTRVALS(int*, const int*, const int*, double*) {
-  return 1;
-}
-int PUTPTRSET(int*, const int*, const int*, const char*) {
-  return 1;
-}
-int PUTPTRVALS(int*, const int*, const int*, const double*) {
   return 1;
 }
 
