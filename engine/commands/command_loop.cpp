@@ -241,7 +241,6 @@ bool entersModelText(Command command) {
 void obey(KSTTYPE& ks, Command command) {
   const CommandEntry& entry = commandEntry(command);
   if (ks.model.hidden != 0 && entry.allowed == CommandAllowed::Unhidden) return ERRMSH(ks, msg::HiddenModel);
-  if (entry.state == CommandState::Planned) return ERRMSH(ks, msg::Unavailable);
   if (!entersModelText(command)) tellOverlengthLine(ks);
   ks.line.lineCounter = 0;
   ks.run.userStopped = 0;

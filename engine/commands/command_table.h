@@ -8,7 +8,7 @@ namespace karst {
 enum class Command : int {
   Ambiguous = -1,
   None = 0,
-#define COMMAND(number, keyword, category, allowed, state) keyword = number,
+#define COMMAND(number, keyword, category, allowed) keyword = number,
 #include "engine/commands/commands.def"
 #undef COMMAND
 };
@@ -34,20 +34,16 @@ inline constexpr std::array<std::string_view, 9> categoryNames = {
 
 enum class CommandAllowed { Always, Unhidden };
 
-/// A planned command is refused; help texts and lists say so.
-enum class CommandState { Built, Planned };
-
 struct CommandEntry {
   Command command;
   std::string_view keyword;
   CommandCategory category;
   CommandAllowed allowed;
-  CommandState state;
 };
 
 inline constexpr CommandEntry commandTable[] = {
-#define COMMAND(number, keyword, category, allowed, state) \
-  {Command::keyword, #keyword, CommandCategory::category, CommandAllowed::allowed, CommandState::state},
+#define COMMAND(number, keyword, category, allowed) \
+  {Command::keyword, #keyword, CommandCategory::category, CommandAllowed::allowed},
 #include "engine/commands/commands.def"
 #undef COMMAND
 };

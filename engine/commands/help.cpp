@@ -167,8 +167,6 @@ void writeHelp(KSTTYPE& ks, Command command, int unit) {
   }
   if (command == Command::DEL || command == Command::ALT) write(ks, unit, LINE_RANGE_TEXT);
   if (command == Command::SOLU || command == Command::NONZ) write(ks, unit, REPORT_TEXT);
-  if (command != Command::None && commandEntry(command).state == CommandState::Planned)
-    write(ks, unit, "\nThis command is not available yet.");
   if (command == Command::SET) listOptions(ks, unit, values);
   writeBlankLines(ks, unit, 1);
 }

@@ -15,26 +15,19 @@ namespace {
 constexpr int CATEGORIES = static_cast<int>(categoryNames.size());
 constexpr int COLUMN = 8;
 
-/// The commands that belong there, in columns.
-template <class Belongs>
-void listInColumns(KSTTYPE& ks, int unit, Belongs belongs) {
+/// The commands of a category, in columns.
+void writeCategory(KSTTYPE& ks, int unit, int category) {
   const int width = integerOption(ks, opt::LINLEN) - 6;
   const std::string margin(6, ' ');
   std::string line;
   for (const CommandEntry& entry : commandTable) {
-    if (!belongs(entry)) continue;
+    if (static_cast<int>(entry.category) != category) continue;
     line.append(entry.keyword).append(COLUMN - entry.keyword.size(), ' ');
     if (static_cast<int>(line.size()) + COLUMN < width) continue;
     writeLineTo(ks, unit, margin + line);
     line.clear();
   }
   if (!line.empty()) writeLineTo(ks, unit, margin + line);
-}
-
-void writeCategory(KSTTYPE& ks, int unit, int category) {
-  listInColumns(ks, unit, [category](const CommandEntry& entry) {
-    return static_cast<int>(entry.category) == category && entry.state == CommandState::Built;
-  });
 }
 
 void writeCategories(KSTTYPE& ks, int unit, bool withCommands) {
@@ -45,13 +38,6 @@ void writeCategories(KSTTYPE& ks, int unit, bool withCommands) {
     writeBlankLines(ks, unit, 1);
     writeLineTo(ks, unit, " " + integerField(i, 3) + ") " + std::string(categoryNames[i - 1]));
     if (withCommands) writeCategory(ks, unit, i);
-  }
-  if (withCommands) {
-    writeBlankLines(ks, unit, 1);
-    writeLineTo(ks, unit, " Not available yet:");
-    listInColumns(ks, unit, [](const CommandEntry& entry) {
-      return entry.category != CommandCategory::None && entry.state == CommandState::Planned;
-    });
   }
   writeBlankLines(ks, unit, 1);
 }
