@@ -166,7 +166,7 @@ void StochasticDump::chanceSets() {
   for (const auto& [relation, probability, weight] : ks_.objects->stochasticModel->chanceSets) {
     if (++set == 1) writeBlank(ks_);
     line("    CCP SET NAME: " + std::string(nameAt(ks_, s.chanceSets, set)) +
-         "   DIR:  " + std::to_string(int{relation}) + "   PROB: " + numberText(probability) +
+         "   DIR: " + (relation == 'L' ? " 1" : "-1") + "   PROB: " + numberText(probability) +
          "   OBJWGT: " + numberText(weight));
     underline();
     for (int i = 1; i <= s.chanceRows.count; ++i)
