@@ -1,5 +1,4 @@
 #include <chrono>
-#include <memory>
 
 #include "engine/compiler/parser.h"
 #include "engine/datalinks/datalinks.h"
@@ -231,9 +230,7 @@ Outcome Parser::keepOutput() {
   if (operation.link == OutputOperation::Workbook || operation.link == OutputOperation::Database)
     if (const Outcome outcome = completeLinkArguments(); outcome != GoOn) return outcome;
   operation.arguments = std::move(link.arguments);
-  std::shared_ptr<OutputOperations>& outputs = ks.objects->outputs;
-  if (outputs == nullptr) outputs = std::make_shared<OutputOperations>();
-  outputs->list.push_back(std::move(operation));
+  outputsOf(ks).list.push_back(std::move(operation));
   output = {};
   link = {};
   return GoOn;

@@ -6,11 +6,12 @@
 
 namespace karst {
 
-Outcome Parser::openOutput(Token link, int arguments) {
-  emit(static_cast<Op>(infoOf(link).operation), 1);
-  emit(arguments + (link == Token::TEXT && argumentLeftOut));
+Outcome Parser::openOutput(Token function, int arguments) {
+  emit(static_cast<Op>(infoOf(function).operation), 1);
+  emit(arguments + (function == Token::TEXT && argumentLeftOut));
   emit(0);
   output = {emitted()};
+  link = {function};
   unit.state = grammar::OutputLinkEnd;
   return GoOn;
 }
@@ -76,6 +77,11 @@ Outcome Parser::outputComma() {
 
 Outcome Parser::outputText() {
   if (link.token != Token::TEXT) return TextInVectorOutput;
+  if (unit.execute) {
+    std::vector<std::string>& texts = outputsOf(ks).texts;
+    texts.push_back(in.text);
+    return addOutput(static_cast<int>(texts.size()), ITEM_TEXT);
+  }
   output.operation.items.push_back({ITEM_TEXT, 0, in.text});
   return GoOn;
 }

@@ -271,7 +271,7 @@ class Parser {
   Outcome iterateSet();
 
   // output_statements.cpp
-  Outcome openOutput(Token link, int arguments);
+  Outcome openOutput(Token function, int arguments);
   Outcome addOutput(int object, int kind, int ofSet = 0);
   Outcome outputModifier();
   Outcome outputComma();

@@ -114,9 +114,11 @@ struct OutputOperation {
   int expression = 0;  ///< number of its @WRITE expression in outputCode; 0 = it has none
 };
 struct OutputOperations {
-  std::vector<OutputOperation> list;
+  std::vector<OutputOperation> list = {};
+  std::vector<std::string> texts = {};  ///< those that output statements of CALC sections name by number
   std::size_t done = 0;  ///< the first ones, which have run after the last solve
 };
+OutputOperations& outputsOf(KSTTYPE& ks);  ///< of the model in work
 /// Runs them after a solve, or only those that have come since the last one. Without a solution, workbooks
 /// and databases keep what they hold. One that fails ends them, after its message.
 void runOutputOperations(KSTTYPE& ks, bool onlyNew = false);

@@ -195,6 +195,12 @@ void report(KSTTYPE& ks, const RunEnd& end, const OutputOperation* operation) {
 
 }  // namespace
 
+OutputOperations& outputsOf(KSTTYPE& ks) {
+  std::shared_ptr<OutputOperations>& outputs = ks.objects->outputs;
+  if (outputs == nullptr) outputs = std::make_shared<OutputOperations>();
+  return *outputs;
+}
+
 void runOutputOperations(KSTTYPE& ks, bool onlyNew) {
   const std::shared_ptr<OutputOperations> outputs = ks.objects->outputs;
   if (outputs == nullptr) return;

@@ -114,6 +114,8 @@ void Interpreter::writeData(const Instruction& i) {
   for (std::size_t k = 0; k + 1 < pairs.size(); k += 2) {
     if (pairs[k] < 0)
       values.figure = static_cast<SolveFigure>(pairs[k]);
+    else if (pairs[k + 1] == ITEM_TEXT)
+      values.items.push_back({ITEM_TEXT, 0, outputsOf(ks_).texts[pairs[k] - 1]});
     else
       values.items.push_back({pairs[k + 1], pairs[k]});
   }

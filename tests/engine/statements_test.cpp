@@ -48,6 +48,7 @@ TEST(CalcSection, PrintTheirResults) {
       {"Q, MO, DA = @STM2YMDHMS(@YMD2STM(2019, 11, 8, 0, 0, 0)); @WRITE(Q, '-', MO, '-', DA);", "2019-11-8"},
       {"@WRITE(@SUM(L(I, J): 10*I + J), ',', @SIZE(T), ',', @INDEX(C));", "120,16,3"},
       {"@WRITE(@IF(X(1) #GT# 5, @LOG(-1), 7));", "7"},
+      {"@TEXT() = 'member', S; @TEXT() = 'done';", " member A/ member B/ member C/ member D/ done/"},
   };
   for (const auto& c : cases) EXPECT_EQ(run(c.statements), c.printed) << c.statements;
 }
