@@ -1,3 +1,6 @@
+#include <string_view>
+#include <unordered_set>
+
 #include "engine/compiler/compiler.h"
 #include "engine/datalinks/datalinks.h"
 #include "engine/executor/executor.h"
@@ -7,7 +10,20 @@
 
 namespace karst {
 
+namespace {
+
+/// Statements behind this one may write results, so they must not run with a member that stands twice.
+void refuseMemberTwice(int set, std::span<const Name> names) {
+  std::unordered_set<std::string_view> seen(names.size());
+  for (const Name& name : names)
+    if (!seen.insert(trimmed(name)).second)
+      throw RunEnd{RunStatus::DuplicateMember, {{0, set}, {}, std::string(trimmed(name)), {}}};
+}
+
+}  // namespace
+
 void defineSet(KSTTYPE& ks, int set, std::span<const Name> names) {
+  if (isPrimitive(ks, set)) refuseMemberTwice(set, names);
   const int status = defineSetMembers(ks, set, names);
   switch (status) {
     case SET_DEFINED:
