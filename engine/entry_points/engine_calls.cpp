@@ -162,9 +162,10 @@ void TSTOPT(KarstPool*, KarstState* state, int* current) {
   *current = logical(karst::TSTOPT(of(state)));
 }
 void OUTSOL(KarstPool*, KarstState* state, const int* full, const char* header, int, const int* headerLength,
-            const char* names, int, const int* namesLength, const int* messages, const int*) {
+            const char* names, int, const int* namesLength, const int* messages,
+            const int* onlyByScenario) {
   karst::OUTSOL(of(state), isTrue(full), textOf(header, *headerLength), textOf(names, *namesLength),
-                isTrue(messages));
+                isTrue(messages), isTrue(onlyByScenario));
 }
 void DORANGE(KarstPool*, KarstState* state) {
   karst::DORANGE(of(state));

@@ -36,10 +36,9 @@ class WrappedLine {
   int lines_ = 0;
 };
 
-/// The same number of columns for every figure; blanks stand where an exponent would.
 std::string numberCell(KSTTYPE& ks, double value, int width) {
   if (std::abs(value) >= ks.run.infinity) return value > 0 ? "+INFINITY" : "-INFINITY";
-  return reportField(value, width, integerOption(ks, opt::PRECIS), realOption(ks, opt::CUTOFF), true)
+  return reportField(value, width, integerOption(ks, opt::PRECIS), realOption(ks, opt::CUTOFF), false)
       .value_or("");
 }
 

@@ -13,9 +13,10 @@ namespace karst {
 // --- the solution report
 
 /// Writes the solution: all values, or (full false) nonzero variables and binding rows only. `names` holds
-/// patterns of names, empty = all. `messages`: also say why there is nothing to show.
+/// patterns of names, empty = all. `messages`: also say why there is nothing to show. `onlyByScenario`: of a
+/// stochastic model the variables of the first stage come with each scenario, but not once more before them.
 void OUTSOL(KSTTYPE& ks, bool full, std::string_view header = {}, std::string_view names = {},
-            bool messages = true);
+            bool messages = true, bool onlyByScenario = false);
 void writeModelCounts(KSTTYPE& ks);  ///< the block of class and counts at its head
 
 struct ReportValue {

@@ -9,6 +9,7 @@
 #include "engine/reports/columns.h"
 #include "engine/reports/report_progress.h"
 #include "engine/reports/reports.h"
+#include "engine/solver/solver.h"
 #include "engine/stochastic/stochastic.h"
 #include "engine/stochastic/stochastic_model.h"
 #include "links/nimba/nimba.h"
@@ -20,20 +21,25 @@ namespace {
 /// line.
 class SolutionReport {
  public:
-  SolutionReport(KSTTYPE& ks, bool full, std::string_view header, std::string_view names, bool messages)
+  SolutionReport(KSTTYPE& ks, bool full, std::string_view header, std::string_view names, bool messages,
+                 bool onlyByScenario)
       : ks_(ks),
         full_(full),
         header_(header),
         names_(names),
         messages_(messages),
+        onlyByScenario_(onlyByScenario),
         staged_(ks.stochastic.stageCount >= 0),
         precision_(integerOption(ks, opt::PRECIS)),
         duals_(ks.rows.objectiveRow != 0 && integerOption(ks, opt::DUALCO) >= 1 && ks.solver.dualsKnown != 0),
-        nameWidth_(integerOption(ks, opt::LINLEN) - (duals_ ? 2 * precision_ + 32 : precision_ + 19)) {}
+        nameWidth_(nameWidth(duals_)) {}
 
   void write();
 
  private:
+  int nameWidth(bool withDuals) const {
+    return integerOption(ks_, opt::LINLEN) - (withDuals ? 2 * precision_ + 32 : precision_ + 19);
+  }
   bool everything() const { return names_.empty() || names_ == "*"; }
   void message(int number) {
     if (messages_) ERRMSH(ks_, number);
@@ -53,10 +59,10 @@ class SolutionReport {
   KSTTYPE& ks_;
   const bool full_;
   const std::string header_, names_;
-  const bool messages_, staged_;
+  const bool messages_, onlyByScenario_, staged_;
   const int precision_;
   bool duals_;
-  const int nameWidth_;
+  int nameWidth_;
   bool headed_ = false;
   bool knownParts_ = false;  ///< of a staged model: what is known before the solve, not the decisions
 };
@@ -78,7 +84,9 @@ bool SolutionReport::mayStart() {
     if (!staged_) message(193);
     return false;
   }
-  if (!staged_ && integerOption(ks_, opt::DUALCO) >= 1 && ks_.solver.dualsKnown == 0) message(196);
+  const bool oneOfSeveral = keptSolutions(ks_) > 0;  // they are found without duals
+  if (!staged_ && !oneOfSeveral && integerOption(ks_, opt::DUALCO) >= 1 && ks_.solver.dualsKnown == 0)
+    message(196);
   if (ks_.model.solutionStatus == NB_STATUS_UNKNOWN && ks_.vars.totalCount == 0) return false;
   if (!TSTOPT(ks_))
     message(92);
@@ -171,7 +179,7 @@ void SolutionReport::writeStages(ReportProgress& progress) {
     writeLine(ks_, "  " + std::string(title.size(), '-'));
     writeBlank(ks_);
     headed_ = false;
-    writeVariables(progress);
+    if (knownParts_ || !onlyByScenario_) writeVariables(progress);
   };
   const bool unrestricted = names_.empty() || (names_ == "*" && full_);
   if (unrestricted) writeChanceSets(ks_);
@@ -180,6 +188,7 @@ void SolutionReport::writeStages(ReportProgress& progress) {
   if (ks_.vars.totalCount > ks_.vars.explicitCount) {
     knownParts_ = true;
     duals_ = false;
+    nameWidth_ = nameWidth(integerOption(ks_, opt::DUALCO) >= 1);
     section("Fixed Variables/Parameters");
   }
   if (unrestricted) {
@@ -216,8 +225,9 @@ void SolutionReport::write() {
 
 }  // namespace
 
-void OUTSOL(KSTTYPE& ks, bool full, std::string_view header, std::string_view names, bool messages) {
-  SolutionReport(ks, full, header, names, messages).write();
+void OUTSOL(KSTTYPE& ks, bool full, std::string_view header, std::string_view names, bool messages,
+            bool onlyByScenario) {
+  SolutionReport(ks, full, header, names, messages, onlyByScenario).write();
 }
 
 }  // namespace karst

@@ -25,9 +25,9 @@ using Output = SolutionRequest::Output;
 void writeSolution(EngineCalls& engine, const SolutionRequest& request, bool full, const QString& names) {
   const QByteArray header = request.header.toUtf8(), objects = names.toUtf8();
   const int all = full, headerLength = int(header.size()), objectsLength = int(objects.size());
-  const int tellsProblems = header.isEmpty(), plain = 0;
+  const int tellsProblems = header.isEmpty(), onlyByScenario = request.output == Output::Chart;
   OUTSOL(engine.pool, engine.state, &all, header, headerLength, &headerLength, objects, objectsLength,
-         &objectsLength, &tellsProblems, &plain);
+         &objectsLength, &tellsProblems, &onlyByScenario);
 }
 
 /// The engine hands over the values of all objects; returns to which of them each belongs.

@@ -39,18 +39,18 @@ TEST_F(OutlineReports, ListObjects) {
   enum { Set = 1, SetValues, Attribute, Row = 5, RowDetails, Variable = 7, AllSets = 10, AllVariables = 17 };
   EXPECT_EQ(list(SetValues, "ROUTE( I, J)"),
             " ROUTE                  SHIP            COST\n"
-            " NORTH SOUTH    7.000000        2.000000\n"
-            " SOUTH SOUTH    8.500000        0.000000\n"
+            " NORTH SOUTH        7.000000        2.000000\n"
+            " SOUTH SOUTH        8.500000        0.000000\n"
             " \n1 ");
   EXPECT_EQ(list(AllSets), " PLANT\n NORTH\n SOUTH\n \n ROUTE\n NORTH SOUTH\n SOUTH SOUTH\n \n1 5 ");
   EXPECT_EQ(list(Attribute, "SHIP"),
             " VARIABLE                     PRIMAL\n"
-            " SHIP( NORTH, SOUTH)    7.000000\n"
-            " SHIP( SOUTH, SOUTH)    8.500000\n1 ");
+            " SHIP( NORTH, SOUTH)        7.000000\n"
+            " SHIP( SOUTH, SOUTH)        8.500000\n1 ");
   EXPECT_EQ(list(RowDetails, "SET"),
             " ROW           SLACK            DUAL TYPE CLASS\n"
-            " SET    0.000000        0.000000     =    F\n \n1 ");
-  EXPECT_EQ(list(Row, "4"), " ROW           SLACK\n 4      0.000000\n \n1 ");
+            " SET        0.000000        0.000000 =    F\n \n1 ");
+  EXPECT_EQ(list(Row, "4"), " ROW           SLACK\n 4          0.000000\n \n1 ");
   EXPECT_EQ(list(Row, "1"), "");  // the objective has a name
   EXPECT_EQ(list(Variable, "SHIP"), "");
   const std::string all = list(AllVariables);
