@@ -2,10 +2,10 @@
 #include <cstring>
 #include <string>
 
-#include "engine/entry_points/arguments.h"
 #include "engine/commands/command_handlers.h"
 #include "engine/compiler/compiler.h"
 #include "engine/engine.h"
+#include "engine/entry_points/arguments.h"
 #include "engine/functions/functions.h"
 #include "engine/host_view/host_view.h"
 #include "engine/karst.h"
@@ -162,8 +162,7 @@ void TSTOPT(KarstPool*, KarstState* state, int* current) {
   *current = logical(karst::TSTOPT(of(state)));
 }
 void OUTSOL(KarstPool*, KarstState* state, const int* full, const char* header, int, const int* headerLength,
-            const char* names, int, const int* namesLength, const int* messages,
-            const int* onlyByScenario) {
+            const char* names, int, const int* namesLength, const int* messages, const int* onlyByScenario) {
   karst::OUTSOL(of(state), isTrue(full), textOf(header, *headerLength), textOf(names, *namesLength),
                 isTrue(messages), isTrue(onlyByScenario));
 }
