@@ -177,6 +177,8 @@ bool Driver::prepare() {
   if (keepsSolution_) return true;
   bool skipped = true;
   if (prepareModel(ks_, false, skipped, 0)) return true;
+  // They may tell how the run has ended. A text that doesn't compile has none.
+  if (operation_ == SolverOperation::Solve) runOutputOperations(ks_, ks_.solver.solvedInModel > 0);
   RLSCOMPANDGEN(ks_);
   prepareWorkspace(ks_);
   return false;
