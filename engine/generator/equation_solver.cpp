@@ -6,6 +6,7 @@
 #include "engine/generator/generator.h"
 #include "engine/generator/root_finder.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "numerics/rounding.h"
 
@@ -15,6 +16,11 @@ namespace {
 constexpr double rootTolerance = 1.0e-12f;
 constexpr int mostProposals = 120;
 constexpr int domainError = 5;  // of an evaluation
+constexpr int stepsTraced = 3;  // trace level
+
+std::string pointText(double x, double f) {
+  return generalField(x, 20, 10) + generalField(f, 20, 10);
+}
 
 /// One row as a function of one variable.
 class Equation {
@@ -53,20 +59,40 @@ class Equation {
   static TrialPoint usablePoint(double x, const Evaluation& e) {
     return {x, e.value, e.saturation, e.value >= 0 ? 1 : -1};
   }
+  /// Two points between which the residual changes its sign.
+  struct Bracket {
+    TrialPoint low, high;
+  };
+
+  EquationResult findRoot();
   EquationResult search(const TrialPoint& newest, const TrialPoint& previous);
+  std::vector<Bracket> signChanges();
   EquationResult searchMagnitudes();
   EquationResult confirm(double x, double residual);
+  bool hasRootFarFrom(double root);
 
   KSTTYPE& ks_;
   const int row_, slot_;
   double lower_, upper_;
   bool integer_;
   double start_ = 0;
-  double scale_ = 1;  ///< of the residuals
+  double scale_ = 1;       ///< of the residuals
+  bool straight_ = false;  ///< the row is linear in the variable
   int domainErrors_ = 0;
 };
 
 EquationResult Equation::solve() {
+  const EquationResult found = findRoot();
+  if (found.status != 0 || straight_) return found;
+  const Dependence dependence = dependenceOf(ks_, row_, slot_);
+  if (dependence == Dependence::Linear || dependence == Dependence::LinearAmong) return found;
+  const double root = at(ks_, ks_.vars.variableValue, slot_), residual = at(ks_, ks_.rows.slackValue, row_);
+  const int status = hasRootFarFrom(root) ? -1 : 0;
+  finish(root, residual, status);
+  return {status, found.domainErrors};
+}
+
+EquationResult Equation::findRoot() {
   if (lower_ > upper_) return {1, 0};
   constexpr double separation = 1e-11, shift = 0.01f, growth = 1.1f;
 
@@ -86,7 +112,10 @@ EquationResult Equation::solve() {
     double guess = -zero.value;
     if (std::abs(guess - start) <= separation) guess += shift;
     const Evaluation there = evaluate(guess);
-    if (isRoot(there) && inside(guess)) return confirm(guess, there.value);
+    if (isRoot(there) && inside(guess)) {
+      straight_ = first.status == 0 && std::abs(first.value - (start - guess)) <= rootTolerance * scale_;
+      return confirm(guess, there.value);
+    }
   }
 
   double second = growth * start + shift;
@@ -112,6 +141,10 @@ EquationResult Equation::search(const TrialPoint& newest, const TrialPoint& prev
   for (int n = 1; n <= mostProposals; ++n) {
     x = finder.propose();
     const Evaluation e = evaluate(x);
+    if (ks_.io.traceLevel >= stepsTraced) {
+      writeLine(ks_, " AFTER ROOTER, I, X, F( X), ISFZ:");
+      writeLine(ks_, integerField(n, 4) + pointText(x, e.value) + integerField(finder.stateNumber(), 4));
+    }
     if (e.status > 0)
       finder.evaluated(e.value, x - 1, false);
     else if (x < lower_ - margin)
@@ -134,32 +167,41 @@ EquationResult Equation::search(const TrialPoint& newest, const TrialPoint& prev
   return finish(x, finder.residual(), 1);
 }
 
-/// Overflow and flat stretches can lead the search astray. Numbers of all magnitudes then show where the
-/// residual changes its sign; of several such places the one next to the start counts.
-EquationResult Equation::searchMagnitudes() {
-  constexpr double smallest = 1e-12, largest = 1e15, step = 4;
+/// Numbers of all magnitudes show where the residual changes its sign.
+std::vector<Equation::Bracket> Equation::signChanges() {
+  constexpr double smallest = 1e-12, largest = 1e15, step = 2;
   std::vector<double> points;
   for (double x = largest; x >= smallest; x /= step) points.push_back(-x);
   points.push_back(0);
   for (double x = smallest; x <= largest; x *= step) points.push_back(x);
 
-  TrialPoint before{}, low{}, high{};
-  double distance = HUGE_VAL;
+  std::vector<Bracket> changes;
+  TrialPoint before{};
   for (const double x : points) {
     if (!inside(x)) continue;
     const Evaluation e = evaluate(x);
     const TrialPoint point = e.status == 0 ? usablePoint(x, e) : TrialPoint{};
-    if (point.sign * before.sign < 0) {
-      const double away = std::max({before.x - start_, start_ - x, 0.0});
-      if (away < distance) {
-        distance = away;
-        low = before;
-        high = point;
-      }
-    }
+    if (point.sign * before.sign < 0) changes.push_back({before, point});
     before = point;
   }
-  return low.sign == 0 ? EquationResult{1, domainErrors_} : search(high, low);
+  return changes;
+}
+
+/// Overflow and flat stretches can lead the search astray. Then it starts where the sign changes next to the
+/// start.
+EquationResult Equation::searchMagnitudes() {
+  const std::vector<Bracket> changes = signChanges();
+  const auto nearest = std::ranges::min_element(changes, {}, [&](const Bracket& b) {
+    return std::max({b.low.x - start_, start_ - b.high.x, 0.0});
+  });
+  return nearest == changes.end() ? EquationResult{1, domainErrors_} : search(nearest->high, nearest->low);
+}
+
+/// Whether the equation of a bent function has another root than the one that was found.
+bool Equation::hasRootFarFrom(double root) {
+  for (const Bracket& b : signChanges())
+    if ((root < b.low.x || root > b.high.x) && search(b.high, b.low).status <= 0) return true;
+  return false;
 }
 
 /// Looks for another root close by: the first point near x where the row has a value decides.
@@ -180,12 +222,17 @@ EquationResult Equation::confirm(double x, double residual) {
 }  // namespace
 
 EquationResult solveEquation(KSTTYPE& ks, int row, int slot) {
-  const EquationResult result = Equation(ks, row, slot).solve();
-  if (ks.io.traceLevel >= 3) {
-    writeLine(ks, " EXIT SECSLV, NOSOLN, X, F(X): " + std::to_string(result.status) + " " +
-                      nameOfVariable(ks, slot) + " " + std::to_string(at(ks, ks.vars.variableValue, slot)) +
-                      " " + std::to_string(at(ks, ks.rows.slackValue, row)));
+  const bool traced = ks.io.traceLevel >= stepsTraced;
+  if (traced) {
+    writeBlank(ks);
+    writeLine(ks, " IN SECSLV, ROW, VAR, DTEMP: " + nameOfRow(ks, row).substr(0, 60) + " " +
+                      nameOfVariable(ks, slot).substr(0, 60) + " " +
+                      numberText(at(ks, ks.vars.variableValue, slot)));
   }
+  const EquationResult result = Equation(ks, row, slot).solve();
+  if (traced)
+    writeLine(ks, " EXIT SECSLV, NOSOLN, X, F(X):" + integerField(result.status, 3) +
+                      pointText(at(ks, ks.vars.variableValue, slot), at(ks, ks.rows.slackValue, row)));
   return result;
 }
 

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <string>
 
 #include "engine/executor/executor.h"
@@ -8,6 +9,7 @@
 #include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "engine/kernel/status_items.h"
 #include "engine/reports/reports.h"
@@ -90,7 +92,13 @@ bool Generation::buildSets() {
     const int sets = at(ks_, ks_.compiler.setUseSize, part);
     for (int set = 1; set <= sets; ++set) {
       const int flags = at(ks_, ks_.compiler.setUse, part);
-      if (flags != 0 && View<int>(ks_, flags)[set] > 0 && buildSet(ks_, set) != 0) return false;
+      if (flags == 0 || View<int>(ks_, flags)[set] <= 0) continue;
+      if (ks_.io.traceLevel >= 2) {
+        const std::string submodel = integerField(part - 1, 4);
+        writeLine(ks_, " FOR SUBM: " + submodel + " ALLOCATING SET IN GENERATOR: " + submodel + " " +
+                           std::string(nameAt(ks_, ks_.sets.setNames, set)));
+      }
+      if (buildSet(ks_, set) != 0) return false;
     }
     return true;
   };
@@ -140,12 +148,16 @@ bool Generation::analyze() {
   for (;;) {
     if (!startSolverModel() || !buildSets() || !resetVariables()) return false;
     if (!askOpenValues(ks_, PromptedValues::Data)) return fail(msg::Interrupted);
+    if (ks_.io.traceLevel >= 1) listCompiledModel(ks_);
     if (integerOption(ks_, opt::CHKDUP) == 1) {
       trace(ks_, 2, "CHECK FOR DUPE NAMES...");
       warnOfNameClashes(ks_);
     }
     trace(ks_, 2, "CALL STRUCTURAL ANALYZER...");
     const StructureResult result = analyzeStructure(ks_, submodels_, keep_);
+    trace(
+        ks_, 2,
+        "BACK FROM STRUCTURAL ANALYZER, NERR: " + std::to_string(std::max(result.runStatus, result.message)));
     trace(ks_, 2, "FIXED VARIABLE COUNT: " + std::to_string(ks_.vars.fixedCount));
     if (result.runStatus != 0) {
       reportRunError(ks_, result.runStatus);
@@ -174,6 +186,7 @@ bool Generation::analyze() {
 
 /// Behind the fixed variables stand the solver's columns, then the parameters in reverse order.
 void Generation::separateParameters() {
+  trace(ks_, 2, "PERMUTING PARAMS TO END OF VAR LISTS...");
   const View<int> order = view(ks_, ks_.vars.slotAtPosition), position = view(ks_, ks_.vars.positionOfSlot);
   const View<int> status = view(ks_, ks_.vars.variableStatus);
   const int first = ks_.vars.fixedCount + 1, last = ks_.vars.totalCount;
@@ -217,6 +230,8 @@ bool Generation::load() {
   ks_.generated.dummyRow = model_.dummyRow;
   if (const int status = loadPriorities(ks_))
     return fail(status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
+  if (!model_.rowProperties.empty())
+    trace(ks_, 1, " NUMBER OF CONVEX ROWS: " + std::to_string(model_.rowProperties.size()));
   if (loadRowProperties(ks_, model_) != 0) return fail(msg::SolverLibraryFailed);
   if (const int message = loadVariableSets(ks_)) return fail(message);
   const int status = measureModel(ks_);
@@ -227,7 +242,11 @@ bool Generation::load() {
 
 /// All rows at once.
 bool Generation::loadRows() {
-  if (const int message = scalarizeModel(ks_, model_)) return failAtLine(message);
+  const double begin = steadySeconds();
+  const int scalarized = scalarizeModel(ks_, model_);
+  trace(ks_, 1, "BACK FROM SCALARIZEMODEL, NERR= " + std::to_string(scalarized));
+  trace(ks_, 1, "TIME TO SCALARIZE: " + fixedField(steadySeconds() - begin, 9, 2));
+  if (scalarized != 0) return failAtLine(scalarized);
   if (const int message = addSemidefiniteRows(ks_, model_)) return fail(message);
   if (ks_.io.traceLevel >= 1) listScalarModel(ks_, model_);
   ks_.generated.dummyRow = model_.dummyRow;
@@ -239,12 +258,14 @@ bool Generation::loadRows() {
 
   KSBPOST(ks_, 100, "Generating nonzero matrix ...");
   const ScalarModel& m = model_;
+  const double loading = steadySeconds();
   const int code = NBloadNLPCode(
       ks_.objects->solverModel, static_cast<int>(m.rowType.size()), 1, columns - ks_.stochastic.randomCount,
       static_cast<int>(m.numbers.size()), &m.sense, m.rowType.data(), m.columnType.data(), m.code.data(),
       static_cast<int>(m.code.size()), nullptr, m.numbers.data(),
       integerOption(ks_, opt::IPSTRT) != 0 ? start.data() : nullptr, &m.objectiveStart, &m.objectiveLength,
       m.rowStart.data(), m.rowLength.data(), m.lower.data(), m.upper.data());
+  trace(ks_, 1, "Time to generate matrix = " + fixedField(steadySeconds() - loading, 9, 2));
   KSBREMV();
   return code == 0 || reportLoadFailure(code);
 }
@@ -253,9 +274,9 @@ bool Generation::run() {
   ks_.model.solutionStatus = NB_STATUS_UNKNOWN;
   if (!goesOn()) return false;
   forgetGenerated();
-  if (ks_.io.traceLevel >= 1) listCompiledModel(ks_);
   if (!analyze() || !goesOn()) return false;
   separateParameters();
+  trace(ks_, 2, "CALL MATRIX GENERATOR...");
   WINDOZ();
   if (!goesOn()) return false;
   const bool empty = ks_.vars.explicitCount < 1 && ks_.rows.count <= ks_.vars.fixedCount;

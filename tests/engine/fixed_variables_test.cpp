@@ -85,7 +85,7 @@ class EquationSolver : public testing::Test {
   KSTTYPE& ks = engine.ks;
 };
 
-TEST_F(EquationSolver, FindsRootsWithinBoundsAndLooksForOthersNearby) {
+TEST_F(EquationSolver, FindsRootsWithinBoundsAndLooksForOthers) {
   constexpr double none = 1e307, pi = 3.14159265358979;
   constexpr int solved = 0, notUnique = -1, unsolved = 1;
   struct {
@@ -102,8 +102,12 @@ TEST_F(EquationSolver, FindsRootsWithinBoundsAndLooksForOthersNearby) {
       {"X = -5", solved, -5, 1, 0, -none},
       {"X = 5", unsolved, 3, 1, 0, 3},
       {"X = 5", unsolved, 1, 1, 3, 1},
-      {"X^2 = 4", solved, 2},
-      {"X^2 = 4", solved, -2, -1},
+      {"X^2 = 4", solved, 2, 1, 0, none},
+      {"X^2 = 4", notUnique, 2},
+      {"X^2 = 4", notUnique, -2, -1},
+      {"X^2 = 4", notUnique, 2, 1, -none, none, true},
+      {"X^2 = X", notUnique, 0, 1.2345678, 0, none},
+      {"X^3 - 6*X^2 + 11*X = 6", notUnique, 1, 0, 0, none},
       {"X^2 = -1", unsolved, NAN},
       {"0*X = 0", notUnique, 1},
       {"@FLOOR(X) = 2", notUnique, 2},
