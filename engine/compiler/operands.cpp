@@ -212,10 +212,10 @@ Outcome Parser::procedureOperand(int procedure) {
     emit(Op::PROCPTR, procedure);
     return GoOn;
   }
+  if ((parameters > 0) != argumentsFollow) return WrongArgumentCount;
   const bool startsStatement = previousState == grammar::Statement || previousState == grammar::ElsePart ||
                                (previousState == grammar::LoopBody && controlOnTop());
   if (!startsStatement) return BadProcedureUse;
-  if ((parameters > 0) != argumentsFollow) return WrongArgumentCount;
   if (argumentsFollow) {
     in.take();
     ++parentheses;

@@ -161,6 +161,7 @@ bool Interpreter::assigns() {
   const Entry& source = top();
   if (target.kind == Kind::Submodel || source.kind == Kind::Submodel) end(BadSubmodelUse);
   if (source.kind == Kind::Undetermined) raise(source);
+  if (target.kind > Kind::Text) end(BadCalcStatement);  // a whole object
   if (target.kind != Kind::Variable || !isNumber(source)) return false;
   assigned_ = target.reference;
   assignedValue_ = source.value;

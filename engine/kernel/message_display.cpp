@@ -25,6 +25,7 @@ constexpr int SOLVER_TEXT_WIDTH = 200;
 void showErrorPlace(KSTTYPE& ks, int unit, int column) {
   TextReader& reader = ks.reader;
   if (ks.model.hidden || !ks.compiler.compiling || column < 1 || column > TEXT_BUFFER_SIZE) return;
+  column = std::max(column, MARKER_SIZE + 1);  // a text of comments alone leaves only the first marker
 
   int first = 1;
   for (int p = column - 1; p >= 6; --p) {

@@ -109,6 +109,11 @@ TEST_F(MessageDisplay, PointsAtTheErrorInAStatement) {
             "          ^\n"
             "\n");
 
+  setStatement(1, "");
+  ks.message.errorColumn = 6;
+  EXPECT_EQ(shown(11), "[11]\n  Invalid input.  A syntax error has occurred.\n\n      1]\n         ^\n\n")
+      << "comments alone leave nothing to show";
+
   std::string longLine;
   while (longLine.size() < 200) longLine += "0123456789";
   setStatement(12, longLine);
