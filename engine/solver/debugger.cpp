@@ -147,12 +147,13 @@ std::string Debugger::matrixOfRow(int row) {
 
 void Debugger::writeRow(LoadedRows& texts, int row) {
   if (generatedRowOf(ks_, row) == 0 && ks_.generated.semidefiniteRows > 0)
-    return writeLine(ks_, modelText_ ? " " + matrixOfRow(row) + ";" : "   " + matrixOfRow(row));
+    return writeLine(ks_, "   " + matrixOfRow(row) + (modelText_ ? ";" : ""));
   const std::string name = nameOfRow(ks_, generatedRowOf(ks_, row));
   if (!modelText_) return writeLine(ks_, "   " + name);
-  ModelLines lines(integerOption(ks_, opt::LINLEN));
+  constexpr std::string_view margin = "  ";
+  ModelLines lines(integerOption(ks_, opt::LINLEN) - static_cast<int>(margin.size()));
   texts.write(lines, row, nameInModelText(name));
-  for (int i = 0; i < lines.count(); ++i) writeLine(ks_, lines.line(i));
+  for (int i = 0; i < lines.count(); ++i) writeLine(ks_, std::string(margin).append(lines.line(i)));
 }
 
 void Debugger::writeBound(int column, bool lower, double value) {
@@ -200,10 +201,7 @@ void Debugger::run(bool unbounded) {
 
   modelText_ = !unbounded && integerOption(ks_, opt::TERSEO) == 0;
   if (!rows_.indices.empty()) explain({"Constraints and bounds that cause an infeasibility:"});
-  if (unbounded && !columns_.indices.empty()) {
-    explain({"Variables that cause unboundedness:"});
-    writeBlank(ks_);
-  }
+  if (unbounded && !columns_.indices.empty()) explain({"Variables that cause unboundedness:"});
   fetchSolveInformation(ks_);
   if (stopped) {
     ERRMSH(ks_, msg::DebuggingInterrupted);
