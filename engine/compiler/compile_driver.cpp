@@ -6,6 +6,7 @@
 #include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "engine/kernel/status_items.h"
 #include "engine/solver/solver.h"
@@ -34,6 +35,13 @@ class Compilation {
   bool fail(int message) {
     ERRMSH(ks_, message);
     return false;
+  }
+  void traceNumbers(std::string_view what, std::initializer_list<int> numbers) {
+    constexpr int level = 2;
+    if (ks_.io.traceLevel < level) return;
+    std::string line(what);
+    for (const int number : numbers) line += integerField(number, 12);
+    trace(ks_, level, line);
   }
   bool goesOn() {
     const int interrupt = interruptCode(ks_);
@@ -133,9 +141,12 @@ bool Compilation::compileText() {
 /// One statement, or a whole section.
 bool Compilation::compileUnit() {
   const int firstWord = ks_.code.words.count + 1;
+  traceNumbers("BEGIN COMPILATION AT BUFFPTR, NUMINS:", {ks_.reader.bufferPosition, firstWord - 1});
   const int status = ks_.model.rowSyntax == 1 ? compileRowSyntax(ks_, unit_) : compileStatement(ks_, unit_);
   KSBUPDT(ks_.reader.textPosition);
   ks_.vars.totalCount = ks_.vars.scalarCount + ks_.vars.trailingCount;
+  traceNumbers("BACK FROM COMPILER, NERR, NUMINS, VARS=",
+               {status, ks_.code.words.count, ks_.vars.totalCount});
   STATUPD(ks_, item::Variables, ks_.vars.totalCount);
   if (!goesOn()) return false;
   if (status != 0) return failUnit(status + 10);
@@ -237,8 +248,11 @@ bool Compilation::run() {
   if (ks_.reader.truncatedNumbers > 0) ERRMSH(ks_, msg::NumbersTruncated);
   if (!buildSets()) return false;
   ks_.vars.totalCount = ks_.vars.scalarCount + ks_.vars.trailingCount;
+  traceNumbers("FINAL VAR COUNT, SC, VC, TTL: ",
+               {ks_.vars.scalarCount, ks_.vars.trailingCount, ks_.vars.totalCount});
   STATUPD(ks_, -item::Variables, ks_.vars.totalCount);
   if (!goesOn()) return false;
+  trace(ks_, 2, "FREEING UP UNUSED COMPILATION SPACE...");
   trim();
   if (reportDuplicateMember(ks_)) return false;
   return copyModelText(ks_, ks_.model.compiled) || fail(msg::GeneratorOutOfMemory);

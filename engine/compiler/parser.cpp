@@ -70,6 +70,9 @@ Outcome Parser::step() {
       break;
     case TokenReader::Result::IncludeFailed:
       return BadIncludeName + in.includeFault - 1;
+    case TokenReader::Result::NoMatch:
+      if (memberExpected()) return MemberNameExpected;
+      [[fallthrough]];
     default:
       return parentheses > 0 && in.atBlank() ? MissingRightParenthesis : SyntaxError;
   }

@@ -2,6 +2,7 @@
 
 #include "engine/compiler/compiler.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
 
 namespace karst {
 namespace {
@@ -31,9 +32,16 @@ TokenReader::Result TokenReader::read(int state, bool numbersOff) {
   if (ks_.io.traceLevel < tokensTraced) return readNext(state, numbersOff);
   trace(ks_, tokensTraced, " ENTER GETSYM, MODPTR =" + std::to_string(ks_.reader.textPosition));
   const Result result = readNext(state, numbersOff);
+  if (result != Result::Read) {
+    trace(ks_, tokensTraced, " EXIT GETSYM, NO VALID SYM");
+    return result;
+  }
+  if (token == Token::Number) trace(ks_, tokensTraced, " BACK FROM TXT2NM - VAL:" + numberText(number));
+  if (token == Token::Integer) trace(ks_, tokensTraced, " BACK FROM TXT2INT - IVAL:" + numberText(number));
+  if (token == Token::Name) trace(ks_, tokensTraced, " BACK FROM ENKODE - KNAME:" + name);
   trace(ks_, tokensTraced,
-        result == Result::Read ? " EXIT GETSYM, SUCCESS: " + std::string(infoOf(token).text) + " " + name
-                               : " EXIT GETSYM, NO VALID SYM");
+        " EXIT GETSYM, SUCCESS: " + std::string(infoOf(token).text) +
+            ", MODPTR =" + std::to_string(ks_.reader.textPosition));
   return result;
 }
 
