@@ -21,7 +21,8 @@ as well as integer variables.
 To  learn  the  available  commands type "COMMANDS".  To get
 help for a particular command, type "HELP name" where "name"
 is  the  command   name.   For  more  help  on   entering  a
-formulation, type "HELP MODEL".)";
+formulation, type "HELP MODEL".
+)";
 
 constexpr std::string_view EXAMPLE_TEXT = R"(
 The following is an example of a valid model:

@@ -144,6 +144,8 @@ void solveForSeveral(KSTTYPE& ks) {
 
   solveLoadedModel(ks);
   if (!foundOptimum(ks)) return ks.solver.valuesKnown != 0 ? showResult(ks, true) : writeResultSummary(ks);
+  // The report is that of the solution which the user chooses afterwards.
+  const Restore route(integerOption(ks, opt::OROUTE), 1);
   ks.objects->solutionPool = std::make_shared<SolutionPool>();
   std::vector<StoredSolution>& found = ks.objects->solutionPool->solutions;
   for (;;) {

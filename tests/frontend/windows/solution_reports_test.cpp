@@ -75,7 +75,7 @@ TEST_F(SolutionReportsTest, TheKBestSolutionsCanBeComparedAndChosen) {
   list.clearSelection();
   list.item(1)->setSelected(true);
   list.item(2)->setSelected(true);
-  QTimer acceptsAll;  // the request, and the notes that these solutions have no dual values
+  QTimer acceptsAll;  // the requests
   QObject::connect(&acceptsAll, &QTimer::timeout, [] {
     if (auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget())) dialog->accept();
   });
