@@ -22,7 +22,7 @@ CASES = [
     (323, STAGES), (342, "@SET('LINEAR', 1);" + DRAWN),
     # distributions
     (0, STAGES + "@SPDISTNORM(5, 0, D); @SPSAMPSIZE(1, 2);"), (293, STAGES + "@SPDISTNORM(5, -1, D);"),
-    (293, STAGES + "@SPDISTUNIF(2, 1, D);"), (293, STAGES + "@SPDISTWLCX(1, D);"), (300, DRAWN + "@SPDISTWEIB(1, 2, D);"),
+    (191, STAGES + "@SPDISTNORM(1E300, 1, D); @SPSAMPSIZE(1, 2); D = 3;"), (293, STAGES + "@SPDISTUNIF(2, 1, D);"), (293, STAGES + "@SPDISTWLCX(1, D);"), (300, DRAWN + "@SPDISTWEIB(1, 2, D);"),
     (299, "@SPSTGVAR(0, X); @SPSTGVAR(1, D); @SPDISTNORM(1, 1, D);"),
     # tables of outcomes
     (0, DRAWN.lower()), (296, DRAWN + "@SPTABLEOUTC('T', 3);"), (293, STAGES + "@SPTABLESHAPE('T', 2, 1); @SPTABLEOUTC('T', 1.2);"),

@@ -87,6 +87,13 @@ std::vector<LevelPlan> planLevels(const NBmodel& model, const CorrelatedParamete
 
 }  // namespace
 
+double ScenarioTree::largestOutcome() const {
+  double largest = 0;
+  for (const Level& level : levels_)
+    for (const double value : level.values) largest = std::max(largest, std::abs(value));
+  return largest;
+}
+
 void ScenarioTree::takeOutcomes(int scenario, double* values) const {
   std::copy(constants_.begin(), constants_.end(), values);
   for (int level = 1; level < levels(); ++level) {

@@ -23,6 +23,7 @@ class ScenarioTree {
   double probability(int scenario) const { return levels_.back().probability[scenario]; }
   // One value for each random parameter.
   void takeOutcomes(int scenario, double* values) const;
+  double largestOutcome() const;  // in magnitude
 
   // What is left when a node is sure to come.
   ScenarioTree under(int level, int node) const;

@@ -23,6 +23,8 @@ class StochasticRun {
   int run() {
     model_.progress = {};
     solution_->layout = layOutScenarios(model_);
+    constexpr double unbearable = 1e20;  // like a coefficient
+    if (layout().tree.largestOutcome() >= unbearable) return NB_ERR_COEFFICIENT;
     model_.scenarios = solution_;
     solution_->sizes = sizesOf(model_.data, layout());
     bool decided = false;
