@@ -19,13 +19,20 @@ void FixedVariables::markKept() {
   kept_ = named_;
   kept_.resize(ks_.vars.capacity + 1, 0);
   const GrowingBlock<int>& matrices = ks_.compiler.posdAttributes;
+  if (matrices.count > 0) trace(ks_, 1, "CREATING POSD VAR INDICATOR ARRAY...");
   for (int k = 1; k <= matrices.count; ++k) {
     const int attribute = at(ks_, matrices, k), set = at(ks_, ks_.sets.attributeOwner, attribute);
     const int place = attribute - at(ks_, ks_.sets.firstAttribute, set) + 1;
-    for (int member = 1; member <= memberCount(ks_, set); ++member)
-      kept_[elementSlot(ks_, set, place, member)] = 1;
+    for (int member = 1; member <= memberCount(ks_, set); ++member) {
+      const int slot = elementSlot(ks_, set, place, member);
+      kept_[slot] = 1;
+      if (ks_.io.traceLevel >= 1)
+        writeLine(ks_,
+                  " MARKING VARIABLE AS POSD: " + std::to_string(slot) + "   " + nameOfVariable(ks_, slot));
+    }
   }
   const GrowingBlock<int>& different = ks_.generated.declared.differentMembers;
+  if (different.count > 0) trace(ks_, 1, "CREATING ALLDIFF VAR INDICATOR ARRAY...");
   for (int k = 1; k <= different.count; ++k) kept_[at(ks_, different, k)] = 1;
 }
 
@@ -55,6 +62,7 @@ bool FixedVariables::reduce(int pass) {
       if (variableCount[row] > 0 && (variableCount[row] == 1) == single) equations.push_back(row);
   if (equations.empty()) return true;
   trace(ks_, 1, "MODEL HAS EQUALITIES, SOLVE FOR FIXED VARS...");
+  trace(ks_, 1, "PERMUTING ROWS, SNG 1ST, EQ 2ND, THEN INEQS...");
   markKept();
 
   std::vector<int> columns, start, length;

@@ -12,6 +12,7 @@
 #include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
 #include "engine/kernel/threads.h"
 #include "engine/solver/solver.h"
 
@@ -55,19 +56,33 @@ class Scalarization {
 
   int run() {
     putObjectiveFirst(ks_);
+    if (ks_.io.traceLevel >= 1) traceFrames();
     cutIntoBlocks();
+    double start = steadySeconds();
+    const auto traceTime = [&](std::string_view part) {
+      if (ks_.io.traceLevel < 1) return;
+      const double end = steadySeconds();
+      writeLine(ks_, std::string(part) + fixedField(end - start, 9, 2));
+      writeBlank(ks_);
+      start = end;
+    };
     if (const int status = translate()) return status;
+    traceTime(" SCALARIZATION LOOP 1 TIME: ");
     for (const RowBlock& block : blocks_) {
       model_.rowProperties.insert(model_.rowProperties.end(), block.properties.begin(),
                                   block.properties.end());
       for (const int row : block.random) at(ks_, ks_.rows.isChanceRow, row) = 1;
     }
     buildColumns(ks_, model_);
-    return layOut();
+    traceTime(" Buildvtypearray loop time: ");
+    const int status = layOut();
+    traceTime(" SCALARIZATION LOOP 2 TIME: ");
+    return status;
   }
 
  private:
   int rowAt(int i) const { return order_[fixed_ + 1 + i]; }
+  void traceFrames();
   void cutIntoBlocks();
   int translate();
   void translate(RowBlock& block);
@@ -81,6 +96,19 @@ class Scalarization {
   const View<int> order_, codeStart_;
   std::vector<RowBlock> blocks_;
 };
+
+void Scalarization::traceFrames() {
+  constexpr std::size_t mostShown = 5;
+  for (int i = 0; i < count_; ++i) {
+    const std::span<const int> frame = rowFrame(ks_, rowAt(i));
+    writeLine(ks_, "LOADING FRAME FOR ROW, FRAME LENGTH = " + std::to_string(rowAt(i)) + " " +
+                       std::to_string(frame.size()));
+    std::string members = "FRAME: ";
+    for (const int member : frame.first(std::min(frame.size(), mostShown)))
+      members += " " + std::to_string(member);
+    writeLine(ks_, members);
+  }
+}
 
 void Scalarization::cutIntoBlocks() {
   constexpr std::size_t wordsPerBlock = 1 << 14;

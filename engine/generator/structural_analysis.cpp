@@ -1,6 +1,7 @@
 #include <omp.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <string>
 
@@ -48,6 +49,7 @@ class Analysis {
   void markPending(std::span<const int> submodels);
   bool pass();
   void sweep(std::vector<RowFindings>& findings);
+  void traceFindings(const std::vector<RowFindings>& findings);
   void runExpression(int expression, VariableMarks& marks, RowFindings& findings);
   bool merge(std::vector<RowFindings>& findings);
   bool applyRowProperties(const std::vector<RowFindings>& findings);
@@ -69,7 +71,7 @@ class Analysis {
   FixedVariables fixed_;
   int pass_ = 0;
   bool unfinished_ = false;
-  bool hasEquations_ = false;
+  std::array<int, 3> rowsOfKind_{};  ///< inequalities, equations of one variable, other equations
 };
 
 void Analysis::markPending(std::span<const int> submodels) {
@@ -166,7 +168,11 @@ bool Analysis::pass() {
   trace(ks_, 1, " INDEX OF OBJECTIVE (0 IF NONE) =" + integerField(ks_.rows.objectiveRow, 5));
   if (!applyRowProperties(findings)) return false;
   if (ks_.rows.count > rowsBefore) classify(rowsBefore + 1);
-  if (!hasEquations_) return true;
+  const auto [inequalities, single, others] = rowsOfKind_;
+  trace(ks_, 1,
+        "EQUALITIES, SNF EQ, INEQUALITIES: " + std::to_string(single + others) + " " +
+            std::to_string(single) + " " + std::to_string(inequalities));
+  if (single + others == 0) return true;
   if (integerOption(ks_, opt::SUBOUT) == 0) {
     trace(ks_, 1, "SKIPPING REDUCTION DUE TO SUBOUT OPTION...");
     return true;
@@ -212,10 +218,31 @@ void Analysis::sweep(std::vector<RowFindings>& findings) {
     if (findings[e].status != 0) failure.report(e);
     if (interruptCode(ks_) != 0) failure.report(0);
   }
+  if (ks_.io.traceLevel >= 1) traceFindings(findings);
   for (int e = 1; e <= expressions; ++e) {
     if (pending_[e] == 0) continue;
     if (findings[e].runAgain) rerun_[e] = 1;
     pending_[e] = findings[e].unfinished ? 1 : 0;
+  }
+}
+
+/// What the threads have found, told afterwards: their lines would mix.
+void Analysis::traceFindings(const std::vector<RowFindings>& findings) {
+  for (int e = 1; e <= ks_.code.expressionCount; ++e) {
+    writeLine(ks_, "PERFORM SYM EXEC FOR EXP: " + std::to_string(e));
+    if (pending_[e] == 0) {
+      writeLine(ks_, "THIS EXPRESSION IS ALREADY DONE. SKIPPING...");
+      continue;
+    }
+    const RowFindings& f = findings[e];
+    writeLine(ks_, "BACK FROM XECUTES_P, NEXP, NERR2, NUMDEF= " + std::to_string(e) + " " +
+                       std::to_string(f.status) + " " + std::to_string(f.count()));
+    for (int row = 0, index = 0; row < f.count(); ++row) {
+      writeLine(ks_, "FRAME FOR NEWLY DEFINED ROW: " + std::to_string(row + 1));
+      for (; index < f.frameEnd[row]; ++index) writeLine(ks_, " " + std::to_string(f.frame[index]));
+    }
+    writeLine(ks_, f.unfinished ? "EXPRESSION NOT FINISHED, REQUIRES ANOTHER PASS..."
+                                : "MARKING EXPRESSION AS DONE...");
   }
 }
 
@@ -267,11 +294,19 @@ bool Analysis::merge(std::vector<RowFindings>& findings) {
 /// Counts the variables of each new equation; inequalities and objectives fix nothing.
 void Analysis::classify(int firstRow) {
   trace(ks_, 1, "BUILDING COLUMN LISTS FOR NEWLY DEFINED ROWS...");
+  trace(ks_, 1, "NDFSAV, NUMCON= " + std::to_string(firstRow - 1) + " " + std::to_string(ks_.rows.count));
   const View<int> kinds = view(ks_, ks_.rows.rowRelation), start = view(ks_, ks_.rows.firstColumn);
   const View<int> variableCount = view(ks_, ks_.rows.rowVariableCount);
   for (int row = firstRow; row <= ks_.rows.count; ++row) {
     variableCount[row] = Relation{kinds[row]} == Relation::Equal ? start[row + 1] - start[row] : 0;
-    if (variableCount[row] > 0) hasEquations_ = true;
+    const int kind = std::min(variableCount[row], 2);
+    ++rowsOfKind_[kind];
+    if (ks_.io.traceLevel < 2) continue;
+    constexpr std::string_view names[] = {
+        "   INEQUALITY: ", "   SINGLETON EQUALITY: ", "   NON-SINGLETON EQUALITY: "};
+    writeLine(ks_, "   I, NRTYPE( I): " + std::to_string(row) + " " + std::to_string(kinds[row]));
+    writeLine(ks_, "   NUMBER OF VARS IN THE ROW: " + std::to_string(variableCount[row]));
+    writeLine(ks_, std::string(names[kind]) + std::to_string(rowsOfKind_[kind]));
   }
 }
 
