@@ -8,6 +8,7 @@
 
 #include "engine/commands/commands.h"
 #include "engine/karst.h"
+#include "engine/kernel/folded_lines.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
@@ -82,7 +83,9 @@ int PAWS(KSTTYPE& ks, std::string_view text) {
 bool WARNFN(KSTTYPE& ks, std::string_view text) {
   const int window = ks.io.standardOutputUnit;
   writeBlankLines(ks, window, 1);
-  writeLineTo(ks, window, std::string(" ").append(text));
+  const std::size_t width = integerOption(ks, opt::LINLEN);
+  for (const std::string& line : foldedLines(std::string(" ").append(text), width, 1))
+    writeLineTo(ks, window, line);
   writeBlankLines(ks, window, 1);
   return false;
 }

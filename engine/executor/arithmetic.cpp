@@ -118,8 +118,9 @@ void Interpreter::function(const NumericFunction& f, int count) {
 
 void Interpreter::userFunction(int count) {
   if (!merge(count)) return;
-  gather(count);
-  top().value = callUserFunction(ks_, {operands_.data(), static_cast<std::size_t>(count)});
+  const double* const given = gather(count);
+  std::vector<double> arguments(given, given + count);  // the user's function may write into them
+  top().value = callUserFunction(ks_, arguments);
 }
 
 void Interpreter::dates(Op op) {
