@@ -6,6 +6,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/solver/solver.h"
 
 namespace karst {
 
@@ -169,6 +170,10 @@ void writeHelp(KSTTYPE& ks, Command command, int unit) {
   if (command == Command::DEL || command == Command::ALT) write(ks, unit, LINE_RANGE_TEXT);
   if (command == Command::SOLU || command == Command::NONZ) write(ks, unit, REPORT_TEXT);
   if (command == Command::SET) listOptions(ks, unit, values);
+  if (command == Command::APISET) {
+    writeBlankLines(ks, unit, 1);
+    listLibraryParameters(ks, unit);
+  }
   writeBlankLines(ks, unit, 1);
 }
 

@@ -79,14 +79,13 @@ bool keepLibraryParameter(KSTTYPE& ks, int id, bool isReal, double value) {
   return true;
 }
 
-void listLibraryParameters(KSTTYPE& ks) {
-  const int window = ks.io.standardOutputUnit;
+void listLibraryParameters(KSTTYPE& ks, int unit) {
   if (ks.solverSettings.count == 0) return;
-  writeLineTo(ks, window, " Custom Nimba API Parameter Settings:");
-  writeBlankLines(ks, window, 1);
-  writeLineTo(ks, window, "   Index    Type           Value");
+  writeLineTo(ks, unit, " Custom Nimba API Parameter Settings:");
+  writeBlankLines(ks, unit, 1);
+  writeLineTo(ks, unit, "   Index    Type           Value");
   for (const auto& [id, isReal, value] : settings(ks))
-    writeLineTo(ks, window,
+    writeLineTo(ks, unit,
                 integerField(id, 9) + (isReal != 0 ? "    double" + generalField(value, 18, 6)
                                                    : "    int" + integerField(static_cast<int>(value), 17)));
 }
@@ -109,7 +108,7 @@ void apiSetCommand(KSTTYPE& ks) {
     return writeBlankLines(ks, window, 1);
   }
   if (!named) {
-    listLibraryParameters(ks);
+    listLibraryParameters(ks, window);
     return writeBlankLines(ks, window, 1);
   }
   if (!ask(ks, "Int or Double?", 229, [&] {
@@ -127,7 +126,7 @@ void apiSetCommand(KSTTYPE& ks) {
     return;
   if (!keepLibraryParameter(ks, static_cast<int>(id), isReal, value)) ERRMSH(ks, msg::GeneratorOutOfMemory);
   writeBlankLines(ks, window, 1);
-  listLibraryParameters(ks);
+  listLibraryParameters(ks, window);
   writeBlankLines(ks, window, 1);
 }
 

@@ -89,7 +89,7 @@ void apiSetCommand(KSTTYPE& ks);  ///< the APISET command
 /// False: there is no room for another.
 bool keepLibraryParameter(KSTTYPE& ks, int id, bool isReal, double value);
 void dropLibraryParameters(KSTTYPE& ks);  ///< drops all these settings
-void listLibraryParameters(KSTTYPE& ks);  ///< shows them
+void listLibraryParameters(KSTTYPE& ks, int unit);  ///< writes them there
 void passLibraryParameters(KSTTYPE& ks);  ///< passes them on, after those of the file NIMBA.PAR
 
 void solverLogCommand(KSTTYPE& ks);  ///< the SOLVERLOG command
