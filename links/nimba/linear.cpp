@@ -8,6 +8,7 @@
 #include <ClpSolve.hpp>
 #include <algorithm>
 #include <cmath>
+#include <memory>
 
 #include "links/nimba/clp_model.h"
 #include "links/nimba/parameters.h"
@@ -132,6 +133,29 @@ double possibleGain(const ModelData& data, const Solution& solution) {
   return sum;
 }
 
+// By how much a row or bound is missed, beside the largest number that meets there.
+double largestMiss(const ModelData& data, const Solution& solution) {
+  std::vector<double> size(data.rows);
+  for (int i = 0; i < data.rows; ++i) size[i] = std::abs(data.rhs[i]);
+  double miss = 0;
+  const auto count = [&miss](double violation, double beside) {
+    if (violation > 0) miss = std::max(miss, violation / beside);
+  };
+  for (int j = 0; j < data.columns; ++j) {
+    const double value = solution.primal[j];
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
+      double& beside = size[data.matrix.row[k]];
+      beside = std::max(beside, std::abs(data.matrix.value[k] * value));
+    }
+    count(std::max(data.lower[j] - value, value - data.upper[j]), std::max(1.0, std::abs(value)));
+  }
+  for (int i = 0; i < data.rows; ++i) {
+    if (data.rowType[i] != 'G') count(-solution.slack[i], size[i]);
+    if (data.rowType[i] != 'L') count(solution.slack[i], size[i]);
+  }
+  return miss;
+}
+
 // Limits of a single row or column that no value can keep.
 bool contradictsAtOnce(const ModelData& data, double tolerance) {
   for (int j = 0; j < data.columns; ++j)
@@ -171,9 +195,14 @@ class LinearRun {
   void barrierRun();
   void decide();
   void primalRun();
+  void leaveFarPoint();
+  void meetRows();
   void closeGap();
+  template <class IsCoarse, class IsBetter>
+  void refine(void (ClpSimplex::*setTolerance)(double), IsCoarse isCoarse, IsBetter isBetter);
   void takeSolution();
   bool holds() const;
+  bool gainsForEver() const;
   int finish();
   // The code of the limit or interrupt that ended the run.
   int stopCode() const;
@@ -214,6 +243,8 @@ int LinearRun::run(int method) {
     takeSolution();
   }
   if (stopCode() == NB_OK && !(simplex_.status() == kOptimal && holds())) decide();
+  if (stopCode() == NB_OK && simplex_.status() == kOptimal) leaveFarPoint();
+  if (stopCode() == NB_OK && simplex_.status() == kOptimal) meetRows();
   if (stopCode() == NB_OK && simplex_.status() == kOptimal) closeGap();
   return finish();
 }
@@ -307,26 +338,79 @@ void LinearRun::decide() {
     simplex_.setProblemStatus(holds() ? kOptimal : kUndecided);
 }
 
-// Where costs are small beside the coefficients, prices within the tolerance can still be worth a good part of
-// the objective. Then the primal method goes on with finer prices.
+// The dual method gives columns without bounds some of its own, far out, and may end there when nothing is
+// lost.
+void LinearRun::leaveFarPoint() {
+  if (solution_.method == NB_METHOD_BARRIER && !endsAtVertex(model_)) return;
+  bool isFar = false;
+  for (int j = 0; j < data_.columns; ++j) {
+    if (simplex_.getColumnStatus(j) == ClpSimplex::basic) continue;
+    const double lower = data_.lower[j], upper = data_.upper[j];
+    double& value = simplex_.primalColumnSolution()[j];
+    const auto isAt = [value](double bound) {
+      return std::abs(value - bound) <= 1e-7 * (1 + std::abs(bound));
+    };
+    if (isAt(std::clamp(0.0, lower, upper)) || isAt(lower) || isAt(upper)) continue;
+    isFar = true;
+    value = std::clamp(0.0, lower, upper);
+    simplex_.setColumnStatus(j, value == lower   ? ClpSimplex::atLowerBound
+                                : value == upper ? ClpSimplex::atUpperBound
+                                                 : ClpSimplex::superBasic);
+  }
+  if (!isFar) return;
+  primalRun();
+  takeSolution();
+}
+
+// A small miss of a row can be worth much where other numbers are large. Then the primal method goes on with
+// a finer tolerance.
+void LinearRun::meetRows() {
+  const auto misses = [&] { return largestMiss(data_, solution_) > 1e-10; };
+  if (misses()) refine(&ClpSimplex::setPrimalTolerance, misses, [&](const Solution&) { return !misses(); });
+}
+
+// Where costs are small beside the coefficients, prices within the tolerance can still be worth a good part
+// of the objective. Then the primal method goes on with finer prices.
 void LinearRun::closeGap() {
   const auto isWorthwhile = [&] {
     return possibleGain(data_, solution_) > 1e-7 * std::abs(solution_.objective - data_.constant);
   };
-  if (!isWorthwhile()) return;
+  if (isWorthwhile())
+    refine(&ClpSimplex::setDualTolerance, isWorthwhile, [&](const Solution& coarse) {
+      return data_.sense * (coarse.objective - solution_.objective) >= 0;
+    });
+}
+
+// Whether the way that the solver found without an end is worth more than rounding.
+bool LinearRun::gainsForEver() const {
+  if (simplex_.status() != kUnbounded) return false;
+  const std::unique_ptr<const double[]> ray(simplex_.unboundedRay());
+  if (!ray) return false;
+  double sum = 0, size = 0;
+  for (int j = 0; j < data_.columns; ++j) {
+    sum += data_.sense * data_.cost[j] * ray[j];
+    size += std::abs(data_.cost[j] * ray[j]);
+  }
+  return sum < -1e-9 * size;
+}
+
+// Runs on as long as `isCoarse`, without scaling in the end, and goes back unless the new optimum is better.
+template <class IsCoarse, class IsBetter>
+void LinearRun::refine(void (ClpSimplex::*setTolerance)(double), IsCoarse isCoarse, IsBetter isBetter) {
   const Solution coarse = solution_;
   const std::vector<unsigned char> basis = basisOf(simplex_);
-  const double tolerance = simplex_.dualTolerance();
+  const double primal = simplex_.primalTolerance(), dual = simplex_.dualTolerance();
   for (const bool scaled : {true, false}) {
     if (!scaled) simplex_.scaling(0);
-    simplex_.setDualTolerance(1e-11);
+    (simplex_.*setTolerance)(1e-11);
     primalRun();
     takeSolution();
-    if (stopCode() != NB_OK || (simplex_.status() == kOptimal && holds() && !isWorthwhile())) break;
+    if (stopCode() != NB_OK || (simplex_.status() == kOptimal && holds() && !isCoarse()) || gainsForEver())
+      break;
   }
-  simplex_.setDualTolerance(tolerance);
-  const double gain = data_.sense * (coarse.objective - solution_.objective);
-  if (simplex_.status() == kOptimal && holds() && gain >= 0) return;
+  simplex_.setPrimalTolerance(primal);
+  simplex_.setDualTolerance(dual);
+  if (gainsForEver() || (simplex_.status() == kOptimal && holds() && isBetter(coarse))) return;
   solution_ = coarse;
   useBasis(basis, simplex_);
   simplex_.setProblemStatus(kOptimal);

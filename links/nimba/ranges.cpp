@@ -2,7 +2,11 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <optional>
+#include <span>
+#include <utility>
 
+#include "links/nimba/basis_inverse.h"
 #include "links/nimba/clp_model.h"
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/evaluation.h"
@@ -13,104 +17,195 @@
 namespace karst::nimba {
 namespace {
 
-double allowed(double range) {
-  return range >= NB_INFINITY ? NB_INFINITY : std::max(range, 0.0);
+double divided(double number, double scale) {
+  return isInfinite(number) ? number : number / scale;
 }
 
-// A linear problem at its optimum.
+struct Limits {
+  double lower = -NB_INFINITY, upper = NB_INFINITY;
+};
+
+// What a number may lose and gain before the basis changes.
+struct Range {
+  double down = NB_INFINITY, up = NB_INFINITY;
+
+  // A value that moves by `slope` for each unit of the number has to stay within limits.
+  void keep(double value, double slope, Limits limits) {
+    const double below = isInfinite(limits.lower) ? NB_INFINITY : way(value - limits.lower, slope);
+    const double above = isInfinite(limits.upper) ? NB_INFINITY : way(limits.upper - value, slope);
+    up = std::min(up, slope > 0 ? above : below);
+    down = std::min(down, slope > 0 ? below : above);
+  }
+
+ private:
+  static double way(double room, double slope) {
+    constexpr double rounding = 1e-11;
+    return room <= rounding ? 0 : room / std::abs(slope);
+  }
+};
+
+// Powers of two for rows and columns that bring the coefficients near one, so that what rounding leaves of
+// none is told from small ones.
+struct Scales {
+  std::vector<double> row, column;
+
+  explicit Scales(const ModelData& data) : row(data.rows, 1), column(data.columns, 1) {
+    constexpr int rounds = 3;
+    for (int round = 0; round < rounds; ++round) {
+      balance(data.matrix, column, [](int, int j) { return j; });
+      balance(data.matrix, row, [](int i, int) { return i; });
+    }
+  }
+
+ private:
+  // The smallest and the largest coefficient of a line end equally far from one.
+  template <class LineOf>
+  void balance(const SparseMatrix& matrix, std::vector<double>& lines, LineOf lineOf) {
+    std::vector<double> least(lines.size(), NB_INFINITY), most(lines.size());
+    for (size_t j = 0; j < column.size(); ++j)
+      for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
+        const double size = std::abs(matrix.value[k]) * row[matrix.row[k]] * column[j];
+        const size_t line = lineOf(matrix.row[k], static_cast<int>(j));
+        if (size == 0) continue;
+        least[line] = std::min(least[line], size);
+        most[line] = std::max(most[line], size);
+      }
+    for (size_t line = 0; line < lines.size(); ++line)
+      if (most[line] > 0) lines[line] *= std::exp2(-std::round(std::log2(least[line] * most[line]) / 2));
+  }
+};
+
+// A linear problem at its optimum, scaled, whose solver minimises. Its variables are the columns and then,
+// one a row, its activity less its limit.
 class OptimalBasis {
  public:
   OptimalBasis(NBmodel& model, const ModelData& data, const std::vector<unsigned char>& basis)
-      : data_(data), log_(model, 0) {
-    simplex_.passInMessageHandler(&log_);
-    fillSimplex(model, data, simplex_);
-    dualTolerance_ = simplex_.dualTolerance();
-    primalTolerance_ = simplex_.primalTolerance();
-    useBasis(basis, simplex_);
-    simplex_.primal();
+      : data_(data), scales_(data), matrix_(data.matrix), isBasic_(data.columns + data.rows) {
+    CoinLog log(model, 0);
+    ClpSimplex simplex;
+    simplex.passInMessageHandler(&log);
+    fillSimplex(model, data, simplex);
+    useBasis(basis, simplex);
+    simplex.primal();
+    if (simplex.status() != 0) return;
+
+    const std::vector<unsigned char> states = basisOf(simplex);
+    for (size_t k = 0; k < states.size(); ++k) isBasic_[k] = states[k] == ClpSimplex::basic;
+    for (int j = 0; j < data.columns; ++j) {
+      for (int k = matrix_.start[j]; k < matrix_.start[j + 1]; ++k)
+        matrix_.value[k] *= scales_.row[matrix_.row[k]] * scales_.column[j];
+      value_.push_back(simplex.primalColumnSolution()[j] / scales_.column[j]);
+      price_.push_back(simplex.dualColumnSolution()[j] * scales_.column[j]);
+    }
+    for (int i = 0; i < data.rows; ++i) {
+      value_.push_back((simplex.primalRowSolution()[i] - data.rhs[i]) * scales_.row[i]);
+      price_.push_back(simplex.dualRowSolution()[i] / scales_.row[i]);
+    }
+    slopes_.resize(price_.size());
+    inverse_.emplace(matrix_, data.rows, isBasic_);
   }
 
   int costs(double* decrease, double* increase) {
-    if (simplex_.status() != 0) return NB_ERR_NO_SOLUTION;
-    if (data_.matrix.value.empty()) return separateCosts(decrease, increase);
-    std::vector<int> which(data_.columns), ignored(data_.columns);
-    std::iota(which.begin(), which.end(), 0);
-    std::vector<double> up(data_.columns), down(data_.columns);
-    if (data_.columns > 0 && !isDone(Ranged::Costs, [&] {
-          return simplex_.dualRanging(data_.columns, which.data(), up.data(), ignored.data(), down.data(),
-                                      ignored.data());
-        }))
-      return NB_ERR_SOLVER;
-    if (data_.sense < 0) std::swap(up, down);  // the solver's costs have the other sign then
-    std::transform(up.begin(), up.end(), increase, allowed);
-    std::transform(down.begin(), down.end(), decrease, allowed);
+    if (!inverse_) return NB_ERR_NO_SOLUTION;
+    if (!inverse_->exists()) return NB_ERR_SOLVER;
+    std::vector<Range> ranges(data_.columns);
+    for (int j = 0; j < data_.columns; ++j)
+      if (!isBasic_[j]) ranges[j].keep(price_[j], 1, priceLimits(j));
+    CoinPackedMatrix byRow(true, data_.rows, data_.columns, matrix_.start.back(), matrix_.value.data(),
+                           matrix_.row.data(), matrix_.start.data(), nullptr);
+    byRow.reverseOrdering();
+    for (int place = 0; place < data_.rows; ++place)
+      if (const int column = inverse_->variableAt(place); column < data_.columns)
+        keepPrices(place, byRow, ranges[column]);
+    for (int j = 0; j < data_.columns; ++j) {
+      if (data_.sense < 0) std::swap(ranges[j].down, ranges[j].up);
+      decrease[j] = divided(ranges[j].down, scales_.column[j]);
+      increase[j] = divided(ranges[j].up, scales_.column[j]);
+    }
     return NB_OK;
   }
 
-  int rows(const std::vector<double>& slacks, double* decrease, double* increase) {
-    if (simplex_.status() != 0) return NB_ERR_NO_SOLUTION;
-    std::vector<int> which, ignored(data_.rows);
-    for (int i = 0; i < data_.rows; ++i)
-      if (simplex_.getRowStatus(i) != ClpSimplex::basic) which.push_back(data_.columns + i);
-    std::vector<double> up(data_.rows), down(data_.rows);
-    if (!which.empty() && !isDone(Ranged::Rows, [&] {
-          return simplex_.primalRanging(static_cast<int>(which.size()), which.data(), up.data(),
-                                        ignored.data(), down.data(), ignored.data());
-        }))
-      return NB_ERR_SOLVER;
-    for (int i = 0, at = 0; i < data_.rows; ++i) {
-      if (simplex_.getRowStatus(i) != ClpSimplex::basic) {
-        increase[i] = allowed(up[at]);
-        decrease[i] = allowed(down[at++]);
-        continue;
+  int rows(double* decrease, double* increase) {
+    if (!inverse_) return NB_ERR_NO_SOLUTION;
+    if (!inverse_->exists()) return NB_ERR_SOLVER;
+    for (int i = 0; i < data_.rows; ++i) {
+      Range range;
+      if (const int activity = data_.columns + i; isBasic_[activity]) {
+        range.keep(value_[activity], -1, limits(activity));
+      } else {
+        const CoinIndexedVector& slopes = inverse_->column(i);
+        const std::span<const int> places(slopes.getIndices(), slopes.getNumElements());
+        const double least = rounding(places, slopes.denseVector());
+        for (const int place : places)
+          if (const double slope = slopes.denseVector()[place]; std::abs(slope) > least) {
+            const int variable = inverse_->variableAt(place);
+            range.keep(value_[variable], slope, limits(variable));
+          }
       }
-      // A row that doesn't bind stays so while its slack keeps its sign.
-      const double slack = std::abs(slacks[i]);
-      increase[i] = data_.rowType[i] == 'L' ? NB_INFINITY : slack;
-      decrease[i] = data_.rowType[i] == 'G' ? NB_INFINITY : slack;
+      decrease[i] = divided(range.down, scales_.row[i]);
+      increase[i] = divided(range.up, scales_.row[i]);
     }
     return NB_OK;
   }
 
  private:
-  // The tolerance of what is ranged widens the ranges, so it is small at first. Where that leads to another
-  // basis, whose ranges don't belong to the duals, or nowhere, rounding needs more.
-  enum class Ranged { Costs, Rows };
-  template <class Ranging>
-  bool isDone(Ranged ranged, Ranging ranging) {
-    const std::vector<unsigned char> before = states();
-    for (const double share : {1e-5, 1.0, 1e3}) {
-      const double other = std::max(share, 1.0);
-      simplex_.setDualTolerance(dualTolerance_ * (ranged == Ranged::Costs ? share : other));
-      simplex_.setPrimalTolerance(primalTolerance_ * (ranged == Ranged::Rows ? share : other));
-      if (ranging() == 0 && (share >= 1 || states() == before)) return true;
-      useBasis(before, simplex_);
+  // The cost of the variable at a place moves the prices of all variables outside the basis.
+  void keepPrices(int place, const CoinPackedMatrix& byRow, Range& range) {
+    const auto move = [&](int variable, double by) {
+      if (isBasic_[variable]) return;
+      if (slopes_[variable] == 0) moved_.push_back(variable);
+      slopes_[variable] += by;
+    };
+    const CoinIndexedVector& shares = inverse_->row(place);
+    for (int k = 0; k < shares.getNumElements(); ++k) {
+      const int row = shares.getIndices()[k];
+      const double share = shares.denseVector()[row];
+      move(data_.columns + row, share);
+      for (CoinBigIndex at = byRow.getVectorFirst(row); at < byRow.getVectorLast(row); ++at)
+        move(byRow.getIndices()[at], -share * byRow.getElements()[at]);
     }
-    return false;
+    const double least = rounding(moved_, slopes_);
+    for (const int variable : moved_)
+      if (const double slope = std::exchange(slopes_[variable], 0); std::abs(slope) > least)
+        range.keep(price_[variable], slope, priceLimits(variable));
+    moved_.clear();
   }
 
-  std::vector<unsigned char> states() const {
-    std::vector<unsigned char> all;
-    for (int j = 0; j < data_.columns; ++j) all.push_back(simplex_.getColumnStatus(j));
-    for (int i = 0; i < data_.rows; ++i) all.push_back(simplex_.getRowStatus(i));
-    return all;
+  // Smaller numbers among these are what rounding leaves of none.
+  template <class Values>
+  static double rounding(std::span<const int> places, const Values& values) {
+    double most = 0;
+    for (const int place : places) most = std::max(most, std::abs(values[place]));
+    return 1e-12 * most;
   }
 
-  // Without coefficients each column stands at its better bound for itself; the solver has no ranges then.
-  int separateCosts(double* decrease, double* increase) {
-    for (int j = 0; j < data_.columns; ++j) {
-      const double value = simplex_.primalColumnSolution()[j], cost = data_.sense * data_.cost[j];
-      increase[j] = value <= data_.lower[j] ? NB_INFINITY : std::max(-cost, 0.0);
-      decrease[j] = value >= data_.upper[j] ? NB_INFINITY : std::max(cost, 0.0);
-      if (data_.sense < 0) std::swap(increase[j], decrease[j]);
+  Limits limits(int variable) const {
+    if (variable < data_.columns) {
+      const double scale = scales_.column[variable];
+      return {divided(data_.lower[variable], scale), divided(data_.upper[variable], scale)};
     }
-    return NB_OK;
+    const char type = data_.rowType[variable - data_.columns];
+    return {type == 'L' ? -NB_INFINITY : 0, type == 'G' ? NB_INFINITY : 0};
+  }
+
+  // Between which prices a variable outside the basis stays where it is.
+  Limits priceLimits(int variable) const {
+    const auto [lower, upper] = limits(variable);
+    if (lower == upper) return {};
+    const double value = value_[variable];
+    const bool atLower = !isInfinite(lower) && (isInfinite(upper) || value - lower <= upper - value);
+    const bool atUpper = !isInfinite(upper) && !atLower;
+    return {atUpper ? -NB_INFINITY : 0, atLower ? NB_INFINITY : 0};
   }
 
   const ModelData& data_;
-  CoinLog log_;
-  ClpSimplex simplex_;
-  double dualTolerance_, primalTolerance_;
+  Scales scales_;
+  SparseMatrix matrix_;
+  std::vector<char> isBasic_;
+  std::vector<double> value_, price_;
+  std::vector<double> slopes_;  // all zero between two calls
+  std::vector<int> moved_;
+  std::optional<BasisInverse> inverse_;  // none without an optimum
 };
 
 bool isCurved(const NBmodel& model) {
@@ -168,7 +263,7 @@ int NBgetObjectiveRanges(NBmodel* model, double* decrease, double* increase) {
 int NBgetConstraintRanges(NBmodel* model, double* decrease, double* increase) {
   if (!model || !decrease || !increase) return NB_ERR_ARGUMENT;
   if (!hasOptimum(*model) || isCurved(*model)) return NB_ERR_NO_SOLUTION;
-  return OptimalBasis(*model, model->data, model->basis).rows(model->solution.slack, decrease, increase);
+  return OptimalBasis(*model, model->data, model->basis).rows(decrease, increase);
 }
 
 int NBgetNLPRanges(NBmodel* model, int* status, double* rowDecrease, double* rowIncrease,
@@ -180,7 +275,7 @@ int NBgetNLPRanges(NBmodel* model, int* status, double* rowDecrease, double* row
   if (!linearise(*model, tangent)) return NB_ERR_NUMERIC;
   OptimalBasis optimum(*model, tangent, {});
   int code = NB_OK;
-  if (rowDecrease && rowIncrease) code = optimum.rows(model->solution.slack, rowDecrease, rowIncrease);
+  if (rowDecrease && rowIncrease) code = optimum.rows(rowDecrease, rowIncrease);
   if (code == NB_OK && costDecrease && costIncrease) code = optimum.costs(costDecrease, costIncrease);
   if (status) *status = code;
   return code;

@@ -60,6 +60,36 @@ TEST(Linear, RangesAreAllowableChanges) {
   expectNear(up, {2, 6, 1e30});
 }
 
+TEST(Linear, OptimaAreExactWhereTheSolversToleranceIsWorthMuch) {
+  const Env env;
+  // Columns without bounds that make up for each other stay near.
+  Model balanced(env);
+  const Expr a = balanced.column(), b = balanced.column(0, 2), c = balanced.column(-2, inf),
+             d = balanced.column(-inf, inf);
+  balanced.minimise(-4 * a - b - 4 * d);
+  balanced.row(a + b + c + d, 'L', 9);
+  balanced.row(3 * b + 3 * c, 'L', 24);
+  balanced.row(-3 * b - 4 * c, 'L', -26);
+  ASSERT_EQ(optimise(balanced), NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(balanced.objectiveValue(), -10, 1e-9);
+  for (const double value : balanced.primal()) EXPECT_LE(std::abs(value), 10);
+
+  // A row of small numbers may not be missed by a part of them.
+  Model small(env);
+  const Expr x = small.column(0.125, inf), y = small.column(-inf, inf), z = small.column();
+  small.minimise(-40 * x - 2240 * y + 0.0008 * z);
+  small.row(2 * x + 64 * y + 0.000015 * z, 'L', 1.38);
+  small.row(0.13 * y + 7e-8 * z, 'G', 0.002375);
+  ASSERT_EQ(optimise(small), NB_STATUS_OPTIMAL);
+  EXPECT_GE(-small.slacks()[1], -1e-13);
+
+  Model cheap(env);
+  const Expr u = cheap.column();
+  cheap.maximise(1e-8 * u);
+  cheap.row(u, 'G', 1);
+  EXPECT_EQ(optimise(cheap), NB_STATUS_UNBOUNDED);
+}
+
 TEST(Linear, NumbersBeyondTheSolversAreInfiniteOrRefused) {
   const Env env;
   for (const double limit : {1e31, 1e200}) {

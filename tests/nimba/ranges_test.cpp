@@ -99,4 +99,40 @@ TEST(Ranges, EndWhereTheBasisChanges) {
   }
 }
 
+/// Columns and rows in units that differ a millionfold.
+Problem inOtherUnits(Problem p, const std::vector<double>& columnUnits, const std::vector<double>& rowUnits) {
+  for (std::size_t i = 0; i < p.rows.size(); ++i) {
+    p.limits[i] *= rowUnits[i];
+    for (std::size_t j = 0; j < p.costs.size(); ++j) p.rows[i][j] *= rowUnits[i] * columnUnits[j];
+  }
+  for (std::size_t j = 0; j < p.costs.size(); ++j) p.costs[j] *= columnUnits[j];
+  return p;
+}
+
+TEST(Ranges, FollowTheUnits) {
+  const Env env;
+  for (unsigned seed = 1; seed <= 40; ++seed) {
+    const Problem p = randomProblem(seed, false);
+    std::mt19937 random(seed);
+    const auto units = [&](std::size_t count) {
+      std::vector<double> all(count);
+      for (double& unit : all) unit = std::exp2(static_cast<int>(random() % 21) - 10);
+      return all;
+    };
+    const std::vector<double> columnUnits = units(p.costs.size()), rowUnits = units(p.rows.size());
+    const Answer a = solve(env, p), b = solve(env, inOtherUnits(p, columnUnits, rowUnits));
+    const auto expectScaled = [seed](const std::vector<double>& from, const std::vector<double>& to,
+                                     const std::vector<double>& scales) {
+      for (std::size_t k = 0; k < from.size(); ++k) {
+        const double expected = from[k] >= 1e30 ? 1e30 : from[k] * scales[k];
+        EXPECT_NEAR(to[k], expected, 1e-6 * (expected + 1e-3 * scales[k])) << seed << ", " << k;
+      }
+    };
+    expectScaled(a.costDown, b.costDown, columnUnits);
+    expectScaled(a.costUp, b.costUp, columnUnits);
+    expectScaled(a.limitDown, b.limitDown, rowUnits);
+    expectScaled(a.limitUp, b.limitUp, rowUnits);
+  }
+}
+
 }  // namespace
