@@ -64,6 +64,10 @@ class Analysis {
     result_.message = message;
     return false;
   }
+  bool failWithoutMemory() {
+    ks_.message.number1 = 1;  // the analyzer's status, which the message shows
+    return fail(msg::GeneratorOutOfWorkspace);
+  }
 
   KSTTYPE& ks_;
   StructureResult result_;
@@ -132,7 +136,7 @@ bool Analysis::pass() {
     writeLine(ks_, std::string(78, '-'));
   }
   const int rowsBefore = ks_.rows.count;
-  if (ks_.rows.capacity < 1 && reserveRows(ks_, 8) != POOL_DONE) return fail(msg::GeneratorOutOfWorkspace);
+  if (ks_.rows.capacity < 1 && reserveRows(ks_, 8) != POOL_DONE) return failWithoutMemory();
 
   std::vector<RowFindings> findings(pending_.size());
   sweep(findings);
@@ -255,12 +259,13 @@ bool Analysis::merge(std::vector<RowFindings>& findings) {
     newIndices += static_cast<std::int64_t>(f.frame.size());
     newColumns += static_cast<std::int64_t>(f.variables.size());
   }
-  if (newRows + rows.count >= LARGEST_CAPACITY) return fail(msg::GeneratorOutOfWorkspace);
+  if (newRows + rows.count >= LARGEST_CAPACITY) return failWithoutMemory();
   const int needed = static_cast<int>(rows.count + newRows) + 1;
   if (needed >= rows.capacity && reserveRows(ks_, std::max(needed, 2 * rows.count)) != POOL_DONE)
-    return fail(msg::GeneratorOutOfWorkspace);
-  if (!reserve(ks_, rows.indexValues, newIndices + 1, 512)) return fail(msg::GeneratorOutOfWorkspace);
-  if (!reserve(ks_, rows.columns, newColumns + 1, 512)) return fail(msg::ArrayTooLong);
+    return failWithoutMemory();
+  if (!reserve(ks_, rows.indexValues, newIndices + 1, 512)) return failWithoutMemory();
+  if (newColumns + rows.columns.count >= LARGEST_CAPACITY) return fail(msg::ArrayTooLong);
+  if (!reserve(ks_, rows.columns, newColumns + 1, 512)) return failWithoutMemory();
 
   const View<int> frameStart = view(ks_, rows.firstIndexValue), columnStart = view(ks_, rows.firstColumn);
   const View<int> codeStart = view(ks_, rows.firstCodeWord), names = view(ks_, rows.nameEntry);
@@ -327,10 +332,9 @@ bool Analysis::applyRowProperties(const std::vector<RowFindings>& findings) {
   };
   return forEach(&RowFindings::blockRows,
                  [&](int row, int block) {
-                   if (row < 1) return fail(msg::InsertIntoPrimitiveSet);
+                   if (row < 1) return fail(msg::BadBlockRow);
                    if (ks_.generated.blockRows++ == 0) {
-                     if (sizeRowArrays(ks_, ks_.rows.capacity) != POOL_DONE)
-                       return fail(msg::GeneratorOutOfWorkspace);
+                     if (sizeRowArrays(ks_, ks_.rows.capacity) != POOL_DONE) return failWithoutMemory();
                      const View<int> blocks = view(ks_, ks_.rows.decompositionBlock);
                      std::fill_n(blocks.data(), ks_.rows.capacity, 0);
                    }
@@ -339,7 +343,7 @@ bool Analysis::applyRowProperties(const std::vector<RowFindings>& findings) {
                  }) &&
          forEach(&RowFindings::stageRows,
                  [&](int row, int stage) {
-                   if (reserveStages(ks_, stage) != 0) return fail(msg::GeneratorOutOfWorkspace);
+                   if (reserveStages(ks_, stage) != 0) return failWithoutMemory();
                    if (row < 1) return fail(msg::BadStageDeclaration);
                    int& own = at(ks_, ks_.rows.rowStage, row);
                    if (own != LARGEST_CAPACITY) return fail(msg::StochasticPropertyTwice);
@@ -351,7 +355,7 @@ bool Analysis::applyRowProperties(const std::vector<RowFindings>& findings) {
            if (row < 1) return fail(msg::BadChanceCall);
            return (append(ks_, ks_.stochastic.chanceRows, row) &&
                    append(ks_, ks_.stochastic.chanceRowSets, set)) ||
-                  fail(msg::GeneratorOutOfWorkspace);
+                  failWithoutMemory();
          });
 }
 
