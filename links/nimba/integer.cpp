@@ -64,9 +64,10 @@ double cutoffOf(const NBmodel& model, const Solution& known, bool isKnown) {
   return cutoff;
 }
 
-// The search's presolve loses solutions of some problems with continuous columns, and calls others infeasible.
-bool canPresolve(const ModelData& data) {
-  return std::count(data.columnType.begin(), data.columnType.end(), 'C') == 0;
+bool isWhole(const ModelData& data, const std::vector<double>& values) {
+  for (size_t j = 0; j < values.size(); ++j)
+    if (data.columnType[j] != 'C' && std::abs(values[j] - std::round(values[j])) > 1e-4) return false;
+  return true;
 }
 
 // Searches the whole problem: in one piece, or in several where ordered sets have members without bounds.
@@ -111,11 +112,17 @@ class Search {
       std::fill(part.cost.begin(), part.cost.end(), 0.0);  // is there an integer point at all?
     }
 
-    const SearchWay way = way_ == SearchWay::Presolved && !canPresolve(part) ? SearchWay::Unpresolved : way_;
-    TreeResult tree = searchTree(model_, part, basis, unbounded ? NB_INFINITY : cutoff_, way, watch_);
+    const double cutoff = unbounded ? NB_INFINITY : cutoff_;
+    const double start = watch_.secondsUsed();
+    TreeResult tree = searchTree(model_, part, basis, cutoff, way_, watch_);
+    if (way_ == SearchWay::Presolved && tree.finished &&
+        isContradicted(part, basis, cutoff, tree, watch_.secondsUsed() - start))
+      tree = searchTree(model_, part, basis, cutoff, SearchWay::Unpresolved, watch_);
     solution_.simplexIterations = tree.simplexIterations;
     solution_.nodes += tree.nodes;
-    if (isInfinite(bound_)) bound_ = tree.bound;
+    // A search that is stopped before its first node takes what it has for the best there is.
+    const bool knowsBound = unbounded || model_.progress.steps > 0;
+    if (isInfinite(bound_)) bound_ = knowsBound ? tree.bound : relaxed.objective;
     if (!tree.best.empty() && !splitSet(part, tree.best, parts)) {
       unbounded_ = unbounded;
       best_ = std::move(tree.best);
@@ -128,6 +135,26 @@ class Search {
     if (watch_.reason() != NB_OK) return watch_.reason();
     if (tree.finished) return NB_OK;
     return watch_.secondsLeft() <= 0.01 ? NB_ERR_TIME_LIMIT : NB_ERR_SOLVER;
+  }
+
+  // The preprocessing errs now and then. A short search without it tells where a problem is small, and small
+  // ones are those in which it errs.
+  bool isContradicted(const ModelData& part, const std::vector<unsigned char>& basis, double cutoff,
+                      const TreeResult& tree, double secondsUsed) {
+    if (!isWhole(part, tree.best)) return true;
+    if (!tree.best.empty()) {
+      const double value =
+          part.sense * std::inner_product(part.cost.begin(), part.cost.end(), tree.best.begin(), 0.0);
+      const double gap = 1e-6 + realParameter(model_, Parameter::MipRelativeGap);
+      cutoff = value - std::max(gap * std::max(1.0, std::abs(value)),
+                                realParameter(model_, Parameter::MipAbsoluteGap));
+    }
+    const Progress progress = model_.progress;
+    RunWatch brief(model_, std::min(0.02 + 0.1 * secondsUsed, std::max(watch_.secondsLeft(), 0.01)));
+    const TreeResult other = searchTree(model_, part, basis, cutoff, SearchWay::Unpresolved, brief);
+    model_.progress = progress;
+    if (brief.reason() == NB_ERR_INTERRUPTED) watch_.stop(NB_ERR_INTERRUPTED);
+    return !other.best.empty();
   }
 
   void describeBest(bool finished) {

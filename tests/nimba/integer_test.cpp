@@ -235,4 +235,27 @@ TEST(Integer, StopsOnRequestAndKeepsTheBestSolution) {
   EXPECT_LT(secondsOf(NB_ERR_INTERRUPTED), 4);
 }
 
+TEST(Integer, StoppedBeforeItsFirstNodeASearchProvesNothing) {
+  constexpr int mipIterationLimit = 5342, columns = 40, rows = 20;
+  const Env env;
+  Model model(env);
+  std::vector<Expr> x;
+  for (int i = 0; i < columns; ++i) x.push_back(model.column(0, inf, 'I'));
+  const auto sum = [&](int row) {
+    Expr total = 0;
+    for (int i = 0; i < columns; ++i) total = total + (1000 + 7919 * (i + 1) * (row + 1) % 8999) * x[i];
+    return total;
+  };
+  model.maximise(sum(0));
+  for (int row = 1; row <= rows; ++row) model.row(sum(row), 'L', 90000);
+  ASSERT_EQ(model.load(), 0);
+  ASSERT_EQ(NBsetModelDouParameter(model.handle, mipIterationLimit, 200), 0);
+  int status = 0;
+  ASSERT_EQ(NBsolveMIP(model.handle, &status), NB_ERR_ITERATION_LIMIT);
+  ASSERT_EQ(status, NB_STATUS_FEASIBLE);
+  double bound = 0;
+  ASSERT_EQ(NBgetInfo(model.handle, NB_INFO_MIP_BOUND, &bound), 0);
+  EXPECT_GE(bound, 114772);  // the optimum
+}
+
 }  // namespace
