@@ -43,12 +43,19 @@ void defineSet(KSTTYPE& ks, int set, std::span<const Name> names) {
   }
 }
 
+void needSet(KSTTYPE& ks, int set) {
+  if (const int failed = buildSet(ks, set); failed != 0)
+    throw RunEnd{RunStatus{failed}, {{0, set}, {}, {}, {}}};
+}
+
 int buildSetFor(KSTTYPE& ks, int attribute, int count) {
   const int set = at(ks, ks.sets.attributeOwner, attribute);
   const bool numbered =
       isPrimitive(ks, set) && memberCount(ks, set) == 0 && at(ks, ks.sets.membersFinal, set) == 0;
-  const int failed = numbered && count > 0 ? defineNumberedSet(ks, set, count) : buildSet(ks, set);
-  if (failed != 0) throw RunEnd{RunStatus::SetNotBuilt, {{0, set}, {}, {}, {}}};
+  if (!numbered || count == 0)
+    needSet(ks, set);
+  else if (defineNumberedSet(ks, set, count) != 0)
+    throw RunEnd{RunStatus::SetNotBuilt, {{0, set}, {}, {}, {}}};
   return memberCount(ks, set);
 }
 

@@ -84,8 +84,7 @@ bool readDatabase(KSTTYPE& ks, std::span<const std::string> arguments, std::span
     place->names = reader.names(nameColumns);
   }
   if (!numberColumns.empty()) {
-    if (nameColumns.empty() && set != 0 && buildSet(ks, set) != 0)
-      throw RunEnd{RunStatus::SetNotBuilt, {{0, set}, {}, {}, {}}};
+    if (nameColumns.empty() && set != 0) needSet(ks, set);
     const std::size_t width = numberColumns.size(), members = set == 0 ? 1 : memberCount(ks, set);
     const std::vector<double> rows = reader.numbers(numberColumns, width * members);
     if (nameColumns.empty() && members == 0 && !rows.empty()) throw RunEnd{RunStatus::AttributeOfEmptySet};

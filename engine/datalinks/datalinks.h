@@ -56,6 +56,7 @@ std::optional<std::vector<Name>> hostNames(KSTTYPE& ks, int pointer);
 
 /// Gives a set its members: a name each, or one for every index position.
 void defineSet(KSTTYPE& ks, int set, std::span<const Name> names);
+void needSet(KSTTYPE& ks, int set);  ///< builds it
 /// Builds the set of an attribute that is about to get `count` values; a primitive set without members gets
 /// 1..count. How many members it has.
 int buildSetFor(KSTTYPE& ks, int attribute, int count);

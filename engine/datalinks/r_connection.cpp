@@ -162,7 +162,7 @@ RConnection& connectionToR(KSTTYPE& ks) {
 void checkShape(KSTTYPE& ks, int attribute, std::span<const int> sizes) {
   const int set = at(ks, ks.sets.attributeOwner, attribute);
   if (std::ssize(sizes) != dimensionOf(ks, set)) return;
-  if (buildSet(ks, set) != 0) throw RunEnd{RunStatus::SetNotBuilt, {{0, set}, {}, {}, {}}};
+  needSet(ks, set);
   std::vector<int> expected;
   for (int i = 0; i < std::ssize(sizes); ++i)
     expected.push_back(memberCount(ks, at(ks, ks.sets.positionSets, at(ks, ks.sets.firstIndexSet, set) + i)));
@@ -205,7 +205,7 @@ void writeR(KSTTYPE& ks, std::span<const std::string> arguments, const OutputVal
   if (values.items[0].kind != ITEM_VARIABLE) {
     const int object = values.items[0].object;
     const int set = values.items[0].kind == ITEM_SET ? object : at(ks, ks.sets.attributeOwner, object);
-    if (buildSet(ks, set) != 0) throw RunEnd{RunStatus::SetNotBuilt, {{0, set}, {}, {}, {}}};
+    needSet(ks, set);
   }
   connectionToR(ks).send(arguments[0], tableOf(ks, values.items));
 }

@@ -69,8 +69,7 @@ void TextInput::plan() {
   table_ = isTable();
   findCommonSet();
   // A set that has its members from others tells how many figures are needed.
-  if (defined_ == 0 && set_ != 0 && !isPrimitive(ks_, set_) && buildSet(ks_, set_) != 0)
-    throw RunEnd{RunStatus::SetNotBuilt, {{0, set_}, {}, {}, {}}};
+  if (defined_ == 0 && set_ != 0 && !isPrimitive(ks_, set_)) needSet(ks_, set_);
   const bool known =
       defined_ == 0 && (set_ == 0 || at(ks_, ks_.sets.membersFinal, set_) > 0 || memberCount(ks_, set_) > 0);
   records_.needed = known ? 0 : DataRecords::ANY;

@@ -20,7 +20,7 @@ void Interpreter::build(int set) {
   if (mode_ == Mode::Rows || built_[set] >= 1) return;
   const int status = buildSet(ks_, set);
   refresh();
-  if (status != 0) end(SetNotBuilt, {{0, set}, {}, {}, {}});
+  if (status != 0) end(RunStatus{status}, {{0, set}, {}, {}, {}});
 }
 
 /// Replaces the subscripts on top by one entry for what they name. False when an error or, while rows are

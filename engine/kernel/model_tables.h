@@ -66,7 +66,8 @@ int memberAt(KSTTYPE& ks, int set, std::span<const double> subscripts);
 int elementSlot(KSTTYPE& ks, int set, int place, int member);
 std::vector<int> elementsOfAttribute(KSTTYPE& ks, int attribute);  ///< their slots, member after member
 
-int buildSet(KSTTYPE& ks, int set);         ///< builds a set and those it depends on; 1 after a message
+/// Builds a set and those it depends on; after a message, the status of a run that can't go on without it.
+int buildSet(KSTTYPE& ks, int set);
 int buildParentSets(KSTTYPE& ks, int set);  ///< builds the direct parents; 1 with the failing one in N2
 
 /// What became of a tuple that was to join a derived set. MEMBER_TWICE leaves the arguments of message 315.

@@ -21,15 +21,25 @@ constexpr std::size_t MAX_PENDING =
     256;                         // sets that may wait for one another, and descendants of a reset set
 constexpr int BEING_BUILT = -1;  // membersFinal of a set whose condition is asked about right now
 
+/// Shows why a set can't be built, the last message naming it; the status of a run that needs it.
 int fail(KSTTYPE& ks, int set, std::initializer_list<int> messages) {
   for (const int message : messages) {
     ks.message.number2 = set;
     ERRMSH(ks, message);
   }
-  return 1;
+  switch (std::rbegin(messages)[0]) {
+    case msg::SetNotBuilt:
+      return static_cast<int>(RunStatus::SetNotBuilt);
+    case msg::Interrupted:
+      return static_cast<int>(RunStatus::Interrupted);
+    case msg::TimeLimitReached:
+      return static_cast<int>(RunStatus::TimeLimitReached);
+    default:
+      return static_cast<int>(RunStatus::SetConditionFailed);
+  }
 }
 
-/// A membership condition that has no value; 1 after the messages.
+/// A membership condition that has no value.
 int failCondition(KSTTYPE& ks, int set, int status) {
   reportRunError(ks, status);
   return fail(
@@ -89,23 +99,18 @@ class Combinations {
   std::size_t width_ = 0;
 };
 
-/// Asks the set's membership condition about a candidate. 0 or 1; -1 after a message.
-int satisfies(KSTTYPE& ks, int set, std::span<const int> candidate) {
+/// Asks the set's membership condition about a candidate; a status as buildSet gives it, if that fails.
+int satisfies(KSTTYPE& ks, int set, std::span<const int> candidate, bool& answer) {
   const View<int> first = view(ks, ks.sets.firstConditionWord);
-  const Evaluation answer =
+  const Evaluation result =
       evaluateExpression(ks, ks.sets.conditionWords.block, first[set], first[set + 1] - 1, {}, candidate);
-  if (answer.decision) {
-    fail(ks, set, {msg::VariableInSetCondition});
-    return -1;
-  }
-  if (answer.status > 0) {
-    failCondition(ks, set, answer.status);
-    return -1;
-  }
-  return answer.value != 0 && !std::isnan(answer.value);
+  if (result.decision) return fail(ks, set, {msg::VariableInSetCondition});
+  if (result.status > 0) return failCondition(ks, set, result.status);
+  answer = result.value != 0 && !std::isnan(result.value);
+  return 0;
 }
 
-/// The user or a limit stops the build; 1 after the message.
+/// Whether the user or a limit stops the build: a status as buildSet gives it.
 int interrupted(KSTTYPE& ks, int set) {
   postSolveStatus(ks);
   const int code = interruptCode(ks);
@@ -114,7 +119,7 @@ int interrupted(KSTTYPE& ks, int set) {
                                                                            : 0;
 }
 
-/// Lists the combinations that the condition lets pass; 1 after a message.
+/// Lists the combinations that the condition lets pass; like buildSet.
 int collect(KSTTYPE& ks, int set, GrowingBlock<int>& tuples) {
   const bool conditioned =
       at(ks, ks.sets.firstConditionWord, set + 1) > at(ks, ks.sets.firstConditionWord, set);
@@ -123,10 +128,11 @@ int collect(KSTTYPE& ks, int set, GrowingBlock<int>& tuples) {
   std::int64_t asked = 0;
   do {
     if (conditioned) {
-      if (++asked % 1024 == 0 && interrupted(ks, set) != 0) return 1;
-      const int answer = satisfies(ks, set, candidate.tuple());
-      if (answer < 0) return 1;
-      if (answer == 0) continue;
+      bool passes = false;
+      int failed = ++asked % 1024 == 0 ? interrupted(ks, set) : 0;
+      if (failed == 0) failed = satisfies(ks, set, candidate.tuple(), passes);
+      if (failed != 0) return failed;
+      if (!passes) continue;
     }
     if (!reserve(ks, tuples, dimension)) return fail(ks, set, {msg::GeneratorOutOfMemory, msg::SetNotBuilt});
     std::copy_n(candidate.tuple().begin(), dimension, view(ks, tuples).data() + tuples.count);
@@ -135,7 +141,7 @@ int collect(KSTTYPE& ks, int set, GrowingBlock<int>& tuples) {
   return 0;
 }
 
-/// Gives a set without members those that follow from its parents; 1 after a message.
+/// Gives a set without members those that follow from its parents; like buildSet.
 int generate(KSTTYPE& ks, int set) {
   SetStore& s = ks.sets;
   WINDOZ();
@@ -156,7 +162,7 @@ int generate(KSTTYPE& ks, int set) {
     const int failed = collect(ks, set, tuples);
     members = tuples.count / dimensionOf(ks, set);
     if (failed != 0 || (dense && members == combinations)) release(ks, tuples);  // dense sets store nothing
-    if (failed != 0) return 1;
+    if (failed != 0) return failed;
     dense = dense && members == combinations;
   }
   at(ks, s.denseMark, set) = dense ? -1 : 0;
@@ -173,7 +179,7 @@ int generate(KSTTYPE& ks, int set) {
   return fail(ks, set, {msg::GeneratorOutOfMemory, msg::SetNotBuilt});
 }
 
-/// Builds a set whose parents are final.
+/// Builds a set whose parents are final; like buildSet.
 int complete(KSTTYPE& ks, int set) {
   const SetStore& s = ks.sets;
   // Its condition asks for itself.
@@ -182,7 +188,7 @@ int complete(KSTTYPE& ks, int set) {
     at(ks, s.membersFinal, set) = BEING_BUILT;
     const int failed = generate(ks, set);
     at(ks, s.membersFinal, set) = 0;
-    if (failed != 0) return 1;
+    if (failed != 0) return failed;
   }
   if (at(ks, s.firstElementSlot, set) <= 0 && placeElements(ks, set) != POOL_DONE)
     return fail(ks, set, {msg::GeneratorOutOfMemory, msg::SetNotBuilt});
@@ -207,7 +213,8 @@ int buildSet(KSTTYPE& ks, int set) {
     }
     if (waiting.size() > before) continue;
     waiting.pop_back();
-    if (at(ks, done, current) < 1 && complete(ks, current) != 0) return 1;
+    if (at(ks, done, current) >= 1) continue;
+    if (const int failed = complete(ks, current); failed != 0) return failed;
   }
   return 0;
 }
