@@ -51,7 +51,7 @@ void CommandMenus::addEntry(const CommandEntry& entry) {
   action->setObjectName(entry.name);
   action->setShortcuts(keysOf(entry));
   action->setStatusTip(entry.statusText);
-  action->setProperty("helpTopic", entry.helpTopic);
+  HelpRequests::setTopic(*action, entry.helpTopic);
   const QString key = action->shortcut().toString(QKeySequence::NativeText);
   const QString name = withoutMark(entry.text).remove("...");
   action->setToolTip(key.isEmpty() ? name : name + " (" + key + ")");

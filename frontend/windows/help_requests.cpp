@@ -40,8 +40,8 @@ HelpRequests::HelpRequests(QObject* parent) : QObject(parent) {
   qApp->installEventFilter(this);
 }
 
-void HelpRequests::setTopic(QWidget& widget, int topic) {
-  widget.setProperty(TOPIC, topic);
+void HelpRequests::setTopic(QObject& object, int topic) {
+  object.setProperty(TOPIC, topic);
 }
 
 void HelpRequests::askAtNextClick() {
@@ -61,7 +61,10 @@ bool HelpRequests::eventFilter(QObject* watched, QEvent* event) {
     const int key = static_cast<QKeyEvent*>(event)->key();
     const auto* menu = qobject_cast<QMenu*>(widget);
     if (key == Qt::Key_F1 && menu != nullptr) {
-      emit wanted(topicOf(menu->activeAction()) != 0 ? topicOf(menu->activeAction()) : OVERVIEW);
+      const int topic = topicOf(menu->activeAction());
+      // An open menu would keep the mouse and the keys from the manual.
+      while (QWidget* open = QApplication::activePopupWidget()) open->close();
+      emit wanted(topic != 0 ? topic : OVERVIEW);
       return true;
     }
     // A dialog that is open for an answer keeps the main window's keys away.

@@ -16,8 +16,8 @@ class HelpRequests : public QObject {
   void askAtNextClick();
   void askAboutFocus();
 
-  /// The topic of a dialog or window; also for all that it holds.
-  static void setTopic(QWidget& widget, int topic);
+  /// The topic of an item of a menu, or of a dialog or window and all that it holds.
+  static void setTopic(QObject& object, int topic);
 
  signals:
   void wanted(int topic);

@@ -8,6 +8,7 @@
 #include <QVBoxLayout>
 #include <memory>
 
+#include "frontend/windows/function_menu.h"
 #include "frontend/windows/main_window.h"
 
 namespace karst {
@@ -20,6 +21,7 @@ struct Place {
 
 Place placeOf(int topic) {
   constexpr int firstMessage = 5000;
+  if (topic >= FIRST_FUNCTION_TOPIC) return {"functions.md", functionListAt(topic)};
   if (topic >= firstMessage) return {"messages.md", QString::number(topic - firstMessage)};
 #define HELP_TOPIC(first, last, page, heading) \
   if (topic >= first && topic <= last) return {page, heading};
@@ -43,6 +45,8 @@ void formatPage(QTextDocument& page, const QPalette& colours) {
     if (format.headingLevel() > 1) format.setTopMargin(18);
     QTextCursor(block).setBlockFormat(format);
   }
+  // The mark that "|" needs within a table is not part of the text.
+  for (QTextCursor bar = page.find("\\|"); !bar.isNull(); bar = page.find("\\|", bar)) bar.insertText("|");
   for (QTextFrame* frame : page.rootFrame()->childFrames()) {
     auto* table = qobject_cast<QTextTable*>(frame);
     if (table == nullptr) continue;
@@ -61,8 +65,12 @@ void formatPage(QTextDocument& page, const QPalette& colours) {
 void ManualPages::doSetSource(const QUrl& page, QTextDocument::ResourceType type) {
   QTextBrowser::doSetSource(page, type);
   formatPage(*document(), palette());
-  if (!page.hasFragment()) return;
-  const QString heading = page.fragment(QUrl::FullyDecoded);
+  goToHeading();
+}
+
+void ManualPages::goToHeading() {
+  const QString heading = source().fragment(QUrl::FullyDecoded);
+  if (heading.isEmpty()) return;
   for (QTextBlock block = document()->begin(); block.isValid(); block = block.next()) {
     if (block.blockFormat().headingLevel() == 0 || block.text().compare(heading, Qt::CaseInsensitive) != 0)
       continue;
@@ -103,6 +111,7 @@ ManualWindow::ManualWindow() : pages_(new ManualPages(this)) {
 void ManualWindow::showTopic(int topic) {
   pages_->setSource(pageUrl(placeOf(topic)));
   show();
+  pages_->goToHeading();  // until now the page had no height to scroll in
   raise();
   activateWindow();
 }

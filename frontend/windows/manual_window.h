@@ -14,6 +14,8 @@ class ManualPages : public QTextBrowser {
  public:
   using QTextBrowser::QTextBrowser;
 
+  void goToHeading();  ///< that the page was opened for
+
  protected:
   void doSetSource(const QUrl& page, QTextDocument::ResourceType type) override;
 };
