@@ -61,12 +61,16 @@ FoundSolutionsWindow::FoundSolutionsWindow(MainWindow& main, ModelRuns& runs, So
 
 void FoundSolutionsWindow::open() {
   const auto names = std::make_shared<QStringList>();
-  main_.engine().run([names](EngineCalls& engine) { *names = namesOfDecidedVariables(engine); },
-                     [this, names] {
-                       showVariables(*names);
-                       show();
-                       raise();
-                     });
+  main_.engine().run(
+      [names](EngineCalls& engine) {
+        *names = namesOfDecidedVariables(engine);
+        names->sort();
+      },
+      [this, names] {
+        showVariables(*names);
+        show();
+        raise();
+      });
 }
 
 /// The variable of the last time stays if the model still has it.
@@ -86,8 +90,11 @@ void FoundSolutionsWindow::showSolutions() {
   FoundSolutions solutions;
   if (!main_.engine().ask([&](EngineCalls& engine) { solutions = {engine, tradeoff_->currentText()}; }))
     return;
+  const std::vector<int> selected = selectedNumbers();
   list_->clear();
   for (int i = 0; i < solutions.count(); ++i) list_->addItem(solutions.line(i));
+  for (const int number : selected)
+    if (number <= list_->count()) list_->item(number - 1)->setSelected(true);
   refresh();
 }
 
@@ -95,6 +102,13 @@ void FoundSolutionsWindow::refresh() {
   const auto selected = list_->selectedItems().size();
   select_->setEnabled(selected == 1);
   view_->setEnabled(selected >= 1);
+}
+
+std::vector<int> FoundSolutionsWindow::selectedNumbers() const {
+  std::vector<int> numbers;
+  for (int row = 0; row < list_->count(); ++row)
+    if (list_->item(row)->isSelected()) numbers.push_back(row + 1);
+  return numbers;
 }
 
 TextWindow* FoundSolutionsWindow::model() {
@@ -133,10 +147,7 @@ void FoundSolutionsWindow::select() {
 void FoundSolutionsWindow::view() {
   TextWindow* model = this->model();
   if (!model) return;
-  std::vector<int> numbers;
-  for (int row = 0; row < list_->count(); ++row)
-    if (list_->item(row)->isSelected()) numbers.push_back(row + 1);
-  reports_.ask(*model, numbers, [this] {
+  reports_.ask(*model, selectedNumbers(), [this] {
     main_.engine().run([](EngineCalls& engine) {
       bool isTold = false;
       restoreSolution(engine, bestSolution, isTold);

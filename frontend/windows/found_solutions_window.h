@@ -31,7 +31,8 @@ class FoundSolutionsWindow : public QDialog {
   void refresh();  ///< greys buttons
   void select();
   void view();
-  TextWindow* model();  ///< null after a message: it was closed
+  std::vector<int> selectedNumbers() const;  ///< from 1
+  TextWindow* model();                       ///< null after a message: it was closed
 
   MainWindow& main_;
   ModelRuns& runs_;
