@@ -23,9 +23,9 @@ enum class CommandRule {
   NoPicture,
   TextFocused,
   EngineFree,
-  ModelWithText,
-  ModelToRun,  ///< and the engine is free
-  SelectedModelText,
+  TextNotEmpty,  ///< on top, of any kind
+  ModelToRun,    ///< and the engine is free
+  SelectedText,
   NativeModelOnTop,
   Solve,  ///< a model to solve, or a solver to stop
   SolutionToReport,

@@ -36,6 +36,12 @@ constexpr bool isModel(WindowKind kind) {
          kind == WindowKind::RowSyntaxModel;
 }
 
+/// Whether it holds a text to read or write in, and no picture, table or chart.
+constexpr bool isText(WindowKind kind) {
+  return kind != WindowKind::Graph && kind != WindowKind::MatrixPicture && kind != WindowKind::Grid &&
+         kind != WindowKind::Chart;
+}
+
 /// The title of such a window: "Solution Report"; empty for plain texts.
 QString captionOf(WindowKind kind);
 

@@ -6,11 +6,11 @@
 #include <QFileDialog>
 #include <QMenu>
 #include <QMimeData>
-#include <QSettings>
 
 #include "frontend/core/engine_thread.h"
 #include "frontend/core/log_file.h"
 #include "frontend/core/options_record.h"
+#include "frontend/core/recent_files.h"
 #include "frontend/windows/log_file_dialog.h"
 #include "frontend/windows/main_window.h"
 #include "frontend/windows/model_runs.h"
@@ -19,9 +19,6 @@
 namespace karst {
 
 namespace {
-
-constexpr int MOST_RECENT = 8;
-constexpr const char* RECENT = "recentFiles";
 
 enum SolverFile { None = 0, Mps = 1, Mpi = 2, Lp = 3 };
 
@@ -83,7 +80,7 @@ bool FileCommands::open(const QString& path) {
   if (isLoaded) {
     main_.addWindow(window.release());
     if (blank != nullptr) blank->parentWidget()->close();
-    remember(fullPath);
+    rememberFile(fullPath);
   }
   main_.unlockMessage();
   return isLoaded;
@@ -134,18 +131,10 @@ bool FileCommands::eventFilter(QObject* watched, QEvent* event) {
 
 // --- recent files
 
-void FileCommands::remember(const QString& path) {
-  QSettings settings;
-  QStringList recent = settings.value(RECENT).toStringList();
-  recent.removeAll(path);
-  recent.prepend(path);
-  settings.setValue(RECENT, recent.mid(0, MOST_RECENT));
-}
-
 void FileCommands::showRecent() {
   recent_->clear();
   int number = 0;
-  for (const QString& path : QSettings().value(RECENT).toStringList()) {
+  for (const QString& path : recentFiles()) {
     const QString name = "&" + QString::number(++number) + " " + QString(path).replace('&', "&&");
     recent_->addAction(name, this, [this, path] { open(path); });
   }
@@ -203,7 +192,7 @@ void FileCommands::importModel(const QString& path, int type, bool hasFixedColum
         window->setText(QString::fromStdString(import->text).remove('\r'));
         window->setBaseName(QFileInfo(path).completeBaseName());
         window->setChanged(true);
-        remember(path);
+        rememberFile(path);
       });
 }
 

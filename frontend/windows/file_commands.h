@@ -37,7 +37,6 @@ class FileCommands : public QObject {
 
   WindowKind newModelKind();
   TextWindow* blankModel() const;
-  void remember(const QString& path);
   void showRecent();
 
   MainWindow& main_;

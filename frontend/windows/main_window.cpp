@@ -24,6 +24,7 @@ namespace karst {
 namespace {
 
 constexpr QSize FIRST_SIZE(1100, 760);
+constexpr char PROGRAM[] = "KARST";
 
 DocumentWindow* documentIn(const QMdiSubWindow* frame) {
   return frame == nullptr ? nullptr : qobject_cast<DocumentWindow*>(frame->widget());
@@ -58,7 +59,7 @@ MainWindow::MainWindow(EngineThread& engine)
       menus_(new CommandMenus(*this)),
       status_(new StatusBar(this)),
       help_(new HelpRequests(this)) {
-  setWindowTitle("KARST");
+  setWindowTitle(PROGRAM);
   resize(FIRST_SIZE);
   setAcceptDrops(true);
   // Windows fill the frame and have tabs, until somebody tiles them.
@@ -125,7 +126,8 @@ bool MainWindow::followsRule(CommandRule rule) const {
   const DocumentWindow* const top = topWindow();
   const bool isPicture =
       top != nullptr && (top->kind() == WindowKind::Graph || top->kind() == WindowKind::MatrixPicture);
-  const bool hasModel = top != nullptr && isModel(top->kind()) && !top->isEmpty();
+  const bool hasText = top != nullptr && isText(top->kind()) && !top->isEmpty();
+  const bool hasModel = hasText && isModel(top->kind());
   switch (rule) {
     case Always:
       return true;
@@ -142,12 +144,12 @@ bool MainWindow::followsRule(CommandRule rule) const {
       return top != nullptr && !isPicture;
     case EngineFree:
       return !engine_.isBusy();
-    case ModelWithText:
-      return hasModel;
+    case TextNotEmpty:
+      return hasText;
     case ModelToRun:
       return hasModel && !engine_.isBusy();
-    case SelectedModelText:
-      return hasModel && top->hasSelection();
+    case SelectedText:
+      return hasText && top->hasSelection();
     case NativeModelOnTop:
       return top != nullptr && top->kind() == WindowKind::NativeModel;
     case Solve:
@@ -185,9 +187,11 @@ void MainWindow::showState() {
     action->setChecked(isOn);
   }
   const DocumentWindow* const top = topWindow();
-  const bool isText = top != nullptr && isModel(top->kind());
-  status_->showModes(isText && top->overwrites(), isText && top->isChanged(), engine_.isSolving());
+  const bool hasText = top != nullptr && isText(top->kind());
+  status_->showModes(hasText && top->overwrites(), hasText && top->isChanged(), engine_.isSolving());
   status_->showCaret(top == nullptr ? std::nullopt : top->caret());
+  setWindowTitle(top == nullptr ? PROGRAM : top->windowTitle() + " - " + PROGRAM);
+  setWindowModified(top != nullptr && top->isWindowModified());
 }
 
 QAction* MainWindow::action(CommandId id) const {
@@ -206,6 +210,7 @@ void MainWindow::addWindow(DocumentWindow* window) {
   frame->setWindowIcon(window->windowIcon());
   connect(window, &QWidget::windowIconChanged, frame, &QWidget::setWindowIcon);
   connect(window, &DocumentWindow::stateChanged, this, &MainWindow::updateCommands);
+  connect(window, &QWidget::windowTitleChanged, this, &MainWindow::updateCommands);
   // A window that fills the frame again goes back among the tabs, and all others with it.
   connect(frame, &QMdiSubWindow::windowStateChanged, this, [this](Qt::WindowStates, Qt::WindowStates now) {
     if (now.testFlag(Qt::WindowMaximized)) area_->setViewMode(QMdiArea::TabbedView);

@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "frontend/core/editor_options.h"
+#include "frontend/core/recent_files.h"
 #include "frontend/windows/command_window.h"
 #include "frontend/windows/find_bar.h"
 #include "frontend/windows/main_window.h"
@@ -76,13 +77,6 @@ TextWindow::TextWindow(MainWindow& main, WindowKind kind)
   layout->addWidget(findBar_);
   setFocusProxy(editor_);
 
-  if (makeOutline && hasOutline(kind)) {
-    outline_ = makeOutline(*this);
-    outline_->hide();
-    columns_->addWidget(outline_);
-    columns_->setSizes({800, 200});
-  }
-
   editor_->installEventFilter(this);
   editor_->setContextMenuPolicy(Qt::CustomContextMenu);
   connect(editor_, &QWidget::customContextMenuRequested, this, &TextWindow::showContextMenu);
@@ -100,8 +94,18 @@ TextWindow::TextWindow(MainWindow& main, WindowKind kind)
     ++textVersion_;
   });
 
+  addOutline();
   setBaseName(nameOfNewWindow(main));
   updateColours();
+}
+
+/// Also later, when a report or a text of another kind is saved as a model.
+void TextWindow::addOutline() {
+  if (outline_ != nullptr || !makeOutline || !hasOutline(kind())) return;
+  outline_ = makeOutline(*this);
+  outline_->hide();
+  columns_->addWidget(outline_);
+  columns_->setSizes({800, 200});
 }
 
 void TextWindow::setBaseName(const QString& name) {
@@ -118,6 +122,7 @@ void TextWindow::updateTitle() {
 
 void TextWindow::changeKind(WindowKind kind) {
   setKind(kind);
+  addOutline();
   if (!hasOutline(kind)) showOutline(false);
   updateTitle();
   updateColours();
@@ -179,7 +184,7 @@ bool TextWindow::saveAs() {
   const QString path = dialog.selectedFiles().value(0);
   const bool losesFonts = kind() == WindowKind::NativeModel && kindOfFile(path) != kind();
   if ((losesFonts && !acceptsPlainText(this)) || !write(path)) return false;
-  changeKind(kindOfFile(path));
+  if (kind() != WindowKind::CommandWindow) changeKind(kindOfFile(path));
   return true;
 }
 
@@ -199,6 +204,7 @@ bool TextWindow::write(const QString& path) {
   }
   path_ = path;
   baseName_ = QFileInfo(path).completeBaseName();
+  rememberFile(path);
   updateTitle();
   setChanged(false);
   return true;

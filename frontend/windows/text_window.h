@@ -70,6 +70,7 @@ class TextWindow : public DocumentWindow {
   MainWindow& main() const { return main_; }
 
  private:
+  void addOutline();  ///< to windows of a kind that has one
   void updateTitle();
   void changeKind(WindowKind kind);
   bool write(const QString& path);

@@ -5,6 +5,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 
+#include "frontend/core/recent_files.h"
 #include "frontend/windows/command_window.h"
 #include "frontend/windows/file_commands.h"
 #include "tests/frontend/windows/running_program.h"
@@ -80,6 +81,7 @@ TEST_F(DocumentErrands, AModelIsSavedClosedAndOpenedAgain) {
   });
   main().carryOut(CommandId::SaveAs);
   EXPECT_EQ(top()->kind(), WindowKind::TextModel);
+  EXPECT_EQ(recentFiles().mid(0, 2), (QStringList{path("model.kst"), path("model.kr4")}));
   main().carryOut(CommandId::Close);
   EXPECT_EQ(top(), nullptr);
 
@@ -92,6 +94,23 @@ TEST_F(DocumentErrands, AModelIsSavedClosedAndOpenedAgain) {
   EXPECT_EQ(top()->kind(), WindowKind::NativeModel);
   EXPECT_EQ(open("model.kst")->editor().styledText().runs.size(), 0u);
   EXPECT_EQ(top()->kind(), WindowKind::TextModel);
+}
+
+TEST_F(DocumentErrands, AReportCanBecomeAModelButTheCommandWindowStaysOne) {
+  const auto saveAs = [&](const char* name) {
+    atNextDialog([name](QDialog& dialog) { chooseFile(dialog, path(name)); });
+    main().carryOut(CommandId::SaveAs);
+  };
+  qobject_cast<TextWindow*>(main().newWindow(WindowKind::GeneratedModel))->setText("MAX = X;\nX <= 3;");
+  EXPECT_TRUE(main().canDo(CommandId::GoToLine));
+  EXPECT_FALSE(main().canDo(CommandId::Solve));
+  saveAs("generated.kst");
+  EXPECT_TRUE(main().canDo(CommandId::Solve));
+  EXPECT_TRUE(main().canDo(CommandId::Browser));
+
+  main().carryOut(CommandId::CommandWindow);
+  saveAs("session.krp");
+  EXPECT_EQ(top()->kind(), WindowKind::CommandWindow);
 }
 
 TEST_F(DocumentErrands, AFailedSaveIsToldAndLosesNothing) {
