@@ -182,7 +182,8 @@ void solveNextBest(KSTTYPE& ks) {
 
 void ENDRUN(KSTTYPE& ks) {
   const Restore output(integerOption(ks, opt::TERSEO), 0);
-  showResult(ks, false);
+  showResult(ks, false, false);
+  runOutputOperations(ks);
   PRINTB();
 }
 

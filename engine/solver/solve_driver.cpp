@@ -224,8 +224,6 @@ void Driver::perform() {
     case SolverOperation::SolveSubmodels:
       solve(false);
       break;
-    case SolverOperation::Prepare:
-      break;
     case SolverOperation::Statistics:
     case SolverOperation::SubmodelStatistics:
       writeStatistics(ks_);
@@ -273,8 +271,8 @@ void Driver::perform() {
     case SolverOperation::WriteSubmodelsMpi:
       exportModel(ks_, file_, SolverFile::Mpi);
       break;
-    default:
-      ERRMSH(ks_, msg::Unavailable);
+    default:  // others ask for a model that is ready, and nothing more
+      break;
   }
 }
 
