@@ -57,8 +57,9 @@ OrderStatus findBlocks(KSTTYPE& ks, MatrixOrder order, int blocks, MatrixPermuta
 }  // namespace
 
 OrderStatus permuteMatrix(KSTTYPE& ks, MatrixOrder order, int blocks, MatrixPermutation& p) {
-  SETPANE0LOCK2(ks, "Permuting matrix...");
   p.blocks = 0;
+  if (ks.objects->matrix == nullptr) return OrderStatus::NoBlocks;
+  SETPANE0LOCK2(ks, "Permuting matrix...");
   for (std::vector<int>* columns : {&p.columnOrder, &p.columnPositions})
     columns->assign(ks.generated.columns, 0);
   for (std::vector<int>* rows : {&p.rowOrder, &p.rowPositions}) rows->assign(ks.generated.rows, 0);

@@ -33,7 +33,8 @@ char classOfVariable(KSTTYPE& ks, int slot) {
   const LoadedMatrix* const matrix = ks.objects->matrix.get();
   if (matrix == nullptr || ks.vars.positionOfSlot.handle == 0) return linear;
   const int column = at(ks, ks.vars.positionOfSlot, slot) - ks.vars.fixedCount - 1;
-  const bool loaded = column >= 0 && column < ks.vars.explicitCount;
+  // Random variables are behind the columns of the solver library.
+  const bool loaded = column >= 0 && column < std::min(ks.vars.explicitCount, matrix->columns);
   return loaded && !matrix->nonlinearRowsOf(column).empty() ? nonlinear : linear;
 }
 

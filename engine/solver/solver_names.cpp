@@ -43,6 +43,7 @@ int loadNames(KSTTYPE& ks, bool generic) {
                                    nullptr, nullptr, nullptr, nullptr),
                    "NBgetDimensions"))
     return 2;
+  if (ks.objects->matrix == nullptr) return 0;  // the library's model is none that was generated here
   const int dummy = ks.generated.dummyRow, fixed = ks.vars.fixedCount, objective = ks.rows.objectiveRow;
 
   NameList columnNames, rowNames;

@@ -45,6 +45,21 @@ TEST_F(EntryPoints, SolveAModelAndReportIt) {
   EXPECT_EQ(typingHost.messages.back(), 88);
 }
 
+TEST_F(EntryPoints, FindNothingWhereNoModelIsGenerated) {
+  constexpr int solve = 0, declaredBlocks = 5, noBlocks = 3;
+  const int noMode = 0, two = 2, ownNames = 0;
+  int found = 0, status = -1, blocks[4] = {};
+  load("MAX = X;\r\nX <= 1;\r\n");
+  EXPECT_EQ(COMPILE(pool.data(), state, &noMode), -1);
+  GETPERM(pool.data(), state, &declaredBlocks, &two, &found, blocks, blocks + 1, blocks + 2, blocks + 3,
+          &status);
+  EXPECT_EQ(status, noBlocks);
+  run(solve);
+  RLSCOMPANDGEN(pool.data(), state);
+  LOADNAMES(pool.data(), state, &ownNames, &status);
+  EXPECT_EQ(status, 0);
+}
+
 TEST_F(EntryPoints, ReadAndWriteSolverFiles) {
   constexpr int writeMps = 3;
   const int mps = 1, freeForm = 0, ownNames = 0, noMode = 0;
