@@ -81,6 +81,8 @@ Outcome Parser::openCall() {
   argumentLeftOut = false;
   switch (token) {
     case Token::WRITE:
+      if (writesToVector()) return LinkInWrite;
+      [[fallthrough]];
     case Token::STOP:
     case Token::OKBOX:
     case Token::PAUSE:
@@ -240,6 +242,7 @@ Outcome Parser::closeCall(const Frame& frame, int arguments) {
       emit(Op::IN, frame.object);
       return GoOn;
     case Token::INSERT:
+      if (!statementEndsHere()) return SyntaxError;
       emit(Op::INSERT, frame.object);
       return closeMarker();
     case Token::OLE:
@@ -252,6 +255,10 @@ Outcome Parser::closeCall(const Frame& frame, int arguments) {
       break;
   }
   const Op op = static_cast<Op>(infoOf(token).operation);
+  // Without a value nothing can follow; a relation after a declaration has a message of its own.
+  const bool leavesValue = operationOf(op).leaves != 0;
+  const bool relationFollows = std::string_view("<=>").find(in.peek()) != std::string_view::npos;
+  if (!leavesValue && !statementEndsHere() && !(isDeclaration(token) && relationFollows)) return SyntaxError;
   if (const ResultLimit* limit = findRow(severalResults, token)) {
     const bool reads = token == Token::READLN || token == Token::READRM;
     if (targets > limit->most || !statementEndsHere()) return SyntaxError;
@@ -281,6 +288,7 @@ Outcome Parser::closeCall(const Frame& frame, int arguments) {
     emit(arguments);
   }
   if (token == Token::GENSCENE) closedItself = true;
+  if (token == Token::WRITE) output.pieces = arguments;
   if (token == Token::SPDISTTABLE) return GoOn;
   return closeMarker();
 }
