@@ -1,11 +1,15 @@
 #include "engine/datalinks/connections.h"
 
+#include <dlfcn.h>
+
 #include <algorithm>
+#include <filesystem>
 
 #include "engine/executor/executor.h"
 #include "engine/kernel/kernel.h"
 
 namespace karst {
+namespace {
 
 DataConnections& connections(KSTTYPE& ks) {
   std::shared_ptr<DataConnections>& open = ks.objects->connections;
@@ -13,14 +17,36 @@ DataConnections& connections(KSTTYPE& ks) {
   return *open;
 }
 
+/// Makes a link with its library, which stands beside the engine's. Loading it takes longer than solving a
+/// small model, and few models need one.
+template <class Link>
+void load(std::unique_ptr<Link>& link, const char* name, RunStatus failure) {
+  if (link != nullptr) return;
+  Dl_info engine{};
+  dladdr(reinterpret_cast<void*>(&closeConnections), &engine);
+  const auto path = std::filesystem::path(engine.dli_fname).replace_filename(name);
+  void* const library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+  void* const maker = library == nullptr ? nullptr : dlsym(library, "makeLink");
+  if (maker == nullptr) throw RunEnd{failure, {{}, {}, dlerror(), path.string()}};
+  link.reset(reinterpret_cast<Link* (*)()>(maker)());
+}
+
+}  // namespace
+
 void closeConnections(KSTTYPE& ks) {
   ks.objects->connections.reset();
 }
 
+std::string activeWorkbook(KSTTYPE& ks) {
+  const std::unique_ptr<SpreadsheetLink>& link = connections(ks).workbooks;
+  return link == nullptr ? std::string() : link->activeWorkbook();
+}
+
 SpreadsheetLink& openWorkbook(KSTTYPE& ks, const std::string& fileName) {
-  SpreadsheetLink& link = connections(ks).workbooks;
-  if (!link.openWorkbook(fileName)) throw RunEnd{RunStatus::CannotOpenInclude, {{}, {}, {}, fileName}};
-  return link;
+  std::unique_ptr<SpreadsheetLink>& link = connections(ks).workbooks;
+  load(link, "karnxl5.so", RunStatus::CannotOpenInclude);
+  if (!link->openWorkbook(fileName)) throw RunEnd{RunStatus::CannotOpenInclude, {{}, {}, {}, fileName}};
+  return *link;
 }
 
 void refuseRange(SheetResult result, const std::string& range, RunStatus otherwise) {
@@ -33,17 +59,18 @@ void refuseRange(SheetResult result, const std::string& range, RunStatus otherwi
 
 OdbcLink& openDatabase(KSTTYPE& ks, const std::string& source) {
   DataConnections& open = connections(ks);
-  if (!open.source.empty() && open.source == source) return open.database;
+  if (!open.source.empty() && open.source == source) return *open.database;
   open.source.clear();
+  load(open.database, "karndb3.so", RunStatus::DatabaseServerError);
   std::string error = "Could not initialize database object.";
   const DataLinks& user = ks.links;
   const bool connected =
-      open.database.ready() &&
-      open.database.connect(source, {user.odbcUser, static_cast<std::size_t>(user.odbcUserLength)},
-                            {user.odbcPassword, static_cast<std::size_t>(user.odbcPasswordLength)}, error);
+      open.database->ready() &&
+      open.database->connect(source, {user.odbcUser, static_cast<std::size_t>(user.odbcUserLength)},
+                             {user.odbcPassword, static_cast<std::size_t>(user.odbcPasswordLength)}, error);
   if (!connected) throw RunEnd{RunStatus::DatabaseServerError, {{}, {}, error, {}}};
   open.source = source;
-  return open.database;
+  return *open.database;
 }
 
 std::vector<TableItem> itemsOf(std::span<const DataTarget> targets) {

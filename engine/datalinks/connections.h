@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <span>
 #include <string>
 #include <vector>
@@ -14,13 +15,15 @@
 
 namespace karst {
 
+/// A link exists from its first use on.
 struct DataConnections {
-  SpreadsheetLink workbooks;
-  OdbcLink database;
+  std::unique_ptr<SpreadsheetLink> workbooks;
+  std::unique_ptr<OdbcLink> database;
   std::string source;  ///< with which the database link is connected; empty: with none
 };
-DataConnections& connections(KSTTYPE& ks);
 
+/// The file name of the workbook that was opened last; empty when there is none.
+std::string activeWorkbook(KSTTYPE& ks);
 /// The link with this workbook open. Throws RunEnd, as all that follow.
 SpreadsheetLink& openWorkbook(KSTTYPE& ks, const std::string& fileName);
 [[noreturn]] void refuseRange(SheetResult result, const std::string& range, RunStatus otherwise);

@@ -57,8 +57,7 @@ std::vector<std::string> completed(KSTTYPE& ks, std::span<const std::string> ran
 
 std::vector<std::string> workbookArguments(KSTTYPE& ks, std::span<const std::string> given,
                                            std::span<const TableItem> items, bool input) {
-  std::vector<std::string> result = {
-      given.empty() || given[0].empty() ? connections(ks).workbooks.activeWorkbook() : given[0]};
+  std::vector<std::string> result = {given.empty() || given[0].empty() ? activeWorkbook(ks) : given[0]};
   if (result[0].empty()) throw RunEnd{RunStatus::NoDefaultWorkbook};
   const std::span<const std::string> ranges = given.subspan(std::min<std::size_t>(given.size(), 1));
   const bool shared = ranges.size() == 1 && items.size() > 1;

@@ -106,8 +106,7 @@ void writeWorkbook(KSTTYPE& ks, std::span<const std::string> arguments, const Ou
     return output.write(ks);
   }
 
-  const std::string workbook =
-      arguments.empty() || arguments[0].empty() ? connections(ks).workbooks.activeWorkbook() : arguments[0];
+  const std::string workbook = arguments.empty() || arguments[0].empty() ? activeWorkbook(ks) : arguments[0];
   if (workbook.empty()) throw RunEnd{RunStatus::NoDefaultWorkbook};
   WorkbookOutput output(ks, workbook);
   if (values.figure) {

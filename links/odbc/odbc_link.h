@@ -19,36 +19,39 @@ using ColumnValue = std::variant<double, std::string_view>;
 /// Tables ("PLANTS", "PLANNING.PLANTS") and columns are looked up before a statement is made, as written or
 /// else without regard to case. Values travel row by row, all columns of a row together, in the order in
 /// which the table was filled, where the database can tell it.
+///
+/// Its calls are virtual so that the engine can use a link that lives in a library loaded later
+/// (karndb3.cpp).
 class OdbcLink {
  public:
   static constexpr std::size_t NAME_WIDTH = 64;  ///< characters of a name field, blanks at its end
 
   OdbcLink();
-  ~OdbcLink();
+  virtual ~OdbcLink();
   OdbcLink(const OdbcLink&) = delete;
   OdbcLink& operator=(const OdbcLink&) = delete;
 
   /// Whether ODBC itself is at hand.
-  bool ready() const;
+  virtual bool ready() const;
 
   /// Connects, in place of any connection before.
-  bool connect(const std::string& source, const std::string& user, const std::string& password,
-               std::string& error);
+  virtual bool connect(const std::string& source, const std::string& user, const std::string& password,
+                       std::string& error);
 
   /// Reads columns of numbers. `needed` counts the values that the table has; when that is above `delivered`,
   /// ask again with more room. A cell without a number is an error.
-  bool readNumbers(const std::string& table, const std::vector<std::string>& columns,
-                   std::span<double> values, int& delivered, int& needed, std::string& error);
+  virtual bool readNumbers(const std::string& table, const std::vector<std::string>& columns,
+                           std::span<double> values, int& delivered, int& needed, std::string& error);
 
   /// The same for texts, which come as name fields. An empty text is an error.
-  bool readNames(const std::string& table, const std::vector<std::string>& columns, std::span<char> names,
-                 int& delivered, int& needed, std::string& error);
+  virtual bool readNames(const std::string& table, const std::vector<std::string>& columns,
+                         std::span<char> names, int& delivered, int& needed, std::string& error);
 
   /// Puts values into rows that the table has, from its first on: in one transaction, all or none. `rows` is
   /// the number of rows of the table; with fewer than the values need nothing is written, and the result is
   /// true: compare them. `fillRest` sets the columns to NULL in all further rows.
-  bool write(const std::string& table, const std::vector<std::string>& columns,
-             std::span<const ColumnValue> values, bool fillRest, int& rows, std::string& error);
+  virtual bool write(const std::string& table, const std::vector<std::string>& columns,
+                     std::span<const ColumnValue> values, bool fillRest, int& rows, std::string& error);
 
  private:
   struct State;

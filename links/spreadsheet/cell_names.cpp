@@ -116,4 +116,15 @@ std::optional<SheetRange> cellRange(std::string_view text) {
   return range;
 }
 
+std::string SpreadsheetLink::rangeName(const SheetRange& place) {
+  if (place.firstRow < 1 || place.firstColumn < 1 || place.rows < 1 || place.columns < 1 ||
+      lastRow(place) > LAST_ROW || lastColumn(place) > LAST_COLUMN) {
+    return {};
+  }
+  std::string name = "'";
+  for (const char c : place.sheet) name.append(c == '\'' ? 2 : 1, c);
+  return name + "'!" + cellName({place.firstRow, place.firstColumn}) + ":" +
+         cellName({lastRow(place), lastColumn(place)});
+}
+
 }  // namespace karst

@@ -139,17 +139,6 @@ SheetResult SpreadsheetLink::locate(const std::string& range, SheetRange& place)
   return resultOf([&] { place = state_->workbook().find(range); });
 }
 
-std::string SpreadsheetLink::rangeName(const SheetRange& place) {
-  if (place.firstRow < 1 || place.firstColumn < 1 || place.rows < 1 || place.columns < 1 ||
-      lastRow(place) > LAST_ROW || lastColumn(place) > LAST_COLUMN) {
-    return {};
-  }
-  std::string name = "'";
-  for (const char c : place.sheet) name.append(c == '\'' ? 2 : 1, c);
-  return name + "'!" + cellName({place.firstRow, place.firstColumn}) + ":" +
-         cellName({lastRow(place), lastColumn(place)});
-}
-
 /// The cells of a range as lines of text. The range may begin with its workbook in brackets.
 std::string SpreadsheetLink::script(const std::string& range) {
   const std::size_t end = range.starts_with('[') ? range.find(']') : std::string::npos;

@@ -47,52 +47,55 @@ struct RangeValues {
 /// A workbook stays loaded until the link goes, and is loaded again when its file has changed meanwhile.
 /// Every write saves it at once, and whole or not at all. Formulas that depend on what was written have no
 /// value then, until a spreadsheet program opens the workbook and computes them.
+///
+/// Its calls are virtual so that the engine can use a link that lives in a library loaded later
+/// (karnxl5.cpp).
 class SpreadsheetLink {
  public:
   static constexpr std::size_t NAME_WIDTH = 64;  ///< characters of a name field, blanks at its end
 
   SpreadsheetLink();
-  ~SpreadsheetLink();
+  virtual ~SpreadsheetLink();
   SpreadsheetLink(const SpreadsheetLink&) = delete;
   SpreadsheetLink& operator=(const SpreadsheetLink&) = delete;
 
   /// Makes this workbook the active one, to which all ranges belong; false when it can't be read.
-  bool openWorkbook(const std::string& fileName);
+  virtual bool openWorkbook(const std::string& fileName);
 
   /// The file name of the active workbook as it was opened; empty when there is none.
-  const std::string& activeWorkbook() const;
+  virtual const std::string& activeWorkbook() const;
 
   /// The numbers of a range; blank cells and texts are passed over. `cells` is the size of the range, down to
   /// the last row in use. `missing` counts the numbers for which `values` has no room: ask again with room
   /// for `cells`.
-  SheetResult readNumbers(const std::string& range, std::span<double> values, int& delivered, int& cells,
-                          int& missing);
+  virtual SheetResult readNumbers(const std::string& range, std::span<double> values, int& delivered,
+                                  int& cells, int& missing);
 
   /// The texts of a range as name fields, down to the last row in use; a blank cell gives a blank name.
   /// TooSmall: `delivered` is the number of names for which room is needed.
-  SheetResult readNames(const std::string& range, std::span<char> names, int& delivered);
+  virtual SheetResult readNames(const std::string& range, std::span<char> names, int& delivered);
 
   /// Writes values into the first cells of a range of `cells` cells. Writes nothing when there are more
   /// values than cells: compare them, the result is Done.
-  SheetResult write(const std::string& range, std::span<const SheetValue> values, int& cells);
+  virtual SheetResult write(const std::string& range, std::span<const SheetValue> values, int& cells);
 
   /// The same for several ranges, which get their values together or not at all. TooSmall: one of them has
   /// less cells than values.
-  SheetResult write(std::span<const RangeValues> ranges);
+  virtual SheetResult write(std::span<const RangeValues> ranges);
 
-  SheetResult countCells(const std::string& range, int& cells);
+  virtual SheetResult countCells(const std::string& range, int& cells);
 
-  SheetResult locate(const std::string& range, SheetRange& place);
+  virtual SheetResult locate(const std::string& range, SheetRange& place);
 
   /// The range name of a place, for the calls above; empty when the place lies outside of a sheet.
   static std::string rangeName(const SheetRange& place);
 
   /// Characters of a range read as a command script: a line for each row. The range may name its workbook, as
   /// in "[/data/plan.xlsx]Sheet1!A1:A9" or "[plan.xlsx]SCRIPT", which is opened then.
-  SheetResult scriptSize(const std::string& range, int& size);
+  virtual SheetResult scriptSize(const std::string& range, int& size);
 
   /// The script itself with a zero byte behind it; `length` doesn't count that.
-  SheetResult readScript(const std::string& range, std::span<char> buffer, int& length);
+  virtual SheetResult readScript(const std::string& range, std::span<char> buffer, int& length);
 
  private:
   std::string script(const std::string& range);
