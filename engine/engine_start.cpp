@@ -9,11 +9,25 @@
 namespace karst {
 
 namespace {
+
 constexpr int PLATFORM = 13;
+
+void clear(void* first, void* end) {
+  std::memset(first, 0, static_cast<std::size_t>(static_cast<char*>(end) - static_cast<char*>(first)));
+}
+
+/// Clears all but the arrays of the block table: they are most of the record, and the pool writes an entry
+/// before it reads it.
+void clearRecord(KSTTYPE& ks) {
+  clear(&ks, ks.blocks.start);
+  clear(&ks.blocks.total, ks.blocks.size);
+  clear(&ks.blocks.freeHandleHead, &ks + 1);
+}
+
 }  // namespace
 
 void INIT(KSTTYPE& ks) {
-  std::memset(static_cast<void*>(&ks), 0, sizeof ks);
+  clearRecord(ks);
   ks.objects = new EngineObjects;
 
   ks.run.infinity = 1e307;
@@ -46,6 +60,7 @@ void endEngine(KSTTYPE& ks) {
   while (ks.io.divertDepth > 0) DORVRT(ks);
   closeAllFileSlots(ks);
   DELETENIMBA(ks);
+  freeLargeBlocks(ks);
   delete ks.objects;
   ks.objects = nullptr;
 }

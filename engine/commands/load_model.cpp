@@ -48,8 +48,8 @@ void LOADMODEL(KSTTYPE& ks, std::string_view given) {
 
   ks.model.lineCount = 0;
   if (text.empty()) return;
-  if (resize(ks, ks.model.text, text.size()) != POOL_DONE ||
-      resize(ks, ks.model.lineStart, lines.size() + 2) != POOL_DONE) {
+  if (resizeInPool(ks, ks.model.text, text.size()) != POOL_DONE ||
+      resizeInPool(ks, ks.model.lineStart, lines.size() + 2) != POOL_DONE) {
     release(ks, ks.model.text);
     release(ks, ks.model.lineStart);
     return ERRMSH(ks, msg::GeneratorOutOfMemory);

@@ -17,7 +17,7 @@ constexpr std::int64_t LONGEST_TEXT = 1073741820, MOST_LINES = 2147483639;
 template <class T>
 bool makeRoom(KSTTYPE& ks, Block<T>& block, int used, std::int64_t extra) {
   GrowingBlock<T> list{block, used, static_cast<int>(view(ks, block).size())};
-  const bool done = reserve(ks, list, extra, 512);
+  const bool done = reserve(ks, list, extra, 512, resizeInPool<T>);
   block = list.block;
   return done;
 }
@@ -51,8 +51,8 @@ bool trimText(KSTTYPE& ks) {
     release(ks, model.lineStart);
     return true;
   }
-  return resize(ks, model.text, at(ks, model.lineStart, model.lineCount + 1)) == POOL_DONE &&
-         resize(ks, model.lineStart, model.lineCount + 2) == POOL_DONE;
+  return resizeInPool(ks, model.text, at(ks, model.lineStart, model.lineCount + 1)) == POOL_DONE &&
+         resizeInPool(ks, model.lineStart, model.lineCount + 2) == POOL_DONE;
 }
 
 /// The word END as typed, blanks left out, if nothing else stands in the line.

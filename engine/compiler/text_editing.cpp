@@ -17,8 +17,8 @@ bool replaceLines(KSTTYPE& ks, int first, int last, std::span<const std::string>
   // The present text stays until the new one is complete.
   Block<char> text{};
   Block<int> lineStart{};
-  if (size >= LARGEST_CAPACITY || resize(ks, text, size) != POOL_DONE ||
-      resize(ks, lineStart, count + 2) != POOL_DONE) {
+  if (size >= LARGEST_CAPACITY || resizeInPool(ks, text, size) != POOL_DONE ||
+      resizeInPool(ks, lineStart, count + 2) != POOL_DONE) {
     release(ks, text);
     release(ks, lineStart);
     return false;

@@ -65,7 +65,7 @@ void SETBLK(const int* type, int* n, KarstPool*, KarstState* state, int* handle,
   *n = static_cast<int>(elements);
 }
 void RLSBLK(KarstState* state, int* handle) {
-  karst::RLSBLK(of(state), *handle);
+  if (*handle > 0) karst::RLSBLK(of(state), *handle);
 }
 void GETBLKADDR(KarstPool*, KarstState* state, const int* handle, void** address) {
   *address = karst::View<int>(of(state), *handle).data();

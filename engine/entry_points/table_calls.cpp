@@ -17,7 +17,7 @@ namespace {
 template <class T>
 int fill(KSTTYPE& ks, int* handle, std::span<const T> elements) {
   karst::Block<T> block{*handle};
-  const int status = karst::resize(ks, block, std::max<std::int64_t>(std::ssize(elements), 1));
+  const int status = karst::resizeInPool(ks, block, std::max<std::int64_t>(std::ssize(elements), 1));
   *handle = block.handle;
   if (status == karst::POOL_DONE) std::ranges::copy(elements, karst::view(ks, block).data());
   return status;

@@ -40,9 +40,9 @@ const GeneratedModel& sharedMatrix(KSTTYPE& ks) {
   const LoadedMatrix* const matrix = ks.objects->matrix.get();
   if (matrix == nullptr || g.sharedStarts.handle != 0) return g;
   const int entries = matrixEntries(ks);
-  if (resize(ks, g.sharedCoefficients, std::max(entries, 1)) != POOL_DONE ||
-      resize(ks, g.sharedRows, std::max(entries, 1)) != POOL_DONE ||
-      resize(ks, g.sharedStarts, matrix->columns + 1) != POOL_DONE) {
+  if (resizeInPool(ks, g.sharedCoefficients, std::max(entries, 1)) != POOL_DONE ||
+      resizeInPool(ks, g.sharedRows, std::max(entries, 1)) != POOL_DONE ||
+      resizeInPool(ks, g.sharedStarts, matrix->columns + 1) != POOL_DONE) {
     release(ks, g.sharedCoefficients);
     release(ks, g.sharedRows);
     release(ks, g.sharedStarts);

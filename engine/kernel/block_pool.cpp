@@ -20,6 +20,12 @@ constexpr std::int64_t UNIT = 8;   // bytes; every block is a whole number of un
 constexpr int ELEMENT_SIZE[] = {0, 1, 4, 2, 4, 4, 8, 8, 8};
 constexpr std::int64_t PARALLEL_COPY = 1 << 22;  // words; below that one thread copies as fast
 
+/// Handles from here on were never given out, and nothing stands in the table for them yet: writing all of it
+/// would take longer than solving a small model. Released handles are given out again first.
+int firstFreshHandle(const BlockTable& t) {
+  return t.handleCount - t.lowestFreeHandles + 1;
+}
+
 int elementSize(Element type) {
   return ELEMENT_SIZE[static_cast<int>(type)];
 }
@@ -98,7 +104,7 @@ int allocate(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
   std::int64_t elements = n;
   std::int64_t words = wordsFor(type, elements);
   const int h = t.freeHandleHead;
-  const int nextFree = table.next(h);
+  const int nextFree = h < firstFreshHandle(t) ? table.next(h) : h < t.handleCount ? h + 1 : 0;
   int status = POOL_DONE;
   if (!placeInGap(ks, h, words)) {
     if (omp_in_parallel()) return POOL_NO_MEMORY;  // other threads hold addresses
@@ -111,7 +117,6 @@ int allocate(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
     placeInGap(ks, h, words);
   }
   t.freeHandleHead = nextFree;
-  if (nextFree != 0) table.prev(nextFree) = 0;
   t.lowestFreeHandles = std::min(t.lowestFreeHandles, --t.freeHandles);
   table.take(words);
   n = elements;
@@ -201,7 +206,7 @@ void reportUse(KSTTYPE& ks) {
 
 /// A handle that is not in use can only come from a fault in the engine itself.
 void stopOnDeadHandle(KSTTYPE& ks, int h, const char* routine) {
-  if (h <= BLOCK_HANDLES && ks.blocks.start[h - 1] != 0) return;
+  if (h < firstFreshHandle(ks.blocks) && ks.blocks.start[h - 1] != 0) return;
   std::fprintf(stderr, "%s\n", routine);
   std::abort();
 }
@@ -226,11 +231,7 @@ void INTMEM(KSTTYPE& ks) {
   table.prev(TAIL) = HEAD;
   t.chainHead = HEAD;
   t.freeHandleHead = TAIL + 1;
-  for (int h = TAIL + 1; h <= t.handleCount; ++h) {
-    table.start(h) = table.size(h) = 0;
-    table.next(h) = h < t.handleCount ? h + 1 : 0;
-    table.prev(h) = h > TAIL + 1 ? h - 1 : 0;
-  }
+  freeLargeBlocks(ks);
   forgetModelBlocks(ks);
 }
 
@@ -256,7 +257,8 @@ int SETBLK(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
 }
 
 void RLSBLK(KSTTYPE& ks, int& handle) {
-  if (handle <= 0) return;
+  if (handle < 0) releaseLargeBlock(ks, handle);
+  if (handle == 0) return;
   {
     const std::scoped_lock lock(ks.objects->poolLock);
     stopOnDeadHandle(ks, handle, "RLSBLK");
@@ -268,8 +270,6 @@ void RLSBLK(KSTTYPE& ks, int& handle) {
     table.unlink(h);
     table.start(h) = table.size(h) = 0;
     table.next(h) = t.freeHandleHead;
-    table.prev(h) = 0;
-    if (t.freeHandleHead != 0) table.prev(t.freeHandleHead) = h;
     t.freeHandleHead = h;
     ++t.freeHandles;
     handle = 0;

@@ -23,8 +23,16 @@ void INTMEM(KSTTYPE& ks);
 /// the block holds: rounded up to whole 8-byte units, or reduced on POOL_PARTIAL.
 int SETBLK(KSTTYPE& ks, Element type, std::int64_t& n, int& handle);
 
+/// SETBLK for a block that no host reads. When it gets large it leaves the pool, so that the machine limits
+/// the size of a model and growing moves no other block; its handle is negative then.
+int setOwnBlock(KSTTYPE& ks, Element type, std::int64_t& n, int& handle);
+
 /// Releases a block and clears the handle; nothing happens for handle 0.
 void RLSBLK(KSTTYPE& ks, int& handle);
+
+/// Frees one or all of the blocks that have left the pool.
+void releaseLargeBlock(KSTTYPE& ks, int& handle);
+void freeLargeBlocks(KSTTYPE& ks);
 
 /// Closes the gaps between blocks. Blocks move; never while a parallel region is open.
 void compactPool(KSTTYPE& ks);
@@ -59,22 +67,18 @@ struct ElementOf<Name> {
   static constexpr int count = 8;
 };
 
+/// Where a block lies.
+inline BlockMemory memoryOf(KSTTYPE& ks, int handle) {
+  if (handle <= 0) return ks.objects->largeBlocks[-handle];
+  return {ks.objects->pool + (ks.blocks.start[handle - 1] - 1), std::int64_t{ks.blocks.size[handle - 1]} * 4};
+}
+
 /// A block's elements, counted from 1. Good until the next call that can allocate, since blocks move then;
 /// a debug build stops when it is used after one.
 template <class T>
 class View {
  public:
-  View(KSTTYPE& ks, int handle)
-      : first_(handle > 0 ? reinterpret_cast<T*>(ks.objects->pool + (ks.blocks.start[handle - 1] - 1)) - 1
-                          : nullptr),
-        size_(handle > 0 ? std::int64_t{ks.blocks.size[handle - 1]} * 4 / std::int64_t{sizeof(T)} : 0)
-#ifndef NDEBUG
-        ,
-        requests_(&ks.objects->poolRequests),
-        requestsSeen_(ks.objects->poolRequests)
-#endif
-  {
-  }
+  View(KSTTYPE& ks, int handle) : View(ks, memoryOf(ks, handle)) {}
 
   T& operator[](std::int64_t i) const {
 #ifndef NDEBUG
@@ -91,6 +95,17 @@ class View {
   }
 
  private:
+  View(KSTTYPE& ks, BlockMemory memory)
+      : first_(memory.first == nullptr ? nullptr : static_cast<T*>(memory.first) - 1),
+        size_(memory.bytes / std::int64_t{sizeof(T)})
+#ifndef NDEBUG
+        ,
+        requests_(&ks.objects->poolRequests),
+        requestsSeen_(ks.objects->poolRequests)
+#endif
+  {
+  }
+
   T* first_;
   std::int64_t size_;
 #ifndef NDEBUG
@@ -123,6 +138,13 @@ T& at(KSTTYPE& ks, const GrowingBlock<T>& list, std::int64_t i) {
 template <class T>
 int resize(KSTTYPE& ks, Block<T>& block, std::int64_t n) {
   std::int64_t elements = n * ElementOf<T>::count;
+  return setOwnBlock(ks, ElementOf<T>::type, elements, block.handle);
+}
+
+/// The same for a block that hosts read: they know the pool only, so it stays there.
+template <class T>
+int resizeInPool(KSTTYPE& ks, Block<T>& block, std::int64_t n) {
+  std::int64_t elements = n * ElementOf<T>::count;
   return SETBLK(ks, ElementOf<T>::type, elements, block.handle);
 }
 
@@ -134,16 +156,17 @@ void release(KSTTYPE& ks, Block<T>& block) {
 /// Makes room for `extra` more elements, at least doubling; false when there is no memory. When the pool
 /// can't double the list, it gets half of what is left, so that others still find room.
 template <class T>
-bool reserve(KSTTYPE& ks, GrowingBlock<T>& list, std::int64_t extra, int smallest = 64) {
+bool reserve(KSTTYPE& ks, GrowingBlock<T>& list, std::int64_t extra, int smallest = 64,
+             int (*setSize)(KSTTYPE&, Block<T>&, std::int64_t) = resize<T>) {
   const std::int64_t need = list.count + extra;
   if (need <= list.capacity) return true;
   if (need > LARGEST_CAPACITY) return false;
   std::int64_t wanted = std::min<std::int64_t>(
       std::max<std::int64_t>({need, 2 * std::int64_t{list.capacity}, smallest}), LARGEST_CAPACITY);
-  if (resize(ks, list.block, wanted) != POOL_DONE) {
+  if (setSize(ks, list.block, wanted) != POOL_DONE) {
     const std::int64_t got = view(ks, list).size();
     wanted = got < need ? list.capacity : need + (got - need) / 2;
-    resize(ks, list.block, wanted);
+    setSize(ks, list.block, wanted);
   }
   list.capacity = static_cast<int>(wanted);
   return need <= list.capacity;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
 #include <cstdio>
 #include <memory>
 #include <mutex>
@@ -26,12 +27,20 @@ struct DataConnections;   // engine/datalinks/connections.h
 class RConnection;        // engine/datalinks/r_connection.cpp
 struct StochasticModel;   // engine/stochastic/stochastic_model.h
 
+/// Where a block of memory lies.
+struct BlockMemory {
+  void* first = nullptr;
+  std::int64_t bytes = 0;
+};
+
 /// What the state record can't hold as plain words. A subsystem that needs C++ containers declares its own
 /// struct in its own folder and keeps it here behind a shared_ptr, which needs no complete type.
 struct EngineObjects {
   int* pool = nullptr;            ///< GENMEM, the memory pool; owned by the host, or by KARST
   std::recursive_mutex poolLock;  ///< guards the block table
   int poolRequests = 0;           ///< calls of the engine's own thread that may have moved blocks
+  /// Blocks that have left the pool, by their negative handles; entry 0 stands for no block.
+  std::array<BlockMemory, 1001> largeBlocks;
 
   std::array<std::FILE*, LAST_UNIT + 1> streams{};  ///< by unit; unit 0 has none
 

@@ -75,8 +75,8 @@ bool replaceModelText(KSTTYPE& ks, const ModelLines& lines) {
   RLSCOMPANDGEN(ks);
   Block<char> text{};
   Block<int> lineStart{};
-  if (resize(ks, text, static_cast<std::int64_t>(lines.text().size())) != POOL_DONE ||
-      resize(ks, lineStart, lines.count() + 1) != POOL_DONE) {
+  if (resizeInPool(ks, text, static_cast<std::int64_t>(lines.text().size())) != POOL_DONE ||
+      resizeInPool(ks, lineStart, lines.count() + 1) != POOL_DONE) {
     release(ks, text);
     release(ks, lineStart);
     return false;

@@ -112,4 +112,25 @@ TEST(BlockPool, ThreadsAllocateWhileOthersHoldAddresses) {
   EXPECT_EQ(ks.blocks.freeHandles, 99998);
 }
 
+TEST(BlockPool, LargeBlocksOfTheEngineLeaveThePool) {
+  test::Engine engine(100000);
+  KSTTYPE& ks = engine.ks;
+  GrowingBlock<int> list{};
+  for (int i = 1; i <= 3000000; ++i) ASSERT_TRUE(append(ks, list, i));
+  EXPECT_EQ(ks.blocks.free, ks.blocks.total);
+  Block<double> other{};
+  EXPECT_EQ(resize(ks, other, 200000), POOL_DONE);
+  EXPECT_EQ(resize(ks, list.block, 2000000), POOL_DONE);
+  EXPECT_EQ(resize(ks, list.block, LARGEST_CAPACITY + 1LL), POOL_NO_MEMORY);
+  int changed = 0;
+  for (int i = 1; i <= 2000000; ++i) changed += at(ks, list, i) != i;
+  EXPECT_EQ(changed, 0);
+  release(ks, list);
+  release(ks, other);
+
+  Block<char> shared{};
+  EXPECT_EQ(resizeInPool(ks, shared, 1000000), POOL_PARTIAL);
+  EXPECT_EQ(view(ks, shared).size(), 400000);
+}
+
 }  // namespace
