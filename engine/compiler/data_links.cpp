@@ -187,6 +187,15 @@ Outcome Parser::fillRandomly() {
   return fillTarget(ks, {item.object, true}, values, mode) ? GoOn : DoubleInitialization;
 }
 
+/// What @WRITE functions give needs a range or column for each piece; a workbook may also have one range for
+/// all.
+Outcome Parser::checkPieces(int given) const {
+  if (link.token == Token::OLE && (given < 2 || (given > 2 && given != output.pieces + 1)))
+    return BadOleArguments;
+  if (link.token == Token::ODBC && (given < 3 || given != output.pieces + 2)) return BadOdbcArguments;
+  return GoOn;
+}
+
 /// Names what an output statement to a workbook or database has left out: mistakes show before the model is
 /// solved.
 Outcome Parser::completeLinkArguments() {
@@ -197,10 +206,10 @@ Outcome Parser::completeLinkArguments() {
     if (!operation.items.empty())
       link.arguments = toWorkbook ? workbookArguments(ks, link.arguments, operation.items, false)
                                   : databaseArguments(ks, link.arguments, operation.items);
-    else if (toWorkbook && (operation.figure ? given > 2 : given < 2))
-      return BadOleArguments;
-    else if (!toWorkbook && (operation.figure ? given != 3 : given < 3))
-      return BadOdbcArguments;
+    else if (!operation.figure)
+      return checkPieces(static_cast<int>(given));
+    else if (toWorkbook ? given > 2 : given != 3)
+      return toWorkbook ? BadOleArguments : BadOdbcArguments;
     return GoOn;
   } catch (const RunEnd& end) {
     return end.status == RunStatus::WrongRangeCount ? BadOleArguments : failed(end);

@@ -7,13 +7,19 @@
 namespace karst {
 
 Outcome Parser::openOutput(Token function, int arguments) {
+  const int given = arguments + (function == Token::TEXT && argumentLeftOut);
   emit(static_cast<Op>(infoOf(function).operation), 1);
-  emit(arguments + (function == Token::TEXT && argumentLeftOut));
+  emit(given);
   emit(0);
-  output = {emitted()};
+  output = {emitted(), given};
   link = {function};
   unit.state = grammar::OutputLinkEnd;
   return GoOn;
+}
+
+// A calculation section writes to databases and the host's memory by whole objects only.
+bool Parser::writesToVector() const {
+  return unit.execute && output.countPlace > 0 && (link.token == Token::ODBC || link.token == Token::POINTER);
 }
 
 // Objects that a DATA section writes side by side have the same set.

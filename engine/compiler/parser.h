@@ -92,6 +92,8 @@ class Parser {
   };
   struct OutputStatement {
     int countPlace = 0;  // of the word that counts the objects; 0 = no such statement
+    int given = 0;       // arguments of the link
+    int pieces = 0;      // that its @WRITE function gives at once
     int modifier = 0;    // open @DUAL, @RANGEU or @RANGED
     int set = 0;         // that of the objects in a DATA section
     bool mixed = false;
@@ -250,6 +252,7 @@ class Parser {
   Outcome randomSeedName();
   Outcome fillRandomly();
   Outcome completeLinkArguments();
+  Outcome checkPieces(int given) const;
   Outcome keepOutput();
   Outcome keepOutputExpression();
 
@@ -272,6 +275,7 @@ class Parser {
 
   // output_statements.cpp
   Outcome openOutput(Token function, int arguments);
+  bool writesToVector() const;
   Outcome addOutput(int object, int kind, int ofSet = 0);
   Outcome outputModifier();
   Outcome outputComma();

@@ -36,6 +36,7 @@ Outcome Parser::openLoop() {
       break;
     default:  // @WRITEFOR
       if (!unit.execute && section != Section::Data) return WriteForMisplaced;
+      if (writesToVector()) return LinkInWrite;
       ++ks.compiler.outputCalls;
       counter = -1;
   }
@@ -251,6 +252,7 @@ Outcome Parser::closeLoop(const Frame& frame, int arguments) {
       break;
     case Token::WRITEFOR:
       emit(Op::WRITEFOR, arguments);
+      output.pieces = arguments;
       break;
     default: {
       const char next = in.peek();

@@ -104,7 +104,10 @@ Outcome Parser::semicolon() {
 // Adds what ends a row or a command, and starts afresh.
 Outcome Parser::closeRow() {
   const bool writesExpression = output.countPlace > 0 && !closedItself;
-  if (writesExpression) emit(Op::BEGROW);  // where its evaluation ends
+  if (writesExpression) {
+    if (const Outcome outcome = checkPieces(output.given); outcome != GoOn) return outcome;
+    emit(Op::BEGROW);  // where its evaluation ends
+  }
   const bool needsEnd =
       !writesExpression && !closedItself && !isWholeStatement(lastOp) && ks.compiler.outputCalls == 0;
   if (needsEnd) {
