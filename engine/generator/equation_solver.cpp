@@ -66,7 +66,7 @@ class Equation {
 
   EquationResult findRoot();
   EquationResult search(const TrialPoint& newest, const TrialPoint& previous);
-  std::vector<Bracket> signChanges();
+  std::vector<Bracket> signChanges(double step, std::initializer_list<double> more = {});
   EquationResult searchMagnitudes();
   EquationResult confirm(double x, double residual);
   bool hasRootFarFrom(double root);
@@ -167,13 +167,15 @@ EquationResult Equation::search(const TrialPoint& newest, const TrialPoint& prev
   return finish(x, finder.residual(), 1);
 }
 
-/// Numbers of all magnitudes show where the residual changes its sign.
-std::vector<Equation::Bracket> Equation::signChanges() {
-  constexpr double smallest = 1e-12, largest = 1e15, step = 2;
-  std::vector<double> points;
-  for (double x = largest; x >= smallest; x /= step) points.push_back(-x);
-  points.push_back(0);
-  for (double x = smallest; x <= largest; x *= step) points.push_back(x);
+/// Numbers of all magnitudes show where the residual changes its sign. Among those that models are made of,
+/// each is `step` times the one before. `more` are looked at as well.
+std::vector<Equation::Bracket> Equation::signChanges(double step, std::initializer_list<double> more) {
+  constexpr double smallest = 1e-12, largest = 1e15;
+  std::vector<double> points{0};
+  for (double x = smallest; x <= largest; x *= x > 1e-3 && x < 1e6 ? step : 2)
+    points.insert(points.end(), {x, -x});
+  points.insert(points.end(), more);
+  std::ranges::sort(points);
 
   std::vector<Bracket> changes;
   TrialPoint before{};
@@ -187,19 +189,24 @@ std::vector<Equation::Bracket> Equation::signChanges() {
   return changes;
 }
 
-/// Overflow and flat stretches can lead the search astray. Then it starts where the sign changes next to the
-/// start.
+/// Overflow, flat stretches and roots that don't count can lead the search astray. Then it starts where the
+/// sign changes, next to the start first.
 EquationResult Equation::searchMagnitudes() {
-  const std::vector<Bracket> changes = signChanges();
-  const auto nearest = std::ranges::min_element(changes, {}, [&](const Bracket& b) {
-    return std::max({b.low.x - start_, start_ - b.high.x, 0.0});
-  });
-  return nearest == changes.end() ? EquationResult{1, domainErrors_} : search(nearest->high, nearest->low);
+  for (const double step : {1.2, 1.01}) {  // two roots that lie close together hide from large steps
+    std::vector<Bracket> changes = signChanges(step);
+    std::ranges::stable_sort(changes, {}, [&](const Bracket& b) {
+      return std::max({b.low.x - start_, start_ - b.high.x, 0.0});
+    });
+    for (const Bracket& b : changes)
+      if (const EquationResult found = search(b.high, b.low); found.status <= 0) return found;
+  }
+  return {1, domainErrors_};
 }
 
 /// Whether the equation of a bent function has another root than the one that was found.
 bool Equation::hasRootFarFrom(double root) {
-  for (const Bracket& b : signChanges())
+  const double aside = 1e-6 * std::max(1.0, std::abs(root));
+  for (const Bracket& b : signChanges(1.2, {root - aside, root + aside}))
     if ((root < b.low.x || root > b.high.x) && search(b.high, b.low).status <= 0) return true;
   return false;
 }
