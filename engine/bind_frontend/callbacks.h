@@ -5,10 +5,6 @@
 
 #include "engine/karst.h"
 
-namespace karst {
-class ChartHost;
-}
-
 extern "C" {
 
 // --- text
@@ -63,7 +59,41 @@ int GETGENERATESTATUS(int* counts);  // seven
 // --- results
 
 int RECVAR(const char* name, int length, const double* primal, const double* dual);
-karst::ChartHost* CHARTHOST(void);  // null = no charts
+
+// --- charts: 1 = done, 0 = not
+
+// A chart with data of its own. CHART2CREATE gives it a number above 0 by which the others name it. The data
+// come before all that belongs to them. In lists of texts each one ends with NUL.
+int CHART2CREATE(int* chart);
+int CHART2TYPE(const int* chart, const char* keyword, int length);  // BAR, HISTO, NETARC ...
+int CHART2TITLE(const int* chart, const char* text, int length);
+int CHART2XAXISTITLE(const int* chart, const char* text, int length);
+int CHART2YAXISTITLE(const int* chart, const char* text, int length);
+int CHART2ZAXISTITLE(const int* chart, const char* text, int length);
+int CHART2LOADDATA(const int* chart, const int* count, const double* values);
+int CHART2LOADOBJECTDATA(const int* chart, const int* objects, const int* objectOf);  // of each value, from 1
+int CHART2LOADGROUPDATA(const int* chart, const int* groups, const int* starts);  // and the end of the last
+int CHART2LEGENDS(const int* chart, const int* count, const char* texts, int length);
+int CHART2LABELS(const int* chart, const int* count, const char* texts);
+int CHART2YAXISLABELS(const int* chart, const int* count, const char* texts);
+int CHART2HISTOBINS(const int* chart, const int* bins);  // 0 = the chart chooses
+int CHART2GANTTTASKS(const int* chart, const int* tasks);
+int CHART2TORNADOBASE(const int* chart, const double* base);
+int CHART2STACKEDBARDIR(const int* chart, const int* direction);  // 0 upright, 1 lying
+int CHART2SHOW(const int* chart);
+int CHART2DELETE(const int* chart);
+
+// A chart of values of the model, as the chart dialog makes it.
+int CHARTCREATE(int* host, int* request);
+int CHARTTEMPLATESTRING(const int* request, const char* names, int length);
+int CHARTTYPE(const int* request, const char* keyword, int length);
+int CHARTHEADER(const int* request, const char* text, int length);
+// Mode: 0 as usual, 1 none, 2 the members of a set, 3 this text.
+int CHARTLEGEND(const int* request, const int* mode, const char* text, int length);
+int CHARTAXISLABELS(const int* request, const int* mode, const char* text, int length);
+int CHARTHISTOBINS(const int* request, const int* bins);
+int CHARTDISPLAY(const int* request);
+int CHARTDELETE(const int* request);
 
 // --- for other engines that work with the same windows: this one doesn't call them
 

@@ -97,8 +97,4 @@ bool PUTPTRSET(KSTTYPE&, int, std::string_view) {
   return true;
 }
 
-ChartHost* chartHost() {
-  return ::CHARTHOST();
-}
-
 }  // namespace karst

@@ -55,7 +55,7 @@ void drawGantt(KSTTYPE& ks, HostChart& chart, std::span<const ChartArgument> arg
   tasks.addMembers(ks, parents[task]);
   resources.addMembers(ks, parents[resource]);
   chart.send(&ChartHost::CHART2LOADDATA, std::span<const double>(values));
-  chart.send(&ChartHost::CHART2LOADOBJECTDATA, resources.count, std::span<const int>(resourceOf));
+  chart.send(&ChartHost::CHART2LOADOBJECTDATA, resources.count, resourceOf.data());
   chart.send(&ChartHost::CHART2LABELS, tasks.count, tasks.texts);
   chart.send(&ChartHost::CHART2LEGENDS, resources.count, resources.texts);
 }
@@ -88,7 +88,7 @@ void drawStackedBars(KSTTYPE& ks, HostChart& chart, bool lying, std::span<const 
   partNames.addMembers(ks, partSet);
   if (partNames.texts.size() > mostLegendText) throw RunEnd{RunStatus::ChartFailed};
   chart.send(&ChartHost::CHART2LOADDATA, std::span<const double>(values));
-  chart.send(&ChartHost::CHART2LOADOBJECTDATA, parts, std::span<const int>(partOf));
+  chart.send(&ChartHost::CHART2LOADOBJECTDATA, parts, partOf.data());
   chart.send(&ChartHost::CHART2LOADGROUPDATA, std::span<const int>(seriesStart));
   chart.send(&ChartHost::CHART2LEGENDS, partNames.count, partNames.texts);
   chart.send(&ChartHost::CHART2LABELS, barNames.count, barNames.texts);

@@ -61,7 +61,7 @@ struct ChartContents {
   void endSeries() { seriesStart.push_back(objects); }
   void send(HostChart& chart) const {
     chart.send(&ChartHost::CHART2LOADDATA, std::span(values));
-    chart.send(&ChartHost::CHART2LOADOBJECTDATA, objects, std::span(objectOf));
+    chart.send(&ChartHost::CHART2LOADOBJECTDATA, objects, objectOf.data());
     chart.send(&ChartHost::CHART2LOADGROUPDATA, std::span(seriesStart));
   }
 };

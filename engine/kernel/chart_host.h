@@ -19,8 +19,8 @@ class ChartHost {
   virtual bool CHART2YAXISTITLE(int chart, std::string_view text) = 0;
   virtual bool CHART2ZAXISTITLE(int chart, std::string_view text) = 0;
   virtual bool CHART2LOADDATA(int chart, std::span<const double> values) = 0;
-  /// The object, from 1, to which each value belongs.
-  virtual bool CHART2LOADOBJECTDATA(int chart, int objects, std::span<const int> objectOf) = 0;
+  /// The object, from 1, to which each of the values belongs.
+  virtual bool CHART2LOADOBJECTDATA(int chart, int objects, const int* objectOf) = 0;
   /// How many objects precede each group, and their number.
   virtual bool CHART2LOADGROUPDATA(int chart, std::span<const int> starts) = 0;
   virtual bool CHART2LEGENDS(int chart, int count, std::string_view texts) = 0;

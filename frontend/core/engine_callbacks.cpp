@@ -304,10 +304,6 @@ int PUTPTRVALS(int*, const int* argument, const int* count, const double* values
   return host().pointers.write(*argument, numbers) ? 0 : 1;
 }
 
-karst::ChartHost* CHARTHOST() {
-  return host().windows.charts();
-}
-
 // --- for other engines
 
 int SETPANE0LOCK(const char* text, int) {

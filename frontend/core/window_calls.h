@@ -47,7 +47,7 @@ class WindowCalls {
   virtual void showFoundSolutions() = 0;  ///< the K best ones, to choose from
   virtual void engineEnded() = 0;         ///< it was told to QUIT
 
-  /// Draws the model's charts; none = charts are refused.
+  /// Draws the model's charts; none = they fail.
   virtual ChartHost* charts() { return nullptr; }
 };
 

@@ -90,9 +90,9 @@ bool EngineCharts::CHART2LOADDATA(int chart, std::span<const double> values) {
   return change(charts_, chart, [&](ChartData& data) { data.load({values.begin(), values.end()}); });
 }
 
-bool EngineCharts::CHART2LOADOBJECTDATA(int chart, int objects, std::span<const int> objectOf) {
+bool EngineCharts::CHART2LOADOBJECTDATA(int chart, int objects, const int* objectOf) {
   return change(charts_, chart, [&](ChartData& data) {
-    data.setObjects(objects, {objectOf.begin(), objectOf.end()});
+    data.setObjects(objects, {objectOf, objectOf + data.values.size()});
   });
 }
 

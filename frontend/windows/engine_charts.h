@@ -24,7 +24,7 @@ class EngineCharts : public QObject, public ChartHost {
   bool CHART2YAXISTITLE(int chart, std::string_view text) override;
   bool CHART2ZAXISTITLE(int chart, std::string_view text) override;
   bool CHART2LOADDATA(int chart, std::span<const double> values) override;
-  bool CHART2LOADOBJECTDATA(int chart, int objects, std::span<const int> objectOf) override;
+  bool CHART2LOADOBJECTDATA(int chart, int objects, const int* objectOf) override;
   bool CHART2LOADGROUPDATA(int chart, std::span<const int> starts) override;
   bool CHART2LEGENDS(int chart, int count, std::string_view texts) override;
   bool CHART2LABELS(int chart, int count, std::string_view texts) override;

@@ -24,9 +24,12 @@ class RecordingCharts : public ChartHost {
   bool CHART2XAXISTITLE(int, std::string_view text) override { return note("X", text); }
   bool CHART2YAXISTITLE(int, std::string_view text) override { return note("Y", text); }
   bool CHART2ZAXISTITLE(int, std::string_view text) override { return note("Z", text); }
-  bool CHART2LOADDATA(int, std::span<const double> values) override { return note("DATA", list(values)); }
-  bool CHART2LOADOBJECTDATA(int, int objects, std::span<const int> objectOf) override {
-    return note("OBJECTS", counted(objects, list(objectOf)));
+  bool CHART2LOADDATA(int, std::span<const double> values) override {
+    loaded_ = values.size();
+    return note("DATA", list(values));
+  }
+  bool CHART2LOADOBJECTDATA(int, int objects, const int* objectOf) override {
+    return note("OBJECTS", counted(objects, list(std::span(objectOf, loaded_))));
   }
   bool CHART2LOADGROUPDATA(int, std::span<const int> starts) override { return note("GROUPS", list(starts)); }
   bool CHART2LEGENDS(int, int count, std::string_view texts) override {
@@ -83,6 +86,8 @@ class RecordingCharts : public ChartHost {
     return std::to_string(values.size()) + " from " + numberText(values.front()) + " to " +
            numberText(values.back()) + ", sum " + numberText(std::round(sum));
   }
+
+  std::size_t loaded_ = 0;
 };
 
 /// The host's calls, then what was printed or the number of the message.
