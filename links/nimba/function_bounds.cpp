@@ -1,9 +1,11 @@
 #include "links/nimba/function_bounds.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "links/nimba/bounds_from_rows.h"
+#include "links/nimba/global/table_bends.h"
 #include "links/nimba/interval.h"
 #include "links/nimba/nonlinear.h"
 #include "links/nimba/row_code.h"
@@ -49,6 +51,17 @@ class RowNarrower {
     return possible_;
   }
 
+  // Only to where the functions have a value, whatever rows and objective want of it. False where that is
+  // nowhere.
+  bool keepDefined() {
+    onlyDefined_ = true;
+    for (const RowFunction& function : model_.nonlinear->functions) {
+      compute(function);
+      passDown(function);
+    }
+    return possible_;
+  }
+
   // The values that the objective can take, its constant aside.
   Interval objective() {
     Interval sum{0, 0};
@@ -78,12 +91,23 @@ class RowNarrower {
             isInfinite(data_.upper[j]) ? kUnlimited : data_.upper[j]};
   }
 
-  void limit(int j, Interval allowed) {
+  // `isComputed` tells whether rounding may have moved the limits.
+  void limit(int j, Interval allowed, bool isComputed = true) {
     possible_ &= !isEmpty(allowed);
     double &lower = data_.lower[j], &upper = data_.upper[j];
-    const auto room = [](double value) { return kRounding * std::max(1.0, std::abs(value)); };
-    allowed.low -= room(allowed.low);
-    allowed.high += room(allowed.high);
+    const auto scaled = [](double share, double value) { return share * std::max(1.0, std::abs(value)); };
+    if (!onlyDefined_) {
+      allowed.low -= scaled(kRounding, allowed.low);
+      allowed.high += scaled(kRounding, allowed.high);
+    } else {  // it mustn't lead out of a function's domain, and says nothing elsewhere
+      const double digit = isComputed ? 4e-16 : 0;
+      allowed.low = allowed.low > lower + scaled(kRounding, lower)
+                        ? allowed.low + digit * std::abs(allowed.low)
+                        : -kUnlimited;
+      allowed.high = allowed.high < upper - scaled(kRounding, upper)
+                         ? allowed.high - digit * std::abs(allowed.high)
+                         : kUnlimited;
+    }
     if (data_.columnType[j] != 'C') {
       allowed.low = std::ceil(allowed.low - kFeasibility);
       allowed.high = std::floor(allowed.high + kFeasibility);
@@ -102,12 +126,12 @@ class RowNarrower {
 
   // Gives each of several values that add up to `sum` what the others leave it.
   template <class Pass>
-  static void share(const std::vector<Interval>& parts, Interval sum, Pass pass) {
+  void share(const std::vector<Interval>& parts, Interval sum, Pass pass) {
     double size = 1;
     for (const Interval& part : parts)
       for (const double end : {part.low, part.high})
         if (std::isfinite(end)) size = std::max(size, std::abs(end));
-    sum = sum + Interval{-kRounding * size, kRounding * size};
+    if (!onlyDefined_) sum = sum + Interval{-kRounding * size, kRounding * size};
     std::vector<Interval> behind(parts.size() + 1, {0, 0});
     for (size_t i = parts.size(); i-- > 0;) behind[i] = behind[i + 1] + parts[i];
     Interval before{0, 0};
@@ -222,8 +246,19 @@ class RowNarrower {
         return picked;
       }
       default:
-        return {};
+        break;
     }
+    const std::optional<TableBends> known = bendsAlong(function, node);
+    return known ? known->values : Interval{};
+  }
+
+  // What is known of a function with one argument that varies.
+  std::optional<TableBends> bendsAlong(const RowFunction& function, const ExpressionNode& node) const {
+    if (node.arguments == 0 || !std::has_single_bit(node.varying)) return {};
+    std::vector<double> arguments;
+    for (int i = 0; i < node.arguments; ++i)
+      arguments.push_back(values_[function.arguments[node.firstArgument + i].node].low);
+    return bendsOf(*node.function, arguments, std::countr_zero(node.varying));
   }
 
   static bool isSquare(const RowFunction& function, const ExpressionNode& node) {
@@ -253,13 +288,19 @@ class RowNarrower {
 
   // From the row's terms to the columns; arguments lie before the nodes that use them.
   void passDown(const RowFunction& function) {
+    optional_.assign(function.nodes.size(), false);
     for (size_t i = function.nodes.size(); i-- > 0 && possible_;) {
       const ExpressionNode& node = function.nodes[i];
+      // What a choice leaves aside needs no value.
+      for (int k = 0; k < node.arguments; ++k)
+        if (optional_[i] || (node.kind == ExpressionNode::Choice && k > 0))
+          optional_[function.arguments[node.firstArgument + k].node] = true;
+      if (optional_[i]) continue;
       const Interval value = values_[i];
       possible_ &= !isEmpty(value);
       if (value.low > value.high) continue;
       if (node.kind == ExpressionNode::Column) {
-        limit(function.columns[node.column], value);
+        limit(function.columns[node.column], value, false);
       } else if (node.kind == ExpressionNode::Sum) {
         share(partsOf(function, node), value - Interval{node.constant, node.constant},
               [&](size_t part, const Interval& allowed) {
@@ -325,7 +366,13 @@ class RowNarrower {
       case kSmallest:
         for (int i = 0; i < node.arguments; ++i) tell(i, {value.low, kUnlimited});
         return;
+      default:
+        break;
     }
+    if (const std::optional<TableBends> known = bendsAlong(function, node))
+      if (const int varying = std::countr_zero(node.varying);
+          !isEmpty(common(argument(varying), known->domain)))
+        tell(varying, known->domain);
   }
 
   const NBmodel& model_;
@@ -333,7 +380,9 @@ class RowNarrower {
   std::vector<std::vector<LinearTerm>> linear_;  // terms of curved rows
   std::vector<bool> curved_, straight_;          // by row: with quadratic terms; linear altogether
   std::vector<Interval> values_;                 // by node of the row at hand
+  std::vector<bool> optional_;
   bool possible_ = true;
+  bool onlyDefined_ = false;  // not what rows ask for
 };
 
 }  // namespace
@@ -347,6 +396,14 @@ bool narrowByFunctions(const NBmodel& model, ModelData& data) {
     if (!narrowBounds(data, rows.straightRows())) return false;
   }
   return true;
+}
+
+void keepDefined(const NBmodel& model, ModelData& data) {
+  if (!model.nonlinear) return;
+  ModelData region = data;
+  if (!RowNarrower(model, region).keepDefined()) return;
+  data.lower = std::move(region.lower);
+  data.upper = std::move(region.upper);
 }
 
 double objectiveLimit(const NBmodel& model, const ModelData& data) {

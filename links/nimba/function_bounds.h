@@ -9,6 +9,9 @@ namespace karst::nimba {
 // accept is cut off.
 bool narrowByFunctions(const NBmodel& model, ModelData& data);
 
+// Narrows the bounds to where all functions have a value, as far as that can be told column by column.
+void keepDefined(const NBmodel& model, ModelData& data);
+
 // What no objective value between the columns' bounds can be better than; infinite when that isn't known.
 double objectiveLimit(const NBmodel& model, const ModelData& data);
 

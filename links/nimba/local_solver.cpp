@@ -26,15 +26,12 @@ constexpr int kPartsOfThread = 2;  // so that a slow one doesn't hold up the oth
 constexpr int kRescueStarts = 4,
               kQuickRescueStarts = 2;  // further start points after a run that ended nowhere
 
-// The point's own figures: objective, slacks, duals and reduced costs with the signs of nimba.h. False where
-// it can't be computed.
-bool describe(const ModelData& data, ProblemEvaluation& evaluation, const std::vector<double>& multipliers,
-              Solution& solution) {
+// The point's own figures: objective, slacks and what it misses; prices are all 0. False where it can't be
+// computed.
+bool describeValues(const ModelData& data, ProblemEvaluation& evaluation, Solution& solution) {
   const double* x = solution.primal.data();
-  std::vector<double> slopes(data.columns), rows(data.rows), jacobian(evaluation.jacobianPlaces().size());
-  if (!evaluation.objective(x, solution.objective) || !evaluation.rows(x, rows.data()) ||
-      !evaluation.objectiveGradient(x, slopes.data()) || !evaluation.jacobian(x, jacobian.data()))
-    return false;
+  std::vector<double> rows(data.rows);
+  if (!evaluation.objective(x, solution.objective) || !evaluation.rows(x, rows.data())) return false;
   solution.objective = data.sense * solution.objective + data.constant;
   solution.infeasibility = solution.relativeInfeasibility = 0;
   const auto addViolation = [&](double violation, double size) {
@@ -44,30 +41,42 @@ bool describe(const ModelData& data, ProblemEvaluation& evaluation, const std::v
   };
   std::vector<double> sizes(data.rows);  // of what a row adds up
   for (int i = 0; i < data.rows; ++i) sizes[i] = std::max(1.0, std::abs(data.rhs[i]));
-  for (int j = 0; j < data.columns; ++j)
+  for (int j = 0; j < data.columns; ++j) {
     for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
       double& size = sizes[data.matrix.row[k]];
       size = std::max(size, std::abs(data.matrix.value[k] * x[j]));
     }
+    addViolation(std::max(data.lower[j] - x[j], x[j] - data.upper[j]), std::max(1.0, std::abs(x[j])));
+  }
   solution.slack.resize(data.rows);
-  solution.dual.resize(data.rows);
   for (int i = 0; i < data.rows; ++i) {
     double& slack = solution.slack[i];
     slack = data.rhs[i] - rows[i];
     if (std::abs(slack) < 1e-9 * std::max(1.0, std::abs(data.rhs[i]))) slack = 0;
     if (data.rowType[i] != 'G') addViolation(-slack, sizes[i]);
     if (data.rowType[i] != 'L') addViolation(slack, sizes[i]);
+  }
+  solution.dual.assign(data.rows, 0);
+  solution.reducedCost.assign(data.columns, 0);
+  return true;
+}
+
+// Duals and reduced costs too, with the signs of nimba.h. False where a slope has no end.
+bool describe(const ModelData& data, ProblemEvaluation& evaluation, const std::vector<double>& multipliers,
+              Solution& solution) {
+  const double* x = solution.primal.data();
+  std::vector<double> slopes(data.columns), jacobian(evaluation.jacobianPlaces().size());
+  if (!describeValues(data, evaluation, solution) || !evaluation.objectiveGradient(x, slopes.data()) ||
+      !evaluation.jacobian(x, jacobian.data()))
+    return false;
+  for (int i = 0; i < data.rows; ++i) {
     // The interior method leaves traces of a multiplier on rows that don't bind.
     const bool binds =
-        data.rowType[i] == 'E' || std::abs(slack) < 1e-6 * std::max(1.0, std::abs(data.rhs[i]));
+        data.rowType[i] == 'E' || std::abs(solution.slack[i]) < 1e-6 * std::max(1.0, std::abs(data.rhs[i]));
     const double dual = i < static_cast<int>(multipliers.size()) ? -data.sense * multipliers[i] : 0;
     solution.dual[i] = !binds && std::abs(dual) < 1e-5 ? 0 : dual;
   }
-  solution.reducedCost.resize(data.columns);
-  for (int j = 0; j < data.columns; ++j) {
-    solution.reducedCost[j] = data.sense * slopes[j];
-    addViolation(std::max(data.lower[j] - x[j], x[j] - data.upper[j]), std::max(1.0, std::abs(x[j])));
-  }
+  for (int j = 0; j < data.columns; ++j) solution.reducedCost[j] = data.sense * slopes[j];
   for (size_t k = 0; k < jacobian.size(); ++k)
     solution.reducedCost[evaluation.jacobianPlaces()[k].column] -=
         solution.dual[evaluation.jacobianPlaces()[k].row] * jacobian[k];
@@ -80,7 +89,7 @@ bool describe(const ModelData& data, ProblemEvaluation& evaluation, const std::v
 }
 
 // The interior method stops a hair's breadth from the bounds: puts such values onto them if the rows allow
-// it.
+// it. A slope without end there leaves the prices as they are.
 void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
                     const std::vector<double>& multipliers, Solution& solution) {
   Solution moved = solution;
@@ -88,9 +97,13 @@ void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
     for (const double bound : {data.lower[j], data.upper[j]})
       if (!isInfinite(bound) && std::abs(moved.primal[j] - bound) < 1e-7 * std::max(1.0, std::abs(bound)))
         moved.primal[j] = bound;
-  if (moved.primal != solution.primal && describe(data, evaluation, multipliers, moved) &&
-      moved.infeasibility <= solution.infeasibility + 1e-8)
-    solution = std::move(moved);
+  if (moved.primal == solution.primal) return;
+  if (!describe(data, evaluation, multipliers, moved)) {
+    if (!describeValues(data, evaluation, moved)) return;
+    moved.dual = solution.dual;
+    moved.reducedCost = solution.reducedCost;
+  }
+  if (moved.infeasibility <= solution.infeasibility + 1e-8) solution = std::move(moved);
 }
 
 // Moves a point at which the problem can't be computed to one where it can: nearer to 0, or farther away.
@@ -178,9 +191,9 @@ void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluatio
   if (same) solution = std::move(sharp);
 }
 
-// Whether going on farther out still pays, little as it may be: such a problem comes near to its limit, or has
-// none, but it has no optimum.
-bool gainsFarOut(const ModelData& data, ProblemEvaluation& evaluation, const Solution& solution) {
+// Whether prices say that the objective can still gain, be it farther out and little as it may be: such a
+// problem comes near to its limit, or has none, but it has no optimum.
+bool canGain(const ModelData& data, ProblemEvaluation& evaluation, const Solution& solution) {
   constexpr double kFar = 1e3, kLeastGain = 1e-5;
   std::vector<double> prices(data.columns), jacobian(evaluation.jacobianPlaces().size());
   if (!evaluation.objectiveGradient(solution.primal.data(), prices.data()) ||
@@ -190,24 +203,28 @@ bool gainsFarOut(const ModelData& data, ProblemEvaluation& evaluation, const Sol
     const Position& place = evaluation.jacobianPlaces()[k];
     prices[place.column] -= data.sense * solution.dual[place.row] * jacobian[k];
   }
+  double gain = 0;
   for (int j = 0; j < data.columns; ++j) {
-    const double value = solution.primal[j];
-    if (std::abs(value) < kFar || !isInfinite(prices[j] < 0 ? data.upper[j] : data.lower[j])) continue;
-    if (prices[j] * value < 0 &&
-        std::abs(prices[j] * value) > kLeastGain * std::max(1.0, std::abs(solution.objective)))
-      return true;
+    const double value = solution.primal[j], bound = prices[j] < 0 ? data.upper[j] : data.lower[j];
+    if (!isInfinite(bound))
+      gain += std::max(prices[j] * (value - bound), 0.0);
+    else if (std::abs(value) >= kFar && prices[j] * value < 0)
+      gain += std::abs(prices[j] * value);
   }
-  return false;
+  for (int i = 0; i < data.rows; ++i)
+    if (data.rowType[i] != 'E') gain += std::abs(solution.dual[i] * solution.slack[i]);
+  return gain > kLeastGain * std::max(1.0, std::abs(solution.objective));
 }
 
-// Columns that occur nowhere would drift about: they stay at 0, or at the bound next to it.
-ModelData holdIdleColumns(const ModelData& data, const ProblemEvaluation& evaluation,
-                          const std::vector<int>& nonlinear) {
+// The bounds within which the solver may go. Columns that occur nowhere would drift about: they stay at 0, or
+// at the bound next to it.
+ModelData heldWithin(const NBmodel& model, const ModelData& data, const ProblemEvaluation& evaluation) {
   std::vector<bool> used(data.columns);
   for (int j = 0; j < data.columns; ++j) used[j] = data.cost[j] != 0;
   for (const Position& place : evaluation.jacobianPlaces()) used[place.column] = true;
-  for (const int column : nonlinear) used[column] = true;
+  for (const int column : nonlinearColumns(model)) used[column] = true;
   ModelData held = data;
+  keepDefined(model, held);
   for (int j = 0; j < data.columns; ++j)
     if (!used[j]) held.lower[j] = held.upper[j] = std::min(std::max(0.0, data.lower[j]), data.upper[j]);
   return held;
@@ -233,7 +250,7 @@ class LocalSearch {
         effort_(effort),
         best_(best),
         evaluation_(model, data),
-        held_(holdIdleColumns(data, evaluation_, nonlinearColumns(model))),
+        held_(heldWithin(model, data, evaluation_)),
         region_(held_),
         convex_(isConvex(model)),
         isBounded_(std::none_of(held_.lower.begin(), held_.lower.end(), isInfinite) &&
@@ -256,7 +273,7 @@ class LocalSearch {
     if (effort_ == Effort::Full &&
         (best_.status == NB_STATUS_OPTIMAL || best_.status == NB_STATUS_LOCAL_OPTIMAL)) {
       sharpen(model_, held_, evaluation_, watch_, best_);
-      if (best_.status == NB_STATUS_OPTIMAL && gainsFarOut(held_, evaluation_, best_))
+      if (best_.status == NB_STATUS_OPTIMAL && !isUnbeatable() && canGain(held_, evaluation_, best_))
         best_.status = NB_STATUS_LOCAL_OPTIMAL;
     }
     best_.nonlinearIterations = iterations_;
@@ -266,6 +283,9 @@ class LocalSearch {
   }
 
  private:
+  bool isUnbeatable() const {
+    return data_.sense * (best_.objective - limitOfAll_) <= 1e-7 * std::max(1.0, std::abs(limitOfAll_));
+  }
   int iterationsLeft() const { return limit_ >= 0 ? limit_ - iterations_ : most_; }
   bool shallStop() { return iterationsLeft() <= 0 || watch_.shallStop(); }
 
@@ -324,16 +344,27 @@ class LocalSearch {
     }
     // What no point could beat is the global optimum, even where the solver sees none because a slope has no
     // end.
-    if ((best_.status == NB_STATUS_LOCAL_OPTIMAL || best_.status == NB_STATUS_FEASIBLE) &&
-        data_.sense * (best_.objective - limitOfAll_) <= 1e-9 * std::max(1.0, std::abs(limitOfAll_)))
+    if ((best_.status == NB_STATUS_LOCAL_OPTIMAL || best_.status == NB_STATUS_FEASIBLE) && isUnbeatable())
       best_.status = NB_STATUS_OPTIMAL;
     return best_.status != NB_STATUS_OPTIMAL && best_.status != NB_STATUS_INFEASIBLE &&
            !(hasPoint(best_.status) && isGoodEnough(model_, best_.objective));
   }
 
+  // At the edge of a function's domain slopes may have no end: one unit inside is a better place to begin.
+  std::vector<double> firstPoint() const {
+    std::vector<double> start = startingPoint(region_);
+    for (int j = 0; j < data_.columns; ++j) {
+      const double lower = region_.lower[j], upper = region_.upper[j],
+                   room = std::min(1.0, (upper - lower) / 2);
+      if (held_.lower[j] > data_.lower[j]) start[j] = std::max(start[j], lower + room);
+      if (held_.upper[j] < data_.upper[j]) start[j] = std::min(start[j], upper - room);
+    }
+    return start;
+  }
+
   Solution solutionFrom(int attempt, const FurtherStarts& further) {
     ++tried_;
-    std::vector<double> start = attempt == 0 ? startingPoint(region_) : further.at(attempt - 1);
+    std::vector<double> start = attempt == 0 ? firstPoint() : further.at(attempt - 1);
     findDefinedPoint(region_, evaluation_, start);
     Solution found = searchFrom(held_, start, Descent::Adaptive);
     if ((ranAway_ || found.status == NB_STATUS_FEASIBLE) && !isBounded_ && !shallStop())
@@ -369,10 +400,11 @@ class LocalSearch {
     Solution found;
     found.solved = true;
     found.primal = run.values;
-    const bool computed = run.values.size() == static_cast<size_t>(data_.columns) &&
-                          describe(data_, evaluation_, run.multipliers, found);
+    const bool computed =
+        run.values.size() == static_cast<size_t>(data_.columns) &&
+        (describe(data_, evaluation_, run.multipliers, found) || describeValues(data_, evaluation_, found));
     if (computed)
-      moveOntoBounds(data_, evaluation_, run.multipliers, found);
+      moveOntoBounds(held_, evaluation_, run.multipliers, found);
     else
       found.primal.clear();
     double before = 0;
@@ -426,7 +458,8 @@ bool describePoint(NBmodel& model, const ModelData& data, Solution& solution) {
   ProblemEvaluation evaluation(model, data);
   std::vector<double> multipliers = solution.dual;
   for (double& multiplier : multipliers) multiplier *= -data.sense;
-  const bool defined = describe(data, evaluation, multipliers, solution);
+  const bool defined = multipliers.empty() ? describeValues(data, evaluation, solution)
+                                           : describe(data, evaluation, multipliers, solution);
   if (multipliers.empty()) {
     solution.dual.clear();
     solution.reducedCost.clear();

@@ -332,6 +332,7 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
   }
 
   const bool endless = !boundIntegers(model, data);
+  keepDefined(model, data);
 
   Solution best = solution;
   SolutionKeeper keeper(model, watch, best);

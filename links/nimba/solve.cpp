@@ -100,13 +100,14 @@ double secondsFor(const RunWatch& whole) {
 }
 
 // Solves a model with cones. Gives nothing where they are quadratic rows beside others that aren't convex: a
-// solver that knows no cones may still find a way.
+// solver that knows no cones may still find a way. So it may where the last digits are missing.
 std::optional<int> solveCones(NBmodel& model, Parameter timeLimit, bool discrete) {
   if (!isConic(model)) return std::nullopt;
   RunWatch watch(model, intParameter(model, timeLimit));
   const int result =
       discrete ? searchConic(model, watch, model.solution) : solveConic(model, watch, model.solution);
-  if (result == NB_ERR_CONE_ROWS && model.data.cones.empty() && model.data.matrices.empty())
+  if ((result == NB_ERR_CONE_ROWS || (result == NB_OK && model.solution.status == NB_STATUS_FEASIBLE)) &&
+      model.data.cones.empty() && model.data.matrices.empty())
     return std::nullopt;
   reportEnd(model, watch);
   return result;

@@ -70,6 +70,38 @@ TEST(Nonlinear, StartsWhereTheFunctionIsDefined) {
   }
 }
 
+// Slopes have no end there, or the next point has no value.
+TEST(Nonlinear, FindsOptimaAtTheEdgeOfAFunctionsDomain) {
+  const Env env;
+  struct Case {
+    std::function<Expr(Expr)> objective, row;  // row >= 0
+    double lower, upper, best;
+  };
+  const auto self = [](Expr x) { return x; };
+  const auto nothing = [](Expr) { return Expr(0.0); };
+  for (const bool withInteger : {false, true})
+    for (const auto& [objective, row, lower, upper, best] : {
+             Case{[](Expr x) { return -pow(3 * x, 0.5); }, nothing, -5, 0, 0},
+             Case{[](Expr x) { return pow(x - 4, 0.5) + x; }, nothing, -inf, inf, 4},
+             Case{[](Expr x) { return call(1029, {x}); }, nothing, -3, 3, 1},  // @ACOS
+             Case{self, [](Expr x) { return pow(x - 3, 0.5); }, -inf, inf, 3},
+             Case{[](Expr x) { return -x; }, [](Expr x) { return log(3 - x) + 100; }, 0, inf, 3},
+         }) {
+      Model model(env);
+      const Expr x = model.column(lower, upper);
+      if (withInteger) model.column(0, 3, 'I');
+      model.minimise(objective(x));
+      model.row(row(x), 'G', 0);
+      ASSERT_EQ(model.load(), 0);
+      int status = 0;
+      EXPECT_EQ((withInteger ? NBsolveMIP : [](NBmodel* m, int* s) { return NBoptimize(m, 0, s); })(
+                    model.handle, &status),
+                0);
+      EXPECT_TRUE(status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL) << status;
+      EXPECT_NEAR(model.primal()[0], best, 1e-6);
+    }
+}
+
 // A local optimum is the global one where sums and compositions keep everything convex.
 TEST(Nonlinear, ConvexFunctionsAreGlobal) {
   const Env env;

@@ -279,7 +279,11 @@ class InteriorMethod {
         columnSize(columnResidual_) / std::max(s.scale, columnSize(priceSum_) + columnSize(curvature_) +
                                                             s.scale * columnSize(program_.cost));
     const double gap = std::abs(primal - dual) / std::max(1.0, std::min(std::abs(primal), std::abs(dual)));
-    const double error = std::max({rowError, columnError, gap});
+    // Small as they are, residuals of large values can be worth much.
+    const double unpaid =
+        (std::abs(product(columnResidual_, s.values)) + std::abs(product(rowResidual_, s.prices))) /
+        (s.scale * s.scale * cost) / std::max(1.0, std::abs(primal));
+    const double error = std::max({rowError, columnError, gap, unpaid});
     now_.iterations = result_.iterations;
     now_.objective = program_.sense * primal + program_.constant;
     now_.infeasibility = rowSize(rowResidual_) / s.scale;

@@ -11,21 +11,21 @@ struct Shape {
   Interval domain = {}, values = {};
 };
 const Shape kShapes[] = {
-    {1020, false, {}, {0, kUnlimited}},                                // @LOG10
-    {1027, true, {0}, {}, {-1.5707963267948968, 1.5707963267948968}},  // @ATAN
-    {1028, false, {0}, {-1, 1}},                                       // @ASIN
-    {1029, true, {0}, {-1, 1}},                                        // @ACOS
-    {1078, false, {0}},                                                // @SINH
-    {1079, true, {}, {}, {1, kUnlimited}},                             // @COSH
-    {1080, true, {0}, {}, {-1, 1}},                                    // @TANH
-    {1081, true, {0}},                                                 // @ASINH
-    {1082, false, {}, {1, kUnlimited}, {0, kUnlimited}},               // @ACOSH
-    {1083, false, {0}, {-1, 1}},                                       // @ATANH
-    {1035, true, {0}, {}, {0, 1}},                                     // @PSN
-    {1036, true, {}, {}, {0, kUnlimited}},                             // @PSL
-    {1037, true, {}, {0, kUnlimited}},                                 // @LGM
-    {1088, false, {0.5}, {0, 1}},                                      // @NORMSINV
-    {1064, true, {-1, 1}, {}, {0, 0.4}},                               // @NORMSDENS
+    {1020, false, {}, {0, kUnlimited}},                                      // @LOG10
+    {1027, true, {0}, {}, {-1.5707963267948968, 1.5707963267948968}},        // @ATAN
+    {1028, false, {0}, {-1, 1}, {-1.5707963267948968, 1.5707963267948968}},  // @ASIN
+    {1029, true, {0}, {-1, 1}, {0, 3.1415926535897936}},                     // @ACOS
+    {1078, false, {0}},                                                      // @SINH
+    {1079, true, {}, {}, {1, kUnlimited}},                                   // @COSH
+    {1080, true, {0}, {}, {-1, 1}},                                          // @TANH
+    {1081, true, {0}},                                                       // @ASINH
+    {1082, false, {}, {1, kUnlimited}, {0, kUnlimited}},                     // @ACOSH
+    {1083, false, {0}, {-1, 1}},                                             // @ATANH
+    {1035, true, {0}, {}, {0, 1}},                                           // @PSN
+    {1036, true, {}, {}, {0, kUnlimited}},                                   // @PSL
+    {1037, true, {}, {0, kUnlimited}},                                       // @LGM
+    {1088, false, {0.5}, {0, 1}},                                            // @NORMSINV
+    {1064, true, {-1, 1}, {}, {0, 0.4}},                                     // @NORMSDENS
 };
 
 // Continuous distributions with one hill: up to its top the cumulative probability bends upwards, from there
