@@ -328,4 +328,13 @@ Outcome Parser::sizeCall() {
   return GoOn;
 }
 
+// @NULLSET stands alone, and only where statements run.
+Outcome Parser::emptySetCall() {
+  const int set = unit.execute && in.takeName() ? findName(ks, ks.sets.setNames, in.name) : 0;
+  if (set == 0 || isPrimitive(ks, set) || in.take() != ')' || !statementEndsHere()) return BadNullset;
+  unit.state = grammar::Closed;
+  emit(Op::NULLSET, set);
+  return GoOn;
+}
+
 }  // namespace karst

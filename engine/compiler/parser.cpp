@@ -370,8 +370,10 @@ Outcome Parser::act() {
     case grammar::AfterPosd:
       return endUnit();
 
+    case grammar::NullSetCall:
+      return emptySetCall();
+
     case 0:
-    case grammar::NullSetCall:  // @NULLSET is no statement of the language
       return SyntaxError;
     default:  // punctuation that only leads on
       return GoOn;

@@ -171,6 +171,7 @@ class Parser {
   Outcome closeTransfer(Token token, int arguments);
   Outcome openSetCall();
   Outcome sizeCall();
+  Outcome emptySetCall();
 
   // set_loops.cpp
   Outcome openLoop();
@@ -276,6 +277,7 @@ class Parser {
   // output_statements.cpp
   Outcome openOutput(Token function, int arguments);
   bool writesToVector() const;
+  Outcome endExpression();
   Outcome addOutput(int object, int kind, int ofSet = 0);
   Outcome outputModifier();
   Outcome outputComma();

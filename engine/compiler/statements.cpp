@@ -14,6 +14,7 @@ bool isWholeStatement(Op op) {
     case Op::SPCHANCE:
     case Op::EXECPROC:
     case Op::INSERT:
+    case Op::NULLSET:
     case Op::TABLE:
     case Op::QRAND:
     case Op::MTXMUL:
@@ -105,6 +106,7 @@ Outcome Parser::semicolon() {
 Outcome Parser::closeRow() {
   const bool writesExpression = output.countPlace > 0 && !closedItself;
   if (writesExpression) {
+    if (const Outcome outcome = endExpression(); outcome != GoOn) return outcome;
     if (const Outcome outcome = checkPieces(output.given); outcome != GoOn) return outcome;
     emit(Op::BEGROW);  // where its evaluation ends
   }
