@@ -208,6 +208,8 @@ void MainWindow::addWindow(DocumentWindow* window) {
   QMdiSubWindow* const frame = area_->addSubWindow(window);
   frame->setAttribute(Qt::WA_DeleteOnClose);
   frame->setWindowIcon(window->windowIcon());
+  // Its own key for closing would make the one of File > Close ambiguous, and neither would work.
+  for (QAction* action : frame->systemMenu()->actions()) action->setShortcuts(QList<QKeySequence>());
   connect(window, &QWidget::windowIconChanged, frame, &QWidget::setWindowIcon);
   connect(window, &DocumentWindow::stateChanged, this, &MainWindow::updateCommands);
   connect(window, &QWidget::windowTitleChanged, this, &MainWindow::updateCommands);

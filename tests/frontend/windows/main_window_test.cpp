@@ -62,6 +62,26 @@ TEST_F(MainWindowErrands, AModelIsTypedSolvedChangedAndSolvedAgain) {
   EXPECT_NE(top()->text().left(20), "");
 }
 
+TEST_F(MainWindowErrands, KeysReachTheirCommandsWhileSomeoneTypes) {
+  type("MAX = X; X < 1;");
+  QApplication::setActiveWindow(&main());
+  using enum CommandId;
+  constexpr CommandId editorsOwn[] = {Undo, Redo, Cut, Copy, Paste, SelectAll};
+  QString chosen;
+  for (const CommandEntry& entry : commandEntries()) {
+    QAction* const action = main().action(entry.id);
+    if (action == nullptr || std::ranges::find(editorsOwn, entry.id) != std::end(editorsOwn)) continue;
+    QObject::disconnect(action, &QAction::triggered, nullptr, nullptr);
+    QObject::connect(action, &QAction::triggered, [&chosen, entry] { chosen = entry.name; });
+    for (const QKeySequence& key : action->shortcuts()) {
+      action->setEnabled(true);
+      chosen.clear();
+      QTest::keySequence(&top()->editor(), key);
+      EXPECT_EQ(chosen, entry.name) << key.toString().toStdString();
+    }
+  }
+}
+
 TEST_F(MainWindowErrands, TypingGoesOnWhileALongSolveRunsAndIsStopped) {
   top()->setText(
       "SETS: JOB/1..60/: T; MACHINE/1..12/: LOAD; LINK( JOB, MACHINE): Z; ENDSETS\n"
