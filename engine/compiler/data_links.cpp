@@ -247,6 +247,7 @@ Outcome Parser::keepOutput() {
 
 /// Moves the words of a statement's @WRITE functions to where they wait for the end of a solve.
 Outcome Parser::keepOutputExpression() {
+  if (const Outcome outcome = endExpression(); outcome != GoOn) return outcome;
   CompilerLists& lists = ks.compiler;
   const int words = emitted() - start;
   if (lists.outputCodeStart.count == 0 && !append(ks, lists.outputCodeStart, 1)) return OutOfMemory;

@@ -183,8 +183,7 @@ Outcome Parser::rowOperand(int row) {
   const bool inRowCall = std::any_of(stack.begin(), stack.end(), [](const Frame& frame) {
     return frame.token == Token::SPSTGROW || frame.token == Token::SPCHANCE || frame.token == Token::BLOCKROW;
   });
-  if (!inRowCall && !unit.execute && ks.compiler.outputCalls == 0 && section != Section::Sets)
-    return BadRowNameUse;
+  if (!inRowCall && inModel()) return BadRowNameUse;
   if (const Outcome outcome = endTargets(); outcome != GoOn) return outcome;
   const int dimension = at(ks, ks.compiler.rowIndexCount, row);
   if (dimension > 0 && in.peek() == '(') {

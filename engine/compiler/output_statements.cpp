@@ -55,6 +55,17 @@ Outcome Parser::closeOutputParenthesis() {
   return close();
 }
 
+// What an output statement computes instead of naming objects. A value alone, such as @SPMEAN(X), is written
+// as @WRITE would do it, in texts as a line.
+Outcome Parser::endExpression() {
+  if (ks.compiler.outputCalls > 0) return GoOn;
+  if (writesToVector()) return LinkInWrite;
+  const bool inText = link.token == Token::TEXT;
+  if (inText) emitText("\n");
+  emit(Op::WRITE, output.pieces = inText ? 2 : 1);
+  return GoOn;
+}
+
 Outcome Parser::outputName() {
   int object;
   switch (findSymbol(ks, in.name, object)) {

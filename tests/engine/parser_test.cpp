@@ -215,6 +215,7 @@ TEST_F(Statements, TransfersNameWhatTheyReadAndWrite) {
       {"S = 1..K;", "PSHSTREF 1 ITERATESET 1 1 49 1 75"},
       {"@TEXT('F') = X, @DUAL(Y);", "PUSH STR 1 70 TEXT 1 1 2 1 4 2 5"},
       {"@TEXT('F') = @WRITE(1);", "PUSH STR 1 70 TEXT 1 1 0 PUSHN 1 WRITE 1 BEGROW"},
+      {"@OLE('F','R') = @SPMEAN(K);", "PUSH STR 1 70 PUSH STR 1 82 OLE 1 2 0 PUSHV 1 SPMEAN WRITE 1 BEGROW"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(compile({SETS, "CALC:", c.text, "ENDCALC", "END"}), 0) << c.text;
