@@ -12,9 +12,21 @@
 
 namespace karst {
 
+namespace {
+
+/// ALTER changes hidden models too, so a statement shows no more of them than commands do.
+bool isHidden(KSTTYPE& ks) {
+  if (ks.model.hidden == 0) return false;
+  ERRMSH(ks, msg::HiddenModel);
+  return true;
+}
+
+}  // namespace
+
 /// @SOLVE, @NEXTKBEST and @DEBUG, under a time limit of their own when the option TATSLV gives one.
 void Interpreter::solve(Op op, std::span<const int> submodels) {
   if (op == Op::NEXTKBEST && !mayHaveNextBest(ks_)) end(NoNextBest);
+  if (op == Op::DEBUG && isHidden(ks_)) return;
   const std::vector<int> chosen(submodels.begin(), submodels.end());
   int& limit = integerOption(ks_, opt::TIMLIM);
   const int runLimit = limit, ownSeconds = integerOption(ks_, opt::TATSLV);
@@ -51,6 +63,7 @@ void Interpreter::solve(Op op, std::span<const int> submodels) {
 
 /// @GEN, @GENDUAL, @GENXDET, @STATS and @PIC, which show the submodels' generated model.
 void Interpreter::report(Op op, std::span<const int> submodels) {
+  if (isHidden(ks_)) return;
   const std::vector<int> chosen(submodels.begin(), submodels.end());
   const SolverOperation operation = op == Op::GEN       ? SolverOperation::SubmodelFormulation
                                     : op == Op::GENDUAL ? SolverOperation::SubmodelDual
@@ -83,6 +96,7 @@ void Interpreter::reportScenario(int count) {
 /// @SMPS('FILE', submodels...) and @SMPI write the submodels' generated model into a file.
 void Interpreter::writeSubmodels(Op op, int count) {
   const std::span<Entry> e = arguments(count);
+  if (isHidden(ks_)) return;
   if (e[0].kind != Kind::Text) end(TextExpected);
   std::vector<int> submodels;
   for (const Entry& argument : e.subspan(1)) {
