@@ -137,8 +137,7 @@ def run_karst(host, folder, text):
         settings.write("MXMEMB= 4096\nNTHRDS= 0\n")
     with open(os.path.join(folder, "session"), "w") as session:
         session.write(f"SET TERSEO 1\nMODEL:{text}END\nGO\nQUIT\n")
-    environment = dict(os.environ, KARST_18_CNF_FILE=os.path.join(folder, "KARST.CNF"),
-                       GLIBC_TUNABLES="glibc.malloc.hugetlb=1")  # as the command ./karst sets it
+    environment = dict(os.environ, KARST_18_CNF_FILE=os.path.join(folder, "KARST.CNF"))
     started = []
     with open(session.name) as typed:
         process = subprocess.Popen(["stdbuf", "-oL", host], stdin=typed, stdout=subprocess.PIPE, text=True,

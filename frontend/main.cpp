@@ -2,8 +2,10 @@
 
 #include "frontend/windows/application.h"
 #include "frontend/windows/main_window.h"
+#include "hosts/large_heap.h"
 
 int main(int argc, char** argv) {
+  keepLargeHeap();
   QApplication toolkit(argc, argv);
   QApplication::setOrganizationName("Karst");
   QApplication::setApplicationName("KARST 18.0");

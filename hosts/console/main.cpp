@@ -13,6 +13,7 @@
 
 #include "engine/karst.h"
 #include "hosts/console/typed_lines.h"
+#include "hosts/large_heap.h"
 
 namespace {
 
@@ -96,6 +97,7 @@ int USERINTERRUPT(int*, int* flag) {
 }
 
 int main(int argc, char** argv) {
+  keepLargeHeap();
   const std::string_view first = argc > 1 ? argv[1] : "";
   if (first == "--help" || first == "-h") {
     std::cout << USAGE;

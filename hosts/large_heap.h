@@ -1,0 +1,25 @@
+#pragma once
+
+#include <malloc.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <cstdint>
+#include <cstdlib>
+
+/// Solvers take and give back large arrays all the time. When the memory stays with the program, in large
+/// pages, the system need not provide it anew, which takes up to half of the time of a solve. To be called
+/// first of all.
+inline void keepLargeHeap() {
+  constexpr int room = 1 << 30;  // addresses; the system gives memory when it is used
+  constexpr std::uintptr_t page = 2 << 20;
+  mallopt(M_MMAP_THRESHOLD, room);
+  mallopt(M_TRIM_THRESHOLD, room);
+  mallopt(M_TOP_PAD, room);
+  const auto first = (reinterpret_cast<std::uintptr_t>(sbrk(0)) + page - 1) / page * page;
+  void* volatile grown = std::malloc(page);  // volatile: or the compiler drops it
+  std::free(grown);
+  const auto last = reinterpret_cast<std::uintptr_t>(sbrk(0)) / page * page;
+  if (last > first) madvise(reinterpret_cast<void*>(first), last - first, MADV_HUGEPAGE);
+  mallopt(M_TOP_PAD, room / 16);  // where addresses are limited, later requests aren't to fail for it
+}
