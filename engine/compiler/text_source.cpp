@@ -105,6 +105,22 @@ int followReference(KSTTYPE& ks, int textEnd, bool& isReference) {
   return openInclude(ks, name);
 }
 
+/// Copies the characters that need no second look, as long as the line and the buffer allow.
+void putPlainText(KSTTYPE& ks, const View<char>& text, int lineEnd) {
+  TextReader& reader = ks.reader;
+  if (reader.quote != '\0') return;
+  const auto isPlain = [comment = ks.line.commentCharacter](char c) {
+    return static_cast<unsigned char>(c) > ' ' && c != comment && c != '@' && c != '\'' && c != '"';
+  };
+  const int end =
+      std::min(lineEnd, reader.textPosition + TEXT_BUFFER_SIZE - LONGEST_STEP - reader.bufferLength);
+  int place = reader.textPosition;
+  char* target = reader.buffer + reader.bufferLength;
+  while (place < end && isPlain(text[place + 1])) *target++ = text[++place];
+  reader.bufferLength += place - reader.textPosition;
+  reader.textPosition = place;
+}
+
 }  // namespace
 
 int readTextCharacter(KSTTYPE& ks) {
@@ -141,6 +157,7 @@ int readTextCharacter(KSTTYPE& ks) {
     if (isReference) return status;
   }
   put(ks, character);
+  putPlainText(ks, view(ks, ks.model.text), lineStart[reader.lastLine + 1] - 1);
   return 0;
 }
 

@@ -117,6 +117,14 @@ std::vector<SpellingNode> buildTree() {
 
 const std::vector<SpellingNode> spellings = buildTree();
 
+/// The children of the start by their characters: most walks, those of names, end there.
+const std::array<short, 256> beginnings = [] {
+  std::array<short, 256> nodes{};
+  for (int node = spellings[0].firstChild; node != 0; node = spellings[node].sibling)
+    nodes[static_cast<unsigned char>(spellings[node].character)] = static_cast<short>(node);
+  return nodes;
+}();
+
 }  // namespace
 
 const TokenInfo& infoOf(Token token) {
@@ -140,7 +148,8 @@ int nextState(int state, Token token) {
 }
 
 bool TokenSpelling::step(char upperCased) {
-  node_ = childOf(spellings, node_, upperCased);
+  node_ =
+      node_ == 0 ? beginnings[static_cast<unsigned char>(upperCased)] : childOf(spellings, node_, upperCased);
   return node_ != 0;
 }
 

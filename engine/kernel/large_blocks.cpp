@@ -12,7 +12,12 @@
 namespace karst {
 namespace {
 
-constexpr std::int64_t LARGE = 1 << 19;  // bytes: the tables of a model that are smaller fit into the pool
+/// A model has some thirty tables that grow with it, so the pool holds them as long as they are smaller than
+/// this.
+std::int64_t largestInPool(const BlockTable& pool) {
+  constexpr int tables = 32;
+  return std::int64_t{pool.total} * 4 / tables;
+}
 
 int sizeOf(Element type) {
   return type == Element::Character ? 1 : type == Element::Integer ? 4 : 8;
@@ -55,10 +60,11 @@ void freeBlock(BlockMemory& block) {
 
 int setOwnBlock(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
   const std::int64_t wanted = (n * sizeOf(type) + 7) / 8 * 8;
-  if (n < 1 || (handle >= 0 && wanted < LARGE)) return SETBLK(ks, type, n, handle);
+  const std::scoped_lock lock(ks.objects->poolLock);
+  const bool fits = wanted <= largestInPool(ks.blocks) && wanted <= std::int64_t{ks.blocks.free} * 4;
+  if (n < 1 || (handle >= 0 && fits)) return SETBLK(ks, type, n, handle);
   if (n > LARGEST_CAPACITY) return POOL_NO_MEMORY;
 
-  const std::scoped_lock lock(ks.objects->poolLock);
   const int entry = handle < 0 ? -handle : freeEntry(ks);
   if (entry == 0) return SETBLK(ks, type, n, handle);
   BlockMemory& block = ks.objects->largeBlocks[entry];

@@ -82,8 +82,15 @@ Name storedName(std::string_view text) {
 }
 
 std::string_view trimmed(const Name& name) {
-  const std::string_view text(name.text, WIDTH);
-  return text.substr(0, text.find_last_not_of(' ') + 1);
+  std::uint64_t blanks, last;  // most of a name, passed eight at a time
+  std::memset(&blanks, ' ', sizeof blanks);
+  std::size_t length = WIDTH;
+  for (; length > 0; length -= sizeof last) {
+    std::memcpy(&last, name.text + length - sizeof last, sizeof last);
+    if (last != blanks) break;
+  }
+  while (length > 0 && name.text[length - 1] == ' ') --length;
+  return {name.text, length};
 }
 
 std::string_view nameAt(KSTTYPE& ks, const NameTable& table, int i) {
