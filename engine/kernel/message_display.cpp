@@ -42,10 +42,16 @@ void showErrorPlace(KSTTYPE& ks, int unit, int column) {
   }
   if (last - first >= EXCERPT) first = std::max(first, column - AROUND_ERROR);
   if (last - first >= EXCERPT) last = std::min(last, column + AROUND_ERROR);
+  // Letters like the German ones take several bytes, but one column.
+  const auto goesOn = [&](int p) { return (reader.buffer[p - 1] & 0xC0) == 0x80; };
+  while (first < column && goesOn(first)) ++first;
+  while (last < reader.bufferLength && goesOn(last + 1)) ++last;
+  int columns = 0;
+  for (int p = first; p < column; ++p) columns += !goesOn(p);
 
   const std::string number = " " + integerField(reader.modelLine, 6) + "] ";
   writeLineTo(ks, unit, number + std::string(&reader.buffer[first - 1], std::max(last - first + 1, 0)));
-  writeLineTo(ks, unit, std::string(number.size() + column - first, ' ') + '^');
+  writeLineTo(ks, unit, std::string(number.size() + columns, ' ') + '^');
   GOTOLF(reader.modelLine);
 }
 
