@@ -50,6 +50,13 @@ int measureModel(KSTTYPE& ks) {
 
 void showModelSizes(KSTTYPE& ks) {
   const GeneratedModel& g = ks.generated;
+  // While the model was loaded they grew; from now on the solver's progress tells the same as reports.
+  using P = SolverProgress;
+  int* const progress = ks.solver.integers;
+  progress[P::Nonzeros] = g.nonzeros;
+  progress[P::NonlinearNonzeros] = g.nonlinearNonzeros;
+  progress[P::NonlinearRows] = g.nonlinearRows;
+  progress[P::NonlinearVariables] = g.nonlinearVariables;
   const int values[] = {g.columns - g.dummyRow,
                         std::max(g.rows - 1 + (ks.rows.objectiveRow != 0) - g.dummyRow, 0),
                         g.nonzeros,

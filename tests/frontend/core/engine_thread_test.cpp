@@ -57,6 +57,19 @@ TEST_F(RunningEngine, WorkRunsBetweenCommandsAndItsReportIsCaught) {
   EXPECT_FALSE(windows.commandWindow().contains("Objective"));
 }
 
+TEST_F(RunningEngine, TheStatusShowsTheSizesOfTheModelAsItsReportDoes) {
+  engine.run([](EngineCalls& calls) { solve(calls, "MIN = X * Y + Z;\r\nX^2 * Y = 1000;\r\nX + Z > 3;\r\n"); });
+  finish();
+  using F = StatusFigures;
+  const F figures = *status.news();
+  EXPECT_EQ(figures.counters[F::Nonzeros], 7);
+  EXPECT_EQ(figures.counters[F::NonlinearNonzeros], 4);
+  EXPECT_EQ(figures.counters[F::Constraints], 3);
+  EXPECT_EQ(figures.counters[F::NonlinearConstraints], 2);
+  EXPECT_EQ(figures.counters[F::NonlinearVariables], 2);
+  EXPECT_EQ(figureText(figures.bound), ". . .") << "nothing has proved one";
+}
+
 TEST_F(RunningEngine, AnInterruptedSolveKeepsItsBestSolution) {
   // Hundreds of equal machines: the proof would take ages.
   const std::string model =
