@@ -42,6 +42,12 @@ class Generation {
     ks_.message.running = 1;
     return fail(message);
   }
+  bool failInRow(int row) {
+    ks_.message.number1 = row;
+    // The mark of a line may stand behind the first word of a row.
+    if (row > 0) ks_.message.executingLine = modelLineOf(ks_, at(ks_, ks_.rows.firstCodeWord, row) + 1);
+    return failAtLine(msg::RowArithmeticError);
+  }
   bool failed(int code, std::string_view routine) {
     return solverFailed(ks_, code, routine) && !fail(msg::SolverLibraryFailed);
   }
@@ -214,8 +220,7 @@ bool Generation::reportLoadFailure(int code) {
   int row = 0;
   if (code != NB_ERR_NUMERIC || NBgetErrorRowIndex(ks_.objects->solverModel, &row) != 0)
     return !failed(code, "NBLoadNLPCode");
-  ks_.message.number1 = generatedRowOf(ks_, row);
-  return fail(msg::RowArithmeticError);
+  return failInRow(generatedRowOf(ks_, row));
 }
 
 bool Generation::load() {
@@ -223,7 +228,8 @@ bool Generation::load() {
   passLibraryParameters(ks_);
   if (failed(setGenerationCallbacks(ks_), "NBsetCallback")) return false;
   if (integerOption(ks_, opt::LINEAR) >= 1) {
-    if (const int message = loadLinearRows(ks_, model_)) return fail(message);
+    if (const int message = loadLinearRows(ks_, model_))
+      return message == msg::RowArithmeticError ? failInRow(ks_.message.number1) : fail(message);
   } else if (!loadRows()) {
     return false;
   }

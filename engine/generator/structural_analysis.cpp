@@ -273,10 +273,14 @@ bool Analysis::merge(std::vector<RowFindings>& findings) {
   int* const frames = view(ks_, rows.indexValues).data();
   int* const columns = view(ks_, rows.columns).data();
   if (rows.count == 0) frameStart[1] = columnStart[1] = 1;
-  for (const RowFindings& f : findings) {
+  for (std::size_t e = 0; e < findings.size(); ++e) {
+    const RowFindings& f = findings[e];
     if (f.count() == 0) continue;
     if (f.objective != 0) {
-      if (rows.objectiveRow != 0) return fail(msg::SecondObjective);
+      if (rows.objectiveRow != 0) {
+        showLine(e, f);
+        return fail(msg::SecondObjective);
+      }
       rows.objectiveRow = rows.count + f.objective;
     }
     std::copy(f.frame.begin(), f.frame.end(), frames + rows.indexValues.count);
