@@ -9,6 +9,7 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/search_process.h"
 #include "links/nimba/tree_search.h"
+#include "links/nimba/whole_rows.h"
 
 namespace karst::nimba {
 namespace {
@@ -99,6 +100,7 @@ class Search {
   // Gives what stopped it. Adds to `parts` what has to be looked at again.
   int solvePart(ModelData& part, std::vector<ModelData>& parts) {
     if (!writeRowsAsBounds(part, realParameter(model_, Parameter::IntegerTolerance))) return NB_OK;
+    if (!tightenWholeRows(part)) return NB_OK;
     // The continuous problem first: it settles what is infeasible or unbounded, and its basis starts the
     // search.
     Solution relaxed;
@@ -114,8 +116,10 @@ class Search {
 
     const double cutoff = unbounded ? NB_INFINITY : cutoff_;
     const double start = watch_.secondsUsed();
-    TreeResult tree = searchTree(model_, part, basis, cutoff, way_, watch_);
-    if (way_ == SearchWay::Presolved && tree.finished &&
+    // Cuts lead a search far away where there is no end to a column.
+    const SearchWay way = unbounded ? SearchWay::Plain : way_;
+    TreeResult tree = searchTree(model_, part, basis, cutoff, way, watch_);
+    if (way == SearchWay::Presolved && tree.finished &&
         isContradicted(part, basis, cutoff, tree, watch_.secondsUsed() - start))
       tree = searchTree(model_, part, basis, cutoff, SearchWay::Unpresolved, watch_);
     solution_.simplexIterations = tree.simplexIterations;

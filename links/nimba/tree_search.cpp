@@ -15,6 +15,7 @@
 #include "links/nimba/clp_model.h"
 #include "links/nimba/linear.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/search_form.h"
 #include "links/nimba/search_process.h"
 #include "links/nimba/search_settings.h"
 
@@ -24,8 +25,9 @@ namespace {
 // What the hooks of one search share.
 struct Search {
   NBmodel& model;
-  const ModelData& data;
+  const SearchForm& form;
   RunWatch& watch;
+  const ModelData& data = form.data();
   const std::thread::id thread = std::this_thread::get_id();
   std::atomic<long> iterations = 0;
   std::atomic<bool> stopped = false;
@@ -70,6 +72,7 @@ bool complete(Search& search, std::vector<double>& values) {
 void showFound(Search& search) {
   const double start = search.watch.secondsUsed();
   if (complete(search, search.found)) {
+    search.form.restore(search.found);
     search.shown = std::move(search.found);
     showSolution(search.model, search.watch, search.shown);
   }
@@ -183,9 +186,11 @@ void showSolution(NBmodel& model, RunWatch& watch, std::vector<double> values) {
     watch.stop(NB_ERR_INTERRUPTED);
 }
 
-TreeResult searchTree(NBmodel& model, const ModelData& data, const std::vector<unsigned char>& basis,
+TreeResult searchTree(NBmodel& model, const ModelData& problem, const std::vector<unsigned char>& basis,
                       double cutoff, SearchWay way, RunWatch& watch) {
-  Search search{model, data, watch};
+  const SearchForm form(problem);
+  const ModelData& data = form.data();
+  Search search{model, form, watch};
   search.iterations = model.progress.iterations;
   CoinLog log(model, intParameter(model, Parameter::MipLogLevel));
   NodeWatcher nodeWatcher(search);
@@ -220,6 +225,7 @@ TreeResult searchTree(NBmodel& model, const ModelData& data, const std::vector<u
   result.finished = watch.reason() == NB_OK && tree.status() == 0;
   if (const double* best = tree.bestSolution()) {
     result.best.assign(best, best + data.columns);
+    form.restore(result.best);
     if (data.sets.empty() && watch.reason() == NB_OK && (!search.found.empty() || search.shown.empty()))
       showSolution(model, watch, result.best);
   } else {  // a search that was stopped forgets what it found behind presolve

@@ -138,17 +138,62 @@ TEST(Integer, InfeasibleAndUnbounded) {
   expectSolution(open, NB_STATUS_UNBOUNDED, 0, {});
 }
 
-TEST(Integer, FeasibleWhereThePresolveOfTheSearchSaysNo) {
+// Problems whose optimum the search's own presolve loses, or for which its cuts never end.
+TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
   const Env env;
-  Model model(env);
-  const Expr x = model.column(-3, 6, 'I'), y = model.column(0, 20), z = model.column(0, 20);
-  model.maximise(x + y - 8.75 * z);
-  model.row(x - 0.5 * z, 'G', 2);
-  model.row(y - 22.25 * z, 'L', 860);
-  for (const std::vector<double>& start : {std::vector<double>{}, {3, 0, 0}}) {
-    model.start = start;
+  {
+    Model model(env);  // a redundant row with whole coefficients; called infeasible
+    const Expr x = model.column(-3, 6, 'I'), y = model.column(0, 20), z = model.column(0, 20);
+    model.maximise(x + y - 8.75 * z);
+    model.row(x - 0.5 * z, 'G', 2);
+    model.row(y - 22.25 * z, 'L', 860);
+    for (const std::vector<double>& start : {std::vector<double>{}, {3, 0, 0}}) {
+      model.start = start;
+      ASSERT_EQ(model.load(), 0);
+      expectSolution(model, NB_STATUS_OPTIMAL, 26, {6, 20, 0});
+    }
+  }
+  {
+    Model model(env);  // a continuous column that looks like a whole one
+    const Expr x = model.column(2, 21.5), y = model.column(-3, 28, 'I');
+    model.maximise(4 * x);
+    model.row(4 * x - 2000 * y, 'L', 24);
     ASSERT_EQ(model.load(), 0);
-    expectSolution(model, NB_STATUS_OPTIMAL, 26, {6, 20, 0});
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_NEAR(model.objectiveValue(), 86, 1e-6);
+  }
+  {
+    Model model(env);  // y without a lower end satisfies the first two rows, and must be whole
+    const Expr x = model.column(1, 9, 'I'), y = model.column(-inf, 1000, 'I'), z = model.column(0, 6);
+    model.minimise(7 * x + 5.25 * z);
+    model.row(3 * y + 9.75 * x + 9 * z, 'L', 20);
+    model.row(y + x, 'L', 3);
+    model.row(4 * z - x, 'G', 12);
+    ASSERT_EQ(model.load(), 0);
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_NEAR(model.objectiveValue(), 24.0625, 1e-6);
+    const std::vector<double> values = model.primal();
+    EXPECT_EQ(values[1], std::round(values[1]));
+    EXPECT_LE(3 * values[1] + 9.75 * values[0] + 9 * values[2], 20 + 1e-6);
+  }
+  {
+    Model model(env);  // no sum of quarters is 23.8
+    const Expr x = model.column(0, inf, 'I'), y = model.column(-inf, inf, 'I');
+    model.minimise(x);
+    model.row(4.25 * x + 3 * y, 'E', 23.8);
+    ASSERT_EQ(model.load(), 0);
+    expectSolution(model, NB_STATUS_INFEASIBLE, 0, {});
+  }
+  {
+    Model model(env);  // whole points all the way to infinity
+    const Expr x = model.column(-inf, inf, 'I'), y = model.column(0, 2, 'I'), z = model.column(0, inf, 'I');
+    model.maximise(2 * z);
+    model.row(-5 * x + 6.25 * y - z, 'E', 31);
+    model.row(x - 100 * y, 'L', 0);
+    ASSERT_EQ(model.load(), 0);
+    expectSolution(model, NB_STATUS_UNBOUNDED, 0, {});
   }
 }
 

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "links/nimba/model.h"
+
+namespace karst::nimba {
+
+// Rows in which only integer columns occur reach multiples of one number only: their right-hand sides become
+// such multiples. Gives false where an equation can't have one.
+bool tightenWholeRows(ModelData& data);
+
+}  // namespace karst::nimba
