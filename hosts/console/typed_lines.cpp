@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <cstdio>
-#include <cstdlib>
 
 namespace {
 
@@ -39,6 +38,31 @@ void letInterruptsEndWaiting(bool on) {
   sigaction(SIGINT, &action, nullptr);
 }
 
+/// The next line with its end, or what stands behind the last one; false when there is none, or an interrupt
+/// came. Scripts come in large pieces, or what a wait takes would be most of the time of a long one.
+bool takeLine(std::string& line) {
+  static std::string piece;
+  static std::size_t place = 0;
+  line.clear();
+  for (;;) {
+    const std::size_t end = piece.find('\n', place);
+    const bool whole = end != std::string::npos;
+    line.append(piece, place, whole ? end + 1 - place : end);
+    place = whole ? end + 1 : piece.size();
+    if (whole) return true;
+
+    piece.resize(1 << 16);
+    letInterruptsEndWaiting(true);
+    reading = 1;
+    const ssize_t length = read(STDIN_FILENO, piece.data(), piece.size());
+    reading = 0;
+    letInterruptsEndWaiting(false);
+    piece.resize(length < 0 ? 0 : static_cast<std::size_t>(length));
+    place = 0;
+    if (length <= 0) return length == 0 && !line.empty();
+  }
+}
+
 }  // namespace
 
 void listenToInterrupts() {
@@ -52,28 +76,20 @@ bool stopWasAsked() {
 }
 
 bool readTypedLine(const char* prompt, std::string& line) {
+  static const bool person = isatty(STDIN_FILENO) != 0;
   line.clear();
-  const bool person = isatty(STDIN_FILENO) != 0;
   if (endAsked != 0) return false;
   if (!person && interrupted != 0) return false;  // who stops a script doesn't want the rest of it
 
-  static char* text = nullptr;
-  static size_t capacity = 0;
   if (person) std::fputs(prompt, stdout);
   std::fflush(stdout);
-  letInterruptsEndWaiting(true);
-  reading = 1;
-  const ssize_t length = getline(&text, &capacity, stdin);
-  reading = 0;
-  letInterruptsEndWaiting(false);
-  if (length < 0) {
+  if (!takeLine(line)) {
+    line.clear();
     const bool takenBack = person && stopAsked != 0 && endAsked == 0;
-    clearerr(stdin);
     if (person) std::puts("");
     return takenBack;
   }
-  line.assign(text, static_cast<size_t>(length));
-  if (person && length == LONGEST_TERMINAL_LINE)
+  if (person && line.size() == LONGEST_TERMINAL_LINE)
     std::printf(
         "\n  The terminal has cut this line after %d characters. TAKE reads long lines from a file.\n\n",
         LONGEST_TERMINAL_LINE - 1);
