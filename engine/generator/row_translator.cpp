@@ -389,6 +389,8 @@ void RowTranslator::run(int start) {
   position_ = start;
   while (step(readInstruction(words_, position_))) {
   }
+  for (; top_ > 0; --top_)  // a text that a choice may give, where only a number will do
+    if (stack_[top_ - 1].kind == Kind::Text) throw msg::BadTextArithmetic;
 }
 
 }  // namespace
