@@ -98,16 +98,20 @@ TextWindow* ModelRuns::lastModel() const {
 
 void ModelRuns::forgetModel() {
   loadedModel_ = nullptr;
+  if (lastTop_) replacedVersion_ = lastTop_->textVersion();
 }
 
 void ModelRuns::followTopWindow() {
   auto* top = qobject_cast<TextWindow*>(main_.topWindow());
   if (top && top == lastTop_) return;
-  // Commands typed in the command window work on the model that was on top before, and may load another one.
-  if (takesCommands_) forgetModel();
+  // Commands typed in the command window work on the model that was on top before, or on what a file has put
+  // in its place since, and may load another one.
+  if (takesCommands_) loadedModel_ = nullptr;
   takesCommands_ = top && top->kind() == WindowKind::CommandWindow;
-  if (takesCommands_ && lastTop_ && isModel(lastTop_->kind()) && !main_.engine().isBusy())
+  if (takesCommands_ && lastTop_ && isModel(lastTop_->kind()) &&
+      lastTop_->textVersion() != replacedVersion_ && !main_.engine().isBusy())
     main_.engine().run(readingModel(*lastTop_));
+  replacedVersion_.reset();
   lastTop_ = top;
 }
 

@@ -4,6 +4,7 @@
 #include <QObject>
 #include <QPointer>
 #include <functional>
+#include <optional>
 
 #include "frontend/core/engine_thread.h"
 #include "frontend/core/window_kinds.h"
@@ -39,7 +40,7 @@ class ModelRuns : public QObject {
   /// Opens a report, unless it is empty.
   void showReport(WindowKind kind, const QString& modelName, const QString& text);
 
-  /// The engine may have got another model than that of a window.
+  /// The engine gets another model than that of a window.
   void forgetModel();
 
  signals:
@@ -65,6 +66,7 @@ class ModelRuns : public QObject {
   bool takesCommands_ = false;              ///< the command window is on top
   QPointer<const TextWindow> loadedModel_;  ///< whose text the engine has
   int loadedVersion_ = 0;                   ///< of that text
+  std::optional<int> replacedVersion_;      ///< of the text on top when a file gave the engine another model
 };
 
 }  // namespace karst

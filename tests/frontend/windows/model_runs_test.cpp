@@ -1,5 +1,7 @@
 #include "frontend/windows/model_runs.h"
 
+#include <fstream>
+
 #include "tests/frontend/windows/running_program.h"
 
 namespace karst {
@@ -62,6 +64,20 @@ TEST_F(RunCommands, TheCommandWindowSharesTheModelOnTop) {
   EXPECT_TRUE(top()->text().contains("2][WOOD]")) << top()->text().toStdString();
   carryOut(CommandId::GenerateDisplay);
   EXPECT_TRUE(top()->text().contains("LABOR")) << "the window's text counts again";
+}
+
+TEST_F(RunCommands, AnImportedModelAwaitsCommands) {
+  std::ofstream(path("rows.ntx").toStdString()) << "MIN 2 A + 3 B\nST\nNEED) A + B >= 7\nEND\n";
+  main().activate(model);
+  atNextDialog([](QDialog& dialog) { chooseFile(dialog, path("rows.ntx")); });
+  main().carryOut(CommandId::ImportNimba);
+  waitForEngine();
+  typeCommand("LOOK ALL");
+  EXPECT_TRUE(top()->text().contains("NEED) A + B >= 7")) << top()->text().toStdString();
+  model->setText("MAX = C;\nC <= 5;\n");
+  main().activate(model);
+  typeCommand("LOOK ALL");
+  EXPECT_TRUE(top()->text().contains("C <= 5;")) << top()->text().toStdString();
 }
 
 }  // namespace
