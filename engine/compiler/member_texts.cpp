@@ -3,6 +3,7 @@
 #include "engine/compiler/compiler.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/member_range.h"
+#include "engine/kernel/set_store.h"
 
 namespace karst {
 
@@ -26,15 +27,12 @@ bool reportDuplicateMember(KSTTYPE& ks) {
   const SetStore& sets = ks.sets;
   for (int set = 1; set <= sets.setNames.names.count; ++set) {
     if (!isPrimitive(ks, set) || at(ks, sets.denseMark, set) == MADE_FROM_RANGE) continue;
-    const int first = at(ks, sets.firstMemberName, set), last = first + memberCount(ks, set) - 1;
-    for (int member = first; member < last; ++member) {
-      const std::string name(nameAt(ks, sets.primitiveMembers, member));
-      if (findNameBetween(ks, sets.primitiveMembers, name, member + 1, last) == 0) continue;
-      setObjectText(ks, name);
-      ks.message.number2 = set;
-      ERRMSH(ks, msg::DuplicateMember);
-      return true;
-    }
+    const int member = repeatedMember(ks, set);
+    if (member == 0) continue;
+    setObjectText(ks, nameOfMember(ks, set, member));
+    ks.message.number2 = set;
+    ERRMSH(ks, msg::DuplicateMember);
+    return true;
   }
   return false;
 }

@@ -1,10 +1,8 @@
-#include <string_view>
-#include <unordered_set>
-
 #include "engine/compiler/compiler.h"
 #include "engine/datalinks/datalinks.h"
 #include "engine/executor/executor.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/set_store.h"
 
 // What all sources of data do with the sets of a model.
 
@@ -13,21 +11,19 @@ namespace karst {
 namespace {
 
 /// Statements behind this one may write results, so they must not run with a member that stands twice.
-void refuseMemberTwice(int set, std::span<const Name> names) {
-  std::unordered_set<std::string_view> seen(names.size());
-  for (const Name& name : names)
-    if (!seen.insert(trimmed(name)).second)
-      throw RunEnd{RunStatus::DuplicateMember, {{0, set}, {}, std::string(trimmed(name)), {}}};
+void refuseRepeatedMember(KSTTYPE& ks, int set) {
+  if (!isPrimitive(ks, set)) return;
+  if (const int member = repeatedMember(ks, set); member != 0)
+    throw RunEnd{RunStatus::DuplicateMember, {{0, set}, {}, nameOfMember(ks, set, member), {}}};
 }
 
 }  // namespace
 
 void defineSet(KSTTYPE& ks, int set, std::span<const Name> names) {
-  if (isPrimitive(ks, set)) refuseMemberTwice(set, names);
   const int status = defineSetMembers(ks, set, names);
   switch (status) {
     case SET_DEFINED:
-      return;
+      return refuseRepeatedMember(ks, set);
     case SET_NO_MEMORY:
       throw RunEnd{RunStatus::GeneratorOutOfMemory};
     case SET_ALREADY_DEFINED:

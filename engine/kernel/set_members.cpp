@@ -83,6 +83,14 @@ int memberCount(KSTTYPE& ks, int set) {
   return at(ks, ks.sets.memberTotal, set);
 }
 
+int repeatedMember(KSTTYPE& ks, int set) {
+  const NameTable& names = ks.sets.primitiveMembers;
+  const int first = at(ks, ks.sets.firstMemberName, set), last = first + memberCount(ks, set) - 1;
+  for (int entry = first; entry < last; ++entry)
+    if (findNameBetween(ks, names, nameAt(ks, names, entry), entry + 1, last) != 0) return entry - first + 1;
+  return 0;
+}
+
 int findPrimitiveMember(KSTTYPE& ks, std::string_view name, int& set) {
   const auto place = [&](int primitive) {
     const int count = memberCount(ks, primitive), first = at(ks, ks.sets.firstMemberName, primitive);
