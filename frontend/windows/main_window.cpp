@@ -24,6 +24,8 @@ namespace karst {
 namespace {
 
 constexpr QSize FIRST_SIZE(1100, 760);
+constexpr double PART_OF_ROOM = 0.7;  ///< that a window takes among others
+constexpr int STEP = 30;              ///< between windows that lie over one another
 constexpr char PROGRAM[] = "KARST";
 
 DocumentWindow* documentIn(const QMdiSubWindow* frame) {
@@ -205,6 +207,7 @@ QMenu* MainWindow::menu(const QString& place) {
 // --- windows
 
 void MainWindow::addWindow(DocumentWindow* window) {
+  const QMdiSubWindow* const below = area_->currentSubWindow();
   QMdiSubWindow* const frame = area_->addSubWindow(window);
   frame->setAttribute(Qt::WA_DeleteOnClose);
   frame->setWindowIcon(window->windowIcon());
@@ -217,6 +220,12 @@ void MainWindow::addWindow(DocumentWindow* window) {
   connect(frame, &QMdiSubWindow::windowStateChanged, this, [this](Qt::WindowStates, Qt::WindowStates now) {
     if (now.testFlag(Qt::WindowMaximized)) area_->setViewMode(QMdiArea::TabbedView);
   });
+  if (area_->viewMode() == QMdiArea::SubWindowView) {
+    const QRect room = area_->viewport()->rect();
+    QRect place(below == nullptr ? QPoint() : below->pos() + QPoint(STEP, STEP), room.size() * PART_OF_ROOM);
+    if (!room.contains(place)) place.moveTopLeft({});
+    frame->setGeometry(place);
+  }
   window->show();
   activate(window);
 }
@@ -254,13 +263,12 @@ void MainWindow::sendToBack() {
 
 void MainWindow::cascade() {
   area_->setViewMode(QMdiArea::SubWindowView);
-  const QSize room = area_->viewport()->size(), size = room * 0.7;
-  constexpr int step = 30;
+  const QSize room = area_->viewport()->size(), size = room * PART_OF_ROOM;
   QPoint corner;
   for (QMdiSubWindow* frame : area_->subWindowList(QMdiArea::StackingOrder)) {
     frame->showNormal();
     frame->setGeometry({corner, size});
-    corner += {step, step};
+    corner += {STEP, STEP};
     if (corner.y() + size.height() > room.height()) corner.setY(0);
     if (corner.x() + size.width() > room.width()) corner = {};
   }
