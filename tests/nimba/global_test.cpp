@@ -88,6 +88,16 @@ TEST(Global, CurvesStayBetweenTheirLines) {
       {"@PUNIFCDF(", {1, 3}, 0, 5},
       {"@PWEIBCDF(", {3, 2}, 0, 5},
       {"@PWEIBCDF(", {0.7, 2}, 0, 5},
+      {"@PCACYPDF(", {1, 2}, -9, 9},
+      {"@PCHISPDF(", {5}, -1, 20},
+      {"@PGAMMPDF(", {1.5, 2}, -1, 20},
+      {"@PGMBLPDF(", {1, 2}, -6, 12},
+      {"@PLGSTPDF(", {1, 2}, -9, 12},
+      {"@PLOGNPDF(", {0, 1}, -1, 6},
+      {"@PNORMPDF(", {3, 2}, -4, 9},
+      {"@PSTUTPDF(", {4}, -5, 6},
+      {"@PTRIAPDF(", {1, 5, 2}, 0, 6},
+      {"@PWEIBPDF(", {3, 2}, -1, 5},
       {"@PBETAINV(", {2, 3}, 0, 1},
       {"@PCACYINV(", {1, 2}, 0, 1},
       {"@PGAMMINV(", {3, 2}, 0, 1},
@@ -115,6 +125,9 @@ TEST(Global, CurvesStayBetweenTheirLines) {
     checkCurve(Curve::power(exponent), {anywhere ? -2.0 : exponent > 0 ? 0 : 0.2, 3});
     if (isWhole(exponent)) checkCurve(Curve::power(exponent), {-3, -0.2});
   }
+  constexpr int kSignPower = 1182;
+  for (const double exponent : {0.5, 1.5, 3.0})
+    checkCurve(*Curve::ofTable(*karst::findByScalarCode(kSignPower), {0, exponent}, 0), {-2, 3});
   checkCurve(Curve::exponential(), {-2, 3});
   checkCurve(Curve::logarithm(), {0.01, 3});
   checkCurve(Curve::size(), {-2, 3});
@@ -147,6 +160,72 @@ TEST(Global, NegativeNumbersHavePowersWithWholeExponents) {
   model.minimise(pow(-0.5, model.column(1, 3)));
   ASSERT_EQ(model.load(), 0);
   EXPECT_EQ(NBsolveGOP(model.handle, &status), NB_ERR_GLOBAL_FUNCTION);
+}
+
+// Beside a parabola, so that the best place is now before a jump, now behind it.
+TEST(Global, FunctionsWithJumpsHaveProvedOptima) {
+  constexpr int kModulo = 1031, kWholePart = 1039, kWrap = 1048, kWholeBelow = 1089, kRound = 1163,
+                kRoundUp = 1164, kRoundDown = 1165;
+  const Env env;
+  for (const auto& [function, second] : std::vector<std::pair<int, std::vector<double>>>{{kModulo, {3}},
+                                                                                         {kWholePart, {}},
+                                                                                         {kWrap, {4}},
+                                                                                         {kWholeBelow, {}},
+                                                                                         {kRound, {0}},
+                                                                                         {kRoundUp, {0}},
+                                                                                         {kRoundDown, {0}}})
+    for (const double middle : {-2.3, 3.7})
+      for (const double sense : {1, -1}) {
+        double least = inf;
+        for (int i = -50'000; i <= 50'000; ++i) {
+          double arguments[] = {i / 1e4, second.empty() ? 0 : second[0]}, value = 0;
+          ASSERT_EQ(NBcomputeFunction(function, arguments, &value), 0);
+          least = std::min(least, sense * value + 0.4 * std::pow(i / 1e4 - middle, 2));
+        }
+        Model model(env);
+        const Expr x = model.column(-5, 5);
+        const Expr steps = second.empty() ? call(function, {x}) : call(function, {x, second[0]});
+        model.minimise(sense * steps + 0.4 * pow(x - middle, 2));
+        ASSERT_EQ(model.load(), 0);
+        int status = 0;
+        ASSERT_EQ(NBsolveGOP(model.handle, &status), 0);
+        EXPECT_EQ(status, NB_STATUS_OPTIMAL) << function << " around " << middle;
+        EXPECT_NEAR(model.objectiveValue(), least, 1e-3) << function << " around " << middle;
+      }
+}
+
+// Columns without bounds are no obstacle where the objective grows in all directions.
+TEST(Global, ProvesOptimaOfFreeColumns) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(-inf, inf), y = model.column(-inf, inf), z = model.column(-inf, inf);
+  int status = 0;
+  for (const auto& [objective, best] :
+       {std::pair(pow(x, 4) + pow(y, 4) - x * y, -0.125),
+        std::pair(x * x * y * y + pow(x - 1, 2) + pow(y + 2, 2), 0.79295551),
+        std::pair(pow(x, 4) + pow(y, 4) + pow(z, 4) - x * y * z, -0.00390625),
+        std::pair(4 * x * x - 2.1 * pow(x, 4) + pow(x, 6) / 3 + x * y - 4 * y * y + 4 * pow(y, 4),
+                  -1.03162845)}) {
+    model.minimise(objective);
+    ASSERT_EQ(model.load(), 0);
+    ASSERT_EQ(NBsolveGOP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), best, 1e-6);
+  }
+}
+
+// Z may miss its equation by the tolerance, but there 1 / Z has a value that it doesn't have at 0.
+TEST(Global, EquationsOfWholeNumbersHoldToTheLastDigit) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(0, 100, 'I'), z = model.column(-inf, inf);
+  model.minimise(x);
+  model.row(1 / z, 'G', 3.9);
+  model.row(z - x, 'E', -2);
+  ASSERT_EQ(model.load(), 0);
+  int status = 0;
+  ASSERT_EQ(NBsolveGOP(model.handle, &status), 0);
+  EXPECT_EQ(status, NB_STATUS_INFEASIBLE);
 }
 
 TEST(Global, TheHostSeesSolutionsAndMayStop) {

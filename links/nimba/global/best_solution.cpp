@@ -8,16 +8,51 @@
 #include "links/nimba/parameters.h"
 
 namespace karst::nimba {
-BestSolution::BestSolution(const NBmodel& model, const ModelData& data, const RunWatch& watch)
+BestSolution::BestSolution(const NBmodel& model, const ModelData& data, const FactorableForm& form,
+                           const RunWatch& watch)
     : data_(data),
+      form_(form),
       watch_(watch),
       tolerance_(std::clamp(realParameter(model, Parameter::NonlinearFeasibility), 1e-9, 1e-6)),
       continuous_(std::count(data.columnType.begin(), data.columnType.end(), 'C') > 0),
       objective_(std::numeric_limits<double>::infinity()) {}
 
-bool BestSolution::keep(Solution found) {
-  // Where values are large, what is little beside them may still be a way around the row.
-  if (!(found.infeasibility <= tolerance_ || found.relativeInfeasibility <= 1e-5 * tolerance_)) return false;
+// Where values are large, what is little beside them may still be a way around the row.
+bool BestSolution::isFeasible(const Solution& found) const {
+  return found.infeasibility <= tolerance_ || found.relativeInfeasibility <= 1e-5 * tolerance_;
+}
+
+// What follows from whole numbers alone has no room: a hair's breadth beside it, 1/X may have a value where
+// it has none. True if that changes anything.
+bool BestSolution::settleColumns(std::vector<double>& values) const {
+  bool changed = false;
+  for (const BoundedRow& row : form_.rows) {
+    if (row.settled < 0) continue;
+    const double value = settledValue(row, values);
+    changed |= values[row.settled] != value;
+    values[row.settled] = value;
+  }
+  return changed;
+}
+
+// Whether a function jumps so close behind the point that a row's tolerance may be all that keeps it there.
+bool BestSolution::isBeforeJump(std::vector<double> values) const {
+  const auto jumps = [](const Relation& relation) { return relation.kind == Relation::Whole; };
+  if (std::none_of(form_.relations.begin(), form_.relations.end(), jumps)) return false;
+  completeValues(form_, values);
+  return std::any_of(form_.relations.begin(), form_.relations.end(), [&](const Relation& relation) {
+    if (!jumps(relation) || relation.optional) return false;
+    const double whole = values[relation.result];
+    return whole - values[relation.first] > 1e-14 * std::max(1.0, std::abs(whole));
+  });
+}
+
+bool BestSolution::keep(NBmodel& model, Solution found) {
+  if (!isFeasible(found) || isBeforeJump(found.primal)) return false;
+  if (Solution settled = found; settleColumns(settled.primal)) {
+    if (!describePoint(model, data_, settled) || !isFeasible(settled)) return false;
+    found = std::move(settled);
+  }
   const std::lock_guard lock(guard_);
   const double objective = data_.sense * (found.objective - data_.constant);
   if (!(objective < objective_)) return false;
@@ -35,7 +70,7 @@ bool BestSolution::offer(NBmodel& model, std::vector<double> values) {
     if (data_.columnType[j] != 'C') values[j] = std::round(values[j]);
   }
   found.primal = std::move(values);
-  return describePoint(model, data_, found) && keep(std::move(found));
+  return describePoint(model, data_, found) && keep(model, std::move(found));
 }
 
 int BestSolution::searchFrom(NBmodel& model, const std::vector<double>& point, double mostSeconds) {
@@ -53,7 +88,7 @@ int BestSolution::searchFrom(NBmodel& model, const std::vector<double>& point, d
   solveLocally(model, region, 1, watch, found, Effort::Quick);
   const int status = found.status;
   if (status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL || status == NB_STATUS_FEASIBLE)
-    keep(std::move(found));
+    keep(model, std::move(found));
   return status;
 }
 

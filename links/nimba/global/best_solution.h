@@ -3,6 +3,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "links/nimba/global/factorable_form.h"
 #include "links/nimba/run_watch.h"
 
 namespace karst::nimba {
@@ -11,8 +12,9 @@ namespace karst::nimba {
 // points.
 class BestSolution {
  public:
-  // `data` is the problem to solve; solutions are kept with its columns.
-  BestSolution(const NBmodel& model, const ModelData& data, const RunWatch& watch);
+  // `data` is the problem to solve, `form` what it was taken apart to; solutions are kept with its columns.
+  BestSolution(const NBmodel& model, const ModelData& data, const FactorableForm& form,
+               const RunWatch& watch);
 
   // In terms of minimising, without the model's constant; infinite while there is no solution.
   double objective() const { return objective_; }
@@ -28,9 +30,13 @@ class BestSolution {
   Solution solution() const;
 
  private:
-  bool keep(Solution found);
+  bool keep(NBmodel& model, Solution found);
+  bool isFeasible(const Solution& found) const;
+  bool isBeforeJump(std::vector<double> values) const;
+  bool settleColumns(std::vector<double>& values) const;
 
   const ModelData& data_;
+  const FactorableForm& form_;
   const RunWatch& watch_;
   const double tolerance_;
   bool continuous_ = false;  // some columns are no decisions

@@ -9,9 +9,9 @@ constexpr double kWholeness = 1e-6;
 constexpr double kNotable = 0.02;  // part of its width that a range must lose to start another pass
 
 Interval widened(const Interval& a) {
-  constexpr double kFunctionRounding = 1e-13, kLeast = 1e-300;
-  return {a.low - kFunctionRounding * std::abs(a.low) - kLeast,
-          a.high + kFunctionRounding * std::abs(a.high) + kLeast};
+  constexpr double kFunctionRounding =
+      1e-13;  // a limit of 0 is exact, and times a range without end it stays one
+  return {a.low - kFunctionRounding * std::abs(a.low), a.high + kFunctionRounding * std::abs(a.high)};
 }
 
 double magnitude(double value) {
@@ -133,6 +133,18 @@ void BoxTightener::pass(const Part& part, const Interval& values) {
   meet(part.variable, {moved.low - shift - slack, moved.high - shift + slack});
 }
 
+// The last digit counts where a function has a pole.
+void BoxTightener::settle(const BoundedRow& row) {
+  point_.resize(form_.columns);
+  for (const LinearTerm& term : row.terms) {
+    const Interval known = (*box_)[term.column];
+    if (term.column != row.settled && !known.isNumber()) return;
+    point_[term.column] = known.low;
+  }
+  const double value = settledValue(row, point_);
+  meet(row.settled, {value, value});
+}
+
 double BoxTightener::objectiveBound(Box& box) {
   box_ = &box;
   return valueOf(objective_).low;
@@ -159,6 +171,9 @@ void BoxTightener::forward(size_t index) {
         if (!(possible_ = defined.low <= defined.high)) return;
         box[relation.first] = defined;
       }
+      if (const Interval at = box[relation.first];
+          at.isNumber() && !relation.optional && !std::isfinite(form_.curves[relation.curve].value(at.low)))
+        return void(possible_ = false);
       return meet(result, form_.curves[relation.curve].range(box[relation.first]));
     case Relation::Product:
       return meet(result, first * second);
@@ -181,6 +196,8 @@ void BoxTightener::forward(size_t index) {
       return meet(result, {first.low > 0 ? 1.0 : 0.0, first.high < 0 ? 0.0 : 1.0});
     case Relation::Zero:
       return meet(result, {first.low == 0 && first.high == 0 ? 1.0 : 0.0, first.holds(0) ? 1.0 : 0.0});
+    case Relation::Whole:
+      return meet(result, {wholeBelow(first.low), std::floor(first.high)});
     case Relation::Sum:
       return;
   }
@@ -224,6 +241,8 @@ void BoxTightener::backward(size_t index) {
     case Relation::Zero:
       if (result.low > 0) meet(relation.first, {0, 0});
       return;
+    case Relation::Whole:
+      return meet(relation.first, {result.low, result.high + 1 - kJump});
     case Relation::LogMean:
     case Relation::Sum:
       return;
@@ -238,12 +257,13 @@ bool BoxTightener::tighten(Box& box, double cutoff, int passes) {
     for (size_t i = 0; i < form_.relations.size() && possible_; ++i) forward(i);
     for (size_t i = 0; i < form_.rows.size() && possible_; ++i) {
       const BoundedRow& row = form_.rows[i];
-      const auto room = [](double value) {
-        return std::isfinite(value) ? kRowRoom * std::max(1.0, std::abs(value)) : 0;
+      const auto room = [&row](double value) {
+        return std::isfinite(value) && row.settled < 0 ? kRowRoom * std::max(1.0, std::abs(value)) : 0;
       };
       const Interval allowed{row.low - room(row.low), row.high + room(row.high)};
       if (row.terms.empty()) possible_ &= allowed.holds(0);
       pass(rowSums_[i], allowed);
+      if (row.settled >= 0) settle(row);
     }
     if (possible_ && cutoff < kUnlimited) pass(objective_, {-kUnlimited, cutoff});
     for (size_t i = form_.relations.size(); i-- > 0 && possible_;) backward(i);

@@ -33,6 +33,7 @@ class BoxTightener {
   Interval valueOf(const Sum& sum) const;
   void pass(const Sum& sum, const Interval& values);
   void pass(const Part& part, const Interval& values);
+  void settle(const BoundedRow& row);
   void meet(int variable, Interval allowed);
   bool isDefined(const Relation& relation) const;
   void forward(size_t index);
@@ -45,6 +46,7 @@ class BoxTightener {
   Box* box_ = nullptr;
   bool possible_ = true, changed_ = false;
   std::vector<Interval> values_, behind_;
+  std::vector<double> point_;
 };
 
 }  // namespace karst::nimba

@@ -42,6 +42,9 @@ double violationOf(const FactorableForm& form, const Relation& relation, const s
     case Relation::Smallest:
       is = std::min(first, second);
       break;
+    case Relation::Whole:
+      is = wholeBelow(first);
+      break;
     case Relation::Sign:
       return result > 0.5 ? std::max(-first, 0.0) : std::max(first, 0.0);
     case Relation::Zero:

@@ -184,8 +184,8 @@ double Curve::lowest(int side, const Pieces& pieces, double slope, double& place
     if (!(falling < 0 && rising > 0)) continue;
     constexpr int kMostSteps = 40;
     // One step at least: without a slope there is no bound.
-    for (int step = 0;
-         step == 0 || (step < kMostSteps && to - from > 1e-9 * std::max(1.0, std::abs(from))); ++step) {
+    for (int step = 0; step == 0 || (step < kMostSteps && to - from > 1e-9 * std::max(1.0, std::abs(from)));
+         ++step) {
       double middle = step % 2 == 0 && std::isfinite(falling) && std::isfinite(rising)
                           ? (from * rising - to * falling) / (rising - falling)
                           : (from + to) / 2;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -40,6 +41,10 @@ class Curve {
 
   // The range of the second derivative; nothing where it isn't known.
   std::optional<Interval> curvature(const Interval& x) const;
+
+  // The factors of its whole powers, by exponent, where it is a sum of such.
+  using Polynomial = std::map<int, double>;
+  std::optional<Polynomial> polynomial() const;
 
   // Where the function has a value.
   Interval domain() const { return domain_; }

@@ -108,6 +108,16 @@ std::optional<Curve> Curve::sum(std::vector<Part> parts, double line, const Inte
   return curve;
 }
 
+std::optional<Curve::Polynomial> Curve::polynomial() const {
+  if (kind_ == Power && isWhole(parameter_) && parameter_ > 0)
+    return Polynomial{{static_cast<int>(parameter_), 1}};
+  if (kind_ != Sum || !std::isfinite(settled_)) return {};
+  Polynomial factors;
+  if (parameter_ != 0) factors[1] = parameter_;
+  for (const Part& part : *parts_) factors[static_cast<int>(part.curve.parameter_)] += part.factor;
+  return factors;
+}
+
 // Which way a polynomial goes at the lower end (-1) or the upper one (1) of all numbers.
 double Curve::limitAt(int end) const {
   return value(end * settled_) - value(end * settled_ / 2) > 0 ? kUnlimited : -kUnlimited;

@@ -115,6 +115,8 @@ class Envelope {
       cuts_.push_back({1, 2, {relation_.first, relation_.result}, {1, t.low}, t.low, kUnlimited});
   }
 
+  void addWhole() { cuts_.push_back({0, 2, {relation_.first, relation_.result}, {1, -1}, 0, 1 - kJump}); }
+
   // 0 when the result is 1.
   void addZero() {
     const Interval t = box_[relation_.first];
@@ -181,6 +183,8 @@ void addEnvelope(const FactorableForm& form, const Relation& relation, const Box
       return envelope.addLargest(1);
     case Relation::Smallest:
       return envelope.addLargest(-1);
+    case Relation::Whole:
+      return envelope.addWhole();
     case Relation::Sign:
       return envelope.addSign();
     case Relation::Zero:

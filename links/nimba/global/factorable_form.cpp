@@ -20,11 +20,20 @@ enum class Reformulation { None = 0, Low = 2, Medium = 6, High = 18 };
 constexpr size_t kMostAddedProducts = 100;  // for multiplied equations
 
 enum OtherCode {
+  kArcTangent = 1027,
   kTangent = 1025,
   kSign = 1038,
   kAnnuity = 1040,
   kPresentValue = 1041,
+  kAngle = 1026,
+  kModulo = 1031,
+  kWholePart = 1039,
+  kWrap = 1048,
   kLogarithmToBase = 1084,
+  kWholeBelow = 1089,
+  kRound = 1163,
+  kRoundUp,
+  kRoundDown,
   kLogarithmicMean = 1178,
   kItsInverse = 1179,
 };
@@ -97,13 +106,24 @@ class FormBuilder {
         form_.objective = scaled(data_.sense, whole).terms;
       } else if (const double rhs = data_.rhs[row] - whole.constant; true) {
         form_.rows.push_back({data_.rowType[row] == 'L' ? -kUnlimited : rhs,
-                              data_.rowType[row] == 'G' ? kUnlimited : rhs, whole.terms});
+                              data_.rowType[row] == 'G' ? kUnlimited : rhs, whole.terms,
+                              settledBy(row, whole)});
       }
     }
     multiplyEquations();
   }
 
  private:
+  int settledBy(int row, const LinearForm& form) const {
+    int settled = -1;
+    for (const LinearTerm& term : form.terms) {
+      if (form_.whole[term.column]) continue;
+      if (settled >= 0 || term.column >= form_.columns) return -1;
+      settled = term.column;
+    }
+    return data_.rowType[row] == 'E' ? settled : -1;
+  }
+
   // A linear equation still holds when both sides are multiplied by a variable. That ties together products
   // which the relaxation would otherwise take one by one.
   void multiplyEquations() {
@@ -273,6 +293,22 @@ class FormBuilder {
         for (size_t i = 1; i < a.size(); ++i) result = add({kind, 0, variableOf(result), variableOf(a[i])});
         return result;
       }
+      case kWholePart:
+        return signedSteps(a[0], [&](const LinearForm& size) { return wholeOf(size); });
+      case kWholeBelow:
+        return wholeOf(a[0]);
+      case kRound:
+        return rounded(a, [&](const LinearForm& size) { return wholeOf(sum({0.5, {}}, 1, size)); });
+      case kRoundUp:
+        return rounded(a, [&](const LinearForm& size) { return scaled(-1, wholeOf(scaled(-1, size))); });
+      case kRoundDown:
+        return rounded(a, [&](const LinearForm& size) { return wholeOf(size); });
+      case kModulo:
+        return sum(a[0], -1, product(a[1], wholeOf(quotient(a[0], a[1]))));
+      case kWrap:
+        return sum(a[0], -1, product(a[1], wholeOf(quotient(sum(a[0], -1, {1, {}}), a[1]))));
+      case kAngle:
+        return angle(a[0], a[1]);
       case kEqual:
         return equality(a[0], a[1]);
       case kUnequal:
@@ -315,6 +351,43 @@ class FormBuilder {
     return bend(Curve::exponential(), scaled(-1, product(periods, growth)));
   }
 
+  // ---- Functions with jumps
+
+  LinearForm wholeOf(const LinearForm& a) {
+    if (a.isConstant()) return {std::floor(a.constant), {}};
+    return isWholeNumber(a) ? a : add({Relation::Whole, 0, variableOf(a)});
+  }
+
+  // steps(x), and -steps(-x) below 0.
+  template <class Steps>
+  LinearForm signedSteps(const LinearForm& a, Steps steps) {
+    const Interval range = rangeOf(a, form_.box);
+    if (range.low >= 0) return steps(a);
+    const LinearForm minus = scaled(-1, a);
+    if (range.high <= 0) return scaled(-1, steps(minus));
+    const int zero = variableOf({});
+    const auto above = [&](const LinearForm& x) { return add({Relation::Largest, 0, variableOf(x), zero}); };
+    return sum(steps(above(a)), -1, steps(above(minus)));
+  }
+
+  template <class Steps>
+  LinearForm rounded(const std::vector<LinearForm>& a, Steps steps) {
+    if (!a[1].isConstant()) throw NotUnderstood{};
+    const double unit = std::pow(10, std::trunc(a[1].constant));
+    return scaled(1 / unit, signedSteps(scaled(unit, a[0]), steps));
+  }
+
+  // Of the point (x, y), between -pi and pi: twice the one between the x axis and the point moved by its own
+  // size. Where the angle jumps, that point is gone.
+  LinearForm angle(const LinearForm& x, const LinearForm& y) {
+    const Interval rangeX = rangeOf(x, form_.box), rangeY = rangeOf(y, form_.box);
+    if (rangeX.low < 0 && rangeY.holds(0)) throw NotUnderstood{};
+    const Curve arc = *Curve::ofTable(*findByScalarCode(kArcTangent), {0}, 0);
+    if (rangeX.low > 0) return bend(arc, quotient(y, x));
+    const LinearForm size = power(sum(product(x, x), 1, product(y, y)), 0.5);
+    return scaled(2, bend(arc, quotient(y, sum(size, 1, x))));
+  }
+
   // ---- Steps that get a variable of their own
 
   LinearForm logMean(const LinearForm& a, const LinearForm& b) {
@@ -343,7 +416,8 @@ class FormBuilder {
         std::tuple(relation.kind, relation.first, relation.second, relation.curve, relation.optional);
     if (const auto known = known_.find(key); known != known_.end()) return variable(known->second);
     const bool isTruth = relation.kind == Relation::Sign || relation.kind == Relation::Zero;
-    relation.result = addVariable(isTruth, isTruth ? Interval{0, 1} : Interval{});
+    relation.result =
+        addVariable(isTruth || relation.kind == Relation::Whole, isTruth ? Interval{0, 1} : Interval{});
     known_[key] = relation.result;
     form_.relations.push_back(std::move(relation));
     return variable(form_.variables() - 1);
@@ -441,8 +515,8 @@ class FormBuilder {
 
   bool isWholeNumber(const LinearForm& a) const {
     return isWhole(a.constant) && std::all_of(a.terms.begin(), a.terms.end(), [&](const LinearTerm& term) {
-      return isWhole(term.coefficient) && form_.whole[term.column];
-    });
+             return isWhole(term.coefficient) && form_.whole[term.column];
+           });
   }
 
   static Interval rangeOf(const LinearForm& a, const Box& box) {
@@ -605,6 +679,16 @@ std::optional<FactorableForm> factorableForm(const NBmodel& model, const ModelDa
   return form;
 }
 
+double settledValue(const BoundedRow& row, const std::vector<double>& values) {
+  double rest = row.low, factor = 1;
+  for (const LinearTerm& term : row.terms)
+    if (term.column == row.settled)
+      factor = term.coefficient;
+    else
+      rest -= term.coefficient * values[term.column];
+  return rest / factor;
+}
+
 double logarithmicMean(double a, double b, double* slopes) {
   const NumericFunction& function = *findByScalarCode(kLogarithmicMean);
   const double arguments[] = {a, b};
@@ -641,6 +725,9 @@ bool completeValues(const FactorableForm& form, std::vector<double>& values) {
         break;
       case Relation::Smallest:
         result = std::min(first, second);
+        break;
+      case Relation::Whole:
+        result = wholeBelow(first);
         break;
       case Relation::Sign:
         result = first >= 0;

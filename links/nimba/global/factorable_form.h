@@ -22,8 +22,9 @@ struct Relation {
     LogMean,   // logarithmic mean of first and second, a concave function of both
     Largest,   // of first and second
     Smallest,
-    Sign,  // 1: first isn't below 0; 0: it isn't above. At 0 either will do.
-    Zero,  // 1: first is 0
+    Sign,   // 1: first isn't below 0; 0: it isn't above. At 0 either will do.
+    Zero,   // 1: first is 0
+    Whole,  // wholeBelow(first)
   };
   Kind kind;
   int result;
@@ -35,9 +36,18 @@ struct Relation {
   bool optional = false;
 };
 
+// Numbers that lie closer than this below a whole one count as that one: else a row that is missed by its
+// tolerance would be worth a whole step.
+constexpr double kJump = 2e-6;
+
+inline double wholeBelow(double x) {
+  return std::floor(x + kJump);
+}
+
 struct BoundedRow {
   double low, high;
   std::vector<LinearTerm> terms;
+  int settled = -1;  // of an equation, the only column that isn't whole: the others tell it to the last digit
 };
 
 // A problem taken apart: every step of its functions has a variable of its own, behind the model's columns,
@@ -58,6 +68,9 @@ struct FactorableForm {
 // Nothing when the problem has a function that isn't understood. `data` is the problem to solve, `model` the
 // one that it was written out from.
 std::optional<FactorableForm> factorableForm(const NBmodel& model, const ModelData& data);
+
+// What the other columns of an equation leave to the one that they settle.
+double settledValue(const BoundedRow& row, const std::vector<double>& values);
 
 // NaN outside its domain; with its slopes if wanted.
 double logarithmicMean(double a, double b, double* slopes = nullptr);

@@ -25,7 +25,7 @@ void settle(NBmodel& model, const RunWatch& whole, Solution& solution) {
 
 int search(NBmodel& model, const ModelData& data, const FactorableForm& form, RunWatch& watch,
            Solution& solution) {
-  BestSolution best(model, data, watch);
+  BestSolution best(model, data, form, watch);
   model.progress.best = model.progress.objective = model.data.sense * NB_INFINITY;
   model.progress.bound = -model.progress.best;
   // A solution to begin with spares much; the scout goes on where this takes long.

@@ -8,6 +8,7 @@
 
 #include "links/nimba/global/box_tightening.h"
 #include "links/nimba/global/branching.h"
+#include "links/nimba/global/growth_bounds.h"
 #include "links/nimba/global/relaxation.h"
 #include "links/nimba/global/solution_scout.h"
 #include "links/nimba/parameters.h"
@@ -203,6 +204,7 @@ void SpaceSearch::look(Worker& worker, Node& node) {
   // Spares parts, but costs many linear programs: it gets its share of the work.
   bool probing = top || probingWork_ <= kProbingShare * work_;
   Relaxation::Result relaxed;
+  if (!narrowByGrowth(form_, cutoff(), node.box)) return;
   for (int repeat = 0; repeat < (top ? 10 : kRepeats); ++repeat) {
     if (!worker.tightener.tighten(node.box, cutoff(), top ? kTopPasses : kPasses)) return;
     node.bound = std::max(node.bound, worker.tightener.objectiveBound(node.box));
@@ -245,14 +247,18 @@ void SpaceSearch::split(Worker& worker, Node& node) {
   if (isOutside(node.box)) return setAside(node.bound);
   const Split chosen = chooseSplit(form_, node.box, top_, node.point, worker.relaxation.weights(), rule_);
   if (chosen.variable < 0) {
-    std::vector<double> point;
-    bool isPoint = true;  // then it is a solution or none
-    for (int j = 0; j < form_.columns; ++j) {
-      point.push_back((node.box[j].low + node.box[j].high) / 2);
-      isPoint &= node.box[j].isNumber();
+    bool isPoint = true;                         // then it is a solution or none
+    for (const double part : {0.5, 0.0, 1.0}) {  // before a jump the ends can differ
+      std::vector<double> point;
+      for (int j = 0; j < form_.columns; ++j) {
+        point.push_back(part == 1 ? node.box[j].high
+                                  : node.box[j].low + part * (node.box[j].high - node.box[j].low));
+        isPoint &= node.box[j].isNumber();
+      }
+      best_.offer(worker.model, point);
+      if (isPoint) return;
     }
-    best_.offer(worker.model, point);
-    return isPoint ? void() : setAside(node.bound);
+    return setAside(node.bound);
   }
   const int variable = chosen.variable;
   Node upper = node;

@@ -28,6 +28,46 @@ const Shape kShapes[] = {
     {1064, true, {-1, 1}, {}, {0, 0.4}},                                     // @NORMSDENS
 };
 
+// Densities with a hill on a plain: they bend downwards only between two places. Parameters come first.
+struct Density {
+  int parameters, code;
+  std::pair<double, double> (*between)(const double* p);
+};
+std::pair<double, double> aroundGammaTop(double shape, double scale) {
+  const double top = shape - 1;
+  if (!(top > 0)) return {std::nan(""), 0};  // it begins with a jump
+  return {scale * std::max(top - std::sqrt(top), 0.0), scale * (top + std::sqrt(top))};
+}
+std::pair<double, double> around(double middle, double distance) {
+  return {middle - distance, middle + distance};
+}
+const Density kDensities[] = {
+    {2, 1141, [](const double* p) { return around(p[0], p[1] / std::sqrt(3)); }},  // Cauchy
+    {1, 1142, [](const double* p) { return aroundGammaTop(p[0] / 2, 2); }},        // chi-square
+    {2, 1145, [](const double* p) { return aroundGammaTop(p[0], p[1]); }},         // gamma
+    {2, 1147,
+     [](const double* p) {
+       const double far = p[1] * std::log((3 + std::sqrt(5)) / 2);
+       return around(p[0], far);
+     }},                                                                                         // Gumbel
+    {2, 1151, [](const double* p) { return around(p[0], p[1] * std::log(2 + std::sqrt(3))); }},  // logistic
+    {2, 1152,
+     [](const double* p) {
+       const auto [low, high] = around(p[0] - 1.5 * p[1] * p[1], p[1] / 2 * std::sqrt(p[1] * p[1] + 4));
+       return std::pair(std::exp(low), std::exp(high));
+     }},                                                                                 // lognormal
+    {2, 1154, [](const double* p) { return around(p[0], p[1]); }},                       // normal
+    {1, 1157, [](const double* p) { return around(0, std::sqrt(p[0] / (p[0] + 2))); }},  // Student's t
+    {3, 1158, [](const double* p) { return std::pair(p[0], p[1]); }},                    // triangular
+    {2, 1160,
+     [](const double* p) {
+       const double k = p[0], middle = 3 * (k - 1), distance = std::sqrt((k - 1) * (5 * k - 1));
+       if (!(k > 1)) return std::pair(std::nan(""), 0.0);
+       const auto at = [&](double z) { return p[1] * std::pow(std::max(z, 0.0) / (2 * k), 1 / k); };
+       return std::pair(at(middle - distance), at(middle + distance));
+     }},  // Weibull
+};
+
 // Continuous distributions with one hill: up to its top the cumulative probability bends upwards, from there
 // on downwards, and the inverse does the opposite. Parameters come first, the point or the probability last.
 struct Hill {
@@ -72,7 +112,16 @@ std::optional<TableBends> bendsOf(const NumericFunction& function, const std::ve
         return TableBends{shape.firstConvex, shape.bends, shape.domain, shape.values};
     return {};
   }
+  constexpr int signPower = 1182;
+  if (function.scalarCode == signPower && place == 0 && arguments[1] > 0)
+    return TableBends{arguments[1] < 1, {0}};
   if (place + 1 != static_cast<int>(arguments.size())) return {};
+  for (const Density& density : kDensities)
+    if (density.code == function.scalarCode && density.parameters == place) {
+      const auto [from, to] = density.between(arguments.data());
+      if (std::isnan(from)) return {};
+      return TableBends{true, {from, to}, {}, {0, kUnlimited}};
+    }
   for (const Hill& hill : kHills) {
     const bool inverse = hill.inverse == function.scalarCode;
     if ((!inverse && hill.cumulative != function.scalarCode) || hill.parameters != place) continue;

@@ -1,0 +1,131 @@
+#include "links/nimba/global/growth_bounds.h"
+
+#include <map>
+
+namespace karst::nimba {
+namespace {
+
+// The objective from below, as a sum of functions of one column each. A product is never larger than the
+// weighted mean of its factors' powers.
+class SeparateParts {
+ public:
+  SeparateParts(const FactorableForm& form, const Box& box)
+      : form_(form), box_(box), constant_(form.constant) {
+    relationOf_.assign(form.variables(), nullptr);
+    for (const Relation& relation : form.relations) relationOf_[relation.result] = &relation;
+    for (const LinearTerm& term : form.objective) add(term);
+  }
+
+  bool narrow(double cutoff, Box& box) const {
+    struct Column {
+      int index;
+      Curve curve;
+      double least;
+    };
+    std::vector<Column> columns;
+    double sum = constant_;
+    for (const auto& [column, part] : parts_) {
+      if (part.powers.empty()) {
+        sum += (part.line * box[column]).low;
+        continue;
+      }
+      std::vector<Curve::Part> powers;
+      for (const auto& [exponent, factor] : part.powers)
+        if (factor != 0) powers.push_back({factor, Curve::power(exponent)});
+      const std::optional<Curve> curve = Curve::sum(std::move(powers), part.line, {});
+      if (!curve) return true;
+      columns.push_back({column, *curve, curve->range(box[column]).low});
+      sum += columns.back().least;
+    }
+    if (!std::isfinite(sum)) return true;
+    for (const Column& column : columns) {
+      const double room = 1e-9 * (std::abs(cutoff) + std::abs(sum) + std::abs(column.least) + 1);
+      const Interval left =
+          column.curve.inverse({-kUnlimited, cutoff - (sum - column.least) + room}, box[column.index]);
+      if (!(left.low <= left.high)) return false;
+      Interval& values = box[column.index];
+      values = common(values, {left.low - 1e-9 * std::abs(left.low), left.high + 1e-9 * std::abs(left.high)});
+      if (form_.whole[column.index]) values = {std::ceil(values.low), std::floor(values.high)};
+      if (values.low > values.high) return false;
+    }
+    return true;
+  }
+
+ private:
+  struct Part {
+    double line = 0;
+    Curve::Polynomial powers;
+  };
+  using Degrees = std::map<int, int>;  // by column
+
+  // The powers of columns whose product a variable is; false where it is something else.
+  bool multiply(int variable, int times, Degrees& degrees) const {
+    constexpr int kHighest = 12;
+    if (variable < form_.columns) return (degrees[variable] += times) <= kHighest;
+    const Relation* relation = relationOf_[variable];
+    if (!relation || relation->optional) return false;
+    if (relation->kind == Relation::Product)
+      return multiply(relation->first, times, degrees) && multiply(relation->second, times, degrees);
+    if (relation->kind != Relation::Bend) return false;
+    const std::optional<Curve::Polynomial> polynomial = form_.curves[relation->curve].polynomial();
+    return polynomial && polynomial->size() == 1 && polynomial->begin()->second == 1 &&
+           multiply(relation->first, times * polynomial->begin()->first, degrees);
+  }
+
+  void add(const LinearTerm& term) {
+    const Relation* relation = relationOf_[term.column];
+    if (relation && relation->kind == Relation::Bend && relation->first < form_.columns)
+      if (const std::optional<Curve::Polynomial> polynomial = form_.curves[relation->curve].polynomial()) {
+        Part& part = parts_[relation->first];
+        for (const auto& [exponent, factor] : *polynomial)
+          (exponent == 1 ? part.line : part.powers[exponent]) += term.coefficient * factor;
+        return;
+      }
+    Degrees degrees;
+    if (!multiply(term.column, 1, degrees)) {
+      constant_ += (term.coefficient * box_[term.column]).low;
+      return;
+    }
+    if (degrees.size() == 1) {
+      const auto [column, exponent] = *degrees.begin();
+      (exponent == 1 ? parts_[column].line : parts_[column].powers[exponent]) += term.coefficient;
+      return;
+    }
+    int all = 0;
+    bool isEven = true;
+    for (const auto& [column, exponent] : degrees) {
+      all += exponent;
+      isEven &= exponent % 2 == 0;
+    }
+    if (isEven && term.coefficient > 0) return;
+    for (const auto& [column, exponent] : degrees) {
+      const double share = -std::abs(term.coefficient) * exponent / all;
+      Curve::Polynomial& powers = parts_[column].powers;
+      if (all % 2 == 0) {
+        powers[all] += share;
+      } else {  // |x|^3 is at most (w x^4 + x^2 / w) / 2; a small w leaves the highest power in charge
+        constexpr double weight = 0.05;
+        powers[all + 1] += share * weight / 2;
+        powers[all - 1] += share / weight / 2;
+      }
+    }
+  }
+
+  const FactorableForm& form_;
+  const Box& box_;
+  double constant_;
+  std::vector<const Relation*> relationOf_;
+  std::map<int, Part> parts_;
+};
+
+}  // namespace
+
+bool narrowByGrowth(const FactorableForm& form, double cutoff, Box& box) {
+  if (!std::isfinite(cutoff) ||
+      std::all_of(box.begin(), box.begin() + form.columns,
+                  [](const Interval& values) { return std::isfinite(values.high - values.low); }))
+    return true;
+  return SeparateParts(form, box).narrow(cutoff, box);
+}
+
+}  // namespace karst::nimba
