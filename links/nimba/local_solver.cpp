@@ -70,11 +70,13 @@ bool describe(const ModelData& data, ProblemEvaluation& evaluation, const std::v
       !evaluation.jacobian(x, jacobian.data()))
     return false;
   for (int i = 0; i < data.rows; ++i) {
-    // The interior method leaves traces of a multiplier on rows that don't bind.
-    const bool binds =
-        data.rowType[i] == 'E' || std::abs(solution.slack[i]) < 1e-6 * std::max(1.0, std::abs(data.rhs[i]));
+    // The interior method leaves traces of a multiplier on rows that don't bind, large ones where a slope has
+    // no end.
+    const double distance = std::abs(solution.slack[i]) / std::max(1.0, std::abs(data.rhs[i]));
     const double dual = i < static_cast<int>(multipliers.size()) ? -data.sense * multipliers[i] : 0;
-    solution.dual[i] = !binds && std::abs(dual) < 1e-5 ? 0 : dual;
+    const bool isTrace =
+        data.rowType[i] != 'E' && distance >= 1e-6 && (std::abs(dual) < 1e-5 || distance > 1e-3);
+    solution.dual[i] = isTrace ? 0 : dual;
   }
   for (int j = 0; j < data.columns; ++j) solution.reducedCost[j] = data.sense * slopes[j];
   for (size_t k = 0; k < jacobian.size(); ++k)

@@ -66,7 +66,9 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
   std::vector<double> values = region.lower, rows(data.rows);
   ModelData trial = data;
   Solution best;
-  bool defined = false;
+  // Where rows have left some values only, those without a function value just are no solutions.
+  bool defined = region.lower != data.lower || region.upper != data.upper;
+  int errorRow = -2;
   int tried = 0;
   do {
     Solution found;
@@ -75,9 +77,11 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
       if (solveLocally(model, trial, starts, watch, found, Effort::Quick) != NB_OK) break;
       solution.nonlinearIterations += found.nonlinearIterations;
       defined |= found.status != NB_STATUS_NUMERIC_ERROR;
+      errorRow = found.errorRow;
     } else {
       // Most points break a row, which is quickly seen.
       const bool computed = evaluation.rows(values.data(), rows.data());
+      errorRow = evaluation.errorRow();
       defined |= computed;
       bool holds = computed;
       for (int i = 0; holds && i < data.rows; ++i) {
@@ -115,7 +119,7 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
     solution.status = !defined                         ? NB_STATUS_NUMERIC_ERROR
                       : continuous && !isConvex(model) ? NB_STATUS_LOCAL_INFEASIBLE
                                                        : NB_STATUS_INFEASIBLE;
-    if (!defined) solution.errorRow = evaluation.errorRow();
+    if (!defined) solution.errorRow = errorRow;
   }
   return true;
 }
