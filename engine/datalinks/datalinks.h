@@ -120,9 +120,14 @@ struct OutputOperations {
   std::size_t done = 0;  ///< the first ones, which have run after the last solve
 };
 OutputOperations& outputsOf(KSTTYPE& ks);  ///< of the model in work
-/// Runs them after a solve, or only those that have come since the last one. Without a solution, workbooks
-/// and databases keep what they hold. One that fails ends them, after its message.
-void runOutputOperations(KSTTYPE& ks, bool onlyNew = false);
+enum class OutputChoice {
+  All,
+  New,          ///< that have come since the last solve
+  SolveFigures  ///< after a run that failed before it could solve: they tell so, and old results stay
+};
+/// Runs them after a solve. Without a solution, workbooks and databases keep what they hold. One that fails
+/// ends them, after its message.
+void runOutputOperations(KSTTYPE& ks, OutputChoice choice = OutputChoice::All);
 
 // --- connections
 

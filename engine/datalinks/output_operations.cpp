@@ -201,13 +201,15 @@ OutputOperations& outputsOf(KSTTYPE& ks) {
   return *outputs;
 }
 
-void runOutputOperations(KSTTYPE& ks, bool onlyNew) {
+void runOutputOperations(KSTTYPE& ks, OutputChoice choice) {
   const std::shared_ptr<OutputOperations> outputs = ks.objects->outputs;
   if (outputs == nullptr) return;
-  const std::size_t first = onlyNew ? outputs->done : 0, count = outputs->list.size();
-  outputs->done = count;
-  if (first == count) return;
-  KSBPOST(ks, static_cast<int>(count - first), "Running output operations ...");
+  std::vector<const OutputOperation*> chosen;
+  for (std::size_t i = choice == OutputChoice::New ? outputs->done : 0; i < outputs->list.size(); ++i)
+    if (choice != OutputChoice::SolveFigures || outputs->list[i].figure) chosen.push_back(&outputs->list[i]);
+  outputs->done = outputs->list.size();
+  if (chosen.empty()) return;
+  KSBPOST(ks, static_cast<int>(chosen.size()), "Running output operations ...");
   if (integerOption(ks, opt::TERSEO) == 0) writeBlank(ks);
   OutputRun run(ks);
   const OutputOperation* operation = nullptr;
@@ -220,9 +222,9 @@ void runOutputOperations(KSTTYPE& ks, bool onlyNew) {
       return false;
     }
   };
-  for (std::size_t i = first; i < count; ++i) {
-    KSBUPDT(static_cast<int>(i - first + 1));
-    operation = &outputs->list[i];
+  for (std::size_t i = 0; i < chosen.size(); ++i) {
+    KSBUPDT(static_cast<int>(i + 1));
+    operation = chosen[i];
     if (!attempt([&] { run.run(*operation); })) break;
   }
   operation = nullptr;

@@ -177,8 +177,7 @@ bool Driver::prepare() {
   if (keepsSolution_) return true;
   bool skipped = true;
   if (prepareModel(ks_, false, skipped, 0)) return true;
-  // They may tell how the run has ended. A text that doesn't compile has none.
-  if (operation_ == SolverOperation::Solve) runOutputOperations(ks_, ks_.solver.solvedInModel > 0);
+  if (operation_ == SolverOperation::Solve) runOutputOperations(ks_, OutputChoice::SolveFigures);
   RLSCOMPANDGEN(ks_);
   prepareWorkspace(ks_);
   return false;
@@ -314,7 +313,7 @@ bool Driver::run() {
   } else {
     if (!prepare()) return false;
     // The model may have solved itself.
-    if (ks_.solver.solvedInModel > 0 && ks_.solver.valuesKnown != 0) runOutputOperations(ks_, true);
+    if (ks_.solver.solvedInModel > 0 && ks_.solver.valuesKnown != 0) runOutputOperations(ks_, OutputChoice::New);
     if (ks_.solver.solvedInModel > 0 || operation_ == SolverOperation::Generate || !knownValuesAreAllowed())
       return true;
   }
