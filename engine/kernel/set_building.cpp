@@ -21,13 +21,11 @@ constexpr std::size_t MAX_PENDING =
     256;                         // sets that may wait for one another, and descendants of a reset set
 constexpr int BEING_BUILT = -1;  // membersFinal of a set whose condition is asked about right now
 
-/// Shows why a set can't be built, the last message naming it; the status of a run that needs it.
-int fail(KSTTYPE& ks, int set, std::initializer_list<int> messages) {
-  for (const int message : messages) {
-    ks.message.number2 = set;
-    ERRMSH(ks, message);
-  }
-  switch (std::rbegin(messages)[0]) {
+/// Shows why a set can't be built; the status of a run that needs it.
+int fail(KSTTYPE& ks, int set, int message) {
+  ks.message.number2 = set;
+  ERRMSH(ks, message);
+  switch (message) {
     case msg::SetNotBuilt:
       return static_cast<int>(RunStatus::SetNotBuilt);
     case msg::Interrupted:
@@ -41,10 +39,9 @@ int fail(KSTTYPE& ks, int set, std::initializer_list<int> messages) {
 
 /// A membership condition that has no value.
 int failCondition(KSTTYPE& ks, int set, int status) {
+  if (RunStatus{status} == RunStatus::GeneratorOutOfMemory) return fail(ks, set, msg::SetNotBuilt);
   reportRunError(ks, status);
-  return fail(
-      ks, set,
-      {RunStatus{status} == RunStatus::GeneratorOutOfMemory ? msg::SetNotBuilt : msg::SetConditionFailed});
+  return fail(ks, set, msg::SetConditionFailed);
 }
 
 std::span<const int> directParents(KSTTYPE& ks, int set) {
@@ -104,7 +101,7 @@ int satisfies(KSTTYPE& ks, int set, std::span<const int> candidate, bool& answer
   const View<int> first = view(ks, ks.sets.firstConditionWord);
   const Evaluation result =
       evaluateExpression(ks, ks.sets.conditionWords.block, first[set], first[set + 1] - 1, {}, candidate);
-  if (result.decision) return fail(ks, set, {msg::VariableInSetCondition});
+  if (result.decision) return fail(ks, set, msg::VariableInSetCondition);
   if (result.status > 0) return failCondition(ks, set, result.status);
   answer = result.value != 0 && !std::isnan(result.value);
   return 0;
@@ -114,8 +111,8 @@ int satisfies(KSTTYPE& ks, int set, std::span<const int> candidate, bool& answer
 int interrupted(KSTTYPE& ks, int set) {
   postSolveStatus(ks);
   const int code = interruptCode(ks);
-  if (code == BY_TIME_LIMIT) return fail(ks, set, {msg::TimeLimitReached});
-  return code == BY_USER || code == BY_ITERATION_LIMIT || code == BY_MODEL ? fail(ks, set, {msg::Interrupted})
+  if (code == BY_TIME_LIMIT) return fail(ks, set, msg::TimeLimitReached);
+  return code == BY_USER || code == BY_ITERATION_LIMIT || code == BY_MODEL ? fail(ks, set, msg::Interrupted)
                                                                            : 0;
 }
 
@@ -134,7 +131,7 @@ int collect(KSTTYPE& ks, int set, GrowingBlock<int>& tuples) {
       if (failed != 0) return failed;
       if (!passes) continue;
     }
-    if (!reserve(ks, tuples, dimension)) return fail(ks, set, {msg::GeneratorOutOfMemory, msg::SetNotBuilt});
+    if (!reserve(ks, tuples, dimension)) return fail(ks, set, msg::SetNotBuilt);
     std::copy_n(candidate.tuple().begin(), dimension, view(ks, tuples).data() + tuples.count);
     tuples.count += dimension;
   } while (candidate.next());
@@ -153,8 +150,7 @@ int generate(KSTTYPE& ks, int set) {
     combinations = std::min<std::int64_t>(combinations * memberCount(ks, parent), LARGEST_CAPACITY + 1LL);
   }
   const bool conditioned = at(ks, s.firstConditionWord, set + 1) > at(ks, s.firstConditionWord, set);
-  if (combinations > LARGEST_CAPACITY && !conditioned)
-    return fail(ks, set, {msg::GeneratorOutOfMemory, msg::SetNotBuilt});
+  if (combinations > LARGEST_CAPACITY && !conditioned) return fail(ks, set, msg::SetNotBuilt);
 
   GrowingBlock<int> tuples{};
   int members = static_cast<int>(combinations);
@@ -176,14 +172,14 @@ int generate(KSTTYPE& ks, int set) {
   at(ks, s.tupleCapacity, set) = members;
   if (hashMembers(ks, set)) return 0;
   clearTuples(ks, set);
-  return fail(ks, set, {msg::GeneratorOutOfMemory, msg::SetNotBuilt});
+  return fail(ks, set, msg::SetNotBuilt);
 }
 
 /// Builds a set whose parents are final; like buildSet.
 int complete(KSTTYPE& ks, int set) {
   const SetStore& s = ks.sets;
   // Its condition asks for itself.
-  if (at(ks, s.membersFinal, set) == BEING_BUILT) return fail(ks, set, {msg::SetConditionFailed});
+  if (at(ks, s.membersFinal, set) == BEING_BUILT) return fail(ks, set, msg::SetConditionFailed);
   if (memberCount(ks, set) == 0) {
     at(ks, s.membersFinal, set) = BEING_BUILT;
     const int failed = generate(ks, set);
@@ -191,7 +187,7 @@ int complete(KSTTYPE& ks, int set) {
     if (failed != 0) return failed;
   }
   if (at(ks, s.firstElementSlot, set) <= 0 && placeElements(ks, set) != POOL_DONE)
-    return fail(ks, set, {msg::GeneratorOutOfMemory, msg::SetNotBuilt});
+    return fail(ks, set, msg::SetNotBuilt);
   at(ks, s.membersFinal, set) = 1;
   return 0;
 }
@@ -209,7 +205,7 @@ int buildSet(KSTTYPE& ks, int set) {
       if (at(ks, done, parent) < 1) waiting.push_back(parent);
     if (waiting.size() > MAX_PENDING) {
       ERRMSH(ks, msg::ExpressionTooComplex);
-      return fail(ks, current, {msg::SetConditionFailed});
+      return fail(ks, current, msg::SetConditionFailed);
     }
     if (waiting.size() > before) continue;
     waiting.pop_back();
