@@ -3,6 +3,7 @@
 #include <QColorDialog>
 #include <QFontDialog>
 #include <QFontInfo>
+#include <QKeyEvent>
 #include <QPushButton>
 #include <QVBoxLayout>
 
@@ -19,6 +20,8 @@ FontDialog::FontDialog(const QTextCharFormat& format, const QFont& usualFont, QW
   family_ = QFontInfo(font).family();
   font.setFamily(family_);
   fonts_->setCurrentFont(font);
+  fonts_->installEventFilter(this);
+  connect(fonts_, &QDialog::accepted, this, &QDialog::accept);  // by Return in its lists
   connect(colour_, &QPushButton::clicked, this, [this] {
     const QColor colour = QColorDialog::getColor(format_.foreground().color(), this, "Color");
     if (!colour.isValid()) return;
@@ -27,6 +30,7 @@ FontDialog::FontDialog(const QTextCharFormat& format, const QFont& usualFont, QW
   });
   QDialogButtonBox* buttons = makeButtons(*this, QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
   buttons->addButton(colour_, QDialogButtonBox::ActionRole);
+  buttons->button(QDialogButtonBox::Ok)->setDefault(true);
   auto* layout = new QVBoxLayout(this);
   layout->addWidget(fonts_);
   layout->addWidget(buttons);
@@ -43,6 +47,13 @@ QTextCharFormat FontDialog::format() const {
   format.setFontUnderline(font.underline());
   format.setFontStrikeOut(font.strikeOut());
   return format;
+}
+
+bool FontDialog::eventFilter(QObject* watched, QEvent* event) {
+  // Keys are for this dialog: Escape would close the one within.
+  if (watched != fonts_ || event->type() != QEvent::KeyPress) return QDialog::eventFilter(watched, event);
+  keyPressEvent(static_cast<QKeyEvent*>(event));
+  return true;
 }
 
 void FontDialog::showColour() {

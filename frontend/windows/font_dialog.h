@@ -14,6 +14,9 @@ class FontDialog : public QDialog {
   FontDialog(const QTextCharFormat& format, const QFont& usualFont, QWidget* parent);
   QTextCharFormat format() const;
 
+ protected:
+  bool eventFilter(QObject* watched, QEvent* event) override;
+
  private:
   void showColour();
 

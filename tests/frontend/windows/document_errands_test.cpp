@@ -58,6 +58,27 @@ TEST_F(DocumentErrands, AnUnsavedModelStaysWhenItsUserCancels) {
   EXPECT_EQ(top(), nullptr);
 }
 
+TEST_F(DocumentErrands, KeysEndTheChoiceOfAFont) {
+  type("MAX = X;");
+  top()->editor().selectAll();
+  const auto sizeAfter = [&](Qt::Key key) {
+    atNextDialog([key](QDialog& dialog) {
+      for (auto* list : dialog.findChildren<QListView*>())
+        for (int row = 0; row < list->model()->rowCount(); ++row)
+          if (const QModelIndex item = list->model()->index(row, 0); item.data() == "20")
+            list->setCurrentIndex(item);
+      QTest::keyClick(dialog.findChild<QListView*>(), key);
+      if (!dialog.isVisible()) return;
+      dialog.reject();
+      FAIL() << "the dialog stayed open";
+    });
+    main().carryOut(CommandId::SelectFont);
+    return top()->editor().textCursor().charFormat().fontPointSize();
+  };
+  EXPECT_NE(sizeAfter(Qt::Key_Escape), 20);
+  EXPECT_EQ(sizeAfter(Qt::Key_Return), 20);
+}
+
 TEST_F(DocumentErrands, AModelIsSavedClosedAndOpenedAgain) {
   type("MAX = X;");
   top()->editor().selectAll();
