@@ -146,7 +146,11 @@ class TreeWatcher : public CbcEventHandler {
     found.assign(search_->data.columns, original ? NAN : 0);
     for (int j = 0; j < count; ++j) {
       const int column = original ? original[j] : j;
-      if (column >= 0 && column < search_->data.columns) found[column] = values[j];
+      if (column < 0 || column >= search_->data.columns) continue;
+      found[column] = values[j];
+      // The solver's heuristics lose sight of whole columns that their own presolve has replaced.
+      if (search_->data.columnType[column] != 'C' && std::abs(values[j] - std::round(values[j])) > 1e-4)
+        return found.clear();
     }
   }
 

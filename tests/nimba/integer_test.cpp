@@ -187,6 +187,16 @@ TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
     expectSolution(model, NB_STATUS_INFEASIBLE, 0, {});
   }
   {
+    Model model(env);  // a heuristic replaces x by two thirds less z
+    const Expr x = model.column(0, 3, 'I'), z = model.column(0, 3, 'I');
+    const Expr v = model.column(0, 1, 'I'), w = model.column(0, 1, 'I');
+    model.minimise(v);
+    model.row(3 * x + 3 * z - v - w, 'E', 2);
+    model.row(v - w, 'E', 0);
+    ASSERT_EQ(model.load(), 0);
+    expectSolution(model, NB_STATUS_INFEASIBLE, 0, {});
+  }
+  {
     Model model(env);  // whole points all the way to infinity
     const Expr x = model.column(-inf, inf, 'I'), y = model.column(0, 2, 'I'), z = model.column(0, inf, 'I');
     model.maximise(2 * z);
