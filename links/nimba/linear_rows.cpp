@@ -26,13 +26,9 @@ LinearRows::LinearRows(const ModelData& data, const std::vector<int>& rows, Conf
 
 Flaw LinearRows::test() {
   using Outcome = ConflictSearch::Outcome;
-  Outcome outcome = program_.solve(ConflictSearch::Method::Dual);
+  Outcome outcome = program_.solve(ConflictSearch::Method::Primal);
   if (outcome == Outcome::Infeasible) {
     findProof();
-    if (!proof_.empty()) return Flaw::Present;
-    // With free columns the dual method may take a feasible model for an infeasible one.
-    outcome = program_.solve(ConflictSearch::Method::Primal);
-    if (outcome == Outcome::Infeasible) findProof();
     if (proof_.empty()) proof_ = everyMember();
   }
   return outcome == Outcome::Optimal      ? Flaw::Gone

@@ -17,8 +17,8 @@ struct MemberNumbers {
   bool isUpper(int member) const { return (member - rows) % 2 == 1; }
 };
 
-// Some linear rows of the model with the bounds of their columns. There are no costs, so the dual method can
-// go on from any basis.
+// Some linear rows of the model with the bounds of their columns. There are no costs, which would guide the
+// dual method, so the primal one solves them.
 class LinearRows {
  public:
   LinearRows(const ModelData& data, const std::vector<int>& rows, ConflictSearch& search);

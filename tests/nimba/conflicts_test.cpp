@@ -146,4 +146,28 @@ TEST_F(Conflicts, LongChain) {
   EXPECT_EQ(2, bounds);
 }
 
+TEST_F(Conflicts, FewRowsAmongManyColumns) {
+  // Each of 60 suppliers can give 15 to 80 customers, who want 10 each; three of them are to give 50.
+  const int suppliers = 60, customers = 80;
+  std::string lp = "Minimize\n x1y1\nSubject To\n", bad = " bad:";
+  for (int i = 1; i <= suppliers; ++i) {
+    lp += " s" + std::to_string(i) + ":";
+    for (int j = 1; j <= customers; ++j) {
+      const std::string amount = " + x" + std::to_string(i) + "y" + std::to_string(j);
+      lp += amount;
+      if (i <= 3) bad += amount;
+    }
+    lp += " <= 15\n";
+  }
+  for (int j = 1; j <= customers; ++j) {
+    lp += " c" + std::to_string(j) + ":";
+    for (int i = 1; i <= suppliers; ++i) lp += " + x" + std::to_string(i) + "y" + std::to_string(j);
+    lp += " >= 10\n";
+  }
+  load((lp + bad + " >= 50\nEnd\n").c_str());
+  // The iterations of the whole search.
+  ASSERT_EQ(0, NBsetModelDouParameter(model_, 1558, 1000));
+  EXPECT_EQ("s1 s2 s3 bad | ", infeasibleSet());
+}
+
 }  // namespace
