@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <cstdlib>
+#include <limits>
 
 /// Solvers take and give back large arrays all the time. When the memory stays with the program, in large
 /// pages, the system need not provide it anew, which takes up to half of the time of a solve. To be called
@@ -14,7 +15,7 @@ inline void keepLargeHeap() {
   constexpr int room = 1 << 30;  // addresses; the system gives memory when it is used
   constexpr std::uintptr_t page = 2 << 20;
   mallopt(M_MMAP_THRESHOLD, room);
-  mallopt(M_TRIM_THRESHOLD, room);
+  mallopt(M_TRIM_THRESHOLD, std::numeric_limits<int>::max());
   mallopt(M_TOP_PAD, room);
   const auto first = (reinterpret_cast<std::uintptr_t>(sbrk(0)) + page - 1) / page * page;
   void* volatile grown = std::malloc(page);  // volatile: or the compiler drops it
