@@ -77,7 +77,7 @@ int solutionItem(const Solution& solution, int item, Item to) {
       case NB_INFO_OBJECTIVE:
         return to.set(solution.objective);
       case NB_INFO_INFEASIBILITY:
-        return to.set(solution.infeasibility);
+        return solution.primal.empty() ? int{NB_ERR_INFO_ITEM} : to.set(solution.infeasibility);
       case NB_INFO_BARRIER_ITERATIONS:
         return to.set(solution.barrierIterations);
       case NB_INFO_SIMPLEX_ITERATIONS:
