@@ -8,6 +8,7 @@
 #include "links/nimba/linear.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/search_process.h"
+#include "links/nimba/search_race.h"
 #include "links/nimba/tree_search.h"
 #include "links/nimba/whole_rows.h"
 
@@ -119,7 +120,7 @@ class Search {
     // Cuts lead a search far away where there is no end to a column.
     const SearchWay way = unbounded ? SearchWay::Plain : way_;
     TreeResult tree = searchTree(model_, part, basis, cutoff, way, watch_);
-    if (way == SearchWay::Presolved && tree.finished &&
+    if (way <= SearchWay::Varied && tree.finished &&
         isContradicted(part, basis, cutoff, tree, watch_.secondsUsed() - start))
       tree = searchTree(model_, part, basis, cutoff, SearchWay::Unpresolved, watch_);
     solution_.simplexIterations = tree.simplexIterations;
@@ -188,6 +189,16 @@ class Search {
 }  // namespace
 
 int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
+  // Which way is the fastest is a matter of luck, but a search makes good use of the first few threads.
+  constexpr SearchWay ways[] = {SearchWay::Presolved, SearchWay::Unpresolved, SearchWay::Varied};
+  constexpr int threadsOfOne = 4;
+  const int searches = std::min<int>(intParameter(model, Parameter::Threads) / threadsOfOne, std::size(ways));
+  if (searches > 1) {
+    const int code = raceSearches(model, watch, solution, searches, [&](int which, Solution& found) {
+      return Search(model, watch, ways[which], found).run();
+    });
+    if (code != NB_ERR_SOLVER) return code;
+  }
   solution = {};
   solution.solved = solution.integer = true;
   solution.status = NB_STATUS_UNKNOWN;

@@ -329,7 +329,11 @@ class SearchProcess {
       }
       case Message::Found: {
         const double objective = question.take<double>();
+        const Progress before = model_.progress;
         takeProgress(question);
+        const bool isBest =
+            before.status != NB_STATUS_FEASIBLE || model_.data.sense * (objective - before.best) < 0;
+        if (place != Place::Alone && !isBest) return reply(0);
         std::vector<double> values;
         question.take(values);
         // While the host looks at it, this is the model's solution.

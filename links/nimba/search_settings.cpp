@@ -66,7 +66,10 @@ std::vector<std::string> searchSettings(const NBmodel& model, SearchWay way, con
     add("-ratioGap", text(realParameter(model, Parameter::MipRelativeGap)));
   add("-timeMode", "elapsed");
   if (watch.secondsLeft() < NB_INFINITY) add("-seconds", text(std::max(watch.secondsLeft(), 0.01)));
-  if (const int threads = intParameter(model, Parameter::Threads); threads > 1)
+  // Threads now and then wait ten seconds for each other: too long for what ends at once.
+  constexpr int smallProblem = 50;
+  if (const int threads = intParameter(model, Parameter::Threads);
+      threads > 1 && model.data.columns > smallProblem)
     add("-threads", std::to_string(std::min(threads, 99)));
 
   if (isSet(Parameter::StrongBranching)) add("-strongBranching", number(Parameter::StrongBranching));
@@ -84,7 +87,9 @@ std::vector<std::string> searchSettings(const NBmodel& model, SearchWay way, con
     for (const auto& kind : kCuts)
       if (!(cuts >> kind.bit & 1)) add(kind.option, "off");
   }
-  if (way != SearchWay::Presolved) add("-preprocess", "off");
+  if (way == SearchWay::Unpresolved || way == SearchWay::Plain) add("-preprocess", "off");
+  if (way == SearchWay::Varied)
+    for (const char* seed : {"-randomCbcSeed", "-randomSeed"}) add(seed, "7");
   // Its preprocessing merges columns that look the same, and loses solutions in which they differ.
   constexpr int kKeepAlikeColumns = 4096;
   add("-tunePreProcess", std::to_string(kKeepAlikeColumns));

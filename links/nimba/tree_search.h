@@ -4,8 +4,9 @@
 
 namespace karst::nimba {
 
-// How much of its cleverness the search may use. What one way can't solve, the next one may.
-enum class SearchWay { Presolved, Unpresolved, Plain };
+// How much of its cleverness the search may use. What one way can't solve, the next one may. `Varied` is
+// `Presolved` with other random choices.
+enum class SearchWay { Presolved, Varied, Unpresolved, Plain };
 
 struct TreeResult {
   bool finished = false;     // nothing is left to look at

@@ -224,8 +224,8 @@ TEST(Integer, EveryWayToSearchFindsTheOptimum) {
   const double optimum = model.objectiveValue();
   const struct {
     int parameter, value;
-  } ways[] = {{1048, 4}, {5303, 0}, {5304, 1}, {5304, 2},     {5304, 3}, {5309, 5}, {5310, 0}, {5314, 16384},
-              {5318, 0}, {5319, 0}, {5324, 0}, {5314, 16640}, {5326, 1}, {5326, 2}, {5335, 4}};
+  } ways[] = {{1048, 4},     {1048, 8}, {5303, 0}, {5304, 1}, {5304, 2},     {5304, 3}, {5309, 5}, {5310, 0},
+              {5314, 16384}, {5318, 0}, {5319, 0}, {5324, 0}, {5314, 16640}, {5326, 1}, {5326, 2}, {5335, 4}};
   for (const auto& way : ways) {
     SCOPED_TRACE(std::to_string(way.parameter) + " = " + std::to_string(way.value));
     int before = 0;

@@ -9,7 +9,7 @@
 #include "links/nimba/integer.h"
 #include "links/nimba/linear.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/search_process.h"
+#include "links/nimba/search_race.h"
 
 namespace karst::nimba {
 namespace {
@@ -87,34 +87,10 @@ int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& 
 int solveByBlocks(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& watch,
                   Solution& solution) {
   enum Search { kByBlocks, kInOnePiece, kSearches };
-  solution = {};
-  solution.solved = solution.integer = true;
-  solution.status = NB_STATUS_UNKNOWN;
-  double bound = -model.data.sense * NB_INFINITY;
-  int code = NB_ERR_SOLVER;
-  runSideBySide(
-      model, watch, SharedState::SearchOptions, kSearches, kSearches,
-      [&](int which, Solution& found) {
-        const int threads = intParameter(model, Parameter::Threads);
-        model.parameters[static_cast<int>(Parameter::Threads)] = std::max(threads / kSearches, 1);
-        if (which == kInOnePiece) return solveInteger(model, watch, found);
-        found = solution;
-        return search(model, ways, watch, found);
-      },
-      [&](int, int end, Solution& found) {
-        const bool ended = end == NB_OK && found.status != NB_STATUS_UNKNOWN;
-        if (found.status == NB_STATUS_FEASIBLE && !isInfinite(found.bound) &&
-            model.data.sense * (found.bound - bound) > 0)
-          bound = found.bound;
-        if (ended || solution.primal.empty() ||
-            (!found.primal.empty() && model.data.sense * (found.objective - solution.objective) < 0))
-          solution = std::move(found);
-        if (ended || code == NB_ERR_SOLVER) code = end;
-        return !ended;
-      });
-  if (code == NB_ERR_SOLVER && watch.reason() == NB_OK) return solveInteger(model, watch, solution);
-  if (solution.status == NB_STATUS_FEASIBLE) solution.bound = bound;
-  return code;
+  const int code = raceSearches(model, watch, solution, kSearches, [&](int which, Solution& found) {
+    return which == kInOnePiece ? solveInteger(model, watch, found) : search(model, ways, watch, found);
+  });
+  return code == NB_ERR_SOLVER && watch.reason() == NB_OK ? solveInteger(model, watch, solution) : code;
 }
 
 }  // namespace karst::nimba
