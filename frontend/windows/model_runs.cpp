@@ -205,10 +205,10 @@ void ModelRuns::showReport(WindowKind kind, const QString& modelName, const QStr
 }
 
 void ModelRuns::solve() {
-  if (main_.engine().isSolving()) return askToInterrupt(main_);
   const bool isDoubleClick =
       lastStart_.isValid() && !lastStart_.hasExpired(QApplication::doubleClickInterval());
   if (isDoubleClick && main_.engine().isBusy()) return;
+  if (main_.engine().isSolving()) return askToInterrupt(main_);
   lastStart_.start();
   TextWindow* model = modelOnTop();
   if (!model) return;
