@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/endless_descent.h"
 #include "links/nimba/function_bounds.h"
 #include "links/nimba/further_starts.h"
 #include "links/nimba/interior_run.h"
@@ -128,6 +129,11 @@ void findDefinedPoint(const ModelData& data, ProblemEvaluation& evaluation, std:
     }
 }
 
+bool isFarOut(const Solution& solution) {
+  return std::any_of(solution.primal.begin(), solution.primal.end(),
+                     [](double value) { return std::abs(value) > kReach; });
+}
+
 int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, const Solution& solution,
              bool gained, bool convex) {
   const bool feasible =
@@ -138,7 +144,8 @@ int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, 
     case Ipopt::Solved_To_Acceptable_Level:
       return !feasible ? NB_STATUS_UNKNOWN : convex ? NB_STATUS_OPTIMAL : NB_STATUS_LOCAL_OPTIMAL;
     case Ipopt::Infeasible_Problem_Detected:
-      return convex ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
+      // Far out, rounding alone misses the rows.
+      return convex && !isFarOut(solution) ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
     case Ipopt::Restoration_Failed:  // the rows' violation couldn't be lowered any more
       return feasible ? NB_STATUS_FEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
     case Ipopt::Diverging_Iterates:
@@ -271,6 +278,9 @@ class LocalSearch {
     limitOfAll_ = objectiveLimit(model_, region_);
     if (convex_) starts = 1;
     tryStarts(starts);
+    if (hasPoint(best_.status) && best_.status != NB_STATUS_UNBOUNDED && isFarOut(best_) &&
+        hasEndlessDescent(model_, held_, watch_))
+      best_.status = NB_STATUS_UNBOUNDED;
     const int stopped = watch_.reason();
     if (effort_ == Effort::Full &&
         (best_.status == NB_STATUS_OPTIMAL || best_.status == NB_STATUS_LOCAL_OPTIMAL)) {

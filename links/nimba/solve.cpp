@@ -6,6 +6,7 @@
 #include "links/nimba/block_finder.h"
 #include "links/nimba/branch_price/branch_price.h"
 #include "links/nimba/conic/conic_solver.h"
+#include "links/nimba/endless_descent.h"
 #include "links/nimba/explicit_form.h"
 #include "links/nimba/global/global_solver.h"
 #include "links/nimba/integer.h"
@@ -106,9 +107,13 @@ std::optional<int> solveCones(NBmodel& model, Parameter timeLimit, bool discrete
   RunWatch watch(model, intParameter(model, timeLimit));
   const int result =
       discrete ? searchConic(model, watch, model.solution) : solveConic(model, watch, model.solution);
-  if ((result == NB_ERR_CONE_ROWS || (result == NB_OK && model.solution.status == NB_STATUS_FEASIBLE)) &&
-      model.data.cones.empty() && model.data.matrices.empty())
-    return std::nullopt;
+  if (model.data.cones.empty() && model.data.matrices.empty()) {
+    if (result == NB_ERR_CONE_ROWS) return std::nullopt;
+    if (result == NB_OK && model.solution.status == NB_STATUS_FEASIBLE) {
+      if (!hasEndlessDescent(model, model.data, watch)) return std::nullopt;
+      model.solution.status = NB_STATUS_UNBOUNDED;
+    }
+  }
   reportEnd(model, watch);
   return result;
 }

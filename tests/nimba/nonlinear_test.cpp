@@ -70,6 +70,19 @@ TEST(Nonlinear, StartsWhereTheFunctionIsDefined) {
   }
 }
 
+// Far out, rounding hides that the objective still falls.
+TEST(Nonlinear, QuadraticModelsWithoutAnEndAreUnbounded) {
+  const Env env;
+  for (const bool withRow : {false, true}) {
+    Model model(env);
+    const Expr x = model.column(-inf, inf), y = model.column(-inf, 5), z = model.column(0, 5);
+    model.minimise((withRow ? Expr(0.0) : pow(0.8 * x - 1.6 * z + 1.4 * y - 1, 2)) + 0.4 * x + 0.8 * y +
+                   pow(z - 1, 2));
+    if (withRow) model.row(pow(0.8 * x - 1.6 * z + 1.4 * y - 1, 2) + pow(z - 2, 2), 'L', 0.4);
+    EXPECT_EQ(optimise(model), NB_STATUS_UNBOUNDED);
+  }
+}
+
 // Slopes have no end there, or the next point has no value.
 TEST(Nonlinear, FindsOptimaAtTheEdgeOfAFunctionsDomain) {
   const Env env;
