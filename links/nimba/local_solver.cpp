@@ -20,7 +20,7 @@ constexpr int kMostIterations = 5000;
 constexpr int kFurtherPatience = 4, kLeastFurtherIterations = 60, kMostFurtherIterations = 300;
 // Rows and columns. One step on a larger problem may take longer than a user wants to wait.
 constexpr int kLargestCalmProblem = 1000;
-constexpr double kReach = 1e6;
+constexpr double kReach = 1e6, kFarOut = 1e5;
 // Seconds that all starts together must need before they run in processes of their own.
 constexpr double kWorthProcesses = 0.5;
 constexpr int kPartsOfThread = 2;  // so that a slow one doesn't hold up the others
@@ -131,7 +131,7 @@ void findDefinedPoint(const ModelData& data, ProblemEvaluation& evaluation, std:
 
 bool isFarOut(const Solution& solution) {
   return std::any_of(solution.primal.begin(), solution.primal.end(),
-                     [](double value) { return std::abs(value) > kReach; });
+                     [](double value) { return std::abs(value) > kFarOut; });
 }
 
 int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, const Solution& solution,
