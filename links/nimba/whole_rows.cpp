@@ -6,32 +6,36 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kRounding = 1e-9;
+// Coefficients are whole numbers when they are counted in one of these fractions. Each divides the next, so
+// that what is whole in one is so in all that follow.
+constexpr int kFractions[] = {1, 2, 4, 8, 40, 200, 1000, 10000};
+constexpr size_t kNone = std::size(kFractions);
+constexpr double kLargest = 1e9;
 
-// Coefficients are whole numbers when they are counted in one of these fractions.
-constexpr int kFractions[] = {1, 2, 4, 8, 10, 100, 1000, 10000};
+bool isAlmostWhole(double value) {
+  return std::abs(value - std::round(value)) <= 1e-12 * std::max(1.0, std::abs(value));
+}
 
-bool isWhole(double value) {
-  return std::abs(value - std::round(value)) <= kRounding * std::max(1.0, std::abs(value));
+// A limit this close to a multiple may be meant to be one.
+bool isNear(double limit, double multiple) {
+  return std::abs(limit - multiple) <= std::max(1e-6, 1e-9 * std::abs(limit));
 }
 
 }  // namespace
 
 bool tightenWholeRows(ModelData& data) {
-  constexpr double kLargest = 1e9;
-  constexpr size_t kFractionCount = std::size(kFractions);
   const SparseMatrix& matrix = data.matrix;
-  std::vector<size_t> fraction(data.rows);  // kFractionCount: none fits
+  std::vector<size_t> fraction(data.rows);
   const auto forEachTerm = [&](auto visit) {
     for (int j = 0; j < data.columns; ++j)
       for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
-        if (matrix.value[k] != 0 && fraction[matrix.row[k]] < kFractionCount)
+        if (matrix.value[k] != 0 && fraction[matrix.row[k]] != kNone)
           visit(matrix.row[k], j, std::abs(matrix.value[k]));
   };
   forEachTerm([&](int row, int column, double size) {
     size_t& i = fraction[row];
-    if (data.columnType[column] == 'C' || size > kLargest) i = kFractionCount;
-    while (i < kFractionCount && !isWhole(size * kFractions[i])) ++i;
+    if (data.columnType[column] == 'C' || size > kLargest) i = kNone;
+    while (i != kNone && !isAlmostWhole(size * kFractions[i])) ++i;
   });
   std::vector<long long> step(data.rows);
   forEachTerm([&](int row, int, double size) {
@@ -40,7 +44,7 @@ bool tightenWholeRows(ModelData& data) {
   for (int i = 0; i < data.rows; ++i) {
     if (step[i] == 0) continue;
     const double unit = static_cast<double>(step[i]) / kFractions[fraction[i]], steps = data.rhs[i] / unit;
-    if (isWhole(steps) || std::abs(steps) > kLargest) continue;
+    if (std::abs(steps) > kLargest || isNear(data.rhs[i], unit * std::round(steps))) continue;
     if (data.rowType[i] == 'E') return false;
     data.rhs[i] = unit * (data.rowType[i] == 'L' ? std::floor(steps) : std::ceil(steps));
   }

@@ -187,6 +187,15 @@ TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
     expectSolution(model, NB_STATUS_INFEASIBLE, 0, {});
   }
   {
+    Model model(env);  // quarters and tenths make twentieths
+    const Expr x = model.column(0, inf, 'I'), y = model.column(0, inf, 'I');
+    model.maximise(3 * x + 2 * y);
+    model.row(0.25 * x + 0.1 * y, 'E', 0.85);
+    model.row(x + 2 * y, 'L', 9);
+    ASSERT_EQ(model.load(), 0);
+    expectSolution(model, NB_STATUS_OPTIMAL, 11, {3, 1});
+  }
+  {
     Model model(env);  // a heuristic replaces x by two thirds less z
     const Expr x = model.column(0, 3, 'I'), z = model.column(0, 3, 'I');
     const Expr v = model.column(0, 1, 'I'), w = model.column(0, 1, 'I');
