@@ -1,7 +1,8 @@
 #include <sys/mman.h>
 
 #include <algorithm>
-#include <cstdlib>
+#include <cstddef>
+#include <cstdint>
 #include <memory>
 
 #include "engine/commands/commands.h"
@@ -30,21 +31,22 @@ void printBanner(KSTTYPE& ks) {
   writeLine(ks, "  The solvers behind it are free software under licenses of their own.");
 }
 
-struct Free {
-  void operator()(int* words) const { std::free(words); }
+/// The pool has pages of its own: the heap may be kept for what the solver takes.
+struct Unmap {
+  std::size_t bytes = 0;
+  void operator()(int* words) const { munmap(words, bytes); }
 };
-using Pool = std::unique_ptr<int, Free>;
+using Pool = std::unique_ptr<int, Unmap>;
 
 Pool allocate(std::int64_t words) {
-  return Pool(static_cast<int*>(std::malloc(static_cast<std::size_t>(words) * sizeof(int))));
+  const std::size_t bytes = static_cast<std::size_t>(words) * sizeof(int);
+  void* const place = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  return Pool(place == MAP_FAILED ? nullptr : static_cast<int*>(place), Unmap{bytes});
 }
 
 /// Whether so many words can be had now.
 bool canAllocate(std::int64_t words) {
-  int* volatile probe = allocate(words).release();  // volatile: or the compiler drops the test
-  const bool possible = probe != nullptr;
-  std::free(probe);
-  return possible;
+  return allocate(words) != nullptr;
 }
 
 /// The words asked for, or nine tenths of the most that can be had; 0 when that is too little.
@@ -70,7 +72,7 @@ void useLargePages(int* words, std::int64_t count) {
 Pool makePool(KSTTYPE& ks) {
   const std::int64_t wanted = integerOption(ks, opt::MXMEMB) * WORDS_PER_MEGABYTE;
   const std::int64_t words = affordableWords(std::min<std::int64_t>(wanted, LARGEST_CAPACITY)) / 8 * 8;
-  Pool pool = words > 0 ? allocate(words) : nullptr;
+  Pool pool = words > 0 ? allocate(words) : Pool();
   if (pool == nullptr) return pool;
   useLargePages(pool.get(), words);
   ks.objects->pool = pool.get();
