@@ -17,6 +17,7 @@ inline void keepLargeHeap() {
   mallopt(M_MMAP_THRESHOLD, room);
   mallopt(M_TRIM_THRESHOLD, std::numeric_limits<int>::max());
   mallopt(M_TOP_PAD, room);
+  mallopt(M_ARENA_MAX, 1);  // for all threads
   const auto first = (reinterpret_cast<std::uintptr_t>(sbrk(0)) + page - 1) / page * page;
   void* volatile grown = std::malloc(page);  // volatile: or the compiler drops it
   std::free(grown);
