@@ -1,8 +1,11 @@
 #include "links/nimba/global/space_search.h"
 
+#include <algorithm>
 #include <climits>
+#include <cmath>
 #include <condition_variable>
 #include <cstdio>
+#include <span>
 #include <system_error>
 #include <thread>
 
@@ -90,6 +93,7 @@ class SpaceSearch {
   bool probe(Worker& worker, Node& node);
   bool isOutside(const Box& box) const;
   void split(Worker& worker, Node& node);
+  void endPart(Worker& worker, const Node& node);
   void setAside(double bound);
   double lowestBound() const;
   void tellNews();
@@ -243,23 +247,23 @@ bool SpaceSearch::isOutside(const Box& box) const {
   return false;
 }
 
+// Nothing is left to split: looks for a solution here.
+void SpaceSearch::endPart(Worker& worker, const Node& node) {
+  const auto firstColumns = std::span(node.box).first(form_.columns);
+  const bool isPoint = std::ranges::all_of(firstColumns, &Interval::isNumber);
+  for (const double part : {0.5, 0.0, 1.0}) {  // before a jump the ends can differ
+    std::vector<double> point;
+    for (const Interval& values : firstColumns) point.push_back(std::lerp(values.low, values.high, part));
+    best_.offer(worker.model, std::move(point));
+    if (isPoint) return;  // it is a solution or none
+  }
+  setAside(node.bound);
+}
+
 void SpaceSearch::split(Worker& worker, Node& node) {
   if (isOutside(node.box)) return setAside(node.bound);
   const Split chosen = chooseSplit(form_, node.box, top_, node.point, worker.relaxation.weights(), rule_);
-  if (chosen.variable < 0) {
-    bool isPoint = true;                         // then it is a solution or none
-    for (const double part : {0.5, 0.0, 1.0}) {  // before a jump the ends can differ
-      std::vector<double> point;
-      for (int j = 0; j < form_.columns; ++j) {
-        point.push_back(part == 1 ? node.box[j].high
-                                  : node.box[j].low + part * (node.box[j].high - node.box[j].low));
-        isPoint &= node.box[j].isNumber();
-      }
-      best_.offer(worker.model, point);
-      if (isPoint) return;
-    }
-    return setAside(node.bound);
-  }
+  if (chosen.variable < 0) return endPart(worker, node);
   const int variable = chosen.variable;
   Node upper = node;
   upper.depth = ++node.depth;
@@ -327,6 +331,9 @@ SpaceResult SpaceSearch::run() {
   for (int i = 0; i < threads; ++i) workers_.push_back(std::make_unique<Worker>(model_, form_, stopped_));
   Node top;
   top.box = top_ = form_.box;
+  // Who stops the search at once gets a bound too.
+  BoxTightener& tightener = workers_[0]->tightener;
+  if (Box box = top.box; tightener.tighten(box, kUnlimited, 1)) top.bound = tightener.objectiveBound(box);
   push(std::move(top));
 
   std::vector<std::thread> others;
