@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <cmath>
 #include <cstring>
 #include <list>
 #include <mutex>
@@ -319,6 +320,14 @@ class SearchProcess {
     shown.status = NB_STATUS_FEASIBLE;
   }
 
+  // Whether no search has told of a better one. The progress may have shown the same before, a little
+  // rounded.
+  bool isBest(double objective) const {
+    const Progress& known = model_.progress;
+    return known.status != NB_STATUS_FEASIBLE ||
+           model_.data.sense * (objective - known.best) <= 1e-9 * std::max(1.0, std::abs(objective));
+  }
+
   void answer(Message message, Parcel& question) {
     switch (message) {
       case Message::Progress: {
@@ -329,11 +338,8 @@ class SearchProcess {
       }
       case Message::Found: {
         const double objective = question.take<double>();
-        const Progress before = model_.progress;
         takeProgress(question);
-        const bool isBest =
-            before.status != NB_STATUS_FEASIBLE || model_.data.sense * (objective - before.best) < 0;
-        if (place != Place::Alone && !isBest) return reply(0);
+        if (place != Place::Alone && !isBest(objective)) return reply(0);
         std::vector<double> values;
         question.take(values);
         // While the host looks at it, this is the model's solution.

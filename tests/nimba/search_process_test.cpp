@@ -122,23 +122,73 @@ TEST_F(SearchProcess, CallbacksAreAnsweredHere) {
   EXPECT_EQ(heard, "function\nproduct 42\nfound 16\n");
 }
 
+/// Searches wait here until this process has seen what comes before them.
+class Gate {
+ public:
+  Gate() { EXPECT_EQ(pipe(ends_), 0); }
+  ~Gate() { close(ends_[0]), close(ends_[1]); }
+  void open() { EXPECT_EQ(write(ends_[1], "!", 1), 1); }
+  void wait() {
+    char sign;
+    EXPECT_EQ(read(ends_[0], &sign, 1), 1);
+  }
+
+ private:
+  int ends_[2];
+};
+
 TEST_F(SearchProcess, SeveralRunSideBySide) {
   RunWatch watch(*model.handle, 0);
+  Gate othersTaken;
+  int taken = 0;
   std::vector<double> brought(5);
   const auto take = [&](int number, int code, Solution& found) {
     EXPECT_EQ(code, number == 2 ? int{NB_ERR_SOLVER} : number);
     brought[number] = found.objective;
+    if (++taken == 4) othersTaken.open();
     return number != 4;
   };
   const auto search = [&](int number, Solution& found) {
     if (number == 2) std::abort();
     if (number > 4) pause();  // nobody waits for it
-    std::this_thread::sleep_for(std::chrono::milliseconds(100 * (number == 0 || number == 4)));
+    if (number == 4) othersTaken.wait();
     found.objective = 10 + number;
     return number;
   };
   runSideBySide(*model.handle, watch, SharedState::SearchOptions, 7, 7, search, take);
   EXPECT_EQ(brought, (std::vector<double>{10, 11, 0, 13, 14}));
+}
+
+TEST_F(SearchProcess, OfSeveralTheHostSeesEachBetterSolution) {
+  struct {
+    std::vector<double> objectives;
+    Gate gate;
+  } seen;
+  const auto see = [](NBmodel*, void* data, double objective, double*) {
+    auto& host = *static_cast<decltype(seen)*>(data);
+    host.objectives.push_back(objective);
+    if (host.objectives.size() == 2) host.gate.open();
+    return 0;
+  };
+  NBsetMIPCallback(model.handle, see, &seen);
+  NBsetCallback(
+      model.handle, [](NBmodel*, int, void*) { return 0; }, nullptr);
+  RunWatch watch(*model.handle, 0);
+  const auto search = [&](int number, Solution&) {
+    NBmodel& copy = *model.handle;
+    if (number == 1) seen.gate.wait();
+    for (const double objective : {5.0, 4.0}) {
+      copy.progress.status = NB_STATUS_FEASIBLE;
+      copy.progress.best = objective + number;
+      copy.callback(&copy, NB_AT_SOLVE, nullptr);  // tells of it before the solution is complete
+      double value = objective;
+      copy.mipCallback(&copy, copy.mipCallbackData, objective + number, &value);
+    }
+    return 0;
+  };
+  runSideBySide(*model.handle, watch, SharedState::SearchOptions, 2, 2, search,
+                [](int, int, Solution&) { return true; });
+  EXPECT_EQ(seen.objectives, (std::vector<double>{5, 4}));
 }
 
 }  // namespace
