@@ -7,6 +7,24 @@
 #include "links/nimba/search_process.h"
 
 namespace karst::nimba {
+namespace {
+
+// Divides the model's threads among several searches, until they are over.
+class SharedThreads {
+ public:
+  SharedThreads(NBmodel& model, int searches) : model_(model), before_(model.parameters) {
+    const int all = intParameter(model, Parameter::Threads);
+    model.parameters[static_cast<int>(Parameter::Threads)] = std::max(all / searches, 1);
+  }
+  ~SharedThreads() { model_.parameters = std::move(before_); }
+  SharedThreads(const SharedThreads&) = delete;
+
+ private:
+  NBmodel& model_;
+  ParameterValues before_;
+};
+
+}  // namespace
 
 int raceSearches(NBmodel& model, RunWatch& watch, Solution& solution, int count,
                  const std::function<int(int, Solution&)>& search) {
@@ -16,9 +34,7 @@ int raceSearches(NBmodel& model, RunWatch& watch, Solution& solution, int count,
   double bound = -model.data.sense * NB_INFINITY;
   int code = NB_ERR_SOLVER;
   const auto isBetter = [&](double value, double than) { return model.data.sense * (value - than) < 0; };
-  const int threads = intParameter(model, Parameter::Threads);
-  const ParameterValues parameters = model.parameters;
-  model.parameters[static_cast<int>(Parameter::Threads)] = std::max(threads / count, 1);
+  const SharedThreads sharing(model, count);
   runSideBySide(
       model, watch, SharedState::SearchOptions, count, count,
       [&](int which, Solution& found) {
@@ -36,7 +52,6 @@ int raceSearches(NBmodel& model, RunWatch& watch, Solution& solution, int count,
         if (ended || code == NB_ERR_SOLVER) code = end;
         return !ended;
       });
-  model.parameters = parameters;
   if (solution.status == NB_STATUS_FEASIBLE) solution.bound = bound;
   return code;
 }

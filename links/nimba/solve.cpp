@@ -222,15 +222,16 @@ int NBsolveMIP(NBmodel* model, int* status) {
 }
 
 int NBsolveGOP(NBmodel* model, int* status) {
-  return guarded(model, status, [&] {
+  if (!model) return NB_ERR_ARGUMENT;
+  const NBmipCallback mipCallback = std::exchange(model->mipCallback, model->globalCallback);
+  void* const mipCallbackData = std::exchange(model->mipCallbackData, model->globalCallbackData);
+  const int result = guarded(model, status, [&] {
     model->excluded.clear();
-    const NBmipCallback mipCallback = std::exchange(model->mipCallback, model->globalCallback);
-    void* const mipCallbackData = std::exchange(model->mipCallbackData, model->globalCallbackData);
-    const int result = searchGlobally(*model);
-    model->mipCallback = mipCallback;
-    model->mipCallbackData = mipCallbackData;
-    return result;
+    return searchGlobally(*model);
   });
+  model->mipCallback = mipCallback;
+  model->mipCallbackData = mipCallbackData;
+  return result;
 }
 
 int NBsolveMipBnp(NBmodel* model, int blocks, const char*, int* status) {
