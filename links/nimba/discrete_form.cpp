@@ -228,6 +228,11 @@ bool writeOutSets(ModelData& data) {
   return data.sets.empty();
 }
 
+int writeOutDecisions(const NBmodel& model, ModelData& data) {
+  if (!writeOutDiscrete(model, data)) return NB_ERR_MEMORY;
+  return writeOutSets(data) ? NB_OK : NB_ERR_SET_BOUND;
+}
+
 bool splitSet(const ModelData& data, const std::vector<double>& values, std::vector<ModelData>& parts) {
   const auto mayDiffer = [&](int column) {
     return values.empty() ? data.lower[column] < 0 || data.upper[column] > 0

@@ -13,6 +13,9 @@ bool writeOutDiscrete(const NBmodel& model, ModelData& data);
 // know them. Gives false when some are left, because a member has an infinite bound.
 bool writeOutSets(ModelData& data);
 
+// Both, for solvers that know integer columns only. Gives 0 or the code of what can't be written out.
+int writeOutDecisions(const NBmodel& model, ModelData& data);
+
 // Looks for an ordered set that `values` doesn't keep, or without values for one that the bounds leave open.
 // Adds two problems to `parts` that have all solutions between them and less room in that set. False when
 // there is none.

@@ -7,6 +7,7 @@
 #include <CbcTree.hpp>
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "links/nimba/clp_model.h"
 #include "links/nimba/discrete_form.h"
@@ -243,9 +244,10 @@ struct TreeEnd {
   int nodes = 0, iterations = 0, errorRow = -2;
 };
 
-TreeEnd searchTree(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
-                   bool endless, const std::vector<double>& start, SolutionKeeper& keeper) {
+TreeEnd searchTree(NBmodel& model, const ModelData& data, RunWatch& watch, bool endless,
+                   const std::vector<double>& start, SolutionKeeper& keeper) {
   TreeEnd end;
+  ProblemEvaluation evaluation(model, data);
   Bonmin::Bab tree;
   try {
     CoinLog log(model, 0);
@@ -288,10 +290,9 @@ void searchFromFurtherStarts(NBmodel& model, const ModelData& data, RunWatch& wa
         fromThere.start = starts.at(number);
         Solution relaxed;
         if (const int code = solveLocally(model, fromThere, 1, watch, relaxed, Effort::Quick)) return code;
-        ProblemEvaluation evaluation(model, data);
         SolutionKeeper keeper(model, watch, found);
         const TreeEnd end =
-            searchTree(model, data, evaluation, watch, endless,
+            searchTree(model, data, watch, endless,
                        relaxed.primal.empty() ? startingPoint(fromThere) : relaxed.primal, keeper);
         found.nodes = end.nodes;
         found.nonlinearIterations = relaxed.nonlinearIterations + end.iterations;
@@ -310,107 +311,136 @@ void searchFromFurtherStarts(NBmodel& model, const ModelData& data, RunWatch& wa
       });
 }
 
+// The search where there are too many decisions to try them all.
+class DecisionSearch {
+ public:
+  DecisionSearch(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution)
+      : model_(model),
+        data_(data),
+        watch_(watch),
+        solution_(solution),
+        best_(solution),
+        keeper_(model, watch, best_),
+        endless_(!boundIntegers(model, data_)) {
+    keepDefined(model, data_);
+  }
+
+  int run() {
+    if (const std::vector<double> nearby = bestNearby(model_, data_, watch_); !nearby.empty())
+      keeper_.offer(nearby);
+    if (isUnbeatable()) {
+      solution_ = std::move(best_);
+      solution_.status = NB_STATUS_OPTIMAL;
+      solution_.bound = solution_.objective;
+      return watch_.reason();
+    }
+    if (const std::optional<int> ended = relax()) return *ended;
+    const TreeEnd end = searchFromOptimum();
+    solution_.errorRow = end.errorRow;
+    solution_.nodes = end.nodes;
+    solution_.nonlinearIterations += end.iterations;
+    if (end.unbounded)
+      solution_.status = NB_STATUS_UNBOUNDED;
+    else if (!convex_)
+      searchFromFurtherStarts(model_, data_, watch_, endless_, best_, solution_);
+    return describe(end);
+  }
+
+ private:
+  bool isUnbeatable() const {
+    if (best_.primal.empty()) return false;
+    const double limit = objectiveLimit(model_, data_);
+    return data_.sense * (best_.objective - limit) <= 1e-9 * std::max(1.0, std::abs(limit));
+  }
+
+  // The continuous problem first: it tells where nothing can be found, and the search starts from its
+  // optimum. Gives the code with which the run is at its end, if it is.
+  std::optional<int> relax() {
+    const int starts = std::max(intParameter(model_, Parameter::Starts), kLeastStarts);
+    const int code = solveLocally(model_, data_, starts, watch_, relaxed_);
+    solution_.nonlinearIterations = relaxed_.nonlinearIterations;
+    solution_.errorRow = relaxed_.errorRow;
+    const int status = relaxed_.status;
+    convex_ = isConvex(model_) && status != NB_STATUS_LOCAL_OPTIMAL;
+    if (code == NB_OK && status != NB_STATUS_INFEASIBLE && status != NB_STATUS_LOCAL_INFEASIBLE &&
+        status != NB_STATUS_NUMERIC_ERROR && status != NB_STATUS_UNBOUNDED)
+      return std::nullopt;
+    if (!best_.primal.empty() && (code != NB_OK || status != NB_STATUS_UNBOUNDED))
+      solution_ = std::move(best_);
+    else if (code == NB_OK)
+      solution_.status = status;
+    return code;
+  }
+
+  TreeEnd searchFromOptimum() {
+    if (const std::vector<double> rounded = roundedSolution(model_, data_, relaxed_, watch_);
+        !rounded.empty())
+      keeper_.offer(rounded);
+    const auto best = [&] { return best_.primal.empty() ? NB_INFINITY : best_.objective; };
+    const auto offer = [&](const std::vector<double>& values) {
+      keeper_.offer(values);
+      return best();
+    };
+    const auto quick =
+        convex_ ? searchQuadratic(model_, data_, relaxed_, best(), watch_, offer) : std::nullopt;
+    if (!quick)
+      return searchTree(model_, data_, watch_, endless_,
+                        relaxed_.primal.empty() ? startingPoint(data_) : relaxed_.primal, keeper_);
+    relaxed_.objective = quick->bound;
+    TreeEnd end;
+    end.finished = quick->finished;
+    end.infeasible = quick->finished && best_.primal.empty();
+    end.nodes = quick->nodes;
+    return end;
+  }
+
+  int describe(const TreeEnd& end) {
+    const int stopped = watch_.reason();
+    if (!best_.primal.empty()) {
+      solution_.primal = std::move(best_.primal);
+      solution_.slack = std::move(best_.slack);
+      solution_.objective = best_.objective;
+      solution_.infeasibility = best_.infeasibility;
+      if (!stopped) settleContinuous(model_, watch_, solution_);
+      solution_.status = stopped || !end.finished ? NB_STATUS_FEASIBLE
+                         : convex_                ? NB_STATUS_OPTIMAL
+                                                  : NB_STATUS_LOCAL_OPTIMAL;
+      // The continuous optimum bounds all others, if it is global itself.
+      solution_.bound = !convex_       ? -model_.data.sense * NB_INFINITY
+                        : end.finished ? solution_.objective
+                                       : relaxed_.objective;
+    } else if (end.infeasible && !stopped) {
+      solution_.status = convex_ ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
+    }
+    return stopped;
+  }
+
+  NBmodel& model_;
+  ModelData data_;
+  RunWatch& watch_;
+  Solution& solution_;
+  Solution best_;
+  SolutionKeeper keeper_;
+  const bool endless_;  // some integer columns have no limit
+  Solution relaxed_;
+  bool convex_ = false;  // the continuous optimum is the global one
+};
+
 int search(NBmodel& model, RunWatch& watch, Solution& solution) {
-  solution = {};
-  solution.solved = solution.integer = true;
-  solution.status = NB_STATUS_UNKNOWN;
   ModelData data;
-  if (!writeOutDiscrete(model, data)) return NB_ERR_MEMORY;
-  if (!writeOutSets(data)) return NB_ERR_SET_BOUND;
+  if (const int code = writeOutDecisions(model, data)) return code;
   for (int j = 0; j < data.columns; ++j)
     if (data.lower[j] > data.upper[j]) {
       solution.status = NB_STATUS_INFEASIBLE;
       return NB_OK;
     }
-  if (tryDecisions(model, data, watch, solution)) {
-    if (solution.primal.empty()) return watch.reason();
-    const std::vector<double> found = std::move(solution.primal);
-    if (!takeDecisions(model, found, solution)) return NB_ERR_NUMERIC;
-    if (watch.reason() == NB_OK) settleContinuous(model, watch, solution);
-    solution.bound = solution.status == NB_STATUS_OPTIMAL ? solution.objective : -data.sense * NB_INFINITY;
-    return watch.reason();
-  }
-
-  const bool endless = !boundIntegers(model, data);
-  keepDefined(model, data);
-
-  Solution best = solution;
-  SolutionKeeper keeper(model, watch, best);
-  if (const std::vector<double> nearby = bestNearby(model, data, watch); !nearby.empty())
-    keeper.offer(nearby);
-
-  const double limit = objectiveLimit(model, data);
-  if (!best.primal.empty() &&
-      data.sense * (best.objective - limit) <= 1e-9 * std::max(1.0, std::abs(limit))) {  // nothing is better
-    solution = std::move(best);
-    solution.status = NB_STATUS_OPTIMAL;
-    solution.bound = solution.objective;
-    return watch.reason();
-  }
-
-  // The continuous problem first: it tells where nothing can be found, and the search starts from its
-  // optimum.
-  Solution relaxed;
-  const int code = solveLocally(model, data, std::max(intParameter(model, Parameter::Starts), kLeastStarts),
-                                watch, relaxed);
-  solution.nonlinearIterations = relaxed.nonlinearIterations;
-  solution.errorRow = relaxed.errorRow;
-  if (code != NB_OK) {
-    if (!best.primal.empty()) solution = std::move(best);
-    return code;
-  }
-  if (relaxed.status == NB_STATUS_INFEASIBLE || relaxed.status == NB_STATUS_LOCAL_INFEASIBLE ||
-      relaxed.status == NB_STATUS_NUMERIC_ERROR || relaxed.status == NB_STATUS_UNBOUNDED) {
-    if (!best.primal.empty() && relaxed.status != NB_STATUS_UNBOUNDED)
-      solution = std::move(best);
-    else
-      solution.status = relaxed.status;
-    return NB_OK;
-  }
-
-  const bool convex = isConvex(model) && relaxed.status != NB_STATUS_LOCAL_OPTIMAL;
-  ProblemEvaluation evaluation(model, data);
-  if (const std::vector<double> rounded = roundedSolution(model, data, relaxed, watch); !rounded.empty())
-    keeper.offer(rounded);
-  TreeEnd end;
-  const double known = best.primal.empty() ? NB_INFINITY : best.objective;
-  const auto offer = [&](const std::vector<double>& values) {
-    keeper.offer(values);
-    return best.primal.empty() ? NB_INFINITY : best.objective;
-  };
-  if (const auto quick = convex ? searchQuadratic(model, data, relaxed, known, watch, offer) : std::nullopt) {
-    end.finished = quick->finished;
-    end.infeasible = quick->finished && best.primal.empty();
-    end.nodes = quick->nodes;
-    relaxed.objective = quick->bound;
-  } else {
-    end = searchTree(model, data, evaluation, watch, endless,
-                     relaxed.primal.empty() ? startingPoint(data) : relaxed.primal, keeper);
-  }
-  solution.errorRow = end.errorRow;
-  solution.nodes = end.nodes;
-  solution.nonlinearIterations += end.iterations;
-  if (end.unbounded) solution.status = NB_STATUS_UNBOUNDED;
-  if (!convex && !end.unbounded) searchFromFurtherStarts(model, data, watch, endless, best, solution);
-
-  const int stopped = watch.reason();
-  if (!best.primal.empty()) {
-    solution.primal = std::move(best.primal);
-    solution.slack = std::move(best.slack);
-    solution.objective = best.objective;
-    solution.infeasibility = best.infeasibility;
-    if (!stopped) settleContinuous(model, watch, solution);
-    solution.status = stopped || !end.finished ? NB_STATUS_FEASIBLE
-                      : convex                 ? NB_STATUS_OPTIMAL
-                                               : NB_STATUS_LOCAL_OPTIMAL;
-    // The continuous optimum bounds all others, if it is global itself.
-    solution.bound = !convex        ? -model.data.sense * NB_INFINITY
-                     : end.finished ? solution.objective
-                                    : relaxed.objective;
-  } else if (end.infeasible && !stopped) {
-    solution.status = convex ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
-  }
-  return stopped;
+  if (!tryDecisions(model, data, watch, solution)) return DecisionSearch(model, data, watch, solution).run();
+  if (solution.primal.empty()) return watch.reason();
+  const std::vector<double> found = std::move(solution.primal);
+  if (!takeDecisions(model, found, solution)) return NB_ERR_NUMERIC;
+  if (watch.reason() == NB_OK) settleContinuous(model, watch, solution);
+  solution.bound = solution.status == NB_STATUS_OPTIMAL ? solution.objective : -data.sense * NB_INFINITY;
+  return watch.reason();
 }
 
 }  // namespace

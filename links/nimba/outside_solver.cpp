@@ -165,8 +165,7 @@ int solveOutside(NBmodel& model, bool discrete, RunWatch& watch, Solution& solut
   const auto found = libraries.find(intParameter(model, Parameter::OutsideSolver));
   if (found == libraries.end()) return NB_ERR_XSOLVER;
   ModelData written;
-  if (discrete && !writeOutDiscrete(model, written)) return NB_ERR_MEMORY;
-  if (discrete && !writeOutSets(written)) return NB_ERR_SET_BOUND;
+  if (const int code = discrete ? writeOutDecisions(model, written) : NB_OK) return code;
   const ModelData& data = discrete ? written : model.data;
   return runSearchProcess(model, watch, SharedState::SearchOptions, solution,
                           [&] { return runLibrary(*found->second, model, data, watch, solution); });

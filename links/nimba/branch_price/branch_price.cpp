@@ -48,7 +48,7 @@ double cutoffOf(const NBmodel& model) {
 // NB_ERR_SOLVER where another solver has to go on.
 int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& watch, Solution& solution) {
   ModelData data;
-  if (!writeOutDiscrete(model, data) || !writeOutSets(data)) return NB_ERR_SOLVER;
+  if (writeOutDecisions(model, data) != NB_OK) return NB_ERR_SOLVER;
   Solution relaxed;
   std::vector<unsigned char> basis;
   if (const int code = solveLinear(model, data, NB_METHOD_FREE, watch, relaxed, basis)) return code;

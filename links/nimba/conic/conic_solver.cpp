@@ -283,8 +283,7 @@ int searchConic(NBmodel& model, RunWatch& watch, Solution& solution) {
   solution.solved = solution.integer = true;
   solution.status = NB_STATUS_UNKNOWN;
   ModelData data;
-  if (!writeOutDiscrete(model, data)) return NB_ERR_MEMORY;
-  if (!writeOutSets(data)) return NB_ERR_SET_BOUND;
+  if (const int code = writeOutDecisions(model, data)) return code;
   const int code = runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution, [&] {
     return ConicSearch(model, std::move(data), watch, solution).run();
   });

@@ -69,8 +69,7 @@ int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution) {
   solution.status = NB_STATUS_UNKNOWN;
   solution.bound = -model.data.sense * NB_INFINITY;
   ModelData data;
-  if (!writeOutDiscrete(model, data)) return NB_ERR_MEMORY;
-  if (!writeOutSets(data)) return NB_ERR_SET_BOUND;
+  if (const int code = writeOutDecisions(model, data)) return code;
   const std::optional<FactorableForm> form = factorableForm(model, data);
   if (!form) return NB_ERR_GLOBAL_FUNCTION;
   for (int j = 0; j < data.columns; ++j)
