@@ -53,16 +53,22 @@ bool solveFromStart(NBmodel& model, const ModelData& data, RunWatch& watch, Solu
          known.status == NB_STATUS_OPTIMAL;
 }
 
+// In the solver's terms.
+double valueOf(const ModelData& data, const std::vector<double>& values) {
+  return data.sense * std::inner_product(values.begin(), values.end(), data.cost.begin(), 0.0);
+}
+
+double below(double value, double gap) {
+  return value - gap * std::max(1.0, std::abs(value));
+}
+
 // What a solution must be better than, in the solver's terms; infinite when any will do.
 double cutoffOf(const NBmodel& model, const Solution& known, bool isKnown) {
   const ModelData& data = model.data;
   double cutoff = NB_INFINITY;
   if (intParameter(model, Parameter::UseMipHurdle))
     cutoff = data.sense * (realParameter(model, Parameter::MipHurdle) - data.constant);
-  if (isKnown) {
-    const double value = data.sense * (known.objective - data.constant);
-    cutoff = std::min(cutoff, value - 1e-9 * std::max(1.0, std::abs(value)));
-  }
+  if (isKnown) cutoff = std::min(cutoff, below(data.sense * (known.objective - data.constant), 1e-9));
   return cutoff;
 }
 
@@ -116,13 +122,8 @@ class Search {
     }
 
     const double cutoff = unbounded ? NB_INFINITY : cutoff_;
-    const double start = watch_.secondsUsed();
     // Cuts lead a search far away where there is no end to a column.
-    const SearchWay way = unbounded ? SearchWay::Plain : way_;
-    TreeResult tree = searchTree(model_, part, basis, cutoff, way, watch_);
-    if (way <= SearchWay::Varied && tree.finished &&
-        isContradicted(part, basis, cutoff, tree, watch_.secondsUsed() - start))
-      tree = searchTree(model_, part, basis, cutoff, SearchWay::Unpresolved, watch_);
+    TreeResult tree = search(part, basis, cutoff, unbounded ? SearchWay::Plain : way_);
     solution_.simplexIterations = tree.simplexIterations;
     solution_.nodes += tree.nodes;
     // A search that is stopped before its first node takes what it has for the best there is.
@@ -133,8 +134,7 @@ class Search {
       best_ = std::move(tree.best);
       if (!part.sets.empty() && !unbounded) {
         showSolution(model_, watch_, best_);
-        const double value = std::inner_product(best_.begin(), best_.end(), part.cost.begin(), 0.0);
-        cutoff_ = std::min(cutoff_, part.sense * value - 1e-9 * std::max(1.0, std::abs(value)));
+        cutoff_ = std::min(cutoff_, below(valueOf(part, best_), 1e-9));
       }
     }
     if (watch_.reason() != NB_OK) return watch_.reason();
@@ -142,24 +142,36 @@ class Search {
     return watch_.secondsLeft() <= 0.01 ? NB_ERR_TIME_LIMIT : NB_ERR_SOLVER;
   }
 
-  // The preprocessing errs now and then. A short search without it tells where a problem is small, and small
-  // ones are those in which it errs.
-  bool isContradicted(const ModelData& part, const std::vector<unsigned char>& basis, double cutoff,
-                      const TreeResult& tree, double secondsUsed) {
-    if (!isWhole(part, tree.best)) return true;
-    if (!tree.best.empty()) {
-      const double value =
-          part.sense * std::inner_product(part.cost.begin(), part.cost.end(), tree.best.begin(), 0.0);
-      const double gap = 1e-6 + realParameter(model_, Parameter::MipRelativeGap);
-      cutoff = value - std::max(gap * std::max(1.0, std::abs(value)),
-                                realParameter(model_, Parameter::MipAbsoluteGap));
+  // Preprocessing and cuts err now and then. A short search without them tells where a problem is small, and
+  // small ones are those in which they err: then a search that trusts less goes on from what was found.
+  TreeResult search(const ModelData& part, const std::vector<unsigned char>& basis, double cutoff,
+                    SearchWay way) {
+    const double start = watch_.secondsUsed();
+    TreeResult tree = searchTree(model_, part, basis, cutoff, way, watch_);
+    if (way == SearchWay::Plain || !tree.finished) return tree;
+    std::vector<double> better;
+    if (isWhole(part, tree.best)) {
+      better = findBetter(part, basis, cutoff, tree.best, 0.02 + 0.1 * (watch_.secondsUsed() - start));
+      if (better.empty()) return tree;
+      cutoff = below(valueOf(part, better), 1e-9);
     }
+    tree = search(part, basis, cutoff,
+                  way == SearchWay::Unpresolved ? SearchWay::Plain : SearchWay::Unpresolved);
+    if (tree.best.empty()) tree.best = std::move(better);
+    return tree;
+  }
+
+  std::vector<double> findBetter(const ModelData& part, const std::vector<unsigned char>& basis,
+                                 double cutoff, const std::vector<double>& best, double seconds) {
+    if (!best.empty())
+      cutoff = std::min(below(valueOf(part, best), 1e-6 + realParameter(model_, Parameter::MipRelativeGap)),
+                        valueOf(part, best) - realParameter(model_, Parameter::MipAbsoluteGap));
     const Progress progress = model_.progress;
-    RunWatch brief(model_, std::min(0.02 + 0.1 * secondsUsed, std::max(watch_.secondsLeft(), 0.01)));
-    const TreeResult other = searchTree(model_, part, basis, cutoff, SearchWay::Unpresolved, brief);
+    RunWatch brief(model_, std::min(seconds, std::max(watch_.secondsLeft(), 0.01)));
+    TreeResult tree = searchTree(model_, part, basis, cutoff, SearchWay::Plain, brief);
     model_.progress = progress;
     if (brief.reason() == NB_ERR_INTERRUPTED) watch_.stop(NB_ERR_INTERRUPTED);
-    return !other.best.empty();
+    return isWhole(part, tree.best) ? std::move(tree.best) : std::vector<double>();
   }
 
   void describeBest(bool finished) {
