@@ -9,8 +9,8 @@ constexpr double kWholeness = 1e-6;
 constexpr double kNotable = 0.02;  // part of its width that a range must lose to start another pass
 
 Interval widened(const Interval& a) {
-  constexpr double kFunctionRounding =
-      1e-13;  // a limit of 0 is exact, and times a range without end it stays one
+  // A limit of 0 is exact, and times a range without end it stays one.
+  constexpr double kFunctionRounding = 1e-13;
   return {a.low - kFunctionRounding * std::abs(a.low), a.high + kFunctionRounding * std::abs(a.high)};
 }
 

@@ -20,20 +20,20 @@ enum class Reformulation { None = 0, Low = 2, Medium = 6, High = 18 };
 constexpr size_t kMostAddedProducts = 100;  // for multiplied equations
 
 enum OtherCode {
-  kArcTangent = 1027,
   kTangent = 1025,
+  kAngle = 1026,
+  kArcTangent = 1027,
+  kModulo = 1031,
   kSign = 1038,
+  kWholePart = 1039,
   kAnnuity = 1040,
   kPresentValue = 1041,
-  kAngle = 1026,
-  kModulo = 1031,
-  kWholePart = 1039,
   kWrap = 1048,
   kLogarithmToBase = 1084,
   kWholeBelow = 1089,
   kRound = 1163,
-  kRoundUp,
-  kRoundDown,
+  kRoundUp = 1164,
+  kRoundDown = 1165,
   kLogarithmicMean = 1178,
   kItsInverse = 1179,
 };
