@@ -16,12 +16,13 @@ void clear(void* first, void* end) {
   std::memset(first, 0, static_cast<std::size_t>(static_cast<char*>(end) - static_cast<char*>(first)));
 }
 
-/// Clears all but the arrays of the block table: they are most of the record, and the pool writes an entry
-/// before it reads it.
+/// Clears all but the arrays of the block table and the names of open files. They are most of the record, and
+/// nobody reads an entry before it is written.
 void clearRecord(KSTTYPE& ks) {
   clear(&ks, ks.blocks.start);
   clear(&ks.blocks.total, ks.blocks.size);
-  clear(&ks.blocks.freeHandleHead, &ks + 1);
+  clear(&ks.blocks.freeHandleHead, ks.files.name);
+  clear(ks.files.order, &ks + 1);
 }
 
 }  // namespace
