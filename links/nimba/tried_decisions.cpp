@@ -30,6 +30,28 @@ double combinationsOf(const ModelData& region) {
   return combinations;
 }
 
+// Most points break a row, which is quickly seen.
+Solution solutionAt(const ModelData& data, ProblemEvaluation& evaluation, const std::vector<double>& values) {
+  Solution solution;
+  std::vector<double> rows(data.rows);
+  if (!evaluation.rows(values.data(), rows.data())) {
+    solution.status = NB_STATUS_NUMERIC_ERROR;
+    solution.errorRow = evaluation.errorRow();
+    return solution;
+  }
+  solution.status = NB_STATUS_INFEASIBLE;
+  for (int i = 0; i < data.rows; ++i) {
+    const double room = kFeasibility * std::max(1.0, std::abs(data.rhs[i])), slack = data.rhs[i] - rows[i];
+    if ((data.rowType[i] != 'G' && slack < -room) || (data.rowType[i] != 'L' && slack > room))
+      return solution;
+  }
+  if (!evaluation.objective(values.data(), solution.objective)) return solution;
+  solution.objective = data.sense * solution.objective + data.constant;
+  solution.primal = values;
+  solution.status = NB_STATUS_OPTIMAL;
+  return solution;
+}
+
 }  // namespace
 
 bool canTryEverything(NBmodel& model) {
@@ -63,7 +85,7 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
   const int starts =
       std::clamp<int>(kMostSolves / combinations, 1, std::max(intParameter(model, Parameter::Starts), 1));
   solution.status = NB_STATUS_UNKNOWN;
-  std::vector<double> values = region.lower, rows(data.rows);
+  std::vector<double> values = region.lower;
   ModelData trial = data;
   Solution best;
   // Where rows have left some values only, those without a function value just are no solutions.
@@ -74,27 +96,14 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
     Solution found;
     if (continuous) {
       for (const int column : decisions) trial.lower[column] = trial.upper[column] = values[column];
-      if (solveLocally(model, trial, starts, watch, found, Effort::Quick) != NB_OK) break;
+      // What ends one solve leaves the decisions behind it untried.
+      if (const int code = solveLocally(model, trial, starts, watch, found, Effort::Quick)) watch.stop(code);
       solution.nonlinearIterations += found.nonlinearIterations;
-      defined |= found.status != NB_STATUS_NUMERIC_ERROR;
-      errorRow = found.errorRow;
     } else {
-      // Most points break a row, which is quickly seen.
-      const bool computed = evaluation.rows(values.data(), rows.data());
-      errorRow = evaluation.errorRow();
-      defined |= computed;
-      bool holds = computed;
-      for (int i = 0; holds && i < data.rows; ++i) {
-        const double room = kFeasibility * std::max(1.0, std::abs(data.rhs[i])),
-                     slack = data.rhs[i] - rows[i];
-        holds = (data.rowType[i] == 'G' || slack >= -room) && (data.rowType[i] == 'L' || slack <= room);
-      }
-      found.primal = values;
-      if (holds && evaluation.objective(values.data(), found.objective)) {
-        found.objective = data.sense * found.objective + data.constant;
-        found.status = NB_STATUS_OPTIMAL;
-      }
+      found = solutionAt(data, evaluation, values);
     }
+    defined |= found.status != NB_STATUS_NUMERIC_ERROR;
+    errorRow = found.errorRow;
     ++tried;
     const bool solved = found.status == NB_STATUS_OPTIMAL || found.status == NB_STATUS_LOCAL_OPTIMAL ||
                         found.status == NB_STATUS_FEASIBLE;

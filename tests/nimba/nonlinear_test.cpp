@@ -426,6 +426,24 @@ TEST(Nonlinear, TheBestOfManyStartsWins) {
     }
 }
 
+TEST(Nonlinear, AnIterationLimitProvesNothing) {
+  constexpr int kIterationLimit = 2513;
+  const Env env;
+  for (const char type : {'C', 'B'}) {
+    Model model(env);
+    const Expr x = model.column(0, 1, type), y = model.column(-inf, inf), z = model.column(-inf, inf);
+    model.minimise(pow(z, 4) - 3 * z * y + x * y * y);
+    model.row(y + z - x, 'G', 1);
+    model.row(y * y + z * z, 'L', 40);
+    ASSERT_EQ(model.load(), 0);
+    ASSERT_EQ(NBsetModelIntParameter(model.handle, kIterationLimit, 4), 0);
+    int status = 0;
+    EXPECT_EQ(type == 'C' ? NBoptimize(model.handle, 0, &status) : NBsolveMIP(model.handle, &status),
+              NB_ERR_ITERATION_LIMIT);
+    EXPECT_TRUE(status == NB_STATUS_FEASIBLE || status == NB_STATUS_LOADED) << status;
+  }
+}
+
 TEST(Nonlinear, WhatGrowsForeverHasNoOptimum) {
   const Env env;
   for (const char type : {'C', 'I'}) {
