@@ -61,10 +61,11 @@ std::int64_t affordableWords(std::int64_t wanted) {
   return possible * 9 / 10;
 }
 
-/// A large model touches all of its memory soon: fewer, larger pages save a third of the time.
+/// A large model touches all of its memory soon: fewer, larger pages save a third of the time. A small one
+/// never gets beyond the beginning, which stays as it is.
 void useLargePages(int* words, std::int64_t count) {
   constexpr std::uintptr_t page = 2 << 20;
-  const auto first = (reinterpret_cast<std::uintptr_t>(words) + page - 1) / page * page;
+  const auto first = (reinterpret_cast<std::uintptr_t>(words) + 2 * page - 1) / page * page;
   const auto last = reinterpret_cast<std::uintptr_t>(words + count) / page * page;
   if (last > first) madvise(reinterpret_cast<void*>(first), last - first, MADV_HUGEPAGE);
 }
