@@ -58,12 +58,12 @@ TEST_F(RunningEngine, WorkRunsBetweenCommandsAndItsReportIsCaught) {
 }
 
 TEST_F(RunningEngine, TheStatusShowsTheSizesOfTheModelAsItsReportDoes) {
-  engine.run([](EngineCalls& calls) { solve(calls, "MIN = X * Y + Z;\r\nX^2 * Y = 1000;\r\nX + Z > 3;\r\n"); });
+  engine.run([](EngineCalls& calls) { solve(calls, "MIN = @EXP( X) + Z;\r\n@EXP( Y) + X < 9;\r\nX + Z > 3;\r\n"); });
   finish();
   using F = StatusFigures;
   const F figures = *status.news();
-  EXPECT_EQ(figures.counters[F::Nonzeros], 7);
-  EXPECT_EQ(figures.counters[F::NonlinearNonzeros], 4);
+  EXPECT_EQ(figures.counters[F::Nonzeros], 6);
+  EXPECT_EQ(figures.counters[F::NonlinearNonzeros], 2);
   EXPECT_EQ(figures.counters[F::Constraints], 3);
   EXPECT_EQ(figures.counters[F::NonlinearConstraints], 2);
   EXPECT_EQ(figures.counters[F::NonlinearVariables], 2);
