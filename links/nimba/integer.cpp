@@ -121,14 +121,15 @@ class Search {
       std::fill(part.cost.begin(), part.cost.end(), 0.0);  // is there an integer point at all?
     }
 
+    // Until the search knows more, this bounds what it can find.
+    model_.progress.bound =
+        relaxed.status == NB_STATUS_OPTIMAL ? relaxed.objective : -part.sense * NB_INFINITY;
     const double cutoff = unbounded ? NB_INFINITY : cutoff_;
     // Cuts lead a search far away where there is no end to a column.
     TreeResult tree = search(part, basis, cutoff, unbounded ? SearchWay::Plain : way_);
     solution_.simplexIterations = tree.simplexIterations;
     solution_.nodes += tree.nodes;
-    // A search that is stopped before its first node takes what it has for the best there is.
-    const bool knowsBound = unbounded || model_.progress.steps > 0;
-    if (isInfinite(bound_)) bound_ = knowsBound ? tree.bound : relaxed.objective;
+    if (isInfinite(bound_)) bound_ = tree.bound;
     if (!tree.best.empty() && !splitSet(part, tree.best, parts)) {
       unbounded_ = unbounded;
       best_ = std::move(tree.best);

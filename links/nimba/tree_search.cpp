@@ -236,7 +236,8 @@ TreeResult searchTree(NBmodel& model, const ModelData& problem, const std::vecto
     if (!search.found.empty()) showFound(search);
     result.best = std::move(search.shown);
   }
-  result.bound = search.asStated(tree.getBestPossibleObjValue());
+  // A search that was stopped forgets the nodes at which its threads were at work.
+  result.bound = result.finished ? search.asStated(tree.getBestPossibleObjValue()) : model.progress.bound;
   result.nodes = tree.getNodeCount();
   result.simplexIterations = static_cast<int>(std::min<long>(search.iterations, INT_MAX));
   return result;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <random>
 
 #include "tests/nimba/test_model.h"
 
@@ -320,6 +321,34 @@ TEST(Integer, StoppedBeforeItsFirstNodeASearchProvesNothing) {
   double bound = 0;
   ASSERT_EQ(NBgetInfo(model.handle, NB_INFO_MIP_BOUND, &bound), 0);
   EXPECT_GE(bound, 114772);  // the optimum
+}
+
+// At such moments all open nodes may be with the threads.
+TEST(Integer, StoppedWhileItsThreadsWorkASearchStillKnowsItsBound) {
+  constexpr int threads = 1048, mipIterationLimit = 5342, columns = 90, rows = 25;
+  const Env env;
+  Model model(env);
+  std::mt19937 random(5);
+  std::vector<Expr> x;
+  for (int i = 0; i < columns; ++i) x.push_back(model.column(0, 1, 'B'));
+  const auto sum = [&](int least) {
+    Expr total = 0;
+    for (const Expr& one : x) total = total + (least + static_cast<int>(random() % 50)) * one;
+    return total;
+  };
+  model.maximise(sum(40));
+  for (int row = 0; row < rows; ++row) model.row(sum(20), 'L', 1800);
+  ASSERT_EQ(model.load(), 0);
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, threads, 4), 0);
+  for (const int limit : {6000, 10000}) {
+    ASSERT_EQ(NBsetModelDouParameter(model.handle, mipIterationLimit, limit), 0);
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), NB_ERR_ITERATION_LIMIT);
+    ASSERT_EQ(status, NB_STATUS_FEASIBLE);
+    double bound = 0;
+    ASSERT_EQ(NBgetInfo(model.handle, NB_INFO_MIP_BOUND, &bound), 0);
+    EXPECT_GT(bound, model.objectiveValue() + 1) << "else the solution would be proved";
+  }
 }
 
 }  // namespace
