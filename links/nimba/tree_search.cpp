@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <mutex>
 #include <thread>
 #include <utility>
 
@@ -29,6 +30,7 @@ struct Search {
   RunWatch& watch;
   const ModelData& data = form.data();
   const std::thread::id thread = std::this_thread::get_id();
+  std::recursive_mutex turn{};  // several threads tell of events
   std::atomic<long> iterations = 0;
   std::atomic<bool> stopped = false;
   bool ended = false;              // the tree was left; what still runs brings the solution home
@@ -109,6 +111,7 @@ class TreeWatcher : public CbcEventHandler {
   explicit TreeWatcher(Search& search) : search_(&search) {}
 
   CbcAction event(CbcEvent what) override {
+    const std::lock_guard turn(search_->turn);
     if (model_ != search_->tree) return search_->stopped ? stop : noAction;
     const NBmodel& model = search_->model;
     Progress& now = search_->model.progress;
