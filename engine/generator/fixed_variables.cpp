@@ -13,6 +13,46 @@
 
 namespace karst {
 
+namespace {
+
+/// Those with one variable first, then the others, each in row order.
+std::vector<int> equationsOf(KSTTYPE& ks) {
+  std::vector<int> equations;
+  const View<int> variableCount = view(ks, ks.rows.rowVariableCount);
+  for (const bool single : {true, false})
+    for (int row = 1; row <= ks.rows.count; ++row)
+      if (variableCount[row] > 0 && (variableCount[row] == 1) == single) equations.push_back(row);
+  return equations;
+}
+
+/// Variables, in their order, and for each the row that may fix it.
+struct Pairs {
+  std::vector<int> slots, rows;
+};
+
+/// The pairs in an order in which each comes behind those that it needs, as far as there is one.
+std::vector<int> orderOf(KSTTYPE& ks, const Pairs& pairs) {
+  std::vector<int> pairOf(ks.vars.capacity + 1, -1), begin{0}, needed;
+  for (std::size_t p = 0; p < pairs.slots.size(); ++p) pairOf[pairs.slots[p]] = static_cast<int>(p);
+  for (const int row : pairs.rows) {
+    for (const int slot : rowVariables(ks, row))
+      if (pairOf[slot] >= 0) needed.push_back(pairOf[slot]);
+    begin.push_back(static_cast<int>(needed.size()));
+  }
+  return orderByNeed(begin, needed);
+}
+
+void listPairs(KSTTYPE& ks, const Pairs& pairs) {
+  writeLine(ks, "NO. OF VARS ASSIGNED IN TRNREC: " + std::to_string(pairs.slots.size()));
+  writeBlank(ks);
+  writeLine(ks, "TRNREC ASSIGNMENTS:");
+  for (std::size_t p = 0; p < pairs.slots.size(); ++p)
+    writeLine(ks, "    VARIABLE: " + nameOfVariable(ks, pairs.slots[p]) +
+                      " ASSIGNED TO ROW: " + nameOfRow(ks, pairs.rows[p]));
+}
+
+}  // namespace
+
 /// What must stay a column of the solver's model: variables that the caller names, and members of @POSD
 /// matrices and @ALLDIFF sets.
 void FixedVariables::markKept() {
@@ -54,12 +94,7 @@ bool FixedVariables::reduce(int pass) {
       subout == 3 ||
       (subout == 2 && (integerOption(ks_, opt::GLOBAL) >= 1 || integerOption(ks_, opt::MULTIS) >= 2));
 
-  // Equations with one variable first, then the others, each in row order.
-  std::vector<int> equations;
-  const View<int> variableCount = view(ks_, ks_.rows.rowVariableCount);
-  for (const bool single : {true, false})
-    for (int row = 1; row <= ks_.rows.count; ++row)
-      if (variableCount[row] > 0 && (variableCount[row] == 1) == single) equations.push_back(row);
+  const std::vector<int> equations = equationsOf(ks_);
   if (equations.empty()) return true;
   trace(ks_, 1, "MODEL HAS EQUALITIES, SOLVE FOR FIXED VARS...");
   trace(ks_, 1, "PERMUTING ROWS, SNG 1ST, EQ 2ND, THEN INEQS...");
@@ -87,34 +122,18 @@ bool FixedVariables::reduce(int pass) {
     return false;
   }
 
-  // The pairs in the order of their variables, and which pairs each one needs.
-  std::vector<int> pairOf(equationOf.size(), -1), pairSlots, pairRows;
+  Pairs pairs;
   for (std::size_t slot = 1; slot < equationOf.size(); ++slot) {
     if (equationOf[slot] < 0) continue;
-    pairOf[slot] = static_cast<int>(pairSlots.size());
-    pairSlots.push_back(static_cast<int>(slot));
-    pairRows.push_back(equations[equationOf[slot]]);
+    pairs.slots.push_back(static_cast<int>(slot));
+    pairs.rows.push_back(equations[equationOf[slot]]);
   }
-  std::vector<int> begin{0}, needed;
-  for (const int row : pairRows) {
-    for (const int slot : rowVariables(ks_, row))
-      if (pairOf[slot] >= 0) needed.push_back(pairOf[slot]);
-    begin.push_back(static_cast<int>(needed.size()));
-  }
-
-  if (ks_.io.traceLevel >= 1) {
-    writeLine(ks_, "NO. OF VARS ASSIGNED IN TRNREC: " + std::to_string(pairSlots.size()));
-    writeBlank(ks_);
-    writeLine(ks_, "TRNREC ASSIGNMENTS:");
-    for (std::size_t p = 0; p < pairSlots.size(); ++p)
-      writeLine(ks_, "    VARIABLE: " + nameOfVariable(ks_, pairSlots[p]) +
-                         " ASSIGNED TO ROW: " + nameOfRow(ks_, pairRows[p]));
-  }
+  if (ks_.io.traceLevel >= 1) listPairs(ks_, pairs);
 
   trace(ks_, 1, "CALLING TRIANGULARIZATION ROUTINES...");
   std::vector<char> fixed(equationOf.size(), 0);
-  for (const int pair : orderByNeed(begin, needed)) {
-    const int slot = pairSlots[pair], row = pairRows[pair];
+  for (const int pair : orderOf(ks_, pairs)) {
+    const int slot = pairs.slots[pair], row = pairs.rows[pair];
     const std::span<const int> own = rowVariables(ks_, row);
     if (!std::all_of(own.begin(), own.end(), [&](int other) { return other == slot || fixed[other] != 0; }))
       continue;
