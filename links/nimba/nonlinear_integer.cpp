@@ -362,6 +362,8 @@ class DecisionSearch {
     solution_.errorRow = relaxed_.errorRow;
     const int status = relaxed_.status;
     convex_ = isConvex(model_) && status != NB_STATUS_LOCAL_OPTIMAL;
+    // The continuous optimum bounds all others, if it is global itself.
+    bound_ = convex_ && status == NB_STATUS_OPTIMAL ? relaxed_.objective : -data_.sense * NB_INFINITY;
     if (code == NB_OK && status != NB_STATUS_INFEASIBLE && status != NB_STATUS_LOCAL_INFEASIBLE &&
         status != NB_STATUS_NUMERIC_ERROR && status != NB_STATUS_UNBOUNDED)
       return std::nullopt;
@@ -386,7 +388,7 @@ class DecisionSearch {
     if (!quick)
       return searchTree(model_, data_, watch_, endless_,
                         relaxed_.primal.empty() ? startingPoint(data_) : relaxed_.primal, keeper_);
-    relaxed_.objective = quick->bound;
+    bound_ = quick->bound;
     TreeEnd end;
     end.finished = quick->finished;
     end.infeasible = quick->finished && best_.primal.empty();
@@ -405,10 +407,7 @@ class DecisionSearch {
       solution_.status = stopped || !end.finished ? NB_STATUS_FEASIBLE
                          : convex_                ? NB_STATUS_OPTIMAL
                                                   : NB_STATUS_LOCAL_OPTIMAL;
-      // The continuous optimum bounds all others, if it is global itself.
-      solution_.bound = !convex_       ? -model_.data.sense * NB_INFINITY
-                        : end.finished ? solution_.objective
-                                       : relaxed_.objective;
+      solution_.bound = convex_ && end.finished ? solution_.objective : bound_;
     } else if (end.infeasible && !stopped) {
       solution_.status = convex_ ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
     }
@@ -424,6 +423,7 @@ class DecisionSearch {
   const bool endless_;  // some integer columns have no limit
   Solution relaxed_;
   bool convex_ = false;  // the continuous optimum is the global one
+  double bound_ = 0;
 };
 
 int search(NBmodel& model, RunWatch& watch, Solution& solution) {
