@@ -39,8 +39,8 @@ int hashIntegers(std::span<const int> values, int size);  ///< the same for inte
 
 // --- names as reports show them
 
-std::string nameOfVariable(KSTTYPE& ks, int slot);  ///< name of a variable: X, or SHIP( A, B)
-std::string nameOfRow(KSTTYPE& ks, int row);        ///< name of a generated row, or its number
+std::string nameOfVariable(KSTTYPE& ks, int slot);           ///< name of a variable: X, or SHIP( A, B)
+std::string nameOfRow(KSTTYPE& ks, int row);                 ///< name of a generated row, or its number
 std::string nameOfMember(KSTTYPE& ks, int set, int member);  ///< A, or ( A, B) for a derived set
 /// Prefix and number in `width`, zeros between.
 std::string numberedName(std::string_view prefix, int width, int n);

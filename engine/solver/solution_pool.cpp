@@ -160,7 +160,7 @@ void solveForSeveral(KSTTYPE& ks) {
   }
   writeEnd(ks, found, ks.model.solutionStatus);
   makeCurrent(ks, found.front());
-  release(ks, ks.model.generated);  // the loaded model is without the solutions found
+  release(ks, ks.model.generated);                      // the loaded model is without the solutions found
   if (!showsFoundSolutions()) runOutputOperations(ks);  // else the chosen one is written
   SELECTMULTIMIPSOLUTION(ks);
 }

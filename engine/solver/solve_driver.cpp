@@ -313,7 +313,8 @@ bool Driver::run() {
   } else {
     if (!prepare()) return false;
     // The model may have solved itself.
-    if (ks_.solver.solvedInModel > 0 && ks_.solver.valuesKnown != 0) runOutputOperations(ks_, OutputChoice::New);
+    if (ks_.solver.solvedInModel > 0 && ks_.solver.valuesKnown != 0)
+      runOutputOperations(ks_, OutputChoice::New);
     if (ks_.solver.solvedInModel > 0 || operation_ == SolverOperation::Generate || !knownValuesAreAllowed())
       return true;
   }

@@ -88,9 +88,9 @@ void passOptions(KSTTYPE& ks);    ///< passes the options on
 void apiSetCommand(KSTTYPE& ks);  ///< the APISET command
 /// False: there is no room for another.
 bool keepLibraryParameter(KSTTYPE& ks, int id, bool isReal, double value);
-void dropLibraryParameters(KSTTYPE& ks);  ///< drops all these settings
+void dropLibraryParameters(KSTTYPE& ks);            ///< drops all these settings
 void listLibraryParameters(KSTTYPE& ks, int unit);  ///< writes them there
-void passLibraryParameters(KSTTYPE& ks);  ///< passes them on, after those of the file NIMBA.PAR
+void passLibraryParameters(KSTTYPE& ks);            ///< passes them on, after those of the file NIMBA.PAR
 
 void solverLogCommand(KSTTYPE& ks);  ///< the SOLVERLOG command
 /// Sends the library's log to a file, or to the command window by the name CON. 0 done, 1 can't open the

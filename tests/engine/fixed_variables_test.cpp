@@ -125,7 +125,7 @@ TEST_F(EquationSolver, FindsRootsWithinBoundsAndLooksForOthers) {
       {"X^5 = 900", solved, std::pow(900, 0.2), 1.2345678, 0, none},
       {"1000*1.05^X = 15000", solved, std::log(15) / std::log(1.05), 1.2345678, 0, none},
       {"@EXP(X) = 1000000", solved, std::log(1e6), 0, 0, none},  // the first steps overflow
-      {"X/(1 + X) = 0.99999", solved, 99999, 0, 0, none},       // nearly flat around its root
+      {"X/(1 + X) = 0.99999", solved, 99999, 0, 0, none},        // nearly flat around its root
   };
   for (const auto& c : cases) {
     compile(c.equation);

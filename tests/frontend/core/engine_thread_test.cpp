@@ -58,7 +58,8 @@ TEST_F(RunningEngine, WorkRunsBetweenCommandsAndItsReportIsCaught) {
 }
 
 TEST_F(RunningEngine, TheStatusShowsTheSizesOfTheModelAsItsReportDoes) {
-  engine.run([](EngineCalls& calls) { solve(calls, "MIN = @EXP( X) + Z;\r\n@EXP( Y) + X < 9;\r\nX + Z > 3;\r\n"); });
+  engine.run(
+      [](EngineCalls& calls) { solve(calls, "MIN = @EXP( X) + Z;\r\n@EXP( Y) + X < 9;\r\nX + Z > 3;\r\n"); });
   finish();
   using F = StatusFigures;
   const F figures = *status.news();
