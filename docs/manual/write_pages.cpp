@@ -86,9 +86,11 @@ void listOptions(std::ostream& page) {
     page << "| `" << name << "` | " << value << " | " << least << " | " << (most == "NONE" ? "" : most)
          << " | " << text << " |\n";
   };
-#define INTEGER_OPTION(number, name, value, least, most, effect, text) list(#name, #value, #least, #most, text);
+#define INTEGER_OPTION(number, name, value, least, most, effect, text) \
+  list(#name, #value, #least, #most, text);
 #define REAL_OPTION INTEGER_OPTION
-#define FLAGGED_OPTION(number, name, value, least, most, effect, text) list(#name, "none", #least, #most, text);
+#define FLAGGED_OPTION(number, name, value, least, most, effect, text) \
+  list(#name, "none", #least, #most, text);
 #define CODED_OPTION INTEGER_OPTION
 #include "engine/kernel/options.def"
 #undef INTEGER_OPTION

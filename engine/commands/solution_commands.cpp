@@ -50,7 +50,8 @@ void showPicture(KSTTYPE& ks) {
     double blocks = 4;
     if (const std::size_t number = order.find(' '); number != std::string::npos) {
       std::size_t length = 0;
-      const double wanted = readNumber(std::string_view(order).substr(number + 1), NumberStyle::Digits, length);
+      const double wanted =
+          readNumber(std::string_view(order).substr(number + 1), NumberStyle::Digits, length);
       if (length > 0) blocks = std::min<double>(wanted, LARGEST_CAPACITY);
     }
     SOLVER(ks, SolverOperation::BlockPicture, {}, true, {}, static_cast<int>(blocks));

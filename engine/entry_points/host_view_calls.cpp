@@ -2,8 +2,8 @@
 #include <cmath>
 #include <cstring>
 
-#include "engine/entry_points/arguments.h"
 #include "engine/compiler/compiler.h"
+#include "engine/entry_points/arguments.h"
 #include "engine/host_view/host_view.h"
 #include "engine/kernel/kernel.h"
 #include "engine/solver/solver.h"

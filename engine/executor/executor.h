@@ -103,7 +103,7 @@ int randomSeed(double x);  ///< the seed of random numbers that a model's number
 /// Why the run must stop, an Interrupt; 0 while it may go on. Once there is one it stays, until its owner
 /// clears executor.interrupt. Any thread; only the first asks the host.
 int interruptCode(KSTTYPE& ks);
-bool isStopFromOutside(int runStatus);  ///< the user or a limit has ended the run
+bool isStopFromOutside(int runStatus);                   ///< the user or a limit has ended the run
 int solverInterruptCode(KSTTYPE& ks, int solverStatus);  ///< the same after a call of the solver library
 
 }  // namespace karst

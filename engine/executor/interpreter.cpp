@@ -381,7 +381,8 @@ bool Interpreter::statement(const Instruction& i) {
         writeData(i);
       return true;
     case Op::RCMD:
-      for (const std::string& commands : linkArguments(i.op, i.operands[0]).texts) runRCommands(ks_, commands);
+      for (const std::string& commands : linkArguments(i.op, i.operands[0]).texts)
+        runRCommands(ks_, commands);
       return true;
     case Op::SOLU:
       reportSolution(i.operands[0]);

@@ -85,7 +85,7 @@ class Interpreter {
 
   /// By @WRITE, when it isn't for the current output unit.
   std::vector<std::variant<double, std::string>> written;
-  int columns = 0;                                         ///< pieces of `written` in a row
+  int columns = 0;  ///< pieces of `written` in a row
 
  private:
   static constexpr int mostEntries = 496;
@@ -253,7 +253,7 @@ class Interpreter {
   void resolve(Entry& e);
   void defineRange(int set, std::string_view first, std::string_view last);
 
-  void showTable(int count);  // table_arguments
+  void showTable(int count);         // table_arguments
   void drawChart(Op op, int count);  // charts
 
   // transfers

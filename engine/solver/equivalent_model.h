@@ -17,7 +17,7 @@ struct EquivalentNames {
   std::vector<std::string> columns, rows, cones;
   std::vector<std::string> sets, differentSets;  ///< labels of SOS and CARD sets, and of ALLDIFF sets
   std::vector<std::string> matrices;  ///< of each matrix in @POSD: attribute, its set, the set of its sides
-  int patchedColumns = 0, patchedRows = 0;       ///< names that the modelling language would not have taken
+  int patchedColumns = 0, patchedRows = 0;  ///< names that the modelling language would not have taken
 };
 EquivalentNames readNames(KSTTYPE& ks, int columns, int rows);  ///< those of the solver library's model
 EquivalentNames generatedNames(KSTTYPE& ks, int columns,

@@ -64,7 +64,8 @@ std::vector<ObjectReport> reportsOn(ObjectKind kind, const QString& object) {
   const bool isNumberedRow = kind == ObjectKind::Row && object.front().isDigit();
   std::vector<ObjectReport> result;
   for (const ObjectReport& report : reports)
-    if (report.kind == kind && !(isNumberedRow && report.form == ObjectReport::Grid)) result.push_back(report);
+    if (report.kind == kind && !(isNumberedRow && report.form == ObjectReport::Grid))
+      result.push_back(report);
   return result;
 }
 

@@ -8,6 +8,6 @@
 void listenToInterrupts();
 /// Whether Ctrl-C was typed since the last call.
 bool stopWasAsked();
-/// The next line without its end, empty when it was taken back; false at the end of the input. Only a terminal
-/// shows the prompt.
+/// The next line without its end, empty when it was taken back; false at the end of the input. Only a
+/// terminal shows the prompt.
 bool readTypedLine(const char* prompt, std::string& line);

@@ -17,6 +17,7 @@ int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearPart
                         const std::vector<double>* plan, RunWatch& watch, ScenariosAlone& result);
 
 // What stage 0 would be if every random parameter took its mean; none when there is no such plan.
-std::optional<std::vector<double>> planForMean(NBmodel& model, const ScenarioLayout& layout, const RunWatch& watch);
+std::optional<std::vector<double>> planForMean(NBmodel& model, const ScenarioLayout& layout,
+                                               const RunWatch& watch);
 
 }  // namespace karst::nimba

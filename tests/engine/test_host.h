@@ -19,7 +19,7 @@ struct Host {
   std::deque<std::string> answers;  ///< lines that will be typed; the input ends after them
   std::vector<std::string> names;   ///< in each of the host's arrays of names
   std::string sent;                 ///< to the host's arrays: their numbers and values. Array 99 refuses
-  ChartHost* charts = nullptr;  ///< draws charts
+  ChartHost* charts = nullptr;      ///< draws charts
   int patience = -1;  ///< reports on a solve's progress before the user wants to stop; -1 = no end
 };
 extern Host host;

@@ -38,7 +38,9 @@ class RLink : public testing::Test {
     return entry<Function>(name)(instance, arguments...);
   }
 
-  int query(const char* commands) const { return call<decltype(RKarstQuery)>("RKarstQuery", commands); }
+  int query(const char* commands) const {
+    return call<decltype(RKarstQuery)>("RKarstQuery", commands);
+  }
 
   int put(const char* name, std::vector<int> sizes, const Numbers& values) const {
     return call<decltype(RKarstPutNumericObject)>("RKarstPutNumericObject", name,
