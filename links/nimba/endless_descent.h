@@ -8,4 +8,8 @@ namespace karst::nimba {
 // The problem has a feasible point. False for problems of other kinds.
 bool hasEndlessDescent(NBmodel& model, const ModelData& data, RunWatch& watch);
 
+// Whether the objective of such a problem gets better for ever from a feasible point on, straight on into the
+// direction in which the point lies far out.
+bool fallsOutwards(const NBmodel& model, const ModelData& data, const std::vector<double>& point);
+
 }  // namespace karst::nimba

@@ -9,6 +9,7 @@
 #include <cstdarg>
 #include <mutex>
 
+#include "links/nimba/endless_descent.h"
 #include "links/nimba/parameters.h"
 
 namespace karst::nimba {
@@ -17,6 +18,7 @@ namespace {
 constexpr int kMostIdleIterations = 60;   // without gain, at a feasible point
 constexpr int kMostLostIterations = 120;  // without coming nearer to a feasible point
 constexpr int kMostRestorations = 200;    // in a row, while the solver only looks for a feasible point
+constexpr double kFarBelow = -1e12;       // an objective that may well have no end
 
 double solverBound(double bound) {
   return bound >= NB_INFINITY ? 2e19 : bound <= -NB_INFINITY ? -2e19 : bound;
@@ -92,7 +94,7 @@ class LocalProblem : public Ipopt::TNLP {
     now.objective = data_.sense * objective + data_.constant;
     now.infeasibility = infeasibility;
     result_.iterations = iteration;
-    return !watch_.shallStop() && !isStuck(iteration, objective, infeasibility);
+    return !watch_.shallStop() && !isStuck(iteration, objective, infeasibility) && !isEndless(objective);
   }
 
   void finalize_solution(Ipopt::SolverReturn, int n, const double* x, const double*, const double*, int m,
@@ -123,6 +125,13 @@ class LocalProblem : public Ipopt::TNLP {
     return iteration - bestIteration_ > kMostIdleIterations && objective <= best_ + same;
   }
 
+  // The method takes thousands of steps towards what has no end.
+  bool isEndless(double objective) {
+    if (askedForEnd_ || objective > kFarBelow) return false;
+    askedForEnd_ = true;
+    return result_.endless = hasEndlessDescent(model_, data_, watch_);
+  }
+
   static bool givePlaces(const std::vector<Position>& places, int* rows, int* columns) {
     for (size_t i = 0; i < places.size(); ++i) {
       rows[i] = places[i].row;
@@ -140,6 +149,7 @@ class LocalProblem : public Ipopt::TNLP {
   RunResult& result_;
   double best_ = NB_INFINITY;
   int bestIteration_ = 0;
+  bool askedForEnd_ = false;
   double leastInfeasibility_ = NB_INFINITY;
   int leastIteration_ = 0;
 };

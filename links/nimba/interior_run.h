@@ -12,7 +12,8 @@ struct RunResult {
   Ipopt::ApplicationReturnStatus status = Ipopt::Internal_Error;
   std::vector<double> values, multipliers;
   int iterations = 0;
-  bool stuck = false;  // far from feasible points, and not coming nearer
+  bool stuck = false;    // far from feasible points, and not coming nearer
+  bool endless = false;  // the objective gets better for ever
 };
 
 // How the barrier is lowered. Adaptive needs fewer steps, Steady finds some solutions that it misses.

@@ -13,7 +13,6 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kBeyondAllValues = 1e20;  // objectives better than this have no bound
 // Of one run, unless the caller has a limit: the first may take its time.
 constexpr int kMostIterations = 5000;
 // Further starts that need many more iterations than the first one rarely lead anywhere.
@@ -138,7 +137,8 @@ int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, 
              bool gained, bool convex) {
   const bool feasible =
       solution.relativeInfeasibility <= 10 * realParameter(model, Parameter::NonlinearFeasibility);
-  if (feasible && data.sense * solution.objective < -kBeyondAllValues) return NB_STATUS_UNBOUNDED;
+  if (feasible && (run.endless || data.sense * solution.objective < -kBeyondAllValues))
+    return NB_STATUS_UNBOUNDED;
   switch (run.status) {
     case Ipopt::Solve_Succeeded:
     case Ipopt::Solved_To_Acceptable_Level:
@@ -279,7 +279,7 @@ class LocalSearch {
     if (convex_) starts = 1;
     tryStarts(starts);
     if (hasPoint(best_.status) && best_.status != NB_STATUS_UNBOUNDED && isFarOut(best_) &&
-        hasEndlessDescent(model_, held_, watch_))
+        (fallsOutwards(model_, held_, best_.primal) || hasEndlessDescent(model_, held_, watch_)))
       best_.status = NB_STATUS_UNBOUNDED;
     const int stopped = watch_.reason();
     if (effort_ == Effort::Full &&

@@ -81,6 +81,13 @@ TEST(Nonlinear, QuadraticModelsWithoutAnEndAreUnbounded) {
     if (withRow) model.row(pow(0.8 * x - 1.6 * z + 1.4 * y - 1, 2) + pow(z - 2, 2), 'L', 0.4);
     EXPECT_EQ(optimise(model), NB_STATUS_UNBOUNDED);
   }
+  for (const bool convex : {false, true}) {
+    Model model(env);
+    const Expr x = model.column(0, inf), y = model.column(-3, 5);
+    model.minimise((convex ? 4 * y * y : -2 * x * y) - 2 * x);
+    model.row(2 * x + 2 * y, 'G', -7);
+    EXPECT_EQ(optimise(model), NB_STATUS_UNBOUNDED);
+  }
 }
 
 // Slopes have no end there, or the next point has no value.

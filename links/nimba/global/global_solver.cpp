@@ -50,6 +50,7 @@ int search(NBmodel& model, const ModelData& data, const FactorableForm& form, Ru
                              : stopped       ? NB_STATUS_FEASIBLE
                                              : NB_STATUS_LOCAL_OPTIMAL)
                           : (result.finished ? NB_STATUS_INFEASIBLE : NB_STATUS_UNKNOWN);
+  if (found && best.objective() < -kBeyondAllValues) solution.status = NB_STATUS_UNBOUNDED;
   const double bound = model.data.sense * result.bound + model.data.constant;
   solution.bound = !std::isfinite(bound)  ? -model.data.sense * NB_INFINITY
                    : !found               ? bound
