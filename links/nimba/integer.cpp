@@ -62,16 +62,6 @@ double below(double value, double gap) {
   return value - gap * std::max(1.0, std::abs(value));
 }
 
-// What a solution must be better than, in the solver's terms; infinite when any will do.
-double cutoffOf(const NBmodel& model, const Solution& known, bool isKnown) {
-  const ModelData& data = model.data;
-  double cutoff = NB_INFINITY;
-  if (intParameter(model, Parameter::UseMipHurdle))
-    cutoff = data.sense * (realParameter(model, Parameter::MipHurdle) - data.constant);
-  if (isKnown) cutoff = std::min(cutoff, below(data.sense * (known.objective - data.constant), 1e-9));
-  return cutoff;
-}
-
 bool isWhole(const ModelData& data, const std::vector<double>& values) {
   for (size_t j = 0; j < values.size(); ++j)
     if (data.columnType[j] != 'C' && std::abs(values[j] - std::round(values[j])) > 1e-4) return false;
@@ -88,10 +78,12 @@ class Search {
     std::vector<ModelData> parts(1);
     if (!writeOutDiscrete(model_, parts[0])) return NB_ERR_MEMORY;
     writeOutSets(parts[0]);
-    Solution known;
-    const bool isKnown = solveFromStart(model_, parts[0], watch_, known);
-    if (isKnown) best_ = known.primal;
-    cutoff_ = cutoffOf(model_, known, isKnown);
+    cutoff_ = hurdleOf(model_);
+    if (Solution known; solveFromStart(model_, parts[0], watch_, known))
+      if (const double value = valueOf(parts[0], known.primal); value < cutoff_) {
+        best_ = std::move(known.primal);
+        cutoff_ = below(value, 1e-9);
+      }
 
     int stopped = NB_OK;
     while (!parts.empty() && stopped == NB_OK && !unbounded_) {
@@ -187,7 +179,7 @@ class Search {
             std::max(solution_.integerInfeasibility, std::abs(best_[j] - std::round(best_[j])));
     takeRounded(model_, watch_, solution_);
     solution_.status = unbounded_ ? NB_STATUS_UNBOUNDED : finished ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
-    solution_.bound = finished || isInfinite(bound_) ? solution_.objective : bound_;
+    solution_.bound = finished ? solution_.objective : bound_;
   }
 
   NBmodel& model_;
@@ -195,11 +187,17 @@ class Search {
   SearchWay way_;
   Solution& solution_;
   std::vector<double> best_;
-  double cutoff_ = NB_INFINITY, bound_ = NB_INFINITY;
+  double cutoff_ = NB_INFINITY;
+  double bound_ = -model_.data.sense * NB_INFINITY;  // until something proves one
   bool unbounded_ = false;
 };
 
 }  // namespace
+
+double hurdleOf(const NBmodel& model) {
+  if (intParameter(model, Parameter::UseMipHurdle) == 0) return NB_INFINITY;
+  return model.data.sense * (realParameter(model, Parameter::MipHurdle) - model.data.constant);
+}
 
 int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   // Which way is the fastest is a matter of luck, but a search makes good use of the first few threads.

@@ -8,6 +8,10 @@ namespace karst::nimba {
 // 0 or the code of what stopped it; the best solution found so far is kept then.
 int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution);
 
+// What the host wants solutions to be better than, in terms of minimising and without the constant; infinite
+// when any will do.
+double hurdleOf(const NBmodel& model);
+
 // Duals and reduced costs of the continuous problem in which all that was decided stays as it is.
 int priceInteger(NBmodel& model, RunWatch& watch, Solution& solution);
 

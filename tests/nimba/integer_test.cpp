@@ -116,6 +116,17 @@ TEST(Integer, StartPointsAndHurdles) {
     ASSERT_EQ(model.load(), 0);
     expectSolution(model, NB_STATUS_OPTIMAL, 23.5, {3, 1, 3});
   }
+  constexpr int simplexIterationLimit = 1030;
+  model.start = {1, 1, 1};
+  ASSERT_EQ(model.load(), 0);
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, simplexIterationLimit, 1), 0);
+  int status = 0;
+  EXPECT_EQ(NBsolveMIP(model.handle, &status), NB_ERR_ITERATION_LIMIT);
+  EXPECT_EQ(status, NB_STATUS_FEASIBLE);
+  double bound = 0;
+  EXPECT_EQ(NBgetInfo(model.handle, NB_INFO_MIP_BOUND, &bound), NB_ERR_INFO_ITEM) << "nothing has proved one";
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, simplexIterationLimit, -1), 0);
+
   ASSERT_EQ(NBsetModelIntParameter(model.handle, 5323, 1), 0);
   ASSERT_EQ(NBsetModelDouParameter(model.handle, 5322, 23.2), 0);
   expectSolution(model, NB_STATUS_OPTIMAL, 23.5, {3, 1, 3});

@@ -40,11 +40,6 @@ std::optional<BlockSplit> bestSplit(NBmodel& model, const ModelData& data, const
   return chosen;
 }
 
-double cutoffOf(const NBmodel& model) {
-  if (intParameter(model, Parameter::UseMipHurdle) == 0) return NB_INFINITY;
-  return model.data.sense * (realParameter(model, Parameter::MipHurdle) - model.data.constant);
-}
-
 // NB_ERR_SOLVER where another solver has to go on.
 int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& watch, Solution& solution) {
   ModelData data;
@@ -60,7 +55,7 @@ int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& 
   const std::optional<BlockSplit> split = bestSplit(model, data, relaxed, ways, watch);
   if (!split) return watch.reason() != NB_OK ? watch.reason() : int{NB_ERR_SOLVER};
 
-  const PriceSearchResult result = searchByPrices(model, data, *split, relaxed, cutoffOf(model), watch);
+  const PriceSearchResult result = searchByPrices(model, data, *split, relaxed, hurdleOf(model), watch);
   using End = PriceSearchResult::End;
   if (!result.best.empty()) {
     solution.primal.assign(result.best.begin(), result.best.begin() + model.data.columns);

@@ -6,6 +6,7 @@
 
 #include "links/nimba/conic/conic_form.h"
 #include "links/nimba/discrete_form.h"
+#include "links/nimba/integer.h"
 #include "links/nimba/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/search_process.h"
@@ -83,10 +84,8 @@ class ConicSearch {
         data_(std::move(data)),
         watch_(watch),
         best_(best),
-        tolerance_(realParameter(model, Parameter::IntegerTolerance)) {
-    if (intParameter(model, Parameter::UseMipHurdle))
-      cutoff_ = data_.sense * (realParameter(model, Parameter::MipHurdle) - data_.constant);
-  }
+        tolerance_(realParameter(model, Parameter::IntegerTolerance)),
+        cutoff_(hurdleOf(model)) {}
 
   int run() {
     open_.push({-NB_INFINITY, data_.lower, data_.upper});
@@ -262,7 +261,7 @@ class ConicSearch {
   RunWatch& watch_;
   Solution& best_;
   const double tolerance_;
-  double cutoff_ = NB_INFINITY;
+  double cutoff_;
   double skipped_ = NB_INFINITY;  // the best bound of nodes that couldn't be solved
   std::priority_queue<Node> open_;
 };
