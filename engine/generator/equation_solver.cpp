@@ -213,7 +213,12 @@ bool Equation::hasRootFarFrom(double root) {
 
 /// Looks for another root close by: the first point near x where the row has a value decides.
 EquationResult Equation::confirm(double x, double residual) {
-  if (integer_ && std::abs(nearestInteger(x) - x) > rootTolerance) return finish(x, residual, 1);
+  if (integer_) {
+    // Rounding alone moves a large root farther from its whole number than a small one.
+    const double whole = nearestInteger(x);
+    if (std::abs(whole - x) > rootTolerance * std::max(1.0, std::abs(x))) return finish(x, residual, 1);
+    x = whole;
+  }
   const double step = integer_ ? 1 : 0.1;
   const bool scaled = !integer_ && std::abs(x) > rootTolerance;
   const double probes[] = {scaled ? 1.1 * x : x, scaled ? x / 1.1 : x, x + step, x - step};

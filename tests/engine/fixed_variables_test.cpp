@@ -116,6 +116,7 @@ TEST_F(EquationSolver, FindsRootsWithinBoundsAndLooksForOthers) {
       {"@FLOOR(X) = 2", notUnique, 2},
       {"2*X = 5", unsolved, 2.5, 1, -none, none, true},
       {"X = 3", solved, 3, 1, -none, none, true},
+      {"59.002*X = 2397015.252", solved, 40626, 1, -none, none, true},  // beside 40626, by rounding
       {"@LOG(X) = 1", solved, std::exp(1), 1, 0, none, false, 1},
       {"5*X + X = 24", solved, 4, 1.2345678, 0, none},  // one end of the bracket stays away from the root
       {"1000*@SIN(X) = 0", solved, pi, 3, 2, 4},
