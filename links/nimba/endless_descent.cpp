@@ -85,6 +85,7 @@ bool fallsOutwards(const NBmodel& model, const ModelData& data, const std::vecto
   if (model.nonlinear) return false;
   const double farthest = std::abs(*std::max_element(
       point.begin(), point.end(), [](double a, double b) { return std::abs(a) < std::abs(b); }));
+  if (farthest == 0) return false;
   std::vector<double> direction(data.columns), gain(data.rows), size(data.rows);
   double slope = 0, curvature = 0;
   for (int j = 0; j < data.columns; ++j) {

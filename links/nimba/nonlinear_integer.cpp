@@ -11,6 +11,7 @@
 
 #include "links/nimba/clp_model.h"
 #include "links/nimba/discrete_form.h"
+#include "links/nimba/endless_descent.h"
 #include "links/nimba/evaluation.h"
 #include "links/nimba/function_bounds.h"
 #include "links/nimba/further_starts.h"
@@ -451,6 +452,9 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   solution.status = NB_STATUS_UNKNOWN;
   const int code = runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution,
                                     [&] { return search(model, watch, solution); });
+  const bool isProven = solution.status == NB_STATUS_OPTIMAL;
+  if (!isProven && !solution.primal.empty() && fallsOutwards(model, model.data, solution.primal))
+    solution.status = NB_STATUS_UNBOUNDED;
   // A search that died has left the best that it found.
   return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;
 }

@@ -316,6 +316,9 @@ TEST(Nonlinear, EndlessIntegers) {
          m.row(x * y, 'G', 3);
        },
        NB_STATUS_UNBOUNDED, 0},
+      {"without end along a bilinear term",
+       [](Model& m, const Expr& x) { m.minimise(-3 * x * m.column(-5, 5, 'I') + x); }, NB_STATUS_UNBOUNDED,
+       0},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.what);

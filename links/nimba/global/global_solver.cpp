@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "links/nimba/discrete_form.h"
+#include "links/nimba/endless_descent.h"
 #include "links/nimba/global/space_search.h"
 #include "links/nimba/local_solver.h"
 #include "links/nimba/nonlinear_integer.h"
@@ -50,7 +51,9 @@ int search(NBmodel& model, const ModelData& data, const FactorableForm& form, Ru
                              : stopped       ? NB_STATUS_FEASIBLE
                                              : NB_STATUS_LOCAL_OPTIMAL)
                           : (result.finished ? NB_STATUS_INFEASIBLE : NB_STATUS_UNKNOWN);
-  if (found && best.objective() < -kBeyondAllValues) solution.status = NB_STATUS_UNBOUNDED;
+  if (found && (best.objective() < -kBeyondAllValues ||
+                (!result.finished && fallsOutwards(model, model.data, solution.primal))))
+    solution.status = NB_STATUS_UNBOUNDED;
   const double bound = model.data.sense * result.bound + model.data.constant;
   solution.bound = !std::isfinite(bound)  ? -model.data.sense * NB_INFINITY
                    : !found               ? bound
