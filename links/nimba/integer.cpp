@@ -144,7 +144,9 @@ class Search {
     if (way == SearchWay::Plain || !tree.finished) return tree;
     std::vector<double> better;
     if (isWhole(part, tree.best)) {
-      better = findBetter(part, basis, cutoff, tree.best, 0.02 + 0.1 * (watch_.secondsUsed() - start));
+      // Nobody should hear on a busy machine that there is no solution where there is one.
+      const double least = tree.best.empty() ? 0.5 : 0.02;
+      better = findBetter(part, basis, cutoff, tree.best, least + 0.1 * (watch_.secondsUsed() - start));
       if (better.empty()) return tree;
       cutoff = below(valueOf(part, better), 1e-9);
     }
