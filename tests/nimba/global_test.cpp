@@ -266,4 +266,19 @@ TEST(Global, TheHostSeesSolutionsAndMayStop) {
   }
 }
 
+// Solutions get better for ever, or a pole has no depth: the search ends with the first that shows it.
+TEST(Global, WhatHasNoEndHasNoOptimum) {
+  const Env env;
+  for (const bool pole : {false, true}) {
+    Model model(env);
+    const Expr x = pole ? model.column(1, 8) : model.column(-inf, inf, 'I'),
+               y = pole ? model.column(0, 2) : model.column(-inf, inf, 'I'), z = model.column(0, inf);
+    model.minimise(pole ? z - x * x / y : pow(x - 5 * z, 2) - 2.5 * y + 2 * z);
+    ASSERT_EQ(model.load(), 0);
+    int status = 0;
+    EXPECT_EQ(NBsolveGOP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_UNBOUNDED) << pole;
+  }
+}
+
 }  // namespace

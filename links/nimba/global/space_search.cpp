@@ -14,6 +14,7 @@
 #include "links/nimba/global/growth_bounds.h"
 #include "links/nimba/global/relaxation.h"
 #include "links/nimba/global/solution_scout.h"
+#include "links/nimba/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/search_process.h"
 
@@ -77,6 +78,7 @@ class SpaceSearch {
   double cutoff() const {
     const double objective = best_.objective();
     if (!std::isfinite(objective)) return objective;
+    if (objective < -kBeyondAllValues) return -kUnlimited;  // there is no best one
     return objective -
            std::max(relative_ * std::abs(objective + model_.data.sense * model_.data.constant), absolute_);
   }
