@@ -1,17 +1,18 @@
 #pragma once
 
-#include <unistd.h>
-
+#include <cstdlib>
 #include <filesystem>
 #include <string>
 
-/// A folder for the files of this test program alone, with '/' at its end: ctest runs several at once. It
+/// A new folder for the files of this test program alone, with '/' at its end: ctest runs several at once. It
 /// goes when the program ends.
 inline const std::string& ownFolder() {
   struct Folder {
-    std::string path =
-        std::filesystem::temp_directory_path() / ("karst_test_" + std::to_string(getpid())) / "";
-    Folder() { std::filesystem::create_directories(path); }
+    std::string path = std::filesystem::temp_directory_path() / "karst_test_XXXXXX";
+    Folder() {
+      if (mkdtemp(path.data()) == nullptr) std::abort();
+      path += '/';
+    }
     ~Folder() {
       std::error_code ignored;
       std::filesystem::remove_all(path, ignored);
