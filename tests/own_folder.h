@@ -1,17 +1,19 @@
 #pragma once
 
-#include <cstdlib>
+#include <unistd.h>
+
 #include <filesystem>
 #include <string>
 
-/// A new folder for the files of this test program alone, with '/' at its end: ctest runs several at once. It
+/// An empty folder for the files of this test program alone, with '/' at its end: ctest runs several at once. It
 /// goes when the program ends.
 inline const std::string& ownFolder() {
   struct Folder {
-    std::string path = std::filesystem::temp_directory_path() / "karst_test_XXXXXX";
+    std::string path =
+        std::filesystem::temp_directory_path() / ("karst_test_" + std::to_string(getpid())) / "";
     Folder() {
-      if (mkdtemp(path.data()) == nullptr) std::abort();
-      path += '/';
+      std::filesystem::remove_all(path);  // a program of that number may have died
+      std::filesystem::create_directories(path);
     }
     ~Folder() {
       std::error_code ignored;
