@@ -5,8 +5,8 @@
 #include <filesystem>
 #include <string>
 
-/// An empty folder for the files of this test program alone, with '/' at its end: ctest runs several at once. It
-/// goes when the program ends.
+/// An empty folder for the files of this test program alone, with '/' at its end: ctest runs several at
+/// once. It goes when the program ends.
 inline const std::string& ownFolder() {
   struct Folder {
     std::string path =
