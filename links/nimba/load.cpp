@@ -6,10 +6,10 @@
 #include <new>
 #include <numeric>
 
-#include "links/nimba/nonlinear.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/row_code.h"
-#include "links/nimba/row_terms.h"
+#include "links/nimba/rows/nonlinear.h"
+#include "links/nimba/rows/row_code.h"
+#include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
 namespace {

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "links/nimba/conic/conic_solver.h"
-#include "links/nimba/function_shape.h"
+#include "links/nimba/rows/function_shape.h"
 
 namespace karst::nimba {
 namespace {

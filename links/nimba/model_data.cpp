@@ -5,7 +5,7 @@
 #include <span>
 
 #include "links/nimba/data_output.h"
-#include "links/nimba/nonlinear.h"
+#include "links/nimba/rows/nonlinear.h"
 
 namespace karst::nimba {
 namespace {

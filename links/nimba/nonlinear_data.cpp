@@ -1,6 +1,6 @@
 #include "links/nimba/data_output.h"
-#include "links/nimba/evaluation.h"
-#include "links/nimba/local_solver.h"
+#include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/rows/evaluation.h"
 
 // Where columns occur nonlinearly, and with which slope.
 

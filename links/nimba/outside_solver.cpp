@@ -6,12 +6,12 @@
 #include <cmath>
 
 #include "links/nimba/conic/conic_solver.h"
-#include "links/nimba/discrete_form.h"
-#include "links/nimba/guarded_call.h"
+#include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/karst_solver.h"
-#include "links/nimba/local_solver.h"
+#include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/search_process.h"
+#include "links/nimba/runs/guarded_call.h"
+#include "links/nimba/runs/search_process.h"
 
 namespace karst::nimba {
 

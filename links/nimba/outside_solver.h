@@ -1,6 +1,6 @@
 #pragma once
 
-#include "links/nimba/run_watch.h"
+#include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
 

@@ -2,9 +2,9 @@
 
 #include "links/nimba/branch_price/price_search.h"
 #include "links/nimba/conic/cone_program.h"
-#include "links/nimba/interior_run.h"
-#include "links/nimba/nonlinear_integer.h"
-#include "links/nimba/tree_search.h"
+#include "links/nimba/integer/nonlinear_integer.h"
+#include "links/nimba/integer/tree_search.h"
+#include "links/nimba/nonlinear/interior_run.h"
 
 namespace karst::nimba {
 

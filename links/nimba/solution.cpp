@@ -1,9 +1,9 @@
 #include <algorithm>
 
-#include "links/nimba/integer.h"
-#include "links/nimba/nonlinear.h"
-#include "links/nimba/nonlinear_integer.h"
+#include "links/nimba/integer/integer.h"
+#include "links/nimba/integer/nonlinear_integer.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/rows/nonlinear.h"
 
 namespace karst::nimba {
 namespace {

@@ -3,20 +3,20 @@
 #include <new>
 #include <utility>
 
-#include "links/nimba/block_finder.h"
 #include "links/nimba/branch_price/branch_price.h"
 #include "links/nimba/conic/conic_solver.h"
-#include "links/nimba/endless_descent.h"
-#include "links/nimba/explicit_form.h"
+#include "links/nimba/forms/explicit_form.h"
+#include "links/nimba/forms/smooth_form.h"
 #include "links/nimba/global/global_solver.h"
-#include "links/nimba/integer.h"
-#include "links/nimba/linear.h"
-#include "links/nimba/local_solver.h"
-#include "links/nimba/nonlinear_integer.h"
+#include "links/nimba/integer/block_finder.h"
+#include "links/nimba/integer/integer.h"
+#include "links/nimba/integer/nonlinear_integer.h"
+#include "links/nimba/integer/tried_decisions.h"
+#include "links/nimba/linear/linear.h"
+#include "links/nimba/nonlinear/endless_descent.h"
+#include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/outside_solver.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/smooth_form.h"
-#include "links/nimba/tried_decisions.h"
 
 namespace karst::nimba {
 namespace {

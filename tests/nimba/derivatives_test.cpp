@@ -1,6 +1,6 @@
 #include <cmath>
 
-#include "links/nimba/nonlinear.h"
+#include "links/nimba/rows/nonlinear.h"
 #include "tests/nimba/test_model.h"
 
 using namespace nimba_test;

@@ -10,7 +10,7 @@
 #include <sstream>
 
 #include "links/nimba/branch_price/price_search.h"
-#include "links/nimba/linear.h"
+#include "links/nimba/linear/linear.h"
 #include "tests/nimba/test_model.h"
 
 using namespace nimba_test;

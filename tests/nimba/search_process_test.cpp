@@ -1,4 +1,4 @@
-#include "links/nimba/search_process.h"
+#include "links/nimba/runs/search_process.h"
 
 #include <unistd.h>
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "links/nimba/clp_model.h"
+#include "links/nimba/linear/clp_model.h"
 
 namespace karst::nimba {
 namespace {

@@ -5,11 +5,11 @@
 #include <optional>
 
 #include "links/nimba/branch_price/price_search.h"
-#include "links/nimba/discrete_form.h"
-#include "links/nimba/integer.h"
-#include "links/nimba/linear.h"
+#include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/integer/integer.h"
+#include "links/nimba/integer/search_race.h"
+#include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/search_race.h"
 
 namespace karst::nimba {
 namespace {

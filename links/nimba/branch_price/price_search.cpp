@@ -7,13 +7,13 @@
 #include <numeric>
 #include <thread>
 
-#include "links/nimba/bounds_from_rows.h"
 #include "links/nimba/branch_price/block_master.h"
 #include "links/nimba/branch_price/pricing.h"
-#include "links/nimba/discrete_form.h"
-#include "links/nimba/linear.h"
+#include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/integer/tree_search.h"
+#include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/tree_search.h"
+#include "links/nimba/rows/bounds_from_rows.h"
 
 namespace karst::nimba {
 namespace {

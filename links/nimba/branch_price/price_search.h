@@ -1,7 +1,7 @@
 #pragma once
 
 #include "links/nimba/branch_price/block_split.h"
-#include "links/nimba/run_watch.h"
+#include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
 

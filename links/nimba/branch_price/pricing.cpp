@@ -9,7 +9,7 @@
 #include <OsiClpSolverInterface.hpp>
 #include <cmath>
 
-#include "links/nimba/clp_model.h"
+#include "links/nimba/linear/clp_model.h"
 
 namespace karst::nimba {
 namespace {

@@ -8,7 +8,7 @@
 #include <limits>
 #include <numeric>
 
-#include "links/nimba/symmetric_factors.h"
+#include "links/nimba/conic/symmetric_factors.h"
 
 namespace karst::nimba {
 namespace {

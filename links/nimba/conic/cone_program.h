@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "links/nimba/conic/scaled_cones.h"
-#include "links/nimba/run_watch.h"
+#include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
 

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "links/nimba/calculations/lapack.h"
 #include "links/nimba/conic/conic_solver.h"
-#include "links/nimba/lapack.h"
 
 namespace karst::nimba {
 namespace {

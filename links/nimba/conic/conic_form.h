@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "links/nimba/conic/cone_program.h"
-#include "links/nimba/row_terms.h"
+#include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
 

@@ -5,12 +5,12 @@
 #include <queue>
 
 #include "links/nimba/conic/conic_form.h"
-#include "links/nimba/discrete_form.h"
-#include "links/nimba/integer.h"
-#include "links/nimba/local_solver.h"
+#include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/integer/integer.h"
+#include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/search_process.h"
-#include "links/nimba/solver_turn.h"
+#include "links/nimba/runs/search_process.h"
+#include "links/nimba/runs/solver_turn.h"
 
 namespace karst::nimba {
 namespace {

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "links/nimba/local_solver.h"
+#include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
 
 namespace karst::nimba {

@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "links/nimba/global/factorable_form.h"
-#include "links/nimba/run_watch.h"
+#include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
 

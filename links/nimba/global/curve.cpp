@@ -1,6 +1,6 @@
 #include "links/nimba/global/curve.h"
 
-#include "links/nimba/global/table_bends.h"
+#include "links/nimba/rows/table_bends.h"
 
 namespace karst::nimba {
 namespace {

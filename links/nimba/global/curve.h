@@ -6,7 +6,7 @@
 #include <optional>
 #include <vector>
 
-#include "links/nimba/interval.h"
+#include "links/nimba/rows/interval.h"
 #include "numerics/functions.h"
 
 namespace karst::nimba {

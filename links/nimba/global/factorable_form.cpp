@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "links/nimba/global/box_tightening.h"
-#include "links/nimba/nonlinear.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/row_code.h"
+#include "links/nimba/rows/nonlinear.h"
+#include "links/nimba/rows/row_code.h"
 
 namespace karst::nimba {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "links/nimba/global/curve.h"
 #include "links/nimba/model.h"
-#include "links/nimba/row_terms.h"
+#include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
 

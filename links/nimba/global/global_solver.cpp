@@ -2,13 +2,13 @@
 
 #include <cmath>
 
-#include "links/nimba/discrete_form.h"
-#include "links/nimba/endless_descent.h"
+#include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/global/space_search.h"
-#include "links/nimba/local_solver.h"
-#include "links/nimba/nonlinear_integer.h"
+#include "links/nimba/integer/nonlinear_integer.h"
+#include "links/nimba/nonlinear/endless_descent.h"
+#include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/search_process.h"
+#include "links/nimba/runs/search_process.h"
 
 namespace karst::nimba {
 namespace {

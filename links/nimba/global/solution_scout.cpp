@@ -3,8 +3,8 @@
 #include <cmath>
 #include <system_error>
 
-#include "links/nimba/further_starts.h"
-#include "links/nimba/local_solver.h"
+#include "links/nimba/nonlinear/further_starts.h"
+#include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
 
 namespace karst::nimba {

@@ -14,9 +14,9 @@
 #include "links/nimba/global/growth_bounds.h"
 #include "links/nimba/global/relaxation.h"
 #include "links/nimba/global/solution_scout.h"
-#include "links/nimba/local_solver.h"
+#include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/search_process.h"
+#include "links/nimba/runs/search_process.h"
 
 namespace karst::nimba {
 namespace {

@@ -12,9 +12,9 @@
 #include <set>
 #include <thread>
 
-#include "links/nimba/bounds_from_rows.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/dual_quadratic.h"
+#include "links/nimba/rows/bounds_from_rows.h"
 
 namespace karst::nimba {
 namespace {

@@ -3,7 +3,7 @@
 #include <functional>
 #include <optional>
 
-#include "links/nimba/run_watch.h"
+#include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
 

@@ -1,0 +1,66 @@
+#include "links/nimba/conflicts/conflict_search.h"
+
+#include <ClpEventHandler.hpp>
+#include <climits>
+
+#include "links/nimba/linear/clp_model.h"
+#include "links/nimba/parameters.h"
+
+namespace karst::nimba {
+
+namespace {
+
+class StopHandler : public ClpEventHandler {
+ public:
+  explicit StopHandler(RunWatch& watch) : watch_(&watch) {}
+  int event(Event what) override {
+    return (what == endOfIteration || what == endOfFactorization) && watch_->shallStop() ? 5 : -1;
+  }
+  ClpEventHandler* clone() const override { return new StopHandler(*this); }
+
+ private:
+  RunWatch* watch_;
+};
+
+}  // namespace
+
+ConflictSearch::ConflictSearch(NBmodel& model)
+    : model_(model), watch_(model, intParameter(model, Parameter::DebugTimeLimit)) {
+  double limit = realParameter(model, Parameter::DebugIterationLimit);
+  iterationsLeft_ = limit >= 0 && limit < INT_MAX ? int(limit) : INT_MAX;
+  model.progress = {};
+}
+
+ConflictSearch::Outcome ConflictSearch::solve(ClpSimplex& simplex, Method method) {
+  if (stopped()) return Outcome::Unknown;
+  CoinLog log(model_, intParameter(model_, Parameter::DebugLogLevel));
+  StopHandler handler(watch_);
+  simplex.passInMessageHandler(&log);
+  simplex.passInEventHandler(&handler);
+  simplex.setMaximumIterations(iterationsLeft_);
+  method == Method::Primal ? simplex.primal() : simplex.dual();
+  if (iterationsLeft_ < INT_MAX) iterationsLeft_ -= std::min(iterationsLeft_, simplex.numberIterations());
+  model_.progress.iterations += simplex.numberIterations();
+  if (watch_.reason() != NB_OK || simplex.status() > 1) return Outcome::Unknown;
+  return simplex.status() == 0 ? Outcome::Optimal : Outcome::Infeasible;
+}
+
+ConflictSearch::Outcome WarmProgram::solve(ConflictSearch::Method method) {
+  const ConflictSearch::Outcome outcome = search_.solve(simplex, method);
+  if (firstBasis_.empty()) {
+    const unsigned char* states = simplex.statusArray();
+    firstBasis_.assign(states, states + simplex.numberColumns() + simplex.numberRows());
+  }
+  return outcome;
+}
+
+void WarmProgram::rewind() {
+  if (!firstBasis_.empty()) simplex.copyinStatus(firstBasis_.data());
+}
+
+void ConflictSearch::countStep(size_t membersLeft) {
+  ++model_.progress.steps;
+  model_.progress.active = int(membersLeft);
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,130 @@
+#pragma once
+
+#include <ClpSimplex.hpp>
+#include <algorithm>
+#include <vector>
+
+#include "links/nimba/runs/run_watch.h"
+
+// Looks for the core of a flaw such as infeasibility: the fewest members (rows, bounds, columns) that show
+// it.
+namespace karst::nimba {
+
+// From this level on a search also finds out which members are sufficient.
+constexpr int kSufficientLevel = 4;
+
+enum class Flaw { Gone, Present, Unknown };
+
+// The limits and the progress of one search, which solves many linear programs.
+class ConflictSearch {
+ public:
+  explicit ConflictSearch(NBmodel& model);
+
+  enum class Method { Primal, Dual };
+  enum class Outcome { Optimal, Infeasible, Unknown };
+
+  // Goes on from the last basis.
+  Outcome solve(ClpSimplex& simplex, Method method);
+  bool stopped() { return reason() != NB_OK || watch_.shallStop(); }
+  // NB_OK while the search may go on.
+  int reason() const { return iterationsLeft_ > 0 ? watch_.reason() : int{NB_ERR_ITERATION_LIMIT}; }
+  void countStep(size_t membersLeft);
+
+ private:
+  NBmodel& model_;
+  RunWatch watch_;
+  int iterationsLeft_;
+};
+
+// A linear program that a tester solves time and again with other bounds.
+class WarmProgram {
+ public:
+  explicit WarmProgram(ConflictSearch& search) : search_(search) {}
+
+  ClpSimplex simplex;
+  ConflictSearch::Outcome solve(ConflictSearch::Method method);
+  // Goes back to the basis that the first solve ended with.
+  void rewind();
+
+ private:
+  ConflictSearch& search_;
+  std::vector<unsigned char> firstBasis_;
+};
+
+// A tester holds all members at first and offers:
+//   Flaw test()                    whether the members that are not dropped show the flaw
+//   std::vector<int> culprits()    after a test that found the flaw: members that show it without the others,
+//                                  ascending
+//   void drop(int), restore(int)   leaves a member out, takes it back
+//   void rewind()                  the next test is closer to the first one than to the last one
+
+template <class Tester>
+class CoreFinder {
+ public:
+  CoreFinder(Tester& tester, std::vector<int> members, ConflictSearch& search)
+      : tester_(tester), members_(std::move(members)), search_(search) {}
+
+  // Tries to do without each member in turn, whole blocks first; what the flaw needs stays. The members left
+  // show the flaw even if the search is stopped before its end.
+  std::vector<int> find(size_t blockSize) {
+    const std::vector<int> all = members_;
+    for (size_t at = 0; at < all.size(); at += blockSize)
+      reduce({all.begin() + at, all.begin() + std::min(at + blockSize, all.size())});
+    return std::move(members_);
+  }
+
+ private:
+  void reduce(std::vector<int> block) {
+    std::erase_if(block, [&](int m) { return !std::binary_search(members_.begin(), members_.end(), m); });
+    if (block.empty() || search_.stopped()) return;
+    for (int member : block) tester_.drop(member);
+    Flaw flaw = tester_.test();
+    search_.countStep(members_.size());
+    if (flaw == Flaw::Present) {
+      std::vector<int> left = tester_.culprits();
+      for (int member : members_)
+        if (!std::binary_search(left.begin(), left.end(), member)) tester_.drop(member);
+      members_ = std::move(left);
+      return;
+    }
+    for (int member : block) tester_.restore(member);
+    if (block.size() == 1) return;
+    auto middle = block.begin() + block.size() / 2;
+    reduce({block.begin(), middle});
+    reduce({middle, block.end()});
+  }
+
+  Tester& tester_;
+  std::vector<int> members_;
+  ConflictSearch& search_;
+};
+
+// Puts the members whose loss alone repairs the whole problem first and returns their number.
+template <class Tester>
+int putSufficientFirst(Tester& whole, std::vector<int>& core, ConflictSearch& search) {
+  std::vector<int> hopeful = core, sufficient;
+  // A flaw without some members can't be repaired by any of them.
+  auto forgetUnless = [&](const std::vector<int>& culprits) {
+    std::erase_if(hopeful, [&](int m) { return !std::binary_search(culprits.begin(), culprits.end(), m); });
+  };
+  for (int member : core) whole.drop(member);
+  if (whole.test() != Flaw::Gone) hopeful.clear();
+  for (int member : core) whole.restore(member);
+  while (!hopeful.empty() && !search.stopped()) {
+    int member = hopeful.back();
+    hopeful.pop_back();
+    whole.rewind();
+    whole.drop(member);
+    Flaw flaw = whole.test();
+    if (flaw == Flaw::Gone) sufficient.push_back(member);
+    if (flaw == Flaw::Present) forgetUnless(whole.culprits());
+    whole.restore(member);
+    search.countStep(hopeful.size());
+  }
+  std::sort(sufficient.begin(), sufficient.end());
+  std::stable_partition(core.begin(), core.end(),
+                        [&](int m) { return std::binary_search(sufficient.begin(), sufficient.end(), m); });
+  return int(sufficient.size());
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,235 @@
+// Irreducible infeasible sets: rows and variable bounds that contradict each other, none of them superfluous.
+#include <chrono>
+#include <utility>
+
+#include "links/nimba/conflicts/conflict_search.h"
+#include "links/nimba/conflicts/linear_rows.h"
+#include "links/nimba/files/model_files.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/rows/nonlinear.h"
+#include "links/nimba/runs/guarded_call.h"
+
+namespace karst::nimba {
+
+namespace {
+
+// Any model, solved anew for each test: for integer, quadratic and nonlinear ones.
+class SolvedModel {
+ public:
+  SolvedModel(NBmodel& model, ConflictSearch& search)
+      : search_(search), data_(model.data), dropped_(data_.rows + 2 * size_t(data_.columns)) {
+    int error;
+    copy_ = NBcopyModel(&model, &error);
+    if (!copy_) throw std::bad_alloc();
+    if (data_.code.words.empty()) data_.code = makeCode(data_);
+    // Feasibility doesn't hang on the objective: its code becomes that of 0.
+    Instructions& code = data_.code;
+    code.words.insert(code.words.begin(), {kPushNumber, int(code.numbers.size())});
+    code.numbers.push_back(0);
+    code.objective = {0, 2};
+    for (CodeSpan& row : code.rows) row.start += 2;
+    for (int j = 0; j < data_.columns; ++j) {
+      if (data_.columnType[j] != 'B') continue;
+      data_.columnType[j] = 'I';
+      data_.lower[j] = std::max(data_.lower[j], 0.0), data_.upper[j] = std::min(data_.upper[j], 1.0);
+    }
+    data_.names = {}, data_.property = {}, data_.blocks = {};
+  }
+  ~SolvedModel() { NBdeleteModel(&copy_); }
+  SolvedModel(const SolvedModel&) = delete;
+
+  Flaw test() {
+    if (search_.stopped()) return Flaw::Unknown;
+    copy_->data = whatIsLeft();
+    if (finishLoad(*copy_, true) != NB_OK) return Flaw::Unknown;
+    const auto start = std::chrono::steady_clock::now();
+    int status = NB_STATUS_UNKNOWN;
+    hasIntegrality(data_) ? NBsolveMIP(copy_, &status) : NBoptimize(copy_, NB_METHOD_FREE, &status);
+    if (!limited_) {
+      // Without some of its bounds an integer model may keep the solver busy for ever.
+      std::chrono::duration<double> used = std::chrono::steady_clock::now() - start;
+      NBsetModelIntParameter(copy_, int(Parameter::MipTimeLimit), 2 + int(10 * used.count()));
+      limited_ = true;
+    }
+    if (status == NB_STATUS_INFEASIBLE || status == NB_STATUS_LOCAL_INFEASIBLE) return Flaw::Present;
+    bool feasible = status == NB_STATUS_OPTIMAL || status == NB_STATUS_BASIC_OPTIMAL ||
+                    status == NB_STATUS_FEASIBLE || status == NB_STATUS_LOCAL_OPTIMAL ||
+                    status == NB_STATUS_UNBOUNDED;
+    return feasible ? Flaw::Gone : Flaw::Unknown;
+  }
+
+  // Every row and every finite bound that isn't dropped.
+  std::vector<int> culprits() {
+    MemberNumbers number{data_.rows};
+    std::vector<int> left;
+    for (int member = 0; member < int(dropped_.size()); ++member) {
+      bool exists =
+          number.isRow(member) || !isInfinite(number.isUpper(member) ? data_.upper[number.column(member)]
+                                                                     : data_.lower[number.column(member)]);
+      if (exists && !dropped_[member]) left.push_back(member);
+    }
+    return left;
+  }
+
+  void drop(int member) { dropped_[member] = true; }
+  void restore(int member) { dropped_[member] = false; }
+  void keepOnly(const std::vector<int>& members) {
+    std::fill(dropped_.begin(), dropped_.end(), true);
+    for (int member : members) restore(member);
+  }
+  void rewind() {}
+
+  static bool hasIntegrality(const ModelData& data) {
+    return !data.sets.empty() || !data.semiContinuous.empty() || !data.allDifferent.empty() ||
+           std::any_of(data.columnType.begin(), data.columnType.end(), [](char type) { return type != 'C'; });
+  }
+
+ private:
+  static constexpr int kPushNumber = 1062;
+
+  ModelData whatIsLeft() const {
+    ModelData part = data_;
+    MemberNumbers number{data_.rows};
+    part.code.rows.clear();
+    part.rowType.clear();
+    for (int i = 0; i < data_.rows; ++i) {
+      if (dropped_[i]) continue;
+      part.code.rows.push_back(data_.code.rows[i]);
+      part.rowType.push_back(data_.rowType[i]);
+    }
+    part.rows = int(part.rowType.size());
+    for (int j = 0; j < data_.columns; ++j) {
+      if (dropped_[number.lower(j)]) part.lower[j] = -NB_INFINITY;
+      if (dropped_[number.upper(j)]) part.upper[j] = NB_INFINITY;
+    }
+    return part;
+  }
+
+  ConflictSearch& search_;
+  ModelData data_;
+  NBmodel* copy_ = nullptr;
+  std::vector<bool> dropped_;
+  bool limited_ = false;
+};
+
+IrreducibleSet describe(const std::vector<int>& core, int sufficient, const ModelData& data) {
+  MemberNumbers number{data.rows};
+  IrreducibleSet set;
+  for (size_t k = 0; k < core.size(); ++k) {
+    bool isSufficient = int(k) < sufficient;
+    if (number.isRow(core[k])) {
+      set.rows.push_back(core[k]);
+      set.sufficientRows += isSufficient;
+    } else {
+      set.columns.push_back(number.column(core[k]));
+      set.boundTypes.push_back(number.isUpper(core[k]) ? 1 : -1);
+      set.sufficientColumns += isSufficient;
+    }
+  }
+  return set;
+}
+
+std::vector<int> linearRows(const NBmodel& model) {
+  std::vector<bool> linear(model.data.rows, true);
+  for (const QuadraticTerm& term : model.data.quadratic)
+    if (term.row >= 0) linear[term.row] = false;
+  if (model.nonlinear)
+    for (const RowFunction& function : model.nonlinear->functions)
+      if (function.row >= 0) linear[function.row] = false;
+  for (const SemidefiniteMatrix& matrix : model.data.matrices) linear[matrix.row] = false;
+  std::vector<int> rows;
+  for (int i = 0; i < model.data.rows; ++i)
+    if (linear[i]) rows.push_back(i);
+  return rows;
+}
+
+// Bounds of one column that leave it no value.
+std::vector<int> impossibleBounds(const ModelData& data) {
+  const MemberNumbers number{data.rows};
+  for (int j = 0; j < data.columns; ++j) {
+    if (data.lower[j] >= NB_INFINITY) return {number.lower(j)};
+    if (data.upper[j] <= -NB_INFINITY) return {number.upper(j)};
+    if (data.lower[j] > data.upper[j]) return {number.lower(j), number.upper(j)};
+  }
+  return {};
+}
+
+int findInfeasibleSet(NBmodel& model, int level) {
+  const ModelData& data = model.data;
+  ConflictSearch search(model);
+  const std::vector<int> rows = linearRows(model);
+  const bool plain =
+      int(rows.size()) == data.rows && data.cones.empty() && !SolvedModel::hasIntegrality(data);
+  LinearRows linear(data, rows, search);
+  std::vector<int> core;
+  if (std::vector<int> bounds = impossibleBounds(data); !bounds.empty()) {
+    core = std::move(bounds);
+  } else if (linear.test() == Flaw::Present) {
+    core = linear.culprits();
+    LinearRows part(data, {core.begin(), std::lower_bound(core.begin(), core.end(), data.rows)}, search);
+    std::vector<int> proof = irreducibleProof(data, core, search);
+    part.keepOnly(proof);
+    if (part.test() == Flaw::Present) {
+      core = std::move(proof);
+    } else {
+      part.keepOnly(core);
+      core = CoreFinder(part, core, search).find(1);
+    }
+  }
+  // Whole numbers may contradict each other where other numbers don't, or fewer of the rows may be enough.
+  if (!plain && !search.stopped()) {
+    SolvedModel solved(model, search);
+    if (!core.empty()) solved.keepOnly(core);
+    if (solved.test() == Flaw::Present) {
+      core = solved.culprits();
+      core = CoreFinder(solved, core, search).find(std::max<size_t>(core.size(), 1));
+    }
+  }
+
+  int sufficient = 0;
+  if (level >= kSufficientLevel && !core.empty()) {
+    if (plain) {
+      sufficient = putSufficientFirst(linear, core, search);
+    } else {
+      SolvedModel whole(model, search);
+      sufficient = putSufficientFirst(whole, core, search);
+    }
+  }
+  model.infeasibleSet = describe(core, sufficient, data);
+  return search.reason();
+}
+
+template <class T>
+void give(T* to, const std::vector<T>& values) {
+  if (to) std::copy(values.begin(), values.end(), to);
+}
+
+}  // namespace
+
+}  // namespace karst::nimba
+
+extern "C" {
+
+int NBfindIIS(NBmodel* model, int level) {
+  using namespace karst::nimba;
+  if (!model) return NB_ERR_ARGUMENT;
+  if (model->solution.status == NB_STATUS_UNLOADED) return NB_ERR_EMPTY_MODEL;
+  model->infeasibleSet = {};
+  return guardedCall([&]() -> int { return findInfeasibleSet(*model, level); });
+}
+
+int NBgetIIS(NBmodel* model, int* sufficientRows, int* rows, int* rowList, int* sufficientBounds, int* bounds,
+             int* columnList, int* boundTypes) {
+  using namespace karst::nimba;
+  if (!model) return NB_ERR_ARGUMENT;
+  const IrreducibleSet& set = model->infeasibleSet;
+  if (sufficientRows) *sufficientRows = set.sufficientRows;
+  if (rows) *rows = int(set.rows.size());
+  if (sufficientBounds) *sufficientBounds = set.sufficientColumns;
+  if (bounds) *bounds = int(set.columns.size());
+  give(rowList, set.rows);
+  give(columnList, set.columns);
+  give(boundTypes, set.boundTypes);
+  return 0;
+}
+}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <vector>
+
+#include "links/nimba/conflicts/conflict_search.h"
+
+// Contradictions between linear rows and the bounds of their columns.
+namespace karst::nimba {
+
+// Rows come first among the members, then a lower and an upper bound for each column.
+struct MemberNumbers {
+  int rows;
+  int lower(int column) const { return rows + 2 * column; }
+  int upper(int column) const { return rows + 2 * column + 1; }
+  bool isRow(int member) const { return member < rows; }
+  int column(int member) const { return (member - rows) / 2; }
+  bool isUpper(int member) const { return (member - rows) % 2 == 1; }
+};
+
+// Some linear rows of the model with the bounds of their columns. There are no costs, which would guide the
+// dual method, so the primal one solves them.
+class LinearRows {
+ public:
+  LinearRows(const ModelData& data, const std::vector<int>& rows, ConflictSearch& search);
+
+  Flaw test();
+  const std::vector<int>& culprits() const { return proof_; }
+
+  void drop(int member) { setLimit(member, false); }
+  void restore(int member) { setLimit(member, true); }
+  void rewind() { program_.rewind(); }
+  void keepOnly(const std::vector<int>& members);
+
+ private:
+  void build();
+  void setLimit(int member, bool holds);
+  // The solver leaves multipliers for the rows whose sum no point within the bounds can satisfy.
+  void findProof();
+  // Rows and bounds that the sum of the rows needs to be contradictory; empty if it isn't.
+  std::vector<int> proofFrom(const double* ray, double sign) const;
+  std::vector<int> everyMember() const;
+
+  const ModelData& data_;
+  MemberNumbers number_;
+  std::vector<int> rows_, columns_, localRow_, localColumn_;
+  WarmProgram program_;
+  std::vector<int> proof_;
+};
+
+// An irreducible set among members that contradict each other; empty when it can't be found.
+std::vector<int> irreducibleProof(const ModelData& data, const std::vector<int>& members,
+                                  ConflictSearch& search);
+
+}  // namespace karst::nimba

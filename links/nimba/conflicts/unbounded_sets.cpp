@@ -1,0 +1,197 @@
+// Irreducible unbounded sets: columns that together let the objective improve without end, none of them
+// superfluous.
+#include <cmath>
+#include <utility>
+
+#include "links/nimba/conflicts/conflict_search.h"
+#include "links/nimba/conic/conic_solver.h"
+#include "links/nimba/model.h"
+#include "links/nimba/runs/guarded_call.h"
+
+namespace karst::nimba {
+
+namespace {
+
+// The directions in which the columns can move for ever. One that improves the objective by 1 exists exactly
+// if a feasible model is unbounded. The members are the columns.
+class Directions {
+ public:
+  Directions(const ModelData& data, ConflictSearch& search) : data_(data), program_(search) {
+    const SparseMatrix& matrix = data.matrix;
+    std::vector<CoinBigIndex> start{0};
+    std::vector<int> row;
+    std::vector<double> value, lower, upper, cost;
+    for (int j = 0; j < data.columns; ++j) {
+      double price = data.sense * data.cost[j];
+      for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
+        row.push_back(matrix.row[k]);
+        value.push_back(matrix.value[k]);
+      }
+      if (price != 0) {
+        row.push_back(data.rows);
+        value.push_back(price);
+      }
+      start.push_back(CoinBigIndex(row.size()));
+      cost.push_back(price);
+      lower.push_back(isInfinite(data.lower[j]) ? -COIN_DBL_MAX : 0);
+      upper.push_back(isInfinite(data.upper[j]) ? COIN_DBL_MAX : 0);
+    }
+    std::vector<double> rowLower, rowUpper;
+    for (char type : data.rowType) {
+      rowLower.push_back(type == 'L' ? -COIN_DBL_MAX : 0);
+      rowUpper.push_back(type == 'G' ? COIN_DBL_MAX : 0);
+    }
+    rowLower.push_back(-1);
+    rowUpper.push_back(COIN_DBL_MAX);
+    program_.simplex.loadProblem(data.columns, data.rows + 1, start.data(), row.data(), value.data(),
+                                 lower.data(), upper.data(), cost.data(), rowLower.data(), rowUpper.data());
+  }
+
+  Flaw test() {
+    if (program_.solve(ConflictSearch::Method::Primal) != ConflictSearch::Outcome::Optimal)
+      return Flaw::Unknown;
+    return program_.simplex.objectiveValue() < -0.5 ? Flaw::Present : Flaw::Gone;
+  }
+
+  std::vector<int> culprits() {
+    std::vector<int> moving;
+    const double* direction = program_.simplex.primalColumnSolution();
+    for (int j = 0; j < data_.columns; ++j)
+      if (std::fabs(direction[j]) > 1e-9) moving.push_back(j);
+    return moving;
+  }
+
+  void rewind() { program_.rewind(); }
+  void drop(int column) { program_.simplex.setColumnBounds(column, 0, 0); }
+  void restore(int column) {
+    program_.simplex.setColumnBounds(column, isInfinite(data_.lower[column]) ? -COIN_DBL_MAX : 0,
+                                     isInfinite(data_.upper[column]) ? COIN_DBL_MAX : 0);
+  }
+
+ private:
+  const ModelData& data_;
+  WarmProgram program_;
+};
+
+// A nonlinear model, solved anew for each test. A column that is dropped stays where a feasible point has it.
+class SolvedColumns {
+ public:
+  SolvedColumns(NBmodel& model, ConflictSearch& search)
+      : search_(search), data_(model.data), dropped_(data_.columns) {
+    int error;
+    copy_ = NBcopyModel(&model, &error);
+    if (!copy_) throw std::bad_alloc();
+    findPoint();
+  }
+  ~SolvedColumns() { NBdeleteModel(&copy_); }
+  SolvedColumns(const SolvedColumns&) = delete;
+
+  Flaw test() {
+    if (point_.empty() || search_.stopped()) return Flaw::Unknown;
+    ModelData part = data_;
+    for (int j = 0; j < data_.columns; ++j)
+      if (dropped_[j]) part.lower[j] = part.upper[j] = point_[j];
+    const int status = solve(std::move(part));
+    return status == NB_STATUS_UNBOUNDED ? Flaw::Present : hasSolution(status) ? Flaw::Gone : Flaw::Unknown;
+  }
+
+  std::vector<int> culprits() {
+    std::vector<int> left;
+    for (int j = 0; j < data_.columns; ++j)
+      if (!dropped_[j]) left.push_back(j);
+    return left;
+  }
+
+  void drop(int column) { dropped_[column] = true; }
+  void restore(int column) { dropped_[column] = false; }
+  void rewind() {}
+
+ private:
+  static bool hasSolution(int status) {
+    return status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL || status == NB_STATUS_FEASIBLE;
+  }
+
+  int solve(ModelData data) {
+    const bool fromCode = !data.code.words.empty();
+    copy_->data = std::move(data);
+    int status = NB_STATUS_UNKNOWN;
+    if (finishLoad(*copy_, fromCode) == NB_OK) NBoptimize(copy_, NB_METHOD_FREE, &status);
+    return status;
+  }
+
+  // Within a box the model has an optimum; the box grows until it holds a feasible point.
+  void findPoint() {
+    for (const double size : {1e2, 1e4, 1e7}) {
+      ModelData boxed = data_;
+      for (int j = 0; j < data_.columns; ++j) {
+        if (isInfinite(boxed.lower[j])) boxed.lower[j] = std::min(-size, boxed.upper[j] - size);
+        if (isInfinite(boxed.upper[j])) boxed.upper[j] = std::max(size, boxed.lower[j] + size);
+      }
+      if (!hasSolution(solve(std::move(boxed)))) continue;
+      point_ = copy_->solution.primal;
+      return;
+    }
+  }
+
+  ConflictSearch& search_;
+  const ModelData data_;
+  NBmodel* copy_ = nullptr;
+  std::vector<double> point_;
+  std::vector<bool> dropped_;
+};
+
+int findNonlinearSet(NBmodel& model, int level) {
+  ConflictSearch search(model);
+  SolvedColumns columns(model, search);
+  if (columns.test() != Flaw::Present) return search.reason();
+  std::vector<int> core = columns.culprits();
+  core = CoreFinder(columns, core, search).find(core.size());
+  SolvedColumns whole(model, search);
+  model.unboundedSet.sufficientColumns =
+      level >= kSufficientLevel ? putSufficientFirst(whole, core, search) : 0;
+  model.unboundedSet.columns = std::move(core);
+  return search.reason();
+}
+
+int findUnboundedSet(NBmodel& model, int level) {
+  if (model.nonlinear || !model.data.quadratic.empty() || isConic(model))
+    return findNonlinearSet(model, level);
+  ConflictSearch search(model);
+  Directions directions(model.data, search);
+  if (directions.test() != Flaw::Present) return search.reason();
+  std::vector<int> core = directions.culprits();
+  std::vector<bool> inCore(model.data.columns);
+  for (int column : core) inCore[column] = true;
+  Directions part(model.data, search);
+  for (int j = 0; j < model.data.columns; ++j)
+    if (!inCore[j]) part.drop(j);
+  core = CoreFinder(part, core, search).find(1);
+  int sufficient = level >= kSufficientLevel ? putSufficientFirst(directions, core, search) : 0;
+  model.unboundedSet.sufficientColumns = sufficient;
+  model.unboundedSet.columns = std::move(core);
+  return search.reason();
+}
+
+}  // namespace
+
+}  // namespace karst::nimba
+
+extern "C" {
+
+int NBfindIUS(NBmodel* model, int level) {
+  using namespace karst::nimba;
+  if (!model) return NB_ERR_ARGUMENT;
+  if (model->solution.status == NB_STATUS_UNLOADED) return NB_ERR_EMPTY_MODEL;
+  model->unboundedSet = {};
+  return guardedCall([&]() -> int { return findUnboundedSet(*model, level); });
+}
+
+int NBgetIUS(NBmodel* model, int* sufficientColumns, int* columns, int* columnList) {
+  if (!model) return NB_ERR_ARGUMENT;
+  const karst::nimba::IrreducibleSet& set = model->unboundedSet;
+  if (sufficientColumns) *sufficientColumns = set.sufficientColumns;
+  if (columns) *columns = int(set.columns.size());
+  if (columnList) std::copy(set.columns.begin(), set.columns.end(), columnList);
+  return 0;
+}
+}

@@ -1,0 +1,74 @@
+#include "links/nimba/conic/symmetric_factors.h"
+
+#include <dmumps_c.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace karst::nimba {
+namespace {
+
+enum Job { kBegin = -1, kEnd = -2, kAnalyse = 1, kFactorize = 2, kSolve = 3 };
+
+constexpr int kSymmetric = 2;          // of any sign
+constexpr int kAlone = -987654;        // the library's mark for "no other process"
+constexpr int kMostMemoryGrowth = 10;  // doublings of what the analysis has estimated
+
+bool wantsMoreMemory(int error) {
+  return error == -8 || error == -9;
+}
+
+}  // namespace
+
+struct SymmetricFactors::Solver {
+  DMUMPS_STRUC_C state{};
+};
+
+SymmetricFactors::SymmetricFactors(int size, const std::vector<int>& rows, const std::vector<int>& columns)
+    : values(rows.size()), rows_(rows), columns_(columns), solver_(std::make_unique<Solver>()) {
+  for (int& row : rows_) ++row;
+  for (int& column : columns_) ++column;
+  DMUMPS_STRUC_C& state = solver_->state;
+  state.sym = kSymmetric;
+  state.par = 1;
+  state.comm_fortran = kAlone;
+  run(kBegin);
+  std::fill_n(state.icntl, 4, 0);  // no output
+  state.n = size;
+  state.nnz = static_cast<MUMPS_INT8>(rows_.size());
+  state.irn = rows_.data();
+  state.jcn = columns_.data();
+}
+
+SymmetricFactors::~SymmetricFactors() {
+  run(kEnd);
+}
+
+bool SymmetricFactors::run(int job) {
+  solver_->state.job = job;
+  dmumps_c(&solver_->state);
+  return solver_->state.infog[0] >= 0;
+}
+
+bool SymmetricFactors::factorize() {
+  DMUMPS_STRUC_C& state = solver_->state;
+  state.a = values.data();
+  if (!analysed_ && !run(kAnalyse)) return false;
+  analysed_ = true;
+  for (int growth = 0; !run(kFactorize); ++growth) {
+    if (!wantsMoreMemory(state.infog[0]) || growth == kMostMemoryGrowth) return false;
+    state.icntl[13] *= 2;
+  }
+  return true;
+}
+
+int SymmetricFactors::negativePivots() const {
+  return solver_->state.infog[11];
+}
+
+bool SymmetricFactors::solve(std::vector<double>& rhs) {
+  solver_->state.rhs = rhs.data();
+  return run(kSolve) && std::all_of(rhs.begin(), rhs.end(), [](double v) { return std::isfinite(v); });
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,335 @@
+// The MPI format holds a model as its postfix code, in plain text:
+//
+//   KARST MPI 1
+//   TITLE name                   all but COLUMNS, OBJECTIVE, ROWS and END may be missing
+//   SENSE MIN | MAX
+//   COLUMNS                      one a line: type (C, I, B), lower, upper, name
+//   NUMBERS                      the constants that the code refers to
+//   OBJECTIVE name               its code words on the next line
+//   ROWS                         type (L, E, G) and name on one line, the row's code words on the next
+//   START                        one a line: column, value to start from
+//   SEMICONTINUOUS               one a line: column, lower, upper
+//   SETS                         one a line: type (1 to 4), cardinality, columns
+//   ALLDIFFERENT                 one a line: least value, greatest value, columns
+//   CONES                        one a line: type (Q, R), count of columns, columns, name
+//   END
+//
+// Columns count from 0. Names stand last on their lines, since they may hold blanks.
+#include <algorithm>
+#include <cmath>
+#include <initializer_list>
+#include <utility>
+
+#include "links/nimba/files/model_files.h"
+#include "links/nimba/rows/row_code.h"
+
+namespace karst::nimba {
+
+namespace {
+
+constexpr std::string_view kFirstLine = "KARST MPI 1";
+
+// ---- Writing
+
+class CodeMaker {
+ public:
+  explicit CodeMaker(const ModelData& data) : data_(data) {
+    terms_.resize(data.rows + 1);
+    for (int j = 0; j < data.columns; ++j) {
+      if (data.cost[j] != 0) terms_[0].push_back({j, -1, data.cost[j]});
+      for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
+        terms_[data.matrix.row[k] + 1].push_back({j, -1, data.matrix.value[k]});
+    }
+    for (const QuadraticTerm& q : data.quadratic)
+      terms_[q.row + 1].push_back(
+          {q.column1, q.column2, q.column1 == q.column2 ? q.coefficient / 2 : q.coefficient});
+  }
+
+  Instructions make() {
+    code_.objective = makeRow(-1, data_.constant);
+    for (int i = 0; i < data_.rows; ++i) code_.rows.push_back(makeRow(i, data_.rhs[i]));
+    return std::move(code_);
+  }
+
+ private:
+  struct Term {
+    int column1, column2;
+    double coefficient;
+  };
+
+  CodeSpan makeRow(int row, double constant) {
+    int start = int(code_.words.size());
+    for (const SemidefiniteMatrix& matrix : data_.matrices)
+      if (matrix.row == row) {
+        push({kSemidefinite, matrix.order, int(matrix.elements.size())});
+        for (const auto& [column, i, j] : matrix.elements) push({column, i, j});
+        return {start, int(code_.words.size()) - start};
+      }
+    bool empty = true;
+    for (const Term& term : terms_[row + 1]) {
+      pushNumber(term.coefficient);
+      push({kPushColumn, term.column1, kMultiply});
+      if (term.column2 >= 0) push({kPushColumn, term.column2, kMultiply});
+      if (!std::exchange(empty, false)) push({kPlus});
+    }
+    if (row >= 0) {
+      // A constraint is its left side less its right side.
+      if (empty) pushNumber(0);
+      pushNumber(constant);
+      push({kMinus});
+    } else if (empty || constant != 0) {
+      pushNumber(constant);
+      if (!empty) push({kPlus});
+    }
+    return {start, int(code_.words.size()) - start};
+  }
+
+  void push(std::initializer_list<int> words) { code_.words.insert(code_.words.end(), words); }
+
+  void pushNumber(double value) {
+    push({kPushNumber, int(code_.numbers.size())});
+    code_.numbers.push_back(value);
+  }
+
+  const ModelData& data_;
+  std::vector<std::vector<Term>> terms_;  // the objective's first
+  Instructions code_;
+};
+
+std::string oneLine(std::string name) {
+  std::replace_if(
+      name.begin(), name.end(), [](char c) { return c == '\n' || c == '\r'; }, ' ');
+  return name;
+}
+
+// Numbers with a blank before each but the first.
+template <class... Numbers>
+void appendWords(std::string& out, Numbers... numbers) {
+  int count = 0;
+  ((count++ ? out += ' ' : out, append(out, numbers)), ...);
+}
+
+void appendColumns(std::string& out, const std::vector<int>& columns) {
+  for (int column : columns) {
+    out += ' ';
+    append(out, column);
+  }
+  out += '\n';
+}
+
+void appendCode(std::string& out, const Instructions& code, CodeSpan span) {
+  for (int k = 0; k < span.length; ++k) {
+    if (k) out += ' ';
+    append(out, code.words[span.start + k]);
+  }
+  out += '\n';
+}
+
+int writeMpi(const NBmodel& model, std::string& out) {
+  const ModelData& data = model.data;
+  Instructions made;
+  if (data.code.words.empty()) made = makeCode(data);
+  const Instructions& code = data.code.words.empty() ? made : data.code;
+
+  out += std::string(kFirstLine) + "\nTITLE " + oneLine(data.names.title);
+  out += data.sense < 0 ? "\nSENSE MAX\nCOLUMNS\n" : "\nSENSE MIN\nCOLUMNS\n";
+  for (int j = 0; j < data.columns; ++j) {
+    out += data.columnType[j];
+    out += ' ';
+    appendWords(out, data.lower[j], data.upper[j]);
+    out += " " + oneLine(columnName(data, j)) + "\n";
+  }
+  out += "NUMBERS\n";
+  for (double number : code.numbers) {
+    append(out, number);
+    out += '\n';
+  }
+  out += "OBJECTIVE " + oneLine(data.names.objective) + "\n";
+  appendCode(out, code, code.objective);
+  out += "ROWS\n";
+  for (int i = 0; i < data.rows; ++i) {
+    out += data.rowType[i];
+    out += " " + oneLine(rowName(data, i)) + "\n";
+    appendCode(out, code, code.rows[i]);
+  }
+  if (!data.start.empty()) out += "START\n";
+  for (size_t j = 0; j < data.start.size(); ++j) {
+    if (std::isnan(data.start[j])) continue;
+    appendWords(out, int(j), data.start[j]);
+    out += '\n';
+  }
+  if (!data.semiContinuous.empty()) out += "SEMICONTINUOUS\n";
+  for (const SemiContinuous& s : data.semiContinuous) {
+    appendWords(out, s.column, s.lower, s.upper);
+    out += '\n';
+  }
+  if (!data.sets.empty()) out += "SETS\n";
+  for (const SpecialSet& set : data.sets) {
+    appendWords(out, int(set.type), set.cardinality);
+    appendColumns(out, set.columns);
+  }
+  if (!data.allDifferent.empty()) out += "ALLDIFFERENT\n";
+  for (const AllDifferent& set : data.allDifferent) {
+    appendWords(out, set.lower, set.upper);
+    appendColumns(out, set.columns);
+  }
+  if (!data.cones.empty()) out += "CONES\n";
+  for (const Cone& cone : data.cones) {
+    out += cone.type;
+    out += ' ';
+    append(out, int(cone.columns.size()));
+    for (int column : cone.columns) appendWords(out += ' ', column);
+    out += " " + oneLine(cone.name) + "\n";
+  }
+  out += "END\n";
+  return 0;
+}
+
+// ---- Reading
+
+class MpiReader {
+ public:
+  MpiReader(std::string_view text, ModelData& data) : lines_(text), data_(data) {}
+
+  void read() {
+    if (nextLine() != kFirstLine) lines_.fail();
+    for (std::string_view line = nextLine(); line != "END"; line = nextLine()) {
+      if (isSection(line)) {
+        rest_ = line;
+        section_ = word();
+        if (section_ == "TITLE") data_.names.title = trimmed(rest_);
+        if (section_ == "SENSE") data_.sense = word() == "MAX" ? -1 : 1;
+        if (section_ == "OBJECTIVE") {
+          data_.names.objective = trimmed(rest_);
+          data_.code.objective = readCode();
+        }
+        continue;
+      }
+      rest_ = line;
+      readLine();
+    }
+    data_.rows = int(data_.rowType.size());
+  }
+
+ private:
+  static bool isSection(std::string_view line) {
+    static constexpr std::string_view kSections[] = {"TITLE",     "SENSE",        "COLUMNS", "NUMBERS",
+                                                     "OBJECTIVE", "ROWS",         "START",   "SEMICONTINUOUS",
+                                                     "SETS",      "ALLDIFFERENT", "CONES"};
+    std::string_view first = line.substr(0, line.find(' '));
+    return std::find(std::begin(kSections), std::end(kSections), first) != std::end(kSections);
+  }
+
+  std::string_view nextLine() {
+    if (!lines_.next()) lines_.fail();
+    return lines_.line();
+  }
+
+  void readLine() {
+    if (section_ == "COLUMNS") {
+      char type = letter("CIB");
+      data_.columnType.push_back(type);
+      data_.lower.push_back(number<double>());
+      data_.upper.push_back(number<double>());
+      data_.names.columns.emplace_back(trimmed(rest_));
+      ++data_.columns;
+    } else if (section_ == "NUMBERS") {
+      data_.code.numbers.push_back(number<double>());
+    } else if (section_ == "ROWS") {
+      data_.rowType.push_back(letter("LEG"));
+      data_.names.rows.emplace_back(trimmed(rest_));
+      data_.code.rows.push_back(readCode());
+    } else if (section_ == "START") {
+      data_.start.resize(data_.columns, std::nan(""));
+      int j = column();
+      data_.start[j] = number<double>();
+    } else if (section_ == "SEMICONTINUOUS") {
+      int j = column();
+      semiContinuous_.resize(data_.columns);
+      if (semiContinuous_[j]) lines_.fail();
+      semiContinuous_[j] = true;
+      double lower = number<double>();
+      data_.semiContinuous.push_back({j, lower, number<double>()});
+    } else if (section_ == "SETS") {
+      int type = number<int>(), cardinality = number<int>();
+      if (type < 1 || type > 4) lines_.fail();
+      data_.sets.push_back({char(type), cardinality, columns()});
+    } else if (section_ == "ALLDIFFERENT") {
+      int lower = number<int>(), upper = number<int>();
+      data_.allDifferent.push_back({lower, upper, columns()});
+    } else if (section_ == "CONES") {
+      Cone cone{letter("QR"), {}, {}};
+      for (int left = number<int>(); left > 0; --left) cone.columns.push_back(column());
+      if (!addCone(data_, std::move(cone))) lines_.fail();
+      data_.cones.back().name = trimmed(rest_);
+    } else {
+      lines_.fail();
+    }
+  }
+
+  CodeSpan readCode() {
+    rest_ = nextLine();
+    int start = int(data_.code.words.size());
+    while (!trimmed(rest_).empty()) data_.code.words.push_back(number<int>());
+    return {start, int(data_.code.words.size()) - start};
+  }
+
+  std::string_view word() {
+    size_t begin = std::min(rest_.find_first_not_of(' '), rest_.size());
+    size_t end = std::min(rest_.find(' ', begin), rest_.size());
+    std::string_view found = rest_.substr(begin, end - begin);
+    rest_.remove_prefix(end);
+    return found;
+  }
+
+  template <class Number>
+  Number number() {
+    Number value;
+    if (!parseNumber(word(), value)) lines_.fail();
+    return value;
+  }
+
+  char letter(std::string_view allowed) {
+    std::string_view found = word();
+    if (found.size() != 1 || allowed.find(found[0]) == allowed.npos) lines_.fail();
+    return found[0];
+  }
+
+  int column() {
+    int j = number<int>();
+    if (j < 0 || j >= data_.columns) lines_.fail();
+    return j;
+  }
+
+  std::vector<int> columns() {
+    std::vector<int> found;
+    while (!trimmed(rest_).empty()) found.push_back(column());
+    return found;
+  }
+
+  LineReader lines_;
+  ModelData& data_;
+  std::string_view section_, rest_;
+  std::vector<bool> semiContinuous_;
+};
+
+}  // namespace
+
+Instructions makeCode(const ModelData& data) {
+  return CodeMaker(data).make();
+}
+
+}  // namespace karst::nimba
+
+extern "C" {
+
+int NBwriteMPIFile(NBmodel* model, const char* file) {
+  return karst::nimba::writeModelFile(model, file, karst::nimba::writeMpi);
+}
+
+int NBreadMPIFile(NBmodel* model, const char* file) {
+  using namespace karst::nimba;
+  return readModelFile(model, file, true,
+                       [](std::string_view text, ModelData& data) { MpiReader(text, data).read(); });
+}
+}

@@ -1,0 +1,340 @@
+#include "links/nimba/forms/discrete_form.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "links/nimba/rows/bounds_from_rows.h"
+#include "links/nimba/rows/row_terms.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double kMostAssignments = 4e6;
+
+// Adds columns and rows behind those of a problem; the matrix is rebuilt once at the end.
+class Extension {
+ public:
+  explicit Extension(ModelData& data) : data_(data), columnsBefore_(data.columns), rowsBefore_(data.rows) {}
+
+  int addBinary() {
+    data_.columnType.push_back('B');
+    data_.lower.push_back(0);
+    data_.upper.push_back(1);
+    data_.cost.push_back(0);
+    return data_.columns++;
+  }
+
+  void addRow(char type, double rhs, std::vector<LinearTerm> terms) {
+    data_.rowType.push_back(type);
+    data_.rhs.push_back(rhs);
+    rows_.push_back(std::move(terms));
+    ++data_.rows;
+  }
+
+  void finish() {
+    SparseMatrix& matrix = data_.matrix;
+    std::vector<int> added(data_.columns);
+    for (const auto& row : rows_)
+      for (const LinearTerm& term : row) ++added[term.column];
+    SparseMatrix wider;
+    wider.start.assign(data_.columns + 1, 0);
+    for (int j = 0; j < data_.columns; ++j)
+      wider.start[j + 1] =
+          wider.start[j] + added[j] + (j < columnsBefore_ ? matrix.start[j + 1] - matrix.start[j] : 0);
+    wider.row.resize(wider.start.back());
+    wider.value.resize(wider.start.back());
+    std::vector<int> next(wider.start.begin(), wider.start.end() - 1);
+    const auto place = [&](int column, int row, double value) {
+      wider.row[next[column]] = row;
+      wider.value[next[column]++] = value;
+    };
+    for (int j = 0; j < columnsBefore_; ++j)
+      for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) place(j, matrix.row[k], matrix.value[k]);
+    for (size_t i = 0; i < rows_.size(); ++i)
+      for (const LinearTerm& term : rows_[i])
+        place(term.column, rowsBefore_ + static_cast<int>(i), term.coefficient);
+    matrix = std::move(wider);
+  }
+
+ private:
+  ModelData& data_;
+  int columnsBefore_, rowsBefore_;
+  std::vector<std::vector<LinearTerm>> rows_;
+};
+
+bool hasFiniteBounds(const ModelData& data, int column) {
+  return !isInfinite(data.lower[column]) && !isInfinite(data.upper[column]);
+}
+
+// The column is 0 unless one of the binary ones, of which one at most is 1, is 1. Its bounds are finite.
+void switchBy(const ModelData& data, Extension& extension, int column, const std::vector<int>& binaries) {
+  for (const bool upper : {true, false}) {
+    const double bound = upper ? data.upper[column] : data.lower[column];
+    if (upper ? bound <= 0 : bound >= 0) continue;
+    std::vector<LinearTerm> terms{{column, 1}};
+    for (const int binary : binaries) terms.push_back({binary, -bound});
+    extension.addRow(upper ? 'L' : 'G', 0, std::move(terms));
+  }
+}
+
+// A binary column that is 1 whenever the column differs from 0.
+int switchOf(const ModelData& data, Extension& extension, int column) {
+  if (data.columnType[column] != 'C' && data.lower[column] >= 0 && data.upper[column] <= 1) return column;
+  const int on = extension.addBinary();
+  switchBy(data, extension, column, {on});
+  return on;
+}
+
+// Members of sets without bounds get those that follow from the rows. A bound that exists stays: a tighter
+// one would only add rounding errors.
+void boundMembers(ModelData& data) {
+  ModelData narrow = data;
+  if (!narrowBounds(narrow, std::vector<bool>(data.rows, true))) return;
+  for (const SpecialSet& set : data.sets)
+    for (const int column : set.columns) {
+      if (isInfinite(data.lower[column])) data.lower[column] = narrow.lower[column];
+      if (isInfinite(data.upper[column])) data.upper[column] = narrow.upper[column];
+    }
+}
+
+// 0, or between its own bounds.
+void writeSemiContinuous(ModelData& data, Extension& extension, const SemiContinuous& semi) {
+  double& lower = data.lower[semi.column];
+  double& upper = data.upper[semi.column];
+  lower = std::max(lower, std::min(semi.lower, 0.0));
+  upper = std::min(upper, std::max(semi.upper, 0.0));
+  if (semi.lower <= 0 && semi.upper >= 0) return;
+  const int on = extension.addBinary();
+  extension.addRow('L', 0, {{semi.column, 1}, {on, -semi.upper}});
+  extension.addRow('G', 0, {{semi.column, 1}, {on, -semi.lower}});
+}
+
+void writeCardinality(ModelData& data, Extension& extension, const SpecialSet& set) {
+  std::vector<LinearTerm> nonzero;
+  double most = set.cardinality;
+  for (const int column : set.columns) {
+    if (hasFiniteBounds(data, column)) {
+      nonzero.push_back({switchOf(data, extension, column), 1});
+      continue;
+    }
+    const int off = extension.addBinary();
+    data.sets.push_back({1, 0, {column, off}});
+    nonzero.push_back({off, -1});
+    --most;
+  }
+  extension.addRow('L', most, std::move(nonzero));
+}
+
+// One member is 1 and all others are 0.
+void writeChoice(ModelData& data, Extension& extension, const SpecialSet& set) {
+  std::vector<LinearTerm> sum;
+  for (const int column : set.columns) {
+    data.columnType[column] = 'B';
+    data.lower[column] = std::ceil(std::max(data.lower[column], 0.0));
+    data.upper[column] = std::floor(std::min(data.upper[column], 1.0));
+    sum.push_back({column, 1});
+  }
+  extension.addRow('E', 1, std::move(sum));
+}
+
+// Windows of one or two neighbours slide over the members; all members outside the chosen window are 0.
+void writeOrderedSet(const ModelData& data, Extension& extension, const SpecialSet& set) {
+  const int members = static_cast<int>(set.columns.size()), width = set.type;
+  std::vector<LinearTerm> chosen;
+  if (width == 1) {
+    for (const int column : set.columns) chosen.push_back({switchOf(data, extension, column), 1});
+  } else {
+    std::vector<std::vector<int>> covers(members);
+    for (int first = 0; first + width <= members; ++first) {
+      const int window = extension.addBinary();
+      chosen.push_back({window, 1});
+      for (int i = first; i < first + width; ++i) covers[i].push_back(window);
+    }
+    for (int i = 0; i < members; ++i) switchBy(data, extension, set.columns[i], covers[i]);
+  }
+  extension.addRow('L', 1, std::move(chosen));
+}
+
+// Each column takes one of the values, and each value belongs to one column at most.
+bool writeAllDifferent(const ModelData& data, Extension& extension, const AllDifferent& set) {
+  const double values = static_cast<double>(set.upper) - set.lower + 1;
+  if (values * static_cast<double>(set.columns.size()) > kMostAssignments) return false;
+  std::vector<std::vector<LinearTerm>> takers(std::max(values, 0.0));
+  for (const int column : set.columns) {
+    std::vector<LinearTerm> one, value{{column, -1}};
+    for (size_t k = 0; k < takers.size(); ++k) {
+      const double number = set.lower + static_cast<double>(k);
+      if (number < data.lower[column] || number > data.upper[column]) continue;
+      const int taken = extension.addBinary();
+      one.push_back({taken, 1});
+      if (number != 0) value.push_back({taken, number});
+      takers[k].push_back({taken, 1});
+    }
+    extension.addRow('E', 1, std::move(one));
+    extension.addRow('E', 0, std::move(value));
+  }
+  for (auto& taker : takers)
+    if (taker.size() > 1) extension.addRow('L', 1, std::move(taker));
+  return true;
+}
+
+}  // namespace
+
+bool writeOutDiscrete(const NBmodel& model, ModelData& data) {
+  data = model.data;
+  if (!data.sets.empty() && !model.nonlinear && data.quadratic.empty()) boundMembers(data);
+  Extension extension(data);
+  for (const SemiContinuous& semi : model.data.semiContinuous) writeSemiContinuous(data, extension, semi);
+  data.sets.clear();
+  for (const SpecialSet& set : model.data.sets)
+    if (set.type == 3) writeChoice(data, extension, set);
+  for (const SpecialSet& set : model.data.sets) {
+    if (set.type == 4) writeCardinality(data, extension, set);
+    if (set.type < 3) data.sets.push_back(set);
+  }
+  for (const AllDifferent& set : model.data.allDifferent)
+    if (!writeAllDifferent(data, extension, set)) return false;
+
+  // At least one binary must differ from each excluded solution.
+  for (const std::vector<int>& ones : model.excluded) {
+    std::vector<LinearTerm> differences;
+    auto next = ones.begin();
+    for (int j = 0; j < model.data.columns; ++j) {
+      const bool isOne = next != ones.end() && *next == j;
+      if (isOne) ++next;
+      if (model.data.columnType[j] == 'B') differences.push_back({j, isOne ? -1.0 : 1.0});
+    }
+    extension.addRow('G', 1 - static_cast<double>(ones.size()), std::move(differences));
+  }
+  data.semiContinuous.clear();
+  data.allDifferent.clear();
+  extension.finish();
+  return true;
+}
+
+bool writeOutSets(ModelData& data) {
+  const std::vector<SpecialSet> sets = std::move(data.sets);
+  data.sets.clear();
+  Extension extension(data);
+  for (const SpecialSet& set : sets) {
+    if (static_cast<int>(set.columns.size()) <= set.type) continue;
+    if (std::all_of(set.columns.begin(), set.columns.end(),
+                    [&](int column) { return hasFiniteBounds(data, column); }))
+      writeOrderedSet(data, extension, set);
+    else
+      data.sets.push_back(set);
+  }
+  extension.finish();
+  return data.sets.empty();
+}
+
+int writeOutDecisions(const NBmodel& model, ModelData& data) {
+  if (!writeOutDiscrete(model, data)) return NB_ERR_MEMORY;
+  return writeOutSets(data) ? NB_OK : NB_ERR_SET_BOUND;
+}
+
+bool splitSet(const ModelData& data, const std::vector<double>& values, std::vector<ModelData>& parts) {
+  const auto mayDiffer = [&](int column) {
+    return values.empty() ? data.lower[column] < 0 || data.upper[column] > 0
+                          : std::abs(values[column]) > 1e-7;
+  };
+  for (const SpecialSet& set : data.sets) {
+    const int members = static_cast<int>(set.columns.size());
+    int first = 0, last = members - 1;
+    while (first < members && !mayDiffer(set.columns[first])) ++first;
+    while (last > first && !mayDiffer(set.columns[last])) --last;
+    if (last - first < set.type) continue;
+    // What differs from 0 lies before the middle or behind it; neighbours of type 2 may share it.
+    const int middle = (first + last) / 2, behind = middle + 2 - set.type;
+    for (const bool front : {true, false}) {
+      ModelData part = data;
+      bool possible = true;
+      for (int i = front ? middle + 1 : 0; i < (front ? members : behind); ++i) {
+        double &lower = part.lower[set.columns[i]], &upper = part.upper[set.columns[i]];
+        possible &= lower <= 0 && upper >= 0;
+        lower = upper = 0;
+      }
+      if (possible) parts.push_back(std::move(part));
+    }
+    return true;
+  }
+  return false;
+}
+
+bool writeRowsAsBounds(ModelData& data, double integerTolerance) {
+  SparseMatrix& matrix = data.matrix;
+  std::vector<int> terms(data.rows);
+  for (size_t k = 0; k < matrix.row.size(); ++k) terms[matrix.row[k]] += matrix.value[k] != 0;
+  const auto tolerance = [](double value) { return 1e-9 * std::max(1.0, std::abs(value)); };
+  for (int i = 0; i < data.rows; ++i) {
+    if (terms[i] > 0) continue;
+    if (data.rowType[i] != 'G' && data.rhs[i] < -1e-7) return false;
+    if (data.rowType[i] != 'L' && data.rhs[i] > 1e-7) return false;
+  }
+  for (int j = 0; j < data.columns; ++j) {
+    double &lower = data.lower[j], &upper = data.upper[j];
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
+      const int row = matrix.row[k];
+      if (terms[row] != 1 || matrix.value[k] == 0) continue;
+      const double bound = data.rhs[row] / matrix.value[k];
+      const bool falling = matrix.value[k] < 0;
+      if (data.rowType[row] != (falling ? 'L' : 'G')) upper = std::min(upper, bound);
+      if (data.rowType[row] != (falling ? 'G' : 'L')) lower = std::max(lower, bound);
+    }
+    if (data.columnType[j] != 'C') {
+      if (!isInfinite(lower)) lower = std::ceil(lower - integerTolerance);
+      if (!isInfinite(upper)) upper = std::floor(upper + integerTolerance);
+    }
+    if (lower > upper + tolerance(upper)) return false;
+    lower = std::min(lower, upper);
+  }
+
+  std::vector<int> place(data.rows, -1);
+  int rows = 0;
+  for (int i = 0; i < data.rows; ++i) {
+    if (terms[i] < 2) continue;
+    data.rowType[rows] = data.rowType[i];
+    data.rhs[rows] = data.rhs[i];
+    place[i] = rows++;
+  }
+  data.rows = rows;
+  data.rowType.resize(rows);
+  data.rhs.resize(rows);
+  int kept = 0;
+  for (int j = 0, k = 0; j < data.columns; ++j) {
+    for (const int end = matrix.start[j + 1]; k < end; ++k) {
+      if (place[matrix.row[k]] < 0 || matrix.value[k] == 0) continue;
+      matrix.row[kept] = place[matrix.row[k]];
+      matrix.value[kept++] = matrix.value[k];
+    }
+    matrix.start[j + 1] = kept;
+  }
+  matrix.row.resize(kept);
+  matrix.value.resize(kept);
+  return true;
+}
+
+ModelData fixDecisions(const ModelData& data, const std::vector<double>& values) {
+  ModelData fixed = data;
+  const auto fix = [&](int column, double value) { fixed.lower[column] = fixed.upper[column] = value; };
+  for (int j = 0; j < data.columns; ++j)
+    if (data.columnType[j] != 'C') fix(j, std::round(values[j]));
+  // Solvers leave traces where a switch turned a column off.
+  const auto isOff = [&](int column) { return std::abs(values[column]) < 1e-5; };
+  for (const SpecialSet& set : data.sets)
+    for (const int column : set.columns)
+      if (isOff(column))
+        fix(column, 0);
+      else if (set.type == 3)
+        fix(column, 1);
+  for (const SemiContinuous& semi : data.semiContinuous)
+    if (isOff(semi.column)) {
+      fix(semi.column, 0);
+    } else {
+      fixed.lower[semi.column] = std::max(fixed.lower[semi.column], semi.lower);
+      fixed.upper[semi.column] = std::min(fixed.upper[semi.column], semi.upper);
+    }
+  return fixed;
+}
+
+}  // namespace karst::nimba

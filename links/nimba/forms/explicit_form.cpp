@@ -1,0 +1,340 @@
+#include "links/nimba/forms/explicit_form.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/rows/evaluation.h"
+#include "links/nimba/rows/row_code.h"
+#include "links/nimba/rows/row_terms.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double kRounding = 1e-9;       // of settled values
+constexpr double kContradiction = 1e-6;  // from here on an equation can't hold
+
+// Where columns meet rows, both ways.
+class Occurrences {
+ public:
+  explicit Occurrences(const ProblemEvaluation& evaluation, const ModelData& data)
+      : places_(evaluation.jacobianPlaces()), rowStart_(data.rows + 1), columnStart_(data.columns + 1) {
+    for (const Position& place : places_) {
+      ++rowStart_[place.row + 1];
+      ++columnStart_[place.column + 1];
+    }
+    std::partial_sum(rowStart_.begin(), rowStart_.end(), rowStart_.begin());
+    std::partial_sum(columnStart_.begin(), columnStart_.end(), columnStart_.begin());
+    byColumn_.resize(places_.size());
+    std::vector<int> next(columnStart_.begin(), columnStart_.end() - 1);
+    for (size_t i = 0; i < places_.size(); ++i)
+      byColumn_[next[places_[i].column]++] = static_cast<int>(i);  // places go row by row
+  }
+
+  std::span<const Position> ofRow(int row) const {
+    return {places_.data() + rowStart_[row], places_.data() + rowStart_[row + 1]};
+  }
+  // Indices of the places of a column.
+  std::span<const int> ofColumn(int column) const {
+    return {byColumn_.data() + columnStart_[column], byColumn_.data() + columnStart_[column + 1]};
+  }
+  int rowOf(int place) const { return places_[place].row; }
+
+ private:
+  const std::vector<Position>& places_;
+  std::vector<int> rowStart_, columnStart_, byColumn_;
+};
+
+class Simplifier {
+ public:
+  Simplifier(const NBmodel& model, const Occurrences& occurrences, ExplicitForm& form)
+      : model_(model),
+        occurrences_(occurrences),
+        form_(form),
+        data_(form.model.data),
+        terms_(data_.code.numbers, data_.columns),
+        value_(data_.columns, std::nan("")),
+        open_(data_.rows),
+        touched_(data_.rows),
+        free_(data_.columns, true) {
+    for (const SpecialSet& set : data_.sets) keep(set.columns);
+    for (const AllDifferent& set : data_.allDifferent) keep(set.columns);
+    for (const SemiContinuous& semi : data_.semiContinuous) free_[semi.column] = false;
+  }
+
+  // False when the problem stays as it is.
+  bool run() {
+    settleColumns();
+    if (form_.status != NB_STATUS_LOADED) return true;
+    for (int row = 0; row < data_.rows; ++row)
+      if (touched_[row]) data_.code.rows[row] = put(codeOf(data_.code.rows[row]));
+    if (settled_) data_.code.objective = put(codeOf(data_.code.objective));
+    replaceObjective();
+    for (const ExplicitForm::Definition& definition : form_.definitions) empty(definition.row);
+    return settled_ || !form_.definitions.empty();
+  }
+
+ private:
+  void keep(const std::vector<int>& columns) {
+    for (const int column : columns) free_[column] = false;
+  }
+
+  bool isSettled(int column) const { return !std::isnan(value_[column]); }
+
+  int addNumber(double number) {
+    data_.code.numbers.push_back(number);
+    terms_.setNumbers(data_.code.numbers);
+    return static_cast<int>(data_.code.numbers.size()) - 1;
+  }
+
+  CodeSpan put(const std::vector<int>& words) {
+    std::vector<int>& all = data_.code.words;
+    const CodeSpan place{static_cast<int>(all.size()), static_cast<int>(words.size())};
+    all.insert(all.end(), words.begin(), words.end());
+    return place;
+  }
+
+  // A row that always holds.
+  void empty(int row) {
+    data_.code.rows[row] = put({kPushNumber, addNumber(-1)});
+    data_.rowType[row] = 'L';
+  }
+
+  // The words with numbers for settled columns.
+  std::vector<int> codeOf(const CodeSpan& place) {
+    std::vector<int> words(data_.code.words.begin() + place.start,
+                           data_.code.words.begin() + place.start + place.length);
+    RowStep step;
+    for (int position = 0; position < static_cast<int>(words.size());) {
+      const int start = position;
+      if (!readStep(words, position, step)) break;
+      if (step.code != kPushColumn || !isSettled(words[start + 1])) continue;
+      words[start] = kPushNumber;
+      words[start + 1] = addNumber(value_[words[start + 1]]);
+    }
+    return words;
+  }
+
+  void settle(int column, double value) {
+    value_[column] = data_.lower[column] = data_.upper[column] = value;
+    settled_ = true;
+    for (const int place : occurrences_.ofColumn(column)) {
+      const int row = occurrences_.rowOf(place);
+      touched_[row] = true;
+      if (--open_[row] <= 1) waiting_.push_back(row);
+    }
+  }
+
+  void end(int status, int row) {
+    form_.status = status;
+    form_.errorRow = status == NB_STATUS_NUMERIC_ERROR ? row : -2;
+  }
+
+  void settleColumns() {
+    for (int row = 0; row < data_.rows; ++row) {
+      open_[row] = static_cast<int>(occurrences_.ofRow(row).size());
+      if (open_[row] == 1) waiting_.push_back(row);
+    }
+    for (int j = 0; j < data_.columns; ++j)
+      if (free_[j] && data_.lower[j] == data_.upper[j]) settle(j, data_.lower[j]);
+    while (!waiting_.empty() && form_.status == NB_STATUS_LOADED) {
+      const int row = waiting_.back();
+      waiting_.pop_back();
+      readRow(row);
+    }
+  }
+
+  // A row in which one column is open, or none.
+  void readRow(int row) {
+    if (open_[row] == 1 && data_.rowType[row] != 'E') return;
+    if (open_[row] == 0 && !touched_[row]) return;
+    const RowKind kind = terms_.read(codeOf(data_.code.rows[row]));
+    if (kind == RowKind::NumericError) return end(NB_STATUS_NUMERIC_ERROR, row);
+    if (kind != RowKind::Linear || terms_.linear.size() != 1) return;
+    const auto [column, coefficient] = terms_.linear[0];
+    if (!free_[column] || isSettled(column)) return;
+    double value = 0 - terms_.constant / coefficient;
+    const double size = std::max(1.0, std::abs(value));
+    if (data_.columnType[column] != 'C' && std::abs(value - std::round(value)) <= kRounding * size)
+      value = std::round(value);
+    const double nearest = std::clamp(value, data_.lower[column], data_.upper[column]);
+    if (std::abs(nearest - value) > kContradiction * size ||
+        (data_.columnType[column] != 'C' && std::abs(value - std::round(value)) > kContradiction * size))
+      return end(NB_STATUS_INFEASIBLE, row);
+    if (data_.columnType[column] != 'C' && value != std::round(value)) return;
+    form_.definitions.push_back({row, column});
+    settle(column, nearest);
+  }
+
+  bool isCurved(int column, int row) const {
+    if (model_.nonlinear)
+      if (const RowFunction* function = functionOf(*model_.nonlinear, row))
+        return std::binary_search(function->columns.begin(), function->columns.end(), column);
+    return std::any_of(model_.data.quadratic.begin(), model_.data.quadratic.end(), [&](const auto& term) {
+      return term.row == row && (term.column1 == column || term.column2 == column);
+    });
+  }
+
+  bool isCurved(int row) const {
+    return (model_.nonlinear && functionOf(*model_.nonlinear, row)) ||
+           std::any_of(model_.data.quadratic.begin(), model_.data.quadratic.end(),
+                       [&](const auto& term) { return term.row == row; });
+  }
+
+  // What a column of the objective stands for takes its place, if one equation alone tells it.
+  void replaceObjective() {
+    constexpr int kMostColumns = 64;  // a longer objective is more than a name
+    const std::vector<double>& cost = model_.data.cost;
+    if (data_.columns - std::count(cost.begin(), cost.end(), 0.0) > kMostColumns) return;
+    std::vector<int> columns;
+    for (int j = 0; j < data_.columns; ++j)
+      if (cost[j] != 0 && free_[j] && !isSettled(j) && data_.columnType[j] == 'C' &&
+          occurrences_.ofColumn(j).size() == 1 && !isCurved(j, -1))
+        columns.push_back(j);
+    std::vector<int> used;
+    for (const int column : columns) {
+      const int row = occurrences_.rowOf(occurrences_.ofColumn(column)[0]);
+      if (data_.rowType[row] != 'E' || std::count(used.begin(), used.end(), row) > 0 || !isCurved(row) ||
+          isCurved(column, row))
+        continue;
+      const SparseMatrix& matrix = model_.data.matrix;
+      const double coefficient = matrix.value[matrix.start[column]];
+      if (coefficient == 0) continue;
+      used.push_back(row);
+      value_[column] = 0;  // what the row says without it
+      std::vector<int> meaning = codeOf(data_.code.rows[row]);
+      value_[column] = std::nan("");
+      meaning.insert(meaning.end(), {kPushNumber, addNumber(-coefficient), kDivide});
+      data_.code.objective = put(replaced(data_.code.objective, column, meaning));
+      data_.lower[column] = data_.upper[column] = 0;
+      form_.definitions.push_back({row, column});
+    }
+  }
+
+  std::vector<int> replaced(const CodeSpan& place, int column, const std::vector<int>& meaning) const {
+    const std::span<const int> words(data_.code.words.data() + place.start, place.length);
+    std::vector<int> result;
+    RowStep step;
+    for (int position = 0; position < place.length;) {
+      const int start = position;
+      if (!readStep(words, position, step)) break;
+      if (step.code == kPushColumn && words[start + 1] == column)
+        result.insert(result.end(), meaning.begin(), meaning.end());
+      else
+        result.insert(result.end(), words.begin() + start, words.begin() + position);
+    }
+    return result;
+  }
+
+  const NBmodel& model_;
+  const Occurrences& occurrences_;
+  ExplicitForm& form_;
+  ModelData& data_;
+  TermReader terms_;
+  std::vector<double> value_;  // by column, NaN = not settled
+  std::vector<int> open_;      // by row: columns that aren't settled
+  std::vector<bool> touched_;  // by row: has settled columns
+  std::vector<bool> free_;     // by column: no set wants a say
+  std::vector<int> waiting_;
+  bool settled_ = false;
+};
+
+}  // namespace
+
+std::optional<ExplicitForm> explicitForm(const NBmodel& model) {
+  const ModelData& data = model.data;
+  if ((!model.nonlinear && data.quadratic.empty()) || data.code.rows.size() != static_cast<size_t>(data.rows))
+    return {};
+  ExplicitForm form{model, {}};
+  const ProblemEvaluation evaluation(form.model, data);
+  const Occurrences occurrences(evaluation, data);
+  if (!Simplifier(model, occurrences, form).run()) return {};
+  if (form.status != NB_STATUS_LOADED) return form;
+  form.model.callback = nullptr;  // no news of this load
+  const int code = finishLoad(form.model, true);
+  form.model.callback = model.callback;
+  form.model.excluded = model.excluded;
+  if (code == NB_ERR_NUMERIC) {
+    form.status = NB_STATUS_NUMERIC_ERROR;
+    form.errorRow = form.model.solution.errorRow;
+  } else if (code != NB_OK) {
+    return {};
+  }
+  return form;
+}
+
+namespace {
+
+// The columns that stood for the objective get their values.
+void valueDefinitions(const ExplicitForm& form, NBmodel& model, ProblemEvaluation& evaluation,
+                      const Occurrences& occurrences, Solution& solution) {
+  std::vector<double> rows(model.data.rows), slopes(evaluation.jacobianPlaces().size());
+  if (!evaluation.rows(solution.primal.data(), rows.data()) ||
+      !evaluation.jacobian(solution.primal.data(), slopes.data()))
+    return;
+  for (const auto& [row, column] : form.definitions)
+    for (const int place : occurrences.ofColumn(column))
+      if (occurrences.rowOf(place) == row && slopes[place] != 0)
+        solution.primal[column] += (model.data.rhs[row] - rows[row]) / slopes[place];
+}
+
+// An equation that defines a column is worth what the column is worth elsewhere.
+void priceDefinitions(const ExplicitForm& form, NBmodel& model, ProblemEvaluation& evaluation,
+                      const Occurrences& occurrences, Solution& solution) {
+  const double* x = solution.primal.data();
+  std::vector<double> costs(model.data.columns), slopes(evaluation.jacobianPlaces().size());
+  if (!evaluation.objectiveGradient(x, costs.data()) || !evaluation.jacobian(x, slopes.data())) return;
+  for (auto next = form.definitions.rbegin(); next != form.definitions.rend(); ++next) {
+    double worth = model.data.sense * costs[next->column], slope = 0;
+    for (const int place : occurrences.ofColumn(next->column))
+      if (occurrences.rowOf(place) == next->row)
+        slope = slopes[place];
+      else
+        worth -= solution.dual[occurrences.rowOf(place)] * slopes[place];
+    solution.dual[next->row] = slope == 0 ? 0 : worth / slope;
+  }
+}
+
+}  // namespace
+
+bool takeSolution(ExplicitForm& form, NBmodel& model) {
+  if (form.status != NB_STATUS_LOADED) {
+    model.solution = {};
+    model.solution.solved = true;
+    model.solution.integer = isDiscrete(model.data);
+    model.solution.status = form.status;
+    model.solution.errorRow = form.errorRow;
+    return true;
+  }
+  Solution& found = form.model.solution;
+  if (found.integer && !found.primal.empty())  // prices of the decisions
+    NBgetDualMIPsolution(&form.model, nullptr, nullptr, nullptr, nullptr, nullptr);
+  const ModelData& data = model.data;
+  const bool bounded = std::any_of(form.definitions.begin(), form.definitions.end(), [&](const auto& one) {
+    return form.model.data.lower[one.column] == 0 && form.model.data.upper[one.column] == 0 &&
+           !(isInfinite(data.lower[one.column]) && isInfinite(data.upper[one.column]));
+  });
+  model.solution = {};
+  model.solution.status = NB_STATUS_UNKNOWN;
+  if (found.status == NB_STATUS_UNBOUNDED && bounded) return false;
+  if (!found.primal.empty()) {
+    ProblemEvaluation evaluation(model, data);
+    const Occurrences occurrences(evaluation, data);
+    valueDefinitions(form, model, evaluation, occurrences, found);
+    if (found.dual.size() == static_cast<size_t>(data.rows))
+      priceDefinitions(form, model, evaluation, occurrences, found);
+    Solution point = found;
+    if (!describePoint(model, data, point)) return false;
+    for (const auto& [row, column] : form.definitions)
+      if (found.primal[column] < data.lower[column] - kContradiction ||
+          found.primal[column] > data.upper[column] + kContradiction)
+        return false;
+    found = std::move(point);
+  }
+  model.solution = std::move(found);
+  model.progress = form.model.progress;
+  return true;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,221 @@
+#include "links/nimba/integer/block_finder.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <numeric>
+#include <set>
+
+#include "links/nimba/parameters.h"
+#include "links/nimba/rows/nonlinear.h"
+
+namespace karst::nimba {
+
+Lists columnsOfRows(const NBmodel& model) {
+  const ModelData& data = model.data;
+  Lists rows(data.rows);
+  for (int j = 0; j < data.columns; ++j)
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
+      rows[data.matrix.row[k]].push_back(j);
+  for (const QuadraticTerm& term : data.quadratic) {
+    if (term.row < 0) continue;
+    rows[term.row].push_back(term.column1);
+    rows[term.row].push_back(term.column2);
+  }
+  if (model.nonlinear)
+    for (const RowFunction& function : model.nonlinear->functions)
+      if (function.row >= 0)
+        rows[function.row].insert(rows[function.row].end(), function.columns.begin(), function.columns.end());
+  for (std::vector<int>& row : rows) {
+    std::sort(row.begin(), row.end());
+    row.erase(std::unique(row.begin(), row.end()), row.end());
+  }
+  return rows;
+}
+
+Lists transposed(const Lists& rows, int columns) {
+  Lists result(columns);
+  for (size_t i = 0; i < rows.size(); ++i)
+    for (int column : rows[i]) result[column].push_back(int(i));
+  return result;
+}
+
+namespace {
+
+// Sets of nodes that edges have joined.
+class Groups {
+ public:
+  explicit Groups(int count) : parent_(count), size_(count, 1) {
+    std::iota(parent_.begin(), parent_.end(), 0);
+  }
+  int find(int node) {
+    while (parent_[node] != node) node = parent_[node] = parent_[parent_[node]];
+    return node;
+  }
+  void join(int a, int b) {
+    a = find(a), b = find(b);
+    if (a == b) return;
+    if (size_[a] < size_[b]) std::swap(a, b);
+    parent_[b] = a;
+    size_[a] += size_[b];
+  }
+  int size(int node) { return size_[find(node)]; }
+
+ private:
+  std::vector<int> parent_, size_;
+};
+
+enum class EdgeOrder { ShortFirst, LongFirst };
+
+// Joins the nodes of each edge as long as no group grows beyond `most`, and packs the groups into the wanted
+// number of blocks, numbered from 1.
+std::vector<int> packedBlocks(const Lists& edges, int nodes, int blocks, int most, EdgeOrder edgeOrder) {
+  std::vector<int> order(edges.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::stable_sort(order.begin(), order.end(),
+                   [&](int a, int b) { return edges[a].size() < edges[b].size(); });
+  if (edgeOrder == EdgeOrder::LongFirst) std::reverse(order.begin(), order.end());
+  Groups groups(nodes);
+  std::vector<int> roots;
+  for (int edge : order) {
+    roots.clear();
+    for (int node : edges[edge]) roots.push_back(groups.find(node));
+    std::sort(roots.begin(), roots.end());
+    roots.erase(std::unique(roots.begin(), roots.end()), roots.end());
+    long total = 0;
+    for (int root : roots) total += groups.size(root);
+    if (total <= most)
+      for (int root : roots) groups.join(roots[0], root);
+  }
+  roots.clear();
+  for (int node = 0; node < nodes; ++node)
+    if (groups.find(node) == node) roots.push_back(node);
+  std::stable_sort(roots.begin(), roots.end(), [&](int a, int b) { return groups.size(a) > groups.size(b); });
+  std::set<std::pair<long, int>> loads;
+  for (int block = 1; block <= blocks; ++block) loads.emplace(0, block);
+  std::vector<int> blockOf(nodes);
+  for (int root : roots) {
+    auto [load, block] = *loads.begin();
+    loads.erase(loads.begin());
+    loads.emplace(load + groups.size(root), block);
+    blockOf[root] = block;
+  }
+  for (int node = 0; node < nodes; ++node) blockOf[node] = blockOf[groups.find(node)];
+  return blockOf;
+}
+
+// The block that all members of a list share, 0 if they differ or there are none. Members in block 0 don't
+// count.
+std::vector<int> sharedBlocks(const Lists& lists, const std::vector<int>& blockOf) {
+  std::vector<int> shared(lists.size());
+  for (size_t i = 0; i < lists.size(); ++i)
+    for (int member : lists[i]) {
+      int block = blockOf[member];
+      if (block == 0 || block == shared[i]) continue;
+      if (shared[i] != 0) {
+        shared[i] = 0;
+        break;
+      }
+      shared[i] = block;
+    }
+  return shared;
+}
+
+// Divides the nodes so that few edges link the blocks and the blocks are of similar size.
+std::vector<int> partition(const Lists& edges, int nodes, int blocks,
+                           EdgeOrder order = EdgeOrder::ShortFirst) {
+  std::vector<int> best;
+  double bestScore = INFINITY;
+  for (double room : {1.0, 1.2, 1.5, 2.0, 3.0, double(blocks)}) {
+    std::vector<int> found = packedBlocks(edges, nodes, blocks, int(std::ceil(room * nodes / blocks)), order);
+    std::vector<int> edgeBlocks = sharedBlocks(edges, found), sizes(blocks + 1);
+    for (int block : found) ++sizes[block];
+    double links = std::count(edgeBlocks.begin(), edgeBlocks.end(), 0);
+    auto [least, most] = std::minmax_element(sizes.begin() + 1, sizes.end());
+    double score = links / edges.size() + 0.5 * (*most - *least) / nodes;
+    if (*least == 0 || score >= bestScore) continue;
+    bestScore = score;
+    best = std::move(found);
+  }
+  return best;
+}
+
+// The first index in a row's name tells its block: CAP(P1,3) and BAL(P1) stand together. Rows without one
+// link.
+std::vector<int> blocksFromNames(const ModelData& data, int& blocks) {
+  std::map<std::string, int> numbers;
+  std::vector<int> blockOf(data.rows);
+  for (int i = 0; i < data.rows; ++i) {
+    std::string name = rowName(data, i);
+    size_t open = name.find('(');
+    if (open == name.npos) continue;
+    std::string index = name.substr(open + 1, name.find_first_of(",)", open) - open - 1);
+    blockOf[i] = numbers.emplace(index, int(numbers.size()) + 1).first->second;
+  }
+  blocks = int(numbers.size());
+  return blockOf;
+}
+
+// Rows of one family, CAP(P1) and CAP(P2), link what all others hold together; once for each family.
+std::vector<std::vector<int>> linkedByFamilies(const ModelData& data) {
+  constexpr size_t kMostFamilies = 20;
+  std::map<std::string, int> families;
+  std::vector<int> familyOf(data.rows);
+  for (int i = 0; i < data.rows; ++i) {
+    const std::string name = rowName(data, i);
+    familyOf[i] = families.emplace(name.substr(0, name.find('(')), int(families.size())).first->second;
+  }
+  std::vector<std::vector<int>> ways;
+  if (families.size() < 2 || families.size() > kMostFamilies) return ways;
+  for (int family = 0; family < int(families.size()); ++family) {
+    std::vector<int>& blockOf = ways.emplace_back(data.rows);
+    for (int i = 0; i < data.rows; ++i) blockOf[i] = familyOf[i] != family;
+  }
+  return ways;
+}
+
+}  // namespace
+
+BlockStructure findBlocks(const NBmodel& model, int wanted) {
+  const ModelData& data = model.data;
+  const int method = intParameter(model, Parameter::BlockSearch);
+  const Lists rows = columnsOfRows(model);
+  const Lists columns = transposed(rows, data.columns);
+  BlockStructure found;
+  int blocks = std::min({wanted, data.rows, data.columns});
+  found.type = method;
+  if (method == kGiven) {
+    blocks = data.blocks.blocks - 1;
+    found.rows = data.blocks.rows;
+  } else if (method == kRowNames) {
+    found.rows = blocksFromNames(data, blocks);
+  } else if (blocks >= 2 && method == kLinkingColumns) {
+    found.rows = partition(columns, data.rows, blocks);
+  } else if (blocks >= 2) {
+    found.columns = partition(rows, data.columns, blocks);
+    if (!found.columns.empty()) found.rows = sharedBlocks(rows, found.columns);
+  }
+  if (blocks < 2 || found.rows.empty()) return {};
+  // A column that occurs in linking rows only stays where the search has put it.
+  std::vector<int> byRows = sharedBlocks(columns, found.rows);
+  if (found.columns.empty()) found.columns = std::move(byRows);
+  bool linksOnly = std::all_of(found.rows.begin(), found.rows.end(), [](int block) { return block == 0; });
+  found.blocks = linksOnly ? 0 : blocks + 1;
+  return found;
+}
+
+std::vector<std::vector<int>> waysToDivide(const NBmodel& model, const BlockStructure& found) {
+  std::vector<std::vector<int>> ways{found.rows};
+  if (found.type == kRowNames) {
+    for (std::vector<int>& way : linkedByFamilies(model.data)) ways.push_back(std::move(way));
+  } else if (found.type == kLinkingRows || found.type == kLinkingColumns) {
+    const Lists rows = columnsOfRows(model);
+    for (const EdgeOrder order : {EdgeOrder::LongFirst, EdgeOrder::ShortFirst}) {
+      const std::vector<int> columns = partition(rows, model.data.columns, found.blocks - 1, order);
+      if (!columns.empty()) ways.push_back(sharedBlocks(rows, columns));
+    }
+  }
+  return ways;
+}
+
+}  // namespace karst::nimba

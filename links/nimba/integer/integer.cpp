@@ -1,0 +1,239 @@
+#include "links/nimba/integer/integer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/integer/search_race.h"
+#include "links/nimba/integer/tree_search.h"
+#include "links/nimba/linear/linear.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/rows/whole_rows.h"
+#include "links/nimba/runs/search_process.h"
+
+namespace karst::nimba {
+namespace {
+
+void roundIntegers(const ModelData& data, std::vector<double>& values) {
+  for (int j = 0; j < data.columns; ++j)
+    if (data.columnType[j] != 'C') values[j] = std::round(values[j]);
+}
+
+// Rounds the integer columns. A switch that was almost off may have let much through: then the continuous
+// columns are solved for once more.
+void takeRounded(NBmodel& model, RunWatch& watch, Solution& solution) {
+  const std::vector<double> found = solution.primal;
+  roundIntegers(model.data, solution.primal);
+  completeLinearSolution(model.data, solution);
+  if (solution.infeasibility > 1e-6) {
+    Solution again;
+    std::vector<unsigned char> basis;
+    if (solveLinear(model, fixDecisions(model.data, found), NB_METHOD_FREE, watch, again, basis) == NB_OK &&
+        again.status == NB_STATUS_OPTIMAL)
+      solution.primal = std::move(again.primal);
+    else
+      solution.primal = found;
+    completeLinearSolution(model.data, solution);
+  }
+  solution.reducedCost.clear();  // NBgetDualMIPsolution prices when it is asked
+}
+
+// A solution made of the start values of the integer columns; false when they are incomplete or lead to none.
+bool solveFromStart(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& known) {
+  const std::vector<double>& start = model.data.start;
+  if (start.empty() || data.columns != model.data.columns || !data.sets.empty()) return false;
+  for (int j = 0; j < data.columns; ++j) {
+    if (data.columnType[j] == 'C') continue;
+    const double value = std::round(start[j]);
+    if (!(value >= data.lower[j] && value <= data.upper[j])) return false;
+  }
+  std::vector<unsigned char> basis;
+  return solveLinear(model, fixDecisions(data, start), NB_METHOD_FREE, watch, known, basis) == NB_OK &&
+         known.status == NB_STATUS_OPTIMAL;
+}
+
+// In the solver's terms.
+double valueOf(const ModelData& data, const std::vector<double>& values) {
+  return data.sense * std::inner_product(values.begin(), values.end(), data.cost.begin(), 0.0);
+}
+
+double below(double value, double gap) {
+  return value - gap * std::max(1.0, std::abs(value));
+}
+
+bool isWhole(const ModelData& data, const std::vector<double>& values) {
+  for (size_t j = 0; j < values.size(); ++j)
+    if (data.columnType[j] != 'C' && std::abs(values[j] - std::round(values[j])) > 1e-4) return false;
+  return true;
+}
+
+// Searches the whole problem: in one piece, or in several where ordered sets have members without bounds.
+class Search {
+ public:
+  Search(NBmodel& model, RunWatch& watch, SearchWay way, Solution& solution)
+      : model_(model), watch_(watch), way_(way), solution_(solution) {}
+
+  int run() {
+    std::vector<ModelData> parts(1);
+    if (!writeOutDiscrete(model_, parts[0])) return NB_ERR_MEMORY;
+    writeOutSets(parts[0]);
+    cutoff_ = hurdleOf(model_);
+    if (Solution known; solveFromStart(model_, parts[0], watch_, known))
+      if (const double value = valueOf(parts[0], known.primal); value < cutoff_) {
+        best_ = std::move(known.primal);
+        cutoff_ = below(value, 1e-9);
+      }
+
+    int stopped = NB_OK;
+    while (!parts.empty() && stopped == NB_OK && !unbounded_) {
+      ModelData part = std::move(parts.back());
+      parts.pop_back();
+      stopped = solvePart(part, parts);
+    }
+    describeBest(stopped == NB_OK);
+    return stopped;
+  }
+
+ private:
+  // Gives what stopped it. Adds to `parts` what has to be looked at again.
+  int solvePart(ModelData& part, std::vector<ModelData>& parts) {
+    if (!writeRowsAsBounds(part, realParameter(model_, Parameter::IntegerTolerance))) return NB_OK;
+    if (!tightenWholeRows(part)) return NB_OK;
+    // The continuous problem first: it settles what is infeasible or unbounded, and its basis starts the
+    // search.
+    Solution relaxed;
+    std::vector<unsigned char> basis;
+    const int stopped = solveLinear(model_, part, NB_METHOD_FREE, watch_, relaxed, basis);
+    model_.progress.iterations = solution_.simplexIterations += relaxed.simplexIterations;
+    if (stopped != NB_OK || relaxed.status == NB_STATUS_INFEASIBLE) return stopped;
+    const bool unbounded = relaxed.status == NB_STATUS_UNBOUNDED;
+    if (unbounded) {
+      if (splitSet(part, {}, parts)) return NB_OK;
+      std::fill(part.cost.begin(), part.cost.end(), 0.0);  // is there an integer point at all?
+    }
+
+    // Until the search knows more, this bounds what it can find.
+    model_.progress.bound =
+        relaxed.status == NB_STATUS_OPTIMAL ? relaxed.objective : -part.sense * NB_INFINITY;
+    const double cutoff = unbounded ? NB_INFINITY : cutoff_;
+    // Cuts lead a search far away where there is no end to a column.
+    TreeResult tree = search(part, basis, cutoff, unbounded ? SearchWay::Plain : way_);
+    solution_.simplexIterations = tree.simplexIterations;
+    solution_.nodes += tree.nodes;
+    if (isInfinite(bound_)) bound_ = tree.bound;
+    if (!tree.best.empty() && !splitSet(part, tree.best, parts)) {
+      unbounded_ = unbounded;
+      best_ = std::move(tree.best);
+      if (!part.sets.empty() && !unbounded) {
+        showSolution(model_, watch_, best_);
+        cutoff_ = std::min(cutoff_, below(valueOf(part, best_), 1e-9));
+      }
+    }
+    if (watch_.reason() != NB_OK) return watch_.reason();
+    if (tree.finished) return NB_OK;
+    return watch_.secondsLeft() <= 0.01 ? NB_ERR_TIME_LIMIT : NB_ERR_SOLVER;
+  }
+
+  // Preprocessing and cuts err now and then. A short search without them tells where a problem is small, and
+  // small ones are those in which they err: then a search that trusts less goes on from what was found.
+  TreeResult search(const ModelData& part, const std::vector<unsigned char>& basis, double cutoff,
+                    SearchWay way) {
+    const double start = watch_.secondsUsed();
+    TreeResult tree = searchTree(model_, part, basis, cutoff, way, watch_);
+    if (way == SearchWay::Plain || !tree.finished) return tree;
+    std::vector<double> better;
+    if (isWhole(part, tree.best)) {
+      // Nobody should hear on a busy machine that there is no solution where there is one.
+      const double least = tree.best.empty() ? 0.5 : 0.02;
+      better = findBetter(part, basis, cutoff, tree.best, least + 0.1 * (watch_.secondsUsed() - start));
+      if (better.empty()) return tree;
+      cutoff = below(valueOf(part, better), 1e-9);
+    }
+    tree = search(part, basis, cutoff,
+                  way == SearchWay::Unpresolved ? SearchWay::Plain : SearchWay::Unpresolved);
+    if (tree.best.empty()) tree.best = std::move(better);
+    return tree;
+  }
+
+  std::vector<double> findBetter(const ModelData& part, const std::vector<unsigned char>& basis,
+                                 double cutoff, const std::vector<double>& best, double seconds) {
+    if (!best.empty())
+      cutoff = std::min(below(valueOf(part, best), 1e-6 + realParameter(model_, Parameter::MipRelativeGap)),
+                        valueOf(part, best) - realParameter(model_, Parameter::MipAbsoluteGap));
+    const Progress progress = model_.progress;
+    RunWatch brief(model_, std::min(seconds, std::max(watch_.secondsLeft(), 0.01)));
+    TreeResult tree = searchTree(model_, part, basis, cutoff, SearchWay::Plain, brief);
+    model_.progress = progress;
+    if (brief.reason() == NB_ERR_INTERRUPTED) watch_.stop(NB_ERR_INTERRUPTED);
+    return isWhole(part, tree.best) ? std::move(tree.best) : std::vector<double>();
+  }
+
+  void describeBest(bool finished) {
+    if (best_.empty()) {
+      if (finished) solution_.status = NB_STATUS_INFEASIBLE;
+      return;
+    }
+    solution_.primal.assign(best_.begin(), best_.begin() + model_.data.columns);
+    for (int j = 0; j < model_.data.columns; ++j)
+      if (model_.data.columnType[j] != 'C')
+        solution_.integerInfeasibility =
+            std::max(solution_.integerInfeasibility, std::abs(best_[j] - std::round(best_[j])));
+    takeRounded(model_, watch_, solution_);
+    solution_.status = unbounded_ ? NB_STATUS_UNBOUNDED : finished ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
+    solution_.bound = finished ? solution_.objective : bound_;
+  }
+
+  NBmodel& model_;
+  RunWatch& watch_;
+  SearchWay way_;
+  Solution& solution_;
+  std::vector<double> best_;
+  double cutoff_ = NB_INFINITY;
+  double bound_ = -model_.data.sense * NB_INFINITY;  // until something proves one
+  bool unbounded_ = false;
+};
+
+}  // namespace
+
+double hurdleOf(const NBmodel& model) {
+  if (intParameter(model, Parameter::UseMipHurdle) == 0) return NB_INFINITY;
+  return model.data.sense * (realParameter(model, Parameter::MipHurdle) - model.data.constant);
+}
+
+int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
+  // Which way is the fastest is a matter of luck, but a search makes good use of the first few threads.
+  constexpr SearchWay ways[] = {SearchWay::Presolved, SearchWay::Unpresolved, SearchWay::Varied};
+  constexpr int threadsOfOne = 4;
+  const int searches = std::min<int>(intParameter(model, Parameter::Threads) / threadsOfOne, std::size(ways));
+  if (searches > 1) {
+    const int code = raceSearches(model, watch, solution, searches, [&](int which, Solution& found) {
+      return Search(model, watch, ways[which], found).run();
+    });
+    if (code != NB_ERR_SOLVER) return code;
+  }
+  solution = {};
+  solution.solved = solution.integer = true;
+  solution.status = NB_STATUS_UNKNOWN;
+  int code = NB_ERR_SOLVER;
+  for (const SearchWay way : {SearchWay::Presolved, SearchWay::Unpresolved, SearchWay::Plain}) {
+    if (code != NB_ERR_SOLVER) break;
+    code = runSearchProcess(model, watch, SharedState::SearchOptions, solution,
+                            [&] { return Search(model, watch, way, solution).run(); });
+  }
+  // Searches that died have left the best that they found.
+  return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;
+}
+
+int priceInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
+  Solution priced;
+  std::vector<unsigned char> basis;
+  const ModelData fixed = fixDecisions(model.data, solution.primal);
+  if (const int code = solveLinear(model, fixed, NB_METHOD_FREE, watch, priced, basis)) return code;
+  if (priced.status != NB_STATUS_OPTIMAL) return NB_ERR_NO_SOLUTION;
+  solution.dual = std::move(priced.dual);
+  solution.reducedCost = std::move(priced.reducedCost);
+  return NB_OK;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,483 @@
+#include "links/nimba/integer/nonlinear_integer.h"
+
+#include <BonBonminSetup.hpp>
+#include <BonCbc.hpp>
+#include <BonTMINLP.hpp>
+#include <CbcEventHandler.hpp>
+#include <CbcTree.hpp>
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/integer/tried_decisions.h"
+#include "links/nimba/linear/clp_model.h"
+#include "links/nimba/nonlinear/endless_descent.h"
+#include "links/nimba/nonlinear/further_starts.h"
+#include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/quadratic/quadratic_search.h"
+#include "links/nimba/rows/evaluation.h"
+#include "links/nimba/rows/function_bounds.h"
+#include "links/nimba/runs/search_process.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr int kLeastStarts = 3;  // for the continuous problem, unless it is convex
+
+double solverBound(double bound) {
+  return std::clamp(bound, -1e20, 1e20);
+}
+
+class IntegerProblem : public Bonmin::TMINLP {
+ public:
+  IntegerProblem(const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+                 std::vector<double> start)
+      : data_(data), evaluation_(evaluation), watch_(watch), start_(std::move(start)) {}
+
+  bool get_nlp_info(int& n, int& m, int& jacobian, int& hessian,
+                    Ipopt::TNLP::IndexStyleEnum& style) override {
+    n = data_.columns;
+    m = data_.rows;
+    jacobian = static_cast<int>(evaluation_.jacobianPlaces().size());
+    hessian = evaluation_.hasHessian() ? static_cast<int>(evaluation_.hessianPlaces().size()) : 0;
+    style = Ipopt::TNLP::C_STYLE;
+    return true;
+  }
+  bool get_variables_types(int n, VariableType* types) override {
+    for (int j = 0; j < n; ++j)
+      types[j] = data_.columnType[j] == 'C' ? CONTINUOUS : data_.columnType[j] == 'B' ? BINARY : INTEGER;
+    return true;
+  }
+  bool get_variables_linearity(int n, Ipopt::TNLP::LinearityType* types) override {
+    std::fill_n(types, n, Ipopt::TNLP::LINEAR);
+    for (const Position& place : evaluation_.hessianPlaces())
+      types[place.row] = types[place.column] = Ipopt::TNLP::NON_LINEAR;
+    return true;
+  }
+  bool get_constraints_linearity(int m, Ipopt::TNLP::LinearityType* types) override {
+    for (int i = 0; i < m; ++i)
+      types[i] = evaluation_.linearRows()[i] ? Ipopt::TNLP::LINEAR : Ipopt::TNLP::NON_LINEAR;
+    return true;
+  }
+  bool get_bounds_info(int, double* lower, double* upper, int m, double* rowLower,
+                       double* rowUpper) override {
+    std::transform(data_.lower.begin(), data_.lower.end(), lower, solverBound);
+    std::transform(data_.upper.begin(), data_.upper.end(), upper, solverBound);
+    for (int i = 0; i < m; ++i) {
+      rowLower[i] = data_.rowType[i] == 'L' ? -1e20 : data_.rhs[i];
+      rowUpper[i] = data_.rowType[i] == 'G' ? 1e20 : data_.rhs[i];
+    }
+    return true;
+  }
+  bool get_starting_point(int, bool, double* x, bool initBounds, double* lower, double* upper, int m,
+                          bool initRows, double* multipliers) override {
+    std::copy(start_.begin(), start_.end(), x);
+    if (initBounds) {
+      std::fill_n(lower, data_.columns, 0.0);
+      std::fill_n(upper, data_.columns, 0.0);
+    }
+    if (initRows) std::fill_n(multipliers, m, 0.0);
+    return true;
+  }
+
+  // The solver has no hook inside a node: a stopped run makes all further points fail, which ends it quickly.
+  bool eval_f(int, const double* x, bool, double& value) override {
+    return !watch_.shallStop() && evaluation_.objective(x, value);
+  }
+  bool eval_grad_f(int, const double* x, bool, double* slopes) override {
+    return evaluation_.objectiveGradient(x, slopes);
+  }
+  bool eval_g(int, const double* x, bool, int, double* values) override {
+    return !watch_.shallStop() && evaluation_.rows(x, values);
+  }
+  bool eval_jac_g(int, const double* x, bool, int, int, int* rows, int* columns, double* values) override {
+    if (values) return evaluation_.jacobian(x, values);
+    givePlaces(evaluation_.jacobianPlaces(), rows, columns);
+    return true;
+  }
+  bool eval_h(int, const double* x, bool, double weight, int, const double* multipliers, bool, int, int* rows,
+              int* columns, double* values) override {
+    if (values) return evaluation_.hessian(x, weight, multipliers, values);
+    givePlaces(evaluation_.hessianPlaces(), rows, columns);
+    return true;
+  }
+
+  void finalize_solution(SolverReturn, int, const double*, double) override {}
+  const BranchingInfo* branchingInfo() const override { return nullptr; }
+  const SosInfo* sosConstraints() const override { return nullptr; }
+
+ private:
+  static void givePlaces(const std::vector<Position>& places, int* rows, int* columns) {
+    for (size_t i = 0; i < places.size(); ++i) {
+      rows[i] = places[i].row;
+      columns[i] = places[i].column;
+    }
+  }
+
+  const ModelData& data_;
+  ProblemEvaluation& evaluation_;
+  RunWatch& watch_;
+  std::vector<double> start_;
+};
+
+// The model's solution with the decisions that the solver found. False where it can't be computed.
+bool takeDecisions(NBmodel& model, const std::vector<double>& values, Solution& solution) {
+  solution.primal.assign(values.begin(), values.begin() + model.data.columns);
+  for (int j = 0; j < model.data.columns; ++j)
+    if (model.data.columnType[j] != 'C') solution.primal[j] = std::round(solution.primal[j]);
+  return describePoint(model, model.data, solution);
+}
+
+// Keeps the best solution at hand, for the case that the solver leaves by an exception or not at all.
+class SolutionKeeper : public CbcEventHandler {
+ public:
+  // `best` may hold a solution that is known already.
+  SolutionKeeper(NBmodel& model, RunWatch& watch, Solution& best)
+      : nimba_(&model), watch_(&watch), best_(&best) {}
+
+  CbcAction event(CbcEvent what) override {
+    Progress& now = nimba_->progress;
+    if (what == treeStatus) {
+      now.steps = model_->getNodeCount();
+      now.active = model_->tree() ? model_->tree()->size() : 0;
+      now.iterations = model_->getIterationCount();
+    }
+    if ((what == solution || what == heuristicSolution) && model_->bestSolution())
+      offer({model_->bestSolution(), model_->bestSolution() + model_->getNumCols()});
+    return watch_->shallStop() ? stop : noAction;
+  }
+  CbcEventHandler* clone() const override { return new SolutionKeeper(*this); }
+
+  void offer(const std::vector<double>& values) {
+    Solution found = *best_;
+    if (!takeDecisions(*nimba_, values, found)) return;
+    if (!best_->primal.empty() && nimba_->data.sense * (found.objective - best_->objective) >= 0) return;
+    found.status = nimba_->progress.status = NB_STATUS_FEASIBLE;
+    found.bound = -nimba_->data.sense * NB_INFINITY;
+    nimba_->progress.best = found.objective;
+    keepSolution(found);
+    *best_ = std::move(found);
+  }
+
+ private:
+  NBmodel* nimba_;
+  RunWatch* watch_;
+  Solution* best_;
+};
+
+void setOptions(const NBmodel& model, const ProblemEvaluation& evaluation, bool convex, bool endless,
+                RunWatch& watch, Bonmin::BonminSetup& setup) {
+  const auto& options = setup.options();
+  options->SetStringValue("sb", "yes");
+  options->SetIntegerValue("print_level", 0);
+  for (const char* level : {"bonmin.bb_log_level", "bonmin.lp_log_level", "bonmin.nlp_log_level",
+                            "bonmin.milp_log_level", "bonmin.oa_log_level", "bonmin.fp_log_level"})
+    options->SetIntegerValue(level, 0);
+  options->SetStringValue("bonmin.algorithm", "B-BB");
+  // The solver's own way to choose a column crashes when a trial branch settles that column.
+  options->SetStringValue("bonmin.variable_selection", "osi-simple");
+  options->SetStringValue("bonmin.nlp_failure_behavior", "fathom");
+  options->SetIntegerValue("bonmin.num_retry_unsolved_random_point", 3);
+  options->SetNumericValue("bonmin.integer_tolerance",
+                           std::clamp(realParameter(model, Parameter::IntegerTolerance), 1e-9, 0.1));
+  options->SetNumericValue("bonmin.allowable_gap",
+                           std::max(realParameter(model, Parameter::MipAbsoluteGap), 0.0));
+  options->SetNumericValue(
+      "tol", std::clamp(realParameter(model, Parameter::NonlinearOptimality) / 10, 1e-12, 1e-2));
+  if (watch.secondsLeft() < NB_INFINITY)
+    options->SetNumericValue("bonmin.time_limit", std::max(watch.secondsLeft(), 0.1));
+  if (!evaluation.hasHessian()) options->SetStringValue("hessian_approximation", "limited-memory");
+  // Nodes of a nonconvex model may have better optima than the one found: don't leave them too early. But
+  // where integers have no limits, there are always more of them.
+  if (convex || endless)
+    options->SetNumericValue("bonmin.allowable_fraction_gap",
+                             std::max(realParameter(model, Parameter::MipRelativeGap), 0.0));
+  else
+    options->SetNumericValue("bonmin.cutoff_decr", -1e-5);
+}
+
+// Gives the integer columns the bounds that the rows leave them. False when some have no limit.
+bool boundIntegers(const NBmodel& model, ModelData& data) {
+  ModelData region = data;
+  if (!narrowByFunctions(model, region)) return true;
+  bool limited = true;
+  for (int j = 0; j < data.columns; ++j) {
+    if (data.columnType[j] == 'C') continue;
+    data.lower[j] = region.lower[j];
+    data.upper[j] = region.upper[j];
+    limited &= !isInfinite(data.lower[j]) && !isInfinite(data.upper[j]);
+  }
+  return limited;
+}
+
+// The decisions next to the continuous optimum, with the best that they leave open; empty if they don't fit.
+std::vector<double> roundedSolution(NBmodel& model, const ModelData& data, const Solution& relaxed,
+                                    RunWatch& watch) {
+  Solution rounded;
+  if (relaxed.primal.empty() ||
+      solveLocally(model, fixDecisions(data, relaxed.primal), 1, watch, rounded, Effort::Quick) != NB_OK ||
+      (rounded.status != NB_STATUS_OPTIMAL && rounded.status != NB_STATUS_LOCAL_OPTIMAL))
+    return {};
+  return rounded.primal;
+}
+
+// The best of the whole numbers around 0, where there are too many to try all; empty when there is none.
+std::vector<double> bestNearby(NBmodel& model, const ModelData& data, RunWatch& watch) {
+  for (int j = 0; j < data.columns; ++j)
+    if (data.columnType[j] == 'C' && data.lower[j] < data.upper[j]) return {};
+  for (const double reach : {1000, 100, 30, 10, 3}) {
+    ModelData near = data;
+    for (int j = 0; j < data.columns; ++j) {
+      near.lower[j] = std::max(data.lower[j], std::min(-reach, data.upper[j]));
+      near.upper[j] = std::min(data.upper[j], std::max(reach, data.lower[j]));
+    }
+    Solution found;
+    if (tryDecisions(model, near, watch, found)) return found.primal;
+  }
+  return {};
+}
+
+// How one search of the tree ended, beside what it found.
+struct TreeEnd {
+  bool finished = false, infeasible = false, unbounded = false;
+  int nodes = 0, iterations = 0, errorRow = -2;
+};
+
+TreeEnd searchTree(NBmodel& model, const ModelData& data, RunWatch& watch, bool endless,
+                   const std::vector<double>& start, SolutionKeeper& keeper) {
+  TreeEnd end;
+  ProblemEvaluation evaluation(model, data);
+  Bonmin::Bab tree;
+  try {
+    CoinLog log(model, 0);
+    Bonmin::BonminSetup setup(&log);
+    setup.initializeOptionsAndJournalist();
+    setup.readOptionsString("");  // else it looks for an options file in the working folder
+    setOptions(model, evaluation, isConvex(model), endless, watch, setup);
+    setup.initialize(Ipopt::SmartPtr<Bonmin::TMINLP>(new IntegerProblem(data, evaluation, watch, start)));
+    tree.model().passInEventHandler(&keeper);
+    tree(setup);
+    if (tree.bestSolution()) keeper.offer({tree.bestSolution(), tree.bestSolution() + data.columns});
+    end.finished = tree.mipStatus() == Bonmin::Bab::FeasibleOptimal;
+    end.infeasible = tree.mipStatus() == Bonmin::Bab::ProvenInfeasible;
+    end.unbounded = tree.mipStatus() == Bonmin::Bab::UnboundedOrInfeasible;
+  } catch (Bonmin::TNLPSolver::UnsolvedError* error) {  // what was found before still counts
+    delete error;
+    end.errorRow = evaluation.errorRow();
+  }
+  end.nodes = tree.numNodes();
+  end.iterations = tree.iterationCount();
+  return end;
+}
+
+// A tree whose nodes stop at local optima depends on where it begins: looks for better solutions than `best`
+// from as many other points as the parameters say.
+void searchFromFurtherStarts(NBmodel& model, const ModelData& data, RunWatch& watch, bool endless,
+                             Solution& best, Solution& solution) {
+  const int count = intParameter(model, Parameter::Starts) - 1;
+  ModelData region = data;
+  region.columnType.assign(data.columns, 'C');
+  const auto isEnough = [&] { return !best.primal.empty() && isGoodEnough(model, best.objective); };
+  if (count < 1 || isEnough() || !narrowByFunctions(model, region)) return;
+  const FurtherStarts starts(region, count);
+  runSideBySide(
+      model, watch, SharedState::NonlinearAlgebra, count,
+      std::max(intParameter(model, Parameter::Threads), 1),
+      [&](int number, Solution& found) {
+        found = best;
+        ModelData fromThere = data;
+        fromThere.start = starts.at(number);
+        Solution relaxed;
+        if (const int code = solveLocally(model, fromThere, 1, watch, relaxed, Effort::Quick)) return code;
+        SolutionKeeper keeper(model, watch, found);
+        const TreeEnd end =
+            searchTree(model, data, watch, endless,
+                       relaxed.primal.empty() ? startingPoint(fromThere) : relaxed.primal, keeper);
+        found.nodes = end.nodes;
+        found.nonlinearIterations = relaxed.nonlinearIterations + end.iterations;
+        return watch.reason();
+      },
+      [&](int, int, Solution& found) {
+        solution.nodes += found.nodes;
+        solution.nonlinearIterations += found.nonlinearIterations;
+        if (!found.primal.empty() &&
+            (best.primal.empty() || data.sense * (found.objective - best.objective) < 0)) {
+          best = std::move(found);
+          keepSolution(best);
+        }
+        if (!best.primal.empty()) model.progress.best = best.objective;
+        return !isEnough();
+      });
+}
+
+// The search where there are too many decisions to try them all.
+class DecisionSearch {
+ public:
+  DecisionSearch(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution)
+      : model_(model),
+        data_(data),
+        watch_(watch),
+        solution_(solution),
+        best_(solution),
+        keeper_(model, watch, best_),
+        endless_(!boundIntegers(model, data_)) {
+    keepDefined(model, data_);
+  }
+
+  int run() {
+    if (const std::vector<double> nearby = bestNearby(model_, data_, watch_); !nearby.empty())
+      keeper_.offer(nearby);
+    if (isUnbeatable()) {
+      solution_ = std::move(best_);
+      solution_.status = NB_STATUS_OPTIMAL;
+      solution_.bound = solution_.objective;
+      return watch_.reason();
+    }
+    if (const std::optional<int> ended = relax()) return *ended;
+    const TreeEnd end = searchFromOptimum();
+    solution_.errorRow = end.errorRow;
+    solution_.nodes = end.nodes;
+    solution_.nonlinearIterations += end.iterations;
+    if (end.unbounded)
+      solution_.status = NB_STATUS_UNBOUNDED;
+    else if (!convex_)
+      searchFromFurtherStarts(model_, data_, watch_, endless_, best_, solution_);
+    return describe(end);
+  }
+
+ private:
+  bool isUnbeatable() const {
+    if (best_.primal.empty()) return false;
+    const double limit = objectiveLimit(model_, data_);
+    return data_.sense * (best_.objective - limit) <= 1e-9 * std::max(1.0, std::abs(limit));
+  }
+
+  // The continuous problem first: it tells where nothing can be found, and the search starts from its
+  // optimum. Gives the code with which the run is at its end, if it is.
+  std::optional<int> relax() {
+    const int starts = std::max(intParameter(model_, Parameter::Starts), kLeastStarts);
+    const int code = solveLocally(model_, data_, starts, watch_, relaxed_);
+    solution_.nonlinearIterations = relaxed_.nonlinearIterations;
+    solution_.errorRow = relaxed_.errorRow;
+    const int status = relaxed_.status;
+    convex_ = isConvex(model_) && status != NB_STATUS_LOCAL_OPTIMAL;
+    // The continuous optimum bounds all others, if it is global itself.
+    bound_ = convex_ && status == NB_STATUS_OPTIMAL ? relaxed_.objective : -data_.sense * NB_INFINITY;
+    if (code == NB_OK && status != NB_STATUS_INFEASIBLE && status != NB_STATUS_LOCAL_INFEASIBLE &&
+        status != NB_STATUS_NUMERIC_ERROR && status != NB_STATUS_UNBOUNDED)
+      return std::nullopt;
+    if (!best_.primal.empty() && (code != NB_OK || status != NB_STATUS_UNBOUNDED))
+      solution_ = std::move(best_);
+    else if (code == NB_OK)
+      solution_.status = status;
+    return code;
+  }
+
+  TreeEnd searchFromOptimum() {
+    if (const std::vector<double> rounded = roundedSolution(model_, data_, relaxed_, watch_);
+        !rounded.empty())
+      keeper_.offer(rounded);
+    const auto best = [&] { return best_.primal.empty() ? NB_INFINITY : best_.objective; };
+    const auto offer = [&](const std::vector<double>& values) {
+      keeper_.offer(values);
+      return best();
+    };
+    const auto quick =
+        convex_ ? searchQuadratic(model_, data_, relaxed_, best(), watch_, offer) : std::nullopt;
+    if (!quick)
+      return searchTree(model_, data_, watch_, endless_,
+                        relaxed_.primal.empty() ? startingPoint(data_) : relaxed_.primal, keeper_);
+    bound_ = quick->bound;
+    TreeEnd end;
+    end.finished = quick->finished;
+    end.infeasible = quick->finished && best_.primal.empty();
+    end.nodes = quick->nodes;
+    return end;
+  }
+
+  int describe(const TreeEnd& end) {
+    const int stopped = watch_.reason();
+    if (!best_.primal.empty()) {
+      solution_.primal = std::move(best_.primal);
+      solution_.slack = std::move(best_.slack);
+      solution_.objective = best_.objective;
+      solution_.infeasibility = best_.infeasibility;
+      if (!stopped) settleContinuous(model_, watch_, solution_);
+      solution_.status = stopped || !end.finished ? NB_STATUS_FEASIBLE
+                         : convex_                ? NB_STATUS_OPTIMAL
+                                                  : NB_STATUS_LOCAL_OPTIMAL;
+      solution_.bound = convex_ && end.finished ? solution_.objective : bound_;
+    } else if (end.infeasible && !stopped) {
+      solution_.status = convex_ ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
+    }
+    return stopped;
+  }
+
+  NBmodel& model_;
+  ModelData data_;
+  RunWatch& watch_;
+  Solution& solution_;
+  Solution best_;
+  SolutionKeeper keeper_;
+  const bool endless_;  // some integer columns have no limit
+  Solution relaxed_;
+  bool convex_ = false;  // the continuous optimum is the global one
+  double bound_ = 0;
+};
+
+int search(NBmodel& model, RunWatch& watch, Solution& solution) {
+  ModelData data;
+  if (const int code = writeOutDecisions(model, data)) return code;
+  for (int j = 0; j < data.columns; ++j)
+    if (data.lower[j] > data.upper[j]) {
+      solution.status = NB_STATUS_INFEASIBLE;
+      return NB_OK;
+    }
+  if (!tryDecisions(model, data, watch, solution)) return DecisionSearch(model, data, watch, solution).run();
+  if (solution.primal.empty()) return watch.reason();
+  const std::vector<double> found = std::move(solution.primal);
+  if (!takeDecisions(model, found, solution)) return NB_ERR_NUMERIC;
+  if (watch.reason() == NB_OK) settleContinuous(model, watch, solution);
+  solution.bound = solution.status == NB_STATUS_OPTIMAL ? solution.objective : -data.sense * NB_INFINITY;
+  return watch.reason();
+}
+
+}  // namespace
+
+int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
+  solution = {};
+  solution.solved = solution.integer = true;
+  solution.status = NB_STATUS_UNKNOWN;
+  const int code = runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution,
+                                    [&] { return search(model, watch, solution); });
+  const bool isProven = solution.status == NB_STATUS_OPTIMAL;
+  if (!isProven && !solution.primal.empty() && fallsOutwards(model, model.data, solution.primal))
+    solution.status = NB_STATUS_UNBOUNDED;
+  // A search that died has left the best that it found.
+  return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;
+}
+
+int settleContinuous(NBmodel& model, RunWatch& watch, Solution& solution) {
+  ModelData fixed = fixDecisions(model.data, solution.primal);
+  fixed.start = solution.primal;
+  Solution settled;
+  if (const int code = solveLocally(model, fixed, 1, watch, settled)) return code;
+  if (settled.status != NB_STATUS_OPTIMAL && settled.status != NB_STATUS_LOCAL_OPTIMAL)
+    return NB_ERR_NO_SOLUTION;
+  // The local solver may leave the best place for another valley, or step over the edge of a condition.
+  constexpr double kMostLoss = 1e-5;
+  if (!(model.data.sense * (settled.objective - solution.objective) <=
+        kMostLoss * std::max(1.0, std::abs(solution.objective))))
+    return NB_ERR_NO_SOLUTION;
+  solution.primal = std::move(settled.primal);
+  solution.slack = std::move(settled.slack);
+  solution.dual = std::move(settled.dual);
+  solution.reducedCost = std::move(settled.reducedCost);
+  solution.objective = settled.objective;
+  solution.infeasibility = settled.infeasibility;
+  return NB_OK;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,59 @@
+#include "links/nimba/integer/search_race.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "links/nimba/parameters.h"
+#include "links/nimba/runs/search_process.h"
+
+namespace karst::nimba {
+namespace {
+
+// Divides the model's threads among several searches, until they are over.
+class SharedThreads {
+ public:
+  SharedThreads(NBmodel& model, int searches) : model_(model), before_(model.parameters) {
+    const int all = intParameter(model, Parameter::Threads);
+    model.parameters[static_cast<int>(Parameter::Threads)] = std::max(all / searches, 1);
+  }
+  ~SharedThreads() { model_.parameters = std::move(before_); }
+  SharedThreads(const SharedThreads&) = delete;
+
+ private:
+  NBmodel& model_;
+  ParameterValues before_;
+};
+
+}  // namespace
+
+int raceSearches(NBmodel& model, RunWatch& watch, Solution& solution, int count,
+                 const std::function<int(int, Solution&)>& search) {
+  solution = {};
+  solution.solved = solution.integer = true;
+  solution.status = NB_STATUS_UNKNOWN;
+  double bound = -model.data.sense * NB_INFINITY;
+  int code = NB_ERR_SOLVER;
+  const auto isBetter = [&](double value, double than) { return model.data.sense * (value - than) < 0; };
+  const SharedThreads sharing(model, count);
+  runSideBySide(
+      model, watch, SharedState::SearchOptions, count, count,
+      [&](int which, Solution& found) {
+        found.solved = found.integer = true;
+        found.status = NB_STATUS_UNKNOWN;
+        return search(which, found);
+      },
+      [&](int, int end, Solution& found) {
+        const bool ended = end == NB_OK && found.status != NB_STATUS_UNKNOWN;
+        if (found.status == NB_STATUS_FEASIBLE && !isInfinite(found.bound) && isBetter(bound, found.bound))
+          bound = found.bound;
+        if (ended || solution.primal.empty() ||
+            (!found.primal.empty() && isBetter(found.objective, solution.objective)))
+          solution = std::move(found);
+        if (ended || code == NB_ERR_SOLVER) code = end;
+        return !ended;
+      });
+  if (solution.status == NB_STATUS_FEASIBLE) solution.bound = bound;
+  return code;
+}
+
+}  // namespace karst::nimba

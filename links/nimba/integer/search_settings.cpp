@@ -1,0 +1,135 @@
+#include "links/nimba/integer/search_settings.h"
+
+#include <CbcCompareDepth.hpp>
+#include <CbcCompareObjective.hpp>
+#include <CbcModel.hpp>
+#include <CbcNode.hpp>
+#include <CbcSimpleInteger.hpp>
+#include <algorithm>
+#include <cstdio>
+
+#include "links/nimba/parameters.h"
+
+namespace karst::nimba {
+namespace {
+
+// The solver's names for the kinds of cuts, by the bit of the parameter that turns them off.
+constexpr struct {
+  int bit;
+  const char* option;
+} kCuts[] = {
+    {1, "-cliqueCuts"}, {2, "-flowCoverCuts"}, {6, "-knapsackCuts"}, {8, "-gomoryCuts"}, {8, "-GMICuts"},
+};
+constexpr int kAnyCut = (1 << 13) - 2;
+
+std::string text(double value) {
+  char digits[40];
+  std::snprintf(digits, sizeof digits, "%.17g", value);
+  return digits;
+}
+
+class WorstBoundFirst : public CbcCompareBase {
+ public:
+  bool test(CbcNode* x, CbcNode* y) override {
+    const double a = x->objectiveValue(), b = y->objectiveValue();
+    return a != b ? a < b : equalityTest(x, y);
+  }
+  CbcCompareBase* clone() const override { return new WorstBoundFirst(*this); }
+};
+
+// What shall be decided first has a high rank; the solver wants small numbers there.
+std::vector<int> priorities(const NBmodel& model, const ModelData& data) {
+  std::vector<int> rank(data.columns);
+  std::copy(model.data.priorities.begin(), model.data.priorities.end(), rank.begin());
+  const bool binariesFirst = intParameter(model, Parameter::BranchPriority) == 4;
+  const int highest = rank.empty() ? 0 : *std::max_element(rank.begin(), rank.end());
+  for (int j = 0; j < data.columns; ++j) {
+    rank[j] = 2 * (1 + highest - rank[j]);
+    if (binariesFirst && data.lower[j] >= 0 && data.upper[j] <= 1) --rank[j];
+  }
+  return rank;
+}
+
+}  // namespace
+
+std::vector<std::string> searchSettings(const NBmodel& model, SearchWay way, const RunWatch& watch) {
+  std::vector<std::string> settings{"nimba"};
+  const auto add = [&](const char* name, const std::string& value) {
+    settings.insert(settings.end(), {name, value});
+  };
+  const auto isSet = [&](Parameter id) { return intParameter(model, id) != standardValue(id); };
+  const auto number = [&](Parameter id) { return std::to_string(intParameter(model, id)); };
+  add("-log", number(Parameter::MipLogLevel));
+  add("-allowableGap", text(std::max(realParameter(model, Parameter::MipAbsoluteGap), 1e-10)));
+  add("-integerTolerance", text(std::clamp(realParameter(model, Parameter::IntegerTolerance), 1e-9, 0.1)));
+  if (intParameter(model, Parameter::MipRelativeAfter) <= 0)
+    add("-ratioGap", text(realParameter(model, Parameter::MipRelativeGap)));
+  add("-timeMode", "elapsed");
+  if (watch.secondsLeft() < NB_INFINITY) add("-seconds", text(std::max(watch.secondsLeft(), 0.01)));
+  // Threads now and then wait ten seconds for each other: too long for what ends at once.
+  constexpr int smallProblem = 50;
+  if (const int threads = intParameter(model, Parameter::Threads);
+      threads > 1 && model.data.columns > smallProblem)
+    add("-threads", std::to_string(std::min(threads, 99)));
+
+  if (isSet(Parameter::StrongBranching)) add("-strongBranching", number(Parameter::StrongBranching));
+  if (isSet(Parameter::TopCutPasses)) add("-passCuts", number(Parameter::TopCutPasses));
+  if (isSet(Parameter::TreeCutPasses)) add("-passTreeCuts", number(Parameter::TreeCutPasses));
+  if (intParameter(model, Parameter::Heuristics) == 0 || way == SearchWay::Plain)
+    add("-heuristicsOnOff", "off");
+  if (intParameter(model, Parameter::Probing) == 0) add("-probingCuts", "off");
+  const int cuts = intParameter(model, Parameter::TopCuts);
+  if ((cuts & kAnyCut) == 0 || way == SearchWay::Plain) {
+    add("-cutsOnOff", "off");
+  } else {
+    const int frequency = intParameter(model, Parameter::CutFrequency);
+    if (frequency <= 1) add("-cutsOnOff", frequency == 0 ? "root" : "on");
+    for (const auto& kind : kCuts)
+      if (!(cuts >> kind.bit & 1)) add(kind.option, "off");
+  }
+  if (way == SearchWay::Unpresolved || way == SearchWay::Plain) add("-preprocess", "off");
+  if (way == SearchWay::Varied)
+    for (const char* seed : {"-randomCbcSeed", "-randomSeed"}) add(seed, "7");
+  // Its preprocessing merges columns that look the same, and loses solutions in which they differ.
+  constexpr int kKeepAlikeColumns = 4096;
+  add("-tunePreProcess", std::to_string(kKeepAlikeColumns));
+  settings.insert(settings.end(), {"-solve", "-quit"});
+  return settings;
+}
+
+void guideSearch(const NBmodel& model, const ModelData& data, CbcModel& tree) {
+  switch (intParameter(model, Parameter::NodeSelection)) {
+    case 1: {
+      CbcCompareDepth order;
+      tree.setNodeComparison(order);
+      break;
+    }
+    case 2: {
+      WorstBoundFirst order;
+      tree.setNodeComparison(order);
+      break;
+    }
+    case 3: {
+      CbcCompareObjective order;
+      tree.setNodeComparison(order);
+      break;
+    }
+  }
+
+  const int direction = intParameter(model, Parameter::BranchDirection);
+  const std::vector<int> rank = priorities(model, data);
+  const bool ranked =
+      !rank.empty() && std::any_of(rank.begin(), rank.end(), [&](int r) { return r != rank[0]; });
+  if (direction == 0 && !ranked) return;
+  tree.findIntegers(false);
+  const int* original = tree.originalColumns();
+  for (int i = 0; i < tree.numberObjects(); ++i) {
+    auto* integer = dynamic_cast<CbcSimpleInteger*>(tree.modifiableObject(i));
+    if (!integer) continue;
+    const int column = original ? original[integer->columnNumber()] : integer->columnNumber();
+    if (ranked && column >= 0 && column < data.columns) integer->setPriority(rank[column]);
+    if (direction != 0) integer->setPreferredWay(direction == 1 ? 1 : -1);
+  }
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,249 @@
+#include "links/nimba/integer/tree_search.h"
+
+#include <CbcEventHandler.hpp>
+#include <CbcModel.hpp>
+#include <CbcSolver.hpp>
+#include <CbcTree.hpp>
+#include <ClpEventHandler.hpp>
+#include <OsiClpSolverInterface.hpp>
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <mutex>
+#include <thread>
+#include <utility>
+
+#include "links/nimba/forms/search_form.h"
+#include "links/nimba/integer/search_settings.h"
+#include "links/nimba/linear/clp_model.h"
+#include "links/nimba/linear/linear.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/runs/search_process.h"
+
+namespace karst::nimba {
+namespace {
+
+// What the hooks of one search share.
+struct Search {
+  NBmodel& model;
+  const SearchForm& form;
+  RunWatch& watch;
+  const ModelData& data = form.data();
+  const std::thread::id thread = std::this_thread::get_id();
+  std::recursive_mutex turn{};  // several threads tell of events
+  std::atomic<long> iterations = 0;
+  std::atomic<bool> stopped = false;
+  bool ended = false;              // the tree was left; what still runs brings the solution home
+  const CbcModel* tree = nullptr;  // the main search; it starts smaller ones to find solutions
+  std::vector<double> found{};  // a solution that the host hasn't seen; NaN where presolve took columns out
+  std::vector<double> shown{};  // the last one that it has seen
+  double nextCompletion = 0;    // seconds
+
+  // The solver minimises.
+  double asStated(double value) const { return data.sense * value + data.constant; }
+
+  // Only the search's first thread may ask the host.
+  bool shallStop() {
+    if (std::this_thread::get_id() == thread && watch.shallStop()) stopped = true;
+    return stopped;
+  }
+};
+
+// Fills in the columns that presolve took out. False when that can't be done with all others as they are. It
+// has its own time: a solution that was found before a stop counts.
+bool complete(Search& search, std::vector<double>& values) {
+  if (std::none_of(values.begin(), values.end(), [](double value) { return std::isnan(value); })) return true;
+  ModelData fixed = search.data;
+  for (int j = 0; j < fixed.columns; ++j)
+    if (fixed.columnType[j] != 'C' && !std::isnan(values[j]))
+      fixed.lower[j] = fixed.upper[j] = std::round(values[j]);
+  Solution rest;
+  std::vector<unsigned char> basis;
+  const NBcallback host = std::exchange(search.model.callback, nullptr);
+  RunWatch watch(search.model, 0.3);
+  const int stopped = solveLinear(search.model, fixed, NB_METHOD_FREE, watch, rest, basis);
+  search.model.callback = host;
+  if (stopped != NB_OK || rest.status != NB_STATUS_OPTIMAL) return false;
+  for (int j = 0; j < fixed.columns; ++j)
+    if (fixed.columnType[j] != 'C' && std::abs(rest.primal[j] - std::round(rest.primal[j])) > 1e-6)
+      return false;
+  values = std::move(rest.primal);
+  return true;
+}
+
+void showFound(Search& search) {
+  const double start = search.watch.secondsUsed();
+  if (complete(search, search.found)) {
+    search.form.restore(search.found);
+    search.shown = std::move(search.found);
+    showSolution(search.model, search.watch, search.shown);
+  }
+  search.found.clear();
+  // Completing costs a linear program: it may take a twentieth of the time.
+  const double now = search.watch.secondsUsed();
+  search.nextCompletion = now + 20 * (now - start);
+}
+
+// Watches the linear programs below the search; they take nearly all of the time.
+class NodeWatcher : public ClpEventHandler {
+ public:
+  explicit NodeWatcher(Search& search)
+      : search_(&search), limit_(realParameter(search.model, Parameter::MipIterationLimit)) {}
+
+  int event(Event what) override {
+    if (what != endOfIteration) return -1;
+    const long iterations = ++search_->iterations;
+    if (std::this_thread::get_id() == search_->thread) {
+      search_->model.progress.iterations = static_cast<int>(std::min<long>(iterations, INT_MAX));
+      if (limit_ >= 0 && iterations > limit_) search_->watch.stop(NB_ERR_ITERATION_LIMIT);
+    }
+    return !search_->ended && search_->shallStop() ? 5 : -1;
+  }
+  ClpEventHandler* clone() const override { return new NodeWatcher(*this); }
+
+ private:
+  Search* search_;
+  double limit_;
+};
+
+class TreeWatcher : public CbcEventHandler {
+ public:
+  explicit TreeWatcher(Search& search) : search_(&search) {}
+
+  CbcAction event(CbcEvent what) override {
+    const std::lock_guard turn(search_->turn);
+    if (model_ != search_->tree) return search_->stopped ? stop : noAction;
+    const NBmodel& model = search_->model;
+    Progress& now = search_->model.progress;
+    if (what == node || what == treeStatus) {
+      now.steps = model_->getNodeCount();
+      now.active = model_->tree() ? model_->tree()->size() : 0;
+    }
+    if (what == treeStatus) {
+      now.bound = search_->asStated(model_->getBestPossibleObjValue());
+      if (search_->watch.secondsUsed() > realParameter(model, Parameter::MipRelativeAfter))
+        model_->setAllowableFractionGap(realParameter(model, Parameter::MipRelativeGap));
+    }
+    if ((what == solution || what == heuristicSolution) && model_->bestSolution() &&
+        search_->data.sets.empty()) {
+      now.best = now.objective = search_->asStated(model_->getObjValue());
+      now.infeasibility = 0;
+      now.status = NB_STATUS_FEASIBLE;
+      takeFound();
+    }
+    if (!search_->found.empty() && search_->watch.secondsUsed() >= search_->nextCompletion)
+      showFound(*search_);
+    if (!search_->shallStop()) return noAction;
+    search_->ended = true;
+    return stop;
+  }
+  CbcEventHandler* clone() const override { return new TreeWatcher(*this); }
+
+ private:
+  void takeFound() {
+    const double* values = model_->bestSolution();
+    const int count = model_->getNumCols();
+    const int* original = model_->originalColumns();
+    std::vector<double>& found = search_->found;
+    if (!original && count != search_->data.columns) return;
+    found.assign(search_->data.columns, original ? NAN : 0);
+    for (int j = 0; j < count; ++j) {
+      const int column = original ? original[j] : j;
+      if (column < 0 || column >= search_->data.columns) continue;
+      found[column] = values[j];
+      // The solver's heuristics lose sight of whole columns that their own presolve has replaced.
+      if (search_->data.columnType[column] != 'C' && std::abs(values[j] - std::round(values[j])) > 1e-4)
+        return found.clear();
+    }
+  }
+
+  Search* search_;
+};
+
+// The solver calls it between its stages.
+int passStage(CbcModel* tree, int stage) {
+  enum { kSearchBegins = 3, kSolutionComplete = 5 };
+  Search& search = *static_cast<Search*>(tree->getApplicationData());
+  if (stage == kSearchBegins) {
+    search.tree = tree;
+    guideSearch(search.model, search.data, *tree);
+  }
+  return stage == kSolutionComplete ? 1 : 0;  // leaves the solver's command loop
+}
+
+}  // namespace
+
+void showSolution(NBmodel& model, RunWatch& watch, std::vector<double> values) {
+  Solution solution;
+  solution.solved = solution.integer = true;
+  solution.status = NB_STATUS_FEASIBLE;
+  solution.primal = std::move(values);
+  solution.primal.resize(model.data.columns);
+  for (int j = 0; j < model.data.columns; ++j)
+    if (model.data.columnType[j] != 'C') solution.primal[j] = std::round(solution.primal[j]);
+  completeLinearSolution(model.data, solution);
+  solution.reducedCost.clear();
+  const bool isBounded = model.progress.steps > 0;
+  solution.bound = isBounded ? model.progress.bound : -model.data.sense * NB_INFINITY;
+  solution.nodes = model.progress.steps;
+  solution.simplexIterations = model.progress.iterations;
+  keepSolution(solution);
+  if (model.mipCallback &&
+      model.mipCallback(&model, model.mipCallbackData, solution.objective, solution.primal.data()) < 0)
+    watch.stop(NB_ERR_INTERRUPTED);
+}
+
+TreeResult searchTree(NBmodel& model, const ModelData& problem, const std::vector<unsigned char>& basis,
+                      double cutoff, SearchWay way, RunWatch& watch) {
+  const SearchForm form(problem);
+  const ModelData& data = form.data();
+  Search search{model, form, watch};
+  search.iterations = model.progress.iterations;
+  CoinLog log(model, intParameter(model, Parameter::MipLogLevel));
+  NodeWatcher nodeWatcher(search);
+  TreeWatcher treeWatcher(search);
+
+  OsiClpSolverInterface solver;
+  solver.passInMessageHandler(&log);
+  ClpSimplex& simplex = *solver.getModelPtr();
+  simplex.passInMessageHandler(&log);
+  fillSimplex(model, data, simplex);
+  useBasis(basis, simplex);
+  simplex.passInEventHandler(&nodeWatcher);
+  for (int j = 0; j < data.columns; ++j)
+    if (data.columnType[j] != 'C') solver.setInteger(j);
+
+  CbcModel tree(solver);
+  tree.passInMessageHandler(&log);
+  tree.passInEventHandler(&treeWatcher);
+  tree.setApplicationData(&search);
+  CbcSolverUsefulData state;
+  state.noPrinting_ = true;
+  state.useSignalHandler_ = false;
+  CbcMain0(tree, state);
+  if (cutoff < NB_INFINITY) tree.setCutoff(cutoff);
+
+  const std::vector<std::string> settings = searchSettings(model, way, watch);
+  std::vector<const char*> arguments;
+  for (const std::string& setting : settings) arguments.push_back(setting.c_str());
+  CbcMain1(static_cast<int>(arguments.size()), arguments.data(), tree, passStage, state);
+
+  TreeResult result;
+  result.finished = watch.reason() == NB_OK && tree.status() == 0;
+  if (const double* best = tree.bestSolution()) {
+    result.best.assign(best, best + data.columns);
+    form.restore(result.best);
+    if (data.sets.empty() && watch.reason() == NB_OK && (!search.found.empty() || search.shown.empty()))
+      showSolution(model, watch, result.best);
+  } else {  // a search that was stopped forgets what it found behind presolve
+    if (!search.found.empty()) showFound(search);
+    result.best = std::move(search.shown);
+  }
+  // A search that was stopped forgets the nodes at which its threads were at work.
+  result.bound = result.finished ? search.asStated(tree.getBestPossibleObjValue()) : model.progress.bound;
+  result.nodes = tree.getNodeCount();
+  result.simplexIterations = static_cast<int>(std::min<long>(search.iterations, INT_MAX));
+  return result;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "links/nimba/runs/run_watch.h"
+
+namespace karst::nimba {
+
+// How much of its cleverness the search may use. What one way can't solve, the next one may. `Varied` is
+// `Presolved` with other random choices.
+enum class SearchWay { Presolved, Varied, Unpresolved, Plain };
+
+struct TreeResult {
+  bool finished = false;     // nothing is left to look at
+  std::vector<double> best;  // the best solution found, empty when there is none
+  double bound = 0;          // no solution is better
+  int nodes = 0;
+  int simplexIterations = 0;
+};
+
+// Searches the best solution of a linear problem with integer columns; ordered sets are left aside. Only
+// solutions with costs below `cutoff`, which is in terms of minimising, count.
+TreeResult searchTree(NBmodel& model, const ModelData& data, const std::vector<unsigned char>& basis,
+                      double cutoff, SearchWay way, RunWatch& watch);
+
+// Shows the host a solution, and keeps it for the case that the search dies. Values behind the model's own
+// columns don't count.
+void showSolution(NBmodel& model, RunWatch& watch, std::vector<double> values);
+
+}  // namespace karst::nimba

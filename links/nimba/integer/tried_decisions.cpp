@@ -1,0 +1,136 @@
+#include "links/nimba/integer/tried_decisions.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/rows/evaluation.h"
+#include "links/nimba/rows/function_bounds.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double kMostPoints = 100'000, kMostSolves = 64;
+constexpr double kFeasibility = 1e-7;
+
+// Moves to the next combination of whole numbers between the bounds; false behind the last one.
+bool advance(const ModelData& region, const std::vector<int>& decisions, std::vector<double>& values) {
+  for (const int column : decisions) {
+    if (++values[column] <= region.upper[column]) return true;
+    values[column] = region.lower[column];
+  }
+  return false;
+}
+
+double combinationsOf(const ModelData& region) {
+  double combinations = 1;
+  for (int j = 0; j < region.columns; ++j)
+    if (region.columnType[j] != 'C') combinations *= region.upper[j] - region.lower[j] + 1;
+  return combinations;
+}
+
+// Most points break a row, which is quickly seen.
+Solution solutionAt(const ModelData& data, ProblemEvaluation& evaluation, const std::vector<double>& values) {
+  Solution solution;
+  std::vector<double> rows(data.rows);
+  if (!evaluation.rows(values.data(), rows.data())) {
+    solution.status = NB_STATUS_NUMERIC_ERROR;
+    solution.errorRow = evaluation.errorRow();
+    return solution;
+  }
+  solution.status = NB_STATUS_INFEASIBLE;
+  for (int i = 0; i < data.rows; ++i) {
+    const double room = kFeasibility * std::max(1.0, std::abs(data.rhs[i])), slack = data.rhs[i] - rows[i];
+    if ((data.rowType[i] != 'G' && slack < -room) || (data.rowType[i] != 'L' && slack > room))
+      return solution;
+  }
+  if (!evaluation.objective(values.data(), solution.objective)) return solution;
+  solution.objective = data.sense * solution.objective + data.constant;
+  solution.primal = values;
+  solution.status = NB_STATUS_OPTIMAL;
+  return solution;
+}
+
+}  // namespace
+
+bool canTryEverything(NBmodel& model) {
+  const ModelData& data = model.data;
+  if (!data.sets.empty() || !data.semiContinuous.empty() || !data.allDifferent.empty() ||
+      std::count(data.columnType.begin(), data.columnType.end(), 'C') > 0)
+    return false;
+  ModelData region = data;
+  return !narrowByFunctions(model, region) || combinationsOf(region) <= kMostPoints;
+}
+
+bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution) {
+  ProblemEvaluation evaluation(model, data);
+  ModelData region = data;
+  solution.solved = solution.integer = true;
+  if (!narrowByFunctions(model, region)) {
+    solution.status = NB_STATUS_INFEASIBLE;
+    return true;
+  }
+  std::vector<int> decisions;
+  const double combinations = combinationsOf(region);
+  bool continuous = false;
+  for (int j = 0; j < data.columns; ++j) {
+    if (data.columnType[j] == 'C')
+      continuous |= data.lower[j] < data.upper[j];
+    else
+      decisions.push_back(j);
+  }
+  if (!(combinations <= (continuous ? kMostSolves : kMostPoints))) return false;
+
+  const int starts =
+      std::clamp<int>(kMostSolves / combinations, 1, std::max(intParameter(model, Parameter::Starts), 1));
+  solution.status = NB_STATUS_UNKNOWN;
+  std::vector<double> values = region.lower;
+  ModelData trial = data;
+  Solution best;
+  // Where rows have left some values only, those without a function value just are no solutions.
+  bool defined = region.lower != data.lower || region.upper != data.upper;
+  int errorRow = -2;
+  int tried = 0;
+  do {
+    Solution found;
+    if (continuous) {
+      for (const int column : decisions) trial.lower[column] = trial.upper[column] = values[column];
+      // What ends one solve leaves the decisions behind it untried.
+      if (const int code = solveLocally(model, trial, starts, watch, found, Effort::Quick)) watch.stop(code);
+      solution.nonlinearIterations += found.nonlinearIterations;
+    } else {
+      found = solutionAt(data, evaluation, values);
+    }
+    defined |= found.status != NB_STATUS_NUMERIC_ERROR;
+    errorRow = found.errorRow;
+    ++tried;
+    const bool solved = found.status == NB_STATUS_OPTIMAL || found.status == NB_STATUS_LOCAL_OPTIMAL ||
+                        found.status == NB_STATUS_FEASIBLE;
+    if (found.status == NB_STATUS_UNBOUNDED) {
+      solution.status = NB_STATUS_UNBOUNDED;
+      return true;
+    }
+    if (solved && (best.primal.empty() || data.sense * (found.objective - best.objective) < 0)) {
+      best = std::move(found);
+      model.progress.best = best.objective;
+    }
+  } while (!watch.shallStop() && advance(region, decisions, values));
+  solution.nodes = tried;
+
+  const bool finished = watch.reason() == NB_OK;
+  if (!best.primal.empty()) {
+    solution.primal = std::move(best.primal);
+    solution.status = !finished                        ? NB_STATUS_FEASIBLE
+                      : continuous && !isConvex(model) ? NB_STATUS_LOCAL_OPTIMAL
+                                                       : NB_STATUS_OPTIMAL;
+  } else if (finished) {
+    solution.status = !defined                         ? NB_STATUS_NUMERIC_ERROR
+                      : continuous && !isConvex(model) ? NB_STATUS_LOCAL_INFEASIBLE
+                                                       : NB_STATUS_INFEASIBLE;
+    if (!defined) solution.errorRow = errorRow;
+  }
+  return true;
+}
+
+}  // namespace karst::nimba

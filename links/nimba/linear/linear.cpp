@@ -1,0 +1,556 @@
+#include "links/nimba/linear/linear.h"
+
+#include <ClpDualRowDantzig.hpp>
+#include <ClpDualRowSteepest.hpp>
+#include <ClpEventHandler.hpp>
+#include <ClpPrimalColumnSteepest.hpp>
+#include <ClpSimplex.hpp>
+#include <ClpSolve.hpp>
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+#include "links/nimba/linear/clp_model.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/runs/search_process.h"
+
+namespace karst::nimba {
+namespace {
+
+// The solver's own result codes.
+enum ClpStatus { kOptimal = 0, kInfeasible = 1, kUnbounded = 2, kUndecided = 4 };
+// Its secondary codes of an optimum that isn't quite one in the model's own units, from here on.
+constexpr int kOnlyWhenScaled = 2;
+
+class SimplexWatcher : public ClpEventHandler {
+ public:
+  SimplexWatcher(NBmodel& model, RunWatch& watch) : nimba_(&model), watch_(&watch) {}
+
+  int event(Event what) override {
+    constexpr int goOn = -1, stop = 5;
+    if (what != endOfIteration && what != endOfFactorization) return goOn;
+    // It may factorise the same basis for ever when it is sent far out.
+    constexpr int mostWithoutIteration = 500;
+    idle_ = what == endOfIteration ? 0 : idle_ + 1;
+    if (idle_ > mostWithoutIteration) return stop;
+    if (model_) {  // null inside the barrier method
+      Progress& now = nimba_->progress;
+      now.iterations = model_->numberIterations();
+      now.infeasibility = model_->sumPrimalInfeasibilities();
+      now.objective = nimba_->data.sense * model_->objectiveValue() + nimba_->data.constant;
+    }
+    return watch_->shallStop() ? stop : goOn;
+  }
+  ClpEventHandler* clone() const override { return new SimplexWatcher(*this); }
+
+ private:
+  NBmodel* nimba_;
+  RunWatch* watch_;
+  int idle_ = 0;  // factorisations since the last iteration
+};
+
+// Where a parameter leaves the choice to the solver, its own default stays.
+void choosePricing(const NBmodel& model, ClpSimplex& simplex) {
+  const int primal = intParameter(model, Parameter::PrimalPricing);
+  if (primal >= 0) {
+    enum { kDevex = 0, kPartialDevex = 2 };
+    ClpPrimalColumnSteepest pricing(primal == 0 ? kPartialDevex : kDevex);
+    simplex.setPrimalColumnPivotAlgorithm(pricing);
+  }
+  const int dual = intParameter(model, Parameter::DualPricing);
+  if (dual == 0) {
+    ClpDualRowDantzig pricing;
+    simplex.setDualRowPivotAlgorithm(pricing);
+  } else if (dual > 0) {
+    enum { kUnitWeights = 0, kExactWeights = 1, kPartial = 2 };
+    ClpDualRowSteepest pricing(dual == 1 ? kExactWeights : dual == 2 ? kUnitWeights : kPartial);
+    simplex.setDualRowPivotAlgorithm(pricing);
+  }
+}
+
+// Whether the barrier method's point is carried on to a vertex.
+bool endsAtVertex(const NBmodel& model) {
+  return intParameter(model, Parameter::Crossover) || intParameter(model, Parameter::PrimalAfterBarrier);
+}
+
+ClpSolve solveOptions(const NBmodel& model, int method) {
+  ClpSolve options;
+  // Left to itself, the solver spends minutes on a good first point of a network that it then solves at once.
+  enum { kForDual = 0, kForPrimal = 1, kCrash = 1, kNoSearchForPoint = 5 };
+  const bool crash = intParameter(model, Parameter::LinearCrash);
+  if (crash) options.setSpecialOption(kForDual, kCrash);
+  options.setSpecialOption(kForPrimal, crash ? kCrash : kNoSearchForPoint);
+  switch (method) {
+    case NB_METHOD_PRIMAL:
+      options.setSolveType(ClpSolve::usePrimal);
+      break;
+    case NB_METHOD_DUAL:
+      options.setSolveType(ClpSolve::useDual);
+      break;
+    case NB_METHOD_BARRIER:
+      options.setSolveType(endsAtVertex(model) ? ClpSolve::useBarrier : ClpSolve::useBarrierNoCross);
+      break;
+    default:
+      options.setSolveType(ClpSolve::automatic);
+  }
+  options.setPresolveType(intParameter(model, Parameter::LinearPresolve) ? ClpSolve::presolveOn
+                                                                         : ClpSolve::presolveOff);
+  options.setInfeasibleReturn(true);
+  return options;
+}
+
+// The largest reduced cost with a sign that an optimum can't have.
+double dualInfeasibility(const ModelData& data, const Solution& solution) {
+  double worst = 0;
+  for (int j = 0; j < data.columns; ++j) {
+    const double price = data.sense * solution.reducedCost[j], value = solution.primal[j];
+    const double room = 1e-6 * (1 + std::abs(value));
+    if (value > data.lower[j] + room) worst = std::max(worst, price);
+    if (value < data.upper[j] - room) worst = std::max(worst, -price);
+  }
+  return worst;
+}
+
+// What the objective may still gain where a price has a sign that an optimum can't have. Moves without an end
+// count as long as the largest value.
+double possibleGain(const ModelData& data, const Solution& solution) {
+  double reach = 1000;
+  for (const double value : solution.primal) reach = std::max(reach, std::abs(value));
+  const auto gain = [reach](double price, double room) {
+    constexpr double rounding = 1e-13;
+    return price > rounding && room > 0 ? price * std::min(room, reach) : 0;
+  };
+  double sum = 0;
+  for (int j = 0; j < data.columns; ++j) {
+    const double price = data.sense * solution.reducedCost[j], value = solution.primal[j];
+    sum += gain(price, value - data.lower[j]) + gain(-price, data.upper[j] - value);
+  }
+  for (int i = 0; i < data.rows; ++i) {
+    const double price = data.sense * solution.dual[i];
+    if (data.rowType[i] == 'L') sum += gain(price, reach);
+    if (data.rowType[i] == 'G') sum += gain(-price, reach);
+  }
+  return sum;
+}
+
+// By how much a row or bound is missed, beside the largest number that meets there.
+double largestMiss(const ModelData& data, const Solution& solution) {
+  std::vector<double> size(data.rows);
+  for (int i = 0; i < data.rows; ++i) size[i] = std::abs(data.rhs[i]);
+  double miss = 0;
+  const auto count = [&miss](double violation, double beside) {
+    if (violation > 0) miss = std::max(miss, violation / beside);
+  };
+  for (int j = 0; j < data.columns; ++j) {
+    const double value = solution.primal[j];
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
+      double& beside = size[data.matrix.row[k]];
+      beside = std::max(beside, std::abs(data.matrix.value[k] * value));
+    }
+    count(std::max(data.lower[j] - value, value - data.upper[j]), std::max(1.0, std::abs(value)));
+  }
+  for (int i = 0; i < data.rows; ++i) {
+    if (data.rowType[i] != 'G') count(-solution.slack[i], size[i]);
+    if (data.rowType[i] != 'L') count(solution.slack[i], size[i]);
+  }
+  return miss;
+}
+
+// Limits of a single row or column that no value can keep.
+bool contradictsAtOnce(const ModelData& data, double tolerance) {
+  for (int j = 0; j < data.columns; ++j)
+    if (data.lower[j] - data.upper[j] > tolerance * (1 + std::abs(data.upper[j])) ||
+        data.lower[j] >= NB_INFINITY || data.upper[j] <= -NB_INFINITY)
+      return true;
+  std::vector<char> filled(data.rows);
+  for (const int row : data.matrix.row) filled[row] = 1;
+  for (int i = 0; i < data.rows; ++i) {
+    // An empty row's side may be what a sum has left behind.
+    const double most = filled[i] ? NB_INFINITY : tolerance;
+    if ((data.rowType[i] != 'L' && data.rhs[i] >= most) || (data.rowType[i] != 'G' && data.rhs[i] <= -most))
+      return true;
+  }
+  return false;
+}
+
+// One linear program on its way to a status that is sure.
+class LinearRun {
+ public:
+  LinearRun(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution,
+            std::vector<unsigned char>& basis)
+      : model_(model),
+        data_(data),
+        watch_(watch),
+        solution_(solution),
+        basis_(basis),
+        log_(model, intParameter(model, Parameter::LinearLogLevel)),
+        watcher_(model, watch) {}
+
+  int run(int method);
+
+ private:
+  void prepare();
+  void setLimits();
+  void firstRun(int method);
+  void barrierRun();
+  void decide();
+  void primalRun();
+  void leaveFarPoint();
+  void meetRows();
+  void closeGap();
+  template <class IsCoarse, class IsBetter>
+  void refine(void (ClpSimplex::*setTolerance)(double), IsCoarse isCoarse, IsBetter isBetter);
+  void takeSolution();
+  bool holds() const;
+  bool gainsForEver() const;
+  int finish();
+  // The code of the limit or interrupt that ended the run.
+  int stopCode() const;
+  bool hasValues(const Solution& solution) const {
+    return static_cast<int>(solution.primal.size()) == data_.columns;
+  }
+
+  NBmodel& model_;
+  const ModelData& data_;
+  RunWatch& watch_;
+  Solution& solution_;
+  std::vector<unsigned char>& basis_;
+  CoinLog log_;
+  SimplexWatcher watcher_;
+  ClpSimplex simplex_;
+  int iterations_ = 0;
+  int mostIterations_ = INT_MAX;  // where the parameters set no limit
+};
+
+int LinearRun::run(int method) {
+  solution_ = {};
+  solution_.solved = true;
+  solution_.method = method;
+  solution_.status = NB_STATUS_UNKNOWN;
+  if (contradictsAtOnce(data_, realParameter(model_, Parameter::LinearFeasibility))) {
+    solution_.primal.resize(data_.columns);
+    solution_.dual.resize(data_.rows);
+    for (int j = 0; j < data_.columns; ++j)
+      solution_.primal[j] = std::min(std::max(0.0, data_.lower[j]), std::max(0.0, data_.upper[j]));
+    completeLinearSolution(data_, solution_);
+    solution_.status = NB_STATUS_INFEASIBLE;
+    return NB_OK;
+  }
+  prepare();
+  method == NB_METHOD_BARRIER ? barrierRun() : firstRun(method);
+  if (simplex_.status() == kOptimal && simplex_.secondaryStatus() >= kOnlyWhenScaled) {
+    primalRun();
+    takeSolution();
+  }
+  if (stopCode() == NB_OK && !(simplex_.status() == kOptimal && holds())) decide();
+  if (stopCode() == NB_OK && simplex_.status() == kOptimal) leaveFarPoint();
+  if (stopCode() == NB_OK && simplex_.status() == kOptimal) meetRows();
+  if (stopCode() == NB_OK && simplex_.status() == kOptimal) closeGap();
+  return finish();
+}
+
+void LinearRun::prepare() {
+  simplex_.passInMessageHandler(&log_);
+  fillSimplex(model_, data_, simplex_);
+  simplex_.passInEventHandler(&watcher_);
+  choosePricing(model_, simplex_);
+  constexpr int solversChoice = 200;
+  if (const int steps = intParameter(model_, Parameter::RefactorFrequency); steps != solversChoice)
+    simplex_.setFactorizationFrequency(std::max(steps, 1));
+}
+
+void LinearRun::setLimits() {
+  const int most = intParameter(model_, Parameter::SimplexIterationLimit);
+  simplex_.setNumberIterations(0);
+  simplex_.setMaximumIterations(most >= 0 ? std::max(most - iterations_, 0) : mostIterations_);
+  simplex_.setMaximumSeconds(watch_.secondsLeft() < NB_INFINITY ? std::max(watch_.secondsLeft(), 0.01) : -1);
+}
+
+void LinearRun::firstRun(int method) {
+  setLimits();
+  if (method != NB_METHOD_BARRIER && !basis_.empty() &&
+      basis_.size() == static_cast<size_t>(data_.columns) + data_.rows) {
+    useBasis(basis_, simplex_);
+    method == NB_METHOD_PRIMAL ? simplex_.primal() : simplex_.dual();
+  } else {
+    ClpSolve options = solveOptions(model_, method);
+    simplex_.initialSolve(options);
+  }
+  iterations_ = simplex_.numberIterations();
+  takeSolution();
+}
+
+// The barrier method ends the program where its numbers grow without limit, as they do in a model without
+// optimum. So it runs behind a wall, and what it finds is brought home: values, duals, and the basis in the
+// place of the reduced costs, which are computed anew.
+void LinearRun::barrierRun() {
+  Solution found;
+  const int code = runSearchProcess(model_, watch_, SharedState::SearchOptions, found, [&] {
+    // From a point far out, the way to a vertex may have no end.
+    mostIterations_ = static_cast<int>(std::min(20000 + 50.0 * data_.rows + 50.0 * data_.columns, 1e9));
+    firstRun(NB_METHOD_BARRIER);
+    found = solution_;
+    found.status = simplex_.status();
+    found.barrierIterations = iterations_;
+    found.reducedCost.clear();
+    for (const unsigned char state : basisOf(simplex_)) found.reducedCost.push_back(state);
+    return int{NB_OK};
+  });
+  iterations_ = found.barrierIterations;
+  simplex_.setProblemStatus(code == NB_OK && found.status == kOptimal ? kOptimal : kUndecided);
+  if (!hasValues(found)) return;
+  if (simplex_.status() == kOptimal && endsAtVertex(model_)) {
+    useBasis({found.reducedCost.begin(), found.reducedCost.end()}, simplex_);
+    primalRun();
+    return takeSolution();
+  }
+  solution_.primal = found.primal;
+  solution_.dual = found.dual;
+  completeLinearSolution(data_, solution_);
+}
+
+void LinearRun::primalRun() {
+  setLimits();
+  simplex_.primal();
+  iterations_ += simplex_.numberIterations();
+}
+
+// Presolve and the dual method can't tell an infeasible model from an unbounded one, and the primal method
+// takes a ray that it meets before the first feasible point for a proof that there is none. Without costs
+// there are no such rays: that run says whether there is a point, and the costs are back for the way on from
+// there.
+void LinearRun::decide() {
+  const std::vector<double> cost(simplex_.objective(), simplex_.objective() + data_.columns);
+  std::fill_n(simplex_.objective(), data_.columns, 0.0);
+  simplex_.allSlackBasis(true);
+  primalRun();
+  std::copy(cost.begin(), cost.end(), simplex_.objective());
+  if (stopCode() != NB_OK || simplex_.status() != kOptimal) return takeSolution();
+
+  primalRun();
+  if (stopCode() == NB_OK && simplex_.status() != kOptimal && simplex_.status() != kUnbounded) {
+    simplex_.scaling(0);  // it has led the method astray
+    primalRun();
+  }
+  takeSolution();
+  // Large numbers may miss their rows by more than the tolerance, and be as exact as they can.
+  if (stopCode() == NB_OK && simplex_.status() != kUnbounded)
+    simplex_.setProblemStatus(holds() ? kOptimal : kUndecided);
+}
+
+// The dual method gives columns without bounds some of its own, far out, and may end there when nothing is
+// lost.
+void LinearRun::leaveFarPoint() {
+  if (solution_.method == NB_METHOD_BARRIER && !endsAtVertex(model_)) return;
+  bool isFar = false;
+  for (int j = 0; j < data_.columns; ++j) {
+    if (simplex_.getColumnStatus(j) == ClpSimplex::basic) continue;
+    const double lower = data_.lower[j], upper = data_.upper[j];
+    double& value = simplex_.primalColumnSolution()[j];
+    const auto isAt = [value](double bound) {
+      return std::abs(value - bound) <= 1e-7 * (1 + std::abs(bound));
+    };
+    if (isAt(std::clamp(0.0, lower, upper)) || isAt(lower) || isAt(upper)) continue;
+    isFar = true;
+    value = std::clamp(0.0, lower, upper);
+    simplex_.setColumnStatus(j, value == lower   ? ClpSimplex::atLowerBound
+                                : value == upper ? ClpSimplex::atUpperBound
+                                                 : ClpSimplex::superBasic);
+  }
+  if (!isFar) return;
+  primalRun();
+  takeSolution();
+}
+
+// A small miss of a row can be worth much where other numbers are large. Then the primal method goes on with
+// a finer tolerance.
+void LinearRun::meetRows() {
+  const auto misses = [&] { return largestMiss(data_, solution_) > 1e-10; };
+  if (misses()) refine(&ClpSimplex::setPrimalTolerance, misses, [&](const Solution&) { return !misses(); });
+}
+
+// Where costs are small beside the coefficients, prices within the tolerance can still be worth a good part
+// of the objective. Then the primal method goes on with finer prices.
+void LinearRun::closeGap() {
+  const auto isWorthwhile = [&] {
+    return possibleGain(data_, solution_) > 1e-7 * std::abs(solution_.objective - data_.constant);
+  };
+  if (isWorthwhile())
+    refine(&ClpSimplex::setDualTolerance, isWorthwhile, [&](const Solution& coarse) {
+      return data_.sense * (coarse.objective - solution_.objective) >= 0;
+    });
+}
+
+// Whether the way that the solver found without an end is worth more than rounding.
+bool LinearRun::gainsForEver() const {
+  if (simplex_.status() != kUnbounded) return false;
+  const std::unique_ptr<const double[]> ray(simplex_.unboundedRay());
+  if (!ray) return false;
+  double sum = 0, size = 0;
+  for (int j = 0; j < data_.columns; ++j) {
+    sum += data_.sense * data_.cost[j] * ray[j];
+    size += std::abs(data_.cost[j] * ray[j]);
+  }
+  return sum < -1e-9 * size;
+}
+
+// Runs on as long as `isCoarse`, without scaling in the end, and goes back unless the new optimum is better.
+template <class IsCoarse, class IsBetter>
+void LinearRun::refine(void (ClpSimplex::*setTolerance)(double), IsCoarse isCoarse, IsBetter isBetter) {
+  const Solution coarse = solution_;
+  const std::vector<unsigned char> basis = basisOf(simplex_);
+  const double primal = simplex_.primalTolerance(), dual = simplex_.dualTolerance();
+  for (const bool scaled : {true, false}) {
+    if (!scaled) simplex_.scaling(0);
+    (simplex_.*setTolerance)(1e-11);
+    primalRun();
+    takeSolution();
+    if (stopCode() != NB_OK || (simplex_.status() == kOptimal && holds() && !isCoarse()) || gainsForEver())
+      break;
+  }
+  simplex_.setPrimalTolerance(primal);
+  simplex_.setDualTolerance(dual);
+  if (gainsForEver() || (simplex_.status() == kOptimal && holds() && isBetter(coarse))) return;
+  solution_ = coarse;
+  useBasis(basis, simplex_);
+  simplex_.setProblemStatus(kOptimal);
+}
+
+void LinearRun::takeSolution() {
+  const double *values = simplex_.primalColumnSolution(), *duals = simplex_.dualRowSolution();
+  solution_.primal.assign(values, values + data_.columns);
+  solution_.dual.assign(duals, duals + data_.rows);
+  for (double& dual : solution_.dual) dual = dual == 0 ? 0 : data_.sense * dual;
+  completeLinearSolution(data_, solution_);
+}
+
+// Whether the values are an optimum, measured by the size of the numbers: the barrier method may call a point
+// far out one, and the solver may leave a row aside.
+bool LinearRun::holds() const {
+  const auto largest = [](const std::vector<double>& values) {
+    double size = 1;
+    for (const double value : values)
+      if (!isInfinite(value)) size = std::max(size, std::abs(value));
+    return size;
+  };
+  const double size = std::max(largest(solution_.primal), largest(data_.rhs));
+  return solution_.infeasibility <= 1e-7 * size * (1 + data_.rows) &&
+         dualInfeasibility(data_, solution_) <= 1e-4 * largest(data_.cost);
+}
+
+int LinearRun::finish() {
+  (solution_.method == NB_METHOD_BARRIER ? solution_.barrierIterations : solution_.simplexIterations) =
+      iterations_;
+  basis_ = basisOf(simplex_);
+
+  if (const int stop = stopCode()) {
+    const double tolerance = realParameter(model_, Parameter::LinearFeasibility);
+    if (hasValues(solution_) && solution_.infeasibility <= tolerance * (1 + data_.rows))
+      solution_.status = NB_STATUS_FEASIBLE;
+    return stop;
+  }
+  constexpr int statuses[] = {NB_STATUS_OPTIMAL, NB_STATUS_INFEASIBLE, NB_STATUS_UNBOUNDED};
+  solution_.status = simplex_.status() <= kUnbounded ? statuses[simplex_.status()] : NB_STATUS_NUMERIC_ERROR;
+  return NB_OK;
+}
+
+int LinearRun::stopCode() const {
+  if (watch_.reason() != NB_OK) return watch_.reason();
+  if (simplex_.status() <= kUnbounded) return NB_OK;
+  const int limit = intParameter(model_, Parameter::SimplexIterationLimit);
+  if (limit >= 0 && iterations_ >= limit) return NB_ERR_ITERATION_LIMIT;
+  return watch_.secondsLeft() <= 0.01 ? int{NB_ERR_TIME_LIMIT} : int{NB_OK};
+}
+
+}  // namespace
+
+void fillSimplex(NBmodel& model, const ModelData& data, ClpSimplex& simplex) {
+  const auto bound = [](double value) {
+    return value >= NB_INFINITY ? COIN_DBL_MAX : value <= -NB_INFINITY ? -COIN_DBL_MAX : value;
+  };
+  std::vector<double> cost(data.cost), lower(data.columns), upper(data.columns);
+  if (data.sense < 0)
+    for (double& value : cost) value = -value;
+  std::transform(data.lower.begin(), data.lower.end(), lower.begin(), bound);
+  std::transform(data.upper.begin(), data.upper.end(), upper.begin(), bound);
+  std::vector<double> rowLower(data.rhs), rowUpper(data.rhs);
+  for (int i = 0; i < data.rows; ++i) {
+    if (data.rowType[i] == 'L') rowLower[i] = -COIN_DBL_MAX;
+    if (data.rowType[i] == 'G') rowUpper[i] = COIN_DBL_MAX;
+  }
+  // Where no row has a column left, the solver takes what sums leave behind for a contradiction.
+  if (data.matrix.value.empty())
+    for (double* side : {rowLower.data(), rowUpper.data()})
+      for (int i = 0; i < data.rows; ++i)
+        if (std::abs(side[i]) <= realParameter(model, Parameter::LinearFeasibility)) side[i] = 0;
+  simplex.loadProblem(data.columns, data.rows, data.matrix.start.data(), data.matrix.row.data(),
+                      data.matrix.value.data(), lower.data(), upper.data(), cost.data(), rowLower.data(),
+                      rowUpper.data());
+  constexpr double finest = 1e-11;  // below, the solver takes rounding for infeasibility and never ends
+  simplex.setPrimalTolerance(std::max(realParameter(model, Parameter::LinearFeasibility), finest));
+  simplex.setDualTolerance(std::max(realParameter(model, Parameter::LinearOptimality), finest));
+  if (intParameter(model, Parameter::Scaling) == 0) simplex.scaling(0);
+}
+
+std::vector<unsigned char> basisOf(const ClpSimplex& simplex) {
+  const int columns = simplex.numberColumns(), rows = simplex.numberRows();
+  std::vector<unsigned char> states(static_cast<size_t>(columns) + rows);
+  for (int j = 0; j < columns; ++j) states[j] = simplex.getColumnStatus(j);
+  for (int i = 0; i < rows; ++i) states[columns + i] = simplex.getRowStatus(i);
+  return states;
+}
+
+void useBasis(const std::vector<unsigned char>& basis, ClpSimplex& simplex) {
+  const size_t columns = simplex.numberColumns(), rows = simplex.numberRows();
+  if (basis.size() != columns + rows) return;
+  for (size_t j = 0; j < columns; ++j)
+    simplex.setColumnStatus(static_cast<int>(j), static_cast<ClpSimplex::Status>(basis[j]));
+  for (size_t i = 0; i < rows; ++i)
+    simplex.setRowStatus(static_cast<int>(i), static_cast<ClpSimplex::Status>(basis[columns + i]));
+}
+
+bool resolve(ClpSimplex& simplex) {
+  const auto isOptimal = [&] {
+    return simplex.status() == kOptimal && simplex.secondaryStatus() < kOnlyWhenScaled;
+  };
+  constexpr int keepMemory = 1;
+  simplex.dual(0, keepMemory);
+  if (isOptimal()) return true;
+  const int scaling = simplex.scalingFlag();
+  simplex.scaling(0);
+  simplex.allSlackBasis(true);
+  simplex.primal();
+  simplex.scaling(scaling);
+  return isOptimal();
+}
+
+void completeLinearSolution(const ModelData& data, Solution& solution) {
+  solution.slack = data.rhs;
+  solution.reducedCost = data.cost;
+  solution.objective = data.constant;
+  solution.infeasibility = 0;
+  const SparseMatrix& matrix = data.matrix;
+  const bool priced = static_cast<int>(solution.dual.size()) == data.rows;
+  for (int j = 0; j < data.columns; ++j) {
+    const double value = solution.primal[j];
+    solution.objective += data.cost[j] * value;
+    solution.infeasibility += std::max({0.0, data.lower[j] - value, value - data.upper[j]});
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
+      solution.slack[matrix.row[k]] -= matrix.value[k] * value;
+      if (priced) solution.reducedCost[j] -= matrix.value[k] * solution.dual[matrix.row[k]];
+    }
+  }
+  for (int i = 0; i < data.rows; ++i) {
+    // What a sum leaves behind of a binding row is no slack.
+    if (std::abs(solution.slack[i]) < 1e-14 * std::max(1.0, std::abs(data.rhs[i]))) solution.slack[i] = 0;
+    if (data.rowType[i] != 'G') solution.infeasibility += std::max(0.0, -solution.slack[i]);
+    if (data.rowType[i] != 'L') solution.infeasibility += std::max(0.0, solution.slack[i]);
+  }
+}
+
+int solveLinear(NBmodel& model, const ModelData& data, int method, RunWatch& watch, Solution& solution,
+                std::vector<unsigned char>& basis) {
+  return LinearRun(model, data, watch, solution, basis).run(method);
+}
+
+}  // namespace karst::nimba

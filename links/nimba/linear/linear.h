@@ -1,0 +1,15 @@
+#pragma once
+
+#include "links/nimba/runs/run_watch.h"
+
+namespace karst::nimba {
+
+// Solves the linear program of `data`, integrality left aside, into `solution`; `basis` is where it starts
+// when it fits, and what it ends with. Gives 0 or the code of what stopped it.
+int solveLinear(NBmodel& model, const ModelData& data, int method, RunWatch& watch, Solution& solution,
+                std::vector<unsigned char>& basis);
+
+// Slacks, duals' worth and infeasibility from values and duals: the signs of nimba.h.
+void completeLinearSolution(const ModelData& data, Solution& solution);
+
+}  // namespace karst::nimba

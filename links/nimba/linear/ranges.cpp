@@ -1,0 +1,284 @@
+#include <ClpSimplex.hpp>
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <optional>
+#include <span>
+#include <utility>
+
+#include "links/nimba/conic/conic_solver.h"
+#include "links/nimba/linear/basis_inverse.h"
+#include "links/nimba/linear/clp_model.h"
+#include "links/nimba/linear/linear.h"
+#include "links/nimba/rows/evaluation.h"
+
+// How far costs and right-hand sides may move before the basis changes.
+
+namespace karst::nimba {
+namespace {
+
+double divided(double number, double scale) {
+  return isInfinite(number) ? number : number / scale;
+}
+
+struct Limits {
+  double lower = -NB_INFINITY, upper = NB_INFINITY;
+};
+
+// What a number may lose and gain before the basis changes.
+struct Range {
+  double down = NB_INFINITY, up = NB_INFINITY;
+
+  // A value that moves by `slope` for each unit of the number has to stay within limits.
+  void keep(double value, double slope, Limits limits) {
+    const double below = isInfinite(limits.lower) ? NB_INFINITY : way(value - limits.lower, slope);
+    const double above = isInfinite(limits.upper) ? NB_INFINITY : way(limits.upper - value, slope);
+    up = std::min(up, slope > 0 ? above : below);
+    down = std::min(down, slope > 0 ? below : above);
+  }
+
+ private:
+  static double way(double room, double slope) {
+    constexpr double rounding = 1e-11;
+    return room <= rounding ? 0 : room / std::abs(slope);
+  }
+};
+
+// Powers of two for rows and columns that bring the coefficients near one, so that what rounding leaves of
+// none is told from small ones.
+struct Scales {
+  std::vector<double> row, column;
+
+  explicit Scales(const ModelData& data) : row(data.rows, 1), column(data.columns, 1) {
+    constexpr int rounds = 3;
+    for (int round = 0; round < rounds; ++round) {
+      balance(data.matrix, column, [](int, int j) { return j; });
+      balance(data.matrix, row, [](int i, int) { return i; });
+    }
+  }
+
+ private:
+  // The smallest and the largest coefficient of a line end equally far from one.
+  template <class LineOf>
+  void balance(const SparseMatrix& matrix, std::vector<double>& lines, LineOf lineOf) {
+    std::vector<double> least(lines.size(), NB_INFINITY), most(lines.size());
+    for (size_t j = 0; j < column.size(); ++j)
+      for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
+        const double size = std::abs(matrix.value[k]) * row[matrix.row[k]] * column[j];
+        const size_t line = lineOf(matrix.row[k], static_cast<int>(j));
+        if (size == 0) continue;
+        least[line] = std::min(least[line], size);
+        most[line] = std::max(most[line], size);
+      }
+    for (size_t line = 0; line < lines.size(); ++line)
+      if (most[line] > 0) lines[line] *= std::exp2(-std::round(std::log2(least[line] * most[line]) / 2));
+  }
+};
+
+// A linear problem at its optimum, scaled, whose solver minimises. Its variables are the columns and then,
+// one a row, its activity less its limit.
+class OptimalBasis {
+ public:
+  OptimalBasis(NBmodel& model, const ModelData& data, const std::vector<unsigned char>& basis)
+      : data_(data), scales_(data), matrix_(data.matrix), isBasic_(data.columns + data.rows) {
+    CoinLog log(model, 0);
+    ClpSimplex simplex;
+    simplex.passInMessageHandler(&log);
+    fillSimplex(model, data, simplex);
+    useBasis(basis, simplex);
+    simplex.primal();
+    if (simplex.status() != 0) return;
+
+    const std::vector<unsigned char> states = basisOf(simplex);
+    for (size_t k = 0; k < states.size(); ++k) isBasic_[k] = states[k] == ClpSimplex::basic;
+    for (int j = 0; j < data.columns; ++j) {
+      for (int k = matrix_.start[j]; k < matrix_.start[j + 1]; ++k)
+        matrix_.value[k] *= scales_.row[matrix_.row[k]] * scales_.column[j];
+      value_.push_back(simplex.primalColumnSolution()[j] / scales_.column[j]);
+      price_.push_back(simplex.dualColumnSolution()[j] * scales_.column[j]);
+    }
+    for (int i = 0; i < data.rows; ++i) {
+      value_.push_back((simplex.primalRowSolution()[i] - data.rhs[i]) * scales_.row[i]);
+      price_.push_back(simplex.dualRowSolution()[i] / scales_.row[i]);
+    }
+    slopes_.resize(price_.size());
+    inverse_.emplace(matrix_, data.rows, isBasic_);
+  }
+
+  int costs(double* decrease, double* increase) {
+    if (!inverse_) return NB_ERR_NO_SOLUTION;
+    if (!inverse_->exists()) return NB_ERR_SOLVER;
+    std::vector<Range> ranges(data_.columns);
+    for (int j = 0; j < data_.columns; ++j)
+      if (!isBasic_[j]) ranges[j].keep(price_[j], 1, priceLimits(j));
+    CoinPackedMatrix byRow(true, data_.rows, data_.columns, matrix_.start.back(), matrix_.value.data(),
+                           matrix_.row.data(), matrix_.start.data(), nullptr);
+    byRow.reverseOrdering();
+    for (int place = 0; place < data_.rows; ++place)
+      if (const int column = inverse_->variableAt(place); column < data_.columns)
+        keepPrices(place, byRow, ranges[column]);
+    for (int j = 0; j < data_.columns; ++j) {
+      if (data_.sense < 0) std::swap(ranges[j].down, ranges[j].up);
+      decrease[j] = divided(ranges[j].down, scales_.column[j]);
+      increase[j] = divided(ranges[j].up, scales_.column[j]);
+    }
+    return NB_OK;
+  }
+
+  int rows(double* decrease, double* increase) {
+    if (!inverse_) return NB_ERR_NO_SOLUTION;
+    if (!inverse_->exists()) return NB_ERR_SOLVER;
+    for (int i = 0; i < data_.rows; ++i) {
+      Range range;
+      if (const int activity = data_.columns + i; isBasic_[activity]) {
+        range.keep(value_[activity], -1, limits(activity));
+      } else {
+        const CoinIndexedVector& slopes = inverse_->column(i);
+        const std::span<const int> places(slopes.getIndices(), slopes.getNumElements());
+        const double least = rounding(places, slopes.denseVector());
+        for (const int place : places)
+          if (const double slope = slopes.denseVector()[place]; std::abs(slope) > least) {
+            const int variable = inverse_->variableAt(place);
+            range.keep(value_[variable], slope, limits(variable));
+          }
+      }
+      decrease[i] = divided(range.down, scales_.row[i]);
+      increase[i] = divided(range.up, scales_.row[i]);
+    }
+    return NB_OK;
+  }
+
+ private:
+  // The cost of the variable at a place moves the prices of all variables outside the basis.
+  void keepPrices(int place, const CoinPackedMatrix& byRow, Range& range) {
+    const auto move = [&](int variable, double by) {
+      if (isBasic_[variable]) return;
+      if (slopes_[variable] == 0) moved_.push_back(variable);
+      slopes_[variable] += by;
+    };
+    const CoinIndexedVector& shares = inverse_->row(place);
+    for (int k = 0; k < shares.getNumElements(); ++k) {
+      const int row = shares.getIndices()[k];
+      const double share = shares.denseVector()[row];
+      move(data_.columns + row, share);
+      for (CoinBigIndex at = byRow.getVectorFirst(row); at < byRow.getVectorLast(row); ++at)
+        move(byRow.getIndices()[at], -share * byRow.getElements()[at]);
+    }
+    const double least = rounding(moved_, slopes_);
+    for (const int variable : moved_)
+      if (const double slope = std::exchange(slopes_[variable], 0); std::abs(slope) > least)
+        range.keep(price_[variable], slope, priceLimits(variable));
+    moved_.clear();
+  }
+
+  // Smaller numbers among these are what rounding leaves of none.
+  template <class Values>
+  static double rounding(std::span<const int> places, const Values& values) {
+    double most = 0;
+    for (const int place : places) most = std::max(most, std::abs(values[place]));
+    return 1e-12 * most;
+  }
+
+  Limits limits(int variable) const {
+    if (variable < data_.columns) {
+      const double scale = scales_.column[variable];
+      return {divided(data_.lower[variable], scale), divided(data_.upper[variable], scale)};
+    }
+    const char type = data_.rowType[variable - data_.columns];
+    return {type == 'L' ? -NB_INFINITY : 0, type == 'G' ? NB_INFINITY : 0};
+  }
+
+  // Between which prices a variable outside the basis stays where it is.
+  Limits priceLimits(int variable) const {
+    const auto [lower, upper] = limits(variable);
+    if (lower == upper) return {};
+    const double value = value_[variable];
+    const bool atLower = !isInfinite(lower) && (isInfinite(upper) || value - lower <= upper - value);
+    const bool atUpper = !isInfinite(upper) && !atLower;
+    return {atUpper ? -NB_INFINITY : 0, atLower ? NB_INFINITY : 0};
+  }
+
+  const ModelData& data_;
+  Scales scales_;
+  SparseMatrix matrix_;
+  std::vector<char> isBasic_;
+  std::vector<double> value_, price_;
+  std::vector<double> slopes_;  // all zero between two calls
+  std::vector<int> moved_;
+  std::optional<BasisInverse> inverse_;  // none without an optimum
+};
+
+bool isCurved(const NBmodel& model) {
+  return model.nonlinear || !model.data.quadratic.empty();
+}
+
+// Ranges belong to a basis, which an optimum on the rounded side of a cone doesn't have.
+bool hasOptimum(const NBmodel& model) {
+  const int status = model.solution.status;
+  return model.solution.solved && !model.solution.integer && !isConic(model) &&
+         (status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL);
+}
+
+// The linear problem that touches a nonlinear one at its solution.
+bool linearise(NBmodel& model, ModelData& tangent) {
+  ProblemEvaluation evaluation(model, model.data);
+  const std::vector<Position>& places = evaluation.jacobianPlaces();
+  const double* x = model.solution.primal.data();
+  std::vector<double> slopes(places.size()), costs(model.data.columns);
+  if (!evaluation.jacobian(x, slopes.data()) || !evaluation.objectiveGradient(x, costs.data())) return false;
+  tangent = model.data;
+  tangent.quadratic.clear();
+  for (int j = 0; j < tangent.columns; ++j) tangent.cost[j] = tangent.sense * costs[j];
+  for (int i = 0; i < tangent.rows; ++i) tangent.rhs[i] = model.solution.slack[i];
+  SparseMatrix& matrix = tangent.matrix;
+  matrix.start.assign(tangent.columns + 1, 0);
+  for (size_t k = 0; k < places.size(); ++k) {
+    ++matrix.start[places[k].column + 1];
+    tangent.rhs[places[k].row] += slopes[k] * x[places[k].column];
+  }
+  std::partial_sum(matrix.start.begin(), matrix.start.end(), matrix.start.begin());
+  matrix.row.resize(places.size());
+  matrix.value.resize(places.size());
+  std::vector<int> next(matrix.start.begin(), matrix.start.end() - 1);
+  for (size_t k = 0; k < places.size(); ++k) {
+    matrix.row[next[places[k].column]] = places[k].row;
+    matrix.value[next[places[k].column]++] = slopes[k];
+  }
+  return true;
+}
+
+}  // namespace
+}  // namespace karst::nimba
+
+using namespace karst::nimba;
+
+extern "C" {
+
+int NBgetObjectiveRanges(NBmodel* model, double* decrease, double* increase) {
+  if (!model || !decrease || !increase) return NB_ERR_ARGUMENT;
+  if (!hasOptimum(*model) || isCurved(*model)) return NB_ERR_NO_SOLUTION;
+  return OptimalBasis(*model, model->data, model->basis).costs(decrease, increase);
+}
+
+int NBgetConstraintRanges(NBmodel* model, double* decrease, double* increase) {
+  if (!model || !decrease || !increase) return NB_ERR_ARGUMENT;
+  if (!hasOptimum(*model) || isCurved(*model)) return NB_ERR_NO_SOLUTION;
+  return OptimalBasis(*model, model->data, model->basis).rows(decrease, increase);
+}
+
+int NBgetNLPRanges(NBmodel* model, int* status, double* rowDecrease, double* rowIncrease,
+                   double* costDecrease, double* costIncrease, double* boundDecrease, double* boundIncrease) {
+  if (!model) return NB_ERR_ARGUMENT;
+  if (boundDecrease || boundIncrease) return NB_ERR_NOT_BUILT;
+  if (!hasOptimum(*model)) return NB_ERR_NO_SOLUTION;
+  ModelData tangent;
+  if (!linearise(*model, tangent)) return NB_ERR_NUMERIC;
+  OptimalBasis optimum(*model, tangent, {});
+  int code = NB_OK;
+  if (rowDecrease && rowIncrease) code = optimum.rows(rowDecrease, rowIncrease);
+  if (code == NB_OK && costDecrease && costIncrease) code = optimum.costs(costDecrease, costIncrease);
+  if (status) *status = code;
+  return code;
+}
+
+}  // extern "C"

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "links/nimba/runs/run_watch.h"
+
+namespace karst::nimba {
+
+// Whether the objective of a quadratic problem with linear rows gets better for ever along some direction.
+// The problem has a feasible point. False for problems of other kinds.
+bool hasEndlessDescent(NBmodel& model, const ModelData& data, RunWatch& watch);
+
+// Whether the objective of such a problem gets better for ever from a feasible point on, straight on into the
+// direction in which the point lies far out.
+bool fallsOutwards(const NBmodel& model, const ModelData& data, const std::vector<double>& point);
+
+}  // namespace karst::nimba

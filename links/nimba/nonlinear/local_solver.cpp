@@ -1,0 +1,499 @@
+#include "links/nimba/nonlinear/local_solver.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "links/nimba/nonlinear/endless_descent.h"
+#include "links/nimba/nonlinear/further_starts.h"
+#include "links/nimba/nonlinear/interior_run.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/rows/function_bounds.h"
+#include "links/nimba/runs/search_process.h"
+
+namespace karst::nimba {
+namespace {
+
+// Of one run, unless the caller has a limit: the first may take its time.
+constexpr int kMostIterations = 5000;
+// Further starts that need many more iterations than the first one rarely lead anywhere.
+constexpr int kFurtherPatience = 4, kLeastFurtherIterations = 60, kMostFurtherIterations = 300;
+// Rows and columns. One step on a larger problem may take longer than a user wants to wait.
+constexpr int kLargestCalmProblem = 1000;
+constexpr double kReach = 1e6, kFarOut = 1e5;
+// Seconds that all starts together must need before they run in processes of their own.
+constexpr double kWorthProcesses = 0.5;
+constexpr int kPartsOfThread = 2;  // so that a slow one doesn't hold up the others
+constexpr int kRescueStarts = 4,
+              kQuickRescueStarts = 2;  // further start points after a run that ended nowhere
+
+// The point's own figures: objective, slacks and what it misses; prices are all 0. False where it can't be
+// computed.
+bool describeValues(const ModelData& data, ProblemEvaluation& evaluation, Solution& solution) {
+  const double* x = solution.primal.data();
+  std::vector<double> rows(data.rows);
+  if (!evaluation.objective(x, solution.objective) || !evaluation.rows(x, rows.data())) return false;
+  solution.objective = data.sense * solution.objective + data.constant;
+  solution.infeasibility = solution.relativeInfeasibility = 0;
+  const auto addViolation = [&](double violation, double size) {
+    if (violation <= 0) return;
+    solution.infeasibility += violation;
+    solution.relativeInfeasibility = std::max(solution.relativeInfeasibility, violation / size);
+  };
+  std::vector<double> sizes(data.rows);  // of what a row adds up
+  for (int i = 0; i < data.rows; ++i) sizes[i] = std::max(1.0, std::abs(data.rhs[i]));
+  for (int j = 0; j < data.columns; ++j) {
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
+      double& size = sizes[data.matrix.row[k]];
+      size = std::max(size, std::abs(data.matrix.value[k] * x[j]));
+    }
+    addViolation(std::max(data.lower[j] - x[j], x[j] - data.upper[j]), std::max(1.0, std::abs(x[j])));
+  }
+  solution.slack.resize(data.rows);
+  for (int i = 0; i < data.rows; ++i) {
+    double& slack = solution.slack[i];
+    slack = data.rhs[i] - rows[i];
+    if (std::abs(slack) < 1e-9 * std::max(1.0, std::abs(data.rhs[i]))) slack = 0;
+    if (data.rowType[i] != 'G') addViolation(-slack, sizes[i]);
+    if (data.rowType[i] != 'L') addViolation(slack, sizes[i]);
+  }
+  solution.dual.assign(data.rows, 0);
+  solution.reducedCost.assign(data.columns, 0);
+  return true;
+}
+
+// Duals and reduced costs too, with the signs of nimba.h. False where a slope has no end.
+bool describe(const ModelData& data, ProblemEvaluation& evaluation, const std::vector<double>& multipliers,
+              Solution& solution) {
+  const double* x = solution.primal.data();
+  std::vector<double> slopes(data.columns), jacobian(evaluation.jacobianPlaces().size());
+  if (!describeValues(data, evaluation, solution) || !evaluation.objectiveGradient(x, slopes.data()) ||
+      !evaluation.jacobian(x, jacobian.data()))
+    return false;
+  for (int i = 0; i < data.rows; ++i) {
+    // The interior method leaves traces of a multiplier on rows that don't bind, large ones where a slope has
+    // no end.
+    const double distance = std::abs(solution.slack[i]) / std::max(1.0, std::abs(data.rhs[i]));
+    const double dual = i < static_cast<int>(multipliers.size()) ? -data.sense * multipliers[i] : 0;
+    const bool isTrace =
+        data.rowType[i] != 'E' && distance >= 1e-6 && (std::abs(dual) < 1e-5 || distance > 1e-3);
+    solution.dual[i] = isTrace ? 0 : dual;
+  }
+  for (int j = 0; j < data.columns; ++j) solution.reducedCost[j] = data.sense * slopes[j];
+  for (size_t k = 0; k < jacobian.size(); ++k)
+    solution.reducedCost[evaluation.jacobianPlaces()[k].column] -=
+        solution.dual[evaluation.jacobianPlaces()[k].row] * jacobian[k];
+  for (int j = 0; j < data.columns; ++j) {
+    const double room = 1e-6 * std::max(1.0, std::abs(x[j]));
+    const bool between = x[j] > data.lower[j] + room && x[j] < data.upper[j] - room;
+    if (between && std::abs(solution.reducedCost[j]) < 1e-5) solution.reducedCost[j] = 0;
+  }
+  return true;
+}
+
+// The interior method stops a hair's breadth from the bounds: puts such values onto them if the rows allow
+// it. A slope without end there leaves the prices as they are.
+void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
+                    const std::vector<double>& multipliers, Solution& solution) {
+  Solution moved = solution;
+  for (int j = 0; j < data.columns; ++j)
+    for (const double bound : {data.lower[j], data.upper[j]})
+      if (!isInfinite(bound) && std::abs(moved.primal[j] - bound) < 1e-7 * std::max(1.0, std::abs(bound)))
+        moved.primal[j] = bound;
+  if (moved.primal == solution.primal) return;
+  if (!describe(data, evaluation, multipliers, moved)) {
+    if (!describeValues(data, evaluation, moved)) return;
+    moved.dual = solution.dual;
+    moved.reducedCost = solution.reducedCost;
+  }
+  if (moved.infeasibility <= solution.infeasibility + 1e-8) solution = std::move(moved);
+}
+
+// Moves a point at which the problem can't be computed to one where it can: nearer to 0, or farther away.
+void findDefinedPoint(const ModelData& data, ProblemEvaluation& evaluation, std::vector<double>& start) {
+  constexpr int kMostHalvings = 10;
+  std::vector<double> slopes(data.columns), rows(data.rows), jacobian(evaluation.jacobianPlaces().size());
+  double value = 0;
+  const auto isDefined = [&](const std::vector<double>& x) {
+    return evaluation.objective(x.data(), value) && evaluation.rows(x.data(), rows.data()) &&
+           evaluation.objectiveGradient(x.data(), slopes.data()) &&
+           evaluation.jacobian(x.data(), jacobian.data());
+  };
+  if (isDefined(start)) return;
+  std::vector<double> moved(data.columns);
+  for (int k = 1; k <= kMostHalvings; ++k)
+    for (const double factor : {std::ldexp(1, -k), std::ldexp(1, k)}) {
+      for (int j = 0; j < data.columns; ++j)
+        moved[j] = std::clamp(factor * start[j], data.lower[j], data.upper[j]);
+      if (isDefined(moved)) return start.swap(moved);
+    }
+}
+
+bool isFarOut(const Solution& solution) {
+  return std::any_of(solution.primal.begin(), solution.primal.end(),
+                     [](double value) { return std::abs(value) > kFarOut; });
+}
+
+int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, const Solution& solution,
+             bool gained, bool convex) {
+  const bool feasible =
+      solution.relativeInfeasibility <= 10 * realParameter(model, Parameter::NonlinearFeasibility);
+  if (feasible && (run.endless || data.sense * solution.objective < -kBeyondAllValues))
+    return NB_STATUS_UNBOUNDED;
+  switch (run.status) {
+    case Ipopt::Solve_Succeeded:
+    case Ipopt::Solved_To_Acceptable_Level:
+      return !feasible ? NB_STATUS_UNKNOWN : convex ? NB_STATUS_OPTIMAL : NB_STATUS_LOCAL_OPTIMAL;
+    case Ipopt::Infeasible_Problem_Detected:
+      // Far out, rounding alone misses the rows.
+      return convex && !isFarOut(solution) ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
+    case Ipopt::Restoration_Failed:  // the rows' violation couldn't be lowered any more
+      return feasible ? NB_STATUS_FEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
+    case Ipopt::Diverging_Iterates:
+      if (!feasible) return NB_STATUS_LOCAL_INFEASIBLE;
+      // Where bends lead the solver astray, it runs away without any gain.
+      return gained ? NB_STATUS_UNBOUNDED : NB_STATUS_FEASIBLE;
+    case Ipopt::Invalid_Number_Detected:
+      return NB_STATUS_NUMERIC_ERROR;
+    default:
+      return feasible ? NB_STATUS_FEASIBLE : run.stuck ? NB_STATUS_LOCAL_INFEASIBLE : NB_STATUS_UNKNOWN;
+  }
+}
+
+bool hasPoint(int status) {
+  return status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL || status == NB_STATUS_FEASIBLE ||
+         status == NB_STATUS_UNBOUNDED;
+}
+
+// Whether the first solution is the one to keep.
+bool isBetter(const ModelData& data, const Solution& one, const Solution& other) {
+  if (hasPoint(one.status) != hasPoint(other.status)) return hasPoint(one.status);
+  if (!hasPoint(one.status)) return false;
+  if ((one.status == NB_STATUS_UNBOUNDED) != (other.status == NB_STATUS_UNBOUNDED))
+    return one.status == NB_STATUS_UNBOUNDED;
+  return data.sense * (other.objective - one.objective) > 1e-9 * std::max(1.0, std::abs(other.objective));
+}
+
+// The interior method stops short of whatever binds. Solves once more with binding rows and bounds taken as
+// equations, which gives exact figures; keeps them if they belong to the same solution.
+void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+             Solution& solution) {
+  ModelData exact = data;
+  const auto binds = [](double distance, double price, double size) {
+    return std::abs(distance) < 1e-4 * (1 + std::abs(size)) && std::abs(price) > 10 * std::abs(distance);
+  };
+  for (int j = 0; j < data.columns; ++j)
+    for (const double bound : {data.lower[j], data.upper[j]})
+      if (!isInfinite(bound) && binds(solution.primal[j] - bound, solution.reducedCost[j], bound))
+        exact.lower[j] = exact.upper[j] = bound;
+  for (int i = 0; i < data.rows; ++i)
+    if (binds(solution.slack[i], solution.dual[i], data.rhs[i])) exact.rowType[i] = 'E';
+  const RunResult run = runInterior(model, exact, evaluation, watch, solution.primal, 50, 1e-12);
+  Solution sharp = solution;
+  sharp.primal = run.values;
+  if (run.values.empty() || !describe(data, evaluation, run.multipliers, sharp)) return;
+  const double size = 1 + std::abs(solution.objective);
+  bool same = sharp.infeasibility <= std::max(solution.infeasibility, 1e-9) &&
+              std::abs(sharp.objective - solution.objective) <= 1e-5 * size;
+  for (int i = 0; i < data.rows; ++i) same &= std::abs(sharp.dual[i] - solution.dual[i]) <= 1e-3 * size;
+  for (int j = 0; j < data.columns; ++j)
+    same &= std::abs(sharp.reducedCost[j] - solution.reducedCost[j]) <= 1e-3 * size;
+  if (same) solution = std::move(sharp);
+}
+
+// Whether prices say that the objective can still gain, be it farther out and little as it may be: such a
+// problem comes near to its limit, or has none, but it has no optimum.
+bool canGain(const ModelData& data, ProblemEvaluation& evaluation, const Solution& solution) {
+  constexpr double kFar = 1e3, kLeastGain = 1e-5;
+  std::vector<double> prices(data.columns), jacobian(evaluation.jacobianPlaces().size());
+  if (!evaluation.objectiveGradient(solution.primal.data(), prices.data()) ||
+      !evaluation.jacobian(solution.primal.data(), jacobian.data()))
+    return false;
+  for (size_t k = 0; k < jacobian.size(); ++k) {
+    const Position& place = evaluation.jacobianPlaces()[k];
+    prices[place.column] -= data.sense * solution.dual[place.row] * jacobian[k];
+  }
+  double gain = 0;
+  for (int j = 0; j < data.columns; ++j) {
+    const double value = solution.primal[j], bound = prices[j] < 0 ? data.upper[j] : data.lower[j];
+    if (!isInfinite(bound))
+      gain += std::max(prices[j] * (value - bound), 0.0);
+    else if (std::abs(value) >= kFar && prices[j] * value < 0)
+      gain += std::abs(prices[j] * value);
+  }
+  for (int i = 0; i < data.rows; ++i)
+    if (data.rowType[i] != 'E') gain += std::abs(solution.dual[i] * solution.slack[i]);
+  return gain > kLeastGain * std::max(1.0, std::abs(solution.objective));
+}
+
+// The bounds within which the solver may go. Columns that occur nowhere would drift about: they stay at 0, or
+// at the bound next to it.
+ModelData heldWithin(const NBmodel& model, const ModelData& data, const ProblemEvaluation& evaluation) {
+  std::vector<bool> used(data.columns);
+  for (int j = 0; j < data.columns; ++j) used[j] = data.cost[j] != 0;
+  for (const Position& place : evaluation.jacobianPlaces()) used[place.column] = true;
+  for (const int column : nonlinearColumns(model)) used[column] = true;
+  ModelData held = data;
+  keepDefined(model, held);
+  for (int j = 0; j < data.columns; ++j)
+    if (!used[j]) held.lower[j] = held.upper[j] = std::min(std::max(0.0, data.lower[j]), data.upper[j]);
+  return held;
+}
+
+// The problem with all columns between -reach and reach.
+ModelData withinReach(const ModelData& data, double reach) {
+  ModelData near = data;
+  for (int j = 0; j < data.columns; ++j) {
+    near.lower[j] = std::max(data.lower[j], std::min(-reach, data.upper[j]));
+    near.upper[j] = std::min(data.upper[j], std::max(reach, data.lower[j]));
+  }
+  return near;
+}
+
+// Searches one problem from one start point after the other.
+class LocalSearch {
+ public:
+  LocalSearch(NBmodel& model, const ModelData& data, RunWatch& watch, Effort effort, Solution& best)
+      : model_(model),
+        data_(data),
+        watch_(watch),
+        effort_(effort),
+        best_(best),
+        evaluation_(model, data),
+        held_(heldWithin(model, data, evaluation_)),
+        region_(held_),
+        convex_(isConvex(model)),
+        isBounded_(std::none_of(held_.lower.begin(), held_.lower.end(), isInfinite) &&
+                   std::none_of(held_.upper.begin(), held_.upper.end(), isInfinite)),
+        limit_(intParameter(model, Parameter::NonlinearIterationLimit)),
+        tolerance_(std::clamp(realParameter(model, Parameter::NonlinearOptimality) / 10, 1e-12, 1e-2)),
+        most_(effort == Effort::Full ? kMostIterations : kMostFurtherIterations) {}
+
+  int run(int starts) {
+    // A search that starts where the rows allow doesn't stray to where the functions are undefined.
+    region_.columnType.assign(data_.columns, 'C');
+    if (!narrowByFunctions(model_, region_)) {
+      best_.status = NB_STATUS_INFEASIBLE;
+      return NB_OK;
+    }
+    limitOfAll_ = objectiveLimit(model_, region_);
+    if (convex_) starts = 1;
+    tryStarts(starts);
+    if (hasPoint(best_.status) && best_.status != NB_STATUS_UNBOUNDED && isFarOut(best_) &&
+        (fallsOutwards(model_, held_, best_.primal) || hasEndlessDescent(model_, held_, watch_)))
+      best_.status = NB_STATUS_UNBOUNDED;
+    const int stopped = watch_.reason();
+    if (effort_ == Effort::Full &&
+        (best_.status == NB_STATUS_OPTIMAL || best_.status == NB_STATUS_LOCAL_OPTIMAL)) {
+      sharpen(model_, held_, evaluation_, watch_, best_);
+      if (best_.status == NB_STATUS_OPTIMAL && !isUnbeatable() && canGain(held_, evaluation_, best_))
+        best_.status = NB_STATUS_LOCAL_OPTIMAL;
+    }
+    best_.nonlinearIterations = iterations_;
+    best_.nodes = std::max(tried_ - 1, 0);
+    if (stopped != NB_OK) return stopped;
+    return limit_ >= 0 && iterations_ >= limit_ ? NB_ERR_ITERATION_LIMIT : NB_OK;
+  }
+
+ private:
+  bool isUnbeatable() const {
+    return data_.sense * (best_.objective - limitOfAll_) <= 1e-7 * std::max(1.0, std::abs(limitOfAll_));
+  }
+  int iterationsLeft() const { return limit_ >= 0 ? limit_ - iterations_ : most_; }
+  bool shallStop() { return iterationsLeft() <= 0 || watch_.shallStop(); }
+
+  void tryStarts(int starts) {
+    const int rescueStarts = effort_ == Effort::Full ? kRescueStarts : kQuickRescueStarts;
+    const FurtherStarts further(region_, starts + rescueStarts);
+    const int threads = effort_ == Effort::Full ? intParameter(model_, Parameter::Threads) : 1;
+    for (int attempt = 0; attempt < starts + rescueStarts; ++attempt) {
+      if (shallStop() || (attempt >= starts && hasPoint(best_.status))) return;
+      if (attempt == 1 && starts > 2 && threads > 1 && watch_.secondsUsed() * starts > kWorthProcesses) {
+        if (!tryStartsSideBySide(further, starts, threads)) return;
+        attempt = starts - 1;
+        continue;
+      }
+      if (!keep(solutionFrom(attempt, further), attempt, starts)) return;
+    }
+  }
+
+  // The solver can't run on several threads. False when no further start is worth a try.
+  bool tryStartsSideBySide(const FurtherStarts& further, int starts, int threads) {
+    const int parts = std::min(starts - 1, kPartsOfThread * threads);
+    bool goOn = true;
+    runSideBySide(
+        model_, watch_, SharedState::NonlinearAlgebra, parts, threads,
+        [&](int part, Solution& found) {
+          best_ = {};
+          iterations_ = tried_ = 0;
+          for (int attempt = 1 + part; attempt < starts && !shallStop(); attempt += parts)
+            if (!keep(solutionFrom(attempt, further), attempt, 1)) break;
+          found = std::move(best_);
+          found.nonlinearIterations = iterations_;
+          found.nodes = tried_;
+          return watch_.reason();
+        },
+        [&](int, int, Solution& found) {
+          iterations_ += found.nonlinearIterations;
+          tried_ += found.nodes;
+          const int attempt = found.bestStart;
+          return goOn = keep(std::move(found), attempt, starts) && iterationsLeft() > 0;
+        });
+    return goOn;
+  }
+
+  // Takes what is better. False when nothing better can come, or nothing better is wanted.
+  bool keep(Solution found, int attempt, int starts) {
+    found.bestStart = attempt;
+    if (best_.bestStart < 0 || isBetter(data_, found, best_)) {
+      best_ = std::move(found);
+      // Below another search this is no solution yet.
+      if (hasPoint(best_.status) && !isDiscrete(model_.data) && effort_ == Effort::Full) {
+        keepSolution(best_);
+        model_.progress.best = best_.objective;
+        model_.progress.steps = attempt;
+        if (starts > 1 && callbackStops(model_, NB_AT_BETTER_START)) watch_.stop(NB_ERR_INTERRUPTED);
+      }
+    }
+    // What no point could beat is the global optimum, even where the solver sees none because a slope has no
+    // end.
+    if ((best_.status == NB_STATUS_LOCAL_OPTIMAL || best_.status == NB_STATUS_FEASIBLE) && isUnbeatable())
+      best_.status = NB_STATUS_OPTIMAL;
+    return best_.status != NB_STATUS_OPTIMAL && best_.status != NB_STATUS_INFEASIBLE &&
+           !(hasPoint(best_.status) && isGoodEnough(model_, best_.objective));
+  }
+
+  // At the edge of a function's domain slopes may have no end: one unit inside is a better place to begin.
+  std::vector<double> firstPoint() const {
+    std::vector<double> start = startingPoint(region_);
+    for (int j = 0; j < data_.columns; ++j) {
+      const double lower = region_.lower[j], upper = region_.upper[j],
+                   room = std::min(1.0, (upper - lower) / 2);
+      if (held_.lower[j] > data_.lower[j]) start[j] = std::max(start[j], lower + room);
+      if (held_.upper[j] < data_.upper[j]) start[j] = std::min(start[j], upper - room);
+    }
+    return start;
+  }
+
+  Solution solutionFrom(int attempt, const FurtherStarts& further) {
+    ++tried_;
+    std::vector<double> start = attempt == 0 ? firstPoint() : further.at(attempt - 1);
+    findDefinedPoint(region_, evaluation_, start);
+    Solution found = searchFrom(held_, start, Descent::Adaptive);
+    if ((ranAway_ || found.status == NB_STATUS_FEASIBLE) && !isBounded_ && !shallStop())
+      if (Solution near = searchWithinReach(start); isBetter(data_, near, found)) found = std::move(near);
+    if (attempt == 0) {
+      if (!hasPoint(found.status) && found.status != NB_STATUS_INFEASIBLE && !shallStop())
+        if (Solution steady = searchFrom(held_, start, Descent::Steady); hasPoint(steady.status))
+          found = std::move(steady);
+      most_ = std::clamp(kFurtherPatience * iterations_, kLeastFurtherIterations, kMostFurtherIterations);
+    }
+    return found;
+  }
+
+  // Far out, rounding swallows what the rows say. What goes on growing between wider and wider limits has no
+  // end.
+  Solution searchWithinReach(const std::vector<double>& start) {
+    Solution near = searchFrom(withinReach(held_, kReach), start, Descent::Adaptive);
+    if (!hasPoint(near.status) || near.status == NB_STATUS_UNBOUNDED) return near;
+    near.status = NB_STATUS_FEASIBLE;
+    if (data_.sense * near.objective < 0 && iterationsLeft() > 0) {
+      const Solution far = searchFrom(withinReach(held_, 100 * kReach), near.primal, Descent::Adaptive);
+      if (hasPoint(far.status) && data_.sense * far.objective <= data_.sense * 10 * near.objective)
+        near.status = NB_STATUS_UNBOUNDED;
+    }
+    return near;
+  }
+
+  // The point at which the solver ended, with what is known of it.
+  Solution searchFrom(const ModelData& bounds, const std::vector<double>& start, Descent descent) {
+    const RunResult run =
+        runInterior(model_, bounds, evaluation_, watch_, start, iterationsLeft(), tolerance_, descent);
+    iterations_ += run.iterations;
+    Solution found;
+    found.solved = true;
+    found.primal = run.values;
+    const bool computed =
+        run.values.size() == static_cast<size_t>(data_.columns) &&
+        (describe(data_, evaluation_, run.multipliers, found) || describeValues(data_, evaluation_, found));
+    if (computed)
+      moveOntoBounds(held_, evaluation_, run.multipliers, found);
+    else
+      found.primal.clear();
+    double before = 0;
+    const bool gained = computed && (!evaluation_.objective(start.data(), before) ||
+                                     data_.sense * (found.objective - data_.constant) < before);
+    found.status = computed ? statusOf(model_, data_, run, found, gained, convex_)
+                   : run.status == Ipopt::Infeasible_Problem_Detected ? NB_STATUS_LOCAL_INFEASIBLE
+                                                                      : NB_STATUS_NUMERIC_ERROR;
+    if (found.status == NB_STATUS_UNKNOWN && held_.lower == held_.upper) found.status = NB_STATUS_INFEASIBLE;
+    ranAway_ = run.status == Ipopt::Diverging_Iterates && !hasPoint(found.status);
+    if (watch_.reason() != NB_OK && !hasPoint(found.status)) found.status = NB_STATUS_UNKNOWN;
+    if (found.status == NB_STATUS_NUMERIC_ERROR) found.errorRow = evaluation_.errorRow();
+    return found;
+  }
+
+  NBmodel& model_;
+  const ModelData& data_;
+  RunWatch& watch_;
+  const Effort effort_;
+  Solution& best_;
+  ProblemEvaluation evaluation_;
+  const ModelData held_;
+  ModelData region_;
+  const bool convex_, isBounded_;
+  const int limit_;
+  const double tolerance_;
+  double limitOfAll_ = 0;
+  int most_;  // iterations of one run, unless the caller has a limit
+  int iterations_ = 0, tried_ = 0;
+  bool ranAway_ = false;
+};
+
+}  // namespace
+
+std::vector<double> startingPoint(const ModelData& data) {
+  std::vector<double> start(data.columns, std::nan(""));
+  if (data.start.size() == start.size()) start = data.start;
+  for (int j = 0; j < data.columns; ++j) {
+    if (!std::isfinite(start[j])) start[j] = 1;
+    start[j] = std::min(std::max(start[j], data.lower[j]), data.upper[j]);
+  }
+  return start;
+}
+
+bool isGoodEnough(const NBmodel& model, double objective) {
+  return intParameter(model, Parameter::UseStartsHurdle) != 0 &&
+         model.data.sense * (objective - realParameter(model, Parameter::StartsHurdle)) <= 0;
+}
+
+bool describePoint(NBmodel& model, const ModelData& data, Solution& solution) {
+  ProblemEvaluation evaluation(model, data);
+  std::vector<double> multipliers = solution.dual;
+  for (double& multiplier : multipliers) multiplier *= -data.sense;
+  const bool defined = multipliers.empty() ? describeValues(data, evaluation, solution)
+                                           : describe(data, evaluation, multipliers, solution);
+  if (multipliers.empty()) {
+    solution.dual.clear();
+    solution.reducedCost.clear();
+  }
+  return defined;
+}
+
+int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution,
+                 Effort effort) {
+  solution = {};
+  solution.solved = true;
+  solution.status = NB_STATUS_UNKNOWN;
+  for (int j = 0; j < data.columns; ++j)
+    if (data.lower[j] > data.upper[j]) {
+      solution.status = NB_STATUS_INFEASIBLE;
+      return NB_OK;
+    }
+  const auto search = [&] { return LocalSearch(model, data, watch, effort, solution).run(starts); };
+  if (data.rows + data.columns > kLargestCalmProblem)
+    return runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution, search);
+  const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
+  return turn ? search() : watch.reason();
+}
+
+}  // namespace karst::nimba

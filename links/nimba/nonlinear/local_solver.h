@@ -1,0 +1,28 @@
+#pragma once
+
+#include "links/nimba/runs/run_watch.h"
+
+namespace karst::nimba {
+
+constexpr double kBeyondAllValues = 1e20;  // objectives better than this have no bound
+
+// Quick leaves out what is only worth its time once: exact last digits, and all but a few new beginnings
+// where nothing was found.
+enum class Effort { Quick, Full };
+
+// Solves a continuous problem with quadratic or nonlinear terms into `solution`, from as many start points as
+// the parameters say. Gives 0 or the code of what stopped it; the best point found so far is kept then.
+int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution,
+                 Effort effort = Effort::Full);
+
+// The problem's start point, completed and moved between the bounds.
+std::vector<double> startingPoint(const ModelData& data);
+
+// Whether no further start is wanted after such a solution.
+bool isGoodEnough(const NBmodel& model, double objective);
+
+// Computes objective, slacks and infeasibility at solution.primal, and reduced costs if solution.dual holds
+// prices. False where they aren't defined.
+bool describePoint(NBmodel& model, const ModelData& data, Solution& solution);
+
+}  // namespace karst::nimba

@@ -1,0 +1,120 @@
+#include "links/nimba/rows/bounds_from_rows.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace karst::nimba {
+namespace {
+
+constexpr int kMostPasses = 5;
+constexpr double kRounding = 1e-9, kContradiction = 1e-6;
+
+// The least value that a row's terms can add up to; infinite ones are counted apart.
+struct Least {
+  double sum = 0, size = 1;
+  int infinite = 0;
+
+  void add(double term) {
+    if (isInfinite(term)) {
+      ++infinite;
+    } else {
+      sum += term;
+      size = std::max(size, std::abs(term));
+    }
+  }
+  // Without one of the terms.
+  double without(double term) const {
+    if (isInfinite(term)) return infinite == 1 ? sum : -NB_INFINITY;
+    return infinite == 0 ? sum - term : -NB_INFINITY;
+  }
+};
+
+// Takes a row as `sign` times its terms <= `sign` times the right-hand side.
+class RowSide {
+ public:
+  RowSide(ModelData& data, double sign) : data_(data), sign_(sign), least_(data.rows) {
+    forEachTerm([&](int row, int, double, double term) { least_[row].add(term); });
+  }
+
+  bool narrow(const std::vector<bool>& linearRows) {
+    const char otherSide = sign_ > 0 ? 'G' : 'L';
+    bool possible = true;
+    for (int i = 0; i < data_.rows; ++i)
+      if (linearRows[i] && data_.rowType[i] != otherSide && least_[i].infinite == 0)
+        possible &= least_[i].sum <= sign_ * data_.rhs[i] + kContradiction * sizeOf(i);
+    forEachTerm([&](int row, int column, double coefficient, double term) {
+      if (!linearRows[row] || data_.rowType[row] == otherSide) return;
+      const double others = least_[row].without(term);
+      if (isInfinite(others)) return;
+      const double limit = (sign_ * data_.rhs[row] - others) / coefficient;
+      const double room = kRounding * sizeOf(row) / std::abs(coefficient);
+      possible &= coefficient > 0 ? lower(column, limit, room) : raise(column, limit, room);
+    });
+    return possible;
+  }
+
+  bool changed = false;
+
+ private:
+  double sizeOf(int row) const { return std::max(least_[row].size, std::abs(data_.rhs[row])); }
+
+  template <class Visit>
+  void forEachTerm(Visit visit) {
+    const SparseMatrix& matrix = data_.matrix;
+    for (int j = 0; j < data_.columns; ++j) {
+      const double lower = data_.lower[j], upper = data_.upper[j];
+      for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
+        const double coefficient = sign_ * matrix.value[k];
+        if (coefficient == 0) continue;
+        const double bound = coefficient > 0 ? lower : upper;
+        visit(matrix.row[k], j, coefficient, isInfinite(bound) ? -NB_INFINITY : coefficient * bound);
+      }
+    }
+  }
+
+  // The new upper bound.
+  bool lower(int column, double limit, double room) {
+    double& upper = data_.upper[column];
+    if (data_.columnType[column] != 'C') limit = std::floor(limit + std::max(room, kContradiction));
+    if (limit >= upper - room) return true;
+    changed |= upper - limit > 1e-3 * std::max(1.0, std::abs(limit));
+    upper = std::max(limit, data_.lower[column]);
+    return limit >= data_.lower[column] - kContradiction * std::max(1.0, std::abs(limit)) - room;
+  }
+  bool raise(int column, double limit, double room) {
+    double& lower = data_.lower[column];
+    if (data_.columnType[column] != 'C') limit = std::ceil(limit - std::max(room, kContradiction));
+    if (limit <= lower + room) return true;
+    changed |= limit - lower > 1e-3 * std::max(1.0, std::abs(limit));
+    lower = std::min(limit, data_.upper[column]);
+    return limit <= data_.upper[column] + kContradiction * std::max(1.0, std::abs(limit)) + room;
+  }
+
+  ModelData& data_;
+  double sign_;
+  std::vector<Least> least_;
+};
+
+}  // namespace
+
+bool narrowBounds(ModelData& data, const std::vector<bool>& linearRows) {
+  for (int j = 0; j < data.columns; ++j) {
+    if (data.columnType[j] != 'C') {
+      data.lower[j] = std::ceil(data.lower[j] - kContradiction);
+      data.upper[j] = std::floor(data.upper[j] + kContradiction);
+    }
+    if (data.lower[j] > data.upper[j]) return false;
+  }
+  bool changed = true;
+  for (int pass = 0; changed && pass < kMostPasses; ++pass) {
+    changed = false;
+    for (const double sign : {1.0, -1.0}) {
+      RowSide side(data, sign);
+      if (!side.narrow(linearRows)) return false;
+      changed |= side.changed;
+    }
+  }
+  return true;
+}
+
+}  // namespace karst::nimba

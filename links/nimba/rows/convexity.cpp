@@ -1,0 +1,61 @@
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+#include "links/nimba/conic/symmetric_factors.h"
+#include "links/nimba/model.h"
+#include "links/nimba/runs/solver_turn.h"
+
+namespace karst::nimba {
+namespace {
+
+// Whether the matrix of a row's quadratic terms, times `sign`, has no negative eigenvalue: a sparse
+// factorisation counts them, with a little more on the diagonal for rounding.
+bool isSemidefinite(std::span<const QuadraticTerm> terms, double sign) {
+  if (std::all_of(terms.begin(), terms.end(),
+                  [](const QuadraticTerm& term) { return term.column1 == term.column2; }))
+    return std::all_of(terms.begin(), terms.end(),
+                       [&](const QuadraticTerm& term) { return sign * term.coefficient >= 0; });
+  std::vector<int> columns;
+  double largest = 0;
+  for (const QuadraticTerm& term : terms) {
+    columns.insert(columns.end(), {term.column1, term.column2});
+    largest = std::max(largest, std::abs(term.coefficient));
+  }
+  std::sort(columns.begin(), columns.end());
+  columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+  const auto placeOf = [&](int column) {
+    return static_cast<int>(std::lower_bound(columns.begin(), columns.end(), column) - columns.begin());
+  };
+  const int size = static_cast<int>(columns.size());
+  std::vector<int> rowIndices, columnIndices;
+  std::vector<double> values;
+  const auto add = [&](int row, int column, double value) {
+    rowIndices.push_back(row);
+    columnIndices.push_back(column);
+    values.push_back(value);
+  };
+  for (const QuadraticTerm& term : terms)
+    add(placeOf(term.column2), placeOf(term.column1), sign * term.coefficient);
+  for (int i = 0; i < size; ++i) add(i, i, 1e-9 * largest);
+
+  SymmetricFactors factors(size, rowIndices, columnIndices);
+  factors.values = std::move(values);
+  return factors.factorize() && factors.negativePivots() == 0;
+}
+
+}  // namespace
+
+bool quadraticIsConvex(const ModelData& data) {
+  const SolverTurn turn(SharedState::NonlinearAlgebra);
+  for (size_t first = 0, end = 0; first < data.quadratic.size(); first = end) {
+    const int row = data.quadratic[first].row;
+    while (end < data.quadratic.size() && data.quadratic[end].row == row) ++end;
+    if (row >= 0 && data.rowType[row] == 'E') return false;
+    const double sign = row < 0 ? data.sense : data.rowType[row] == 'L' ? 1 : -1;
+    if (!isSemidefinite({data.quadratic.data() + first, end - first}, sign)) return false;
+  }
+  return true;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,183 @@
+#include "links/nimba/rows/evaluation.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace karst::nimba {
+namespace {
+
+int find(const std::vector<Position>& places, Position wanted) {
+  return static_cast<int>(std::lower_bound(places.begin(), places.end(), wanted) - places.begin());
+}
+
+void sortUnique(std::vector<Position>& places) {
+  std::sort(places.begin(), places.end());
+  places.erase(std::unique(places.begin(), places.end()), places.end());
+}
+
+// A diagonal coefficient is stored doubled.
+double valueOf(const QuadraticTerm& term, const double* x) {
+  const double value = term.coefficient * x[term.column1] * x[term.column2];
+  return term.column1 == term.column2 ? value / 2 : value;
+}
+
+}  // namespace
+
+FunctionEvaluator::UserFunction userFunction(NBmodel& model) {
+  return [&model](std::span<const double> arguments) {
+    std::vector<double> copy(arguments.begin(), arguments.end());
+    double result = std::nan("");
+    if (!model.usercalc ||
+        model.usercalc(&model, static_cast<int>(copy.size()), copy.data(), model.usercalcData, &result) != 0)
+      return std::nan("");
+    return result;
+  };
+}
+
+ProblemEvaluation::ProblemEvaluation(NBmodel& model, const ModelData& data)
+    : data_(data), evaluator_(userFunction(model)), linearRows_(data.rows, true) {
+  if (model.nonlinear)
+    for (const RowFunction& function : model.nonlinear->functions) {
+      functions_.push_back({&function, {}, {}});
+      hasHessian_ &= function.secondDerivatives;
+      if (function.row >= 0) linearRows_[function.row] = false;
+    }
+  for (const QuadraticTerm& term : data.quadratic)
+    if (term.row >= 0) linearRows_[term.row] = false;
+  place();
+}
+
+void ProblemEvaluation::place() {
+  const SparseMatrix& matrix = data_.matrix;
+  for (int j = 0; j < data_.columns; ++j)
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) jacobianPlaces_.push_back({matrix.row[k], j});
+  for (const QuadraticTerm& term : data_.quadratic) {
+    hessianPlaces_.push_back({term.column2, term.column1});
+    if (term.row < 0) continue;
+    jacobianPlaces_.push_back({term.row, term.column1});
+    jacobianPlaces_.push_back({term.row, term.column2});
+  }
+  for (const FunctionPlaces& places : functions_) {
+    const RowFunction& function = *places.function;
+    if (function.row >= 0)
+      for (const int column : function.columns) jacobianPlaces_.push_back({function.row, column});
+    if (hasHessian_)
+      for (const ColumnPair& pair : function.pairs)
+        hessianPlaces_.push_back({function.columns[pair.first], function.columns[pair.second]});
+  }
+  sortUnique(jacobianPlaces_);
+  sortUnique(hessianPlaces_);
+
+  jacobianBase_.assign(jacobianPlaces_.size(), 0.0);
+  for (int j = 0; j < data_.columns; ++j)
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
+      jacobianBase_[find(jacobianPlaces_, {matrix.row[k], j})] += matrix.value[k];
+  for (const QuadraticTerm& term : data_.quadratic) {
+    curvaturePlaces_.push_back(find(hessianPlaces_, {term.column2, term.column1}));
+    slopePlaces1_.push_back(term.row < 0 ? term.column1 : find(jacobianPlaces_, {term.row, term.column1}));
+    slopePlaces2_.push_back(term.row < 0 ? term.column2 : find(jacobianPlaces_, {term.row, term.column2}));
+  }
+  for (FunctionPlaces& places : functions_) {
+    const RowFunction& function = *places.function;
+    for (const int column : function.columns)
+      places.slopes.push_back(function.row < 0 ? column : find(jacobianPlaces_, {function.row, column}));
+    if (hasHessian_)
+      for (const ColumnPair& pair : function.pairs)
+        places.curvatures.push_back(
+            find(hessianPlaces_, {function.columns[pair.first], function.columns[pair.second]}));
+  }
+}
+
+bool ProblemEvaluation::objective(const double* x, double& value) {
+  double total = 0;
+  for (int j = 0; j < data_.columns; ++j) total += data_.cost[j] * x[j];
+  for (const QuadraticTerm& term : data_.quadratic) {
+    if (term.row >= 0) break;
+    total += valueOf(term, x);
+  }
+  if (!functions_.empty() && functions_[0].function->row < 0)
+    total += evaluator_.value(*functions_[0].function, x);
+  value = data_.sense * total;
+  if (std::isfinite(total)) return true;
+  errorRow_ = -1;
+  return false;
+}
+
+bool ProblemEvaluation::objectiveGradient(const double* x, double* slopes) {
+  std::copy(data_.cost.begin(), data_.cost.end(), slopes);
+  for (const QuadraticTerm& term : data_.quadratic) {
+    if (term.row >= 0) break;
+    slopes[term.column1] += term.coefficient * x[term.column2];
+    if (term.column1 != term.column2) slopes[term.column2] += term.coefficient * x[term.column1];
+  }
+  if (!functions_.empty() && functions_[0].function->row < 0) {
+    double value;
+    if (!evaluator_.gradient(*functions_[0].function, x, value, slopes_)) {
+      errorRow_ = -1;
+      return false;
+    }
+    for (size_t i = 0; i < slopes_.size(); ++i) slopes[functions_[0].slopes[i]] += slopes_[i];
+  }
+  if (data_.sense < 0)
+    for (int j = 0; j < data_.columns; ++j) slopes[j] = -slopes[j];
+  return true;
+}
+
+bool ProblemEvaluation::rows(const double* x, double* values) {
+  std::fill(values, values + data_.rows, 0.0);
+  const SparseMatrix& matrix = data_.matrix;
+  for (int j = 0; j < data_.columns; ++j)
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
+      values[matrix.row[k]] += matrix.value[k] * x[j];
+  for (const QuadraticTerm& term : data_.quadratic)
+    if (term.row >= 0) values[term.row] += valueOf(term, x);
+  for (const FunctionPlaces& places : functions_) {
+    const int row = places.function->row;
+    if (row < 0) continue;
+    values[row] += evaluator_.value(*places.function, x);
+    if (std::isfinite(values[row])) continue;
+    errorRow_ = row;
+    return false;
+  }
+  return true;
+}
+
+bool ProblemEvaluation::jacobian(const double* x, double* values) {
+  std::copy(jacobianBase_.begin(), jacobianBase_.end(), values);
+  for (size_t i = 0; i < data_.quadratic.size(); ++i) {
+    const QuadraticTerm& term = data_.quadratic[i];
+    if (term.row < 0) continue;
+    values[slopePlaces1_[i]] += term.coefficient * x[term.column2];
+    if (term.column1 != term.column2) values[slopePlaces2_[i]] += term.coefficient * x[term.column1];
+  }
+  for (const FunctionPlaces& places : functions_) {
+    if (places.function->row < 0) continue;
+    double value;
+    if (!evaluator_.gradient(*places.function, x, value, slopes_)) {
+      errorRow_ = places.function->row;
+      return false;
+    }
+    for (size_t i = 0; i < slopes_.size(); ++i) values[places.slopes[i]] += slopes_[i];
+  }
+  return true;
+}
+
+bool ProblemEvaluation::hessian(const double* x, double weight, const double* multipliers, double* values) {
+  std::fill(values, values + hessianPlaces_.size(), 0.0);
+  const auto weightOf = [&](int row) { return row < 0 ? data_.sense * weight : multipliers[row]; };
+  for (size_t i = 0; i < data_.quadratic.size(); ++i)
+    values[curvaturePlaces_[i]] += weightOf(data_.quadratic[i].row) * data_.quadratic[i].coefficient;
+  for (const FunctionPlaces& places : functions_) {
+    const double factor = weightOf(places.function->row);
+    if (factor == 0) continue;
+    curvature_.assign(places.function->pairs.size(), 0.0);
+    if (!evaluator_.hessian(*places.function, x, factor, curvature_)) {
+      errorRow_ = places.function->row;
+      return false;
+    }
+    for (size_t i = 0; i < curvature_.size(); ++i) values[places.curvatures[i]] += curvature_[i];
+  }
+  return true;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,167 @@
+#include "links/nimba/rows/function_shape.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "links/nimba/rows/row_code.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double kInfinity = std::numeric_limits<double>::infinity();
+
+// What is known of a value between the columns' bounds. A straight value is both convex and concave.
+struct Shape {
+  bool convex = false, concave = false;
+  double low = -kInfinity, high = kInfinity;
+
+  bool isStraight() const { return convex && concave; }
+  bool isConstant() const { return low == high && std::isfinite(low); }
+};
+
+Shape scaled(Shape shape, double factor) {
+  if (factor < 0) {
+    std::swap(shape.convex, shape.concave);
+    std::swap(shape.low, shape.high);
+  }
+  // 0 times infinity is 0 here: a term that isn't there.
+  shape.low = factor == 0 ? 0 : shape.low * factor;
+  shape.high = factor == 0 ? 0 : shape.high * factor;
+  return shape;
+}
+
+void add(Shape& sum, const Shape& term) {
+  sum.convex &= term.convex;
+  sum.concave &= term.concave;
+  sum.low += term.low;
+  sum.high += term.high;
+}
+
+// The outer function of a composition, over the values that the inner one takes.
+struct Outer {
+  bool convex, concave, rising, falling;
+};
+
+Shape compose(const Outer& outer, const Shape& inner, double low, double high) {
+  const auto bends = [&](bool outerBends, bool same, bool other) {
+    return outerBends && (inner.isStraight() || (outer.rising && same) || (outer.falling && other));
+  };
+  return {bends(outer.convex, inner.convex, inner.concave), bends(outer.concave, inner.concave, inner.convex),
+          low, high};
+}
+
+Shape squareOf(const Shape& inner) {
+  const double most = std::max(std::abs(inner.low), std::abs(inner.high));
+  const double least =
+      inner.low <= 0 && inner.high >= 0 ? 0 : std::min(std::abs(inner.low), std::abs(inner.high));
+  return compose({true, false, inner.low >= 0, inner.high <= 0}, inner, least * least, most * most);
+}
+
+// A value to a constant power.
+Shape powerOf(const Shape& base, double exponent) {
+  if (exponent == 0) return {true, true, 1, 1};
+  if (exponent == 1) return base;
+  const bool whole = exponent == std::round(exponent), even = whole && std::fmod(exponent, 2) == 0;
+  if (base.low >= 0 || (!whole && base.concave)) {
+    const double low = std::max(base.low, 0.0);
+    const double atLow = std::pow(low, exponent), atHigh = std::pow(base.high, exponent);
+    return compose({exponent > 1 || exponent<0, exponent> 0 && exponent<1, exponent> 0, exponent < 0}, base,
+                   std::min(atLow, atHigh), std::max(atLow, atHigh));
+  }
+  if (exponent == 2) return squareOf(base);
+  if (even && exponent > 0) return compose({true, false, false, base.high <= 0}, base, 0, kInfinity);
+  if (whole && exponent > 0 && base.high <= 0)
+    return compose({false, true, true, false}, base, -kInfinity, 0);
+  return {};
+}
+
+class ShapeReader {
+ public:
+  ShapeReader(const RowFunction& function, const ModelData& data) : function_(function), data_(data) {
+    for (const ExpressionNode& node : function.nodes) shapes_.push_back(shapeOf(node));
+  }
+
+  Shape ofSummand(const Summand& summand) const {
+    return scaled(shapes_[summand.endNode - 1], summand.coefficient);
+  }
+
+ private:
+  Shape column(int place) const {
+    const double low = data_.lower[function_.columns[place]], high = data_.upper[function_.columns[place]];
+    return {true, true, isInfinite(low) ? -kInfinity : low, isInfinite(high) ? kInfinity : high};
+  }
+
+  bool isSameColumn(const ExpressionNode& a, const ExpressionNode& b) const {
+    return a.kind == ExpressionNode::Column && b.kind == ExpressionNode::Column && a.column == b.column;
+  }
+
+  Shape shapeOf(const ExpressionNode& node) const {
+    const Argument* arguments = function_.arguments.data() + node.firstArgument;
+    const auto argument = [&](int i) { return shapes_[arguments[i].node]; };
+    switch (node.kind) {
+      case ExpressionNode::Number:
+        return {true, true, node.constant, node.constant};
+      case ExpressionNode::Column:
+        return column(node.column);
+      case ExpressionNode::Sum: {
+        Shape sum{true, true, node.constant, node.constant};
+        for (int i = 0; i < node.terms; ++i) {
+          const LinearTerm& term = function_.terms[node.firstTerm + i];
+          add(sum, scaled(column(term.column), term.coefficient));
+        }
+        for (int i = 0; i < node.arguments; ++i) add(sum, scaled(argument(i), arguments[i].coefficient));
+        return sum;
+      }
+      case ExpressionNode::Product:
+        if (isSameColumn(function_.nodes[arguments[0].node], function_.nodes[arguments[1].node]))
+          return squareOf(argument(0));
+        return {};
+      case ExpressionNode::Function:
+        if (node.arguments == 0) return {};
+        return ofFunction(node.function->scalarCode, argument(0), node.arguments > 1 ? argument(1) : Shape{});
+      default:
+        return {};
+    }
+  }
+
+  static Shape ofFunction(int code, const Shape& first, const Shape& second) {
+    switch (code) {
+      case kSquare:
+        return squareOf(first);
+      case kExponential:
+        return compose({true, false, true, false}, first, std::exp(first.low), std::exp(first.high));
+      case kLogarithm:
+        return compose({false, true, true, false}, first, std::log(std::max(first.low, 0.0)),
+                       first.high > 0 ? std::log(first.high) : kInfinity);
+      case kSquareRoot:
+        return powerOf(first, 0.5);
+      case kPower:
+        if (second.isConstant()) return powerOf(first, second.low);
+        if (first.isConstant() && first.low > 0)
+          return compose({true, false, first.low >= 1, first.low <= 1}, second, 0, kInfinity);
+        return {};
+      case kDivide:
+        if (first.isConstant() && second.low >= 0) return scaled(powerOf(second, -1), first.low);
+        return {};
+      default:
+        return {};
+    }
+  }
+
+  const RowFunction& function_;
+  const ModelData& data_;
+  std::vector<Shape> shapes_;  // by node
+};
+
+}  // namespace
+
+bool isConvexFunction(const RowFunction& function, const ModelData& data, double sign) {
+  const ShapeReader shapes(function, data);
+  return std::all_of(function.summands.begin(), function.summands.end(), [&](const Summand& summand) {
+    const Shape shape = shapes.ofSummand(summand);
+    return sign > 0 ? shape.convex : shape.concave;
+  });
+}
+
+}  // namespace karst::nimba

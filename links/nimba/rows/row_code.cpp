@@ -1,0 +1,82 @@
+#include "links/nimba/rows/row_code.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace karst::nimba {
+
+bool readStep(std::span<const int> words, int& position, RowStep& step) {
+  const int left = static_cast<int>(words.size()) - position - 1;
+  if (left < 0) return false;
+  const int* operands = words.data() + position + 1;
+  int operandCount = 0;
+  step.code = words[position];
+  step.function = nullptr;
+  switch (step.code) {
+    case kPushNumber:
+    case kPushColumn:
+    case kPushRandom:
+      step.arguments = 0;
+      operandCount = 1;
+      break;
+    case kPlus:
+    case kMinus:
+    case kMultiply:
+      step.arguments = 2;
+      break;
+    case kPercent:
+    case kPosate:
+    case kNegate:
+      step.arguments = 1;
+      break;
+    case kMarker:  // marker 0 opens a group and has two more words
+      if (left < 1) return false;
+      step.arguments = 0;
+      operandCount = operands[0] == 0 ? 3 : 1;
+      break;
+    case kSemidefinite:  // ends its row
+      step.arguments = 0;
+      operandCount = left;
+      break;
+    case kUser:
+    case kSum:
+    case kAverage:
+      if (left < 1 || operands[0] < 1) return false;
+      step.arguments = operands[0];
+      operandCount = 1;
+      break;
+    case kSumProduct: {
+      if (left < 2 || operands[0] < 1 || operands[1] < 1) return false;
+      const long long factors = static_cast<long long>(operands[0]) * operands[1];
+      if (factors > static_cast<long long>(words.size())) return false;
+      step.arguments = static_cast<int>(factors);
+      operandCount = 2;
+      break;
+    }
+    default:
+      step.function = findByScalarCode(step.code);
+      if (!step.function) return false;
+      step.arguments = step.function->argCount;
+      if (step.arguments < 0) {
+        if (left < 1 || operands[0] < 1) return false;
+        step.arguments = operands[0];
+        operandCount = 1;
+      }
+  }
+  if (operandCount > left) return false;
+  step.operands = {operands, static_cast<size_t>(operandCount)};
+  position += 1 + operandCount;
+  return true;
+}
+
+double valueOfConstants(const RowStep& step, std::span<const double> arguments) {
+  constexpr double undefined = std::numeric_limits<double>::quiet_NaN();
+  const auto defined = [](double value) { return std::isfinite(value); };
+  if (step.code == kIf) return defined(arguments[0]) ? arguments[arguments[0] != 0 ? 1 : 2] : undefined;
+  if (!std::all_of(arguments.begin(), arguments.end(), defined)) return undefined;
+  const NumericResult result = step.function->value(arguments.data(), step.arguments);
+  return result.ok() && defined(result.value) ? result.value : undefined;
+}
+
+}  // namespace karst::nimba

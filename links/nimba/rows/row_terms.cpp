@@ -1,0 +1,286 @@
+#include "links/nimba/rows/row_terms.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "links/nimba/nimba.h"
+#include "links/nimba/rows/row_code.h"
+
+namespace karst::nimba {
+namespace {
+
+// Products of long sums stay nonlinear: written out they would fill the memory.
+constexpr size_t kLargestProduct = size_t{1} << 21;
+
+}  // namespace
+
+int errorOf(RowKind kind) {
+  switch (kind) {
+    case RowKind::Malformed:
+      return NB_ERR_CODE;
+    case RowKind::NumericError:
+      return NB_ERR_NUMERIC;
+    default:
+      return NB_OK;
+  }
+}
+
+bool TermReader::isConstant(size_t place) const {
+  const bool last = place + 1 == stack_.size();
+  return (last ? linear.size() : stack_[place + 1].linear) == stack_[place].linear &&
+         (last ? products.size() : stack_[place + 1].products) == stack_[place].products;
+}
+
+// The value at `place` and all above it.
+void TermReader::scale(size_t place, double factor) {
+  stack_[place].constant *= factor;
+  for (size_t i = stack_[place].linear; i < linear.size(); ++i) linear[i].coefficient *= factor;
+  for (size_t i = stack_[place].products; i < products.size(); ++i) products[i].coefficient *= factor;
+}
+
+// Takes the terms of the value at `place` out from under the values above it.
+void TermReader::removeTerms(size_t place) {
+  const auto [constant, linearStart, productStart] = stack_[place];
+  const size_t linearCount = stack_[place + 1].linear - linearStart;
+  const size_t productCount = stack_[place + 1].products - productStart;
+  linear.erase(linear.begin() + linearStart, linear.begin() + linearStart + linearCount);
+  products.erase(products.begin() + productStart, products.begin() + productStart + productCount);
+  for (size_t i = place + 1; i < stack_.size(); ++i) {
+    stack_[i].linear -= linearCount;
+    stack_[i].products -= productCount;
+  }
+}
+
+// Multiplies the two values on top; false when the result isn't quadratic.
+bool TermReader::multiply() {
+  const size_t top = stack_.size() - 1;
+  const Value left = stack_[top - 1], right = stack_[top];
+  if (isConstant(top)) {
+    stack_.pop_back();
+    scale(top - 1, right.constant);
+    return true;
+  }
+  if (isConstant(top - 1)) {
+    scale(top, left.constant);
+    stack_[top - 1].constant = stack_[top].constant;
+    stack_.pop_back();
+    return true;
+  }
+  const size_t leftCount = right.linear - left.linear, rightCount = linear.size() - right.linear;
+  if (products.size() != left.products || leftCount * rightCount > kLargestProduct) return false;
+  for (size_t i = left.linear; i < right.linear; ++i)
+    for (size_t j = right.linear; j < linear.size(); ++j)
+      products.push_back({linear[i].column, linear[j].column, linear[i].coefficient * linear[j].coefficient});
+  for (size_t i = left.linear; i < right.linear; ++i) linear[i].coefficient *= right.constant;
+  for (size_t i = right.linear; i < linear.size(); ++i) linear[i].coefficient *= left.constant;
+  stack_[top - 1].constant = left.constant * right.constant;
+  stack_.pop_back();
+  return true;
+}
+
+// The operands lie factor by factor: all first factors, then all second ones, and so on.
+bool TermReader::sumProducts(int count, int factors) {
+  const size_t base = stack_.size() - static_cast<size_t>(count) * factors;
+  const std::vector<Value> values(stack_.begin() + base, stack_.end());
+  const size_t linearBase = values[0].linear, productBase = values[0].products;
+  const std::vector<LinearTerm> oldLinear(linear.begin() + linearBase, linear.end());
+  const std::vector<ProductTerm> oldProducts(products.begin() + productBase, products.end());
+  linear.resize(linearBase);
+  products.resize(productBase);
+  stack_.resize(base);
+  stack_.push_back({0, linearBase, productBase});
+  for (int i = 0; i < count; ++i) {
+    for (int f = 0; f < factors; ++f) {
+      const size_t from = static_cast<size_t>(f) * count + i;
+      const bool last = from + 1 == values.size();
+      stack_.push_back({values[from].constant, linear.size(), products.size()});
+      linear.insert(linear.end(), oldLinear.begin() + (values[from].linear - linearBase),
+                    last ? oldLinear.end() : oldLinear.begin() + (values[from + 1].linear - linearBase));
+      products.insert(
+          products.end(), oldProducts.begin() + (values[from].products - productBase),
+          last ? oldProducts.end() : oldProducts.begin() + (values[from + 1].products - productBase));
+      if (f > 0 && !multiply()) return false;
+    }
+    stack_[base].constant += stack_.back().constant;
+    stack_.pop_back();
+  }
+  return true;
+}
+
+RowKind TermReader::run(std::span<const int> code) {
+  stack_.clear();
+  linear.clear();
+  products.clear();
+  rowIsRandom_ = false;
+  RowStep step;
+  for (int position = 0; position < static_cast<int>(code.size());) {
+    if (!readStep(code, position, step)) return RowKind::Malformed;
+    if (static_cast<size_t>(step.arguments) > stack_.size()) return RowKind::Malformed;
+    const size_t top = stack_.size() - 1;
+    switch (step.code) {
+      case kMarker:
+        break;
+      case kPushNumber: {
+        const int index = step.operands[0];
+        if (index < 0 || static_cast<size_t>(index) >= numbers_.size()) return RowKind::Malformed;
+        if (!std::isfinite(numbers_[index])) return RowKind::NumericError;
+        stack_.push_back({numbers_[index], linear.size(), products.size()});
+        break;
+      }
+      case kPushColumn:
+        if (step.operands[0] < 0 || step.operands[0] >= columns_) return RowKind::Malformed;
+        stack_.push_back({0, linear.size(), products.size()});
+        linear.push_back({step.operands[0], 1});
+        break;
+      case kPushRandom: {
+        const size_t index = step.operands[0];
+        if (step.operands[0] < 0 || (!outcomes_.empty() && index >= outcomes_.size()))
+          return RowKind::Malformed;
+        metRandom = rowIsRandom_ = true;
+        stack_.push_back(
+            {outcomes_.empty() ? kUnknownOutcome : outcomes_[index], linear.size(), products.size()});
+        break;
+      }
+      case kSemidefinite:
+        return RowKind::Nonlinear;
+      case kMinus:
+        scale(top, -1);
+        [[fallthrough]];
+      case kPlus:
+        stack_[top - 1].constant += stack_[top].constant;
+        stack_.pop_back();
+        break;
+      case kSum:
+      case kAverage: {
+        const size_t first = stack_.size() - step.arguments;
+        for (size_t i = first + 1; i < stack_.size(); ++i) stack_[first].constant += stack_[i].constant;
+        stack_.resize(first + 1);
+        if (step.code == kAverage) scale(first, 1.0 / step.arguments);
+        break;
+      }
+      case kMultiply:
+        if (!multiply()) return RowKind::Nonlinear;
+        break;
+      case kSumProduct:
+        if (!sumProducts(step.operands[0], step.operands[1])) return RowKind::Nonlinear;
+        break;
+      case kPercent:
+        scale(top, 0.01);
+        break;
+      case kPosate:
+        break;
+      case kNegate:
+        scale(top, -1);
+        break;
+      default: {
+        // A function of constants is a constant.
+        const size_t first = stack_.size() - step.arguments;
+        const bool foldable = step.function && (step.arguments == 0 || (isConstant(top) && [&] {
+                                                  for (size_t i = first; i < top; ++i)
+                                                    if (!isConstant(i)) return false;
+                                                  return true;
+                                                }()));
+        if (foldable) {
+          arguments_.clear();
+          for (size_t i = first; i < stack_.size(); ++i) arguments_.push_back(stack_[i].constant);
+          stack_.resize(first);
+          stack_.push_back({valueOfConstants(step, arguments_), linear.size(), products.size()});
+          break;
+        }
+        if (step.code == kDivide && isConstant(top)) {
+          const double divisor = stack_[top].constant;  // 0 leaves coefficients that aren't finite
+          stack_.pop_back();
+          stack_[top - 1].constant /= divisor;
+          for (size_t i = stack_[top - 1].linear; i < linear.size(); ++i) linear[i].coefficient /= divisor;
+          for (size_t i = stack_[top - 1].products; i < products.size(); ++i)
+            products[i].coefficient /= divisor;
+          break;
+        }
+        if (step.code == kPower && isConstant(top) && stack_[top].constant == 1) {
+          stack_.pop_back();
+          break;
+        }
+        const bool square =
+            step.code == kSquare || (step.code == kPower && isConstant(top) && stack_[top].constant == 2);
+        if (square) {
+          if (step.code == kPower) stack_.pop_back();
+          const Value base = stack_.back();
+          stack_.push_back({base.constant, linear.size(), products.size()});
+          const size_t linearEnd = linear.size(), productEnd = products.size();
+          if (productEnd != base.products) return RowKind::Nonlinear;
+          for (size_t i = base.linear; i < linearEnd; ++i) linear.push_back(LinearTerm(linear[i]));
+          if (!multiply()) return RowKind::Nonlinear;
+          break;
+        }
+        if (step.code == kIf && isConstant(first)) {
+          const size_t chosen = stack_[first].constant != 0 ? first + 1 : first + 2;
+          if (chosen == top)
+            removeTerms(first + 1);
+          else {
+            linear.resize(stack_[top].linear);
+            products.resize(stack_[top].products);
+          }
+          stack_[first].constant = stack_[chosen].constant;
+          stack_.resize(first + 1);
+          break;
+        }
+        return RowKind::Nonlinear;
+      }
+    }
+  }
+  if (stack_.size() != 1) return RowKind::Malformed;
+  constant = stack_[0].constant;
+  return std::isfinite(constant) ? RowKind::Linear : RowKind::NumericError;
+}
+
+void TermReader::mergeTerms() {
+  const auto byColumn = [](const LinearTerm& a, const LinearTerm& b) { return a.column < b.column; };
+  const auto notRising = [](const LinearTerm& a, const LinearTerm& b) { return a.column >= b.column; };
+  if (std::adjacent_find(linear.begin(), linear.end(), notRising) != linear.end()) {
+    std::stable_sort(linear.begin(), linear.end(), byColumn);
+    size_t kept = 0;
+    for (size_t i = 0; i < linear.size(); ++i)
+      if (kept > 0 && linear[kept - 1].column == linear[i].column)
+        linear[kept - 1].coefficient += linear[i].coefficient;
+      else
+        linear[kept++] = linear[i];
+    linear.resize(kept);
+  }
+  std::erase_if(linear, [](const LinearTerm& term) { return term.coefficient == 0; });
+
+  if (products.empty()) return;
+  for (ProductTerm& term : products)
+    if (term.column1 > term.column2) std::swap(term.column1, term.column2);
+  const auto byPair = [](const ProductTerm& a, const ProductTerm& b) {
+    return a.column1 != b.column1 ? a.column1 < b.column1 : a.column2 < b.column2;
+  };
+  std::stable_sort(products.begin(), products.end(), byPair);
+  size_t kept = 0;
+  for (size_t i = 0; i < products.size(); ++i)
+    if (kept > 0 && products[kept - 1].column1 == products[i].column1 &&
+        products[kept - 1].column2 == products[i].column2)
+      products[kept - 1].coefficient += products[i].coefficient;
+    else
+      products[kept++] = products[i];
+  products.resize(kept);
+  std::erase_if(products, [](const ProductTerm& term) { return term.coefficient == 0; });
+}
+
+RowKind TermReader::read(std::span<const int> code) {
+  const RowKind kind = run(code);
+  if (kind == RowKind::NumericError && rowIsRandom_ && outcomes_.empty()) {
+    constant = 0;  // it may well have a value for every outcome
+    linear.clear();
+    products.clear();
+    return RowKind::Linear;
+  }
+  if (kind != RowKind::Linear) return kind;
+  mergeTerms();
+  for (const LinearTerm& term : linear)
+    if (!std::isfinite(term.coefficient)) return RowKind::NumericError;
+  for (const ProductTerm& term : products)
+    if (!std::isfinite(term.coefficient)) return RowKind::NumericError;
+  return products.empty() ? RowKind::Linear : RowKind::Quadratic;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,54 @@
+#include "links/nimba/rows/whole_rows.h"
+
+#include <cmath>
+#include <numeric>
+
+namespace karst::nimba {
+namespace {
+
+// Coefficients are whole numbers when they are counted in one of these fractions. Each divides the next, so
+// that what is whole in one is so in all that follow.
+constexpr int kFractions[] = {1, 2, 4, 8, 40, 200, 1000, 10000};
+constexpr size_t kNone = std::size(kFractions);
+constexpr double kLargest = 1e9;
+
+bool isAlmostWhole(double value) {
+  return std::abs(value - std::round(value)) <= 1e-12 * std::max(1.0, std::abs(value));
+}
+
+// A limit this close to a multiple may be meant to be one.
+bool isNear(double limit, double multiple) {
+  return std::abs(limit - multiple) <= std::max(1e-6, 1e-9 * std::abs(limit));
+}
+
+}  // namespace
+
+bool tightenWholeRows(ModelData& data) {
+  const SparseMatrix& matrix = data.matrix;
+  std::vector<size_t> fraction(data.rows);
+  const auto forEachTerm = [&](auto visit) {
+    for (int j = 0; j < data.columns; ++j)
+      for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
+        if (matrix.value[k] != 0 && fraction[matrix.row[k]] != kNone)
+          visit(matrix.row[k], j, std::abs(matrix.value[k]));
+  };
+  forEachTerm([&](int row, int column, double size) {
+    size_t& i = fraction[row];
+    if (data.columnType[column] == 'C' || size > kLargest) i = kNone;
+    while (i != kNone && !isAlmostWhole(size * kFractions[i])) ++i;
+  });
+  std::vector<long long> step(data.rows);
+  forEachTerm([&](int row, int, double size) {
+    step[row] = std::gcd(step[row], std::llround(size * kFractions[fraction[row]]));
+  });
+  for (int i = 0; i < data.rows; ++i) {
+    if (step[i] == 0) continue;
+    const double unit = static_cast<double>(step[i]) / kFractions[fraction[i]], steps = data.rhs[i] / unit;
+    if (std::abs(steps) > kLargest || isNear(data.rhs[i], unit * std::round(steps))) continue;
+    if (data.rowType[i] == 'E') return false;
+    data.rhs[i] = unit * (data.rowType[i] == 'L' ? std::floor(steps) : std::ceil(steps));
+  }
+  return true;
+}
+
+}  // namespace karst::nimba

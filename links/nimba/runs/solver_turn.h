@@ -1,0 +1,34 @@
+#pragma once
+
+#include <mutex>
+
+#include "links/nimba/runs/run_watch.h"
+
+namespace karst::nimba {
+
+// Some solvers keep global state; runs take turns there.
+enum class SharedState {
+  NonlinearAlgebra,  // below the nonlinear solvers, in use all the time
+  SearchOptions,     // of the integer solver, in use until its search begins
+};
+
+class SolverTurn {
+ public:
+  // Waits for its turn; gives up when the watch says so. A callback that solves another model on the same
+  // thread gets its turn at once.
+  SolverTurn(SharedState state, RunWatch& watch);
+  // Waits as long as it takes, for short work.
+  explicit SolverTurn(SharedState state);
+  ~SolverTurn() { end(); }
+  SolverTurn(const SolverTurn&) = delete;
+  SolverTurn& operator=(const SolverTurn&) = delete;
+
+  void end();
+  explicit operator bool() const { return taken_; }
+
+ private:
+  std::recursive_timed_mutex& mutex_;
+  bool taken_ = false;
+};
+
+}  // namespace karst::nimba

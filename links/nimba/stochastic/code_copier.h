@@ -1,0 +1,75 @@
+#pragma once
+
+#include "links/nimba/rows/row_code.h"
+#include "links/nimba/stochastic/scenario_tree.h"
+
+namespace karst::nimba {
+
+// Writes postfix code that is made from the rows of a stochastic model: what a scenario's random parameters
+// are worth stands there as numbers.
+class CodeCopier {
+ public:
+  // Can copy for `count` scenarios from `first` on.
+  CodeCopier(const ModelData& data, const ScenarioTree& tree, int first, int count);
+
+  // The place of a column's copy.
+  template <class ColumnAt>
+  void copy(const CodeSpan& place, int scenario, ColumnAt columnAt) {
+    const std::span<const int> words(data_.code.words.data() + place.start, place.length);
+    RowStep step;
+    for (int position = 0; position < place.length;) {
+      const int start = position;
+      if (!readStep(words, position, step)) throw RowError{NB_ERR_CODE};
+      if (step.code == kPushColumn) {
+        pushColumn(columnAt(step.operands[0]));
+      } else if (step.code == kPushRandom) {
+        if (static_cast<size_t>(step.operands[0]) >= parameters_) throw RowError{NB_ERR_CODE};
+        words_.push_back(kPushNumber);
+        words_.push_back(static_cast<int>(outcomes_ + (scenario - first_) * parameters_ + step.operands[0]));
+      } else {
+        const size_t copied = words_.size() + 1;
+        words_.insert(words_.end(), words.begin() + start, words.begin() + position);
+        if (step.code == kSemidefinite)
+          for (size_t k = copied + kFirstElement; k < words_.size(); k += kElementWords)
+            words_[k] = columnAt(words_[k]);
+      }
+    }
+  }
+
+  void pushNumber(double value) {
+    words_.push_back(kPushNumber);
+    words_.push_back(static_cast<int>(numbers_.size()));
+    numbers_.push_back(value);
+  }
+  void pushColumn(int column) {
+    words_.push_back(kPushColumn);
+    words_.push_back(column);
+  }
+  void push(RowCode code) { words_.push_back(code); }
+  // Adds coefficient * column to the value on top.
+  void addTerm(double coefficient, int column) {
+    pushNumber(coefficient);
+    pushColumn(column);
+    push(kMultiply);
+    push(kPlus);
+  }
+
+  // What was written since the last call.
+  CodeSpan cut();
+  // Hands over words and numbers.
+  void finish(Instructions& code);
+
+  struct RowError {
+    int code;
+  };
+
+ private:
+  const ModelData& data_;
+  int first_;
+  size_t parameters_, outcomes_;  // how many; where the first scenario's values stand
+  std::vector<int> words_;
+  std::vector<double> numbers_;
+  size_t cutAt_ = 0;
+};
+
+}  // namespace karst::nimba

@@ -1,0 +1,375 @@
+#include "links/nimba/stochastic/decomposition.h"
+
+#include <ClpSimplex.hpp>
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "links/nimba/conic/conic_solver.h"
+#include "links/nimba/linear/clp_model.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double kGap = 1e-9;           // beside the size of the objective
+constexpr int kMostWithoutPoint = 500;  // steps that look for a first plan that every part can live with
+constexpr int kMostSteps = 5000;
+
+enum ClpStatus { kOptimal = 0, kInfeasible = 1, kUndecided = 4 };
+
+// The linear function that a group's expected worth can't fall below.
+struct Cut {
+  double constant = 0;
+  std::vector<double> slope;
+};
+
+// What the parts say about one plan for stage 0.
+struct Evaluation {
+  std::vector<double> plan;
+  bool possible = true;    // for every part
+  bool bounded = true;     // and nothing went wrong
+  double value = 0;        // expected objective, to be minimised
+  std::vector<Cut> worth;  // by group
+  std::vector<Cut> needs;  // of plans that a group's worst part can live with: at most 0
+  std::vector<int> worst;  // the part that the needs of a group come from, and its answer
+  std::vector<LinearParts::Answer> worstAnswer;
+  std::vector<double> primal;  // of the whole equivalent, without stage 0
+};
+
+// Plans stage 0 with the cuts known so far.
+class Master {
+ public:
+  Master(NBmodel& model, const LinearParts& parts) : log_(model, 0), columns_(parts.ownColumns()) {
+    const ModelData& first = parts.first();
+    ModelData data;
+    data.rows = parts.ownRows();
+    data.columns = columns_ + parts.groups();
+    data.cost.assign(columns_, 0.0);
+    data.cost.resize(data.columns, 1.0);
+    data.lower.assign(first.lower.begin(), first.lower.begin() + columns_);
+    data.upper.assign(first.upper.begin(), first.upper.begin() + columns_);
+    data.lower.resize(data.columns, -NB_INFINITY);
+    data.upper.resize(data.columns, NB_INFINITY);
+    data.rowType.assign(first.rowType.begin(), first.rowType.begin() + data.rows);
+    data.rhs.assign(first.rhs.begin(), first.rhs.begin() + data.rows);
+    for (int j = 0; j < columns_; ++j) {
+      for (int k = first.matrix.start[j]; k < first.matrix.start[j + 1]; ++k) {
+        if (first.matrix.row[k] >= data.rows) continue;
+        data.matrix.row.push_back(first.matrix.row[k]);
+        data.matrix.value.push_back(first.matrix.value[k]);
+      }
+      data.matrix.start.push_back(static_cast<int>(data.matrix.row.size()));
+    }
+    data.matrix.start.resize(data.columns + 1, data.matrix.start.back());
+    simplex_.passInMessageHandler(&log_);
+    fillSimplex(model, data, simplex_);
+    lower_.assign(simplex_.columnLower(), simplex_.columnLower() + columns_);
+    upper_.assign(simplex_.columnUpper(), simplex_.columnUpper() + columns_);
+  }
+
+  void add(const Cut& cut, int group) {
+    std::vector<int> places;
+    std::vector<double> values;
+    for (int j = 0; j < columns_; ++j)
+      if (cut.slope[j] != 0) {
+        places.push_back(j);
+        values.push_back(-cut.slope[j]);
+      }
+    if (group >= 0) {
+      places.push_back(columns_ + group);
+      values.push_back(1);
+    }
+    simplex_.addRow(static_cast<int>(places.size()), places.data(), values.data(), cut.constant,
+                    COIN_DBL_MAX);
+  }
+
+  // Worths that nothing is known about yet count for nothing.
+  void countWorth(bool on) {
+    std::fill_n(simplex_.objective() + columns_, simplex_.numberColumns() - columns_, on ? 1.0 : 0.0);
+  }
+
+  // The best plan within `reach` of the centre.
+  int solve(const std::vector<double>& centre, double reach) {
+    for (int j = 0; j < columns_; ++j) {
+      const double room = reach * std::max(1.0, centre.empty() ? 0 : std::abs(centre[j]));
+      simplex_.columnLower()[j] = centre.empty() ? lower_[j] : std::max(lower_[j], centre[j] - room);
+      simplex_.columnUpper()[j] = centre.empty() ? upper_[j] : std::min(upper_[j], centre[j] + room);
+    }
+    return resolve(simplex_)                  ? int{kOptimal}
+           : simplex_.status() == kInfeasible ? int{kInfeasible}
+                                              : int{kUndecided};
+  }
+
+  double value() const { return simplex_.objectiveValue(); }
+  std::vector<double> plan() const {
+    const double* values = simplex_.primalColumnSolution();
+    return {values, values + columns_};
+  }
+  double worth(int group) const { return simplex_.primalColumnSolution()[columns_ + group]; }
+  const double* duals() const { return simplex_.dualRowSolution(); }
+  const double* reducedCosts() const { return simplex_.dualColumnSolution(); }
+
+ private:
+  CoinLog log_;
+  ClpSimplex simplex_;
+  int columns_;
+  std::vector<double> lower_, upper_;
+};
+
+class Decomposition {
+ public:
+  // Looks at every `stride`th part, as if they were all.
+  Decomposition(NBmodel& model, LinearParts& parts, int stride, RunWatch& watch, StochasticSolution& solution)
+      : model_(model),
+        parts_(parts),
+        stride_(stride),
+        watch_(watch),
+        solution_(solution),
+        master_(model, parts),
+        sense_(model.data.sense) {
+    double looked = 0;
+    for (int part = 0; part < parts.count(); part += stride) looked += parts.probability(part);
+    share_ = 1 / looked;
+  }
+
+  const std::vector<double>& bestPlan() const { return best_.plan; }
+
+  int run(const std::vector<double>& start, bool& decided) {
+    decided = false;
+    const int code = search(start, decided);
+    if (!best_.plan.empty()) takeBest(decided);
+    return code;
+  }
+
+ private:
+  double room() const { return kGap * (1 + std::abs(best_.value)); }
+
+  int search(const std::vector<double>& start, bool& decided) {
+    // The reach of a step grows as long as the cuts foretell well what a plan is worth. Where they see
+    // nothing better nearby, the whole space has the last word.
+    double reach = 1;
+    bool everywhere = false;
+    std::vector<double> plan = start;
+    if (plan.empty()) {
+      master_.countWorth(false);
+      if (master_.solve({}, reach) != kOptimal) return NB_OK;
+      plan = master_.plan();
+    }
+    for (int step = 0; step < kMostSteps; ++step) {
+      Evaluation found;
+      if (const int code = evaluate(std::move(plan), found)) return code;
+      if (!found.bounded) return NB_OK;
+      addCuts(found, step == 0 || best_.plan.empty());
+      if (best_.plan.empty() && step > kMostWithoutPoint) return NB_OK;
+      if (found.possible) judge(found, reach);
+      tellProgress(step);
+
+      for (;;) {
+        const bool known = !best_.plan.empty();
+        master_.countWorth(known);
+        const int status = master_.solve(known && !everywhere ? best_.plan : std::vector<double>(), reach);
+        if (status == kInfeasible && !known) {
+          solution_.status = NB_STATUS_INFEASIBLE;
+          decided = true;
+          return NB_OK;
+        }
+        if (status != kOptimal) {
+          if (!everywhere) return NB_OK;
+          everywhere = false;  // far out, the cuts say nothing yet
+          reach *= 10;
+          if (reach > 1e12) return NB_OK;
+          continue;
+        }
+        foretold_ = master_.value();
+        tidy();
+        if (!known || best_.value - foretold_ > room()) break;
+        if (everywhere) {
+          decided = true;
+          return NB_OK;
+        }
+        everywhere = true;
+      }
+      if (everywhere) {
+        everywhere = false;
+        reach *= 10;
+      }
+      plan = master_.plan();
+    }
+    return NB_OK;
+  }
+
+  int evaluate(std::vector<double> plan, Evaluation& found) {
+    found.plan = std::move(plan);
+    const size_t groups = parts_.groups(), columns = parts_.ownColumns();
+    found.worth.assign(groups, {0, std::vector<double>(columns)});
+    found.needs.assign(groups, {});
+    found.worst.assign(groups, -1);
+    found.worstAnswer.resize(groups);
+    found.primal.resize(solution_.layout.columns.total());
+    std::vector<double> values(groups), misses(groups);
+    std::vector<char> bounded(groups, 1);
+    const int code =
+        parts_.solve(found.plan.data(), true, stride_, watch_, [&](int group, int part, auto& answer) {
+          if (answer.outcome == LinearParts::Outcome::Solved) {
+            const double chance = share_ * parts_.probability(part);
+            values[group] += chance * answer.value;
+            for (size_t j = 0; j < columns; ++j) found.worth[group].slope[j] += chance * answer.slope[j];
+            parts_.addPrimal(answer, part, found.primal);
+          } else if (answer.outcome == LinearParts::Outcome::Infeasible) {
+            if (answer.value <= misses[group]) return;
+            misses[group] = answer.value;
+            found.worst[group] = part;
+            found.worstAnswer[group] = answer;
+            found.needs[group].slope = answer.slope;
+          } else {
+            bounded[group] = 0;
+          }
+        });
+    if (code != NB_OK) return code;
+    const auto constantAt = [&](double value, const std::vector<double>& slope) {
+      return value - std::inner_product(slope.begin(), slope.end(), found.plan.begin(), 0.0);
+    };
+    for (size_t group = 0; group < groups; ++group) {
+      found.value += values[group];
+      found.worth[group].constant = constantAt(values[group], found.worth[group].slope);
+      found.bounded &= bounded[group] != 0;
+      if (misses[group] <= 0) continue;
+      found.possible = false;
+      found.needs[group].constant = constantAt(misses[group], found.needs[group].slope);
+    }
+    return NB_OK;
+  }
+
+  void addCuts(Evaluation& found, bool all) {
+    steps_.push_back({found.plan, parts_.bases(), static_cast<int>(steps_.size())});
+    for (int group = 0; group < parts_.groups(); ++group) {
+      if (!found.needs[group].slope.empty()) {
+        master_.add(found.needs[group], -1);
+        cuts_.push_back({group, static_cast<int>(steps_.size()) - 1, found.worst[group],
+                         std::move(found.worstAnswer[group])});
+        continue;
+      }
+      const Cut& cut = found.worth[group];
+      const double value =
+          std::inner_product(cut.slope.begin(), cut.slope.end(), found.plan.begin(), cut.constant);
+      if (all || value > master_.worth(group) + 1e-3 * room() / parts_.groups()) {
+        master_.add(cut, group);
+        cuts_.push_back({group, static_cast<int>(steps_.size()) - 1, -1, {}});
+      }
+    }
+  }
+
+  // Forgets the bases of steps whose cuts have long been of no use.
+  void tidy() {
+    constexpr int patience = 30;
+    const int now = static_cast<int>(steps_.size());
+    for (size_t i = 0; i < cuts_.size(); ++i)
+      if (cutWeight(i) > 0) steps_[cuts_[i].step].lastUse = now;
+    for (Step& step : steps_)
+      if (step.lastUse + patience < now) step.bases = {};
+  }
+  double cutWeight(size_t cut) const { return master_.duals()[parts_.ownRows() + cut]; }
+
+  void judge(Evaluation& found, double& reach) {
+    if (best_.plan.empty()) {
+      best_ = std::move(found);
+      return;
+    }
+    const double hoped = best_.value - foretold_, gained = best_.value - found.value;
+    if (gained >= 0.5 * hoped) reach *= 2;
+    if (gained < -hoped) reach /= std::min(4.0, -gained / hoped);
+    if (gained > 1e-4 * hoped) best_ = std::move(found);
+  }
+
+  void tellProgress(int step) {
+    Progress& now = model_.progress;
+    now.steps = step + 1;
+    if (!best_.plan.empty()) now.objective = now.best = sense_ * best_.value;
+    now.status = best_.plan.empty() ? NB_STATUS_UNKNOWN : NB_STATUS_FEASIBLE;
+  }
+
+  void takeBest(bool decided) {
+    solution_.status = decided ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
+    solution_.objective = sense_ * best_.value;
+    solution_.primal = std::move(best_.primal);
+    std::copy(best_.plan.begin(), best_.plan.end(), solution_.primal.begin());
+    if (decided && stride_ == 1) findPrices();
+  }
+
+  // The best plan often stands where cuts of several steps meet. Its prices are those of the steps, each as
+  // much as the plan leans on it.
+  void findPrices() {
+    solution_.dual.assign(solution_.layout.rows.total(), 0.0);
+    solution_.reducedCost.assign(solution_.layout.columns.total(), 0.0);
+    const auto signedPrice = [&](double price) { return price == 0 ? 0 : sense_ * price; };
+    std::transform(master_.duals(), master_.duals() + parts_.ownRows(), solution_.dual.begin(), signedPrice);
+    std::transform(master_.reducedCosts(), master_.reducedCosts() + parts_.ownColumns(),
+                   solution_.reducedCost.begin(), signedPrice);
+    // A part's needs count in full, however probable it is.
+    for (size_t i = 0; i < cuts_.size(); ++i)
+      if (const int part = cuts_[i].part; part >= 0 && cutWeight(i) > 0 && parts_.probability(part) > 0)
+        parts_.addPrices(cuts_[i].answer, part, cutWeight(i) / parts_.probability(part), solution_.dual,
+                         solution_.reducedCost);
+    for (size_t step = 0; step < steps_.size(); ++step) {
+      std::vector<double> weights(parts_.groups());
+      for (size_t i = 0; i < cuts_.size(); ++i)
+        if (cuts_[i].part < 0 && cuts_[i].step == static_cast<int>(step))
+          weights[cuts_[i].group] = cutWeight(i);
+      if (*std::max_element(weights.begin(), weights.end()) <= 0) continue;
+      if (!steps_[step].bases.empty()) parts_.bases() = steps_[step].bases;
+      parts_.solve(steps_[step].plan.data(), true, 1, watch_, [&](int group, int part, auto& answer) {
+        if (weights[group] > 0)
+          parts_.addPrices(answer, part, weights[group], solution_.dual, solution_.reducedCost);
+      });
+    }
+  }
+
+  NBmodel& model_;
+  LinearParts& parts_;
+  int stride_;
+  double share_;  // of the probabilities that were looked at, inverted
+  RunWatch& watch_;
+  StochasticSolution& solution_;
+  Master master_;
+  double sense_;
+  // What a step looked at, and the bases that its cuts come from.
+  struct Step {
+    std::vector<double> plan;
+    std::vector<std::vector<unsigned char>> bases;
+    int lastUse;
+  };
+  struct CutOrigin {
+    int group, step;
+    int part;                    // whose needs it tells, -1 = it tells the group's worth
+    LinearParts::Answer answer;  // of that part
+  };
+  std::vector<Step> steps_;
+  std::vector<CutOrigin> cuts_;  // as the master has them
+  Evaluation best_;
+  double foretold_ = 0;  // what the last plan was thought to be worth
+};
+
+}  // namespace
+
+bool canDecompose(const NBmodel& model) {
+  return model.data.columns > 0 && !model.nonlinear && model.data.quadratic.empty() && !isConic(model) &&
+         !isDiscrete(model.data) && model.data.stochastic.chanceSets.empty() &&
+         model.data.stochastic.stages > 1;
+}
+
+int solveByCuts(NBmodel& model, LinearParts& parts, const std::vector<double>& start, RunWatch& watch,
+                StochasticSolution& solution, bool& decided) {
+  // A plan that is good for some hundred parts is close to the one for all.
+  constexpr int fewParts = 400;
+  std::vector<double> better = start;
+  if (const int stride = parts.count() / fewParts; stride > 1) {
+    StochasticSolution rough;
+    rough.layout = solution.layout;
+    Decomposition some(model, parts, stride, watch, rough);
+    if (const int code = some.run(start, decided)) return code;
+    if (!some.bestPlan().empty()) better = some.bestPlan();
+  }
+  return Decomposition(model, parts, 1, watch, solution).run(better, decided);
+}
+
+}  // namespace karst::nimba

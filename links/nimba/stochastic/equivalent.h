@@ -1,0 +1,29 @@
+#pragma once
+
+#include <memory>
+
+#include "links/nimba/stochastic/stage_layout.h"
+
+namespace karst::nimba {
+
+// A stochastic model's scenarios and where their copies of its columns and rows stand.
+struct ScenarioLayout {
+  ScenarioTree tree;
+  Copies columns, rows;
+
+  int columnAt(int column, int scenario) const {
+    return columns.at(column, tree.nodeOf(scenario, columns.level(column)));
+  }
+  int rowAt(int row, int scenario) const { return rows.at(row, tree.nodeOf(scenario, rows.level(row))); }
+};
+ScenarioLayout layOutScenarios(NBmodel& model);
+
+// The ordinary model that says the same: every column and row for each node of its stage, the objective the
+// expected one. The copies come first, what chance sets need follows. It takes over parameters and callbacks.
+// `error` gets 0 or the code of what is wrong; the result is null then.
+std::unique_ptr<NBmodel> writeEquivalent(NBmodel& model, const ScenarioLayout& layout, int& error);
+
+// The model as it is when one scenario is sure to happen.
+std::unique_ptr<NBmodel> writeScenario(NBmodel& model, const ScenarioTree& tree, int scenario, int& error);
+
+}  // namespace karst::nimba

@@ -1,0 +1,111 @@
+#include "links/nimba/stochastic/expected_values.h"
+
+#include <omp.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+
+#include "links/nimba/parameters.h"
+#include "links/nimba/runs/guarded_call.h"
+#include "links/nimba/stochastic/stand_in.h"
+
+namespace karst::nimba {
+namespace {
+
+bool isOptimum(int status) {
+  return status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL;
+}
+
+int solveLinearParts(const NBmodel& model, LinearParts& parts, const std::vector<double>* plan,
+                     RunWatch& watch, ScenariosAlone& result) {
+  std::vector<double> values(parts.count());
+  std::vector<LinearParts::Outcome> outcomes(parts.count(), LinearParts::Outcome::Failed);
+  const int code =
+      parts.solve(plan ? plan->data() : nullptr, false, 1, watch, [&](int, int part, auto& answer) {
+        values[part] = answer.value;
+        outcomes[part] = answer.outcome;
+      });
+  const auto infeasible = std::find(outcomes.begin(), outcomes.end(), LinearParts::Outcome::Infeasible);
+  if (infeasible != outcomes.end()) result.infeasible = static_cast<int>(infeasible - outcomes.begin());
+  if (std::any_of(outcomes.begin(), outcomes.end(),
+                  [](LinearParts::Outcome outcome) { return outcome != LinearParts::Outcome::Solved; }))
+    return code;
+  double sum = 0;
+  for (int part = 0; part < parts.count(); ++part) sum += parts.probability(part) * values[part];
+  result.expected = model.data.sense * sum;
+  return code;
+}
+
+// A model of part of the scenarios, laid out like the whole.
+std::unique_ptr<NBmodel> writePart(NBmodel& model, const ScenarioLayout& layout, ScenarioTree tree,
+                                   int& code) {
+  ScenarioLayout part{std::move(tree), {}, {}};
+  part.columns = layout.columns.on(part.tree);
+  part.rows = layout.rows.on(part.tree);
+  return writeEquivalent(model, part, code);
+}
+
+int solveAlone(NBmodel& model, const ScenarioLayout& layout, int scenario, const std::vector<double>* plan,
+               StandIns& solver, SolutionFigures& found) {
+  int code = NB_OK;
+  const auto alone = writePart(model, layout, layout.tree.under(layout.tree.levels() - 1, scenario), code);
+  if (code != NB_OK) return code;
+  if (plan) {
+    std::copy(plan->begin(), plan->end(), alone->data.lower.begin());
+    std::copy(plan->begin(), plan->end(), alone->data.upper.begin());
+  }
+  if (!model.nonlinear) {  // it shares the threads with the other scenarios
+    alone->parameters[static_cast<int>(Parameter::Threads)] = 1;
+    alone->log = [](NBmodel*, char*, void*) { return 0; };
+  }
+  code = solver.solve(*alone);
+  found = alone->solution;
+  return code;
+}
+
+}  // namespace
+
+int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearParts* parts,
+                        const std::vector<double>* plan, RunWatch& watch, ScenariosAlone& result) {
+  if (parts) return solveLinearParts(model, *parts, plan, watch, result);
+  // The host's functions are called on its own thread only, and nonlinear solvers take turns anyway.
+  const int threads = model.nonlinear ? 1 : std::max(intParameter(model, Parameter::Threads), 1);
+  const int scenarios = layout.tree.scenarios();
+  StandIns solver(model, watch);
+  std::vector<SolutionFigures> found(scenarios);
+  std::atomic<int> stopped = NB_OK;
+#pragma omp parallel for schedule(dynamic, 1) num_threads(threads)
+  for (int scenario = 0; scenario < scenarios; ++scenario) {
+    if (stopped != NB_OK) continue;
+    const int code =
+        guardedCall([&] { return solveAlone(model, layout, scenario, plan, solver, found[scenario]); });
+    if (code != NB_OK) stopped = code;
+    if (omp_get_thread_num() == 0 && watch.shallStop()) stopped = watch.reason();
+  }
+  if (stopped != NB_OK) return stopped;
+  double sum = 0;
+  bool solved = true;
+  for (int scenario = scenarios - 1; scenario >= 0; --scenario) {
+    if (found[scenario].status == NB_STATUS_INFEASIBLE) result.infeasible = scenario;
+    solved &= isOptimum(found[scenario].status);
+    sum += layout.tree.probability(scenario) * found[scenario].objective;
+  }
+  if (solved) result.expected = sum;
+  return NB_OK;
+}
+
+std::optional<std::vector<double>> planForMean(NBmodel& model, const ScenarioLayout& layout,
+                                               const RunWatch& watch) {
+  int code = NB_OK;
+  const auto mean = writePart(model, layout, layout.tree.average(), code);
+  if (code != NB_OK || StandIns(model, watch).solve(*mean) != NB_OK || !isOptimum(mean->solution.status))
+    return std::nullopt;
+  std::vector<double> plan = mean->solution.primal;
+  plan.resize(layout.columns.membersAt(0));
+  for (size_t j = 0; j < plan.size(); ++j)
+    if (mean->data.columnType[j] != 'C') plan[j] = std::round(plan[j]);
+  return plan;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,223 @@
+#include "links/nimba/stochastic/linear_parts.h"
+
+#include <omp.h>
+
+#include <ClpSimplex.hpp>
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <new>
+
+#include "links/nimba/linear/clp_model.h"
+#include "links/nimba/linear/linear.h"
+#include "links/nimba/parameters.h"
+
+namespace karst::nimba {
+namespace {
+
+// Enough to keep all threads busy, few enough to keep a solver for each.
+constexpr int kMostGroups = 128;
+
+}  // namespace
+
+// Keeps a solver, which goes from part to part by what they differ in.
+class LinearParts::Group {
+ public:
+  Group(const LinearParts& parts) : parts_(parts), first_(*parts.first_), log_(parts.model_, 0) {
+    simplex_.passInMessageHandler(&log_);
+    fillSimplex(parts.model_, first_, simplex_);
+    const auto keep = [](const double* from, int count) { return std::vector<double>(from, from + count); };
+    limits_[0] = keep(simplex_.columnLower(), parts.ownColumns_);
+    limits_[1] = keep(simplex_.columnUpper(), parts.ownColumns_);
+    limits_[2] = keep(simplex_.rowLower(), parts.ownRows_);
+    limits_[3] = keep(simplex_.rowUpper(), parts.ownRows_);
+    noLimit_[0].assign(parts.ownRows_, -COIN_DBL_MAX);
+    noLimit_[1].assign(parts.ownRows_, COIN_DBL_MAX);
+  }
+
+  // `basis` is where it starts when it isn't empty, and what it ends with.
+  void solve(int part, const double* stageZero, bool wantValues, std::vector<unsigned char>& basis,
+             Answer& answer) {
+    const LinearDifference& difference = parts_.differences_[part];
+    apply(simplex_, difference, true, stageZero);
+    useBasis(basis, simplex_);
+    const bool isOptimal = resolve(simplex_);
+    basis = basisOf(simplex_);
+    if (isOptimal) {
+      answer.outcome = Outcome::Solved;
+      answer.value = simplex_.objectiveValue() + first_.sense * (first_.constant + difference.constant);
+      takeSlope(simplex_, answer);
+      if (wantValues) {
+        const double* values = simplex_.primalColumnSolution();
+        answer.primal.assign(values, values + first_.columns);
+        takePrices(simplex_, answer);
+      }
+    } else {
+      findMiss(difference, stageZero, answer);
+      if (wantValues) takePrices(*elastic_, answer);
+    }
+    apply(simplex_, difference, false, stageZero);
+  }
+
+ private:
+  // Makes the solver's problem that of the part, or the first one again.
+  void apply(ClpSimplex& simplex, const LinearDifference& difference, bool on,
+             const double* stageZero) const {
+    if (&simplex == &simplex_) {
+      double* cost = simplex.objective();
+      for (const auto& [column, value] : difference.cost)
+        cost[column] = first_.sense * (on ? value : first_.cost[column]);
+    }
+    double *lower = simplex.rowLower(), *upper = simplex.rowUpper();
+    for (const auto& [row, value] : difference.rhs) {
+      const double side = on ? value : first_.rhs[row];
+      if (first_.rowType[row] != 'L') lower[row] = side;
+      if (first_.rowType[row] != 'G') upper[row] = side;
+    }
+    for (const LinearDifference::Coefficient& one : difference.coefficients)
+      simplex.modifyCoefficient(one.row, one.column, on ? one.value : one.firstValue, true);
+    if (!stageZero) return;
+    const auto setStageZero = [&](const double* columnsLower, const double* columnsUpper,
+                                  const double* rowsLower, const double* rowsUpper) {
+      std::copy_n(columnsLower, parts_.ownColumns_, simplex.columnLower());
+      std::copy_n(columnsUpper, parts_.ownColumns_, simplex.columnUpper());
+      std::copy_n(rowsLower, parts_.ownRows_, lower);
+      std::copy_n(rowsUpper, parts_.ownRows_, upper);
+    };
+    // What stage 0 alone has to keep is settled with it.
+    if (on)
+      setStageZero(stageZero, stageZero, noLimit_[0].data(), noLimit_[1].data());
+    else
+      setStageZero(limits_[0].data(), limits_[1].data(), limits_[2].data(), limits_[3].data());
+  }
+
+  void takeSlope(const ClpSimplex& simplex, Answer& answer) const {
+    const double* costs = simplex.dualColumnSolution();
+    answer.slope.assign(costs, costs + parts_.ownColumns_);
+  }
+
+  void takePrices(const ClpSimplex& simplex, Answer& answer) const {
+    const double *duals = simplex.dualRowSolution(), *costs = simplex.dualColumnSolution();
+    answer.dual.assign(duals, duals + first_.rows);
+    answer.reducedCost.assign(costs, costs + first_.columns);
+    for (std::vector<double>* prices : {&answer.dual, &answer.reducedCost})
+      for (double& price : *prices) price = price == 0 ? 0 : first_.sense * price;
+  }
+
+  // The problem without costs, whose rows can be missed at a price of 1. Where nothing is missed, the part
+  // was unbounded.
+  void findMiss(const LinearDifference& difference, const double* stageZero, Answer& answer) {
+    if (!elastic_) {
+      elastic_ = std::make_unique<ClpSimplex>();
+      elastic_->passInMessageHandler(&log_);
+      ModelData data = first_;
+      data.sense = 1;
+      std::fill(data.cost.begin(), data.cost.end(), 0.0);
+      for (int row = 0; row < data.rows; ++row)
+        for (const double sign : {1.0, -1.0}) {
+          if (data.rowType[row] == (sign > 0 ? 'L' : 'G')) continue;
+          data.cost.push_back(1);
+          data.lower.push_back(0);
+          data.upper.push_back(NB_INFINITY);
+          data.matrix.row.push_back(row);
+          data.matrix.value.push_back(sign);
+          data.matrix.start.push_back(static_cast<int>(data.matrix.row.size()));
+          ++data.columns;
+        }
+      fillSimplex(parts_.model_, data, *elastic_);
+    }
+    apply(*elastic_, difference, true, stageZero);
+    const bool isKnown = resolve(*elastic_);
+    answer.value = elastic_->objectiveValue();
+    constexpr double tolerance = 1e-7;
+    if (!isKnown)
+      answer.outcome = Outcome::Failed;
+    else
+      answer.outcome = answer.value > tolerance ? Outcome::Infeasible : Outcome::Unbounded;
+    takeSlope(*elastic_, answer);
+    apply(*elastic_, difference, false, stageZero);
+  }
+
+  const LinearParts& parts_;
+  const ModelData& first_;
+  CoinLog log_;
+  ClpSimplex simplex_;
+  std::unique_ptr<ClpSimplex> elastic_;
+  // Of stage 0, when it isn't fixed: its columns, then its rows.
+  std::vector<double> limits_[4], noLimit_[2];
+};
+
+LinearParts::LinearParts(NBmodel& model, const ScenarioLayout& layout, int level)
+    : model_(model), layout_(layout), level_(level) {
+  shape_ = layout.tree.under(level, 0);
+  columns_ = layout.columns.on(shape_);
+  rows_ = layout.rows.on(shape_);
+  ownColumns_ = columns_.membersAt(0);
+  ownRows_ = rows_.membersAt(0);
+  first_ = std::make_unique<ModelData>(std::move(write(0)->data));
+  differences_.resize(layout.tree.nodes(level));
+  bases_.resize(differences_.size());
+  const int threads = std::max(intParameter(model, Parameter::Threads), 1);
+  std::atomic<bool> failed = false;
+#pragma omp parallel for schedule(dynamic, 16) num_threads(threads)
+  for (int part = 1; part < count(); ++part) try {
+      if (!failed) differences_[part] = compareLinear(*first_, write(part)->data);
+    } catch (...) {  // a row without value, or no memory: the whole model will say which
+      failed = true;
+    }
+  if (failed) throw std::bad_alloc();
+  groups_.resize(std::min(count(), kMostGroups));
+}
+
+LinearParts::~LinearParts() = default;
+
+std::unique_ptr<NBmodel> LinearParts::write(int part) const {
+  int code = NB_OK;
+  const ScenarioLayout own{layout_.tree.under(level_, part), columns_, rows_};
+  std::unique_ptr<NBmodel> written = writeEquivalent(model_, own, code);
+  if (code != NB_OK) throw std::bad_alloc();
+  return written;
+}
+
+void LinearParts::add(const std::vector<double>& values, const Copies& from, const Copies& to, int part,
+                      double factor, std::vector<double>& all) const {
+  const int scenario = layout_.tree.firstScenario(level_, part);
+  for (int i = 0; i < from.members(); ++i) {
+    const int level = from.level(i);
+    if (level < level_) continue;
+    const int node = layout_.tree.nodeOf(scenario, level);
+    for (int k = 0; k < shape_.nodes(level); ++k) all[to.at(i, node + k)] += factor * values[from.at(i, k)];
+  }
+}
+
+void LinearParts::addPrimal(const Answer& answer, int part, std::vector<double>& all) const {
+  add(answer.primal, columns_, layout_.columns, part, 1, all);
+}
+void LinearParts::addPrices(const Answer& answer, int part, double weight, std::vector<double>& duals,
+                            std::vector<double>& reducedCosts) const {
+  add(answer.dual, rows_, layout_.rows, part, weight * probability(part), duals);
+  add(answer.reducedCost, columns_, layout_.columns, part, weight * probability(part), reducedCosts);
+}
+
+int LinearParts::solve(const double* stageZero, bool wantValues, int stride, RunWatch& watch,
+                       const std::function<void(int, int, Answer&)>& take) {
+  const int threads = std::max(intParameter(model_, Parameter::Threads), 1);
+  std::atomic<bool> stopped = false, noMemory = false;
+#pragma omp parallel for schedule(dynamic, 1) num_threads(threads)
+  for (int group = 0; group < groups(); ++group) try {
+      if (!groups_[group]) groups_[group] = std::make_unique<Group>(*this);
+      Answer answer;
+      for (int part = firstOf(group); part < firstOf(group + 1) && !stopped; ++part) {
+        if (part % stride != 0) continue;
+        groups_[group]->solve(part, stageZero, wantValues, bases_[part], answer);
+        take(group, part, answer);
+        if (omp_get_thread_num() == 0 && watch.shallStop()) stopped = true;  // callbacks stay on this thread
+      }
+    } catch (...) {  // the solver throws objects of its own kind
+      noMemory = stopped = true;
+    }
+  if (noMemory) throw std::bad_alloc();
+  return watch.reason();
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "links/nimba/runs/run_watch.h"
+#include "links/nimba/stochastic/equivalent.h"
+#include "links/nimba/stochastic/linear_difference.h"
+
+namespace karst::nimba {
+
+// A linear stochastic model cut into the parts below the nodes of a level, each as if its node were sure to
+// come. The parts have the same shape: one is kept whole, of the others what differs. They are solved on all
+// threads; what comes out doesn't depend on how many there are.
+class LinearParts {
+ public:
+  LinearParts(NBmodel& model, const ScenarioLayout& layout, int level);
+  ~LinearParts();
+
+  enum class Outcome { Solved, Infeasible, Unbounded, Failed };
+  struct Answer {
+    Outcome outcome = Outcome::Failed;
+    // The objective, times the sense. Where a part is infeasible with stage 0 fixed: by how much it misses.
+    double value = 0;
+    // Change of the value with each column of stage 0, when they are fixed.
+    std::vector<double> slope;
+    std::vector<double> primal, dual, reducedCost;  // in the part's own layout, when wanted
+  };
+
+  int count() const { return static_cast<int>(differences_.size()); }
+  double probability(int part) const { return layout_.tree.probability(level_, part); }
+  // The first part as a model. Its first columns are those of stage 0, its first rows name no others.
+  const ModelData& first() const { return *first_; }
+  int ownColumns() const { return ownColumns_; }  // of stage 0
+  int ownRows() const { return ownRows_; }
+  // Neighbouring parts that one solver solves one after the other.
+  int groups() const { return static_cast<int>(groups_.size()); }
+  int firstOf(int group) const {
+    return static_cast<int>(static_cast<long long>(group) * count() / groups());
+  }
+
+  // The bases from which the parts go on; a part begins where it ended.
+  std::vector<std::vector<unsigned char>>& bases() { return bases_; }
+
+  // Solves every `stride`th part, with stage 0 fixed at these values unless they are null. Calls `take` with
+  // each answer, on any thread; the parts of a group come in their order. Gives 0 or the code of what stopped
+  // it.
+  int solve(const double* stageZero, bool wantValues, int stride, RunWatch& watch,
+            const std::function<void(int group, int part, Answer& answer)>& take);
+
+  // Add a part's values to those of the whole deterministic equivalent, in its terms.
+  void addPrimal(const Answer& answer, int part, std::vector<double>& all) const;
+  void addPrices(const Answer& answer, int part, double weight, std::vector<double>& duals,
+                 std::vector<double>& reducedCosts) const;
+
+ private:
+  class Group;
+
+  std::unique_ptr<NBmodel> write(int part) const;
+  void add(const std::vector<double>& values, const Copies& from, const Copies& to, int part, double factor,
+           std::vector<double>& all) const;
+
+  NBmodel& model_;
+  const ScenarioLayout& layout_;
+  int level_;
+  ScenarioTree shape_;     // of every part
+  Copies columns_, rows_;  // in a part
+  int ownColumns_ = 0, ownRows_ = 0;
+  std::unique_ptr<ModelData> first_;
+  std::vector<LinearDifference> differences_;
+  std::vector<std::vector<unsigned char>> bases_;
+  std::vector<std::unique_ptr<Group>> groups_;
+};
+
+}  // namespace karst::nimba

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <vector>
+
+#include "links/nimba/stochastic/scenario_tree.h"
+
+namespace karst::nimba {
+
+// The columns and random parameters that each row names.
+struct RowContents {
+  std::vector<std::vector<int>> columns, parameters;
+};
+RowContents contentsOfRows(const ModelData& data);
+
+// Gives a stage to the columns and rows that were declared without one: that of the latest thing they have to
+// do with, or the last stage where they have to do with nothing.
+void settleStages(ModelData& data);
+
+// Where the copies of the columns, or rows, stand when each has one for every node of its level: level after
+// level, node after node.
+class Copies {
+ public:
+  Copies() = default;
+  Copies(std::vector<int> levels, const ScenarioTree& tree);
+
+  int level(int member) const { return level_[member]; }
+  int at(int member, int node) const {
+    return start_[level_[member]] + node * width_[level_[member]] + rank_[member];
+  }
+  int membersAt(int level) const { return width_[level]; }
+  // The same for another tree of as many levels.
+  Copies on(const ScenarioTree& tree) const { return {level_, tree}; }
+  int total() const { return start_.back(); }
+  int members() const { return static_cast<int>(level_.size()); }
+
+ private:
+  std::vector<int> level_, rank_;   // by member
+  std::vector<int> start_, width_;  // by level
+};
+
+// The columns' levels are their stages; a row's is that of the latest thing in it.
+Copies copiesOfColumns(const ModelData& data, const ScenarioTree& tree);
+Copies copiesOfRows(const ModelData& data, const RowContents& contents, const ScenarioTree& tree);
+
+}  // namespace karst::nimba

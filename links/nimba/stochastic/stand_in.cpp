@@ -1,0 +1,44 @@
+#include "links/nimba/stochastic/stand_in.h"
+
+#include <omp.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "links/nimba/parameters.h"
+
+namespace karst::nimba {
+namespace {
+
+// As the parameter StochasticSolver has it, beside the methods of NBoptimize.
+constexpr int kSearchGlobally = 7;
+
+}  // namespace
+
+int StandIns::solve(NBmodel& model) {
+  const auto limit = [&](Parameter id, double value) { model.parameters[static_cast<int>(id)] = value; };
+  const double seconds = watch_.secondsLeft();
+  for (const Parameter id : {Parameter::TimeLimit, Parameter::MipTimeLimit})
+    limit(id, seconds < NB_INFINITY ? std::max(1.0, std::ceil(seconds)) : -1);
+  if (const int iterations = intParameter(host_, Parameter::StochasticIterationLimit); iterations >= 0) {
+    limit(Parameter::SimplexIterationLimit, iterations);
+    limit(Parameter::MipIterationLimit, iterations);
+  }
+  model.callback = [](NBmodel* solved, int location, void* data) {
+    StandIns& self = *static_cast<StandIns*>(data);
+    if (omp_get_thread_num() == 0) {
+      self.host_.progress = solved->progress;
+      if (callbackStops(self.host_, location)) self.stopped_ = true;
+    }
+    return self.stopped_ ? 1 : 0;
+  };
+  model.callbackData = this;
+  const int method = intParameter(host_, Parameter::StochasticSolver);
+  const int code = method == kSearchGlobally ? NBsolveGOP(&model, nullptr)
+                   : isDiscrete(model.data)  ? NBsolveMIP(&model, nullptr)
+                                             : NBoptimize(&model, method, nullptr);
+  model.callback = nullptr;
+  return code;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <atomic>
+
+#include "links/nimba/runs/run_watch.h"
+
+namespace karst::nimba {
+
+// Solves ordinary models that stand in for the host's stochastic one. The host's callback is asked as if the
+// solve was its own, and on its own thread only: solves on other threads hear what it said last.
+class StandIns {
+ public:
+  // The solves end with the watch's time.
+  StandIns(NBmodel& host, const RunWatch& watch) : host_(host), watch_(watch) {}
+
+  // Gives 0 or the code of what stopped it.
+  int solve(NBmodel& model);
+
+ private:
+  NBmodel& host_;
+  const RunWatch& watch_;
+  std::atomic<bool> stopped_ = false;
+};
+
+}  // namespace karst::nimba

@@ -1,0 +1,86 @@
+#include <algorithm>
+#include <cmath>
+
+#include "links/nimba/data_output.h"
+#include "links/nimba/runs/guarded_call.h"
+#include "links/nimba/stochastic/stochastic_solution.h"
+
+// NBgetStocInfo.
+
+namespace karst::nimba {
+namespace {
+
+int setReal(void* output, double value) {
+  return *static_cast<double*>(output) = value, NB_OK;
+}
+int setInt(void* output, int value) {
+  return *static_cast<int*>(output) = value, NB_OK;
+}
+int setReal(void* output, const std::optional<double>& value) {
+  return value ? setReal(output, *value) : int{NB_ERR_INFO_ITEM};
+}
+
+// Sizes of the deterministic equivalent. Callers may ask by other numbers for models of one stage.
+struct SizeItem {
+  int item, itemOfOneStage;
+  int EquivalentSizes::*size;
+};
+constexpr SizeItem kSizeItems[] = {
+    {NB_STOC_COLUMNS, 13323, &EquivalentSizes::columns},
+    {NB_STOC_NONLINEAR_COLUMNS, 13324, &EquivalentSizes::nonlinearColumns},
+    {NB_STOC_GENERAL_INTEGERS, 13325, &EquivalentSizes::generalIntegers},
+    {NB_STOC_BINARIES, 13319, &EquivalentSizes::binaries},
+    {NB_STOC_ROWS, 13328, &EquivalentSizes::rows},
+    {NB_STOC_OBJECTIVES, 13326, &EquivalentSizes::objectives},
+    {NB_STOC_NONLINEAR_ROWS, 13314, &EquivalentSizes::nonlinearRows},
+    {NB_STOC_NONLINEAR_OBJECTIVES, 13327, &EquivalentSizes::nonlinearObjectives},
+    {NB_STOC_NONZEROS, 13318, &EquivalentSizes::nonzeros},
+    {NB_STOC_OBJECTIVE_NONZEROS, 13320, &EquivalentSizes::objectiveNonzeros},
+    {NB_STOC_ROW_NONLINEARS, 13321, &EquivalentSizes::rowNonlinears},
+    {NB_STOC_OBJECTIVE_NONLINEARS, 13312, &EquivalentSizes::objectiveNonlinears},
+    {NB_STOC_QUADRATIC_TERMS, 13313, &EquivalentSizes::quadraticTerms},
+};
+
+int solutionItem(const StochasticSolution& solution, int sense, int item, void* output) {
+  if (item == NB_STOC_STATUS) return setInt(output, solution.status);
+  if (item == NB_STOC_INFEASIBLE_SCENARIO) return setInt(output, solution.infeasibleScenario);
+  for (const SizeItem& one : kSizeItems)
+    if (item == one.item || item == one.itemOfOneStage) return setInt(output, solution.sizes.*one.size);
+  const bool hasPlan = !solution.primal.empty() || solution.layout.columns.total() == 0;
+  const std::optional<double> plan = hasPlan ? std::optional(solution.objective) : std::nullopt;
+  // Knowing more is never worth less than nothing; what is below is rounding.
+  const auto gain = [&](const std::optional<double>& better, const std::optional<double>& worse) {
+    return better && worse ? std::optional(std::max(0.0, sense * (*worse - *better))) : std::nullopt;
+  };
+  switch (item) {
+    case NB_STOC_EXPECTED:
+      return setReal(output, plan);
+    case NB_STOC_INFEASIBILITY:
+      return plan ? setReal(output, solution.infeasibility) : int{NB_ERR_INFO_ITEM};
+    case NB_STOC_WAIT_AND_SEE:
+      return setReal(output, solution.waitAndSee);
+    case NB_STOC_PERFECT_INFORMATION:
+      return setReal(output, gain(solution.waitAndSee, plan));
+    case NB_STOC_MEAN_PLAN:
+      return setReal(output, solution.meanPlan);
+    case NB_STOC_MODELLING_UNCERTAINTY:
+      return setReal(output, gain(plan, solution.meanPlan));
+    default:
+      return NB_ERR_INFO_ITEM;
+  }
+}
+
+}  // namespace
+}  // namespace karst::nimba
+
+using namespace karst::nimba;
+
+extern "C" int NBgetStocInfo(NBmodel* model, int item, int, void* output) {
+  if (!model || !output) return NB_ERR_ARGUMENT;
+  if (model->data.stochastic.stages < 1) return NB_ERR_NO_DATA;
+  return guardedCall([&] {
+    if (item == NB_STOC_SCENARIOS) return setReal(output, countScenarios(*model));
+    return model->scenarios ? solutionItem(*model->scenarios, model->data.sense, item, output)
+                            : int{NB_ERR_INFO_ITEM};
+  });
+}

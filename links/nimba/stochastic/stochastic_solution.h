@@ -1,0 +1,38 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "links/nimba/stochastic/equivalent.h"
+
+namespace karst::nimba {
+
+// How large the deterministic equivalent is, also when it was never written.
+struct EquivalentSizes {
+  int columns = 0, nonlinearColumns = 0, generalIntegers = 0, binaries = 0;
+  int rows = 0, nonlinearRows = 0, objectives = 1, nonlinearObjectives = 0;
+  int nonzeros = 0, objectiveNonzeros = 0;
+  int rowNonlinears = 0, objectiveNonlinears = 0, quadraticTerms = 0;
+};
+
+// What NBsolveSP found.
+struct StochasticSolution {
+  ScenarioLayout layout;
+  EquivalentSizes sizes;
+  std::shared_ptr<NBmodel> equivalent;  // null when the model was decomposed
+  int status = NB_STATUS_UNKNOWN;
+  double objective = 0;
+  double infeasibility = 0;
+  int infeasibleScenario = -1;                    // one that has no solution even alone, -1 = none
+  std::vector<double> primal, dual, reducedCost;  // of the copies that `layout` tells; empty = none
+  std::vector<std::vector<double>> missed;        // by scenario and chance set, once somebody asks
+  std::optional<double> waitAndSee;               // expected objective when everything is known beforehand
+  std::optional<double> meanPlan;                 // when stage 0 is decided for the mean outcome
+};
+
+EquivalentSizes sizesOf(const NBmodel& equivalent);
+// Of a linear model with continuous columns.
+EquivalentSizes sizesOf(const ModelData& core, const ScenarioLayout& layout);
+
+}  // namespace karst::nimba

@@ -1,0 +1,161 @@
+#include <algorithm>
+#include <cmath>
+
+#include "links/nimba/parameters.h"
+#include "links/nimba/runs/guarded_call.h"
+#include "links/nimba/stochastic/decomposition.h"
+#include "links/nimba/stochastic/expected_values.h"
+#include "links/nimba/stochastic/stand_in.h"
+
+namespace karst::nimba {
+namespace {
+
+// From so many columns on, the deterministic equivalent takes longer than its parts.
+constexpr int kLargeEquivalent = 50000;
+
+class StochasticRun {
+ public:
+  explicit StochasticRun(NBmodel& model)
+      : model_(model),
+        watch_(model, realParameter(model, Parameter::StochasticTimeLimit)),
+        solution_(std::make_shared<StochasticSolution>()) {}
+
+  int run() {
+    model_.progress = {};
+    solution_->layout = layOutScenarios(model_);
+    constexpr double unbearable = 1e20;  // like a coefficient
+    if (layout().tree.largestOutcome() >= unbearable) return NB_ERR_COEFFICIENT;
+    model_.scenarios = solution_;
+    solution_->sizes = sizesOf(model_.data, layout());
+    bool decided = false;
+    int code = NB_OK;
+    if (shallDecompose())
+      code = solveByCuts(model_, partsAt(1), meanPlan().value_or(std::vector<double>()), watch_, *solution_,
+                         decided);
+    if (code == NB_OK && !decided) code = solveEquivalent();
+    if (code == NB_OK) {
+      code = findExpectedValues();
+      dropContradictions();
+      if (!isStop(code)) code = NB_OK;  // the plan holds without them
+    }
+    watch_.finish();
+    return code;
+  }
+
+ private:
+  static bool isStop(int code) {
+    return code == NB_ERR_INTERRUPTED || code == NB_ERR_TIME_LIMIT || code == NB_ERR_ITERATION_LIMIT;
+  }
+  const ScenarioLayout& layout() const { return solution_->layout; }
+
+  bool shallDecompose() const {
+    if (!canDecompose(model_)) return false;
+    constexpr int equivalent = 0, cuts = 1;
+    const int method = intParameter(model_, Parameter::StochasticMethod);
+    if (method == cuts || intParameter(model_, Parameter::BendersKind) == 1) return true;
+    return method != equivalent && layout().columns.total() > kLargeEquivalent;
+  }
+
+  // The parts below the nodes of a level, which are kept as long as they are of use.
+  LinearParts& partsAt(int level) {
+    if (!parts_ || partsLevel_ != level) {
+      parts_.reset();
+      parts_ = std::make_unique<LinearParts>(model_, layout(), level);
+      partsLevel_ = level;
+    }
+    return *parts_;
+  }
+
+  const std::optional<std::vector<double>>& meanPlan() {
+    if (!soughtMeanPlan_) meanPlan_ = planForMean(model_, layout(), watch_);
+    soughtMeanPlan_ = true;
+    return meanPlan_;
+  }
+
+  int solveEquivalent() {
+    int code = NB_OK;
+    if (callbackStops(model_, NB_AT_EQUIVALENT_START)) return NB_ERR_INTERRUPTED;
+    solution_->equivalent = writeEquivalent(model_, layout(), code);
+    callbackStops(model_, NB_AT_EQUIVALENT_END);
+    if (code != NB_OK) return code;
+    solution_->sizes = sizesOf(*solution_->equivalent);
+    code = StandIns(model_, watch_).solve(*solution_->equivalent);
+    const Solution& found = solution_->equivalent->solution;
+    solution_->status = found.status;
+    solution_->objective = found.objective;
+    solution_->infeasibility = found.infeasibility;
+    takeCopies(found.primal, layout().columns, solution_->primal);
+    takeCopies(found.reducedCost, layout().columns, solution_->reducedCost);
+    takeCopies(found.dual, layout().rows, solution_->dual);
+    return code;
+  }
+
+  static void takeCopies(const std::vector<double>& from, const Copies& copies, std::vector<double>& to) {
+    to.clear();
+    if (from.size() >= static_cast<size_t>(copies.total()))
+      to.assign(from.begin(), from.begin() + copies.total());
+  }
+
+  // What it would be worth to know more, and to know less.
+  int findExpectedValues() {
+    const bool infeasible = solution_->status == NB_STATUS_INFEASIBLE;
+    const bool optimal =
+        solution_->status == NB_STATUS_OPTIMAL || solution_->status == NB_STATUS_LOCAL_OPTIMAL;
+    if (!infeasible && !(optimal && intParameter(model_, Parameter::WaitAndSee))) return NB_OK;
+
+    LinearParts* parts = canDecompose(model_) ? &partsAt(layout().tree.levels() - 1) : nullptr;
+    ScenariosAlone alone;
+    if (optimal && callbackStops(model_, NB_AT_WAIT_AND_SEE_START)) return NB_ERR_INTERRUPTED;
+    int code = solveScenariosAlone(model_, layout(), parts, nullptr, watch_, alone);
+    if (optimal) callbackStops(model_, NB_AT_WAIT_AND_SEE_END);
+    solution_->waitAndSee = alone.expected;
+    solution_->infeasibleScenario = alone.infeasible;
+    if (code != NB_OK || !optimal || layout().tree.levels() > 2) return code;
+
+    if (callbackStops(model_, NB_AT_MEAN_PLAN_START)) return NB_ERR_INTERRUPTED;
+    ScenariosAlone planned;
+    if (const auto& plan = meanPlan())
+      code = solveScenariosAlone(model_, layout(), parts, &*plan, watch_, planned);
+    callbackStops(model_, NB_AT_MEAN_PLAN_END);
+    solution_->meanPlan = planned.expected;
+    return code;
+  }
+
+  // Local optima may be so far from the global ones that better knowledge seems to do harm. Then the
+  // comparison says nothing.
+  void dropContradictions() {
+    if (solution_->status != NB_STATUS_LOCAL_OPTIMAL) return;
+    const double plan = model_.data.sense * solution_->objective,
+                 rounding = 1e-6 * std::max(1.0, std::abs(plan));
+    std::optional<double>&better = solution_->waitAndSee, &worse = solution_->meanPlan;
+    if (better && model_.data.sense * *better > plan + rounding) better.reset();
+    if (worse && model_.data.sense * *worse < plan - rounding) worse.reset();
+  }
+
+  NBmodel& model_;
+  RunWatch watch_;
+  std::shared_ptr<StochasticSolution> solution_;
+  std::unique_ptr<LinearParts> parts_;
+  int partsLevel_ = 0;
+  bool soughtMeanPlan_ = false;
+  std::optional<std::vector<double>> meanPlan_;
+};
+
+}  // namespace
+}  // namespace karst::nimba
+
+using namespace karst::nimba;
+
+extern "C" {
+
+int NBsolveSP(NBmodel* model, int* status) {
+  if (!model) return NB_ERR_ARGUMENT;
+  if (model->solution.status == NB_STATUS_UNLOADED) return NB_ERR_EMPTY_MODEL;
+  if (model->data.stochastic.stages < 1) return NB_ERR_NO_DATA;
+  model->scenarios.reset();
+  const int code = guardedCall([&] { return StochasticRun(*model).run(); });
+  if (status) *status = model->scenarios ? model->scenarios->status : int{NB_STATUS_UNKNOWN};
+  return code;
+}
+
+}  // extern "C"
