@@ -6,8 +6,8 @@
 
 namespace karst::nimba {
 
-// The linear program that mixes what the blocks propose so that the linking rows hold. Rows that proposals
-// can't satisfy yet are helped out at a price.
+// The restricted master problem of column generation: the linear program that mixes what the blocks propose
+// so that the linking rows hold. Rows that proposals can't satisfy yet are helped out at a price.
 class BlockMaster {
  public:
   BlockMaster(NBmodel& model, const ModelData& data, const BlockSplit& split, const std::vector<double>& cost,

@@ -4,9 +4,10 @@
 
 namespace karst::nimba {
 
-// Solves a linear problem with integer columns, block by block where that helps, into `solution`. Each of
-// `ways` gives the block of every row, 0 for those that link the blocks; the one that bounds the problem most
-// tightly is taken. Gives 0 or the code of what stopped it; the best solution found so far is kept then.
+// Column generation (Dantzig-Wolfe decomposition) within branch and bound: solves a linear problem with
+// integer columns, block by block where that helps, into `solution`. Each of `ways` gives the block of every
+// row, 0 for those that link the blocks; the one that bounds the problem most tightly is taken. Gives 0 or
+// the code of what stopped it; the best solution found so far is kept then.
 int solveByBlocks(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& watch,
                   Solution& solution);
 

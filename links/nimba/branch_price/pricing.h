@@ -10,8 +10,8 @@
 
 namespace karst::nimba {
 
-// The best point of one block under changing costs and bounds. Each has solvers of its own, so that several
-// can run at once.
+// The pricing problem of column generation: the best point of one block under changing costs and bounds. Each
+// has solvers of its own, so that several can run at once.
 class PricingProblem {
  public:
   enum class End { Solved, Infeasible, Unbounded, Stopped };

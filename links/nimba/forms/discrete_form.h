@@ -4,9 +4,9 @@
 
 namespace karst::nimba {
 
-// The problem with its semicontinuous columns, cardinality and all-different sets and excluded solutions
-// written as further binary columns and rows, behind the model's own. Only ordered sets of type 1 and 2 are
-// left. Gives false when an all-different set spans too many values to be written out.
+// Big-M form: the problem with its semicontinuous columns, cardinality and all-different sets and excluded
+// solutions written as further binary columns and rows, behind the model's own. Only ordered sets of type 1
+// and 2 are left. Gives false when an all-different set spans too many values to be written out.
 bool writeOutDiscrete(const NBmodel& model, ModelData& data);
 
 // Writes the ordered sets that writeOutDiscrete left as binary columns and rows too, for solvers that don't

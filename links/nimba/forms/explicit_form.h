@@ -6,9 +6,10 @@
 
 namespace karst::nimba {
 
-// The same problem without the columns whose values an equation tells: a column that an equation settles is a
-// number everywhere else, and a free column that stands for the objective (MIN = COST; COST = ...) gives way
-// to what it stands for. What is left is often linear or convex, and then its optimum is proved.
+// Presolve by substitution: the problem without the columns whose values an equation tells. A column that an
+// equation settles is a number everywhere else, and a free column that stands for the objective, as in
+// "MIN = COST; COST = ...", gives way to what it stands for. What is left is often linear or convex, and then
+// its optimum is proved.
 //
 // Rows and columns keep their places; equations that were used up hold nothing any more.
 struct ExplicitForm {

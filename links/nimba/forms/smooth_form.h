@@ -6,9 +6,9 @@
 
 namespace karst::nimba {
 
-// The same problem with fewer bends: a size, or the largest or smallest of several values, that only makes
-// the objective worse or a row harder to keep becomes a column of its own, with rows that hold it beyond each
-// of the values. What is left is often linear, and then its optimum is proved.
+// Epigraph form, the same problem with fewer bends: a size, or the largest or smallest of several values,
+// that only makes the objective worse or a row harder to keep becomes a column of its own, with rows that
+// hold it beyond each of the values. What is left is often linear, and then its optimum is proved.
 struct SmoothForm {
   NBmodel model;
   std::vector<int> source;   // by added row: the row whose bend it replaces, -1 = objective

@@ -4,7 +4,8 @@
 
 namespace karst::nimba {
 
-// Takes from a box what no solution can have, by passing bounds along relations and rows, both ways.
+// Feasibility-based bound tightening: takes from a box what no solution can have, by passing bounds along
+// relations and rows, both ways.
 class BoxTightener {
  public:
   explicit BoxTightener(const FactorableForm& form);

@@ -17,7 +17,8 @@ struct Cut {
 
 constexpr int kSlots = 8;  // cuts of a relation, those of further rounds aside
 
-// The rows that enclose a relation in a box; they touch it at the place `near`.
+// The rows that enclose a relation in a box, for products the McCormick estimators; they touch it at the
+// place `near`.
 void addEnvelope(const FactorableForm& form, const Relation& relation, const Box& box,
                  const std::vector<double>& near, std::vector<Cut>& cuts);
 

@@ -124,8 +124,8 @@ class FormBuilder {
     return data_.rowType[row] == 'E' ? settled : -1;
   }
 
-  // A linear equation still holds when both sides are multiplied by a variable. That ties together products
-  // which the relaxation would otherwise take one by one.
+  // Reformulation-linearisation: a linear equation still holds when both sides are multiplied by a variable.
+  // That ties together products which the relaxation would otherwise take one by one.
   void multiplyEquations() {
     const auto level = static_cast<Reformulation>(intParameter(model_, Parameter::GlobalReformulation));
     if (level < Reformulation::Medium) return;

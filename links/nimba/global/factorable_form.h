@@ -50,8 +50,9 @@ struct BoundedRow {
   int settled = -1;  // of an equation, the only column that isn't whole: the others tell it to the last digit
 };
 
-// A problem taken apart: every step of its functions has a variable of its own, behind the model's columns,
-// and equal steps share one. Rows and objective are linear in all these variables.
+// Factorable reformulation, a problem taken apart: every step of its functions has a variable of its own,
+// behind the model's columns, and equal steps share one. Rows and objective are linear in all these
+// variables.
 struct FactorableForm {
   int columns = 0;  // of the problem that it was made from
   Box box;

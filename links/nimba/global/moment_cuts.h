@@ -4,9 +4,9 @@
 
 namespace karst::nimba {
 
-// Squares and products of the same variables belong together: (x - y)^2 can't be negative, so x^2 + y^2 is at
-// least 2xy. The same holds for any weights and any number of variables, which says more about a quadratic
-// form than each product does for itself.
+// Semidefinite cuts. Squares and products of the same variables belong together: (x - y)^2 can't be negative,
+// so x^2 + y^2 is at least 2xy. The same holds for any weights and any number of variables, which says more
+// about a quadratic form than each product does for itself.
 class MomentCuts {
  public:
   explicit MomentCuts(const FactorableForm& form);

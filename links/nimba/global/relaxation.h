@@ -26,8 +26,8 @@ class Relaxation {
   Result solve(Box& box, double cutoff, const std::vector<double>& near, int rounds,
                std::vector<unsigned char>& basis);
 
-  // Narrows single variables by making them as small and as large as the relaxation of the last `solve`
-  // allows. False when nothing is left.
+  // Optimality-based bound tightening: narrows single variables by making them as small and as large as the
+  // relaxation of the last `solve` allows. False when nothing is left.
   bool probe(Box& box, double cutoff, const std::vector<int>& variables);
 
   // How much the bound hangs on the rows of each relation, from the last `solve`.

@@ -12,8 +12,8 @@ struct SpaceResult {
   long iterations = 0;
 };
 
-// Searches the box of the problem's form for everything better than the best solution known, by cutting it
-// into ever smaller parts and proving of each that it holds nothing better.
+// Spatial branch and bound: searches the box of the problem's form for everything better than the best
+// solution known, by cutting it into ever smaller parts and proving of each that it holds nothing better.
 SpaceResult searchSpace(NBmodel& model, const ModelData& data, const FactorableForm& form, BestSolution& best,
                         RunWatch& watch);
 

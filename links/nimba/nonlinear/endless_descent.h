@@ -4,7 +4,8 @@
 
 namespace karst::nimba {
 
-// Whether the objective of a quadratic problem with linear rows gets better for ever along some direction.
+// Recession directions: whether the objective of a quadratic problem with linear rows gets better for ever
+// along one.
 // The problem has a feasible point. False for problems of other kinds.
 bool hasEndlessDescent(NBmodel& model, const ModelData& data, RunWatch& watch);
 

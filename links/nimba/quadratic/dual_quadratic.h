@@ -22,9 +22,9 @@ struct QuadraticProblem {
   std::vector<Row> rows;
 };
 
-// The optimum between bounds, found by the method of Goldfarb and Idnani: from the least value on, one broken
-// row or bound after the other is repaired, and the value only rises. So a copy can go on from here when a
-// bound moves, and the search can leave as soon as the value is too high.
+// The optimum between bounds, found by an active-set method, that of Goldfarb and Idnani: from the least
+// value on, one broken row or bound after the other is repaired, and the value only rises. So a copy can go
+// on from here when a bound moves, and the search can leave as soon as the value is too high.
 class DualQuadratic {
  public:
   enum class End { Optimal, TooHigh, Infeasible, Lost };

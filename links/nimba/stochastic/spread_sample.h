@@ -4,8 +4,8 @@
 
 namespace karst::nimba {
 
-// Points in the unit cube, `coordinates` numbers each, one point behind the other. Every coordinate is spread
-// evenly, and the coordinates are as good as uncorrelated. The seed moves on.
+// A Latin hypercube sample: points in the unit cube, `coordinates` numbers each, one point behind the other.
+// Every coordinate is spread evenly, and the coordinates are as good as uncorrelated. The seed moves on.
 std::vector<double> spreadSample(int points, int coordinates, int& seed);
 
 }  // namespace karst::nimba
