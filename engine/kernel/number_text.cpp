@@ -29,6 +29,14 @@ std::string notFinite(double value, int width) {
   return fit(sign + (width >= 8 + static_cast<int>(sign.size()) ? "Infinity" : "Inf"), width);
 }
 
+constexpr std::size_t LONGEST_NUMBER = 512;  // 309 digits, a point and 190 decimals
+
+/// As printf writes it in a program that has set no country.
+std::string plainText(double value, std::chars_format form, int precision) {
+  char text[LONGEST_NUMBER];
+  return {text, std::to_chars(text, text + sizeof text, value, form, precision).ptr};
+}
+
 /// A finite number as sign, 0.DIGITS and a power of ten.
 struct Decimal {
   std::string sign, digits;
@@ -38,11 +46,10 @@ struct Decimal {
 Decimal decimal(double value, int digits) {
   digits = std::max(digits, 1);
   if (value == 0) return {"", std::string(digits, '0'), 0};
-  char text[400];
-  std::snprintf(text, sizeof text, "%.*e", std::min(digits, 380) - 1, std::fabs(value));
-  const std::string_view all = text;
-  const std::size_t e = all.find('e');
-  Decimal d{value < 0 ? "-" : "", std::string(all.substr(0, e)), std::atoi(text + e + 1) + 1};
+  const std::string text =
+      plainText(std::fabs(value), std::chars_format::scientific, std::min(digits, 380) - 1);
+  const std::size_t e = text.find('e');
+  Decimal d{value < 0 ? "-" : "", text.substr(0, e), std::atoi(text.c_str() + e + 1) + 1};
   std::erase(d.digits, '.');
   return d;
 }
@@ -96,16 +103,26 @@ std::string padded(const Template& t, const std::string& text) {
 
 /// The converted number before padding, its exponent widened to three digits.
 std::string converted(const Template& t, double value) {
-  char format[8] = "%";
-  char* end = format + 1;
-  if (t.flag && t.flag != '-') *end++ = t.flag;
-  *end++ = '.';
-  *end++ = '*';
-  *end++ = t.conversion;
-  *end = '\0';
-  char text[512];  // the longest: 309 digits, a point and 99 decimals
-  std::snprintf(text, sizeof text, format, t.precision, value == 0 ? 0.0 : value);
-  std::string result = text;
+  const bool upper = t.conversion == 'E' || t.conversion == 'G';
+  const char conversion = upper ? static_cast<char>(t.conversion - 'A' + 'a') : t.conversion;
+  int precision = t.precision < 0 ? 6 : t.precision;
+  auto form = conversion == 'e'   ? std::chars_format::scientific
+              : conversion == 'f' ? std::chars_format::fixed
+                                  : std::chars_format::general;
+  if (value == 0) value = 0;  // without its sign
+  const bool alternate = t.flag == '#' && std::isfinite(value);
+  if (alternate && conversion == 'g') {  // its digits stay, zeros too
+    const int digits = std::max(precision, 1);
+    const int exponent = value == 0 ? 0 : decimal(value, digits).exponent - 1;
+    const bool fixed = exponent >= -4 && exponent < digits;
+    form = fixed ? std::chars_format::fixed : std::chars_format::scientific;
+    precision = fixed ? digits - 1 - exponent : digits - 1;
+  }
+  std::string result = plainText(value, form, precision);
+  if (alternate && result.find('.') == std::string::npos)
+    result.insert(std::min(result.find('e'), result.size()), 1, '.');
+  if ((t.flag == '+' || t.flag == ' ') && !result.starts_with('-')) result.insert(0, 1, t.flag);
+  if (upper) std::ranges::transform(result, result.begin(), [](unsigned char c) { return std::toupper(c); });
   if (!std::isfinite(value)) return result;
   const std::size_t e = result.find_first_of("eE");
   if (e != std::string::npos && result.size() - e == 4) result.insert(e + 2, 1, '0');
@@ -120,9 +137,7 @@ std::string integerField(std::int64_t value, int width) {
 
 std::string fixedField(double value, int width, int decimals) {
   if (!std::isfinite(value)) return notFinite(value, width);
-  char text[512];
-  std::snprintf(text, sizeof text, "%.*f", std::clamp(decimals, 0, 190), value);
-  std::string result = text;
+  std::string result = plainText(value, std::chars_format::fixed, std::clamp(decimals, 0, 190));
   const bool zero = result.find_first_of("123456789") == std::string::npos;
   if (zero && result.starts_with('-')) result.erase(0, 1);
   if (decimals <= 0) result += '.';

@@ -2,9 +2,13 @@
 #include <new>
 
 #include "links/nimba/model.h"
+#include "links/plain_numbers.h"
 
 namespace karst::nimba {
 namespace {
+
+// As in search_library.cpp.
+[[maybe_unused]] const int numbersAreReady = (PlainNumbers(), 0);
 
 NBenv* createEnvironment(int* error) {
   NBenv* env = new (std::nothrow) NBenv;

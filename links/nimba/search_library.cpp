@@ -1,5 +1,15 @@
 #include "links/nimba/search_library.h"
 
+#include "links/plain_numbers.h"
+
+namespace {
+
+// Made while the library is loaded: in a copied process, another thread's lock on the locales may stay for
+// ever.
+[[maybe_unused]] const int numbersAreReady = (karst::PlainNumbers(), 0);
+
+}  // namespace
+
 // The library's only name that others see.
 extern "C" NB_API const karst::nimba::SearchLibrary karstSearchLibrary;
 

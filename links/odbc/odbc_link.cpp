@@ -5,6 +5,7 @@
 #include "links/odbc/query_rows.h"
 #include "links/odbc/row_updates.h"
 #include "links/odbc/table.h"
+#include "links/plain_numbers.h"
 
 namespace karst {
 
@@ -19,6 +20,7 @@ namespace {
 template <class Call>
 bool succeeds(const Call& call, const std::string& password, std::string& error) {
   try {
+    const PlainNumbers plain;  // drivers send numbers as text
     call();
     return true;
   } catch (const std::exception& stopped) {

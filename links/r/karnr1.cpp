@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 
+#include "links/plain_numbers.h"
 #include "links/r/r_library.h"
 
 using karst::RLibrary;
@@ -53,6 +54,7 @@ int guarded(Work work) {
     frame.result = frame.work();
     R.Rf_unprotect(protectedObjects);
   };
+  const karst::PlainNumbers plain;  // R wants them so
   if (R.R_ToplevelExec(run, &frame)) return frame.result;
   lastError = R.R_curErrorBuf();
   lastError.erase(lastError.find_last_not_of("\n") + 1);

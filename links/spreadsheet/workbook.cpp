@@ -4,6 +4,7 @@
 #include <charconv>
 #include <chrono>
 #include <cstdio>
+#include <cstring>
 
 #include "links/spreadsheet/cell_names.h"
 #include "links/spreadsheet/formula_text.h"
@@ -34,10 +35,11 @@ std::optional<double> asNumber(std::string_view text) {
 
 /// The serial number of "2026-12-31" or "2026-12-31T18:00:00": days since the end of 1899.
 std::optional<double> serialNumber(const char* date) {
-  int year = 0, month = 0, day = 0, hour = 0, minute = 0;
+  int year = 0, month = 0, day = 0, hour = 0, minute = 0, length = 0;
   double second = 0;
-  if (std::sscanf(date, "%d-%d-%dT%d:%d:%lf", &year, &month, &day, &hour, &minute, &second) < 3)
+  if (std::sscanf(date, "%d-%d-%dT%d:%d:%n", &year, &month, &day, &hour, &minute, &length) < 3)
     return std::nullopt;
+  if (length > 0) std::from_chars(date + length, date + std::strlen(date), second);
   using namespace std::chrono;
   const sys_days when = std::chrono::year(year) / month / day;
   const sys_days start = std::chrono::year(1899) / 12 / 30;
@@ -158,8 +160,8 @@ CellContent Workbook::content(const pugi::xml_node& cell) {
   if (!number) throw SheetResult::Failed;
   if (type == "s") return text(sharedText(static_cast<std::size_t>(*number)));
   char digits[32];
-  std::snprintf(digits, sizeof digits, "%.15g", *number);
-  return {Number, *number, digits};
+  const auto end = std::to_chars(digits, digits + sizeof digits, *number, std::chars_format::general, 15).ptr;
+  return {Number, *number, std::string(digits, end)};
 }
 
 void Workbook::write(std::span<const Change> changes) {

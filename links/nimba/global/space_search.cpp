@@ -17,6 +17,7 @@
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
+#include "links/plain_numbers.h"
 
 namespace karst::nimba {
 namespace {
@@ -290,6 +291,7 @@ void SpaceSearch::writeProgress() {
   nextLine_ = watch_.secondsUsed() + kInterval;
   const Progress& now = model_.progress;
   char line[160];
+  const PlainNumbers plain;
   std::snprintf(line, sizeof line, "%8.1f s %10d parts %10d open   best %-14.8g bound %-14.8g\n",
                 watch_.secondsUsed(), now.steps, now.active, now.best, now.bound);
   writeLog(model_, line);

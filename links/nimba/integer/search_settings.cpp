@@ -6,7 +6,7 @@
 #include <CbcNode.hpp>
 #include <CbcSimpleInteger.hpp>
 #include <algorithm>
-#include <cstdio>
+#include <charconv>
 
 #include "links/nimba/parameters.h"
 
@@ -24,8 +24,7 @@ constexpr int kAnyCut = (1 << 13) - 2;
 
 std::string text(double value) {
   char digits[40];
-  std::snprintf(digits, sizeof digits, "%.17g", value);
-  return digits;
+  return {digits, std::to_chars(digits, digits + sizeof digits, value).ptr};
 }
 
 class WorstBoundFirst : public CbcCompareBase {

@@ -19,6 +19,7 @@
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
+#include "links/plain_numbers.h"
 
 namespace karst::nimba {
 namespace {
@@ -220,6 +221,7 @@ TreeResult searchTree(NBmodel& model, const ModelData& problem, const std::vecto
   CbcSolverUsefulData state;
   state.noPrinting_ = true;
   state.useSignalHandler_ = false;
+  const PlainNumbers plain;  // it reads its settings from text
   CbcMain0(tree, state);
   if (cutoff < NB_INFINITY) tree.setCutoff(cutoff);
 

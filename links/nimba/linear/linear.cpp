@@ -9,10 +9,12 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <optional>
 
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
+#include "links/plain_numbers.h"
 
 namespace karst::nimba {
 namespace {
@@ -236,6 +238,8 @@ int LinearRun::run(int method) {
     solution_.status = NB_STATUS_INFEASIBLE;
     return NB_OK;
   }
+  std::optional<PlainNumbers> plain;
+  if (log_.logLevel() > 0) plain.emplace();
   prepare();
   method == NB_METHOD_BARRIER ? barrierRun() : firstRun(method);
   if (simplex_.status() == kOptimal && simplex_.secondaryStatus() >= kOnlyWhenScaled) {

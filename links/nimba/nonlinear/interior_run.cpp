@@ -11,6 +11,7 @@
 
 #include "links/nimba/nonlinear/endless_descent.h"
 #include "links/nimba/parameters.h"
+#include "links/plain_numbers.h"
 
 namespace karst::nimba {
 namespace {
@@ -166,6 +167,7 @@ class LogJournal : public Ipopt::Journal {
   void PrintfImpl(Ipopt::EJournalCategory, Ipopt::EJournalLevel, const char* format,
                   va_list arguments) override {
     char text[4096];
+    const PlainNumbers plain;
     std::vsnprintf(text, sizeof text, format, arguments);
     writeLog(model_, text);
   }
