@@ -50,7 +50,10 @@ constexpr Wording variableWording{
 class Debugger {
  public:
   explicit Debugger(KSTTYPE& ks) : ks_(ks), model_(ks.objects->solverModel) {}
-  ~Debugger() { clearCallbacks(ks_); }
+  ~Debugger() {
+    KSBREMV();
+    clearCallbacks(ks_);
+  }
 
   void run(bool unbounded);
 

@@ -89,6 +89,9 @@ bool Application::start(const QStringList& words) {
 
   makeWindows();
   done({380, 390, 400, 402, 420, 430, 440, 442});
+  engine_->ask([&](EngineCalls& engine) {
+    if (OptionsRecord(engine)[opt::SPLASH].integer != 0) showSplash(*main_);
+  });
   main_->showMaximized();
   done({540});
   engine_->createSolver();
@@ -115,10 +118,6 @@ void Application::makeWindows() {
   connectManual(*main_);
   addFunctionMenu(*main_);
   QObject::connect(&windows_, &EngineWindows::quitWanted, main_.get(), &QWidget::close);
-
-  engine_->ask([&](EngineCalls& engine) {
-    if (OptionsRecord(engine)[opt::SPLASH].integer != 0) showSplash(*main_);
-  });
 }
 
 void Application::openFiles(const QStringList& words) {

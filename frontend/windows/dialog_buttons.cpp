@@ -8,7 +8,7 @@
 namespace karst {
 
 QDialogButtonBox* makeButtons(QDialog& dialog, QDialogButtonBox::StandardButtons buttons) {
-  auto* box = new QDialogButtonBox(buttons);
+  auto* box = new QDialogButtonBox(buttons, &dialog);  // else Tab skips most of them
   QObject::connect(box, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
   QObject::connect(box, &QDialogButtonBox::rejected, &dialog, &QDialog::reject);
   return box;

@@ -1,7 +1,10 @@
 #include "frontend/windows/grid_window.h"
 
 #include <QAbstractTableModel>
+#include <QApplication>
+#include <QClipboard>
 #include <QHeaderView>
+#include <QScrollBar>
 #include <QTableView>
 #include <QVBoxLayout>
 
@@ -36,20 +39,62 @@ class GridCells : public QAbstractTableModel {
 
 }  // namespace
 
-GridWindow::GridWindow(Grid grid, const QString& objectName) : DocumentWindow(WindowKind::Grid) {
+class GridWindow::Table : public QTableView {
+ public:
+  using QTableView::QTableView;
+  using QTableView::sizeHintForColumn;
+};
+
+GridWindow::GridWindow(Grid grid, const QString& objectName)
+    : DocumentWindow(WindowKind::Grid), table_(new Table(this)) {
   setWindowTitle(captionOf(kind()) + " - " + objectName);
-  auto* table = new QTableView(this);
-  table->setModel(new GridCells(std::move(grid), table));
-  table->setSelectionBehavior(QAbstractItemView::SelectRows);
-  table->setWordWrap(false);
-  table->setFrameShape(QFrame::NoFrame);
-  table->horizontalHeader()->setResizeContentsPrecision(1000);  // rows that are measured
-  table->resizeColumnsToContents();
-  table->verticalHeader()->setDefaultSectionSize(table->fontMetrics().height() + 8);
+  table_->setModel(new GridCells(std::move(grid), table_));
+  table_->setSelectionBehavior(QAbstractItemView::SelectRows);
+  table_->setWordWrap(false);
+  table_->setFrameShape(QFrame::NoFrame);
+  table_->horizontalHeader()->setResizeContentsPrecision(1000);  // rows that are measured
+  table_->resizeColumnsToContents();
+  table_->horizontalHeader()->setResizeContentsPrecision(0);  // from now on those in sight
+  table_->verticalHeader()->setDefaultSectionSize(table_->fontMetrics().height() + 8);
   auto* layout = new QVBoxLayout(this);
   layout->setContentsMargins(0, 0, 0, 0);
-  layout->addWidget(table);
-  setFocusProxy(table);
+  layout->addWidget(table_);
+  setFocusProxy(table_);
+  connect(table_->verticalScrollBar(), &QScrollBar::valueChanged, this, &GridWindow::widenColumns);
+  connect(table_->selectionModel(), &QItemSelectionModel::selectionChanged, this, &GridWindow::stateChanged);
+}
+
+void GridWindow::widenColumns() const {
+  for (int column = 0; column < table_->model()->columnCount(); ++column)
+    if (const int width = table_->sizeHintForColumn(column); width > table_->columnWidth(column))
+      table_->setColumnWidth(column, width);
+}
+
+bool GridWindow::hasSelection() const {
+  return table_->selectionModel()->hasSelection();
+}
+
+std::optional<bool> GridWindow::canDo(CommandId id) const {
+  if (id == CommandId::Copy) return hasSelection();
+  if (id == CommandId::SelectAll) return true;
+  return {};
+}
+
+void GridWindow::carryOut(CommandId id) {
+  if (id == CommandId::Copy) copy();
+  if (id == CommandId::SelectAll) table_->selectAll();
+}
+
+void GridWindow::copy() const {
+  const QAbstractItemModel& cells = *table_->model();
+  QString text;
+  for (int row = 0; row < cells.rowCount(); ++row) {
+    if (!table_->selectionModel()->isRowSelected(row)) continue;
+    for (int column = 0; column < cells.columnCount(); ++column)
+      text += (column > 0 ? "\t" : "") + cells.index(row, column).data().toString();
+    text += '\n';
+  }
+  QApplication::clipboard()->setText(text);
 }
 
 }  // namespace karst

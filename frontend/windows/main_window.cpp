@@ -7,6 +7,9 @@
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMenu>
+#include <QMenuBar>
+#include <QPointer>
+#include <QShortcut>
 #include <QStatusTipEvent>
 #include <QTabBar>
 #include <algorithm>
@@ -65,24 +68,24 @@ MainWindow::MainWindow(EngineThread& engine)
   resize(FIRST_SIZE);
   setAcceptDrops(true);
   // Windows fill the frame and have tabs, until somebody tiles them.
-  area_->setViewMode(QMdiArea::TabbedView);
   area_->setDocumentMode(true);
   area_->setBackground(palette().mid());
   area_->setTabsClosable(true);
   area_->setTabsMovable(true);
-  area_->findChild<QTabBar*>()->setExpanding(false);
+  showTabs();
   setCentralWidget(area_);
   setStatusBar(status_);
 
   connect(menus_, &CommandMenus::chosen, this, &MainWindow::carryOut);
   connect(menus_, &CommandMenus::aboutToShow, this, &MainWindow::showState);
   connect(menu("Window"), &QMenu::aboutToShow, this, &MainWindow::showWindowList);
-  connect(area_, &QMdiArea::subWindowActivated, this, [this] {
-    emit topWindowChanged();
-    updateCommands();
-  });
+  area_->setActivationOrder(QMdiArea::ActivationHistoryOrder);
+  connect(area_, &QMdiArea::subWindowActivated, this, &MainWindow::followTop);
   connect(qApp, &QApplication::focusChanged, this, &MainWindow::updateCommands);
   connect(help_, &HelpRequests::wanted, this, &MainWindow::showHelp);
+  // Not all desktops do this by themselves.
+  connect(new QShortcut(Qt::Key_F10, this), &QShortcut::activated, this,
+          [this] { menuBar()->setActiveAction(menuBar()->actions().value(0)); });
   handle(CommandId::Help, [this] { help_->askAboutFocus(); });
   handle(CommandId::ContextHelp, [this] { help_->askAtNextClick(); });
   handle(CommandId::HelpTopics, [this] { showHelp(0); });
@@ -209,6 +212,8 @@ QMenu* MainWindow::menu(const QString& place) {
 void MainWindow::addWindow(DocumentWindow* window) {
   const QMdiSubWindow* const below = area_->currentSubWindow();
   QMdiSubWindow* const frame = area_->addSubWindow(window);
+  if (!order_.contains(frame)) order_.insert(std::max(order_.size() - 1, qsizetype(0)), frame);
+  connect(frame, &QObject::destroyed, this, [this, frame] { order_.removeOne(frame); });
   frame->setAttribute(Qt::WA_DeleteOnClose);
   frame->setWindowIcon(window->windowIcon());
   // Its own key for closing would make the one of File > Close ambiguous, and neither would work.
@@ -218,7 +223,7 @@ void MainWindow::addWindow(DocumentWindow* window) {
   connect(window, &QWidget::windowTitleChanged, this, &MainWindow::updateCommands);
   // A window that fills the frame again goes back among the tabs, and all others with it.
   connect(frame, &QMdiSubWindow::windowStateChanged, this, [this](Qt::WindowStates, Qt::WindowStates now) {
-    if (now.testFlag(Qt::WindowMaximized)) area_->setViewMode(QMdiArea::TabbedView);
+    if (now.testFlag(Qt::WindowMaximized)) showTabs();
   });
   if (area_->viewMode() == QMdiArea::SubWindowView) {
     const QRect room = area_->viewport()->rect();
@@ -230,15 +235,40 @@ void MainWindow::addWindow(DocumentWindow* window) {
   activate(window);
 }
 
+void MainWindow::showTabs() {
+  area_->setViewMode(QMdiArea::TabbedView);
+  area_->findChild<QTabBar*>()->setExpanding(false);  // the area makes a new one each time
+}
+
 DocumentWindow* MainWindow::topWindow() const {
   return documentIn(area_->currentSubWindow());
 }
 
 QList<DocumentWindow*> MainWindow::windows() const {
+  const QList<QMdiSubWindow*> open = area_->subWindowList();
   QList<DocumentWindow*> windows;
-  for (const QMdiSubWindow* frame : area_->subWindowList(QMdiArea::StackingOrder))
-    if (DocumentWindow* window = documentIn(frame)) windows += window;
+  for (QMdiSubWindow* frame : order_)
+    if (DocumentWindow* window = open.contains(frame) ? documentIn(frame) : nullptr) windows += window;
   return windows;
+}
+
+void MainWindow::followTop(QMdiSubWindow* frame) {
+  const bool isTopClosed = !order_.isEmpty() && !area_->subWindowList().contains(order_.last());
+  const QList<DocumentWindow*> left = windows();
+  if (frame != nullptr && isTopClosed && documentIn(frame) != left.last()) {
+    // The area remembers who was used last, and takes no notice of who was sent to back.
+    QMetaObject::invokeMethod(
+        this,
+        [this, next = QPointer(left.last())] {
+          if (next) activate(next);
+        },
+        Qt::QueuedConnection);
+  } else if (frame != nullptr) {
+    order_.removeOne(frame);
+    order_ += frame;
+  }
+  emit topWindowChanged();
+  updateCommands();
 }
 
 void MainWindow::activate(DocumentWindow* window) {
@@ -257,8 +287,9 @@ void MainWindow::sendToBack() {
   QMdiSubWindow* const frame = area_->currentSubWindow();
   if (frame == nullptr) return;
   frame->lower();
-  const QList<DocumentWindow*> windows = this->windows();
-  if (!windows.isEmpty()) activate(windows.last());
+  order_.removeOne(frame);
+  order_.prepend(frame);
+  activate(windows().last());
 }
 
 void MainWindow::cascade() {

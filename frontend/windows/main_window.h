@@ -10,6 +10,7 @@
 #include "frontend/core/window_kinds.h"
 
 class QMdiArea;
+class QMdiSubWindow;
 class QMenu;
 
 namespace karst {
@@ -91,12 +92,15 @@ class MainWindow : public QMainWindow {
     Test checked;
   };
 
+  void showTabs();
+  void followTop(QMdiSubWindow* frame);
   bool followsRule(CommandRule rule) const;
   void showState();
   void showWindowList();
 
   EngineThread& engine_;
   QMdiArea* area_;
+  QList<QMdiSubWindow*> order_;  ///< the topmost last; one that is closed stays until it is deleted
   CommandMenus* menus_;
   StatusBar* status_;
   HelpRequests* help_;

@@ -1,12 +1,14 @@
 #include "frontend/windows/manual_window.h"
 
 #include <QCoreApplication>
+#include <QScreen>
 #include <QTextBlock>
 #include <QTextFrame>
 #include <QTextTable>
 #include <QToolBar>
 #include <QVBoxLayout>
 #include <memory>
+#include <utility>
 
 #include "frontend/windows/function_menu.h"
 #include "frontend/windows/main_window.h"
@@ -14,6 +16,8 @@
 namespace karst {
 
 namespace {
+
+constexpr int MARGIN = 24;
 
 struct Place {
   QString page, heading;
@@ -52,7 +56,7 @@ void formatPage(QTextDocument& page, const QPalette& colours) {
     if (table == nullptr) continue;
     QTextTableFormat format = table->format();
     format.setBorderCollapse(true);
-    format.setBorder(0.5);
+    format.setBorder(1);
     format.setBorderBrush(colours.mid());
     format.setCellPadding(5);
     format.setCellSpacing(0);
@@ -62,9 +66,26 @@ void formatPage(QTextDocument& page, const QPalette& colours) {
 
 }  // namespace
 
-void ManualPages::doSetSource(const QUrl& page, QTextDocument::ResourceType type) {
-  QTextBrowser::doSetSource(page, type);
-  formatPage(*document(), palette());
+/// A long page takes many seconds to read into a document on show, which is laid out again at each step: the
+/// browser gets an empty one instead.
+QVariant ManualPages::loadResource(int type, const QUrl& name) {
+  const QVariant resource = QTextBrowser::loadResource(type, name);
+  if (type != QTextDocument::MarkdownResource || !resource.isValid()) return resource;
+  newPage_ = QString::fromUtf8(resource.toByteArray());
+  return " ";
+}
+
+void ManualPages::doSetSource(const QUrl& name, QTextDocument::ResourceType type) {
+  QTextBrowser::doSetSource(name, type);
+  if (!newPage_.isEmpty()) {
+    auto* page = new QTextDocument(this);
+    page->setDefaultFont(document()->defaultFont());
+    page->setDocumentMargin(MARGIN);
+    page->setBaseUrl(document()->baseUrl());
+    page->setMarkdown(std::exchange(newPage_, {}));
+    formatPage(*page, palette());
+    setDocument(page);
+  }
   goToHeading();
 }
 
@@ -82,10 +103,9 @@ void ManualPages::goToHeading() {
 
 ManualWindow::ManualWindow() : pages_(new ManualPages(this)) {
   setWindowTitle(tr("Karst Manual"));
-  resize(860, 720);
+  resize(QSize(860, 720).boundedTo(screen()->availableSize() - QSize(20, 60)));
   pages_->setFrameShape(QFrame::NoFrame);
   pages_->setOpenExternalLinks(true);
-  pages_->document()->setDocumentMargin(24);
 
   auto* bar = new QToolBar(this);
   const QAction* contents = bar->addAction(tr("Contents"));

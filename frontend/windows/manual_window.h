@@ -17,7 +17,11 @@ class ManualPages : public QTextBrowser {
   void goToHeading();  ///< that the page was opened for
 
  protected:
+  QVariant loadResource(int type, const QUrl& name) override;
   void doSetSource(const QUrl& page, QTextDocument::ResourceType type) override;
+
+ private:
+  QString newPage_;  ///< read, but not yet shown
 };
 
 /// The manual. It belongs to no other window, so that it can be read while one of their dialogs is open.

@@ -8,6 +8,8 @@
 #include <QListWidget>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QScreen>
+#include <QScrollArea>
 #include <QStackedWidget>
 
 #include "engine/kernel/message_numbers.h"
@@ -60,12 +62,20 @@ OptionsDialog::OptionsDialog(MainWindow& window, OptionsMemory& memory)
     stack_->addWidget(makePage(stack_->count()));
   }
   titles_->setSpacing(2);
+  titles_->setAccessibleName("Pages");
   titles_->setFixedWidth(titles_->sizeHintForColumn(0) + 24);
   connect(titles_, &QListWidget::currentRowChanged, stack_, &QStackedWidget::setCurrentIndex);
   titles_->setCurrentRow(memory.page);
   layout->addWidget(titles_, 0, 0);
-  layout->addWidget(stack_, 0, 1);
+  // On a small screen, or in a large font, the pages can be scrolled.
+  auto* const view = new QScrollArea;
+  view->setFrameShape(QFrame::NoFrame);
+  view->setWidgetResizable(true);
+  view->setWidget(stack_);
+  layout->addWidget(view, 0, 1);
   layout->addWidget(makeButtonRow(), 1, 0, 1, 2);
+  constexpr QSize frame(20, 60);  // around a window
+  resize((sizeHint() - view->sizeHint() + stack_->sizeHint()).boundedTo(screen()->availableSize() - frame));
   showValues(inForce_);
 }
 
@@ -108,7 +118,7 @@ QWidget* OptionsDialog::makeGroup(const OptionGroup& group, Controls& controls) 
 }
 
 QWidget* OptionsDialog::makeButtonRow() {
-  auto* buttons = new QDialogButtonBox;
+  auto* buttons = new QDialogButtonBox(this);  // else Tab skips most of them
   buttons->addButton("&OK", QDialogButtonBox::AcceptRole);
   buttons->addButton("&Cancel", QDialogButtonBox::RejectRole);
   buttons->addButton("&Help", QDialogButtonBox::HelpRole);
@@ -187,6 +197,11 @@ void OptionsDialog::accept() {
     QMessageBox::information(this, windowTitle(), restart);
   }
   QDialog::accept();
+}
+
+void OptionsDialog::reject() {
+  window_.engine().ask([this](EngineCalls& engine) { applied_.sendTo(engine); });
+  QDialog::reject();
 }
 
 void OptionsDialog::showValues(const OptionsRecord& options) {

@@ -23,7 +23,8 @@ struct OptionsMemory {
   int page = 0;         ///< the last one shown
 };
 
-/// All options, page by page. They reach the engine with Apply, Save and OK; Default resets them at once.
+/// All options, page by page. They reach the engine with Apply, Save and OK; Default resets them at once,
+/// which Cancel takes back.
 class OptionsDialog : public QDialog {
   Q_OBJECT
 
@@ -32,6 +33,7 @@ class OptionsDialog : public QDialog {
   ~OptionsDialog() override;
 
   void accept() override;
+  void reject() override;
 
  signals:
   void applied(const OptionsRecord& options);

@@ -58,6 +58,7 @@ OutlinePane::OutlinePane(MainWindow& main, ModelRuns& runs, TextWindow& model)
   setIconSize({14, 14});
   setFrameShape(QFrame::NoFrame);
   setUniformRowHeights(true);
+  setAccessibleName("Outline");
   show({OutlineObject()});
 }
 

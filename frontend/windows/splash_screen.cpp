@@ -1,9 +1,10 @@
 #include "frontend/windows/splash_screen.h"
 
 #include <QApplication>
+#include <QEvent>
+#include <QLabel>
 #include <QPainter>
 #include <QPainterPath>
-#include <QSplashScreen>
 #include <QTimer>
 
 namespace karst {
@@ -55,27 +56,34 @@ QPixmap drawPicture(double scale) {
   return picture;
 }
 
-class Splash : public QSplashScreen {
+/// Part of the window, so that no other window comes between them.
+class Splash : public QLabel {
  public:
-  explicit Splash(QWidget& window) : QSplashScreen(drawPicture(window.devicePixelRatio())) {
-    setAttribute(Qt::WA_DeleteOnClose);
+  explicit Splash(QWidget& window) : QLabel(&window) {
+    setPixmap(drawPicture(window.devicePixelRatio()));
+    resize(SIZE);
+    setAttribute(Qt::WA_TransparentForMouseEvents);
     qApp->installEventFilter(this);
-    QTimer::singleShot(SHOWN, this, &QWidget::close);
+    QTimer::singleShot(SHOWN, this, &QObject::deleteLater);
   }
 
  protected:
-  bool eventFilter(QObject*, QEvent* event) override {
-    const bool isInput = event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress;
-    if (!isInput || isHidden()) return false;
-    close();
-    return true;
+  bool eventFilter(QObject* watched, QEvent* event) override {
+    const QEvent::Type type = event->type();
+    if (type == QEvent::KeyPress || type == QEvent::MouseButtonPress) {
+      hide();
+    } else if (watched == parent() && type == QEvent::Resize) {
+      move(parentWidget()->rect().center() - rect().center());
+      raise();
+    }
+    return false;
   }
 };
 
 }  // namespace
 
 void showSplash(QWidget& window) {
-  (new Splash(window))->show();
+  new Splash(window);
 }
 
 QIcon drawProgramIcon() {

@@ -1,5 +1,6 @@
 #include "frontend/windows/status_window.h"
 
+#include <QApplication>
 #include <QFormLayout>
 #include <QGroupBox>
 #include <QLabel>
@@ -18,7 +19,7 @@ namespace {
 
 constexpr int helpTopic = 3133;
 constexpr int mostSecondsBetween = 1'000'000;
-constexpr std::chrono::milliseconds look{100};
+constexpr std::chrono::milliseconds look{100}, patience{1000};
 
 auto counter(StatusFigures::Counter which) {
   return [which](const StatusFigures& figures) { return figureText(figures.counters[which]); };
@@ -77,11 +78,22 @@ StatusWindow::StatusWindow(MainWindow& main, SolverStatus& status) : QDialog(&ma
   grid->addLayout(intervalRow, 4, 0);
   grid->addWidget(buttons, 4, 1);
   connect(&timer_, &QTimer::timeout, this, &StatusWindow::showNews);
-  patience_.setSingleShot(true);
-  patience_.setInterval(std::chrono::seconds(1));
-  connect(&patience_, &QTimer::timeout, this, [this, &main] {
-    if (main.engine().isSolving()) show();
-  });
+  connect(&patience_, &QTimer::timeout, this, [this, &main] { countWork(main.engine()); });
+}
+
+/// The solves of one calculation are one run.
+void StatusWindow::showIfRunLasts() {
+  if (patience_.isActive()) return;
+  worked_ = {};
+  patience_.start(look);
+}
+
+void StatusWindow::countWork(const EngineThread& engine) {
+  if (!engine.isBusy()) return patience_.stop();
+  // While a question is open the run waits for its answer, and this window would lie over it.
+  if (worked_ > patience || QApplication::activeModalWidget() != nullptr) return;
+  if (worked_ < patience || engine.isSolving()) worked_ += look;
+  if (worked_ > patience) show();  // once: who closes it doesn't want it
 }
 
 QWidget* StatusWindow::makeGroup(const QString& title, const std::vector<std::pair<QString, Text>>& fields) {

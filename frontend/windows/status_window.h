@@ -2,6 +2,7 @@
 
 #include <QDialog>
 #include <QTimer>
+#include <chrono>
 #include <functional>
 #include <vector>
 
@@ -12,6 +13,7 @@ class QPushButton;
 
 namespace karst {
 
+class EngineThread;
 class MainWindow;
 
 /// How the solver gets on, and the button that stops it.
@@ -21,8 +23,8 @@ class StatusWindow : public QDialog {
  public:
   StatusWindow(MainWindow& main, SolverStatus& status);
 
-  /// After a second: it must not cover the answers that come at once.
-  void showIfRunLasts() { patience_.start(); }
+  /// After a second of work: it must not cover the answers that come at once.
+  void showIfRunLasts();
 
  protected:
   void showEvent(QShowEvent* event) override;
@@ -36,6 +38,7 @@ class StatusWindow : public QDialog {
   };
 
   QWidget* makeGroup(const QString& title, const std::vector<std::pair<QString, Text>>& fields);
+  void countWork(const EngineThread& engine);
   void showNews();
   void moveAside();  ///< off the middle of the main window, where people read
 
@@ -43,7 +46,8 @@ class StatusWindow : public QDialog {
   std::vector<Field> fields_;
   QPushButton* interrupt_;
   QTimer timer_, patience_;
-  bool hasPlace_ = false;  ///< which its user may have chosen
+  std::chrono::milliseconds worked_{};  ///< by the engine, since patience_ started
+  bool hasPlace_ = false;               ///< which its user may have chosen
 };
 
 }  // namespace karst

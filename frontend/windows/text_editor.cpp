@@ -48,7 +48,8 @@ TextEditor::TextEditor(QWidget* parent)
   document()->setDefaultFont(font);
   setFont(font);
   setLineWrapMode(NoWrap);
-  setTabStopDistance(4 * fontMetrics().horizontalAdvance(' '));
+  // Of a rounded width a tab behind the fourth letter would be a hair: too narrow to be seen.
+  setTabStopDistance(4 * QFontMetricsF(this->font()).horizontalAdvance(' '));
   setFrameShape(NoFrame);
   document()->setDocumentMargin(6);
   // The margin is no change of the text, nor one to take back.
@@ -170,7 +171,12 @@ void TextEditor::keyPressEvent(QKeyEvent* event) {
     lastKey_.start();
     ++keysTyped_;
   }
+  // A line break is one step back, on an empty line as well.
+  QTextCursor step(document());
+  const bool isBreak = event->matches(QKeySequence::InsertParagraphSeparator);
+  if (isBreak) step.beginEditBlock();
   QPlainTextEdit::keyPressEvent(event);
+  if (isBreak) step.endEditBlock();
 }
 
 void TextEditor::focusOutEvent(QFocusEvent* event) {

@@ -76,6 +76,7 @@ TextWindow::TextWindow(MainWindow& main, WindowKind kind)
   layout->addWidget(columns_);
   layout->addWidget(findBar_);
   setFocusProxy(editor_);
+  editor_->setAccessibleName("Text");
 
   editor_->installEventFilter(this);
   editor_->setContextMenuPolicy(Qt::CustomContextMenu);

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "frontend/windows/status_bar.h"
+#include "frontend/windows/status_window.h"
 #include "tests/frontend/windows/running_program.h"
 
 namespace karst {
@@ -169,6 +170,31 @@ TEST_F(MainWindowErrands, WindowsAreTiledClosedAndListed) {
   EXPECT_FALSE(main().action(CommandId::Save)->isEnabled());
 }
 
+TEST_F(MainWindowErrands, WindowsComeForwardInTheOrderOfTheirUse) {
+  QList<DocumentWindow*> opened{main().topWindow()};
+  for (int i = 0; i < 3; ++i) {
+    choose(CommandId::New);
+    opened += main().topWindow();
+  }
+  // Sent to back one after the other, each comes to the top once.
+  QList<DocumentWindow*> seen;
+  for (int i = 0; i < 4; ++i) {
+    seen.prepend(main().topWindow());
+    choose(CommandId::Previous);
+  }
+  EXPECT_EQ(seen, opened);
+  EXPECT_EQ(main().topWindow(), opened.last());
+
+  main().activate(opened[1]);
+  choose(CommandId::New);
+  choose(CommandId::Close);
+  EXPECT_EQ(main().topWindow(), opened[1]) << "the one used before";
+  choose(CommandId::Previous);
+  choose(CommandId::Close);
+  QCoreApplication::processEvents();
+  EXPECT_EQ(main().topWindow(), opened[2]) << "not the one that was sent to back";
+}
+
 TEST_F(MainWindowErrands, WhoCancelsTheExitKeepsAllWindows) {
   type("MAX = X;");
   choose(CommandId::New);
@@ -206,6 +232,20 @@ TEST_F(MainWindowErrands, AReportLeavesTheKeysToWhoGoesOnWriting) {
   EXPECT_EQ(main().windows().size(), 2);
   type(" Z = 3;");
   EXPECT_EQ(model->text(), "MAX = X; X <= 1; Y = 2; Z = 3;");
+}
+
+TEST_F(MainWindowErrands, TheStatusWindowLeavesQuestionsAlone) {
+  type("CALC: @PAUSE('Here'); ENDCALC MAX = X; X < 1;");
+  bool isCovered = true;
+  atNextDialog([&](QDialog& question) {
+    QTest::qWait(1500);
+    isCovered = main().findChild<StatusWindow*>()->isVisible();
+    question.accept();
+  });
+  choose(CommandId::Solve);
+  waitForEngine();
+  EXPECT_FALSE(isCovered);
+  EXPECT_FALSE(main().findChild<StatusWindow*>()->isVisible());
 }
 
 TEST_F(MainWindowErrands, TheEngineHasNobodyToTellWhenTheWindowsGo) {

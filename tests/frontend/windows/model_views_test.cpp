@@ -1,8 +1,10 @@
+#include <QClipboard>
 #include <QTableView>
 
 #include "frontend/core/engine_output.h"
 #include "frontend/core/model_outline.h"
 #include "frontend/views/matrix_view.h"
+#include "frontend/windows/grid_window.h"
 #include "frontend/windows/matrix_window.h"
 #include "frontend/windows/outline_pane.h"
 #include "tests/frontend/windows/running_program.h"
@@ -54,6 +56,28 @@ TEST_F(ModelViews, TheOutlineFollowsTheModelAndReportsOnEachObject) {
     EXPECT_GT(reported, 30);
   });
   waitForEngine();
+}
+
+TEST_F(ModelViews, GridsCopyTheirMarkedRowsAndShowLongNamesWhole) {
+  Grid grid;
+  grid.rows = 3000;
+  grid.heads = {"Name", "Value"};
+  for (int row = 1; row <= grid.rows; ++row) {
+    grid.cells.emplace_back(row < grid.rows ? "A" : "THE_LONGEST_NAME_COMES_LAST");
+    grid.cells.emplace_back(row / 2.0);
+  }
+  main().addWindow(new GridWindow(grid, "SEND"));
+  auto& table = *main().topWindow()->findChild<QTableView*>();
+  QCoreApplication::processEvents();
+  EXPECT_FALSE(main().canDo(CommandId::Copy));
+  table.selectRow(0);
+  table.selectionModel()->select(table.model()->index(2, 0),
+                                 QItemSelectionModel::Select | QItemSelectionModel::Rows);
+  ASSERT_TRUE(main().canDo(CommandId::Copy));
+  main().carryOut(CommandId::Copy);
+  EXPECT_EQ(QApplication::clipboard()->text(), "A\t0.5\nA\t1.5\n");
+  table.scrollToBottom();
+  EXPECT_GT(table.columnWidth(0), table.fontMetrics().horizontalAdvance("THE_LONGEST_NAME_COMES_LAST"));
 }
 
 TEST_F(ModelViews, TheMatrixIsDrawnInTheOrderThatWasChosen) {

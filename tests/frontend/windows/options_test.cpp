@@ -176,7 +176,7 @@ TEST_F(Options, AWrongValueIsShownAndNothingOfItsPageIsTaken) {
   EXPECT_EQ(inForce()[opt::ITRLIM].integer, 0);
 }
 
-TEST_F(Options, DefaultReachesTheEngineAtOnce) {
+TEST_F(Options, DefaultReachesTheEngineAtOnceAndCancelTakesItBack) {
   program.engine().ask([](EngineCalls& engine) {
     OptionsRecord options(engine);
     options.set(opt::TIMLIM, {50, 0});
@@ -192,9 +192,33 @@ TEST_F(Options, DefaultReachesTheEngineAtOnce) {
     button(dialog, "Default").click();
     EXPECT_EQ(edit(dialog, "Time (sec):").text(), "None");
     EXPECT_TRUE(button(dialog, "Apply").isEnabled());
+    EXPECT_EQ(inForce()[opt::TIMLIM].integer, 0);
+    EXPECT_EQ(inForce()[opt::SPMTHD].integer, 0);
+  });
+  EXPECT_EQ(inForce()[opt::TIMLIM].integer, 50) << "Cancel";
+  EXPECT_EQ(inForce()[opt::SPMTHD].integer, 4);
+  openOptions([&](QDialog& dialog) {
+    button(dialog, "Default").click();
+    button(dialog, "OK").click();
   });
   EXPECT_EQ(inForce()[opt::TIMLIM].integer, 0);
-  EXPECT_EQ(inForce()[opt::SPMTHD].integer, 0);
+}
+
+TEST_F(Options, TheKeyboardReachesEverything) {
+  openOptions([&](QDialog& dialog) {
+    edit(dialog, "Precision:").setText("9");  // so that all buttons can be used
+    dialog.findChild<QListWidget*>()->setFocus();
+    QSet<QWidget*> reached;
+    for (QWidget* focus = dialog.focusWidget(); focus && !reached.contains(focus);
+         focus = dialog.focusWidget()) {
+      reached += focus;
+      QTest::keyClick(focus, Qt::Key_Tab);
+    }
+    for (const char* name : {"OK", "Cancel", "Apply", "Save", "Default", "Help"})
+      EXPECT_TRUE(reached.contains(&button(dialog, name))) << name;
+    EXPECT_TRUE(reached.contains(dialog.findChild<QListWidget*>()));
+    EXPECT_TRUE(reached.contains(edit(dialog, "Precision:").parentWidget()));
+  });
 }
 
 TEST_F(Options, AnotherMemoryLimitWantsARestart) {

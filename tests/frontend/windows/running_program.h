@@ -9,7 +9,6 @@
 #include <QLineEdit>
 #include <QListView>
 #include <QPlainTextEdit>
-#include <QSplashScreen>
 #include <QTest>
 #include <QTimer>
 #include <functional>
@@ -83,12 +82,7 @@ class RunningProgram : public testing::Test {
   Application program;
 
  private:
-  void start() {
-    EXPECT_TRUE(program.start({}));
-    // It would take the first key press.
-    for (QWidget* window : QApplication::topLevelWidgets())
-      if (qobject_cast<QSplashScreen*>(window)) window->close();
-  }
+  void start() { EXPECT_TRUE(program.start({})); }
 };
 
 }  // namespace karst

@@ -5,6 +5,7 @@
 #include <QScrollBar>
 #include <QTest>
 #include <QTextBlock>
+#include <QTextLayout>
 #include <ctime>
 
 namespace karst {
@@ -58,6 +59,31 @@ TEST(TextEditor, ColoursWaitForAPauseWhenAsked) {
   EXPECT_EQ(coloursOf(editor, 0), "......KKK");
   QTest::qWait(1100);
   EXPECT_EQ(coloursOf(editor, 0), "KKK...KKK");
+}
+
+TEST(TextEditor, TabsCanBeSeenBehindEachColumn) {
+  TextEditor editor;
+  const double blank = QFontMetricsF(editor.font()).horizontalAdvance(' ');
+  for (int column = 0; column < 100; ++column) {
+    editor.setStyledText({QString(column, '9') + "\t2", {}, {}});
+    show(editor);
+    const QTextLine line = editor.document()->begin().layout()->lineAt(0);
+    EXPECT_GT(line.cursorToX(column + 1) - line.cursorToX(column), 0.9 * blank) << column;
+  }
+}
+
+TEST(TextEditor, EachLineBreakIsTakenBackByOneUndo) {
+  TextEditor editor;
+  editor.showColours(true);
+  show(editor);
+  for (const char* line : {"MAX = X;", "", "X < 1;"}) {
+    QTest::keyClicks(&editor, line);
+    QTest::keyClick(&editor, Qt::Key_Return);
+  }
+  for (const char* before : {"MAX = X;\n\nX < 1;", "MAX = X;\n\n", "MAX = X;\n", "MAX = X;", ""}) {
+    editor.undo();
+    EXPECT_EQ(editor.toPlainText(), before);
+  }
 }
 
 /// Processor time for a person's next steps in a text of so many lines.
