@@ -14,6 +14,8 @@ namespace {
 extern "C" NB_API const karst::nimba::SearchLibrary karstSearchLibrary;
 
 const karst::nimba::SearchLibrary karstSearchLibrary = {
-    karst::nimba::searchTree,       karst::nimba::showSolution,     karst::nimba::solveNonlinearInteger,
-    karst::nimba::settleContinuous, karst::nimba::searchByPrices,   karst::nimba::boundOfBlocks,
-    karst::nimba::runInterior,      karst::nimba::solveConeProgram, karst::nimba::quadraticIsConvex};
+    karst::nimba::searchTree,       karst::nimba::searchStandIn,
+    karst::nimba::showSolution,     karst::nimba::solveNonlinearInteger,
+    karst::nimba::settleContinuous, karst::nimba::searchByPrices,
+    karst::nimba::boundOfBlocks,    karst::nimba::runInterior,
+    karst::nimba::solveConeProgram, karst::nimba::quadraticIsConvex};

@@ -14,6 +14,7 @@ namespace karst::nimba {
 // the same names that stand there.
 struct SearchLibrary {
   decltype(&nimba::searchTree) searchTree;
+  decltype(&nimba::searchStandIn) searchStandIn;
   decltype(&nimba::showSolution) showSolution;
   decltype(&nimba::solveNonlinearInteger) solveNonlinearInteger;
   decltype(&nimba::settleContinuous) settleContinuous;

@@ -31,6 +31,11 @@ TreeResult searchTree(NBmodel& model, const ModelData& data, const std::vector<u
   return searchLibrary().searchTree(model, data, basis, cutoff, way, watch);
 }
 
+TreeResult searchStandIn(NBmodel& model, const ModelData& data, double cutoff, SearchWay way, RunWatch& watch,
+                         const SolutionTaker& take) {
+  return searchLibrary().searchStandIn(model, data, cutoff, way, watch, take);
+}
+
 void showSolution(NBmodel& model, RunWatch& watch, std::vector<double> values) {
   searchLibrary().showSolution(model, watch, std::move(values));
 }

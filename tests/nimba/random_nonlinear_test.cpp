@@ -8,7 +8,10 @@
 #include <optional>
 #include <random>
 
+#include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/quadratic/quadratic_search.h"
+#include "links/nimba/quadratic/tangent_search.h"
 #include "tests/nimba/test_model.h"
 
 using namespace nimba_test;
@@ -327,6 +330,65 @@ TEST(RandomNonlinear, QuadraticSearchFindsTheBestWholeNumbers) {
     } else {
       EXPECT_EQ(found, inf);
     }
+  }
+}
+
+// Costs that bend upwards, of columns that decisions turn on or off.
+TEST(RandomNonlinear, TangentsFindTheBestDecisions) {
+  const Env env;
+  std::mt19937 random(setting("KARST_FIRST_MODEL", 1));
+  const auto from = [&](int least, int most) { return std::uniform_int_distribution(least, most)(random); };
+  for (int round = setting("KARST_RANDOM_MODELS", 15); round-- > 0;) {
+    SCOPED_TRACE(round);
+    const int count = from(3, 5), sense = from(0, 1) ? 1 : -1;
+    const bool offAtOne = from(0, 1), joined = from(0, 1);
+    Model model(env);
+    std::vector<Expr> x, z;
+    Expr cost = 0.0, all = 0.0, on = 0.0;
+    for (int j = 0; j < count; ++j) {
+      x.push_back(model.column(from(0, 1) ? 0 : -5, 10));
+      z.push_back(model.column(0, 1, 'B'));
+      const Expr open = offAtOne ? 1 - z[j] : z[j];
+      cost = cost + 0.1 * from(1, 30) * x[j] * x[j] + from(-9, 9) * x[j] + from(0, 20) * open;
+      model.row(x[j] - from(2, 8) * open, 'L', 0);
+      model.row(x[j] + from(0, 3) * open, 'G', 0);
+      all = all + x[j];
+      on = on + open;
+    }
+    for (int k = 0; joined && k < count; ++k)
+      cost = cost + 0.1 * pow(x[k] - from(1, 3) * x[from(0, count - 1)], 2);
+    model.row(all, 'G', from(0, 2 * count));
+    model.row(on, 'L', from(1, count));
+    sense > 0 ? model.minimise(cost) : model.maximise(-cost);
+    ASSERT_EQ(model.load(), 0);
+
+    using namespace karst::nimba;
+    RunWatch watch(*model.handle, 20);
+    const ModelData& data = model.handle->data;
+    Solution relaxed;
+    ASSERT_EQ(solveLocally(*model.handle, data, 1, watch, relaxed), 0);
+    if (relaxed.status != NB_STATUS_OPTIMAL) continue;
+    // Beside every way to decide.
+    double wanted = inf;
+    for (int choice = 0; choice < 1 << count; ++choice) {
+      std::vector<double> decided(data.columns);
+      for (int j = 0; j < count; ++j) decided[2 * j + 1] = choice >> j & 1;
+      Solution one;
+      ASSERT_EQ(solveLocally(*model.handle, fixDecisions(data, decided), 1, watch, one, Effort::Quick), 0);
+      if (one.status == NB_STATUS_OPTIMAL) wanted = std::min(wanted, sense * one.objective);
+    }
+    double found = inf;
+    const auto result = searchByTangents(*model.handle, data, relaxed, sense * inf, watch,
+                                         [&](const std::vector<double>& values) {
+                                           Solution point;
+                                           point.primal = values;
+                                           describePoint(*model.handle, data, point);
+                                           EXPECT_LE(point.infeasibility, 1e-6);
+                                           found = std::min(found, sense * point.objective);
+                                           return sense * found;
+                                         });
+    ASSERT_TRUE(result && result->finished);
+    EXPECT_NEAR(found, wanted, 1e-6 * std::max(1.0, std::abs(wanted)));
   }
 }
 

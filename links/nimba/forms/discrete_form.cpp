@@ -3,64 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/forms/extension.h"
 #include "links/nimba/rows/bounds_from_rows.h"
-#include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
 namespace {
 
 constexpr double kMostAssignments = 4e6;
-
-// Adds columns and rows behind those of a problem; the matrix is rebuilt once at the end.
-class Extension {
- public:
-  explicit Extension(ModelData& data) : data_(data), columnsBefore_(data.columns), rowsBefore_(data.rows) {}
-
-  int addBinary() {
-    data_.columnType.push_back('B');
-    data_.lower.push_back(0);
-    data_.upper.push_back(1);
-    data_.cost.push_back(0);
-    return data_.columns++;
-  }
-
-  void addRow(char type, double rhs, std::vector<LinearTerm> terms) {
-    data_.rowType.push_back(type);
-    data_.rhs.push_back(rhs);
-    rows_.push_back(std::move(terms));
-    ++data_.rows;
-  }
-
-  void finish() {
-    SparseMatrix& matrix = data_.matrix;
-    std::vector<int> added(data_.columns);
-    for (const auto& row : rows_)
-      for (const LinearTerm& term : row) ++added[term.column];
-    SparseMatrix wider;
-    wider.start.assign(data_.columns + 1, 0);
-    for (int j = 0; j < data_.columns; ++j)
-      wider.start[j + 1] =
-          wider.start[j] + added[j] + (j < columnsBefore_ ? matrix.start[j + 1] - matrix.start[j] : 0);
-    wider.row.resize(wider.start.back());
-    wider.value.resize(wider.start.back());
-    std::vector<int> next(wider.start.begin(), wider.start.end() - 1);
-    const auto place = [&](int column, int row, double value) {
-      wider.row[next[column]] = row;
-      wider.value[next[column]++] = value;
-    };
-    for (int j = 0; j < columnsBefore_; ++j)
-      for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) place(j, matrix.row[k], matrix.value[k]);
-    for (size_t i = 0; i < rows_.size(); ++i)
-      for (const LinearTerm& term : rows_[i])
-        place(term.column, rowsBefore_ + static_cast<int>(i), term.coefficient);
-    matrix = std::move(wider);
-  }
-
- private:
-  ModelData& data_;
-  int columnsBefore_, rowsBefore_;
-  std::vector<std::vector<LinearTerm>> rows_;
-};
 
 bool hasFiniteBounds(const ModelData& data, int column) {
   return !isInfinite(data.lower[column]) && !isInfinite(data.upper[column]);

@@ -17,6 +17,7 @@
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/quadratic_search.h"
+#include "links/nimba/quadratic/tangent_search.h"
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/rows/function_bounds.h"
 #include "links/nimba/runs/search_process.h"
@@ -24,7 +25,8 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kLeastStarts = 3;  // for the continuous problem, unless it is convex
+constexpr double kBriefly = 0.3;  // seconds
+constexpr int kLeastStarts = 3;   // for the continuous problem, unless it is convex
 
 double solverBound(double bound) {
   return std::clamp(bound, -1e20, 1e20);
@@ -384,16 +386,32 @@ class DecisionSearch {
       keeper_.offer(values);
       return best();
     };
-    const auto quick =
-        convex_ ? searchQuadratic(model_, data_, relaxed_, best(), watch_, offer) : std::nullopt;
+    const auto quick = convex_ ? searchConvex(best(), offer) : std::nullopt;
     if (!quick)
       return searchTree(model_, data_, watch_, endless_,
                         relaxed_.primal.empty() ? startingPoint(data_) : relaxed_.primal, keeper_);
-    bound_ = quick->bound;
+    return endOf(*quick);
+  }
+
+  // Small problems are solved before the way through tangents has begun.
+  std::optional<QuadraticSearchResult> searchConvex(
+      double known, const std::function<double(const std::vector<double>&)>& offer) {
+    RunWatch brief(model_, std::min(kBriefly, std::max(watch_.secondsLeft(), 0.01)));
+    const auto small = searchQuadratic(model_, data_, relaxed_, known, brief, offer);
+    if (brief.reason() == NB_ERR_INTERRUPTED) watch_.stop(NB_ERR_INTERRUPTED);
+    if (watch_.shallStop() || (small && small->finished)) return small;
+    if (!best_.primal.empty()) known = best_.objective;
+    if (!endless_)
+      if (const auto found = searchByTangents(model_, data_, relaxed_, known, watch_, offer)) return found;
+    return small ? searchQuadratic(model_, data_, relaxed_, known, watch_, offer) : std::nullopt;
+  }
+
+  TreeEnd endOf(const QuadraticSearchResult& search) {
+    bound_ = search.bound;
     TreeEnd end;
-    end.finished = quick->finished;
-    end.infeasible = quick->finished && best_.primal.empty();
-    end.nodes = quick->nodes;
+    end.finished = search.finished;
+    end.infeasible = search.finished && best_.primal.empty();
+    end.nodes = search.nodes;
     return end;
   }
 

@@ -29,7 +29,9 @@ struct Search {
   NBmodel& model;
   const SearchForm& form;
   RunWatch& watch;
+  const SolutionTaker& take;
   const ModelData& data = form.data();
+  double bound = take ? -data.sense * NB_INFINITY : model.progress.bound;
   const std::thread::id thread = std::this_thread::get_id();
   std::recursive_mutex turn{};  // several threads tell of events
   std::atomic<long> iterations = 0;
@@ -39,6 +41,8 @@ struct Search {
   std::vector<double> found{};  // a solution that the host hasn't seen; NaN where presolve took columns out
   std::vector<double> shown{};  // the last one that it has seen
   double nextCompletion = 0;    // seconds
+
+  void show(const std::vector<double>& values) { take ? take(values) : showSolution(model, watch, values); }
 
   // The solver minimises.
   double asStated(double value) const { return data.sense * value + data.constant; }
@@ -77,7 +81,7 @@ void showFound(Search& search) {
   if (complete(search, search.found)) {
     search.form.restore(search.found);
     search.shown = std::move(search.found);
-    showSolution(search.model, search.watch, search.shown);
+    search.show(search.shown);
   }
   search.found.clear();
   // Completing costs a linear program: it may take a twentieth of the time.
@@ -121,15 +125,18 @@ class TreeWatcher : public CbcEventHandler {
       now.active = model_->tree() ? model_->tree()->size() : 0;
     }
     if (what == treeStatus) {
-      now.bound = search_->asStated(model_->getBestPossibleObjValue());
+      search_->bound = search_->asStated(model_->getBestPossibleObjValue());
+      if (!search_->take) now.bound = search_->bound;
       if (search_->watch.secondsUsed() > realParameter(model, Parameter::MipRelativeAfter))
         model_->setAllowableFractionGap(realParameter(model, Parameter::MipRelativeGap));
     }
     if ((what == solution || what == heuristicSolution) && model_->bestSolution() &&
         search_->data.sets.empty()) {
-      now.best = now.objective = search_->asStated(model_->getObjValue());
-      now.infeasibility = 0;
-      now.status = NB_STATUS_FEASIBLE;
+      if (!search_->take) {
+        now.best = now.objective = search_->asStated(model_->getObjValue());
+        now.infeasibility = 0;
+        now.status = NB_STATUS_FEASIBLE;
+      }
       takeFound();
     }
     if (!search_->found.empty() && search_->watch.secondsUsed() >= search_->nextCompletion)
@@ -172,33 +179,11 @@ int passStage(CbcModel* tree, int stage) {
   return stage == kSolutionComplete ? 1 : 0;  // leaves the solver's command loop
 }
 
-}  // namespace
-
-void showSolution(NBmodel& model, RunWatch& watch, std::vector<double> values) {
-  Solution solution;
-  solution.solved = solution.integer = true;
-  solution.status = NB_STATUS_FEASIBLE;
-  solution.primal = std::move(values);
-  solution.primal.resize(model.data.columns);
-  for (int j = 0; j < model.data.columns; ++j)
-    if (model.data.columnType[j] != 'C') solution.primal[j] = std::round(solution.primal[j]);
-  completeLinearSolution(model.data, solution);
-  solution.reducedCost.clear();
-  const bool isBounded = model.progress.steps > 0;
-  solution.bound = isBounded ? model.progress.bound : -model.data.sense * NB_INFINITY;
-  solution.nodes = model.progress.steps;
-  solution.simplexIterations = model.progress.iterations;
-  keepSolution(solution);
-  if (model.mipCallback &&
-      model.mipCallback(&model, model.mipCallbackData, solution.objective, solution.primal.data()) < 0)
-    watch.stop(NB_ERR_INTERRUPTED);
-}
-
-TreeResult searchTree(NBmodel& model, const ModelData& problem, const std::vector<unsigned char>& basis,
-                      double cutoff, SearchWay way, RunWatch& watch) {
+TreeResult runTree(NBmodel& model, const ModelData& problem, const std::vector<unsigned char>& basis,
+                   double cutoff, SearchWay way, RunWatch& watch, const SolutionTaker& take) {
   const SearchForm form(problem);
   const ModelData& data = form.data();
-  Search search{model, form, watch};
+  Search search{model, form, watch, take};
   search.iterations = model.progress.iterations;
   CoinLog log(model, intParameter(model, Parameter::MipLogLevel));
   NodeWatcher nodeWatcher(search);
@@ -236,16 +221,48 @@ TreeResult searchTree(NBmodel& model, const ModelData& problem, const std::vecto
     result.best.assign(best, best + data.columns);
     form.restore(result.best);
     if (data.sets.empty() && watch.reason() == NB_OK && (!search.found.empty() || search.shown.empty()))
-      showSolution(model, watch, result.best);
+      search.show(result.best);
   } else {  // a search that was stopped forgets what it found behind presolve
     if (!search.found.empty()) showFound(search);
     result.best = std::move(search.shown);
   }
   // A search that was stopped forgets the nodes at which its threads were at work.
-  result.bound = result.finished ? search.asStated(tree.getBestPossibleObjValue()) : model.progress.bound;
+  result.bound = result.finished ? search.asStated(tree.getBestPossibleObjValue()) : search.bound;
   result.nodes = tree.getNodeCount();
   result.simplexIterations = static_cast<int>(std::min<long>(search.iterations, INT_MAX));
   return result;
+}
+
+}  // namespace
+
+void showSolution(NBmodel& model, RunWatch& watch, std::vector<double> values) {
+  Solution solution;
+  solution.solved = solution.integer = true;
+  solution.status = NB_STATUS_FEASIBLE;
+  solution.primal = std::move(values);
+  solution.primal.resize(model.data.columns);
+  for (int j = 0; j < model.data.columns; ++j)
+    if (model.data.columnType[j] != 'C') solution.primal[j] = std::round(solution.primal[j]);
+  completeLinearSolution(model.data, solution);
+  solution.reducedCost.clear();
+  const bool isBounded = model.progress.steps > 0;
+  solution.bound = isBounded ? model.progress.bound : -model.data.sense * NB_INFINITY;
+  solution.nodes = model.progress.steps;
+  solution.simplexIterations = model.progress.iterations;
+  keepSolution(solution);
+  if (model.mipCallback &&
+      model.mipCallback(&model, model.mipCallbackData, solution.objective, solution.primal.data()) < 0)
+    watch.stop(NB_ERR_INTERRUPTED);
+}
+
+TreeResult searchTree(NBmodel& model, const ModelData& data, const std::vector<unsigned char>& basis,
+                      double cutoff, SearchWay way, RunWatch& watch) {
+  return runTree(model, data, basis, cutoff, way, watch, nullptr);
+}
+
+TreeResult searchStandIn(NBmodel& model, const ModelData& data, double cutoff, SearchWay way, RunWatch& watch,
+                         const SolutionTaker& take) {
+  return runTree(model, data, {}, cutoff, way, watch, take);
 }
 
 }  // namespace karst::nimba

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
@@ -20,6 +22,12 @@ struct TreeResult {
 // solutions with costs below `cutoff`, which is in terms of minimising, count.
 TreeResult searchTree(NBmodel& model, const ModelData& data, const std::vector<unsigned char>& basis,
                       double cutoff, SearchWay way, RunWatch& watch);
+
+// The same for a problem that stands for another one: `take` gets the values of each solution on its way, in
+// place of the host.
+using SolutionTaker = std::function<void(const std::vector<double>&)>;
+TreeResult searchStandIn(NBmodel& model, const ModelData& data, double cutoff, SearchWay way, RunWatch& watch,
+                         const SolutionTaker& take);
 
 // Shows the host a solution, and keeps it for the case that the search dies. Values behind the model's own
 // columns don't count.

@@ -1,0 +1,122 @@
+#!/usr/bin/env python3
+"""How long convex quadratic costs with on/off decisions take, beside the best linear form that people write by hand.
+
+Power stations that run or stand still, and portfolios of few assets, as random problems. karnd18 gets the model as it
+is; cbc (coinor-cbc) gets each square W^2 as a column above 2*w*W - w^2*Z for 100 values of w. Prints seconds and
+optimum of both, or "-" where it wasn't proved.
+
+    bench/decisions.py [--host build/release/bin/karnd18] [--seconds 60] [--threads 8]
+"""
+import argparse
+import pathlib
+import random
+import tempfile
+
+from integer import run
+
+TANGENTS = 100
+FACTORS = 6
+
+
+class Problem:
+    """Minimises linear and square costs of columns that are 0 unless their decision is 1."""
+
+    def __init__(self, name):
+        self.name, self.cost, self.squares, self.rows, self.binaries = name, [], [], [], []
+
+    def row(self, terms, sign, limit):
+        self.rows.append((terms, sign, limit))
+
+    def switched(self, column, decision, least, most, weight):
+        self.squares.append((weight, column, decision, most))
+        self.binaries.append(decision)
+        self.row([(1, column), (-most, decision)], "<=", 0)
+        self.row([(1, column), (-least, decision)], ">=", 0)
+
+    def free(self, column, terms, most, weight):
+        """A square of a sum, which lies between -most and most."""
+        self.squares.append((weight, column, None, most))
+        self.row([(-1, column)] + terms, "=", 0)
+
+    def model(self):
+        squares = [f"{weight!r}*{column}^2" for weight, column, _, _ in self.squares]
+        free = [f"@FREE({column});" for _, column, decision, _ in self.squares if not decision]
+        text = ["MODEL:", "[COST] MIN = " + " + ".join([f"({c!r})*{x}" for c, x in self.cost] + squares) + ";"]
+        text += [" + ".join(f"({c!r})*{x}" for c, x in terms) + f" {sign} {limit!r};" for terms, sign, limit in self.rows]
+        return "\n".join(text + free + [f"@BIN({z});" for z in self.binaries] + ["END"])
+
+    def linear(self):
+        def total(terms):
+            return " ".join(f"{c:+.12g} {x}" for c, x in terms)
+
+        areas = [(weight, "A_" + column) for weight, column, _, _ in self.squares]
+        text = ["Minimize", "cost: " + total(self.cost + areas), "Subject To"]
+        rows = list(self.rows)
+        for _, column, decision, most in self.squares:
+            for step in range(1 if decision else -TANGENTS, TANGENTS + 1):
+                at = most * step / TANGENTS
+                foot = [(at * at, decision)] if decision else []
+                rows.append(([(1, "A_" + column), (-2 * at, column)] + foot, ">=", 0 if decision else -at * at))
+        text += [f"r{i}: {total(terms)} {sign} {limit:.12g}" for i, (terms, sign, limit) in enumerate(rows)]
+        text += ["Bounds"] + [f"{column} free" for _, column, decision, _ in self.squares if not decision]
+        return "\n".join(text + ["Binaries", " ".join(self.binaries), "End", ""])
+
+
+def stations(count, hours, choose):
+    problem = Problem(f"{count} stations, {hours} hours")
+    most = [choose.randint(6, 20) * 10 for _ in range(count)]
+    for i in range(count):
+        idle, fuel, bend, start = 2 * most[i] + 100, 16 + 9 * choose.random(), 4 / most[i], 7 * most[i]
+        for t in range(hours):
+            problem.switched(f"P{i}_{t}", f"U{i}_{t}", most[i] / 4, most[i], bend)
+            problem.cost += [(idle, f"U{i}_{t}"), (fuel, f"P{i}_{t}"), (start, f"V{i}_{t}")]
+            before = [(1, f"U{i}_{t - 1}")] if t else []
+            problem.row([(1, f"V{i}_{t}"), (-1, f"U{i}_{t}")] + before, ">=", 0)
+    for t in range(hours):
+        demand = round(sum(most) * (0.5 + 0.25 * choose.random()))
+        problem.row([(1, f"P{i}_{t}") for i in range(count)], "=", demand)
+    return problem
+
+
+def portfolio(count, few, choose):
+    """Returns also hang together, through some factors."""
+    problem = Problem(f"{few} of {count} assets")
+    gains = [0.02 + 0.15 * choose.random() for _ in range(count)]
+    for i in range(count):
+        problem.switched(f"W{i}", f"Z{i}", 0.05, 0.4, 2 + 5 * choose.random())
+    for k in range(FACTORS):
+        problem.free(f"F{k}", [(choose.gauss(0, 1), f"W{i}") for i in range(count)], 1, 1)
+    problem.row([(1, f"W{i}") for i in range(count)], "=", 1)
+    problem.row([(gain, f"W{i}") for i, gain in enumerate(gains)], ">=", 0.11)
+    problem.row([(1, f"Z{i}") for i in range(count)], "<=", few)
+    return problem
+
+
+def main():
+    here = pathlib.Path(__file__).resolve().parent.parent
+    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
+    parser.add_argument("--host", type=pathlib.Path, default=here / "build/release/bin/karnd18")
+    parser.add_argument("--seconds", type=int, default=60)
+    parser.add_argument("--threads", type=int, default=8)
+    options = parser.parse_args()
+    choose = random.Random(1)
+    print(f"{'problem':<24}{'cbc, linear form':>26}{'karnd18':>26}")
+    with tempfile.TemporaryDirectory() as name:
+        folder = pathlib.Path(name)
+        for problem in (stations(6, 12, choose), stations(8, 24, choose), stations(10, 24, choose),
+                        portfolio(40, 8, choose), portfolio(100, 10, choose)):
+            (folder / "linear.lp").write_text(problem.linear())
+            session = (f"SET TERSEO 1\nSET NTHRDS {options.threads}\nSET TIMLIM {options.seconds}\n"
+                       f"{problem.model()}\nGO\nQUIT\n")
+            cbc = ["cbc", "linear.lp", "-threads", str(options.threads), "-timeMode", "elapsed", "-seconds",
+                   str(options.seconds), "-solve", "-quit"]
+            runs = [run(cbc, None, r"Optimal solution found\n\nObjective value: +(\S+)", options.seconds, folder),
+                    run([options.host.resolve()], session, r"(?s)Global optimal.*?Objective value: +(\S+)",
+                        options.seconds, folder)]
+            print(f"{problem.name:<24}" + "".join(
+                f"{seconds:>9.2f} s {'-' if optimum is None else format(optimum, '.8g'):>15}"
+                for seconds, optimum in runs), flush=True)
+
+
+if __name__ == "__main__":
+    main()

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "links/nimba/model.h"
+#include "links/nimba/rows/row_terms.h"
+
+namespace karst::nimba {
+
+// Adds columns and rows behind those of a problem; the matrix is rebuilt once at the end.
+class Extension {
+ public:
+  explicit Extension(ModelData& data) : data_(data), columnsBefore_(data.columns), rowsBefore_(data.rows) {}
+
+  int addColumn(char type, double lower, double upper, double cost = 0);
+  int addBinary() { return addColumn('B', 0, 1); }
+  void addRow(char type, double rhs, std::vector<LinearTerm> terms);
+  void finish();
+
+ private:
+  ModelData& data_;
+  int columnsBefore_, rowsBefore_;
+  std::vector<std::vector<LinearTerm>> rows_;
+};
+
+}  // namespace karst::nimba

@@ -1,0 +1,230 @@
+#include "links/nimba/quadratic/square_form.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "links/nimba/forms/extension.h"
+#include "links/nimba/rows/bounds_from_rows.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr size_t kMostJoined = 400;   // columns whose products hang together
+constexpr double kMostProbing = 2e9;  // terms that are looked at to find decisions
+constexpr double kFlat = 1e-11;       // beside the largest curvature
+constexpr double kOff = 1e-7;         // what a column may still be when it is turned off
+
+// A part of the objective whose columns are multiplied with each other.
+struct Part {
+  std::vector<int> columns;
+  std::vector<double> curvature;  // by rows; x'Cx/2
+  double& at(size_t i, size_t j) { return curvature[i * columns.size() + j]; }
+};
+
+std::vector<Part> partsOf(const ModelData& data) {
+  std::vector<int> group(data.columns);
+  std::iota(group.begin(), group.end(), 0);
+  const auto leader = [&](int column) {
+    while (group[column] != column) column = group[column] = group[group[column]];
+    return column;
+  };
+  std::vector<bool> occurs(data.columns);
+  for (const QuadraticTerm& term : data.quadratic) {
+    occurs[term.column1] = occurs[term.column2] = true;
+    group[leader(term.column1)] = leader(term.column2);
+  }
+  std::vector<Part> parts;
+  std::vector<int> partOf(data.columns, -1), place(data.columns);
+  for (int j = 0; j < data.columns; ++j) {
+    if (!occurs[j]) continue;
+    int& part = partOf[leader(j)];
+    if (part < 0) {
+      part = static_cast<int>(parts.size());
+      parts.emplace_back();
+    }
+    place[j] = static_cast<int>(parts[part].columns.size());
+    parts[part].columns.push_back(j);
+  }
+  for (Part& part : parts)
+    if (part.columns.size() <= kMostJoined) part.curvature.resize(part.columns.size() * part.columns.size());
+  for (const QuadraticTerm& term : data.quadratic) {
+    Part& part = parts[partOf[leader(term.column1)]];
+    if (part.curvature.empty()) continue;
+    const int i = place[term.column1], j = place[term.column2];
+    part.at(i, j) += data.sense * term.coefficient;
+    if (i != j) part.at(j, i) += data.sense * term.coefficient;
+  }
+  return parts;
+}
+
+// The first decision found that turns each column off, by trying what follows from each.
+void findDecisions(const ModelData& data, std::vector<SquareForm::Square>& squares) {
+  const double binaries = static_cast<double>(
+      std::count_if(data.columnType.begin(), data.columnType.end(), [](char type) { return type != 'C'; }));
+  if (binaries * (data.matrix.value.size() + data.columns) > kMostProbing) return;
+  const std::vector<bool> linear(data.rows, true);
+  for (int z = 0; z < data.columns; ++z) {
+    if (data.columnType[z] == 'C' || data.lower[z] != 0 || data.upper[z] != 1) continue;
+    for (const double value : {0.0, 1.0}) {
+      ModelData tried = data;
+      tried.lower[z] = tried.upper[z] = value;
+      if (!narrowBounds(tried, linear)) continue;
+      for (SquareForm::Square& square : squares) {
+        const int j = square.column;
+        if (square.decision >= 0 || j == z || std::max(-tried.lower[j], tried.upper[j]) > kOff) continue;
+        if (std::max(-data.lower[j], data.upper[j]) <= kOff) continue;
+        square.decision = z;
+        square.offValue = value;
+      }
+    }
+  }
+}
+
+// Makes the lower triangular factor in place. False where the matrix bends the wrong way.
+bool factorise(Part& part, double flat) {
+  const size_t n = part.columns.size();
+  for (size_t k = 0; k < n; ++k) {
+    const double pivot = part.at(k, k);
+    if (pivot < -flat) return false;
+    const double root = std::sqrt(std::max(pivot, 0.0));
+    for (size_t i = k; i < n; ++i) {
+      if (pivot <= flat) {
+        if (i > k && std::abs(part.at(i, k)) > std::sqrt(flat * std::max(part.at(i, i), flat)) * 10)
+          return false;
+        part.at(i, k) = 0;
+      } else {
+        part.at(i, k) = i == k ? root : part.at(i, k) / root;
+      }
+    }
+    for (size_t j = k + 1; j < n; ++j)
+      for (size_t i = j; i < n; ++i) part.at(i, j) -= part.at(i, k) * part.at(j, k);
+  }
+  return true;
+}
+
+// The inverse of a positive definite matrix.
+std::vector<double> inverseOf(Part part, double flat) {
+  const size_t n = part.columns.size();
+  for (size_t i = 0; i < n; ++i) part.at(i, i) += flat;
+  if (!factorise(part, 0)) return {};
+  std::vector<double> root(n * n), inverse(n * n);  // the factor's inverse
+  for (size_t k = 0; k < n; ++k) {
+    root[k * n + k] = 1 / part.at(k, k);
+    for (size_t i = k + 1; i < n; ++i) {
+      double sum = 0;
+      for (size_t j = k; j < i; ++j) sum += part.at(i, j) * root[j * n + k];
+      root[i * n + k] = -sum / part.at(i, i);
+    }
+  }
+  for (size_t k = 0; k < n; ++k)
+    for (size_t i = 0; i <= k; ++i)
+      for (size_t j = 0; j <= i; ++j) inverse[i * n + j] += root[k * n + i] * root[k * n + j];
+  for (size_t i = 0; i < n; ++i)
+    for (size_t j = 0; j < i; ++j) inverse[j * n + i] = inverse[i * n + j];
+  return inverse;
+}
+
+// Takes as much as can be had out of the diagonal at these places, so that the rest still bends upwards: the
+// sum grows along a path on which the rest stays well inside.
+std::vector<double> takeDiagonal(Part& part, const std::vector<int>& places) {
+  const size_t n = part.columns.size();
+  std::vector<double> taken(n);
+  double mean = 0;
+  for (size_t i = 0; i < n; ++i) mean += part.at(i, i) / static_cast<double>(n);
+  std::vector<double> inverse = inverseOf(part, 1e-9 * mean);
+  if (inverse.empty()) return taken;
+  std::vector<double> column(n);
+  for (double inside = 0.3 * mean; inside > 1e-5 * mean; inside /= 2)
+    for (int round = 0; round < 3; ++round)
+      for (const int j : places) {
+        const double corner = inverse[j * n + j];
+        const double step = std::max(1 / corner - inside, -taken[j]);
+        if (!(std::abs(step) > 1e-9 * mean)) continue;
+        const double scale = step / (1 - step * corner);
+        std::copy_n(inverse.begin() + j * n, n, column.begin());
+        for (size_t i = 0; i < n; ++i)
+          for (size_t k = 0; k < n; ++k) inverse[i * n + k] += scale * column[i] * column[k];
+        taken[j] += step;
+      }
+  for (size_t i = 0; i < n; ++i) part.at(i, i) -= taken[i];
+  return taken;
+}
+
+}  // namespace
+
+std::vector<double> SquareForm::complete(std::vector<double> values) const {
+  for (const std::vector<LinearTerm>& sum : sums) {
+    double value = 0;
+    for (const LinearTerm& term : sum) value += term.coefficient * values[term.column];
+    values.push_back(value);
+  }
+  return values;
+}
+
+std::optional<SquareForm> squareForm(const ModelData& data) {
+  if (data.quadratic.empty() || data.quadratic.back().row >= 0 || !data.sets.empty()) return {};
+  std::vector<Part> parts = partsOf(data);
+  SquareForm form{data, {}, {}};
+  form.data.quadratic.clear();
+  double largest = 0;
+  for (Part& part : parts) {
+    if (part.curvature.empty()) return {};
+    for (size_t i = 0; i < part.columns.size(); ++i) {
+      largest = std::max(largest, part.at(i, i));
+      form.squares.push_back({part.columns[i], part.at(i, i) / 2});
+    }
+  }
+  const double flat = kFlat * largest;
+  findDecisions(data, form.squares);
+
+  std::vector<SquareForm::Square> squares;
+  Extension extension(form.data);
+  auto square = form.squares.begin();
+  for (Part& part : parts) {
+    const size_t n = part.columns.size();
+    if (n == 1) {
+      if (square->weight < -flat) return {};
+      squares.push_back(*square++);
+      continue;
+    }
+    std::vector<int> places;
+    for (size_t i = 0; i < n; ++i)
+      if (square[i].decision >= 0) places.push_back(static_cast<int>(i));
+    const std::vector<double> taken = takeDiagonal(part, places);
+    for (size_t i = 0; i < n; ++i, ++square)
+      if (taken[i] > flat) {
+        squares.push_back(*square);
+        squares.back().weight = taken[i] / 2;
+      }
+    if (!factorise(part, flat)) return {};
+    // The rest is a sum of squares of sums, each of which gets a column.
+    for (size_t k = 0; k < n; ++k) {
+      if (part.at(k, k) == 0) continue;
+      std::vector<LinearTerm> terms;
+      double low = 0, high = 0;
+      const auto end = [](double weight, double bound) {
+        return isInfinite(bound) ? std::copysign(NB_INFINITY * 1e10, weight * bound) : weight * bound;
+      };
+      for (size_t i = k; i < n; ++i) {
+        const double weight = part.at(i, k);
+        if (weight == 0) continue;
+        const int j = part.columns[i];
+        terms.push_back({j, weight});
+        low += end(weight, weight > 0 ? data.lower[j] : data.upper[j]);
+        high += end(weight, weight > 0 ? data.upper[j] : data.lower[j]);
+      }
+      form.sums.push_back(terms);
+      const int sum = form.data.columns;
+      extension.addColumn('C', std::max(low, -NB_INFINITY), std::min(high, NB_INFINITY));
+      terms.push_back({sum, -1});
+      extension.addRow('E', 0, std::move(terms));
+      squares.push_back({sum, 0.5});
+    }
+  }
+  extension.finish();
+  form.squares = std::move(squares);
+  return form;
+}
+
+}  // namespace karst::nimba
