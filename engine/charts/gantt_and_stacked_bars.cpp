@@ -40,8 +40,8 @@ void drawGantt(KSTTYPE& ks, HostChart& chart, std::span<const ChartArgument> arg
   const std::size_t task = parents.size() - 1, resource = task - 1;
   chart.send(&ChartHost::CHART2GANTTTASKS, memberCount(ks, parents[task]));
 
-  const std::vector<double> starts = attributeValues(ks, attributes[0].reference);
-  const std::vector<double> ends = attributeValues(ks, attributes[1].reference);
+  const std::vector<double> starts = drawnValues(ks, attributes[0].reference);
+  const std::vector<double> ends = drawnValues(ks, attributes[1].reference);
   std::vector<double> values;
   std::vector<int> resourceOf;
   std::array<int, MAX_DIMENSION> tuple;
@@ -72,7 +72,7 @@ void drawStackedBars(KSTTYPE& ks, HostChart& chart, bool lying, std::span<const 
   const bool isMatrix = parents.size() == 2;
   const int barSet = isMatrix ? parents[1] : set, partSet = isMatrix ? parents[0] : set;
   const int parts = memberCount(ks, partSet), bars = isMatrix ? memberCount(ks, barSet) : 1;
-  const std::vector<double> matrix = attributeValues(ks, attributes[0].reference);
+  const std::vector<double> matrix = drawnValues(ks, attributes[0].reference);
   if (std::ssize(matrix) != static_cast<std::ptrdiff_t>(parts) * bars) refuseArgument();
 
   std::vector<double> values;

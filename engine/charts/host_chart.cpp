@@ -1,8 +1,11 @@
 #include "engine/charts/host_chart.h"
 
+#include <cmath>
+
 #include "engine/functions/data_input.h"
 #include "engine/host_view/host_view.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
 
 namespace karst {
 
@@ -27,6 +30,17 @@ void LabelList::addArcEnds(KSTTYPE& ks, int set) {
   texts += arcLabels(ks, set);
   texts.pop_back();
   count += 2 * memberCount(ks, set);
+}
+
+std::vector<double> drawnValues(KSTTYPE& ks, int attribute) {
+  std::vector<double> values = attributeValues(ks, attribute);
+  const double start = realOption(ks, opt::STARTP);
+  auto value = values.begin();
+  for (const int slot : elementsOfAttribute(ks, attribute)) {
+    if (at(ks, ks.vars.variableStatus, slot) < VARIABLE_FIXED && *value == start) *value = NAN;
+    ++value;
+  }
+  return values;
 }
 
 std::vector<int> parentsOf(KSTTYPE& ks, int set) {

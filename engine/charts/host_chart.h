@@ -84,6 +84,8 @@ struct LabelList {
   }
 };
 
+/// Of an attribute's elements, in their order; NAN for one that has neither been given nor solved.
+std::vector<double> drawnValues(KSTTYPE& ks, int attribute);
 std::vector<int> parentsOf(KSTTYPE& ks, int set);  ///< direct ones; none of a primitive set
 int setOf(KSTTYPE& ks, int attribute);
 

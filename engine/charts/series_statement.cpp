@@ -172,7 +172,7 @@ class SeriesStatement {
 
     std::size_t last = 0;
     for (int k = 0; k < count; ++k) {
-      const std::vector<double> values = attributeValues(ks_, attributes[k].reference);
+      const std::vector<double> values = drawnValues(ks_, attributes[k].reference);
       last = values.size();
       contents_.addObject(values);
       if (places != 0) contents_.addObject(placesAt(attributes[k].reference, places, k + 1));
@@ -202,7 +202,7 @@ class SeriesStatement {
     if (!rest_.empty() || (attributes.size() != 1 && attributes.size() != 3)) refuseArgument();
     for (const ChartArgument& attribute : attributes) {
       if (setOf(ks_, attribute.reference) != setOf(ks_, attributes[0].reference)) refuseArgument();
-      contents_.addObject(attributeValues(ks_, attribute.reference));
+      contents_.addObject(drawnValues(ks_, attribute.reference));
     }
     if (!hasLegend) nameSeries(attributes);
     contents_.endSeries();

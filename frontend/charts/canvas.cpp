@@ -50,6 +50,14 @@ void paintSymbol(QPainter& painter, QPointF centre, double diameter, const QColo
   painter.drawEllipse(centre, radius, radius);
 }
 
+}  // namespace
+
+QSizeF sizeOf(const QString& text, Font font) {
+  const QFontMetricsF& metrics = metricsOf(font);
+  if (!text.contains('\n')) return {metrics.horizontalAdvance(text), metrics.height()};
+  return metrics.size(0, text);
+}
+
 QRectF boxOf(const QString& text, Font font, Qt::Alignment alignment) {
   QRectF box(QPointF(), sizeOf(text, font));
   box.moveCenter({0, 0});
@@ -58,14 +66,6 @@ QRectF boxOf(const QString& text, Font font, Qt::Alignment alignment) {
   if (alignment & Qt::AlignTop) box.moveTop(0);
   if (alignment & Qt::AlignBottom) box.moveBottom(0);
   return box;
-}
-
-}  // namespace
-
-QSizeF sizeOf(const QString& text, Font font) {
-  const QFontMetricsF& metrics = metricsOf(font);
-  if (!text.contains('\n')) return {metrics.horizontalAdvance(text), metrics.height()};
-  return metrics.size(0, text);
 }
 
 double widestOf(const QStringList& texts, Font font) {
@@ -98,11 +98,13 @@ void Canvas::text(QPointF anchor, Qt::Alignment alignment, const QString& text, 
 }
 
 void Canvas::textIfRoom(QPointF anchor, Qt::Alignment alignment, const QString& text, Font font) {
-  const auto isTaken = [&](const auto& test) { return std::ranges::any_of(taken_, test); };
-  if (isTaken([&](const QRectF& other) { return other.contains(anchor); })) return;
-  const QRectF box = boxOf(text, font, alignment).translated(anchor);
-  if (isTaken([&](const QRectF& other) { return other.intersects(box); })) return;
-  this->text(anchor, alignment, text, font);
+  // Most of many are sorted out by their anchors, before their texts are measured.
+  if (std::ranges::any_of(taken_, [&](const QRectF& other) { return other.contains(anchor); })) return;
+  if (hasRoomFor(boxOf(text, font, alignment).translated(anchor))) this->text(anchor, alignment, text, font);
+}
+
+bool Canvas::hasRoomFor(const QRectF& box) const {
+  return std::ranges::none_of(taken_, [&](const QRectF& other) { return other.intersects(box); });
 }
 
 void Canvas::symbol(QPointF centre, double diameter, const QColor& colour, bool raised) {

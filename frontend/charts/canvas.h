@@ -13,6 +13,7 @@ enum class Font {
 };
 
 QSizeF sizeOf(const QString& text, Font font);
+QRectF boxOf(const QString& text, Font font, Qt::Alignment alignment);  ///< around an anchor at 0, 0
 double widestOf(const QStringList& texts, Font font);
 QString fitted(const QString& text, Font font, double width);  ///< cut with an ellipsis
 
@@ -30,6 +31,8 @@ class Canvas {
   void text(QPointF anchor, Qt::Alignment alignment, const QString& text, Font font, double angle = 0);
   /// The same, unless it would cover another text or what is kept free.
   void textIfRoom(QPointF anchor, Qt::Alignment alignment, const QString& text, Font font);
+  /// Whether it would cover neither.
+  bool hasRoomFor(const QRectF& box) const;
   void keepFree(const QRectF& area) { taken_.push_back(area); }
 
   void mark(const QRectF& box, int series, int point) { picture.marks.push_back({box, series, point}); }

@@ -8,11 +8,12 @@ namespace karst::charts {
 
 /// As many labels as the longer side of the picture has room for.
 struct CategoryLabels {
-  CategoryLabels(const Canvas& canvas, const Chart& chart, std::size_t categories);
+  CategoryLabels(const Canvas& canvas, const Chart& chart, std::size_t categories, Side side);
 
   std::vector<Tick> ticks;
   double widest = 0;
-  double margin = 0;  ///< that they need beside the plot when they stand slanted
+  double angle = 0;   ///< slanted below the plot, unless all fit there as they are
+  double margin = 0;  ///< that they need beside the plot
 };
 
 /// A place for each of `count` categories from start to end, in pixels; numbered when they have no labels.

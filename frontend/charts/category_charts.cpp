@@ -4,8 +4,10 @@
 
 namespace karst::charts {
 
-CategoryLabels::CategoryLabels(const Canvas& canvas, const Chart& chart, std::size_t categories) {
-  const double longest = std::max(canvas.size.height() * 0.4, charts::margin);
+CategoryLabels::CategoryLabels(const Canvas& canvas, const Chart& chart, std::size_t categories, Side side) {
+  const bool isBelow = side == Side::Bottom;
+  const double longest =
+      std::max(isBelow ? canvas.size.height() * 0.4 : canvas.size.width() * 0.35, charts::margin);
   const double rows = std::max(canvas.size.width(), canvas.size.height()) / sizeOf("X", Font::Label).height();
   const std::size_t every = static_cast<std::size_t>(static_cast<double>(categories) / rows) + 1;
   const std::size_t count = std::min<std::size_t>(categories, chart.categories.size());
@@ -14,13 +16,17 @@ CategoryLabels::CategoryLabels(const Canvas& canvas, const Chart& chart, std::si
     ticks.push_back({static_cast<double>(i), text});
     widest = std::max(widest, sizeOf(text, Font::Label).width());
   }
-  margin = std::floor(widest / root2);
+  const double apart = (canvas.size.width() - 2 * charts::margin) * static_cast<double>(every) /
+                       static_cast<double>(std::max<std::size_t>(categories, 1));
+  const bool fits = widest + LABEL_GAP <= apart;
+  if (isBelow && !fits) angle = slanted;
+  margin = !isBelow ? widest : fits ? 0 : std::floor(widest / root2);
 }
 
 Axis categoryAxis(Side side, const CategoryLabels& labels, std::size_t count, double start, double end) {
   Axis axis{side, {{-0.5, static_cast<double>(count) - 0.5}, start, end}, {}};
   axis.grid = false;
-  axis.angle = slanted;
+  axis.angle = labels.angle;
   axis.ticks = labels.ticks;
   if (axis.ticks.empty() && count > 1)
     for (const Tick& tick : numberTicks(axis.scale.range, std::abs(end - start), tickSpacing))
@@ -65,7 +71,7 @@ void drawLines(Canvas& canvas, const Chart& chart, const Scale& categories, cons
       const double value = chart.series[s].y[i];
       points.emplace_back(categories.at(static_cast<double>(i)), isDrawable(value) ? values.at(value) : NAN);
     }
-    const QColor colour = seriesColour(static_cast<int>(s));
+    const QColor colour = lineColour(chart, static_cast<int>(s));
     canvas.curve(points, colour, lineWidth);
     canvas.symbols(static_cast<int>(s), points, diameter, colour, chart.raised);
   }
@@ -111,13 +117,13 @@ void drawCategoryChart(Canvas& canvas, const Chart& chart) {
   const std::size_t count = categoryCount(chart);
   const bool lying = chart.type == ChartType::StackedBar && chart.lyingBars;
   const double top = drawHeader(canvas, chart, seriesKeys(chart));
-  const CategoryLabels labels(canvas, chart, count);
+  const CategoryLabels labels(canvas, chart, count, lying ? Side::Left : Side::Bottom);
   const double side = chart.type == ChartType::Line ? std::max(margin, labels.margin) : margin;
 
   Axis categories, values;
   QRectF plot;
   if (lying) {
-    plot = plotBetween(canvas, margin + labels.margin, top, margin, margin);
+    plot = plotBetween(canvas, std::max(margin, labels.margin + roomForTitle), top, margin, margin);
     categories = categoryAxis(Side::Left, labels, count, plot.bottom(), plot.top());
     const Range range = roundRange(valuesOf(chart), plot.width(), 1.5 * tickSpacing);
     values = {Side::Bottom,
@@ -133,8 +139,9 @@ void drawCategoryChart(Canvas& canvas, const Chart& chart) {
               numberTicks(range, plot.height(), tickSpacing),
               chart.yTitle};
     const double halfCategory = plot.width() / static_cast<double>(std::max<std::size_t>(count, 1)) / 2;
-    plot.setLeft(
-        std::min(std::max({plot.left(), values.depth(), labels.margin + 10 - halfCategory}), plot.right()));
+    plot.setLeft(std::min(
+        std::max({plot.left(), values.depth(), labels.angle == 0 ? 0 : labels.margin + 10 - halfCategory}),
+        plot.right()));
     categories = categoryAxis(Side::Bottom, labels, count, plot.left(), plot.right());
     categories.title = chart.xTitle;
   }

@@ -94,10 +94,14 @@ void drawTitle(Canvas& canvas, const QRectF& plot, const Axis& axis) {
 }  // namespace
 
 std::vector<LegendKey> seriesKeys(const Chart& chart) {
+  using enum ChartType;
+  const bool areLines = chart.type == Line || chart.type == Curve || chart.type == Radar ||
+                        chart.type == NetworkArcs || chart.type == NetworkNodes || chart.type == SpaceTime;
   std::vector<LegendKey> keys;
   for (std::size_t s = 0; s < chart.series.size(); ++s)
     if (!chart.series[s].name.isEmpty())
-      keys.push_back({chart.series[s].name, seriesColour(static_cast<int>(s))});
+      keys.push_back({chart.series[s].name,
+                      areLines ? lineColour(chart, static_cast<int>(s)) : seriesColour(static_cast<int>(s))});
   return keys;
 }
 
@@ -122,20 +126,35 @@ void drawBackground(Canvas& canvas, const Chart& chart) {
   canvas.text(box.center(), Qt::AlignCenter, title, Font::Title);
 }
 
-Legend::Legend(std::vector<LegendKey> given, const QRectF& area, Font font)
-    : keys(std::move(given)), font(font), box(area.topLeft(), QSizeF()) {
-  constexpr double between = 16;
-  QPointF place = area.topLeft();
-  for (LegendKey& key : keys) {
-    key.name = fitted(key.name, font, area.width() - keySquare - gap);
-    const QSizeF size(keySquare + gap + sizeOf(key.name, font).width(), keyRow);
-    if (place.x() > area.left() && place.x() + size.width() > area.right())
-      place = {area.left(), place.y() + keyRow};
-    if (place.y() > area.top() && place.y() + keyRow > area.bottom()) break;
-    places.push_back(place);
-    box |= QRectF(place, size);
-    place.rx() += size.width() + between;
-  }
+Legend::Legend(std::vector<LegendKey> given, const QRectF& area, Font font) : font(font) {
+  constexpr double between = 16, shortest = 20, shorter = 0.8;
+  double longest = area.width() - keySquare - gap;
+  do {
+    keys = given;
+    places.clear();
+    box = {area.topLeft(), QSizeF()};
+    QPointF place = area.topLeft();
+    double widest = 0;
+    for (LegendKey& key : keys) {
+      key.name = fitted(key.name, font, longest);
+      const double name = sizeOf(key.name, font).width();
+      widest = std::max(widest, name);
+      const QSizeF size(keySquare + gap + name, keyRow);
+      if (place.x() > area.left() && place.x() + size.width() > area.right())
+        place = {area.left(), place.y() + keyRow};
+      if (place.y() > area.top() && place.y() + keyRow > area.bottom()) break;
+      places.push_back(place);
+      box |= QRectF(place, size);
+      place.rx() += size.width() + between;
+    }
+    longest = widest * shorter;
+  } while (places.size() < keys.size() && longest > shortest);
+}
+
+void Legend::moveTo(QPointF corner) {
+  const QPointF way = corner - box.topLeft();
+  for (QPointF& place : places) place += way;
+  box.translate(way);
 }
 
 void Legend::draw(Canvas& canvas) const {

@@ -10,7 +10,9 @@ namespace karst::charts {
 constexpr double margin = 70;    ///< free on each side of a plot
 constexpr double slanted = -45;  ///< angle of category labels and of numbers along the x axis
 constexpr double root2 = 1.41421;
-constexpr double tickSpacing = 40;  ///< least pixels between the ticks of numbers
+constexpr double roomForTitle = 35;  ///< left of upright labels
+constexpr double LABEL_GAP = 8;      ///< between labels side by side
+constexpr double tickSpacing = 40;   ///< least pixels between the ticks of numbers
 
 struct LegendKey {
   QString name;
@@ -18,9 +20,10 @@ struct LegendKey {
 };
 std::vector<LegendKey> seriesKeys(const Chart& chart);  ///< of the series that have names
 
-/// Keys in rows within an area; those for which it has no room are left out.
+/// Keys in rows within an area. Long names are cut when it has no room for all.
 struct Legend {
   Legend(std::vector<LegendKey> keys, const QRectF& area, Font font);
+  void moveTo(QPointF corner);
   void draw(Canvas& canvas) const;
 
   std::vector<LegendKey> keys;

@@ -7,13 +7,13 @@ namespace karst::charts {
 
 /// Tasks down the left side, time along the top, a colour for each resource.
 void drawGantt(Canvas& canvas, const Chart& chart) {
-  constexpr double titleRow = 28, legendGap = 20;
+  constexpr double titleRow = 28, legendGap = 20, edge = 2;
   const QColor band(0xeeeeee), grid(0xc0c0c0), legendColour(0xdddddd);
   drawBackground(canvas, chart);
   if (chart.tasks < 1 || chart.startTime >= chart.endTime) return;
 
-  const CategoryLabels labels(canvas, chart, chart.tasks);
-  const double left = std::max(margin, labels.widest + 35);
+  const CategoryLabels labels(canvas, chart, chart.tasks, Side::Left);
+  const double left = std::max(margin, labels.margin + roomForTitle);
   const Range span{chart.startTime, chart.endTime};
   const double width = std::max(canvas.size.width() - left - margin, 1.0);
   Axis time{Side::Top,
@@ -21,11 +21,14 @@ void drawGantt(Canvas& canvas, const Chart& chart) {
             timeTicks(chart.baseYear, span.low, span.high, width),
             chart.xTitle};
   const double top = std::max(chart.yTitle.isEmpty() ? margin : 90, titleRow + time.depth());
-  const QRectF plot = plotBetween(canvas, left, top, margin, chart.yTitle.isEmpty() ? margin : 90);
+  Legend legend(seriesKeys(chart), QRectF(left + 6, 0, width - 12, canvas.size.height() / 3),
+                Font::BoldLabel);
+  const double bottom =
+      std::max(chart.yTitle.isEmpty() ? margin : 90, legendGap + legend.box.height() + 2 * edge);
+  const QRectF plot = plotBetween(canvas, left, top, margin, bottom);
   if (plot.isEmpty()) return;
 
   Axis tasks = categoryAxis(Side::Left, labels, chart.tasks, plot.top(), plot.bottom());
-  tasks.angle = 0;
   tasks.title = chart.yTitle;
   const double row = plot.height() / chart.tasks;
   canvas.picture.plot = plot;
@@ -56,14 +59,11 @@ void drawGantt(Canvas& canvas, const Chart& chart) {
   const Axis axes[] = {time, tasks};
   drawAxes(canvas, plot, axes);
 
-  const Legend legend(seriesKeys(chart),
-                      QRectF(plot.left() + 6, plot.bottom() + legendGap, plot.width() - 12,
-                             canvas.size.height() - plot.bottom() - legendGap),
-                      Font::BoldLabel);
   if (legend.places.empty()) return;
+  legend.moveTo({plot.left() + 6, plot.bottom() + legendGap});
   canvas.painter.setPen(Qt::NoPen);
   canvas.painter.setBrush(legendColour);
-  canvas.painter.drawRect(legend.box.adjusted(-6, -2, 6, 2));
+  canvas.painter.drawRect(legend.box.adjusted(-6, -edge, 6, edge));
   legend.draw(canvas);
 }
 

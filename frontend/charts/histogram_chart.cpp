@@ -13,7 +13,7 @@ void drawHistogram(Canvas& canvas, const Chart& chart) {
   std::vector<LegendKey> keys = seriesKeys(chart);
   if (keys.size() == 2) keys[1].colour = lineColour;
   const double top = drawHeader(canvas, chart, keys);
-  const CategoryLabels labels(canvas, chart, counts.size());
+  const CategoryLabels labels(canvas, chart, counts.size(), Side::Bottom);
   const double side = std::max(margin, labels.margin);
   const QRectF plot = plotBetween(canvas, side, top, side, margin + labels.margin);
   if (plot.isEmpty()) return;
@@ -22,10 +22,11 @@ void drawHistogram(Canvas& canvas, const Chart& chart) {
   Axis bins = categoryAxis(Side::Bottom, labels, counts.size(), plot.left(), plot.right());
   bins.title = defaultTitles ? "Bin Ranges" : chart.xTitle;
   const Range countRange{0, std::ranges::max(counts) * roomAboveBars};
-  const Axis frequency{Side::Left,
-                       {countRange, plot.bottom(), plot.top()},
-                       numberTicks(countRange, plot.height(), tickSpacing),
-                       defaultTitles ? "Frequency" : chart.yTitle};
+  Axis frequency{Side::Left,
+                 {countRange, plot.bottom(), plot.top()},
+                 numberTicks(countRange, plot.height(), tickSpacing),
+                 defaultTitles ? "Frequency" : chart.yTitle};
+  std::erase_if(frequency.ticks, [](const Tick& tick) { return tick.value != std::floor(tick.value); });
   Axis percent{Side::Right, {{0, 100}, plot.bottom(), plot.top()}, {}};
   for (int p = 0; p <= 100; p += 10)
     percent.ticks.push_back({static_cast<double>(p), QString::number(p) + '%'});

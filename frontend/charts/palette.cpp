@@ -1,6 +1,7 @@
 #include "frontend/charts/palette.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 
 namespace karst::charts {
@@ -12,6 +13,18 @@ QColor seriesColour(int series) {
                                      0xcc99ff, 0xff6666, 0x99cc66, 0x009999, 0xcc3333, 0x9933ff, 0xff0000,
                                      0x0000ff, 0x00ff00, 0xffcc99, 0x999999};
   return QColor(colours[series % std::size(colours)]);
+}
+
+QColor lineColour(const ChartSettings& chart, int series) {
+  const double lightest = lookOf(chart).bottom == Qt::white ? 0.35 : 0.5;
+  const auto luminance = [](const QColor& colour) {
+    const auto linear = [](double share) { return std::pow(share, 2.2); };
+    return 0.2126 * linear(colour.redF()) + 0.7152 * linear(colour.greenF()) +
+           0.0722 * linear(colour.blueF());
+  };
+  QColor colour = seriesColour(series);
+  while (luminance(colour) > lightest) colour = colour.darker(108);
+  return colour;
 }
 
 QColor heightColour(double share) {

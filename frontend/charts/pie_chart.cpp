@@ -37,43 +37,82 @@ QBrush shaded(const QColor& colour, QPointF centre, double radius) {
   return shade;
 }
 
+/// Rows near the heights that are wanted, in order and apart from each other.
+std::vector<double> spreadRows(const std::vector<double>& wanted, double row, double top, double bottom) {
+  // Rows that would overlap move as one block around their mean.
+  struct Block {
+    double sum;
+    int rows;
+    double mean() const { return sum / rows; }
+  };
+  std::vector<Block> blocks;
+  for (std::size_t i = 0; i < wanted.size(); ++i) {
+    blocks.push_back({wanted[i] - row * static_cast<double>(i), 1});
+    while (blocks.size() > 1 && blocks.end()[-2].mean() > blocks.back().mean()) {
+      const Block last = blocks.back();
+      blocks.pop_back();
+      blocks.back().sum += last.sum;
+      blocks.back().rows += last.rows;
+    }
+  }
+  std::vector<double> heights;
+  const double lowest = std::max(bottom - row * (static_cast<double>(wanted.size()) - 1), top);
+  for (const Block& block : blocks)
+    for (int k = 0; k < block.rows; ++k)
+      heights.push_back(std::clamp(block.mean(), top, lowest) + row * static_cast<double>(heights.size()));
+  return heights;
+}
+
+/// From a sector to the height of its name, around the pie and never across it.
+QPolygonF leaderOf(const Sector& sector, double height, QPointF centre, double radius, double elbow) {
+  constexpr double stepAngle = 0.05;
+  const double outer = radius + elbow, start = sector.middle();
+  const QPointF rim = onCircle(centre, radius, start), bend = onCircle(centre, outer, start);
+  const bool isOutwards = std::abs(height - centre.y()) >= std::abs(bend.y() - centre.y()) &&
+                          (height < centre.y()) == (bend.y() < centre.y());
+  if (isOutwards) return {rim, {bend.x(), height}};
+  const double fromTop = std::acos(std::clamp((centre.y() - height) / outer, -1.0, 1.0));
+  const double end = start <= std::numbers::pi ? fromTop : fullCircle - fromTop;
+  const int steps = std::max(static_cast<int>(std::abs(end - start) / stepAngle), 1);
+  QPolygonF leader{rim};
+  for (int k = 1; k <= steps; ++k)
+    leader.append(onCircle(centre, radius + elbow * k / steps, start + (end - start) * k / steps));
+  return leader;
+}
+
 /// Names beside the pie, with lines to their sectors. Where there is no room for all, the smallest sectors
 /// go without.
 void drawNames(Canvas& canvas, const Chart& chart, std::span<const Sector> sectors, QPointF centre,
                double radius) {
-  constexpr double rowHeight = 14, elbow = 10;
+  constexpr double rowHeight = 14, elbow = 14, stub = 6, free = 1.5 * rowHeight;
   for (const bool right : {true, false}) {
     std::vector<Sector> named;
     for (const Sector& sector : sectors)
       if ((std::sin(sector.middle()) >= 0) == right &&
           !chart.categories.value(sector.point).trimmed().isEmpty())
         named.push_back(sector);
-    const double top = centre.y() - radius - 1.5 * rowHeight, bottom = centre.y() + radius + 1.5 * rowHeight;
+    const double top = centre.y() - radius - free, bottom = centre.y() + radius + free;
     const std::size_t room = static_cast<std::size_t>((bottom - top) / rowHeight);
     std::ranges::stable_sort(named, std::greater(), &Sector::size);
     named.resize(std::min(named.size(), room));
-    const auto heightOf = [&](const Sector& s) { return onCircle(centre, radius + elbow, s.middle()).y(); };
-    std::ranges::sort(named, {}, heightOf);
-
-    std::vector<double> heights;
+    std::ranges::sort(named, {}, [&](const Sector& s) { return right ? s.middle() : -s.middle(); });
+    std::vector<double> wanted;
     for (const Sector& sector : named)
-      heights.push_back(std::max(heightOf(sector), heights.empty() ? top : heights.back() + rowHeight));
-    double lowest = bottom;
-    for (std::size_t i = heights.size(); i-- > 0;)
-      lowest = (heights[i] = std::min(heights[i], lowest)) - rowHeight;
+      wanted.push_back(onCircle(centre, radius + elbow, sector.middle()).y());
+    const std::vector<double> heights = spreadRows(wanted, rowHeight, top, bottom);
 
     for (std::size_t i = 0; i < named.size(); ++i) {
       const double share = named[i].size / fullCircle * 100;
-      const QPointF rim = onCircle(centre, radius, named[i].middle());
-      const QPointF bend(onCircle(centre, radius + elbow, named[i].middle()).x(), heights[i]);
       const double outwards = right ? 1 : -1;
-      const double beside = std::sqrt(std::max(radius * radius - std::pow(heights[i] - centre.y(), 2), 0.0));
-      const double away = std::max(std::abs(bend.x() - centre.x()), beside) + elbow;
-      const QPointF end(centre.x() + outwards * away, heights[i]);
+      QPolygonF leader = leaderOf(named[i], heights[i], centre, radius, elbow);
+      const QPointF end = leader.back() + QPointF(outwards * stub, 0);
+      leader.append(end);
       canvas.painter.setPen(QPen(QColor(0x606060), 1));
-      canvas.painter.drawPolyline(QPolygonF{rim, bend, end});
+      canvas.painter.drawPolyline(leader);
       const double width = (right ? canvas.size.width() - end.x() : end.x()) - 6;
-      const QString shareText = " (" + numberText(share, share < 10 ? 2 : 3) + "%)";
+      // A sector shows only the size of a value.
+      const QString sign = chart.series[0].y[named[i].point] < 0 ? ", negative" : "";
+      const QString shareText = sign + " (" + numberText(share, share < 10 ? 2 : 3) + "%)";
       const QString name = fitted(chart.categories[named[i].point], Font::Label,
                                   width - sizeOf(shareText, Font::Label).width());
       canvas.text(end + QPointF(outwards * 3, 0), (right ? Qt::AlignLeft : Qt::AlignRight) | Qt::AlignVCenter,

@@ -21,11 +21,17 @@ NumberPlot beginPlot(Canvas& canvas, const Chart& chart, const Range& x, const R
   const double top = drawHeader(canvas, chart, seriesKeys(chart));
   const double left = margin + (places ? widestOf(*places, Font::Label) : 0);
   const auto axisX = [&](const QRectF& area) {
-    return Axis{Side::Bottom,
-                {x, area.left(), area.right()},
-                numberTicks(x, area.width(), tickSpacing),
-                chart.xTitle,
-                slanted};
+    Axis axis{Side::Bottom,
+              {x, area.left(), area.right()},
+              numberTicks(x, area.width(), tickSpacing),
+              chart.xTitle};
+    double widest = 0;
+    for (const Tick& tick : axis.ticks) widest = std::max(widest, sizeOf(tick.label, Font::Label).width());
+    const double apart = axis.ticks.size() < 2
+                             ? area.width()
+                             : axis.scale.at(axis.ticks[1].value) - axis.scale.at(axis.ticks[0].value);
+    if (widest + LABEL_GAP > apart) axis.angle = slanted;
+    return axis;
   };
   NumberPlot plot;
   plot.area = plotBetween(canvas, left, top, margin, margin);
@@ -168,8 +174,9 @@ void drawPointChart(Canvas& canvas, const Chart& chart) {
   } else {
     for (std::size_t s = 0; s < chart.series.size(); ++s) {
       const std::vector<QPointF> points = pointsOf(plot, chart.series[s]);
-      const QColor colour = seriesColour(static_cast<int>(s));
       const bool isCurve = chart.type == ChartType::Curve;
+      const int number = static_cast<int>(s);
+      const QColor colour = isCurve ? lineColour(chart, number) : seriesColour(number);
       if (isCurve) canvas.curve(points, colour, lineWidth);
       canvas.symbols(static_cast<int>(s), points, isCurve ? 0 : symbolSize, colour, chart.raised);
     }

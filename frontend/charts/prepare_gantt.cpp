@@ -17,6 +17,7 @@ void prepareGantt(Chart& chart, const ChartData& data, const SeriesColumns& colu
     const std::vector<double> values = columns.object(resource);
     for (std::size_t i = 0; data.tasks > 0 && i + 3 < values.size(); i += 4) {
       const double task = values[i + 1], start = values[i + 2], end = values[i + 3];
+      if (std::isnan(start) || std::isnan(end)) continue;  // left out
       if (!(task >= 1 && task < data.tasks + 1)) throw Refused{ChartError::Inconsistent};
       if (!isTime(chart.baseYear, start) || !isTime(chart.baseYear, end))
         throw Refused{ChartError::Unformatted};

@@ -133,7 +133,8 @@ class SurfacePicture {
 
 constexpr int samples = 161;  // a side; smooth to the eye
 
-/// Light falls from the upper left onto a surface of the box's proportions.
+/// Light falls from the upper left onto a surface of the box's proportions. It is faint: colours tell
+/// heights.
 double lightAt(const std::vector<double>& heights, int column, int row) {
   const auto at = [&](int c, int r) {
     return heights[static_cast<std::size_t>(std::clamp(r, 0, samples - 1)) * samples +
@@ -143,7 +144,7 @@ double lightAt(const std::vector<double>& heights, int column, int row) {
   const double slopeY = (at(column, row + 1) - at(column, row - 1)) * (samples - 1) / 2;
   if (std::isnan(slopeX) || std::isnan(slopeY)) return 1;
   const double facing = (1 + 0.6 * slopeX - 0.2 * slopeY) / std::sqrt(1 + slopeX * slopeX + slopeY * slopeY);
-  return std::clamp(0.72 + 0.3 * facing, 0.55, 1.08);
+  return std::clamp(0.9 + 0.1 * facing, 0.86, 1.0);
 }
 
 void drawField(Canvas& canvas, const View& view, const QRectF& area, const HeightField& field,
@@ -173,6 +174,7 @@ void drawField(Canvas& canvas, const View& view, const QRectF& area, const Heigh
 /// The floor and the two walls behind the surface, with the lines of the ticks.
 void drawWalls(QPainter& painter, const View& view, const Scale& x, const Scale& y, const Scale& z,
                std::span<const Tick> ticksX, std::span<const Tick> ticksY, std::span<const Tick> ticksZ) {
+  painter.save();  // on paper a translucent brush would make the surface's picture so, too
   painter.setPen(QPen(QColor(0xa0a0a0), 1));
   painter.setBrush(QColor(255, 255, 255, 200));
   painter.drawPolygon(QPolygonF{view.at(0, 0, 0), view.at(1, 0, 0), view.at(1, 1, 0), view.at(0, 1, 0)});
@@ -191,6 +193,7 @@ void drawWalls(QPainter& painter, const View& view, const Scale& x, const Scale&
     const double at = z.at(tick.value);
     painter.drawPolyline(QPolygonF{view.at(0, 0, at), view.at(0, 1, at), view.at(1, 1, at)});
   }
+  painter.restore();
 }
 
 /// Numbers and title along an edge of the box, on the side that `away` points to.
@@ -253,7 +256,10 @@ void drawSurface(Canvas& canvas, const Chart& chart) {
   canvas.keepFree(strip);
   drawEdge(canvas, view.at(0, 0, 0), view.at(1, 0, 0), {-0.6, 0.8}, ticksX, x, chart.xTitle);
   drawEdge(canvas, view.at(1, 0, 0), view.at(1, 1, 0), {0.6, 0.8}, ticksY, y, chart.yTitle);
-  drawEdge(canvas, view.at(0, 0, 0), view.at(0, 0, 1), {-1, 0}, ticksZ, z, chart.zTitle);
+  // Beside its numbers the title of the heights would touch the scale of colours.
+  const QPointF peak = view.at(0, 0, 1);
+  drawEdge(canvas, view.at(0, 0, 0), peak, {-1, 0}, ticksZ, z, {});
+  canvas.textIfRoom(peak - QPointF(0, 8), Qt::AlignHCenter | Qt::AlignBottom, chart.zTitle, Font::Legend);
   drawCaption(canvas, chart.caption, {13 * width / 16, 17 * height / 20});
 }
 

@@ -31,9 +31,9 @@ void drawTornado(Canvas& canvas, const Chart& chart) {
   const double top = drawHeader(canvas, chart, keys);
 
   const std::size_t count = chart.series[0].x.size();
-  const CategoryLabels labels(canvas, chart, count);
-  const double side = std::max(margin, labels.margin + 33);
-  const QRectF plot = plotBetween(canvas, side, top, side, side);
+  const CategoryLabels labels(canvas, chart, count, Side::Left);
+  const QRectF plot =
+      plotBetween(canvas, std::max(margin, labels.margin + roomForTitle), top, margin, margin);
   if (plot.isEmpty() || count == 0) return;
 
   Axis items = categoryAxis(Side::Left, labels, count, plot.bottom(), plot.top());

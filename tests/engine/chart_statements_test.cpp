@@ -93,9 +93,9 @@ class RecordingCharts : public ChartHost {
 /// The host's calls, then what was printed or the number of the message.
 std::string chart(const std::string& statement, const std::string& refused = "") {
   const std::string sets =
-      "SETS:\rS /M1 M2/: A, B, C, D, E;\rR /ANN BOB/;\rT /DIG WALL ROOF/;\rRT(R,T): P, Q;\r"
+      "SETS:\rS /M1 M2/: A, B, C, D, E;\rR /ANN BOB/;\rT /DIG WALL ROOF/: L;\rRT(R,T): P, Q;\r"
       "SS(S,S): F;\rRTT(R,T,T): G, H;\rENDSETS\r"
-      "DATA:\rA = 1 2;\rB = 3 4;\rC = 5 6;\rD = 1 2;\rE = 2 1;\rP = 1 2 3 4 5 6;\rQ = 11 12 13 14 15 16;\rF "
+      "DATA:\rA = 1 2;\rL = 7, , 9;\rB = 3 4;\rC = 5 6;\rD = 1 2;\rE = 2 1;\rP = 1 2 3 4 5 6;\rQ = 11 12 13 14 15 16;\rF "
       "= 1 2 3 4;\r"
       "RTT, G, H = ANN DIG WALL 1 2  BOB WALL ROOF 3 5;\rENDDATA\r"
       "PROCEDURE SQUARE:\rY = X * X;\rZ = X * W;\rENDPROCEDURE\r"
@@ -122,6 +122,9 @@ constexpr Drawing series[] = {
      "LABELS 2: M1;M2;/SHOW/"},
     {"@CHARTLINE(A);",
      "CREATE/X/Y/Z/TYPE LINE/DATA 1 2/OBJECTS 1: 1 1/GROUPS 0 1/LEGENDS 1: A;/LABELS 2: M1;M2;/SHOW/"},
+    {"@CHARTLINE(L);",
+     "CREATE/X/Y/Z/TYPE LINE/DATA 7 nan 9/OBJECTS 1: 1 1 1/GROUPS 0 1/LEGENDS 1: L;/LABELS 3: DIG;WALL;ROOF;/"
+     "SHOW/"},
     {"@CHARTPIE('none',,A);",
      "CREATE/TITLE/TYPE PIE/DATA 1 2/OBJECTS 1: 1 1/GROUPS 0 1/LEGENDS 1: A;/LABELS 2: M1;M2;/SHOW/"},
     {"@CHARTHISTO('T',,'Y','L',-5,A);",

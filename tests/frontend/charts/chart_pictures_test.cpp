@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <QLineF>
+#include <algorithm>
 #include <cmath>
 
 #include "frontend/charts/height_field.h"
@@ -48,6 +50,9 @@ TEST(ChartPicture, StackedBarsLieOnEachOther) {
   const DrawnChart lying(data);
   EXPECT_NEAR(lying.mark(1, 0).box.left(), lying.mark(0, 0).box.right(), 1);
   EXPECT_NEAR(lying.mark(1, 0).box.right(), lying.picture.x.at(4), 1);
+  data.labels = {"A long name at the bottom", "B"};
+  const DrawnChart named(data);
+  EXPECT_NEAR(named.text("A long name at the bottom").y(), named.mark(0, 0).box.center().y(), 2) << "whole";
 }
 
 TEST(ChartPicture, LinesHaveAPointForEachValueThatIsKnown) {
@@ -91,6 +96,28 @@ TEST(ChartPicture, GanttTasksKeepTheirNamesWhateverTheOrderOfResources) {
   EXPECT_NEAR(build.left(), drawn.picture.x.at(day), 1);
   EXPECT_NEAR(build.right(), drawn.picture.x.at(3 * day), 1);
   EXPECT_EQ(hoverText(drawn.chart, drawn.mark(1, 0)), "Dig: Jan 01 00:00:00, 1900 to Jan 02 00:00:00, 1900");
+}
+
+TEST(ChartPicture, LegendsNameEverySeries) {
+  ChartData data;
+  data.type = ChartType::Gantt;
+  std::vector<double> values;
+  std::vector<int> objectOf;
+  for (int i = 1; i <= 40; ++i) {
+    values.insert(values.end(), {1.0 * i, 1, 86400.0 * i, 86400.0 * (i + 1)});
+    objectOf.insert(objectOf.end(), 4, i);
+    data.legends.append(QString::number(i) + " is a resource");
+  }
+  const QStringList legends = data.legends;
+  data.load(values);
+  data.setObjects(40, objectOf);
+  data.tasks = 1;
+  data.legends = legends;
+  const DrawnChart drawn(data, {600, 420});
+  for (int i = 1; i <= 40; ++i) {
+    const auto names = [&](const PlacedText& text) { return text.text.startsWith(QString::number(i) + ' '); };
+    EXPECT_TRUE(std::ranges::any_of(drawn.picture.texts, names)) << i;
+  }
 }
 
 TEST(ChartPicture, TornadosPartAtTheBaseWithTheWidestBarOnTop) {
@@ -149,6 +176,28 @@ TEST(ChartPicture, NetworksHaveRoomAroundTheirNodes) {
   expectAt(numbered.text("C"), placeOf(numbered.picture, 9, 1), 20);
 }
 
+TEST(ChartPicture, NamesLeaveArrowHeadsInSight) {
+  ChartData data = dataOf(ChartType::NetworkNodes,
+                          {{10, 13.4, 14.4, 16.4, 11.6, 7},
+                           {53.6, 52.5, 50.1, 48.2, 48.1, 50.9},
+                           {1, 2, 3, 4, 5, 6, 2},
+                           {2, 3, 4, 5, 6, 1, 5},
+                           {1, 1, 1, 1, 1, 1, 1}},
+                          5);
+  data.labels = {"HAMBURG", "BERLIN", "PRAGUE", "VIENNA", "MUNICH", "COLOGNE"};
+  const DrawnChart drawn(data);
+  EXPECT_EQ(std::ranges::count_if(drawn.picture.texts,
+                                  [&](const PlacedText& text) { return data.labels.contains(text.text); }),
+            6);
+  for (const Arc& arc : drawn.chart.series[0].arcs) {
+    const QPointF from = placeOf(drawn.picture, arc.fromX, arc.fromY);
+    QLineF way(placeOf(drawn.picture, arc.toX, arc.toY), from);
+    way.setLength(10);  // into the head
+    for (const PlacedText& text : drawn.picture.texts)
+      EXPECT_FALSE(text.box.containsPoint(way.p2(), Qt::OddEvenFill)) << text.text.toStdString();
+  }
+}
+
 TEST(ChartPicture, PlacesOfASpaceTimeChartStandAtTheirNumbers) {
   ChartData data = dataOf(ChartType::SpaceTime, {{0}, {2}, {5}, {3}, {1}}, 5);
   data.yLabels = {"Rome", "Oslo", "Bern", "Kyiv"};
@@ -170,6 +219,22 @@ TEST(ChartPicture, PiesAreCutClockwiseFromTheTop) {
   EXPECT_EQ(hoverText(drawn.chart, *pointedAt), "small = 25%");
   EXPECT_EQ(hoverText(drawn.chart, *drawn.picture.markAt(centre - QPointF(30, 30))), "large = 75%");
   EXPECT_FALSE(drawn.picture.markAt(centre + QPointF(radius, -radius)));
+}
+
+TEST(ChartPicture, NamesOfSmallSectorsStayBesideThePie) {
+  ChartData data = dataOf(ChartType::Pie, {{3, 2, 1, 1, 2, 1, 1, -90}});
+  const DrawnChart plain(data);
+  for (int i = 0; i < 8; ++i) data.labels.append("Sector " + QString::number(i));
+  const DrawnChart named(data);
+  EXPECT_FALSE(named.text("Sector 7, negative (89.1%)").isNull());
+  const QPointF centre = named.picture.plot.center();
+  const double inside = named.picture.plot.width() / 2 - 3;
+  int covered = 0;
+  for (int y = 0; y < named.image.height(); ++y)
+    for (int x = 0; x < named.image.width(); ++x)
+      covered += std::hypot(x - centre.x(), y - centre.y()) < inside &&
+                 named.image.pixel(x, y) != plain.image.pixel(x, y);
+  EXPECT_EQ(covered, 0) << "pixels";
 }
 
 TEST(ChartPicture, RadarsHaveASpokeForEachPosition) {
