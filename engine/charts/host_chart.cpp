@@ -5,7 +5,6 @@
 #include "engine/functions/data_input.h"
 #include "engine/host_view/host_view.h"
 #include "engine/kernel/kernel.h"
-#include "engine/kernel/option.h"
 
 namespace karst {
 
@@ -34,10 +33,9 @@ void LabelList::addArcEnds(KSTTYPE& ks, int set) {
 
 std::vector<double> drawnValues(KSTTYPE& ks, int attribute) {
   std::vector<double> values = attributeValues(ks, attribute);
-  const double start = realOption(ks, opt::STARTP);
   auto value = values.begin();
   for (const int slot : elementsOfAttribute(ks, attribute)) {
-    if (at(ks, ks.vars.variableStatus, slot) < VARIABLE_FIXED && *value == start) *value = NAN;
+    if (isValueMissing(ks, slot)) *value = NAN;
     ++value;
   }
   return values;

@@ -87,6 +87,8 @@ void fixVariable(KSTTYPE& ks, int slot, double value);
 /// The same for the elements of an attribute, from the first one on; returns how many there was room for.
 int fixElements(KSTTYPE& ks, int attribute, std::span<const double> values);
 std::vector<double> attributeValues(KSTTYPE& ks, int attribute);  ///< of its elements, in their order
+/// Whether a variable holds its starting point, as it has been neither given nor solved.
+bool isValueMissing(KSTTYPE& ks, int slot);
 /// Members behind an index position; -1 = no such position.
 int indexSetSize(KSTTYPE& ks, int set, int place);
 

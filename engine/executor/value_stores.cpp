@@ -1,5 +1,6 @@
 #include "engine/executor/executor.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
 
 namespace karst {
 
@@ -27,6 +28,11 @@ std::vector<double> attributeValues(KSTTYPE& ks, int attribute) {
   const View<double> stored = view(ks, ks.vars.variableValue);
   for (const int slot : elementsOfAttribute(ks, attribute)) values.push_back(stored[slot]);
   return values;
+}
+
+bool isValueMissing(KSTTYPE& ks, int slot) {
+  return at(ks, ks.vars.variableStatus, slot) < VARIABLE_FIXED &&
+         at(ks, ks.vars.variableValue, slot) == realOption(ks, opt::STARTP);
 }
 
 int indexSetSize(KSTTYPE& ks, int set, int place) {

@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "engine/compiler/compiler.h"
+#include "engine/executor/executor.h"
 #include "engine/kernel/kernel.h"
 #include "engine/reports/reports.h"
 #include "engine/solver/loaded_matrix.h"
+#include "links/nimba/nimba.h"
 
 namespace karst {
 namespace {
@@ -69,8 +71,13 @@ std::string_view typeOfRow(Relation relation) {
 ObjectList listMembers(KSTTYPE& ks, int set, bool values) {
   const int first = at(ks, ks.sets.firstAttribute, set), end = at(ks, ks.sets.firstAttribute, set + 1);
   std::vector<TableItem> items = {{ITEM_SET, set}};
-  for (int attribute = first; values && attribute < end; ++attribute)
-    items.push_back({ITEM_ATTRIBUTE, attribute});
+  for (int attribute = first; values && attribute < end; ++attribute) {
+    // Nothing but starting points, before the first solve, would look like an answer.
+    const std::vector<int> slots = elementsOfAttribute(ks, attribute);
+    const auto isMissing = [&](int slot) { return isValueMissing(ks, slot); };
+    const bool isUnsolved = ks.model.solutionStatus == NB_STATUS_UNKNOWN && !slots.empty();
+    if (!isUnsolved || !std::ranges::all_of(slots, isMissing)) items.push_back({ITEM_ATTRIBUTE, attribute});
+  }
   ObjectList list;
   for (const TableItem& item : items)
     list.heads.push_back({nameOfItem(ks, item), item.kind == ITEM_SET ? dimensionOf(ks, set) : 1});

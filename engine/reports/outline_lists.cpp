@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "engine/compiler/compiler.h"
+#include "engine/executor/executor.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
@@ -11,6 +12,7 @@
 #include "engine/reports/object_lists.h"
 #include "engine/reports/report_progress.h"
 #include "engine/reports/reports.h"
+#include "links/nimba/nimba.h"
 
 // Lists that a host asks for by the names of its outline: as a table to keep, or as a report.
 
@@ -97,6 +99,15 @@ ObjectList listOf(KSTTYPE& ks, const ListMode& mode, int object) {
     default:
       return listVariables(ks, object == 0 ? allSlots(ks) : std::vector{object}, mode.details);
   }
+}
+
+/// Before the first solve there are starting points, which mustn't be taken for an answer.
+bool needsSolution(KSTTYPE& ks, const ListMode& mode, int object) {
+  if (mode.kind == Symbol::Set || ks.model.solutionStatus != NB_STATUS_UNKNOWN) return false;
+  const std::vector<int> slots = mode.kind == Symbol::Attribute            ? elementsOfAttribute(ks, object)
+                                 : mode.kind == Symbol::Row || object == 0 ? allSlots(ks)
+                                                                           : std::vector{object};
+  return std::ranges::any_of(slots, [&](int slot) { return isValueMissing(ks, slot); });
 }
 
 /// Names above the columns of index positions: the set's own, or those of the sets that it comes from.
@@ -206,6 +217,7 @@ bool BUILDLISTTABLE(KSTTYPE& ks, int mode, std::string_view name, ListTable& tab
     ERRMSH(ks, list->kind == Symbol::Set ? msg::NotASet : msg::UnknownObject);
     return false;
   }
+  if (needsSolution(ks, *list, object)) return ERRMSH(ks, msg::NoSolution), false;
   ObjectList objects = listOf(ks, *list, object);
   if (list->kind == Symbol::Set) nameEachColumn(ks, object, objects);
   table = asListTable(ks, objects);
@@ -220,6 +232,9 @@ bool SETLISTREPORT(KSTTYPE& ks, int mode, std::string_view name, std::vector<int
   const bool oneList = list->all && list->kind == Symbol::Variable;
   if (list->details && list->kind != Symbol::Set && !oneList && integerOption(ks, opt::DUALCO) < 1)
     return ERRMSH(ks, msg::DualsDisabled), false;
+  const bool hasObjects = oneList || !objects.empty();
+  if (hasObjects && needsSolution(ks, *list, oneList ? 0 : objects.front()))
+    return ERRMSH(ks, msg::NoSolution), false;
   return writeStoppable(ks, [&](ReportProgress& progress) {
     ListReport report(ks, progress, headLines);
     if (oneList) {

@@ -3,6 +3,7 @@
 #include <QContextMenuEvent>
 #include <QMenu>
 #include <QPainter>
+#include <QShortcut>
 #include <map>
 #include <memory>
 
@@ -59,6 +60,14 @@ OutlinePane::OutlinePane(MainWindow& main, ModelRuns& runs, TextWindow& model)
   setFrameShape(QFrame::NoFrame);
   setUniformRowHeights(true);
   setAccessibleName("Outline");
+  // Within a text Tab is a letter.
+  connect(new QShortcut(Qt::Key_F6, &model, nullptr, nullptr, Qt::WidgetWithChildrenShortcut),
+          &QShortcut::activated, this, [this] {
+            if (isVisible() && !hasFocus())
+              setFocus();
+            else
+              model_.setFocus();
+          });
   show({OutlineObject()});
 }
 

@@ -3,14 +3,18 @@
 #include <QMdiSubWindow>
 #include <QMenuBar>
 #include <QMessageBox>
+#include <QProgressBar>
 #include <QPushButton>
 #include <QSignalSpy>
 #include <QStatusBar>
+#include <QTextBrowser>
 #include <QTime>
 #include <algorithm>
+#include <ctime>
 #include <fstream>
 #include <vector>
 
+#include "frontend/windows/function_menu.h"
 #include "frontend/windows/status_bar.h"
 #include "frontend/windows/status_window.h"
 #include "tests/frontend/windows/running_program.h"
@@ -246,6 +250,29 @@ TEST_F(MainWindowErrands, TheStatusWindowLeavesQuestionsAlone) {
   waitForEngine();
   EXPECT_FALSE(isCovered);
   EXPECT_FALSE(main().findChild<StatusWindow*>()->isVisible());
+}
+
+TEST_F(MainWindowErrands, NothingIsLeftInTheStatusBarAfterDebug) {
+  type("MAX = X; X > 2; X < 1;");
+  choose(CommandId::Debug);
+  waitForEngine();
+  EXPECT_EQ(top()->kind(), WindowKind::DebugReport);
+  EXPECT_FALSE(main().statusBar()->findChild<QProgressBar*>()->isVisible());
+}
+
+TEST_F(MainWindowErrands, LongPagesOfTheManualOpenAtOnce) {
+  const std::clock_t start = std::clock();
+  main().showHelp(FIRST_FUNCTION_TOPIC);
+  QTextBrowser* pages = nullptr;
+  for (QWidget* window : QApplication::topLevelWidgets())
+    if (window->isVisible() && !pages) pages = window->findChild<QTextBrowser*>();
+  ASSERT_NE(pages, nullptr);
+  for (const char* page : {"options.md", "messages.md"}) {
+    pages->setSource(pages->source().resolved(QUrl(page)));
+    EXPECT_GT(pages->document()->blockCount(), 100) << page;
+  }
+  EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 4)
+      << "seconds; a tenth of that when nothing else runs";
 }
 
 TEST_F(MainWindowErrands, TheEngineHasNobodyToTellWhenTheWindowsGo) {

@@ -33,6 +33,25 @@ TEST_F(ModelViews, TheOutlineFollowsTheModelAndReportsOnEachObject) {
   EXPECT_EQ(pane->topLevelItem(0)->childCount(), 3);  // sets, rows, variables
   EXPECT_EQ(main().windows().size(), 1);              // nothing was reported
 
+  // Before the solve data can be listed, and nothing else.
+  program.engine().run([](EngineCalls& engine) {
+    const auto shows = [&](ObjectKind kind, const char* object) {
+      EngineOutput::Capture capture(engine.output);
+      return readGrid(engine, reportsOn(kind, object)[0], object).has_value();
+    };
+    EXPECT_TRUE(shows(ObjectKind::Attribute, "COST"));
+    EXPECT_FALSE(shows(ObjectKind::Attribute, "SEND"));
+    EXPECT_FALSE(shows(ObjectKind::Variable, "RENT"));
+    EXPECT_FALSE(shows(ObjectKind::Row, "LIMIT"));
+  });
+  QTimer answers;
+  QObject::connect(&answers, &QTimer::timeout, [] {
+    if (auto* message = qobject_cast<QDialog*>(QApplication::activeModalWidget())) message->accept();
+  });
+  answers.start(10);
+  waitForEngine();
+  answers.stop();
+
   main().carryOut(CommandId::Solve);
   waitForEngine();
   program.engine().run([](EngineCalls& engine) {
