@@ -7,8 +7,9 @@
 #include <cmath>
 #include <limits>
 #include <numeric>
+#include <optional>
 
-#include "links/nimba/conic/symmetric_factors.h"
+#include "links/nimba/conic/step_equations.h"
 
 namespace karst::nimba {
 namespace {
@@ -18,14 +19,13 @@ using Vector = std::vector<double>;
 constexpr int kMostIterations = 200;
 constexpr int kBalancingRounds = 15;
 constexpr int kMostRefinements = 6;
-constexpr double kShareOfStep = 0.99;     // of the way to the border of the cones
-constexpr double kSmallestStep = 1e-7;    // below it, rounding has the upper hand
-constexpr int kFinishingSteps = 4;        // where an optimum is flat, values need them for their last digits
-constexpr double kRegularization = 1e-9;  // keeps the factors from a pivot of 0
-constexpr double kWanted = 1e-10;         // relative errors at which little is left to do,
-constexpr double kGood = 1e-6;            // those that an optimal point may have,
-constexpr double kUsable = 1e-4;          // and a feasible one
-constexpr double kProof = 1e-8;           // of a proof that there is no solution
+constexpr double kShareOfStep = 0.99;   // of the way to the border of the cones
+constexpr double kSmallestStep = 1e-7;  // below it, rounding has the upper hand
+constexpr int kFinishingSteps = 4;      // where an optimum is flat, values need them for their last digits
+constexpr double kWanted = 1e-10;       // relative errors at which little is left to do,
+constexpr double kGood = 1e-6;          // those that an optimal point may have,
+constexpr double kUsable = 1e-4;        // and a feasible one
+constexpr double kProof = 1e-8;         // of a proof that there is no solution
 
 double product(const Vector& a, const Vector& b) {
   return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
@@ -126,9 +126,9 @@ class InteriorMethod {
       row += cones_.back().cone->size();
       degree_ += cones_.back().cone->degree();
     }
-    prepareFactors();
+    equations_.emplace(program_, cones_);
     state_ = {Vector(program_.columns), Vector(program_.rows), Vector(program_.rows)};
-    for (const auto& [first, cone, entries] : cones_) cone->setUnit(&state_.slacks[first]);
+    for (const auto& [first, cone] : cones_) cone->setUnit(&state_.slacks[first]);
     state_.prices = state_.slacks;
   }
 
@@ -143,92 +143,41 @@ class InteriorMethod {
   }
 
  private:
-  struct PlacedCone {
-    int first;
-    std::unique_ptr<ScaledCone> cone;
-    size_t entries = 0;  // of the cone's square
-  };
-
-  // The matrix of all steps: the objective's P, the program's matrix, and what the cones make of prices.
-  void prepareFactors() {
-    std::vector<int> rows, columns;
-    const int n = program_.columns;
-    for (int i = 0; i < n + program_.rows; ++i) {
-      rows.push_back(i);
-      columns.push_back(i);
-    }
-    for (const QuadraticTerm& term : program_.quadratic) {
-      rows.push_back(term.column2);
-      columns.push_back(term.column1);
-    }
-    for (int j = 0; j < n; ++j)
-      for (int k = program_.matrix.start[j]; k < program_.matrix.start[j + 1]; ++k) {
-        rows.push_back(n + program_.matrix.row[k]);
-        columns.push_back(j);
-      }
-    firstSquare_ = rows.size();
-    size_ = n + program_.rows;
-    for (PlacedCone& placed : cones_) {
-      const auto placeOf = [&](int i) { return i < placed.cone->size() ? n + placed.first + i : size_; };
-      const std::vector<std::pair<int, int>> places = placed.cone->squarePlaces();
-      placed.entries = places.size();
-      for (const auto& [i, j] : places) {
-        rows.push_back(placeOf(i));
-        columns.push_back(placeOf(j));
-      }
-      size_ += placed.cone->hasHelper();
-    }
-    factors_ = std::make_unique<SymmetricFactors>(size_, rows, columns);
-    double* next = factors_->values.data();
-    next = std::fill_n(next, n, kRegularization);
-    next = std::fill_n(next, program_.rows, -kRegularization);
-    for (const QuadraticTerm& term : program_.quadratic) *next++ = term.coefficient;
-    std::copy(program_.matrix.value.begin(), program_.matrix.value.end(), next);
-  }
-
   bool factorize() {
-    size_t next = firstSquare_;
-    for (const auto& [first, cone, entries] : cones_) {
+    for (const auto& [first, cone] : cones_)
       if (!cone->scale(&state_.slacks[first], &state_.prices[first])) return false;
-      cone->getSquare(&factors_->values[next]);
-      for (const size_t end = next + entries; next < end; ++next) factors_->values[next] *= -1;
-    }
-    return factors_->factorize();
+    return equations_->factorize();
   }
 
-  // Solves for a step of values and prices; what the regularization has changed is put right afterwards.
+  // Solves for a step of values and prices; what the equations were changed by is put right afterwards.
   bool solve(const Vector& top, const Vector& bottom, Vector& values, Vector& prices) {
-    const int n = program_.columns;
     const double size = std::max({largest(top), largest(bottom), 1e-300});
-    values.assign(n, 0);
+    values.assign(program_.columns, 0);
     prices.assign(program_.rows, 0);
     double lastError = std::numeric_limits<double>::infinity();
-    Vector error(top);
-    error.insert(error.end(), bottom.begin(), bottom.end());
-    error.resize(size_);
+    Vector above = top, below = bottom, newValues, newPrices;
     for (int round = 0; round < kMostRefinements; ++round) {
-      if (!factors_->solve(error)) return false;
-      Vector newValues = values, newPrices = prices;
-      for (int j = 0; j < n; ++j) newValues[j] += error[j];
-      for (int i = 0; i < program_.rows; ++i) newPrices[i] += error[n + i];
+      if (!equations_->solve(above, below, newValues, newPrices)) return false;
+      addTo(newValues, 1, values);
+      addTo(newPrices, 1, prices);
 
-      Vector above = top, below = bottom, moved = newPrices;
+      above = top;
+      below = bottom;
+      Vector moved = newPrices;
       addProduct(program_.quadratic, newValues, -1, above);
       addTransposed(program_.matrix, newPrices, -1, above);
       addProduct(program_.matrix, newValues, -1, below);
-      for (const auto& [first, cone, entries] : cones_) {
+      for (const auto& [first, cone] : cones_) {
         cone->scalePrice(&moved[first]);
         cone->unscaleSlack(&moved[first]);
       }
       addTo(below, 1, moved);
       const double newError = std::max(largest(above), largest(below));
       if (!(newError < lastError)) break;
-      values = std::move(newValues);
-      prices = std::move(newPrices);
+      values = newValues;
+      prices = newPrices;
       if (newError < 1e-13 * size || newError > 0.5 * lastError) break;
       lastError = newError;
-      std::copy(above.begin(), above.end(), error.begin());
-      std::fill(std::copy(below.begin(), below.end(), error.begin() + n), error.end(), 0.0);
     }
     return true;
   }
@@ -332,7 +281,7 @@ class InteriorMethod {
     const State& s = state_;
     const double share = 1 - centring;
     Vector turned = products;
-    for (const auto& [first, cone, entries] : cones_) {
+    for (const auto& [first, cone] : cones_) {
       cone->divideByPoint(&turned[first]);
       cone->unscaleSlack(&turned[first]);
     }
@@ -356,7 +305,7 @@ class InteriorMethod {
     addProduct(program_.matrix, direction.values, -1, direction.slacks);
     direction.scaledPrices = direction.prices;
     direction.scaledSlacks = direction.slacks;
-    for (const auto& [first, cone, entries] : cones_) {
+    for (const auto& [first, cone] : cones_) {
       if (cone->degree() == 0) std::fill_n(&direction.slacks[first], cone->size(), 0.0);
       cone->scalePrice(&direction.scaledPrices[first]);
       cone->scaleSlack(&direction.scaledSlacks[first]);
@@ -387,7 +336,7 @@ class InteriorMethod {
 
   double longestStep(const Direction& direction) const {
     double most = 1 / kShareOfStep;
-    for (const auto& [first, cone, entries] : cones_)
+    for (const auto& [first, cone] : cones_)
       for (const Vector* step : {&direction.scaledSlacks, &direction.scaledPrices})
         most = std::min(most, cone->longestStep(&(*step)[first]));
     if (direction.scale < 0) most = std::min(most, -state_.scale / direction.scale);
@@ -400,7 +349,7 @@ class InteriorMethod {
     if (!factorize() || !prepareScaleStep()) return false;
     const double mean = (product(s.slacks, s.prices) + s.scale * s.partner) / (degree_ + 1);
     Vector point(program_.rows), products(program_.rows), unit(program_.rows), correction(program_.rows);
-    for (const auto& [first, cone, entries] : cones_) {
+    for (const auto& [first, cone] : cones_) {
       cone->getScaledPoint(&point[first]);
       cone->setUnit(&unit[first]);
       cone->multiply(&point[first], &point[first], &products[first]);
@@ -409,7 +358,7 @@ class InteriorMethod {
     if (!findDirection(0, products, s.scale * s.partner, direction)) return false;
     const double centring = std::pow(1 - std::min(1.0, longestStep(direction)), 3);
 
-    for (const auto& [first, cone, entries] : cones_)
+    for (const auto& [first, cone] : cones_)
       cone->multiply(&direction.scaledSlacks[first], &direction.scaledPrices[first], &correction[first]);
     addTo(products, 1, correction);
     addTo(products, -centring * mean, unit);
@@ -430,9 +379,7 @@ class InteriorMethod {
   Progress& now_;
   std::vector<PlacedCone> cones_;
   int degree_ = 0;
-  std::unique_ptr<SymmetricFactors> factors_;
-  int size_ = 0;            // of the factors: columns, rows and the cones' helpers
-  size_t firstSquare_ = 0;  // of the factors' values: those that the cones change
+  std::optional<StepEquations> equations_;
 
   State state_;
   Vector curvature_, priceSum_,

@@ -190,6 +190,7 @@ class SemidefiniteCone : public ScaledCone {
         point_(order),
         spread_(order * order),
         gather_(order * order) {}
+  bool isMatrix() const override { return true; }
   int degree() const override { return order_; }
   void setUnit(double* point) const override {
     std::fill_n(point, size(), 0.0);
@@ -240,6 +241,20 @@ class SemidefiniteCone : public ScaledCone {
                          (at(i, k) * at(j, l) + at(i, l) * at(j, k));
   }
 
+  void getSquare(const std::vector<MatrixCondition>& conditions, double* entries) const override {
+    const Matrix g = product(spread_, 'N', spread_, 'T');
+    std::vector<Elements> all;
+    for (const MatrixCondition& condition : conditions) all.push_back(elementsOf(condition));
+    for (size_t r = 0; r < all.size(); ++r) {
+      const Matrix turned = surrounded(all[r], g);
+      for (size_t s = 0; s <= r; ++s) {
+        double sum = 0;
+        for (const Element& element : all[s]) sum += element.value * turned[element.i + element.j * order_];
+        *entries++ = sum;
+      }
+    }
+  }
+
   void multiply(const double* a, const double* b, double* result) const override {
     Matrix both = product(unpacked(a), 'N', unpacked(b), 'N');
     for (int i = 0; i < order_; ++i)
@@ -263,6 +278,45 @@ class SemidefiniteCone : public ScaledCone {
   }
 
  private:
+  // Of a symmetric matrix, both triangles.
+  struct Element {
+    int i, j;
+    double value;
+  };
+  using Elements = std::vector<Element>;
+
+  Elements elementsOf(const MatrixCondition& condition) const {
+    Elements elements;
+    for (const auto& [place, value] : condition) {
+      int i = static_cast<int>((std::sqrt(8.0 * place + 1) - 1) / 2);
+      while (matrixPlace(i + 1, 0) <= place) ++i;
+      while (matrixPlace(i, 0) > place) --i;
+      const int j = place - matrixPlace(i, 0);
+      if (i == j) {
+        elements.push_back({i, i, value});
+      } else {
+        elements.push_back({i, j, value * std::sqrt(0.5)});
+        elements.push_back({j, i, value * std::sqrt(0.5)});
+      }
+    }
+    return elements;
+  }
+
+  // g times the matrix of these elements times g: by the elements where they are few.
+  Matrix surrounded(const Elements& elements, const Matrix& g) const {
+    Matrix result(g.size());
+    if (elements.size() < 2 * static_cast<size_t>(order_)) {
+      for (const auto& [i, j, value] : elements)
+        for (int l = 0; l < order_; ++l) {
+          const double factor = value * g[l + j * order_];
+          for (int k = 0; k < order_; ++k) result[k + l * order_] += factor * g[k + i * order_];
+        }
+      return result;
+    }
+    for (const auto& [i, j, value] : elements) result[i + j * order_] += value;
+    return product(product(g, 'N', result, 'N'), 'N', g, 'N');
+  }
+
   Matrix unpacked(const double* values) const {
     Matrix whole(order_ * order_);
     for (int i = 0; i < order_; ++i)

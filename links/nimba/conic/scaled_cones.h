@@ -13,6 +13,9 @@ enum class ConeKind {
   Semidefinite,  // a symmetric matrix, see matrixPlace
 };
 
+// A sum of a matrix's elements, by their places, times their coefficients.
+using MatrixCondition = std::vector<std::pair<int, double>>;
+
 // A cone, and the two points in it between which an interior method works: the slacks of the rows and their
 // prices. Where both become the same, the scaled point, the method computes its steps.
 class ScaledCone {
@@ -36,8 +39,12 @@ class ScaledCone {
   // what they are. A cone with a helper writes one more row behind its own, which stands for a sum of many
   // others: the matrix is what is left when that row is eliminated.
   virtual bool hasHelper() const { return false; }
+  virtual bool isMatrix() const { return false; }
   virtual std::vector<std::pair<int, int>> squarePlaces() const = 0;
   virtual void getSquare(double* entries) const = 0;
+  // What these conditions make of that matrix C: the lower triangle of B C B', row by row, B having the
+  // conditions as its rows. Only matrices have it.
+  virtual void getSquare(const std::vector<MatrixCondition>& conditions, double* entries) const {}
 
   // In scaled terms: the cone's own product, its inverse at the scaled point, and how far a step may go from
   // there.
