@@ -167,10 +167,7 @@ class InteriorMethod {
       addProduct(program_.quadratic, newValues, -1, above);
       addTransposed(program_.matrix, newPrices, -1, above);
       addProduct(program_.matrix, newValues, -1, below);
-      for (const auto& [first, cone] : cones_) {
-        cone->scalePrice(&moved[first]);
-        cone->unscaleSlack(&moved[first]);
-      }
+      for (const auto& [first, cone] : cones_) cone->turnPrice(&moved[first]);
       addTo(below, 1, moved);
       const double newError = std::max(largest(above), largest(below));
       if (!(newError < lastError)) break;

@@ -214,6 +214,7 @@ class SemidefiniteCone : public ScaledCone {
         spread_[i + j * order_] /= std::sqrt(point_[j]);
         gather_[i + j * order_] /= std::sqrt(point_[i]);
       }
+    square_ = product(spread_, 'N', spread_, 'T');
     return true;
   }
   void getScaledPoint(double* point) const override {
@@ -223,6 +224,7 @@ class SemidefiniteCone : public ScaledCone {
   void scaleSlack(double* step) const override { surround(gather_, 'N', 'T', step); }
   void scalePrice(double* step) const override { surround(spread_, 'T', 'N', step); }
   void unscaleSlack(double* step) const override { surround(spread_, 'N', 'T', step); }
+  void turnPrice(double* step) const override { surround(square_, 'N', 'N', step); }
 
   std::vector<std::pair<int, int>> squarePlaces() const override {
     std::vector<std::pair<int, int>> places;
@@ -231,8 +233,7 @@ class SemidefiniteCone : public ScaledCone {
     return places;
   }
   void getSquare(double* entries) const override {
-    const Matrix g = product(spread_, 'N', spread_, 'T');
-    const auto at = [&](int i, int j) { return g[i + j * order_]; };
+    const auto at = [&](int i, int j) { return square_[i + j * order_]; };
     for (int i = 0; i < order_; ++i)
       for (int j = 0; j <= i; ++j)
         for (int k = 0; k <= i; ++k)
@@ -242,11 +243,10 @@ class SemidefiniteCone : public ScaledCone {
   }
 
   void getSquare(const std::vector<MatrixCondition>& conditions, double* entries) const override {
-    const Matrix g = product(spread_, 'N', spread_, 'T');
     std::vector<Elements> all;
     for (const MatrixCondition& condition : conditions) all.push_back(elementsOf(condition));
     for (size_t r = 0; r < all.size(); ++r) {
-      const Matrix turned = surrounded(all[r], g);
+      const Matrix turned = surrounded(all[r]);
       for (size_t s = 0; s <= r; ++s) {
         double sum = 0;
         for (const Element& element : all[s]) sum += element.value * turned[element.i + element.j * order_];
@@ -302,8 +302,9 @@ class SemidefiniteCone : public ScaledCone {
     return elements;
   }
 
-  // g times the matrix of these elements times g: by the elements where they are few.
-  Matrix surrounded(const Elements& elements, const Matrix& g) const {
+  // The matrix of these elements between two of square_: by the elements where they are few.
+  Matrix surrounded(const Elements& elements) const {
+    const Matrix& g = square_;
     Matrix result(g.size());
     if (elements.size() < 2 * static_cast<size_t>(order_)) {
       for (const auto& [i, j, value] : elements)
@@ -350,6 +351,7 @@ class SemidefiniteCone : public ScaledCone {
 
   const int order_;
   std::vector<double> point_;  // the scaled point is a diagonal matrix
+  Matrix square_;              // spread_ times its transpose
   Matrix spread_, gather_;     // lead from the scaled point to the slack, and back; inverse to each other
 };
 

@@ -35,7 +35,12 @@ class ScaledCone {
   virtual void scalePrice(double* step) const = 0;
   virtual void unscaleSlack(double* step) const = 0;
 
-  // The matrix that turns steps of prices into steps of slacks: where its lower triangle has entries, and
+  // Turns a step of prices into one of slacks.
+  virtual void turnPrice(double* step) const {
+    scalePrice(step);
+    unscaleSlack(step);
+  }
+  // The matrix that does so: where its lower triangle has entries, and
   // what they are. A cone with a helper writes one more row behind its own, which stands for a sum of many
   // others: the matrix is what is left when that row is eliminated.
   virtual bool hasHelper() const { return false; }

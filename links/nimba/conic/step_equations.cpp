@@ -165,8 +165,7 @@ bool StepEquations::solve(const std::vector<double>& top, const std::vector<doub
 std::vector<double> StepEquations::slacksOf(const Matrix& matrix, const std::vector<double>& prices) const {
   const auto first = prices.begin() + matrix.placed->first;
   std::vector<double> moved(first, first + matrix.placed->cone->size());
-  matrix.placed->cone->scalePrice(moved.data());
-  matrix.placed->cone->unscaleSlack(moved.data());
+  matrix.placed->cone->turnPrice(moved.data());
   return moved;
 }
 
