@@ -91,6 +91,7 @@ void Interpreter::declareBounds(Op op) {
   const double lower = e[0].value, upper = e[2].value;
   if (lower > upper) end(ConflictingBounds, {{slot, 0, at_}, {}, {}, {}});
   if (op == Op::BND) return setBounds(slot, lower, upper);
+  if (lower < 0) setBounds(slot, lower, {});
   Declarations& d = ks_.generated.declared;
   keep(d.semicontinuous, slot);
   keep(d.semicontinuousLower, lower);

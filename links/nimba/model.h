@@ -191,8 +191,8 @@ struct NBmodel {
   karst::nimba::Solution solution;
   karst::nimba::Progress progress;
   std::vector<unsigned char> basis;  // of the last linear solve: the state of each column, then of each row
-  std::vector<std::vector<int>> excluded;  // binaries at 1 in the integer solutions that were given out
-  karst::nimba::SparseMatrix rowWise;      // the matrix by rows, made when somebody asks for a row
+  std::vector<std::vector<double>> excluded;  // the integer solutions that were given out
+  karst::nimba::SparseMatrix rowWise;         // the matrix by rows, made when somebody asks for a row
   karst::nimba::FileError fileError;
   karst::nimba::IrreducibleSet infeasibleSet, unboundedSet;
   std::shared_ptr<karst::nimba::StochasticSolution> scenarios;  // null unless NBsolveSP has run

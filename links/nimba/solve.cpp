@@ -245,10 +245,7 @@ int NBgetNextBestMIPSol(NBmodel* model, int* status) {
   return guarded(model, status, [&] {
     const Solution& last = model->solution;
     if (!last.integer || last.primal.empty()) return int{NB_ERR_NO_SOLUTION};
-    std::vector<int> ones;
-    for (int j = 0; j < model->data.columns; ++j)
-      if (model->data.columnType[j] == 'B' && last.primal[j] > 0.5) ones.push_back(j);
-    model->excluded.push_back(std::move(ones));
+    model->excluded.push_back(last.primal);
     return searchIntegers(*model);
   });
 }

@@ -104,6 +104,77 @@ TEST(Integer, NextBestSolutionsFallInValueUntilNoneIsLeft) {
   expectNear(found, {9, 8, 7, 5, 4, 3, 0});
 }
 
+// Whole numbers count as much as switches, whether a bound, a row or nothing limits them.
+TEST(Integer, NextBestSolutionsDifferInAnyIntegerColumn) {
+  const Env env;
+  for (const bool curved : {false, true}) {
+    Model model(env);
+    const Expr switched = model.column(0, 1, 'B'), bounded = model.column(-1, 1, 'I'),
+               held = model.column(0, inf, 'I'), free = model.column(0, inf, 'I');
+    model.minimise(3.5 * switched + 5 * bounded - 1.25 * held + 7 * free +
+                   (curved ? bounded * bounded : Expr(0.0)));
+    model.row(held + switched, 'L', 2);
+    ASSERT_EQ(model.load(), 0);
+    std::vector<double> wanted, found;
+    for (int s = 0; s <= 1; ++s)
+      for (int b = -1; b <= 1; ++b)
+        for (int h = 0; h + s <= 2; ++h)
+          for (int f = 0; f <= 9; ++f)
+            wanted.push_back(3.5 * s + 5 * b - 1.25 * h + 7 * f + (curved ? b * b : 0));
+    std::sort(wanted.begin(), wanted.end());
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+    while (found.size() < (curved ? 5 : 12)) {
+      ASSERT_EQ(status, NB_STATUS_OPTIMAL);
+      found.push_back(model.objectiveValue());
+      ASSERT_EQ(NBgetNextBestMIPSol(model.handle, &status), 0);
+    }
+    wanted.resize(found.size());
+    expectNear(found, wanted);
+  }
+}
+
+// Linear, quadratic, curved and with cones: each kind has a search of its own.
+TEST(Integer, ASearchThatMayStopEarlyTellsWhatItLeftOpen) {
+  const Env env;
+  int leftOpen = 0;
+  for (int seed = 0; seed < 12; ++seed) {
+    std::mt19937 random(seed);
+    const auto from = [&](int low, int high) { return std::uniform_int_distribution(low, high)(random); };
+    Model model(env);
+    Expr value = 0.0, bend = 0.0, weights[4] = {0.0, 0.0, 0.0, 0.0};
+    constexpr int columns = 16;
+    std::vector<Expr> x;
+    for (int j = 0; j < columns; ++j) x.push_back(model.column(0, 1, 'B'));
+    for (int j = 0; j < columns; ++j) {
+      const Expr pair = x[j] + x[(j + 3) % columns];
+      value = value + from(20, 60) * x[j];
+      bend = bend + from(2, 9) * (seed % 4 == 2 ? exp(pair) : pair * pair);
+      for (Expr& weight : weights) weight = weight + from(10, 50) * x[j];
+    }
+    model.maximise(seed % 4 == 1 || seed % 4 == 2 ? value - bend : value);
+    for (const Expr& weight : weights) model.row(weight, 'L', 8 * columns);
+    if (seed % 4 == 3) model.row(bend, 'L', 6 * columns);
+    ASSERT_EQ(model.load(), 0);
+    double objectives[2], bounds[2];
+    for (const bool early : {false, true}) {
+      constexpr int relativeAfter = 5301, relativeGap = 5308;
+      ASSERT_EQ(NBsetModelIntParameter(model.handle, relativeAfter, early ? 0 : 100), 0);
+      ASSERT_EQ(NBsetModelDouParameter(model.handle, relativeGap, early ? 0.2 : 1e-5), 0);
+      int status = 0;
+      ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+      ASSERT_EQ(status, NB_STATUS_OPTIMAL) << seed;
+      objectives[early] = model.objectiveValue();
+      ASSERT_EQ(NBgetInfo(model.handle, NB_INFO_MIP_BOUND, &bounds[early]), 0);
+    }
+    EXPECT_NEAR(bounds[0], objectives[0], 1e-5 * objectives[0]) << seed;
+    EXPECT_GE(bounds[1], objectives[0] * (1 - 1e-6)) << seed;
+    EXPECT_LE(bounds[1], objectives[1] * 1.3) << seed;
+    leftOpen += bounds[1] > objectives[1] + 1;
+  }
+  EXPECT_GT(leftOpen, 0);
+}
+
 TEST(Integer, StartPointsAndHurdles) {
   const Env env;
   Model model(env);

@@ -70,7 +70,7 @@ int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& 
     if (finished) solution.status = NB_STATUS_INFEASIBLE;
   } else {
     solution.status = finished ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
-    solution.bound = finished ? solution.objective : result.bound;
+    solution.bound = result.bound;
   }
   return finished ? int{NB_OK} : watch.reason();
 }

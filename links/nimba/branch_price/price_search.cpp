@@ -159,7 +159,7 @@ class PriceSearch {
     open(std::move(root));
     while (!open_.empty() && !stopped_ && !helpless_) {
       Node node = takeNext();
-      if (node.bound >= limit()) continue;
+      if (isDropped(node.bound)) continue;
       current_ = node.bound;
       work(std::move(node));
       updateProgress();
@@ -170,8 +170,8 @@ class PriceSearch {
                  : stopped_ ? PriceSearchResult::End::Stopped
                             : PriceSearchResult::End::Finished;
     result.best = std::move(best_);
-    double bound = stopped_ || helpless_ ? std::min(current_, lowestOpen()) : cutoff_;
-    result.bound = asStated(std::min(bound, cutoff_));
+    const double bound = stopped_ || helpless_ ? std::min(current_, lowestOpen()) : cutoff_;
+    result.bound = asStated(std::min({bound, cutoff_, dropped_}));
     result.nodes = nodes_;
     result.simplexIterations = static_cast<int>(std::min<long>(master_.iterations(), INT_MAX));
     return result;
@@ -196,13 +196,20 @@ class PriceSearch {
     return 2 * price;
   }
 
+  // Whether the best solution only has to be within the relative gap.
+  bool isLate() const { return watch_.secondsUsed() > intParameter(model_, Parameter::MipRelativeAfter); }
+  bool isDropped(double bound) {
+    if (bound < limit()) return false;
+    if (isLate()) dropped_ = std::min(dropped_, roundedUp(bound));
+    return true;
+  }
+
   // Nodes from this bound on hold nothing better.
   double limit() const {
     if (cutoff_ >= NB_INFINITY) return NB_INFINITY;
     double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap),
                           kRounding * std::max(1.0, std::abs(cutoff_)));
-    if (watch_.secondsUsed() > intParameter(model_, Parameter::MipRelativeAfter))
-      gap = std::max(gap, realParameter(model_, Parameter::MipRelativeGap) * std::abs(cutoff_));
+    if (isLate()) gap = std::max(gap, realParameter(model_, Parameter::MipRelativeGap) * std::abs(cutoff_));
     if (step_ > 0) gap = std::max(gap, step_ * (1 - 1e-4));
     return cutoff_ - gap;
   }
@@ -382,7 +389,7 @@ class PriceSearch {
         if (!onlyHelp) {
           centre_ = prices;
           node.bound = std::max(node.bound, roundedUp(bound));
-          if (node.bound >= limit()) return Outcome::Dropped;
+          if (isDropped(node.bound)) return Outcome::Dropped;
         } else if (bound > kWhole) {
           return Outcome::Dropped;
         }
@@ -441,6 +448,7 @@ class PriceSearch {
   std::multimap<double, Node> open_;
   std::multimap<double, Node>::iterator diving_ = open_.end();
   double current_ = -NB_INFINITY;  // bound of the node at hand
+  double dropped_ = NB_INFINITY;   // the lowest bound that was within the relative gap
   int nodes_ = 0;
   bool stopped_ = false, helpless_ = false;
 };

@@ -93,6 +93,7 @@ class ConicSearch {
       Node node = open_.top();
       open_.pop();
       if (node.bound >= limit()) {  // so are all others
+        drop(node.bound);
         open_ = {};
         break;
       }
@@ -116,13 +117,17 @@ class ConicSearch {
   };
 
   double valueOf(double objective) const { return data_.sense * (objective - data_.constant); }
+  // Whether the best solution only has to be within the relative gap.
+  bool isLate() const { return watch_.secondsUsed() > realParameter(model_, Parameter::MipRelativeAfter); }
+  void drop(double bound) {
+    if (isLate()) dropped_ = std::min(dropped_, bound);
+  }
   // What a node's bound must stay below to be looked at.
   double limit() const {
     if (isInfinite(cutoff_)) return cutoff_;
     double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap),
                           kBetter * std::max(1.0, std::abs(cutoff_)));
-    if (watch_.secondsUsed() > realParameter(model_, Parameter::MipRelativeAfter))
-      gap = std::max(gap, realParameter(model_, Parameter::MipRelativeGap) * std::abs(cutoff_));
+    if (isLate()) gap = std::max(gap, realParameter(model_, Parameter::MipRelativeGap) * std::abs(cutoff_));
     return cutoff_ - gap;
   }
 
@@ -145,10 +150,16 @@ class ConicSearch {
         return NB_OK;
       }
       if (code != NB_OK && code != NB_ERR_SOLVER) return code;
-      if (relaxed.status == NB_STATUS_INFEASIBLE) return NB_OK;
+      if (relaxed.status == NB_STATUS_INFEASIBLE) {
+        drop(limit());
+        return NB_OK;
+      }
       if (relaxed.status == NB_STATUS_UNBOUNDED) return judgeUnbounded();
       if (relaxed.status == NB_STATUS_OPTIMAL) node.bound = std::max(node.bound, valueOf(relaxed.bound));
-      if (node.bound >= limit()) return NB_OK;
+      if (node.bound >= limit()) {
+        drop(node.bound);
+        return NB_OK;
+      }
 
       const int column = columnToBranch(node, relaxed.primal);
       if (column < 0) {
@@ -253,7 +264,7 @@ class ConicSearch {
       return;
     }
     best_.status = finished ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
-    best_.bound = finished ? best_.objective : data_.sense * open + data_.constant;
+    best_.bound = data_.sense * std::min(finished ? cutoff_ : open, dropped_) + data_.constant;
   }
 
   NBmodel& model_;
@@ -263,6 +274,7 @@ class ConicSearch {
   const double tolerance_;
   double cutoff_;
   double skipped_ = NB_INFINITY;  // the best bound of nodes that couldn't be solved
+  double dropped_ = NB_INFINITY;  // the lowest bound that was within the relative gap
   std::priority_queue<Node> open_;
 };
 

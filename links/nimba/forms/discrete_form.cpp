@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "links/nimba/forms/extension.h"
-#include "links/nimba/rows/bounds_from_rows.h"
+#include "links/nimba/rows/function_bounds.h"
 
 namespace karst::nimba {
 namespace {
@@ -34,16 +34,27 @@ int switchOf(const ModelData& data, Extension& extension, int column) {
   return on;
 }
 
-// Members of sets without bounds get those that follow from the rows. A bound that exists stays: a tighter
-// one would only add rounding errors.
-void boundMembers(ModelData& data) {
+// Members of sets without bounds get those that follow from the rows; so do integer columns if there are
+// solutions to exclude. A bound that exists stays: a tighter one would only add rounding errors.
+void boundDecisions(const NBmodel& model, ModelData& data) {
+  const bool linear = !model.nonlinear && data.quadratic.empty();
+  std::vector<char> needed(data.columns);
+  if (linear)
+    for (const SpecialSet& set : data.sets)
+      for (const int column : set.columns) needed[column] = 1;
+  for (int j = 0; j < data.columns && !model.excluded.empty(); ++j) needed[j] |= data.columnType[j] != 'C';
   ModelData narrow = data;
-  if (!narrowBounds(narrow, std::vector<bool>(data.rows, true))) return;
-  for (const SpecialSet& set : data.sets)
-    for (const int column : set.columns) {
-      if (isInfinite(data.lower[column])) data.lower[column] = narrow.lower[column];
-      if (isInfinite(data.upper[column])) data.upper[column] = narrow.upper[column];
-    }
+  const auto isOpen = [&](int j) { return needed[j] && !hasFiniteBounds(data, j); };
+  for (int j = 0; j < data.columns; ++j) {
+    if (!isOpen(j)) continue;
+    if (!narrowByFunctions(model, narrow)) return;
+    break;
+  }
+  for (int j = 0; j < data.columns; ++j) {
+    if (!isOpen(j)) continue;
+    if (isInfinite(data.lower[j])) data.lower[j] = narrow.lower[j];
+    if (isInfinite(data.upper[j])) data.upper[j] = narrow.upper[j];
+  }
 }
 
 // 0, or between its own bounds.
@@ -127,11 +138,50 @@ bool writeAllDifferent(const ModelData& data, Extension& extension, const AllDif
   return true;
 }
 
+// A binary column that is 1 only where an integer column lies beyond a value, on the side of the bound that
+// the sign tells.
+int switchBeyond(ModelData& data, Extension& extension, int column, double value, int sign) {
+  const double bound = sign > 0 ? data.lower[column] : data.upper[column];
+  const double reach = sign * (value - bound) + 1;  // from the other end to the next value beyond
+  const int beyond = extension.addBinary();
+  const char type = sign > 0 ? 'G' : 'L';
+  if (!isInfinite(bound)) {
+    extension.addRow(type, bound, {{column, 1}, {beyond, -sign * reach}});
+    return beyond;
+  }
+  // Without a bound, what is missing fills the gap, unless the column has to lie beyond.
+  constexpr double mostMissing = 1e4;  // the next best solution is near
+  const int gap = extension.addColumn('C', 0, mostMissing);
+  extension.addRow(type, value + sign, {{column, 1}, {gap, static_cast<double>(sign)}});
+  data.sets.push_back({1, 0, {gap, beyond}});
+  return beyond;
+}
+
+// At least one integer column differs from the solution.
+void excludeSolution(const NBmodel& model, ModelData& data, Extension& extension,
+                     const std::vector<double>& solution) {
+  std::vector<LinearTerm> differences;
+  double least = 1;
+  for (int j = 0; j < model.data.columns; ++j) {
+    if (model.data.columnType[j] == 'C') continue;
+    const double value = std::round(solution[j]);
+    if (data.lower[j] >= 0 && data.upper[j] <= 1) {
+      differences.push_back({j, value == 1 ? -1.0 : 1.0});
+      least -= value;
+      continue;
+    }
+    for (const int sign : {-1, 1})
+      if (sign > 0 ? value < data.upper[j] : value > data.lower[j])
+        differences.push_back({switchBeyond(data, extension, j, value, sign), 1});
+  }
+  extension.addRow('G', least, std::move(differences));
+}
+
 }  // namespace
 
 bool writeOutDiscrete(const NBmodel& model, ModelData& data) {
   data = model.data;
-  if (!data.sets.empty() && !model.nonlinear && data.quadratic.empty()) boundMembers(data);
+  boundDecisions(model, data);
   Extension extension(data);
   for (const SemiContinuous& semi : model.data.semiContinuous) writeSemiContinuous(data, extension, semi);
   data.sets.clear();
@@ -144,17 +194,8 @@ bool writeOutDiscrete(const NBmodel& model, ModelData& data) {
   for (const AllDifferent& set : model.data.allDifferent)
     if (!writeAllDifferent(data, extension, set)) return false;
 
-  // At least one binary must differ from each excluded solution.
-  for (const std::vector<int>& ones : model.excluded) {
-    std::vector<LinearTerm> differences;
-    auto next = ones.begin();
-    for (int j = 0; j < model.data.columns; ++j) {
-      const bool isOne = next != ones.end() && *next == j;
-      if (isOne) ++next;
-      if (model.data.columnType[j] == 'B') differences.push_back({j, isOne ? -1.0 : 1.0});
-    }
-    extension.addRow('G', 1 - static_cast<double>(ones.size()), std::move(differences));
-  }
+  for (const std::vector<double>& solution : model.excluded)
+    excludeSolution(model, data, extension, solution);
   data.semiContinuous.clear();
   data.allDifferent.clear();
   extension.finish();

@@ -122,6 +122,7 @@ class Search {
     solution_.simplexIterations = tree.simplexIterations;
     solution_.nodes += tree.nodes;
     if (isInfinite(bound_)) bound_ = tree.bound;
+    if (tree.closeEnough) leftOpen_ = std::min(leftOpen_, model_.data.sense * tree.bound);
     if (!tree.best.empty() && !splitSet(part, tree.best, parts)) {
       unbounded_ = unbounded;
       best_ = std::move(tree.best);
@@ -181,7 +182,8 @@ class Search {
             std::max(solution_.integerInfeasibility, std::abs(best_[j] - std::round(best_[j])));
     takeRounded(model_, watch_, solution_);
     solution_.status = unbounded_ ? NB_STATUS_UNBOUNDED : finished ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
-    solution_.bound = finished ? solution_.objective : bound_;
+    solution_.bound =
+        finished ? model_.data.sense * std::min(model_.data.sense * solution_.objective, leftOpen_) : bound_;
   }
 
   NBmodel& model_;
@@ -191,6 +193,7 @@ class Search {
   std::vector<double> best_;
   double cutoff_ = NB_INFINITY;
   double bound_ = -model_.data.sense * NB_INFINITY;  // until something proves one
+  double leftOpen_ = NB_INFINITY;  // minimised: what a search that was close enough may have missed
   bool unbounded_ = false;
 };
 

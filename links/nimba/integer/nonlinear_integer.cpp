@@ -244,6 +244,7 @@ std::vector<double> bestNearby(NBmodel& model, const ModelData& data, RunWatch& 
 // How one search of the tree ended, beside what it found.
 struct TreeEnd {
   bool finished = false, infeasible = false, unbounded = false;
+  double bound = NB_INFINITY;  // minimised: what it may have missed
   int nodes = 0, iterations = 0, errorRow = -2;
 };
 
@@ -263,6 +264,8 @@ TreeEnd searchTree(NBmodel& model, const ModelData& data, RunWatch& watch, bool 
     tree(setup);
     if (tree.bestSolution()) keeper.offer({tree.bestSolution(), tree.bestSolution() + data.columns});
     end.finished = tree.mipStatus() == Bonmin::Bab::FeasibleOptimal;
+    if (constexpr int stoppedAtGap = 2; end.finished && tree.model().secondaryStatus() == stoppedAtGap)
+      end.bound = tree.bestBound();
     end.infeasible = tree.mipStatus() == Bonmin::Bab::ProvenInfeasible;
     end.unbounded = tree.mipStatus() == Bonmin::Bab::UnboundedOrInfeasible;
   } catch (Bonmin::TNLPSolver::UnsolvedError* error) {  // what was found before still counts
@@ -410,6 +413,7 @@ class DecisionSearch {
     bound_ = search.bound;
     TreeEnd end;
     end.finished = search.finished;
+    end.bound = data_.sense * (search.bound - data_.constant);
     end.infeasible = search.finished && best_.primal.empty();
     end.nodes = search.nodes;
     return end;
@@ -426,7 +430,8 @@ class DecisionSearch {
       solution_.status = stopped || !end.finished ? NB_STATUS_FEASIBLE
                          : convex_                ? NB_STATUS_OPTIMAL
                                                   : NB_STATUS_LOCAL_OPTIMAL;
-      solution_.bound = convex_ && end.finished ? solution_.objective : bound_;
+      const double least = std::min(data_.sense * (solution_.objective - data_.constant), end.bound);
+      solution_.bound = convex_ && end.finished ? data_.sense * least + data_.constant : bound_;
     } else if (end.infeasible && !stopped) {
       solution_.status = convex_ ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
     }

@@ -217,6 +217,8 @@ TreeResult runTree(NBmodel& model, const ModelData& problem, const std::vector<u
 
   TreeResult result;
   result.finished = watch.reason() == NB_OK && tree.status() == 0;
+  constexpr int stoppedAtGap = 2;
+  result.closeEnough = result.finished && tree.secondaryStatus() == stoppedAtGap;
   if (const double* best = tree.bestSolution()) {
     result.best.assign(best, best + data.columns);
     form.restore(result.best);

@@ -12,6 +12,7 @@ enum class SearchWay { Presolved, Varied, Unpresolved, Plain };
 
 struct TreeResult {
   bool finished = false;     // nothing is left to look at
+  bool closeEnough = false;  // or nothing that would be worth it, by the parameters
   std::vector<double> best;  // the best solution found, empty when there is none
   double bound = 0;          // no solution is better
   int nodes = 0;

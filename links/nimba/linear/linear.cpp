@@ -78,7 +78,8 @@ bool endsAtVertex(const NBmodel& model) {
 ClpSolve solveOptions(const NBmodel& model, int method) {
   ClpSolve options;
   // Left to itself, the solver spends minutes on a good first point of a network that it then solves at once.
-  enum { kForDual = 0, kForPrimal = 1, kCrash = 1, kNoSearchForPoint = 5 };
+  enum { kForDual = 0, kForPrimal = 1, kSignals = 2, kCrash = 1, kNoSearchForPoint = 5, kLeftToHost = 1 };
+  options.setSpecialOption(kSignals, kLeftToHost);
   const bool crash = intParameter(model, Parameter::LinearCrash);
   if (crash) options.setSpecialOption(kForDual, kCrash);
   options.setSpecialOption(kForPrimal, crash ? kCrash : kNoSearchForPoint);

@@ -153,7 +153,7 @@ class QuadraticSearch {
       others.emplace_back([this] { work(); });
     work();
     for (std::thread& other : others) other.join();
-    return {!stopped_, asStated(stopped_ ? lowestBound() : best_.load()), nodes_};
+    return {!stopped_, asStated(std::min(stopped_ ? lowestBound() : best_.load(), lowestDropped())), nodes_};
   }
 
  private:
@@ -167,6 +167,18 @@ class QuadraticSearch {
     if (!open_.empty()) bound = std::min(bound, open_.begin()->first - error_);
     if (!taken_.empty()) bound = std::min(bound, *taken_.begin() - error_);
     return bound;
+  }
+
+  // What may lie in nodes that were left because the best solution is close enough to them.
+  double lowestDropped() const {
+    const double better = best_ - dropped_;
+    if (!(better > 0)) return NB_INFINITY;
+    return step_ > 0 ? best_ - step_ * std::floor(better / step_ + 1e-6) : dropped_;
+  }
+  void drop(double value) {
+    if (!late_) return;
+    const std::lock_guard lock(guardOfDropped_);
+    dropped_ = std::min(dropped_, value - error_);
   }
 
   // Nodes from this value on hold nothing better.
@@ -201,6 +213,7 @@ class QuadraticSearch {
       // At the best bound, as long as there is room for what that leaves open.
       const auto next = open_.size() < mostOpen_ ? open_.begin() : std::prev(open_.end());
       if (next->first >= limit()) {
+        drop(next->first);
         open_.erase(next, open_.end());
         continue;
       }
@@ -331,6 +344,7 @@ class QuadraticSearch {
   bool holdsBetter(DualQuadratic& node) {
     const DualQuadratic::End end = node.solve(limit());
     if (end == DualQuadratic::End::Lost) stopped_ = true;
+    if (end == DualQuadratic::End::TooHigh) drop(node.value());
     return end == DualQuadratic::End::Optimal;
   }
 
@@ -360,6 +374,9 @@ class QuadraticSearch {
   std::atomic<double> best_;
   std::atomic<int> nodes_ = 0;
   std::atomic<bool> stopped_ = false, late_ = false;
+
+  std::mutex guardOfDropped_;
+  double dropped_ = NB_INFINITY;
 
   std::mutex guard_;  // of what follows, and of `offer_`
   std::condition_variable changed_;
