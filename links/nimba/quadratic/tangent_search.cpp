@@ -94,9 +94,10 @@ class TangentSearch {
       bound = std::max(bound, std::min(tree.bound, best_));
       if (watch_.reason() != NB_OK) break;
       result.finished = !isNew || bound >= limit();
+      if (!isNew && !tree.closeEnough) bound = std::max(bound, limit());
     }
-    result.bound =
-        result.finished && best_ >= NB_INFINITY ? NB_INFINITY : asStated(result.finished ? best_ : bound);
+    const double proved = result.finished && !isLate() ? best_ : std::min(bound, best_);
+    result.bound = result.finished && best_ >= NB_INFINITY ? NB_INFINITY : asStated(proved);
     return result;
   }
 
@@ -104,11 +105,14 @@ class TangentSearch {
   double minimised(double objective) const { return scale_ * given_.sense * (objective - given_.constant); }
   double asStated(double value) const { return given_.sense * value / scale_ + given_.constant; }
 
+  // Whether the best solution only has to be within the relative gap.
+  bool isLate() const { return watch_.secondsUsed() > intParameter(model_, Parameter::MipRelativeAfter); }
+
   // Solutions from this value on are no better.
   double limit() const {
     if (best_ >= NB_INFINITY) return NB_INFINITY;
     double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap), kRounding * kSize);
-    if (watch_.secondsUsed() > intParameter(model_, Parameter::MipRelativeAfter))
+    if (isLate())
       gap = std::max(gap,
                      realParameter(model_, Parameter::MipRelativeGap) * scale_ * std::abs(asStated(best_)));
     return best_ - gap;
