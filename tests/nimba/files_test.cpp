@@ -148,6 +148,7 @@ TEST_F(ModelFiles, MpsKeepsEverythingInBothForms) {
     ASSERT_EQ(0, NBwriteMPSFile(model_, path_.c_str(), format));
     ASSERT_EQ(0, NBreadMPSFile(model_, path_.c_str(), format)) << written();
     EXPECT_EQ(kDescribed, described(data())) << written();
+    EXPECT_EQ("SMALL ONE", data().names.title);
   }
   ASSERT_EQ(0, NBwriteLPFile(model_, path_.c_str()));
   ASSERT_EQ(0, NBreadLPFile(model_, path_.c_str())) << written();

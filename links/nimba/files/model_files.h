@@ -61,7 +61,16 @@ struct MpsNames {
   std::vector<std::string> rows, columns, cones;  // the objective stands before the rows
 };
 MpsNames mpsNames(const ModelData& data);
-void writeMps(const ModelData& data, bool fixed, std::string& out);
+// The first file of a stochastic model states its objective as it is: the others refer to it.
+enum class MpsUse { Whole, Stochastic };
+void writeMps(const ModelData& data, bool fixed, MpsUse use, std::string& out);
+
+// Other solvers always minimise, disagree about the sign of a constant, and want one word for a title. So
+// files are written as all of them read them, and these comments tell our reader what they stand for.
+inline constexpr std::string_view kTitleNote = "* Title:";
+inline constexpr std::string_view kMaximumNote =
+    "* A maximum: the objective stands here with its signs changed.";
+inline constexpr std::string_view kConstantNote = "* The last column is the constant of the objective.";
 
 // A row whose activity lies between two finite limits. The model has single limits only, so the row takes the
 // lower one and a copy of it the upper one.

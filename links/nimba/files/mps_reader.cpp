@@ -78,6 +78,7 @@ class MpsReader {
     while (section_ != Section::end) {
       if (!lines_.next()) lines_.fail();  // cut off before its end mark
       std::string_view line = lines_.line();
+      if (line.starts_with('*')) readNote(line);
       if (line.empty() || line[0] == '*') continue;
       if (line[0] != ' ' && line[0] != '\t') {
         startSection(line);
@@ -97,9 +98,16 @@ class MpsReader {
     bool integer, lowerGiven = false, boundGiven = false, semiContinuous = false;
   };
 
+  void readNote(std::string_view line) {
+    if (line.starts_with(kTitleNote)) data_.names.title = trimmed(line.substr(kTitleNote.size()));
+    negated_ |= line == kMaximumNote;
+    constantIsColumn_ |= line == kConstantNote;
+  }
+
   void startSection(std::string_view line) {
     count_ = splitWords(line, field_.data(), kMostFields);
     if (sameWord(field_[0], "NAME")) {
+      if (count_ == 3 && sameWord(field_[2], "FREE")) line.remove_suffix(4);
       data_.names.title = trimmed(line.substr(4));
       return;
     }
@@ -348,6 +356,7 @@ class MpsReader {
   }
 
   void finish() {
+    if (constantIsColumn_) takeConstant();
     data_.rows = int(data_.rowType.size());
     data_.columns = int(columns_.size());
     if (data_.columns) data_.matrix.start.push_back(int(data_.matrix.row.size()));
@@ -368,10 +377,36 @@ class MpsReader {
       data_.lower[s.column] = 0;
     }
     mergeQuadratic();
+    if (negated_) maximise();
     for (RowRange& range : ranges_) placeRange(range);
     loadRanges(data_, ranges_);
     for (FileCone& found : cones_)
       if (!addCone(data_, std::move(found.cone))) throw FileMistake{found.line};
+  }
+
+  // Somebody may have changed the file since; then it stays a column, which means the same.
+  void takeConstant() {
+    const size_t count = columns_.size();
+    const auto isOne = [&](const std::vector<double>& bound) {
+      return bound.size() == count && bound.back() == 1;
+    };
+    if (count == 0 || !isOne(data_.lower) || !isOne(data_.upper) ||
+        data_.matrix.start.back() < int(data_.matrix.row.size()))
+      return;
+    data_.constant += data_.cost.back();
+    columns_.pop_back();
+    data_.cost.pop_back();
+    if (!columns_.empty()) data_.matrix.start.pop_back();
+    data_.lower.pop_back();
+    data_.upper.pop_back();
+  }
+
+  void maximise() {
+    data_.sense = -1;
+    data_.constant = 0 - data_.constant;
+    for (double& cost : data_.cost) cost = 0 - cost;
+    for (QuadraticTerm& term : data_.quadratic)
+      if (term.row == kObjective) term.coefficient = -term.coefficient;
   }
 
   void placeRange(RowRange& range) {
@@ -449,6 +484,7 @@ class MpsReader {
   std::vector<int> lastColumn_;  // per row, the objective first: the column that named it last
   std::string_view objectiveName_;
   bool haveObjective_ = false, integers_ = false;
+  bool negated_ = false, constantIsColumn_ = false;  // as its comments say
   std::vector<RowRange> ranges_;  // until the end, `lower` holds the range as the file states it
   int quadraticRow_ = kObjective;
   std::vector<Entry> entries_;

@@ -9,12 +9,16 @@ namespace {
 
 class MpsWriter {
  public:
-  MpsWriter(const ModelData& data, bool fixed, std::string& out)
-      : data_(data), fixed_(fixed), out_(out), names_(mpsNames(data)) {}
+  MpsWriter(const ModelData& data, bool fixed, MpsUse use, std::string& out)
+      : data_(data),
+        whole_(use == MpsUse::Whole),
+        negated_(whole_ && data.sense < 0),
+        out_(out),
+        names_(mpsNames(data)),
+        fixed_(fixed && fitsColumns()) {}
 
   void write() {
-    out_ += "NAME          " + lineOf(data_.names.title) + "\n";
-    if (data_.sense < 0) out_ += "OBJSENSE\n    MAX\n";
+    writeHead();
     writeRows();
     writeColumns();
     writeRhs();
@@ -31,6 +35,28 @@ class MpsWriter {
         text.begin(), text.end(), [](char c) { return c == '\n' || c == '\r'; }, ' ');
     return text;
   }
+
+  bool fitsColumns() const {
+    const auto isShort = [](const std::string& name) { return name.size() <= 8; };
+    return std::ranges::all_of(names_.rows, isShort) && std::ranges::all_of(names_.columns, isShort);
+  }
+
+  void writeHead() {
+    const std::string title = lineOf(data_.names.title);
+    if (!whole_ || fixed_) {
+      out_ += "NAME          " + title + "\n";
+    } else {
+      std::string word = title.empty() ? "MODEL" : title;
+      std::ranges::replace(word, ' ', '_');
+      out_ += "NAME " + word + " FREE\n";
+      if (word != title) out_.append(kTitleNote).append(" " + title) += '\n';
+    }
+    if (negated_) out_.append(kMaximumNote) += '\n';
+    if (whole_ && data_.constant != 0) out_.append(kConstantNote) += '\n';
+    if (data_.sense < 0 && !negated_) out_ += "OBJSENSE\n    MAX\n";
+  }
+
+  double inObjective(double value) const { return negated_ ? 0 - value : value; }
 
   const std::string& rowAt(int row) const { return names_.rows[row + 1]; }
 
@@ -78,16 +104,20 @@ class MpsWriter {
                          : "    MARKER    'MARKER'                 'INTEND'\n";
       }
       int begin = data_.matrix.start[j], end = data_.matrix.start[j + 1];
-      if (data_.cost[j] != 0 || begin == end) line("", names_.columns[j], rowAt(-1), data_.cost[j]);
+      if (data_.cost[j] != 0 || begin == end)
+        line("", names_.columns[j], rowAt(-1), inObjective(data_.cost[j]));
       for (int k = begin; k < end; ++k)
         line("", names_.columns[j], rowAt(data_.matrix.row[k]), data_.matrix.value[k]);
     }
     if (integers) out_ += "    MARKER    'MARKER'                 'INTEND'\n";
+    if (!whole_ || data_.constant == 0) return;
+    while (std::ranges::find(names_.columns, constantName_) != names_.columns.end()) constantName_ += '_';
+    line("", constantName_, rowAt(-1), inObjective(data_.constant));
   }
 
   void writeRhs() {
     out_ += "RHS\n";
-    if (data_.constant != 0) line("", "RHS", rowAt(-1), -data_.constant);
+    if (!whole_ && data_.constant != 0) line("", "RHS", rowAt(-1), -data_.constant);
     for (int i = 0; i < data_.rows; ++i)
       if (data_.rhs[i] != 0) line("", "RHS", rowAt(i), data_.rhs[i]);
   }
@@ -105,6 +135,7 @@ class MpsWriter {
       double most = std::min(s.upper, data_.upper[s.column]);
       line("SC", "BND", names_.columns[s.column], isInfinite(most) ? 0 : most);
     }
+    if (whole_ && data_.constant != 0) line("FX", "BND", constantName_, 1.0);
   }
 
   void writeBounds(const std::string& name, char type, double lower, double upper) {
@@ -155,7 +186,7 @@ class MpsWriter {
       }
       const std::string &first = names_.columns[term.column1], &second = names_.columns[term.column2];
       if (row < 0) {
-        line("", first, second, term.coefficient);
+        line("", first, second, inObjective(term.coefficient));
         continue;
       }
       line("", first, second, term.coefficient / 2);
@@ -173,9 +204,11 @@ class MpsWriter {
 
   static constexpr int kNone = -2;
   const ModelData& data_;
-  bool fixed_;
+  const bool whole_, negated_;
   std::string& out_;
-  MpsNames names_;
+  const MpsNames names_;
+  const bool fixed_;
+  std::string constantName_ = "CONSTANT";
 };
 
 }  // namespace
@@ -185,13 +218,21 @@ MpsNames mpsNames(const ModelData& data) {
   std::vector<std::string> rows{data.names.objective.empty() ? "COST" : data.names.objective}, columns, cones;
   for (int i = 0; i < data.rows; ++i) rows.push_back(rowName(data, i));
   for (int j = 0; j < data.columns; ++j) columns.push_back(columnName(data, j));
+  // A name that looks like a number is taken for one.
+  const auto startWithLetter = [](std::vector<std::string>& names, char letter) {
+    for (std::string& name : names)
+      if (!name.empty() && std::string_view("0123456789+-.").find(name[0]) != std::string_view::npos)
+        name.insert(0, 1, letter);
+  };
+  startWithLetter(rows, 'R');
+  startWithLetter(columns, 'C');
   for (const Cone& cone : data.cones) cones.push_back(cone.name.empty() ? "CONE" : cone.name);
   return {distinctNames(std::move(rows), printable), distinctNames(std::move(columns), printable),
           distinctNames(std::move(cones), printable)};
 }
 
-void writeMps(const ModelData& data, bool fixed, std::string& out) {
-  MpsWriter(data, fixed, out).write();
+void writeMps(const ModelData& data, bool fixed, MpsUse use, std::string& out) {
+  MpsWriter(data, fixed, use, out).write();
 }
 
 }  // namespace karst::nimba
@@ -201,7 +242,7 @@ extern "C" int NBwriteMPSFile(NBmodel* model, const char* file, int format) {
   return writeModelFile(model, file, [&](const NBmodel& m, std::string& out) {
     if (m.nonlinear) return int(NB_ERR_NOT_LINEAR);
     if (!m.data.matrices.empty()) return int(NB_ERR_NO_LP_WRITER);
-    writeMps(m.data, format == 1, out);
+    writeMps(m.data, format == 1, MpsUse::Whole, out);
     return 0;
   });
 }
