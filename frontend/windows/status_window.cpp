@@ -89,11 +89,18 @@ void StatusWindow::showIfRunLasts() {
 }
 
 void StatusWindow::countWork(const EngineThread& engine) {
-  if (!engine.isBusy()) return patience_.stop();
+  if (!engine.isBusy()) {
+    patience_.stop();
+    // The report says the same, and on a small screen it would lie below this window.
+    if (openedItself_ && !isActiveWindow()) hide();
+    return;
+  }
   // While a question is open the run waits for its answer, and this window would lie over it.
   if (worked_ > patience || QApplication::activeModalWidget() != nullptr) return;
   if (worked_ < patience || engine.isSolving()) worked_ += look;
-  if (worked_ > patience) show();  // once: who closes it doesn't want it
+  if (worked_ <= patience || isVisible()) return;
+  openedItself_ = true;
+  show();  // once a run: who closes it doesn't want it
 }
 
 QWidget* StatusWindow::makeGroup(const QString& title, const std::vector<std::pair<QString, Text>>& fields) {
@@ -125,6 +132,7 @@ void StatusWindow::moveAside() {
 
 void StatusWindow::hideEvent(QHideEvent* event) {
   timer_.stop();
+  openedItself_ = false;
   QDialog::hideEvent(event);
 }
 

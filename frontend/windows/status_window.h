@@ -47,7 +47,8 @@ class StatusWindow : public QDialog {
   QPushButton* interrupt_;
   QTimer timer_, patience_;
   std::chrono::milliseconds worked_{};  ///< by the engine, since patience_ started
-  bool hasPlace_ = false;               ///< which its user may have chosen
+  bool openedItself_ = false;
+  bool hasPlace_ = false;  ///< which its user may have chosen
 };
 
 }  // namespace karst

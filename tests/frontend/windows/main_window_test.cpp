@@ -95,7 +95,8 @@ TEST_F(MainWindowErrands, TypingGoesOnWhileALongSolveRunsAndIsStopped) {
       "CALC: @FOR( JOB( J): T( J) = 100 + @MOD( J * J * 37, 101) + J / 7); ENDCALC\n");
   choose(CommandId::Solve);
   ASSERT_TRUE(QTest::qWaitFor([&] { return program.engine().isSolving(); }, 20000));
-  QTest::qWait(1000);
+  const auto& status = *main().findChild<StatusWindow*>();
+  ASSERT_TRUE(QTest::qWaitFor([&] { return status.isVisible(); }, 20000));
   choose(CommandId::New);
   QElapsedTimer time;
   std::vector<qint64> times;
@@ -137,6 +138,7 @@ TEST_F(MainWindowErrands, TypingGoesOnWhileALongSolveRunsAndIsStopped) {
   EXPECT_TRUE(messages.value(0).contains("A user interrupt occurred.")) << messages.join('|').toStdString();
   EXPECT_EQ(top()->kind(), WindowKind::SolutionReport);
   EXPECT_TRUE(top()->text().contains("SPAN")) << top()->text().toStdString();
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !status.isVisible(); })) << "it would cover the report";
 }
 
 TEST_F(MainWindowErrands, CommandsAndFilesAtTheStartAreCarriedOut) {
