@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "engine/commands/commands.h"
-#include "engine/kernel/file_replacement.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "links/files/file_replacement.h"
 
 namespace karst {
 

@@ -3,10 +3,10 @@
 #include "engine/commands/command_handlers.h"
 #include "engine/compiler/compiler.h"
 #include "engine/compiler/hidden_text.h"
-#include "engine/kernel/file_replacement.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
+#include "links/files/file_replacement.h"
 
 namespace karst {
 

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "engine/datalinks/datalinks.h"
-#include "engine/kernel/file_replacement.h"
+#include "links/files/file_replacement.h"
 
 namespace karst {
 

@@ -2,11 +2,11 @@
 #include <filesystem>
 #include <fstream>
 
-#include "engine/kernel/file_replacement.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
+#include "links/files/file_replacement.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {

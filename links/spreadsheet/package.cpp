@@ -5,6 +5,7 @@
 #include <cstring>
 #include <filesystem>
 
+#include "links/files/file_replacement.h"
 #include "links/spreadsheet/spreadsheet_link.h"
 
 namespace karst {
@@ -153,7 +154,15 @@ void Package::replace(const std::string& part, const pugi::xml_document& documen
 }
 
 void Package::save() {
-  Archive archive = open(path_, 0);
+  if (!mayWrite(path_)) throw SheetResult::Failed;
+  // The library would put a file of its own in the place of this one, whoever owns it.
+  FileReplacement file(path_);
+  std::error_code error;
+  if (file.path() != path_) {
+    std::filesystem::copy_file(path_, file.path(), std::filesystem::copy_options::overwrite_existing, error);
+    if (error) throw SheetResult::Failed;
+  }
+  Archive archive = open(file.path(), 0);
   for (const Change& change : changes_) {
     const zip_uint64_t index = find(archive.get(), change.part);
     const std::string name = zip_get_name(archive.get(), index, 0);
@@ -169,8 +178,9 @@ void Package::save() {
     // Only a part that is new can have a level of its own.
     zip_set_file_compression(archive.get(), added, ZIP_CM_DEFLATE, COMPRESSION_LEVEL);
   }
-  if (zip_close(archive.get()) != 0) throw SheetResult::Failed;  // writes beside the old file, then renames
+  if (zip_close(archive.get()) != 0) throw SheetResult::Failed;
   (void)archive.release();
+  if (!file.putInPlace()) throw SheetResult::Failed;
   changes_.clear();
   stamp_ = Stamp(path_);
 }

@@ -1,6 +1,8 @@
-#include "engine/kernel/file_replacement.h"
+#include "links/files/file_replacement.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -58,6 +60,41 @@ TEST_F(Replacement, KeepsLinksAndPermissions) {
   EXPECT_EQ(text(plan), "new");
   EXPECT_EQ(fs::status(plan).permissions(), fs::perms::owner_read | fs::perms::owner_write);
   EXPECT_EQ(files(), 2);
+}
+
+TEST_F(Replacement, AColleaguesFileStaysTheColleagues) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can act as somebody else";
+  constexpr uid_t COLLEAGUE = 12345, PLANNER = 12346;
+  constexpr gid_t PLANNERS = 54321;
+  fs::permissions(folder, fs::perms::all);
+  ASSERT_EQ(chown(plan.c_str(), COLLEAGUE, PLANNERS), 0);
+  const auto replace = [&](mode_t mode, const char* contents) {
+    chmod(plan.c_str(), mode);
+    if (setegid(PLANNERS) != 0 || seteuid(PLANNER) != 0) return false;
+    bool done;
+    {
+      FileReplacement file(plan);
+      write(file.path(), contents);
+      done = file.putInPlace();
+    }
+    return seteuid(0) == 0 && setegid(0) == 0 && done;
+  };
+  EXPECT_TRUE(replace(0664, "a longer text"));
+  EXPECT_EQ(text(plan), "a longer text");
+  EXPECT_TRUE(replace(0664, "new"));
+  EXPECT_EQ(text(plan), "new");
+  replace(0644, "mine");
+  EXPECT_EQ(text(plan), "new");
+
+  FileReplacement byRoot(plan);
+  write(byRoot.path(), "root's");
+  EXPECT_TRUE(byRoot.putInPlace());
+  struct stat now {};
+  ASSERT_EQ(stat(plan.c_str(), &now), 0);
+  EXPECT_EQ(now.st_uid, COLLEAGUE);
+  EXPECT_EQ(now.st_gid, PLANNERS);
+  EXPECT_EQ(now.st_mode & 0777, 0644u);
+  EXPECT_EQ(files(), 1);
 }
 
 TEST_F(Replacement, ADeviceIsNeverReplaced) {

@@ -4,7 +4,11 @@
 
 namespace karst {
 
-/// Where to write a file of this name. An old one stays until the new one is whole.
+/// False for a file that its owner has write-protected, too, though it could be replaced.
+bool mayWrite(const std::string& name);
+
+/// Where to write a file of this name. An old one stays until the new one is whole, and keeps its owner,
+/// group and rights.
 class FileReplacement {
  public:
   explicit FileReplacement(const std::string& name);

@@ -1,0 +1,87 @@
+#include "links/files/file_replacement.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+namespace karst {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+/// Gives a file the owner, group and rights of another; false when that isn't allowed.
+bool looksLike(const std::string& file, const std::string& other) {
+  struct stat wanted {
+  }, now{};
+  if (stat(other.c_str(), &wanted) != 0) return true;  // somebody has deleted it
+  if (stat(file.c_str(), &now) != 0) return false;
+  const bool sameOwner = now.st_uid == wanted.st_uid && now.st_gid == wanted.st_gid;
+  if (!sameOwner && chown(file.c_str(), wanted.st_uid, wanted.st_gid) != 0) return false;
+  return chmod(file.c_str(), wanted.st_mode & 07777) == 0;
+}
+
+/// Writes the contents of one file into another, which stays as it was when there is no room for them.
+bool copyInto(const std::string& from, const std::string& to) {
+  std::error_code error;
+  const auto size = static_cast<off_t>(fs::file_size(from, error));
+  const auto before = static_cast<off_t>(fs::file_size(to, error));
+  const int file = error ? -1 : open(to.c_str(), O_WRONLY);
+  if (file < 0) return false;
+  const bool fits = size == 0 || posix_fallocate(file, 0, size) == 0;
+  bool done = ftruncate(file, fits ? size : before) == 0 && fits;
+  close(file);
+  if (!done || size == 0) return done;
+  std::ifstream source(from, std::ios::binary);
+  std::ofstream target(to, std::ios::binary | std::ios::in);
+  target << source.rdbuf();
+  target.close();
+  return !target.fail();
+}
+
+}  // namespace
+
+bool mayWrite(const std::string& name) {
+  return faccessat(AT_FDCWD, name.c_str(), W_OK, AT_EACCESS) == 0;
+}
+
+FileReplacement::FileReplacement(const std::string& name) : place_(name), path_(name) {
+  std::error_code error;
+  const fs::path old = fs::canonical(name, error);                   // a link stays a link
+  unfinished_ = error && !fs::is_symlink(fs::symlink_status(name));  // half a new file is of no use
+  if (error) return;
+
+  if (!fs::is_regular_file(old, error)) return;  // a device takes what it is given
+  if (!mayWrite(old)) return;                    // who opens it will hear that
+  std::string beside = old.string() + ".XXXXXX";
+  const int file = mkstemp(beside.data());
+  if (file < 0) return;  // the folder takes no new files
+  close(file);
+  fs::permissions(beside, fs::status(old, error).permissions(), error);
+  place_ = old;
+  path_ = beside;
+  unfinished_ = true;
+}
+
+FileReplacement::~FileReplacement() {
+  if (unfinished_) unlink(path_.c_str());
+}
+
+bool FileReplacement::putInPlace() {
+  if (path_ == place_) {
+    unfinished_ = false;
+    return true;
+  }
+  // A colleague's file stays the colleague's.
+  if (!looksLike(path_, place_)) return copyInto(path_, place_);
+  std::error_code error;
+  fs::rename(path_, place_, error);
+  unfinished_ = static_cast<bool>(error);
+  return !error;
+}
+
+}  // namespace karst
