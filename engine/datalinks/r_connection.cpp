@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <numeric>
+#include <sstream>
 
 #include "engine/datalinks/connections.h"
 #include "engine/executor/executor.h"
@@ -18,6 +19,7 @@ struct RLink {
   decltype(&RKarstInit) start;
   decltype(&RKarstDelete) end;
   decltype(&RKarstQuery) run;
+  decltype(&RKarstGetOutput) output;
   decltype(&RKarstPutNumericObject) putNumbers;
   decltype(&RKarstPutStrings) putTexts;
   decltype(&RKarstGetObjectDimensions) shape;
@@ -33,9 +35,10 @@ struct RLink {
       return entry != nullptr;
     };
     return find(start, "RKarstInit") && find(end, "RKarstDelete") && find(run, "RKarstQuery") &&
-           find(putNumbers, "RKarstPutNumericObject") && find(putTexts, "RKarstPutStrings") &&
-           find(shape, "RKarstGetObjectDimensions") && find(numbers, "RKarstGetNumericObject") &&
-           find(texts, "RKarstGetTextObject") && find(errorText, "RKarstGetLastErrorMessage");
+           find(output, "RKarstGetOutput") && find(putNumbers, "RKarstPutNumericObject") &&
+           find(putTexts, "RKarstPutStrings") && find(shape, "RKarstGetObjectDimensions") &&
+           find(numbers, "RKarstGetNumericObject") && find(texts, "RKarstGetTextObject") &&
+           find(errorText, "RKarstGetLastErrorMessage");
   }
 };
 
@@ -87,7 +90,7 @@ class RConnection {
   RConnection(const RConnection&) = delete;
   RConnection& operator=(const RConnection&) = delete;
 
-  void run(const std::string& commands) { check(link_.run(instance_, commands.c_str())); }
+  void run(const std::string& commands);
   void send(const std::string& name, const ObjectTable& table);
   std::vector<int> shape(const std::string& name, int& elements);
   std::vector<double> numbers(const std::string& name, int elements);
@@ -107,6 +110,16 @@ class RConnection {
   RLink link_ = {};
   int instance_ = 0;
 };
+
+void RConnection::run(const std::string& commands) {
+  const int result = link_.run(instance_, commands.c_str());
+  const char* text = "";
+  int length = 0;
+  link_.output(instance_, &text, &length);
+  std::istringstream printed({text, static_cast<std::size_t>(length)});
+  for (std::string line; std::getline(printed, line);) writeLine(ks_, line);
+  check(result);
+}
 
 void RConnection::send(const std::string& name, const ObjectTable& table) {
   if (!table.columns[0].isText) {

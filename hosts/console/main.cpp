@@ -20,12 +20,14 @@ namespace {
 constexpr const char* USAGE =
     "karst           starts a session: type commands, end with QUIT; COM lists them\n"
     "karst FILE      solves the model in FILE and prints its report;\n"
-    "                the exit code is 0 when a solution was found, else 1\n"
+    "                the exit code is 0 when a solution was found and its results are written,\n"
+    "                else 1\n"
     "karst --help    shows this text\n"
     "\n"
     "Ctrl-C stops what runs and keeps the best solution so far. Twice within a second it\n"
     "ends the program.\n";
 
+constexpr int OUTPUT_INCOMPLETE = 134;          // the message that results couldn't be written
 constexpr int SOLUTION_CODES[] = {0, 4, 6, 8};  // optimal, feasible, locally optimal, feasible at the cutoff
 
 /// What the callbacks need to know.
@@ -35,6 +37,7 @@ struct Console {
 
   std::string modelText;  // of a file, until it is solved
   int solutionCode = -1;
+  bool resultsLost = false;
 } console;
 
 /// The file's text with CR LF between its lines; false when it can't be read.
@@ -83,7 +86,8 @@ int GETCALLINPUT(int*, char* buffer, int, int* length) {
 }
 
 // Messages and notices are on the standard output already, or belong there.
-int SIGERROR(int*, const int*, const char*) {
+int SIGERROR(int*, const int* number, const char*) {
+  if (*number == OUTPUT_INCOMPLETE) console.resultsLost = true;
   return 1;
 }
 int SIGBOXF(const char* text, int) {
@@ -127,6 +131,7 @@ int main(int argc, char** argv) {
     return 1;
   }
   if (!solvesFile) return 0;
+  if (console.resultsLost) return 1;
   for (const int code : SOLUTION_CODES)
     if (console.solutionCode == code) return 0;
   return 1;

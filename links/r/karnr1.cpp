@@ -129,10 +129,18 @@ int RKarstDelete(int instance) {
 }
 
 int RKarstQuery(int instance, const char* commands) {
+  R.printed.clear();
   return inInstance(instance, [=] {
     call(RunCommands, commands);
     return R_LINK_DONE;
   });
+}
+
+int RKarstGetOutput(int instance, const char** text, int* length) {
+  if (instance == 0 || instance != instanceOpen) return R_LINK_NONE;
+  *text = R.printed.c_str();
+  *length = static_cast<int>(R.printed.size());
+  return R_LINK_DONE;
 }
 
 int RKarstPutNumericObject(int instance, const char* name, int dimensionCount, const int* dimensions,

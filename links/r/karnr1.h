@@ -28,8 +28,12 @@ KARNR1_API int RKarstInit(int* instance);
 // Ends the instance and forgets all its objects.
 KARNR1_API int RKarstDelete(int instance);
 
-// Runs commands, as if typed at R's prompt; what they print is dropped.
+// Runs commands, as if they stood in a script.
 KARNR1_API int RKarstQuery(int instance, const char* commands);
+
+// What the commands of the last RKarstQuery printed. The text is the library's own and stays until the next
+// one.
+KARNR1_API int RKarstGetOutput(int instance, const char** text, int* length);
 
 // Sets a variable to `count` numbers: a plain vector when dimensionCount is below 2.
 KARNR1_API int RKarstPutNumericObject(int instance, const char* name, int dimensionCount,

@@ -94,7 +94,9 @@ int RLibrary::start() {
   *R_CStackLimit = SIZE_MAX;  // R can't know how deep the stack is already
   *R_Outputfile = *R_Consolefile = nullptr;
   *ptr_R_WriteConsole = nullptr;
-  *ptr_R_WriteConsoleEx = [](const char*, int, int) {};
+  *ptr_R_WriteConsoleEx = [](const char* text, int length, int isMessage) {
+    if (isMessage == 0) running->printed.append(text, length);
+  };
   *ptr_R_ReadConsole = [](const char*, unsigned char*, int, int) { return 0; };
   *ptr_R_ShowMessage = [](const char*) {};
   *ptr_R_CleanUp = [](int, int, int) { running->Rf_error("a model can't end R"); };

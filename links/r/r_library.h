@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string>
 
 namespace karst {
 
@@ -49,6 +50,8 @@ struct RLibrary {
   int (**ptr_R_ReadConsole)(const char*, unsigned char*, int, int);
   void (**ptr_R_ShowMessage)(const char*);
   void (**ptr_R_CleanUp)(int, int, int);
+
+  std::string printed;  ///< by the last commands, without messages and warnings
 
   /// Finds R and starts it; returns one of the codes of karnr1.h.
   int start();

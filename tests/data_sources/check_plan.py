@@ -177,13 +177,14 @@ class Plan(unittest.TestCase):
         output = self.solve("""
 SETS: I / 1..2 /; J / 1..3 /; GRID(I, J): V; NAMES; ENDSETS
 CALC:
-  @RCMD('v <- matrix(1:6, 2); names <- c("New York", "2nd")');
+  @RCMD('v <- matrix(1:6, 2); names <- c("New York", "2nd"); print(v[1, ]); cat("half")');
   V = @R('v');
   NAMES = @R('names');
   @WRITEFOR(GRID(A, B): V(A, B), ' ');
   @WRITEFOR(NAMES(A): NAMES(A), ' ');
 ENDCALC""")
         self.assertIn("1 3 5 2 4 6 NEW_YORK _2ND", output)
+        self.assertIn("[1] 1 3 5\nhalf\n", output)
 
     def test_mistakes(self):
         before = self.contents()
