@@ -6,7 +6,6 @@
 #include <cstdio>
 #include <memory>
 
-#include "engine/commands/commands.h"
 #include "engine/karst.h"
 #include "engine/kernel/folded_lines.h"
 #include "engine/kernel/host.h"

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "engine/charts/host_chart.h"
-#include "engine/functions/data_input.h"
+#include "engine/datalinks/data_input.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 

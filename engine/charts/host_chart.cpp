@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "engine/functions/data_input.h"
+#include "engine/datalinks/data_input.h"
 #include "engine/host_view/host_view.h"
 #include "engine/kernel/kernel.h"
 

@@ -42,24 +42,6 @@ void goToNextItem(KSTTYPE& ks) {
   promptForItem(ks, line.prompt);
 }
 
-double takeSign(KSTTYPE& ks) {
-  int place = std::max(ks.line.cursor, 1);
-  while (place <= ks.line.length && characterAt(ks, place) == ' ') ++place;
-  const char sign = characterAt(ks, place);
-  if (sign != '+' && sign != '-') return 0;
-  ks.line.cursor = place + 1;
-  return sign == '-' ? -1 : 1;
-}
-
-bool takeUnsignedNumber(KSTTYPE& ks, double& value) {
-  // Exponents are part of numbers here whatever the syntax of the model.
-  Restore syntax(ks.model.rowSyntax, 0);
-  int used = std::max(ks.line.cursor, 1) - 1;
-  if (scanNumber(ks, typed(ks), used, value) != NumberScan::Read) return false;
-  ks.line.cursor = used;
-  return true;
-}
-
 char takeCharacter(KSTTYPE& ks) {
   CommandLine& line = ks.line;
   while (line.cursor < line.length)

@@ -32,10 +32,7 @@ void LOADMODEL(KSTTYPE& ks, std::string_view text);
 
 // --- items of the command line, ks.line; the cursor counts from 1
 
-void goToNextItem(KSTTYPE& ks);  ///< goes to the next item; reads a new line when this one is used up
-double takeSign(KSTTYPE& ks);    ///< takes a sign: 1 or -1, 0 when there is none
-/// Takes a number without sign; false: none, or above infinity.
-bool takeUnsignedNumber(KSTTYPE& ks, double& value);
+void goToNextItem(KSTTYPE& ks);   ///< goes to the next item; reads a new line when this one is used up
 char takeCharacter(KSTTYPE& ks);  ///< takes the next character that isn't blank; a blank at the end
 
 void skipItem(KSTTYPE& ks);               ///< moves the cursor to the blank behind the word

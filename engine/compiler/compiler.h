@@ -110,16 +110,9 @@ bool skipToBlank(KSTTYPE& ks, char comment, std::string_view text, int& cursor);
 /// open quote.
 char nextStoredCharacter(KSTTYPE& ks, char& quote, int& cursor, int last, bool keepBlanks);
 
-constexpr char upperCase(char character) {
-  return character >= 'a' && character <= 'z' ? static_cast<char>(character - 'a' + 'A') : character;
-}
-
 // --- items at a cursor, which moves only over what is taken
 
-enum class NumberScan { Read = 0, None = 1, Overflow = 2 };
 bool scanName(KSTTYPE& ks, std::string_view text, int& cursor, std::string& name);  ///< a name, upper-cased
-/// A number without sign.
-NumberScan scanNumber(KSTTYPE& ks, std::string_view text, int& cursor, double& value);
 bool scanInteger(std::string_view text, int& cursor, int& value);  ///< an integer without sign
 
 // --- names of the model
@@ -153,7 +146,6 @@ int addRowIndexSets(KSTTYPE& ks, std::span<const int> sets);
 int defineNumberedSet(KSTTYPE& ks, int set, int n);  ///< gives a primitive set the members 1..n; 0 = done
 /// Gives a primitive set the members first..last. An empty `first` is the member that the set already has.
 int defineMemberRange(KSTTYPE& ks, int set, std::string_view first, std::string_view last);
-std::string textOfMember(KSTTYPE& ks, int set, int member);  ///< a member's name, or (A,B)
 bool reportDuplicateMember(KSTTYPE& ks);  ///< true after message 315: a member stands twice
 bool isWholeNumber(double x, int& i);     ///< whether x is a whole number that fits
 

@@ -1,5 +1,5 @@
 #include "engine/compiler/parser.h"
-#include "engine/functions/data_input.h"
+#include "engine/datalinks/data_input.h"
 
 // DATA and INIT: values go straight into the variables, names into the sets. Values fill the objects on the
 // left in turn, so that a statement reads like a table. While a set gets its members here, values wait in

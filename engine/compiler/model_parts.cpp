@@ -1,5 +1,5 @@
-#include "engine/compiler/parser.h"
-#include "engine/reports/reports.h"
+#include "engine//compiler/parser.h"
+#include "engine/kernel/kernel.h"
 
 // The model's header and title, submodels, procedures, @POSD and @DETERMINANT.
 

@@ -4,7 +4,6 @@
 #include "engine/compiler/instruction_list.h"
 #include "engine/compiler/token_reader.h"
 #include "engine/kernel/kernel.h"
-#include "engine/reports/reports.h"
 
 // Linear models written row by row and without multiplication signs:
 //

@@ -8,7 +8,7 @@
 #include <variant>
 #include <vector>
 
-#include "engine/functions/data_input.h"
+#include "engine/datalinks/data_input.h"
 #include "engine/kernel/state.h"
 #include "engine/reports/object_table.h"
 #include "engine/reports/value_table.h"

@@ -3,7 +3,6 @@
 
 #include "engine/datalinks/datalinks.h"
 #include "engine/executor/executor.h"
-#include "engine/functions/functions.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"

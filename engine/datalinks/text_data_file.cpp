@@ -4,7 +4,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "engine/compiler/compiler.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 

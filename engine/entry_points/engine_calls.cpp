@@ -6,7 +6,7 @@
 #include "engine/compiler/compiler.h"
 #include "engine/engine.h"
 #include "engine/entry_points/arguments.h"
-#include "engine/functions/functions.h"
+#include "engine/executor/executor.h"
 #include "engine/host_view/host_view.h"
 #include "engine/karst.h"
 #include "engine/kernel/kernel.h"

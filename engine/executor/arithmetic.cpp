@@ -1,8 +1,7 @@
 #include <cmath>
 
+#include "engine/executor/date_functions.h"
 #include "engine/executor/interpreter.h"
-#include "engine/functions/date_functions.h"
-#include "engine/functions/functions.h"
 
 namespace karst {
 

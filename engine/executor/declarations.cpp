@@ -1,9 +1,9 @@
 #include <cmath>
 
 #include "engine/compiler/compiler.h"
+#include "engine/datalinks/data_input.h"
 #include "engine/executor/interpreter.h"
 #include "engine/executor/row_analysis.h"
-#include "engine/functions/data_input.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/option.h"
 

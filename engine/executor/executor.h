@@ -4,6 +4,8 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
+#include <variant>
 #include <vector>
 
 #include "engine/kernel/run_status.h"
@@ -73,6 +75,33 @@ struct RowFindings {
 /// variables fixed in earlier passes allow for the first time. Safe on worker threads for thread-safe
 /// expressions.
 void analyzeRows(KSTTYPE& ks, int first, int last, int pass, VariableMarks& marks, RowFindings& findings);
+
+// --- expressions
+
+/// An expression's value at the current point.
+struct Evaluation {
+  double value = 0;       ///< with status 5 (undefined arithmetic): how far outside its domain a function was
+  int status = 0;         ///< as a run's status, for reportRunError
+  bool decision = false;  ///< a decision variable took part
+  double saturation = 0;  ///< how far flat functions are from where they change, for the equation solver
+  int stop = 0;           ///< word at which the evaluation stopped
+
+  std::vector<std::variant<double, std::string>> written;  ///< what @WRITE gives, piece by piece
+  int columns = 0;                                         ///< so many pieces make a row of it
+};
+
+/// Evaluates words first..last of a code block (the instruction list, or a set's condition).
+/// `indices`: members of the loops around the expression. `tuple`: the candidate member that a condition is
+/// asked about. `stopAtRow`: the next row's start ends the evaluation.
+Evaluation evaluateExpression(KSTTYPE& ks, Block<int> code, int first, int last, std::span<const int> indices,
+                              std::span<const int> tuple = {}, bool stopAtRow = false);
+
+/// Left side minus right side of a generated row.
+Evaluation evaluateRow(KSTTYPE& ks, int row);
+
+/// The user library's function of these arguments. Any thread.
+double callUserFunction(KSTTYPE& ks, std::span<double> arguments);
+void unloadUserLibrary(KSTTYPE& ks);  ///< unloads the user library
 
 // --- the trace of compiled code
 

@@ -1,7 +1,7 @@
 #include "engine/executor/interpreter.h"
 
+#include "engine/executor/date_functions.h"
 #include "engine/executor/row_analysis.h"
-#include "engine/functions/date_functions.h"
 #include "engine/kernel/number_text.h"
 #include "engine/stochastic/distribution_types.h"
 

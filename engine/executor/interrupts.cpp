@@ -2,10 +2,10 @@
 
 #include <atomic>
 
-#include "engine/executor/interpreter.h"
+#include "engine//executor/interpreter.h"
 #include "engine/kernel/host.h"
+#include "engine/kernel/kernel.h"
 #include "engine/kernel/status_items.h"
-#include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {

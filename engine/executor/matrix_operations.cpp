@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "engine/executor/interpreter.h"
-#include "engine/functions/functions.h"
 #include "links/nimba/nimba.h"
 #include "numerics/random.h"
 
@@ -75,6 +74,15 @@ std::vector<Shape> resultsOf(Op op, Shape argument) {
     default:
       return {argument};
   }
+}
+
+/// The transpose of a matrix that lies row by row, as the matrix does itself.
+template <class T>
+std::vector<T> transposed(int rows, int columns, std::span<const T> matrix) {
+  std::vector<T> result(matrix.size());
+  for (std::size_t i = 0, from = 0; i < std::size_t(rows); ++i)
+    for (std::size_t j = 0; j < std::size_t(columns); ++j) result[j * rows + i] = matrix[from++];
+  return result;
 }
 
 /// A code of the solver library.

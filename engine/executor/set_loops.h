@@ -5,7 +5,6 @@
 #include <span>
 #include <string>
 
-#include "engine/compiler/compiler.h"
 #include "engine/executor/tied_indices.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/member_groups.h"

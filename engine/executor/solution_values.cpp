@@ -1,7 +1,6 @@
 #include "engine/commands/commands.h"
 #include "engine/executor/interpreter.h"
 #include "engine/executor/row_analysis.h"
-#include "engine/functions/functions.h"
 #include "engine/kernel/option.h"
 #include "engine/reports/reports.h"
 #include "engine/stochastic/stochastic.h"

@@ -3,7 +3,7 @@
 #include "engine/compiler/compiler.h"
 #include "engine/executor/interpreter.h"
 #include "engine/executor/row_analysis.h"
-#include "engine/functions/functions.h"
+#include "engine/kernel/kernel.h"
 #include "engine/stochastic/distribution_types.h"
 #include "engine/stochastic/stochastic_model.h"
 

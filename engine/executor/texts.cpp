@@ -2,12 +2,27 @@
 #include <cmath>
 
 #include "engine/executor/interpreter.h"
-#include "engine/functions/functions.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 
 namespace karst {
+namespace {
+
+/// Compares texts without regard to case; '%' stands for any character, '*' for all that may follow. 0 when
+/// they match, -1 when the first one sorts before the second, else 1.
+int compareTexts(std::string_view first, std::string_view second) {
+  for (std::size_t i = 0; i < first.size(); ++i) {
+    if (i == second.size()) return 1;
+    if (first[i] == '*' || second[i] == '*') return 0;
+    if (first[i] == '%' || second[i] == '%') continue;
+    const unsigned char a = upperCase(first[i]), b = upperCase(second[i]);
+    if (a != b) return a < b ? -1 : 1;
+  }
+  return first.size() == second.size() ? 0 : -1;
+}
+
+}  // namespace
 
 Entry Interpreter::newText(std::string text) {
   const std::size_t most = mode_ == Mode::Evaluation ? 256 : 128;

@@ -2,7 +2,7 @@
 #include <cmath>
 #include <vector>
 
-#include "engine/functions/functions.h"
+#include "engine/executor/executor.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/root_finder.h"
 #include "engine/kernel/kernel.h"

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "engine/executor/executor.h"
-#include "engine/functions/functions.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/structure.h"
 #include "engine/generator/transversal.h"

@@ -65,6 +65,17 @@ std::span<const int> rowVariables(KSTTYPE& ks, int row);
 /// The members with which a generated row is evaluated; empty for a row outside loops.
 std::span<const int> rowFrame(KSTTYPE& ks, int row);
 
+/// How a generated row depends on one variable.
+enum class Dependence : int {
+  Linear = 0,       ///< linear, everything else being known
+  LinearAmong = 1,  ///< linear, with other unknown variables
+  Unclear = 2,      ///< the row can't be analysed
+  Nonlinear = 3,
+  None = 4,
+  Undefined = 5  ///< the row has no value
+};
+Dependence dependenceOf(KSTTYPE& ks, int row, int slot);
+
 /// What solveEquation came to for an equation and the variable that it determines.
 struct EquationResult {
   int status;  ///< 0 solved, -1 solved but the root isn't unique, 1 not solved
@@ -73,5 +84,8 @@ struct EquationResult {
 
 /// Solves a row for one variable, all others being known, and leaves the root as the variable's value.
 EquationResult solveEquation(KSTTYPE& ks, int row, int slot);
+
+/// Warns of members of primitive sets that have the name of an object of the model (message 146).
+void warnOfNameClashes(KSTTYPE& ks);
 
 }  // namespace karst

@@ -2,7 +2,6 @@
 #include <string>
 
 #include "engine/executor/executor.h"
-#include "engine/functions/functions.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/scalar_rows.h"
 #include "engine/generator/special_data.h"

@@ -3,9 +3,9 @@
 #include <string>
 
 #include "engine/compiler/instruction_list.h"
+#include "engine/executor/date_functions.h"
+#include "engine/executor/executor.h"
 #include "engine/executor/set_loops.h"
-#include "engine/functions/date_functions.h"
-#include "engine/functions/functions.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/scalar_codes.h"
 #include "engine/kernel/kernel.h"

@@ -6,7 +6,6 @@
 #include <string>
 
 #include "engine/executor/executor.h"
-#include "engine/functions/functions.h"
 #include "engine/generator/first_failure.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/structure.h"

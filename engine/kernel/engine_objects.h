@@ -17,7 +17,7 @@ namespace karst {
 struct KSTTYPE;
 struct LoadedMatrix;      // engine/solver/loaded_matrix.h
 struct SolutionPool;      // engine/solver/solution_pool.cpp
-class UserFunction;       // engine/functions/user_function.cpp
+class UserFunction;       // engine/executor/user_function.cpp
 struct RowInstances;      // engine/kernel/row_instances.cpp
 struct MemberGroups;      // engine/kernel/member_groups.cpp
 struct TextDataFile;      // engine/datalinks/text_data_file.h

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "engine/compiler/compiler.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"

@@ -21,6 +21,15 @@ void RLSGENERATED(KSTTYPE& ks);     ///< drops the generated model
 void RLSCOMPANDGEN(KSTTYPE& ks);    ///< drops the compiled and the generated model
 /// Clears every block handle and count of a model without releasing blocks.
 void forgetModelBlocks(KSTTYPE& ks);
+void forgetSolveInformation(KSTTYPE& ks);  ///< forgets what is known of the last solve
+
+// --- the title of a model
+enum class TitleForm { Report, SolverFile, ModelText };
+int setTitle(KSTTYPE& ks, std::string_view text);  ///< a pool status
+std::string_view GETTITLE(KSTTYPE& ks);            ///< good until blocks move
+void printTitle(KSTTYPE& ks, TitleForm form);
+/// In quotes when characters of it would end it or begin a comment.
+std::string titleInModelText(const std::string& title);
 
 // --- copies of the model text
 bool copyModelText(KSTTYPE& ks, TextCopy& copy);        ///< keeps the present text; false without memory
@@ -63,9 +72,21 @@ bool canAskAgain(const KSTTYPE& ks);
 void tellOverlengthLine(KSTTYPE& ks);
 /// A command line as it may be shown: what follows a command that takes a password is masked.
 std::string withoutPassword(const std::string& commandLine);
+/// Takes what stands at the cursor of the command line, ks.line: a sign, 1 or -1, 0 when there is none; a
+/// number without sign, false when there is none or one above infinity.
+double takeSign(KSTTYPE& ks);
+bool takeUnsignedNumber(KSTTYPE& ks, double& value);
 /// Next line of a model's text as typed, "" for an empty one; false, and a notice, when the input or the
 /// command file that holds the model has ended.
 bool readModelLine(KSTTYPE& ks, std::string& line);
+
+// --- characters and numbers of a text
+constexpr char upperCase(char character) {
+  return character >= 'a' && character <= 'z' ? static_cast<char>(character - 'a' + 'A') : character;
+}
+enum class NumberScan { Read = 0, None = 1, Overflow = 2 };
+/// A number without sign; the cursor moves only over what is taken.
+NumberScan scanNumber(KSTTYPE& ks, std::string_view text, int& cursor, double& value);
 
 // --- files
 /// Opens a file; null when it can't be had. For reading, another spelling of small and capital letters will
@@ -104,6 +125,7 @@ void stopClock(KSTTYPE& ks);          ///< holds it
 void resumeClock(KSTTYPE& ks);        ///< lets it run on, the time since then included
 void resetClock(KSTTYPE& ks);         ///< holds it at 0
 double CLOCKGETRUNTIME(KSTTYPE& ks);  ///< seconds that the run has taken
+bool timeLimitReached(KSTTYPE& ks);   ///< the run has used up the option TIMLIM
 double steadySeconds();               ///< a clock that nobody sets, for differences
 double standardTimeNow(KSTTYPE& ks);  ///< now, in seconds since the base year
 /// Seconds from the base year to a date; false, and NO_STANDARD_TIME, when it doesn't exist.

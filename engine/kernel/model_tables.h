@@ -42,6 +42,7 @@ int hashIntegers(std::span<const int> values, int size);  ///< the same for inte
 std::string nameOfVariable(KSTTYPE& ks, int slot);           ///< name of a variable: X, or SHIP( A, B)
 std::string nameOfRow(KSTTYPE& ks, int row);                 ///< name of a generated row, or its number
 std::string nameOfMember(KSTTYPE& ks, int set, int member);  ///< A, or ( A, B) for a derived set
+std::string textOfMember(KSTTYPE& ks, int set, int member);  ///< the same as model text has it: (A,B)
 /// Prefix and number in `width`, zeros between.
 std::string numberedName(std::string_view prefix, int width, int n);
 
@@ -114,6 +115,8 @@ std::vector<int> rowsOfName(KSTTYPE& ks, int rowName);  ///< all generated rows 
 /// Generated row of that name with these members of the loops around it; 0 = none. Any thread.
 int findRowInstance(KSTTYPE& ks, int rowName, std::span<const int> members);
 
+/// Gives the model at least n stages; a pool status.
+int reserveStages(KSTTYPE& ks, int n);
 int growSetTable(KSTTYPE& ks);  ///< room for 32 more sets
 
 }  // namespace karst

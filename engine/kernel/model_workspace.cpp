@@ -1,6 +1,5 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/member_groups.h"
-#include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
 
 // A model's life in the pool: an empty workspace, then the compiled model, then the generated one on top.
@@ -71,6 +70,18 @@ void forgetModelBlocks(KSTTYPE& ks) {
   ks.model.lineCount = 0;
   ks.model.title = {};
   ks.model.titleLength = 0;
+}
+
+void forgetSolveInformation(KSTTYPE& ks) {
+  SolverResults& s = ks.solver;
+  s.objective = s.infeasibility = s.bestBound = ks.run.minusInfinity;
+  s.iterations = s.bestStart = 0;
+  for (int i = 0; i < 16; ++i)
+    if (i < SolverProgress::Nonzeros || i > SolverProgress::NonlinearVariables) s.integers[i] = 0;
+  s.integers[SolverProgress::Steps] = s.integers[SolverProgress::Active] = -1;
+  for (double& value : s.reals) value = ks.run.minusInfinity;
+  s.equivalent = {-1, -1, -1, -1, -1, -1, -1};
+  s.reals[SolverProgress::LoadProgress] = 0;
 }
 
 int prepareWorkspace(KSTTYPE& ks) {

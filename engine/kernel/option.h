@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 #include "engine/kernel/state.h"
 
 namespace karst {
@@ -11,6 +13,11 @@ inline int& integerOption(KSTTYPE& ks, opt::Opt option) {
 }
 inline double& realOption(KSTTYPE& ks, opt::Opt option) {
   return ks.options.reals[option - 1];
+}
+
+/// 0 for what is smaller than the option CUTOFF.
+inline double zeroBelowCutoff(KSTTYPE& ks, double number) {
+  return std::abs(number) > realOption(ks, opt::CUTOFF) ? number : 0;
 }
 
 /// Puts a value back when the scope ends, whichever way it ends.

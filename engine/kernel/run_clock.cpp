@@ -36,6 +36,11 @@ double CLOCKGETRUNTIME(KSTTYPE& ks) {
   return ks.clock.elapsed != NOT_SET ? ks.clock.elapsed : steadySeconds() - ks.clock.start;
 }
 
+bool timeLimitReached(KSTTYPE& ks) {
+  const int limit = integerOption(ks, opt::TIMLIM);
+  return limit > 0 && static_cast<int>(CLOCKGETRUNTIME(ks)) >= limit;
+}
+
 double standardTimeNow(KSTTYPE& ks) {
   DateTime now;
   int weekday;

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/compiler/compiler.h"
-#include "engine/kernel/member_groups.h"
+#include "engine//kernel/member_groups.h"
+#include "engine/kernel/kernel.h"
 #include "engine/kernel/set_store.h"
 
 // Members of sets by number, by their places in the primitive sets, and by name. Lookups only read: any

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <string>
 
-#include "engine/compiler/compiler.h"
-#include "engine/reports/reports.h"
+#include "engine//reports/reports.h"
+#include "engine/kernel/kernel.h"
 
 namespace karst {
 namespace {

@@ -5,6 +5,7 @@
 #include "engine/compiler/compiler.h"
 #include "engine/executor/executor.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
 #include "engine/reports/reports.h"
 #include "engine/solver/loaded_matrix.h"
 #include "links/nimba/nimba.h"

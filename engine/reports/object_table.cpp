@@ -5,7 +5,6 @@
 
 #include "engine/commands/commands.h"
 #include "engine/executor/executor.h"
-#include "engine/functions/functions.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/reports/reports.h"

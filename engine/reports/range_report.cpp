@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <string>
 
-#include "engine/functions/functions.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"

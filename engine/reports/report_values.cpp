@@ -8,10 +8,6 @@
 
 namespace karst {
 
-double zeroBelowCutoff(KSTTYPE& ks, double number) {
-  return std::abs(number) > realOption(ks, opt::CUTOFF) ? number : 0;
-}
-
 std::vector<int> variablesInOrder(KSTTYPE& ks) {
   std::vector<int> slots(ks.vars.scalarCount);
   std::iota(slots.begin(), slots.end(), 1);

@@ -6,7 +6,7 @@
 
 #include "engine/kernel/state.h"
 
-// The face of reports: the solution report, the values as it shows them, and the model's title.
+// The face of reports: the solution report, and the values as it shows them.
 
 namespace karst {
 
@@ -27,7 +27,15 @@ struct ReportValue {
 std::vector<int> variablesInOrder(KSTTYPE& ks);
 ReportValue reportedVariable(KSTTYPE& ks, int slot, bool tolerance);
 ReportValue reportedRow(KSTTYPE& ks, int row, bool tolerance);  ///< slack or surplus, as reports show it
-double zeroBelowCutoff(KSTTYPE& ks, double number);  ///< 0 for what is smaller than the option CUTOFF
+
+/// How far a variable's cost, or a row's right-hand side, may go without changing the solution's basis; 1e30
+/// for one that isn't in the solver's model. Needs the option DUALCO at 2.
+struct AllowedRange {
+  double increase = 1e30;
+  double decrease = 1e30;
+};
+AllowedRange costRange(KSTTYPE& ks, int slot);
+AllowedRange rightSideRange(KSTTYPE& ks, int row);
 
 bool TSTOPT(KSTTYPE& ks);  ///< the solution in hand belongs to the model text now held
 
@@ -70,14 +78,7 @@ void ATTRTABLEREPORT(KSTTYPE& ks, std::string_view name, std::vector<int>& headL
 /// "SETS:" stands for all sets.
 void SETTABLEREPORT(KSTTYPE& ks, std::string_view name, std::vector<int>& headLines);
 
-// --- title, patterns, coefficients
-
-enum class TitleForm { Report, SolverFile, ModelText };
-int setTitle(KSTTYPE& ks, std::string_view text);  ///< a pool status
-std::string_view GETTITLE(KSTTYPE& ks);            ///< good until blocks move
-void printTitle(KSTTYPE& ks, TitleForm form);
-/// In quotes when characters of it would end it or begin a comment.
-std::string titleInModelText(const std::string& title);
+// --- patterns, coefficients
 
 /// Whether any of the patterns, separated by single blanks, matches a name; true without patterns.
 bool matchesPatterns(std::string_view patterns, std::string_view name);

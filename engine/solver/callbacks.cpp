@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "engine/executor/executor.h"
-#include "engine/functions/functions.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/solver/solve_run.h"

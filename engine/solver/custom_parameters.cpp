@@ -3,7 +3,6 @@
 #include <filesystem>
 #include <string>
 
-#include "engine/commands/commands.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"

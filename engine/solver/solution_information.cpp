@@ -165,18 +165,6 @@ void fetchSolveInformation(KSTTYPE& ks) {
   s.integers[SolverProgress::Final] = 0;
 }
 
-void forgetSolveInformation(KSTTYPE& ks) {
-  SolverResults& s = ks.solver;
-  s.objective = s.infeasibility = s.bestBound = ks.run.minusInfinity;
-  s.iterations = s.bestStart = 0;
-  for (int i = 0; i < 16; ++i)
-    if (i < SolverProgress::Nonzeros || i > SolverProgress::NonlinearVariables) s.integers[i] = 0;
-  s.integers[SolverProgress::Steps] = s.integers[SolverProgress::Active] = -1;
-  for (double& value : s.reals) value = ks.run.minusInfinity;
-  s.equivalent = {-1, -1, -1, -1, -1, -1, -1};
-  s.reals[SolverProgress::LoadProgress] = 0;
-}
-
 void postSolveStatus(KSTTYPE& ks) {
   NWATSUPC(ks);
 }

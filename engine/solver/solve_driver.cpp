@@ -387,9 +387,4 @@ bool haveModel(KSTTYPE& ks, bool report) {
   return have;
 }
 
-bool timeLimitReached(KSTTYPE& ks) {
-  const int limit = integerOption(ks, opt::TIMLIM);
-  return limit > 0 && static_cast<int>(CLOCKGETRUNTIME(ks)) >= limit;
-}
-
 }  // namespace karst

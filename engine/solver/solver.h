@@ -66,9 +66,7 @@ bool mayHaveNextBest(KSTTYPE& ks);  ///< the last solve allows to ask for the ne
 
 bool haveModel(KSTTYPE& ks, bool report);  ///< false without a model text; reports it when asked to
 bool foundOptimum(KSTTYPE& ks);            ///< the last solve found an optimum
-bool timeLimitReached(KSTTYPE& ks);        ///< the run has used up the option TIMLIM
 void writeResultSummary(KSTTYPE& ks);      ///< the block of lines after a solve
-void forgetSolveInformation(KSTTYPE& ks);  ///< forgets what is known of the last solve
 void postSolveStatus(KSTTYPE& ks);         ///< tells the host where the solve stands
 
 // --- the solver library's environment and model

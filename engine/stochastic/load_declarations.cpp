@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "engine/functions/functions.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"

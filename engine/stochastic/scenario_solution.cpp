@@ -5,7 +5,6 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/reports/reports.h"
-#include "engine/solver/solver.h"
 #include "engine/stochastic/stochastic.h"
 #include "engine/stochastic/stochastic_model.h"
 #include "links/nimba/nimba.h"

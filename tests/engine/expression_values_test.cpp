@@ -2,7 +2,8 @@
 
 #include "engine/commands/commands.h"
 #include "engine/compiler/compiler.h"
-#include "engine/functions/functions.h"
+#include "engine/executor/executor.h"
+#include "engine/generator/generator.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
 #include "tests/engine/test_host.h"

@@ -2,7 +2,7 @@
 
 #include "engine/commands/commands.h"
 #include "engine/compiler/compiler.h"
-#include "engine/functions/functions.h"
+#include "engine/generator/generator.h"
 #include "engine/solver/solver.h"
 #include "tests/engine/test_host.h"
 

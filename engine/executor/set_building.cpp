@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "engine/executor/executor.h"
-#include "engine/functions/functions.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/run_status.h"
 #include "engine/kernel/set_store.h"

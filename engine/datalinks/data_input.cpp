@@ -1,4 +1,4 @@
-#include "engine/functions/data_input.h"
+#include "engine/datalinks/data_input.h"
 
 #include <algorithm>
 #include <array>

@@ -1,5 +1,5 @@
 #include "engine/compiler/compiler.h"
-#include "engine/functions/functions.h"
+#include "engine/generator/generator.h"
 #include "engine/kernel/kernel.h"
 
 namespace karst {

@@ -1,4 +1,4 @@
-#include "engine/functions/date_functions.h"
+#include "engine/executor/date_functions.h"
 
 #include <cmath>
 

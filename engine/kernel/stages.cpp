@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "engine/functions/functions.h"
 #include "engine/kernel/kernel.h"
 
 namespace karst {

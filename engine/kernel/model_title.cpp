@@ -2,7 +2,6 @@
 
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
-#include "engine/reports/reports.h"
 
 namespace karst {
 

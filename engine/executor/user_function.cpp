@@ -3,8 +3,7 @@
 #include <filesystem>
 #include <mutex>
 
-#include "engine/commands/commands.h"
-#include "engine/functions/functions.h"
+#include "engine/executor/executor.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"

@@ -1,5 +1,5 @@
-#include "engine/functions/functions.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
 #include "engine/reports/reports.h"
 
 namespace karst {
