@@ -134,6 +134,7 @@ TEST(Nonlinear, ConvexFunctionsAreGlobal) {
            Case{[](Expr x, Expr y) { return exp(x - y) + pow(y - 2, 4); }, line, true},
            Case{[](Expr x, Expr y) { return 1 / (x + 1) - log(y + 1) + x * x; },
                 [](Expr x, Expr y) { return exp(x * x) + pow(y, 1.5); }, true},
+           Case{[](Expr x, Expr y) { return x * (log(x / (x + y)) - 1) + y * log(y); }, line, true},
            Case{[](Expr x, Expr y) { return exp(-(x * x)) + x + y; }, line, false},
            Case{[](Expr x, Expr y) { return pow(x - 1, 3) - x + y; }, line, false},
            Case{[](Expr x, Expr y) { return exp(x) + exp(-x) + y; },
@@ -145,6 +146,73 @@ TEST(Nonlinear, ConvexFunctionsAreGlobal) {
     model.row(row(x, y), 'L', 4);
     EXPECT_EQ(optimise(model), convex ? NB_STATUS_OPTIMAL : NB_STATUS_LOCAL_OPTIMAL);
   }
+}
+
+// What a row says may be said again, in other units, or an equation as two inequalities.
+TEST(Nonlinear, RepeatedRowsChangeNothing) {
+  const Env env;
+  for (int seed = 0; seed < 40; ++seed) {
+    double objectives[2];
+    for (const bool repeated : {false, true}) {
+      std::mt19937 random(seed), wording(seed);
+      const auto from = [](std::mt19937& numbers, int low, int high) {
+        return std::uniform_int_distribution(low, high)(numbers);
+      };
+      Model model(env);
+      std::vector<Expr> x;
+      std::vector<int> inside;  // a point that all rows allow
+      Expr distance = 0.0;
+      for (int j = 0; j < 5; ++j) {
+        x.push_back(model.column(0, 10));
+        inside.push_back(from(random, 0, 10));
+        const Expr way = x[j] - from(random, -5, 15);
+        distance = distance + (seed % 2 == 1 && j == 0 ? exp(way / 5) : pow(way, 2));
+      }
+      model.minimise(distance);
+      for (int i = 0; i < 4; ++i) {
+        Expr sum = 0.0;
+        int limit = 0;
+        const int columns = from(random, 1, 3);
+        for (int k = 0, j = from(random, 0, 4); k < columns; ++k, j = (j + 1) % 5) {
+          const int factor = from(random, 1, 4);
+          sum = sum + factor * x[j];
+          limit += factor * inside[j];
+        }
+        const char type = "LGE"[from(random, 0, 2)];
+        const int room = type == 'E' ? 0 : from(random, 0, 3);
+        const double rhs = type == 'L' ? limit + room : limit - room;
+        for (int times = repeated ? from(wording, 1, 3) : 1; times > 0; --times) {
+          const int way = repeated ? from(wording, 0, 2) : 0;
+          if (way == 1 && type == 'E') {
+            model.row(sum, 'L', rhs);
+            model.row(-3 * sum, 'L', -3 * rhs);
+          } else if (way == 2) {
+            model.row(-0.7 * sum, type == 'L' ? 'G' : type == 'G' ? 'L' : 'E', -0.7 * rhs);
+          } else {
+            model.row(sum, type, rhs);
+          }
+        }
+      }
+      EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL) << seed << repeated;
+      objectives[repeated] = model.objectiveValue();
+    }
+    EXPECT_NEAR(objectives[0], objectives[1], 1e-5 * (1 + std::abs(objectives[0]))) << seed;
+  }
+}
+
+TEST(Nonlinear, WhatCostsNothingStaysAtItsLimit) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(), v = model.column(), w = model.column(), fixed = model.column(2, 2);
+  model.minimise(x * x + fixed);
+  model.row(x, 'G', 1);
+  model.row(v, 'G', 5);
+  model.row(w - x, 'G', 3);
+  model.row(fixed, 'G', 2);
+  EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  expectNear(model.primal(), {1, 5, 4, 2});
+  expectNear(model.duals(), {2, 0, 0, 0});
+  expectNear(model.reducedCosts(), {0, 0, 0, 1});
 }
 
 TEST(Nonlinear, ConvexQuadraticIsGlobal) {
@@ -466,6 +534,7 @@ TEST(Nonlinear, WhatGrowsForeverHasNoOptimum) {
       int status = 0;
       ASSERT_EQ(type == 'I' ? NBsolveMIP(model.handle, &status) : NBoptimize(model.handle, 0, &status), 0);
       EXPECT_EQ(status == NB_STATUS_OPTIMAL, bounded) << type << status;
+      EXPECT_EQ(status == NB_STATUS_UNBOUNDED, !bounded) << type;
     }
   }
 }

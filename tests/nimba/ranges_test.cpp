@@ -109,6 +109,24 @@ Problem inOtherUnits(Problem p, const std::vector<double>& columnUnits, const st
   return p;
 }
 
+TEST(Ranges, OfCurvedModelsFollowTheCurve) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(), y = model.column();
+  model.minimise(exp(x) - x + y);
+  model.row(x + y, 'G', 4);
+  model.row(x - y, 'L', 1);
+  model.row(2 * x + y, 'G', 1);
+  ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  std::vector<double> less(3), more(3);
+  ASSERT_EQ(
+      NBgetNLPRanges(model.handle, nullptr, less.data(), more.data(), nullptr, nullptr, nullptr, nullptr), 0);
+  const double half = std::log(2.0);
+  EXPECT_NEAR(less[0], 4 - half, 1e-5);  // until y is 0
+  EXPECT_NEAR(less[1], 1 + 4 - 2 * half, 1e-5);
+  EXPECT_NEAR(more[2], 3 + half, 1e-5);
+}
+
 TEST(Ranges, FollowTheUnits) {
   const Env env;
   for (unsigned seed = 1; seed <= 40; ++seed) {

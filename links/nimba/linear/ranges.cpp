@@ -1,7 +1,6 @@
 #include <ClpSimplex.hpp>
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <optional>
 #include <span>
 #include <utility>
@@ -10,7 +9,7 @@
 #include "links/nimba/linear/basis_inverse.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/rows/evaluation.h"
+#include "links/nimba/rows/tangent_problem.h"
 
 // How far costs and right-hand sides may move before the basis changes.
 
@@ -208,6 +207,10 @@ class OptimalBasis {
   std::optional<BasisInverse> inverse_;  // none without an optimum
 };
 
+bool isNear(double value, double bound) {
+  return std::abs(value - bound) <= 1e-6 * std::max(1.0, std::abs(bound));
+}
+
 bool isCurved(const NBmodel& model) {
   return model.nonlinear || !model.data.quadratic.empty();
 }
@@ -219,32 +222,34 @@ bool hasOptimum(const NBmodel& model) {
          (status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL);
 }
 
-// The linear problem that touches a nonlinear one at its solution.
-bool linearise(NBmodel& model, ModelData& tangent) {
-  ProblemEvaluation evaluation(model, model.data);
-  const std::vector<Position>& places = evaluation.jacobianPlaces();
-  const double* x = model.solution.primal.data();
-  std::vector<double> slopes(places.size()), costs(model.data.columns);
-  if (!evaluation.jacobian(x, slopes.data()) || !evaluation.objectiveGradient(x, costs.data())) return false;
-  tangent = model.data;
-  tangent.quadratic.clear();
-  for (int j = 0; j < tangent.columns; ++j) tangent.cost[j] = tangent.sense * costs[j];
-  for (int i = 0; i < tangent.rows; ++i) tangent.rhs[i] = model.solution.slack[i];
-  SparseMatrix& matrix = tangent.matrix;
-  matrix.start.assign(tangent.columns + 1, 0);
-  for (size_t k = 0; k < places.size(); ++k) {
-    ++matrix.start[places[k].column + 1];
-    tangent.rhs[places[k].row] += slopes[k] * x[places[k].column];
+// What a tangent problem may move: columns that aren't curved. Where the optimum is on the slope of a curved
+// one, that stays where it is.
+void holdCurved(const NBmodel& model, ModelData& tangent) {
+  const std::vector<double>& values = model.solution.primal;
+  for (const int j : nonlinearColumns(model))
+    if (!isNear(values[j], tangent.lower[j]) && !isNear(values[j], tangent.upper[j]))
+      tangent.lower[j] = tangent.upper[j] = values[j];
+}
+
+// Without its curved columns a row may have nothing left that moves: such rows need them.
+int rowRanges(NBmodel& model, const ModelData& tangent, double* decrease, double* increase) {
+  const int rows = tangent.rows;
+  ModelData held = tangent;
+  holdCurved(model, held);
+  if (const int code = OptimalBasis(model, tangent, {}).rows(decrease, increase)) return code;
+  std::vector<double> less(rows), more(rows);
+  const bool isHeld = OptimalBasis(model, held, {}).rows(less.data(), more.data()) == NB_OK;
+  for (int i = 0; i < rows; ++i) {
+    const double slack = model.solution.slack[i];
+    if (tangent.rowType[i] != 'E' && !isNear(slack, 0)) {
+      decrease[i] = tangent.rowType[i] == 'L' ? slack : NB_INFINITY;
+      increase[i] = tangent.rowType[i] == 'L' ? NB_INFINITY : -slack;
+    } else if (isHeld && less[i] + more[i] > 0) {
+      decrease[i] = less[i];
+      increase[i] = more[i];
+    }
   }
-  std::partial_sum(matrix.start.begin(), matrix.start.end(), matrix.start.begin());
-  matrix.row.resize(places.size());
-  matrix.value.resize(places.size());
-  std::vector<int> next(matrix.start.begin(), matrix.start.end() - 1);
-  for (size_t k = 0; k < places.size(); ++k) {
-    matrix.row[next[places[k].column]] = places[k].row;
-    matrix.value[next[places[k].column]++] = slopes[k];
-  }
-  return true;
+  return NB_OK;
 }
 
 }  // namespace
@@ -271,12 +276,13 @@ int NBgetNLPRanges(NBmodel* model, int* status, double* rowDecrease, double* row
   if (!model) return NB_ERR_ARGUMENT;
   if (boundDecrease || boundIncrease) return NB_ERR_NOT_BUILT;
   if (!hasOptimum(*model)) return NB_ERR_NO_SOLUTION;
-  ModelData tangent;
-  if (!linearise(*model, tangent)) return NB_ERR_NUMERIC;
-  OptimalBasis optimum(*model, tangent, {});
+  ProblemEvaluation evaluation(*model, model->data);
+  const std::optional<ModelData> tangent = tangentProblem(model->data, evaluation, model->solution);
+  if (!tangent) return NB_ERR_NUMERIC;
   int code = NB_OK;
-  if (rowDecrease && rowIncrease) code = optimum.rows(rowDecrease, rowIncrease);
-  if (code == NB_OK && costDecrease && costIncrease) code = optimum.costs(costDecrease, costIncrease);
+  if (rowDecrease && rowIncrease) code = rowRanges(*model, *tangent, rowDecrease, rowIncrease);
+  if (code == NB_OK && costDecrease && costIncrease)
+    code = OptimalBasis(*model, *tangent, {}).costs(costDecrease, costIncrease);
   if (status) *status = code;
   return code;
 }

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "links/nimba/linear/linear.h"
+#include "links/nimba/nonlinear/local_solver.h"
 
 namespace karst::nimba {
 namespace {
@@ -113,6 +114,31 @@ bool fallsOutwards(const NBmodel& model, const ModelData& data, const std::vecto
       return false;
   }
   return slope < 0 && curvature <= 0;
+}
+
+bool growsOutwards(NBmodel& model, const ModelData& data, const Solution& solution) {
+  constexpr int kSteps = 10;
+  constexpr double kStep = 1e9, kFeasible = 1e-6, kSteady = 0.9;
+  Solution point = solution;
+  point.dual.clear();
+  double farthest = 0;
+  for (const double value : point.primal) farthest = std::max(farthest, std::abs(value));
+  for (int j = 0; j < data.columns; ++j)
+    if (std::abs(point.primal[j]) >= 1e-6 * farthest &&
+        !isInfinite(point.primal[j] > 0 ? data.upper[j] : data.lower[j]))
+      return false;
+  double before = solution.objective, slowest = NB_INFINITY;
+  for (int step = 0; step < kSteps; ++step) {
+    for (double& value : point.primal)
+      if (std::abs(value) >= 1e-6 * farthest) value *= kStep;
+    farthest *= kStep;
+    if (!describePoint(model, data, point) || !(point.relativeInfeasibility <= kFeasible)) return false;
+    const double gain = data.sense * (before - point.objective);
+    if (!(gain > 0) || (step > 0 && gain < kSteady * slowest)) return false;
+    slowest = std::min(slowest, gain);
+    before = point.objective;
+  }
+  return true;
 }
 
 bool hasEndlessDescent(NBmodel& model, const ModelData& data, RunWatch& watch) {

@@ -13,4 +13,8 @@ bool hasEndlessDescent(NBmodel& model, const ModelData& data, RunWatch& watch);
 // direction in which the point lies far out.
 bool fallsOutwards(const NBmodel& model, const ModelData& data, const std::vector<double>& point);
 
+// Whether the objective goes on getting better, at least as fast as a logarithm, in the direction in which a
+// feasible point lies far out.
+bool growsOutwards(NBmodel& model, const ModelData& data, const Solution& solution);
+
 }  // namespace karst::nimba

@@ -9,6 +9,7 @@
 #include <cstdarg>
 #include <mutex>
 
+#include "links/nimba/nonlinear/distinct_rows.h"
 #include "links/nimba/nonlinear/endless_descent.h"
 #include "links/nimba/parameters.h"
 #include "links/plain_numbers.h"
@@ -27,20 +28,27 @@ double solverBound(double bound) {
 
 class LocalProblem : public Ipopt::TNLP {
  public:
-  LocalProblem(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
-               std::vector<double> start, bool loosen, RunResult& result)
+  LocalProblem(NBmodel& model, const ModelData& data, const DistinctRows& distinct,
+               ProblemEvaluation& evaluation, RunWatch& watch, std::vector<double> start, bool loosen,
+               RunResult& result)
       : model_(model),
         data_(data),
+        distinct_(distinct),
         evaluation_(evaluation),
         watch_(watch),
         start_(std::move(start)),
         loosen_(loosen),
-        result_(result) {}
+        result_(result),
+        placeOfRow_(data.rows),
+        allRows_(data.rows),
+        allSlopes_(evaluation.jacobianPlaces().size()) {
+    for (size_t i = 0; i < distinct.rows.size(); ++i) placeOfRow_[distinct.rows[i].row] = static_cast<int>(i);
+  }
 
   bool get_nlp_info(int& n, int& m, int& jacobian, int& hessian, IndexStyleEnum& style) override {
     n = data_.columns;
-    m = data_.rows;
-    jacobian = static_cast<int>(evaluation_.jacobianPlaces().size());
+    m = static_cast<int>(distinct_.rows.size());
+    jacobian = static_cast<int>(distinct_.places.size());
     hessian = evaluation_.hasHessian() ? static_cast<int>(evaluation_.hessianPlaces().size()) : 0;
     style = C_STYLE;
     return true;
@@ -48,14 +56,16 @@ class LocalProblem : public Ipopt::TNLP {
 
   bool get_bounds_info(int n, double* lower, double* upper, int m, double* rowLower,
                        double* rowUpper) override {
-    std::transform(data_.lower.begin(), data_.lower.end(), lower, solverBound);
-    std::transform(data_.upper.begin(), data_.upper.end(), upper, solverBound);
+    for (int j = 0; j < n; ++j) {
+      lower[j] = solverBound(distinct_.lower[j].value);
+      upper[j] = solverBound(distinct_.upper[j].value);
+    }
     for (int i = 0; i < m; ++i) {
+      const double low = distinct_.rows[i].lower.value, high = distinct_.rows[i].upper.value;
       // Equations that outnumber the columns only pass as narrow ranges.
-      const double room =
-          loosen_ && data_.rowType[i] == 'E' ? 1e-9 * std::max(1.0, std::abs(data_.rhs[i])) : 0;
-      rowLower[i] = data_.rowType[i] == 'L' ? -2e19 : data_.rhs[i] - room;
-      rowUpper[i] = data_.rowType[i] == 'G' ? 2e19 : data_.rhs[i] + room;
+      const double room = loosen_ && low == high ? 1e-9 * std::max(1.0, std::abs(low)) : 0;
+      rowLower[i] = solverBound(low) - room;
+      rowUpper[i] = solverBound(high) + room;
     }
     return true;
   }
@@ -66,7 +76,8 @@ class LocalProblem : public Ipopt::TNLP {
   }
 
   bool get_constraints_linearity(int m, LinearityType* types) override {
-    for (int i = 0; i < m; ++i) types[i] = evaluation_.linearRows()[i] ? LINEAR : NON_LINEAR;
+    for (int i = 0; i < m; ++i)
+      types[i] = evaluation_.linearRows()[distinct_.rows[i].row] ? LINEAR : NON_LINEAR;
     return true;
   }
 
@@ -74,17 +85,38 @@ class LocalProblem : public Ipopt::TNLP {
   bool eval_grad_f(int, const double* x, bool, double* slopes) override {
     return evaluation_.objectiveGradient(x, slopes);
   }
-  bool eval_g(int, const double* x, bool, int, double* values) override {
-    return evaluation_.rows(x, values);
+  bool eval_g(int, const double* x, bool, int m, double* values) override {
+    if (!evaluation_.rows(x, allRows_.data())) return false;
+    for (int i = 0; i < m; ++i) values[i] = allRows_[distinct_.rows[i].row];
+    return true;
   }
 
   bool eval_jac_g(int, const double* x, bool, int, int, int* rows, int* columns, double* values) override {
-    return values ? evaluation_.jacobian(x, values) : givePlaces(evaluation_.jacobianPlaces(), rows, columns);
+    if (values && !evaluation_.jacobian(x, allSlopes_.data())) return false;
+    for (size_t k = 0; k < distinct_.places.size(); ++k) {
+      const int from = distinct_.places[k];
+      if (values) {
+        values[k] = allSlopes_[from];
+        continue;
+      }
+      rows[k] = placeOfRow_[evaluation_.jacobianPlaces()[from].row];
+      columns[k] = evaluation_.jacobianPlaces()[from].column;
+    }
+    return true;
   }
-  bool eval_h(int, const double* x, bool, double weight, int, const double* multipliers, bool, int, int* rows,
-              int* columns, double* values) override {
-    return values ? evaluation_.hessian(x, weight, multipliers, values)
-                  : givePlaces(evaluation_.hessianPlaces(), rows, columns);
+  bool eval_h(int, const double* x, bool, double weight, int m, const double* multipliers, bool, int,
+              int* rows, int* columns, double* values) override {
+    if (!values) {
+      const std::vector<Position>& places = evaluation_.hessianPlaces();
+      for (size_t k = 0; k < places.size(); ++k) {
+        rows[k] = places[k].row;
+        columns[k] = places[k].column;
+      }
+      return true;
+    }
+    std::fill(allRows_.begin(), allRows_.end(), 0.0);
+    for (int i = 0; i < m; ++i) allRows_[distinct_.rows[i].row] = multipliers[i];
+    return evaluation_.hessian(x, weight, allRows_.data(), values);
   }
 
   bool intermediate_callback(Ipopt::AlgorithmMode, int iteration, double objective, double infeasibility,
@@ -133,16 +165,9 @@ class LocalProblem : public Ipopt::TNLP {
     return result_.endless = hasEndlessDescent(model_, data_, watch_);
   }
 
-  static bool givePlaces(const std::vector<Position>& places, int* rows, int* columns) {
-    for (size_t i = 0; i < places.size(); ++i) {
-      rows[i] = places[i].row;
-      columns[i] = places[i].column;
-    }
-    return true;
-  }
-
   NBmodel& model_;
   const ModelData& data_;
+  const DistinctRows& distinct_;
   ProblemEvaluation& evaluation_;
   RunWatch& watch_;
   std::vector<double> start_;
@@ -151,6 +176,8 @@ class LocalProblem : public Ipopt::TNLP {
   double best_ = NB_INFINITY;
   int bestIteration_ = 0;
   bool askedForEnd_ = false;
+  std::vector<int> placeOfRow_;  // among the distinct ones
+  std::vector<double> allRows_, allSlopes_;
   double leastInfeasibility_ = NB_INFINITY;
   int leastIteration_ = 0;
 };
@@ -194,15 +221,14 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
   static std::once_flag prepared;
   std::call_once(prepared, keepFreedMemory);
   RunResult result;
-  int free = 0;
-  for (int j = 0; j < data.columns; ++j) free += data.lower[j] < data.upper[j];
+  const DistinctRows distinct(data, evaluation);
+  const int free = distinct.freeColumns(), equations = distinct.equations();
   if (free == 0) {  // the solver wants something to move
     result.status = Ipopt::Solve_Succeeded;
-    result.values = data.lower;
-    result.multipliers.assign(data.rows, 0.0);
+    for (const DistinctRows::Limit& limit : distinct.lower) result.values.push_back(limit.value);
+    result.multipliers = distinct.multipliersOf(evaluation, result.values, {});
     return result;
   }
-  const auto equations = std::count(data.rowType.begin(), data.rowType.end(), 'E');
   for (const bool loosen : {false, true}) {
     Ipopt::SmartPtr<Ipopt::IpoptApplication> solver = new Ipopt::IpoptApplication(false);
     const int logLevel = model.log || model.env->log ? intParameter(model, Parameter::NonlinearLogLevel) : 0;
@@ -229,10 +255,11 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     if (equations == free) options->SetStringValue("dependency_detector", "mumps");
     if (solver->Initialize("") != Ipopt::Solve_Succeeded) return result;
     const Ipopt::SmartPtr<Ipopt::TNLP> problem =
-        new LocalProblem(model, data, evaluation, watch, start, loosen, result);
+        new LocalProblem(model, data, distinct, evaluation, watch, start, loosen, result);
     result.status = solver->OptimizeTNLP(problem);
     if (result.status != Ipopt::Not_Enough_Degrees_Of_Freedom) break;
   }
+  result.multipliers = distinct.multipliersOf(evaluation, result.values, result.multipliers);
   return result;
 }
 

@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/endless_descent.h"
 #include "links/nimba/nonlinear/further_starts.h"
 #include "links/nimba/nonlinear/interior_run.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/function_bounds.h"
+#include "links/nimba/rows/tangent_problem.h"
 #include "links/nimba/runs/search_process.h"
 
 namespace karst::nimba {
@@ -200,6 +202,67 @@ void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluatio
   if (same) solution = std::move(sharp);
 }
 
+// The interior method leaves a column that costs nothing anywhere. Those in which nothing is curved go where
+// a linear model has them: as near to their limits as the rows allow.
+void settleStraightColumns(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation,
+                           RunWatch& watch, Solution& solution) {
+  std::vector<char> isCurved(data.columns);
+  for (const int column : nonlinearColumns(model)) isCurved[column] = 1;
+  bool anyIdle = false;
+  for (int j = 0; j < data.columns; ++j) {
+    const double value = solution.primal[j], room = 1e-6 * std::max(1.0, std::abs(value));
+    anyIdle |= !isCurved[j] && value > data.lower[j] + room && value < data.upper[j] - room;
+  }
+  if (!anyIdle) return;
+  std::optional<ModelData> straight = tangentProblem(data, evaluation, solution);
+  if (!straight) return;
+  for (int j = 0; j < data.columns; ++j)
+    if (isCurved[j]) straight->lower[j] = straight->upper[j] = solution.primal[j];
+  // What the solution misses by a hair is allowed.
+  for (int i = 0; i < data.rows; ++i) {
+    if (data.rowType[i] == 'L') straight->rhs[i] -= std::min(solution.slack[i], 0.0);
+    if (data.rowType[i] == 'G') straight->rhs[i] -= std::max(solution.slack[i], 0.0);
+  }
+  Solution settled;
+  std::vector<unsigned char> basis;
+  if (solveLinear(model, *straight, NB_METHOD_FREE, watch, settled, basis) != NB_OK ||
+      settled.status != NB_STATUS_OPTIMAL)
+    return;
+  Solution moved = solution;
+  bool isMoved = false;
+  for (int j = 0; j < data.columns; ++j) {
+    if (isCurved[j]) continue;
+    moved.primal[j] = settled.primal[j];
+    isMoved |=
+        std::abs(moved.primal[j] - solution.primal[j]) > 1e-6 * std::max(1.0, std::abs(moved.primal[j]));
+  }
+  std::vector<double> multipliers = solution.dual;
+  for (double& multiplier : multipliers) multiplier *= -data.sense;
+  if (!isMoved || !describe(data, evaluation, multipliers, moved)) return;
+  const double size = std::max(1.0, std::abs(solution.objective));
+  if (moved.infeasibility <= solution.infeasibility + 1e-9 &&
+      data.sense * (moved.objective - solution.objective) <= 1e-9 * size)
+    solution = std::move(moved);
+}
+
+// Whether not even the tangents of a convex problem's rows can be kept, with some room for rounding.
+bool isProvedInfeasible(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+                        const Solution& point) {
+  if (point.primal.empty()) return false;
+  std::optional<ModelData> tangent = tangentProblem(data, evaluation, point);
+  if (!tangent) return false;
+  std::fill(tangent->cost.begin(), tangent->cost.end(), 0.0);
+  for (int i = 0; i < data.rows; ++i) {
+    const double room = 1e-6 * std::max(1.0, std::abs(data.rhs[i]));
+    if (data.rowType[i] == 'L') tangent->rhs[i] += room;
+    if (data.rowType[i] == 'G') tangent->rhs[i] -= room;
+  }
+  Solution found;
+  std::vector<unsigned char> basis;
+  return solveLinear(model, *tangent, NB_METHOD_FREE, watch, found, basis) == NB_OK &&
+         found.status == NB_STATUS_INFEASIBLE;
+}
+
 // Whether prices say that the objective can still gain, be it farther out and little as it may be: such a
 // problem comes near to its limit, or has none, but it has no optimum.
 bool canGain(const ModelData& data, ProblemEvaluation& evaluation, const Solution& solution) {
@@ -279,7 +342,9 @@ class LocalSearch {
     if (convex_) starts = 1;
     tryStarts(starts);
     if (hasPoint(best_.status) && best_.status != NB_STATUS_UNBOUNDED && isFarOut(best_) &&
-        (fallsOutwards(model_, held_, best_.primal) || hasEndlessDescent(model_, held_, watch_)))
+        isInfinite(limitOfAll_) &&
+        (fallsOutwards(model_, held_, best_.primal) || hasEndlessDescent(model_, held_, watch_) ||
+         growsOutwards(model_, held_, best_)))
       best_.status = NB_STATUS_UNBOUNDED;
     const int stopped = watch_.reason();
     if (effort_ == Effort::Full &&
@@ -287,6 +352,7 @@ class LocalSearch {
       sharpen(model_, held_, evaluation_, watch_, best_);
       if (best_.status == NB_STATUS_OPTIMAL && !isUnbeatable() && canGain(held_, evaluation_, best_))
         best_.status = NB_STATUS_LOCAL_OPTIMAL;
+      settleStraightColumns(model_, held_, evaluation_, watch_, best_);
     }
     best_.nonlinearIterations = iterations_;
     best_.nodes = std::max(tried_ - 1, 0);
@@ -426,6 +492,10 @@ class LocalSearch {
                    : run.status == Ipopt::Infeasible_Problem_Detected ? NB_STATUS_LOCAL_INFEASIBLE
                                                                       : NB_STATUS_NUMERIC_ERROR;
     if (found.status == NB_STATUS_UNKNOWN && held_.lower == held_.upper) found.status = NB_STATUS_INFEASIBLE;
+    if (found.status == NB_STATUS_UNBOUNDED && !isInfinite(limitOfAll_)) found.status = NB_STATUS_FEASIBLE;
+    if (found.status == NB_STATUS_INFEASIBLE && held_.lower != held_.upper &&
+        !isProvedInfeasible(model_, held_, evaluation_, watch_, found))
+      found.status = NB_STATUS_LOCAL_INFEASIBLE;
     ranAway_ = run.status == Ipopt::Diverging_Iterates && !hasPoint(found.status);
     if (watch_.reason() != NB_OK && !hasPoint(found.status)) found.status = NB_STATUS_UNKNOWN;
     if (found.status == NB_STATUS_NUMERIC_ERROR) found.errorRow = evaluation_.errorRow();

@@ -96,6 +96,42 @@ class ShapeReader {
     return a.kind == ExpressionNode::Column && b.kind == ExpressionNode::Column && a.column == b.column;
   }
 
+  // The factor of a column that a value is, NaN when it is none.
+  double multipleOf(int column, const ExpressionNode& node) const {
+    if (node.kind == ExpressionNode::Column) return node.column == column ? 1 : NAN;
+    if (node.kind != ExpressionNode::Sum || node.constant != 0 || node.terms + node.arguments != 1)
+      return NAN;
+    if (node.terms == 1) {
+      const LinearTerm& term = function_.terms[node.firstTerm];
+      return term.column == column ? term.coefficient : NAN;
+    }
+    const Argument& only = function_.arguments[node.firstArgument];
+    return only.coefficient * multipleOf(column, function_.nodes[only.node]);
+  }
+
+  // x * (a + b * log(c * x / y)) is convex for all positive x and y, as they occur in mixtures.
+  bool isEntropy(int place, int factor) const {
+    const ExpressionNode& x = function_.nodes[place];
+    return x.kind == ExpressionNode::Column && shapes_[place].low >= 0 && isLogOfShare(x.column, factor);
+  }
+
+  bool isLogOfShare(int column, int place) const {
+    const ExpressionNode& node = function_.nodes[place];
+    const Argument* arguments = function_.arguments.data() + node.firstArgument;
+    if (node.kind == ExpressionNode::Number) return true;
+    if (node.kind == ExpressionNode::Sum)
+      return node.terms == 0 && std::all_of(arguments, arguments + node.arguments, [&](const Argument& part) {
+               return part.coefficient >= 0 && isLogOfShare(column, part.node);
+             });
+    if (node.kind != ExpressionNode::Function || node.function->scalarCode != kLogarithm) return false;
+    const ExpressionNode& share = function_.nodes[arguments[0].node];
+    if (multipleOf(column, share) > 0) return true;
+    if (share.kind != ExpressionNode::Function || share.function->scalarCode != kDivide) return false;
+    const Argument* parts = function_.arguments.data() + share.firstArgument;
+    const Shape& whole = shapes_[parts[1].node];
+    return multipleOf(column, function_.nodes[parts[0].node]) > 0 && whole.isStraight() && whole.low >= 0;
+  }
+
   Shape shapeOf(const ExpressionNode& node) const {
     const Argument* arguments = function_.arguments.data() + node.firstArgument;
     const auto argument = [&](int i) { return shapes_[arguments[i].node]; };
@@ -116,6 +152,9 @@ class ShapeReader {
       case ExpressionNode::Product:
         if (isSameColumn(function_.nodes[arguments[0].node], function_.nodes[arguments[1].node]))
           return squareOf(argument(0));
+        for (const int column : {0, 1})
+          if (isEntropy(arguments[column].node, arguments[1 - column].node))
+            return {true, false, -kInfinity, kInfinity};
         return {};
       case ExpressionNode::Function:
         if (node.arguments == 0) return {};
