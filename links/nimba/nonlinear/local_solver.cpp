@@ -341,6 +341,7 @@ class LocalSearch {
     limitOfAll_ = objectiveLimit(model_, region_);
     if (convex_) starts = 1;
     tryStarts(starts);
+    if (best_.status == NB_STATUS_FEASIBLE && best_.bestStart > 0 && effort_ == Effort::Full) finishBest();
     if (hasPoint(best_.status) && best_.status != NB_STATUS_UNBOUNDED && isFarOut(best_) &&
         isInfinite(limitOfAll_) &&
         (fallsOutwards(model_, held_, best_.primal) || hasEndlessDescent(model_, held_, watch_) ||
@@ -380,6 +381,16 @@ class LocalSearch {
       }
       if (!keep(solutionFrom(attempt, further), attempt, starts)) return;
     }
+  }
+
+  // A further start that came farthest may have lost its patience on the way.
+  void finishBest() {
+    most_ = kMostIterations;
+    if (shallStop()) return;
+    Solution finished = searchFrom(held_, best_.primal, Descent::Adaptive);
+    finished.bestStart = best_.bestStart;
+    if (finished.status == NB_STATUS_LOCAL_OPTIMAL && !isBetter(data_, best_, finished))
+      best_ = std::move(finished);
   }
 
   // The solver can't run on several threads. False when no further start is worth a try.
