@@ -79,10 +79,13 @@ MainWindow::MainWindow(EngineThread& engine)
   connect(menus_, &CommandMenus::chosen, this, &MainWindow::carryOut);
   connect(menus_, &CommandMenus::aboutToShow, this, &MainWindow::showState);
   connect(menu("Window"), &QMenu::aboutToShow, this, &MainWindow::showWindowList);
-  area_->setActivationOrder(QMdiArea::ActivationHistoryOrder);
   connect(area_, &QMdiArea::subWindowActivated, this, &MainWindow::followTop);
   connect(qApp, &QApplication::focusChanged, this, &MainWindow::updateCommands);
   connect(help_, &HelpRequests::wanted, this, &MainWindow::showHelp);
+  // The area's own keys for this go back and forth between two windows, unless one holds them down.
+  connect(new QShortcut(QKeySequence::NextChild, this), &QShortcut::activated, this, [this] { stepTabs(1); });
+  connect(new QShortcut(QKeySequence::PreviousChild, this), &QShortcut::activated, this,
+          [this] { stepTabs(-1); });
   // Not all desktops do this by themselves.
   connect(new QShortcut(Qt::Key_F10, this), &QShortcut::activated, this,
           [this] { menuBar()->setActiveAction(menuBar()->actions().value(0)); });
@@ -240,6 +243,13 @@ void MainWindow::showTabs() {
   area_->findChild<QTabBar*>()->setExpanding(false);  // the area makes a new one each time
 }
 
+void MainWindow::stepTabs(int by) {
+  const QList<QMdiSubWindow*> frames = area_->subWindowList();
+  if (frames.isEmpty()) return;
+  const qsizetype next = frames.indexOf(area_->currentSubWindow()) + by + frames.size();
+  if (DocumentWindow* window = documentIn(frames[next % frames.size()])) activate(window);
+}
+
 DocumentWindow* MainWindow::topWindow() const {
   return documentIn(area_->currentSubWindow());
 }
@@ -252,18 +262,18 @@ QList<DocumentWindow*> MainWindow::windows() const {
   return windows;
 }
 
+/// When a window is closed, the area brings its neighbour forward instead of the one used before.
 void MainWindow::followTop(QMdiSubWindow* frame) {
   const bool isTopClosed = !order_.isEmpty() && !area_->subWindowList().contains(order_.last());
   const QList<DocumentWindow*> left = windows();
   if (frame != nullptr && isTopClosed && documentIn(frame) != left.last()) {
-    // The area remembers who was used last, and takes no notice of who was sent to back.
-    QMetaObject::invokeMethod(
-        this,
-        [this, next = QPointer(left.last())] {
-          if (next) activate(next);
-        },
-        Qt::QueuedConnection);
-  } else if (frame != nullptr) {
+    const auto bringForward = [this, next = QPointer(left.last())] {
+      if (next) activate(next);
+    };
+    QMetaObject::invokeMethod(this, bringForward, Qt::QueuedConnection);
+    return;
+  }
+  if (frame != nullptr) {
     order_.removeOne(frame);
     order_ += frame;
   }

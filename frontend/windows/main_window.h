@@ -93,6 +93,7 @@ class MainWindow : public QMainWindow {
   };
 
   void showTabs();
+  void stepTabs(int by);
   void followTop(QMdiSubWindow* frame);
   bool followsRule(CommandRule rule) const;
   void showState();

@@ -191,9 +191,17 @@ TEST_F(MainWindowErrands, WindowsComeForwardInTheOrderOfTheirUse) {
   EXPECT_EQ(seen, opened);
   EXPECT_EQ(main().topWindow(), opened.last());
 
+  // By keys the tabs are gone through as they stand.
+  QApplication::setActiveWindow(&main());
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_EQ(main().topWindow(), opened[(i + 3) % 4]);
+    QTest::keyClick(&top()->editor(), Qt::Key_Tab, Qt::ControlModifier);
+  }
+
   main().activate(opened[1]);
   choose(CommandId::New);
   choose(CommandId::Close);
+  QCoreApplication::processEvents();
   EXPECT_EQ(main().topWindow(), opened[1]) << "the one used before";
   choose(CommandId::Previous);
   choose(CommandId::Close);
