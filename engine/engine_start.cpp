@@ -48,7 +48,7 @@ void INIT(KSTTYPE& ks) {
   ks.stochastic.stageCount = -1;
   ks.message.lastNumber = -1;
 
-  DEFPARAM(ks);
+  restoreDefaults(ks);
   resetClock(ks);
   forgetSolveInformation(ks);
   closeAllFileSlots(ks);
@@ -58,9 +58,9 @@ void endEngine(KSTTYPE& ks) {
   if (ks.objects == nullptr) return;
   closeCommandFiles(ks);
   RVRTOUT(ks);
-  while (ks.io.divertDepth > 0) DORVRT(ks);
+  while (ks.io.divertDepth > 0) endDiversion(ks);
   closeAllFileSlots(ks);
-  DELETENIMBA(ks);
+  deleteSolverEnvironment(ks);
   freeLargeBlocks(ks);
   delete ks.objects;
   ks.objects = nullptr;

@@ -78,15 +78,15 @@ Pool makePool(KSTTYPE& ks) {
   useLargePages(pool.get(), words);
   ks.objects->pool = pool.get();
   ks.blocks.total = static_cast<int>(words);
-  INTMEM(ks);
+  startPool(ks);
   return pool;
 }
 
 void runCommands(KSTTYPE& ks, int host) {
-  CREATENIMBA(ks);
+  createSolverEnvironment(ks);
   openStartUpFile(ks);
-  COMMND(ks, host);
-  RLSCOMPANDGEN(ks);
+  runCommandPrompt(ks, host);
+  dropCompiledModel(ks);
 }
 
 }  // namespace
@@ -94,7 +94,7 @@ void runCommands(KSTTYPE& ks, int host) {
 int KARST(KSTTYPE& ks, int host) {
   if (ks.objects == nullptr) ks.objects = new EngineObjects;  // a second run on the same record
   printBanner(ks);
-  if (GETCONFIG(ks).faulty) ERRMSH(ks, msg::FaultyConfiguration);
+  if (readConfiguration(ks).faulty) showMessage(ks, msg::FaultyConfiguration);
   ks.io.inputUnit = ks.io.terminalUnit;
 
   const Pool pool = makePool(ks);

@@ -27,11 +27,11 @@ void EBOX(int number) {
   ::EBOX(&number);
 }
 
-void GOTOLF(int line) {
+void goToModelLine(int line) {
   ::GOTOLF(&line);
 }
 
-int PAWS(KSTTYPE& ks, std::string_view text) {
+int pauseForUser(KSTTYPE& ks, std::string_view text) {
   const int length = static_cast<int>(text.size());
   return ::PAWS(&ks.run.hostArea, std::string(text).c_str(), length, &length);
 }

@@ -44,7 +44,7 @@ bool asksInDialog(const KSTTYPE& ks, std::string_view prompt) {
 
 }  // namespace
 
-void WRLINEP(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
+void hostWriteLine(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
   if (ks.io.suppressOutput >= 1) return;
   if (newline) text = fitToLine(ks, text);
   if (unit != ks.io.terminalUnit) return writeToFile(ks, unit, text, newline);
@@ -54,7 +54,7 @@ void WRLINEP(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
   show(text, newline, false);
 }
 
-void PRINTB() {
+void showOutput() {
   ::PRINTB();
 }
 

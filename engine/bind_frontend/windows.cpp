@@ -15,22 +15,22 @@ int noHost = 0;
 
 }  // namespace
 
-void KSBPOST(KSTTYPE& ks, int total, std::string_view text) {
+void startProgressBox(KSTTYPE& ks, int total, std::string_view text) {
   ::KSBPOST(&ks.run.hostArea, &total, std::string(text).c_str(), static_cast<int>(text.size()));
 }
 void postReportBox(int total, std::string_view text) {
   ::KSBPOST(&noHost, &total, std::string(text).c_str(), static_cast<int>(text.size()));
 }
-void KSBUPDT(int position) {
+void moveProgressBox(int position) {
   ::KSBUPDT(&position);
 }
-void KSBREMV() {
+void endProgressBox() {
   ::KSBREMV();
 }
-void SETPANE0LOCK2(KSTTYPE& ks, std::string_view text) {
+void lockStatusText(KSTTYPE& ks, std::string_view text) {
   ::SETPANE0LOCK2(&ks.run.hostArea, std::string(text).c_str(), static_cast<int>(text.size()));
 }
-void SETPANE0UNLOCK(std::string_view text) {
+void unlockStatusText(std::string_view text) {
   ::SETPANE0UNLOCK(std::string(text).c_str(), static_cast<int>(text.size()));
 }
 
@@ -57,7 +57,7 @@ void CLRSTAT(bool full) {
 void STSMEM(KSTTYPE&, int freeWords, int totalWords) {
   ::STSMEM(&freeWords, &totalWords);
 }
-void NWATSUPC(KSTTYPE& ks) {
+void showSolveProgress(KSTTYPE& ks) {
   ::NWATSUPC(&ks.run.hostArea, ks.solver.integers, ks.solver.reals);
 }
 void SETKARSTSTABILITYFLAG(bool stable) {

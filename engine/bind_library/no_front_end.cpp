@@ -7,14 +7,14 @@
 namespace karst {
 
 void EBOX(int) {}
-void GOTOLF(int) {}
+void goToModelLine(int) {}
 void RECVAR(std::string_view, double, double) {}
 void NULLNAME() {}
 
 void postReportBox(int, std::string_view) {}
-void KSBUPDT(int) {}
-void KSBREMV() {}
-void SETPANE0UNLOCK(std::string_view) {}
+void moveProgressBox(int) {}
+void endProgressBox() {}
+void unlockStatusText(std::string_view) {}
 void SHOWSTATUSWINDOW(bool) {}
 void DISPLAYSTATUSBAR(bool) {}
 void SETINTBUTTON(bool) {}

@@ -33,7 +33,7 @@ std::string duration(double seconds) {
 std::string progressText(KSTTYPE& ks) {
   const SolverResults& s = ks.solver;
   std::string text = " ";
-  text.append(activity).append("  ").append(duration(CLOCKGETRUNTIME(ks)));
+  text.append(activity).append("  ").append(duration(runSeconds(ks)));
   const auto add = [&](std::string_view name, double value) {
     const bool known = std::fabs(value) < ks.run.infinity;
     if (known) text.append("   ").append(name).append(" ").append(formatNumber("%.6g", value));
@@ -60,7 +60,7 @@ void showProgress(KSTTYPE& ks) {
   if (integerOption(ks, opt::STAWIN) == 0) return;
   if (ks.solver.integers[SolverProgress::Final] != 0) return wipeProgress();
   const double now = steadySeconds();
-  if (now - lastShown < INTERVAL || CLOCKGETRUNTIME(ks) < FIRST_SHOWN) return;
+  if (now - lastShown < INTERVAL || runSeconds(ks) < FIRST_SHOWN) return;
   lastShown = now;
   static const bool onTerminal = isatty(STDOUT_FILENO) != 0;
   if (!onTerminal) return;
@@ -71,7 +71,7 @@ void showProgress(KSTTYPE& ks) {
 
 }  // namespace
 
-void NWATSUPC(KSTTYPE& ks) {
+void showSolveProgress(KSTTYPE& ks) {
   showProgress(ks);
   ::NWATSUPC(&ks.run.hostArea, ks.solver.integers, ks.solver.reals);
 }

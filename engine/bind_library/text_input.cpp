@@ -58,21 +58,21 @@ bool hostReadLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
   const QuietTerminal quiet(ks.io.secretInput != 0);
   int length;
   bool takenBack;
-  USERINTERRUPT(ks);  // what it would have stopped is over
+  userInterrupts(ks);  // what it would have stopped is over
   do {
     const std::string_view shortPrompt = prompt == COMMAND_PROMPT ? COMMAND_PROMPT : QUESTION_PROMPT;
     buffer[shortPrompt.copy(buffer.get(), shortPrompt.size())] = '\0';
     std::fflush(stdout);
     length = LONGEST_LINE;
     GETCALLINPUT(&ks.run.hostArea, buffer.get(), 1, &length);
-    takenBack = USERINTERRUPT(ks) > 0;
+    takenBack = userInterrupts(ks) > 0;
   } while (takenBack && length == 0 && prompt == QUESTION_PROMPT);  // no empty line for the model
   if (length < 0) return false;
   line.assign(buffer.get(), static_cast<std::size_t>(std::min(length, LONGEST_LINE)));
   return true;
 }
 
-int PAWS(KSTTYPE& ks, std::string_view text) {
+int pauseForUser(KSTTYPE& ks, std::string_view text) {
   const Restore input(ks.io.inputUnit, ks.io.terminalUnit);
   ks.line.length = 0;
   promptForItem(ks, text);

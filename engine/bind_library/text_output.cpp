@@ -56,12 +56,12 @@ void writeToWindow(std::string_view text) {
 void showCaption(KSTTYPE& ks, std::string_view text) {
   if (!text.empty()) nameActivity(text);
   writeLineTo(ks, ks.io.standardOutputUnit, std::string("  ").append(text));
-  PRINTB();
+  showOutput();
 }
 
 }  // namespace
 
-void WRLINEP(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
+void hostWriteLine(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
   if (newline) {
     text = fitToLine(ks, text);
     if (text.empty()) text = " ";
@@ -72,15 +72,15 @@ void WRLINEP(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
   if (newline) std::putchar('\n');
 }
 
-void PRINTB() {
+void showOutput() {
   std::fflush(stdout);
 }
 
-void KSBPOST(KSTTYPE& ks, int, std::string_view text) {
+void startProgressBox(KSTTYPE& ks, int, std::string_view text) {
   showCaption(ks, text);
 }
 
-void SETPANE0LOCK2(KSTTYPE& ks, std::string_view text) {
+void lockStatusText(KSTTYPE& ks, std::string_view text) {
   showCaption(ks, text);
 }
 

@@ -8,23 +8,23 @@
 
 namespace karst {
 
-void SIGBOXF(std::string_view text) {
+void showNotice(std::string_view text) {
   ::SIGBOXF(std::string(text).c_str(), static_cast<int>(text.size()));
 }
 
-void STATUPD(KSTTYPE& ks, int code, int value) {
+void showStatusItem(KSTTYPE& ks, int code, int value) {
   ::STATUPD(&ks.run.hostArea, &code, &value);
 }
 
-void WATSUPGEN(KSTTYPE& ks) {
+void showGenerationProgress(KSTTYPE& ks) {
   ::WATSUPGEN(&ks.run.hostArea, ks.solver.integers, ks.solver.reals);
 }
 
-void WINDOZ() {
+void runHostEvents() {
   ::WINDOZ();
 }
 
-int USERINTERRUPT(KSTTYPE& ks) {
+int userInterrupts(KSTTYPE& ks) {
   int flag = 0;
   ::USERINTERRUPT(&ks.run.hostArea, &flag);
   if (flag > 0) ks.run.userStopped = 1;

@@ -25,7 +25,7 @@ void alterLines(KSTTYPE& ks);
 
 // Reports on the solution and the generated model (solution_commands.cpp)
 void showSolution(KSTTYPE& ks, bool all);
-void DORANGE(KSTTYPE& ks);
+void showRanges(KSTTYPE& ks);
 void showPicture(KSTTYPE& ks);
 void showScenarioModel(KSTTYPE& ks);
 void setIntegerBound(KSTTYPE& ks);

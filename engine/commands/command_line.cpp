@@ -61,7 +61,7 @@ LineRange takeLineRange(KSTTYPE& ks) {
     }
     const int first = takeLineNumber(ks);
     if (first == 0 || first > ks.model.lineCount) {
-      ERRMSH(ks, msg::InvalidLines);
+      showMessage(ks, msg::InvalidLines);
       if (!canAskAgain(ks)) return {0, 0};
       continue;
     }
@@ -75,7 +75,7 @@ LineRange takeLineRange(KSTTYPE& ks) {
       return {first, first};
     }
     if (last >= first) return {first, last};
-    ERRMSH(ks, msg::InvalidLines);
+    showMessage(ks, msg::InvalidLines);
     if (!canAskAgain(ks)) return {0, 0};
   }
 }

@@ -28,7 +28,7 @@ bool readCommandLine(KSTTYPE& ks) {
   CommandLine& line = ks.line;
   do {
     line.length = line.cursor = line.lineCounter = 0;
-    PRINTB();
+    showOutput();
     tellStability(ks, false);
     STSMEM(ks, -ks.blocks.free, ks.blocks.total);
     setPrompt(ks, COMMAND_PROMPT);
@@ -61,25 +61,25 @@ void showHelp(KSTTYPE& ks, Command command) {
 bool refuseCommand(KSTTYPE& ks, Command found, int& errorsInARow) {
   // An abbreviation may stand for a command that a password follows.
   setSourceText(ks, withoutPassword(std::string(restOfLine(ks))).substr(0, 64));
-  ERRMSH(ks, found == Command::Ambiguous ? msg::AmbiguousCommand : msg::UnknownCommand);
+  showMessage(ks, found == Command::Ambiguous ? msg::AmbiguousCommand : msg::UnknownCommand);
   if (++errorsInARow <= ERRORS_FORGIVEN) return true;
   if (ks.io.batchMode > 0) {
-    ERRMSH(ks, msg::TooManyBatchErrors);
+    showMessage(ks, msg::TooManyBatchErrors);
     return false;
   }
   errorsInARow = 0;
   if (ks.io.takeDepth > 0) {
-    ERRMSH(ks, msg::TooManyCommandErrors);
+    showMessage(ks, msg::TooManyCommandErrors);
     closeCommandFiles(ks);
   }
   return true;
 }
 
 void divert(KSTTYPE& ks) {
-  const int status = DODIVE(ks, "", "w");
-  if (status == 1) ERRMSH(ks, msg::DivertTooDeep);
+  const int status = divertOutput(ks, "", "w");
+  if (status == 1) showMessage(ks, msg::DivertTooDeep);
   if (status == 2 && ks.message.sourceText[0] != '\0')
-    ERRMSH(ks, msg::DivertFailed);  // no name, no diversion, no complaint
+    showMessage(ks, msg::DivertFailed);  // no name, no diversion, no complaint
 }
 
 void run(KSTTYPE& ks, Command command) {
@@ -114,38 +114,38 @@ void run(KSTTYPE& ks, Command command) {
 
     case Command::GO:
       CLRSTS(true);
-      SOLVER(ks, SolverOperation::Solve);
+      runSolver(ks, SolverOperation::Solve);
       return;
     case Command::SOLU:
       return showSolution(ks, true);
     case Command::NONZ:
       return showSolution(ks, false);
     case Command::RANGE:
-      return DORANGE(ks);
+      return showRanges(ks);
     case Command::GEN:
-      SOLVER(ks, SolverOperation::Formulation);
+      runSolver(ks, SolverOperation::Formulation);
       return;
     case Command::VECTOR:
-      SOLVER(ks, SolverOperation::Vectorized);
+      runSolver(ks, SolverOperation::Vectorized);
       return;
     case Command::DUAL:
-      SOLVER(ks, SolverOperation::Dual);
+      runSolver(ks, SolverOperation::Dual);
       return;
     case Command::XDETEQ:
-      SOLVER(ks, SolverOperation::DeterministicEquivalent);
+      runSolver(ks, SolverOperation::DeterministicEquivalent);
       return;
     case Command::SCENE:
       return showScenarioModel(ks);
     case Command::SHOWNL:
-      SOLVER(ks, SolverOperation::NonlinearRows);
+      runSolver(ks, SolverOperation::NonlinearRows);
       return;
     case Command::STATS:
-      SOLVER(ks, SolverOperation::Statistics);
+      runSolver(ks, SolverOperation::Statistics);
       return;
     case Command::PICTURE:
       return showPicture(ks);
     case Command::LISTFIX:
-      SOLVER(ks, SolverOperation::FixedVariables);
+      runSolver(ks, SolverOperation::FixedVariables);
       return;
     case Command::BIP:
       return setIntegerBound(ks);
@@ -158,7 +158,7 @@ void run(KSTTYPE& ks, Command command) {
       return divert(ks);
     case Command::RVRT:
     case Command::REV:
-      return DORVRT(ks);
+      return endDiversion(ks);
 
     case Command::RMPS:
       return readSolverFile(ks, SolverFile::FixedMps);
@@ -214,7 +214,7 @@ void run(KSTTYPE& ks, Command command) {
       return showPoolStatistics(ks);
     case Command::CLRMEM:
       closeAllFileSlots(ks);  // the files' line buffers lie in the pool
-      return INTMEM(ks);
+      return startPool(ks);
     case Command::TIME:
       return showElapsedTime(ks);
     case Command::VERSION:
@@ -224,9 +224,9 @@ void run(KSTTYPE& ks, Command command) {
       return pauseEngine(ks);
 
     case Command::GENL:
-      return ERRMSH(ks, msg::CommandDisregarded);
+      return showMessage(ks, msg::CommandDisregarded);
     default:
-      return ERRMSH(ks, msg::Unavailable);
+      return showMessage(ks, msg::Unavailable);
   }
 }
 
@@ -240,12 +240,13 @@ bool entersModelText(Command command) {
 /// Runs a command that is known; a message tells when it can't.
 void obey(KSTTYPE& ks, Command command) {
   const CommandEntry& entry = commandEntry(command);
-  if (ks.model.hidden != 0 && entry.allowed == CommandAllowed::Unhidden) return ERRMSH(ks, msg::HiddenModel);
+  if (ks.model.hidden != 0 && entry.allowed == CommandAllowed::Unhidden)
+    return showMessage(ks, msg::HiddenModel);
   if (!entersModelText(command)) tellOverlengthLine(ks);
   ks.line.lineCounter = 0;
   ks.run.userStopped = 0;
   tellStability(ks, true);
-  PRINTB();
+  showOutput();
   run(ks, command);
   // Who stops a command of a file wants the prompt back, not the file's next command.
   if (ks.run.userStopped != 0) closeCommandFiles(ks);
@@ -253,7 +254,7 @@ void obey(KSTTYPE& ks, Command command) {
 
 }  // namespace
 
-void COMMND(KSTTYPE& ks, int host) {
+void runCommandPrompt(KSTTYPE& ks, int host) {
   setModelSyntax(ks, 0);
   ks.run.hostArea = host;
   int errorsInARow = 0;
@@ -280,7 +281,7 @@ void COMMND(KSTTYPE& ks, int host) {
     if (command == Command::QUIT) break;
     obey(ks, command);
   }
-  PRINTB();
+  showOutput();
   tellStability(ks, false);
   closeSolverLog(ks, true);
 }

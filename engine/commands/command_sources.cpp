@@ -15,19 +15,19 @@ void forgetLine(KSTTYPE& ks) {
 }  // namespace
 
 void runCommandFile(KSTTYPE& ks, const std::string& name) {
-  if (ks.io.takeDepth == MAX_NESTED_FILES) return ERRMSH(ks, msg::TakeTooDeep);
+  if (ks.io.takeDepth == MAX_NESTED_FILES) return showMessage(ks, msg::TakeTooDeep);
   forgetLine(ks);
   if (const int unit = openUnit(ks, name, "r")) {
     pushCommandFile(ks, unit);
     return;
   }
   setSourceText(ks, name);
-  ERRMSH(ks, msg::CannotOpenFile);
+  showMessage(ks, msg::CannotOpenFile);
 }
 
 bool startScript(KSTTYPE& ks) {
   if (pushCommandFile(ks, HOST_SCRIPT)) return true;
-  ERRMSH(ks, msg::TakeTooDeep);
+  showMessage(ks, msg::TakeTooDeep);
   return false;
 }
 

@@ -14,7 +14,7 @@ namespace karst {
 
 /// The command prompt: runs one command line after the other until QUIT or the end of the input. The host's
 /// callbacks receive the address of `host`.
-void COMMND(KSTTYPE& ks, int host);
+void runCommandPrompt(KSTTYPE& ks, int host);
 /// Takes the first commands from AUTOKR.DAT in the working folder, if there is one.
 void openStartUpFile(KSTTYPE& ks);
 
@@ -25,10 +25,10 @@ void runCommandFile(KSTTYPE& ks, const std::string& name);
 bool startScript(KSTTYPE& ks);
 void endScript(KSTTYPE& ks);  ///< goes back to where lines came from before
 
-int SOLSTATUS(const KSTTYPE& ks);  ///< how the last solve ended, as @STATUS tells it: 0 = global optimum
+int statusOfSolve(const KSTTYPE& ks);  ///< how the last solve ended, as @STATUS tells it: 0 = global optimum
 
 /// Makes a text, whose lines end with CR or CR LF, the model text unless it is the present one.
-void LOADMODEL(KSTTYPE& ks, std::string_view text);
+void loadModelText(KSTTYPE& ks, std::string_view text);
 
 // --- items of the command line, ks.line; the cursor counts from 1
 
@@ -54,7 +54,7 @@ enum class OptionResult { Set = 0, Unknown = 1, Refused = 2 };
 /// Sets an option after checking its range; a refusal is reported. `integer` is also the flag of a hurdle.
 /// The name DEFAUL restores all defaults.
 OptionResult changeOption(KSTTYPE& ks, std::string_view name, int integer, double real);
-void DEFPARAM(KSTTYPE& ks);                    ///< restores all defaults
+void restoreDefaults(KSTTYPE& ks);             ///< restores all defaults
 void restoreDefault(KSTTYPE& ks, int number);  ///< restores the default of one option
 void setCommand(KSTTYPE& ks);                  ///< the SET command
 
@@ -76,9 +76,11 @@ struct ConfigurationRead {
 };
 /// Reads the file named by KARST_18_CNF_FILE, else KARST.CNF in the folder KARST_18_HOME, the second or the
 /// first one.
-ConfigurationRead GETCONFIG(KSTTYPE& ks, std::string_view folder1 = {}, std::string_view folder2 = {});
+ConfigurationRead readConfiguration(KSTTYPE& ks, std::string_view folder1 = {},
+                                    std::string_view folder2 = {});
 /// Writes the file where it was found, else at the first of the same places where that works.
-bool PUTCONFIG(KSTTYPE& ks, std::string_view folder1 = {}, std::string_view folder2 = {});
-std::string_view GETCFGLOC(const KSTTYPE& ks);  ///< where the file was found or written; empty when nowhere
+bool writeConfiguration(KSTTYPE& ks, std::string_view folder1 = {}, std::string_view folder2 = {});
+std::string_view configurationPlace(
+    const KSTTYPE& ks);  ///< where the file was found or written; empty when nowhere
 
 }  // namespace karst

@@ -160,7 +160,7 @@ bool writeFile(const KSTTYPE& ks, const std::string& path) {
 
 }  // namespace
 
-ConfigurationRead GETCONFIG(KSTTYPE& ks, std::string_view folder1, std::string_view folder2) {
+ConfigurationRead readConfiguration(KSTTYPE& ks, std::string_view folder1, std::string_view folder2) {
   ConfigurationRead result{false, false};
   for (const std::string& path : places(folder1, folder2)) {
     const ConfigurationRead read = readFile(ks, path);
@@ -172,14 +172,14 @@ ConfigurationRead GETCONFIG(KSTTYPE& ks, std::string_view folder1, std::string_v
   return result;
 }
 
-bool PUTCONFIG(KSTTYPE& ks, std::string_view folder1, std::string_view folder2) {
+bool writeConfiguration(KSTTYPE& ks, std::string_view folder1, std::string_view folder2) {
   if (ks.options.configurationPath[0] != '\0') return writeFile(ks, ks.options.configurationPath);
   for (const std::string& path : places(folder1, folder2))
     if (writeFile(ks, path) && setLocation(ks, path)) return true;
   return false;
 }
 
-std::string_view GETCFGLOC(const KSTTYPE& ks) {
+std::string_view configurationPlace(const KSTTYPE& ks) {
   return ks.options.configurationPath;
 }
 

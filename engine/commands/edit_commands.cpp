@@ -82,34 +82,34 @@ ChangedLines changeLines(KSTTYPE& ks, const LineRange& range, const Replacement&
 void deleteLines(KSTTYPE& ks) {
   if (!haveModel(ks, true)) return;
   const LineRange range = takeLineRange(ks);
-  if (range.first < 1) return ERRMSH(ks, msg::CommandDisregarded);
-  if (!replaceLines(ks, range.first, range.last, {})) return ERRMSH(ks, msg::GeneratorOutOfMemory);
+  if (range.first < 1) return showMessage(ks, msg::CommandDisregarded);
+  if (!replaceLines(ks, range.first, range.last, {})) return showMessage(ks, msg::GeneratorOutOfMemory);
   if (ks.model.lineCount == 0) ks.model.hidden = 0;
 }
 
 void alterLines(KSTTYPE& ks) {
   if (!haveModel(ks, true)) return;
   const LineRange range = takeLineRange(ks);
-  if (range.first < 1) return ERRMSH(ks, msg::CommandDisregarded);
+  if (range.first < 1) return showMessage(ks, msg::CommandDisregarded);
   // The strings may follow the range without a blank.
   std::fill_n(ks.line.text, --ks.line.cursor, ' ');
   promptForItem(ks, "'Old string'New string'?");
   const std::optional<Replacement> what = takeReplacement(ks);
-  if (!what) return ERRMSH(ks, msg::CommandDisregarded);
+  if (!what) return showMessage(ks, msg::CommandDisregarded);
 
   const ChangedLines result = changeLines(ks, range, *what);
   const int last = range.first + static_cast<int>(result.lines.size()) - 1;
   if (!result.changed.empty() && !replaceLines(ks, range.first, last, result.lines))
-    return ERRMSH(ks, msg::AlterFailed);
+    return showMessage(ks, msg::AlterFailed);
   if (!result.changed.empty() && ks.model.hidden == 0) {
     // Who types the command wants to see what it did, wherever output goes.
     const bool typed = ks.io.inputUnit == ks.io.terminalUnit;
     const Restore output(ks.io.outputUnit, typed ? ks.io.standardOutputUnit : ks.io.outputUnit);
     writeBlank(ks);
-    for (const int line : result.changed) LOOK2(ks, line, line, {});
+    for (const int line : result.changed) listModelText(ks, line, line, {});
     writeBlank(ks);
   }
-  if (!result.complete) ERRMSH(ks, msg::AlterFailed);
+  if (!result.complete) showMessage(ks, msg::AlterFailed);
 }
 
 }  // namespace karst

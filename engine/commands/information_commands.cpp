@@ -98,8 +98,8 @@ void pauseEngine(KSTTYPE& ks) {
     ++place;
   }
   const std::string text(line.asTyped + place - 1, line.asTyped + std::max(line.length, place - 1));
-  if (PAWS(ks, text) == 0) return;
-  ERRMSH(ks, msg::Interrupted);
+  if (pauseForUser(ks, text) == 0) return;
+  showMessage(ks, msg::Interrupted);
   closeCommandFiles(ks);
 }
 

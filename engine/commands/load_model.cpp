@@ -38,7 +38,7 @@ std::vector<std::string_view> presentLines(KSTTYPE& ks) {
 
 }  // namespace
 
-void LOADMODEL(KSTTYPE& ks, std::string_view given) {
+void loadModelText(KSTTYPE& ks, std::string_view given) {
   constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
   if (given.starts_with(byteOrderMark)) given.remove_prefix(byteOrderMark.size());
   std::string text(given);
@@ -52,7 +52,7 @@ void LOADMODEL(KSTTYPE& ks, std::string_view given) {
       resizeInPool(ks, ks.model.lineStart, lines.size() + 2) != POOL_DONE) {
     release(ks, ks.model.text);
     release(ks, ks.model.lineStart);
-    return ERRMSH(ks, msg::GeneratorOutOfMemory);
+    return showMessage(ks, msg::GeneratorOutOfMemory);
   }
   const auto start = view(ks, ks.model.lineStart);
   char* const stored = view(ks, ks.model.text).data();

@@ -28,18 +28,18 @@ bool acceptsValue(const KSTTYPE& ks, int number, int integer, double real) {
 
 OptionResult changeOption(KSTTYPE& ks, std::string_view name, int integer, double real) {
   if (name == "DEFAUL") {
-    DEFPARAM(ks);
+    restoreDefaults(ks);
     return OptionResult::Set;
   }
   const int number = findOption(name);
   ks.message.number1 = number;
   if (number == 0) {
     setObjectText(ks, name);
-    ERRMSH(ks, msg::UnknownOption);
+    showMessage(ks, msg::UnknownOption);
     return OptionResult::Unknown;
   }
   if (!acceptsValue(ks, number, integer, real)) {
-    ERRMSH(ks, msg::BadOptionValue);
+    showMessage(ks, msg::BadOptionValue);
     writeBlank(ks);
     return OptionResult::Refused;
   }
@@ -60,7 +60,7 @@ void restoreDefault(KSTTYPE& ks, int number) {
   forgetUnusedModule(ks);
 }
 
-void DEFPARAM(KSTTYPE& ks) {
+void restoreDefaults(KSTTYPE& ks) {
   for (int number = 1; number <= optionCount; ++number) restoreDefault(ks, number);
 }
 

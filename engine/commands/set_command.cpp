@@ -45,7 +45,7 @@ std::string restAsTyped(const KSTTYPE& ks) {
 
 /// Refuses an answer; false when the question can't be repeated.
 bool askAgain(KSTTYPE& ks, int message) {
-  ERRMSH(ks, message);
+  showMessage(ks, message);
   ks.line.length = 0;
   return canAskAgain(ks);
 }
@@ -56,7 +56,7 @@ int askOption(KSTTYPE& ks) {
   while (true) {
     promptForItem(ks, "Parameter?");
     if (ks.line.length < 1) {
-      ERRMSH(ks, msg::CommandDisregarded);
+      showMessage(ks, msg::CommandDisregarded);
       return 0;
     }
     double number;
@@ -70,7 +70,7 @@ int askOption(KSTTYPE& ks) {
     const std::string name(ks.line.text + ks.line.cursor - 1, 6);
     ks.line.cursor += 6;
     if (name == "DEFAUL") {
-      DEFPARAM(ks);
+      restoreDefaults(ks);
       writeBlank(ks);
       writeLine(ks, "  Default parameter values restored.");
       writeBlank(ks);
@@ -152,13 +152,13 @@ void setExternalSolver(KSTTYPE& ks) {
   double code = 0;
   takeUnsignedNumber(ks, code);
   if (code > option(opt::XSOLVR).integerMaximum || code != std::floor(code))
-    return ERRMSH(ks, msg::CommandDisregarded);
+    return showMessage(ks, msg::CommandDisregarded);
 
   std::string module;
   if (code > 0) {
     promptForItem(ks, "Solver module name?");
     module = restAsTyped(ks);
-    if (module.empty()) return ERRMSH(ks, msg::CommandDisregarded);
+    if (module.empty()) return showMessage(ks, msg::CommandDisregarded);
     const auto isQuote = [](char c) { return c == '"' || c == '\''; };
     if (isQuote(module.front())) module.erase(0, 1);
     if (!module.empty() && isQuote(module.back())) module.pop_back();

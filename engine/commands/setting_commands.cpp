@@ -59,19 +59,19 @@ void setTraceLevel(KSTTYPE& ks) {
 
 void setPageLength(KSTTYPE& ks) {
   promptForItem(ks, "Page length?");
-  if (ks.line.length < 1) return ERRMSH(ks, msg::CommandDisregarded);
+  if (ks.line.length < 1) return showMessage(ks, msg::CommandDisregarded);
   const double sign = takeSign(ks) < 0 ? -1 : 1;
   double length = 0;
   takeUnsignedNumber(ks, length);  // what is no number turns paging off
   length *= sign;
-  if (length < 0 || length > LARGEST_CAPACITY) return ERRMSH(ks, msg::CommandDisregarded);
+  if (length < 0 || length > LARGEST_CAPACITY) return showMessage(ks, msg::CommandDisregarded);
   change(ks, integerOption(ks, opt::LENPAG), length);
 }
 
 void setIntegerTolerance(KSTTYPE& ks) {
   double tolerance;
   if (!askSignedNumber(ks, "IPTOL?", tolerance) || tolerance < 0 || tolerance > 1)
-    return ERRMSH(ks, msg::CommandDisregarded);
+    return showMessage(ks, msg::CommandDisregarded);
   const double before = std::exchange(realOption(ks, opt::IPTOLR), tolerance);
   showChange(ks, generalField(before, 20, 8), generalField(tolerance, 20, 8));
 }
@@ -80,21 +80,21 @@ void setWidth(KSTTYPE& ks) {
   const Option& width = option(opt::LINLEN);
   double value;
   const bool given = askSignedNumber(ks, "Terminal width? ", value);
-  if (ks.line.length < 1) return ERRMSH(ks, msg::CommandDisregarded);
+  if (ks.line.length < 1) return showMessage(ks, msg::CommandDisregarded);
   if (!given || value < width.integerMinimum || value >= width.integerMaximum + 1.0) {
     ks.message.number1 = width.integerMinimum;
     ks.message.number2 = width.integerMaximum;
-    return ERRMSH(ks, msg::BadWidth);
+    return showMessage(ks, msg::BadWidth);
   }
   change(ks, integerOption(ks, opt::LINLEN), value);
 }
 
 void saveSettings(KSTTYPE& ks) {
-  if (!PUTCONFIG(ks)) return ERRMSH(ks, msg::CannotSaveOptions);
+  if (!writeConfiguration(ks)) return showMessage(ks, msg::CannotSaveOptions);
   const int window = ks.io.standardOutputUnit;
   writeBlankLines(ks, window, 1);
   writeLineTo(ks, window, "  Parameters successfully saved to file:");
-  writeLineTo(ks, window, std::string("    ").append(GETCFGLOC(ks)));
+  writeLineTo(ks, window, std::string("    ").append(configurationPlace(ks)));
   writeBlankLines(ks, window, 1);
 }
 

@@ -24,28 +24,28 @@ bool haveGeneratedModel(const KSTTYPE& ks) {
 
 void showSolution(KSTTYPE& ks, bool all) {
   if (!haveModel(ks, true)) return;
-  if (!haveGeneratedModel(ks)) return ERRMSH(ks, msg::NotSolved);
+  if (!haveGeneratedModel(ks)) return showMessage(ks, msg::NotSolved);
   const std::string title = takeQuotedText(ks);
   const std::string names = takeRestOfLine(ks);
   if (title.empty()) writeResultSummary(ks);
   if (ks.model.solutionStatus == NB_STATUS_UNKNOWN) return;
-  OUTSOL(ks, all, title, names, title.empty());
+  writeSolution(ks, all, title, names, title.empty());
 }
 
-void DORANGE(KSTTYPE& ks) {
+void showRanges(KSTTYPE& ks) {
   if (!haveModel(ks, true)) return;
-  if (!haveGeneratedModel(ks)) return ERRMSH(ks, msg::UndefinedSolution);
-  if (ks.generated.integers > 0) return ERRMSH(ks, msg::RangesOfIntegerModel);
-  if (ks.generated.quadraticNonzeros > 0) return ERRMSH(ks, msg::RangesOfQuadraticModel);
-  if (integerOption(ks, opt::DUALCO) != RANGES_COMPUTED) return ERRMSH(ks, msg::RangesDisabled);
-  if (!TSTOPT(ks)) ERRMSH(ks, msg::SolutionOutOfDate);
+  if (!haveGeneratedModel(ks)) return showMessage(ks, msg::UndefinedSolution);
+  if (ks.generated.integers > 0) return showMessage(ks, msg::RangesOfIntegerModel);
+  if (ks.generated.quadraticNonzeros > 0) return showMessage(ks, msg::RangesOfQuadraticModel);
+  if (integerOption(ks, opt::DUALCO) != RANGES_COMPUTED) return showMessage(ks, msg::RangesDisabled);
+  if (!isSolutionPresent(ks)) showMessage(ks, msg::SolutionOutOfDate);
   writeRanges(ks);
 }
 
 void showPicture(KSTTYPE& ks) {
   const std::string order = takeRestOfLine(ks);
   if (order.starts_with('L')) {
-    SOLVER(ks, SolverOperation::TriangularPicture);
+    runSolver(ks, SolverOperation::TriangularPicture);
   } else if (order.starts_with('B')) {
     double blocks = 4;
     if (const std::size_t number = order.find(' '); number != std::string::npos) {
@@ -54,9 +54,9 @@ void showPicture(KSTTYPE& ks) {
           readNumber(std::string_view(order).substr(number + 1), NumberStyle::Digits, length);
       if (length > 0) blocks = std::min<double>(wanted, LARGEST_CAPACITY);
     }
-    SOLVER(ks, SolverOperation::BlockPicture, {}, true, {}, static_cast<int>(blocks));
+    runSolver(ks, SolverOperation::BlockPicture, {}, true, {}, static_cast<int>(blocks));
   } else {
-    SOLVER(ks, SolverOperation::Picture);
+    runSolver(ks, SolverOperation::Picture);
   }
 }
 
@@ -65,8 +65,8 @@ void showScenarioModel(KSTTYPE& ks) {
   double wanted = 0;
   if (!haveModel(ks, true) || !askSignedNumber(ks, "Scenario index? ", wanted)) return;
   const double scenario = std::trunc(std::clamp<double>(wanted, -LARGEST_CAPACITY, LARGEST_CAPACITY));
-  if (std::abs(scenario - wanted) > tolerance) return ERRMSH(ks, msg::CommandDisregarded);
-  SOLVER(ks, SolverOperation::Scenario, {}, true, {}, static_cast<int>(scenario));
+  if (std::abs(scenario - wanted) > tolerance) return showMessage(ks, msg::CommandDisregarded);
+  runSolver(ks, SolverOperation::Scenario, {}, true, {}, static_cast<int>(scenario));
 }
 
 void setIntegerBound(KSTTYPE& ks) {
@@ -80,7 +80,7 @@ void setIntegerBound(KSTTYPE& ks) {
     return writeBlankLines(ks, window, 1);
   }
   if (line.length < 1 || std::string_view(line.text + line.cursor - 1, line.text + line.length) != "NONE")
-    return ERRMSH(ks, msg::CommandDisregarded);
+    return showMessage(ks, msg::CommandDisregarded);
   integerOption(ks, opt::HURDLE) = 0;
   writeLineTo(ks, window, " Bound on integer solution: NONE");
   writeBlankLines(ks, window, 1);

@@ -2,7 +2,7 @@
 
 namespace karst {
 
-int SOLSTATUS(const KSTTYPE& ks) {
+int statusOfSolve(const KSTTYPE& ks) {
   switch (ks.model.solutionStatus) {
     case 1:  // global optimum
       return 0;

@@ -18,7 +18,7 @@ bool askPassword(KSTTYPE& ks, std::string_view prompt, std::string& password) {
   promptForItem(ks, prompt);
   const CommandLine& line = ks.line;
   if (line.length < line.cursor || line.length < 1) {
-    ERRMSH(ks, msg::CommandDisregarded);
+    showMessage(ks, msg::CommandDisregarded);
     return false;
   }
   password.assign(line.asTyped + line.cursor - 1, line.asTyped + line.length);
@@ -47,7 +47,7 @@ bool writeModel(KSTTYPE& ks, const std::string& path, std::string_view name, std
   const int unit = openUnit(ks, path, "w");
   if (unit == 0) {
     setSourceText(ks, name);
-    ERRMSH(ks, msg::CannotOpenFile);
+    showMessage(ks, msg::CannotOpenFile);
     return false;
   }
   const Restore output(ks.io.outputUnit, unit);
@@ -55,8 +55,8 @@ bool writeModel(KSTTYPE& ks, const std::string& path, std::string_view name, std
   if (ks.model.hidden != 0)
     written = writeHiddenText(ks, password);
   else
-    LOOK2(ks, 1, ks.model.lineCount,
-          {.numbers = false, .header = !hasFrame(ks), .longLines = LongLines::Whole});
+    listModelText(ks, 1, ks.model.lineCount,
+                  {.numbers = false, .header = !hasFrame(ks), .longLines = LongLines::Whole});
   return closeUnit(ks, unit) && written;
 }
 
@@ -94,7 +94,7 @@ void extendHiddenModel(KSTTYPE& ks) {
 
 void addRowSyntaxLine(KSTTYPE& ks) {
   if (!haveModel(ks, true)) return;
-  if (ks.model.rowSyntax != 1 || ks.model.hidden != 0) return ERRMSH(ks, msg::CommandDisregarded);
+  if (ks.model.rowSyntax != 1 || ks.model.hidden != 0) return showMessage(ks, msg::CommandDisregarded);
   readModelText(ks, {.extend = true, .syntax = 1, .oneLine = true}, ks.objects->hiddenPassword);
 }
 
@@ -104,7 +104,7 @@ void listModel(KSTTYPE& ks) {
   ks.line.lineCounter = 0;
   if (lines.first <= 0) return;
   writeBlank(ks);
-  LOOK2(ks, lines.first, lines.last, {});
+  listModelText(ks, lines.first, lines.last, {});
   writeBlank(ks);
 }
 
@@ -116,7 +116,7 @@ void saveModel(KSTTYPE& ks) {
   FileReplacement file(name);
   if (!writeModel(ks, file.path(), name, ks.objects->hiddenPassword) || file.putInPlace()) return;
   setSourceText(ks, name);
-  ERRMSH(ks, msg::CannotOpenFile);
+  showMessage(ks, msg::CannotOpenFile);
 }
 
 void hideModel(KSTTYPE& ks) {
@@ -126,19 +126,19 @@ void hideModel(KSTTYPE& ks) {
     if (!askPassword(ks, "Password? ", password)) return;
     if (password.size() <= LONGEST_PASSWORD) break;
     ks.message.number1 = LONGEST_PASSWORD;
-    ERRMSH(ks, msg::PasswordTooLong);
+    showMessage(ks, msg::PasswordTooLong);
     if (!canAskAgain(ks)) return;
     ks.line.length = 0;
   }
   if (ks.model.hidden != 0) {
-    if (password != ks.objects->hiddenPassword) return ERRMSH(ks, msg::WrongPassword);
+    if (password != ks.objects->hiddenPassword) return showMessage(ks, msg::WrongPassword);
     ks.model.hidden = 0;
     return confirm(ks, "  Model is no longer hidden.");
   }
   std::string again;
   ks.line.length = 0;
   if (!askPassword(ks, "Please reenter password to verify:", again)) return;
-  if (again != password) return ERRMSH(ks, msg::PasswordsDiffer);
+  if (again != password) return showMessage(ks, msg::PasswordsDiffer);
   ks.objects->hiddenPassword = password;
   ks.model.hidden = 1;
   ks.io.traceLevel = 0;

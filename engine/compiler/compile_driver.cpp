@@ -24,7 +24,7 @@ class Compilation {
     ks.message.executingLine = 0;
   }
   ~Compilation() {
-    KSBREMV();
+    endProgressBox();
     ks_.message.executingLine = 0;
     ks_.compiler.compiling = 0;
   }
@@ -33,7 +33,7 @@ class Compilation {
 
  private:
   bool fail(int message) {
-    ERRMSH(ks_, message);
+    showMessage(ks_, message);
     return false;
   }
   void traceNumbers(std::string_view what, std::initializer_list<int> numbers) {
@@ -81,7 +81,7 @@ void Compilation::detectSyntax() {
 }
 
 bool Compilation::start() {
-  RLSCOMPANDGEN(ks_);
+  dropCompiledModel(ks_);
   switch (newSolverModel(ks_)) {
     case 0:
       break;
@@ -122,8 +122,8 @@ bool Compilation::addExpression(int firstWord) {
 }
 
 bool Compilation::failUnit(int message) {
-  KSBREMV();
-  if (message > 9) ERRMSH(ks_, message);
+  endProgressBox();
+  if (message > 9) showMessage(ks_, message);
   prepareWorkspace(ks_);
   return false;
 }
@@ -143,11 +143,11 @@ bool Compilation::compileUnit() {
   const int firstWord = ks_.code.words.count + 1;
   traceNumbers("BEGIN COMPILATION AT BUFFPTR, NUMINS:", {ks_.reader.bufferPosition, firstWord - 1});
   const int status = ks_.model.rowSyntax == 1 ? compileRowSyntax(ks_, unit_) : compileStatement(ks_, unit_);
-  KSBUPDT(ks_.reader.textPosition);
+  moveProgressBox(ks_.reader.textPosition);
   ks_.vars.totalCount = ks_.vars.scalarCount + ks_.vars.trailingCount;
   traceNumbers("BACK FROM COMPILER, NERR, NUMINS, VARS=",
                {status, ks_.code.words.count, ks_.vars.totalCount});
-  STATUPD(ks_, item::Variables, ks_.vars.totalCount);
+  showStatusItem(ks_, item::Variables, ks_.vars.totalCount);
   if (!goesOn()) return false;
   if (status != 0) return failUnit(status + 10);
   if (ks_.code.words.count < firstWord) return true;
@@ -178,8 +178,8 @@ bool Compilation::runSection(int firstWord) {
     const Restore running(ks_.message.running, 1);
     status = runModelStatements(ks_, firstWord, ks_.code.words.count);
     gatherAddedElements(ks_);
-    while (ks_.io.divertDepth > diversions) DORVRT(ks_);
-    PRINTB();
+    while (ks_.io.divertDepth > diversions) endDiversion(ks_);
+    showOutput();
     if (status > 0) reportRunError(ks_, status);
   }
   // A run that is stopped after a solve still has that solution.
@@ -239,18 +239,18 @@ void Compilation::trim() {
 bool Compilation::run() {
   if (!haveModel(ks_, true) || !needsCompiling(ks_)) return true;
   const int length = at(ks_, ks_.model.lineStart, ks_.model.lineCount + 1) - 1;
-  KSBPOST(ks_, length, "Compiling model ...");
+  startProgressBox(ks_, length, "Compiling model ...");
   CLRSTAT(true);
   if (!goesOn() || !start()) return false;
   if (!compileText()) return stoppedAfterSolving_;
   trace(ks_, 2, "COMPILATION COMPLETE...");
   if (unit_.submodel) return fail(msg::UnterminatedSubmodel);
-  if (ks_.reader.truncatedNumbers > 0) ERRMSH(ks_, msg::NumbersTruncated);
+  if (ks_.reader.truncatedNumbers > 0) showMessage(ks_, msg::NumbersTruncated);
   if (!buildSets()) return false;
   ks_.vars.totalCount = ks_.vars.scalarCount + ks_.vars.trailingCount;
   traceNumbers("FINAL VAR COUNT, SC, VC, TTL: ",
                {ks_.vars.scalarCount, ks_.vars.trailingCount, ks_.vars.totalCount});
-  STATUPD(ks_, -item::Variables, ks_.vars.totalCount);
+  showStatusItem(ks_, -item::Variables, ks_.vars.totalCount);
   if (!goesOn()) return false;
   trace(ks_, 2, "FREEING UP UNUSED COMPILATION SPACE...");
   trim();

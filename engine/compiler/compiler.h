@@ -34,8 +34,8 @@ bool compileModel(KSTTYPE& ks, int mode);  ///< compiles the model text; false a
 /// Compiles and generates what has changed since the last run; false after a message. `compiled`: the model
 /// is compiled already. `skipped` comes back true when nothing had to be generated.
 bool prepareModel(KSTTYPE& ks, bool compiled, bool& skipped, int mode);
-bool needsCompiling(KSTTYPE& ks);  ///< text, options or outside data have changed since the last compile
-bool NEEDTOGENERATE(KSTTYPE& ks);  ///< the same since the last generation
+bool needsCompiling(KSTTYPE& ks);   ///< text, options or outside data have changed since the last compile
+bool needsGenerating(KSTTYPE& ks);  ///< the same since the last generation
 /// Compiles the next statement or section. 0 = done; -1 = failed after its message; else that message's
 /// number less 10, with its arguments in the record.
 int compileStatement(KSTTYPE& ks, CompileUnit& unit);
@@ -74,7 +74,7 @@ struct TextListing {
   std::optional<std::string_view> password = {};  ///< the lines are scrambled and carry it
 };
 /// Lists lines of the text on the current output unit.
-void LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how);
+void listModelText(KSTTYPE& ks, int first, int last, const TextListing& how);
 /// Writes the whole text enciphered on the current output unit; false after message 115: it is too short.
 bool writeHiddenText(KSTTYPE& ks, std::string_view password);
 

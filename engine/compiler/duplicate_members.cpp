@@ -15,7 +15,7 @@ bool reportDuplicateMember(KSTTYPE& ks) {
     if (member == 0) continue;
     setObjectText(ks, nameOfMember(ks, set, member));
     ks.message.number2 = set;
-    ERRMSH(ks, msg::DuplicateMember);
+    showMessage(ks, msg::DuplicateMember);
     return true;
   }
   return false;

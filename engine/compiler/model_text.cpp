@@ -28,7 +28,7 @@ bool addLine(KSTTYPE& ks, std::string_view line) {
   const int lines = model.lineCount;
   const int end = lines > 0 ? at(ks, model.lineStart, lines + 1) : 1;
   const auto failed = [&](msg::Message message) {
-    ERRMSH(ks, message);
+    showMessage(ks, message);
     return false;
   };
   if (lines >= MOST_LINES) return failed(msg::TooManyLines);
@@ -79,7 +79,7 @@ bool addHiddenLines(KSTTYPE& ks, std::string_view digits, std::string& password)
   const std::optional<HiddenText> hidden = decipherText(digits);
   const bool mayRead = hidden && (password.empty() || password == hidden->password);
   if (!mayRead) {
-    ERRMSH(ks, hidden ? msg::OtherPassword : msg::BadHiddenText);
+    showMessage(ks, hidden ? msg::OtherPassword : msg::BadHiddenText);
     return false;
   }
   password = hidden->password;
@@ -124,7 +124,7 @@ void dropFrame(KSTTYPE& ks) {
 
 void readModelText(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
   ModelText& model = ks.model;
-  if (entry.extend && !mayExtend(model, entry.form)) return ERRMSH(ks, msg::CommandDisregarded);
+  if (entry.extend && !mayExtend(model, entry.form)) return showMessage(ks, msg::CommandDisregarded);
   const bool isNew = !entry.extend || model.lineCount == 0;
   if (isNew) {
     model.hidden = 0;
@@ -134,7 +134,7 @@ void readModelText(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
   if (entry.extend) dropFrame(ks);
   NULLNAME();
   if (isNew) {
-    RLSCOMPANDGEN(ks);
+    dropCompiledModel(ks);
     model.lineCount = 0;
   }
 
@@ -169,7 +169,7 @@ void readModelText(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
   }
   if (entry.form == TextForm::Enciphered) stored = addHiddenLines(ks, digits, password);
   if (!stored) model.lineCount = linesBefore;  // half a text would solve as another model
-  if (!trimText(ks)) ERRMSH(ks, msg::GeneratorOutOfMemory);
+  if (!trimText(ks)) showMessage(ks, msg::GeneratorOutOfMemory);
 }
 
 }  // namespace karst

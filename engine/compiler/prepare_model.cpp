@@ -53,7 +53,7 @@ bool needsCompiling(KSTTYPE& ks) {
   return needsAnew(ks, ks.model.compiled);
 }
 
-bool NEEDTOGENERATE(KSTTYPE& ks) {
+bool needsGenerating(KSTTYPE& ks) {
   return needsAnew(ks, ks.model.generated);
 }
 
@@ -61,7 +61,7 @@ bool prepareModel(KSTTYPE& ks, bool compiled, bool& skipped, int mode) {
   ModelText& model = ks.model;
   skipped = false;
   if (!haveModel(ks, true)) return true;
-  if (!NEEDTOGENERATE(ks)) {
+  if (!needsGenerating(ks)) {
     trace(ks, 2, "MODELS COMPARE ... SKIPPING MODEL GENERATION...");
     skipped = true;
     return true;

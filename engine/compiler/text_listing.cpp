@@ -17,7 +17,7 @@ std::string_view lineOf(KSTTYPE& ks, int line) {
 
 }  // namespace
 
-void LOOK2(KSTTYPE& ks, int first, int last, const TextListing& how) {
+void listModelText(KSTTYPE& ks, int first, int last, const TextListing& how) {
   first = std::max(first, 1);
   last = std::min(last, ks.model.lineCount);
   if (first > last) return;
@@ -59,7 +59,7 @@ bool writeHiddenText(KSTTYPE& ks, std::string_view password) {
   constexpr int shortestText = 64;
   constexpr std::size_t digitsInLine = 80;
   if (at(ks, ks.model.lineStart, ks.model.lineCount + 1) <= shortestText) {
-    ERRMSH(ks, msg::TextTooShortToHide);
+    showMessage(ks, msg::TextTooShortToHide);
     return false;
   }
   std::string text;

@@ -28,7 +28,7 @@ std::vector<std::string> databaseArguments(KSTTYPE& ks, std::span<const std::str
     for (std::string& name : columnNames(ks, item)) columns.push_back(std::move(name));
   if (given.size() > 2 && given.size() != columns.size() + 2) throw RunEnd{RunStatus::BadOdbcArguments};
 
-  std::vector<std::string> result = {given.empty() ? std::string(GETTITLE(ks)) : given[0]};
+  std::vector<std::string> result = {given.empty() ? std::string(modelTitle(ks)) : given[0]};
   if (given.empty() && result[0].empty()) throw RunEnd{RunStatus::BadOdbcArguments};
   result.push_back(given.size() > 1 && !given[1].empty() ? given[1] : defaultTable(ks, items));
   for (std::size_t i = 0; i < columns.size(); ++i) {

@@ -74,7 +74,7 @@ void OutputRun::writeText(const OutputOperation& operation, const OutputValues& 
                           const Evaluation& written) {
   const std::string text = operation.expression > 0 ? writtenLines(written) : linesOf(ks_, values);
   const std::string name = operation.arguments.empty() ? "" : operation.arguments[0];
-  if (name.empty()) return WRLINEP(ks_, ks_.io.outputUnit, text, false);
+  if (name.empty()) return hostWriteLine(ks_, ks_.io.outputUnit, text, false);
   auto file = files_.find(name);
   if (file == files_.end()) {
     const std::string mode = operation.arguments.size() > 1 ? operation.arguments[1] : "";
@@ -104,7 +104,7 @@ void OutputRun::finish() {
     }
   }
   if (failure) throw *failure;
-  if (std::exchange(leftOut_, false)) ERRMSH(ks_, msg::OutputIncomplete);
+  if (std::exchange(leftOut_, false)) showMessage(ks_, msg::OutputIncomplete);
 }
 
 bool hasNoSolution(const KSTTYPE& ks) {
@@ -182,14 +182,14 @@ int reportFailure(RunStatus status) {
 
 void report(KSTTYPE& ks, const RunEnd& end, const OutputOperation* operation) {
   setErrorArguments(ks, end.arguments);
-  ERRMSH(ks, messageOf(end.status));
+  showMessage(ks, messageOf(end.status));
   const bool isReport = operation != nullptr && operation->link == OutputOperation::Text &&
                         operation->expression == 0 && !operation->table;
   if (isReport && reportFailure(end.status) > 0) {
     ks.message.number1 = reportFailure(end.status);
-    ERRMSH(ks, msg::TextOutputFailed);
+    showMessage(ks, msg::TextOutputFailed);
   }
-  ERRMSH(ks, msg::OutputIncomplete);
+  showMessage(ks, msg::OutputIncomplete);
 }
 
 }  // namespace
@@ -208,7 +208,7 @@ void runOutputOperations(KSTTYPE& ks, OutputChoice choice) {
     if (choice != OutputChoice::SolveFigures || outputs->list[i].figure) chosen.push_back(&outputs->list[i]);
   outputs->done = outputs->list.size();
   if (chosen.empty()) return;
-  KSBPOST(ks, static_cast<int>(chosen.size()), "Running output operations ...");
+  startProgressBox(ks, static_cast<int>(chosen.size()), "Running output operations ...");
   if (integerOption(ks, opt::TERSEO) == 0) writeBlank(ks);
   OutputRun run(ks);
   const OutputOperation* operation = nullptr;
@@ -222,14 +222,14 @@ void runOutputOperations(KSTTYPE& ks, OutputChoice choice) {
     }
   };
   for (std::size_t i = 0; i < chosen.size(); ++i) {
-    KSBUPDT(static_cast<int>(i + 1));
+    moveProgressBox(static_cast<int>(i + 1));
     operation = chosen[i];
     if (!attempt([&] { run.run(*operation); })) break;
   }
   operation = nullptr;
   attempt([&] { run.finish(); });
-  PRINTB();
-  KSBREMV();
+  showOutput();
+  endProgressBox();
 }
 
 }  // namespace karst

@@ -92,8 +92,8 @@ void writeTextFile(KSTTYPE& ks, const std::string& name, bool append, const Outp
   else
     text = linesOf(ks, values);
   if (name.empty()) {
-    WRLINEP(ks, ks.io.outputUnit, text, false);
-    return PRINTB();
+    hostWriteLine(ks, ks.io.outputUnit, text, false);
+    return showOutput();
   }
   TextOutputFile file(ks, name, append);
   file.write(text);

@@ -32,14 +32,14 @@ int KARST(KarstState* state, const int* mode) {
   return karst::KARST(of(state), *mode);
 }
 void COMMND(KarstPool*, KarstState* state, const int* host) {
-  karst::COMMND(of(state), *host);
+  karst::runCommandPrompt(of(state), *host);
 }
 
 int CREATENIMBA(KarstState* state) {
-  return karst::CREATENIMBA(of(state));
+  return karst::createSolverEnvironment(of(state));
 }
 int DELETENIMBA(KarstState* state) {
-  return karst::DELETENIMBA(of(state));
+  return karst::deleteSolverEnvironment(of(state));
 }
 void FREELIBRARY(KarstState* state) {
   karst::unloadUserLibrary(of(state));
@@ -52,7 +52,7 @@ void KARNHEAPSZ(KarstState* state, const int* bytes) {
 }
 void INTMEM(KarstPool* pool, KarstState* state) {
   of(state).objects->pool = pool;
-  karst::INTMEM(of(state));
+  karst::startPool(of(state));
 }
 void SETBLK(const int* type, int* n, KarstPool*, KarstState* state, int* handle, int* status) {
   constexpr int elementTypes = 8;
@@ -61,11 +61,11 @@ void SETBLK(const int* type, int* n, KarstPool*, KarstState* state, int* handle,
     return;
   }
   std::int64_t elements = *n;
-  *status = karst::SETBLK(of(state), static_cast<karst::Element>(*type), elements, *handle);
+  *status = karst::allocateBlock(of(state), static_cast<karst::Element>(*type), elements, *handle);
   *n = static_cast<int>(elements);
 }
 void RLSBLK(KarstState* state, int* handle) {
-  if (*handle > 0) karst::RLSBLK(of(state), *handle);
+  if (*handle > 0) karst::releaseBlock(of(state), *handle);
 }
 void GETBLKADDR(KarstPool*, KarstState* state, const int* handle, void** address) {
   *address = karst::View<int>(of(state), *handle).data();
@@ -86,7 +86,7 @@ void UNDOMEMTAKE(KarstState* state) {
 // --- the model
 
 void LOADMODEL(KarstPool*, KarstState* state, const char* text, int, const int* n) {
-  karst::LOADMODEL(of(state), textOf(text, *n));
+  karst::loadModelText(of(state), textOf(text, *n));
 }
 void GETMODELSIZE(KarstPool*, KarstState* state, int* size) {
   *size = static_cast<int>(karst::linesForHost(of(state), 1, of(state).model.lineCount).size()) + 1;
@@ -107,7 +107,7 @@ void LOOK2(KarstPool*, KarstState* state, const int* from, const int* to, const 
                          .indent = *indent};
   const std::string password = textOf(key, keyLength);
   if (*mode == 1) how.password = password;
-  karst::LOOK2(of(state), *from, *to, how);
+  karst::listModelText(of(state), *from, *to, how);
 }
 void LOADMPFILE(KarstPool*, KarstState* state, const char* name, int, const int* type, const int* format,
                 int* status) {
@@ -121,16 +121,16 @@ int COMPILE(KarstPool*, KarstState* state, const int* mode) {
   return logical(karst::compileModel(of(state), *mode));
 }
 int NEEDTOGENERATE(KarstPool*, KarstState* state) {
-  return logical(karst::NEEDTOGENERATE(of(state)));
+  return logical(karst::needsGenerating(of(state)));
 }
 void RLSGENERATED(KarstPool*, KarstState* state) {
-  karst::RLSGENERATED(of(state));
+  karst::dropGeneratedModel(of(state));
 }
 void RLSCOMPANDGEN(KarstPool*, KarstState* state) {
-  karst::RLSCOMPANDGEN(of(state));
+  karst::dropCompiledModel(of(state));
 }
 void GETTITLE(KarstPool*, KarstState* state, char* text, int) {
-  std::ranges::copy(karst::GETTITLE(of(state)), text);
+  std::ranges::copy(karst::modelTitle(of(state)), text);
 }
 
 // --- solving and reports
@@ -138,7 +138,7 @@ void GETTITLE(KarstPool*, KarstState* state, char* text, int) {
 int SOLVER(KarstPool*, KarstState* state, const int* operation, const int* submodelCount,
            const int* submodels, const int* outline, const int* number, const char* file, int fileLength,
            const int* freshClock) {
-  const auto solver = *outline >= 1 ? karst::solveAndOutline : karst::SOLVER;
+  const auto solver = *outline >= 1 ? karst::solveAndOutline : karst::runSolver;
   return logical(solver(of(state), static_cast<karst::SolverOperation>(*operation),
                         {submodels, static_cast<std::size_t>(std::max(*submodelCount, 0))},
                         isTrue(freshClock), textOf(file, fileLength), *number));
@@ -156,18 +156,18 @@ void LOADNAMES(KarstPool*, KarstState* state, const int* mode, int* status) {
   *status = karst::loadNames(of(state), *mode == generic);
 }
 void SOLSTATUS(KarstState* state, int* code) {
-  *code = karst::SOLSTATUS(of(state));
+  *code = karst::statusOfSolve(of(state));
 }
 void TSTOPT(KarstPool*, KarstState* state, int* current) {
-  *current = logical(karst::TSTOPT(of(state)));
+  *current = logical(karst::isSolutionPresent(of(state)));
 }
 void OUTSOL(KarstPool*, KarstState* state, const int* full, const char* header, int, const int* headerLength,
             const char* names, int, const int* namesLength, const int* messages, const int* onlyByScenario) {
-  karst::OUTSOL(of(state), isTrue(full), textOf(header, *headerLength), textOf(names, *namesLength),
-                isTrue(messages), isTrue(onlyByScenario));
+  karst::writeSolution(of(state), isTrue(full), textOf(header, *headerLength), textOf(names, *namesLength),
+                       isTrue(messages), isTrue(onlyByScenario));
 }
 void DORANGE(KarstPool*, KarstState* state) {
-  karst::DORANGE(of(state));
+  karst::showRanges(of(state));
 }
 void RESTOREMULTISOL(KarstPool*, KarstState* state, const int* number, int* status) {
   *status = karst::RESTOREMULTISOL(of(state), *number);
@@ -185,13 +185,13 @@ int GETMULTIMIPTRADEOFFS(KarstPool*, KarstState* state, const char* name, int le
 // --- output
 
 void ERRMSH(KarstPool*, KarstState* state, const int* number) {
-  karst::ERRMSH(of(state), *number);
+  karst::showMessage(of(state), *number);
 }
 void DODIVE(KarstState* state, const int* nameLength, const char* name, const char* mode, int* status) {
-  *status = karst::DODIVE(of(state), textOf(name, *nameLength), mode);
+  *status = karst::divertOutput(of(state), textOf(name, *nameLength), mode);
 }
 void DORVRT(KarstState* state) {
-  karst::DORVRT(of(state));
+  karst::endDiversion(of(state));
 }
 void DVRTOUT(KarstState* state, const char* name, int nameLength, int* status) {
   *status = karst::DVRTOUT(of(state), textOf(name, nameLength));
@@ -213,7 +213,7 @@ void DBUSER(KarstState* state, const int* mode, char* user, int, char* password,
   std::strcpy(password, links.odbcPassword);
 }
 void DEFPARAM(KarstState* state) {
-  karst::DEFPARAM(of(state));
+  karst::restoreDefaults(of(state));
 }
 void RETTOLS(KarstState* state, int* count, int* kinds, double* reals, double* realDefaults,
              double* realMinima, double* realMaxima, int* integers, int* integerDefaults, int* integerMinima,
@@ -227,27 +227,27 @@ void RECTOLS(KarstState* state, const int* n, const double* reals, const int* in
 }
 void GETCONFIG(KarstState* state, const char* folder1, int, const char* folder2, int, const int*, int* found,
                int* status) {
-  const karst::ConfigurationRead read = karst::GETCONFIG(of(state), folder1, folder2);
+  const karst::ConfigurationRead read = karst::readConfiguration(of(state), folder1, folder2);
   *found = logical(read.found);
   *status = read.faulty;
 }
 void PUTCONFIG(KarstState* state, const char* folder1, int, const char* folder2, int, const int*,
                int* status) {
-  *status = karst::PUTCONFIG(of(state), folder1, folder2) ? 0 : -1;
+  *status = karst::writeConfiguration(of(state), folder1, folder2) ? 0 : -1;
 }
 void GETCFGLOC(KarstState* state, char* path, int) {
-  *std::ranges::copy(karst::GETCFGLOC(of(state)), path).out = '\0';
+  *std::ranges::copy(karst::configurationPlace(of(state)), path).out = '\0';
 }
 
 // --- time
 
 double CLOCKGETRUNTIME(KarstState* state) {
-  return karst::CLOCKGETRUNTIME(of(state));
+  return karst::runSeconds(of(state));
 }
 int STM2DMY(KarstState* state, const double* seconds, int* year, int* month, int* day, int* hour, int* minute,
             double* second, int* weekday) {
   karst::DateTime date;
-  const bool found = karst::STM2DMY(of(state), *seconds, date);
+  const bool found = karst::dateOfStandardTime(of(state), *seconds, date);
   *year = date.year, *month = date.month, *day = date.day;
   *hour = date.hour, *minute = date.minute, *second = date.second;
   *weekday = weekdayOf(date);

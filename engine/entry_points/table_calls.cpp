@@ -74,7 +74,7 @@ int BUILDLISTTABLE(KarstPool*, KarstState* state, const int* mode, const char* n
   *characters = *values = 0;
   const auto fail = [&] {
     for (int* const handle : {cellKinds, cellReferences, text, numbers, heads, headStarts})
-      karst::RLSBLK(ks, *handle);
+      karst::releaseBlock(ks, *handle);
     return karst::logical(false);
   };
   karst::ListTable table;
@@ -82,7 +82,7 @@ int BUILDLISTTABLE(KarstPool*, KarstState* state, const int* mode, const char* n
   if (fill(ks, cellKinds, table.cellKinds) != 0 || fill(ks, cellReferences, table.cellReferences) != 0 ||
       fill<char>(ks, text, table.text) != 0 || fill<double>(ks, numbers, table.numbers) != 0 ||
       fill<char>(ks, heads, table.heads) != 0 || fill(ks, headStarts, table.headStarts) != 0) {
-    karst::ERRMSH(ks, karst::msg::GeneratorOutOfMemory);
+    karst::showMessage(ks, karst::msg::GeneratorOutOfMemory);
     return fail();
   }
   *rows = table.rows;

@@ -7,7 +7,7 @@ namespace karst {
 
 /// @CHART, @CHARTBAR and their kin.
 void Interpreter::drawChart(Op op, int count) {
-  PRINTB();
+  showOutput();
   buildSetsOf(count);
   for (int k = top_ - count; k < top_; ++k)
     if (stack_[k].kind == Kind::Set) build(stack_[k].reference);

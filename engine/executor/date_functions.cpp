@@ -31,7 +31,7 @@ NumericResult dateFunction(KSTTYPE& ks, Op op, const double* arguments) {
   if (op == Op::STMNOW) return {standardTimeNow(ks)};
   if (op == Op::YMD2STM) return fromParts(ks, arguments);
   DateTime date{};
-  if (!STM2DMY(ks, arguments[0], date)) return {0, -std::abs(arguments[0]), all};
+  if (!dateOfStandardTime(ks, arguments[0], date)) return {0, -std::abs(arguments[0]), all};
   const double parts[] = {double(date.year),   double(date.month), double(date.day),       double(date.hour),
                           double(date.minute), date.second,        double(weekdayOf(date))};
   return {parts[static_cast<int>(op) - static_cast<int>(Op::STM2YR)]};

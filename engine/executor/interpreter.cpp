@@ -452,7 +452,7 @@ bool Interpreter::statement(const Instruction& i) {
     case Op::STOP:
     case Op::OKBOX:
     case Op::PAUSE:
-      showMessage(i.op, i.operands[0]);
+      showDialog(i.op, i.operands[0]);
       return true;
     case Op::DIVERT:
       divert(i.operands[0]);

@@ -290,7 +290,7 @@ class Interpreter {
   void setOption(int count);
   void setSolverParameter(int count);
   void logSolver(int count);
-  void showMessage(Op op, int count);
+  void showDialog(Op op, int count);
   void divert(int count);
   void releaseVariable();
   void reportSolution(int count);

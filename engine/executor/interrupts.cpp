@@ -14,7 +14,7 @@ int interruptCode(KSTTYPE& ks) {
   const std::atomic_ref<int> interrupt(ks.executor.interrupt);
   const int known = interrupt.load(std::memory_order_relaxed);
   if (known > 0 || omp_get_thread_num() != 0) return known;
-  if (const int asked = USERINTERRUPT(ks); asked > 0)
+  if (const int asked = userInterrupts(ks); asked > 0)
     interrupt = asked;
   else if (timeLimitReached(ks))
     interrupt = BY_TIME_LIMIT;
@@ -28,7 +28,7 @@ bool isStopFromOutside(int runStatus) {
 }
 
 int pollHost(KSTTYPE& ks) {
-  STATUPD(ks, item::SignOfLife, 0);
+  showStatusItem(ks, item::SignOfLife, 0);
   return interruptCode(ks);
 }
 
@@ -37,7 +37,7 @@ int solverInterruptCode(KSTTYPE& ks, int solverStatus) {
   if (interrupt > 0) return interrupt;
   if (solverStatus == NB_ERR_ITERATION_LIMIT) interrupt = BY_ITERATION_LIMIT;
   if (solverStatus == NB_ERR_TIME_LIMIT) interrupt = BY_TIME_LIMIT;
-  if (solverStatus == NB_ERR_INTERRUPTED) interrupt = USERINTERRUPT(ks);
+  if (solverStatus == NB_ERR_INTERRUPTED) interrupt = userInterrupts(ks);
   return interrupt;
 }
 

@@ -122,7 +122,7 @@ void Listing::moreLines(const Instruction& i) {
 bool Listing::write(const Instruction& i) {
   const Operation& operation = operationOf(i.op);
   if (operation.name.empty()) {
-    ERRMSH(ks_, msg::OptimizerFailure);
+    showMessage(ks_, msg::OptimizerFailure);
     return false;
   }
   if ((i.op == Op::PUSHV || i.op == Op::PUSHSUBM) && i.operands[0] < 1) {
@@ -155,7 +155,7 @@ void listInstructions(KSTTYPE& ks, Block<int> code, int first, int last) {
   for (const Instruction& i :
        Instructions({words.data(), static_cast<std::size_t>(words.size())}, first, last))
     if (!listing.write(i)) break;
-  PRINTB();
+  showOutput();
 }
 
 void listExpressions(KSTTYPE& ks) {

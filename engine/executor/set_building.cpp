@@ -23,7 +23,7 @@ constexpr int BEING_BUILT = -1;  // membersFinal of a set whose condition is ask
 /// Shows why a set can't be built; the status of a run that needs it.
 int fail(KSTTYPE& ks, int set, int message) {
   ks.message.number2 = set;
-  ERRMSH(ks, message);
+  showMessage(ks, message);
   switch (message) {
     case msg::SetNotBuilt:
       return static_cast<int>(RunStatus::SetNotBuilt);
@@ -140,7 +140,7 @@ int collect(KSTTYPE& ks, int set, GrowingBlock<int>& tuples) {
 /// Gives a set without members those that follow from its parents; like buildSet.
 int generate(KSTTYPE& ks, int set) {
   SetStore& s = ks.sets;
-  WINDOZ();
+  runHostEvents();
   if (isPrimitive(ks, set)) return 0;
   bool dense = true;
   std::int64_t combinations = 1;
@@ -203,7 +203,7 @@ int buildSet(KSTTYPE& ks, int set) {
     for (const int parent : directParents(ks, current))
       if (at(ks, done, parent) < 1) waiting.push_back(parent);
     if (waiting.size() > MAX_PENDING) {
-      ERRMSH(ks, msg::ExpressionTooComplex);
+      showMessage(ks, msg::ExpressionTooComplex);
       return fail(ks, current, msg::SetConditionFailed);
     }
     if (waiting.size() > before) continue;

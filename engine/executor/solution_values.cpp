@@ -70,7 +70,7 @@ void Interpreter::allowedRange(Op op) {
 void Interpreter::solutionNumber(Op op) {
   switch (op) {
     case Op::STATUS:
-      return push(SOLSTATUS(ks_));
+      return push(statusOfSolve(ks_));
     case Op::ITERS:
       return push(ks_.solver.iterations);
     case Op::OBJBND:
@@ -80,7 +80,7 @@ void Interpreter::solutionNumber(Op op) {
         end(BadDomainDeclaration, {{0, 0, at_}, {}, {}, {}});
       return push(ks_.solver.scenarios);
     default:
-      return push(CLOCKGETRUNTIME(ks_));
+      return push(runSeconds(ks_));
   }
 }
 

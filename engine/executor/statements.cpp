@@ -17,7 +17,7 @@ namespace {
 /// ALTER changes hidden models too, so a statement shows no more of them than commands do.
 bool isHidden(KSTTYPE& ks) {
   if (ks.model.hidden == 0) return false;
-  ERRMSH(ks, msg::HiddenModel);
+  showMessage(ks, msg::HiddenModel);
   return true;
 }
 
@@ -30,7 +30,7 @@ void Interpreter::solve(Op op, std::span<const int> submodels) {
   const std::vector<int> chosen(submodels.begin(), submodels.end());
   int& limit = integerOption(ks_, opt::TIMLIM);
   const int runLimit = limit, ownSeconds = integerOption(ks_, opt::TATSLV);
-  const int deadline = static_cast<int>(CLOCKGETRUNTIME(ks_) + 0.5 + ownSeconds);
+  const int deadline = static_cast<int>(runSeconds(ks_) + 0.5 + ownSeconds);
   const bool ownLimit = ownSeconds != 0 && (deadline < runLimit || runLimit == 0);
   {
     const Restore kept(limit);
@@ -38,11 +38,11 @@ void Interpreter::solve(Op op, std::span<const int> submodels) {
     if (op == Op::DEBUG)
       debugModel(ks_, true, chosen);
     else
-      SOLVER(ks_, op == Op::SOLVE ? SolverOperation::SolveSubmodels : SolverOperation::NextBest, chosen,
-             false);
+      runSolver(ks_, op == Op::SOLVE ? SolverOperation::SolveSubmodels : SolverOperation::NextBest, chosen,
+                false);
   }
   refresh();
-  PRINTB();
+  showOutput();
   const bool limitsKill = integerOption(ks_, opt::KILLSC) > 0;
   switch (ks_.executor.interrupt) {
     case BY_USER:
@@ -70,10 +70,10 @@ void Interpreter::report(Op op, std::span<const int> submodels) {
                                     : op == Op::GENXDE  ? SolverOperation::SubmodelEquivalent
                                     : op == Op::STATS   ? SolverOperation::SubmodelStatistics
                                                         : SolverOperation::SubmodelPicture;
-  SOLVER(ks_, operation, chosen, false);
+  runSolver(ks_, operation, chosen, false);
   refresh();
   endInterrupted(interruptCode(ks_));
-  PRINTB();
+  showOutput();
 }
 
 /// @GENSCENE(scenario, submodels...) shows the submodels' model of one scenario.
@@ -87,10 +87,10 @@ void Interpreter::reportScenario(int count) {
   }
   constexpr double most = LARGEST_CAPACITY;
   const int scenario = static_cast<int>(std::clamp(e[0].value + 0.5, -most, most));
-  SOLVER(ks_, SolverOperation::SubmodelScenario, submodels, false, {}, scenario);
+  runSolver(ks_, SolverOperation::SubmodelScenario, submodels, false, {}, scenario);
   refresh();
   endInterrupted(interruptCode(ks_));
-  PRINTB();
+  showOutput();
 }
 
 /// @SMPS('FILE', submodels...) and @SMPI write the submodels' generated model into a file.
@@ -104,11 +104,11 @@ void Interpreter::writeSubmodels(Op op, int count) {
     submodels.push_back(argument.reference);
   }
   const std::string file = takeText(e[0]);
-  SOLVER(ks_, op == Op::SMPS ? SolverOperation::WriteSubmodelsMps : SolverOperation::WriteSubmodelsMpi,
-         submodels, false, file);
+  runSolver(ks_, op == Op::SMPS ? SolverOperation::WriteSubmodelsMps : SolverOperation::WriteSubmodelsMpi,
+            submodels, false, file);
   refresh();
   endInterrupted(interruptCode(ks_));
-  PRINTB();
+  showOutput();
 }
 
 /// @SET: an option by its name, to a value or back to its default.
@@ -121,7 +121,7 @@ void Interpreter::setOption(int count) {
   std::string name = takeText(e[0]);
   std::erase(name, ' ');
   std::transform(name.begin(), name.end(), name.begin(), upperCase);
-  if (count == 1 && name == all) return DEFPARAM(ks_);
+  if (count == 1 && name == all) return restoreDefaults(ks_);
   const int number = findOption(name);
   if (number == 0) end(BadSetArgument);
   if (count == 1) return restoreDefault(ks_, number);
@@ -178,26 +178,26 @@ void Interpreter::logSolver(int count) {
 }
 
 /// @STOP, @OKBOX and @PAUSE, whose arguments make a message.
-void Interpreter::showMessage(Op op, int count) {
+void Interpreter::showDialog(Op op, int count) {
   constexpr std::size_t longest = 799;
-  PRINTB();
+  showOutput();
   std::string message;
   for (int k = top_ - count; k < top_ && message.size() < longest; ++k) message += shown(stack_[k]);
   message.resize(std::min(message.size(), longest));
   dropTo(top_ - count);
   if (op == Op::STOP) end(Stopped, {{}, {}, message.empty() ? " " : message, {}});
-  if (op == Op::OKBOX) return SIGBOXF(message);
-  if (PAWS(ks_, message) & 1) end(Interrupted);
+  if (op == Op::OKBOX) return showNotice(message);
+  if (pauseForUser(ks_, message) & 1) end(Interrupted);
 }
 
 void Interpreter::divert(int count) {
   const std::span<Entry> e = arguments(count);
-  if (count == 0) return DORVRT(ks_);
+  if (count == 0) return endDiversion(ks_);
   for (const Entry& argument : e)
     if (argument.kind != Kind::Text) end(TextExpected);
   const std::string mode = count > 1 ? takeText(e[1]) : std::string();
   const std::string name = takeText(e[0]);
-  const int status = DODIVE(ks_, name, mode == "A" || mode == "a" ? "a+" : "w+");
+  const int status = divertOutput(ks_, name, mode == "A" || mode == "a" ? "a+" : "w+");
   if (status != 0) end(status == 1 ? DivertTooDeep : DivertFailed, {{}, {}, {}, name});
 }
 
@@ -230,9 +230,9 @@ void Interpreter::reportSolution(int count) {
   }
   const Restore output(integerOption(ks_, opt::TERSEO), 0);
   writeResultSummary(ks_);
-  OUTSOL(ks_, detail >= 1, header, object);
+  writeSolution(ks_, detail >= 1, header, object);
   refresh();
-  PRINTB();
+  showOutput();
 }
 
 /// year, month, ... = @STM2YMDHMS(time)
@@ -242,7 +242,7 @@ void Interpreter::splitTime(int count) {
   if (time.kind == Kind::Undetermined) raise(time);
   if (!isNumber(time)) end(BadTextArithmetic);
   DateTime date{};
-  if (!STM2DMY(ks_, time.value, date)) end(UndefinedArithmetic, {{at_, 0, at_}, {}, {}, {}});
+  if (!dateOfStandardTime(ks_, time.value, date)) end(UndefinedArithmetic, {{at_, 0, at_}, {}, {}, {}});
   const double parts[] = {double(date.year), double(date.month),  double(date.day), double(weekdayOf(date)),
                           double(date.hour), double(date.minute), date.second};
   if (count == 1 && targets[0].kind == Kind::Attribute) {

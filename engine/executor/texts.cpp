@@ -188,7 +188,7 @@ void Interpreter::write(int count) {
   for (int k = frame_.firstEntry; k < top_; ++k) {
     const Entry& e = stack_[k];
     if (shows)
-      WRLINEP(ks_, ks_.io.outputUnit, shown(e), false);
+      hostWriteLine(ks_, ks_.io.outputUnit, shown(e), false);
     else if (e.kind == Kind::Undetermined)
       raise(e);
     else if (e.kind == Kind::Text)
@@ -197,7 +197,7 @@ void Interpreter::write(int count) {
       written.emplace_back(e.value);
   }
   dropTo(frame_.firstEntry);
-  if (shows && integerOption(ks_, opt::OROUTE) >= 1) PRINTB();
+  if (shows && integerOption(ks_, opt::OROUTE) >= 1) showOutput();
 }
 
 }  // namespace karst

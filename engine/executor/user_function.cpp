@@ -23,7 +23,7 @@ class UserFunction {
     if (library_ == nullptr) return;
     entry_ = reinterpret_cast<Entry>(dlsym(library_, "MYUSER"));
     if (entry_ != nullptr) return;
-    SIGBOXF("KARST was unable to locate exported function MYUSER in MYUSER.DLL.");
+    showNotice("KARST was unable to locate exported function MYUSER in MYUSER.DLL.");
   }
   ~UserFunction() { unload(); }
   UserFunction(const UserFunction&) = delete;
@@ -73,7 +73,7 @@ double UserFunction::ask(KSTTYPE& ks, std::span<const double> arguments) {
     writeLineTo(ks, unit, "  Argument Values:");
     for (const double argument : arguments) writeLineTo(ks, unit, "   " + generalField(argument, 12, 4));
     writeBlankLines(ks, unit, 1);
-    PRINTB();
+    showOutput();
   }
   promptForItem(ks, "Please input a value for @USER to return for this run:");
   const double sign = takeSign(ks);

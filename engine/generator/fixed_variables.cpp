@@ -112,7 +112,7 @@ bool FixedVariables::reduce(int pass) {
       {columns, start, length}, ks_.vars.capacity + 1,
       [&](int e, int slot) { return eligible(equations[e], slot); },
       [&] {
-        WINDOZ();
+        runHostEvents();
         interrupt = interruptCode(ks_);
         return interrupt != 0;
       });
@@ -142,8 +142,8 @@ bool FixedVariables::reduce(int pass) {
   }
   const int count = static_cast<int>(slots_.size());
   trace(ks_, 2, " NO. OF FIXED VARS FOUND:" + integerField(count, 6));
-  STATUPD(ks_, -item::Variables, ks_.vars.totalCount - count);
-  STATUPD(ks_, -item::Constraints, ks_.rows.count - count);
+  showStatusItem(ks_, -item::Variables, ks_.vars.totalCount - count);
+  showStatusItem(ks_, -item::Constraints, ks_.rows.count - count);
   if (!solve(pass)) return false;
   if (ks_.io.traceLevel >= 1) listValues();
   return true;

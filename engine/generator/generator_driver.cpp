@@ -24,8 +24,8 @@ class Generation {
  public:
   Generation(KSTTYPE& ks, std::span<const int> submodels) : ks_(ks), submodels_(submodels) {}
   ~Generation() {
-    KSBREMV();
-    WINDOZ();
+    endProgressBox();
+    runHostEvents();
     ks_.message.running = 0;
   }
 
@@ -33,7 +33,7 @@ class Generation {
 
  private:
   bool fail(int message) {
-    ERRMSH(ks_, message);
+    showMessage(ks_, message);
     return false;
   }
   /// A message about the model's own expressions: it ends with the model line.
@@ -75,7 +75,7 @@ class Generation {
 /// What an earlier generation left. The analysis collects all declarations anew.
 void Generation::forgetGenerated() {
   releaseFixedMembers(ks_);
-  RLSGENERATED(ks_);
+  dropGeneratedModel(ks_);
   ks_.solver.valuesKnown = ks_.solver.dualsKnown = 0;
   release(ks_, ks_.vars.prioritySlots);
   release(ks_, ks_.vars.priorities);
@@ -83,7 +83,7 @@ void Generation::forgetGenerated() {
 
 bool Generation::startSolverModel() {
   if (integerOption(ks_, opt::CLRAPI) >= 1) {
-    if (!CREATENIMBA(ks_)) return fail(msg::SolverLibraryFailed);
+    if (!createSolverEnvironment(ks_)) return fail(msg::SolverLibraryFailed);
     if (integerOption(ks_, opt::TERSEO) < 1)
       writeLineTo(ks_, ks_.io.standardOutputUnit, " API environment cleared.");
   }
@@ -143,7 +143,7 @@ bool Generation::warnAboutRoots(const StructureResult& result) {
     pairs[2 * i + 2] = result.nonUniqueRoots[i].second;
   }
   g.nonUniqueRoots = count;
-  ERRMSH(ks_, msg::NonUniqueRoots);
+  showMessage(ks_, msg::NonUniqueRoots);
   return true;
 }
 
@@ -210,8 +210,8 @@ void Generation::separateParameters() {
   ks_.vars.parameterCount = static_cast<int>(parameters.size());
   trace(ks_, 2, "FINAL EXPLICIT VAR COUNT: " + std::to_string(explicitCount));
   trace(ks_, 2, "FINAL EXPLICIT ROW COUNT: " + std::to_string(ks_.rows.count - ks_.vars.fixedCount));
-  STATUPD(ks_, -item::Variables, explicitCount);
-  STATUPD(ks_, -item::Constraints, ks_.rows.count - ks_.vars.fixedCount);
+  showStatusItem(ks_, -item::Variables, explicitCount);
+  showStatusItem(ks_, -item::Constraints, ks_.rows.count - ks_.vars.fixedCount);
 }
 
 bool Generation::reportLoadFailure(int code) {
@@ -261,7 +261,7 @@ bool Generation::loadRows() {
   for (int j = 0; j < ks_.vars.explicitCount; ++j)
     start[j] = at(ks_, ks_.vars.variableValue, at(ks_, ks_.vars.slotAtPosition, ks_.vars.fixedCount + 1 + j));
 
-  KSBPOST(ks_, 100, "Generating nonzero matrix ...");
+  startProgressBox(ks_, 100, "Generating nonzero matrix ...");
   const ScalarModel& m = model_;
   const double loading = steadySeconds();
   const int code = NBloadNLPCode(
@@ -271,7 +271,7 @@ bool Generation::loadRows() {
       integerOption(ks_, opt::IPSTRT) != 0 ? start.data() : nullptr, &m.objectiveStart, &m.objectiveLength,
       m.rowStart.data(), m.rowLength.data(), m.lower.data(), m.upper.data());
   trace(ks_, 1, "Time to generate matrix = " + fixedField(steadySeconds() - loading, 9, 2));
-  KSBREMV();
+  endProgressBox();
   return code == 0 || reportLoadFailure(code);
 }
 
@@ -282,7 +282,7 @@ bool Generation::run() {
   if (!analyze() || !goesOn()) return false;
   separateParameters();
   trace(ks_, 2, "CALL MATRIX GENERATOR...");
-  WINDOZ();
+  runHostEvents();
   if (!goesOn()) return false;
   const bool empty = ks_.vars.explicitCount < 1 && ks_.rows.count <= ks_.vars.fixedCount;
   if (!empty && !load()) return false;
@@ -297,7 +297,7 @@ bool Generation::run() {
     writeBlank(ks_);
   }
   if (integerOption(ks_, opt::LNRISE) > 1 && ks_.stochastic.stageCount >= 0)
-    ERRMSH(ks_, msg::LinearizedStochasticModel);
+    showMessage(ks_, msg::LinearizedStochasticModel);
   return true;
 }
 

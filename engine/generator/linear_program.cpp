@@ -30,9 +30,9 @@ class LinearProgram {
                                          nullptr, nullptr, model_.lower.data(), model_.upper.data());
     if (solverFailed(ks_, code, "NBloadLPInstRowWise")) return msg::SolverLibraryFailed;
     if (const int message = addStandIns()) return message;
-    KSBPOST(ks_, constraints, "Generating linear program ...");
+    startProgressBox(ks_, constraints, "Generating linear program ...");
     for (int position = first_; position <= ks_.rows.count; ++position) {
-      KSBUPDT(position - first_ + 1);
+      moveProgressBox(position - first_ + 1);
       postSolveStatus(ks_);
       if (const int interrupt = interruptCode(ks_)) return interruptMessage(interrupt);
       if (const int message = addRow(at(ks_, ks_.rows.rowAtPosition, position))) return message;
@@ -119,7 +119,7 @@ int loadLinearRows(KSTTYPE& ks, ScalarModel& model) {
     return msg::NotLinear;
   }
   const int message = LinearProgram(ks, model).run();
-  KSBREMV();
+  endProgressBox();
   return message;
 }
 

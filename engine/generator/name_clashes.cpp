@@ -14,7 +14,7 @@ void warnOfNameClashes(KSTTYPE& ks) {
   }
   if (found == 0) return;
   for (; found < std::size(shown); ++found) *shown[found] = 0;
-  ERRMSH(ks, msg::NamesInModelAndData);
+  showMessage(ks, msg::NamesInModelAndData);
 }
 
 }  // namespace karst

@@ -168,11 +168,11 @@ int Scalarization::translate() {
     if (block.message != 0) failed.report(b);
     const int finished = done += block.end - block.first;
     if (omp_get_thread_num() != 0) continue;
-    KSBUPDT(finished);
+    moveProgressBox(finished);
     postSolveStatus(ks_);
     if (interruptCode(ks_) != 0) failed.report(-1);
   }
-  KSBREMV();
+  endProgressBox();
   if (const int interrupt = interruptCode(ks_)) return interruptMessage(interrupt);
   return failed.first() < blocks ? failure(blocks_[failed.first()]) : 0;
 }
@@ -250,7 +250,7 @@ int Scalarization::layOut() {
 int scalarizeModel(KSTTYPE& ks, ScalarModel& model) {
   model = {};
   compactPool(ks);  // nothing moves while the threads run
-  KSBPOST(ks, ks.rows.count - ks.vars.fixedCount, "Scalarizing model ...");
+  startProgressBox(ks, ks.rows.count - ks.vars.fixedCount, "Scalarizing model ...");
   try {
     return Scalarization(ks, model).run();
   } catch (const std::bad_alloc&) {

@@ -126,8 +126,9 @@ StructureResult Analysis::run() {
 
 bool Analysis::pass() {
   ++pass_;
-  KSBREMV();
-  KSBPOST(ks_, ks_.code.expressionCount, "Structural analysis, pass " + std::to_string(pass_) + " ...");
+  endProgressBox();
+  startProgressBox(ks_, ks_.code.expressionCount,
+                   "Structural analysis, pass " + std::to_string(pass_) + " ...");
   if (ks_.io.traceLevel >= 1) {
     writeBlank(ks_);
     writeLine(ks_, std::string(78, '-'));
@@ -209,7 +210,7 @@ void Analysis::sweep(std::vector<RowFindings>& findings) {
       if (findings[e].status != 0) failure.report(e);
       const int finished = ++done;
       if (omp_get_thread_num() == 0) {
-        KSBUPDT(finished);
+        moveProgressBox(finished);
         if (interruptCode(ks_) != 0) failure.report(0);
       }
     }
@@ -295,7 +296,7 @@ bool Analysis::merge(std::vector<RowFindings>& findings) {
     rows.indexValues.count += static_cast<int>(f.frame.size());
     rows.columns.count += static_cast<int>(f.variables.size());
   }
-  STATUPD(ks_, -item::Constraints, rows.count);
+  showStatusItem(ks_, -item::Constraints, rows.count);
   return true;
 }
 
@@ -366,7 +367,7 @@ bool Analysis::applyRowProperties(const std::vector<RowFindings>& findings) {
 
 StructureResult analyzeStructure(KSTTYPE& ks, std::span<const int> submodels, const std::vector<char>& keep) {
   const StructureResult result = Analysis(ks, submodels, keep).run();
-  KSBREMV();
+  endProgressBox();
   trace(ks, 1, "EXIT SYMBOLIC EXECUTOR");
   return result;
 }

@@ -66,12 +66,12 @@ std::span<const OutlineEntry> objectView(const KSTTYPE& ks) {
 
 bool solveAndOutline(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, bool freshClock,
                      const std::string& file, int number) {
-  const bool outermost = ks.solver.depth == 0, generates = NEEDTOGENERATE(ks);
-  const bool ready = SOLVER(ks, operation, submodels, freshClock, file, number);
+  const bool outermost = ks.solver.depth == 0, generates = needsGenerating(ks);
+  const bool ready = runSolver(ks, operation, submodels, freshClock, file, number);
   if (!ready || !outermost || !generates) return ready;
 
   const auto outline = std::make_shared<ObjectView>();
-  const std::string_view title = GETTITLE(ks);
+  const std::string_view title = modelTitle(ks);
   outline->add(ObjectKind::Model, 0, title.empty() ? "MODEL:" : "MODEL " + std::string(title) + ":");
   outline->addSets(ks);
   outline->add(ObjectKind::Rows, 1, "ROWS:");

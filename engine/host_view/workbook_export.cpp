@@ -83,7 +83,7 @@ int exportToWorkbook(KSTTYPE& ks, const std::string& workbook, std::span<const E
     writeWorkbook(ks, arguments, values, false);
   } catch (const RunEnd& end) {
     setErrorArguments(ks, end.arguments);
-    if (report) ERRMSH(ks, runErrorMessage(static_cast<int>(end.status)));
+    if (report) showMessage(ks, runErrorMessage(static_cast<int>(end.status)));
     status = exportStatus(end.status);
   }
   closeConnections(ks);

@@ -213,7 +213,7 @@ void stopOnDeadHandle(KSTTYPE& ks, int h, const char* routine) {
 
 }  // namespace
 
-void INTMEM(KSTTYPE& ks) {
+void startPool(KSTTYPE& ks) {
   BlockTable& t = ks.blocks;
   const Table table{t};
   const std::scoped_lock lock(ks.objects->poolLock);
@@ -235,9 +235,9 @@ void INTMEM(KSTTYPE& ks) {
   forgetModelBlocks(ks);
 }
 
-int SETBLK(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
+int allocateBlock(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
   if (n < 1) {
-    RLSBLK(ks, handle);
+    releaseBlock(ks, handle);
     return POOL_DONE;
   }
   int status;
@@ -256,7 +256,7 @@ int SETBLK(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
   return status;
 }
 
-void RLSBLK(KSTTYPE& ks, int& handle) {
+void releaseBlock(KSTTYPE& ks, int& handle) {
   if (handle < 0) releaseLargeBlock(ks, handle);
   if (handle == 0) return;
   {

@@ -17,18 +17,18 @@ enum class Element : int { Character = 1, Integer = 2, Real = 6, NameWord = 7 };
 enum PoolStatus : int { POOL_DONE = 0, POOL_PARTIAL = 1, POOL_NO_MEMORY = 2, POOL_NO_HANDLE = 3 };
 
 /// Starts the block table over a pool whose size stands in blocks.total; every block of before is gone.
-void INTMEM(KSTTYPE& ks);
+void startPool(KSTTYPE& ks);
 
 /// Allocates (handle 0), resizes or releases (n below 1) a block. n comes back as the number of elements that
 /// the block holds: rounded up to whole 8-byte units, or reduced on POOL_PARTIAL.
-int SETBLK(KSTTYPE& ks, Element type, std::int64_t& n, int& handle);
+int allocateBlock(KSTTYPE& ks, Element type, std::int64_t& n, int& handle);
 
 /// SETBLK for a block that no host reads. When it gets large it leaves the pool, so that the machine limits
 /// the size of a model and growing moves no other block; its handle is negative then.
 int setOwnBlock(KSTTYPE& ks, Element type, std::int64_t& n, int& handle);
 
 /// Releases a block and clears the handle; nothing happens for handle 0.
-void RLSBLK(KSTTYPE& ks, int& handle);
+void releaseBlock(KSTTYPE& ks, int& handle);
 
 /// Frees one or all of the blocks that have left the pool.
 void releaseLargeBlock(KSTTYPE& ks, int& handle);
@@ -145,12 +145,12 @@ int resize(KSTTYPE& ks, Block<T>& block, std::int64_t n) {
 template <class T>
 int resizeInPool(KSTTYPE& ks, Block<T>& block, std::int64_t n) {
   std::int64_t elements = n * ElementOf<T>::count;
-  return SETBLK(ks, ElementOf<T>::type, elements, block.handle);
+  return allocateBlock(ks, ElementOf<T>::type, elements, block.handle);
 }
 
 template <class T>
 void release(KSTTYPE& ks, Block<T>& block) {
-  RLSBLK(ks, block.handle);
+  releaseBlock(ks, block.handle);
 }
 
 /// Makes room for `extra` more elements, at least doubling; false when there is no memory. When the pool

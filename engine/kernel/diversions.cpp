@@ -18,11 +18,11 @@ int openPromptedFile(KSTTYPE& ks, const char* mode) {
   setSourceText(ks, name);
   if (name.empty()) return 0;
   const int unit = openUnit(ks, name, mode);
-  if (unit == 0) ERRMSH(ks, msg::CannotOpenFile);
+  if (unit == 0) showMessage(ks, msg::CannotOpenFile);
   return unit;
 }
 
-int DODIVE(KSTTYPE& ks, const std::string& name, const char* mode) {
+int divertOutput(KSTTYPE& ks, const std::string& name, const char* mode) {
   InputOutput& io = ks.io;
   if (io.divertDepth == MAX_NESTED_FILES) return 1;
   const int unit = name.empty() ? openPromptedFile(ks, mode) : openUnit(ks, name, mode);
@@ -34,7 +34,7 @@ int DODIVE(KSTTYPE& ks, const std::string& name, const char* mode) {
   return 0;
 }
 
-void DORVRT(KSTTYPE& ks) {
+void endDiversion(KSTTYPE& ks) {
   InputOutput& io = ks.io;
   // The diversions from before the host's own one end after it.
   if (io.divertDepth == (io.hostDiversion != 0 ? io.hostDiversionDepth : 0)) return;
@@ -56,7 +56,7 @@ int DVRTOUT(KSTTYPE& ks, const std::string& name) {
 void RVRTOUT(KSTTYPE& ks) {
   InputOutput& io = ks.io;
   if (io.hostDiversion == 0) return;
-  while (io.divertDepth > io.hostDiversionDepth) DORVRT(ks);
+  while (io.divertDepth > io.hostDiversionDepth) endDiversion(ks);
   io.standardOutputUnit = 0;
   io.outputUnit = io.outputBeforeHostDiversion;
   closeUnit(ks, std::exchange(io.hostDiversion, 0));
@@ -79,7 +79,7 @@ void popCommandFile(KSTTYPE& ks) {
 }
 
 void takeCommandFile(KSTTYPE& ks) {
-  if (ks.io.takeDepth == MAX_NESTED_FILES) return ERRMSH(ks, msg::TakeTooDeep);
+  if (ks.io.takeDepth == MAX_NESTED_FILES) return showMessage(ks, msg::TakeTooDeep);
   if (const int unit = openPromptedFile(ks, "r")) pushCommandFile(ks, unit);
 }
 

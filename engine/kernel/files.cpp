@@ -87,7 +87,7 @@ bool closeUnit(KSTTYPE& ks, int unit) {
   if (stream == nullptr) return true;
   const bool failedBefore = std::ferror(stream) != 0;
   if (std::fclose(stream) == 0) return !failedBefore;
-  if (!failedBefore) ERRMSH(ks, msg::CannotWriteFile);
+  if (!failedBefore) showMessage(ks, msg::CannotWriteFile);
   return false;
 }
 

@@ -35,7 +35,7 @@ Fetched fetchRawLine(KSTTYPE& ks, Wanted wanted, std::string_view prompt, std::s
     }
     std::FILE* stream = ks.objects->streams[ks.io.inputUnit];
     if (readFileLine(stream, line)) return Fetched::Line;
-    if (std::ferror(stream) != 0) ERRMSH(ks, msg::InternalFault);
+    if (std::ferror(stream) != 0) showMessage(ks, msg::InternalFault);
     popCommandFile(ks);
     if (ks.io.takeDepth == 0 || wanted == Wanted::ModelLine) return Fetched::FileEnded;
   }
@@ -101,7 +101,7 @@ void tellOverlengthLine(KSTTYPE& ks) {
   const std::string& line = ks.objects->typedLine;
   if (static_cast<int>(line.size()) <= ks.line.limit) return;
   setObjectText(ks, ks.io.secretInput != 0 ? std::string(MASK) : withoutPassword(line).substr(0, 40));
-  ERRMSH(ks, msg::LineTooLong);
+  showMessage(ks, msg::LineTooLong);
 }
 
 void promptForItem(KSTTYPE& ks, std::string_view prompt) {

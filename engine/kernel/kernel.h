@@ -16,9 +16,9 @@
 namespace karst {
 
 // --- life of a model
-int prepareWorkspace(KSTTYPE& ks);  ///< prepares the workspace of a new model; a pool status
-void RLSGENERATED(KSTTYPE& ks);     ///< drops the generated model
-void RLSCOMPANDGEN(KSTTYPE& ks);    ///< drops the compiled and the generated model
+int prepareWorkspace(KSTTYPE& ks);     ///< prepares the workspace of a new model; a pool status
+void dropGeneratedModel(KSTTYPE& ks);  ///< drops the generated model
+void dropCompiledModel(KSTTYPE& ks);   ///< drops the compiled and the generated model
 /// Clears every block handle and count of a model without releasing blocks.
 void forgetModelBlocks(KSTTYPE& ks);
 void forgetSolveInformation(KSTTYPE& ks);  ///< forgets what is known of the last solve
@@ -26,7 +26,7 @@ void forgetSolveInformation(KSTTYPE& ks);  ///< forgets what is known of the las
 // --- the title of a model
 enum class TitleForm { Report, SolverFile, ModelText };
 int setTitle(KSTTYPE& ks, std::string_view text);  ///< a pool status
-std::string_view GETTITLE(KSTTYPE& ks);            ///< good until blocks move
+std::string_view modelTitle(KSTTYPE& ks);          ///< good until blocks move
 void printTitle(KSTTYPE& ks, TitleForm form);
 /// In quotes when characters of it would end it or begin a comment.
 std::string titleInModelText(const std::string& title);
@@ -50,7 +50,7 @@ std::string_view fitToLine(KSTTYPE& ks, std::string_view text);
 void writeToFile(KSTTYPE& ks, int unit, std::string_view text, bool newline);
 
 // --- messages
-void ERRMSH(KSTTYPE& ks, int number);                    ///< shows message `number` with its arguments
+void showMessage(KSTTYPE& ks, int number);               ///< shows message `number` with its arguments
 void reportRunError(KSTTYPE& ks, int status);            ///< shows the message of a run's status
 void setObjectText(KSTTYPE& ks, std::string_view text);  ///< fills the message argument that names an object
 /// Fills the one that names a file, source or routine.
@@ -102,8 +102,8 @@ std::string promptFileName(KSTTYPE& ks);
 int openPromptedFile(KSTTYPE& ks, const char* mode);
 
 /// Diverts output; 0, 1 too deep, 2 can't open. No name: asks for it.
-int DODIVE(KSTTYPE& ks, const std::string& name, const char* mode);
-void DORVRT(KSTTYPE& ks);                           ///< ends the innermost diversion
+int divertOutput(KSTTYPE& ks, const std::string& name, const char* mode);
+void endDiversion(KSTTYPE& ks);                     ///< ends the innermost diversion
 int DVRTOUT(KSTTYPE& ks, const std::string& name);  ///< the host's own diversion; 0 done, 1 failed
 void RVRTOUT(KSTTYPE& ks);                          ///< ends it
 void takeCommandFile(KSTTYPE& ks);                  ///< the TAKE command
@@ -124,14 +124,14 @@ void startClock(KSTTYPE& ks);         ///< starts the run's clock from 0
 void stopClock(KSTTYPE& ks);          ///< holds it
 void resumeClock(KSTTYPE& ks);        ///< lets it run on, the time since then included
 void resetClock(KSTTYPE& ks);         ///< holds it at 0
-double CLOCKGETRUNTIME(KSTTYPE& ks);  ///< seconds that the run has taken
+double runSeconds(KSTTYPE& ks);       ///< seconds that the run has taken
 bool timeLimitReached(KSTTYPE& ks);   ///< the run has used up the option TIMLIM
 double steadySeconds();               ///< a clock that nobody sets, for differences
 double standardTimeNow(KSTTYPE& ks);  ///< now, in seconds since the base year
 /// Seconds from the base year to a date; false, and NO_STANDARD_TIME, when it doesn't exist.
 bool standardTimeOf(KSTTYPE& ks, const DateTime& date, double& standardTime);
 /// The date back from the seconds; weekdayOf(date) tells the day.
-bool STM2DMY(KSTTYPE& ks, double standardTime, DateTime& date);
+bool dateOfStandardTime(KSTTYPE& ks, double standardTime, DateTime& date);
 inline constexpr double NO_STANDARD_TIME = -1e30f;
 
 }  // namespace karst

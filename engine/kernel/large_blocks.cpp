@@ -62,11 +62,11 @@ int setOwnBlock(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
   const std::int64_t wanted = (n * sizeOf(type) + 7) / 8 * 8;
   const std::scoped_lock lock(ks.objects->poolLock);
   const bool fits = wanted <= largestInPool(ks.blocks) && wanted <= std::int64_t{ks.blocks.free} * 4;
-  if (n < 1 || (handle >= 0 && fits)) return SETBLK(ks, type, n, handle);
+  if (n < 1 || (handle >= 0 && fits)) return allocateBlock(ks, type, n, handle);
   if (n > LARGEST_CAPACITY) return POOL_NO_MEMORY;
 
   const int entry = handle < 0 ? -handle : freeEntry(ks);
-  if (entry == 0) return SETBLK(ks, type, n, handle);
+  if (entry == 0) return allocateBlock(ks, type, n, handle);
   BlockMemory& block = ks.objects->largeBlocks[entry];
   const BlockMemory before = memoryOf(ks, handle);
   const std::int64_t bytes = std::min(wanted, (bytesLeft(ks) + block.bytes) / 8 * 8);
@@ -76,7 +76,7 @@ int setOwnBlock(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
   if (handle >= 0) {
     if (before.bytes > 0)
       std::memcpy(block.first, before.first, static_cast<std::size_t>(std::min(before.bytes, bytes)));
-    RLSBLK(ks, handle);
+    releaseBlock(ks, handle);
     handle = -entry;
   }
   n = bytes / sizeOf(type);

@@ -52,7 +52,7 @@ void showErrorPlace(KSTTYPE& ks, int unit, int column) {
   const std::string number = " " + integerField(reader.modelLine, 6) + "] ";
   writeLineTo(ks, unit, number + std::string(&reader.buffer[first - 1], std::max(last - first + 1, 0)));
   writeLineTo(ks, unit, std::string(number.size() + columns, ' ') + '^');
-  GOTOLF(reader.modelLine);
+  goToModelLine(reader.modelLine);
 }
 
 void showStatement(KSTTYPE& ks, int unit) {
@@ -69,8 +69,8 @@ void showModelLine(KSTTYPE& ks, int unit) {
     writeLineTo(ks, unit, "  The error occurred on or near the following line:");
     const Restore output(ks.io.outputUnit, unit);
     const Restore width(integerOption(ks, opt::LINLEN), MODEL_LINE_WIDTH);
-    LOOK2(ks, line, line, {.longLines = LongLines::Cut, .indent = 5});
-    GOTOLF(line);
+    listModelText(ks, line, line, {.longLines = LongLines::Cut, .indent = 5});
+    goToModelLine(line);
   }
   writeBlankLines(ks, unit, 1);
 }
@@ -125,7 +125,7 @@ void fill(char (&field)[MESSAGE_TEXT_LENGTH], std::string_view text) {
 
 }  // namespace
 
-void ERRMSH(KSTTYPE& ks, int number) {
+void showMessage(KSTTYPE& ks, int number) {
   ks.message.lastNumber = number;
   if (integerOption(ks, opt::TERSEO) >= 3) return;
   const std::span<const MessagePart> parts = messageParts(number);
@@ -138,24 +138,24 @@ void ERRMSH(KSTTYPE& ks, int number) {
   const int window = ks.io.standardOutputUnit;
   ks.capture.errorNumber = number;
   ERRCODELINE(ks, window, number);
-  PRINTB();
+  showOutput();
   ks.run.busy = 0;
   RECORD(ks, true);
   showBody(ks, window, parts);
-  PRINTB();
+  showOutput();
   EBOX(number);
   RECORD(ks, false);
-  PRINTB();
+  showOutput();
 
   if (ks.io.outputUnit == window) return;
   ERRCODELINE(ks, ks.io.outputUnit, number);
   showBody(ks, ks.io.outputUnit, parts);
-  PRINTB();
+  showOutput();
 }
 
 void reportRunError(KSTTYPE& ks, int status) {
   Restore running(ks.message.running, 1);
-  ERRMSH(ks, runErrorMessage(status));
+  showMessage(ks, runErrorMessage(status));
 }
 
 void setObjectText(KSTTYPE& ks, std::string_view text) {

@@ -21,13 +21,13 @@ int setTitle(KSTTYPE& ks, std::string_view text) {
   return 0;
 }
 
-std::string_view GETTITLE(KSTTYPE& ks) {
+std::string_view modelTitle(KSTTYPE& ks) {
   if (ks.model.titleLength < 1) return {};
   return {view(ks, ks.model.title).data(), static_cast<std::size_t>(ks.model.titleLength)};
 }
 
 void printTitle(KSTTYPE& ks, TitleForm form) {
-  const std::string_view title = GETTITLE(ks);
+  const std::string_view title = modelTitle(ks);
   if (title.empty()) return;
   int& width = integerOption(ks, opt::LINLEN);
   const auto cut = [&, known = width](int taken) { return std::string(title.substr(0, known - taken)); };

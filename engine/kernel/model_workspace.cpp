@@ -20,12 +20,12 @@ void releaseArea(KSTTYPE& ks, Area& area) {
 void releaseListed(KSTTYPE& ks, Block<int> handles, int count) {
   if (handles.handle == 0) return;
   const View<int> listed = view(ks, handles);
-  for (int i = 1; i <= count; ++i) RLSBLK(ks, listed[i]);
+  for (int i = 1; i <= count; ++i) releaseBlock(ks, listed[i]);
 }
 
 }  // namespace
 
-void RLSGENERATED(KSTTYPE& ks) {
+void dropGeneratedModel(KSTTYPE& ks) {
   release(ks, ks.model.generated);
   ks.objects->matrix.reset();
   releaseArea(ks, ks.generated);
@@ -34,8 +34,8 @@ void RLSGENERATED(KSTTYPE& ks) {
   ks.objects->stochasticModel.reset();
 }
 
-void RLSCOMPANDGEN(KSTTYPE& ks) {
-  RLSGENERATED(ks);
+void dropCompiledModel(KSTTYPE& ks) {
+  dropGeneratedModel(ks);
   release(ks, ks.model.compiled);
   const int sets = ks.sets.setNames.names.count;
   releaseListed(ks, ks.sets.tupleBlock, sets);
@@ -51,7 +51,7 @@ void RLSCOMPANDGEN(KSTTYPE& ks) {
   forgetMemberGroups(ks);
   releaseArea(ks, ks.compiler);
   releaseArea(ks, ks.code);
-  if (!reserve(ks, ks.code.words, FIRST_WORDS, FIRST_WORDS)) ERRMSH(ks, msg::GeneratorOutOfMemory);
+  if (!reserve(ks, ks.code.words, FIRST_WORDS, FIRST_WORDS)) showMessage(ks, msg::GeneratorOutOfMemory);
 }
 
 void forgetModelBlocks(KSTTYPE& ks) {
@@ -85,7 +85,7 @@ void forgetSolveInformation(KSTTYPE& ks) {
 }
 
 int prepareWorkspace(KSTTYPE& ks) {
-  RLSCOMPANDGEN(ks);
+  dropCompiledModel(ks);
   ks.objects->objectView.reset();
   release(ks, ks.model.title);
   ks.model.titleLength = 0;

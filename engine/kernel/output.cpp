@@ -7,7 +7,7 @@
 namespace karst {
 
 void writeLineTo(KSTTYPE& ks, int unit, std::string_view text) {
-  WRLINEP(ks, unit, text, true);
+  hostWriteLine(ks, unit, text, true);
 }
 
 void writeBlankLines(KSTTYPE& ks, int unit, int n) {
@@ -26,7 +26,7 @@ void writeWholeLine(KSTTYPE& ks, std::string_view text) {
 void trace(KSTTYPE& ks, int level, std::string_view text) {
   if (ks.io.traceLevel < level) return;
   writeLine(ks, text);
-  PRINTB();
+  showOutput();
 }
 
 void writeBlank(KSTTYPE& ks) {
@@ -45,7 +45,7 @@ void writeToFile(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
   std::fwrite(text.data(), 1, text.size(), stream);
   if (newline) std::putc('\n', stream);
   // Told once a file, since the message may be on its way to the very file that fails.
-  if (std::ferror(stream) != 0 && !failedBefore) ERRMSH(ks, msg::CannotWriteFile);
+  if (std::ferror(stream) != 0 && !failedBefore) showMessage(ks, msg::CannotWriteFile);
 }
 
 }  // namespace karst

@@ -32,13 +32,13 @@ void resumeClock(KSTTYPE& ks) {
   ks.clock.stop = ks.clock.elapsed = NOT_SET;
 }
 
-double CLOCKGETRUNTIME(KSTTYPE& ks) {
+double runSeconds(KSTTYPE& ks) {
   return ks.clock.elapsed != NOT_SET ? ks.clock.elapsed : steadySeconds() - ks.clock.start;
 }
 
 bool timeLimitReached(KSTTYPE& ks) {
   const int limit = integerOption(ks, opt::TIMLIM);
-  return limit > 0 && static_cast<int>(CLOCKGETRUNTIME(ks)) >= limit;
+  return limit > 0 && static_cast<int>(runSeconds(ks)) >= limit;
 }
 
 double standardTimeNow(KSTTYPE& ks) {
@@ -56,7 +56,7 @@ bool standardTimeOf(KSTTYPE& ks, const DateTime& date, double& seconds) {
   return false;
 }
 
-bool STM2DMY(KSTTYPE& ks, double seconds, DateTime& date) {
+bool dateOfStandardTime(KSTTYPE& ks, double seconds, DateTime& date) {
   return fromStandardTime(integerOption(ks, opt::BASEYR), seconds, date);
 }
 

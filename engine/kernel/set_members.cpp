@@ -181,7 +181,7 @@ bool hashMembers(KSTTYPE& ks, int set) {
   SetStore& s = ks.sets;
   const int size = nextPrime(static_cast<int>(
       std::min<std::int64_t>(2 * std::int64_t{at(ks, s.tupleCapacity, set)}, LARGEST_CAPACITY)));
-  RLSBLK(ks, at(ks, s.tupleHash, set));
+  releaseBlock(ks, at(ks, s.tupleHash, set));
   at(ks, s.tupleHashSize, set) = 0;
   Block<int> slots{};
   if (resize(ks, slots, size) != POOL_DONE) {
@@ -206,7 +206,7 @@ bool hashMembers(KSTTYPE& ks, int set) {
 void clearTuples(KSTTYPE& ks, int set) {
   forgetMemberGroups(ks, set);
   SetStore& s = ks.sets;
-  for (Block<int> handles : {s.tupleBlock, s.tupleHash, s.addedSlots}) RLSBLK(ks, at(ks, handles, set));
+  for (Block<int> handles : {s.tupleBlock, s.tupleHash, s.addedSlots}) releaseBlock(ks, at(ks, handles, set));
   for (Block<int> words :
        {s.tupleCapacity, s.tupleHashSize, s.addedSlotCapacity, s.addedCount, s.memberTotal})
     at(ks, words, set) = 0;

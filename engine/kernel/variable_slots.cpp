@@ -214,7 +214,7 @@ void layOutElements(KSTTYPE& ks) {
     int& added = at(ks, s.addedCount, set);
     if (first > 0 || added > 0) first = start + before[set] + 1;
     added = at(ks, s.addedSlotCapacity, set) = 0;
-    RLSBLK(ks, at(ks, s.addedSlots, set));  // a release moves no block
+    releaseBlock(ks, at(ks, s.addedSlots, set));  // a release moves no block
   }
 }
 

@@ -47,7 +47,7 @@ CoefficientRange scanCoefficients(KSTTYPE& ks, bool warn) {
   ks.message.number2 = range.largest.variable;
   ks.message.number3 = range.smallest.row;
   ks.message.number4 = range.smallest.variable;
-  ERRMSH(ks, msg::PoorlyScaled);
+  showMessage(ks, msg::PoorlyScaled);
   return range;
 }
 

@@ -56,14 +56,14 @@ class DerivedModel {
 template <class Make>
 void listDerived(KSTTYPE& ks, std::string_view caption, Make make, int failure, const std::string& title) {
   struct Caption {
-    Caption(KSTTYPE& ks, std::string_view text) { SETPANE0LOCK2(ks, text); }
-    ~Caption() { SETPANE0UNLOCK(""); }
+    Caption(KSTTYPE& ks, std::string_view text) { lockStatusText(ks, text); }
+    ~Caption() { unlockStatusText(""); }
   } const shown(ks, caption);
   if (const int status = loadNames(ks, false))
-    return ERRMSH(ks, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
+    return showMessage(ks, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
   int code = 0;
   const DerivedModel derived(make(code));
-  if (solverFailed(ks, code, "") || derived.get() == nullptr) return ERRMSH(ks, failure);
+  if (solverFailed(ks, code, "") || derived.get() == nullptr) return showMessage(ks, failure);
   listModel(ks, derived.get(), title);
 }
 
@@ -71,26 +71,26 @@ bool isOpenStochasticModel(KSTTYPE& ks) {
   const int message = ks.stochastic.stageCount < 0 ? int{msg::NotStochastic}
                       : ks.model.hidden != 0       ? int{msg::HiddenModel}
                                                    : 0;
-  if (message != 0) ERRMSH(ks, message);
+  if (message != 0) showMessage(ks, message);
   return message == 0;
 }
 
 }  // namespace
 
 void writeDual(KSTTYPE& ks) {
-  if (ks.model.hidden != 0) return ERRMSH(ks, msg::HiddenModel);
-  if (ks.objects->matrix == nullptr) return ERRMSH(ks, msg::CommandDisregarded);
-  if (ks.stochastic.stageCount >= 0) return ERRMSH(ks, msg::DualOfNonlinearModel);
+  if (ks.model.hidden != 0) return showMessage(ks, msg::HiddenModel);
+  if (ks.objects->matrix == nullptr) return showMessage(ks, msg::CommandDisregarded);
+  if (ks.stochastic.stageCount >= 0) return showMessage(ks, msg::DualOfNonlinearModel);
   if (const int status = loadNames(ks, false))
-    return ERRMSH(ks, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
+    return showMessage(ks, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
   int code = 0;
   const DerivedModel dual(NBcreateModel(ks.objects->environment, &code));
-  if (solverFailed(ks, code, "NBcreateModel")) return ERRMSH(ks, msg::SolverLibraryFailed);
+  if (solverFailed(ks, code, "NBcreateModel")) return showMessage(ks, msg::SolverLibraryFailed);
   code = NBgetDualModel(ks.objects->solverModel, dual.get());
-  if (code == NB_ERR_NOT_LINEAR) return ERRMSH(ks, msg::DualOfNonlinearModel);
-  if (solverFailed(ks, code, "NBgetDualModel")) return ERRMSH(ks, msg::SolverLibraryFailed);
+  if (code == NB_ERR_NOT_LINEAR) return showMessage(ks, msg::DualOfNonlinearModel);
+  if (solverFailed(ks, code, "NBgetDualModel")) return showMessage(ks, msg::SolverLibraryFailed);
   writeBlank(ks);
-  listModel(ks, dual.get(), std::string(GETTITLE(ks)));
+  listModel(ks, dual.get(), std::string(modelTitle(ks)));
   writeBlank(ks);
 }
 
@@ -99,19 +99,19 @@ void writeDeterministicEquivalent(KSTTYPE& ks) {
   listDerived(
       ks, "Generating deterministic equivalent...",
       [&](int& code) { return NBgetDeteqModel(ks.objects->solverModel, 1, &code); },
-      msg::NoDeterministicEquivalent, std::string(GETTITLE(ks)));
+      msg::NoDeterministicEquivalent, std::string(modelTitle(ks)));
 }
 
 void writeScenarioModel(KSTTYPE& ks, int scenario) {
   if (!isOpenStochasticModel(ks)) return;
   double count = 0;
   const int code = NBgetStocInfo(ks.objects->solverModel, NB_STOC_SCENARIOS, 0, &count);
-  if (solverFailed(ks, code, "NBgetStocInfo")) return ERRMSH(ks, msg::SolverLibraryFailed);
+  if (solverFailed(ks, code, "NBgetStocInfo")) return showMessage(ks, msg::SolverLibraryFailed);
   if (scenario < 1 || scenario > count) {
     ks.message.number1 = scenario;
-    return ERRMSH(ks, msg::ScenarioOutOfRange);
+    return showMessage(ks, msg::ScenarioOutOfRange);
   }
-  std::string title(GETTITLE(ks));
+  std::string title(modelTitle(ks));
   if (!title.empty()) title += " - ";
   writeBlank(ks);
   listDerived(

@@ -121,13 +121,13 @@ void Formulation::writeMatrices() {
 
 void writeFormulation(KSTTYPE& ks, bool nonlinearOnly) {
   if (ks.objects->matrix == nullptr) return;
-  KSBPOST(ks, ks.generated.rows, "Building formulation report ...");
+  startProgressBox(ks, ks.generated.rows, "Building formulation report ...");
   writeStoppable(ks, [&](ReportProgress& progress) {
     try {
       Formulation formulation(ks, progress);
       nonlinearOnly ? formulation.writeNonlinearRows() : formulation.writeWhole();
     } catch (const LoadedModelFault& fault) {
-      ERRMSH(ks, fault.message);
+      showMessage(ks, fault.message);
     }
   });
 }

@@ -59,7 +59,7 @@ OrderStatus findBlocks(KSTTYPE& ks, MatrixOrder order, int blocks, MatrixPermuta
 OrderStatus permuteMatrix(KSTTYPE& ks, MatrixOrder order, int blocks, MatrixPermutation& p) {
   p.blocks = 0;
   if (ks.objects->matrix == nullptr) return OrderStatus::NoBlocks;
-  SETPANE0LOCK2(ks, "Permuting matrix...");
+  lockStatusText(ks, "Permuting matrix...");
   for (std::vector<int>* columns : {&p.columnOrder, &p.columnPositions})
     columns->assign(ks.generated.columns, 0);
   for (std::vector<int>* rows : {&p.rowOrder, &p.rowPositions}) rows->assign(ks.generated.rows, 0);
@@ -71,7 +71,7 @@ OrderStatus permuteMatrix(KSTTYPE& ks, MatrixOrder order, int blocks, MatrixPerm
                                   p.columnPositions.data(), p.rowPositions.data()),
                         "NBfindLTF"))
     status = OrderStatus::LibraryFailed;
-  SETPANE0UNLOCK("");
+  unlockStatusText("");
   return status;
 }
 

@@ -145,11 +145,11 @@ void MatrixStatistics::write() {
 }  // namespace
 
 void writeStatistics(KSTTYPE& ks) {
-  if (ks.objects->matrix == nullptr) return ERRMSH(ks, msg::NotSolved);
+  if (ks.objects->matrix == nullptr) return showMessage(ks, msg::NotSolved);
   constexpr int longestLine = 80;
   const Restore uncut(integerOption(ks, opt::LINLEN), std::max(integerOption(ks, opt::LINLEN), longestLine));
   MatrixStatistics(ks).write();
-  PRINTB();
+  showOutput();
 }
 
 }  // namespace karst

@@ -162,11 +162,11 @@ std::string nameOfItem(KSTTYPE& ks, const TableItem& item) {
 double solveFigure(KSTTYPE& ks, SolveFigure figure) {
   switch (figure) {
     case SolveFigure::Status:
-      return SOLSTATUS(ks);
+      return statusOfSolve(ks);
     case SolveFigure::Iterations:
       return ks.solver.iterations;
     case SolveFigure::Time:
-      return CLOCKGETRUNTIME(ks);
+      return runSeconds(ks);
     default:
       return ks.solver.bestBound;
   }

@@ -214,10 +214,10 @@ bool BUILDLISTTABLE(KSTTYPE& ks, int mode, std::string_view name, ListTable& tab
   const int object = list->all ? 0 : objectNamed(ks, name, list->kind);
   if (object == 0 && !list->all) {
     setObjectText(ks, name);
-    ERRMSH(ks, list->kind == Symbol::Set ? msg::NotASet : msg::UnknownObject);
+    showMessage(ks, list->kind == Symbol::Set ? msg::NotASet : msg::UnknownObject);
     return false;
   }
-  if (needsSolution(ks, *list, object)) return ERRMSH(ks, msg::NoSolution), false;
+  if (needsSolution(ks, *list, object)) return showMessage(ks, msg::NoSolution), false;
   ObjectList objects = listOf(ks, *list, object);
   if (list->kind == Symbol::Set) nameEachColumn(ks, object, objects);
   table = asListTable(ks, objects);
@@ -231,10 +231,10 @@ bool SETLISTREPORT(KSTTYPE& ks, int mode, std::string_view name, std::vector<int
   const std::vector<int> objects = objectsOf(ks, *list, name);
   const bool oneList = list->all && list->kind == Symbol::Variable;
   if (list->details && list->kind != Symbol::Set && !oneList && integerOption(ks, opt::DUALCO) < 1)
-    return ERRMSH(ks, msg::DualsDisabled), false;
+    return showMessage(ks, msg::DualsDisabled), false;
   const bool hasObjects = oneList || !objects.empty();
   if (hasObjects && needsSolution(ks, *list, oneList ? 0 : objects.front()))
-    return ERRMSH(ks, msg::NoSolution), false;
+    return showMessage(ks, msg::NoSolution), false;
   return writeStoppable(ks, [&](ReportProgress& progress) {
     ListReport report(ks, progress, headLines);
     if (oneList) {

@@ -17,7 +17,7 @@ bool writeNamedTable(KSTTYPE& ks, std::string_view name, int set, int place, int
   const TableLayout layout = usualLayout(ks, set, place);
   if (layout.order.size() > MOST_DIMENSIONS) {
     ks.message.number1 = MOST_DIMENSIONS;
-    return ERRMSH(ks, msg::TableDimensionTooLarge), false;
+    return showMessage(ks, msg::TableDimensionTooLarge), false;
   }
   if (place == 0) {
     writeBlank(ks);
@@ -29,7 +29,7 @@ bool writeNamedTable(KSTTYPE& ks, std::string_view name, int set, int place, int
   const TableStatus status = showTable(ks, layout, written);
   lines += written;
   if (status == TableStatus::Written) return true;
-  ERRMSH(ks, status == TableStatus::TooWide ? msg::ReportTooWide : msg::TableDimensionTooLarge);
+  showMessage(ks, status == TableStatus::TooWide ? msg::ReportTooWide : msg::TableDimensionTooLarge);
   return false;
 }
 
@@ -38,7 +38,7 @@ bool writeNamedTable(KSTTYPE& ks, std::string_view name, int set, int place, int
 void ATTRTABLEREPORT(KSTTYPE& ks, std::string_view name, std::vector<int>& headLines) {
   headLines.clear();
   int attribute = 0, lines = 0;
-  if (findSymbol(ks, name, attribute) != Symbol::Attribute) return ERRMSH(ks, msg::InternalFault);
+  if (findSymbol(ks, name, attribute) != Symbol::Attribute) return showMessage(ks, msg::InternalFault);
   const int set = at(ks, ks.sets.attributeOwner, attribute);
   const std::string own(nameAt(ks, ks.sets.attributeNames, attribute));
   writeNamedTable(ks, own, set, attribute - at(ks, ks.sets.firstAttribute, set) + 1, lines, headLines);
@@ -49,7 +49,7 @@ void SETTABLEREPORT(KSTTYPE& ks, std::string_view name, std::vector<int>& headLi
   int lines = 0;
   if (!name.starts_with("SETS:")) {
     const int set = setNamed(ks, name);
-    if (set == 0) return ERRMSH(ks, msg::InternalFault);
+    if (set == 0) return showMessage(ks, msg::InternalFault);
     writeNamedTable(ks, name, set, 0, lines, headLines);
     return;
   }

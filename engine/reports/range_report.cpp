@@ -113,12 +113,12 @@ void writeRanges(KSTTYPE& ks) {
   const GeneratedModel& g = ks.generated;
   if (g.costIncrease.handle == 0 || g.costDecrease.handle == 0 || g.rhsIncrease.handle == 0 ||
       g.rhsDecrease.handle == 0 || ks.objects->matrix == nullptr)
-    return ERRMSH(ks, msg::RangesUnavailable);
-  KSBPOST(ks, g.columns + g.rows - 1, "Building sensitivity analysis report ...");
+    return showMessage(ks, msg::RangesUnavailable);
+  startProgressBox(ks, g.columns + g.rows - 1, "Building sensitivity analysis report ...");
   RangeReport report(ks);
   if (!report.fits()) {
-    KSBREMV();
-    return ERRMSH(ks, msg::ReportTooWide);
+    endProgressBox();
+    return showMessage(ks, msg::ReportTooWide);
   }
   writeStoppable(ks, [&](ReportProgress& progress) { report.write(progress); });
 }

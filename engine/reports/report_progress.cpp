@@ -12,9 +12,9 @@ struct Stopped {};
 
 void ReportProgress::step() {
   constexpr int linesBetweenQuestions = 100;
-  KSBUPDT(++done_);
+  moveProgressBox(++done_);
   if (done_ % linesBetweenQuestions != 0) return;
-  const int interrupt = USERINTERRUPT(ks_);
+  const int interrupt = userInterrupts(ks_);
   if (interrupt < 1) return;
   if (ks_.solver.depth > 0) ks_.executor.interrupt = interrupt;  // the model's statements end, too
   throw Stopped{};
@@ -30,10 +30,10 @@ bool writeStoppable(KSTTYPE& ks, const std::function<void(ReportProgress&)>& wri
     writeBlank(ks);
     writeLine(ks, "<...truncated...>");
     writeBlank(ks);
-    ERRMSH(ks, msg::Interrupted);
+    showMessage(ks, msg::Interrupted);
   }
-  KSBREMV();
-  PRINTB();
+  endProgressBox();
+  showOutput();
   return whole;
 }
 

@@ -42,7 +42,7 @@ ReportValue reportedRow(KSTTYPE& ks, int row, bool tolerance) {
   return {slack, integerOption(ks, opt::DUALCO) >= 1 ? read(ks.rows.dualPrice) : 0};
 }
 
-bool TSTOPT(KSTTYPE& ks) {
+bool isSolutionPresent(KSTTYPE& ks) {
   if (ks.solver.valuesKnown == 0) return false;
   const int status = ks.model.solutionStatus;
   const bool good = status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL ||

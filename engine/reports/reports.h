@@ -15,8 +15,8 @@ namespace karst {
 /// Writes the solution: all values, or (full false) nonzero variables and binding rows only. `names` holds
 /// patterns of names, empty = all. `messages`: also say why there is nothing to show. `onlyByScenario`: of a
 /// stochastic model the variables of the first stage come with each scenario, but not once more before them.
-void OUTSOL(KSTTYPE& ks, bool full, std::string_view header = {}, std::string_view names = {},
-            bool messages = true, bool onlyByScenario = false);
+void writeSolution(KSTTYPE& ks, bool full, std::string_view header = {}, std::string_view names = {},
+                   bool messages = true, bool onlyByScenario = false);
 void writeModelCounts(KSTTYPE& ks);  ///< the block of class and counts at its head
 
 struct ReportValue {
@@ -37,7 +37,7 @@ struct AllowedRange {
 AllowedRange costRange(KSTTYPE& ks, int slot);
 AllowedRange rightSideRange(KSTTYPE& ks, int row);
 
-bool TSTOPT(KSTTYPE& ks);  ///< the solution in hand belongs to the model text now held
+bool isSolutionPresent(KSTTYPE& ks);  ///< the solution in hand belongs to the model text now held
 
 // --- the generated model, as its own commands and statements show it
 

@@ -42,7 +42,7 @@ class SolutionReport {
   }
   bool everything() const { return names_.empty() || names_ == "*"; }
   void message(int number) {
-    if (messages_) ERRMSH(ks_, number);
+    if (messages_) showMessage(ks_, number);
   }
   bool mayStart();
   void writeTitle();
@@ -71,13 +71,13 @@ bool SolutionReport::mayStart() {
   for (std::size_t start = 0; start < names_.size();) {
     const std::size_t end = std::min(names_.find(' ', start), names_.size());
     if (std::count(names_.begin() + start, names_.begin() + end, '*') > 1) {
-      ERRMSH(ks_, msg::SeveralWildcards);
+      showMessage(ks_, msg::SeveralWildcards);
       return false;
     }
     start = end + 1;
   }
   if (nameWidth_ < 1) {
-    ERRMSH(ks_, msg::ReportTooWide);
+    showMessage(ks_, msg::ReportTooWide);
     return false;
   }
   if (ks_.solver.valuesKnown == 0) {
@@ -88,7 +88,7 @@ bool SolutionReport::mayStart() {
   if (!staged_ && !oneOfSeveral && integerOption(ks_, opt::DUALCO) >= 1 && ks_.solver.dualsKnown == 0)
     message(196);
   if (ks_.model.solutionStatus == NB_STATUS_UNKNOWN && ks_.vars.totalCount == 0) return false;
-  if (!TSTOPT(ks_))
+  if (!isSolutionPresent(ks_))
     message(92);
   else if (ks_.generated.nonUniqueRoots > 0)
     message(66);
@@ -197,7 +197,7 @@ void SolutionReport::writeStages(ReportProgress& progress) {
   }
   if (ks_.objects->stochasticModel->keptScenarios > 0) postBox("Processing scenarios ...");
   if (const int message = writeScenarios(ks_, full_, names_, progress))
-    ERRMSH(ks_, message);
+    showMessage(ks_, message);
   else
     writeBlank(ks_);
 }
@@ -225,8 +225,8 @@ void SolutionReport::write() {
 
 }  // namespace
 
-void OUTSOL(KSTTYPE& ks, bool full, std::string_view header, std::string_view names, bool messages,
-            bool onlyByScenario) {
+void writeSolution(KSTTYPE& ks, bool full, std::string_view header, std::string_view names, bool messages,
+                   bool onlyByScenario) {
   SolutionReport(ks, full, header, names, messages, onlyByScenario).write();
 }
 

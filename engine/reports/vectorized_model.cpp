@@ -133,14 +133,14 @@ bool isPlainLinear(KSTTYPE& ks) {
 }  // namespace
 
 void writeVectorized(KSTTYPE& ks) {
-  if (ks.objects->matrix == nullptr) return ERRMSH(ks, msg::CommandDisregarded);
+  if (ks.objects->matrix == nullptr) return showMessage(ks, msg::CommandDisregarded);
   try {
-    if (!isPlainLinear(ks)) return ERRMSH(ks, msg::CommandDisregarded);
-    KSBPOST(ks, ks.objects->matrix->rows + 2 * ks.objects->matrix->columns,
-            "Generating vectorized equivalent...");
+    if (!isPlainLinear(ks)) return showMessage(ks, msg::CommandDisregarded);
+    startProgressBox(ks, ks.objects->matrix->rows + 2 * ks.objects->matrix->columns,
+                     "Generating vectorized equivalent...");
     writeStoppable(ks, [&](ReportProgress& progress) { VectorizedModel(ks, progress).write(); });
   } catch (const LoadedModelFault& fault) {
-    ERRMSH(ks, fault.message);
+    showMessage(ks, fault.message);
   }
 }
 

@@ -17,7 +17,7 @@ KSTTYPE& record(void* data) {
 
 /// Asks to stop once any reason to stop is known.
 int interruptedCallback(NBmodel*, int, void* data) {
-  WINDOZ();
+  runHostEvents();
   return interruptCode(record(data));
 }
 
@@ -27,12 +27,12 @@ int loadCallback(NBmodel* model, int location, void* data) {
   double& progress = ks.solver.reals[SolverProgress::LoadProgress];
   i[SolverProgress::LoadPhase] = location - NB_AT_LOAD_START + 1;
   if (NBgetCallbackInfo(model, location, NB_INFO_LOAD_PROGRESS, &progress) == 0)
-    KSBUPDT(static_cast<int>(progress + 0.01));
+    moveProgressBox(static_cast<int>(progress + 0.01));
   NBgetCallbackInfo(model, location, NB_INFO_LOAD_NONZEROS, &i[SolverProgress::Nonzeros]);
   NBgetCallbackInfo(model, location, NB_INFO_LOAD_NONLINEAR, &i[SolverProgress::NonlinearNonzeros]);
   NBgetCallbackInfo(model, location, NB_INFO_LOAD_NONLINEAR_COLUMNS, &i[SolverProgress::NonlinearVariables]);
-  WINDOZ();
-  WATSUPGEN(ks);
+  runHostEvents();
+  showGenerationProgress(ks);
   i[SolverProgress::LoadPhase] = 0;
   return interruptCode(ks);
 }
@@ -42,11 +42,11 @@ void showStochasticPart(KSTTYPE& ks, int location) {
   const auto traced = [&](std::string_view text) {
     if (ks.io.traceLevel < 1) return;
     writeLineTo(ks, ks.io.standardOutputUnit, text);
-    PRINTB();
+    showOutput();
   };
   const auto post = [&](std::string_view caption) {
-    KSBREMV();
-    KSBPOST(ks, 0, caption);
+    endProgressBox();
+    startProgressBox(ks, 0, caption);
   };
   switch (location) {
     case NB_AT_EQUIVALENT_START:
@@ -61,7 +61,7 @@ void showStochasticPart(KSTTYPE& ks, int location) {
       return post("Running benchmark solver ...");
     case NB_AT_WAIT_AND_SEE_END:
     case NB_AT_MEAN_PLAN_END:
-      return KSBREMV();
+      return endProgressBox();
     default:
       return;
   }
@@ -95,7 +95,7 @@ int solveCallback(NBmodel* model, int location, void* data) {
     for (const int figure : {SolverProgress::Objective, SolverProgress::Bound, SolverProgress::Best})
       if (std::abs(s.reals[figure]) >= NB_INFINITY) s.reals[figure] = ks.run.minusInfinity;  // not known yet
   }
-  WINDOZ();
+  runHostEvents();
   postSolveStatus(ks);
   if (i[SolverProgress::HostInterrupt] > 0 && ks.executor.interrupt == 0)
     ks.executor.interrupt = i[SolverProgress::HostInterrupt];

@@ -40,7 +40,7 @@ bool ask(KSTTYPE& ks, std::string_view prompt, int refusal, Accept accept) {
     promptForItem(ks, prompt);
     if (ks.line.length < 1) return false;
     if (accept()) return true;
-    ERRMSH(ks, refusal);
+    showMessage(ks, refusal);
   }
 }
 
@@ -123,7 +123,8 @@ void apiSetCommand(KSTTYPE& ks) {
         return isReal || isWhole(value);
       }))
     return;
-  if (!keepLibraryParameter(ks, static_cast<int>(id), isReal, value)) ERRMSH(ks, msg::GeneratorOutOfMemory);
+  if (!keepLibraryParameter(ks, static_cast<int>(id), isReal, value))
+    showMessage(ks, msg::GeneratorOutOfMemory);
   writeBlankLines(ks, window, 1);
   listLibraryParameters(ks, window);
   writeBlankLines(ks, window, 1);
@@ -137,7 +138,7 @@ void passLibraryParameters(KSTTYPE& ks) {
     if (ks.solverSettings.fileAnnounced == 0 && integerOption(ks, opt::TERSEO) < 2) {
       writeLineTo(ks, ks.io.standardOutputUnit,
                   std::string(" Reading API parameters from: ") + PARAMETER_FILE);
-      PRINTB();
+      showOutput();
     }
     ks.solverSettings.fileAnnounced = 1;
     NBreadModelParameter(model, PARAMETER_FILE);
@@ -149,9 +150,9 @@ void passLibraryParameters(KSTTYPE& ks) {
     ks.message.number2 = p.isReal;
     ks.message.number3 = static_cast<int>(p.value);
     ks.message.real1 = p.value;
-    ERRMSH(ks, msg::LibraryParameterRefused);
+    showMessage(ks, msg::LibraryParameterRefused);
     solverFailed(ks, code, "NBset*Parameter");
-    ERRMSH(ks, msg::SolverLibraryFailed);
+    showMessage(ks, msg::SolverLibraryFailed);
   }
 }
 

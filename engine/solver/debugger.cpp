@@ -51,7 +51,7 @@ class Debugger {
  public:
   explicit Debugger(KSTTYPE& ks) : ks_(ks), model_(ks.objects->solverModel) {}
   ~Debugger() {
-    KSBREMV();
+    endProgressBox();
     clearCallbacks(ks_);
   }
 
@@ -82,7 +82,7 @@ void Debugger::prepare() {
   requireLibrary(ks_, setSolveCallbacks(ks_), "NBsetCallback");
   ks_.solver.integers[SolverProgress::HostInterrupt] = ks_.solver.integers[SolverProgress::Status] = 0;
   if (ks_.io.traceLevel >= 2) NBwriteModelParameter(model_, "KARST.PAR");
-  KSBPOST(ks_, 1, "Debugging ...");
+  startProgressBox(ks_, 1, "Debugging ...");
   ks_.solver.type = SOLVER_DEBUGGER;
   passOptions(ks_);
   passSolveLimits(ks_, true);
@@ -207,14 +207,14 @@ void Debugger::run(bool unbounded) {
   if (unbounded && !columns_.indices.empty()) explain({"Variables that cause unboundedness:"});
   fetchSolveInformation(ks_);
   if (stopped) {
-    ERRMSH(ks_, msg::DebuggingInterrupted);
+    showMessage(ks_, msg::DebuggingInterrupted);
     solverInterruptCode(ks_, code);
   }
   unbounded ? listUnbounded() : listInfeasible();
   if (!rows_.indices.empty() || !columns_.indices.empty())
     writeBlank(ks_);
   else if (ks_.solver.integers[SolverProgress::HostInterrupt] != 1)
-    ERRMSH(ks_, msg::FeasibleModel);
+    showMessage(ks_, msg::FeasibleModel);
 }
 
 }  // namespace
@@ -229,16 +229,17 @@ void explainFailure(KSTTYPE& ks) {
       const Restore output(integerOption(ks, opt::TERSEO), 3), race(integerOption(ks, opt::LCORES), 1);
       solveLoadedModel(ks);
     }
-    if (const int interrupt = ks.executor.interrupt) return ERRMSH(ks, interruptMessage(interrupt));
-    if (solverFailed(ks, fetchSolveStatus(ks), "NBgetInfoI")) return ERRMSH(ks, msg::SolverLibraryFailed);
+    if (const int interrupt = ks.executor.interrupt) return showMessage(ks, interruptMessage(interrupt));
+    if (solverFailed(ks, fetchSolveStatus(ks), "NBgetInfoI"))
+      return showMessage(ks, msg::SolverLibraryFailed);
   }
   if (!failed() && ks.model.solutionStatus != NB_STATUS_LOCAL_INFEASIBLE)
-    return ERRMSH(ks, msg::NothingToDebug);
-  if (ks.stochastic.stageCount >= 0) return ERRMSH(ks, msg::DebugOfStochasticModel);
+    return showMessage(ks, msg::NothingToDebug);
+  if (ks.stochastic.stageCount >= 0) return showMessage(ks, msg::DebugOfStochasticModel);
   try {
     Debugger(ks).run(ks.model.solutionStatus == NB_STATUS_UNBOUNDED);
   } catch (const LoadedModelFault& fault) {
-    ERRMSH(ks, fault.message);
+    showMessage(ks, fault.message);
   }
 }
 

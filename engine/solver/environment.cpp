@@ -25,7 +25,7 @@ bool solverFailed(KSTTYPE& ks, int code, std::string_view routine) {
   return true;
 }
 
-bool CREATENIMBA(KSTTYPE& ks) {
+bool createSolverEnvironment(KSTTYPE& ks) {
   EngineObjects& objects = *ks.objects;
   objects.solverModel = nullptr;  // it goes with its environment
   if (objects.environment != nullptr) NBdeleteEnv(&objects.environment);
@@ -36,7 +36,7 @@ bool CREATENIMBA(KSTTYPE& ks) {
   return false;
 }
 
-bool DELETENIMBA(KSTTYPE& ks) {
+bool deleteSolverEnvironment(KSTTYPE& ks) {
   EngineObjects& objects = *ks.objects;
   if (objects.environment == nullptr) return false;
   const bool deleted = NBdeleteEnv(&objects.environment) == 0;
@@ -50,7 +50,7 @@ int newSolverModel(KSTTYPE& ks) {
   if (objects.solverModel != nullptr &&
       solverFailed(ks, NBdeleteModel(&objects.solverModel), "NBdeleteModel"))
     return 3;
-  if (objects.environment == nullptr && !CREATENIMBA(ks)) return 1;
+  if (objects.environment == nullptr && !createSolverEnvironment(ks)) return 1;
   int code = 0;
   objects.solverModel = NBcreateModel(objects.environment, &code);
   if (solverFailed(ks, code, "NBcreateModel")) return 1;

@@ -29,9 +29,9 @@ void writeImportedTitle(ModelLines& lines, std::string title, int width) {
 void write(KSTTYPE& ks, ModelLines& lines, const std::optional<std::string>& title) {
   EquivalentNames names;
   LoadedRows rows(ks, [&](int column) { return names.columns[column]; });
-  KSBUPDT(2);
+  moveProgressBox(2);
   names = readNames(ks, rows.columns(), rows.rows());
-  KSBUPDT(3);
+  moveProgressBox(3);
   if (ks.io.traceLevel >= 3) rows.traceCode();
 
   lines.put(" MODEL:");
@@ -42,31 +42,31 @@ void write(KSTTYPE& ks, ModelLines& lines, const std::optional<std::string>& tit
     lines.put(" TITLE " + titleInModelText(*title) + ";");
   lines.endLine();
   if ((title && ks.rows.objectiveRow != 0) || rows.hasObjective()) rows.write(lines, -1, names.objective);
-  KSBUPDT(6);
+  moveProgressBox(6);
   for (int row = 0; row < rows.rows(); ++row) {
     rows.write(lines, row, names.rows[row]);
-    WINDOZ();
+    runHostEvents();
   }
   for (std::size_t cone = 0; cone < names.cones.size(); ++cone)
     rows.writeCone(lines, static_cast<int>(cone), names.cones[cone]);
-  KSBUPDT(11);
+  moveProgressBox(11);
   ColumnDeclarations declarations(ks, names, lines);
   declarations.writeTypes();
-  KSBUPDT(12);
+  moveProgressBox(12);
   declarations.writeBounds();
-  KSBUPDT(13);
+  moveProgressBox(13);
   declarations.writeSemicontinuous();
-  KSBUPDT(14);
+  moveProgressBox(14);
   declarations.writeSets();
   declarations.writeDifferent();
   lines.put(" END");
   lines.endLine();
-  KSBUPDT(15);
+  moveProgressBox(15);
 
   if (title || names.patchedColumns + names.patchedRows == 0) return;
   ks.message.number1 = names.patchedColumns;
   ks.message.number2 = names.patchedRows;
-  ERRMSH(ks, msg::NamesPatched);
+  showMessage(ks, msg::NamesPatched);
 }
 
 }  // namespace
@@ -74,19 +74,19 @@ void write(KSTTYPE& ks, ModelLines& lines, const std::optional<std::string>& tit
 EquivalentStatus writeEquivalentModel(KSTTYPE& ks, ModelLines& lines,
                                       const std::optional<std::string>& title) {
   struct Progress {
-    explicit Progress(KSTTYPE& ks) { KSBPOST(ks, 14, "Generating KARST equivalent ..."); }
-    ~Progress() { KSBREMV(); }
+    explicit Progress(KSTTYPE& ks) { startProgressBox(ks, 14, "Generating KARST equivalent ..."); }
+    ~Progress() { endProgressBox(); }
   } const progress(ks);
   try {
     write(ks, lines, title);
     return EquivalentStatus::Done;
   } catch (const LoadedModelFault& fault) {
-    ERRMSH(ks, fault.message);
+    showMessage(ks, fault.message);
     return fault.message == msg::ModelUnreadable   ? EquivalentStatus::ModelUnreadable
            : fault.message == msg::UnsupportedCode ? EquivalentStatus::UnsupportedCode
                                                    : EquivalentStatus::LibraryFailed;
   } catch (const std::bad_alloc&) {
-    ERRMSH(ks, msg::OutOfSystemMemory);
+    showMessage(ks, msg::OutOfSystemMemory);
     return EquivalentStatus::NoSystemMemory;
   }
 }

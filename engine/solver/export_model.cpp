@@ -14,7 +14,7 @@ namespace {
 
 void reportUnwritable(KSTTYPE& ks, const std::string& name) {
   setSourceText(ks, name);
-  ERRMSH(ks, msg::CannotOpenFile);
+  showMessage(ks, msg::CannotOpenFile);
 }
 
 void writeOneFile(KSTTYPE& ks, const std::string& name, SolverFile kind) {
@@ -25,7 +25,7 @@ void writeOneFile(KSTTYPE& ks, const std::string& name, SolverFile kind) {
                        : NBwriteMPSFile(model, file.path().c_str(), kind == SolverFile::FixedMps);
   if (code != NB_ERR_OPEN_FILE) {
     if (solverFailed(ks, code, mpi ? "NBwriteMPIFile" : "NBwriteMPSFile"))
-      return ERRMSH(ks, msg::SolverLibraryFailed);
+      return showMessage(ks, msg::SolverLibraryFailed);
     if (file.putInPlace()) return;
   }
   reportUnwritable(ks, name);
@@ -50,7 +50,7 @@ void writeStochasticFiles(KSTTYPE& ks, const std::string& name, SolverFile kind)
   const int code =
       mpi ? NBwriteSMPIFile(model, core, time, stoc) : NBwriteSMPSFile(model, core, time, stoc, 0);
   if (code != NB_ERR_OPEN_FILE && solverFailed(ks, code, mpi ? "NBwriteMPIFile" : "NBwriteMPSFile"))
-    return ERRMSH(ks, msg::SolverLibraryFailed);
+    return showMessage(ks, msg::SolverLibraryFailed);
   bool written = code == 0 && !contents.fail();
   for (FileReplacement& file : files) written = written && file.putInPlace();
   if (!written) return reportUnwritable(ks, base);
@@ -60,21 +60,22 @@ void writeStochasticFiles(KSTTYPE& ks, const std::string& name, SolverFile kind)
   writeLineTo(ks, window, "  SP model written to the following files:");
   for (const std::string& file : names) writeLineTo(ks, window, "    " + file);
   writeBlankLines(ks, window, 1);
-  PRINTB();
+  showOutput();
 }
 
 }  // namespace
 
 void exportModel(KSTTYPE& ks, const std::string& name, SolverFile kind) {
-  if (ks.vars.explicitCount + ks.rows.count - ks.vars.fixedCount < 1) return ERRMSH(ks, msg::EntirelyFixed);
+  if (ks.vars.explicitCount + ks.rows.count - ks.vars.fixedCount < 1)
+    return showMessage(ks, msg::EntirelyFixed);
   if (const int status = loadNames(ks, integerOption(ks, opt::RCMPSN) != 0))
-    return ERRMSH(ks, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
+    return showMessage(ks, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
   ks.stochastic.stageCount < 0 ? writeOneFile(ks, name, kind) : writeStochasticFiles(ks, name, kind);
 }
 
 void writeSolverFile(KSTTYPE& ks, SolverOperation operation) {
   const std::string name = promptFileName(ks);
-  if (!name.empty()) SOLVER(ks, operation, {}, true, name);
+  if (!name.empty()) runSolver(ks, operation, {}, true, name);
 }
 
 }  // namespace karst

@@ -19,20 +19,20 @@ class FixedRowDuals {
   bool run() {
     const int fixed = ks_.vars.fixedCount, rows = ks_.rows.count;
     for (int p = 1; p <= fixed; ++p) duals_[rowAt(p)] = 0;
-    KSBPOST(ks_, rows - fixed, "Computing duals, step 1...");
+    startProgressBox(ks_, rows - fixed, "Computing duals, step 1...");
     for (int p = fixed + 1; p <= rows; ++p) {
       const int row = rowAt(p);
       if (duals_[row] == 0) continue;
       if (!charge(row, 0)) return false;
-      KSBUPDT(p - fixed);
+      moveProgressBox(p - fixed);
     }
-    KSBREMV();
-    KSBPOST(ks_, fixed, "Computing duals, step 2...");
+    endProgressBox();
+    startProgressBox(ks_, fixed, "Computing duals, step 2...");
     for (int p = fixed; p >= 1; --p) {
       if (!charge(rowAt(p), at(ks_, ks_.vars.slotAtPosition, p))) return false;
-      KSBUPDT(fixed - p);
+      moveProgressBox(fixed - p);
     }
-    KSBREMV();
+    endProgressBox();
     return true;
   }
 

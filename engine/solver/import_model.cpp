@@ -34,7 +34,7 @@ void reportMistake(KSTTYPE& ks, SolverFile kind, int code) {
   NBgetFileError(ks.objects->solverModel, &ks.message.number1, text.data());
   const bool show = kind != SolverFile::Lp && text[0] != '\0';
   setObjectText(ks, show ? "    " + std::string(text.data()) : "");
-  ERRMSH(ks, msg::FaultyModelFile);
+  showMessage(ks, msg::FaultyModelFile);
 }
 
 std::string_view loadingText(SolverFile kind) {
@@ -47,24 +47,24 @@ std::string_view loadingText(SolverFile kind) {
 
 ImportStatus importModel(KSTTYPE& ks, const std::string& name, SolverFile kind) {
   const Restore linearization(integerOption(ks, opt::LNRISE), 1);
-  SETPANE0LOCK2(ks, loadingText(kind));
-  if (ks.objects->environment == nullptr && !CREATENIMBA(ks)) {
-    ERRMSH(ks, msg::SolverLibraryFailed);
+  lockStatusText(ks, loadingText(kind));
+  if (ks.objects->environment == nullptr && !createSolverEnvironment(ks)) {
+    showMessage(ks, msg::SolverLibraryFailed);
     return ImportStatus::LibraryFailed;
   }
   // The solver's model no longer belongs to the text, whatever comes of the file.
   release(ks, ks.model.generated);
   if (const int status = newSolverModel(ks)) {
-    ERRMSH(ks, status == 1 ? msg::NoSolverModel : msg::SolverLibraryFailed);
+    showMessage(ks, status == 1 ? msg::NoSolverModel : msg::SolverLibraryFailed);
     return status == 1 ? ImportStatus::NoSolverModel : ImportStatus::LibraryFailed;
   }
   passOptions(ks);
   passLibraryParameters(ks);
   const int code = readFile(ks, name.c_str(), kind);
-  SETPANE0UNLOCK("");
+  unlockStatusText("");
   if (code == NB_ERR_OPEN_FILE || code == NB_ERR_READ_FILE) {
     setSourceText(ks, name);
-    ERRMSH(ks, msg::CannotOpenFile);
+    showMessage(ks, msg::CannotOpenFile);
     return ImportStatus::CannotOpen;
   }
   if (code != 0) {
@@ -76,7 +76,7 @@ ImportStatus importModel(KSTTYPE& ks, const std::string& name, SolverFile kind) 
   if (const EquivalentStatus status = writeEquivalentModel(ks, lines); status != EquivalentStatus::Done)
     return static_cast<ImportStatus>(status);
   if (!replaceModelText(ks, lines)) {
-    ERRMSH(ks, msg::GeneratorOutOfMemory);
+    showMessage(ks, msg::GeneratorOutOfMemory);
     return ImportStatus::NoMemory;
   }
   dropFrame(ks);
@@ -95,7 +95,7 @@ void readSolverFile(KSTTYPE& ks, SolverFile kind) {
     return;
   }
   setSourceText(ks, name);
-  ERRMSH(ks, msg::CannotOpenFile);
+  showMessage(ks, msg::CannotOpenFile);
 }
 
 }  // namespace karst

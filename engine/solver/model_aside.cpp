@@ -64,7 +64,7 @@ ModelAside::ModelAside(KSTTYPE& ks)
 ModelAside::~ModelAside() {
   const NameTable names = std::exchange(ks_.rows.names, {});
   std::apply([&](auto&... blocks) { (release(ks_, blocks), ...); }, ks_.rows.blocks());
-  RLSGENERATED(ks_);
+  dropGeneratedModel(ks_);
   release(ks_, ks_.vars.prioritySlots);
   release(ks_, ks_.vars.priorities);
   if (ks_.objects->solverModel != nullptr) NBdeleteModel(&ks_.objects->solverModel);
@@ -82,7 +82,7 @@ ModelAside::~ModelAside() {
   ks_.model.generated = text_.generated;
 
   if (packedSlots(ks_) != slots_) {  // the other model has built sets: no slot is where it was
-    RLSGENERATED(ks_);
+    dropGeneratedModel(ks_);
     ks_.solver.valuesKnown = ks_.solver.dualsKnown = 0;
     return;
   }

@@ -72,7 +72,7 @@ std::string numberInModelText(double value) {
 bool replaceModelText(KSTTYPE& ks, const ModelLines& lines) {
   ModelText& model = ks.model;
   if (lines.text().size() >= LARGEST_CAPACITY) return false;
-  RLSCOMPANDGEN(ks);
+  dropCompiledModel(ks);
   Block<char> text{};
   Block<int> lineStart{};
   if (resizeInPool(ks, text, static_cast<std::int64_t>(lines.text().size())) != POOL_DONE ||

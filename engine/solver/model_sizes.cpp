@@ -66,7 +66,7 @@ void showModelSizes(KSTTYPE& ks) {
                         g.nonlinearVariables,
                         g.modelClass};
   for (int shown = item::Variables; shown <= item::ModelClass; ++shown)
-    STATUPD(ks, -shown, values[shown - item::Variables]);
+    showStatusItem(ks, -shown, values[shown - item::Variables]);
 }
 
 }  // namespace karst

@@ -44,7 +44,7 @@ class SolutionReader {
       at(ks_, ks_.rows.dualPrice, objective_) = worthless ? 0 : maximises_ ? -1 : 1;
       if (!computeFixedRowDuals(ks_)) {
         ks_.solver.dualsKnown = 0;
-        if (const int interrupt = interruptCode(ks_)) ERRMSH(ks_, interruptMessage(interrupt));
+        if (const int interrupt = interruptCode(ks_)) showMessage(ks_, interruptMessage(interrupt));
       }
     }
     if (objective_ != 0) at(ks_, ks_.rows.dualPrice, objective_) = maximises_ ? 1 : -1;
@@ -84,7 +84,7 @@ void SolutionReader::readColumns() {
     ks_.solver.dualsKnown = 0;
     return;
   }
-  SETPANE0LOCK2(ks_, "Running dual solver...");
+  lockStatusText(ks_, "Running dual solver...");
   setSolveCallbacks(ks_);
   reducedCostsKnown_ =
       NBgetDualMIPsolution(model_, nullptr, duals_.data(), reducedCosts_.data(), nullptr, nullptr) == 0;

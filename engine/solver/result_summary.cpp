@@ -62,7 +62,7 @@ void Summary::effort() {
   if (s_.type == SOLVER_MULTISTART && s_.bestStart >= 1)
     count("  Best multistart solution found at step:", s_.bestStart, 15);
   count("  Total solver iterations:            ", s_.iterations, 18);
-  line("  Elapsed runtime seconds:    " + fixedField(CLOCKGETRUNTIME(ks_), 26, 2));
+  line("  Elapsed runtime seconds:    " + fixedField(runSeconds(ks_), 26, 2));
 }
 
 /// A solver that may stop within a wide tolerance of the optimum says so.
@@ -129,29 +129,30 @@ void Summary::expectedValues() {
 
 void Summary::numericError() {
   int row = -1;
-  if (NBgetErrorRowIndex(ks_.objects->solverModel, &row) != 0) return ERRMSH(ks_, msg::InternalSolverError);
+  if (NBgetErrorRowIndex(ks_.objects->solverModel, &row) != 0)
+    return showMessage(ks_, msg::InternalSolverError);
   ks_.message.number1 = -LARGEST_CAPACITY;
   ks_.message.number3 = row;
-  ERRMSH(ks_, msg::UndefinedArithmetic);
+  showMessage(ks_, msg::UndefinedArithmetic);
 }
 
 void Summary::write() {
   switch (ks_.model.solutionStatus) {
     case NB_STATUS_INFEASIBLE:
-      ERRMSH(ks_, msg::NoFeasibleSolution);
+      showMessage(ks_, msg::NoFeasibleSolution);
       line("  No feasible solution found.");
       infeasibleScenario();
       effort();
       break;
     case NB_STATUS_LOCAL_INFEASIBLE:
-      ERRMSH(ks_, msg::LocallyInfeasible);
+      showMessage(ks_, msg::LocallyInfeasible);
       line("  Solution is locally infeasible");
       if (verbose_ && ks_.io.outputUnit != ks_.io.standardOutputUnit)
         writeLineTo(ks_, ks_.io.standardOutputUnit, "  Solution is locally infeasible");
       effort();
       break;
     case NB_STATUS_UNBOUNDED:
-      ERRMSH(ks_, msg::UnboundedSolution);
+      showMessage(ks_, msg::UnboundedSolution);
       line("  Model is unbounded");
       break;
     case NB_STATUS_FEASIBLE:
@@ -171,13 +172,13 @@ void Summary::write() {
       toleranceNotes();
       break;
     case NB_STATUS_INFEASIBLE_OR_UNBOUNDED:
-      ERRMSH(ks_, msg::NoSolution);
+      showMessage(ks_, msg::NoSolution);
       break;
     case NB_STATUS_NUMERIC_ERROR:
       numericError();
       break;
     default:
-      return ERRMSH(ks_, msg::NoSolution);
+      return showMessage(ks_, msg::NoSolution);
   }
   modelNotes();
   expectedValues();

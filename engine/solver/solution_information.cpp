@@ -166,7 +166,7 @@ void fetchSolveInformation(KSTTYPE& ks) {
 }
 
 void postSolveStatus(KSTTYPE& ks) {
-  NWATSUPC(ks);
+  showSolveProgress(ks);
 }
 
 bool foundOptimum(KSTTYPE& ks) {

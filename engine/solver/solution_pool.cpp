@@ -97,7 +97,7 @@ void writeEnd(KSTTYPE& ks, std::span<const StoredSolution> found, int lastStatus
     writeLine(ks, " * set may not be the true K-Best set.         *");
     writeBlank(ks);
   }
-  PRINTB();
+  showOutput();
 }
 
 }  // namespace
@@ -150,11 +150,11 @@ void solveForSeveral(KSTTYPE& ks) {
   std::vector<StoredSolution>& found = ks.objects->solutionPool->solutions;
   for (;;) {
     reportsEach ? showResult(ks, false, false) : writeResultSummary(ks);
-    PRINTB();
+    showOutput();
     found.push_back(currentSolution(ks));
     if (found.size() == wanted) break;
     if (showsFoundSolutions())
-      SETPANE0LOCK2(ks, " Solving for next best " + std::to_string(found.size()) + "...");
+      lockStatusText(ks, " Solving for next best " + std::to_string(found.size()) + "...");
     solveLoadedModel(ks, true);
     if (!foundOptimum(ks)) break;
   }
@@ -184,7 +184,7 @@ void ENDRUN(KSTTYPE& ks) {
   const Restore output(integerOption(ks, opt::TERSEO), 0);
   showResult(ks, false, false);
   runOutputOperations(ks);
-  PRINTB();
+  showOutput();
 }
 
 }  // namespace karst

@@ -31,14 +31,14 @@ class OutermostRun {
         settings_(ks.solverSettings.parameters, ks.solverSettings.parameters + ks.solverSettings.count) {
     ks.executor.interrupt = 0;
     ks.message.onceOnlyCounter = 0;
-    STATUPD(ks, item::Run, 0);
+    showStatusItem(ks, item::Run, 0);
     SETINTBUTTON(true);
     ks.solverSettings.fileAnnounced = 0;
     closeAllFileSlots(ks);
     ks.sets.lookups = ks.sets.collisions = ks.sets.rehashes = 0;
   }
   ~OutermostRun() {
-    STATUPD(ks_, item::Run, 1);
+    showStatusItem(ks_, item::Run, 1);
     SETINTBUTTON(false);
     closeFileSlotsAfter(ks_, 0);
     closeConnections(ks_);
@@ -133,7 +133,7 @@ class Driver {
     removeFreeSlots(ks_);
     run_.reset();
     --ks_.solver.depth;
-    STATUPD(ks_, -item::ModelClass, ks_.generated.modelClass);
+    showStatusItem(ks_, -item::ModelClass, ks_.generated.modelClass);
   }
 
   bool run();
@@ -163,7 +163,7 @@ bool Driver::openLog() {
   const int level = integerOption(ks_, opt::SOLVLG);
   if (run_ == nullptr || level < 1) return true;
   const int status = openSolverLog(ks_, "CON", false, false, level);
-  if (status != 0) ERRMSH(ks_, status == 2 ? msg::SolverLibraryFailed : msg::CannotOpenFile);
+  if (status != 0) showMessage(ks_, status == 2 ? msg::SolverLibraryFailed : msg::CannotOpenFile);
   return status == 0;
 }
 
@@ -178,7 +178,7 @@ bool Driver::prepare() {
   bool skipped = true;
   if (prepareModel(ks_, false, skipped, 0)) return true;
   if (operation_ == SolverOperation::Solve) runOutputOperations(ks_, OutputChoice::SolveFigures);
-  RLSCOMPANDGEN(ks_);
+  dropCompiledModel(ks_);
   prepareWorkspace(ks_);
   return false;
 }
@@ -201,7 +201,7 @@ bool Driver::knownValuesAreAllowed() {
     if (at(ks_, ks_.vars.isInteger, slot) != 0 &&
         (std::abs(value) >= LARGEST_CAPACITY ||
          std::abs(value - std::trunc(value)) > realOption(ks_, opt::ABSINT))) {
-      ERRMSH(ks_, msg::IntegralityViolated);
+      showMessage(ks_, msg::IntegralityViolated);
       return false;
     }
     if (lower == 0 && upper == ks_.run.minusInfinity) continue;
@@ -209,7 +209,7 @@ bool Driver::knownValuesAreAllowed() {
     ks_.message.real1 = value;
     ks_.message.real2 = lower;
     ks_.message.real3 = upper;
-    ERRMSH(ks_, msg::BoundsViolated);
+    showMessage(ks_, msg::BoundsViolated);
     return false;
   }
   return true;
@@ -284,7 +284,7 @@ bool Driver::begin() {
     s.convex = s.bestStart = 0;
   }
   if (!submodelsExist()) {
-    ERRMSH(ks_, msg::OptimizerFailure);
+    showMessage(ks_, msg::OptimizerFailure);
     return false;
   }
   if (!openLog() || !haveModel(ks_, true)) return false;
@@ -295,7 +295,7 @@ bool Driver::begin() {
 bool Driver::run() {
   if (operation_ == SolverOperation::NextBest) {
     if (!mayHaveNextBest(ks_)) {
-      ERRMSH(ks_, msg::NoNextBest);
+      showMessage(ks_, msg::NoNextBest);
       return false;
     }
     ++ks_.solver.solvedInModel;
@@ -341,9 +341,9 @@ void Driver::debug() {
     const Restore substitution(integerOption(ks_, opt::SUBOUT), 0);
     ready = generateToDebug();
   }
-  if (!ready || ks_.objects->solverModel == nullptr) return ERRMSH(ks_, msg::UndefinedSolution);
+  if (!ready || ks_.objects->solverModel == nullptr) return showMessage(ks_, msg::UndefinedSolution);
   if (ks_.vars.explicitCount == 0 && ks_.rows.count <= ks_.vars.fixedCount)
-    return ERRMSH(ks_, msg::NothingToDebug);
+    return showMessage(ks_, msg::NothingToDebug);
   explainFailure(ks_);
 }
 
@@ -355,17 +355,17 @@ void debugModel(KSTTYPE& ks, bool withinRun, std::span<const int> submodels) {
     Driver(ks, withinRun ? SolverOperation::SolveSubmodels : SolverOperation::Generate, submodels, "", 0)
         .debug();
   } catch (const std::bad_alloc&) {
-    ERRMSH(ks, msg::OutOfSystemMemory);
+    showMessage(ks, msg::OutOfSystemMemory);
   }
 }
 
-bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, bool freshClock,
-            const std::string& file, int number) {
+bool runSolver(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, bool freshClock,
+               const std::string& file, int number) {
   if (!keepsSolution(ks, operation)) freshClock ? startClock(ks) : resumeClock(ks);
   try {
     return Driver(ks, operation, submodels, file, number).run();
   } catch (const std::bad_alloc&) {
-    ERRMSH(ks, msg::OutOfSystemMemory);
+    showMessage(ks, msg::OutOfSystemMemory);
     return false;
   }
 }
@@ -378,12 +378,12 @@ void showResult(KSTTYPE& ks, bool ownRun, bool withOutputs) {
                        status == NB_STATUS_UNKNOWN;
   if (nothing || integerOption(ks, opt::TERSEO) != 0) return;
   if (ownRun) stopClock(ks);
-  OUTSOL(ks, true);
+  writeSolution(ks, true);
 }
 
 bool haveModel(KSTTYPE& ks, bool report) {
   const bool have = ks.model.lineCount > 0 && at(ks, ks.model.lineStart, ks.model.lineCount + 1) > 1;
-  if (!have && report) ERRMSH(ks, msg::NoModel);
+  if (!have && report) showMessage(ks, msg::NoModel);
   return have;
 }
 

@@ -23,8 +23,8 @@ class SolveRun {
   SolveRun(KSTTYPE& ks, bool nextBest)
       : ks_(ks), s_(ks.solver), nextBest_(nextBest), timeLimit_(integerOption(ks, opt::TIMLIM)) {}
   ~SolveRun() {
-    SETPANE0LOCK2(ks_, "");
-    KSBREMV();
+    lockStatusText(ks_, "");
+    endProgressBox();
     STSMEM(ks_, ks_.blocks.free, ks_.blocks.total);
     s_.integers[SolverProgress::Hold] = 0;
     if (ks_.objects->solverModel != nullptr) clearCallbacks(ks_);
@@ -37,12 +37,12 @@ class SolveRun {
   void unsolved() { ks_.model.solutionStatus = NB_STATUS_UNKNOWN; }
   void failed(int code, std::string_view routine) {
     solverFailed(ks_, code, routine);
-    ERRMSH(ks_, msg::SolverLibraryFailed);
+    showMessage(ks_, msg::SolverLibraryFailed);
     unsolved();
   }
   bool reportInterrupt() {
     const int code = interruptCode(ks_);
-    if (code != 0) ERRMSH(ks_, interruptMessage(code));
+    if (code != 0) showMessage(ks_, interruptMessage(code));
     interrupt_ = std::max(interrupt_, code);
     return code != 0;
   }
@@ -80,7 +80,7 @@ void SolveRun::chooseType() {
     s_.type = SOLVER_GLOBAL;
   } else if (starts >= 2) {
     if (integerOption(ks_, opt::NSLPSV) == 1)
-      ERRMSH(ks_, msg::MultistartWithSlp);
+      showMessage(ks_, msg::MultistartWithSlp);
     else if (!discrete())
       s_.type = SOLVER_MULTISTART;
   } else if (starts == 0 && !discrete() && g.columns - g.dummyRow <= 5 && g.quadraticNonzeros == 0) {
@@ -96,7 +96,7 @@ bool SolveRun::loadBlocks() {
   const int status = kind == -1  ? loadNames(ks_, false)
                      : kind == 1 ? loadDecompositionBlocks(ks_, blocks_)
                                  : 0;
-  if (status != 0) ERRMSH(ks_, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
+  if (status != 0) showMessage(ks_, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
   return status == 0;
 }
 
@@ -190,15 +190,15 @@ bool SolveRun::solve() {
   int status = NB_STATUS_UNKNOWN;
   const int code = optimize(status);
   if (raceRefused_) {
-    ERRMSH(ks_, msg::SecondPrimalNeedsBarrier);
-    RLSGENERATED(ks_);
+    showMessage(ks_, msg::SecondPrimalNeedsBarrier);
+    dropGeneratedModel(ks_);
     return false;
   }
   fetchSolveInformation(ks_);
   if (code == NB_ERR_NOT_CONVEX || code == NB_ERR_GLOBAL_FUNCTION) {
-    ERRMSH(ks_, code == NB_ERR_NOT_CONVEX ? msg::QuadraticNotConvex : msg::NotForGlobalSolver);
+    showMessage(ks_, code == NB_ERR_NOT_CONVEX ? msg::QuadraticNotConvex : msg::NotForGlobalSolver);
     unsolved();
-    RLSGENERATED(ks_);
+    dropGeneratedModel(ks_);
     return false;
   }
   solverInterruptCode(ks_, code);
@@ -214,7 +214,7 @@ bool SolveRun::solve() {
     int blocks = 0;
     if (NBgetBlockStructure(ks_.objects->solverModel, &blocks, nullptr, nullptr, nullptr) != 0 ||
         blocks < 2) {
-      ERRMSH(ks_, msg::NoBlockPartition);
+      showMessage(ks_, msg::NoBlockPartition);
       unsolved();
       return false;
     }
@@ -232,7 +232,7 @@ bool SolveRun::hasScenarios() {
   }
   if (scenarios < 2 || scenarios > LARGEST_CAPACITY) {
     ks_.message.real1 = scenarios;
-    ERRMSH(ks_, scenarios < 2 ? msg::TooFewScenarios : msg::TooManyScenarios);
+    showMessage(ks_, scenarios < 2 ? msg::TooFewScenarios : msg::TooManyScenarios);
     return false;
   }
   s_.scenarios = static_cast<int>(scenarios);
@@ -252,9 +252,9 @@ void SolveRun::solveScenarios() {
   if (ks_.io.traceLevel >= 2) dumpScenarios(ks_);
   ks_.objects->stochasticModel->keptScenarios = integerOption(ks_, opt::SPCTLG) >= 1 ? s_.scenarios : 0;
   if (const int message = fetchScenario(ks_, 1)) {
-    ERRMSH(ks_, message);
+    showMessage(ks_, message);
     unsolved();
-    return RLSGENERATED(ks_);
+    return dropGeneratedModel(ks_);
   }
   finish();
 }
@@ -286,8 +286,8 @@ void SolveRun::run() {
   if (!loadBlocks()) return;
   CLRSTAT(false);
   if (reportInterrupt()) return;
-  KSBPOST(ks_, 0, "Solving ...");
-  if (!askOpenValues(ks_, PromptedValues::Starts)) return ERRMSH(ks_, msg::Interrupted);
+  startProgressBox(ks_, 0, "Solving ...");
+  if (!askOpenValues(ks_, PromptedValues::Starts)) return showMessage(ks_, msg::Interrupted);
   passOptions(ks_);
   passLibraryParameters(ks_);
   passStartingPoint(ks_);
@@ -301,7 +301,7 @@ void SolveRun::run() {
   forgetInterrupt(ks_);
   if (!raceWinner_.empty() && integerOption(ks_, opt::TERSEO) < 2) {
     writeLineTo(ks_, ks_.io.standardOutputUnit, " First returning solver: " + std::string(raceWinner_));
-    PRINTB();
+    showOutput();
   }
   setReadBackCallbacks(ks_);
   fetchSolveInformation(ks_);
@@ -309,7 +309,7 @@ void SolveRun::run() {
   if (!discrete() && integerOption(ks_, opt::DUALCO) == 2 &&
       ks_.model.solutionStatus != NB_STATUS_INFEASIBLE && foundOptimum(ks_)) {
     const int status = readAllowedRanges(ks_);
-    if (status != 0) ERRMSH(ks_, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
+    if (status != 0) showMessage(ks_, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
   }
   finish();
 }

@@ -46,8 +46,8 @@ enum class SolverOperation : int {
 /// The one entry of every solve and of every report on the generated model. False when the model is not
 /// ready. `file` is what the two operations that write one need, `number` how many blocks BlockPicture looks
 /// for, or which scenario is meant.
-bool SOLVER(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels = {},
-            bool freshClock = true, const std::string& file = {}, int number = 0);
+bool runSolver(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels = {},
+               bool freshClock = true, const std::string& file = {}, int number = 0);
 /// Lists the rows and bounds that make the model infeasible, or the variables that make it unbounded. With
 /// submodels it goes on within a run that solves them.
 void debugModel(KSTTYPE& ks, bool withinRun = false, std::span<const int> submodels = {});
@@ -76,10 +76,10 @@ struct SolverLibraryVersion {
 };
 SolverLibraryVersion solverLibraryVersion();  ///< one line each
 
-bool CREATENIMBA(KSTTYPE& ks);    ///< makes a fresh environment
-bool DELETENIMBA(KSTTYPE& ks);    ///< ends it, with its model; false when there was none
-int newSolverModel(KSTTYPE& ks);  ///< puts an empty model in the place of the current one; 0 = done
-void passOptions(KSTTYPE& ks);    ///< passes the options on
+bool createSolverEnvironment(KSTTYPE& ks);  ///< makes a fresh environment
+bool deleteSolverEnvironment(KSTTYPE& ks);  ///< ends it, with its model; false when there was none
+int newSolverModel(KSTTYPE& ks);            ///< puts an empty model in the place of the current one; 0 = done
+void passOptions(KSTTYPE& ks);              ///< passes the options on
 
 // --- what the user tells the library itself
 

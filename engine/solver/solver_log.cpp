@@ -17,13 +17,13 @@ namespace {
 
 void writeLog(KSTTYPE& ks, std::string_view text) {
   if (omp_get_thread_num() != 0) return;  // of the solvers that run side by side, one tells
-  WINDOZ();
+  runHostEvents();
   const SolverSettings& s = ks.solverSettings;
   if (s.logOpen == 0) return;
   if (s.logUnit != ks.io.standardOutputUnit) return writeToFile(ks, s.logUnit, text, false);
   const Restore route(integerOption(ks, opt::OROUTE), 1), width(integerOption(ks, opt::LINLEN), 800);
-  WRLINEP(ks, s.logUnit, text, false);  // the library's text brings its own line ends
-  PRINTB();
+  hostWriteLine(ks, s.logUnit, text, false);  // the library's text brings its own line ends
+  showOutput();
 }
 
 int modelLog(NBmodel*, char* text, void* ks) {
@@ -119,7 +119,7 @@ void passLogLevel(KSTTYPE& ks) {
   int level = ks.solverSettings.logOpen != 0 ? std::max(ks.solverSettings.logLevel, 0) : 0;
   if (ks.solver.type == SOLVER_DEBUGGER) level = std::min(level, 100);
   if (solverFailed(ks, NBsetModelIntParameter(model, parameter, level), "NBsetParameter"))
-    ERRMSH(ks, msg::SolverLibraryFailed);
+    showMessage(ks, msg::SolverLibraryFailed);
 }
 
 void solverLogCommand(KSTTYPE& ks) {
@@ -128,7 +128,7 @@ void solverLogCommand(KSTTYPE& ks) {
   const int status = openSolverLog(ks, name, true, true, 1);
   if (status == 0) return;
   closeSolverLog(ks, true);
-  ERRMSH(ks, status == 1 ? msg::CannotOpenFile : msg::SolverLibraryFailed);
+  showMessage(ks, status == 1 ? msg::CannotOpenFile : msg::SolverLibraryFailed);
 }
 
 bool setParameterFile(KSTTYPE& ks, std::string_view name) {
@@ -144,7 +144,7 @@ bool setParameterFile(KSTTYPE& ks, std::string_view name) {
 }
 
 void solverParCommand(KSTTYPE& ks) {
-  if (!setParameterFile(ks, promptFileName(ks))) ERRMSH(ks, msg::CannotOpenFile);
+  if (!setParameterFile(ks, promptFileName(ks))) showMessage(ks, msg::CannotOpenFile);
 }
 
 }  // namespace karst

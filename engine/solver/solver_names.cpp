@@ -70,7 +70,7 @@ int loadNames(KSTTYPE& ks, bool generic) {
                          : "<Matrix_Row_" + std::to_string(number) + ">");
   }
 
-  std::string title(GETTITLE(ks).substr(0, longestName));
+  std::string title(modelTitle(ks).substr(0, longestName));
   std::replace(title.begin(), title.end(), ' ', '_');
   const std::string objectiveName = generic          ? "ROBJ"
                                     : objective != 0 ? nameOfRow(ks, objective)

@@ -44,7 +44,7 @@ class Parameters {
     if (code == 0 || reported_) return;
     reported_ = true;
     ks_.message.number1 = code;
-    ERRMSH(ks_, msg::SolverLibraryFailed);
+    showMessage(ks_, msg::SolverLibraryFailed);
   }
 
  private:
@@ -265,7 +265,7 @@ void passSolveLimits(KSTTYPE& ks, bool debugging) {
   if (debugging) set.model(param::DebugIterationLimit, static_cast<double>(iterations));
 
   const int limit = integerOption(ks, opt::TIMLIM);
-  const int seconds = limit <= 0 ? -1 : std::max(limit - static_cast<int>(CLOCKGETRUNTIME(ks)), 1);
+  const int seconds = limit <= 0 ? -1 : std::max(limit - static_cast<int>(runSeconds(ks)), 1);
   for (const param::Parameter id : {param::MipTimeLimit, param::TimeLimit, param::GlobalTimeLimit})
     set.both(id, debugging ? -1 : seconds);
   if (!debugging) set.both(param::DebugTimeLimit, seconds);

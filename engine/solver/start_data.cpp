@@ -48,7 +48,7 @@ int passStartingPoint(KSTTYPE& ks) {
                    : mode == 3 || mode == 5
                        ? NBloadVarStartPointPartial(model, count, columns.data(), values.data())
                        : NBloadMIPVarStartPointPartial(model, count, columns.data(), whole.data());
-  if (solverFailed(ks, code, "NBloadVarStartPoint")) ERRMSH(ks, msg::SolverLibraryFailed);
+  if (solverFailed(ks, code, "NBloadVarStartPoint")) showMessage(ks, msg::SolverLibraryFailed);
   return 0;
 }
 

@@ -193,7 +193,7 @@ void StochasticDump::write() {
   instances();
   correlations();
   chanceSets();
-  PRINTB();
+  showOutput();
 }
 
 }  // namespace

@@ -21,7 +21,7 @@ struct Request {
 void play(KSTTYPE& ks, const std::vector<Request>& requests) {
   for (std::size_t i = 0; i < requests.size(); ++i) {
     Request r = requests[i];
-    const int status = SETBLK(ks, r.type, r.n, r.handle);
+    const int status = allocateBlock(ks, r.type, r.n, r.handle);
     EXPECT_EQ(r.n, r.n_after) << "request " << i;
     EXPECT_EQ(r.handle, r.handleAfter) << "request " << i;
     EXPECT_EQ(status, r.status) << "request " << i;
@@ -35,7 +35,7 @@ TEST(BlockPool, GivesRoundsCompactsAndRunsOut) {
   KSTTYPE& ks = engine.ks;
   play(ks, {{C, 1, 0, 8, 3, 0}, {I, 5, 0, 6, 4, 0}, {R, 100, 0, 100, 5, 0}, {I, 300, 0, 300, 6, 0}});
   int released = 4;
-  RLSBLK(ks, released);
+  releaseBlock(ks, released);
   at(ks, Block<double>{5}, 100) = 2.5;
   play(ks, {{I, 8, 3, 8, 3, 0}, {I, 400, 0, 400, 4, 0}});
   EXPECT_EQ(ks.blocks.start[4 - 1], 509);
@@ -82,7 +82,7 @@ TEST(BlockPool, BlocksKeepTheirContentsWhenTheyMove) {
   expectKept(3);
   std::int64_t huge = 3000000000;
   int handle = 0;
-  EXPECT_EQ(SETBLK(ks, I, huge, handle), POOL_NO_MEMORY);
+  EXPECT_EQ(allocateBlock(ks, I, huge, handle), POOL_NO_MEMORY);
 }
 
 TEST(BlockPool, ThreadsAllocateWhileOthersHoldAddresses) {

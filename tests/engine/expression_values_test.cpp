@@ -103,15 +103,15 @@ class OutputExpression : public testing::Test {
  protected:
   /// What the @WRITE statements of a procedure give when they are no statements but an expression.
   Evaluation written(const std::string& statements) {
-    CREATENIMBA(ks);
-    LOADMODEL(
+    createSolverEnvironment(ks);
+    loadModelText(
         ks,
         "SETS: S/A,B,C/: U; ENDSETS DATA: U = 1.5 2 4; ENDDATA\r"
         "[PROFIT] MAX = 3*X + 5*Y; [LABOR] X + Y <= 4; [WOOD] X + 3*Y <= 6; @FOR(S(I): [CAP] X <= 9 + I);\r"
         "PROCEDURE OUT: " +
             statements + " ENDPROCEDURE\r");
     integerOption(ks, opt::DUALCO) = 2;
-    EXPECT_TRUE(SOLVER(ks, SolverOperation::Solve)) << test::host.window;
+    EXPECT_TRUE(runSolver(ks, SolverOperation::Solve)) << test::host.window;
     test::host.window.clear();
     const int endOfProcedure = at(ks, ks.compiler.procedureStart, 2) - 1;
     Evaluation e = evaluateExpression(ks, ks.compiler.procedureWords.block, 1, endOfProcedure - 1, {});

@@ -45,7 +45,7 @@ class HiddenModel : public testing::Test {
   }
   std::string listed(const TextListing& how) {
     test::host.window.clear();
-    LOOK2(ks, 1, ks.model.lineCount, how);
+    listModelText(ks, 1, ks.model.lineCount, how);
     return test::host.window;
   }
 };

@@ -21,7 +21,7 @@ class MessageDisplay : public testing::Test {
 
   std::string shown(int number) {
     host.window.clear();
-    ERRMSH(ks, number);
+    showMessage(ks, number);
     return host.window;
   }
 
@@ -165,9 +165,9 @@ TEST_F(MessageDisplay, HeedsTheOutputLevelAndNotSuppression) {
 
 TEST_F(MessageDisplay, GoesToADivertedFileToo) {
   const std::string path = ownFolder() + "messages.txt";
-  ASSERT_EQ(DODIVE(ks, path, "w"), 0);
+  ASSERT_EQ(divertOutput(ks, path, "w"), 0);
   EXPECT_EQ(shown(5), "[5]\n  There is no current model.\n\n");
-  DORVRT(ks);
+  endDiversion(ks);
   std::FILE* file = std::fopen(path.c_str(), "r");
   ASSERT_NE(file, nullptr);
   char text[200] = "";

@@ -90,15 +90,15 @@ TEST_F(ModelLines, AListingFoldsLinesTooWideForIt) {
   enter({"A", "", std::string(40, 'x') + " " + std::string(40, 'y'), std::string(100, 'z'), "END"});
   integerOption(ks, opt::LINLEN) = 64;
   host.window.clear();
-  LOOK2(ks, 0, 2, {.header = true, .indent = 1});
+  listModelText(ks, 0, 2, {.header = true, .indent = 1});
   EXPECT_EQ(host.window, " MODEL:\n 1]A\n 2]\n END\n");
 
   host.window.clear();
-  LOOK2(ks, 3, 99, {});
+  listModelText(ks, 3, 99, {});
   EXPECT_EQ(host.window, "3]" + std::string(40, 'x') + "\n  " + std::string(40, 'y') + "\n4]" +
                              std::string(62, 'z') + "\n  " + std::string(38, 'z') + "\n");
   host.window.clear();
-  LOOK2(ks, 4, 4, {.longLines = LongLines::Cut});
+  listModelText(ks, 4, 4, {.longLines = LongLines::Cut});
   EXPECT_EQ(host.window, "4]" + std::string(62, 'z') + "\n");
 }
 

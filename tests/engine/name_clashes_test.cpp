@@ -12,8 +12,8 @@ namespace {
 
 std::string warning(const std::string& text) {
   test::Engine engine;
-  CREATENIMBA(engine.ks);
-  LOADMODEL(engine.ks, text);
+  createSolverEnvironment(engine.ks);
+  loadModelText(engine.ks, text);
   EXPECT_TRUE(compileModel(engine.ks, 0));
   test::host.window.clear();
   warnOfNameClashes(engine.ks);

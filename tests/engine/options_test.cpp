@@ -139,8 +139,8 @@ TEST_F(ConfigurationFile, BringsChangedOptionsBack) {
   changeOption(ks, "HURDLE", 1, -5);
   changeOption(ks, "XSOLVR", 2, 0);
   std::string("/opt/My Solver/lib.so").copy(ks.options.externalSolverLibrary, 100);
-  ASSERT_TRUE(PUTCONFIG(ks));
-  EXPECT_EQ(GETCFGLOC(ks), file.string());
+  ASSERT_TRUE(writeConfiguration(ks));
+  EXPECT_EQ(configurationPlace(ks), file.string());
   EXPECT_EQ(text(),
             "! KARST Custom Configuration Data:\n"
             "ITRLIM=  1000\n"
@@ -150,7 +150,7 @@ TEST_F(ConfigurationFile, BringsChangedOptionsBack) {
             "XSOLVR=  2 \"/opt/My Solver/lib.so\"\n");
 
   test::Engine other;
-  const ConfigurationRead read = GETCONFIG(other.ks);
+  const ConfigurationRead read = readConfiguration(other.ks);
   EXPECT_TRUE(read.found);
   EXPECT_FALSE(read.faulty);
   EXPECT_EQ(integerOption(other.ks, opt::ITRLIM), 1000);
@@ -172,14 +172,14 @@ TEST_F(ConfigurationFile, BringsEveryValueBackWhateverTheLineEnds) {
                        : static_cast<int>(bound(o.integerMinimum, o.integerMaximum, LARGEST_CAPACITY)),
                    bound(o.realMinimum, o.realMaximum, 1e307));
     realOption(ks, opt::STARTP) = upper ? 1.23456789012345 : -1e-199;
-    ASSERT_TRUE(PUTCONFIG(ks));
+    ASSERT_TRUE(writeConfiguration(ks));
     std::string lines = text();
     for (std::size_t end = 0; (end = lines.find('\n', end)) != std::string::npos; end += 2)
       lines.insert(end, 1, '\r');
     std::ofstream(file) << lines;
 
     test::Engine other;
-    EXPECT_FALSE(GETCONFIG(other.ks).faulty);
+    EXPECT_FALSE(readConfiguration(other.ks).faulty);
     for (int number = 1; number <= optionCount; ++number) {
       EXPECT_EQ(other.ks.options.integers[number - 1], ks.options.integers[number - 1])
           << option(number).name;
@@ -190,24 +190,24 @@ TEST_F(ConfigurationFile, BringsEveryValueBackWhateverTheLineEnds) {
 
 TEST_F(ConfigurationFile, FaultyLinesDontHideTheOthers) {
   std::ofstream(file) << "TIMLIM=abc\nMXMEMB=\nLINLEN= 5\nitrlim= 7\nNOSUCH= 7\nPRECIS 9, comment\r\n";
-  const ConfigurationRead read = GETCONFIG(ks);
+  const ConfigurationRead read = readConfiguration(ks);
   EXPECT_TRUE(read.found);
   EXPECT_TRUE(read.faulty);
   EXPECT_EQ(integerOption(ks, opt::PRECIS), 9);
   EXPECT_EQ(integerOption(ks, opt::LINLEN), 85);
   EXPECT_EQ(integerOption(ks, opt::ITRLIM), 0);
-  EXPECT_EQ(GETCFGLOC(ks), "") << "a faulty file is not the one that is written later";
+  EXPECT_EQ(configurationPlace(ks), "") << "a faulty file is not the one that is written later";
 }
 
 TEST_F(ConfigurationFile, AFullDiskKeepsTheOldFile) {
   std::ofstream(file) << "ITRLIM= 7\n";
-  ASSERT_FALSE(GETCONFIG(ks).faulty);
+  ASSERT_FALSE(readConfiguration(ks).faulty);
   rlimit before;
   getrlimit(RLIMIT_FSIZE, &before);
   const rlimit nothing{0, before.rlim_max};
   std::signal(SIGXFSZ, SIG_IGN);
   setrlimit(RLIMIT_FSIZE, &nothing);
-  const bool written = PUTCONFIG(ks);
+  const bool written = writeConfiguration(ks);
   setrlimit(RLIMIT_FSIZE, &before);
   std::signal(SIGXFSZ, SIG_DFL);
   EXPECT_FALSE(written);

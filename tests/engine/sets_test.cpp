@@ -223,7 +223,7 @@ TEST_F(Sets, ReleaseLeavesOnlyTheEmptyInstructionList) {
   ASSERT_EQ(addTuple(ks, pairs, Tuple{1, 2}), MEMBER_ADDED);
   ASSERT_EQ(buildSet(ks, pairs), 0);
   ASSERT_EQ(insertNewMember(ks, pairs, Tuple{2, 2}), MEMBER_ADDED);
-  RLSCOMPANDGEN(ks);
+  dropCompiledModel(ks);
   EXPECT_EQ(ks.blocks.total - ks.blocks.free, 1000);
   EXPECT_EQ(ks.blocks.freeHandles, 99997);
 }

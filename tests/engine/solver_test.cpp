@@ -13,11 +13,11 @@ namespace {
 
 class Solver : public testing::Test {
  protected:
-  ~Solver() override { DELETENIMBA(ks); }
+  ~Solver() override { deleteSolverEnvironment(ks); }
 
   void solve(const std::string& model) {
-    LOADMODEL(ks, model);
-    SOLVER(ks, SolverOperation::Solve);
+    loadModelText(ks, model);
+    runSolver(ks, SolverOperation::Solve);
   }
   bool printed(std::string_view text) const { return test::host.window.find(text) != std::string::npos; }
 

@@ -103,8 +103,8 @@ TEST(CalcSection, EndsAtTheFirstError) {
 TEST(CalcSection, ListsItsCode) {
   test::Engine engine;
   KSTTYPE& ks = engine.ks;
-  CREATENIMBA(ks);
-  LOADMODEL(ks, "SETS: S/A,B/: X; ENDSETS\r@FOR(S(I): [CAP] X(I) <= 2);\r");
+  createSolverEnvironment(ks);
+  loadModelText(ks, "SETS: S/A,B/: X; ENDSETS\r@FOR(S(I): [CAP] X(I) <= 2);\r");
   compileModel(ks, 0);
   listExpressions(ks);
   EXPECT_EQ(test::host.window, R"(

@@ -23,8 +23,8 @@ TableArgument number(double value) {
 TEST(TableArguments, GiveTheLayout) {
   test::Engine engine;
   KSTTYPE& ks = engine.ks;
-  CREATENIMBA(ks);
-  LOADMODEL(ks, "SETS: S/A,B/: V; T/C,D,E/; ST(S,T): W, X; STT(ST,S); ENDSETS\r");
+  createSolverEnvironment(ks);
+  loadModelText(ks, "SETS: S/A,B/: V; T/C,D,E/; ST(S,T): W, X; STT(ST,S); ENDSETS\r");
   ASSERT_TRUE(compileModel(ks, 0));
   const TableArgument S = set(1), T = set(2), ST = set(3), STT = set(4), V = attribute(1), X = attribute(3);
 

@@ -21,7 +21,7 @@ Engine::Engine(int poolWords) : ks(*new KSTTYPE), record_(&ks), pool_(poolWords)
   INIT(ks);
   ks.objects->pool = pool_.data();
   ks.blocks.total = poolWords;
-  INTMEM(ks);
+  startPool(ks);
 }
 
 Engine::~Engine() {
@@ -33,8 +33,8 @@ std::string calculate(const std::string& sections, const std::string& statements
   Engine engine;
   host.names = hostNames;
   host.charts = charts;
-  CREATENIMBA(engine.ks);
-  LOADMODEL(engine.ks, sections + "CALC:\r" + statements + "\rENDCALC\r");
+  createSolverEnvironment(engine.ks);
+  loadModelText(engine.ks, sections + "CALC:\r" + statements + "\rENDCALC\r");
   compileModel(engine.ks, 0);
   std::string text = host.window;
   std::ranges::replace(text, '\n', '/');
@@ -43,7 +43,7 @@ std::string calculate(const std::string& sections, const std::string& statements
 
 }  // namespace test
 
-void WRLINEP(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
+void hostWriteLine(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
   if (ks.io.suppressOutput > 0) return;
   text = fitToLine(ks, text);
   if (unit != ks.io.standardOutputUnit) return writeToFile(ks, unit, text, newline);
@@ -65,12 +65,12 @@ void ERRCODELINE(KSTTYPE& ks, int unit, int number) {
   writeLineTo(ks, unit, "[" + std::to_string(number) + "]");
 }
 
-void PRINTB() {}
+void showOutput() {}
 void showPrompt(KSTTYPE&, std::string_view) {}
-int PAWS(KSTTYPE&, std::string_view) {
+int pauseForUser(KSTTYPE&, std::string_view) {
   return 0;
 }
-void SIGBOXF(std::string_view) {}
+void showNotice(std::string_view) {}
 bool WARNFN(KSTTYPE&, std::string_view) {
   return false;
 }
@@ -82,15 +82,15 @@ bool ASKVARVALUE(KSTTYPE&, int) {
 }
 void ERRHOOK() {}
 void RECORD(KSTTYPE&, bool) {}
-void KSBPOST(KSTTYPE&, int, std::string_view) {}
-void SETPANE0LOCK2(KSTTYPE&, std::string_view) {}
-void STATUPD(KSTTYPE&, int, int) {}
-void WATSUPGEN(KSTTYPE&) {}
-void NWATSUPC(KSTTYPE&) {
+void startProgressBox(KSTTYPE&, int, std::string_view) {}
+void lockStatusText(KSTTYPE&, std::string_view) {}
+void showStatusItem(KSTTYPE&, int, int) {}
+void showGenerationProgress(KSTTYPE&) {}
+void showSolveProgress(KSTTYPE&) {
   if (test::host.patience > 0) --test::host.patience;
 }
-void WINDOZ() {}
-int USERINTERRUPT(KSTTYPE&) {
+void runHostEvents() {}
+int userInterrupts(KSTTYPE&) {
   return test::host.patience == 0;
 }
 ChartHost* chartHost() {

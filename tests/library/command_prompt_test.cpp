@@ -122,7 +122,7 @@ TEST_F(CommandPrompt, AScriptGoesOnBehindARefusedAnswer) {
 
 TEST_F(CommandPrompt, LoadsATextOnlyWhenItIsAnother) {
   const auto lines = [&](std::string_view text) {
-    LOADMODEL(ks, text);
+    loadModelText(ks, text);
     return ks.model.lineCount;
   };
   EXPECT_EQ(lines("A\r\nB\tC\r\n"), 3);

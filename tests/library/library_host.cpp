@@ -30,7 +30,7 @@ LibraryEngine::LibraryEngine(int poolWords)
   INIT(ks);
   ks.objects->pool = pool_.data();
   ks.blocks.total = poolWords;
-  INTMEM(ks);
+  startPool(ks);
 }
 
 LibraryEngine::~LibraryEngine() {
@@ -57,7 +57,7 @@ std::string LibraryEngine::printed(const std::function<void()>& action) {
 
 std::string LibraryEngine::session(std::string_view lines) {
   type(lines);
-  return printed([&] { COMMND(ks, 0); });
+  return printed([&] { runCommandPrompt(ks, 0); });
 }
 
 }  // namespace karst

@@ -28,7 +28,7 @@ TEST_F(Output, LinesAreCutAtTheLineWidthAndPiecesKeepTheirBlanks) {
   const std::string text(100, 'x');
   EXPECT_EQ(engine.printed([&] {
     writeLineTo(ks, 0, text);
-    WRLINEP(ks, 0, "a  ", false);
+    hostWriteLine(ks, 0, "a  ", false);
     writeLineTo(ks, 0, "b   ");
     writeBlankLines(ks, 0, 2);
   }),
@@ -40,10 +40,10 @@ TEST_F(Output, TheHostReceivesAMessageOnceAlthoughTwoUnitsShowIt) {
   const std::string path = folder + "message.txt";
   const std::string shown = "\n [Error Code:    5]\n\n  There is no current model.\n\n";
   EXPECT_EQ(engine.printed([&] {
-    ASSERT_EQ(DODIVE(ks, path, "w"), 0);
+    ASSERT_EQ(divertOutput(ks, path, "w"), 0);
     writeLine(ks, "report");
-    ERRMSH(ks, 5);
-    DORVRT(ks);
+    showMessage(ks, 5);
+    endDiversion(ks);
   }),
             shown);
   EXPECT_EQ(contents(path), "report\n \n [Error Code:    5]\n \n  There is no current model.\n \n");
@@ -52,16 +52,16 @@ TEST_F(Output, TheHostReceivesAMessageOnceAlthoughTwoUnitsShowIt) {
 }
 
 TEST_F(Output, ADiskThatIsFullIsReportedOnceAFile) {
-  ASSERT_EQ(DODIVE(ks, "/dev/full", "w"), 0);
+  ASSERT_EQ(divertOutput(ks, "/dev/full", "w"), 0);
   engine.printed([&] {
     for (int i = 0; i < 10000; ++i) writeLine(ks, "more than any buffer holds");
-    DORVRT(ks);
+    endDiversion(ks);
   });
   EXPECT_EQ(engine.messageNumbers, std::vector<int>{195});
   engine.printed([&] {
-    ASSERT_EQ(DODIVE(ks, "/dev/full", "w"), 0);
+    ASSERT_EQ(divertOutput(ks, "/dev/full", "w"), 0);
     writeLine(ks, "lost when the file is closed");
-    DORVRT(ks);
+    endDiversion(ks);
   });
   EXPECT_EQ(engine.messageNumbers, (std::vector<int>{195, 195}));
 }
@@ -69,16 +69,16 @@ TEST_F(Output, ADiskThatIsFullIsReportedOnceAFile) {
 TEST_F(Output, TheHostsDiversionEndsThoseInsideIt) {
   const std::string outer = folder + "outer.txt", host = folder + "host.txt", inner = folder + "inner.txt";
   EXPECT_EQ(engine.printed([&] {
-    ASSERT_EQ(DODIVE(ks, outer, "w"), 0);
+    ASSERT_EQ(divertOutput(ks, outer, "w"), 0);
     ASSERT_EQ(DVRTOUT(ks, host), 0);
     EXPECT_EQ(DVRTOUT(ks, host), 1);
-    DORVRT(ks);  // the outer one began before the host's
+    endDiversion(ks);  // the outer one began before the host's
     writeLine(ks, "to the host's file");
-    ASSERT_EQ(DODIVE(ks, inner, "w"), 0);
+    ASSERT_EQ(divertOutput(ks, inner, "w"), 0);
     writeLine(ks, "to the inner file");
     RVRTOUT(ks);
     writeLine(ks, "to the outer file");
-    DORVRT(ks);
+    endDiversion(ks);
     writeLine(ks, "to the window");
   }),
             "to the window\n");

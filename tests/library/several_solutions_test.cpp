@@ -12,10 +12,10 @@ namespace {
 class SeveralSolutions : public testing::Test {
  protected:
   void solve(const char* model, int wanted) {
-    CREATENIMBA(ks);
-    LOADMODEL(ks, model);
+    createSolverEnvironment(ks);
+    loadModelText(ks, model);
     integerOption(ks, opt::KBESTS) = wanted;
-    printed = engine.printed([&] { SOLVER(ks, SolverOperation::Solve); });
+    printed = engine.printed([&] { runSolver(ks, SolverOperation::Solve); });
   }
   std::vector<double> objectives(int count) {
     std::vector<double> values(count, -1);
@@ -48,7 +48,7 @@ TEST_F(SeveralSolutions, StayUntilTheNextSolve) {
   EXPECT_NE(report.find("C        1.000000"), std::string::npos) << report;
 
   integerOption(ks, opt::KBESTS) = 1;
-  engine.printed([&] { SOLVER(ks, SolverOperation::Solve); });
+  engine.printed([&] { runSolver(ks, SolverOperation::Solve); });
   EXPECT_EQ(RESTOREMULTISOL(ks, 1), 2);
 }
 
@@ -58,7 +58,7 @@ TEST_F(SeveralSolutions, AreLeftWhenTheSearchStops) {
   EXPECT_NE(printed.find("iteration limit"), std::string::npos) << printed;
   EXPECT_NE(printed.find(" K-Best termination cause: Optimal solution not found."), std::string::npos);
   EXPECT_EQ(objectives(2), (std::vector<double>{9, -1}));
-  EXPECT_EQ(SOLSTATUS(ks), 0);
+  EXPECT_EQ(statusOfSolve(ks), 0);
   EXPECT_EQ(ks.solver.objective, 9);
   EXPECT_EQ(ks.solver.valuesKnown, 1);
 }
