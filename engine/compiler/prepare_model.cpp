@@ -13,7 +13,7 @@ namespace karst {
 namespace {
 
 /// The options that shape the compiled or the generated model.
-constexpr opt::Opt SHAPING[] = {opt::CHKDUP, opt::USEPNM, opt::USEQPR, opt::LNRISE, opt::LNBIGM,
+constexpr opt::Opt SHAPING[] = {opt::CHKDUP, opt::USEPNM, opt::USEQPR, opt::LNRISE, opt::LINEAR,
                                 opt::LNDLTA, opt::SUBOUT, opt::MULTIS, opt::GLOBAL, opt::UNARYM,
                                 opt::NONNEG, opt::KBESTS, opt::SPSMSZ, opt::SPSCON, opt::SPSEED,
                                 opt::SPMAXS, opt::LOOPOP, opt::SPBIGM, opt::FORCEB, opt::BNPBLK};

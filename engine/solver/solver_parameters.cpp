@@ -237,8 +237,6 @@ int OptionMapping::threads() const {
 }
 
 void OptionMapping::outsideSolvers() {
-  if (integer(opt::NLPVER) == 4)  // without that library the usual solver does it
-    NBsetXSolverLibrary(ks_.objects->environment, 10, (programFolder() + "conopt4.dll").c_str());
   const int solver = integer(opt::XSOLVR);
   set_.model(param::OutsideSolver, solver);
   if (solver > 0)
