@@ -29,6 +29,7 @@ class ConflictSearch {
   // NB_OK while the search may go on.
   int reason() const { return iterationsLeft_ > 0 ? watch_.reason() : int{NB_ERR_ITERATION_LIMIT}; }
   void countStep(size_t membersLeft);
+  double secondsUsed() const { return watch_.secondsUsed(); }
 
  private:
   NBmodel& model_;
@@ -57,6 +58,8 @@ class WarmProgram {
 //                                  ascending
 //   void drop(int), restore(int)   leaves a member out, takes it back
 //   void rewind()                  the next test is closer to the first one than to the last one
+//   std::vector<int> broken()      if it can: after a test that found the flaw, members that don't hold where
+//                                  the least is missing, ascending
 
 template <class Tester>
 class CoreFinder {
@@ -99,10 +102,20 @@ class CoreFinder {
   ConflictSearch& search_;
 };
 
-// Puts the members whose loss alone repairs the whole problem first and returns their number.
+// Puts the members whose loss alone repairs the whole problem first and returns their number. Each of a
+// thousand members may need a long solve: the search for further ones ends when it has taken as long as that
+// for the core, and two seconds more. Those most people look for come early: members that alone are broken
+// where the least is, then rows, then bounds.
 template <class Tester>
 int putSufficientFirst(Tester& whole, std::vector<int>& core, ConflictSearch& search) {
-  std::vector<int> hopeful = core, sufficient;
+  const double enough = 2 * search.secondsUsed() + 2;
+  std::vector<int> hopeful(core.rbegin(), core.rend()), sufficient;
+  if constexpr (requires { whole.broken(); }) {
+    whole.rewind();
+    const std::vector<int> broken = whole.test() == Flaw::Present ? whole.broken() : std::vector<int>();
+    std::stable_partition(hopeful.begin(), hopeful.end(),
+                          [&](int m) { return !std::binary_search(broken.begin(), broken.end(), m); });
+  }
   // A flaw without some members can't be repaired by any of them.
   auto forgetUnless = [&](const std::vector<int>& culprits) {
     std::erase_if(hopeful, [&](int m) { return !std::binary_search(culprits.begin(), culprits.end(), m); });
@@ -110,7 +123,7 @@ int putSufficientFirst(Tester& whole, std::vector<int>& core, ConflictSearch& se
   for (int member : core) whole.drop(member);
   if (whole.test() != Flaw::Gone) hopeful.clear();
   for (int member : core) whole.restore(member);
-  while (!hopeful.empty() && !search.stopped()) {
+  while (!hopeful.empty() && !search.stopped() && search.secondsUsed() < enough) {
     int member = hopeful.back();
     hopeful.pop_back();
     whole.rewind();

@@ -25,6 +25,7 @@ class LinearRows {
 
   Flaw test();
   const std::vector<int>& culprits() const { return proof_; }
+  std::vector<int> broken() const;
 
   void drop(int member) { setLimit(member, false); }
   void restore(int member) { setLimit(member, true); }
