@@ -62,4 +62,15 @@ TEST(ExplicitForm, EquationsWithoutAValue) {
   }
 }
 
+TEST(ExplicitForm, PricesOnABendAreThoseOfTheOptimum) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(-inf, inf), known = model.column();
+  model.minimise(call(1018, {x - known}));
+  model.row(known, 'E', 3);
+  EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  expectNear(model.primal(), {3, 3});
+  expectNear(model.reducedCosts(), {0, 0});
+}
+
 }  // namespace

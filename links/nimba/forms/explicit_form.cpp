@@ -326,6 +326,10 @@ bool takeSolution(ExplicitForm& form, NBmodel& model) {
       priceDefinitions(form, model, evaluation, occurrences, found);
     Solution point = found;
     if (!describePoint(model, data, point)) return false;
+    // On a bend there are many slopes: the solver's prices know the right one.
+    if (point.reducedCost.size() == found.reducedCost.size())
+      for (size_t j = 0; j < point.reducedCost.size(); ++j)
+        if (form.model.data.lower[j] < form.model.data.upper[j]) point.reducedCost[j] = found.reducedCost[j];
     for (const auto& [row, column] : form.definitions)
       if (found.primal[column] < data.lower[column] - kContradiction ||
           found.primal[column] > data.upper[column] + kContradiction)

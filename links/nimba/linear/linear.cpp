@@ -75,7 +75,23 @@ bool endsAtVertex(const NBmodel& model) {
   return intParameter(model, Parameter::Crossover) || intParameter(model, Parameter::PrimalAfterBarrier);
 }
 
-ClpSolve solveOptions(const NBmodel& model, int method) {
+// Whether a column is in thousands of equations with one other column each, as the mean of many values is.
+// Presolve goes through all of it for each of them: its time grows with their square.
+bool hasLongChain(const ModelData& data) {
+  constexpr int kLong = 2000;
+  std::vector<int> size(data.rows);
+  for (const int row : data.matrix.row) ++size[row];
+  for (int j = 0; j < data.columns; ++j) {
+    const int first = data.matrix.start[j], end = data.matrix.start[j + 1];
+    if (end - first < kLong) continue;
+    const auto isPair = [&](int row) { return size[row] == 2 && data.rowType[row] == 'E'; };
+    if (std::count_if(data.matrix.row.begin() + first, data.matrix.row.begin() + end, isPair) >= kLong)
+      return true;
+  }
+  return false;
+}
+
+ClpSolve solveOptions(const NBmodel& model, const ModelData& data, int method) {
   ClpSolve options;
   // Left to itself, the solver spends minutes on a good first point of a network that it then solves at once.
   enum { kForDual = 0, kForPrimal = 1, kSignals = 2, kCrash = 1, kNoSearchForPoint = 5, kLeftToHost = 1 };
@@ -96,8 +112,8 @@ ClpSolve solveOptions(const NBmodel& model, int method) {
     default:
       options.setSolveType(ClpSolve::automatic);
   }
-  options.setPresolveType(intParameter(model, Parameter::LinearPresolve) ? ClpSolve::presolveOn
-                                                                         : ClpSolve::presolveOff);
+  const bool presolve = intParameter(model, Parameter::LinearPresolve) && !hasLongChain(data);
+  options.setPresolveType(presolve ? ClpSolve::presolveOn : ClpSolve::presolveOff);
   options.setInfeasibleReturn(true);
   return options;
 }
@@ -278,7 +294,7 @@ void LinearRun::firstRun(int method) {
     useBasis(basis_, simplex_);
     method == NB_METHOD_PRIMAL ? simplex_.primal() : simplex_.dual();
   } else {
-    ClpSolve options = solveOptions(model_, method);
+    ClpSolve options = solveOptions(model_, data_, method);
     simplex_.initialSolve(options);
   }
   iterations_ = simplex_.numberIterations();
