@@ -1,7 +1,9 @@
 #include "links/odbc/row_updates.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstdio>
+#include <unordered_map>
 #include <utility>
 
 #include "links/odbc/query_rows.h"
@@ -9,6 +11,8 @@
 namespace karst {
 
 namespace {
+
+constexpr const char* CHANGED_MEANWHILE = "Somebody else has changed the table meanwhile.";
 
 /// The values of a row's key.
 using RowId = std::vector<std::string>;
@@ -49,7 +53,7 @@ class RowUpdate {
     for (const std::string& part : id) statement_.bind(std::string_view(part));
     const SQLLEN rows = statement_.execute();
     if (rows != 1 && !(rows == 0 && table_.countsChangesOnly)) {
-      throw OdbcError("Somebody else has changed the table meanwhile.");
+      throw OdbcError(CHANGED_MEANWHILE);
     }
     if (!table_.movesRows) return;
     QueryRows moved(statement_, QueryRows::Cells::Texts);
@@ -60,6 +64,99 @@ class RowUpdate {
   Statement statement_;
   const Table& table_;
 };
+
+/// As PostgreSQL reads it in a list.
+std::string listItem(const ColumnValue& value) {
+  if (const double* const number = std::get_if<double>(&value)) {
+    char text[40];
+    return {text, std::to_chars(text, text + sizeof text, *number).ptr};
+  }
+  std::string text = "\"";
+  for (const char c : std::get<std::string_view>(value)) {
+    if (c == '"' || c == '\\') text += '\\';
+    text += c;
+  }
+  return text + '"';
+}
+
+/// "{1,2,3}"
+template <class Item>
+std::string listOf(std::size_t count, const Item& item) {
+  std::string text = "{";
+  for (std::size_t i = 0; i < count; ++i) text += (i > 0 ? "," : "") + listItem(item(i));
+  return text + "}";
+}
+
+/// The column's type by its full name, which has no length that could cut a value.
+std::string typeOf(const Connection& connection, const Table& table, const std::string& column) {
+  Statement statement(connection);
+  statement.run(
+      "SELECT quote_ident(nspname) || '.' || quote_ident(typname) FROM pg_type, pg_namespace "
+      "WHERE pg_namespace.oid = typnamespace AND pg_type.oid = (SELECT pg_typeof(item) FROM (SELECT " +
+      column + " FROM " + table.name + " WHERE 0 = 1 UNION ALL SELECT NULL) AS one (item))");
+  QueryRows rows(statement, QueryRows::Cells::Texts);
+  if (!rows.next()) throw OdbcError("The type of column " + column + " can't be found.");
+  return std::string(rows.text(0));
+}
+
+/// Changes many rows with one statement, which gets keys and values as lists: a statement for each row takes
+/// ten times as long. The lists come from subqueries, so that the server doesn't know their length and looks
+/// each row up by its key, in this order, instead of reading the whole table.
+class ListUpdate {
+ public:
+  ListUpdate(const Connection& connection, const Table& table, const std::vector<std::string>& newValues)
+      : statement_(connection) {
+    const RowKey& key = table.key.front();
+    std::vector<std::string> changes, lists{"unnest((SELECT CAST(? AS text[]))) AS karst_key"};
+    for (std::size_t j = 0; j < newValues.size(); ++j) {
+      std::string value = newValues[j];
+      if (value == "?") {
+        const std::string name = "karst_" + std::to_string(j);
+        lists.push_back("unnest((SELECT CAST(? AS text[]))) AS " + name);
+        value = "CAST(" + name + " AS " + typeOf(connection, table, table.columns[j]) + ")";
+      }
+      changes.push_back(table.columns[j] + " = " + value);
+    }
+    statement_.prepare("UPDATE " + table.name + " SET " + list(changes) + " FROM (SELECT " + list(lists) +
+                       ") AS karst_rows WHERE " + key.value + " = CAST(karst_key AS " +
+                       (table.movesRows ? "tid" : "bigint") + ") RETURNING karst_key, " + key.value);
+  }
+
+  void run(std::span<RowId> ids, std::span<const ColumnValue> values) {
+    std::vector<std::string> lists{
+        listOf(ids.size(), [&](std::size_t i) { return ColumnValue(std::string_view(ids[i].front())); })};
+    const std::size_t columns = values.size() / ids.size();
+    for (std::size_t j = 0; j < columns; ++j)
+      lists.push_back(listOf(ids.size(), [&](std::size_t i) { return values[i * columns + j]; }));
+    for (const std::string& text : lists) statement_.bind(std::string_view(text));
+    statement_.execute();
+    std::unordered_map<std::string, std::string> moved;
+    for (QueryRows rows(statement_, QueryRows::Cells::Texts); rows.next();)
+      moved.emplace(rows.text(0), rows.text(1));
+    if (moved.size() != ids.size()) throw OdbcError(CHANGED_MEANWHILE);
+    for (RowId& id : ids) id.front() = moved.at(id.front());
+  }
+
+ private:
+  Statement statement_;
+};
+
+/// Gives each of these rows its new values: one of its own for each '?'.
+void changeRows(const Connection& connection, const Table& table, const std::vector<std::string>& newValues,
+                std::span<RowId> ids, std::span<const ColumnValue> values = {}) {
+  constexpr std::size_t ROWS_AT_ONCE = 20'000;
+  const std::size_t columns = ids.empty() ? 0 : values.size() / ids.size();
+  if (table.takesLists && !ids.empty()) {
+    ListUpdate change(connection, table, newValues);
+    for (std::size_t first = 0; first < ids.size(); first += ROWS_AT_ONCE) {
+      const std::size_t count = std::min(ROWS_AT_ONCE, ids.size() - first);
+      change.run(ids.subspan(first, count), values.subspan(first * columns, count * columns));
+    }
+    return;
+  }
+  RowUpdate change(connection, table, newValues);
+  for (std::size_t i = 0; i < ids.size(); ++i) change.run(ids[i], values.subspan(i * columns, columns));
+}
 
 /// Where a row lies by its ctid: "(page,place)".
 std::pair<long, long> place(const RowId& id) {
@@ -74,12 +171,11 @@ std::pair<long, long> place(const RowId& id) {
 bool restoreOrder(const Connection& connection, const Table& table, std::vector<RowId>& ids) {
   constexpr int ATTEMPTS = 3;
   const auto isBefore = [](const RowId& a, const RowId& b) { return place(a) < place(b); };
-  RowUpdate touch(connection, table, {table.columns.front()});
   for (int attempt = 0;; ++attempt) {
     const auto wrong = std::is_sorted_until(ids.begin(), ids.end(), isBefore);
     if (wrong == ids.end()) return true;
     if (attempt == ATTEMPTS) return false;
-    std::for_each(wrong, ids.end(), [&](RowId& id) { touch.run(id); });
+    changeRows(connection, table, {table.columns.front()}, {wrong, ids.end()});
   }
 }
 
@@ -93,12 +189,9 @@ bool update(const Connection& connection, const Table& table, std::span<const Co
   const std::size_t given = values.size() / columns;
   if (given > ids.size()) return true;
 
-  RowUpdate change(connection, table, std::vector<std::string>(columns, "?"));
-  for (std::size_t i = 0; i < given; ++i) change.run(ids[i], values.subspan(i * columns, columns));
-  if (fillRest && given < ids.size()) {
-    RowUpdate clear(connection, table, std::vector<std::string>(columns, "NULL"));
-    for (std::size_t i = given; i < ids.size(); ++i) clear.run(ids[i]);
-  }
+  const std::span<RowId> all(ids);
+  changeRows(connection, table, std::vector<std::string>(columns, "?"), all.first(given), values);
+  if (fillRest) changeRows(connection, table, std::vector<std::string>(columns, "NULL"), all.subspan(given));
   if (table.movesRows && !restoreOrder(connection, table, ids)) return false;
   transaction.commit();
   return true;

@@ -175,6 +175,7 @@ Table findTable(const Connection& connection, const std::string& name, const Wor
   }
   findKey(connection, *entry, all, table);
   const std::string database = connection.information(SQL_DBMS_NAME);
+  table.takesLists = database == "PostgreSQL";
   table.cutsNumbers = database == "SQLite";
   table.countsChangesOnly = database == "MySQL" || database == "MariaDB";
   return table;

@@ -19,6 +19,7 @@ struct Table {
   std::vector<std::string> columns;  ///< those asked for
   std::vector<RowKey> key;           ///< none where rows can't be told apart
   bool movesRows = false;            ///< whether the key of a row changes whenever the row does
+  bool takesLists = false;           ///< whether one UPDATE can take the values of many rows as lists
   bool cutsNumbers = false;          ///< whether the driver gives fewer digits than the table has
   bool countsChangesOnly = false;  ///< whether an UPDATE doesn't count rows that have the new values already
 

@@ -141,6 +141,9 @@ TEST_P(Database, NamesFromOutsideNeverChangeAStatement) {
 TEST_P(Database, WritesAllOrNothing) {
   EXPECT_EQ(write({"name", "unit cost"}, {"Zürich", 1.0 / 3, "B", 0.1 + 0.2}), 3) << error;
   EXPECT_EQ(names("plants", {"name"}), (Names{"Zürich", "B", "Pau"}));
+  const std::string marks = R"({"a\b", 'c',NULL})";
+  EXPECT_EQ(write({"name"}, {marks, "NULL"}), 3) << error;
+  EXPECT_EQ(names("plants", {"name"}), (Names{marks, "NULL", "Pau"}));
   EXPECT_EQ(numbers("plants", {"unit cost"}), (Numbers{1.0 / 3, 0.1 + 0.2, 1e-300}));
 
   EXPECT_EQ(write({"unit cost"}, {1.0, 2.0, 3.0, 4.0}), 3) << "one value too many: nothing is written";
