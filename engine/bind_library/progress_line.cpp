@@ -80,6 +80,14 @@ void nameActivity(std::string_view caption) {
   activity = caption.substr(0, caption.find(" ..."));
 }
 
+void passActivity() {
+  static const bool onTerminal = isatty(STDOUT_FILENO) != 0;
+  if (!onTerminal || activity.empty()) return;
+  std::printf("\r  %s ...\033[K", activity.c_str());
+  std::fflush(stdout);
+  shown = true;
+}
+
 void wipeProgress() {
   if (!shown) return;
   std::fputs("\r\033[K", stdout);

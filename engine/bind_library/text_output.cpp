@@ -10,6 +10,7 @@
 #include "engine/karst.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
 
 // Lines of the engine go to the standard output, and the text of each message to the host as well.
 
@@ -55,6 +56,8 @@ void writeToWindow(std::string_view text) {
 /// What the engine is about to do is told before it begins.
 void showCaption(KSTTYPE& ks, std::string_view text) {
   if (!text.empty()) nameActivity(text);
+  constexpr int ownLinesOnly = 2;  // TERSEO
+  if (integerOption(ks, opt::TERSEO) >= ownLinesOnly) return passActivity();
   writeLineTo(ks, ks.io.standardOutputUnit, std::string("  ").append(text));
   showOutput();
 }

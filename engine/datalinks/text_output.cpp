@@ -12,19 +12,6 @@
 #include "engine/reports/object_lines.h"
 
 namespace karst {
-namespace {
-
-/// A number as a report shows it, without the blanks around it.
-std::string reportedNumber(KSTTYPE& ks, double value) {
-  constexpr int width = 32;
-  const std::string text =
-      reportField(value, width, integerOption(ks, opt::PRECIS), realOption(ks, opt::CUTOFF), false)
-          .value_or("");
-  return text.substr(text.find_first_not_of(' '));
-}
-
-}  // namespace
-
 TextOutputFile::TextOutputFile(KSTTYPE& ks, const std::string& name, bool append)
     : name_(name), append_(append) {
   // What the model reads from it next begins anew.
@@ -87,7 +74,7 @@ void writeTextFile(KSTTYPE& ks, const std::string& name, bool append, const Outp
   std::string text;
   if (values.items.empty() && !values.figure)
     for (const auto& piece : values.pieces)
-      text += std::holds_alternative<double>(piece) ? reportedNumber(ks, std::get<double>(piece))
+      text += std::holds_alternative<double>(piece) ? numberText(std::get<double>(piece))
                                                     : std::get<std::string>(piece);
   else
     text = linesOf(ks, values);

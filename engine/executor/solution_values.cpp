@@ -35,7 +35,7 @@ void Interpreter::rowReference(int name) {
   for (int k = 0; k < dimension; ++k) members[k] = static_cast<int>(stack_[top_ - 1 + k].value);
   const int row = findRowInstance(ks_, name, {members.data(), static_cast<std::size_t>(dimension)});
   refresh();
-  if (row < 1) return defer(ReferenceExpectedBy, true, {});
+  if (row < 1) return defer(RowInstanceNotFound, true, {{name}, {}, {}, {}});
   top() = {reportedRow(ks_, row, false).value, row, Kind::Row, true};
 }
 

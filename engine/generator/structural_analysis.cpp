@@ -108,11 +108,10 @@ StructureResult Analysis::run() {
       trace(ks_, 1, "ADDITIONAL FIXED VARS FOUND IN LINEAR RED MODE...TRY AGAIN...");
       continue;
     }
-    if (std::find(rerun_.begin(), rerun_.end(), 1) != rerun_.end()) {
-      if (!mayRunAgain) {
-        fail(msg::WarnUndecided);  // an @WARN depends on what only the solver can decide
-        return result_;
-      }
+    const bool isUndecided = std::find(rerun_.begin(), rerun_.end(), 1) != rerun_.end();
+    if (isUndecided && !mayRunAgain)
+      ERRMSH(ks_, msg::WarnUndecided);  // an @WARN depends on what only the solver can decide
+    if (isUndecided && mayRunAgain) {
       mayRunAgain = false;
       pending_.swap(rerun_);
       std::fill(rerun_.begin(), rerun_.end(), 0);
