@@ -6,8 +6,10 @@
 
 namespace karst {
 
-void INIT(KSTTYPE& ks);            ///< gives every word of a record its start value
-int KARST(KSTTYPE& ks, int host);  ///< the engine as a program of its own; 0 = no memory for its pool
-void endEngine(KSTTYPE& ks);       ///< frees what INIT and the runs hung on the record
+/// Gives every word of a record its start value; an engine that the record still holds is ended first.
+void INIT(KSTTYPE& ks);
+int KARST(KSTTYPE& ks, int host);     ///< the engine as a program of its own; 0 = no memory for its pool
+void endEngine(KSTTYPE& ks);          ///< frees what INIT and the runs hung on the record
+bool holdsEngine(const KSTTYPE& ks);  ///< whether INIT has run, and no end since
 
 }  // namespace karst

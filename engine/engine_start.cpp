@@ -27,8 +27,14 @@ void clearRecord(KSTTYPE& ks) {
 
 }  // namespace
 
+bool holdsEngine(const KSTTYPE& ks) {
+  return ks.self == &ks && ks.objects != nullptr;
+}
+
 void INIT(KSTTYPE& ks) {
+  endEngine(ks);
   clearRecord(ks);
+  ks.self = &ks;
   ks.objects = new EngineObjects;
 
   ks.run.infinity = 1e307;
@@ -55,7 +61,7 @@ void INIT(KSTTYPE& ks) {
 }
 
 void endEngine(KSTTYPE& ks) {
-  if (ks.objects == nullptr) return;
+  if (!holdsEngine(ks)) return;
   closeCommandFiles(ks);
   RVRTOUT(ks);
   while (ks.io.divertDepth > 0) endDiversion(ks);

@@ -1,13 +1,34 @@
-// The KARST engine as a library: what a program calls, and the twelve callbacks that it must supply.
+// The KARST engine as a library. examples/host.c is a whole program that uses it; build/release/bin/ holds
+// the libraries.
 //
-// Every argument goes by reference; the length of a text follows it by value. Logical values are -1 and 0.
-// Start with
+// An engine lives in a record that the host gives it. There are two ways to drive it.
 //
-//   void* state = malloc(SIZEOFKSTTYPE());
+//   KarstState* state = malloc(SIZEOFKSTTYPE());
 //   INIT(state);
-//   KARST(state, &mode);
 //
-// and the engine reads commands through GETCALLINPUT until it gets QUIT or the end of the input.
+// By commands: KARST(state, &number) runs what a person could type, line by line from GETCALLINPUT, until
+// QUIT or the end of the input. It takes memory of its own and ends the engine.
+//
+// Call by call: the host lends memory (KARNHEAPSZ, INTMEM), then hands over a model (LOADMODEL), solves it
+// (SOLVER) and reads what came out (GETATTRVALUES and others). DELETENIMBA ends the engine.
+//
+// Then the host frees the record. Each thread may have engines of its own, which work side by side; one
+// engine takes one call at a time. Before INIT and after the end every call is harmless: it answers as an
+// engine does that has no memory and no model.
+//
+// Arguments
+//
+//   - They go by reference, only the length of a text follows it by value. Logical values are -1 and 0.
+//   - `pool` is the memory that INTMEM was given. Other calls don't look at it: NULL will do, as it must
+//   while
+//     KARST runs on memory of its own.
+//   - Names of a model's objects, and of files, end with NUL; a name's length isn't looked at. Where the
+//   length
+//     of another text counts, the text may also end earlier, with NUL.
+//   - A buffer for a text is never filled beyond the length that follows it. What doesn't fit is left out.
+//
+// What goes wrong is told by a message: on the standard output, where all text of the engine goes, and
+// through the callback SIGERROR.
 #ifndef KARST_H
 #define KARST_H
 
@@ -18,33 +39,38 @@ extern "C" {
 #endif
 
 typedef struct KarstState KarstState;  // the engine's state, SIZEOFKSTTYPE() bytes
-typedef int KarstPool;                 // word of the memory pool
+typedef int KarstPool;                 // word of the memory that a host lends
 
 // --- a run of the engine
 
 KARST_API int SIZEOFKSTTYPE(void);
-KARST_API void DEBUGMEMF(void);          // does nothing: a place for breakpoints
-KARST_API void INIT(KarstState* state);  // once, before anything else
+KARST_API void DEBUGMEMF(void);  // does nothing: a place for breakpoints
+// Before anything else. On a record that still holds an engine it ends that one and begins anew.
+KARST_API void INIT(KarstState* state);
 
-// Runs the engine over the command lines of the host; 0 when there is no memory. The mode is the host's own
-// number: its address is the first argument of the callbacks.
-KARST_API int KARST(KarstState* state, const int* mode);
+// Runs the engine over the command lines of the host, then ends it; 0 when there is no memory. The number is
+// the host's own: callbacks get the address of the engine's copy of it as their first argument, and so know
+// who calls.
+KARST_API int KARST(KarstState* state, const int* number);
 
-// The same without a start and an end of its own, on a pool that INTMEM has prepared.
-KARST_API void COMMND(KarstPool* pool, KarstState* state, const int* host);
+// The same on memory that INTMEM has prepared, without an end of its own.
+KARST_API void COMMND(KarstPool* pool, KarstState* state, const int* number);
 
-KARST_API void FREELIBRARY(KarstState* state);  // unloads the library behind @USER
-
-// The solver library's environment: a host without KARST makes it before it solves and deletes it at its end.
-// 1 = done, 0 = not.
-KARST_API int CREATENIMBA(KarstState* state);
+// Ends the engine: closes its files and frees all that it holds but the host's own memory. 1 = the solver
+// library was in use, 0 = not.
 KARST_API int DELETENIMBA(KarstState* state);
+KARST_API void FREELIBRARY(KarstState* state);  // unloads the library behind @USER, as the end does
+// Prepares the solver library anew, without a model; the first solve does it by itself. 1 = done, 0 = not.
+KARST_API int CREATENIMBA(KarstState* state);
 
-// --- blocks of the memory pool: status 0 done, 1 part of it, 2 no memory, 3 no handle
+// --- memory that the host lends: 32 MB do for most models, larger tables find room elsewhere
 
-// A host without KARST gives the engine its memory: first the size in bytes, then the pool itself.
+// First the size in bytes, then the memory itself. What the engine held there before is forgotten.
 KARST_API void KARNHEAPSZ(KarstState* state, const int* bytes);
 KARST_API void INTMEM(KarstPool* pool, KarstState* state);
+// Blocks of it are known by handles. SETBLK gives a handle of 0 a new block, changes the size of another, and
+// releases it for 0 elements. Elements of type 1 have 1 byte, of type 2 are int, of type 6 double. Status 0
+// done, 1 smaller than asked for: see `*n`, 2 no memory, 3 no handle.
 KARST_API void SETBLK(const int* type, int* n, KarstPool* pool, KarstState* state, int* handle, int* status);
 KARST_API void RLSBLK(KarstState* state, int* handle);
 // Where a block's elements lie until the engine works again; null for no block.
@@ -84,8 +110,14 @@ KARST_API void GETTITLE(KarstPool* pool, KarstState* state, char* text, int leng
 
 // --- solving and reports
 
-// Operation 0 solves the model, 5 only generates it, 3 and 7 write it into a file. -1 = the model was ready,
-// 0 = not. Outline 1: also renews what GETOBJVWOBJ tells. `number`: scenario, or blocks of a picture.
+// Operation 0 solves the model and reports, 5 only generates it, 3 writes it into an MPS file, 7 into an MPI
+// file; others print what commands do: 1 GEN, 4 STATS, 6 PICTURE, 12 DUAL, 14 VECTOR, 16 XDETEQ, 19 SCENE
+// with the scenario's number, 22 SHOWNL, 24 PICTURE with a number of blocks, 26 LISTFIX. -1 = the model was
+// ready, 0 = not. A host passes no submodels (0, NULL) and a fresh clock (-1). Outline 1: also renews what
+// GETOBJVWOBJ tells.
+//
+// Then values, lists and reports tell of that solution until the next solve or the next model. Callbacks may
+// read them during a solve: they show the best solution so far.
 KARST_API int SOLVER(KarstPool* pool, KarstState* state, const int* operation, const int* submodelCount,
                      const int* submodels, const int* outline, const int* number, const char* file,
                      int fileLength, const int* freshClock);
@@ -101,9 +133,13 @@ KARST_API void LOADNAMES(KarstPool* pool, KarstState* state, const int* mode, in
 KARST_API void SOLSTATUS(KarstState* state, int* code);
 KARST_API void TSTOPT(KarstPool* pool, KarstState* state,
                       int* current);  // -1 = solution and text belong together
+// The solution report. Full -1: all values, 0: what isn't 0. The header goes above it; `names` may hold names
+// with the wildcards * and %, separated by blanks, to choose variables and rows. Messages -1: says why there
+// is nothing to show. Staged -1: first-stage variables only come with their scenarios.
 KARST_API void OUTSOL(KarstPool* pool, KarstState* state, const int* full, const char* header, int headerSize,
                       const int* headerLength, const char* names, int namesSize, const int* namesLength,
                       const int* messages, const int* staged);
+// How far costs and right-hand sides may go; needs the option DUALCO at 2 while the model is solved.
 KARST_API void DORANGE(KarstPool* pool, KarstState* state);
 
 // With the option KBESTS above 1, a solve keeps up to so many solutions of a model with binary variables
@@ -111,8 +147,9 @@ KARST_API void DORANGE(KarstPool* pool, KarstState* state);
 KARST_API void RESTOREMULTISOL(KarstPool* pool, KarstState* state, const int* number,
                                int* status);  // makes one the current solution; 2 = there is none such
 KARST_API void ENDRUN(KarstPool* pool, KarstState* state);  // reports it
+// Their objective values, and those of a scalar variable (-1 = done, 0 = the name is none). Item 79 of
+// LINKTOKARN tells how many there are.
 KARST_API void GETMULTIMIPOBJVALS(KarstPool* pool, KarstState* state, double* values);
-// Values of a scalar variable; -1 = done, 0 = the name is none.
 KARST_API int GETMULTIMIPTRADEOFFS(KarstPool* pool, KarstState* state, const char* name, int length,
                                    double* values);
 
@@ -190,13 +227,16 @@ KARST_API void GETNOPT(KarstPool* pool, KarstState* state, const int* kind, int*
 // All four count from 0 and leave the objective out. Status 0 done, 1 no memory, 2 failed, 3 no blocks.
 KARST_API void GETPERM(KarstPool* pool, KarstState* state, const int* mode, const int* blocks, int* found,
                        int* columnOrder, int* rowOrder, int* columnPositions, int* rowPositions, int* status);
-// An object with its members or elements. Each cell is a text (kind 0) or a number (1) and refers to its
-// place among them, from 1; texts end with NUL. -1 done, 0 after a message.
+// A list as a table. Mode 1 lists a set by its name, 3 an attribute, 5 a row, 7 a variable; 10 all sets, 14
+// all rows, 16 all variables. The next mode (2, 4, 6, 8, 11, 15, 17) adds details: values, prices, bounds.
+// Each cell is a text (kind 0) or a number (1) and refers to its place among them, from 1; texts end with
+// NUL. -1 done, 0 after a message.
 KARST_API int BUILDLISTTABLE(KarstPool* pool, KarstState* state, const int* mode, const char* name,
                              int length, int* cellKinds, int* cellReferences, int* text, int* numbers,
                              int* heads, int* headStarts, int* rows, int* columns, int* characters,
                              int* values);
-// The same as written reports. `headLines` has room for `*count` line numbers of heads.
+// The same as written reports, `start` is 1. `headLines` has room for `*count` numbers of lines that are
+// heads.
 KARST_API int SETLISTREPORT(KarstPool* pool, KarstState* state, const int* mode, const int* start,
                             int* headLines, int* count, const char* name, int length);
 KARST_API void ATTRTABLEREPORT(KarstPool* pool, KarstState* state, const char* name, int length, int* count,
@@ -205,9 +245,11 @@ KARST_API void SETTABLEREPORT(KarstPool* pool, KarstState* state, const char* na
                               int* headLines);
 
 // Writes values into ranges of a workbook. Names of objects and ranges stand one after the other; `ends`
-// tells where each ends. A count of -1 to -4 instead writes the last solve's status, iterations, time or
-// bound. Status 0 done, 1 can't open the workbook, 2 unknown object, 11 wrong number of ranges, 17 a range is
-// too small, others: see the message, which `report` shows.
+// tells where each ends. An object's kind is 0 for its value, 1 for the reduced cost or dual price, 2 and 3
+// for how far cost or right-hand side may rise and fall. Report -1 shows messages, `indices` is NULL. A count
+// of -1 to -4 instead writes the last solve's status, iterations, time or bound. Status 0 done, 1 can't open
+// the workbook, 2 unknown object, 11 wrong number of ranges, 17 a range is too small, others: see the
+// message, which `report` shows.
 KARST_API void EXPORTX(KarstPool* pool, KarstState* state, const char* workbook, int workbookLength,
                        const int* objectCount, const char* names, int namesLength, const int* rangeCount,
                        const char* ranges, int rangesLength, const int* nameEnds, const int* rangeEnds,
@@ -215,8 +257,8 @@ KARST_API void EXPORTX(KarstPool* pool, KarstState* state, const char* workbook,
 
 // --- items of the engine's state
 
-// Reads (mode 0) or sets (mode 1) an item of the engine's state; host_view/state_items.def lists them. -1 in
-// both values = there is none of this number.
+// Reads (mode 0) or sets (mode 1) an item, a whole or a real number; engine/host_view/state_items.def lists
+// them. Hosts set options only. -1 in both values = there is none of this number.
 KARST_API int LINKTOKARN(KarstPool* pool, KarstState* state, const int* mode, const int* item, double* real,
                          int* integer);
 
@@ -224,7 +266,8 @@ KARST_API int LINKTOKARN(KarstPool* pool, KarstState* state, const int* mode, co
 
 KARST_API void ERRMSH(KarstPool* pool, KarstState* state, const int* number);  // shows a message
 
-// Diversion of all output: status 0 done, 1 and 2 failed.
+// DODIVE sends reports to a file until DORVRT (mode "w" makes it new, "a" appends), DVRTOUT sends all text
+// there until RVRTOUT. Status 0 done, 1 and 2 failed.
 KARST_API void DODIVE(KarstState* state, const int* nameLength, const char* name, const char* mode,
                       int* status);
 KARST_API void DORVRT(KarstState* state);
@@ -234,22 +277,24 @@ KARST_API void RVRTOUT(KarstState* state);
 // --- options and their file
 
 KARST_API void WNDPARAM(KarstState* state);  // a host with windows keeps models in its own file format
-// User and password for databases: mode 1 keeps them, others read them into 128 characters each.
+// User and password for databases: mode 1 keeps them, 0 reads them. They have up to 127 characters.
 KARST_API void DBUSER(KarstState* state, const int* mode, char* user, int userLength, char* password,
                       int passwordLength);
 KARST_API void DEFPARAM(KarstState* state);  // restores all defaults
-// The whole table, each array with an entry for every option; RECTOLS takes the values of the first *n back.
+// All options of the SET command in the order of engine/kernel/options.def: each array has 138 entries. Kind
+// 1 = integer, 2 = real, 0 = both. A maximum of -1 is none. RECTOLS takes the values of the first *n back.
 KARST_API void RETTOLS(KarstState* state, int* count, int* kinds, double* reals, double* realDefaults,
                        double* realMinima, double* realMaxima, int* integers, int* integerDefaults,
                        int* integerMinima, int* integerMaxima);
 KARST_API void RECTOLS(KarstState* state, const int* n, const double* reals, const int* integers);
 
-// Texts end with NUL. Status 0 done; found is -1 or 0.
+// The options' file KARST.CNF: where the environment says, else in one of two folders; n is 260. Status 0
+// done; found is -1 or 0.
 KARST_API void GETCONFIG(KarstState* state, const char* folder1, int length1, const char* folder2,
                          int length2, const int* n, int* found, int* status);
 KARST_API void PUTCONFIG(KarstState* state, const char* folder1, int length1, const char* folder2,
                          int length2, const int* n, int* status);
-KARST_API void GETCFGLOC(KarstState* state, char* path, int length);  // room for 800 characters
+KARST_API void GETCFGLOC(KarstState* state, char* path, int length);  // where it is, up to 799 characters
 
 // --- time
 
@@ -258,27 +303,52 @@ KARST_API double CLOCKGETRUNTIME(KarstState* state);  // seconds that the run ha
 KARST_API int STM2DMY(KarstState* state, const double* seconds, int* year, int* month, int* day, int* hour,
                       int* minute, double* second, int* weekday);
 
-// --- callbacks that the host defines; `host` is the address of the number that it gave
+// --- callbacks
+
+// A program defines those that it wants; the others do nothing. The engine calls them on the thread that has
+// called it. `host` is the address of the number that the host gave to KARST or COMMND, 0 before. Their
+// results are looked at only where a comment tells of them.
+
+#pragma GCC visibility push(default)
 
 // The next command line without its end: up to `*length` characters. `*length` becomes their number, or -1 at
 // the end of the input. On entry the buffer holds the prompt for hosts that show one; it ends with NUL.
+// While the engine waits here it may be called, also to load and solve a model.
 int GETCALLINPUT(int* host, char* buffer, int elementLength, int* length);
-int SIGERROR(int* host, const int* number, const char* text);   // the text of a message, after it was printed
-int SIGBOXF(const char* text, int length);                      // a short notice
-int STATUPD(int* host, const int* code, const int* value);      // an item for a status display
-int WATSUPGEN(int* host, int* counters, const double* values);  // progress of a generation
-// Progress of a solve; counters[5] above 0 afterwards: the user asks to stop.
-int NWATSUPC(int* host, int* counters, const double* values);
-int USERINTERRUPT(int* host, int* flag);  // above 0: the user asks to stop
-int WINDOZ(void);                         // time for the host's own events
 
-// Sets and values that a model exchanges with its host through @POINTER; 0 = done, above 0 = refused. Names
-// have `nameWidth` characters each; `*needed` tells how many there are when they don't fit.
+int SIGERROR(int* host, const int* number, const char* text);  // a message, after it was printed
+int SIGBOXF(const char* text, int length);                     // a short notice; on its own it is printed
+
+// Above 0 in `*flag`: the user asks to stop. The best solution so far stays.
+int USERINTERRUPT(int* host, int* flag);
+int WINDOZ(void);  // time for the host's own events
+
+// Figures of the run for a display. Code 0: it begins (value 0) or has ended (1). Codes 1 to 8: variables,
+// constraints, nonzeros, integer variables, nonlinear nonzeros, nonlinear constraints, nonlinear variables,
+// class of the model; with a minus it is meant to be shown at once. 1024 is a sign of life.
+int STATUPD(int* host, const int* code, const int* value);
+
+// How far a solve is. Counters: 0 the solution so far (1 optimal, 3 infeasible, 4 unbounded, 5 feasible, 8
+// locally optimal, 12 not known); 1 is 1 for the last report; 3 iterations; 4 branches, -1 = none; 5 may be
+// set to 1 to stop; 11 open branches. Values: 0 infeasibility; 1 objective; 2 bound that no solution can
+// pass; 3 best solution. What isn't known is -1e307.
+int NWATSUPC(int* host, int* counters, const double* values);
+// How far a large model is loaded: value 4 in percent.
+int WATSUPGEN(int* host, int* counters, const double* values);
+
+// Arrays that a model exchanges with its host: @POINTER(1) has index 1. 0 = done, above 0 = refused.
+// GETPTRVALS fills so many values of an input, PUTPTRVALS takes those of an output; of several attributes in
+// one array, the first elements of all come first. GETPTRNAMES fills in the members of a set, with
+// `*nameWidth` characters each, blanks behind; `*count` becomes their number and `*needed` how many there
+// are, which may be more than
+// `*capacity`. PUTPTRSET takes members, each with a line feed behind it.
+int GETPTRVALS(int* host, const int* index, const int* count, double* values);
+int PUTPTRVALS(int* host, const int* index, const int* count, const double* values);
 int GETPTRNAMES(int* host, const int* index, const int* capacity, const int* nameWidth, char* names,
                 int* count, int* needed);
-int GETPTRVALS(int* host, const int* index, const int* count, double* values);
 int PUTPTRSET(int* host, const int* index, const int* length, const char* names);
-int PUTPTRVALS(int* host, const int* index, const int* count, const double* values);
+
+#pragma GCC visibility pop
 
 #ifdef __cplusplus
 }

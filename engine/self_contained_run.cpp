@@ -92,7 +92,8 @@ void runCommands(KSTTYPE& ks, int host) {
 }  // namespace
 
 int KARST(KSTTYPE& ks, int host) {
-  if (ks.objects == nullptr) ks.objects = new EngineObjects;  // a second run on the same record
+  if (ks.self != &ks) INIT(ks);
+  if (ks.objects == nullptr) ks.objects = new EngineObjects;  // a second run keeps the options of the first
   printBanner(ks);
   if (readConfiguration(ks).faulty) showMessage(ks, msg::FaultyConfiguration);
   ks.io.inputUnit = ks.io.terminalUnit;

@@ -16,13 +16,20 @@
 
 namespace karst {
 
+struct ProgressLine {
+  bool shown = false;
+  double lastShown = 0;
+  std::string activity;
+};
+
 namespace {
 
 constexpr double FIRST_SHOWN = 1, INTERVAL = 0.25;  // seconds
 
-bool shown = false;
-double lastShown = 0;
-std::string activity;
+ProgressLine& progressLine(KSTTYPE& ks) {
+  if (ks.objects->progressLine == nullptr) ks.objects->progressLine = std::make_shared<ProgressLine>();
+  return *ks.objects->progressLine;
+}
 
 std::string duration(double seconds) {
   const int whole = static_cast<int>(seconds);
@@ -33,7 +40,7 @@ std::string duration(double seconds) {
 std::string progressText(KSTTYPE& ks) {
   const SolverResults& s = ks.solver;
   std::string text = " ";
-  text.append(activity).append("  ").append(duration(runSeconds(ks)));
+  text.append(progressLine(ks).activity).append("  ").append(duration(runSeconds(ks)));
   const auto add = [&](std::string_view name, double value) {
     const bool known = std::fabs(value) < ks.run.infinity;
     if (known) text.append("   ").append(name).append(" ").append(formatNumber("%.6g", value));
@@ -58,15 +65,16 @@ std::size_t terminalWidth() {
 
 void showProgress(KSTTYPE& ks) {
   if (integerOption(ks, opt::STAWIN) == 0) return;
-  if (ks.solver.integers[SolverProgress::Final] != 0) return wipeProgress();
+  if (ks.solver.integers[SolverProgress::Final] != 0) return wipeProgress(ks);
+  ProgressLine& line = progressLine(ks);
   const double now = steadySeconds();
-  if (now - lastShown < INTERVAL || runSeconds(ks) < FIRST_SHOWN) return;
-  lastShown = now;
+  if (now - line.lastShown < INTERVAL || runSeconds(ks) < FIRST_SHOWN) return;
+  line.lastShown = now;
   static const bool onTerminal = isatty(STDOUT_FILENO) != 0;
   if (!onTerminal) return;
   std::printf("\r%s\033[K", progressText(ks).substr(0, terminalWidth() - 1).c_str());
   std::fflush(stdout);
-  shown = true;
+  line.shown = true;
 }
 
 }  // namespace
@@ -76,22 +84,24 @@ void showSolveProgress(KSTTYPE& ks) {
   ::NWATSUPC(&ks.run.hostArea, ks.solver.integers, ks.solver.reals);
 }
 
-void nameActivity(std::string_view caption) {
-  activity = caption.substr(0, caption.find(" ..."));
+void nameActivity(KSTTYPE& ks, std::string_view caption) {
+  progressLine(ks).activity = caption.substr(0, caption.find(" ..."));
 }
 
-void passActivity() {
+void passActivity(KSTTYPE& ks) {
   static const bool onTerminal = isatty(STDOUT_FILENO) != 0;
-  if (!onTerminal || activity.empty()) return;
-  std::printf("\r  %s ...\033[K", activity.c_str());
+  ProgressLine& line = progressLine(ks);
+  if (!onTerminal || line.activity.empty()) return;
+  std::printf("\r  %s ...\033[K", line.activity.c_str());
   std::fflush(stdout);
-  shown = true;
+  line.shown = true;
 }
 
-void wipeProgress() {
-  if (!shown) return;
+void wipeProgress(KSTTYPE& ks) {
+  ProgressLine& line = progressLine(ks);
+  if (!line.shown) return;
   std::fputs("\r\033[K", stdout);
-  shown = false;
+  line.shown = false;
 }
 
 }  // namespace karst

@@ -43,21 +43,21 @@ std::string harmless(std::string_view text) {
   return shown;
 }
 
-void writeToWindow(std::string_view text) {
+void writeToWindow(KSTTYPE& ks, std::string_view text) {
   static const bool onTerminal = isatty(STDOUT_FILENO) != 0;
   if (!onTerminal) {
     std::fwrite(text.data(), 1, text.size(), stdout);
     return;
   }
-  wipeProgress();
+  wipeProgress(ks);
   std::fputs(harmless(text).c_str(), stdout);
 }
 
 /// What the engine is about to do is told before it begins.
 void showCaption(KSTTYPE& ks, std::string_view text) {
-  if (!text.empty()) nameActivity(text);
+  if (!text.empty()) nameActivity(ks, text);
   constexpr int ownLinesOnly = 2;  // TERSEO
-  if (integerOption(ks, opt::TERSEO) >= ownLinesOnly) return passActivity();
+  if (integerOption(ks, opt::TERSEO) >= ownLinesOnly) return passActivity(ks);
   writeLineTo(ks, ks.io.standardOutputUnit, std::string("  ").append(text));
   showOutput();
 }
@@ -71,7 +71,7 @@ void hostWriteLine(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
   }
   if (ks.capture.active != 0) capture(ks.capture, text, newline);
   if (unit > 0) return writeToFile(ks, unit, text, newline);
-  writeToWindow(text);
+  writeToWindow(ks, text);
   if (newline) std::putchar('\n');
 }
 

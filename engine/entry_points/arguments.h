@@ -11,9 +11,9 @@
 
 namespace karst {
 
-inline KSTTYPE& of(KarstState* state) {
-  return *reinterpret_cast<KSTTYPE*>(state);
-}
+/// The engine in a host's record. Before INIT and after its end there is none: then an empty one answers,
+/// without memory and without a model, which forgets at once what it is told.
+KSTTYPE& of(KarstState* state);
 
 /// Hosts pass -1 or 1 for true.
 inline bool isTrue(const int* logical) {
@@ -27,6 +27,19 @@ inline int logical(bool value) {
 inline std::string textOf(const char* text, int length) {
   const std::string_view all(text, static_cast<std::size_t>(std::max(length, 0)));
   return std::string(all.substr(0, all.find('\0')));
+}
+
+/// Fills a host's buffer with what fits of a text; where there is room, a NUL follows. The number of
+/// characters.
+inline int copyText(std::string_view text, char* buffer, int room) {
+  const std::size_t size = static_cast<std::size_t>(std::max(room, 0)), copied = text.copy(buffer, size);
+  if (copied < size) buffer[copied] = '\0';
+  return static_cast<int>(copied);
+}
+
+/// The same for a text that always ends with NUL.
+inline int copyEndedText(std::string_view text, char* buffer, int room) {
+  return copyText(text.substr(0, static_cast<std::size_t>(std::max(room - 1, 0))), buffer, room);
 }
 
 }  // namespace karst

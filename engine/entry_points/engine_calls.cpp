@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cstring>
 #include <string>
 
 #include "engine/commands/command_handlers.h"
@@ -17,7 +16,7 @@
 // The exported names. Each turns the arguments into C++ ones and forwards at once. What hosts read of a model
 // is in host_view_calls.cpp.
 
-using karst::isTrue, karst::logical, karst::of, karst::textOf;
+using karst::copyEndedText, karst::copyText, karst::isTrue, karst::logical, karst::of, karst::textOf;
 
 // --- a run of the engine
 
@@ -26,10 +25,10 @@ int SIZEOFKSTTYPE() {
 }
 void DEBUGMEMF() {}
 void INIT(KarstState* state) {
-  karst::INIT(of(state));
+  if (state != nullptr) karst::INIT(*reinterpret_cast<karst::KSTTYPE*>(state));
 }
 int KARST(KarstState* state, const int* mode) {
-  return karst::KARST(of(state), *mode);
+  return state != nullptr && karst::KARST(*reinterpret_cast<karst::KSTTYPE*>(state), *mode) != 0;
 }
 void COMMND(KarstPool*, KarstState* state, const int* host) {
   karst::runCommandPrompt(of(state), *host);
@@ -39,7 +38,10 @@ int CREATENIMBA(KarstState* state) {
   return karst::createSolverEnvironment(of(state));
 }
 int DELETENIMBA(KarstState* state) {
-  return karst::deleteSolverEnvironment(of(state));
+  karst::KSTTYPE& ks = of(state);
+  const bool deleted = karst::deleteSolverEnvironment(ks);
+  karst::endEngine(ks);
+  return deleted;
 }
 void FREELIBRARY(KarstState* state) {
   karst::unloadUserLibrary(of(state));
@@ -91,13 +93,14 @@ void LOADMODEL(KarstPool*, KarstState* state, const char* text, int, const int* 
 void GETMODELSIZE(KarstPool*, KarstState* state, int* size) {
   *size = static_cast<int>(karst::linesForHost(of(state), 1, of(state).model.lineCount).size()) + 1;
 }
-void GETMODEL(KarstPool*, KarstState* state, char* buffer, int) {
-  *std::ranges::copy(karst::linesForHost(of(state), 1, of(state).model.lineCount), buffer).out = '\0';
+void GETMODEL(KarstPool*, KarstState* state, char* buffer, int length) {
+  karst::KSTTYPE& ks = of(state);
+  copyEndedText(karst::linesForHost(ks, 1, ks.model.lineCount), buffer, length);
 }
-void GTLINE(KarstPool*, KarstState* state, const int* line, int* position, char* buffer, int) {
+void GTLINE(KarstPool*, KarstState* state, const int* line, int* position, char* buffer, int length) {
   const std::string text = karst::linesForHost(of(state), *line, *line);
-  std::ranges::copy(text, buffer + *position);
-  *position += static_cast<int>(text.size());
+  const int start = std::clamp(*position, 0, std::max(length, 0));
+  *position = start + static_cast<int>(text.copy(buffer + start, static_cast<std::size_t>(length - start)));
 }
 void LOOK2(KarstPool*, KarstState* state, const int* from, const int* to, const int* mode, const char* key,
            int keyLength, const int* header, const int* wrap, const int* numbers, const int* indent) {
@@ -129,8 +132,8 @@ void RLSGENERATED(KarstPool*, KarstState* state) {
 void RLSCOMPANDGEN(KarstPool*, KarstState* state) {
   karst::dropCompiledModel(of(state));
 }
-void GETTITLE(KarstPool*, KarstState* state, char* text, int) {
-  std::ranges::copy(karst::modelTitle(of(state)), text);
+void GETTITLE(KarstPool*, KarstState* state, char* text, int length) {
+  copyText(karst::modelTitle(of(state)), text, length);
 }
 
 // --- solving and reports
@@ -205,12 +208,14 @@ void RVRTOUT(KarstState* state) {
 void WNDPARAM(KarstState* state) {
   karst::integerOption(of(state), karst::opt::FILFMT) = 1;
 }
-void DBUSER(KarstState* state, const int* mode, char* user, int, char* password, int) {
+void DBUSER(KarstState* state, const int* mode, char* user, int userLength, char* password,
+            int passwordLength) {
   constexpr int store = 1;
-  if (*mode == store) return karst::keepDatabaseUser(of(state), user, password);
-  const karst::DataLinks& links = of(state).links;
-  std::strcpy(user, links.odbcUser);
-  std::strcpy(password, links.odbcPassword);
+  karst::KSTTYPE& ks = of(state);
+  if (*mode == store)
+    return karst::keepDatabaseUser(ks, textOf(user, userLength), textOf(password, passwordLength));
+  copyEndedText(ks.links.odbcUser, user, userLength);
+  copyEndedText(ks.links.odbcPassword, password, passwordLength);
 }
 void DEFPARAM(KarstState* state) {
   karst::restoreDefaults(of(state));
@@ -235,8 +240,8 @@ void PUTCONFIG(KarstState* state, const char* folder1, int, const char* folder2,
                int* status) {
   *status = karst::writeConfiguration(of(state), folder1, folder2) ? 0 : -1;
 }
-void GETCFGLOC(KarstState* state, char* path, int) {
-  *std::ranges::copy(karst::configurationPlace(of(state)), path).out = '\0';
+void GETCFGLOC(KarstState* state, char* path, int length) {
+  copyEndedText(karst::configurationPlace(of(state)), path, length);
 }
 
 // --- time

@@ -11,17 +11,18 @@
 
 // The exported names with which a host reads a model.
 
-using karst::isTrue, karst::KSTTYPE, karst::logical, karst::NameTable, karst::of, karst::Symbol;
+using karst::copyEndedText, karst::isTrue, karst::KSTTYPE, karst::logical, karst::NameTable, karst::of,
+    karst::Symbol;
 
 namespace {
 
 constexpr int NAME_WIDTH = sizeof(karst::Name);
 
 /// The whole stored name with its blanks; another number changes nothing but the length.
-void copyName(KSTTYPE& ks, const NameTable& table, int number, char* name, int* length) {
+void copyName(KSTTYPE& ks, const NameTable& table, int number, char* name, int width, int* length) {
   *length = 0;
   if (number < 1 || number > table.names.count) return;
-  std::ranges::copy(karst::at(ks, table.names, number).text, name);
+  std::copy_n(karst::at(ks, table.names, number).text, std::clamp(width, 0, NAME_WIDTH), name);
   *length = static_cast<int>(karst::nameAt(ks, table, number).size());
 }
 
@@ -99,17 +100,17 @@ bool isSet(KSTTYPE& ks, int number) {
 
 // --- names by number
 
-void GETSETNAME(KarstPool*, KarstState* state, const int* number, char* name, int, int* length) {
-  copyName(of(state), of(state).sets.setNames, *number, name, length);
+void GETSETNAME(KarstPool*, KarstState* state, const int* number, char* name, int width, int* length) {
+  copyName(of(state), of(state).sets.setNames, *number, name, width, length);
 }
-void GTATTR(KarstPool*, KarstState* state, const int* number, char* name, int, int* length) {
-  copyName(of(state), of(state).sets.attributeNames, *number, name, length);
+void GTATTR(KarstPool*, KarstState* state, const int* number, char* name, int width, int* length) {
+  copyName(of(state), of(state).sets.attributeNames, *number, name, width, length);
 }
-void GTSCLR(KarstPool*, KarstState* state, const int* number, char* name, int, int* length) {
-  copyName(of(state), of(state).vars.names, *number, name, length);
+void GTSCLR(KarstPool*, KarstState* state, const int* number, char* name, int width, int* length) {
+  copyName(of(state), of(state).vars.names, *number, name, width, length);
 }
-void GTROWN(KarstPool*, KarstState* state, const int* number, char* name, int, int* length) {
-  copyName(of(state), of(state).rows.names, *number, name, length);
+void GTROWN(KarstPool*, KarstState* state, const int* number, char* name, int width, int* length) {
+  copyName(of(state), of(state).rows.names, *number, name, width, length);
 }
 
 // --- rows and attributes with their elements
@@ -240,16 +241,13 @@ int GETHISTOGRAM(KarstState* state, const int* n, const double* values, const do
 
 namespace {
 
-constexpr std::size_t LONGEST_TEXT = 255;
-
-void copyEntry(std::span<const karst::OutlineEntry> entries, int number, int* kind, int* level, char* text) {
-  *kind = *level = -1;
-  *text = '\0';
-  if (number < 1 || number > std::ssize(entries)) return;
-  const karst::OutlineEntry& entry = entries[number - 1];
-  *kind = static_cast<int>(entry.kind);
-  *level = entry.level;
-  text[entry.text.copy(text, LONGEST_TEXT)] = '\0';
+void copyEntry(std::span<const karst::OutlineEntry> entries, int number, int* kind, int* level, char* text,
+               int length) {
+  constexpr std::size_t longestText = 255;
+  const bool found = number >= 1 && number <= std::ssize(entries);
+  *kind = found ? static_cast<int>(entries[number - 1].kind) : -1;
+  *level = found ? entries[number - 1].level : -1;
+  copyEndedText(found ? std::string_view(entries[number - 1].text).substr(0, longestText) : "", text, length);
 }
 
 }  // namespace
@@ -257,8 +255,9 @@ void copyEntry(std::span<const karst::OutlineEntry> entries, int number, int* ki
 int GETOBJVWCOUNT(KarstState* state) {
   return static_cast<int>(karst::objectView(of(state)).size());
 }
-void GETOBJVWOBJ(KarstPool*, KarstState* state, const int* number, int* kind, int* level, char* text, int) {
-  copyEntry(karst::objectView(of(state)), *number, kind, level, text);
+void GETOBJVWOBJ(KarstPool*, KarstState* state, const int* number, int* kind, int* level, char* text,
+                 int length) {
+  copyEntry(karst::objectView(of(state)), *number, kind, level, text, length);
 }
 
 // The compiler keeps no outline of the text.
@@ -266,9 +265,9 @@ int GETOUTLOBJCOUNT(KarstState*) {
   return 0;
 }
 void GETOUTLOBJ(KarstPool*, KarstState*, const int* number, int* kind, int* level, int* line, char* text,
-                int) {
+                int length) {
   *line = -1;
-  copyEntry({}, *number, kind, level, text);
+  copyEntry({}, *number, kind, level, text, length);
 }
 void DELETEOUTLINE(KarstPool*, KarstState*) {}
 

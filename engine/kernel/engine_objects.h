@@ -26,6 +26,7 @@ struct ObjectView;        // engine/host_view/object_view.cpp
 struct DataConnections;   // engine/datalinks/connections.h
 class RConnection;        // engine/datalinks/r_connection.cpp
 struct StochasticModel;   // engine/stochastic/stochastic_model.h
+struct ProgressLine;      // engine/bind_library/progress_line.cpp
 
 /// Where a block of memory lies.
 struct BlockMemory {
@@ -62,6 +63,7 @@ struct EngineObjects {
   std::shared_ptr<ObjectView> objectView;
   std::shared_ptr<UserFunction> userFunction;
   std::once_flag userFunctionFound;
+  std::shared_ptr<ProgressLine> progressLine;
 };
 
 }  // namespace karst

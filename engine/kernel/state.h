@@ -19,6 +19,7 @@
 namespace karst {
 
 struct EngineObjects;
+struct KSTTYPE;
 
 /// The areas of the state record. A subsystem keeps its words in its own area.
 struct StateAreas {
@@ -46,6 +47,7 @@ struct StateAreas {
   RunClock clock;
   /// What can't be plain words: the pool's address, streams, solver objects, C++ arrays.
   EngineObjects* objects;
+  KSTTYPE* self;  ///< the record's own address once INIT has run: before, its bytes may be anything
 };
 
 inline constexpr int STATE_RECORD_SIZE = 1765640;

@@ -93,7 +93,9 @@ int solveCallback(NBmodel* model, int location, void* data) {
     if (s.type != SOLVER_MULTISTART || location == NB_AT_BETTER_START)
       read(NB_INFO_NOW_BEST, &s.reals[SolverProgress::Best]);
     for (const int figure : {SolverProgress::Objective, SolverProgress::Bound, SolverProgress::Best})
-      if (std::abs(s.reals[figure]) >= NB_INFINITY) s.reals[figure] = ks.run.minusInfinity;  // not known yet
+      if (std::abs(s.reals[figure]) >= NB_INFINITY ||
+          (figure == SolverProgress::Best && status == NB_STATUS_UNKNOWN))
+        s.reals[figure] = ks.run.minusInfinity;  // not known yet
   }
   runHostEvents();
   postSolveStatus(ks);

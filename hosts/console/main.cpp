@@ -85,13 +85,8 @@ int GETCALLINPUT(int*, char* buffer, int, int* length) {
   return 1;
 }
 
-// Messages and notices are on the standard output already, or belong there.
 int SIGERROR(int*, const int* number, const char*) {
   if (*number == OUTPUT_INCOMPLETE) console.resultsLost = true;
-  return 1;
-}
-int SIGBOXF(const char* text, int) {
-  std::puts(text);
   return 1;
 }
 

@@ -1,5 +1,8 @@
 #include "links/nimba/runs/search_process.h"
 
+#include <fcntl.h>
+#include <semaphore.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -122,19 +125,28 @@ TEST_F(SearchProcess, CallbacksAreAnsweredHere) {
   EXPECT_EQ(heard, "function\nproduct 42\nfound 16\n");
 }
 
+TEST_F(SearchProcess, HoldsNoFileOfTheHost) {
+  int pipeEnds[2];
+  ASSERT_EQ(pipe(pipeEnds), 0);
+  EXPECT_EQ(run([&] {
+              char one;
+              return fcntl(pipeEnds[1], F_GETFD) < 0 && read(STDIN_FILENO, &one, 1) == 0 ? 0 : 1;
+            }),
+            0);
+  for (const int end : pipeEnds) close(end);
+}
+
 /// Searches wait here until this process has seen what comes before them.
 class Gate {
  public:
-  Gate() { EXPECT_EQ(pipe(ends_), 0); }
-  ~Gate() { close(ends_[0]), close(ends_[1]); }
-  void open() { EXPECT_EQ(write(ends_[1], "!", 1), 1); }
-  void wait() {
-    char sign;
-    EXPECT_EQ(read(ends_[0], &sign, 1), 1);
-  }
+  Gate() { sem_init(sign_, 1, 0); }
+  ~Gate() { munmap(sign_, sizeof *sign_); }
+  void open() { sem_post(sign_); }
+  void wait() { EXPECT_EQ(sem_wait(sign_), 0); }
 
  private:
-  int ends_[2];
+  sem_t* const sign_ = static_cast<sem_t*>(
+      mmap(nullptr, sizeof *sign_, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
 };
 
 TEST_F(SearchProcess, SeveralRunSideBySide) {

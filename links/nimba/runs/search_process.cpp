@@ -167,6 +167,22 @@ int sayLog(NBmodel*, char* text, void*) {
   return 0;
 }
 
+// A file, a pipe or a connection of the host that stayed open here would stay open for whoever waits for its
+// end.
+void closeFilesOfHost() {
+  constexpr int first = STDERR_FILENO + 1;
+  if (const int nowhere = open("/dev/null", O_RDWR); nowhere >= 0) {
+    dup2(nowhere, STDIN_FILENO);
+    // Solvers print here and there; what the host has not yet written must not be written twice.
+    if (!kReportsFaults) {
+      dup2(nowhere, STDOUT_FILENO);
+      dup2(nowhere, STDERR_FILENO);
+    }
+  }
+  if (connection > first) connection = dup2(connection, first);
+  closefrom(first + 1);
+}
+
 // Signals of the terminal reach this process too; what they mean is for the other one to say. The host's
 // handlers would act for a program that this process isn't.
 void leaveHost(pid_t parent) {
@@ -178,12 +194,8 @@ void leaveHost(pid_t parent) {
   if (!kReportsFaults) {
     for (const int fault : {SIGABRT, SIGSEGV, SIGBUS, SIGFPE, SIGILL}) signal(fault, SIG_DFL);
     prctl(PR_SET_DUMPABLE, 0);
-    // Solvers print here and there; what the host has not yet written must not be written twice.
-    if (const int nowhere = open("/dev/null", O_RDWR); nowhere >= 0) {
-      dup2(nowhere, STDOUT_FILENO);
-      dup2(nowhere, STDERR_FILENO);
-    }
   }
+  closeFilesOfHost();
   omp_set_max_active_levels(0);
 }
 
@@ -236,7 +248,6 @@ class SearchProcess {
       process_ = turn ? fork() : -1;
       if (process_ == 0) {
         connection = ends[1];
-        close(ends[0]);
         leaveHost(parent);
       }
     }

@@ -1,0 +1,94 @@
+#include <gtest/gtest.h>
+#include <malloc.h>
+
+#include <atomic>
+#include <fstream>
+#include <functional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "engine/karst.h"
+#include "tests/own_folder.h"
+
+// Hosts with many engines, one after the other and side by side.
+
+namespace {
+
+struct Task {
+  std::string model;
+  double first;  // the value of the first scalar variable
+};
+
+constexpr int POOL_WORDS = 1 << 18;
+
+/// What an engine of its own finds for X; it begins and ends here.
+double solve(const std::string& model, std::vector<char>& record, std::vector<KarstPool>& pool) {
+  const int bytes = static_cast<int>(pool.size() * sizeof(KarstPool)), solve = 0, none = 0, yes = -1;
+  const int set = 1, outputLevel = 1, quiet = 3, length = static_cast<int>(model.size());
+  double real = 0, value = -1e30;
+  int level = quiet;
+  auto* const state = reinterpret_cast<KarstState*>(record.data());
+  INIT(state);
+  KARNHEAPSZ(state, &bytes);
+  INTMEM(pool.data(), state);
+  LINKTOKARN(pool.data(), state, &set, &outputLevel, &real, &level);
+  LOADMODEL(pool.data(), state, model.c_str(), length, &length);
+  SOLVER(pool.data(), state, &solve, &none, nullptr, &none, &none, "", 0, &yes);
+  int number = 0, count = 0, status = 0;
+  if (GETATTRLENGTH(pool.data(), state, "X", 1, &number) == 1)
+    GETATTRVALUES(pool.data(), state, &number, &none, &count, &value, &status);
+  DELETENIMBA(state);
+  return value;
+}
+
+std::string modelOf(const std::string& rows) {
+  return "SETS: ONE/1/: X, Y; ENDSETS\r\n" + rows;
+}
+
+struct Engine {
+  std::vector<char> record = std::vector<char>(static_cast<std::size_t>(SIZEOFKSTTYPE()));
+  std::vector<KarstPool> pool = std::vector<KarstPool>(POOL_WORDS);
+  double solve(const std::string& model) { return ::solve(model, record, pool); }
+};
+
+TEST(Engines, SolveSideBySide) {
+  const std::string numbers = ownFolder() + "numbers.txt";
+  std::ofstream(numbers) << "7 ~\n";
+  const Task tasks[] = {
+      {modelOf("MAX = 2*X(1) + 3*Y(1);\r\nX(1) + Y(1) <= 4;\r\nX(1) + 3*Y(1) <= 6;\r\n"), 3},
+      {modelOf("MAX = 5*X(1) + 4*Y(1);\r\n6*X(1) + 4*Y(1) <= 24;\r\nX(1) + 2*Y(1) <= 6;\r\n@GIN(X(1)); "
+               "@GIN(Y(1));\r\n"),
+       4},
+      {modelOf("MIN = (X(1) - 2)^2 + @EXP(Y(1)) + @EXP(-Y(1));\r\n@FREE(Y(1));\r\n"), 2},
+      {modelOf("DATA: Y = @FILE('" + numbers + "'); ENDDATA\r\nMAX = X(1); X(1) <= Y(1);\r\n"), 7},
+  };
+  std::atomic<int> wrong = 0;
+  std::vector<std::thread> threads;
+  for (std::size_t t = 0; t < 16; ++t)
+    threads.emplace_back([&, t] {
+      Engine engine;
+      for (std::size_t run = 0; run < 8; ++run) {
+        const Task& task = tasks[(t + run) % std::size(tasks)];
+        if (std::abs(engine.solve(task.model) - task.first) > 1e-4) ++wrong;
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
+}
+
+TEST(Engines, LeaveNothingBehind) {
+#if defined(__SANITIZE_ADDRESS__)
+  GTEST_SKIP() << "the sanitizer itself looks for what is left";
+#endif
+  Engine engine;
+  const std::string model = modelOf("MAX = X(1); X(1) <= 3;\r\n") + "! " + std::string(20000, 'x') + ";\r\n";
+  const auto used = [&](int runs) {
+    for (int run = 0; run < runs; ++run) engine.solve(model);
+    return mallinfo2().uordblks;
+  };
+  const std::size_t before = used(20);
+  EXPECT_LT(used(200), before + 20000);
+}
+
+}  // namespace
