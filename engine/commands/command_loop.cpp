@@ -1,6 +1,8 @@
 #include <algorithm>
+#include <new>
 
 #include "engine/commands/command_handlers.h"
+#include "engine/commands/own_files.h"
 #include "engine/compiler/compiler.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
@@ -252,34 +254,44 @@ void obey(KSTTYPE& ks, Command command) {
   if (ks.run.userStopped != 0) closeCommandFiles(ks);
 }
 
+/// Reads a command and runs it; false when there is none any more.
+bool runNextCommand(KSTTYPE& ks, int& errorsInARow) {
+  if (!readCommandLine(ks)) return false;
+  Command command = findCommand(restOfLine(ks));
+  const bool help = command == Command::HELP;
+  if (help) {
+    if (!moveToSubject(ks)) {
+      showHelp(ks, Command::None);
+      return true;
+    }
+    command = findCommand(restOfLine(ks));
+  }
+  // EDIT has a help text and nothing else.
+  if (command == Command::Ambiguous || command == Command::None || (command == Command::EDIT && !help))
+    return refuseCommand(ks, command, errorsInARow);
+  errorsInARow = 0;
+  if (help) {
+    showHelp(ks, command);
+    return true;
+  }
+  if (command == Command::QUIT) return false;
+  obey(ks, command);
+  return true;
+}
+
 }  // namespace
 
 void runCommandPrompt(KSTTYPE& ks, int host) {
   setModelSyntax(ks, 0);
   ks.run.hostArea = host;
   int errorsInARow = 0;
-  while (readCommandLine(ks)) {
-    Command command = findCommand(restOfLine(ks));
-    const bool help = command == Command::HELP;
-    if (help) {
-      if (!moveToSubject(ks)) {
-        showHelp(ks, Command::None);
-        continue;
-      }
-      command = findCommand(restOfLine(ks));
+  for (bool goesOn = true; goesOn;) {
+    try {
+      goesOn = runNextCommand(ks, errorsInARow);
+    } catch (const std::bad_alloc&) {
+      showMessage(ks, msg::GeneratorOutOfMemory);
+      goesOn = ++errorsInARow <= ERRORS_FORGIVEN;
     }
-    // EDIT has a help text and nothing else.
-    if (command == Command::Ambiguous || command == Command::None || (command == Command::EDIT && !help)) {
-      if (refuseCommand(ks, command, errorsInARow)) continue;
-      break;
-    }
-    errorsInARow = 0;
-    if (help) {
-      showHelp(ks, command);
-      continue;
-    }
-    if (command == Command::QUIT) break;
-    obey(ks, command);
   }
   showOutput();
   tellStability(ks, false);
@@ -287,7 +299,9 @@ void runCommandPrompt(KSTTYPE& ks, int host) {
 }
 
 void openStartUpFile(KSTTYPE& ks) {
-  if (const int unit = openUnit(ks, "AUTOKR.DAT", "r")) pushCommandFile(ks, unit);
+  constexpr const char* name = "AUTOKR.DAT";
+  if (!mayObey(ks, name)) return;
+  if (const int unit = openUnit(ks, name, "r")) pushCommandFile(ks, unit);
 }
 
 }  // namespace karst

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/commands/commands.h"
+#include "engine/commands/own_files.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "links/files/file_replacement.h"
@@ -31,18 +32,23 @@ std::string environment(const char* name, std::size_t longest) {
   return text.size() <= longest ? text : "";
 }
 
+struct Place {
+  std::string path;
+  bool chosen;  ///< by the user's environment; else the file just lies there
+};
+
 /// Where the file may be, in the order in which the places are tried.
-std::vector<std::string> places(std::string_view folder1, std::string_view folder2) {
-  std::vector<std::string> paths;
-  const auto add = [&](const std::string& path) {
-    if (std::ranges::find(paths, path) == paths.end()) paths.push_back(path);
+std::vector<Place> places(std::string_view folder1, std::string_view folder2) {
+  std::vector<Place> paths;
+  const auto add = [&](const std::string& path, bool chosen) {
+    if (std::ranges::find(paths, path, &Place::path) == paths.end()) paths.push_back({path, chosen});
   };
   if (const std::string file = environment("KARST_18_CNF_FILE", LONGEST_FILE_VARIABLE); !file.empty())
-    add(file);
+    add(file, true);
   if (const std::string home = environment("KARST_18_HOME", LONGEST_HOME_VARIABLE); !home.empty())
-    add(fs::path(home) / FILE_NAME);
-  add(fs::path(folder2) / FILE_NAME);
-  add(fs::path(folder1) / FILE_NAME);
+    add(fs::path(home) / FILE_NAME, true);
+  add(fs::path(folder2) / FILE_NAME, false);
+  add(fs::path(folder1) / FILE_NAME, false);
   return paths;
 }
 
@@ -162,7 +168,8 @@ bool writeFile(const KSTTYPE& ks, const std::string& path) {
 
 ConfigurationRead readConfiguration(KSTTYPE& ks, std::string_view folder1, std::string_view folder2) {
   ConfigurationRead result{false, false};
-  for (const std::string& path : places(folder1, folder2)) {
+  for (const auto& [path, chosen] : places(folder1, folder2)) {
+    if (!chosen && !mayObey(ks, path)) continue;
     const ConfigurationRead read = readFile(ks, path);
     result.found |= read.found;
     result.faulty |= read.faulty;
@@ -174,7 +181,7 @@ ConfigurationRead readConfiguration(KSTTYPE& ks, std::string_view folder1, std::
 
 bool writeConfiguration(KSTTYPE& ks, std::string_view folder1, std::string_view folder2) {
   if (ks.options.configurationPath[0] != '\0') return writeFile(ks, ks.options.configurationPath);
-  for (const std::string& path : places(folder1, folder2))
+  for (const auto& [path, chosen] : places(folder1, folder2))
     if (writeFile(ks, path) && setLocation(ks, path)) return true;
   return false;
 }

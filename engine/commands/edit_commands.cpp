@@ -83,6 +83,9 @@ void deleteLines(KSTTYPE& ks) {
   if (!haveModel(ks, true)) return;
   const LineRange range = takeLineRange(ks);
   if (range.first < 1) return showMessage(ks, msg::CommandDisregarded);
+  // Without the end of a statement, what follows could be read as a title or a text that reports show.
+  const bool all = range.first == 1 && range.last == ks.model.lineCount;
+  if (ks.model.hidden != 0 && !all) return showMessage(ks, msg::HiddenModel);
   if (!replaceLines(ks, range.first, range.last, {})) return showMessage(ks, msg::GeneratorOutOfMemory);
   if (ks.model.lineCount == 0) ks.model.hidden = 0;
 }
@@ -101,7 +104,7 @@ void alterLines(KSTTYPE& ks) {
   const int last = range.first + static_cast<int>(result.lines.size()) - 1;
   if (!result.changed.empty() && !replaceLines(ks, range.first, last, result.lines))
     return showMessage(ks, msg::AlterFailed);
-  if (!result.changed.empty() && ks.model.hidden == 0) {
+  if (!result.changed.empty()) {
     // Who types the command wants to see what it did, wherever output goes.
     const bool typed = ks.io.inputUnit == ks.io.terminalUnit;
     const Restore output(ks.io.outputUnit, typed ? ks.io.standardOutputUnit : ks.io.outputUnit);

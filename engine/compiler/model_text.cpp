@@ -1,5 +1,7 @@
 #include <algorithm>
 #include <iterator>
+#include <new>
+#include <utility>
 
 #include "engine/compiler/compiler.h"
 #include "engine/compiler/hidden_text.h"
@@ -146,7 +148,16 @@ void readModelText(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
 
   LineScrambler scrambled;
   std::string line, digits;
-  while (!entry.oneLine && readModelLine(ks, line)) {
+  const auto readLine = [&] {
+    try {
+      return readModelLine(ks, line);
+    } catch (const std::bad_alloc&) {
+      if (std::exchange(stored, false)) showMessage(ks, msg::GeneratorOutOfMemory);
+      line.clear();
+      return true;
+    }
+  };
+  while (!entry.oneLine && readLine()) {
     if (const std::string end = endWord(line); !end.empty()) {
       // The row syntax has declarations behind END, so that it belongs to the text.
       if (model.rowSyntax == 1 && !entry.extend) store(end);

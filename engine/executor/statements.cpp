@@ -14,7 +14,7 @@ namespace karst {
 
 namespace {
 
-/// ALTER changes hidden models too, so a statement shows no more of them than commands do.
+/// The statements of a hidden model show no more of it than commands do.
 bool isHidden(KSTTYPE& ks) {
   if (ks.model.hidden == 0) return false;
   showMessage(ks, msg::HiddenModel);

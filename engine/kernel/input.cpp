@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstdio>
+#include <new>
 
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
@@ -16,7 +17,13 @@ bool readFileLine(std::FILE* stream, std::string& line) {
   line.clear();
   int c = std::getc(stream);
   if (c == EOF) return false;
-  for (; c != EOF && c != '\n'; c = std::getc(stream)) line += static_cast<char>(c);
+  try {
+    for (; c != EOF && c != '\n'; c = std::getc(stream)) line += static_cast<char>(c);
+  } catch (const std::bad_alloc&) {
+    while (c != EOF && c != '\n') c = std::getc(stream);  // the rest is no line of its own
+    line = {};
+    throw;
+  }
   if (line.ends_with('\r')) line.pop_back();
   return true;
 }

@@ -7,6 +7,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/solver/library_parameters.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
 
@@ -56,6 +57,19 @@ bool pass(NBmodel* model, const SolverSettings::Parameter& p, int& code) {
   code = p.isReal != 0 ? NBsetModelStocDouParameter(model, p.id, p.value)
                        : NBsetModelStocIntParameter(model, p.id, whole);
   return ofModel == 0 || code == 0;
+}
+
+/// A hidden model's log shows how far the solve is, and none of its coefficients.
+void limitLogToProgress(KSTTYPE& ks) {
+  constexpr int progress = 2;
+  NBmodel* const model = ks.objects->solverModel;
+  for (const int id :
+       {param::StochasticLogLevel, param::MipLogLevel, param::LinearLogLevel, param::NonlinearLogLevel,
+        param::DebugLogLevel, param::GlobalLogLevel, param::BlockLogLevel}) {
+    int level = 0;
+    if (NBgetModelIntParameter(model, id, &level) == 0 && level > progress)
+      NBsetModelIntParameter(model, id, progress);
+  }
 }
 
 }  // namespace
@@ -154,6 +168,7 @@ void passLibraryParameters(KSTTYPE& ks) {
     solverFailed(ks, code, "NBset*Parameter");
     showMessage(ks, msg::SolverLibraryFailed);
   }
+  if (ks.model.hidden != 0) limitLogToProgress(ks);
 }
 
 }  // namespace karst

@@ -1,18 +1,54 @@
 #include "links/files/file_replacement.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <string_view>
+#include <vector>
 
 namespace karst {
 
 namespace fs = std::filesystem;
 
 namespace {
+
+constexpr std::string_view MARK = ".saving-", ANY = "XXXXXX";
+
+/// A program that was killed leaves its half file; who still writes one holds a lock on it.
+void removeLeftovers(const fs::path& old) {
+  const std::string start = old.filename().string().append(MARK);
+  std::error_code error;
+  std::vector<fs::path> found;
+  for (fs::directory_iterator entry(old.parent_path(), error), end; !error && entry != end;
+       entry.increment(error)) {
+    const std::string name = entry->path().filename();
+    if (name.starts_with(start) && name.size() == start.size() + ANY.size()) found.push_back(entry->path());
+  }
+  for (const fs::path& path : found) {
+    const int file = open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    if (file < 0) continue;
+    if (flock(file, LOCK_EX | LOCK_NB) == 0) unlink(path.c_str());
+    close(file);
+  }
+}
+
+/// Makes an empty file and locks it; -1 when the folder takes no new files.
+int makeLocked(const fs::path& old, std::string& path) {
+  for (;;) {
+    path = old.string().append(MARK).append(ANY);
+    const int file = mkostemp(path.data(), O_CLOEXEC);
+    if (file < 0) return file;
+    flock(file, LOCK_EX);
+    struct stat state;
+    if (fstat(file, &state) != 0 || state.st_nlink > 0) return file;
+    close(file);  // another save took it for a leftover
+  }
+}
 
 /// Gives a file the owner, group and rights of another; false when that isn't allowed.
 bool looksLike(const std::string& file, const std::string& other) {
@@ -57,10 +93,10 @@ FileReplacement::FileReplacement(const std::string& name) : place_(name), path_(
 
   if (!fs::is_regular_file(old, error)) return;  // a device takes what it is given
   if (!mayWrite(old)) return;                    // who opens it will hear that
-  std::string beside = old.string() + ".XXXXXX";
-  const int file = mkstemp(beside.data());
-  if (file < 0) return;  // the folder takes no new files
-  close(file);
+  removeLeftovers(old);
+  std::string beside;
+  lock_ = makeLocked(old, beside);
+  if (lock_ < 0) return;
   fs::permissions(beside, fs::status(old, error).permissions(), error);
   place_ = old;
   path_ = beside;
@@ -69,6 +105,7 @@ FileReplacement::FileReplacement(const std::string& name) : place_(name), path_(
 
 FileReplacement::~FileReplacement() {
   if (unfinished_) unlink(path_.c_str());
+  if (lock_ >= 0) close(lock_);
 }
 
 bool FileReplacement::putInPlace() {

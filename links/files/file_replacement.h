@@ -22,6 +22,7 @@ class FileReplacement {
  private:
   std::string place_, path_;
   bool unfinished_ = true;  ///< what stands at path_ is of no use
+  int lock_ = -1;           ///< on the new file while it is written
 };
 
 }  // namespace karst

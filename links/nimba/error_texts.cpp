@@ -2,8 +2,10 @@
 #include <algorithm>
 #include <cstdio>
 #include <iterator>
+#include <string>
 
 #include "links/nimba/nimba.h"
+#include "links/nimba/outside_solver.h"
 
 namespace {
 
@@ -67,7 +69,11 @@ int NBgetErrorMessage(NBenv* env, int code, char* text) {
     *text = 0;
     return NB_ERR_ARGUMENT;
   }
-  copyText(text, 512, found->text);
+  std::string message = found->text;
+  if (const std::string fault = env && code == NB_ERR_XSOLVER ? karst::nimba::outsideSolverFault(*env) : "";
+      !fault.empty())
+    message += " " + fault;
+  copyText(text, 512, message.c_str());
   return 0;
 }
 

@@ -11,7 +11,8 @@
 // nonlinear, and cones and semidefinite matrices, KARST solves itself.
 //
 // The library runs in a process of its own. Where it crashes the solve has failed and KARST goes on; nothing
-// that it keeps in memory is there the next time.
+// that it keeps in memory is there the next time. What it prints is lost: a log is a file that karstSolve
+// opens.
 #ifndef KARST_SOLVER_H
 #define KARST_SOLVER_H
 

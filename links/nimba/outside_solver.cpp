@@ -20,6 +20,9 @@ class OutsideLibrary {
   explicit OutsideLibrary(const std::string& path)
       : path_(path), handle_(path.empty() ? nullptr : dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL)) {
     if (handle_) solve_ = reinterpret_cast<Solve>(dlsym(handle_, "karstSolve"));
+    if (path.empty() || solve_) return;
+    const char* const reason = dlerror();
+    if (reason) fault_ = reason;
   }
   ~OutsideLibrary() {
     if (handle_) dlclose(handle_);
@@ -28,6 +31,7 @@ class OutsideLibrary {
 
   const std::string& path() const { return path_; }
   bool canSolve() const { return solve_ != nullptr; }
+  const std::string& fault() const { return fault_; }
   int solve(const KarstProblem& problem, KarstSolution& solution) const {
     return solve_(&problem, &solution);
   }
@@ -35,7 +39,7 @@ class OutsideLibrary {
  private:
   using Solve = decltype(&karstSolve);
 
-  std::string path_;
+  std::string path_, fault_;
   void* handle_;
   Solve solve_ = nullptr;
 };
@@ -163,12 +167,18 @@ int solveOutside(NBmodel& model, bool discrete, RunWatch& watch, Solution& solut
   solution.status = NB_STATUS_UNKNOWN;
   const auto& libraries = model.env->outsideSolvers;
   const auto found = libraries.find(intParameter(model, Parameter::OutsideSolver));
-  if (found == libraries.end()) return NB_ERR_XSOLVER;
+  if (found == libraries.end() || !found->second->canSolve()) return NB_ERR_XSOLVER;
   ModelData written;
   if (const int code = discrete ? writeOutDecisions(model, written) : NB_OK) return code;
   const ModelData& data = discrete ? written : model.data;
   return runSearchProcess(model, watch, SharedState::SearchOptions, solution,
                           [&] { return runLibrary(*found->second, model, data, watch, solution); });
+}
+
+std::string outsideSolverFault(const NBenv& env) {
+  for (const auto& [number, library] : env.outsideSolvers)
+    if (!library->fault().empty()) return library->fault();
+  return {};
 }
 
 }  // namespace karst::nimba
@@ -181,10 +191,8 @@ int NBsetXSolverLibrary(NBenv* env, int solver, const char* path) {
   if (!env || !path) return NB_ERR_ARGUMENT;
   return guardedCall([&]() -> int {
     std::shared_ptr<const OutsideLibrary>& held = env->outsideSolvers[solver];
-    if (!held || held->path() != path) held = std::make_shared<OutsideLibrary>(path);
-    if (held->canSolve()) return NB_OK;
-    env->outsideSolvers.erase(solver);
-    return NB_ERR_XSOLVER;
+    if (!held || !held->canSolve() || held->path() != path) held = std::make_shared<OutsideLibrary>(path);
+    return held->canSolve() ? NB_OK : NB_ERR_XSOLVER;
   });
 }
 

@@ -11,4 +11,7 @@ bool wantsOutsideSolver(const NBmodel& model);
 // code of what stopped it, NB_ERR_XSOLVER without a library, and NB_ERR_SOLVER for an answer that can't be.
 int solveOutside(NBmodel& model, bool discrete, RunWatch& watch, Solution& solution);
 
+// Why a library of the user's can't be loaded; empty when all can.
+std::string outsideSolverFault(const NBenv& env);
+
 }  // namespace karst::nimba

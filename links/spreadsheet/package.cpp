@@ -96,6 +96,10 @@ Document Package::read(const std::string& part) const {
   const zip_uint64_t index = find(archive.get(), part);
   zip_stat_t about;
   if (zip_stat_index(archive.get(), index, 0, &about) != 0) throw SheetResult::Failed;
+  // Figures pack into a twentieth, repeated ones into a fiftieth: what unpacks to more is made to fill the
+  // memory.
+  constexpr zip_uint64_t harmless = 64 << 20, mostFold = 200;
+  if (about.size > harmless && about.size / mostFold > about.comp_size) throw SheetResult::Failed;
   const std::unique_ptr<zip_file_t, decltype(&zip_fclose)> file(zip_fopen_index(archive.get(), index, 0),
                                                                 &zip_fclose);
   if (file == nullptr) throw SheetResult::Failed;

@@ -97,6 +97,17 @@ TEST_F(Replacement, AColleaguesFileStaysTheColleagues) {
   EXPECT_EQ(files(), 1);
 }
 
+TEST_F(Replacement, TakesAwayWhatAKilledProgramLeft) {
+  write(folder / "plan.kst.saving-aB3xYz", "half");
+  write(folder / "plan.kst.backup", "mine");
+  FileReplacement first(plan), second(plan);
+  EXPECT_FALSE(fs::exists(folder / "plan.kst.saving-aB3xYz"));
+  write(first.path(), "first");
+  EXPECT_TRUE(first.putInPlace());
+  EXPECT_EQ(text(plan), "first");
+  EXPECT_EQ(files(), 3);
+}
+
 TEST_F(Replacement, ADeviceIsNeverReplaced) {
   EXPECT_EQ(FileReplacement("/dev/null").path(), "/dev/null");
 }

@@ -103,10 +103,10 @@ TEST_F(EntryPoints, HiddenModelsStayReadableForTheHost) {
                       "DEL 1", "LOOK ALL", "GEN",    "QUIT"};
   const std::string shown = written([&] { COMMND(pool.data(), state, &word); });
   EXPECT_EQ(shown.find("<="), std::string::npos) << shown;
-  EXPECT_EQ(typingHost.messages, (std::vector{111, 111, 111}));
-  char text[20] = "";
+  EXPECT_EQ(typingHost.messages, (std::vector{111, 111, 111, 111, 111}));
+  char text[40] = "";
   GETMODEL(pool.data(), state, text, sizeof text);
-  EXPECT_STREQ(text, "X <= 1;\r\n");
+  EXPECT_STREQ(text, "MAX = X;\r\nX <= 1;\r\n");
 }
 
 TEST_F(EntryPoints, KeepTheDatabaseUser) {

@@ -46,6 +46,9 @@ TEST_F(OutsideSolver, FaultsStayOutside) {
   NBsetModelIntParameter(model_.handle, kTimeLimit, 1);
   EXPECT_EQ(solveWith(4), NB_ERR_TIME_LIMIT);
   EXPECT_EQ(NBsetXSolverLibrary(env_.env, 4, "/nowhere/solver.so"), NB_ERR_XSOLVER);
+  char reason[512];
+  NBgetErrorMessage(env_.env, NB_ERR_XSOLVER, reason);
+  EXPECT_NE(std::string(reason).find("/nowhere/solver.so: cannot open"), std::string::npos) << reason;
   EXPECT_EQ(NBsolveMIP(model_.handle, &status_), NB_ERR_XSOLVER) << "no other solver steps in";
 }
 

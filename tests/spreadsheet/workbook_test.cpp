@@ -297,4 +297,19 @@ TEST(SpreadsheetLink, ReadsAndWritesUnusualMarkup) {
   fs::remove(path);
 }
 
+TEST(SpreadsheetLink, RefusesAPartThatFillsTheMemory) {
+  const fs::path path = ownFolder() + "filled.xlsx";
+  fs::copy_file(WORKBOOKS / "calc.xlsx", path);
+  std::string rows = "<worksheet><sheetData>";
+  while (rows.size() < 70 << 20) rows += "<row/><row/><row/><row/><row/><row/><row/><row/><row/><row/>";
+  zip_t* const archive = zip_open(path.c_str(), 0, nullptr);
+  for (zip_int64_t i = 0; i < zip_get_num_entries(archive, 0); ++i)
+    if (std::string(zip_get_name(archive, i, 0)).starts_with("xl/worksheets/sheet"))
+      zip_file_replace(archive, i, zip_source_buffer(archive, rows.data(), rows.size(), 0), 0);
+  ASSERT_EQ(zip_close(archive), 0);
+  SpreadsheetLink link;
+  if (link.openWorkbook(path)) numbers(link, "A1:A9", SheetResult::Failed);
+  fs::remove(path);
+}
+
 }  // namespace
