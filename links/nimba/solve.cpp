@@ -73,14 +73,20 @@ int guarded(NBmodel* model, int* status, Solver solver) {
   return result;
 }
 
-// Runs a solver on the model's smooth form, or on the model itself where no bend can go.
+// Runs a solver on the model's smooth form, or on the model itself where no bend can go. Where there are
+// decisions already, some more are better than a bend.
 template <class Solver>
 int solveSmooth(NBmodel& model, Solver solver) {
+  std::optional<SmoothForm> linear = isDiscrete(model.data) ? linearForm(model) : std::nullopt;
   for (const bool relax : {true, false}) {
     std::optional<SmoothForm> form = smoothForm(model, relax);
-    if (!form) continue;
+    if (!form || (linear && form->model.nonlinear)) continue;
     const int result = solver(form->model);
     if (takeSolution(*form, model) || result != NB_OK) return result;
+  }
+  if (linear) {
+    const int result = solver(linear->model);
+    if (takeSolution(*linear, model) || result != NB_OK) return result;
   }
   return solver(model);
 }

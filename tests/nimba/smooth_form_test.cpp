@@ -1,3 +1,7 @@
+#include <algorithm>
+#include <cmath>
+#include <random>
+
 #include "tests/nimba/test_model.h"
 
 using namespace nimba_test;
@@ -104,6 +108,39 @@ TEST(SmoothForm, WholeNumbers) {
   EXPECT_NEAR(objective, 27, 1e-9);
   expectNear(values, {3, 6});
   EXPECT_EQ(NBgetDualMIPsolution(model.handle, nullptr, nullptr, reducedCosts.data(), nullptr, nullptr), 0);
+}
+
+// Whether a bend makes things worse or better: switches make it exact where decisions are to be made anyway.
+TEST(SmoothForm, BendsAmongDecisionsAreExact) {
+  const Env env;
+  for (int seed = 0; seed < 25; ++seed) {
+    std::mt19937 random(seed);
+    const auto from = [&](int low, int high) { return std::uniform_int_distribution(low, high)(random); };
+    const int weights[] = {from(-4, 4), from(-4, 4), from(-4, 4), from(-3, 3)}, shift = from(-3, 3),
+              least = from(0, 8), apart = from(0, 2);
+    Model model(env);
+    const Expr x = model.column(0, 6, 'I'), y = model.column(0, 6, 'I');
+    Expr parts[3];
+    for (Expr& part : parts) part = model.column(-20, 20);
+    model.minimise(weights[0] * parts[0] + weights[1] * parts[1] + weights[2] * parts[2] + weights[3] * x);
+    model.row(parts[0], 'E', call(1018, {x - y + shift}));
+    model.row(parts[1], 'E', call(1058, {x, 2 * y - 3, Expr(2.0)}, true));
+    model.row(parts[2], 'E', call(1057, {x + shift, y}, true));
+    model.row(x + y, 'G', least);
+    model.row(call(1018, {x - y}), 'G', apart);
+    double best = inf;
+    for (int a = 0; a <= 6; ++a)
+      for (int b = 0; b <= 6; ++b)
+        if (a + b >= least && std::abs(a - b) >= apart)
+          best = std::min<double>(best, weights[0] * std::abs(a - b + shift) +
+                                            weights[1] * std::max({a, 2 * b - 3, 2}) +
+                                            weights[2] * std::min(a + shift, b) + weights[3] * a);
+    ASSERT_EQ(model.load(), 0);
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL) << seed;
+    EXPECT_NEAR(model.objectiveValue(), best, 1e-5) << seed;
+  }
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/rows/function_bounds.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/rows/row_code.h"
 #include "links/nimba/rows/row_terms.h"
@@ -26,6 +27,13 @@ Harm scaled(Harm harm, double factor) {
 class BendRemover {
  public:
   explicit BendRemover(ModelData& data) : data_(data), terms_(data.code.numbers, data.columns) {}
+  // Also takes out bends that make things better, with switches that tell which side of them holds. That
+  // needs straight arguments, and limits of all their columns.
+  BendRemover(ModelData& data, const ModelData& region) : BendRemover(data) {
+    lower_ = region.lower;
+    upper_ = region.upper;
+    switches_ = true;
+  }
 
   // How many bends can go from a row.
   size_t find(std::span<const int> code, Harm harm);
@@ -52,7 +60,13 @@ class BendRemover {
   bool read(std::span<const int> code);
   void spread(int place);
   void replace(int place, int source);
+  bool isHarmful(const Value& value) const;
   bool bends(const Value& value) const;
+  void replaceBySwitches(int place, int source);
+  int addColumn(char type, double lower, double upper);
+  int addNumber(double number);
+  // The values that a linear expression can have; infinite where it isn't one.
+  std::pair<double, double> limitsOf(const std::vector<int>& code);
   double constant(int place);  // NaN when it isn't one
   std::vector<int> wordsOf(int place) const;
 
@@ -61,6 +75,8 @@ class BendRemover {
   std::span<const int> code_;
   std::vector<Value> values_;
   std::vector<int> bends_;
+  std::vector<double> lower_, upper_;
+  bool switches_ = false;
 };
 
 bool BendRemover::read(std::span<const int> code) {
@@ -83,6 +99,11 @@ bool BendRemover::read(std::span<const int> code) {
 }
 
 bool BendRemover::bends(const Value& value) const {
+  const int code = value.step.code;
+  return isHarmful(value) || (switches_ && (code == kSize || code == kLargest || code == kSmallest));
+}
+
+bool BendRemover::isHarmful(const Value& value) const {
   switch (value.step.code) {
     case kSize:
     case kLargest:
@@ -148,15 +169,80 @@ std::vector<int> BendRemover::wordsOf(int place) const {
   return words;
 }
 
+int BendRemover::addColumn(char type, double lower, double upper) {
+  data_.columnType.push_back(type);
+  data_.lower.push_back(lower);
+  data_.upper.push_back(upper);
+  lower_.push_back(lower);
+  upper_.push_back(upper);
+  if (!data_.start.empty()) data_.start.push_back(std::nan(""));
+  if (!data_.priorities.empty()) data_.priorities.push_back(0);
+  return data_.columns++;
+}
+
+int BendRemover::addNumber(double number) {
+  data_.code.numbers.push_back(number);
+  terms_.setNumbers(data_.code.numbers);
+  return static_cast<int>(data_.code.numbers.size()) - 1;
+}
+
+std::pair<double, double> BendRemover::limitsOf(const std::vector<int>& code) {
+  TermReader reader(data_.code.numbers, data_.columns);
+  if (reader.read(code) != RowKind::Linear) return {-NB_INFINITY, NB_INFINITY};
+  double low = reader.constant, high = reader.constant;
+  for (const LinearTerm& term : reader.linear) {
+    const double lower = lower_[term.column], upper = upper_[term.column];
+    if (isInfinite(lower) || isInfinite(upper)) return {-NB_INFINITY, NB_INFINITY};
+    low += std::min(term.coefficient * lower, term.coefficient * upper);
+    high += std::max(term.coefficient * lower, term.coefficient * upper);
+  }
+  return {low, high};
+}
+
+// A column takes the place of a bend. It is on one side of each argument, and at the one whose switch is on.
+void BendRemover::replaceBySwitches(int place, int source) {
+  const RowStep step = values_[place].step;
+  std::vector<std::vector<int>> sides;
+  for (int i = 0, argument = place - 1; i < step.arguments; ++i, argument = values_[argument].first - 1)
+    sides.push_back(wordsOf(argument));
+  if (step.code == kSize) {
+    sides.push_back(sides[0]);
+    sides[1].push_back(kNegate);
+  }
+  const int sign = step.code == kSmallest ? -1 : 1;
+  double low = NB_INFINITY, high = -NB_INFINITY;
+  std::vector<std::pair<double, double>> limits;
+  for (const std::vector<int>& side : sides) {
+    limits.push_back(limitsOf(side));
+    low = std::min(low, limits.back().first);
+    high = std::max(high, limits.back().second);
+  }
+  if (isInfinite(low) || isInfinite(high)) return;
+  const int column = addColumn('C', step.code == kSize ? 0 : low, high);
+  std::vector<int> choice;
+  for (size_t k = 0; k < sides.size(); ++k) {
+    const int isAt = addColumn('B', 0, 1);
+    const double reach = sign > 0 ? high - limits[k].first : limits[k].second - low;
+    std::vector<int> beyond = sides[k];
+    beyond.insert(beyond.end(), {kPushColumn, column, kMinus});
+    std::vector<int> at = beyond;
+    at.insert(at.end(), {kPushNumber, addNumber(sign * reach), kPushColumn, isAt, kMultiply, kMinus,
+                         kPushNumber, addNumber(sign * reach), kPlus});
+    added.push_back({std::move(beyond), sign > 0 ? 'L' : 'G', source});
+    added.push_back({std::move(at), sign > 0 ? 'G' : 'L', source});
+    choice.insert(choice.end(), {kPushColumn, isAt});
+    if (k > 0) choice.push_back(kPlus);
+  }
+  choice.insert(choice.end(), {kPushNumber, addNumber(1), kMinus});
+  added.push_back({std::move(choice), 'E', source});
+  values_[place].column = column;
+}
+
 // A column takes the place of a bend; rows hold it beyond each argument.
 void BendRemover::replace(int place, int source) {
   Value& value = values_[place];
-  const int column = data_.columns++;
-  data_.columnType.push_back('C');
-  data_.lower.push_back(value.step.code == kSize ? 0 : -NB_INFINITY);
-  data_.upper.push_back(NB_INFINITY);
-  if (!data_.start.empty()) data_.start.push_back(std::nan(""));
-  if (!data_.priorities.empty()) data_.priorities.push_back(0);
+  if (!isHarmful(value)) return replaceBySwitches(place, source);
+  const int column = addColumn('C', value.step.code == kSize ? 0 : -NB_INFINITY, NB_INFINITY);
 
   const auto hold = [&](std::vector<int> code) {
     code.insert(code.end(), {kPushColumn, column, kMinus});
@@ -175,7 +261,7 @@ void BendRemover::replace(int place, int source) {
 
 size_t BendRemover::find(std::span<const int> code, Harm harm) {
   bends_.clear();
-  if (harm == Unknown || !read(code)) return 0;
+  if ((harm == Unknown && !switches_) || !read(code)) return 0;
   values_.back().harm = harm;
   for (int i = static_cast<int>(values_.size()) - 1; i >= 0; --i) {
     if (bends(values_[i])) {
@@ -199,12 +285,14 @@ Harm harmOf(char rowType) {
 
 }  // namespace
 
-std::optional<SmoothForm> smoothForm(const NBmodel& model, bool relax) {
+namespace {
+
+std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const ModelData* region) {
   if (!model.nonlinear || intParameter(model, Parameter::Linearization) == kNoLinearization) return {};
   SmoothForm form{model, {}, {}};
   ModelData& data = form.model.data;
   Instructions& code = data.code;
-  BendRemover remover(data);
+  BendRemover remover = region ? BendRemover(data, *region) : BendRemover(data);
   const auto put = [&](const std::vector<int>& words) {
     const CodeSpan place{static_cast<int>(code.words.size()), static_cast<int>(words.size())};
     code.words.insert(code.words.end(), words.begin(), words.end());
@@ -215,7 +303,7 @@ std::optional<SmoothForm> smoothForm(const NBmodel& model, bool relax) {
   };
   const auto rewriteRow = [&](int row, int source) {
     CodeSpan& place = code.rows[row];
-    if (data.rowType[row] != 'E') {
+    if (data.rowType[row] != 'E' || region) {
       if (remover.find(wordsAt(place), harmOf(data.rowType[row])) > 0) place = put(remover.rewrite(source));
     } else if (relax) {
       const size_t above = remover.find(wordsAt(place), Larger),
@@ -249,6 +337,26 @@ std::optional<SmoothForm> smoothForm(const NBmodel& model, bool relax) {
   if (finishLoad(form.model, true) != NB_OK) return {};
   form.model.callback = model.callback;
   form.model.excluded = model.excluded;
+  return form;
+}
+
+}  // namespace
+
+std::optional<SmoothForm> smoothForm(const NBmodel& model, bool relax) {
+  return withoutBends(model, relax, nullptr);
+}
+
+std::optional<SmoothForm> linearForm(const NBmodel& model) {
+  if (!model.nonlinear) return {};
+  ModelData region = model.data;
+  for (const AllDifferent& set : model.data.allDifferent)
+    for (const int column : set.columns) {
+      region.lower[column] = std::max<double>(region.lower[column], set.lower);
+      region.upper[column] = std::min<double>(region.upper[column], set.upper);
+    }
+  if (!narrowByFunctions(model, region)) return {};
+  std::optional<SmoothForm> form = withoutBends(model, false, &region);
+  if (form && (form->model.nonlinear || !form->model.data.quadratic.empty())) return {};
   return form;
 }
 

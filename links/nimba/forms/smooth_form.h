@@ -19,6 +19,10 @@ struct SmoothForm {
 // reasons to be small.
 std::optional<SmoothForm> smoothForm(const NBmodel& model, bool relax);
 
+// The same problem without any bend: switches tell which side of each holds. Nothing where columns in bends
+// have no limits, or something else is curved.
+std::optional<SmoothForm> linearForm(const NBmodel& model);
+
 // Gives the solution of the smooth form to the model that it was made from. False when relaxed equations
 // don't hold.
 bool takeSolution(SmoothForm& form, NBmodel& model);
