@@ -110,7 +110,7 @@ StructureResult Analysis::run() {
     }
     const bool isUndecided = std::find(rerun_.begin(), rerun_.end(), 1) != rerun_.end();
     if (isUndecided && !mayRunAgain)
-      ERRMSH(ks_, msg::WarnUndecided);  // an @WARN depends on what only the solver can decide
+      showMessage(ks_, msg::WarnUndecided);  // an @WARN depends on what only the solver can decide
     if (isUndecided && mayRunAgain) {
       mayRunAgain = false;
       pending_.swap(rerun_);
