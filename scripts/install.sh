@@ -10,7 +10,7 @@ for package in $(<"$1"); do
 done
 [ ${#missing[@]} -gt 0 ] || exit 0
 
-echo "Installing Debian packages: ${missing[*]}"
+echo "Installing Debian packages, which takes some minutes: ${missing[*]}"
 as_root=(env DEBIAN_FRONTEND=noninteractive)
 [ "$(id -u)" -eq 0 ] || as_root=(sudo "${as_root[@]}")
 "${as_root[@]}" apt-get update -qq || echo "The package lists could not be refreshed; trying with the old ones."
