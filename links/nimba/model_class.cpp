@@ -2,6 +2,7 @@
 
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/rows/function_shape.h"
+#include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 namespace {
@@ -48,7 +49,8 @@ static bool functionsAreConvex(const NBmodel& model) {
 
 bool isConvex(const NBmodel& model) {
   if (model.convexity < 0)
-    model.convexity = model.nonlinear ? functionsAreConvex(model) : quadraticIsConvex(model.data);
+    model.convexity =
+        model.nonlinear ? functionsAreConvex(model) : searchLibrary().quadraticIsConvex(model.data);
   return model.convexity == 1;
 }
 

@@ -14,8 +14,14 @@ namespace {
 extern "C" NB_API const karst::nimba::SearchLibrary karstSearchLibrary;
 
 const karst::nimba::SearchLibrary karstSearchLibrary = {
-    karst::nimba::searchTree,       karst::nimba::searchStandIn,
-    karst::nimba::showSolution,     karst::nimba::solveNonlinearInteger,
-    karst::nimba::settleContinuous, karst::nimba::searchByPrices,
-    karst::nimba::boundOfBlocks,    karst::nimba::runInterior,
-    karst::nimba::solveConeProgram, karst::nimba::quadraticIsConvex};
+    .searchTree = karst::nimba::searchTree,
+    .searchStandIn = karst::nimba::searchStandIn,
+    .showSolution = karst::nimba::showSolution,
+    .solveNonlinearInteger = karst::nimba::solveNonlinearInteger,
+    .settleContinuous = karst::nimba::settleContinuous,
+    .searchByPrices = karst::nimba::searchByPrices,
+    .boundOfBlocks = karst::nimba::boundOfBlocks,
+    .runInterior = karst::nimba::runInterior,
+    .solveConeProgram = karst::nimba::solveConeProgram,
+    .quadraticIsConvex = karst::nimba::quadraticIsConvex,
+};

@@ -9,9 +9,8 @@
 namespace karst::nimba {
 
 // What stands on the large solver libraries below the integer, nonlinear and conic searches. Loading those
-// takes longer than solving a small linear model: these functions live in a library of their own, which
-// search_loader.cpp loads when the first of them is called. Callers don't notice: they call the functions of
-// the same names that stand there.
+// takes longer than solving a small linear model: these functions live in a library of their own. Its own
+// files call them by name, all others as searchLibrary().NAME(...).
 struct SearchLibrary {
   decltype(&nimba::searchTree) searchTree;
   decltype(&nimba::searchStandIn) searchStandIn;
@@ -25,7 +24,7 @@ struct SearchLibrary {
   decltype(&nimba::quadraticIsConvex) quadraticIsConvex;
 };
 
-// Loads the library unless it is there already: call it before a process is copied that will need it.
+// Loaded by the first call: make that before a process is copied that will need it.
 const SearchLibrary& searchLibrary();
 
 }  // namespace karst::nimba

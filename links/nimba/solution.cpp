@@ -1,9 +1,9 @@
 #include <algorithm>
 
 #include "links/nimba/integer/integer.h"
-#include "links/nimba/integer/nonlinear_integer.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/nonlinear.h"
+#include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 namespace {
@@ -237,8 +237,8 @@ int NBgetDualMIPsolution(NBmodel* model, double* values, double* duals, double* 
   if (solution.reducedCost.empty() && model->data.columns > 0) {
     RunWatch watch(*model, 0);
     const bool curved = model->nonlinear || !model->data.quadratic.empty();
-    if (const int code =
-            curved ? settleContinuous(*model, watch, solution) : priceInteger(*model, watch, solution))
+    if (const int code = curved ? searchLibrary().settleContinuous(*model, watch, solution)
+                                : priceInteger(*model, watch, solution))
       return code;
   }
   if (values) std::copy(solution.primal.begin(), solution.primal.end(), values);

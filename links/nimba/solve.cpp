@@ -10,13 +10,13 @@
 #include "links/nimba/global/global_solver.h"
 #include "links/nimba/integer/block_finder.h"
 #include "links/nimba/integer/integer.h"
-#include "links/nimba/integer/nonlinear_integer.h"
 #include "links/nimba/integer/tried_decisions.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/endless_descent.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/outside_solver.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 namespace {
@@ -138,8 +138,9 @@ int searchIntegers(NBmodel& given) {
   const RunWatch whole(given, intParameter(given, Parameter::MipTimeLimit));
   const auto search = [&](NBmodel& model) {
     RunWatch watch(model, secondsFor(whole));
-    const int result = hasNonlinearTerms(model) ? solveNonlinearInteger(model, watch, model.solution)
-                                                : solveInteger(model, watch, model.solution);
+    const int result = hasNonlinearTerms(model)
+                           ? searchLibrary().solveNonlinearInteger(model, watch, model.solution)
+                           : solveInteger(model, watch, model.solution);
     reportEnd(model, watch);
     return result;
   };

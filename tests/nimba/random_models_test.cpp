@@ -9,14 +9,13 @@
 #include <random>
 #include <sstream>
 
-#include "links/nimba/branch_price/price_search.h"
 #include "links/nimba/linear/linear.h"
+#include "links/nimba/search_library.h"
 #include "tests/nimba/test_model.h"
 
 using namespace nimba_test;
 using karst::nimba::ModelData, karst::nimba::PriceSearchResult, karst::nimba::RunWatch,
-    karst::nimba::Solution, karst::nimba::searchByPrices, karst::nimba::solveLinear,
-    karst::nimba::splitByRows;
+    karst::nimba::searchLibrary, karst::nimba::Solution, karst::nimba::solveLinear, karst::nimba::splitByRows;
 
 namespace {
 
@@ -417,8 +416,8 @@ std::optional<Answer> solveByPrices(Model& model, const std::vector<int>& blockO
   std::vector<unsigned char> basis;
   EXPECT_EQ(solveLinear(*model.handle, data, NB_METHOD_FREE, watch, relaxed, basis), 0);
   if (relaxed.status != NB_STATUS_OPTIMAL) return {};
-  const PriceSearchResult result =
-      searchByPrices(*model.handle, data, splitByRows(data, blockOfRow), relaxed, NB_INFINITY, watch);
+  const PriceSearchResult result = searchLibrary().searchByPrices(
+      *model.handle, data, splitByRows(data, blockOfRow), relaxed, NB_INFINITY, watch);
   EXPECT_NE(result.end, PriceSearchResult::End::Stopped);
   if (result.end == PriceSearchResult::End::Helpless) return {};
   if (result.best.empty()) return Answer{NB_STATUS_INFEASIBLE};

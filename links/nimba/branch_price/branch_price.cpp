@@ -4,12 +4,12 @@
 #include <cmath>
 #include <optional>
 
-#include "links/nimba/branch_price/price_search.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/search_race.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 namespace {
@@ -27,7 +27,7 @@ std::optional<BlockSplit> bestSplit(NBmodel& model, const ModelData& data, const
   for (const std::vector<int>& way : ways) {
     BlockSplit split = splitByRows(data, way);
     if (split.blocks.size() < 2) continue;
-    const double help = boundOfBlocks(model, data, split, relaxed, watch) - known;
+    const double help = searchLibrary().boundOfBlocks(model, data, split, relaxed, watch) - known;
     if (watch.reason() != NB_OK) return {};
     if (help < most / 2) continue;
     most = std::max(most, help);
@@ -55,7 +55,8 @@ int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& 
   const std::optional<BlockSplit> split = bestSplit(model, data, relaxed, ways, watch);
   if (!split) return watch.reason() != NB_OK ? watch.reason() : int{NB_ERR_SOLVER};
 
-  const PriceSearchResult result = searchByPrices(model, data, *split, relaxed, hurdleOf(model), watch);
+  const PriceSearchResult result =
+      searchLibrary().searchByPrices(model, data, *split, relaxed, hurdleOf(model), watch);
   using End = PriceSearchResult::End;
   if (!result.best.empty()) {
     solution.primal.assign(result.best.begin(), result.best.begin() + model.data.columns);

@@ -11,6 +11,7 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/runs/solver_turn.h"
+#include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 namespace {
@@ -39,7 +40,7 @@ int solveRelaxed(NBmodel& model, const ModelData& data, RunWatch& watch, Solutio
   if (cutoff) form->aimBelow(*cutoff);
   const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
   if (!turn) return watch.reason();
-  ConePoint point = solveConeProgram(form->program(), watch, model.progress);
+  ConePoint point = searchLibrary().solveConeProgram(form->program(), watch, model.progress);
   solution.barrierIterations = point.iterations;
   if (point.outcome == ConeOutcome::Infeasible) {
     solution.status = NB_STATUS_INFEASIBLE;
@@ -50,7 +51,7 @@ int solveRelaxed(NBmodel& model, const ModelData& data, RunWatch& watch, Solutio
     ConeProgram anyPoint = form->program();
     std::fill(anyPoint.cost.begin(), anyPoint.cost.end(), 0.0);
     anyPoint.quadratic.clear();
-    point = solveConeProgram(anyPoint, watch, model.progress);
+    point = searchLibrary().solveConeProgram(anyPoint, watch, model.progress);
     solution.barrierIterations += point.iterations;
     solution.status = point.outcome == ConeOutcome::Infeasible ? NB_STATUS_INFEASIBLE
                       : point.outcome == ConeOutcome::Failed   ? NB_STATUS_INFEASIBLE_OR_UNBOUNDED

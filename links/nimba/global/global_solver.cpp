@@ -4,11 +4,11 @@
 
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/global/space_search.h"
-#include "links/nimba/integer/nonlinear_integer.h"
 #include "links/nimba/nonlinear/endless_descent.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
+#include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 namespace {
@@ -18,7 +18,7 @@ void settle(NBmodel& model, const RunWatch& whole, Solution& solution) {
   // Where the optimum is a kink, the local solver may go on for long without a gain.
   RunWatch watch(model, std::min(whole.secondsLeft(), 1 + 0.2 * whole.secondsUsed()));
   Solution settled = solution;
-  if (settleContinuous(model, watch, settled) != NB_OK) return;
+  if (searchLibrary().settleContinuous(model, watch, settled) != NB_OK) return;
   const double loss = model.data.sense * (settled.objective - solution.objective),
                room = realParameter(model, Parameter::GlobalOptimality) * std::abs(solution.objective);
   if (loss <= std::max(room, 1e-7)) solution = std::move(settled);

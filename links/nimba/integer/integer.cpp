@@ -6,11 +6,11 @@
 
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/search_race.h"
-#include "links/nimba/integer/tree_search.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/search_process.h"
+#include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 namespace {
@@ -127,7 +127,7 @@ class Search {
       unbounded_ = unbounded;
       best_ = std::move(tree.best);
       if (!part.sets.empty() && !unbounded) {
-        showSolution(model_, watch_, best_);
+        searchLibrary().showSolution(model_, watch_, best_);
         cutoff_ = std::min(cutoff_, below(valueOf(part, best_), 1e-9));
       }
     }
@@ -141,7 +141,7 @@ class Search {
   TreeResult search(const ModelData& part, const std::vector<unsigned char>& basis, double cutoff,
                     SearchWay way) {
     const double start = watch_.secondsUsed();
-    TreeResult tree = searchTree(model_, part, basis, cutoff, way, watch_);
+    TreeResult tree = searchLibrary().searchTree(model_, part, basis, cutoff, way, watch_);
     if (way == SearchWay::Plain || !tree.finished) return tree;
     std::vector<double> better;
     if (isWhole(part, tree.best)) {
@@ -164,7 +164,7 @@ class Search {
                         valueOf(part, best) - realParameter(model_, Parameter::MipAbsoluteGap));
     const Progress progress = model_.progress;
     RunWatch brief(model_, std::min(seconds, std::max(watch_.secondsLeft(), 0.01)));
-    TreeResult tree = searchTree(model_, part, basis, cutoff, SearchWay::Plain, brief);
+    TreeResult tree = searchLibrary().searchTree(model_, part, basis, cutoff, SearchWay::Plain, brief);
     model_.progress = progress;
     if (brief.reason() == NB_ERR_INTERRUPTED) watch_.stop(NB_ERR_INTERRUPTED);
     return isWhole(part, tree.best) ? std::move(tree.best) : std::vector<double>();

@@ -213,6 +213,24 @@ void keepFreedMemory() {
   mallopt(M_TOP_PAD, kKept / 8);
 }
 
+RunEnd endOf(Ipopt::ApplicationReturnStatus status) {
+  switch (status) {
+    case Ipopt::Solve_Succeeded:
+    case Ipopt::Solved_To_Acceptable_Level:
+      return RunEnd::Solved;
+    case Ipopt::Infeasible_Problem_Detected:
+      return RunEnd::Infeasible;
+    case Ipopt::Restoration_Failed:
+      return RunEnd::Lost;
+    case Ipopt::Diverging_Iterates:
+      return RunEnd::RanAway;
+    case Ipopt::Invalid_Number_Detected:
+      return RunEnd::Undefined;
+    default:
+      return RunEnd::Unfinished;
+  }
+}
+
 }  // namespace
 
 RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
@@ -224,7 +242,7 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
   const DistinctRows distinct(data, evaluation);
   const int free = distinct.freeColumns(), equations = distinct.equations();
   if (free == 0) {  // the solver wants something to move
-    result.status = Ipopt::Solve_Succeeded;
+    result.end = RunEnd::Solved;
     for (const DistinctRows::Limit& limit : distinct.lower) result.values.push_back(limit.value);
     result.multipliers = distinct.multipliersOf(evaluation, result.values, {});
     return result;
@@ -256,8 +274,9 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     if (solver->Initialize("") != Ipopt::Solve_Succeeded) return result;
     const Ipopt::SmartPtr<Ipopt::TNLP> problem =
         new LocalProblem(model, data, distinct, evaluation, watch, start, loosen, result);
-    result.status = solver->OptimizeTNLP(problem);
-    if (result.status != Ipopt::Not_Enough_Degrees_Of_Freedom) break;
+    const Ipopt::ApplicationReturnStatus status = solver->OptimizeTNLP(problem);
+    result.end = endOf(status);
+    if (status != Ipopt::Not_Enough_Degrees_Of_Freedom) break;
   }
   result.multipliers = distinct.multipliersOf(evaluation, result.values, result.multipliers);
   return result;

@@ -1,15 +1,22 @@
 #pragma once
 
-#include <IpReturnCodes.hpp>
-
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
 
-// What one run of the solver ended with, in the solver's terms.
+// How one run of the solver ended.
+enum class RunEnd {
+  Solved,
+  Infeasible,  // the violation of the rows has a minimum there
+  Lost,        // the violation couldn't be lowered any more
+  RanAway,     // the values grow without limit
+  Undefined,   // a function has no value there
+  Unfinished,  // at a limit, or for any other reason
+};
+
 struct RunResult {
-  Ipopt::ApplicationReturnStatus status = Ipopt::Internal_Error;
+  RunEnd end = RunEnd::Unfinished;
   std::vector<double> values, multipliers;
   int iterations = 0;
   bool stuck = false;    // far from feasible points, and not coming nearer
@@ -23,6 +30,6 @@ enum class Descent { Adaptive, Steady };
 // sides, `evaluation` computes the rest.
 RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
                       const std::vector<double>& start, int iterationsLeft, double tolerance,
-                      Descent descent = Descent::Adaptive);
+                      Descent descent);
 
 }  // namespace karst::nimba

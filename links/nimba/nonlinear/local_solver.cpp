@@ -6,11 +6,11 @@
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/endless_descent.h"
 #include "links/nimba/nonlinear/further_starts.h"
-#include "links/nimba/nonlinear/interior_run.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/function_bounds.h"
 #include "links/nimba/rows/tangent_problem.h"
 #include "links/nimba/runs/search_process.h"
+#include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 namespace {
@@ -141,24 +141,24 @@ int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, 
       solution.relativeInfeasibility <= 10 * realParameter(model, Parameter::NonlinearFeasibility);
   if (feasible && (run.endless || data.sense * solution.objective < -kBeyondAllValues))
     return NB_STATUS_UNBOUNDED;
-  switch (run.status) {
-    case Ipopt::Solve_Succeeded:
-    case Ipopt::Solved_To_Acceptable_Level:
+  switch (run.end) {
+    case RunEnd::Solved:
       return !feasible ? NB_STATUS_UNKNOWN : convex ? NB_STATUS_OPTIMAL : NB_STATUS_LOCAL_OPTIMAL;
-    case Ipopt::Infeasible_Problem_Detected:
+    case RunEnd::Infeasible:
       // Far out, rounding alone misses the rows.
       return convex && !isFarOut(solution) ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
-    case Ipopt::Restoration_Failed:  // the rows' violation couldn't be lowered any more
+    case RunEnd::Lost:
       return feasible ? NB_STATUS_FEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
-    case Ipopt::Diverging_Iterates:
+    case RunEnd::RanAway:
       if (!feasible) return NB_STATUS_LOCAL_INFEASIBLE;
       // Where bends lead the solver astray, it runs away without any gain.
       return gained ? NB_STATUS_UNBOUNDED : NB_STATUS_FEASIBLE;
-    case Ipopt::Invalid_Number_Detected:
+    case RunEnd::Undefined:
       return NB_STATUS_NUMERIC_ERROR;
-    default:
-      return feasible ? NB_STATUS_FEASIBLE : run.stuck ? NB_STATUS_LOCAL_INFEASIBLE : NB_STATUS_UNKNOWN;
+    case RunEnd::Unfinished:
+      break;
   }
+  return feasible ? NB_STATUS_FEASIBLE : run.stuck ? NB_STATUS_LOCAL_INFEASIBLE : NB_STATUS_UNKNOWN;
 }
 
 bool hasPoint(int status) {
@@ -189,7 +189,8 @@ void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluatio
         exact.lower[j] = exact.upper[j] = bound;
   for (int i = 0; i < data.rows; ++i)
     if (binds(solution.slack[i], solution.dual[i], data.rhs[i])) exact.rowType[i] = 'E';
-  const RunResult run = runInterior(model, exact, evaluation, watch, solution.primal, 50, 1e-12);
+  const RunResult run = searchLibrary().runInterior(model, exact, evaluation, watch, solution.primal, 50,
+                                                    1e-12, Descent::Adaptive);
   Solution sharp = solution;
   sharp.primal = run.values;
   if (run.values.empty() || !describe(data, evaluation, run.multipliers, sharp)) return;
@@ -483,8 +484,8 @@ class LocalSearch {
 
   // The point at which the solver ended, with what is known of it.
   Solution searchFrom(const ModelData& bounds, const std::vector<double>& start, Descent descent) {
-    const RunResult run =
-        runInterior(model_, bounds, evaluation_, watch_, start, iterationsLeft(), tolerance_, descent);
+    const RunResult run = searchLibrary().runInterior(model_, bounds, evaluation_, watch_, start,
+                                                      iterationsLeft(), tolerance_, descent);
     iterations_ += run.iterations;
     Solution found;
     found.solved = true;
@@ -499,15 +500,15 @@ class LocalSearch {
     double before = 0;
     const bool gained = computed && (!evaluation_.objective(start.data(), before) ||
                                      data_.sense * (found.objective - data_.constant) < before);
-    found.status = computed ? statusOf(model_, data_, run, found, gained, convex_)
-                   : run.status == Ipopt::Infeasible_Problem_Detected ? NB_STATUS_LOCAL_INFEASIBLE
-                                                                      : NB_STATUS_NUMERIC_ERROR;
+    found.status = computed                        ? statusOf(model_, data_, run, found, gained, convex_)
+                   : run.end == RunEnd::Infeasible ? NB_STATUS_LOCAL_INFEASIBLE
+                                                   : NB_STATUS_NUMERIC_ERROR;
     if (found.status == NB_STATUS_UNKNOWN && held_.lower == held_.upper) found.status = NB_STATUS_INFEASIBLE;
     if (found.status == NB_STATUS_UNBOUNDED && !isInfinite(limitOfAll_)) found.status = NB_STATUS_FEASIBLE;
     if (found.status == NB_STATUS_INFEASIBLE && held_.lower != held_.upper &&
         !isProvedInfeasible(model_, held_, evaluation_, watch_, found))
       found.status = NB_STATUS_LOCAL_INFEASIBLE;
-    ranAway_ = run.status == Ipopt::Diverging_Iterates && !hasPoint(found.status);
+    ranAway_ = run.end == RunEnd::RanAway && !hasPoint(found.status);
     if (watch_.reason() != NB_OK && !hasPoint(found.status)) found.status = NB_STATUS_UNKNOWN;
     if (found.status == NB_STATUS_NUMERIC_ERROR) found.errorRow = evaluation_.errorRow();
     return found;

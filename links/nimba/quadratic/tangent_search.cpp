@@ -6,11 +6,11 @@
 #include <set>
 
 #include "links/nimba/forms/extension.h"
-#include "links/nimba/integer/tree_search.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/square_form.h"
 #include "links/nimba/rows/bounds_from_rows.h"
+#include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 namespace {
@@ -83,8 +83,8 @@ class TangentSearch {
       model_.progress.bound = asStated(bound);
       std::vector<std::vector<double>> found;
       const TreeResult tree =
-          searchStandIn(model_, withTangents(), limit(), SearchWay::Presolved, watch_,
-                        [&](const std::vector<double>& values) { found.push_back(values); });
+          searchLibrary().searchStandIn(model_, withTangents(), limit(), SearchWay::Presolved, watch_,
+                                        [&](const std::vector<double>& values) { found.push_back(values); });
       result.nodes += tree.nodes;
       if (watch_.reason() == NB_OK && !tree.finished) return {};
       // Its tangents make the objective exact where decisions were tried before.
