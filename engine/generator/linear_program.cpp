@@ -1,12 +1,12 @@
 #include "engine/executor/executor.h"
 #include "engine/generator/generator.h"
-#include "engine/generator/scalar_codes.h"
 #include "engine/generator/scalar_rows.h"
 #include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
+#include "numerics/scalar_codes.h"
 
 namespace karst {
 namespace {

@@ -1,9 +1,9 @@
 #include <map>
 
 #include "engine/generator/generator.h"
-#include "engine/generator/scalar_codes.h"
 #include "engine/kernel/kernel.h"
 #include "numerics/functions.h"
+#include "numerics/scalar_codes.h"
 
 namespace karst {
 namespace {

@@ -7,9 +7,9 @@
 #include "engine/executor/executor.h"
 #include "engine/executor/set_loops.h"
 #include "engine/generator/generator.h"
-#include "engine/generator/scalar_codes.h"
 #include "engine/kernel/kernel.h"
 #include "numerics/functions.h"
+#include "numerics/scalar_codes.h"
 
 namespace karst {
 namespace {

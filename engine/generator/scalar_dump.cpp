@@ -2,10 +2,10 @@
 #include <string>
 
 #include "engine/generator/generator.h"
-#include "engine/generator/scalar_codes.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "numerics/scalar_codes.h"
 
 namespace karst {
 namespace {

@@ -7,7 +7,6 @@
 #include "engine/executor/executor.h"
 #include "engine/generator/first_failure.h"
 #include "engine/generator/generator.h"
-#include "engine/generator/scalar_codes.h"
 #include "engine/generator/scalar_rows.h"
 #include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
@@ -15,6 +14,7 @@
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/threads.h"
 #include "engine/solver/solver.h"
+#include "numerics/scalar_codes.h"
 
 namespace karst {
 

@@ -1,9 +1,9 @@
 #include <array>
 
 #include "engine/generator/generator.h"
-#include "engine/generator/scalar_codes.h"
 #include "engine/generator/special_data.h"
 #include "engine/kernel/kernel.h"
+#include "numerics/scalar_codes.h"
 
 namespace karst {
 namespace {

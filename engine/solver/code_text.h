@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/generator/scalar_codes.h"
+#include "numerics/scalar_codes.h"
 
 namespace karst {
 

@@ -80,7 +80,7 @@ RowError readBlock(const CodeView& code, int columns, TermReader& reader, RowBlo
   for (int row = block.first; row < block.end; ++row) words += code.of(row).size();
   block.linear.reserve(words / 6 + 1);  // what a coefficient, its column and their sum take
   for (int row = block.first; row < block.end; ++row) {
-    if (code.of(row)[0] == kSemidefinite) {
+    if (code.of(row)[0] == ScalarCode::EP_POSD) {
       if (!readMatrix(code.of(row), row, columns, block.matrices.emplace_back())) return {NB_ERR_CODE, row};
       block.linearCounts.push_back(0);
       block.constants.push_back(0);

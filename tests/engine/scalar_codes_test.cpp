@@ -1,4 +1,4 @@
-#include "engine/generator/scalar_codes.h"
+#include "numerics/scalar_codes.h"
 
 #include <gtest/gtest.h>
 

@@ -8,6 +8,7 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/runs/guarded_call.h"
+#include "numerics/scalar_codes.h"
 
 namespace karst::nimba {
 
@@ -24,7 +25,7 @@ class SolvedModel {
     if (data_.code.words.empty()) data_.code = makeCode(data_);
     // Feasibility doesn't hang on the objective: its code becomes that of 0.
     Instructions& code = data_.code;
-    code.words.insert(code.words.begin(), {kPushNumber, int(code.numbers.size())});
+    code.words.insert(code.words.begin(), {ScalarCode::PUSHNUM, int(code.numbers.size())});
     code.numbers.push_back(0);
     code.objective = {0, 2};
     for (CodeSpan& row : code.rows) row.start += 2;
@@ -85,8 +86,6 @@ class SolvedModel {
   }
 
  private:
-  static constexpr int kPushNumber = 1062;
-
   ModelData whatIsLeft() const {
     ModelData part = data_;
     MemberNumbers number{data_.rows};

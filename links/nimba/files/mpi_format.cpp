@@ -61,25 +61,25 @@ class CodeMaker {
     int start = int(code_.words.size());
     for (const SemidefiniteMatrix& matrix : data_.matrices)
       if (matrix.row == row) {
-        push({kSemidefinite, matrix.order, int(matrix.elements.size())});
+        push({ScalarCode::EP_POSD, matrix.order, int(matrix.elements.size())});
         for (const auto& [column, i, j] : matrix.elements) push({column, i, j});
         return {start, int(code_.words.size()) - start};
       }
     bool empty = true;
     for (const Term& term : terms_[row + 1]) {
       pushNumber(term.coefficient);
-      push({kPushColumn, term.column1, kMultiply});
-      if (term.column2 >= 0) push({kPushColumn, term.column2, kMultiply});
-      if (!std::exchange(empty, false)) push({kPlus});
+      push({ScalarCode::PUSHVAR, term.column1, ScalarCode::MULTIPLY});
+      if (term.column2 >= 0) push({ScalarCode::PUSHVAR, term.column2, ScalarCode::MULTIPLY});
+      if (!std::exchange(empty, false)) push({ScalarCode::PLUS});
     }
     if (row >= 0) {
       // A constraint is its left side less its right side.
       if (empty) pushNumber(0);
       pushNumber(constant);
-      push({kMinus});
+      push({ScalarCode::MINUS});
     } else if (empty || constant != 0) {
       pushNumber(constant);
-      if (!empty) push({kPlus});
+      if (!empty) push({ScalarCode::PLUS});
     }
     return {start, int(code_.words.size()) - start};
   }
@@ -87,7 +87,7 @@ class CodeMaker {
   void push(std::initializer_list<int> words) { code_.words.insert(code_.words.end(), words); }
 
   void pushNumber(double value) {
-    push({kPushNumber, int(code_.numbers.size())});
+    push({ScalarCode::PUSHNUM, int(code_.numbers.size())});
     code_.numbers.push_back(value);
   }
 

@@ -97,7 +97,7 @@ class Simplifier {
 
   // A row that always holds.
   void empty(int row) {
-    data_.code.rows[row] = put({kPushNumber, addNumber(-1)});
+    data_.code.rows[row] = put({ScalarCode::PUSHNUM, addNumber(-1)});
     data_.rowType[row] = 'L';
   }
 
@@ -109,8 +109,8 @@ class Simplifier {
     for (int position = 0; position < static_cast<int>(words.size());) {
       const int start = position;
       if (!readStep(words, position, step)) break;
-      if (step.code != kPushColumn || !isSettled(words[start + 1])) continue;
-      words[start] = kPushNumber;
+      if (step.code != ScalarCode::PUSHVAR || !isSettled(words[start + 1])) continue;
+      words[start] = ScalarCode::PUSHNUM;
       words[start + 1] = addNumber(value_[words[start + 1]]);
     }
     return words;
@@ -205,7 +205,7 @@ class Simplifier {
       value_[column] = 0;  // what the row says without it
       std::vector<int> meaning = codeOf(data_.code.rows[row]);
       value_[column] = std::nan("");
-      meaning.insert(meaning.end(), {kPushNumber, addNumber(-coefficient), kDivide});
+      meaning.insert(meaning.end(), {ScalarCode::PUSHNUM, addNumber(-coefficient), ScalarCode::DIVIDE});
       data_.code.objective = put(replaced(data_.code.objective, column, meaning));
       data_.lower[column] = data_.upper[column] = 0;
       form_.definitions.push_back({row, column});
@@ -219,7 +219,7 @@ class Simplifier {
     for (int position = 0; position < place.length;) {
       const int start = position;
       if (!readStep(words, position, step)) break;
-      if (step.code == kPushColumn && words[start + 1] == column)
+      if (step.code == ScalarCode::PUSHVAR && words[start + 1] == column)
         result.insert(result.end(), meaning.begin(), meaning.end());
       else
         result.insert(result.end(), words.begin() + start, words.begin() + position);

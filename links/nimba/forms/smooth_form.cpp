@@ -87,8 +87,8 @@ bool BendRemover::read(std::span<const int> code) {
     const int start = position;
     RowStep step;
     if (!readStep(code, position, step) || static_cast<size_t>(step.arguments) > stack.size()) return false;
-    if (step.code == kMarker) continue;
-    if (step.code == kSemidefinite || step.code == kPushRandom) return false;
+    if (step.code == ScalarCode::MARKER) continue;
+    if (step.code == ScalarCode::EP_POSD || step.code == ScalarCode::PUSHRNDV) return false;
     const int place = static_cast<int>(values_.size());
     const int first = step.arguments > 0 ? values_[stack[stack.size() - step.arguments]].first : place;
     stack.resize(stack.size() - step.arguments);
@@ -100,15 +100,16 @@ bool BendRemover::read(std::span<const int> code) {
 
 bool BendRemover::bends(const Value& value) const {
   const int code = value.step.code;
-  return isHarmful(value) || (switches_ && (code == kSize || code == kLargest || code == kSmallest));
+  return isHarmful(value) ||
+         (switches_ && (code == ScalarCode::ABS || code == ScalarCode::MAX || code == ScalarCode::MIN));
 }
 
 bool BendRemover::isHarmful(const Value& value) const {
   switch (value.step.code) {
-    case kSize:
-    case kLargest:
+    case ScalarCode::ABS:
+    case ScalarCode::MAX:
       return value.harm == Larger;
-    case kSmallest:
+    case ScalarCode::MIN:
       return value.harm == Smaller;
     default:
       return false;
@@ -117,7 +118,7 @@ bool BendRemover::isHarmful(const Value& value) const {
 
 double BendRemover::constant(int place) {
   for (int i = values_[place].first; i <= place; ++i)
-    if (values_[i].step.code == kPushColumn) return std::nan("");
+    if (values_[i].step.code == ScalarCode::PUSHVAR) return std::nan("");
   const int start = values_[values_[place].first].start;
   return terms_.read(code_.subspan(start, values_[place].end - start)) == RowKind::Linear ? terms_.constant
                                                                                           : std::nan("");
@@ -128,26 +129,26 @@ void BendRemover::spread(int place) {
   const Value& value = values_[place];
   const int last = place - 1;
   switch (value.step.code) {
-    case kPlus:
-    case kSum:
-    case kAverage:
-    case kPosate:
-    case kPercent:
+    case ScalarCode::PLUS:
+    case ScalarCode::SUM:
+    case ScalarCode::AVG:
+    case ScalarCode::POSATE:
+    case ScalarCode::PERCENT:
       for (int i = 0, argument = last; i < value.step.arguments; ++i, argument = values_[argument].first - 1)
         values_[argument].harm = value.harm;
       break;
-    case kNegate:
+    case ScalarCode::NEGATE:
       values_[last].harm = scaled(value.harm, -1);
       break;
-    case kMinus:
+    case ScalarCode::MINUS:
       values_[last].harm = scaled(value.harm, -1);
       values_[values_[last].first - 1].harm = value.harm;
       break;
-    case kMultiply:
-    case kDivide: {
+    case ScalarCode::MULTIPLY:
+    case ScalarCode::DIVIDE: {
       const int left = values_[last].first - 1;
       values_[left].harm = scaled(value.harm, constant(last));
-      if (value.step.code == kMultiply) values_[last].harm = scaled(value.harm, constant(left));
+      if (value.step.code == ScalarCode::MULTIPLY) values_[last].harm = scaled(value.harm, constant(left));
     }
   }
 }
@@ -160,7 +161,7 @@ std::vector<int> BendRemover::wordsOf(int place) const {
   std::vector<int> words;
   for (int i = values_[place].first; i <= place; ++i) {
     if (const int replaced = replacement[i]; replaced >= 0) {
-      words.insert(words.end(), {kPushColumn, values_[replaced].column});
+      words.insert(words.end(), {ScalarCode::PUSHVAR, values_[replaced].column});
       i = replaced;
     } else {
       words.insert(words.end(), code_.begin() + values_[i].start, code_.begin() + values_[i].end);
@@ -205,11 +206,11 @@ void BendRemover::replaceBySwitches(int place, int source) {
   std::vector<std::vector<int>> sides;
   for (int i = 0, argument = place - 1; i < step.arguments; ++i, argument = values_[argument].first - 1)
     sides.push_back(wordsOf(argument));
-  if (step.code == kSize) {
+  if (step.code == ScalarCode::ABS) {
     sides.push_back(sides[0]);
-    sides[1].push_back(kNegate);
+    sides[1].push_back(ScalarCode::NEGATE);
   }
-  const int sign = step.code == kSmallest ? -1 : 1;
+  const int sign = step.code == ScalarCode::MIN ? -1 : 1;
   double low = NB_INFINITY, high = -NB_INFINITY;
   std::vector<std::pair<double, double>> limits;
   for (const std::vector<int>& side : sides) {
@@ -218,22 +219,23 @@ void BendRemover::replaceBySwitches(int place, int source) {
     high = std::max(high, limits.back().second);
   }
   if (isInfinite(low) || isInfinite(high)) return;
-  const int column = addColumn('C', step.code == kSize ? 0 : low, high);
+  const int column = addColumn('C', step.code == ScalarCode::ABS ? 0 : low, high);
   std::vector<int> choice;
   for (size_t k = 0; k < sides.size(); ++k) {
     const int isAt = addColumn('B', 0, 1);
     const double reach = sign > 0 ? high - limits[k].first : limits[k].second - low;
     std::vector<int> beyond = sides[k];
-    beyond.insert(beyond.end(), {kPushColumn, column, kMinus});
+    beyond.insert(beyond.end(), {ScalarCode::PUSHVAR, column, ScalarCode::MINUS});
     std::vector<int> at = beyond;
-    at.insert(at.end(), {kPushNumber, addNumber(sign * reach), kPushColumn, isAt, kMultiply, kMinus,
-                         kPushNumber, addNumber(sign * reach), kPlus});
+    at.insert(at.end(),
+              {ScalarCode::PUSHNUM, addNumber(sign * reach), ScalarCode::PUSHVAR, isAt, ScalarCode::MULTIPLY,
+               ScalarCode::MINUS, ScalarCode::PUSHNUM, addNumber(sign * reach), ScalarCode::PLUS});
     added.push_back({std::move(beyond), sign > 0 ? 'L' : 'G', source});
     added.push_back({std::move(at), sign > 0 ? 'G' : 'L', source});
-    choice.insert(choice.end(), {kPushColumn, isAt});
-    if (k > 0) choice.push_back(kPlus);
+    choice.insert(choice.end(), {ScalarCode::PUSHVAR, isAt});
+    if (k > 0) choice.push_back(ScalarCode::PLUS);
   }
-  choice.insert(choice.end(), {kPushNumber, addNumber(1), kMinus});
+  choice.insert(choice.end(), {ScalarCode::PUSHNUM, addNumber(1), ScalarCode::MINUS});
   added.push_back({std::move(choice), 'E', source});
   values_[place].column = column;
 }
@@ -242,18 +244,18 @@ void BendRemover::replaceBySwitches(int place, int source) {
 void BendRemover::replace(int place, int source) {
   Value& value = values_[place];
   if (!isHarmful(value)) return replaceBySwitches(place, source);
-  const int column = addColumn('C', value.step.code == kSize ? 0 : -NB_INFINITY, NB_INFINITY);
+  const int column = addColumn('C', value.step.code == ScalarCode::ABS ? 0 : -NB_INFINITY, NB_INFINITY);
 
   const auto hold = [&](std::vector<int> code) {
-    code.insert(code.end(), {kPushColumn, column, kMinus});
+    code.insert(code.end(), {ScalarCode::PUSHVAR, column, ScalarCode::MINUS});
     added.push_back({std::move(code), value.harm == Larger ? 'L' : 'G', source});
   };
   for (int i = 0, argument = place - 1; i < value.step.arguments;
        ++i, argument = values_[argument].first - 1) {
     std::vector<int> code = wordsOf(argument);
     hold(code);
-    if (value.step.code != kSize) continue;
-    code.push_back(kNegate);
+    if (value.step.code != ScalarCode::ABS) continue;
+    code.push_back(ScalarCode::NEGATE);
     hold(std::move(code));
   }
   value.column = column;

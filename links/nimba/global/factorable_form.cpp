@@ -14,29 +14,9 @@ namespace {
 // Products of sums are multiplied out up to this many terms: that makes the better relaxation.
 constexpr size_t kMostProducts = 16;
 
-enum Comparison { kEqual = 1006, kUnequal, kAtMost, kAtLeast, kBelow, kAbove, kAnd, kOr, kNot };
 // Values of the parameter.
 enum class Reformulation { None = 0, Low = 2, Medium = 6, High = 18 };
 constexpr size_t kMostAddedProducts = 100;  // for multiplied equations
-
-enum OtherCode {
-  kTangent = 1025,
-  kAngle = 1026,
-  kArcTangent = 1027,
-  kModulo = 1031,
-  kSign = 1038,
-  kWholePart = 1039,
-  kAnnuity = 1040,
-  kPresentValue = 1041,
-  kWrap = 1048,
-  kLogarithmToBase = 1084,
-  kWholeBelow = 1089,
-  kRound = 1163,
-  kRoundUp = 1164,
-  kRoundDown = 1165,
-  kLogarithmicMean = 1178,
-  kItsInverse = 1179,
-};
 
 // A constant and terms, by variable and without zeros.
 struct LinearForm {
@@ -247,83 +227,84 @@ class FormBuilder {
 
   LinearForm apply(const NumericFunction& function, const std::vector<LinearForm>& a) {
     switch (function.scalarCode) {
-      case kNegate:
+      case ScalarCode::NEGATE:
         return scaled(-1, a[0]);
-      case kDivide:
+      case ScalarCode::DIVIDE:
         return quotient(a[0], a[1]);
-      case kSquare:
+      case ScalarCode::SQR:
         return product(a[0], a[0]);
-      case kSquareRoot:
+      case ScalarCode::SQRT:
         return power(a[0], 0.5);
-      case kPower:
+      case ScalarCode::POWER:
         if (a[1].isConstant()) return power(a[0], a[1].constant);
         if (isWholeNumber(a[1]) && mayBeNegative(a[0])) return wholePower(a[0], a[1]);
         // The whole ones among these exponents may be the solution.
         if (const Interval base = rangeOf(a[0], form_.box); base.low < 0 && base.high <= 0)
           throw NotUnderstood{};
         return bend(Curve::exponential(), product(a[1], bend(Curve::logarithm(), a[0])));
-      case kExponential:
+      case ScalarCode::EXP:
         return bend(Curve::exponential(), a[0]);
-      case kLogarithm:
+      case ScalarCode::LN:
         return bend(Curve::logarithm(), a[0]);
-      case kSize:
+      case ScalarCode::ABS:
         return bend(Curve::size(), a[0]);
-      case kSine:
+      case ScalarCode::SIN:
         return bend(Curve::sine(0), a[0]);
-      case kCosine:
+      case ScalarCode::COS:
         return bend(Curve::sine(M_PI_2), a[0]);
-      case kTangent:
+      case ScalarCode::TAN:
         return quotient(bend(Curve::sine(0), a[0]), bend(Curve::sine(M_PI_2), a[0]));
-      case kLogarithmToBase:
+      case ScalarCode::LOGB:
         return quotient(bend(Curve::logarithm(), a[0]), bend(Curve::logarithm(), a[1]));
-      case kPresentValue:
+      case ScalarCode::FPL:
         return presentValue(a[0], a[1]);
-      case kAnnuity:
+      case ScalarCode::FPA:
         return quotient(sum({1, {}}, -1, presentValue(a[0], a[1])), a[0]);
-      case kLogarithmicMean:
+      case ScalarCode::EP_LMTD:
         return logMean(a[0], a[1]);
-      case kItsInverse:
+      case ScalarCode::EP_RLMTD:
         return power(logMean(a[0], a[1]), -1);
-      case kSign:
+      case ScalarCode::SIGN:
         return sum(order(a[0], {}), -1, order({}, a[0]));
-      case kLargest:
-      case kSmallest: {
-        const Relation::Kind kind = function.scalarCode == kLargest ? Relation::Largest : Relation::Smallest;
+      case ScalarCode::MAX:
+      case ScalarCode::MIN: {
+        const Relation::Kind kind =
+            function.scalarCode == ScalarCode::MAX ? Relation::Largest : Relation::Smallest;
         LinearForm result = a[0];
         for (size_t i = 1; i < a.size(); ++i) result = add({kind, 0, variableOf(result), variableOf(a[i])});
         return result;
       }
-      case kWholePart:
+      case ScalarCode::FLOOR:
         return signedSteps(a[0], [&](const LinearForm& size) { return wholeOf(size); });
-      case kWholeBelow:
+      case ScalarCode::INT:
         return wholeOf(a[0]);
-      case kRound:
+      case ScalarCode::EP_ROUND:
         return rounded(a, [&](const LinearForm& size) { return wholeOf(sum({0.5, {}}, 1, size)); });
-      case kRoundUp:
+      case ScalarCode::EP_ROUNDUP:
         return rounded(a, [&](const LinearForm& size) { return scaled(-1, wholeOf(scaled(-1, size))); });
-      case kRoundDown:
+      case ScalarCode::EP_ROUNDDOWN:
         return rounded(a, [&](const LinearForm& size) { return wholeOf(size); });
-      case kModulo:
+      case ScalarCode::MOD:
         return sum(a[0], -1, product(a[1], wholeOf(quotient(a[0], a[1]))));
-      case kWrap:
+      case ScalarCode::WRAP:
         return sum(a[0], -1, product(a[1], wholeOf(quotient(sum(a[0], -1, {1, {}}), a[1]))));
-      case kAngle:
+      case ScalarCode::ATAN2:
         return angle(a[0], a[1]);
-      case kEqual:
+      case ScalarCode::EQUAL:
         return equality(a[0], a[1]);
-      case kUnequal:
+      case ScalarCode::NOTEQUAL:
         return sum({1, {}}, -1, equality(a[0], a[1]));
-      case kAtLeast:
-      case kAbove:
+      case ScalarCode::GTOREQ:
+      case ScalarCode::GTHAN:
         return order(a[0], a[1]);
-      case kAtMost:
-      case kBelow:
+      case ScalarCode::LTOREQ:
+      case ScalarCode::LTHAN:
         return order(a[1], a[0]);
-      case kNot:
+      case ScalarCode::NOT:
         return sum({1, {}}, -1, truth(a[0]));
-      case kAnd:
+      case ScalarCode::AND:
         return add({Relation::Smallest, 0, variableOf(truth(a[0])), variableOf(truth(a[1]))});
-      case kOr:
+      case ScalarCode::OR:
         return add({Relation::Largest, 0, variableOf(truth(a[0])), variableOf(truth(a[1]))});
       default:
         break;
@@ -382,7 +363,7 @@ class FormBuilder {
   LinearForm angle(const LinearForm& x, const LinearForm& y) {
     const Interval rangeX = rangeOf(x, form_.box), rangeY = rangeOf(y, form_.box);
     if (rangeX.low < 0 && rangeY.holds(0)) throw NotUnderstood{};
-    const Curve arc = *Curve::ofTable(*findByScalarCode(kArcTangent), {0}, 0);
+    const Curve arc = *Curve::ofTable(*findByScalarCode(ScalarCode::ATAN), {0}, 0);
     if (rangeX.low > 0) return bend(arc, quotient(y, x));
     const LinearForm size = power(sum(product(x, x), 1, product(y, y)), 0.5);
     return scaled(2, bend(arc, quotient(y, sum(size, 1, x))));
@@ -690,7 +671,7 @@ double settledValue(const BoundedRow& row, const std::vector<double>& values) {
 }
 
 double logarithmicMean(double a, double b, double* slopes) {
-  const NumericFunction& function = *findByScalarCode(kLogarithmicMean);
+  const NumericFunction& function = *findByScalarCode(ScalarCode::EP_LMTD);
   const double arguments[] = {a, b};
   const NumericResult mean = function.value(arguments, 2);
   const bool isDefined = mean.ok() && (!slopes || differentiate(function, arguments, 2, slopes, nullptr));

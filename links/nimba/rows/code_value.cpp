@@ -31,43 +31,44 @@ double CodeValue::of(const CodeSpan& place) {
     const std::span<const double> a(stack_.data() + first, step.arguments);
     double value = 0;
     switch (step.code) {
-      case kMarker:
+      case ScalarCode::MARKER:
         continue;
-      case kPushNumber:
+      case ScalarCode::PUSHNUM:
         value = code_.numbers[step.operands[0]];
         break;
-      case kPushColumn:
+      case ScalarCode::PUSHVAR:
         value = columns_[step.operands[0]];
         break;
-      case kPushRandom:
+      case ScalarCode::PUSHRNDV:
         value = outcomes_[step.operands[0]];
         break;
-      case kPlus:
+      case ScalarCode::PLUS:
         value = a[0] + a[1];
         break;
-      case kMinus:
+      case ScalarCode::MINUS:
         value = a[0] - a[1];
         break;
-      case kMultiply:
+      case ScalarCode::MULTIPLY:
         value = a[0] * a[1];
         break;
-      case kPercent:
+      case ScalarCode::PERCENT:
         value = a[0] * 0.01;
         break;
-      case kPosate:
+      case ScalarCode::POSATE:
         value = a[0];
         break;
-      case kNegate:
+      case ScalarCode::NEGATE:
         value = -a[0];
         break;
-      case kSum:
-      case kAverage:
-        value = std::accumulate(a.begin(), a.end(), 0.0) / (step.code == kSum ? 1 : step.arguments);
+      case ScalarCode::SUM:
+      case ScalarCode::AVG:
+        value =
+            std::accumulate(a.begin(), a.end(), 0.0) / (step.code == ScalarCode::SUM ? 1 : step.arguments);
         break;
-      case kSumProduct:
+      case ScalarCode::SUMPROD:
         value = sumOfProducts(a, step.operands[0], step.operands[1]);
         break;
-      case kUser:
+      case ScalarCode::USER:
         value = user_(a);
         break;
       default:

@@ -217,30 +217,30 @@ class RowNarrower {
         break;
     }
     switch (node.function->scalarCode) {
-      case kSize:
+      case ScalarCode::ABS:
         return sizeOf(argument(0));
-      case kSquare:
+      case ScalarCode::SQR:
         return power(argument(0), 2);
-      case kSquareRoot:
+      case ScalarCode::SQRT:
         return power(argument(0), 0.5);
-      case kPower:
+      case ScalarCode::POWER:
         return argument(1).isNumber() ? power(argument(0), argument(1).low) : Interval{};
-      case kDivide:
+      case ScalarCode::DIVIDE:
         return argument(0) / argument(1);
-      case kExponential:
+      case ScalarCode::EXP:
         return {std::exp(argument(0).low), std::exp(argument(0).high)};
-      case kLogarithm:
+      case ScalarCode::LN:
         return {std::log(std::max(argument(0).low, 0.0)),
                 argument(0).high > 0 ? std::log(argument(0).high) : kUnlimited};
-      case kSine:
-      case kCosine:
+      case ScalarCode::SIN:
+      case ScalarCode::COS:
         return {-1, 1};
-      case kLargest:
-      case kSmallest: {
+      case ScalarCode::MAX:
+      case ScalarCode::MIN: {
         Interval picked = argument(0);
         for (int i = 1; i < node.arguments; ++i)
           picked =
-              node.function->scalarCode == kLargest
+              node.function->scalarCode == ScalarCode::MAX
                   ? Interval{std::max(picked.low, argument(i).low), std::max(picked.high, argument(i).high)}
                   : Interval{std::min(picked.low, argument(i).low), std::min(picked.high, argument(i).high)};
         return picked;
@@ -337,33 +337,33 @@ class RowNarrower {
     }
     if (node.kind != ExpressionNode::Function) return;
     switch (node.function->scalarCode) {
-      case kSize:
+      case ScalarCode::ABS:
         return tell(0, ofSize(sizeOf(value), argument(0)));
-      case kSquare:
+      case ScalarCode::SQR:
         return tell(0, baseOf(value, 2, argument(0)));
-      case kSquareRoot:
+      case ScalarCode::SQRT:
         if (argument(0).high >= 0) tell(0, baseOf(value, 0.5, argument(0)));
         return;
-      case kPower:
+      case ScalarCode::POWER:
         if (argument(1).isNumber() && (isWhole(argument(1).low) || argument(0).high >= 0))
           tell(0, baseOf(value, argument(1).low, argument(0)));
         return;
-      case kDivide: {
+      case ScalarCode::DIVIDE: {
         const Interval above = argument(0);
         tell(0, value * argument(1));
         if (!above.holds(0)) tell(1, above / value);
         return;
       }
-      case kExponential:
+      case ScalarCode::EXP:
         if (value.high > 0) tell(0, {std::log(std::max(value.low, 0.0)), std::log(value.high)});
         return;
-      case kLogarithm:
+      case ScalarCode::LN:
         if (argument(0).high > 0) tell(0, {std::exp(value.low), std::exp(value.high)});
         return;
-      case kLargest:
+      case ScalarCode::MAX:
         for (int i = 0; i < node.arguments; ++i) tell(i, {-kUnlimited, value.high});
         return;
-      case kSmallest:
+      case ScalarCode::MIN:
         for (int i = 0; i < node.arguments; ++i) tell(i, {value.low, kUnlimited});
         return;
       default:

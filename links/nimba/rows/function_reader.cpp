@@ -167,16 +167,16 @@ RowKind FunctionReader::apply(const RowStep& step) {
     push(valueOfConstants(step, constants));
     return RowKind::Nonlinear;
   }
-  if (step.code == kDivide && isConstant(top)) {
+  if (step.code == ScalarCode::DIVIDE && isConstant(top)) {
     const double divisor = stack_[top].constant;
     if (divisor == 0) return RowKind::NumericError;
     stack_.pop_back();
     scale(top - 1, 1 / divisor);
     return RowKind::Nonlinear;
   }
-  ExpressionNode node{step.code == kIf ? ExpressionNode::Choice
-                      : step.function  ? ExpressionNode::Function
-                                       : ExpressionNode::User};
+  ExpressionNode node{step.code == ScalarCode::IF ? ExpressionNode::Choice
+                      : step.function             ? ExpressionNode::Function
+                                                  : ExpressionNode::User};
   node.function = step.function;
   node.varying = varying;
   std::vector<Argument> arguments;
@@ -195,46 +195,46 @@ RowKind FunctionReader::read(std::span<const int> code) {
       return RowKind::Malformed;
     const size_t top = stack_.size() - 1;
     switch (step.code) {
-      case kMarker:
-      case kPosate:
+      case ScalarCode::MARKER:
+      case ScalarCode::POSATE:
         break;
-      case kPushNumber:
+      case ScalarCode::PUSHNUM:
         if (step.operands[0] < 0 || static_cast<size_t>(step.operands[0]) >= numbers_.size())
           return RowKind::Malformed;
         push(numbers_[step.operands[0]]);
         break;
-      case kPushColumn:
+      case ScalarCode::PUSHVAR:
         if (step.operands[0] < 0 || step.operands[0] >= columns_) return RowKind::Malformed;
         push(0);
         linear.push_back({step.operands[0], 1});
         break;
-      case kPushRandom:
+      case ScalarCode::PUSHRNDV:
         push(kUnknownOutcome);
         break;
-      case kSemidefinite:
+      case ScalarCode::EP_POSD:
         return RowKind::Malformed;
-      case kMinus:
+      case ScalarCode::MINUS:
         scale(top, -1);
         join(top - 1);
         break;
-      case kPlus:
+      case ScalarCode::PLUS:
         join(top - 1);
         break;
-      case kSum:
-      case kAverage:
+      case ScalarCode::SUM:
+      case ScalarCode::AVG:
         join(stack_.size() - step.arguments);
-        if (step.code == kAverage) scale(stack_.size() - 1, 1.0 / step.arguments);
+        if (step.code == ScalarCode::AVG) scale(stack_.size() - 1, 1.0 / step.arguments);
         break;
-      case kPercent:
+      case ScalarCode::PERCENT:
         scale(top, 0.01);
         break;
-      case kNegate:
+      case ScalarCode::NEGATE:
         scale(top, -1);
         break;
-      case kMultiply:
+      case ScalarCode::MULTIPLY:
         multiply();
         break;
-      case kSumProduct:
+      case ScalarCode::SUMPROD:
         sumProducts(step.operands[0], step.operands[1]);
         break;
       default:

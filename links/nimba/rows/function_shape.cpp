@@ -123,10 +123,11 @@ class ShapeReader {
       return node.terms == 0 && std::all_of(arguments, arguments + node.arguments, [&](const Argument& part) {
                return part.coefficient >= 0 && isLogOfShare(column, part.node);
              });
-    if (node.kind != ExpressionNode::Function || node.function->scalarCode != kLogarithm) return false;
+    if (node.kind != ExpressionNode::Function || node.function->scalarCode != ScalarCode::LN) return false;
     const ExpressionNode& share = function_.nodes[arguments[0].node];
     if (multipleOf(column, share) > 0) return true;
-    if (share.kind != ExpressionNode::Function || share.function->scalarCode != kDivide) return false;
+    if (share.kind != ExpressionNode::Function || share.function->scalarCode != ScalarCode::DIVIDE)
+      return false;
     const Argument* parts = function_.arguments.data() + share.firstArgument;
     const Shape& whole = shapes_[parts[1].node];
     return multipleOf(column, function_.nodes[parts[0].node]) > 0 && whole.isStraight() && whole.low >= 0;
@@ -166,21 +167,21 @@ class ShapeReader {
 
   static Shape ofFunction(int code, const Shape& first, const Shape& second) {
     switch (code) {
-      case kSquare:
+      case ScalarCode::SQR:
         return squareOf(first);
-      case kExponential:
+      case ScalarCode::EXP:
         return compose({true, false, true, false}, first, std::exp(first.low), std::exp(first.high));
-      case kLogarithm:
+      case ScalarCode::LN:
         return compose({false, true, true, false}, first, std::log(std::max(first.low, 0.0)),
                        first.high > 0 ? std::log(first.high) : kInfinity);
-      case kSquareRoot:
+      case ScalarCode::SQRT:
         return powerOf(first, 0.5);
-      case kPower:
+      case ScalarCode::POWER:
         if (second.isConstant()) return powerOf(first, second.low);
         if (first.isConstant() && first.low > 0)
           return compose({true, false, first.low >= 1, first.low <= 1}, second, 0, kInfinity);
         return {};
-      case kDivide:
+      case ScalarCode::DIVIDE:
         if (first.isConstant() && second.low >= 0) return scaled(powerOf(second, -1), first.low);
         return {};
       default:

@@ -14,39 +14,39 @@ bool readStep(std::span<const int> words, int& position, RowStep& step) {
   step.code = words[position];
   step.function = nullptr;
   switch (step.code) {
-    case kPushNumber:
-    case kPushColumn:
-    case kPushRandom:
+    case ScalarCode::PUSHNUM:
+    case ScalarCode::PUSHVAR:
+    case ScalarCode::PUSHRNDV:
       step.arguments = 0;
       operandCount = 1;
       break;
-    case kPlus:
-    case kMinus:
-    case kMultiply:
+    case ScalarCode::PLUS:
+    case ScalarCode::MINUS:
+    case ScalarCode::MULTIPLY:
       step.arguments = 2;
       break;
-    case kPercent:
-    case kPosate:
-    case kNegate:
+    case ScalarCode::PERCENT:
+    case ScalarCode::POSATE:
+    case ScalarCode::NEGATE:
       step.arguments = 1;
       break;
-    case kMarker:  // marker 0 opens a group and has two more words
+    case ScalarCode::MARKER:  // marker 0 opens a group and has two more words
       if (left < 1) return false;
       step.arguments = 0;
       operandCount = operands[0] == 0 ? 3 : 1;
       break;
-    case kSemidefinite:  // ends its row
+    case ScalarCode::EP_POSD:  // ends its row
       step.arguments = 0;
       operandCount = left;
       break;
-    case kUser:
-    case kSum:
-    case kAverage:
+    case ScalarCode::USER:
+    case ScalarCode::SUM:
+    case ScalarCode::AVG:
       if (left < 1 || operands[0] < 1) return false;
       step.arguments = operands[0];
       operandCount = 1;
       break;
-    case kSumProduct: {
+    case ScalarCode::SUMPROD: {
       if (left < 2 || operands[0] < 1 || operands[1] < 1) return false;
       const long long factors = static_cast<long long>(operands[0]) * operands[1];
       if (factors > static_cast<long long>(words.size())) return false;
@@ -73,7 +73,8 @@ bool readStep(std::span<const int> words, int& position, RowStep& step) {
 double valueOfConstants(const RowStep& step, std::span<const double> arguments) {
   constexpr double undefined = std::numeric_limits<double>::quiet_NaN();
   const auto defined = [](double value) { return std::isfinite(value); };
-  if (step.code == kIf) return defined(arguments[0]) ? arguments[arguments[0] != 0 ? 1 : 2] : undefined;
+  if (step.code == ScalarCode::IF)
+    return defined(arguments[0]) ? arguments[arguments[0] != 0 ? 1 : 2] : undefined;
   if (!std::all_of(arguments.begin(), arguments.end(), defined)) return undefined;
   const NumericResult result = step.function->value(arguments.data(), step.arguments);
   return result.ok() && defined(result.value) ? result.value : undefined;

@@ -3,49 +3,18 @@
 #include <span>
 
 #include "numerics/functions.h"
+#include "numerics/scalar_codes.h"
 
 namespace karst::nimba {
 
-// The codes of a generated row of which the library knows more than their value; all others are just numeric
-// functions.
-enum RowCode : int {
-  kPlus = 1001,
-  kMinus = 1002,
-  kMultiply = 1003,
-  kDivide = 1004,
-  kPower = 1005,
-  kPercent = 1015,
-  kPosate = 1016,
-  kNegate = 1017,
-  kSize = 1018,
-  kSquareRoot = 1019,
-  kLogarithm = 1021,
-  kSine = 1023,
-  kCosine = 1024,
-  kExponential = 1030,
-  kIf = 1034,
-  kUser = 1054,
-  kSum = 1055,
-  kAverage = 1056,
-  kSmallest = 1057,
-  kLargest = 1058,
-  kPushNumber = 1062,
-  kPushColumn = 1063,
-  kMarker = 1070,
-  kSumProduct = 1071,
-  kSquare = 1077,
-  kPushRandom = 1092,
-  kSemidefinite = 1174,
-};
-
-// The operands of kSemidefinite: order and count of elements, then column, row and column of each element.
+// The operands of EP_POSD: order and count of elements, then column, row and column of each element.
 constexpr size_t kFirstElement = 2, kElementWords = 3;
 
 // One step of postfix code: `arguments` stack values make one result.
 struct RowStep {
-  int code = 0;
+  int code = 0;  // a ScalarCode
   int arguments = 0;
-  const NumericFunction* function = nullptr;  // null for the codes above that push, mark or call back
+  const NumericFunction* function = nullptr;  // null where the code pushes, marks, calls back or just adds up
   std::span<const int> operands;              // the words behind the code
 };
 

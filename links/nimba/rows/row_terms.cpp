@@ -118,21 +118,21 @@ RowKind TermReader::run(std::span<const int> code) {
     if (static_cast<size_t>(step.arguments) > stack_.size()) return RowKind::Malformed;
     const size_t top = stack_.size() - 1;
     switch (step.code) {
-      case kMarker:
+      case ScalarCode::MARKER:
         break;
-      case kPushNumber: {
+      case ScalarCode::PUSHNUM: {
         const int index = step.operands[0];
         if (index < 0 || static_cast<size_t>(index) >= numbers_.size()) return RowKind::Malformed;
         if (!std::isfinite(numbers_[index])) return RowKind::NumericError;
         stack_.push_back({numbers_[index], linear.size(), products.size()});
         break;
       }
-      case kPushColumn:
+      case ScalarCode::PUSHVAR:
         if (step.operands[0] < 0 || step.operands[0] >= columns_) return RowKind::Malformed;
         stack_.push_back({0, linear.size(), products.size()});
         linear.push_back({step.operands[0], 1});
         break;
-      case kPushRandom: {
+      case ScalarCode::PUSHRNDV: {
         const size_t index = step.operands[0];
         if (step.operands[0] < 0 || (!outcomes_.empty() && index >= outcomes_.size()))
           return RowKind::Malformed;
@@ -141,35 +141,35 @@ RowKind TermReader::run(std::span<const int> code) {
             {outcomes_.empty() ? kUnknownOutcome : outcomes_[index], linear.size(), products.size()});
         break;
       }
-      case kSemidefinite:
+      case ScalarCode::EP_POSD:
         return RowKind::Nonlinear;
-      case kMinus:
+      case ScalarCode::MINUS:
         scale(top, -1);
         [[fallthrough]];
-      case kPlus:
+      case ScalarCode::PLUS:
         stack_[top - 1].constant += stack_[top].constant;
         stack_.pop_back();
         break;
-      case kSum:
-      case kAverage: {
+      case ScalarCode::SUM:
+      case ScalarCode::AVG: {
         const size_t first = stack_.size() - step.arguments;
         for (size_t i = first + 1; i < stack_.size(); ++i) stack_[first].constant += stack_[i].constant;
         stack_.resize(first + 1);
-        if (step.code == kAverage) scale(first, 1.0 / step.arguments);
+        if (step.code == ScalarCode::AVG) scale(first, 1.0 / step.arguments);
         break;
       }
-      case kMultiply:
+      case ScalarCode::MULTIPLY:
         if (!multiply()) return RowKind::Nonlinear;
         break;
-      case kSumProduct:
+      case ScalarCode::SUMPROD:
         if (!sumProducts(step.operands[0], step.operands[1])) return RowKind::Nonlinear;
         break;
-      case kPercent:
+      case ScalarCode::PERCENT:
         scale(top, 0.01);
         break;
-      case kPosate:
+      case ScalarCode::POSATE:
         break;
-      case kNegate:
+      case ScalarCode::NEGATE:
         scale(top, -1);
         break;
       default: {
@@ -187,7 +187,7 @@ RowKind TermReader::run(std::span<const int> code) {
           stack_.push_back({valueOfConstants(step, arguments_), linear.size(), products.size()});
           break;
         }
-        if (step.code == kDivide && isConstant(top)) {
+        if (step.code == ScalarCode::DIVIDE && isConstant(top)) {
           const double divisor = stack_[top].constant;  // 0 leaves coefficients that aren't finite
           stack_.pop_back();
           stack_[top - 1].constant /= divisor;
@@ -196,14 +196,14 @@ RowKind TermReader::run(std::span<const int> code) {
             products[i].coefficient /= divisor;
           break;
         }
-        if (step.code == kPower && isConstant(top) && stack_[top].constant == 1) {
+        if (step.code == ScalarCode::POWER && isConstant(top) && stack_[top].constant == 1) {
           stack_.pop_back();
           break;
         }
-        const bool square =
-            step.code == kSquare || (step.code == kPower && isConstant(top) && stack_[top].constant == 2);
+        const bool square = step.code == ScalarCode::SQR ||
+                            (step.code == ScalarCode::POWER && isConstant(top) && stack_[top].constant == 2);
         if (square) {
-          if (step.code == kPower) stack_.pop_back();
+          if (step.code == ScalarCode::POWER) stack_.pop_back();
           const Value base = stack_.back();
           stack_.push_back({base.constant, linear.size(), products.size()});
           const size_t linearEnd = linear.size(), productEnd = products.size();
@@ -212,7 +212,7 @@ RowKind TermReader::run(std::span<const int> code) {
           if (!multiply()) return RowKind::Nonlinear;
           break;
         }
-        if (step.code == kIf && isConstant(first)) {
+        if (step.code == ScalarCode::IF && isConstant(first)) {
           const size_t chosen = stack_[first].constant != 0 ? first + 1 : first + 2;
           if (chosen == top)
             removeTerms(first + 1);

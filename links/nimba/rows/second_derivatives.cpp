@@ -50,8 +50,9 @@ class PairFinder {
       case ExpressionNode::Product:
         return pairUp(argument(0), argument(1));
       case ExpressionNode::Function:
-        if (node.function->scalarCode == kSmallest || node.function->scalarCode == kLargest) return true;
-        if (node.function->scalarCode == kDivide) return pairUp(argument(1), columns);
+        if (node.function->scalarCode == ScalarCode::MIN || node.function->scalarCode == ScalarCode::MAX)
+          return true;
+        if (node.function->scalarCode == ScalarCode::DIVIDE) return pairUp(argument(1), columns);
         return pairUp(columns, columns);
       case ExpressionNode::User:
         return pairUp(columns, columns);

@@ -154,7 +154,7 @@ CodeSpan ChanceSwitches::takeSide(int set, int scenario, const Range& range, boo
   const double most = std::max(0.0, isUpper ? -range.least : range.most);
   const double size = most + kClearlyBroken * std::max(1.0, range.limit);
   code_.pushNumber(isUpper ? most : -most);
-  code_.push(kPlus);
+  code_.push(ScalarCode::PLUS);
   code_.addTerm(isUpper ? -size : size, broken.back());
   return code_.cut();
 }

@@ -20,16 +20,16 @@ class CodeCopier {
     for (int position = 0; position < place.length;) {
       const int start = position;
       if (!readStep(words, position, step)) throw RowError{NB_ERR_CODE};
-      if (step.code == kPushColumn) {
+      if (step.code == ScalarCode::PUSHVAR) {
         pushColumn(columnAt(step.operands[0]));
-      } else if (step.code == kPushRandom) {
+      } else if (step.code == ScalarCode::PUSHRNDV) {
         if (static_cast<size_t>(step.operands[0]) >= parameters_) throw RowError{NB_ERR_CODE};
-        words_.push_back(kPushNumber);
+        words_.push_back(ScalarCode::PUSHNUM);
         words_.push_back(static_cast<int>(outcomes_ + (scenario - first_) * parameters_ + step.operands[0]));
       } else {
         const size_t copied = words_.size() + 1;
         words_.insert(words_.end(), words.begin() + start, words.begin() + position);
-        if (step.code == kSemidefinite)
+        if (step.code == ScalarCode::EP_POSD)
           for (size_t k = copied + kFirstElement; k < words_.size(); k += kElementWords)
             words_[k] = columnAt(words_[k]);
       }
@@ -37,21 +37,21 @@ class CodeCopier {
   }
 
   void pushNumber(double value) {
-    words_.push_back(kPushNumber);
+    words_.push_back(ScalarCode::PUSHNUM);
     words_.push_back(static_cast<int>(numbers_.size()));
     numbers_.push_back(value);
   }
   void pushColumn(int column) {
-    words_.push_back(kPushColumn);
+    words_.push_back(ScalarCode::PUSHVAR);
     words_.push_back(column);
   }
-  void push(RowCode code) { words_.push_back(code); }
+  void push(ScalarCode code) { words_.push_back(code); }
   // Adds coefficient * column to the value on top.
   void addTerm(double coefficient, int column) {
     pushNumber(coefficient);
     pushColumn(column);
-    push(kMultiply);
-    push(kPlus);
+    push(ScalarCode::MULTIPLY);
+    push(ScalarCode::PLUS);
   }
 
   // What was written since the last call.

@@ -138,8 +138,8 @@ class EquivalentWriter {
       for (int s = 0; s < tree_.scenarios(); ++s) {
         code_.copy(place, s, [&](int column) { return layout_.columnAt(column, s); });
         code_.pushNumber(tree_.probability(s));
-        code_.push(kMultiply);
-        code_.push(kPlus);
+        code_.push(ScalarCode::MULTIPLY);
+        code_.push(ScalarCode::PLUS);
       }
     }
     switches_.addCharges(data_.sense);

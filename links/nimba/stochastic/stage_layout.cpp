@@ -16,11 +16,11 @@ RowContents contentsOfRows(const ModelData& data) {
     const CodeSpan& place = data.code.rows[row];
     const std::span<const int> words(data.code.words.data() + place.start, place.length);
     for (int position = 0; position < place.length && readStep(words, position, step);) {
-      if (step.code == kPushColumn) contents.columns[row].push_back(step.operands[0]);
-      if (step.code == kSemidefinite)
+      if (step.code == ScalarCode::PUSHVAR) contents.columns[row].push_back(step.operands[0]);
+      if (step.code == ScalarCode::EP_POSD)
         for (size_t k = kFirstElement; k < step.operands.size(); k += kElementWords)
           contents.columns[row].push_back(step.operands[k]);
-      if (step.code == kPushRandom) contents.parameters[row].push_back(step.operands[0]);
+      if (step.code == ScalarCode::PUSHRNDV) contents.parameters[row].push_back(step.operands[0]);
     }
     for (std::vector<int>* members : {&contents.columns[row], &contents.parameters[row]}) {
       std::sort(members->begin(), members->end());

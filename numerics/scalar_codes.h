@@ -10,13 +10,17 @@
 namespace karst {
 
 // The code of generated rows: what the row scalarizer writes and the solver library evaluates.
-// scalar_codes.def is the one table; everybody who steps over such code does it with the reader below.
+// scalar_codes.def is the one table.
 
-enum class ScalarCode : int {
+namespace scalar_codes {  // so that the names are only known as ScalarCode::PLUS, and still compare with
+                          // words
+enum ScalarCode : int {
 #define SCALAR_CODE(identifier, code, listed, text, arguments, operands) identifier = code,
-#include "engine/generator/scalar_codes.def"
+#include "numerics/scalar_codes.def"
 #undef SCALAR_CODE
 };
+}  // namespace scalar_codes
+using scalar_codes::ScalarCode;
 
 enum class ScalarOperands : std::uint8_t {
   None,          // no word
@@ -49,7 +53,7 @@ struct ScalarOperation {
 constexpr int firstScalarCode = 1000;
 constexpr int lastScalarCode = std::max({
 #define SCALAR_CODE(identifier, code, ...) code,
-#include "engine/generator/scalar_codes.def"
+#include "numerics/scalar_codes.def"
 #undef SCALAR_CODE
 });
 extern const std::array<ScalarOperation, lastScalarCode - firstScalarCode + 1>

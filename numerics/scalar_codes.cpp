@@ -1,4 +1,4 @@
-#include "engine/generator/scalar_codes.h"
+#include "numerics/scalar_codes.h"
 
 namespace karst {
 namespace {
@@ -13,7 +13,7 @@ constexpr auto buildTable() {
   };
 #define SCALAR_CODE(identifier, code, listed, text, arguments, operands) \
   add(code, {listed, text, arguments, operands});
-#include "engine/generator/scalar_codes.def"
+#include "numerics/scalar_codes.def"
 #undef SCALAR_CODE
   for (const ScalarOperation& operation : table)
     if (operation.listed.empty()) throw "a code without an operation";
