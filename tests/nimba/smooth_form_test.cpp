@@ -92,6 +92,21 @@ TEST(SmoothForm, EquationsHold) {
   }
 }
 
+// Nothing keeps n and k, which the objective doesn't know, from lying below the smallest.
+TEST(SmoothForm, EquationsWithoutPriceHoldToo) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(), y = model.column(), m = model.column(), n = model.column(0, 99),
+             k = model.column(0, 99);
+  model.minimise(m);
+  model.row(m, 'E', largest({2 * x, y}));
+  model.row(k, 'E', smallest({n, 50}));
+  model.row(n, 'E', smallest({x, 20}));
+  model.row(x + y, 'E', 9);
+  EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  expectNear(model.primal(), {3, 6, 6, 3, 3});
+}
+
 TEST(SmoothForm, WholeNumbers) {
   const Env env;
   Model model(env);
