@@ -62,7 +62,7 @@ void sendNames(KSTTYPE& ks, ChartRequest& request, bool (ChartHost::*call)(int, 
 
 }  // namespace
 
-void requestChart(KSTTYPE& ks, std::span<const ChartArgument> arguments) {
+void requestChart(KSTTYPE& ks, const ChartForm&, std::span<const ChartArgument> arguments) {
   const ChartArgument missing;
   const auto argument = [&](std::size_t k) -> const ChartArgument& {
     return k < arguments.size() ? arguments[k] : missing;

@@ -20,11 +20,7 @@ struct ChartArgument {
   std::string text = {};
 };
 
-/// @CHARTBAR and its kin: values of attributes, whose sets are built.
+/// Carries out a statement of charts.def. The sets of its attributes are built.
 void drawChart(KSTTYPE& ks, Op op, std::span<const ChartArgument> arguments);
-/// @CHARTPCURVE, @CHARTPCONTOUR, @CHARTPSURFACE: what a procedure makes of one or two variables.
-void drawProcedureChart(KSTTYPE& ks, Op op, std::span<const ChartArgument> arguments);
-/// @CHART: the host reads the values of the named objects itself.
-void requestChart(KSTTYPE& ks, std::span<const ChartArgument> arguments);
 
 }  // namespace karst

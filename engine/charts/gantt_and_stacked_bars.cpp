@@ -1,6 +1,7 @@
 #include <array>
 
 #include "engine/charts/host_chart.h"
+#include "engine/compiler/instruction_list.h"
 #include "engine/kernel/kernel.h"
 
 // Charts of attributes over a derived set, whose parents give tasks and resources, or bars and their parts.
@@ -29,8 +30,9 @@ std::span<const ChartArgument> readTitles(HostChart& chart, std::span<const Char
 }  // namespace
 
 /// Start and end over a set of resources and tasks, which another index may precede.
-void drawGantt(KSTTYPE& ks, HostChart& chart, std::span<const ChartArgument> arguments) {
-  chart.send(&ChartHost::CHART2TYPE, std::string_view("GANTT"));
+void drawGantt(KSTTYPE& ks, const ChartForm& form, std::span<const ChartArgument> arguments) {
+  HostChart chart;
+  chart.send(&ChartHost::CHART2TYPE, form.type);
   const std::span<const ChartArgument> attributes = readTitles(chart, arguments, 2);
   const int set = setOf(ks, attributes[0].reference);
   const std::vector<int> parents = parentsOf(ks, set);
@@ -58,14 +60,16 @@ void drawGantt(KSTTYPE& ks, HostChart& chart, std::span<const ChartArgument> arg
   chart.send(&ChartHost::CHART2LOADOBJECTDATA, resources.count, resourceOf.data());
   chart.send(&ChartHost::CHART2LABELS, tasks.count, tasks.texts);
   chart.send(&ChartHost::CHART2LEGENDS, resources.count, resources.texts);
+  chart.show();
 }
 
 /// A bar for each member of the second parent set, made of a part for each of the first. A set with one index
 /// is one bar.
-void drawStackedBars(KSTTYPE& ks, HostChart& chart, bool lying, std::span<const ChartArgument> arguments) {
-  chart.send(&ChartHost::CHART2TYPE, std::string_view("STBAR"));
+void drawStackedBars(KSTTYPE& ks, const ChartForm& form, std::span<const ChartArgument> arguments) {
+  HostChart chart;
+  chart.send(&ChartHost::CHART2TYPE, form.type);
   const std::span<const ChartArgument> attributes = readTitles(chart, arguments, 1);
-  chart.send(&ChartHost::CHART2STACKEDBARDIR, lying ? 1 : 0);
+  chart.send(&ChartHost::CHART2STACKEDBARDIR, form.op == Op::CHARTSHBAR ? 1 : 0);
   const int set = setOf(ks, attributes[0].reference);
   const std::vector<int> parents = parentsOf(ks, set);
   if (parents.size() > 2) refuseArgument();
@@ -92,6 +96,7 @@ void drawStackedBars(KSTTYPE& ks, HostChart& chart, bool lying, std::span<const 
   chart.send(&ChartHost::CHART2LOADGROUPDATA, std::span<const int>(seriesStart));
   chart.send(&ChartHost::CHART2LEGENDS, partNames.count, partNames.texts);
   chart.send(&ChartHost::CHART2LABELS, barNames.count, barNames.texts);
+  chart.show();
 }
 
 }  // namespace karst

@@ -9,6 +9,30 @@
 
 namespace karst {
 
+/// How a statement draws its chart: the last columns of charts.def.
+struct ChartForm {
+  Op op;
+  void (*draw)(KSTTYPE& ks, const ChartForm& form, std::span<const ChartArgument> arguments);
+  std::string_view type = {};  ///< as the host knows it
+
+  // only of series
+  int titles = 0;           ///< the chart's, then those of the axes
+  int least = 0, most = 0;  ///< attributes in a series
+  enum Labels { NoLabels, Categories, ArcEnds, Nodes } labels = NoLabels;
+  enum Axes { Unnamed, XAndY } axes = Unnamed;  ///< what they are called without titles
+
+  static constexpr int ANY = 1 << 30;
+};
+
+/// Values of attributes: series, each with a legend.
+void drawSeries(KSTTYPE& ks, const ChartForm& form, std::span<const ChartArgument> arguments);
+/// What a procedure makes of one or two variables.
+void drawProcedure(KSTTYPE& ks, const ChartForm& form, std::span<const ChartArgument> arguments);
+void drawGantt(KSTTYPE& ks, const ChartForm& form, std::span<const ChartArgument> arguments);
+void drawStackedBars(KSTTYPE& ks, const ChartForm& form, std::span<const ChartArgument> arguments);
+/// The host reads the values of the named objects itself.
+void requestChart(KSTTYPE& ks, const ChartForm& form, std::span<const ChartArgument> arguments);
+
 [[noreturn]] inline void refuseArgument() {
   throw RunEnd{RunStatus::BadChartArgument};
 }
@@ -88,8 +112,5 @@ struct LabelList {
 std::vector<double> drawnValues(KSTTYPE& ks, int attribute);
 std::vector<int> parentsOf(KSTTYPE& ks, int set);  ///< direct ones; none of a primitive set
 int setOf(KSTTYPE& ks, int attribute);
-
-void drawGantt(KSTTYPE& ks, HostChart& chart, std::span<const ChartArgument> arguments);
-void drawStackedBars(KSTTYPE& ks, HostChart& chart, bool lying, std::span<const ChartArgument> arguments);
 
 }  // namespace karst

@@ -21,15 +21,15 @@ struct GridAxis {
 
 class ProcedureStatement {
  public:
-  ProcedureStatement(KSTTYPE& ks, Op op, std::span<const ChartArgument> arguments)
-      : ks_(ks), isCurve_(op == Op::CHARTPCURVE), rest_(arguments) {}
+  ProcedureStatement(KSTTYPE& ks, const ChartForm& form, std::span<const ChartArgument> arguments)
+      : ks_(ks), form_(form), isCurve_(form.op == Op::CHARTPCURVE), rest_(arguments) {}
 
-  void run(std::string_view keyword) {
+  void run() {
     constexpr std::size_t forOneCurve = 9, forField = 13, mostCurves = 64;
     if (isCurve_ ? rest_.size() < forOneCurve : rest_.size() != forField) refuseArgument();
     if (isCurve_ && (rest_.size() - forOneCurve) / 2 + 1 > mostCurves) throw RunEnd{RunStatus::ChartFailed};
     HostChart chart;
-    chart.send(&ChartHost::CHART2TYPE, keyword);
+    chart.send(&ChartHost::CHART2TYPE, form_.type);
     sendTitle(chart, take());
     chart.send(&ChartHost::CHART2XAXISTITLE, textOf(take()).value_or("X"));
     chart.send(&ChartHost::CHART2YAXISTITLE, textOf(take()).value_or("Y"));
@@ -121,6 +121,7 @@ class ProcedureStatement {
   }
 
   KSTTYPE& ks_;
+  const ChartForm& form_;
   const bool isCurve_;
   std::span<const ChartArgument> rest_;
   int procedure_ = 0;
@@ -130,11 +131,10 @@ class ProcedureStatement {
 
 }  // namespace
 
-void drawProcedureChart(KSTTYPE& ks, Op op, std::span<const ChartArgument> arguments) {
-  ProcedureStatement(ks, op, arguments)
-      .run(op == Op::CHARTPCURVE    ? "CURVE"
-           : op == Op::CHARTPCONTOU ? "CONTOUR"
-                                    : "SURFACE");
+void drawProcedure(KSTTYPE& ks, const ChartForm& form, std::span<const ChartArgument> arguments) {
+  if (ks.executor.running > mostCalls)  // the procedure draws itself
+    throw RunEnd{RunStatus::RecursionTooDeep, {{mostCalls}, {}, {}, {}}};
+  ProcedureStatement(ks, form, arguments).run();
 }
 
 }  // namespace karst

@@ -14,30 +14,6 @@ namespace karst {
 
 namespace {
 
-struct ChartForm {
-  Op op;
-  std::string_view keyword;
-  int titles;       ///< the chart's, then those of the axes
-  int least, most;  ///< attributes in a series
-  enum Labels { None, Categories, ArcEnds, Nodes } labels;
-  bool hasNumberedAxes;  ///< called X and Y without titles
-};
-constexpr int ANY = 1 << 30;
-constexpr ChartForm forms[] = {{Op::CHARTBAR, "BAR", 3, 1, 1, ChartForm::Categories, false},
-                               {Op::CHARTBUBBLE, "BUBBLE", 3, 1, 3, ChartForm::None, true},
-                               {Op::CHARTCONTOUR, "CONTOUR", 3, 1, 3, ChartForm::None, false},
-                               {Op::CHARTCURVE, "CURVE", 3, 1, 2, ChartForm::None, true},
-                               {Op::CHARTHIST, "HISTO", 3, 1, 1, ChartForm::None, false},
-                               {Op::CHARTLINE, "LINE", 3, 1, 1, ChartForm::Categories, false},
-                               {Op::CHARTNETARC, "NETARC", 3, 4, 5, ChartForm::ArcEnds, true},
-                               {Op::CHARTNETNODE, "NETNODE", 3, 4, 5, ChartForm::Nodes, true},
-                               {Op::CHARTPIE, "PIE", 1, 1, 1, ChartForm::Categories, false},
-                               {Op::CHARTRADAR, "RADAR", 1, 1, 1, ChartForm::Categories, false},
-                               {Op::CHARTSCATTER, "SCATTER", 3, 1, 2, ChartForm::None, true},
-                               {Op::CHARTSURFACE, "SURFACE", 4, 1, 3, ChartForm::None, false},
-                               {Op::CHARTTORNADO, "TORNADO", 3, 1, ANY, ChartForm::Categories, false},
-                               {Op::CHARTSPACETI, "SPACETIME", 3, 2, 2, ChartForm::None, false}};
-
 class SeriesStatement {
  public:
   SeriesStatement(KSTTYPE& ks, HostChart& chart, const ChartForm& form,
@@ -55,7 +31,7 @@ class SeriesStatement {
       readField();
     else
       while (!rest_.empty()) readSeries();
-    if (form_.hasNumberedAxes && contents_.series() > 0) {
+    if (form_.axes == ChartForm::XAndY && contents_.series() > 0) {
       if (!hasTitleX_) chart_.send(&ChartHost::CHART2XAXISTITLE, std::string_view("X"));
       if (!hasTitleY_) chart_.send(&ChartHost::CHART2YAXISTITLE, std::string_view("Y"));
     }
@@ -80,7 +56,7 @@ class SeriesStatement {
     constexpr struct {
       Op op;
       std::size_t titled, untitled;
-    } counts[] = {{Op::CHARTPIE, 3, 1}, {Op::CHARTHIST, 6, 1}, {Op::CHARTTORNADO, 8, 3}};
+    } counts[] = {{Op::CHARTPIE, 3, 1}, {Op::CHARTHISTO, 6, 1}, {Op::CHARTTORNADO, 8, 3}};
     for (const auto& count : counts)
       if (count.op == form_.op && rest_.size() != (titled_ ? count.titled : count.untitled)) refuseArgument();
     if (titled_ && std::ssize(rest_) < form_.titles) refuseArgument();
@@ -101,7 +77,7 @@ class SeriesStatement {
         chart_.send(&ChartHost::CHART2YAXISTITLE, y.value_or(""));
       }
     }
-    chart_.send(&ChartHost::CHART2TYPE, form_.keyword);
+    chart_.send(&ChartHost::CHART2TYPE, form_.type);
     if (titled_ && form_.titles == 4) chart_.send(&ChartHost::CHART2ZAXISTITLE, textOf(take()).value_or(""));
   }
 
@@ -156,9 +132,9 @@ class SeriesStatement {
 
   void readSeries() {
     const bool hasLegend = readLegend();
-    if (titled_ && form_.op == Op::CHARTHIST) readBinCount();
+    if (titled_ && form_.op == Op::CHARTHISTO) readBinCount();
     int places = 0;
-    if (form_.op == Op::CHARTSPACETI) {
+    if (form_.op == Op::CHARTSPACETIME) {
       const ChartArgument& set = take();
       if (set.kind != ChartArgument::Set || dimensionOf(ks_, set.reference) != 3) refuseArgument();
       places = set.reference;
@@ -218,7 +194,7 @@ class SeriesStatement {
     const int set = setOf(ks_, attributes[0].reference);
     const auto sharesSet = [&](const ChartArgument& a) { return setOf(ks_, a.reference) == set; };
     switch (form_.labels) {
-      case ChartForm::None:
+      case ChartForm::NoLabels:
         break;
       case ChartForm::Categories:
         labels_ = {};
@@ -271,14 +247,9 @@ class SeriesStatement {
 
 }  // namespace
 
-void drawChart(KSTTYPE& ks, Op op, std::span<const ChartArgument> arguments) {
+void drawSeries(KSTTYPE& ks, const ChartForm& form, std::span<const ChartArgument> arguments) {
   HostChart chart;
-  if (op == Op::CHARTGANTT)
-    drawGantt(ks, chart, arguments);
-  else if (op == Op::CHARTSVBAR || op == Op::CHARTSHBAR)
-    drawStackedBars(ks, chart, op == Op::CHARTSHBAR, arguments);
-  else
-    SeriesStatement(ks, chart, *std::ranges::find(forms, op, &ChartForm::op), arguments).run();
+  SeriesStatement(ks, chart, form, arguments).run();
   chart.show();
 }
 

@@ -11,14 +11,37 @@ bool opensCall(int state) {
   return state == grammar::Call || state == grammar::Command;
 }
 
-bool isChart(Token token) {
-  return token == Token::CHART || (token >= Token::CHARTBAR && token <= Token::CHARTGANTT);
+bool isOfKind(OperationKind kind, Token token) {
+  return operationOf(infoOf(token).operation).kind == kind;
 }
 
-// Statements that declare something about variables, rows and distributions.
+bool isChart(Token token) {
+  return isOfKind(OperationKind::Chart, token);
+}
+
 bool isDeclaration(Token token) {
-  return (token >= Token::GIN && token <= Token::SPDISTSMST && token != Token::SPDISTTABLE) ||
-         token == Token::WARN || token == Token::BLOCKROW;
+  return isOfKind(OperationKind::Declaration, token);
+}
+
+// Functions of dates with arguments. These are known before the solve, so nothing is generated from them.
+bool takesDate(Token token) {
+  return isOfKind(OperationKind::Date, token) && infoOf(token).arguments > 0;
+}
+
+bool opensLoop(Token token) {
+  switch (token) {
+    case Token::FOR:
+    case Token::IFC:
+    case Token::WHILE:
+    case Token::SUM:
+    case Token::MAX:
+    case Token::MIN:
+    case Token::PROD:
+    case Token::WRITEFOR:
+      return true;
+    default:
+      return false;
+  }
 }
 
 struct ArgumentLimits {
@@ -98,16 +121,6 @@ Outcome Parser::openCall() {
       emitText("");
       unit.state = grammar::Operand;
       return GoOn;
-    case Token::YMD2STM:
-    case Token::STM2YR:
-    case Token::STM2MON:
-    case Token::STM2DAY:
-    case Token::STM2HR:
-    case Token::STM2MIN:
-    case Token::STM2SEC:
-    case Token::STM2DWK:
-      emit(Op::STOPGEN);
-      break;
     case Token::TEXT:
     case Token::READLN:
     case Token::READRM: {
@@ -119,7 +132,7 @@ Outcome Parser::openCall() {
       break;
     }
     default:
-      break;
+      if (takesDate(token)) emit(Op::STOPGEN);
   }
   if (unit.state != grammar::Command) unit.state = grammar::Call;
   return GoOn;
@@ -213,9 +226,7 @@ Outcome Parser::close() {
       unit.state = grammar::Statement;
       return GoOn;
     default:
-      return control || (frame.token >= Token::SUM && frame.token <= Token::WRITEFOR)
-                 ? closeLoop(frame, arguments)
-                 : closeCall(frame, arguments);
+      return opensLoop(frame.token) ? closeLoop(frame, arguments) : closeCall(frame, arguments);
   }
 }
 
@@ -273,7 +284,7 @@ Outcome Parser::closeCall(const Frame& frame, int arguments) {
     if (relationKind != NO_RELATION) return TooManyRelations;
     relationKind = DECLARATION;
   }
-  if (token >= Token::YMD2STM && token <= Token::STM2DWK) emit(Op::BEGINGEN);
+  if (takesDate(token)) emit(Op::BEGINGEN);
   emit(op);
   if (isDeclaration(token)) return GoOn;
   if (token == Token::USER) {

@@ -26,12 +26,13 @@ constexpr auto buildTable() {
   constexpr bool Any = true, Caller = false;
   std::array<Operation, lastOperation - firstOperation + 1> table{};
   using enum Operands;
+  using enum OperationKind;
   const auto add = [&](int code, const Operation& operation) {
     if (!table[code - firstOperation].name.empty()) throw "two operations have the same code";
     table[code - firstOperation] = operation;
   };
-#define OPERATION(identifier, code, name, operands, takes, leaves, thread) \
-  add(code, {name, operands, wordsOf(operands), takes, leaves, thread});
+#define OPERATION(identifier, code, name, operands, takes, leaves, ...) \
+  add(code, {name, operands, wordsOf(operands), takes, leaves, __VA_ARGS__});
 #include "engine/compiler/operations.def"
 #undef OPERATION
   return table;

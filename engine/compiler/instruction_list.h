@@ -17,7 +17,7 @@ namespace karst {
 // does it with the reader below.
 
 enum class Op : int {
-#define OPERATION(identifier, code, name, operands, takes, leaves, thread) identifier = code,
+#define OPERATION(identifier, code, ...) identifier = code,
 #include "engine/compiler/operations.def"
 #undef OPERATION
 };
@@ -48,6 +48,16 @@ enum class Operands : std::uint8_t {
   Range,      // set, then two texts: the first and the last member of a range
 };
 
+// What the compiler has to know of an operation besides its words and stack entries.
+enum class OperationKind : std::uint8_t {
+  Other,
+  Date,         // a function of dates, which the model's text alone determines
+  Declaration,  // a statement about variables, rows and distributions; a relation may not follow
+  Statement,    // a statement of its own, without ENDROW
+  Command,      // of CALC sections, ends with ENDROW
+  Chart,        // the same, and hands values to the host
+};
+
 struct Operation {
   std::string_view name;  // empty when the code is not in use
   Operands operands = Operands::None;
@@ -55,6 +65,7 @@ struct Operation {
   std::int8_t takes = 0;  // stack entries, or one of the constants below
   std::int8_t leaves = 0;
   bool anyThread = false;
+  OperationKind kind = OperationKind::Other;
 
   static constexpr std::int8_t N = -1;     // as many as the count operand says
   static constexpr std::int8_t SUBS = -2;  // one for each subscript

@@ -3,48 +3,6 @@
 // Relations, the end of a statement, row names and the title.
 
 namespace karst {
-namespace {
-
-// Operations that are a statement of their own and need no ENDROW.
-bool isWholeStatement(Op op) {
-  switch (op) {
-    case Op::SOLU:
-    case Op::SPLDSCEN:
-    case Op::RELEASE:
-    case Op::SPCHANCE:
-    case Op::EXECPROC:
-    case Op::INSERT:
-    case Op::NULLSET:
-    case Op::TABLE:
-    case Op::QRAND:
-    case Op::MTXMUL:
-    case Op::ITERATESET:
-    case Op::NEXTKBEST:
-    case Op::RCMD:
-    case Op::SOLVERLOG:
-      return true;
-    default:
-      return false;
-  }
-}
-
-// Commands of CALC sections that end with ENDROW.
-bool isCommand(Op op) {
-  switch (op) {
-    case Op::SET:
-    case Op::APISET:
-    case Op::STOP:
-    case Op::SMPI:
-    case Op::SMPS:
-    case Op::CHART:
-    case Op::DIVERT:
-      return true;
-    default:
-      return op >= Op::CHARTBAR && op <= Op::CHARTGANTT;
-  }
-}
-
-}  // namespace
 
 Outcome Parser::objective() {
   if (unit.execute) return BadCalcStatement;
@@ -110,11 +68,13 @@ Outcome Parser::closeRow() {
     if (const Outcome outcome = checkPieces(output.given); outcome != GoOn) return outcome;
     emit(Op::BEGROW);  // where its evaluation ends
   }
+  const OperationKind kind = operationOf(lastOp).kind;
   const bool needsEnd =
-      !writesExpression && !closedItself && !isWholeStatement(lastOp) && ks.compiler.outputCalls == 0;
+      !writesExpression && !closedItself && kind != OperationKind::Statement && ks.compiler.outputCalls == 0;
   if (needsEnd) {
     if (relationKind == NO_RELATION) return NoRelation;
-    if (relationKind == COMMAND && !isCommand(lastOp)) return BadCalcCommand;
+    if (relationKind == COMMAND && kind != OperationKind::Command && kind != OperationKind::Chart)
+      return BadCalcCommand;
     if (relationKind >= -1 && relationKind <= 1) emit(Op::SUB);
     emit(Op::ENDROW, relationKind);
   }

@@ -16,7 +16,7 @@ constexpr auto buildTokens() {
   // Operations by name, with None for tokens that have no operation of their own.
   struct Operations {
     int None = TokenInfo::NO_OPERATION;
-#define OPERATION(identifier, code, name, operands, takes, leaves, thread) int identifier = code;
+#define OPERATION(identifier, code, ...) int identifier = code;
 #include "engine/compiler/operations.def"
 #undef OPERATION
   };
@@ -48,6 +48,11 @@ class Grammar {
 #undef FUNCTION
 #undef FUNCTION_SHARING
 #undef FUNCTION_APART
+    };
+    constexpr std::array Charts{
+#define CHART_STATEMENT(name, ...) name,
+#include "engine/charts/charts.def"
+#undef CHART_STATEMENT
     };
 #define GROUP(name, ...) constexpr std::tuple name{__VA_ARGS__};
 #define STATE(...)

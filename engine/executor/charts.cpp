@@ -44,15 +44,7 @@ void Interpreter::drawChart(Op op, int count) {
         given.push_back({ChartArgument::Other});
     }
   }
-  if (op == Op::CHART) {
-    requestChart(ks_, given);
-  } else if (op >= Op::CHARTPCURVE && op <= Op::CHARTPSURFAC) {
-    if (ks_.executor.running > mostCalls)
-      end(RecursionTooDeep, {{mostCalls}, {}, {}, {}});  // the procedure draws itself
-    drawProcedureChart(ks_, op, given);
-  } else {
-    karst::drawChart(ks_, op, given);
-  }
+  karst::drawChart(ks_, op, given);
   refresh();
 }
 

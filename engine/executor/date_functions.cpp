@@ -25,6 +25,25 @@ NumericResult fromParts(KSTTYPE& ks, const double* part) {
   return {0, outside, all};
 }
 
+double partOf(const DateTime& date, Op op) {
+  switch (op) {
+    case Op::STM2YR:
+      return date.year;
+    case Op::STM2MON:
+      return date.month;
+    case Op::STM2DAY:
+      return date.day;
+    case Op::STM2HR:
+      return date.hour;
+    case Op::STM2MIN:
+      return date.minute;
+    case Op::STM2SEC:
+      return date.second;
+    default:
+      return weekdayOf(date);
+  }
+}
+
 }  // namespace
 
 NumericResult dateFunction(KSTTYPE& ks, Op op, const double* arguments) {
@@ -32,9 +51,7 @@ NumericResult dateFunction(KSTTYPE& ks, Op op, const double* arguments) {
   if (op == Op::YMD2STM) return fromParts(ks, arguments);
   DateTime date{};
   if (!dateOfStandardTime(ks, arguments[0], date)) return {0, -std::abs(arguments[0]), all};
-  const double parts[] = {double(date.year),   double(date.month), double(date.day),       double(date.hour),
-                          double(date.minute), date.second,        double(weekdayOf(date))};
-  return {parts[static_cast<int>(op) - static_cast<int>(Op::STM2YR)]};
+  return {partOf(date, op)};
 }
 
 }  // namespace karst

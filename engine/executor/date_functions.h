@@ -6,9 +6,8 @@
 
 namespace karst {
 
-/// Whether an operation is a function of dates; their codes follow each other.
-constexpr bool isDateFunction(Op op) {
-  return op >= Op::YMD2STM && op <= Op::STMNOW;
+inline bool isDateFunction(Op op) {
+  return operationOf(op).kind == OperationKind::Date;
 }
 
 /// The value of @YMD2STM, of a part of a standard time (@STM2YR to @STM2DWK), or of @STMNOW.

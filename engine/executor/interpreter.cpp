@@ -390,27 +390,9 @@ bool Interpreter::statement(const Instruction& i) {
     case Op::TABLE:
       showTable(i.operands[0]);
       return true;
-    case Op::CHART:
-    case Op::CHARTBAR:
-    case Op::CHARTBUBBLE:
-    case Op::CHARTCONTOUR:
-    case Op::CHARTCURVE:
-    case Op::CHARTHIST:
-    case Op::CHARTLINE:
-    case Op::CHARTNETARC:
-    case Op::CHARTNETNODE:
-    case Op::CHARTPIE:
-    case Op::CHARTRADAR:
-    case Op::CHARTSCATTER:
-    case Op::CHARTSURFACE:
-    case Op::CHARTPCURVE:
-    case Op::CHARTPCONTOU:
-    case Op::CHARTPSURFAC:
-    case Op::CHARTTORNADO:
-    case Op::CHARTSPACETI:
-    case Op::CHARTSVBAR:
-    case Op::CHARTSHBAR:
-    case Op::CHARTGANTT:
+#define CHART_STATEMENT(name, ...) case Op::name:
+#include "engine/charts/charts.def"
+#undef CHART_STATEMENT
       drawChart(i.op, i.operands[0]);
       return true;
     case Op::STM2YMDHMS:

@@ -89,7 +89,6 @@ class Interpreter {
 
  private:
   static constexpr int mostEntries = 496;
-  static constexpr int mostCalls = 32;   ///< inside each other
   static constexpr int mostAtOnce = 16;  ///< entries that one operation may push without looking
 
   struct DeferredError {

@@ -19,7 +19,7 @@ struct DistributionType {
 const DistributionType& distributionType(int type);
 int distributionTypeOf(Op operation);  ///< -1 = none
 inline bool isDistribution(Op operation) {
-  return operation >= Op::SPDSTSMST && operation <= Op::SPDSTNRM && distributionTypeOf(operation) >= 0;
+  return operationOf(operation).kind == OperationKind::Declaration && distributionTypeOf(operation) >= 0;
 }
 
 }  // namespace karst
