@@ -2,6 +2,7 @@
 
 #include "engine/compiler/compiler.h"
 #include "engine/host_view/host_view.h"
+#include "engine/host_view/state_item.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/loaded_matrix.h"
@@ -10,7 +11,7 @@ namespace karst {
 
 namespace {
 
-constexpr int MODEL_SYNTAX = 72, BUSY = 87, LINE_WIDTH = 16, WIDEST_LINE = 800;
+constexpr int WIDEST_LINE = 800;
 
 int textLength(KSTTYPE& ks) {
   return ks.model.lineCount < 1 ? 0 : at(ks, ks.model.lineStart, ks.model.lineCount + 1) - 1;
@@ -65,32 +66,22 @@ const GeneratedModel& sharedMatrix(KSTTYPE& ks) {
 
 /// The stored word of an item; null when it has none.
 int* integerWord(KSTTYPE& ks, int number) {
-  switch (number) {
-#define WORD(item, word) \
-  case item:             \
+  switch (static_cast<StateItem>(number)) {
+#define WORD(name, number, word) \
+  case StateItem::name:          \
     return &(word);
-#define REAL(item, word)
-#define FIGURE(item, value)
 #include "engine/host_view/state_items.def"
-#undef WORD
-#undef REAL
-#undef FIGURE
     default:
       return nullptr;
   }
 }
 
 double* realWord(KSTTYPE& ks, int number) {
-  switch (number) {
-#define WORD(item, word)
-#define REAL(item, word) \
-  case item:             \
+  switch (static_cast<StateItem>(number)) {
+#define REAL(name, number, word) \
+  case StateItem::name:          \
     return &(word);
-#define FIGURE(item, value)
 #include "engine/host_view/state_items.def"
-#undef WORD
-#undef REAL
-#undef FIGURE
     default:
       return nullptr;
   }
@@ -101,20 +92,15 @@ double* realWord(KSTTYPE& ks, int number) {
 std::optional<int> integerItem(KSTTYPE& ks, int number) {
   if (const int* const word = integerWord(ks, number)) return *word;
   const LoadedMatrix* const matrix = ks.objects->matrix.get();
-  switch (number) {
-    case MODEL_SYNTAX:
+  switch (static_cast<StateItem>(number)) {
+    case StateItem::RowSyntax:
       return ks.model.rowSyntax;
-    case BUSY:
+    case StateItem::Busy:
       return ks.run.busy != 0;
-#define WORD(item, word)
-#define REAL(item, word)
-#define FIGURE(item, value) \
-  case item:                \
+#define FIGURE(name, number, value) \
+  case StateItem::name:             \
     return value;
 #include "engine/host_view/state_items.def"
-#undef WORD
-#undef REAL
-#undef FIGURE
     default:
       return std::nullopt;
   }
@@ -126,10 +112,11 @@ std::optional<double> realItem(KSTTYPE& ks, int number) {
 }
 
 void setItem(KSTTYPE& ks, int number, int integer, double real) {
-  if (number == MODEL_SYNTAX) return setModelSyntax(ks, integer);
-  if (number == BUSY) ks.run.busy = integer == 0 ? 0 : -1;
+  const auto item = static_cast<StateItem>(number);
+  if (item == StateItem::RowSyntax) return setModelSyntax(ks, integer);
+  if (item == StateItem::Busy) ks.run.busy = integer == 0 ? 0 : -1;
   if (int* const word = integerWord(ks, number))
-    *word = number == LINE_WIDTH ? std::min(integer, WIDEST_LINE) : integer;
+    *word = item == StateItem::LINLEN ? std::min(integer, WIDEST_LINE) : integer;
   if (double* const word = realWord(ks, number)) *word = real;
 }
 

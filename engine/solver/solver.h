@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "engine/kernel/state.h"
+#include "engine/solver/solver_operation.h"
 
 // The solver link's face: solving a model, what the solve has come to, and all calls of the solver library.
 
@@ -14,35 +15,6 @@ struct ScalarModel;
 
 // --- solving
 
-/// What SOLVER is asked for; the numbers are those that hosts pass.
-enum class SolverOperation : int {
-  Solve = 0,  ///< compile, generate and solve what needs it, then report
-  Formulation = 1,
-  Prepare = 2,
-  WriteMps = 3,
-  Statistics = 4,
-  Generate = 5,
-  Picture = 6,
-  WriteMpi = 7,
-  SolveSubmodels = 8,  ///< from the model's own statements, as the next ones
-  SubmodelFormulation = 9,
-  SubmodelPicture = 10,
-  WriteSubmodelsMpi = 11,
-  Dual = 12,
-  Vectorized = 14,
-  SubmodelEquivalent = 15,
-  DeterministicEquivalent = 16,
-  SubmodelDual = 17,
-  WriteSubmodelsMps = 18,
-  Scenario = 19,
-  SubmodelScenario = 20,
-  SubmodelStatistics = 21,
-  NonlinearRows = 22,
-  TriangularPicture = 23,
-  BlockPicture = 24,
-  FixedVariables = 26,
-  NextBest = 27
-};
 /// The one entry of every solve and of every report on the generated model. False when the model is not
 /// ready. `file` is what the two operations that write one need, `number` how many blocks BlockPicture looks
 /// for, or which scenario is meant.

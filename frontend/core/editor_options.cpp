@@ -7,11 +7,11 @@ namespace karst {
 const EditorOptions& editorOptions(EngineThread& engine) {
   static EditorOptions options;
   engine.ask([](EngineCalls& calls) {
-    options.colouredLines = calls.integerItem(60);
-    options.colourDelay = calls.integerItem(62);
-    options.bracketColours = calls.integerItem(63) > 0;
-    options.mostCommandLines = calls.integerItem(36);
-    options.keptCommandLines = calls.integerItem(37);
+    options.colouredLines = calls.integerItem(StateItem::SCLRLM);
+    options.colourDelay = calls.integerItem(StateItem::SCLRDL);
+    options.bracketColours = calls.integerItem(StateItem::PRNCLR) > 0;
+    options.mostCommandLines = calls.integerItem(StateItem::WNLINE);
+    options.keptCommandLines = calls.integerItem(StateItem::WNTRIM);
   });
   return options;
 }

@@ -16,22 +16,23 @@ karst::EngineHost* karst::EngineHost::current_ = nullptr;
 namespace {
 
 using karst::EngineHost;
+using karst::StateItem;
 
 EngineHost& host() {
   return EngineHost::current();
 }
 
-enum Item { InputUnit = 15, ErrorsInDialog = 41, SolveDepth = 85, SemidefiniteRows = 86, InCalculation = 89 };
 constexpr int SCRIPT_UNIT = -32000;
 
 bool showsErrors() {
-  return host().calls.integerItem(ErrorsInDialog) != 0;
+  return host().calls.integerItem(StateItem::ERRDLG) != 0;
 }
 
 /// The windows can't ask while the engine works.
 void noteDepth() {
   const karst::EngineCalls& calls = host().calls;
-  host().solvesInCalculation = calls.integerItem(SolveDepth) > 1 && calls.integerItem(InCalculation) != 0;
+  host().solvesInCalculation =
+      calls.integerItem(StateItem::SolveDepth) > 1 && calls.integerItem(StateItem::RunDepth) != 0;
 }
 
 /// Copies a text into the engine's buffer, with a NUL at its end; returns its length.
@@ -44,7 +45,8 @@ int copyText(const QString& text, char* buffer, int size) {
 /// What the interpreter of a script reads; false at the script's end. A file that the script takes has its
 /// own lines; when the user stopped them all, the script is over as well.
 bool nextScriptLine(EngineHost::Script& script, std::string& line) {
-  if (host().calls.integerItem(InputUnit) != SCRIPT_UNIT || script.next == script.lines.size()) return false;
+  if (host().calls.integerItem(StateItem::InputUnit) != SCRIPT_UNIT || script.next == script.lines.size())
+    return false;
   line = script.lines[script.next++];
   return true;
 }
@@ -211,7 +213,7 @@ int STATUPD(int*, const int* code, const int* value) {
   constexpr int run = 0, begins = 0, modelClass = 8;
   noteDepth();
   if (std::abs(*code) == modelClass)
-    host().status.semidefiniteRows(host().calls.integerItem(SemidefiniteRows));
+    host().status.semidefiniteRows(host().calls.integerItem(StateItem::SemidefiniteRows));
   if (*code != run) {
     host().status.figure(*code, *value);
     return 1;
@@ -238,9 +240,8 @@ int NWATSUPC(int* none, int* counters, const double* values) {
 }
 
 int CLRSTS(const int* full) {
-  constexpr int showsStatusWindow = 35;
   host().status.clear(*full != 0);
-  if (host().calls.integerItem(showsStatusWindow) == 1) host().windows.watchRun();
+  if (host().calls.integerItem(StateItem::STAWIN) == 1) host().windows.watchRun();
   return 1;
 }
 

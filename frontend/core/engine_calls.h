@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/host_view/state_item.h"
 #include "engine/karst.h"
 
 namespace karst {
@@ -14,11 +15,8 @@ struct EngineCalls {
   EngineOutput& output;    ///< to catch what a call writes
   RecordedValues& values;  ///< the values that a solution report hands over
 
-  // Items of the engine's state; engine/host_view/state_items.def lists them.
-  int integerItem(int item) const;
-  double realItem(int item) const;
-  void setItem(int item, int value) const;
-  void setItem(int item, double value) const;
+  int integerItem(StateItem item) const;
+  void setItem(StateItem item, int value) const;
 };
 
 }  // namespace karst

@@ -10,9 +10,6 @@ namespace karst {
 
 namespace {
 
-// Items of the engine's state.
-enum Item { MemoryWords = 11, OutputInWindow = 34, MemoryOption = 66 };
-
 constexpr std::int64_t MEGABYTE = 1 << 20, WORD = sizeof(KarstPool);
 constexpr std::int64_t SMALLEST_POOL = 64000, MOST_WORDS = 2147483640;
 constexpr std::int64_t LEFT_FOR_OTHERS = 512000;
@@ -53,7 +50,7 @@ void EngineHost::Free::operator()(void* memory) const {
 EngineHost::EngineHost(WindowCalls& windows, RunStatus& status)
     : windows(windows),
       status(status),
-      output(windows, [this] { return calls.integerItem(OutputInWindow) != 0; }),
+      output(windows, [this] { return calls.integerItem(StateItem::OROUTE) != 0; }),
       record(std::malloc(static_cast<std::size_t>(SIZEOFKSTTYPE()))),
       calls{nullptr, static_cast<KarstState*>(record.get()), output, values} {
   if (record == nullptr) throw std::bad_alloc();
@@ -69,44 +66,30 @@ EngineHost::~EngineHost() {
 }
 
 bool EngineHost::takeMemory() {
-  const std::int64_t wanted = calls.integerItem(MemoryOption) * MEGABYTE;
+  const std::int64_t wanted = calls.integerItem(StateItem::MXMEMB) * MEGABYTE;
   const std::int64_t bytes = affordableBytes(std::min(wanted, MOST_WORDS * WORD));
   pool.reset(bytes > 0 ? allocate(bytes) : nullptr);
   if (pool == nullptr) return false;
   calls.pool = static_cast<KarstPool*>(pool.get());
   const int none = 0;
   KARNHEAPSZ(calls.state, &none);  // takes no more than 2 GB; the words do
-  calls.setItem(MemoryWords, static_cast<int>(bytes / WORD));
+  calls.setItem(StateItem::PoolWords, static_cast<int>(bytes / WORD));
   INTMEM(calls.pool, calls.state);
   return true;
 }
 
-int EngineCalls::integerItem(int item) const {
-  const int get = 0;
+int EngineCalls::integerItem(StateItem item) const {
+  const int get = 0, number = static_cast<int>(item);
   int integer = 0;
   double real = 0;
-  LINKTOKARN(pool, state, &get, &item, &real, &integer);
+  LINKTOKARN(pool, state, &get, &number, &real, &integer);
   return integer;
 }
 
-double EngineCalls::realItem(int item) const {
-  const int get = 0;
-  int integer = 0;
+void EngineCalls::setItem(StateItem item, int value) const {
+  const int set = 1, number = static_cast<int>(item);
   double real = 0;
-  LINKTOKARN(pool, state, &get, &item, &real, &integer);
-  return real;
-}
-
-void EngineCalls::setItem(int item, int value) const {
-  const int set = 1;
-  double real = 0;
-  LINKTOKARN(pool, state, &set, &item, &real, &value);
-}
-
-void EngineCalls::setItem(int item, double value) const {
-  const int set = 1;
-  int integer = 0;
-  LINKTOKARN(pool, state, &set, &item, &value, &integer);
+  LINKTOKARN(pool, state, &set, &number, &real, &value);
 }
 
 }  // namespace karst

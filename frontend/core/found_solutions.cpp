@@ -5,8 +5,7 @@
 namespace karst {
 
 FoundSolutions::FoundSolutions(EngineCalls& engine, const QString& tradeoffVariable) {
-  constexpr int solutionCount = 79;
-  objectives.resize(std::size_t(std::max(engine.integerItem(solutionCount), 0)));
+  objectives.resize(std::size_t(std::max(engine.integerItem(StateItem::KeptSolutions), 0)));
   if (objectives.empty()) return;
   GETMULTIMIPOBJVALS(engine.pool, engine.state, objectives.data());
   const QByteArray name = tradeoffVariable.toUpper().toUtf8();

@@ -7,11 +7,6 @@
 namespace karst {
 namespace {
 
-// Items of the engine's state.
-constexpr int COLUMNS = 67, ROWS = 68;
-constexpr int COEFFICIENTS = 52, ROW_NUMBERS = 53, COLUMN_STARTS = 54;
-constexpr int OBJECTIVE_ROW = 27, MAXIMIZES = 65;
-
 /// The number of a message, 0 = done.
 enum Message { Done = 0, NoMemory = 175, NoNames = 191, NoPicture = 333, NoBlocks = 359 };
 
@@ -41,9 +36,10 @@ Message read(EngineCalls& engine, MatrixData& matrix) {
     if (const Message message = readNames(engine, kind, kind == 1 ? matrix.columnNames : matrix.rowNames))
       return message;
 
-  const int columns = engine.integerItem(COLUMNS);
-  const int coefficientBlock = engine.integerItem(COEFFICIENTS), rowBlock = engine.integerItem(ROW_NUMBERS),
-            startBlock = engine.integerItem(COLUMN_STARTS);
+  const int columns = engine.integerItem(StateItem::MatrixColumns);
+  const int coefficientBlock = engine.integerItem(StateItem::MatrixCoefficients),
+            rowBlock = engine.integerItem(StateItem::MatrixRowNumbers),
+            startBlock = engine.integerItem(StateItem::MatrixColumnStarts);
   const int* starts = PoolBlock::elementsOf<int>(engine, startBlock);
   if (!starts) return NoMemory;
   for (int i = 0; i <= columns; ++i) matrix.starts.push_back(std::abs(starts[i]) - 1);
@@ -51,7 +47,8 @@ Message read(EngineCalls& engine, MatrixData& matrix) {
   const int* rows =
       PoolBlock::elementsOf<int>(engine, rowBlock);  // negative where the row is nonlinear in the column
   const double* coefficients = PoolBlock::elementsOf<double>(engine, coefficientBlock);
-  const int turnedRow = engine.integerItem(MAXIMIZES) == 1 ? engine.integerItem(OBJECTIVE_ROW) : 0;
+  const int turnedRow =
+      engine.integerItem(StateItem::Maximizes) == 1 ? engine.integerItem(StateItem::ObjectiveRow) : 0;
   for (int i = 0; i < size; ++i) {
     const int row = std::abs(rows[i]);
     matrix.rows.push_back(row - 1);
@@ -64,7 +61,8 @@ Message read(EngineCalls& engine, MatrixData& matrix) {
 }  // namespace
 
 std::optional<MatrixData> readMatrix(EngineCalls& engine) {
-  if (engine.integerItem(COLUMNS) == 0 || engine.integerItem(ROWS) == 0) return {};
+  if (engine.integerItem(StateItem::MatrixColumns) == 0 || engine.integerItem(StateItem::MatrixRows) == 0)
+    return {};
   MatrixData matrix;
   if (const int message = read(engine, matrix)) {
     ERRMSH(engine.pool, engine.state, &message);
@@ -90,8 +88,8 @@ std::optional<MatrixArrangement> arrangeMatrix(EngineCalls& engine, MatrixOrder 
     const int* first = block.elements<int>();
     if (first) list.assign(first, first + size);
   };
-  const int constraints = engine.integerItem(ROWS) - 1;  // the objective is a row as well
-  copy(columns, engine.integerItem(COLUMNS), arrangement.columns);
+  const int constraints = engine.integerItem(StateItem::MatrixRows) - 1;  // the objective is a row as well
+  copy(columns, engine.integerItem(StateItem::MatrixColumns), arrangement.columns);
   copy(rows, constraints, arrangement.rows);
   copy(rowPlaces, constraints, arrangement.rowPlace);
   return arrangement;

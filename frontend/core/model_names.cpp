@@ -6,11 +6,9 @@
 namespace karst {
 namespace {
 
-enum CountItem { Variables = 31, Attributes = 32, Rows = 33, Sets = 77 };
-
 using GetName = decltype(&GETSETNAME);
 
-QStringList names(EngineCalls& engine, CountItem countItem, GetName getName) {
+QStringList names(EngineCalls& engine, StateItem countItem, GetName getName) {
   QStringList names;
   const int count = engine.integerItem(countItem);
   names.reserve(count);
@@ -26,16 +24,16 @@ QStringList names(EngineCalls& engine, CountItem countItem, GetName getName) {
 }  // namespace
 
 QStringList namesOfSets(EngineCalls& engine) {
-  return names(engine, Sets, GETSETNAME);
+  return names(engine, StateItem::Sets, GETSETNAME);
 }
 QStringList namesOfAttributes(EngineCalls& engine) {
-  return names(engine, Attributes, GTATTR);
+  return names(engine, StateItem::Attributes, GTATTR);
 }
 QStringList namesOfRows(EngineCalls& engine) {
-  return names(engine, Rows, GTROWN);
+  return names(engine, StateItem::NamedRows, GTROWN);
 }
 QStringList namesOfVariables(EngineCalls& engine) {
-  return names(engine, Variables, GTSCLR);
+  return names(engine, StateItem::ScalarVariables, GTSCLR);
 }
 
 QStringList namesOfDecidedVariables(EngineCalls& engine) {

@@ -7,7 +7,6 @@ namespace karst {
 namespace {
 
 // Items of the engine's state.
-constexpr int LINE_WIDTH = 16, LONGEST_LINE = 76, SETS = 77, ATTRIBUTES = 32;
 
 using enum ObjectReport::Form;
 constexpr ObjectReport reports[] = {
@@ -70,11 +69,12 @@ std::vector<ObjectReport> reportsOn(ObjectKind kind, const QString& object) {
 }
 
 void writeReport(EngineCalls& engine, const ObjectReport& report, const QString& object) {
-  const int width = engine.integerItem(LINE_WIDTH);
-  engine.setItem(LINE_WIDTH, engine.integerItem(LONGEST_LINE));
+  const int width = engine.integerItem(StateItem::LINLEN);
+  engine.setItem(StateItem::LINLEN, engine.integerItem(StateItem::LineLimit));
   const QByteArray name = nameOf(object);
   const int size = int(name.size()), first = 1;
-  int count = std::max(5 * engine.integerItem(SETS) * engine.integerItem(ATTRIBUTES), 100);
+  int count =
+      std::max(5 * engine.integerItem(StateItem::Sets) * engine.integerItem(StateItem::Attributes), 100);
   std::vector<int> headLines(count);
   if (report.form == SetTable)
     SETTABLEREPORT(engine.pool, engine.state, name, size, &count, headLines.data());
@@ -82,7 +82,7 @@ void writeReport(EngineCalls& engine, const ObjectReport& report, const QString&
     ATTRTABLEREPORT(engine.pool, engine.state, name, size, &count, headLines.data());
   else
     SETLISTREPORT(engine.pool, engine.state, &report.mode, &first, headLines.data(), &count, name, size);
-  engine.setItem(LINE_WIDTH, width);
+  engine.setItem(StateItem::LINLEN, width);
 }
 
 std::optional<karst::Grid> readGrid(EngineCalls& engine, const ObjectReport& report, const QString& object) {

@@ -119,12 +119,11 @@ void askDatabaseUser(MainWindow& main) {
 }
 
 void showAbout(MainWindow& main) {
-  constexpr int poolMegabytes = 75;
   int megabytes = 0;
   std::array<char, 800> configuration{};
   std::array<char, 100> version{}, build{};
   main.engine().ask([&](EngineCalls& engine) {
-    megabytes = engine.integerItem(poolMegabytes);
+    megabytes = engine.integerItem(StateItem::PoolMegabytes);
     GETCFGLOC(engine.state, configuration.data(), int(configuration.size()));
   });
   NBgetVersionInfo(version.data(), build.data());

@@ -163,10 +163,9 @@ bool MainWindow::followsRule(CommandRule rule) const {
     case Solve:
       return hasModel || engine_.isSolving();
     case SolutionToReport: {
-      constexpr int rows = 6, variables = 7;
       bool hasResult = false;
       engine_.ask([&](EngineCalls& engine) {
-        hasResult = engine.integerItem(rows) > 0 || engine.integerItem(variables) > 0;
+        hasResult = engine.integerItem(StateItem::Rows) > 0 || engine.integerItem(StateItem::Variables) > 0;
       });
       return hasResult && top != nullptr && isModel(top->kind());
     }

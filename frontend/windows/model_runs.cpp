@@ -18,29 +18,12 @@
 namespace karst {
 namespace {
 
-// What SOLVER does; the numbers are the engine's.
-enum Operation {
-  SolveModel = 0,
-  ListModel = 1,
-  WriteMps = 3,
-  CountModel = 4,
-  GenerateModel = 5,
-  WriteMpi = 7,
-  ListDual = 12,
-  ListEquivalent = 16,
-  ListScenario = 19,
-  ListNonlinearRows = 22,
-};
-
-// Items of the engine's state.
-constexpr int SHOWS_STATUS = 35, ROW_SYNTAX = 72, REGENERATES = 78;
-
 constexpr char GENERATOR_STARTS[] = "Initiating model generator...";
 
-void callSolver(EngineCalls& engine, int operation, bool withOutline, int scenario,
+void callSolver(EngineCalls& engine, SolverOperation operation, bool withOutline, int scenario,
                 const QByteArray& file = {}) {
-  const int none = 0, freshClock = 1, outline = withOutline ? 1 : 0;
-  SOLVER(engine.pool, engine.state, &operation, &none, &none, &outline, &scenario, file.constData(),
+  const int number = static_cast<int>(operation), none = 0, freshClock = 1, outline = withOutline ? 1 : 0;
+  SOLVER(engine.pool, engine.state, &number, &none, &none, &outline, &scenario, file.constData(),
          int(file.size()), &freshClock);
 }
 
@@ -55,14 +38,14 @@ ModelRuns::ModelRuns(MainWindow& main) : QObject(&main), main_(main) {
   using enum CommandId;
   const struct {
     CommandId command;
-    Operation operation;
+    SolverOperation operation;
     WindowKind report;
   } listings[] = {
-      {GenerateDisplay, ListModel, WindowKind::GeneratedModel},
-      {GenerateOnly, GenerateModel, WindowKind::PlainText},
-      {NonlinearRows, ListNonlinearRows, WindowKind::NonlinearRows},
-      {DualModel, ListDual, WindowKind::DualModel},
-      {ExplicitDeteq, ListEquivalent, WindowKind::DeterministicEquivalent},
+      {GenerateDisplay, SolverOperation::Formulation, WindowKind::GeneratedModel},
+      {GenerateOnly, SolverOperation::Generate, WindowKind::PlainText},
+      {NonlinearRows, SolverOperation::NonlinearRows, WindowKind::NonlinearRows},
+      {DualModel, SolverOperation::Dual, WindowKind::DualModel},
+      {ExplicitDeteq, SolverOperation::DeterministicEquivalent, WindowKind::DeterministicEquivalent},
   };
   for (const auto& each : listings)
     main.handle(each.command, [this, each] { list(each.operation, each.report); });
@@ -71,8 +54,9 @@ ModelRuns::ModelRuns(MainWindow& main) : QObject(&main), main_(main) {
   main.handle(ScenarioModel, [this] { showScenario(); });
   main.handle(ModelStatistics, [this] { showStatistics(); });
   main.handle(Look, [this] { look(); });
-  main.handle(ExportMps, [this] { exportModel(WriteMps, "MPS", WindowKind::GeneratedModel); });
-  main.handle(ExportMpi, [this] { exportModel(WriteMpi, "MPI", WindowKind::PlainText); });
+  main.handle(ExportMps,
+              [this] { exportModel(SolverOperation::WriteMps, "MPS", WindowKind::GeneratedModel); });
+  main.handle(ExportMpi, [this] { exportModel(SolverOperation::WriteMpi, "MPI", WindowKind::PlainText); });
   main.handle(Debug, [this] {
     if (TextWindow* model = modelOnTop())
       runWithStatus(*model, GENERATOR_STARTS, WindowKind::DebugReport, [](EngineCalls& engine) {
@@ -118,12 +102,12 @@ void ModelRuns::followTopWindow() {
 ModelRuns::Work ModelRuns::readingModel(const TextWindow& model) {
   const int rowSyntax = model.kind() == WindowKind::RowSyntaxModel;
   if (loadedModel_ == &model && loadedVersion_ == model.textVersion())
-    return [rowSyntax](EngineCalls& engine) { engine.setItem(ROW_SYNTAX, rowSyntax); };
+    return [rowSyntax](EngineCalls& engine) { engine.setItem(StateItem::RowSyntax, rowSyntax); };
   loadedModel_ = &model;
   loadedVersion_ = model.textVersion();
   return [rowSyntax, text = modelText(model)](EngineCalls& engine) {
     const int size = int(text.size());
-    engine.setItem(ROW_SYNTAX, rowSyntax);
+    engine.setItem(StateItem::RowSyntax, rowSyntax);
     LOADMODEL(engine.pool, engine.state, text.c_str(), size, &size);
   };
 }
@@ -174,7 +158,7 @@ bool ModelRuns::generate(TextWindow& model, Work work, std::function<void()> don
   return runWithStatus(
       model, GENERATOR_STARTS, WindowKind::PlainText,
       [withOutline = model.isOutlineShown(), work = std::move(work)](EngineCalls& engine) {
-        callSolver(engine, GenerateModel, withOutline, 0);
+        callSolver(engine, SolverOperation::Generate, withOutline, 0);
         work(engine);
       },
       std::move(done));
@@ -182,17 +166,18 @@ bool ModelRuns::generate(TextWindow& model, Work work, std::function<void()> don
 
 void ModelRuns::generateQuietly(TextWindow& model) {
   run(model, WindowKind::PlainText, [](EngineCalls& engine) {
-    const int showsStatus = engine.integerItem(SHOWS_STATUS), regenerates = engine.integerItem(REGENERATES);
+    const int showsStatus = engine.integerItem(StateItem::STAWIN),
+              regenerates = engine.integerItem(StateItem::MREGEN);
     const OptionsRecord options(engine);
     OptionsRecord quiet = options;
     quiet.set(opt::TERSEO, {3, 0});
     quiet.sendTo(engine);
-    engine.setItem(SHOWS_STATUS, 0);
-    engine.setItem(REGENERATES, 0);
-    callSolver(engine, GenerateModel, true, 0);
+    engine.setItem(StateItem::STAWIN, 0);
+    engine.setItem(StateItem::MREGEN, 0);
+    callSolver(engine, SolverOperation::Generate, true, 0);
     options.sendTo(engine);
-    engine.setItem(SHOWS_STATUS, showsStatus);
-    engine.setItem(REGENERATES, regenerates);
+    engine.setItem(StateItem::STAWIN, showsStatus);
+    engine.setItem(StateItem::MREGEN, regenerates);
   });
 }
 
@@ -212,12 +197,14 @@ void ModelRuns::solve() {
   lastStart_.start();
   TextWindow* model = modelOnTop();
   if (!model) return;
-  runWithStatus(*model, "Initiating solver...", WindowKind::SolutionReport,
-                [withOutline = model->isOutlineShown(), scenario = model->runChoices.scenario](
-                    EngineCalls& engine) { callSolver(engine, SolveModel, withOutline, scenario); });
+  runWithStatus(
+      *model, "Initiating solver...", WindowKind::SolutionReport,
+      [withOutline = model->isOutlineShown(), scenario = model->runChoices.scenario](EngineCalls& engine) {
+        callSolver(engine, SolverOperation::Solve, withOutline, scenario);
+      });
 }
 
-void ModelRuns::list(int operation, WindowKind report) {
+void ModelRuns::list(SolverOperation operation, WindowKind report) {
   TextWindow* model = modelOnTop();
   if (!model) return;
   runWithStatus(*model, GENERATOR_STARTS, report,
@@ -234,10 +221,10 @@ void ModelRuns::showScenario() {
                            std::numeric_limits<int>::max(), 1, &isChosen);
   if (!isChosen) return;
   model->runChoices.scenario = scenario;
-  list(ListScenario, WindowKind::ScenarioModel);
+  list(SolverOperation::Scenario, WindowKind::ScenarioModel);
 }
 
-void ModelRuns::exportModel(int operation, const QString& format, WindowKind report) {
+void ModelRuns::exportModel(SolverOperation operation, const QString& format, WindowKind report) {
   TextWindow* model = modelOnTop();
   if (!model || !canRun(*model)) return;
   const QString extension = format.toLower();
@@ -255,10 +242,10 @@ void ModelRuns::showStatistics() {
   if (!model) return;
   run(*model, WindowKind::Statistics, [](EngineCalls& engine) {
     // The status window has nothing to show when the model is generated already.
-    const int showsStatus = engine.integerItem(SHOWS_STATUS);
-    if (!NEEDTOGENERATE(engine.pool, engine.state)) engine.setItem(SHOWS_STATUS, 0);
-    callSolver(engine, CountModel, false, 1);
-    engine.setItem(SHOWS_STATUS, showsStatus);
+    const int showsStatus = engine.integerItem(StateItem::STAWIN);
+    if (!NEEDTOGENERATE(engine.pool, engine.state)) engine.setItem(StateItem::STAWIN, 0);
+    callSolver(engine, SolverOperation::Statistics, false, 1);
+    engine.setItem(StateItem::STAWIN, showsStatus);
   });
 }
 

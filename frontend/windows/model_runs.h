@@ -6,6 +6,7 @@
 #include <functional>
 #include <optional>
 
+#include "engine/solver/solver_operation.h"
 #include "frontend/core/engine_thread.h"
 #include "frontend/core/window_kinds.h"
 
@@ -50,8 +51,8 @@ class ModelRuns : public QObject {
   void solve();
   bool runWithStatus(TextWindow& model, const QString& message, WindowKind report, Work work,
                      std::function<void()> done = {});
-  void list(int operation, WindowKind report);
-  void exportModel(int operation, const QString& format, WindowKind report);
+  void list(SolverOperation operation, WindowKind report);
+  void exportModel(SolverOperation operation, const QString& format, WindowKind report);
   void showStatistics();
   void showScenario();
   void look();

@@ -152,8 +152,7 @@ QStringList makeLegends(EngineCalls& engine, const SolutionRequest& request, con
 }
 
 QString modelTitle(EngineCalls& engine) {
-  constexpr int titleLength = 83;
-  const int length = engine.integerItem(titleLength);
+  const int length = engine.integerItem(StateItem::TitleLength);
   if (length < 1) return {};
   std::string title(std::size_t(length), ' ');
   GETTITLE(engine.pool, engine.state, title.data(), length);

@@ -162,8 +162,7 @@ TEST_F(RunningEngine, CommandFilesAreReadFromTheLastOneOn) {
   engine.takeCommands(QString::fromStdString(first));
   engine.takeCommands(QString::fromStdString(second));
   finish();
-  constexpr int lineLength = 16;
-  ASSERT_TRUE(engine.ask([](EngineCalls& calls) { EXPECT_EQ(calls.integerItem(lineLength), 90); }));
+  ASSERT_TRUE(engine.ask([](EngineCalls& calls) { EXPECT_EQ(calls.integerItem(StateItem::LINLEN), 90); }));
   engine.takeCommands("/no/such/file.ktf");
   finish();
   EXPECT_EQ(windows.asked().size(), 1) << windows.asked().join('|').toStdString();

@@ -150,9 +150,9 @@ TEST_F(MainWindowErrands, CommandsAndFilesAtTheStartAreCarriedOut) {
   ASSERT_TRUE(program.start({"-Tlater.ktf", "mix.kst", "-Lsession.log"}));
   waitForEngine();
   std::remove((ownFolder() + "AUTOKR.DAT").c_str());
-  constexpr int lineLength = 16;
   int length = 0;
-  ASSERT_TRUE(program.engine().ask([&](EngineCalls& engine) { length = engine.integerItem(lineLength); }));
+  ASSERT_TRUE(
+      program.engine().ask([&](EngineCalls& engine) { length = engine.integerItem(StateItem::LINLEN); }));
   EXPECT_EQ(length, 72) << "the file of every start comes first";
   ASSERT_EQ(main().windows().size(), 1);
   EXPECT_EQ(top()->text(), "MAX = X;\nX <= 3;\n");
