@@ -1,15 +1,32 @@
 #include "frontend/core/syntax_scanner.h"
 
 #include <algorithm>
+#include <array>
 #include <string_view>
 
 namespace karst {
 namespace {
 
-constexpr std::string_view keywords[] = {
-#include "frontend/core/keywords.inc"
-};
-static_assert(std::ranges::is_sorted(keywords));
+/// "@SUM" of "@SUM(", "DATA" of "DATA:"; empty for a symbol.
+constexpr std::string_view wordOf(std::string_view token) {
+  const auto isLetter = [](char c) { return c >= 'A' && c <= 'Z'; };
+  if (token[0] != '@' && !isLetter(token[0])) return {};
+  const auto end = std::find_if(token.begin() + 1, token.end(),
+                                [&](char c) { return !isLetter(c) && (c < '0' || c > '9'); });
+  return token.substr(0, end - token.begin());
+}
+
+/// The words of the modelling language that are shown in colour, in the order of their characters.
+constexpr std::array keywords = [] {
+  std::array words{
+      std::string_view("@FILE"),  // read before the text becomes tokens
+#define TOKEN(identifier, number, text, ...) wordOf(text),
+#include "engine/compiler/tokens.def"
+#undef TOKEN
+  };
+  std::ranges::sort(words);
+  return words;
+}();
 
 constexpr std::size_t longestKeyword = std::ranges::max(keywords, {}, &std::string_view::size).size();
 

@@ -55,6 +55,7 @@ TEST(ModelSyntax, ColoursKeywordsAndComments) {
        ".KKKK.KKKKKKK..."},
       {"!no end\n@FOR\nhere; @FOR", "CCCCCCC\nCCCC\nCCCCC.KKKK"},
       {"'! MAX' MAX \"MIN\nMIN\"!", "........KKK.....\nKKK.."},
+      {"@NULLSET(S); @file 1..", "KKKKKKKK.....KKKKK...."},
       {"", ""},
   };
   for (const auto& each : cases) {
