@@ -12,24 +12,17 @@
 namespace karst {
 namespace {
 
-/// The options that shape the compiled or the generated model.
-constexpr opt::Opt SHAPING[] = {opt::CHKDUP, opt::USEPNM, opt::USEQPR, opt::LNRISE, opt::LINEAR,
-                                opt::LNDLTA, opt::SUBOUT, opt::MULTIS, opt::GLOBAL, opt::UNARYM,
-                                opt::NONNEG, opt::KBESTS, opt::SPSMSZ, opt::SPSCON, opt::SPSEED,
-                                opt::SPMAXS, opt::LOOPOP, opt::SPBIGM, opt::FORCEB, opt::BNPBLK};
-static_assert(std::size(SHAPING) == std::size(decltype(ModelText::optionsThen){}));
-
 double valueOf(KSTTYPE& ks, opt::Opt o) {
   return option(o).kind == OptionKind::Integer ? integerOption(ks, o) : realOption(ks, o);
 }
 
 bool optionsChanged(KSTTYPE& ks) {
-  return !std::ranges::equal(SHAPING, ks.model.optionsThen,
+  return !std::ranges::equal(shapingOptions, ks.model.optionsThen,
                              [&](opt::Opt o, double then) { return valueOf(ks, o) == then; });
 }
 
 void noteOptions(KSTTYPE& ks) {
-  std::ranges::transform(SHAPING, ks.model.optionsThen, [&](opt::Opt o) { return valueOf(ks, o); });
+  std::ranges::transform(shapingOptions, ks.model.optionsThen, [&](opt::Opt o) { return valueOf(ks, o); });
 }
 
 bool needsAnew(KSTTYPE& ks, const TextCopy& copy) {

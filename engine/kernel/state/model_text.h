@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/kernel/block.h"
+#include "engine/kernel/option_table.h"
 
 namespace karst {
 
@@ -23,8 +24,8 @@ struct ModelText {
   Block<char> title;
   int titleLength;
   TextCopy compiled, generated, solved;
-  double optionsThen[20];  ///< values, when it was last prepared, of the options that shape a model
-  int hidden;              ///< 1 while a password hides the text: no line of it is shown
+  double optionsThen[shapingOptions.size()];  ///< their values when it was last prepared
+  int hidden;                                 ///< 1 while a password hides the text: no line of it is shown
 };
 
 inline constexpr int TEXT_BUFFER_SIZE = 3200;
