@@ -50,25 +50,6 @@ char nextCharacter(KSTTYPE& ks, char comment, std::string_view text, int& cursor
   return ' ';
 }
 
-char nextPastComments(KSTTYPE& ks, char comment, std::string_view text, int& cursor, bool& inComment) {
-  const int length = static_cast<int>(text.size());
-  cursor = clamped(cursor, text);
-  while (++cursor <= length) {
-    const char character = text[cursor - 1];
-    if (inComment) {
-      inComment = character != ';';
-    } else if (character == comment && comment != ' ') {
-      inComment = true;
-    } else if (character == '\0') {
-      passMarker(ks, text, cursor);
-    } else if (character != ' ') {
-      return character == '\r' || character == '\n' ? ' ' : character;
-    }
-  }
-  cursor = length + 1;
-  return ' ';
-}
-
 bool skipToBlank(KSTTYPE& ks, char comment, std::string_view text, int& cursor) {
   const int length = static_cast<int>(text.size());
   cursor = clamped(cursor, text);
@@ -83,14 +64,6 @@ bool skipToBlank(KSTTYPE& ks, char comment, std::string_view text, int& cursor) 
     }
   }
   return false;
-}
-
-char nextRawCharacter(KSTTYPE& ks, std::string_view text, int& cursor) {
-  cursor = clamped(cursor, text);
-  if (++cursor > static_cast<int>(text.size())) return '\0';
-  const char character = text[cursor - 1];
-  if (character == '\0') passMarker(ks, text, cursor);
-  return character;
 }
 
 char nextStoredCharacter(KSTTYPE& ks, char& quote, int& cursor, int last, bool keepBlanks) {

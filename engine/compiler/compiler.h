@@ -99,10 +99,6 @@ void startReading(KSTTYPE& ks);  ///< puts the line buffer before the first char
 
 /// Next character that isn't blank; a blank at the end.
 char nextCharacter(KSTTYPE& ks, char comment, std::string_view text, int& cursor);
-/// The same, with comments over several texts.
-char nextPastComments(KSTTYPE& ks, char comment, std::string_view text, int& cursor, bool& inComment);
-/// Next character; NUL for a marker, or the end.
-char nextRawCharacter(KSTTYPE& ks, std::string_view text, int& cursor);
 /// Goes to the next blank; false: the text ended first.
 bool skipToBlank(KSTTYPE& ks, char comment, std::string_view text, int& cursor);
 

@@ -93,17 +93,6 @@ bool fillTarget(KSTTYPE& ks, ValueTarget target, std::span<const double> values,
   return all;
 }
 
-bool fillTargets(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<const double> values,
-                 StoreMode mode) {
-  std::size_t next = 0;
-  for (const ValueTarget target : targets) {
-    const int size = targetSize(ks, target);
-    for (int member = 1; member <= size; ++member)
-      if (!store(ks, slotOf(ks, target, member), values[next++], mode)) return false;
-  }
-  return true;
-}
-
 int defineSetMembers(KSTTYPE& ks, int set, std::span<const Name> names) {
   SetStore& s = ks.sets;
   if (memberCount(ks, set) >= 1) return SET_ALREADY_DEFINED;

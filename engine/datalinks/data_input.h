@@ -29,9 +29,6 @@ struct ValueTarget {
 bool storeInVariable(KSTTYPE& ks, int slot, double value, StoreMode mode);
 /// Fills one target; false when any element refused its value. The others have theirs.
 bool fillTarget(KSTTYPE& ks, ValueTarget target, std::span<const double> values, StoreMode mode);
-/// Fills one target after the other; stops at the first element that refuses its value.
-bool fillTargets(KSTTYPE& ks, std::span<const ValueTarget> targets, std::span<const double> values,
-                 StoreMode mode);
 int targetSize(KSTTYPE& ks, ValueTarget target);  ///< how many values it takes
 
 /// What became of a list of names that was to define a set.

@@ -30,17 +30,12 @@ int runStatements(KSTTYPE& ks, Block<int> code, int first, int last) {
   } catch (const std::bad_alloc&) {
     status = RunStatus::GeneratorOutOfMemory;
   }
-  ks.executor.lastValue = run.firstValue();
   ks.message.executingLine = run.modelLine;
   return static_cast<int>(status);
 }
 
 int runModelStatements(KSTTYPE& ks, int first, int last) {
   return runStatements(ks, ks.code.words.block, first, last);
-}
-
-double lastRunValue(const KSTTYPE& ks) {
-  return ks.executor.lastValue;
 }
 
 }  // namespace karst

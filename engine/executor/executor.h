@@ -42,9 +42,6 @@ int runProcedure(KSTTYPE& ks, int procedure);  ///< the same for a procedure wit
 /// The value that a procedure gives one variable when another one has the value x; none when it fails.
 std::optional<double> procedureValueAt(KSTTYPE& ks, int procedure, double x, int slotX, int slotY);
 
-/// The value that the last runModelStatements left first on its stack.
-double lastRunValue(const KSTTYPE& ks);
-
 /// Which variables a thread has met in the row in work: one mark a slot, cleared again after each row.
 struct VariableMarks {
   std::vector<char> marked;
@@ -119,8 +116,6 @@ int fixElements(KSTTYPE& ks, int attribute, std::span<const double> values);
 std::vector<double> attributeValues(KSTTYPE& ks, int attribute);  ///< of its elements, in their order
 /// Whether a variable holds its starting point, as it has been neither given nor solved.
 bool isValueMissing(KSTTYPE& ks, int slot);
-/// Members behind an index position; -1 = no such position.
-int indexSetSize(KSTTYPE& ks, int set, int place);
 
 // --- attributes as matrices: a row for each member of the first index set, a column for each of the second
 

@@ -70,7 +70,6 @@ class Interpreter {
 
   /// The first value that the run pushed; the error that the last one stands for is thrown.
   double result();
-  double firstValue() const { return top_ > 0 ? stack_[0].value : 0; }
 
   /// Whether nothing but the end of an equation stands from a word on.
   static bool endsEquation(std::span<const int> words, int position, int last);

@@ -35,11 +35,4 @@ bool isValueMissing(KSTTYPE& ks, int slot) {
          at(ks, ks.vars.variableValue, slot) == realOption(ks, opt::STARTP);
 }
 
-int indexSetSize(KSTTYPE& ks, int set, int place) {
-  if (set < 1 || set > ks.sets.setNames.names.count || place < 1 || place > dimensionOf(ks, set)) return -1;
-  if (!isPrimitive(ks, set))
-    set = at(ks, ks.sets.positionSets, at(ks, ks.sets.firstIndexSet, set) + place - 1);
-  return memberCount(ks, set);
-}
-
 }  // namespace karst

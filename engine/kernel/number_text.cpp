@@ -278,9 +278,4 @@ double readNumber(std::string_view text, NumberStyle style, std::size_t& length)
   return characterAt(0) == '-' ? -value : value;
 }
 
-std::string truncationNotice(int count, double value) {
-  return std::to_string(count) +
-         " large number(s) were truncated to a value of: " + formatNumber("%.3g", value);
-}
-
 }  // namespace karst

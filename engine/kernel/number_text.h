@@ -68,7 +68,4 @@ double readNumber(std::string_view text, NumberStyle style, std::size_t& length)
 
 // ---
 
-/// The line that tells how many large numbers were truncated, and to what.
-std::string truncationNotice(int count, double value);
-
 }  // namespace karst

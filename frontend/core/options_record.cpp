@@ -36,10 +36,6 @@ void OptionsRecord::set(opt::Opt option, OptionValue value) {
   if (kindOf(option) != OptionKind::Integer) reals_[option - 1] = value.real;
 }
 
-OptionValue OptionsRecord::defaultOf(opt::Opt option) const {
-  return {integerDefaults_[option - 1], realDefaults_[option - 1]};
-}
-
 int OptionsRecord::withinLimits(opt::Opt option, std::int64_t value) const {
   const std::int64_t least = integerMinima_[option - 1], most = upperLimit(integerMaxima_[option - 1]);
   return int(std::clamp(value, least, most));

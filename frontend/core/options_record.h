@@ -26,7 +26,6 @@ class OptionsRecord {
 
   OptionValue operator[](opt::Opt option) const { return {integers_[option - 1], reals_[option - 1]}; }
   void set(opt::Opt option, OptionValue value);
-  OptionValue defaultOf(opt::Opt option) const;
   OptionKind kindOf(opt::Opt option) const { return OptionKind(kinds_[option - 1]); }
 
   /// Brings a value within the option's limits.

@@ -19,7 +19,6 @@ class CommandMenus : public QObject {
 
   QAction* action(CommandId id) const { return actions_.value(id); }
   QMenu* menu(const QString& place);  ///< "Edit" or "File/&Export File"; made when there is none
-  QToolBar& toolBar() { return *toolBar_; }
 
  signals:
   void chosen(CommandId id);

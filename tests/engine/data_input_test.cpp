@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 
 #include "tests/engine/test_host.h"
@@ -45,17 +46,20 @@ TEST(Values, EnterVariablesByMode) {
   KSTTYPE& ks = engine.ks;
   ASSERT_EQ(prepareWorkspace(ks), POOL_DONE);
   ASSERT_EQ(addSlots(ks, 1), POOL_DONE);
-  const std::vector<ValueTarget> targets = {{1, false}, {2, false}, {3, false}};
+  const auto fill = [&](std::vector<double> values, StoreMode mode) {
+    return std::ranges::all_of(std::array{1, 2, 3},
+                               [&](int slot) { return storeInVariable(ks, slot, values[slot - 1], mode); });
+  };
   const auto value = [&](int slot) { return at(ks, ks.vars.variableValue, slot); };
 
   EXPECT_TRUE(storeInVariable(ks, 2, 5, StoreMode::Data));
-  EXPECT_TRUE(fillTargets(ks, targets, std::array{1.0, 2.0, 3.0}, StoreMode::Start));
+  EXPECT_TRUE(fill({1, 2, 3}, StoreMode::Start));
   EXPECT_EQ(value(2), 5);
   EXPECT_EQ(value(3), 3);
   EXPECT_EQ(at(ks, ks.vars.hasStartValue, 3), 1);
 
   // Data once only; what came before the second keeps its place.
-  EXPECT_FALSE(fillTargets(ks, targets, std::array{10.0, 20.0, 30.0}, StoreMode::Data));
+  EXPECT_FALSE(fill({10, 20, 30}, StoreMode::Data));
   EXPECT_EQ(ks.message.number2, 2);
   EXPECT_EQ(value(1), 10);
   EXPECT_EQ(value(2), 5);

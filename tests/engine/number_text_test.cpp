@@ -77,7 +77,6 @@ TEST(NumberText, FreeTextIsShortWithThreeDigitExponents) {
   EXPECT_EQ(magnitudeField(-3.5), std::string(21, ' ') + "3.5");
   EXPECT_EQ(magnitudeField(123456789012345678.0), "  1.234567890123457e+017");
   EXPECT_EQ(digitsOf(-45), "45");
-  EXPECT_EQ(truncationNotice(3, 1e30), "3 large number(s) were truncated to a value of: 1e+030");
   EXPECT_EQ(versionText("KARST", {18, 0, 0, 56}, "8 Nov 2019 "), "KARST 18.0.0.56 (8 Nov 2019 )");
 }
 

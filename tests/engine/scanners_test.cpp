@@ -92,13 +92,6 @@ TEST_F(Scanners, CharactersPassLineMarkersAndComments) {
   EXPECT_EQ(nextCharacter(ks, '!', text, cursor), 'y');
   EXPECT_EQ(ks.reader.modelLine, 7);
   EXPECT_EQ(nextCharacter(ks, '!', text, cursor), ' ');
-
-  bool inComment = false;
-  cursor = 0;
-  EXPECT_EQ(nextPastComments(ks, '!', "! opens", cursor, inComment), ' ');
-  EXPECT_TRUE(inComment);
-  cursor = 0;
-  EXPECT_EQ(nextPastComments(ks, '!', "ends; z", cursor, inComment), 'z');
 }
 
 }  // namespace

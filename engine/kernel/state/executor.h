@@ -7,9 +7,8 @@ enum Interrupt : int { BY_USER = 1, BY_TIME_LIMIT = 2, BY_ITERATION_LIMIT = 3, B
 
 /// What a run of instructions keeps in the record between its operations.
 struct ExecutorState {
-  int running;       ///< 1 while statements run
-  int interrupt;     ///< an Interrupt; 0 = all work goes on
-  double lastValue;  ///< the first value that the last run of statements pushed
+  int running;    ///< 1 while statements run
+  int interrupt;  ///< an Interrupt; 0 = all work goes on
 };
 
 }  // namespace karst

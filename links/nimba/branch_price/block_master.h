@@ -37,7 +37,6 @@ class BlockMaster {
   std::vector<double> values() const;
 
   long iterations() const { return iterations_; }
-  int proposals() const { return static_cast<int>(proposals_.size()); }
 
  private:
   struct Proposal {
