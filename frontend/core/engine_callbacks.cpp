@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <span>
 
 #include "engine/bind_frontend/callbacks.h"
 #include "frontend/core/engine_host.h"
@@ -22,8 +21,6 @@ EngineHost& host() {
   return EngineHost::current();
 }
 
-constexpr int SCRIPT_UNIT = -32000;
-
 bool showsErrors() {
   return host().calls.integerItem(StateItem::ERRDLG) != 0;
 }
@@ -40,15 +37,6 @@ int copyText(const QString& text, char* buffer, int size) {
   const std::string bytes = text.toStdString().substr(0, static_cast<std::size_t>(std::max(size - 1, 0)));
   std::memcpy(buffer, bytes.c_str(), bytes.size() + 1);
   return static_cast<int>(bytes.size());
-}
-
-/// What the interpreter of a script reads; false at the script's end. A file that the script takes has its
-/// own lines; when the user stopped them all, the script is over as well.
-bool nextScriptLine(EngineHost::Script& script, std::string& line) {
-  if (host().calls.integerItem(StateItem::InputUnit) != SCRIPT_UNIT || script.next == script.lines.size())
-    return false;
-  line = script.lines[script.next++];
-  return true;
 }
 
 }  // namespace
@@ -74,15 +62,10 @@ int MORE() {
 }
 
 int EVENTLOOP(char* line, int size, int* length, int* quit) {
-  karst::CommandQueue::Next next;
-  if (host().script != nullptr) {
-    next.quits = !nextScriptLine(*host().script, next.line);
-  } else {
-    host().hasWaited = true;
-    next = host().commands.nextLine();
-    host().interrupt = 0;  // what it would have stopped is over
-    host().output.logCommand(next.line);
-  }
+  host().hasWaited = true;
+  const karst::CommandQueue::Next next = host().commands.nextLine();
+  host().interrupt = 0;  // what it would have stopped is over
+  host().output.logCommand(next.line);
   *quit = next.quits;
   *length = static_cast<int>(next.line.copy(line, static_cast<std::size_t>(size)));
   return 1;
@@ -197,7 +180,7 @@ int SELECTMULTIMIPSOLUTION(int*) {
 }
 
 int SETKARSTSTABILITYFLAG(const int* stable) {
-  if (host().script == nullptr) host().commands.setFree(*stable != 0);
+  host().commands.setFree(*stable != 0);
   host().windows.engineStateChanged();
   return 1;
 }
@@ -295,14 +278,15 @@ int RECVAR(const char* name, int, const double* primal, const double* dual) {
   return 1;
 }
 
-int GETPTRVALS(int*, const int* argument, const int* count, double* values) {
-  const std::span numbers(values, static_cast<std::size_t>(std::max(*count, 0)));
-  return host().pointers.read(*argument, numbers) ? 0 : 1;
+// No program has lent numbers to @POINTER: all are 0, and what is written is lost.
+
+int GETPTRVALS(int*, const int*, const int* count, double* values) {
+  std::fill_n(values, std::max(*count, 0), 0.0);
+  return 0;
 }
 
-int PUTPTRVALS(int*, const int* argument, const int* count, const double* values) {
-  const std::span numbers(values, static_cast<std::size_t>(std::max(*count, 0)));
-  return host().pointers.write(*argument, numbers) ? 0 : 1;
+int PUTPTRVALS(int*, const int*, const int*, const double*) {
+  return 0;
 }
 
 // --- for other engines

@@ -8,7 +8,6 @@
 #include "frontend/core/command_queue.h"
 #include "frontend/core/engine_calls.h"
 #include "frontend/core/engine_output.h"
-#include "frontend/core/pointer_values.h"
 #include "frontend/core/recorded_values.h"
 #include "frontend/core/window_calls.h"
 
@@ -30,20 +29,12 @@ struct EngineHost {
   CommandQueue commands;
   EngineOutput output;
   RecordedValues values;
-  PointerValues pointers;
 
   struct Free {
     void operator()(void* memory) const;
   };
   std::unique_ptr<void, Free> record, pool;
   EngineCalls calls;
-
-  /// A script in memory. An interpreter of its own reads its lines until they end.
-  struct Script {
-    std::vector<std::string> lines;
-    std::size_t next = 0;
-  };
-  std::unique_ptr<Script> script;  ///< null = none runs
 
   bool hasWaited = false;  ///< for a command: before the first one, no figures are worth showing
   std::atomic<int> interrupt = 0;

@@ -4,7 +4,6 @@
 
 #include "frontend/core/engine_output.h"
 #include "frontend/core/log_file.h"
-#include "frontend/core/run_script.h"
 #include "tests/frontend/core/quiet_windows.h"
 #include "tests/own_folder.h"
 
@@ -124,35 +123,6 @@ TEST_F(RunningEngine, TheLogGetsWhatTheWindowShowsAndWhatIsTyped) {
   EXPECT_TRUE(contentsOf(path).starts_with("HELP MEM\n")) << contentsOf(path);
   EXPECT_EQ(windows.commandWindow().mid(before.size()), "HELP MEM\n: ");
   EXPECT_FALSE(engine.log().open("/no/such/folder/x.log", LogFile::Start::Empty, true));
-}
-
-TEST_F(RunningEngine, ScriptsRunOnTheirOwnNumbers) {
-  const QString model =
-      "MODEL:\nDATA: LIMIT = @POINTER( 1); ENDDATA\nMAX = X; X <= LIMIT;\nDATA: @POINTER( 2) = X; ENDDATA\n"
-      "END\nGO\n";
-  double values[] = {0, 12.5, 0};
-  const int places[] = {2, 3};
-  finish();
-  const QString output = QString::fromStdString(ownFolder()) + "script.txt";
-  const auto run = [&](const QString& commands, int count) {
-    return runScript(engine, {commands, output, count, values, places});
-  };
-  EXPECT_EQ(run(model, 2), ScriptResult::Done) << windows.asked().join('|').toStdString();
-  EXPECT_EQ(values[2], 12.5) << contentsOf(output.toStdString()) << windows.commandWindow().toStdString();
-  EXPECT_FALSE(engine.isBusy()) << "the script's end is its QUIT";
-  EXPECT_TRUE(windows.asked().isEmpty()) << windows.asked().join('|').toStdString();
-  EXPECT_EQ(run("NONSENSE", 0), ScriptResult::Done);
-  EXPECT_TRUE(windows.asked().isEmpty()) << "the file has the message: nobody may sit at the windows";
-  EXPECT_EQ(run("", 0), ScriptResult::EmptyScript);
-  EXPECT_EQ(run("MEM", -1), ScriptResult::NegativeCount);
-  EXPECT_EQ(run("MEM", 3), ScriptResult::PlaceOutside);
-  EXPECT_EQ(runScript(engine, {"MEM", "/no/such/folder/x"}), ScriptResult::OutputNotOpened);
-  EXPECT_EQ(run("MEM\nQUIT\nGARBAGE", 0), ScriptResult::Done);
-  EXPECT_EQ(windows.ends, 0);
-  engine.run([](EngineCalls&) {}, [&] { EXPECT_FALSE(engine.isBusy()); });
-  EXPECT_EQ(run("MEM", 0), ScriptResult::EngineBusy);
-  finish();
-  EXPECT_EQ(runScriptRange(engine, "[nowhere.xlsx]A1:A2"), ScriptResult::NoWorkbook);
 }
 
 TEST_F(RunningEngine, CommandFilesAreReadFromTheLastOneOn) {
