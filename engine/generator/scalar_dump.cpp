@@ -53,8 +53,10 @@ void ScalarDump::words() {
   line(" OBJECTIVE ROW:");
   stretch(m_.objectiveStart, m_.objectiveLength);
   writeBlankLines(ks_, ks_.io.outputUnit, 2);
+  const std::size_t constraints = m_.rowStart.size() - ks_.generated.semidefiniteRows;
   for (std::size_t row = 0; row < m_.rowStart.size(); ++row) {
-    line(" CONSTRAINT: " + std::to_string(row + 1));
+    line(row < constraints ? " CONSTRAINT: " + std::to_string(row + 1)
+                           : " POSD: " + std::to_string(row - constraints + 1));
     stretch(m_.rowStart[row], m_.rowLength[row]);
     writeBlankLines(ks_, ks_.io.outputUnit, 2);
   }

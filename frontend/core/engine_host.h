@@ -2,8 +2,6 @@
 
 #include <atomic>
 #include <memory>
-#include <string>
-#include <vector>
 
 #include "frontend/core/command_queue.h"
 #include "frontend/core/engine_calls.h"

@@ -53,6 +53,29 @@ CALC:
 ENDCALC
 """
 
+# What two of its outputs report.
+SUMMARIES = ["""
+  Export Summary Report
+  ---------------------
+  Transfer Method:       OLE BASED
+  Workbook:              plan.xlsx
+  Ranges Specified:               1
+     CORNER
+  Ranges Found:                   1
+  Range Size Mismatches:          0
+  Values Transferred:             6
+""", """
+  Export Summary Report
+  ---------------------
+  Transfer Method:       ODBC BASED
+  ODBC Data Source:      orders
+  Data Table Name:       CITIES
+  Columns Specified:              1
+     SHADOW
+  KARST Column Length:            2
+  Database Column Length:         2
+"""]
+
 # What goes wrong, beside a model whose set ROWS has the three members of LANES. The message tells both counts.
 START = """
 SETS:
@@ -169,6 +192,8 @@ class Plan(unittest.TestCase):
         expected["cities"] = [("Rome", 20, 2.5, "stays"), ("san josé", 40, 0, "stays")]
         expected["lanes"] = ["Oslo|Rome|1|20", "New York|San José|0.5|30", "Oslo|San José|1.5|5"]
         self.assertEqual(self.contents(), expected, output)
+        for summary in SUMMARIES:
+            self.assertIn(summary, output)
         self.assertTrue(openpyxl.load_workbook(self.folder / "plan.xlsx")["Plan"]["C2"].font.bold)
         self.assertEqual((self.folder / "r.txt").read_text().split(), ["ROME", "SAN_JOS__", "SAN_JOS__", "55"], output)
 
