@@ -89,7 +89,7 @@ TEST(TextFiles, ThatDontFitAreRefused) {
 
 TEST(TextFiles, AreWrittenWholeOrNotAtAll) {
   run("@TEXT(FILE) = @WRITE('X=', 3.5, @NEWLINE(1)); @TEXT(FILE,'a') = @WRITEFOR(P(I): P(I), ';');", "old");
-  EXPECT_EQ(contents(), "X=3.500000\nA;B;");
+  EXPECT_EQ(contents(), "X=3.5\nA;B;");
   run("X(1) = 1; X(2) = -0.25; @TEXT(FILE) = P, X;");
   EXPECT_EQ(contents(), " A        1.000000\n B      -0.2500000\n");
   EXPECT_EQ(run("@TEXT(FILE) = X, T;"), "[166]");
