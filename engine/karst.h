@@ -20,15 +20,16 @@
 //
 //   - They go by reference, only the length of a text follows it by value. Logical values are -1 and 0.
 //   - `pool` is the memory that INTMEM was given. Other calls don't look at it: NULL will do, as it must
-//   while
-//     KARST runs on memory of its own.
+//     while KARST runs on memory of its own.
 //   - Names of a model's objects, and of files, end with NUL; a name's length isn't looked at. Where the
-//   length
-//     of another text counts, the text may also end earlier, with NUL.
+//     length of another text counts, the text may also end earlier, with NUL.
 //   - A buffer for a text is never filled beyond the length that follows it. What doesn't fit is left out.
 //
 // What goes wrong is told by a message: on the standard output, where all text of the engine goes, and
-// through the callback SIGERROR.
+// through the callback SIGERROR. LINKTOKARN's item 1 sets how much is printed: 0 all, 2 only messages, 3
+// nothing; then SIGERROR isn't called either.
+//
+// Of a model that a password hides, hosts get the solution, but neither text nor coefficients.
 #ifndef KARST_H
 #define KARST_H
 
@@ -154,6 +155,9 @@ KARST_API int GETMULTIMIPTRADEOFFS(KarstPool* pool, KarstState* state, const cha
                                    double* values);
 
 // --- what a host reads of a model. Objects and members count from 1.
+//
+// The model itself can send values, also those of scalar variables: with the lines
+// DATA: @POINTER(2) = PROFIT; ENDDATA behind its rows, PUTPTRVALS gets PROFIT after the solve.
 
 // Names by number: 64 characters, of which `*length` are no blanks at the end; 0 = there is none.
 KARST_API void GETSETNAME(KarstPool* pool, KarstState* state, const int* number, char* name, int width,
@@ -170,9 +174,9 @@ KARST_API int GETSCALARCLASS(KarstPool* pool, KarstState* state, const char* nam
 // How many generated rows, or elements, the name stands for; its number for the calls below.
 KARST_API int GETROWLENGTH(KarstPool* pool, KarstState* state, const char* name, int length, int* number);
 KARST_API int GETATTRLENGTH(KarstPool* pool, KarstState* state, const char* name, int length, int* number);
-// Their names, each ended by NUL, and their values: slack or surplus for rows. `relevant` leaves out those
-// below the option CUTOFF. `*size` is the buffer's room and becomes what the whole list needs; the status of
-// a buffer that is too small is 2 for rows and 1 for attributes.
+// Their names, each ended by NUL, and their values: slack or surplus for rows, the objective for its own row.
+// `relevant` leaves out those below the option CUTOFF. `*size` is the buffer's room and becomes what the
+// whole list needs; the status of a buffer that is too small is 2 for rows and 1 for attributes.
 KARST_API void GETROWNAMES(KarstPool* pool, KarstState* state, const int* number, char* const* buffer,
                            int* size, const int* relevant, int* count, int* status);
 KARST_API void GETROWVALUES(KarstPool* pool, KarstState* state, const int* number, const int* relevant,
@@ -306,8 +310,9 @@ KARST_API int STM2DMY(KarstState* state, const double* seconds, int* year, int* 
 // --- callbacks
 
 // A program defines those that it wants; the others do nothing. The engine calls them on the thread that has
-// called it. `host` is the address of the number that the host gave to KARST or COMMND, 0 before. Their
-// results are looked at only where a comment tells of them.
+// called it. `host` points to the number that the host gave to KARST or COMMND; where neither runs it points
+// to 0, and the thread tells whose engine it is. Their results are looked at only where a comment tells of
+// them.
 
 #pragma GCC visibility push(default)
 

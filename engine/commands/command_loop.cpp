@@ -2,11 +2,11 @@
 #include <new>
 
 #include "engine/commands/command_handlers.h"
-#include "engine/commands/own_files.h"
 #include "engine/compiler/compiler.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/own_files.h"
 #include "engine/solver/solver.h"
 
 namespace karst {

@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "engine/commands/commands.h"
-#include "engine/commands/own_files.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/own_files.h"
 #include "links/files/file_replacement.h"
 
 namespace karst {

@@ -46,7 +46,7 @@ void loadModelText(KSTTYPE& ks, std::string_view given) {
   const std::vector<std::string_view> lines = cutIntoLines(text);
   if (ks.model.lineCount > 0 && joined(lines) == joined(presentLines(ks))) return;
 
-  ks.model.lineCount = 0;
+  ks.model.lineCount = ks.model.hidden = 0;
   if (text.empty()) return;
   if (resizeInPool(ks, ks.model.text, text.size()) != POOL_DONE ||
       resizeInPool(ks, ks.model.lineStart, lines.size() + 2) != POOL_DONE) {

@@ -82,7 +82,6 @@ void enterHiddenModel(KSTTYPE& ks) {
   const std::string_view typed(line.text + line.cursor - 1, line.text + line.length);
   const TextForm form =
       olderForm.starts_with(typed.substr(0, olderForm.size())) ? TextForm::Scrambled : TextForm::Enciphered;
-  ks.io.traceLevel = 0;
   line.cursor = line.length + 1;
   readModelText(ks, {.form = form}, ks.objects->hiddenPassword);
 }

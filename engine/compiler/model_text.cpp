@@ -79,13 +79,14 @@ std::string_view withoutNumber(std::string_view line) {
 /// same password.
 bool addHiddenLines(KSTTYPE& ks, std::string_view digits, std::string& password) {
   const std::optional<HiddenText> hidden = decipherText(digits);
-  const bool mayRead = hidden && (password.empty() || password == hidden->password);
+  const bool mayRead = hidden && (ks.model.lineCount == 0 || password == hidden->password);
   if (!mayRead) {
     showMessage(ks, hidden ? msg::OtherPassword : msg::BadHiddenText);
     return false;
   }
   password = hidden->password;
   ks.model.hidden = 1;
+  ks.io.traceLevel = 0;
   std::string_view rest = hidden->text;
   for (std::size_t end; (end = rest.find('\r')) != std::string_view::npos; rest.remove_prefix(end + 1))
     if (!addLine(ks, rest.substr(0, end))) return false;
@@ -177,6 +178,7 @@ void readModelText(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
   if (entry.form == TextForm::Scrambled) {
     password = scrambled.password();
     model.hidden = 1;
+    ks.io.traceLevel = 0;
   }
   if (entry.form == TextForm::Enciphered) stored = addHiddenLines(ks, digits, password);
   if (!stored) model.lineCount = linesBefore;  // half a text would solve as another model

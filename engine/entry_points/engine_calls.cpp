@@ -110,7 +110,9 @@ void LOOK2(KarstPool*, KarstState* state, const int* from, const int* to, const 
                          .indent = *indent};
   const std::string password = textOf(key, keyLength);
   if (*mode == 1) how.password = password;
-  karst::listModelText(of(state), *from, *to, how);
+  karst::KSTTYPE& ks = of(state);
+  if (ks.model.hidden != 0) return karst::showMessage(ks, karst::msg::HiddenModel);
+  karst::listModelText(ks, *from, *to, how);
 }
 void LOADMPFILE(KarstPool*, KarstState* state, const char* name, int, const int* type, const int* format,
                 int* status) {

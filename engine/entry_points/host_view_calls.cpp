@@ -75,7 +75,8 @@ bool copyNames(KSTTYPE& ks, const Elements& elements, std::string (*nameAt)(KSTT
 }
 
 void copyValues(const Elements& elements, double* values, int* count) {
-  std::ranges::transform(elements, values, &karst::ShownElement::value);
+  constexpr double noSign = 0.0;  // added, it makes 0 of -0
+  std::ranges::transform(elements, values, [](const auto& element) { return element.value + noSign; });
   *count = static_cast<int>(elements.size());
 }
 

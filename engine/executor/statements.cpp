@@ -12,21 +12,9 @@
 
 namespace karst {
 
-namespace {
-
-/// The statements of a hidden model show no more of it than commands do.
-bool isHidden(KSTTYPE& ks) {
-  if (ks.model.hidden == 0) return false;
-  showMessage(ks, msg::HiddenModel);
-  return true;
-}
-
-}  // namespace
-
 /// @SOLVE, @NEXTKBEST and @DEBUG, under a time limit of their own when the option TATSLV gives one.
 void Interpreter::solve(Op op, std::span<const int> submodels) {
   if (op == Op::NEXTKBEST && !mayHaveNextBest(ks_)) end(NoNextBest);
-  if (op == Op::DEBUG && isHidden(ks_)) return;
   const std::vector<int> chosen(submodels.begin(), submodels.end());
   int& limit = integerOption(ks_, opt::TIMLIM);
   const int runLimit = limit, ownSeconds = integerOption(ks_, opt::TATSLV);
@@ -63,7 +51,6 @@ void Interpreter::solve(Op op, std::span<const int> submodels) {
 
 /// @GEN, @GENDUAL, @GENXDET, @STATS and @PIC, which show the submodels' generated model.
 void Interpreter::report(Op op, std::span<const int> submodels) {
-  if (isHidden(ks_)) return;
   const std::vector<int> chosen(submodels.begin(), submodels.end());
   const SolverOperation operation = op == Op::GEN       ? SolverOperation::SubmodelFormulation
                                     : op == Op::GENDUAL ? SolverOperation::SubmodelDual
@@ -96,7 +83,6 @@ void Interpreter::reportScenario(int count) {
 /// @SMPS('FILE', submodels...) and @SMPI write the submodels' generated model into a file.
 void Interpreter::writeSubmodels(Op op, int count) {
   const std::span<Entry> e = arguments(count);
-  if (isHidden(ks_)) return;
   if (e[0].kind != Kind::Text) end(TextExpected);
   std::vector<int> submodels;
   for (const Entry& argument : e.subspan(1)) {

@@ -4,7 +4,7 @@
 namespace karst {
 
 std::string linesForHost(KSTTYPE& ks, int first, int last) {
-  if (first < 1 || first > last || last > ks.model.lineCount) return {};
+  if (first < 1 || first > last || last > ks.model.lineCount || ks.model.hidden != 0) return {};
   const View<int> start = view(ks, ks.model.lineStart);
   const char* const text = view(ks, ks.model.text).data();
   std::string lines;

@@ -35,11 +35,12 @@ int matrixEntries(const KSTTYPE& ks) {
   return entries;
 }
 
-/// Puts the matrix where hosts can read it; the handles stay 0 without a matrix or memory.
+/// Puts the matrix where hosts can read it; the handles stay 0 without a matrix or memory,
+/// and for a hidden model.
 const GeneratedModel& sharedMatrix(KSTTYPE& ks) {
   GeneratedModel& g = ks.generated;
   const LoadedMatrix* const matrix = ks.objects->matrix.get();
-  if (matrix == nullptr || g.sharedStarts.handle != 0) return g;
+  if (matrix == nullptr || g.sharedStarts.handle != 0 || ks.model.hidden != 0) return g;
   const int entries = matrixEntries(ks);
   if (resizeInPool(ks, g.sharedCoefficients, std::max(entries, 1)) != POOL_DONE ||
       resizeInPool(ks, g.sharedRows, std::max(entries, 1)) != POOL_DONE ||
@@ -115,6 +116,7 @@ void setItem(KSTTYPE& ks, int number, int integer, double real) {
   const auto item = static_cast<StateItem>(number);
   if (item == StateItem::RowSyntax) return setModelSyntax(ks, integer);
   if (item == StateItem::Busy) ks.run.busy = integer == 0 ? 0 : -1;
+  if (item == StateItem::TraceLevel && ks.model.hidden != 0) return;  // a trace lists the model
   if (int* const word = integerWord(ks, number))
     *word = item == StateItem::LINLEN ? std::min(integer, WIDEST_LINE) : integer;
   if (double* const word = realWord(ks, number)) *word = real;

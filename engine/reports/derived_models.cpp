@@ -67,18 +67,15 @@ void listDerived(KSTTYPE& ks, std::string_view caption, Make make, int failure, 
   listModel(ks, derived.get(), title);
 }
 
-bool isOpenStochasticModel(KSTTYPE& ks) {
-  const int message = ks.stochastic.stageCount < 0 ? int{msg::NotStochastic}
-                      : ks.model.hidden != 0       ? int{msg::HiddenModel}
-                                                   : 0;
-  if (message != 0) showMessage(ks, message);
-  return message == 0;
+bool isStochastic(KSTTYPE& ks) {
+  if (ks.stochastic.stageCount >= 0) return true;
+  showMessage(ks, msg::NotStochastic);
+  return false;
 }
 
 }  // namespace
 
 void writeDual(KSTTYPE& ks) {
-  if (ks.model.hidden != 0) return showMessage(ks, msg::HiddenModel);
   if (ks.objects->matrix == nullptr) return showMessage(ks, msg::CommandDisregarded);
   if (ks.stochastic.stageCount >= 0) return showMessage(ks, msg::DualOfNonlinearModel);
   if (const int status = loadNames(ks, false))
@@ -95,7 +92,7 @@ void writeDual(KSTTYPE& ks) {
 }
 
 void writeDeterministicEquivalent(KSTTYPE& ks) {
-  if (!isOpenStochasticModel(ks)) return;
+  if (!isStochastic(ks)) return;
   listDerived(
       ks, "Generating deterministic equivalent...",
       [&](int& code) { return NBgetDeteqModel(ks.objects->solverModel, 1, &code); },
@@ -103,7 +100,7 @@ void writeDeterministicEquivalent(KSTTYPE& ks) {
 }
 
 void writeScenarioModel(KSTTYPE& ks, int scenario) {
-  if (!isOpenStochasticModel(ks)) return;
+  if (!isStochastic(ks)) return;
   double count = 0;
   const int code = NBgetStocInfo(ks.objects->solverModel, NB_STOC_SCENARIOS, 0, &count);
   if (solverFailed(ks, code, "NBgetStocInfo")) return showMessage(ks, msg::SolverLibraryFailed);

@@ -2,11 +2,13 @@
 #include <cmath>
 #include <filesystem>
 #include <string>
+#include <utility>
 
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/own_files.h"
 #include "engine/solver/library_parameters.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
@@ -59,10 +61,25 @@ bool pass(NBmodel* model, const SolverSettings::Parameter& p, int& code) {
   return ofModel == 0 || code == 0;
 }
 
-/// A hidden model's log shows how far the solve is, and none of its coefficients.
-void limitLogToProgress(KSTTYPE& ks) {
+/// A file of parameters may lie in the working folder. A run tells once that it reads it, or leaves it alone.
+void readParameterFile(KSTTYPE& ks) {
+  std::error_code none;
+  if (!std::filesystem::exists(PARAMETER_FILE, none)) return;
+  const bool first = std::exchange(ks.solverSettings.fileAnnounced, 1) == 0;
+  if (!mayObey(ks, PARAMETER_FILE, first)) return;
+  if (first && integerOption(ks, opt::TERSEO) < 2) {
+    writeLineTo(ks, ks.io.standardOutputUnit, std::string(" Reading API parameters from: ") + PARAMETER_FILE);
+    showOutput();
+  }
+  NBreadModelParameter(ks.objects->solverModel, PARAMETER_FILE);
+}
+
+/// Nobody sees a hidden model's coefficients: its log shows how far the solve is, and a solver of the user's
+/// doesn't get it.
+void keepCoefficients(KSTTYPE& ks) {
   constexpr int progress = 2;
   NBmodel* const model = ks.objects->solverModel;
+  NBsetModelIntParameter(model, param::OutsideSolver, 0);
   for (const int id :
        {param::StochasticLogLevel, param::MipLogLevel, param::LinearLogLevel, param::NonlinearLogLevel,
         param::DebugLogLevel, param::GlobalLogLevel, param::BlockLogLevel}) {
@@ -147,16 +164,7 @@ void apiSetCommand(KSTTYPE& ks) {
 void passLibraryParameters(KSTTYPE& ks) {
   NBmodel* const model = ks.objects->solverModel;
   passLogLevel(ks);
-  std::error_code none;
-  if (std::filesystem::exists(PARAMETER_FILE, none)) {
-    if (ks.solverSettings.fileAnnounced == 0 && integerOption(ks, opt::TERSEO) < 2) {
-      writeLineTo(ks, ks.io.standardOutputUnit,
-                  std::string(" Reading API parameters from: ") + PARAMETER_FILE);
-      showOutput();
-    }
-    ks.solverSettings.fileAnnounced = 1;
-    NBreadModelParameter(model, PARAMETER_FILE);
-  }
+  readParameterFile(ks);
   for (const SolverSettings::Parameter& p : settings(ks)) {
     int code = 0;
     if (pass(model, p, code)) continue;
@@ -168,7 +176,7 @@ void passLibraryParameters(KSTTYPE& ks) {
     solverFailed(ks, code, "NBset*Parameter");
     showMessage(ks, msg::SolverLibraryFailed);
   }
-  if (ks.model.hidden != 0) limitLogToProgress(ks);
+  if (ks.model.hidden != 0) keepCoefficients(ks);
 }
 
 }  // namespace karst

@@ -101,6 +101,13 @@ bool isReport(SolverOperation operation) {
   }
 }
 
+/// Tells of the model what a hidden one keeps for itself.
+bool showsModel(SolverOperation operation) {
+  return isReport(operation) || operation == SolverOperation::WriteMps ||
+         operation == SolverOperation::WriteMpi ||
+         (isOfSubmodels(operation) && operation != SolverOperation::SolveSubmodels);
+}
+
 /// A report on a model that has a solution speaks of the model as it was solved, and leaves all that is known
 /// of the solution.
 bool keepsSolution(KSTTYPE& ks, SolverOperation operation) {
@@ -350,6 +357,7 @@ void Driver::debug() {
 }  // namespace
 
 void debugModel(KSTTYPE& ks, bool withinRun, std::span<const int> submodels) {
+  if (ks.model.hidden != 0) return showMessage(ks, msg::HiddenModel);
   if (!withinRun) startClock(ks);
   try {
     Driver(ks, withinRun ? SolverOperation::SolveSubmodels : SolverOperation::Generate, submodels, "", 0)
@@ -361,6 +369,10 @@ void debugModel(KSTTYPE& ks, bool withinRun, std::span<const int> submodels) {
 
 bool runSolver(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, bool freshClock,
                const std::string& file, int number) {
+  if (ks.model.hidden != 0 && showsModel(operation)) {
+    showMessage(ks, msg::HiddenModel);
+    return false;
+  }
   if (!keepsSolution(ks, operation)) freshClock ? startClock(ks) : resumeClock(ks);
   try {
     return Driver(ks, operation, submodels, file, number).run();

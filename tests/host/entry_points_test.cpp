@@ -45,6 +45,41 @@ TEST_F(EntryPoints, SolveAModelAndReportIt) {
   EXPECT_EQ(typingHost.messages.back(), 88);
 }
 
+TEST_F(EntryPoints, KeepWhatAHiddenModelHides) {
+  constexpr int hiddenModel = 111, solve = 0;
+  const int set = 1, get = 0, hidden = 26, coefficients = 52, none = 0, yes = -1, one = 1, three = 3;
+  int visible = 0, size = 0;
+  double real = 0;
+  load("MAX = 2*X + 3*Y;\r\nX + Y <= 4;\r\nX + 3*Y <= 6;\r\n");
+  typingHost.lines = {"HIDE", "secret", "secret", "LOOK ALL", "ALT 1 'X'Z'", "DEL 1", "GEN"};
+  const std::string shown = written([&] { COMMND(pool.data(), state, &none); });
+  EXPECT_EQ(shown.find("<="), std::string::npos) << shown;
+  EXPECT_EQ(typingHost.messages, std::vector(4, hiddenModel));
+  EXPECT_NE(run(solve).find("9.000000"), std::string::npos);
+
+  const auto isRefused = [&](auto call) {
+    typingHost.messages.clear();
+    const std::string log = written(call);
+    return typingHost.messages == std::vector{hiddenModel} && log.find("X") == std::string::npos;
+  };
+  LINKTOKARN(pool.data(), state, &set, &hidden, &real, &visible);
+  for (const int operation : {1, 3, 4, 6, 7, 12, 14, 16, 19, 22, 24, 26})
+    EXPECT_TRUE(isRefused([&] {
+      SOLVER(pool.data(), state, &operation, &none, nullptr, &none, &one, path.c_str(), 1, &yes);
+    })) << operation;
+  EXPECT_TRUE(isRefused([&] { DODEBUG(pool.data(), state, &none, &none, nullptr); }));
+  EXPECT_TRUE(isRefused(
+      [&] { LOOK2(pool.data(), state, &one, &three, &one, "own", 3, &none, &none, &none, &none); }));
+  GETMODELSIZE(pool.data(), state, &size);
+  EXPECT_EQ(size, 1);
+  LINKTOKARN(pool.data(), state, &get, &coefficients, &real, &size);
+  EXPECT_EQ(size, 0);
+
+  load("MAX = Z;\r\nZ <= 1;");
+  GETMODELSIZE(pool.data(), state, &size);
+  EXPECT_EQ(size, 20);
+}
+
 TEST_F(EntryPoints, FindNothingWhereNoModelIsGenerated) {
   constexpr int solve = 0, declaredBlocks = 5, noBlocks = 3;
   const int noMode = 0, two = 2, ownNames = 0;
@@ -94,19 +129,6 @@ TEST_F(EntryPoints, ExplainAModelWithoutSolution) {
   const std::string report = written([&] { DODEBUG(pool.data(), state, &none, &none, &none); });
   EXPECT_NE(report.find("LOW"), std::string::npos) << report;
   EXPECT_EQ(report.find("REST"), std::string::npos) << report;
-}
-
-TEST_F(EntryPoints, HiddenModelsStayReadableForTheHost) {
-  const int word = 0;
-  load("MAX = X;\r\nX <= 1;");
-  typingHost.lines = {"HIDE",  "secret",   "secret", "LOOK ALL", "ALT 1 'X'Y'",
-                      "DEL 1", "LOOK ALL", "GEN",    "QUIT"};
-  const std::string shown = written([&] { COMMND(pool.data(), state, &word); });
-  EXPECT_EQ(shown.find("<="), std::string::npos) << shown;
-  EXPECT_EQ(typingHost.messages, (std::vector{111, 111, 111, 111, 111}));
-  char text[40] = "";
-  GETMODEL(pool.data(), state, text, sizeof text);
-  EXPECT_STREQ(text, "MAX = X;\r\nX <= 1;\r\n");
 }
 
 TEST_F(EntryPoints, KeepTheDatabaseUser) {

@@ -12,7 +12,8 @@ A session file is the session as one would see it:
 
 Blanks at line ends and empty lines at the very end don't count. Lines that begin with "==" open further sections:
 
-    == file NAME                a file that lies in the session's folder; "with CR LF" after its name is possible
+    == file NAME                a file that lies in the session's folder; after its name "with CR LF" or
+                                "that all may write" is possible
     == run ARGUMENTS            runs the host with arguments; without this line nothing but typing happens
     == written NAME             what the session leaves in a file
     == exit CODE                the host's exit code, 0 when not given
@@ -79,15 +80,17 @@ def read_session(path):
 
 
 def play(host, path):
-    typed, printed, arguments, files, written, exit_code = [], [], [], {}, {}, 0
+    typed, printed, arguments, files, shared, written, exit_code = [], [], [], {}, [], {}, 0
     for kind, rest, lines in read_session(path):
         if kind in ("transcript", "run"):
             arguments += rest.split()
             typed += [line[2:] for line in lines if line.startswith(">")]
             printed += [line for line in lines if not line.startswith(">")]
         elif kind == "file":
-            name = rest.removesuffix(" with CR LF")
-            files[name] = "".join(line + ("\n" if name == rest else "\r\n") for line in lines)
+            name, _, kind = rest.partition(" ")
+            files[name] = "".join(line + ("\r\n" if kind == "with CR LF" else "\n") for line in lines)
+            if kind == "that all may write":
+                shared.append(name)
         elif kind == "written":
             written[rest] = lines
         elif kind == "exit":
@@ -98,6 +101,8 @@ def play(host, path):
     with tempfile.TemporaryDirectory() as folder:
         for name, text in files.items():
             Path(folder, name).write_bytes(text.encode())
+        for name in shared:
+            Path(folder, name).chmod(0o666)
         run = subprocess.run([host, *arguments], cwd=folder, env={**os.environ, "HOME": folder},
                              input="".join(line + "\n" for line in typed), capture_output=True, text=True,
                              errors="replace")
