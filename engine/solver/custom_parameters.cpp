@@ -77,7 +77,7 @@ void readParameterFile(KSTTYPE& ks) {
 /// Nobody sees a hidden model's coefficients: its log shows how far the solve is, and a solver of the user's
 /// doesn't get it.
 void keepCoefficients(KSTTYPE& ks) {
-  constexpr int progress = 2;
+  constexpr int progress = 1;
   NBmodel* const model = ks.objects->solverModel;
   NBsetModelIntParameter(model, param::OutsideSolver, 0);
   for (const int id :

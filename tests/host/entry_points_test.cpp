@@ -50,12 +50,14 @@ TEST_F(EntryPoints, KeepWhatAHiddenModelHides) {
   const int set = 1, get = 0, hidden = 26, coefficients = 52, none = 0, yes = -1, one = 1, three = 3;
   int visible = 0, size = 0;
   double real = 0;
-  load("MAX = 2*X + 3*Y;\r\nX + Y <= 4;\r\nX + 3*Y <= 6;\r\n");
-  typingHost.lines = {"HIDE", "secret", "secret", "LOOK ALL", "ALT 1 'X'Z'", "DEL 1", "GEN"};
+  load("MAX = 2.125*X + 3*Y;\r\nX + Y <= 4;\r\nX + 3*Y <= 6;\r\n");
+  typingHost.lines = {"HIDE", "secret", "secret", "SET SOLVLG 9", "LOOK ALL", "ALT 1 'X'Z'", "DEL 1", "GEN"};
   const std::string shown = written([&] { COMMND(pool.data(), state, &none); });
   EXPECT_EQ(shown.find("<="), std::string::npos) << shown;
   EXPECT_EQ(typingHost.messages, std::vector(4, hiddenModel));
-  EXPECT_NE(run(solve).find("9.000000"), std::string::npos);
+  const std::string log = run(solve);
+  EXPECT_NE(log.find("9.375000"), std::string::npos) << log;
+  EXPECT_EQ(log.find("2.125"), std::string::npos) << log;
 
   const auto isRefused = [&](auto call) {
     typingHost.messages.clear();
