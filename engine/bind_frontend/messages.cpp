@@ -6,6 +6,7 @@
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/wait_for_person.h"
 
 // Messages, notices and questions that the windows show in dialogs.
 
@@ -36,7 +37,8 @@ int pauseForUser(KSTTYPE& ks, std::string_view text) {
   return ::PAWS(&ks.run.hostArea, std::string(text).c_str(), length, &length);
 }
 
-bool WARNFN(KSTTYPE&, std::string_view text) {
+bool WARNFN(KSTTYPE& ks, std::string_view text) {
+  const WaitForPerson wait(ks);
   int cancel = 0;
   ::WARN(std::string(text).c_str(), static_cast<int>(text.size()), &cancel);
   return cancel == 1;
@@ -53,6 +55,7 @@ bool ASKVARVALUE(KSTTYPE& ks, int slot) {
   const int kind = at(ks, ks.vars.variableStatus, slot) == VARIABLE_ASKED ? data : startingValue;
   double value = 0;
   int cancel = 1;
+  const WaitForPerson wait(ks);
   ::GETRTIC(name.c_str(), static_cast<int>(name.size()), &kind, &value, &cancel);
   if (cancel != 0) return false;
   at(ks, ks.vars.variableValue, slot) = value;

@@ -5,6 +5,7 @@
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/wait_for_person.h"
 
 // Lines go to the command window or to whoever catches them; command lines come from there.
 
@@ -75,6 +76,7 @@ bool hostReadLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
   if (ks.io.inputUnit == ks.io.terminalUnit && asksInDialog(ks, prompt)) {
     char answer[LONGEST_ANSWER] = "";
     int length = 0;
+    const WaitForPerson wait(ks);
     ::GETRSPC(std::string(prompt).c_str(), static_cast<int>(prompt.size()), answer, sizeof answer, &length);
     line.assign(answer, static_cast<std::size_t>(length));
     return length > 0;

@@ -5,6 +5,7 @@
 #include "engine/executor/interpreter.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/wait_for_person.h"
 #include "engine/reports/reports.h"
 #include "engine/solver/solver.h"
 
@@ -172,6 +173,7 @@ void Interpreter::showDialog(Op op, int count) {
   message.resize(std::min(message.size(), longest));
   dropTo(top_ - count);
   if (op == Op::STOP) end(Stopped, {{}, {}, message.empty() ? " " : message, {}});
+  const WaitForPerson wait(ks_);
   if (op == Op::OKBOX) return showNotice(message);
   if (pauseForUser(ks_, message) & 1) end(Interrupted);
 }

@@ -10,6 +10,7 @@
 #include "engine/kernel/message_table.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/wait_for_person.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {
@@ -143,7 +144,10 @@ void showMessage(KSTTYPE& ks, int number) {
   RECORD(ks, true);
   showBody(ks, window, parts);
   showOutput();
-  EBOX(number);
+  {
+    const WaitForPerson wait(ks);
+    EBOX(number);
+  }
   RECORD(ks, false);
   showOutput();
 

@@ -78,12 +78,23 @@ int READCL(char* line, int size) {
 
 // --- questions
 
+namespace {
+
+struct WaitForPerson {
+  WaitForPerson() { host().status.waitForPerson(true); }
+  ~WaitForPerson() { host().status.waitForPerson(false); }
+};
+
+}  // namespace
+
 int GETRSPC(const char* prompt, int, char* answer, int size, int* length) {
+  const WaitForPerson wait;
   *length = copyText(host().windows.askText(prompt).value_or(QString()), answer, size);
   return 1;
 }
 
 int GETRTIC(const char* name, int, const int* kind, double* value, int* cancel) {
+  const WaitForPerson wait;
   constexpr int startingValue = 2;
   const std::optional<double> answer = host().windows.askNumber(name, *kind == startingValue);
   *value = answer.value_or(0);
@@ -92,12 +103,14 @@ int GETRTIC(const char* name, int, const int* kind, double* value, int* cancel) 
 }
 
 int WARN(const char* text, int, int* cancel) {
+  const WaitForPerson wait;
   host().output.flush();
   *cancel = host().windows.warn(text);
   return 1;
 }
 
 int PAWS(int*, const char* text, int, const int* length) {
+  const WaitForPerson wait;
   const QString message = QString::fromUtf8(text, std::max(*length, 0));
   return host().windows.pause(
       !message.isEmpty()
@@ -110,6 +123,7 @@ int MARKASNIMBAMODEL(int*) {
 }
 
 int SIGBOXF(const char* text, int) {
+  const WaitForPerson wait;
   host().windows.notice(text);
   return 1;
 }
@@ -128,6 +142,7 @@ int RECORD(int*, const int* on) {
 int EBOX(const int* number) {
   // A message that went into a file has been told there.
   const std::string message = host().output.message();
+  const WaitForPerson wait;
   if (!message.empty()) host().windows.showError(*number, QString::fromStdString(message));
   return 1;
 }

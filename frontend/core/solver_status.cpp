@@ -76,6 +76,14 @@ void SolverStatus::runEnded() {
   isNew_ = showAtOnce_ = true;
 }
 
+void SolverStatus::waitForPerson(bool on) {
+  const std::lock_guard lock(mutex_);
+  const Clock::time_point now = Clock::now();
+  if (!on && waitsSince_ && runSince_) *runSince_ += now - *waitsSince_;
+  waitsSince_.reset();
+  if (on) waitsSince_ = now;
+}
+
 void SolverStatus::figure(int code, int value) {
   const std::lock_guard lock(mutex_);
   const int item = std::abs(code);
@@ -198,7 +206,8 @@ bool SolverStatus::isInterruptible() const {
 }
 
 int SolverStatus::secondsRun(Clock::time_point now) const {
-  return int(std::chrono::round<std::chrono::seconds>(runSince_ ? now - *runSince_ : lastRun_).count());
+  const Clock::duration time = runSince_ ? waitsSince_.value_or(now) - *runSince_ : lastRun_;
+  return int(std::chrono::round<std::chrono::seconds>(time).count());
 }
 
 }  // namespace karst

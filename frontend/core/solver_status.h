@@ -51,6 +51,7 @@ class SolverStatus final : public RunStatus {
 
   void runStarted() override;
   void runEnded() override;
+  void waitForPerson(bool on) override;
   void figure(int code, int value) override;
   void semidefiniteRows(int count) override;
   void progress(const int* integers, const double* reals) override;
@@ -79,7 +80,7 @@ class SolverStatus final : public RunStatus {
   StatusFigures figures_;
   QString modelName_;
   std::chrono::seconds updateInterval_{2};
-  std::optional<Clock::time_point> lastShown_, runSince_;
+  std::optional<Clock::time_point> lastShown_, runSince_, waitsSince_;
   Clock::duration lastRun_{};
   bool isInterruptible_ = false;
   bool isNew_ = true, showAtOnce_ = true;

@@ -249,7 +249,7 @@ TEST_F(MainWindowErrands, AReportLeavesTheKeysToWhoGoesOnWriting) {
 }
 
 TEST_F(MainWindowErrands, TheStatusWindowLeavesQuestionsAlone) {
-  type("CALC: @PAUSE('Here'); ENDCALC MAX = X; X < 1;");
+  type("CALC: @PAUSE('Here'); T = @TIME(); ENDCALC MAX = X; X < 1;");
   bool isCovered = true;
   atNextDialog([&](QDialog& question) {
     QTest::qWait(1500);
@@ -259,6 +259,9 @@ TEST_F(MainWindowErrands, TheStatusWindowLeavesQuestionsAlone) {
   choose(CommandId::Solve);
   waitForEngine();
   EXPECT_FALSE(isCovered);
+  const QString report = top()->text();
+  const double seconds = report.mid(report.indexOf("  T ")).simplified().section(' ', 1, 1).toDouble();
+  EXPECT_LT(seconds, 1) << "the wait isn't the run's: " << report.toStdString();
   EXPECT_FALSE(main().findChild<StatusWindow*>()->isVisible());
 }
 
