@@ -78,19 +78,33 @@ void listCommands(std::ostream& page) {
   }
 }
 
+/// Of the options that the program's own list leaves without a text.
+std::string_view optionText(std::string_view name) {
+  constexpr std::pair<std::string_view, std::string_view> TEXTS[] = {
+      {"XSOLVR", "Solver of your own, with the path of its library"},
+      {"CLRAPI", "Forget what @APISET has set, before each solve"},
+      {"SPERRC", "Check the declarations of stochastic models"},
+      {"BASEYR", "Year from whose 1 January standard time counts"},
+      {"IPSTRT", "Begin integer models at the values of INIT (0: no)"},
+      {"SPCTLG", "Keep the solution of each scenario"}};
+  for (const auto& [option, text] : TEXTS)
+    if (option == name) return text;
+  return {};
+}
+
 void listOptions(std::ostream& page) {
   page << "| | default | from | to | |\n|---|---|---|---|---|\n";
   const auto list = [&](std::string_view name, std::string_view value, std::string_view least,
-                        std::string_view most, std::string_view text) {
-    if (text.empty()) return;
+                        std::string_view most, std::string_view effect, std::string_view text) {
+    if (text.empty()) text = optionText(name);
     page << "| `" << name << "` | " << value << " | " << least << " | " << (most == "NONE" ? "" : most)
-         << " | " << text << " |\n";
+         << " | " << text << (effect == "Kept" ? " (no effect yet)" : "") << " |\n";
   };
 #define INTEGER_OPTION(number, name, value, least, most, effect, text) \
-  list(#name, #value, #least, #most, text);
+  list(#name, #value, #least, #most, #effect, text);
 #define REAL_OPTION INTEGER_OPTION
 #define FLAGGED_OPTION(number, name, value, least, most, effect, text) \
-  list(#name, "none", #least, #most, text);
+  list(#name, "none", #least, #most, #effect, text);
 #define CODED_OPTION INTEGER_OPTION
 #include "engine/kernel/options.def"
 #undef INTEGER_OPTION
