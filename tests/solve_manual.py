@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """solve_manual.py HOST PAGE: tries what a page of the manual shows. In its code blocks
-  ``` karst     is a model; its comment "Optimal objective: NUMBER" must be true, if it has one
+  ``` karst     is a model; its comment "Optimal objective: NUMBER" must be true, if it has one, and
+                 nothing warns of it
   ``` report    are lines that the model before it prints
   ``` FILE.EXT  is a file that the models after it read"""
 
@@ -26,7 +27,7 @@ with tempfile.TemporaryDirectory() as folder:
             printed = run.stdout
             expected = re.search(r"Optimal objective: ([-+.\dE]+)", text)
             found = re.search(r"Objective value: +(\S+)", printed)
-            if run.returncode or expected and (
+            if "Warning:" in printed or run.returncode or expected and (
                     not found or abs(float(found[1]) - float(expected[1])) > 1e-6 * max(1, abs(float(expected[1])))):
                 faults.append(f"{text}\nexit code {run.returncode}, prints\n{printed}{run.stderr}")
         elif kind == "report":

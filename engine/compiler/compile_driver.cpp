@@ -2,6 +2,7 @@
 
 #include "engine/compiler/compiler.h"
 #include "engine/executor/executor.h"
+#include "engine/executor/set_loops.h"
 #include "engine/generator/generator.h"
 #include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
@@ -9,6 +10,7 @@
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "engine/kernel/status_items.h"
+#include "engine/kernel/warnings.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
 
@@ -57,6 +59,7 @@ class Compilation {
   bool runSection(int firstWord);
   bool keepProcedure(int firstWord);
   bool buildSets();
+  void warnOfMissingMembers();
   void trim();
 
   KSTTYPE& ks_;
@@ -220,6 +223,23 @@ bool Compilation::buildSets() {
   return true;
 }
 
+/// @INDEX of a member that isn't there is 0, so that a condition with it is never true.
+void Compilation::warnOfMissingMembers() {
+  for (const NamedMember& member : unit_.namedMembers) {
+    std::vector<int> tuple;
+    for (const std::string& name : member.names) {
+      int set = member.set == 0 ? 0 : indexSet(ks_, member.set, static_cast<int>(tuple.size()));
+      tuple.push_back(findPrimitiveMember(ks_, name, set));
+      if (tuple.back() == 0) break;
+    }
+    const bool found = tuple.back() != 0 && (member.set == 0 || findTuple(ks_, member.set, tuple) != 0);
+    if (found) continue;
+    setObjectText(ks_, member.names[tuple.size() - 1]);
+    const Restore line(ks_.message.executingLine, member.modelLine);
+    showWarning(ks_, member.isIndex ? Warning::IndexAsMember : Warning::NoSuchMember);
+  }
+}
+
 /// Gives back what the lists have grown beyond their ends: the generator needs the room.
 void Compilation::trim() {
   const auto cut = [&](auto&... lists) {
@@ -247,6 +267,7 @@ bool Compilation::run() {
   if (unit_.submodel) return fail(msg::UnterminatedSubmodel);
   if (ks_.reader.truncatedNumbers > 0) showMessage(ks_, msg::NumbersTruncated);
   if (!buildSets()) return false;
+  warnOfMissingMembers();
   ks_.vars.totalCount = ks_.vars.scalarCount + ks_.vars.trailingCount;
   traceNumbers("FINAL VAR COUNT, SC, VC, TTL: ",
                {ks_.vars.scalarCount, ks_.vars.trailingCount, ks_.vars.totalCount});

@@ -20,6 +20,14 @@ namespace karst {
 inline constexpr int ROW_SYNTAX_START = 1;
 
 /// One call after the other compiles the statements of a text; what the caller hands on from call to call.
+/// A member that the model names in @INDEX. The set may get its members further down.
+struct NamedMember {
+  int set;                         ///< 0 = the first primitive set that has the name
+  std::vector<std::string> names;  ///< one for each of the set's positions
+  int modelLine;
+  bool isIndex;  ///< the last name is also that of a loop's index
+};
+
 struct CompileUnit {
   int state = grammar::TextStart;  ///< of the grammar; in the row syntax the part of the text that comes next
   int mode = 0;                    ///< compile mode, from the caller of compileModel
@@ -28,6 +36,7 @@ struct CompileUnit {
   bool submodel = false;           ///< between SUBMODEL and ENDSUBMODEL
   bool execute = false;            ///< out: a CALC section or a procedure, not an expression of the model
   bool threadSafe = true;          ///< out: the expression may run on a worker thread
+  std::vector<NamedMember> namedMembers;  ///< so far
 };
 
 bool compileModel(KSTTYPE& ks, int mode);  ///< compiles the model text; false after a message
@@ -74,6 +83,7 @@ struct TextListing {
   std::optional<std::string_view> password = {};  ///< the lines are scrambled and carry it
 };
 /// Lists lines of the text on the current output unit.
+std::string_view modelLineText(KSTTYPE& ks, int line);  ///< a line of the model, from 1 on
 void listModelText(KSTTYPE& ks, int first, int last, const TextListing& how);
 /// Writes the whole text enciphered on the current output unit; false after message 115: it is too short.
 bool writeHiddenText(KSTTYPE& ks, std::string_view password);

@@ -114,8 +114,7 @@ Outcome Parser::hostMembers(int ofSet, double pointer) {
   std::optional<std::vector<Name>> names = hostNames(ks, number);
   if (!names) return SeveralPointerSets;
   const auto valid = [](const Name& name) {
-    const std::string_view text = trimmed(name);
-    std::string result(text.substr(0, text.find(' ')));
+    std::string result(trimmed(name));
     makeValidName(result, false);
     return result;
   };

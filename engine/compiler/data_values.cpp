@@ -268,6 +268,13 @@ Outcome Parser::defineMembers() {
   if (data.numbered)
     if (const Outcome outcome = numberMembers(members); outcome != GoOn) return outcome;
   if (buildSet(ks, data.set) > 0) return Reported;
+  // The set's condition may have left out some of the members that the values were counted for.
+  const int built = memberCount(ks, data.set);
+  for (const DataItem& item : data.items) {
+    if (item.waiting.empty() || std::ssize(item.waiting) == built) continue;
+    data.required = built;
+    return wrongCount(static_cast<int>(item.waiting.size()));
+  }
   for (const DataItem& item : data.items)
     for (std::size_t i = 0; i < item.waiting.size(); ++i) {
       const auto& [value, status] = item.waiting[i];

@@ -1,7 +1,9 @@
 #include <algorithm>
 
 #include "engine/compiler/parser.h"
+#include "engine/executor/set_loops.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/warnings.h"
 
 // Numbers, texts and names in expressions.
 
@@ -109,6 +111,7 @@ Outcome Parser::setOperand(int set) {
     return GoOn;
   }
   if (!subscriptByLoops(dimensionOf(ks, set))) return WrongIndexCount;
+  warnOfOtherSet(nameAt(ks, ks.sets.setNames, set), set);
   emit(Op::PUSHSETN, set);
   return GoOn;
 }
@@ -127,6 +130,7 @@ Outcome Parser::attributeOperand(int attribute) {
   }
   if (loops.empty()) return BadAttributeUse;
   if (!subscriptByLoops(dimensionOf(ks, set))) return WrongIndexCount;
+  warnOfOtherSet(nameAt(ks, ks.sets.attributeNames, attribute), set);
   emitElement(attribute);
   return GoOn;
 }
@@ -170,6 +174,25 @@ bool Parser::subscriptByLoops(int dimension) {
   for (int i = indices.count - dimension; i < indices.count; ++i) emit(Op::PUSHX, indices.slot[i]);
   emit(Op::ENDSUBSCR);
   return true;
+}
+
+// Inside a loop over plants and shops, what belongs to the plants alone gets the number of the shop.
+void Parser::warnOfOtherSet(std::string_view object, int set) {
+  const int dimension = dimensionOf(ks, set), firstIndex = ks.compiler.indices.count - dimension + 1;
+  for (int i = 0; i < dimension; ++i) {
+    const int index = firstIndex + i;
+    const auto loop = std::find_if(loops.rbegin(), loops.rend(), [&](const Loop& candidate) {
+      return candidate.set != 0 && candidate.firstIndex <= index;
+    });
+    const int wanted = indexSet(ks, set, i);
+    const int given = loop == loops.rend() ? wanted : indexSet(ks, loop->set, index - loop->firstIndex);
+    if (given == wanted) continue;
+    setObjectText(ks, object);
+    ks.message.errorColumn = in.column;
+    ks.message.number2 = wanted;
+    ks.message.number3 = given;
+    return showWarning(ks, Warning::IndexOfOtherSet);
+  }
 }
 
 Outcome Parser::openSubscripts() {
@@ -247,11 +270,13 @@ Outcome Parser::firstIndexArgument() {
   int set;
   if (in.token == Token::Name && findSymbol(ks, name, set) == Symbol::Set) {
     push({Entry::Call, Token::INDEX, set, dimensionOf(ks, set) + 1});
+    unit.namedMembers.push_back({set, {}, ks.reader.modelLine, false});
     return GoOn;
   }
   if (in.peek() != ')') return BadIndexCall;
   set = 0;
   const int place = findPrimitiveMember(ks, name, set);
+  unit.namedMembers.push_back({0, {name}, ks.reader.modelLine, false});
   if (place > 0)
     emitNumber(place);
   else
@@ -265,6 +290,10 @@ Outcome Parser::nextIndexArgument() {
   std::string name = in.token == Token::Name ? in.name : in.text;
   std::transform(name.begin(), name.end(), name.begin(), upperCase);
   emitText(name);
+  NamedMember& member = unit.namedMembers.back();
+  int index;
+  member.isIndex = in.token == Token::Name && findSymbol(ks, name, index) == Symbol::Index;
+  member.names.push_back(std::move(name));
   return GoOn;
 }
 

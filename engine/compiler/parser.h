@@ -153,6 +153,7 @@ class Parser {
   void emitElement(int attribute);
   bool wholeAttributeMeant();
   bool subscriptByLoops(int dimension);
+  void warnOfOtherSet(std::string_view object, int set);
   Outcome openSubscripts();
   Outcome rowOperand(int row);
   Outcome procedureOperand(int procedure);

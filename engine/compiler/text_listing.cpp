@@ -7,15 +7,12 @@
 #include "engine/kernel/option.h"
 
 namespace karst {
-namespace {
 
-std::string_view lineOf(KSTTYPE& ks, int line) {
+std::string_view modelLineText(KSTTYPE& ks, int line) {
   const View<int> start = view(ks, ks.model.lineStart);
   return {view(ks, ks.model.text).data() + start[line] - 1,
           static_cast<std::size_t>(start[line + 1] - start[line])};
 }
-
-}  // namespace
 
 void listModelText(KSTTYPE& ks, int first, int last, const TextListing& how) {
   first = std::max(first, 1);
@@ -47,7 +44,7 @@ void listModelText(KSTTYPE& ks, int first, int last, const TextListing& how) {
       const std::string number = std::to_string(line);
       text.append(how.indent + digits - number.size(), ' ').append(number) += ']';
     }
-    text += lineOf(ks, line);
+    text += modelLineText(ks, line);
     write(text);
   }
   if (how.password)
@@ -63,7 +60,7 @@ bool writeHiddenText(KSTTYPE& ks, std::string_view password) {
     return false;
   }
   std::string text;
-  for (int line = 1; line <= ks.model.lineCount; ++line) text.append(lineOf(ks, line)) += '\r';
+  for (int line = 1; line <= ks.model.lineCount; ++line) text.append(modelLineText(ks, line)) += '\r';
 
   const Restore<int> width(integerOption(ks, opt::LINLEN), digitsInLine);
   const std::string digits = encipherText(text, password);

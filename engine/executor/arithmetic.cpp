@@ -14,7 +14,8 @@ bool Interpreter::merge(int count) {
   bool known = true;
   constants_ = 0;
   for (int k = 0; k < count; ++k) {
-    const Entry& e = first[k];
+    Entry& e = first[k];
+    need(e);
     if (!isNumber(e)) {
       if (e.kind != Kind::Undetermined) end(BadTextArithmetic);
       error = std::max(error, e.reference);
@@ -33,7 +34,9 @@ bool Interpreter::merge(int count) {
 void Interpreter::binary(Op op) {
   if (op == Op::SUB && mode_ == Mode::Statements && assigns()) return;
   Entry& x = stack_[top_ - 2];
-  const Entry y = stack_[top_ - 1];
+  need(x);
+  need(top());
+  const Entry y = top();
   if (isNumber(x) && isNumber(y)) {
     --top_;
     constants_ = isConstant(x) | isConstant(y) << 1;
@@ -132,6 +135,7 @@ void Interpreter::dates(Op op) {
 void Interpreter::choose() {
   top_ -= 2;
   Entry& condition = top();
+  need(condition);
   if (condition.kind == Kind::Undetermined) return;
   if (!isNumber(condition)) end(BadTextArithmetic);
   if (!computes(condition.known)) {
@@ -158,11 +162,12 @@ bool Interpreter::assigns() {
   if (top_ - frame_.firstEntry != 2 || !endsEquation(words_, position, frame_.last)) return false;
 
   const Entry& target = stack_[top_ - 2];
-  const Entry& source = top();
+  Entry& source = top();
   if (target.kind == Kind::Submodel || source.kind == Kind::Submodel) end(BadSubmodelUse);
   if (source.kind == Kind::Undetermined) raise(source);
   if (target.kind > Kind::Text) end(BadCalcStatement);  // a whole object
   if (target.kind != Kind::Variable || !isNumber(source)) return false;
+  need(source);
   assigned_ = target.reference;
   assignedValue_ = source.value;
   --top_;

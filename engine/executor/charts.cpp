@@ -8,9 +8,10 @@ namespace karst {
 /// @CHART, @CHARTBAR and their kin.
 void Interpreter::drawChart(Op op, int count) {
   showOutput();
-  buildSetsOf(count);
-  for (int k = top_ - count; k < top_; ++k)
+  for (int k = top_ - count; k < top_; ++k) {
+    if (stack_[k].kind == Kind::Attribute) needElements(stack_[k].reference);
     if (stack_[k].kind == Kind::Set) build(stack_[k].reference);
+  }
   std::vector<ChartArgument> given;
   for (const Entry& e : arguments(count)) {
     switch (e.kind) {

@@ -161,10 +161,17 @@ void Interpreter::declareSetMember(Op op) {
   given = static_cast<int>(e[1].value);
 }
 
+/// @ALLDIFF('label', X) for each member; @ALLDIFF('label', 0, 9) gives the range of their values.
 void Interpreter::declareDifferent() {
-  const std::span<Entry> e = declared(2);
+  const bool givesRange = top_ == 3;
+  const std::span<Entry> e = declared(givesRange ? 3 : 2);
   if (e[0].kind != Kind::Text) end(SetLabelExpected);
-  const int slot = declaredVariable(e[1]);
+  const auto isLimit = [](const Entry& limit) {
+    return isNumber(limit) && limit.known && isWhole(limit.value);
+  };
+  if (givesRange && (!isLimit(e[1]) || !isLimit(e[2]) || e[1].value > e[2].value))
+    end(BadDomainDeclaration, {{0, 0, at_}, {}, {}, {}});
+  const int slot = givesRange ? 0 : declaredVariable(e[1]);
   std::string label = takeText(e[0]);
   std::transform(label.begin(), label.end(), label.begin(), upperCase);
   Declarations& d = ks_.generated.declared;
@@ -172,6 +179,13 @@ void Interpreter::declareDifferent() {
   if (isNew) {
     keep(d.differentLowest, LARGEST_CAPACITY);
     keep(d.differentHighest, -LARGEST_CAPACITY);
+  }
+  if (givesRange) {
+    int &lowest = at(ks_, d.differentLowest, set), &highest = at(ks_, d.differentHighest, set);
+    if (lowest != LARGEST_CAPACITY) end(BadDomainDeclaration, {{0, 0, at_}, {}, {}, {}});
+    lowest = static_cast<int>(e[1].value);
+    highest = static_cast<int>(e[2].value);
+    return;
   }
   at(ks_, ks_.vars.isInteger, slot) = 1;
   if (e[1].known) {  // it must be a column of the solver's model, held where it is

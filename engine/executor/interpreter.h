@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <variant>
 #include <vector>
@@ -14,6 +15,7 @@
 #include "engine/executor/executor.h"
 #include "engine/executor/loop_code.h"
 #include "engine/executor/set_loops.h"
+#include "engine/kernel/option.h"
 #include "engine/kernel/run_status.h"
 #include "engine/stochastic/stochastic_model.h"
 #include "numerics/functions.h"
@@ -47,6 +49,11 @@ struct Entry {
 /// A number without a fraction that fits into an integer.
 inline bool isWhole(double x) {
   return std::abs(x) <= LARGEST_CAPACITY && std::abs(x - std::trunc(x)) <= 1e-6;
+}
+
+/// What a variable holds that may still have to be asked for, or that nothing has given a value.
+inline bool isOpenValue(KSTTYPE& ks, double value) {
+  return value == ks.run.infinity || value == realOption(ks, opt::STARTP);
 }
 
 /// runModelStatements for any instruction list.
@@ -155,6 +162,13 @@ class Interpreter {
   void element(int place, int set);
   bool subscripts(int set, int dimension, double* values);
   void build(int set);
+
+  // missing_values
+  void need(Entry& e) {
+    if (e.kind == Kind::Variable && isOpenValue(ks_, e.value)) needOpen(e);
+  }
+  void needOpen(Entry& e);
+  void needElements(int attribute);
 
   // loops_and_jumps
   void openLoop(int set);
@@ -316,6 +330,7 @@ class Interpreter {
   double assignedValue_ = 0;
   std::optional<PendingOutput> pendingOutput_;
   std::vector<DeferredError> errors_;
+  std::set<std::string> namesWithoutValue_;        ///< of which the run has warned
   std::vector<std::optional<std::string>> texts_;  ///< empty: the text was taken
   std::array<double, mostEntries + mostAtOnce> operands_;
   std::array<Entry, mostEntries + mostAtOnce> stack_;

@@ -28,6 +28,7 @@ enum class LoopCode::Do : unsigned char {
   Smallest,
   Negate,
   Copy,
+  Read,  // a variable that had no value when the code was made
   Function,
   Choose,
   Fetch,          // the value of an element
@@ -170,9 +171,13 @@ bool LoopCode::Translator::translate(const Instruction& i) {
     case Op::PUSHN:
       stack_.push_back({constant(i.number())});
       return true;
-    case Op::PUSHV:
-      stack_.push_back({values_ + i.operands[0], i.operands[0]});
+    case Op::PUSHV: {
+      const double* const value = values_ + i.operands[0];
+      stack_.push_back({value, i.operands[0]});
+      // The first one may be there to receive a value.
+      if (stack_.size() > 1 && isOpenValue(ks_, *value)) emitResult({.what = Do::Read, .a = value}, 1);
       return true;
+    }
     case Op::PUSHX:
       stack_.push_back({&code_->indices_[source_.firstIndex + i.operands[0] - 1]});
       return true;
@@ -415,6 +420,10 @@ LoopCode::Place LoopCode::run(KSTTYPE& ks, std::span<const int> words, SetLoops&
       case Do::Copy:
         value = *s->a;
         break;
+      case Do::Read:
+        value = *s->a;
+        if (isOpenValue(ks, value)) return leave();
+        break;
       case Do::Choose: {
         const double* const* const operands = &lists_[s->target];
         value = *operands[0] != 0 ? *operands[1] : *operands[2];
@@ -433,6 +442,7 @@ LoopCode::Place LoopCode::run(KSTTYPE& ks, std::span<const int> words, SetLoops&
         const int slot = slotOf(ks, loops, elements_[s->target]);
         if (slot == 0) return leave();
         value = values[slot];
+        if (isOpenValue(ks, value)) return leave();
         break;
       }
       case Do::Locate:

@@ -60,6 +60,7 @@ void Interpreter::closePass(int target) {
 }
 
 void Interpreter::jumpUnless(int target) {
+  need(top());
   const Entry e = stack_[--top_];
   if (e.kind == Kind::Undetermined) raise(e);
   if (!isNumber(e)) end(BadTextArithmetic);

@@ -190,6 +190,7 @@ void Interpreter::matrixFunction(Op op, int count) {
       end(wrongUse(op));
   }
 
+  needElements(argument.reference);
   std::vector<std::vector<double>> results;
   for (const auto& [rows, columns] : shapes) results.emplace_back(std::size_t(rows) * columns);
   const int code = compute(op, shape, attributeValues(ks_, argument.reference), results);
@@ -222,6 +223,8 @@ void Interpreter::regress(int count) {
     if (target.kind != Kind::Missing && !fits) end(BadRegression);
   }
 
+  needElements(y.reference);
+  needElements(x.reference);
   const bool withIntercept = targets.size() > Intercept && targets[Intercept].kind != Kind::Missing;
   std::vector<double> coefficients(p), residuals(n);
   double intercept = 0, statistics[4];
@@ -236,7 +239,7 @@ void Interpreter::regress(int count) {
 
 void Interpreter::determinant(int attribute) {
   const int set = at(ks_, ks_.sets.attributeOwner, attribute);
-  build(set);
+  needElements(attribute);
   const Shape shape = shapeOf(ks_, set);
   if (!shape.isSquare()) end(BadEigen);
   double value = 0;
@@ -252,6 +255,8 @@ void Interpreter::multiplyMatrices() {
   buildSetsOf(count);
   const std::span<Entry> e = arguments(count);
   const auto isAttribute = [](const Entry& entry) { return entry.kind == Kind::Attribute; };
+  for (int k = 1; k < count; ++k)
+    if (isAttribute(e[k])) needElements(e[k].reference);
   if (count != 3 || !std::all_of(e.begin(), e.end(), isAttribute) ||
       !multiplyAttributes(ks_, e[0].reference, e[1].reference, e[2].reference))
     end(BadProduct);

@@ -61,7 +61,7 @@ void Interpreter::resolve(Entry& e) {
   const int member = findTuple(ks_, set, tuple);
   if (member < 1) end(Unsupported);
   if (e.kind == Kind::Attribute)
-    e = {values_[elementSlot(ks_, set, place, member)], -1, Kind::Number, true};
+    variable(e, elementSlot(ks_, set, place, member)), need(e);
   else
     e = newText(memberText(set, tuple));
 }

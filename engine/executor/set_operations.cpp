@@ -8,6 +8,12 @@
 
 namespace karst {
 
+namespace {
+
+constexpr int attributeKey = 4;  // of SORT and RANK, negative for the opposite order
+
+}  // namespace
+
 /// @IN and @INDEX. Set 0: a name alone, which the first primitive set that has it places.
 void Interpreter::findMember(Op op, int set) {
   int found = 0;
@@ -36,7 +42,6 @@ std::vector<int> Interpreter::sortMembers(int set, std::span<const int> keys) {
   std::iota(order.begin(), order.end(), 1);
   for (std::size_t k = keys.size(); k > 0; k -= 2) {  // the first key decides last
     const int object = keys[k - 2], kind = keys[k - 1];
-    constexpr int attributeKey = 4;
     if (std::abs(kind) != attributeKey) {
       std::vector<std::string> names(order.size() + 1);
       std::array<int, SetLoops::mostIndices> tuple;
@@ -60,6 +65,9 @@ std::vector<int> Interpreter::sortMembers(int set, std::span<const int> keys) {
 void Interpreter::sort(Op op, std::span<const int> keys) {
   const int target = stack_[--top_].reference;
   const int set = at(ks_, ks_.sets.attributeOwner, target);
+  build(set);
+  for (std::size_t k = 1; k < keys.size(); k += 2)
+    if (std::abs(keys[k]) == attributeKey) needElements(keys[k - 1]);
   const std::vector<int> order = sortMembers(set, keys);
   std::vector<double> values(order.size());
   for (std::size_t rank = 0; rank < order.size(); ++rank) {

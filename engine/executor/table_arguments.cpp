@@ -5,6 +5,10 @@ namespace karst {
 
 /// @TABLE: an attribute's values, or a set's members, in rows and columns.
 void Interpreter::showTable(int count) {
+  for (int k = top_ - count; k < top_; ++k) {
+    if (stack_[k].kind == Kind::Attribute) needElements(stack_[k].reference);
+    if (stack_[k].kind == Kind::Set) build(stack_[k].reference);
+  }
   std::vector<TableArgument> given;
   for (const Entry& e : arguments(count)) {
     if (e.kind == Kind::Undetermined) raise(e);

@@ -112,6 +112,8 @@ void Interpreter::nameMember(int set) {
 
 /// @FORMAT takes the value and its template in either order.
 void Interpreter::format() {
+  need(stack_[top_ - 2]);
+  need(top());
   const Entry first = stack_[top_ - 2], second = stack_[top_ - 1];
   top_ -= 1;
   for (const Entry& e : {first, second}) {
@@ -148,6 +150,7 @@ void Interpreter::format() {
 void Interpreter::textLength() {
   Entry& e = top();
   if (e.kind == Kind::Undetermined) return;
+  need(e);
   if (e.kind != Kind::Text && !isNumber(e)) end(BadTextArithmetic);
   const std::size_t length = e.kind == Kind::Text ? takeText(e).size() : numberText(e.value).size();
   e = {double(length), -1, Kind::Number, true};
@@ -186,7 +189,8 @@ void Interpreter::write(int count) {
   const bool shows = mode_ == Mode::Statements && !pendingOutput_;
   if (!shows) columns = top_ > 0 ? count : 0;
   for (int k = frame_.firstEntry; k < top_; ++k) {
-    const Entry& e = stack_[k];
+    Entry& e = stack_[k];
+    need(e);
     if (shows)
       hostWriteLine(ks_, ks_.io.outputUnit, shown(e), false);
     else if (e.kind == Kind::Undetermined)

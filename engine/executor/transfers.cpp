@@ -10,8 +10,9 @@ namespace karst {
 /// The arguments of a link function, from its last one on the stack.
 Interpreter::LinkArguments Interpreter::linkArguments(Op op, int count) {
   LinkArguments result;
-  for (const Entry& e : arguments(count)) {
+  for (Entry& e : arguments(count)) {
     if (e.kind == Kind::Undetermined) raise(e);
+    need(e);
     const bool isNumeric =
         op == Op::POINTER ? isNumber(e) : op == Op::READLN && isNumber(e) && !result.texts.empty();
     if (isNumeric)
@@ -118,6 +119,13 @@ void Interpreter::writeData(const Instruction& i) {
       values.items.push_back({ITEM_TEXT, 0, outputsOf(ks_).texts[pairs[k] - 1]});
     else
       values.items.push_back({pairs[k + 1], pairs[k]});
+  }
+  for (const TableItem& item : values.items) {
+    const bool isAttribute = item.kind >= ITEM_ATTRIBUTE && item.kind < ITEM_ROW;
+    if (isAttribute && item.kind == ITEM_ATTRIBUTE && indices.empty())
+      needElements(item.object);
+    else if (isAttribute || item.kind == ITEM_SET)
+      build(isAttribute ? at(ks_, ks_.sets.attributeOwner, item.object) : item.object);
   }
   sendData(i.op, given, values);
 }

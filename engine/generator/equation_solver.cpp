@@ -76,14 +76,13 @@ class Equation {
   double lower_, upper_;
   bool integer_;
   double start_ = 0;
-  double scale_ = 1;       ///< of the residuals
-  bool straight_ = false;  ///< the row is linear in the variable
+  double scale_ = 1;  ///< of the residuals
   int domainErrors_ = 0;
 };
 
 EquationResult Equation::solve() {
   const EquationResult found = findRoot();
-  if (found.status != 0 || straight_) return found;
+  if (found.status != 0) return found;
   const Dependence dependence = dependenceOf(ks_, row_, slot_);
   if (dependence == Dependence::Linear || dependence == Dependence::LinearAmong) return found;
   const double root = at(ks_, ks_.vars.variableValue, slot_), residual = at(ks_, ks_.rows.slackValue, row_);
@@ -112,10 +111,7 @@ EquationResult Equation::findRoot() {
     double guess = -zero.value;
     if (std::abs(guess - start) <= separation) guess += shift;
     const Evaluation there = evaluate(guess);
-    if (isRoot(there) && inside(guess)) {
-      straight_ = first.status == 0 && std::abs(first.value - (start - guess)) <= rootTolerance * scale_;
-      return confirm(guess, there.value);
-    }
+    if (isRoot(there) && inside(guess)) return confirm(guess, there.value);
   }
 
   double second = growth * start + shift;

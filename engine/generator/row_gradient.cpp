@@ -1,3 +1,4 @@
+#include <cmath>
 #include <map>
 
 #include "engine/generator/generator.h"
@@ -36,16 +37,24 @@ class Differentiation {
   std::vector<RowGradient::Entry> backward() {
     std::vector<double> weight(nodes_.size(), 0);
     weight[stack_.back()] = 1;
-    std::map<int, double> bySlot;
+    struct Sum {
+      double value = 0, size = 0;
+    };
+    std::map<int, Sum> bySlot;
     std::size_t end = edges_.size();
     for (int n = static_cast<int>(nodes_.size()) - 1; n >= 0; --n) {
       for (std::size_t e = nodes_[n].firstEdge; e < end; ++e)
         weight[edges_[e].from] += weight[n] * edges_[e].derivative;
       end = nodes_[n].firstEdge;
-      if (nodes_[n].slot != 0) bySlot[nodes_[n].slot] += weight[n];
+      if (nodes_[n].slot == 0) continue;
+      Sum& sum = bySlot[nodes_[n].slot];
+      sum.value += weight[n];
+      sum.size += std::abs(weight[n]);
     }
     std::vector<RowGradient::Entry> entries;
-    for (const auto& [slot, derivative] : bySlot) entries.push_back({slot, derivative});
+    constexpr double rounding = 1e-15;  // what is left of 0.1*X + 0.2*X - 0.3*X is no derivative
+    for (const auto& [slot, sum] : bySlot)
+      entries.push_back({slot, std::abs(sum.value) <= rounding * sum.size ? 0 : sum.value});
     return entries;
   }
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cctype>
 #include <cstring>
 #include <string>
 
@@ -11,6 +12,7 @@
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "engine/kernel/wait_for_person.h"
+#include "engine/kernel/warnings.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {
@@ -22,10 +24,29 @@ constexpr int AROUND_ERROR = 25;  // characters on either side of the error when
 constexpr int MODEL_LINE_WIDTH = 70;
 constexpr int SOLVER_TEXT_WIDTH = 200;
 
-/// Shows the statement in the reader's buffer with a caret under a character of it, counted from 1.
-void showErrorPlace(KSTTYPE& ks, int unit, int column) {
+/// Part of a line or statement, with a caret under a character of it. Places count from 1.
+void showWithCaret(KSTTYPE& ks, int unit, int modelLine, std::string_view text, int column) {
+  int first = 1, last = static_cast<int>(text.size());
+  if (last - first >= EXCERPT) first = std::max(first, column - AROUND_ERROR);
+  if (last - first >= EXCERPT) last = std::min(last, column + AROUND_ERROR);
+  // Letters like the German ones take several bytes, but one column.
+  const auto goesOn = [&](int p) { return (text[p - 1] & 0xC0) == 0x80; };
+  while (first < column && goesOn(first)) ++first;
+  while (last < std::ssize(text) && goesOn(last + 1)) ++last;
+  int columns = 0;
+  for (int p = first; p < column; ++p) columns += p > std::ssize(text) || !goesOn(p);
+
+  const std::string number = " " + integerField(modelLine, 6) + "] ";
+  writeLineTo(ks, unit, number + std::string(text.substr(first - 1, std::max(last - first + 1, 0))));
+  writeLineTo(ks, unit, std::string(number.size() + columns, ' ') + '^');
+}
+
+/// Shows the statement in the reader's buffer with a caret under the place of an error. False: there is none
+/// to show.
+bool showErrorPlace(KSTTYPE& ks, int unit) {
   TextReader& reader = ks.reader;
-  if (ks.model.hidden || !ks.compiler.compiling || column < 1 || column > TEXT_BUFFER_SIZE) return;
+  int column = ks.message.errorColumn;
+  if (ks.model.hidden || !ks.compiler.compiling || column < 1 || column > TEXT_BUFFER_SIZE) return false;
   column = std::max(column, MARKER_SIZE + 1);  // a text of comments alone leaves only the first marker
 
   int first = 1;
@@ -41,25 +62,46 @@ void showErrorPlace(KSTTYPE& ks, int unit, int column) {
     last = p - 1;
     break;
   }
-  if (last - first >= EXCERPT) first = std::max(first, column - AROUND_ERROR);
-  if (last - first >= EXCERPT) last = std::min(last, column + AROUND_ERROR);
-  // Letters like the German ones take several bytes, but one column.
-  const auto goesOn = [&](int p) { return (reader.buffer[p - 1] & 0xC0) == 0x80; };
-  while (first < column && goesOn(first)) ++first;
-  while (last < reader.bufferLength && goesOn(last + 1)) ++last;
-  int columns = 0;
-  for (int p = first; p < column; ++p) columns += !goesOn(p);
+  const std::string_view statement(&reader.buffer[first - 1], std::max(last - first + 1, 0));
+  showWithCaret(ks, unit, reader.modelLine, statement, column - first + 1);
+  return true;
+}
 
-  const std::string number = " " + integerField(reader.modelLine, 6) + "] ";
-  writeLineTo(ks, unit, number + std::string(&reader.buffer[first - 1], std::max(last - first + 1, 0)));
-  writeLineTo(ks, unit, std::string(number.size() + columns, ' ') + '^');
-  goToModelLine(reader.modelLine);
+/// Where a name stands as a word of its own in a line that may hold comments; 0 = nowhere.
+int placeOfName(std::string_view line, std::string_view name) {
+  const auto isPart = [](char c) { return c == '_' || std::isalnum(static_cast<unsigned char>(c)) != 0; };
+  bool comment = false;
+  for (std::size_t i = 0; i + name.size() <= line.size(); ++i) {
+    if (line[i] == '!' || line[i] == ';') comment = line[i] == '!';
+    const bool whole = (i == 0 || !isPart(line[i - 1])) &&
+                       (i + name.size() == line.size() || !isPart(line[i + name.size()]));
+    if (!comment && whole && std::ranges::equal(line.substr(i, name.size()), name, {}, upperCase, upperCase))
+      return static_cast<int>(i) + 1;
+  }
+  return 0;
+}
+
+/// Shows the line nearest to the one that a run has reached in which the name that the message is about
+/// stands, else the one that it has reached. A statement may fill several lines.
+void showNameInText(KSTTYPE& ks, int unit) {
+  constexpr int farthest = 20;
+  const int reached = ks.message.executingLine;
+  if (ks.model.hidden || reached < 1 || reached > ks.model.lineCount) return;
+  std::string_view name = ks.message.objectText;
+  name = name.substr(0, name.find('('));
+  for (int away = 0; away <= farthest; ++away)
+    for (const int line : {reached + away, reached - away}) {
+      if (line < 1 || line > ks.model.lineCount) continue;
+      const std::string text(modelLineText(ks, line));
+      if (const int place = placeOfName(text, name)) return showWithCaret(ks, unit, line, text, place);
+    }
+  writeLineTo(ks, unit, " " + integerField(reached, 6) + "] " + std::string(modelLineText(ks, reached)));
 }
 
 void showStatement(KSTTYPE& ks, int unit) {
   if (!ks.compiler.compiling) return;
   writeBlankLines(ks, unit, 1);
-  showErrorPlace(ks, unit, ks.message.errorColumn);
+  if (showErrorPlace(ks, unit)) goToModelLine(ks.reader.modelLine);
 }
 
 /// Shows the model line on which a run stopped.
@@ -91,7 +133,8 @@ void showEnding(KSTTYPE& ks, int unit, MessageEnding ending) {
       return showStatement(ks, unit);
     case MessageEnding::SyntaxAlways:
       writeBlankLines(ks, unit, 1);
-      return showErrorPlace(ks, unit, ks.message.errorColumn);
+      if (showErrorPlace(ks, unit)) goToModelLine(ks.reader.modelLine);
+      return;
     case MessageEnding::Run:
       return showModelLine(ks, unit);
     case MessageEnding::RunOrSyntax:
@@ -103,15 +146,19 @@ void showEnding(KSTTYPE& ks, int unit, MessageEnding ending) {
   }
 }
 
-void showBody(KSTTYPE& ks, int unit, std::span<const MessagePart> parts) {
+void writeText(KSTTYPE& ks, int unit, std::string_view text) {
   const std::size_t width = integerOption(ks, opt::LINLEN);
+  for (const std::string& line : messageLines(ks, text))
+    for (const std::string& piece :
+         foldedLines(line, width, std::min(line.find_first_not_of(' '), width / 2)))
+      writeLineTo(ks, unit, piece);
+}
+
+void showBody(KSTTYPE& ks, int unit, std::span<const MessagePart> parts) {
   MessageEnding ending = MessageEnding::Plain;
   for (const MessagePart& part : parts) {
     if (!part.applies(ks, ks.message)) continue;
-    for (const std::string& line : messageLines(ks, part.text))
-      for (const std::string& piece :
-           foldedLines(line, width, std::min(line.find_first_not_of(' '), width / 2)))
-        writeLineTo(ks, unit, piece);
+    writeText(ks, unit, part.text);
     ending = part.ending;
   }
   showEnding(ks, unit, ending);
@@ -154,6 +201,35 @@ void showMessage(KSTTYPE& ks, int number) {
   if (ks.io.outputUnit == window) return;
   ERRCODELINE(ks, ks.io.outputUnit, number);
   showBody(ks, ks.io.outputUnit, parts);
+  showOutput();
+}
+
+void showWarning(KSTTYPE& ks, Warning warning) {
+  enum Place { Statement, Name };
+  constexpr struct {
+    Place place;
+    std::string_view text;
+  } warnings[] = {
+#define WARNING(name, place, text) {place, text},
+#include "engine/kernel/warnings.def"
+#undef WARNING
+  };
+  constexpr int onlyErrors = 2;
+  if (integerOption(ks, opt::TERSEO) >= onlyErrors) return;
+  const Restore line(ks.reader.modelLine);
+  const auto& [place, text] = warnings[static_cast<int>(warning)];
+  const auto show = [&](int unit) {
+    writeBlankLines(ks, unit, 1);
+    writeText(ks, unit, text);
+    writeBlankLines(ks, unit, 1);
+    if (place == Statement)
+      showErrorPlace(ks, unit);
+    else
+      showNameInText(ks, unit);
+    writeBlankLines(ks, unit, 1);
+  };
+  show(ks.io.standardOutputUnit);
+  if (ks.io.outputUnit != ks.io.standardOutputUnit) show(ks.io.outputUnit);
   showOutput();
 }
 

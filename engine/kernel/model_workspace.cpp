@@ -37,6 +37,8 @@ void dropGeneratedModel(KSTTYPE& ks) {
 void dropCompiledModel(KSTTYPE& ks) {
   dropGeneratedModel(ks);
   release(ks, ks.model.compiled);
+  release(ks, ks.model.solved);
+  ks.solver.valuesKnown = ks.solver.dualsKnown = 0;
   const int sets = ks.sets.setNames.names.count;
   releaseListed(ks, ks.sets.tupleBlock, sets);
   releaseListed(ks, ks.sets.tupleHash, sets);

@@ -116,18 +116,23 @@ void ColumnDeclarations::writeSets() {
 
 void ColumnDeclarations::writeDifferent() {
   const int sets = static_cast<int>(names_.differentSets.size());
-  std::vector<int> counts(sets), starts(sets + 1);
-  requireLibrary(ks_,
-                 NBgetALLDIFFData(model_, nullptr, counts.data(), nullptr, nullptr, starts.data(), nullptr),
-                 "NBgetALLDIFFData");
+  std::vector<int> counts(sets), lowest(sets), highest(sets), starts(sets + 1);
+  requireLibrary(
+      ks_,
+      NBgetALLDIFFData(model_, nullptr, counts.data(), lowest.data(), highest.data(), starts.data(), nullptr),
+      "NBgetALLDIFFData");
   int members = 0;
   for (const int count : counts) members += count;
   std::vector<int> columns(members);
   requireLibrary(ks_, NBgetALLDIFFData(model_, nullptr, nullptr, nullptr, nullptr, nullptr, columns.data()),
                  "NBgetALLDIFFData");
-  for (int set = 0; set < sets; ++set)
-    for (int k = 0; k < counts[set]; ++k)
-      putMember("@ALLDIFF", names_.differentSets[set], columns[starts[set] + k]);
+  for (int set = 0; set < sets; ++set) {
+    const std::string& label = names_.differentSets[set];
+    if (lowest[set] != 1 || highest[set] != counts[set])
+      lines_.putStatement(" @ALLDIFF( " + quoted(label) + ", " + digitsOf(lowest[set]) + ", " +
+                          digitsOf(highest[set]) + ");");
+    for (int k = 0; k < counts[set]; ++k) putMember("@ALLDIFF", label, columns[starts[set] + k]);
+  }
   lines_.endLine();
 }
 

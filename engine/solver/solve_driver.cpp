@@ -37,6 +37,7 @@ class OutermostRun {
     closeAllFileSlots(ks);
     ks.sets.lookups = ks.sets.collisions = ks.sets.rehashes = 0;
   }
+  const OptionValues& optionsBefore() const { return *options_; }
   ~OutermostRun() {
     showStatusItem(ks_, item::Run, 1);
     SETINTBUTTON(false);
@@ -154,6 +155,7 @@ class Driver {
   bool prepare();
   void perform();
   void solve(bool ownRun);
+  void clearRows();
   bool knownValuesAreAllowed();
 
   KSTTYPE& ks_;
@@ -190,6 +192,13 @@ bool Driver::prepare() {
   return false;
 }
 
+/// Statements go on after a submodel that can't be solved, and mustn't take the rows of the one before for
+/// its.
+void Driver::clearRows() {
+  for (int row = 1; row <= ks_.rows.count; ++row)
+    at(ks_, ks_.rows.slackValue, row) = at(ks_, ks_.rows.dualPrice, row) = 0;
+}
+
 void Driver::solve(bool ownRun) {
   solveLoadedModel(ks_);
   showResult(ks_, ownRun);
@@ -223,6 +232,10 @@ bool Driver::knownValuesAreAllowed() {
 }
 
 void Driver::perform() {
+  // Statements of the model may have set this option, but who reads its listing has that of the session.
+  const Restore nonnegative(integerOption(ks_, opt::NONNEG));
+  if (run_ != nullptr && isReport(operation_))
+    integerOption(ks_, opt::NONNEG) = run_->optionsBefore().integers[opt::NONNEG - 1];
   switch (operation_) {
     case SolverOperation::Solve:
       integerOption(ks_, opt::KBESTS) > 1 && hasBinaries(ks_) ? solveForSeveral(ks_) : solve(true);
@@ -314,8 +327,11 @@ bool Driver::run() {
   if (isOfSubmodels(operation_)) {
     ++ks_.solver.solvedInModel;
     if (putsSolutionAside_) solved.emplace(ks_);
-    if (!generateModel(ks_, submodels_)) return true;
     const bool solves = operation_ == SolverOperation::SolveSubmodels;
+    if (!generateModel(ks_, submodels_)) {
+      if (solves) clearRows();
+      return true;
+    }
     if (solves ? !knownValuesAreAllowed() : ks_.objects->matrix == nullptr) return true;
   } else {
     if (!prepare()) return false;
@@ -358,6 +374,8 @@ void Driver::debug() {
 
 void debugModel(KSTTYPE& ks, bool withinRun, std::span<const int> submodels) {
   if (ks.model.hidden != 0) return showMessage(ks, msg::HiddenModel);
+  // Nothing is wrong with a model whose solution is in hand, and the search for it would lose that solution.
+  if (!withinRun && isSolutionPresent(ks)) return showMessage(ks, msg::NothingToDebug);
   if (!withinRun) startClock(ks);
   try {
     Driver(ks, withinRun ? SolverOperation::SolveSubmodels : SolverOperation::Generate, submodels, "", 0)

@@ -169,11 +169,12 @@ void ScenarioReport::row(int row) {
 
 int writeScenarios(KSTTYPE& ks, bool full, std::string_view names, ReportProgress& progress) {
   const int scenarios = ks.objects->stochasticModel->keptScenarios;
+  const int current = ks.objects->stochasticModel->currentScenario;
   for (int scenario = 1; scenario <= scenarios; ++scenario) {
     if (const int message = fetchScenario(ks, scenario)) return message;
     ScenarioReport(ks, scenario, full, names, progress).write();
   }
-  return 0;
+  return scenarios > 0 ? fetchScenario(ks, current) : 0;
 }
 
 }  // namespace karst

@@ -108,6 +108,7 @@ bool ScenarioReader::readPrices() {
 }  // namespace
 
 int fetchScenario(KSTTYPE& ks, int scenario) {
+  ks.objects->stochasticModel->currentScenario = scenario;
   return ScenarioReader(ks, scenario).run();
 }
 

@@ -6,6 +6,7 @@
 #include "engine/reports/reports.h"
 #include "engine/solver/solver.h"
 #include "engine/stochastic/stochastic.h"
+#include "engine/stochastic/stochastic_model.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {
@@ -28,7 +29,7 @@ int gatherStatistics(KSTTYPE& ks, ScenarioStatistics& result, Read read) {
     result.greatest = std::max(result.greatest, value);
   }
   result.deviation = std::sqrt(std::max(squares - result.mean * result.mean, 0.0));
-  return ks.solver.scenarios > 0 ? fetchScenario(ks, ks.solver.scenarios) : 0;
+  return ks.solver.scenarios > 0 ? fetchScenario(ks, ks.objects->stochasticModel->currentScenario) : 0;
 }
 
 }  // namespace

@@ -50,6 +50,7 @@ struct StochasticModel {
   std::vector<ChanceSet> chanceSets;
 
   ExpectedValues expected{};
+  int currentScenario = 1;      ///< the one whose solution is in the engine's tables
   int keptScenarios = 0;        ///< of the last solve; 0 when the option SPCTLG asks for none
   int infeasibleScenario = -1;  ///< from 1; 0 = the scenarios don't fit together; -1 = not known
 };

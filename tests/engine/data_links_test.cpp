@@ -131,7 +131,7 @@ TEST(HostMemory, NamesTheMembersOfSets) {
   };
   const std::string show = "@WRITEFOR(S(I): S(I), ',');";
   const Case cases[] = {
-      {{"new", "", "r2 d2"}, "SETS:\rS /@POINTER(1)/: X;\rENDSETS\r", "NEW,R2,"},
+      {{"New York", "", "New Jersey"}, "SETS:\rS /@POINTER(1)/: X;\rENDSETS\r", "NEW_YORK,NEW_JERSEY,"},
       {{"A", "..", "C"}, "SETS:\rS /@POINTER(1)/: X;\rENDSETS\r", "A,B,C,"},
       {{"A", "B"}, "SETS:\rS: X;\rENDSETS\rDATA:\rS = @POINTER(1);\rENDDATA\r", "A,B,"},
       {{"A", "B", "A"}, "SETS:\rP /A B/;\rS(P,P) /@POINTER(1)/;\rENDSETS\r", "[163]"},

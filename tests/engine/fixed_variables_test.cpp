@@ -112,6 +112,10 @@ TEST_F(EquationSolver, FindsRootsWithinBoundsAndLooksForOthers) {
       {"X^2 = X", notUnique, 0, 1.2345678, 0, none},
       {"X^3 - 6*X^2 + 11*X = 6", notUnique, 1, 0, 0, none},
       {"X^2 = -1", unsolved, NAN},
+      // three points on a line prove no line
+      {"@ABS(X) = 3", notUnique, 3},
+      {"@MOD(X, 7) = 3", notUnique, 3, 1, 0, 30},
+      {"@SMIN(X, 10 - X) = 3", notUnique, 3},
       {"0*X = 0", notUnique, 1},
       {"@FLOOR(X) = 2", notUnique, 2},
       {"2*X = 5", unsolved, 2.5, 1, -none, none, true},

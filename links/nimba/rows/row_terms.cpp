@@ -12,6 +12,25 @@ namespace {
 // Products of long sums stay nonlinear: written out they would fill the memory.
 constexpr size_t kLargestProduct = size_t{1} << 21;
 
+// Adds up neighbours that belong together and leaves out what comes to 0.
+template <class Term>
+void addUp(std::vector<Term>& terms, bool (*belongTogether)(const Term& a, const Term& b)) {
+  size_t kept = 0;
+  double size = 0;
+  for (size_t i = 0; i < terms.size(); ++i) {
+    const double coefficient = terms[i].coefficient;
+    if (kept == 0 || !belongTogether(terms[kept - 1], terms[i])) {
+      terms[kept++] = terms[i];
+      size = std::abs(coefficient);
+      continue;
+    }
+    size += std::abs(coefficient);
+    terms[kept - 1].coefficient = settledSum(terms[kept - 1].coefficient + coefficient, size);
+  }
+  terms.resize(kept);
+  std::erase_if(terms, [](const Term& term) { return term.coefficient == 0; });
+}
+
 }  // namespace
 
 int errorOf(RowKind kind) {
@@ -147,13 +166,13 @@ RowKind TermReader::run(std::span<const int> code) {
         scale(top, -1);
         [[fallthrough]];
       case ScalarCode::PLUS:
-        stack_[top - 1].constant += stack_[top].constant;
+        addConstant(top - 1, stack_[top].constant);
         stack_.pop_back();
         break;
       case ScalarCode::SUM:
       case ScalarCode::AVG: {
         const size_t first = stack_.size() - step.arguments;
-        for (size_t i = first + 1; i < stack_.size(); ++i) stack_[first].constant += stack_[i].constant;
+        for (size_t i = first + 1; i < stack_.size(); ++i) addConstant(first, stack_[i].constant);
         stack_.resize(first + 1);
         if (step.code == ScalarCode::AVG) scale(first, 1.0 / step.arguments);
         break;
@@ -236,17 +255,9 @@ RowKind TermReader::run(std::span<const int> code) {
 void TermReader::mergeTerms() {
   const auto byColumn = [](const LinearTerm& a, const LinearTerm& b) { return a.column < b.column; };
   const auto notRising = [](const LinearTerm& a, const LinearTerm& b) { return a.column >= b.column; };
-  if (std::adjacent_find(linear.begin(), linear.end(), notRising) != linear.end()) {
+  if (std::adjacent_find(linear.begin(), linear.end(), notRising) != linear.end())
     std::stable_sort(linear.begin(), linear.end(), byColumn);
-    size_t kept = 0;
-    for (size_t i = 0; i < linear.size(); ++i)
-      if (kept > 0 && linear[kept - 1].column == linear[i].column)
-        linear[kept - 1].coefficient += linear[i].coefficient;
-      else
-        linear[kept++] = linear[i];
-    linear.resize(kept);
-  }
-  std::erase_if(linear, [](const LinearTerm& term) { return term.coefficient == 0; });
+  addUp<LinearTerm>(linear, [](const LinearTerm& a, const LinearTerm& b) { return a.column == b.column; });
 
   if (products.empty()) return;
   for (ProductTerm& term : products)
@@ -255,15 +266,9 @@ void TermReader::mergeTerms() {
     return a.column1 != b.column1 ? a.column1 < b.column1 : a.column2 < b.column2;
   };
   std::stable_sort(products.begin(), products.end(), byPair);
-  size_t kept = 0;
-  for (size_t i = 0; i < products.size(); ++i)
-    if (kept > 0 && products[kept - 1].column1 == products[i].column1 &&
-        products[kept - 1].column2 == products[i].column2)
-      products[kept - 1].coefficient += products[i].coefficient;
-    else
-      products[kept++] = products[i];
-  products.resize(kept);
-  std::erase_if(products, [](const ProductTerm& term) { return term.coefficient == 0; });
+  addUp<ProductTerm>(products, [](const ProductTerm& a, const ProductTerm& b) {
+    return a.column1 == b.column1 && a.column2 == b.column2;
+  });
 }
 
 RowKind TermReader::read(std::span<const int> code) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <span>
 #include <vector>
 
@@ -9,6 +10,13 @@ struct LinearTerm {
   int column;
   double coefficient;
 };
+
+// The sum of numbers whose magnitudes add up to `size`. One as small as their rounding errors is 0: 0.1 + 0.2
+// - 0.3 is no coefficient.
+inline double settledSum(double sum, double size) {
+  constexpr double kRounding = 1e-15;
+  return std::abs(sum) <= kRounding * size ? 0 : sum;
+}
 
 // Stands for a random parameter until its value is known: a number at which no term happens to vanish.
 constexpr double kUnknownOutcome = 1.2345678;
@@ -58,6 +66,10 @@ class TermReader {
   bool isConstant(size_t place) const;
   void scale(size_t place, double factor);
   void removeTerms(size_t place);
+  void addConstant(size_t place, double constant) {
+    double& sum = stack_[place].constant;
+    sum = settledSum(sum + constant, std::abs(sum) + std::abs(constant));
+  }
   bool multiply();
   bool sumProducts(int count, int factors);
   void mergeTerms();
