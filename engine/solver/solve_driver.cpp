@@ -96,6 +96,7 @@ bool isReport(SolverOperation operation) {
     case SolverOperation::TriangularPicture:
     case SolverOperation::BlockPicture:
     case SolverOperation::FixedVariables:
+    case SolverOperation::Generate:
       return true;
     default:
       return false;
@@ -110,10 +111,12 @@ bool showsModel(SolverOperation operation) {
 }
 
 /// A report on a model that has a solution speaks of the model as it was solved, and leaves all that is known
-/// of the solution.
+/// of the solution. So does a file of it, while the solver holds the model itself.
 bool keepsSolution(KSTTYPE& ks, SolverOperation operation) {
-  return isReport(operation) && ks.solver.valuesKnown != 0 &&
-         (isPresentText(ks, ks.model.solved) || isPresentText(ks, ks.model.generated));
+  if (ks.solver.valuesKnown == 0) return false;
+  const bool writes = operation == SolverOperation::WriteMps || operation == SolverOperation::WriteMpi;
+  if (isPresentText(ks, ks.model.generated)) return writes || isReport(operation);
+  return isReport(operation) && isPresentText(ks, ks.model.solved);
 }
 
 /// A report on submodels generates them. The solution in hand comes back after it, unless the option CLRAPI

@@ -4,7 +4,7 @@ namespace karst {
 
 void CommandQueue::addLine(std::string line) {
   const std::lock_guard lock(mutex_);
-  if (lines_.empty()) lines_.push_back(std::move(line));
+  lines_.push_back(std::move(line));
   news_.notify_all();
 }
 

@@ -17,7 +17,7 @@ class CommandQueue {
   using Work = std::function<void()>;
 
   // For the windows' thread.
-  void addLine(std::string line);            ///< lost when another one has not been read yet
+  void addLine(std::string line);            ///< read after those that came before
   void addWork(Work work, Work afterwards);  ///< `afterwards` runs when the engine is idle again
   void endWait();  ///< the interpreter gets an empty line, and reads on from the file that it was given
   void quit();

@@ -1,5 +1,7 @@
 #include "frontend/core/engine_thread.h"
 
+#include <sched.h>
+
 #include <QCoreApplication>
 #include <QThread>
 
@@ -28,6 +30,8 @@ class EngineThread::Worker : public QThread {
  protected:
   void run() override {
     const int mode = 0;
+    // Each run has the folder of its model as the current one; the windows stay where they are.
+    unshare(CLONE_FS);
     while (!isInterruptionRequested()) {
       COMMND(host_.calls.pool, host_.calls.state, &mode);
       // Told to QUIT by a command, it waits for the next one in case the windows want to stay.

@@ -79,9 +79,9 @@ QByteArray plainFile(const StyledText& text, TextEncoding encoding) {
   plain.remove(StyledText::OBJECT).replace('\n', "\r\n");
   if (encoding == TextEncoding::Latin1) {
     const QByteArray bytes = plain.toLatin1();
-    if (QString::fromLatin1(bytes) == plain) return bytes + '\0';
+    if (QString::fromLatin1(bytes) == plain) return bytes;
   }
-  return plain.toUtf8() + '\0';
+  return plain.toUtf8();
 }
 
 }  // namespace

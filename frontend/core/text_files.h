@@ -6,7 +6,7 @@
 namespace karst {
 
 // How the texts of windows stand in files: native models in a compound file with their fonts and colours, all
-// others as plain text whose lines end with CR LF and which itself ends with a zero byte.
+// others as plain text whose lines end with CR LF. A zero byte ends a text that is read.
 
 /// How the bytes of a plain text tell letters beyond ASCII.
 enum class TextEncoding { Utf8, Latin1 };

@@ -14,6 +14,7 @@
 #include "frontend/views/chart_view.h"
 #include "frontend/windows/main_window.h"
 #include "frontend/windows/page_setup.h"
+#include "frontend/windows/save_dialog.h"
 
 namespace karst {
 
@@ -102,12 +103,11 @@ void ChartWindow::preview() {
 void ChartWindow::savePicture() {
   QFileDialog dialog(this, "Save Picture", {},
                      "PNG Pictures (*.png);;SVG Drawings (*.svg);;PDF Files (*.pdf)");
-  dialog.setAcceptMode(QFileDialog::AcceptSave);
   dialog.setDefaultSuffix("png");
   connect(&dialog, &QFileDialog::filterSelected, &dialog,
           [&](const QString& type) { dialog.setDefaultSuffix(type.section("*.", 1).chopped(1)); });
-  if (dialog.exec() != QDialog::Accepted) return;
-  const QString file = dialog.selectedFiles().value(0);
+  const QString file = askFileToSave(dialog);
+  if (file.isEmpty()) return;
   const auto isA = [&](const char* extension) { return file.endsWith(extension, Qt::CaseInsensitive); };
   constexpr double forSlides = 2;
   const bool isSaved = isA(".pdf")   ? view_->savePdf(file)

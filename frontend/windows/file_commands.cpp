@@ -1,7 +1,6 @@
 #include "frontend/windows/file_commands.h"
 
 #include <QApplication>
-#include <QDir>
 #include <QDropEvent>
 #include <QFileDialog>
 #include <QMenu>
@@ -109,12 +108,13 @@ void FileCommands::newModel() {
 }
 
 void FileCommands::chooseToOpen() {
-  const QStringList filters = dialogFilter(filterToOpen(newModelKind())).split(";;");
+  const QStringList filters =
+      QStringList{"All Models (*.kr4 *.kst *.ntx)"} + dialogFilter(filterToOpen(newModelKind())).split(";;");
   QString chosen = filters.value(lastFilter_);
   const QString path = QFileDialog::getOpenFileName(&main_, "File Open...", {}, filters.join(";;"), &chosen);
   if (path.isEmpty()) return;
   lastFilter_ = int(filters.indexOf(chosen));
-  if (open(path)) QDir::setCurrent(QFileInfo(path).absolutePath());
+  open(path);
 }
 
 bool FileCommands::eventFilter(QObject* watched, QEvent* event) {

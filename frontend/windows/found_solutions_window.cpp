@@ -88,8 +88,10 @@ void FoundSolutionsWindow::showVariables(const QStringList& names) {
 
 void FoundSolutionsWindow::showSolutions() {
   FoundSolutions solutions;
-  if (!main_.engine().ask([&](EngineCalls& engine) { solutions = {engine, tradeoff_->currentText()}; }))
+  if (!main_.engine().ask([&](EngineCalls& engine) { solutions = {engine, tradeoff_->currentText()}; })) {
+    main_.engine().run([](EngineCalls&) {}, [this] { showSolutions(); });  // it reads the outline now
     return;
+  }
   const std::vector<int> selected = selectedNumbers();
   list_->clear();
   for (int i = 0; i < solutions.count(); ++i) list_->addItem(solutions.line(i));
@@ -129,7 +131,7 @@ void FoundSolutionsWindow::select() {
   };
   const auto outcome = std::make_shared<Outcome>();
   main_.engine().run(
-      [outcome, number = list_->currentRow() + 1](EngineCalls& engine) {
+      [outcome, number = selectedNumbers().front()](EngineCalls& engine) {
         outcome->isRestored = restoreSolution(engine, number, outcome->isTold);
         if (!outcome->isRestored) return;
         const EngineOutput::Capture capture(engine.output);

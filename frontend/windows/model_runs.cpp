@@ -1,6 +1,7 @@
 #include "frontend/windows/model_runs.h"
 
 #include <QApplication>
+#include <QDir>
 #include <QFile>
 #include <QFileDialog>
 #include <QInputDialog>
@@ -12,6 +13,7 @@
 #include "frontend/windows/interrupt_question.h"
 #include "frontend/windows/look_dialog.h"
 #include "frontend/windows/main_window.h"
+#include "frontend/windows/save_dialog.h"
 #include "frontend/windows/text_editor.h"
 #include "frontend/windows/text_window.h"
 
@@ -100,13 +102,19 @@ void ModelRuns::followTopWindow() {
 }
 
 ModelRuns::Work ModelRuns::readingModel(const TextWindow& model) {
+  const QString folder =
+      model.path().isEmpty() ? QDir::currentPath() : QFileInfo(model.path()).absolutePath();
   const int rowSyntax = model.kind() == WindowKind::RowSyntaxModel;
   if (loadedModel_ == &model && loadedVersion_ == model.textVersion())
-    return [rowSyntax](EngineCalls& engine) { engine.setItem(StateItem::RowSyntax, rowSyntax); };
+    return [rowSyntax, folder](EngineCalls& engine) {
+      QDir::setCurrent(folder);
+      engine.setItem(StateItem::RowSyntax, rowSyntax);
+    };
   loadedModel_ = &model;
   loadedVersion_ = model.textVersion();
-  return [rowSyntax, text = modelText(model)](EngineCalls& engine) {
+  return [rowSyntax, folder, text = modelText(model)](EngineCalls& engine) {
     const int size = int(text.size());
+    QDir::setCurrent(folder);
     engine.setItem(StateItem::RowSyntax, rowSyntax);
     LOADMODEL(engine.pool, engine.state, text.c_str(), size, &size);
   };
@@ -229,10 +237,9 @@ void ModelRuns::exportModel(SolverOperation operation, const QString& format, Wi
   if (!model || !canRun(*model)) return;
   const QString extension = format.toLower();
   QFileDialog dialog(&main_, "Export " + format + " File...", {}, format + " Files (*." + extension + ")");
-  dialog.setAcceptMode(QFileDialog::AcceptSave);
   dialog.setDefaultSuffix(extension);
-  if (dialog.exec() != QDialog::Accepted) return;
-  const QByteArray file = QFile::encodeName(dialog.selectedFiles().value(0));
+  const QByteArray file = QFile::encodeName(askFileToSave(dialog));
+  if (file.isEmpty()) return;
   runWithStatus(*model, GENERATOR_STARTS, report,
                 [operation, file](EngineCalls& engine) { callSolver(engine, operation, false, 1, file); });
 }

@@ -17,6 +17,7 @@
 #include "frontend/windows/command_window.h"
 #include "frontend/windows/find_bar.h"
 #include "frontend/windows/main_window.h"
+#include "frontend/windows/save_dialog.h"
 #include "frontend/windows/text_editor.h"
 
 namespace karst {
@@ -175,14 +176,13 @@ bool TextWindow::save() {
 bool TextWindow::saveAs() {
   const QString proposed = path_.isEmpty() ? baseName_ : path_;
   QFileDialog dialog(this, "File Save As ...", proposed, dialogFilter(filterToSave(kind())));
-  dialog.setAcceptMode(QFileDialog::AcceptSave);
   const auto completeNames = [&dialog](const QString& type) {
     dialog.setDefaultSuffix(type.section("*.", 1).remove(')'));
   };
   completeNames(dialog.selectedNameFilter());
   connect(&dialog, &QFileDialog::filterSelected, &dialog, completeNames);
-  if (dialog.exec() != QDialog::Accepted) return false;
-  const QString path = dialog.selectedFiles().value(0);
+  const QString path = askFileToSave(dialog);
+  if (path.isEmpty()) return false;
   const bool losesFonts = kind() == WindowKind::NativeModel && kindOfFile(path) != kind();
   if ((losesFonts && !acceptsPlainText(this)) || !write(path)) return false;
   if (kind() != WindowKind::CommandWindow) changeKind(kindOfFile(path));

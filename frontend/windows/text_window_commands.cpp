@@ -6,6 +6,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QTextDocument>
+#include <algorithm>
 
 #include "frontend/core/engine_thread.h"
 #include "frontend/windows/find_bar.h"
@@ -22,6 +23,9 @@ namespace karst {
 
 std::optional<bool> TextWindow::canDo(CommandId id) const {
   using enum CommandId;
+  constexpr CommandId ofText[] = {Undo, Redo, Cut, Copy, Paste, PasteSpecial, SelectAll, SelectFont};
+  if (outline_ != nullptr && outline_->hasFocus() && std::ranges::find(ofText, id) != std::end(ofText))
+    return false;  // what is marked in the text isn't meant
   switch (id) {
     case Undo:
       return editor_->document()->isUndoAvailable();

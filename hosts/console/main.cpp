@@ -85,8 +85,13 @@ int GETCALLINPUT(int*, char* buffer, int, int* length) {
   return 1;
 }
 
+// Messages and notices are on the standard output already, or belong there.
 int SIGERROR(int*, const int* number, const char*) {
   if (*number == OUTPUT_INCOMPLETE) console.resultsLost = true;
+  return 1;
+}
+int SIGBOXF(const char* text, int) {
+  std::puts(text);
   return 1;
 }
 
@@ -109,6 +114,10 @@ int main(int argc, char** argv) {
   const bool solvesFile = argc == 2;
   if (solvesFile && !readModelFile(argv[1], console.modelText)) {
     std::cerr << "karnd18: cannot read a model from " << argv[1] << '\n';
+    return 1;
+  }
+  if (console.modelText.starts_with("\xD0\xCF\x11\xE0")) {  // a compound file
+    std::cerr << "karnd18: open " << argv[1] << " in the windowed program, or save it there as .kst\n";
     return 1;
   }
 

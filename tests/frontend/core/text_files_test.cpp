@@ -55,7 +55,7 @@ TEST(TextFiles, PlainTextKeepsItsFormAndEncoding) {
     EXPECT_EQ(loaded.text.text, each.text);
     QString error;
     EXPECT_TRUE(saveText(path("text.kst"), WindowKind::TextModel, loaded.text, loaded.encoding, error));
-    EXPECT_EQ(read(path("text.kst")), each.saved + '\0') << each.file.constData();
+    EXPECT_EQ(read(path("text.kst")), each.saved) << each.file.constData();
   }
 }
 

@@ -1,0 +1,55 @@
+#include <fstream>
+
+#include "tests/frontend/windows/running_program.h"
+
+namespace karst {
+namespace {
+
+/// Two folders, each with a model and the data that it reads.
+class SeveralModels : public RunningProgram {
+ protected:
+  SeveralModels() {
+    for (const char* name : {"north", "south"}) {
+      QDir().mkpath(path(name));
+      const std::string folder = path(name).toStdString() + "/";
+      std::ofstream(folder + "costs.kdt") << (name == std::string("north") ? "3 ~" : "7 ~");
+      std::ofstream(folder + "plan.kst")
+          << "MODEL:\nDATA: C = @FILE('costs.kdt'); ENDDATA\nMIN = C*X;\nX >= 1;\n"
+             "DATA: @TEXT('out.txt') = X; ENDDATA\nEND\n";
+    }
+    north = open("north/plan.kst");
+    south = open("south/plan.kst");
+  }
+
+  TextWindow* open(const char* file) {
+    atNextDialog([file](QDialog& dialog) { chooseFile(dialog, path(file)); });
+    main().carryOut(CommandId::Open);
+    return top();
+  }
+  QString carryOut(TextWindow* model, CommandId id) {
+    main().activate(model);
+    main().carryOut(id);
+    waitForEngine();
+    waitForEngine();
+    return top() == nullptr ? QString() : top()->text();
+  }
+
+  TextWindow *north, *south;
+};
+
+TEST_F(SeveralModels, EachReadsAndWritesInItsOwnFolder) {
+  EXPECT_TRUE(carryOut(north, CommandId::Solve).contains("3.000000"));
+  EXPECT_TRUE(QFile::exists(path("north/out.txt")));
+  EXPECT_FALSE(QFile::exists(path("south/out.txt")));
+  EXPECT_TRUE(carryOut(south, CommandId::Solve).contains("7.000000"));
+  EXPECT_TRUE(QFile::exists(path("south/out.txt")));
+}
+
+TEST_F(SeveralModels, AFileOfAModelHasTheExtensionOfItsType) {
+  atNextDialog([](QDialog& dialog) { chooseFile(dialog, path("plan 1.2")); });
+  carryOut(north, CommandId::ExportMps);
+  EXPECT_TRUE(QFile::exists(path("plan 1.2.mps")));
+}
+
+}  // namespace
+}  // namespace karst
