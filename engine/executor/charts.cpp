@@ -9,7 +9,8 @@ namespace karst {
 void Interpreter::drawChart(Op op, int count) {
   showOutput();
   for (int k = top_ - count; k < top_; ++k) {
-    if (stack_[k].kind == Kind::Attribute) needElements(stack_[k].reference);
+    if (stack_[k].kind == Kind::Attribute)
+      build(at(ks_, ks_.sets.attributeOwner, stack_[k].reference));  // what has no value is left out
     if (stack_[k].kind == Kind::Set) build(stack_[k].reference);
   }
   std::vector<ChartArgument> given;

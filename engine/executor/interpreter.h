@@ -330,7 +330,6 @@ class Interpreter {
   double assignedValue_ = 0;
   std::optional<PendingOutput> pendingOutput_;
   std::vector<DeferredError> errors_;
-  std::set<std::string> namesWithoutValue_;        ///< of which the run has warned
   std::vector<std::optional<std::string>> texts_;  ///< empty: the text was taken
   std::array<double, mostEntries + mostAtOnce> operands_;
   std::array<Entry, mostEntries + mostAtOnce> stack_;

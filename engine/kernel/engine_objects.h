@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 
 #include "engine/kernel/state/input_output.h"
@@ -52,6 +53,7 @@ struct EngineObjects {
 
   std::string typedLine;       ///< the command line last read, whole: CommandLine keeps its beginning
   std::string hiddenPassword;  ///< of the model text, while it is hidden
+  std::set<std::string> namesWithoutValue;  ///< of which there was a warning since the model was compiled
 
   NBenv* environment = nullptr;
   NBmodel* solverModel = nullptr;

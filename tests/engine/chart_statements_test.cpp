@@ -176,7 +176,7 @@ constexpr Drawing mistakes[] = {
 INSTANTIATE_TEST_SUITE_P(WithMistakes, ChartStatements, testing::ValuesIn(mistakes));
 
 constexpr Drawing procedures[] = {
-    {"X = 5; Y = 6; @CHARTPCURVE('T',,,SQUARE,X,0,999,'L',Y); @WRITE(X, Y);",
+    {"X = 5; Y = 6; W = 1; @CHARTPCURVE('T',,,SQUARE,X,0,999,'L',Y); @WRITE(X, Y);",
      "CREATE/TYPE CURVE/TITLE T/X X/Y Y/DATA 2000 from 0 to 998001, sum 333333000/"
      "OBJECTS 2: 2000 from 1 to 2, sum 3000/GROUPS 0 2/LEGENDS 1: L;/SHOW/56"},
     {"@CHARTPSURFACE('T',,,,SQUARE,X,0,399,W,0,399,'L',Z);",

@@ -92,9 +92,9 @@ TEST(TextFiles, AreWrittenWholeOrNotAtAll) {
   EXPECT_EQ(contents(), "X=3.5\nA;B;");
   run("X(1) = 1; X(2) = -0.25; @TEXT(FILE) = P, X;");
   EXPECT_EQ(contents(), " A        1.000000\n B      -0.2500000\n");
-  EXPECT_EQ(run("@TEXT(FILE) = X, T;"), "[166]");
-  EXPECT_EQ(run("@TEXT('/dev/full') = X;"), "[195]");
-  EXPECT_EQ(run("@TEXT('/no such folder/file') = X;"), "[7]");
+  EXPECT_EQ(run("@FOR(P: X = 1); @FOR(S: T = 1); @TEXT(FILE) = X, T;"), "[166]");
+  EXPECT_EQ(run("@FOR(P: X = 1); @TEXT('/dev/full') = X;"), "[195]");
+  EXPECT_EQ(run("@FOR(P: X = 1); @TEXT('/no such folder/file') = X;"), "[7]");
   EXPECT_EQ(contents(), " A        1.000000\n B      -0.2500000\n");
 }
 
@@ -115,9 +115,9 @@ TEST(HostMemory, GivesAndTakesArrays) {
       {"", "X, Y = @POINTER(1); @WRITE(X(1), X(2), Y(1), Y(2));", "1324"},
       {"", "X = @POINTER(1); @WRITE(X(1), X(2));", "12"},
       {"", "X(1) = 1; X(2) = 1; @POINTER(3, 99) = X, X;", "[107]3: 1 1;"},  // the second one is refused
-      {"", "@POINTER(2.5) = X;", "[107]"},
-      {"", "@POINTER(1, 2) = X, X, X;", "[144]"},
-      {"", "@POINTER(1) = P, X;", "[283]"},
+      {"", "@FOR(P: X = 1); @POINTER(2.5) = X;", "[107]"},
+      {"", "@FOR(P: X = 1); @POINTER(1, 2) = X, X, X;", "[144]"},
+      {"", "@FOR(P: X = 1); @POINTER(1) = P, X;", "[283]"},
       {"", "X = @POINTER(0);", "[144]"},
       {"", "X, Z = @POINTER(1);", "[143]"},
   };

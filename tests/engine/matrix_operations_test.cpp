@@ -76,7 +76,7 @@ TEST(MatrixOperations, RefuseWhatDoesNotFit) {
       {"M, M = @QRFACTOR(W);", "[377]"},
       {"V = @REGRESS(Y, X);", "[368]"},
       {"M = @MTXMUL(W, W);", "[373]"},
-      {"N, M = @MTXMUL(Q, Q);", "[373]"},
+      {"@FOR(SS: M = 1; N = 1); N, M = @MTXMUL(Q, Q);", "[373]"},
       {"GAPS = @QRAND(5);", "[188]"},
       {"M, N = @QRAND(5);", "[187]"},
       {"A = @QRAND(5);", "[186]"},

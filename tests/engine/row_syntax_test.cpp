@@ -25,7 +25,7 @@ class RowSyntax : public testing::Test {
     readModelText(ks, {.syntax = rows}, password);
     prepareWorkspace(ks);
     startReading(ks);
-    CompileUnit unit{.state = rows ? ROW_SYNTAX_START : grammar::TextStart};
+    CompileUnit unit{.state = rows ? ROW_SYNTAX_START : grammar::TextStart, .namedMembers = {}};
     for (bool found = true; found;) {
       if (const int status = rows ? compileRowSyntax(ks, unit) : compileStatement(ks, unit))
         return status + 10;

@@ -41,7 +41,7 @@ TEST(CalcSection, PrintTheirResults) {
       {"TWICE(4, 'n='); TWICE(X(1), 'X='); @FOR(S(I)|I #GT# 2: TWICE(X(I), S(I)));", "n=8;X=6;C4;D2;"},
       {"A = 1; COUNTUP(A, 3); COUNTUP(X(2), 70); @WRITE(A, ',', X(2));", "3,70"},
       {"K = 0; @WHILE(K #LT# 300: K = K + 1; MEASURE('a' + 'b')); @WRITE(LENGTH);", "2"},
-      {"@WRITE(@INTEGRAL(SQUARE, U, 0, 3, Y), ',', U);", "9,1.2345678"},
+      {"U = 7; @WRITE(@INTEGRAL(SQUARE, U, 0, 3, Y), ',', U);", "9,7"},
       {"@WRITE(@FORMAT(3.14159, '8.3f'), @FORMAT('6.1f', 2), @FORMAT('ab', '5s'), @STRLEN(12.5));",
        "   3.142   2.0   ab4"},
       {"@WRITE('ab' + 'c', 3 * 'xy', @NEWLINE(1), @NAME(X(2)));", "abcxyxyxy/X( B)"},
