@@ -1,5 +1,7 @@
 #include "frontend/windows/command_window.h"
 
+#include <QApplication>
+#include <QClipboard>
 #include <QKeyEvent>
 #include <QScrollBar>
 #include <QTextBlock>
@@ -7,6 +9,7 @@
 #include "frontend/core/editor_options.h"
 #include "frontend/windows/main_window.h"
 #include "frontend/windows/text_editor.h"
+#include "frontend/windows/typing.h"
 
 namespace karst {
 
@@ -43,14 +46,30 @@ QString CommandWindow::lastLine() const {
   return editor().document()->lastBlock().text();
 }
 
+void CommandWindow::enterLine() {
+  const QString line = editor().textCursor().block().text();
+  editor().moveCursor(QTextCursor::End);
+  editor().insertPlainText("\n");
+  Typing::instance().end();
+  emit commandTyped(line);
+}
+
+/// Each whole line among what is pasted is a command.
+void CommandWindow::carryOut(CommandId id) {
+  const QString text = id == CommandId::Paste ? QApplication::clipboard()->text() : QString();
+  if (!text.contains('\n')) return TextWindow::carryOut(id);
+  const QStringList lines = QString(text).remove('\r').split('\n');
+  for (qsizetype i = 0; i < lines.size(); ++i) {
+    editor().insertPlainText(lines[i]);
+    if (i + 1 < lines.size()) enterLine();
+  }
+}
+
 bool CommandWindow::eventFilter(QObject* watched, QEvent* event) {
   if (watched == &editor() && event->type() == QEvent::KeyPress) {
     const int key = static_cast<QKeyEvent*>(event)->key();
     if (key == Qt::Key_Return || key == Qt::Key_Enter) {
-      const QString line = editor().textCursor().block().text();
-      editor().moveCursor(QTextCursor::End);
-      editor().insertPlainText("\n");
-      emit commandTyped(line);
+      enterLine();
       return true;
     }
   }

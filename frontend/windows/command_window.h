@@ -15,6 +15,8 @@ class CommandWindow : public TextWindow {
   void append(const QString& text);
   QString lastLine() const;
 
+  void carryOut(CommandId id) override;
+
  signals:
   void commandTyped(const QString& line);
 
@@ -23,6 +25,7 @@ class CommandWindow : public TextWindow {
 
  private:
   void trim();
+  void enterLine();
 };
 
 }  // namespace karst

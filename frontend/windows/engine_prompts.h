@@ -14,6 +14,8 @@ std::optional<QString> askText(QWidget* parent, const QString& prompt);
 std::optional<double> askNumber(QWidget* parent, const QString& name, bool startingValue);
 bool showPause(QWidget* parent, const QString& text);    ///< true = interrupt
 bool showWarning(QWidget* parent, const QString& text);  ///< true = OK
-void showMore(QWidget* parent);                          ///< a page of output is full
+bool confirm(QWidget* parent, const QString& question);  ///< yes or no
+void showNotice(QWidget* parent, const QString& text);
+void showMore(QWidget* parent);  ///< a page of output is full
 
 }  // namespace karst

@@ -1,7 +1,6 @@
 #include "frontend/windows/engine_windows.h"
 
 #include <QFileDialog>
-#include <QMessageBox>
 #include <QStatusBar>
 #include <QThread>
 
@@ -109,11 +108,14 @@ bool EngineWindows::warn(const QString& text) {
 }
 
 bool EngineWindows::confirm(const QString& question) {
-  return ask([&] { return QMessageBox::question(main_, "Karst", question) == QMessageBox::Yes; });
+  return ask([&] { return karst::confirm(main_, question); });
 }
 
 void EngineWindows::notice(const QString& text) {
-  ask([&] { return QMessageBox::information(main_, "Karst", text); });
+  ask([&] {
+    showNotice(main_, text);
+    return true;
+  });
 }
 
 void EngineWindows::waitForMore() {
@@ -147,7 +149,7 @@ bool EngineWindows::useRowSyntax() {
       "to "
       "process it using the classic NIMBA compiler?";
   return ask([&] {
-    if (QMessageBox::question(main_, "Karst", question) != QMessageBox::Yes) return false;
+    if (!karst::confirm(main_, question)) return false;
     auto* const window = main_ == nullptr ? nullptr : qobject_cast<TextWindow*>(main_->topWindow());
     if (window != nullptr && isModel(window->kind())) window->useRowSyntax();
     return true;

@@ -15,6 +15,7 @@
 #include "frontend/windows/fixed_font.h"
 #include "frontend/windows/interrupt_question.h"
 #include "frontend/windows/main_window.h"
+#include "frontend/windows/typing.h"
 
 namespace karst {
 namespace {
@@ -81,7 +82,7 @@ void showErrorMessage(MainWindow* main, int code, const QString& message) {
   layout->addWidget(makeTextField(text), 1, 1);
   layout->addWidget(buttons, 2, 0, 1, 2);
   buttons->button(QDialogButtonBox::Ok)->setFocus();
-  dialog.exec();
+  awaitAnswer(dialog);
 }
 
 }  // namespace karst

@@ -66,10 +66,10 @@ bool FileCommands::open(const QString& path) {
   }
   const QString fullPath = QFileInfo(path).absoluteFilePath();
   for (DocumentWindow* window : main_.windows()) {
-    const auto* const text = qobject_cast<TextWindow*>(window);
+    auto* const text = qobject_cast<TextWindow*>(window);
     if (text != nullptr && !text->path().isEmpty() && QFileInfo(text->path()) == QFileInfo(fullPath)) {
       main_.activate(window);
-      return true;
+      return text->readAgain();
     }
   }
   TextWindow* const blank = blankModel();

@@ -21,6 +21,7 @@
 #include "frontend/windows/error_dialog.h"
 #include "frontend/windows/help_requests.h"
 #include "frontend/windows/status_bar.h"
+#include "frontend/windows/typing.h"
 
 namespace karst {
 
@@ -110,6 +111,7 @@ void MainWindow::handle(CommandId id, std::function<void()> action, Test checked
 }
 
 void MainWindow::carryOut(CommandId id) {
+  Typing::instance().end();  // who has given a command waits for what it brings
   DocumentWindow* const top = topWindow();
   const std::optional<bool> ownCommand = top == nullptr ? std::nullopt : top->canDo(id);
   if (ownCommand) {
@@ -211,7 +213,10 @@ QMenu* MainWindow::menu(const QString& place) {
 
 // --- windows
 
-void MainWindow::addWindow(DocumentWindow* window) {
+void MainWindow::addWindow(DocumentWindow* window, Opening opening) {
+  const bool staysBehind = opening == Opening::ByItself && Typing::instance().isGoingOn();
+  const QPointer writing = staysBehind ? topWindow() : nullptr;
+  const QPointer focus = QApplication::focusWidget();
   const QMdiSubWindow* const below = area_->currentSubWindow();
   QMdiSubWindow* const frame = area_->addSubWindow(window);
   if (!order_.contains(frame)) order_.insert(std::max(order_.size() - 1, qsizetype(0)), frame);
@@ -235,6 +240,11 @@ void MainWindow::addWindow(DocumentWindow* window) {
   }
   window->show();
   activate(window);
+  if (!writing) return;
+  activate(writing);
+  if (focus) focus->setFocus();
+  if (auto* const tabs = area_->findChild<QTabBar*>())
+    tabs->setTabTextColor(int(area_->subWindowList().indexOf(frame)), palette().color(QPalette::Link));
 }
 
 void MainWindow::showTabs() {
@@ -276,6 +286,8 @@ void MainWindow::followTop(QMdiSubWindow* frame) {
     order_.removeOne(frame);
     order_ += frame;
   }
+  if (auto* const tabs = area_->findChild<QTabBar*>(); tabs != nullptr && frame != nullptr)
+    tabs->setTabTextColor(int(area_->subWindowList().indexOf(frame)), {});  // it has been seen
   emit topWindowChanged();
   updateCommands();
 }
@@ -331,10 +343,10 @@ void MainWindow::makeWith(WindowKind kind, std::function<DocumentWindow*()> fact
   factories_[kind] = std::move(factory);
 }
 
-DocumentWindow* MainWindow::newWindow(WindowKind kind) {
+DocumentWindow* MainWindow::newWindow(WindowKind kind, Opening opening) {
   const auto factory = factories_.find(kind);
   DocumentWindow* const window = factory == factories_.end() ? nullptr : factory->second();
-  if (window != nullptr) addWindow(window);
+  if (window != nullptr) addWindow(window, opening);
   return window;
 }
 
@@ -366,6 +378,7 @@ void MainWindow::showWindowList() {
 }
 
 void MainWindow::closeEvent(QCloseEvent* event) {
+  Typing::instance().end();
   event->ignore();
   if (!isEngineFree()) return;
   // All are asked before the first one goes: who cancels finds everything as it was.

@@ -43,7 +43,11 @@ class MainWindow : public QMainWindow {
   QMenu* menu(const QString& place);  ///< "Edit" or "File/&Export File"; made when there is none
 
   // Windows.
-  void addWindow(DocumentWindow* window);  ///< shows it on top; it belongs to the main window from now on
+  /// What opens by itself lies behind the window in which somebody is writing, and its tab shows it.
+  enum class Opening { Wanted, ByItself };
+  void addWindow(
+      DocumentWindow* window,
+      Opening opening = Opening::Wanted);  ///< shows it on top; it belongs to the main window from now on
   DocumentWindow* topWindow() const;       ///< null when there is none
   QList<DocumentWindow*> windows() const;  ///< the topmost last
   void activate(DocumentWindow* window);
@@ -55,7 +59,7 @@ class MainWindow : public QMainWindow {
 
   /// Who makes windows of this kind. NewWindowOfKind: `newWindow` adds it as well; null = no such window.
   void makeWith(WindowKind kind, std::function<DocumentWindow*()> factory);
-  DocumentWindow* newWindow(WindowKind kind);
+  DocumentWindow* newWindow(WindowKind kind, Opening opening = Opening::Wanted);
 
   // The small windows that stay open beside the others, as long as they are direct children of this one: the
   // solver's status, find and replace.

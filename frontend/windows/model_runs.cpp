@@ -67,7 +67,7 @@ ModelRuns::ModelRuns(MainWindow& main) : QObject(&main), main_(main) {
       });
   });
   main.handle(Range, [this] {
-    if (TextWindow* model = modelOnTop())
+    if (TextWindow* model = modelOnTop(); model && hasSolution(*model))
       run(*model, WindowKind::RangeReport, [](EngineCalls& engine) { DORANGE(engine.pool, engine.state); });
   });
   connect(&main, &MainWindow::topWindowChanged, this, &ModelRuns::followTopWindow);
@@ -82,8 +82,16 @@ TextWindow* ModelRuns::lastModel() const {
   return lastModel_;
 }
 
+bool ModelRuns::hasSolution(const TextWindow& model) {
+  if (generatedModel_ == nullptr || generatedModel_ == &model) return true;
+  static constexpr int notAvailable = 193;
+  if (main_.isEngineFree())
+    main_.engine().run([](EngineCalls& engine) { ERRMSH(engine.pool, engine.state, &notAvailable); });
+  return false;
+}
+
 void ModelRuns::forgetModel() {
-  loadedModel_ = nullptr;
+  loadedModel_ = nullptr, generatedModel_ = nullptr;
   if (lastTop_) replacedVersion_ = lastTop_->textVersion();
 }
 
@@ -92,7 +100,7 @@ void ModelRuns::followTopWindow() {
   if (top && top == lastTop_) return;
   // Commands typed in the command window work on the model that was on top before, or on what a file has put
   // in its place since, and may load another one.
-  if (takesCommands_) loadedModel_ = nullptr;
+  if (takesCommands_) loadedModel_ = nullptr, generatedModel_ = nullptr;
   takesCommands_ = top && top->kind() == WindowKind::CommandWindow;
   if (takesCommands_ && lastTop_ && isModel(lastTop_->kind()) &&
       lastTop_->textVersion() != replacedVersion_ && !main_.engine().isBusy())
@@ -138,14 +146,9 @@ bool ModelRuns::run(TextWindow& model, WindowKind report, Work work, std::functi
         work(engine);
         *text = QString::fromStdString(capture.text());
       },
-      [this, text, report, keys = model.editor().keysTyped(), name = model.baseName(),
-       done = std::move(done)] {
+      [this, text, report, name = model.baseName(), done = std::move(done)] {
         main_.unlockMessage();
-        // A report doesn't take the keys from who goes on writing the model: it opens behind that window.
-        TextWindow* const top = modelOnTop();
-        const bool isWrittenIn = top && top == lastModel_ && top->editor().isTypedInSince(keys);
         showReport(report, name, *text);
-        if (isWrittenIn) main_.activate(top);
         if (done) done();
       });
   return true;
@@ -155,6 +158,7 @@ bool ModelRuns::runWithStatus(TextWindow& model, const QString& message, WindowK
                               std::function<void()> done) {
   if (!canRun(model)) return false;
   main_.lockMessage(message);
+  generatedModel_ = &model;
   emit started(model.baseName());
   return run(model, report, std::move(work), [done = std::move(done)] {
     QFile::remove("STATUS.CON");  // by this file other programs follow a run: it ends with it
@@ -173,6 +177,7 @@ bool ModelRuns::generate(TextWindow& model, Work work, std::function<void()> don
 }
 
 void ModelRuns::generateQuietly(TextWindow& model) {
+  if (!main_.engine().isBusy()) generatedModel_ = &model;
   run(model, WindowKind::PlainText, [](EngineCalls& engine) {
     const int showsStatus = engine.integerItem(StateItem::STAWIN),
               regenerates = engine.integerItem(StateItem::MREGEN);
@@ -191,7 +196,7 @@ void ModelRuns::generateQuietly(TextWindow& model) {
 
 void ModelRuns::showReport(WindowKind kind, const QString& modelName, const QString& text) {
   if (QStringView(text).trimmed().isEmpty()) return;
-  auto* report = qobject_cast<TextWindow*>(main_.newWindow(kind));
+  auto* report = qobject_cast<TextWindow*>(main_.newWindow(kind, MainWindow::Opening::ByItself));
   if (!report) return main_.showError(FrontEndError::NoNewWindow);
   report->setBaseName(modelName);
   report->setText(text);
@@ -247,6 +252,7 @@ void ModelRuns::exportModel(SolverOperation operation, const QString& format, Wi
 void ModelRuns::showStatistics() {
   TextWindow* model = modelOnTop();
   if (!model) return;
+  if (!main_.engine().isBusy()) generatedModel_ = model;
   run(*model, WindowKind::Statistics, [](EngineCalls& engine) {
     // The status window has nothing to show when the model is generated already.
     const int showsStatus = engine.integerItem(StateItem::STAWIN);

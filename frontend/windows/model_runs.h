@@ -38,6 +38,9 @@ class ModelRuns : public QObject {
   /// For the model's outline: nothing shows that it runs, and nothing is reported.
   void generateQuietly(TextWindow& model);
 
+  /// Whether the engine's solution can be that of this model. False after a message.
+  bool hasSolution(const TextWindow& model);
+
   /// Opens a report, unless it is empty.
   void showReport(WindowKind kind, const QString& modelName, const QString& text);
 
@@ -67,6 +70,7 @@ class ModelRuns : public QObject {
   bool takesCommands_ = false;              ///< the command window is on top
   QPointer<const TextWindow> loadedModel_;  ///< whose text the engine has
   int loadedVersion_ = 0;                   ///< of that text
+  const void* generatedModel_ = nullptr;    ///< the window whose model was generated last, if it was one's
   std::optional<int> replacedVersion_;      ///< of the text on top when a file gave the engine another model
 };
 

@@ -94,7 +94,7 @@ SolutionReports::Report SolutionReports::make(EngineCalls& engine, const Solutio
 SolutionReports::SolutionReports(MainWindow& main, ModelRuns& runs)
     : QObject(&main), main_(main), runs_(runs) {
   main.handle(CommandId::Solution, [this] {
-    if (TextWindow* model = runs_.modelOnTop()) ask(*model);
+    if (TextWindow* model = runs_.modelOnTop(); model && runs_.hasSolution(*model)) ask(*model);
   });
 }
 

@@ -167,26 +167,12 @@ void TextEditor::keyPressEvent(QKeyEvent* event) {
     return;
   }
   if (!event->text().isEmpty() || event->key() == Qt::Key_End) completeText();
-  if (!event->text().isEmpty()) {
-    lastKey_.start();
-    ++keysTyped_;
-  }
   // A line break is one step back, on an empty line as well.
   QTextCursor step(document());
   const bool isBreak = event->matches(QKeySequence::InsertParagraphSeparator);
   if (isBreak) step.beginEditBlock();
   QPlainTextEdit::keyPressEvent(event);
   if (isBreak) step.endEditBlock();
-}
-
-void TextEditor::focusOutEvent(QFocusEvent* event) {
-  lastKey_.invalidate();
-  QPlainTextEdit::focusOutEvent(event);
-}
-
-bool TextEditor::isTypedInSince(int keysTyped) const {
-  constexpr int pause = 2000;
-  return keysTyped_ > keysTyped && lastKey_.isValid() && !lastKey_.hasExpired(pause);
 }
 
 void TextEditor::paintEvent(QPaintEvent* event) {

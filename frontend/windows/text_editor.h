@@ -28,10 +28,6 @@ class TextEditor : public QPlainTextEdit {
   void setLongText(const QString& text);
   void completeText();  ///< for whoever needs all of it now
 
-  int keysTyped() const { return keysTyped_; }
-  /// Whether somebody types here at this moment, and has since there were so many keys.
-  bool isTypedInSince(int keysTyped) const;
-
   void goToLine(int line);  ///< from 1; the nearest line when there is none such
 
   /// Keywords and comments. After a change the colours follow as soon as nobody has typed for `delay`
@@ -51,7 +47,6 @@ class TextEditor : public QPlainTextEdit {
 
  protected:
   void keyPressEvent(QKeyEvent* event) override;
-  void focusOutEvent(QFocusEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
 
  private:
@@ -67,8 +62,6 @@ class TextEditor : public QPlainTextEdit {
   QString longText_;           ///< while pieces of it are still to come
   qsizetype textInPlace_ = 0;  ///< so much of it has come
   QTimer nextPiece_;
-  QElapsedTimer lastKey_;
-  int keysTyped_ = 0;
   QTimer typingPause_;
   bool showsColours_ = false;
   bool showsBrackets_ = false;

@@ -164,13 +164,53 @@ bool TextWindow::load(const QString& path) {
   encoding_ = loaded->encoding;
   path_ = path;
   baseName_ = QFileInfo(path).completeBaseName();
+  noteFileTime();
   isJustLoaded_ = true;
   changeKind(kindOfFile(path));
   return true;
 }
 
+void TextWindow::noteFileTime() {
+  fileTime_ = QFileInfo(path_).lastModified();
+}
+
+bool TextWindow::isFileNewer() const {
+  const QFileInfo file(path_);
+  return !path_.isEmpty() && file.exists() && file.lastModified() != fileTime_;
+}
+
+bool TextWindow::readAgain() {
+  if (!isFileNewer()) return true;
+  if (isChanged()) {
+    const auto answer = QMessageBox::question(
+        this, "Karst",
+        path_ +
+            " has been written by others since it was read here, and this window has changes of its own."
+            "\n\nRead the file again and lose these changes?");
+    if (answer != QMessageBox::Yes) return true;
+  }
+  return load(QString(path_));
+}
+
+/// Two windows of one file would overwrite each other's changes.
+bool TextWindow::mayReplace(const QString& path) {
+  for (DocumentWindow* window : main_.windows()) {
+    auto* const other = qobject_cast<TextWindow*>(window);
+    if (!other || other == this || other->path().isEmpty() || QFileInfo(other->path()) != QFileInfo(path))
+      continue;
+    if (!other->parentWidget()->close()) return false;
+  }
+  return true;
+}
+
 bool TextWindow::save() {
-  return path_.isEmpty() ? saveAs() : write(path_);
+  if (path_.isEmpty()) return saveAs();
+  if (isFileNewer()) {
+    const auto answer = QMessageBox::question(
+        this, "Karst", path_ + " has been written by others since it was read here.\n\nReplace it?");
+    if (answer != QMessageBox::Yes) return false;
+  }
+  return write(path_);
 }
 
 bool TextWindow::saveAs() {
@@ -182,7 +222,7 @@ bool TextWindow::saveAs() {
   completeNames(dialog.selectedNameFilter());
   connect(&dialog, &QFileDialog::filterSelected, &dialog, completeNames);
   const QString path = askFileToSave(dialog);
-  if (path.isEmpty()) return false;
+  if (path.isEmpty() || !mayReplace(path)) return false;
   const bool losesFonts = kind() == WindowKind::NativeModel && kindOfFile(path) != kind();
   if ((losesFonts && !acceptsPlainText(this)) || !write(path)) return false;
   if (kind() != WindowKind::CommandWindow) changeKind(kindOfFile(path));
@@ -205,6 +245,7 @@ bool TextWindow::write(const QString& path) {
   }
   path_ = path;
   baseName_ = QFileInfo(path).completeBaseName();
+  noteFileTime();
   rememberFile(path);
   updateTitle();
   setChanged(false);

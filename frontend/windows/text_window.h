@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDateTime>
 #include <QTimer>
 #include <functional>
 
@@ -34,6 +35,7 @@ class TextWindow : public DocumentWindow {
   void useRowSyntax();      ///< the model turned out to be written row by row
 
   bool load(const QString& path);  ///< false after a message
+  bool readAgain();                ///< if others have written the file since; false after a message
   bool save();                     ///< false = not saved: cancelled, or failed with a message
   bool saveAs();                   ///< asks for a name
 
@@ -74,6 +76,9 @@ class TextWindow : public DocumentWindow {
   void updateTitle();
   void changeKind(WindowKind kind);
   bool write(const QString& path);
+  bool mayReplace(const QString& path);
+  void noteFileTime();
+  bool isFileNewer() const;
   void updateColours();
   void showContextMenu(const QPoint& place);
   void selectFont();
@@ -81,6 +86,7 @@ class TextWindow : public DocumentWindow {
 
   MainWindow& main_;
   QString path_, baseName_;
+  QDateTime fileTime_;  ///< when the file was last read or written here
   TextEncoding encoding_ = TextEncoding::Utf8;
   QSplitter* columns_;
   TextEditor* editor_;

@@ -1,3 +1,4 @@
+#include <QClipboard>
 #include <fstream>
 
 #include "tests/frontend/windows/running_program.h"
@@ -49,6 +50,47 @@ TEST_F(SeveralModels, AFileOfAModelHasTheExtensionOfItsType) {
   atNextDialog([](QDialog& dialog) { chooseFile(dialog, path("plan 1.2")); });
   carryOut(north, CommandId::ExportMps);
   EXPECT_TRUE(QFile::exists(path("plan 1.2.mps")));
+}
+
+TEST_F(SeveralModels, NoReportSpeaksOfAnotherModelsSolution) {
+  carryOut(north, CommandId::Solve);
+  std::string told;
+  atNextDialog([&told](QDialog& dialog) {
+    told = openDialog();
+    dialog.accept();
+  });
+  carryOut(south, CommandId::Solution);
+  EXPECT_NE(told.find("A solution is not available"), told.npos) << told;
+}
+
+TEST_F(SeveralModels, ReportsWaitBehindWhoWrites) {
+  main().activate(north);
+  main().carryOut(CommandId::Solve);
+  main().activate(south);
+  type("! plans ");
+  waitForEngine();
+  type("change");
+  EXPECT_EQ(top(), south);
+  EXPECT_TRUE(south->text().contains("! plans change"));
+  EXPECT_EQ(main().windows().size(), 3);
+}
+
+TEST_F(SeveralModels, PastedCommandsAreAllCarriedOut) {
+  main().carryOut(CommandId::CommandWindow);
+  TextWindow* const commands = top();
+  QApplication::clipboard()->setText("MODEL:\nMAX = 3*X;\nX <= 5;\nEND\nGO\n");
+  main().carryOut(CommandId::Paste);
+  waitForEngine();
+  waitForEngine();
+  EXPECT_TRUE(commands->text().contains("15.00000")) << commands->text().toStdString();
+}
+
+TEST_F(SeveralModels, WhoOpensAFileSeesWhatIsInIt) {
+  TextWindow* const data = open("north/costs.kdt");
+  QTest::qWait(20);
+  std::ofstream(path("north/costs.kdt").toStdString()) << "4 ~";
+  EXPECT_EQ(open("north/costs.kdt"), data);
+  EXPECT_EQ(data->text(), "4 ~");
 }
 
 }  // namespace
