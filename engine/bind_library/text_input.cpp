@@ -23,7 +23,7 @@ constexpr int LONGEST_LINE = 1 << 24;
 /// Keeps a terminal from showing what is typed.
 class QuietTerminal {
  public:
-  explicit QuietTerminal(bool wanted) : quiet_(wanted && tcgetattr(STDIN_FILENO, &kept_) == 0) {
+  QuietTerminal() : quiet_(tcgetattr(STDIN_FILENO, &kept_) == 0) {
     if (!quiet_) return;
     termios silent = kept_;
     silent.c_lflag &= ~static_cast<tcflag_t>(ECHO);
@@ -41,9 +41,14 @@ class QuietTerminal {
   bool quiet_;
 };
 
+/// From the question for a secret until its answer is there: some type as soon as they see it.
+std::unique_ptr<QuietTerminal> secretAnswer;
+
 }  // namespace
 
-void showPrompt(KSTTYPE&, std::string_view prompt) {
+void showPrompt(KSTTYPE& ks, std::string_view prompt) {
+  if (ks.io.secretInput != 0 && ks.io.inputUnit == ks.io.terminalUnit)
+    secretAnswer = std::make_unique<QuietTerminal>();
   if (prompt.size() > 2) std::printf("%.*s\n", static_cast<int>(prompt.size()), prompt.data());
 }
 
@@ -55,7 +60,7 @@ bool personAnswers() {
 bool hostReadLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
   // The system gives the buffer only as much memory as lines need.
   thread_local const std::unique_ptr<char[]> buffer(new char[LONGEST_LINE]);
-  const QuietTerminal quiet(ks.io.secretInput != 0);
+  const std::unique_ptr<QuietTerminal> quiet = std::move(secretAnswer);
   int length;
   bool takenBack;
   userInterrupts(ks);  // what it would have stopped is over
