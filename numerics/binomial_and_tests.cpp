@@ -7,8 +7,8 @@ namespace karst::numerics {
 
 namespace {
 
-constexpr double kPartTolerance = 1e-8f;
-constexpr double kNormalFreedom = 214748000;
+constexpr double PART_TOLERANCE = 1e-8f;
+constexpr double NORMAL_FREEDOM = 214748000;
 
 // Chances relative to that of the mode, summed up to x; a part of the next one is taken for x between whole
 // numbers.
@@ -78,8 +78,8 @@ Saturated hypergeometricUpTo(double population, double defectives, double k, dou
 template <class F>
 double interpolated(double freedom, F&& at) {
   const double whole = std::trunc(freedom), part = freedom - whole;
-  if (part <= kPartTolerance) return at(whole);
-  if (1 - part <= kPartTolerance) return at(whole + 1);
+  if (part <= PART_TOLERANCE) return at(whole);
+  if (1 - part <= PART_TOLERANCE) return at(whole + 1);
   return (1 - part) * at(whole) + part * at(whole + 1);
 }
 
@@ -190,13 +190,13 @@ Saturated hypergeometricProbability(double population, double defectives, double
 
 double chiSquareProbability(double freedom, double x) {
   if (freedom < 1) return freedom - 1;
-  if (freedom >= kNormalFreedom) return normalProbability((x - freedom) / std::sqrt(2 * freedom));
+  if (freedom >= NORMAL_FREEDOM) return normalProbability((x - freedom) / std::sqrt(2 * freedom));
   return interpolated(freedom, [&](double whole) { return chiSquareUpTo(whole, x); });
 }
 
 double studentProbability(double x, double freedom) {
   if (freedom < 1) return freedom - 1;
-  if (freedom >= kNormalFreedom) return normalProbability(x);
+  if (freedom >= NORMAL_FREEDOM) return normalProbability(x);
   return interpolated(freedom, [&](double whole) { return studentUpTo(x, whole); });
 }
 
@@ -215,15 +215,15 @@ double fProbability(double freedom1, double freedom2, double x) {
   const auto part1 = static_cast<float>(freedom1 - d1), part2 = static_cast<float>(freedom2 - d2);
   const float both = part1 + part2;
   const auto at = [&](int up1, int up2) { return fisherUpTo(d1 + up1, d2 + up2, x); };
-  if (both <= 1 - kPartTolerance) {
-    const float used1 = part1 > kPartTolerance ? part1 : 0, used2 = part2 > kPartTolerance ? part2 : 0;
+  if (both <= 1 - PART_TOLERANCE) {
+    const float used1 = part1 > PART_TOLERANCE ? part1 : 0, used2 = part2 > PART_TOLERANCE ? part2 : 0;
     double value = at(0, 0) * (1 - used1 - used2);
     if (used1 > 0) value += at(1, 0) * used1;
     if (used2 > 0) value += at(0, 1) * used2;
     return value;
   }
   const double edge = (part1 * at(1, 0) + part2 * at(0, 1)) / both;
-  return both > 1 + kPartTolerance ? at(1, 1) * (both - 1) + (2 - both) * edge : edge;
+  return both > 1 + PART_TOLERANCE ? at(1, 1) * (both - 1) + (2 - both) * edge : edge;
 }
 
 }  // namespace karst::numerics

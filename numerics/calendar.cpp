@@ -9,16 +9,16 @@ namespace {
 
 using namespace std::chrono;
 
-constexpr double kDay = 86400;
-constexpr int kLastYear = 32767;
-constexpr sys_days kDayZero = year{1800} / February / 28;
+constexpr double DAY = 86400;
+constexpr int LAST_YEAR = 32767;
+constexpr sys_days DAY_ZERO = year{1800} / February / 28;
 
 year_month_day dateOf(const DateTime& t) {
   return year{t.year} / month{static_cast<unsigned>(t.month)} / day{static_cast<unsigned>(t.day)};
 }
 
 bool isDate(int y, int m, int d) {
-  return y >= 0 && y <= kLastYear && m >= 1 && m <= 12 && d >= 1 && d <= 31 && dateOf({y, m, d}).ok();
+  return y >= 0 && y <= LAST_YEAR && m >= 1 && m <= 12 && d >= 1 && d <= 31 && dateOf({y, m, d}).ok();
 }
 
 double timeOfDay(const DateTime& t) {
@@ -46,16 +46,16 @@ int weekdayOf(const DateTime& t) {
 
 int DAYNUM(int d, int m, int y) {
   if (y < 1800 || !isDate(y, m, d)) return 0;
-  return static_cast<int>((sys_days{dateOf({y, m, d})} - kDayZero).count());
+  return static_cast<int>((sys_days{dateOf({y, m, d})} - DAY_ZERO).count());
 }
 
 int weekdayOfDaynum(int number) {
-  return weekdayOf(kDayZero + days{number});
+  return weekdayOf(DAY_ZERO + days{number});
 }
 
 bool DAYNUM2DATE(int number, int& d, int& m, int& y) {
-  if (number < 1 || number > DAYNUM(31, 12, kLastYear)) return false;
-  const year_month_day date{kDayZero + days{number}};
+  if (number < 1 || number > DAYNUM(31, 12, LAST_YEAR)) return false;
+  const year_month_day date{DAY_ZERO + days{number}};
   d = static_cast<int>(static_cast<unsigned>(date.day()));
   m = static_cast<int>(static_cast<unsigned>(date.month()));
   y = static_cast<int>(date.year());
@@ -77,19 +77,19 @@ double ROUND5(double x) {
 
 double secondsBetween(const DateTime& from, const DateTime& to) {
   const auto apart = sys_days{dateOf(to)} - sys_days{dateOf(from)};
-  return static_cast<double>(apart.count()) * kDay + (timeOfDay(to) - timeOfDay(from));
+  return static_cast<double>(apart.count()) * DAY + (timeOfDay(to) - timeOfDay(from));
 }
 
 bool momentAfter(const DateTime& from, double seconds, DateTime& result) {
-  if (!(std::fabs(seconds) < kLastYear * 366 * kDay)) return false;
+  if (!(std::fabs(seconds) < LAST_YEAR * 366 * DAY)) return false;
   const double since = timeOfDay(from) + seconds;
-  double whole = std::floor(since / kDay), rest = ROUND5(since - whole * kDay);
-  if (rest >= kDay) {
-    rest -= kDay;
+  double whole = std::floor(since / DAY), rest = ROUND5(since - whole * DAY);
+  if (rest >= DAY) {
+    rest -= DAY;
     whole++;
   }
   const sys_days at = sys_days{dateOf(from)} + days{static_cast<int>(whole)};
-  if (at < sys_days{year{0} / 1 / 1} || at > sys_days{year{kLastYear} / 12 / 31}) return false;
+  if (at < sys_days{year{0} / 1 / 1} || at > sys_days{year{LAST_YEAR} / 12 / 31}) return false;
   const year_month_day date{at};
   const int second = static_cast<int>(rest);
   result = {static_cast<int>(date.year()),

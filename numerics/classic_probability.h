@@ -36,9 +36,9 @@ T standardNormalLoss(const T& z) {
   return 0.3989422803 * exp(-(z * z) / 2.0) - z * (1.0 - normalProbability(z));
 }
 
-// Logarithm of the gamma function by Stirling's series, for x above kSmallestGamma.
-constexpr double kSmallestGamma = 8e-8;
-constexpr double kLargestLogGamma = 16.635549545288086;  // its value there, and below
+// Logarithm of the gamma function by Stirling's series, for x above SMALLEST_GAMMA.
+constexpr double SMALLEST_GAMMA = 8e-8;
+constexpr double LARGEST_LOG_GAMMA = 16.635549545288086;  // its value there, and below
 template <class T>
 T lnGamma(const T& x) {
   T y = plain(x) < 1e31 ? x : T(1e31), product = 1.0;

@@ -25,7 +25,7 @@ using Quiet = policies::policy<
     policies::rounding_error<policies::ignore_error>,
     policies::indeterminate_result_error<policies::ignore_error>>;
 
-constexpr double kUndefined = std::numeric_limits<double>::quiet_NaN();
+constexpr double UNDEFINED = std::numeric_limits<double>::quiet_NaN();
 
 inline double standardNormalInverse(double p) {
   return -M_SQRT2 * boost::math::erfc_inv(2 * p, Quiet());
@@ -196,7 +196,7 @@ struct Uniform {
                                             undefinedPoint(below(2, Other{0}))};
   template <class T>
   static T density(const T* p, const T& x) {
-    if (plain(p[0]) == plain(p[1])) return kUndefined;
+    if (plain(p[0]) == plain(p[1])) return UNDEFINED;
     return plain(x) < plain(p[0]) || plain(x) > plain(p[1]) ? T(0.0) : T(1.0 / (p[1] - p[0]));
   }
   template <class T>
@@ -216,7 +216,7 @@ struct Triangular {
   template <class T>
   static T density(const T* p, const T& x) {
     const T &low = p[0], &high = p[1], &mode = p[2];
-    if (plain(low) == plain(high)) return kUndefined;
+    if (plain(low) == plain(high)) return UNDEFINED;
     if (plain(x) < plain(low) || plain(x) > plain(high)) return 0.0;
     const T top = 2.0 / (high - low);
     if (plain(x) == plain(mode)) return top;
@@ -243,7 +243,7 @@ struct Triangular {
 };
 
 // The incomplete beta function takes ever longer to settle with larger parameters.
-constexpr double kLargestBetaShape = 1e12;
+constexpr double LARGEST_BETA_SHAPE = 1e12;
 
 template <class Boost>
 struct Special {
@@ -259,7 +259,7 @@ struct Special {
 struct Beta : Special<boost::math::beta_distribution<double, Quiet>> {
   static constexpr ParameterRule rules[] = {notAbove(0, 0), notAbove(1, 0)};
   static constexpr double least = 0, most = 1;
-  static bool valid(const double* p) { return p[0] <= kLargestBetaShape && p[1] <= kLargestBetaShape; }
+  static bool valid(const double* p) { return p[0] <= LARGEST_BETA_SHAPE && p[1] <= LARGEST_BETA_SHAPE; }
   static auto with(const double* p) { return boost::math::beta_distribution<double, Quiet>(p[0], p[1]); }
   template <class T>
   static T logDensity(const T* p, const T& x) {
@@ -314,7 +314,7 @@ struct StudentT : Special<boost::math::students_t_distribution<double, Quiet>> {
 struct FisherF : Special<boost::math::fisher_f_distribution<double, Quiet>> {
   static constexpr ParameterRule rules[] = {notAbove(0, 0), notAbove(1, 0)};
   static constexpr double least = 0, most = std::numeric_limits<double>::infinity();
-  static bool valid(const double* p) { return p[0] <= kLargestBetaShape && p[1] <= kLargestBetaShape; }
+  static bool valid(const double* p) { return p[0] <= LARGEST_BETA_SHAPE && p[1] <= LARGEST_BETA_SHAPE; }
   static auto with(const double* p) { return boost::math::fisher_f_distribution<double, Quiet>(p[0], p[1]); }
   template <class T>
   static T logDensity(const T* p, const T& x) {

@@ -14,7 +14,7 @@ struct Stencil {
 };
 
 // The classic series hold some working values in single precision and need wide steps.
-constexpr double kStep = 1e-3, kCoarseStep = 1e-2, kRampStep = 0.05;
+constexpr double STEP = 1e-3, COARSE_STEP = 1e-2, RAMP_STEP = 0.05;
 
 Stencil central(double h) {
   return {5,
@@ -41,10 +41,10 @@ class Differences {
     if (f.ramps >> i & 1) {
       // Stay within the ramp between two whole numbers; on a whole number take the one above.
       const double part = x - std::floor(x), room = std::min(part, 1 - part);
-      return room >= kRampStep ? central(std::min(room / 2, kRampStep))
-                               : sided(part > 0.5 ? -kRampStep : kRampStep);
+      return room >= RAMP_STEP ? central(std::min(room / 2, RAMP_STEP))
+                               : sided(part > 0.5 ? -RAMP_STEP : RAMP_STEP);
     }
-    const double step = f.slopes ? kStep : kCoarseStep;
+    const double step = f.slopes ? STEP : COARSE_STEP;
     const double wide = step * std::max(std::fabs(x), 1.0), narrow = step * std::fabs(x);
     const double first = narrow > 1e-3 * step ? narrow : wide;
     for (const Stencil& s :

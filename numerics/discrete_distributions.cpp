@@ -12,8 +12,8 @@ namespace {
 
 using boost::math::ibeta_derivative;
 
-constexpr double kMostItems = 2147483640;
-constexpr double kMostTrials = 1e7;  // beta-binomial chances are summed one by one
+constexpr double MOST_ITEMS = 2147483640;
+constexpr double MOST_TRIALS = 1e7;  // beta-binomial chances are summed one by one
 
 double binomialChance(double n, double p, double k) {
   if (p <= 0) return k == 0;
@@ -61,7 +61,7 @@ double logarithmicTail(double q, double k) {
 }  // namespace
 
 bool Binomial::valid(const double* p) {
-  return p[0] == std::floor(p[0]) && p[0] <= kLargestBetaShape;
+  return p[0] == std::floor(p[0]) && p[0] <= LARGEST_BETA_SHAPE;
 }
 double Binomial::density(const double* p, double k) {
   return binomialChance(p[0], p[1], k);
@@ -71,7 +71,7 @@ double Binomial::cumulative(const double* p, double k) {
 }
 
 bool NegativeBinomial::valid(const double* p) {
-  return p[0] <= kLargestBetaShape;
+  return p[0] <= LARGEST_BETA_SHAPE;
 }
 double NegativeBinomial::density(const double* p, double k) {
   return p[1] / (p[0] + k) * ibeta_derivative(p[0], k + 1, p[1], Quiet());
@@ -105,7 +105,7 @@ bool Hypergeometric::valid(const double* p) {
   for (int i = 0; i < 3; i++) {
     if (p[i] != std::floor(p[i]) || p[i] > p[0]) return false;
   }
-  return p[0] <= kMostItems;
+  return p[0] <= MOST_ITEMS;
 }
 double Hypergeometric::density(const double* p, double k) {
   if (least(p) == most(p)) return 1;
@@ -120,7 +120,7 @@ double Hypergeometric::cumulative(const double* p, double k) {
 }
 
 bool BetaBinomial::valid(const double* p) {
-  return p[0] == std::floor(p[0]) && p[0] <= kMostTrials && p[1] > 0 && p[2] > 0;
+  return p[0] == std::floor(p[0]) && p[0] <= MOST_TRIALS && p[1] > 0 && p[2] > 0;
 }
 // Three beta densities at one point: what they have in common cancels, and no factor overflows.
 double BetaBinomial::density(const double* p, double k) {

@@ -71,19 +71,19 @@ NumericResult distributionValue(const double* a, int) {
   const double x = a[N - 1];
   const bool possible = finite(a, N - 1) && !std::isnan(x) && (kind != Kind::inverse || (x >= 0 && x <= 1));
   if (possible && acceptable<D>(a)) {
-    double y = kUndefined;
+    double y = UNDEFINED;
     try {
       y = distributionAt<D, kind>(a, x);
     } catch (const std::exception&) {
       // Parameters so extreme that the special functions give up.
     }
     // The inverse of 0 or 1 may lie at infinity, which is a number of its own here.
-    if (kind == Kind::inverse && !std::isnan(y)) return {std::clamp(y, -kInfinity, kInfinity)};
+    if (kind == Kind::inverse && !std::isnan(y)) return {std::clamp(y, -LARGEST_VALUE, LARGEST_VALUE)};
     if (std::isfinite(y)) return {y};
   }
   double measure = 0;
   for (int i = 0; i < N - 1; i++) measure -= std::fabs(0.5 - a[i]);
-  return outside(measure, kAll);
+  return outside(measure, ALL);
 }
 
 // Derivatives by the point are those of the density, and for the inverse their reciprocals.
@@ -116,7 +116,7 @@ bool distributionSlopes(const double* a, int, unsigned varying, double* first, d
 }
 
 template <class D, int N, Kind kind>
-constexpr DeclaredRules kDeclared{
+constexpr DeclaredRules DECLARED{
     D::rules,
     kind == Kind::inverse && !std::is_same_v<D, BetaBinomial> && !std::is_same_v<D, SymmetricStable> ? N - 1
                                                                                                      : -1,
@@ -132,7 +132,7 @@ constexpr NumericFunction distribution() {
     if (std::is_same_v<D, Binomial> || std::is_same_v<D, BetaBinomial>) jumps |= 1;
   }
   NumericFunction f = given(distributionValue<D, N, kind>, distributionSlopes<D, N, kind>, jumps);
-  f.declared = &kDeclared<D, N, kind>;
+  f.declared = &DECLARED<D, N, kind>;
   return f;
 }
 template <class D, int N>

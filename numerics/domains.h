@@ -7,7 +7,7 @@ namespace karst::numerics {
 
 constexpr auto quotientDomain = [](const double* a) -> NumericResult {
   const double x = std::fabs(a[1]);
-  if (x >= 1 || (x > 0 && std::fabs(a[0]) <= x * kInfinity)) return {};
+  if (x >= 1 || (x > 0 && std::fabs(a[0]) <= x * LARGEST_VALUE)) return {};
   return outside(-std::fabs(1 - a[1]), 3);
 };
 
@@ -15,17 +15,17 @@ inline NumericResult powerOutside(double a, double b) {
   const double size = std::fabs(a);
   if (a == 0) return b > 0 ? NumericResult{} : outside(-1 - std::fabs(b - 1), 3);
   if (a < 0 && std::trunc(b) != b) return outside(-std::fabs(1 - size) - std::fabs(1 - b), 3);
-  if (leavesRange(size, b) && (size > 1) == (b > 0)) return outside(-2 * std::fabs(b - 1), 3, kInfinity);
+  if (leavesRange(size, b) && (size > 1) == (b > 0)) return outside(-2 * std::fabs(b - 1), 3, LARGEST_VALUE);
   return {};
 }
 constexpr auto powerDomain = [](const double* a) { return powerOutside(a[0], a[1]); };
 constexpr auto signPowerDomain = [](const double* a) { return powerOutside(std::fabs(a[0]), a[1]); };
 
 constexpr auto logDomain = [](const double* a) {
-  return a[0] < kTiny ? outside(a[0] - 1, 1) : NumericResult{};
+  return a[0] < TINY ? outside(a[0] - 1, 1) : NumericResult{};
 };
 constexpr auto expDomain = [](const double* a) {
-  return a[0] >= kLogInfinity ? outside(kLogInfinity - a[0] - 1, 1, kInfinity) : NumericResult{};
+  return a[0] >= LOG_INFINITY ? outside(LOG_INFINITY - a[0] - 1, 1, LARGEST_VALUE) : NumericResult{};
 };
 constexpr auto rootDomain = [](const double* a) { return a[0] < 0 ? outside(a[0] - 1, 1) : NumericResult{}; };
 constexpr auto arcDomain = [](const double* a) {
@@ -46,10 +46,10 @@ constexpr auto logBaseDomain = [](const double* a) -> NumericResult {
   return outside(std::min(a[0], 0.0) + std::min(a[1], 0.0) - (a[1] == 1 ? 1 : 0), argument | base << 1);
 };
 constexpr auto modDomain = [](const double* a) {
-  return std::fabs(a[1]) < kTiny ? outside(-std::fabs(a[1] - 1), 2) : NumericResult{};
+  return std::fabs(a[1]) < TINY ? outside(-std::fabs(a[1] - 1), 2) : NumericResult{};
 };
 constexpr auto wrapDomain = [](const double* a) {
-  return a[1] < kTiny ? outside(a[1] - 1, 2) : NumericResult{};
+  return a[1] < TINY ? outside(a[1] - 1, 2) : NumericResult{};
 };
 constexpr auto annuityDomain = [](const double* a) -> NumericResult {
   if (a[0] >= 0 && a[1] >= 0) return {};
@@ -61,7 +61,7 @@ constexpr auto logMeanDomain = [](const double* a) -> NumericResult {
 };
 constexpr auto saturating = [](const double* a) { return NumericResult{0, 0, 0, a[0]}; };
 constexpr auto logGammaDomain = [](const double* a) {
-  return a[0] <= kSmallestGamma ? outside(a[0] - kSmallestGamma - 2, 1, kLargestLogGamma) : NumericResult{};
+  return a[0] <= SMALLEST_GAMMA ? outside(a[0] - SMALLEST_GAMMA - 2, 1, LARGEST_LOG_GAMMA) : NumericResult{};
 };
 
 // How far a probability lies outside 0..1, seen from the middle.

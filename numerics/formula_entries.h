@@ -9,16 +9,16 @@
 // Entries of the table that are a formula with a test of its domain.
 namespace karst::numerics {
 
-constexpr unsigned kAll = ~0u;
+constexpr unsigned ALL = ~0u;
 
 inline NumericResult outside(double measure, unsigned culprits, double value = 0) {
   // A measure of 0 would pass as success; it arises where two distances cancel or a limit itself is excluded.
-  return {value, std::isfinite(measure) ? std::min(measure, -kTiny) : -kInfinity, culprits};
+  return {value, std::isfinite(measure) ? std::min(measure, -TINY) : -LARGEST_VALUE, culprits};
 }
 
 inline NumericResult finished(double value) {
-  if (std::isnan(value)) return outside(-1, kAll);
-  if (std::isinf(value)) return outside(-1, kAll, value > 0 ? kInfinity : -kInfinity);
+  if (std::isnan(value)) return outside(-1, ALL);
+  if (std::isinf(value)) return outside(-1, ALL, value > 0 ? LARGEST_VALUE : -LARGEST_VALUE);
   return {value};
 }
 
@@ -78,7 +78,7 @@ constexpr auto anywhere = [](const double*) { return NumericResult{}; };
 // Functions that only jump: a number, with no slope.
 template <int N, class Domain, class Body>
 constexpr NumericFunction stepped(Domain, Body) {
-  return given(formulaValue<Domain, Body>, nullptr, kAll);
+  return given(formulaValue<Domain, Body>, nullptr, ALL);
 }
 
 }  // namespace karst::numerics

@@ -7,9 +7,9 @@
 // Formulas of the table, for any number type, so that their derivatives are exact.
 namespace karst::numerics {
 
-constexpr double kInfinity = 1e307;
-constexpr double kLogInfinity = 706.893623549172;
-constexpr double kTiny = 1e-30;
+constexpr double LARGEST_VALUE = 1e307;
+constexpr double LOG_INFINITY = 706.893623549172;
+constexpr double TINY = 1e-30;
 
 // The value from another source, the derivatives from x.
 inline double withValue(double, double value) {
@@ -24,7 +24,7 @@ Jet<N> withValue(Jet<N> x, double value) {
 // Whether a^b, a above 0, leaves the range 1e-307 to 1e307.
 inline bool leavesRange(double a, double b) {
   if (!(std::fabs(b) > 1)) return false;
-  const double v = a < 1 ? 1 / a : a, w = std::fabs(b) / kLogInfinity;
+  const double v = a < 1 ? 1 / a : a, w = std::fabs(b) / LOG_INFINITY;
   return (v / 4 + 1) * w > 1 && std::log(v) * w > 1;
 }
 

@@ -18,7 +18,7 @@ using namespace numerics;
 
 template <auto pick>
 NumericResult picked(const double* a, int count) {
-  return count > 0 ? finished(a[pick(a, count)]) : outside(-1, kAll);
+  return count > 0 ? finished(a[pick(a, count)]) : outside(-1, ALL);
 }
 template <auto pick>
 bool pickedSlopes(const double* a, int count, unsigned, double* first, double*) {
@@ -41,7 +41,7 @@ int multipleInversePlace(const double* a, int count) {
   return chances + std::max(k, 1);
 }
 NumericResult multipleInverse(const double* a, int count) {
-  if (count < 2) return outside(-1, kAll);
+  if (count < 2) return outside(-1, ALL);
   if (!(a[0] >= 0 && a[0] <= 1)) return outside(-std::fabs(a[0] - 0.5), 1);
   const int chances = (count - 1) / 2;
   double sum = 0;
@@ -60,9 +60,9 @@ bool multipleInverseSlopes(const double* a, int count, unsigned, double* first, 
 
 template <int N, auto function>
 NumericResult classicValue(const double* a, int) {
-  if (!finite(a, N)) return outside(-1, kAll);
+  if (!finite(a, N)) return outside(-1, ALL);
   const Saturated s = function(a);
-  if (s.value <= -kTiny) return {0, s.value - 1, kAll, s.offset};
+  if (s.value <= -TINY) return {0, s.value - 1, ALL, s.offset};
   NumericResult r = finished(s.value);
   r.saturation = s.offset;
   return r;
@@ -142,13 +142,13 @@ constexpr NumericFunction table[] = {
 };
 // clang-format on
 
-constexpr int kFirstScalarCode = 1000;
-constexpr int kOperations = std::ranges::max(table, {}, &NumericFunction::operation).operation + 1;
-constexpr int kScalarCodes =
-    std::ranges::max(table, {}, &NumericFunction::scalarCode).scalarCode - kFirstScalarCode + 1;
+constexpr int FIRST_SCALAR_CODE = 1000;
+constexpr int OPERATIONS = std::ranges::max(table, {}, &NumericFunction::operation).operation + 1;
+constexpr int SCALAR_CODES =
+    std::ranges::max(table, {}, &NumericFunction::scalarCode).scalarCode - FIRST_SCALAR_CODE + 1;
 
 constexpr auto byOperation = [] {
-  std::array<const NumericFunction*, kOperations> index{};
+  std::array<const NumericFunction*, OPERATIONS> index{};
   for (const NumericFunction& f : table) {
     if (index[f.operation]) throw "two functions have the same operation";
     index[f.operation] = &f;
@@ -156,9 +156,9 @@ constexpr auto byOperation = [] {
   return index;
 }();
 constexpr auto byScalarCode = [] {
-  std::array<const NumericFunction*, kScalarCodes> index{};
+  std::array<const NumericFunction*, SCALAR_CODES> index{};
   for (const NumericFunction& f : table) {
-    auto& place = index[f.scalarCode - kFirstScalarCode];
+    auto& place = index[f.scalarCode - FIRST_SCALAR_CODE];
     if (!place) place = &f;
   }
   return index;
@@ -171,12 +171,12 @@ std::span<const NumericFunction> numericFunctions() {
 }
 
 const NumericFunction* findByOperation(int operation) {
-  return operation > 0 && operation < kOperations ? byOperation[operation] : nullptr;
+  return operation > 0 && operation < OPERATIONS ? byOperation[operation] : nullptr;
 }
 
 const NumericFunction* findByScalarCode(int scalarCode) {
-  const bool known = scalarCode >= kFirstScalarCode && scalarCode < kFirstScalarCode + kScalarCodes;
-  return known ? byScalarCode[scalarCode - kFirstScalarCode] : nullptr;
+  const bool known = scalarCode >= FIRST_SCALAR_CODE && scalarCode < FIRST_SCALAR_CODE + SCALAR_CODES;
+  return known ? byScalarCode[scalarCode - FIRST_SCALAR_CODE] : nullptr;
 }
 
 RefusedArgument refusedArgument(const NumericFunction& f, const double* args, unsigned known) {

@@ -7,8 +7,8 @@ namespace karst::numerics {
 
 namespace {
 
-constexpr double kTwo31 = 2147483648.0;
-constexpr double kErlangCutoff = 1e-14f;
+constexpr double TWO_31 = 2147483648.0;
+constexpr double ERLANG_CUTOFF = 1e-14f;
 
 // Chances of a loaded system relative to a common unit: of n busy servers, of n + 1, and of all states up to
 // n.
@@ -22,7 +22,7 @@ ErlangSeries erlangSeries(double load, double servers) {
   const double start = std::trunc(load), n = std::trunc(servers);
   s.sum = s.full = 1;
   for (double k = start + 1; k <= n; k++) {
-    if (s.full <= kErlangCutoff) {
+    if (s.full <= ERLANG_CUTOFF) {
       s.vanished = true;
       return s;
     }
@@ -31,7 +31,7 @@ ErlangSeries erlangSeries(double load, double servers) {
   }
   s.next = s.full * load / (n + 1);
   double term = 1;
-  for (double j = std::min(start, n); j >= 1 && term > kErlangCutoff; j--) {
+  for (double j = std::min(start, n); j >= 1 && term > ERLANG_CUTOFF; j--) {
     term *= j / load;
     s.sum += term;
   }
@@ -44,12 +44,12 @@ double erlangPenalty(double load, double servers) {
 
 double normalLoss(double load, double z) {
   const double below = normalProbability(z);
-  return below <= kErlangCutoff ? 1 : std::exp(-z * z / 2) / (std::sqrt(load) * 2.5066282749176025 * below);
+  return below <= ERLANG_CUTOFF ? 1 : std::exp(-z * z / 2) / (std::sqrt(load) * 2.5066282749176025 * below);
 }
 
 // The offset tells a solver the way back from where the function is flat.
 Saturated flatOutside(double value, double offset) {
-  return {value, value > kErlangCutoff && value < 1 - kErlangCutoff ? 0 : offset};
+  return {value, value > ERLANG_CUTOFF && value < 1 - ERLANG_CUTOFF ? 0 : offset};
 }
 
 }  // namespace
@@ -93,10 +93,10 @@ Saturated probabilityOfLoss(double load, double servers) {
   const double offset = servers - load, penalty = erlangPenalty(load, servers);
   if (penalty < 0) return {penalty, offset};
   if (load <= 0) return {0, offset};
-  if (servers > 6 || load >= kTwo31) {
+  if (servers > 6 || load >= TWO_31) {
     const double z = (servers - load) / std::sqrt(load);
     if (z >= 6) return {0, offset};
-    if (servers >= kTwo31 || load >= kTwo31) return flatOutside(normalLoss(load, z), offset);
+    if (servers >= TWO_31 || load >= TWO_31) return flatOutside(normalLoss(load, z), offset);
   }
   const ErlangSeries s = erlangSeries(load, servers);
   if (s.vanished) return {0, offset};
@@ -113,7 +113,7 @@ Saturated probabilityOfDelay(double load, double servers) {
     if (load <= 0) return {0, offset};
     const double z = (servers - load) / std::sqrt(load);
     if (z >= 6) return {0, offset};
-    if (servers >= kTwo31) {
+    if (servers >= TWO_31) {
       const double loss = std::min(1.0, normalLoss(load, z));
       return flatOutside(loss / (1 - use * (1 - loss)), offset);
     }

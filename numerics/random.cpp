@@ -8,10 +8,10 @@ namespace karst {
 
 namespace {
 
-constexpr std::int64_t kModulus = 2147483647;
+constexpr std::int64_t MODULUS = 2147483647;
 
 std::int32_t nextState(std::int32_t s) {
-  return static_cast<std::int32_t>(s * std::int64_t{21309} % kModulus * 34865 % kModulus);
+  return static_cast<std::int32_t>(s * std::int64_t{21309} % MODULUS * 34865 % MODULUS);
 }
 
 // How many strata each dimension gets, so that their product comes as near to `room` as it can.

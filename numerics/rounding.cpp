@@ -8,7 +8,7 @@ namespace karst {
 
 namespace {
 
-constexpr double kIntegerBound = 2147483640;
+constexpr double INTEGER_BOUND = 2147483640;
 
 // 1.1 in the fourteenth place behind the first digit, and never so much that a whole number would move.
 double wholeTolerance(double x) {
@@ -86,13 +86,13 @@ double wrapped(double i, double n) {
 }
 
 double nearestInteger(double x) {
-  return std::clamp(std::round(x), -kIntegerBound, kIntegerBound);
+  return std::clamp(std::round(x), -INTEGER_BOUND, INTEGER_BOUND);
 }
 double integerAbove(double x) {
-  return std::clamp(std::ceil(x), -kIntegerBound, kIntegerBound);
+  return std::clamp(std::ceil(x), -INTEGER_BOUND, INTEGER_BOUND);
 }
 double integerBelow(double x) {
-  return std::clamp(std::floor(x), -kIntegerBound, kIntegerBound);
+  return std::clamp(std::floor(x), -INTEGER_BOUND, INTEGER_BOUND);
 }
 
 }  // namespace karst

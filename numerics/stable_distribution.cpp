@@ -53,14 +53,14 @@ double fromMiddle(double a, double x) {
          M_PI;
 }
 
-constexpr double kNormal[] = {0, M_SQRT2}, kCauchy[] = {0, 1};
+constexpr double NORMAL[] = {0, M_SQRT2}, CAUCHY[] = {0, 1};
 
 }  // namespace
 
 double SymmetricStable::density(const double* p, double x) {
   const double a = p[0], size = std::fabs(x);
-  if (a == 2) return Normal::density(kNormal, x);
-  if (a == 1) return Cauchy::density(kCauchy, x);
+  if (a == 2) return Normal::density(NORMAL, x);
+  if (a == 1) return Cauchy::density(CAUCHY, x);
   if (size == 0) return std::tgamma(1 + 1 / a) / M_PI;
   if (std::isinf(size)) return 0;
   if (size < 1)
@@ -72,8 +72,8 @@ double SymmetricStable::density(const double* p, double x) {
 }
 
 double SymmetricStable::cumulative(const double* p, double x) {
-  if (p[0] == 2) return Normal::cumulative(kNormal, x);
-  if (p[0] == 1) return Cauchy::cumulative(kCauchy, x);
+  if (p[0] == 2) return Normal::cumulative(NORMAL, x);
+  if (p[0] == 1) return Cauchy::cumulative(CAUCHY, x);
   if (x == 0) return 0.5;
   if (std::isinf(x)) return x > 0;
   const double tail = upperTail(p[0], std::fabs(x));
@@ -82,8 +82,8 @@ double SymmetricStable::cumulative(const double* p, double x) {
 
 double SymmetricStable::inverse(const double* p, double u) {
   const double a = p[0];
-  if (a == 2) return Normal::inverse(kNormal, u);
-  if (a == 1) return Cauchy::inverse(kCauchy, u);
+  if (a == 2) return Normal::inverse(NORMAL, u);
+  if (a == 1) return Cauchy::inverse(CAUCHY, u);
   const double tail = std::fmin(u, 1 - u);
   if (tail == 0.5) return 0;
   const double x = tail < 0.25 ? pointOfTail([a](double x) { return upperTail(a, x); }, tail, false)

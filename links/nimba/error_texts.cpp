@@ -14,7 +14,7 @@ struct ErrorText {
   const char* text;
 };
 
-constexpr ErrorText kErrorTexts[] = {
+constexpr ErrorText ERROR_TEXTS[] = {
     {NB_OK, "No error."},
     {NB_ERR_NUMERIC_ROW, "The constants of a row can't be evaluated."},
     {NB_ERR_MEMORY, "Not enough memory."},
@@ -63,9 +63,9 @@ extern "C" {
 
 int NBgetErrorMessage(NBenv* env, int code, char* text) {
   if (!text) return NB_ERR_ARGUMENT;
-  auto* found = std::find_if(std::begin(kErrorTexts), std::end(kErrorTexts),
+  auto* found = std::find_if(std::begin(ERROR_TEXTS), std::end(ERROR_TEXTS),
                              [&](const ErrorText& e) { return e.code == code; });
-  if (found == std::end(kErrorTexts)) {
+  if (found == std::end(ERROR_TEXTS)) {
     *text = 0;
     return NB_ERR_ARGUMENT;
   }

@@ -8,16 +8,16 @@ namespace karst::nimba {
 namespace {
 
 enum ModelClass {
-  kLinear = 10,
-  kQuadratic = 11,
-  kConic = 12,
-  kNonlinear = 14,
-  kLinearInteger = 15,
-  kQuadraticInteger = 16,
-  kConicInteger = 17,
-  kNonlinearInteger = 19,
-  kConvexQuadratic = 20,
-  kConvexQuadraticInteger = 22,
+  LINEAR = 10,
+  QUADRATIC = 11,
+  CONIC = 12,
+  NONLINEAR = 14,
+  LINEAR_INTEGER = 15,
+  QUADRATIC_INTEGER = 16,
+  CONIC_INTEGER = 17,
+  NONLINEAR_INTEGER = 19,
+  CONVEX_QUADRATIC = 20,
+  CONVEX_QUADRATIC_INTEGER = 22,
 };
 
 }  // namespace
@@ -25,11 +25,11 @@ enum ModelClass {
 int modelClass(const NBmodel& model) {
   const ModelData& data = model.data;
   const bool integer = isDiscrete(data);
-  if (model.nonlinear) return integer ? kNonlinearInteger : kNonlinear;
-  if (hasCones(model)) return integer ? kConicInteger : kConic;
-  if (data.quadratic.empty()) return integer ? kLinearInteger : kLinear;
-  if (isConvex(model)) return integer ? kConvexQuadraticInteger : kConvexQuadratic;
-  return integer ? kQuadraticInteger : kQuadratic;
+  if (model.nonlinear) return integer ? NONLINEAR_INTEGER : NONLINEAR;
+  if (hasCones(model)) return integer ? CONIC_INTEGER : CONIC;
+  if (data.quadratic.empty()) return integer ? LINEAR_INTEGER : LINEAR;
+  if (isConvex(model)) return integer ? CONVEX_QUADRATIC_INTEGER : CONVEX_QUADRATIC;
+  return integer ? QUADRATIC_INTEGER : QUADRATIC;
 }
 
 bool isDiscrete(const ModelData& data) {

@@ -10,10 +10,10 @@
 namespace karst::nimba {
 namespace {
 
-constexpr size_t kNameSize = 256;
+constexpr size_t NAME_SIZE = 256;
 
 void giveText(char* output, const std::string& text) {
-  if (output) std::snprintf(output, kNameSize, "%s", text.c_str());
+  if (output) std::snprintf(output, NAME_SIZE, "%s", text.c_str());
 }
 
 std::string genericName(char letter, int index) {

@@ -46,7 +46,7 @@ class OutsideLibrary {
 
 namespace {
 
-constexpr double kAllowedMiss = 1e-5;  // of a row, beside its size
+constexpr double ALLOWED_MISS = 1e-5;  // of a row, beside its size
 
 // The problem as the library sees it; `data` has to stay.
 class OutsideProblem {
@@ -122,11 +122,11 @@ bool takeValues(NBmodel& model, std::vector<double> values, Solution& solution) 
   for (int j = 0; solution.integer && j < data.columns; ++j) {
     if (data.columnType[j] == 'C') continue;
     const double whole = std::round(values[j]);
-    if (std::abs(values[j] - whole) > kAllowedMiss) return false;
+    if (std::abs(values[j] - whole) > ALLOWED_MISS) return false;
     values[j] = whole;
   }
   solution.primal = std::move(values);
-  return describePoint(model, data, solution) && solution.relativeInfeasibility <= kAllowedMiss;
+  return describePoint(model, data, solution) && solution.relativeInfeasibility <= ALLOWED_MISS;
 }
 
 int runLibrary(const OutsideLibrary& library, NBmodel& model, const ModelData& data, RunWatch& watch,

@@ -19,18 +19,18 @@ struct Entry {
   const char* name;
 };
 
-constexpr Entry kEntries[] = {
+constexpr Entry ENTRIES[] = {
 #define PARAMETER(name, id, kind, standard) {id, Kind::kind, standard, #name},
 #include "links/nimba/parameters.def"
 #undef PARAMETER
 };
-static_assert(std::is_sorted(std::begin(kEntries), std::end(kEntries),
+static_assert(std::is_sorted(std::begin(ENTRIES), std::end(ENTRIES),
                              [](const Entry& a, const Entry& b) { return a.id < b.id; }));
 
 const Entry* findEntry(int id) {
-  const Entry* found = std::lower_bound(std::begin(kEntries), std::end(kEntries), id,
+  const Entry* found = std::lower_bound(std::begin(ENTRIES), std::end(ENTRIES), id,
                                         [](const Entry& entry, int wanted) { return entry.id < wanted; });
-  return found != std::end(kEntries) && found->id == id ? found : nullptr;
+  return found != std::end(ENTRIES) && found->id == id ? found : nullptr;
 }
 
 int set(ParameterValues& values, int id, Kind kind, double value) {
@@ -111,7 +111,7 @@ int NBwriteModelParameter(NBmodel* model, const char* file) {
   if (!out) return NB_ERR_OPEN_FILE;
   out.imbue(std::locale::classic());
   out.precision(17);
-  for (const Entry& entry : kEntries)
+  for (const Entry& entry : ENTRIES)
     out << entry.id << ' ' << realParameter(*model, static_cast<Parameter>(entry.id)) << "  ! " << entry.name
         << '\n';
   out.close();

@@ -190,7 +190,7 @@ int searchBlocks(NBmodel& model, int wanted) {
   if (hasNonlinearTerms(model) || isConic(model) || !isDiscrete(model.data)) return searchIntegers(model);
   RunWatch watch(model, intParameter(model, Parameter::MipTimeLimit));
   BlockStructure found = findBlocks(model, wanted);
-  if (found.blocks == 0 && intParameter(model, Parameter::BlockSearch) < kRowNames) {
+  if (found.blocks == 0 && intParameter(model, Parameter::BlockSearch) < ROW_NAMES) {
     model.data.blocks = {};
     model.solution = {};
     model.solution.status = NB_STATUS_UNKNOWN;

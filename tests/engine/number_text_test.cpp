@@ -9,8 +9,8 @@ using namespace karst;
 
 namespace {
 
-constexpr double kInfinity = std::numeric_limits<double>::infinity();
-constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
+constexpr double ENDLESS = std::numeric_limits<double>::infinity();
+constexpr double NOT_A_NUMBER = std::numeric_limits<double>::quiet_NaN();
 
 TEST(NumberText, ReportFieldShowsSignificantDigits) {
   struct {
@@ -32,7 +32,7 @@ TEST(NumberText, ReportFieldShowsSignificantDigits) {
       {9999999.6, 16, 7, true, "   0.1000000E+08"},
       {9999999.4, 16, 7, true, "    9999999.    "},
       {-5e-10, 16, 7, true, "    0.000000    "},
-      {kNaN, 16, 7, true, "    0.000000    "},
+      {NOT_A_NUMBER, 16, 7, true, "    0.000000    "},
       {1.0 / 3, 24, 17, false, "     0.33333333333333331"},
       {7, 10, 1, true, "    7.    "},
       {1e150, 20, 7, false, "       0.1000000+151"},
@@ -56,7 +56,7 @@ TEST(NumberText, FixedFieldsFillWithAsterisksWhenTheyOverflow) {
   EXPECT_EQ(generalField(5e-6, 16, 8), "  0.50000000E-05");
   EXPECT_EQ(generalField(200000, 16, 8), "   200000.00    ");
   EXPECT_EQ(generalField(123456, 9, 6), "*********");
-  EXPECT_EQ(generalField(-kInfinity, 16, 8), "       -Infinity");
+  EXPECT_EQ(generalField(-ENDLESS, 16, 8), "       -Infinity");
 }
 
 TEST(NumberText, ZeroExponentsVanishFromALine) {

@@ -8,14 +8,14 @@ using namespace nimba_test;
 
 namespace {
 
-constexpr int kMatrixRow = 1174;
+constexpr int MATRIX_ROW = 1174;
 
 using Matrix = std::vector<std::vector<double>>;
 
 // Declares the symmetric matrix of these columns, given row by row up to the diagonal, semidefinite.
 Expr semidefinite(const std::vector<std::vector<Expr>>& lower) {
   Expr row;
-  row.code = {{kMatrixRow}, {static_cast<int>(lower.size())}, {0}};
+  row.code = {{MATRIX_ROW}, {static_cast<int>(lower.size())}, {0}};
   for (int i = 0; i < static_cast<int>(lower.size()); ++i)
     for (int j = 0; j <= i; ++j) {
       ++row.code[2].word;

@@ -77,7 +77,7 @@ std::string described(const ModelData& d) {
   return out.str();
 }
 
-const char* const kMps = R"(* a comment
+const char* const MPS = R"(* a comment
 NAME          SMALL ONE
 OBJSENSE
     MAX
@@ -120,7 +120,7 @@ QCMATRIX  LOW
 ENDATA
 )";
 
-const char* const kDescribed = R"(-1 10
+const char* const DESCRIBED = R"(-1 10
 X C 2.5 -inf -4 | 0:1 1:1 3:1 4:1
 K I 3 2 inf | 0:-2 3:-2
 B B 0 0 1 | 2:1
@@ -140,19 +140,19 @@ set2 0 0 3
 )";
 
 TEST_F(ModelFiles, MpsKeepsEverythingInBothForms) {
-  ASSERT_EQ(0, NBreadMPSFile(model_, file(kMps), 1));
+  ASSERT_EQ(0, NBreadMPSFile(model_, file(MPS), 1));
   EXPECT_EQ("SMALL ONE", data().names.title);
   EXPECT_EQ("PROFIT", data().names.objective);
-  EXPECT_EQ(kDescribed, described(data()));
+  EXPECT_EQ(DESCRIBED, described(data()));
   for (int format : {0, 1}) {
     ASSERT_EQ(0, NBwriteMPSFile(model_, path_.c_str(), format));
     ASSERT_EQ(0, NBreadMPSFile(model_, path_.c_str(), format)) << written();
-    EXPECT_EQ(kDescribed, described(data())) << written();
+    EXPECT_EQ(DESCRIBED, described(data())) << written();
     EXPECT_EQ("SMALL ONE", data().names.title);
   }
   ASSERT_EQ(0, NBwriteLPFile(model_, path_.c_str()));
   ASSERT_EQ(0, NBreadLPFile(model_, path_.c_str())) << written();
-  EXPECT_EQ(kDescribed, described(data())) << written();
+  EXPECT_EQ(DESCRIBED, described(data())) << written();
 }
 
 TEST_F(ModelFiles, FixedMpsTakesNamesWithBlanks) {
@@ -245,7 +245,7 @@ TEST_F(ModelFiles, MistakesNameTheirLine) {
     int line;
   };
   auto mps = [](NBmodel* m, const char* f) { return NBreadMPSFile(m, f, 1); };
-  const std::string whole = kMps, rows = "NAME\nROWS\n N  C\n L  R\nCOLUMNS\n", lp = "Min\n x\nSubject To\n";
+  const std::string whole = MPS, rows = "NAME\nROWS\n N  C\n L  R\nCOLUMNS\n", lp = "Min\n x\nSubject To\n";
   const std::string mpi = "KARST MPI 1\nCOLUMNS\nC 0 1 X\nNUMBERS\n1\nOBJECTIVE\n1063 0\nROWS\nL R\n";
   const Case cases[] = {
       {"cut off", mps, whole.substr(0, whole.find("BOUNDS")), 24},
@@ -329,11 +329,11 @@ TEST_F(ModelFiles, LongNamesAndManyEqualOnes) {
 
 TEST_F(ModelFiles, MpiKeepsCodeNamesAndSets) {
   // Linear data become code, and the code is analysed back into the same data.
-  ASSERT_EQ(0, NBreadMPSFile(model_, file(kMps), 1));
+  ASSERT_EQ(0, NBreadMPSFile(model_, file(MPS), 1));
   ASSERT_EQ(0, NBwriteMPIFile(model_, path_.c_str()));
   std::string first = written();
   ASSERT_EQ(0, NBreadMPIFile(model_, path_.c_str()));
-  EXPECT_EQ(kDescribed, described(data()));
+  EXPECT_EQ(DESCRIBED, described(data()));
   EXPECT_EQ("SMALL ONE", data().names.title);
   ASSERT_EQ(0, NBwriteMPIFile(model_, path_.c_str()));
   EXPECT_EQ(first, written());

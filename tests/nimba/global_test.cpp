@@ -14,26 +14,26 @@ namespace {
 // out: else the solver proves what isn't so. They are tried out on parts of a range that has all bends of the
 // curve.
 void checkCurve(const Curve& curve, const Interval& whole) {
-  constexpr int kSteps = 100;
-  constexpr double kCuts[] = {0, 0.2, 0.45, 0.7, 1};
+  constexpr int steps = 100;
+  constexpr double cuts[] = {0, 0.2, 0.45, 0.7, 1};
   const auto at = [](const Interval& x, double part) { return x.low + part * (x.high - x.low); };
   const double place = at(whole, 0.45);
   const Interval narrow = curve.range({place, place + 1e-12});  // the search gets that close
   EXPECT_LT(narrow.high - narrow.low, 1e-6);
-  for (const double from : kCuts)
-    for (const double to : kCuts) {
+  for (const double from : cuts)
+    for (const double to : cuts) {
       if (from >= to) continue;
       const Interval x{at(whole, from), at(whole, to)};
       const Interval range = curve.range(x);
       const double middle = curve.value(at(x, 0.4));
-      const Interval below = curve.inverse({-kUnlimited, middle}, x),
-                     above = curve.inverse({middle, kUnlimited}, x);
+      const Interval below = curve.inverse({-UNLIMITED, middle}, x),
+                     above = curve.inverse({middle, UNLIMITED}, x);
       std::vector<std::pair<int, Line>> lines;
       for (const double touch : {0.0, 0.3, 0.6, 1.0})
         for (const int side : {1, -1})
           if (const auto line = curve.support(side, x, at(x, touch))) lines.push_back({side, *line});
-      for (int i = 0; i <= kSteps; ++i) {
-        const double place = at(x, double(i) / kSteps), value = curve.value(place);
+      for (int i = 0; i <= steps; ++i) {
+        const double place = at(x, double(i) / steps), value = curve.value(place);
         if (!std::isfinite(value)) continue;
         const double room = 1e-9 * std::max(1.0, std::abs(value));
         EXPECT_TRUE(value >= range.low - room && value <= range.high + room) << "range at " << place;
@@ -125,9 +125,9 @@ TEST(Global, CurvesStayBetweenTheirLines) {
     checkCurve(Curve::power(exponent), {anywhere ? -2.0 : exponent > 0 ? 0 : 0.2, 3});
     if (isWhole(exponent)) checkCurve(Curve::power(exponent), {-3, -0.2});
   }
-  constexpr int kSignPower = 1182;
+  constexpr int signPower = 1182;
   for (const double exponent : {0.5, 1.5, 3.0})
-    checkCurve(*Curve::ofTable(*karst::findByScalarCode(kSignPower), {0, exponent}, 0), {-2, 3});
+    checkCurve(*Curve::ofTable(*karst::findByScalarCode(signPower), {0, exponent}, 0), {-2, 3});
   checkCurve(Curve::exponential(), {-2, 3});
   checkCurve(Curve::logarithm(), {0.01, 3});
   checkCurve(Curve::size(), {-2, 3});
@@ -140,7 +140,7 @@ TEST(Global, CurvesStayBetweenTheirLines) {
   const auto polynomial = Curve::sum({{1, Curve::power(4)}, {-3, Curve::power(2)}}, 1, {});
   ASSERT_TRUE(polynomial);
   checkCurve(*polynomial, {-3, 4});
-  const Interval valleys = polynomial->inverse({-kUnlimited, 0}, {});
+  const Interval valleys = polynomial->inverse({-UNLIMITED, 0}, {});
   EXPECT_NEAR(valleys.low, -1.8793852, 1e-6);
   EXPECT_NEAR(valleys.high, 1.5320889, 1e-6);
 }
@@ -164,16 +164,16 @@ TEST(Global, NegativeNumbersHavePowersWithWholeExponents) {
 
 // Beside a parabola, so that the best place is now before a jump, now behind it.
 TEST(Global, FunctionsWithJumpsHaveProvedOptima) {
-  constexpr int kModulo = 1031, kWholePart = 1039, kWrap = 1048, kWholeBelow = 1089, kRound = 1163,
-                kRoundUp = 1164, kRoundDown = 1165;
+  constexpr int modulo = 1031, wholePart = 1039, wrap = 1048, wholeBelow = 1089, round = 1163, roundUp = 1164,
+                ROUND_DOWN = 1165;
   const Env env;
-  for (const auto& [function, second] : std::vector<std::pair<int, std::vector<double>>>{{kModulo, {3}},
-                                                                                         {kWholePart, {}},
-                                                                                         {kWrap, {4}},
-                                                                                         {kWholeBelow, {}},
-                                                                                         {kRound, {0}},
-                                                                                         {kRoundUp, {0}},
-                                                                                         {kRoundDown, {0}}})
+  for (const auto& [function, second] : std::vector<std::pair<int, std::vector<double>>>{{modulo, {3}},
+                                                                                         {wholePart, {}},
+                                                                                         {wrap, {4}},
+                                                                                         {wholeBelow, {}},
+                                                                                         {round, {0}},
+                                                                                         {roundUp, {0}},
+                                                                                         {ROUND_DOWN, {0}}})
     for (const double middle : {-2.3, 3.7})
       for (const double sense : {1, -1}) {
         double least = inf;
@@ -253,8 +253,8 @@ TEST(Global, TheHostSeesSolutionsAndMayStop) {
     ASSERT_EQ(model.load(), 0);
     Seen seen{.stops = stops};
     NBsetGOPCallback(model.handle, take, &seen);
-    constexpr int kGlobalTimeLimit = 6406;
-    NBsetModelIntParameter(model.handle, kGlobalTimeLimit, 1);
+    constexpr int globalTimeLimit = 6406;
+    NBsetModelIntParameter(model.handle, globalTimeLimit, 1);
     int status = 0;
     EXPECT_EQ(NBsolveGOP(model.handle, &status), stops ? NB_ERR_INTERRUPTED : NB_ERR_TIME_LIMIT);
     EXPECT_EQ(status, NB_STATUS_FEASIBLE);

@@ -12,8 +12,8 @@ namespace {
 
 // A small model of each class; `shift` makes them differ.
 enum class Class { Linear, Integer, Quadratic, Nonlinear, NonlinearInteger };
-constexpr Class kClasses[] = {Class::Linear, Class::Integer, Class::Quadratic, Class::Nonlinear,
-                              Class::NonlinearInteger};
+constexpr Class CLASSES[] = {Class::Linear, Class::Integer, Class::Quadratic, Class::Nonlinear,
+                             Class::NonlinearInteger};
 
 double solve(const Env& env, Class kind, double shift, NBmodelLog log = nullptr, void* data = nullptr) {
   Model model(env);
@@ -45,7 +45,7 @@ TEST(Library, OutputGoesToTheLogFunctionAlone) {
     *static_cast<std::string*>(data) += text;
     return 0;
   };
-  for (const Class kind : kClasses) {
+  for (const Class kind : CLASSES) {
     solve(env, kind, 0);
     logged.clear();
     solve(env, kind, 0, keep, &logged);
@@ -105,15 +105,15 @@ TEST(Library, CallbackFollowsLoadAndSolve) {
 TEST(Library, SeveralModelsSolveAtOnce) {
   const Env env;
   constexpr int threads = 8, rounds = 2;
-  std::vector<double> wanted, found(threads * std::size(kClasses) * rounds);
+  std::vector<double> wanted, found(threads * std::size(CLASSES) * rounds);
   for (int t = 0; t < threads; ++t)
-    for (const Class kind : kClasses) wanted.push_back(solve(env, kind, t));
+    for (const Class kind : CLASSES) wanted.push_back(solve(env, kind, t));
   std::vector<std::thread> running;
   for (int t = 0; t < threads; ++t)
     running.emplace_back([&, t] {
       for (int round = 0; round < rounds; ++round)
-        for (size_t k = 0; k < std::size(kClasses); ++k)
-          found[(round * threads + t) * std::size(kClasses) + k] = solve(env, kClasses[k], t);
+        for (size_t k = 0; k < std::size(CLASSES); ++k)
+          found[(round * threads + t) * std::size(CLASSES) + k] = solve(env, CLASSES[k], t);
     });
   for (std::thread& thread : running) thread.join();
   for (size_t i = 0; i < found.size(); ++i) EXPECT_NEAR(found[i], wanted[i % wanted.size()], 1e-6);

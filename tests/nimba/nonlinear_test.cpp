@@ -477,8 +477,8 @@ TEST(Nonlinear, IntegersAgreeWithEnumeration) {
 
 // Waves with a hundred valleys: one start ends in the nearest.
 TEST(Nonlinear, TheBestOfManyStartsWins) {
-  constexpr int kStarts = 2521, kHurdle = 2553, kUseHurdle = 2554, kThreads = 1048;
-  constexpr double kLowest = -2 * 17.3076;
+  constexpr int starts = 2521, hurdle = 2553, useHurdle = 2554, threadCount = 1048;
+  constexpr double lowest = -2 * 17.3076;
   const Env env;
   for (const char type : {'C', 'I'})
     for (const int threads : {1, 4}) {
@@ -488,24 +488,24 @@ TEST(Nonlinear, TheBestOfManyStartsWins) {
       model.start = {5, 5, 50};
       model.minimise(x * sin(x) + y * sin(y) + pow(shift - 50, 2));
       ASSERT_EQ(model.load(), 0);
-      NBsetModelIntParameter(model.handle, kThreads, threads);
+      NBsetModelIntParameter(model.handle, threadCount, threads);
       int status = 0;
       const auto solve = [&] {
         return type == 'C' ? NBoptimize(model.handle, 0, &status) : NBsolveMIP(model.handle, &status);
       };
       ASSERT_EQ(solve(), 0);
-      EXPECT_GT(model.objectiveValue(), kLowest + 1);
-      NBsetModelIntParameter(model.handle, kStarts, type == 'C' ? 500 : 60);
-      NBsetModelIntParameter(model.handle, kUseHurdle, 1);  // enough is enough
-      NBsetModelDouParameter(model.handle, kHurdle, kLowest + 0.01);
+      EXPECT_GT(model.objectiveValue(), lowest + 1);
+      NBsetModelIntParameter(model.handle, starts, type == 'C' ? 500 : 60);
+      NBsetModelIntParameter(model.handle, useHurdle, 1);  // enough is enough
+      NBsetModelDouParameter(model.handle, hurdle, lowest + 0.01);
       ASSERT_EQ(solve(), 0);
       EXPECT_EQ(status, NB_STATUS_LOCAL_OPTIMAL);
-      EXPECT_NEAR(model.objectiveValue(), kLowest, 1e-3);
+      EXPECT_NEAR(model.objectiveValue(), lowest, 1e-3);
     }
 }
 
 TEST(Nonlinear, AnIterationLimitProvesNothing) {
-  constexpr int kIterationLimit = 2513;
+  constexpr int iterationLimit = 2513;
   const Env env;
   for (const char type : {'C', 'B'}) {
     Model model(env);
@@ -514,7 +514,7 @@ TEST(Nonlinear, AnIterationLimitProvesNothing) {
     model.row(y + z - x, 'G', 1);
     model.row(y * y + z * z, 'L', 40);
     ASSERT_EQ(model.load(), 0);
-    ASSERT_EQ(NBsetModelIntParameter(model.handle, kIterationLimit, 4), 0);
+    ASSERT_EQ(NBsetModelIntParameter(model.handle, iterationLimit, 4), 0);
     int status = 0;
     EXPECT_EQ(type == 'C' ? NBoptimize(model.handle, 0, &status) : NBsolveMIP(model.handle, &status),
               NB_ERR_ITERATION_LIMIT);

@@ -4,7 +4,7 @@ using namespace nimba_test;
 
 namespace {
 
-constexpr int kTimeLimit = 5300, kOutsideSolver = 1044;
+constexpr int TIME_LIMIT = 5300, OUTSIDE_SOLVER = 1044;
 
 class OutsideSolver : public testing::Test {
  protected:
@@ -16,7 +16,7 @@ class OutsideSolver : public testing::Test {
   }
   int solveWith(int solver) {
     EXPECT_EQ(NBsetXSolverLibrary(env_.env, solver, LATTICE_SOLVER), 0);
-    EXPECT_EQ(NBsetModelIntParameter(model_.handle, kOutsideSolver, solver), 0);
+    EXPECT_EQ(NBsetModelIntParameter(model_.handle, OUTSIDE_SOLVER, solver), 0);
     return NBsolveMIP(model_.handle, &status_);
   }
 
@@ -43,7 +43,7 @@ TEST_F(OutsideSolver, TakesTheModelAndItsAnswerCounts) {
 TEST_F(OutsideSolver, FaultsStayOutside) {
   EXPECT_EQ(solveWith(2), NB_ERR_SOLVER) << "it crashes";
   EXPECT_EQ(solveWith(3), NB_ERR_SOLVER) << "its point breaks a row";
-  NBsetModelIntParameter(model_.handle, kTimeLimit, 1);
+  NBsetModelIntParameter(model_.handle, TIME_LIMIT, 1);
   EXPECT_EQ(solveWith(4), NB_ERR_TIME_LIMIT);
   EXPECT_EQ(NBsetXSolverLibrary(env_.env, 4, "/nowhere/solver.so"), NB_ERR_XSOLVER);
   char reason[512];

@@ -19,7 +19,7 @@ using karst::nimba::ModelData, karst::nimba::PriceSearchResult, karst::nimba::Ru
 
 namespace {
 
-constexpr double kTolerance = 1e-6;
+constexpr double TOLERANCE = 1e-6;
 
 struct Set {
   char type;  // 1 to 3 = special ordered set, 4 = at most `most` members differ from 0
@@ -186,13 +186,12 @@ class Corners {
  public:
   static bool holds(const Problem& problem, const std::vector<double>& values) {
     for (size_t j = 0; j < values.size(); ++j)
-      if (values[j] < problem.lower[j] - kTolerance || values[j] > problem.upper[j] + kTolerance)
-        return false;
+      if (values[j] < problem.lower[j] - TOLERANCE || values[j] > problem.upper[j] + TOLERANCE) return false;
     for (const Problem::Row& row : problem.rows) {
       const double left =
           std::inner_product(values.begin(), values.end(), row.coefficients.begin(), -row.rhs);
-      if (row.type != 'G' && left > 10 * kTolerance) return false;
-      if (row.type != 'L' && left < -10 * kTolerance) return false;
+      if (row.type != 'G' && left > 10 * TOLERANCE) return false;
+      if (row.type != 'L' && left < -10 * TOLERANCE) return false;
     }
     return true;
   }
@@ -256,7 +255,7 @@ Answer solve(const Env& env, const Problem& problem) {
   EXPECT_TRUE(Corners::holds(problem, values));
   std::vector<bool> nonzero(values.size());
   for (size_t j = 0; j < values.size(); ++j) {
-    nonzero[j] = std::abs(values[j]) > kTolerance;
+    nonzero[j] = std::abs(values[j]) > TOLERANCE;
     if (problem.types[j] != 'C') {
       EXPECT_EQ(values[j], std::round(values[j]));
     }
@@ -319,7 +318,7 @@ void PrintTo(const Kind& kind, std::ostream* to) {
   *to << kind.name;
 }
 
-const Kind kKinds[] = {
+const Kind KINDS[] = {
     {"Linear", [](Dice& dice) { return linearProblem(dice, dice.from(1, 4), "C"); }},
     {"Integer", [](Dice& dice) { return linearProblem(dice, dice.from(1, 5), "BI"); }},
     {"BinaryMixed", [](Dice& dice) { return linearProblem(dice, dice.from(2, 6), "BCBC"); }},
@@ -358,7 +357,7 @@ TEST_P(RandomModels, AgreeWithPlainEnumeration) {
   });
 }
 
-INSTANTIATE_TEST_SUITE_P(, RandomModels, testing::ValuesIn(kKinds),
+INSTANTIATE_TEST_SUITE_P(, RandomModels, testing::ValuesIn(KINDS),
                          [](const auto& info) { return std::string(info.param.name); });
 
 // Several problems side by side, some of them alike, and rows that link them. Gives the block of each row, 0

@@ -253,10 +253,10 @@ TEST(RandomNonlinear, NothingIsClaimedThatAPointDisproves) {
 }
 
 TEST(RandomNonlinear, TheGlobalSolverProvesWhatIsTrue) {
-  constexpr int kGlobalTimeLimit = 6406;
+  constexpr int globalTimeLimit = 6406;
   const int first = setting("KARST_FIRST_MODEL", 1), count = setting("KARST_RANDOM_MODELS", 15);
   const Env env;
-  NBsetEnvIntParameter(env.env, kGlobalTimeLimit, 2);
+  NBsetEnvIntParameter(env.env, globalTimeLimit, 2);
   for (int seed = first; seed < first + count; ++seed)
     for (const bool quadratic : {true, false})
       for (const bool whole : {true, false}) {
@@ -308,8 +308,8 @@ TEST(RandomNonlinear, QuadraticSearchFindsTheBestWholeNumbers) {
       for (j = 0; j < columns && ++point[j] > 3; ++j) point[j] = -3;
     }
 
-    constexpr int kThreads = 1048;
-    NBsetModelIntParameter(model.handle, kThreads, 1 + round % 3);
+    constexpr int threads = 1048;
+    NBsetModelIntParameter(model.handle, threads, 1 + round % 3);
     karst::nimba::RunWatch watch(*model.handle, 10);
     karst::nimba::Solution relaxed;
     relaxed.primal.assign(columns, 0.5);

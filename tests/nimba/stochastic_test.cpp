@@ -9,8 +9,8 @@ using namespace nimba_test;
 
 namespace {
 
-enum Method { kChosen = -1, kEquivalent = 0, kCuts = 1 };
-constexpr int kMethodOption = 6603;
+enum Method { CHOSEN = -1, EQUIVALENT = 0, CUTS = 1 };
+constexpr int METHOD_OPTION = 6603;
 
 // Orders before the demand is known; what isn't sold goes back at a loss.
 struct Newsvendor : StochasticModel {
@@ -27,11 +27,11 @@ struct Newsvendor : StochasticModel {
 TEST(Stochastic, Newsvendor) {
   const Env env;
   for (const double sign : {1, -1})
-    for (const Method method : {kChosen, kEquivalent, kCuts}) {
+    for (const Method method : {CHOSEN, EQUIVALENT, CUTS}) {
       SCOPED_TRACE(testing::Message() << sign << " " << method);
       Newsvendor model(env, sign);
       model.outcomes(0, {0.25, 0.5, 0.25}, {80, 90, 140});
-      model.option(kMethodOption, method);
+      model.option(METHOD_OPTION, method);
       EXPECT_EQ(model.info(NB_STOC_SCENARIOS), 3);
       ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
       EXPECT_NEAR(model.info(NB_STOC_EXPECTED), sign * 2575, 1e-6);
@@ -58,7 +58,7 @@ TEST(Stochastic, ManySamplesComeCloseToTheory) {
     const int sizes[] = {1, 1000};
     ASSERT_EQ(NBloadSampleSizes(model.handle, sizes), 0);
     ASSERT_EQ(NBsetModelIntParameter(model.handle, 1048, threads), 0);
-    model.option(kMethodOption, kCuts);
+    model.option(METHOD_OPTION, CUTS);
     ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
     EXPECT_EQ(model.info(NB_STOC_SCENARIOS), 1000);
     orders.push_back(model.scenario(0)[0]);
@@ -69,10 +69,10 @@ TEST(Stochastic, ManySamplesComeCloseToTheory) {
 
 TEST(Stochastic, TwoEqualOutcomesAreThePlainModel) {
   const Env env;
-  for (const Method method : {kEquivalent, kCuts}) {
+  for (const Method method : {EQUIVALENT, CUTS}) {
     Newsvendor model(env);
     model.outcomes(0, {0.5, 0.5}, {90, 90});
-    model.option(kMethodOption, method);
+    model.option(METHOD_OPTION, method);
     ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
     for (const int scenario : {0, 1}) {
       expectNear(model.scenario(scenario), {90, 90, 0});
@@ -103,9 +103,9 @@ struct ThreeStages : StochasticModel {
 TEST(Stochastic, DecisionsWithTheSamePastAreTheSame) {
   const Env env;
   for (const char type : {'C', 'I'})
-    for (const Method method : {kEquivalent, kCuts}) {
+    for (const Method method : {EQUIVALENT, CUTS}) {
       ThreeStages model(env, type);
-      model.option(kMethodOption, method);
+      model.option(METHOD_OPTION, method);
       ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
       // 30 at once cover a low start for good; a high start needs up to 20 more, best bought at the end.
       EXPECT_NEAR(model.info(NB_STOC_EXPECTED), 85, 1e-6);
@@ -124,7 +124,7 @@ TEST(Stochastic, BothMethodsAgreeOnSamples) {
   const Env env;
   for (const int seed : {7, 1031}) {
     double objectives[2];
-    for (const Method method : {kEquivalent, kCuts}) {
+    for (const Method method : {EQUIVALENT, CUTS}) {
       StochasticModel model(env);
       const Expr first = model.decision(0), second = model.decision(1), third = model.decision(2);
       const Expr early = model.random(1), late = model.random(2);
@@ -138,7 +138,7 @@ TEST(Stochastic, BothMethodsAgreeOnSamples) {
       ASSERT_EQ(NBloadSampleSizes(model.handle, sizes), 0);
       model.option(6602, seed);
       model.option(6609, 0);
-      model.option(kMethodOption, method);
+      model.option(METHOD_OPTION, method);
       ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
       objectives[method] = model.info(NB_STOC_EXPECTED);
     }

@@ -15,14 +15,14 @@ double slope(double x, G g) {
   return (8 * (g(x + h) - g(x - h)) - (g(x + 2 * h) - g(x - 2 * h))) / (12 * h);
 }
 
-constexpr int kMost = 4;
+constexpr int MOST = 4;
 
 }  // namespace
 
 // First derivatives against differences of the value, second ones against differences of the first.
 TEST(Derivatives, AgreeWithDifferences) {
   // No point lies on a kink; the last ones serve functions with whole-number parameters.
-  const double points[][kMost] = {
+  const double points[][MOST] = {
       {0.37, 1.91, 4.33, 2.62}, {0.62, 0.41, 0.87, 0.33}, {1.71, 3.42, 2.64, 1.93}, {12.41, 5.32, 3.63, 1.45},
       {-0.7, 0.3, 0.6, 0.45},   {-2.43, 3.3, 1.34, 0.22}, {0.21, 1.13, 2.34, 3.72}, {29.2, 12.3, 7.4, 3.41},
       {10, 0.23, 0.44, 0.4},    {20, 8, 5, 0.44}};
@@ -31,8 +31,8 @@ TEST(Derivatives, AgreeWithDifferences) {
     const double near = f.slopes ? 1e-6 : 1e-3;  // some working values have single precision
     int compared = 0;
     for (const auto& point : points) {
-      double args[kMost], first[kMost], second[kMost * (kMost + 1) / 2];
-      std::copy_n(point, kMost, args);
+      double args[MOST], first[MOST], second[MOST * (MOST + 1) / 2];
+      std::copy_n(point, MOST, args);
       if (!differentiate(f, args, count, first, second)) continue;
       for (int i = 0; i < count; i++) {
         if (f.jumps >> i & 1) {
@@ -56,7 +56,7 @@ TEST(Derivatives, AgreeWithDifferences) {
         for (int j = 0; j <= i; j++) {
           const double y = args[j];
           const double bend = slope(y, [&](double at) {
-            double other[kMost];
+            double other[MOST];
             args[j] = at;
             const bool ok = differentiate(f, args, count, other, nullptr);
             args[j] = y;

@@ -8,7 +8,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kTolerance = 1e-6;
+constexpr double TOLERANCE = 1e-6;
 
 double solverBound(double bound) {
   return bound >= NB_INFINITY ? COIN_DBL_MAX : bound <= -NB_INFINITY ? -COIN_DBL_MAX : bound;
@@ -104,7 +104,7 @@ void BlockMaster::add(int block, const std::vector<double>& values, bool isWay) 
 bool BlockMaster::keeps(const Proposal& proposal, const std::vector<double>& lower,
                         const std::vector<double>& upper) const {
   for (const auto& [column, value] : proposal.values) {
-    const double room = kTolerance * std::max(1.0, std::abs(value));
+    const double room = TOLERANCE * std::max(1.0, std::abs(value));
     if (proposal.isWay) {
       if (!isInfinite(value > 0 ? upper[column] : lower[column])) return false;
     } else if (value < lower[column] - room || value > upper[column] + room) {
@@ -121,7 +121,7 @@ void BlockMaster::setBounds(const std::vector<double>& lower, const std::vector<
   // Columns that a proposal leaves at 0 have to be allowed to be there.
   std::vector<std::vector<int>> awayFrom0(split_.blocks.size());
   for (int j = 0; j < data_.columns; ++j)
-    if (blockOf_[j] >= 0 && (lower[j] > kTolerance || upper[j] < -kTolerance))
+    if (blockOf_[j] >= 0 && (lower[j] > TOLERANCE || upper[j] < -TOLERANCE))
       awayFrom0[blockOf_[j]].push_back(j);
   for (size_t p = 0; p < proposals_.size(); ++p) {
     const Proposal& proposal = proposals_[p];
@@ -151,16 +151,16 @@ void BlockMaster::setHelp(Help help) {
 }
 
 bool BlockMaster::solve() {
-  constexpr int kOptimal = 0, kOnlyWhenScaled = 2;
+  constexpr int optimal = 0, onlyWhenScaled = 2;
   simplex_.primal();
   iterations_ += simplex_.numberIterations();
-  if (simplex_.status() != kOptimal || simplex_.secondaryStatus() >= kOnlyWhenScaled) {
+  if (simplex_.status() != optimal || simplex_.secondaryStatus() >= onlyWhenScaled) {
     simplex_.scaling(0);
     simplex_.allSlackBasis(true);
     simplex_.primal();
     iterations_ += simplex_.numberIterations();
   }
-  return simplex_.status() == kOptimal;
+  return simplex_.status() == optimal;
 }
 
 double BlockMaster::helpInUse() const {

@@ -22,11 +22,11 @@ class ColumnGroups {
 }  // namespace
 
 BlockSplit splitByRows(const ModelData& data, const std::vector<int>& blockOfRow) {
-  constexpr int kNone = -1, kSeveral = -2;
+  constexpr int none = -1, several = -2;
   const int given = static_cast<int>(blockOfRow.size());
   const auto links = [&](int row) { return row < given && blockOfRow[row] == 0; };
   ColumnGroups groups(data.columns);
-  std::vector<int> columnOfRow(data.rows, kNone);
+  std::vector<int> columnOfRow(data.rows, none);
   const auto forEachEntry = [&](auto visit) {
     for (int j = 0; j < data.columns; ++j)
       for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
@@ -34,27 +34,27 @@ BlockSplit splitByRows(const ModelData& data, const std::vector<int>& blockOfRow
   };
   forEachEntry([&](int row, int column) {
     if (row >= given || links(row)) return;
-    if (columnOfRow[row] == kNone)
+    if (columnOfRow[row] == none)
       columnOfRow[row] = column;
     else
       groups.join(column, columnOfRow[row]);
   });
   // Further rows mustn't join what the given ones keep apart.
-  std::vector<int> groupOfRow(data.rows, kNone);
+  std::vector<int> groupOfRow(data.rows, none);
   forEachEntry([&](int row, int column) {
     const int group = groups.find(column);
-    groupOfRow[row] = groupOfRow[row] == kNone || groupOfRow[row] == group ? group : kSeveral;
+    groupOfRow[row] = groupOfRow[row] == none || groupOfRow[row] == group ? group : several;
   });
 
   BlockSplit split;
-  std::vector<int> blockOfGroup(data.columns, kNone);
+  std::vector<int> blockOfGroup(data.columns, none);
   for (int i = 0; i < data.rows; ++i) {
     if (links(i) || groupOfRow[i] < 0) {
       split.linkingRows.push_back(i);
       continue;
     }
     int& block = blockOfGroup[groupOfRow[i]];
-    if (block == kNone) {
+    if (block == none) {
       block = static_cast<int>(split.blocks.size());
       split.blocks.emplace_back();
     }
@@ -62,7 +62,7 @@ BlockSplit splitByRows(const ModelData& data, const std::vector<int>& blockOfRow
   }
   for (int j = 0; j < data.columns; ++j) {
     const int block = blockOfGroup[groups.find(j)];
-    (block == kNone ? split.otherColumns : split.blocks[block].columns).push_back(j);
+    (block == none ? split.otherColumns : split.blocks[block].columns).push_back(j);
   }
   return split;
 }

@@ -15,7 +15,7 @@ namespace karst::nimba {
 namespace {
 
 // What the blocks must add to the bound of the continuous problem, beside its size.
-constexpr double kLeastHelp = 1e-7;
+constexpr double LEAST_HELP = 1e-7;
 
 // The division that helps most, or one into more and smaller blocks that helps at least half as much; nothing
 // where the continuous problem knows as much.
@@ -23,7 +23,7 @@ std::optional<BlockSplit> bestSplit(NBmodel& model, const ModelData& data, const
                                     const std::vector<std::vector<int>>& ways, RunWatch& watch) {
   const double known = data.sense * (relaxed.objective - data.constant);
   std::vector<std::pair<double, BlockSplit>> found;
-  double most = kLeastHelp * std::max(1.0, std::abs(known));
+  double most = LEAST_HELP * std::max(1.0, std::abs(known));
   for (const std::vector<int>& way : ways) {
     BlockSplit split = splitByRows(data, way);
     if (split.blocks.size() < 2) continue;
@@ -82,9 +82,9 @@ int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& 
 // and what ends first counts.
 int solveByBlocks(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& watch,
                   Solution& solution) {
-  enum Search { kByBlocks, kInOnePiece, kSearches };
-  const int code = raceSearches(model, watch, solution, kSearches, [&](int which, Solution& found) {
-    return which == kInOnePiece ? solveInteger(model, watch, found) : search(model, ways, watch, found);
+  enum Search { BY_BLOCKS, IN_ONE_PIECE, SEARCHES };
+  const int code = raceSearches(model, watch, solution, SEARCHES, [&](int which, Solution& found) {
+    return which == IN_ONE_PIECE ? solveInteger(model, watch, found) : search(model, ways, watch, found);
   });
   return code == NB_ERR_SOLVER && watch.reason() == NB_OK ? solveInteger(model, watch, solution) : code;
 }

@@ -6,7 +6,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kMostWork = 2e6;  // items times fillings
+constexpr double MOST_WORK = 2e6;  // items times fillings
 
 }  // namespace
 
@@ -21,7 +21,7 @@ std::optional<Knapsack> Knapsack::of(const ModelData& block) {
     for (int k = block.matrix.start[j]; k < block.matrix.start[j + 1]; ++k)
       knapsack.weights_[j] += sign * block.matrix.value[k];
     const double weight = knapsack.weights_[j];
-    if (weight != std::round(weight) || std::abs(weight) > kMostWork) return {};
+    if (weight != std::round(weight) || std::abs(weight) > MOST_WORK) return {};
   }
   return knapsack;
 }
@@ -61,7 +61,7 @@ Knapsack::End Knapsack::solve(const std::vector<double>& cost, const std::vector
     for (const Item& item : items_) values[item.column] += item.units;
     return End::Solved;
   }
-  if (items_.size() * (room + 1) > kMostWork) return End::TooLarge;
+  if (items_.size() * (room + 1) > MOST_WORK) return End::TooLarge;
 
   const int fillings = static_cast<int>(room) + 1;
   best_.assign(fillings, 0.0);

@@ -18,11 +18,11 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kWhole = 1e-6;
-constexpr double kRounding = 1e-9;        // beside the size of the objective
-constexpr double kLeastGain = 1e-6;       // of a proposal, beside what it consists of
-constexpr double kSmoothing = 0.6;        // how much the best prices so far count beside the new ones
-constexpr double kWorthThreads = 0.0005;  // seconds that the blocks must need together
+constexpr double WHOLE = 1e-6;
+constexpr double ROUNDING = 1e-9;         // beside the size of the objective
+constexpr double LEAST_GAIN = 1e-6;       // of a proposal, beside what it consists of
+constexpr double SMOOTHING = 0.6;         // how much the best prices so far count beside the new ones
+constexpr double WORTH_THREADS = 0.0005;  // seconds that the blocks must need together
 
 // Costs that are whole multiples of something only allow objectives that are, too: 0 when there is no such
 // step.
@@ -82,12 +82,12 @@ class BlockPricing {
     for (int t = 1; t < threads; ++t) others.emplace_back(work, false);
     work(true);
     for (std::thread& other : others) other.join();
-    worthThreads_ = (watch_.secondsUsed() - before) * threads > kWorthThreads;
+    worthThreads_ = (watch_.secondsUsed() - before) * threads > WORTH_THREADS;
 
     bound_ = 0;
     for (size_t i = 0; i < prices.size(); ++i) bound_ += prices[i] * data_.rhs[split_.linkingRows[i]];
     for (const int j : split_.otherColumns) {
-      if (std::abs(reduced_[j]) < kRounding) continue;
+      if (std::abs(reduced_[j]) < ROUNDING) continue;
       const double best = reduced_[j] > 0 ? lower[j] : upper[j];
       bound_ = isInfinite(best) ? -NB_INFINITY : bound_ + reduced_[j] * best;
     }
@@ -208,7 +208,7 @@ class PriceSearch {
   double limit() const {
     if (cutoff_ >= NB_INFINITY) return NB_INFINITY;
     double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap),
-                          kRounding * std::max(1.0, std::abs(cutoff_)));
+                          ROUNDING * std::max(1.0, std::abs(cutoff_)));
     if (isLate()) gap = std::max(gap, realParameter(model_, Parameter::MipRelativeGap) * std::abs(cutoff_));
     if (step_ > 0) gap = std::max(gap, step_ * (1 - 1e-4));
     return cutoff_ - gap;
@@ -268,7 +268,7 @@ class PriceSearch {
   // The integer column that is farthest from a whole number; -1 when none is.
   int columnToDecide(const std::vector<double>& values) const {
     int chosen = -1;
-    double farthest = kWhole;
+    double farthest = WHOLE;
     for (int j = 0; j < data_.columns; ++j) {
       if (data_.columnType[j] == 'C') continue;
       const double distance = std::abs(values[j] - std::round(values[j]));
@@ -297,7 +297,7 @@ class PriceSearch {
       for (int j = 0; j < data_.columns; ++j) {
         if (data_.columnType[j] == 'C' || node.lower[j] == node.upper[j]) continue;
         const double whole = std::round(values[j]), away = std::abs(values[j] - whole);
-        if (away <= kWhole) {
+        if (away <= WHOLE) {
           if (whole != 0) node.lower[j] = node.upper[j] = whole;
         } else if (away < distance) {
           distance = away;
@@ -321,8 +321,8 @@ class PriceSearch {
     for (int j = 0; j < data_.columns; ++j)
       if (data_.columnType[j] != 'C') found.primal[j] = std::round(values[j]);
     completeLinearSolution(data_, found);
-    if (found.infeasibility > kWhole || std::any_of(data_.columnType.begin(), data_.columnType.end(),
-                                                    [](char type) { return type == 'C'; })) {
+    if (found.infeasibility > WHOLE || std::any_of(data_.columnType.begin(), data_.columnType.end(),
+                                                   [](char type) { return type == 'C'; })) {
       ModelData fixed = data_;
       for (int j = 0; j < data_.columns; ++j)
         if (data_.columnType[j] != 'C') fixed.lower[j] = fixed.upper[j] = found.primal[j];
@@ -353,7 +353,7 @@ class PriceSearch {
     master_.setBounds(node.lower, node.upper);
     master_.setHelp(BlockMaster::Help::Priced);
     Outcome outcome = propose(node, false);
-    if (outcome != Outcome::Solved || master_.helpInUse() < kRounding) return outcome;
+    if (outcome != Outcome::Solved || master_.helpInUse() < ROUNDING) return outcome;
     // Is there any mix that needs no help?
     master_.setHelp(BlockMaster::Help::Only);
     outcome = propose(node, true);
@@ -365,17 +365,17 @@ class PriceSearch {
 
   // With `onlyHelp` no costs count, only whether the rows can do without help.
   Outcome propose(Node& node, bool onlyHelp) {
-    double smoothing = onlyHelp ? 0 : kSmoothing;
+    double smoothing = onlyHelp ? 0 : SMOOTHING;
     double bound = -NB_INFINITY;
     for (;;) {
       if (!master_.solve()) return Outcome::Stopped;
       const double most = realParameter(model_, Parameter::MipIterationLimit);
       if (most >= 0 && master_.iterations() > most) watch_.stop(NB_ERR_ITERATION_LIMIT);
-      const double value = master_.value(), room = kRounding * std::max(1.0, std::abs(value));
-      if (onlyHelp && value < kRounding) return Outcome::Solved;
+      const double value = master_.value(), room = ROUNDING * std::max(1.0, std::abs(value));
+      if (onlyHelp && value < ROUNDING) return Outcome::Solved;
       if (value - bound <= room) return Outcome::Solved;
       // Nothing between bound and value can be an objective.
-      if (!onlyHelp && step_ > 0 && node.bound >= value - room && master_.helpInUse() < kRounding)
+      if (!onlyHelp && step_ > 0 && node.bound >= value - room && master_.helpInUse() < ROUNDING)
         return Outcome::Solved;
 
       const std::vector<double> exact = master_.rowPrices();
@@ -390,7 +390,7 @@ class PriceSearch {
           centre_ = prices;
           node.bound = std::max(node.bound, roundedUp(bound));
           if (isDropped(node.bound)) return Outcome::Dropped;
-        } else if (bound > kWhole) {
+        } else if (bound > WHOLE) {
           return Outcome::Dropped;
         }
       }
@@ -398,7 +398,7 @@ class PriceSearch {
         if (smoothing == 0) return Outcome::Solved;
         smoothing = 0;
       } else if (!onlyHelp) {
-        smoothing = kSmoothing;
+        smoothing = SMOOTHING;
       }
       if (watch_.shallStop()) return Outcome::Stopped;
     }
@@ -426,7 +426,7 @@ class PriceSearch {
           cost -= priceOfRow[data_.matrix.row[e]] * data_.matrix.value[e];
         gain -= cost * answer.values[k];
       }
-      if (gain <= kLeastGain * size) continue;
+      if (gain <= LEAST_GAIN * size) continue;
       master_.add(static_cast<int>(block), answer.values, isWay);
       taken = true;
     }

@@ -14,8 +14,8 @@
 namespace karst::nimba {
 namespace {
 
-enum ClpStatus { kOptimal = 0, kInfeasible = 1, kUnbounded = 2 };
-constexpr double kWhole = 1e-6;
+enum ClpStatus { OPTIMAL = 0, INFEASIBLE = 1, UNBOUNDED = 2 };
+constexpr double WHOLE = 1e-6;
 
 class Stopper : public CbcEventHandler {
  public:
@@ -90,7 +90,7 @@ PricingProblem::Answer PricingProblem::solve(const std::vector<double>& cost,
 
 bool PricingProblem::isWhole(const std::vector<double>& values) const {
   for (size_t k = 0; k < values.size(); ++k)
-    if (data_.columnType[k] != 'C' && std::abs(values[k] - std::round(values[k])) > kWhole) return false;
+    if (data_.columnType[k] != 'C' && std::abs(values[k] - std::round(values[k])) > WHOLE) return false;
   return true;
 }
 
@@ -101,14 +101,14 @@ PricingProblem::Answer PricingProblem::solveLinear(const ShallStop& shallStop) {
   std::copy(cost_.begin(), cost_.end(), simplex_->objective());
   simplex_->primal();
   Answer answer;
-  if (simplex_->status() == kInfeasible) {
+  if (simplex_->status() == INFEASIBLE) {
     answer.end = End::Infeasible;
-  } else if (simplex_->status() == kUnbounded) {
+  } else if (simplex_->status() == UNBOUNDED) {
     const std::unique_ptr<double[]> way(simplex_->unboundedRay());
     if (!way) return answer;
     answer.end = End::Unbounded;
     answer.values.assign(way.get(), way.get() + columns_.size());
-  } else if (simplex_->status() == kOptimal) {
+  } else if (simplex_->status() == OPTIMAL) {
     const double* values = simplex_->primalColumnSolution();
     answer.values.assign(values, values + columns_.size());
     if (!isWhole(answer.values)) return searchTree(shallStop);
@@ -132,9 +132,9 @@ PricingProblem::Answer PricingProblem::searchTree(const ShallStop& shallStop) {
   CglGomory gomory;
   CglKnapsackCover covers;
   CglMixedIntegerRounding2 rounding;
-  constexpr int kAtTop = -99;
+  constexpr int atTop = -99;
   for (CglCutGenerator* cuts : std::initializer_list<CglCutGenerator*>{&probing, &gomory, &covers, &rounding})
-    tree.addCutGenerator(cuts, kAtTop);
+    tree.addCutGenerator(cuts, atTop);
   tree.setAllowableGap(1e-9);
   tree.branchAndBound();
   Answer answer;

@@ -12,7 +12,7 @@ namespace {
 using karst::DateTime;
 using karst::isDateTime;
 
-constexpr double kNoDate = -1e30;
+constexpr double NO_DATE = -1e30;
 
 std::atomic<int> baseDate{19000101};
 
@@ -106,12 +106,12 @@ int NBdateIsLeapYear(int year) {
 
 double NBdateScalarSec(int date, double time) {
   DateTime t = unpack(date, time);
-  return isDateTime(t) ? karst::secondsBetween(unpack(baseDate, 0), t) : kNoDate;
+  return isDateTime(t) ? karst::secondsBetween(unpack(baseDate, 0), t) : NO_DATE;
 }
 
 double NBdateScalarHour(int date, double time) {
   double seconds = NBdateScalarSec(date, time);
-  return seconds == kNoDate ? kNoDate : seconds / 3600;
+  return seconds == NO_DATE ? NO_DATE : seconds / 3600;
 }
 
 int NBdateScalarSecInverse(double seconds, int* date, double* time) {
@@ -161,6 +161,6 @@ int NBdateMakeDate(int year, int month, int day) {
 
 double NBdateMakeTime(int hour, int minute, double second) {
   DateTime t{2000, 1, 1, hour, minute, second};
-  return isDateTime(t) ? packedTime(t) : kNoDate;
+  return isDateTime(t) ? packedTime(t) : NO_DATE;
 }
 }

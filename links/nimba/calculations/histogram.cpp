@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int kMostBins = 1000000;
+constexpr int MOST_BINS = 1000000;
 
 // Sturges' rule: right for the small samples that people chart.
 int chosenBins(int n) {
@@ -17,7 +17,7 @@ int chosenBins(int n) {
 int countInBins(int n, const double* values, const double* weights, double low, double high, int* bins,
                 int* counts, double* probabilities, double* densities, double* midpoints, double* leftEdges,
                 double* rightEdges) {
-  if (n < 1 || !values || !bins || *bins > kMostBins) return NB_ERR_ARGUMENT;
+  if (n < 1 || !values || !bins || *bins > MOST_BINS) return NB_ERR_ARGUMENT;
   for (int i = 0; i < n; ++i)
     if (!std::isfinite(values[i]) || (weights && !(weights[i] >= 0 && std::isfinite(weights[i]))))
       return NB_ERR_ARGUMENT;

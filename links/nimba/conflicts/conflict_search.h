@@ -11,7 +11,7 @@
 namespace karst::nimba {
 
 // From this level on a search also finds out which members are sufficient.
-constexpr int kSufficientLevel = 4;
+constexpr int SUFFICIENT_LEVEL = 4;
 
 enum class Flaw { Gone, Present, Unknown };
 

@@ -186,7 +186,7 @@ int findInfeasibleSet(NBmodel& model, int level) {
   }
 
   int sufficient = 0;
-  if (level >= kSufficientLevel && !core.empty()) {
+  if (level >= SUFFICIENT_LEVEL && !core.empty()) {
     if (plain) {
       sufficient = putSufficientFirst(linear, core, search);
     } else {

@@ -148,7 +148,7 @@ int findNonlinearSet(NBmodel& model, int level) {
   core = CoreFinder(columns, core, search).find(core.size());
   SolvedColumns whole(model, search);
   model.unboundedSet.sufficientColumns =
-      level >= kSufficientLevel ? putSufficientFirst(whole, core, search) : 0;
+      level >= SUFFICIENT_LEVEL ? putSufficientFirst(whole, core, search) : 0;
   model.unboundedSet.columns = std::move(core);
   return search.reason();
 }
@@ -166,7 +166,7 @@ int findUnboundedSet(NBmodel& model, int level) {
   for (int j = 0; j < model.data.columns; ++j)
     if (!inCore[j]) part.drop(j);
   core = CoreFinder(part, core, search).find(1);
-  int sufficient = level >= kSufficientLevel ? putSufficientFirst(directions, core, search) : 0;
+  int sufficient = level >= SUFFICIENT_LEVEL ? putSufficientFirst(directions, core, search) : 0;
   model.unboundedSet.sufficientColumns = sufficient;
   model.unboundedSet.columns = std::move(core);
   return search.reason();

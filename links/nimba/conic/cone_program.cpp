@@ -16,16 +16,16 @@ namespace {
 
 using Vector = std::vector<double>;
 
-constexpr int kMostIterations = 200;
-constexpr int kBalancingRounds = 15;
-constexpr int kMostRefinements = 6;
-constexpr double kShareOfStep = 0.99;   // of the way to the border of the cones
-constexpr double kSmallestStep = 1e-7;  // below it, rounding has the upper hand
-constexpr int kFinishingSteps = 4;      // where an optimum is flat, values need them for their last digits
-constexpr double kWanted = 1e-10;       // relative errors at which little is left to do,
-constexpr double kGood = 1e-6;          // those that an optimal point may have,
-constexpr double kUsable = 1e-4;        // and a feasible one
-constexpr double kProof = 1e-8;         // of a proof that there is no solution
+constexpr int MOST_ITERATIONS = 200;
+constexpr int BALANCING_ROUNDS = 15;
+constexpr int MOST_REFINEMENTS = 6;
+constexpr double SHARE_OF_STEP = 0.99;  // of the way to the border of the cones
+constexpr double SMALLEST_STEP = 1e-7;  // below it, rounding has the upper hand
+constexpr int FINISHING_STEPS = 4;      // where an optimum is flat, values need them for their last digits
+constexpr double WANTED = 1e-10;        // relative errors at which little is left to do,
+constexpr double GOOD = 1e-6;           // those that an optimal point may have,
+constexpr double USABLE = 1e-4;         // and a feasible one
+constexpr double PROOF = 1e-8;          // of a proof that there is no solution
 
 double product(const Vector& a, const Vector& b) {
   return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
@@ -64,7 +64,7 @@ void addProduct(const std::vector<QuadraticTerm>& terms, const Vector& x, double
 struct BalancedProgram : ConeProgram {
   explicit BalancedProgram(const ConeProgram& given)
       : ConeProgram(given), columnFactor(given.columns, 1.0), rowFactor(given.rows, 1.0) {
-    for (int round = 0; round < kBalancingRounds; ++round) balance();
+    for (int round = 0; round < BALANCING_ROUNDS; ++round) balance();
     const double size = std::max(largest(cost), 1e-8);
     costFactor = 1 / size;
     for (double& c : cost) c *= costFactor;
@@ -133,12 +133,12 @@ class InteriorMethod {
   }
 
   ConePoint run() {
-    for (; result_.iterations < kMostIterations && !watch_.shallStop(); ++result_.iterations) {
+    for (; result_.iterations < MOST_ITERATIONS && !watch_.shallStop(); ++result_.iterations) {
       computeResiduals();
       if (judge() || !step()) break;
     }
-    if (result_.outcome == ConeOutcome::Failed && bestError_ < kUsable && watch_.reason() == NB_OK)
-      result_.outcome = bestError_ < kGood ? ConeOutcome::Optimal : ConeOutcome::Feasible;
+    if (result_.outcome == ConeOutcome::Failed && bestError_ < USABLE && watch_.reason() == NB_OK)
+      result_.outcome = bestError_ < GOOD ? ConeOutcome::Optimal : ConeOutcome::Feasible;
     return std::move(result_);
   }
 
@@ -156,7 +156,7 @@ class InteriorMethod {
     prices.assign(program_.rows, 0);
     double lastError = std::numeric_limits<double>::infinity();
     Vector above = top, below = bottom, newValues, newPrices;
-    for (int round = 0; round < kMostRefinements; ++round) {
+    for (int round = 0; round < MOST_REFINEMENTS; ++round) {
       if (!equations_->solve(above, below, newValues, newPrices)) return false;
       addTo(newValues, 1, values);
       addTo(newPrices, 1, prices);
@@ -237,17 +237,17 @@ class InteriorMethod {
       bestError_ = error;
       keep(dual);
     }
-    if (bestError_ < kWanted) return ++finishing_ > (program_.toLastDigit ? kFinishingSteps : 0);
-    if (columnError < kProof && dual > program_.cutoff) {
+    if (bestError_ < WANTED) return ++finishing_ > (program_.toLastDigit ? FINISHING_STEPS : 0);
+    if (columnError < PROOF && dual > program_.cutoff) {
       result_.outcome = ConeOutcome::Infeasible;
       return true;
     }
-    if (worth_ < 0 && columnSize(priceSum_) * cost < kProof * -worth_) {
+    if (worth_ < 0 && columnSize(priceSum_) * cost < PROOF * -worth_) {
       result_.outcome = ConeOutcome::Infeasible;
       return true;
     }
-    if (linear_ < 0 && columnSize(curvature_) * cost < kProof * -linear_ &&
-        rowSize(activity_) < kProof * -linear_) {
+    if (linear_ < 0 && columnSize(curvature_) * cost < PROOF * -linear_ &&
+        rowSize(activity_) < PROOF * -linear_) {
       result_.outcome = ConeOutcome::Unbounded;
       return true;
     }
@@ -332,7 +332,7 @@ class InteriorMethod {
   }
 
   double longestStep(const Direction& direction) const {
-    double most = 1 / kShareOfStep;
+    double most = 1 / SHARE_OF_STEP;
     for (const auto& [first, cone] : cones_)
       for (const Vector* step : {&direction.scaledSlacks, &direction.scaledPrices})
         most = std::min(most, cone->longestStep(&(*step)[first]));
@@ -361,8 +361,8 @@ class InteriorMethod {
     addTo(products, -centring * mean, unit);
     const double scaleProduct = s.scale * s.partner + direction.scale * direction.partner - centring * mean;
     if (!findDirection(centring, products, scaleProduct, direction)) return false;
-    const double length = kShareOfStep * longestStep(direction);
-    if (!(length > kSmallestStep)) return false;
+    const double length = SHARE_OF_STEP * longestStep(direction);
+    if (!(length > SMALLEST_STEP)) return false;
     addTo(s.values, length, direction.values);
     addTo(s.slacks, length, direction.slacks);
     addTo(s.prices, length, direction.prices);

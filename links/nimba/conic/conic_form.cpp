@@ -10,7 +10,7 @@
 namespace karst::nimba {
 namespace {
 
-const double kRoot2 = std::sqrt(2.0);
+const double ROOT_2 = std::sqrt(2.0);
 
 using QuadraticTerms = std::span<const QuadraticTerm>;
 
@@ -219,8 +219,8 @@ void ConicForm::writeCone(const Cone& cone) {
   size_t next = 0;
   if (cone.type == 'R') {
     const int p = cone.columns[0], q = cone.columns[1];
-    rows.push_back({{{p, -1 / kRoot2}, {q, -1 / kRoot2}}});
-    rows.push_back({{{p, -1 / kRoot2}, {q, 1 / kRoot2}}});
+    rows.push_back({{{p, -1 / ROOT_2}, {q, -1 / ROOT_2}}});
+    rows.push_back({{{p, -1 / ROOT_2}, {q, 1 / ROOT_2}}});
     next = 2;
   }
   for (; next < cone.columns.size(); ++next) rows.push_back({{{cone.columns[next], -1}}});
@@ -230,7 +230,7 @@ void ConicForm::writeCone(const Cone& cone) {
 void ConicForm::writeMatrix(const SemidefiniteMatrix& matrix) {
   std::vector<Row> rows(matrixPlace(matrix.order, 0));
   for (const auto& [column, i, j] : matrix.elements)
-    rows[matrixPlace(i, j)].terms.push_back({column, i == j ? -1 : -kRoot2});
+    rows[matrixPlace(i, j)].terms.push_back({column, i == j ? -1 : -ROOT_2});
   addCone(ConeKind::Semidefinite, std::move(rows), matrix.order);
 }
 

@@ -16,12 +16,12 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kAtBound = 1e-8;      // a value this close to a bound, relative to it, stands there
-constexpr double kAllowedMiss = 1e-6;  // of a point that counts as feasible
-constexpr double kBetter = 1e-7;       // a solution counts when it is better by this share
+constexpr double AT_BOUND = 1e-8;      // a value this close to a bound, relative to it, stands there
+constexpr double ALLOWED_MISS = 1e-6;  // of a point that counts as feasible
+constexpr double BETTER = 1e-7;        // a solution counts when it is better by this share
 // Rows and columns. One step on a larger problem may take longer than a user wants to wait.
-constexpr int kLargestCalmProblem = 1000;
-constexpr int kNodesBetweenTries = 20;  // at rounding
+constexpr int LARGEST_CALM_PROBLEM = 1000;
+constexpr int NODES_BETWEEN_TRIES = 20;  // at rounding
 
 // Solves the continuous problem of `data`. With a cutoff, in terms of minimising and without the constant, a
 // problem is infeasible where nothing below it is, and the last digits of other solutions don't matter.
@@ -59,12 +59,12 @@ int solveRelaxed(NBmodel& model, const ModelData& data, RunWatch& watch, Solutio
     if (solution.status != NB_STATUS_UNBOUNDED) return watch.reason();
   }
   // A method that was stopped on its way may have a feasible point all the same.
-  if (point.outcome == ConeOutcome::Failed && (point.values.empty() || form->missingBy(point) > kAllowedMiss))
+  if (point.outcome == ConeOutcome::Failed && (point.values.empty() || form->missingBy(point) > ALLOWED_MISS))
     return watch.reason() != NB_OK ? watch.reason() : int{NB_ERR_SOLVER};
 
   for (int j = 0; j < data.columns; ++j)
     for (const double bound : {data.lower[j], data.upper[j]})
-      if (std::abs(point.values[j] - bound) <= kAtBound * std::max(1.0, std::abs(bound)))
+      if (std::abs(point.values[j] - bound) <= AT_BOUND * std::max(1.0, std::abs(bound)))
         point.values[j] = bound;
   solution.primal = point.values;
   describePoint(model, data, solution);
@@ -126,8 +126,8 @@ class ConicSearch {
   // What a node's bound must stay below to be looked at.
   double limit() const {
     if (isInfinite(cutoff_)) return cutoff_;
-    double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap),
-                          kBetter * std::max(1.0, std::abs(cutoff_)));
+    double gap =
+        std::max(realParameter(model_, Parameter::MipAbsoluteGap), BETTER * std::max(1.0, std::abs(cutoff_)));
     if (isLate()) gap = std::max(gap, realParameter(model_, Parameter::MipRelativeGap) * std::abs(cutoff_));
     return cutoff_ - gap;
   }
@@ -168,7 +168,7 @@ class ConicSearch {
           skipped_ = std::min(skipped_, node.bound);
         return NB_OK;
       }
-      if (best_.nodes % kNodesBetweenTries == 1 && !relaxed.primal.empty()) tryRounded(node, relaxed.primal);
+      if (best_.nodes % NODES_BETWEEN_TRIES == 1 && !relaxed.primal.empty()) tryRounded(node, relaxed.primal);
       const double value =
           relaxed.primal.empty() ? (node.lower[column] + node.upper[column]) / 2 : relaxed.primal[column];
       const double below = std::clamp(std::floor(value), node.lower[column], node.upper[column] - 1);
@@ -283,7 +283,7 @@ class ConicSearch {
 
 int solveConic(NBmodel& model, RunWatch& watch, Solution& solution) {
   const auto solve = [&] { return solveRelaxed(model, model.data, watch, solution); };
-  if (model.data.rows + model.data.columns <= kLargestCalmProblem) return solve();
+  if (model.data.rows + model.data.columns <= LARGEST_CALM_PROBLEM) return solve();
   solution = {};
   solution.solved = true;
   solution.status = NB_STATUS_UNKNOWN;

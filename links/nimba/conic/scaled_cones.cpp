@@ -10,8 +10,8 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kLongCone = 16;  // from here on a helper costs less than the whole matrix
-constexpr double kEndless = std::numeric_limits<double>::infinity();
+constexpr int LONG_CONE = 16;  // from here on a helper costs less than the whole matrix
+constexpr double ENDLESS = std::numeric_limits<double>::infinity();
 
 class ZeroCone : public ScaledCone {
  public:
@@ -27,7 +27,7 @@ class ZeroCone : public ScaledCone {
   void getSquare(double*) const override {}
   void multiply(const double*, const double*, double* product) const override { clear(product); }
   void divideByPoint(double* step) const override { clear(step); }
-  double longestStep(const double*) const override { return kEndless; }
+  double longestStep(const double*) const override { return ENDLESS; }
 
  private:
   void clear(double* values) const { std::fill_n(values, size(), 0.0); }
@@ -72,7 +72,7 @@ class NonnegativeCone : public ScaledCone {
     for (int i = 0; i < size(); ++i) step[i] /= point_[i];
   }
   double longestStep(const double* step) const override {
-    double most = kEndless;
+    double most = ENDLESS;
     for (int i = 0; i < size(); ++i)
       if (step[i] < 0) most = std::min(most, -point_[i] / step[i]);
     return most;
@@ -112,7 +112,7 @@ class SecondOrderCone : public ScaledCone {
   void unscaleSlack(double* step) const override { scalePrice(step); }
 
   // 2 ww' - J, times the factor's square: short as it is, long as -J and a helper for ww'.
-  bool hasHelper() const override { return size() >= kLongCone; }
+  bool hasHelper() const override { return size() >= LONG_CONE; }
   std::vector<std::pair<int, int>> squarePlaces() const override {
     std::vector<std::pair<int, int>> places;
     for (int i = 0; i < size(); ++i)
@@ -151,10 +151,10 @@ class SecondOrderCone : public ScaledCone {
     const double b = point_[0] * step[0] - tail(point_.data(), step);
     const double c = height(point_.data()) * height(point_.data());
     const double root = b * b - a * c;
-    if (root < 0 || (a >= 0 && b >= 0)) return kEndless;
+    if (root < 0 || (a >= 0 && b >= 0)) return ENDLESS;
     const double sum = -(b + std::copysign(std::sqrt(root), b));
-    double most = kEndless;
-    for (const double t : {a != 0 ? sum / a : kEndless, sum != 0 ? c / sum : kEndless})
+    double most = ENDLESS;
+    for (const double t : {a != 0 ? sum / a : ENDLESS, sum != 0 ? c / sum : ENDLESS})
       if (t > 0) most = std::min(most, t);
     return most;
   }
@@ -274,7 +274,7 @@ class SemidefiniteCone : public ScaledCone {
       dsyev_("N", "L", &order_, relative.data(), &order_, eigenvalues.data(), space, length, info);
     });
     if (failed != 0) return 0;
-    return eigenvalues[0] < 0 ? -1 / eigenvalues[0] : kEndless;
+    return eigenvalues[0] < 0 ? -1 / eigenvalues[0] : ENDLESS;
   }
 
  private:

@@ -7,7 +7,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kRegularization = 1e-9;  // keeps the factors from a pivot of 0
+constexpr double REGULARIZATION = 1e-9;  // keeps the factors from a pivot of 0
 
 }  // namespace
 
@@ -26,9 +26,9 @@ StepEquations::StepEquations(const ConeProgram& program, const std::vector<Place
     values.push_back(value);
   };
   for (const int place : placeOfColumn_)
-    if (place >= 0) add(place, place, kRegularization);
+    if (place >= 0) add(place, place, REGULARIZATION);
   for (const int place : placeOfRow_)
-    if (place >= 0) add(place, place, -kRegularization);
+    if (place >= 0) add(place, place, -REGULARIZATION);
   for (const QuadraticTerm& term : program_.quadratic)
     add(placeOfColumn_[term.column2], placeOfColumn_[term.column1], term.coefficient);
   for (int j = 0; j < program_.columns; ++j)

@@ -8,11 +8,11 @@
 namespace karst::nimba {
 namespace {
 
-enum Job { kBegin = -1, kEnd = -2, kAnalyse = 1, kFactorize = 2, kSolve = 3 };
+enum Job { BEGIN = -1, END = -2, ANALYSE = 1, FACTORIZE = 2, SOLVE = 3 };
 
-constexpr int kSymmetric = 2;          // of any sign
-constexpr int kAlone = -987654;        // the library's mark for "no other process"
-constexpr int kMostMemoryGrowth = 10;  // doublings of what the analysis has estimated
+constexpr int SYMMETRIC = 2;            // of any sign
+constexpr int ALONE = -987654;          // the library's mark for "no other process"
+constexpr int MOST_MEMORY_GROWTH = 10;  // doublings of what the analysis has estimated
 
 bool wantsMoreMemory(int error) {
   return error == -8 || error == -9;
@@ -29,10 +29,10 @@ SymmetricFactors::SymmetricFactors(int size, const std::vector<int>& rows, const
   for (int& row : rows_) ++row;
   for (int& column : columns_) ++column;
   DMUMPS_STRUC_C& state = solver_->state;
-  state.sym = kSymmetric;
+  state.sym = SYMMETRIC;
   state.par = 1;
-  state.comm_fortran = kAlone;
-  run(kBegin);
+  state.comm_fortran = ALONE;
+  run(BEGIN);
   std::fill_n(state.icntl, 4, 0);  // no output
   state.n = size;
   state.nnz = static_cast<MUMPS_INT8>(rows_.size());
@@ -41,7 +41,7 @@ SymmetricFactors::SymmetricFactors(int size, const std::vector<int>& rows, const
 }
 
 SymmetricFactors::~SymmetricFactors() {
-  run(kEnd);
+  run(END);
 }
 
 bool SymmetricFactors::run(int job) {
@@ -53,10 +53,10 @@ bool SymmetricFactors::run(int job) {
 bool SymmetricFactors::factorize() {
   DMUMPS_STRUC_C& state = solver_->state;
   state.a = values.data();
-  if (!analysed_ && !run(kAnalyse)) return false;
+  if (!analysed_ && !run(ANALYSE)) return false;
   analysed_ = true;
-  for (int growth = 0; !run(kFactorize); ++growth) {
-    if (!wantsMoreMemory(state.infog[0]) || growth == kMostMemoryGrowth) return false;
+  for (int growth = 0; !run(FACTORIZE); ++growth) {
+    if (!wantsMoreMemory(state.infog[0]) || growth == MOST_MEMORY_GROWTH) return false;
     state.icntl[13] *= 2;
   }
   return true;
@@ -68,7 +68,7 @@ int SymmetricFactors::negativePivots() const {
 
 bool SymmetricFactors::solve(std::vector<double>& rhs) {
   solver_->state.rhs = rhs.data();
-  return run(kSolve) && std::all_of(rhs.begin(), rhs.end(), [](double v) { return std::isfinite(v); });
+  return run(SOLVE) && std::all_of(rhs.begin(), rhs.end(), [](double v) { return std::isfinite(v); });
 }
 
 }  // namespace karst::nimba

@@ -100,7 +100,7 @@ class Lexer {
   }
 
   bool scanKeyword(Token& token) {
-    for (const LpKeyword& keyword : kLpKeywords) {
+    for (const LpKeyword& keyword : LP_KEYWORDS) {
       std::string_view name = keyword.name;
       size_t end = at_, k = 0;
       for (; k < name.size() && end < text_.size(); ++k) {

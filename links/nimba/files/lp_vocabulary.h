@@ -23,7 +23,7 @@ struct LpKeyword {
 };
 
 // Section names count at the start of a line only, and not as a label.
-inline constexpr LpKeyword kLpKeywords[] = {
+inline constexpr LpKeyword LP_KEYWORDS[] = {
     {"MINIMIZE", LpSection::minimise},
     {"MINIMISE", LpSection::minimise},
     {"MINIMUM", LpSection::minimise},

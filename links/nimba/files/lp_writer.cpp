@@ -10,13 +10,13 @@ namespace karst::nimba {
 
 namespace {
 
-constexpr size_t kLineLength = 100;
+constexpr size_t LINE_LENGTH = 100;
 
 // A name must not read as a number, a section or an infinity.
 std::string lpName(std::string name) {
   bool reserved = name.empty() || (name[0] >= '0' && name[0] <= '9') || name[0] == '.' ||
                   sameWord(name, "FREE") || sameWord(name, "INF") || sameWord(name, "INFINITY") ||
-                  std::any_of(std::begin(kLpKeywords), std::end(kLpKeywords),
+                  std::any_of(std::begin(LP_KEYWORDS), std::end(LP_KEYWORDS),
                               [&](const LpKeyword& k) { return sameWord(name, k.name); });
   return reserved ? "_" + name : name;
 }
@@ -72,7 +72,7 @@ class LpWriter {
   }
 
   void sign(double value) {
-    if (out_.size() - lineStart_ > kLineLength) {
+    if (out_.size() - lineStart_ > LINE_LENGTH) {
       out_ += "\n ";
       lineStart_ = out_.size();
     }

@@ -67,10 +67,10 @@ void writeMps(const ModelData& data, bool fixed, MpsUse use, std::string& out);
 
 // Other solvers always minimise, disagree about the sign of a constant, and want one word for a title. So
 // files are written as all of them read them, and these comments tell our reader what they stand for.
-inline constexpr std::string_view kTitleNote = "* Title:";
-inline constexpr std::string_view kMaximumNote =
+inline constexpr std::string_view TITLE_NOTE = "* Title:";
+inline constexpr std::string_view MAXIMUM_NOTE =
     "* A maximum: the objective stands here with its signs changed.";
-inline constexpr std::string_view kConstantNote = "* The last column is the constant of the objective.";
+inline constexpr std::string_view CONSTANT_NOTE = "* The last column is the constant of the objective.";
 
 // A row whose activity lies between two finite limits. The model has single limits only, so the row takes the
 // lower one and a copy of it the upper one.

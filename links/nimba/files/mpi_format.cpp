@@ -27,7 +27,7 @@ namespace karst::nimba {
 
 namespace {
 
-constexpr std::string_view kFirstLine = "KARST MPI 1";
+constexpr std::string_view FIRST_LINE = "KARST MPI 1";
 
 // ---- Writing
 
@@ -131,7 +131,7 @@ int writeMpi(const NBmodel& model, std::string& out) {
   if (data.code.words.empty()) made = makeCode(data);
   const Instructions& code = data.code.words.empty() ? made : data.code;
 
-  out += std::string(kFirstLine) + "\nTITLE " + oneLine(data.names.title);
+  out += std::string(FIRST_LINE) + "\nTITLE " + oneLine(data.names.title);
   out += data.sense < 0 ? "\nSENSE MAX\nCOLUMNS\n" : "\nSENSE MIN\nCOLUMNS\n";
   for (int j = 0; j < data.columns; ++j) {
     out += data.columnType[j];
@@ -192,7 +192,7 @@ class MpiReader {
   MpiReader(std::string_view text, ModelData& data) : lines_(text), data_(data) {}
 
   void read() {
-    if (nextLine() != kFirstLine) lines_.fail();
+    if (nextLine() != FIRST_LINE) lines_.fail();
     for (std::string_view line = nextLine(); line != "END"; line = nextLine()) {
       if (isSection(line)) {
         rest_ = line;
@@ -213,11 +213,11 @@ class MpiReader {
 
  private:
   static bool isSection(std::string_view line) {
-    static constexpr std::string_view kSections[] = {"TITLE",     "SENSE",        "COLUMNS", "NUMBERS",
-                                                     "OBJECTIVE", "ROWS",         "START",   "SEMICONTINUOUS",
-                                                     "SETS",      "ALLDIFFERENT", "CONES"};
+    static constexpr std::string_view SECTIONS[] = {"TITLE",     "SENSE",        "COLUMNS", "NUMBERS",
+                                                    "OBJECTIVE", "ROWS",         "START",   "SEMICONTINUOUS",
+                                                    "SETS",      "ALLDIFFERENT", "CONES"};
     std::string_view first = line.substr(0, line.find(' '));
-    return std::find(std::begin(kSections), std::end(kSections), first) != std::end(kSections);
+    return std::find(std::begin(SECTIONS), std::end(SECTIONS), first) != std::end(SECTIONS);
   }
 
   std::string_view nextLine() {

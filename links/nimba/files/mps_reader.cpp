@@ -13,8 +13,8 @@ namespace karst::nimba {
 
 namespace {
 
-constexpr int kObjective = -1, kFreeRow = -2;
-constexpr int kMostFields = 6;
+constexpr int OBJECTIVE = -1, FREE_ROW = -2;
+constexpr int MOST_FIELDS = 6;
 
 enum class Section {
   none,
@@ -37,7 +37,7 @@ struct SectionName {
   Section section;
 };
 
-constexpr SectionName kSections[] = {
+constexpr SectionName SECTIONS[] = {
     {"OBJSENSE", Section::objectiveSense},
     {"OBJNAME", Section::objectiveName},
     {"ROWS", Section::rows},
@@ -58,10 +58,10 @@ constexpr SectionName kSections[] = {
 // Cuts a line into its fields. Names in fixed columns may hold blanks; a third or fifth field that starts
 // with "$" starts a comment.
 int splitAtColumns(std::string_view line, std::string_view* fields) {
-  static constexpr std::pair<size_t, size_t> kPlaces[kMostFields] = {{1, 2},   {4, 8},  {14, 8},
-                                                                     {24, 12}, {39, 8}, {49, 12}};
+  static constexpr std::pair<size_t, size_t> PLACES[MOST_FIELDS] = {{1, 2},   {4, 8},  {14, 8},
+                                                                    {24, 12}, {39, 8}, {49, 12}};
   int count = 0;
-  for (auto [start, length] : kPlaces) {
+  for (auto [start, length] : PLACES) {
     std::string_view field = start < line.size() ? trimmed(line.substr(start, length)) : std::string_view();
     if (field.starts_with('$') && (start == 14 || start == 39)) break;
     if (!field.empty()) fields[count++] = field;
@@ -85,8 +85,8 @@ class MpsReader {
         continue;
       }
       count_ =
-          atColumns_ ? splitAtColumns(line, field_.data()) : splitWords(line, field_.data(), kMostFields);
-      if (count_ > kMostFields) lines_.fail();
+          atColumns_ ? splitAtColumns(line, field_.data()) : splitWords(line, field_.data(), MOST_FIELDS);
+      if (count_ > MOST_FIELDS) lines_.fail();
       if (count_ > 0) readLine();
     }
     finish();
@@ -99,23 +99,23 @@ class MpsReader {
   };
 
   void readNote(std::string_view line) {
-    if (line.starts_with(kTitleNote)) data_.names.title = trimmed(line.substr(kTitleNote.size()));
-    negated_ |= line == kMaximumNote;
-    constantIsColumn_ |= line == kConstantNote;
+    if (line.starts_with(TITLE_NOTE)) data_.names.title = trimmed(line.substr(TITLE_NOTE.size()));
+    negated_ |= line == MAXIMUM_NOTE;
+    constantIsColumn_ |= line == CONSTANT_NOTE;
   }
 
   void startSection(std::string_view line) {
-    count_ = splitWords(line, field_.data(), kMostFields);
+    count_ = splitWords(line, field_.data(), MOST_FIELDS);
     if (sameWord(field_[0], "NAME")) {
       if (count_ == 3 && sameWord(field_[2], "FREE")) line.remove_suffix(4);
       data_.names.title = trimmed(line.substr(4));
       return;
     }
-    auto* found = std::find_if(std::begin(kSections), std::end(kSections),
+    auto* found = std::find_if(std::begin(SECTIONS), std::end(SECTIONS),
                                [&](const SectionName& s) { return sameWord(field_[0], s.name); });
-    if (found == std::end(kSections)) lines_.fail();
+    if (found == std::end(SECTIONS)) lines_.fail();
     section_ = found->section;
-    quadraticRow_ = kObjective;
+    quadraticRow_ = OBJECTIVE;
     if (section_ == Section::cone) startCone();
     if (count_ < 2) return;
     if (section_ == Section::objectiveSense) readSense(field_[1]);
@@ -170,7 +170,7 @@ class MpsReader {
     int row;
     if (type == 'N') {
       bool wanted = objectiveName_.empty() ? !haveObjective_ : field_[1] == objectiveName_;
-      row = wanted ? kObjective : kFreeRow;
+      row = wanted ? OBJECTIVE : FREE_ROW;
       if (wanted) {
         haveObjective_ = true;
         data_.names.objective = field_[1];
@@ -209,10 +209,10 @@ class MpsReader {
     for (int k = named; k < count_; k += 2) {
       int row = rowCalled(field_[k]);
       double value = number(field_[k + 1]);
-      if (row == kFreeRow) continue;
+      if (row == FREE_ROW) continue;
       if (lastColumn_[row + 1] == column || isInfinite(value)) lines_.fail();
       lastColumn_[row + 1] = column;
-      if (row == kObjective) {
+      if (row == OBJECTIVE) {
         data_.cost[column] = value;
       } else if (value != 0) {
         data_.matrix.row.push_back(row);
@@ -230,7 +230,7 @@ class MpsReader {
     for (int k = first; k < count_; k += 2) {
       int row = rowCalled(field_[k]);
       double value = number(field_[k + 1]);
-      if (row != kFreeRow) store(row, value);
+      if (row != FREE_ROW) store(row, value);
     }
   }
 
@@ -240,14 +240,14 @@ class MpsReader {
   }
 
   void setRhs(int row, double value) {
-    if (row == kObjective)
+    if (row == OBJECTIVE)
       data_.constant = -value;
     else
       at(data_.rhs, row) = value;
   }
 
   void setRange(int row, double value) {
-    if (row != kObjective) ranges_.push_back({row, value, 0});
+    if (row != OBJECTIVE) ranges_.push_back({row, value, 0});
   }
 
   void readBound() {
@@ -296,13 +296,13 @@ class MpsReader {
   // A set starts with "S1 name" (S2, S3; CD name most; AD name low high); its members follow, one a line with
   // a weight that orders them, or in the order of the file.
   void readSet() {
-    static constexpr std::string_view kKinds[] = {"S1", "S2", "S3", "CD"};
+    static constexpr std::string_view KINDS[] = {"S1", "S2", "S3", "CD"};
     double weight;
-    auto* kind = std::find_if(std::begin(kKinds), std::end(kKinds),
+    auto* kind = std::find_if(std::begin(KINDS), std::end(KINDS),
                               [&](std::string_view k) { return sameWord(field_[0], k); });
-    if (kind != std::end(kKinds) && count_ >= 2 && !parseNumber(field_[1], weight)) {
+    if (kind != std::end(KINDS) && count_ >= 2 && !parseNumber(field_[1], weight)) {
       closeSet();
-      SpecialSet set{char(kind - std::begin(kKinds) + 1), 0, {}};
+      SpecialSet set{char(kind - std::begin(KINDS) + 1), 0, {}};
       if (set.type == 4 && (count_ != 3 || !parseNumber(field_[2], set.cardinality))) lines_.fail();
       data_.sets.push_back(std::move(set));
       members_ = &data_.sets.back().columns;
@@ -329,7 +329,7 @@ class MpsReader {
 
   // Q of x'Qx / 2, given whole or as one triangle; in QCMATRIX sections Q of x'Qx, given whole.
   void readQuadratic() {
-    if (count_ != 3 || quadraticRow_ == kFreeRow) lines_.fail();
+    if (count_ != 3 || quadraticRow_ == FREE_ROW) lines_.fail();
     auto first = columnNumber_.find(field_[0]), second = columnNumber_.find(field_[1]);
     double value = number(field_[2]);
     if (first == columnNumber_.end() || second == columnNumber_.end() || isInfinite(value)) lines_.fail();
@@ -406,7 +406,7 @@ class MpsReader {
     data_.constant = 0 - data_.constant;
     for (double& cost : data_.cost) cost = 0 - cost;
     for (QuadraticTerm& term : data_.quadratic)
-      if (term.row == kObjective) term.coefficient = -term.coefficient;
+      if (term.row == OBJECTIVE) term.coefficient = -term.coefficient;
   }
 
   void placeRange(RowRange& range) {
@@ -476,7 +476,7 @@ class MpsReader {
   bool atColumns_;
   ModelData& data_;
   Section section_ = Section::none;
-  std::array<std::string_view, kMostFields> field_;
+  std::array<std::string_view, MOST_FIELDS> field_;
   int count_ = 0;
 
   std::unordered_map<std::string_view, int> rows_, columnNumber_;
@@ -486,7 +486,7 @@ class MpsReader {
   bool haveObjective_ = false, integers_ = false;
   bool negated_ = false, constantIsColumn_ = false;  // as its comments say
   std::vector<RowRange> ranges_;  // until the end, `lower` holds the range as the file states it
-  int quadraticRow_ = kObjective;
+  int quadraticRow_ = OBJECTIVE;
   std::vector<Entry> entries_;
   std::vector<FileCone> cones_;
   std::vector<std::pair<double, int>> weights_;

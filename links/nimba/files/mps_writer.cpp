@@ -49,10 +49,10 @@ class MpsWriter {
       std::string word = title.empty() ? "MODEL" : title;
       std::ranges::replace(word, ' ', '_');
       out_ += "NAME " + word + " FREE\n";
-      if (word != title) out_.append(kTitleNote).append(" " + title) += '\n';
+      if (word != title) out_.append(TITLE_NOTE).append(" " + title) += '\n';
     }
-    if (negated_) out_.append(kMaximumNote) += '\n';
-    if (whole_ && data_.constant != 0) out_.append(kConstantNote) += '\n';
+    if (negated_) out_.append(MAXIMUM_NOTE) += '\n';
+    if (whole_ && data_.constant != 0) out_.append(CONSTANT_NOTE) += '\n';
     if (data_.sense < 0 && !negated_) out_ += "OBJSENSE\n    MAX\n";
   }
 
@@ -178,7 +178,7 @@ class MpsWriter {
   }
 
   void writeQuadratic() {
-    int row = kNone;
+    int row = NONE;
     for (const QuadraticTerm& term : data_.quadratic) {
       if (term.row != row) {
         row = term.row;
@@ -202,7 +202,7 @@ class MpsWriter {
     }
   }
 
-  static constexpr int kNone = -2;
+  static constexpr int NONE = -2;
   const ModelData& data_;
   const bool whole_, negated_;
   std::string& out_;

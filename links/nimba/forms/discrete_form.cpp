@@ -9,7 +9,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kMostAssignments = 4e6;
+constexpr double MOST_ASSIGNMENTS = 4e6;
 
 bool hasFiniteBounds(const ModelData& data, int column) {
   return !isInfinite(data.lower[column]) && !isInfinite(data.upper[column]);
@@ -118,7 +118,7 @@ void writeOrderedSet(const ModelData& data, Extension& extension, const SpecialS
 // Each column takes one of the values, and each value belongs to one column at most.
 bool writeAllDifferent(const ModelData& data, Extension& extension, const AllDifferent& set) {
   const double values = static_cast<double>(set.upper) - set.lower + 1;
-  if (values * static_cast<double>(set.columns.size()) > kMostAssignments) return false;
+  if (values * static_cast<double>(set.columns.size()) > MOST_ASSIGNMENTS) return false;
   std::vector<std::vector<LinearTerm>> takers(std::max(values, 0.0));
   for (const int column : set.columns) {
     std::vector<LinearTerm> one, value{{column, -1}};

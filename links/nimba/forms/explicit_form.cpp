@@ -12,8 +12,8 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kRounding = 1e-9;       // of settled values
-constexpr double kContradiction = 1e-6;  // from here on an equation can't hold
+constexpr double ROUNDING = 1e-9;       // of settled values
+constexpr double CONTRADICTION = 1e-6;  // from here on an equation can't hold
 
 // Where columns meet rows, both ways.
 class Occurrences {
@@ -156,11 +156,11 @@ class Simplifier {
     if (!free_[column] || isSettled(column)) return;
     double value = 0 - terms_.constant / coefficient;
     const double size = std::max(1.0, std::abs(value));
-    if (data_.columnType[column] != 'C' && std::abs(value - std::round(value)) <= kRounding * size)
+    if (data_.columnType[column] != 'C' && std::abs(value - std::round(value)) <= ROUNDING * size)
       value = std::round(value);
     const double nearest = std::clamp(value, data_.lower[column], data_.upper[column]);
-    if (std::abs(nearest - value) > kContradiction * size ||
-        (data_.columnType[column] != 'C' && std::abs(value - std::round(value)) > kContradiction * size))
+    if (std::abs(nearest - value) > CONTRADICTION * size ||
+        (data_.columnType[column] != 'C' && std::abs(value - std::round(value)) > CONTRADICTION * size))
       return end(NB_STATUS_INFEASIBLE, row);
     if (data_.columnType[column] != 'C' && value != std::round(value)) return;
     form_.definitions.push_back({row, column});
@@ -184,9 +184,9 @@ class Simplifier {
 
   // What a column of the objective stands for takes its place, if one equation alone tells it.
   void replaceObjective() {
-    constexpr int kMostColumns = 64;  // a longer objective is more than a name
+    constexpr int mostColumns = 64;  // a longer objective is more than a name
     const std::vector<double>& cost = model_.data.cost;
-    if (data_.columns - std::count(cost.begin(), cost.end(), 0.0) > kMostColumns) return;
+    if (data_.columns - std::count(cost.begin(), cost.end(), 0.0) > mostColumns) return;
     std::vector<int> columns;
     for (int j = 0; j < data_.columns; ++j)
       if (cost[j] != 0 && free_[j] && !isSettled(j) && data_.columnType[j] == 'C' &&
@@ -331,8 +331,8 @@ bool takeSolution(ExplicitForm& form, NBmodel& model) {
       for (size_t j = 0; j < point.reducedCost.size(); ++j)
         if (form.model.data.lower[j] < form.model.data.upper[j]) point.reducedCost[j] = found.reducedCost[j];
     for (const auto& [row, column] : form.definitions)
-      if (found.primal[column] < data.lower[column] - kContradiction ||
-          found.primal[column] > data.upper[column] + kContradiction)
+      if (found.primal[column] < data.lower[column] - CONTRADICTION ||
+          found.primal[column] > data.upper[column] + CONTRADICTION)
         return false;
     found = std::move(point);
   }

@@ -7,7 +7,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kNoLimit = std::numeric_limits<double>::max();
+constexpr double NO_LIMIT = std::numeric_limits<double>::max();
 
 // Whether a row limits a column from above; from below otherwise.
 bool limitsAbove(char rowType, double coefficient) {
@@ -98,7 +98,7 @@ void SearchForm::setFillersAside() {
       }
       filler.rows.push_back({data_.rowType[row], data_.rhs[row], std::move(terms[row])});
       terms[row].clear();
-      data_.rhs[row] = data_.rowType[row] == 'L' ? kNoLimit : -kNoLimit;
+      data_.rhs[row] = data_.rowType[row] == 'L' ? NO_LIMIT : -NO_LIMIT;
     }
     fillers_.push_back(std::move(filler));
   }

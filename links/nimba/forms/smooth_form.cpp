@@ -13,7 +13,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kNoLinearization = 1;  // value of the parameter
+constexpr int NO_LINEARIZATION = 1;  // value of the parameter
 
 // Which way a value makes things worse.
 enum Harm { Smaller = -1, Unknown = 0, Larger = 1 };
@@ -290,7 +290,7 @@ Harm harmOf(char rowType) {
 namespace {
 
 std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const ModelData* region) {
-  if (!model.nonlinear || intParameter(model, Parameter::Linearization) == kNoLinearization) return {};
+  if (!model.nonlinear || intParameter(model, Parameter::Linearization) == NO_LINEARIZATION) return {};
   SmoothForm form{model, {}, {}};
   ModelData& data = form.model.data;
   Instructions& code = data.code;
@@ -367,14 +367,14 @@ namespace {
 // A variable that a relaxed equation defines may lie beyond its value where that costs nothing: such ones
 // move back onto it, those that depend on others after them.
 void settleEquations(NBmodel& model, const std::vector<int>& equations, Solution& point) {
-  constexpr int kMostPasses = 20;
+  constexpr int mostPasses = 20;
   const ModelData& data = model.data;
   std::vector<LinearTerm> defined(data.rows, {-1, 0});  // by row
   for (int j = 0; j < data.columns; ++j)
     for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1] && data.columnType[j] == 'C'; ++k)
       defined[data.matrix.row[k]] = {j, data.matrix.value[k]};
   bool moved = true;
-  for (int pass = 0; moved && pass < kMostPasses; ++pass) {
+  for (int pass = 0; moved && pass < mostPasses; ++pass) {
     moved = false;
     for (const int row : equations) {
       const auto [column, coefficient] = defined[row];

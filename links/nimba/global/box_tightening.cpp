@@ -3,15 +3,15 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kRounding = 1e-14;  // of what was computed, beside the size of all that it was made from
-constexpr double kRowRoom = 1e-9;    // by which rows may be missed, beside their size
-constexpr double kWholeness = 1e-6;
-constexpr double kNotable = 0.02;  // part of its width that a range must lose to start another pass
+constexpr double ROUNDING = 1e-14;  // of what was computed, beside the size of all that it was made from
+constexpr double ROW_ROOM = 1e-9;   // by which rows may be missed, beside their size
+constexpr double WHOLENESS = 1e-6;
+constexpr double NOTABLE = 0.02;  // part of its width that a range must lose to start another pass
 
 Interval widened(const Interval& a) {
   // A limit of 0 is exact, and times a range without end it stays one.
-  constexpr double kFunctionRounding = 1e-13;
-  return {a.low - kFunctionRounding * std::abs(a.low), a.high + kFunctionRounding * std::abs(a.high)};
+  constexpr double functionRounding = 1e-13;
+  return {a.low - functionRounding * std::abs(a.low), a.high + functionRounding * std::abs(a.high)};
 }
 
 double magnitude(double value) {
@@ -53,16 +53,16 @@ void BoxTightener::meet(int variable, Interval allowed) {
   Interval& values = (*box_)[variable];
   const bool whole = form_.whole[variable];
   allowed = widened(allowed);
-  if (whole) allowed = {std::ceil(allowed.low - kWholeness), std::floor(allowed.high + kWholeness)};
+  if (whole) allowed = {std::ceil(allowed.low - WHOLENESS), std::floor(allowed.high + WHOLENESS)};
   const double low = std::max(values.low, allowed.low), high = std::min(values.high, allowed.high);
   if (variable < form_.columns && (low >= NB_INFINITY || high <= -NB_INFINITY)) possible_ = false;
   if (low > high) {
-    possible_ &= low - high <= kRowRoom * std::max(1.0, std::min(std::abs(low), std::abs(high)));
+    possible_ &= low - high <= ROW_ROOM * std::max(1.0, std::min(std::abs(low), std::abs(high)));
     if (possible_ && !whole) values = {high, low};  // they only differ by rounding
     return;
   }
   const double lost = (low - values.low) + (values.high - high);
-  if (lost > kNotable * (values.high - values.low) || (lost > 0 && !std::isfinite(values.high - values.low)))
+  if (lost > NOTABLE * (values.high - values.low) || (lost > 0 && !std::isfinite(values.high - values.low)))
     changed_ = true;
   values = {low, high};
 }
@@ -75,7 +75,7 @@ Interval BoxTightener::valueOf(const Part& part) const {
   const double shift = part.coefficient / part.squareCoefficient / 2, least = part.coefficient * shift / 2;
   const Interval size = sizeOf({x.low + shift, x.high + shift});
   const Interval together = part.squareCoefficient * Interval{size.low * size.low, size.high * size.high};
-  const double room = kRounding * std::abs(least);
+  const double room = ROUNDING * std::abs(least);
   return common(apart, {together.low - least - room, together.high - least + room});
 }
 
@@ -86,7 +86,7 @@ Interval BoxTightener::valueOf(const Sum& sum) const {
     values = values + value;
     sizes = sizes + Interval{magnitude(value.low), magnitude(value.high)};
   }
-  return {values.low - kRounding * sizes.low, values.high + kRounding * sizes.high};
+  return {values.low - ROUNDING * sizes.low, values.high + ROUNDING * sizes.high};
 }
 
 // Gives each part of a sum what the others leave it.
@@ -101,8 +101,8 @@ void BoxTightener::pass(const Sum& sum, const Interval& values) {
     behind_[i] = behind_[i + 1] + values_[i];
     sizes = sizes + Interval{magnitude(values_[i].low), magnitude(values_[i].high)};
   }
-  const double roomBelow = kRounding * (sizes.high + magnitude(values.low)),
-               roomAbove = kRounding * (sizes.low + magnitude(values.high));
+  const double roomBelow = ROUNDING * (sizes.high + magnitude(values.low)),
+               roomAbove = ROUNDING * (sizes.low + magnitude(values.high));
   Interval before{sum.constant, sum.constant};
   for (size_t i = 0; i < count && possible_; ++i) {
     const Interval others = before + behind_[i + 1];
@@ -123,13 +123,13 @@ void BoxTightener::pass(const Part& part, const Interval& values) {
   meet(part.square, divided(values - part.coefficient * x, part.squareCoefficient));
   const double shift = part.coefficient / part.squareCoefficient / 2, least = part.coefficient * shift / 2;
   const Interval squares =
-      divided({values.low + least - kRounding * (std::abs(least) + magnitude(values.low)),
-               values.high + least + kRounding * (std::abs(least) + magnitude(values.high))},
+      divided({values.low + least - ROUNDING * (std::abs(least) + magnitude(values.low)),
+               values.high + least + ROUNDING * (std::abs(least) + magnitude(values.high))},
               part.squareCoefficient);
-  if (squares.high < 0) return meet(part.variable, kNothing);
+  if (squares.high < 0) return meet(part.variable, NOTHING);
   const Interval sizes{std::sqrt(std::max(squares.low, 0.0)), std::sqrt(squares.high)};
   const Interval moved = ofSize(sizes, {x.low + shift, x.high + shift});
-  const double slack = kRounding * std::abs(shift);
+  const double slack = ROUNDING * std::abs(shift);
   meet(part.variable, {moved.low - shift - slack, moved.high - shift + slack});
 }
 
@@ -181,13 +181,13 @@ void BoxTightener::forward(size_t index) {
       return meet(result, first / second);
     case Relation::LogMean:
       if (!relation.optional) {
-        meet(relation.first, {0, kUnlimited});
-        meet(relation.second, {0, kUnlimited});
+        meet(relation.first, {0, UNLIMITED});
+        meet(relation.second, {0, UNLIMITED});
       }
       if (first.low <= 0 || second.low <= 0) return;
       return meet(result, {logarithmicMean(first.low, second.low),
                            std::isfinite(first.high + second.high) ? logarithmicMean(first.high, second.high)
-                                                                   : kUnlimited});
+                                                                   : UNLIMITED});
     case Relation::Largest:
       return meet(result, {std::max(first.low, second.low), std::max(first.high, second.high)});
     case Relation::Smallest:
@@ -227,7 +227,7 @@ void BoxTightener::backward(size_t index) {
       const bool largest = relation.kind == Relation::Largest;
       for (const auto& [one, other] :
            {std::pair(relation.first, relation.second), std::pair(relation.second, relation.first)}) {
-        Interval allowed = largest ? Interval{-kUnlimited, result.high} : Interval{result.low, kUnlimited};
+        Interval allowed = largest ? Interval{-UNLIMITED, result.high} : Interval{result.low, UNLIMITED};
         // Where the other one can't be it, this one is.
         if (largest ? box[other].high < result.low : box[other].low > result.high) allowed = result;
         meet(one, allowed);
@@ -235,14 +235,14 @@ void BoxTightener::backward(size_t index) {
       return;
     }
     case Relation::Sign:
-      if (result.low > 0) meet(relation.first, {0, kUnlimited});
-      if (result.high < 1) meet(relation.first, {-kUnlimited, 0});
+      if (result.low > 0) meet(relation.first, {0, UNLIMITED});
+      if (result.high < 1) meet(relation.first, {-UNLIMITED, 0});
       return;
     case Relation::Zero:
       if (result.low > 0) meet(relation.first, {0, 0});
       return;
     case Relation::Whole:
-      return meet(relation.first, {result.low, result.high + 1 - kJump});
+      return meet(relation.first, {result.low, result.high + 1 - JUMP});
     case Relation::LogMean:
     case Relation::Sum:
       return;
@@ -258,14 +258,14 @@ bool BoxTightener::tighten(Box& box, double cutoff, int passes) {
     for (size_t i = 0; i < form_.rows.size() && possible_; ++i) {
       const BoundedRow& row = form_.rows[i];
       const auto room = [&row](double value) {
-        return std::isfinite(value) && row.settled < 0 ? kRowRoom * std::max(1.0, std::abs(value)) : 0;
+        return std::isfinite(value) && row.settled < 0 ? ROW_ROOM * std::max(1.0, std::abs(value)) : 0;
       };
       const Interval allowed{row.low - room(row.low), row.high + room(row.high)};
       if (row.terms.empty()) possible_ &= allowed.holds(0);
       pass(rowSums_[i], allowed);
       if (row.settled >= 0) settle(row);
     }
-    if (possible_ && cutoff < kUnlimited) pass(objective_, {-kUnlimited, cutoff});
+    if (possible_ && cutoff < UNLIMITED) pass(objective_, {-UNLIMITED, cutoff});
     for (size_t i = form_.relations.size(); i-- > 0 && possible_;) backward(i);
     if (!possible_) return false;
     if (!changed_) break;

@@ -3,8 +3,8 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kWholeness = 1e-6;
-constexpr double kNarrowest = 1e-9;  // beside the size of its values; what is narrower isn't split any more
+constexpr double WHOLENESS = 1e-6;
+constexpr double NARROWEST = 1e-9;  // beside the size of its values; what is narrower isn't split any more
 
 double widthOf(const Interval& values) {
   return values.high - values.low;
@@ -14,7 +14,7 @@ bool canSplit(const FactorableForm& form, const Box& box, int variable) {
   const Interval values = box[variable];
   if (!std::isfinite(widthOf(values))) return true;
   if (form.whole[variable]) return widthOf(values) >= 1;
-  return widthOf(values) > kNarrowest * std::max(1.0, std::min(std::abs(values.low), std::abs(values.high)));
+  return widthOf(values) > NARROWEST * std::max(1.0, std::min(std::abs(values.low), std::abs(values.high)));
 }
 
 // By how much the relation doesn't hold at the point.
@@ -115,10 +115,10 @@ class Scores {
 
 // Wide ranges are cut where the size of the values is halfway, not the values themselves.
 double middleOf(const Interval& values) {
-  constexpr double kReach = 1e10, kWide = 1e3;
-  const double low = std::max(values.low, std::min(-kReach, values.high)),
-               high = std::min(values.high, std::max(kReach, values.low));
-  if (high - low < kWide) return (low + high) / 2;
+  constexpr double reach = 1e10, wide = 1e3;
+  const double low = std::max(values.low, std::min(-reach, values.high)),
+               high = std::min(values.high, std::max(reach, values.low));
+  if (high - low < wide) return (low + high) / 2;
   const auto scale = [](double value) { return std::copysign(std::log1p(std::abs(value)), value); };
   const double middle = (scale(low) + scale(high)) / 2;
   return std::copysign(std::expm1(std::abs(middle)), middle);
@@ -130,9 +130,9 @@ double splitPoint(const Interval& values, double at) {
     return std::abs(at) < std::abs(middle) && at > values.low && at < values.high && at != 0
                ? (at + middle) / 2
                : middle;
-  constexpr double kPull = 0.25, kMargin = 0.15;  // towards the middle; off the ends
-  return std::clamp((1 - kPull) * at + kPull * middle, values.low + kMargin * width,
-                    values.high - kMargin * width);
+  constexpr double pull = 0.25, margin = 0.15;  // towards the middle; off the ends
+  return std::clamp((1 - pull) * at + pull * middle, values.low + margin * width,
+                    values.high - margin * width);
 }
 
 }  // namespace
@@ -161,7 +161,7 @@ Split chooseSplit(const FactorableForm& form, const Box& box, const Box& whole,
   // Decisions first.
   for (int j = 0; j < form.variables(); ++j)
     if (form.whole[j])
-      if (const double off = std::abs(at[j] - std::round(at[j])); off > kWholeness) offer(j, off);
+      if (const double off = std::abs(at[j] - std::round(at[j])); off > WHOLENESS) offer(j, off);
   if (best.variable < 0) {
     Scores scores(form, box, at);
     scores.collect(weights, rule != BranchingRule::Violation);
@@ -199,7 +199,7 @@ Split chooseSplit(const FactorableForm& form, const Box& box, const Box& whole,
   const Interval values = box[best.variable];
   if (!form.whole[best.variable]) {
     best.at = splitPoint(values, at[best.variable]);
-  } else if (const double value = at[best.variable]; std::abs(value - std::round(value)) > kWholeness) {
+  } else if (const double value = at[best.variable]; std::abs(value - std::round(value)) > WHOLENESS) {
     best.at = std::floor(value);
   } else {
     best.at = std::floor(splitPoint(values, value));

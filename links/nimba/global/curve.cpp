@@ -5,13 +5,13 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kPi = 3.14159265358979323846;
-constexpr double kRounding = 1e-13;  // of a function's value, beside its size
+constexpr double PI = 3.14159265358979323846;
+constexpr double ROUNDING = 1e-13;  // of a function's value, beside its size
 
 // Whole exponents are small as a rule.
 double powerOf(double x, double exponent) {
-  constexpr double kLargestLoop = 16;
-  if (exponent < 0 || exponent > kLargestLoop || !isWhole(exponent)) return std::pow(x, exponent);
+  constexpr double largestLoop = 16;
+  if (exponent < 0 || exponent > largestLoop || !isWhole(exponent)) return std::pow(x, exponent);
   double result = 1;
   for (int i = static_cast<int>(exponent); i > 0; i /= 2, x *= x)
     if (i % 2 == 1) result *= x;
@@ -135,13 +135,13 @@ Curve::Pieces Curve::pieces(int side, const Interval& x) const {
     pieces.of[pieces.count++] = {from, to, convex == (side > 0)};
   };
   if (kind_ == Sine) {
-    if (!(x.high - x.low < (kMostPieces - 2) * kPi)) return pieces;
-    double wave = std::floor((x.low + parameter_) / kPi);  // falls below 0 in every other one
+    if (!(x.high - x.low < (MOST_PIECES - 2) * PI)) return pieces;
+    double wave = std::floor((x.low + parameter_) / PI);  // falls below 0 in every other one
     for (double from = x.low; from < x.high || pieces.count == 0; ++wave) {
-      const double to = std::min(std::max((wave + 1) * kPi - parameter_, from), x.high);
+      const double to = std::min(std::max((wave + 1) * PI - parameter_, from), x.high);
       add(from, to, !isEven(wave));
       from = to;
-      if (pieces.count == kMostPieces) break;
+      if (pieces.count == MOST_PIECES) break;
     }
     if (pieces.of[pieces.count - 1].to < x.high) pieces.count = 0;
     return pieces;
@@ -150,7 +150,7 @@ Curve::Pieces Curve::pieces(int side, const Interval& x) const {
   double from = x.low;
   for (const double bend : bends_) {
     if (bend > from && bend < x.high) {
-      if (pieces.count + 1 == kMostPieces) return {};
+      if (pieces.count + 1 == MOST_PIECES) return {};
       add(from, bend, convex);
       from = bend;
     }
@@ -162,7 +162,7 @@ Curve::Pieces Curve::pieces(int side, const Interval& x) const {
 
 // The smallest difference between the function and a line through 0, and where it is; never too large.
 double Curve::lowest(int side, const Pieces& pieces, double slope, double& place) const {
-  double least = kUnlimited;
+  double least = UNLIMITED;
   const auto offer = [&](double difference, double at) {
     if (!(difference < least)) return;
     least = difference;
@@ -174,17 +174,17 @@ double Curve::lowest(int side, const Pieces& pieces, double slope, double& place
     for (const double end : {from, to}) {
       const double there = difference(end);
       // What bends downwards and has no value at its end falls there without limit.
-      offer(std::isnan(there) && !pieces.of[i].convex ? -kUnlimited : there, end);
+      offer(std::isnan(there) && !pieces.of[i].convex ? -UNLIMITED : there, end);
     }
     if (!pieces.of[i].convex) continue;
     double falling = side * this->slope(from) - slope, rising = side * this->slope(to) - slope;
     // Slopes of the table can't be trusted at the ends of a domain.
-    if (kind_ == Table || std::isnan(falling)) falling = -kUnlimited;
-    if (kind_ == Table || std::isnan(rising)) rising = kUnlimited;
+    if (kind_ == Table || std::isnan(falling)) falling = -UNLIMITED;
+    if (kind_ == Table || std::isnan(rising)) rising = UNLIMITED;
     if (!(falling < 0 && rising > 0)) continue;
-    constexpr int kMostSteps = 40;
+    constexpr int mostSteps = 40;
     // One step at least: without a slope there is no bound.
-    for (int step = 0; step == 0 || (step < kMostSteps && to - from > 1e-9 * std::max(1.0, std::abs(from)));
+    for (int step = 0; step == 0 || (step < mostSteps && to - from > 1e-9 * std::max(1.0, std::abs(from)));
          ++step) {
       double middle = step % 2 == 0 && std::isfinite(falling) && std::isfinite(rising)
                           ? (from * rising - to * falling) / (rising - falling)
@@ -209,8 +209,8 @@ double Curve::tangent(int side, const Pieces& pieces, double at) const {
   const double least = lowest(side, pieces, 0, place);
   double flattest = (least - side * value(from)) / (at - from),
          steepest = (side * value(to) - least) / (to - at);
-  constexpr int kSteps = 16;
-  for (int step = 0; step < kSteps; ++step) {
+  constexpr int steps = 16;
+  for (int step = 0; step < steps; ++step) {
     const double slope = (flattest + steepest) / 2;
     lowest(side, pieces, slope, place);
     (place < at ? flattest : steepest) = slope;
@@ -247,7 +247,7 @@ std::optional<Line> Curve::support(int side, const Interval& x, double at) const
     offset = lowest(side, pieces, slope, place);
     size = std::abs(low) + std::abs(high) + std::abs(slope) * (std::abs(x.low) + std::abs(x.high));
   }
-  offset -= kRounding * size;
+  offset -= ROUNDING * size;
   if (!std::isfinite(slope) || !std::isfinite(offset)) return {};
   return Line{side * slope, side * offset};
 }
@@ -277,11 +277,11 @@ Interval Curve::range(const Interval& x) const {
       const double from = x.low + parameter_, to = x.high + parameter_;
       // Whether a crest lies between: at a quarter of a turn, and whole turns from there.
       const auto passes = [&](double quarter) {
-        return !(to - from < 2 * kPi) || std::floor((to - quarter) / (2 * kPi) + 1e-9) >
-                                             std::floor((from - quarter) / (2 * kPi) - 1e-9);
+        return !(to - from < 2 * PI) ||
+               std::floor((to - quarter) / (2 * PI) + 1e-9) > std::floor((from - quarter) / (2 * PI) - 1e-9);
       };
       const double first = std::sin(from), last = std::sin(to);
-      return {passes(-kPi / 2) ? -1 : std::min(first, last), passes(kPi / 2) ? 1 : std::max(first, last)};
+      return {passes(-PI / 2) ? -1 : std::min(first, last), passes(PI / 2) ? 1 : std::max(first, last)};
     }
     case Sum:
       return sumRange(x);
@@ -298,17 +298,16 @@ Interval Curve::inverse(const Interval& result, const Interval& x) const {
   switch (kind_) {
     case Power:
       if (parameter_ == 2) {
-        if (result.high < 0) return kNothing;
+        if (result.high < 0) return NOTHING;
         return ofSize({std::sqrt(std::max(result.low, 0.0)), std::sqrt(result.high)}, x);
       }
       return baseOf(result, parameter_, x);
     case Exponential:
-      return result.high > 0 ? Interval{std::log(std::max(result.low, 0.0)), std::log(result.high)}
-                             : kNothing;
+      return result.high > 0 ? Interval{std::log(std::max(result.low, 0.0)), std::log(result.high)} : NOTHING;
     case Logarithm:
       return {std::exp(result.low), std::exp(result.high)};
     case Size:
-      return result.high < 0 ? kNothing : ofSize({std::max(result.low, 0.0), result.high}, x);
+      return result.high < 0 ? NOTHING : ofSize({std::max(result.low, 0.0), result.high}, x);
     case Sum:
       return sumInverse(result, x);
     case Sine:
@@ -328,14 +327,14 @@ Interval Curve::reach(int side, const Pieces& pieces, double limit) const {
   const auto keeps = [&](double x) { return !(side * value(x) > limit); };
   // Between a place that exceeds the limit and one that doesn't: the last one that exceeds it.
   const auto edge = [&](double beyond, double within) {
-    constexpr int kSteps = 40;
-    for (int step = 0; step < kSteps; ++step) {
+    constexpr int steps = 40;
+    for (int step = 0; step < steps; ++step) {
       const double middle = (beyond + within) / 2;
       (keeps(middle) ? within : beyond) = middle;
     }
     return beyond;
   };
-  Interval all{kUnlimited, -kUnlimited};
+  Interval all{UNLIMITED, -UNLIMITED};
   for (int i = 0; i < pieces.count; ++i) {
     const auto [from, to, convex] = pieces.of[i];
     // An end without a value: what bends upwards rises without limit there, all else falls.

@@ -67,9 +67,9 @@ class Curve {
     double from, to;
     bool convex;
   };
-  static constexpr int kMostPieces = 24;
+  static constexpr int MOST_PIECES = 24;
   struct Pieces {
-    std::array<Piece, kMostPieces> of;
+    std::array<Piece, MOST_PIECES> of;
     int count = 0;  // 0 = too many, or not all of the function is there
   };
 
@@ -95,7 +95,7 @@ class Curve {
   std::array<double, 4> arguments_{};
   int place_ = 0;
   std::shared_ptr<const std::vector<Part>> parts_;
-  double settled_ = kUnlimited;  // a polynomial neither bends nor turns beyond this, on either side of 0
+  double settled_ = UNLIMITED;  // a polynomial neither bends nor turns beyond this, on either side of 0
 };
 
 struct Curve::Part {

@@ -5,9 +5,9 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kFinest = 1e-9;  // parts of the whole range that aren't cut any more
-constexpr size_t kMostBends = 1000;
-constexpr int kMostParts = 100'000;
+constexpr double FINEST = 1e-9;  // parts of the whole range that aren't cut any more
+constexpr size_t MOST_BENDS = 1000;
+constexpr int MOST_PARTS = 100'000;
 
 Interval moved(double scale, double shift, const Interval& x) {
   const Interval result = scale * x;
@@ -50,7 +50,7 @@ bool Curve::findBends(const Interval& x) {
     double from, to;
   };
   std::vector<Stretch> waiting{{x.low, x.high}};
-  const double finest = kFinest * (x.high - x.low);
+  const double finest = FINEST * (x.high - x.low);
   bool convex = true, isFirst = true;
   for (int parts = 0; !waiting.empty(); ++parts) {
     const auto [from, to] = waiting.back();
@@ -58,7 +58,7 @@ bool Curve::findBends(const Interval& x) {
     const std::optional<Interval> bend = curvature({from, to});
     const bool isClear = bend && (bend->low >= 0 || bend->high <= 0);
     if (!isClear && to - from > finest) {
-      if (parts > kMostParts) return false;
+      if (parts > MOST_PARTS) return false;
       const double middle = (from + to) / 2;
       waiting.push_back({middle, to});
       waiting.push_back({from, middle});
@@ -71,7 +71,7 @@ bool Curve::findBends(const Interval& x) {
       firstConvex_ = bendsUp;
     else if (bendsUp != convex)
       bends_.push_back(from);
-    if (bends_.size() > kMostBends) return false;
+    if (bends_.size() > MOST_BENDS) return false;
     convex = bendsUp;
     isFirst = false;
   }
@@ -120,7 +120,7 @@ std::optional<Curve::Polynomial> Curve::polynomial() const {
 
 // Which way a polynomial goes at the lower end (-1) or the upper one (1) of all numbers.
 double Curve::limitAt(int end) const {
-  return value(end * settled_) - value(end * settled_ / 2) > 0 ? kUnlimited : -kUnlimited;
+  return value(end * settled_) - value(end * settled_ / 2) > 0 ? UNLIMITED : -UNLIMITED;
 }
 
 Interval Curve::sumRange(const Interval& x) const {
@@ -156,9 +156,9 @@ Interval Curve::sumInverse(const Interval& result, const Interval& x) const {
     // Out there it only goes one way: as far as the result allows.
     const bool rises = limitAt(end) > 0;
     if (!std::isfinite(rises ? result.high : result.low)) return x;
-    constexpr double kFarthest = 1e30;
+    constexpr double farthest = 1e30;
     double place = end * std::max(settled_, 1.0);
-    while (std::abs(place) < kFarthest && (rises ? value(place) <= result.high : value(place) >= result.low))
+    while (std::abs(place) < farthest && (rises ? value(place) <= result.high : value(place) >= result.low))
       place *= 2;
     limit = end < 0 ? std::min(place, x.high) : std::max(place, x.low);
   }

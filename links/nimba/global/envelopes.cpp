@@ -4,7 +4,7 @@ namespace karst::nimba {
 namespace {
 
 // Lines steeper than this only bring the linear solver into trouble.
-constexpr double kSteepest = 1e9;
+constexpr double STEEPEST = 1e9;
 
 class Envelope {
  public:
@@ -13,7 +13,7 @@ class Envelope {
 
   // result - slope * first >= offset, or <= for side -1.
   void addLine(int slot, int side, const Line& line) {
-    if (std::abs(line.slope) > kSteepest) return;
+    if (std::abs(line.slope) > STEEPEST) return;
     Cut cut{slot, 2, {relation_.result, relation_.first}, {1, -line.slope}};
     (side > 0 ? cut.low : cut.high) = line.offset;
     cuts_.push_back(cut);
@@ -23,7 +23,7 @@ class Envelope {
   void addProduct(int product, int a, int b) {
     const Interval &x = box_[a], &y = box_[b];
     const auto plane = [&](int slot, int side, double atA, double atB) {
-      if (!(std::abs(atA) < kSteepest && std::abs(atB) < kSteepest)) return;
+      if (!(std::abs(atA) < STEEPEST && std::abs(atB) < STEEPEST)) return;
       Cut cut{slot, 3, {product, a, b}, {1, -atB, -atA}};
       const double offset = -atA * atB, room = 1e-13 * std::abs(offset);
       if (side > 0)
@@ -110,20 +110,20 @@ class Envelope {
   void addSign() {
     const Interval t = box_[relation_.first];
     if (std::isfinite(t.high) && t.high > 0)
-      cuts_.push_back({0, 2, {relation_.first, relation_.result}, {1, -t.high}, -kUnlimited, 0});
+      cuts_.push_back({0, 2, {relation_.first, relation_.result}, {1, -t.high}, -UNLIMITED, 0});
     if (std::isfinite(t.low) && t.low < 0)
-      cuts_.push_back({1, 2, {relation_.first, relation_.result}, {1, t.low}, t.low, kUnlimited});
+      cuts_.push_back({1, 2, {relation_.first, relation_.result}, {1, t.low}, t.low, UNLIMITED});
   }
 
-  void addWhole() { cuts_.push_back({0, 2, {relation_.first, relation_.result}, {1, -1}, 0, 1 - kJump}); }
+  void addWhole() { cuts_.push_back({0, 2, {relation_.first, relation_.result}, {1, -1}, 0, 1 - JUMP}); }
 
   // 0 when the result is 1.
   void addZero() {
     const Interval t = box_[relation_.first];
     if (std::isfinite(t.high))
-      cuts_.push_back({0, 2, {relation_.first, relation_.result}, {1, t.high}, -kUnlimited, t.high});
+      cuts_.push_back({0, 2, {relation_.first, relation_.result}, {1, t.high}, -UNLIMITED, t.high});
     if (std::isfinite(t.low))
-      cuts_.push_back({1, 2, {relation_.first, relation_.result}, {1, t.low}, t.low, kUnlimited});
+      cuts_.push_back({1, 2, {relation_.first, relation_.result}, {1, t.low}, t.low, UNLIMITED});
   }
 
  private:
@@ -197,7 +197,7 @@ void addTangent(const FactorableForm& form, const Relation& relation, const Box&
   if (relation.kind == Relation::LogMean)
     if (const double a = point[relation.first], b = point[relation.second];
         a > 0 && b > 0 && point[relation.result] > (1 + 1e-7) * logarithmicMean(a, b))
-      Envelope(relation, box, cuts).addMeanAbove(kSlots, a, b);
+      Envelope(relation, box, cuts).addMeanAbove(SLOTS, a, b);
   if (relation.kind != Relation::Bend || !isDefined(form, relation, box)) return;
   const Curve& curve = form.curves[relation.curve];
   const Interval x = box[relation.first];
@@ -209,7 +209,7 @@ void addTangent(const FactorableForm& form, const Relation& relation, const Box&
   if (!line) return;
   const double cutOff = side * (line->slope * at + line->offset - value);
   if (cutOff > 1e-7 * std::max(1.0, std::abs(there)))
-    Envelope(relation, box, cuts).addLine(kSlots, side, *line);
+    Envelope(relation, box, cuts).addLine(SLOTS, side, *line);
 }
 
 }  // namespace karst::nimba

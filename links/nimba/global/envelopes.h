@@ -12,10 +12,10 @@ struct Cut {
   int count = 0;
   std::array<int, 3> variables{};
   std::array<double, 3> coefficients{};
-  double low = -kUnlimited, high = kUnlimited;
+  double low = -UNLIMITED, high = UNLIMITED;
 };
 
-constexpr int kSlots = 8;  // cuts of a relation, those of further rounds aside
+constexpr int SLOTS = 8;  // cuts of a relation, those of further rounds aside
 
 // The rows that enclose a relation in a box, for products the McCormick estimators; they touch it at the
 // place `near`.

@@ -12,11 +12,11 @@ namespace karst::nimba {
 namespace {
 
 // Products of sums are multiplied out up to this many terms: that makes the better relaxation.
-constexpr size_t kMostProducts = 16;
+constexpr size_t MOST_PRODUCTS = 16;
 
 // Values of the parameter.
 enum class Reformulation { None = 0, Low = 2, Medium = 6, High = 18 };
-constexpr size_t kMostAddedProducts = 100;  // for multiplied equations
+constexpr size_t MOST_ADDED_PRODUCTS = 100;  // for multiplied equations
 
 // A constant and terms, by variable and without zeros.
 struct LinearForm {
@@ -62,8 +62,8 @@ class FormBuilder {
   void build() {
     form_.columns = data_.columns;
     for (int j = 0; j < data_.columns; ++j) {
-      form_.box.push_back({isInfinite(data_.lower[j]) ? -kUnlimited : data_.lower[j],
-                           isInfinite(data_.upper[j]) ? kUnlimited : data_.upper[j]});
+      form_.box.push_back({isInfinite(data_.lower[j]) ? -UNLIMITED : data_.lower[j],
+                           isInfinite(data_.upper[j]) ? UNLIMITED : data_.upper[j]});
       form_.whole.push_back(data_.columnType[j] != 'C');
     }
     std::vector<LinearForm> linear(data_.rows);
@@ -85,8 +85,8 @@ class FormBuilder {
         form_.constant = data_.sense * whole.constant;
         form_.objective = scaled(data_.sense, whole).terms;
       } else if (const double rhs = data_.rhs[row] - whole.constant; true) {
-        form_.rows.push_back({data_.rowType[row] == 'L' ? -kUnlimited : rhs,
-                              data_.rowType[row] == 'G' ? kUnlimited : rhs, whole.terms,
+        form_.rows.push_back({data_.rowType[row] == 'L' ? -UNLIMITED : rhs,
+                              data_.rowType[row] == 'G' ? UNLIMITED : rhs, whole.terms,
                               settledBy(row, whole)});
       }
     }
@@ -118,7 +118,7 @@ class FormBuilder {
       isThere[std::minmax(relation.first, second)] = true;
       if (second < form_.columns) isFactor[relation.first] = isFactor[second] = true;
     }
-    size_t room = level == Reformulation::High ? std::min(2 * isThere.size(), kMostAddedProducts) : 0;
+    size_t room = level == Reformulation::High ? std::min(2 * isThere.size(), MOST_ADDED_PRODUCTS) : 0;
     isOptional_ = false;
     for (size_t i = 0, count = form_.rows.size(); i < count; ++i) {
       const BoundedRow equation = form_.rows[i];
@@ -379,7 +379,7 @@ class FormBuilder {
   LinearForm ofEquals(const Relation& relation) {
     if (relation.kind == Relation::Quotient) return {1, {}};
     if (relation.kind == Relation::LogMean && !isOptional_)
-      form_.rows.push_back({0, kUnlimited, {{relation.first, 1}}});
+      form_.rows.push_back({0, UNLIMITED, {{relation.first, 1}}});
     return variable(relation.first);
   }
 
@@ -509,15 +509,15 @@ class FormBuilder {
   bool mayBeNegative(const LinearForm& a) const {
     if (rangeOf(a, form_.box).low >= 0) return false;
     Box box = form_.box;  // where the ranges of functions aren't known yet
-    constexpr int kPasses = 5;
-    return BoxTightener(form_).tighten(box, kUnlimited, kPasses) && rangeOf(a, box).low < 0;
+    constexpr int passes = 5;
+    return BoxTightener(form_).tighten(box, UNLIMITED, passes) && rangeOf(a, box).low < 0;
   }
 
   // The sum over all exponents, of which one is the right one.
   LinearForm wholePower(const LinearForm& base, const LinearForm& exponent) {
-    constexpr double kMostExponents = 30;
+    constexpr double mostExponents = 30;
     const Interval exponents = rangeOf(exponent, form_.box);
-    if (!(exponents.high - exponents.low < kMostExponents)) throw NotUnderstood{};
+    if (!(exponents.high - exponents.low < mostExponents)) throw NotUnderstood{};
     LinearForm result, choices;
     for (double one = std::ceil(exponents.low); one <= exponents.high; ++one) {
       const LinearForm isIt = equality(exponent, {one, {}});
@@ -546,7 +546,7 @@ class FormBuilder {
     const bool same =
         a.terms.size() == b.terms.size() && sum(a, -1, b).isConstant() && a.constant == b.constant;
     if (same && a.terms.size() > 1) return bend(Curve::power(2), a);
-    if (a.terms.size() * b.terms.size() > kMostProducts) return productOf(variableOf(a), variableOf(b));
+    if (a.terms.size() * b.terms.size() > MOST_PRODUCTS) return productOf(variableOf(a), variableOf(b));
     LinearForm result{a.constant * b.constant, {}};
     result = sum(result, a.constant, {0, b.terms});
     result = sum(result, b.constant, {0, a.terms});

@@ -38,10 +38,10 @@ struct Relation {
 
 // Numbers that lie closer than this below a whole one count as that one: else a row that is missed by its
 // tolerance would be worth a whole step.
-constexpr double kJump = 2e-6;
+constexpr double JUMP = 2e-6;
 
 inline double wholeBelow(double x) {
-  return std::floor(x + kJump);
+  return std::floor(x + JUMP);
 }
 
 struct BoundedRow {

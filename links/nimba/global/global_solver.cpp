@@ -30,8 +30,8 @@ int search(NBmodel& model, const ModelData& data, const FactorableForm& form, Ru
   model.progress.best = model.progress.objective = model.data.sense * NB_INFINITY;
   model.progress.bound = -model.progress.best;
   // A solution to begin with spares much; the scout goes on where this takes long.
-  constexpr double kFirstSeconds = 1;
-  if (best.searchFrom(model, startingPoint(data), kFirstSeconds) == NB_STATUS_UNBOUNDED) {
+  constexpr double firstSeconds = 1;
+  if (best.searchFrom(model, startingPoint(data), firstSeconds) == NB_STATUS_UNBOUNDED) {
     solution.status = NB_STATUS_UNBOUNDED;
     return watch.reason();
   }
@@ -51,7 +51,7 @@ int search(NBmodel& model, const ModelData& data, const FactorableForm& form, Ru
                              : stopped       ? NB_STATUS_FEASIBLE
                                              : NB_STATUS_LOCAL_OPTIMAL)
                           : (result.finished ? NB_STATUS_INFEASIBLE : NB_STATUS_UNKNOWN);
-  if (found && (best.objective() < -kBeyondAllValues ||
+  if (found && (best.objective() < -BEYOND_ALL_VALUES ||
                 (!result.finished && fallsOutwards(model, model.data, solution.primal))))
     solution.status = NB_STATUS_UNBOUNDED;
   const double bound = model.data.sense * result.bound + model.data.constant;

@@ -41,7 +41,7 @@ class SeparateParts {
     for (const Column& column : columns) {
       const double room = 1e-9 * (std::abs(cutoff) + std::abs(sum) + std::abs(column.least) + 1);
       const Interval left =
-          column.curve.inverse({-kUnlimited, cutoff - (sum - column.least) + room}, box[column.index]);
+          column.curve.inverse({-UNLIMITED, cutoff - (sum - column.least) + room}, box[column.index]);
       if (!(left.low <= left.high)) return false;
       Interval& values = box[column.index];
       values = common(values, {left.low - 1e-9 * std::abs(left.low), left.high + 1e-9 * std::abs(left.high)});
@@ -60,8 +60,8 @@ class SeparateParts {
 
   // The powers of columns whose product a variable is; false where it is something else.
   bool multiply(int variable, int times, Degrees& degrees) const {
-    constexpr int kHighest = 12;
-    if (variable < form_.columns) return (degrees[variable] += times) <= kHighest;
+    constexpr int highest = 12;
+    if (variable < form_.columns) return (degrees[variable] += times) <= highest;
     const Relation* relation = relationOf_[variable];
     if (!relation || relation->optional) return false;
     if (relation->kind == Relation::Product)

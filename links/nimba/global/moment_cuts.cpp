@@ -7,8 +7,8 @@
 namespace karst::nimba {
 namespace {
 
-constexpr size_t kLargestGroup = 12;
-constexpr double kNotable = 1e-5;  // by which a weighted square must be negative, in a box of length 1
+constexpr size_t LARGEST_GROUP = 12;
+constexpr double NOTABLE = 1e-5;  // by which a weighted square must be negative, in a box of length 1
 
 }  // namespace
 
@@ -31,7 +31,7 @@ MomentCuts::MomentCuts(const FactorableForm& form) {
       continue;
     Group group{{pair.first, pair.second}, {}};
     for (const auto& [next, square] : products) {
-      if (next.first != next.second || group.variables.size() == kLargestGroup) continue;
+      if (next.first != next.second || group.variables.size() == LARGEST_GROUP) continue;
       const auto joins = [&](int member) {
         return member != next.first && productOf(member, next.first) >= 0;
       };
@@ -70,7 +70,7 @@ void MomentCuts::addFor(const Group& group, const Box& box, const std::vector<do
         dsyev_("V", "L", &size, matrix.data(), &size, eigenvalues.data(), work, length, info);
       }))
     return;
-  for (int e = 0; e < size && eigenvalues[e] < -kNotable; ++e) {
+  for (int e = 0; e < size && eigenvalues[e] < -NOTABLE; ++e) {
     // (sum of weight * (x - base) / width + rest)^2 >= 0, multiplied out
     const double* vector = matrix.data() + static_cast<size_t>(e) * size;
     std::vector<double> weight(count);
@@ -79,7 +79,7 @@ void MomentCuts::addFor(const Group& group, const Box& box, const std::vector<do
       weight[i] = vector[i + 1] / width[i];
       rest -= weight[i] * base[i];
     }
-    BoundedRow row{-rest * rest * (1 + 1e-13), kUnlimited, {}};
+    BoundedRow row{-rest * rest * (1 + 1e-13), UNLIMITED, {}};
     for (int i = 0, k = 0; i < count; ++i) {
       row.terms.push_back({group.variables[i], 2 * rest * weight[i]});
       for (int j = 0; j <= i; ++j, ++k)

@@ -5,15 +5,15 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kRowRoom = 1e-9;    // by which rows may be missed, beside their size
-constexpr double kRounding = 1e-14;  // of a sum, beside what it adds up
-constexpr double kWholeness = 1e-6;
+constexpr double ROW_ROOM = 1e-9;   // by which rows may be missed, beside their size
+constexpr double ROUNDING = 1e-14;  // of a sum, beside what it adds up
+constexpr double WHOLENESS = 1e-6;
 
 // The solver has trouble with numbers that are larger, and gains little from them.
-constexpr double kLargest = 1e20;
+constexpr double LARGEST = 1e20;
 
 double solverBound(double bound) {
-  return bound < -kLargest ? -COIN_DBL_MAX : bound > kLargest ? COIN_DBL_MAX : bound;
+  return bound < -LARGEST ? -COIN_DBL_MAX : bound > LARGEST ? COIN_DBL_MAX : bound;
 }
 
 // Ends a linear program that nobody waits for any more.
@@ -39,7 +39,7 @@ Relaxation::Relaxation(const FactorableForm& form, const std::atomic<bool>& stop
   costs_.assign(form.variables(), 0);
   for (const LinearTerm& term : form.objective) costs_[term.column] = term.coefficient;
   const auto room = [](double value) {
-    return std::isfinite(value) ? kRowRoom * std::max(1.0, std::abs(value)) : 0;
+    return std::isfinite(value) ? ROW_ROOM * std::max(1.0, std::abs(value)) : 0;
   };
   keys_ = form.variables();
   for (const BoundedRow& row : form.rows)
@@ -63,7 +63,7 @@ void Relaxation::addRow(const std::vector<LinearTerm>& terms, double low, double
 }
 
 void Relaxation::addCut(const Cut& cut, int relation) {
-  const int key = cut.slot < kSlots ? keys_ + relation * kSlots + cut.slot : -1;
+  const int key = cut.slot < SLOTS ? keys_ + relation * SLOTS + cut.slot : -1;
   rows_.push_back({static_cast<int>(columns_.size()), cut.low, cut.high, key, relation});
   columns_.insert(columns_.end(), cut.variables.begin(), cut.variables.begin() + cut.count);
   values_.insert(values_.end(), cut.coefficients.begin(), cut.coefficients.begin() + cut.count);
@@ -76,10 +76,10 @@ void Relaxation::setScale(const Box& box) {
   base_.resize(variables);
   width_.resize(variables);
   for (int j = 0; j < variables; ++j) {
-    const bool hasLow = box[j].low >= -kLargest, hasHigh = box[j].high <= kLargest;
-    base_[j] = hasLow && box[j].low <= kLargest      ? box[j].low
-               : hasHigh && box[j].high >= -kLargest ? box[j].high
-                                                     : 0;
+    const bool hasLow = box[j].low >= -LARGEST, hasHigh = box[j].high <= LARGEST;
+    base_[j] = hasLow && box[j].low <= LARGEST      ? box[j].low
+               : hasHigh && box[j].high >= -LARGEST ? box[j].high
+                                                    : 0;
     width_[j] = hasLow && hasHigh ? box[j].high - box[j].low : std::max(1.0, std::abs(base_[j]));
     if (width_[j] <= 0) width_[j] = 1;
   }
@@ -92,9 +92,9 @@ void Relaxation::setScale(const Box& box) {
 // Columns without bounds get some, as the solver dies of endless values. That proves nothing wrong: what
 // rests on such a bound isn't counted when the proof is computed.
 Interval Relaxation::scaled(int variable, const Interval& values) const {
-  constexpr double kFarAway = 1e10;
-  return {std::max((values.low - base_[variable]) / width_[variable], -kFarAway),
-          std::min((values.high - base_[variable]) / width_[variable], kFarAway)};
+  constexpr double farAway = 1e10;
+  return {std::max((values.low - base_[variable]) / width_[variable], -farAway),
+          std::min((values.high - base_[variable]) / width_[variable], farAway)};
 }
 
 // Puts the terms and limits of a row into the solver's terms.
@@ -184,7 +184,7 @@ void Relaxation::useBasis(const std::vector<unsigned char>& basis) {
 }
 
 void Relaxation::keepBasis(std::vector<unsigned char>& basis) const {
-  basis.assign(keys_ + form_.relations.size() * kSlots, ClpSimplex::basic);
+  basis.assign(keys_ + form_.relations.size() * SLOTS, ClpSimplex::basic);
   for (int j = 0; j < form_.variables(); ++j) basis[j] = simplex_.getColumnStatus(j);
   for (size_t i = 0; i < rows_.size(); ++i)
     if (rows_[i].key >= 0) basis[rows_[i].key] = simplex_.getRowStatus(static_cast<int>(i));
@@ -213,19 +213,19 @@ double Relaxation::prove(const Box& box, const std::vector<LinearTerm>& costs,
     }
   }
   for (int j = 0; j < form_.variables(); ++j) {
-    const double room = kRounding * sizes[j];
+    const double room = ROUNDING * sizes[j];
     const double end = slopes[j] > 0 ? box[j].low : box[j].high;
     if (!std::isfinite(end)) {
       if (std::abs(slopes[j]) <= 1e4 * room) {
         slopes[j] = 0;
         continue;
       }
-      return -kUnlimited;
+      return -UNLIMITED;
     }
     if (slopes[j] != 0) bound += slopes[j] * end;
     size += (std::abs(slopes[j]) + sizes[j]) * std::abs(end);
   }
-  return bound - kRounding * size;
+  return bound - ROUNDING * size;
 }
 
 // A variable can only move away from its best end as far as the bound leaves room below the limit.
@@ -238,9 +238,9 @@ bool Relaxation::narrow(Box& box, double bound, double limit, const std::vector<
     const double reach = room / std::abs(slopes[j]) * (1 + 1e-9) + 1e-12 * std::abs(box[j].low);
     if (!(reach < box[j].high - box[j].low)) continue;
     if (slopes[j] > 0)
-      box[j].high = form_.whole[j] ? std::floor(box[j].low + reach + kWholeness) : box[j].low + reach;
+      box[j].high = form_.whole[j] ? std::floor(box[j].low + reach + WHOLENESS) : box[j].low + reach;
     else
-      box[j].low = form_.whole[j] ? std::ceil(box[j].high - reach - kWholeness) : box[j].high - reach;
+      box[j].low = form_.whole[j] ? std::ceil(box[j].high - reach - WHOLENESS) : box[j].high - reach;
   }
   return true;
 }
@@ -324,7 +324,7 @@ bool Relaxation::probe(Box& box, double cutoff, const std::vector<int>& variable
   // Only what is better than the cutoff counts.
   const size_t rows = rows_.size();
   if (std::isfinite(cutoff) && !form_.objective.empty()) {
-    addRow(form_.objective, -kUnlimited, cutoff - form_.constant, -1);
+    addRow(form_.objective, -UNLIMITED, cutoff - form_.constant, -1);
     append(rows);
   }
   bool possible = true;
@@ -346,11 +346,11 @@ bool Relaxation::probe(Box& box, double cutoff, const std::vector<int>& variable
         if (std::isfinite(limit)) {
           double bound = sign * limit;
           if (form_.whole[variable])
-            bound = sign > 0 ? std::ceil(bound - kWholeness) : std::floor(bound + kWholeness);
+            bound = sign > 0 ? std::ceil(bound - WHOLENESS) : std::floor(bound + WHOLENESS);
           if (sign > 0 ? bound > values.low : bound < values.high) {
             (sign > 0 ? values.low : values.high) = bound;
             if (values.low > values.high) {
-              possible = values.low - values.high <= kRowRoom * std::max(1.0, std::abs(values.low));
+              possible = values.low - values.high <= ROW_ROOM * std::max(1.0, std::abs(values.low));
               std::swap(values.low, values.high);
             }
             const Interval seen = scaled(variable, values);

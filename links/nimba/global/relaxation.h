@@ -17,7 +17,7 @@ class Relaxation {
 
   struct Result {
     bool possible = true;  // false: proved that the box has no solution better than the cutoff
-    double bound = -kUnlimited;
+    double bound = -UNLIMITED;
     std::vector<double> point;  // the linear solver's, empty when it has none
   };
 

@@ -10,10 +10,10 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kStarts = 16;            // from points of its own, at least
-constexpr size_t kMostSuggested = 16;  // older ones are forgotten
-constexpr double kShareOfTime = 0.3;   // that it may be busy, once the first starts are done
-constexpr std::chrono::milliseconds kHeadStart(30);
+constexpr int STARTS = 16;             // from points of its own, at least
+constexpr size_t MOST_SUGGESTED = 16;  // older ones are forgotten
+constexpr double SHARE_OF_TIME = 0.3;  // that it may be busy, once the first starts are done
+constexpr std::chrono::milliseconds HEAD_START(30);
 
 }  // namespace
 
@@ -24,7 +24,7 @@ SolutionScout::SolutionScout(const NBmodel& model, const ModelData& data, BestSo
   model_.callbackData = this;
   model_.mipCallback = nullptr;
   model_.log = nullptr;
-  if (isDiscrete(data)) started_ = kStarts;  // decisions taken at random rarely fit together
+  if (isDiscrete(data)) started_ = STARTS;  // decisions taken at random rarely fit together
   try {
     thread_ = std::thread([this] { run(); });
   } catch (const std::system_error&) {  // the search does without
@@ -46,14 +46,14 @@ int SolutionScout::askToStop(NBmodel*, int, void* scout) {
 
 void SolutionScout::suggest(const std::vector<double>& point) {
   const std::lock_guard lock(guard_);
-  if (suggested_.size() == kMostSuggested) suggested_.pop_front();
+  if (suggested_.size() == MOST_SUGGESTED) suggested_.pop_front();
   suggested_.push_back(point);
   changed_.notify_all();
 }
 
 // Empty when it is time to end.
 std::vector<double> SolutionScout::nextPoint() {
-  const int starts = std::max(kStarts, intParameter(model_, Parameter::Starts));
+  const int starts = std::max(STARTS, intParameter(model_, Parameter::Starts));
   std::unique_lock lock(guard_);
   if (!hasBegun_ && !stopped_ && !std::isfinite(best_.objective())) {
     hasBegun_ = true;
@@ -62,7 +62,7 @@ std::vector<double> SolutionScout::nextPoint() {
   if (started_ < starts && !stopped_ && (started_ % 2 == 0 || suggested_.empty()))
     return FurtherStarts(data_, starts).at(started_++);
   changed_.wait(lock, [&] { return stopped_ || !suggested_.empty(); });
-  const auto isBusyEnough = [&] { return secondsUsed_ > kShareOfTime * watch_.secondsUsed(); };
+  const auto isBusyEnough = [&] { return secondsUsed_ > SHARE_OF_TIME * watch_.secondsUsed(); };
   while (!stopped_ && started_ >= starts && isBusyEnough())
     changed_.wait_for(lock, std::chrono::milliseconds(5));
   if (stopped_) return {};
@@ -75,7 +75,7 @@ std::vector<double> SolutionScout::nextPoint() {
 void SolutionScout::run() {
   {  // Small problems are done before there is a need for it.
     std::unique_lock lock(guard_);
-    changed_.wait_for(lock, kHeadStart, [&] { return stopped_.load(); });
+    changed_.wait_for(lock, HEAD_START, [&] { return stopped_.load(); });
   }
   for (std::vector<double> point; !(point = nextPoint()).empty();) {
     const double start = watch_.secondsUsed();

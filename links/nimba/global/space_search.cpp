@@ -22,19 +22,19 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kTopPasses = 50, kPasses = 4;  // of tightening
-constexpr int kTopRounds = 20, kRounds = 3;  // of cuts
-constexpr int kRepeats = 3;            // of tightening and relaxation, while the box gets notably smaller
-constexpr double kNotable = 0.8;       // part of its width that a range may keep then
-constexpr double kNodeCost = 30;       // of a part, in iterations of the linear solver
-constexpr double kProbingShare = 0.5;  // of the work, for narrowing variables one by one
-constexpr std::chrono::milliseconds kNews(10);
-constexpr size_t kMostMemory = 1 << 30;  // bytes of open parts, before the search goes into the depth
+constexpr int TOP_PASSES = 50, PASSES = 4;  // of tightening
+constexpr int TOP_ROUNDS = 20, ROUNDS = 3;  // of cuts
+constexpr int REPEATS = 3;             // of tightening and relaxation, while the box gets notably smaller
+constexpr double NOTABLE = 0.8;        // part of its width that a range may keep then
+constexpr double NODE_COST = 30;       // of a part, in iterations of the linear solver
+constexpr double PROBING_SHARE = 0.5;  // of the work, for narrowing variables one by one
+constexpr std::chrono::milliseconds NEWS(10);
+constexpr size_t MOST_MEMORY = 1 << 30;  // bytes of open parts, before the search goes into the depth
 
 // A part of the space that is still to be looked at.
 struct Node {
   Box box;
-  double bound = -kUnlimited;
+  double bound = -UNLIMITED;
   int depth = 0;
   std::vector<double> point;  // the relaxation's solution above
   std::vector<unsigned char> basis;
@@ -51,7 +51,7 @@ struct Worker {
   NBmodel model;
   Relaxation relaxation;
   BoxTightener tightener;
-  std::atomic<double> bound = kUnlimited;  // of the node at hand
+  std::atomic<double> bound = UNLIMITED;  // of the node at hand
 };
 
 class SpaceSearch {
@@ -79,7 +79,7 @@ class SpaceSearch {
   double cutoff() const {
     const double objective = best_.objective();
     if (!std::isfinite(objective)) return objective;
-    if (objective < -kBeyondAllValues) return -kUnlimited;  // there is no best one
+    if (objective < -BEYOND_ALL_VALUES) return -UNLIMITED;  // there is no best one
     return objective -
            std::max(relative_ * std::abs(objective + model_.data.sense * model_.data.constant), absolute_);
   }
@@ -123,7 +123,7 @@ class SpaceSearch {
   double nextLine_ = 0;                             // of the log, in seconds
   std::atomic<double> work_ = 0, probingWork_ = 0;  // in iterations of the linear solver
   int busy_ = 0, nodes_ = 0;
-  double closed_ = kUnlimited;  // the lowest bound of parts that were given up or found to be good enough
+  double closed_ = UNLIMITED;  // the lowest bound of parts that were given up or found to be good enough
 };
 
 void SpaceSearch::push(Node node) {
@@ -138,7 +138,7 @@ void SpaceSearch::push(Node node) {
 void SpaceSearch::watchMemory(const Node& node) {
   const size_t used =
       open_.size() * (node.box.size() * (sizeof(Interval) + sizeof(double)) + node.basis.size());
-  const bool deep = alwaysDeep_ || used > (depthFirst_ ? kMostMemory / 2 : kMostMemory);
+  const bool deep = alwaysDeep_ || used > (depthFirst_ ? MOST_MEMORY / 2 : MOST_MEMORY);
   if (deep == depthFirst_) return;
   depthFirst_ = deep;
   std::make_heap(open_.begin(), open_.end(), [&](const Node& a, const Node& b) { return isWorse(a, b); });
@@ -147,7 +147,7 @@ void SpaceSearch::watchMemory(const Node& node) {
 // False when all is done.
 bool SpaceSearch::take(Worker& worker, Node& node) {
   std::unique_lock lock(guard_);
-  worker.bound = kUnlimited;
+  worker.bound = UNLIMITED;
   changed_.wait(lock, [&] { return stopped_ || !open_.empty() || busy_ == 0; });
   if (stopped_ || open_.empty()) {
     changed_.notify_all();
@@ -173,10 +173,10 @@ void SpaceSearch::work(Worker& worker) {
         setAside(node.bound);
       }
       iterations_ += worker.relaxation.iterations() - iterations;
-      work_ += kNodeCost + worker.relaxation.iterations() - iterations;
+      work_ += NODE_COST + worker.relaxation.iterations() - iterations;
     }
     const std::lock_guard lock(guard_);
-    worker.bound = kUnlimited;
+    worker.bound = UNLIMITED;
     if (--busy_ > 0 || !open_.empty()) continue;
     changed_.notify_all();
     finished_.notify_all();
@@ -209,16 +209,16 @@ bool SpaceSearch::probe(Worker& worker, Node& node) {
 void SpaceSearch::look(Worker& worker, Node& node) {
   const bool top = node.depth == 0;
   // Spares parts, but costs many linear programs: it gets its share of the work.
-  bool probing = top || probingWork_ <= kProbingShare * work_;
+  bool probing = top || probingWork_ <= PROBING_SHARE * work_;
   Relaxation::Result relaxed;
   if (!narrowByGrowth(form_, cutoff(), node.box)) return;
-  for (int repeat = 0; repeat < (top ? 10 : kRepeats); ++repeat) {
-    if (!worker.tightener.tighten(node.box, cutoff(), top ? kTopPasses : kPasses)) return;
+  for (int repeat = 0; repeat < (top ? 10 : REPEATS); ++repeat) {
+    if (!worker.tightener.tighten(node.box, cutoff(), top ? TOP_PASSES : PASSES)) return;
     node.bound = std::max(node.bound, worker.tightener.objectiveBound(node.box));
     worker.bound = node.bound;
     if (node.bound >= cutoff()) return;
     const Box before = node.box;
-    relaxed = worker.relaxation.solve(node.box, cutoff(), node.point, top ? kTopRounds : kRounds, node.basis);
+    relaxed = worker.relaxation.solve(node.box, cutoff(), node.point, top ? TOP_ROUNDS : ROUNDS, node.basis);
     if (!relaxed.possible) return;
     node.bound = std::max(node.bound, relaxed.bound);
     if (!relaxed.point.empty()) {
@@ -231,7 +231,7 @@ void SpaceSearch::look(Worker& worker, Node& node) {
     probing = top;
     bool notable = false;
     for (int j = 0; j < form_.variables() && !notable; ++j)
-      notable = node.box[j].high - node.box[j].low < kNotable * (before[j].high - before[j].low);
+      notable = node.box[j].high - node.box[j].low < NOTABLE * (before[j].high - before[j].low);
     if (!notable || stopped_) break;
   }
   if (top) top_ = node.box;
@@ -286,9 +286,9 @@ double SpaceSearch::lowestBound() const {
 }
 
 void SpaceSearch::writeProgress() {
-  constexpr double kInterval = 1;  // seconds
+  constexpr double interval = 1;  // seconds
   if (intParameter(model_, Parameter::GlobalLogLevel) <= 0 || watch_.secondsUsed() < nextLine_) return;
-  nextLine_ = watch_.secondsUsed() + kInterval;
+  nextLine_ = watch_.secondsUsed() + interval;
   const Progress& now = model_.progress;
   char line[160];
   const PlainNumbers plain;
@@ -337,7 +337,7 @@ SpaceResult SpaceSearch::run() {
   top.box = top_ = form_.box;
   // Who stops the search at once gets a bound too.
   BoxTightener& tightener = workers_[0]->tightener;
-  if (Box box = top.box; tightener.tighten(box, kUnlimited, 1)) top.bound = tightener.objectiveBound(box);
+  if (Box box = top.box; tightener.tighten(box, UNLIMITED, 1)) top.bound = tightener.objectiveBound(box);
   push(std::move(top));
 
   std::vector<std::thread> others;
@@ -349,7 +349,7 @@ SpaceResult SpaceSearch::run() {
   for (;;) {
     {
       std::unique_lock lock(guard_);
-      finished_.wait_for(lock, kNews, [&] { return open_.empty() && busy_ == 0; });
+      finished_.wait_for(lock, NEWS, [&] { return open_.empty() && busy_ == 0; });
       if (open_.empty() && busy_ == 0) break;
     }
     tellNews();

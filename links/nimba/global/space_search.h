@@ -6,8 +6,8 @@
 namespace karst::nimba {
 
 struct SpaceResult {
-  bool finished = false;       // nothing is left to look at
-  double bound = -kUnlimited;  // no solution is better: in terms of minimising, without the model's constant
+  bool finished = false;      // nothing is left to look at
+  double bound = -UNLIMITED;  // no solution is better: in terms of minimising, without the model's constant
   int nodes = 0;
   long iterations = 0;
 };

@@ -158,7 +158,7 @@ std::vector<int> blocksFromNames(const ModelData& data, int& blocks) {
 
 // Rows of one family, CAP(P1) and CAP(P2), link what all others hold together; once for each family.
 std::vector<std::vector<int>> linkedByFamilies(const ModelData& data) {
-  constexpr size_t kMostFamilies = 20;
+  constexpr size_t mostFamilies = 20;
   std::map<std::string, int> families;
   std::vector<int> familyOf(data.rows);
   for (int i = 0; i < data.rows; ++i) {
@@ -166,7 +166,7 @@ std::vector<std::vector<int>> linkedByFamilies(const ModelData& data) {
     familyOf[i] = families.emplace(name.substr(0, name.find('(')), int(families.size())).first->second;
   }
   std::vector<std::vector<int>> ways;
-  if (families.size() < 2 || families.size() > kMostFamilies) return ways;
+  if (families.size() < 2 || families.size() > mostFamilies) return ways;
   for (int family = 0; family < int(families.size()); ++family) {
     std::vector<int>& blockOf = ways.emplace_back(data.rows);
     for (int i = 0; i < data.rows; ++i) blockOf[i] = familyOf[i] != family;
@@ -184,12 +184,12 @@ BlockStructure findBlocks(const NBmodel& model, int wanted) {
   BlockStructure found;
   int blocks = std::min({wanted, data.rows, data.columns});
   found.type = method;
-  if (method == kGiven) {
+  if (method == GIVEN) {
     blocks = data.blocks.blocks - 1;
     found.rows = data.blocks.rows;
-  } else if (method == kRowNames) {
+  } else if (method == ROW_NAMES) {
     found.rows = blocksFromNames(data, blocks);
-  } else if (blocks >= 2 && method == kLinkingColumns) {
+  } else if (blocks >= 2 && method == LINKING_COLUMNS) {
     found.rows = partition(columns, data.rows, blocks);
   } else if (blocks >= 2) {
     found.columns = partition(rows, data.columns, blocks);
@@ -206,9 +206,9 @@ BlockStructure findBlocks(const NBmodel& model, int wanted) {
 
 std::vector<std::vector<int>> waysToDivide(const NBmodel& model, const BlockStructure& found) {
   std::vector<std::vector<int>> ways{found.rows};
-  if (found.type == kRowNames) {
+  if (found.type == ROW_NAMES) {
     for (std::vector<int>& way : linkedByFamilies(model.data)) ways.push_back(std::move(way));
-  } else if (found.type == kLinkingRows || found.type == kLinkingColumns) {
+  } else if (found.type == LINKING_ROWS || found.type == LINKING_COLUMNS) {
     const Lists rows = columnsOfRows(model);
     for (const EdgeOrder order : {EdgeOrder::LongFirst, EdgeOrder::ShortFirst}) {
       const std::vector<int> columns = partition(rows, model.data.columns, found.blocks - 1, order);

@@ -7,7 +7,7 @@ namespace karst::nimba {
 using Lists = std::vector<std::vector<int>>;
 
 // What the parameter of that name says.
-enum BlockSearch { kLinkingRows = 1, kLinkingColumns = 2, kRowNames = 4, kGiven = 5 };
+enum BlockSearch { LINKING_ROWS = 1, LINKING_COLUMNS = 2, ROW_NAMES = 4, GIVEN = 5 };
 
 // The columns in each row, linear or not.
 Lists columnsOfRows(const NBmodel& model);

@@ -25,8 +25,8 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kBriefly = 0.3;  // seconds
-constexpr int kLeastStarts = 3;   // for the continuous problem, unless it is convex
+constexpr double BRIEFLY = 0.3;  // seconds
+constexpr int LEAST_STARTS = 3;  // for the continuous problem, unless it is convex
 
 double solverBound(double bound) {
   return std::clamp(bound, -1e20, 1e20);
@@ -362,7 +362,7 @@ class DecisionSearch {
   // The continuous problem first: it tells where nothing can be found, and the search starts from its
   // optimum. Gives the code with which the run is at its end, if it is.
   std::optional<int> relax() {
-    const int starts = std::max(intParameter(model_, Parameter::Starts), kLeastStarts);
+    const int starts = std::max(intParameter(model_, Parameter::Starts), LEAST_STARTS);
     const int code = solveLocally(model_, data_, starts, watch_, relaxed_);
     solution_.nonlinearIterations = relaxed_.nonlinearIterations;
     solution_.errorRow = relaxed_.errorRow;
@@ -399,7 +399,7 @@ class DecisionSearch {
   // Small problems are solved before the way through tangents has begun.
   std::optional<QuadraticSearchResult> searchConvex(
       double known, const std::function<double(const std::vector<double>&)>& offer) {
-    RunWatch brief(model_, std::min(kBriefly, std::max(watch_.secondsLeft(), 0.01)));
+    RunWatch brief(model_, std::min(BRIEFLY, std::max(watch_.secondsLeft(), 0.01)));
     const auto small = searchQuadratic(model_, data_, relaxed_, known, brief, offer);
     if (brief.reason() == NB_ERR_INTERRUPTED) watch_.stop(NB_ERR_INTERRUPTED);
     if (watch_.shallStop() || (small && small->finished)) return small;
@@ -490,9 +490,9 @@ int settleContinuous(NBmodel& model, RunWatch& watch, Solution& solution) {
   if (settled.status != NB_STATUS_OPTIMAL && settled.status != NB_STATUS_LOCAL_OPTIMAL)
     return NB_ERR_NO_SOLUTION;
   // The local solver may leave the best place for another valley, or step over the edge of a condition.
-  constexpr double kMostLoss = 1e-5;
+  constexpr double mostLoss = 1e-5;
   if (!(model.data.sense * (settled.objective - solution.objective) <=
-        kMostLoss * std::max(1.0, std::abs(solution.objective))))
+        mostLoss * std::max(1.0, std::abs(solution.objective))))
     return NB_ERR_NO_SOLUTION;
   solution.primal = std::move(settled.primal);
   solution.slack = std::move(settled.slack);

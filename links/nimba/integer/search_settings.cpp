@@ -17,10 +17,10 @@ namespace {
 constexpr struct {
   int bit;
   const char* option;
-} kCuts[] = {
+} CUTS[] = {
     {1, "-cliqueCuts"}, {2, "-flowCoverCuts"}, {6, "-knapsackCuts"}, {8, "-gomoryCuts"}, {8, "-GMICuts"},
 };
-constexpr int kAnyCut = (1 << 13) - 2;
+constexpr int ANY_CUT = (1 << 13) - 2;
 
 std::string text(double value) {
   char digits[40];
@@ -78,20 +78,20 @@ std::vector<std::string> searchSettings(const NBmodel& model, SearchWay way, con
     add("-heuristicsOnOff", "off");
   if (intParameter(model, Parameter::Probing) == 0) add("-probingCuts", "off");
   const int cuts = intParameter(model, Parameter::TopCuts);
-  if ((cuts & kAnyCut) == 0 || way == SearchWay::Plain) {
+  if ((cuts & ANY_CUT) == 0 || way == SearchWay::Plain) {
     add("-cutsOnOff", "off");
   } else {
     const int frequency = intParameter(model, Parameter::CutFrequency);
     if (frequency <= 1) add("-cutsOnOff", frequency == 0 ? "root" : "on");
-    for (const auto& kind : kCuts)
+    for (const auto& kind : CUTS)
       if (!(cuts >> kind.bit & 1)) add(kind.option, "off");
   }
   if (way == SearchWay::Unpresolved || way == SearchWay::Plain) add("-preprocess", "off");
   if (way == SearchWay::Varied)
     for (const char* seed : {"-randomCbcSeed", "-randomSeed"}) add(seed, "7");
   // Its preprocessing merges columns that look the same, and loses solutions in which they differ.
-  constexpr int kKeepAlikeColumns = 4096;
-  add("-tunePreProcess", std::to_string(kKeepAlikeColumns));
+  constexpr int keepAlikeColumns = 4096;
+  add("-tunePreProcess", std::to_string(keepAlikeColumns));
   settings.insert(settings.end(), {"-solve", "-quit"});
   return settings;
 }

@@ -170,13 +170,13 @@ class TreeWatcher : public CbcEventHandler {
 
 // The solver calls it between its stages.
 int passStage(CbcModel* tree, int stage) {
-  enum { kSearchBegins = 3, kSolutionComplete = 5 };
+  enum { SEARCH_BEGINS = 3, SOLUTION_COMPLETE = 5 };
   Search& search = *static_cast<Search*>(tree->getApplicationData());
-  if (stage == kSearchBegins) {
+  if (stage == SEARCH_BEGINS) {
     search.tree = tree;
     guideSearch(search.model, search.data, *tree);
   }
-  return stage == kSolutionComplete ? 1 : 0;  // leaves the solver's command loop
+  return stage == SOLUTION_COMPLETE ? 1 : 0;  // leaves the solver's command loop
 }
 
 TreeResult runTree(NBmodel& model, const ModelData& problem, const std::vector<unsigned char>& basis,

@@ -11,8 +11,8 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kMostPoints = 100'000, kMostSolves = 64;
-constexpr double kFeasibility = 1e-7;
+constexpr double MOST_POINTS = 100'000, MOST_SOLVES = 64;
+constexpr double FEASIBILITY = 1e-7;
 
 // Moves to the next combination of whole numbers between the bounds; false behind the last one.
 bool advance(const ModelData& region, const std::vector<int>& decisions, std::vector<double>& values) {
@@ -41,7 +41,7 @@ Solution solutionAt(const ModelData& data, ProblemEvaluation& evaluation, const 
   }
   solution.status = NB_STATUS_INFEASIBLE;
   for (int i = 0; i < data.rows; ++i) {
-    const double room = kFeasibility * std::max(1.0, std::abs(data.rhs[i])), slack = data.rhs[i] - rows[i];
+    const double room = FEASIBILITY * std::max(1.0, std::abs(data.rhs[i])), slack = data.rhs[i] - rows[i];
     if ((data.rowType[i] != 'G' && slack < -room) || (data.rowType[i] != 'L' && slack > room))
       return solution;
   }
@@ -60,7 +60,7 @@ bool canTryEverything(NBmodel& model) {
       std::count(data.columnType.begin(), data.columnType.end(), 'C') > 0)
     return false;
   ModelData region = data;
-  return !narrowByFunctions(model, region) || combinationsOf(region) <= kMostPoints;
+  return !narrowByFunctions(model, region) || combinationsOf(region) <= MOST_POINTS;
 }
 
 bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution) {
@@ -80,10 +80,10 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
     else
       decisions.push_back(j);
   }
-  if (!(combinations <= (continuous ? kMostSolves : kMostPoints))) return false;
+  if (!(combinations <= (continuous ? MOST_SOLVES : MOST_POINTS))) return false;
 
   const int starts =
-      std::clamp<int>(kMostSolves / combinations, 1, std::max(intParameter(model, Parameter::Starts), 1));
+      std::clamp<int>(MOST_SOLVES / combinations, 1, std::max(intParameter(model, Parameter::Starts), 1));
   solution.status = NB_STATUS_UNKNOWN;
   std::vector<double> values = region.lower;
   ModelData trial = data;

@@ -20,9 +20,9 @@ namespace karst::nimba {
 namespace {
 
 // The solver's own result codes.
-enum ClpStatus { kOptimal = 0, kInfeasible = 1, kUnbounded = 2, kUndecided = 4 };
+enum ClpStatus { OPTIMAL = 0, INFEASIBLE = 1, UNBOUNDED = 2, UNDECIDED = 4 };
 // Its secondary codes of an optimum that isn't quite one in the model's own units, from here on.
-constexpr int kOnlyWhenScaled = 2;
+constexpr int ONLY_WHEN_SCALED = 2;
 
 class SimplexWatcher : public ClpEventHandler {
  public:
@@ -55,8 +55,8 @@ class SimplexWatcher : public ClpEventHandler {
 void choosePricing(const NBmodel& model, ClpSimplex& simplex) {
   const int primal = intParameter(model, Parameter::PrimalPricing);
   if (primal >= 0) {
-    enum { kDevex = 0, kPartialDevex = 2 };
-    ClpPrimalColumnSteepest pricing(primal == 0 ? kPartialDevex : kDevex);
+    enum { DEVEX = 0, PARTIAL_DEVEX = 2 };
+    ClpPrimalColumnSteepest pricing(primal == 0 ? PARTIAL_DEVEX : DEVEX);
     simplex.setPrimalColumnPivotAlgorithm(pricing);
   }
   const int dual = intParameter(model, Parameter::DualPricing);
@@ -64,8 +64,8 @@ void choosePricing(const NBmodel& model, ClpSimplex& simplex) {
     ClpDualRowDantzig pricing;
     simplex.setDualRowPivotAlgorithm(pricing);
   } else if (dual > 0) {
-    enum { kUnitWeights = 0, kExactWeights = 1, kPartial = 2 };
-    ClpDualRowSteepest pricing(dual == 1 ? kExactWeights : dual == 2 ? kUnitWeights : kPartial);
+    enum { UNIT_WEIGHTS = 0, EXACT_WEIGHTS = 1, PARTIAL = 2 };
+    ClpDualRowSteepest pricing(dual == 1 ? EXACT_WEIGHTS : dual == 2 ? UNIT_WEIGHTS : PARTIAL);
     simplex.setDualRowPivotAlgorithm(pricing);
   }
 }
@@ -78,14 +78,14 @@ bool endsAtVertex(const NBmodel& model) {
 // Whether a column is in thousands of equations with one other column each, as the mean of many values is.
 // Presolve goes through all of it for each of them: its time grows with their square.
 bool hasLongChain(const ModelData& data) {
-  constexpr int kLong = 2000;
+  constexpr int longColumn = 2000;
   std::vector<int> size(data.rows);
   for (const int row : data.matrix.row) ++size[row];
   for (int j = 0; j < data.columns; ++j) {
     const int first = data.matrix.start[j], end = data.matrix.start[j + 1];
-    if (end - first < kLong) continue;
+    if (end - first < longColumn) continue;
     const auto isPair = [&](int row) { return size[row] == 2 && data.rowType[row] == 'E'; };
-    if (std::count_if(data.matrix.row.begin() + first, data.matrix.row.begin() + end, isPair) >= kLong)
+    if (std::count_if(data.matrix.row.begin() + first, data.matrix.row.begin() + end, isPair) >= longColumn)
       return true;
   }
   return false;
@@ -94,11 +94,11 @@ bool hasLongChain(const ModelData& data) {
 ClpSolve solveOptions(const NBmodel& model, const ModelData& data, int method) {
   ClpSolve options;
   // Left to itself, the solver spends minutes on a good first point of a network that it then solves at once.
-  enum { kForDual = 0, kForPrimal = 1, kSignals = 2, kCrash = 1, kNoSearchForPoint = 5, kLeftToHost = 1 };
-  options.setSpecialOption(kSignals, kLeftToHost);
+  enum { FOR_DUAL = 0, FOR_PRIMAL = 1, SIGNALS = 2, CRASH = 1, NO_SEARCH_FOR_POINT = 5, LEFT_TO_HOST = 1 };
+  options.setSpecialOption(SIGNALS, LEFT_TO_HOST);
   const bool crash = intParameter(model, Parameter::LinearCrash);
-  if (crash) options.setSpecialOption(kForDual, kCrash);
-  options.setSpecialOption(kForPrimal, crash ? kCrash : kNoSearchForPoint);
+  if (crash) options.setSpecialOption(FOR_DUAL, CRASH);
+  options.setSpecialOption(FOR_PRIMAL, crash ? CRASH : NO_SEARCH_FOR_POINT);
   switch (method) {
     case NB_METHOD_PRIMAL:
       options.setSolveType(ClpSolve::usePrimal);
@@ -259,14 +259,14 @@ int LinearRun::run(int method) {
   if (log_.logLevel() > 0) plain.emplace();
   prepare();
   method == NB_METHOD_BARRIER ? barrierRun() : firstRun(method);
-  if (simplex_.status() == kOptimal && simplex_.secondaryStatus() >= kOnlyWhenScaled) {
+  if (simplex_.status() == OPTIMAL && simplex_.secondaryStatus() >= ONLY_WHEN_SCALED) {
     primalRun();
     takeSolution();
   }
-  if (stopCode() == NB_OK && !(simplex_.status() == kOptimal && holds())) decide();
-  if (stopCode() == NB_OK && simplex_.status() == kOptimal) leaveFarPoint();
-  if (stopCode() == NB_OK && simplex_.status() == kOptimal) meetRows();
-  if (stopCode() == NB_OK && simplex_.status() == kOptimal) closeGap();
+  if (stopCode() == NB_OK && !(simplex_.status() == OPTIMAL && holds())) decide();
+  if (stopCode() == NB_OK && simplex_.status() == OPTIMAL) leaveFarPoint();
+  if (stopCode() == NB_OK && simplex_.status() == OPTIMAL) meetRows();
+  if (stopCode() == NB_OK && simplex_.status() == OPTIMAL) closeGap();
   return finish();
 }
 
@@ -318,9 +318,9 @@ void LinearRun::barrierRun() {
     return int{NB_OK};
   });
   iterations_ = found.barrierIterations;
-  simplex_.setProblemStatus(code == NB_OK && found.status == kOptimal ? kOptimal : kUndecided);
+  simplex_.setProblemStatus(code == NB_OK && found.status == OPTIMAL ? OPTIMAL : UNDECIDED);
   if (!hasValues(found)) return;
-  if (simplex_.status() == kOptimal && endsAtVertex(model_)) {
+  if (simplex_.status() == OPTIMAL && endsAtVertex(model_)) {
     useBasis({found.reducedCost.begin(), found.reducedCost.end()}, simplex_);
     primalRun();
     return takeSolution();
@@ -346,17 +346,17 @@ void LinearRun::decide() {
   simplex_.allSlackBasis(true);
   primalRun();
   std::copy(cost.begin(), cost.end(), simplex_.objective());
-  if (stopCode() != NB_OK || simplex_.status() != kOptimal) return takeSolution();
+  if (stopCode() != NB_OK || simplex_.status() != OPTIMAL) return takeSolution();
 
   primalRun();
-  if (stopCode() == NB_OK && simplex_.status() != kOptimal && simplex_.status() != kUnbounded) {
+  if (stopCode() == NB_OK && simplex_.status() != OPTIMAL && simplex_.status() != UNBOUNDED) {
     simplex_.scaling(0);  // it has led the method astray
     primalRun();
   }
   takeSolution();
   // Large numbers may miss their rows by more than the tolerance, and be as exact as they can.
-  if (stopCode() == NB_OK && simplex_.status() != kUnbounded)
-    simplex_.setProblemStatus(holds() ? kOptimal : kUndecided);
+  if (stopCode() == NB_OK && simplex_.status() != UNBOUNDED)
+    simplex_.setProblemStatus(holds() ? OPTIMAL : UNDECIDED);
 }
 
 // The dual method gives columns without bounds some of its own, far out, and may end there when nothing is
@@ -404,7 +404,7 @@ void LinearRun::closeGap() {
 
 // Whether the way that the solver found without an end is worth more than rounding.
 bool LinearRun::gainsForEver() const {
-  if (simplex_.status() != kUnbounded) return false;
+  if (simplex_.status() != UNBOUNDED) return false;
   const std::unique_ptr<const double[]> ray(simplex_.unboundedRay());
   if (!ray) return false;
   double sum = 0, size = 0;
@@ -426,15 +426,15 @@ void LinearRun::refine(void (ClpSimplex::*setTolerance)(double), IsCoarse isCoar
     (simplex_.*setTolerance)(1e-11);
     primalRun();
     takeSolution();
-    if (stopCode() != NB_OK || (simplex_.status() == kOptimal && holds() && !isCoarse()) || gainsForEver())
+    if (stopCode() != NB_OK || (simplex_.status() == OPTIMAL && holds() && !isCoarse()) || gainsForEver())
       break;
   }
   simplex_.setPrimalTolerance(primal);
   simplex_.setDualTolerance(dual);
-  if (gainsForEver() || (simplex_.status() == kOptimal && holds() && isBetter(coarse))) return;
+  if (gainsForEver() || (simplex_.status() == OPTIMAL && holds() && isBetter(coarse))) return;
   solution_ = coarse;
   useBasis(basis, simplex_);
-  simplex_.setProblemStatus(kOptimal);
+  simplex_.setProblemStatus(OPTIMAL);
 }
 
 void LinearRun::takeSolution() {
@@ -471,13 +471,13 @@ int LinearRun::finish() {
     return stop;
   }
   constexpr int statuses[] = {NB_STATUS_OPTIMAL, NB_STATUS_INFEASIBLE, NB_STATUS_UNBOUNDED};
-  solution_.status = simplex_.status() <= kUnbounded ? statuses[simplex_.status()] : NB_STATUS_NUMERIC_ERROR;
+  solution_.status = simplex_.status() <= UNBOUNDED ? statuses[simplex_.status()] : NB_STATUS_NUMERIC_ERROR;
   return NB_OK;
 }
 
 int LinearRun::stopCode() const {
   if (watch_.reason() != NB_OK) return watch_.reason();
-  if (simplex_.status() <= kUnbounded) return NB_OK;
+  if (simplex_.status() <= UNBOUNDED) return NB_OK;
   const int limit = intParameter(model_, Parameter::SimplexIterationLimit);
   if (limit >= 0 && iterations_ >= limit) return NB_ERR_ITERATION_LIMIT;
   return watch_.secondsLeft() <= 0.01 ? int{NB_ERR_TIME_LIMIT} : int{NB_OK};
@@ -532,7 +532,7 @@ void useBasis(const std::vector<unsigned char>& basis, ClpSimplex& simplex) {
 
 bool resolve(ClpSimplex& simplex) {
   const auto isOptimal = [&] {
-    return simplex.status() == kOptimal && simplex.secondaryStatus() < kOnlyWhenScaled;
+    return simplex.status() == OPTIMAL && simplex.secondaryStatus() < ONLY_WHEN_SCALED;
   };
   constexpr int keepMemory = 1;
   simplex.dual(0, keepMemory);

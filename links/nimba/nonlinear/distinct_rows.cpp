@@ -7,10 +7,10 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kRounding = 1e-10;
+constexpr double ROUNDING = 1e-10;
 
 bool touches(double one, double other) {
-  return std::abs(one - other) <= kRounding * std::max(1.0, std::abs(other));
+  return std::abs(one - other) <= ROUNDING * std::max(1.0, std::abs(other));
 }
 
 // Whether a row's limits leave something between them; what rounding alone misses becomes an equation.

@@ -117,8 +117,8 @@ bool fallsOutwards(const NBmodel& model, const ModelData& data, const std::vecto
 }
 
 bool growsOutwards(NBmodel& model, const ModelData& data, const Solution& solution) {
-  constexpr int kSteps = 10;
-  constexpr double kStep = 1e9, kFeasible = 1e-6, kSteady = 0.9;
+  constexpr int steps = 10;
+  constexpr double stretch = 1e9, feasible = 1e-6, steady = 0.9;
   Solution point = solution;
   point.dual.clear();
   double farthest = 0;
@@ -128,13 +128,13 @@ bool growsOutwards(NBmodel& model, const ModelData& data, const Solution& soluti
         !isInfinite(point.primal[j] > 0 ? data.upper[j] : data.lower[j]))
       return false;
   double before = solution.objective, slowest = NB_INFINITY;
-  for (int step = 0; step < kSteps; ++step) {
+  for (int step = 0; step < steps; ++step) {
     for (double& value : point.primal)
-      if (std::abs(value) >= 1e-6 * farthest) value *= kStep;
-    farthest *= kStep;
-    if (!describePoint(model, data, point) || !(point.relativeInfeasibility <= kFeasible)) return false;
+      if (std::abs(value) >= 1e-6 * farthest) value *= stretch;
+    farthest *= stretch;
+    if (!describePoint(model, data, point) || !(point.relativeInfeasibility <= feasible)) return false;
     const double gain = data.sense * (before - point.objective);
-    if (!(gain > 0) || (step > 0 && gain < kSteady * slowest)) return false;
+    if (!(gain > 0) || (step > 0 && gain < steady * slowest)) return false;
     slowest = std::min(slowest, gain);
     before = point.objective;
   }

@@ -8,12 +8,12 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kMostTogether = 64;  // points that are spread beside each other
+constexpr int MOST_TOGETHER = 64;  // points that are spread beside each other
 
 }  // namespace
 
 std::vector<double> FurtherStarts::at(int number) const {
-  const int together = std::min(count_, kMostTogether), width = data_.columns + 1;
+  const int together = std::min(count_, MOST_TOGETHER), width = data_.columns + 1;
   int seed = 1 + number / together;
   const std::vector<double> sample = spreadSample(together, width, seed);
   const double* part = sample.data() + static_cast<size_t>(number % together) * width;

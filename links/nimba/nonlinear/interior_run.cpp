@@ -17,10 +17,10 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kMostIdleIterations = 60;   // without gain, at a feasible point
-constexpr int kMostLostIterations = 120;  // without coming nearer to a feasible point
-constexpr int kMostRestorations = 200;    // in a row, while the solver only looks for a feasible point
-constexpr double kFarBelow = -1e12;       // an objective that may well have no end
+constexpr int MOST_IDLE_ITERATIONS = 60;   // without gain, at a feasible point
+constexpr int MOST_LOST_ITERATIONS = 120;  // without coming nearer to a feasible point
+constexpr int MOST_RESTORATIONS = 200;     // in a row, while the solver only looks for a feasible point
+constexpr double FAR_BELOW = -1e12;        // an objective that may well have no end
 
 double solverBound(double bound) {
   return bound >= NB_INFINITY ? 2e19 : bound <= -NB_INFINITY ? -2e19 : bound;
@@ -146,7 +146,7 @@ class LocalProblem : public Ipopt::TNLP {
         leastInfeasibility_ = infeasibility;
         leastIteration_ = iteration;
       }
-      result_.stuck = iteration - leastIteration_ > kMostLostIterations;
+      result_.stuck = iteration - leastIteration_ > MOST_LOST_ITERATIONS;
       return result_.stuck;
     }
     leastIteration_ = iteration;
@@ -155,12 +155,12 @@ class LocalProblem : public Ipopt::TNLP {
       best_ = objective;
       bestIteration_ = iteration;
     }
-    return iteration - bestIteration_ > kMostIdleIterations && objective <= best_ + same;
+    return iteration - bestIteration_ > MOST_IDLE_ITERATIONS && objective <= best_ + same;
   }
 
   // The method takes thousands of steps towards what has no end.
   bool isEndless(double objective) {
-    if (askedForEnd_ || objective > kFarBelow) return false;
+    if (askedForEnd_ || objective > FAR_BELOW) return false;
     askedForEnd_ = true;
     return result_.endless = hasEndlessDescent(model_, data_, watch_);
   }
@@ -207,10 +207,10 @@ class LogJournal : public Ipopt::Journal {
 // The solver takes and frees all its memory in each iteration. Going back and forth to the system for it
 // would take half of the time.
 void keepFreedMemory() {
-  constexpr int kKept = 32 << 20;
-  mallopt(M_MMAP_THRESHOLD, kKept);
-  mallopt(M_TRIM_THRESHOLD, 2 * kKept);
-  mallopt(M_TOP_PAD, kKept / 8);
+  constexpr int kept = 32 << 20;
+  mallopt(M_MMAP_THRESHOLD, kept);
+  mallopt(M_TRIM_THRESHOLD, 2 * kept);
+  mallopt(M_TOP_PAD, kept / 8);
 }
 
 RunEnd endOf(Ipopt::ApplicationReturnStatus status) {
@@ -260,7 +260,7 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     options->SetNumericValue("constr_viol_tol",
                              std::clamp(realParameter(model, Parameter::NonlinearFeasibility), 1e-12, 1e-2));
     options->SetIntegerValue("max_iter", iterationsLeft);
-    options->SetIntegerValue("max_resto_iter", kMostRestorations);
+    options->SetIntegerValue("max_resto_iter", MOST_RESTORATIONS);
     if (watch.secondsLeft() < NB_INFINITY)
       options->SetNumericValue("max_cpu_time", std::max(watch.secondsLeft() * 8, 0.01));
     if (!evaluation.hasHessian()) options->SetStringValue("hessian_approximation", "limited-memory");

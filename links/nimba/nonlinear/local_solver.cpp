@@ -16,17 +16,17 @@ namespace karst::nimba {
 namespace {
 
 // Of one run, unless the caller has a limit: the first may take its time.
-constexpr int kMostIterations = 5000;
+constexpr int MOST_ITERATIONS = 5000;
 // Further starts that need many more iterations than the first one rarely lead anywhere.
-constexpr int kFurtherPatience = 4, kLeastFurtherIterations = 60, kMostFurtherIterations = 300;
+constexpr int FURTHER_PATIENCE = 4, LEAST_FURTHER_ITERATIONS = 60, MOST_FURTHER_ITERATIONS = 300;
 // Rows and columns. One step on a larger problem may take longer than a user wants to wait.
-constexpr int kLargestCalmProblem = 1000;
-constexpr double kReach = 1e6, kFarOut = 1e5;
+constexpr int LARGEST_CALM_PROBLEM = 1000;
+constexpr double REACH = 1e6, FAR_OUT = 1e5;
 // Seconds that all starts together must need before they run in processes of their own.
-constexpr double kWorthProcesses = 0.5;
-constexpr int kPartsOfThread = 2;  // so that a slow one doesn't hold up the others
-constexpr int kRescueStarts = 4,
-              kQuickRescueStarts = 2;  // further start points after a run that ended nowhere
+constexpr double WORTH_PROCESSES = 0.5;
+constexpr int PARTS_OF_THREAD = 2;  // so that a slow one doesn't hold up the others
+constexpr int RESCUE_STARTS = 4,
+              QUICK_RESCUE_STARTS = 2;  // further start points after a run that ended nowhere
 
 // The point's own figures: objective, slacks and what it misses; prices are all 0. False where it can't be
 // computed.
@@ -112,7 +112,7 @@ void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
 
 // Moves a point at which the problem can't be computed to one where it can: nearer to 0, or farther away.
 void findDefinedPoint(const ModelData& data, ProblemEvaluation& evaluation, std::vector<double>& start) {
-  constexpr int kMostHalvings = 10;
+  constexpr int mostHalvings = 10;
   std::vector<double> slopes(data.columns), rows(data.rows), jacobian(evaluation.jacobianPlaces().size());
   double value = 0;
   const auto isDefined = [&](const std::vector<double>& x) {
@@ -122,7 +122,7 @@ void findDefinedPoint(const ModelData& data, ProblemEvaluation& evaluation, std:
   };
   if (isDefined(start)) return;
   std::vector<double> moved(data.columns);
-  for (int k = 1; k <= kMostHalvings; ++k)
+  for (int k = 1; k <= mostHalvings; ++k)
     for (const double factor : {std::ldexp(1, -k), std::ldexp(1, k)}) {
       for (int j = 0; j < data.columns; ++j)
         moved[j] = std::clamp(factor * start[j], data.lower[j], data.upper[j]);
@@ -132,14 +132,14 @@ void findDefinedPoint(const ModelData& data, ProblemEvaluation& evaluation, std:
 
 bool isFarOut(const Solution& solution) {
   return std::any_of(solution.primal.begin(), solution.primal.end(),
-                     [](double value) { return std::abs(value) > kFarOut; });
+                     [](double value) { return std::abs(value) > FAR_OUT; });
 }
 
 int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, const Solution& solution,
              bool gained, bool convex) {
   const bool feasible =
       solution.relativeInfeasibility <= 10 * realParameter(model, Parameter::NonlinearFeasibility);
-  if (feasible && (run.endless || data.sense * solution.objective < -kBeyondAllValues))
+  if (feasible && (run.endless || data.sense * solution.objective < -BEYOND_ALL_VALUES))
     return NB_STATUS_UNBOUNDED;
   switch (run.end) {
     case RunEnd::Solved:
@@ -267,7 +267,7 @@ bool isProvedInfeasible(NBmodel& model, const ModelData& data, ProblemEvaluation
 // Whether prices say that the objective can still gain, be it farther out and little as it may be: such a
 // problem comes near to its limit, or has none, but it has no optimum.
 bool canGain(const ModelData& data, ProblemEvaluation& evaluation, const Solution& solution) {
-  constexpr double kFar = 1e3, kLeastGain = 1e-5;
+  constexpr double far = 1e3, leastGain = 1e-5;
   std::vector<double> prices(data.columns), jacobian(evaluation.jacobianPlaces().size());
   if (!evaluation.objectiveGradient(solution.primal.data(), prices.data()) ||
       !evaluation.jacobian(solution.primal.data(), jacobian.data()))
@@ -281,12 +281,12 @@ bool canGain(const ModelData& data, ProblemEvaluation& evaluation, const Solutio
     const double value = solution.primal[j], bound = prices[j] < 0 ? data.upper[j] : data.lower[j];
     if (!isInfinite(bound))
       gain += std::max(prices[j] * (value - bound), 0.0);
-    else if (std::abs(value) >= kFar && prices[j] * value < 0)
+    else if (std::abs(value) >= far && prices[j] * value < 0)
       gain += std::abs(prices[j] * value);
   }
   for (int i = 0; i < data.rows; ++i)
     if (data.rowType[i] != 'E') gain += std::abs(solution.dual[i] * solution.slack[i]);
-  return gain > kLeastGain * std::max(1.0, std::abs(solution.objective));
+  return gain > leastGain * std::max(1.0, std::abs(solution.objective));
 }
 
 // The bounds within which the solver may go. Columns that occur nowhere would drift about: they stay at 0, or
@@ -330,7 +330,7 @@ class LocalSearch {
                    std::none_of(held_.upper.begin(), held_.upper.end(), isInfinite)),
         limit_(intParameter(model, Parameter::NonlinearIterationLimit)),
         tolerance_(std::clamp(realParameter(model, Parameter::NonlinearOptimality) / 10, 1e-12, 1e-2)),
-        most_(effort == Effort::Full ? kMostIterations : kMostFurtherIterations) {}
+        most_(effort == Effort::Full ? MOST_ITERATIONS : MOST_FURTHER_ITERATIONS) {}
 
   int run(int starts) {
     // A search that starts where the rows allow doesn't stray to where the functions are undefined.
@@ -370,12 +370,12 @@ class LocalSearch {
   bool shallStop() { return iterationsLeft() <= 0 || watch_.shallStop(); }
 
   void tryStarts(int starts) {
-    const int rescueStarts = effort_ == Effort::Full ? kRescueStarts : kQuickRescueStarts;
+    const int rescueStarts = effort_ == Effort::Full ? RESCUE_STARTS : QUICK_RESCUE_STARTS;
     const FurtherStarts further(region_, starts + rescueStarts);
     const int threads = effort_ == Effort::Full ? intParameter(model_, Parameter::Threads) : 1;
     for (int attempt = 0; attempt < starts + rescueStarts; ++attempt) {
       if (shallStop() || (attempt >= starts && hasPoint(best_.status))) return;
-      if (attempt == 1 && starts > 2 && threads > 1 && watch_.secondsUsed() * starts > kWorthProcesses) {
+      if (attempt == 1 && starts > 2 && threads > 1 && watch_.secondsUsed() * starts > WORTH_PROCESSES) {
         if (!tryStartsSideBySide(further, starts, threads)) return;
         attempt = starts - 1;
         continue;
@@ -386,7 +386,7 @@ class LocalSearch {
 
   // A further start that came farthest may have lost its patience on the way.
   void finishBest() {
-    most_ = kMostIterations;
+    most_ = MOST_ITERATIONS;
     if (shallStop()) return;
     Solution finished = searchFrom(held_, best_.primal, Descent::Adaptive);
     finished.bestStart = best_.bestStart;
@@ -396,7 +396,7 @@ class LocalSearch {
 
   // The solver can't run on several threads. False when no further start is worth a try.
   bool tryStartsSideBySide(const FurtherStarts& further, int starts, int threads) {
-    const int parts = std::min(starts - 1, kPartsOfThread * threads);
+    const int parts = std::min(starts - 1, PARTS_OF_THREAD * threads);
     bool goOn = true;
     runSideBySide(
         model_, watch_, SharedState::NonlinearAlgebra, parts, threads,
@@ -463,7 +463,7 @@ class LocalSearch {
       if (!hasPoint(found.status) && found.status != NB_STATUS_INFEASIBLE && !shallStop())
         if (Solution steady = searchFrom(held_, start, Descent::Steady); hasPoint(steady.status))
           found = std::move(steady);
-      most_ = std::clamp(kFurtherPatience * iterations_, kLeastFurtherIterations, kMostFurtherIterations);
+      most_ = std::clamp(FURTHER_PATIENCE * iterations_, LEAST_FURTHER_ITERATIONS, MOST_FURTHER_ITERATIONS);
     }
     return found;
   }
@@ -471,11 +471,11 @@ class LocalSearch {
   // Far out, rounding swallows what the rows say. What goes on growing between wider and wider limits has no
   // end.
   Solution searchWithinReach(const std::vector<double>& start) {
-    Solution near = searchFrom(withinReach(held_, kReach), start, Descent::Adaptive);
+    Solution near = searchFrom(withinReach(held_, REACH), start, Descent::Adaptive);
     if (!hasPoint(near.status) || near.status == NB_STATUS_UNBOUNDED) return near;
     near.status = NB_STATUS_FEASIBLE;
     if (data_.sense * near.objective < 0 && iterationsLeft() > 0) {
-      const Solution far = searchFrom(withinReach(held_, 100 * kReach), near.primal, Descent::Adaptive);
+      const Solution far = searchFrom(withinReach(held_, 100 * REACH), near.primal, Descent::Adaptive);
       if (hasPoint(far.status) && data_.sense * far.objective <= data_.sense * 10 * near.objective)
         near.status = NB_STATUS_UNBOUNDED;
     }
@@ -572,7 +572,7 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
       return NB_OK;
     }
   const auto search = [&] { return LocalSearch(model, data, watch, effort, solution).run(starts); };
-  if (data.rows + data.columns > kLargestCalmProblem)
+  if (data.rows + data.columns > LARGEST_CALM_PROBLEM)
     return runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution, search);
   const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
   return turn ? search() : watch.reason();

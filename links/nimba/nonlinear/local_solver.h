@@ -4,7 +4,7 @@
 
 namespace karst::nimba {
 
-constexpr double kBeyondAllValues = 1e20;  // objectives better than this have no bound
+constexpr double BEYOND_ALL_VALUES = 1e20;  // objectives better than this have no bound
 
 // Quick leaves out what is only worth its time once: exact last digits, and all but a few new beginnings
 // where nothing was found.

@@ -6,9 +6,9 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kBroken = 1e-7;      // beside the size of a row's limit
-constexpr double kDependent = 1e-22;  // beside the length of the constraint
-constexpr int kMostSteps = 10000;
+constexpr double BROKEN = 1e-7;      // beside the size of a row's limit
+constexpr double DEPENDENT = 1e-22;  // beside the length of the constraint
+constexpr int MOST_STEPS = 10000;
 
 }  // namespace
 
@@ -53,7 +53,7 @@ void DualQuadratic::rotate(int constraint, std::vector<double>& rotated) const {
 int DualQuadratic::mostBroken() const {
   const int constraints = 2 * columns_ + static_cast<int>(problem_->rows.size());
   int worst = -1;
-  double most = kBroken;
+  double most = BROKEN;
   for (int i = 0; i < constraints; ++i) {
     const double limit = i < columns_       ? lower_[i]
                          : i < 2 * columns_ ? upper_[i - columns_]
@@ -75,7 +75,7 @@ DualQuadratic::End DualQuadratic::solve(double cutoff) {
     if (broken < 0) return End::Optimal;
     double price = 0;
     for (;; ++steps) {
-      if (steps > kMostSteps) return End::Lost;
+      if (steps > MOST_STEPS) return End::Lost;
       const int bound = static_cast<int>(binding_.size());
       rotate(broken, rotated);
       double free = 0, length = 0;
@@ -83,7 +83,7 @@ DualQuadratic::End DualQuadratic::solve(double cutoff) {
         length += rotated[k] * rotated[k];
         if (k >= bound) free += rotated[k] * rotated[k];
       }
-      const bool canMove = free > kDependent * length;
+      const bool canMove = free > DEPENDENT * length;
       priceWay.assign(rotated.begin(), rotated.begin() + bound);
       for (int k = bound - 1; k >= 0; --k) {
         priceWay[k] /= triangle(k, k);

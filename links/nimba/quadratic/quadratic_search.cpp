@@ -19,16 +19,16 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kMostColumns = 300, kMostThreads = 64;
-constexpr double kWhole = 1e-6;  // more than a bound may be missed by
-constexpr double kRounding = 1e-9;
+constexpr int MOST_COLUMNS = 300, MOST_THREADS = 64;
+constexpr double WHOLE = 1e-6;  // more than a bound may be missed by
+constexpr double ROUNDING = 1e-9;
 // Beside the largest curvature; columns that the function doesn't have bear less.
-constexpr double kLeastCurvature = 1e-8, kIdleCurvature = 1e-10;
+constexpr double LEAST_CURVATURE = 1e-8, IDLE_CURVATURE = 1e-10;
 // Beside the size of the objective. Where all is whole, an error only makes the search longer.
-constexpr double kMostError = 1e-6, kMostWholeError = 1e-3;
-constexpr double kMostMemory = 2e7;  // bytes of nodes that wait
-constexpr int kVisitsBetweenLooksUpwards = 200, kVisitsAroundBest = 100;
-constexpr int kNodesBetweenLooks = 64;  // at the clock
+constexpr double MOST_ERROR = 1e-6, MOST_WHOLE_ERROR = 1e-3;
+constexpr double MOST_MEMORY = 2e7;  // bytes of nodes that wait
+constexpr int VISITS_BETWEEN_LOOKS_UPWARDS = 200, VISITS_AROUND_BEST = 100;
+constexpr int NODES_BETWEEN_LOOKS = 64;  // at the clock
 
 // H, by rows and columns.
 std::vector<double> curvatureOf(const ModelData& data) {
@@ -48,7 +48,7 @@ void factorise(std::vector<double>& matrix, size_t n, std::vector<double>& added
   for (size_t j = 0; j < n; ++j) largest = std::max(largest, matrix[j * n + j]);
   added.assign(n, 0.0);
   for (size_t j = 0; j < n; ++j) {
-    const double least = (matrix[j * n + j] == 0 ? kIdleCurvature : kLeastCurvature) * largest;
+    const double least = (matrix[j * n + j] == 0 ? IDLE_CURVATURE : LEAST_CURVATURE) * largest;
     for (size_t k = 0; k < j; ++k)
       for (size_t i = j; i < n; ++i) matrix[i * n + j] -= matrix[i * n + k] * matrix[j * n + k];
     double& pivot = matrix[j * n + j];
@@ -142,14 +142,14 @@ class QuadraticSearch {
         error_(problem.error),
         best_(minimised(known)) {
     const double bytes = 16.0 * data.columns * data.columns + 1000;
-    mostOpen_ = static_cast<size_t>(kMostMemory / bytes);
+    mostOpen_ = static_cast<size_t>(MOST_MEMORY / bytes);
     DualQuadratic root(problem, data.lower, data.upper);
     if (holdsBetter(root)) open_.emplace(root.value(), std::move(root));
   }
 
   QuadraticSearchResult run() {
     std::vector<std::thread> others;
-    for (int t = 1; t < std::min(intParameter(model_, Parameter::Threads), kMostThreads); ++t)
+    for (int t = 1; t < std::min(intParameter(model_, Parameter::Threads), MOST_THREADS); ++t)
       others.emplace_back([this] { work(); });
     work();
     for (std::thread& other : others) other.join();
@@ -186,7 +186,7 @@ class QuadraticSearch {
     const double best = best_;
     if (best >= NB_INFINITY) return NB_INFINITY;
     const double size = std::max(1.0, std::abs(best));
-    double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap), kRounding * size);
+    double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap), ROUNDING * size);
     if (late_) gap = std::max(gap, realParameter(model_, Parameter::MipRelativeGap) * size);
     return best - std::max(gap, step_ * (1 - 1e-6)) + error_;
   }
@@ -220,7 +220,7 @@ class QuadraticSearch {
       const auto place = taken_.insert(next->first);
       DualQuadratic node = std::move(next->second);
       open_.erase(next);
-      const bool looksUpwards = ++visits_ % kVisitsBetweenLooksUpwards == 1;
+      const bool looksUpwards = ++visits_ % VISITS_BETWEEN_LOOKS_UPWARDS == 1;
       lock.unlock();
       if (looksUpwards) {
         lookUpwards(node);
@@ -247,7 +247,7 @@ class QuadraticSearch {
   // Goes on with the better half of each node, and leaves the other for later.
   void descend(DualQuadratic node) {
     for (;;) {
-      if (++nodes_ % kNodesBetweenLooks == 0) {
+      if (++nodes_ % NODES_BETWEEN_LOOKS == 0) {
         const std::lock_guard lock(guard_);
         look();
       }
@@ -272,7 +272,7 @@ class QuadraticSearch {
   // nearest to the next whole number goes up to it first.
   void lookUpwards(DualQuadratic node) {
     while (!stopped_) {
-      if (++nodes_ % kNodesBetweenLooks == 0) {
+      if (++nodes_ % NODES_BETWEEN_LOOKS == 0) {
         const std::lock_guard lock(guard_);
         look();
       }
@@ -280,7 +280,7 @@ class QuadraticSearch {
       double most = 0;
       for (int j = 0; j < data_.columns; ++j) {
         const double value = node.values()[j], above = value - std::floor(value);
-        if (data_.columnType[j] == 'C' || above <= std::max(most, kWhole) || above >= 1 - kWhole) continue;
+        if (data_.columnType[j] == 'C' || above <= std::max(most, WHOLE) || above >= 1 - WHOLE) continue;
         most = above;
         nearest = j;
       }
@@ -316,7 +316,7 @@ class QuadraticSearch {
       lower[alike[k].second] = upper[alike[k].second] = std::round(best[alike[k].second]);
     std::vector<DualQuadratic> open{DualQuadratic(problem_, lower, upper)};
     if (!holdsBetter(open[0])) return;
-    for (int visits = 0; visits < kVisitsAroundBest && !open.empty() && !stopped_; ++visits) {
+    for (int visits = 0; visits < VISITS_AROUND_BEST && !open.empty() && !stopped_; ++visits) {
       DualQuadratic one = std::move(open.back());
       open.pop_back();
       if (one.value() >= limit()) continue;
@@ -355,7 +355,7 @@ class QuadraticSearch {
     for (int j = 0; j < data_.columns; ++j) {
       if (data_.columnType[j] == 'C') continue;
       const double value = optimum.values()[j], down = value - std::floor(value), up = 1 - down;
-      if (std::min(down, up) <= kWhole) continue;
+      if (std::min(down, up) <= WHOLE) continue;
       const double rise = optimum.stiffness(j) * down * up;
       if (rise <= most) continue;
       most = rise;
@@ -393,13 +393,13 @@ std::optional<QuadraticSearchResult> searchQuadratic(
     NBmodel& model, const ModelData& data, const Solution& relaxed, double known, RunWatch& watch,
     const std::function<double(const std::vector<double>&)>& offer) {
   if (model.nonlinear || data.quadratic.empty() || data.quadratic.back().row >= 0 ||
-      data.columns > kMostColumns || !data.sets.empty() ||
+      data.columns > MOST_COLUMNS || !data.sets.empty() ||
       relaxed.primal.size() != static_cast<size_t>(data.columns))
     return {};
   const BentProblem problem = bentProblem(data, relaxed.primal);
   const bool whole = std::count(data.columnType.begin(), data.columnType.end(), 'C') == 0;
   const double size = std::max(1.0, std::abs(relaxed.objective));
-  if (!(problem.error <= (whole ? kMostWholeError : kMostError) * size)) return {};
+  if (!(problem.error <= (whole ? MOST_WHOLE_ERROR : MOST_ERROR) * size)) return {};
   QuadraticSearchResult result = QuadraticSearch(model, data, problem, known, watch, offer).run();
   if (!result.finished && watch.reason() == NB_OK) return {};
   return result;

@@ -10,10 +10,10 @@
 namespace karst::nimba {
 namespace {
 
-constexpr size_t kMostJoined = 400;   // columns whose products hang together
-constexpr double kMostProbing = 2e9;  // terms that are looked at to find decisions
-constexpr double kFlat = 1e-11;       // beside the largest curvature
-constexpr double kOff = 1e-7;         // what a column may still be when it is turned off
+constexpr size_t MOST_JOINED = 400;   // columns whose products hang together
+constexpr double MOST_PROBING = 2e9;  // terms that are looked at to find decisions
+constexpr double FLAT = 1e-11;        // beside the largest curvature
+constexpr double OFF = 1e-7;          // what a column may still be when it is turned off
 
 // A part of the objective whose columns are multiplied with each other.
 struct Part {
@@ -47,7 +47,7 @@ std::vector<Part> partsOf(const ModelData& data) {
     parts[part].columns.push_back(j);
   }
   for (Part& part : parts)
-    if (part.columns.size() <= kMostJoined) part.curvature.resize(part.columns.size() * part.columns.size());
+    if (part.columns.size() <= MOST_JOINED) part.curvature.resize(part.columns.size() * part.columns.size());
   for (const QuadraticTerm& term : data.quadratic) {
     Part& part = parts[partOf[leader(term.column1)]];
     if (part.curvature.empty()) continue;
@@ -62,7 +62,7 @@ std::vector<Part> partsOf(const ModelData& data) {
 void findDecisions(const ModelData& data, std::vector<SquareForm::Square>& squares) {
   const double binaries = static_cast<double>(
       std::count_if(data.columnType.begin(), data.columnType.end(), [](char type) { return type != 'C'; }));
-  if (binaries * (data.matrix.value.size() + data.columns) > kMostProbing) return;
+  if (binaries * (data.matrix.value.size() + data.columns) > MOST_PROBING) return;
   const std::vector<bool> linear(data.rows, true);
   for (int z = 0; z < data.columns; ++z) {
     if (data.columnType[z] == 'C' || data.lower[z] != 0 || data.upper[z] != 1) continue;
@@ -72,8 +72,8 @@ void findDecisions(const ModelData& data, std::vector<SquareForm::Square>& squar
       if (!narrowBounds(tried, linear)) continue;
       for (SquareForm::Square& square : squares) {
         const int j = square.column;
-        if (square.decision >= 0 || j == z || std::max(-tried.lower[j], tried.upper[j]) > kOff) continue;
-        if (std::max(-data.lower[j], data.upper[j]) <= kOff) continue;
+        if (square.decision >= 0 || j == z || std::max(-tried.lower[j], tried.upper[j]) > OFF) continue;
+        if (std::max(-data.lower[j], data.upper[j]) <= OFF) continue;
         square.decision = z;
         square.offValue = value;
       }
@@ -175,7 +175,7 @@ std::optional<SquareForm> squareForm(const ModelData& data) {
       form.squares.push_back({part.columns[i], part.at(i, i) / 2});
     }
   }
-  const double flat = kFlat * largest;
+  const double flat = FLAT * largest;
   findDecisions(data, form.squares);
 
   std::vector<SquareForm::Square> squares;

@@ -18,15 +18,15 @@ namespace {
 using Square = SquareForm::Square;
 
 // The objective is scaled to this size, where the linear solver's tolerances leave nine digits of it.
-constexpr double kSize = 1000;
-constexpr double kRounding = 1e-9, kSettled = 1e-8;  // beside the size
-constexpr int kMostPasses = 60;
-constexpr double kLeastOn = 1e-9;  // a decision below this is off
+constexpr double SIZE = 1000;
+constexpr double ROUNDING = 1e-9, SETTLED = 1e-8;  // beside the size
+constexpr int MOST_PASSES = 60;
+constexpr double LEAST_ON = 1e-9;  // a decision below this is off
 // Tangents that leave less than this beside the size between them are as good as one. Fewer make the rounds
 // short and many: risk with at most 10 of 100 assets wants some.
-constexpr double kCrowded = 0.03;
+constexpr double CROWDED = 0.03;
 // Before the first round, that many at most between the bounds of a column.
-constexpr int kMostSpread = 3;
+constexpr int MOST_SPREAD = 3;
 
 // What the objective's parts add up to there, whatever their signs.
 double sizeOf(const ModelData& data, const Solution& point) {
@@ -64,7 +64,7 @@ class TangentSearch {
         // An absolute gap counts in the model's own units.
         scale_(realParameter(model, Parameter::MipAbsoluteGap) > 0
                    ? 1
-                   : kSize / std::max(sizeOf(given, relaxed), 1e-6)),
+                   : SIZE / std::max(sizeOf(given, relaxed), 1e-6)),
         firstArea_(form_.data.columns) {
     if (!isInfinite(known)) best_ = minimised(known);
     makeLinear(form_, scale_);
@@ -111,7 +111,7 @@ class TangentSearch {
   // Solutions from this value on are no better.
   double limit() const {
     if (best_ >= NB_INFINITY) return NB_INFINITY;
-    double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap), kRounding * kSize);
+    double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap), ROUNDING * SIZE);
     if (isLate())
       gap = std::max(gap,
                      realParameter(model_, Parameter::MipRelativeGap) * scale_ * std::abs(asStated(best_)));
@@ -157,7 +157,7 @@ class TangentSearch {
       const double low = region.lower[square.column], high = region.upper[square.column];
       if (isInfinite(low) || isInfinite(high) || square.decision < 0) continue;
       const double step =
-          std::max((high - low) / (kMostSpread + 1), std::sqrt(kCrowded * room() / square.weight));
+          std::max((high - low) / (MOST_SPREAD + 1), std::sqrt(CROWDED * room() / square.weight));
       for (double at = low + step; at < high; at += step) addTangent(k, at);
     }
   }
@@ -166,7 +166,7 @@ class TangentSearch {
   // is no solution.
   bool relax() {
     const size_t before = tangents_.size();
-    for (int pass = 0; pass < kMostPasses; ++pass) {
+    for (int pass = 0; pass < MOST_PASSES; ++pass) {
       simplex_.dual();
       if (simplex_.status() != 0) return false;
       const double* values = simplex_.getColSolution();
@@ -182,15 +182,15 @@ class TangentSearch {
     for (size_t k = 0; k < form_.squares.size(); ++k) {
       const Square& square = form_.squares[k];
       const double on = onOf(square, values), value = values[square.column];
-      if (on < kLeastOn) continue;
+      if (on < LEAST_ON) continue;
       const double missing = square.weight * value * value / on - values[firstArea_ + k];
-      if (missing > kSettled * room()) addTangent(k, value / on);
+      if (missing > SETTLED * room()) addTangent(k, value / on);
     }
     return tangents_.size() > before;
   }
 
   // Each square's share of the size.
-  double room() const { return kSize / static_cast<double>(form_.squares.size()); }
+  double room() const { return SIZE / static_cast<double>(form_.squares.size()); }
 
   // Of the tangents from this one on, keeps those that bear the optimum, and others where there are few.
   void thinOut(size_t from) {
@@ -198,7 +198,7 @@ class TangentSearch {
     std::vector<std::vector<double>> kept(form_.squares.size());
     for (size_t i = 0; i < from; ++i) kept[tangents_[i].first].push_back(tangents_[i].second);
     const auto bears = [&](size_t i) {
-      return std::abs(simplex_.getRowPrice()[firstRow + static_cast<int>(i)]) > kRounding;
+      return std::abs(simplex_.getRowPrice()[firstRow + static_cast<int>(i)]) > ROUNDING;
     };
     for (size_t i = from; i < tangents_.size(); ++i)
       if (bears(i)) kept[tangents_[i].first].push_back(tangents_[i].second);
@@ -208,7 +208,7 @@ class TangentSearch {
       const auto [which, point] = tangents_[i];
       const double weight = form_.squares[which].weight;
       const bool isCrowded = std::any_of(kept[which].begin(), kept[which].end(), [&](double other) {
-        return weight * (other - point) * (other - point) < kCrowded * room();
+        return weight * (other - point) * (other - point) < CROWDED * room();
       });
       if (!bears(i) && isCrowded) {
         idle.push_back(firstRow + static_cast<int>(i));

@@ -6,8 +6,8 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kMostPasses = 5;
-constexpr double kRounding = 1e-9, kContradiction = 1e-6;
+constexpr int MOST_PASSES = 5;
+constexpr double ROUNDING = 1e-9, CONTRADICTION = 1e-6;
 
 // The least value that a row's terms can add up to; infinite ones are counted apart.
 struct Least {
@@ -41,13 +41,13 @@ class RowSide {
     bool possible = true;
     for (int i = 0; i < data_.rows; ++i)
       if (linearRows[i] && data_.rowType[i] != otherSide && least_[i].infinite == 0)
-        possible &= least_[i].sum <= sign_ * data_.rhs[i] + kContradiction * sizeOf(i);
+        possible &= least_[i].sum <= sign_ * data_.rhs[i] + CONTRADICTION * sizeOf(i);
     forEachTerm([&](int row, int column, double coefficient, double term) {
       if (!linearRows[row] || data_.rowType[row] == otherSide) return;
       const double others = least_[row].without(term);
       if (isInfinite(others)) return;
       const double limit = (sign_ * data_.rhs[row] - others) / coefficient;
-      const double room = kRounding * sizeOf(row) / std::abs(coefficient);
+      const double room = ROUNDING * sizeOf(row) / std::abs(coefficient);
       possible &= coefficient > 0 ? lower(column, limit, room) : raise(column, limit, room);
     });
     return possible;
@@ -75,19 +75,19 @@ class RowSide {
   // The new upper bound.
   bool lower(int column, double limit, double room) {
     double& upper = data_.upper[column];
-    if (data_.columnType[column] != 'C') limit = std::floor(limit + std::max(room, kContradiction));
+    if (data_.columnType[column] != 'C') limit = std::floor(limit + std::max(room, CONTRADICTION));
     if (limit >= upper - room) return true;
     changed |= upper - limit > 1e-3 * std::max(1.0, std::abs(limit));
     upper = std::max(limit, data_.lower[column]);
-    return limit >= data_.lower[column] - kContradiction * std::max(1.0, std::abs(limit)) - room;
+    return limit >= data_.lower[column] - CONTRADICTION * std::max(1.0, std::abs(limit)) - room;
   }
   bool raise(int column, double limit, double room) {
     double& lower = data_.lower[column];
-    if (data_.columnType[column] != 'C') limit = std::ceil(limit - std::max(room, kContradiction));
+    if (data_.columnType[column] != 'C') limit = std::ceil(limit - std::max(room, CONTRADICTION));
     if (limit <= lower + room) return true;
     changed |= limit - lower > 1e-3 * std::max(1.0, std::abs(limit));
     lower = std::min(limit, data_.upper[column]);
-    return limit <= data_.upper[column] + kContradiction * std::max(1.0, std::abs(limit)) + room;
+    return limit <= data_.upper[column] + CONTRADICTION * std::max(1.0, std::abs(limit)) + room;
   }
 
   ModelData& data_;
@@ -100,13 +100,13 @@ class RowSide {
 bool narrowBounds(ModelData& data, const std::vector<bool>& linearRows) {
   for (int j = 0; j < data.columns; ++j) {
     if (data.columnType[j] != 'C') {
-      data.lower[j] = std::ceil(data.lower[j] - kContradiction);
-      data.upper[j] = std::floor(data.upper[j] + kContradiction);
+      data.lower[j] = std::ceil(data.lower[j] - CONTRADICTION);
+      data.upper[j] = std::floor(data.upper[j] + CONTRADICTION);
     }
     if (data.lower[j] > data.upper[j]) return false;
   }
   bool changed = true;
-  for (int pass = 0; changed && pass < kMostPasses; ++pass) {
+  for (int pass = 0; changed && pass < MOST_PASSES; ++pass) {
     changed = false;
     for (const double sign : {1.0, -1.0}) {
       RowSide side(data, sign);

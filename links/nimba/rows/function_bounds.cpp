@@ -13,13 +13,13 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kMostPasses = 10;
-constexpr double kFeasibility = 1e-6;  // rows may be missed by this, beside their size
-constexpr double kRounding = 1e-9;
+constexpr int MOST_PASSES = 10;
+constexpr double FEASIBILITY = 1e-6;  // rows may be missed by this, beside their size
+constexpr double ROUNDING = 1e-9;
 
 // Whether nothing is left, by more than rounding.
 bool isEmpty(const Interval& a) {
-  return a.low > a.high + kFeasibility * std::max(1.0, std::min(std::abs(a.low), std::abs(a.high)));
+  return a.low > a.high + FEASIBILITY * std::max(1.0, std::min(std::abs(a.low), std::abs(a.high)));
 }
 
 // Passes what a row allows down to its columns.
@@ -87,8 +87,8 @@ class RowNarrower {
   }
 
   Interval column(int j) const {
-    return {isInfinite(data_.lower[j]) ? -kUnlimited : data_.lower[j],
-            isInfinite(data_.upper[j]) ? kUnlimited : data_.upper[j]};
+    return {isInfinite(data_.lower[j]) ? -UNLIMITED : data_.lower[j],
+            isInfinite(data_.upper[j]) ? UNLIMITED : data_.upper[j]};
   }
 
   // `isComputed` tells whether rounding may have moved the limits.
@@ -97,20 +97,20 @@ class RowNarrower {
     double &lower = data_.lower[j], &upper = data_.upper[j];
     const auto scaled = [](double share, double value) { return share * std::max(1.0, std::abs(value)); };
     if (!onlyDefined_) {
-      allowed.low -= scaled(kRounding, allowed.low);
-      allowed.high += scaled(kRounding, allowed.high);
+      allowed.low -= scaled(ROUNDING, allowed.low);
+      allowed.high += scaled(ROUNDING, allowed.high);
     } else {  // it mustn't lead out of a function's domain, and says nothing elsewhere
       const double digit = isComputed ? 4e-16 : 0;
-      allowed.low = allowed.low > lower + scaled(kRounding, lower)
+      allowed.low = allowed.low > lower + scaled(ROUNDING, lower)
                         ? allowed.low + digit * std::abs(allowed.low)
-                        : -kUnlimited;
-      allowed.high = allowed.high < upper - scaled(kRounding, upper)
+                        : -UNLIMITED;
+      allowed.high = allowed.high < upper - scaled(ROUNDING, upper)
                          ? allowed.high - digit * std::abs(allowed.high)
-                         : kUnlimited;
+                         : UNLIMITED;
     }
     if (data_.columnType[j] != 'C') {
-      allowed.low = std::ceil(allowed.low - kFeasibility);
-      allowed.high = std::floor(allowed.high + kFeasibility);
+      allowed.low = std::ceil(allowed.low - FEASIBILITY);
+      allowed.high = std::floor(allowed.high + FEASIBILITY);
     }
     if (std::isnan(allowed.low) || std::isnan(allowed.high)) return;
     const auto move = [&](double& bound, double to) {
@@ -120,7 +120,7 @@ class RowNarrower {
     if (allowed.low > lower && !isInfinite(allowed.low)) move(lower, allowed.low);
     if (allowed.high < upper && !isInfinite(allowed.high)) move(upper, allowed.high);
     if (lower <= upper) return;
-    possible_ &= lower - upper <= kFeasibility * std::max(1.0, std::abs(lower));
+    possible_ &= lower - upper <= FEASIBILITY * std::max(1.0, std::abs(lower));
     lower = upper = (lower + upper) / 2;
   }
 
@@ -131,7 +131,7 @@ class RowNarrower {
     for (const Interval& part : parts)
       for (const double end : {part.low, part.high})
         if (std::isfinite(end)) size = std::max(size, std::abs(end));
-    if (!onlyDefined_) sum = sum + Interval{-kRounding * size, kRounding * size};
+    if (!onlyDefined_) sum = sum + Interval{-ROUNDING * size, ROUNDING * size};
     std::vector<Interval> behind(parts.size() + 1, {0, 0});
     for (size_t i = parts.size(); i-- > 0;) behind[i] = behind[i + 1] + parts[i];
     Interval before{0, 0};
@@ -143,9 +143,9 @@ class RowNarrower {
 
   void narrowRow(int row, std::span<const QuadraticTerm> products) {
     const RowFunction* function = functionAt(row);
-    const double rhs = data_.rhs[row], room = kFeasibility * std::max(1.0, std::abs(rhs));
-    const Interval sum{data_.rowType[row] == 'L' ? -kUnlimited : rhs - room,
-                       data_.rowType[row] == 'G' ? kUnlimited : rhs + room};
+    const double rhs = data_.rhs[row], room = FEASIBILITY * std::max(1.0, std::abs(rhs));
+    const Interval sum{data_.rowType[row] == 'L' ? -UNLIMITED : rhs - room,
+                       data_.rowType[row] == 'G' ? UNLIMITED : rhs + room};
     std::vector<LinearTerm> linear = linear_[row];
     std::span<const Summand> summands;
     if (function) {
@@ -231,7 +231,7 @@ class RowNarrower {
         return {std::exp(argument(0).low), std::exp(argument(0).high)};
       case ScalarCode::LN:
         return {std::log(std::max(argument(0).low, 0.0)),
-                argument(0).high > 0 ? std::log(argument(0).high) : kUnlimited};
+                argument(0).high > 0 ? std::log(argument(0).high) : UNLIMITED};
       case ScalarCode::SIN:
       case ScalarCode::COS:
         return {-1, 1};
@@ -361,10 +361,10 @@ class RowNarrower {
         if (argument(0).high > 0) tell(0, {std::exp(value.low), std::exp(value.high)});
         return;
       case ScalarCode::MAX:
-        for (int i = 0; i < node.arguments; ++i) tell(i, {-kUnlimited, value.high});
+        for (int i = 0; i < node.arguments; ++i) tell(i, {-UNLIMITED, value.high});
         return;
       case ScalarCode::MIN:
-        for (int i = 0; i < node.arguments; ++i) tell(i, {value.low, kUnlimited});
+        for (int i = 0; i < node.arguments; ++i) tell(i, {value.low, UNLIMITED});
         return;
       default:
         break;
@@ -390,7 +390,7 @@ class RowNarrower {
 bool narrowByFunctions(const NBmodel& model, ModelData& data) {
   RowNarrower rows(model, data);
   if (!narrowBounds(data, rows.straightRows())) return false;
-  for (int pass = 0; pass < kMostPasses; ++pass) {
+  for (int pass = 0; pass < MOST_PASSES; ++pass) {
     if (!rows.narrow()) return false;
     if (!rows.changed) break;
     if (!narrowBounds(data, rows.straightRows())) return false;

@@ -6,7 +6,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kUserStep = 1e-4;
+constexpr double USER_STEP = 1e-4;
 
 size_t triangle(int count) {
   return static_cast<size_t>(count) * (count + 1) / 2;
@@ -73,7 +73,7 @@ void FunctionEvaluator::differentiateUser(int count, double* first, double* seco
     return value;
   };
   for (int i = 0; i < count; ++i) {
-    step[i] = kUserStep * std::max(1.0, std::abs(input_[i]));
+    step[i] = USER_STEP * std::max(1.0, std::abs(input_[i]));
     const double up = at(i, step[i], i, 0), down = at(i, -step[i], i, 0);
     first[i] = (up - down) / (2 * step[i]);
     if (!second) continue;

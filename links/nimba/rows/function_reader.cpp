@@ -209,7 +209,7 @@ RowKind FunctionReader::read(std::span<const int> code) {
         linear.push_back({step.operands[0], 1});
         break;
       case ScalarCode::PUSHRNDV:
-        push(kUnknownOutcome);
+        push(UNKNOWN_OUTCOME);
         break;
       case ScalarCode::EP_POSD:
         return RowKind::Malformed;

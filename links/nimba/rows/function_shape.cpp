@@ -9,12 +9,12 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kInfinity = std::numeric_limits<double>::infinity();
+constexpr double ENDLESS = std::numeric_limits<double>::infinity();
 
 // What is known of a value between the columns' bounds. A straight value is both convex and concave.
 struct Shape {
   bool convex = false, concave = false;
-  double low = -kInfinity, high = kInfinity;
+  double low = -ENDLESS, high = ENDLESS;
 
   bool isStraight() const { return convex && concave; }
   bool isConstant() const { return low == high && std::isfinite(low); }
@@ -70,9 +70,8 @@ Shape powerOf(const Shape& base, double exponent) {
                    std::min(atLow, atHigh), std::max(atLow, atHigh));
   }
   if (exponent == 2) return squareOf(base);
-  if (even && exponent > 0) return compose({true, false, false, base.high <= 0}, base, 0, kInfinity);
-  if (whole && exponent > 0 && base.high <= 0)
-    return compose({false, true, true, false}, base, -kInfinity, 0);
+  if (even && exponent > 0) return compose({true, false, false, base.high <= 0}, base, 0, ENDLESS);
+  if (whole && exponent > 0 && base.high <= 0) return compose({false, true, true, false}, base, -ENDLESS, 0);
   return {};
 }
 
@@ -89,7 +88,7 @@ class ShapeReader {
  private:
   Shape column(int place) const {
     const double low = data_.lower[function_.columns[place]], high = data_.upper[function_.columns[place]];
-    return {true, true, isInfinite(low) ? -kInfinity : low, isInfinite(high) ? kInfinity : high};
+    return {true, true, isInfinite(low) ? -ENDLESS : low, isInfinite(high) ? ENDLESS : high};
   }
 
   bool isSameColumn(const ExpressionNode& a, const ExpressionNode& b) const {
@@ -155,7 +154,7 @@ class ShapeReader {
           return squareOf(argument(0));
         for (const int column : {0, 1})
           if (isEntropy(arguments[column].node, arguments[1 - column].node))
-            return {true, false, -kInfinity, kInfinity};
+            return {true, false, -ENDLESS, ENDLESS};
         return {};
       case ExpressionNode::Function:
         if (node.arguments == 0) return {};
@@ -173,13 +172,13 @@ class ShapeReader {
         return compose({true, false, true, false}, first, std::exp(first.low), std::exp(first.high));
       case ScalarCode::LN:
         return compose({false, true, true, false}, first, std::log(std::max(first.low, 0.0)),
-                       first.high > 0 ? std::log(first.high) : kInfinity);
+                       first.high > 0 ? std::log(first.high) : ENDLESS);
       case ScalarCode::SQRT:
         return powerOf(first, 0.5);
       case ScalarCode::POWER:
         if (second.isConstant()) return powerOf(first, second.low);
         if (first.isConstant() && first.low > 0)
-          return compose({true, false, first.low >= 1, first.low <= 1}, second, 0, kInfinity);
+          return compose({true, false, first.low >= 1, first.low <= 1}, second, 0, ENDLESS);
         return {};
       case ScalarCode::DIVIDE:
         if (first.isConstant() && second.low >= 0) return scaled(powerOf(second, -1), first.low);

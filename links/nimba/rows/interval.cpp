@@ -33,7 +33,7 @@ Interval baseOf(const Interval& result, double exponent, const Interval& known) 
   if (exponent < 0) return baseOf(Interval{1, 1} / result, -exponent, known);
   if (isWhole(exponent) && !isEven(exponent))
     return {signedRoot(result.low, exponent), signedRoot(result.high, exponent)};
-  if (result.high < 0) return kNothing;
+  if (result.high < 0) return NOTHING;
   const Interval size{std::pow(std::max(result.low, 0.0), 1 / exponent), std::pow(result.high, 1 / exponent)};
   return isWhole(exponent) ? ofSize(size, known) : size;
 }

@@ -8,16 +8,16 @@
 // leave room for them.
 namespace karst::nimba {
 
-constexpr double kUnlimited = std::numeric_limits<double>::infinity();
+constexpr double UNLIMITED = std::numeric_limits<double>::infinity();
 
 // All values from `low` to `high`; none when they are the other way round.
 struct Interval {
-  double low = -kUnlimited, high = kUnlimited;
+  double low = -UNLIMITED, high = UNLIMITED;
 
   bool holds(double value) const { return low <= value && value <= high; }
   bool isNumber() const { return low == high; }
 };
-constexpr Interval kNothing{1, -1};
+constexpr Interval NOTHING{1, -1};
 
 // A factor of 0 takes away even what is infinite.
 inline double times(double a, double b) {
@@ -43,7 +43,7 @@ inline Interval operator*(double factor, const Interval& a) {
 // Everything when the divisor may have either sign.
 inline Interval operator/(const Interval& a, const Interval& b) {
   if ((b.low < 0 && b.high > 0) || (b.low == 0 && b.high == 0)) return {};
-  return a * Interval{b.high == 0 ? -kUnlimited : 1 / b.high, b.low == 0 ? kUnlimited : 1 / b.low};
+  return a * Interval{b.high == 0 ? -UNLIMITED : 1 / b.high, b.low == 0 ? UNLIMITED : 1 / b.low};
 }
 inline Interval common(const Interval& a, const Interval& b) {
   return {std::max(a.low, b.low), std::min(a.high, b.high)};

@@ -8,7 +8,7 @@
 namespace karst::nimba {
 
 // The operands of EP_POSD: order and count of elements, then column, row and column of each element.
-constexpr size_t kFirstElement = 2, kElementWords = 3;
+constexpr size_t FIRST_ELEMENT = 2, ELEMENT_WORDS = 3;
 
 // One step of postfix code: `arguments` stack values make one result.
 struct RowStep {

@@ -10,7 +10,7 @@ namespace karst::nimba {
 namespace {
 
 // Products of long sums stay nonlinear: written out they would fill the memory.
-constexpr size_t kLargestProduct = size_t{1} << 21;
+constexpr size_t LARGEST_PRODUCT = size_t{1} << 21;
 
 // Adds up neighbours that belong together and leaves out what comes to 0.
 template <class Term>
@@ -86,7 +86,7 @@ bool TermReader::multiply() {
     return true;
   }
   const size_t leftCount = right.linear - left.linear, rightCount = linear.size() - right.linear;
-  if (products.size() != left.products || leftCount * rightCount > kLargestProduct) return false;
+  if (products.size() != left.products || leftCount * rightCount > LARGEST_PRODUCT) return false;
   for (size_t i = left.linear; i < right.linear; ++i)
     for (size_t j = right.linear; j < linear.size(); ++j)
       products.push_back({linear[i].column, linear[j].column, linear[i].coefficient * linear[j].coefficient});
@@ -157,7 +157,7 @@ RowKind TermReader::run(std::span<const int> code) {
           return RowKind::Malformed;
         metRandom = rowIsRandom_ = true;
         stack_.push_back(
-            {outcomes_.empty() ? kUnknownOutcome : outcomes_[index], linear.size(), products.size()});
+            {outcomes_.empty() ? UNKNOWN_OUTCOME : outcomes_[index], linear.size(), products.size()});
         break;
       }
       case ScalarCode::EP_POSD:

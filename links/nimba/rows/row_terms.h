@@ -14,12 +14,12 @@ struct LinearTerm {
 // The sum of numbers whose magnitudes add up to `size`. One as small as their rounding errors is 0: 0.1 + 0.2
 // - 0.3 is no coefficient.
 inline double settledSum(double sum, double size) {
-  constexpr double kRounding = 1e-15;
-  return std::abs(sum) <= kRounding * size ? 0 : sum;
+  constexpr double rounding = 1e-15;
+  return std::abs(sum) <= rounding * size ? 0 : sum;
 }
 
 // Stands for a random parameter until its value is known: a number at which no term happens to vanish.
-constexpr double kUnknownOutcome = 1.2345678;
+constexpr double UNKNOWN_OUTCOME = 1.2345678;
 
 struct ProductTerm {
   int column1;
@@ -43,7 +43,7 @@ class TermReader {
   TermReader(std::span<const double> numbers, int columns) : numbers_(numbers), columns_(columns) {}
 
   void setNumbers(std::span<const double> numbers) { numbers_ = numbers; }
-  // What the random parameters are worth; without it, any of them counts as kUnknownOutcome.
+  // What the random parameters are worth; without it, any of them counts as UNKNOWN_OUTCOME.
   void setOutcomes(std::span<const double> outcomes) { outcomes_ = outcomes; }
 
   // After Linear and Quadratic the row's terms stand below, sorted, each column or pair once, none with a

@@ -8,7 +8,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr size_t kMostPairs = 4'000'000;  // of one function
+constexpr size_t MOST_PAIRS = 4'000'000;  // of one function
 
 void sortUnique(std::vector<int>& values) {
   std::sort(values.begin(), values.end());
@@ -62,7 +62,7 @@ class PairFinder {
   }
 
   bool pairUp(const std::vector<int>& left, const std::vector<int>& right) {
-    if (keys_.size() + left.size() * right.size() > 2 * kMostPairs) return false;
+    if (keys_.size() + left.size() * right.size() > 2 * MOST_PAIRS) return false;
     for (const int a : left)
       for (const int b : right)
         keys_.push_back(static_cast<std::uint64_t>(std::max(a, b)) << 32 |
@@ -114,7 +114,7 @@ void findSecondDerivatives(RowFunction& function) {
   std::vector<std::vector<ColumnPair>> pairsOf(function.summands.size());
   size_t total = 0;
   for (size_t i = 0; i < function.summands.size(); ++i) {
-    if (!finder.find(function.summands[i], pairsOf[i]) || (total += pairsOf[i].size()) > kMostPairs) {
+    if (!finder.find(function.summands[i], pairsOf[i]) || (total += pairsOf[i].size()) > MOST_PAIRS) {
       function.secondDerivatives = false;
       return;
     }

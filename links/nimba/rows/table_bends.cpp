@@ -14,20 +14,20 @@ struct Shape {
   std::vector<double> bends = {};
   Interval domain = {}, values = {};
 };
-const Shape kShapes[] = {
-    {LOG10, false, {}, {0, kUnlimited}},
+const Shape SHAPES[] = {
+    {LOG10, false, {}, {0, UNLIMITED}},
     {ATAN, true, {0}, {}, {-1.5707963267948968, 1.5707963267948968}},
     {ASIN, false, {0}, {-1, 1}, {-1.5707963267948968, 1.5707963267948968}},
     {ACOS, true, {0}, {-1, 1}, {0, 3.1415926535897936}},
     {SINH, false, {0}},
-    {COSH, true, {}, {}, {1, kUnlimited}},
+    {COSH, true, {}, {}, {1, UNLIMITED}},
     {TANH, true, {0}, {}, {-1, 1}},
     {ASINH, true, {0}},
-    {ACOSH, false, {}, {1, kUnlimited}, {0, kUnlimited}},
+    {ACOSH, false, {}, {1, UNLIMITED}, {0, UNLIMITED}},
     {ATANH, false, {0}, {-1, 1}},
     {PSN, true, {0}, {}, {0, 1}},
-    {PSL, true, {}, {}, {0, kUnlimited}},
-    {LGM, true, {}, {0, kUnlimited}},
+    {PSL, true, {}, {}, {0, UNLIMITED}},
+    {LGM, true, {}, {0, UNLIMITED}},
     {NORMSINV, false, {0.5}, {0, 1}},
     {NORMSDENS, true, {-1, 1}, {}, {0, 0.4}},
 };
@@ -45,7 +45,7 @@ std::pair<double, double> aroundGammaTop(double shape, double scale) {
 std::pair<double, double> around(double middle, double distance) {
   return {middle - distance, middle + distance};
 }
-const Density kDensities[] = {
+const Density DENSITIES[] = {
     {2, EP_CCDENS, [](const double* p) { return around(p[0], p[1] / std::sqrt(3)); }},  // Cauchy
     {1, EP_CXDENS, [](const double* p) { return aroundGammaTop(p[0] / 2, 2); }},        // chi-square
     {2, EP_GADENS, [](const double* p) { return aroundGammaTop(p[0], p[1]); }},         // gamma
@@ -79,7 +79,7 @@ struct Hill {
   int parameters, cumulative, inverse;
   double (*top)(const double* p);
 };
-const Hill kHills[] = {
+const Hill HILLS[] = {
     {2, EP_PBT, EP_PBTINV,
      [](const double* p) {
        return p[0] <= 1 && p[1] <= 1 ? std::nan("")  // a valley, or flat
@@ -113,7 +113,7 @@ const Hill kHills[] = {
 std::optional<TableBends> bendsOf(const NumericFunction& function, const std::vector<double>& arguments,
                                   int place) {
   if (arguments.size() == 1) {
-    for (const Shape& shape : kShapes)
+    for (const Shape& shape : SHAPES)
       if (shape.code == function.scalarCode)
         return TableBends{shape.firstConvex, shape.bends, shape.domain, shape.values};
     return {};
@@ -121,13 +121,13 @@ std::optional<TableBends> bendsOf(const NumericFunction& function, const std::ve
   if (function.scalarCode == EP_SIGNPOWER && place == 0 && arguments[1] > 0)
     return TableBends{arguments[1] < 1, {0}};
   if (place + 1 != static_cast<int>(arguments.size())) return {};
-  for (const Density& density : kDensities)
+  for (const Density& density : DENSITIES)
     if (density.code == function.scalarCode && density.parameters == place) {
       const auto [from, to] = density.between(arguments.data());
       if (std::isnan(from)) return {};
-      return TableBends{true, {from, to}, {}, {0, kUnlimited}};
+      return TableBends{true, {from, to}, {}, {0, UNLIMITED}};
     }
-  for (const Hill& hill : kHills) {
+  for (const Hill& hill : HILLS) {
     const bool inverse = hill.inverse == function.scalarCode;
     if ((!inverse && hill.cumulative != function.scalarCode) || hill.parameters != place) continue;
     std::vector<double> at = arguments;

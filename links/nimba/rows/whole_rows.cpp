@@ -8,9 +8,9 @@ namespace {
 
 // Coefficients are whole numbers when they are counted in one of these fractions. Each divides the next, so
 // that what is whole in one is so in all that follow.
-constexpr int kFractions[] = {1, 2, 4, 8, 40, 200, 1000, 10000};
-constexpr size_t kNone = std::size(kFractions);
-constexpr double kLargest = 1e9;
+constexpr int FRACTIONS[] = {1, 2, 4, 8, 40, 200, 1000, 10000};
+constexpr size_t NONE = std::size(FRACTIONS);
+constexpr double LARGEST = 1e9;
 
 bool isAlmostWhole(double value) {
   return std::abs(value - std::round(value)) <= 1e-12 * std::max(1.0, std::abs(value));
@@ -29,22 +29,22 @@ bool tightenWholeRows(ModelData& data) {
   const auto forEachTerm = [&](auto visit) {
     for (int j = 0; j < data.columns; ++j)
       for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
-        if (matrix.value[k] != 0 && fraction[matrix.row[k]] != kNone)
+        if (matrix.value[k] != 0 && fraction[matrix.row[k]] != NONE)
           visit(matrix.row[k], j, std::abs(matrix.value[k]));
   };
   forEachTerm([&](int row, int column, double size) {
     size_t& i = fraction[row];
-    if (data.columnType[column] == 'C' || size > kLargest) i = kNone;
-    while (i != kNone && !isAlmostWhole(size * kFractions[i])) ++i;
+    if (data.columnType[column] == 'C' || size > LARGEST) i = NONE;
+    while (i != NONE && !isAlmostWhole(size * FRACTIONS[i])) ++i;
   });
   std::vector<long long> step(data.rows);
   forEachTerm([&](int row, int, double size) {
-    step[row] = std::gcd(step[row], std::llround(size * kFractions[fraction[row]]));
+    step[row] = std::gcd(step[row], std::llround(size * FRACTIONS[fraction[row]]));
   });
   for (int i = 0; i < data.rows; ++i) {
     if (step[i] == 0) continue;
-    const double unit = static_cast<double>(step[i]) / kFractions[fraction[i]], steps = data.rhs[i] / unit;
-    if (std::abs(steps) > kLargest || isNear(data.rhs[i], unit * std::round(steps))) continue;
+    const double unit = static_cast<double>(step[i]) / FRACTIONS[fraction[i]], steps = data.rhs[i] / unit;
+    if (std::abs(steps) > LARGEST || isNear(data.rhs[i], unit * std::round(steps))) continue;
     if (data.rowType[i] == 'E') return false;
     data.rhs[i] = unit * (data.rowType[i] == 'L' ? std::floor(steps) : std::ceil(steps));
   }

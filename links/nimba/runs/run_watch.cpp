@@ -3,7 +3,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr std::chrono::milliseconds kCallInterval(50);
+constexpr std::chrono::milliseconds CALL_INTERVAL(50);
 
 }  // namespace
 
@@ -21,7 +21,7 @@ double RunWatch::secondsLeft() const {
 bool RunWatch::shallStop() {
   if (reason_ != NB_OK) return true;
   const Clock::time_point now = Clock::now();
-  if (now - lastCall_ < kCallInterval) return false;
+  if (now - lastCall_ < CALL_INTERVAL) return false;
   if (secondsLeft() <= 0)
     reason_ = NB_ERR_TIME_LIMIT;
   else if (callbackStops(model_, NB_AT_SOLVE))

@@ -27,14 +27,14 @@ namespace karst::nimba {
 namespace {
 
 #if defined(__SANITIZE_ADDRESS__)
-constexpr bool kReportsFaults = true;  // what the sanitizer says must be seen
+constexpr bool REPORTS_FAULTS = true;  // what the sanitizer says must be seen
 #else
-constexpr bool kReportsFaults = false;
+constexpr bool REPORTS_FAULTS = false;
 #endif
 
-constexpr int kPollMilliseconds = 50;
+constexpr int POLL_MILLISECONDS = 50;
 // What a search that was told to stop has to bring its solution home.
-constexpr std::chrono::milliseconds kGrace(500);
+constexpr std::chrono::milliseconds GRACE(500);
 
 // What the search process says. Progress, Found and Function wait for an answer.
 enum class Message { Progress, Found, Function, Log, Solution, NoMemory, End };
@@ -174,7 +174,7 @@ void closeFilesOfHost() {
   if (const int nowhere = open("/dev/null", O_RDWR); nowhere >= 0) {
     dup2(nowhere, STDIN_FILENO);
     // Solvers print here and there; what the host has not yet written must not be written twice.
-    if (!kReportsFaults) {
+    if (!REPORTS_FAULTS) {
       dup2(nowhere, STDOUT_FILENO);
       dup2(nowhere, STDERR_FILENO);
     }
@@ -191,7 +191,7 @@ void leaveHost(pid_t parent) {
   signal(SIGINT, SIG_IGN);
   signal(SIGTERM, SIG_DFL);
   signal(SIGCHLD, SIG_DFL);
-  if (!kReportsFaults) {
+  if (!REPORTS_FAULTS) {
     for (const int fault : {SIGABRT, SIGSEGV, SIGBUS, SIGFPE, SIGILL}) signal(fault, SIG_DFL);
     prctl(PR_SET_DUMPABLE, 0);
   }
@@ -399,7 +399,7 @@ class SearchProcess {
       }
       if (read == 0 || (errno != EAGAIN && errno != EINTR)) throw Gone{};
       pollfd waiting{socket_, POLLIN, 0};
-      if (poll(&waiting, 1, kPollMilliseconds) == 0) {
+      if (poll(&waiting, 1, POLL_MILLISECONDS) == 0) {
         checkLife();
         checkTime();
       }
@@ -418,7 +418,7 @@ class SearchProcess {
   void checkTime() {
     if (!watch_.shallStop()) return;
     const Clock::time_point now = Clock::now();
-    graceEnds_ = std::min(graceEnds_, now + kGrace);
+    graceEnds_ = std::min(graceEnds_, now + GRACE);
     if (now > graceEnds_) throw Gone{};
   }
 
@@ -486,7 +486,7 @@ void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count
     }
     sockets.clear();
     for (const Running& one : running) sockets.push_back({one.process.socket(), POLLIN, 0});
-    poll(sockets.data(), sockets.size(), kPollMilliseconds);
+    poll(sockets.data(), sockets.size(), POLL_MILLISECONDS);
     auto socket = sockets.begin();
     for (auto one = running.begin(); one != running.end(); ++socket) {
       using Place = SearchProcess::Place;

@@ -12,9 +12,9 @@ namespace karst::nimba {
 namespace {
 
 // By how much a row has to miss its limit to count as broken, beside the limit's size.
-constexpr double kClearlyBroken = 1e-5;
+constexpr double CLEARLY_BROKEN = 1e-5;
 // What sums of probabilities may be off.
-constexpr double kRounding = 1e-9;
+constexpr double ROUNDING = 1e-9;
 
 }  // namespace
 
@@ -81,7 +81,7 @@ void ChanceSwitches::findSureLimits(const ChanceSet& set) {
     if (!comparable) continue;
     std::sort(constants.begin(), constants.end());
     const auto limit = [&](auto first, auto last) {
-      double left = 1 - set.probability + kRounding;
+      double left = 1 - set.probability + ROUNDING;
       while (first != last && (left -= first->second) >= 0) ++first;
       return first;
     };
@@ -152,7 +152,7 @@ CodeSpan ChanceSwitches::takeSide(int set, int scenario, const Range& range, boo
   std::vector<int>& broken = columns.broken[scenario];
   broken.push_back(addColumn(data, 'B', "BROKEN" + suffix + "_" + std::to_string(broken.size() + 1)));
   const double most = std::max(0.0, isUpper ? -range.least : range.most);
-  const double size = most + kClearlyBroken * std::max(1.0, range.limit);
+  const double size = most + CLEARLY_BROKEN * std::max(1.0, range.limit);
   code_.pushNumber(isUpper ? most : -most);
   code_.push(ScalarCode::PLUS);
   code_.addTerm(isUpper ? -size : size, broken.back());
@@ -172,7 +172,7 @@ void ChanceSwitches::limitPardons(ModelData& data) {
       data.code.rows.push_back(code_.cut());
       addRow(data, 'G', "FAILS" + number + "_" + std::to_string(s + 1));
     }
-    code_.pushNumber(-(set.sense == 'G' ? 1 - set.probability : set.probability) - kRounding);
+    code_.pushNumber(-(set.sense == 'G' ? 1 - set.probability : set.probability) - ROUNDING);
     for (int s = 0; s < layout_.tree.scenarios(); ++s)
       if (columns.pardon[s] >= 0) code_.addTerm(layout_.tree.probability(s), columns.pardon[s]);
     if (set.weight != 0) {

@@ -5,7 +5,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr size_t kMostWords = 2147483640;
+constexpr size_t MOST_WORDS = 2147483640;
 
 }  // namespace
 
@@ -20,7 +20,7 @@ CodeCopier::CodeCopier(const ModelData& data, const ScenarioTree& tree, int firs
 }
 
 CodeSpan CodeCopier::cut() {
-  if (words_.size() > kMostWords || numbers_.size() > kMostWords) throw std::bad_alloc();
+  if (words_.size() > MOST_WORDS || numbers_.size() > MOST_WORDS) throw std::bad_alloc();
   const CodeSpan span{static_cast<int>(cutAt_), static_cast<int>(words_.size() - cutAt_)};
   cutAt_ = words_.size();
   return span;

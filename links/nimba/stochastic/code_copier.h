@@ -30,7 +30,7 @@ class CodeCopier {
         const size_t copied = words_.size() + 1;
         words_.insert(words_.end(), words.begin() + start, words.begin() + position);
         if (step.code == ScalarCode::EP_POSD)
-          for (size_t k = copied + kFirstElement; k < words_.size(); k += kElementWords)
+          for (size_t k = copied + FIRST_ELEMENT; k < words_.size(); k += ELEMENT_WORDS)
             words_[k] = columnAt(words_[k]);
       }
     }

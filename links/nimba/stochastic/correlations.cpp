@@ -11,37 +11,37 @@ namespace {
 class ScoreCurve {
  public:
   explicit ScoreCurve(const Marginal& marginal) {
-    for (int i = 0; i <= kCells; ++i)
+    for (int i = 0; i <= CELLS; ++i)
       marginal.quantile(std::clamp(normalCumulative(scoreAt(i)), 1e-12, 1 - 1e-12), values_[i]);
     double mean = 0, square = 0;
-    for (const double score : strata()) mean += at(score) / kStrata;
-    for (const double score : strata()) square += (at(score) - mean) * (at(score) - mean) / kStrata;
+    for (const double score : strata()) mean += at(score) / STRATA;
+    for (const double score : strata()) square += (at(score) - mean) * (at(score) - mean) / STRATA;
     const double deviation = std::sqrt(square);
     for (double& value : values_) value = deviation > 0 ? (value - mean) / deviation : 0;
   }
 
   double at(double score) const {
-    const double place = std::clamp((score + kWidest) / (2 * kWidest) * kCells, 0.0, kCells - 1e-9);
+    const double place = std::clamp((score + WIDEST) / (2 * WIDEST) * CELLS, 0.0, CELLS - 1e-9);
     const int cell = static_cast<int>(place);
     return values_[cell] + (place - cell) * (values_[cell + 1] - values_[cell]);
   }
 
-  static constexpr int kStrata = 64;
+  static constexpr int STRATA = 64;
   // Scores in the middle of equally probable strata.
   static const std::vector<double>& strata() {
     static const std::vector<double> scores = [] {
-      std::vector<double> made(kStrata);
-      for (int i = 0; i < kStrata; ++i) made[i] = normalQuantile((i + 0.5) / kStrata);
+      std::vector<double> made(STRATA);
+      for (int i = 0; i < STRATA; ++i) made[i] = normalQuantile((i + 0.5) / STRATA);
       return made;
     }();
     return scores;
   }
 
  private:
-  static constexpr int kCells = 400;
-  static constexpr double kWidest = 5;
-  static double scoreAt(int i) { return -kWidest + 2 * kWidest * i / kCells; }
-  double values_[kCells + 1] = {};
+  static constexpr int CELLS = 400;
+  static constexpr double WIDEST = 5;
+  static double scoreAt(int i) { return -WIDEST + 2 * WIDEST * i / CELLS; }
+  double values_[CELLS + 1] = {};
 };
 
 // The correlation of two parameters whose scores have the correlation r.
@@ -53,7 +53,7 @@ double correlationOfValues(const ScoreCurve& first, const ScoreCurve& second, do
     for (const double free : ScoreCurve::strata()) inner += second.at(r * shared + own * free);
     sum += first.at(shared) * inner;
   }
-  return sum / (ScoreCurve::kStrata * ScoreCurve::kStrata);
+  return sum / (ScoreCurve::STRATA * ScoreCurve::STRATA);
 }
 
 // The scores' correlation that gives the values the wanted one; beyond 1 when none does.

@@ -11,11 +11,11 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double kGap = 1e-9;           // beside the size of the objective
-constexpr int kMostWithoutPoint = 500;  // steps that look for a first plan that every part can live with
-constexpr int kMostSteps = 5000;
+constexpr double GAP = 1e-9;             // beside the size of the objective
+constexpr int MOST_WITHOUT_POINT = 500;  // steps that look for a first plan that every part can live with
+constexpr int MOST_STEPS = 5000;
 
-enum ClpStatus { kOptimal = 0, kInfeasible = 1, kUndecided = 4 };
+enum ClpStatus { OPTIMAL = 0, INFEASIBLE = 1, UNDECIDED = 4 };
 
 // The linear function that a group's expected worth can't fall below.
 struct Cut {
@@ -95,9 +95,9 @@ class Master {
       simplex_.columnLower()[j] = centre.empty() ? lower_[j] : std::max(lower_[j], centre[j] - room);
       simplex_.columnUpper()[j] = centre.empty() ? upper_[j] : std::min(upper_[j], centre[j] + room);
     }
-    return resolve(simplex_)                  ? int{kOptimal}
-           : simplex_.status() == kInfeasible ? int{kInfeasible}
-                                              : int{kUndecided};
+    return resolve(simplex_)                 ? int{OPTIMAL}
+           : simplex_.status() == INFEASIBLE ? int{INFEASIBLE}
+                                             : int{UNDECIDED};
   }
 
   double value() const { return simplex_.objectiveValue(); }
@@ -142,7 +142,7 @@ class Decomposition {
   }
 
  private:
-  double room() const { return kGap * (1 + std::abs(best_.value)); }
+  double room() const { return GAP * (1 + std::abs(best_.value)); }
 
   int search(const std::vector<double>& start, bool& decided) {
     // The reach of a step grows as long as the cuts foretell well what a plan is worth. Where they see
@@ -152,15 +152,15 @@ class Decomposition {
     std::vector<double> plan = start;
     if (plan.empty()) {
       master_.countWorth(false);
-      if (master_.solve({}, reach) != kOptimal) return NB_OK;
+      if (master_.solve({}, reach) != OPTIMAL) return NB_OK;
       plan = master_.plan();
     }
-    for (int step = 0; step < kMostSteps; ++step) {
+    for (int step = 0; step < MOST_STEPS; ++step) {
       Evaluation found;
       if (const int code = evaluate(std::move(plan), found)) return code;
       if (!found.bounded) return NB_OK;
       addCuts(found, step == 0 || best_.plan.empty());
-      if (best_.plan.empty() && step > kMostWithoutPoint) return NB_OK;
+      if (best_.plan.empty() && step > MOST_WITHOUT_POINT) return NB_OK;
       if (found.possible) judge(found, reach);
       tellProgress(step);
 
@@ -168,12 +168,12 @@ class Decomposition {
         const bool known = !best_.plan.empty();
         master_.countWorth(known);
         const int status = master_.solve(known && !everywhere ? best_.plan : std::vector<double>(), reach);
-        if (status == kInfeasible && !known) {
+        if (status == INFEASIBLE && !known) {
           solution_.status = NB_STATUS_INFEASIBLE;
           decided = true;
           return NB_OK;
         }
-        if (status != kOptimal) {
+        if (status != OPTIMAL) {
           if (!everywhere) return NB_OK;
           everywhere = false;  // far out, the cuts say nothing yet
           reach *= 10;

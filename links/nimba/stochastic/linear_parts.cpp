@@ -16,7 +16,7 @@ namespace karst::nimba {
 namespace {
 
 // Enough to keep all threads busy, few enough to keep a solver for each.
-constexpr int kMostGroups = 128;
+constexpr int MOST_GROUPS = 128;
 
 }  // namespace
 
@@ -166,7 +166,7 @@ LinearParts::LinearParts(NBmodel& model, const ScenarioLayout& layout, int level
       failed = true;
     }
   if (failed) throw std::bad_alloc();
-  groups_.resize(std::min(count(), kMostGroups));
+  groups_.resize(std::min(count(), MOST_GROUPS));
 }
 
 LinearParts::~LinearParts() = default;

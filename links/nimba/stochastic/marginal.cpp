@@ -8,14 +8,14 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int kNormal = 811, kTriangular = 815, kUniform = 816, kInverse = 3;
+constexpr int NORMAL = 811, TRIANGULAR = 815, UNIFORM = 816, INVERSE = 3;
 
 // Samplers refuse distributions without spread, which are a single value: the first argument.
 bool isConstant(const ParameterDistribution& distribution) {
   const std::vector<double>& arguments = distribution.arguments;
   if (arguments.size() < 2) return false;
-  if (distribution.code == kNormal) return arguments[1] == 0;
-  return (distribution.code == kUniform || distribution.code == kTriangular) && arguments[0] == arguments[1];
+  if (distribution.code == NORMAL) return arguments[1] == 0;
+  return (distribution.code == UNIFORM || distribution.code == TRIANGULAR) && arguments[0] == arguments[1];
 }
 
 }  // namespace
@@ -25,13 +25,13 @@ double normalCumulative(double z) {
 }
 
 double normalQuantile(double probability) {
-  static const Marginal standard(ParameterDistribution{0, kNormal, {0, 1}});
+  static const Marginal standard(ParameterDistribution{0, NORMAL, {0, 1}});
   double value = 0;
   standard.quantile(probability, value);
   return value;
 }
 
-Marginal::Marginal(const ParameterDistribution& distribution) : isNormal_(distribution.code == kNormal) {
+Marginal::Marginal(const ParameterDistribution& distribution) : isNormal_(distribution.code == NORMAL) {
   if (isConstant(distribution)) {
     steps_.push_back({distribution.arguments[0], 1});
     return;
@@ -66,7 +66,7 @@ int Marginal::quantile(double probability, double& value) const {
     return NB_OK;
   }
   if (!sampler_) return NB_ERR_ARGUMENT;
-  if (const int code = NBsampEvalDistr(sampler_, kInverse, probability, &value)) return code;
+  if (const int code = NBsampEvalDistr(sampler_, INVERSE, probability, &value)) return code;
   return std::isfinite(value) ? int{NB_OK} : int{NB_ERR_NUMERIC};
 }
 

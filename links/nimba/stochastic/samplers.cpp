@@ -17,7 +17,7 @@ struct Distribution {
   int density, cumulative, inverse;  // operation codes of the numeric functions
 };
 
-constexpr Distribution kDistributions[] = {
+constexpr Distribution DISTRIBUTIONS[] = {
     {701, 2, 187, 231, 209},  // binomial
     {704, 2, 191, 235, 213},  // negative binomial
     {705, 1, 188, 232, 210},  // geometric
@@ -44,7 +44,7 @@ constexpr Distribution kDistributions[] = {
     {820, 1, 240, 242, 241},  // symmetric stable
 };
 
-constexpr int kDensity = 1, kCumulative = 2, kInverse = 3;
+constexpr int DENSITY = 1, CUMULATIVE = 2, INVERSE = 3;
 
 }  // namespace
 
@@ -56,9 +56,9 @@ struct NBsample {
 extern "C" {
 
 NBsample* NBsampCreate(NBenv* env, int distribution, int* error) {
-  auto* found = std::find_if(std::begin(kDistributions), std::end(kDistributions),
+  auto* found = std::find_if(std::begin(DISTRIBUTIONS), std::end(DISTRIBUTIONS),
                              [&](const Distribution& d) { return d.code == distribution; });
-  int code = found == std::end(kDistributions) ? NB_ERR_ARGUMENT : 0;
+  int code = found == std::end(DISTRIBUTIONS) ? NB_ERR_ARGUMENT : 0;
   NBsample* sample = code ? nullptr : new (std::nothrow) NBsample{found};
   if (!code && !sample) code = NB_ERR_MEMORY;
   if (error) *error = code;
@@ -73,9 +73,9 @@ int NBsampSetDistrParam(NBsample* sample, int index, double value) {
 }
 
 int NBsampEvalDistr(NBsample* sample, int kind, double x, double* result) {
-  if (!sample || !result || kind < kDensity || kind > kInverse || std::isnan(x)) return NB_ERR_ARGUMENT;
+  if (!sample || !result || kind < DENSITY || kind > INVERSE || std::isnan(x)) return NB_ERR_ARGUMENT;
   const Distribution& d = *sample->distribution;
-  int operation = kind == kDensity ? d.density : kind == kCumulative ? d.cumulative : d.inverse;
+  int operation = kind == DENSITY ? d.density : kind == CUMULATIVE ? d.cumulative : d.inverse;
   const karst::NumericFunction* function = karst::findByOperation(operation);
   if (!function) return NB_ERR_NOT_BUILT;
   double arguments[4];

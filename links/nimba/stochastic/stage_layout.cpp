@@ -18,7 +18,7 @@ RowContents contentsOfRows(const ModelData& data) {
     for (int position = 0; position < place.length && readStep(words, position, step);) {
       if (step.code == ScalarCode::PUSHVAR) contents.columns[row].push_back(step.operands[0]);
       if (step.code == ScalarCode::EP_POSD)
-        for (size_t k = kFirstElement; k < step.operands.size(); k += kElementWords)
+        for (size_t k = FIRST_ELEMENT; k < step.operands.size(); k += ELEMENT_WORDS)
           contents.columns[row].push_back(step.operands[k]);
       if (step.code == ScalarCode::PUSHRNDV) contents.parameters[row].push_back(step.operands[0]);
     }

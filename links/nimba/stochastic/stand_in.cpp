@@ -11,7 +11,7 @@ namespace karst::nimba {
 namespace {
 
 // As the parameter StochasticSolver has it, beside the methods of NBoptimize.
-constexpr int kSearchGlobally = 7;
+constexpr int SEARCH_GLOBALLY = 7;
 
 }  // namespace
 
@@ -34,7 +34,7 @@ int StandIns::solve(NBmodel& model) {
   };
   model.callbackData = this;
   const int method = intParameter(host_, Parameter::StochasticSolver);
-  const int code = method == kSearchGlobally ? NBsolveGOP(&model, nullptr)
+  const int code = method == SEARCH_GLOBALLY ? NBsolveGOP(&model, nullptr)
                    : isDiscrete(model.data)  ? NBsolveMIP(&model, nullptr)
                                              : NBoptimize(&model, method, nullptr);
   model.callback = nullptr;

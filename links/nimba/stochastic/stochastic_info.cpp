@@ -25,7 +25,7 @@ struct SizeItem {
   int item, itemOfOneStage;
   int EquivalentSizes::*size;
 };
-constexpr SizeItem kSizeItems[] = {
+constexpr SizeItem SIZE_ITEMS[] = {
     {NB_STOC_COLUMNS, 13323, &EquivalentSizes::columns},
     {NB_STOC_NONLINEAR_COLUMNS, 13324, &EquivalentSizes::nonlinearColumns},
     {NB_STOC_GENERAL_INTEGERS, 13325, &EquivalentSizes::generalIntegers},
@@ -44,7 +44,7 @@ constexpr SizeItem kSizeItems[] = {
 int solutionItem(const StochasticSolution& solution, int sense, int item, void* output) {
   if (item == NB_STOC_STATUS) return setInt(output, solution.status);
   if (item == NB_STOC_INFEASIBLE_SCENARIO) return setInt(output, solution.infeasibleScenario);
-  for (const SizeItem& one : kSizeItems)
+  for (const SizeItem& one : SIZE_ITEMS)
     if (item == one.item || item == one.itemOfOneStage) return setInt(output, solution.sizes.*one.size);
   const bool hasPlan = !solution.primal.empty() || solution.layout.columns.total() == 0;
   const std::optional<double> plan = hasPlan ? std::optional(solution.objective) : std::nullopt;

@@ -11,7 +11,7 @@ namespace karst::nimba {
 namespace {
 
 // From so many columns on, the deterministic equivalent takes longer than its parts.
-constexpr int kLargeEquivalent = 50000;
+constexpr int LARGE_EQUIVALENT = 50000;
 
 class StochasticRun {
  public:
@@ -53,7 +53,7 @@ class StochasticRun {
     constexpr int equivalent = 0, cuts = 1;
     const int method = intParameter(model_, Parameter::StochasticMethod);
     if (method == cuts || intParameter(model_, Parameter::BendersKind) == 1) return true;
-    return method != equivalent && layout().columns.total() > kLargeEquivalent;
+    return method != equivalent && layout().columns.total() > LARGE_EQUIVALENT;
   }
 
   // The parts below the nodes of a level, which are kept as long as they are of use.
