@@ -12,17 +12,21 @@
 namespace karst {
 namespace {
 
-double valueOf(KSTTYPE& ks, opt::Opt o) {
-  return option(o).kind == OptionKind::Integer ? integerOption(ks, o) : realOption(ks, o);
+// The value of an option on which the prepared model depends; 0 for the others.
+double shapingValue(KSTTYPE& ks, const Option& o) {
+  if (o.effect != OptionEffect::Model && o.effect != OptionEffect::KeptInModel) return 0;
+  const auto number = static_cast<opt::Opt>(o.number);
+  return o.kind == OptionKind::Integer ? integerOption(ks, number) : realOption(ks, number);
 }
 
 bool optionsChanged(KSTTYPE& ks) {
-  return !std::ranges::equal(shapingOptions, ks.model.optionsThen,
-                             [&](opt::Opt o, double then) { return valueOf(ks, o) == then; });
+  return !std::ranges::equal(optionTable, ks.model.optionsThen,
+                             [&](const Option& o, double then) { return shapingValue(ks, o) == then; });
 }
 
 void noteOptions(KSTTYPE& ks) {
-  std::ranges::transform(shapingOptions, ks.model.optionsThen, [&](opt::Opt o) { return valueOf(ks, o); });
+  std::ranges::transform(optionTable, ks.model.optionsThen,
+                         [&](const Option& o) { return shapingValue(ks, o); });
 }
 
 bool needsAnew(KSTTYPE& ks, const TextCopy& copy) {

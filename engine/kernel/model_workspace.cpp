@@ -12,7 +12,7 @@ constexpr int FIRST_WORDS = 1000;  // length of an empty instruction list
 /// Releases the blocks of an area and sets every other word of it to 0.
 template <class Area>
 void releaseArea(KSTTYPE& ks, Area& area) {
-  std::apply([&](auto&... blocks) { (release(ks, blocks), ...); }, area.blocks());
+  area.blocks([&](auto&... blocks) { (release(ks, blocks), ...); });
   area = {};
 }
 

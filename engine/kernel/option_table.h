@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <string_view>
 
@@ -29,27 +28,6 @@ enum class OptionKind : int { Special = 0, Integer = 1, Real = 2 };
 
 /// Whether an option changes anything, or is only kept and shown.
 enum class OptionEffect : char { Kept, KeptInModel, Works, Model };
-
-/// The options that shape the compiled and the generated model.
-inline constexpr auto shapingOptions = [] {
-  using enum OptionEffect;
-  constexpr OptionEffect effects[] = {
-#define INTEGER_OPTION(number, name, standard, minimum, maximum, effect, text) effect,
-#define REAL_OPTION INTEGER_OPTION
-#define FLAGGED_OPTION INTEGER_OPTION
-#define CODED_OPTION INTEGER_OPTION
-#include "engine/kernel/options.def"
-#undef INTEGER_OPTION
-#undef REAL_OPTION
-#undef FLAGGED_OPTION
-#undef CODED_OPTION
-  };
-  constexpr auto shapes = [](OptionEffect effect) { return effect == Model || effect == KeptInModel; };
-  std::array<opt::Opt, std::ranges::count_if(effects, shapes)> shaping{};
-  for (int place = 0, next = 0; place < optionCount; ++place)
-    if (shapes(effects[place])) shaping[next++] = static_cast<opt::Opt>(place + 1);
-  return shaping;
-}();
 
 /// One option. A special option uses both columns: the flag or code is an integer, the value a real.
 /// A maximum of -1 means none.

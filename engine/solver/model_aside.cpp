@@ -63,7 +63,7 @@ ModelAside::ModelAside(KSTTYPE& ks)
 
 ModelAside::~ModelAside() {
   const NameTable names = std::exchange(ks_.rows.names, {});
-  std::apply([&](auto&... blocks) { (release(ks_, blocks), ...); }, ks_.rows.blocks());
+  ks_.rows.blocks([&](auto&... blocks) { (release(ks_, blocks), ...); });
   dropGeneratedModel(ks_);
   release(ks_, ks_.vars.prioritySlots);
   release(ks_, ks_.vars.priorities);

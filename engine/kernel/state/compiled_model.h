@@ -1,13 +1,12 @@
 #pragma once
 
-#include <tuple>
-
 #include "engine/kernel/block.h"
 #include "engine/kernel/state/relation.h"
 
 namespace karst {
 
-// blocks() names every block that an area owns, so that a model's release finds them all: add new ones there.
+// blocks(use) hands every block that an area owns to the function use, so that a model's release finds them
+// all: add new ones there. A tuple of them would cost every file that reads this half a second to compile.
 
 /// The instruction list and the expressions that it is cut into. Words count from 1.
 struct InstructionWords {
@@ -18,7 +17,7 @@ struct InstructionWords {
   Block<int> expressionStart;
   Block<int> expressionThreadSafe;  ///< 1 when the expression may run on a worker thread
 
-  auto blocks() { return std::tie(words, expressionStart, expressionThreadSafe); }
+  void blocks(auto use) { use(words, expressionStart, expressionThreadSafe); }
 };
 
 /// The sets of the model (1..count in order of declaration), their index positions, members and attributes.
@@ -53,11 +52,11 @@ struct SetStore {
 
   int lookups, collisions, rehashes;  ///< statistics of the member hashes
 
-  auto blocks() {
-    return std::tie(setNames, attributeNames, primitiveMembers, firstIndexSet, firstAttribute, firstParentSet,
-                    firstConditionWord, memberTotal, firstMemberName, firstElementSlot, denseMark,
-                    membersFinal, tupleBlock, tupleCapacity, tupleHash, tupleHashSize, addedCount, addedSlots,
-                    addedSlotCapacity, positionSets, parentSets, attributeOwner, conditionWords);
+  void blocks(auto use) {
+    use(setNames, attributeNames, primitiveMembers, firstIndexSet, firstAttribute, firstParentSet,
+        firstConditionWord, memberTotal, firstMemberName, firstElementSlot, denseMark, membersFinal,
+        tupleBlock, tupleCapacity, tupleHash, tupleHashSize, addedCount, addedSlots, addedSlotCapacity,
+        positionSets, parentSets, attributeOwner, conditionWords);
   }
 };
 
@@ -105,10 +104,10 @@ struct Variables {
   GrowingBlock<int> promptValues;  ///< slots whose values are asked when the model runs
   GrowingBlock<int> promptStarts;  ///< slots whose starting values are asked
 
-  auto blocks() {
-    return std::tie(names, fixingStep, variableStatus, isInteger, variableValue, reducedCostValue, lowerBound,
-                    upperBound, variableStage, variableStageSource, variableStageGiven, hasStartValue,
-                    prioritySlots, priorities, slotAtPosition, positionOfSlot, promptValues, promptStarts);
+  void blocks(auto use) {
+    use(names, fixingStep, variableStatus, isInteger, variableValue, reducedCostValue, lowerBound, upperBound,
+        variableStage, variableStageSource, variableStageGiven, hasStartValue, prioritySlots, priorities,
+        slotAtPosition, positionOfSlot, promptValues, promptStarts);
   }
 };
 
@@ -138,10 +137,10 @@ struct Rows {
   GrowingBlock<int> columns;
   int objectiveRow;  ///< 0 = none
 
-  auto blocks() {
-    return std::tie(names, firstIndexValue, firstCodeWord, rowRelation, rowAtPosition, positionOfRow,
-                    nameEntry, firstColumn, rowVariableCount, slackValue, dualPrice, rowStage, rowStageGiven,
-                    isChanceRow, decompositionBlock, indexValues, columns);
+  void blocks(auto use) {
+    use(names, firstIndexValue, firstCodeWord, rowRelation, rowAtPosition, positionOfRow, nameEntry,
+        firstColumn, rowVariableCount, slackValue, dualPrice, rowStage, rowStageGiven, isChanceRow,
+        decompositionBlock, indexValues, columns);
   }
 };
 
@@ -184,10 +183,10 @@ struct CompilerLists {
   int outputCalls;     ///< open calls of @WRITE and its like in the statement in work
   int externalInputs;  ///< how often the text took values from outside; it then compiles anew each time
 
-  auto blocks() {
-    return std::tie(rowIndexSets, rowIndexStart, rowIndexCount, submodels, submodelRange, setUse, setUseSize,
-                    procedures, procedureArgs, procedureStart, procedureWords, parameters, variableSets,
-                    posdAttributes, outputCode, outputCodeStart);
+  void blocks(auto use) {
+    use(rowIndexSets, rowIndexStart, rowIndexCount, submodels, submodelRange, setUse, setUseSize, procedures,
+        procedureArgs, procedureStart, procedureWords, parameters, variableSets, posdAttributes, outputCode,
+        outputCodeStart);
   }
 };
 

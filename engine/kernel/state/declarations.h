@@ -1,7 +1,5 @@
 #pragma once
 
-#include <tuple>
-
 #include "engine/kernel/block.h"
 
 namespace karst {
@@ -25,10 +23,10 @@ struct Declarations {
   GrowingBlock<int> differentFixed;  ///< 1 = the member had its value before
   GrowingBlock<int> setOfDifferent;
 
-  auto blocks() {
-    return std::tie(semicontinuous, semicontinuousLower, semicontinuousUpper, setTypes, setLimits, setMembers,
-                    setOfMember, differentSets, differentLowest, differentHighest, differentMembers,
-                    differentFixed, setOfDifferent);
+  void blocks(auto use) {
+    use(semicontinuous, semicontinuousLower, semicontinuousUpper, setTypes, setLimits, setMembers,
+        setOfMember, differentSets, differentLowest, differentHighest, differentMembers, differentFixed,
+        setOfDifferent);
   }
 };
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <tuple>
-
 #include "engine/kernel/block.h"
 #include "engine/kernel/state/declarations.h"
 
@@ -64,10 +62,10 @@ struct GeneratedModel {
   Declarations declared;
 
   /// All of them, for the release.
-  auto blocks() {
-    return std::tuple_cat(std::tie(costDecrease, costIncrease, rhsDecrease, rhsIncrease, sharedCoefficients,
-                                   sharedRows, sharedStarts, nonUniquePairs),
-                          declared.blocks());
+  void blocks(auto use) {
+    use(costDecrease, costIncrease, rhsDecrease, rhsIncrease, sharedCoefficients, sharedRows, sharedStarts,
+        nonUniquePairs);
+    declared.blocks(use);
   }
 };
 

@@ -24,8 +24,8 @@ struct ModelText {
   Block<char> title;
   int titleLength;
   TextCopy compiled, generated, solved;
-  double optionsThen[shapingOptions.size()];  ///< their values when it was last prepared
-  int hidden;                                 ///< 1 while a password hides the text: no line of it is shown
+  double optionsThen[optionCount];  ///< when it was last prepared; 0 for those that don't shape it
+  int hidden;                       ///< 1 while a password hides the text: no line of it is shown
 };
 
 inline constexpr int TEXT_BUFFER_SIZE = 3200;

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <tuple>
-
 #include "engine/kernel/block.h"
 
 namespace karst {
@@ -16,7 +14,7 @@ struct Stochastic {
   NameTable chanceSets;             ///< names of the sets of chance constraints
 
   /// All of them, for the release.
-  auto blocks() { return std::tie(sampleSizes, chanceRows, chanceRowSets, chanceSets); }
+  void blocks(auto use) { use(sampleSizes, chanceRows, chanceRowSets, chanceSets); }
 };
 
 }  // namespace karst
