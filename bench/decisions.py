@@ -1,13 +1,15 @@
 #!/usr/bin/env python3
-"""How long convex quadratic costs with on/off decisions take, beside the best linear form that people write by hand.
+"""How long convex costs with on/off decisions take, beside the best linear form that people write by hand.
 
 Power stations that run or stand still, and portfolios of few assets, as random problems. karnd18 gets the model as it
-is; cbc (coinor-cbc) gets each square W^2 as a column above 2*w*W - w^2*Z for 100 values of w. Prints seconds and
-optimum of both, or "-" where it wasn't proved.
+is; cbc (coinor-cbc) gets each square W^2 as a column above 2*w*W - w^2*Z for 100 values of w, and other costs alike.
+Prints seconds and optimum of both, or "-" where it wasn't proved.
 
     bench/decisions.py [--host build/release/bin/karnd18] [--seconds 60] [--threads 8]
 """
 import argparse
+import collections
+import math
 import pathlib
 import random
 import tempfile
@@ -17,12 +19,19 @@ from integer import run
 TANGENTS = 100
 FACTORS = 6
 
+# A cost that is 0 at 0: its text, its value and its slope.
+Bend = collections.namedtuple("Bend", "text value slope")
+SQUARE = Bend("{}^2", lambda w: w * w, lambda w: 2 * w)
+POWER = Bend("{}^2.5/15", lambda w: w ** 2.5 / 15, lambda w: w ** 1.5 / 6)
+EXPONENTIAL = Bend("(2500*@EXP({}/50) - 2500)", lambda w: 2500 * math.exp(w / 50) - 2500,
+                   lambda w: 50 * math.exp(w / 50))
+
 
 class Problem:
-    """Minimises linear and square costs of columns that are 0 unless their decision is 1."""
+    """Minimises linear and bent costs of columns that are 0 unless their decision is 1."""
 
-    def __init__(self, name):
-        self.name, self.cost, self.squares, self.rows, self.binaries = name, [], [], [], []
+    def __init__(self, name, bend=SQUARE):
+        self.name, self.bend, self.cost, self.squares, self.rows, self.binaries = name, bend, [], [], [], []
 
     def row(self, terms, sign, limit):
         self.rows.append((terms, sign, limit))
@@ -39,10 +48,11 @@ class Problem:
         self.row([(-1, column)] + terms, "=", 0)
 
     def model(self):
-        squares = [f"{weight!r}*{column}^2" for weight, column, _, _ in self.squares]
+        squares = [f"{weight!r}*{self.bend.text.format(column)}" for weight, column, _, _ in self.squares]
         free = [f"@FREE({column});" for _, column, decision, _ in self.squares if not decision]
         text = ["MODEL:", "[COST] MIN = " + " + ".join([f"({c!r})*{x}" for c, x in self.cost] + squares) + ";"]
-        text += [" + ".join(f"({c!r})*{x}" for c, x in terms) + f" {sign} {limit!r};" for terms, sign, limit in self.rows]
+        text += [" + ".join(f"({c!r})*{x}" for c, x in terms) + f" {sign} {limit!r};"
+                 for terms, sign, limit in self.rows]
         return "\n".join(text + free + [f"@BIN({z});" for z in self.binaries] + ["END"])
 
     def linear(self):
@@ -55,15 +65,17 @@ class Problem:
         for _, column, decision, most in self.squares:
             for step in range(1 if decision else -TANGENTS, TANGENTS + 1):
                 at = most * step / TANGENTS
-                foot = [(at * at, decision)] if decision else []
-                rows.append(([(1, "A_" + column), (-2 * at, column)] + foot, ">=", 0 if decision else -at * at))
+                slope = self.bend.slope(at)
+                foot = slope * at - self.bend.value(at)
+                turned = [(foot, decision)] if decision else []
+                rows.append(([(1, "A_" + column), (-slope, column)] + turned, ">=", 0 if decision else -foot))
         text += [f"r{i}: {total(terms)} {sign} {limit:.12g}" for i, (terms, sign, limit) in enumerate(rows)]
         text += ["Bounds"] + [f"{column} free" for _, column, decision, _ in self.squares if not decision]
         return "\n".join(text + ["Binaries", " ".join(self.binaries), "End", ""])
 
 
-def stations(count, hours, choose):
-    problem = Problem(f"{count} stations, {hours} hours")
+def stations(count, hours, choose, bend=SQUARE, name=""):
+    problem = Problem(f"{count} stations, {hours} hours{name}", bend)
     most = [choose.randint(6, 20) * 10 for _ in range(count)]
     for i in range(count):
         idle, fuel, bend, start = 2 * most[i] + 100, 16 + 9 * choose.random(), 4 / most[i], 7 * most[i]
@@ -100,10 +112,12 @@ def main():
     parser.add_argument("--threads", type=int, default=8)
     options = parser.parse_args()
     choose = random.Random(1)
-    print(f"{'problem':<24}{'cbc, linear form':>26}{'karnd18':>26}")
+    print(f"{'problem':<35}{'cbc, linear form':>26}{'karnd18':>26}")
     with tempfile.TemporaryDirectory() as name:
         folder = pathlib.Path(name)
         for problem in (stations(6, 12, choose), stations(8, 24, choose), stations(10, 24, choose),
+                        stations(8, 24, choose, POWER, ", powers"),
+                        stations(8, 24, choose, EXPONENTIAL, ", exponentials"),
                         portfolio(40, 8, choose), portfolio(100, 10, choose)):
             (folder / "linear.lp").write_text(problem.linear())
             session = (f"SET TERSEO 1\nSET NTHRDS {options.threads}\nSET TIMLIM {options.seconds}\n"
@@ -113,7 +127,7 @@ def main():
             runs = [run(cbc, None, r"Optimal solution found\n\nObjective value: +(\S+)", options.seconds, folder),
                     run([options.host.resolve()], session, r"(?s)Global optimal.*?Objective value: +(\S+)",
                         options.seconds, folder)]
-            print(f"{problem.name:<24}" + "".join(
+            print(f"{problem.name:<35}" + "".join(
                 f"{seconds:>9.2f} s {'-' if optimum is None else format(optimum, '.8g'):>15}"
                 for seconds, optimum in runs), flush=True)
 

@@ -344,12 +344,29 @@ TEST(RandomNonlinear, TangentsFindTheBestDecisions) {
     const bool offAtOne = from(0, 1), joined = from(0, 1);
     Model model(env);
     std::vector<Expr> x, z;
-    Expr cost = 0.0, all = 0.0, on = 0.0;
+    const bool onlySquares = from(0, 1), limited = from(0, 1);
+    Expr cost = 0.0, all = 0.0, on = 0.0, load = 0.0;
+    const auto bend = [&](const Expr& column, bool positive) {
+      switch (onlySquares ? 0 : from(0, positive ? 4 : 1)) {
+        case 0:
+          return column * column;
+        case 1:
+          return exp(0.1 * from(-5, 5) * column + from(-1, 1));
+        case 2:
+          return pow(column, 0.5 * from(3, 7));
+        case 3:
+          return (column + 0.1) * log(column + 0.1);
+        default:
+          return -pow(column, 0.5);
+      }
+    };
     for (int j = 0; j < count; ++j) {
-      x.push_back(model.column(from(0, 1) ? 0 : -5, 10));
+      const bool positive = from(0, 1);
+      x.push_back(model.column(positive ? 0 : -5, 10));
       z.push_back(model.column(0, 1, 'B'));
       const Expr open = offAtOne ? 1 - z[j] : z[j];
-      cost = cost + 0.1 * from(1, 30) * x[j] * x[j] + from(-9, 9) * x[j] + from(0, 20) * open;
+      cost = cost + 0.1 * from(1, 30) * bend(x[j], positive) + from(-9, 9) * x[j] + from(0, 20) * open;
+      load = load + 0.1 * from(1, 9) * bend(x[j], positive);
       model.row(x[j] - from(2, 8) * open, 'L', 0);
       model.row(x[j] + from(0, 3) * open, 'G', 0);
       all = all + x[j];
@@ -359,6 +376,7 @@ TEST(RandomNonlinear, TangentsFindTheBestDecisions) {
       cost = cost + 0.1 * pow(x[k] - from(1, 3) * x[from(0, count - 1)], 2);
     model.row(all, 'G', from(0, 2 * count));
     model.row(on, 'L', from(1, count));
+    if (limited) model.row(load + exp(0.1 * x[0] - 0.2 * x[1]), 'L', from(2, 40));
     sense > 0 ? model.minimise(cost) : model.maximise(-cost);
     ASSERT_EQ(model.load(), 0);
 
@@ -383,12 +401,12 @@ TEST(RandomNonlinear, TangentsFindTheBestDecisions) {
                                            Solution point;
                                            point.primal = values;
                                            describePoint(*model.handle, data, point);
-                                           EXPECT_LE(point.infeasibility, 1e-6);
+                                           EXPECT_LE(point.infeasibility, 1e-5);
                                            found = std::min(found, sense * point.objective);
                                            return sense * found;
                                          });
     ASSERT_TRUE(result && result->finished);
-    EXPECT_NEAR(found, wanted, 1e-6 * std::max(1.0, std::abs(wanted)));
+    EXPECT_NEAR(found, wanted, 1e-5 * std::max(1.0, std::abs(wanted)));
   }
 }
 

@@ -22,6 +22,7 @@ void Extension::finish() {
   std::vector<int> added(data_.columns);
   for (const auto& row : rows_)
     for (const LinearTerm& term : row) ++added[term.column];
+  for (const auto& [row, term] : terms_) ++added[term.column];
   SparseMatrix wider;
   wider.start.assign(data_.columns + 1, 0);
   for (int j = 0; j < data_.columns; ++j)
@@ -36,6 +37,7 @@ void Extension::finish() {
   };
   for (int j = 0; j < columnsBefore_; ++j)
     for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) place(j, matrix.row[k], matrix.value[k]);
+  for (const auto& [row, term] : terms_) place(term.column, row, term.coefficient);
   for (size_t i = 0; i < rows_.size(); ++i)
     for (const LinearTerm& term : rows_[i])
       place(term.column, rowsBefore_ + static_cast<int>(i), term.coefficient);

@@ -3,19 +3,20 @@
 #include <ClpSimplex.hpp>
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <set>
 
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/quadratic/square_form.h"
+#include "links/nimba/quadratic/convex_form.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 namespace {
 
-using Square = SquareForm::Square;
+using Term = ConvexForm::Term;
 
 // The objective is scaled to this size, where the linear solver's tolerances leave nine digits of it.
 constexpr double SIZE = 1000;
@@ -38,47 +39,45 @@ double sizeOf(const ModelData& data, const Solution& point) {
   return size + std::abs(point.objective - linear);
 }
 
-// Adds a column for the area of each square. The problem is minimised then, without a constant.
-void makeLinear(SquareForm& form, double scale) {
-  ModelData& data = form.data;
-  for (double& cost : data.cost) cost *= data.sense * scale;
-  data.sense = 1;
-  data.constant = 0;
-  Extension extension(data);
-  for (Square& square : form.squares) {
-    square.weight *= scale;
-    extension.addColumn('C', 0, NB_INFINITY, 1);
+// Holds a term's area up: it is at least `foot` plus the slopes times the columns, where they are on.
+struct Tangent {
+  size_t term;
+  std::vector<double> point;  // at which it touches the function
+  double foot;
+  std::vector<double> slopes;
+
+  double heightAt(const std::vector<double>& columns) const {
+    return std::inner_product(columns.begin(), columns.end(), slopes.begin(), foot);
   }
-  extension.finish();
-}
+};
 
 class TangentSearch {
  public:
-  TangentSearch(NBmodel& model, SquareForm form, const ModelData& given, const Solution& relaxed,
-                double known, RunWatch& watch, const std::function<double(const std::vector<double>&)>& offer)
+  // The form's objective is `scale` times the given one.
+  TangentSearch(NBmodel& model, ConvexForm form, double scale, const ModelData& given,
+                const Solution& relaxed, double known, RunWatch& watch,
+                const std::function<double(const std::vector<double>&)>& offer)
       : model_(model),
         given_(given),
         form_(std::move(form)),
         watch_(watch),
         offer_(offer),
-        // An absolute gap counts in the model's own units.
-        scale_(realParameter(model, Parameter::MipAbsoluteGap) > 0
-                   ? 1
-                   : SIZE / std::max(sizeOf(given, relaxed), 1e-6)),
-        firstArea_(form_.data.columns) {
+        scale_(scale),
+        firstArea_(form_.data.columns - static_cast<int>(form_.terms.size())),
+        relaxed_(form_.complete(relaxed.primal)),
+        room_(roomOfTerms()) {
     if (!isInfinite(known)) best_ = minimised(known);
-    makeLinear(form_, scale_);
     simplex_.passInMessageHandler(&log_);
     fillSimplex(model_, form_.data, simplex_);
-    const std::vector<double> point = form_.complete(relaxed.primal);
-    for (size_t k = 0; k < form_.squares.size(); ++k) addTangent(k, point[form_.squares[k].column]);
+    newest_.resize(form_.terms.size());
+    for (size_t k = 0; k < form_.terms.size(); ++k) addTangent(k, columnsOf(k, relaxed_));
     spreadTangents();
   }
 
   std::optional<QuadraticSearchResult> run() {
-    if (!relax()) return {};
     QuadraticSearchResult result;
-    double bound = simplex_.objectiveValue();
+    // Decisions may leave nothing where the continuous problem has a solution.
+    double bound = relax() == End::Infeasible ? -NB_INFINITY : simplex_.objectiveValue();
     while (!result.finished) {
       model_.progress.bound = asStated(bound);
       std::vector<std::vector<double>> found;
@@ -94,6 +93,7 @@ class TangentSearch {
       bound = std::max(bound, std::min(tree.bound, best_));
       if (watch_.reason() != NB_OK) break;
       result.finished = !isNew || bound >= limit();
+      if (!isNew && !tree.best.empty() && !settled_) return {};
       if (!isNew && !tree.closeEnough) bound = std::max(bound, limit());
     }
     const double proved = result.finished && !isLate() ? best_ : std::min(bound, best_);
@@ -118,105 +118,171 @@ class TangentSearch {
     return best_ - gap;
   }
 
-  // How much of the square's column the decision lets through.
-  double onOf(const Square& square, const std::vector<double>& values) const {
-    if (square.decision < 0) return 1;
-    return square.offValue == 0 ? values[square.decision] : 1 - values[square.decision];
+  // What a difference counts beside, for each term.
+  std::vector<double> roomOfTerms() const {
+    std::vector<double> terms(form_.data.rows + 1), room;
+    for (const Term& term : form_.terms) ++terms[term.row + 1];
+    for (const Term& term : form_.terms) {
+      const double size = term.row < 0 ? SIZE : std::max(1.0, std::abs(form_.data.rhs[term.row]));
+      room.push_back(size / terms[term.row + 1]);
+    }
+    return room;
   }
 
-  // The area of x^2 is at least 2px - p^2 for each p, and times the decision where there is one.
-  std::vector<LinearTerm> tangentAt(size_t which, double point, double& limit) const {
-    const Square& square = form_.squares[which];
-    const double foot = square.weight * point * point;
-    std::vector<LinearTerm> terms{{firstArea_ + static_cast<int>(which), -1},
-                                  {square.column, 2 * square.weight * point}};
-    if (square.decision >= 0) terms.push_back({square.decision, square.offValue == 0 ? -foot : foot});
-    limit = square.decision < 0 || square.offValue == 1 ? foot : 0;
+  // How much of the term the decision lets through.
+  static double onOf(const Term& term, const std::vector<double>& values) {
+    if (term.decision < 0) return 1;
+    return term.offValue == 0 ? values[term.decision] : 1 - values[term.decision];
+  }
+
+  std::vector<double> columnsOf(size_t which, const std::vector<double>& values) const {
+    std::vector<double> point;
+    for (const int column : form_.terms[which].columns) point.push_back(values[column]);
+    return point;
+  }
+
+  // Where the function ends, or stands upright, the tangent is from a place beside that.
+  std::optional<Tangent> tangentAt(size_t which, std::vector<double> point) {
+    Tangent tangent{which, std::move(point), 0, {}};
+    const Term& term = form_.terms[which];
+    for (const double inwards : {0.0, 1e-9, 1e-4}) {
+      std::vector<double>& at = tangent.point;
+      for (size_t i = 0; i < at.size(); ++i) at[i] += inwards * (relaxed_[term.columns[i]] - at[i]);
+      if (!evaluator_.gradient(term.function, at.data(), tangent.foot, tangent.slopes)) continue;
+      tangent.foot -= std::inner_product(at.begin(), at.end(), tangent.slopes.begin(), 0.0);
+      return tangent;
+    }
+    return {};
+  }
+
+  // What the tangent says of the area.
+  double heightOf(const Tangent& tangent, const std::vector<double>& values) const {
+    const Term& term = form_.terms[tangent.term];
+    double height = term.offCost + (tangent.foot - term.offCost) * onOf(term, values);
+    for (size_t i = 0; i < term.columns.size(); ++i) height += tangent.slopes[i] * values[term.columns[i]];
+    return height;
+  }
+
+  // As a row, which is at most `limit`.
+  std::vector<LinearTerm> rowOf(const Tangent& tangent, double& limit) const {
+    const Term& term = form_.terms[tangent.term];
+    std::vector<LinearTerm> terms{{firstArea_ + static_cast<int>(tangent.term), -1}};
+    // The linear solver loses its way among coefficients that hardly count.
+    const auto add = [&](int column, double coefficient) {
+      const double reach = std::max(std::abs(form_.data.lower[column]), std::abs(form_.data.upper[column]));
+      if (std::abs(coefficient) * std::min(reach, 1e6) > ROUNDING * room_[tangent.term])
+        terms.push_back({column, coefficient});
+    };
+    for (size_t i = 0; i < term.columns.size(); ++i) add(term.columns[i], tangent.slopes[i]);
+    const double rise = tangent.foot - term.offCost;
+    if (term.decision >= 0) add(term.decision, term.offValue == 0 ? rise : -rise);
+    limit = term.decision < 0 || term.offValue == 1 ? -tangent.foot : -term.offCost;
     return terms;
   }
 
-  void addTangent(size_t which, double point) {
+  void addTangent(Tangent tangent) {
     double limit;
     std::vector<int> columns;
     std::vector<double> coefficients;
-    for (const LinearTerm& term : tangentAt(which, point, limit)) {
+    for (const LinearTerm& term : rowOf(tangent, limit)) {
       columns.push_back(term.column);
       coefficients.push_back(term.coefficient);
     }
     simplex_.addRow(static_cast<int>(columns.size()), columns.data(), coefficients.data(), -COIN_DBL_MAX,
                     limit);
-    tangents_.emplace_back(which, point);
+    newest_[tangent.term] = tangent.point;
+    tangents_.push_back(std::move(tangent));
+  }
+
+  void addTangent(size_t which, const std::vector<double>& point) {
+    if (std::optional<Tangent> tangent = tangentAt(which, point)) addTangent(std::move(*tangent));
   }
 
   // Columns that the continuous optimum turns off shouldn't seem free of cost when they are on.
   void spreadTangents() {
     ModelData region = form_.data;
     if (!narrowBounds(region, std::vector<bool>(region.rows, true))) return;
-    for (size_t k = 0; k < form_.squares.size(); ++k) {
-      const Square& square = form_.squares[k];
-      const double low = region.lower[square.column], high = region.upper[square.column];
-      if (isInfinite(low) || isInfinite(high) || square.decision < 0) continue;
-      const double step =
-          std::max((high - low) / (MOST_SPREAD + 1), std::sqrt(CROWDED * room() / square.weight));
-      for (double at = low + step; at < high; at += step) addTangent(k, at);
+    for (size_t k = 0; k < form_.terms.size(); ++k) {
+      const Term& term = form_.terms[k];
+      if (term.decision < 0 || term.columns.size() > 1) continue;
+      const double low = region.lower[term.columns[0]], high = region.upper[term.columns[0]];
+      if (isInfinite(low) || isInfinite(high)) continue;
+      std::optional<Tangent> last;
+      for (int i = 1; i <= MOST_SPREAD; ++i) {
+        const double at = low + i * (high - low) / (MOST_SPREAD + 1);
+        const std::optional<Tangent> next = tangentAt(k, {at});
+        if (!next || (last && next->heightAt({at}) - last->heightAt({at}) < CROWDED * room_[k])) continue;
+        addTangent(*next);
+        last = next;
+      }
     }
   }
 
-  // Solves the continuous problem as its bounds stand, with the tangents that it asks for. False when there
-  // is no solution.
-  bool relax() {
+  enum class End { Settled, Unsettled, Infeasible };
+
+  // Solves the continuous problem as its bounds stand, with the tangents that it asks for.
+  End relax() {
     const size_t before = tangents_.size();
-    for (int pass = 0; pass < MOST_PASSES; ++pass) {
+    End end = End::Unsettled;
+    for (int pass = 0; pass < MOST_PASSES && end == End::Unsettled; ++pass) {
       simplex_.dual();
-      if (simplex_.status() != 0) return false;
+      if (simplex_.status() != 0) return End::Infeasible;
+      if (watch_.shallStop()) break;
       const double* values = simplex_.getColSolution();
-      if (watch_.shallStop() || !addMissingTangents({values, values + form_.data.columns})) break;
+      if (!addMissingTangents({values, values + form_.data.columns})) end = End::Settled;
     }
     thinOut(before);
-    return true;
+    return end;
   }
 
   // False when all areas are large enough.
   bool addMissingTangents(const std::vector<double>& values) {
     const size_t before = tangents_.size();
-    for (size_t k = 0; k < form_.squares.size(); ++k) {
-      const Square& square = form_.squares[k];
-      const double on = onOf(square, values), value = values[square.column];
+    for (size_t k = 0; k < form_.terms.size(); ++k) {
+      const Term& term = form_.terms[k];
+      const double on = onOf(term, values);
       if (on < LEAST_ON) continue;
-      const double missing = square.weight * value * value / on - values[firstArea_ + k];
-      if (missing > SETTLED * room()) addTangent(k, value / on);
+      std::vector<double> point = columnsOf(k, values);
+      for (size_t i = 0; i < point.size(); ++i)
+        point[i] =
+            std::clamp(point[i] / on, form_.data.lower[term.columns[i]], form_.data.upper[term.columns[i]]);
+      std::optional<Tangent> tangent = tangentAt(k, std::move(point));
+      // The linear solver leaves small gaps: no other tangent closes them.
+      if (tangent && tangent->point != newest_[k] &&
+          heightOf(*tangent, values) - values[firstArea_ + k] > SETTLED * room_[k])
+        addTangent(std::move(*tangent));
     }
     return tangents_.size() > before;
   }
 
-  // Each square's share of the size.
-  double room() const { return SIZE / static_cast<double>(form_.squares.size()); }
-
   // Of the tangents from this one on, keeps those that bear the optimum, and others where there are few.
   void thinOut(size_t from) {
     const int firstRow = simplex_.numberRows() - static_cast<int>(tangents_.size());
-    std::vector<std::vector<double>> kept(form_.squares.size());
-    for (size_t i = 0; i < from; ++i) kept[tangents_[i].first].push_back(tangents_[i].second);
+    std::vector<std::vector<const Tangent*>> kept(form_.terms.size());
+    for (size_t i = 0; i < from; ++i) kept[tangents_[i].term].push_back(&tangents_[i]);
     const auto bears = [&](size_t i) {
       return std::abs(simplex_.getRowPrice()[firstRow + static_cast<int>(i)]) > ROUNDING;
     };
     for (size_t i = from; i < tangents_.size(); ++i)
-      if (bears(i)) kept[tangents_[i].first].push_back(tangents_[i].second);
+      if (bears(i)) kept[tangents_[i].term].push_back(&tangents_[i]);
     std::vector<int> idle;
-    size_t next = from;
+    std::vector<bool> isIdle(tangents_.size());
     for (size_t i = from; i < tangents_.size(); ++i) {
-      const auto [which, point] = tangents_[i];
-      const double weight = form_.squares[which].weight;
-      const bool isCrowded = std::any_of(kept[which].begin(), kept[which].end(), [&](double other) {
-        return weight * (other - point) * (other - point) < CROWDED * room();
+      if (bears(i)) continue;
+      const Tangent& tangent = tangents_[i];
+      std::vector<const Tangent*>& others = kept[tangent.term];
+      const double height = tangent.heightAt(tangent.point);
+      isIdle[i] = std::any_of(others.begin(), others.end(), [&](const Tangent* other) {
+        return height - other->heightAt(tangent.point) < CROWDED * room_[tangent.term];
       });
-      if (!bears(i) && isCrowded) {
+      if (isIdle[i])
         idle.push_back(firstRow + static_cast<int>(i));
-        continue;
-      }
-      if (!bears(i)) kept[which].push_back(point);
-      tangents_[next++] = tangents_[i];
+      else
+        others.push_back(&tangent);
     }
+    size_t next = from;
+    for (size_t i = from; i < tangents_.size(); ++i)
+      if (!isIdle[i]) std::swap(tangents_[next++], tangents_[i]);
     tangents_.resize(next);
     simplex_.deleteRows(static_cast<int>(idle.size()), idle.data());
   }
@@ -224,9 +290,9 @@ class TangentSearch {
   ModelData withTangents() const {
     ModelData problem = form_.data;
     Extension extension(problem);
-    for (const auto& [which, point] : tangents_) {
+    for (const Tangent& tangent : tangents_) {
       double limit;
-      std::vector<LinearTerm> terms = tangentAt(which, point, limit);
+      std::vector<LinearTerm> terms = rowOf(tangent, limit);
       extension.addRow('L', limit, std::move(terms));
     }
     extension.finish();
@@ -242,10 +308,15 @@ class TangentSearch {
     if (!tried_.insert(decisions).second) return false;
     for (int j = 0; j < firstArea_; ++j)
       if (data.columnType[j] != 'C') simplex_.setColumnBounds(j, decisions[j], decisions[j]);
-    if (relax()) {
-      const double* best = simplex_.getColSolution();
-      best_ = std::min(best_, minimised(offer_({best, best + given_.columns})));
+    const End end = relax();
+    if (end != End::Infeasible) {
+      // The linear solver may end a little outside, where some functions have no value.
+      std::vector<double> best(given_.columns);
+      for (int j = 0; j < given_.columns; ++j)
+        best[j] = std::clamp(simplex_.getColSolution()[j], given_.lower[j], given_.upper[j]);
+      best_ = std::min(best_, minimised(offer_(best)));
     }
+    settled_ &= end != End::Unsettled;
     for (int j = 0; j < firstArea_; ++j)
       if (data.columnType[j] != 'C') simplex_.setColumnBounds(j, data.lower[j], data.upper[j]);
     return true;
@@ -253,16 +324,21 @@ class TangentSearch {
 
   NBmodel& model_;
   const ModelData& given_;
-  SquareForm form_;
+  ConvexForm form_;
   RunWatch& watch_;
   const std::function<double(const std::vector<double>&)>& offer_;
   const double scale_;
-  const int firstArea_;  // column of the first square's area
+  const int firstArea_;                // column
+  const std::vector<double> relaxed_;  // the continuous optimum
+  const std::vector<double> room_;     // by term
   double best_ = NB_INFINITY;
   CoinLog log_{model_, 0};
   ClpSimplex simplex_;
-  std::vector<std::pair<size_t, double>> tangents_;  // square and point of each; the simplex has them last
-  std::set<std::vector<double>> tried_;              // decisions
+  FunctionEvaluator evaluator_{{}};
+  std::vector<Tangent> tangents_;            // the simplex has them last
+  std::vector<std::vector<double>> newest_;  // the last tangent's point, by term
+  std::set<std::vector<double>> tried_;      // decisions
+  bool settled_ = true;                      // the best of all that were tried is exact
 };
 
 }  // namespace
@@ -270,10 +346,13 @@ class TangentSearch {
 std::optional<QuadraticSearchResult> searchByTangents(
     NBmodel& model, const ModelData& data, const Solution& relaxed, double known, RunWatch& watch,
     const std::function<double(const std::vector<double>&)>& offer) {
-  if (model.nonlinear || relaxed.primal.size() != static_cast<size_t>(data.columns)) return {};
-  std::optional<SquareForm> form = squareForm(data);
+  if (relaxed.primal.size() != static_cast<size_t>(data.columns)) return {};
+  // An absolute gap counts in the model's own units.
+  const bool hasGap = realParameter(model, Parameter::MipAbsoluteGap) > 0;
+  const double scale = hasGap ? 1 : SIZE / std::max(sizeOf(data, relaxed), 1e-6);
+  std::optional<ConvexForm> form = convexForm(model, data, scale);
   if (!form) return {};
-  return TangentSearch(model, std::move(*form), data, relaxed, known, watch, offer).run();
+  return TangentSearch(model, std::move(*form), scale, data, relaxed, known, watch, offer).run();
 }
 
 }  // namespace karst::nimba

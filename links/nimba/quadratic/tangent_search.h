@@ -7,9 +7,9 @@
 
 namespace karst::nimba {
 
-// Searches the best whole numbers of a problem with a convex quadratic objective and linear rows through the
-// tangents of its squares, among them perspective cuts (see square_form.h): each round is a linear search,
-// and the next one has the tangents at what this one found.
+// Searches the best whole numbers of a convex problem through the tangents of its functions, among them
+// perspective cuts (see convex_form.h): each round is a linear search, and the next one has the tangents at
+// what this one found.
 //
 // `offer` takes solutions and gives the best objective that is known then; `known` is the one to begin with,
 // infinite without any. `relaxed` is the continuous optimum. Nothing where the problem is of another kind.

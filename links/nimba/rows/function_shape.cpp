@@ -108,6 +108,30 @@ class ShapeReader {
     return only.coefficient * multipleOf(column, function_.nodes[only.node]);
   }
 
+  struct Line {
+    int column = -1;
+    double slope = 0, constant = 0;
+  };
+
+  // Without a column where the node is something else.
+  Line lineOf(const ExpressionNode& node) const {
+    if (node.kind == ExpressionNode::Column) return {node.column, 1, 0};
+    if (node.kind != ExpressionNode::Sum || node.terms != 1 || node.arguments != 0) return {};
+    const LinearTerm& term = function_.terms[node.firstTerm];
+    return {term.column, term.coefficient, node.constant};
+  }
+
+  // (a * x + b) * log(c * x + d), as in x * log(x + 0.001): whether its second derivative stays positive.
+  bool isLineTimesLog(int place, int factor) const {
+    const ExpressionNode& log = function_.nodes[factor];
+    if (log.kind != ExpressionNode::Function || log.function->scalarCode != ScalarCode::LN) return false;
+    const Line line = lineOf(function_.nodes[place]);
+    const Line inner = lineOf(function_.nodes[function_.arguments[log.firstArgument].node]);
+    if (line.column < 0 || line.column != inner.column || line.slope <= 0 || inner.slope <= 0) return false;
+    const double low = std::max(column(line.column).low, -inner.constant / inner.slope);
+    return line.slope * (inner.slope * low + 2 * inner.constant) >= inner.slope * line.constant;
+  }
+
   // x * (a + b * log(c * x / y)) is convex for all positive x and y, as they occur in mixtures.
   bool isEntropy(int place, int factor) const {
     const ExpressionNode& x = function_.nodes[place];
@@ -153,7 +177,8 @@ class ShapeReader {
         if (isSameColumn(function_.nodes[arguments[0].node], function_.nodes[arguments[1].node]))
           return squareOf(argument(0));
         for (const int column : {0, 1})
-          if (isEntropy(arguments[column].node, arguments[1 - column].node))
+          if (isEntropy(arguments[column].node, arguments[1 - column].node) ||
+              isLineTimesLog(arguments[column].node, arguments[1 - column].node))
             return {true, false, -ENDLESS, ENDLESS};
         return {};
       case ExpressionNode::Function:

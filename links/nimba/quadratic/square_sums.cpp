@@ -1,42 +1,37 @@
-#include "links/nimba/quadratic/square_form.h"
+#include "links/nimba/quadratic/square_sums.h"
 
 #include <algorithm>
 #include <cmath>
 #include <numeric>
 
-#include "links/nimba/forms/extension.h"
-#include "links/nimba/rows/bounds_from_rows.h"
-
 namespace karst::nimba {
 namespace {
 
-constexpr size_t MOST_JOINED = 400;   // columns whose products hang together
-constexpr double MOST_PROBING = 2e9;  // terms that are looked at to find decisions
-constexpr double FLAT = 1e-11;        // beside the largest curvature
-constexpr double OFF = 1e-7;          // what a column may still be when it is turned off
+constexpr size_t MOST_JOINED = 400;  // columns whose products hang together
+constexpr double FLAT = 1e-11;       // beside the largest curvature
 
-// A part of the objective whose columns are multiplied with each other.
+// Terms whose columns are multiplied with each other.
 struct Part {
   std::vector<int> columns;
   std::vector<double> curvature;  // by rows; x'Cx/2
   double& at(size_t i, size_t j) { return curvature[i * columns.size() + j]; }
 };
 
-std::vector<Part> partsOf(const ModelData& data) {
-  std::vector<int> group(data.columns);
+std::vector<Part> partsOf(std::span<const QuadraticTerm> terms, double sign, size_t columns) {
+  std::vector<int> group(columns);
   std::iota(group.begin(), group.end(), 0);
   const auto leader = [&](int column) {
     while (group[column] != column) column = group[column] = group[group[column]];
     return column;
   };
-  std::vector<bool> occurs(data.columns);
-  for (const QuadraticTerm& term : data.quadratic) {
+  std::vector<bool> occurs(columns);
+  for (const QuadraticTerm& term : terms) {
     occurs[term.column1] = occurs[term.column2] = true;
     group[leader(term.column1)] = leader(term.column2);
   }
   std::vector<Part> parts;
-  std::vector<int> partOf(data.columns, -1), place(data.columns);
-  for (int j = 0; j < data.columns; ++j) {
+  std::vector<int> partOf(columns, -1), place(columns);
+  for (int j = 0; j < static_cast<int>(columns); ++j) {
     if (!occurs[j]) continue;
     int& part = partOf[leader(j)];
     if (part < 0) {
@@ -48,37 +43,14 @@ std::vector<Part> partsOf(const ModelData& data) {
   }
   for (Part& part : parts)
     if (part.columns.size() <= MOST_JOINED) part.curvature.resize(part.columns.size() * part.columns.size());
-  for (const QuadraticTerm& term : data.quadratic) {
+  for (const QuadraticTerm& term : terms) {
     Part& part = parts[partOf[leader(term.column1)]];
     if (part.curvature.empty()) continue;
     const int i = place[term.column1], j = place[term.column2];
-    part.at(i, j) += data.sense * term.coefficient;
-    if (i != j) part.at(j, i) += data.sense * term.coefficient;
+    part.at(i, j) += sign * term.coefficient;
+    if (i != j) part.at(j, i) += sign * term.coefficient;
   }
   return parts;
-}
-
-// The first decision found that turns each column off, by trying what follows from each.
-void findDecisions(const ModelData& data, std::vector<SquareForm::Square>& squares) {
-  const double binaries = static_cast<double>(
-      std::count_if(data.columnType.begin(), data.columnType.end(), [](char type) { return type != 'C'; }));
-  if (binaries * (data.matrix.value.size() + data.columns) > MOST_PROBING) return;
-  const std::vector<bool> linear(data.rows, true);
-  for (int z = 0; z < data.columns; ++z) {
-    if (data.columnType[z] == 'C' || data.lower[z] != 0 || data.upper[z] != 1) continue;
-    for (const double value : {0.0, 1.0}) {
-      ModelData tried = data;
-      tried.lower[z] = tried.upper[z] = value;
-      if (!narrowBounds(tried, linear)) continue;
-      for (SquareForm::Square& square : squares) {
-        const int j = square.column;
-        if (square.decision >= 0 || j == z || std::max(-tried.lower[j], tried.upper[j]) > OFF) continue;
-        if (std::max(-data.lower[j], data.upper[j]) <= OFF) continue;
-        square.decision = z;
-        square.offValue = value;
-      }
-    }
-  }
 }
 
 // Makes the lower triangular factor in place. False where the matrix bends the wrong way.
@@ -153,78 +125,39 @@ std::vector<double> takeDiagonal(Part& part, const std::vector<int>& places) {
 
 }  // namespace
 
-std::vector<double> SquareForm::complete(std::vector<double> values) const {
-  for (const std::vector<LinearTerm>& sum : sums) {
-    double value = 0;
-    for (const LinearTerm& term : sum) value += term.coefficient * values[term.column];
-    values.push_back(value);
-  }
-  return values;
-}
-
-std::optional<SquareForm> squareForm(const ModelData& data) {
-  if (data.quadratic.empty() || data.quadratic.back().row >= 0 || !data.sets.empty()) return {};
-  std::vector<Part> parts = partsOf(data);
-  SquareForm form{data, {}, {}};
-  form.data.quadratic.clear();
+std::optional<SquareSums> squareSums(std::span<const QuadraticTerm> terms, double sign,
+                                     const std::vector<bool>& switched) {
+  std::vector<Part> parts = partsOf(terms, sign, switched.size());
   double largest = 0;
   for (Part& part : parts) {
     if (part.curvature.empty()) return {};
-    for (size_t i = 0; i < part.columns.size(); ++i) {
-      largest = std::max(largest, part.at(i, i));
-      form.squares.push_back({part.columns[i], part.at(i, i) / 2});
-    }
+    for (size_t i = 0; i < part.columns.size(); ++i) largest = std::max(largest, part.at(i, i));
   }
   const double flat = FLAT * largest;
-  findDecisions(data, form.squares);
-
-  std::vector<SquareForm::Square> squares;
-  Extension extension(form.data);
-  auto square = form.squares.begin();
+  SquareSums squares;
   for (Part& part : parts) {
     const size_t n = part.columns.size();
     if (n == 1) {
-      if (square->weight < -flat) return {};
-      squares.push_back(*square++);
+      const double weight = part.at(0, 0) / 2;
+      if (weight < -flat) return {};
+      if (weight > 0) squares.columns.push_back({part.columns[0], weight});
       continue;
     }
     std::vector<int> places;
     for (size_t i = 0; i < n; ++i)
-      if (square[i].decision >= 0) places.push_back(static_cast<int>(i));
+      if (switched[part.columns[i]]) places.push_back(static_cast<int>(i));
     const std::vector<double> taken = takeDiagonal(part, places);
-    for (size_t i = 0; i < n; ++i, ++square)
-      if (taken[i] > flat) {
-        squares.push_back(*square);
-        squares.back().weight = taken[i] / 2;
-      }
+    for (size_t i = 0; i < n; ++i)
+      if (taken[i] > flat) squares.columns.push_back({part.columns[i], taken[i] / 2});
     if (!factorise(part, flat)) return {};
-    // The rest is a sum of squares of sums, each of which gets a column.
     for (size_t k = 0; k < n; ++k) {
       if (part.at(k, k) == 0) continue;
-      std::vector<LinearTerm> terms;
-      double low = 0, high = 0;
-      const auto end = [](double weight, double bound) {
-        return isInfinite(bound) ? std::copysign(NB_INFINITY * 1e10, weight * bound) : weight * bound;
-      };
-      for (size_t i = k; i < n; ++i) {
-        const double weight = part.at(i, k);
-        if (weight == 0) continue;
-        const int j = part.columns[i];
-        terms.push_back({j, weight});
-        low += end(weight, weight > 0 ? data.lower[j] : data.upper[j]);
-        high += end(weight, weight > 0 ? data.upper[j] : data.lower[j]);
-      }
-      form.sums.push_back(terms);
-      const int sum = form.data.columns;
-      extension.addColumn('C', std::max(low, -NB_INFINITY), std::min(high, NB_INFINITY));
-      terms.push_back({sum, -1});
-      extension.addRow('E', 0, std::move(terms));
-      squares.push_back({sum, 0.5});
+      std::vector<LinearTerm>& sum = squares.sums.emplace_back();
+      for (size_t i = k; i < n; ++i)
+        if (part.at(i, k) != 0) sum.push_back({part.columns[i], part.at(i, k)});
     }
   }
-  extension.finish();
-  form.squares = std::move(squares);
-  return form;
+  return squares;
 }
 
 }  // namespace karst::nimba

@@ -1,0 +1,218 @@
+#include "links/nimba/quadratic/convex_form.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "links/nimba/forms/extension.h"
+#include "links/nimba/quadratic/square_sums.h"
+#include "links/nimba/rows/bounds_from_rows.h"
+#include "links/nimba/rows/evaluation.h"
+#include "links/nimba/rows/function_shape.h"
+
+namespace karst::nimba {
+namespace {
+
+using Term = ConvexForm::Term;
+
+constexpr double MOST_PROBING = 2e9;  // terms that are looked at to find decisions
+constexpr double OFF = 1e-7;          // what a column may still be when it is turned off
+
+// The binary column that turns a column off, and its value then.
+struct Switch {
+  int decision = -1;
+  double offValue = 0;
+  bool operator==(const Switch&) const = default;
+};
+
+// The first decision found that turns each of the columns off, by trying what follows from each.
+std::vector<Switch> findSwitches(const ModelData& data, const std::vector<bool>& linearRows,
+                                 const std::vector<int>& columns) {
+  std::vector<Switch> switches(data.columns);
+  const double binaries = static_cast<double>(
+      std::count_if(data.columnType.begin(), data.columnType.end(), [](char type) { return type != 'C'; }));
+  if (binaries * (data.matrix.value.size() + data.columns) > MOST_PROBING) return switches;
+  for (int z = 0; z < data.columns; ++z) {
+    if (data.columnType[z] == 'C' || data.lower[z] != 0 || data.upper[z] != 1) continue;
+    for (const double value : {0.0, 1.0}) {
+      ModelData tried = data;
+      tried.lower[z] = tried.upper[z] = value;
+      if (!narrowBounds(tried, linearRows)) continue;
+      for (const int j : columns) {
+        if (switches[j].decision >= 0 || j == z || std::max(-tried.lower[j], tried.upper[j]) > OFF) continue;
+        if (std::max(-data.lower[j], data.upper[j]) > OFF) switches[j] = {z, value};
+      }
+    }
+  }
+  return switches;
+}
+
+RowFunction squareTimes(double weight) {
+  RowFunction square;
+  square.columns = {0};
+  square.nodes = {{ExpressionNode::Column}, {ExpressionNode::Product}};
+  square.nodes[1].arguments = 2;
+  square.arguments = {{0, 1}, {0, 1}};
+  square.summands = {{weight, 0, 2, 0, 0}};
+  return square;
+}
+
+// A summand as a term of its own.
+Term termOf(const RowFunction& whole, const Summand& summand, double factor) {
+  Term term{whole.row, {}, {}};
+  RowFunction& function = term.function;
+  function.nodes.assign(whole.nodes.begin() + summand.firstNode, whole.nodes.begin() + summand.endNode);
+  for (ExpressionNode& node : function.nodes) {
+    const auto terms = whole.terms.begin() + node.firstTerm;
+    const auto arguments = whole.arguments.begin() + node.firstArgument;
+    node.firstTerm = static_cast<int>(function.terms.size());
+    node.firstArgument = static_cast<int>(function.arguments.size());
+    function.terms.insert(function.terms.end(), terms, terms + node.terms);
+    function.arguments.insert(function.arguments.end(), arguments, arguments + node.arguments);
+    if (node.kind == ExpressionNode::Column) function.columns.push_back(node.column);
+  }
+  for (Argument& argument : function.arguments) argument.node -= summand.firstNode;
+  for (const LinearTerm& linear : function.terms) function.columns.push_back(linear.column);
+  std::vector<int>& columns = function.columns;
+  std::sort(columns.begin(), columns.end());
+  columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+  const auto renumber = [&](int& column) {
+    column = static_cast<int>(std::lower_bound(columns.begin(), columns.end(), column) - columns.begin());
+  };
+  for (ExpressionNode& node : function.nodes)
+    if (node.kind == ExpressionNode::Column) renumber(node.column);
+  for (LinearTerm& linear : function.terms) renumber(linear.column);
+  for (size_t i = 0; i < columns.size(); ++i) {
+    term.columns.push_back(whole.columns[columns[i]]);
+    columns[i] = static_cast<int>(i);
+  }
+  function.summands = {{factor * summand.coefficient, 0, static_cast<int>(function.nodes.size()), 0, 0}};
+  return term;
+}
+
+class FormBuilder {
+ public:
+  FormBuilder(NBmodel& model, const ModelData& data, double scale)
+      : model_(model), given_(data), scale_(scale), form_{data, {}, {}}, extension_(form_.data) {}
+
+  std::optional<ConvexForm> build() {
+    std::vector<bool> linearRows(given_.rows, true);
+    for (const QuadraticTerm& term : given_.quadratic)
+      if (term.row >= 0) linearRows[term.row] = false;
+    if (model_.nonlinear)
+      for (const RowFunction& function : model_.nonlinear->functions)
+        if (function.row >= 0) linearRows[function.row] = false;
+    switches_ = findSwitches(given_, linearRows, nonlinearColumns(model_));
+    if (!addSquares() || !addFunctions()) return {};
+
+    ModelData& data = form_.data;
+    for (double& cost : data.cost) cost *= data.sense * scale_;
+    for (const Term& term : form_.terms) {
+      const int area = extension_.addColumn('C', term.least, NB_INFINITY, term.row < 0 ? 1 : 0);
+      if (term.row >= 0) extension_.addTerm(term.row, {area, signOf(term.row)});
+    }
+    extension_.finish();
+    data.sense = 1;
+    data.constant = 0;
+    data.quadratic.clear();
+    return std::move(form_);
+  }
+
+ private:
+  // Which way a row wants its functions: 0 where it can't be convex.
+  double signOf(int row) const {
+    if (row < 0) return given_.sense * scale_;
+    return given_.rowType[row] == 'L' ? 1 : given_.rowType[row] == 'G' ? -1 : 0;
+  }
+
+  void add(Term term) {
+    const Switch& off = switches_[term.columns[0]];
+    if (off.decision >= 0 && std::all_of(term.columns.begin(), term.columns.end(),
+                                         [&](int column) { return switches_[column] == off; })) {
+      FunctionEvaluator evaluator({});
+      term.offCost = evaluator.value(term.function, std::vector<double>(term.columns.size()).data());
+      if (std::isfinite(term.offCost)) {
+        term.decision = off.decision;
+        term.offValue = off.offValue;
+      }
+    }
+    form_.terms.push_back(std::move(term));
+  }
+
+  bool addSquares() {
+    const std::vector<QuadraticTerm>& terms = given_.quadratic;
+    std::vector<bool> switched;
+    for (const Switch& one : switches_) switched.push_back(one.decision >= 0);
+    for (size_t first = 0, end = 0; first < terms.size(); first = end) {
+      const int row = terms[first].row;
+      while (end < terms.size() && terms[end].row == row) ++end;
+      const auto squares = signOf(row) == 0
+                               ? std::nullopt
+                               : squareSums({terms.data() + first, end - first}, signOf(row), switched);
+      if (!squares) return false;
+      for (const LinearTerm& square : squares->columns)
+        add({row, {square.column}, squareTimes(square.coefficient), 0});
+      for (const std::vector<LinearTerm>& sum : squares->sums)
+        form_.terms.push_back({row, {addSum(sum)}, squareTimes(0.5), 0});
+    }
+    return true;
+  }
+
+  // A column that stands for a sum of others.
+  int addSum(std::vector<LinearTerm> terms) {
+    form_.sums.push_back(terms);
+    double low = 0, high = 0;
+    const auto end = [](double weight, double bound) {
+      return isInfinite(bound) ? std::copysign(NB_INFINITY * 1e10, weight * bound) : weight * bound;
+    };
+    for (const auto& [column, weight] : terms) {
+      low += end(weight, weight > 0 ? given_.lower[column] : given_.upper[column]);
+      high += end(weight, weight > 0 ? given_.upper[column] : given_.lower[column]);
+    }
+    const int sum = extension_.addColumn('C', std::max(low, -NB_INFINITY), std::min(high, NB_INFINITY));
+    terms.push_back({sum, -1});
+    extension_.addRow('E', 0, std::move(terms));
+    return sum;
+  }
+
+  bool addFunctions() {
+    if (!model_.nonlinear) return true;
+    for (const RowFunction& function : model_.nonlinear->functions) {
+      const double sign = signOf(function.row);
+      if (sign == 0 || !isConvexFunction(function, given_, sign)) return false;
+      for (const LinearTerm& term : function.linear) {
+        const int column = function.columns[term.column];
+        if (function.row < 0)
+          form_.data.cost[column] += term.coefficient;
+        else
+          extension_.addTerm(function.row, {column, term.coefficient});
+      }
+      for (const Summand& summand : function.summands) add(termOf(function, summand, sign));
+    }
+    return true;
+  }
+
+  NBmodel& model_;
+  const ModelData& given_;
+  const double scale_;
+  ConvexForm form_;
+  Extension extension_;
+  std::vector<Switch> switches_;  // by column
+};
+
+}  // namespace
+
+std::vector<double> ConvexForm::complete(std::vector<double> values) const {
+  for (const std::vector<LinearTerm>& sum : sums) {
+    double value = 0;
+    for (const LinearTerm& term : sum) value += term.coefficient * values[term.column];
+    values.push_back(value);
+  }
+  return values;
+}
+
+std::optional<ConvexForm> convexForm(NBmodel& model, const ModelData& data, double scale) {
+  if (!data.sets.empty()) return {};
+  return FormBuilder(model, data, scale).build();
+}
+
+}  // namespace karst::nimba

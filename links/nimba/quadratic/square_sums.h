@@ -1,0 +1,23 @@
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "links/nimba/model.h"
+#include "links/nimba/rows/row_terms.h"
+
+namespace karst::nimba {
+
+// Convex quadratic terms as a sum of squares: of single columns, and of sums of columns.
+struct SquareSums {
+  std::vector<LinearTerm> columns;            // the coefficient is that of the square
+  std::vector<std::vector<LinearTerm>> sums;  // half of each one's square counts
+};
+
+// The terms are those of one row, times `sign`. What can be taken out of the diagonal of their matrix for
+// columns that decisions turn off is taken out. Nothing where the terms aren't convex, or too many hang
+// together.
+std::optional<SquareSums> squareSums(std::span<const QuadraticTerm> terms, double sign,
+                                     const std::vector<bool>& switched);
+
+}  // namespace karst::nimba
