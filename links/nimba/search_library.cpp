@@ -16,7 +16,6 @@ extern "C" NB_API const karst::nimba::SearchLibrary karstSearchLibrary;
 const karst::nimba::SearchLibrary karstSearchLibrary = {
     .searchTree = karst::nimba::searchTree,
     .searchStandIn = karst::nimba::searchStandIn,
-    .showSolution = karst::nimba::showSolution,
     .solveNonlinearInteger = karst::nimba::solveNonlinearInteger,
     .settleContinuous = karst::nimba::settleContinuous,
     .searchByPrices = karst::nimba::searchByPrices,

@@ -14,7 +14,6 @@ namespace karst::nimba {
 struct SearchLibrary {
   decltype(&nimba::searchTree) searchTree;
   decltype(&nimba::searchStandIn) searchStandIn;
-  decltype(&nimba::showSolution) showSolution;
   decltype(&nimba::solveNonlinearInteger) solveNonlinearInteger;
   decltype(&nimba::settleContinuous) settleContinuous;
   decltype(&nimba::searchByPrices) searchByPrices;

@@ -9,16 +9,21 @@ using namespace nimba_test;
 
 namespace {
 
+// By the large search, then by the small one.
 void expectSolution(Model& model, int status, double objective, const std::vector<double>& values) {
-  int found = 0;
-  ASSERT_EQ(NBsolveMIP(model.handle, &found), 0);
-  EXPECT_EQ(found, status);
-  if (values.empty()) return;
-  double value = 0;
-  std::vector<double> primal(values.size());
-  ASSERT_EQ(NBgetMIPSolution(model.handle, &value, primal.data()), 0);
-  EXPECT_NEAR(value, objective, 1e-6);
-  expectNear(primal, values);
+  for (const int level : {1, 0}) {
+    SCOPED_TRACE(level);
+    ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, level), 0);
+    int found = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &found), 0);
+    EXPECT_EQ(found, status);
+    if (values.empty()) continue;
+    double value = 0;
+    std::vector<double> primal(values.size());
+    ASSERT_EQ(NBgetMIPSolution(model.handle, &value, primal.data()), 0);
+    EXPECT_NEAR(value, objective, 1e-6);
+    expectNear(primal, values);
+  }
 }
 
 TEST(Integer, SolvesAndPricesWithDecisionsFixed) {
@@ -156,6 +161,7 @@ TEST(Integer, ASearchThatMayStopEarlyTellsWhatItLeftOpen) {
     for (const Expr& weight : weights) model.row(weight, 'L', 8 * columns);
     if (seed % 4 == 3) model.row(bend, 'L', 6 * columns);
     ASSERT_EQ(model.load(), 0);
+    ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, 1), 0);
     double objectives[2], bounds[2];
     for (const bool early : {false, true}) {
       constexpr int relativeAfter = 5301, relativeGap = 5308;
@@ -314,6 +320,7 @@ TEST(Integer, EveryWayToSearchFindsTheOptimum) {
   int status = 0;
   ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
   const double optimum = model.objectiveValue();
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, 1), 0);
   const struct {
     int parameter, value;
   } ways[] = {{1048, 4},     {1048, 8}, {5303, 0}, {5304, 1}, {5304, 2},     {5304, 3}, {5309, 5}, {5310, 0},

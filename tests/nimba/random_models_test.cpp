@@ -349,10 +349,15 @@ class RandomModels : public testing::TestWithParam<Kind> {};
 TEST_P(RandomModels, AgreeWithPlainEnumeration) {
   const Env env;
   forEachModel(GetParam().make, [&](const Problem& problem) {
-    const Answer wanted = enumerate(problem), found = solve(env, problem);
-    EXPECT_EQ(found.status, wanted.status);
-    if (wanted.status == NB_STATUS_OPTIMAL) {
-      EXPECT_NEAR(found.objective, wanted.objective, 1e-5);
+    const Answer wanted = enumerate(problem);
+    for (const int level : {1, 0}) {
+      SCOPED_TRACE(level);
+      ASSERT_EQ(NBsetEnvIntParameter(env.env, MIP_LOG_LEVEL, level), 0);
+      const Answer found = solve(env, problem);
+      EXPECT_EQ(found.status, wanted.status);
+      if (wanted.status == NB_STATUS_OPTIMAL) {
+        EXPECT_NEAR(found.objective, wanted.objective, 1e-5);
+      }
     }
   });
 }

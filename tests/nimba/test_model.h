@@ -153,6 +153,10 @@ class Model {
   int sense = 1;
 };
 
+// A parameter that searches for whole numbers are given. With 1, the large search solves small models too: it
+// can tell what it does.
+constexpr int MIP_LOG_LEVEL = 5320;
+
 // Loads and solves a model; the status of its solution.
 inline int optimise(Model& model) {
   EXPECT_EQ(model.load(), 0);

@@ -10,6 +10,7 @@
 #include "links/nimba/branch_price/block_master.h"
 #include "links/nimba/branch_price/pricing.h"
 #include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/tree_search.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"

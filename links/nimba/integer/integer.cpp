@@ -6,6 +6,7 @@
 
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/search_race.h"
+#include "links/nimba/integer/small_search.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/whole_rows.h"
@@ -126,8 +127,9 @@ class Search {
     if (!tree.best.empty() && !splitSet(part, tree.best, parts)) {
       unbounded_ = unbounded;
       best_ = std::move(tree.best);
-      if (!part.sets.empty() && !unbounded) {
-        searchLibrary().showSolution(model_, watch_, best_);
+      const bool isNews = !part.sets.empty() || (way_ == SearchWay::Small && tree.finished);
+      if (isNews && !unbounded) {
+        showSolution(model_, watch_, best_);
         cutoff_ = std::min(cutoff_, below(valueOf(part, best_), 1e-9));
       }
     }
@@ -140,6 +142,7 @@ class Search {
   // small ones are those in which they err: then a search that trusts less goes on from what was found.
   TreeResult search(const ModelData& part, const std::vector<unsigned char>& basis, double cutoff,
                     SearchWay way) {
+    if (way_ == SearchWay::Small) return searchSmall(model_, part, basis, cutoff, watch_);
     const double start = watch_.secondsUsed();
     TreeResult tree = searchLibrary().searchTree(model_, part, basis, cutoff, way, watch_);
     if (way == SearchWay::Plain || !tree.finished) return tree;
@@ -205,6 +208,16 @@ double hurdleOf(const NBmodel& model) {
 }
 
 int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
+  const auto begin = [&solution] {
+    solution = {};
+    solution.solved = solution.integer = true;
+    solution.status = NB_STATUS_UNKNOWN;
+  };
+  if (isSmall(model)) {
+    begin();
+    const int code = Search(model, watch, SearchWay::Small, solution).run();
+    if (code != NB_ERR_SOLVER) return code;
+  }
   // Which way is the fastest is a matter of luck, but a search makes good use of the first few threads.
   constexpr SearchWay ways[] = {SearchWay::Presolved, SearchWay::Unpresolved, SearchWay::Varied};
   constexpr int threadsOfOne = 4;
@@ -215,9 +228,7 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
     });
     if (code != NB_ERR_SOLVER) return code;
   }
-  solution = {};
-  solution.solved = solution.integer = true;
-  solution.status = NB_STATUS_UNKNOWN;
+  begin();
   int code = NB_ERR_SOLVER;
   for (const SearchWay way : {SearchWay::Presolved, SearchWay::Unpresolved, SearchWay::Plain}) {
     if (code != NB_ERR_SOLVER) break;
@@ -226,6 +237,26 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   }
   // Searches that died have left the best that they found.
   return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;
+}
+
+void showSolution(NBmodel& model, RunWatch& watch, std::vector<double> values) {
+  Solution solution;
+  solution.solved = solution.integer = true;
+  solution.status = NB_STATUS_FEASIBLE;
+  solution.primal = std::move(values);
+  solution.primal.resize(model.data.columns);
+  for (int j = 0; j < model.data.columns; ++j)
+    if (model.data.columnType[j] != 'C') solution.primal[j] = std::round(solution.primal[j]);
+  completeLinearSolution(model.data, solution);
+  solution.reducedCost.clear();
+  const bool isBounded = model.progress.steps > 0;
+  solution.bound = isBounded ? model.progress.bound : -model.data.sense * NB_INFINITY;
+  solution.nodes = model.progress.steps;
+  solution.simplexIterations = model.progress.iterations;
+  keepSolution(solution);
+  if (model.mipCallback &&
+      model.mipCallback(&model, model.mipCallbackData, solution.objective, solution.primal.data()) < 0)
+    watch.stop(NB_ERR_INTERRUPTED);
 }
 
 int priceInteger(NBmodel& model, RunWatch& watch, Solution& solution) {

@@ -15,4 +15,8 @@ double hurdleOf(const NBmodel& model);
 // Duals and reduced costs of the continuous problem in which all that was decided stays as it is.
 int priceInteger(NBmodel& model, RunWatch& watch, Solution& solution);
 
+// Shows the host a solution, and keeps it for the case that the search dies. Values behind the model's own
+// columns don't count.
+void showSolution(NBmodel& model, RunWatch& watch, std::vector<double> values);
+
 }  // namespace karst::nimba

@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "links/nimba/forms/search_form.h"
+#include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/search_settings.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/linear/linear.h"
@@ -236,26 +237,6 @@ TreeResult runTree(NBmodel& model, const ModelData& problem, const std::vector<u
 }
 
 }  // namespace
-
-void showSolution(NBmodel& model, RunWatch& watch, std::vector<double> values) {
-  Solution solution;
-  solution.solved = solution.integer = true;
-  solution.status = NB_STATUS_FEASIBLE;
-  solution.primal = std::move(values);
-  solution.primal.resize(model.data.columns);
-  for (int j = 0; j < model.data.columns; ++j)
-    if (model.data.columnType[j] != 'C') solution.primal[j] = std::round(solution.primal[j]);
-  completeLinearSolution(model.data, solution);
-  solution.reducedCost.clear();
-  const bool isBounded = model.progress.steps > 0;
-  solution.bound = isBounded ? model.progress.bound : -model.data.sense * NB_INFINITY;
-  solution.nodes = model.progress.steps;
-  solution.simplexIterations = model.progress.iterations;
-  keepSolution(solution);
-  if (model.mipCallback &&
-      model.mipCallback(&model, model.mipCallbackData, solution.objective, solution.primal.data()) < 0)
-    watch.stop(NB_ERR_INTERRUPTED);
-}
 
 TreeResult searchTree(NBmodel& model, const ModelData& data, const std::vector<unsigned char>& basis,
                       double cutoff, SearchWay way, RunWatch& watch) {

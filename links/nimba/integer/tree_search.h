@@ -7,8 +7,8 @@
 namespace karst::nimba {
 
 // How much of its cleverness the search may use. What one way can't solve, the next one may. `Varied` is
-// `Presolved` with other random choices.
-enum class SearchWay { Presolved, Varied, Unpresolved, Plain };
+// `Presolved` with other random choices; `Small` is searchSmall in place of searchTree.
+enum class SearchWay { Small, Presolved, Varied, Unpresolved, Plain };
 
 struct TreeResult {
   bool finished = false;     // nothing is left to look at
@@ -29,9 +29,5 @@ TreeResult searchTree(NBmodel& model, const ModelData& data, const std::vector<u
 using SolutionTaker = std::function<void(const std::vector<double>&)>;
 TreeResult searchStandIn(NBmodel& model, const ModelData& data, double cutoff, SearchWay way, RunWatch& watch,
                          const SolutionTaker& take);
-
-// Shows the host a solution, and keeps it for the case that the search dies. Values behind the model's own
-// columns don't count.
-void showSolution(NBmodel& model, RunWatch& watch, std::vector<double> values);
 
 }  // namespace karst::nimba

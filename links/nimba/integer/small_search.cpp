@@ -1,0 +1,149 @@
+#include "links/nimba/integer/small_search.h"
+
+#include <ClpSimplex.hpp>
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "links/nimba/linear/clp_model.h"
+#include "links/nimba/parameters.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr int MOST_COLUMNS = 200;
+constexpr size_t MOST_COEFFICIENTS = 2000;
+// Nodes times columns and rows: some milliseconds.
+constexpr int MOST_WORK = 20000;
+
+class SmallSearch {
+ public:
+  SmallSearch(NBmodel& model, const ModelData& data, double cutoff, RunWatch& watch)
+      : data_(data), cutoff_(cutoff), watch_(watch), log_(model, 0) {
+    simplex_.passInMessageHandler(&log_);
+    fillSimplex(model, data, simplex_);
+    constexpr int mostIterations = 2000;  // of one node
+    simplex_.setMaximumIterations(mostIterations);
+    bool continuousIsFree = true;
+    wholeCosts_ = true;
+    for (int j = 0; j < data.columns; ++j) {
+      if (data.columnType[j] != 'C') {
+        integers_.push_back(j);
+        wholeCosts_ &= data.cost[j] == std::round(data.cost[j]);
+      } else {
+        continuousIsFree &= data.cost[j] == 0;
+      }
+    }
+    wholeCosts_ &= continuousIsFree;
+    ranks_ = model.data.priorities;
+    ranks_.resize(data.columns);
+  }
+
+  TreeResult run(const std::vector<unsigned char>& basis) {
+    TreeResult result;
+    std::vector<Node> open(1);
+    open[0].basis = basis;
+    for (const int column : integers_)
+      open[0].bounds.emplace_back(simplex_.columnLower()[column], simplex_.columnUpper()[column]);
+    const int mostNodes = MOST_WORK / (data_.columns + data_.rows + 1);
+    for (int nodes = 0; !open.empty(); ++nodes) {
+      if (nodes > mostNodes || watch_.shallStop()) return result;
+      Node node = std::move(open.back());
+      open.pop_back();
+      if (!isWorthwhile(node.least)) continue;
+      result.nodes = nodes;
+      if (!solve(node, result)) return result;
+      if (!isWorthwhile(node.least)) continue;
+      const int place = mostBetween();
+      if (place < 0) {
+        result.best.assign(simplex_.primalColumnSolution(), simplex_.primalColumnSolution() + data_.columns);
+        cutoff_ = node.least - 1e-9 * std::max(1.0, std::abs(node.least));
+        continue;
+      }
+      branch(std::move(node), place, open);
+    }
+    result.finished = true;
+    return result;
+  }
+
+ private:
+  struct Node {
+    std::vector<std::pair<double, double>> bounds;  // of the integer columns
+    std::vector<unsigned char> basis;
+    double least = -NB_INFINITY;  // what a solution costs at least
+  };
+
+  bool isWorthwhile(double least) const {
+    if (isInfinite(least)) return least < 0;
+    if (wholeCosts_) least = std::ceil(least - 1e-6 * std::max(1.0, std::abs(least)));
+    return least < cutoff_;
+  }
+
+  // False when it can't be said what the node holds.
+  bool solve(Node& node, TreeResult& result) {
+    for (size_t i = 0; i < integers_.size(); ++i) {
+      simplex_.columnLower()[integers_[i]] = node.bounds[i].first;
+      simplex_.columnUpper()[integers_[i]] = node.bounds[i].second;
+    }
+    useBasis(node.basis, simplex_);
+    const bool isOptimal = resolve(simplex_);
+    result.simplexIterations += simplex_.numberIterations();
+    constexpr int infeasible = 1;
+    if (!isOptimal && simplex_.status() != infeasible) return false;
+    node.least = isOptimal ? simplex_.objectiveValue() : NB_INFINITY;
+    node.basis = basisOf(simplex_);
+    return true;
+  }
+
+  // Which of the integer columns is to be decided next; -1 when all are whole.
+  int mostBetween() const {
+    int place = -1;
+    double most = 0;
+    for (size_t i = 0; i < integers_.size(); ++i) {
+      const double value = simplex_.primalColumnSolution()[integers_[i]];
+      const double away = std::abs(value - std::round(value));
+      constexpr double rounding = 1e-9;
+      if (away <= rounding * std::max(1.0, std::abs(value))) continue;
+      const bool isFirst = place >= 0 && ranks_[integers_[i]] > ranks_[integers_[place]];
+      const bool isLater = place >= 0 && ranks_[integers_[i]] < ranks_[integers_[place]];
+      if (isLater || (!isFirst && away <= most)) continue;
+      place = static_cast<int>(i);
+      most = away;
+    }
+    return place;
+  }
+
+  // The nearer side comes first.
+  void branch(Node node, int place, std::vector<Node>& open) const {
+    const double value = simplex_.primalColumnSolution()[integers_[place]];
+    Node below = node, above = std::move(node);
+    below.bounds[place].second = std::floor(value);
+    above.bounds[place].first = std::ceil(value);
+    if (value - std::floor(value) < 0.5) std::swap(below, above);
+    open.push_back(std::move(below));
+    open.push_back(std::move(above));
+  }
+
+  const ModelData& data_;
+  double cutoff_;
+  RunWatch& watch_;
+  CoinLog log_;
+  ClpSimplex simplex_;
+  std::vector<int> integers_, ranks_;
+  bool wholeCosts_ = false;  // every solution costs a whole number
+};
+
+}  // namespace
+
+bool isSmall(const NBmodel& model) {
+  return model.data.columns <= MOST_COLUMNS && model.data.matrix.value.size() <= MOST_COEFFICIENTS &&
+         intParameter(model, Parameter::MipLogLevel) == 0 &&
+         realParameter(model, Parameter::MipIterationLimit) < 0;
+}
+
+TreeResult searchSmall(NBmodel& model, const ModelData& data, const std::vector<unsigned char>& basis,
+                       double cutoff, RunWatch& watch) {
+  return SmallSearch(model, data, cutoff, watch).run(basis);
+}
+
+}  // namespace karst::nimba
