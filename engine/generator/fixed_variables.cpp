@@ -2,6 +2,7 @@
 
 #include "engine/executor/executor.h"
 #include "engine/generator/generator.h"
+#include "engine/generator/special_data.h"
 #include "engine/generator/structure.h"
 #include "engine/generator/transversal.h"
 #include "engine/kernel/host.h"
@@ -60,10 +61,7 @@ void FixedVariables::markKept() {
   const GrowingBlock<int>& matrices = ks_.compiler.posdAttributes;
   if (matrices.count > 0) trace(ks_, 1, "CREATING POSD VAR INDICATOR ARRAY...");
   for (int k = 1; k <= matrices.count; ++k) {
-    const int attribute = at(ks_, matrices, k), set = at(ks_, ks_.sets.attributeOwner, attribute);
-    const int place = attribute - at(ks_, ks_.sets.firstAttribute, set) + 1;
-    for (int member = 1; member <= memberCount(ks_, set); ++member) {
-      const int slot = elementSlot(ks_, set, place, member);
+    for (const int slot : matrixElements(ks_, at(ks_, matrices, k))) {
       kept_[slot] = 1;
       if (ks_.io.traceLevel >= 1)
         writeLine(ks_,
@@ -200,25 +198,22 @@ bool FixedVariables::solve(int pass) {
 void FixedVariables::finalOrders() {
   // The positions that `first` leaves open go to the rest in number order.
   const auto order = [&](Block<int> positionToItem, Block<int> itemToPosition, const std::vector<int>& first,
-                         const auto& items) {
+                         int count) {
     const View<int> forward = view(ks_, positionToItem), back = view(ks_, itemToPosition);
-    for (const int item : items) back[item] = 0;
+    std::fill_n(back.data(), count, 0);
     int position = 0;
     for (const int item : first) {
       forward[++position] = item;
       back[item] = position;
     }
-    for (const int item : items) {
+    for (int item = 1; item <= count; ++item) {
       if (back[item] != 0) continue;
       forward[++position] = item;
       back[item] = position;
     }
   };
-  std::vector<int> rows(ks_.rows.count), slots(ks_.vars.totalCount);
-  for (int i = 0; i < ks_.rows.count; ++i) rows[i] = i + 1;
-  for (int i = 0; i < ks_.vars.totalCount; ++i) slots[i] = i + 1;
-  order(ks_.rows.rowAtPosition, ks_.rows.positionOfRow, rows_, rows);
-  order(ks_.vars.slotAtPosition, ks_.vars.positionOfSlot, slots_, slots);
+  order(ks_.rows.rowAtPosition, ks_.rows.positionOfRow, rows_, ks_.rows.count);
+  order(ks_.vars.slotAtPosition, ks_.vars.positionOfSlot, slots_, ks_.vars.totalCount);
   ks_.vars.fixedCount = static_cast<int>(slots_.size());
   if (ks_.stochastic.stageCount < 0) return;
 

@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <cmath>
+#include <numeric>
 #include <string>
 
 #include "engine/executor/executor.h"
@@ -61,6 +63,7 @@ class Generation {
   bool resetVariables();
   bool analyze();
   bool warnAboutRoots(const StructureResult& result);
+  std::vector<char> mentionedVariables();
   void separateParameters();
   bool load();
   bool loadRows();
@@ -119,16 +122,21 @@ bool Generation::resetVariables() {
   if (resize(ks_, ks_.vars.slotAtPosition, count + 1) != POOL_DONE ||
       resize(ks_, ks_.vars.positionOfSlot, count + 1) != POOL_DONE)
     return fail(msg::GeneratorOutOfMemory);
+  if (count == 0) return true;
+  const auto fill = [count](const auto& values, auto value) { std::fill_n(values.data(), count, value); };
+  setDefaultBounds(ks_, 1);
+  const View<double> lower = view(ks_, ks_.vars.lowerBound), upper = view(ks_, ks_.vars.upperBound);
+  fill(lower, lower[1]);
+  fill(upper, upper[1]);
+  fill(view(ks_, ks_.vars.isInteger), 0);
   const View<int> order = view(ks_, ks_.vars.slotAtPosition), position = view(ks_, ks_.vars.positionOfSlot);
+  std::iota(order.data(), order.data() + count, 1);
+  std::iota(position.data(), position.data() + count, 1);
+  const View<int> status = view(ks_, ks_.vars.variableStatus), step = view(ks_, ks_.vars.fixingStep);
   for (int slot = 1; slot <= count; ++slot) {
-    order[slot] = position[slot] = slot;
-    int& status = at(ks_, ks_.vars.variableStatus, slot);
-    if (status == VARIABLE_FIXED) {
-      status = VARIABLE_ORDINARY;
-      at(ks_, ks_.vars.fixingStep, slot) = LARGEST_CAPACITY;
-    }
-    at(ks_, ks_.vars.isInteger, slot) = 0;
-    setDefaultBounds(ks_, slot);
+    if (status[slot] != VARIABLE_FIXED) continue;
+    status[slot] = VARIABLE_ORDINARY;
+    step[slot] = LARGEST_CAPACITY;
   }
   return true;
 }
@@ -189,16 +197,43 @@ bool Generation::analyze() {
   }
 }
 
-/// Behind the fixed variables stand the solver's columns, then the parameters in reverse order.
+/// By slot: what the rows and declarations of the chosen submodels mention. Empty where that is no question.
+std::vector<char> Generation::mentionedVariables() {
+  if (submodels_.empty() || ks_.stochastic.stageCount >= 0) return {};
+  std::vector<char> mentioned(ks_.vars.capacity + 1, 0);
+  const auto mark = [&](const GrowingBlock<int>& slots) {
+    const View<int> own = view(ks_, slots);
+    for (int k = 1; k <= slots.count; ++k) mentioned[own[k]] = 1;
+  };
+  const Declarations& d = ks_.generated.declared;
+  mark(ks_.rows.columns);
+  mark(d.setMembers);
+  mark(d.differentMembers);
+  mark(d.semicontinuous);
+  for (int k = 1; k <= ks_.compiler.posdAttributes.count; ++k)
+    for (const int slot : matrixElements(ks_, at(ks_, ks_.compiler.posdAttributes, k))) mentioned[slot] = 1;
+
+  const View<int> isInteger = view(ks_, ks_.vars.isInteger);
+  const View<double> lower = view(ks_, ks_.vars.lowerBound), upper = view(ks_, ks_.vars.upperBound);
+  const double infinity = ks_.run.infinity;
+  for (int slot = 1, last = ks_.vars.totalCount; slot <= last; ++slot)
+    mentioned[slot] |=
+        (isInteger[slot] != 0) | !isUndeclared(lower[slot]) | (std::abs(upper[slot]) < infinity);
+  return mentioned;
+}
+
+/// Behind the fixed variables stand the solver's columns, then the parameters in reverse order. What a
+/// submodel doesn't mention keeps its value, like a parameter.
 void Generation::separateParameters() {
   trace(ks_, 2, "PERMUTING PARAMS TO END OF VAR LISTS...");
+  const std::vector<char> mentioned = mentionedVariables();
   const View<int> order = view(ks_, ks_.vars.slotAtPosition), position = view(ks_, ks_.vars.positionOfSlot);
   const View<int> status = view(ks_, ks_.vars.variableStatus);
   const int first = ks_.vars.fixedCount + 1, last = ks_.vars.totalCount;
   std::vector<int> parameters;
   int explicitCount = 0;
   for (int p = first; p <= last; ++p) {
-    if (status[order[p]] > VARIABLE_FIXED)
+    if (status[order[p]] > VARIABLE_FIXED || (!mentioned.empty() && mentioned[order[p]] == 0))
       parameters.push_back(order[p]);
     else
       order[first + explicitCount++] = order[p];

@@ -99,6 +99,15 @@ class SemidefiniteMatrix {
 
 }  // namespace
 
+std::vector<int> matrixElements(KSTTYPE& ks, int attribute) {
+  const int set = at(ks, ks.sets.attributeOwner, attribute);
+  const int place = attribute - at(ks, ks.sets.firstAttribute, set) + 1;
+  std::vector<int> slots;
+  for (int member = 1; member <= memberCount(ks, set); ++member)
+    slots.push_back(elementSlot(ks, set, place, member));
+  return slots;
+}
+
 int addSemidefiniteRows(KSTTYPE& ks, ScalarModel& model) {
   const GrowingBlock<int>& attributes = ks.compiler.posdAttributes;
   const std::size_t rowsBefore = model.rowType.size();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "engine/kernel/state.h"
 
 // Declarations about the solver's columns beside types and bounds. Each routine returns the number of the
@@ -15,6 +17,9 @@ int loadSemicontinuous(KSTTYPE& ks);  ///< variables that are 0 or between bound
 /// ALLDIFF sets hold variables with known values as columns of the solver's model; this gives the values back
 /// their state of before.
 void releaseFixedMembers(KSTTYPE& ks);
+
+/// The slots of a matrix' elements, by an attribute that @POSD has named.
+std::vector<int> matrixElements(KSTTYPE& ks, int attribute);
 
 /// Adds to the scalar model the rows that make the @POSD matrices positive semidefinite.
 int addSemidefiniteRows(KSTTYPE& ks, ScalarModel& model);

@@ -214,6 +214,7 @@ bool Driver::knownValuesAreAllowed() {
   const double margin = realOption(ks_, opt::FLFTOL);
   for (int p = ks_.vars.fixedCount + ks_.vars.explicitCount + 1; p <= ks_.vars.totalCount; ++p) {
     const int slot = at(ks_, ks_.vars.slotAtPosition, p);
+    if (at(ks_, ks_.vars.variableStatus, slot) < VARIABLE_FIXED) continue;  // no concern of a submodel
     const double value = at(ks_, ks_.vars.variableValue, slot);
     const double lower = at(ks_, ks_.vars.lowerBound, slot), upper = at(ks_, ks_.vars.upperBound, slot);
     ks_.message.number1 = slot;
