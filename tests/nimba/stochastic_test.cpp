@@ -146,6 +146,53 @@ TEST(Stochastic, BothMethodsAgreeOnSamples) {
   }
 }
 
+// With the orders fixed, each product is a small problem of its own. Prices, too, must be those of the whole.
+TEST(Stochastic, BothMethodsAgreeWhereProductsHaveOnlyABudgetInCommon) {
+  const Env env;
+  enum Kind { RANDOM_DEMAND, RANDOM_PRICE, RANDOM_YIELD, LITTLE_ROOM };
+  for (const Kind kind : {RANDOM_DEMAND, RANDOM_PRICE, RANDOM_YIELD, LITTLE_ROOM}) {
+    SCOPED_TRACE(kind);
+    constexpr int products = 4, scenarios = 60;
+    double objectives[2];
+    std::vector<double> prices[2];
+    for (const Method method : {EQUIVALENT, CUTS}) {
+      StochasticModel model(env);
+      Expr profit = 0.0, spent = 0.0, orders[products];
+      for (Expr& order : orders) order = model.decision(0);
+      for (int i = 0; i < products; ++i) {
+        const Expr sold = model.decision(1), back = model.decision(1, 0, kind == LITTLE_ROOM ? 5 + i : inf);
+        const Expr demand = model.random(1), other = model.random(1);
+        profit = profit + (kind == RANDOM_PRICE ? 20 * other : Expr(20.0 + i)) * sold + (2 - i) * back -
+                 (10 + i * i) * orders[i];
+        spent = spent + (10 + i * i) * orders[i];
+        model.row(sold + back - (kind == RANDOM_YIELD ? other * orders[i] : orders[i]), 'E', 0);
+        model.row(sold, 'L', demand);
+      }
+      model.maximise(profit);
+      model.row(spent, 'L', 4500);
+      model.load(2);
+      constexpr int normal = 811, sampleSeed = 6602;
+      for (int i = 0; i < products; ++i) {
+        model.distribution(2 * i, normal, {100.0 - 9 * i, 20});
+        model.distribution(2 * i + 1, normal, {1, 0.1});
+      }
+      const int sizes[] = {1, scenarios};
+      ASSERT_EQ(NBloadSampleSizes(model.handle, sizes), 0);
+      model.option(sampleSeed, 5);
+      model.option(METHOD_OPTION, method);
+      ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
+      objectives[method] = model.info(NB_STOC_EXPECTED);
+      std::vector<double> duals(2 * products + 1);
+      for (int scenario = 0; scenario < scenarios; ++scenario) {
+        ASSERT_EQ(NBgetScenarioDualSolution(model.handle, scenario, duals.data()), 0);
+        prices[method].insert(prices[method].end(), duals.begin(), duals.end());
+      }
+    }
+    EXPECT_NEAR(objectives[0], objectives[1], 1e-5);
+    expectNear(prices[0], prices[1], 1e-5);
+  }
+}
+
 // One plan for all outcomes, which has to cover the demand often enough.
 TEST(Stochastic, ChanceSets) {
   const struct {

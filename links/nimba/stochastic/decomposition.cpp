@@ -3,6 +3,7 @@
 #include <ClpSimplex.hpp>
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numeric>
 
 #include "links/nimba/conic/conic_solver.h"
@@ -14,24 +15,36 @@ namespace {
 constexpr double GAP = 1e-9;             // beside the size of the objective
 constexpr int MOST_WITHOUT_POINT = 500;  // steps that look for a first plan that every part can live with
 constexpr int MOST_STEPS = 5000;
+// Of the parts' worths: where they have many shares, fewer parts have one of their own.
+constexpr int FEWEST_WORTHS = 128;
 
 enum ClpStatus { OPTIMAL = 0, INFEASIBLE = 1, UNDECIDED = 4 };
 
-// The linear function that a group's expected worth can't fall below.
+// A linear function that an expected worth can't fall below.
 struct Cut {
   double constant = 0;
+  std::vector<int> columns;
   std::vector<double> slope;
+
+  double at(const std::vector<double>& plan) const {
+    double value = constant;
+    for (size_t k = 0; k < columns.size(); ++k) value += slope[k] * plan[columns[k]];
+    return value;
+  }
+  // Makes it have this value there.
+  void meet(const std::vector<double>& plan, double value) { constant += value - at(plan); }
 };
 
 // What the parts say about one plan for stage 0.
 struct Evaluation {
   std::vector<double> plan;
-  bool possible = true;    // for every part
-  bool bounded = true;     // and nothing went wrong
-  double value = 0;        // expected objective, to be minimised
-  std::vector<Cut> worth;  // by group
-  std::vector<Cut> needs;  // of plans that a group's worst part can live with: at most 0
-  std::vector<int> worst;  // the part that the needs of a group come from, and its answer
+  bool possible = true;     // for every part
+  bool bounded = true;      // and nothing went wrong
+  double value = 0;         // expected objective, to be minimised
+  std::vector<Cut> worth;   // by bundle of groups, and by share
+  std::vector<char> known;  // by bundle: every part of it can live with the plan, so that it has a worth
+  std::vector<Cut> needs;   // of plans that a group's worst part can live with: at most 0
+  std::vector<int> worst;   // the part that the needs of a group come from, and its answer
   std::vector<LinearParts::Answer> worstAnswer;
   std::vector<double> primal;  // of the whole equivalent, without stage 0
 };
@@ -39,11 +52,12 @@ struct Evaluation {
 // Plans stage 0 with the cuts known so far.
 class Master {
  public:
-  Master(NBmodel& model, const LinearParts& parts) : log_(model, 0), columns_(parts.ownColumns()) {
+  Master(NBmodel& model, const LinearParts& parts, int worths)
+      : log_(model, 0), columns_(parts.ownColumns()) {
     const ModelData& first = parts.first();
     ModelData data;
     data.rows = parts.ownRows();
-    data.columns = columns_ + parts.groups();
+    data.columns = columns_ + worths;
     data.cost.assign(columns_, 0.0);
     data.cost.resize(data.columns, 1.0);
     data.lower.assign(first.lower.begin(), first.lower.begin() + columns_);
@@ -67,16 +81,16 @@ class Master {
     upper_.assign(simplex_.columnUpper(), simplex_.columnUpper() + columns_);
   }
 
-  void add(const Cut& cut, int group) {
+  void add(const Cut& cut, int worth) {
     std::vector<int> places;
     std::vector<double> values;
-    for (int j = 0; j < columns_; ++j)
-      if (cut.slope[j] != 0) {
-        places.push_back(j);
-        values.push_back(-cut.slope[j]);
+    for (size_t k = 0; k < cut.columns.size(); ++k)
+      if (cut.slope[k] != 0) {
+        places.push_back(cut.columns[k]);
+        values.push_back(-cut.slope[k]);
       }
-    if (group >= 0) {
-      places.push_back(columns_ + group);
+    if (worth >= 0) {
+      places.push_back(columns_ + worth);
       values.push_back(1);
     }
     simplex_.addRow(static_cast<int>(places.size()), places.data(), values.data(), cut.constant,
@@ -105,7 +119,7 @@ class Master {
     const double* values = simplex_.primalColumnSolution();
     return {values, values + columns_};
   }
-  double worth(int group) const { return simplex_.primalColumnSolution()[columns_ + group]; }
+  double worth(int which) const { return simplex_.primalColumnSolution()[columns_ + which]; }
   const double* duals() const { return simplex_.dualRowSolution(); }
   const double* reducedCosts() const { return simplex_.dualColumnSolution(); }
 
@@ -125,7 +139,9 @@ class Decomposition {
         stride_(stride),
         watch_(watch),
         solution_(solution),
-        master_(model, parts),
+        bundles_(std::clamp(FEWEST_WORTHS / (parts.shares().count() - 1), 1, parts.groups())),
+        worths_(bundles_ * parts.shares().count()),
+        master_(model, parts, worths_),
         sense_(model.data.sense) {
     double looked = 0;
     for (int part = 0; part < parts.count(); part += stride) looked += parts.probability(part);
@@ -198,22 +214,26 @@ class Decomposition {
     return NB_OK;
   }
 
+  int bundleOf(int group) const {
+    return static_cast<int>(static_cast<long long>(group) * bundles_ / parts_.groups());
+  }
+
   int evaluate(std::vector<double> plan, Evaluation& found) {
     found.plan = std::move(plan);
-    const size_t groups = parts_.groups(), columns = parts_.ownColumns();
-    found.worth.assign(groups, {0, std::vector<double>(columns)});
+    const LinearParts::Shares& shares = parts_.shares();
+    const int groups = parts_.groups();
     found.needs.assign(groups, {});
     found.worst.assign(groups, -1);
     found.worstAnswer.resize(groups);
     found.primal.resize(solution_.layout.columns.total());
-    std::vector<double> values(groups), misses(groups);
+    std::vector<std::vector<double>> sums(groups, std::vector<double>(shares.column.size()));
+    std::vector<double> misses(groups);
     std::vector<char> bounded(groups, 1);
     const int code =
         parts_.solve(found.plan.data(), true, stride_, watch_, [&](int group, int part, auto& answer) {
           if (answer.outcome == LinearParts::Outcome::Solved) {
             const double chance = share_ * parts_.probability(part);
-            values[group] += chance * answer.value;
-            for (size_t j = 0; j < columns; ++j) found.worth[group].slope[j] += chance * answer.slope[j];
+            for (size_t k = 0; k < answer.shares.size(); ++k) sums[group][k] += chance * answer.shares[k];
             parts_.addPrimal(answer, part, found.primal);
           } else if (answer.outcome == LinearParts::Outcome::Infeasible) {
             if (answer.value <= misses[group]) return;
@@ -226,36 +246,48 @@ class Decomposition {
           }
         });
     if (code != NB_OK) return code;
-    const auto constantAt = [&](double value, const std::vector<double>& slope) {
-      return value - std::inner_product(slope.begin(), slope.end(), found.plan.begin(), 0.0);
-    };
-    for (size_t group = 0; group < groups; ++group) {
-      found.value += values[group];
-      found.worth[group].constant = constantAt(values[group], found.worth[group].slope);
+
+    std::vector<std::vector<double>> worth(bundles_, std::vector<double>(shares.column.size()));
+    found.known.assign(bundles_, 1);
+    for (int group = 0; group < groups; ++group) {
       found.bounded &= bounded[group] != 0;
+      std::vector<double>& all = worth[bundleOf(group)];
+      std::transform(all.begin(), all.end(), sums[group].begin(), all.begin(), std::plus<>());
       if (misses[group] <= 0) continue;
       found.possible = false;
-      found.needs[group].constant = constantAt(misses[group], found.needs[group].slope);
+      found.known[bundleOf(group)] = 0;
+      Cut& needs = found.needs[group];
+      needs.columns.resize(needs.slope.size());
+      std::iota(needs.columns.begin(), needs.columns.end(), 0);
+      needs.meet(found.plan, misses[group]);
     }
+    found.worth.assign(worths_, {});
+    for (int bundle = 0; bundle < bundles_; ++bundle)
+      for (int share = 0; share < shares.count(); ++share) {
+        const int value = shares.start[share], end = shares.start[share + 1];
+        Cut& cut = found.worth[bundle * shares.count() + share];
+        cut.columns.assign(shares.column.begin() + value + 1, shares.column.begin() + end);
+        cut.slope.assign(worth[bundle].begin() + value + 1, worth[bundle].begin() + end);
+        cut.meet(found.plan, worth[bundle][value]);
+        found.value += worth[bundle][value];
+      }
     return NB_OK;
   }
 
   void addCuts(Evaluation& found, bool all) {
     steps_.push_back({found.plan, parts_.bases(), static_cast<int>(steps_.size())});
+    const int step = static_cast<int>(steps_.size()) - 1;
     for (int group = 0; group < parts_.groups(); ++group) {
-      if (!found.needs[group].slope.empty()) {
-        master_.add(found.needs[group], -1);
-        cuts_.push_back({group, static_cast<int>(steps_.size()) - 1, found.worst[group],
-                         std::move(found.worstAnswer[group])});
-        continue;
-      }
-      const Cut& cut = found.worth[group];
-      const double value =
-          std::inner_product(cut.slope.begin(), cut.slope.end(), found.plan.begin(), cut.constant);
-      if (all || value > master_.worth(group) + 1e-3 * room() / parts_.groups()) {
-        master_.add(cut, group);
-        cuts_.push_back({group, static_cast<int>(steps_.size()) - 1, -1, {}});
-      }
+      if (found.worst[group] < 0) continue;
+      master_.add(found.needs[group], -1);
+      cuts_.push_back({-1, step, found.worst[group], std::move(found.worstAnswer[group])});
+    }
+    for (int which = 0; which < worths_; ++which) {
+      const Cut& cut = found.worth[which];
+      if (!found.known[which / parts_.shares().count()]) continue;
+      if (!all && cut.at(found.plan) <= master_.worth(which) + 1e-3 * room() / worths_) continue;
+      master_.add(cut, which);
+      cuts_.push_back({which, step, -1, {}});
     }
   }
 
@@ -311,15 +343,15 @@ class Decomposition {
         parts_.addPrices(cuts_[i].answer, part, cutWeight(i) / parts_.probability(part), solution_.dual,
                          solution_.reducedCost);
     for (size_t step = 0; step < steps_.size(); ++step) {
-      std::vector<double> weights(parts_.groups());
+      std::vector<double> weights(worths_);
       for (size_t i = 0; i < cuts_.size(); ++i)
         if (cuts_[i].part < 0 && cuts_[i].step == static_cast<int>(step))
-          weights[cuts_[i].group] = cutWeight(i);
+          weights[cuts_[i].worth] = cutWeight(i);
       if (*std::max_element(weights.begin(), weights.end()) <= 0) continue;
       if (!steps_[step].bases.empty()) parts_.bases() = steps_[step].bases;
       parts_.solve(steps_[step].plan.data(), true, 1, watch_, [&](int group, int part, auto& answer) {
-        if (weights[group] > 0)
-          parts_.addPrices(answer, part, weights[group], solution_.dual, solution_.reducedCost);
+        parts_.weigh(weights.data() + bundleOf(group) * parts_.shares().count(), answer);
+        parts_.addPrices(answer, part, 1, solution_.dual, solution_.reducedCost);
       });
     }
   }
@@ -330,6 +362,7 @@ class Decomposition {
   double share_;  // of the probabilities that were looked at, inverted
   RunWatch& watch_;
   StochasticSolution& solution_;
+  int bundles_, worths_;  // groups that are counted together; each bundle has a worth for each share
   Master master_;
   double sense_;
   // What a step looked at, and the bases that its cuts come from.
@@ -339,8 +372,8 @@ class Decomposition {
     int lastUse;
   };
   struct CutOrigin {
-    int group, step;
-    int part;                    // whose needs it tells, -1 = it tells the group's worth
+    int worth, step;
+    int part;                    // whose needs it tells, -1 = it tells a worth
     LinearParts::Answer answer;  // of that part
   };
   std::vector<Step> steps_;

@@ -11,12 +11,15 @@
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/stochastic/part_blocks.h"
 
 namespace karst::nimba {
 namespace {
 
 // Enough to keep all threads busy, few enough to keep a solver for each.
 constexpr int MOST_GROUPS = 128;
+// Blocks beyond share.
+constexpr int MOST_SHARES = 1000;
 
 }  // namespace
 
@@ -167,6 +170,82 @@ LinearParts::LinearParts(NBmodel& model, const ScenarioLayout& layout, int level
     }
   if (failed) throw std::bad_alloc();
   groups_.resize(std::min(count(), MOST_GROUPS));
+  blocks_ = findPartBlocks(*first_, ownColumns_, ownRows_, differences_);
+  blockSolvers_.resize(blocks_ ? groups_.size() : 0);
+  layOutShares();
+}
+
+void LinearParts::layOutShares() {
+  shareOfRow_.assign(first_->rows, 0);
+  shareOfColumn_.assign(first_->columns, 0);
+  const int blocks = blocks_ ? static_cast<int>(blocks_->blocks.size()) : 1;
+  const int count = std::min(blocks, MOST_SHARES);
+  for (int block = 0; blocks_ && block < blocks; ++block) {
+    const int share = static_cast<int>(static_cast<long long>(block) * count / blocks);
+    for (const int row : blocks_->blocks[block].rows) shareOfRow_[row] = share;
+    for (const int column : blocks_->blocks[block].columns) shareOfColumn_[column] = share;
+  }
+  std::fill_n(shareOfRow_.begin(), ownRows_, -1);
+  std::fill_n(shareOfColumn_.begin(), ownColumns_, -1);
+
+  std::vector<std::vector<int>> columns(count + 1);
+  const SparseMatrix& matrix = first_->matrix;
+  for (int j = 0; j < ownColumns_; ++j) {
+    columns[count].push_back(j);
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
+      if (const int share = shareOfRow_[matrix.row[k]]; share >= 0) columns[share].push_back(j);
+  }
+  for (const LinearDifference& difference : differences_)
+    for (const LinearDifference::Coefficient& one : difference.coefficients)
+      if (one.column < ownColumns_ && shareOfRow_[one.row] >= 0)
+        columns[shareOfRow_[one.row]].push_back(one.column);
+  for (std::vector<int>& own : columns) {
+    std::sort(own.begin(), own.end());
+    own.erase(std::unique(own.begin(), own.end()), own.end());
+    shares_.column.push_back(-1);
+    shares_.column.insert(shares_.column.end(), own.begin(), own.end());
+    shares_.start.push_back(static_cast<int>(shares_.column.size()));
+  }
+  for (int j = 0; j < ownColumns_; ++j)
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
+      slotOfEntry_.push_back(slotOf(matrix.row[k], j));
+}
+
+// -1 where a row belongs to stage 0.
+int LinearParts::slotOf(int row, int column) const {
+  const int share = shareOfRow_[row];
+  if (share < 0) return -1;
+  const auto begin = shares_.column.begin();
+  return static_cast<int>(
+      std::lower_bound(begin + shares_.start[share], begin + shares_.start[share + 1], column) - begin);
+}
+
+// Finds the shares of a solved part from its values and duals.
+void LinearParts::divide(const LinearDifference& difference, Answer& answer) const {
+  const ModelData& first = *first_;
+  std::vector<double>& shares = answer.shares;
+  shares.assign(shares_.column.size(), 0);
+  const int own = shares_.start[shares_.count() - 1];  // what stage 0 costs itself
+  const auto addCost = [&](int column, double cost) {
+    const int share = shareOfColumn_[column];
+    shares[share < 0 ? own : shares_.start[share]] += first.sense * cost * answer.primal[column];
+    if (share < 0) shares[own + 1 + column] += first.sense * cost;
+  };
+  for (int j = 0; j < first.columns; ++j) addCost(j, first.cost[j]);
+  for (const auto& [column, cost] : difference.cost) addCost(column, cost - first.cost[column]);
+  shares[own] += first.sense * (first.constant + difference.constant);
+  for (size_t k = 0; k < slotOfEntry_.size(); ++k)
+    if (slotOfEntry_[k] >= 0)
+      shares[slotOfEntry_[k]] -= first.sense * first.matrix.value[k] * answer.dual[first.matrix.row[k]];
+  for (const LinearDifference::Coefficient& one : difference.coefficients)
+    if (one.column < ownColumns_ && shareOfRow_[one.row] >= 0)
+      shares[slotOf(one.row, one.column)] -=
+          first.sense * (one.value - one.firstValue) * answer.dual[one.row];
+}
+
+void LinearParts::weigh(const double* weights, Answer& answer) const {
+  for (int i = ownRows_; i < first_->rows; ++i) answer.dual[i] *= weights[shareOfRow_[i]];
+  for (int j = ownColumns_; j < first_->columns; ++j) answer.reducedCost[j] *= weights[shareOfColumn_[j]];
 }
 
 LinearParts::~LinearParts() = default;
@@ -199,17 +278,37 @@ void LinearParts::addPrices(const Answer& answer, int part, double weight, std::
   add(answer.reducedCost, columns_, layout_.columns, part, weight * probability(part), reducedCosts);
 }
 
+bool LinearParts::solveInBlocks(int group, int part, const double* stageZero, bool wantValues,
+                                Answer& answer) {
+  std::unique_ptr<BlockSolver>& solver = blockSolvers_[group];
+  if (!solver) solver = std::make_unique<BlockSolver>(model_, *first_, *blocks_);
+  if (!solver->solve(stageZero, differences_[part], bases_[part])) return false;
+  answer.outcome = Outcome::Solved;
+  answer.value = solver->value() + first_->sense * (first_->constant + differences_[part].constant);
+  answer.slope.assign(solver->reducedCost().begin(), solver->reducedCost().begin() + ownColumns_);
+  if (!wantValues) return true;
+  answer.primal = solver->primal();
+  answer.dual = solver->dual();
+  answer.reducedCost = solver->reducedCost();
+  for (std::vector<double>* prices : {&answer.dual, &answer.reducedCost})
+    for (double& price : *prices) price = price == 0 ? 0 : first_->sense * price;
+  return true;
+}
+
 int LinearParts::solve(const double* stageZero, bool wantValues, int stride, RunWatch& watch,
                        const std::function<void(int, int, Answer&)>& take) {
   const int threads = std::max(intParameter(model_, Parameter::Threads), 1);
   std::atomic<bool> stopped = false, noMemory = false;
 #pragma omp parallel for schedule(dynamic, 1) num_threads(threads)
   for (int group = 0; group < groups(); ++group) try {
-      if (!groups_[group]) groups_[group] = std::make_unique<Group>(*this);
       Answer answer;
       for (int part = firstOf(group); part < firstOf(group + 1) && !stopped; ++part) {
         if (part % stride != 0) continue;
-        groups_[group]->solve(part, stageZero, wantValues, bases_[part], answer);
+        if (!stageZero || !blocks_ || !solveInBlocks(group, part, stageZero, wantValues, answer)) {
+          if (!groups_[group]) groups_[group] = std::make_unique<Group>(*this);
+          groups_[group]->solve(part, stageZero, wantValues, bases_[part], answer);
+        }
+        if (stageZero && wantValues && answer.outcome == Outcome::Solved) divide(differences_[part], answer);
         take(group, part, answer);
         if (omp_get_thread_num() == 0 && watch.shallStop()) stopped = true;  // callbacks stay on this thread
       }

@@ -10,6 +10,9 @@
 
 namespace karst::nimba {
 
+class BlockSolver;
+struct PartBlocks;
+
 // A linear stochastic model cut into the parts below the nodes of a level, each as if its node were sure to
 // come. The parts have the same shape: one is kept whole, of the others what differs. They are solved on all
 // threads; what comes out doesn't depend on how many there are.
@@ -25,8 +28,20 @@ class LinearParts {
     double value = 0;
     // Change of the value with each column of stage 0, when they are fixed.
     std::vector<double> slope;
+    std::vector<double> shares;  // of a solved part with stage 0 fixed, when values are wanted
     std::vector<double> primal, dual, reducedCost;  // in the part's own layout, when wanted
   };
+
+  // A part's value is a sum: what the plan for stage 0 costs itself comes last, and each of the shares before
+  // depends on some columns of that plan only. Answers have a share's value and then its change with each of
+  // these columns, from `start` on; `column` is -1 at the value.
+  struct Shares {
+    std::vector<int> start{0}, column;
+    int count() const { return static_cast<int>(start.size()) - 1; }
+  };
+  const Shares& shares() const { return shares_; }
+  // Multiplies the prices of each share's rows and columns.
+  void weigh(const double* weights, Answer& answer) const;
 
   int count() const { return static_cast<int>(differences_.size()); }
   double probability(int part) const { return layout_.tree.probability(level_, part); }
@@ -57,6 +72,11 @@ class LinearParts {
  private:
   class Group;
 
+  void layOutShares();
+  int slotOf(int row, int column) const;
+  void divide(const LinearDifference& difference, Answer& answer) const;
+  // False when the part has no optimum with this plan.
+  bool solveInBlocks(int group, int part, const double* stageZero, bool wantValues, Answer& answer);
   std::unique_ptr<NBmodel> write(int part) const;
   void add(const std::vector<double>& values, const Copies& from, const Copies& to, int part, double factor,
            std::vector<double>& all) const;
@@ -71,6 +91,11 @@ class LinearParts {
   std::vector<LinearDifference> differences_;
   std::vector<std::vector<unsigned char>> bases_;
   std::vector<std::unique_ptr<Group>> groups_;
+  Shares shares_;
+  std::vector<int> shareOfRow_, shareOfColumn_;  // -1: of stage 0
+  std::vector<int> slotOfEntry_;                 // in the shares, of the first part's coefficients of stage 0
+  std::unique_ptr<PartBlocks> blocks_;           // null when the parts don't fall apart
+  std::vector<std::unique_ptr<BlockSolver>> blockSolvers_;
 };
 
 }  // namespace karst::nimba

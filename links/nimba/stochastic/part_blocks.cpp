@@ -1,0 +1,267 @@
+#include "links/nimba/stochastic/part_blocks.h"
+
+#include <ClpSimplex.hpp>
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <utility>
+
+#include "links/nimba/calculations/lapack.h"
+#include "links/nimba/linear/clp_model.h"
+
+namespace karst::nimba {
+namespace {
+
+// An inverse is kept as a whole.
+constexpr size_t MOST_ROWS = 30, MOST_COLUMNS = 100;
+constexpr size_t MOST_BASES = 255;  // of a block: their numbers are bytes
+
+// Union-find: which items belong together.
+class Groups {
+ public:
+  explicit Groups(int items) : above_(items) { std::iota(above_.begin(), above_.end(), 0); }
+  int of(int item) {
+    while (above_[item] != item) item = above_[item] = above_[above_[item]];
+    return item;
+  }
+  void join(int a, int b) { above_[of(a)] = of(b); }
+
+ private:
+  std::vector<int> above_;
+};
+
+}  // namespace
+
+std::unique_ptr<PartBlocks> findPartBlocks(const ModelData& first, int ownColumns, int ownRows,
+                                           const std::vector<LinearDifference>& differences) {
+  if (first.rows == ownRows) return nullptr;
+  for (const LinearDifference& difference : differences)
+    for (const LinearDifference::Coefficient& one : difference.coefficients)
+      if (one.column >= ownColumns) return nullptr;
+
+  const SparseMatrix& matrix = first.matrix;
+  // A column without rows may be with any.
+  const auto rowOf = [&](int column) {
+    const int begin = matrix.start[column];
+    return begin < matrix.start[column + 1] ? matrix.row[begin] : ownRows;
+  };
+  Groups groups(first.rows);
+  for (int j = ownColumns; j < first.columns; ++j)
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) groups.join(matrix.row[k], rowOf(j));
+
+  auto shape = std::make_unique<PartBlocks>();
+  shape->ownColumns = ownColumns;
+  shape->ownRows = ownRows;
+  std::vector<int> blockOf(first.rows, -1), place(first.rows);
+  for (int i = ownRows; i < first.rows; ++i) {
+    int& block = blockOf[groups.of(i)];
+    if (block < 0) {
+      block = static_cast<int>(shape->blocks.size());
+      shape->blocks.emplace_back();
+    }
+    std::vector<int>& rows = shape->blocks[block].rows;
+    place[i] = static_cast<int>(rows.size());
+    rows.push_back(i);
+    if (rows.size() > MOST_ROWS) return nullptr;
+  }
+  for (int j = ownColumns; j < first.columns; ++j) {
+    PartBlocks::Block& block = shape->blocks[blockOf[groups.of(rowOf(j))]];
+    block.columns.push_back(j);
+    if (block.columns.size() > MOST_COLUMNS) return nullptr;
+    const size_t begin = block.matrix.size();
+    block.matrix.resize(begin + block.rows.size());
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
+      block.matrix[begin + place[matrix.row[k]]] += matrix.value[k];
+  }
+  return shape;
+}
+
+struct BlockSolver::Basis {
+  std::vector<int> basic;       // places of columns; behind them those of rows with a slack
+  std::vector<double> inverse;  // column after column
+  std::vector<double> resting;  // value of each column that isn't basic
+  std::vector<double> used;     // of each row, by these
+};
+
+BlockSolver::BlockSolver(NBmodel& model, const ModelData& first, const PartBlocks& shape)
+    : model_(model),
+      first_(first),
+      shape_(shape),
+      known_(shape.blocks.size()),
+      latest_(shape.blocks.size()),
+      cost_(first.cost),
+      primal_(first.columns),
+      dual_(first.rows),
+      reducedCost_(first.columns) {
+  if (first.sense < 0)
+    for (double& cost : cost_) cost = -cost;
+}
+
+BlockSolver::~BlockSolver() = default;
+
+bool BlockSolver::solve(const double* stageZero, const LinearDifference& difference,
+                        std::vector<unsigned char>& bases) {
+  const SparseMatrix& matrix = first_.matrix;
+  const int own = shape_.ownColumns;
+  if (planned_.empty() || !std::equal(primal_.begin(), primal_.begin() + own, stageZero)) {
+    std::copy_n(stageZero, own, primal_.begin());
+    planned_ = first_.rhs;
+    for (int j = 0; j < own; ++j)
+      for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
+        planned_[matrix.row[k]] -= matrix.value[k] * primal_[j];
+  }
+  side_ = planned_;
+  for (const auto& [row, value] : difference.rhs) side_[row] += value - first_.rhs[row];
+  for (const LinearDifference::Coefficient& one : difference.coefficients)
+    side_[one.row] -= (one.value - one.firstValue) * primal_[one.column];
+  for (const auto& [column, value] : difference.cost) cost_[column] = first_.sense * value;
+
+  bases.resize(shape_.blocks.size(), MOST_BASES);
+  bool isOptimal = true;
+  for (size_t which = 0; which < bases.size() && isOptimal; ++which)
+    isOptimal = solveBlock(which, bases[which]);
+  if (isOptimal) {
+    value_ = std::inner_product(cost_.begin(), cost_.end(), primal_.begin(), 0.0);
+    for (int j = 0; j < own; ++j) {
+      reducedCost_[j] = cost_[j];
+      for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
+        reducedCost_[j] -= matrix.value[k] * dual_[matrix.row[k]];
+    }
+    for (const LinearDifference::Coefficient& one : difference.coefficients)
+      reducedCost_[one.column] -= (one.value - one.firstValue) * dual_[one.row];
+  }
+  for (const auto& [column, value] : difference.cost) cost_[column] = first_.sense * first_.cost[column];
+  return isOptimal;
+}
+
+bool BlockSolver::solveBlock(size_t which, unsigned char& number) {
+  const PartBlocks::Block& block = shape_.blocks[which];
+  std::vector<Basis>& known = known_[which];
+  const auto isOptimal = [&](size_t basis) {
+    constexpr double margin = 1e-8;
+    if (basis >= known.size() || !apply(block, known[basis], margin)) return false;
+    number = latest_[which] = static_cast<unsigned char>(basis);
+    return true;
+  };
+  if (isOptimal(number) || isOptimal(latest_[which])) return true;
+  for (size_t basis = 0; basis < known.size(); ++basis)
+    if (isOptimal(basis)) return true;
+
+  Basis found;
+  if (!findBasis(block, found)) return false;
+  apply(block, found, NB_INFINITY);
+  number = MOST_BASES;
+  if (known.size() < MOST_BASES) {
+    number = latest_[which] = static_cast<unsigned char>(known.size());
+    known.push_back(std::move(found));
+  }
+  return true;
+}
+
+// Takes what the basis comes to; false as soon as it misses a limit, or a price has a sign that an optimum
+// can't have, by more than the margin.
+bool BlockSolver::apply(const PartBlocks::Block& block, const Basis& basis, double margin) {
+  const auto isAbove = [margin](double value, double limit) {
+    return value > limit + margin * std::max(1.0, std::abs(limit));
+  };
+  const size_t size = block.rows.size(), columns = block.columns.size();
+  for (size_t j = 0; j < columns; ++j) primal_[block.columns[j]] = basis.resting[j];
+  for (size_t k = 0; k < size; ++k) {
+    double value = 0;
+    for (size_t i = 0; i < size; ++i)
+      value += basis.inverse[i * size + k] * (side_[block.rows[i]] - basis.used[i]);
+    const size_t place = basis.basic[k];
+    if (place < columns) {
+      const int column = block.columns[place];
+      if (isAbove(value, first_.upper[column]) || isAbove(first_.lower[column], value)) return false;
+      primal_[column] = value;
+    } else {
+      const char type = first_.rowType[block.rows[place - columns]];
+      if ((type != 'G' && isAbove(0, value)) || (type != 'L' && isAbove(value, 0))) return false;
+    }
+  }
+  for (size_t i = 0; i < size; ++i) {
+    double price = 0;
+    for (size_t k = 0; k < size; ++k)
+      if (static_cast<size_t>(basis.basic[k]) < columns)
+        price += basis.inverse[i * size + k] * cost_[block.columns[basis.basic[k]]];
+    const char type = first_.rowType[block.rows[i]];
+    if ((type == 'L' && isAbove(price, 0)) || (type == 'G' && isAbove(0, price))) return false;
+    dual_[block.rows[i]] = price;
+  }
+  for (size_t j = 0; j < columns; ++j) {
+    const int column = block.columns[j];
+    double price = cost_[column];
+    for (size_t i = 0; i < size; ++i) price -= block.matrix[j * size + i] * dual_[block.rows[i]];
+    reducedCost_[column] = price;
+    const double value = primal_[column];
+    if ((value > first_.lower[column] && isAbove(price, 0)) ||
+        (value < first_.upper[column] && isAbove(0, price)))
+      return false;
+  }
+  return true;
+}
+
+// False when the block has no optimum.
+bool BlockSolver::findBasis(const PartBlocks::Block& block, Basis& basis) const {
+  const size_t size = block.rows.size(), columns = block.columns.size();
+  ModelData data;
+  data.rows = static_cast<int>(size);
+  data.columns = static_cast<int>(columns);
+  for (const int row : block.rows) {
+    data.rowType.push_back(first_.rowType[row]);
+    data.rhs.push_back(side_[row]);
+  }
+  for (size_t j = 0; j < columns; ++j) {
+    const int column = block.columns[j];
+    data.cost.push_back(cost_[column]);
+    data.lower.push_back(first_.lower[column]);
+    data.upper.push_back(first_.upper[column]);
+    for (size_t i = 0; i < size; ++i)
+      if (const double value = block.matrix[j * size + i]; value != 0) {
+        data.matrix.row.push_back(static_cast<int>(i));
+        data.matrix.value.push_back(value);
+      }
+    data.matrix.start.push_back(static_cast<int>(data.matrix.row.size()));
+  }
+  CoinLog log(model_, 0);
+  ClpSimplex simplex;
+  simplex.passInMessageHandler(&log);
+  fillSimplex(model_, data, simplex);
+  if (!resolve(simplex)) return false;
+
+  basis.resting.resize(columns);
+  basis.used.resize(size);
+  const auto addBasic = [&](ClpSimplex::Status status, size_t place) {
+    if (status != ClpSimplex::basic) return false;
+    basis.basic.push_back(static_cast<int>(place));
+    return true;
+  };
+  for (size_t j = 0; j < columns; ++j) {
+    const ClpSimplex::Status status = simplex.getColumnStatus(static_cast<int>(j));
+    if (addBasic(status, j)) continue;
+    if (status == ClpSimplex::superBasic) return false;
+    basis.resting[j] = status == ClpSimplex::isFree         ? 0
+                       : status == ClpSimplex::atUpperBound ? data.upper[j]
+                                                            : data.lower[j];
+    if (isInfinite(basis.resting[j])) return false;
+    for (size_t i = 0; i < size; ++i) basis.used[i] += block.matrix[j * size + i] * basis.resting[j];
+  }
+  for (size_t i = 0; i < size; ++i) addBasic(simplex.getRowStatus(static_cast<int>(i)), columns + i);
+  if (basis.basic.size() != size) return false;
+
+  basis.inverse.resize(size * size);
+  for (size_t k = 0; k < size; ++k)
+    for (size_t i = 0, place = basis.basic[k]; i < size; ++i)
+      basis.inverse[k * size + i] =
+          place < columns ? block.matrix[place * size + i] : static_cast<double>(place - columns == i);
+  const int order = data.rows;
+  std::vector<int> pivots(size);
+  int info = 0;
+  dgetrf_(&order, &order, basis.inverse.data(), &order, pivots.data(), &info);
+  return info == 0 && withWork([&](double* work, const int* length, int* result) {
+                        dgetri_(&order, basis.inverse.data(), &order, pivots.data(), work, length, result);
+                      }) == 0;
+}
+
+}  // namespace karst::nimba

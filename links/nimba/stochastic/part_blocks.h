@@ -1,0 +1,61 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "links/nimba/model.h"
+#include "links/nimba/stochastic/linear_difference.h"
+
+namespace karst::nimba {
+
+// How the rows and columns behind stage 0 fall apart into small blocks that have nothing in common.
+struct PartBlocks {
+  struct Block {
+    std::vector<int> rows, columns;  // of the part
+    std::vector<double> matrix;      // column after column
+  };
+  int ownColumns, ownRows;  // of stage 0
+  std::vector<Block> blocks;
+};
+
+// Nothing when a block is large, or when the parts differ within the blocks in more than sides and costs.
+std::unique_ptr<PartBlocks> findPartBlocks(const ModelData& first, int ownColumns, int ownRows,
+                                           const std::vector<LinearDifference>& differences);
+
+// Solves parts with stage 0 fixed, block by block. A block has the same few optimal bases in all parts: it is
+// solved once for each of them, and from then on a part costs multiplications with their inverses.
+class BlockSolver {
+ public:
+  BlockSolver(NBmodel& model, const ModelData& first, const PartBlocks& shape);
+  ~BlockSolver();
+
+  // `bases` has the number of the basis that each block begins with, and then of the one that is optimal.
+  // False when there is no optimum.
+  bool solve(const double* stageZero, const LinearDifference& difference, std::vector<unsigned char>& bases);
+
+  // What the last part came to, in terms of minimising and without the constant.
+  double value() const { return value_; }
+  const std::vector<double>& primal() const { return primal_; }
+  const std::vector<double>& dual() const { return dual_; }
+  const std::vector<double>& reducedCost() const { return reducedCost_; }
+
+ private:
+  struct Basis;
+
+  bool solveBlock(size_t which, unsigned char& number);
+  bool apply(const PartBlocks::Block& block, const Basis& basis, double margin);
+  bool findBasis(const PartBlocks::Block& block, Basis& basis) const;
+
+  NBmodel& model_;
+  const ModelData& first_;
+  const PartBlocks& shape_;
+  std::vector<std::vector<Basis>> known_;  // by block
+  std::vector<unsigned char> latest_;      // by block: the basis that was optimal last
+  std::vector<double> planned_;            // what the plan for stage 0 leaves of the first part's sides
+  // Of the part in work.
+  std::vector<double> side_, cost_;
+  double value_ = 0;
+  std::vector<double> primal_, dual_, reducedCost_;
+};
+
+}  // namespace karst::nimba
