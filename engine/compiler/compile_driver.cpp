@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "engine/compiler/compiler.h"
+#include "engine/compiler/swallowed_objective.h"
 #include "engine/executor/executor.h"
 #include "engine/executor/set_loops.h"
 #include "engine/generator/generator.h"
@@ -68,7 +69,7 @@ class Compilation {
 };
 
 /// A text may be written row by row without having been entered so: it then begins with MAX or MIN and no
-/// '=', or is all behind one comment character.
+/// '=', or is all behind one comment character, which there ends with its line.
 void Compilation::detectSyntax() {
   ModelText& model = ks_.model;
   const int end = at(ks_, model.lineStart, model.lineCount + 1) - 1;
@@ -80,7 +81,8 @@ void Compilation::detectSyntax() {
   word += next();
   word += next();
   const bool objective = (word == "MAX" || word == "MIN") && next() != '=';
-  if ((objective || (onlyComment && end > 4)) && MARKASNIMBAMODEL(ks_)) setModelSyntax(ks_, 1);
+  if ((objective || (onlyComment && end > 4 && mayBeRowByRow(ks_))) && MARKASNIMBAMODEL(ks_))
+    setModelSyntax(ks_, 1);
 }
 
 bool Compilation::start() {
@@ -100,6 +102,7 @@ bool Compilation::start() {
   if (prepareWorkspace(ks_) != POOL_DONE || !addExpression(1)) return fail(msg::GeneratorOutOfMemory);
   ks_.code.expressionCount = 0;
   if (ks_.model.rowSyntax == 0) detectSyntax();
+  if (ks_.model.rowSyntax == 0) warnOfSwallowedObjective(ks_);
   if (ks_.model.rowSyntax == 1) unit_.state = ROW_SYNTAX_START;
   startReading(ks_);
   ks_.compiler.compiling = 1;

@@ -38,12 +38,27 @@ bool CommandQueue::hasStarted() const {
 
 bool CommandQueue::isIdle() const {
   const std::lock_guard lock(mutex_);
-  return waits_ && isFree_ && !isAsked_ && !endsWait_ && lines_.empty() && work_.empty();
+  return isFree_ && wantsLine();
+}
+
+bool CommandQueue::waitsForLine() const {
+  const std::lock_guard lock(mutex_);
+  return !isFree_ && !leaves_ && wantsLine();
+}
+
+bool CommandQueue::wantsLine() const {
+  return waits_ && !isAsked_ && !endsWait_ && lines_.empty() && work_.empty();
+}
+
+void CommandQueue::leaveCommand() {
+  const std::lock_guard lock(mutex_);
+  leaves_ = !isFree_;
+  news_.notify_all();
 }
 
 bool CommandQueue::whileIdle(const Work& question) {
   std::unique_lock lock(mutex_);
-  if (!waits_ || !isFree_ || isAsked_ || endsWait_ || !lines_.empty() || !work_.empty()) return false;
+  if (!isFree_ || !wantsLine()) return false;
   isAsked_ = true;
   lock.unlock();
   question();
@@ -56,6 +71,7 @@ bool CommandQueue::whileIdle(const Work& question) {
 void CommandQueue::setFree(bool free) {
   const std::lock_guard lock(mutex_);
   isFree_ = free;
+  if (free) leaves_ = false;
 }
 
 CommandQueue::Next CommandQueue::nextLine() {
@@ -64,10 +80,10 @@ CommandQueue::Next CommandQueue::nextLine() {
   for (;;) {
     waits_ = true;
     news_.wait(lock, [&] {
-      return !isAsked_ && (quits_ || endsWait_ || !lines_.empty() || (isFree_ && !work_.empty()));
+      return !isAsked_ && (quits_ || leaves_ || endsWait_ || !lines_.empty() || (isFree_ && !work_.empty()));
     });
     waits_ = false;
-    if (quits_) return {{}, true};
+    if (quits_ || leaves_) return {{}, true};
     if (isFree_ && !work_.empty()) {
       const auto [work, afterwards] = std::move(work_.front());
       work_.pop_front();

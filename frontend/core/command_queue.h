@@ -21,9 +21,11 @@ class CommandQueue {
   void addWork(Work work, Work afterwards);  ///< `afterwards` runs when the engine is idle again
   void endWait();  ///< the interpreter gets an empty line, and reads on from the file that it was given
   void quit();
-  void start();             ///< from now on the interpreter runs, until it first waits
-  bool hasStarted() const;  ///< it has waited
-  bool isIdle() const;      ///< the interpreter waits for a command and nothing is on its way to it
+  void start();               ///< from now on the interpreter runs, until it first waits
+  bool hasStarted() const;    ///< it has waited
+  bool isIdle() const;        ///< the interpreter waits for a command and nothing is on its way to it
+  bool waitsForLine() const;  ///< the same within a command, which wants one more line
+  void leaveCommand();        ///< that command gets no line any more, as at the end of a file
   /// Runs `question` on the caller's thread while nothing else may use the engine; false = it isn't idle.
   bool whileIdle(const Work& question);
 
@@ -32,12 +34,14 @@ class CommandQueue {
   void setFree(bool free);
   struct Next {
     std::string line;
-    bool quits = false;
+    bool quits = false;  ///< no line will come
   };
   /// Runs the work that comes meanwhile.
   Next nextLine();
 
  private:
+  bool wantsLine() const;  ///< nothing is on its way to the interpreter
+
   mutable std::mutex mutex_;
   std::condition_variable news_;
   std::deque<std::string> lines_;
@@ -47,6 +51,7 @@ class CommandQueue {
   bool hasStarted_ = false;
   bool isAsked_ = false;
   bool endsWait_ = false;
+  bool leaves_ = false;  ///< until the interpreter waits for a command
   bool quits_ = false;
 };
 

@@ -368,7 +368,7 @@ int IN2WND(int*) {
 }
 
 int RLSVAR() {
-  host().values.clear();
+  host().values.end();
   return 1;
 }
 

@@ -116,6 +116,14 @@ bool EngineThread::isBusy() const {
   return unfinished_ > 0 || !host_->commands.isIdle();
 }
 
+bool EngineThread::waitsForLine() const {
+  return unfinished_ == 0 && host_->commands.waitsForLine();
+}
+
+void EngineThread::leaveCommand() {
+  host_->commands.leaveCommand();
+}
+
 bool EngineThread::isSolving() const {
   return host_->isSolving;
 }

@@ -39,6 +39,8 @@ class EngineThread {
   bool ask(const Work& question);
 
   bool isBusy() const;               ///< a command, a script or a piece of work is under way: start no other
+  bool waitsForLine() const;         ///< it is busy only with a typed command that wants one more line
+  void leaveCommand();               ///< ends that command; soon the engine is free
   bool isSolving() const;            ///< a run that can be interrupted is under way
   bool solvesInCalculation() const;  ///< that a model's own statements have started
 

@@ -5,7 +5,7 @@
 namespace karst {
 
 bool RecordedValues::add(std::string_view name, double primal, double dual) {
-  if (isIncomplete_) return false;
+  if (!isWanted_) return !isIncomplete_;
   try {
     nameStarts_.push_back(names_.size());
     names_.append(name).push_back('\0');
@@ -13,7 +13,7 @@ bool RecordedValues::add(std::string_view name, double primal, double dual) {
     duals_.push_back(dual);
     return true;
   } catch (const std::bad_alloc&) {
-    clear();
+    end();
     isIncomplete_ = true;
     return false;
   }

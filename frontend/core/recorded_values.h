@@ -7,13 +7,15 @@
 namespace karst {
 
 /// The values that the engine hands over while it writes a report, in their order: a name with two numbers
-/// each. They come by the hundred thousand, so all names share one text.
+/// each. They come by the hundred thousand, so all names share one text, and nothing is kept of a report for
+/// which nobody wants them.
 class RecordedValues {
  public:
+  void start() { *this = {}, isWanted_ = true; }  ///< keeps what comes from now on
+  void end() { *this = {}; }
   /// False when there is no memory left. From then on the store is empty and takes nothing until it is
-  /// cleared: values that follow a gap would look whole.
+  /// started again: values that follow a gap would look whole.
   bool add(std::string_view name, double primal, double dual);
-  void clear() { *this = {}; }
 
   bool isIncomplete() const { return isIncomplete_; }
   int count() const { return int(primals_.size()); }
@@ -25,7 +27,7 @@ class RecordedValues {
   std::vector<double> primals_, duals_;
   std::string names_;  // each ended by NUL
   std::vector<std::size_t> nameStarts_;
-  bool isIncomplete_ = false;
+  bool isWanted_ = false, isIncomplete_ = false;
 };
 
 }  // namespace karst

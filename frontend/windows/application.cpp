@@ -109,6 +109,8 @@ void Application::makeWindows() {
   main_ = std::make_unique<MainWindow>(*engine_);
   windows_.setMainWindow(main_.get());
   auto* const runs = new ModelRuns(*main_);
+  QObject::connect(&windows_, &EngineWindows::errorFound, runs, &ModelRuns::goToLine);
+  QObject::connect(&windows_, &EngineWindows::rowSyntaxChosen, runs, &ModelRuns::useRowSyntax);
   files_ = new FileCommands(*main_, *runs);
   connectOutlines(*main_, *runs, windows_);
   connectTextWindows(*main_);

@@ -150,8 +150,7 @@ bool EngineWindows::useRowSyntax() {
       "process it using the classic NIMBA compiler?";
   return ask([&] {
     if (!karst::confirm(main_, question)) return false;
-    auto* const window = main_ == nullptr ? nullptr : qobject_cast<TextWindow*>(main_->topWindow());
-    if (window != nullptr && isModel(window->kind())) window->useRowSyntax();
+    emit rowSyntaxChosen();
     return true;
   });
 }
@@ -167,10 +166,7 @@ void EngineWindows::openModel(const QString& text) {
 }
 
 void EngineWindows::goToLine(int line) {
-  post([this, line] {
-    auto* const window = main_ == nullptr ? nullptr : qobject_cast<TextWindow*>(main_->topWindow());
-    if (window != nullptr && isModel(window->kind())) window->goToLine(line);
-  });
+  post([this, line] { emit errorFound(line); });
 }
 
 void EngineWindows::startProgress(int total, const QString& caption) {

@@ -57,6 +57,8 @@ class EngineWindows : public QObject, public WindowCalls {
   ChartHost* charts() override { return &charts_; }
 
  signals:
+  void errorFound(int line);  ///< of the model's text
+  void rowSyntaxChosen();     ///< by the user, for the model that is compiled
   void statusWindowWanted(bool on);
   void runBegins();
   void outlineIsNew();

@@ -13,6 +13,7 @@
 #include "frontend/windows/log_file_dialog.h"
 #include "frontend/windows/main_window.h"
 #include "frontend/windows/model_runs.h"
+#include "frontend/windows/open_files.h"
 #include "frontend/windows/text_window.h"
 
 namespace karst {
@@ -65,12 +66,9 @@ bool FileCommands::open(const QString& path) {
     return true;
   }
   const QString fullPath = QFileInfo(path).absoluteFilePath();
-  for (DocumentWindow* window : main_.windows()) {
-    auto* const text = qobject_cast<TextWindow*>(window);
-    if (text != nullptr && !text->path().isEmpty() && QFileInfo(text->path()) == QFileInfo(fullPath)) {
-      main_.activate(window);
-      return text->readAgain();
-    }
+  if (TextWindow* const window = windowOfFile(main_, fullPath)) {
+    main_.activate(window);
+    return window->readAgain();
   }
   TextWindow* const blank = blankModel();
   main_.lockMessage("Reading document...");

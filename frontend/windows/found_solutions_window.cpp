@@ -23,6 +23,11 @@ namespace {
 
 constexpr int bestSolution = 1;
 
+/// The engine holds others by now.
+bool isOutdated(EngineCalls& engine, const FoundSolutions& shown) {
+  return FoundSolutions(engine, {}).objectives != shown.objectives;
+}
+
 }  // namespace
 
 FoundSolutionsWindow::FoundSolutionsWindow(MainWindow& main, ModelRuns& runs, SolutionReports& reports)
@@ -57,6 +62,18 @@ FoundSolutionsWindow::FoundSolutionsWindow(MainWindow& main, ModelRuns& runs, So
   connect(list_, &QListWidget::itemSelectionChanged, this, &FoundSolutionsWindow::refresh);
   connect(select_, &QPushButton::clicked, this, &FoundSolutionsWindow::select);
   connect(view_, &QPushButton::clicked, this, &FoundSolutionsWindow::view);
+  // Once it has been handed over: what is asked of the engine then comes after the run.
+  connect(&runs, &ModelRuns::started, this, &FoundSolutionsWindow::checkAfterRun, Qt::QueuedConnection);
+}
+
+/// Another solve replaces the solutions; a run that only looks at the model doesn't.
+void FoundSolutionsWindow::checkAfterRun() {
+  if (!isVisible()) return;
+  const auto isOld = std::make_shared<bool>(false);
+  main_.engine().run([isOld, shown = shown_](EngineCalls& engine) { *isOld = isOutdated(engine, shown); },
+                     [this, isOld] {
+                       if (*isOld) hide();
+                     });
 }
 
 void FoundSolutionsWindow::open() {
@@ -87,14 +104,13 @@ void FoundSolutionsWindow::showVariables(const QStringList& names) {
 }
 
 void FoundSolutionsWindow::showSolutions() {
-  FoundSolutions solutions;
-  if (!main_.engine().ask([&](EngineCalls& engine) { solutions = {engine, tradeoff_->currentText()}; })) {
+  if (!main_.engine().ask([&](EngineCalls& engine) { shown_ = {engine, tradeoff_->currentText()}; })) {
     main_.engine().run([](EngineCalls&) {}, [this] { showSolutions(); });  // it reads the outline now
     return;
   }
   const std::vector<int> selected = selectedNumbers();
   list_->clear();
-  for (int i = 0; i < solutions.count(); ++i) list_->addItem(solutions.line(i));
+  for (int i = 0; i < shown_.count(); ++i) list_->addItem(shown_.line(i));
   for (const int number : selected)
     if (number <= list_->count()) list_->item(number - 1)->setSelected(true);
   refresh();
@@ -115,8 +131,13 @@ std::vector<int> FoundSolutionsWindow::selectedNumbers() const {
 
 TextWindow* FoundSolutionsWindow::model() {
   if (!main_.isEngineFree()) return nullptr;
-  if (TextWindow* model = runs_.lastModel()) return model;
-  QMessageBox::information(this, windowTitle(), "The model of these solutions has been closed.");
+  bool isOld = false;
+  main_.engine().ask([&](EngineCalls& engine) { isOld = isOutdated(engine, shown_); });
+  TextWindow* const model = runs_.lastModel();
+  if (model && !isOld) return model;
+  QMessageBox::information(this, windowTitle(),
+                           isOld ? "Another solve has replaced these solutions."
+                                 : "The model of these solutions has been closed.");
   hide();
   return nullptr;
 }
@@ -138,7 +159,7 @@ void FoundSolutionsWindow::select() {
         ENDRUN(engine.pool, engine.state);
         outcome->report = QString::fromStdString(capture.text());
       },
-      [this, outcome, name = model->baseName()] {
+      [this, outcome, name = model->name()] {
         if (!outcome->isRestored && !outcome->isTold) main_.showError(FrontEndError::Other);
         if (!outcome->isRestored) return;
         runs_.showReport(WindowKind::SolutionReport, name, outcome->report);

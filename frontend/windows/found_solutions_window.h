@@ -32,11 +32,13 @@ class FoundSolutionsWindow : public QDialog {
   void select();
   void view();
   std::vector<int> selectedNumbers() const;  ///< from 1
-  TextWindow* model();                       ///< null after a message: it was closed
+  TextWindow* model();                       ///< null after a message: it was closed, or solved again
+  void checkAfterRun();
 
   MainWindow& main_;
   ModelRuns& runs_;
   SolutionReports& reports_;
+  FoundSolutions shown_;
   NameBox* tradeoff_;
   QListWidget* list_;
   QPushButton *select_, *view_;

@@ -8,7 +8,9 @@
 #include <QMdiSubWindow>
 #include <QMenu>
 #include <QMenuBar>
+#include <QMessageBox>
 #include <QPointer>
+#include <QPushButton>
 #include <QShortcut>
 #include <QStatusTipEvent>
 #include <QTabBar>
@@ -49,6 +51,12 @@ QList<QRect> columnsOf(int count, QSize room) {
     }
   }
   return places;
+}
+
+const CommandEntry* entryOf(CommandId id) {
+  const auto entries = commandEntries();
+  const auto entry = std::ranges::find(entries, id, &CommandEntry::id);
+  return entry == entries.end() ? nullptr : &*entry;
 }
 
 QList<QDialog*> openDialogs(const MainWindow& window) {
@@ -112,6 +120,8 @@ void MainWindow::handle(CommandId id, std::function<void()> action, Test checked
 
 void MainWindow::carryOut(CommandId id) {
   Typing::instance().end();  // who has given a command waits for what it brings
+  if (const CommandEntry* entry = entryOf(id); entry != nullptr && isForFreeEngine(entry->rule))
+    if (engine_.waitsForLine() && !isEngineFree()) return;
   DocumentWindow* const top = topWindow();
   const std::optional<bool> ownCommand = top == nullptr ? std::nullopt : top->canDo(id);
   if (ownCommand) {
@@ -123,12 +133,16 @@ void MainWindow::carryOut(CommandId id) {
 }
 
 bool MainWindow::canDo(CommandId id) const {
-  const auto entries = commandEntries();
-  const auto entry = std::ranges::find(entries, id, &CommandEntry::id);
-  if (entry == entries.end() || !followsRule(entry->rule)) return false;
+  const CommandEntry* const entry = entryOf(id);
+  if (entry == nullptr || !followsRule(entry->rule)) return false;
   const DocumentWindow* const top = topWindow();
   const std::optional<bool> ownCommand = top == nullptr ? std::nullopt : top->canDo(id);
   return ownCommand.value_or(handlers_.contains(id));
+}
+
+bool MainWindow::isForFreeEngine(CommandRule rule) {
+  using enum CommandRule;
+  return rule == EngineFree || rule == ModelToRun || rule == Solve || rule == SolutionToReport;
 }
 
 bool MainWindow::followsRule(CommandRule rule) const {
@@ -138,6 +152,7 @@ bool MainWindow::followsRule(CommandRule rule) const {
       top != nullptr && (top->kind() == WindowKind::Graph || top->kind() == WindowKind::MatrixPicture);
   const bool hasText = top != nullptr && isText(top->kind()) && !top->isEmpty();
   const bool hasModel = hasText && isModel(top->kind());
+  const bool isAtWork = engine_.isBusy() && !engine_.waitsForLine();
   switch (rule) {
     case Always:
       return true;
@@ -153,11 +168,11 @@ bool MainWindow::followsRule(CommandRule rule) const {
     case NoPicture:
       return top != nullptr && !isPicture;
     case EngineFree:
-      return !engine_.isBusy();
+      return !isAtWork;
     case TextNotEmpty:
       return hasText;
     case ModelToRun:
-      return hasModel && !engine_.isBusy();
+      return hasModel && !isAtWork;
     case SelectedText:
       return hasText && top->hasSelection();
     case NativeModelOnTop:
@@ -165,7 +180,7 @@ bool MainWindow::followsRule(CommandRule rule) const {
     case Solve:
       return hasModel || engine_.isSolving();
     case SolutionToReport: {
-      bool hasResult = false;
+      bool hasResult = engine_.waitsForLine();  // and can't be asked
       engine_.ask([&](EngineCalls& engine) {
         hasResult = engine.integerItem(StateItem::Rows) > 0 || engine.integerItem(StateItem::Variables) > 0;
       });
@@ -380,7 +395,7 @@ void MainWindow::showWindowList() {
 void MainWindow::closeEvent(QCloseEvent* event) {
   Typing::instance().end();
   event->ignore();
-  if (!isEngineFree()) return;
+  if (!engine_.waitsForLine() && !isEngineFree()) return;
   // All are asked before the first one goes: who cancels finds everything as it was.
   for (DocumentWindow* window : windows())
     if (!window->mayClose()) return;
@@ -422,8 +437,21 @@ void MainWindow::showError(FrontEndError error, const QString& file) {
 
 bool MainWindow::isEngineFree() {
   if (!engine_.isBusy()) return true;
+  if (engine_.waitsForLine()) return leaveCommand();
   showError(FrontEndError::EngineBusy);
   return false;
+}
+
+bool MainWindow::leaveCommand() {
+  QMessageBox question(QMessageBox::Question, PROGRAM,
+                       "A command in the command window waits for another line.\n\nLeave that command?",
+                       QMessageBox::Cancel, this);
+  question.setDefaultButton(question.addButton("&Leave It", QMessageBox::AcceptRole));
+  question.exec();
+  if (question.clickedButton() != question.defaultButton()) return false;
+  engine_.leaveCommand();
+  while (engine_.isBusy()) QApplication::processEvents(QEventLoop::ExcludeUserInputEvents, 10);
+  return true;
 }
 
 void MainWindow::showHelp(int topic) {

@@ -74,7 +74,8 @@ class MainWindow : public QMainWindow {
   void endProgress();
 
   void showError(FrontEndError error, const QString& file = {});
-  /// False, after error 1003, while the engine is busy.
+  /// False, after error 1003, while the engine is busy. A command that only waits for its next line can be
+  /// left.
   bool isEngineFree();
   void showHelp(int topic);
 
@@ -99,7 +100,9 @@ class MainWindow : public QMainWindow {
   void showTabs();
   void stepTabs(int by);
   void followTop(QMdiSubWindow* frame);
+  static bool isForFreeEngine(CommandRule rule);
   bool followsRule(CommandRule rule) const;
+  bool leaveCommand();  ///< asks first
   void showState();
   void showWindowList();
 

@@ -2,6 +2,7 @@
 
 #include <QCoreApplication>
 #include <QScreen>
+#include <QShortcut>
 #include <QTextBlock>
 #include <QTextFrame>
 #include <QTextTable>
@@ -66,6 +67,10 @@ void formatPage(QTextDocument& page, const QPalette& colours) {
 
 }  // namespace
 
+ManualPages::ManualPages(QWidget* parent) : QTextBrowser(parent) {
+  connect(this, &QTextBrowser::sourceChanged, this, &ManualPages::showNewPage);  // also by Back and Forward
+}
+
 /// A long page takes many seconds to read into a document on show, which is laid out again at each step: the
 /// browser gets an empty one instead.
 QVariant ManualPages::loadResource(int type, const QUrl& name) {
@@ -75,8 +80,7 @@ QVariant ManualPages::loadResource(int type, const QUrl& name) {
   return " ";
 }
 
-void ManualPages::doSetSource(const QUrl& name, QTextDocument::ResourceType type) {
-  QTextBrowser::doSetSource(name, type);
+void ManualPages::showNewPage() {
   if (!newPage_.isEmpty()) {
     auto* page = new QTextDocument(this);
     page->setDefaultFont(document()->defaultFont());
@@ -115,6 +119,8 @@ ManualWindow::ManualWindow() : pages_(new ManualPages(this)) {
   forward->setShortcut(QKeySequence::Forward);
   back->setEnabled(false);
   forward->setEnabled(false);
+  for (const QKeySequence& keys : {QKeySequence(Qt::Key_Escape), QKeySequence(QKeySequence::Close)})
+    connect(new QShortcut(keys, this), &QShortcut::activated, this, &QWidget::close);
   connect(contents, &QAction::triggered, this, [this] { showTopic(0); });
   connect(back, &QAction::triggered, pages_, &QTextBrowser::backward);
   connect(forward, &QAction::triggered, pages_, &QTextBrowser::forward);

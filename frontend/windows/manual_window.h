@@ -12,15 +12,16 @@ class ManualPages : public QTextBrowser {
   Q_OBJECT
 
  public:
-  using QTextBrowser::QTextBrowser;
+  explicit ManualPages(QWidget* parent);
 
   void goToHeading();  ///< that the page was opened for
 
  protected:
   QVariant loadResource(int type, const QUrl& name) override;
-  void doSetSource(const QUrl& page, QTextDocument::ResourceType type) override;
 
  private:
+  void showNewPage();
+
   QString newPage_;  ///< read, but not yet shown
 };
 

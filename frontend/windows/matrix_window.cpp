@@ -163,7 +163,7 @@ void connectMatrixPictures(MainWindow& main, ModelRuns& runs) {
         if (result->matrix && order != MatrixOrder::Own)
           result->arrangement = arrangeMatrix(engine, order, *blocks);
       };
-      runs.generate(*model, read, [=, &main, name = model->baseName()] {
+      runs.generate(*model, read, [=, &main, name = model->name()] {
         if (!result->matrix) return;
         auto* window = new MatrixWindow(main, name, std::move(*result->matrix));
         if (result->arrangement) window->arrange(order, std::move(result->arrangement));

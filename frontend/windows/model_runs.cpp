@@ -13,6 +13,7 @@
 #include "frontend/windows/interrupt_question.h"
 #include "frontend/windows/look_dialog.h"
 #include "frontend/windows/main_window.h"
+#include "frontend/windows/open_files.h"
 #include "frontend/windows/save_dialog.h"
 #include "frontend/windows/text_editor.h"
 #include "frontend/windows/text_window.h"
@@ -82,6 +83,15 @@ TextWindow* ModelRuns::lastModel() const {
   return lastModel_;
 }
 
+void ModelRuns::goToLine(int line) {
+  if (runningModel_) runningModel_->goToLine(line);
+  isRowSyntax_ = false;
+}
+
+void ModelRuns::useRowSyntax() {
+  isRowSyntax_ = runningModel_ != nullptr;
+}
+
 bool ModelRuns::hasSolution(const TextWindow& model) {
   if (generatedModel_ == nullptr || generatedModel_ == &model) return true;
   static constexpr int notAvailable = 193;
@@ -137,7 +147,7 @@ bool ModelRuns::canRun(const TextWindow& model) {
 
 bool ModelRuns::run(TextWindow& model, WindowKind report, Work work, std::function<void()> done) {
   if (!canRun(model)) return false;
-  lastModel_ = &model;
+  lastModel_ = runningModel_ = &model;
   const auto text = std::make_shared<QString>();
   main_.engine().run(
       [text, read = readingModel(model), work = std::move(work)](EngineCalls& engine) {
@@ -146,7 +156,9 @@ bool ModelRuns::run(TextWindow& model, WindowKind report, Work work, std::functi
         work(engine);
         *text = QString::fromStdString(capture.text());
       },
-      [this, text, report, name = model.baseName(), done = std::move(done)] {
+      [this, text, report, name = model.name(), done = std::move(done)] {
+        if (std::exchange(isRowSyntax_, false) && runningModel_) runningModel_->useRowSyntax();
+        runningModel_ = nullptr;
         main_.unlockMessage();
         showReport(report, name, *text);
         if (done) done();
@@ -156,10 +168,10 @@ bool ModelRuns::run(TextWindow& model, WindowKind report, Work work, std::functi
 
 bool ModelRuns::runWithStatus(TextWindow& model, const QString& message, WindowKind report, Work work,
                               std::function<void()> done) {
-  if (!canRun(model)) return false;
+  if (!canRun(model) || !saveDataOf(main_, model)) return false;
   main_.lockMessage(message);
   generatedModel_ = &model;
-  emit started(model.baseName());
+  emit started(model.name());
   return run(model, report, std::move(work), [done = std::move(done)] {
     QFile::remove("STATUS.CON");  // by this file other programs follow a run: it ends with it
     if (done) done();

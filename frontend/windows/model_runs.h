@@ -27,6 +27,10 @@ class ModelRuns : public QObject {
   TextWindow* modelOnTop() const;  ///< null when another kind of window is there
   TextWindow* lastModel() const;   ///< of the last run; null when it was closed
 
+  // What the engine finds out about the text of the run that is under way.
+  void goToLine(int line);  ///< with an error
+  void useRowSyntax();      ///< the window keeps to it once the text has compiled so
+
   /// Has the engine read the model, unless it has it already, and then carries out `work`. What that writes
   /// opens as a report, then comes `done`. False, after a message, when the engine is busy or the model
   /// empty.
@@ -65,6 +69,8 @@ class ModelRuns : public QObject {
 
   MainWindow& main_;
   QPointer<TextWindow> lastModel_;
+  QPointer<TextWindow> runningModel_;
+  bool isRowSyntax_ = false;  ///< as the user has said during this run
   QPointer<TextWindow> lastTop_;
   QElapsedTimer lastStart_;                 ///< of a solve
   bool takesCommands_ = false;              ///< the command window is on top

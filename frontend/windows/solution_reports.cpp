@@ -33,7 +33,7 @@ void writeSolution(EngineCalls& engine, const SolutionRequest& request, bool ful
 /// The engine hands over the values of all objects; returns to which of them each belongs.
 std::vector<int> recordValues(EngineCalls& engine, const SolutionRequest& request,
                               const ObjectList& objects) {
-  engine.values.clear();
+  engine.values.start();
   std::vector<int> objectOf;
   if (objects.names.isEmpty()) writeSolution(engine, request, true, {});
   for (int object = 0; object < objects.names.size(); ++object) {
@@ -46,7 +46,7 @@ std::vector<int> recordValues(EngineCalls& engine, const SolutionRequest& reques
 
 /// One value that is no object's.
 std::vector<int> recordNumber(EngineCalls& engine, double number) {
-  engine.values.clear();
+  engine.values.start();
   engine.values.add("", number, 0);
   return {1};
 }
@@ -55,8 +55,12 @@ std::optional<double> readNumber(const QString& text) {
   return isNoneText(text) ? std::nullopt : readRealField(text);
 }
 
+QString nameOf(int solution) {
+  return QString("Solution %1").arg(solution);
+}
+
 QString solutionSuffix(int solution) {
-  return solution == 0 ? QString() : QString(" - Solution %1").arg(solution);
+  return solution == 0 ? QString() : " - " + nameOf(solution);
 }
 
 void writeText(EngineCalls& engine, const SolutionRequest& request, const ObjectList& objects) {
@@ -87,7 +91,7 @@ SolutionReports::Report SolutionReports::make(EngineCalls& engine, const Solutio
   if (engine.values.isIncomplete()) report.error = FrontEndError::NoChart;
   if (engine.values.count() > 0)
     report.chart = makeSolutionChart(engine, request, objects, std::move(objectOf));
-  engine.values.clear();
+  engine.values.end();
   return report;
 }
 
@@ -139,7 +143,7 @@ void SolutionReports::show(const SolutionRequest& request, TextWindow& model, st
       [reports, request, solutions](EngineCalls& engine) {
         for (const int solution : solutions) reports->push_back(make(engine, request, solution));
       },
-      [this, reports, name = model.baseName(), path = model.path(), done] {
+      [this, reports, name = model.name(), path = model.path(), done] {
         for (const Report& report : *reports)
           if (!open(report, name, path)) break;
         if (done) done();
@@ -149,7 +153,7 @@ void SolutionReports::show(const SolutionRequest& request, TextWindow& model, st
 void SolutionReports::openForLastRun(const Report& report) {
   const TextWindow* model = runs_.lastModel();
   const bool hasFile = model != nullptr && !model->path().isEmpty();
-  open(report, hasFile ? model->baseName() : QString(), hasFile ? model->path() : QString());
+  open(report, hasFile ? model->name() : QString(), hasFile ? model->path() : QString());
 }
 
 bool SolutionReports::open(const Report& report, const QString& modelName, const QString& path) {
@@ -159,8 +163,10 @@ bool SolutionReports::open(const Report& report, const QString& modelName, const
   if (!report.chart || report.error) return true;
   charts::ChartData chart = *report.chart;
   // None was given; one that is to be empty stays so.
-  if (chart.title.isNull() && !path.isEmpty()) chart.title = path + suffix;
-  if (openChart_ && openChart_(chart, modelName)) return true;
+  if (chart.title.isNull() && !path.isEmpty()) chart.title = path;
+  if (report.solution > 0)
+    chart.title = chart.title.isEmpty() ? nameOf(report.solution) : chart.title + suffix;
+  if (openChart_ && openChart_(chart, modelName + suffix)) return true;
   main_.showError(FrontEndError::NoChart);
   return false;
 }

@@ -6,6 +6,7 @@
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QMessageBox>
+#include <QPointer>
 #include <QPushButton>
 #include <QSplitter>
 #include <QTextBlock>
@@ -17,6 +18,7 @@
 #include "frontend/windows/command_window.h"
 #include "frontend/windows/find_bar.h"
 #include "frontend/windows/main_window.h"
+#include "frontend/windows/open_files.h"
 #include "frontend/windows/save_dialog.h"
 #include "frontend/windows/text_editor.h"
 
@@ -45,6 +47,16 @@ QString nameOfNewWindow(const MainWindow& main) {
   };
   for (qsizetype number = main.windows().size() + 1;; ++number)
     if (const QString name = "Karst" + QString::number(number); !isTaken(name)) return name;
+}
+
+/// The folder that tells a file from another one of the same name; empty when both lie in one.
+QString folderBeside(const QString& path, const QString& other) {
+  QStringList folders = path.split('/'), others = other.split('/');
+  do {
+    folders.removeLast();
+    others.removeLast();
+  } while (!folders.isEmpty() && !others.isEmpty() && folders.last() == others.last());
+  return folders.isEmpty() ? QString() : folders.last();
 }
 
 /// Before fonts and colours are lost.
@@ -98,6 +110,8 @@ TextWindow::TextWindow(MainWindow& main, WindowKind kind)
 
   addOutline();
   setBaseName(nameOfNewWindow(main));
+  connect(&main, &MainWindow::topWindowChanged, this,
+          &TextWindow::updateTitle);  // one of the same name may come
   updateColours();
 }
 
@@ -115,10 +129,21 @@ void TextWindow::setBaseName(const QString& name) {
   updateTitle();
 }
 
+QString TextWindow::name() const {
+  for (const DocumentWindow* window : main_.windows()) {
+    const auto* const other = qobject_cast<const TextWindow*>(window);
+    const bool isLike = other && other != this && other->kind() == kind() && other->baseName_ == baseName_;
+    if (!isLike || path_.isEmpty() || other->path_.isEmpty()) continue;
+    if (const QString folder = folderBeside(path_, other->path_); !folder.isEmpty())
+      return baseName_ + " (" + folder + ")";
+  }
+  return baseName_;
+}
+
 void TextWindow::updateTitle() {
-  const QString caption = captionOf(kind());
-  const bool namesFile = kind() != WindowKind::CommandWindow && !baseName_.isEmpty();
-  const QString title = !namesFile ? caption : caption.isEmpty() ? baseName_ : caption + " - " + baseName_;
+  const QString caption = captionOf(kind()), name = this->name();
+  const bool namesFile = kind() != WindowKind::CommandWindow && !name.isEmpty();
+  const QString title = !namesFile ? caption : caption.isEmpty() ? name : caption + " - " + name;
   setWindowTitle(title + "[*]");
 }
 
@@ -170,6 +195,12 @@ bool TextWindow::load(const QString& path) {
   return true;
 }
 
+/// Before something is lost: who only presses Enter keeps it.
+bool TextWindow::isSure(const QString& question) {
+  return QMessageBox::question(this, "Karst", question, QMessageBox::Yes | QMessageBox::No,
+                               QMessageBox::No) == QMessageBox::Yes;
+}
+
 void TextWindow::noteFileTime() {
   fileTime_ = QFileInfo(path_).lastModified();
 }
@@ -180,36 +211,25 @@ bool TextWindow::isFileNewer() const {
 }
 
 bool TextWindow::readAgain() {
-  if (!isFileNewer()) return true;
-  if (isChanged()) {
-    const auto answer = QMessageBox::question(
-        this, "Karst",
-        path_ +
-            " has been written by others since it was read here, and this window has changes of its own."
-            "\n\nRead the file again and lose these changes?");
-    if (answer != QMessageBox::Yes) return true;
-  }
-  return load(QString(path_));
+  const bool isNewer = isFileNewer();
+  if (!isChanged()) return !isNewer || load(QString(path_));
+  const QString what =
+      isNewer ? " has been written by others since it was read here, and this window has changes of its own."
+              : " is open already, and has changes that are not saved.";
+  return !isSure(path_ + what + "\n\nRead the file again and lose these changes?") || load(QString(path_));
 }
 
 /// Two windows of one file would overwrite each other's changes.
-bool TextWindow::mayReplace(const QString& path) {
-  for (DocumentWindow* window : main_.windows()) {
-    auto* const other = qobject_cast<TextWindow*>(window);
-    if (!other || other == this || other->path().isEmpty() || QFileInfo(other->path()) != QFileInfo(path))
-      continue;
-    if (!other->parentWidget()->close()) return false;
-  }
-  return true;
+bool TextWindow::mayReplace(const TextWindow& other) {
+  return !other.isChanged() || !asksToSave(other.kind()) ||
+         isSure(other.path() +
+                " is open in another window, with changes that are not saved.\n\nReplace it and lose them?");
 }
 
 bool TextWindow::save() {
   if (path_.isEmpty()) return saveAs();
-  if (isFileNewer()) {
-    const auto answer = QMessageBox::question(
-        this, "Karst", path_ + " has been written by others since it was read here.\n\nReplace it?");
-    if (answer != QMessageBox::Yes) return false;
-  }
+  if (isFileNewer() && !isSure(path_ + " has been written by others since it was read here.\n\nReplace it?"))
+    return false;
   return write(path_);
 }
 
@@ -222,9 +242,15 @@ bool TextWindow::saveAs() {
   completeNames(dialog.selectedNameFilter());
   connect(&dialog, &QFileDialog::filterSelected, &dialog, completeNames);
   const QString path = askFileToSave(dialog);
-  if (path.isEmpty() || !mayReplace(path)) return false;
+  if (path.isEmpty()) return false;
+  const QPointer replaced = windowOfFile(main_, path, this);
+  if (replaced && !mayReplace(*replaced)) return false;
   const bool losesFonts = kind() == WindowKind::NativeModel && kindOfFile(path) != kind();
   if ((losesFonts && !acceptsPlainText(this)) || !write(path)) return false;
+  if (replaced) {
+    replaced->setChanged(false);
+    replaced->parentWidget()->close();
+  }
   if (kind() != WindowKind::CommandWindow) changeKind(kindOfFile(path));
   return true;
 }

@@ -3,6 +3,7 @@
 #include <QDateTime>
 #include <QTimer>
 #include <functional>
+#include <map>
 
 #include "frontend/core/solution_request.h"
 #include "frontend/core/text_files.h"
@@ -25,7 +26,9 @@ class TextWindow : public DocumentWindow {
   TextWindow(MainWindow& main, WindowKind kind);
 
   const QString& path() const { return path_; }          ///< empty until it is saved
-  const QString& baseName() const { return baseName_; }  ///< names it in its title, and its reports
+  const QString& baseName() const { return baseName_; }  ///< of the file, or a name for a new text
+  /// In titles, its own and those of its reports: "plan", or "plan (north)" beside another one.
+  QString name() const;
   void setBaseName(const QString& name);
 
   QString text() const;
@@ -35,7 +38,7 @@ class TextWindow : public DocumentWindow {
   void useRowSyntax();      ///< the model turned out to be written row by row
 
   bool load(const QString& path);  ///< false after a message
-  bool readAgain();                ///< if others have written the file since; false after a message
+  bool readAgain();                ///< if the file holds something else; false after a message
   bool save();                     ///< false = not saved: cancelled, or failed with a message
   bool saveAs();                   ///< asks for a name
 
@@ -46,6 +49,7 @@ class TextWindow : public DocumentWindow {
     int scenario = 1;
     LineRange lines;
     SolutionRequest solution;
+    std::map<QString, int> leftUnsaved;  ///< files that it reads, with versions of changes not to be saved
   } runChoices;
 
   TextEditor& editor() const { return *editor_; }
@@ -76,7 +80,8 @@ class TextWindow : public DocumentWindow {
   void updateTitle();
   void changeKind(WindowKind kind);
   bool write(const QString& path);
-  bool mayReplace(const QString& path);
+  bool mayReplace(const TextWindow& other);
+  bool isSure(const QString& question);
   void noteFileTime();
   bool isFileNewer() const;
   void updateColours();

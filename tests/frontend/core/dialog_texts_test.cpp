@@ -75,12 +75,15 @@ TEST(ObjectLists, TakeAChosenNameWhereTheCaretWas) {
 
 TEST(RecordedValues, KeepNamesAndNumbersInTheirOrder) {
   RecordedValues values;
+  values.add("BEFORE", 1, 1);
+  EXPECT_EQ(values.count(), 0) << "nobody wants it";
+  values.start();
   for (int i = 0; i < 1000; ++i) EXPECT_TRUE(values.add("X" + std::to_string(i), i, -i));
   ASSERT_EQ(values.count(), 1000);
   EXPECT_EQ(values.name(0), "X0");
   EXPECT_EQ(values.name(999), "X999");
   EXPECT_EQ(values.duals()[999], -999);
-  values.clear();
+  values.end();
   EXPECT_EQ(values.count(), 0);
 }
 

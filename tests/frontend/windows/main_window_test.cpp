@@ -286,6 +286,9 @@ TEST_F(MainWindowErrands, LongPagesOfTheManualOpenAtOnce) {
   }
   EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 4)
       << "seconds; a tenth of that when nothing else runs";
+  pages->backward();
+  EXPECT_TRUE(pages->source().path().endsWith("options.md"));
+  EXPECT_GT(pages->document()->blockCount(), 100) << "back to an empty page";
 }
 
 TEST_F(MainWindowErrands, TheEngineHasNobodyToTellWhenTheWindowsGo) {

@@ -9,6 +9,7 @@
 #include <QLineEdit>
 #include <QListView>
 #include <QPlainTextEdit>
+#include <QPushButton>
 #include <QTest>
 #include <QTimer>
 #include <functional>
@@ -44,6 +45,12 @@ inline void chooseFile(QDialog& dialog, const QString& path) {
   files->findChild<QListView*>("listView")->clearSelection();  // it counts more than the typed name
   files->findChild<QLineEdit*>("fileNameEdit")->setText(path);
   static_cast<QDialog*>(files)->accept();
+}
+
+inline void press(QDialog& dialog, const QString& text) {
+  for (auto* button : dialog.findChildren<QPushButton*>())
+    if (button->text() == text) return button->click();
+  ADD_FAILURE() << text.toStdString() << " isn't in " << dialog.windowTitle().toStdString();
 }
 
 /// What a dialog says that nobody has answered.

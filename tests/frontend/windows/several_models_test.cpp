@@ -85,11 +85,79 @@ TEST_F(SeveralModels, PastedCommandsAreAllCarriedOut) {
   EXPECT_TRUE(commands->text().contains("15.00000")) << commands->text().toStdString();
 }
 
+TEST_F(SeveralModels, ACommandThatWaitsForALineIsNoWork) {
+  for (const char* command : {"MODEL:", "MAX 2 X", "DIVERT", "SET LINLEN", "DBUID"}) {
+    main().carryOut(CommandId::CommandWindow);
+    waitForEngine();
+    program.engine().typeCommand(command);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return program.engine().waitsForLine(); })) << command;
+    atNextDialog([](QDialog& dialog) { press(dialog, "&Leave It"); });
+    EXPECT_TRUE(carryOut(north, CommandId::Solve).contains("3.000000")) << command;
+  }
+  program.engine().typeCommand("MODEL:");
+  ASSERT_TRUE(QTest::qWaitFor([&] { return program.engine().waitsForLine(); }));
+  EXPECT_TRUE(main().close()) << openDialog();
+}
+
+TEST_F(SeveralModels, AnErrorIsShownInTheModelThatRuns) {
+  north->setText("MIN = X;\nX >= 1;\nX >= ;\n");
+  main().activate(north);
+  atNextDialog([](QDialog& dialog) { dialog.accept(); });
+  main().carryOut(CommandId::Solve);
+  main().activate(south);
+  waitForEngine();
+  EXPECT_EQ(north->caret()->line, 3);
+  EXPECT_EQ(south->caret()->line, 1);
+}
+
+TEST_F(SeveralModels, UnsavedDataAreOfferedToBeSavedOnce) {
+  TextWindow* const data = open("north/costs.kdt");
+  type("1");
+  EXPECT_TRUE(carryOut(south, CommandId::Solve).contains("7.000000")) << "it reads a file of its own";
+  atNextDialog([](QDialog& dialog) { press(dialog, "&No"); });
+  EXPECT_TRUE(carryOut(north, CommandId::Solve).contains(" 3.000000"));
+  EXPECT_TRUE(carryOut(north, CommandId::Solve).contains(" 3.000000")) << "it has been told";
+  main().activate(data);
+  type("1");
+  atNextDialog([](QDialog& dialog) { press(dialog, "Save"); });
+  EXPECT_TRUE(carryOut(north, CommandId::Solve).contains("113.0000"));
+  EXPECT_FALSE(data->isChanged());
+}
+
+TEST_F(SeveralModels, AFileHasOneWindow) {
+  const int count = int(main().windows().size());
+  main().activate(south);
+  type("! mine ");
+  atNextDialog([](QDialog& dialog) {
+    atNextDialog([](QDialog& question) { press(question, "&Yes"); });  // the file exists
+    chooseFile(dialog, path("north/plan.kst"));
+  });
+  main().carryOut(CommandId::SaveAs);
+  QTest::qWait(20);
+  EXPECT_EQ(main().windows().size(), count - 1);
+  EXPECT_TRUE(south->path().endsWith("north/plan.kst"));
+
+  // Files that are gone have nothing in common.
+  main().newWindow(WindowKind::TextModel);
+  QFile::remove(path("north/plan.kst"));
+  atNextDialog([](QDialog& dialog) { chooseFile(dialog, path("new.kst")); });
+  main().carryOut(CommandId::SaveAs);
+  QTest::qWait(20);
+  EXPECT_EQ(main().windows().size(), count);
+}
+
 TEST_F(SeveralModels, WhoOpensAFileSeesWhatIsInIt) {
   TextWindow* const data = open("north/costs.kdt");
   QTest::qWait(20);
   std::ofstream(path("north/costs.kdt").toStdString()) << "4 ~";
   EXPECT_EQ(open("north/costs.kdt"), data);
+  EXPECT_EQ(data->text(), "4 ~");
+  type("5");
+  atNextDialog([](QDialog& dialog) {
+    atNextDialog([](QDialog& question) { press(question, "&Yes"); });
+    chooseFile(dialog, path("north/costs.kdt"));
+  });
+  main().carryOut(CommandId::Open);
   EXPECT_EQ(data->text(), "4 ~");
 }
 

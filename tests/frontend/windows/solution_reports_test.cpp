@@ -33,14 +33,14 @@ class SolutionReportsTest : public RunningProgram {
   }
 
   /// What a chart request of the dialog gives.
-  charts::ChartData chartOf(const SolutionRequest& request) {
+  charts::ChartData chartOf(const SolutionRequest& request, std::vector<int> solutions = {}) {
     charts::ChartData made;
     auto& reports = *main().findChild<SolutionReports*>();
     reports.drawChartsWith([&](const charts::ChartData& chart, const QString&) {
       made = chart;
       return true;
     });
-    reports.show(request, *model);
+    reports.show(request, *model, std::move(solutions));
     waitForEngine();
     return made;
   }
@@ -84,11 +84,26 @@ TEST_F(SolutionReportsTest, TheKBestSolutionsCanBeComparedAndChosen) {
   EXPECT_TRUE(titles().contains("Solution Report - Karst1 - Solution 2")) << titles().join('|').toStdString();
   EXPECT_TRUE(titles().contains("Solution Report - Karst1 - Solution 3"));
 
+  SolutionRequest request;
+  request.output = SolutionRequest::Output::Chart;
+  request.objects = "X";
+  EXPECT_EQ(chartOf(request, {2}).title, "Solution 2");
+  request.header = "Packing";
+  EXPECT_EQ(chartOf(request, {3}).title, "Packing - Solution 3");
+
   list.clearSelection();
   list.setCurrentRow(3);
   press("Select");
   EXPECT_FALSE(window.isVisible());
   EXPECT_TRUE(top()->text().contains("5.000000")) << top()->text().toStdString();
+
+  solve(knapsack);
+  waitForEngine();
+  EXPECT_TRUE(window.isVisible());
+  command("SET KBESTS 1");
+  solve("MAX = X; X < 3;");
+  waitForEngine();
+  EXPECT_FALSE(window.isVisible()) << "its solutions are gone";
 }
 
 TEST_F(SolutionReportsTest, ARequestNamesWhatIsReported) {
