@@ -147,6 +147,11 @@ Outcome Parser::endOutput() {
   if (!output.table.empty()) {
     output.operation.table = tableLayout(ks, output.table);
     if (!output.operation.table) return BadTableCall;
+    if (unit.execute) {
+      std::vector<TableLayout>& tables = outputsOf(ks).tables;
+      tables.push_back(*output.operation.table);
+      addOutput(static_cast<int>(tables.size()), ITEM_TABLE);
+    }
   }
   if (!unit.execute) return keepOutput();
   closedItself = true;

@@ -116,8 +116,9 @@ struct OutputOperation {
 };
 struct OutputOperations {
   std::vector<OutputOperation> list = {};
-  std::vector<std::string> texts = {};  ///< those that output statements of CALC sections name by number
-  std::size_t done = 0;                 ///< the first ones, which have run after the last solve
+  std::vector<std::string> texts = {};   ///< those that output statements of CALC sections name by number
+  std::vector<TableLayout> tables = {};  ///< likewise
+  std::size_t done = 0;                  ///< the first ones, which have run after the last solve
 };
 OutputOperations& outputsOf(KSTTYPE& ks);  ///< of the model in work
 enum class OutputChoice {

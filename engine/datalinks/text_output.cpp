@@ -72,7 +72,7 @@ std::string linesOf(KSTTYPE& ks, const OutputValues& values) {
 
 void writeTextFile(KSTTYPE& ks, const std::string& name, bool append, const OutputValues& values) {
   std::string text;
-  if (values.items.empty() && !values.figure)
+  if (values.items.empty() && !values.figure && !values.table)
     for (const auto& piece : values.pieces)
       text += std::holds_alternative<double>(piece) ? numberText(std::get<double>(piece))
                                                     : std::get<std::string>(piece);

@@ -117,6 +117,8 @@ void Interpreter::writeData(const Instruction& i) {
       values.figure = static_cast<SolveFigure>(pairs[k]);
     else if (pairs[k + 1] == ITEM_TEXT)
       values.items.push_back({ITEM_TEXT, 0, outputsOf(ks_).texts[pairs[k] - 1]});
+    else if (pairs[k + 1] == ITEM_TABLE)
+      values.table = outputsOf(ks_).tables[pairs[k] - 1];
     else
       values.items.push_back({pairs[k + 1], pairs[k]});
   }
@@ -127,6 +129,7 @@ void Interpreter::writeData(const Instruction& i) {
     else if (isAttribute || item.kind == ITEM_SET)
       build(isAttribute ? at(ks_, ks_.sets.attributeOwner, item.object) : item.object);
   }
+  if (values.table) build(values.table->set);
   sendData(i.op, given, values);
 }
 

@@ -14,9 +14,10 @@ enum ItemKind : int {
   ITEM_VARIABLE = 0,
   ITEM_ATTRIBUTE = 4,
   ITEM_ROW = 8,
-  ITEM_SET = 12,   ///< names of the members, a column for each index position
-  ITEM_TEXT = 13,  ///< the same text in every row
-  ITEM_INDEX = 26  ///< where a loop around the statement stands; the object is the place of its index
+  ITEM_SET = 12,    ///< names of the members, a column for each index position
+  ITEM_TEXT = 13,   ///< the same text in every row
+  ITEM_TABLE = 14,  ///< what @TABLE shows, alone
+  ITEM_INDEX = 26   ///< where a loop around the statement stands; the object is the place of its index
 };
 enum Quantity : int { QUANTITY_VALUE = 0, QUANTITY_DUAL = 1, QUANTITY_INCREASE = 2, QUANTITY_DECREASE = 3 };
 

@@ -98,6 +98,11 @@ TEST(TextFiles, AreWrittenWholeOrNotAtAll) {
   EXPECT_EQ(contents(), " A        1.000000\n B      -0.2500000\n");
 }
 
+TEST(TextFiles, TakeTables) {
+  run("@FOR(P: X = 2); @TEXT(FILE) = @TABLE(X); @TEXT(FILE, 'A') = @TABLE(P);");
+  EXPECT_EQ(contents(), "   A  2.000000\n   B  2.000000\n   A X\n   B X\n");
+}
+
 TEST(TextFiles, AreReadBackInTheSameRun) {
   EXPECT_EQ(run("X = @READLN(FILE); @TEXT(FILE) = X; Y = @READLN(FILE,2); @WRITE(Y(1), Y(2));", "1 2\n3 4"),
             "12");
