@@ -1,10 +1,12 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <span>
 #include <string>
 #include <vector>
 
 #include "engine/executor/executor.h"
+#include "engine/generator/generator.h"
 #include "engine/generator/structure.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
@@ -36,6 +38,8 @@ constexpr Wording integerRowWording{
     rowWording.sufficient,
     {"Necessary Rows:", "(If none of the necessary and sufficient rows, or integrality",
      " requirements are dropped, then the model remains infeasible.)"}};
+constexpr Lines solvedRowLines{"Rows Solved Beforehand:", "(They gave the rows above some of their figures;",
+                               " one of them may be what is wrong.)"};
 constexpr Wording boundWording{
     {"Sufficient Variable Bounds:", "(Dropping any sufficient bound will make the model feasible.)"},
     {"Necessary Variable Bounds:", "(If none of the necessary and sufficient bounds are dropped,",
@@ -62,6 +66,7 @@ class Debugger {
   int findInfeasible();
   int findUnbounded();
   void listInfeasible();
+  void listSolvedRows();
   void listUnbounded();
 
   void explain(const Lines& lines);
@@ -172,10 +177,47 @@ void Debugger::writeBound(int column, bool lower, double value) {
                      numberInModelText(std::abs(value)) + ";");
 }
 
+/// Rows that have fixed variables of the rows in the list, directly or through others. They are no part of
+/// the solver's model.
+void Debugger::listSolvedRows() {
+  constexpr std::size_t most = 20;
+  std::vector<int> steps, rows;
+  for (const int row : rows_.indices)
+    if (const int generated = generatedRowOf(ks_, row)) rows.push_back(generated);
+  std::vector<bool> known(ks_.vars.fixedCount + 1);
+  while (!rows.empty()) {
+    const int row = rows.back();
+    rows.pop_back();
+    for (const int slot : rowVariables(ks_, row)) {
+      const int step = at(ks_, ks_.vars.positionOfSlot, slot);
+      if (step > ks_.vars.fixedCount || known[step]) continue;
+      known[step] = true;
+      steps.push_back(step);
+      rows.push_back(at(ks_, ks_.rows.rowAtPosition, step));
+    }
+  }
+  if (steps.empty()) return;
+  std::ranges::sort(steps);
+  explain(solvedRowLines);
+  for (const int step : std::span(steps).first(std::min(steps.size(), most))) {
+    const int slot = at(ks_, ks_.vars.slotAtPosition, step);
+    const std::string row = nameOfRow(ks_, at(ks_, ks_.rows.rowAtPosition, step));
+    const double value = at(ks_, ks_.vars.variableValue, slot);
+    writeLine(ks_, !modelText_
+                       ? "   " + row
+                       : "   [" + nameInModelText(row) + "] " + nameInModelText(nameOfVariable(ks_, slot)) +
+                             " = " + (value < 0 ? "-" : "") + numberInModelText(std::abs(value)) + ";");
+  }
+  if (steps.size() > most)
+    writeLine(ks_, std::string(modelText_ ? "  !" : "  ") + "LISTFIX lists all " +
+                       std::to_string(steps.size()) + (modelText_ ? ";" : ""));
+}
+
 void Debugger::listInfeasible() {
   LoadedRows texts(ks_, [&](int column) { return nameInModelText(nameOfColumn(ks_, column)); });
   list(rows_, ks_.generated.integers > 0 ? integerRowWording : rowWording,
        [&](int k) { writeRow(texts, rows_.indices[k]); });
+  listSolvedRows();
   if (columns_.indices.empty()) return;
 
   std::vector<double> lower(texts.columns()), upper(texts.columns());

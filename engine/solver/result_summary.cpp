@@ -4,6 +4,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/solver/rows_left_aside.h"
 #include "engine/solver/solver.h"
 #include "engine/stochastic/stochastic_model.h"
 #include "links/nimba/nimba.h"
@@ -35,6 +36,9 @@ class Summary {
     return s_.type == SOLVER_GLOBAL || s_.type == SOLVER_BRANCHING || s_.type == SOLVER_BRANCH_PRICE;
   }
 
+  void found(const std::string& solution) {
+    line("  " + solution + (leavesRowsAside(ks_) ? " of a submodel" : "") + " found.");
+  }
   void objective() {
     if (ks_.rows.objectiveRow != 0) value(" Objective value:              ", s_.objective);
   }
@@ -157,15 +161,15 @@ void Summary::write() {
       break;
     case NB_STATUS_FEASIBLE:
     case NB_STATUS_CUTOFF:
-      line("  Feasible solution found.");
+      found("Feasible solution");
       objective();
       bound();
       effort();
       break;
     case NB_STATUS_OPTIMAL:
     case NB_STATUS_LOCAL_OPTIMAL:
-      line(ks_.model.solutionStatus == NB_STATUS_OPTIMAL ? "  Global optimal solution found."
-                                                         : "  Local optimal solution found.");
+      found(ks_.model.solutionStatus == NB_STATUS_OPTIMAL ? "Global optimal solution"
+                                                          : "Local optimal solution");
       objective();
       bound();
       effort();

@@ -14,6 +14,7 @@
 #include "engine/kernel/status_items.h"
 #include "engine/reports/reports.h"
 #include "engine/solver/model_aside.h"
+#include "engine/solver/rows_left_aside.h"
 #include "engine/solver/solve_run.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
@@ -157,6 +158,7 @@ class Driver {
   bool submodelsExist() const;
   bool prepare();
   void perform();
+  void tellOfRowsLeftAside();
   void solve(bool ownRun);
   void clearRows();
   bool knownValuesAreAllowed();
@@ -200,6 +202,13 @@ bool Driver::prepare() {
 void Driver::clearRows() {
   for (int row = 1; row <= ks_.rows.count; ++row)
     at(ks_, ks_.rows.slackValue, row) = at(ks_, ks_.rows.dualPrice, row) = 0;
+}
+
+void Driver::tellOfRowsLeftAside() {
+  if (integerOption(ks_, opt::TERSEO) > 1 || !leavesRowsAside(ks_)) return;
+  writeLine(ks_, "  What stands outside of the submodels was left aside:");
+  writeLine(ks_, "  in a model with @SOLVE only what that names is solved.");
+  writeBlank(ks_);
 }
 
 void Driver::solve(bool ownRun) {
@@ -340,8 +349,10 @@ bool Driver::run() {
   } else {
     if (!prepare()) return false;
     // The model may have solved itself.
-    if (ks_.solver.solvedInModel > 0 && ks_.solver.valuesKnown != 0)
+    if (ks_.solver.solvedInModel > 0 && ks_.solver.valuesKnown != 0) {
       runOutputOperations(ks_, OutputChoice::New);
+      tellOfRowsLeftAside();
+    }
     if (ks_.solver.solvedInModel > 0 || operation_ == SolverOperation::Generate || !knownValuesAreAllowed())
       return true;
   }
@@ -380,7 +391,12 @@ void debugModel(KSTTYPE& ks, bool withinRun, std::span<const int> submodels) {
   if (ks.model.hidden != 0) return showMessage(ks, msg::HiddenModel);
   // Nothing is wrong with a model whose solution is in hand, and the search for it would lose that solution.
   if (!withinRun && isSolutionPresent(ks)) return showMessage(ks, msg::NothingToDebug);
-  if (!withinRun) startClock(ks);
+  if (!withinRun) {
+    startClock(ks);
+    const Restore regeneration(integerOption(ks, opt::MREGEN), 0);
+    if (needsGenerating(ks))
+      ks.solver.valuesKnown = 0;  // options have changed: the model in hand is another one
+  }
   try {
     Driver(ks, withinRun ? SolverOperation::SolveSubmodels : SolverOperation::Generate, submodels, "", 0)
         .debug();
