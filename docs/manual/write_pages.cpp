@@ -1,3 +1,4 @@
+#include <array>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -8,6 +9,7 @@
 
 #include "engine/commands/command_table.h"
 #include "engine/kernel/message_numbers.h"
+#include "frontend/core/option_pages.h"
 
 // write_pages FROM TO: copies the pages of the manual. A line "<!-- list: NAME -->" becomes a list made from
 // the program's own tables.
@@ -78,39 +80,71 @@ void listCommands(std::ostream& page) {
   }
 }
 
-/// Of the options that the program's own list leaves without a text.
+/// Of the options that the program's own list leaves without a text, or with one that is hard to understand.
 std::string_view optionText(std::string_view name) {
   constexpr std::pair<std::string_view, std::string_view> TEXTS[] = {
       {"XSOLVR", "Solver of your own, with the path of its library"},
-      {"CLRAPI", "Forget what @APISET has set, before each solve"},
-      {"SPERRC", "Check the declarations of stochastic models"},
+      {"MXMEMB", "Megabytes for the text and the small tables of a model, from the next start on"},
+      {"SUBOUT",
+       "Solve rows with one unknown beforehand (0:no,1:yes,2:yes, but only linear ones with the "
+       "global solver or multistart,3:only linear ones)"},
+      {"CLRAPI", "Begin each model with a new solver environment (1:yes, 0:no)"},
+      {"SPERRC", "Check stochastic declarations before the solve (1:yes, 0:leave it to the solver)"},
       {"BASEYR", "Year from whose 1 January standard time counts"},
-      {"IPSTRT", "Begin integer models at the values of INIT (0: no)"},
-      {"SPCTLG", "Keep the solution of each scenario"}};
+      {"IPSTRT", "Start of nonlinear and integer models (0:solver decides,1-4:all values,5-6:those of INIT)"},
+      {"SPCTLG", "Keep the solution of each scenario, for reports and @SPLOADSCENE (1:yes, 0:no)"}};
   for (const auto& [option, text] : TEXTS)
     if (option == name) return text;
   return {};
 }
 
-void listOptions(std::ostream& page) {
-  page << "| | default | from | to | |\n|---|---|---|---|---|\n";
-  const auto list = [&](std::string_view name, std::string_view value, std::string_view least,
-                        std::string_view most, std::string_view effect, std::string_view text) {
-    if (text.empty()) text = optionText(name);
-    page << "| `" << name << "` | " << value << " | " << least << " | " << (most == "NONE" ? "" : most)
-         << " | " << text << (effect == "Kept" ? " (no effect yet)" : "") << " |\n";
+/// Where the dialog has an option: the title of its group, and its own.
+std::string labelOf(const OptionGroup& group, const OptionField& field) {
+  const auto plain = [](QString text) {
+    text.remove('&');
+    if (text.endsWith(':')) text.chop(1);
+    return text;
   };
+  const QString title = plain(group.title), label = plain(field.label);
+  return (title + (title.isEmpty() || label.isEmpty() ? "" : ": ") + label).toStdString();
+}
+
+/// By the pages of the dialog, then those that it leaves out.
+void listOptions(std::ostream& page) {
+  const auto startPage = [&](const std::string& title) {
+    page << "\n### " << title
+         << "\n\n| | in the dialog | default | from | to | |\n|---|---|---|---|---|---|\n";
+  };
+  std::array<bool, optionCount + 1> listed{};
+  const auto list = [&](int option, const std::string& label) {
+    const auto write = [&](std::string_view name, std::string_view value, std::string_view least,
+                           std::string_view most, std::string_view effect, std::string_view text) {
+      const std::string_view own = optionText(name);
+      page << "| `" << name << "` | " << label << " | " << value << " | " << least << " | "
+           << (most == "NONE" ? "" : most) << " | " << (own.empty() ? text : own)
+           << (effect.starts_with("Kept") ? " (no effect yet)" : "") << " |\n";
+    };
+    listed[option] = true;
 #define INTEGER_OPTION(number, name, value, least, most, effect, text) \
-  list(#name, #value, #least, #most, #effect, text);
+  if (option == number) write(#name, #value, #least, #most, #effect, text);
 #define REAL_OPTION INTEGER_OPTION
 #define FLAGGED_OPTION(number, name, value, least, most, effect, text) \
-  list(#name, "none", #least, #most, #effect, text);
+  if (option == number) write(#name, "none", #least, #most, #effect, text);
 #define CODED_OPTION INTEGER_OPTION
 #include "engine/kernel/options.def"
 #undef INTEGER_OPTION
 #undef REAL_OPTION
 #undef FLAGGED_OPTION
 #undef CODED_OPTION
+  };
+  for (const OptionPage& dialogPage : optionPages()) {
+    startPage(dialogPage.title.toStdString());
+    for (const OptionGroup& group : dialogPage.groups)
+      for (const OptionField& field : group.fields) list(field.option, labelOf(group, field));
+  }
+  startPage("Not in the dialog");
+  for (int option = 1; option <= optionCount; ++option)
+    if (!listed[option]) list(option, "");
 }
 
 std::string_view adviceOn(int message) {

@@ -62,6 +62,9 @@ struct OptionPage {
   std::vector<OptionGroup> groups;
 };
 
+/// Topics of the manual from this one on are options, by their number.
+constexpr int FIRST_OPTION_TOPIC = 20000;
+
 /// All options that the dialog shows.
 const std::vector<OptionPage>& optionPages();
 

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <QTextBlock>
 #include <QTextBrowser>
 #include <QWidget>
+
+class QToolBar;
 
 namespace karst {
 
@@ -14,13 +17,16 @@ class ManualPages : public QTextBrowser {
  public:
   explicit ManualPages(QWidget* parent);
 
-  void goToHeading();  ///< that the page was opened for
+  void goToHeading();  ///< that the page was opened for, or the option
+  /// Shows the next paragraph, on this page or another one, that has all of these words.
+  bool findNext(const QString& words);
 
  protected:
   QVariant loadResource(int type, const QUrl& name) override;
 
  private:
   void showNewPage();
+  bool goToNext(const QStringList& words, QTextBlock from);
 
   QString newPage_;  ///< read, but not yet shown
 };
@@ -35,6 +41,8 @@ class ManualWindow : public QWidget {
   void showTopic(int topic);
 
  private:
+  void addSearch(QToolBar& bar);
+
   ManualPages* pages_;
 };
 

@@ -26,6 +26,7 @@ constexpr int sixths = 6;
 
 void addField(QFormLayout& form, OptionControl& control) {
   const OptionField& field = control.field();
+  HelpRequests::setTopic(*control.widget(), FIRST_OPTION_TOPIC + field.option);
   if (field.label.isEmpty() || field.kind == OptionField::Check)
     form.addRow(control.widget());
   else

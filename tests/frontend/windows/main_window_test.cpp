@@ -1,5 +1,6 @@
 #include <QElapsedTimer>
 #include <QLabel>
+#include <QLineEdit>
 #include <QMdiSubWindow>
 #include <QMenuBar>
 #include <QMessageBox>
@@ -273,12 +274,48 @@ TEST_F(MainWindowErrands, NothingIsLeftInTheStatusBarAfterDebug) {
   EXPECT_FALSE(main().statusBar()->findChild<QProgressBar*>()->isVisible());
 }
 
+QTextBrowser* openManual() {
+  for (QWidget* window : QApplication::topLevelWidgets())
+    if (auto* pages = window->findChild<QTextBrowser*>(); pages && window->isVisible()) return pages;
+  return nullptr;
+}
+
+TEST_F(MainWindowErrands, TheKeysFindWordsOnAllPagesOfTheManual) {
+  main().showHelp(0);
+  QTextBrowser* pages = openManual();
+  ASSERT_NE(pages, nullptr);
+  QWidget* window = pages->window();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(window));
+  QTest::keyClick(window, Qt::Key_F, Qt::ControlModifier);
+  auto* words = qobject_cast<QLineEdit*>(QApplication::focusWidget());
+  ASSERT_NE(words, nullptr);
+  QTest::keyClicks(words, "warehouse OPEN");
+  const auto next = [&] {
+    QTest::keyClick(words, Qt::Key_Return);
+    return (pages->source().fileName() + ": " + pages->textCursor().selectedText()).toStdString();
+  };
+  EXPECT_EQ(next(), "variables.md: warehouse");
+  EXPECT_EQ(next(), "variables.md: warehouse") << "the only place";
+  words->clear();
+  QTest::keyClicks(words, "wheat");
+  EXPECT_EQ(next(), "data.md: WHEAT");
+  const int first = pages->textCursor().position();
+  next();
+  EXPECT_GT(pages->textCursor().position(), first);
+  words->clear();
+  QTest::keyClicks(words, "unwritten");
+  next();
+  const auto answers = window->findChildren<QLabel*>();
+  EXPECT_TRUE(QTest::qWaitFor([&] {
+    return std::ranges::any_of(
+        answers, [](const QLabel* label) { return label->isVisible() && label->text() == "Not found"; });
+  }));
+}
+
 TEST_F(MainWindowErrands, LongPagesOfTheManualOpenAtOnce) {
   const std::clock_t start = std::clock();
   main().showHelp(FIRST_FUNCTION_TOPIC);
-  QTextBrowser* pages = nullptr;
-  for (QWidget* window : QApplication::topLevelWidgets())
-    if (window->isVisible() && !pages) pages = window->findChild<QTextBrowser*>();
+  QTextBrowser* pages = openManual();
   ASSERT_NE(pages, nullptr);
   for (const char* page : {"options.md", "messages.md"}) {
     pages->setSource(pages->source().resolved(QUrl(page)));

@@ -6,6 +6,7 @@
 #include <QListWidget>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QTextBlock>
 #include <QTextBrowser>
 #include <QToolButton>
 
@@ -250,7 +251,14 @@ TEST_F(Options, TheManualCanBeReadWhileTheyAreOpen) {
     for (QWidget* window : QApplication::topLevelWidgets())
       if (window->isVisible() && !pages) pages = window->findChild<QTextBrowser*>();
     ASSERT_NE(pages, nullptr);
-    EXPECT_EQ(pages->source().fragment(), "Options");
+    EXPECT_EQ(pages->source().fileName() + " " + pages->source().fragment(), "options.md Interface");
+    ASSERT_TRUE(QTest::qWaitForWindowActive(pages->window()));
+    dialog.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    edit(dialog, "Line Limit:").setFocus();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_F1);
+    const QTextBlock line = pages->textCursor().block();
+    EXPECT_EQ((line.text() + ' ' + line.next().text()).toStdString(), "SCLRLM Syntax Coloring: Line Limit");
     QWidget& contents = *pages->window()->findChild<QToolButton*>();
     QTest::mouseClick(pages->window()->windowHandle(), Qt::LeftButton, {},
                       contents.mapTo(pages->window(), contents.rect().center()));
