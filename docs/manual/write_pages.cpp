@@ -109,6 +109,21 @@ std::string labelOf(const OptionGroup& group, const OptionField& field) {
   return (title + (title.isEmpty() || label.isEmpty() ? "" : ": ") + label).toStdString();
 }
 
+/// What the values of a list mean, in place of the short forms that the text has in parentheses.
+std::string withChoices(std::string_view text, const OptionField* field) {
+  if (field == nullptr || (field->kind != OptionField::List && field->kind != OptionField::Buttons))
+    return std::string(text);
+  std::string result(text.substr(0, text.find('(')));
+  result.erase(result.find_last_not_of(' ') + 1);
+  const char* separator = ": ";
+  for (const auto& [value, meaning] : field->choices) {
+    const std::string number = std::to_string(value), words = meaning.toStdString();
+    result += separator + (words.starts_with(number) ? words : number + " " + words);
+    separator = ", ";
+  }
+  return result;
+}
+
 /// By the pages of the dialog, then those that it leaves out.
 void listOptions(std::ostream& page) {
   const auto startPage = [&](const std::string& title) {
@@ -116,12 +131,12 @@ void listOptions(std::ostream& page) {
          << "\n\n| | in the dialog | default | from | to | |\n|---|---|---|---|---|---|\n";
   };
   std::array<bool, optionCount + 1> listed{};
-  const auto list = [&](int option, const std::string& label) {
+  const auto list = [&](int option, const std::string& label, const OptionField* field) {
     const auto write = [&](std::string_view name, std::string_view value, std::string_view least,
                            std::string_view most, std::string_view effect, std::string_view text) {
       const std::string_view own = optionText(name);
       page << "| `" << name << "` | " << label << " | " << value << " | " << least << " | "
-           << (most == "NONE" ? "" : most) << " | " << (own.empty() ? text : own)
+           << (most == "NONE" ? "" : most) << " | " << (own.empty() ? withChoices(text, field) : own)
            << (effect.starts_with("Kept") ? " (no effect yet)" : "") << " |\n";
     };
     listed[option] = true;
@@ -140,11 +155,11 @@ void listOptions(std::ostream& page) {
   for (const OptionPage& dialogPage : optionPages()) {
     startPage(dialogPage.title.toStdString());
     for (const OptionGroup& group : dialogPage.groups)
-      for (const OptionField& field : group.fields) list(field.option, labelOf(group, field));
+      for (const OptionField& field : group.fields) list(field.option, labelOf(group, field), &field);
   }
   startPage("Not in the dialog");
   for (int option = 1; option <= optionCount; ++option)
-    if (!listed[option]) list(option, "");
+    if (!listed[option]) list(option, "", nullptr);
 }
 
 std::string_view adviceOn(int message) {

@@ -6,6 +6,7 @@
 #include <QLineEdit>
 #include <QRegularExpression>
 #include <QScreen>
+#include <QScrollBar>
 #include <QShortcut>
 #include <QTextFrame>
 #include <QTextTable>
@@ -102,6 +103,7 @@ void formatPage(QTextDocument& page, const QPalette& colours) {
     QTextTableFormat format = table->format();
     format.setBorderCollapse(true);
     format.setBorder(1);
+    format.setBorderStyle(QTextFrameFormat::BorderStyle_Solid);
     format.setBorderBrush(colours.mid());
     format.setCellPadding(5);
     format.setCellSpacing(0);
@@ -148,7 +150,11 @@ void ManualPages::goToHeading() {
   }
   if (!found.isValid()) return;
   setTextCursor(QTextCursor(document()->lastBlock()));  // so that the heading comes to the top
-  setTextCursor(QTextCursor(found));
+  QTextCursor place(found);
+  const bool isInTable = found.blockFormat().headingLevel() == 0;
+  if (isInTable) place.select(QTextCursor::LineUnderCursor);
+  setTextCursor(place);
+  if (isInTable) verticalScrollBar()->setValue(verticalScrollBar()->value() - 2 * MARGIN);
 }
 
 bool ManualPages::findNext(const QString& text) {
