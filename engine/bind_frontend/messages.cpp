@@ -45,6 +45,7 @@ bool WARNFN(KSTTYPE& ks, std::string_view text) {
 }
 
 bool MARKASNIMBAMODEL(KSTTYPE& ks) {
+  const WaitForPerson wait(ks);
   return (::MARKASNIMBAMODEL(&ks.run.hostArea) & 1) != 0;
 }
 

@@ -119,6 +119,7 @@ int PAWS(int*, const char* text, int, const int* length) {
 }
 
 int MARKASNIMBAMODEL(int*) {
+  const WaitForPerson wait;
   return host().windows.useRowSyntax();
 }
 

@@ -1,5 +1,6 @@
 #include "frontend/windows/interrupt_question.h"
 
+#include <QLabel>
 #include <QMessageBox>
 #include <QRadioButton>
 #include <QTimer>
@@ -23,7 +24,7 @@ void closeAtEnd(QDialog& question, const EngineThread& engine) {
   timer->start(100);
 }
 
-InterruptCode askWhatToStop(MainWindow& main) {
+InterruptCode askWhatToStop(MainWindow& main, const QString& runningModel) {
   QDialog dialog(&main);
   closeAtEnd(dialog, main.engine());
   dialog.setWindowTitle(" Interrupt Calc Section");
@@ -31,6 +32,7 @@ InterruptCode askWhatToStop(MainWindow& main) {
   auto* solverOnly = new QRadioButton("Interrupt Solver but continue Calc script");
   both->setChecked(true);
   auto* layout = new QVBoxLayout(&dialog);
+  if (!runningModel.isEmpty()) layout->addWidget(new QLabel(runningModel));
   layout->addWidget(both);
   layout->addWidget(solverOnly);
   layout->addWidget(new QRadioButton("Don't interrupt"));
@@ -41,11 +43,13 @@ InterruptCode askWhatToStop(MainWindow& main) {
 
 }  // namespace
 
-void askToInterrupt(MainWindow& main) {
+void askToInterrupt(MainWindow& main, const QString& model) {
+  const QString runningModel = model.isEmpty() ? QString() : "It works on " + model + ".";
   EngineThread& engine = main.engine();
-  if (engine.solvesInCalculation()) return engine.interrupt(askWhatToStop(main));
+  if (engine.solvesInCalculation()) return engine.interrupt(askWhatToStop(main, runningModel));
   QMessageBox question(QMessageBox::Question, "Karst", "Interrupt the Solver?",
                        QMessageBox::Yes | QMessageBox::No, &main);
+  question.setInformativeText(runningModel);
   closeAtEnd(question, engine);
   if (question.exec() == QMessageBox::Yes) engine.interrupt(StopAll);
 }

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <QString>
+
 namespace karst {
 
 class MainWindow;
 
 /// Asks whether the solver shall stop, and tells it. A solve that a model's own statements have started can
-/// be stopped alone.
-void askToInterrupt(MainWindow& main);
+/// be stopped alone. `model`: the one that runs, if it isn't the one on top.
+void askToInterrupt(MainWindow& main, const QString& model = {});
 
 }  // namespace karst

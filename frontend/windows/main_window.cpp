@@ -438,6 +438,7 @@ void MainWindow::showError(FrontEndError error, const QString& file) {
 bool MainWindow::isEngineFree() {
   if (!engine_.isBusy()) return true;
   if (engine_.waitsForLine()) return leaveCommand();
+  if (bringQuestionForward()) return false;
   showError(FrontEndError::EngineBusy);
   return false;
 }

@@ -17,6 +17,7 @@
 #include "frontend/windows/save_dialog.h"
 #include "frontend/windows/text_editor.h"
 #include "frontend/windows/text_window.h"
+#include "frontend/windows/typing.h"
 
 namespace karst {
 namespace {
@@ -218,7 +219,11 @@ void ModelRuns::solve() {
   const bool isDoubleClick =
       lastStart_.isValid() && !lastStart_.hasExpired(QApplication::doubleClickInterval());
   if (isDoubleClick && main_.engine().isBusy()) return;
-  if (main_.engine().isSolving()) return askToInterrupt(main_);
+  if (bringQuestionForward()) return;
+  if (main_.engine().isSolving()) {
+    const bool isOther = runningModel_ && runningModel_ != modelOnTop();
+    return askToInterrupt(main_, isOther ? runningModel_->name() : QString());
+  }
   lastStart_.start();
   TextWindow* model = modelOnTop();
   if (!model) return;

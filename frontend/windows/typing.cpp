@@ -6,6 +6,7 @@
 #include <QKeyEvent>
 #include <QMainWindow>
 #include <QPointer>
+#include <utility>
 
 namespace karst {
 
@@ -34,8 +35,22 @@ bool Typing::eventFilter(QObject* watched, QEvent* event) {
   return false;
 }
 
+namespace {
+
+QPointer<QDialog> waitingQuestion;
+
+}  // namespace
+
+bool bringQuestionForward() {
+  if (!waitingQuestion) return false;
+  waitingQuestion->raise();
+  waitingQuestion->activateWindow();
+  return true;
+}
+
 int awaitAnswer(QDialog& dialog) {
   if (!Typing::instance().isGoingOn()) return dialog.exec();
+  const QPointer before = std::exchange(waitingQuestion, &dialog);
   dialog.setAttribute(Qt::WA_ShowWithoutActivating);
   dialog.setWindowModality(Qt::NonModal);
   QEventLoop untilAnswered;
@@ -47,6 +62,7 @@ int awaitAnswer(QDialog& dialog) {
     dialog.move(frame.right() - dialog.width() - margin, frame.bottom() - dialog.height() - 2 * margin);
   }
   untilAnswered.exec();
+  waitingQuestion = before;
   return dialog.result();
 }
 

@@ -29,4 +29,7 @@ class Typing : public QObject {
 /// exec() for a dialog that nobody has called for: it waits at the side while somebody writes.
 int awaitAnswer(QDialog& dialog);
 
+/// Gives the keys to the dialog that waits at the side; false = there is none.
+bool bringQuestionForward();
+
 }  // namespace karst

@@ -249,6 +249,29 @@ TEST_F(MainWindowErrands, AReportLeavesTheKeysToWhoGoesOnWriting) {
   EXPECT_EQ(model->text(), "MAX = X; X <= 1; Y = 2; Z = 3;");
 }
 
+TEST_F(MainWindowErrands, ACommandBringsTheQuestionForwardThatWaitsAtTheSide) {
+  type("CALC: @PAUSE('Here'); ENDCALC");
+  main().carryOut(CommandId::Solve);
+  QKeyEvent key(QEvent::KeyPress, Qt::Key_X, {}, "x");  // before the question opens
+  QApplication::sendEvent(&top()->editor(), &key);
+  bool comesForward = false;
+  QTimer whileItWaits;  // within the question's own loop
+  QObject::connect(&whileItWaits, &QTimer::timeout, [&] {
+    for (auto* dialog : main().findChildren<QDialog*>()) {
+      if (!dialog->isVisible() || dialog->windowTitle() != "Karst Pause") continue;
+      whileItWaits.stop();
+      main().activateWindow();
+      EXPECT_TRUE(QTest::qWaitForWindowActive(&main()));
+      main().close();
+      comesForward = QTest::qWaitForWindowActive(dialog);
+      dialog->accept();
+    }
+  });
+  whileItWaits.start(20);
+  waitForEngine();
+  EXPECT_TRUE(comesForward);
+}
+
 TEST_F(MainWindowErrands, TheStatusWindowLeavesQuestionsAlone) {
   type("CALC: @PAUSE('Here'); T = @TIME(); ENDCALC MAX = X; X < 1;");
   bool isCovered = true;
