@@ -53,7 +53,7 @@ void connectDialogs(MainWindow& main, ModelRuns& runs, EngineWindows& engineWind
 
   auto* const reports = new SolutionReports(main, runs);
   reports->drawChartsWith([&main](const charts::ChartData& chart, const QString& modelName) {
-    main.addWindow(new ChartWindow(main, chart, modelName));
+    main.addWindow(new ChartWindow(main, chart, modelName), MainWindow::Opening::ByItself);
     return true;
   });
   engineWindows.showChartsWith(*reports);

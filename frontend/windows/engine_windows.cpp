@@ -50,7 +50,9 @@ CommandWindow* EngineWindows::openCommandWindow(bool withPrompt) {
     return window;
   }
   if (main_ == nullptr) return nullptr;
-  auto* window = qobject_cast<CommandWindow*>(main_->newWindow(WindowKind::CommandWindow));
+  using enum MainWindow::Opening;
+  auto* window = qobject_cast<CommandWindow*>(
+      main_->newWindow(WindowKind::CommandWindow, withPrompt ? Wanted : ByItself));
   if (window == nullptr) return nullptr;
   connect(window, &CommandWindow::commandTyped, this,
           [this](const QString& line) { main_->engine().typeCommand(line); });

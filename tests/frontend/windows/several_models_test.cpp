@@ -63,7 +63,10 @@ TEST_F(SeveralModels, NoReportSpeaksOfAnotherModelsSolution) {
   EXPECT_NE(told.find("A solution is not available"), told.npos) << told;
 }
 
-TEST_F(SeveralModels, ReportsWaitBehindWhoWrites) {
+TEST_F(SeveralModels, ReportsAndChartsWaitBehindWhoWrites) {
+  north->setText(
+      "SETS: S/1..2/: V; ENDSETS DATA: V = 3 4; ENDDATA MIN = X; X >= 1;\n"
+      "CALC: @SOLVE(); @CHARTPIE('Costs', 'V', V); ENDCALC");
   main().activate(north);
   main().carryOut(CommandId::Solve);
   main().activate(south);
@@ -72,7 +75,7 @@ TEST_F(SeveralModels, ReportsWaitBehindWhoWrites) {
   type("change");
   EXPECT_EQ(top(), south);
   EXPECT_TRUE(south->text().contains("! plans change"));
-  EXPECT_EQ(main().windows().size(), 3);
+  EXPECT_EQ(main().windows().size(), 4);
 }
 
 TEST_F(SeveralModels, PastedCommandsAreAllCarriedOut) {
