@@ -98,6 +98,12 @@ MainWindow::MainWindow(EngineThread& engine)
   // Not all desktops do this by themselves.
   connect(new QShortcut(Qt::Key_F10, this), &QShortcut::activated, this,
           [this] { menuBar()->setActiveAction(menuBar()->actions().value(0)); });
+  // Without a mouse, only this menu makes a window among others fill the frame again.
+  connect(new QShortcut(Qt::ALT | Qt::Key_Minus, this), &QShortcut::activated, this, [this] {
+    if (QMdiSubWindow* frame = area_->currentSubWindow();
+        area_->viewMode() == QMdiArea::SubWindowView && frame)
+      frame->showSystemMenu();
+  });
   handle(CommandId::Help, [this] { help_->askAboutFocus(); });
   handle(CommandId::ContextHelp, [this] { help_->askAtNextClick(); });
   handle(CommandId::HelpTopics, [this] { showHelp(0); });
