@@ -3,6 +3,7 @@
 #include "engine/commands/commands.h"
 #include "engine/engine.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/several_models.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
 
@@ -50,13 +51,10 @@ void INIT(KSTTYPE& ks) {
   ks.line.commentCharacter = '!';
   ks.line.fileMarker = '~';
 
-  ks.model.solutionStatus = NB_STATUS_UNKNOWN;
-  ks.stochastic.stageCount = -1;
   ks.message.lastNumber = -1;
 
   restoreDefaults(ks);
-  resetClock(ks);
-  forgetSolveInformation(ks);
+  beginEmptyModel(ks);
   closeAllFileSlots(ks);
 }
 
@@ -67,6 +65,7 @@ void endEngine(KSTTYPE& ks) {
   while (ks.io.divertDepth > 0) endDiversion(ks);
   closeAllFileSlots(ks);
   deleteSolverEnvironment(ks);
+  forgetWaitingModels(ks);
   freeLargeBlocks(ks);
   delete ks.objects;
   ks.objects = nullptr;

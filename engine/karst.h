@@ -108,6 +108,12 @@ KARST_API int NEEDTOGENERATE(KarstPool* pool, KarstState* state);  // -1 yes, 0 
 KARST_API void RLSGENERATED(KarstPool* pool, KarstState* state);
 KARST_API void RLSCOMPANDGEN(KarstPool* pool, KarstState* state);
 KARST_API void GETTITLE(KarstPool* pool, KarstState* state, char* text, int length);
+// An engine begins with model 0 and can keep others beside it, each with its text, solution and outline.
+// USEMODEL lets all calls speak of the model of that number, which is empty at first; DROPMODEL forgets it.
+// Options and open files are those of the engine. 0 = done, 1 = not during a run, 2 = there is no such
+// number.
+KARST_API int USEMODEL(KarstPool* pool, KarstState* state, const int* number);
+KARST_API int DROPMODEL(KarstPool* pool, KarstState* state, const int* number);
 
 // --- solving and reports
 

@@ -89,8 +89,8 @@ bool isWholeNumber(double x, int& i) {
 
 void setModelSyntax(KSTTYPE& ks, int syntax) {
   ks.model.rowSyntax = syntax;
-  if (syntax != 1 || ks.model.rowSyntaxOnce != 0) return;
-  ks.model.rowSyntaxOnce = 1;
+  if (syntax != 1 || ks.run.rowSyntaxOnce != 0) return;
+  ks.run.rowSyntaxOnce = 1;
   integerOption(ks, opt::TERSEO) = 0;
   integerOption(ks, opt::DUALCO) = 2;
 }

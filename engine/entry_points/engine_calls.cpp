@@ -10,6 +10,7 @@
 #include "engine/karst.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/several_models.h"
 #include "engine/reports/reports.h"
 #include "engine/solver/solver.h"
 
@@ -133,6 +134,12 @@ void RLSGENERATED(KarstPool*, KarstState* state) {
 }
 void RLSCOMPANDGEN(KarstPool*, KarstState* state) {
   karst::dropCompiledModel(of(state));
+}
+int USEMODEL(KarstPool*, KarstState* state, const int* number) {
+  return static_cast<int>(karst::useModel(of(state), *number));
+}
+int DROPMODEL(KarstPool*, KarstState* state, const int* number) {
+  return static_cast<int>(karst::dropModel(of(state), *number));
 }
 void GETTITLE(KarstPool*, KarstState* state, char* text, int length) {
   copyText(karst::modelTitle(of(state)), text, length);

@@ -66,9 +66,11 @@ std::span<const OutlineEntry> objectView(const KSTTYPE& ks) {
 
 bool solveAndOutline(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, bool freshClock,
                      const std::string& file, int number) {
-  const bool outermost = ks.solver.depth == 0, generates = needsGenerating(ks);
+  // Who only generates wants to see the outline, also of a model that is ready.
+  const bool renews = operation == SolverOperation::Generate || needsGenerating(ks);
+  const bool outermost = ks.solver.depth == 0;
   const bool ready = runSolver(ks, operation, submodels, freshClock, file, number);
-  if (!ready || !outermost || !generates) return ready;
+  if (!ready || !outermost || !renews) return ready;
 
   const auto outline = std::make_shared<ObjectView>();
   const std::string_view title = modelTitle(ks);

@@ -6,10 +6,12 @@
 #include <cstdlib>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
+#include "engine/kernel/several_models.h"
 #include "engine/kernel/threads.h"
 
 namespace karst {
@@ -232,7 +234,12 @@ void startPool(KSTTYPE& ks) {
   t.chainHead = HEAD;
   t.freeHandleHead = TAIL + 1;
   freeLargeBlocks(ks);
-  forgetModelBlocks(ks);
+  forgetWaitingModels(ks);
+  beginEmptyModel(ks);
+  ModelObjects objects;
+  objects.environment = ks.objects->environment;
+  objects.solverModel = ks.objects->solverModel;
+  static_cast<ModelObjects&>(*ks.objects) = std::move(objects);
 }
 
 int allocateBlock(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
@@ -240,8 +247,10 @@ int allocateBlock(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
     releaseBlock(ks, handle);
     return POOL_DONE;
   }
+  const std::int64_t wanted = n;
   int status;
-  {
+  do {
+    n = wanted;
     const std::scoped_lock lock(ks.objects->poolLock);
     if (!omp_in_parallel()) ++ks.objects->poolRequests;  // threads move nothing but their own blocks
     if (handle <= 0) {
@@ -251,7 +260,7 @@ int allocateBlock(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
       stopOnDeadHandle(ks, handle, "SETBLK");
       status = resizeBlock(ks, type, n, handle);
     }
-  }
+  } while (status != POOL_DONE && wanted <= LARGEST_CAPACITY && !omp_in_parallel() && shrinkWaitingModel(ks));
   reportUse(ks);
   return status;
 }

@@ -28,6 +28,7 @@ struct DataConnections;   // engine/datalinks/connections.h
 class RConnection;        // engine/datalinks/r_connection.cpp
 struct StochasticModel;   // engine/stochastic/stochastic_model.h
 struct ProgressLine;      // engine/bind_library/progress_line.cpp
+struct OtherModels;       // engine/kernel/several_models.cpp
 
 /// Where a block of memory lies.
 struct BlockMemory {
@@ -37,23 +38,12 @@ struct BlockMemory {
 
 /// What the state record can't hold as plain words. A subsystem that needs C++ containers declares its own
 /// struct in its own folder and keeps it here behind a shared_ptr, which needs no complete type.
-struct EngineObjects {
-  int* pool = nullptr;            ///< GENMEM, the memory pool; owned by the host, or by KARST
-  std::recursive_mutex poolLock;  ///< guards the block table
-  int poolRequests = 0;           ///< calls of the engine's own thread that may have moved blocks
-  /// Blocks that have left the pool, by their negative handles; entry 0 stands for no block.
-  std::array<BlockMemory, 1001> largeBlocks;
 
-  std::array<std::FILE*, LAST_UNIT + 1> streams{};  ///< by unit; unit 0 has none
-
-  std::array<std::shared_ptr<TextDataFile>, FILE_SLOTS + 1> dataFiles;  ///< by slot: where reading goes on
-  std::shared_ptr<OutputOperations> outputs;                            ///< of the model's DATA sections
-  std::shared_ptr<DataConnections> connections;                         ///< of the run in work
-  std::shared_ptr<RConnection> rConnection;
-
-  std::string typedLine;       ///< the command line last read, whole: CommandLine keeps its beginning
-  std::string hiddenPassword;  ///< of the model text, while it is hidden
-  std::set<std::string> namesWithoutValue;  ///< of which there was a warning since the model was compiled
+/// What belongs to the model in work and, like ModelAreas, changes places with that of another one.
+struct ModelObjects {
+  std::shared_ptr<OutputOperations> outputs;  ///< of the model's DATA sections
+  std::string hiddenPassword;                 ///< of the model text, while it is hidden
+  std::set<std::string> namesWithoutValue;    ///< of which there was a warning since the model was compiled
 
   NBenv* environment = nullptr;
   NBmodel* solverModel = nullptr;
@@ -63,6 +53,25 @@ struct EngineObjects {
   std::shared_ptr<StochasticModel> stochasticModel;  ///< none = the model has no stochastic declarations
   std::shared_ptr<SolutionPool> solutionPool;
   std::shared_ptr<ObjectView> objectView;
+};
+
+/// What stays when the engine goes on to another model.
+struct EngineObjects : ModelObjects {
+  int* pool = nullptr;            ///< GENMEM, the memory pool; owned by the host, or by KARST
+  std::recursive_mutex poolLock;  ///< guards the block table
+  int poolRequests = 0;           ///< calls of the engine's own thread that may have moved blocks
+  /// Blocks that have left the pool, by their negative handles; entry 0 stands for no block.
+  std::array<BlockMemory, 1001> largeBlocks;
+
+  std::array<std::FILE*, LAST_UNIT + 1> streams{};  ///< by unit; unit 0 has none
+
+  std::array<std::shared_ptr<TextDataFile>, FILE_SLOTS + 1> dataFiles;  ///< by slot: where reading goes on
+  std::shared_ptr<DataConnections> connections;                         ///< of the run in work
+  std::shared_ptr<RConnection> rConnection;
+
+  std::string typedLine;  ///< the command line last read, whole: CommandLine keeps its beginning
+
+  std::shared_ptr<OtherModels> otherModels;  ///< those that wait for their turn
   std::shared_ptr<UserFunction> userFunction;
   std::once_flag userFunctionFound;
   std::shared_ptr<ProgressLine> progressLine;

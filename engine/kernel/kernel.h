@@ -19,8 +19,10 @@ namespace karst {
 int prepareWorkspace(KSTTYPE& ks);     ///< prepares the workspace of a new model; a pool status
 void dropGeneratedModel(KSTTYPE& ks);  ///< drops the generated model
 void dropCompiledModel(KSTTYPE& ks);   ///< drops the compiled and the generated model
-/// Clears every block handle and count of a model without releasing blocks.
-void forgetModelBlocks(KSTTYPE& ks);
+/// The same without room for a new one: of any model whose blocks are in the pool.
+void releaseCompiledModel(KSTTYPE& ks, ModelAreas& areas, ModelObjects& objects);
+void releaseModelText(KSTTYPE& ks, ModelText& model);  ///< text and title of any model
+void beginEmptyModel(KSTTYPE& ks);         ///< clears all that belongs to a model, without releasing blocks
 void forgetSolveInformation(KSTTYPE& ks);  ///< forgets what is known of the last solve
 
 // --- the title of a model
@@ -123,7 +125,6 @@ void closeFileSlotsAfter(KSTTYPE& ks, int mark);       ///< closes the files ope
 void startClock(KSTTYPE& ks);         ///< starts the run's clock from 0
 void stopClock(KSTTYPE& ks);          ///< holds it
 void resumeClock(KSTTYPE& ks);        ///< lets it run on, the time since then included
-void resetClock(KSTTYPE& ks);         ///< holds it at 0
 double runSeconds(KSTTYPE& ks);       ///< seconds that the run has taken
 bool timeLimitReached(KSTTYPE& ks);   ///< the run has used up the option TIMLIM
 double steadySeconds();               ///< a clock that nobody sets, for differences

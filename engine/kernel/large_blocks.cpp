@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "engine/kernel/block_pool.h"
+#include "engine/kernel/several_models.h"
 
 // Blocks that have left the pool: those of large models that no host reads.
 
@@ -69,7 +70,9 @@ int setOwnBlock(KSTTYPE& ks, Element type, std::int64_t& n, int& handle) {
   if (entry == 0) return allocateBlock(ks, type, n, handle);
   BlockMemory& block = ks.objects->largeBlocks[entry];
   const BlockMemory before = memoryOf(ks, handle);
-  const std::int64_t bytes = std::min(wanted, (bytesLeft(ks) + block.bytes) / 8 * 8);
+  const auto affordable = [&] { return std::min(wanted, (bytesLeft(ks) + block.bytes) / 8 * 8); };
+  std::int64_t bytes = affordable();
+  while (bytes < wanted && !omp_in_parallel() && shrinkWaitingModel(ks)) bytes = affordable();
   if (bytes < before.bytes && bytes < wanted) return POOL_NO_MEMORY;
   if (!omp_in_parallel()) ++ks.objects->poolRequests;
   if (!setSize(block, bytes)) return POOL_NO_MEMORY;

@@ -23,55 +23,59 @@ void releaseListed(KSTTYPE& ks, Block<int> handles, int count) {
   for (int i = 1; i <= count; ++i) releaseBlock(ks, listed[i]);
 }
 
+void releaseGenerated(KSTTYPE& ks, ModelAreas& areas, ModelObjects& objects) {
+  release(ks, areas.model.generated);
+  objects.matrix.reset();
+  releaseArea(ks, areas.generated);
+  releaseArea(ks, areas.stochastic);
+  areas.stochastic.stageCount = -1;
+  objects.stochasticModel.reset();
+}
+
 }  // namespace
 
 void dropGeneratedModel(KSTTYPE& ks) {
-  release(ks, ks.model.generated);
-  ks.objects->matrix.reset();
-  releaseArea(ks, ks.generated);
-  releaseArea(ks, ks.stochastic);
-  ks.stochastic.stageCount = -1;
-  ks.objects->stochasticModel.reset();
+  releaseGenerated(ks, ks, *ks.objects);
+}
+
+void releaseCompiledModel(KSTTYPE& ks, ModelAreas& areas, ModelObjects& objects) {
+  releaseGenerated(ks, areas, objects);
+  release(ks, areas.model.compiled);
+  release(ks, areas.model.solved);
+  areas.solver.valuesKnown = areas.solver.dualsKnown = 0;
+  const int sets = areas.sets.setNames.names.count;
+  releaseListed(ks, areas.sets.tupleBlock, sets);
+  releaseListed(ks, areas.sets.tupleHash, sets);
+  releaseListed(ks, areas.sets.addedSlots, sets);
+  releaseListed(ks, areas.compiler.setUse, areas.compiler.submodels.names.count + 1);
+  releaseArea(ks, areas.sets);
+  releaseArea(ks, areas.vars);
+  releaseArea(ks, areas.rows);
+  releaseArea(ks, areas.compiler);
+  releaseArea(ks, areas.code);
+  objects.rowInstances.reset();
+  objects.solutionPool.reset();
+  objects.outputs.reset();
+  objects.namesWithoutValue.clear();
 }
 
 void dropCompiledModel(KSTTYPE& ks) {
-  dropGeneratedModel(ks);
-  release(ks, ks.model.compiled);
-  release(ks, ks.model.solved);
-  ks.solver.valuesKnown = ks.solver.dualsKnown = 0;
-  const int sets = ks.sets.setNames.names.count;
-  releaseListed(ks, ks.sets.tupleBlock, sets);
-  releaseListed(ks, ks.sets.tupleHash, sets);
-  releaseListed(ks, ks.sets.addedSlots, sets);
-  releaseListed(ks, ks.compiler.setUse, ks.compiler.submodels.names.count + 1);
-  releaseArea(ks, ks.sets);
-  releaseArea(ks, ks.vars);
-  releaseArea(ks, ks.rows);
-  ks.objects->rowInstances.reset();
-  ks.objects->solutionPool.reset();
-  ks.objects->outputs.reset();
+  releaseCompiledModel(ks, ks, *ks.objects);
   forgetMemberGroups(ks);
-  releaseArea(ks, ks.compiler);
-  releaseArea(ks, ks.code);
   if (!reserve(ks, ks.code.words, FIRST_WORDS, FIRST_WORDS)) showMessage(ks, msg::GeneratorOutOfMemory);
 }
 
-void forgetModelBlocks(KSTTYPE& ks) {
-  ks.code = {};
-  ks.sets = {};
-  ks.vars = {};
-  ks.rows = {};
-  ks.compiler = {};
-  ks.generated = {};
-  ks.stochastic = {};
+void releaseModelText(KSTTYPE& ks, ModelText& model) {
+  release(ks, model.text);
+  release(ks, model.lineStart);
+  release(ks, model.title);
+}
+
+void beginEmptyModel(KSTTYPE& ks) {
+  static_cast<ModelAreas&>(ks) = {};
+  ks.model.solutionStatus = NB_STATUS_UNKNOWN;
   ks.stochastic.stageCount = -1;
-  ks.objects->stochasticModel.reset();
-  ks.model.compiled = ks.model.generated = ks.model.solved = {};
-  ks.model.text = {};
-  ks.model.lineStart = {};
-  ks.model.lineCount = 0;
-  ks.model.title = {};
-  ks.model.titleLength = 0;
+  forgetSolveInformation(ks);
 }
 
 void forgetSolveInformation(KSTTYPE& ks) {

@@ -14,10 +14,6 @@ double steadySeconds() {
   return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
-void resetClock(KSTTYPE& ks) {
-  ks.clock = {0, 0, 0};
-}
-
 void startClock(KSTTYPE& ks) {
   ks.clock = {steadySeconds(), NOT_SET, NOT_SET};
 }

@@ -21,30 +21,37 @@ namespace karst {
 struct EngineObjects;
 struct KSTTYPE;
 
-/// The areas of the state record. A subsystem keeps its words in its own area.
-struct StateAreas {
+/// What belongs to the model in work. An engine can keep several models: these areas change places with those
+/// of another one (several_models.h), whole, so that each model finds everything of its own here and nothing
+/// of others.
+struct ModelAreas {
   ModelText model;
-  BlockTable blocks;
-  InputOutput io;
-  OpenFiles files;
-  TextReader reader;
-  OptionValues options;
   InstructionWords code;
   SetStore sets;
   Variables vars;
   Rows rows;
   CompilerLists compiler;
+  SolverResults solver;
+  Stochastic stochastic;
+  GeneratedModel generated;
+  RunClock clock;  ///< reports tell how long the model has taken
+};
+
+/// The areas of the state record. A subsystem keeps its words in its own area. What stands here stays when
+/// the engine goes on to another model.
+struct StateAreas : ModelAreas {
+  BlockTable blocks;
+  InputOutput io;
+  OpenFiles files;
+  TextReader reader;
+  OptionValues options;
   MessageArguments message;
   ErrorCapture capture;
   RunValues run;
-  SolverResults solver;
   SolverSettings solverSettings;
   ExecutorState executor;
-  Stochastic stochastic;
-  GeneratedModel generated;
   CommandLine line;
   DataLinks links;
-  RunClock clock;
   /// What can't be plain words: the pool's address, streams, solver objects, C++ arrays.
   EngineObjects* objects;
   KSTTYPE* self;  ///< the record's own address once INIT has run: before, its bytes may be anything

@@ -57,4 +57,10 @@ int newSolverModel(KSTTYPE& ks) {
   return setLogCallbacks(ks) ? 0 : 2;
 }
 
+ModelChoice useModel(KSTTYPE& ks, int number) {
+  const ModelChoice choice = chooseModel(ks, number);
+  setLogCallbacks(ks);  // the log may have begun or ended since the model was last in work
+  return choice;
+}
+
 }  // namespace karst

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "engine/kernel/several_models.h"
 #include "engine/kernel/state.h"
 #include "engine/solver/solver_operation.h"
 
@@ -51,7 +52,9 @@ SolverLibraryVersion solverLibraryVersion();  ///< one line each
 bool createSolverEnvironment(KSTTYPE& ks);  ///< makes a fresh environment
 bool deleteSolverEnvironment(KSTTYPE& ks);  ///< ends it, with its model; false when there was none
 int newSolverModel(KSTTYPE& ks);            ///< puts an empty model in the place of the current one; 0 = done
-void passOptions(KSTTYPE& ks);              ///< passes the options on
+/// Goes on with another of the engine's models, and with the solver library's part of it.
+ModelChoice useModel(KSTTYPE& ks, int number);
+void passOptions(KSTTYPE& ks);  ///< passes the options on
 
 // --- what the user tells the library itself
 

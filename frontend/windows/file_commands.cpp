@@ -168,8 +168,7 @@ void FileCommands::importModel(const QString& path, int type, bool hasFixedColum
     std::string text;
   };
   const auto import = std::make_shared<Import>();
-  runs_.forgetModel();
-  main_.engine().run(
+  runs_.runApart(
       [=, name = path.toStdString()](EngineCalls& engine) {
         const int format = hasFixedColumns;
         LOADMPFILE(engine.pool, engine.state, name.c_str(), int(name.size()), &type, &format,

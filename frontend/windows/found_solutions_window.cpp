@@ -66,19 +66,23 @@ FoundSolutionsWindow::FoundSolutionsWindow(MainWindow& main, ModelRuns& runs, So
   connect(&runs, &ModelRuns::started, this, &FoundSolutionsWindow::checkAfterRun, Qt::QueuedConnection);
 }
 
-/// Another solve replaces the solutions; a run that only looks at the model doesn't.
+/// Another solve of the model replaces the solutions; a run that only looks at it doesn't.
 void FoundSolutionsWindow::checkAfterRun() {
-  if (!isVisible()) return;
+  if (!isVisible() || !model_ || runs_.lastModel() != model_) return;
   const auto isOld = std::make_shared<bool>(false);
-  main_.engine().run([isOld, shown = shown_](EngineCalls& engine) { *isOld = isOutdated(engine, shown); },
-                     [this, isOld] {
-                       if (*isOld) hide();
-                     });
+  runs_.goOn(
+      *model_, [isOld, shown = shown_](EngineCalls& engine) { *isOld = isOutdated(engine, shown); },
+      [this, isOld] {
+        if (*isOld) hide();
+      });
 }
 
 void FoundSolutionsWindow::open() {
+  model_ = runs_.lastModel();
+  if (model_ == nullptr) return;
   const auto names = std::make_shared<QStringList>();
-  main_.engine().run(
+  runs_.goOn(
+      *model_,
       [names](EngineCalls& engine) {
         *names = namesOfDecidedVariables(engine);
         names->sort();
@@ -104,7 +108,8 @@ void FoundSolutionsWindow::showVariables(const QStringList& names) {
 }
 
 void FoundSolutionsWindow::showSolutions() {
-  if (!main_.engine().ask([&](EngineCalls& engine) { shown_ = {engine, tradeoff_->currentText()}; })) {
+  if (model_ == nullptr) return;
+  if (!runs_.ask(*model_, [&](EngineCalls& engine) { shown_ = {engine, tradeoff_->currentText()}; })) {
     main_.engine().run([](EngineCalls&) {}, [this] { showSolutions(); });  // it reads the outline now
     return;
   }
@@ -132,9 +137,8 @@ std::vector<int> FoundSolutionsWindow::selectedNumbers() const {
 TextWindow* FoundSolutionsWindow::model() {
   if (!main_.isEngineFree()) return nullptr;
   bool isOld = false;
-  main_.engine().ask([&](EngineCalls& engine) { isOld = isOutdated(engine, shown_); });
-  TextWindow* const model = runs_.lastModel();
-  if (model && !isOld) return model;
+  if (model_) runs_.ask(*model_, [&](EngineCalls& engine) { isOld = isOutdated(engine, shown_); });
+  if (model_ && !isOld) return model_;
   QMessageBox::information(this, windowTitle(),
                            isOld ? "Another solve has replaced these solutions."
                                  : "The model of these solutions has been closed.");
@@ -151,7 +155,8 @@ void FoundSolutionsWindow::select() {
     QString report;
   };
   const auto outcome = std::make_shared<Outcome>();
-  main_.engine().run(
+  runs_.goOn(
+      *model,
       [outcome, number = selectedNumbers().front()](EngineCalls& engine) {
         outcome->isRestored = restoreSolution(engine, number, outcome->isTold);
         if (!outcome->isRestored) return;
@@ -171,7 +176,8 @@ void FoundSolutionsWindow::view() {
   TextWindow* model = this->model();
   if (!model) return;
   reports_.ask(*model, selectedNumbers(), [this] {
-    main_.engine().run([](EngineCalls& engine) {
+    if (model_ == nullptr) return;
+    runs_.goOn(*model_, [](EngineCalls& engine) {
       bool isTold = false;
       restoreSolution(engine, bestSolution, isTold);
     });

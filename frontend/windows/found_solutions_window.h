@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QDialog>
+#include <QPointer>
 
 #include "frontend/core/found_solutions.h"
 
@@ -38,6 +39,7 @@ class FoundSolutionsWindow : public QDialog {
   MainWindow& main_;
   ModelRuns& runs_;
   SolutionReports& reports_;
+  QPointer<TextWindow> model_;  ///< that was solved
   FoundSolutions shown_;
   NameBox* tradeoff_;
   QListWidget* list_;

@@ -40,10 +40,12 @@ bool asksForBlocks(MatrixOrder order) {
 
 }  // namespace
 
-MatrixWindow::MatrixWindow(MainWindow& main, const QString& modelName, MatrixData matrix)
+MatrixWindow::MatrixWindow(MainWindow& main, ModelRuns& runs, const TextWindow& model, MatrixData matrix)
     : DocumentWindow(WindowKind::MatrixPicture),
       main_(main),
-      modelName_(modelName),
+      runs_(runs),
+      model_(&model),
+      modelName_(model.name()),
       view_(new MatrixView(this)) {
   auto* layout = new QVBoxLayout(this);
   layout->setContentsMargins(0, 0, 0, 0);
@@ -69,7 +71,11 @@ void MatrixWindow::choose(MatrixOrder order) {
     if (!blocks) return;
     wantedBlocks_ = *blocks;
   }
-  // The engine may have generated another model since.
+  const auto refuse = [this] {
+    QMessageBox::information(this, "Karst", "The model has changed since, or was closed. Draw it again.");
+  };
+  if (!model_) return refuse();
+  // It may have been generated from another text since.
   const MatrixData& shown = view_->picture().matrix;
   const auto work = [=, wanted = wantedBlocks_, starts = shown.starts, rows = shown.rows,
                      names = shown.rowNames](EngineCalls& engine,
@@ -85,14 +91,13 @@ void MatrixWindow::choose(MatrixOrder order) {
     bool isSameModel = false;
   };
   const auto result = std::make_shared<Result>();
-  main_.engine().run([=](EngineCalls& engine) { result->isSameModel = work(engine, result->arrangement); },
-                     [=, self = QPointer(this)] {
-                       if (!self) return;
-                       if (result->arrangement) return self->arrange(order, std::move(result->arrangement));
-                       if (!result->isSameModel)
-                         QMessageBox::information(
-                             self, "Karst", "Another model has been generated since. Draw this one again.");
-                     });
+  runs_.goOn(
+      *model_, [=](EngineCalls& engine) { result->isSameModel = work(engine, result->arrangement); },
+      [=, self = QPointer(this)] {
+        if (!self) return;
+        if (result->arrangement) return self->arrange(order, std::move(result->arrangement));
+        if (!result->isSameModel) refuse();
+      });
 }
 
 std::optional<bool> MatrixWindow::canDo(CommandId id) const {
@@ -163,9 +168,9 @@ void connectMatrixPictures(MainWindow& main, ModelRuns& runs) {
         if (result->matrix && order != MatrixOrder::Own)
           result->arrangement = arrangeMatrix(engine, order, *blocks);
       };
-      runs.generate(*model, read, [=, &main, name = model->name()] {
-        if (!result->matrix) return;
-        auto* window = new MatrixWindow(main, name, std::move(*result->matrix));
+      runs.generate(*model, read, [=, &main, &runs, shown = QPointer(model)] {
+        if (!result->matrix || !shown) return;
+        auto* window = new MatrixWindow(main, runs, *shown, std::move(*result->matrix));
         if (result->arrangement) window->arrange(order, std::move(result->arrangement));
         main.addWindow(window);
       });

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QPointer>
+
 #include "frontend/core/matrix_data.h"
 #include "frontend/windows/document_window.h"
 
@@ -8,13 +10,14 @@ namespace karst {
 class MainWindow;
 class MatrixView;
 class ModelRuns;
+class TextWindow;
 
 /// A picture of a model's matrix: a mark for each coefficient.
 class MatrixWindow : public DocumentWindow {
   Q_OBJECT
 
  public:
-  MatrixWindow(MainWindow& main, const QString& modelName, MatrixData matrix);
+  MatrixWindow(MainWindow& main, ModelRuns& runs, const TextWindow& model, MatrixData matrix);
 
   MatrixView& view() { return *view_; }
   void arrange(MatrixOrder order, std::optional<MatrixArrangement> arrangement);
@@ -31,6 +34,8 @@ class MatrixWindow : public DocumentWindow {
   void print();
 
   MainWindow& main_;
+  ModelRuns& runs_;
+  QPointer<const TextWindow> model_;
   QString modelName_;
   MatrixView* view_;
   MatrixOrder order_ = MatrixOrder::Own;

@@ -5,6 +5,8 @@
 #include <QFile>
 #include <QFileDialog>
 #include <QInputDialog>
+#include <algorithm>
+#include <functional>
 #include <limits>
 #include <memory>
 
@@ -34,6 +36,14 @@ void callSolver(EngineCalls& engine, SolverOperation operation, bool withOutline
 /// The text as the engine reads it.
 std::string modelText(const TextWindow& model) {
   return model.text().remove(StyledText::OBJECT).replace('\n', "\r\n").toStdString();
+}
+
+std::size_t fingerprintOfText(EngineCalls& engine) {
+  int size = 0;
+  GETMODELSIZE(engine.pool, engine.state, &size);
+  std::string text(std::size_t(size), '\0');
+  GETMODEL(engine.pool, engine.state, text.data(), size);
+  return std::hash<std::string>()(text);
 }
 
 }  // namespace
@@ -94,15 +104,54 @@ void ModelRuns::useRowSyntax() {
 }
 
 bool ModelRuns::hasSolution(const TextWindow& model) {
-  if (generatedModel_ == nullptr || generatedModel_ == &model) return true;
-  static constexpr int notAvailable = 193;
-  if (main_.isEngineFree())
-    main_.engine().run([](EngineCalls& engine) { ERRMSH(engine.pool, engine.state, &notAvailable); });
+  static constexpr int notKnown = 3, notAvailable = 193;
+  if (!main_.isEngineFree()) return false;
+  int status = notKnown;
+  ask(model, [&, fingerprint = keptModel(model).fingerprint](EngineCalls& engine) {
+    if (fingerprintOfText(engine) == *fingerprint) SOLSTATUS(engine.state, &status);
+  });
+  if (status != notKnown) return true;
+  main_.engine().run([](EngineCalls& engine) { ERRMSH(engine.pool, engine.state, &notAvailable); });
   return false;
 }
 
+void ModelRuns::goOn(const TextWindow& model, Work work, std::function<void()> done) {
+  main_.engine().run(
+      [choose = choosing(model), work = std::move(work)](EngineCalls& engine) {
+        choose(engine);
+        work(engine);
+      },
+      std::move(done));
+}
+
+bool ModelRuns::ask(const TextWindow& model, const Work& question) {
+  const int number = keptModel(model).number;
+  const bool isAnswered = main_.engine().ask([&](EngineCalls& engine) {
+    USEMODEL(engine.pool, engine.state, &number);
+    question(engine);
+  });
+  if (isAnswered) numberInWork_ = number;
+  return isAnswered;
+}
+
+void ModelRuns::runApart(Work work, std::function<void()> done) {
+  main_.engine().run(
+      [work = std::move(work), apart = ++lastNumber_, before = numberInWork_](EngineCalls& engine) {
+        USEMODEL(engine.pool, engine.state, &apart);
+        work(engine);
+        USEMODEL(engine.pool, engine.state, &before);
+        DROPMODEL(engine.pool, engine.state, &apart);
+      },
+      std::move(done));
+}
+
+void ModelRuns::forgetText() {
+  for (Kept& kept : models_)
+    if (kept.number == numberInWork_) kept.version.reset();
+}
+
 void ModelRuns::forgetModel() {
-  loadedModel_ = nullptr, generatedModel_ = nullptr;
+  forgetText();
   if (lastTop_) replacedVersion_ = lastTop_->textVersion();
 }
 
@@ -111,7 +160,7 @@ void ModelRuns::followTopWindow() {
   if (top && top == lastTop_) return;
   // Commands typed in the command window work on the model that was on top before, or on what a file has put
   // in its place since, and may load another one.
-  if (takesCommands_) loadedModel_ = nullptr, generatedModel_ = nullptr;
+  if (takesCommands_) forgetText();
   takesCommands_ = top && top->kind() == WindowKind::CommandWindow;
   if (takesCommands_ && lastTop_ && isModel(lastTop_->kind()) &&
       lastTop_->textVersion() != replacedVersion_ && !main_.engine().isBusy())
@@ -120,22 +169,54 @@ void ModelRuns::followTopWindow() {
   lastTop_ = top;
 }
 
-ModelRuns::Work ModelRuns::readingModel(const TextWindow& model) {
+ModelRuns::Kept& ModelRuns::keptModel(const TextWindow& model) {
+  const auto found = std::ranges::find(models_, &model, [](const Kept& kept) { return kept.window.data(); });
+  if (found != models_.end()) return *found;
+  // Later, when the window has gone: at the program's end there is no later.
+  connect(&model, &QObject::destroyed, this, &ModelRuns::dropClosedModels, Qt::QueuedConnection);
+  return models_.emplace_back(&model, ++lastNumber_, std::nullopt, std::make_shared<std::size_t>());
+}
+
+/// The last one stays until the engine goes on to another: commands may still ask for its solution.
+void ModelRuns::dropClosedModels() {
+  std::erase_if(models_, [this](const Kept& kept) {
+    return !kept.window && kept.number != numberInWork_ && main_.engine().ask([&](EngineCalls& engine) {
+      DROPMODEL(engine.pool, engine.state, &kept.number);
+    });
+  });
+}
+
+/// File names count from the model's own folder, those of an unsaved one from where the program was started.
+ModelRuns::Work ModelRuns::choosing(const TextWindow& model) {
+  dropClosedModels();
+  const int number = numberInWork_ = keptModel(model).number;
   const QString folder =
       model.path().isEmpty() ? QDir::currentPath() : QFileInfo(model.path()).absolutePath();
+  return [number, folder](EngineCalls& engine) {
+    QDir::setCurrent(folder);  // of the engine's thread alone
+    USEMODEL(engine.pool, engine.state, &number);
+  };
+}
+
+ModelRuns::Work ModelRuns::readingModel(const TextWindow& model) {
+  const Work choose = choosing(model);
   const int rowSyntax = model.kind() == WindowKind::RowSyntaxModel;
-  if (loadedModel_ == &model && loadedVersion_ == model.textVersion())
-    return [rowSyntax, folder](EngineCalls& engine) {
-      QDir::setCurrent(folder);
+  Kept& kept = keptModel(model);
+  if (kept.version == model.textVersion())
+    return [choose, rowSyntax](EngineCalls& engine) {
+      choose(engine);
       engine.setItem(StateItem::RowSyntax, rowSyntax);
     };
-  loadedModel_ = &model;
-  loadedVersion_ = model.textVersion();
-  return [rowSyntax, folder, text = modelText(model)](EngineCalls& engine) {
+  kept.version = model.textVersion();
+  return [choose, rowSyntax, number = kept.number, fingerprint = kept.fingerprint,
+          text = modelText(model)](EngineCalls& engine) {
     const int size = int(text.size());
-    QDir::setCurrent(folder);
+    choose(engine);
+    // Where commands have put another text, its solution says nothing about this model.
+    if (fingerprintOfText(engine) != *fingerprint) DROPMODEL(engine.pool, engine.state, &number);
     engine.setItem(StateItem::RowSyntax, rowSyntax);
     LOADMODEL(engine.pool, engine.state, text.c_str(), size, &size);
+    *fingerprint = fingerprintOfText(engine);
   };
 }
 
@@ -171,7 +252,6 @@ bool ModelRuns::runWithStatus(TextWindow& model, const QString& message, WindowK
                               std::function<void()> done) {
   if (!canRun(model) || !saveDataOf(main_, model)) return false;
   main_.lockMessage(message);
-  generatedModel_ = &model;
   emit started(model.name());
   return run(model, report, std::move(work), [done = std::move(done)] {
     QFile::remove("STATUS.CON");  // by this file other programs follow a run: it ends with it
@@ -190,7 +270,6 @@ bool ModelRuns::generate(TextWindow& model, Work work, std::function<void()> don
 }
 
 void ModelRuns::generateQuietly(TextWindow& model) {
-  if (!main_.engine().isBusy()) generatedModel_ = &model;
   run(model, WindowKind::PlainText, [](EngineCalls& engine) {
     const int showsStatus = engine.integerItem(StateItem::STAWIN),
               regenerates = engine.integerItem(StateItem::MREGEN);
@@ -269,7 +348,6 @@ void ModelRuns::exportModel(SolverOperation operation, const QString& format, Wi
 void ModelRuns::showStatistics() {
   TextWindow* model = modelOnTop();
   if (!model) return;
-  if (!main_.engine().isBusy()) generatedModel_ = model;
   run(*model, WindowKind::Statistics, [](EngineCalls& engine) {
     // The status window has nothing to show when the model is generated already.
     const int showsStatus = engine.integerItem(StateItem::STAWIN);

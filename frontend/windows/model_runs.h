@@ -4,7 +4,9 @@
 #include <QObject>
 #include <QPointer>
 #include <functional>
+#include <memory>
 #include <optional>
+#include <vector>
 
 #include "engine/solver/solver_operation.h"
 #include "frontend/core/engine_thread.h"
@@ -42,13 +44,20 @@ class ModelRuns : public QObject {
   /// For the model's outline: nothing shows that it runs, and nothing is reported.
   void generateQuietly(TextWindow& model);
 
-  /// Whether the engine's solution can be that of this model. False after a message.
+  /// Whether the model has been solved. False after a message.
   bool hasSolution(const TextWindow& model);
+
+  /// For work on what the engine has of the model: the text isn't looked at.
+  void goOn(const TextWindow& model, Work work, std::function<void()> done = {});
+  bool ask(const TextWindow& model, const Work& question);  ///< see EngineThread::ask
+
+  /// For a model of no window: when the work is done, the engine forgets it and has the one of before.
+  void runApart(Work work, std::function<void()> done);
 
   /// Opens a report, unless it is empty.
   void showReport(WindowKind kind, const QString& modelName, const QString& text);
 
-  /// The engine gets another model than that of a window.
+  /// A file of commands may change the model that the engine worked on last.
   void forgetModel();
 
  signals:
@@ -64,7 +73,18 @@ class ModelRuns : public QObject {
   void showScenario();
   void look();
   bool canRun(const TextWindow& model);
+  /// What the engine has of a window's model.
+  struct Kept {
+    QPointer<const TextWindow> window;
+    int number;                  ///< by which the engine knows it
+    std::optional<int> version;  ///< of the text that it has; none: commands may have changed it
+    std::shared_ptr<std::size_t> fingerprint;  ///< of the same; belongs to the engine's thread
+  };
+  Kept& keptModel(const TextWindow& model);
+  Work choosing(const TextWindow& model);
   Work readingModel(const TextWindow& model);
+  void dropClosedModels();
+  void forgetText();
   void followTopWindow();
 
   MainWindow& main_;
@@ -72,12 +92,11 @@ class ModelRuns : public QObject {
   QPointer<TextWindow> runningModel_;
   bool isRowSyntax_ = false;  ///< as the user has said during this run
   QPointer<TextWindow> lastTop_;
-  QElapsedTimer lastStart_;                 ///< of a solve
-  bool takesCommands_ = false;              ///< the command window is on top
-  QPointer<const TextWindow> loadedModel_;  ///< whose text the engine has
-  int loadedVersion_ = 0;                   ///< of that text
-  const void* generatedModel_ = nullptr;    ///< the window whose model was generated last, if it was one's
-  std::optional<int> replacedVersion_;      ///< of the text on top when a file gave the engine another model
+  QElapsedTimer lastStart_;     ///< of a solve
+  bool takesCommands_ = false;  ///< the command window is on top
+  std::vector<Kept> models_;
+  int lastNumber_ = 0, numberInWork_ = 0;  ///< the engine begins with a model of its own
+  std::optional<int> replacedVersion_;     ///< of the text on top when a file gave the engine another model
 };
 
 }  // namespace karst

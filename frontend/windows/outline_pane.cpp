@@ -155,13 +155,15 @@ void OutlinePane::contextMenuEvent(QContextMenuEvent* event) {
 void connectOutlines(MainWindow& main, ModelRuns& runs, EngineWindows& engineWindows) {
   TextWindow::makeOutlinesWith([&](TextWindow& model) { return new OutlinePane(main, runs, model); });
   QObject::connect(&engineWindows, &EngineWindows::outlineIsNew, &main, [&main, &runs] {
+    TextWindow* const model = runs.lastModel();
+    if (model == nullptr) return;
     const auto objects = std::make_shared<std::vector<OutlineObject>>();
-    main.engine().run([objects](EngineCalls& engine) { *objects = readOutline(engine); },
-                      [objects, &runs] {
-                        TextWindow* model = runs.lastModel();
-                        if (auto* pane = model ? qobject_cast<OutlinePane*>(model->outline()) : nullptr)
-                          pane->show(*objects);
-                      });
+    runs.goOn(
+        *model, [objects](EngineCalls& engine) { *objects = readOutline(engine); },
+        [objects, model = QPointer(model)] {
+          if (auto* pane = model ? qobject_cast<OutlinePane*>(model->outline()) : nullptr)
+            pane->show(*objects);
+        });
   });
 }
 

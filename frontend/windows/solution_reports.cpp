@@ -120,11 +120,11 @@ void SolutionReports::ask(TextWindow& model, std::vector<int> solutions, std::fu
     if (request.output == Output::Chart) keepBins(request.bins);
     show(request, *window, solutions, done);
   };
-  // A model that was changed since would lose its found solutions if it was read again.
+  // Found solutions are those of the text that was solved.
   if (solutions.empty())
     runs_.run(model, WindowKind::SolutionReport, read, showDialog);
   else
-    main_.engine().run(read, showDialog);
+    runs_.goOn(model, read, showDialog);
 }
 
 void SolutionReports::keepBins(int bins) {
@@ -139,7 +139,8 @@ void SolutionReports::show(const SolutionRequest& request, TextWindow& model, st
                            std::function<void()> done) {
   if (solutions.empty()) solutions = {0};
   const auto reports = std::make_shared<std::vector<Report>>();
-  main_.engine().run(
+  runs_.goOn(
+      model,
       [reports, request, solutions](EngineCalls& engine) {
         for (const int solution : solutions) reports->push_back(make(engine, request, solution));
       },

@@ -106,8 +106,6 @@ void TextWindow::carryOut(CommandId id) {
     case PrintSetup:
       return askPageSetup(this);
     case Browser:
-      // The outline tells what the generator found, so the next run has to generate the model.
-      main_.engine().ask([](EngineCalls& engine) { RLSGENERATED(engine.pool, engine.state); });
       return showOutline(!isOutlineShown());
     default:
       return;

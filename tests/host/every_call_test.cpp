@@ -85,6 +85,12 @@ std::vector<Call> everyCall(int room) {
       {"COMPILE", [](Pool p, State s) { COMPILE(p, s, &NO); }},
       {"LOOK2", [](Pool p, State s) { LOOK2(p, s, &ONE, &ONE, &NO, " ", 1, &NO, &NO, &NO, &NO); }},
       {"NEEDTOGENERATE", [](Pool p, State s) { NEEDTOGENERATE(p, s); }},
+      {"USEMODEL",
+       [](Pool p, State s) {
+         USEMODEL(p, s, &ONE);
+         USEMODEL(p, s, &NO);
+         DROPMODEL(p, s, &ONE);
+       }},
       {"GETTITLE",
        [=](Pool p, State s) {
          Room text(room);

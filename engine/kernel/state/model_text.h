@@ -19,7 +19,6 @@ struct ModelText {
   int lineCount;
   int solutionStatus;  ///< how the model's last solve ended: an NB_STATUS of the solver library
   int rowSyntax;       ///< 0 = the modelling language, 1 = the row-by-row syntax
-  int rowSyntaxOnce;   ///< set when the syntax first switched to 1
   int modelClass;
   Block<char> title;
   int titleLength;

@@ -10,6 +10,7 @@ struct RunValues {
   double startTime;  ///< steadySeconds() when INIT ran
   double infinity;   ///< 1e307
   double minusInfinity;  ///< -1e307
+  int rowSyntaxOnce;     ///< 1 = some model was written row by row, which set options
   int nameScanning;      ///< 11; the spreadsheet readers set 1 while they read names
 };
 

@@ -52,15 +52,33 @@ TEST_F(SeveralModels, AFileOfAModelHasTheExtensionOfItsType) {
   EXPECT_TRUE(QFile::exists(path("plan 1.2.mps")));
 }
 
-TEST_F(SeveralModels, NoReportSpeaksOfAnotherModelsSolution) {
+TEST_F(SeveralModels, EachHasItsOwnSolution) {
+  const auto solution = [this](TextWindow* model) {
+    QString told;
+    atNextDialog([&told](QDialog& dialog) {
+      told = QString::fromStdString(openDialog());
+      dialog.accept();
+    });
+    const QString report = carryOut(model, CommandId::Solution);
+    return told.contains("A solution is not available") ? told : report;
+  };
   carryOut(north, CommandId::Solve);
-  std::string told;
-  atNextDialog([&told](QDialog& dialog) {
-    told = openDialog();
-    dialog.accept();
-  });
-  carryOut(south, CommandId::Solution);
-  EXPECT_NE(told.find("A solution is not available"), told.npos) << told;
+  EXPECT_TRUE(solution(south).contains("not available"));
+  carryOut(south, CommandId::Solve);
+  EXPECT_TRUE(solution(north).contains("3.000000"));
+  EXPECT_TRUE(solution(south).contains("7.000000"));
+
+  // A model that is typed takes the place of the last one, in the engine but not in its window.
+  main().carryOut(CommandId::CommandWindow);
+  QApplication::clipboard()->setText("SOLU\nMODEL:\nMAX = 5*Y;\nY <= 1;\nEND\nGO\n");
+  main().carryOut(CommandId::Paste);
+  waitForEngine();
+  waitForEngine();
+  EXPECT_TRUE(top()->text().contains("7.000000"));
+  EXPECT_TRUE(top()->text().contains("5.000000"));
+  EXPECT_TRUE(solution(south).contains("not available"));
+  EXPECT_TRUE(solution(north).contains("3.000000"));
+  EXPECT_TRUE(carryOut(south, CommandId::Solve).contains("7.000000"));
 }
 
 TEST_F(SeveralModels, ReportsAndChartsWaitBehindWhoWrites) {

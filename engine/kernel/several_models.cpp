@@ -1,0 +1,102 @@
+#include "engine/kernel/several_models.h"
+
+#include <algorithm>
+#include <list>
+#include <utility>
+
+#include "engine/kernel/kernel.h"
+#include "links/nimba/nimba.h"
+
+namespace karst {
+
+struct OtherModels {
+  struct Model {
+    int number;
+    ModelAreas areas;
+    ModelObjects objects;
+    bool isShrunk = false;
+  };
+  std::list<Model> waiting;  ///< the one that has waited longest first
+  int inWork = 0;            ///< number of the model in work
+
+  auto find(int number) { return std::ranges::find(waiting, number, &Model::number); }
+};
+
+namespace {
+
+OtherModels& otherModels(KSTTYPE& ks) {
+  std::shared_ptr<OtherModels>& models = ks.objects->otherModels;
+  if (models == nullptr) models = std::make_shared<OtherModels>();
+  return *models;
+}
+
+/// During a run, which a callback may come from, the model can't be put away.
+bool isAtWork(const KSTTYPE& ks) {
+  return ks.solver.depth != 0 || ks.executor.running != 0 || ks.compiler.compiling != 0;
+}
+
+void releaseCompiled(KSTTYPE& ks, ModelAreas& areas, ModelObjects& objects) {
+  releaseCompiledModel(ks, areas, objects);
+  if (objects.environment != nullptr) NBdeleteEnv(&objects.environment);
+  objects.solverModel = nullptr;
+}
+
+}  // namespace
+
+ModelChoice chooseModel(KSTTYPE& ks, int number) {
+  if (number < 0) return ModelChoice::NoSuchModel;
+  if (isAtWork(ks)) return ModelChoice::AtWork;
+  OtherModels& others = otherModels(ks);
+  if (number == others.inWork) return ModelChoice::Done;
+
+  ModelObjects& objects = *ks.objects;
+  others.waiting.push_back({others.inWork, ks, std::exchange(objects, {})});
+  others.inWork = number;
+  const auto chosen = others.find(number);
+  if (chosen == others.waiting.end()) {
+    beginEmptyModel(ks);
+    return ModelChoice::Done;
+  }
+  static_cast<ModelAreas&>(ks) = chosen->areas;
+  objects = std::move(chosen->objects);
+  others.waiting.erase(chosen);
+  return ModelChoice::Done;
+}
+
+ModelChoice dropModel(KSTTYPE& ks, int number) {
+  if (isAtWork(ks)) return ModelChoice::AtWork;
+  OtherModels& others = otherModels(ks);
+  const auto waiting = others.find(number);
+  const bool isInWork = number == others.inWork;
+  if (!isInWork && waiting == others.waiting.end()) return ModelChoice::NoSuchModel;
+  ModelAreas& areas = isInWork ? ks : waiting->areas;
+  ModelObjects& objects = isInWork ? *ks.objects : waiting->objects;
+  releaseCompiled(ks, areas, objects);
+  releaseModelText(ks, areas.model);
+  if (isInWork) {
+    objects = {};
+    beginEmptyModel(ks);
+  } else {
+    others.waiting.erase(waiting);
+  }
+  return ModelChoice::Done;
+}
+
+bool shrinkWaitingModel(KSTTYPE& ks) {
+  if (ks.objects->otherModels == nullptr) return false;
+  auto& waiting = ks.objects->otherModels->waiting;
+  const auto model = std::ranges::find(waiting, false, &OtherModels::Model::isShrunk);
+  if (model == waiting.end()) return false;
+  releaseCompiled(ks, model->areas, model->objects);
+  model->isShrunk = true;
+  return true;
+}
+
+void forgetWaitingModels(KSTTYPE& ks) {
+  if (ks.objects->otherModels == nullptr) return;
+  for (OtherModels::Model& model : ks.objects->otherModels->waiting)
+    if (model.objects.environment != nullptr) NBdeleteEnv(&model.objects.environment);
+  ks.objects->otherModels.reset();
+}
+
+}  // namespace karst
