@@ -102,9 +102,8 @@ void FoundSolutionsWindow::showVariables(const QStringList& names) {
     tradeoff_->setNames(names);
     tradeoff_->setCurrentIndex(std::max(int(names.indexOf(last.toUpper())), 0));
   }
+  isNew_ = true;
   showSolutions();
-  list_->setCurrentRow(0);
-  select_->setFocus();
 }
 
 void FoundSolutionsWindow::showSolutions() {
@@ -119,6 +118,9 @@ void FoundSolutionsWindow::showSolutions() {
   for (const int number : selected)
     if (number <= list_->count()) list_->item(number - 1)->setSelected(true);
   refresh();
+  if (!std::exchange(isNew_, false)) return;
+  list_->setCurrentRow(0);
+  select_->setFocus();
 }
 
 void FoundSolutionsWindow::refresh() {

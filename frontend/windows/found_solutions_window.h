@@ -44,6 +44,7 @@ class FoundSolutionsWindow : public QDialog {
   NameBox* tradeoff_;
   QListWidget* list_;
   QPushButton *select_, *view_;
+  bool isNew_ = false;  ///< the first of the list is to be marked
 };
 
 }  // namespace karst

@@ -270,20 +270,30 @@ bool ModelRuns::generate(TextWindow& model, Work work, std::function<void()> don
 }
 
 void ModelRuns::generateQuietly(TextWindow& model) {
-  run(model, WindowKind::PlainText, [](EngineCalls& engine) {
-    const int showsStatus = engine.integerItem(StateItem::STAWIN),
-              regenerates = engine.integerItem(StateItem::MREGEN);
-    const OptionsRecord options(engine);
-    OptionsRecord quiet = options;
-    quiet.set(opt::TERSEO, {3, 0});
-    quiet.sendTo(engine);
-    engine.setItem(StateItem::STAWIN, 0);
-    engine.setItem(StateItem::MREGEN, 0);
-    callSolver(engine, SolverOperation::Generate, true, 0);
-    options.sendTo(engine);
-    engine.setItem(StateItem::STAWIN, showsStatus);
-    engine.setItem(StateItem::MREGEN, regenerates);
-  });
+  isQuiet_ = run(
+      model, WindowKind::PlainText,
+      [](EngineCalls& engine) {
+        const int showsStatus = engine.integerItem(StateItem::STAWIN),
+                  regenerates = engine.integerItem(StateItem::MREGEN);
+        const OptionsRecord options(engine);
+        OptionsRecord quiet = options;
+        quiet.set(opt::TERSEO, {3, 0});
+        quiet.sendTo(engine);
+        engine.setItem(StateItem::STAWIN, 0);
+        engine.setItem(StateItem::MREGEN, 0);
+        callSolver(engine, SolverOperation::Generate, true, 0);
+        options.sendTo(engine);
+        engine.setItem(StateItem::STAWIN, showsStatus);
+        engine.setItem(StateItem::MREGEN, regenerates);
+      },
+      [this] { endQuietRun(); });
+}
+
+void ModelRuns::endQuietRun() {
+  // The outline is read as well.
+  if (main_.engine().isBusy()) return main_.engine().run([](EngineCalls&) {}, [this] { endQuietRun(); });
+  isQuiet_ = false;
+  if (TextWindow* next = std::exchange(solvedNext_, nullptr)) solve(*next);
 }
 
 void ModelRuns::showReport(WindowKind kind, const QString& modelName, const QString& text) {
@@ -306,9 +316,17 @@ void ModelRuns::solve() {
   lastStart_.start();
   TextWindow* model = modelOnTop();
   if (!model) return;
+  // Nobody has asked for what the engine does for an outline, so that it is no reason to refuse.
+  if (isQuiet_)
+    solvedNext_ = model;
+  else
+    solve(*model);
+}
+
+void ModelRuns::solve(TextWindow& model) {
   runWithStatus(
-      *model, "Initiating solver...", WindowKind::SolutionReport,
-      [withOutline = model->isOutlineShown(), scenario = model->runChoices.scenario](EngineCalls& engine) {
+      model, "Initiating solver...", WindowKind::SolutionReport,
+      [withOutline = model.isOutlineShown(), scenario = model.runChoices.scenario](EngineCalls& engine) {
         callSolver(engine, SolverOperation::Solve, withOutline, scenario);
       });
 }

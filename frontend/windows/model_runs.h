@@ -65,6 +65,8 @@ class ModelRuns : public QObject {
 
  private:
   void solve();
+  void solve(TextWindow& model);
+  void endQuietRun();
   bool runWithStatus(TextWindow& model, const QString& message, WindowKind report, Work work,
                      std::function<void()> done = {});
   void list(SolverOperation operation, WindowKind report);
@@ -90,7 +92,9 @@ class ModelRuns : public QObject {
   MainWindow& main_;
   QPointer<TextWindow> lastModel_;
   QPointer<TextWindow> runningModel_;
-  bool isRowSyntax_ = false;  ///< as the user has said during this run
+  QPointer<TextWindow> solvedNext_;  ///< as soon as the quiet run has ended
+  bool isQuiet_ = false;             ///< the engine works for an outline
+  bool isRowSyntax_ = false;         ///< as the user has said during this run
   QPointer<TextWindow> lastTop_;
   QElapsedTimer lastStart_;     ///< of a solve
   bool takesCommands_ = false;  ///< the command window is on top

@@ -97,9 +97,11 @@ TEST_F(SolutionReportsTest, TheKBestSolutionsCanBeComparedAndChosen) {
   EXPECT_FALSE(window.isVisible());
   EXPECT_TRUE(top()->text().contains("5.000000")) << top()->text().toStdString();
 
+  model->showOutline(true);  // the engine tells about it first
+  waitForEngine();
   solve(knapsack);
   waitForEngine();
-  EXPECT_TRUE(window.isVisible());
+  EXPECT_TRUE(QTest::qWaitFor([&] { return window.isVisible() && list.selectedItems().size() == 1; }));
   command("SET KBESTS 1");
   solve("MAX = X; X < 3;");
   waitForEngine();
