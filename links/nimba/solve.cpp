@@ -73,22 +73,30 @@ int guarded(NBmodel* model, int* status, Solver solver) {
   return result;
 }
 
-// Runs a solver on the model's smooth form, or on the model itself where no bend can go. Where there are
-// decisions already, some more are better than a bend.
-template <class Solver>
-int solveSmooth(NBmodel& model, Solver solver) {
-  std::optional<SmoothForm> linear = isDiscrete(model.data) ? linearForm(model) : std::nullopt;
-  for (const bool relax : {true, false}) {
-    std::optional<SmoothForm> form = smoothForm(model, relax);
-    if (!form || (linear && form->model.nonlinear)) continue;
-    const int result = solver(form->model);
-    if (takeSolution(*form, model) || result != NB_OK) return result;
+// Runs a solver on the model's smooth form, or on the model itself where no bend can go. Switches that tell
+// which side of each bend holds are better than a bend: `decide` searches that form, and gives nothing where
+// it finds no end.
+template <class Solver, class Decider>
+int solveSmooth(NBmodel& model, Solver solver, Decider decide) {
+  const auto trySmooth = [&](bool straight) -> std::optional<int> {
+    for (const bool relax : {true, false}) {
+      std::optional<SmoothForm> form = smoothForm(model, relax);
+      if (!form || (straight && form->model.nonlinear)) continue;
+      const int result = solver(form->model);
+      if (takeSolution(*form, model) || result != NB_OK) return result;
+    }
+    return {};
+  };
+  // Where a value leaps, both sides count first: mostly the better one is true. If not, there is a gap.
+  for (const double gap : {0.0, realParameter(model, Parameter::LinearizationDelta)}) {
+    std::optional<SmoothForm> form = linearForm(model, gap);
+    if (!form || (gap > 0 && !form->hasSteps)) break;
+    if (gap == 0)
+      if (const std::optional<int> result = trySmooth(true)) return *result;
+    if (const std::optional<int> result = decide(*form)) return *result;
   }
-  if (linear) {
-    const int result = solver(linear->model);
-    if (takeSolution(*linear, model) || result != NB_OK) return result;
-  }
-  return solver(model);
+  const std::optional<int> result = trySmooth(false);
+  return result ? *result : solver(model);
 }
 
 // Leaves out what equations tell, as long as that doesn't lead outside the bounds.
@@ -132,6 +140,23 @@ int solveWithLibrary(NBmodel& model, Parameter timeLimit, bool discrete) {
   return result;
 }
 
+// Looks for the best side of each bend of a continuous model, as long as that doesn't take long.
+std::optional<int> searchSwitches(SmoothForm& form, NBmodel& model, const RunWatch& whole) {
+  constexpr int mostSwitches = 300;
+  constexpr double briefly = 5;  // seconds
+  const std::vector<char>& types = form.model.data.columnType;
+  if (std::count(types.begin(), types.end(), 'B') > mostSwitches) return {};
+  RunWatch watch(form.model, std::clamp(whole.secondsLeft(), 0.01, briefly));
+  const int result = solveInteger(form.model, watch, form.model.solution);
+  if (result == NB_ERR_INTERRUPTED) return result;
+  const int status = form.model.solution.status;
+  if (result != NB_OK || (status != NB_STATUS_OPTIMAL && status != NB_STATUS_INFEASIBLE)) return {};
+  reportEnd(form.model, watch);
+  if (!takeSolution(form, model)) return {};
+  model.solution.integer = false;
+  return NB_OK;
+}
+
 int searchIntegers(NBmodel& given) {
   if (wantsOutsideSolver(given)) return solveWithLibrary(given, Parameter::MipTimeLimit, true);
   if (const auto result = solveCones(given, Parameter::MipTimeLimit, true)) return *result;
@@ -145,7 +170,13 @@ int searchIntegers(NBmodel& given) {
     return result;
   };
   if (hasNonlinearTerms(given) && canTryEverything(given)) return search(given);
-  return solveExplicit(given, [&](NBmodel& model) { return solveSmooth(model, search); });
+  return solveExplicit(given, [&](NBmodel& model) {
+    return solveSmooth(model, search, [&](SmoothForm& form) -> std::optional<int> {
+      const int result = search(form.model);
+      if (takeSolution(form, model) || result != NB_OK) return result;
+      return {};
+    });
+  });
 }
 
 int searchContinuous(NBmodel& given, int method) {
@@ -161,7 +192,9 @@ int searchContinuous(NBmodel& given, int method) {
     reportEnd(model, watch);
     return result;
   };
-  return solveExplicit(given, [&](NBmodel& model) { return solveSmooth(model, search); });
+  return solveExplicit(given, [&](NBmodel& model) {
+    return solveSmooth(model, search, [&](SmoothForm& form) { return searchSwitches(form, model, whole); });
+  });
 }
 
 int searchGlobally(NBmodel& given) {

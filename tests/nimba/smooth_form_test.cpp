@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <random>
 
 #include "tests/nimba/test_model.h"
@@ -50,7 +51,7 @@ TEST(SmoothForm, LeastLargestAndGreatestSmallest) {
   }
 }
 
-// Bends in rows: one that binds, one that doesn't, and one that only a local search can deal with.
+// Bends in rows: one that binds, one that doesn't, and one that makes things better.
 TEST(SmoothForm, RowsKeepTheirFigures) {
   const Env env;
   Model model(env);
@@ -67,7 +68,8 @@ TEST(SmoothForm, RowsKeepTheirFigures) {
   Model other(env);
   const Expr u = other.column(-4, 3);
   other.maximise(size(u));
-  EXPECT_EQ(optimise(other), NB_STATUS_LOCAL_OPTIMAL);
+  EXPECT_EQ(optimise(other), NB_STATUS_OPTIMAL);
+  expectNear(other.primal(), {-4});
 }
 
 // m = the largest may be read as m >= the largest only where m has a reason to be small.
@@ -125,37 +127,131 @@ TEST(SmoothForm, WholeNumbers) {
   EXPECT_EQ(NBgetDualMIPsolution(model.handle, nullptr, nullptr, reducedCosts.data(), nullptr, nullptr), 0);
 }
 
-// Whether a bend makes things worse or better: switches make it exact where decisions are to be made anyway.
-TEST(SmoothForm, BendsAmongDecisionsAreExact) {
+// A value of two columns, and how to compute it.
+struct Formula {
+  Expr code;
+  std::function<double(double, double)> at;
+};
+
+class RandomFormulas {
+ public:
+  RandomFormulas(unsigned seed, Expr x, Expr y, bool whole)
+      : random_(seed), x_(std::move(x)), y_(std::move(y)), whole_(whole) {}
+
+  int from(int low, int high) { return std::uniform_int_distribution(low, high)(random_); }
+
+  // Straight lines in two bends at most, one within the other; `single` leaves out the second column.
+  Formula bent(int depth, bool single) {
+    if (depth == 0) {
+      const int a = from(-3, 3), b = single ? 0 : from(-2, 2), c = from(-5, 5);
+      return {single ? a * x_ + c : a * x_ + b * y_ + c,
+              [=](double x, double y) { return a * x + b * y + c; }};
+    }
+    const Formula one = bent(depth - 1, single), other = bent(from(0, depth - 1), single);
+    switch (from(0, 4)) {
+      case 0:
+        return {call(1018, {one.code}), [=](double x, double y) { return std::abs(one.at(x, y)); }};
+      case 1:
+        return {call(1058, {one.code, other.code}, true),
+                [=](double x, double y) { return std::max(one.at(x, y), other.at(x, y)); }};
+      case 2:
+        return {call(1057, {one.code, other.code, Expr(1.0)}, true), [=](double x, double y) {
+                  return std::min({one.at(x, y), other.at(x, y), 1.0});
+                }};
+      default:
+        const Formula is = condition(single);
+        return {call(1034, {is.code, one.code, other.code}),
+                [=](double x, double y) { return is.at(x, y) != 0 ? one.at(x, y) : other.at(x, y); }};
+    }
+  }
+
+ private:
+  Formula condition(bool single) {
+    const int kind = from(whole_ ? 0 : 2, 8);  // values with fractions are rarely equal
+    if (kind == 6) {
+      const Formula one = condition(single);
+      return {call(1014, {one.code}), [=](double x, double y) { return one.at(x, y) == 0; }};
+    }
+    if (kind > 6) {
+      const Formula one = condition(single), other = condition(single);
+      return {call(kind == 7 ? 1012 : 1013, {one.code, other.code}), [=](double x, double y) {
+                const bool a = one.at(x, y) != 0, b = other.at(x, y) != 0;
+                return kind == 7 ? a && b : a || b;
+              }};
+    }
+    const Formula left = bent(0, single), right = bent(0, single);
+    return {call(1006 + kind, {left.code, right.code}), [=](double x, double y) -> double {
+              const double a = left.at(x, y), b = right.at(x, y);
+              const bool holds[] = {a == b, a != b, a <= b, a >= b, a<b, a> b};
+              return holds[kind];
+            }};
+  }
+
+  std::mt19937 random_;
+  Expr x_, y_;
+  bool whole_;
+};
+
+// Whether a bend makes things worse or better: switches make it exact.
+TEST(SmoothForm, SwitchesMakeBendsExact) {
   const Env env;
-  for (int seed = 0; seed < 25; ++seed) {
-    std::mt19937 random(seed);
-    const auto from = [&](int low, int high) { return std::uniform_int_distribution(low, high)(random); };
-    const int weights[] = {from(-4, 4), from(-4, 4), from(-4, 4), from(-3, 3)}, shift = from(-3, 3),
-              least = from(0, 8), apart = from(0, 2);
+  const char* setting = std::getenv("KARST_RANDOM_MODELS");
+  const int models = setting ? std::atoi(setting) : 40;
+  int solved = 0;
+  for (int seed = 0; seed < models; ++seed) {
+    SCOPED_TRACE(seed);
+    const bool whole = seed % 2 == 0;
     Model model(env);
-    const Expr x = model.column(0, 6, 'I'), y = model.column(0, 6, 'I');
-    Expr parts[3];
-    for (Expr& part : parts) part = model.column(-20, 20);
-    model.minimise(weights[0] * parts[0] + weights[1] * parts[1] + weights[2] * parts[2] + weights[3] * x);
-    model.row(parts[0], 'E', call(1018, {x - y + shift}));
-    model.row(parts[1], 'E', call(1058, {x, 2 * y - 3, Expr(2.0)}, true));
-    model.row(parts[2], 'E', call(1057, {x + shift, y}, true));
-    model.row(x + y, 'G', least);
-    model.row(call(1018, {x - y}), 'G', apart);
+    const Expr x = model.column(0, 6, whole ? 'I' : 'C'), y = model.column(0, 6, whole ? 'I' : 'C');
+    RandomFormulas formulas(seed, x, y, whole);
+    std::vector<Formula> parts;
+    std::vector<int> weights;
+    Expr cost = x;
+    for (const bool single : {true, true, false}) {
+      parts.push_back(formulas.bent(formulas.from(1, 2), single));
+      weights.push_back(formulas.from(-3, 3));
+      const Expr part = model.column(-99, 99);
+      model.row(part, 'E', parts.back().code);
+      cost = cost + weights.back() * part;
+    }
+    const Formula limited = formulas.bent(formulas.from(1, 2), false);
+    const int limit = formulas.from(-3, 3);
+    model.row(limited.code, 'G', limit);
+    model.minimise(cost);
+    const auto costAt = [&](double a, double b) {
+      double value = a;
+      for (size_t k = 0; k < parts.size(); ++k) value += weights[k] * parts[k].at(a, b);
+      return value;
+    };
+    // Between whole numbers there may be better places, but none is missed.
     double best = inf;
-    for (int a = 0; a <= 6; ++a)
-      for (int b = 0; b <= 6; ++b)
-        if (a + b >= least && std::abs(a - b) >= apart)
-          best = std::min<double>(best, weights[0] * std::abs(a - b + shift) +
-                                            weights[1] * std::max({a, 2 * b - 3, 2}) +
-                                            weights[2] * std::min(a + shift, b) + weights[3] * a);
+    for (double a = 0; a <= 6; a += whole ? 1 : 0.125)
+      for (double b = 0; b <= 6; b += whole ? 1 : 0.125)
+        if (limited.at(a, b) >= limit) best = std::min(best, costAt(a, b));
     ASSERT_EQ(model.load(), 0);
     int status = 0;
-    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
-    EXPECT_EQ(status, NB_STATUS_OPTIMAL) << seed;
-    EXPECT_NEAR(model.objectiveValue(), best, 1e-5) << seed;
+    ASSERT_EQ(
+        (whole ? NBsolveMIP : [](NBmodel* m, int* s) { return NBoptimize(m, 0, s); })(model.handle, &status),
+        0);
+    if (status == NB_STATUS_INFEASIBLE && best == inf) continue;
+    // Where a value leaps, there may be better and better places without a best one.
+    if (!whole && status == NB_STATUS_LOCAL_OPTIMAL) continue;
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    if (status != NB_STATUS_OPTIMAL) continue;
+    ++solved;
+    const std::vector<double> found = model.primal();
+    EXPECT_LE(model.objectiveValue(), best + 1e-5);
+    // A value may be on the edge of a step, where the order of additions decides.
+    bool isTrue = false;
+    for (const double a : {found[0], found[0] - 1e-9, found[0] + 1e-9})
+      isTrue |= std::abs(model.objectiveValue() - costAt(a, found[1])) < 1e-5 &&
+                limited.at(a, found[1]) >= limit - 1e-5;
+    EXPECT_TRUE(isTrue);
+    if (whole) {
+      EXPECT_GE(model.objectiveValue(), best - 1e-5);
+    }
   }
+  EXPECT_GT(solved, models / 2);
 }
 
 }  // namespace

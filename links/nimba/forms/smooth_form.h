@@ -13,15 +13,17 @@ struct SmoothForm {
   NBmodel model;
   std::vector<int> source;   // by added row: the row whose bend it replaces, -1 = objective
   std::vector<int> relaxed;  // equations that lost a bend by becoming inequalities
+  bool hasSteps = false;     // some values leap where a column with fractions passes a place
+  double gap = 0;            // between that column and the place, on the open side
 };
 
 // Nothing when no bend can go. M = @MAX(...) may become M >= @MAX(...) if `relax` allows it: mostly M has its
 // reasons to be small.
 std::optional<SmoothForm> smoothForm(const NBmodel& model, bool relax);
 
-// The same problem without any bend: switches tell which side of each holds. Nothing where columns in bends
-// have no limits, or something else is curved.
-std::optional<SmoothForm> linearForm(const NBmodel& model);
+// The same problem without any bend or step: switches tell which side of each holds. Nothing where columns in
+// bends have no limits, or something else is curved. Without a gap, both sides of a step hold at its place.
+std::optional<SmoothForm> linearForm(const NBmodel& model, double gap);
 
 // Gives the solution of the smooth form to the model that it was made from. False when relaxed equations
 // don't hold.
