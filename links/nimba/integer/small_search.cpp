@@ -3,8 +3,11 @@
 #include <ClpSimplex.hpp>
 #include <algorithm>
 #include <cmath>
+#include <numeric>
+#include <optional>
 #include <utility>
 
+#include "links/nimba/branch_price/knapsack.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/parameters.h"
 
@@ -13,13 +16,14 @@ namespace {
 
 constexpr int MOST_COLUMNS = 200;
 constexpr size_t MOST_COEFFICIENTS = 2000;
-// Nodes times columns and rows: some milliseconds.
-constexpr int MOST_WORK = 20000;
+// Both take some hundredths of a second.
+constexpr int MOST_NODES = 1000;
+constexpr double MOST_WORK = 1e6;  // iterations times columns and rows
 
 class SmallSearch {
  public:
   SmallSearch(NBmodel& model, const ModelData& data, double cutoff, RunWatch& watch)
-      : data_(data), cutoff_(cutoff), watch_(watch), log_(model, 0) {
+      : data_(data), cutoff_(cutoff), bound_(model.progress.bound), watch_(watch), log_(model, 0) {
     simplex_.passInMessageHandler(&log_);
     fillSimplex(model, data, simplex_);
     constexpr int mostIterations = 2000;  // of one node
@@ -41,19 +45,22 @@ class SmallSearch {
 
   TreeResult run(const std::vector<unsigned char>& basis) {
     TreeResult result;
+    result.bound = bound_;
     std::vector<Node> open(1);
     open[0].basis = basis;
     for (const int column : integers_)
       open[0].bounds.emplace_back(simplex_.columnLower()[column], simplex_.columnUpper()[column]);
-    const int mostNodes = MOST_WORK / (data_.columns + data_.rows + 1);
+    const double mostIterations = MOST_WORK / (data_.columns + data_.rows);
     for (int nodes = 0; !open.empty(); ++nodes) {
-      if (nodes > mostNodes || watch_.shallStop()) return result;
+      if (nodes > MOST_NODES || result.simplexIterations > mostIterations || watch_.shallStop())
+        return result;
       Node node = std::move(open.back());
       open.pop_back();
       if (!isWorthwhile(node.least)) continue;
       result.nodes = nodes;
       if (!solve(node, result)) return result;
       if (!isWorthwhile(node.least)) continue;
+      narrow(node);
       const int place = mostBetween();
       if (place < 0) {
         result.best.assign(simplex_.primalColumnSolution(), simplex_.primalColumnSolution() + data_.columns);
@@ -86,13 +93,29 @@ class SmallSearch {
       simplex_.columnUpper()[integers_[i]] = node.bounds[i].second;
     }
     useBasis(node.basis, simplex_);
-    const bool isOptimal = resolve(simplex_);
+    constexpr int optimal = 0, infeasible = 1, keepMemory = 1;
+    simplex_.dual(0, keepMemory);
     result.simplexIterations += simplex_.numberIterations();
-    constexpr int infeasible = 1;
+    const bool isOptimal = (simplex_.status() == optimal && simplex_.secondaryStatus() == 0) ||
+                           (simplex_.status() != infeasible && resolve(simplex_));
     if (!isOptimal && simplex_.status() != infeasible) return false;
     node.least = isOptimal ? simplex_.objectiveValue() : NB_INFINITY;
     node.basis = basisOf(simplex_);
     return true;
+  }
+
+  // A column whose price is more than what is left to gain stays where it is.
+  void narrow(Node& node) const {
+    if (isInfinite(cutoff_)) return;
+    const double *prices = simplex_.dualColumnSolution(), *values = simplex_.primalColumnSolution();
+    const double gain = cutoff_ - node.least + 1e-6 * std::max(1.0, std::abs(cutoff_));
+    for (size_t i = 0; i < integers_.size(); ++i) {
+      const double price = prices[integers_[i]], value = std::round(values[integers_[i]]);
+      auto& [lower, upper] = node.bounds[i];
+      constexpr double smallest = 1e-6;
+      if (price > smallest && value == lower) upper = std::min(upper, lower + std::floor(gain / price));
+      if (price < -smallest && value == upper) lower = std::max(lower, upper + std::ceil(gain / price));
+    }
   }
 
   // Which of the integer columns is to be decided next; -1 when all are whole.
@@ -125,7 +148,7 @@ class SmallSearch {
   }
 
   const ModelData& data_;
-  double cutoff_;
+  double cutoff_, bound_;
   RunWatch& watch_;
   CoinLog log_;
   ClpSimplex simplex_;
@@ -136,13 +159,28 @@ class SmallSearch {
 }  // namespace
 
 bool isSmall(const NBmodel& model) {
-  return model.data.columns <= MOST_COLUMNS && model.data.matrix.value.size() <= MOST_COEFFICIENTS &&
+  return (model.data.rows == 1 || model.data.columns <= MOST_COLUMNS) &&
+         model.data.matrix.value.size() <= MOST_COEFFICIENTS &&
          intParameter(model, Parameter::MipLogLevel) == 0 &&
          realParameter(model, Parameter::MipIterationLimit) < 0;
 }
 
 TreeResult searchSmall(NBmodel& model, const ModelData& data, const std::vector<unsigned char>& basis,
                        double cutoff, RunWatch& watch) {
+  if (std::optional<Knapsack> knapsack = Knapsack::of(data)) {
+    std::vector<double> cost(data.cost), values;
+    if (data.sense < 0)
+      for (double& one : cost) one = -one;
+    const Knapsack::End end = knapsack->solve(cost, data.lower, data.upper, values);
+    if (end != Knapsack::End::TooLarge) {
+      TreeResult result;
+      result.finished = true;
+      if (end == Knapsack::End::Solved &&
+          std::inner_product(cost.begin(), cost.end(), values.begin(), 0.0) < cutoff)
+        result.best = std::move(values);
+      return result;
+    }
+  }
   return SmallSearch(model, data, cutoff, watch).run(basis);
 }
 
