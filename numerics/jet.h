@@ -1,7 +1,5 @@
 #pragma once
 
-#include <boost/math/special_functions/digamma.hpp>
-#include <boost/math/special_functions/trigamma.hpp>
 #include <cmath>
 
 // A number that carries its first and second derivatives by N variables. A formula written for any number
@@ -225,6 +223,10 @@ Jet<N> erfc(const Jet<N>& x) {
   return chain(x, std::erfc(x.value), d, scaled(d, -2 * x.value));
 }
 
+// First and second derivative of the log of the gamma function.
+double digamma(double x);
+double trigamma(double x);
+
 // log of the gamma function for x > 0; the platform's own lgamma writes a global sign.
 inline double logGamma(double x) {
   int sign;
@@ -232,7 +234,7 @@ inline double logGamma(double x) {
 }
 template <int N>
 Jet<N> logGamma(const Jet<N>& x) {
-  return chain(x, logGamma(x.value), boost::math::digamma(x.value), boost::math::trigamma(x.value));
+  return chain(x, logGamma(x.value), digamma(x.value), trigamma(x.value));
 }
 
 // With a base of 0 or less only whole exponents have a value, so the exponent has no slope there.

@@ -114,6 +114,14 @@ struct ModelData {
   std::vector<double> start;    // per column, NaN = no start value; empty = none
   BlockStructure blocks;
   StochasticData stochastic;
+
+  // Long ones, so model_data.cpp has them compiled once for all.
+  ModelData();
+  ModelData(const ModelData&);
+  ModelData(ModelData&&) noexcept;
+  ModelData& operator=(const ModelData&);
+  ModelData& operator=(ModelData&&) noexcept;
+  ~ModelData();
 };
 
 class OutsideLibrary;       // see outside_solver.cpp

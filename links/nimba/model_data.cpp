@@ -79,6 +79,13 @@ const SemidefiniteMatrix* matrixOfRow(const ModelData& data, int row) {
 
 }  // namespace
 
+ModelData::ModelData() = default;
+ModelData::ModelData(const ModelData&) = default;
+ModelData::ModelData(ModelData&&) noexcept = default;
+ModelData& ModelData::operator=(const ModelData&) = default;
+ModelData& ModelData::operator=(ModelData&&) noexcept = default;
+ModelData::~ModelData() = default;
+
 std::string columnName(const ModelData& data, int column) {
   return data.names.columns.empty() ? genericName('C', column) : data.names.columns[column];
 }

@@ -139,42 +139,4 @@ SheetResult SpreadsheetLink::locate(const std::string& range, SheetRange& place)
   return resultOf([&] { place = state_->workbook().find(range); });
 }
 
-/// The cells of a range as lines of text. The range may begin with its workbook in brackets.
-std::string SpreadsheetLink::script(const std::string& range) {
-  const std::size_t end = range.starts_with('[') ? range.find(']') : std::string::npos;
-  const bool ownWorkbook = end != std::string::npos;
-  if (ownWorkbook && !openWorkbook(range.substr(1, end - 1))) throw SheetResult::NoWorkbook;
-  const std::string cells = ownWorkbook ? range.substr(end + 1) : range;
-  if (cells.empty()) throw SheetResult::NoRangeName;
-  Workbook& workbook = state_->workbook();
-  const SheetRange used = workbook.usedPart(workbook.find(cells));
-  std::string text;
-  int line = used.firstRow;
-  workbook.read(used, [&](int row, int, const CellContent& cell) {
-    if (line < row) {
-      text.append(row - line, '\n');
-      line = row;
-    }
-    if (!text.empty() && text.back() != '\n') text += ' ';
-    text += cell.text;
-  });
-  if (!text.empty()) text += '\n';
-  return text;
-}
-
-SheetResult SpreadsheetLink::scriptSize(const std::string& range, int& size) {
-  size = 0;
-  return resultOf([&] { size = static_cast<int>(script(range).size()); });
-}
-
-SheetResult SpreadsheetLink::readScript(const std::string& range, std::span<char> buffer, int& length) {
-  length = 0;
-  return resultOf([&] {
-    const std::string text = script(range);
-    length = static_cast<int>(text.size());
-    if (text.size() >= buffer.size()) throw SheetResult::TooSmall;
-    std::copy_n(text.c_str(), text.size() + 1, buffer.begin());
-  });
-}
-
 }  // namespace karst

@@ -90,16 +90,7 @@ class SpreadsheetLink {
   /// The range name of a place, for the calls above; empty when the place lies outside of a sheet.
   static std::string rangeName(const SheetRange& place);
 
-  /// Characters of a range read as a command script: a line for each row. The range may name its workbook, as
-  /// in "[/data/plan.xlsx]Sheet1!A1:A9" or "[plan.xlsx]SCRIPT", which is opened then.
-  virtual SheetResult scriptSize(const std::string& range, int& size);
-
-  /// The script itself with a zero byte behind it; `length` doesn't count that.
-  virtual SheetResult readScript(const std::string& range, std::span<char> buffer, int& length);
-
  private:
-  std::string script(const std::string& range);
-
   struct State;
   std::unique_ptr<State> state_;
 };

@@ -199,17 +199,6 @@ TEST_P(Workbook, TellsWhereARangeLies) {
   EXPECT_EQ(SpreadsheetLink::rangeName(place), "");
 }
 
-TEST_P(Workbook, ReadsScripts) {
-  SpreadsheetLink fresh;
-  int size = 0;
-  EXPECT_EQ(fresh.scriptSize("A1:A3", size), SheetResult::NoWorkbook);
-  EXPECT_EQ(fresh.scriptSize("[" + copy.string() + "]", size), SheetResult::NoRangeName);
-  EXPECT_EQ(fresh.scriptSize("[" + copy.string() + "]Plants!A2:B3", size), SheetResult::Done);
-  std::string script(size + 1, '-');
-  EXPECT_EQ(fresh.readScript("A2:B3", script, size), SheetResult::Done);
-  EXPECT_STREQ(script.c_str(), "New York 12.5\nUlm 7\n");
-}
-
 TEST(SpreadsheetLink, RefusesFilesThatAreNoWorkbooks) {
   SpreadsheetLink link;
   for (const char* name : {"/no/such.xlsx", "/", "/dev/null", __FILE__})

@@ -11,37 +11,32 @@
 
 namespace {
 
+// The functions of numbers, by the operation that each of them is.
+enum Function : int {
+#define FUNCTION(name, arguments, token, operation, ...) name = operation,
+#define FUNCTION_SHARING FUNCTION
+#define FUNCTION_APART FUNCTION
+#include "numerics/functions.def"
+#undef FUNCTION
+#undef FUNCTION_SHARING
+#undef FUNCTION_APART
+};
+
 struct Distribution {
   int code;
-  int parameters;
-  int density, cumulative, inverse;  // operation codes of the numeric functions
+  Function density, cumulative, inverse;
 };
 
 constexpr Distribution DISTRIBUTIONS[] = {
-    {701, 2, 187, 231, 209},  // binomial
-    {704, 2, 191, 235, 213},  // negative binomial
-    {705, 1, 188, 232, 210},  // geometric
-    {706, 1, 192, 236, 214},  // Poisson
-    {707, 1, 190, 234, 212},  // logarithmic
-    {708, 3, 189, 233, 211},  // hypergeometric
-    {801, 2, 171, 215, 193},  // beta
-    {802, 2, 172, 216, 194},  // Cauchy
-    {803, 1, 173, 217, 195},  // chi-square
-    {804, 1, 174, 218, 196},  // exponential
-    {805, 2, 175, 219, 197},  // F
-    {806, 2, 176, 220, 198},  // gamma
-    {807, 2, 177, 221, 199},  // Gumbel
-    {808, 2, 178, 222, 200},  // Laplace
-    {809, 2, 180, 224, 202},  // lognormal
-    {810, 2, 179, 223, 201},  // logistic
-    {811, 2, 181, 225, 203},  // normal
-    {812, 2, 182, 226, 204},  // Pareto
-    {814, 1, 183, 227, 205},  // Student t
-    {815, 3, 184, 228, 206},  // triangular
-    {816, 2, 185, 229, 207},  // uniform
-    {817, 2, 186, 230, 208},  // Weibull
-    {819, 3, 237, 239, 238},  // beta-binomial
-    {820, 1, 240, 242, 241},  // symmetric stable
+#define DISTRIBUTION(code, name) \
+  { code, P##name##PDF, P##name##CDF, P##name##INV }
+    DISTRIBUTION(701, BINO), DISTRIBUTION(704, NEGB), DISTRIBUTION(705, GEOM), DISTRIBUTION(706, POIS),
+    DISTRIBUTION(707, LOGR), DISTRIBUTION(708, HYPG), DISTRIBUTION(801, BETA), DISTRIBUTION(802, CACY),
+    DISTRIBUTION(803, CHIS), DISTRIBUTION(804, EXPO), DISTRIBUTION(805, FDST), DISTRIBUTION(806, GAMM),
+    DISTRIBUTION(807, GMBL), DISTRIBUTION(808, LAPL), DISTRIBUTION(809, LOGN), DISTRIBUTION(810, LGST),
+    DISTRIBUTION(811, NORM), DISTRIBUTION(812, PRTO), DISTRIBUTION(814, STUT), DISTRIBUTION(815, TRIA),
+    DISTRIBUTION(816, UNIF), DISTRIBUTION(817, WEIB), DISTRIBUTION(819, BTBN), DISTRIBUTION(820, SMST),
+#undef DISTRIBUTION
 };
 
 constexpr int DENSITY = 1, CUMULATIVE = 2, INVERSE = 3;
@@ -75,13 +70,13 @@ int NBsampSetDistrParam(NBsample* sample, int index, double value) {
 int NBsampEvalDistr(NBsample* sample, int kind, double x, double* result) {
   if (!sample || !result || kind < DENSITY || kind > INVERSE || std::isnan(x)) return NB_ERR_ARGUMENT;
   const Distribution& d = *sample->distribution;
-  int operation = kind == DENSITY ? d.density : kind == CUMULATIVE ? d.cumulative : d.inverse;
-  const karst::NumericFunction* function = karst::findByOperation(operation);
-  if (!function) return NB_ERR_NOT_BUILT;
+  const karst::NumericFunction& function = *karst::findByOperation(kind == DENSITY      ? d.density
+                                                                   : kind == CUMULATIVE ? d.cumulative
+                                                                                        : d.inverse);
   double arguments[4];
-  std::copy_n(sample->parameters.begin(), d.parameters, arguments);
-  arguments[d.parameters] = x;
-  karst::NumericResult answer = function->value(arguments, d.parameters + 1);
+  std::copy_n(sample->parameters.begin(), function.argCount - 1, arguments);
+  arguments[function.argCount - 1] = x;
+  const karst::NumericResult answer = function.value(arguments, function.argCount);
   if (!answer.ok()) return NB_ERR_NUMERIC;
   *result = answer.value;
   return 0;
