@@ -129,7 +129,7 @@ void EngineWindows::waitForMore() {
 
 void EngineWindows::showError(int code, const QString& message) {
   ask([&] {
-    showErrorMessage(main_, code, message);
+    showErrorMessage(main_, code, message, nameModelBehind_ ? nameModelBehind_() : QString());
     return true;
   });
 }

@@ -3,6 +3,7 @@
 #include <QObject>
 #include <QPointer>
 #include <atomic>
+#include <functional>
 #include <mutex>
 
 #include "frontend/core/progress_scale.h"
@@ -22,6 +23,9 @@ class EngineWindows : public QObject, public WindowCalls {
   void setMainWindow(MainWindow* window);
   /// The charts of the model's statements open with those of its solutions.
   void showChartsWith(SolutionReports& reports) { charts_.showWith(reports); }
+
+  /// Tells which model runs while another one is on top.
+  void nameModelBehindWith(std::function<QString()> name) { nameModelBehind_ = std::move(name); }
 
   /// Opens the command window, or brings it to the front.
   CommandWindow* openCommandWindow(bool withPrompt);
@@ -77,6 +81,7 @@ class EngineWindows : public QObject, public WindowCalls {
   CommandWindow* commandWindow() const;
 
   QPointer<MainWindow> main_;
+  std::function<QString()> nameModelBehind_;
   EngineCharts charts_;
   ProgressScale progress_;
   std::atomic<bool> isStateOld_ = false;

@@ -52,11 +52,11 @@ QString withoutEmptyLinesAround(const QString& text) {
 
 }  // namespace
 
-void showErrorMessage(MainWindow* main, int code, const QString& message) {
+void showErrorMessage(MainWindow* main, int code, const QString& message, const QString& model) {
   const QString text = withoutEmptyLinesAround(message);
   QWidget* const otherDialog = QApplication::activeModalWidget();
   QDialog dialog(otherDialog ? otherDialog : main);
-  dialog.setWindowTitle("KARST Error Message");
+  dialog.setWindowTitle("KARST Error Message" + (model.isEmpty() ? QString() : " - " + model));
   dialog.setWindowModality(Qt::WindowModal);  // which leaves the manual to be used
   auto* icon = new QLabel;
   const int size = dialog.style()->pixelMetric(QStyle::PM_MessageBoxIconSize);

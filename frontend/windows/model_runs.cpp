@@ -94,6 +94,10 @@ TextWindow* ModelRuns::lastModel() const {
   return lastModel_;
 }
 
+QString ModelRuns::modelBehind() const {
+  return runningModel_ && runningModel_ != main_.topWindow() ? runningModel_->name() : QString();
+}
+
 void ModelRuns::goToLine(int line) {
   if (runningModel_) runningModel_->goToLine(line);
   isRowSyntax_ = false;
@@ -310,8 +314,7 @@ void ModelRuns::solve() {
   if (isDoubleClick && main_.engine().isBusy()) return;
   if (bringQuestionForward()) return;
   if (main_.engine().isSolving()) {
-    const bool isOther = runningModel_ && runningModel_ != modelOnTop();
-    return askToInterrupt(main_, isOther ? runningModel_->name() : QString());
+    return askToInterrupt(main_, modelBehind());
   }
   lastStart_.start();
   TextWindow* model = modelOnTop();

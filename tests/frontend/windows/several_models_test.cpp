@@ -123,10 +123,15 @@ TEST_F(SeveralModels, ACommandThatWaitsForALineIsNoWork) {
 TEST_F(SeveralModels, AnErrorIsShownInTheModelThatRuns) {
   north->setText("MIN = X;\nX >= 1;\nX >= ;\n");
   main().activate(north);
-  atNextDialog([](QDialog& dialog) { dialog.accept(); });
+  QString title;
+  atNextDialog([&title](QDialog& dialog) {
+    title = dialog.windowTitle();
+    dialog.accept();
+  });
   main().carryOut(CommandId::Solve);
   main().activate(south);
   waitForEngine();
+  EXPECT_EQ(title, "KARST Error Message - plan (north)");
   EXPECT_EQ(north->caret()->line, 3);
   EXPECT_EQ(south->caret()->line, 1);
 }
