@@ -47,12 +47,12 @@ FoundSolutionsWindow::FoundSolutionsWindow(MainWindow& main, ModelRuns& runs, So
   list_->setMinimumWidth(QFontMetrics(font).averageCharWidth() * 44);
 
   QDialogButtonBox* buttons = makeButtons(*this, QDialogButtonBox::Cancel);
-  select_ = buttons->addButton("Select", QDialogButtonBox::ActionRole);
+  select_ = buttons->addButton("&Select", QDialogButtonBox::ActionRole);
   select_->setDefault(true);
-  view_ = buttons->addButton("View", QDialogButtonBox::ActionRole);
+  view_ = buttons->addButton("&View", QDialogButtonBox::ActionRole);
 
   auto* layout = new QFormLayout(this);
-  layout->addRow("Tradeoff Variable:", tradeoff_);
+  layout->addRow("&Tradeoff Variable:", tradeoff_);
   layout->addRow(new QLabel("Candidate Solutions:"));
   layout->addRow(heading);
   layout->addRow(list_);

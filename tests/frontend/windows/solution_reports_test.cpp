@@ -80,7 +80,7 @@ TEST_F(SolutionReportsTest, TheKBestSolutionsCanBeComparedAndChosen) {
     if (auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget())) dialog->accept();
   });
   acceptsAll.start(20);
-  press("View");
+  press("&View");
   EXPECT_TRUE(titles().contains("Solution Report - Karst1 - Solution 2")) << titles().join('|').toStdString();
   EXPECT_TRUE(titles().contains("Solution Report - Karst1 - Solution 3"));
 
@@ -93,7 +93,7 @@ TEST_F(SolutionReportsTest, TheKBestSolutionsCanBeComparedAndChosen) {
 
   list.clearSelection();
   list.setCurrentRow(3);
-  press("Select");
+  press("&Select");
   EXPECT_FALSE(window.isVisible());
   EXPECT_TRUE(top()->text().contains("5.000000")) << top()->text().toStdString();
 
