@@ -91,6 +91,27 @@ TEST(Integer, SetsAndSemicontinuousColumns) {
   }
 }
 
+// Where a large coefficient stands beside it, much passes through a switch that is open by 3.5e-8.
+TEST(Integer, SwitchesThatAreAlmostOffLetNothingThrough) {
+  const Env env;
+  for (const double large : {1e7, 1e9, 1e12})
+    for (const double penalty : {0.05, 3.0}) {
+      SCOPED_TRACE(large);
+      Model model(env);
+      const Expr open = model.column(0, 1, 'B'), flow = model.column(), missing = model.column(),
+                 pump = model.column(0, 1, 'B');
+      model.minimise(open + pump + 0.001 * flow + penalty * missing);
+      model.row(flow + missing, 'G', 35);
+      model.row(flow - large * open, 'L', 0);
+      model.row(large * pump, 'G', 35);
+      ASSERT_EQ(model.load(), 0);
+      int status = 0;
+      ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+      EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+      EXPECT_NEAR(model.objectiveValue(), 2.035, 1e-6);
+    }
+}
+
 TEST(Integer, NextBestSolutionsFallInValueUntilNoneIsLeft) {
   const Env env;
   Model model(env);

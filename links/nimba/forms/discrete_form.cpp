@@ -267,9 +267,14 @@ bool writeRowsAsBounds(ModelData& data, double integerTolerance) {
       const int row = matrix.row[k];
       if (terms[row] != 1 || matrix.value[k] == 0) continue;
       const double bound = data.rhs[row] / matrix.value[k];
-      const bool falling = matrix.value[k] < 0;
-      if (data.rowType[row] != (falling ? 'L' : 'G')) upper = std::min(upper, bound);
-      if (data.rowType[row] != (falling ? 'G' : 'L')) lower = std::max(lower, bound);
+      // Rounding may take away no more than the row can miss: 1e9 * X >= 35 asks for an X of 1.
+      const double reach = std::min(
+          integerTolerance, 1e-5 * std::max(1.0, std::abs(data.rhs[row])) / std::abs(matrix.value[k]));
+      const bool falling = matrix.value[k] < 0, isInteger = data.columnType[j] != 'C';
+      if (data.rowType[row] != (falling ? 'L' : 'G'))
+        upper = std::min(upper, isInteger ? std::floor(bound + reach) : bound);
+      if (data.rowType[row] != (falling ? 'G' : 'L'))
+        lower = std::max(lower, isInteger ? std::ceil(bound - reach) : bound);
     }
     if (data.columnType[j] != 'C') {
       if (!isInfinite(lower)) lower = std::ceil(lower - integerTolerance);

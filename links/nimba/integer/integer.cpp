@@ -69,7 +69,51 @@ bool isWhole(const ModelData& data, const std::vector<double>& values) {
   return true;
 }
 
-// Searches the whole problem: in one piece, or in several where ordered sets have members without bounds.
+// Takes a column with this value out of its rows: a solver that keeps it may move it within its tolerance.
+void takeOut(ModelData& data, int column, double value) {
+  data.lower[column] = data.upper[column] = value;
+  for (int k = data.matrix.start[column]; k < data.matrix.start[column + 1]; ++k) {
+    double& side = data.rhs[data.matrix.row[k]];
+    const double used = data.matrix.value[k] * value, left = side - used;
+    side = std::abs(left) <= 1e-12 * std::abs(used) ? 0 : left;
+    data.matrix.value[k] = 0;
+  }
+}
+
+// Where a row misses its side once the integer columns are rounded: the one with the largest coefficient
+// there that has room. Else -1.
+int slippedColumn(const ModelData& data, const std::vector<double>& values) {
+  const SparseMatrix& matrix = data.matrix;
+  std::vector<double> room(data.rhs);
+  for (int j = 0; j < data.columns; ++j)
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
+      room[matrix.row[k]] -=
+          matrix.value[k] * (data.columnType[j] == 'C' ? values[j] : std::round(values[j]));
+  int worst = -1;
+  double most = 1e-5;
+  for (int i = 0; i < data.rows; ++i) {
+    const double miss = data.rowType[i] == 'L'   ? -room[i]
+                        : data.rowType[i] == 'G' ? room[i]
+                                                 : std::abs(room[i]);
+    if (miss <= most * std::max(1.0, std::abs(data.rhs[i]))) continue;
+    most = miss / std::max(1.0, std::abs(data.rhs[i]));
+    worst = i;
+  }
+  int column = -1;
+  double largest = 0;
+  for (int j = 0; j < data.columns && worst >= 0; ++j) {
+    if (data.columnType[j] == 'C' || data.lower[j] == data.upper[j]) continue;
+    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
+      if (matrix.row[k] != worst || std::abs(matrix.value[k]) <= largest) continue;
+      largest = std::abs(matrix.value[k]);
+      column = j;
+    }
+  }
+  return column;
+}
+
+// Searches the whole problem: in one piece, or in several where ordered sets have members without bounds, or
+// where a large coefficient makes much of a decision that is almost taken.
 class Search {
  public:
   Search(NBmodel& model, RunWatch& watch, SearchWay way, Solution& solution)
@@ -124,10 +168,11 @@ class Search {
     solution_.nodes += tree.nodes;
     if (isInfinite(bound_)) bound_ = tree.bound;
     if (tree.closeEnough) leftOpen_ = std::min(leftOpen_, model_.data.sense * tree.bound);
+    if (tree.finished && !unbounded) settleDecisions(part, tree.best, parts);
     if (!tree.best.empty() && !splitSet(part, tree.best, parts)) {
       unbounded_ = unbounded;
       best_ = std::move(tree.best);
-      const bool isNews = !part.sets.empty() || (way_ == SearchWay::Small && tree.finished);
+      const bool isNews = !part.sets.empty() || splits_ > 0 || (way_ == SearchWay::Small && tree.finished);
       if (isNews && !unbounded) {
         showSolution(model_, watch_, best_);
         cutoff_ = std::min(cutoff_, below(valueOf(part, best_), 1e-9));
@@ -136,6 +181,41 @@ class Search {
     if (watch_.reason() != NB_OK) return watch_.reason();
     if (tree.finished) return NB_OK;
     return watch_.secondsLeft() <= 0.01 ? NB_ERR_TIME_LIMIT : NB_ERR_SOLVER;
+  }
+
+  // With X <= 1e10*OPEN, 35 pass through a switch that is open by 3.5e-9, which solvers take for closed. Such
+  // a solution is replaced by what its decisions come to when they are exact. Where that is worse, the column
+  // that makes the difference is decided in parts of their own.
+  void settleDecisions(const ModelData& part, std::vector<double>& found, std::vector<ModelData>& parts) {
+    constexpr int mostSplits = 200;
+    const int column = found.empty() || splits_ == mostSplits ? -1 : slippedColumn(part, found);
+    if (column < 0) return;
+    ModelData fixed = part;
+    for (int j = 0; j < part.columns; ++j)
+      if (part.columnType[j] != 'C') takeOut(fixed, j, std::round(found[j]));
+    Solution exact;
+    std::vector<unsigned char> basis;
+    const bool holds = writeRowsAsBounds(fixed, 0) &&
+                       solveLinear(model_, fixed, NB_METHOD_FREE, watch_, exact, basis) == NB_OK &&
+                       exact.status == NB_STATUS_OPTIMAL;
+    if (watch_.reason() != NB_OK) return;
+    const double value = holds ? valueOf(part, exact.primal) : NB_INFINITY;
+    const double decision = std::round(found[column]), hoped = valueOf(part, found);
+    found.clear();
+    if (value < cutoff_) found = std::move(exact.primal);
+    if (holds && below(value, 1e-5) <= hoped) return;
+
+    ++splits_;
+    const auto add = [&](double lower, double upper) {
+      if (lower > upper) return;
+      parts.push_back(part);
+      parts.back().lower[column] = lower;
+      parts.back().upper[column] = upper;
+      if (lower == upper) takeOut(parts.back(), column, lower);
+    };
+    add(part.lower[column], decision - 1);
+    add(decision + 1, part.upper[column]);
+    add(decision, decision);
   }
 
   // Preprocessing and cuts err now and then. A short search without them tells where a problem is small, and
@@ -198,6 +278,7 @@ class Search {
   double bound_ = -model_.data.sense * NB_INFINITY;  // until something proves one
   double leftOpen_ = NB_INFINITY;  // minimised: what a search that was close enough may have missed
   bool unbounded_ = false;
+  int splits_ = 0;
 };
 
 }  // namespace

@@ -118,11 +118,12 @@ class SmallSearch {
     }
   }
 
-  // Which of the integer columns is to be decided next; -1 when all are whole.
+  // Which of the integer columns is to be decided next; -1 when all are whole or have no room left.
   int mostBetween() const {
     int place = -1;
     double most = 0;
     for (size_t i = 0; i < integers_.size(); ++i) {
+      if (simplex_.columnLower()[integers_[i]] == simplex_.columnUpper()[integers_[i]]) continue;
       const double value = simplex_.primalColumnSolution()[integers_[i]];
       const double away = std::abs(value - std::round(value));
       constexpr double rounding = 1e-9;

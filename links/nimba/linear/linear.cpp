@@ -532,7 +532,9 @@ void useBasis(const std::vector<unsigned char>& basis, ClpSimplex& simplex) {
 
 bool resolve(ClpSimplex& simplex) {
   const auto isOptimal = [&] {
-    return simplex.status() == OPTIMAL && simplex.secondaryStatus() < ONLY_WHEN_SCALED;
+    constexpr int withoutRows = 6;
+    return simplex.status() == OPTIMAL &&
+           (simplex.secondaryStatus() < ONLY_WHEN_SCALED || simplex.secondaryStatus() == withoutRows);
   };
   constexpr int keepMemory = 1;
   simplex.dual(0, keepMemory);
