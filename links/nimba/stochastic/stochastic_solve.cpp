@@ -11,7 +11,7 @@ namespace karst::nimba {
 namespace {
 
 // From so many columns on, the deterministic equivalent takes longer than its parts.
-constexpr int LARGE_EQUIVALENT = 50000;
+constexpr int LARGE_EQUIVALENT = 20000;
 
 class StochasticRun {
  public:
