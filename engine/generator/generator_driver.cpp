@@ -197,9 +197,10 @@ bool Generation::analyze() {
   }
 }
 
-/// By slot: what the rows and declarations of the chosen submodels mention. Empty where that is no question.
+/// By slot: what the rows and declarations of the chosen submodels mention, or those of the model outside of
+/// them. Empty where that is no question.
 std::vector<char> Generation::mentionedVariables() {
-  if (submodels_.empty() || ks_.stochastic.stageCount >= 0) return {};
+  if (ks_.compiler.submodels.names.count == 0 || ks_.stochastic.stageCount >= 0) return {};
   std::vector<char> mentioned(ks_.vars.capacity + 1, 0);
   const auto mark = [&](const GrowingBlock<int>& slots) {
     const View<int> own = view(ks_, slots);
