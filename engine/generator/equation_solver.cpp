@@ -66,7 +66,12 @@ class Equation {
 
   EquationResult findRoot();
   EquationResult search(const TrialPoint& newest, const TrialPoint& previous);
-  std::vector<Bracket> signChanges(double step, std::initializer_list<double> more = {});
+  /// What the row does at points near and far.
+  struct Overview {
+    std::vector<Bracket> changes;
+    std::vector<double> roots;  ///< among the points themselves: flat stretches and whole numbers have such
+  };
+  Overview overview(double step, double middle, std::initializer_list<double> more = {});
   EquationResult searchMagnitudes();
   EquationResult confirm(double x, double residual);
   bool hasRootFarFrom(double root);
@@ -164,45 +169,56 @@ EquationResult Equation::search(const TrialPoint& newest, const TrialPoint& prev
 }
 
 /// Numbers of all magnitudes show where the residual changes its sign. Among those that models are made of,
-/// each is `step` times the one before. `more` are looked at as well.
-std::vector<Equation::Bracket> Equation::signChanges(double step, std::initializer_list<double> more) {
-  constexpr double smallest = 1e-12, largest = 1e15;
+/// each is `step` times the one before. Of a variable that must be whole, all values around the middle are
+/// looked at, and so are `more`.
+Equation::Overview Equation::overview(double step, double middle, std::initializer_list<double> more) {
+  constexpr double smallest = 1e-12, largest = 1e15, reach = 100;
   std::vector<double> points{0};
   for (double x = smallest; x <= largest; x *= x > 1e-3 && x < 1e6 ? step : 2)
     points.insert(points.end(), {x, -x});
   points.insert(points.end(), more);
+  for (double away = 1; integer_ && away <= reach; ++away)
+    points.insert(points.end(), {nearestInteger(middle) - away, nearestInteger(middle) + away});
   std::ranges::sort(points);
 
-  std::vector<Bracket> changes;
+  Overview found;
   TrialPoint before{};
   for (const double x : points) {
     if (!inside(x)) continue;
     const Evaluation e = evaluate(x);
+    if (isRoot(e) && (!integer_ || x == std::trunc(x))) found.roots.push_back(x);
     const TrialPoint point = e.status == 0 ? usablePoint(x, e) : TrialPoint{};
-    if (point.sign * before.sign < 0) changes.push_back({before, point});
+    if (point.sign * before.sign < 0) found.changes.push_back({before, point});
     before = point;
   }
-  return changes;
+  return found;
 }
 
 /// Overflow, flat stretches and roots that don't count can lead the search astray. Then it starts where the
 /// sign changes, next to the start first.
 EquationResult Equation::searchMagnitudes() {
   for (const double step : {1.2, 1.01}) {  // two roots that lie close together hide from large steps
-    std::vector<Bracket> changes = signChanges(step);
-    std::ranges::stable_sort(changes, {}, [&](const Bracket& b) {
+    Overview seen = overview(step, start_);
+    std::ranges::stable_sort(seen.changes, {}, [&](const Bracket& b) {
       return std::max({b.low.x - start_, start_ - b.high.x, 0.0});
     });
-    for (const Bracket& b : changes)
+    for (const Bracket& b : seen.changes)
       if (const EquationResult found = search(b.high, b.low); found.status <= 0) return found;
+    if (seen.roots.empty()) continue;
+    const double root =
+        *std::ranges::min_element(seen.roots, {}, [&](double x) { return std::abs(x - start_); });
+    return confirm(root, evaluate(root).value);
   }
   return {1, domainErrors_};
 }
 
 /// Whether the equation of a bent function has another root than the one that was found.
 bool Equation::hasRootFarFrom(double root) {
-  const double aside = 1e-6 * std::max(1.0, std::abs(root));
-  for (const Bracket& b : signChanges(1.2, {root - aside, root + aside}))
+  const double size = std::max(1.0, std::abs(root)), aside = 1e-6 * size;
+  const Overview seen = overview(1.2, root, {root - aside, root + aside});
+  for (const double other : seen.roots)
+    if (std::abs(other - root) > 0.1 * size || (integer_ && other != root)) return true;
+  for (const Bracket& b : seen.changes)
     if ((root < b.low.x || root > b.high.x) && search(b.high, b.low).status <= 0) return true;
   return false;
 }
@@ -213,7 +229,12 @@ EquationResult Equation::confirm(double x, double residual) {
     // Rounding alone moves a large root farther from its whole number than a small one.
     const double whole = nearestInteger(x);
     if (std::abs(whole - x) > rootTolerance * std::max(1.0, std::abs(x))) return finish(x, residual, 1);
-    x = whole;
+    if (whole != x) {  // the row may jump there
+      const Evaluation there = evaluate(whole);
+      if (there.status != 0 || !(std::abs(there.value) <= realOption(ks_, opt::FLFTOL) * scale_))
+        return finish(x, residual, 1);
+      x = whole;
+    }
   }
   const double step = integer_ ? 1 : 0.1;
   const bool scaled = !integer_ && std::abs(x) > rootTolerance;

@@ -22,6 +22,10 @@
 namespace karst {
 namespace {
 
+/// The options as the session has them, while a run of this thread goes on: the model's statements may set
+/// others.
+thread_local const OptionValues* sessionOptions = nullptr;
+
 /// What a run may change and must leave as it was. Only the outermost call of SOLVER opens and closes a run:
 /// the model's own statements solve while it goes on.
 class OutermostRun {
@@ -29,6 +33,7 @@ class OutermostRun {
   explicit OutermostRun(KSTTYPE& ks)
       : ks_(ks),
         options_(std::make_unique<OptionValues>(ks.options)),
+        optionsInUse_(sessionOptions, options_.get()),
         settings_(ks.solverSettings.parameters, ks.solverSettings.parameters + ks.solverSettings.count) {
     ks.executor.interrupt = 0;
     ks.message.onceOnlyCounter = 0;
@@ -38,7 +43,6 @@ class OutermostRun {
     closeAllFileSlots(ks);
     ks.sets.lookups = ks.sets.collisions = ks.sets.rehashes = 0;
   }
-  const OptionValues& optionsBefore() const { return *options_; }
   ~OutermostRun() {
     showStatusItem(ks_, item::Run, 1);
     SETINTBUTTON(false);
@@ -62,6 +66,7 @@ class OutermostRun {
 
   KSTTYPE& ks_;
   const std::unique_ptr<const OptionValues> options_;
+  const Restore<const OptionValues*> optionsInUse_;
   const std::vector<SolverSettings::Parameter> settings_;
 };
 
@@ -247,8 +252,7 @@ bool Driver::knownValuesAreAllowed() {
 void Driver::perform() {
   // Statements of the model may have set this option, but who reads its listing has that of the session.
   const Restore nonnegative(integerOption(ks_, opt::NONNEG));
-  if (run_ != nullptr && isReport(operation_))
-    integerOption(ks_, opt::NONNEG) = run_->optionsBefore().integers[opt::NONNEG - 1];
+  if (showsModel(operation_)) integerOption(ks_, opt::NONNEG) = sessionOptions->integers[opt::NONNEG - 1];
   switch (operation_) {
     case SolverOperation::Solve:
       integerOption(ks_, opt::KBESTS) > 1 && hasBinaries(ks_) ? solveForSeveral(ks_) : solve(true);

@@ -78,6 +78,8 @@ int guarded(NBmodel* model, int* status, Solver solver) {
 // it finds no end.
 template <class Solver, class Decider>
 int solveSmooth(NBmodel& model, Solver solver, Decider decide) {
+  constexpr int off = 1;
+  if (intParameter(model, Parameter::Linearization) == off) return solver(model);
   const auto trySmooth = [&](bool straight) -> std::optional<int> {
     for (const bool relax : {true, false}) {
       std::optional<SmoothForm> form = smoothForm(model, relax);

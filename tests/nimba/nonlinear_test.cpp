@@ -215,6 +215,22 @@ TEST(Nonlinear, WhatCostsNothingStaysAtItsLimit) {
   expectNear(model.reducedCosts(), {0, 0, 0, 1});
 }
 
+// A portfolio in which one row allows nothing of two shares: the price of that row could be any large number.
+TEST(Nonlinear, PricesAreNoLargerThanTheyMustBe) {
+  const Env env;
+  Model model(env);
+  const Expr a = model.column(), b = model.column(), c = model.column(), d = model.column();
+  model.minimise(4 * a * a + 3 * b * b + 2 * c * c + a * b - b * c + d * d);
+  model.row(a + b + c + d, 'E', 1);
+  model.row(a + 2 * d, 'L', 0);
+  EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  expectNear(model.primal(), {0, 5 / 12., 7 / 12., 0});
+  const double budget = 23 / 12., pinned = model.duals()[1];
+  expectNear(model.duals(), {budget, pinned});
+  EXPECT_LE(std::abs(pinned), budget);
+  expectNear(model.reducedCosts(), {5 / 12. - budget - pinned, 0, 0, -budget - 2 * pinned});
+}
+
 TEST(Nonlinear, ConvexQuadraticIsGlobal) {
   const Env env;
   Model model(env);

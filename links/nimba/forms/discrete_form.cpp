@@ -37,11 +37,9 @@ int switchOf(const ModelData& data, Extension& extension, int column) {
 // Members of sets without bounds get those that follow from the rows; so do integer columns if there are
 // solutions to exclude. A bound that exists stays: a tighter one would only add rounding errors.
 void boundDecisions(const NBmodel& model, ModelData& data) {
-  const bool linear = !model.nonlinear && data.quadratic.empty();
   std::vector<char> needed(data.columns);
-  if (linear)
-    for (const SpecialSet& set : data.sets)
-      for (const int column : set.columns) needed[column] = 1;
+  for (const SpecialSet& set : data.sets)
+    for (const int column : set.columns) needed[column] = 1;
   for (int j = 0; j < data.columns && !model.excluded.empty(); ++j) needed[j] |= data.columnType[j] != 'C';
   ModelData narrow = data;
   const auto isOpen = [&](int j) { return needed[j] && !hasFiniteBounds(data, j); };
@@ -181,6 +179,11 @@ void excludeSolution(const NBmodel& model, ModelData& data, Extension& extension
 
 bool writeOutDiscrete(const NBmodel& model, ModelData& data) {
   data = model.data;
+  for (int j = 0; j < data.columns; ++j)
+    if (data.columnType[j] != 'C') {
+      data.lower[j] = std::ceil(data.lower[j] - 1e-9);
+      data.upper[j] = std::floor(data.upper[j] + 1e-9);
+    }
   boundDecisions(model, data);
   Extension extension(data);
   for (const SemiContinuous& semi : model.data.semiContinuous) writeSemiContinuous(data, extension, semi);

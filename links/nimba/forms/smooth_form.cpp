@@ -16,8 +16,6 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int NO_LINEARIZATION = 1;  // value of the parameter
-
 // Which way a value makes things worse.
 enum Harm { Smaller = -1, Unknown = 0, Larger = 1 };
 
@@ -682,7 +680,7 @@ namespace {
 
 std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const ModelData* region,
                                        double gap) {
-  if (!model.nonlinear || intParameter(model, Parameter::Linearization) == NO_LINEARIZATION) return {};
+  if (!model.nonlinear) return {};
   SmoothForm form{model, {}, {}};
   form.gap = gap;
   ModelData& data = form.model.data;

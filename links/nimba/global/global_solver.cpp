@@ -1,9 +1,12 @@
 #include "links/nimba/global/global_solver.h"
 
 #include <cmath>
+#include <utility>
 
 #include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/forms/smooth_form.h"
 #include "links/nimba/global/space_search.h"
+#include "links/nimba/integer/tried_decisions.h"
 #include "links/nimba/nonlinear/endless_descent.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
@@ -17,8 +20,18 @@ namespace {
 void settle(NBmodel& model, const RunWatch& whole, Solution& solution) {
   // Where the optimum is a kink, the local solver may go on for long without a gain.
   RunWatch watch(model, std::min(whole.secondsLeft(), 1 + 0.2 * whole.secondsUsed()));
+  // At a bend it would find no prices.
+  std::optional<SmoothForm> form = smoothForm(model, false);
+  NBmodel& smooth = form ? form->model : model;
   Solution settled = solution;
-  if (searchLibrary().settleContinuous(model, watch, settled) != NB_OK) return;
+  settled.primal.resize(smooth.data.columns, std::nan(""));
+  if (searchLibrary().settleContinuous(smooth, watch, settled) != NB_OK) return;
+  if (form) {
+    smooth.solution = std::move(settled);
+    Solution before = model.solution;
+    takeSolution(*form, model);
+    settled = std::exchange(model.solution, std::move(before));
+  }
   const double loss = model.data.sense * (settled.objective - solution.objective),
                room = realParameter(model, Parameter::GlobalOptimality) * std::abs(solution.objective);
   if (loss <= std::max(room, 1e-7)) solution = std::move(settled);
@@ -81,10 +94,14 @@ int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution) {
       solution.status = NB_STATUS_INFEASIBLE;
       return NB_OK;
     }
-  if (!solution.integer && isConvex(model)) {  // then a local optimum is the global one
-    const int code = solveLocally(model, data, 1, watch, solution);
-    solution.bound =
-        solution.status == NB_STATUS_OPTIMAL ? solution.objective : -model.data.sense * NB_INFINITY;
+  // Other searches prove what they find there, columns without limits or not.
+  if (isConvex(model) || (solution.integer && canTryEverything(model))) {
+    const int code = solution.integer ? searchLibrary().solveNonlinearInteger(model, watch, solution)
+                                      : solveLocally(model, data, 1, watch, solution);
+    if (solution.status != NB_STATUS_OPTIMAL)
+      solution.bound = -model.data.sense * NB_INFINITY;
+    else if (!solution.integer)
+      solution.bound = solution.objective;
     if (code != NB_OK || solution.status == NB_STATUS_OPTIMAL || solution.status == NB_STATUS_UNBOUNDED)
       return code;
   }

@@ -451,8 +451,9 @@ class DecisionSearch {
 };
 
 int search(NBmodel& model, RunWatch& watch, Solution& solution) {
-  ModelData data;
-  if (const int code = writeOutDecisions(model, data)) return code;
+  ModelData data = model.data;
+  if (!canTryEverything(model))
+    if (const int code = writeOutDecisions(model, data)) return code;
   for (int j = 0; j < data.columns; ++j)
     if (data.lower[j] > data.upper[j]) {
       solution.status = NB_STATUS_INFEASIBLE;

@@ -23,6 +23,57 @@ bool advance(const ModelData& region, const std::vector<int>& decisions, std::ve
   return false;
 }
 
+// The bounds of `data`, narrowed to what can be a solution. False when nothing is left.
+bool narrowRegion(const NBmodel& model, const ModelData& data, ModelData& region) {
+  region = data;
+  const auto keepWithin = [&](int column, double lower, double upper) {
+    region.lower[column] = std::max(region.lower[column], lower);
+    region.upper[column] = std::min(region.upper[column], upper);
+  };
+  for (const SemiContinuous& semi : data.semiContinuous)
+    keepWithin(semi.column, std::min(semi.lower, 0.0), std::max(semi.upper, 0.0));
+  for (const AllDifferent& set : data.allDifferent)
+    for (const int column : set.columns) keepWithin(column, set.lower, set.upper);
+  return narrowByFunctions(model, region);
+}
+
+bool isContinuous(const ModelData& region, int column) {
+  return region.columnType[column] == 'C' && region.lower[column] < region.upper[column];
+}
+
+// Whether whole numbers keep what is asked of them besides rows and bounds.
+bool keepsSets(const ModelData& data, const std::vector<double>& values) {
+  const auto isZero = [&](int column) { return values[column] == 0; };
+  for (const SemiContinuous& semi : data.semiContinuous)
+    if (const double value = values[semi.column]; value != 0 && (value < semi.lower || value > semi.upper))
+      return false;
+  for (const SpecialSet& set : data.sets) {
+    const auto first = std::find_if_not(set.columns.begin(), set.columns.end(), isZero);
+    const auto last = std::find_if_not(set.columns.rbegin(), set.columns.rend(), isZero).base();
+    const auto others = set.columns.size() - std::count_if(set.columns.begin(), set.columns.end(), isZero);
+    if (set.type == 3   ? others != 1 || values[*first] != 1
+        : set.type == 4 ? static_cast<int>(others) > set.cardinality
+                        : others > 0 && last - first > set.type)
+      return false;
+  }
+  for (const AllDifferent& set : data.allDifferent) {
+    std::vector<double> taken;
+    for (const int column : set.columns) taken.push_back(values[column]);
+    std::sort(taken.begin(), taken.end());
+    if (std::adjacent_find(taken.begin(), taken.end()) != taken.end()) return false;
+  }
+  return true;
+}
+
+// Whether an earlier search has given out a solution with the same whole numbers.
+bool isExcluded(const NBmodel& model, const std::vector<double>& values) {
+  return std::any_of(model.excluded.begin(), model.excluded.end(), [&](const std::vector<double>& solution) {
+    for (int j = 0; j < model.data.columns; ++j)
+      if (model.data.columnType[j] != 'C' && std::round(solution[j]) != values[j]) return false;
+    return true;
+  });
+}
+
 double combinationsOf(const ModelData& region) {
   double combinations = 1;
   for (int j = 0; j < region.columns; ++j)
@@ -55,19 +106,18 @@ Solution solutionAt(const ModelData& data, ProblemEvaluation& evaluation, const 
 }  // namespace
 
 bool canTryEverything(NBmodel& model) {
-  const ModelData& data = model.data;
-  if (!data.sets.empty() || !data.semiContinuous.empty() || !data.allDifferent.empty() ||
-      std::count(data.columnType.begin(), data.columnType.end(), 'C') > 0)
-    return false;
-  ModelData region = data;
-  return !narrowByFunctions(model, region) || combinationsOf(region) <= MOST_POINTS;
+  ModelData region;
+  if (!narrowRegion(model, model.data, region)) return true;
+  for (int j = 0; j < region.columns; ++j)
+    if (isContinuous(region, j)) return false;
+  return combinationsOf(region) <= MOST_POINTS;
 }
 
 bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution) {
   ProblemEvaluation evaluation(model, data);
-  ModelData region = data;
+  ModelData region;
   solution.solved = solution.integer = true;
-  if (!narrowByFunctions(model, region)) {
+  if (!narrowRegion(model, data, region)) {
     solution.status = NB_STATUS_INFEASIBLE;
     return true;
   }
@@ -76,7 +126,7 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
   bool continuous = false;
   for (int j = 0; j < data.columns; ++j) {
     if (data.columnType[j] == 'C')
-      continuous |= data.lower[j] < data.upper[j];
+      continuous |= isContinuous(region, j);
     else
       decisions.push_back(j);
   }
@@ -93,6 +143,7 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
   int errorRow = -2;
   int tried = 0;
   do {
+    if (!keepsSets(data, values) || isExcluded(model, values)) continue;
     Solution found;
     if (continuous) {
       for (const int column : decisions) trial.lower[column] = trial.upper[column] = values[column];

@@ -203,6 +203,36 @@ void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluatio
   if (same) solution = std::move(sharp);
 }
 
+double largestPrice(const Solution& solution) {
+  double largest = 0;
+  for (const auto* prices : {&solution.dual, &solution.reducedCost})
+    for (const double price : *prices) largest = std::max(largest, std::abs(price));
+  return largest;
+}
+
+// Where rows leave a column a single value, prices may grow together without end, and the interior method
+// takes them far out. Those of the tangents are as right and no larger than they must be.
+void boundPrices(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+                 Solution& solution) {
+  constexpr double suspicious = 1e4;  // times the largest slope of the objective
+  if (largestPrice(solution) <= suspicious) return;
+  const std::optional<ModelData> tangent = tangentProblem(data, evaluation, solution);
+  if (!tangent) return;
+  double steepest = 1;
+  for (const double slope : tangent->cost) steepest = std::max(steepest, std::abs(slope));
+  if (largestPrice(solution) <= suspicious * steepest) return;
+  Solution priced;
+  std::vector<unsigned char> basis;
+  if (solveLinear(model, *tangent, NB_METHOD_FREE, watch, priced, basis) != NB_OK ||
+      priced.status != NB_STATUS_OPTIMAL)
+    return;
+  std::vector<double> multipliers = priced.dual;
+  for (double& multiplier : multipliers) multiplier *= -data.sense;
+  priced = solution;
+  if (describe(data, evaluation, multipliers, priced) && largestPrice(priced) < largestPrice(solution))
+    solution = std::move(priced);
+}
+
 // The interior method leaves a column that costs nothing anywhere. Those in which nothing is curved go where
 // a linear model has them: as near to their limits as the rows allow.
 void settleStraightColumns(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation,
@@ -352,6 +382,7 @@ class LocalSearch {
     if (effort_ == Effort::Full &&
         (best_.status == NB_STATUS_OPTIMAL || best_.status == NB_STATUS_LOCAL_OPTIMAL)) {
       sharpen(model_, held_, evaluation_, watch_, best_);
+      boundPrices(model_, held_, evaluation_, watch_, best_);
       if (best_.status == NB_STATUS_OPTIMAL && !isUnbeatable() && canGain(held_, evaluation_, best_))
         best_.status = NB_STATUS_LOCAL_OPTIMAL;
       settleStraightColumns(model_, held_, evaluation_, watch_, best_);
