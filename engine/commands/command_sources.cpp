@@ -17,11 +17,11 @@ void forgetLine(KSTTYPE& ks) {
 void runCommandFile(KSTTYPE& ks, const std::string& name) {
   if (ks.io.takeDepth == MAX_NESTED_FILES) return showMessage(ks, msg::TakeTooDeep);
   forgetLine(ks);
+  setSourceText(ks, name);
   if (const int unit = openUnit(ks, name, "r")) {
     pushCommandFile(ks, unit);
     return;
   }
-  setSourceText(ks, name);
   showMessage(ks, msg::CannotOpenFile);
 }
 

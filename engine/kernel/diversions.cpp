@@ -1,3 +1,6 @@
+#include <cstdio>
+#include <string>
+#include <string_view>
 #include <utility>
 
 #include "engine/kernel/kernel.h"
@@ -62,9 +65,31 @@ void RVRTOUT(KSTTYPE& ks) {
   closeUnit(ks, std::exchange(io.hostDiversion, 0));
 }
 
+namespace {
+
+/// Models with fonts and colours lie in compound files.
+bool isCompoundFile(std::FILE* file) {
+  constexpr std::string_view mark = "\xD0\xCF\x11\xE0";
+  const long begin = std::ftell(file);
+  if (begin < 0) return false;  // a pipe
+  std::string start(mark.size(), '\0');
+  start.resize(std::fread(start.data(), 1, start.size(), file));
+  std::fseek(file, begin, SEEK_SET);
+  return start == mark;
+}
+
+}  // namespace
+
 bool pushCommandFile(KSTTYPE& ks, int newUnit) {
   InputOutput& io = ks.io;
   if (io.takeDepth == MAX_NESTED_FILES) return false;
+  if (newUnit > 0 && isCompoundFile(ks.objects->streams[newUnit])) {
+    closeUnit(ks, newUnit);
+    setSourceText(ks, std::string(ks.message.sourceText) +
+                          "\n    It is for the windowed program, which can save it as .kst.");
+    showMessage(ks, msg::CannotOpenFile);
+    return true;
+  }
   io.takeStack[io.takeDepth++] = std::exchange(io.inputUnit, newUnit);
   ks.line.length = 0;
   ks.line.cursor = 1;

@@ -194,9 +194,7 @@ void ModelRuns::dropClosedModels() {
 ModelRuns::Work ModelRuns::choosing(const TextWindow& model) {
   dropClosedModels();
   const int number = numberInWork_ = keptModel(model).number;
-  const QString folder =
-      model.path().isEmpty() ? QDir::currentPath() : QFileInfo(model.path()).absolutePath();
-  return [number, folder](EngineCalls& engine) {
+  return [number, folder = model.folder()](EngineCalls& engine) {
     QDir::setCurrent(folder);  // of the engine's thread alone
     USEMODEL(engine.pool, engine.state, &number);
   };

@@ -39,12 +39,12 @@ TextWindow* windowOfFile(const MainWindow& main, const QString& path, const Text
 }
 
 bool saveDataOf(const MainWindow& main, TextWindow& model) {
-  const QString folder = QFileInfo(model.path()).absolutePath(), text = model.text();
+  const QString text = model.text();
   for (DocumentWindow* window : main.windows()) {
     auto* const data = qobject_cast<TextWindow*>(window);
     if (!data || data == &model || data->path().isEmpty() || !data->isChanged()) continue;
     int& leftUnsaved = model.runChoices.leftUnsaved[data->path()];
-    if (leftUnsaved == data->textVersion() || !reads(text, folder, data->path())) continue;
+    if (leftUnsaved == data->textVersion() || !reads(text, model.folder(), data->path())) continue;
     const auto answer =
         QMessageBox::question(model.window(), "Karst",
                               model.name() + " reads " + data->path() +

@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QCloseEvent>
+#include <QDir>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QMessageBox>
@@ -127,6 +128,10 @@ void TextWindow::addOutline() {
 void TextWindow::setBaseName(const QString& name) {
   baseName_ = name;
   updateTitle();
+}
+
+QString TextWindow::folder() const {
+  return path_.isEmpty() ? QDir::currentPath() : QFileInfo(path_).absolutePath();
 }
 
 QString TextWindow::name() const {

@@ -30,6 +30,7 @@ class TextWindow : public DocumentWindow {
   /// In titles, its own and those of its reports: "plan", or "plan (north)" beside another one.
   QString name() const;
   void setBaseName(const QString& name);
+  QString folder() const;  ///< from where file names in a model count
 
   QString text() const;
   void setText(const QString& text);  ///< unchanged, with nothing to undo

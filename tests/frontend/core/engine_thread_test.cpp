@@ -136,6 +136,12 @@ TEST_F(RunningEngine, CommandFilesAreReadFromTheLastOneOn) {
   engine.takeCommands("/no/such/file.ktf");
   finish();
   EXPECT_EQ(windows.asked().size(), 1) << windows.asked().join('|').toStdString();
+  std::ofstream(first) << "\xD0\xCF\x11\xE0 a model with fonts";
+  engine.takeCommands(QString::fromStdString(first));
+  finish();
+  ASSERT_EQ(windows.asked().size(), 2) << windows.asked().join('|').toStdString();
+  EXPECT_TRUE(windows.asked().back().contains("windowed program"))
+      << windows.asked().back().toStdString();
 }
 
 }  // namespace
