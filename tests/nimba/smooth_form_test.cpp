@@ -98,13 +98,13 @@ TEST(SmoothForm, EquationsHold) {
 TEST(SmoothForm, EquationsWithoutPriceHoldToo) {
   const Env env;
   Model model(env);
-  const Expr x = model.column(), y = model.column(), m = model.column(), n = model.column(0, 99),
-             k = model.column(0, 99);
+  const Expr x = model.column(), y = model.column(), m = model.column(), n = model.column(),
+             k = model.column();
   model.minimise(m);
   model.row(m, 'E', largest({2 * x, y}));
   model.row(k, 'E', smallest({n, 50}));
   model.row(n, 'E', smallest({x, 20}));
-  model.row(x + y, 'E', 9);
+  model.row(x + y, 'G', 9);
   EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);
   expectNear(model.primal(), {3, 6, 6, 3, 3});
 }
