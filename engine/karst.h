@@ -121,7 +121,8 @@ KARST_API int DROPMODEL(KarstPool* pool, KarstState* state, const int* number);
 // file; others print what commands do: 1 GEN, 4 STATS, 6 PICTURE, 12 DUAL, 14 VECTOR, 16 XDETEQ, 19 SCENE
 // with the scenario's number, 22 SHOWNL, 24 PICTURE with a number of blocks, 26 LISTFIX. -1 = the model was
 // ready, 0 = not. A host passes no submodels (0, NULL) and a fresh clock (-1). Outline 1: also renews what
-// GETOBJVWOBJ tells.
+// GETOBJVWOBJ tells; 2: only that, whatever the operation. The model's own statements then compute, but they
+// solve, write, draw and ask nothing.
 //
 // Then values, lists and reports tell of that solution until the next solve or the next model. Callbacks may
 // read them during a solve: they show the best solution so far.

@@ -51,7 +51,7 @@ bool MARKASNIMBAMODEL(KSTTYPE& ks) {
 
 bool ASKVARVALUE(KSTTYPE& ks, int slot) {
   constexpr int data = 1, startingValue = 2;
-  if (std::fabs(at(ks, ks.vars.variableValue, slot)) < ks.run.infinity) return true;
+  if (hasValue(ks, slot)) return true;
   const std::string name = nameOfVariable(ks, slot);
   const int kind = at(ks, ks.vars.variableStatus, slot) == VARIABLE_ASKED ? data : startingValue;
   double value = 0;

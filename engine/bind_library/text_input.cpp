@@ -106,7 +106,7 @@ bool MARKASNIMBAMODEL(KSTTYPE& ks) {
 }
 
 bool ASKVARVALUE(KSTTYPE& ks, int slot) {
-  if (std::fabs(at(ks, ks.vars.variableValue, slot)) < ks.run.infinity) return true;
+  if (hasValue(ks, slot)) return true;
   const std::string question = nameOfVariable(ks, slot) + " ?";
   for (;;) {
     promptForItem(ks, question);

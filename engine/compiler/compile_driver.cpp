@@ -81,7 +81,8 @@ void Compilation::detectSyntax() {
   word += next();
   word += next();
   const bool objective = (word == "MAX" || word == "MIN") && next() != '=';
-  if ((objective || (onlyComment && end > 4 && mayBeRowByRow(ks_))) && MARKASNIMBAMODEL(ks_))
+  if ((objective || (onlyComment && end > 4 && mayBeRowByRow(ks_))) && !ks_.executor.leavesOut() &&
+      MARKASNIMBAMODEL(ks_))
     setModelSyntax(ks_, 1);
 }
 
@@ -186,6 +187,8 @@ bool Compilation::runSection(int firstWord) {
     gatherAddedElements(ks_);
     while (ks_.io.divertDepth > diversions) endDiversion(ks_);
     showOutput();
+    // What was left out may be missed, and the run that does it tells of other errors.
+    if (status > 0 && !isStopFromOutside(status) && ks_.executor.leavesOut()) status = 0;
     if (status > 0) reportRunError(ks_, status);
   }
   // A run that is stopped after a solve still has that solution.

@@ -150,6 +150,8 @@ void GETTITLE(KarstPool*, KarstState* state, char* text, int length) {
 int SOLVER(KarstPool*, KarstState* state, const int* operation, const int* submodelCount,
            const int* submodels, const int* outline, const int* number, const char* file, int fileLength,
            const int* freshClock) {
+  constexpr int onlyOutline = 2;
+  if (*outline == onlyOutline) return logical(karst::lookAtModel(of(state)));
   const auto solver = *outline >= 1 ? karst::solveAndOutline : karst::runSolver;
   return logical(solver(of(state), static_cast<karst::SolverOperation>(*operation),
                         {submodels, static_cast<std::size_t>(std::max(*submodelCount, 0))},

@@ -325,12 +325,56 @@ void Interpreter::step(const Instruction& i) {
         dates(i.op);
         break;
       }
-      if (mode_ == Mode::Statements && statement(i)) break;
+      if (mode_ == Mode::Statements && (leaveOut(i) || statement(i))) break;
       if (const NumericFunction* f = findByOperation(static_cast<int>(i.op)))
         function(*f, f->argCount < 0 ? i.operands[0] : f->argCount);
       else
         unsupported(i.op);
   }
+}
+
+/// While somebody only looks at the model, statements with an effect outside of it take their arguments and
+/// do nothing. False for others.
+bool Interpreter::leaveOut(const Instruction& i) {
+  if (ks_.executor.looks == 0) return false;
+  switch (i.op) {
+    case Op::SOLVE:
+    case Op::DEBUG:
+    case Op::NEXTKBEST:
+    case Op::GEN:
+    case Op::GENDUAL:
+    case Op::GENXDE:
+    case Op::STATS:
+    case Op::PICTURE:
+      ++ks_.solver.solvedInModel;
+      return ks_.executor.leavesOut(ExecutorState::RESULT);
+    case Op::SPLDSCEN:
+      dropTo(top_ - 1);
+      return ks_.executor.leavesOut(ExecutorState::RESULT);
+    case Op::GENSCEN:
+    case Op::SMPS:
+    case Op::SMPI:
+      ++ks_.solver.solvedInModel;
+      break;
+    case Op::RCMD:
+      ks_.executor.leavesOut(ExecutorState::RESULT);
+      break;
+    case Op::SOLU:
+    case Op::TABLE:
+    case Op::SOLVERLOG:
+    case Op::STOP:
+    case Op::OKBOX:
+    case Op::PAUSE:
+    case Op::DIVERT:
+#define CHART_STATEMENT(name, ...) case Op::name:
+#include "engine/charts/charts.def"
+#undef CHART_STATEMENT
+      break;
+    default:
+      return false;
+  }
+  dropTo(top_ - i.operands[0]);
+  return ks_.executor.leavesOut();
 }
 
 /// What only statements may do; false for anything else.

@@ -126,6 +126,7 @@ class Interpreter {
 
   void step(const Instruction& i);
   bool statement(const Instruction& i);
+  bool leaveOut(const Instruction& i);
   void refresh();
   [[noreturn]] void unsupported(Op op) const;
 

@@ -36,6 +36,9 @@ void Interpreter::endInterrupted(int interrupt) const {
 void Interpreter::closePass(int target) {
   constexpr int fewPasses = 16;
   const int last = at_ + 1;
+  // The condition of a @WHILE may wait for a result that was left out.
+  if (ks_.executor.leftOut == ExecutorState::RESULT && readInstruction(words_, target).op != Op::GETNEXT)
+    end(Done);
   jump(target);
   ClosedLoop& loop = closedLoops_[{frame_.code.handle, target}];
   if (!loop.onlyComputes) return;

@@ -66,7 +66,8 @@ void Interpreter::readData(Op op, int targetCount, int argumentCount) {
     case Op::ODBC:
       readDatabase(ks_, given.texts, targets, StoreMode::Run);
       break;
-    case Op::R:
+    case Op::R:  // may tell of what commands have done
+      if (ks_.executor.leavesOut(ExecutorState::RESULT)) break;
       readR(ks_, given.texts, targets, StoreMode::Run);
       break;
     default:
@@ -76,6 +77,7 @@ void Interpreter::readData(Op op, int targetCount, int argumentCount) {
 }
 
 void Interpreter::sendData(Op op, const LinkArguments& given, const OutputValues& values) {
+  if (ks_.executor.leavesOut()) return;
   switch (op) {
     case Op::TEXT: {
       const std::string mode = given.texts.size() > 1 ? given.texts[1] : "";

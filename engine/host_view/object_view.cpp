@@ -5,6 +5,7 @@
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
+#include "engine/kernel/option.h"
 #include "engine/kernel/set_store.h"
 #include "engine/reports/reports.h"
 
@@ -85,6 +86,16 @@ bool solveAndOutline(KSTTYPE& ks, SolverOperation operation, std::span<const int
   }
   ks.objects->objectView = outline;
   if (ks.model.rowSyntax == 0) NEWOUTLINESREADY();
+  return ready;
+}
+
+bool lookAtModel(KSTTYPE& ks) {
+  ExecutorState& executor = ks.executor;
+  const Restore looks(executor.looks, 1), leftOut(executor.leftOut, 0);
+  const bool ready = solveAndOutline(ks, SolverOperation::Generate, {}, true, {}, 0);
+  if (executor.leftOut == ExecutorState::NOTHING) return ready;
+  release(ks, ks.model.compiled);
+  release(ks, ks.model.generated);
   return ready;
 }
 

@@ -175,7 +175,7 @@ void fill(char (&field)[MESSAGE_TEXT_LENGTH], std::string_view text) {
 
 void showMessage(KSTTYPE& ks, int number) {
   ks.message.lastNumber = number;
-  if (integerOption(ks, opt::TERSEO) >= 3) return;
+  if (integerOption(ks, opt::TERSEO) >= 3 || ks.executor.looks != 0) return;
   const std::span<const MessagePart> parts = messageParts(number);
   if (parts.front().onceOnly && ++ks.message.onceOnlyCounter >= 2) return;
 
@@ -215,7 +215,7 @@ void showWarning(KSTTYPE& ks, Warning warning) {
 #undef WARNING
   };
   constexpr int onlyErrors = 2;
-  if (integerOption(ks, opt::TERSEO) >= onlyErrors) return;
+  if (integerOption(ks, opt::TERSEO) >= onlyErrors || ks.executor.looks != 0) return;
   const Restore line(ks.reader.modelLine);
   const auto& [place, text] = warnings[static_cast<int>(warning)];
   const auto show = [&](int unit) {

@@ -101,6 +101,8 @@ void removeFreeSlots(KSTTYPE& ks);  ///< removes the free slots; elements of att
 void gatherAddedElements(KSTTYPE& ks);
 /// Gives a variable the bounds that it has without a declaration.
 void setDefaultBounds(KSTTYPE& ks, int slot);
+/// Whether a variable that the user is asked for has been answered. Who only looks at the model isn't asked.
+bool hasValue(KSTTYPE& ks, int slot);
 void noteStartingValue(KSTTYPE& ks, int slot);  ///< an INIT section gave the variable one
 /// The lower bound 0 of a variable that nobody has given one; its sign tells it from a declared 0.
 inline constexpr double UNDECLARED_LOWER = -0.0;

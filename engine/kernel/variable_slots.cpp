@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "engine/kernel/number_text.h"
@@ -216,6 +217,12 @@ void layOutElements(KSTTYPE& ks) {
     added = at(ks, s.addedSlotCapacity, set) = 0;
     releaseBlock(ks, at(ks, s.addedSlots, set));  // a release moves no block
   }
+}
+
+bool hasValue(KSTTYPE& ks, int slot) {
+  double& value = at(ks, ks.vars.variableValue, slot);
+  if (std::fabs(value) >= ks.run.infinity && ks.executor.leavesOut()) value = 1;
+  return std::fabs(value) < ks.run.infinity;
 }
 
 }  // namespace karst

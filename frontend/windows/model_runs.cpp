@@ -26,9 +26,11 @@ namespace {
 
 constexpr char GENERATOR_STARTS[] = "Initiating model generator...";
 
-void callSolver(EngineCalls& engine, SolverOperation operation, bool withOutline, int scenario,
+constexpr int ONLY_OUTLINE = 2;  ///< in place of a logical `outline`
+
+void callSolver(EngineCalls& engine, SolverOperation operation, int outline, int scenario,
                 const QByteArray& file = {}) {
-  const int number = static_cast<int>(operation), none = 0, freshClock = 1, outline = withOutline ? 1 : 0;
+  const int number = static_cast<int>(operation), none = 0, freshClock = 1;
   SOLVER(engine.pool, engine.state, &number, &none, &none, &outline, &scenario, file.constData(),
          int(file.size()), &freshClock);
 }
@@ -283,7 +285,7 @@ void ModelRuns::generateQuietly(TextWindow& model) {
         quiet.sendTo(engine);
         engine.setItem(StateItem::STAWIN, 0);
         engine.setItem(StateItem::MREGEN, 0);
-        callSolver(engine, SolverOperation::Generate, true, 0);
+        callSolver(engine, SolverOperation::Generate, ONLY_OUTLINE, 0);
         options.sendTo(engine);
         engine.setItem(StateItem::STAWIN, showsStatus);
         engine.setItem(StateItem::MREGEN, regenerates);

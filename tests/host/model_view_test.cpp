@@ -386,4 +386,42 @@ TEST_F(ModelView, ScriptGoesOnAfterACommandFile) {
   EXPECT_EQ(typingHost.messages.back(), 6);
 }
 
+// Statements that a set or a condition needs have run, and the next solve does what was left out.
+TEST_F(ModelView, OutlineOfAModelLeavesEverythingAsItWas) {
+  const std::string file = ownFolder() + "left_out.txt";
+  const std::string writes = "@TEXT('" + file + "') = N;\r\n";
+  load(
+      "SETS: DAY; ENDSETS\r\nDATA: ASKED = ?; ENDDATA\r\n"
+      "SUBMODEL PART: MAX = 3*Z; Z <= K; ENDSUBMODEL\r\n"
+      "CALC: N = 2; DAY = 1..N; K = ASKED; @PAUSE('Stop?'); @WRITE('written');\r\n" +
+      writes + "ENDCALC\r\nMAX = X;\r\n@FOR(DAY(I): [LIMIT] X <= I*K);\r\n");
+  const int none = 0, only = 2, generate = 5, solve = 0, yes = -1;
+  int number = 0;
+  const auto run = [&](int operation, int outline) {
+    return written(
+        [&] { SOLVER(pool.data(), state, &operation, &none, nullptr, &outline, &none, " ", 1, &yes); });
+  };
+  typingHost.lines = {"5"};
+  EXPECT_EQ(run(generate, only).find("written"), std::string::npos);
+  EXPECT_EQ(typingHost.lines.size(), 1U);
+  EXPECT_FALSE(std::filesystem::exists(file));
+  EXPECT_EQ(GETROWLENGTH(pool.data(), state, "LIMIT", 5, &number), 2);
+  EXPECT_GT(GETOBJVWCOUNT(state), 5);
+
+  const std::string report = run(solve, none);
+  EXPECT_NE(report.find("written"), std::string::npos);
+  EXPECT_NE(report.find("5.000000"), std::string::npos) << report;
+  EXPECT_TRUE(std::filesystem::exists(file));
+
+  // What waits for a solve ends there.
+  load(
+      "SUBMODEL PART: MAX = 3*Z; Z <= K; ENDSUBMODEL\r\n"
+      "CALC: K = 1; @WHILE(Z #LT# 4: @SOLVE(PART); K = K + 1); ENDCALC\r\n");
+  run(generate, only);
+  EXPECT_GT(GETOBJVWCOUNT(state), 2);
+  int status = 0;
+  SOLSTATUS(state, &status);
+  EXPECT_EQ(status, 3);
+}
+
 }  // namespace

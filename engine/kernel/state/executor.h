@@ -9,6 +9,18 @@ enum Interrupt : int { BY_USER = 1, BY_TIME_LIMIT = 2, BY_ITERATION_LIMIT = 3, B
 struct ExecutorState {
   int running;    ///< 1 while statements run
   int interrupt;  ///< an Interrupt; 0 = all work goes on
+
+  /// 1 while somebody only looks at the model's names: nothing solves, writes, draws or asks then.
+  int looks;
+  /// What this has left out since it began, so that the next run has to do it: an effect, or a result that
+  /// later statements may wait for.
+  enum LeftOut : int { NOTHING, EFFECT, RESULT };
+  int leftOut;
+  /// Whether this is to be left out.
+  bool leavesOut(LeftOut what = EFFECT) {
+    if (looks != 0 && leftOut < what) leftOut = what;
+    return looks != 0;
+  }
 };
 
 }  // namespace karst

@@ -1,4 +1,5 @@
 #include <QClipboard>
+#include <QTreeWidget>
 #include <fstream>
 
 #include "tests/frontend/windows/running_program.h"
@@ -79,6 +80,27 @@ TEST_F(SeveralModels, EachHasItsOwnSolution) {
   EXPECT_TRUE(solution(south).contains("not available"));
   EXPECT_TRUE(solution(north).contains("3.000000"));
   EXPECT_TRUE(carryOut(south, CommandId::Solve).contains("7.000000"));
+}
+
+TEST_F(SeveralModels, TheOutlineLeavesEverythingAsItWas) {
+  carryOut(north, CommandId::Solve);
+  QFile::remove(path("north/out.txt"));
+  main().carryOut(CommandId::New);
+  TextWindow* const model = top();
+  model->setText(
+      "MODEL:\nCALC:\nK = 3;\n@PAUSE('Stop?');\n@TEXT('out.txt') = K;\n@WRITE('written');\nENDCALC\n"
+      "MAX = X;\n[LIMIT] X <= K;\nEND\n");
+  const auto windows = main().windows().size();
+  carryOut(model, CommandId::Browser);
+  EXPECT_EQ(main().windows().size(), windows);
+  EXPECT_FALSE(QFile::exists(path("out.txt")));
+  const auto* names = qobject_cast<QTreeWidget*>(model->outline());
+  EXPECT_EQ(names->findItems("LIMIT", Qt::MatchExactly | Qt::MatchRecursive).size(), 1);
+
+  carryOut(north, CommandId::Browser);
+  EXPECT_FALSE(QFile::exists(path("north/out.txt")));
+  atNextDialog([](QDialog& dialog) { dialog.accept(); });
+  EXPECT_TRUE(carryOut(north, CommandId::Solution).contains("3.000000"));
 }
 
 TEST_F(SeveralModels, ReportsAndChartsWaitBehindWhoWrites) {
