@@ -119,6 +119,26 @@ TEST(Stochastic, DecisionsWithTheSamePastAreTheSame) {
     }
 }
 
+TEST(Stochastic, WithoutADecisionBeforehandThePartsAreTheWhole) {
+  const Env env;
+  StochasticModel model(env);
+  const Expr bought = model.decision(1), demand = model.random(1);
+  model.minimise(2 * bought);
+  model.row(bought, 'G', demand);
+  model.load(2);
+  model.outcomes(0, {0.25, 0, 0.75}, {10, 90, 20});
+  model.option(METHOD_OPTION, CUTS);
+  bool wroteAll = false;
+  const auto watch = [](NBmodel*, int location, void* seen) {
+    *static_cast<bool*>(seen) |= location == NB_AT_EQUIVALENT_START;
+    return 0;
+  };
+  ASSERT_EQ(NBsetCallback(model.handle, watch, &wroteAll), 0);
+  ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.info(NB_STOC_EXPECTED), 35, 1e-6);
+  EXPECT_FALSE(wroteAll);
+}
+
 // The decomposition finds what the equivalent finds, also where its own problems are badly scaled.
 TEST(Stochastic, BothMethodsAgreeOnSamples) {
   const Env env;

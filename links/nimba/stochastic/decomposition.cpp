@@ -145,7 +145,7 @@ class Decomposition {
         sense_(model.data.sense) {
     double looked = 0;
     for (int part = 0; part < parts.count(); part += stride) looked += parts.probability(part);
-    share_ = 1 / looked;
+    share_ = looked > 0 ? 1 / looked : 1;
   }
 
   const std::vector<double>& bestPlan() const { return best_.plan; }
@@ -153,11 +153,18 @@ class Decomposition {
   int run(const std::vector<double>& start, bool& decided) {
     decided = false;
     const int code = search(start, decided);
-    if (!best_.plan.empty()) takeBest(decided);
+    if (isPossible()) takeBest(decided);
     return code;
   }
 
  private:
+  // Whether there is a plan that every part can live with; one without columns, if need be.
+  bool isPossible() const { return !best_.primal.empty(); }
+  // Never null, which would leave stage 0 open.
+  static const double* valuesOf(const std::vector<double>& plan) {
+    static constexpr double none = 0;
+    return plan.empty() ? &none : plan.data();
+  }
   double room() const { return GAP * (1 + std::abs(best_.value)); }
 
   int search(const std::vector<double>& start, bool& decided) {
@@ -175,13 +182,13 @@ class Decomposition {
       Evaluation found;
       if (const int code = evaluate(std::move(plan), found)) return code;
       if (!found.bounded) return NB_OK;
-      addCuts(found, step == 0 || best_.plan.empty());
-      if (best_.plan.empty() && step > MOST_WITHOUT_POINT) return NB_OK;
+      addCuts(found, step == 0 || !isPossible());
+      if (!isPossible() && step > MOST_WITHOUT_POINT) return NB_OK;
       if (found.possible) judge(found, reach);
       tellProgress(step);
 
       for (;;) {
-        const bool known = !best_.plan.empty();
+        const bool known = isPossible();
         master_.countWorth(known);
         const int status = master_.solve(known && !everywhere ? best_.plan : std::vector<double>(), reach);
         if (status == INFEASIBLE && !known) {
@@ -230,7 +237,7 @@ class Decomposition {
     std::vector<double> misses(groups);
     std::vector<char> bounded(groups, 1);
     const int code =
-        parts_.solve(found.plan.data(), true, stride_, watch_, [&](int group, int part, auto& answer) {
+        parts_.solve(valuesOf(found.plan), true, stride_, watch_, [&](int group, int part, auto& answer) {
           if (answer.outcome == LinearParts::Outcome::Solved) {
             const double chance = share_ * parts_.probability(part);
             for (size_t k = 0; k < answer.shares.size(); ++k) sums[group][k] += chance * answer.shares[k];
@@ -303,7 +310,7 @@ class Decomposition {
   double cutWeight(size_t cut) const { return master_.duals()[parts_.ownRows() + cut]; }
 
   void judge(Evaluation& found, double& reach) {
-    if (best_.plan.empty()) {
+    if (!isPossible()) {
       best_ = std::move(found);
       return;
     }
@@ -316,8 +323,8 @@ class Decomposition {
   void tellProgress(int step) {
     Progress& now = model_.progress;
     now.steps = step + 1;
-    if (!best_.plan.empty()) now.objective = now.best = sense_ * best_.value;
-    now.status = best_.plan.empty() ? NB_STATUS_UNKNOWN : NB_STATUS_FEASIBLE;
+    if (isPossible()) now.objective = now.best = sense_ * best_.value;
+    now.status = !isPossible() ? NB_STATUS_UNKNOWN : NB_STATUS_FEASIBLE;
   }
 
   void takeBest(bool decided) {
@@ -349,7 +356,7 @@ class Decomposition {
           weights[cuts_[i].worth] = cutWeight(i);
       if (*std::max_element(weights.begin(), weights.end()) <= 0) continue;
       if (!steps_[step].bases.empty()) parts_.bases() = steps_[step].bases;
-      parts_.solve(steps_[step].plan.data(), true, 1, watch_, [&](int group, int part, auto& answer) {
+      parts_.solve(valuesOf(steps_[step].plan), true, 1, watch_, [&](int group, int part, auto& answer) {
         parts_.weigh(weights.data() + bundleOf(group) * parts_.shares().count(), answer);
         parts_.addPrices(answer, part, 1, solution_.dual, solution_.reducedCost);
       });
