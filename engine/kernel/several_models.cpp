@@ -88,6 +88,7 @@ bool shrinkWaitingModel(KSTTYPE& ks) {
   const auto model = std::ranges::find(waiting, false, &OtherModels::Model::isShrunk);
   if (model == waiting.end()) return false;
   releaseCompiled(ks, model->areas, model->objects);
+  model->areas.model.solutionStatus = NB_STATUS_UNKNOWN;
   model->isShrunk = true;
   return true;
 }

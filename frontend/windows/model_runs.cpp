@@ -257,10 +257,11 @@ bool ModelRuns::runWithStatus(TextWindow& model, const QString& message, WindowK
   if (!canRun(model) || !saveDataOf(main_, model)) return false;
   main_.lockMessage(message);
   emit started(model.name());
-  return run(model, report, std::move(work), [done = std::move(done)] {
-    QFile::remove("STATUS.CON");  // by this file other programs follow a run: it ends with it
-    if (done) done();
-  });
+  const auto runToItsEnd = [work = std::move(work)](EngineCalls& engine) {
+    work(engine);
+    QFile::remove("STATUS.CON");  // by this file, in the model's folder, other programs follow a run
+  };
+  return run(model, report, runToItsEnd, std::move(done));
 }
 
 bool ModelRuns::generate(TextWindow& model, Work work, std::function<void()> done) {

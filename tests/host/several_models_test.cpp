@@ -188,6 +188,8 @@ TEST(SeveralModels, MakeRoomForTheOneInWork) {
   EXPECT_TRUE(engine.hasSolution());
   engine.use(0);
   EXPECT_FALSE(engine.hasSolution());
+  SOLSTATUS(engine.state, &status);
+  EXPECT_EQ(status, 3);
   RLSBLK(engine.state, &handle);
   EXPECT_EQ(solve(), report);
 }

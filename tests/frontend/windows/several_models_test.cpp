@@ -40,8 +40,10 @@ class SeveralModels : public RunningProgram {
 };
 
 TEST_F(SeveralModels, EachReadsAndWritesInItsOwnFolder) {
+  std::ofstream(path("north/STATUS.CON").toStdString()) << "running";
   EXPECT_TRUE(carryOut(north, CommandId::Solve).contains("3.000000"));
   EXPECT_TRUE(QFile::exists(path("north/out.txt")));
+  EXPECT_FALSE(QFile::exists(path("north/STATUS.CON")));
   EXPECT_FALSE(QFile::exists(path("south/out.txt")));
   EXPECT_TRUE(carryOut(south, CommandId::Solve).contains("7.000000"));
   EXPECT_TRUE(QFile::exists(path("south/out.txt")));
