@@ -55,6 +55,12 @@ FileCommands::FileCommands(MainWindow& main, ModelRuns& runs)
   main.menu("File")->insertSeparator(main.action(Exit));
   connect(recent_, &QMenu::aboutToShow, this, &FileCommands::showRecent);
   qApp->installEventFilter(this);
+  // Results that a model has written, and texts that other programs have, are seen as they are now.
+  const auto followFile = [this] {
+    if (auto* const top = qobject_cast<TextWindow*>(main_.topWindow())) top->followFile();
+  };
+  connect(&main, &MainWindow::topWindowChanged, this, followFile);
+  connect(qApp, &QApplication::applicationStateChanged, this, followFile);
 }
 
 // --- opening

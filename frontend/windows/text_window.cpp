@@ -215,6 +215,12 @@ bool TextWindow::isFileNewer() const {
   return !path_.isEmpty() && file.exists() && file.lastModified() != fileTime_;
 }
 
+void TextWindow::followFile() {
+  if (isChanged() || !isFileNewer()) return;
+  const int line = editor_->textCursor().blockNumber() + 1;
+  if (load(QString(path_))) goToLine(std::min(line, editor_->blockCount()));
+}
+
 bool TextWindow::readAgain() {
   const bool isNewer = isFileNewer();
   if (!isChanged()) return !isNewer || load(QString(path_));

@@ -40,6 +40,7 @@ class TextWindow : public DocumentWindow {
 
   bool load(const QString& path);  ///< false after a message
   bool readAgain();                ///< if the file holds something else; false after a message
+  void followFile();               ///< quietly, as long as the window has no changes of its own
   bool save();                     ///< false = not saved: cancelled, or failed with a message
   bool saveAs();                   ///< asks for a name
 

@@ -202,13 +202,18 @@ TEST_F(SeveralModels, WhoOpensAFileSeesWhatIsInIt) {
   std::ofstream(path("north/costs.kdt").toStdString()) << "4 ~";
   EXPECT_EQ(open("north/costs.kdt"), data);
   EXPECT_EQ(data->text(), "4 ~");
+  main().activate(north);
+  QTest::qWait(20);
+  std::ofstream(path("north/costs.kdt").toStdString()) << "6 ~";
+  main().activate(data);
+  EXPECT_EQ(data->text(), "6 ~");
   type("5");
   atNextDialog([](QDialog& dialog) {
     atNextDialog([](QDialog& question) { press(question, "&Yes"); });
     chooseFile(dialog, path("north/costs.kdt"));
   });
   main().carryOut(CommandId::Open);
-  EXPECT_EQ(data->text(), "4 ~");
+  EXPECT_EQ(data->text(), "6 ~");
 }
 
 }  // namespace
