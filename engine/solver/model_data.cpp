@@ -105,18 +105,12 @@ ModelOccurrences countOccurrences(KSTTYPE& ks) {
 
 AddedParts countAddedParts(KSTTYPE& ks) {
   NBmodel* const model = ks.objects->solverModel;
-  const GeneratedModel& g = ks.generated;
-  int columns = 0, rows = 0, general = 0, binary = 0;
-  if (ks.stochastic.stageCount >= 0 ||
-      NBgetDimensions(model, &columns, &rows, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-                      nullptr, nullptr) != 0 ||
-      rows + columns == 0 || NBgetInfo(model, NB_INFO_GENERAL_INTEGERS, &general) != 0 ||
-      NBgetInfo(model, NB_INFO_BINARIES, &binary) != 0)
+  AddedParts added{};
+  if (ks.stochastic.stageCount >= 0 || NBgetInfo(model, NB_INFO_ADDED_ROWS, &added.rows) != NB_OK ||
+      NBgetInfo(model, NB_INFO_ADDED_COLUMNS, &added.columns) != NB_OK ||
+      NBgetInfo(model, NB_INFO_ADDED_INTEGERS, &added.integers) != NB_OK)
     return {};
-  const int ownRows =
-      ks.rows.count - ks.vars.fixedCount - (ks.rows.objectiveRow != 0) + g.dummyRow + g.semidefiniteRows;
-  return {rows - ownRows, columns - ks.vars.explicitCount - g.dummyRow,
-          std::max(general + binary - g.integers, 0)};
+  return added;
 }
 
 int readAllowedRanges(KSTTYPE& ks) {

@@ -145,6 +145,8 @@ struct SolutionFigures {
   int method = 0;
   int bestStart = -1;
   int errorRow = -2;  // row of the last arithmetic error, -2 = none
+  // What stood in place of bends while the model was solved.
+  int addedRows = 0, addedColumns = 0, addedIntegers = 0;
 };
 
 struct Solution : SolutionFigures {

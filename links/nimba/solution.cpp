@@ -68,6 +68,9 @@ int modelItem(const NBmodel& model, int item, Item to) {
 int solutionItem(const Solution& solution, int item, Item to) {
   if (item == NB_INFO_STATUS || item == NB_INFO_MIP_STATUS || item == NB_INFO_GLOBAL_STATUS)
     return to.set(solution.status);
+  if (item == NB_INFO_ADDED_ROWS) return to.set(solution.addedRows);
+  if (item == NB_INFO_ADDED_COLUMNS) return to.set(solution.addedColumns);
+  if (item == NB_INFO_ADDED_INTEGERS) return to.set(solution.addedIntegers);
   if (!solution.solved) return NB_ERR_INFO_ITEM;
   if (item == NB_INFO_GLOBAL_OBJECTIVE)
     return solution.primal.empty() ? int{NB_ERR_INFO_ITEM} : to.set(solution.objective);

@@ -809,6 +809,10 @@ bool takeSolution(SmoothForm& form, NBmodel& model) {
   cut(found.slack, data.rows);
   cut(found.dual, data.rows);
   if (found.errorRow >= data.rows) found.errorRow = form.source[found.errorRow - data.rows];
+  const std::vector<char>& types = form.model.data.columnType;
+  found.addedRows = form.model.data.rows - data.rows;
+  found.addedColumns = form.model.data.columns - data.columns;
+  found.addedIntegers = static_cast<int>(std::count(types.begin() + data.columns, types.end(), 'B'));
   model.solution = std::move(found);
   model.progress = form.model.progress;
 

@@ -31,6 +31,7 @@ void settle(NBmodel& model, const RunWatch& whole, Solution& solution) {
     Solution before = model.solution;
     takeSolution(*form, model);
     settled = std::exchange(model.solution, std::move(before));
+    settled.addedRows = settled.addedColumns = settled.addedIntegers = 0;
   }
   const double loss = model.data.sense * (settled.objective - solution.objective),
                room = realParameter(model, Parameter::GlobalOptimality) * std::abs(solution.objective);
