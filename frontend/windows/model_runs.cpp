@@ -312,7 +312,7 @@ void ModelRuns::showReport(WindowKind kind, const QString& modelName, const QStr
 void ModelRuns::solve() {
   const bool isDoubleClick =
       lastStart_.isValid() && !lastStart_.hasExpired(QApplication::doubleClickInterval());
-  if (isDoubleClick && main_.engine().isBusy()) return;
+  if (isDoubleClick && main_.engine().isBusy() && !isQuiet_) return;
   if (bringQuestionForward()) return;
   if (main_.engine().isSolving()) {
     return askToInterrupt(main_, modelBehind());
