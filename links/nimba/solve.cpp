@@ -5,11 +5,13 @@
 
 #include "links/nimba/branch_price/branch_price.h"
 #include "links/nimba/conic/conic_solver.h"
+#include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/forms/explicit_form.h"
 #include "links/nimba/forms/smooth_form.h"
 #include "links/nimba/global/global_solver.h"
 #include "links/nimba/integer/block_finder.h"
 #include "links/nimba/integer/integer.h"
+#include "links/nimba/integer/solution_order.h"
 #include "links/nimba/integer/tried_decisions.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/endless_descent.h"
@@ -181,6 +183,51 @@ int searchIntegers(NBmodel& given) {
   });
 }
 
+// Nothing where other solutions need more than a tree of linear problems.
+std::shared_ptr<SolutionOrder> openOrder(NBmodel& model) {
+  constexpr int mostLines = 5000;
+  const ModelData& data = model.data;
+  if (wantsOutsideSolver(model) || isConic(model) || hasNonlinearTerms(model) || !data.sets.empty() ||
+      !data.semiContinuous.empty() || !data.allDifferent.empty() || data.rows + data.columns > mostLines)
+    return nullptr;
+  return std::make_shared<SolutionOrder>(model);
+}
+
+// Nothing where that takes long: a search with all its cuts may be faster then.
+std::optional<int> takeNextBest(NBmodel& model) {
+  constexpr double briefly = 2;  // seconds
+  RunWatch watch(model, briefly);
+  Solution solution;
+  solution.solved = solution.integer = true;
+  std::vector<double> values;
+  const bool isKnown = model.order->next(model.excluded, watch, values);
+  solution.simplexIterations = model.order->iterations();
+  const double mostIterations = realParameter(model, Parameter::MipIterationLimit);
+  if (mostIterations >= 0 && solution.simplexIterations > mostIterations) watch.stop(NB_ERR_ITERATION_LIMIT);
+  if (watch.reason() == NB_ERR_INTERRUPTED || watch.reason() == NB_ERR_ITERATION_LIMIT) {
+    model.solution = {};
+    model.solution.status = NB_STATUS_UNKNOWN;
+    return watch.reason();
+  }
+  if (!isKnown) return {};
+  solution.status = NB_STATUS_INFEASIBLE;
+  if (!values.empty()) {
+    std::vector<unsigned char> basis;
+    Solution exact;
+    if (solveLinear(model, fixDecisions(model.data, values), NB_METHOD_FREE, watch, exact, basis) != NB_OK ||
+        exact.status != NB_STATUS_OPTIMAL)
+      return {};
+    solution.status = NB_STATUS_OPTIMAL;
+    solution.primal = std::move(exact.primal);
+    completeLinearSolution(model.data, solution);
+    solution.reducedCost.clear();
+    solution.bound = solution.objective;
+  }
+  model.solution = std::move(solution);
+  reportEnd(model, watch);
+  return int{NB_OK};
+}
+
 int searchContinuous(NBmodel& given, int method) {
   if (wantsOutsideSolver(given)) return solveWithLibrary(given, Parameter::TimeLimit, false);
   if (const auto result = solveCones(given, Parameter::TimeLimit, false)) return *result;
@@ -259,6 +306,7 @@ int NBoptimizeQP(NBmodel* model, int* status) {
 int NBsolveMIP(NBmodel* model, int* status) {
   return guarded(model, status, [&] {
     model->excluded.clear();
+    model->order = nullptr;
     return searchIntegers(*model);
   });
 }
@@ -269,6 +317,7 @@ int NBsolveGOP(NBmodel* model, int* status) {
   void* const mipCallbackData = std::exchange(model->mipCallbackData, model->globalCallbackData);
   const int result = guarded(model, status, [&] {
     model->excluded.clear();
+    model->order = nullptr;
     return searchGlobally(*model);
   });
   model->mipCallback = mipCallback;
@@ -279,6 +328,7 @@ int NBsolveGOP(NBmodel* model, int* status) {
 int NBsolveMipBnp(NBmodel* model, int blocks, const char*, int* status) {
   return guarded(model, status, [&] {
     model->excluded.clear();
+    model->order = nullptr;
     return searchBlocks(*model, blocks);
   });
 }
@@ -288,6 +338,11 @@ int NBgetNextBestMIPSol(NBmodel* model, int* status) {
     const Solution& last = model->solution;
     if (!last.integer || last.primal.empty()) return int{NB_ERR_NO_SOLUTION};
     model->excluded.push_back(last.primal);
+    if (model->excluded.size() == 1) model->order = openOrder(*model);
+    if (model->order) {
+      if (const std::optional<int> result = takeNextBest(*model)) return *result;
+      model->order = nullptr;
+    }
     return searchIntegers(*model);
   });
 }

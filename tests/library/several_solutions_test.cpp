@@ -53,13 +53,19 @@ TEST_F(SeveralSolutions, StayUntilTheNextSolve) {
 }
 
 TEST_F(SeveralSolutions, AreLeftWhenTheSearchStops) {
-  integerOption(ks, opt::ITRLIM) = 5;  // enough for the first of them
-  solve(knapsack, 5);
+  integerOption(ks, opt::ITRLIM) = 50;  // enough for some of them
+  solve(
+      "MAX = 5*A + 4*B + 3*C + 7*D + 6*E + 9*F + 8*G + 2*H;\r\n"
+      "2*A + 3*B + C + 4*D + 3*E + 5*F + 6*G + H <= 12;\r\n"
+      "3*A + B + 2*C + 2*D + 4*E + 3*F + 3*G + 2*H <= 10;\r\n"
+      "@BIN(A); @BIN(B); @BIN(C); @BIN(D); @BIN(E); @BIN(F); @BIN(G); @BIN(H);\r\n",
+      40);
   EXPECT_NE(printed.find("iteration limit"), std::string::npos) << printed;
   EXPECT_NE(printed.find(" K-Best termination cause: Optimal solution not found."), std::string::npos);
-  EXPECT_EQ(objectives(2), (std::vector<double>{9, -1}));
+  EXPECT_EQ(objectives(40).front(), 24);
+  EXPECT_EQ(objectives(40).back(), -1);
   EXPECT_EQ(statusOfSolve(ks), 0);
-  EXPECT_EQ(ks.solver.objective, 9);
+  EXPECT_EQ(ks.solver.objective, 24);
   EXPECT_EQ(ks.solver.valuesKnown, 1);
 }
 
