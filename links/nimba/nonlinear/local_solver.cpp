@@ -183,12 +183,22 @@ void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluatio
   const auto binds = [](double distance, double price, double size) {
     return std::abs(distance) < 1e-4 * (1 + std::abs(size)) && std::abs(price) > 10 * std::abs(distance);
   };
+  bool anyBinds = false;
   for (int j = 0; j < data.columns; ++j)
     for (const double bound : {data.lower[j], data.upper[j]})
-      if (!isInfinite(bound) && binds(solution.primal[j] - bound, solution.reducedCost[j], bound))
+      if (data.lower[j] < data.upper[j] && !isInfinite(bound) &&
+          binds(solution.primal[j] - bound, solution.reducedCost[j], bound)) {
         exact.lower[j] = exact.upper[j] = bound;
+        anyBinds = true;
+      }
   for (int i = 0; i < data.rows; ++i)
-    if (binds(solution.slack[i], solution.dual[i], data.rhs[i])) exact.rowType[i] = 'E';
+    if (data.rowType[i] != 'E' && binds(solution.slack[i], solution.dual[i], data.rhs[i])) {
+      exact.rowType[i] = 'E';
+      anyBinds = true;
+    }
+  // Without that it only gives more digits where the objective is flat.
+  constexpr int worthDigits = 1000;
+  if (!anyBinds && data.rows + data.columns > worthDigits) return;
   const RunResult run = searchLibrary().runInterior(model, exact, evaluation, watch, solution.primal, 50,
                                                     1e-12, Descent::Adaptive);
   Solution sharp = solution;
