@@ -28,7 +28,6 @@ enum class CommandRule {
   SelectedText,
   NativeModelOnTop,
   Solve,  ///< a model to solve, or a solver to stop
-  SolutionToReport,
   Browser,
 };
 

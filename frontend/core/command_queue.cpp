@@ -10,8 +10,14 @@ void CommandQueue::addLine(std::string line) {
 
 void CommandQueue::addWork(Work work, Work afterwards) {
   const std::lock_guard lock(mutex_);
-  work_.emplace_back(std::move(work), std::move(afterwards));
+  work_.emplace_back(std::move(work), std::move(afterwards), lines_.size());
   news_.notify_all();
+}
+
+void CommandQueue::forgetLines() {
+  const std::lock_guard lock(mutex_);
+  lines_.clear();
+  for (Errand& errand : work_) errand.linesBefore = 0;
 }
 
 void CommandQueue::endWait() {
@@ -84,8 +90,8 @@ CommandQueue::Next CommandQueue::nextLine() {
     });
     waits_ = false;
     if (quits_ || leaves_) return {{}, true};
-    if (isFree_ && !work_.empty()) {
-      const auto [work, afterwards] = std::move(work_.front());
+    if (isFree_ && !work_.empty() && work_.front().linesBefore == 0) {
+      const auto [work, afterwards, none] = std::move(work_.front());
       work_.pop_front();
       lock.unlock();
       work();
@@ -99,6 +105,8 @@ CommandQueue::Next CommandQueue::nextLine() {
     if (std::exchange(endsWait_, false)) return {};
     std::string line = std::move(lines_.front());
     lines_.pop_front();
+    for (Errand& errand : work_)
+      if (errand.linesBefore > 0) --errand.linesBefore;
     return {std::move(line), false};
   }
 }

@@ -19,7 +19,8 @@ class CommandQueue {
   // For the windows' thread.
   void addLine(std::string line);            ///< read after those that came before
   void addWork(Work work, Work afterwards);  ///< `afterwards` runs when the engine is idle again
-  void endWait();  ///< the interpreter gets an empty line, and reads on from the file that it was given
+  void endWait();      ///< the interpreter gets an empty line, and reads on from the file that it was given
+  void forgetLines();  ///< that no command has taken yet
   void quit();
   void start();               ///< from now on the interpreter runs, until it first waits
   bool hasStarted() const;    ///< it has waited
@@ -45,7 +46,11 @@ class CommandQueue {
   mutable std::mutex mutex_;
   std::condition_variable news_;
   std::deque<std::string> lines_;
-  std::deque<std::pair<Work, Work>> work_;
+  struct Errand {
+    Work work, afterwards;
+    std::size_t linesBefore;  ///< still to be read
+  };
+  std::deque<Errand> work_;
   bool isFree_ = true;
   bool waits_ = true;  ///< also before the interpreter runs
   bool hasStarted_ = false;

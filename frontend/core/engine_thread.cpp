@@ -35,6 +35,7 @@ class EngineThread::Worker : public QThread {
     while (!isInterruptionRequested()) {
       COMMND(host_.calls.pool, host_.calls.state, &mode);
       // Told to QUIT by a command, it waits for the next one in case the windows want to stay.
+      host_.commands.forgetLines();
       host_.commands.addWork([] {}, [this] { host_.windows.engineEnded(); });
     }
   }

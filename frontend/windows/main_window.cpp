@@ -148,7 +148,7 @@ bool MainWindow::canDo(CommandId id) const {
 
 bool MainWindow::isForFreeEngine(CommandRule rule) {
   using enum CommandRule;
-  return rule == EngineFree || rule == ModelToRun || rule == Solve || rule == SolutionToReport;
+  return rule == EngineFree || rule == ModelToRun || rule == Solve;
 }
 
 bool MainWindow::followsRule(CommandRule rule) const {
@@ -185,13 +185,6 @@ bool MainWindow::followsRule(CommandRule rule) const {
       return top != nullptr && top->kind() == WindowKind::NativeModel;
     case Solve:
       return hasModel || engine_.isSolving();
-    case SolutionToReport: {
-      bool hasResult = engine_.waitsForLine();  // and can't be asked
-      engine_.ask([&](EngineCalls& engine) {
-        hasResult = engine.integerItem(StateItem::Rows) > 0 || engine.integerItem(StateItem::Variables) > 0;
-      });
-      return hasResult && top != nullptr && isModel(top->kind());
-    }
     case Browser:
       return top != nullptr &&
              (top->kind() == WindowKind::NativeModel || top->kind() == WindowKind::TextModel);

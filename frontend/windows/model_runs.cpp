@@ -169,8 +169,8 @@ void ModelRuns::followTopWindow() {
   if (takesCommands_) forgetText();
   takesCommands_ = top && top->kind() == WindowKind::CommandWindow;
   if (takesCommands_ && lastTop_ && isModel(lastTop_->kind()) &&
-      lastTop_->textVersion() != replacedVersion_ && !main_.engine().isBusy())
-    main_.engine().run(readingModel(*lastTop_));
+      lastTop_->textVersion() != replacedVersion_ && !main_.engine().waitsForLine())
+    main_.engine().run(readingModel(*lastTop_), [this, model = lastTop_] { lastModel_ = model; });
   replacedVersion_.reset();
   lastTop_ = top;
 }

@@ -27,7 +27,7 @@ class ModelRuns : public QObject {
   explicit ModelRuns(MainWindow& main);
 
   TextWindow* modelOnTop() const;  ///< null when another kind of window is there
-  TextWindow* lastModel() const;   ///< of the last run; null when it was closed
+  TextWindow* lastModel() const;   ///< that the engine has run, or has for commands; null when it was closed
   QString modelBehind() const;     ///< the name of the one that runs, unless it is on top
 
   // What the engine finds out about the text of the run that is under way.

@@ -1,7 +1,9 @@
 #include <QClipboard>
+#include <QListWidget>
 #include <QTreeWidget>
 #include <fstream>
 
+#include "frontend/windows/found_solutions_window.h"
 #include "tests/frontend/windows/running_program.h"
 
 namespace karst {
@@ -128,6 +130,34 @@ TEST_F(SeveralModels, PastedCommandsAreAllCarriedOut) {
   waitForEngine();
   waitForEngine();
   EXPECT_TRUE(commands->text().contains("15.00000")) << commands->text().toStdString();
+}
+
+TEST_F(SeveralModels, CommandsWorkOnTheModelThatWasOnTopWhenTheyWereTyped) {
+  south->setText("MAX = 2*A + B;\nA + B <= 1;\n@BIN(A); @BIN(B);\n");
+  main().activate(north);
+  main().carryOut(CommandId::CommandWindow);
+  QApplication::clipboard()->setText("SET KBESTS 2\nGO\nSOLU\nSOLU\n");
+  main().carryOut(CommandId::Paste);
+  main().activate(south);
+  main().carryOut(CommandId::CommandWindow);
+  waitForEngine();
+  EXPECT_EQ(top()->text().count("Reduced Cost"), 3) << top()->text().toStdString();
+
+  program.engine().typeCommand("GO");
+  waitForEngine();
+  waitForEngine();
+  const auto* solutions = main().findChild<FoundSolutionsWindow*>();
+  ASSERT_TRUE(solutions->isVisible());
+  EXPECT_EQ(solutions->findChild<QListWidget*>()->count(), 2);
+}
+
+TEST_F(SeveralModels, AModelKeepsItsSolutionWhenAnotherFails) {
+  carryOut(north, CommandId::Solve);
+  south->setText("MIN = ;");
+  atNextDialog([](QDialog& dialog) { dialog.accept(); });
+  carryOut(south, CommandId::Solve);
+  main().activate(north);
+  EXPECT_TRUE(main().canDo(CommandId::Solution));
 }
 
 TEST_F(SeveralModels, ACommandThatWaitsForALineIsNoWork) {
