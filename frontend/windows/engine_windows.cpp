@@ -43,21 +43,24 @@ CommandWindow* EngineWindows::commandWindow() const {
   return nullptr;
 }
 
-CommandWindow* EngineWindows::openCommandWindow(bool withPrompt) {
-  showWaitingText();  // a prompt from the time without a window would come after the new one
-  if (CommandWindow* window = commandWindow()) {
-    main_->activate(window);
-    return window;
-  }
+CommandWindow* EngineWindows::newCommandWindow(MainWindow::Opening opening) {
   if (main_ == nullptr) return nullptr;
-  using enum MainWindow::Opening;
-  auto* window = qobject_cast<CommandWindow*>(
-      main_->newWindow(WindowKind::CommandWindow, withPrompt ? Wanted : ByItself));
+  auto* const window = qobject_cast<CommandWindow*>(main_->newWindow(WindowKind::CommandWindow, opening));
   if (window == nullptr) return nullptr;
   connect(window, &CommandWindow::commandTyped, this,
           [this](const QString& line) { main_->engine().typeCommand(line); });
-  if (withPrompt) window->append(": ");
   return window;
+}
+
+bool EngineWindows::openCommandWindow() {
+  showWaitingText();  // a prompt from the time without a window would come after the new one
+  if (CommandWindow* const window = commandWindow()) {
+    main_->activate(window);
+    return true;
+  }
+  CommandWindow* const window = newCommandWindow(MainWindow::Opening::Wanted);
+  if (window != nullptr) window->append(": ");
+  return window != nullptr;
 }
 
 void EngineWindows::writeToCommandWindow(const QString& text, WithoutWindow what) {
@@ -79,7 +82,7 @@ void EngineWindows::showWaitingText() {
   }
   if (text.isEmpty()) return;
   CommandWindow* window = commandWindow();
-  if (window == nullptr && opens) window = openCommandWindow(false);
+  if (window == nullptr && opens) window = newCommandWindow(MainWindow::Opening::ByItself);
   if (window != nullptr) window->append(text);
 }
 

@@ -9,11 +9,11 @@
 #include "frontend/core/progress_scale.h"
 #include "frontend/core/window_calls.h"
 #include "frontend/windows/engine_charts.h"
+#include "frontend/windows/main_window.h"
 
 namespace karst {
 
 class CommandWindow;
-class MainWindow;
 
 /// Shows in the main window what the engine tells and asks. Its calls come from the engine's thread.
 class EngineWindows : public QObject, public WindowCalls {
@@ -27,8 +27,8 @@ class EngineWindows : public QObject, public WindowCalls {
   /// Tells which model runs while another one is on top.
   void nameModelBehindWith(std::function<QString()> name) { nameModelBehind_ = std::move(name); }
 
-  /// Opens the command window, or brings it to the front.
-  CommandWindow* openCommandWindow(bool withPrompt);
+  /// Opens the command window, or brings it to the front; false when there is no room for it.
+  bool openCommandWindow();
 
   void writeToCommandWindow(const QString& text, WithoutWindow what) override;
   QString lastCommandLine() override;
@@ -79,6 +79,7 @@ class EngineWindows : public QObject, public WindowCalls {
 
   void showWaitingText();
   CommandWindow* commandWindow() const;
+  CommandWindow* newCommandWindow(MainWindow::Opening opening);
 
   QPointer<MainWindow> main_;
   std::function<QString()> nameModelBehind_;

@@ -97,7 +97,8 @@ TextWindow* ModelRuns::lastModel() const {
 }
 
 QString ModelRuns::modelBehind() const {
-  return runningModel_ && runningModel_ != main_.topWindow() ? runningModel_->name() : QString();
+  if (runningModel_ == nullptr) return runningName_;
+  return runningModel_ != main_.topWindow() ? runningModel_->name() : QString();
 }
 
 void ModelRuns::goToLine(int line) {
@@ -234,6 +235,7 @@ bool ModelRuns::canRun(const TextWindow& model) {
 bool ModelRuns::run(TextWindow& model, WindowKind report, Work work, std::function<void()> done) {
   if (!canRun(model)) return false;
   lastModel_ = runningModel_ = &model;
+  runningName_ = model.name();
   const auto text = std::make_shared<QString>();
   main_.engine().run(
       [text, read = readingModel(model), work = std::move(work)](EngineCalls& engine) {
@@ -245,6 +247,7 @@ bool ModelRuns::run(TextWindow& model, WindowKind report, Work work, std::functi
       [this, text, report, name = model.name(), done = std::move(done)] {
         if (std::exchange(isRowSyntax_, false) && runningModel_) runningModel_->useRowSyntax();
         runningModel_ = nullptr;
+        runningName_.clear();
         main_.unlockMessage();
         showReport(report, name, *text);
         if (done) done();

@@ -93,6 +93,7 @@ class ModelRuns : public QObject {
   MainWindow& main_;
   QPointer<TextWindow> lastModel_;
   QPointer<TextWindow> runningModel_;
+  QString runningName_;              ///< also when its window has been closed
   QPointer<TextWindow> solvedNext_;  ///< as soon as the quiet run has ended
   bool isQuiet_ = false;             ///< the engine works for an outline
   bool isRowSyntax_ = false;         ///< as the user has said during this run

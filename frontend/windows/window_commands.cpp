@@ -9,7 +9,7 @@ namespace karst {
 void connectWindowCommands(MainWindow& main, EngineWindows& engineWindows) {
   using enum CommandId;
   main.handle(CommandWindow, [&] {
-    if (engineWindows.openCommandWindow(true) == nullptr) main.showError(FrontEndError::NoNewWindow);
+    if (!engineWindows.openCommandWindow()) main.showError(FrontEndError::NoNewWindow);
   });
   main.handle(Close, [&] {
     if (DocumentWindow* top = main.topWindow()) top->parentWidget()->close();

@@ -188,6 +188,18 @@ TEST_F(SeveralModels, AnErrorIsShownInTheModelThatRuns) {
   EXPECT_EQ(title, "KARST Error Message - plan (north)");
   EXPECT_EQ(north->caret()->line, 3);
   EXPECT_EQ(south->caret()->line, 1);
+
+  atNextDialog([&title](QDialog& dialog) {
+    title = dialog.windowTitle();
+    dialog.accept();
+  });
+  north->setChanged(false);
+  main().activate(north);
+  main().carryOut(CommandId::Solve);
+  north->parentWidget()->close();
+  QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+  waitForEngine();
+  EXPECT_TRUE(title.startsWith("KARST Error Message - plan")) << title.toStdString();
 }
 
 TEST_F(SeveralModels, UnsavedDataAreOfferedToBeSavedOnce) {
