@@ -1,0 +1,247 @@
+#include "links/nimba/forms/bend_remover.h"
+
+#include <array>
+
+namespace karst::nimba {
+
+size_t BendRemover::find(std::span<const int> code, Harm harm) {
+  bends_.clear();
+  if ((harm == Harm::Unknown && !added.hasSwitches()) || !row_.read(code)) return 0;
+  const int last = row_.size() - 1;
+  row_[last].harm = harm;
+  bends_ = bendsIn(0, last);
+  return bends_.size();
+}
+
+std::vector<int> BendRemover::rewrite(int source) {
+  added.source = source;
+  for (const int bend : bends_) replace(bend);
+  return row_.wordsOf(row_.size() - 1);
+}
+
+// The bends that can go from some values, without those inside others. On the way, values learn how they
+// harm.
+std::vector<int> BendRemover::bendsIn(int first, int last) {
+  std::vector<int> bends;
+  for (int i = last; i >= first; --i) {
+    if (canGo(i)) {
+      bends.push_back(i);
+      i = row_[i].first;
+    } else if (row_[i].harm != Harm::Unknown) {
+      row_.passHarm(i);
+    }
+  }
+  return bends;
+}
+
+// Whether a bend only makes things worse: then it is enough to hold a column beyond each argument.
+bool BendRemover::isHarmful(int place) const {
+  const RowValues::Value& value = row_[place];
+  switch (value.step.code) {
+    case ScalarCode::ABS:
+    case ScalarCode::MAX:
+      return value.harm == Harm::Larger;
+    case ScalarCode::MIN:
+      return value.harm == Harm::Smaller;
+    default:
+      return false;
+  }
+}
+
+bool BendRemover::canGo(int place) const {
+  const RowValues::Value& value = row_[place];
+  if (isHarmful(place)) return true;
+  if (added.hasSwitches()) return isBent(value.step.code);
+  if (value.step.code != ScalarCode::IF || value.harm == Harm::Unknown) return false;
+  const std::optional<Course> course = courseOf(row_, place, added.limits());
+  return course && std::all_of(course->corners.begin(), course->corners.end(), [&](const auto& corner) {
+           return corner.leap == 0 && scaled(value.harm, corner.turn) == Harm::Larger;
+         });
+}
+
+void BendRemover::replace(int place) {
+  const int code = row_[place].step.code;
+  if (code == ScalarCode::IF)
+    if (const std::optional<Course> course = courseOf(row_, place, added.limits()))
+      return replaceByCourse(*course, place);
+  // Without switches, bends inside the arguments go with the rows that hold these.
+  if (added.hasSwitches()) replaceInside(place);
+  if (isHarmful(place))
+    replaceHarmful(place);
+  else if (code == ScalarCode::IF)
+    replaceChoice(place);
+  else if (isComparison(code))
+    replaceComparison(place);
+  else if (isCondition(code))
+    replaceJoined(place);
+  else
+    replaceLargest(place);
+}
+
+void BendRemover::replaceInside(int place) {
+  const RowValues::Value& value = row_[place];
+  if (value.step.code != ScalarCode::ABS && !isCondition(value.step.code)) {
+    std::vector<int> arguments = row_.argumentsOf(place);
+    if (value.step.code == ScalarCode::IF) arguments.pop_back();  // the condition
+    for (const int argument : arguments) row_[argument].harm = value.harm;
+  }
+  for (const int bend : bendsIn(value.first, place - 1)) replace(bend);
+}
+
+// Writes a value as what it is at first, and what each corner adds.
+void BendRemover::replaceByCourse(const Course& course, int place) {
+  const Harm harm = row_[place].harm;
+  const bool limited = !isInfinite(added.limitsOf(course.start).high);
+  LinearExpression value = course.start;
+  for (const Course::Corner& corner : course.corners) {
+    if (!limited && (corner.leap != 0 || scaled(harm, corner.turn) != Harm::Larger)) return;
+    const LinearExpression beyond{{{course.column, 1}}, -corner.at};
+    int isOver = -1;
+    if (corner.leap != 0) {
+      // A slope that changes here as well needs to know exactly.
+      const Harm leapHarm = corner.turn == 0 ? scaled(harm, corner.leap) : Harm::Unknown;
+      isOver = added.addSide(beyond, corner.isBehind, leapHarm, true);
+      value = sum(value, corner.leap, {{{isOver, 1}}});
+    }
+    if (corner.turn != 0)
+      value = sum(value, corner.turn, added.positivePart(beyond, scaled(harm, corner.turn), isOver));
+  }
+  row_[place].words = added.wordsOf(value);
+}
+
+// A column takes the place of a bend; rows hold it beyond each argument.
+void BendRemover::replaceHarmful(int place) {
+  RowValues::Value& value = row_[place];
+  const std::vector<int> arguments = row_.argumentsOf(place);
+  const bool isSize = value.step.code == ScalarCode::ABS;
+  double low = isSize ? 0 : NB_INFINITY, high = -NB_INFINITY;
+  for (const int argument : arguments) {
+    Interval limits{-NB_INFINITY, NB_INFINITY};
+    if (added.hasSwitches())
+      if (const std::optional<LinearExpression> side = row_.linear(argument)) limits = added.limitsOf(*side);
+    if (!isSize) low = std::min(low, limits.low);
+    high = std::max({high, limits.high, isSize ? -limits.low : limits.high});
+  }
+  const int column = added.addColumn('C', low, high);
+
+  const auto hold = [&](std::vector<int> code) {
+    code.insert(code.end(), {ScalarCode::PUSHVAR, column, ScalarCode::MINUS});
+    added.rows.push_back({std::move(code), value.harm == Harm::Larger ? 'L' : 'G', added.source});
+  };
+  for (const int argument : arguments) {
+    std::vector<int> code = row_.wordsOf(argument);
+    hold(code);
+    if (!isSize) continue;
+    code.push_back(ScalarCode::NEGATE);
+    hold(std::move(code));
+  }
+  value.words = {ScalarCode::PUSHVAR, column};
+}
+
+// A column takes the place of a bend. It is on one side of each argument, and at the one whose switch is on.
+void BendRemover::replaceLargest(int place) {
+  const int code = row_[place].step.code;
+  const int sign = code == ScalarCode::MIN ? -1 : 1;
+  std::vector<LinearExpression> sides;
+  for (const int argument : row_.argumentsOf(place)) {
+    const std::optional<LinearExpression> side = row_.linear(argument);
+    if (!side) return;
+    sides.push_back(*side);
+  }
+  if (code == ScalarCode::ABS) sides.push_back(sum({}, -1, sides[0]));
+  Interval all = added.limitsOf(sides[0]);
+  std::vector<Interval> limits;
+  for (const LinearExpression& side : sides) {
+    limits.push_back(added.limitsOf(side));
+    all = hull(all, limits.back());
+  }
+  if (isInfinite(all.low) || isInfinite(all.high)) return;
+  if (sides.size() == 2) {
+    const LinearExpression difference = sum(sides[0], -1, sides[1]);
+    const LinearExpression more = added.positivePart(difference, Harm::Unknown, -1);
+    row_[place].words = added.wordsOf(sign > 0 ? sum(sides[1], 1, more) : sum(sides[0], -1, more));
+    return;
+  }
+  const LinearExpression column{{{added.addColumn('C', all.low, all.high), 1}}};
+  LinearExpression choice{{}, -1};
+  for (size_t k = 0; k < sides.size(); ++k) {
+    const int isAt = added.addSwitch();
+    const double reach = sign > 0 ? all.high - limits[k].low : limits[k].high - all.low;
+    const LinearExpression beyond = sum(sides[k], -1, column);
+    added.hold(beyond, sign > 0 ? 'L' : 'G');
+    added.hold(sum(beyond, sign, {{{isAt, -reach}}, reach}), sign > 0 ? 'G' : 'L');
+    choice = sum(choice, 1, {{{isAt, 1}}});
+  }
+  added.hold(choice, 'E');
+  row_[place].words = added.wordsOf(column);
+}
+
+// The second value, and the difference of both where the condition holds.
+void BendRemover::replaceChoice(int place) {
+  const std::vector<int> arguments = row_.argumentsOf(place);
+  const std::optional<LinearExpression> isFirst = switchOf(arguments[2]), first = row_.linear(arguments[1]),
+                                        second = row_.linear(arguments[0]);
+  if (!first || !second || !isFirst) return;
+  const LinearExpression difference = sum(*first, -1, *second);
+  if (!isInfinite(added.limitsOf(difference).high))
+    row_[place].words = added.wordsOf(sum(*second, 1, added.timesSwitch(difference, *isFirst)));
+}
+
+// A switch takes the place of a comparison. Whether both sides are equal follows from two: one of them is on
+// at 0 already, the other one only behind it.
+void BendRemover::replaceComparison(int place) {
+  const RowStep& step = row_[place].step;
+  const std::vector<int> arguments = row_.argumentsOf(place);
+  const std::optional<LinearExpression> left = row_.linear(arguments[1]), right = row_.linear(arguments[0]);
+  if (!left || !right) return;
+  const LinearExpression difference = sum(*left, -1, *right);
+  LinearExpression isTrue;
+  if (difference.terms.empty()) {
+    isTrue.constant = valueOfConstants(step, std::array{left->constant, right->constant});
+  } else if (isInfinite(added.limitsOf(difference).high)) {
+    return;
+  } else if (step.code == ScalarCode::EQUAL || step.code == ScalarCode::NOTEQUAL) {
+    const int isLeast = added.addSide(difference, true, Harm::Unknown, false),
+              isAbove = added.addSide(difference, false, Harm::Unknown, false);
+    isTrue = sum({{{isLeast, 1}}}, -1, {{{isAbove, 1}}});
+    added.hold(isTrue, 'G');
+    if (step.code == ScalarCode::NOTEQUAL) isTrue = opposite(isTrue);
+  } else {
+    const bool zeroIsOver = step.code == ScalarCode::GTOREQ || step.code == ScalarCode::LTHAN;
+    isTrue.terms = {{added.addSide(difference, zeroIsOver, Harm::Unknown, true), 1}};
+    if (step.code == ScalarCode::LTOREQ || step.code == ScalarCode::LTHAN) isTrue = opposite(isTrue);
+  }
+  row_[place].words = added.wordsOf(isTrue);
+}
+
+// #NOT#, #AND# and #OR#.
+void BendRemover::replaceJoined(int place) {
+  std::vector<LinearExpression> parts;
+  for (const int argument : row_.argumentsOf(place)) {
+    const std::optional<LinearExpression> part = switchOf(argument);
+    if (!part) return;
+    parts.push_back(*part);
+  }
+  const int code = row_[place].step.code;
+  if (code == ScalarCode::NOT) {
+    row_[place].words = added.wordsOf(opposite(parts[0]));
+    return;
+  }
+  // One of both decides: off for #AND#, on for #OR#.
+  const bool all = code == ScalarCode::AND;
+  const char type = all ? 'L' : 'G';
+  const LinearExpression isTrue{{{added.addSwitch(), 1}}};
+  for (const int i : {1, 0}) added.hold(sum(isTrue, -1, parts[i]), type);
+  added.hold(sum(sum(sum(parts[1], 1, parts[0]), -1, isTrue), 1, {{}, all ? -1.0 : 0.0}), type);
+  row_[place].words = added.wordsOf(isTrue);
+}
+
+// The value as a line that is 0 or 1; nothing where it may be something else.
+std::optional<LinearExpression> BendRemover::switchOf(int place) const {
+  const RowStep& step = row_[place].step;
+  const bool isSwitch =
+      step.code == ScalarCode::PUSHVAR ? added.isSwitch(step.operands[0]) : isCondition(step.code);
+  return isSwitch ? row_.linear(place) : std::nullopt;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "links/nimba/forms/bend_rows.h"
+#include "links/nimba/forms/value_course.h"
+
+namespace karst::nimba {
+
+// Takes the bends out of rows, one after the other, and collects what replaces them.
+class BendRemover {
+ public:
+  // With a `region` it also takes out bends that make things better, and steps, with switches. That needs
+  // straight arguments, and limits of all their columns. For `gap` see BendRows.
+  BendRemover(ModelData& data, const ModelData* region, double gap) : added(data, region, gap), row_(data) {}
+
+  // How many bends can go from a row. `harm` says which way its value makes things worse.
+  size_t find(std::span<const int> code, Harm harm);
+  // The row's new code, without the bends that the last search found. `source`: see BendRows.
+  std::vector<int> rewrite(int source);
+
+  BendRows added;
+
+ private:
+  bool isHarmful(int place) const;
+  bool canGo(int place) const;
+  std::vector<int> bendsIn(int first, int last);
+
+  void replace(int place);
+  void replaceInside(int place);
+  void replaceByCourse(const Course& course, int place);
+  void replaceHarmful(int place);
+  void replaceLargest(int place);
+  void replaceChoice(int place);
+  void replaceComparison(int place);
+  void replaceJoined(int place);
+  std::optional<LinearExpression> switchOf(int place) const;
+
+  RowValues row_;
+  std::vector<int> bends_;
+};
+
+}  // namespace karst::nimba

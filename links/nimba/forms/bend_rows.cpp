@@ -1,0 +1,101 @@
+#include "links/nimba/forms/bend_rows.h"
+
+namespace karst::nimba {
+
+BendRows::BendRows(ModelData& data, const ModelData* region, double gap)
+    : data_(data), hasSwitches_(region != nullptr), gap_(gap) {
+  const ModelData& box = region ? *region : data;
+  for (int j = 0; j < data.columns; ++j) limits_.push_back({box.lower[j], box.upper[j]});
+}
+
+bool BendRows::isSwitch(int column) const {
+  return data_.columnType[column] != 'C' && limits_[column].low >= 0 && limits_[column].high <= 1;
+}
+
+Interval BendRows::limitsOf(const LinearExpression& line) const {
+  constexpr Interval anything{-NB_INFINITY, NB_INFINITY};
+  if (!hasSwitches_) return anything;
+  Interval limits{line.constant, line.constant};
+  for (const LinearTerm& term : line.terms) {
+    const Interval& column = limits_[term.column];
+    if (isInfinite(column.low) || isInfinite(column.high)) return anything;
+    limits = limits + term.coefficient * column;
+  }
+  return limits;
+}
+
+std::vector<int> BendRows::wordsOf(const LinearExpression& line) {
+  std::vector<double>& numbers = data_.code.numbers;
+  const auto add = [&](double number) {
+    numbers.push_back(number);
+    return static_cast<int>(numbers.size()) - 1;
+  };
+  std::vector<int> words{ScalarCode::PUSHNUM, add(line.constant)};
+  for (const LinearTerm& term : line.terms)
+    words.insert(words.end(), {ScalarCode::PUSHNUM, add(term.coefficient), ScalarCode::PUSHVAR, term.column,
+                               ScalarCode::MULTIPLY, ScalarCode::PLUS});
+  return words;
+}
+
+int BendRows::addColumn(char type, double lower, double upper) {
+  data_.columnType.push_back(type);
+  data_.lower.push_back(lower);
+  data_.upper.push_back(upper);
+  limits_.push_back({lower, upper});
+  if (!data_.start.empty()) data_.start.push_back(std::nan(""));
+  if (!data_.priorities.empty()) data_.priorities.push_back(0);
+  return data_.columns++;
+}
+
+void BendRows::hold(const LinearExpression& line, char type) {
+  if (!line.terms.empty()) rows.push_back({wordsOf(line), type, source});
+}
+
+bool BendRows::isWhole(const LinearExpression& line) const {
+  return nimba::isWhole(line.constant) &&
+         std::all_of(line.terms.begin(), line.terms.end(), [&](const LinearTerm& term) {
+           return data_.columnType[term.column] != 'C' && nimba::isWhole(term.coefficient);
+         });
+}
+
+int BendRows::addSide(const LinearExpression& line, bool zeroIsOver, Harm harm, bool staysInside) {
+  const int isOver = addSwitch();
+  const auto [low, high] = limitsOf(line);
+  const bool whole = isWhole(line);
+  hasSteps |= !whole && (zeroIsOver ? harm != Harm::Smaller : harm != Harm::Larger);
+  // How far the line stays away from 0 on the side that 0 belongs to, and on the other one.
+  const double inside = staysInside && !whole ? gap_ / 1000 : 0, apart = whole ? 1 : gap_;
+  // What it is at most where the switch is off, and at least where it is on.
+  const double most = zeroIsOver ? -apart : low < -inside ? -inside : 0;
+  const double least = !zeroIsOver ? apart : high > inside ? inside : 0;
+  if (harm != Harm::Smaller) hold(sum(line, -1, {{{isOver, high - most}}, most}), 'L');
+  if (harm != Harm::Larger) hold(sum(line, -1, {{{isOver, least - low}}, low}), 'G');
+  return isOver;
+}
+
+LinearExpression BendRows::positivePart(const LinearExpression& line, Harm harm, int isOver) {
+  const auto [low, high] = limitsOf(line);
+  if (low >= 0) return line;
+  if (high <= 0) return {};
+  const LinearExpression part{{{addColumn('C', 0, high), 1}}};
+  hold(sum(line, -1, part), 'L');
+  if (harm == Harm::Larger) return part;
+  if (isOver < 0) isOver = addSwitch();
+  hold(sum(part, -1, {{{isOver, high}}}), 'L');
+  hold(sum(sum(part, -1, line), -1, {{{isOver, low}}, -low}), 'L');
+  return part;
+}
+
+LinearExpression BendRows::timesSwitch(const LinearExpression& line, const LinearExpression& isOn) {
+  if (line.terms.empty()) return sum({}, line.constant, isOn);
+  const auto [low, high] = limitsOf(line);
+  const LinearExpression part{{{addColumn('C', std::min(low, 0.0), std::max(high, 0.0)), 1}}};
+  hold(sum(part, -high, isOn), 'L');
+  hold(sum(part, -low, isOn), 'G');
+  const LinearExpression isOff = opposite(isOn), rest = sum(part, -1, line);
+  hold(sum(rest, low, isOff), 'L');
+  hold(sum(rest, high, isOff), 'G');
+  return part;
+}
+
+}  // namespace karst::nimba

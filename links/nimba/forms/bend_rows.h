@@ -1,0 +1,55 @@
+#pragma once
+
+#include "links/nimba/forms/row_values.h"
+#include "links/nimba/rows/interval.h"
+
+namespace karst::nimba {
+
+// The columns and rows that take the place of bends and steps. Where columns have limits, these may be in
+// big-M form: switches tell which side of a bend or step holds.
+class BendRows {
+ public:
+  struct Row {
+    std::vector<int> code;
+    char type;
+    int source;
+  };
+
+  // Switches need the limits of `region`. A column stays `gap` away from the open end of a step.
+  BendRows(ModelData& data, const ModelData* region, double gap);
+
+  std::vector<Row> rows;
+  int source = -1;        // of the next rows: the row whose bends they replace, -1 = objective
+  bool hasSteps = false;  // a value leaps where a column with fractions passes a place
+
+  bool hasSwitches() const { return hasSwitches_; }
+  bool isSwitch(int column) const;
+  std::span<const Interval> limits() const { return limits_; }
+  // What the line can be between its columns' limits; anything where there are no switches.
+  Interval limitsOf(const LinearExpression& line) const;
+  std::vector<int> wordsOf(const LinearExpression& line);
+
+  int addColumn(char type, double lower, double upper);
+  int addSwitch() { return addColumn('B', 0, 1); }
+  // The line is at most ('L'), at least ('G') or just ('E') 0.
+  void hold(const LinearExpression& line, char type);
+
+  // A switch that is on where the line is above 0, and off where it is below; at 0 as `zeroIsOver` says.
+  // Where one of both is worse, nothing else needs to keep the switch from it. With `staysInside` the line
+  // keeps a little away from 0, so that no rounding error leads across the edge.
+  int addSide(const LinearExpression& line, bool zeroIsOver, Harm harm, bool staysInside);
+  // The line where it is above 0, else 0. `isOver` is a switch that tells this already, or -1.
+  LinearExpression positivePart(const LinearExpression& line, Harm harm, int isOver);
+  // The line where the switch is on, else 0.
+  LinearExpression timesSwitch(const LinearExpression& line, const LinearExpression& isOn);
+
+ private:
+  bool isWhole(const LinearExpression& line) const;
+
+  ModelData& data_;
+  std::vector<Interval> limits_;  // by column
+  bool hasSwitches_;
+  double gap_;
+};
+
+}  // namespace karst::nimba
