@@ -156,8 +156,8 @@ void FileCommands::chooseCommands(const QString& title) {
 }
 
 void FileCommands::takeCommands(const QString& path) {
-  runs_.forgetModel();
-  main_.engine().takeCommands(path);
+  runs_.prepareForFile();
+  main_.engine().takeCommands(QFileInfo(path).absoluteFilePath());  // the model may have another folder
 }
 
 void FileCommands::chooseMpsFile() {

@@ -157,7 +157,12 @@ void ModelRuns::forgetText() {
     if (kept.number == numberInWork_) kept.version.reset();
 }
 
-void ModelRuns::forgetModel() {
+void ModelRuns::giveToCommands(TextWindow& model) {
+  main_.engine().run(readingModel(model), [this, given = QPointer(&model)] { lastModel_ = given; });
+}
+
+void ModelRuns::prepareForFile() {
+  if (TextWindow* const model = modelOnTop(); model && !model->isEmpty()) giveToCommands(*model);
   forgetText();
   if (lastTop_) replacedVersion_ = lastTop_->textVersion();
 }
@@ -171,7 +176,7 @@ void ModelRuns::followTopWindow() {
   takesCommands_ = top && top->kind() == WindowKind::CommandWindow;
   if (takesCommands_ && lastTop_ && isModel(lastTop_->kind()) &&
       lastTop_->textVersion() != replacedVersion_ && !main_.engine().waitsForLine())
-    main_.engine().run(readingModel(*lastTop_), [this, model = lastTop_] { lastModel_ = model; });
+    giveToCommands(*lastTop_);
   replacedVersion_.reset();
   lastTop_ = top;
 }

@@ -58,8 +58,8 @@ class ModelRuns : public QObject {
   /// Opens a report, unless it is empty.
   void showReport(WindowKind kind, const QString& modelName, const QString& text);
 
-  /// A file of commands may change the model that the engine worked on last.
-  void forgetModel();
+  /// A file of commands works on the model on top, and may put another one in its place.
+  void prepareForFile();
 
  signals:
   void started(const QString& modelName);  ///< a run whose progress the status window shows
@@ -87,6 +87,7 @@ class ModelRuns : public QObject {
   Work choosing(const TextWindow& model);
   Work readingModel(const TextWindow& model);
   void dropClosedModels();
+  void giveToCommands(TextWindow& model);
   void forgetText();
   void followTopWindow();
 

@@ -151,6 +151,14 @@ TEST_F(SeveralModels, CommandsWorkOnTheModelThatWasOnTopWhenTheyWereTyped) {
   EXPECT_EQ(solutions->findChild<QListWidget*>()->count(), 2);
 }
 
+TEST_F(SeveralModels, AFileOfCommandsWorksOnTheModelOnTop) {
+  std::ofstream(path("go.ktf").toStdString()) << "GO\n";
+  carryOut(north, CommandId::Solve);
+  atNextDialog([](QDialog& dialog) { chooseFile(dialog, path("go.ktf")); });
+  EXPECT_TRUE(carryOut(south, CommandId::TakeCommands).contains("7.000000"));
+  EXPECT_TRUE(QFile::exists(path("south/out.txt")));
+}
+
 TEST_F(SeveralModels, AModelKeepsItsSolutionWhenAnotherFails) {
   carryOut(north, CommandId::Solve);
   south->setText("MIN = ;");
