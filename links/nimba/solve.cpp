@@ -75,6 +75,16 @@ int guarded(NBmodel* model, int* status, Solver solver) {
   return result;
 }
 
+// A search that doesn't go on from earlier solutions.
+template <class Solver>
+int searchAnew(NBmodel* model, int* status, Solver solver) {
+  return guarded(model, status, [&] {
+    model->excluded.clear();
+    model->order = nullptr;
+    return solver();
+  });
+}
+
 // Runs a solver on the model's smooth form, or on the model itself where no bend can go. Switches that tell
 // which side of each bend holds are better than a bend: `decide` searches that form, and gives nothing where
 // it finds no end.
@@ -304,33 +314,21 @@ int NBoptimizeQP(NBmodel* model, int* status) {
 }
 
 int NBsolveMIP(NBmodel* model, int* status) {
-  return guarded(model, status, [&] {
-    model->excluded.clear();
-    model->order = nullptr;
-    return searchIntegers(*model);
-  });
+  return searchAnew(model, status, [&] { return searchIntegers(*model); });
 }
 
 int NBsolveGOP(NBmodel* model, int* status) {
   if (!model) return NB_ERR_ARGUMENT;
   const NBmipCallback mipCallback = std::exchange(model->mipCallback, model->globalCallback);
   void* const mipCallbackData = std::exchange(model->mipCallbackData, model->globalCallbackData);
-  const int result = guarded(model, status, [&] {
-    model->excluded.clear();
-    model->order = nullptr;
-    return searchGlobally(*model);
-  });
+  const int result = searchAnew(model, status, [&] { return searchGlobally(*model); });
   model->mipCallback = mipCallback;
   model->mipCallbackData = mipCallbackData;
   return result;
 }
 
 int NBsolveMipBnp(NBmodel* model, int blocks, const char*, int* status) {
-  return guarded(model, status, [&] {
-    model->excluded.clear();
-    model->order = nullptr;
-    return searchBlocks(*model, blocks);
-  });
+  return searchAnew(model, status, [&] { return searchBlocks(*model, blocks); });
 }
 
 int NBgetNextBestMIPSol(NBmodel* model, int* status) {

@@ -1,31 +1,14 @@
 #include "links/nimba/branch_price/block_split.h"
 
-#include <numeric>
+#include "links/nimba/rows/groups.h"
 
 namespace karst::nimba {
-namespace {
-
-class ColumnGroups {
- public:
-  explicit ColumnGroups(int columns) : parent_(columns) { std::iota(parent_.begin(), parent_.end(), 0); }
-
-  int find(int column) {
-    while (parent_[column] != column) column = parent_[column] = parent_[parent_[column]];
-    return column;
-  }
-  void join(int one, int other) { parent_[find(one)] = find(other); }
-
- private:
-  std::vector<int> parent_;
-};
-
-}  // namespace
 
 BlockSplit splitByRows(const ModelData& data, const std::vector<int>& blockOfRow) {
   constexpr int none = -1, several = -2;
   const int given = static_cast<int>(blockOfRow.size());
   const auto links = [&](int row) { return row < given && blockOfRow[row] == 0; };
-  ColumnGroups groups(data.columns);
+  Groups groups(data.columns);
   std::vector<int> columnOfRow(data.rows, none);
   const auto forEachEntry = [&](auto visit) {
     for (int j = 0; j < data.columns; ++j)

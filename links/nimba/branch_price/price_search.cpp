@@ -15,6 +15,7 @@
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/bounds_from_rows.h"
+#include "links/nimba/rows/whole_rows.h"
 
 namespace karst::nimba {
 namespace {
@@ -24,24 +25,6 @@ constexpr double ROUNDING = 1e-9;         // beside the size of the objective
 constexpr double LEAST_GAIN = 1e-6;       // of a proposal, beside what it consists of
 constexpr double SMOOTHING = 0.6;         // how much the best prices so far count beside the new ones
 constexpr double WORTH_THREADS = 0.0005;  // seconds that the blocks must need together
-
-// Costs that are whole multiples of something only allow objectives that are, too: 0 when there is no such
-// step.
-double objectiveStep(const ModelData& data) {
-  for (const double scale : {1.0, 10.0, 100.0, 1000.0}) {
-    long long step = 0;
-    bool whole = true;
-    for (int j = 0; whole && j < data.columns; ++j) {
-      if (data.cost[j] == 0) continue;
-      const double scaled = data.cost[j] * scale;
-      whole = data.columnType[j] != 'C' && std::abs(scaled) < 1e12 &&
-              std::abs(scaled - std::round(scaled)) < 1e-9;
-      step = std::gcd(step, std::llround(scaled));
-    }
-    if (whole) return static_cast<double>(step) / scale;
-  }
-  return 0;
-}
 
 // Finds bounds of the whole problem from prices of its linking rows.
 class BlockPricing {

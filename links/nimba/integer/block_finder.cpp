@@ -7,6 +7,7 @@
 #include <set>
 
 #include "links/nimba/parameters.h"
+#include "links/nimba/rows/groups.h"
 #include "links/nimba/rows/nonlinear.h"
 
 namespace karst::nimba {
@@ -41,29 +42,6 @@ Lists transposed(const Lists& rows, int columns) {
 }
 
 namespace {
-
-// Sets of nodes that edges have joined.
-class Groups {
- public:
-  explicit Groups(int count) : parent_(count), size_(count, 1) {
-    std::iota(parent_.begin(), parent_.end(), 0);
-  }
-  int find(int node) {
-    while (parent_[node] != node) node = parent_[node] = parent_[parent_[node]];
-    return node;
-  }
-  void join(int a, int b) {
-    a = find(a), b = find(b);
-    if (a == b) return;
-    if (size_[a] < size_[b]) std::swap(a, b);
-    parent_[b] = a;
-    size_[a] += size_[b];
-  }
-  int size(int node) { return size_[find(node)]; }
-
- private:
-  std::vector<int> parent_, size_;
-};
 
 enum class EdgeOrder { ShortFirst, LongFirst };
 

@@ -10,6 +10,7 @@
 #include "links/nimba/branch_price/knapsack.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/rows/whole_rows.h"
 
 namespace karst::nimba {
 namespace {
@@ -23,22 +24,18 @@ constexpr double MOST_WORK = 1e6;  // iterations times columns and rows
 class SmallSearch {
  public:
   SmallSearch(NBmodel& model, const ModelData& data, double cutoff, RunWatch& watch)
-      : data_(data), cutoff_(cutoff), bound_(model.progress.bound), watch_(watch), log_(model, 0) {
+      : data_(data),
+        step_(objectiveStep(data)),
+        cutoff_(cutoff),
+        bound_(model.progress.bound),
+        watch_(watch),
+        log_(model, 0) {
     simplex_.passInMessageHandler(&log_);
     fillSimplex(model, data, simplex_);
     constexpr int mostIterations = 2000;  // of one node
     simplex_.setMaximumIterations(mostIterations);
-    bool continuousIsFree = true;
-    wholeCosts_ = true;
-    for (int j = 0; j < data.columns; ++j) {
-      if (data.columnType[j] != 'C') {
-        integers_.push_back(j);
-        wholeCosts_ &= data.cost[j] == std::round(data.cost[j]);
-      } else {
-        continuousIsFree &= data.cost[j] == 0;
-      }
-    }
-    wholeCosts_ &= continuousIsFree;
+    for (int j = 0; j < data.columns; ++j)
+      if (data.columnType[j] != 'C') integers_.push_back(j);
     ranks_ = model.data.priorities;
     ranks_.resize(data.columns);
   }
@@ -82,7 +79,8 @@ class SmallSearch {
 
   bool isWorthwhile(double least) const {
     if (isInfinite(least)) return least < 0;
-    if (wholeCosts_) least = std::ceil(least - 1e-6 * std::max(1.0, std::abs(least)));
+    const double rounding = 1e-6 * std::max(1.0, std::abs(least));
+    if (step_ > 0) least = std::max(least, step_ * std::ceil((least - rounding) / step_));
     return least < cutoff_;
   }
 
@@ -149,12 +147,12 @@ class SmallSearch {
   }
 
   const ModelData& data_;
+  const double step_;  // objectives are multiples of it; 0 = any
   double cutoff_, bound_;
   RunWatch& watch_;
   CoinLog log_;
   ClpSimplex simplex_;
   std::vector<int> integers_, ranks_;
-  bool wholeCosts_ = false;  // every solution costs a whole number
 };
 
 }  // namespace

@@ -3,10 +3,10 @@
 #include <ClpSimplex.hpp>
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <tuple>
 
 #include "links/nimba/linear/clp_model.h"
+#include "links/nimba/rows/whole_rows.h"
 
 namespace karst::nimba {
 namespace {
@@ -14,22 +14,10 @@ namespace {
 constexpr double WHOLE = 1e-6;
 constexpr size_t MOST_MEMORY = 500'000'000;
 
-// Whole numbers times whole costs: objectives lie that far apart.
-double stepOf(const ModelData& data) {
-  long long step = 0;
-  for (int j = 0; j < data.columns; ++j) {
-    const double cost = data.cost[j];
-    if (cost == 0) continue;
-    if (data.columnType[j] == 'C' || std::abs(cost) > 1e9 || cost != std::round(cost)) return 0;
-    step = std::gcd(step, std::llround(cost));
-  }
-  return static_cast<double>(step);
-}
-
 }  // namespace
 
 SolutionOrder::SolutionOrder(NBmodel& model)
-    : data_(model.data), step_(stepOf(data_)), simplex_(std::make_unique<ClpSimplex>()) {
+    : data_(model.data), step_(objectiveStep(data_)), simplex_(std::make_unique<ClpSimplex>()) {
   simplex_->setLogLevel(0);
   fillSimplex(model, data_, *simplex_);
   open({}, {});

@@ -51,4 +51,20 @@ bool tightenWholeRows(ModelData& data) {
   return true;
 }
 
+double objectiveStep(const ModelData& data) {
+  for (const double scale : {1.0, 10.0, 100.0, 1000.0}) {
+    long long step = 0;
+    bool whole = true;
+    for (int j = 0; whole && j < data.columns; ++j) {
+      if (data.cost[j] == 0) continue;
+      const double scaled = data.cost[j] * scale;
+      whole = data.columnType[j] != 'C' && std::abs(scaled) <= LARGEST && isAlmostWhole(scaled) &&
+              std::round(scaled) != 0;
+      step = std::gcd(step, std::llround(scaled));
+    }
+    if (whole) return static_cast<double>(step) / scale;
+  }
+  return 0;
+}
+
 }  // namespace karst::nimba

@@ -8,4 +8,8 @@ namespace karst::nimba {
 // such multiples. Gives false where an equation can't have one.
 bool tightenWholeRows(ModelData& data);
 
+// Costs of integer columns that are whole multiples of something only allow objectives that are, too: 0 when
+// there is no such step.
+double objectiveStep(const ModelData& data);
+
 }  // namespace karst::nimba

@@ -8,6 +8,7 @@
 
 #include "links/nimba/calculations/lapack.h"
 #include "links/nimba/linear/clp_model.h"
+#include "links/nimba/rows/groups.h"
 
 namespace karst::nimba {
 namespace {
@@ -15,20 +16,6 @@ namespace {
 // An inverse is kept as a whole.
 constexpr size_t MOST_ROWS = 30, MOST_COLUMNS = 100;
 constexpr size_t MOST_BASES = 255;  // of a block: their numbers are bytes
-
-// Union-find: which items belong together.
-class Groups {
- public:
-  explicit Groups(int items) : above_(items) { std::iota(above_.begin(), above_.end(), 0); }
-  int of(int item) {
-    while (above_[item] != item) item = above_[item] = above_[above_[item]];
-    return item;
-  }
-  void join(int a, int b) { above_[of(a)] = of(b); }
-
- private:
-  std::vector<int> above_;
-};
 
 }  // namespace
 
@@ -54,7 +41,7 @@ std::unique_ptr<PartBlocks> findPartBlocks(const ModelData& first, int ownColumn
   shape->ownRows = ownRows;
   std::vector<int> blockOf(first.rows, -1), place(first.rows);
   for (int i = ownRows; i < first.rows; ++i) {
-    int& block = blockOf[groups.of(i)];
+    int& block = blockOf[groups.find(i)];
     if (block < 0) {
       block = static_cast<int>(shape->blocks.size());
       shape->blocks.emplace_back();
@@ -65,7 +52,7 @@ std::unique_ptr<PartBlocks> findPartBlocks(const ModelData& first, int ownColumn
     if (rows.size() > MOST_ROWS) return nullptr;
   }
   for (int j = ownColumns; j < first.columns; ++j) {
-    PartBlocks::Block& block = shape->blocks[blockOf[groups.of(rowOf(j))]];
+    PartBlocks::Block& block = shape->blocks[blockOf[groups.find(rowOf(j))]];
     block.columns.push_back(j);
     if (block.columns.size() > MOST_COLUMNS) return nullptr;
     const size_t begin = block.matrix.size();
