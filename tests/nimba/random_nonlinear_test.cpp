@@ -336,7 +336,8 @@ TEST(RandomNonlinear, QuadraticSearchFindsTheBestWholeNumbers) {
 // Costs that bend upwards, of columns that decisions turn on or off.
 TEST(RandomNonlinear, TangentsFindTheBestDecisions) {
   const Env env;
-  std::mt19937 random(setting("KARST_FIRST_MODEL", 1));
+  constexpr int withRootsNearZero = 97;  // the best value is just beside where a root stands upright
+  std::mt19937 random(setting("KARST_FIRST_MODEL", withRootsNearZero));
   const auto from = [&](int least, int most) { return std::uniform_int_distribution(least, most)(random); };
   for (int round = setting("KARST_RANDOM_MODELS", 15); round-- > 0;) {
     SCOPED_TRACE(round);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/quadratic/square_sums.h"
@@ -24,22 +25,34 @@ struct Switch {
   bool operator==(const Switch&) const = default;
 };
 
-// The first decision found that turns each of the columns off, by trying what follows from each.
+// A decision that turns each of the columns off, by trying what follows from each. Where few may be on, all
+// others do so too: the column's own one is in a row with it.
 std::vector<Switch> findSwitches(const ModelData& data, const std::vector<bool>& linearRows,
                                  const std::vector<int>& columns) {
   std::vector<Switch> switches(data.columns);
   const double binaries = static_cast<double>(
       std::count_if(data.columnType.begin(), data.columnType.end(), [](char type) { return type != 'C'; }));
   if (binaries * (data.matrix.value.size() + data.columns) > MOST_PROBING) return switches;
+  const auto rowsOf = [&](int column) {
+    const auto rows = data.matrix.row.begin();
+    return std::span(rows + data.matrix.start[column], rows + data.matrix.start[column + 1]);
+  };
+  std::vector<int> lastDecision(data.rows, -1);
+  std::vector<bool> isOwn(data.columns);
   for (int z = 0; z < data.columns; ++z) {
     if (data.columnType[z] == 'C' || data.lower[z] != 0 || data.upper[z] != 1) continue;
+    for (const int row : rowsOf(z)) lastDecision[row] = z;
     for (const double value : {0.0, 1.0}) {
       ModelData tried = data;
       tried.lower[z] = tried.upper[z] = value;
       if (!narrowBounds(tried, linearRows)) continue;
       for (const int j : columns) {
-        if (switches[j].decision >= 0 || j == z || std::max(-tried.lower[j], tried.upper[j]) > OFF) continue;
-        if (std::max(-data.lower[j], data.upper[j]) > OFF) switches[j] = {z, value};
+        if (isOwn[j] || j == z || std::max(-tried.lower[j], tried.upper[j]) > OFF ||
+            std::max(-data.lower[j], data.upper[j]) <= OFF)
+          continue;
+        const auto rows = rowsOf(j);
+        isOwn[j] = std::any_of(rows.begin(), rows.end(), [&](int row) { return lastDecision[row] == z; });
+        if (isOwn[j] || switches[j].decision < 0) switches[j] = {z, value};
       }
     }
   }

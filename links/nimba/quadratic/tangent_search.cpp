@@ -23,6 +23,8 @@ constexpr double SIZE = 1000;
 constexpr double ROUNDING = 1e-9, SETTLED = 1e-8;  // beside the size
 constexpr int MOST_PASSES = 60;
 constexpr double LEAST_ON = 1e-9;  // a decision below this is off
+// Beside the size: an optimum that differs by more from what the tangents say is in doubt.
+constexpr double DOUBTFUL = 1e-5;
 // Tangents that leave less than this beside the size between them are as good as one. Fewer make the rounds
 // short and many: risk with at most 10 of 100 assets wants some.
 constexpr double CROWDED = 0.03;
@@ -65,7 +67,9 @@ class TangentSearch {
         scale_(scale),
         firstArea_(form_.data.columns - static_cast<int>(form_.terms.size())),
         relaxed_(form_.complete(relaxed.primal)),
-        room_(roomOfTerms()) {
+        room_(roomOfTerms()),
+        region_(form_.data) {
+    if (!narrowBounds(region_, std::vector<bool>(region_.rows, true))) region_ = form_.data;
     if (!isInfinite(known)) best_ = minimised(known);
     simplex_.passInMessageHandler(&log_);
     fillSimplex(model_, form_.data, simplex_);
@@ -77,7 +81,8 @@ class TangentSearch {
   std::optional<QuadraticSearchResult> run() {
     QuadraticSearchResult result;
     // Decisions may leave nothing where the continuous problem has a solution.
-    double bound = relax() == End::Infeasible ? -NB_INFINITY : simplex_.objectiveValue();
+    const End end = relax();
+    double bound = end == End::Infeasible || end == End::Lost ? -NB_INFINITY : simplex_.objectiveValue();
     while (!result.finished) {
       model_.progress.bound = asStated(bound);
       std::vector<std::vector<double>> found;
@@ -93,7 +98,7 @@ class TangentSearch {
       bound = std::max(bound, std::min(tree.bound, best_));
       if (watch_.reason() != NB_OK) break;
       result.finished = !isNew || bound >= limit();
-      if (!isNew && !tree.best.empty() && !settled_) return {};
+      if (!isNew && !tree.best.empty() && (!settled_ || isDoubtful(tree.best))) return {};
       if (!isNew && !tree.closeEnough) bound = std::max(bound, limit());
     }
     const double proved = result.finished && !isLate() ? best_ : std::min(bound, best_);
@@ -116,6 +121,12 @@ class TangentSearch {
       gap = std::max(gap,
                      realParameter(model_, Parameter::MipRelativeGap) * scale_ * std::abs(asStated(best_)));
     return best_ - gap;
+  }
+
+  // Whether decisions that were tried before seem to hold something better still.
+  bool isDoubtful(const std::vector<double>& values) const {
+    const std::vector<double>& cost = form_.data.cost;
+    return std::inner_product(cost.begin(), cost.end(), values.begin(), 0.0) < best_ - DOUBTFUL * SIZE;
   }
 
   // What a difference counts beside, for each term.
@@ -141,17 +152,31 @@ class TangentSearch {
     return point;
   }
 
-  // Where the function ends, or stands upright, the tangent is from a place beside that.
-  std::optional<Tangent> tangentAt(size_t which, std::vector<double> point) {
-    Tangent tangent{which, std::move(point), 0, {}};
+  // Between the column's bounds, and away from them.
+  double middleOf(int column) const {
+    const double low = region_.lower[column], high = region_.upper[column];
+    if (!isInfinite(low) && !isInfinite(high)) return (low + high) / 2;
+    return std::clamp(relaxed_[column], low + 1, std::max(low + 1, high - 1));
+  }
+
+  // Where the function ends, or stands upright, the tangent is from a place beside that. The continuous
+  // optimum may lie there too.
+  std::optional<Tangent> tangentAt(size_t which, const std::vector<double>& point) {
     const Term& term = form_.terms[which];
-    for (const double inwards : {0.0, 1e-9, 1e-4}) {
-      std::vector<double>& at = tangent.point;
-      for (size_t i = 0; i < at.size(); ++i) at[i] += inwards * (relaxed_[term.columns[i]] - at[i]);
-      if (!evaluator_.gradient(term.function, at.data(), tangent.foot, tangent.slopes)) continue;
-      tangent.foot -= std::inner_product(at.begin(), at.end(), tangent.slopes.begin(), 0.0);
-      return tangent;
-    }
+    for (const bool toMiddle : {true, false})
+      for (const double inwards : {0.0, 1e-9, 1e-4}) {
+        Tangent tangent{which, point, 0, {}};
+        std::vector<double>& at = tangent.point;
+        for (size_t i = 0; i < at.size(); ++i) {
+          const int column = term.columns[i];
+          at[i] += inwards * ((toMiddle ? middleOf(column) : relaxed_[column]) - at[i]);
+        }
+        if (!evaluator_.gradient(term.function, at.data(), tangent.foot, tangent.slopes) ||
+            evaluator_.wasUpright())
+          continue;
+        tangent.foot -= std::inner_product(at.begin(), at.end(), tangent.slopes.begin(), 0.0);
+        return tangent;
+      }
     return {};
   }
 
@@ -200,12 +225,10 @@ class TangentSearch {
 
   // Columns that the continuous optimum turns off shouldn't seem free of cost when they are on.
   void spreadTangents() {
-    ModelData region = form_.data;
-    if (!narrowBounds(region, std::vector<bool>(region.rows, true))) return;
     for (size_t k = 0; k < form_.terms.size(); ++k) {
       const Term& term = form_.terms[k];
       if (term.decision < 0 || term.columns.size() > 1) continue;
-      const double low = region.lower[term.columns[0]], high = region.upper[term.columns[0]];
+      const double low = region_.lower[term.columns[0]], high = region_.upper[term.columns[0]];
       if (isInfinite(low) || isInfinite(high)) continue;
       std::optional<Tangent> last;
       for (int i = 1; i <= MOST_SPREAD; ++i) {
@@ -218,21 +241,45 @@ class TangentSearch {
     }
   }
 
-  enum class End { Settled, Unsettled, Infeasible };
+  enum class End { Settled, Unsettled, Infeasible, Lost };
+
+  // Goes on to the next continuous optimum. The solver may take steep tangents for a contradiction: without
+  // costs it finds out whether there is one.
+  End solveContinuous() {
+    if (resolve(simplex_)) return End::Settled;
+    const std::vector<double> cost(simplex_.objective(), simplex_.objective() + form_.data.columns);
+    std::fill_n(simplex_.objective(), cost.size(), 0.0);
+    simplex_.allSlackBasis(true);
+    simplex_.primal();
+    const bool isFeasible = simplex_.status() == 0;
+    std::copy(cost.begin(), cost.end(), simplex_.objective());
+    if (!isFeasible) return simplex_.status() == 1 ? End::Infeasible : End::Lost;
+    simplex_.primal();
+    return simplex_.status() == 0 ? End::Settled : End::Lost;
+  }
 
   // Solves the continuous problem as its bounds stand, with the tangents that it asks for.
   End relax() {
     const size_t before = tangents_.size();
     End end = End::Unsettled;
     for (int pass = 0; pass < MOST_PASSES && end == End::Unsettled; ++pass) {
-      simplex_.dual();
-      if (simplex_.status() != 0) return End::Infeasible;
+      if (const End solved = solveContinuous(); solved != End::Settled) return solved;
       if (watch_.shallStop()) break;
       const double* values = simplex_.getColSolution();
       if (!addMissingTangents({values, values + form_.data.columns})) end = End::Settled;
     }
     thinOut(before);
     return end;
+  }
+
+  // Whether each area is what its function is there, where the decisions have been taken.
+  bool isExact(const std::vector<double>& values) {
+    for (size_t k = 0; k < form_.terms.size(); ++k) {
+      if (onOf(form_.terms[k], values) < 0.5) continue;
+      const double value = evaluator_.value(form_.terms[k].function, columnsOf(k, values).data());
+      if (!(value - values[firstArea_ + k] <= DOUBTFUL * room_[k])) return false;
+    }
+    return true;
   }
 
   // False when all areas are large enough.
@@ -279,6 +326,7 @@ class TangentSearch {
         idle.push_back(firstRow + static_cast<int>(i));
       else
         others.push_back(&tangent);
+      if (isIdle[i]) newest_[tangent.term].clear();
     }
     size_t next = from;
     for (size_t i = from; i < tangents_.size(); ++i)
@@ -309,14 +357,15 @@ class TangentSearch {
     for (int j = 0; j < firstArea_; ++j)
       if (data.columnType[j] != 'C') simplex_.setColumnBounds(j, decisions[j], decisions[j]);
     const End end = relax();
-    if (end != End::Infeasible) {
+    settled_ &= end == End::Settled || end == End::Infeasible;
+    if (end == End::Settled || end == End::Unsettled) {
       // The linear solver may end a little outside, where some functions have no value.
-      std::vector<double> best(given_.columns);
-      for (int j = 0; j < given_.columns; ++j)
-        best[j] = std::clamp(simplex_.getColSolution()[j], given_.lower[j], given_.upper[j]);
+      std::vector<double> best(simplex_.getColSolution(), simplex_.getColSolution() + data.columns);
+      for (int j = 0; j < firstArea_; ++j) best[j] = std::clamp(best[j], data.lower[j], data.upper[j]);
+      settled_ &= isExact(best);
+      best.resize(given_.columns);
       best_ = std::min(best_, minimised(offer_(best)));
     }
-    settled_ &= end != End::Unsettled;
     for (int j = 0; j < firstArea_; ++j)
       if (data.columnType[j] != 'C') simplex_.setColumnBounds(j, data.lower[j], data.upper[j]);
     return true;
@@ -331,6 +380,7 @@ class TangentSearch {
   const int firstArea_;                // column
   const std::vector<double> relaxed_;  // the continuous optimum
   const std::vector<double> room_;     // by term
+  ModelData region_;                   // the form, with bounds that follow from its rows
   double best_ = NB_INFINITY;
   CoinLog log_{model_, 0};
   ClpSimplex simplex_;

@@ -88,6 +88,7 @@ void FunctionEvaluator::differentiateUser(int count, double* first, double* seco
 // First derivatives of each node by its arguments, and second ones where they aren't constant.
 void FunctionEvaluator::differentiateNodes(const RowFunction& function, bool second) {
   partials_.assign(function.arguments.size(), 0.0);
+  upright_ = false;
   if (second) {
     secondStart_.resize(function.nodes.size());
     seconds_.clear();
@@ -121,8 +122,9 @@ void FunctionEvaluator::differentiateNodes(const RowFunction& function, bool sec
         }
         if (node.kind == ExpressionNode::User)
           differentiateUser(node.arguments, partials, seconds);
-        else
-          differentiate(*node.function, input_.data(), node.arguments, partials, seconds, node.varying);
+        else if (!differentiate(*node.function, input_.data(), node.arguments, partials, seconds,
+                                node.varying))
+          upright_ = true;
         break;
       }
       default:

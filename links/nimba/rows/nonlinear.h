@@ -92,6 +92,8 @@ class FunctionEvaluator {
   // Also the slope in each of function.columns. False outside the domain.
   bool gradient(const RowFunction& function, const double* columns, double& value,
                 std::vector<double>& slopes);
+  // Whether something in the last gradient stood upright, as a root does at 0; it counts as level there.
+  bool wasUpright() const { return upright_; }
   // Adds weight times the second derivatives to `curvature`, which goes by function.pairs.
   bool hessian(const RowFunction& function, const double* columns, double weight,
                std::vector<double>& curvature);
@@ -109,6 +111,7 @@ class FunctionEvaluator {
   std::vector<double> seconds_;                                         // a packed triangle for each node
   std::vector<size_t> secondStart_;                                     // where it begins
   std::vector<double> input_, slopes_;
+  bool upright_ = false;
 };
 
 }  // namespace karst::nimba
