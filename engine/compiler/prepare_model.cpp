@@ -76,7 +76,9 @@ bool prepareModel(KSTTYPE& ks, bool compiled, bool& skipped, int mode) {
   // The model has solved itself while it was compiled, and shall do so each time.
   release(ks, model.compiled);
   release(ks, model.generated);
-  return true;
+  if (placeNewVariables(ks)) return true;
+  showMessage(ks, msg::GeneratorOutOfMemory);
+  return false;
 }
 
 }  // namespace karst

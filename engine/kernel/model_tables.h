@@ -97,6 +97,9 @@ int addSlots(KSTTYPE& ks, std::int64_t slots);
 /// Grows the slots when fewer than so many are free: by half of what there is, or by what memory allows.
 bool reserveSlots(KSTTYPE& ks, std::int64_t slots);
 void removeFreeSlots(KSTTYPE& ks);  ///< removes the free slots; elements of attributes move down
+/// Variables that a model declares after it has solved itself come behind those that were generated. False
+/// without memory.
+bool placeNewVariables(KSTTYPE& ks);
 /// Brings members added at run time into their set's stretch of slots.
 void gatherAddedElements(KSTTYPE& ks);
 /// Gives a variable the bounds that it has without a declaration.

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "engine/kernel/number_text.h"
@@ -35,6 +36,14 @@ void clearSlots(KSTTYPE& ks, int first, int last) {
   });
 }
 
+/// What was generated goes on to know its variables when their slots move.
+template <class NewSlot>
+void renumberPositions(KSTTYPE& ks, NewSlot newSlot) {
+  if (ks.vars.slotAtPosition.handle == 0) return;
+  const View<int> order = view(ks, ks.vars.slotAtPosition);
+  std::transform(order.data(), order.data() + order.size(), order.data(), newSlot);
+}
+
 /// Moves the elements of all sets from slot `from` up to the top to slot `to` and everything that names them.
 void moveElements(KSTTYPE& ks, int from, int to) {
   Variables& v = ks.vars;
@@ -48,6 +57,8 @@ void moveElements(KSTTYPE& ks, int from, int to) {
   });
 
   const int shift = to - from;
+  renumberPositions(
+      ks, [&](int slot) { return slot >= from && slot < from + v.trailingCount ? slot + shift : slot; });
   const int sets = ks.sets.setNames.names.count;
   if (sets > 0) {
     const View<int> first = view(ks, ks.sets.firstElementSlot), added = view(ks, ks.sets.addedCount),
@@ -140,6 +151,26 @@ void removeFreeSlots(KSTTYPE& ks) {
   v.names.names.capacity = v.scalarCount;
 }
 
+bool placeNewVariables(KSTTYPE& ks) {
+  Variables& v = ks.vars;
+  removeFreeSlots(ks);
+  const int count = v.totalCount;
+  if (resize(ks, v.slotAtPosition, count + 1) != POOL_DONE ||
+      resize(ks, v.positionOfSlot, count + 1) != POOL_DONE)
+    return false;
+  const View<int> order = view(ks, v.slotAtPosition), position = view(ks, v.positionOfSlot);
+  const int generated = std::min(v.fixedCount + v.explicitCount, count);
+  std::fill_n(position.data(), count, 0);
+  for (int p = 1; p <= generated; ++p) position[order[p]] = p;
+  int last = generated;
+  for (int slot = 1; slot <= count; ++slot) {
+    if (position[slot] != 0) continue;
+    position[slot] = ++last;
+    order[last] = slot;
+  }
+  return true;
+}
+
 int placeElements(KSTTYPE& ks, int set) {
   Variables& v = ks.vars;
   const std::int64_t slots = std::int64_t{attributeCount(ks, set)} * memberCount(ks, set);
@@ -209,6 +240,12 @@ void layOutElements(KSTTYPE& ks) {
     std::copy(packed.begin(), packed.end(), values.data() + start);
   });
   clearSlots(ks, v.scalarCount + 1, start);
+  std::vector<int> movedTo(v.capacity + 1);
+  std::iota(movedTo.begin(), movedTo.end(), 0);
+  int last = start;
+  for (const Stretch& stretch : stretches)
+    for (int i = 0; i < stretch.count; ++i) movedTo[stretch.first + i] = ++last;
+  renumberPositions(ks, [&](int slot) { return slot >= 1 && slot <= v.capacity ? movedTo[slot] : slot; });
 
   for (int set = 1; set <= s.setNames.names.count; ++set) {
     int& first = at(ks, s.firstElementSlot, set);
