@@ -406,7 +406,7 @@ TEST(RandomNonlinear, TangentsFindTheBestDecisions) {
                                            found = std::min(found, sense * point.objective);
                                            return sense * found;
                                          });
-    ASSERT_TRUE(result && result->finished);
+    EXPECT_TRUE(result && result->finished);
     EXPECT_NEAR(found, wanted, 1e-5 * std::max(1.0, std::abs(wanted)));
   }
 }

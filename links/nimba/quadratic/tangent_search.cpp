@@ -82,12 +82,15 @@ class TangentSearch {
     QuadraticSearchResult result;
     // Decisions may leave nothing where the continuous problem has a solution.
     const End end = relax();
-    double bound = end == End::Infeasible || end == End::Lost ? -NB_INFINITY : simplex_.objectiveValue();
+    const double least =
+        end == End::Infeasible || end == End::Lost ? -NB_INFINITY : simplex_.objectiveValue();
+    double bound = least;
+    SearchWay way = SearchWay::Presolved;
     while (!result.finished) {
       model_.progress.bound = asStated(bound);
       std::vector<std::vector<double>> found;
       const TreeResult tree =
-          searchLibrary().searchStandIn(model_, withTangents(), limit(), SearchWay::Presolved, watch_,
+          searchLibrary().searchStandIn(model_, withTangents(), limit(), way, watch_,
                                         [&](const std::vector<double>& values) { found.push_back(values); });
       result.nodes += tree.nodes;
       if (watch_.reason() == NB_OK && !tree.finished) return {};
@@ -100,6 +103,11 @@ class TangentSearch {
       result.finished = !isNew || bound >= limit();
       if (!isNew && !tree.best.empty() && (!settled_ || isDoubtful(tree.best))) return {};
       if (!isNew && !tree.closeEnough) bound = std::max(bound, limit());
+      if (result.finished && way != SearchWay::Plain && findLost()) {
+        way = way == SearchWay::Presolved ? SearchWay::Unpresolved : SearchWay::Plain;
+        bound = least;
+        result.finished = false;
+      }
     }
     const double proved = result.finished && !isLate() ? best_ : std::min(bound, best_);
     result.bound = result.finished && best_ >= NB_INFINITY ? NB_INFINITY : asStated(proved);
@@ -121,6 +129,19 @@ class TangentSearch {
       gap = std::max(gap,
                      realParameter(model_, Parameter::MipRelativeGap) * scale_ * std::abs(asStated(best_)));
     return best_ - gap;
+  }
+
+  // Preprocessing and cuts err now and then, in small problems above all. A short search without them tells
+  // whether something better was lost, and takes it.
+  bool findLost() {
+    const Progress progress = model_.progress;
+    const double seconds = 0.05 + 0.01 * watch_.secondsUsed();
+    RunWatch brief(model_, std::min(seconds, std::max(watch_.secondsLeft(), 0.01)));
+    const TreeResult tree = searchLibrary().searchStandIn(model_, withTangents(), limit(), SearchWay::Plain,
+                                                          brief, [](const std::vector<double>&) {});
+    model_.progress = progress;
+    if (brief.reason() == NB_ERR_INTERRUPTED) watch_.stop(NB_ERR_INTERRUPTED);
+    return !tree.best.empty() && improve(tree.best);
   }
 
   // Whether decisions that were tried before seem to hold something better still.
