@@ -74,7 +74,7 @@ void OutputRun::writeText(const OutputOperation& operation, const OutputValues& 
                           const Evaluation& written) {
   const std::string text = operation.expression > 0 ? writtenLines(written) : linesOf(ks_, values);
   const std::string name = operation.arguments.empty() ? "" : operation.arguments[0];
-  if (name.empty()) return hostWriteLine(ks_, ks_.io.outputUnit, text, false);
+  if (name.empty()) return writePiece(ks_, ks_.io.outputUnit, text);
   auto file = files_.find(name);
   if (file == files_.end()) {
     const std::string mode = operation.arguments.size() > 1 ? operation.arguments[1] : "";

@@ -79,7 +79,7 @@ void writeTextFile(KSTTYPE& ks, const std::string& name, bool append, const Outp
   else
     text = linesOf(ks, values);
   if (name.empty()) {
-    hostWriteLine(ks, ks.io.outputUnit, text, false);
+    writePiece(ks, ks.io.outputUnit, text);
     return showOutput();
   }
   TextOutputFile file(ks, name, append);

@@ -193,7 +193,7 @@ void Interpreter::write(int count) {
     Entry& e = stack_[k];
     need(e);
     if (shows)
-      hostWriteLine(ks_, ks_.io.outputUnit, shown(e), false);
+      writePiece(ks_, ks_.io.outputUnit, shown(e));
     else if (e.kind == Kind::Undetermined)
       raise(e);
     else if (e.kind == Kind::Text)

@@ -40,8 +40,9 @@ void release(KSTTYPE& ks, TextCopy& copy);
 
 // --- lines out
 void writeLineTo(KSTTYPE& ks, int unit, std::string_view text);  ///< one line to a unit
-void writeBlankLines(KSTTYPE& ks, int unit, int n);              ///< n empty lines
-void writeLine(KSTTYPE& ks, std::string_view text);              ///< one line to the current output unit
+void writePiece(KSTTYPE& ks, int unit, std::string_view text);  ///< a piece of a line, or text with line ends
+void writeBlankLines(KSTTYPE& ks, int unit, int n);             ///< n empty lines
+void writeLine(KSTTYPE& ks, std::string_view text);             ///< one line to the current output unit
 void writeWholeLine(KSTTYPE& ks, std::string_view text);  ///< the same, but no line width cuts it in a file
 void writeBlank(KSTTYPE& ks);                             ///< one empty line to the current output unit
 /// One line for who follows the stages of a run: written at this trace level and above.

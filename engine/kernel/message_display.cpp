@@ -218,8 +218,9 @@ void showWarning(KSTTYPE& ks, Warning warning) {
   if (integerOption(ks, opt::TERSEO) >= onlyErrors || ks.executor.looks != 0) return;
   const Restore line(ks.reader.modelLine);
   const auto& [place, text] = warnings[static_cast<int>(warning)];
+  const int blankAbove = ks.io.emptyLines > 0 ? 0 : 1;
   const auto show = [&](int unit) {
-    writeBlankLines(ks, unit, 1);
+    writeBlankLines(ks, unit, blankAbove);
     writeText(ks, unit, text);
     writeBlankLines(ks, unit, 1);
     if (place == Statement)

@@ -8,6 +8,12 @@ namespace karst {
 
 void writeLineTo(KSTTYPE& ks, int unit, std::string_view text) {
   hostWriteLine(ks, unit, text, true);
+  ks.io.emptyLines = text.empty() ? ks.io.emptyLines + 1 : 0;
+}
+
+void writePiece(KSTTYPE& ks, int unit, std::string_view text) {
+  hostWriteLine(ks, unit, text, false);
+  ks.io.emptyLines = -1;
 }
 
 void writeBlankLines(KSTTYPE& ks, int unit, int n) {

@@ -22,7 +22,7 @@ void writeLog(KSTTYPE& ks, std::string_view text) {
   if (s.logOpen == 0) return;
   if (s.logUnit != ks.io.standardOutputUnit) return writeToFile(ks, s.logUnit, text, false);
   const Restore route(integerOption(ks, opt::OROUTE), 1), width(integerOption(ks, opt::LINLEN), 800);
-  hostWriteLine(ks, s.logUnit, text, false);  // the library's text brings its own line ends
+  writePiece(ks, s.logUnit, text);  // the library's text brings its own line ends
   showOutput();
 }
 

@@ -26,6 +26,7 @@ struct InputOutput {
   int hostDiversionDepth;             ///< diversions that were open when it began
   int outputBeforeHostDiversion;
   int suppressOutput;  ///< 1 or more: no line is written
+  int emptyLines;      ///< written since the last text; -1 while a line waits for the rest of its text
   int inputEnded;      ///< 1 when the last question found the end of all input
   int secretInput;     ///< 1 while a password is asked for: the answer is never shown
 };
