@@ -9,9 +9,9 @@
 
 enum { DAYS = 4 };
 
-static const double orders[DAYS] = {30, 80, 60, 20};
+static const double ORDERS[DAYS] = {30, 80, 60, 20};
 
-static const char model[] =
+static const char MODEL[] =
     "SETS: DAY /MON, TUE, WED, THU/: ORDER, MAKE, STOCK, ON; ENDSETS\r\n"
     "DATA: ORDER = @POINTER(1); ENDDATA\r\n"
     "MIN = @SUM(DAY: 100*ON + STOCK);\r\n"
@@ -21,7 +21,7 @@ static const char model[] =
 // The model asks for the array behind @POINTER(1).
 int GETPTRVALS(int* host, const int* index, const int* count, double* values) {
   if (*index != 1 || *count != DAYS) return 1;
-  for (int i = 0; i < DAYS; ++i) values[i] = orders[i];
+  for (int i = 0; i < DAYS; ++i) values[i] = ORDERS[i];
   return 0;
 }
 
@@ -32,7 +32,7 @@ int NWATSUPC(int* host, int* counters, const double* values) {
 }
 
 int main(void) {
-  const int bytes = 32 << 20, length = sizeof model - 1, solve = 0, none = 0, yes = -1, all = 0;
+  const int bytes = 32 << 20, length = sizeof MODEL - 1, solve = 0, none = 0, yes = -1, all = 0;
   KarstState* const state = malloc(SIZEOFKSTTYPE());
   KarstPool* const pool = malloc(bytes);
   if (state == NULL || pool == NULL) return 1;
@@ -41,7 +41,7 @@ int main(void) {
   INTMEM(pool, state);
 
   int status, make, count, failed;
-  LOADMODEL(pool, state, model, length, &length);
+  LOADMODEL(pool, state, MODEL, length, &length);
   SOLVER(pool, state, &solve, &none, NULL, &none, &none, "", 0, &yes);
   SOLSTATUS(state, &status);
 

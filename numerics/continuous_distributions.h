@@ -37,7 +37,7 @@ Jet<N> standardNormalInverse(const Jet<N>& p) {
 }
 
 struct Normal {
-  static constexpr ParameterRule rules[] = {notAbove(1, 0)};
+  static constexpr ParameterRule RULES[] = {notAbove(1, 0)};
   template <class T>
   static T density(const T* p, const T& x) {
     const T z = (x - p[0]) / p[1];
@@ -54,7 +54,7 @@ struct Normal {
 };
 
 struct Lognormal {
-  static constexpr ParameterRule rules[] = {notAbove(1, 0)};
+  static constexpr ParameterRule RULES[] = {notAbove(1, 0)};
   template <class T>
   static T density(const T* p, const T& x) {
     return plain(x) <= 0 ? T(0.0) : T(Normal::density(p, T(log(x))) / x);
@@ -70,7 +70,7 @@ struct Lognormal {
 };
 
 struct Cauchy {
-  static constexpr ParameterRule rules[] = {notAbove(1, 0)};
+  static constexpr ParameterRule RULES[] = {notAbove(1, 0)};
   template <class T>
   static T density(const T* p, const T& x) {
     const T z = (x - p[0]) / p[1];
@@ -87,7 +87,7 @@ struct Cauchy {
 };
 
 struct Laplace {
-  static constexpr ParameterRule rules[] = {notAbove(1, 0)};
+  static constexpr ParameterRule RULES[] = {notAbove(1, 0)};
   template <class T>
   static T density(const T* p, const T& x) {
     return 0.5 * exp(-fabs((x - p[0]) / p[1])) / p[1];
@@ -104,7 +104,7 @@ struct Laplace {
 };
 
 struct Logistic {
-  static constexpr ParameterRule rules[] = {notAbove(1, 0)};
+  static constexpr ParameterRule RULES[] = {notAbove(1, 0)};
   template <class T>
   static T density(const T* p, const T& x) {
     const T e = exp(-fabs((x - p[0]) / p[1]));
@@ -124,7 +124,7 @@ struct Logistic {
 
 // The distribution of a largest value.
 struct Gumbel {
-  static constexpr ParameterRule rules[] = {notAbove(1, 0)};
+  static constexpr ParameterRule RULES[] = {notAbove(1, 0)};
   template <class T>
   static T density(const T* p, const T& x) {
     const T z = (x - p[0]) / p[1];
@@ -141,7 +141,7 @@ struct Gumbel {
 };
 
 struct Exponential {
-  static constexpr ParameterRule rules[] = {notAbove(0, 0)};
+  static constexpr ParameterRule RULES[] = {notAbove(0, 0)};
   template <class T>
   static T density(const T* p, const T& x) {
     return plain(x) < 0 ? T(0.0) : T(p[0] * exp(-p[0] * x));
@@ -157,7 +157,7 @@ struct Exponential {
 };
 
 struct Weibull {
-  static constexpr ParameterRule rules[] = {notAbove(0, 0), notAbove(1, 0)};
+  static constexpr ParameterRule RULES[] = {notAbove(0, 0), notAbove(1, 0)};
   template <class T>
   static T density(const T* p, const T& x) {
     if (plain(x) < 0 || (plain(x) == 0 && plain(p[0]) > 1)) return 0.0;
@@ -176,7 +176,7 @@ struct Weibull {
 };
 
 struct Pareto {
-  static constexpr ParameterRule rules[] = {notAbove(0, 0), notAbove(1, 0)};
+  static constexpr ParameterRule RULES[] = {notAbove(0, 0), notAbove(1, 0)};
   template <class T>
   static T density(const T* p, const T& x) {
     return plain(x) < plain(p[1]) ? T(0.0) : T(p[0] / x * exp(-p[0] * log1p((x - p[1]) / p[1])));
@@ -192,7 +192,7 @@ struct Pareto {
 };
 
 struct Uniform {
-  static constexpr ParameterRule rules[] = {below(1, Other{0}), point(above(2, Other{1})),
+  static constexpr ParameterRule RULES[] = {below(1, Other{0}), point(above(2, Other{1})),
                                             undefinedPoint(below(2, Other{0}))};
   template <class T>
   static T density(const T* p, const T& x) {
@@ -211,7 +211,7 @@ struct Uniform {
 };
 
 struct Triangular {
-  static constexpr ParameterRule rules[] = {point(below(3, Other{0})), below(2, Other{0}), below(1, Other{2}),
+  static constexpr ParameterRule RULES[] = {point(below(3, Other{0})), below(2, Other{0}), below(1, Other{2}),
                                             point(above(3, Other{1}))};
   template <class T>
   static T density(const T* p, const T& x) {
@@ -257,8 +257,8 @@ struct Special {
 };
 
 struct Beta : Special<boost::math::beta_distribution<double, Quiet>> {
-  static constexpr ParameterRule rules[] = {notAbove(0, 0), notAbove(1, 0)};
-  static constexpr double least = 0, most = 1;
+  static constexpr ParameterRule RULES[] = {notAbove(0, 0), notAbove(1, 0)};
+  static constexpr double LEAST = 0, MOST = 1;
   static bool valid(const double* p) { return p[0] <= LARGEST_BETA_SHAPE && p[1] <= LARGEST_BETA_SHAPE; }
   static auto with(const double* p) { return boost::math::beta_distribution<double, Quiet>(p[0], p[1]); }
   template <class T>
@@ -269,8 +269,8 @@ struct Beta : Special<boost::math::beta_distribution<double, Quiet>> {
 };
 
 struct Gamma : Special<boost::math::gamma_distribution<double, Quiet>> {
-  static constexpr ParameterRule rules[] = {notAbove(0, 0), notAbove(1, 0)};
-  static constexpr double least = 0, most = std::numeric_limits<double>::infinity();
+  static constexpr ParameterRule RULES[] = {notAbove(0, 0), notAbove(1, 0)};
+  static constexpr double LEAST = 0, MOST = std::numeric_limits<double>::infinity();
   static auto with(const double* p) { return boost::math::gamma_distribution<double, Quiet>(p[0], p[1]); }
   template <class T>
   static T logDensity(const T* p, const T& x) {
@@ -279,8 +279,8 @@ struct Gamma : Special<boost::math::gamma_distribution<double, Quiet>> {
 };
 
 struct ChiSquare : Special<boost::math::chi_squared_distribution<double, Quiet>> {
-  static constexpr ParameterRule rules[] = {notAbove(0, 0)};
-  static constexpr double least = 0, most = std::numeric_limits<double>::infinity();
+  static constexpr ParameterRule RULES[] = {notAbove(0, 0)};
+  static constexpr double LEAST = 0, MOST = std::numeric_limits<double>::infinity();
   static auto with(const double* p) { return boost::math::chi_squared_distribution<double, Quiet>(p[0]); }
   template <class T>
   static T logDensity(const T* p, const T& x) {
@@ -290,8 +290,8 @@ struct ChiSquare : Special<boost::math::chi_squared_distribution<double, Quiet>>
 };
 
 struct StudentT : Special<boost::math::students_t_distribution<double, Quiet>> {
-  static constexpr ParameterRule rules[] = {notAbove(0, 0)};
-  static constexpr double most = std::numeric_limits<double>::infinity(), least = -most;
+  static constexpr ParameterRule RULES[] = {notAbove(0, 0)};
+  static constexpr double MOST = std::numeric_limits<double>::infinity(), LEAST = -MOST;
   static auto with(const double* p) { return boost::math::students_t_distribution<double, Quiet>(p[0]); }
   template <class Boost>
   static double inverse(const Boost& d, double u) {
@@ -312,8 +312,8 @@ struct StudentT : Special<boost::math::students_t_distribution<double, Quiet>> {
 };
 
 struct FisherF : Special<boost::math::fisher_f_distribution<double, Quiet>> {
-  static constexpr ParameterRule rules[] = {notAbove(0, 0), notAbove(1, 0)};
-  static constexpr double least = 0, most = std::numeric_limits<double>::infinity();
+  static constexpr ParameterRule RULES[] = {notAbove(0, 0), notAbove(1, 0)};
+  static constexpr double LEAST = 0, MOST = std::numeric_limits<double>::infinity();
   static bool valid(const double* p) { return p[0] <= LARGEST_BETA_SHAPE && p[1] <= LARGEST_BETA_SHAPE; }
   static auto with(const double* p) { return boost::math::fisher_f_distribution<double, Quiet>(p[0], p[1]); }
   template <class T>

@@ -9,7 +9,7 @@
 namespace karst::numerics {
 
 struct Binomial {
-  static constexpr ParameterRule rules[] = {below(0, 0), below(1, 0), above(1, 1)};
+  static constexpr ParameterRule RULES[] = {below(0, 0), below(1, 0), above(1, 1)};
   static bool valid(const double* p);
   static double least(const double*) { return 0; }
   static double most(const double* p) { return p[0]; }
@@ -18,7 +18,7 @@ struct Binomial {
 };
 
 struct NegativeBinomial {
-  static constexpr ParameterRule rules[] = {notAbove(0, 0), notAbove(1, 0), notBelow(1, 1)};
+  static constexpr ParameterRule RULES[] = {notAbove(0, 0), notAbove(1, 0), notBelow(1, 1)};
   static bool valid(const double* p);
   static double least(const double*) { return 0; }
   static double most(const double*) { return INFINITY; }
@@ -27,7 +27,7 @@ struct NegativeBinomial {
 };
 
 struct Geometric {
-  static constexpr ParameterRule rules[] = {notAbove(0, 0), above(0, 1)};
+  static constexpr ParameterRule RULES[] = {notAbove(0, 0), above(0, 1)};
   static bool valid(const double*) { return true; }
   static double least(const double*) { return 0; }
   static double most(const double* p) { return p[0] == 1 ? 0 : INFINITY; }
@@ -36,7 +36,7 @@ struct Geometric {
 };
 
 struct Poisson {
-  static constexpr ParameterRule rules[] = {notAbove(0, 0)};
+  static constexpr ParameterRule RULES[] = {notAbove(0, 0)};
   static bool valid(const double*) { return true; }
   static double least(const double*) { return 0; }
   static double most(const double*) { return INFINITY; }
@@ -45,7 +45,7 @@ struct Poisson {
 };
 
 struct Logarithmic {
-  static constexpr ParameterRule rules[] = {notAbove(0, 0), notBelow(0, 1)};
+  static constexpr ParameterRule RULES[] = {notAbove(0, 0), notBelow(0, 1)};
   static bool valid(const double*) { return true; }
   static double least(const double*) { return 1; }
   static double most(const double*) { return INFINITY; }
@@ -54,7 +54,7 @@ struct Logarithmic {
 };
 
 struct Hypergeometric {
-  static constexpr ParameterRule rules[] = {below(0, 1), below(1, 0), below(2, 1)};
+  static constexpr ParameterRule RULES[] = {below(0, 1), below(1, 0), below(2, 1)};
   static bool valid(const double* p);
   static double least(const double* p) { return std::fmax(0, p[2] - (p[0] - p[1])); }
   static double most(const double* p) { return std::fmin(p[1], p[2]); }
@@ -63,7 +63,7 @@ struct Hypergeometric {
 };
 
 struct BetaBinomial {
-  static constexpr ParameterRule rules[] = {below(0, 0), below(1, 0), below(2, 0), below(3, 0),
+  static constexpr ParameterRule RULES[] = {below(0, 0), below(1, 0), below(2, 0), below(3, 0),
                                             above(3, Other{0})};
   static bool valid(const double* p);
   static double least(const double*) { return 0; }

@@ -39,7 +39,7 @@ concept Spread = requires(const double* p) {
 
 template <class D>
 bool acceptable(const double* a) {
-  for (const ParameterRule& r : D::rules) {
+  for (const ParameterRule& r : D::RULES) {
     if (!r.aboutPoint && r.refuses(a)) return false;
   }
   if constexpr (requires { D::valid(a); }) return D::valid(a);
@@ -56,8 +56,8 @@ double distributionAt(const double* p, double x) {
     return k < least ? 0 : k >= most ? 1 : D::cumulative(p, k);
   } else if constexpr (Fitted<D>) {
     if constexpr (kind == Kind::inverse)
-      return x == 0 ? D::least : x == 1 ? D::most : D::inverse(D::with(p), x);
-    if (x < D::least || x > D::most || std::isinf(x)) return kind == Kind::cumulative && x > 0 ? 1 : 0;
+      return x == 0 ? D::LEAST : x == 1 ? D::MOST : D::inverse(D::with(p), x);
+    if (x < D::LEAST || x > D::MOST || std::isinf(x)) return kind == Kind::cumulative && x > 0 ? 1 : 0;
     return kind == Kind::density ? D::density(D::with(p), x) : D::cumulative(D::with(p), x);
   } else {
     return kind == Kind::density      ? D::density(p, x)
@@ -98,7 +98,7 @@ bool distributionSlopes(const double* a, int, unsigned varying, double* first, d
     return true;
   } else if constexpr (Fitted<D>) {
     const double x = kind == Kind::inverse ? distributionAt<D, kind>(a, a[N - 1]) : a[N - 1];
-    if (!(x > D::least && x < D::most)) return false;
+    if (!(x > D::LEAST && x < D::MOST)) return false;
     const double f = D::density(D::with(a), x);
     if constexpr (kind == Kind::density) {
       fromJets<N>(a, varying, first, second,
@@ -117,7 +117,7 @@ bool distributionSlopes(const double* a, int, unsigned varying, double* first, d
 
 template <class D, int N, Kind kind>
 constexpr DeclaredRules DECLARED{
-    D::rules,
+    D::RULES,
     kind == Kind::inverse && !std::is_same_v<D, BetaBinomial> && !std::is_same_v<D, SymmetricStable> ? N - 1
                                                                                                      : -1,
     kind != Kind::inverse};

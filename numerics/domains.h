@@ -5,7 +5,7 @@
 // Where the formulas of the table hold, and how far outside the arguments lie.
 namespace karst::numerics {
 
-constexpr auto quotientDomain = [](const double* a) -> NumericResult {
+constexpr auto QUOTIENT_DOMAIN = [](const double* a) -> NumericResult {
   const double x = std::fabs(a[1]);
   if (x >= 1 || (x > 0 && std::fabs(a[0]) <= x * LARGEST_VALUE)) return {};
   return outside(-std::fabs(1 - a[1]), 3);
@@ -18,49 +18,51 @@ inline NumericResult powerOutside(double a, double b) {
   if (leavesRange(size, b) && (size > 1) == (b > 0)) return outside(-2 * std::fabs(b - 1), 3, LARGEST_VALUE);
   return {};
 }
-constexpr auto powerDomain = [](const double* a) { return powerOutside(a[0], a[1]); };
-constexpr auto signPowerDomain = [](const double* a) { return powerOutside(std::fabs(a[0]), a[1]); };
+constexpr auto POWER_DOMAIN = [](const double* a) { return powerOutside(a[0], a[1]); };
+constexpr auto SIGN_POWER_DOMAIN = [](const double* a) { return powerOutside(std::fabs(a[0]), a[1]); };
 
-constexpr auto logDomain = [](const double* a) {
+constexpr auto LOG_DOMAIN = [](const double* a) {
   return a[0] < TINY ? outside(a[0] - 1, 1) : NumericResult{};
 };
-constexpr auto expDomain = [](const double* a) {
+constexpr auto EXP_DOMAIN = [](const double* a) {
   return a[0] >= LOG_INFINITY ? outside(LOG_INFINITY - a[0] - 1, 1, LARGEST_VALUE) : NumericResult{};
 };
-constexpr auto rootDomain = [](const double* a) { return a[0] < 0 ? outside(a[0] - 1, 1) : NumericResult{}; };
-constexpr auto arcDomain = [](const double* a) {
+constexpr auto ROOT_DOMAIN = [](const double* a) {
+  return a[0] < 0 ? outside(a[0] - 1, 1) : NumericResult{};
+};
+constexpr auto ARC_DOMAIN = [](const double* a) {
   return std::fabs(a[0]) > 1 ? outside(-std::fabs(a[0]), 1) : NumericResult{};
 };
-constexpr auto acoshDomain = [](const double* a) {
+constexpr auto ACOSH_DOMAIN = [](const double* a) {
   return a[0] < 1 ? outside(a[0] - 1.1, 1) : NumericResult{};
 };
-constexpr auto atanhDomain = [](const double* a) {
+constexpr auto ATANH_DOMAIN = [](const double* a) {
   return std::fabs(a[0]) >= 1 ? outside(-std::fabs(a[0]), 1) : NumericResult{};
 };
-constexpr auto atan2Domain = [](const double* a) {
+constexpr auto ATAN2_DOMAIN = [](const double* a) {
   return a[0] == 0 && a[1] == 0 ? outside(-2, 3) : NumericResult{};
 };
-constexpr auto logBaseDomain = [](const double* a) -> NumericResult {
+constexpr auto LOG_BASE_DOMAIN = [](const double* a) -> NumericResult {
   const bool argument = a[0] <= 0, base = a[1] <= 0 || a[1] == 1;
   if (!argument && !base) return {};
   return outside(std::min(a[0], 0.0) + std::min(a[1], 0.0) - (a[1] == 1 ? 1 : 0), argument | base << 1);
 };
-constexpr auto modDomain = [](const double* a) {
+constexpr auto MOD_DOMAIN = [](const double* a) {
   return std::fabs(a[1]) < TINY ? outside(-std::fabs(a[1] - 1), 2) : NumericResult{};
 };
-constexpr auto wrapDomain = [](const double* a) {
+constexpr auto WRAP_DOMAIN = [](const double* a) {
   return a[1] < TINY ? outside(a[1] - 1, 2) : NumericResult{};
 };
-constexpr auto annuityDomain = [](const double* a) -> NumericResult {
+constexpr auto ANNUITY_DOMAIN = [](const double* a) -> NumericResult {
   if (a[0] >= 0 && a[1] >= 0) return {};
   return outside(-std::fabs(a[1] - 0.1) - std::fabs(a[0] - 0.1), (a[0] < 0) | (a[1] < 0) << 1);
 };
-constexpr auto logMeanDomain = [](const double* a) -> NumericResult {
+constexpr auto LOG_MEAN_DOMAIN = [](const double* a) -> NumericResult {
   if (a[0] > 0 && a[1] > 0) return {};
   return outside(std::min(a[0], 0.0) + std::min(a[1], 0.0), 3);
 };
-constexpr auto saturating = [](const double* a) { return NumericResult{0, 0, 0, a[0]}; };
-constexpr auto logGammaDomain = [](const double* a) {
+constexpr auto SATURATING = [](const double* a) { return NumericResult{0, 0, 0, a[0]}; };
+constexpr auto LOG_GAMMA_DOMAIN = [](const double* a) {
   return a[0] <= SMALLEST_GAMMA ? outside(a[0] - SMALLEST_GAMMA - 2, 1, LARGEST_LOG_GAMMA) : NumericResult{};
 };
 
@@ -69,26 +71,26 @@ inline double probabilityMeasure(double p) {
   return p < 0 ? p - 0.5 : p > 1 ? 0.5 - p : 0;
 }
 
-constexpr auto probabilityDomain = [](const double* a) {
+constexpr auto PROBABILITY_DOMAIN = [](const double* a) {
   const double measure = probabilityMeasure(a[0]);
   return measure < 0 ? outside(measure, 1) : NumericResult{};
 };
-constexpr auto normalInverseDomain = [](const double* a) -> NumericResult {
+constexpr auto NORMAL_INVERSE_DOMAIN = [](const double* a) -> NumericResult {
   const double p = probabilityMeasure(a[0]), deviation = a[2] < 0 ? a[2] - 1 : 0;
   if (p == 0 && deviation == 0) return {};
   return outside(p + deviation, (p < 0) | (deviation < 0) << 2);
 };
-constexpr auto exponentialInverseDomain = [](const double* a) -> NumericResult {
+constexpr auto EXPONENTIAL_INVERSE_DOMAIN = [](const double* a) -> NumericResult {
   const double p = std::min(a[0], 0.0) + std::min(1 - a[0], 0.0), mean = std::min(a[1], 0.0);
   if (p == 0 && mean == 0) return {};
   return outside(p + mean, (p < 0) | (mean < 0) << 1);
 };
-constexpr auto uniformInverseDomain = [](const double* a) -> NumericResult {
+constexpr auto UNIFORM_INVERSE_DOMAIN = [](const double* a) -> NumericResult {
   const double p = probabilityMeasure(a[0]), order = std::min(a[2] - a[1], 0.0);
   if (p == 0 && order == 0) return {};
   return outside(p + order, (p < 0) | (order < 0 ? 6 : 0));
 };
-constexpr auto triangularInverseDomain = [](const double* a) -> NumericResult {
+constexpr auto TRIANGULAR_INVERSE_DOMAIN = [](const double* a) -> NumericResult {
   const double p = probabilityMeasure(a[0]), limits = std::min(a[3] - a[1], 0.0),
                high = std::min(a[3] - a[2], 0.0), low = std::min(a[2] - a[1], 0.0);
   if (p == 0 && limits == 0 && high == 0 && low == 0) return {};

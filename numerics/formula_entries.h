@@ -32,7 +32,7 @@ void fromJets(const double* a, unsigned varying, double* first, double* second, 
   for (int i = 0; i < N; i++) x[i] = varying >> i & 1 ? Jet<N>::variable(a[i], i) : Jet<N>(a[i]);
   const Jet<N> y = body(x);
   std::copy_n(y.first, N, first);
-  if (second) std::copy_n(y.second, Jet<N>::pairs, second);
+  if (second) std::copy_n(y.second, Jet<N>::PAIRS, second);
 }
 
 template <class Domain, class Body>
@@ -73,7 +73,7 @@ constexpr NumericFunction formula(Domain, Body) {
 template <class T>
 using Number = std::remove_cvref_t<decltype(*std::declval<T>())>;
 
-constexpr auto anywhere = [](const double*) { return NumericResult{}; };
+constexpr auto ANYWHERE = [](const double*) { return NumericResult{}; };
 
 // Functions that only jump: a number, with no slope.
 template <int N, class Domain, class Body>

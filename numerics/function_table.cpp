@@ -106,7 +106,7 @@ constexpr NumericFunction lenient(NumericFunction f) {
 // Where operations share a scalar code, the first one stands for it.
 // clang-format off
 constexpr int N = -1;  // any number of arguments
-constexpr NumericFunction table[] = {
+constexpr NumericFunction TABLE[] = {
 #define FUNCTION(name, arguments, token, operation, rowCode, rowName, ...) \
   numbered(operation, rowCode, "@" #name "(", arguments, [] {              \
     [[maybe_unused]] constexpr int n = arguments;                          \
@@ -120,44 +120,44 @@ constexpr NumericFunction table[] = {
 #undef FUNCTION_APART
 
     // Operators, and what the language writes in another way.
-    numbered(21, 1017, "-", 1, formula<1>(anywhere, [](const auto* a) { return -a[0]; })),
-    numbered(22, 1014, "#NOT#", 1, stepped<1>(anywhere, [](const double* a) { return a[0] == 0; })),
-    numbered(31, 1001, "+", 2, formula<2>(anywhere, [](const auto* a) { return a[0] + a[1]; })),
-    numbered(32, 1002, "-", 2, formula<2>(anywhere, [](const auto* a) { return a[0] - a[1]; })),
-    numbered(33, 1003, "*", 2, formula<2>(anywhere, [](const auto* a) { return a[0] * a[1]; })),
-    numbered(34, 1004, "/", 2, formula<2>(quotientDomain, [](const auto* a) { return a[0] / a[1]; })),
-    numbered(35, 1005, "^", 2, formula<2>(powerDomain, [](const auto* a) { return power(a[0], a[1]); })),
-    numbered(36, 1006, "#EQ#", 2, stepped<2>(anywhere, [](const double* a) { return a[0] == a[1]; })),
-    numbered(37, 1007, "#NE#", 2, stepped<2>(anywhere, [](const double* a) { return a[0] != a[1]; })),
-    numbered(38, 1008, "#LE#", 2, stepped<2>(anywhere, [](const double* a) { return a[0] <= a[1]; })),
-    numbered(39, 1009, "#GE#", 2, stepped<2>(anywhere, [](const double* a) { return a[0] >= a[1]; })),
-    numbered(40, 1010, "#LT#", 2, stepped<2>(anywhere, [](const double* a) { return a[0] < a[1]; })),
-    numbered(41, 1011, "#GT#", 2, stepped<2>(anywhere, [](const double* a) { return a[0] > a[1]; })),
-    numbered(42, 1012, "#AND#", 2, stepped<2>(anywhere, [](const double* a) { return a[0] != 0 && a[1] != 0; })),
-    numbered(43, 1013, "#OR#", 2, stepped<2>(anywhere, [](const double* a) { return a[0] != 0 || a[1] != 0; })),
+    numbered(21, 1017, "-", 1, formula<1>(ANYWHERE, [](const auto* a) { return -a[0]; })),
+    numbered(22, 1014, "#NOT#", 1, stepped<1>(ANYWHERE, [](const double* a) { return a[0] == 0; })),
+    numbered(31, 1001, "+", 2, formula<2>(ANYWHERE, [](const auto* a) { return a[0] + a[1]; })),
+    numbered(32, 1002, "-", 2, formula<2>(ANYWHERE, [](const auto* a) { return a[0] - a[1]; })),
+    numbered(33, 1003, "*", 2, formula<2>(ANYWHERE, [](const auto* a) { return a[0] * a[1]; })),
+    numbered(34, 1004, "/", 2, formula<2>(QUOTIENT_DOMAIN, [](const auto* a) { return a[0] / a[1]; })),
+    numbered(35, 1005, "^", 2, formula<2>(POWER_DOMAIN, [](const auto* a) { return power(a[0], a[1]); })),
+    numbered(36, 1006, "#EQ#", 2, stepped<2>(ANYWHERE, [](const double* a) { return a[0] == a[1]; })),
+    numbered(37, 1007, "#NE#", 2, stepped<2>(ANYWHERE, [](const double* a) { return a[0] != a[1]; })),
+    numbered(38, 1008, "#LE#", 2, stepped<2>(ANYWHERE, [](const double* a) { return a[0] <= a[1]; })),
+    numbered(39, 1009, "#GE#", 2, stepped<2>(ANYWHERE, [](const double* a) { return a[0] >= a[1]; })),
+    numbered(40, 1010, "#LT#", 2, stepped<2>(ANYWHERE, [](const double* a) { return a[0] < a[1]; })),
+    numbered(41, 1011, "#GT#", 2, stepped<2>(ANYWHERE, [](const double* a) { return a[0] > a[1]; })),
+    numbered(42, 1012, "#AND#", 2, stepped<2>(ANYWHERE, [](const double* a) { return a[0] != 0 && a[1] != 0; })),
+    numbered(43, 1013, "#OR#", 2, stepped<2>(ANYWHERE, [](const double* a) { return a[0] != 0 || a[1] != 0; })),
     numbered(44, 1058, "@MAX(", 2, given(picked<largest>, pickedSlopes<largest>)),
     numbered(45, 1057, "@MIN(", 2, given(picked<smallest>, pickedSlopes<smallest>)),
-    numbered(82, 1005, "@POW(", 2, formula<2>(powerDomain, [](const auto* a) { return power(a[0], a[1]); })),
+    numbered(82, 1005, "@POW(", 2, formula<2>(POWER_DOMAIN, [](const auto* a) { return power(a[0], a[1]); })),
     numbered(119, 1069, "@MULTINV(", -1, given(multipleInverse, multipleInverseSlopes)),
 };
 // clang-format on
 
 constexpr int FIRST_SCALAR_CODE = 1000;
-constexpr int OPERATIONS = std::ranges::max(table, {}, &NumericFunction::operation).operation + 1;
+constexpr int OPERATIONS = std::ranges::max(TABLE, {}, &NumericFunction::operation).operation + 1;
 constexpr int SCALAR_CODES =
-    std::ranges::max(table, {}, &NumericFunction::scalarCode).scalarCode - FIRST_SCALAR_CODE + 1;
+    std::ranges::max(TABLE, {}, &NumericFunction::scalarCode).scalarCode - FIRST_SCALAR_CODE + 1;
 
-constexpr auto byOperation = [] {
+constexpr auto BY_OPERATION = [] {
   std::array<const NumericFunction*, OPERATIONS> index{};
-  for (const NumericFunction& f : table) {
+  for (const NumericFunction& f : TABLE) {
     if (index[f.operation]) throw "two functions have the same operation";
     index[f.operation] = &f;
   }
   return index;
 }();
-constexpr auto byScalarCode = [] {
+constexpr auto BY_SCALAR_CODE = [] {
   std::array<const NumericFunction*, SCALAR_CODES> index{};
-  for (const NumericFunction& f : table) {
+  for (const NumericFunction& f : TABLE) {
     auto& place = index[f.scalarCode - FIRST_SCALAR_CODE];
     if (!place) place = &f;
   }
@@ -167,16 +167,16 @@ constexpr auto byScalarCode = [] {
 }  // namespace
 
 std::span<const NumericFunction> numericFunctions() {
-  return table;
+  return TABLE;
 }
 
 const NumericFunction* findByOperation(int operation) {
-  return operation > 0 && operation < OPERATIONS ? byOperation[operation] : nullptr;
+  return operation > 0 && operation < OPERATIONS ? BY_OPERATION[operation] : nullptr;
 }
 
 const NumericFunction* findByScalarCode(int scalarCode) {
   const bool known = scalarCode >= FIRST_SCALAR_CODE && scalarCode < FIRST_SCALAR_CODE + SCALAR_CODES;
-  return known ? byScalarCode[scalarCode - FIRST_SCALAR_CODE] : nullptr;
+  return known ? BY_SCALAR_CODE[scalarCode - FIRST_SCALAR_CODE] : nullptr;
 }
 
 RefusedArgument refusedArgument(const NumericFunction& f, const double* args, unsigned known) {

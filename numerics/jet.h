@@ -12,11 +12,11 @@ using std::acos, std::acosh, std::asin, std::asinh, std::atan, std::atan2, std::
 
 template <int N>
 struct Jet {
-  static constexpr int pairs = N * (N + 1) / 2;
+  static constexpr int PAIRS = N * (N + 1) / 2;
 
   double value = 0;
   double first[N] = {};
-  double second[pairs] = {};  // packed lower triangle
+  double second[PAIRS] = {};  // packed lower triangle
 
   Jet() = default;
   Jet(double constant) : value(constant) {}

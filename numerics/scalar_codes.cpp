@@ -6,10 +6,10 @@ namespace {
 constexpr auto buildTable() {
   constexpr std::int8_t N = -1, Never = -2;
   using enum ScalarOperands;
-  std::array<ScalarOperation, lastScalarCode - firstScalarCode + 1> table{};
+  std::array<ScalarOperation, LAST_SCALAR_CODE - FIRST_SCALAR_CODE + 1> table{};
   const auto add = [&](int code, const ScalarOperation& operation) {
-    if (!table[code - firstScalarCode].listed.empty()) throw "two operations have the same code";
-    table[code - firstScalarCode] = operation;
+    if (!table[code - FIRST_SCALAR_CODE].listed.empty()) throw "two operations have the same code";
+    table[code - FIRST_SCALAR_CODE] = operation;
   };
 #define SCALAR_CODE(identifier, code, listed, text, arguments, operands) \
   add(code, {listed, text, arguments, operands});
@@ -22,11 +22,12 @@ constexpr auto buildTable() {
 
 }  // namespace
 
-constinit const std::array<ScalarOperation, lastScalarCode - firstScalarCode + 1> scalarTable = buildTable();
+constinit const std::array<ScalarOperation, LAST_SCALAR_CODE - FIRST_SCALAR_CODE + 1> SCALAR_TABLE =
+    buildTable();
 
 std::size_t countScalarOperands(int code, std::span<const int> following) {
   if (!isScalarCode(code)) return 0;
-  switch (scalarTable[code - firstScalarCode].operands) {
+  switch (SCALAR_TABLE[code - FIRST_SCALAR_CODE].operands) {
     case ScalarOperands::None:
       return 0;
     case ScalarOperands::Marker:

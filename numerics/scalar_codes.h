@@ -50,20 +50,20 @@ struct ScalarOperation {
   ScalarOperands operands = ScalarOperands::None;
 };
 
-constexpr int firstScalarCode = 1000;
-constexpr int lastScalarCode = std::max({
+constexpr int FIRST_SCALAR_CODE = 1000;
+constexpr int LAST_SCALAR_CODE = std::max({
 #define SCALAR_CODE(identifier, code, ...) code,
 #include "numerics/scalar_codes.def"
 #undef SCALAR_CODE
 });
-extern const std::array<ScalarOperation, lastScalarCode - firstScalarCode + 1>
-    scalarTable;  // by code - firstScalarCode
+extern const std::array<ScalarOperation, LAST_SCALAR_CODE - FIRST_SCALAR_CODE + 1>
+    SCALAR_TABLE;  // by code - firstScalarCode
 
 constexpr bool isScalarCode(int word) {
-  return word >= firstScalarCode && word <= lastScalarCode;
+  return word >= FIRST_SCALAR_CODE && word <= LAST_SCALAR_CODE;
 }
 inline const ScalarOperation& scalarOperationOf(ScalarCode code) {
-  return scalarTable[static_cast<int>(code) - firstScalarCode];
+  return SCALAR_TABLE[static_cast<int>(code) - FIRST_SCALAR_CODE];
 }
 
 // Number of words behind a code, read from the words that follow it.

@@ -68,9 +68,9 @@ std::string withCode(std::string_view text) {
 
 /// What HELP says, without its first line when that only repeats the command's name.
 void listCommands(std::ostream& page) {
-  for (std::size_t category = 0; category < categoryNames.size(); ++category) {
-    page << "\n## " << categoryNames[category] << '\n';
-    for (const CommandEntry& entry : commandTable) {
+  for (std::size_t category = 0; category < CATEGORY_NAMES.size(); ++category) {
+    page << "\n## " << CATEGORY_NAMES[category] << '\n';
+    for (const CommandEntry& entry : COMMAND_TABLE) {
       if (static_cast<std::size_t>(entry.category) != category + 1) continue;
       std::string_view text = helpText(entry.command);
       if (const std::size_t end = text.find(" command:\n\n"); end != text.npos) text.remove_prefix(end + 11);
@@ -130,7 +130,7 @@ void listOptions(std::ostream& page) {
     page << "\n### " << title
          << "\n\n| | in the dialog | default | from | to | |\n|---|---|---|---|---|---|\n";
   };
-  std::array<bool, optionCount + 1> listed{};
+  std::array<bool, OPTION_COUNT + 1> listed{};
   const auto list = [&](int option, const std::string& label, const OptionField* field) {
     const auto write = [&](std::string_view name, std::string_view value, std::string_view least,
                            std::string_view most, std::string_view effect, std::string_view text) {
@@ -158,7 +158,7 @@ void listOptions(std::ostream& page) {
       for (const OptionField& field : group.fields) list(field.option, labelOf(group, field), &field);
   }
   startPage("Not in the dialog");
-  for (int option = 1; option <= optionCount; ++option)
+  for (int option = 1; option <= OPTION_COUNT; ++option)
     if (!listed[option]) list(option, "", nullptr);
 }
 

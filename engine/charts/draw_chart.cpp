@@ -6,7 +6,7 @@
 namespace karst {
 namespace {
 
-const std::vector<ChartForm> forms = [] {
+const std::vector<ChartForm> FORMS = [] {
   constexpr int ANY = ChartForm::ANY;
   using enum ChartForm::Labels;
   using enum ChartForm::Axes;
@@ -20,7 +20,7 @@ const std::vector<ChartForm> forms = [] {
 }  // namespace
 
 void drawChart(KSTTYPE& ks, Op op, std::span<const ChartArgument> arguments) {
-  const ChartForm& form = *std::ranges::find(forms, op, &ChartForm::op);
+  const ChartForm& form = *std::ranges::find(FORMS, op, &ChartForm::op);
   form.draw(ks, form, arguments);
 }
 

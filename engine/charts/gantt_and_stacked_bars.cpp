@@ -90,7 +90,7 @@ void drawStackedBars(KSTTYPE& ks, const ChartForm& form, std::span<const ChartAr
   LabelList barNames, partNames;
   barNames.addMembers(ks, barSet);
   partNames.addMembers(ks, partSet);
-  if (partNames.texts.size() > mostLegendText) throw RunEnd{RunStatus::ChartFailed};
+  if (partNames.texts.size() > MOST_LEGEND_TEXT) throw RunEnd{RunStatus::ChartFailed};
   chart.send(&ChartHost::CHART2LOADDATA, std::span<const double>(values));
   chart.send(&ChartHost::CHART2LOADOBJECTDATA, parts, partOf.data());
   chart.send(&ChartHost::CHART2LOADGROUPDATA, std::span<const int>(seriesStart));

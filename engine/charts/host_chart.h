@@ -67,7 +67,7 @@ class HostChart {
   bool shown_ = false;
 };
 
-constexpr std::size_t mostLegendText = 800;  ///< hosts may keep all legends in a line of this length
+constexpr std::size_t MOST_LEGEND_TEXT = 800;  ///< hosts may keep all legends in a line of this length
 
 /// What the host draws: values, each of an object, and objects that form series.
 struct ChartContents {

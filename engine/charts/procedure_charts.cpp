@@ -72,7 +72,7 @@ class ProcedureStatement {
   }
   int takeResult() {
     const std::string legend = textOf(take()).value_or("");
-    if (legends_.size() + legend.size() + 2 > mostLegendText) refuseArgument();
+    if (legends_.size() + legend.size() + 2 > MOST_LEGEND_TEXT) refuseArgument();
     legends_.append(legend) += '\0';
     return take(ChartArgument::Variable).reference;
   }
@@ -132,8 +132,8 @@ class ProcedureStatement {
 }  // namespace
 
 void drawProcedure(KSTTYPE& ks, const ChartForm& form, std::span<const ChartArgument> arguments) {
-  if (ks.executor.running > mostCalls)  // the procedure draws itself
-    throw RunEnd{RunStatus::RecursionTooDeep, {{mostCalls}, {}, {}, {}}};
+  if (ks.executor.running > MOST_CALLS)  // the procedure draws itself
+    throw RunEnd{RunStatus::RecursionTooDeep, {{MOST_CALLS}, {}, {}, {}}};
   ProcedureStatement(ks, form, arguments).run();
 }
 

@@ -103,7 +103,7 @@ class SeriesStatement {
     if (!titled_) return false;
     const std::optional<std::string> legend = textOf(take());
     if (!legend) return false;
-    if (legends_.size() + legend->size() >= mostLegendText) refuseArgument();
+    if (legends_.size() + legend->size() >= MOST_LEGEND_TEXT) refuseArgument();
     legends_.append(*legend) += '\0';
     return true;
   }
@@ -112,7 +112,7 @@ class SeriesStatement {
     for (std::size_t k = 0; k < attributes.size(); ++k) {
       const std::string_view name = nameAt(ks_, ks_.sets.attributeNames, attributes[k].reference);
       if (k > 0) legends_ += ',';
-      if (legends_.size() + name.size() < mostLegendText) legends_ += name;
+      if (legends_.size() + name.size() < MOST_LEGEND_TEXT) legends_ += name;
     }
     legends_ += '\0';
   }

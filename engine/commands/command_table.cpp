@@ -4,18 +4,18 @@
 
 namespace karst {
 
-static_assert(std::ranges::adjacent_find(commandTable, std::ranges::greater_equal{},
-                                         &CommandEntry::command) == std::end(commandTable),
+static_assert(std::ranges::adjacent_find(COMMAND_TABLE, std::ranges::greater_equal{},
+                                         &CommandEntry::command) == std::end(COMMAND_TABLE),
               "commands.def: numbers ascend");
 
 const CommandEntry& commandEntry(Command command) {
-  return *std::ranges::find(commandTable, command, &CommandEntry::command);
+  return *std::ranges::find(COMMAND_TABLE, command, &CommandEntry::command);
 }
 
 Command findCommand(std::string_view text) {
   const std::string_view word = text.substr(0, text.find(' '));
   Command candidate = Command::None;
-  for (const CommandEntry& entry : commandTable) {
+  for (const CommandEntry& entry : COMMAND_TABLE) {
     if (word.starts_with(entry.keyword)) return entry.command;
     if (word.empty() || !entry.keyword.starts_with(word)) continue;
     // VER has always meant VERB, so VERSION gives way.

@@ -28,7 +28,7 @@ enum class CommandCategory {
 };
 
 /// As HELP shows them, from Information on.
-inline constexpr std::array<std::string_view, 9> categoryNames = {
+inline constexpr std::array<std::string_view, 9> CATEGORY_NAMES = {
     "Information",     "Input", "Display",           "File Output",  "Solution",
     "Problem Editing", "Quit",  "System Parameters", "Miscellaneous"};
 
@@ -41,7 +41,7 @@ struct CommandEntry {
   CommandAllowed allowed;
 };
 
-inline constexpr CommandEntry commandTable[] = {
+inline constexpr CommandEntry COMMAND_TABLE[] = {
 #define COMMAND(number, keyword, category, allowed) \
   {Command::keyword, #keyword, CommandCategory::category, CommandAllowed::allowed},
 #include "engine/commands/commands.def"

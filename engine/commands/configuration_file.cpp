@@ -159,7 +159,7 @@ bool writeFile(const KSTTYPE& ks, const std::string& path) {
   FileReplacement replacement(path);
   std::ofstream file(replacement.path());
   file << HEADER << '\n';
-  for (int number = 1; number <= optionCount; ++number) file << optionLine(ks, number);
+  for (int number = 1; number <= OPTION_COUNT; ++number) file << optionLine(ks, number);
   file.close();
   return file && replacement.putInPlace();
 }

@@ -66,7 +66,7 @@ struct HelpText {
   Command command;
   std::string_view text;
 };
-constexpr HelpText helpTexts[] = {
+constexpr HelpText HELP_TEXTS[] = {
 #define HELP_TEXT(command, text) {Command::command, text},
 #include "engine/commands/help_texts.def"
 #undef HELP_TEXT
@@ -75,8 +75,8 @@ constexpr HelpText helpTexts[] = {
 std::string_view textOf(Command command) {
   if (command == Command::REV) command = Command::RVRT;
   if (command == Command::MAX) command = Command::MIN;
-  const auto found = std::ranges::find(helpTexts, command, &HelpText::command);
-  return found == std::end(helpTexts) ? std::string_view() : found->text;
+  const auto found = std::ranges::find(HELP_TEXTS, command, &HelpText::command);
+  return found == std::end(HELP_TEXTS) ? std::string_view() : found->text;
 }
 
 void write(KSTTYPE& ks, int unit, std::string_view text) {
@@ -127,7 +127,7 @@ char changedMark(const OptionValues& values, int number) {
 
 void listOptions(KSTTYPE& ks, int unit, const OptionValues& values) {
   write(ks, unit, "\nTolerance:\n\n Index   Name           Value   Description\n" + std::string(76, '-'));
-  for (int number = 1; number <= optionCount; ++number) {
+  for (int number = 1; number <= OPTION_COUNT; ++number) {
     const Option& o = option(number);
     if (o.text.empty()) continue;  // not for the list
     const int integer = values.integers[number - 1];
@@ -144,7 +144,7 @@ void listOptions(KSTTYPE& ks, int unit, const OptionValues& values) {
                 std::string("  ") + changedMark(values, number) + integerField(number, 3) + "   " + name +
                     value + "   " + text);
   }
-  for (int number = 1; number <= optionCount; ++number) {
+  for (int number = 1; number <= OPTION_COUNT; ++number) {
     if (changedMark(values, number) == ' ') continue;
     write(ks, unit, "\n(*) Tolerance not at default setting.");
     break;

@@ -12,7 +12,7 @@ namespace karst {
 
 namespace {
 
-constexpr int CATEGORIES = static_cast<int>(categoryNames.size());
+constexpr int CATEGORIES = static_cast<int>(CATEGORY_NAMES.size());
 constexpr int COLUMN = 8;
 
 /// The commands of a category, in columns.
@@ -20,7 +20,7 @@ void writeCategory(KSTTYPE& ks, int unit, int category) {
   const int width = integerOption(ks, opt::LINLEN) - 6;
   const std::string margin(6, ' ');
   std::string line;
-  for (const CommandEntry& entry : commandTable) {
+  for (const CommandEntry& entry : COMMAND_TABLE) {
     if (static_cast<int>(entry.category) != category) continue;
     line.append(entry.keyword).append(COLUMN - entry.keyword.size(), ' ');
     if (static_cast<int>(line.size()) + COLUMN < width) continue;
@@ -36,7 +36,7 @@ void writeCategories(KSTTYPE& ks, int unit, bool withCommands) {
   writeLineTo(ks, unit, " 'HELP command-name'.");
   for (int i = 1; i <= CATEGORIES; ++i) {
     writeBlankLines(ks, unit, 1);
-    writeLineTo(ks, unit, " " + integerField(i, 3) + ") " + std::string(categoryNames[i - 1]));
+    writeLineTo(ks, unit, " " + integerField(i, 3) + ") " + std::string(CATEGORY_NAMES[i - 1]));
     if (withCommands) writeCategory(ks, unit, i);
   }
   writeBlankLines(ks, unit, 1);

@@ -54,21 +54,21 @@ OptionResult changeOption(KSTTYPE& ks, std::string_view name, int integer, doubl
 }
 
 void restoreDefault(KSTTYPE& ks, int number) {
-  if (number < 1 || number > optionCount) return;
+  if (number < 1 || number > OPTION_COUNT) return;
   ks.options.integers[number - 1] = option(number).integerDefault;
   ks.options.reals[number - 1] = option(number).realDefault;
   forgetUnusedModule(ks);
 }
 
 void restoreDefaults(KSTTYPE& ks) {
-  for (int number = 1; number <= optionCount; ++number) restoreDefault(ks, number);
+  for (int number = 1; number <= OPTION_COUNT; ++number) restoreDefault(ks, number);
 }
 
 int RETTOLS(const KSTTYPE& ks, const OptionColumns& columns) {
   std::ranges::copy(ks.options.reals, columns.reals);
   std::ranges::copy(ks.options.integers, columns.integers);
-  for (int i = 0; i < optionCount; ++i) {
-    const Option& o = optionTable[i];
+  for (int i = 0; i < OPTION_COUNT; ++i) {
+    const Option& o = OPTION_TABLE[i];
     columns.kinds[i] = static_cast<int>(o.kind);
     columns.realDefaults[i] = o.realDefault;
     columns.realMinima[i] = o.realMinimum;
@@ -77,12 +77,12 @@ int RETTOLS(const KSTTYPE& ks, const OptionColumns& columns) {
     columns.integerMinima[i] = o.integerMinimum;
     columns.integerMaxima[i] = o.integerMaximum;
   }
-  return optionCount;
+  return OPTION_COUNT;
 }
 
 void RECTOLS(KSTTYPE& ks, std::span<const double> reals, std::span<const int> integers) {
-  std::copy_n(reals.begin(), std::min<std::size_t>(reals.size(), optionCount), ks.options.reals);
-  std::copy_n(integers.begin(), std::min<std::size_t>(integers.size(), optionCount), ks.options.integers);
+  std::copy_n(reals.begin(), std::min<std::size_t>(reals.size(), OPTION_COUNT), ks.options.reals);
+  std::copy_n(integers.begin(), std::min<std::size_t>(integers.size(), OPTION_COUNT), ks.options.integers);
   forgetUnusedModule(ks);
 }
 

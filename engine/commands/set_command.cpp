@@ -61,9 +61,9 @@ int askOption(KSTTYPE& ks) {
     }
     double number;
     if (takeUnsignedNumber(ks, number)) {
-      if (number >= 1 && number <= optionCount && number == std::floor(number))
+      if (number >= 1 && number <= OPTION_COUNT && number == std::floor(number))
         return static_cast<int>(number);
-      ks.message.number2 = optionCount;
+      ks.message.number2 = OPTION_COUNT;
       if (!askAgain(ks, msg::BadOptionNumber)) return 0;
       continue;
     }

@@ -22,7 +22,7 @@ Outcome Parser::enterBody() {
   unit.execute = true;
   unit.state = grammar::Statement;
   started = false;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::leaveBody() {
@@ -41,19 +41,19 @@ Outcome Parser::openIf() {
   ifs.push_back({If::Condition, ++parentheses});
   ++headersOpen;
   unit.state = grammar::Call;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::elsePart() {
   if (stack.empty() || stack.back().token != Token::IFC || ifs.back().phase != If::Then) return BadIf;
   if (parentheses != ifs.back().parentheses) return MissingRightParenthesis;
-  if (const Outcome outcome = closeRow(); outcome != GoOn) return outcome;
+  if (const Outcome outcome = closeRow(); outcome != GO_ON) return outcome;
   ifs.back().phase = If::Else;
   const int toElse = ifs.back().pending;
   ifs.back().pending = emitOpenJump(Op::GOTO);
   jumpTo(toElse, emitted() + 1);
   closedItself = true;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::openWhile() {
@@ -69,7 +69,7 @@ Outcome Parser::openWhile() {
   ++headersOpen;
   push({Entry::Call, Token::WHILE, 0, 1});
   unit.state = grammar::Call;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::breakLoop() {
@@ -77,7 +77,7 @@ Outcome Parser::breakLoop() {
   const int jump = emitOpenJump(Op::GOTO);
   loops.back().breaks.push_back(jump);
   closedItself = true;
-  return GoOn;
+  return GO_ON;
 }
 
 // @SOLVE(M1, M2) and its kin: the operation, then how many submodels and which.
@@ -86,14 +86,14 @@ Outcome Parser::openSolve() {
   if (unit.onlyBuilt && !isBuilt(in.token)) return Unavailable;
   solveToken = in.token;
   submodels.clear();
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::solveSubmodel() {
   const int submodel = findName(ks, ks.compiler.submodels, in.name);
   if (submodel == 0) return UnknownSubmodel;
   submodels.push_back(submodel);
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::closeSolve() {
@@ -101,7 +101,7 @@ Outcome Parser::closeSolve() {
   for (const int submodel : submodels) emit(submodel);
   closedItself = true;
   unit.state = grammar::Statement;
-  return in.token == Token::CloseSemicolon ? semicolon() : GoOn;
+  return in.token == Token::CloseSemicolon ? semicolon() : GO_ON;
 }
 
 // Data links and matrix functions to the right of '='.
@@ -120,7 +120,7 @@ Outcome Parser::openSort() {
   const bool ready = unit.execute && relationKind == 0 && targets == 1 && lastOp == Op::PSHATREF;
   if (!ready) return BadSortCall;
   sort = {in.token, at(ks, ks.code.words, emitted())};
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::sortKey() {
@@ -134,7 +134,7 @@ Outcome Parser::sortKey() {
   const int kind = static_cast<int>(symbol);
   sort.keys.push_back(index);
   sort.keys.push_back(previousState == grammar::SortKeyMinus ? -kind : kind);
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::closeSort() {
@@ -142,7 +142,7 @@ Outcome Parser::closeSort() {
   emit(static_cast<Op>(infoOf(sort.token).operation), static_cast<int>(sort.keys.size() / 2));
   for (const int word : sort.keys) emit(word);
   closedItself = true;
-  return GoOn;
+  return GO_ON;
 }
 
 // set = first..last;

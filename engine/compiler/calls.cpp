@@ -50,7 +50,7 @@ struct ArgumentLimits {
   Outcome mistake;
 };
 constexpr int ANY = 1 << 30;
-constexpr ArgumentLimits countedCalls[] = {
+constexpr ArgumentLimits COUNTED_CALLS[] = {
     {Token::SMAX, 1, ANY, SyntaxError},
     {Token::SMIN, 1, ANY, SyntaxError},
     {Token::USER, 1, ANY, SyntaxError},
@@ -79,7 +79,7 @@ struct ResultLimit {
   Token token;
   int most;
 };
-constexpr ResultLimit severalResults[] = {
+constexpr ResultLimit SEVERAL_RESULTS[] = {
     {Token::STM2YMDHMS, 7}, {Token::STM2YMD, 7},   {Token::EIGEN, 5},   {Token::CHOLESKY, 2},
     {Token::INVERSE, 2},    {Token::TRANSPOSE, 1}, {Token::REGRESS, 7}, {Token::QRFACTOR, 3},
     {Token::READLN, ANY},   {Token::READRM, ANY},
@@ -98,7 +98,7 @@ Outcome Parser::openCall() {
   const Token token = in.token;
   if (token == Token::SYSTEM || token == Token::RIM) return SyntaxError;
   if (unit.onlyBuilt && !isBuilt(token)) return Unavailable;
-  if (const Outcome outcome = endTargets(); outcome != GoOn) return outcome;
+  if (const Outcome outcome = endTargets(); outcome != GO_ON) return outcome;
   push({token == Token::SPDISTTABLE ? Entry::WholeObjects : Entry::Call, token, 0, infoOf(token).arguments});
   ++parentheses;
   argumentLeftOut = false;
@@ -115,12 +115,12 @@ Outcome Parser::openCall() {
       if (in.read(grammar::OutputLinkComma, false) != TokenReader::Result::Read || in.token != Token::Text)
         return SyntaxError;
       emitText(in.text);
-      return GoOn;
+      return GO_ON;
     case Token::OLE:
       if (in.peek() != ',') break;
       emitText("");
       unit.state = grammar::Operand;
-      return GoOn;
+      return GO_ON;
     case Token::TEXT:
     case Token::READLN:
     case Token::READRM: {
@@ -135,7 +135,7 @@ Outcome Parser::openCall() {
       if (takesDate(token)) emit(Op::STOPGEN);
   }
   if (unit.state != grammar::Command) unit.state = grammar::Call;
-  return GoOn;
+  return GO_ON;
 }
 
 // Commands of CALC sections that have a form of their own.
@@ -152,14 +152,14 @@ Outcome Parser::openCommand() {
 Outcome Parser::comma() {
   if (readsTargets()) {
     ++targets;  // what stands before the last comma; the relation adds the last one
-    return GoOn;
+    return GO_ON;
   }
   releaseOperators(0);
   if (stack.empty()) return SyntaxError;
   int& counter = stack.back().counter;
   if (counter == 0 || counter == 1) return WrongArgumentCount;
   --counter;
-  return GoOn;
+  return GO_ON;
 }
 
 // A place between two commas, or beside a parenthesis, that is left empty.
@@ -192,7 +192,7 @@ Outcome Parser::close() {
     pop();
     emit(Op::BEGINGEN);
     emit(Op::INDEX, frame.object);
-    return GoOn;
+    return GO_ON;
   }
 
   int arguments = 0;
@@ -209,22 +209,22 @@ Outcome Parser::close() {
       pop();
       emit(Op::ENDSUBSCR);
       emit(Op::PUSHSETN, frame.object);
-      return GoOn;
+      return GO_ON;
     case Entry::Attribute:
       pop();
       emit(Op::ENDSUBSCR);
       emitElement(frame.object);
-      return GoOn;
+      return GO_ON;
     case Entry::Row:
       pop();
       emit(Op::ENDSUBSCR);
       emit(Op::PUSHSR, frame.object);
-      return GoOn;
+      return GO_ON;
     case Entry::Procedure:
       pop();
       emit(Op::EXECPROC, frame.object);
       unit.state = grammar::Statement;
-      return GoOn;
+      return GO_ON;
     default:
       return opensLoop(frame.token) ? closeLoop(frame, arguments) : closeCall(frame, arguments);
   }
@@ -240,18 +240,18 @@ Outcome Parser::closeCall(const Frame& frame, int arguments) {
   pop();
   const auto closeMarker = [&] {
     if (inModel()) emit(Op::NOP_CLOSE, static_cast<int>(token));
-    return GoOn;
+    return GO_ON;
   };
   switch (token) {
     case Token::Open:
       emit(Op::NOP_CLOSE, static_cast<int>(Token::Open));
-      return GoOn;
+      return GO_ON;
     case Token::BREAK_CALL:
       return breakLoop();
     case Token::IN:
       emit(Op::BEGINGEN);
       emit(Op::IN, frame.object);
-      return GoOn;
+      return GO_ON;
     case Token::INSERT:
       if (!statementEndsHere()) return SyntaxError;
       emit(Op::INSERT, frame.object);
@@ -270,7 +270,7 @@ Outcome Parser::closeCall(const Frame& frame, int arguments) {
   const bool leavesValue = operationOf(op).leaves != 0;
   const bool relationFollows = std::string_view("<=>").find(in.peek()) != std::string_view::npos;
   if (!leavesValue && !statementEndsHere() && !(isDeclaration(token) && relationFollows)) return SyntaxError;
-  if (const ResultLimit* limit = findRow(severalResults, token)) {
+  if (const ResultLimit* limit = findRow(SEVERAL_RESULTS, token)) {
     const bool reads = token == Token::READLN || token == Token::READRM;
     if (targets > limit->most || !statementEndsHere()) return SyntaxError;
     emit(op);
@@ -278,7 +278,7 @@ Outcome Parser::closeCall(const Frame& frame, int arguments) {
     emit(targets);
     if (reads) emit(arguments + argumentLeftOut);
     closedItself = true;
-    return GoOn;
+    return GO_ON;
   }
   if (isDeclaration(token) || token == Token::SPDISTTABLE) {
     if (relationKind != NO_RELATION) return TooManyRelations;
@@ -286,13 +286,13 @@ Outcome Parser::closeCall(const Frame& frame, int arguments) {
   }
   if (takesDate(token)) emit(Op::BEGINGEN);
   emit(op);
-  if (isDeclaration(token)) return GoOn;
+  if (isDeclaration(token)) return GO_ON;
   if (token == Token::USER) {
     constexpr int library = 13, application = 14;
     if (ks.io.platformCode != library && ks.io.platformCode != application) return UserUnavailable;
     ++ks.compiler.externalInputs;
   }
-  if (const ArgumentLimits* limits = findRow(countedCalls, token)) {
+  if (const ArgumentLimits* limits = findRow(COUNTED_CALLS, token)) {
     if (arguments < limits->least || arguments > limits->most) return limits->mistake;
     emit(arguments);
   } else if (isChart(token)) {
@@ -300,7 +300,7 @@ Outcome Parser::closeCall(const Frame& frame, int arguments) {
   }
   if (token == Token::GENSCENE) closedItself = true;
   if (token == Token::WRITE) output.pieces = arguments;
-  if (token == Token::SPDISTTABLE) return GoOn;
+  if (token == Token::SPDISTTABLE) return GO_ON;
   return closeMarker();
 }
 
@@ -313,7 +313,7 @@ Outcome Parser::closeTransfer(Token token, int arguments) {
   emit(targets);
   emit(arguments + (token == Token::TEXT && argumentLeftOut));
   closedItself = true;
-  return GoOn;
+  return GO_ON;
 }
 
 // The set of @IN and @INSERT is read here, since it is no expression.
@@ -325,7 +325,7 @@ Outcome Parser::openSetCall() {
   push({Entry::Call, token, set, dimensionOf(ks, set) + 1});
   ++parentheses;
   if (token == Token::IN) emit(Op::STOPGEN);
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::sizeCall() {
@@ -336,7 +336,7 @@ Outcome Parser::sizeCall() {
   if (in.take() != ')') return SyntaxError;
   unit.state = grammar::Closed;
   emit(Op::SIZE, set);
-  return GoOn;
+  return GO_ON;
 }
 
 // @NULLSET stands alone, and only where statements run.
@@ -345,7 +345,7 @@ Outcome Parser::emptySetCall() {
   if (set == 0 || isPrimitive(ks, set) || in.take() != ')' || !statementEndsHere()) return BadNullset;
   unit.state = grammar::Closed;
   emit(Op::NULLSET, set);
-  return GoOn;
+  return GO_ON;
 }
 
 }  // namespace karst

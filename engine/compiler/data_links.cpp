@@ -29,27 +29,27 @@ Outcome Parser::openLink() {
   const bool receives = unit.state == grammar::OutputLink;
   if (receives) {
     output = {};
-    return section == Section::Data ? GoOn : SyntaxError;
+    return section == Section::Data ? GO_ON : SyntaxError;
   }
   if (data.setsDefined > 1 && in.token != Token::POINTER) return SeveralSetsInStatement;
   if (data.mixed && (in.token != Token::POINTER || data.setsDefined > 0)) return DifferentSets;
-  return GoOn;
+  return GO_ON;
 }
 
 /// Only the workbook may be left out before a comma.
 Outcome Parser::nextLinkArgument() {
-  if (!link.arguments.empty()) return GoOn;
+  if (!link.arguments.empty()) return GO_ON;
   link.arguments.emplace_back();
-  return link.token == Token::OLE ? GoOn : SyntaxError;
+  return link.token == Token::OLE ? GO_ON : SyntaxError;
 }
 
 Outcome Parser::linkArgument() {
   link.arguments.push_back(in.text);
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::closeOutputLink() {
-  return link.token == Token::POINTER && link.arguments.size() != 1 ? BadPointerArguments : GoOn;
+  return link.token == Token::POINTER && link.arguments.size() != 1 ? BadPointerArguments : GO_ON;
 }
 
 /// What the objects on the left of the statement mean to a source of data.
@@ -101,7 +101,7 @@ Outcome Parser::importData() {
       default:
         return Unavailable;
     }
-    return stored ? GoOn : DoubleInitialization;
+    return stored ? GO_ON : DoubleInitialization;
   } catch (const RunEnd& end) {
     return failed(end);
   }
@@ -119,7 +119,7 @@ Outcome Parser::hostMembers(int ofSet, double pointer) {
     return result;
   };
   if (isPrimitive(ks, ofSet) && names->size() == 3 && trimmed((*names)[1]) == "..") {
-    constexpr Outcome outcomes[] = {GoOn, BadRange, OutOfMemory};
+    constexpr Outcome outcomes[] = {GO_ON, BadRange, OutOfMemory};
     return outcomes[defineMemberRange(ks, ofSet, valid(names->front()), valid(names->back()))];
   }
   for (Name& name : *names) name = storedName(valid(name));
@@ -131,7 +131,7 @@ Outcome Parser::hostMembers(int ofSet, double pointer) {
   }
   try {
     defineSet(ks, ofSet, *names);
-    return GoOn;
+    return GO_ON;
   } catch (const RunEnd& end) {
     return failed(end);
   }
@@ -154,7 +154,7 @@ Outcome Parser::openRandom() {
   constexpr int hundredthsOfADay = 24 * 60 * 60 * 100;
   randomSeedGiven = static_cast<double>(std::chrono::duration_cast<std::chrono::milliseconds>(now).count() /
                                         10 % hundredthsOfADay);
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::randomSeedName() {
@@ -163,7 +163,7 @@ Outcome Parser::randomSeedName() {
                      at(ks, ks.vars.variableStatus, variable) == VARIABLE_GIVEN;
   if (!known) return InvalidSeed;
   randomSeedGiven = at(ks, ks.vars.variableValue, variable);
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::fillRandomly() {
@@ -172,7 +172,7 @@ Outcome Parser::fillRandomly() {
   const DataItem& item = data.items[0];
   if (item.kind != DataItem::Attribute) return RandomNeedsAttribute;
   const int owner = at(ks, ks.sets.attributeOwner, item.object);
-  if (buildSet(ks, owner) > 0) return Reported;
+  if (buildSet(ks, owner) > 0) return REPORTED;
   if (at(ks, ks.sets.denseMark, owner) >= 0) return RandomNeedsDenseSet;
   const int members = memberCount(ks, owner);
   const int rows = isPrimitive(ks, owner)
@@ -183,7 +183,7 @@ Outcome Parser::fillRandomly() {
   if (members > 0) fillStratified(rows, members / rows, values, state);
   const StoreMode mode = section == Section::Init ? StoreMode::Start : StoreMode::Data;
   link.token = Token::QRAND;
-  return fillTarget(ks, {item.object, true}, values, mode) ? GoOn : DoubleInitialization;
+  return fillTarget(ks, {item.object, true}, values, mode) ? GO_ON : DoubleInitialization;
 }
 
 /// What @WRITE functions give needs a range or column for each piece; a workbook may also have one range for
@@ -192,7 +192,7 @@ Outcome Parser::checkPieces(int given) const {
   if (link.token == Token::OLE && (given < 2 || (given > 2 && given != output.pieces + 1)))
     return BadOleArguments;
   if (link.token == Token::ODBC && (given < 3 || given != output.pieces + 2)) return BadOdbcArguments;
-  return GoOn;
+  return GO_ON;
 }
 
 /// Names what an output statement to a workbook or database has left out: mistakes show before the model is
@@ -209,7 +209,7 @@ Outcome Parser::completeLinkArguments() {
       return checkPieces(static_cast<int>(given));
     else if (toWorkbook ? given > 2 : given != 3)
       return toWorkbook ? BadOleArguments : BadOdbcArguments;
-    return GoOn;
+    return GO_ON;
   } catch (const RunEnd& end) {
     return end.status == RunStatus::WrongRangeCount ? BadOleArguments : failed(end);
   }
@@ -236,17 +236,17 @@ Outcome Parser::keepOutput() {
   }
   if (operation.link != OutputOperation::Workbook && output.mixed) return DifferentSets;
   if (operation.link == OutputOperation::Workbook || operation.link == OutputOperation::Database)
-    if (const Outcome outcome = completeLinkArguments(); outcome != GoOn) return outcome;
+    if (const Outcome outcome = completeLinkArguments(); outcome != GO_ON) return outcome;
   operation.arguments = std::move(link.arguments);
   outputsOf(ks).list.push_back(std::move(operation));
   output = {};
   link = {};
-  return GoOn;
+  return GO_ON;
 }
 
 /// Moves the words of a statement's @WRITE functions to where they wait for the end of a solve.
 Outcome Parser::keepOutputExpression() {
-  if (const Outcome outcome = endExpression(); outcome != GoOn) return outcome;
+  if (const Outcome outcome = endExpression(); outcome != GO_ON) return outcome;
   CompilerLists& lists = ks.compiler;
   const int words = emitted() - start;
   if (lists.outputCodeStart.count == 0 && !append(ks, lists.outputCodeStart, 1)) return OutOfMemory;

@@ -19,7 +19,7 @@ Outcome Parser::openData() {
   if (!stack.empty() || unit.submodel || unit.execute || section != Section::None) return SyntaxError;
   section = in.token == Token::Data || in.token == Token::DataBlank ? Section::Data : Section::Init;
   data = {};
-  return GoOn;
+  return GO_ON;
 }
 
 // All objects of a statement must have the same set; scalar variables count as one of their own.
@@ -39,11 +39,11 @@ Outcome Parser::dataName() {
     case Symbol::Variable:
       noteDataSet(0);
       data.items.push_back({DataItem::Variable, index});
-      return GoOn;
+      return GO_ON;
     case Symbol::Attribute:
       noteDataSet(at(ks, ks.sets.attributeOwner, index));
       data.items.push_back({DataItem::Attribute, index});
-      return GoOn;
+      return GO_ON;
     case Symbol::Set: {
       if (section == Section::Init) return SetInInit;
       if (at(ks, ks.sets.membersFinal, index) != 0) return fail(SetRedefined, index);
@@ -51,7 +51,7 @@ Outcome Parser::dataName() {
       noteDataSet(index);
       for (int i = 0; i < dimensionOf(ks, index); ++i)
         data.items.push_back({isPrimitive(ks, index) ? DataItem::Member : DataItem::Component, index});
-      return GoOn;
+      return GO_ON;
     }
     case Symbol::Row:
       return BadRowNameUse;
@@ -82,12 +82,12 @@ Outcome Parser::dataItems() {
       continue;
     }
     const int owner = at(ks, ks.sets.attributeOwner, item.object);
-    if (canBuild(owner) && buildSet(ks, owner) > 0) return Reported;
+    if (canBuild(owner) && buildSet(ks, owner) > 0) return REPORTED;
     const int members = at(ks, ks.sets.memberTotal, owner);
     data.numbered = members == 0 && at(ks, ks.sets.membersFinal, owner) == 0;  // else the set stays empty
     data.required = data.numbered ? UNKNOWN_COUNT : data.required + members;
   }
-  return GoOn;
+  return GO_ON;
 }
 
 // Whether the next value is the name of a member, even if it looks like a number.
@@ -129,8 +129,8 @@ Outcome Parser::storeValue(int slot, double value, int status) {
     at(ks, vars.fixingStep, slot) = 0;
     at(ks, vars.variableStatus, slot) = status;
   }
-  if (status != VARIABLE_ASKED) return GoOn;
-  return append(ks, start ? vars.promptStarts : vars.promptValues, slot) ? GoOn : OutOfMemory;
+  if (status != VARIABLE_ASKED) return GO_ON;
+  return append(ks, start ? vars.promptStarts : vars.promptValues, slot) ? GO_ON : OutOfMemory;
 }
 
 Outcome Parser::wrongCount(int found) {
@@ -147,10 +147,10 @@ Outcome Parser::giveValue(double value, int status) {
   if (data.required == UNKNOWN_COUNT) {
     if (item.waiting.size() < std::size_t(element)) item.waiting.resize(element);
     item.waiting[element - 1] = {value, status};
-    return GoOn;
+    return GO_ON;
   }
   item.last = {value, status};
-  return status == 0 ? GoOn : storeValue(slotOf(item, element), value, status);
+  return status == 0 ? GO_ON : storeValue(slotOf(item, element), value, status);
 }
 
 Outcome Parser::dataNumber() {
@@ -174,7 +174,7 @@ Outcome Parser::dataPrompt() {
 
 // A comma after '=' or after another comma stands for a value that isn't given.
 Outcome Parser::dataOmitted() {
-  if (previousState != grammar::DataEquals && previousState != grammar::DataComma) return GoOn;
+  if (previousState != grammar::DataEquals && previousState != grammar::DataComma) return GO_ON;
   int element;
   if (!data.mixed && nextItem(element).isSet()) return PromptForMember;
   return giveValue(0, 0);
@@ -191,7 +191,7 @@ Outcome Parser::openTable() {
     return SyntaxError;
   data.mixed = false;
   data.set = pairs;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::dataMember(std::string_view name) {
@@ -201,18 +201,18 @@ Outcome Parser::dataMember(std::string_view name) {
                        items[1].kind == DataItem::Attribute &&
                        dimensionOf(ks, at(ks, ks.sets.attributeOwner, items[1].object)) == 2;
   if (isTable)
-    if (const Outcome outcome = openTable(); outcome != GoOn) return outcome;
+    if (const Outcome outcome = openTable(); outcome != GO_ON) return outcome;
   if (data.columns > 0) {
     if (data.given % (data.columns + 1) != 0) return SyntaxError;
     ++data.given;
-    return addPrimitiveMember(items[0].object, name) ? GoOn : OutOfMemory;
+    return addPrimitiveMember(items[0].object, name) ? GO_ON : OutOfMemory;
   }
   if (data.mixed) return DifferentSets;
   int element;
   const DataItem& item = nextItem(element);
   if (!item.isSet()) return SyntaxError;
   ++data.given;
-  if (item.kind == DataItem::Member) return addPrimitiveMember(item.object, name) ? GoOn : OutOfMemory;
+  if (item.kind == DataItem::Member) return addPrimitiveMember(item.object, name) ? GO_ON : OutOfMemory;
   at(ks, ks.sets.denseMark, item.object) = 0;
   return addTupleName(item.object, name);
 }
@@ -222,11 +222,11 @@ Outcome Parser::endDataStatement() {
   if (link.token != Token::None) {  // which has stored its data
     link = {};
     data = {};
-    return GoOn;
+    return GO_ON;
   }
   if (previousState == grammar::DataComma)
-    if (const Outcome outcome = dataOmitted(); outcome != GoOn) return outcome;
-  Outcome outcome = GoOn;
+    if (const Outcome outcome = dataOmitted(); outcome != GO_ON) return outcome;
+  Outcome outcome = GO_ON;
   if (data.required == UNKNOWN_COUNT)
     outcome = defineMembers();
   else if (data.given != data.required)
@@ -243,10 +243,10 @@ Outcome Parser::repeatValues() {
     if (item.last.status == 0) continue;
     for (int element = 2; element <= members; ++element)
       if (const Outcome outcome = storeValue(slotOf(item, element), item.last.value, item.last.status);
-          outcome != GoOn)
+          outcome != GO_ON)
         return outcome;
   }
-  return GoOn;
+  return GO_ON;
 }
 
 // The statement gave a set its members, by name or only by the number of values.
@@ -263,11 +263,11 @@ Outcome Parser::defineMembers() {
   if (members == 0) {
     at(ks, sets.denseMark, data.set) = 0;
     at(ks, sets.membersFinal, data.set) = 1;
-    return GoOn;
+    return GO_ON;
   }
   if (data.numbered)
-    if (const Outcome outcome = numberMembers(members); outcome != GoOn) return outcome;
-  if (buildSet(ks, data.set) > 0) return Reported;
+    if (const Outcome outcome = numberMembers(members); outcome != GO_ON) return outcome;
+  if (buildSet(ks, data.set) > 0) return REPORTED;
   // The set's condition may have left out some of the members that the values were counted for.
   const int built = memberCount(ks, data.set);
   for (const DataItem& item : data.items) {
@@ -280,10 +280,10 @@ Outcome Parser::defineMembers() {
       const auto& [value, status] = item.waiting[i];
       if (status == 0) continue;
       if (const Outcome outcome = storeValue(slotOf(item, static_cast<int>(i) + 1), value, status);
-          outcome != GoOn)
+          outcome != GO_ON)
         return outcome;
     }
-  return GoOn;
+  return GO_ON;
 }
 
 // Members 1..n for a primitive set, or for the one parent of a derived set that has none.
@@ -306,14 +306,14 @@ Outcome Parser::numberMembers(int members) {
     if (without == 0 || product > members || members % product != 0) return fail(BadNumberedSet, data.set);
     members /= product;
   }
-  return defineNumberedSet(ks, without, members) > 0 ? Reported : GoOn;
+  return defineNumberedSet(ks, without, members) > 0 ? REPORTED : GO_ON;
 }
 
 Outcome Parser::endRange() {
   ks.run.nameScanning = MODEL_NAMES;
   const int defined = data.set;
   data = {};
-  return buildSet(ks, defined) > 0 ? Reported : GoOn;
+  return buildSet(ks, defined) > 0 ? REPORTED : GO_ON;
 }
 
 Outcome Parser::endSection() {

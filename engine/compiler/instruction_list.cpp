@@ -24,12 +24,12 @@ constexpr std::int8_t wordsOf(Operands operands) {
 constexpr auto buildTable() {
   constexpr std::int8_t N = Operation::N, SUBS = Operation::SUBS, ALL = Operation::ALL;
   constexpr bool Any = true, Caller = false;
-  std::array<Operation, lastOperation - firstOperation + 1> table{};
+  std::array<Operation, LAST_OPERATION - FIRST_OPERATION + 1> table{};
   using enum Operands;
   using enum OperationKind;
   const auto add = [&](int code, const Operation& operation) {
-    if (!table[code - firstOperation].name.empty()) throw "two operations have the same code";
-    table[code - firstOperation] = operation;
+    if (!table[code - FIRST_OPERATION].name.empty()) throw "two operations have the same code";
+    table[code - FIRST_OPERATION] = operation;
   };
 #define OPERATION(identifier, code, name, operands, takes, leaves, ...) \
   add(code, {name, operands, wordsOf(operands), takes, leaves, __VA_ARGS__});
@@ -50,7 +50,7 @@ std::size_t transferWords(std::span<const int> following) {
 
 }  // namespace
 
-constinit const std::array<Operation, lastOperation - firstOperation + 1> operationTable = buildTable();
+constinit const std::array<Operation, LAST_OPERATION - FIRST_OPERATION + 1> OPERATION_TABLE = buildTable();
 
 std::size_t countOperandWords(Operands operands, std::span<const int> following) {
   const auto countAt = [&](std::size_t at) -> std::size_t {

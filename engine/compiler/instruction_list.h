@@ -73,23 +73,23 @@ struct Operation {
 };
 
 #define OPERATION(identifier, code, ...) code,
-constexpr int firstOperation = std::min({
+constexpr int FIRST_OPERATION = std::min({
 #include "engine/compiler/operations.def"
 });
-constexpr int lastOperation = std::max({
+constexpr int LAST_OPERATION = std::max({
 #include "engine/compiler/operations.def"
 });
 #undef OPERATION
-extern const std::array<Operation, lastOperation - firstOperation + 1>
-    operationTable;  // by code - firstOperation
+extern const std::array<Operation, LAST_OPERATION - FIRST_OPERATION + 1>
+    OPERATION_TABLE;  // by code - firstOperation
 
 // The table entry of a code; one with an empty name when the code is not in use.
 inline const Operation& operationOf(int code) {
   static constexpr Operation unused;
-  return code < firstOperation || code > lastOperation ? unused : operationTable[code - firstOperation];
+  return code < FIRST_OPERATION || code > LAST_OPERATION ? unused : OPERATION_TABLE[code - FIRST_OPERATION];
 }
 inline const Operation& operationOf(Op op) {
-  return operationTable[static_cast<int>(op) - firstOperation];
+  return OPERATION_TABLE[static_cast<int>(op) - FIRST_OPERATION];
 }
 
 // A double kept in two words, low half first.

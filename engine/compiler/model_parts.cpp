@@ -6,7 +6,7 @@
 namespace karst {
 
 Outcome Parser::title(std::string_view text) {
-  return setTitle(ks, text) > 0 ? OutOfMemory : GoOn;
+  return setTitle(ks, text) > 0 ? OutOfMemory : GO_ON;
 }
 
 Outcome Parser::openSubmodel() {
@@ -14,7 +14,7 @@ Outcome Parser::openSubmodel() {
   if (parentheses > 0) return MissingRightParenthesis;
   if (!stack.empty()) return SyntaxError;
   unit.submodel = true;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::submodelName() {
@@ -34,7 +34,7 @@ Outcome Parser::submodelName() {
   at(ks, lists.submodelRange, std::int64_t{2} * submodel - 1) = ks.code.expressionCount + 1;
   unit.state = grammar::Statement;
   started = false;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::endSubmodel() {
@@ -51,11 +51,11 @@ Outcome Parser::procedureName() {
   int index;
   if (findSymbol(ks, in.name, index) != Symbol::None) return NameNotUnique;
   if (!addName(ks, lists.procedures, in.name)) return OutOfMemory;
-  return resize(ks, lists.procedureArgs, lists.procedures.names.capacity) > 0 ? OutOfMemory : GoOn;
+  return resize(ks, lists.procedureArgs, lists.procedures.names.capacity) > 0 ? OutOfMemory : GO_ON;
 }
 
 Outcome Parser::parameterName() {
-  return addName(ks, ks.compiler.parameters, in.name) ? GoOn : OutOfMemory;
+  return addName(ks, ks.compiler.parameters, in.name) ? GO_ON : OutOfMemory;
 }
 
 Outcome Parser::openProcedure() {
@@ -78,7 +78,7 @@ Outcome Parser::posdAttribute() {
   if (at(ks, ks.sets.firstParentSet, owner + 1) - at(ks, ks.sets.firstParentSet, owner) != 2) return BadPosd;
   const bool noted =
       markSetUse(ks, unit.submodel, owner) && append(ks, ks.compiler.posdAttributes, attribute);
-  return noted ? GoOn : OutOfMemory;
+  return noted ? GO_ON : OutOfMemory;
 }
 
 // The determinant of a square matrix inside an expression.
@@ -92,7 +92,7 @@ Outcome Parser::determinantOf() {
                           memberCount(ks, at(ks, ks.sets.parentSets, first + 1));
   if (!square) return BadDeterminant;
   emit(Op::DETERM_SCLR, attribute);
-  return GoOn;
+  return GO_ON;
 }
 
 }  // namespace karst

@@ -14,10 +14,10 @@ Outcome Parser::operand() {
   switch (in.token) {
     case Token::Number:
       emitNumber(in.number);
-      return GoOn;
+      return GO_ON;
     case Token::Quoted:
       emitText(in.text);
-      return GoOn;
+      return GO_ON;
     default:
       return nameOperand();
   }
@@ -31,9 +31,9 @@ Outcome Parser::nameOperand() {
     case Symbol::Variable:
       return variableOperand(index);
     case Symbol::Index:
-      if (const Outcome outcome = endTargets(); outcome != GoOn) return outcome;
+      if (const Outcome outcome = endTargets(); outcome != GO_ON) return outcome;
       emit(Op::PUSHX, ks.compiler.indices.slot[index - 1]);
-      return GoOn;
+      return GO_ON;
     case Symbol::Set:
       return setOperand(index);
     case Symbol::Attribute:
@@ -43,13 +43,13 @@ Outcome Parser::nameOperand() {
     case Symbol::Submodel:
       if (!unit.execute) return BadSubmodelUse;
       emit(Op::PUSHSUBM, index);
-      return GoOn;
+      return GO_ON;
     case Symbol::Procedure:
       return procedureOperand(index);
     case Symbol::Parameter:
       if (!unit.execute) return SyntaxError;
       emit(Op::PUSHDUMMYVAR, index);
-      return GoOn;
+      return GO_ON;
   }
   return SyntaxError;
 }
@@ -59,13 +59,13 @@ Outcome Parser::unknownOperand() {
     int set = 0;
     if (const int place = findPrimitiveMember(ks, in.name, set); place > 0) {
       emitNumber(place);
-      return GoOn;
+      return GO_ON;
     }
   }
   const bool secondSide = unit.execute && targets > 0 && relationKind == 0;
   if (secondSide && in.follows(Token::Range)) {
     rangeStart = in.name;
-    return GoOn;
+    return GO_ON;
   }
   int variable;
   return addVariable(in.name, variable) ? variableOperand(variable) : OutOfMemory;
@@ -78,7 +78,7 @@ bool Parser::addVariable(std::string_view name, int& variable) {
 
 Outcome Parser::variableOperand(int variable) {
   emit(Op::PUSHV, variable);
-  return GoOn;
+  return GO_ON;
 }
 
 // Whether what is read now may receive a result: X, Y = ...
@@ -88,32 +88,32 @@ bool Parser::readsTargets() const {
 
 // Something that can't receive a result stands where targets may stand.
 Outcome Parser::endTargets() {
-  if (!readsTargets()) return GoOn;
+  if (!readsTargets()) return GO_ON;
   if (targets > 0) return SyntaxError;
   targets = -1;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::setOperand(int set) {
   if (readsTargets()) {
     emit(Op::PSHSTREF, set);
-    return GoOn;
+    return GO_ON;
   }
   if (!unit.execute && !markSetUse(ks, unit.submodel, set)) return OutOfMemory;
   if (in.peek() == '(') {
     push({Entry::Set, Token::None, set, dimensionOf(ks, set)});
     subscriptsMayFollow = true;
-    return GoOn;
+    return GO_ON;
   }
   const Token call = stack.empty() ? Token::None : stack.back().token;
   if (call == Token::CHART || call == Token::CHARTSPACETIME || call == Token::TABLE) {
     emit(Op::PSHSTREF, set);
-    return GoOn;
+    return GO_ON;
   }
   if (!subscriptByLoops(dimensionOf(ks, set))) return WrongIndexCount;
   warnOfOtherSet(nameAt(ks, ks.sets.setNames, set), set);
   emit(Op::PUSHSETN, set);
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::attributeOperand(int attribute) {
@@ -122,17 +122,17 @@ Outcome Parser::attributeOperand(int attribute) {
   if (in.peek() == '(') {
     push({Entry::Attribute, Token::None, attribute, dimensionOf(ks, set)});
     subscriptsMayFollow = true;
-    return GoOn;
+    return GO_ON;
   }
   if (wholeAttributeMeant()) {
     emit(Op::PSHATREF, attribute);
-    return GoOn;
+    return GO_ON;
   }
   if (loops.empty()) return BadAttributeUse;
   if (!subscriptByLoops(dimensionOf(ks, set))) return WrongIndexCount;
   warnOfOtherSet(nameAt(ks, ks.sets.attributeNames, attribute), set);
   emitElement(attribute);
-  return GoOn;
+  return GO_ON;
 }
 
 void Parser::emitElement(int attribute) {
@@ -199,7 +199,7 @@ Outcome Parser::openSubscripts() {
   if (!subscriptsMayFollow) return SyntaxError;
   ++parentheses;
   emit(Op::BEGSUBSCR);
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::rowOperand(int row) {
@@ -207,20 +207,20 @@ Outcome Parser::rowOperand(int row) {
     return frame.token == Token::SPSTGROW || frame.token == Token::SPCHANCE || frame.token == Token::BLOCKROW;
   });
   if (!inRowCall && inModel()) return BadRowNameUse;
-  if (const Outcome outcome = endTargets(); outcome != GoOn) return outcome;
+  if (const Outcome outcome = endTargets(); outcome != GO_ON) return outcome;
   const int dimension = at(ks, ks.compiler.rowIndexCount, row);
   if (dimension > 0 && in.peek() == '(') {
     push({Entry::Row, Token::None, row, dimension});
     subscriptsMayFollow = true;
-    return GoOn;
+    return GO_ON;
   }
   if (relationKind == COMMAND) {
     emit(Op::ROWVEC, row);
-    return GoOn;
+    return GO_ON;
   }
   if (dimension > 0 && !subscriptByLoops(dimension)) return WrongIndexCount;
   emit(Op::PUSHSR, row);
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::procedureOperand(int procedure) {
@@ -232,7 +232,7 @@ Outcome Parser::procedureOperand(int procedure) {
       (previousState == grammar::Call && !stack.empty() && stack.back().token == Token::INTEGRAL);
   if (isArgument && !argumentsFollow) {
     emit(Op::PROCPTR, procedure);
-    return GoOn;
+    return GO_ON;
   }
   if ((parameters > 0) != argumentsFollow) return WrongArgumentCount;
   const bool startsStatement = previousState == grammar::Statement || previousState == grammar::ElsePart ||
@@ -243,10 +243,10 @@ Outcome Parser::procedureOperand(int procedure) {
     ++parentheses;
     push({Entry::Procedure, Token::None, procedure, parameters});
     unit.state = grammar::Call;
-    return GoOn;
+    return GO_ON;
   }
   emit(Op::EXECPROC, procedure);
-  return GoOn;
+  return GO_ON;
 }
 
 // &k in a set's condition: the k-th index of the candidate member.
@@ -257,7 +257,7 @@ Outcome Parser::conditionIndex() {
       place < 1 || place > dimensionOf(ks, set))
     return SyntaxError;
   emit(Op::PUSH_ATX, place);
-  return GoOn;
+  return GO_ON;
 }
 
 // @INDEX(member), @INDEX(set, member, ...): the first argument. A member's place is known now or found by the
@@ -271,7 +271,7 @@ Outcome Parser::firstIndexArgument() {
   if (in.token == Token::Name && findSymbol(ks, name, set) == Symbol::Set) {
     push({Entry::Call, Token::INDEX, set, dimensionOf(ks, set) + 1});
     unit.namedMembers.push_back({set, {}, ks.reader.modelLine, false});
-    return GoOn;
+    return GO_ON;
   }
   if (in.peek() != ')') return BadIndexCall;
   set = 0;
@@ -282,7 +282,7 @@ Outcome Parser::firstIndexArgument() {
   else
     emitText(name);
   push({Entry::Call, Token::INDEX, set, 1});
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::nextIndexArgument() {
@@ -294,7 +294,7 @@ Outcome Parser::nextIndexArgument() {
   int index;
   member.isIndex = in.token == Token::Name && findSymbol(ks, name, index) == Symbol::Index;
   member.names.push_back(std::move(name));
-  return GoOn;
+  return GO_ON;
 }
 
 }  // namespace karst

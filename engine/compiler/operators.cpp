@@ -60,14 +60,14 @@ Outcome Parser::pushUnary() {
   else if (in.token == Token::Minus)
     push({Entry::Operator, Token::Minus, static_cast<int>(Op::NEGATE),
           integerOption(ks, opt::UNARYM) == 1 ? HIGHEST : lowMinus});
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::pushBinary() {
   const int priority = priorityOf(in.token);
   releaseOperators(priority);
   push({Entry::Operator, in.token, infoOf(in.token).operation, priority});
-  return GoOn;
+  return GO_ON;
 }
 
 bool Parser::controlOnTop() const {
@@ -83,13 +83,13 @@ bool Parser::atStatementLevel() const {
 // Releases all operators of a finished expression: a side of a relation, a statement, or a set's condition.
 Outcome Parser::flush(bool relationFollows) {
   releaseOperators(0);
-  if (stack.empty()) return parentheses > 0 ? MissingRightParenthesis : GoOn;
+  if (stack.empty()) return parentheses > 0 ? MissingRightParenthesis : GO_ON;
   const bool inIf = stack.back().token == Token::IFC && stack.back().kind == Entry::Call;
   if (inIf && ifs.back().parentheses == parentheses)
-    return ifs.back().phase == If::Condition ? SyntaxError : GoOn;
+    return ifs.back().phase == If::Condition ? SyntaxError : GO_ON;
   if (loops.empty() || loops.back().parentheses != parentheses) return MissingRightParenthesis;
   if (loops.back().condition) return SyntaxError;
-  return relationFollows && !controlOnTop() ? MissingRightParenthesis : GoOn;
+  return relationFollows && !controlOnTop() ? MissingRightParenthesis : GO_ON;
 }
 
 }  // namespace karst

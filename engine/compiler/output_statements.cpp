@@ -14,7 +14,7 @@ Outcome Parser::openOutput(Token function, int arguments) {
   output = {emitted(), given};
   link = {function};
   unit.state = grammar::OutputLinkEnd;
-  return GoOn;
+  return GO_ON;
 }
 
 // A calculation section writes to databases and the host's memory by whole objects only.
@@ -28,26 +28,26 @@ Outcome Parser::addOutput(int object, int kind, int ofSet) {
     emit(object);
     emit(kind);
     if (!outOfMemory) ++at(ks, ks.code.words, output.countPlace);
-    return GoOn;
+    return GO_ON;
   }
   output.operation.items.push_back({kind, object});
-  if (ofSet == 0) return GoOn;
+  if (ofSet == 0) return GO_ON;
   if (output.set != 0 && output.set != ofSet) output.mixed = true;
   output.set = ofSet;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::outputModifier() {
   if (output.modifier > 0) return SyntaxError;
   output.modifier = in.token == Token::DUAL ? 1 : in.token == Token::RANGEU ? 2 : 3;
-  return GoOn;
+  return GO_ON;
 }
 
 // ')' ends a modifier, or the loop around the statement.
 Outcome Parser::closeOutputParenthesis() {
   if (output.modifier > 0) {
     output.modifier = 0;
-    return GoOn;
+    return GO_ON;
   }
   if (!unit.execute) return MissingRightParenthesis;
   closedItself = true;
@@ -58,12 +58,12 @@ Outcome Parser::closeOutputParenthesis() {
 // What an output statement computes instead of naming objects. A value alone, such as @SPMEAN(X), is written
 // as @WRITE would do it, in texts as a line.
 Outcome Parser::endExpression() {
-  if (ks.compiler.outputCalls > 0) return GoOn;
+  if (ks.compiler.outputCalls > 0) return GO_ON;
   if (writesToVector()) return LinkInWrite;
   const bool inText = link.token == Token::TEXT;
   if (inText) emitText("\n");
   emit(Op::WRITE, output.pieces = inText ? 2 : 1);
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::outputName() {
@@ -89,7 +89,7 @@ Outcome Parser::outputName() {
 
 // A modifier takes one name.
 Outcome Parser::outputComma() {
-  return output.modifier > 0 ? MissingRightParenthesis : GoOn;
+  return output.modifier > 0 ? MissingRightParenthesis : GO_ON;
 }
 
 Outcome Parser::outputText() {
@@ -100,11 +100,11 @@ Outcome Parser::outputText() {
     return addOutput(static_cast<int>(texts.size()), ITEM_TEXT);
   }
   output.operation.items.push_back({ITEM_TEXT, 0, in.text});
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::outputTable() {
-  return link.token == Token::TEXT ? GoOn : BadTableCall;
+  return link.token == Token::TEXT ? GO_ON : BadTableCall;
 }
 
 Outcome Parser::tableName() {
@@ -114,7 +114,7 @@ Outcome Parser::tableName() {
     return output.table.empty() ? SyntaxError : BadTableCall;
   output.table.push_back(
       {symbol == Symbol::Set ? TableArgument::Set : TableArgument::Attribute, static_cast<double>(object)});
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::tableNumber() {
@@ -124,7 +124,7 @@ Outcome Parser::tableNumber() {
   int number;
   if (!isWholeNumber(in.number, number) || number < 0 || number > dimensionOf(ks, set)) return BadTableCall;
   output.table.push_back({TableArgument::Number, in.number});
-  return GoOn;
+  return GO_ON;
 }
 
 // @STATUS() and its like stand alone.
@@ -139,7 +139,7 @@ Outcome Parser::outputStatus() {
   }
   if (in.take() != ')' || in.peek() != ';') return SyntaxError;
   unit.state = grammar::OutputName;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::endOutput() {

@@ -32,7 +32,7 @@ bool leavesValue(Token opener) {
 
 int compileStatement(KSTTYPE& ks, CompileUnit& unit) {
   const Outcome outcome = Parser(ks, unit).run();
-  return outcome == Done ? 0 : outcome - 10;  // -1 when the message has been shown
+  return outcome == DONE ? 0 : outcome - 10;  // -1 when the message has been shown
 }
 
 Parser::Parser(KSTTYPE& ks, CompileUnit& unit) : ks(ks), unit(unit), in(ks), start(ks.code.words.count) {
@@ -45,8 +45,8 @@ Parser::Parser(KSTTYPE& ks, CompileUnit& unit) : ks(ks), unit(unit), in(ks), sta
 Outcome Parser::run() {
   const Restore names(ks.run.nameScanning, MODEL_NAMES);
   const int lineMarked = ks.compiler.lastLineMarked;
-  Outcome outcome = GoOn;
-  while (outcome == GoOn) outcome = step();
+  Outcome outcome = GO_ON;
+  while (outcome == GO_ON) outcome = step();
   ks.message.errorColumn = in.column;
 
   bool onlyFraming = true;
@@ -89,7 +89,7 @@ Outcome Parser::step() {
   startStatement();
   const Outcome outcome = act();
   if (outOfMemory) return OutOfMemory;
-  return outcome == GoOn && stackDepth > DEEPEST_STACK ? OperatorStackFull : outcome;
+  return outcome == GO_ON && stackDepth > DEEPEST_STACK ? OperatorStackFull : outcome;
 }
 
 // The first token of a statement opens its row. A loop's body is made of statements of their own, so the loop
@@ -178,7 +178,7 @@ Outcome Parser::act() {
       return sizeCall();
     case grammar::IndexCall:
       ks.run.nameScanning = MEMBER_NAMES;
-      return GoOn;
+      return GO_ON;
     case grammar::FirstIndexArgument:
       return firstIndexArgument();
     case grammar::IndexArgument:
@@ -188,10 +188,10 @@ Outcome Parser::act() {
       return determinantOf();
     case grammar::DeterminantEnd:
       unit.state = grammar::Closed;
-      return GoOn;
+      return GO_ON;
 
     case grammar::RowNameOpened:
-      return lastOp == Op::BEGROW && !closedItself ? GoOn : BadRowNameUse;
+      return lastOp == Op::BEGROW && !closedItself ? GO_ON : BadRowNameUse;
     case grammar::RowName:
       return rowName();
     case grammar::RowNameClosed:
@@ -241,7 +241,7 @@ Outcome Parser::act() {
       return endDataStatement();
     case grammar::DataSign:
       if (in.token == Token::Minus) data.negative = !data.negative;
-      return GoOn;
+      return GO_ON;
     case grammar::DataName:
       return dataMember(in.name);
     case grammar::DataListEnd:
@@ -271,7 +271,7 @@ Outcome Parser::act() {
       return openRandom();
     case grammar::RandomSeed:
       randomSeedGiven = in.number;
-      return GoOn;
+      return GO_ON;
     case grammar::RandomName:
       return randomSeedName();
     case grammar::RandomCallEnd:
@@ -338,12 +338,12 @@ Outcome Parser::act() {
     case grammar::RangeFromOne:
       rangeStart = "1";
       ks.run.nameScanning = MEMBER_NAMES;
-      return GoOn;
+      return GO_ON;
     case grammar::RangeFromOneEnd:
     case grammar::IterationRangeEnd:
       rangeEndName = in.name;
       ks.run.nameScanning = MODEL_NAMES;
-      return GoOn;
+      return GO_ON;
     case grammar::RangeStatementEnd:
       return iterateSet();
 
@@ -354,7 +354,7 @@ Outcome Parser::act() {
     case grammar::SubmodelName:
       return submodelName();
     case grammar::ProcedureWord:
-      return unit.execute ? NestedCalc : GoOn;
+      return unit.execute ? NestedCalc : GO_ON;
     case grammar::ProcedureEnd:
       return endProcedure();
     case grammar::ProcedureName:
@@ -364,7 +364,7 @@ Outcome Parser::act() {
     case grammar::ProcedureBody:
       return openProcedure();
     case grammar::PosdCall:
-      return unit.execute || !stack.empty() || relationKind != NO_RELATION ? BadPosd : GoOn;
+      return unit.execute || !stack.empty() || relationKind != NO_RELATION ? BadPosd : GO_ON;
     case grammar::PosdName:
       return posdAttribute();
     case grammar::AfterPosd:
@@ -376,7 +376,7 @@ Outcome Parser::act() {
     case 0:
       return SyntaxError;
     default:  // punctuation that only leads on
-      return GoOn;
+      return GO_ON;
   }
 }
 

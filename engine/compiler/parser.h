@@ -16,8 +16,8 @@ namespace karst {
 /// What the action of a grammar state came to: the next token, the end of the unit, or the message about a
 /// mistake.
 using Outcome = int;
-inline constexpr Outcome GoOn = -1, Done = 0;
-inline constexpr Outcome Reported = 9;  ///< its message has been shown
+inline constexpr Outcome GO_ON = -1, DONE = 0;
+inline constexpr Outcome REPORTED = 9;  ///< its message has been shown
 using enum msg::Message;
 
 /// Compiles one unit of model text: a statement, or a whole SETS, DATA, INIT or CALC section or procedure.

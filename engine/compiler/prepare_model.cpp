@@ -20,12 +20,12 @@ double shapingValue(KSTTYPE& ks, const Option& o) {
 }
 
 bool optionsChanged(KSTTYPE& ks) {
-  return !std::ranges::equal(optionTable, ks.model.optionsThen,
+  return !std::ranges::equal(OPTION_TABLE, ks.model.optionsThen,
                              [&](const Option& o, double then) { return shapingValue(ks, o) == then; });
 }
 
 void noteOptions(KSTTYPE& ks) {
-  std::ranges::transform(optionTable, ks.model.optionsThen,
+  std::ranges::transform(OPTION_TABLE, ks.model.optionsThen,
                          [&](const Option& o) { return shapingValue(ks, o); });
 }
 

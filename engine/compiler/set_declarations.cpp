@@ -20,7 +20,7 @@ Outcome Parser::openSets() {
   if (unit.execute || (in.token == Token::SetsBlank && !sectionNamed())) return SyntaxError;
   if (unit.submodel) return SetsInSubmodel;
   section = Section::Sets;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::nameInUse() {
@@ -52,7 +52,7 @@ Outcome Parser::declareSet() {
   for (const Block<int> first :
        {sets.firstIndexSet, sets.firstAttribute, sets.firstParentSet, sets.firstConditionWord})
     at(ks, first, set + 1) = at(ks, first, set);
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::parentSet() {
@@ -70,7 +70,7 @@ Outcome Parser::parentSet() {
   at(ks, sets.firstIndexSet, set + 1) = sets.positionSets.count + 1;
   if (parents > MOST_DIMENSIONS || dimensionOf(ks, set) > MOST_DIMENSIONS)
     return fail(TooManyDimensions, MOST_DIMENSIONS);
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::attributeName() {
@@ -79,16 +79,16 @@ Outcome Parser::attributeName() {
   if (!addName(ks, ks.sets.attributeNames, in.name) || !append(ks, ks.sets.attributeOwner, set))
     return OutOfMemory;
   ++at(ks, ks.sets.firstAttribute, set + 1);
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::openMembers() {
   ks.run.nameScanning = MEMBER_NAMES;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::memberName() {
-  return addPrimitiveMember(set, in.name) ? GoOn : OutOfMemory;
+  return addPrimitiveMember(set, in.name) ? GO_ON : OutOfMemory;
 }
 
 bool Parser::addPrimitiveMember(int ofSet, std::string_view name) {
@@ -100,11 +100,11 @@ bool Parser::addPrimitiveMember(int ofSet, std::string_view name) {
 }
 
 Outcome Parser::openTuples() {
-  if (buildParentSets(ks, set) > 0) return Reported;
+  if (buildParentSets(ks, set) > 0) return REPORTED;
   at(ks, ks.sets.firstMemberName, set) = 0;
   at(ks, ks.sets.denseMark, set) = 0;
   ks.run.nameScanning = MEMBER_NAMES;
-  return GoOn;
+  return GO_ON;
 }
 
 // Adds one component to the member in work, and the member to its set once it is complete.
@@ -120,10 +120,10 @@ Outcome Parser::addTupleName(int ofSet, std::string_view name) {
     return NotFromParentSet;
   }
   tuple.push_back(entry - first + 1);
-  if (place + 1 < dimensionOf(ks, ofSet)) return GoOn;
+  if (place + 1 < dimensionOf(ks, ofSet)) return GO_ON;
   const int status = addTuple(ks, ofSet, tuple);
   tuple.clear();
-  constexpr Outcome outcomes[] = {GoOn, OutOfMemory, DuplicateMember, SetNotBuilt, MemberNotInParent};
+  constexpr Outcome outcomes[] = {GO_ON, OutOfMemory, DuplicateMember, SetNotBuilt, MemberNotInParent};
   return fail(outcomes[status >= 0 && status <= 4 ? status : 0], ofSet);
 }
 
@@ -134,24 +134,24 @@ Outcome Parser::closeMembers() {
     at(ks, ks.sets.membersFinal, set) = 0;
     at(ks, ks.sets.firstElementSlot, set) = 0;
   }
-  if (isPrimitive(ks, set)) return GoOn;
+  if (isPrimitive(ks, set)) return GO_ON;
   if (!tuple.empty()) return IncompleteTuple;
   at(ks, ks.sets.denseMark, set) = 0;
   if (at(ks, ks.sets.memberTotal, set) == 0) at(ks, ks.sets.membersFinal, set) = 1;  // empty for good
-  return GoOn;
+  return GO_ON;
 }
 
 // The first member of first..last is in the set already.
 Outcome Parser::rangeEnd(int ofSet) {
   if (!isPrimitive(ks, ofSet)) return BadRange;
-  constexpr Outcome outcomes[] = {GoOn, BadRange, OutOfMemory};
+  constexpr Outcome outcomes[] = {GO_ON, BadRange, OutOfMemory};
   return outcomes[std::clamp(defineMemberRange(ks, ofSet, "", in.name), 0, 2)];
 }
 
 Outcome Parser::openSetCondition() {
   setCondition = true;
   ++headersOpen;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::endSetDeclaration() {
@@ -165,9 +165,9 @@ Outcome Parser::endSetDeclaration() {
   }
   if (at(ks, sets.memberTotal, set) == 0) {
     at(ks, sets.firstMemberName, set) = 0;
-    return GoOn;
+    return GO_ON;
   }
-  return buildSet(ks, set) > 0 ? Reported : GoOn;
+  return buildSet(ks, set) > 0 ? REPORTED : GO_ON;
 }
 
 }  // namespace karst

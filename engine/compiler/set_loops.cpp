@@ -42,7 +42,7 @@ Outcome Parser::openLoop() {
   }
   push({Entry::Call, token, 0, counter});
   ++parentheses;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::loopSet() {
@@ -64,12 +64,12 @@ Outcome Parser::loopSet() {
   const int dimension = dimensionOf(ks, set);
   if (in.peek() == '(') {
     loop.indicesToCome = dimension;
-    return GoOn;
+    return GO_ON;
   }
   // No name in a text can be that of the comment character.
   for (int i = 0; i < dimension; ++i)
     if (!addIndex({&ks.line.commentCharacter, 1}, 0, ++indexSlots)) return TooManyIndices;
-  return GoOn;
+  return GO_ON;
 }
 
 bool Parser::addIndex(std::string_view name, int alias, int slot) {
@@ -83,7 +83,7 @@ bool Parser::addIndex(std::string_view name, int alias, int slot) {
 
 Outcome Parser::openIndexList() {
   ++parentheses;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::indexName() {
@@ -92,11 +92,11 @@ Outcome Parser::indexName() {
   if (symbol != Symbol::None && symbol != Symbol::Index) return IndexNameInUse;
   if (!addIndex(in.name, index, 0)) return TooManyIndices;
   if (index > 0) ++loops.back().repeated;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::nextIndex() {
-  return loops.back().indicesToCome-- < 2 ? WrongIndexCount : GoOn;
+  return loops.back().indicesToCome-- < 2 ? WrongIndexCount : GO_ON;
 }
 
 namespace {
@@ -124,7 +124,7 @@ Outcome Parser::closeIndexList() {
   const bool partlyTied = loop.repeated > 0 && loop.repeated < dimension;
   if (!partlyTied || unit.execute || integerOption(ks, opt::LOOPOP) == 0 || isSparse(ks, loop.set)) {
     for (int i = loop.firstIndex; i <= indices.count; ++i) indices.slot[i - 1] = ++indexSlots;
-    return GoOn;
+    return GO_ON;
   }
 
   loop.testMembership = true;
@@ -153,7 +153,7 @@ Outcome Parser::closeIndexList() {
     loops.back().runsOver = parent;
     indices.slot[index - 1] = ++indexSlots;
   }
-  return GoOn;
+  return GO_ON;
 }
 
 // What a loop tests for each member because of its index names; false when there is nothing to test.
@@ -187,7 +187,7 @@ Outcome Parser::bar() {
     emit(Op::DUPETOS);
     loop.shortcut = emitOpenJump(Op::IFGOTO);
   }
-  return GoOn;
+  return GO_ON;
 }
 
 // ':' ends the header of a loop or the condition of @IFC and @WHILE.
@@ -209,7 +209,7 @@ Outcome Parser::colon() {
     branch.pending = emitOpenJump(Op::IFGOTO);
     unit.state = grammar::Statement;
     started = false;
-    return GoOn;
+    return GO_ON;
   }
   if (loops.empty() || loops.back().parentheses != parentheses) return MissingRightParenthesis;
   Loop& loop = loops.back();
@@ -232,7 +232,7 @@ Outcome Parser::colon() {
   }
   // The body of @FOR and @WHILE is made of statements.
   if (controlOnTop()) started = false;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::closeLoop(const Frame& frame, int arguments) {
@@ -258,7 +258,7 @@ Outcome Parser::closeLoop(const Frame& frame, int arguments) {
       const char next = in.peek();
       if (next != ')' && next != ';') return SyntaxError;
       if (frame.token == Token::IFC && ifs.back().phase == If::Condition) return BadIf;
-      if (const Outcome outcome = closeRow(); outcome != GoOn) return outcome;
+      if (const Outcome outcome = closeRow(); outcome != GO_ON) return outcome;
     }
   }
   pop();
@@ -266,19 +266,19 @@ Outcome Parser::closeLoop(const Frame& frame, int arguments) {
     jumpTo(ifs.back().pending, emitted() + 1);
     ifs.pop_back();
     closedItself = true;
-    return GoOn;
+    return GO_ON;
   }
   const bool isControl = frame.token == Token::FOR || frame.token == Token::WHILE;
   if (!loops.back().breaks.empty() && !isControl) return BadBreak;
   endLoop(frame.token);
   if (isControl) {
     closedItself = true;
-    return GoOn;
+    return GO_ON;
   }
   constexpr int plainMarker = 44, extremeMarker = 69;
   if (frame.token != Token::WRITEFOR)
     emit(Op::NOP_CLOSE, frame.token == Token::MAX || frame.token == Token::MIN ? extremeMarker : plainMarker);
-  return GoOn;
+  return GO_ON;
 }
 
 void Parser::endLoop(Token token) {

@@ -7,7 +7,7 @@ namespace karst {
 Outcome Parser::objective() {
   if (unit.execute) return BadCalcStatement;
   relationKind = static_cast<int>(in.token == Token::Maximize ? Relation::Maximize : Relation::Minimize);
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::relation() {
@@ -47,25 +47,25 @@ Outcome Parser::semicolon() {
     --headersOpen;
     unit.state = grammar::SetEnd;
     const Outcome outcome = flush(false);
-    return outcome == GoOn ? endSetDeclaration() : outcome;
+    return outcome == GO_ON ? endSetDeclaration() : outcome;
   }
-  if (previousState == grammar::TitleText) return Done;
+  if (previousState == grammar::TitleText) return DONE;
   // The ')' of the loop that follows closes the statement.
   if (!loops.empty() || !ifs.empty())
-    if (in.peek() == ')') return GoOn;
-  if (const Outcome outcome = flush(false); outcome != GoOn) return outcome;
+    if (in.peek() == ')') return GO_ON;
+  if (const Outcome outcome = flush(false); outcome != GO_ON) return outcome;
   if (section == Section::Data) return keepOutputExpression();
-  if (const Outcome outcome = closeRow(); outcome != GoOn) return outcome;
+  if (const Outcome outcome = closeRow(); outcome != GO_ON) return outcome;
   if (headersOpen > 0) return SyntaxError;
-  return loops.empty() && !unit.execute ? endUnit() : GoOn;
+  return loops.empty() && !unit.execute ? endUnit() : GO_ON;
 }
 
 // Adds what ends a row or a command, and starts afresh.
 Outcome Parser::closeRow() {
   const bool writesExpression = output.countPlace > 0 && !closedItself;
   if (writesExpression) {
-    if (const Outcome outcome = endExpression(); outcome != GoOn) return outcome;
-    if (const Outcome outcome = checkPieces(output.given); outcome != GoOn) return outcome;
+    if (const Outcome outcome = endExpression(); outcome != GO_ON) return outcome;
+    if (const Outcome outcome = checkPieces(output.given); outcome != GO_ON) return outcome;
     emit(Op::BEGROW);  // where its evaluation ends
   }
   const OperationKind kind = operationOf(lastOp).kind;
@@ -84,12 +84,12 @@ Outcome Parser::closeRow() {
   ks.compiler.outputCalls = 0;
   started = false;
   closedItself = true;
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::endUnit() {
   if (!stack.empty() || !loops.empty() || !ifs.empty()) return SyntaxError;
-  return parentheses > 0 ? MissingRightParenthesis : Done;
+  return parentheses > 0 ? MissingRightParenthesis : DONE;
 }
 
 Outcome Parser::endText() {
@@ -105,13 +105,13 @@ Outcome Parser::rowName() {
   const int row = addRowName(ks, in.name, sets);
   if (row == 0) return OutOfMemory;
   emit(Op::ROWNAME, row);
-  return GoOn;
+  return GO_ON;
 }
 
 Outcome Parser::afterRowName() {
   emit(Op::LINEMARK, ks.reader.modelLine);
   ks.compiler.lastLineMarked = ks.reader.modelLine;
-  return GoOn;
+  return GO_ON;
 }
 
 }  // namespace karst

@@ -34,7 +34,7 @@ constexpr auto buildTokens() {
   return table;
 }
 
-constexpr std::array tokens = buildTokens();
+constexpr std::array TOKENS = buildTokens();
 
 class Grammar {
  public:
@@ -83,7 +83,7 @@ class Grammar {
   std::array<std::array<std::uint8_t, LAST_TOKEN + 1>, grammar::behindLast> next_{};
 };
 
-const Grammar transitions;
+const Grammar TRANSITIONS;
 
 // All texts as one tree: node 0 is the start, each node knows its first child and the next child of its
 // parent.
@@ -103,7 +103,7 @@ int childOf(const std::vector<SpellingNode>& tree, int node, char character) {
 std::vector<SpellingNode> buildTree() {
   std::vector<SpellingNode> tree(1);
   for (int number = 1; number <= LAST_TOKEN; ++number) {
-    const std::string_view text = tokens[number].text;
+    const std::string_view text = TOKENS[number].text;
     if (text[0] == '!') continue;
     int node = 0;
     for (char character : text) {
@@ -120,20 +120,20 @@ std::vector<SpellingNode> buildTree() {
   return tree;
 }
 
-const std::vector<SpellingNode> spellings = buildTree();
+const std::vector<SpellingNode> SPELLINGS = buildTree();
 
 /// The children of the start by their characters: most walks, those of names, end there.
-const std::array<short, 256> beginnings = [] {
+const std::array<short, 256> BEGINNINGS = [] {
   std::array<short, 256> nodes{};
-  for (int node = spellings[0].firstChild; node != 0; node = spellings[node].sibling)
-    nodes[static_cast<unsigned char>(spellings[node].character)] = static_cast<short>(node);
+  for (int node = SPELLINGS[0].firstChild; node != 0; node = SPELLINGS[node].sibling)
+    nodes[static_cast<unsigned char>(SPELLINGS[node].character)] = static_cast<short>(node);
   return nodes;
 }();
 
 }  // namespace
 
 const TokenInfo& infoOf(Token token) {
-  return tokens[static_cast<int>(token)];
+  return TOKENS[static_cast<int>(token)];
 }
 
 bool isBuilt(Token token) {
@@ -149,17 +149,17 @@ bool isBuilt(Token token) {
 }
 
 int nextState(int state, Token token) {
-  return state < 1 || state >= grammar::behindLast ? 0 : transitions.next(state, token);
+  return state < 1 || state >= grammar::behindLast ? 0 : TRANSITIONS.next(state, token);
 }
 
 bool TokenSpelling::step(char upperCased) {
   node_ =
-      node_ == 0 ? beginnings[static_cast<unsigned char>(upperCased)] : childOf(spellings, node_, upperCased);
+      node_ == 0 ? BEGINNINGS[static_cast<unsigned char>(upperCased)] : childOf(SPELLINGS, node_, upperCased);
   return node_ != 0;
 }
 
 Token TokenSpelling::token() const {
-  return static_cast<Token>(spellings[node_].token);
+  return static_cast<Token>(SPELLINGS[node_].token);
 }
 
 }  // namespace karst

@@ -7,7 +7,7 @@
 namespace karst {
 namespace {
 
-constexpr unsigned all = ~0u;
+constexpr unsigned ALL = ~0u;
 
 NumericResult fromParts(KSTTYPE& ks, const double* part) {
   constexpr int wholeParts = 5;
@@ -22,7 +22,7 @@ NumericResult fromParts(KSTTYPE& ks, const double* part) {
   if (whole) date = {int(part[0]), int(part[1]), int(part[2]), int(part[3]), int(part[4]), part[5]};
   double result = 0;
   if (whole && standardTimeOf(ks, date, result)) return {result};
-  return {0, outside, all};
+  return {0, outside, ALL};
 }
 
 double partOf(const DateTime& date, Op op) {
@@ -50,7 +50,7 @@ NumericResult dateFunction(KSTTYPE& ks, Op op, const double* arguments) {
   if (op == Op::STMNOW) return {standardTimeNow(ks)};
   if (op == Op::YMD2STM) return fromParts(ks, arguments);
   DateTime date{};
-  if (!dateOfStandardTime(ks, arguments[0], date)) return {0, -std::abs(arguments[0]), all};
+  if (!dateOfStandardTime(ks, arguments[0], date)) return {0, -std::abs(arguments[0]), ALL};
   return {partOf(date, op)};
 }
 

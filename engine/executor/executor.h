@@ -37,7 +37,7 @@ void setErrorArguments(KSTTYPE& ks, const RunErrorArguments& arguments);
 /// The status goes to reportRunError, the arguments of its message are already in the record.
 int runModelStatements(KSTTYPE& ks, int first, int last);
 
-constexpr int mostCalls = 32;                  ///< of procedures inside each other
+constexpr int MOST_CALLS = 32;                 ///< of procedures inside each other
 int runProcedure(KSTTYPE& ks, int procedure);  ///< the same for a procedure without arguments
 /// The value that a procedure gives one variable when another one has the value x; none when it fails.
 std::optional<double> procedureValueAt(KSTTYPE& ks, int procedure, double x, int slotX, int slotY);

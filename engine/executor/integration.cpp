@@ -26,8 +26,8 @@ void Interpreter::integrate() {
       e[4].kind != Kind::Variable)
     end(BadIntegral);
   if (at(ks_, ks_.compiler.procedureArgs, e[0].reference) > 0) end(BadIntegral);  // nobody gives them
-  if (ks_.executor.running > mostCalls)
-    end(RecursionTooDeep, {{mostCalls}, {}, {}, {}});  // it integrates itself
+  if (ks_.executor.running > MOST_CALLS)
+    end(RecursionTooDeep, {{MOST_CALLS}, {}, {}, {}});  // it integrates itself
 
   const auto f = [&](double x) {
     // refresh keeps the entries of variables right as long as they count as part of the stack.

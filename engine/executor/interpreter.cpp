@@ -56,7 +56,7 @@ void Interpreter::run(int first, int last) {
   position = first;
   frame_.last = std::min(last, static_cast<int>(words_.size()));
   while (position <= frame_.last) {
-    if (top_ >= mostEntries) overflow();
+    if (top_ >= MOST_ENTRIES) overflow();
     const Instruction i = readInstruction(words_, position);
     at_ = i.position;
     position = i.next();
@@ -119,7 +119,7 @@ void Interpreter::step(const Instruction& i) {
       push(loops.index(frame_.firstIndex + i.operands[0]));
       break;
     case Op::PUSHZ:
-      if (top_ + i.operands[0] > mostEntries) overflow();
+      if (top_ + i.operands[0] > MOST_ENTRIES) overflow();
       for (int k = 0; k < i.operands[0]; ++k) push(0);
       break;
     case Op::PUSH_INF:

@@ -94,8 +94,8 @@ class Interpreter {
   int columns = 0;  ///< pieces of `written` in a row
 
  private:
-  static constexpr int mostEntries = 496;
-  static constexpr int mostAtOnce = 16;  ///< entries that one operation may push without looking
+  static constexpr int MOST_ENTRIES = 496;
+  static constexpr int MOST_AT_ONCE = 16;  ///< entries that one operation may push without looking
 
   struct DeferredError {
     RunStatus status;
@@ -332,8 +332,8 @@ class Interpreter {
   std::optional<PendingOutput> pendingOutput_;
   std::vector<DeferredError> errors_;
   std::vector<std::optional<std::string>> texts_;  ///< empty: the text was taken
-  std::array<double, mostEntries + mostAtOnce> operands_;
-  std::array<Entry, mostEntries + mostAtOnce> stack_;
+  std::array<double, MOST_ENTRIES + MOST_AT_ONCE> operands_;
+  std::array<Entry, MOST_ENTRIES + MOST_AT_ONCE> stack_;
 };
 
 }  // namespace karst

@@ -45,7 +45,7 @@ enum class LoopCode::Do : unsigned char {
 
 namespace {
 
-constexpr std::size_t mostOperands = 16;
+constexpr std::size_t MOST_OPERANDS = 16;
 
 }  // namespace
 
@@ -281,7 +281,7 @@ bool LoopCode::Translator::compute(const Instruction& i) {
   const NumericFunction* const f = findByOperation(static_cast<int>(i.op));
   if (f == nullptr || f->declared != nullptr) return false;
   const int count = f->argCount < 0 ? i.operands[0] : f->argCount;
-  if (count > static_cast<int>(mostOperands)) return false;
+  if (count > static_cast<int>(MOST_OPERANDS)) return false;
   if (count == 0)
     stack_.push_back({constant(f->value(nullptr, 0).value)});
   else
@@ -430,7 +430,7 @@ LoopCode::Place LoopCode::run(KSTTYPE& ks, std::span<const int> words, SetLoops&
         break;
       }
       case Do::Function: {
-        std::array<double, mostOperands> operands;
+        std::array<double, MOST_OPERANDS> operands;
         const int count = s->target & 31;
         for (int k = 0; k < count; ++k) operands[k] = *lists_[(s->target >> 5) + k];
         const NumericResult result = s->function->value(operands.data(), count);

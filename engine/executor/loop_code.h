@@ -73,7 +73,7 @@ class LoopCode {
   std::vector<const double*> lists_;  ///< operands of steps that have many
   std::deque<double> constants_, registers_;
   int firstIndex_ = 0;  ///< of those that the code can name
-  std::array<double, SetLoops::mostIndices> indices_{};
+  std::array<double, SetLoops::MOST_INDICES> indices_{};
 };
 
 }  // namespace karst

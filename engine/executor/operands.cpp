@@ -40,7 +40,7 @@ bool Interpreter::subscripts(int set, int dimension, double* values) {
 void Interpreter::element(int place, int set) {
   build(set);
   const int dimension = dimensionOf(ks_, set);
-  std::array<double, SetLoops::mostIndices> values;
+  std::array<double, SetLoops::MOST_INDICES> values;
   if (!subscripts(set, dimension, values.data())) {
     if (rows_ != nullptr && !top().known) rows_->wait(at_);
     return;

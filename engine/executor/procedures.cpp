@@ -7,7 +7,7 @@
 namespace karst {
 
 void Interpreter::call(int procedure) {
-  if (calls_.size() == mostCalls) end(RecursionTooDeep, {{mostCalls}, {}, {}, {}});
+  if (calls_.size() == MOST_CALLS) end(RecursionTooDeep, {{MOST_CALLS}, {}, {}, {}});
   const int arguments = at(ks_, ks_.compiler.procedureArgs, procedure);
   for (int k = top_ - arguments; k < top_; ++k) {
     const Entry& e = stack_[k];

@@ -12,7 +12,7 @@ RowAnalysis::RowAnalysis(KSTTYPE& ks, int pass, VariableMarks& marks, RowFinding
 }
 
 bool RowAnalysis::beginFor() {
-  if (depth_ == mostFors) return false;
+  if (depth_ == MOST_FORS) return false;
   fors_[depth_ + 1] = fors_[depth_];
   ++depth_;
   inRow_ = false;

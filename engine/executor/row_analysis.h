@@ -63,7 +63,7 @@ class RowAnalysis {
   void trace(std::string_view text, std::initializer_list<int> numbers) const;
 
  private:
-  static constexpr int mostFors = 32;
+  static constexpr int MOST_FORS = 32;
 
   void clearVariables();
   void reportFrame(const SetLoops& loops);
@@ -77,7 +77,7 @@ class RowAnalysis {
     int level;
     bool waits;
   };
-  std::array<For, mostFors + 1> fors_{};
+  std::array<For, MOST_FORS + 1> fors_{};
   int depth_ = 0;
   int mustBeKnown_ = 0;
   bool inRow_ = false;

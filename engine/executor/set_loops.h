@@ -28,8 +28,8 @@ inline int indexSet(KSTTYPE& ks, int set, int position) {
 /// Every interpreter of the instruction list has one.
 class SetLoops {
  public:
-  static constexpr int mostLoops = 31;  ///< as many as the compiler lets stand inside each other
-  static constexpr int mostIndices = 60;
+  static constexpr int MOST_LOOPS = 31;  ///< as many as the compiler lets stand inside each other
+  static constexpr int MOST_INDICES = 60;
 
   struct Loop {
     int set;
@@ -43,7 +43,7 @@ class SetLoops {
 
   /// Indices of the loops that stand around the walk; false when they are too many.
   bool start(std::span<const int> indices) {
-    if (indices.size() > mostIndices) return false;
+    if (indices.size() > MOST_INDICES) return false;
     for (const int member : indices) indices_[indexCount_++] = member;
     return true;
   }
@@ -53,7 +53,7 @@ class SetLoops {
   bool open(KSTTYPE& ks, int set, std::span<const int> words, int position, int before = 0) {
     constexpr int fewMembers = 16;  // it takes no longer to look at each
     const int dimension = dimensionOf(ks, set), members = memberCount(ks, set);
-    if (count_ == mostLoops || indexCount_ + dimension > mostIndices) return false;
+    if (count_ == MOST_LOOPS || indexCount_ + dimension > MOST_INDICES) return false;
     Loop& loop = loops_[count_++];
     loop = {set, dimension, members, 0, 0, isPrimitive(ks, set), nullptr, nullptr};
     if (members > fewMembers)
@@ -125,8 +125,8 @@ class SetLoops {
 
   int count_ = 0;
   int indexCount_ = 0;
-  std::array<Loop, mostLoops> loops_;
-  std::array<int, mostIndices> indices_;
+  std::array<Loop, MOST_LOOPS> loops_;
+  std::array<int, MOST_INDICES> indices_;
 };
 
 }  // namespace karst

@@ -10,7 +10,7 @@ namespace karst {
 
 namespace {
 
-constexpr int attributeKey = 4;  // of SORT and RANK, negative for the opposite order
+constexpr int ATTRIBUTE_KEY = 4;  // of SORT and RANK, negative for the opposite order
 
 }  // namespace
 
@@ -23,7 +23,7 @@ void Interpreter::findMember(Op op, int set) {
   } else {
     build(set);
     const int dimension = dimensionOf(ks_, set);
-    std::array<double, SetLoops::mostIndices> values;
+    std::array<double, SetLoops::MOST_INDICES> values;
     if (!subscripts(set, dimension, values.data())) return;
     found = memberAt(ks_, set, {values.data(), static_cast<std::size_t>(dimension)});
   }
@@ -42,9 +42,9 @@ std::vector<int> Interpreter::sortMembers(int set, std::span<const int> keys) {
   std::iota(order.begin(), order.end(), 1);
   for (std::size_t k = keys.size(); k > 0; k -= 2) {  // the first key decides last
     const int object = keys[k - 2], kind = keys[k - 1];
-    if (std::abs(kind) != attributeKey) {
+    if (std::abs(kind) != ATTRIBUTE_KEY) {
       std::vector<std::string> names(order.size() + 1);
-      std::array<int, SetLoops::mostIndices> tuple;
+      std::array<int, SetLoops::MOST_INDICES> tuple;
       for (std::size_t member = 1; member < names.size(); ++member) {
         const std::size_t dimension = tupleOfMember(ks_, object, static_cast<int>(member), tuple);
         names[member] = memberText(object, {tuple.data(), dimension});
@@ -67,7 +67,7 @@ void Interpreter::sort(Op op, std::span<const int> keys) {
   const int set = at(ks_, ks_.sets.attributeOwner, target);
   build(set);
   for (std::size_t k = 1; k < keys.size(); k += 2)
-    if (std::abs(keys[k]) == attributeKey) needElements(keys[k - 1]);
+    if (std::abs(keys[k]) == ATTRIBUTE_KEY) needElements(keys[k - 1]);
   const std::vector<int> order = sortMembers(set, keys);
   std::vector<double> values(order.size());
   for (std::size_t rank = 0; rank < order.size(); ++rank) {
@@ -85,8 +85,8 @@ void Interpreter::insertMember(int set) {
   if (buildParentSets(ks_, set) != 0) end(SetNotBuilt);
   refresh();
   const int dimension = dimensionOf(ks_, set);
-  std::array<double, SetLoops::mostIndices> values;
-  std::array<int, SetLoops::mostIndices> tuple;
+  std::array<double, SetLoops::MOST_INDICES> values;
+  std::array<int, SetLoops::MOST_INDICES> tuple;
   if (!subscripts(set, dimension, values.data())) raise(top());
   --top_;
   for (int i = 0; i < dimension; ++i) {

@@ -21,7 +21,7 @@ int wholeNumber(double x) {
 /// with the subscripts below it.
 void Interpreter::rowReference(int name) {
   const int dimension = at(ks_, ks_.compiler.rowIndexCount, name);
-  std::array<int, SetLoops::mostIndices> members;
+  std::array<int, SetLoops::MOST_INDICES> members;
   if (rows_ != nullptr) {
     for (int k = 1; k <= dimension; ++k)
       if (!isNumber(stack_[top_ - k])) end(BadTextArithmetic);

@@ -12,8 +12,8 @@
 namespace karst {
 namespace {
 
-constexpr double tolerance = 1e-6;
-constexpr std::size_t longestName = sizeof(Name);
+constexpr double TOLERANCE = 1e-6;
+constexpr std::size_t LONGEST_NAME = sizeof(Name);
 
 std::string inCapitals(std::string text) {
   for (char& c : text) c = upperCase(c);
@@ -117,7 +117,7 @@ void Interpreter::declareCorrelation(StochasticModel& model, std::span<const Ent
 std::string Interpreter::tableName(const Entry& e, RunStatus wrong) {
   if (e.kind != Kind::Text) end(wrong);
   std::string name = inCapitals(textOf(e));
-  if (name.size() > longestName) end(NameTooLong);
+  if (name.size() > LONGEST_NAME) end(NameTooLong);
   return name;
 }
 
@@ -140,7 +140,7 @@ void Interpreter::declareOutcomeTable(StochasticModel& model, std::span<const En
     sizes[i] = static_cast<int>(size);
   }
   model.tables[name] = static_cast<int>(model.distributions.size());
-  model.distributions.push_back({name, StochasticModel::outcomeTable, sizes[1], sizes[0], {}});
+  model.distributions.push_back({name, StochasticModel::OUTCOME_TABLE, sizes[1], sizes[0], {}});
 }
 
 void Interpreter::addOutcomes(StochasticModel& model, std::span<const Entry> e) {
@@ -153,7 +153,7 @@ void Interpreter::addOutcomes(StochasticModel& model, std::span<const Entry> e) 
   if (table.numbers.size() + e.size() - 1 > row * table.outcomes) end(WrongOutcomeCount, {{}, {}, name, {}});
   for (const Entry& argument : e.subspan(1)) {
     const double value = constantOf(argument, BadOutcomeTable);
-    if (table.numbers.size() % row == 0 && !(value >= -tolerance && value <= 1 + tolerance))
+    if (table.numbers.size() % row == 0 && !(value >= -TOLERANCE && value <= 1 + TOLERANCE))
       end(BadDistributionParameter, {{}, {value}, {}, {}});
     table.numbers.push_back(value);
   }
@@ -215,7 +215,7 @@ void Interpreter::assignOutcomeAttribute(StochasticModel& model, std::span<const
   if (probabilities != 0) name += "_" + std::string(nameAt(ks_, sets.attributeNames, probabilities));
   const auto [table, added] = model.tables.emplace(name, static_cast<int>(model.distributions.size()));
   if (added)
-    model.distributions.push_back({name, StochasticModel::outcomeTable, 1, 0, {}, outcomes, probabilities});
+    model.distributions.push_back({name, StochasticModel::OUTCOME_TABLE, 1, 0, {}, outcomes, probabilities});
   else if (model.distributions[table->second].outcomeAttribute != outcomes)
     end(BadTableDistribution);
 
@@ -224,7 +224,7 @@ void Interpreter::assignOutcomeAttribute(StochasticModel& model, std::span<const
   const auto earlier =
       std::ranges::count(model.instances, table->second, &StochasticModel::Instance::distribution);
   instance.name = name + "_" + std::to_string(earlier + 1);
-  if (instance.name.size() > longestName) end(BadTableDistribution);
+  if (instance.name.size() > LONGEST_NAME) end(BadTableDistribution);
   if (!model.instanceNames.emplace(instance.name, static_cast<int>(model.instances.size())).second)
     end(DeclaredNameInUse, {{}, {}, instance.name, {}});
   for (const int slot : instance.variables)
@@ -257,7 +257,7 @@ void Interpreter::declareChance(StochasticModel& model, std::span<const Entry> e
     return noteRow(rows_->findings().chanceRows, e, known, BadChanceCall);
   }
   if (e.size() < 3 || e.size() > 4 || e[1].kind != Kind::Text) end(BadChanceCall);
-  if (name.size() > longestName) end(SetLabelTooLong);
+  if (name.size() > LONGEST_NAME) end(SetLabelTooLong);
   int other = 0;
   if (known > 0 || findSymbol(ks_, name, other) != Symbol::None) end(ChanceSetInUse);
   std::string relation = textOf(e[1]);

@@ -101,11 +101,11 @@ std::string Interpreter::memberText(int set, std::span<const int> tuple) {
 void Interpreter::nameMember(int set) {
   build(set);
   const int dimension = dimensionOf(ks_, set);
-  std::array<double, SetLoops::mostIndices> values;
+  std::array<double, SetLoops::MOST_INDICES> values;
   if (!subscripts(set, dimension, values.data())) return;
   const int member = memberAt(ks_, set, {values.data(), static_cast<std::size_t>(dimension)});
   if (member < 1) return defer(SetSubscriptOutOfRange, true, {{set}, {}, {}, {}});
-  std::array<int, SetLoops::mostIndices> tuple;
+  std::array<int, SetLoops::MOST_INDICES> tuple;
   tupleOfMember(ks_, set, member, tuple);
   top() = newText(memberText(set, {tuple.data(), static_cast<std::size_t>(dimension)}));
 }

@@ -25,11 +25,11 @@ class ConditionReader {
   struct Equation {
     int position, member;
   };
-  static constexpr int mostParts = 16, mostEquations = 16;
+  static constexpr int MOST_PARTS = 16, MOST_EQUATIONS = 16;
 
   bool take(int parts) { return (count_ -= parts) >= 0; }
   bool push(const Part& part) {
-    if (count_ == mostParts) return false;
+    if (count_ == MOST_PARTS) return false;
     parts_[count_++] = part;
     return true;
   }
@@ -41,9 +41,9 @@ class ConditionReader {
   KSTTYPE& ks_;
   const std::span<const int> around_;
   const int dimension_;
-  std::array<Part, mostParts> parts_;
+  std::array<Part, MOST_PARTS> parts_;
   int count_ = 0;
-  std::array<Equation, mostEquations> equations_;
+  std::array<Equation, MOST_EQUATIONS> equations_;
   int equationCount_ = 0;
 };
 
@@ -58,7 +58,7 @@ ConditionReader::Part ConditionReader::equate(const Part& x, const Part& y) {
   if (x.kind == Part::Number && y.kind == Part::Index) return equate(y, x);
   const bool ties = x.kind == Part::Index && y.kind == Part::Number && y.value >= 1 &&
                     y.value <= LARGEST_CAPACITY && y.value == std::trunc(y.value);
-  if (!ties || equationCount_ == mostEquations) return {Part::Other, 0, 0};
+  if (!ties || equationCount_ == MOST_EQUATIONS) return {Part::Other, 0, 0};
   equations_[equationCount_] = {static_cast<int>(x.value), static_cast<int>(y.value)};
   return {Part::Other, 0, std::uint64_t{1} << equationCount_++};
 }

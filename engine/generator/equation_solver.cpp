@@ -13,10 +13,10 @@
 namespace karst {
 namespace {
 
-constexpr double rootTolerance = 1.0e-12f;
-constexpr int mostProposals = 120;
-constexpr int domainError = 5;  // of an evaluation
-constexpr int stepsTraced = 3;  // trace level
+constexpr double ROOT_TOLERANCE = 1.0e-12f;
+constexpr int MOST_PROPOSALS = 120;
+constexpr int DOMAIN_ERROR = 5;  // of an evaluation
+constexpr int STEPS_TRACED = 3;  // trace level
 
 std::string pointText(double x, double f) {
   return generalField(x, 20, 10) + generalField(f, 20, 10);
@@ -45,11 +45,11 @@ class Equation {
   Evaluation evaluate(double x) {
     at(ks_, ks_.vars.variableValue, slot_) = x;
     const Evaluation e = evaluateRow(ks_, row_);
-    if (e.status == domainError) ++domainErrors_;
+    if (e.status == DOMAIN_ERROR) ++domainErrors_;
     return e;
   }
   bool inside(double x) const { return lower_ <= x && x <= upper_; }
-  static bool isRoot(const Evaluation& e) { return e.status == 0 && std::abs(e.value) <= rootTolerance; }
+  static bool isRoot(const Evaluation& e) { return e.status == 0 && std::abs(e.value) <= ROOT_TOLERANCE; }
 
   EquationResult finish(double x, double residual, int status) {
     at(ks_, ks_.vars.variableValue, slot_) = x;
@@ -139,10 +139,10 @@ EquationResult Equation::search(const TrialPoint& newest, const TrialPoint& prev
   RootFinder finder(newest, previous);
   const double margin = realOption(ks_, opt::FLFTOL);
   double x = newest.x, nearest = x, smallest = HUGE_VAL;
-  for (int n = 1; n <= mostProposals; ++n) {
+  for (int n = 1; n <= MOST_PROPOSALS; ++n) {
     x = finder.propose();
     const Evaluation e = evaluate(x);
-    if (ks_.io.traceLevel >= stepsTraced) {
+    if (ks_.io.traceLevel >= STEPS_TRACED) {
       writeLine(ks_, " AFTER ROOTER, I, X, F( X), ISFZ:");
       writeLine(ks_, integerField(n, 4) + pointText(x, e.value) + integerField(finder.stateNumber(), 4));
     }
@@ -164,7 +164,7 @@ EquationResult Equation::search(const TrialPoint& newest, const TrialPoint& prev
     return confirm(x, e.value);
   }
   // Rounding may keep one end of the bracket at the root and the other away from it.
-  if (std::abs(smallest) <= rootTolerance * scale_) return confirm(nearest, smallest);
+  if (std::abs(smallest) <= ROOT_TOLERANCE * scale_) return confirm(nearest, smallest);
   return finish(x, finder.residual(), 1);
 }
 
@@ -228,7 +228,7 @@ EquationResult Equation::confirm(double x, double residual) {
   if (integer_) {
     // Rounding alone moves a large root farther from its whole number than a small one.
     const double whole = nearestInteger(x);
-    if (std::abs(whole - x) > rootTolerance * std::max(1.0, std::abs(x))) return finish(x, residual, 1);
+    if (std::abs(whole - x) > ROOT_TOLERANCE * std::max(1.0, std::abs(x))) return finish(x, residual, 1);
     if (whole != x) {  // the row may jump there
       const Evaluation there = evaluate(whole);
       if (there.status != 0 || !(std::abs(there.value) <= realOption(ks_, opt::FLFTOL) * scale_))
@@ -237,11 +237,11 @@ EquationResult Equation::confirm(double x, double residual) {
     }
   }
   const double step = integer_ ? 1 : 0.1;
-  const bool scaled = !integer_ && std::abs(x) > rootTolerance;
+  const bool scaled = !integer_ && std::abs(x) > ROOT_TOLERANCE;
   const double probes[] = {scaled ? 1.1 * x : x, scaled ? x / 1.1 : x, x + step, x - step};
   for (double probe : probes) {
     probe = std::max(lower_, std::min(upper_, probe));
-    if (std::abs(probe - x) <= rootTolerance) continue;
+    if (std::abs(probe - x) <= ROOT_TOLERANCE) continue;
     const Evaluation e = evaluate(probe);
     if (e.status == 0) return finish(x, residual, isRoot(e) ? -1 : 0);
   }
@@ -251,7 +251,7 @@ EquationResult Equation::confirm(double x, double residual) {
 }  // namespace
 
 EquationResult solveEquation(KSTTYPE& ks, int row, int slot) {
-  const bool traced = ks.io.traceLevel >= stepsTraced;
+  const bool traced = ks.io.traceLevel >= STEPS_TRACED;
   if (traced) {
     writeBlank(ks);
     writeLine(ks, " IN SECSLV, ROW, VAR, DTEMP: " + nameOfRow(ks, row).substr(0, 60) + " " +

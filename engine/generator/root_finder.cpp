@@ -5,15 +5,15 @@
 namespace karst {
 namespace {
 
-constexpr double tiny = 1.0e-17f;      // a zero
-constexpr double narrow = 1.0e-14f;    // width of a finished bracket, relative to the point
-constexpr double overshoot = 1.0e-7f;  // pushes a one-sided secant past the root, so that a bracket arises
+constexpr double TINY = 1.0e-17f;      // a zero
+constexpr double NARROW = 1.0e-14f;    // width of a finished bracket, relative to the point
+constexpr double OVERSHOOT = 1.0e-7f;  // pushes a one-sided secant past the root, so that a bracket arises
 
 }  // namespace
 
 double RootFinder::propose() {
   const State entry = state_;
-  if (p0_.sign != 0 && std::abs(p0_.f) <= tiny) {  // whatever the point: flat functions have large roots
+  if (p0_.sign != 0 && std::abs(p0_.f) <= TINY) {  // whatever the point: flat functions have large roots
     state_ = State::Converged;
     return p0_.x;
   }
@@ -21,7 +21,7 @@ double RootFinder::propose() {
   switch (entry) {
     case State::Start:
       p2_.steer = p1_.steer;
-      if (p1_.sign != 0 && std::abs(p1_.f) <= tiny) {
+      if (p1_.sign != 0 && std::abs(p1_.f) <= TINY) {
         p0_.x = p1_.x;
         p0_.f = p1_.f;
         state_ = State::Converged;
@@ -66,7 +66,7 @@ double RootFinder::propose() {
         startBracket();
       } else if (signs == 1) {
         sameSideSecant(entry, true);
-      } else if (std::abs(p0_.steer) + tiny < std::abs(p2_.steer)) {
+      } else if (std::abs(p0_.steer) + TINY < std::abs(p2_.steer)) {
         const double x = (p2_.x * p0_.steer - p2_.steer * p0_.x) / (p0_.steer - p2_.steer);
         p2_.x = p0_.x;
         p2_.steer = p0_.steer;
@@ -102,8 +102,8 @@ void RootFinder::fallBack(State entry) {
 /// A secant on the steering values.
 void RootFinder::steer(State entry) {
   const auto nudge = [](double& zero, double other) {
-    if (other > 0) zero = overshoot;
-    if (other < 0) zero = -overshoot;
+    if (other > 0) zero = OVERSHOOT;
+    if (other < 0) zero = -OVERSHOOT;
   };
   if (p0_.steer == 0)
     nudge(p0_.steer, p1_.steer);
@@ -111,7 +111,7 @@ void RootFinder::steer(State entry) {
     nudge(p1_.steer, p0_.steer);
 
   double x;
-  if (std::abs(p0_.steer - p1_.steer) > tiny) {
+  if (std::abs(p0_.steer - p1_.steer) > TINY) {
     x = (p1_.x * p0_.steer - p1_.steer * p0_.x) / (p0_.steer - p1_.steer);
     if (std::abs(p0_.steer) < std::abs(p1_.steer)) p1_ = {p0_.x, p0_.f, p0_.steer, p1_.sign};
   } else {
@@ -126,9 +126,9 @@ void RootFinder::sameSideSecant(State entry, bool average) {
     p1_.f = (p0_.f + p1_.f) / 2;
     at = p0_.x;
   }
-  if (std::abs(p0_.f - p1_.f) <= tiny) return steer(entry);
+  if (std::abs(p0_.f - p1_.f) <= TINY) return steer(entry);
   double x = (p0_.f * p1_.x - p1_.f * p0_.x) / (p0_.f - p1_.f);
-  const double past = std::abs(at) * overshoot;
+  const double past = std::abs(at) * OVERSHOOT;
   if (std::abs(p0_.f) < std::abs(p1_.f)) {
     x += p1_.x <= p0_.x ? past : -past;
     p1_ = {p0_.x, p0_.f, p0_.steer, p1_.sign};
@@ -184,11 +184,11 @@ void RootFinder::narrowBracket() {
   // Secants creep along steep functions.
   if (p2_.x - p1_.x > width / 2) x = p1_.x + (p2_.x - p1_.x) / 2;
   p0_.x = x;
-  if (std::abs(x) < tiny) {
-    if (std::abs(x - p2_.x) <= tiny) state_ = State::Converged;
+  if (std::abs(x) < TINY) {
+    if (std::abs(x - p2_.x) <= TINY) state_ = State::Converged;
     return;
   }
-  if (std::abs(p1_.x - p2_.x) <= std::abs(x) * narrow) state_ = State::Converged;
+  if (std::abs(p1_.x - p2_.x) <= std::abs(x) * NARROW) state_ = State::Converged;
   p1_.sign = p0_.sign;
 }
 

@@ -14,8 +14,8 @@
 namespace karst {
 namespace {
 
-constexpr int mostEntries = 512;
-constexpr int mostExtremes = 128;  // operands of one MAX or MIN in the code
+constexpr int MOST_ENTRIES = 512;
+constexpr int MOST_EXTREMES = 128;  // operands of one MAX or MIN in the code
 
 enum class Kind : char { Number, Unknown, Text };  // Unknown: it depends on a decision variable
 
@@ -54,7 +54,7 @@ class RowTranslator {
     row_.numbers.push_back(value);
   }
   void push(double value, Kind kind = Kind::Number, int text = -1) {
-    if (top_ == mostEntries) throw msg::ExpressionTooComplex;
+    if (top_ == MOST_ENTRIES) throw msg::ExpressionTooComplex;
     stack_[top_++] = {value, kind, text};
   }
   void give(double value) { computing() ? push(value) : emitNumber(value); }
@@ -93,8 +93,8 @@ class RowTranslator {
   int top_ = 0;
   SetLoops loops_;
   /// Items collected in each loop for MAX (counted up) or MIN (counted down).
-  std::array<int, SetLoops::mostLoops + 1> extremes_;
-  std::array<Entry, mostEntries> stack_;
+  std::array<int, SetLoops::MOST_LOOPS + 1> extremes_;
+  std::array<Entry, MOST_ENTRIES> stack_;
   std::vector<std::string> texts_;
 };
 
@@ -123,7 +123,7 @@ void RowTranslator::variable(int slot) {
 /// The member that the subscripts on top name, which it pops; 0 when there is none.
 int RowTranslator::member(int set) {
   const int dimension = dimensionOf(ks_, set);
-  std::array<double, SetLoops::mostIndices> subscripts;
+  std::array<double, SetLoops::MOST_INDICES> subscripts;
   top_ -= dimension;
   for (int i = 0; i < dimension; ++i) {
     const Entry& e = stack_[top_ + i];
@@ -183,7 +183,7 @@ void RowTranslator::countExtreme(int step) {
   if (loops_.depth() == 0) return;
   int& count = extremes_[loops_.depth()];
   count += step;
-  if (std::abs(count) < mostExtremes) return;
+  if (std::abs(count) < MOST_EXTREMES) return;
   emitExtremes(count);
   count = step;
 }
@@ -204,7 +204,7 @@ void RowTranslator::add() {
 }
 
 void RowTranslator::compute(const NumericFunction& f, int count) {
-  std::array<double, mostEntries> arguments;
+  std::array<double, MOST_ENTRIES> arguments;
   for (int i = count - 1; i >= 0; --i) arguments[i] = popNumber();
   const NumericResult result = f.value(arguments.data(), count);
   if (!result.ok()) throw msg::GenerationArithmeticError;

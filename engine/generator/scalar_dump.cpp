@@ -10,7 +10,7 @@
 namespace karst {
 namespace {
 
-constexpr std::size_t operandColumn = 26;  // from 0
+constexpr std::size_t OPERAND_COLUMN = 26;  // from 0
 
 /// Prints the scalar model for those who look for a fault in it.
 class ScalarDump {
@@ -90,15 +90,15 @@ std::string ScalarDump::operandText(const ScalarInstruction& i) const {
       const double value = m_.numbers[i.operands[0]];
       std::string field = magnitudeField(value);
       if (value < 0) field[field.find_first_not_of(' ') - 1] = '-';
-      return std::string(operandColumn - 7, ' ') + field.substr(9);
+      return std::string(OPERAND_COLUMN - 7, ' ') + field.substr(9);
     }
     case ScalarOperands::Column:
-      return std::string(operandColumn, ' ') + columnName(i.operands[0]);
+      return std::string(OPERAND_COLUMN, ' ') + columnName(i.operands[0]);
     case ScalarOperands::RandomColumn:
-      return std::string(operandColumn, ' ') +
+      return std::string(OPERAND_COLUMN, ' ') +
              columnName(ks_.vars.explicitCount - ks_.stochastic.randomCount + i.operands[0]);
     case ScalarOperands::Count:
-      return std::string(operandColumn, ' ') + std::to_string(i.operands[0]);
+      return std::string(OPERAND_COLUMN, ' ') + std::to_string(i.operands[0]);
     default:
       return "";
   }

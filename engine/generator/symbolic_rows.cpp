@@ -13,8 +13,8 @@
 namespace karst {
 namespace {
 
-constexpr int mostEntries = 512;
-constexpr double negligible = 1e-30;
+constexpr int MOST_ENTRIES = 512;
+constexpr double NEGLIGIBLE = 1e-30;
 
 /// How a value depends on the variable asked about, the target. What an operation makes of two values is
 /// mostly the later one of their kinds.
@@ -82,7 +82,7 @@ Entry multiply(const Entry& x, const Entry& y) {
 Entry divide(const Entry& x, const Entry& y) {
   if (hasTarget(y)) return ofKind(Kind::Nonlinear);
   if (isConstant(y) && isLinear(x)) {
-    if (std::abs(y.value) < negligible) return ofKind(Kind::Undefined);
+    if (std::abs(y.value) < NEGLIGIBLE) return ofKind(Kind::Undefined);
     return linear(x.value / y.value, x.coefficient / y.value);
   }
   return combine(x, y);
@@ -102,7 +102,7 @@ class SymbolicRow {
   Entry& top() { return stack_[top_ - 1]; }
   Entry pop() { return stack_[--top_]; }
   void push(const Entry& e) {
-    if (top_ == mostEntries) throw Dependence::Unclear;
+    if (top_ == MOST_ENTRIES) throw Dependence::Unclear;
     stack_[top_++] = e;
   }
   void pushNumber(double value) { push(number(value)); }
@@ -123,7 +123,7 @@ class SymbolicRow {
   int top_ = 0;
   SetLoops loops_;
   std::vector<std::string> texts_;
-  std::array<Entry, mostEntries> stack_;
+  std::array<Entry, MOST_ENTRIES> stack_;
 };
 
 Entry SymbolicRow::variable(int slot) const {
@@ -153,7 +153,7 @@ template <class Value>
 void SymbolicRow::apply(int count, Value value) {
   if (count == 0) pushNumber(0);
   if (!decide(std::max(count, 1))) return;
-  std::array<double, mostEntries> arguments;
+  std::array<double, MOST_ENTRIES> arguments;
   for (int k = 0; k < count; ++k) arguments[k] = stack_[top_ - 1 + k].value;
   const NumericResult result = value(arguments.data());
   top() = result.ok() ? number(result.value) : ofKind(Kind::Undefined);
@@ -177,7 +177,7 @@ void SymbolicRow::choose() {
 /// 0.
 bool SymbolicRow::member(int set, int& found) {
   const int dimension = dimensionOf(ks_, set);
-  std::array<double, SetLoops::mostIndices> subscripts;
+  std::array<double, SetLoops::MOST_INDICES> subscripts;
   for (int k = 0; k < dimension; ++k) {
     Entry& e = stack_[top_ - dimension + k];
     if (e.kind == Kind::Text) e = number(memberNamed(ks_, texts_[e.text], indexSet(ks_, set, k)));
@@ -326,7 +326,7 @@ Dependence SymbolicRow::run(int row) {
   if (top_ != 1) return Dependence::Unclear;
   switch (top().kind) {
     case Kind::Linear:
-      return std::abs(top().coefficient) >= negligible ? Dependence::Linear : Dependence::None;
+      return std::abs(top().coefficient) >= NEGLIGIBLE ? Dependence::Linear : Dependence::None;
     case Kind::Mixed:
       return Dependence::LinearAmong;
     case Kind::Nonlinear:

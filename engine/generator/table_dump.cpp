@@ -10,7 +10,7 @@
 namespace karst {
 namespace {
 
-constexpr std::size_t shortName = 8;  // so much of a name fits into a column
+constexpr std::size_t SHORT_NAME = 8;  // so much of a name fits into a column
 
 std::string blanks(std::size_t n) {
   return std::string(n, ' ');
@@ -20,8 +20,8 @@ std::string hyphens(std::size_t n) {
 }
 
 std::string column(std::string_view name) {
-  std::string text(name.substr(0, shortName));
-  text.resize(shortName, ' ');
+  std::string text(name.substr(0, SHORT_NAME));
+  text.resize(SHORT_NAME, ' ');
   return text;
 }
 

@@ -48,23 +48,23 @@ template <class T>
 struct ElementOf;
 template <>
 struct ElementOf<char> {
-  static constexpr Element type = Element::Character;
-  static constexpr int count = 1;
+  static constexpr Element TYPE = Element::Character;
+  static constexpr int COUNT = 1;
 };
 template <>
 struct ElementOf<int> {
-  static constexpr Element type = Element::Integer;
-  static constexpr int count = 1;
+  static constexpr Element TYPE = Element::Integer;
+  static constexpr int COUNT = 1;
 };
 template <>
 struct ElementOf<double> {
-  static constexpr Element type = Element::Real;
-  static constexpr int count = 1;
+  static constexpr Element TYPE = Element::Real;
+  static constexpr int COUNT = 1;
 };
 template <>
 struct ElementOf<Name> {
-  static constexpr Element type = Element::NameWord;
-  static constexpr int count = 8;
+  static constexpr Element TYPE = Element::NameWord;
+  static constexpr int COUNT = 8;
 };
 
 /// Where a block lies.
@@ -137,15 +137,15 @@ T& at(KSTTYPE& ks, const GrowingBlock<T>& list, std::int64_t i) {
 /// wrong; a block that could not get its full size keeps its contents.
 template <class T>
 int resize(KSTTYPE& ks, Block<T>& block, std::int64_t n) {
-  std::int64_t elements = n * ElementOf<T>::count;
-  return setOwnBlock(ks, ElementOf<T>::type, elements, block.handle);
+  std::int64_t elements = n * ElementOf<T>::COUNT;
+  return setOwnBlock(ks, ElementOf<T>::TYPE, elements, block.handle);
 }
 
 /// The same for a block that hosts read: they know the pool only, so it stays there.
 template <class T>
 int resizeInPool(KSTTYPE& ks, Block<T>& block, std::int64_t n) {
-  std::int64_t elements = n * ElementOf<T>::count;
-  return allocateBlock(ks, ElementOf<T>::type, elements, block.handle);
+  std::int64_t elements = n * ElementOf<T>::COUNT;
+  return allocateBlock(ks, ElementOf<T>::TYPE, elements, block.handle);
 }
 
 template <class T>

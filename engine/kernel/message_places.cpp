@@ -84,7 +84,7 @@ struct Entry {
   Result (*get)(KSTTYPE& ks);
 };
 
-constexpr Entry<int> integers[] = {
+constexpr Entry<int> INTEGERS[] = {
     {"number1", [](KSTTYPE& ks) { return ks.message.number1; }},
     {"number2", [](KSTTYPE& ks) { return ks.message.number2; }},
     {"number3", [](KSTTYPE& ks) { return ks.message.number3; }},
@@ -95,13 +95,13 @@ constexpr Entry<int> integers[] = {
     {"truncatedNumbers", [](KSTTYPE& ks) { return ks.reader.truncatedNumbers; }},
 };
 
-constexpr Entry<double> reals[] = {
+constexpr Entry<double> REALS[] = {
     {"real1", [](KSTTYPE& ks) { return ks.message.real1; }},
     {"real2", [](KSTTYPE& ks) { return ks.message.real2; }},
     {"real3", [](KSTTYPE& ks) { return ks.message.real3; }},
 };
 
-constexpr Entry<std::string_view> texts[] = {
+constexpr Entry<std::string_view> TEXTS[] = {
     {"objectText", [](KSTTYPE& ks) { return std::string_view(ks.message.objectText); }},
     {"sourceText", [](KSTTYPE& ks) { return std::string_view(ks.message.sourceText); }},
     {"inputText", [](KSTTYPE& ks) { return std::string_view(ks.message.inputText); }},
@@ -111,7 +111,7 @@ constexpr Entry<std::string_view> texts[] = {
 constexpr struct {
   std::string_view name;
   std::string (*get)(KSTTYPE& ks, int i);
-} lookups[] = {
+} LOOKUPS[] = {
     {"set", [](KSTTYPE& ks, int i) { return nameIn(ks, ks.sets.setNames, i); }},
     {"attribute", [](KSTTYPE& ks, int i) { return nameIn(ks, ks.sets.attributeNames, i); }},
     {"member", [](KSTTYPE& ks, int i) { return nameIn(ks, ks.sets.primitiveMembers, i); }},
@@ -151,16 +151,16 @@ std::string placeText(KSTTYPE& ks, std::string_view place) {
   const std::string_view argument = place.substr(blank + 1);
 
   std::string text;
-  if (const auto* real = find(reals, argument)) {
+  if (const auto* real = find(REALS, argument)) {
     text = lookup == "digits" ? numberText(real->get(ks)) : realText(real->get(ks));
-  } else if (const auto* words = find(texts, argument)) {
+  } else if (const auto* words = find(TEXTS, argument)) {
     text = words->get(ks);
     text.erase(text.find_last_not_of(' ') + 1);
   } else {
-    const auto* integer = find(integers, argument);
+    const auto* integer = find(INTEGERS, argument);
     const int value = integer != nullptr ? integer->get(ks) : toInteger(argument);
     if (lookup.empty()) return integerField(value, columns > 0 ? columns : INTEGER_COLUMNS);
-    text = lookup == "digits" ? numberText(value) : find(lookups, lookup)->get(ks, value);
+    text = lookup == "digits" ? numberText(value) : find(LOOKUPS, lookup)->get(ks, value);
   }
   if (columns > 0 && text.size() > static_cast<std::size_t>(columns)) text.resize(columns);
   return text;

@@ -21,7 +21,7 @@ enum Opt : int {
 };
 }  // namespace opt
 
-inline constexpr int optionCount = opt::behindLast - 1;
+inline constexpr int OPTION_COUNT = opt::behindLast - 1;
 
 /// The values are those that hosts receive with the table.
 enum class OptionKind : int { Special = 0, Integer = 1, Real = 2 };
@@ -42,9 +42,9 @@ struct Option {
 };
 
 /// Entry k - 1 is option k; option(k) takes the number.
-extern const std::array<Option, optionCount> optionTable;
+extern const std::array<Option, OPTION_COUNT> OPTION_TABLE;
 inline const Option& option(int number) {
-  return optionTable[number - 1];
+  return OPTION_TABLE[number - 1];
 }
 
 /// The number of the option with exactly this name, 0 when there is none.

@@ -8,7 +8,7 @@
 namespace karst {
 namespace {
 
-constexpr int rightHandSide = 0;
+constexpr int RIGHT_HAND_SIDE = 0;
 
 int engineVariable(KSTTYPE& ks, int column) {
   return column < ks.vars.explicitCount ? at(ks, ks.vars.slotAtPosition, ks.vars.fixedCount + 1 + column)
@@ -35,7 +35,7 @@ CoefficientRange scanCoefficients(KSTTYPE& ks, bool warn) {
   if (range.largest.size == 0) return range;
   for (CoefficientRange::Place* place : {&range.largest, &range.smallest}) {
     place->row = generatedRowOf(ks, place->row);
-    place->variable = place->variable == rhsColumn ? rightHandSide : engineVariable(ks, place->variable);
+    place->variable = place->variable == rhsColumn ? RIGHT_HAND_SIDE : engineVariable(ks, place->variable);
   }
   const double limit = realOption(ks, opt::SCALEW);
   if (!warn || limit <= 0 ||

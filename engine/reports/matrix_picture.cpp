@@ -15,8 +15,8 @@
 namespace karst {
 namespace {
 
-constexpr std::size_t leftMargin = 1, gap = 2, cellWidth = 2, rightPart = 4;
-constexpr char nonlinearMark = '?', gridMark = '\'';
+constexpr std::size_t LEFT_MARGIN = 1, GAP = 2, CELL_WIDTH = 2, RIGHT_PART = 4;
+constexpr char NONLINEAR_MARK = '?', GRID_MARK = '\'';
 
 /// A digit, or a letter for the order of magnitude.
 char markOf(double value) {
@@ -58,7 +58,7 @@ class Picture {
   void orderRows(const MatrixPermutation* permutation);
   void collectCells();
   Page pageFrom(std::size_t first) const;
-  std::size_t cellsStart() const { return leftMargin + nameWidth_ + gap; }
+  std::size_t cellsStart() const { return LEFT_MARGIN + nameWidth_ + GAP; }
   void writeHeads(const Page& page);
   std::string rowLine(std::size_t line, const Page& page) const;
   std::string rightSide(int row) const;
@@ -113,15 +113,15 @@ void Picture::collectCells() {
   std::vector<int> next = rowStart_;
   for (const int column : columns_)
     matrix_.visitColumn(column, [&](int row, double value, bool nonlinear) {
-      cells_[next[row + 1]++] = {placeOf_[column], nonlinear ? nonlinearMark : markOf(value), value < 0};
+      cells_[next[row + 1]++] = {placeOf_[column], nonlinear ? NONLINEAR_MARK : markOf(value), value < 0};
     });
 }
 
 Picture::Page Picture::pageFrom(std::size_t first) const {
   const std::size_t left = columns_.size() - first;
-  std::size_t fitting = std::min((lineLength_ - cellsStart()) / cellWidth, left);
+  std::size_t fitting = std::min((lineLength_ - cellsStart()) / CELL_WIDTH, left);
   bool last = fitting == left;
-  if (last && cellsStart() + fitting * cellWidth + rightPart > lineLength_) {
+  if (last && cellsStart() + fitting * CELL_WIDTH + RIGHT_PART > lineLength_) {
     fitting -= 2;  // they follow on the next page, with the right-hand sides
     last = false;
   }
@@ -157,20 +157,20 @@ std::string Picture::rightSide(int row) const {
 
 std::string Picture::rowLine(std::size_t line, const Page& page) const {
   const std::string& name = rowNames_[line];
-  std::string text(leftMargin + nameWidth_ - std::min(name.size(), nameWidth_), ' ');
+  std::string text(LEFT_MARGIN + nameWidth_ - std::min(name.size(), nameWidth_), ' ');
   text += name;
   text += ':';
-  const std::size_t firstMark = text.size() + gap - 1;  // a sign stands before its mark
-  text.resize(firstMark + (page.end - page.first) * cellWidth - 1, ' ');
+  const std::size_t firstMark = text.size() + GAP - 1;  // a sign stands before its mark
+  text.resize(firstMark + (page.end - page.first) * CELL_WIDTH - 1, ' ');
   const std::size_t step = (line + 1) % 3 == 0 ? 3 : 6;
-  for (std::size_t i = firstMark; i < text.size(); i += step) text[i] = gridMark;
+  for (std::size_t i = firstMark; i < text.size(); i += step) text[i] = GRID_MARK;
 
   const int row = rows_[line];
   for (int k = rowStart_[row + 1]; k < rowStart_[row + 2]; ++k) {
     const Cell& cell = cells_[k];
     const auto place = static_cast<std::size_t>(cell.column);
     if (place < page.first || place >= page.end) continue;
-    const std::size_t mark = firstMark + (place - page.first) * cellWidth;
+    const std::size_t mark = firstMark + (place - page.first) * CELL_WIDTH;
     text[mark] = cell.mark;
     if (cell.negative) text[mark - 1] = '-';
   }

@@ -10,9 +10,9 @@
 namespace karst {
 namespace {
 
-constexpr std::string_view classNames[] = {". . .", "LP",    "PILP",  "MILP", "QP",     "PIQP",  "MIQP",
-                                           "NLP",   "PINLP", "MINLP", "CONE", "PICONE", "MICONE"};
-constexpr std::size_t classEnd = 56;  // column in which the name of a class ends
+constexpr std::string_view CLASS_NAMES[] = {". . .", "LP",    "PILP",  "MILP", "QP",     "PIQP",  "MIQP",
+                                            "NLP",   "PINLP", "MINLP", "CONE", "PICONE", "MICONE"};
+constexpr std::size_t CLASS_END = 56;  // column in which the name of a class ends
 
 /// The block of class and sizes. A stochastic model shows its own sizes and those of its deterministic
 /// equivalent.
@@ -35,7 +35,7 @@ class Statistics {
 
  private:
   void classLine(std::string line, const std::string& name) {
-    line.append(classEnd - line.size() - name.size(), ' ');
+    line.append(CLASS_END - line.size() - name.size(), ' ');
     writeLine(ks_, line + name);
   }
   void count(std::string_view label, int own, int equivalent) {
@@ -60,7 +60,7 @@ void Statistics::writeClass() {
                                            : stages_ == 1 ? "SINGLE-STAGE STOCHASTIC"
                                                           : "MULTI-STAGE STOCHASTIC");
   classLine(stochastic ? "  Deteq Model Class:" : "  Model Class:",
-            std::string(classNames[g_.modelClass]) + (matrices_ > 0 ? "/POSD" : ""));
+            std::string(CLASS_NAMES[g_.modelClass]) + (matrices_ > 0 ? "/POSD" : ""));
   writeBlank(ks_);
 }
 

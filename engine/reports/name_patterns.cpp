@@ -7,7 +7,7 @@
 namespace karst {
 namespace {
 
-constexpr std::size_t longest = 512;
+constexpr std::size_t LONGEST = 512;
 
 std::string compact(std::string_view text) {
   std::string result;
@@ -22,7 +22,7 @@ std::string stretch(const std::string& pattern, std::size_t star, std::size_t le
 }
 
 bool matches(std::string_view word, std::string_view text) {
-  if (word.size() > longest || text.size() > longest) return false;
+  if (word.size() > LONGEST || text.size() > LONGEST) return false;
   if (word.empty()) return true;
   std::string name = compact(text);
   if (text.empty() || word.size() > name.size()) return false;

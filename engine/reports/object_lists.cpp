@@ -13,8 +13,8 @@
 namespace karst {
 namespace {
 
-constexpr char linear = 'L', nonlinear = 'N',
-               fixed = 'F';  // classes; fixed ones aren't in the solver's model
+constexpr char LINEAR = 'L', NONLINEAR = 'N',
+               FIXED = 'F';  // classes; fixed ones aren't in the solver's model
 
 /// Starts a list with empty columns under these heads; those in `texts` hold texts.
 ObjectList startList(std::initializer_list<std::string_view> heads, std::size_t columns, std::size_t rows,
@@ -32,22 +32,22 @@ ObjectList startList(std::initializer_list<std::string_view> heads, std::size_t 
 }
 
 char classOfVariable(KSTTYPE& ks, int slot) {
-  if (at(ks, ks.vars.variableStatus, slot) >= VARIABLE_FIXED) return fixed;
+  if (at(ks, ks.vars.variableStatus, slot) >= VARIABLE_FIXED) return FIXED;
   const LoadedMatrix* const matrix = ks.objects->matrix.get();
-  if (matrix == nullptr || ks.vars.positionOfSlot.handle == 0) return linear;
+  if (matrix == nullptr || ks.vars.positionOfSlot.handle == 0) return LINEAR;
   const int column = at(ks, ks.vars.positionOfSlot, slot) - ks.vars.fixedCount - 1;
   // Random variables are behind the columns of the solver library.
   const bool loaded = column >= 0 && column < std::min(ks.vars.explicitCount, matrix->columns);
-  return loaded && !matrix->nonlinearRowsOf(column).empty() ? nonlinear : linear;
+  return loaded && !matrix->nonlinearRowsOf(column).empty() ? NONLINEAR : LINEAR;
 }
 
 char classOfRow(KSTTYPE& ks, int row) {
   const LoadedMatrix* const matrix = ks.objects->matrix.get();
   const int position = at(ks, ks.rows.positionOfRow, row) - ks.vars.fixedCount;
-  if (matrix == nullptr || position < 1) return fixed;
+  if (matrix == nullptr || position < 1) return FIXED;
   const int place =
       row == ks.rows.objectiveRow ? 0 : position - (ks.rows.objectiveRow != 0) + ks.generated.dummyRow;
-  return matrix->isNonlinear[place] != 0 ? nonlinear : linear;
+  return matrix->isNonlinear[place] != 0 ? NONLINEAR : LINEAR;
 }
 
 std::string_view typeOfRow(Relation relation) {

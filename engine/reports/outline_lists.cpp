@@ -25,7 +25,7 @@ struct ListMode {
   bool all;      ///< objects of that kind, not one by its name
   bool details;  ///< of a set: the values of its attributes
 };
-constexpr ListMode modes[] = {
+constexpr ListMode MODES[] = {
     {1, Symbol::Set, false, false},       {2, Symbol::Set, false, true},
     {3, Symbol::Attribute, false, false}, {4, Symbol::Attribute, false, true},
     {5, Symbol::Row, false, false},       {6, Symbol::Row, false, true},
@@ -35,8 +35,8 @@ constexpr ListMode modes[] = {
     {16, Symbol::Variable, true, false},  {17, Symbol::Variable, true, true},
 };
 const ListMode* findMode(int number) {
-  const auto found = std::ranges::find(modes, number, &ListMode::number);
-  return found == std::end(modes) ? nullptr : found;
+  const auto found = std::ranges::find(MODES, number, &ListMode::number);
+  return found == std::end(MODES) ? nullptr : found;
 }
 
 int objectNamed(KSTTYPE& ks, std::string_view name, Symbol kind) {

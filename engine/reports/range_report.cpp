@@ -47,11 +47,11 @@ class RangeReport {
   std::string field(double value) const;
   std::string allowed(double value) const;
   std::string word(std::string text) const {
-    text = rightJustified(text, fieldWidth_ - exponentWidth);
+    text = rightJustified(text, fieldWidth_ - EXPONENT_WIDTH);
     return text + blanks(fieldWidth_ - static_cast<int>(text.size()));
   }
 
-  static constexpr int exponentWidth = 4;  // numbers without an exponent end so far before their field's end
+  static constexpr int EXPONENT_WIDTH = 4;  // numbers without an exponent end so far before their field's end
 
   KSTTYPE& ks_;
   const LoadedMatrix& matrix_;

@@ -94,7 +94,7 @@ void StochasticDeclarations::rowStages() {
 
 void StochasticDeclarations::outcomeTables() {
   for (const auto& table : model_.distributions) {
-    if (table.type != StochasticModel::outcomeTable) continue;
+    if (table.type != StochasticModel::OUTCOME_TABLE) continue;
     const std::string name = quoted(table.name);
     call("SPTABLESHAPE", {name, std::to_string(table.outcomes), std::to_string(table.randoms)});
     lines_.endLine();
@@ -111,7 +111,7 @@ void StochasticDeclarations::instances() {
   for (const auto& instance : model_.instances) {
     const auto& distribution = model_.distributions[instance.distribution];
     Arguments arguments;
-    if (distribution.type == StochasticModel::outcomeTable) {
+    if (distribution.type == StochasticModel::OUTCOME_TABLE) {
       call("SPTABLEINST", {quoted(distribution.name), quoted(instance.name)});
       lines_.endLine();
       arguments.push_back(quoted(instance.name));
@@ -119,8 +119,8 @@ void StochasticDeclarations::instances() {
       for (const double parameter : distribution.numbers) arguments.push_back(numberInModelText(parameter));
     }
     for (const int slot : instance.variables) arguments.push_back(variable(slot));
-    call(distribution.type == StochasticModel::outcomeTable ? "SPTABLERNDV"
-                                                            : distributionType(distribution.type).function,
+    call(distribution.type == StochasticModel::OUTCOME_TABLE ? "SPTABLERNDV"
+                                                             : distributionType(distribution.type).function,
          arguments);
     lines_.endLine();
   }

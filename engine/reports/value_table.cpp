@@ -13,7 +13,7 @@
 namespace karst {
 namespace {
 
-constexpr std::size_t margin = 3, gap = 2;
+constexpr std::size_t MARGIN = 3, GAP = 2;
 
 class ValueTable {
  public:
@@ -106,7 +106,7 @@ std::string ValueTable::cell() {
 
 void ValueTable::writeHeads(const Columns& page) {
   for (std::size_t place = down_; place < sets_.size(); ++place) {
-    std::string text(margin + labels_, ' ');
+    std::string text(MARGIN + labels_, ' ');
     for (std::int64_t column = page.first; column < page.end; ++column) {
       moveTo(column, down_, sets_.size());
       text += rightJustified(nameOf(place, members_[place]), columnWidth_);
@@ -116,10 +116,10 @@ void ValueTable::writeHeads(const Columns& page) {
 }
 
 void ValueTable::writeRow(const Columns& page) {
-  std::string text(margin, ' ');
+  std::string text(MARGIN, ' ');
   for (std::size_t place = 0; place < down_; ++place) {
     const std::string_view name = nameOf(place, members_[place]);
-    text.append(name).append(labelWidth_ - name.size() + (place + 1 < down_ ? gap : 0), ' ');
+    text.append(name).append(labelWidth_ - name.size() + (place + 1 < down_ ? GAP : 0), ' ');
   }
   for (std::int64_t column = page.first; column < page.end; ++column) {
     moveTo(column, down_, sets_.size());
@@ -131,10 +131,10 @@ void ValueTable::writeRow(const Columns& page) {
 TableStatus ValueTable::write() {
   const std::size_t dimension = sets_.size(), lineLength = integerOption(ks_, opt::LINLEN);
   labelWidth_ = widestName(0, down_);
-  columnWidth_ = std::max(widestName(down_, dimension), widestValue()) + gap;
-  labels_ = down_ * labelWidth_ + (std::max<std::size_t>(down_, 1) - 1) * gap;
-  if (margin + labels_ + columnWidth_ > lineLength) return TableStatus::TooWide;
-  const auto fitting = static_cast<std::int64_t>((lineLength - margin - labels_) / columnWidth_);
+  columnWidth_ = std::max(widestName(down_, dimension), widestValue()) + GAP;
+  labels_ = down_ * labelWidth_ + (std::max<std::size_t>(down_, 1) - 1) * GAP;
+  if (MARGIN + labels_ + columnWidth_ > lineLength) return TableStatus::TooWide;
+  const auto fitting = static_cast<std::int64_t>((lineLength - MARGIN - labels_) / columnWidth_);
 
   const std::int64_t columns = combinations(down_, dimension), rows = combinations(0, down_);
   if (rows == 0) return TableStatus::Written;

@@ -28,7 +28,7 @@ struct Operator {
   Binding binding;
 };
 /// From PLUS to OR, by code.
-constexpr Operator operators[] = {
+constexpr Operator OPERATORS[] = {
     {" +", SUM},         {" -", SUM},         {" *", PRODUCT},     {" /", PRODUCT},     {" ^", POWER},
     {" #EQ#", RELATION}, {" #NE#", RELATION}, {" #LE#", RELATION}, {" #GE#", RELATION}, {" #LT#", RELATION},
     {" #GT#", RELATION}, {" #AND#", LOGICAL}, {" #OR#", LOGICAL}};
@@ -90,7 +90,7 @@ class CodeReader {
 };
 
 void CodeReader::binary(const ScalarInstruction& i) {
-  const auto& [text, binding] = operators[static_cast<int>(i.code) - static_cast<int>(ScalarCode::PLUS)];
+  const auto& [text, binding] = OPERATORS[static_cast<int>(i.code) - static_cast<int>(ScalarCode::PLUS)];
   Expression &left = top(1), &right = top();
   if (i.code == ScalarCode::MINUS && engineRow_ && !row_.relation.empty() && i.next() == row_.words.size()) {
     related_ = true;

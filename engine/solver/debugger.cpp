@@ -30,21 +30,22 @@ using Lines = std::array<std::string_view, 3>;
 struct Wording {
   Lines sufficient, necessary;
 };
-constexpr Wording rowWording{
+constexpr Wording ROW_WORDING{
     {"Sufficient Rows:", "(Dropping any sufficient row will make the model feasible.)"},
     {"Necessary Rows:", "(If none of the necessary and sufficient rows are dropped,",
      " then the model remains infeasible.)"}};
-constexpr Wording integerRowWording{
-    rowWording.sufficient,
+constexpr Wording INTEGER_ROW_WORDING{
+    ROW_WORDING.sufficient,
     {"Necessary Rows:", "(If none of the necessary and sufficient rows, or integrality",
      " requirements are dropped, then the model remains infeasible.)"}};
-constexpr Lines solvedRowLines{"Rows Solved Beforehand:", "(They gave the rows above some of their figures;",
-                               " one of them may be what is wrong.)"};
-constexpr Wording boundWording{
+constexpr Lines SOLVED_ROW_LINES{
+    "Rows Solved Beforehand:", "(They gave the rows above some of their figures;",
+    " one of them may be what is wrong.)"};
+constexpr Wording BOUND_WORDING{
     {"Sufficient Variable Bounds:", "(Dropping any sufficient bound will make the model feasible.)"},
     {"Necessary Variable Bounds:", "(If none of the necessary and sufficient bounds are dropped,",
      " then the model remains infeasible.)"}};
-constexpr Wording variableWording{
+constexpr Wording VARIABLE_WORDING{
     {"Sufficient Variables:", "(Dropping any sufficient variable will make the model bounded.)"},
     {"Necessary Variables:", "(If none of the necessary and sufficient variables are dropped,",
      " then the model remains unbounded.)"}};
@@ -198,7 +199,7 @@ void Debugger::listSolvedRows() {
   }
   if (steps.empty()) return;
   std::ranges::sort(steps);
-  explain(solvedRowLines);
+  explain(SOLVED_ROW_LINES);
   for (const int step : std::span(steps).first(std::min(steps.size(), most))) {
     const int slot = at(ks_, ks_.vars.slotAtPosition, step);
     const std::string row = nameOfRow(ks_, at(ks_, ks_.rows.rowAtPosition, step));
@@ -215,7 +216,7 @@ void Debugger::listSolvedRows() {
 
 void Debugger::listInfeasible() {
   LoadedRows texts(ks_, [&](int column) { return nameInModelText(nameOfColumn(ks_, column)); });
-  list(rows_, ks_.generated.integers > 0 ? integerRowWording : rowWording,
+  list(rows_, ks_.generated.integers > 0 ? INTEGER_ROW_WORDING : ROW_WORDING,
        [&](int k) { writeRow(texts, rows_.indices[k]); });
   listSolvedRows();
   if (columns_.indices.empty()) return;
@@ -225,7 +226,7 @@ void Debugger::listInfeasible() {
                  NBgetLPData(model_, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
                              nullptr, lower.data(), upper.data()),
                  "NBgetLPBounds");
-  list(columns_, boundWording, [&](int k) {
+  list(columns_, BOUND_WORDING, [&](int k) {
     const int column = columns_.indices[k];
     const bool isLower = boundTypes_[k] == -1;
     writeBound(column, isLower, isLower ? lower[column] : upper[column]);
@@ -233,7 +234,7 @@ void Debugger::listInfeasible() {
 }
 
 void Debugger::listUnbounded() {
-  list(columns_, variableWording,
+  list(columns_, VARIABLE_WORDING,
        [&](int k) { writeLine(ks_, "   " + nameOfColumn(ks_, columns_.indices[k])); });
 }
 

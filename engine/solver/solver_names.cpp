@@ -10,14 +10,14 @@
 namespace karst {
 namespace {
 
-constexpr std::size_t longestName = 799;
+constexpr std::size_t LONGEST_NAME = 799;
 
 /// Names one after the other, each ended by a zero byte.
 class NameList {
  public:
   void add(std::string name) {
     std::erase(name, ' ');
-    name.resize(std::min(name.size(), longestName));
+    name.resize(std::min(name.size(), LONGEST_NAME));
     starts_.push_back(text_.size());
     text_.append(name).push_back('\0');
   }
@@ -70,7 +70,7 @@ int loadNames(KSTTYPE& ks, bool generic) {
                          : "<Matrix_Row_" + std::to_string(number) + ">");
   }
 
-  std::string title(modelTitle(ks).substr(0, longestName));
+  std::string title(modelTitle(ks).substr(0, LONGEST_NAME));
   std::replace(title.begin(), title.end(), ' ', '_');
   const std::string objectiveName = generic          ? "ROBJ"
                                     : objective != 0 ? nameOfRow(ks, objective)

@@ -69,7 +69,7 @@ int DeclarationCheck::chanceRows() {
 int DeclarationCheck::tables() {
   constexpr double tolerance = 1e-5;
   for (const auto& table : model_.distributions) {
-    if (table.type != StochasticModel::outcomeTable) continue;
+    if (table.type != StochasticModel::OUTCOME_TABLE) continue;
     const std::size_t row = std::size_t(table.randoms) + 1;
     setSourceText(ks_, table.name);
     if (table.numbers.empty()) return msg::NoOutcomes;

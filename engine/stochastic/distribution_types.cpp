@@ -37,7 +37,7 @@ int notThere(P) {
   return 0;
 }
 
-constexpr DistributionType types[] = {
+constexpr DistributionType TYPES[] = {
     {Op::SPDSTNRM, "SPDISTNORM", "NORMAL", 2, 811,
      [](P p) {
        return firstFalse({true, p[1] >= 0});
@@ -91,12 +91,12 @@ constexpr DistributionType types[] = {
 }  // namespace
 
 const DistributionType& distributionType(int type) {
-  return types[type];
+  return TYPES[type];
 }
 
 int distributionTypeOf(Op operation) {
-  const auto found = std::ranges::find(types, operation, &DistributionType::operation);
-  return found == std::end(types) ? -1 : static_cast<int>(found - types);
+  const auto found = std::ranges::find(TYPES, operation, &DistributionType::operation);
+  return found == std::end(TYPES) ? -1 : static_cast<int>(found - TYPES);
 }
 
 }  // namespace karst

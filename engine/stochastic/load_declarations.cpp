@@ -182,7 +182,7 @@ int Loading::distributions() {
       setObjectText(ks_, instance.name);
       return msg::WrongRandomVariableCount;
     }
-    if (d.type != StochasticModel::outcomeTable) {
+    if (d.type != StochasticModel::OUTCOME_TABLE) {
       const int code =
           NBaddParamDistIndep(solver_, -1, -1, parameters[0], distributionType(d.type).libraryCode,
                               static_cast<int>(d.numbers.size()), d.numbers.data(), 0);

@@ -61,7 +61,7 @@ std::string distributionText(KSTTYPE& ks, int slot, int precision) {
         text.append(",").append(nameAt(ks, ks.sets.attributeNames, d.probabilityAttribute));
       return text;
     }
-    if (d.type == StochasticModel::outcomeTable) {
+    if (d.type == StochasticModel::OUTCOME_TABLE) {
       std::string text = d.name + "," + instance.name;
       if (d.randoms > 1) text += "," + std::to_string(place - instance.variables.begin() + 1);
       return text;

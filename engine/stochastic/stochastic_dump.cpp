@@ -93,7 +93,7 @@ void StochasticDump::distribution(int number, const StochasticModel::Distributio
          "   PROB ATTR: " +
          (d.probabilityAttribute != 0 ? attributeName(d.probabilityAttribute) : "EQUI-PROBABLE") +
          "   USED: " + std::to_string(instances));
-  } else if (d.type == StochasticModel::outcomeTable) {
+  } else if (d.type == StochasticModel::OUTCOME_TABLE) {
     line(head + integerField(1, 3) + "   DIM:" + integerField(d.randoms, 3) + "   SCENES:" +
          integerField(d.outcomes, 3) + "   DECLARED:" + integerField(std::ssize(d.numbers), 3));
     line("    NAME: " + textField(d.name, 40));

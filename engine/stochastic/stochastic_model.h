@@ -39,7 +39,7 @@ struct StochasticModel {
   struct ExpectedValues {
     double plan, waitAndSee, perfectInformation, meanPlan, modelling;
   };
-  static constexpr int outcomeTable = -1;
+  static constexpr int OUTCOME_TABLE = -1;
 
   std::vector<Distribution> distributions;
   std::map<std::string, int, std::less<>> tables, instanceNames;  ///< in capitals

@@ -7,7 +7,7 @@ namespace karst::charts {
 CategoryLabels::CategoryLabels(const Canvas& canvas, const Chart& chart, std::size_t categories, Side side) {
   const bool isBelow = side == Side::Bottom;
   const double longest =
-      std::max(isBelow ? canvas.size.height() * 0.4 : canvas.size.width() * 0.35, charts::margin);
+      std::max(isBelow ? canvas.size.height() * 0.4 : canvas.size.width() * 0.35, charts::MARGIN);
   const double rows = std::max(canvas.size.width(), canvas.size.height()) / sizeOf("X", Font::Label).height();
   const std::size_t every = static_cast<std::size_t>(static_cast<double>(categories) / rows) + 1;
   const std::size_t count = std::min<std::size_t>(categories, chart.categories.size());
@@ -16,11 +16,11 @@ CategoryLabels::CategoryLabels(const Canvas& canvas, const Chart& chart, std::si
     ticks.push_back({static_cast<double>(i), text});
     widest = std::max(widest, sizeOf(text, Font::Label).width());
   }
-  const double apart = (canvas.size.width() - 2 * charts::margin) * static_cast<double>(every) /
+  const double apart = (canvas.size.width() - 2 * charts::MARGIN) * static_cast<double>(every) /
                        static_cast<double>(std::max<std::size_t>(categories, 1));
   const bool fits = widest + LABEL_GAP <= apart;
-  if (isBelow && !fits) angle = slanted;
-  margin = !isBelow ? widest : fits ? 0 : std::floor(widest / root2);
+  if (isBelow && !fits) angle = SLANTED;
+  margin = !isBelow ? widest : fits ? 0 : std::floor(widest / ROOT2);
 }
 
 Axis categoryAxis(Side side, const CategoryLabels& labels, std::size_t count, double start, double end) {
@@ -29,7 +29,7 @@ Axis categoryAxis(Side side, const CategoryLabels& labels, std::size_t count, do
   axis.angle = labels.angle;
   axis.ticks = labels.ticks;
   if (axis.ticks.empty() && count > 1)
-    for (const Tick& tick : numberTicks(axis.scale.range, std::abs(end - start), tickSpacing))
+    for (const Tick& tick : numberTicks(axis.scale.range, std::abs(end - start), TICK_SPACING))
       if (tick.value == std::floor(tick.value)) axis.ticks.push_back(tick);
   return axis;
 }
@@ -118,25 +118,25 @@ void drawCategoryChart(Canvas& canvas, const Chart& chart) {
   const bool lying = chart.type == ChartType::StackedBar && chart.lyingBars;
   const double top = drawHeader(canvas, chart, seriesKeys(chart));
   const CategoryLabels labels(canvas, chart, count, lying ? Side::Left : Side::Bottom);
-  const double side = chart.type == ChartType::Line ? std::max(margin, labels.margin) : margin;
+  const double side = chart.type == ChartType::Line ? std::max(MARGIN, labels.margin) : MARGIN;
 
   Axis categories, values;
   QRectF plot;
   if (lying) {
-    plot = plotBetween(canvas, std::max(margin, labels.margin + roomForTitle), top, margin, margin);
+    plot = plotBetween(canvas, std::max(MARGIN, labels.margin + ROOM_FOR_TITLE), top, MARGIN, MARGIN);
     categories = categoryAxis(Side::Left, labels, count, plot.bottom(), plot.top());
-    const Range range = roundRange(valuesOf(chart), plot.width(), 1.5 * tickSpacing);
+    const Range range = roundRange(valuesOf(chart), plot.width(), 1.5 * TICK_SPACING);
     values = {Side::Bottom,
               {range, plot.left(), plot.right()},
-              numberTicks(range, plot.width(), 1.5 * tickSpacing)};
+              numberTicks(range, plot.width(), 1.5 * TICK_SPACING)};
     categories.title = chart.yTitle;
     values.title = chart.xTitle;
   } else {
-    plot = plotBetween(canvas, side, top, side, margin + labels.margin);
-    const Range range = roundRange(valuesOf(chart), plot.height(), tickSpacing);
+    plot = plotBetween(canvas, side, top, side, MARGIN + labels.margin);
+    const Range range = roundRange(valuesOf(chart), plot.height(), TICK_SPACING);
     values = {Side::Left,
               {range, plot.bottom(), plot.top()},
-              numberTicks(range, plot.height(), tickSpacing),
+              numberTicks(range, plot.height(), TICK_SPACING),
               chart.yTitle};
     const double halfCategory = plot.width() / static_cast<double>(std::max<std::size_t>(count, 1)) / 2;
     plot.setLeft(std::min(

@@ -36,18 +36,18 @@ QImage pictureOf(const std::vector<double>& heights, int columns, int rows, cons
 void drawContours(Canvas& canvas, const Chart& chart) {
   constexpr double roomForColours = 72, stripGap = 24, stripWidth = 14, mostSamples = 1600;
   const double top = drawHeader(canvas, chart, {});
-  QRectF plot = plotBetween(canvas, margin, top, margin + roomForColours, margin);
+  QRectF plot = plotBetween(canvas, MARGIN, top, MARGIN + roomForColours, MARGIN);
   if (plot.isEmpty()) return;
 
   const Series& points = chart.series[0];
   const HeightField field(points);
   const Range x = field.x.padded(0), y = field.y.padded(0);
   Axis up{
-      Side::Left, {y, plot.bottom(), plot.top()}, numberTicks(y, plot.height(), tickSpacing), chart.yTitle};
+      Side::Left, {y, plot.bottom(), plot.top()}, numberTicks(y, plot.height(), TICK_SPACING), chart.yTitle};
   plot.setLeft(std::clamp(up.depth(), plot.left(), plot.right()));
   Axis along{Side::Bottom,
              {x, plot.left(), plot.right()},
-             numberTicks(x, plot.width(), 1.5 * tickSpacing),
+             numberTicks(x, plot.width(), 1.5 * TICK_SPACING),
              chart.xTitle};
   along.grid = up.grid = false;
   const Axis axes[] = {along, up};

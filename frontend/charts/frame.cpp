@@ -6,8 +6,8 @@ namespace karst::charts {
 
 namespace {
 
-constexpr double tickLength = 5, gap = 4;
-constexpr double keySquare = 10, keyRow = 18;
+constexpr double TICK_LENGTH = 5, GAP = 4;
+constexpr double KEY_SQUARE = 10, KEY_ROW = 18;
 
 QLinearGradient downwards(double top, double bottom, const Look& look) {
   QLinearGradient gradient(0, top, 0, bottom);
@@ -19,9 +19,9 @@ QLinearGradient downwards(double top, double bottom, const Look& look) {
 /// How far a label reaches away from the axis, and how much of the axis it takes.
 QSizeF extentOf(const Axis& axis, const Tick& tick) {
   const QSizeF size = sizeOf(tick.label, tick.strong ? Font::BoldLabel : Font::Label);
-  if (axis.angle != 0) return {(size.width() + size.height() / 2) / root2, size.height() * root2 + 1};
+  if (axis.angle != 0) return {(size.width() + size.height() / 2) / ROOT2, size.height() * ROOT2 + 1};
   return axis.isUpright() ? QSizeF(size.width(), size.height() + 2)
-                          : QSizeF(size.height(), size.width() + 2 * gap);
+                          : QSizeF(size.height(), size.width() + 2 * GAP);
 }
 
 /// Which labels are shown: strong ones first, then as many others as there is room for.
@@ -52,22 +52,22 @@ std::vector<bool> chooseLabels(const Axis& axis, double length) {
 double labelDepth(const Axis& axis) {
   double depth = 0;
   for (const Tick& tick : axis.ticks) depth = std::max(depth, extentOf(axis, tick).width());
-  return tickLength + gap + depth;
+  return TICK_LENGTH + GAP + depth;
 }
 
 void drawLabel(Canvas& canvas, const Axis& axis, const Tick& tick, QPointF end) {
   const Font font = tick.strong ? Font::BoldLabel : Font::Label;
   switch (axis.side) {
     case Side::Left:
-      return canvas.text(end - QPointF(gap, 0), Qt::AlignRight | Qt::AlignVCenter, tick.label, font,
+      return canvas.text(end - QPointF(GAP, 0), Qt::AlignRight | Qt::AlignVCenter, tick.label, font,
                          axis.angle);
     case Side::Right:
-      return canvas.text(end + QPointF(gap, 0), Qt::AlignLeft | Qt::AlignVCenter, tick.label, font);
+      return canvas.text(end + QPointF(GAP, 0), Qt::AlignLeft | Qt::AlignVCenter, tick.label, font);
     case Side::Top:
-      return canvas.text(end - QPointF(0, gap / 2), Qt::AlignHCenter | Qt::AlignBottom, tick.label, font);
+      return canvas.text(end - QPointF(0, GAP / 2), Qt::AlignHCenter | Qt::AlignBottom, tick.label, font);
     case Side::Bottom:
       return canvas.text(
-          end + QPointF(0, gap / 2),
+          end + QPointF(0, GAP / 2),
           axis.angle != 0 ? Qt::AlignRight | Qt::AlignVCenter : Qt::AlignHCenter | Qt::AlignTop, tick.label,
           font, axis.angle);
   }
@@ -75,8 +75,8 @@ void drawLabel(Canvas& canvas, const Axis& axis, const Tick& tick, QPointF end) 
 
 void drawTitle(Canvas& canvas, const QRectF& plot, const Axis& axis) {
   if (axis.title.isEmpty()) return;
-  const double away = labelDepth(axis) + gap;
-  const double room = (axis.isUpright() ? plot.height() : plot.width()) + margin;
+  const double away = labelDepth(axis) + GAP;
+  const double room = (axis.isUpright() ? plot.height() : plot.width()) + MARGIN;
   const QString title = fitted(axis.title, Font::Legend, room);
   const Qt::Alignment above = Qt::AlignHCenter | Qt::AlignBottom, below = Qt::AlignHCenter | Qt::AlignTop;
   switch (axis.side) {
@@ -111,8 +111,8 @@ void drawBackground(Canvas& canvas, const Chart& chart) {
   canvas.painter.fillRect(all, downwards(0, all.height(), look));
   if (chart.title.isEmpty()) return;
 
-  const QString title = fitted(chart.title, Font::Title, all.width() - 2 * gap);
-  const QRectF box(0, 0, all.width(), sizeOf(title, Font::Title).height() + gap);
+  const QString title = fitted(chart.title, Font::Title, all.width() - 2 * GAP);
+  const QRectF box(0, 0, all.width(), sizeOf(title, Font::Title).height() + GAP);
   if (chart.raised && !chart.onWhite) {
     QLinearGradient glass(box.topLeft(), box.bottomLeft());
     glass.setColorAt(0, Qt::white);
@@ -128,7 +128,7 @@ void drawBackground(Canvas& canvas, const Chart& chart) {
 
 Legend::Legend(std::vector<LegendKey> given, const QRectF& area, Font font) : font(font) {
   constexpr double between = 16, shortest = 20, shorter = 0.8;
-  double longest = area.width() - keySquare - gap;
+  double longest = area.width() - KEY_SQUARE - GAP;
   do {
     keys = given;
     places.clear();
@@ -139,10 +139,10 @@ Legend::Legend(std::vector<LegendKey> given, const QRectF& area, Font font) : fo
       key.name = fitted(key.name, font, longest);
       const double name = sizeOf(key.name, font).width();
       widest = std::max(widest, name);
-      const QSizeF size(keySquare + gap + name, keyRow);
+      const QSizeF size(KEY_SQUARE + GAP + name, KEY_ROW);
       if (place.x() > area.left() && place.x() + size.width() > area.right())
-        place = {area.left(), place.y() + keyRow};
-      if (place.y() > area.top() && place.y() + keyRow > area.bottom()) break;
+        place = {area.left(), place.y() + KEY_ROW};
+      if (place.y() > area.top() && place.y() + KEY_ROW > area.bottom()) break;
       places.push_back(place);
       box |= QRectF(place, size);
       place.rx() += size.width() + between;
@@ -159,11 +159,11 @@ void Legend::moveTo(QPointF corner) {
 
 void Legend::draw(Canvas& canvas) const {
   for (std::size_t i = 0; i < places.size(); ++i) {
-    const QRectF square(places[i] + QPointF(0, (keyRow - keySquare) / 2), QSizeF(keySquare, keySquare));
+    const QRectF square(places[i] + QPointF(0, (KEY_ROW - KEY_SQUARE) / 2), QSizeF(KEY_SQUARE, KEY_SQUARE));
     canvas.painter.setPen(QPen(keys[i].colour.darker(150), 1));
     canvas.painter.setBrush(keys[i].colour);
     canvas.painter.drawRect(square);
-    canvas.text({square.right() + gap, square.center().y()}, Qt::AlignLeft | Qt::AlignVCenter, keys[i].name,
+    canvas.text({square.right() + GAP, square.center().y()}, Qt::AlignLeft | Qt::AlignVCenter, keys[i].name,
                 font);
   }
 }
@@ -174,7 +174,7 @@ double drawHeader(Canvas& canvas, const Chart& chart, std::vector<LegendKey> key
   const QRectF area(at, QPointF(canvas.size.width() - at.x(), canvas.size.height() / 3));
   const Legend legend(std::move(keys), area, Font::Legend);
   legend.draw(canvas);
-  return std::max(margin, legend.box.bottom() + 2 * gap);
+  return std::max(MARGIN, legend.box.bottom() + 2 * GAP);
 }
 
 void drawCaption(Canvas& canvas, const QString& caption, QPointF top) {
@@ -183,7 +183,7 @@ void drawCaption(Canvas& canvas, const QString& caption, QPointF top) {
 }
 
 double Axis::depth() const {
-  return labelDepth(*this) + (title.isEmpty() ? gap : 3 * gap + sizeOf(title, Font::Legend).height());
+  return labelDepth(*this) + (title.isEmpty() ? GAP : 3 * GAP + sizeOf(title, Font::Legend).height());
 }
 
 QRectF plotBetween(const Canvas& canvas, double left, double top, double right, double bottom) {
@@ -223,18 +223,18 @@ void drawAxes(Canvas& canvas, const QRectF& plot, std::span<const Axis> axes) {
     };
     const double length = axis.isUpright() ? plot.height() : plot.width();
     const std::vector<bool> shown = chooseLabels(axis, length);
-    const bool crowded = axis.ticks.size() * 2 * gap > length;
+    const bool crowded = axis.ticks.size() * 2 * GAP > length;
 
     canvas.painter.setPen(QPen(Qt::black, 2, Qt::SolidLine, Qt::FlatCap));
     canvas.painter.drawLine(place(axis.scale.start, 0), place(axis.scale.end, 0));
     canvas.painter.setPen(QPen(Qt::black, 1));
     for (std::size_t i = 0; i < axis.ticks.size(); ++i) {
       const double at = axis.scale.at(axis.ticks[i].value);
-      if (shown[i] || !crowded) canvas.painter.drawLine(place(at, 0), place(at, tickLength));
+      if (shown[i] || !crowded) canvas.painter.drawLine(place(at, 0), place(at, TICK_LENGTH));
     }
     for (std::size_t i = 0; i < axis.ticks.size(); ++i)
       if (shown[i])
-        drawLabel(canvas, axis, axis.ticks[i], place(axis.scale.at(axis.ticks[i].value), tickLength));
+        drawLabel(canvas, axis, axis.ticks[i], place(axis.scale.at(axis.ticks[i].value), TICK_LENGTH));
     drawTitle(canvas, plot, axis);
   }
 }

@@ -7,12 +7,12 @@
 
 namespace karst::charts {
 
-constexpr double margin = 70;    ///< free on each side of a plot
-constexpr double slanted = -45;  ///< angle of category labels and of numbers along the x axis
-constexpr double root2 = 1.41421;
-constexpr double roomForTitle = 35;  ///< left of upright labels
-constexpr double LABEL_GAP = 8;      ///< between labels side by side
-constexpr double tickSpacing = 40;   ///< least pixels between the ticks of numbers
+constexpr double MARGIN = 70;    ///< free on each side of a plot
+constexpr double SLANTED = -45;  ///< angle of category labels and of numbers along the x axis
+constexpr double ROOT2 = 1.41421;
+constexpr double ROOM_FOR_TITLE = 35;  ///< left of upright labels
+constexpr double LABEL_GAP = 8;        ///< between labels side by side
+constexpr double TICK_SPACING = 40;    ///< least pixels between the ticks of numbers
 
 struct LegendKey {
   QString name;

@@ -13,19 +13,19 @@ void drawGantt(Canvas& canvas, const Chart& chart) {
   if (chart.tasks < 1 || chart.startTime >= chart.endTime) return;
 
   const CategoryLabels labels(canvas, chart, chart.tasks, Side::Left);
-  const double left = std::max(margin, labels.margin + roomForTitle);
+  const double left = std::max(MARGIN, labels.margin + ROOM_FOR_TITLE);
   const Range span{chart.startTime, chart.endTime};
-  const double width = std::max(canvas.size.width() - left - margin, 1.0);
+  const double width = std::max(canvas.size.width() - left - MARGIN, 1.0);
   Axis time{Side::Top,
             {span, left, left + width},
             timeTicks(chart.baseYear, span.low, span.high, width),
             chart.xTitle};
-  const double top = std::max(chart.yTitle.isEmpty() ? margin : 90, titleRow + time.depth());
+  const double top = std::max(chart.yTitle.isEmpty() ? MARGIN : 90, titleRow + time.depth());
   Legend legend(seriesKeys(chart), QRectF(left + 6, 0, width - 12, canvas.size.height() / 3),
                 Font::BoldLabel);
   const double bottom =
-      std::max(chart.yTitle.isEmpty() ? margin : 90, legendGap + legend.box.height() + 2 * edge);
-  const QRectF plot = plotBetween(canvas, left, top, margin, bottom);
+      std::max(chart.yTitle.isEmpty() ? MARGIN : 90, legendGap + legend.box.height() + 2 * edge);
+  const QRectF plot = plotBetween(canvas, left, top, MARGIN, bottom);
   if (plot.isEmpty()) return;
 
   Axis tasks = categoryAxis(Side::Left, labels, chart.tasks, plot.top(), plot.bottom());

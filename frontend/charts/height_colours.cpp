@@ -6,7 +6,7 @@ namespace karst::charts {
 
 HeightColours::HeightColours(const Range& heights, double pixels, bool continuous) : continuous(continuous) {
   constexpr int enough = 10;  // bands, also in a small picture; round steps may halve their number
-  const double spacing = std::min(tickSpacing, pixels / enough);
+  const double spacing = std::min(TICK_SPACING, pixels / enough);
   range = roundRange(heights, pixels, spacing);
   const std::vector<Tick> ticks = numberTicks(range, pixels, spacing);
   step = ticks.size() > 1 ? ticks[1].value - ticks[0].value : range.size();
@@ -20,7 +20,8 @@ QColor HeightColours::at(double height) const {
 }
 
 Axis HeightColours::axisAt(const QRectF& strip, Side side, const QString& title) const {
-  return {side, {range, strip.bottom(), strip.top()}, numberTicks(range, strip.height(), tickSpacing), title};
+  return {
+      side, {range, strip.bottom(), strip.top()}, numberTicks(range, strip.height(), TICK_SPACING), title};
 }
 
 void HeightColours::draw(Canvas& canvas, const QRectF& strip, const Axis& axis) const {

@@ -14,8 +14,8 @@ void drawHistogram(Canvas& canvas, const Chart& chart) {
   if (keys.size() == 2) keys[1].colour = lineColour;
   const double top = drawHeader(canvas, chart, keys);
   const CategoryLabels labels(canvas, chart, counts.size(), Side::Bottom);
-  const double side = std::max(margin, labels.margin);
-  const QRectF plot = plotBetween(canvas, side, top, side, margin + labels.margin);
+  const double side = std::max(MARGIN, labels.margin);
+  const QRectF plot = plotBetween(canvas, side, top, side, MARGIN + labels.margin);
   if (plot.isEmpty()) return;
 
   const bool defaultTitles = chart.xTitle.isEmpty() && chart.yTitle.isEmpty() && chart.defaultLabels;
@@ -24,7 +24,7 @@ void drawHistogram(Canvas& canvas, const Chart& chart) {
   const Range countRange{0, std::ranges::max(counts) * roomAboveBars};
   Axis frequency{Side::Left,
                  {countRange, plot.bottom(), plot.top()},
-                 numberTicks(countRange, plot.height(), tickSpacing),
+                 numberTicks(countRange, plot.height(), TICK_SPACING),
                  defaultTitles ? "Frequency" : chart.yTitle};
   std::erase_if(frequency.ticks, [](const Tick& tick) { return tick.value != std::floor(tick.value); });
   Axis percent{Side::Right, {{0, 100}, plot.bottom(), plot.top()}, {}};

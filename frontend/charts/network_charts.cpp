@@ -10,7 +10,7 @@ namespace karst::charts {
 
 namespace {
 
-constexpr double marginShare = 1.0 / 18;
+constexpr double MARGIN_SHARE = 1.0 / 18;
 
 /// Of nodes and of arrow heads: it grows with the picture.
 double symbolSize(const Canvas& canvas) {
@@ -94,7 +94,7 @@ void drawNetwork(Canvas& canvas, const Chart& chart) {
     x.take(series.x);
     y.take(series.y);
   }
-  const NumberPlot plot = beginPlot(canvas, chart, x.padded(marginShare), y.padded(marginShare));
+  const NumberPlot plot = beginPlot(canvas, chart, x.padded(MARGIN_SHARE), y.padded(MARGIN_SHARE));
   if (plot.area.isEmpty()) return;
 
   const double size = symbolSize(canvas);
@@ -117,7 +117,7 @@ void drawNetwork(Canvas& canvas, const Chart& chart) {
   for (const auto& [x, y] : nodes)
     if (!isCrowd) canvas.keepFree({QPointF(x, y) - half, QPointF(x, y) + half});
   // Beyond the right and the upper edge of the plot nothing else stands.
-  const QRectF area = plot.area.adjusted(0, -size, margin, 0);
+  const QRectF area = plot.area.adjusted(0, -size, MARGIN, 0);
   for (const Series& series : chart.series) {
     const std::vector<QPointF> points = pointsOf(plot, series);
     for (qsizetype i = 0; i < series.labels.size(); ++i) {
@@ -142,9 +142,9 @@ void drawSpaceTime(Canvas& canvas, const Chart& chart) {
     x.take(series.x);
     y.take(series.y);
   }
-  const double free = std::max(std::floor(y.size() * marginShare), 1.0);
+  const double free = std::max(std::floor(y.size() * MARGIN_SHARE), 1.0);
   const Range places = y.low > y.high ? Range{0, 1} : Range{y.low - free, y.high + free};
-  const NumberPlot plot = beginPlot(canvas, chart, x.padded(marginShare), places, &chart.yLabels);
+  const NumberPlot plot = beginPlot(canvas, chart, x.padded(MARGIN_SHARE), places, &chart.yLabels);
   if (plot.area.isEmpty()) return;
   for (std::size_t s = 0; s < chart.series.size(); ++s) {
     const QColor colour = lineColour(chart, static_cast<int>(s));

@@ -8,7 +8,7 @@ namespace karst::charts {
 
 namespace {
 
-constexpr double fullCircle = 2 * std::numbers::pi;
+constexpr double FULL_CIRCLE = 2 * std::numbers::pi;
 
 struct Sector {
   int point;
@@ -72,7 +72,7 @@ QPolygonF leaderOf(const Sector& sector, double height, QPointF centre, double r
                           (height < centre.y()) == (bend.y() < centre.y());
   if (isOutwards) return {rim, {bend.x(), height}};
   const double fromTop = std::acos(std::clamp((centre.y() - height) / outer, -1.0, 1.0));
-  const double end = start <= std::numbers::pi ? fromTop : fullCircle - fromTop;
+  const double end = start <= std::numbers::pi ? fromTop : FULL_CIRCLE - fromTop;
   const int steps = std::max(static_cast<int>(std::abs(end - start) / stepAngle), 1);
   QPolygonF leader{rim};
   for (int k = 1; k <= steps; ++k)
@@ -102,7 +102,7 @@ void drawNames(Canvas& canvas, const Chart& chart, std::span<const Sector> secto
     const std::vector<double> heights = spreadRows(wanted, rowHeight, top, bottom);
 
     for (std::size_t i = 0; i < named.size(); ++i) {
-      const double share = named[i].size / fullCircle * 100;
+      const double share = named[i].size / FULL_CIRCLE * 100;
       const double outwards = right ? 1 : -1;
       QPolygonF leader = leaderOf(named[i], heights[i], centre, radius, elbow);
       const QPointF end = leader.back() + QPointF(outwards * stub, 0);
@@ -139,7 +139,7 @@ void drawPie(Canvas& canvas, const Chart& chart) {
   double angle = 0, drawnUpTo = 0;
   for (std::size_t i = 0; i < values.size(); ++i) {
     if (sizeOfValue(values[i]) == 0) continue;
-    sectors.push_back({static_cast<int>(i), angle, sizeOfValue(values[i]) / total * fullCircle});
+    sectors.push_back({static_cast<int>(i), angle, sizeOfValue(values[i]) / total * FULL_CIRCLE});
     angle += sectors.back().size;
   }
   for (const Sector& sector : sectors) {

@@ -19,26 +19,26 @@ std::vector<QPointF> pointsOf(const NumberPlot& plot, const Series& series) {
 NumberPlot beginPlot(Canvas& canvas, const Chart& chart, const Range& x, const Range& y,
                      const QStringList* places) {
   const double top = drawHeader(canvas, chart, seriesKeys(chart));
-  const double left = margin + (places ? widestOf(*places, Font::Label) : 0);
+  const double left = MARGIN + (places ? widestOf(*places, Font::Label) : 0);
   const auto axisX = [&](const QRectF& area) {
     Axis axis{Side::Bottom,
               {x, area.left(), area.right()},
-              numberTicks(x, area.width(), tickSpacing),
+              numberTicks(x, area.width(), TICK_SPACING),
               chart.xTitle};
     double widest = 0;
     for (const Tick& tick : axis.ticks) widest = std::max(widest, sizeOf(tick.label, Font::Label).width());
     const double apart = axis.ticks.size() < 2
                              ? area.width()
                              : axis.scale.at(axis.ticks[1].value) - axis.scale.at(axis.ticks[0].value);
-    if (widest + LABEL_GAP > apart) axis.angle = slanted;
+    if (widest + LABEL_GAP > apart) axis.angle = SLANTED;
     return axis;
   };
   NumberPlot plot;
-  plot.area = plotBetween(canvas, left, top, margin, margin);
+  plot.area = plotBetween(canvas, left, top, MARGIN, MARGIN);
   if (plot.area.isEmpty()) return plot;
-  plot.area = plotBetween(canvas, left, top, margin, std::max(margin, axisX(plot.area).depth()));
+  plot.area = plotBetween(canvas, left, top, MARGIN, std::max(MARGIN, axisX(plot.area).depth()));
   plot.y = {Side::Left, {y, plot.area.bottom(), plot.area.top()}, {}, chart.yTitle};
-  if (!places) plot.y.ticks = numberTicks(y, plot.area.height(), tickSpacing);
+  if (!places) plot.y.ticks = numberTicks(y, plot.area.height(), TICK_SPACING);
   for (qsizetype i = 0; places && i < places->size(); ++i)
     if (i + 1 >= y.low && i + 1 <= y.high)
       plot.y.ticks.push_back({static_cast<double>(i + 1), places->at(i)});
@@ -60,7 +60,7 @@ void endPlot(Canvas& canvas, const NumberPlot& plot) {
 
 namespace {
 
-constexpr double dot = 4;
+constexpr double DOT = 4;
 
 /// Pixels for each unit of size: the largest bubble takes a fixed share of the picture.
 double bubbleScale(const Canvas& canvas, const Chart& chart) {
@@ -84,23 +84,23 @@ struct Bubble {
 class Cover {
  public:
   explicit Cover(QSizeF size)
-      : columns_(static_cast<int>(size.width() / cell) + 1),
-        rows_(static_cast<int>(size.height() / cell) + 1),
+      : columns_(static_cast<int>(size.width() / CELL) + 1),
+        rows_(static_cast<int>(size.height() / CELL) + 1),
         covered_(static_cast<std::size_t>(columns_) * rows_) {}
 
   /// Whether something of the circle is seen; from then on it covers what lies below.
   bool add(QPointF centre, double radius) {
     const auto inside = [](double at, int end) {
-      return std::clamp(static_cast<int>(at / cell), 0, end - 1);
+      return std::clamp(static_cast<int>(at / CELL), 0, end - 1);
     };
-    bool seen = radius < 2 * cell;
+    bool seen = radius < 2 * CELL;
     for (int row = inside(centre.y() - radius, rows_); row <= inside(centre.y() + radius, rows_); ++row)
       for (int column = inside(centre.x() - radius, columns_);
            column <= inside(centre.x() + radius, columns_); ++column) {
-        const double x = std::abs((column + 0.5) * cell - centre.x());
-        const double y = std::abs((row + 0.5) * cell - centre.y());
-        const double farX = x + cell / 2, farY = y + cell / 2;
-        const double nearX = std::max(x - cell / 2, 0.0), nearY = std::max(y - cell / 2, 0.0);
+        const double x = std::abs((column + 0.5) * CELL - centre.x());
+        const double y = std::abs((row + 0.5) * CELL - centre.y());
+        const double farX = x + CELL / 2, farY = y + CELL / 2;
+        const double nearX = std::max(x - CELL / 2, 0.0), nearY = std::max(y - CELL / 2, 0.0);
         const bool isWithin = farX * farX + farY * farY <= radius * radius;
         const bool touches = nearX * nearX + nearY * nearY < radius * radius;
         const std::size_t place = static_cast<std::size_t>(row) * columns_ + column;
@@ -111,7 +111,7 @@ class Cover {
   }
 
  private:
-  static constexpr double cell = 4;
+  static constexpr double CELL = 4;
   int columns_, rows_;
   std::vector<bool> covered_;
 };
@@ -125,7 +125,7 @@ void drawBubbles(Canvas& canvas, const Chart& chart, const NumberPlot& plot, dou
       const QPointF centre = plot.at(series.x[i], series.y[i]);
       if (std::isfinite(centre.x()) && isDrawable(series.z[i]))
         bubbles.push_back(
-            {centre, std::max(series.z[i] * scale, dot), static_cast<int>(s), static_cast<int>(i)});
+            {centre, std::max(series.z[i] * scale, DOT), static_cast<int>(s), static_cast<int>(i)});
     }
   }
   std::ranges::stable_sort(bubbles, std::greater(), &Bubble::diameter);
@@ -145,7 +145,7 @@ void drawBubbles(Canvas& canvas, const Chart& chart, const NumberPlot& plot, dou
 /// Wide enough that a symbol on its end stays within so many pixels.
 Range withRoom(const Range& range, double pixels, double radius) {
   const double share = std::min(radius / std::max(pixels - 2 * radius, 1.0), 1.0);
-  return roundRange(range.padded(share), pixels, tickSpacing);
+  return roundRange(range.padded(share), pixels, TICK_SPACING);
 }
 
 }  // namespace
@@ -155,15 +155,15 @@ void drawPointChart(Canvas& canvas, const Chart& chart) {
   const bool bubbles = chart.type == ChartType::Bubble;
   const double scale = bubbles ? bubbleScale(canvas, chart) : 1;
   Range x, y;
-  double largest = chart.type == ChartType::Scatter ? symbolSize : bubbles ? dot : 0;
+  double largest = chart.type == ChartType::Scatter ? symbolSize : bubbles ? DOT : 0;
   for (const Series& series : chart.series) {
     x.take(series.x);
     y.take(series.y);
     for (const double z : series.z)
       if (isDrawable(z)) largest = std::max(largest, z * scale);
   }
-  const NumberPlot plot = beginPlot(canvas, chart, withRoom(x, canvas.size.width() - 2 * margin, largest / 2),
-                                    withRoom(y, canvas.size.height() - 2 * margin, largest / 2));
+  const NumberPlot plot = beginPlot(canvas, chart, withRoom(x, canvas.size.width() - 2 * MARGIN, largest / 2),
+                                    withRoom(y, canvas.size.height() - 2 * MARGIN, largest / 2));
   if (plot.area.isEmpty()) return;
 
   if (bubbles) {

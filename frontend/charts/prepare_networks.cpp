@@ -9,7 +9,7 @@ namespace karst::charts {
 
 namespace {
 
-constexpr double forwards = 1;
+constexpr double FORWARDS = 1;
 
 /// The code of an arc that tells where it has arrow heads; one that points backwards is turned.
 Arc arcOf(double fromX, double fromY, double toX, double toY, double code) {
@@ -30,7 +30,7 @@ Arc arcOf(double fromX, double fromY, double toX, double toY, double code) {
 Columns arcColumns(const SeriesColumns& columns, int series) {
   if (columns.objectsIn(series) != 4) return columns.points(series, 5);
   Columns result = columns.points(series, 4);
-  result.emplace_back(result[0].size(), forwards);
+  result.emplace_back(result[0].size(), FORWARDS);
   return result;
 }
 
@@ -50,7 +50,7 @@ Columns nodeColumns(const ChartData& data, const SeriesColumns& columns, int ser
       throw Refused{ChartError::Inconsistent};
     for (int k = 0; k < columns.objectsIn(series); ++k) result.push_back(columns.object(first + k));
   }
-  if (result.size() == 4) result.emplace_back(result[2].size(), forwards);
+  if (result.size() == 4) result.emplace_back(result[2].size(), FORWARDS);
   if (result[0].size() != result[1].size() || result[2].size() != result[3].size() ||
       result[2].size() != result[4].size())
     throw Refused{ChartError::Inconsistent};

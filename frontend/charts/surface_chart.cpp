@@ -131,17 +131,17 @@ class SurfacePicture {
   std::vector<Seen> seen_;
 };
 
-constexpr int samples = 161;  // a side; smooth to the eye
+constexpr int SAMPLES = 161;  // a side; smooth to the eye
 
 /// Light falls from the upper left onto a surface of the box's proportions. It is faint: colours tell
 /// heights.
 double lightAt(const std::vector<double>& heights, int column, int row) {
   const auto at = [&](int c, int r) {
-    return heights[static_cast<std::size_t>(std::clamp(r, 0, samples - 1)) * samples +
-                   std::clamp(c, 0, samples - 1)];
+    return heights[static_cast<std::size_t>(std::clamp(r, 0, SAMPLES - 1)) * SAMPLES +
+                   std::clamp(c, 0, SAMPLES - 1)];
   };
-  const double slopeX = (at(column + 1, row) - at(column - 1, row)) * (samples - 1) / 2;
-  const double slopeY = (at(column, row + 1) - at(column, row - 1)) * (samples - 1) / 2;
+  const double slopeX = (at(column + 1, row) - at(column - 1, row)) * (SAMPLES - 1) / 2;
+  const double slopeY = (at(column, row + 1) - at(column, row - 1)) * (SAMPLES - 1) / 2;
   if (std::isnan(slopeX) || std::isnan(slopeY)) return 1;
   const double facing = (1 + 0.6 * slopeX - 0.2 * slopeY) / std::sqrt(1 + slopeX * slopeX + slopeY * slopeY);
   return std::clamp(0.9 + 0.1 * facing, 0.86, 1.0);
@@ -150,20 +150,20 @@ double lightAt(const std::vector<double>& heights, int column, int row) {
 void drawField(Canvas& canvas, const View& view, const QRectF& area, const HeightField& field,
                const HeightColours& colours, double stepsX, double stepsY) {
   constexpr int sharpness = 2;
-  std::vector<double> heights = field.sampled(samples, samples);
+  std::vector<double> heights = field.sampled(SAMPLES, SAMPLES);
   for (double& height : heights) height = (height - colours.range.low) / colours.range.size();
 
   SurfacePicture picture(area, sharpness);
   std::vector<SurfacePicture::Corner> corners;
-  for (int row = 0; row < samples; ++row)
-    for (int column = 0; column < samples; ++column) {
-      const Place place{static_cast<double>(column) / (samples - 1), static_cast<double>(row) / (samples - 1),
+  for (int row = 0; row < SAMPLES; ++row)
+    for (int column = 0; column < SAMPLES; ++column) {
+      const Place place{static_cast<double>(column) / (SAMPLES - 1), static_cast<double>(row) / (SAMPLES - 1),
                         heights[corners.size()]};
       corners.push_back({view.project(place), place, colours.continuous ? lightAt(heights, column, row) : 1});
     }
-  for (int row = 0; row + 1 < samples; ++row)
-    for (int column = 0; column + 1 < samples; ++column) {
-      const std::size_t a = static_cast<std::size_t>(row) * samples + column, c = a + samples;
+  for (int row = 0; row + 1 < SAMPLES; ++row)
+    for (int column = 0; column + 1 < SAMPLES; ++column) {
+      const std::size_t a = static_cast<std::size_t>(row) * SAMPLES + column, c = a + SAMPLES;
       for (const auto& [i, j, k] : {std::array{a, a + 1, c}, std::array{a + 1, c + 1, c}})
         if (!std::isnan(heights[i]) && !std::isnan(heights[j]) && !std::isnan(heights[k]))
           picture.triangle(corners[i], corners[j], corners[k]);
@@ -221,7 +221,7 @@ void drawSurface(Canvas& canvas, const Chart& chart) {
   constexpr double stripWidth = 14, labelSpacing = 34;
   const double width = canvas.size.width(), height = canvas.size.height();
   drawBackground(canvas, chart);
-  const double roomX = std::max(width - 2 * margin, 0.0), roomY = std::max(height - 2 * margin, 0.0);
+  const double roomX = std::max(width - 2 * MARGIN, 0.0), roomY = std::max(height - 2 * MARGIN, 0.0);
   if (roomX < 1 || roomY < 1) return;
   const Series& points = chart.series[0];
   const HeightField field(points);
@@ -235,7 +235,7 @@ void drawSurface(Canvas& canvas, const Chart& chart) {
       numberTicks(rangeX, lengthOf(view.at(0, 0, 0), view.at(1, 0, 0)), labelSpacing);
   const std::vector<Tick> ticksY =
       numberTicks(rangeY, lengthOf(view.at(1, 0, 0), view.at(1, 1, 0)), labelSpacing);
-  const std::vector<Tick> ticksZ = numberTicks(colours.range, roomY / 2, tickSpacing);
+  const std::vector<Tick> ticksZ = numberTicks(colours.range, roomY / 2, TICK_SPACING);
   drawWalls(canvas.painter, view, x, y, z, ticksX, ticksY, ticksZ);
 
   QPolygonF box;

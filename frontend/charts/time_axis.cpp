@@ -11,7 +11,7 @@ namespace {
 
 enum Unit { Second, Minute, Hour, Day, Month, Year };
 
-constexpr double minute = 60, hour = 3600, day = 24 * hour;
+constexpr double MINUTE = 60, HOUR = 3600, DAY = 24 * HOUR;
 
 DateTime dateOf(int baseYear, double time) {
   DateTime date;
@@ -36,7 +36,7 @@ DateTime startOf(DateTime t, Unit unit) {
 }
 
 double secondsIn(Unit unit) {
-  constexpr double seconds[] = {1, minute, hour, day, 30 * day, 365 * day};
+  constexpr double seconds[] = {1, MINUTE, HOUR, DAY, 30 * DAY, 365 * DAY};
   return seconds[unit];
 }
 
@@ -67,7 +67,7 @@ struct Step {
   Unit unit;
   int count;
 };
-constexpr Step steps[] = {{Second, 1}, {Second, 5}, {Second, 15}, {Minute, 1}, {Minute, 5}, {Minute, 15},
+constexpr Step STEPS[] = {{Second, 1}, {Second, 5}, {Second, 15}, {Minute, 1}, {Minute, 5}, {Minute, 15},
                           {Hour, 1},   {Hour, 3},   {Hour, 6},    {Hour, 12},  {Day, 1},    {Day, 2},
                           {Day, 5},    {Day, 10},   {Month, 1},   {Month, 3},  {Month, 6},  {Year, 1},
                           {Year, 2},   {Year, 5},   {Year, 10},   {Year, 50},  {Year, 100}, {Year, 1000}};
@@ -85,21 +85,21 @@ Tick tickAt(double time, const DateTime& t, double span, bool first) {
   const Unit unit = first ? Year : unitAt(t);
   const QString date = monthName(t.month) + ' ' + QString::number(t.day);
   const QString year = QString::number(t.year);
-  if (span > 365 * day)
+  if (span > 365 * DAY)
     return unit == Year ? Tick{time, monthName(t.month) + ' ' + year, true} : Tick{time, monthName(t.month)};
-  if (span > 7 * day) {
+  if (span > 7 * DAY) {
     if (unit == Year) return {time, year + '\n' + date, true};
     return unit == Month ? Tick{time, date, true} : Tick{time, QString::number(t.day)};
   }
-  if (span > day) {
+  if (span > DAY) {
     if (unit == Year) return {time, year + ' ' + date + '\n' + clockText(t), true};
     return unit >= Day ? Tick{time, date + '\n' + clockText(t), true} : Tick{time, clockText(t)};
   }
-  if (span > hour) {
+  if (span > HOUR) {
     if (unit >= Day) return {time, year + ' ' + date + '\n' + clockText(t), true};
     return {time, clockText(t), unit == Hour};
   }
-  if (span > minute) {
+  if (span > MINUTE) {
     if (unit >= Hour) return {time, date + '\n' + clockText(t), true};
     if (unit == Minute) return {time, clockText(t), true};
     return {time, QString::asprintf("%02d:%02d", t.minute, static_cast<int>(t.second))};
@@ -113,13 +113,13 @@ Tick tickAt(double time, const DateTime& t, double span, bool first) {
 
 bool isTime(int baseYear, double time) {
   DateTime date;
-  const double roomForRounding = 31 * day;
+  const double roomForRounding = 31 * DAY;
   return fromStandardTime(baseYear, time, date) && fromStandardTime(baseYear, time + roomForRounding, date);
 }
 
 std::pair<double, double> wholeUnits(int baseYear, double first, double last) {
   const double span = last - first;
-  const Unit unit = span > 365 * day ? Month : span > 7 * day ? Day : span > hour ? Hour : Second;
+  const Unit unit = span > 365 * DAY ? Month : span > 7 * DAY ? Day : span > HOUR ? Hour : Second;
   return {timeOf(baseYear, startOf(dateOf(baseYear, first), unit)),
           startAfter(baseYear, startOf(dateOf(baseYear, last), unit), unit, 1)};
 }
@@ -128,8 +128,8 @@ std::vector<Tick> timeTicks(int baseYear, double first, double last, double pixe
   constexpr double roomForLabel = 38;
   const double span = last - first;
   const auto step = std::ranges::find_if(
-      steps, [&](const Step& s) { return s.count * secondsIn(s.unit) / span * pixels >= roomForLabel; });
-  const auto [unit, count] = step == std::end(steps) ? steps[std::size(steps) - 1] : *step;
+      STEPS, [&](const Step& s) { return s.count * secondsIn(s.unit) / span * pixels >= roomForLabel; });
+  const auto [unit, count] = step == std::end(STEPS) ? STEPS[std::size(STEPS) - 1] : *step;
 
   std::vector<Tick> ticks;
   for (double time = timeOf(baseYear, startOf(dateOf(baseYear, first), unit)); time <= last;) {

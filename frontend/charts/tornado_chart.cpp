@@ -33,7 +33,7 @@ void drawTornado(Canvas& canvas, const Chart& chart) {
   const std::size_t count = chart.series[0].x.size();
   const CategoryLabels labels(canvas, chart, count, Side::Left);
   const QRectF plot =
-      plotBetween(canvas, std::max(margin, labels.margin + roomForTitle), top, margin, margin);
+      plotBetween(canvas, std::max(MARGIN, labels.margin + ROOM_FOR_TITLE), top, MARGIN, MARGIN);
   if (plot.isEmpty() || count == 0) return;
 
   Axis items = categoryAxis(Side::Left, labels, count, plot.bottom(), plot.top());
@@ -41,7 +41,7 @@ void drawTornado(Canvas& canvas, const Chart& chart) {
   const Range range = outcomesOf(chart);
   const Axis outcomes{Side::Bottom,
                       {range, plot.left(), plot.right()},
-                      numberTicks(range, plot.width(), 1.5 * tickSpacing),
+                      numberTicks(range, plot.width(), 1.5 * TICK_SPACING),
                       chart.xTitle};
   const Axis axes[] = {items, outcomes};
   drawPlotArea(canvas, chart, plot, axes);

@@ -9,7 +9,7 @@ namespace {
 // Items of the engine's state.
 
 using enum ObjectReport::Form;
-constexpr ObjectReport reports[] = {
+constexpr ObjectReport REPORTS[] = {
     {ObjectKind::Sets, "List", List, 10},
     {ObjectKind::Sets, "List with Attributes", List, 11},
     {ObjectKind::Set, "Grid", Grid, 1},
@@ -62,7 +62,7 @@ std::vector<OutlineObject> readOutline(EngineCalls& engine) {
 std::vector<ObjectReport> reportsOn(ObjectKind kind, const QString& object) {
   const bool isNumberedRow = kind == ObjectKind::Row && object.front().isDigit();
   std::vector<ObjectReport> result;
-  for (const ObjectReport& report : reports)
+  for (const ObjectReport& report : REPORTS)
     if (report.kind == kind && !(isNumberedRow && report.form == ObjectReport::Grid))
       result.push_back(report);
   return result;

@@ -6,7 +6,7 @@
 namespace karst {
 namespace {
 
-const QString noneWord = QStringLiteral("None");
+const QString NONE_WORD = QStringLiteral("None");
 
 /// With six digits, or with as many as it takes to read the same number back.
 QString realText(double value) {
@@ -20,7 +20,7 @@ QString realText(double value) {
 
 QString OptionField::textOf(OptionValue value) const {
   const bool isReal = kind == Real || kind == RealOrNone;
-  if (kind == RealOrNone && value.integer == 0) return noneWord;
+  if (kind == RealOrNone && value.integer == 0) return NONE_WORD;
   for (const OptionChoice& word : choices)
     if (isReal ? word.value == value.real : word.value == value.integer) return word.text;
   return isReal ? realText(value.real) : QString::number(value.integer);

@@ -15,14 +15,14 @@ Number upperLimit(Number maximum) {
 }  // namespace
 
 void OptionsRecord::fill(EngineCalls& engine) {
-  int count = optionCount;
+  int count = OPTION_COUNT;
   RETTOLS(engine.state, &count, kinds_.data(), reals_.data(), realDefaults_.data(), realMinima_.data(),
           realMaxima_.data(), integers_.data(), integerDefaults_.data(), integerMinima_.data(),
           integerMaxima_.data());
 }
 
 void OptionsRecord::sendTo(EngineCalls& engine) const {
-  const int count = optionCount;
+  const int count = OPTION_COUNT;
   RECTOLS(engine.state, &count, reals_.data(), integers_.data());
 }
 

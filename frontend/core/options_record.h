@@ -34,7 +34,7 @@ class OptionsRecord {
 
  private:
   template <class Number>
-  using Column = std::array<Number, optionCount>;
+  using Column = std::array<Number, OPTION_COUNT>;
 
   Column<int> kinds_{}, integers_{}, integerDefaults_{}, integerMinima_{}, integerMaxima_{};
   Column<double> reals_{}, realDefaults_{}, realMinima_{}, realMaxima_{};

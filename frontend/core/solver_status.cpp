@@ -9,9 +9,9 @@
 namespace karst {
 namespace {
 
-constexpr const char* placeholder = ". . .";
-constexpr int wordsPerKilobyte = 256;
-constexpr int phaseToShow = 3;  // a load phase that is shown at once
+constexpr const char* PLACEHOLDER = ". . .";
+constexpr int WORDS_PER_KILOBYTE = 256;
+constexpr int PHASE_TO_SHOW = 3;  // a load phase that is shown at once
 
 template <std::size_t size>
 QString nameAt(const char* const (&names)[size], int index, const char* otherwise) {
@@ -25,15 +25,15 @@ bool hasExtendedStatus(int solverType) {
 }
 
 bool isKnown(double figure) {
-  return std::abs(figure) < StatusFigures::notKnown;
+  return std::abs(figure) < StatusFigures::NOT_KNOWN;
 }
 
 }  // namespace
 
 QString modelClassText(const StatusFigures& figures) {
-  static constexpr const char* names[] = {placeholder, "LP",    "PILP",  "MILP", "QP",     "PIQP",  "MIQP",
+  static constexpr const char* names[] = {PLACEHOLDER, "LP",    "PILP",  "MILP", "QP",     "PIQP",  "MIQP",
                                           "NLP",       "PINLP", "MINLP", "CONE", "PICONE", "MICONE"};
-  const QString name = nameAt(names, figures.modelClass, placeholder);
+  const QString name = nameAt(names, figures.modelClass, PLACEHOLDER);
   return figures.hasSemidefiniteRows && figures.modelClass >= 1 ? name + "/POSD" : name;
 }
 
@@ -45,17 +45,17 @@ QString stateText(int state) {
 }
 
 QString solverTypeText(int type) {
-  static constexpr const char* names[] = {placeholder, "Global",   "Multistart", "B-and-B",
-                                          placeholder, "Debugger", placeholder,  "BNP"};
-  return nameAt(names, type, placeholder);
+  static constexpr const char* names[] = {PLACEHOLDER, "Global",   "Multistart", "B-and-B",
+                                          PLACEHOLDER, "Debugger", PLACEHOLDER,  "BNP"};
+  return nameAt(names, type, PLACEHOLDER);
 }
 
 QString figureText(int figure) {
-  return figure < 0 ? placeholder : QString::number(figure);
+  return figure < 0 ? PLACEHOLDER : QString::number(figure);
 }
 
 QString figureText(double figure) {
-  if (!isKnown(figure)) return placeholder;
+  if (!isKnown(figure)) return PLACEHOLDER;
   return QString::number(figure == 0 ? 0.0 : figure, 'g');  // also for minus zero
 }
 
@@ -124,7 +124,7 @@ void SolverStatus::progress(const int* integers, const double* reals) {
   }
   figures_.state = integers[P::Status];
   isNew_ = true;
-  if (integers[P::Final] != 0 || integers[P::HostInterrupt] != 0 || integers[P::LoadPhase] == phaseToShow)
+  if (integers[P::Final] != 0 || integers[P::HostInterrupt] != 0 || integers[P::LoadPhase] == PHASE_TO_SHOW)
     showAtOnce_ = true;
 }
 
@@ -140,7 +140,7 @@ void SolverStatus::clear(bool countersToo) {
 
 void SolverStatus::memory(int freeWords, int totalWords) {
   const std::lock_guard lock(mutex_);
-  figures_.kilobytes = (totalWords - std::abs(freeWords)) / wordsPerKilobyte;
+  figures_.kilobytes = (totalWords - std::abs(freeWords)) / WORDS_PER_KILOBYTE;
   isNew_ = true;
 }
 

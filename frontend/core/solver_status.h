@@ -21,7 +21,7 @@ struct StatusFigures {
     NonlinearConstraints,
     NonlinearVariables
   };
-  static constexpr double notKnown = 1e200;
+  static constexpr double NOT_KNOWN = 1e200;
 
   std::array<int, 7> counters{};
   int modelClass = 0;
@@ -30,7 +30,7 @@ struct StatusFigures {
   int iterations = 0;
   double objective = 0, infeasibility = 0;
   int solverType = 0;
-  double best = notKnown, bound = notKnown;
+  double best = NOT_KNOWN, bound = NOT_KNOWN;
   int steps = -1, active = -1;  ///< -1 = not known
   int kilobytes = 0;            ///< of the generator's memory
   int seconds = 0;              ///< that the run has taken

@@ -17,7 +17,7 @@ constexpr std::string_view wordOf(std::string_view token) {
 }
 
 /// The words of the modelling language that are shown in colour, in the order of their characters.
-constexpr std::array keywords = [] {
+constexpr std::array KEYWORDS = [] {
   std::array words{
       std::string_view("@FILE"),  // read before the text becomes tokens
 #define TOKEN(identifier, number, text, ...) wordOf(text),
@@ -28,7 +28,7 @@ constexpr std::array keywords = [] {
   return words;
 }();
 
-constexpr std::size_t longestKeyword = std::ranges::max(keywords, {}, &std::string_view::size).size();
+constexpr std::size_t LONGEST_KEYWORD = std::ranges::max(KEYWORDS, {}, &std::string_view::size).size();
 
 bool continuesWord(QChar character) {
   const char16_t c = character.unicode();
@@ -83,10 +83,10 @@ void findKeywords(QStringView line, qsizetype start, qsizetype end, std::vector<
 }  // namespace
 
 bool isKeyword(QStringView word) {
-  if (word.isEmpty() || std::size_t(word.size()) > longestKeyword) return false;
-  char upper[longestKeyword];
+  if (word.isEmpty() || std::size_t(word.size()) > LONGEST_KEYWORD) return false;
+  char upper[LONGEST_KEYWORD];
   std::ranges::transform(word, upper, [](QChar c) { return c.toUpper().toLatin1(); });
-  return std::ranges::binary_search(keywords, std::string_view(upper, word.size()));
+  return std::ranges::binary_search(KEYWORDS, std::string_view(upper, word.size()));
 }
 
 std::vector<SyntaxRange> scanLine(QStringView line, bool beginsInComment) {

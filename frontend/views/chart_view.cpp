@@ -13,7 +13,7 @@ namespace karst {
 
 namespace {
 
-constexpr int pixelsPerInch = 96;
+constexpr int PIXELS_PER_INCH = 96;
 
 /// Drawn before anybody could notice.
 bool isQuick(const charts::Chart& chart) {
@@ -110,8 +110,8 @@ bool ChartView::savePdf(const QString& file) const {
   constexpr int sharpness = 10;
   QPdfWriter writer(file);
   writer.setTitle(chart_->title);
-  writer.setResolution(pixelsPerInch * sharpness);
-  writer.setPageSize(QPageSize(QSizeF(size()) / pixelsPerInch, QPageSize::Inch));
+  writer.setResolution(PIXELS_PER_INCH * sharpness);
+  writer.setPageSize(QPageSize(QSizeF(size()) / PIXELS_PER_INCH, QPageSize::Inch));
   writer.setPageMargins({});
   return drawOn(writer, sharpness);
 }
@@ -120,7 +120,7 @@ bool ChartView::saveSvg(const QString& file) const {
   QSvgGenerator writer;
   writer.setFileName(file);
   writer.setTitle(chart_->title.toHtmlEscaped());
-  writer.setResolution(pixelsPerInch);
+  writer.setResolution(PIXELS_PER_INCH);
   writer.setSize(size());
   writer.setViewBox(rect());
   return drawOn(writer, 1);

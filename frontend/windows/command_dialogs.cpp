@@ -18,10 +18,10 @@
 namespace karst {
 namespace {
 
-constexpr auto okAndCancel = QDialogButtonBox::Ok | QDialogButtonBox::Cancel;
-constexpr int topicOfNew = 2846, topicOfTiling = 3346, topicOfDatabaseUser = 2839;
+constexpr auto OK_AND_CANCEL = QDialogButtonBox::Ok | QDialogButtonBox::Cancel;
+constexpr int TOPIC_OF_NEW = 2846, TOPIC_OF_TILING = 3346, TOPIC_OF_DATABASE_USER = 2839;
 
-constexpr std::pair<WindowKind, const char*> newWindows[] = {
+constexpr std::pair<WindowKind, const char*> NEW_WINDOWS[] = {
     {WindowKind::NativeModel, "1. Karst Model (*.kr4)"},
     {WindowKind::TextModel, "2. Karst Model (Text Only) (*.kst)"},
     {WindowKind::Data, "3. Karst Data (*.kdt)"},
@@ -45,7 +45,7 @@ std::optional<WindowKind> askNewWindowKind(MainWindow& main) {
   QDialog dialog(&main);
   dialog.setWindowTitle("File New");
   auto* list = new QListWidget;
-  for (const auto& [kind, text] : newWindows) list->addItem(text);
+  for (const auto& [kind, text] : NEW_WINDOWS) list->addItem(text);
   list->setCurrentRow(format == nativeFormat ? 0 : 1);
   list->setMinimumWidth(list->sizeHintForColumn(0) + 4 * list->frameWidth());
   list->setFixedHeight(list->sizeHintForRow(0) * list->count() + 2 * list->frameWidth());
@@ -55,9 +55,9 @@ std::optional<WindowKind> askNewWindowKind(MainWindow& main) {
   auto* layout = new QVBoxLayout(&dialog);
   layout->addWidget(label);
   layout->addWidget(list);
-  layout->addWidget(makeButtons(dialog, okAndCancel, main, topicOfNew));
+  layout->addWidget(makeButtons(dialog, OK_AND_CANCEL, main, TOPIC_OF_NEW));
   if (dialog.exec() != QDialog::Accepted) return {};
-  return newWindows[list->currentRow()].first;
+  return NEW_WINDOWS[list->currentRow()].first;
 }
 
 std::optional<Qt::Orientation> askTiling(MainWindow& main) {
@@ -70,7 +70,7 @@ std::optional<Qt::Orientation> askTiling(MainWindow& main) {
   auto* layout = new QVBoxLayout(&dialog);
   layout->addWidget(horizontal);
   layout->addWidget(vertical);
-  layout->addWidget(makeButtons(dialog, okAndCancel, main, topicOfTiling));
+  layout->addWidget(makeButtons(dialog, OK_AND_CANCEL, main, TOPIC_OF_TILING));
   if (dialog.exec() != QDialog::Accepted) return {};
   return last = horizontal->isChecked() ? Qt::Horizontal : Qt::Vertical;
 }
@@ -111,7 +111,7 @@ void askDatabaseUser(MainWindow& main) {
   auto* layout = new QFormLayout(&dialog);
   layout->addRow("User ID:", userField);
   layout->addRow("Password:", passwordField);
-  layout->addRow(makeButtons(dialog, okAndCancel, main, topicOfDatabaseUser));
+  layout->addRow(makeButtons(dialog, OK_AND_CANCEL, main, TOPIC_OF_DATABASE_USER));
   if (dialog.exec() != QDialog::Accepted) return;
   read(*userField, user);
   read(*passwordField, password);

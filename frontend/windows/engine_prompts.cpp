@@ -13,7 +13,7 @@
 namespace karst {
 namespace {
 
-constexpr int longestAnswer = 199;
+constexpr int LONGEST_ANSWER = 199;
 
 /// A text and a field for the answer.
 class Question : public QDialog {
@@ -74,7 +74,7 @@ class Halt final : public QDialog {
 
 std::optional<QString> askText(QWidget* parent, const QString& prompt) {
   Question question(parent, "Karst", prompt);
-  question.answer().setMaxLength(longestAnswer);
+  question.answer().setMaxLength(LONGEST_ANSWER);
   if (awaitAnswer(question) != QDialog::Accepted) return {};
   return question.answer().text();
 }

@@ -20,7 +20,7 @@
 namespace karst {
 namespace {
 
-constexpr int unknownError = 9999, topicOfUnknown = 6017, firstTopic = 5000;
+constexpr int UNKNOWN_ERROR = 9999, TOPIC_OF_UNKNOWN = 6017, FIRST_TOPIC = 5000;
 
 /// As large as the text needs, up to a size at which it scrolls. Messages point at places in a model's line.
 QPlainTextEdit* makeTextField(const QString& text) {
@@ -67,7 +67,8 @@ void showErrorMessage(MainWindow* main, int code, const QString& message, const 
     QObject::connect(buttons->addButton(text, QDialogButtonBox::ActionRole), &QPushButton::clicked, &dialog,
                      action);
   };
-  addButton("&Explain", [&] { main->showHelp(code == unknownError ? topicOfUnknown : code + firstTopic); });
+  addButton("&Explain",
+            [&] { main->showHelp(code == UNKNOWN_ERROR ? TOPIC_OF_UNKNOWN : code + FIRST_TOPIC); });
   addButton("&Copy", [&] { QApplication::clipboard()->setText(textToCopy(code, text)); });
   if (main->engine().solvesInCalculation() && main->engine().interruptCode() == 0)
     addButton("&Interrupt", [&] {

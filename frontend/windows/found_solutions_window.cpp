@@ -21,7 +21,7 @@
 namespace karst {
 namespace {
 
-constexpr int bestSolution = 1;
+constexpr int BEST_SOLUTION = 1;
 
 /// The engine holds others by now.
 bool isOutdated(EngineCalls& engine, const FoundSolutions& shown) {
@@ -181,7 +181,7 @@ void FoundSolutionsWindow::view() {
     if (model_ == nullptr) return;
     runs_.goOn(*model_, [](EngineCalls& engine) {
       bool isTold = false;
-      restoreSolution(engine, bestSolution, isTold);
+      restoreSolution(engine, BEST_SOLUTION, isTold);
     });
   });
 }

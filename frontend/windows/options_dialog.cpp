@@ -22,7 +22,7 @@ namespace karst {
 namespace {
 
 /// Pages are laid out in sixths, so that one, two or three groups share a row.
-constexpr int sixths = 6;
+constexpr int SIXTHS = 6;
 
 void addField(QFormLayout& form, OptionControl& control) {
   const OptionField& field = control.field();
@@ -95,11 +95,11 @@ QWidget* OptionsDialog::makePage(int page) {
   for (std::size_t first = 0; first < groups.size(); ++row) {
     std::size_t next = first + 1;
     while (next < groups.size() && groups[next].isBeside) ++next;
-    const int width = sixths / int(next - first);
+    const int width = SIXTHS / int(next - first);
     for (int column = 0; first < next; ++first, column += width)
       grid->addWidget(makeGroup(groups[first], controls), row, column, 1, width);
   }
-  for (int column = 0; column < sixths; ++column) grid->setColumnStretch(column, 1);
+  for (int column = 0; column < SIXTHS; ++column) grid->setColumnStretch(column, 1);
   grid->setRowStretch(row, 1);
   return widget;
 }

@@ -16,9 +16,9 @@
 namespace karst {
 namespace {
 
-constexpr int helpTopic = 2952;
+constexpr int HELP_TOPIC = 2952;
 
-constexpr std::pair<charts::ChartType, const char*> chartTypes[] = {
+constexpr std::pair<charts::ChartType, const char*> CHART_TYPES[] = {
     {charts::ChartType::Bar, "Bar"},
     {charts::ChartType::Bubble, "Bubble"},
     {charts::ChartType::Contour, "Contour"},
@@ -64,7 +64,7 @@ SolutionRequestDialog::SolutionRequestDialog(MainWindow& main, const SolutionReq
   layout->addRow("Header Te&xt:", header_);
   layout->addRow(makeOutputGroup());
   layout->addRow(makeChartGroup(names.sets));
-  layout->addRow(makeButtons(*this, QDialogButtonBox::Ok | QDialogButtonBox::Cancel, main, helpTopic));
+  layout->addRow(makeButtons(*this, QDialogButtonBox::Ok | QDialogButtonBox::Cancel, main, HELP_TOPIC));
   chart_->setEnabled(hasCharts);
   refresh();
 }
@@ -88,7 +88,7 @@ QWidget* SolutionRequestDialog::makeOutputGroup() {
 
 QWidget* SolutionRequestDialog::makeChartGroup(const QStringList& sets) {
   chartType_ = new QComboBox;
-  for (const auto& [type, name] : chartTypes) {
+  for (const auto& [type, name] : CHART_TYPES) {
     chartType_->addItem(name, int(type));
     if (type == request_.chart) chartType_->setCurrentIndex(chartType_->count() - 1);
   }

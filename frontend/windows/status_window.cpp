@@ -17,9 +17,9 @@
 namespace karst {
 namespace {
 
-constexpr int helpTopic = 3133;
-constexpr int mostSecondsBetween = 1'000'000;
-constexpr std::chrono::milliseconds look{100}, patience{1000};
+constexpr int HELP_TOPIC = 3133;
+constexpr int MOST_SECONDS_BETWEEN = 1'000'000;
+constexpr std::chrono::milliseconds LOOK{100}, PATIENCE{1000};
 
 auto counter(StatusFigures::Counter which) {
   return [which](const StatusFigures& figures) { return figureText(figures.counters[which]); };
@@ -61,7 +61,7 @@ StatusWindow::StatusWindow(MainWindow& main, SolverStatus& status) : QDialog(&ma
       3, 1);
 
   auto* interval = new QSpinBox;
-  interval->setRange(0, mostSecondsBetween);
+  interval->setRange(0, MOST_SECONDS_BETWEEN);
   interval->setValue(int(status.updateInterval().count()));
   interval->setSuffix(" s");
   connect(interval, &QSpinBox::valueChanged, this,
@@ -70,7 +70,7 @@ StatusWindow::StatusWindow(MainWindow& main, SolverStatus& status) : QDialog(&ma
   intervalRow->addRow("&Update Interval:", interval);
 
   QDialogButtonBox* buttons = makeButtons(*this, QDialogButtonBox::Close);
-  HelpRequests::setTopic(*this, helpTopic);
+  HelpRequests::setTopic(*this, HELP_TOPIC);
   interrupt_ = buttons->addButton("&Interrupt Solver", QDialogButtonBox::ActionRole);
   interrupt_->setAutoDefault(false);
   connect(interrupt_, &QPushButton::clicked, this, [&main] { askToInterrupt(main); });
@@ -85,7 +85,7 @@ StatusWindow::StatusWindow(MainWindow& main, SolverStatus& status) : QDialog(&ma
 void StatusWindow::showIfRunLasts() {
   if (patience_.isActive()) return;
   worked_ = {};
-  patience_.start(look);
+  patience_.start(LOOK);
 }
 
 void StatusWindow::countWork(const EngineThread& engine) {
@@ -96,9 +96,9 @@ void StatusWindow::countWork(const EngineThread& engine) {
     return;
   }
   // While a question is open the run waits for its answer, and this window would lie over it.
-  if (worked_ > patience || QApplication::activeModalWidget() != nullptr) return;
-  if (worked_ < patience || engine.isSolving()) worked_ += look;
-  if (worked_ <= patience || isVisible()) return;
+  if (worked_ > PATIENCE || QApplication::activeModalWidget() != nullptr) return;
+  if (worked_ < PATIENCE || engine.isSolving()) worked_ += LOOK;
+  if (worked_ <= PATIENCE || isVisible()) return;
   openedItself_ = true;
   show();  // once a run: who closes it doesn't want it
 }
@@ -119,7 +119,7 @@ QWidget* StatusWindow::makeGroup(const QString& title, const std::vector<std::pa
 
 void StatusWindow::showEvent(QShowEvent* event) {
   showNews();
-  timer_.start(look);
+  timer_.start(LOOK);
   QDialog::showEvent(event);
   if (!std::exchange(hasPlace_, true)) moveAside();
 }

@@ -8,7 +8,7 @@ namespace karst::nimba {
 namespace {
 
 // As in search_library.cpp.
-[[maybe_unused]] const int numbersAreReady = (PlainNumbers(), 0);
+[[maybe_unused]] const int NUMBERS_ARE_READY = (PlainNumbers(), 0);
 
 NBenv* createEnvironment(int* error) {
   NBenv* env = new (std::nothrow) NBenv;

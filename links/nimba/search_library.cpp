@@ -6,14 +6,14 @@ namespace {
 
 // Made while the library is loaded: in a copied process, another thread's lock on the locales may stay for
 // ever.
-[[maybe_unused]] const int numbersAreReady = (karst::PlainNumbers(), 0);
+[[maybe_unused]] const int NUMBERS_ARE_READY = (karst::PlainNumbers(), 0);
 
 }  // namespace
 
 // The library's only name that others see.
-extern "C" NB_API const karst::nimba::SearchLibrary karstSearchLibrary;
+extern "C" NB_API const karst::nimba::SearchLibrary KARST_SEARCH_LIBRARY;
 
-const karst::nimba::SearchLibrary karstSearchLibrary = {
+const karst::nimba::SearchLibrary KARST_SEARCH_LIBRARY = {
     .searchTree = karst::nimba::searchTree,
     .searchStandIn = karst::nimba::searchStandIn,
     .solveNonlinearInteger = karst::nimba::solveNonlinearInteger,

@@ -4,7 +4,7 @@
 
 namespace {
 
-const bool isThere = [] {
+const bool IS_THERE = [] {
   if (const char* all = std::getenv("LC_ALL")) {  // it would rule out the next
     setenv("LANG", all, 1);
     unsetenv("LC_ALL");

@@ -36,7 +36,7 @@ TEST_P(ChartStatements, TellTheHostWhatToDraw) {
   EXPECT_EQ(chart(GetParam().statement), GetParam().calls) << GetParam().statement;
 }
 
-constexpr Drawing series[] = {
+constexpr Drawing SERIES[] = {
     {"@CHARTBAR('T','X','Y','L1',A,'L2',B);",
      "CREATE/TITLE T/X X/Y Y/TYPE BAR/DATA 1 2 3 4/OBJECTS 2: 1 1 2 2/GROUPS 0 1 2/LEGENDS 2: L1;L2;/"
      "LABELS 2: M1;M2;/SHOW/"},
@@ -84,32 +84,32 @@ constexpr Drawing series[] = {
     {"@CHARTSVBAR(A);",
      "CREATE/TYPE STBAR/DIR 0/DATA 1 2/OBJECTS 2: 1 2/GROUPS 0 1 2/LEGENDS 2: M1;M2;/LABELS 2: "
      "M1;M2;/SHOW/"}};
-INSTANTIATE_TEST_SUITE_P(OfSeries, ChartStatements, testing::ValuesIn(series));
+INSTANTIATE_TEST_SUITE_P(OfSeries, ChartStatements, testing::ValuesIn(SERIES));
 
-constexpr Drawing mistakes[] = {
+constexpr Drawing MISTAKES[] = {
     {"@CHARTBAR('T','X','Y','L1',A,'L2',B,7);", "CREATE/TITLE T/X X/Y Y/TYPE BAR/DELETE 7/[331]"},
     {"@CHARTBAR(A,B);", "CREATE/X/Y/Z/TYPE BAR/DELETE 7/[331]"},
     {"@CHARTPIE('T',A);", "CREATE/DELETE 7/[331]"},
     {"@CHARTCONTOUR(A,B,P);", "CREATE/X/Y/Z/TYPE CONTOUR/DELETE 7/[331]"},
     {"@CHARTGANTT(A,B);", "CREATE/TYPE GANTT/DELETE 7/[331]"},
     {"@CHARTPCURVE('T',,,SQUARE,X,0,1,'L');", "[331]"}};
-INSTANTIATE_TEST_SUITE_P(WithMistakes, ChartStatements, testing::ValuesIn(mistakes));
+INSTANTIATE_TEST_SUITE_P(WithMistakes, ChartStatements, testing::ValuesIn(MISTAKES));
 
-constexpr Drawing procedures[] = {
+constexpr Drawing PROCEDURES[] = {
     {"X = 5; Y = 6; W = 1; @CHARTPCURVE('T',,,SQUARE,X,0,999,'L',Y); @WRITE(X, Y);",
      "CREATE/TYPE CURVE/TITLE T/X X/Y Y/DATA 2000 from 0 to 998001, sum 333333000/"
      "OBJECTS 2: 2000 from 1 to 2, sum 3000/GROUPS 0 2/LEGENDS 1: L;/SHOW/56"},
     {"@CHARTPSURFACE('T',,,,SQUARE,X,0,399,W,0,399,'L',Z);",
      "CREATE/TYPE SURFACE/TITLE T/X X/Y Y/Z Z/DATA 480000 from 0 to 159201, sum 6431880000/"
      "OBJECTS 3: 480000 from 1 to 3, sum 960000/GROUPS 0 3/LEGENDS 1: L;/SHOW/"}};
-INSTANTIATE_TEST_SUITE_P(OfProcedures, ChartStatements, testing::ValuesIn(procedures));
+INSTANTIATE_TEST_SUITE_P(OfProcedures, ChartStatements, testing::ValuesIn(PROCEDURES));
 
-constexpr Drawing requests[] = {
+constexpr Drawing REQUESTS[] = {
     {"@CHART();", "CREATE/NAMES */BINS 0/DISPLAY/DELETE 8/"},
     {"@CHART('A B','PIE','none',S,'Units',3e10);",
      "CREATE/NAMES A B/TYPE PIE/HEADER/LEGEND 2: S/LABELS 3: Units/BINS 2147483640/DISPLAY/DELETE 8/"},
     {"@CHART(A,'PIE2');", "CREATE/NAMES A/TYPE PIE2/DELETE 8/[330]"}};
-INSTANTIATE_TEST_SUITE_P(OfNamedValues, ChartStatements, testing::ValuesIn(requests));
+INSTANTIATE_TEST_SUITE_P(OfNamedValues, ChartStatements, testing::ValuesIn(REQUESTS));
 
 TEST(ChartStatementsOf, AHostThatRefuses) {
   EXPECT_EQ(chart("@CHARTLINE(A);", "CREATE"), "CREATE/DELETE 7/[329]");

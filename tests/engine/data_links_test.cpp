@@ -13,18 +13,18 @@ using namespace karst;
 
 namespace {
 
-const std::string path = ownFolder() + "data.txt";
+const std::string PATH = ownFolder() + "data.txt";
 
 std::string contents() {
-  std::ifstream file(path);
+  std::ifstream file(PATH);
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
 /// What the statements print, or the number of the message that ends them. FILE stands for the data file.
 std::string run(std::string statements, const std::string& data = "") {
-  if (!data.empty()) std::ofstream(path) << data;
+  if (!data.empty()) std::ofstream(PATH) << data;
   for (std::size_t at; (at = statements.find("FILE")) != statements.npos;)
-    statements.replace(at, 4, "'" + path + "'");
+    statements.replace(at, 4, "'" + PATH + "'");
   const std::string sets =
       "SETS:\rP /A B/: X, Y;\rN: U, V;\rS /1..3/: T;\rC /C1 C2/;\rR;\rD(R,C): M;\rL(P,P);\rENDSETS\r";
   const std::string printed = test::calculate(sets, statements);

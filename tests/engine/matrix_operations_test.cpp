@@ -19,18 +19,18 @@ std::string run(const std::string& statements) {
       statements);
 }
 
-const std::string showM = "@FOR(SS(I,J): @WRITE(@FORMAT(M(I,J), '.2f'), ';'));";
+const std::string SHOW_M = "@FOR(SS(I,J): @WRITE(@FORMAT(M(I,J), '.2f'), ';'));";
 
 TEST(MatrixOperations, GiveTheirResults) {
   const struct {
     std::string statements;
     const char* printed;
   } cases[] = {
-      {"M, ERR = @INVERSE(Q); @WRITE(ERR, ':');" + showM, "0:0.30;-0.10;-0.20;0.40;"},
+      {"M, ERR = @INVERSE(Q); @WRITE(ERR, ':');" + SHOW_M, "0:0.30;-0.10;-0.20;0.40;"},
       {"D = 2*@DETERMINANT(Q); @WRITE(@FORMAT(D, '.6f'));", "20.000000"},
-      {"M = @CHOLESKY(P);" + showM, "2.00;0.00;1.00;2.00;"},
+      {"M = @CHOLESKY(P);" + SHOW_M, "2.00;0.00;1.00;2.00;"},
       {"WT = @TRANSPOSE(W); @FOR(TS(I,J): @WRITE(WT(I,J)));", "142536"},
-      {"WT = @TRANSPOSE(W); M = @MTXMUL(W, WT);" + showM, "14.00;32.00;32.00;77.00;"},
+      {"WT = @TRANSPOSE(W); M = @MTXMUL(W, WT);" + SHOW_M, "14.00;32.00;32.00;77.00;"},
       {"Q = @MTXMUL(Q, Q); @FOR(SS(I,J): @WRITE(Q(I,J), ';'));", "18;7;14;11;"},
       {"V, M = @EIGEN(Q); @FOR(S(I): @WRITE(@FORMAT(V(I), '.2f'), ';'));"
        "@WRITE(@FORMAT(M(1,1)/M(2,1), '.2f'), ';', @FORMAT(M(1,2)/M(2,2), '.2f'));",

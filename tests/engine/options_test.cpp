@@ -165,7 +165,7 @@ TEST_F(ConfigurationFile, BringsEveryValueBackWhateverTheLineEnds) {
     const auto bound = [&](double minimum, double maximum, double none) {
       return !upper ? minimum : maximum == -1 ? none : maximum;
     };
-    for (const Option& o : optionTable)
+    for (const Option& o : OPTION_TABLE)
       changeOption(ks, o.name,
                    o.kind == OptionKind::Special
                        ? 1
@@ -180,7 +180,7 @@ TEST_F(ConfigurationFile, BringsEveryValueBackWhateverTheLineEnds) {
 
     test::Engine other;
     EXPECT_FALSE(readConfiguration(other.ks).faulty);
-    for (int number = 1; number <= optionCount; ++number) {
+    for (int number = 1; number <= OPTION_COUNT; ++number) {
       EXPECT_EQ(other.ks.options.integers[number - 1], ks.options.integers[number - 1])
           << option(number).name;
       EXPECT_EQ(other.ks.options.reals[number - 1], ks.options.reals[number - 1]) << option(number).name;

@@ -13,7 +13,7 @@ constexpr int NONE = 0, ONE = 1, YES = -1, NO = 0;
 struct Engine {
   Engine() {
     INIT(state);
-    KARNHEAPSZ(state, &poolBytes);
+    KARNHEAPSZ(state, &POOL_BYTES);
     INTMEM(pool.data(), state);
     // Ranges, and several solutions of models with binary variables.
     type({"SET DUALCO 2", "SET KBESTS 3"});
@@ -56,10 +56,10 @@ struct Engine {
     return std::regex_replace(text, std::regex("Elapsed runtime seconds:.*"), "");
   }
 
-  static constexpr int poolBytes = 8 << 20;
+  static constexpr int POOL_BYTES = 8 << 20;
   std::vector<char> record = std::vector<char>(static_cast<std::size_t>(SIZEOFKSTTYPE()));
   KarstState* const state = reinterpret_cast<KarstState*>(record.data());
-  std::vector<KarstPool> pool = std::vector<KarstPool>(poolBytes / sizeof(KarstPool));
+  std::vector<KarstPool> pool = std::vector<KarstPool>(POOL_BYTES / sizeof(KarstPool));
   const std::string file = ownFolder() + "several_models.mps";
 };
 

@@ -28,11 +28,11 @@ class SeveralSolutions : public testing::Test {
   std::string printed;
 };
 
-constexpr const char* knapsack =
+constexpr const char* KNAPSACK =
     "MAX = 5*A + 4*B + 3*C;\r\n2*A + 3*B + C <= 5;\r\n@BIN(A); @BIN(B); @BIN(C);\r\n";
 
 TEST_F(SeveralSolutions, StayUntilTheNextSolve) {
-  solve(knapsack, 3);
+  solve(KNAPSACK, 3);
   EXPECT_EQ(objectives(4), (std::vector<double>{9, 8, 7, -1}));
   std::vector<double> b(3);
   EXPECT_TRUE(GETMULTIMIPTRADEOFFS(ks, "B", b.data()));

@@ -93,7 +93,7 @@ TEST(Conic, MatricesReachTheKnownOptimum) {
     Model model(env);
     std::vector<std::vector<Expr>> x(order);
     for (int i = 0; i < order; ++i)
-      for (int j = 0; j <= i; ++j) x[i].push_back(model.column(-inf, inf));
+      for (int j = 0; j <= i; ++j) x[i].push_back(model.column(-INF, INF));
     const auto sum = [&](const Matrix& by) {
       Expr total = 0.0;
       for (int i = 0; i < order; ++i)
@@ -114,8 +114,8 @@ TEST(Conic, InfeasibleAndUnboundedAreToldApart) {
   const Env env;
   const auto solve = [&](double corner, bool withLimit) {
     Model model(env);
-    const Expr a = model.column(0, 1), b = model.column(0, withLimit ? 1 : inf),
-               c = model.column(corner, inf);
+    const Expr a = model.column(0, 1), b = model.column(0, withLimit ? 1 : INF),
+               c = model.column(corner, INF);
     model.maximise(c);
     model.bareRow(semidefinite({{a}, {c, b}}), 'G');
     return optimise(model);
@@ -176,7 +176,7 @@ TEST(Conic, QuadraticRowsThatAreCones) {
        {Case{"distance", false, 0, 5}, Case{"with a constant", false, 11, 6}, Case{"product", true, 0, 10}}) {
     SCOPED_TRACE(name);
     Model model(env);
-    const Expr x = model.column(3, inf), y = model.column(4, inf), p = model.column(), q = model.column();
+    const Expr x = model.column(3, INF), y = model.column(4, INF), p = model.column(), q = model.column();
     model.minimise(rotated ? p + q : p);
     model.row(x * x + y * y + constant, 'L', rotated ? p * q : p * p);
     EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);

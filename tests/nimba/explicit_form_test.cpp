@@ -30,9 +30,9 @@ TEST(ExplicitForm, ObjectiveMayHaveAName) {
     int sense, status;
     double best;
   };
-  for (const auto& [lower, upper, sense, status, best] : {Case{0, inf, 1, NB_STATUS_OPTIMAL, 2},
-                                                          {-inf, inf, -1, NB_STATUS_OPTIMAL, 2},
-                                                          {2.5, inf, 1, NB_STATUS_OPTIMAL, 2.5}}) {
+  for (const auto& [lower, upper, sense, status, best] : {Case{0, INF, 1, NB_STATUS_OPTIMAL, 2},
+                                                          {-INF, INF, -1, NB_STATUS_OPTIMAL, 2},
+                                                          {2.5, INF, 1, NB_STATUS_OPTIMAL, 2.5}}) {
     Model model(env);
     const Expr x = model.column(-5, 5), cost = model.column(lower, upper);
     if (sense > 0)
@@ -51,7 +51,7 @@ TEST(ExplicitForm, EquationsWithoutAValue) {
   const Env env;
   for (const bool undefined : {true, false}) {
     Model model(env);
-    const Expr a = model.column(-inf), b = model.column(0, 4), x = model.column();
+    const Expr a = model.column(-INF), b = model.column(0, 4), x = model.column();
     model.minimise(a * x);
     model.row(b, 'E', undefined ? 0 : 5);
     model.row(a - log(b), 'E', 0);
@@ -65,7 +65,7 @@ TEST(ExplicitForm, EquationsWithoutAValue) {
 TEST(ExplicitForm, PricesOnABendAreThoseOfTheOptimum) {
   const Env env;
   Model model(env);
-  const Expr x = model.column(-inf, inf), known = model.column();
+  const Expr x = model.column(-INF, INF), known = model.column();
   model.minimise(call(1018, {x - known}));
   model.row(known, 'E', 3);
   EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);

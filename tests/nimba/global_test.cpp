@@ -176,7 +176,7 @@ TEST(Global, FunctionsWithJumpsHaveProvedOptima) {
                                                                                          {ROUND_DOWN, {0}}})
     for (const double middle : {-2.3, 3.7})
       for (const double sense : {1, -1}) {
-        double least = inf;
+        double least = INF;
         for (int i = -50'000; i <= 50'000; ++i) {
           double arguments[] = {i / 1e4, second.empty() ? 0 : second[0]}, value = 0;
           ASSERT_EQ(NBcomputeFunction(function, arguments, &value), 0);
@@ -198,7 +198,7 @@ TEST(Global, FunctionsWithJumpsHaveProvedOptima) {
 TEST(Global, ProvesOptimaOfFreeColumns) {
   const Env env;
   Model model(env);
-  const Expr x = model.column(-inf, inf), y = model.column(-inf, inf), z = model.column(-inf, inf);
+  const Expr x = model.column(-INF, INF), y = model.column(-INF, INF), z = model.column(-INF, INF);
   int status = 0;
   for (const auto& [objective, best] :
        {std::pair(pow(x, 4) + pow(y, 4) - x * y, -0.125),
@@ -218,7 +218,7 @@ TEST(Global, ProvesOptimaOfFreeColumns) {
 TEST(Global, EquationsOfWholeNumbersHoldToTheLastDigit) {
   const Env env;
   Model model(env);
-  const Expr x = model.column(0, 100, 'I'), z = model.column(-inf, inf);
+  const Expr x = model.column(0, 100, 'I'), z = model.column(-INF, INF);
   model.minimise(x);
   model.row(1 / z, 'G', 3.9);
   model.row(z - x, 'E', -2);
@@ -271,8 +271,8 @@ TEST(Global, WhatHasNoEndHasNoOptimum) {
   const Env env;
   for (const bool pole : {false, true}) {
     Model model(env);
-    const Expr x = pole ? model.column(1, 8) : model.column(-inf, inf, 'I'),
-               y = pole ? model.column(0, 2) : model.column(-inf, inf, 'I'), z = model.column(0, inf);
+    const Expr x = pole ? model.column(1, 8) : model.column(-INF, INF, 'I'),
+               y = pole ? model.column(0, 2) : model.column(-INF, INF, 'I'), z = model.column(0, INF);
     model.minimise(pole ? z - x * x / y : pow(x - 5 * z, 2) - 2.5 * y + 2 * z);
     ASSERT_EQ(model.load(), 0);
     int status = 0;

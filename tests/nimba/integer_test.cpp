@@ -29,7 +29,7 @@ void expectSolution(Model& model, int status, double objective, const std::vecto
 TEST(Integer, SolvesAndPricesWithDecisionsFixed) {
   const Env env;
   Model model(env);
-  const Expr x = model.column(0, 10, 'I'), y = model.column(0, 1, 'B'), z = model.column(0, inf);
+  const Expr x = model.column(0, 10, 'I'), y = model.column(0, 1, 'B'), z = model.column(0, INF);
   model.maximise(5 * x + 4 * y + z);
   model.row(2 * x + 3 * y + z, 'L', 5.5);
   model.row(4 * x + y + 2 * z, 'L', 11.5);
@@ -81,7 +81,7 @@ TEST(Integer, SetsAndSemicontinuousColumns) {
   }
   {
     Model model(env);  // values from 1 to 3, each once
-    const Expr a = model.column(0, inf, 'I'), b = model.column(0, inf, 'I'), c = model.column(0, inf, 'I');
+    const Expr a = model.column(0, INF, 'I'), b = model.column(0, INF, 'I'), c = model.column(0, INF, 'I');
     model.maximise(a + 3 * b + 2 * c);
     model.row(b, 'L', 2);
     ASSERT_EQ(model.load(), 0);
@@ -136,7 +136,7 @@ TEST(Integer, NextBestSolutionsDifferInAnyIntegerColumn) {
   for (const bool curved : {false, true}) {
     Model model(env);
     const Expr switched = model.column(0, 1, 'B'), bounded = model.column(-1, 1, 'I'),
-               held = model.column(0, inf, 'I'), free = model.column(0, inf, 'I');
+               held = model.column(0, INF, 'I'), free = model.column(0, INF, 'I');
     model.minimise(3.5 * switched + 5 * bounded - 1.25 * held + 7 * free +
                    (curved ? bounded * bounded : Expr(0.0)));
     model.row(held + switched, 'L', 2);
@@ -241,7 +241,7 @@ TEST(Integer, InfeasibleAndUnbounded) {
   ASSERT_EQ(none.load(), 0);
   expectSolution(none, NB_STATUS_INFEASIBLE, 0, {});
   Model open(env);
-  const Expr y = open.column(0, inf, 'I');
+  const Expr y = open.column(0, INF, 'I');
   open.maximise(y);
   open.row(y, 'G', 1);
   ASSERT_EQ(open.load(), 0);
@@ -275,7 +275,7 @@ TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
   }
   {
     Model model(env);  // y without a lower end satisfies the first two rows, and must be whole
-    const Expr x = model.column(1, 9, 'I'), y = model.column(-inf, 1000, 'I'), z = model.column(0, 6);
+    const Expr x = model.column(1, 9, 'I'), y = model.column(-INF, 1000, 'I'), z = model.column(0, 6);
     model.minimise(7 * x + 5.25 * z);
     model.row(3 * y + 9.75 * x + 9 * z, 'L', 20);
     model.row(y + x, 'L', 3);
@@ -290,7 +290,7 @@ TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
   }
   {
     Model model(env);  // no sum of quarters is 23.8
-    const Expr x = model.column(0, inf, 'I'), y = model.column(-inf, inf, 'I');
+    const Expr x = model.column(0, INF, 'I'), y = model.column(-INF, INF, 'I');
     model.minimise(x);
     model.row(4.25 * x + 3 * y, 'E', 23.8);
     ASSERT_EQ(model.load(), 0);
@@ -298,7 +298,7 @@ TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
   }
   {
     Model model(env);  // quarters and tenths make twentieths
-    const Expr x = model.column(0, inf, 'I'), y = model.column(0, inf, 'I');
+    const Expr x = model.column(0, INF, 'I'), y = model.column(0, INF, 'I');
     model.maximise(3 * x + 2 * y);
     model.row(0.25 * x + 0.1 * y, 'E', 0.85);
     model.row(x + 2 * y, 'L', 9);
@@ -317,7 +317,7 @@ TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
   }
   {
     Model model(env);  // whole points all the way to infinity
-    const Expr x = model.column(-inf, inf, 'I'), y = model.column(0, 2, 'I'), z = model.column(0, inf, 'I');
+    const Expr x = model.column(-INF, INF, 'I'), y = model.column(0, 2, 'I'), z = model.column(0, INF, 'I');
     model.maximise(2 * z);
     model.row(-5 * x + 6.25 * y - z, 'E', 31);
     model.row(x - 100 * y, 'L', 0);
@@ -415,7 +415,7 @@ TEST(Integer, StoppedBeforeItsFirstNodeASearchProvesNothing) {
   const Env env;
   Model model(env);
   std::vector<Expr> x;
-  for (int i = 0; i < columns; ++i) x.push_back(model.column(0, inf, 'I'));
+  for (int i = 0; i < columns; ++i) x.push_back(model.column(0, INF, 'I'));
   const auto sum = [&](int row) {
     Expr total = 0;
     for (int i = 0; i < columns; ++i) total = total + (1000 + 7919 * (i + 1) * (row + 1) % 8999) * x[i];

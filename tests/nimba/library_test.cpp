@@ -169,7 +169,7 @@ TEST(Library, MalformedCodeGivesAnError) {
 TEST(Library, RowWiseBuildTakesLinearRowsOnly) {
   const Env env;
   Model model(env);
-  const double lower[] = {0, 0}, upper[] = {10, inf}, numbers[] = {3, 4, 12};
+  const double lower[] = {0, 0}, upper[] = {10, INF}, numbers[] = {3, 4, 12};
   ASSERT_EQ(NBloadLPInstRowWise(model.handle, 2, 1, 2, "CC", nullptr, nullptr, lower, upper), 0);
   ASSERT_EQ(NBaddLRWNumbers(model.handle, 2, numbers, nullptr), 0);
   const int objective[] = {1063, 0, 1062, 0, 1003, 1063, 1, 1001};

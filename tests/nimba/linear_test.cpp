@@ -64,8 +64,8 @@ TEST(Linear, OptimaAreExactWhereTheSolversToleranceIsWorthMuch) {
   const Env env;
   // Columns without bounds that make up for each other stay near.
   Model balanced(env);
-  const Expr a = balanced.column(), b = balanced.column(0, 2), c = balanced.column(-2, inf),
-             d = balanced.column(-inf, inf);
+  const Expr a = balanced.column(), b = balanced.column(0, 2), c = balanced.column(-2, INF),
+             d = balanced.column(-INF, INF);
   balanced.minimise(-4 * a - b - 4 * d);
   balanced.row(a + b + c + d, 'L', 9);
   balanced.row(3 * b + 3 * c, 'L', 24);
@@ -76,7 +76,7 @@ TEST(Linear, OptimaAreExactWhereTheSolversToleranceIsWorthMuch) {
 
   // A row of small numbers may not be missed by a part of them.
   Model small(env);
-  const Expr x = small.column(0.125, inf), y = small.column(-inf, inf), z = small.column();
+  const Expr x = small.column(0.125, INF), y = small.column(-INF, INF), z = small.column();
   small.minimise(-40 * x - 2240 * y + 0.0008 * z);
   small.row(2 * x + 64 * y + 0.000015 * z, 'L', 1.38);
   small.row(0.13 * y + 7e-8 * z, 'G', 0.002375);
@@ -94,7 +94,7 @@ TEST(Linear, NumbersBeyondTheSolversAreInfiniteOrRefused) {
   const Env env;
   for (const double limit : {1e31, 1e200}) {
     Model model(env);
-    const Expr x = model.column(limit, inf), y = model.column();
+    const Expr x = model.column(limit, INF), y = model.column();
     model.minimise(x + y);
     int status = 0;
     ASSERT_EQ(model.load(), 0);
@@ -158,7 +158,7 @@ TEST(Linear, InfeasibleAndUnboundedAreToldApart) {
        4},
       {"unbounded without rows",
        [](Model& m) {
-         const Expr x = m.column(-inf, inf);
+         const Expr x = m.column(-INF, INF);
          m.minimise(x);
        },
        4},
@@ -177,7 +177,7 @@ TEST(Linear, InfeasibleAndUnboundedAreToldApart) {
        1},
       {"an empty row that can't hold, a free column",
        [](Model& m) {
-         const Expr x = m.column(-inf, inf), y = m.column();
+         const Expr x = m.column(-INF, INF), y = m.column();
          m.maximise(x + y);
          m.row(0 * x, 'L', -1);
        },

@@ -25,7 +25,7 @@ TEST(Nonlinear, KnownOptima) {
   }
   {
     Model model(env);
-    const Expr x = model.column(-inf, inf), y = model.column(-inf, inf);
+    const Expr x = model.column(-INF, INF), y = model.column(-INF, INF);
     model.start = {-1.2, 1};
     model.maximise(-(100 * pow(y - x * x, 2) + pow(1 - x, 2)));
     EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);  // squares can't be better than 0
@@ -48,7 +48,7 @@ TEST(Nonlinear, OptimumAtKink) {
 TEST(Nonlinear, StartsWhereRowsPutSingleColumns) {
   const Env env;
   Model model(env);
-  const Expr x = model.column(-inf), y = model.column(-inf), z = model.column(-inf);
+  const Expr x = model.column(-INF), y = model.column(-INF), z = model.column(-INF);
   model.start = {0, 0, 0};
   model.row(z - log(x - 800) - log(-7 - y), 'E', 0);
   model.row(2 * x, 'G', 1602);
@@ -75,7 +75,7 @@ TEST(Nonlinear, QuadraticModelsWithoutAnEndAreUnbounded) {
   const Env env;
   for (const bool withRow : {false, true}) {
     Model model(env);
-    const Expr x = model.column(-inf, inf), y = model.column(-inf, 5), z = model.column(0, 5);
+    const Expr x = model.column(-INF, INF), y = model.column(-INF, 5), z = model.column(0, 5);
     model.minimise((withRow ? Expr(0.0) : pow(0.8 * x - 1.6 * z + 1.4 * y - 1, 2)) + 0.4 * x + 0.8 * y +
                    pow(z - 1, 2));
     if (withRow) model.row(pow(0.8 * x - 1.6 * z + 1.4 * y - 1, 2) + pow(z - 2, 2), 'L', 0.4);
@@ -83,7 +83,7 @@ TEST(Nonlinear, QuadraticModelsWithoutAnEndAreUnbounded) {
   }
   for (const bool convex : {false, true}) {
     Model model(env);
-    const Expr x = model.column(0, inf), y = model.column(-3, 5);
+    const Expr x = model.column(0, INF), y = model.column(-3, 5);
     model.minimise((convex ? 4 * y * y : -2 * x * y) - 2 * x);
     model.row(2 * x + 2 * y, 'G', -7);
     EXPECT_EQ(optimise(model), NB_STATUS_UNBOUNDED);
@@ -102,10 +102,10 @@ TEST(Nonlinear, FindsOptimaAtTheEdgeOfAFunctionsDomain) {
   for (const bool withInteger : {false, true})
     for (const auto& [objective, row, lower, upper, best] : {
              Case{[](Expr x) { return -pow(3 * x, 0.5); }, nothing, -5, 0, 0},
-             Case{[](Expr x) { return pow(x - 4, 0.5) + x; }, nothing, -inf, inf, 4},
+             Case{[](Expr x) { return pow(x - 4, 0.5) + x; }, nothing, -INF, INF, 4},
              Case{[](Expr x) { return call(1029, {x}); }, nothing, -3, 3, 1},  // @ACOS
-             Case{self, [](Expr x) { return pow(x - 3, 0.5); }, -inf, inf, 3},
-             Case{[](Expr x) { return -x; }, [](Expr x) { return log(3 - x) + 100; }, 0, inf, 3},
+             Case{self, [](Expr x) { return pow(x - 3, 0.5); }, -INF, INF, 3},
+             Case{[](Expr x) { return -x; }, [](Expr x) { return log(3 - x) + 100; }, 0, INF, 3},
          }) {
       Model model(env);
       const Expr x = model.column(lower, upper);
@@ -369,7 +369,7 @@ TEST(Nonlinear, InfeasibleAndUnbounded) {
   for (const auto& one : cases) {
     SCOPED_TRACE(one.what);
     Model model(env);
-    const Expr x = model.column(-inf, inf), y = model.column(-inf, inf);
+    const Expr x = model.column(-INF, INF), y = model.column(-INF, INF);
     one.build(model, x, y);
     EXPECT_EQ(optimise(model), one.status);
   }
@@ -395,7 +395,7 @@ TEST(Nonlinear, EndlessIntegers) {
        NB_STATUS_LOCAL_OPTIMAL, 5},
       {"without end",
        [](Model& m, const Expr& x) {
-         const Expr y = m.column(0, inf, 'I');
+         const Expr y = m.column(0, INF, 'I');
          m.maximise(x * x * x + y);
          m.row(x * y, 'G', 3);
        },
@@ -407,7 +407,7 @@ TEST(Nonlinear, EndlessIntegers) {
   for (const auto& one : cases) {
     SCOPED_TRACE(one.what);
     Model model(env);
-    one.build(model, model.column(0, inf, 'I'));
+    one.build(model, model.column(0, INF, 'I'));
     ASSERT_EQ(model.load(), 0);
     int status = 0;
     EXPECT_EQ(NBsolveMIP(model.handle, &status), 0);
@@ -422,7 +422,7 @@ TEST(Nonlinear, WithIntegers) {
   const Env env;
   {
     Model model(env);
-    const Expr x = model.column(-inf, inf), y = model.column(0, 5, 'I');
+    const Expr x = model.column(-INF, INF), y = model.column(0, 5, 'I');
     model.minimise(pow(x - 1.3, 2) + pow(y - 2.6, 2));
     model.row(x * x + y, 'L', 4);
     ASSERT_EQ(model.load(), 0);
@@ -480,7 +480,7 @@ TEST(Nonlinear, IntegersAgreeWithEnumeration) {
     ASSERT_EQ(model.load(), 0);
     int status = 0;
     ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
-    double best = inf;
+    double best = INF;
     for (int i = 0; i <= 6; ++i)
       for (int j = 0; j <= 6; ++j)
         if (v * i * i + w * j * j <= most)
@@ -525,7 +525,7 @@ TEST(Nonlinear, AnIterationLimitProvesNothing) {
   const Env env;
   for (const char type : {'C', 'B'}) {
     Model model(env);
-    const Expr x = model.column(0, 1, type), y = model.column(-inf, inf), z = model.column(-inf, inf);
+    const Expr x = model.column(0, 1, type), y = model.column(-INF, INF), z = model.column(-INF, INF);
     model.minimise(pow(z, 4) - 3 * z * y + x * y * y);
     model.row(y + z - x, 'G', 1);
     model.row(y * y + z * z, 'L', 40);
@@ -542,7 +542,7 @@ TEST(Nonlinear, WhatGrowsForeverHasNoOptimum) {
   const Env env;
   for (const char type : {'C', 'I'}) {
     Model model(env);
-    const Expr x = model.column(0, inf, type);
+    const Expr x = model.column(0, INF, type);
     for (const bool bounded : {false, true}) {
       if (bounded) model.row(x, 'L', 1e6);
       model.maximise(log(x));

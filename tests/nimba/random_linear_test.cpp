@@ -19,8 +19,8 @@ class RandomModel {
     for (int j = 0; j < columns_; ++j) {
       const int value = whole(-5, 5);
       point.push_back(value);
-      const double lower = whole(0, 2) ? value - whole(0, 2) : -inf;
-      const double upper = whole(0, 2) ? value + whole(0, 2) : inf;
+      const double lower = whole(0, 2) ? value - whole(0, 2) : -INF;
+      const double upper = whole(0, 2) ? value + whole(0, 2) : INF;
       x.push_back(model.column(lower, upper));
       // What a column would cost to move away from its bound, and how it may move for ever.
       if (lower == value && upper == value)
@@ -29,10 +29,10 @@ class RandomModel {
         price[j] = whole(0, 3);
       else if (upper == value)
         price[j] = -whole(0, 3);
-      ray[j] = lower == -inf && whole(0, 1) ? -whole(0, 2) : upper == inf ? whole(0, 2) : 0;
+      ray[j] = lower == -INF && whole(0, 1) ? -whole(0, 2) : upper == INF ? whole(0, 2) : 0;
     }
     if (kind == Kind::Unbounded) {
-      x.push_back(model.column(0, inf));
+      x.push_back(model.column(0, INF));
       point.push_back(0), price.push_back(0), ray.push_back(1);
       ++columns_;
     }

@@ -286,7 +286,7 @@ Problem linearProblem(Dice& dice, int columns, const std::string& types) {
     problem.lower.push_back(type == 'B' ? 0 : dice.once(3) ? dice.from(-3, 2) : 0);
     problem.upper.push_back(type == 'B'                    ? 1
                             : type == 'I' || !dice.once(3) ? problem.lower.back() + dice.from(0, 6)
-                                                           : inf);
+                                                           : INF);
     problem.cost.push_back(dice.from(-5, 9));
   }
   for (int i = dice.from(0, 4); i > 0; --i) {

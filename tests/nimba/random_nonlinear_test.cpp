@@ -294,7 +294,7 @@ TEST(RandomNonlinear, QuadraticSearchFindsTheBestWholeNumbers) {
     ASSERT_EQ(model.load(), 0);
     if (model.handle->data.quadratic.empty()) continue;  // all squares were of constants
 
-    double wanted = inf;
+    double wanted = INF;
     std::vector<double> point(columns, -3);
     const auto valueOf = [&](const std::vector<double>& line) {
       return std::inner_product(point.begin(), point.end(), line.begin(), line[columns]);
@@ -313,8 +313,8 @@ TEST(RandomNonlinear, QuadraticSearchFindsTheBestWholeNumbers) {
     karst::nimba::RunWatch watch(*model.handle, 10);
     karst::nimba::Solution relaxed;
     relaxed.primal.assign(columns, 0.5);
-    double found = inf;
-    const auto result = karst::nimba::searchQuadratic(*model.handle, model.handle->data, relaxed, inf, watch,
+    double found = INF;
+    const auto result = karst::nimba::searchQuadratic(*model.handle, model.handle->data, relaxed, INF, watch,
                                                       [&](const std::vector<double>& values) {
                                                         point = values;
                                                         for (double& value : point) value = std::round(value);
@@ -325,10 +325,10 @@ TEST(RandomNonlinear, QuadraticSearchFindsTheBestWholeNumbers) {
                                                         return sense * found;
                                                       });
     ASSERT_TRUE(result && result->finished);
-    if (wanted < inf) {
+    if (wanted < INF) {
       EXPECT_NEAR(found, wanted, 1e-6);
     } else {
-      EXPECT_EQ(found, inf);
+      EXPECT_EQ(found, INF);
     }
   }
 }
@@ -388,7 +388,7 @@ TEST(RandomNonlinear, TangentsFindTheBestDecisions) {
     ASSERT_EQ(solveLocally(*model.handle, data, 1, watch, relaxed), 0);
     if (relaxed.status != NB_STATUS_OPTIMAL) continue;
     // Beside every way to decide.
-    double wanted = inf;
+    double wanted = INF;
     for (int choice = 0; choice < 1 << count; ++choice) {
       std::vector<double> decided(data.columns);
       for (int j = 0; j < count; ++j) decided[2 * j + 1] = choice >> j & 1;
@@ -396,8 +396,8 @@ TEST(RandomNonlinear, TangentsFindTheBestDecisions) {
       ASSERT_EQ(solveLocally(*model.handle, fixDecisions(data, decided), 1, watch, one, Effort::Quick), 0);
       if (one.status == NB_STATUS_OPTIMAL) wanted = std::min(wanted, sense * one.objective);
     }
-    double found = inf;
-    const auto result = searchByTangents(*model.handle, data, relaxed, sense * inf, watch,
+    double found = INF;
+    const auto result = searchByTangents(*model.handle, data, relaxed, sense * INF, watch,
                                          [&](const std::vector<double>& values) {
                                            Solution point;
                                            point.primal = values;

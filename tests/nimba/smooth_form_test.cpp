@@ -23,7 +23,7 @@ Expr largest(std::initializer_list<Expr> values) {
 TEST(SmoothForm, SumOfDistancesIsLinear) {
   const Env env;
   Model model(env);
-  const Expr a = model.column(-inf, inf), b = model.column(-inf, inf);
+  const Expr a = model.column(-INF, INF), b = model.column(-INF, INF);
   Expr sum = 0.0;
   for (const auto& [x, y] : {std::pair{1., 3.}, {2., 5.}, {3., 7.}, {4., 40.}, {5., 11.}})
     sum = sum + 0.5 * size(y - a - b * x);
@@ -55,7 +55,7 @@ TEST(SmoothForm, LeastLargestAndGreatestSmallest) {
 TEST(SmoothForm, RowsKeepTheirFigures) {
   const Env env;
   Model model(env);
-  const Expr x = model.column(-inf, inf), y = model.column(0, 9);
+  const Expr x = model.column(-INF, INF), y = model.column(0, 9);
   model.maximise(x + y);
   model.row(size(x - 1) + largest({y, 2 * y - 3}), 'L', 5);
   model.row(10 - size(x), 'G', 1);
@@ -224,7 +224,7 @@ TEST(SmoothForm, SwitchesMakeBendsExact) {
       return value;
     };
     // Between whole numbers there may be better places, but none is missed.
-    double best = inf;
+    double best = INF;
     for (double a = 0; a <= 6; a += whole ? 1 : 0.125)
       for (double b = 0; b <= 6; b += whole ? 1 : 0.125)
         if (limited.at(a, b) >= limit) best = std::min(best, costAt(a, b));
@@ -233,7 +233,7 @@ TEST(SmoothForm, SwitchesMakeBendsExact) {
     ASSERT_EQ(
         (whole ? NBsolveMIP : [](NBmodel* m, int* s) { return NBoptimize(m, 0, s); })(model.handle, &status),
         0);
-    if (status == NB_STATUS_INFEASIBLE && best == inf) continue;
+    if (status == NB_STATUS_INFEASIBLE && best == INF) continue;
     // Where a value leaps, there may be better and better places without a best one.
     if (!whole && status == NB_STATUS_LOCAL_OPTIMAL) continue;
     EXPECT_EQ(status, NB_STATUS_OPTIMAL);

@@ -11,7 +11,7 @@ class StochasticModel : public Model {
  public:
   using Model::Model;
 
-  Expr decision(int stage, double low = 0, double high = inf, char type = 'C') {
+  Expr decision(int stage, double low = 0, double high = INF, char type = 'C') {
     columnStages.push_back(stage);
     return column(low, high, type);
   }

@@ -180,7 +180,7 @@ TEST(Stochastic, BothMethodsAgreeWhereProductsHaveOnlyABudgetInCommon) {
       Expr profit = 0.0, spent = 0.0, orders[products];
       for (Expr& order : orders) order = model.decision(0);
       for (int i = 0; i < products; ++i) {
-        const Expr sold = model.decision(1), back = model.decision(1, 0, kind == LITTLE_ROOM ? 5 + i : inf);
+        const Expr sold = model.decision(1), back = model.decision(1, 0, kind == LITTLE_ROOM ? 5 + i : INF);
         const Expr demand = model.random(1), other = model.random(1);
         profit = profit + (kind == RANDOM_PRICE ? 20 * other : Expr(20.0 + i)) * sold + (2 - i) * back -
                  (10 + i * i) * orders[i];

@@ -12,7 +12,7 @@
 // Small models for tests, written as expressions: they reach the library as postfix code.
 namespace nimba_test {
 
-constexpr double inf = 1e307;
+constexpr double INF = 1e307;
 
 // One word of postfix code; a number becomes a place in the model's list of constants.
 struct Word {
@@ -86,7 +86,7 @@ class Model {
   Model(const Model&) = delete;
   Model& operator=(const Model&) = delete;
 
-  Expr column(double low = 0, double high = inf, char type = 'C') {
+  Expr column(double low = 0, double high = INF, char type = 'C') {
     lower.push_back(low);
     upper.push_back(high);
     columnTypes += type;

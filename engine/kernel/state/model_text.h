@@ -23,8 +23,8 @@ struct ModelText {
   Block<char> title;
   int titleLength;
   TextCopy compiled, generated, solved;
-  double optionsThen[optionCount];  ///< when it was last prepared; 0 for those that don't shape it
-  int hidden;                       ///< 1 while a password hides the text: no line of it is shown
+  double optionsThen[OPTION_COUNT];  ///< when it was last prepared; 0 for those that don't shape it
+  int hidden;                        ///< 1 while a password hides the text: no line of it is shown
 };
 
 inline constexpr int TEXT_BUFFER_SIZE = 3200;

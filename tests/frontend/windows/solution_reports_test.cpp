@@ -48,13 +48,13 @@ class SolutionReportsTest : public RunningProgram {
   TextWindow* model = top();
 };
 
-constexpr const char* knapsack =
+constexpr const char* KNAPSACK =
     "MODEL:\nSETS: P/A,B,C/: X, C; ENDSETS\nDATA: C = 3 4 5; ENDDATA\n"
     "[O] MAX = @SUM(P: C*X) + Z;\n[R] @SUM(P: X) + 2*Z <= 2;\n@FOR(P: @BIN(X)); @BIN(Z);\nEND\n";
 
 TEST_F(SolutionReportsTest, TheKBestSolutionsCanBeComparedAndChosen) {
   command("SET KBESTS 4");
-  solve(knapsack);
+  solve(KNAPSACK);
   waitForEngine();
   auto& window = *main().findChild<FoundSolutionsWindow*>();
   ASSERT_TRUE(window.isVisible());
@@ -99,7 +99,7 @@ TEST_F(SolutionReportsTest, TheKBestSolutionsCanBeComparedAndChosen) {
 
   model->showOutline(true);  // the engine tells about it first
   waitForEngine();
-  solve(knapsack);
+  solve(KNAPSACK);
   waitForEngine();
   EXPECT_TRUE(QTest::qWaitFor([&] { return window.isVisible() && list.selectedItems().size() == 1; }));
   command("SET KBESTS 1");
@@ -109,7 +109,7 @@ TEST_F(SolutionReportsTest, TheKBestSolutionsCanBeComparedAndChosen) {
 }
 
 TEST_F(SolutionReportsTest, ARequestNamesWhatIsReported) {
-  solve(knapsack);
+  solve(KNAPSACK);
   main().activate(model);
   atNextDialog([](QDialog& dialog) {
     ASSERT_EQ(dialog.windowTitle(), "Solution Report or Chart");
@@ -125,7 +125,7 @@ TEST_F(SolutionReportsTest, ARequestNamesWhatIsReported) {
 }
 
 TEST_F(SolutionReportsTest, ChartsKnowTheirValuesLabelsAndLegends) {
-  solve(knapsack);
+  solve(KNAPSACK);
   SolutionRequest request;
   request.output = SolutionRequest::Output::Chart;
   request.objects = "X C";
