@@ -57,7 +57,7 @@ constexpr int LAST_SCALAR_CODE = std::max({
 #undef SCALAR_CODE
 });
 extern const std::array<ScalarOperation, LAST_SCALAR_CODE - FIRST_SCALAR_CODE + 1>
-    SCALAR_TABLE;  // by code - firstScalarCode
+    SCALAR_TABLE;  // by code - FIRST_SCALAR_CODE
 
 constexpr bool isScalarCode(int word) {
   return word >= FIRST_SCALAR_CODE && word <= LAST_SCALAR_CODE;

@@ -14,7 +14,7 @@ const SearchLibrary& load() {
   dladdr(reinterpret_cast<void*>(&NBcreateEnv), &here);
   const auto path = std::filesystem::path(here.dli_fname).replace_filename("libnimba_search.so");
   void* const library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
-  const void* const found = library ? dlsym(library, "karstSearchLibrary") : nullptr;
+  const void* const found = library ? dlsym(library, "KARST_SEARCH_LIBRARY") : nullptr;
   if (!found) throw std::runtime_error(dlerror());
   return *static_cast<const SearchLibrary*>(found);
 }
