@@ -10,7 +10,7 @@ constexpr std::size_t NAME_WIDTH = sizeof(Name);
 bool isDigit(char c) {
   return c >= '0' && c <= '9';
 }
-bool isNameCharacter(char c) {
+bool continuesName(char c) {
   return (c >= 'A' && c <= 'Z') || isDigit(c) || c == '_';
 }
 
@@ -20,11 +20,11 @@ bool scanName(KSTTYPE& ks, std::string_view text, int& cursor, std::string& name
   int place = cursor;
   char character = upperCase(nextCharacter(ks, ks.line.commentCharacter, text, place));
   constexpr int memberNames = 1;
-  if (!isNameCharacter(character) || (isDigit(character) && ks.run.nameScanning != memberNames)) return false;
+  if (!continuesName(character) || (isDigit(character) && ks.run.nameScanning != memberNames)) return false;
   name.assign(1, character);
   while (name.size() < NAME_WIDTH && place < static_cast<int>(text.size())) {
     character = upperCase(text[place]);
-    if (!isNameCharacter(character)) break;
+    if (!continuesName(character)) break;
     name += character;
     ++place;
   }

@@ -10,11 +10,6 @@ namespace {
 constexpr char NO_COMMENTS = ' ';  // the character source has taken them out
 constexpr int LONGEST_TEXT = 800;
 
-bool isNameCharacter(char c) {
-  c = upperCase(c);
-  return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
-}
-
 // A keyword made of letters is not the beginning of a longer name.
 bool isWord(Token token) {
   const std::string_view text = infoOf(token).text;

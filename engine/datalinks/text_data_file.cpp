@@ -14,11 +14,6 @@ bool isSeparator(char c) {
   return c == ' ' || c == ',' || c == '\t' || c == '\n' || c == '\r';
 }
 
-bool isNameCharacter(char c) {
-  c = upperCase(c);
-  return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
-}
-
 class Reader {
  public:
   Reader(KSTTYPE& ks, int slot, const TextPart& part, DataRecords& records)

@@ -13,12 +13,12 @@
 namespace karst {
 namespace {
 
-constexpr int MOST_ENTRIES = 512;
+constexpr int MOST_VALUES = 512;
 constexpr double NEGLIGIBLE = 1e-30;
 
 /// How a value depends on the variable asked about, the target. What an operation makes of two values is
 /// mostly the later one of their kinds.
-enum class Kind : char {
+enum class ValueKind : char {
   Constant,
   Text,
   Other,      // depends on unknown variables, but not on the target
@@ -28,61 +28,61 @@ enum class Kind : char {
   Undefined   // has no value, whatever the unknown variables are
 };
 
-struct Entry {
+struct SymbolicValue {
   double value;
   double coefficient;
-  Kind kind;
+  ValueKind kind;
   int text;
 };
 
-Entry number(double value) {
-  return {value, 0, Kind::Constant, 0};
+SymbolicValue number(double value) {
+  return {value, 0, ValueKind::Constant, 0};
 }
-Entry ofKind(Kind kind) {
+SymbolicValue ofKind(ValueKind kind) {
   return {0, 0, kind, 0};
 }
 
-bool isConstant(const Entry& e) {
-  return e.kind == Kind::Constant;
+bool isConstant(const SymbolicValue& e) {
+  return e.kind == ValueKind::Constant;
 }
-bool hasTarget(const Entry& e) {
-  return e.kind >= Kind::Linear && e.kind <= Kind::Nonlinear;
+bool hasTarget(const SymbolicValue& e) {
+  return e.kind >= ValueKind::Linear && e.kind <= ValueKind::Nonlinear;
 }
-bool isLinear(const Entry& e) {
-  return isConstant(e) || e.kind == Kind::Linear;
+bool isLinear(const SymbolicValue& e) {
+  return isConstant(e) || e.kind == ValueKind::Linear;
 }
 
-Entry linear(double value, double coefficient) {
-  if (!std::isfinite(value) || !std::isfinite(coefficient)) return ofKind(Kind::Undefined);
-  return {value, coefficient, coefficient == 0 ? Kind::Constant : Kind::Linear, 0};
+SymbolicValue linear(double value, double coefficient) {
+  if (!std::isfinite(value) || !std::isfinite(coefficient)) return ofKind(ValueKind::Undefined);
+  return {value, coefficient, coefficient == 0 ? ValueKind::Constant : ValueKind::Linear, 0};
 }
 
 /// Of an operation that keeps what is linear linear.
-Entry combine(const Entry& x, const Entry& y) {
+SymbolicValue combine(const SymbolicValue& x, const SymbolicValue& y) {
   const auto [low, high] = std::minmax(x.kind, y.kind);
-  return ofKind(high == Kind::Linear && low == Kind::Other ? Kind::Mixed : high);
+  return ofKind(high == ValueKind::Linear && low == ValueKind::Other ? ValueKind::Mixed : high);
 }
 
-Entry negate(const Entry& x) {
+SymbolicValue negate(const SymbolicValue& x) {
   return {-x.value, -x.coefficient, x.kind, x.text};
 }
 
-Entry add(const Entry& x, const Entry& y) {
+SymbolicValue add(const SymbolicValue& x, const SymbolicValue& y) {
   return isLinear(x) && isLinear(y) ? linear(x.value + y.value, x.coefficient + y.coefficient)
                                     : combine(x, y);
 }
 
-Entry multiply(const Entry& x, const Entry& y) {
-  if (hasTarget(x) && hasTarget(y)) return ofKind(Kind::Nonlinear);
+SymbolicValue multiply(const SymbolicValue& x, const SymbolicValue& y) {
+  if (hasTarget(x) && hasTarget(y)) return ofKind(ValueKind::Nonlinear);
   if (isConstant(y) && isLinear(x)) return linear(x.value * y.value, x.coefficient * y.value);
   if (isConstant(x) && isLinear(y)) return linear(x.value * y.value, x.value * y.coefficient);
   return combine(x, y);
 }
 
-Entry divide(const Entry& x, const Entry& y) {
-  if (hasTarget(y)) return ofKind(Kind::Nonlinear);
+SymbolicValue divide(const SymbolicValue& x, const SymbolicValue& y) {
+  if (hasTarget(y)) return ofKind(ValueKind::Nonlinear);
   if (isConstant(y) && isLinear(x)) {
-    if (std::abs(y.value) < NEGLIGIBLE) return ofKind(Kind::Undefined);
+    if (std::abs(y.value) < NEGLIGIBLE) return ofKind(ValueKind::Undefined);
     return linear(x.value / y.value, x.coefficient / y.value);
   }
   return combine(x, y);
@@ -99,15 +99,15 @@ class SymbolicRow {
   Dependence run(int row);
 
  private:
-  Entry& top() { return stack_[top_ - 1]; }
-  Entry pop() { return stack_[--top_]; }
-  void push(const Entry& e) {
-    if (top_ == MOST_ENTRIES) throw Dependence::Unclear;
+  SymbolicValue& top() { return stack_[top_ - 1]; }
+  SymbolicValue pop() { return stack_[--top_]; }
+  void push(const SymbolicValue& e) {
+    if (top_ == MOST_VALUES) throw Dependence::Unclear;
     stack_[top_++] = e;
   }
   void pushNumber(double value) { push(number(value)); }
 
-  Entry variable(int slot) const;
+  SymbolicValue variable(int slot) const;
   bool member(int set, int& found);
   template <class Value>
   void apply(int count, Value value);
@@ -123,12 +123,12 @@ class SymbolicRow {
   int top_ = 0;
   SetLoops loops_;
   std::vector<std::string> texts_;
-  std::array<Entry, MOST_ENTRIES> stack_;
+  std::array<SymbolicValue, MOST_VALUES> stack_;
 };
 
-Entry SymbolicRow::variable(int slot) const {
+SymbolicValue SymbolicRow::variable(int slot) const {
   if (slot == target_) return linear(0, 1);
-  if (at(ks_, ks_.vars.variableStatus, slot) < VARIABLE_FIXED) return ofKind(Kind::Other);
+  if (at(ks_, ks_.vars.variableStatus, slot) < VARIABLE_FIXED) return ofKind(ValueKind::Other);
   return number(at(ks_, ks_.vars.variableValue, slot));
 }
 
@@ -136,15 +136,15 @@ Entry SymbolicRow::variable(int slot) const {
 /// all are constants, so that there is a value to compute: they still stand on the stack.
 bool SymbolicRow::decide(int count) {
   top_ -= count - 1;
-  Kind kind = Kind::Constant;
+  ValueKind kind = ValueKind::Constant;
   bool constant = true, target = false;
   for (int k = 0; k < count; ++k) {
-    const Entry& e = stack_[top_ - 1 + k];
+    const SymbolicValue& e = stack_[top_ - 1 + k];
     kind = std::max(kind, e.kind);
     constant = constant && isConstant(e);
     target = target || hasTarget(e);
   }
-  if (!constant) top() = ofKind(target ? Kind::Nonlinear : kind);
+  if (!constant) top() = ofKind(target ? ValueKind::Nonlinear : kind);
   return constant;
 }
 
@@ -153,10 +153,10 @@ template <class Value>
 void SymbolicRow::apply(int count, Value value) {
   if (count == 0) pushNumber(0);
   if (!decide(std::max(count, 1))) return;
-  std::array<double, MOST_ENTRIES> arguments;
+  std::array<double, MOST_VALUES> arguments;
   for (int k = 0; k < count; ++k) arguments[k] = stack_[top_ - 1 + k].value;
   const NumericResult result = value(arguments.data());
-  top() = result.ok() ? number(result.value) : ofKind(Kind::Undefined);
+  top() = result.ok() ? number(result.value) : ofKind(ValueKind::Undefined);
 }
 
 void SymbolicRow::function(const Instruction& i) {
@@ -167,10 +167,11 @@ void SymbolicRow::function(const Instruction& i) {
 }
 
 void SymbolicRow::choose() {
-  const Entry otherwise = pop(), then = pop(), condition = pop();
+  const SymbolicValue otherwise = pop(), then = pop(), condition = pop();
   if (isConstant(condition)) return push(condition.value != 0 ? then : otherwise);
-  if (hasTarget(condition) || hasTarget(then) || hasTarget(otherwise)) return push(ofKind(Kind::Nonlinear));
-  push(ofKind(condition.kind == Kind::Undefined ? Kind::Undefined : Kind::Other));
+  if (hasTarget(condition) || hasTarget(then) || hasTarget(otherwise))
+    return push(ofKind(ValueKind::Nonlinear));
+  push(ofKind(condition.kind == ValueKind::Undefined ? ValueKind::Undefined : ValueKind::Other));
 }
 
 /// Replaces subscripts by one entry. True when they are constants; `found` is the member that they name, or
@@ -179,8 +180,8 @@ bool SymbolicRow::member(int set, int& found) {
   const int dimension = dimensionOf(ks_, set);
   std::array<double, SetLoops::MOST_INDICES> subscripts;
   for (int k = 0; k < dimension; ++k) {
-    Entry& e = stack_[top_ - dimension + k];
-    if (e.kind == Kind::Text) e = number(memberNamed(ks_, texts_[e.text], indexSet(ks_, set, k)));
+    SymbolicValue& e = stack_[top_ - dimension + k];
+    if (e.kind == ValueKind::Text) e = number(memberNamed(ks_, texts_[e.text], indexSet(ks_, set, k)));
   }
   if (!decide(dimension)) return false;
   for (int k = 0; k < dimension; ++k) subscripts[k] = stack_[top_ - 1 + k].value;
@@ -203,7 +204,7 @@ bool SymbolicRow::step(const Instruction& i) {
       break;
     case Op::PUSHS:
       if (!member(i.operands[1], found) || found < 1)
-        top() = ofKind(Kind::Undefined);
+        top() = ofKind(ValueKind::Undefined);
       else
         top() = variable(elementSlot(ks_, i.operands[1], i.operands[0], found));
       break;
@@ -217,7 +218,7 @@ bool SymbolicRow::step(const Instruction& i) {
       pushNumber(ks_.run.infinity);
       break;
     case Op::PUSH_STR:
-      push({double(i.text().size()), 0, Kind::Text, static_cast<int>(texts_.size())});
+      push({double(i.text().size()), 0, ValueKind::Text, static_cast<int>(texts_.size())});
       texts_.emplace_back(i.text());
       break;
     case Op::DUPETOS:
@@ -234,7 +235,7 @@ bool SymbolicRow::step(const Instruction& i) {
       position_ = i.target();
       break;
     case Op::IFGOTO: {
-      const Entry condition = pop();
+      const SymbolicValue condition = pop();
       if (!isConstant(condition)) throw hasTarget(condition) ? Dependence::Nonlinear : Dependence::Unclear;
       if (condition.value == 0) position_ = i.target();
       break;
@@ -247,17 +248,17 @@ bool SymbolicRow::step(const Instruction& i) {
       top() = negate(top());
       break;
     case Op::ADD: {
-      const Entry y = pop();
+      const SymbolicValue y = pop();
       top() = add(top(), y);
       break;
     }
     case Op::SUB: {
-      const Entry y = pop();
+      const SymbolicValue y = pop();
       top() = add(top(), negate(y));
       break;
     }
     case Op::MUL: {
-      const Entry y = pop();
+      const SymbolicValue y = pop();
       top() = multiply(top(), y);
       break;
     }
@@ -265,7 +266,7 @@ bool SymbolicRow::step(const Instruction& i) {
       top() = multiply(top(), top());
       break;
     case Op::DIV: {
-      const Entry y = pop();
+      const SymbolicValue y = pop();
       top() = divide(top(), y);
       break;
     }
@@ -278,7 +279,7 @@ bool SymbolicRow::step(const Instruction& i) {
         function(i);
       break;
     case Op::UNIFINV: {  // runs in a straight line from one bound to the other
-      const Entry high = pop(), low = pop();
+      const SymbolicValue high = pop(), low = pop();
       top() = add(low, multiply(top(), add(high, negate(low))));
       break;
     }
@@ -325,13 +326,13 @@ Dependence SymbolicRow::run(int row) {
   }
   if (top_ != 1) return Dependence::Unclear;
   switch (top().kind) {
-    case Kind::Linear:
+    case ValueKind::Linear:
       return std::abs(top().coefficient) >= NEGLIGIBLE ? Dependence::Linear : Dependence::None;
-    case Kind::Mixed:
+    case ValueKind::Mixed:
       return Dependence::LinearAmong;
-    case Kind::Nonlinear:
+    case ValueKind::Nonlinear:
       return Dependence::Nonlinear;
-    case Kind::Undefined:
+    case ValueKind::Undefined:
       return Dependence::Undefined;
     default:
       return Dependence::None;

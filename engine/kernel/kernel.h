@@ -87,6 +87,10 @@ bool readModelLine(KSTTYPE& ks, std::string& line);
 constexpr char upperCase(char character) {
   return character >= 'a' && character <= 'z' ? static_cast<char>(character - 'a' + 'A') : character;
 }
+constexpr bool isNameCharacter(char character) {
+  const char c = upperCase(character);
+  return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
+}
 enum class NumberScan { Read = 0, None = 1, Overflow = 2 };
 /// A number without sign; the cursor moves only over what is taken.
 NumberScan scanNumber(KSTTYPE& ks, std::string_view text, int& cursor, double& value);

@@ -13,7 +13,7 @@ constexpr std::string_view DAYS = "SUNMONTUEWEDTHUFRISAT";
 constexpr std::string_view MONTHS = "JANFEBMARAPRMAYJUNJULAUGSEPOCTNOVDEC";
 constexpr std::string_view DIGITS = "0123456789";
 
-std::string upperCase(std::string_view text) {
+std::string inCapitals(std::string_view text) {
   std::string upper(text);
   for (char& c : upper)
     if (c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
@@ -44,7 +44,7 @@ void MemberRange::set(Kind kind, std::int64_t start, std::int64_t count) {
 }
 
 MemberRange::MemberRange(std::string_view first, std::string_view last) {
-  recognise(upperCase(first), upperCase(last));
+  recognise(inCapitals(first), inCapitals(last));
 }
 
 void MemberRange::recognise(const std::string& first, const std::string& last) {
