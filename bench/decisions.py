@@ -7,14 +7,11 @@ Prints seconds and optimum of both, or "-" where it wasn't proved.
 
     bench/decisions.py [--host build/release/bin/karnd18] [--seconds 60] [--threads 8]
 """
-import argparse
 import collections
 import math
-import pathlib
 import random
-import tempfile
 
-from integer import run
+from beside_cbc import compare, read_options
 
 TANGENTS = 100
 FACTORS = 6
@@ -105,31 +102,13 @@ def portfolio(count, few, choose):
 
 
 def main():
-    here = pathlib.Path(__file__).resolve().parent.parent
-    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
-    parser.add_argument("--host", type=pathlib.Path, default=here / "build/release/bin/karnd18")
-    parser.add_argument("--seconds", type=int, default=60)
-    parser.add_argument("--threads", type=int, default=8)
-    options = parser.parse_args()
+    options = read_options(__doc__, threads=8)
     choose = random.Random(1)
-    print(f"{'problem':<35}{'cbc, linear form':>26}{'karnd18':>26}")
-    with tempfile.TemporaryDirectory() as name:
-        folder = pathlib.Path(name)
-        for problem in (stations(6, 12, choose), stations(8, 24, choose), stations(10, 24, choose),
-                        stations(8, 24, choose, POWER, ", powers"),
-                        stations(8, 24, choose, EXPONENTIAL, ", exponentials"),
-                        portfolio(40, 8, choose), portfolio(100, 10, choose)):
-            (folder / "linear.lp").write_text(problem.linear())
-            session = (f"SET TERSEO 1\nSET NTHRDS {options.threads}\nSET TIMLIM {options.seconds}\n"
-                       f"{problem.model()}\nGO\nQUIT\n")
-            cbc = ["cbc", "linear.lp", "-threads", str(options.threads), "-timeMode", "elapsed", "-seconds",
-                   str(options.seconds), "-solve", "-quit"]
-            runs = [run(cbc, None, r"Optimal solution found\n\nObjective value: +(\S+)", options.seconds, folder),
-                    run([options.host.resolve()], session, r"(?s)Global optimal.*?Objective value: +(\S+)",
-                        options.seconds, folder)]
-            print(f"{problem.name:<35}" + "".join(
-                f"{seconds:>9.2f} s {'-' if optimum is None else format(optimum, '.8g'):>15}"
-                for seconds, optimum in runs), flush=True)
+    problems = [stations(6, 12, choose), stations(8, 24, choose), stations(10, 24, choose),
+                stations(8, 24, choose, POWER, ", powers"),
+                stations(8, 24, choose, EXPONENTIAL, ", exponentials"),
+                portfolio(40, 8, choose), portfolio(100, 10, choose)]
+    compare([(problem.name, problem.model(), problem.linear()) for problem in problems], options)
 
 
 if __name__ == "__main__":

@@ -7,12 +7,9 @@ both, or "-" where it wasn't proved.
 
     bench/price_steps.py [--host build/release/bin/karnd18] [--seconds 60] [--threads 1]
 """
-import argparse
-import pathlib
 import random
-import tempfile
 
-from integer import run
+from beside_cbc import compare, read_options
 
 MOST = 200  # of one purchase
 HOLDING = 1.5
@@ -53,29 +50,10 @@ def purchases(suppliers, weeks, choose):
 
 
 def main():
-    here = pathlib.Path(__file__).resolve().parent.parent
-    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
-    parser.add_argument("--host", type=pathlib.Path, default=here / "build/release/bin/karnd18")
-    parser.add_argument("--seconds", type=int, default=60)
-    parser.add_argument("--threads", type=int, default=1)
-    options = parser.parse_args()
+    options = read_options(__doc__, threads=1)
     choose = random.Random(1)
-    print(f"{'problem':<24}{'cbc, linear form':>26}{'karnd18':>26}")
-    with tempfile.TemporaryDirectory() as name:
-        folder = pathlib.Path(name)
-        for suppliers, weeks in ((3, 4), (5, 8), (6, 12)):
-            model, linear = purchases(suppliers, weeks, choose)
-            (folder / "linear.lp").write_text(linear)
-            session = (f"SET TERSEO 1\nSET NTHRDS {options.threads}\nSET TIMLIM {options.seconds}\n"
-                       f"{model}\nGO\nQUIT\n")
-            cbc = ["cbc", "linear.lp", "-threads", str(options.threads), "-timeMode", "elapsed", "-seconds",
-                   str(options.seconds), "-solve", "-quit"]
-            runs = [run(cbc, None, r"Optimal solution found\n\nObjective value: +(\S+)", options.seconds, folder),
-                    run([options.host.resolve()], session, r"(?s)Global optimal.*?Objective value: +(\S+)",
-                        options.seconds, folder)]
-            print(f"{f'{suppliers} suppliers, {weeks} weeks':<24}" + "".join(
-                f"{seconds:>9.2f} s {'-' if optimum is None else format(optimum, '.8g'):>15}"
-                for seconds, optimum in runs), flush=True)
+    compare([(f"{suppliers} suppliers, {weeks} weeks", *purchases(suppliers, weeks, choose))
+             for suppliers, weeks in ((3, 4), (5, 8), (6, 12))], options)
 
 
 if __name__ == "__main__":
