@@ -166,16 +166,21 @@ TEST(Stochastic, BothMethodsAgreeOnSamples) {
   }
 }
 
-// With the orders fixed, each product is a small problem of its own. Prices, too, must be those of the whole.
+// With the orders fixed, each product is a small problem of its own. Prices, too, must be those of the whole,
+// and several threads must find the very same.
 TEST(Stochastic, BothMethodsAgreeWhereProductsHaveOnlyABudgetInCommon) {
   const Env env;
   enum Kind { RANDOM_DEMAND, RANDOM_PRICE, RANDOM_YIELD, LITTLE_ROOM };
   for (const Kind kind : {RANDOM_DEMAND, RANDOM_PRICE, RANDOM_YIELD, LITTLE_ROOM}) {
     SCOPED_TRACE(kind);
-    constexpr int products = 4, scenarios = 60;
-    double objectives[2];
-    std::vector<double> prices[2];
-    for (const Method method : {EQUIVALENT, CUTS}) {
+    constexpr int products = 4, scenarios = 150;
+    const struct {
+      Method method;
+      int threads;
+    } runs[] = {{EQUIVALENT, 1}, {CUTS, 1}, {CUTS, 4}};
+    double objectives[3];
+    std::vector<double> prices[3];
+    for (int run = 0; run < 3; ++run) {
       StochasticModel model(env);
       Expr profit = 0.0, spent = 0.0, orders[products];
       for (Expr& order : orders) order = model.decision(0);
@@ -191,7 +196,7 @@ TEST(Stochastic, BothMethodsAgreeWhereProductsHaveOnlyABudgetInCommon) {
       model.maximise(profit);
       model.row(spent, 'L', 4500);
       model.load(2);
-      constexpr int normal = 811, sampleSeed = 6602;
+      constexpr int normal = 811, sampleSeed = 6602, threads = 1048;
       for (int i = 0; i < products; ++i) {
         model.distribution(2 * i, normal, {100.0 - 9 * i, 20});
         model.distribution(2 * i + 1, normal, {1, 0.1});
@@ -199,17 +204,20 @@ TEST(Stochastic, BothMethodsAgreeWhereProductsHaveOnlyABudgetInCommon) {
       const int sizes[] = {1, scenarios};
       ASSERT_EQ(NBloadSampleSizes(model.handle, sizes), 0);
       model.option(sampleSeed, 5);
-      model.option(METHOD_OPTION, method);
+      model.option(METHOD_OPTION, runs[run].method);
+      ASSERT_EQ(NBsetModelIntParameter(model.handle, threads, runs[run].threads), 0);
       ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
-      objectives[method] = model.info(NB_STOC_EXPECTED);
+      objectives[run] = model.info(NB_STOC_EXPECTED);
       std::vector<double> duals(2 * products + 1);
       for (int scenario = 0; scenario < scenarios; ++scenario) {
         ASSERT_EQ(NBgetScenarioDualSolution(model.handle, scenario, duals.data()), 0);
-        prices[method].insert(prices[method].end(), duals.begin(), duals.end());
+        prices[run].insert(prices[run].end(), duals.begin(), duals.end());
       }
     }
     EXPECT_NEAR(objectives[0], objectives[1], 1e-5);
     expectNear(prices[0], prices[1], 1e-5);
+    EXPECT_EQ(objectives[1], objectives[2]);
+    EXPECT_EQ(prices[1], prices[2]);
   }
 }
 

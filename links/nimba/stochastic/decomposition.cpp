@@ -46,7 +46,6 @@ struct Evaluation {
   std::vector<Cut> needs;   // of plans that a group's worst part can live with: at most 0
   std::vector<int> worst;   // the part that the needs of a group come from, and its answer
   std::vector<LinearParts::Answer> worstAnswer;
-  std::vector<double> primal;  // of the whole equivalent, without stage 0
 };
 
 // Plans stage 0 with the cuts known so far.
@@ -159,7 +158,7 @@ class Decomposition {
 
  private:
   // Whether there is a plan that every part can live with; one without columns, if need be.
-  bool isPossible() const { return !best_.primal.empty(); }
+  bool isPossible() const { return bestStep_ >= 0; }
   // Never null, which would leave stage 0 open.
   static const double* valuesOf(const std::vector<double>& plan) {
     static constexpr double none = 0;
@@ -232,16 +231,14 @@ class Decomposition {
     found.needs.assign(groups, {});
     found.worst.assign(groups, -1);
     found.worstAnswer.resize(groups);
-    found.primal.resize(solution_.layout.columns.total());
     std::vector<std::vector<double>> sums(groups, std::vector<double>(shares.column.size()));
     std::vector<double> misses(groups);
     std::vector<char> bounded(groups, 1);
     const int code =
-        parts_.solve(valuesOf(found.plan), true, stride_, watch_, [&](int group, int part, auto& answer) {
+        parts_.solve(valuesOf(found.plan), true, stride_, &watch_, [&](int group, int part, auto& answer) {
           if (answer.outcome == LinearParts::Outcome::Solved) {
             const double chance = share_ * parts_.probability(part);
             for (size_t k = 0; k < answer.shares.size(); ++k) sums[group][k] += chance * answer.shares[k];
-            parts_.addPrimal(answer, part, found.primal);
           } else if (answer.outcome == LinearParts::Outcome::Infeasible) {
             if (answer.value <= misses[group]) return;
             misses[group] = answer.value;
@@ -304,20 +301,22 @@ class Decomposition {
     const int now = static_cast<int>(steps_.size());
     for (size_t i = 0; i < cuts_.size(); ++i)
       if (cutWeight(i) > 0) steps_[cuts_[i].step].lastUse = now;
+    if (isPossible()) steps_[bestStep_].lastUse = now;
     for (Step& step : steps_)
       if (step.lastUse + patience < now) step.bases = {};
   }
   double cutWeight(size_t cut) const { return master_.duals()[parts_.ownRows() + cut]; }
 
   void judge(Evaluation& found, double& reach) {
-    if (!isPossible()) {
+    const auto take = [&] {
       best_ = std::move(found);
-      return;
-    }
+      bestStep_ = static_cast<int>(steps_.size()) - 1;
+    };
+    if (!isPossible()) return take();
     const double hoped = best_.value - foretold_, gained = best_.value - found.value;
     if (gained >= 0.5 * hoped) reach *= 2;
     if (gained < -hoped) reach /= std::min(4.0, -gained / hoped);
-    if (gained > 1e-4 * hoped) best_ = std::move(found);
+    if (gained > 1e-4 * hoped) take();
   }
 
   void tellProgress(int step) {
@@ -330,9 +329,17 @@ class Decomposition {
   void takeBest(bool decided) {
     solution_.status = decided ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
     solution_.objective = sense_ * best_.value;
-    solution_.primal = std::move(best_.primal);
+    if (stride_ > 1) return;  // only the plan counts
+    solution_.primal.resize(solution_.layout.columns.total());
+    solveAgain(bestStep_,
+               [&](int, int part, auto& answer) { parts_.addPrimal(answer, part, solution_.primal); });
     std::copy(best_.plan.begin(), best_.plan.end(), solution_.primal.begin());
-    if (decided && stride_ == 1) findPrices();
+    if (decided) findPrices();
+  }
+
+  void solveAgain(int step, const std::function<void(int, int, LinearParts::Answer&)>& take) {
+    if (!steps_[step].bases.empty()) parts_.bases() = steps_[step].bases;
+    parts_.solve(valuesOf(steps_[step].plan), true, stride_, nullptr, take);
   }
 
   // The best plan often stands where cuts of several steps meet. Its prices are those of the steps, each as
@@ -355,8 +362,7 @@ class Decomposition {
         if (cuts_[i].part < 0 && cuts_[i].step == static_cast<int>(step))
           weights[cuts_[i].worth] = cutWeight(i);
       if (*std::max_element(weights.begin(), weights.end()) <= 0) continue;
-      if (!steps_[step].bases.empty()) parts_.bases() = steps_[step].bases;
-      parts_.solve(valuesOf(steps_[step].plan), true, 1, watch_, [&](int group, int part, auto& answer) {
+      solveAgain(static_cast<int>(step), [&](int group, int part, auto& answer) {
         parts_.weigh(weights.data() + bundleOf(group) * parts_.shares().count(), answer);
         parts_.addPrices(answer, part, 1, solution_.dual, solution_.reducedCost);
       });
@@ -386,6 +392,7 @@ class Decomposition {
   std::vector<Step> steps_;
   std::vector<CutOrigin> cuts_;  // as the master has them
   Evaluation best_;
+  int bestStep_ = -1;    // where it was looked at
   double foretold_ = 0;  // what the last plan was thought to be worth
 };
 

@@ -22,7 +22,7 @@ int solveLinearParts(const NBmodel& model, LinearParts& parts, const std::vector
   std::vector<double> values(parts.count());
   std::vector<LinearParts::Outcome> outcomes(parts.count(), LinearParts::Outcome::Failed);
   const int code =
-      parts.solve(plan ? plan->data() : nullptr, false, 1, watch, [&](int, int part, auto& answer) {
+      parts.solve(plan ? plan->data() : nullptr, false, 1, &watch, [&](int, int part, auto& answer) {
         values[part] = answer.value;
         outcomes[part] = answer.outcome;
       });

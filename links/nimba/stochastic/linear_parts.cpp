@@ -1,7 +1,5 @@
 #include "links/nimba/stochastic/linear_parts.h"
 
-#include <omp.h>
-
 #include <ClpSimplex.hpp>
 #include <algorithm>
 #include <atomic>
@@ -11,7 +9,9 @@
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/runs/parallel.h"
 #include "links/nimba/stochastic/part_blocks.h"
+#include "links/nimba/stochastic/part_reader.h"
 
 namespace karst::nimba {
 namespace {
@@ -20,6 +20,7 @@ namespace {
 constexpr int MOST_GROUPS = 128;
 // Blocks beyond share.
 constexpr int MOST_SHARES = 1000;
+constexpr unsigned char UNKNOWN_BASIS = 255;  // in the place of its first byte
 
 }  // namespace
 
@@ -38,14 +39,14 @@ class LinearParts::Group {
     noLimit_[1].assign(parts.ownRows_, COIN_DBL_MAX);
   }
 
-  // `basis` is where it starts when it isn't empty, and what it ends with.
-  void solve(int part, const double* stageZero, bool wantValues, std::vector<unsigned char>& basis,
+  // `basis` is where it starts when it is known, and what it ends with. An empty one isn't kept.
+  void solve(int part, const double* stageZero, bool wantValues, std::span<unsigned char> basis,
              Answer& answer) {
     const LinearDifference& difference = parts_.differences_[part];
     apply(simplex_, difference, true, stageZero);
-    useBasis(basis, simplex_);
+    if (!basis.empty() && basis[0] != UNKNOWN_BASIS) useBasis({basis.begin(), basis.end()}, simplex_);
     const bool isOptimal = resolve(simplex_);
-    basis = basisOf(simplex_);
+    if (!basis.empty()) std::ranges::copy(basisOf(simplex_), basis.begin());
     if (isOptimal) {
       answer.outcome = Outcome::Solved;
       answer.value = simplex_.objectiveValue() + first_.sense * (first_.constant + difference.constant);
@@ -150,28 +151,47 @@ class LinearParts::Group {
   std::vector<double> limits_[4], noLimit_[2];
 };
 
+std::unique_ptr<LinearParts> LinearParts::cut(NBmodel& model, const ScenarioLayout& layout, int level) {
+  try {
+    return std::unique_ptr<LinearParts>(new LinearParts(model, layout, level));
+  } catch (const PartReader::NotLinear&) {
+    return nullptr;
+  }
+}
+
 LinearParts::LinearParts(NBmodel& model, const ScenarioLayout& layout, int level)
     : model_(model), layout_(layout), level_(level) {
-  shape_ = layout.tree.under(level, 0);
-  columns_ = layout.columns.on(shape_);
-  rows_ = layout.rows.on(shape_);
-  ownColumns_ = columns_.membersAt(0);
-  ownRows_ = rows_.membersAt(0);
-  first_ = std::make_unique<ModelData>(std::move(write(0)->data));
+  own_.tree = layout.tree.under(level, 0);
+  own_.columns = layout.columns.on(own_.tree);
+  own_.rows = layout.rows.on(own_.tree);
+  ownColumns_ = own_.columns.membersAt(0);
+  ownRows_ = own_.rows.membersAt(0);
+  int code = NB_OK;
+  const std::unique_ptr<NBmodel> first = writeEquivalent(model, own_, code);
+  if (code == NB_ERR_MEMORY) throw std::bad_alloc();
+  if (code != NB_OK || first->nonlinear || !first->data.quadratic.empty()) throw PartReader::NotLinear();
+  first_ = std::make_unique<ModelData>(std::move(first->data));
+
   differences_.resize(layout.tree.nodes(level));
-  bases_.resize(differences_.size());
   const int threads = std::max(intParameter(model, Parameter::Threads), 1);
-  std::atomic<bool> failed = false;
-#pragma omp parallel for schedule(dynamic, 16) num_threads(threads)
-  for (int part = 1; part < count(); ++part) try {
-      if (!failed) differences_[part] = compareLinear(*first_, write(part)->data);
-    } catch (...) {  // a row without value, or no memory: the whole model will say which
-      failed = true;
-    }
-  if (failed) throw std::bad_alloc();
+  std::vector<std::unique_ptr<PartReader>> readers(threads);
+  readers[0] = std::make_unique<PartReader>(model.data, layout, level, own_, *first_);
+  const PartReader fresh = *readers[0];
+  inParallel(count() - 1, threads, [&](int number, int thread) {
+    if (!readers[thread]) readers[thread] = std::make_unique<PartReader>(fresh);
+    differences_[number + 1] = readers[thread]->read(number + 1);
+  });
+
   groups_.resize(std::min(count(), MOST_GROUPS));
   blocks_ = findPartBlocks(*first_, ownColumns_, ownRows_, differences_);
-  blockSolvers_.resize(blocks_ ? groups_.size() : 0);
+  size_t basisSize = static_cast<size_t>(first_->columns) + first_->rows;
+  if (blocks_) {
+    basisSize = blocks_->blocks.size();
+    blockBases_ = std::make_unique<BlockBases>(basisSize);
+    blockSolvers_.resize(groups_.size());
+  }
+  for (int group = 0; group < groups(); ++group)
+    bases_.emplace_back(basisSize * (firstOf(group + 1) - firstOf(group)), UNKNOWN_BASIS);
   layOutShares();
 }
 
@@ -250,14 +270,6 @@ void LinearParts::weigh(const double* weights, Answer& answer) const {
 
 LinearParts::~LinearParts() = default;
 
-std::unique_ptr<NBmodel> LinearParts::write(int part) const {
-  int code = NB_OK;
-  const ScenarioLayout own{layout_.tree.under(level_, part), columns_, rows_};
-  std::unique_ptr<NBmodel> written = writeEquivalent(model_, own, code);
-  if (code != NB_OK) throw std::bad_alloc();
-  return written;
-}
-
 void LinearParts::add(const std::vector<double>& values, const Copies& from, const Copies& to, int part,
                       double factor, std::vector<double>& all) const {
   const int scenario = layout_.tree.firstScenario(level_, part);
@@ -265,24 +277,32 @@ void LinearParts::add(const std::vector<double>& values, const Copies& from, con
     const int level = from.level(i);
     if (level < level_) continue;
     const int node = layout_.tree.nodeOf(scenario, level);
-    for (int k = 0; k < shape_.nodes(level); ++k) all[to.at(i, node + k)] += factor * values[from.at(i, k)];
+    for (int k = 0; k < own_.tree.nodes(level); ++k)
+      all[to.at(i, node + k)] += factor * values[from.at(i, k)];
   }
 }
 
 void LinearParts::addPrimal(const Answer& answer, int part, std::vector<double>& all) const {
-  add(answer.primal, columns_, layout_.columns, part, 1, all);
+  add(answer.primal, own_.columns, layout_.columns, part, 1, all);
 }
 void LinearParts::addPrices(const Answer& answer, int part, double weight, std::vector<double>& duals,
                             std::vector<double>& reducedCosts) const {
-  add(answer.dual, rows_, layout_.rows, part, weight * probability(part), duals);
-  add(answer.reducedCost, columns_, layout_.columns, part, weight * probability(part), reducedCosts);
+  add(answer.dual, own_.rows, layout_.rows, part, weight * probability(part), duals);
+  add(answer.reducedCost, own_.columns, layout_.columns, part, weight * probability(part), reducedCosts);
+}
+
+std::span<unsigned char> LinearParts::keptBasis(int group, int part) {
+  std::vector<unsigned char>& bases = bases_[group];
+  const int first = firstOf(group);
+  const size_t size = bases.size() / (firstOf(group + 1) - first);
+  return std::span(bases).subspan((part - first) * size, size);
 }
 
 bool LinearParts::solveInBlocks(int group, int part, const double* stageZero, bool wantValues,
                                 Answer& answer) {
   std::unique_ptr<BlockSolver>& solver = blockSolvers_[group];
-  if (!solver) solver = std::make_unique<BlockSolver>(model_, *first_, *blocks_);
-  if (!solver->solve(stageZero, differences_[part], bases_[part])) return false;
+  if (!solver) solver = std::make_unique<BlockSolver>(model_, *first_, *blocks_, *blockBases_);
+  if (!solver->solve(stageZero, differences_[part], keptBasis(group, part))) return false;
   answer.outcome = Outcome::Solved;
   answer.value = solver->value() + first_->sense * (first_->constant + differences_[part].constant);
   answer.slope.assign(solver->reducedCost().begin(), solver->reducedCost().begin() + ownColumns_);
@@ -295,28 +315,54 @@ bool LinearParts::solveInBlocks(int group, int part, const double* stageZero, bo
   return true;
 }
 
-int LinearParts::solve(const double* stageZero, bool wantValues, int stride, RunWatch& watch,
-                       const std::function<void(int, int, Answer&)>& take) {
-  const int threads = std::max(intParameter(model_, Parameter::Threads), 1);
-  std::atomic<bool> stopped = false, noMemory = false;
-#pragma omp parallel for schedule(dynamic, 1) num_threads(threads)
-  for (int group = 0; group < groups(); ++group) try {
-      Answer answer;
-      for (int part = firstOf(group); part < firstOf(group + 1) && !stopped; ++part) {
-        if (part % stride != 0) continue;
-        if (!stageZero || !blocks_ || !solveInBlocks(group, part, stageZero, wantValues, answer)) {
-          if (!groups_[group]) groups_[group] = std::make_unique<Group>(*this);
-          groups_[group]->solve(part, stageZero, wantValues, bases_[part], answer);
-        }
-        if (stageZero && wantValues && answer.outcome == Outcome::Solved) divide(differences_[part], answer);
-        take(group, part, answer);
-        if (omp_get_thread_num() == 0 && watch.shallStop()) stopped = true;  // callbacks stay on this thread
-      }
-    } catch (...) {  // the solver throws objects of its own kind
-      noMemory = stopped = true;
+void LinearParts::solveGroup(int group, const double* stageZero, bool wantValues, int stride,
+                             const std::function<bool()>& shallStop,
+                             const std::function<void(int, int, Answer&)>& take) {
+  const bool inBlocks = stageZero && blocks_;
+  Answer answer;
+  for (int part = firstOf(group); part < firstOf(group + 1) && !shallStop(); ++part) {
+    if (part % stride != 0) continue;
+    if (!inBlocks || !solveInBlocks(group, part, stageZero, wantValues, answer)) {
+      if (!groups_[group]) groups_[group] = std::make_unique<Group>(*this);
+      groups_[group]->solve(part, stageZero, wantValues,
+                            blocks_ ? std::span<unsigned char>() : keptBasis(group, part), answer);
     }
-  if (noMemory) throw std::bad_alloc();
-  return watch.reason();
+    if (stageZero && wantValues && answer.outcome == Outcome::Solved) divide(differences_[part], answer);
+    take(group, part, answer);
+  }
+}
+
+int LinearParts::solve(const double* stageZero, bool wantValues, int stride, RunWatch* watch,
+                       const std::function<void(int, int, Answer&)>& take) {
+  const bool inBlocks = stageZero && blocks_;
+  constexpr double little = 1e5;  // is done before another thread wakes up
+  const bool alone = inBlocks && (1.0 * first_->columns + first_->rows) * count() / stride < little;
+  const int threads = alone ? 1 : std::max(intParameter(model_, Parameter::Threads), 1);
+  std::atomic<bool> stopped = false;
+  const auto solveGroups = [&](int first, int end) {
+    inParallel(end - first, threads, [&](int number, int thread) {
+      const auto shallStop = [&] {  // callbacks stay on the caller's thread
+        if (watch && thread == 0 && watch->shallStop()) stopped = true;
+        return stopped.load();
+      };
+      solveGroup(first + number, stageZero, wantValues, stride, shallStop, take);
+    });
+    if (inBlocks) shareBases(first, end);
+  };
+  // Where bases are still to be found, the first group spares the others the search.
+  const int ahead = inBlocks && basesAreNew_ ? 1 : 0;
+  basesAreNew_ = false;
+  solveGroups(0, ahead);
+  solveGroups(ahead, groups());
+  return watch ? watch->reason() : int{NB_OK};
+}
+
+// Always in the order of the groups, whichever thread was first.
+void LinearParts::shareBases(int first, int end) {
+  const std::vector<int> known = blockBases_->counts();
+  for (int group = first; group < end; ++group)
+    if (blockSolvers_[group]) blockSolvers_[group]->handOver(known, *blockBases_, bases_[group]);
+  basesAreNew_ |= blockBases_->counts() != known;
 }
 
 }  // namespace karst::nimba

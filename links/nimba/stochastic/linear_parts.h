@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "links/nimba/runs/run_watch.h"
@@ -11,6 +12,7 @@
 namespace karst::nimba {
 
 class BlockSolver;
+struct BlockBases;
 struct PartBlocks;
 
 // A linear stochastic model cut into the parts below the nodes of a level, each as if its node were sure to
@@ -18,7 +20,8 @@ struct PartBlocks;
 // threads; what comes out doesn't depend on how many there are.
 class LinearParts {
  public:
-  LinearParts(NBmodel& model, const ScenarioLayout& layout, int level);
+  // Null when a part isn't linear, or has a row without value.
+  static std::unique_ptr<LinearParts> cut(NBmodel& model, const ScenarioLayout& layout, int level);
   ~LinearParts();
 
   enum class Outcome { Solved, Infeasible, Unbounded, Failed };
@@ -55,13 +58,13 @@ class LinearParts {
     return static_cast<int>(static_cast<long long>(group) * count() / groups());
   }
 
-  // The bases from which the parts go on; a part begins where it ended.
+  // The bases from which the parts go on, group by group; a part begins where it ended.
   std::vector<std::vector<unsigned char>>& bases() { return bases_; }
 
   // Solves every `stride`th part, with stage 0 fixed at these values unless they are null. Calls `take` with
   // each answer, on any thread; the parts of a group come in their order. Gives 0 or the code of what stopped
-  // it.
-  int solve(const double* stageZero, bool wantValues, int stride, RunWatch& watch,
+  // it; without a watch nothing does.
+  int solve(const double* stageZero, bool wantValues, int stride, RunWatch* watch,
             const std::function<void(int group, int part, Answer& answer)>& take);
 
   // Add a part's values to those of the whole deterministic equivalent, in its terms.
@@ -72,20 +75,25 @@ class LinearParts {
  private:
   class Group;
 
+  LinearParts(NBmodel& model, const ScenarioLayout& layout, int level);
   void layOutShares();
   int slotOf(int row, int column) const;
   void divide(const LinearDifference& difference, Answer& answer) const;
+  void solveGroup(int group, const double* stageZero, bool wantValues, int stride,
+                  const std::function<bool()>& shallStop,
+                  const std::function<void(int group, int part, Answer& answer)>& take);
+  std::span<unsigned char> keptBasis(int group, int part);
+  // What some groups have found becomes known to all.
+  void shareBases(int first, int end);
   // False when the part has no optimum with this plan.
   bool solveInBlocks(int group, int part, const double* stageZero, bool wantValues, Answer& answer);
-  std::unique_ptr<NBmodel> write(int part) const;
   void add(const std::vector<double>& values, const Copies& from, const Copies& to, int part, double factor,
            std::vector<double>& all) const;
 
   NBmodel& model_;
   const ScenarioLayout& layout_;
   int level_;
-  ScenarioTree shape_;     // of every part
-  Copies columns_, rows_;  // in a part
+  ScenarioLayout own_;  // of the first part, and where the columns and rows of any stand
   int ownColumns_ = 0, ownRows_ = 0;
   std::unique_ptr<ModelData> first_;
   std::vector<LinearDifference> differences_;
@@ -95,6 +103,8 @@ class LinearParts {
   std::vector<int> shareOfRow_, shareOfColumn_;  // -1: of stage 0
   std::vector<int> slotOfEntry_;                 // in the shares, of the first part's coefficients of stage 0
   std::unique_ptr<PartBlocks> blocks_;           // null when the parts don't fall apart
+  std::unique_ptr<BlockBases> blockBases_;
+  bool basesAreNew_ = true;  // some, at the last solve
   std::vector<std::unique_ptr<BlockSolver>> blockSolvers_;
 };
 

@@ -63,18 +63,19 @@ std::unique_ptr<PartBlocks> findPartBlocks(const ModelData& first, int ownColumn
   return shape;
 }
 
-struct BlockSolver::Basis {
-  std::vector<int> basic;       // places of columns; behind them those of rows with a slack
-  std::vector<double> inverse;  // column after column
-  std::vector<double> resting;  // value of each column that isn't basic
-  std::vector<double> used;     // of each row, by these
-};
+std::vector<int> BlockBases::counts() const {
+  std::vector<int> counts;
+  for (const std::vector<Basis>& bases : ofBlock) counts.push_back(static_cast<int>(bases.size()));
+  return counts;
+}
 
-BlockSolver::BlockSolver(NBmodel& model, const ModelData& first, const PartBlocks& shape)
+BlockSolver::BlockSolver(NBmodel& model, const ModelData& first, const PartBlocks& shape,
+                         const BlockBases& common)
     : model_(model),
       first_(first),
       shape_(shape),
-      known_(shape.blocks.size()),
+      common_(common),
+      found_(shape.blocks.size()),
       latest_(shape.blocks.size()),
       cost_(first.cost),
       primal_(first.columns),
@@ -87,7 +88,7 @@ BlockSolver::BlockSolver(NBmodel& model, const ModelData& first, const PartBlock
 BlockSolver::~BlockSolver() = default;
 
 bool BlockSolver::solve(const double* stageZero, const LinearDifference& difference,
-                        std::vector<unsigned char>& bases) {
+                        std::span<unsigned char> bases) {
   const SparseMatrix& matrix = first_.matrix;
   const int own = shape_.ownColumns;
   if (planned_.empty() || !std::equal(primal_.begin(), primal_.begin() + own, stageZero)) {
@@ -103,7 +104,6 @@ bool BlockSolver::solve(const double* stageZero, const LinearDifference& differe
     side_[one.row] -= (one.value - one.firstValue) * primal_[one.column];
   for (const auto& [column, value] : difference.cost) cost_[column] = first_.sense * value;
 
-  bases.resize(shape_.blocks.size(), MOST_BASES);
   bool isOptimal = true;
   for (size_t which = 0; which < bases.size() && isOptimal; ++which)
     isOptimal = solveBlock(which, bases[which]);
@@ -123,26 +123,52 @@ bool BlockSolver::solve(const double* stageZero, const LinearDifference& differe
 
 bool BlockSolver::solveBlock(size_t which, unsigned char& number) {
   const PartBlocks::Block& block = shape_.blocks[which];
-  std::vector<Basis>& known = known_[which];
+  const std::vector<Basis>& common = common_.ofBlock[which];
+  std::vector<Basis>& found = found_[which];
+  const size_t known = common.size() + found.size();
   const auto isOptimal = [&](size_t basis) {
     constexpr double margin = 1e-8;
-    if (basis >= known.size() || !apply(block, known[basis], margin)) return false;
+    if (basis >= known) return false;
+    const Basis& tried = basis < common.size() ? common[basis] : found[basis - common.size()];
+    if (!apply(block, tried, margin)) return false;
     number = latest_[which] = static_cast<unsigned char>(basis);
     return true;
   };
   if (isOptimal(number) || isOptimal(latest_[which])) return true;
-  for (size_t basis = 0; basis < known.size(); ++basis)
+  for (size_t basis = 0; basis < known; ++basis)
     if (isOptimal(basis)) return true;
 
-  Basis found;
-  if (!findBasis(block, found)) return false;
-  apply(block, found, NB_INFINITY);
+  Basis another;
+  if (!findBasis(block, another)) return false;
+  apply(block, another, NB_INFINITY);
   number = MOST_BASES;
-  if (known.size() < MOST_BASES) {
-    number = latest_[which] = static_cast<unsigned char>(known.size());
-    known.push_back(std::move(found));
+  if (known < MOST_BASES) {
+    number = latest_[which] = static_cast<unsigned char>(known);
+    found.push_back(std::move(another));
   }
   return true;
+}
+
+void BlockSolver::handOver(const std::vector<int>& known, BlockBases& common,
+                           std::vector<unsigned char>& bases) {
+  for (size_t which = 0; which < found_.size(); ++which) {
+    if (found_[which].empty()) continue;
+    std::vector<Basis>& all = common.ofBlock[which];
+    std::vector<unsigned char> numbers;
+    for (Basis& basis : found_[which]) {
+      const auto same = std::find_if(all.begin() + known[which], all.end(), [&](const Basis& other) {
+        return other.basic == basis.basic && other.resting == basis.resting;
+      });
+      numbers.push_back(static_cast<unsigned char>(same - all.begin()));
+      if (same == all.end() && all.size() < MOST_BASES) all.push_back(std::move(basis));
+    }
+    found_[which].clear();
+    const auto renumber = [&](unsigned char& number) {
+      if (number >= known[which] && number < MOST_BASES) number = numbers[number - known[which]];
+    };
+    renumber(latest_[which]);
+    for (size_t k = which; k < bases.size(); k += found_.size()) renumber(bases[k]);
+  }
 }
 
 // Takes what the basis comes to; false as soon as it misses a limit, or a price has a sign that an optimum

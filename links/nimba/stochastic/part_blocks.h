@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "links/nimba/model.h"
@@ -22,16 +23,35 @@ struct PartBlocks {
 std::unique_ptr<PartBlocks> findPartBlocks(const ModelData& first, int ownColumns, int ownRows,
                                            const std::vector<LinearDifference>& differences);
 
-// Solves parts with stage 0 fixed, block by block. A block has the same few optimal bases in all parts: it is
-// solved once for each of them, and from then on a part costs multiplications with their inverses.
+// A block has the same few optimal bases in all parts. Here are those that all solvers know.
+struct BlockBases {
+  struct Basis {
+    std::vector<int> basic;       // places of columns; behind them those of rows with a slack
+    std::vector<double> inverse;  // column after column
+    std::vector<double> resting;  // value of each column that isn't basic
+    std::vector<double> used;     // of each row, by these
+  };
+  explicit BlockBases(size_t blocks) : ofBlock(blocks) {}
+  std::vector<int> counts() const;
+
+  std::vector<std::vector<Basis>> ofBlock;
+};
+
+// Solves parts with stage 0 fixed, block by block. A block is solved once for each of its bases, and from
+// then on a part costs multiplications with their inverses.
 class BlockSolver {
  public:
-  BlockSolver(NBmodel& model, const ModelData& first, const PartBlocks& shape);
+  // `common` isn't to change but between the solves.
+  BlockSolver(NBmodel& model, const ModelData& first, const PartBlocks& shape, const BlockBases& common);
   ~BlockSolver();
 
   // `bases` has the number of the basis that each block begins with, and then of the one that is optimal.
   // False when there is no optimum.
-  bool solve(const double* stageZero, const LinearDifference& difference, std::vector<unsigned char>& bases);
+  bool solve(const double* stageZero, const LinearDifference& difference, std::span<unsigned char> bases);
+
+  // Moves the bases that it has found behind the `known` first ones of the common bases. `bases` has the
+  // numbers of some parts; they get the new ones.
+  void handOver(const std::vector<int>& known, BlockBases& common, std::vector<unsigned char>& bases);
 
   // What the last part came to, in terms of minimising and without the constant.
   double value() const { return value_; }
@@ -40,7 +60,7 @@ class BlockSolver {
   const std::vector<double>& reducedCost() const { return reducedCost_; }
 
  private:
-  struct Basis;
+  using Basis = BlockBases::Basis;
 
   bool solveBlock(size_t which, unsigned char& number);
   bool apply(const PartBlocks::Block& block, const Basis& basis, double margin);
@@ -49,7 +69,8 @@ class BlockSolver {
   NBmodel& model_;
   const ModelData& first_;
   const PartBlocks& shape_;
-  std::vector<std::vector<Basis>> known_;  // by block
+  const BlockBases& common_;
+  std::vector<std::vector<Basis>> found_;  // by block: those that aren't common yet, numbered behind these
   std::vector<unsigned char> latest_;      // by block: the basis that was optimal last
   std::vector<double> planned_;            // what the plan for stage 0 leaves of the first part's sides
   // Of the part in work.

@@ -107,6 +107,12 @@ ScenarioTree ScenarioTree::under(int level, int node) const {
   ScenarioTree left;
   left.constants_ = constants_;
   const int first = firstScenario(level, node), last = first + scenariosOf(level) - 1;
+  // What follows is as probable after any node. It is read after the likeliest one, as an impossible one
+  // doesn't tell.
+  const std::vector<double>& wholes = levels_[level].probability;
+  const auto likeliest =
+      level + 1 == levels() ? wholes.begin() : std::max_element(wholes.begin(), wholes.end());
+  const int source = static_cast<int>(likeliest - wholes.begin());
   for (int i = 0; i < levels(); ++i) {
     const Level& from = levels_[i];
     const int begin = nodeOf(first, i), end = nodeOf(last, i) + 1;
@@ -114,12 +120,10 @@ ScenarioTree ScenarioTree::under(int level, int node) const {
     Level& to = left.levels_.emplace_back();
     to.parameters = from.parameters;
     to.values.assign(from.values.begin() + begin * width, from.values.begin() + end * width);
-    // What follows an impossible outcome has no probability of its own.
-    const double whole = probability(level, node);
-    for (int k = begin; k < end; ++k)
-      to.probability.push_back(i <= level  ? 1
-                               : whole > 0 ? from.probability[k] / whole
-                                           : 1.0 / (end - begin));
+    to.probability.assign(end - begin, 1);
+    if (i <= level) continue;
+    const double* following = from.probability.data() + static_cast<size_t>(source) * (end - begin);
+    for (int k = 0; k < end - begin; ++k) to.probability[k] = following[k] / *likeliest;
   }
   return left;
 }
@@ -144,7 +148,8 @@ class TreeBuilder {
       : data_(model.data.stochastic),
         correlated_(data_),
         plans_(planLevels(model, correlated_)),
-        seed_(std::clamp(intParameter(model, Parameter::SampleSeed), 1, 2147483646)) {}
+        seed_(std::clamp(intParameter(model, Parameter::SampleSeed), 1, 2147483646)),
+        threads_(std::max(intParameter(model, Parameter::Threads), 1)) {}
 
   ScenarioTree build() {
     tree_.constants_ = data_.parameterValue;
@@ -170,7 +175,7 @@ class TreeBuilder {
     const int sources =
         static_cast<int>(plan.sampled.size() + plan.distributions.size() + plan.correlated.size());
     const int size = plan.samples() ? plan.sampleSize : 1;
-    const std::vector<double> sample = spreadSample(size, sources, seed_);
+    const std::vector<double> sample = spreadSample(size, sources, seed_, threads_);
     // All but the correlated parameters take the same values whatever came before.
     const std::vector<double> sampled = valuesOf(plan, sample, size);
     const size_t fixed = size > 0 ? sampled.size() / size : 0;
@@ -248,7 +253,7 @@ class TreeBuilder {
   const StochasticData& data_;
   CorrelatedParameters correlated_;
   std::vector<LevelPlan> plans_;
-  int seed_;
+  int seed_, threads_;
   ScenarioTree tree_;
   std::vector<std::vector<double>> scores_;  // independent ones of the correlated parameters, node after node
 };

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
+#include "links/nimba/runs/parallel.h"
 #include "links/nimba/stochastic/marginal.h"
 #include "numerics/random.h"
 
@@ -14,55 +16,64 @@ namespace {
 // their correlations, and the points take the order that the new scores have.
 class ChanceCorrelation {
  public:
-  ChanceCorrelation(std::vector<double>& sample, size_t points, size_t coordinates)
-      : sample_(sample), points_(points), width_(coordinates), scores_(sample.size()) {}
+  ChanceCorrelation(std::vector<double>& sample, size_t points, size_t coordinates, int threads)
+      : sample_(sample),
+        points_(points),
+        width_(coordinates),
+        threads_(threads),
+        scores_(coordinates, std::vector<double>(points)) {}
 
   void remove() {
-    std::transform(sample_.begin(), sample_.end(), scores_.begin(), normalQuantile);
+    const int width = static_cast<int>(width_);
+    inParallel(width, threads_, [&](int k, int) {
+      for (size_t i = 0; i < points_; ++i) scores_[k][i] = normalQuantile(sample_[i * width_ + k]);
+    });
     for (size_t k = 0; k < width_; ++k) {
-      for (size_t earlier = 0; earlier < k; ++earlier) takeOut(earlier, k);
-      const double size = std::sqrt(product(k, k));
+      for (size_t earlier = 0; earlier < k; ++earlier) takeOut(scores_[earlier], scores_[k]);
+      const double size = std::sqrt(product(scores_[k], scores_[k]));
       if (!(size > 1e-6 * std::sqrt(static_cast<double>(points_)))) return;
-      for (size_t i = 0; i < points_; ++i) scores_[i * width_ + k] /= size;
+      for (double& score : scores_[k]) score /= size;
     }
-    for (size_t k = 0; k < width_; ++k) reorder(k);
+    std::vector<std::vector<Scored>> orders(threads_, std::vector<Scored>(points_));
+    inParallel(width, threads_, [&](int k, int thread) { reorder(k, orders[thread]); });
   }
 
  private:
-  double product(size_t a, size_t b) const {
-    double sum = 0;
-    for (size_t i = 0; i < points_; ++i) sum += scores_[i * width_ + a] * scores_[i * width_ + b];
-    return sum;
+  using Scored = std::pair<double, int>;
+
+  static double product(const std::vector<double>& a, const std::vector<double>& b) {
+    return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
   }
-  void takeOut(size_t earlier, size_t k) {
-    const double shared = product(earlier, k);
-    for (size_t i = 0; i < points_; ++i) scores_[i * width_ + k] -= shared * scores_[i * width_ + earlier];
+  static void takeOut(const std::vector<double>& earlier, std::vector<double>& later) {
+    const double shared = product(earlier, later);
+    for (size_t i = 0; i < later.size(); ++i) later[i] -= shared * earlier[i];
   }
-  void reorder(size_t k) {
-    std::vector<double> values(points_);
-    std::vector<size_t> order(points_);
-    for (size_t i = 0; i < points_; ++i) values[i] = sample_[i * width_ + k];
+  void reorder(size_t k, std::vector<Scored>& order) {
+    std::vector<double>& values = scores_[k];
+    for (size_t i = 0; i < points_; ++i) {
+      order[i] = {values[i], static_cast<int>(i)};
+      values[i] = sample_[i * width_ + k];
+    }
     std::sort(values.begin(), values.end());
-    std::iota(order.begin(), order.end(), size_t{0});
-    std::stable_sort(order.begin(), order.end(),
-                     [&](size_t a, size_t b) { return scores_[a * width_ + k] < scores_[b * width_ + k]; });
-    for (size_t rank = 0; rank < points_; ++rank) sample_[order[rank] * width_ + k] = values[rank];
+    std::sort(order.begin(), order.end());
+    for (size_t rank = 0; rank < points_; ++rank) sample_[order[rank].second * width_ + k] = values[rank];
   }
 
   std::vector<double>& sample_;
   size_t points_, width_;
-  std::vector<double> scores_;
+  int threads_;
+  std::vector<std::vector<double>> scores_;  // by coordinate
 };
 
 }  // namespace
 
-std::vector<double> spreadSample(int points, int coordinates, int& seed) {
+std::vector<double> spreadSample(int points, int coordinates, int& seed, int threads) {
   std::vector<double> sample(static_cast<size_t>(points) * coordinates);
   if (sample.empty()) return sample;
   fillStratified(points, coordinates, sample, seed);
   constexpr int mostCoordinates = 200;  // beyond, it would take too long
   if (coordinates > 1 && coordinates <= mostCoordinates && points > 2 * coordinates)
-    ChanceCorrelation(sample, points, coordinates).remove();
+    ChanceCorrelation(sample, points, coordinates, threads).remove();
   return sample;
 }
 

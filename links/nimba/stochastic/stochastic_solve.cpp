@@ -29,8 +29,8 @@ class StochasticRun {
     solution_->sizes = sizesOf(model_.data, layout());
     bool decided = false;
     int code = NB_OK;
-    if (shallDecompose())
-      code = solveByCuts(model_, partsAt(1), meanPlan().value_or(std::vector<double>()), watch_, *solution_,
+    if (LinearParts* parts = shallDecompose() ? partsAt(1) : nullptr)
+      code = solveByCuts(model_, *parts, meanPlan().value_or(std::vector<double>()), watch_, *solution_,
                          decided);
     if (code == NB_OK && !decided) code = solveEquivalent();
     if (code == NB_OK) {
@@ -56,14 +56,15 @@ class StochasticRun {
     return method != equivalent && layout().columns.total() > LARGE_EQUIVALENT;
   }
 
-  // The parts below the nodes of a level, which are kept as long as they are of use.
-  LinearParts& partsAt(int level) {
-    if (!parts_ || partsLevel_ != level) {
+  // The parts below the nodes of a level, which are kept as long as they are of use. Null when they aren't
+  // all linear.
+  LinearParts* partsAt(int level) {
+    if (partsLevel_ != level) {
       parts_.reset();
-      parts_ = std::make_unique<LinearParts>(model_, layout(), level);
+      parts_ = LinearParts::cut(model_, layout(), level);
       partsLevel_ = level;
     }
-    return *parts_;
+    return parts_.get();
   }
 
   const std::optional<std::vector<double>>& meanPlan() {
@@ -103,7 +104,7 @@ class StochasticRun {
         solution_->status == NB_STATUS_OPTIMAL || solution_->status == NB_STATUS_LOCAL_OPTIMAL;
     if (!infeasible && !(optimal && intParameter(model_, Parameter::WaitAndSee))) return NB_OK;
 
-    LinearParts* parts = canDecompose(model_) ? &partsAt(layout().tree.levels() - 1) : nullptr;
+    LinearParts* parts = canDecompose(model_) ? partsAt(layout().tree.levels() - 1) : nullptr;
     ScenariosAlone alone;
     if (optimal && callbackStops(model_, NB_AT_WAIT_AND_SEE_START)) return NB_ERR_INTERRUPTED;
     int code = solveScenariosAlone(model_, layout(), parts, nullptr, watch_, alone);

@@ -1,0 +1,37 @@
+#include "links/nimba/runs/parallel.h"
+
+#include <algorithm>
+#include <atomic>
+#include <exception>
+#include <system_error>
+#include <thread>
+#include <vector>
+
+namespace karst::nimba {
+
+void inParallel(int count, int threads, const std::function<void(int, int)>& work) {
+  std::atomic<int> next = 0;
+  std::atomic_flag failed;
+  std::exception_ptr thrown;
+  const auto run = [&](int thread) {
+    try {
+      for (int number = next++; number < count; number = next++) work(number, thread);
+    } catch (...) {
+      next = count;
+      if (!failed.test_and_set()) thrown = std::current_exception();
+    }
+  };
+  std::vector<std::thread> others;
+  const int wanted = std::min(threads, count) - 1;
+  others.reserve(std::max(wanted, 0));
+  try {
+    while (static_cast<int>(others.size()) < wanted)
+      others.emplace_back(run, static_cast<int>(others.size()) + 1);
+  } catch (const std::system_error&) {  // those that are there do it
+  }
+  run(0);
+  for (std::thread& other : others) other.join();
+  if (thrown) std::rethrow_exception(thrown);
+}
+
+}  // namespace karst::nimba
