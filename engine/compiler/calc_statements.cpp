@@ -119,7 +119,7 @@ Outcome Parser::openTransfer() {
 Outcome Parser::openSort() {
   const bool ready = unit.execute && relationKind == 0 && targets == 1 && lastOp == Op::PSHATREF;
   if (!ready) return BadSortCall;
-  sort = {in.token, at(ks, ks.code.words, emitted())};
+  sort = {in.token, lastOperand};
   return GO_ON;
 }
 
@@ -148,8 +148,7 @@ Outcome Parser::closeSort() {
 // set = first..last;
 Outcome Parser::iterateSet() {
   if (lastOp != Op::PSHSTREF || targets != 1) return SyntaxError;
-  const int target = at(ks, ks.code.words, emitted());
-  emit(Op::ITERATESET, target);
+  emit(Op::ITERATESET, lastOperand);
   emitPacked(rangeStart);
   emitPacked(rangeEndName);
   closedItself = true;

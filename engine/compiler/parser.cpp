@@ -400,6 +400,7 @@ void Parser::emit(Op op) {
 void Parser::emit(Op op, int operand) {
   emit(op);
   emit(operand);
+  if (lastOp == op) lastOperand = operand;
 }
 
 void Parser::emitNumber(double value) {

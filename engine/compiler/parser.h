@@ -317,6 +317,7 @@ class Parser {
   int relationKind = NO_RELATION;
   int targets = 0;  // left of '=': what receives results; -1: nothing can
   Op lastOp = Op::NOP;
+  int lastOperand = 0;
   bool subscriptsMayFollow = false;
   bool argumentLeftOut = false;          // the first one of a transfer
   std::string rangeStart, rangeEndName;  // set = first..last

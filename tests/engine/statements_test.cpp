@@ -13,10 +13,10 @@ using namespace karst;
 namespace {
 
 /// What a calculation section prints, lines parted by '/'. Its model has a set S with attributes X = 3 1 2 1
-/// and R, and sets T(S,S) and L(S,S).
+/// and R, sets T(S,S) and L(S,S), and a set N without members.
 std::string run(const std::string& statements) {
   return test::calculate(
-      "SETS: S/A,B,C,D/: X, R; T(S,S); L(S,S)|&1 #LT# &2; E(S,S); ENDSETS\r"
+      "SETS: S/A,B,C,D/: X, R; T(S,S); L(S,S)|&1 #LT# &2; E(S,S); N; ENDSETS\r"
       "DATA: X = 3 1 2 1; ENDDATA\r"
       "PROCEDURE TWICE(P, N): @WRITE(N, 2*P, ';'); ENDPROCEDURE\r"
       "PROCEDURE SQUARE: Y = U*U; ENDPROCEDURE\r"
@@ -37,6 +37,7 @@ TEST(CalcSection, PrintTheirResults) {
       {"K = 0; @WHILE(1: K = K + 1; @IFC(K #EQ# 4: @BREAK)); @WRITE(K);", "4"},
       {"@IFC(@IN(L, 2, 1): @WRITE('in'); @ELSE @WRITE('out'));", "out"},
       {"R = @RANK(X); @FOR(S(I): @WRITE(R(I))); R = @SORT(-X); @FOR(S(I): @WRITE(R(I)));", "41321324"},
+      {"@IFC(1:\rR = @RANK(X);\rN = 1..3;); @FOR(S: @WRITE(R)); @WRITE(',', @SIZE(N));", "4132,3"},
       {"@INSERT(E, 2, 1); @FOR(E(I, J): @WRITE(I, J, ','); @IFC(I #EQ# 2: @INSERT(E, 4, 4)));", "21,44,"},
       {"TWICE(4, 'n='); TWICE(X(1), 'X='); @FOR(S(I)|I #GT# 2: TWICE(X(I), S(I)));", "n=8;X=6;C4;D2;"},
       {"A = 1; COUNTUP(A, 3); COUNTUP(X(2), 70); @WRITE(A, ',', X(2));", "3,70"},
