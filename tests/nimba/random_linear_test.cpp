@@ -22,6 +22,7 @@ class RandomModel {
       const double lower = whole(0, 2) ? value - whole(0, 2) : -INF;
       const double upper = whole(0, 2) ? value + whole(0, 2) : INF;
       x.push_back(model.column(lower, upper));
+      limits.emplace_back(lower, upper);
       // What a column would cost to move away from its bound, and how it may move for ever.
       if (lower == value && upper == value)
         price[j] = whole(-3, 3);
@@ -33,6 +34,7 @@ class RandomModel {
     }
     if (kind == Kind::Unbounded) {
       x.push_back(model.column(0, INF));
+      limits.emplace_back(0, INF);
       point.push_back(0), price.push_back(0), ray.push_back(1);
       ++columns_;
     }
@@ -69,6 +71,7 @@ class RandomModel {
   Env env;
   Model model{env};
   double objective = 0;  // at the point that is an optimum, if there is one
+  std::vector<std::pair<double, double>> limits;
 
  private:
   int whole(int least, int most) { return std::uniform_int_distribution(least, most)(random_); }
@@ -99,6 +102,11 @@ TEST(RandomLinear, EveryMethodFindsTheKnownAnswer) {
           ASSERT_EQ(status, statuses[int(kind)]);
           if (kind != Kind::Optimal) continue;
           ASSERT_NEAR(one.model.objectiveValue(), one.objective, 1e-5);
+          // Not even by a last digit: a root or logarithm of what is left to a limit would have no value.
+          const std::vector<double> values = one.model.primal();
+          for (size_t j = 0; j < values.size(); ++j)
+            ASSERT_TRUE(one.limits[j].first <= values[j] && values[j] <= one.limits[j].second)
+                << "column " << j << ": " << values[j];
         }
     }
 }

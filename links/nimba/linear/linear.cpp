@@ -483,6 +483,16 @@ int LinearRun::stopCode() const {
   return watch_.secondsLeft() <= 0.01 ? int{NB_ERR_TIME_LIMIT} : int{NB_OK};
 }
 
+// Tolerances and scaling leave a little beyond a limit, and a root of what is left to it would have no value.
+// The last digit goes on its near side, too.
+double exactAtLimit(double value, double lower, double upper) {
+  for (const double limit : {lower, upper}) {
+    const double tolerance = value < lower || value > upper ? 1e-9 : 1e-14;
+    if (std::abs(value - limit) <= tolerance * std::max(1.0, std::abs(limit))) return limit;
+  }
+  return value;
+}
+
 }  // namespace
 
 void fillSimplex(NBmodel& model, const ModelData& data, ClpSimplex& simplex) {
@@ -555,7 +565,7 @@ void completeLinearSolution(const ModelData& data, Solution& solution) {
   const SparseMatrix& matrix = data.matrix;
   const bool priced = static_cast<int>(solution.dual.size()) == data.rows;
   for (int j = 0; j < data.columns; ++j) {
-    const double value = solution.primal[j];
+    const double value = solution.primal[j] = exactAtLimit(solution.primal[j], data.lower[j], data.upper[j]);
     solution.objective += data.cost[j] * value;
     solution.infeasibility += std::max({0.0, data.lower[j] - value, value - data.upper[j]});
     for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
