@@ -116,10 +116,10 @@ void SolutionReader::storeColumns() {
     reducedCost[slot] = maximises_ ? -reducedCosts_[column] : reducedCosts_[column];
   }
   if (ks_.solver.solvedInModel > 1) return;
-  // The first solution gives a value to what its submodel doesn't mention, too.
+  // The first solution gives a value to what its submodel doesn't mention and has none yet, too.
   const View<int> status = view(ks_, ks_.vars.variableStatus);
   for (int p = ks_.vars.fixedCount + ks_.vars.explicitCount + 1; p <= ks_.vars.totalCount; ++p)
-    if (const int slot = order[p]; status[slot] < VARIABLE_FIXED) value[slot] = reducedCost[slot] = 0;
+    if (const int slot = order[p]; status[slot] < VARIABLE_RELEASED) value[slot] = reducedCost[slot] = 0;
 }
 
 bool SolutionReader::storeRows() {
