@@ -76,6 +76,7 @@ class Master {
     data.matrix.start.resize(data.columns + 1, data.matrix.start.back());
     simplex_.passInMessageHandler(&log_);
     fillSimplex(model, data, simplex_);
+    simplex_.setPrimalTolerance(1e-9);  // the errors of all cuts add up
     lower_.assign(simplex_.columnLower(), simplex_.columnLower() + columns_);
     upper_.assign(simplex_.columnUpper(), simplex_.columnUpper() + columns_);
   }
@@ -204,7 +205,7 @@ class Decomposition {
         }
         foretold_ = master_.value();
         tidy();
-        if (!known || best_.value - foretold_ > room()) break;
+        if (!known || (best_.value - foretold_ > room() && !wasLookedAt(master_.plan()))) break;
         if (everywhere) {
           decided = true;
           return NB_OK;
@@ -218,6 +219,16 @@ class Decomposition {
       plan = master_.plan();
     }
     return NB_OK;
+  }
+
+  // Cuts can't say more about a plan that they were made for: what is left of the gap is rounding.
+  bool wasLookedAt(const std::vector<double>& plan) const {
+    const auto isSame = [](double a, double b) {
+      return std::abs(a - b) <= 1e-10 * std::max(1.0, std::abs(b));
+    };
+    return std::ranges::any_of(steps_, [&](const Step& step) {
+      return step.possible && std::ranges::equal(plan, step.plan, isSame);
+    });
   }
 
   int bundleOf(int group) const {
@@ -279,7 +290,7 @@ class Decomposition {
   }
 
   void addCuts(Evaluation& found, bool all) {
-    steps_.push_back({found.plan, parts_.bases(), static_cast<int>(steps_.size())});
+    steps_.push_back({found.plan, found.possible, parts_.bases(), static_cast<int>(steps_.size())});
     const int step = static_cast<int>(steps_.size()) - 1;
     for (int group = 0; group < parts_.groups(); ++group) {
       if (found.worst[group] < 0) continue;
@@ -381,6 +392,7 @@ class Decomposition {
   // What a step looked at, and the bases that its cuts come from.
   struct Step {
     std::vector<double> plan;
+    bool possible;
     std::vector<std::vector<unsigned char>> bases;
     int lastUse;
   };
