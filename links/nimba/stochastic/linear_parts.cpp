@@ -37,7 +37,10 @@ class LinearParts::Group {
     limits_[3] = keep(simplex_.rowUpper(), parts.ownRows_);
     noLimit_[0].assign(parts.ownRows_, -COIN_DBL_MAX);
     noLimit_[1].assign(parts.ownRows_, COIN_DBL_MAX);
+    useBasis(parts.startBasis_, simplex_);
   }
+
+  std::vector<unsigned char> basis() const { return basisOf(simplex_); }
 
   // `basis` is where it starts when it is known, and what it ends with. An empty one isn't kept.
   void solve(int part, const double* stageZero, bool wantValues, std::span<unsigned char> basis,
@@ -46,7 +49,7 @@ class LinearParts::Group {
     apply(simplex_, difference, true, stageZero);
     if (!basis.empty() && basis[0] != UNKNOWN_BASIS) useBasis({basis.begin(), basis.end()}, simplex_);
     const bool isOptimal = resolve(simplex_);
-    if (!basis.empty()) std::ranges::copy(basisOf(simplex_), basis.begin());
+    if (!basis.empty()) std::ranges::copy(this->basis(), basis.begin());
     if (isOptimal) {
       answer.outcome = Outcome::Solved;
       answer.value = simplex_.objectiveValue() + first_.sense * (first_.constant + difference.constant);
@@ -349,10 +352,11 @@ int LinearParts::solve(const double* stageZero, bool wantValues, int stride, Run
     });
     if (inBlocks) shareBases(first, end);
   };
-  // Where bases are still to be found, the first group spares the others the search.
-  const int ahead = inBlocks && basesAreNew_ ? 1 : 0;
+  // What the first group finds spares the others the search.
+  const int ahead = (inBlocks ? basesAreNew_ : startBasis_.empty()) ? 1 : 0;
   basesAreNew_ = false;
   solveGroups(0, ahead);
+  if (!inBlocks && groups_[0]) startBasis_ = groups_[0]->basis();
   solveGroups(ahead, groups());
   return watch ? watch->reason() : int{NB_OK};
 }

@@ -98,6 +98,7 @@ class LinearParts {
   std::unique_ptr<ModelData> first_;
   std::vector<LinearDifference> differences_;
   std::vector<std::vector<unsigned char>> bases_;
+  std::vector<unsigned char> startBasis_;  // for solvers that are new
   std::vector<std::unique_ptr<Group>> groups_;
   Shares shares_;
   std::vector<int> shareOfRow_, shareOfColumn_;  // -1: of stage 0

@@ -75,6 +75,7 @@ BlockSolver::BlockSolver(NBmodel& model, const ModelData& first, const PartBlock
       first_(first),
       shape_(shape),
       common_(common),
+      log_(model, 0),
       found_(shape.blocks.size()),
       latest_(shape.blocks.size()),
       cost_(first.cost),
@@ -215,9 +216,18 @@ bool BlockSolver::apply(const PartBlocks::Block& block, const Basis& basis, doub
   return true;
 }
 
-// False when the block has no optimum.
-bool BlockSolver::findBasis(const PartBlocks::Block& block, Basis& basis) const {
+// Makes the solver's problem that of the block in work. The last one's solver goes on where it ended.
+void BlockSolver::fill(const PartBlocks::Block& block) {
   const size_t size = block.rows.size(), columns = block.columns.size();
+  if (filledWith_ == &block) {
+    for (size_t j = 0; j < columns; ++j) simplex_->objective()[j] = cost_[block.columns[j]];
+    for (size_t i = 0; i < size; ++i) {
+      const char type = first_.rowType[block.rows[i]];
+      if (type != 'L') simplex_->rowLower()[i] = side_[block.rows[i]];
+      if (type != 'G') simplex_->rowUpper()[i] = side_[block.rows[i]];
+    }
+    return;
+  }
   ModelData data;
   data.rows = static_cast<int>(size);
   data.columns = static_cast<int>(columns);
@@ -237,12 +247,17 @@ bool BlockSolver::findBasis(const PartBlocks::Block& block, Basis& basis) const 
       }
     data.matrix.start.push_back(static_cast<int>(data.matrix.row.size()));
   }
-  CoinLog log(model_, 0);
-  ClpSimplex simplex;
-  simplex.passInMessageHandler(&log);
-  fillSimplex(model_, data, simplex);
-  if (!resolve(simplex)) return false;
+  simplex_ = std::make_unique<ClpSimplex>();
+  simplex_->passInMessageHandler(&log_);
+  fillSimplex(model_, data, *simplex_);
+  filledWith_ = &block;
+}
 
+// False when the block has no optimum.
+bool BlockSolver::findBasis(const PartBlocks::Block& block, Basis& basis) {
+  const size_t size = block.rows.size(), columns = block.columns.size();
+  fill(block);
+  if (!resolve(*simplex_)) return false;
   basis.resting.resize(columns);
   basis.used.resize(size);
   const auto addBasic = [&](ClpSimplex::Status status, size_t place) {
@@ -251,16 +266,16 @@ bool BlockSolver::findBasis(const PartBlocks::Block& block, Basis& basis) const 
     return true;
   };
   for (size_t j = 0; j < columns; ++j) {
-    const ClpSimplex::Status status = simplex.getColumnStatus(static_cast<int>(j));
+    const ClpSimplex::Status status = simplex_->getColumnStatus(static_cast<int>(j));
     if (addBasic(status, j)) continue;
     if (status == ClpSimplex::superBasic) return false;
     basis.resting[j] = status == ClpSimplex::isFree         ? 0
-                       : status == ClpSimplex::atUpperBound ? data.upper[j]
-                                                            : data.lower[j];
+                       : status == ClpSimplex::atUpperBound ? first_.upper[block.columns[j]]
+                                                            : first_.lower[block.columns[j]];
     if (isInfinite(basis.resting[j])) return false;
     for (size_t i = 0; i < size; ++i) basis.used[i] += block.matrix[j * size + i] * basis.resting[j];
   }
-  for (size_t i = 0; i < size; ++i) addBasic(simplex.getRowStatus(static_cast<int>(i)), columns + i);
+  for (size_t i = 0; i < size; ++i) addBasic(simplex_->getRowStatus(static_cast<int>(i)), columns + i);
   if (basis.basic.size() != size) return false;
 
   basis.inverse.resize(size * size);
@@ -268,7 +283,7 @@ bool BlockSolver::findBasis(const PartBlocks::Block& block, Basis& basis) const 
     for (size_t i = 0, place = basis.basic[k]; i < size; ++i)
       basis.inverse[k * size + i] =
           place < columns ? block.matrix[place * size + i] : static_cast<double>(place - columns == i);
-  const int order = data.rows;
+  const int order = static_cast<int>(size);
   std::vector<int> pivots(size);
   int info = 0;
   dgetrf_(&order, &order, basis.inverse.data(), &order, pivots.data(), &info);

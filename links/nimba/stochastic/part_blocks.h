@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "links/nimba/model.h"
+#include "links/nimba/linear/clp_model.h"
 #include "links/nimba/stochastic/linear_difference.h"
 
 namespace karst::nimba {
@@ -64,12 +64,16 @@ class BlockSolver {
 
   bool solveBlock(size_t which, unsigned char& number);
   bool apply(const PartBlocks::Block& block, const Basis& basis, double margin);
-  bool findBasis(const PartBlocks::Block& block, Basis& basis) const;
+  void fill(const PartBlocks::Block& block);
+  bool findBasis(const PartBlocks::Block& block, Basis& basis);
 
   NBmodel& model_;
   const ModelData& first_;
   const PartBlocks& shape_;
   const BlockBases& common_;
+  CoinLog log_;
+  std::unique_ptr<ClpSimplex> simplex_;
+  const PartBlocks::Block* filledWith_ = nullptr;
   std::vector<std::vector<Basis>> found_;  // by block: those that aren't common yet, numbered behind these
   std::vector<unsigned char> latest_;      // by block: the basis that was optimal last
   std::vector<double> planned_;            // what the plan for stage 0 leaves of the first part's sides
