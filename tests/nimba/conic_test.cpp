@@ -138,6 +138,82 @@ TEST(Conic, PricesTellWhatLimitsAreWorth) {
   expectNear(model.reducedCosts(), {0, 1.0 / 3, 0});
 }
 
+// The least eigenvalue t of a matrix: what is left without t on the diagonal is semidefinite.
+TEST(Conic, ElementsThatRowsDefineHaveTheirPrices) {
+  const Env env;
+  Model model(env);
+  const Expr t = model.column(-INF, INF), a = model.column(-INF, INF), b = model.column(-INF, INF),
+             c = model.column(-INF, INF);
+  model.maximise(t);
+  model.row(a + t, 'E', 2);
+  model.row(2 * b, 'E', 2);
+  model.row(c + t, 'E', 2);
+  model.bareRow(semidefinite({{a}, {b, c}}), 'G');
+  ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  expectNear(model.primal(), {1, 1, 1, 1});
+  expectNear(model.duals(), {0.5, -0.5, 0.5, 0});
+}
+
+// The cut of an even ring takes all its edges.
+TEST(Conic, LargeMatrices) {
+  const Env env;
+  constexpr int order = 40;
+  Model model(env);
+  std::vector<std::vector<Expr>> x(order);
+  Expr edges = 0.0;
+  for (int i = 0; i < order; ++i) {
+    for (int j = 0; j <= i; ++j) x[i].push_back(model.column(-INF, INF));
+    model.row(x[i][i], 'E', 1);
+    if (i > 0) edges = edges + x[i][i - 1];
+  }
+  model.minimise(edges + x[order - 1][0]);
+  model.bareRow(semidefinite(x), 'G');
+  ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.objectiveValue(), -order, 1e-6);
+  std::vector<double> prices(order, -1);
+  prices.push_back(0);
+  expectNear(model.duals(), prices);
+}
+
+TEST(Conic, ManyConesAndLongOnes) {
+  const Env env;
+  {
+    constexpr int points = 500;  // on a circle around the place that is nearest to all
+    Model model(env);
+    const Expr x = model.column(-INF, INF), y = model.column(-INF, INF);
+    Expr sum = 0.0;
+    for (int i = 0; i < points; ++i) {
+      const double angle = 2 * M_PI * i / points;
+      const Expr distance = model.column(), dx = model.column(-INF, INF), dy = model.column(-INF, INF);
+      model.row(dx + x, 'E', 3 + 5 * std::cos(angle));
+      model.row(dy + y, 'E', 4 + 5 * std::sin(angle));
+      model.row(dx * dx + dy * dy, 'L', distance * distance);
+      sum = sum + distance;
+    }
+    model.minimise(sum);
+    ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), 5 * points, 1e-4);
+    EXPECT_NEAR(model.primal()[0], 3, 1e-5);
+    EXPECT_NEAR(model.primal()[1], 4, 1e-5);
+  }
+  {
+    Model model(env);  // the shortest vector whose numbers sum up to 10
+    const Expr length = model.column();
+    Expr sum = 0.0, squares = 0.0;
+    for (int i = 0; i < 25; ++i) {
+      const Expr x = model.column(-INF, INF);
+      sum = sum + x;
+      squares = squares + x * x;
+    }
+    model.minimise(length);
+    model.row(sum, 'E', 10);
+    model.row(squares, 'L', length * length);
+    ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), 2, 1e-6);
+    EXPECT_NEAR(model.duals()[0], 0.2, 1e-6);
+  }
+}
+
 TEST(Conic, WholeNumbersInMatricesAndCones) {
   const Env env;
   {

@@ -9,6 +9,7 @@
 #include <numeric>
 #include <optional>
 
+#include "links/nimba/conic/products.h"
 #include "links/nimba/conic/step_equations.h"
 
 namespace karst::nimba {
@@ -18,46 +19,15 @@ using Vector = std::vector<double>;
 
 constexpr int MOST_ITERATIONS = 200;
 constexpr int BALANCING_ROUNDS = 15;
-constexpr int MOST_REFINEMENTS = 6;
 constexpr double SHARE_OF_STEP = 0.99;  // of the way to the border of the cones
+constexpr double SHORTER = 0.9;         // where rounding would lead out of a cone
 constexpr double SMALLEST_STEP = 1e-7;  // below it, rounding has the upper hand
+constexpr double ERROR_OF_STEP = 1e-4;  // beside the residuals that it takes away
 constexpr int FINISHING_STEPS = 4;      // where an optimum is flat, values need them for their last digits
 constexpr double WANTED = 1e-10;        // relative errors at which little is left to do,
 constexpr double GOOD = 1e-6;           // those that an optimal point may have,
 constexpr double USABLE = 1e-4;         // and a feasible one
 constexpr double PROOF = 1e-8;          // of a proof that there is no solution
-
-double product(const Vector& a, const Vector& b) {
-  return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
-}
-
-double largest(const Vector& values) {
-  double most = 0;
-  for (const double value : values) most = std::max(most, std::abs(value));
-  return most;
-}
-
-void addTo(Vector& sum, double factor, const Vector& values) {
-  for (size_t i = 0; i < sum.size(); ++i) sum[i] += factor * values[i];
-}
-
-// out += factor * matrix * x, or with the matrix transposed.
-void addProduct(const SparseMatrix& matrix, const Vector& x, double factor, Vector& out) {
-  for (size_t j = 0; j < x.size(); ++j)
-    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
-      out[matrix.row[k]] += factor * matrix.value[k] * x[j];
-}
-void addTransposed(const SparseMatrix& matrix, const Vector& z, double factor, Vector& out) {
-  for (size_t j = 0; j < out.size(); ++j)
-    for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
-      out[j] += factor * matrix.value[k] * z[matrix.row[k]];
-}
-void addProduct(const std::vector<QuadraticTerm>& terms, const Vector& x, double factor, Vector& out) {
-  for (const QuadraticTerm& term : terms) {
-    out[term.column1] += factor * term.coefficient * x[term.column2];
-    if (term.column1 != term.column2) out[term.column2] += factor * term.coefficient * x[term.column1];
-  }
-}
 
 // The program with columns, rows and objective multiplied by factors that bring its numbers close to 1. The
 // rows of one cone have one factor, except where each row is a cone of its own.
@@ -130,6 +100,7 @@ class InteriorMethod {
     state_ = {Vector(program_.columns), Vector(program_.rows), Vector(program_.rows)};
     for (const auto& [first, cone] : cones_) cone->setUnit(&state_.slacks[first]);
     state_.prices = state_.slacks;
+    scale();
   }
 
   ConePoint run() {
@@ -143,40 +114,11 @@ class InteriorMethod {
   }
 
  private:
-  bool factorize() {
-    for (const auto& [first, cone] : cones_)
-      if (!cone->scale(&state_.slacks[first], &state_.prices[first])) return false;
-    return equations_->factorize();
-  }
-
-  // Solves for a step of values and prices; what the equations were changed by is put right afterwards.
-  bool solve(const Vector& top, const Vector& bottom, Vector& values, Vector& prices) {
-    const double size = std::max({largest(top), largest(bottom), 1e-300});
-    values.assign(program_.columns, 0);
-    prices.assign(program_.rows, 0);
-    double lastError = std::numeric_limits<double>::infinity();
-    Vector above = top, below = bottom, newValues, newPrices;
-    for (int round = 0; round < MOST_REFINEMENTS; ++round) {
-      if (!equations_->solve(above, below, newValues, newPrices)) return false;
-      addTo(newValues, 1, values);
-      addTo(newPrices, 1, prices);
-
-      above = top;
-      below = bottom;
-      Vector moved = newPrices;
-      addProduct(program_.quadratic, newValues, -1, above);
-      addTransposed(program_.matrix, newPrices, -1, above);
-      addProduct(program_.matrix, newValues, -1, below);
-      for (const auto& [first, cone] : cones_) cone->turnPrice(&moved[first]);
-      addTo(below, 1, moved);
-      const double newError = std::max(largest(above), largest(below));
-      if (!(newError < lastError)) break;
-      values = newValues;
-      prices = newPrices;
-      if (newError < 1e-13 * size || newError > 0.5 * lastError) break;
-      lastError = newError;
-    }
-    return true;
+  // Goes to the points of the present state; false where one of them has left its cone.
+  bool scale() {
+    return std::all_of(cones_.begin(), cones_.end(), [&](const PlacedCone& placed) {
+      return placed.cone->scale(&state_.slacks[placed.first], &state_.prices[placed.first]);
+    });
   }
 
   // How far the state is from the homogeneous equations.
@@ -268,24 +210,22 @@ class InteriorMethod {
     }
   }
 
-  struct Direction : State {
-    Vector scaledSlacks, scaledPrices;
-  };
+  // Of a step: next to the residuals it doesn't count.
+  double allowedError() const {
+    return ERROR_OF_STEP * std::max(largest(columnResidual_), largest(rowResidual_));
+  }
 
-  // The step that takes away the share `1 - centring` of all residuals; `products` is what it does to those
-  // of slacks and prices, in scaled terms.
-  bool findDirection(double centring, const Vector& products, double scaleProduct, Direction& direction) {
+  // The step that takes away the share `1 - centring` of all residuals, while slacks and prices go for the
+  // target, and the scale's product with its partner falls by `scaleProduct`.
+  bool findDirection(double centring, double scaleProduct) {
     const State& s = state_;
+    State& direction = direction_;
     const double share = 1 - centring;
-    Vector turned = products;
-    for (const auto& [first, cone] : cones_) {
-      cone->divideByPoint(&turned[first]);
-      cone->unscaleSlack(&turned[first]);
-    }
-    Vector top(program_.columns), bottom = turned;
-    addTo(top, -share, columnResidual_);
-    addTo(bottom, -share, rowResidual_);
-    if (!solve(top, bottom, direction.values, direction.prices)) return false;
+    task_.top.assign(program_.columns, 0);
+    task_.bottom.assign(program_.rows, 0);
+    addTo(task_.top, -share, columnResidual_);
+    addTo(task_.bottom, -share, rowResidual_);
+    if (!equations_->solve(task_, allowedError(), direction.values, direction.prices)) return false;
 
     const double upper = -share * gapResidual_ + scaleProduct / s.scale -
                          2 * product(curvature_, direction.values) / s.scale -
@@ -300,21 +240,16 @@ class InteriorMethod {
     addTo(direction.slacks, -share, rowResidual_);
     addTo(direction.slacks, direction.scale, program_.rhs);
     addProduct(program_.matrix, direction.values, -1, direction.slacks);
-    direction.scaledPrices = direction.prices;
-    direction.scaledSlacks = direction.slacks;
-    for (const auto& [first, cone] : cones_) {
+    for (const auto& [first, cone] : cones_)
       if (cone->degree() == 0) std::fill_n(&direction.slacks[first], cone->size(), 0.0);
-      cone->scalePrice(&direction.scaledPrices[first]);
-      cone->scaleSlack(&direction.scaledSlacks[first]);
-    }
     return std::isfinite(direction.scale);
   }
 
   // What a step of 1 in the scale does to values and prices, and the slope of the last equation along it.
   bool prepareScaleStep() {
-    Vector top = program_.cost;
-    for (double& c : top) c = -c;
-    if (!solve(top, program_.rhs, unitValues_, unitPrices_)) return false;
+    StepTask task{program_.cost, program_.rhs, Vector(program_.rows)};
+    for (double& c : task.top) c = -c;
+    if (!equations_->solve(task, allowedError(), unitValues_, unitPrices_)) return false;
     // Where rows contradict each other, the regularization decides these prices: only products with the rows'
     // own numbers fit to them.
     Vector off = state_.values;
@@ -322,7 +257,9 @@ class InteriorMethod {
     addTo(off, -1, unitValues_);
     scaleSlope_ = curve(unitValues_) - curve(off) + product(program_.cost, unitValues_) +
                   product(program_.rhs, unitPrices_) - state_.partner / state_.scale;
-    return scaleSlope_ < 0;
+    // Rounding must not hide the part that is known.
+    scaleSlope_ = std::min(scaleSlope_, -state_.partner / state_.scale);
+    return std::isfinite(scaleSlope_);
   }
 
   double curve(const Vector& values) const {
@@ -331,44 +268,47 @@ class InteriorMethod {
     return product(values, bent);
   }
 
-  double longestStep(const Direction& direction) const {
+  double longestStep() const {
+    const State& direction = direction_;
     double most = 1 / SHARE_OF_STEP;
     for (const auto& [first, cone] : cones_)
-      for (const Vector* step : {&direction.scaledSlacks, &direction.scaledPrices})
-        most = std::min(most, cone->longestStep(&(*step)[first]));
+      most = std::min(most, cone->longestStep(&direction.slacks[first], &direction.prices[first]));
     if (direction.scale < 0) most = std::min(most, -state_.scale / direction.scale);
     if (direction.partner < 0) most = std::min(most, -state_.partner / direction.partner);
     return most;
   }
 
   bool step() {
-    State& s = state_;
-    if (!factorize() || !prepareScaleStep()) return false;
+    const State& s = state_;
+    if (!equations_->factorize() || !prepareScaleStep()) return false;
     const double mean = (product(s.slacks, s.prices) + s.scale * s.partner) / (degree_ + 1);
-    Vector point(program_.rows), products(program_.rows), unit(program_.rows), correction(program_.rows);
-    for (const auto& [first, cone] : cones_) {
-      cone->getScaledPoint(&point[first]);
-      cone->setUnit(&unit[first]);
-      cone->multiply(&point[first], &point[first], &products[first]);
-    }
-    Direction direction;
-    if (!findDirection(0, products, s.scale * s.partner, direction)) return false;
-    const double centring = std::pow(1 - std::min(1.0, longestStep(direction)), 3);
-
+    task_.target.resize(program_.rows);
     for (const auto& [first, cone] : cones_)
-      cone->multiply(&direction.scaledSlacks[first], &direction.scaledPrices[first], &correction[first]);
-    addTo(products, 1, correction);
-    addTo(products, -centring * mean, unit);
-    const double scaleProduct = s.scale * s.partner + direction.scale * direction.partner - centring * mean;
-    if (!findDirection(centring, products, scaleProduct, direction)) return false;
-    const double length = SHARE_OF_STEP * longestStep(direction);
-    if (!(length > SMALLEST_STEP)) return false;
-    addTo(s.values, length, direction.values);
-    addTo(s.slacks, length, direction.slacks);
-    addTo(s.prices, length, direction.prices);
-    s.scale += length * direction.scale;
-    s.partner += length * direction.partner;
-    return s.scale > 0;
+      std::copy_n(&(cone->isLedByPrices() ? s.prices : s.slacks)[first], cone->size(), &task_.target[first]);
+    if (!findDirection(0, s.scale * s.partner)) return false;
+    const double centring = std::pow(1 - std::min(1.0, longestStep()), 3);
+    for (const auto& [first, cone] : cones_)
+      cone->getTarget(centring * mean, &direction_.slacks[first], &direction_.prices[first],
+                      &task_.target[first]);
+    const double scaleProduct = s.scale * s.partner + direction_.scale * direction_.partner - centring * mean;
+    if (!findDirection(centring, scaleProduct)) return false;
+    return move(SHARE_OF_STEP * longestStep());
+  }
+
+  // Shorter where rounding would lead out of a cone.
+  bool move(double length) {
+    const State& direction = direction_;
+    before_ = state_;
+    for (; length > SMALLEST_STEP; length *= SHORTER) {
+      addTo(state_.values, length, direction.values);
+      addTo(state_.slacks, length, direction.slacks);
+      addTo(state_.prices, length, direction.prices);
+      state_.scale += length * direction.scale;
+      state_.partner += length * direction.partner;
+      if (state_.scale > 0 && scale()) return true;
+      state_ = before_;
+    }
+    return false;
   }
 
   const BalancedProgram program_;
@@ -378,7 +318,8 @@ class InteriorMethod {
   int degree_ = 0;
   std::optional<StepEquations> equations_;
 
-  State state_;
+  State state_, direction_, before_;
+  StepTask task_;  // whose solution is the direction
   Vector curvature_, priceSum_,
       activity_;  // P x, the matrix times prices, and times values with slacks added
   double square_ = 0, linear_ = 0, worth_ = 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <set>
 
 #include "links/nimba/calculations/lapack.h"
 #include "links/nimba/conic/conic_solver.h"
@@ -228,10 +229,54 @@ void ConicForm::writeCone(const Cone& cone) {
 }
 
 void ConicForm::writeMatrix(const SemidefiniteMatrix& matrix) {
+  const std::map<int, int> definitions = definitionsOf(matrix);
   std::vector<Row> rows(matrixPlace(matrix.order, 0));
-  for (const auto& [column, i, j] : matrix.elements)
-    rows[matrixPlace(i, j)].terms.push_back({column, i == j ? -1 : -ROOT_2});
+  for (const auto& [column, i, j] : matrix.elements) {
+    Row& row = rows[matrixPlace(i, j)];
+    const double weight = i == j ? -1 : -ROOT_2;
+    const auto definition = definitions.find(column);
+    if (definition == definitions.end()) {
+      row.terms.push_back({column, weight});
+      continue;
+    }
+    // The row times a factor is taken away, and with it the column.
+    row.owner = definition->second;
+    const std::vector<LinearTerm>& terms = linear_[row.owner];
+    row.share = -weight / std::find_if(terms.begin(), terms.end(), [&](const LinearTerm& term) {
+                            return term.column == column;
+                          })->coefficient;
+    row.rhs = row.share * data_.rhs[row.owner];
+    for (const LinearTerm& term : terms)
+      if (term.column != column) row.terms.push_back({term.column, row.share * term.coefficient});
+  }
   addCone(ConeKind::Semidefinite, std::move(rows), matrix.order);
+}
+
+// Elements that rows of their own define, and those rows, where all elements together then depend on fewer
+// columns.
+std::map<int, int> ConicForm::definitionsOf(const SemidefiniteMatrix& matrix) const {
+  std::map<int, int> elementsIn;  // each row
+  const auto forEachEntry = [&](const SemidefiniteMatrix::Element& element, auto take) {
+    for (int k = data_.matrix.start[element.column]; k < data_.matrix.start[element.column + 1]; ++k)
+      take(data_.matrix.row[k]);
+  };
+  for (const SemidefiniteMatrix::Element& element : matrix.elements)
+    forEachEntry(element, [&](int row) { ++elementsIn[row]; });
+  std::map<int, int> definitions;
+  std::set<int> sources;
+  for (const SemidefiniteMatrix::Element& element : matrix.elements) {
+    forEachEntry(element, [&](int row) {
+      if (data_.rowType[row] == 'E' && elementsIn[row] == 1) definitions.emplace(element.column, row);
+    });
+    const auto found = definitions.find(element.column);
+    if (found == definitions.end())
+      sources.insert(element.column);
+    else
+      for (const LinearTerm& term : linear_[found->second])
+        if (term.column != element.column) sources.insert(term.column);
+  }
+  if (sources.size() >= definitions.size()) definitions.clear();
+  return definitions;
 }
 
 void ConicForm::addCone(ConeKind kind, std::vector<Row> rows, int order) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 
 #include "links/nimba/conic/cone_program.h"
@@ -50,6 +51,7 @@ class ConicForm {
   bool writeConvexRow(std::span<const QuadraticTerm> terms, double sign);
   void writeCone(const Cone& cone);
   void writeMatrix(const SemidefiniteMatrix& matrix);
+  std::map<int, int> definitionsOf(const SemidefiniteMatrix& matrix) const;
   // order: of a semidefinite matrix; other cones are as large as their rows are many.
   void addCone(ConeKind kind, std::vector<Row> rows, int order = 0);
   void finish();

@@ -20,7 +20,7 @@ constexpr double AT_BOUND = 1e-8;      // a value this close to a bound, relativ
 constexpr double ALLOWED_MISS = 1e-6;  // of a point that counts as feasible
 constexpr double BETTER = 1e-7;        // a solution counts when it is better by this share
 // Rows and columns. One step on a larger problem may take longer than a user wants to wait.
-constexpr int LARGEST_CALM_PROBLEM = 1000;
+constexpr int LARGEST_CALM_PROBLEM = 5000;
 constexpr int NODES_BETWEEN_TRIES = 20;  // at rounding
 
 // Solves the continuous problem of `data`. With a cutoff, in terms of minimising and without the constant, a

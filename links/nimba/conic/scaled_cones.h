@@ -13,11 +13,14 @@ enum class ConeKind {
   Semidefinite,  // a symmetric matrix, see matrixPlace
 };
 
-// A sum of a matrix's elements, by their places, times their coefficients.
-using MatrixCondition = std::vector<std::pair<int, double>>;
+// Where a symmetric matrix's element (i >= j) stands in its vector; those beside the diagonal are kept times
+// the square root of 2.
+inline int matrixPlace(int i, int j) {
+  return i * (i + 1) / 2 + j;
+}
 
 // A cone, and the two points in it between which an interior method works: the slacks of the rows and their
-// prices. Where both become the same, the scaled point, the method computes its steps.
+// prices. The steps of both hang together: slacks + turned prices = -target.
 class ScaledCone {
  public:
   // size: of the vector; for a matrix its order.
@@ -28,34 +31,18 @@ class ScaledCone {
   virtual int degree() const = 0;  // what the unit's product with itself comes to
   virtual void setUnit(double* point) const = 0;
 
-  // Finds the scaling for two points; false where one of them isn't inside.
+  // Goes to two points; false where one of them isn't inside.
   virtual bool scale(const double* slack, const double* price) = 0;
-  virtual void getScaledPoint(double* point) const = 0;
-  virtual void scaleSlack(double* step) const = 0;
-  virtual void scalePrice(double* step) const = 0;
-  virtual void unscaleSlack(double* step) const = 0;
+  virtual void turnPrice(double* step) const = 0;
 
-  // Turns a step of prices into one of slacks.
-  virtual void turnPrice(double* step) const {
-    scalePrice(step);
-    unscaleSlack(step);
-  }
-  // The matrix that does so: where its lower triangle has entries, and
-  // what they are. A cone with a helper writes one more row behind its own, which stands for a sum of many
-  // others: the matrix is what is left when that row is eliminated.
-  virtual bool hasHelper() const { return false; }
-  virtual bool isMatrix() const { return false; }
-  virtual std::vector<std::pair<int, int>> squarePlaces() const = 0;
-  virtual void getSquare(double* entries) const = 0;
-  // What these conditions make of that matrix C: the lower triangle of B C B', row by row, B having the
-  // conditions as its rows. Only matrices have it.
-  virtual void getSquare(const std::vector<MatrixCondition>& conditions, double* entries) const {}
-
-  // In scaled terms: the cone's own product, its inverse at the scaled point, and how far a step may go from
-  // there.
-  virtual void multiply(const double* a, const double* b, double* product) const = 0;
-  virtual void divideByPoint(double* step) const = 0;
-  virtual double longestStep(const double* step) const = 0;
+  // The target of a step to where slacks and prices have products of this size, when these steps have shown
+  // how their products bend. Where nothing bends and the products go to 0, it is the slacks: or the prices,
+  // for a cone that is led by them, whose target stands on the other side: prices + turned slacks = -target.
+  virtual void getTarget(double mean, const double* slackStep, const double* priceStep,
+                         double* target) const = 0;
+  virtual bool isLedByPrices() const { return false; }
+  // How far both steps may go.
+  virtual double longestStep(const double* slackStep, const double* priceStep) const = 0;
 
  protected:
   explicit ScaledCone(int size) : size_(size) {}
@@ -64,10 +51,18 @@ class ScaledCone {
   int size_;
 };
 
-// Where a symmetric matrix's element (i >= j) stands in its vector; those beside the diagonal are kept times
-// the square root of 2.
-inline int matrixPlace(int i, int j) {
-  return i * (i + 1) / 2 + j;
-}
+// A cone that turns prices by a matrix with few entries: each but the semidefinite one.
+class SparseCone : public ScaledCone {
+ public:
+  // Where the matrix's lower triangle has entries, and what they are. A cone with helpers writes two more
+  // rows behind its own, which stand for sums of many others: the matrix is what is left when those are
+  // eliminated. Taken alone, the first is negative and the second positive.
+  virtual bool hasHelpers() const { return false; }
+  virtual std::vector<std::pair<int, int>> squarePlaces() const = 0;
+  virtual void getSquare(double* entries) const = 0;
+
+ protected:
+  using ScaledCone::ScaledCone;
+};
 
 }  // namespace karst::nimba

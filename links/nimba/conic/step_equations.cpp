@@ -1,23 +1,49 @@
 #include "links/nimba/conic/step_equations.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <set>
+
+#include "links/nimba/conic/products.h"
 
 namespace karst::nimba {
 namespace {
 
 constexpr double REGULARIZATION = 1e-9;  // keeps the factors from a pivot of 0
+constexpr int MOST_CORRECTIONS = 6;
+constexpr double LITTLE_GAIN = 0.5;  // what may be left, squared, after a correction that deserves another
+constexpr double EXACT = 1e-13;      // relative error below which nothing can be won
 
 }  // namespace
 
 StepEquations::StepEquations(const ConeProgram& program, const std::vector<PlacedCone>& cones)
-    : program_(program), cones_(cones), placeOfColumn_(program.columns), placeOfRow_(program.rows) {
-  findMatrices();
-  for (std::vector<int>* const places : {&placeOfColumn_, &placeOfRow_})
-    for (int& place : *places)
-      if (place >= 0) place = unknowns_++;
+    : program_(program),
+      placeOfColumn_(program.columns),
+      placeOfRow_(program.rows),
+      isTaken_(program.columns),
+      nothing_{std::vector<double>(program.columns), std::vector<double>(program.rows),
+               std::vector<double>(program.rows)},
+      corrections_(MOST_CORRECTIONS) {
+  for (const QuadraticTerm& term : program_.quadratic) isTaken_[term.column1] = isTaken_[term.column2] = true;
+  Rows inRows(program.rows);
+  for (int j = 0; j < program_.columns; ++j)
+    for (int k = program_.matrix.start[j]; k < program_.matrix.start[j + 1]; ++k)
+      inRows[program_.matrix.row[k]].push_back({j, program_.matrix.value[k]});
+  for (const auto& [first, cone] : cones) {
+    if (const auto* sparse = dynamic_cast<const SparseCone*>(cone.get()))
+      others_.push_back({first, sparse, sparse->squarePlaces().size()});
+    else
+      eliminate(first, static_cast<SemidefiniteCone&>(*cone), inRows);
+  }
 
+  std::vector<bool> isPositive;
+  for (std::vector<int>* const places : {&placeOfColumn_, &placeOfRow_})
+    for (int& place : *places) {
+      if (place < 0) continue;
+      place = unknowns_++;
+      isPositive.push_back(places == &placeOfColumn_);
+    }
   std::vector<int> rows, columns;
   std::vector<double> values;
   const auto add = [&](int row, int column, double value = 0) {
@@ -25,82 +51,89 @@ StepEquations::StepEquations(const ConeProgram& program, const std::vector<Place
     columns.push_back(std::min(row, column));
     values.push_back(value);
   };
-  for (const int place : placeOfColumn_)
-    if (place >= 0) add(place, place, REGULARIZATION);
-  for (const int place : placeOfRow_)
-    if (place >= 0) add(place, place, -REGULARIZATION);
+  for (int i = 0; i < unknowns_; ++i) add(i, i, isPositive[i] ? REGULARIZATION : -REGULARIZATION);
   for (const QuadraticTerm& term : program_.quadratic)
     add(placeOfColumn_[term.column2], placeOfColumn_[term.column1], term.coefficient);
-  for (int j = 0; j < program_.columns; ++j)
-    for (int k = program_.matrix.start[j]; placeOfColumn_[j] >= 0 && k < program_.matrix.start[j + 1]; ++k)
-      add(placeOfRow_[program_.matrix.row[k]], placeOfColumn_[j], program_.matrix.value[k]);
+  for (int i = 0; i < program_.rows; ++i)
+    for (const auto& [column, coefficient] : inRows[i])
+      if (placeOfRow_[i] >= 0 && placeOfColumn_[column] >= 0)
+        add(placeOfRow_[i], placeOfColumn_[column], coefficient);
 
   firstSquare_ = values.size();
-  for (const PlacedCone* placed : others_) {
-    const int size = placed->cone->size(), helper = placed->cone->hasHelper() ? unknowns_++ : -1;
-    const auto placeOf = [&](int i) { return i < size ? placeOfRow_[placed->first + i] : helper; };
-    for (const auto& [i, j] : placed->cone->squarePlaces()) add(placeOf(i), placeOf(j));
+  for (const auto& [first, cone, entries] : others_) {
+    const int size = cone->size(), helper = unknowns_;
+    if (cone->hasHelpers()) {
+      unknowns_ += 2;
+      isPositive.insert(isPositive.end(), {false, true});
+    }
+    const auto placeOf = [&](int i) { return i < size ? placeOfRow_[first + i] : helper + i - size; };
+    for (const auto& [i, j] : cone->squarePlaces()) add(placeOf(i), placeOf(j));
   }
   for (Matrix& matrix : matrices_) {
-    findConditions(matrix);
+    findConditions(matrix, inRows);
     for (size_t r = 0; r < matrix.places.size(); ++r)
       for (size_t s = 0; s <= r; ++s) add(matrix.places[r], matrix.places[s]);
   }
-  factors_ = std::make_unique<SymmetricFactors>(unknowns_, rows, columns);
+  factors_ = std::make_unique<QuasidefiniteFactors>(rows, columns, std::move(isPositive));
   factors_->values = std::move(values);
 }
 
-// Chooses the matrices that can be eliminated, and whose conditions are fewer than their elements.
-void StepEquations::findMatrices() {
+void StepEquations::eliminate(int first, SemidefiniteCone& cone, const Rows& rows) {
   const SparseMatrix& all = program_.matrix;
-  std::vector<bool> isTaken(program_.columns);
-  for (const QuadraticTerm& term : program_.quadratic) isTaken[term.column1] = isTaken[term.column2] = true;
-  for (const PlacedCone& placed : cones_) {
-    const int size = placed.cone->size();
-    Matrix matrix{&placed, std::vector<int>(size, -1), std::vector<double>(size), {}, {}};
-    bool canGo = placed.cone->isMatrix();
-    std::set<int> conditions;
-    std::vector<int> own;
-    for (int j = 0; canGo && j < program_.columns; ++j) {
-      int inside = -1;
-      for (int k = all.start[j]; k < all.start[j + 1]; ++k) {
-        const int i = all.row[k] - placed.first;
-        if (i < 0 || i >= size) continue;
-        canGo &= inside < 0 && matrix.column[i] < 0 && !isTaken[j];
-        inside = i;
-        matrix.column[i] = j;
-        matrix.coefficient[i] = all.value[k];
-      }
-      if (inside < 0) continue;
-      own.push_back(j);
-      for (int k = all.start[j]; k < all.start[j + 1]; ++k) conditions.insert(all.row[k]);
+  const int size = cone.size();
+  Matrix matrix{first, &cone, false, std::vector<int>(size, -1), std::vector<double>(size), {}, {}};
+  const auto isInside = [&](int row) { return row >= first && row < first + size; };
+  const auto isOwn = [&](int column) {
+    return !isTaken_[column] && std::count_if(all.row.begin() + all.start[column],
+                                              all.row.begin() + all.start[column + 1], isInside) == 1;
+  };
+  std::set<int> conditions, columns;
+  bool canBeLedByPrices = true;
+  for (int i = first; i < first + size; ++i) {
+    for (const LinearTerm& term : rows[i]) {
+      columns.insert(term.column);
+      canBeLedByPrices &= placeOfColumn_[term.column] >= 0;
     }
-    if (!canGo || conditions.size() - own.size() + (size - own.size()) > static_cast<size_t>(size)) {
-      others_.push_back(&placed);
+    if (rows[i].size() != 1 || !isOwn(rows[i][0].column)) {
+      conditions.insert(i);
       continue;
     }
-    std::fill_n(placeOfRow_.begin() + placed.first, size, -1);
-    for (const int j : own) {
-      isTaken[j] = true;
-      placeOfColumn_[j] = -1;
-    }
-    matrices_.push_back(std::move(matrix));
+    const auto& [column, coefficient] = rows[i][0];
+    matrix.column[i - first] = column;
+    matrix.coefficient[i - first] = coefficient;
+    for (int k = all.start[column]; k < all.start[column + 1]; ++k)
+      if (!isInside(all.row[k])) conditions.insert(all.row[k]);
   }
+
+  if (canBeLedByPrices && columns.size() < conditions.size()) {
+    matrix.isLedByPrices = true;
+    cone.leadByPrices();
+    std::fill_n(placeOfRow_.begin() + first, size, -1);
+    for (const int column : columns) isTaken_[column] = true;
+  } else {
+    for (int i = 0; i < size; ++i) {
+      if (matrix.column[i] < 0) continue;
+      isTaken_[matrix.column[i]] = true;
+      placeOfColumn_[matrix.column[i]] = placeOfRow_[first + i] = -1;
+    }
+  }
+  matrices_.push_back(std::move(matrix));
 }
 
-// Each row outside that has elements of the matrix is a condition on it, and so is each constant element.
-void StepEquations::findConditions(Matrix& matrix) {
+void StepEquations::findConditions(Matrix& matrix, const Rows& rows) const {
   const SparseMatrix& all = program_.matrix;
   std::map<int, MatrixCondition> byPlace;
-  for (int i = 0; i < matrix.placed->cone->size(); ++i) {
-    const int j = matrix.column[i];
-    if (j < 0) {
-      byPlace[unknowns_++] = {{i, 1.0}};
-      continue;
-    }
-    for (int k = all.start[j]; k < all.start[j + 1]; ++k)
-      if (all.row[k] != matrix.placed->first + i)
-        byPlace[placeOfRow_[all.row[k]]].emplace_back(i, all.value[k] / matrix.coefficient[i]);
+  for (int i = 0; i < matrix.cone->size(); ++i) {
+    const int row = matrix.first + i, column = matrix.column[i];
+    if (matrix.isLedByPrices)
+      for (const LinearTerm& term : rows[row])
+        byPlace[placeOfColumn_[term.column]].emplace_back(i, term.coefficient);
+    else if (column < 0)
+      byPlace[placeOfRow_[row]].emplace_back(i, -1);
+    else
+      for (int k = all.start[column]; k < all.start[column + 1]; ++k)
+        if (all.row[k] != row)
+          byPlace[placeOfRow_[all.row[k]]].emplace_back(i, all.value[k] / matrix.coefficient[i]);
   }
   for (auto& [place, condition] : byPlace) {
     matrix.places.push_back(place);
@@ -109,64 +142,116 @@ void StepEquations::findConditions(Matrix& matrix) {
 }
 
 bool StepEquations::factorize() {
-  std::vector<double>& values = factors_->values;
-  size_t next = firstSquare_;
-  for (const PlacedCone* placed : others_) {
-    placed->cone->getSquare(&values[next]);
-    next += placed->cone->squarePlaces().size();
-  }
-  for (const Matrix& matrix : matrices_) {
-    matrix.placed->cone->getSquare(matrix.conditions, &values[next]);
-    next += matrix.places.size() * (matrix.places.size() + 1) / 2;
-  }
-  for (size_t i = firstSquare_; i < next; ++i) values[i] *= -1;
+  double* next = factors_->values.data() + firstSquare_;
+  const auto put = [&](size_t count, double sign, auto getSquare) {
+    getSquare(next);
+    for (double* const end = next + count; next < end; ++next) *next *= sign;
+  };
+  for (const Other& other : others_)
+    put(other.entries, -1, [&](double* entries) { other.cone->getSquare(entries); });
+  for (const Matrix& matrix : matrices_)
+    put(matrix.places.size() * (matrix.places.size() + 1) / 2, matrix.isLedByPrices ? 1 : -1,
+        [&](double* entries) { matrix.cone->getSquare(matrix.conditions, entries); });
   return factors_->factorize();
 }
 
-bool StepEquations::solve(const std::vector<double>& top, const std::vector<double>& bottom,
-                          std::vector<double>& values, std::vector<double>& prices) {
-  std::vector<double> unknowns(unknowns_);
-  for (int j = 0; j < program_.columns; ++j)
-    if (placeOfColumn_[j] >= 0) unknowns[placeOfColumn_[j]] = top[j];
-  for (int i = 0; i < program_.rows; ++i)
-    if (placeOfRow_[i] >= 0) unknowns[placeOfRow_[i]] = bottom[i];
+void StepEquations::Step::add(double factor, const Step& other) {
+  addTo(values, factor, other.values);
+  addTo(prices, factor, other.prices);
+  addTo(missing, factor, other.missing);
+}
 
-  // What `top` asks of a matrix's prices, as long as the conditions have none.
-  prices.assign(program_.rows, 0);
-  values.assign(program_.columns, 0);
-  for (const Matrix& matrix : matrices_) {
-    const int first = matrix.placed->first;
-    for (int i = 0; i < matrix.placed->cone->size(); ++i)
-      if (matrix.column[i] >= 0) prices[first + i] = top[matrix.column[i]] / matrix.coefficient[i];
-    const std::vector<double> slacks = slacksOf(matrix, prices);
-    for (size_t r = 0; r < matrix.places.size(); ++r)
-      for (const auto& [i, weight] : matrix.conditions[r])
-        unknowns[matrix.places[r]] -= weight * (bottom[first + i] + slacks[i]);
+// Each correction is combined with those before it so that the least possible is missing: those that the
+// regularization lets fall short grow to their full length.
+bool StepEquations::solve(const StepTask& task, double allowedError, std::vector<double>& values,
+                          std::vector<double>& prices) {
+  allowedError = std::max(allowedError,
+                          EXACT * std::max({largest(task.top), largest(task.bottom), largest(task.target)}));
+  change_.assign(unknowns_, 0);
+  complete(change_, task, step_);
+  double square = product(step_.missing, step_.missing);
+  for (int round = 0; round < MOST_CORRECTIONS && largest(step_.missing) > allowedError; ++round) {
+    change_ = step_.missing;
+    if (!factors_->solve(change_)) return false;
+    Step& correction = corrections_[round];
+    complete(change_, nothing_, correction);
+    for (int i = 0; i < round; ++i) {
+      const std::vector<double>& known = corrections_[i].missing;
+      correction.add(-product(correction.missing, known) / product(known, known), corrections_[i]);
+    }
+    const double factor =
+        -product(step_.missing, correction.missing) / product(correction.missing, correction.missing);
+    if (!std::isfinite(factor)) {
+      if (round == 0) return false;
+      break;
+    }
+    step_.add(factor, correction);
+    const double left = product(step_.missing, step_.missing);
+    if (left > LITTLE_GAIN * square) break;
+    square = left;
   }
-  if (!factors_->solve(unknowns)) return false;
-
-  for (int j = 0; j < program_.columns; ++j)
-    if (placeOfColumn_[j] >= 0) values[j] = unknowns[placeOfColumn_[j]];
-  for (int i = 0; i < program_.rows; ++i)
-    if (placeOfRow_[i] >= 0) prices[i] = unknowns[placeOfRow_[i]];
-  for (const Matrix& matrix : matrices_) {
-    const int first = matrix.placed->first;
-    for (size_t r = 0; r < matrix.places.size(); ++r)
-      for (const auto& [i, weight] : matrix.conditions[r])
-        prices[first + i] -= weight * unknowns[matrix.places[r]];
-    const std::vector<double> slacks = slacksOf(matrix, prices);
-    for (int i = 0; i < matrix.placed->cone->size(); ++i)
-      if (matrix.column[i] >= 0)
-        values[matrix.column[i]] = (bottom[first + i] + slacks[i]) / matrix.coefficient[i];
-  }
+  values.swap(step_.values);
+  prices.swap(step_.prices);
   return true;
 }
 
-std::vector<double> StepEquations::slacksOf(const Matrix& matrix, const std::vector<double>& prices) const {
-  const auto first = prices.begin() + matrix.placed->first;
-  std::vector<double> moved(first, first + matrix.placed->cone->size());
-  matrix.placed->cone->turnPrice(moved.data());
-  return moved;
+void StepEquations::complete(const std::vector<double>& unknowns, const StepTask& task, Step& step) {
+  step.values.assign(program_.columns, 0);
+  step.prices.assign(program_.rows, 0);
+  for (int j = 0; j < program_.columns; ++j)
+    if (placeOfColumn_[j] >= 0) step.values[j] = unknowns[placeOfColumn_[j]];
+  for (int i = 0; i < program_.rows; ++i)
+    if (placeOfRow_[i] >= 0) step.prices[i] = unknowns[placeOfRow_[i]];
+  turned_ = step.prices;
+  for (const Other& other : others_) other.cone->turnPrice(&turned_[other.first]);
+  for (const Matrix& matrix : matrices_) completeMatrix(matrix, unknowns, task, step);
+  findMissing(task, step);
+}
+
+void StepEquations::completeMatrix(const Matrix& matrix, const std::vector<double>& unknowns,
+                                   const StepTask& task, Step& step) {
+  const int size = matrix.cone->size();
+  double* const prices = &step.prices[matrix.first];
+  double* const turned = &turned_[matrix.first];
+  const double* const bottom = &task.bottom[matrix.first];
+  const double* const target = &task.target[matrix.first];
+  const auto addConditions = [&](double sign, double* sums) {
+    for (size_t r = 0; r < matrix.places.size(); ++r)
+      if (const double unknown = sign * unknowns[matrix.places[r]]; unknown != 0)
+        for (const auto& [i, weight] : matrix.conditions[r]) sums[i] += weight * unknown;
+  };
+  const auto isAnyNot0 = [&] { return std::any_of(prices, prices + size, [](double x) { return x != 0; }); };
+
+  if (matrix.isLedByPrices) {
+    for (int i = 0; i < size; ++i) prices[i] = -bottom[i];
+    addConditions(1, prices);
+    if (isAnyNot0()) matrix.cone->turnSlack(prices);
+    for (int i = 0; i < size; ++i) prices[i] -= target[i];
+    return;
+  }
+  const auto isOwn = [&](int i) { return matrix.column[i] >= 0; };
+  for (int i = 0; i < size; ++i)
+    prices[i] = isOwn(i) ? task.top[matrix.column[i]] / matrix.coefficient[i] : 0;
+  addConditions(-1, prices);
+  std::copy_n(prices, size, turned);
+  if (isAnyNot0()) matrix.cone->turnPrice(turned);
+  for (int i = 0; i < size; ++i)
+    if (isOwn(i)) step.values[matrix.column[i]] = (bottom[i] + target[i] + turned[i]) / matrix.coefficient[i];
+}
+
+void StepEquations::findMissing(const StepTask& task, Step& step) {
+  above_ = task.top;
+  addProduct(program_.quadratic, step.values, -1, above_);
+  addTransposed(program_.matrix, step.prices, -1, above_);
+  std::vector<double>& below = turned_;
+  addTo(below, 1, task.bottom);
+  addTo(below, 1, task.target);
+  addProduct(program_.matrix, step.values, -1, below);
+  step.missing.assign(unknowns_, 0);
+  for (int j = 0; j < program_.columns; ++j)
+    if (placeOfColumn_[j] >= 0) step.missing[placeOfColumn_[j]] = above_[j];
+  for (int i = 0; i < program_.rows; ++i)
+    if (placeOfRow_[i] >= 0) step.missing[placeOfRow_[i]] = below[i];
 }
 
 }  // namespace karst::nimba

@@ -4,7 +4,9 @@
 #include <vector>
 
 #include "links/nimba/conic/cone_program.h"
-#include "links/nimba/conic/symmetric_factors.h"
+#include "links/nimba/conic/quasidefinite_factors.h"
+#include "links/nimba/conic/semidefinite_cone.h"
+#include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
 
@@ -14,49 +16,77 @@ struct PlacedCone {
   std::unique_ptr<ScaledCone> cone;
 };
 
+// The right-hand sides of the equations below.
+struct StepTask {
+  std::vector<double> top, bottom, target;
+};
+
 // The linear equations behind each step of the interior method, for a step of the columns' values and one of
 // the rows' prices:
 //
 //   P values + A' prices = top
-//   A values - W prices  = bottom,    W: what the cones make of prices, see ScaledCone
+//   A values - W prices  = bottom + target,    W: what the cones make of prices, see ScaledCone
 //
-// A semidefinite matrix has as many rows as elements, and W joins each with each. Where its elements are
-// columns of their own, these rows and columns are eliminated: what is left has one row for each condition on
-// the elements.
+// A semidefinite matrix has as many rows as elements, and W joins each with each. These rows are eliminated,
+// in the way that leaves fewer equations: together with elements that are columns of their own, so that one
+// is left for each condition on them; or, led by prices, as sums that the columns behind the matrix make.
 class StepEquations {
  public:
-  // Keeps references to both.
+  // Keeps references to both, and tells the matrices what leads them.
   StepEquations(const ConeProgram& program, const std::vector<PlacedCone>& cones);
 
   // Of the cones' present scaling.
   bool factorize();
-  // Solves nearly: a little has been added to the diagonal.
-  bool solve(const std::vector<double>& top, const std::vector<double>& bottom, std::vector<double>& values,
+  bool solve(const StepTask& task, double allowedError, std::vector<double>& values,
              std::vector<double>& prices);
 
  private:
-  // A semidefinite matrix that is eliminated.
   struct Matrix {
-    const PlacedCone* placed;
-    std::vector<int> column;          // of each element, -1 when it is constant
+    int first;  // row
+    SemidefiniteCone* cone;
+    bool isLedByPrices = false;
+    std::vector<int> column;          // of each element that is one of its own, else -1
     std::vector<double> coefficient;  // of that column in the element's row
-    std::vector<int> places;          // of the conditions' prices among the unknowns
+    std::vector<int> places;          // of the conditions' prices, or of the columns, among the unknowns
     std::vector<MatrixCondition> conditions;
   };
 
-  void findMatrices();
-  void findConditions(Matrix& matrix);
-  // W times the prices of the matrix's rows.
-  std::vector<double> slacksOf(const Matrix& matrix, const std::vector<double>& prices) const;
+  struct Other {
+    int first;
+    const SparseCone* cone;
+    size_t entries;  // in its square
+  };
+  // The rows of the program's matrix.
+  using Rows = std::vector<std::vector<LinearTerm>>;
+
+  void eliminate(int first, SemidefiniteCone& cone, const Rows& rows);
+  void findConditions(Matrix& matrix, const Rows& rows) const;
+
+  // Values and prices, and what the equations of the unknowns miss with them.
+  struct Step {
+    std::vector<double> values, prices, missing;
+    void add(double factor, const Step& other);
+  };
+  // Finds what is eliminated from the unknowns.
+  void complete(const std::vector<double>& unknowns, const StepTask& task, Step& step);
+  void completeMatrix(const Matrix& matrix, const std::vector<double>& unknowns, const StepTask& task,
+                      Step& step);
+  void findMissing(const StepTask& task, Step& step);
 
   const ConeProgram& program_;
-  const std::vector<PlacedCone>& cones_;
   std::vector<Matrix> matrices_;
-  std::vector<const PlacedCone*> others_;
+  std::vector<Other> others_;
   std::vector<int> placeOfColumn_, placeOfRow_;  // among the unknowns, -1 for what is eliminated
+  std::vector<bool> isTaken_;                    // columns that no further matrix can eliminate
   int unknowns_ = 0;
   size_t firstSquare_ = 0;  // of the factors' values: those that the cones change
-  std::unique_ptr<SymmetricFactors> factors_;
+  std::unique_ptr<QuasidefiniteFactors> factors_;
+
+  const StepTask nothing_;
+  // Space to work in.
+  std::vector<double> change_, turned_, above_;
+  Step step_;
+  std::vector<Step> corrections_;
 };
 
 }  // namespace karst::nimba

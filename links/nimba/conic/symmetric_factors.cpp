@@ -10,9 +10,11 @@ namespace {
 
 enum Job { BEGIN = -1, END = -2, ANALYSE = 1, FACTORIZE = 2, SOLVE = 3 };
 
-constexpr int SYMMETRIC = 2;            // of any sign
-constexpr int ALONE = -987654;          // the library's mark for "no other process"
-constexpr int MOST_MEMORY_GROWTH = 10;  // doublings of what the analysis has estimated
+constexpr int SYMMETRIC = 2;    // of any sign
+constexpr int ALONE = -987654;  // the library's mark for "no other process"
+constexpr int MINIMUM_DEGREE = 6, AUTOMATIC_ORDER = 7;
+constexpr double LARGE_WORK = 1e8, MUCH_FILL = 2;  // from here on, a better order is worth its search
+constexpr int MOST_MEMORY_GROWTH = 10;             // doublings of what the analysis has estimated
 
 bool wantsMoreMemory(int error) {
   return error == -8 || error == -9;
@@ -48,6 +50,24 @@ bool SymmetricFactors::run(int job) {
   solver_->state.job = job;
   dmumps_c(&solver_->state);
   return solver_->state.infog[0] >= 0;
+}
+
+bool SymmetricFactors::takeAnyPivots(std::vector<int>& placeOf, double& work) {
+  DMUMPS_STRUC_C& state = solver_->state;
+  state.a = values.data();
+  state.cntl[0] = 0;  // no pivot is put off
+  state.icntl[5] = state.icntl[7] = 0;
+  state.icntl[6] = MINIMUM_DEGREE;
+  if (!run(ANALYSE)) return false;
+  work = state.rinfog[0];
+  placeOf.assign(state.sym_perm, state.sym_perm + state.n);
+  for (int& place : placeOf) --place;
+  if (work > LARGE_WORK && state.infog[19] > MUCH_FILL * static_cast<double>(state.nnz)) {
+    state.icntl[6] = AUTOMATIC_ORDER;
+    if (!run(ANALYSE)) return false;
+  }
+  analysed_ = true;
+  return true;
 }
 
 bool SymmetricFactors::factorize() {

@@ -15,6 +15,11 @@ class SymmetricFactors {
 
   std::vector<double> values;  // of the entries, in their order
 
+  // To be called before the first factorization of a matrix that has factors in any order: chooses one that
+  // keeps them sparse and stays with it, whatever the values are. Tells each row's place in it and how many
+  // operations a factorization takes. False when memory is short.
+  bool takeAnyPivots(std::vector<int>& placeOf, double& work);
+
   // Of the present values; false when the matrix is singular or memory is short.
   bool factorize();
   int negativePivots() const;

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "links/nimba/conic/scaled_cones.h"
+
+namespace karst::nimba {
+
+// A sum of a matrix's elements, by their places, times their coefficients.
+using MatrixCondition = std::vector<std::pair<int, double>>;
+
+// Symmetric matrices without negative eigenvalues. Between slacks S and prices Z, a step of prices turns into
+// S dZ / Z. Led by prices, the cone knows the way back instead, from a step of slacks to Z dS / S.
+class SemidefiniteCone : public ScaledCone {
+ public:
+  explicit SemidefiniteCone(int order);
+
+  void leadByPrices() { isLedByPrices_ = true; }
+  bool isLedByPrices() const override { return isLedByPrices_; }
+
+  int degree() const override { return order_; }
+  void setUnit(double* point) const override;
+  bool scale(const double* slack, const double* price) override;
+  void turnPrice(double* step) const override { turn(step); }
+  void turnSlack(double* step) const { turn(step); }
+  void getTarget(double mean, const double* slackStep, const double* priceStep,
+                 double* target) const override;
+  double longestStep(const double* slackStep, const double* priceStep) const override;
+
+  // What the conditions make of the matrix C that turns steps: the lower triangle of B C B', row by row, B
+  // having the conditions as its rows.
+  void getSquare(const std::vector<MatrixCondition>& conditions, double* entries) const;
+
+ private:
+  using Matrix = std::vector<double>;  // column by column; of symmetric ones, the upper triangle may do
+  struct Element {
+    int i, j;
+    double value;
+  };
+
+  void turn(double* step) const;
+  std::vector<Element> elementsOf(const MatrixCondition& condition) const;  // of both triangles
+  double squareOf(const std::vector<Element>& a, const std::vector<Element>& b) const;
+  void unpack(const double* values, Matrix& upper) const;
+  void mirror(Matrix& upper) const;
+  // The symmetric part of product_ times inverse_.
+  void packProduct(double* values) const;
+  // Of the step, where the point with this root is the unit.
+  double leastEigenvalue(const Matrix& root, const double* step) const;
+
+  const int order_;
+  bool isLedByPrices_ = false;
+  Matrix leader_, inverse_;                    // the point that leads, and the inverse of the other
+  Matrix slackRoot_, priceRoot_;               // R'R is the point, R the upper triangle
+  mutable Matrix step_, product_, symmetric_;  // space to work in
+};
+
+}  // namespace karst::nimba
