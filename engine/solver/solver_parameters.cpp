@@ -201,6 +201,9 @@ void OptionMapping::globalSolver() {
   set_.both(param::GlobalBoundUse, integer(opt::GLBUBD));
   set_.both(param::GlobalBranching, integer(opt::GLBBRN));
   set_.both(param::GlobalBox, integer(opt::GLBBXS));
+  // Who asks for a number of starts knows what kind of search it shall be.
+  const bool isFree = integer(opt::MULTIS) == 0 && ks_.stochastic.stageCount <= 0;
+  set_.model(param::GlobalLook, int{isFree});
   constexpr int formulation[] = {0, 2, 6, 18};
   set_.both(param::GlobalReformulation, formulation[integer(opt::GLBREF)]);
 }

@@ -9,8 +9,10 @@
 #include "links/nimba/forms/explicit_form.h"
 #include "links/nimba/forms/smooth_form.h"
 #include "links/nimba/global/global_solver.h"
+#include "links/nimba/global/second_look.h"
 #include "links/nimba/integer/block_finder.h"
 #include "links/nimba/integer/integer.h"
+#include "links/nimba/integer/search_turns.h"
 #include "links/nimba/integer/solution_order.h"
 #include "links/nimba/integer/tried_decisions.h"
 #include "links/nimba/linear/linear.h"
@@ -171,21 +173,61 @@ std::optional<int> searchSwitches(SmoothForm& form, NBmodel& model, const RunWat
   return NB_OK;
 }
 
+// The local search ends where nothing nearby is better; the global one knows more where it ends in time.
+int searchCurvedIntegers(NBmodel& model, RunWatch& watch) {
+  constexpr double briefly = 2;  // seconds
+  Solution known;
+  if (!canTryEverything(model) && lookGlobally(model, briefly, watch, known)) {
+    model.solution = std::move(known);
+    return NB_OK;
+  }
+  if (watch.shallStop()) {
+    model.solution = std::move(known);
+    return watch.reason();
+  }
+  const std::vector<double> start = model.data.start;
+  if (!known.primal.empty()) model.data.start = known.primal;
+  const int result = searchLibrary().solveNonlinearInteger(model, watch, model.solution);
+  model.data.start = start;
+  return result;
+}
+
+// Products with switches: a linear search is best at some of these models, the global one at others.
+int searchProducts(SmoothForm& form, NBmodel& model, const RunWatch& whole) {
+  RunWatch watch(model, secondsFor(whole));
+  const int result = searchInTurns(
+      model, watch,
+      {[&](double seconds) {
+         RunWatch turn(form.model, seconds);
+         form.model.data.start = model.data.start;
+         form.model.data.start.resize(model.data.start.empty() ? 0 : form.model.data.columns, std::nan(""));
+         const int code = solveInteger(form.model, turn, form.model.solution);
+         takeSolution(form, model);
+         return code;
+       },
+       [&](double seconds) {
+         RunWatch turn(model, seconds);
+         return solveGlobally(model, turn, model.solution);
+       }});
+  reportEnd(model, watch);
+  return result;
+}
+
 int searchIntegers(NBmodel& given) {
   if (wantsOutsideSolver(given)) return solveWithLibrary(given, Parameter::MipTimeLimit, true);
   if (const auto result = solveCones(given, Parameter::MipTimeLimit, true)) return *result;
   const RunWatch whole(given, intParameter(given, Parameter::MipTimeLimit));
   const auto search = [&](NBmodel& model) {
     RunWatch watch(model, secondsFor(whole));
-    const int result = hasNonlinearTerms(model)
-                           ? searchLibrary().solveNonlinearInteger(model, watch, model.solution)
-                           : solveInteger(model, watch, model.solution);
+    const int result = !hasNonlinearTerms(model) ? solveInteger(model, watch, model.solution)
+                                                 : searchCurvedIntegers(model, watch);
     reportEnd(model, watch);
     return result;
   };
   if (hasNonlinearTerms(given) && canTryEverything(given)) return search(given);
   return solveExplicit(given, [&](NBmodel& model) {
     return solveSmooth(model, search, [&](SmoothForm& form) -> std::optional<int> {
+      if (form.hasProducts) return searchProducts(form, model, whole);
       const int result = search(form.model);
       if (takeSolution(form, model) || result != NB_OK) return result;
       return {};
@@ -238,16 +280,30 @@ std::optional<int> takeNextBest(NBmodel& model) {
   return int{NB_OK};
 }
 
+int searchCurved(NBmodel& model, RunWatch& watch) {
+  constexpr double briefly = 1, longer = 5;  // seconds
+  Solution& solution = model.solution;
+  const int result = solveLocally(model, model.data, intParameter(model, Parameter::Starts), watch, solution);
+  const bool isLost = solution.status == NB_STATUS_LOCAL_INFEASIBLE;
+  if (result != NB_OK ||
+      (solution.status != NB_STATUS_LOCAL_OPTIMAL && solution.status != NB_STATUS_FEASIBLE && !isLost))
+    return result;
+  Solution known = solution;
+  if (isLost) known.primal.clear();
+  if (lookGlobally(model, isLost ? longer : briefly, watch, known) || !known.primal.empty())
+    solution = std::move(known);
+  return watch.reason();
+}
+
 int searchContinuous(NBmodel& given, int method) {
   if (wantsOutsideSolver(given)) return solveWithLibrary(given, Parameter::TimeLimit, false);
   if (const auto result = solveCones(given, Parameter::TimeLimit, false)) return *result;
   const RunWatch whole(given, intParameter(given, Parameter::TimeLimit));
   const auto search = [&](NBmodel& model) {
     RunWatch watch(model, secondsFor(whole));
-    const int result =
-        hasNonlinearTerms(model)
-            ? solveLocally(model, model.data, intParameter(model, Parameter::Starts), watch, model.solution)
-            : solveLinear(model, model.data, method, watch, model.solution, model.basis);
+    const int result = hasNonlinearTerms(model)
+                           ? searchCurved(model, watch)
+                           : solveLinear(model, model.data, method, watch, model.solution, model.basis);
     reportEnd(model, watch);
     return result;
   };
@@ -261,6 +317,8 @@ int searchGlobally(NBmodel& given) {
     return *result;
   const RunWatch whole(given, intParameter(given, Parameter::GlobalTimeLimit));
   return solveExplicit(given, [&](NBmodel& model) {
+    if (std::optional<SmoothForm> form = linearForm(model, 0); form && form->hasProducts)
+      return searchProducts(*form, model, whole);
     RunWatch watch(model, secondsFor(whole));
     int result;
     if (hasNonlinearTerms(model)) {

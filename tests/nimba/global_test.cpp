@@ -281,4 +281,25 @@ TEST(Global, WhatHasNoEndHasNoOptimum) {
   }
 }
 
+// Where a local search ends in the wrong valley or finds no way in, a short global one knows better.
+TEST(Global, HelpsLocalSearches) {
+  constexpr int globalLook = 6420;
+  const Env env;
+  for (const char type : {'C', 'I'})
+    for (const bool lost : {false, true}) {
+      SCOPED_TRACE(type + std::to_string(lost));
+      Model model(env);
+      const Expr x = model.column(0, 20), y = model.column(0, 20), z = model.column(0, 400, type);
+      model.start = {5, 5, 50};
+      model.minimise(lost ? z : x * sin(x) + y * sin(y) + pow(z - 50, 2));
+      if (lost) model.row(x * sin(x) + y * sin(y) + 0.01 * pow(z - 50, 2), 'L', -34.6);
+      ASSERT_EQ(model.load(), 0);
+      ASSERT_EQ(NBsetModelIntParameter(model.handle, globalLook, 1), 0);
+      int status = 0;
+      ASSERT_EQ(type == 'C' ? NBoptimize(model.handle, 0, &status) : NBsolveMIP(model.handle, &status), 0);
+      EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+      EXPECT_NEAR(model.objectiveValue(), lost ? (type == 'C' ? 48.766 : 49) : -34.6152, 1e-2);
+    }
+}
+
 }  // namespace

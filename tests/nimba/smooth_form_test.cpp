@@ -254,4 +254,65 @@ TEST(SmoothForm, SwitchesMakeBendsExact) {
   EXPECT_GT(solved, models / 2);
 }
 
+// Each of six jobs goes to one of three places: pairs of them cost something, and so does a load that every
+// place multiplies. All ways are few enough to try them.
+TEST(SmoothForm, ProductsWithSwitchesAreLinear) {
+  constexpr int jobs = 6, places = 3, ways = 729, models = 12;
+  const Env env;
+  std::mt19937 random(3);
+  const auto from = [&](int low, int high) { return std::uniform_int_distribution(low, high)(random); };
+  int infeasible = 0;
+  for (int number = 0; number < models; ++number) {
+    SCOPED_TRACE(number);
+    Model model(env);
+    const bool free = number % 2;  // without the rule that each job has one place
+    std::vector<Expr> x;
+    for (int i = 0; i < jobs * places; ++i) x.push_back(model.column(0, 1, 'B'));
+    const Expr load = model.column(-2, 5);
+    std::vector<std::vector<double>> cost(x.size(), std::vector<double>(x.size())), weight = cost;
+    std::vector<double> loaded(x.size());
+    Expr sum = 0.0, used = 0.0;
+    for (size_t i = 0; i < x.size(); ++i) {
+      loaded[i] = from(-4, 4);
+      sum = sum + loaded[i] * (x[i] * load);
+      for (size_t j = 0; j <= i; ++j) {
+        cost[i][j] = from(-9, 9);
+        weight[i][j] = i % 5 == j % 5 ? from(0, 5) : 0;
+        sum = sum + cost[i][j] * (x[i] * x[j]);
+        used = used + weight[i][j] * (x[i] * x[j]);
+      }
+    }
+    const double limit = from(3, 9);
+    model.minimise(sum);
+    model.row(used, 'L', limit);
+    for (int job = 0; job < jobs; ++job)
+      model.row(x[job * places] + x[job * places + 1] + x[job * places + 2], free ? 'L' : 'E', 1);
+
+    double best = INF;
+    for (int way = 0; way < (free ? 1 << (2 * jobs) : ways); ++way) {
+      std::vector<int> on;
+      for (int job = 0, rest = way; job < jobs; ++job, rest /= free ? 4 : places)
+        if (const int place = rest % (free ? 4 : places); place < places) on.push_back(job * places + place);
+      double total = 0, most = 0, load = 0;
+      for (const int i : on) {
+        load += loaded[i];
+        for (const int j : on) {
+          total += cost[i][j];
+          most += weight[i][j];
+        }
+      }
+      if (most <= limit) best = std::min(best, total + (load > 0 ? -2 : 5) * load);
+    }
+    infeasible += best == INF;
+    ASSERT_EQ(model.load(), 0);
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, best == INF ? NB_STATUS_INFEASIBLE : NB_STATUS_OPTIMAL);
+    if (status == NB_STATUS_OPTIMAL) {
+      EXPECT_NEAR(model.objectiveValue(), best, 1e-4);
+    }
+  }
+  EXPECT_LT(infeasible, models / 2);
+}
+
 }  // namespace

@@ -1,6 +1,9 @@
 #include "links/nimba/forms/smooth_form.h"
 
+#include <utility>
+
 #include "links/nimba/forms/bend_remover.h"
+#include "links/nimba/forms/product_form.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/function_bounds.h"
@@ -87,7 +90,30 @@ std::optional<SmoothForm> smoothForm(const NBmodel& model, bool relax) {
   return withoutBends(model, relax, nullptr, 0);
 }
 
+// The form as a linear problem, where its only curves are products with switches.
+std::optional<SmoothForm> withoutProducts(SmoothForm form) {
+  if (form.model.nonlinear || isConvex(form.model)) return {};
+  ModelData region = form.model.data;
+  if (!narrowByFunctions(form.model, region) || !writeOutProducts(form.model.data, region)) return {};
+  ModelData& data = form.model.data;
+  form.source.resize(form.source.size() + data.rows - region.rows, -1);
+  data.code = {};
+  data.start.resize(data.start.empty() ? 0 : data.columns, std::nan(""));
+  data.priorities.resize(data.priorities.empty() ? 0 : data.columns);
+  data.names = {};
+  data.property.clear();
+  data.blocks = {};
+  const NBcallback callback = std::exchange(form.model.callback, nullptr);  // no news of this load
+  std::vector<std::vector<double>> excluded = std::move(form.model.excluded);
+  if (finishLoad(form.model, false) != NB_OK) return {};
+  form.model.callback = callback;
+  form.model.excluded = std::move(excluded);
+  form.hasProducts = true;
+  return form;
+}
+
 std::optional<SmoothForm> linearForm(const NBmodel& model, double gap) {
+  if (!model.data.quadratic.empty()) return withoutProducts({model, {}, {}});
   if (!model.nonlinear || !hasOnlyBends(*model.nonlinear)) return {};
   ModelData region = model.data;
   for (const AllDifferent& set : model.data.allDifferent)
@@ -97,8 +123,8 @@ std::optional<SmoothForm> linearForm(const NBmodel& model, double gap) {
     }
   if (!narrowByFunctions(model, region)) return {};
   std::optional<SmoothForm> form = withoutBends(model, false, &region, gap);
-  if (form && (form->model.nonlinear || !form->model.data.quadratic.empty())) return {};
-  return form;
+  if (!form || form->model.nonlinear) return {};
+  return form->model.data.quadratic.empty() ? form : withoutProducts(std::move(*form));
 }
 
 namespace {

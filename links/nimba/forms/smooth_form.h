@@ -15,6 +15,7 @@ struct SmoothForm {
   std::vector<int> relaxed;  // equations that lost a bend by becoming inequalities
   bool hasSteps = false;     // some values leap where a column with fractions passes a place
   double gap = 0;            // between that column and the place, on the open side
+  bool hasProducts = false;  // they have become columns of their own
 };
 
 // Nothing when no bend can go. M = @MAX(...) may become M >= @MAX(...) if `relax` allows it: mostly M has its

@@ -1,0 +1,238 @@
+#include "links/nimba/forms/product_form.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <utility>
+
+#include "links/nimba/forms/extension.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr size_t MOST_PRODUCTS = 100'000;
+
+// The same problem row by row.
+std::vector<std::vector<LinearTerm>> rowsOf(const ModelData& data) {
+  std::vector<std::vector<LinearTerm>> rows(data.rows);
+  for (int j = 0; j < data.columns; ++j)
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
+      if (data.matrix.value[k] != 0) rows[data.matrix.row[k]].push_back({j, data.matrix.value[k]});
+  return rows;
+}
+
+class ProductWriter {
+ public:
+  ProductWriter(ModelData& data, const ModelData& region)
+      : data_(data),
+        region_(region),
+        extension_(data),
+        columns_(data.columns),
+        rows_(rowsOf(data)),
+        choices_(data.columns),
+        partners_(data.columns),
+        known_(data.columns) {}
+
+  bool canWrite() const {
+    return data_.quadratic.size() <= MOST_PRODUCTS &&
+           std::all_of(data_.quadratic.begin(), data_.quadratic.end(), [&](const QuadraticTerm& term) {
+             return (isSwitch(term.column1) && isLimited(term.column2)) ||
+                    (isSwitch(term.column2) && isLimited(term.column1));
+           });
+  }
+
+  void write() {
+    std::vector<bool> isCurved(data_.rows);
+    for (const QuadraticTerm& term : data_.quadratic)
+      if (term.row >= 0) isCurved[term.row] = true;
+    findChoices(isCurved);
+    for (const QuadraticTerm& term : std::exchange(data_.quadratic, {})) replace(term);
+    multiplyRows(isCurved);
+    for (const auto& [key, product] : products_) hold(product);
+    extension_.finish();
+  }
+
+ private:
+  struct Product {
+    int first, second;  // the first one is a switch
+    int column;
+    // Whether something gains by a value that is too large or too small.
+    bool mayRise = false, mayFall = false;
+    // The product is one share of a factor that is given out completely: it can't be larger.
+    bool isShareOfFirst = false, isShareOfSecond = false;
+  };
+
+  bool isSwitch(int column) const {
+    return data_.columnType[column] != 'C' && region_.lower[column] >= 0 && region_.upper[column] <= 1;
+  }
+  bool isLimited(int column) const {
+    return !isInfinite(region_.lower[column]) && !isInfinite(region_.upper[column]);
+  }
+
+  // Rows that let one switch of several be on.
+  void findChoices(const std::vector<bool>& isCurved) {
+    isChoice_.resize(data_.rows);
+    for (int i = 0; i < data_.rows; ++i) {
+      const double side = data_.rhs[i];
+      isChoice_[i] = !isCurved[i] && data_.rowType[i] != 'G' && side > 0 && !rows_[i].empty() &&
+                     std::all_of(rows_[i].begin(), rows_[i].end(), [&](const LinearTerm& term) {
+                       return term.coefficient == side && isSwitch(term.column);
+                     });
+      if (isChoice_[i])
+        for (const LinearTerm& term : rows_[i]) choices_[term.column].push_back(i);
+    }
+  }
+
+  bool excludeEachOther(int a, int b) const {
+    auto i = choices_[a].begin(), j = choices_[b].begin();
+    while (i != choices_[a].end() && j != choices_[b].end()) {
+      if (*i == *j) return true;
+      ++(*i < *j ? i : j);
+    }
+    return false;
+  }
+
+  static size_t keyOf(int a, int b) {
+    return (static_cast<size_t>(std::min(a, b)) << 32) | static_cast<size_t>(std::max(a, b));
+  }
+  bool isThere(int a, int b) const { return products_.contains(keyOf(a, b)); }
+
+  Product& productOf(int a, int b) {
+    if (!isSwitch(a)) std::swap(a, b);
+    const auto [place, isNew] = products_.try_emplace(keyOf(a, b));
+    Product& product = place->second;
+    if (isNew) {
+      product = {a, b,
+                 extension_.addColumn('C', std::min(region_.lower[b], 0.0), std::max(region_.upper[b], 0.0))};
+      partners_[a].push_back(b);
+      partners_[b].push_back(a);
+    }
+    return product;
+  }
+
+  void addTo(int row, LinearTerm term) {
+    if (row < 0) {
+      data_.cost[term.column] += term.coefficient;
+      return;
+    }
+    const auto known = std::find_if(rows_[row].begin(), rows_[row].end(),
+                                    [&](const LinearTerm& one) { return one.column == term.column; });
+    if (known == rows_[row].end()) {
+      rows_[row].push_back(term);
+      extension_.addTerm(row, term);
+      return;
+    }
+    known->coefficient += term.coefficient;
+    const std::vector<int>& row_ = data_.matrix.row;
+    for (int k = data_.matrix.start[term.column]; k < data_.matrix.start[term.column + 1]; ++k)
+      if (row_[k] == row) {
+        data_.matrix.value[k] += term.coefficient;
+        break;
+      }
+  }
+
+  void replace(const QuadraticTerm& term) {
+    if (term.column1 == term.column2) return addTo(term.row, {term.column1, term.coefficient / 2});
+    if (excludeEachOther(term.column1, term.column2)) return;
+    Product& product = productOf(term.column1, term.column2);
+    const double harm = term.row < 0                     ? data_.sense * term.coefficient
+                        : data_.rowType[term.row] == 'G' ? -term.coefficient
+                                                         : term.coefficient;
+    const bool isEquation = term.row >= 0 && data_.rowType[term.row] == 'E';
+    product.mayRise |= harm < 0 || isEquation;
+    product.mayFall |= harm > 0 || isEquation;
+    addTo(term.row, {product.column, term.coefficient});
+  }
+
+  // A row still holds when both sides are multiplied by a switch. That ties products together which would
+  // otherwise stand alone, and a few that were missing are worth it. These may complete other rows.
+  void multiplyRows(const std::vector<bool>& isCurved) {
+    size_t room = products_.size();
+    std::vector<std::vector<int>> done(isCurved.size());
+    for (bool grows = true; grows;) {
+      const size_t before = products_.size();
+      for (size_t i = 0; i < isCurved.size(); ++i) {
+        if (isCurved[i] || rows_[i].size() < 2) continue;
+        for (const int factor : factorsFor(static_cast<int>(i), room))
+          if (std::find(done[i].begin(), done[i].end(), factor) == done[i].end()) {
+            done[i].push_back(factor);
+            multiplyRow(static_cast<int>(i), factor);
+          }
+      }
+      grows = products_.size() > before;
+    }
+  }
+
+  // The switches of which half of the products with a row's columns are there, or more.
+  std::vector<int> factorsFor(int row, size_t& room) {
+    std::vector<int> factors;
+    for (const LinearTerm& term : rows_[row]) {
+      if (!isLimited(term.column)) return {};
+      for (const int partner : partners_[term.column])
+        if (isSwitch(partner) && ++known_[partner] == 1) factors.push_back(partner);
+    }
+    std::erase_if(factors, [&](int factor) {
+      const size_t there = std::exchange(known_[factor], 0);
+      const size_t needed = std::count_if(rows_[row].begin(), rows_[row].end(), [&](const LinearTerm& term) {
+        return term.column != factor && !excludeEachOther(term.column, factor);
+      });
+      if (2 * there < needed || needed - there > room) return true;
+      room -= needed - there;
+      return false;
+    });
+    return factors;
+  }
+
+  void multiplyRow(int row, int factor) {
+    double own = -data_.rhs[row];  // of the factor itself
+    const bool isShared = isChoice_[row] && data_.rowType[row] == 'E';
+    std::vector<LinearTerm> terms;
+    for (const LinearTerm& term : rows_[row]) {
+      if (term.column == factor) {
+        own += term.coefficient;
+      } else if (!excludeEachOther(term.column, factor)) {
+        Product& product = productOf(term.column, factor);
+        product.mayRise = product.mayFall = true;
+        if (isShared) (product.first == factor ? product.isShareOfFirst : product.isShareOfSecond) = true;
+        terms.push_back({product.column, term.coefficient});
+      }
+    }
+    if (own != 0) terms.push_back({factor, own});
+    if (!terms.empty()) extension_.addRow(data_.rowType[row], 0, std::move(terms));
+  }
+
+  void hold(const Product& product) {
+    if (product.isShareOfFirst && product.isShareOfSecond) return;
+    const int first = product.first, second = product.second, column = product.column;
+    const double low = region_.lower[second], high = region_.upper[second];
+    if (product.mayRise) {
+      extension_.addRow('L', 0, {{column, 1}, {first, -high}});
+      extension_.addRow('L', -low, {{column, 1}, {second, -1}, {first, -low}});
+    }
+    if (product.mayFall) {
+      if (low != 0) extension_.addRow('G', 0, {{column, 1}, {first, -low}});
+      extension_.addRow('G', -high, {{column, 1}, {second, -1}, {first, -high}});
+    }
+  }
+
+  ModelData& data_;
+  const ModelData& region_;
+  Extension extension_;
+  const int columns_;  // of the problem itself
+  std::vector<std::vector<LinearTerm>> rows_;
+  std::vector<bool> isChoice_;                    // by row
+  std::vector<std::vector<int>> choices_;         // by column: such rows
+  std::vector<std::vector<int>> partners_;        // by column: the other factors
+  std::vector<int> known_;                        // by column, for factorsFor
+  std::unordered_map<size_t, Product> products_;  // by both factors
+};
+
+}  // namespace
+
+bool writeOutProducts(ModelData& data, const ModelData& region) {
+  ProductWriter writer(data, region);
+  if (!writer.canWrite()) return false;
+  writer.write();
+  return true;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,54 @@
+#include "links/nimba/global/second_look.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "links/nimba/global/global_solver.h"
+#include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/search_library.h"
+
+namespace karst::nimba {
+namespace {
+
+// Beyond this, the search hardly begins in the time that it has.
+constexpr int MOST_LINES = 5000;
+constexpr size_t MOST_CURVED_COLUMNS = 500;
+
+bool isClearlyBetter(const ModelData& data, const Solution& a, const Solution& b) {
+  if (a.primal.empty()) return false;
+  return b.primal.empty() ||
+         data.sense * (a.objective - b.objective) < -1e-7 * std::max(1.0, std::abs(b.objective));
+}
+
+}  // namespace
+
+bool lookGlobally(NBmodel& model, double seconds, RunWatch& watch, Solution& known) {
+  if (intParameter(model, Parameter::GlobalLook) == 0 || model.data.rows + model.data.columns > MOST_LINES ||
+      nonlinearColumns(model).size() > MOST_CURVED_COLUMNS || isConvex(model))
+    return false;
+  std::vector<double> start = known.primal.empty() ? model.data.start : known.primal;
+  start.swap(model.data.start);
+  RunWatch brief(model, std::clamp(watch.secondsLeft(), 0.01, seconds));
+  Solution found;
+  const int result = solveGlobally(model, brief, found);
+  start.swap(model.data.start);
+  if (brief.reason() == NB_ERR_INTERRUPTED) watch.stop(NB_ERR_INTERRUPTED);
+
+  const bool isProven = result == NB_OK && found.status == NB_STATUS_OPTIMAL;
+  if (result == NB_OK && found.status == NB_STATUS_INFEASIBLE && known.primal.empty()) {
+    known = std::move(found);
+    return true;
+  }
+  if (isClearlyBetter(model.data, found, known)) {
+    known = std::move(found);
+    if (!isProven && searchLibrary().settleContinuous(model, watch, known) == NB_OK)
+      known.status = NB_STATUS_LOCAL_OPTIMAL;
+  } else if (isProven) {
+    known.status = NB_STATUS_OPTIMAL;
+    known.bound = found.bound;
+  }
+  return isProven;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "links/nimba/runs/run_watch.h"
+
+namespace karst::nimba {
+
+// Searches globally for so many seconds where a local search can't tell whether its answer is the best one:
+// most models are small enough for that. `known` is that answer, or empty; it is only replaced by what says
+// more. True when nothing is left to look for.
+bool lookGlobally(NBmodel& model, double seconds, RunWatch& watch, Solution& known);
+
+}  // namespace karst::nimba

@@ -1,0 +1,56 @@
+#include "links/nimba/integer/search_turns.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace karst::nimba {
+namespace {
+
+constexpr double FIRST_TURN = 1;  // seconds
+
+bool isBetter(const ModelData& data, double a, double b) {
+  return data.sense * (a - b) < 0;
+}
+
+}  // namespace
+
+int searchInTurns(NBmodel& model, RunWatch& watch, std::vector<TimedSearch> ways) {
+  const std::vector<double> start = model.data.start;
+  Solution best;
+  best.status = NB_STATUS_UNKNOWN;
+  best.bound = -model.data.sense * NB_INFINITY;
+  int result = NB_OK;
+  bool isOver = false;
+  for (double seconds = FIRST_TURN; !isOver && !ways.empty(); seconds *= 2)
+    for (size_t i = 0; i < ways.size() && !isOver;) {
+      result = ways[i](std::clamp(watch.secondsLeft(), 0.01, seconds));
+      Solution found = std::exchange(model.solution, {});
+      const bool isProven =
+          result == NB_OK && (found.status == NB_STATUS_OPTIMAL || found.status == NB_STATUS_INFEASIBLE ||
+                              found.status == NB_STATUS_UNBOUNDED);
+      isOver = isProven || result == NB_ERR_INTERRUPTED || watch.secondsLeft() <= 0;
+      if (isProven && best.primal.empty()) {
+        best = std::move(found);
+      } else {
+        const double bound =
+            !found.primal.empty() && isBetter(model.data, best.bound, found.bound) ? found.bound : best.bound;
+        if (!found.primal.empty() &&
+            (best.primal.empty() || isBetter(model.data, found.objective, best.objective)))
+          best = std::move(found);
+        best.status = isProven              ? NB_STATUS_OPTIMAL
+                      : best.primal.empty() ? NB_STATUS_UNKNOWN
+                                            : NB_STATUS_FEASIBLE;
+        best.bound = bound;
+        model.data.start = best.primal.empty() ? start : best.primal;
+      }
+      if (result == NB_ERR_TIME_LIMIT)
+        ++i;
+      else  // it can't do better
+        ways.erase(ways.begin() + static_cast<long>(i));
+    }
+  model.data.start = start;
+  model.solution = std::move(best);
+  return isOver || model.solution.primal.empty() ? result : int{NB_OK};
+}
+
+}  // namespace karst::nimba

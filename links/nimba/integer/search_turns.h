@@ -1,0 +1,17 @@
+#pragma once
+
+#include <functional>
+
+#include "links/nimba/runs/run_watch.h"
+
+namespace karst::nimba {
+
+// Solves the model for so many seconds and leaves what it found there. Gives 0 or the code of what stopped
+// it.
+using TimedSearch = std::function<int(double seconds)>;
+
+// Searches the same optimum in several ways that take turns, each time for longer, until one ends: which of
+// them is the fastest, nobody can tell beforehand. Each goes on from the best solution so far.
+int searchInTurns(NBmodel& model, RunWatch& watch, std::vector<TimedSearch> ways);
+
+}  // namespace karst::nimba
