@@ -51,6 +51,7 @@ FindBar::FindBar(TextEditor& editor, QWidget* parent)
   replaceButtons->addWidget(button("&Replace", &FindBar::replace));
   replaceButtons->addWidget(button("Replace &All", &FindBar::replaceAll));
   layout->addWidget(replaceRow_, 1, 1, 1, 2);
+  setTabOrder(wanted_, replacement_);
   layout->setColumnStretch(0, 1);
   layout->setColumnStretch(5, 1);
 
