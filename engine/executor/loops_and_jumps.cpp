@@ -3,6 +3,11 @@
 #include "engine/kernel/host.h"
 
 namespace karst {
+namespace {
+
+constexpr int MOST_DOUBTFUL_PASSES = 10000;
+
+}  // namespace
 
 void Interpreter::openLoop(int set) {
   build(set);
@@ -37,8 +42,14 @@ void Interpreter::closePass(int target) {
   constexpr int fewPasses = 16;
   const int last = at_ + 1;
   // The condition of a @WHILE may wait for a result that was left out.
-  if (ks_.executor.leftOut == ExecutorState::RESULT && readInstruction(words_, target).op != Op::GETNEXT)
-    end(Done);
+  ExecutorState& executor = ks_.executor;
+  if (executor.leftOut == ExecutorState::RESULT && readInstruction(words_, target).op != Op::GETNEXT) {
+    if (executor.doubtfulPasses < MOST_DOUBTFUL_PASSES) {
+      ++executor.doubtfulPasses;
+      jump(target);
+    }
+    return;
+  }
   jump(target);
   ClosedLoop& loop = closedLoops_[{frame_.code.handle, target}];
   if (!loop.onlyComputes) return;

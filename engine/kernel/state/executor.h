@@ -16,6 +16,7 @@ struct ExecutorState {
   /// later statements may wait for.
   enum LeftOut : int { NOTHING, EFFECT, RESULT };
   int leftOut;
+  int doubtfulPasses;  ///< of loops that may wait for such a result
   /// Whether this is to be left out.
   bool leavesOut(LeftOut what = EFFECT) {
     if (looks != 0 && leftOut < what) leftOut = what;
