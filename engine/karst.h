@@ -114,6 +114,10 @@ KARST_API void GETTITLE(KarstPool* pool, KarstState* state, char* text, int leng
 // number.
 KARST_API int USEMODEL(KarstPool* pool, KarstState* state, const int* number);
 KARST_API int DROPMODEL(KarstPool* pool, KarstState* state, const int* number);
+KARST_API int MODELINUSE(KarstState* state);  // its number
+// From then on commands leave the host's models as they are: a model that they begin, or whose text they
+// change, becomes the one of this number, and the one in use. -1, as at first: they change any model.
+KARST_API void COMMANDMODEL(KarstState* state, const int* number);
 
 // --- solving and reports
 

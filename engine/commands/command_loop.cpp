@@ -7,6 +7,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/kernel/own_files.h"
+#include "engine/kernel/several_models.h"
 #include "engine/solver/solver.h"
 
 namespace karst {
@@ -239,6 +240,30 @@ bool entersModelText(Command command) {
   return std::ranges::find(commands, command) != std::end(commands);
 }
 
+/// The same, from a file of one of the solver's formats.
+bool importsModel(Command command) {
+  constexpr Command commands[] = {Command::RMPS, Command::FRMPS, Command::RMPI, Command::RLPF};
+  return std::ranges::find(commands, command) != std::end(commands);
+}
+
+bool changesModelText(Command command) {
+  constexpr Command commands[] = {Command::EXT, Command::HEXT, Command::INT, Command::GIN, Command::FREE,
+                                  Command::SLB, Command::SUB,  Command::DEL, Command::ALT, Command::HIDE};
+  return std::ranges::find(commands, command) != std::end(commands);
+}
+
+/// Where a host wants its own models to stay as they are.
+void runBesideModelsOfHost(KSTTYPE& ks, Command command) {
+  const int before = modelInWork(ks);
+  const bool changes = changesModelText(command);
+  const bool begins =
+      !changes && (entersModelText(command) || importsModel(command) || command == Command::HMODEL);
+  if (begins || changes) goToModelOfCommands(ks, changes);
+  run(ks, command);
+  const bool hasFailed = begins && ks.model.lineCount == 0;
+  if (hasFailed && modelInWork(ks) != before) useModel(ks, before);
+}
+
 /// Runs a command that is known; a message tells when it can't.
 void obey(KSTTYPE& ks, Command command) {
   const CommandEntry& entry = commandEntry(command);
@@ -249,7 +274,7 @@ void obey(KSTTYPE& ks, Command command) {
   ks.run.userStopped = 0;
   tellStability(ks, true);
   showOutput();
-  run(ks, command);
+  runBesideModelsOfHost(ks, command);
   // Who stops a command of a file wants the prompt back, not the file's next command.
   if (ks.run.userStopped != 0) closeCommandFiles(ks);
 }

@@ -29,6 +29,9 @@ int statusOfSolve(const KSTTYPE& ks);  ///< how the last solve ended, as @STATUS
 
 /// Makes a text, whose lines end with CR or CR LF, the model text unless it is the present one.
 void loadModelText(KSTTYPE& ks, std::string_view text);
+/// Before a command begins a model, or changes the text of the one in work: from a model that is the host's
+/// own it goes to that of the commands, which is empty then or has a copy of the text.
+void goToModelOfCommands(KSTTYPE& ks, bool withText);
 
 // --- items of the command line, ks.line; the cursor counts from 1
 

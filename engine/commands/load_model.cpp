@@ -3,6 +3,8 @@
 
 #include "engine/commands/commands.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/several_models.h"
+#include "engine/solver/solver.h"
 
 namespace karst {
 
@@ -62,6 +64,21 @@ void loadModelText(KSTTYPE& ks, std::string_view given) {
     std::ranges::copy(line, stored + place - 1);
     start[ks.model.lineCount + 1] = place + static_cast<int>(line.size());
   }
+}
+
+void goToModelOfCommands(KSTTYPE& ks, bool withText) {
+  const int own = modelOfCommands(ks);
+  if (own < 0 || own == modelInWork(ks)) return;
+  const bool copies = withText && ks.model.lineCount > 0;
+  const std::string text = copies ? joined(presentLines(ks)) : std::string();
+  const std::string password = ks.objects->hiddenPassword;
+  const int rowSyntax = ks.model.rowSyntax, hidden = ks.model.hidden;
+  dropModel(ks, own);
+  if (useModel(ks, own) != ModelChoice::Done || !copies) return;
+  loadModelText(ks, text);
+  ks.model.rowSyntax = rowSyntax;
+  ks.model.hidden = hidden;
+  ks.objects->hiddenPassword = password;
 }
 
 }  // namespace karst

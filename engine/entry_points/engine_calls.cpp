@@ -141,6 +141,12 @@ int USEMODEL(KarstPool*, KarstState* state, const int* number) {
 int DROPMODEL(KarstPool*, KarstState* state, const int* number) {
   return static_cast<int>(karst::dropModel(of(state), *number));
 }
+int MODELINUSE(KarstState* state) {
+  return karst::modelInWork(of(state));
+}
+void COMMANDMODEL(KarstState* state, const int* number) {
+  karst::setModelOfCommands(of(state), *number);
+}
 void GETTITLE(KarstPool*, KarstState* state, char* text, int length) {
   copyText(karst::modelTitle(of(state)), text, length);
 }

@@ -18,6 +18,7 @@ struct OtherModels {
   };
   std::list<Model> waiting;  ///< the one that has waited longest first
   int inWork = 0;            ///< number of the model in work
+  int ofCommands = -1;       ///< see modelOfCommands
 
   auto find(int number) { return std::ranges::find(waiting, number, &Model::number); }
 };
@@ -82,6 +83,18 @@ ModelChoice dropModel(KSTTYPE& ks, int number) {
   return ModelChoice::Done;
 }
 
+int modelInWork(const KSTTYPE& ks) {
+  return ks.objects->otherModels == nullptr ? 0 : ks.objects->otherModels->inWork;
+}
+
+int modelOfCommands(const KSTTYPE& ks) {
+  return ks.objects->otherModels == nullptr ? -1 : ks.objects->otherModels->ofCommands;
+}
+
+void setModelOfCommands(KSTTYPE& ks, int number) {
+  otherModels(ks).ofCommands = number;
+}
+
 bool shrinkWaitingModel(KSTTYPE& ks) {
   if (ks.objects->otherModels == nullptr) return false;
   auto& waiting = ks.objects->otherModels->waiting;
@@ -95,9 +108,11 @@ bool shrinkWaitingModel(KSTTYPE& ks) {
 
 void forgetWaitingModels(KSTTYPE& ks) {
   if (ks.objects->otherModels == nullptr) return;
-  for (OtherModels::Model& model : ks.objects->otherModels->waiting)
+  OtherModels& others = *ks.objects->otherModels;
+  for (OtherModels::Model& model : others.waiting)
     if (model.objects.environment != nullptr) NBdeleteEnv(&model.objects.environment);
-  ks.objects->otherModels.reset();
+  others.waiting.clear();
+  others.inWork = 0;
 }
 
 }  // namespace karst

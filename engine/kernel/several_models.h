@@ -15,6 +15,12 @@ enum class ModelChoice : int { Done = 0, AtWork = 1, NoSuchModel = 2 };
 ModelChoice chooseModel(KSTTYPE& ks, int number);
 /// Forgets all of it; the model in work keeps its number and is empty then.
 ModelChoice dropModel(KSTTYPE& ks, int number);
+int modelInWork(const KSTTYPE& ks);
+
+/// The number that a host has given to what commands begin or change, so that its own models stay as they
+/// are; -1: commands work on any model.
+int modelOfCommands(const KSTTYPE& ks);
+void setModelOfCommands(KSTTYPE& ks, int number);
 
 /// When memory runs out: of the model that has waited longest only the text stays, so that it is generated
 /// anew when its turn comes. False when there is none left that holds more.

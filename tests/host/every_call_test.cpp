@@ -91,6 +91,12 @@ std::vector<Call> everyCall(int room) {
          USEMODEL(p, s, &NO);
          DROPMODEL(p, s, &ONE);
        }},
+      {"MODELINUSE", [](Pool, State s) { MODELINUSE(s); }},
+      {"COMMANDMODEL",
+       [](Pool, State s) {
+         const int any = -1;
+         COMMANDMODEL(s, &any);
+       }},
       {"GETTITLE",
        [=](Pool p, State s) {
          Room text(room);

@@ -167,6 +167,27 @@ TEST(SeveralModels, AreForgottenWhenTheyAreDropped) {
   EXPECT_EQ(size, 1);
 }
 
+TEST(SeveralModels, CommandsLeaveThoseOfTheHost) {
+  Engine engine;
+  COMMANDMODEL(engine.state, &NONE);
+  engine.use(1);
+  engine.load(MIX);
+  engine.solver(0);
+  engine.type({"RMPS nothing.mps"});
+  EXPECT_EQ(MODELINUSE(engine.state), 1) << "nothing came of it";
+  for (const std::deque<std::string>& commands :
+       {std::deque<std::string>{"MODEL:", "MAX = X;", "X <= 1;", "END"}, {"ALT ALL 'Y'Z'"}, {"DEL ALL"}}) {
+    engine.type(commands);
+    EXPECT_EQ(MODELINUSE(engine.state), 0) << commands.front();
+    engine.use(1);
+    EXPECT_TRUE(engine.hasSolution()) << commands.front();
+  }
+  engine.type({"EXT", "X <= 1;", "END", "LOOK ALL"});
+  int size = 0;
+  GETMODELSIZE(engine.pool.data(), engine.state, &size);
+  EXPECT_GT(size, static_cast<int>(MIX.size())) << "its own has the text and the new line";
+}
+
 TEST(SeveralModels, MakeRoomForTheOneInWork) {
   Engine engine;
   const auto solve = [&] { return engine.told([&] { engine.solver(0); }); };
