@@ -62,6 +62,11 @@ void CommandQueue::leaveCommand() {
   news_.notify_all();
 }
 
+bool CommandQueue::isLeaving() const {
+  const std::lock_guard lock(mutex_);
+  return leaves_;
+}
+
 bool CommandQueue::whileIdle(const Work& question) {
   std::unique_lock lock(mutex_);
   if (!isFree_ || !wantsLine()) return false;

@@ -27,6 +27,7 @@ class CommandQueue {
   bool isIdle() const;        ///< the interpreter waits for a command and nothing is on its way to it
   bool waitsForLine() const;  ///< the same within a command, which wants one more line
   void leaveCommand();        ///< that command gets no line any more, as at the end of a file
+  bool isLeaving() const;     ///< from then on until the interpreter waits for a command
   /// Runs `question` on the caller's thread while nothing else may use the engine; false = it isn't idle.
   bool whileIdle(const Work& question);
 

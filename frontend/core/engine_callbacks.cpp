@@ -143,8 +143,10 @@ int RECORD(int*, const int* on) {
 int EBOX(const int* number) {
   // A message that went into a file has been told there.
   const std::string message = host().output.message();
+  if (message.empty() || host().commands.isLeaving())
+    return 1;  // who has left a command knows that it is off
   const WaitForPerson wait;
-  if (!message.empty()) host().windows.showError(*number, QString::fromStdString(message));
+  host().windows.showError(*number, QString::fromStdString(message));
   return 1;
 }
 
@@ -218,6 +220,7 @@ int STATUPD(int*, const int* code, const int* value) {
     return 1;
   }
   host().isSolving = *value == begins;
+  if (*value == begins) host().lastModel = MODELINUSE(host().calls.state);
   if (*value == begins)
     host().status.runStarted();
   else

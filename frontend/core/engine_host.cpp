@@ -56,6 +56,8 @@ EngineHost::EngineHost(WindowCalls& windows, RunStatus& status)
   if (record == nullptr) throw std::bad_alloc();
   current_ = this;
   INIT(calls.state);
+  const int ofCommands = 0;  // the one that it begins with
+  COMMANDMODEL(calls.state, &ofCommands);
 }
 
 EngineHost::~EngineHost() {

@@ -38,6 +38,7 @@ struct EngineHost {
   std::atomic<int> interrupt = 0;
   std::atomic<bool> isSolving = false;
   std::atomic<bool> solvesInCalculation = false;
+  std::atomic<int> lastModel = 0;  ///< that has run, by its number
 
  private:
   static EngineHost* current_;

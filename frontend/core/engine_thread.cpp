@@ -141,6 +141,10 @@ int EngineThread::interruptCode() const {
   return host_->interrupt;
 }
 
+int EngineThread::lastModel() const {
+  return host_->lastModel;
+}
+
 void EngineThread::typeCommand(const QString& line) {
   host_->commands.addLine(line.toStdString());
 }

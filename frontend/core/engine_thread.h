@@ -44,6 +44,8 @@ class EngineThread {
   bool isSolving() const;            ///< a run that can be interrupted is under way
   bool solvesInCalculation() const;  ///< that a model's own statements have started
 
+  int lastModel() const;  ///< the number of the one that runs, or has run last
+
   /// 0 = go on, 1 = stop with the best solution so far, 4 = stop only the solve inside a calculation.
   void interrupt(int code);
   int interruptCode() const;

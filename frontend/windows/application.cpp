@@ -111,6 +111,7 @@ void Application::makeWindows() {
   auto* const runs = new ModelRuns(*main_);
   QObject::connect(&windows_, &EngineWindows::errorFound, runs, &ModelRuns::goToLine);
   QObject::connect(&windows_, &EngineWindows::rowSyntaxChosen, runs, &ModelRuns::useRowSyntax);
+  QObject::connect(runs, &ModelRuns::left, &windows_, &EngineWindows::beSilent);
   windows_.nameModelBehindWith([runs] { return runs->modelBehind(); });
   files_ = new FileCommands(*main_, *runs);
   connectOutlines(*main_, *runs, windows_);

@@ -20,10 +20,10 @@ void EngineWindows::post(Action action) {
     QMetaObject::invokeMethod(this, std::move(action), Qt::QueuedConnection);
 }
 
-/// Who has left the program is asked nothing more: the engine gets an empty answer.
+/// Who has left the program, or what it works on, is asked nothing more: the engine gets an empty answer.
 template <class Question>
 auto EngineWindows::ask(Question question) {
-  const auto answerNow = [&] { return main_ == nullptr ? decltype(question())() : question(); };
+  const auto answerNow = [&] { return main_ == nullptr || isSilent_ ? decltype(question())() : question(); };
   if (QThread::currentThread() == thread()) return answerNow();
   decltype(question()) answer;
   QMetaObject::invokeMethod(this, answerNow, Qt::BlockingQueuedConnection, &answer);

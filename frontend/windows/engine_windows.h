@@ -21,6 +21,7 @@ class EngineWindows : public QObject, public WindowCalls {
 
  public:
   void setMainWindow(MainWindow* window);
+  void beSilent(bool on) { isSilent_ = on; }  ///< nobody wants to hear of the run that goes on
   /// The charts of the model's statements open with those of its solutions.
   void showChartsWith(SolutionReports& reports) { charts_.showWith(reports); }
 
@@ -82,6 +83,7 @@ class EngineWindows : public QObject, public WindowCalls {
   CommandWindow* newCommandWindow(MainWindow::Opening opening);
 
   QPointer<MainWindow> main_;
+  bool isSilent_ = false;
   std::function<QString()> nameModelBehind_;
   EngineCharts charts_;
   ProgressScale progress_;

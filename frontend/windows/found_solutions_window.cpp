@@ -68,7 +68,7 @@ FoundSolutionsWindow::FoundSolutionsWindow(MainWindow& main, ModelRuns& runs, So
 
 /// Another solve of the model replaces the solutions; a run that only looks at it doesn't.
 void FoundSolutionsWindow::checkAfterRun() {
-  if (!isVisible() || !model_ || runs_.lastModel() != model_) return;
+  if (!isVisible() || !model_) return;
   const auto isOld = std::make_shared<bool>(false);
   runs_.goOn(
       *model_, [isOld, shown = shown_](EngineCalls& engine) { *isOld = isOutdated(engine, shown); },
@@ -91,6 +91,7 @@ void FoundSolutionsWindow::open() {
         showVariables(*names);
         show();
         raise();
+        list_->setFocus();
       });
 }
 

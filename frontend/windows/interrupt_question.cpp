@@ -2,6 +2,7 @@
 
 #include <QLabel>
 #include <QMessageBox>
+#include <QPushButton>
 #include <QRadioButton>
 #include <QTimer>
 #include <QVBoxLayout>
@@ -52,6 +53,15 @@ void askToInterrupt(MainWindow& main, const QString& model) {
   question.setInformativeText(runningModel);
   closeAtEnd(question, engine);
   if (question.exec() == QMessageBox::Yes) engine.interrupt(StopAll);
+}
+
+bool askToStop(QWidget& parent, const QString& what) {
+  QMessageBox question(QMessageBox::Question, "Karst", what, QMessageBox::Cancel, &parent);
+  question.setInformativeText("Karst is still at work. What it has found so far will be lost.");
+  const QPushButton* const stop = question.addButton("&Stop", QMessageBox::AcceptRole);
+  question.setDefaultButton(QMessageBox::Cancel);
+  question.exec();
+  return question.clickedButton() == stop;
 }
 
 }  // namespace karst

@@ -2,6 +2,8 @@
 
 #include <QString>
 
+class QWidget;
+
 namespace karst {
 
 class MainWindow;
@@ -9,5 +11,8 @@ class MainWindow;
 /// Asks whether the solver shall stop, and tells it. A solve that a model's own statements have started can
 /// be stopped alone. `model`: the one that runs, if it isn't the one on top.
 void askToInterrupt(MainWindow& main, const QString& model = {});
+
+/// Whether what goes on shall end for the sake of `what`, a question.
+bool askToStop(QWidget& parent, const QString& what);
 
 }  // namespace karst

@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QCloseEvent>
 #include <QDialog>
+#include <QElapsedTimer>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMenu>
@@ -22,6 +23,7 @@
 #include "frontend/windows/document_window.h"
 #include "frontend/windows/error_dialog.h"
 #include "frontend/windows/help_requests.h"
+#include "frontend/windows/interrupt_question.h"
 #include "frontend/windows/status_bar.h"
 #include "frontend/windows/typing.h"
 
@@ -391,13 +393,25 @@ void MainWindow::showWindowList() {
   }
 }
 
+/// What is over in a moment needs no question.
+bool MainWindow::isAtWork() const {
+  QElapsedTimer waiting;
+  waiting.start();
+  while (engine_.isBusy() && !engine_.waitsForLine()) {
+    if (waiting.hasExpired(300)) return true;
+    QApplication::processEvents(QEventLoop::ExcludeUserInputEvents, 10);
+  }
+  return false;
+}
+
 void MainWindow::closeEvent(QCloseEvent* event) {
   Typing::instance().end();
   event->ignore();
-  if (!engine_.waitsForLine() && !isEngineFree()) return;
+  if (engine_.isBusy() && bringQuestionForward()) return;
   // All are asked before the first one goes: who cancels finds everything as it was.
   for (DocumentWindow* window : windows())
     if (!window->mayClose()) return;
+  if (isAtWork() && !askToStop(*this, "Stop the solver and leave Karst?")) return;
   emit closing();
   event->accept();
 }
@@ -442,13 +456,21 @@ bool MainWindow::isEngineFree() {
   return false;
 }
 
-bool MainWindow::leaveCommand() {
+bool MainWindow::mayLeaveCommand() {
   QMessageBox question(QMessageBox::Question, PROGRAM,
                        "A command in the command window waits for another line.\n\nLeave that command?",
                        QMessageBox::Cancel, this);
   question.setDefaultButton(question.addButton("&Leave It", QMessageBox::AcceptRole));
   question.exec();
-  if (question.clickedButton() != question.defaultButton()) return false;
+  return question.clickedButton() == question.defaultButton();
+}
+
+/// Who has closed the command window has left it already.
+bool MainWindow::leaveCommand() {
+  const QList<DocumentWindow*> open = windows();
+  const bool canGoOn =
+      std::ranges::find(open, WindowKind::CommandWindow, &DocumentWindow::kind) != open.end();
+  if (canGoOn && !mayLeaveCommand()) return false;
   engine_.leaveCommand();
   while (engine_.isBusy()) QApplication::processEvents(QEventLoop::ExcludeUserInputEvents, 10);
   return true;

@@ -103,6 +103,8 @@ class MainWindow : public QMainWindow {
   static bool isForFreeEngine(CommandRule rule);
   bool followsRule(CommandRule rule) const;
   bool leaveCommand();  ///< asks first
+  bool mayLeaveCommand();
+  bool isAtWork() const;
   void showState();
   void showWindowList();
 

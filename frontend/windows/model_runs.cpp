@@ -40,12 +40,34 @@ std::string modelText(const TextWindow& model) {
   return model.text().remove(StyledText::OBJECT).replace('\n', "\r\n").toStdString();
 }
 
-std::size_t fingerprintOfText(EngineCalls& engine) {
-  int size = 0;
-  GETMODELSIZE(engine.pool, engine.state, &size);
-  std::string text(std::size_t(size), '\0');
-  GETMODEL(engine.pool, engine.state, text.data(), size);
-  return std::hash<std::string>()(text);
+void loadText(EngineCalls& engine, const std::string& text, int rowSyntax) {
+  const int size = int(text.size());
+  engine.setItem(StateItem::RowSyntax, rowSyntax);
+  LOADMODEL(engine.pool, engine.state, text.c_str(), size, &size);
+}
+
+constexpr int NOT_SOLVED = 3;
+
+int solutionStatus(EngineCalls& engine) {
+  int status = NOT_SOLVED;
+  SOLSTATUS(engine.state, &status);
+  return status;
+}
+
+/// Generates it for its names alone.
+void lookAtModel(EngineCalls& engine) {
+  const int showsStatus = engine.integerItem(StateItem::STAWIN),
+            regenerates = engine.integerItem(StateItem::MREGEN);
+  const OptionsRecord options(engine);
+  OptionsRecord quiet = options;
+  quiet.set(opt::TERSEO, {3, 0});
+  quiet.sendTo(engine);
+  engine.setItem(StateItem::STAWIN, 0);
+  engine.setItem(StateItem::MREGEN, 0);
+  callSolver(engine, SolverOperation::Generate, ONLY_OUTLINE, 0);
+  options.sendTo(engine);
+  engine.setItem(StateItem::STAWIN, showsStatus);
+  engine.setItem(StateItem::MREGEN, regenerates);
 }
 
 }  // namespace
@@ -85,6 +107,8 @@ ModelRuns::ModelRuns(MainWindow& main) : QObject(&main), main_(main) {
       run(*model, WindowKind::RangeReport, [](EngineCalls& engine) { DORANGE(engine.pool, engine.state); });
   });
   connect(&main, &MainWindow::topWindowChanged, this, &ModelRuns::followTopWindow);
+  stop_.setInterval(100);
+  connect(&stop_, &QTimer::timeout, this, [this] { main_.engine().interrupt(1); });
 }
 
 TextWindow* ModelRuns::modelOnTop() const {
@@ -92,8 +116,13 @@ TextWindow* ModelRuns::modelOnTop() const {
   return top && isModel(top->kind()) ? top : nullptr;
 }
 
-TextWindow* ModelRuns::lastModel() const {
-  return lastModel_;
+TextWindow* ModelRuns::lastModel() {
+  for (DocumentWindow* window : main_.windows()) {
+    auto* const model = qobject_cast<TextWindow*>(window);
+    const bool hasModel = model && (isModel(model->kind()) || model->kind() == WindowKind::CommandWindow);
+    if (hasModel && keptModel(*model).number == main_.engine().lastModel()) return model;
+  }
+  return nullptr;
 }
 
 QString ModelRuns::modelBehind() const {
@@ -111,15 +140,22 @@ void ModelRuns::useRowSyntax() {
 }
 
 bool ModelRuns::hasSolution(const TextWindow& model) {
-  static constexpr int notKnown = 3, notAvailable = 193;
+  static constexpr int notAvailable = 193;
   if (!main_.isEngineFree()) return false;
-  int status = notKnown;
-  ask(model, [&, fingerprint = keptModel(model).fingerprint](EngineCalls& engine) {
-    if (fingerprintOfText(engine) == *fingerprint) SOLSTATUS(engine.state, &status);
-  });
-  if (status != notKnown) return true;
+  if (isSolved(model) && !isNew(model)) return true;
   main_.engine().run([](EngineCalls& engine) { ERRMSH(engine.pool, engine.state, &notAvailable); });
   return false;
+}
+
+bool ModelRuns::isSolved(const TextWindow& model) {
+  int status = NOT_SOLVED;
+  ask(model, [&](EngineCalls& engine) { status = solutionStatus(engine); });
+  return status != NOT_SOLVED;
+}
+
+bool ModelRuns::isNew(const TextWindow& model) {
+  const std::shared_ptr<const std::string> given = keptModel(model).given;
+  return !given || *textOf(model) != *given;
 }
 
 void ModelRuns::goOn(const TextWindow& model, Work work, std::function<void()> done) {
@@ -132,68 +168,94 @@ void ModelRuns::goOn(const TextWindow& model, Work work, std::function<void()> d
 }
 
 bool ModelRuns::ask(const TextWindow& model, const Work& question) {
-  const int number = keptModel(model).number;
-  const bool isAnswered = main_.engine().ask([&](EngineCalls& engine) {
+  return main_.engine().ask([&, number = keptModel(model).number](EngineCalls& engine) {
     USEMODEL(engine.pool, engine.state, &number);
     question(engine);
   });
-  if (isAnswered) numberInWork_ = number;
-  return isAnswered;
+}
+
+void ModelRuns::workApart(EngineCalls& engine, const Work& work) {
+  const int before = MODELINUSE(engine.state);
+  USEMODEL(engine.pool, engine.state, &APART);
+  work(engine);
+  USEMODEL(engine.pool, engine.state, &before);
+  DROPMODEL(engine.pool, engine.state, &APART);
 }
 
 void ModelRuns::runApart(Work work, std::function<void()> done) {
-  main_.engine().run(
-      [work = std::move(work), apart = ++lastNumber_, before = numberInWork_](EngineCalls& engine) {
-        USEMODEL(engine.pool, engine.state, &apart);
-        work(engine);
-        USEMODEL(engine.pool, engine.state, &before);
-        DROPMODEL(engine.pool, engine.state, &apart);
-      },
-      std::move(done));
-}
-
-void ModelRuns::forgetText() {
-  for (Kept& kept : models_)
-    if (kept.number == numberInWork_) kept.version.reset();
+  main_.engine().run([work = std::move(work)](EngineCalls& engine) { workApart(engine, work); },
+                     std::move(done));
 }
 
 void ModelRuns::giveToCommands(TextWindow& model) {
-  main_.engine().run(readingModel(model), [this, given = QPointer(&model)] { lastModel_ = given; });
+  main_.engine().run(readingModel(model));
+  givenModel_ = &model;
+  givenVersion_ = model.textVersion();
+  continuesOwn_ = false;
 }
 
 void ModelRuns::prepareForFile() {
   if (TextWindow* const model = modelOnTop(); model && !model->isEmpty()) giveToCommands(*model);
-  forgetText();
-  if (lastTop_) replacedVersion_ = lastTop_->textVersion();
 }
 
+/// Commands typed in the command window work on the model that was on top before. When they have begun one of
+/// their own, they go on with that until something new is on top, or is solved there.
 void ModelRuns::followTopWindow() {
-  auto* top = qobject_cast<TextWindow*>(main_.topWindow());
+  auto* const top = qobject_cast<TextWindow*>(main_.topWindow());
   if (top && top == lastTop_) return;
-  // Commands typed in the command window work on the model that was on top before, or on what a file has put
-  // in its place since, and may load another one.
-  if (takesCommands_) forgetText();
-  takesCommands_ = top && top->kind() == WindowKind::CommandWindow;
-  if (takesCommands_ && lastTop_ && isModel(lastTop_->kind()) &&
-      lastTop_->textVersion() != replacedVersion_ && !main_.engine().waitsForLine())
-    giveToCommands(*lastTop_);
-  replacedVersion_.reset();
+  const auto isForCommands = [](const TextWindow* window) {
+    return window && window->kind() == WindowKind::CommandWindow;
+  };
+  if (isForCommands(lastTop_)) continuesOwn_ = hasOwnModel();
+  if (isForCommands(top) && !main_.engine().waitsForLine()) {
+    const bool isModelOnTop = lastTop_ && isModel(lastTop_->kind());
+    const bool isNew = isModelOnTop && (givenModel_ != lastTop_ || givenVersion_ != lastTop_->textVersion());
+    if (!isNew && (continuesOwn_ || hasOwnModel()))
+      main_.engine().run([](EngineCalls& engine) { USEMODEL(engine.pool, engine.state, &OF_COMMANDS); });
+    else if (isModelOnTop)
+      giveToCommands(*lastTop_);
+  }
   lastTop_ = top;
+}
+
+/// Whether the commands work on one that they have begun.
+bool ModelRuns::hasOwnModel() {
+  int number = main_.engine().lastModel(), size = 0;
+  const bool isFree = main_.engine().ask([&](EngineCalls& engine) {
+    number = MODELINUSE(engine.state);
+    GETMODELSIZE(engine.pool, engine.state, &size);
+  });
+  constexpr int nothing = 1;
+  return number == OF_COMMANDS && (!isFree || size > nothing);
 }
 
 ModelRuns::Kept& ModelRuns::keptModel(const TextWindow& model) {
   const auto found = std::ranges::find(models_, &model, [](const Kept& kept) { return kept.window.data(); });
   if (found != models_.end()) return *found;
   // Later, when the window has gone: at the program's end there is no later.
-  connect(&model, &QObject::destroyed, this, &ModelRuns::dropClosedModels, Qt::QueuedConnection);
-  return models_.emplace_back(&model, ++lastNumber_, std::nullopt, std::make_shared<std::size_t>());
+  connect(&model, &QObject::destroyed, this, &ModelRuns::leaveClosedModel, Qt::QueuedConnection);
+  const bool isOfCommands = model.kind() == WindowKind::CommandWindow;
+  return models_.emplace_back(&model, isOfCommands ? OF_COMMANDS : ++lastNumber_);
+}
+
+/// Who closes a model doesn't wait for its solution any more.
+void ModelRuns::leaveClosedModel() {
+  if (!runningModel_ && !runningName_.isEmpty()) {
+    emit left(true);
+    stop_.start();
+  }
+  dropClosedModels();
 }
 
 /// The last one stays until the engine goes on to another: commands may still ask for its solution.
 void ModelRuns::dropClosedModels() {
-  std::erase_if(models_, [this](const Kept& kept) {
-    return !kept.window && kept.number != numberInWork_ && main_.engine().ask([&](EngineCalls& engine) {
+  main_.engine().ask([this](EngineCalls& engine) {
+    std::erase_if(models_, [&](const Kept& kept) {
+      if (kept.window) return false;
+      if (kept.number == OF_COMMANDS) return true;  // the next command window goes on with it
+      if (kept.number == MODELINUSE(engine.state)) return false;
       DROPMODEL(engine.pool, engine.state, &kept.number);
+      return true;
     });
   });
 }
@@ -201,33 +263,28 @@ void ModelRuns::dropClosedModels() {
 /// File names count from the model's own folder, those of an unsaved one from where the program was started.
 ModelRuns::Work ModelRuns::choosing(const TextWindow& model) {
   dropClosedModels();
-  const int number = numberInWork_ = keptModel(model).number;
-  return [number, folder = model.folder()](EngineCalls& engine) {
-    QDir::setCurrent(folder);  // of the engine's thread alone
+  return [number = keptModel(model).number, folder = model.folder()](EngineCalls& engine) {
+    if (number != OF_COMMANDS) QDir::setCurrent(folder);  // of the engine's thread alone
     USEMODEL(engine.pool, engine.state, &number);
   };
 }
 
 ModelRuns::Work ModelRuns::readingModel(const TextWindow& model) {
   const Work choose = choosing(model);
-  const int rowSyntax = model.kind() == WindowKind::RowSyntaxModel;
-  Kept& kept = keptModel(model);
-  if (kept.version == model.textVersion())
-    return [choose, rowSyntax](EngineCalls& engine) {
-      choose(engine);
-      engine.setItem(StateItem::RowSyntax, rowSyntax);
-    };
-  kept.version = model.textVersion();
-  return [choose, rowSyntax, number = kept.number, fingerprint = kept.fingerprint,
-          text = modelText(model)](EngineCalls& engine) {
-    const int size = int(text.size());
+  const std::shared_ptr<const std::string> text = textOf(model);
+  keptModel(model).given = text;
+  return [choose, text, rowSyntax = model.kind() == WindowKind::RowSyntaxModel](EngineCalls& engine) {
     choose(engine);
-    // Where commands have put another text, its solution says nothing about this model.
-    if (fingerprintOfText(engine) != *fingerprint) DROPMODEL(engine.pool, engine.state, &number);
-    engine.setItem(StateItem::RowSyntax, rowSyntax);
-    LOADMODEL(engine.pool, engine.state, text.c_str(), size, &size);
-    *fingerprint = fingerprintOfText(engine);
+    loadText(engine, *text, rowSyntax);
   };
+}
+
+std::shared_ptr<const std::string> ModelRuns::textOf(const TextWindow& model) {
+  Kept& kept = keptModel(model);
+  if (!kept.text || kept.version != model.textVersion())
+    kept.text = std::make_shared<const std::string>(modelText(model));
+  kept.version = model.textVersion();
+  return kept.text;
 }
 
 bool ModelRuns::canRun(const TextWindow& model) {
@@ -239,30 +296,48 @@ bool ModelRuns::canRun(const TextWindow& model) {
 
 bool ModelRuns::run(TextWindow& model, WindowKind report, Work work, std::function<void()> done) {
   if (!canRun(model)) return false;
-  lastModel_ = runningModel_ = &model;
+  start(model, report, readingModel(model), std::move(work), std::move(done));
+  return true;
+}
+
+void ModelRuns::start(TextWindow& model, WindowKind report, Work read, Work work,
+                      std::function<void()> done) {
+  runningModel_ = &model;
   runningName_ = model.name();
+  model.installEventFilter(this);
   const auto text = std::make_shared<QString>();
   main_.engine().run(
-      [text, read = readingModel(model), work = std::move(work)](EngineCalls& engine) {
+      [text, read = std::move(read), work = std::move(work)](EngineCalls& engine) {
         const EngineOutput::Capture capture(engine.output);
         read(engine);
         work(engine);
         *text = QString::fromStdString(capture.text());
       },
       [this, text, report, name = model.name(), done = std::move(done)] {
-        if (std::exchange(isRowSyntax_, false) && runningModel_) runningModel_->useRowSyntax();
+        const bool isClosed = runningModel_ == nullptr;
+        stop_.stop();
+        emit left(false);
+        if (std::exchange(isRowSyntax_, false) && !isClosed) runningModel_->useRowSyntax();
         runningModel_ = nullptr;
         runningName_.clear();
         main_.unlockMessage();
-        showReport(report, name, *text);
+        if (!isClosed) showReport(report, name, *text);
         if (done) done();
       });
+}
+
+bool ModelRuns::eventFilter(QObject* watched, QEvent* event) {
+  if (event->type() != QEvent::Close || watched != runningModel_ || isQuiet_ || !main_.engine().isSolving())
+    return false;
+  if (askToStop(main_, "Stop the solver and close " + runningName_ + "?")) return false;
+  event->ignore();
   return true;
 }
 
 bool ModelRuns::runWithStatus(TextWindow& model, const QString& message, WindowKind report, Work work,
                               std::function<void()> done) {
   if (!canRun(model) || !saveDataOf(main_, model)) return false;
+  continuesOwn_ = false;
   main_.lockMessage(message);
   emit started(model.name());
   const auto runToItsEnd = [work = std::move(work)](EngineCalls& engine) {
@@ -282,29 +357,35 @@ bool ModelRuns::generate(TextWindow& model, Work work, std::function<void()> don
       std::move(done));
 }
 
-void ModelRuns::generateQuietly(TextWindow& model) {
-  isQuiet_ = run(
-      model, WindowKind::PlainText,
-      [](EngineCalls& engine) {
-        const int showsStatus = engine.integerItem(StateItem::STAWIN),
-                  regenerates = engine.integerItem(StateItem::MREGEN);
-        const OptionsRecord options(engine);
-        OptionsRecord quiet = options;
-        quiet.set(opt::TERSEO, {3, 0});
-        quiet.sendTo(engine);
-        engine.setItem(StateItem::STAWIN, 0);
-        engine.setItem(StateItem::MREGEN, 0);
-        callSolver(engine, SolverOperation::Generate, ONLY_OUTLINE, 0);
-        options.sendTo(engine);
-        engine.setItem(StateItem::STAWIN, showsStatus);
-        engine.setItem(StateItem::MREGEN, regenerates);
-      },
-      [this] { endQuietRun(); });
+void ModelRuns::generateIfNew(EngineCalls& engine) {
+  if (solutionStatus(engine) == NOT_SOLVED && NEEDTOGENERATE(engine.pool, engine.state)) lookAtModel(engine);
+}
+
+void ModelRuns::generateQuietly(TextWindow& model, Work read, std::function<void()> done) {
+  const Work look = [read = std::move(read)](EngineCalls& engine) {
+    lookAtModel(engine);
+    read(engine);
+  };
+  const auto end = [this, done = std::move(done)] {
+    done();
+    endQuietRun();
+  };
+  if (!isNew(model) || !isSolved(model)) {
+    isQuiet_ = run(model, WindowKind::PlainText, look, end);
+    return;
+  }
+  const auto lookApart = [look, text = textOf(model),
+                          rowSyntax = model.kind() == WindowKind::RowSyntaxModel](EngineCalls& engine) {
+    workApart(engine, [&](EngineCalls& apart) {
+      loadText(apart, *text, rowSyntax);
+      look(apart);
+    });
+  };
+  start(model, WindowKind::PlainText, choosing(model), lookApart, end);
+  isQuiet_ = true;
 }
 
 void ModelRuns::endQuietRun() {
-  // The outline is read as well.
-  if (main_.engine().isBusy()) return main_.engine().run([](EngineCalls&) {}, [this] { endQuietRun(); });
   isQuiet_ = false;
   if (TextWindow* next = std::exchange(solvedNext_, nullptr)) solve(*next);
 }

@@ -3,9 +3,10 @@
 #include <QElapsedTimer>
 #include <QObject>
 #include <QPointer>
+#include <QTimer>
 #include <functional>
 #include <memory>
-#include <optional>
+#include <string>
 #include <vector>
 
 #include "engine/solver/solver_operation.h"
@@ -27,8 +28,10 @@ class ModelRuns : public QObject {
   explicit ModelRuns(MainWindow& main);
 
   TextWindow* modelOnTop() const;  ///< null when another kind of window is there
-  TextWindow* lastModel() const;   ///< that the engine has run, or has for commands; null when it was closed
-  QString modelBehind() const;     ///< the name of the one that runs, unless it is on top
+  /// That the engine has run; the command window stands for a model that commands have begun. Null when it
+  /// was closed.
+  TextWindow* lastModel();
+  QString modelBehind() const;  ///< the name of the one that runs, unless it is on top
 
   // What the engine finds out about the text of the run that is under way.
   void goToLine(int line);  ///< with an error
@@ -42,10 +45,15 @@ class ModelRuns : public QObject {
   /// Generates the model, as the status window shows, before the same.
   bool generate(TextWindow& model, Work work, std::function<void()> done);
 
-  /// For the model's outline: nothing shows that it runs, and nothing is reported.
-  void generateQuietly(TextWindow& model);
+  /// For the model's outline, which `read` takes: nothing shows that it runs, and nothing is reported. The
+  /// solution of an earlier text stays.
+  void generateQuietly(TextWindow& model, Work read, std::function<void()> done);
+  bool isQuiet() const { return isQuiet_; }
 
-  /// Whether the model has been solved. False after a message.
+  /// The same within a run, where something wants a generated model.
+  static void generateIfNew(EngineCalls& engine);
+
+  /// Whether the model has been solved as it is. False after a message.
   bool hasSolution(const TextWindow& model);
 
   /// For work on what the engine has of the model: the text isn't looked at.
@@ -63,6 +71,7 @@ class ModelRuns : public QObject {
 
  signals:
   void started(const QString& modelName);  ///< a run whose progress the status window shows
+  void left(bool on);  ///< the model that runs has been closed; off when that run has ended
 
  private:
   void solve();
@@ -76,34 +85,46 @@ class ModelRuns : public QObject {
   void showScenario();
   void look();
   bool canRun(const TextWindow& model);
-  /// What the engine has of a window's model.
+  void start(TextWindow& model, WindowKind report, Work read, Work work, std::function<void()> done);
+  bool eventFilter(QObject* watched, QEvent* event) override;
+
+  // The numbers of the engine's models. It begins with the one that belongs to commands.
+  static constexpr int OF_COMMANDS = 0, APART = 1;
+  int lastNumber_ = APART;
   struct Kept {
     QPointer<const TextWindow> window;
-    int number;                  ///< by which the engine knows it
-    std::optional<int> version;  ///< of the text that it has; none: commands may have changed it
-    std::shared_ptr<std::size_t> fingerprint;  ///< of the same; belongs to the engine's thread
+    int number;
+    std::shared_ptr<const std::string> text = {};
+    int version = -1;                               ///< of the window's text when that was made
+    std::shared_ptr<const std::string> given = {};  ///< what the engine has
   };
+  std::vector<Kept> models_;
   Kept& keptModel(const TextWindow& model);
+  std::shared_ptr<const std::string> textOf(const TextWindow& model);
+  bool isSolved(const TextWindow& model);  ///< with the text that it was given
+  bool isNew(const TextWindow& model);     ///< its text isn't that one any more
   Work choosing(const TextWindow& model);
   Work readingModel(const TextWindow& model);
+  void leaveClosedModel();
   void dropClosedModels();
+  static void workApart(EngineCalls& engine, const Work& work);
   void giveToCommands(TextWindow& model);
-  void forgetText();
+  bool hasOwnModel();
   void followTopWindow();
 
   MainWindow& main_;
-  QPointer<TextWindow> lastModel_;
   QPointer<TextWindow> runningModel_;
   QString runningName_;              ///< also when its window has been closed
   QPointer<TextWindow> solvedNext_;  ///< as soon as the quiet run has ended
   bool isQuiet_ = false;             ///< the engine works for an outline
   bool isRowSyntax_ = false;         ///< as the user has said during this run
   QPointer<TextWindow> lastTop_;
-  QElapsedTimer lastStart_;     ///< of a solve
-  bool takesCommands_ = false;  ///< the command window is on top
-  std::vector<Kept> models_;
-  int lastNumber_ = 0, numberInWork_ = 0;  ///< the engine begins with a model of its own
-  std::optional<int> replacedVersion_;     ///< of the text on top when a file gave the engine another model
+  QElapsedTimer lastStart_;  ///< of a solve
+  QTimer stop_;              ///< runs until the work for a closed window has ended
+  // What commands got last.
+  QPointer<TextWindow> givenModel_;
+  int givenVersion_ = -1;
+  bool continuesOwn_ = false;  ///< they had begun a model of their own when the command window was left
 };
 
 }  // namespace karst

@@ -3,6 +3,7 @@
 #include <QContextMenuEvent>
 #include <QMenu>
 #include <QPainter>
+#include <QPointer>
 #include <QShortcut>
 #include <map>
 #include <memory>
@@ -106,12 +107,18 @@ void OutlinePane::focusInEvent(QFocusEvent* event) {
 void OutlinePane::refresh() {
   if (main_.engine().isBusy() || model_.isEmpty() || shownVersion_ == model_.textVersion()) return;
   shownVersion_ = model_.textVersion();
-  runs_.generateQuietly(model_);
+  const auto objects = std::make_shared<std::vector<OutlineObject>>();
+  runs_.generateQuietly(
+      model_, [objects](EngineCalls& engine) { *objects = readOutline(engine); },
+      [pane = QPointer(this), objects] {
+        if (pane) pane->show(*objects);
+      });
 }
 
 void OutlinePane::report(const ObjectReport& report, const QString& object) {
   const auto grid = std::make_shared<std::optional<Grid>>();
   const auto work = [grid, report, object](EngineCalls& engine) {
+    ModelRuns::generateIfNew(engine);
     if (report.form == ObjectReport::Grid)
       *grid = readGrid(engine, report, object);
     else
@@ -155,8 +162,9 @@ void OutlinePane::contextMenuEvent(QContextMenuEvent* event) {
 void connectOutlines(MainWindow& main, ModelRuns& runs, EngineWindows& engineWindows) {
   TextWindow::makeOutlinesWith([&](TextWindow& model) { return new OutlinePane(main, runs, model); });
   QObject::connect(&engineWindows, &EngineWindows::outlineIsNew, &main, [&main, &runs] {
+    if (runs.isQuiet()) return;  // it reads the outline itself
     TextWindow* const model = runs.lastModel();
-    if (model == nullptr) return;
+    if (model == nullptr || model->outline() == nullptr) return;
     const auto objects = std::make_shared<std::vector<OutlineObject>>();
     runs.goOn(
         *model, [objects](EngineCalls& engine) { *objects = readOutline(engine); },

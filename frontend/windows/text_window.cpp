@@ -291,6 +291,7 @@ bool TextWindow::write(const QString& path) {
 
 bool TextWindow::mayClose() {
   if (!isChanged() || !asksToSave(kind())) return true;
+  main_.activate(this);  // who answers wants to see what it is about
   const QString name = path_.isEmpty() ? windowTitle().remove("[*]") : path_;
   const auto answer = QMessageBox::question(this, "Karst", "Save changes to " + name + "?",
                                             QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel);

@@ -18,6 +18,7 @@
 #include "frontend/windows/function_menu.h"
 #include "frontend/windows/status_bar.h"
 #include "frontend/windows/status_window.h"
+#include "frontend/windows/typing.h"
 #include "tests/frontend/windows/running_program.h"
 
 namespace karst {
@@ -114,15 +115,7 @@ TEST_F(MainWindowErrands, TypingGoesOnWhileALongSolveRunsAndIsStopped) {
   ASSERT_TRUE(program.engine().isSolving());
   EXPECT_TRUE(shows("SOLVE"));
 
-  // The program doesn't end under a solver's feet.
-  QString told;
-  atNextDialog([&](QDialog& dialog) {
-    told = dialog.findChild<QPlainTextEdit*>()->toPlainText();
-    dialog.reject();
-  });
-  EXPECT_FALSE(main().close());
-  EXPECT_TRUE(told.contains("busy")) << told.toStdString();
-
+  Typing::instance().end();
   time.start();
   QStringList messages;
   QTimer reader;

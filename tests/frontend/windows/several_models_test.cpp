@@ -73,7 +73,7 @@ TEST_F(SeveralModels, EachHasItsOwnSolution) {
   EXPECT_TRUE(solution(north).contains("3.000000"));
   EXPECT_TRUE(solution(south).contains("7.000000"));
 
-  // A model that is typed takes the place of the last one, in the engine but not in its window.
+  // So has one that is typed.
   main().carryOut(CommandId::CommandWindow);
   QApplication::clipboard()->setText("SOLU\nMODEL:\nMAX = 5*Y;\nY <= 1;\nEND\nGO\n");
   main().carryOut(CommandId::Paste);
@@ -81,9 +81,20 @@ TEST_F(SeveralModels, EachHasItsOwnSolution) {
   waitForEngine();
   EXPECT_TRUE(top()->text().contains("7.000000"));
   EXPECT_TRUE(top()->text().contains("5.000000"));
-  EXPECT_TRUE(solution(south).contains("not available"));
+  EXPECT_TRUE(solution(south).contains("7.000000"));
+  const auto typed = [this](const char* command) {
+    QApplication::clipboard()->setText(command);
+    main().carryOut(CommandId::CommandWindow);
+    main().carryOut(CommandId::Paste);
+    waitForEngine();
+    waitForEngine();
+    return top()->text().section(": ", -2);
+  };
+  EXPECT_TRUE(typed("SOLU\n").contains("5.000000")) << "it is still the one of the commands";
   EXPECT_TRUE(solution(north).contains("3.000000"));
-  EXPECT_TRUE(carryOut(south, CommandId::Solve).contains("7.000000"));
+  main().activate(north);
+  EXPECT_TRUE(typed("ALTER ALL '>= 1'>= 9'\nGO\n").contains("27.0000"));
+  EXPECT_TRUE(solution(north).contains("3.000000"));
 }
 
 TEST_F(SeveralModels, TheOutlineLeavesEverythingAsItWas) {
@@ -92,7 +103,8 @@ TEST_F(SeveralModels, TheOutlineLeavesEverythingAsItWas) {
   main().carryOut(CommandId::New);
   TextWindow* const model = top();
   model->setText(
-      "MODEL:\nCALC:\nK = 3;\n@PAUSE('Stop?');\n@TEXT('out.txt') = K;\n@WRITE('written');\nENDCALC\n"
+      "MODEL:\nCALC:\n@SOLVE();\n@WHILE(K #LT# 3: K = K + 1);\n@WHILE(K #LT# 9: @SOLVE());\n"
+      "@PAUSE('Stop?');\n@TEXT('out.txt') = K;\n@WRITE('written');\nENDCALC\n"
       "MAX = X;\n[LIMIT] X <= K;\nEND\n");
   const auto windows = main().windows().size();
   carryOut(model, CommandId::Browser);
@@ -101,8 +113,12 @@ TEST_F(SeveralModels, TheOutlineLeavesEverythingAsItWas) {
   const auto* names = qobject_cast<QTreeWidget*>(model->outline());
   EXPECT_EQ(names->findItems("LIMIT", Qt::MatchExactly | Qt::MatchRecursive).size(), 1);
 
+  main().activate(north);
+  type(" ");
   carryOut(north, CommandId::Browser);
   EXPECT_FALSE(QFile::exists(path("north/out.txt")));
+  main().activate(north);
+  main().carryOut(CommandId::Undo);
   atNextDialog([](QDialog& dialog) { dialog.accept(); });
   EXPECT_TRUE(carryOut(north, CommandId::Solution).contains("3.000000"));
 }
@@ -196,18 +212,23 @@ TEST_F(SeveralModels, AnErrorIsShownInTheModelThatRuns) {
   EXPECT_EQ(title, "KARST Error Message - plan (north)");
   EXPECT_EQ(north->caret()->line, 3);
   EXPECT_EQ(south->caret()->line, 1);
+}
 
-  atNextDialog([&title](QDialog& dialog) {
-    title = dialog.windowTitle();
-    dialog.accept();
-  });
-  north->setChanged(false);
-  main().activate(north);
-  main().carryOut(CommandId::Solve);
-  north->parentWidget()->close();
-  QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-  waitForEngine();
-  EXPECT_TRUE(title.startsWith("KARST Error Message - plan")) << title.toStdString();
+TEST_F(SeveralModels, WhoLeavesARunStopsIt) {
+  for (TextWindow* const model : {north, south}) {
+    model->setText("CALC:\n@WHILE(1 #EQ# 1: K = K + 1);\nENDCALC\nMIN = X;\n");
+    main().activate(model);
+    main().carryOut(CommandId::Solve);
+    ASSERT_TRUE(QTest::qWaitFor([this] { return program.engine().isSolving(); }));
+    const auto leave = [&] { return model == north ? north->parentWidget()->close() : main().close(); };
+    atNextDialog([](QDialog& dialog) { dialog.reject(); });
+    EXPECT_FALSE(leave());
+    EXPECT_TRUE(program.engine().isSolving());
+    atNextDialog([](QDialog& dialog) { press(dialog, "&Stop"); });
+    EXPECT_TRUE(leave());
+    if (model == north) waitForEngine();
+  }
+  EXPECT_EQ(main().windows(), QList<DocumentWindow*>{south}) << "nobody waits for a report";
 }
 
 TEST_F(SeveralModels, UnsavedDataAreOfferedToBeSavedOnce) {
