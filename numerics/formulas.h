@@ -31,6 +31,8 @@ inline bool leavesRange(double a, double b) {
 template <class T>
 T power(const T& a, const T& b) {
   if (plain(a) != 0 && leavesRange(std::fabs(plain(a)), plain(b))) return 0.0;
+  if constexpr (std::is_same_v<T, double>)
+    if (b == 2) return a * a;  // the power of most models, many times faster
   return pow(a, b);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 // A number that carries its first and second derivatives by N variables. A formula written for any number
@@ -240,10 +241,15 @@ Jet<N> logGamma(const Jet<N>& x) {
 // With a base of 0 or less only whole exponents have a value, so the exponent has no slope there.
 template <int N>
 Jet<N> pow(const Jet<N>& a, const Jet<N>& b) {
-  const double x = a.value, n = b.value, f = std::pow(x, n);
+  const double x = a.value, n = b.value;
+  const auto isZero = [](double derivative) { return derivative == 0; };
+  const bool isFixed =
+      std::all_of(b.first, b.first + N, isZero) && std::all_of(b.second, b.second + Jet<N>::PAIRS, isZero);
+  if (isFixed && n == 2) return chain(a, x * x, 2 * x, 2);
+  const double f = std::pow(x, n);
   const double fx = n == 0 ? 0 : n * std::pow(x, n - 1);
   const double fxx = n == 0 || n == 1 ? 0 : n * (n - 1) * std::pow(x, n - 2);
-  if (x <= 0) return chain(a, f, fx, fxx);
+  if (x <= 0 || isFixed) return chain(a, f, fx, fxx);
   const double l = std::log(x);
   return chain(a, b, f, fx, f * l, fxx, f / x * (1 + n * l), f * l * l);
 }

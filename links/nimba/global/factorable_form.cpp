@@ -210,7 +210,7 @@ class FormBuilder {
         return result;
       }
       case ExpressionNode::Product:
-        return product(argument(0), argument(1));
+        return isSquare(function, node) ? power(argument(0), 2) : product(argument(0), argument(1));
       case ExpressionNode::Choice: {
         const LinearForm is = truth(argument(0));
         return sum(argument(2), 1, product(is, sum(argument(1), -1, argument(2))));

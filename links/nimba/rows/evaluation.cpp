@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/rows/careful_sum.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -89,7 +91,7 @@ void ProblemEvaluation::place() {
 }
 
 bool ProblemEvaluation::objective(const double* x, double& value) {
-  double total = 0;
+  CarefulSum total;
   for (int j = 0; j < data_.columns; ++j) total += data_.cost[j] * x[j];
   for (const QuadraticTerm& term : data_.quadratic) {
     if (term.row >= 0) break;
@@ -97,8 +99,8 @@ bool ProblemEvaluation::objective(const double* x, double& value) {
   }
   if (!functions_.empty() && functions_[0].function->row < 0)
     total += evaluator_.value(*functions_[0].function, x);
-  value = data_.sense * total;
-  if (std::isfinite(total)) return true;
+  value = data_.sense * total.value();
+  if (std::isfinite(value)) return true;
   errorRow_ = -1;
   return false;
 }

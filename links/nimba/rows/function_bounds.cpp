@@ -261,12 +261,6 @@ class RowNarrower {
     return bendsOf(*node.function, arguments, std::countr_zero(node.varying));
   }
 
-  static bool isSquare(const RowFunction& function, const ExpressionNode& node) {
-    const ExpressionNode &a = function.nodes[function.arguments[node.firstArgument].node],
-                         &b = function.nodes[function.arguments[node.firstArgument + 1].node];
-    return a.kind == ExpressionNode::Column && b.kind == ExpressionNode::Column && a.column == b.column;
-  }
-
   // What a sum adds up besides its constant: linear terms, then arguments.
   std::vector<Interval> partsOf(const RowFunction& function, const ExpressionNode& node) const {
     std::vector<Interval> parts;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/rows/careful_sum.h"
 #include "links/nimba/rows/nonlinear.h"
 
 namespace karst::nimba {
@@ -14,9 +15,23 @@ size_t triangle(int count) {
 
 }  // namespace
 
+// Solvers ask for a value, slopes and second derivatives of the same point, one after the other.
+bool FunctionEvaluator::isEvaluated(const RowFunction& function, const double* columns) {
+  bool isSame = evaluated_ == &function;
+  evaluated_ = &function;
+  point_.resize(function.columns.size());
+  for (size_t i = 0; i < point_.size(); ++i) {
+    const double value = columns[function.columns[i]];
+    isSame &= point_[i] == value;
+    point_[i] = value;
+  }
+  return isSame;
+}
+
 // Values of all nodes; NaN marks what can't be computed and passes on to all that needs it. The branch that a
 // choice leaves out is not needed.
 void FunctionEvaluator::evaluate(const RowFunction& function, const double* columns) {
+  if (isEvaluated(function, columns)) return;
   values_.resize(function.nodes.size());
   for (size_t i = 0; i < function.nodes.size(); ++i) {
     const ExpressionNode& node = function.nodes[i];
@@ -147,12 +162,12 @@ void FunctionEvaluator::spreadAdjoints(const RowFunction& function, const Summan
 
 double FunctionEvaluator::value(const RowFunction& function, const double* columns) {
   evaluate(function, columns);
-  double total = 0;
+  CarefulSum total;
   for (const LinearTerm& term : function.linear)
     total += term.coefficient * columns[function.columns[term.column]];
   for (const Summand& summand : function.summands)
     total += summand.coefficient * values_[summand.endNode - 1];
-  return std::isfinite(total) ? total : std::nan("");
+  return std::isfinite(total.value()) ? total.value() : std::nan("");
 }
 
 bool FunctionEvaluator::gradient(const RowFunction& function, const double* columns, double& value,

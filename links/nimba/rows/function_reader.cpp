@@ -36,6 +36,7 @@ class FunctionReader {
   void join(size_t first);
   int materialise(size_t place);
   int addNode(ExpressionNode node);
+  int addProduct(int left, int right);
   void replaceTop(int count, int node);
   void multiply();
   void sumProducts(int count, int factors);
@@ -69,6 +70,15 @@ void FunctionReader::join(size_t first) {
 int FunctionReader::addNode(ExpressionNode node) {
   function_.nodes.push_back(node);
   return static_cast<int>(function_.nodes.size()) - 1;
+}
+
+int FunctionReader::addProduct(int left, int right) {
+  ExpressionNode product{ExpressionNode::Product};
+  product.firstArgument = static_cast<int>(function_.arguments.size());
+  product.arguments = 2;
+  function_.arguments.push_back({left, 1});
+  function_.arguments.push_back({right, 1});
+  return addNode(product);
 }
 
 // The node that holds a value; its terms stay where they are until replaceTop takes them away.
@@ -120,12 +130,7 @@ void FunctionReader::multiply() {
     return;
   }
   const int left = materialise(top - 1), right = materialise(top);
-  ExpressionNode product{ExpressionNode::Product};
-  product.firstArgument = static_cast<int>(function_.arguments.size());
-  product.arguments = 2;
-  function_.arguments.push_back({left, 1});
-  function_.arguments.push_back({right, 1});
-  replaceTop(2, addNode(product));
+  replaceTop(2, addProduct(left, right));
 }
 
 // The operands lie factor by factor. Each product becomes a node; products of constants and single factors
@@ -138,14 +143,8 @@ void FunctionReader::sumProducts(int count, int factors) {
   std::vector<Argument> products;
   for (int i = 0; i < count; ++i) {
     int product = nodes[i];
-    for (int f = 1; f < factors; ++f) {
-      ExpressionNode node{ExpressionNode::Product};
-      node.firstArgument = static_cast<int>(function_.arguments.size());
-      node.arguments = 2;
-      function_.arguments.push_back({product, 1});
-      function_.arguments.push_back({nodes[static_cast<size_t>(f) * count + i], 1});
-      product = addNode(node);
-    }
+    for (int f = 1; f < factors; ++f)
+      product = addProduct(product, nodes[static_cast<size_t>(f) * count + i]);
     products.push_back({product, 1});
   }
   sum.firstArgument = static_cast<int>(function_.arguments.size());
@@ -172,6 +171,13 @@ RowKind FunctionReader::apply(const RowStep& step) {
     if (divisor == 0) return RowKind::NumericError;
     stack_.pop_back();
     scale(top - 1, 1 / divisor);
+    return RowKind::Nonlinear;
+  }
+  if (step.code == ScalarCode::SQR ||
+      (step.code == ScalarCode::POWER && isConstant(top) && stack_[top].constant == 2)) {
+    stack_.resize(first + 1);  // a constant exponent has no terms
+    const int base = materialise(first);
+    replaceTop(1, addProduct(base, base));
     return RowKind::Nonlinear;
   }
   ExpressionNode node{step.code == ScalarCode::IF ? ExpressionNode::Choice

@@ -91,10 +91,6 @@ class ShapeReader {
     return {true, true, isInfinite(low) ? -ENDLESS : low, isInfinite(high) ? ENDLESS : high};
   }
 
-  bool isSameColumn(const ExpressionNode& a, const ExpressionNode& b) const {
-    return a.kind == ExpressionNode::Column && b.kind == ExpressionNode::Column && a.column == b.column;
-  }
-
   // The factor of a column that a value is, NaN when it is none.
   double multipleOf(int column, const ExpressionNode& node) const {
     if (node.kind == ExpressionNode::Column) return node.column == column ? 1 : NAN;
@@ -174,8 +170,7 @@ class ShapeReader {
         return sum;
       }
       case ExpressionNode::Product:
-        if (isSameColumn(function_.nodes[arguments[0].node], function_.nodes[arguments[1].node]))
-          return squareOf(argument(0));
+        if (isSquare(function_, node)) return squareOf(argument(0));
         for (const int column : {0, 1})
           if (isEntropy(arguments[column].node, arguments[1 - column].node) ||
               isLineTimesLog(arguments[column].node, arguments[1 - column].node))

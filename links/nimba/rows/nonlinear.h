@@ -62,6 +62,15 @@ struct RowFunction {
   bool secondDerivatives = true;  // false: too many to keep
 };
 
+// Whether a product's factors are the same value.
+inline bool isSquare(const RowFunction& function, const ExpressionNode& product) {
+  const int a = function.arguments[product.firstArgument].node,
+            b = function.arguments[product.firstArgument + 1].node;
+  const ExpressionNode &first = function.nodes[a], &second = function.nodes[b];
+  return a == b || (first.kind == ExpressionNode::Column && second.kind == ExpressionNode::Column &&
+                    first.column == second.column);
+}
+
 // Rows that are neither linear nor quadratic. What such a row has in columns that it uses only linearly
 // stands in the matrix like the terms of any other row.
 struct Nonlinear {
@@ -100,12 +109,15 @@ class FunctionEvaluator {
 
  private:
   void evaluate(const RowFunction& function, const double* columns);
+  bool isEvaluated(const RowFunction& function, const double* columns);
   void differentiateNodes(const RowFunction& function, bool second);
   void differentiateUser(int count, double* first, double* second);
   void spreadAdjoints(const RowFunction& function, const Summand& summand);
   void differentiateAlong(const RowFunction& function, const Summand& summand, int column);
 
   UserFunction user_;
+  const RowFunction* evaluated_ = nullptr;                              // whose values are there,
+  std::vector<double> point_;                                           // for these columns
   std::vector<double> values_, adjoints_, tangents_, adjointTangents_;  // by node
   std::vector<double> partials_;                                        // by argument
   std::vector<double> seconds_;                                         // a packed triangle for each node

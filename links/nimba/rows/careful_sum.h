@@ -1,0 +1,21 @@
+#pragma once
+
+namespace karst::nimba {
+
+// Keeps what rounding drops on the way. A solver that compares sums of thousands of terms sees that noise as
+// loss or gain, and takes ever smaller steps near the optimum.
+class CarefulSum {
+ public:
+  void operator+=(double term) {
+    const double total = total_ + term, added = total - total_;
+    dropped_ += (total_ - (total - added)) + (term - added);
+    total_ = total;
+  }
+  // NaN when a term was infinite.
+  double value() const { return total_ + dropped_; }
+
+ private:
+  double total_ = 0, dropped_ = 0;
+};
+
+}  // namespace karst::nimba
