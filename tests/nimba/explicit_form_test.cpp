@@ -47,6 +47,41 @@ TEST(ExplicitForm, ObjectiveMayHaveAName) {
   }
 }
 
+// The mean has the least squares; residuals that may not be negative allow the smallest observation at most.
+TEST(ExplicitForm, ResidualsMakeWayForWhatTheyDependOn) {
+  const Env env;
+  constexpr int count = 12;
+  struct Case {
+    double lower;
+    bool isNamed;
+    double best;
+  };
+  for (const auto& [lower, isNamed, best] : {Case{-INF, false, 0.55}, {-INF, true, 0.55}, {0, false, 0}}) {
+    Model model(env);
+    const Expr level = model.column(0.1, 10), sum = model.column();
+    Expr squares = 0.0;
+    std::vector<double> prices(count);
+    for (int i = 0; i < count; ++i) {
+      const Expr residual = model.column(lower);
+      squares = squares + pow(residual, 2);
+      model.row(log(level) + 2 * residual, 'E', i / 10.0);
+      prices[i] = (i / 10.0 - best) / 2;
+    }
+    model.minimise(isNamed ? sum : squares);
+    if (isNamed) model.row(sum, 'E', squares);
+    EXPECT_EQ(optimise(model), NB_STATUS_LOCAL_OPTIMAL);
+    EXPECT_NEAR(model.primal()[0], std::exp(best), 1e-6);
+    EXPECT_NEAR(model.primal()[2 + 7], (0.7 - best) / 2, 1e-6);
+    std::vector<double> found = model.duals();
+    if (isNamed) {
+      EXPECT_NEAR(found[count], 1, 1e-6);
+    }
+    found.resize(count);
+    if (lower == 0) found[0] = prices[0];  // also holds the level back
+    expectNear(found, prices);
+  }
+}
+
 TEST(ExplicitForm, EquationsWithoutAValue) {
   const Env env;
   for (const bool undefined : {true, false}) {

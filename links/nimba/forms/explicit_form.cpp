@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <unordered_map>
 
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/rows/evaluation.h"
@@ -57,7 +58,8 @@ class Simplifier {
         value_(data_.columns, std::nan("")),
         open_(data_.rows),
         touched_(data_.rows),
-        free_(data_.columns, true) {
+        free_(data_.columns, true),
+        used_(data_.rows) {
     for (const SpecialSet& set : data_.sets) keep(set.columns);
     for (const AllDifferent& set : data_.allDifferent) keep(set.columns);
     for (const SemiContinuous& semi : data_.semiContinuous) free_[semi.column] = false;
@@ -70,7 +72,13 @@ class Simplifier {
     for (int row = 0; row < data_.rows; ++row)
       if (touched_[row]) data_.code.rows[row] = put(codeOf(data_.code.rows[row]));
     if (settled_) data_.code.objective = put(codeOf(data_.code.objective));
+    std::vector<ExplicitForm::Definition>& definitions = form_.definitions;
+    const size_t settled = definitions.size();
     replaceObjective();
+    const size_t named = definitions.size();
+    replaceResiduals();
+    // The objective's own columns build on the residuals.
+    std::rotate(definitions.begin() + settled, definitions.begin() + named, definitions.end());
     for (const ExplicitForm::Definition& definition : form_.definitions) empty(definition.row);
     return settled_ || !form_.definitions.empty();
   }
@@ -187,44 +195,107 @@ class Simplifier {
     constexpr int mostColumns = 64;  // a longer objective is more than a name
     const std::vector<double>& cost = model_.data.cost;
     if (data_.columns - std::count(cost.begin(), cost.end(), 0.0) > mostColumns) return;
-    std::vector<int> columns;
-    for (int j = 0; j < data_.columns; ++j)
-      if (cost[j] != 0 && free_[j] && !isSettled(j) && data_.columnType[j] == 'C' &&
-          occurrences_.ofColumn(j).size() == 1 && !isCurved(j, -1))
-        columns.push_back(j);
-    std::vector<int> used;
-    for (const int column : columns) {
-      const int row = occurrences_.rowOf(occurrences_.ofColumn(column)[0]);
-      if (data_.rowType[row] != 'E' || std::count(used.begin(), used.end(), row) > 0 || !isCurved(row) ||
-          isCurved(column, row))
-        continue;
-      const SparseMatrix& matrix = model_.data.matrix;
-      const double coefficient = matrix.value[matrix.start[column]];
-      if (coefficient == 0) continue;
-      used.push_back(row);
-      value_[column] = 0;  // what the row says without it
-      std::vector<int> meaning = codeOf(data_.code.rows[row]);
-      value_[column] = std::nan("");
-      meaning.insert(meaning.end(), {ScalarCode::PUSHNUM, addNumber(-coefficient), ScalarCode::DIVIDE});
-      data_.code.objective = put(replaced(data_.code.objective, column, meaning));
-      data_.lower[column] = data_.upper[column] = 0;
-      form_.definitions.push_back({row, column});
+    Meanings meanings;
+    for (int j = 0; j < data_.columns; ++j) {
+      if (cost[j] == 0 || isCurved(j, -1)) continue;
+      const int row = definitionOf(j);
+      if (row >= 0 && isCurved(row) && !isCurved(j, row)) define(j, row, meanings);
     }
+    putIntoObjective(meanings);
   }
 
-  std::vector<int> replaced(const CodeSpan& place, int column, const std::vector<int>& meaning) const {
+  // Thousands of residuals that all depend on the same few columns, as in "MIN = @SUM(OBS: E^2)", make way
+  // for a problem of these columns.
+  void replaceResiduals() {
+    constexpr int mostShared = 50, leastResiduals = 10;  // of these for each shared column
+    std::vector<bool> isBent(data_.columns), isShared(data_.columns), isTaken(data_.rows);
+    if (model_.nonlinear)
+      for (const RowFunction& function : model_.nonlinear->functions)
+        if (function.row >= 0 && !used_[function.row])
+          for (const int column : function.columns) isBent[column] = true;
+    for (const QuadraticTerm& term : model_.data.quadratic)
+      if (term.row >= 0 && !used_[term.row]) isBent[term.column1] = isBent[term.column2] = true;
+
+    std::vector<ExplicitForm::Definition> residuals;
+    int shared = 0;
+    for (const int column : columnsOfObjective()) {
+      const int row = isBent[column] ? -1 : definitionOf(column);
+      if (row < 0 || isTaken[row]) continue;
+      isTaken[row] = true;
+      residuals.push_back({row, column});
+      for (const Position& place : occurrences_.ofRow(row))
+        if (place.column != column && !isSettled(place.column) && !isShared[place.column]) {
+          isShared[place.column] = true;
+          if (++shared > mostShared) return;
+        }
+    }
+    if (residuals.size() < static_cast<size_t>(leastResiduals) * std::max(shared, 1)) return;
+    Meanings meanings;
+    for (const auto& [row, column] : residuals)
+      if (!isShared[column]) define(column, row, meanings);
+    putIntoObjective(meanings);
+  }
+
+  std::vector<int> columnsOfObjective() const {
+    const CodeSpan& place = data_.code.objective;
+    const std::span<const int> words(data_.code.words.data() + place.start, place.length);
+    std::vector<int> columns;
+    RowStep step;
+    for (int position = 0; position < place.length && readStep(words, position, step);)
+      if (step.code == ScalarCode::PUSHVAR) columns.push_back(step.operands[0]);
+    std::sort(columns.begin(), columns.end());
+    columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+    return columns;
+  }
+
+  // The equation that alone tells a column's value, -1 when there is none.
+  int definitionOf(int column) const {
+    if (!free_[column] || isSettled(column) || data_.columnType[column] != 'C') return -1;
+    int found = -1;
+    for (const int place : occurrences_.ofColumn(column)) {
+      const int row = occurrences_.rowOf(place);
+      if (used_[row]) continue;
+      if (found >= 0 || data_.rowType[row] != 'E') return -1;
+      found = row;
+    }
+    return found;
+  }
+
+  using Meanings = std::unordered_map<int, std::vector<int>>;  // words by column
+
+  void define(int column, int row, Meanings& meanings) {
+    const SparseMatrix& matrix = model_.data.matrix;
+    double coefficient = 0;
+    for (int k = matrix.start[column]; k < matrix.start[column + 1]; ++k)
+      if (matrix.row[k] == row) coefficient = matrix.value[k];
+    if (coefficient == 0 || used_[row]) return;
+    used_[row] = true;
+    value_[column] = 0;  // what the row says without it
+    std::vector<int> meaning = codeOf(data_.code.rows[row]);
+    value_[column] = std::nan("");
+    meaning.insert(meaning.end(), {ScalarCode::PUSHNUM, addNumber(-coefficient), ScalarCode::DIVIDE});
+    meanings.emplace(column, std::move(meaning));
+    data_.lower[column] = data_.upper[column] = 0;
+    form_.definitions.push_back({row, column});
+  }
+
+  void putIntoObjective(const Meanings& meanings) {
+    if (meanings.empty()) return;
+    const CodeSpan& place = data_.code.objective;
     const std::span<const int> words(data_.code.words.data() + place.start, place.length);
     std::vector<int> result;
     RowStep step;
     for (int position = 0; position < place.length;) {
       const int start = position;
       if (!readStep(words, position, step)) break;
-      if (step.code == ScalarCode::PUSHVAR && words[start + 1] == column)
-        result.insert(result.end(), meaning.begin(), meaning.end());
+      const auto meaning =
+          step.code == ScalarCode::PUSHVAR ? meanings.find(words[start + 1]) : meanings.end();
+      if (meaning != meanings.end())
+        result.insert(result.end(), meaning->second.begin(), meaning->second.end());
       else
         result.insert(result.end(), words.begin() + start, words.begin() + position);
     }
-    return result;
+    data_.code.objective = put(result);
   }
 
   const NBmodel& model_;
@@ -237,6 +308,7 @@ class Simplifier {
   std::vector<bool> touched_;  // by row: has settled columns
   std::vector<bool> free_;     // by column: no set wants a say
   std::vector<int> waiting_;
+  std::vector<bool> used_;  // by row: defines a column of the objective
   bool settled_ = false;
 };
 
@@ -266,17 +338,20 @@ std::optional<ExplicitForm> explicitForm(const NBmodel& model) {
 
 namespace {
 
-// The columns that stood for the objective get their values.
+// The columns that stood for the objective get their values; first those on which others build.
 void valueDefinitions(const ExplicitForm& form, NBmodel& model, ProblemEvaluation& evaluation,
                       const Occurrences& occurrences, Solution& solution) {
   std::vector<double> rows(model.data.rows), slopes(evaluation.jacobianPlaces().size());
-  if (!evaluation.rows(solution.primal.data(), rows.data()) ||
-      !evaluation.jacobian(solution.primal.data(), slopes.data()))
-    return;
-  for (const auto& [row, column] : form.definitions)
-    for (const int place : occurrences.ofColumn(column))
-      if (occurrences.rowOf(place) == row && slopes[place] != 0)
-        solution.primal[column] += (model.data.rhs[row] - rows[row]) / slopes[place];
+  constexpr int levels = 2;
+  for (int level = 0; level < levels; ++level) {
+    if (!evaluation.rows(solution.primal.data(), rows.data()) ||
+        !evaluation.jacobian(solution.primal.data(), slopes.data()))
+      return;
+    for (const auto& [row, column] : form.definitions)
+      for (const int place : occurrences.ofColumn(column))
+        if (occurrences.rowOf(place) == row && slopes[place] != 0)
+          solution.primal[column] += (model.data.rhs[row] - rows[row]) / slopes[place];
+  }
 }
 
 // An equation that defines a column is worth what the column is worth elsewhere.

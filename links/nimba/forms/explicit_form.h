@@ -8,8 +8,8 @@ namespace karst::nimba {
 
 // Presolve by substitution: the problem without the columns whose values an equation tells. A column that an
 // equation settles is a number everywhere else, and a free column that stands for the objective, as in
-// "MIN = COST; COST = ...", gives way to what it stands for. What is left is often linear or convex, and then
-// its optimum is proved.
+// "MIN = COST; COST = ...", gives way to what it stands for. So do the residuals of a fit, which are many more
+// than what they depend on. What is left is often linear or convex, and then its optimum is proved.
 //
 // Rows and columns keep their places; equations that were used up hold nothing any more.
 struct ExplicitForm {
