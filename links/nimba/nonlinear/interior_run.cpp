@@ -268,6 +268,12 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     options->SetNumericValue("bound_relax_factor", 0);
     options->SetNumericValue("compl_inf_tol", 1e-8);
     if (descent == Descent::Adaptive) options->SetStringValue("mu_strategy", "adaptive");
+    if (descent == Descent::Last) {
+      options->SetNumericValue("mu_init", 1e-11);
+      options->SetStringValue("bound_mult_init_method", "mu-based");
+      for (const char* push : {"bound_push", "bound_frac", "slack_bound_push", "slack_bound_frac"})
+        options->SetNumericValue(push, 1e-10);
+    }
     // As many equations as columns: the solver would only look for a point that satisfies them, whatever the
     // objective, though some may follow from others.
     if (equations == free) options->SetStringValue("dependency_detector", "mumps");

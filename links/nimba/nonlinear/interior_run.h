@@ -23,8 +23,9 @@ struct RunResult {
   bool endless = false;  // the objective gets better for ever
 };
 
-// How the barrier is lowered. Adaptive needs fewer steps, Steady finds some solutions that it misses.
-enum class Descent { Adaptive, Steady };
+// How the barrier is lowered. Adaptive needs fewer steps, Steady finds some solutions that it misses; Last
+// begins where the other two end.
+enum class Descent { Adaptive, Steady, Last };
 
 // One run of the interior point method from one start point. `data` has the bounds, row types and right-hand
 // sides, `evaluation` computes the rest.

@@ -200,7 +200,7 @@ void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluatio
   constexpr int worthDigits = 1000;
   if (!anyBinds && data.rows + data.columns > worthDigits) return;
   const RunResult run = searchLibrary().runInterior(model, exact, evaluation, watch, solution.primal, 50,
-                                                    1e-12, Descent::Adaptive);
+                                                    1e-12, Descent::Last);
   Solution sharp = solution;
   sharp.primal = run.values;
   if (run.values.empty() || !describe(data, evaluation, run.multipliers, sharp)) return;
