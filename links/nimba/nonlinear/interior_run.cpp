@@ -270,9 +270,9 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     if (descent == Descent::Adaptive) options->SetStringValue("mu_strategy", "adaptive");
     if (descent == Descent::Last) {
       options->SetNumericValue("mu_init", 1e-11);
-      options->SetStringValue("bound_mult_init_method", "mu-based");
+      options->SetNumericValue("bound_mult_init_val", 1e-9);
       for (const char* push : {"bound_push", "bound_frac", "slack_bound_push", "slack_bound_frac"})
-        options->SetNumericValue(push, 1e-10);
+        options->SetNumericValue(push, 1e-8);
     }
     // As many equations as columns: the solver would only look for a point that satisfies them, whatever the
     // objective, though some may follow from others.

@@ -31,7 +31,7 @@ bool FunctionEvaluator::isEvaluated(const RowFunction& function, const double* c
 // Values of all nodes; NaN marks what can't be computed and passes on to all that needs it. The branch that a
 // choice leaves out is not needed.
 void FunctionEvaluator::evaluate(const RowFunction& function, const double* columns) {
-  if (isEvaluated(function, columns)) return;
+  if (functionsStay_ && isEvaluated(function, columns)) return;
   values_.resize(function.nodes.size());
   for (size_t i = 0; i < function.nodes.size(); ++i) {
     const ExpressionNode& node = function.nodes[i];

@@ -94,7 +94,9 @@ class FunctionEvaluator {
  public:
   // The user function's value; NaN when it fails.
   using UserFunction = std::function<double(std::span<const double>)>;
-  explicit FunctionEvaluator(UserFunction user) : user_(std::move(user)) {}
+  // Where functions stay what they are as long as the evaluator lives, it needn't compute a point twice.
+  explicit FunctionEvaluator(UserFunction user, bool functionsStay = false)
+      : user_(std::move(user)), functionsStay_(functionsStay) {}
 
   // NaN outside the function's domain.
   double value(const RowFunction& function, const double* columns);
@@ -116,6 +118,7 @@ class FunctionEvaluator {
   void differentiateAlong(const RowFunction& function, const Summand& summand, int column);
 
   UserFunction user_;
+  bool functionsStay_;
   const RowFunction* evaluated_ = nullptr;                              // whose values are there,
   std::vector<double> point_;                                           // for these columns
   std::vector<double> values_, adjoints_, tangents_, adjointTangents_;  // by node
