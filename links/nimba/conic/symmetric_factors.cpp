@@ -12,6 +12,7 @@ enum Job { BEGIN = -1, END = -2, ANALYSE = 1, FACTORIZE = 2, SOLVE = 3 };
 
 constexpr int SYMMETRIC = 2;    // of any sign
 constexpr int ALONE = -987654;  // the library's mark for "no other process"
+constexpr double SMALLEST_PIVOT = 1e-8;
 constexpr int MINIMUM_DEGREE = 6, AUTOMATIC_ORDER = 7;
 constexpr double LARGE_WORK = 1e8, MUCH_FILL = 2;  // from here on, a better order is worth its search
 constexpr int MOST_MEMORY_GROWTH = 10;             // doublings of what the analysis has estimated
@@ -55,7 +56,8 @@ bool SymmetricFactors::run(int job) {
 bool SymmetricFactors::takeAnyPivots(std::vector<int>& placeOf, double& work) {
   DMUMPS_STRUC_C& state = solver_->state;
   state.a = values.data();
-  state.cntl[0] = 0;  // no pivot is put off
+  state.cntl[0] = 0;               // no pivot is put off,
+  state.cntl[3] = SMALLEST_PIVOT;  // a smaller one is made as large
   state.icntl[5] = state.icntl[7] = 0;
   state.icntl[6] = MINIMUM_DEGREE;
   if (!run(ANALYSE)) return false;
