@@ -175,6 +175,41 @@ TEST(Conic, LargeMatrices) {
   expectNear(model.duals(), prices);
 }
 
+// The P of least trace with P >= 1 and A'P + PA <= -1: it is 1 where A decays fast enough. P stands there in
+// full, so that its elements hang on long chains of rows.
+TEST(Conic, InequalitiesOfMatrices) {
+  const Env env;
+  constexpr int order = 12;
+  Model model(env);
+  std::vector<std::vector<Expr>> p(order), beyondOne(order), decay(order);
+  std::mt19937 random(0);
+  Matrix a(order, std::vector<double>(order));
+  for (int i = 0; i < order; ++i)
+    for (int j = 0; j < order; ++j)
+      a[i][j] = i == j ? -13.4 : std::uniform_real_distribution<double>(-1.7, 1.7)(random);
+  for (std::vector<Expr>& row : p)
+    for (int j = 0; j < order; ++j) row.push_back(model.column(-INF, INF));
+  Expr trace = 0.0;
+  for (int i = 0; i < order; ++i) {
+    trace = trace + p[i][i];
+    for (int j = 0; j <= i; ++j) {
+      const double one = i == j ? 1 : 0;
+      if (j < i) model.row(p[i][j] - p[j][i], 'E', 0);
+      beyondOne[i].push_back(model.column(-INF, INF));
+      model.row(beyondOne[i][j] - p[i][j], 'E', -one);
+      decay[i].push_back(model.column(-INF, INF));
+      Expr sum = decay[i][j];
+      for (int k = 0; k < order; ++k) sum = sum + a[k][i] * p[k][j] + a[k][j] * p[i][k];
+      model.row(sum, 'E', -one);
+    }
+  }
+  model.minimise(trace);
+  model.bareRow(semidefinite(beyondOne), 'G');
+  model.bareRow(semidefinite(decay), 'G');
+  ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.objectiveValue(), order, 1e-5);
+}
+
 TEST(Conic, ManyConesAndLongOnes) {
   const Env env;
   {
@@ -261,6 +296,21 @@ TEST(Conic, QuadraticRowsThatAreCones) {
     EXPECT_EQ(NBgetInfo(model.handle, NB_INFO_MODEL_CLASS, &type), 0);
     EXPECT_EQ(type, 12);
   }
+}
+
+TEST(Conic, SquaresOfSumsMakeConesToo) {
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(-INF, INF), y = model.column(-INF, INF), d = model.column();
+  model.minimise(d);
+  // (x - y)^2 + (2 x + y - 15)^2 + 9
+  model.row(5 * x * x + 2 * x * y + 2 * y * y - 60 * x - 30 * y + 234, 'L', d * d);
+  ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  expectNear(model.primal(), {5, 5, 3});
+  expectNear(model.duals(), {-1.0 / 6});
+  int type = 0;
+  EXPECT_EQ(NBgetInfo(model.handle, NB_INFO_MODEL_CLASS, &type), 0);
+  EXPECT_EQ(type, 12);
 }
 
 TEST(Conic, OtherNonlinearRowsAreRefused) {

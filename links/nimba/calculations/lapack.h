@@ -20,6 +20,8 @@ void dgeev_(const char* left, const char* right, const int* n, double* a, const 
             const int* lwork, int* info);
 void dsyev_(const char* job, const char* uplo, const int* n, double* a, const int* lda, double* w,
             double* work, const int* lwork, int* info);
+void dsyevd_(const char* job, const char* uplo, const int* n, double* a, const int* lda, double* w,
+             double* work, const int* lwork, int* iwork, const int* liwork, int* info);
 void dstev_(const char* job, const int* n, double* diagonal, double* beside, double* vectors, const int* ldz,
             double* work, int* info);
 void dsygst_(const int* kind, const char* uplo, const int* n, double* a, const int* lda, const double* b,

@@ -12,6 +12,7 @@ namespace karst::nimba {
 namespace {
 
 const double ROOT_2 = std::sqrt(2.0);
+constexpr double ROUNDING = 1e-12;  // what may be left of numbers that cancel out
 
 using QuadraticTerms = std::span<const QuadraticTerm>;
 
@@ -33,27 +34,20 @@ double signOf(const ModelData& data, int row) {
 // The term that a sum of squares must not exceed, where the terms, times `sign`, have just one such; null
 // otherwise. The columns of that term don't change their signs and stand in no other.
 const QuadraticTerm* outerTerm(const ModelData& data, QuadraticTerms terms, double sign) {
+  std::set<int> squared;
+  for (const QuadraticTerm& term : terms)
+    if (term.column1 == term.column2 && sign * term.coefficient > 0) squared.insert(term.column1);
   const QuadraticTerm* outer = nullptr;
   for (const QuadraticTerm& term : terms) {
-    if (term.column1 == term.column2 && sign * term.coefficient > 0) continue;
+    if (squared.count(term.column1) || squared.count(term.column2)) continue;
     if (outer || sign * term.coefficient > 0) return nullptr;
     outer = &term;
   }
-  if (!outer) return nullptr;
-  for (const int column : {outer->column1, outer->column2}) {
-    if (data.lower[column] < 0) return nullptr;
-    for (const QuadraticTerm& term : terms)
-      if (&term != outer && term.column1 == column) return nullptr;
-  }
+  if (!outer || data.lower[outer->column1] < 0 || data.lower[outer->column2] < 0) return nullptr;
+  const auto isOutside = [&](int column) { return column == outer->column1 || column == outer->column2; };
+  for (const QuadraticTerm& term : terms)
+    if (&term != outer && (isOutside(term.column1) || isOutside(term.column2))) return nullptr;
   return outer;
-}
-
-// A row without linear terms whose outer term bounds the squares, and maybe a constant among them.
-bool isConeRow(const ModelData& data, const std::vector<bool>& hasLinear, QuadraticTerms terms) {
-  const int row = terms[0].row;
-  if (row < 0 || data.rowType[row] == 'E' || hasLinear[row]) return false;
-  const double sign = signOf(data, row);
-  return sign * data.rhs[row] <= 0 && outerTerm(data, terms, sign);
 }
 
 // Rows whose terms, squared and summed, make x'Qx / 2. False when Q has a negative eigenvalue.
@@ -76,8 +70,11 @@ bool takeSquareRoot(QuadraticTerms terms, double sign, std::vector<std::vector<L
   std::vector<double> matrix(static_cast<size_t>(size) * size), eigenvalues(size);
   for (const QuadraticTerm& term : terms)
     matrix[place(term.column2) + place(term.column1) * size] = sign * term.coefficient / 2;
+  std::vector<int> places(3 + 5 * size);
+  const int placesCount = static_cast<int>(places.size());
   const int failed = withWork([&](double* work, int* length, int* info) {
-    dsyev_("V", "L", &size, matrix.data(), &size, eigenvalues.data(), work, length, info);
+    dsyevd_("V", "L", &size, matrix.data(), &size, eigenvalues.data(), work, length, places.data(),
+            &placesCount, info);
   });
   const double rounding = 1e-11 * std::max(std::abs(eigenvalues.front()), std::abs(eigenvalues.back()));
   if (failed != 0 || eigenvalues.front() < -rounding) return false;
@@ -91,10 +88,57 @@ bool takeSquareRoot(QuadraticTerms terms, double sign, std::vector<std::vector<L
   return true;
 }
 
-std::vector<bool> rowsWithLinearTerms(const ModelData& data) {
-  std::vector<bool> has(data.rows);
-  for (const int row : data.matrix.row) has[row] = true;
-  return has;
+std::vector<std::vector<LinearTerm>> linearTermsOf(const ModelData& data) {
+  std::vector<std::vector<LinearTerm>> inRows(data.rows);
+  for (int j = 0; j < data.columns; ++j)
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
+      inRows[data.matrix.row[k]].push_back({j, data.matrix.value[k]});
+  return inRows;
+}
+
+// A quadratic row that says: the squares of linear sums and a constant, taken together, don't exceed `outer`.
+struct ConeRow {
+  const QuadraticTerm* outer;
+  std::vector<std::vector<LinearTerm>> sums;
+  std::vector<double> added;  // to each sum
+  double constant;
+};
+
+std::optional<ConeRow> readConeRow(const ModelData& data, QuadraticTerms terms,
+                                   const std::vector<LinearTerm>& linear) {
+  const double sign = signOf(data, terms[0].row), limit = sign * data.rhs[terms[0].row];
+  ConeRow row{outerTerm(data, terms, sign), {}, {}, -limit};
+  std::vector<QuadraticTerm> squares(terms.begin(), terms.end());
+  squares.erase(squares.begin() + (row.outer - terms.data()));
+  if (!squares.empty() && !takeSquareRoot(squares, sign, row.sums)) return {};
+
+  // (s + a)^2 brings the linear terms 2 a s with it. The sums have no direction in common.
+  std::map<int, double> left;
+  double most = 0;
+  for (const LinearTerm& term : linear) {
+    left[term.column] = sign * term.coefficient;
+    most = std::max(most, std::abs(term.coefficient));
+  }
+  double size = std::abs(limit);
+  for (const std::vector<LinearTerm>& sum : row.sums) {
+    double inner = 0, square = 0;
+    for (const LinearTerm& term : sum) {
+      const auto found = left.find(term.column);
+      if (found != left.end()) inner += found->second * term.coefficient;
+      square += term.coefficient * term.coefficient;
+    }
+    const double added = inner / (2 * square);
+    if (added != 0)
+      for (const LinearTerm& term : sum) left[term.column] -= 2 * added * term.coefficient;
+    row.added.push_back(added);
+    row.constant -= added * added;
+    size += added * added;
+  }
+  for (const auto& [column, coefficient] : left)
+    if (std::abs(coefficient) > ROUNDING * most) return {};
+  if (std::abs(row.constant) <= ROUNDING * size) row.constant = 0;
+  if (row.constant < 0) return {};
+  return row;
 }
 
 std::vector<bool> usedColumns(const ModelData& data) {
@@ -119,10 +163,7 @@ std::optional<ConicForm> ConicForm::write(const ModelData& data) {
 }
 
 bool ConicForm::writeRows() {
-  linear_.resize(data_.rows);
-  for (int j = 0; j < data_.columns; ++j)
-    for (int k = data_.matrix.start[j]; k < data_.matrix.start[j + 1]; ++k)
-      linear_[data_.matrix.row[k]].push_back({j, data_.matrix.value[k]});
+  linear_ = linearTermsOf(data_);
   if (!forEachRow(data_, [&](QuadraticTerms terms) { return writeQuadraticRow(terms); })) return false;
   for (const Cone& cone : data_.cones) writeCone(cone);
   for (const SemidefiniteMatrix& matrix : data_.matrices) writeMatrix(matrix);
@@ -177,22 +218,22 @@ bool ConicForm::writeQuadraticRow(QuadraticTerms terms) {
 }
 
 bool ConicForm::writeConeRow(QuadraticTerms terms, double sign) {
+  if (!outerTerm(data_, terms, sign)) return false;
   const int row = terms[0].row;
-  const double constant = -sign * data_.rhs[row];
-  const QuadraticTerm* outer = outerTerm(data_, terms, sign);
-  if (!outer || constant < 0 || !linear_[row].empty()) return false;
+  std::optional<ConeRow> cone = readConeRow(data_, terms, linear_[row]);
+  if (!cone) return false;
+  const QuadraticTerm& outer = *cone->outer;
   std::vector<Row> rows;
-  if (outer->column1 == outer->column2) {
-    rows.push_back({{{outer->column1, -std::sqrt(-sign * outer->coefficient / 2)}}});
+  if (outer.column1 == outer.column2) {
+    rows.push_back({{{outer.column1, -std::sqrt(-sign * outer.coefficient / 2)}}});
   } else {
     // 4 p q = (p + q)^2 - (p - q)^2
-    const double half = std::sqrt(-sign * outer->coefficient) / 2;
-    rows.push_back({{{outer->column1, -half}, {outer->column2, -half}}});
-    rows.push_back({{{outer->column1, -half}, {outer->column2, half}}});
+    const double half = std::sqrt(-sign * outer.coefficient) / 2;
+    rows.push_back({{{outer.column1, -half}, {outer.column2, -half}}});
+    rows.push_back({{{outer.column1, -half}, {outer.column2, half}}});
   }
-  for (const QuadraticTerm& term : terms)
-    if (&term != outer) rows.push_back({{{term.column1, -std::sqrt(sign * term.coefficient / 2)}}});
-  if (constant > 0) rows.push_back({{}, std::sqrt(constant)});
+  for (size_t i = 0; i < cone->sums.size(); ++i) rows.push_back({std::move(cone->sums[i]), -cone->added[i]});
+  if (cone->constant > 0) rows.push_back({{}, std::sqrt(cone->constant)});
   squared_.push_back({row, static_cast<int>(rows_.size()), sign / 2});
   addCone(ConeKind::SecondOrder, std::move(rows));
   return true;
@@ -344,8 +385,13 @@ bool hasCones(const NBmodel& model) {
   const ModelData& data = model.data;
   if (!data.cones.empty()) return true;
   if (model.nonlinear || data.quadratic.empty()) return false;
-  const std::vector<bool> hasLinear = rowsWithLinearTerms(data);
-  return !forEachRow(data, [&](QuadraticTerms terms) { return !isConeRow(data, hasLinear, terms); });
+  std::vector<std::vector<LinearTerm>> linear;
+  return !forEachRow(data, [&](QuadraticTerms terms) {
+    const int row = terms[0].row;
+    if (row < 0 || data.rowType[row] == 'E' || !outerTerm(data, terms, signOf(data, row))) return true;
+    if (linear.empty()) linear = linearTermsOf(data);
+    return !readConeRow(data, terms, linear[row]);
+  });
 }
 
 }  // namespace karst::nimba
