@@ -166,6 +166,8 @@ void TextEditor::keyPressEvent(QKeyEvent* event) {
     emit overwriteModeChanged();
     return;
   }
+  // With a letter that no menu has, Alt would write it.
+  if (event->modifiers() == Qt::AltModifier && !event->text().isEmpty()) return event->ignore();
   if (!event->text().isEmpty() || event->key() == Qt::Key_End) completeText();
   // A line break is one step back, on an empty line as well.
   QTextCursor step(document());

@@ -72,6 +72,12 @@ TEST(TextEditor, TabsCanBeSeenBehindEachColumn) {
   }
 }
 
+TEST(TextEditor, AltWithALetterWritesNothing) {
+  TextEditor editor;
+  QTest::keyClick(&editor, 'n', Qt::AltModifier);
+  EXPECT_EQ(editor.toPlainText(), "");
+}
+
 TEST(TextEditor, EachLineBreakIsTakenBackByOneUndo) {
   TextEditor editor;
   editor.showColours(true);
