@@ -69,6 +69,9 @@ OutlinePane::OutlinePane(MainWindow& main, ModelRuns& runs, TextWindow& model)
             else
               model_.setFocus();
           });
+  nextTry_.setSingleShot(true);
+  nextTry_.setInterval(500);
+  connect(&nextTry_, &QTimer::timeout, this, &OutlinePane::refresh);
   show({OutlineObject()});
 }
 
@@ -105,7 +108,8 @@ void OutlinePane::focusInEvent(QFocusEvent* event) {
 
 /// Generates the model if it has changed. That is no run of the user's, so it says nothing.
 void OutlinePane::refresh() {
-  if (main_.engine().isBusy() || model_.isEmpty() || shownVersion_ == model_.textVersion()) return;
+  if (!isVisible() || model_.isEmpty() || shownVersion_ == model_.textVersion()) return;
+  if (main_.engine().isBusy()) return nextTry_.start();
   shownVersion_ = model_.textVersion();
   const auto objects = std::make_shared<std::vector<OutlineObject>>();
   runs_.generateQuietly(

@@ -25,13 +25,14 @@ struct ModelViews : RunningProgram {
 };
 
 TEST_F(ModelViews, TheOutlineFollowsTheModelAndReportsOnEachObject) {
+  program.engine().run([](EngineCalls&) { QTest::qSleep(50); });  // the outline waits for its turn
   main().carryOut(CommandId::Browser);
-  waitForEngine();
   const auto* pane = qobject_cast<OutlinePane*>(top()->outline());
   ASSERT_TRUE(pane->isVisible());
   ASSERT_EQ(pane->topLevelItemCount(), 1);
-  EXPECT_EQ(pane->topLevelItem(0)->childCount(), 3);  // sets, rows, variables
-  EXPECT_EQ(main().windows().size(), 1);              // nothing was reported
+  constexpr int groups = 3;  // sets, rows, variables
+  EXPECT_TRUE(QTest::qWaitFor([&] { return pane->topLevelItem(0)->childCount() == groups; }));
+  EXPECT_EQ(main().windows().size(), 1) << "nothing was reported";
 
   // Before the solve data can be listed, and nothing else.
   program.engine().run([](EngineCalls& engine) {
