@@ -1,6 +1,7 @@
 #include "frontend/windows/text_editor.h"
 
 #include <QKeyEvent>
+#include <QMimeData>
 #include <QTextBlock>
 #include <QTextDocumentFragment>
 #include <algorithm>
@@ -158,6 +159,22 @@ std::unique_ptr<QTextDocument> TextEditor::printedText(bool selectionOnly) {
   selection->setDefaultFont(text->defaultFont());
   QTextCursor(selection.get()).insertFragment(piece.selection());
   return selection;
+}
+
+/// Long texts go without their fonts, which would take seconds.
+QMimeData* TextEditor::createMimeDataFromSelection() const {
+  constexpr int longText = 1'000'000;
+  const int start = textCursor().selectionStart(), length = textCursor().selectionEnd() - start;
+  if (length < longText) return QPlainTextEdit::createMimeDataFromSelection();
+  auto* const data = new QMimeData;
+  data->setText(document()->toPlainText().sliced(start, length));
+  return data;
+}
+
+void TextEditor::insertFromMimeData(const QMimeData* source) {
+  if (!source->hasText()) return;
+  textCursor().insertText(source->text());
+  ensureCursorVisible();
 }
 
 void TextEditor::keyPressEvent(QKeyEvent* event) {

@@ -46,6 +46,8 @@ class TextEditor : public QPlainTextEdit {
   void overwriteModeChanged();
 
  protected:
+  QMimeData* createMimeDataFromSelection() const override;
+  void insertFromMimeData(const QMimeData* source) override;
   void keyPressEvent(QKeyEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
 
