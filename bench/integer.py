@@ -1,18 +1,22 @@
 #!/usr/bin/env python3
 """How many small integer problems are solved in a minute, beside the bare solver.
 
-Takes the example models of Debian's glpk-utils and coinor-libcoinutils-dev (or the MPS files given), has cbc
-(coinor-cbc) and karnd18 solve each, and prints for both the seconds and the optimum, or "-" where it wasn't proved.
+Takes the example models of Debian's glpk-utils and coinor-libcoinutils-dev and some random ones of each of the
+integer_families (or the MPS files given), has cbc (coinor-cbc) and karnd18 solve each, and prints for both the seconds
+and the optimum, or "-" where it wasn't proved.
 
-    bench/integer.py [--host build/release/bin/karnd18] [--seconds 60] [--threads 1] [FILE ...]
+    bench/integer.py [--host build/release/bin/karnd18] [--seconds 60] [--threads 1] [--family NAME] [--each 3] [FILE ...]
 """
 import argparse
+import itertools
 import os
 import pathlib
 import re
 import subprocess
 import tempfile
 import time
+
+from integer_families import FAMILIES, write_family
 
 GLPK = pathlib.Path("/usr/share/doc/glpk-utils/examples")
 COIN = pathlib.Path("/usr/share/coin/Data/Sample")
@@ -54,6 +58,12 @@ def problems(folder):
     yield from sorted(COIN.glob("*.mps"))
 
 
+def random_problems(folder, name, each):
+    for family in FAMILIES:
+        if name in (None, family.__name__):
+            yield from (write_family(family, seed, folder) for seed in range(1, each + 1))
+
+
 def run(command, text, pattern, seconds, folder):
     """Seconds used, and the optimum if it was proved: 0 where any solution is one."""
     start = time.perf_counter()
@@ -72,13 +82,16 @@ def main():
     parser.add_argument("--host", type=pathlib.Path, default=here / "build/release/bin/karnd18")
     parser.add_argument("--seconds", type=int, default=60)
     parser.add_argument("--threads", type=int, default=1)
+    parser.add_argument("--family", choices=[family.__name__ for family in FAMILIES], help="only random ones of it")
+    parser.add_argument("--each", type=int, default=3)
     parser.add_argument("files", nargs="*", type=pathlib.Path)
     options = parser.parse_args()
     solved, used = [0, 0], [0.0, 0.0]
     print(f"{'problem':<24}{'cbc':>26}{'karnd18':>26}")
     with tempfile.TemporaryDirectory() as name:
         folder = pathlib.Path(name)
-        for file in options.files or problems(folder):
+        examples = [] if options.family else problems(folder)
+        for file in options.files or itertools.chain(examples, random_problems(folder, options.family, options.each)):
             file = file.resolve()
             if not is_integer(file):
                 continue

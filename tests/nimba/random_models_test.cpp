@@ -309,6 +309,101 @@ Problem withSets(Dice& dice, Problem problem, int first, int last) {
   return problem;
 }
 
+// The same block several times, with rows that take the members of one kind together.
+Problem alikeBlocks(Dice& dice) {
+  const bool choose = !dice.once(3);  // each kind in one block at most
+  const int blocks = choose ? dice.from(2, 4) : 2, kinds = dice.from(2, choose ? 3 : 2);
+  const Problem block = linearProblem(dice, kinds, choose ? "B" : "BIC");
+  Problem whole;
+  whole.sense = block.sense;
+  const size_t columns = blocks * kinds;
+  for (int b = 0; b < blocks; ++b) {
+    for (const auto member : {&Problem::lower, &Problem::upper, &Problem::cost})
+      (whole.*member).insert((whole.*member).end(), (block.*member).begin(), (block.*member).end());
+    whole.types += block.types;
+    for (const Problem::Row& row : block.rows) {
+      whole.rows.push_back({std::vector<double>(columns), row.type, row.rhs});
+      std::copy(row.coefficients.begin(), row.coefficients.end(),
+                whole.rows.back().coefficients.begin() + b * kinds);
+    }
+  }
+  for (int kind = 0; kind < kinds; ++kind) {
+    whole.rows.push_back({std::vector<double>(columns),
+                          choose ? "LE"[dice.from(0, 1)] : "LG"[dice.from(0, 1)],
+                          choose ? 1.0 : dice.from(1, 6)});
+    for (size_t j = kind; j < columns; j += kinds) whole.rows.back().coefficients[j] = 1;
+  }
+  return whole;
+}
+
+// Ways between places that are worth something, as long as each place comes after the one before it.
+Problem routes(Dice& dice) {
+  const int places = dice.from(2, 4), room = dice.from(2, 4);
+  Problem problem;
+  problem.sense = -1;
+  const auto add = [&](char type, double lower, double upper, double cost) {
+    problem.types += type;
+    problem.lower.push_back(lower);
+    problem.upper.push_back(upper);
+    problem.cost.push_back(cost);
+  };
+  for (int i = 0; i < places; ++i) add('I', dice.once(3) ? dice.from(-1, 1) : 0, room, 0);
+  std::vector<std::pair<int, int>> ways;
+  for (int i = 0; i < places; ++i)
+    for (int j = 0; j < places; ++j)
+      if (i != j && ways.size() < 8 && !dice.once(6)) ways.emplace_back(i, j);
+  for (size_t k = 0; k < ways.size(); ++k) add('B', 0, 1, dice.from(1, 9));
+  const auto row = [&](char type, double rhs) -> std::vector<double>& {
+    return problem.rows.emplace_back(Problem::Row{std::vector<double>(problem.cost.size()), type, rhs})
+        .coefficients;
+  };
+  const bool branches = dice.once(3);
+  for (int i = 0; i < places; ++i) {
+    std::vector<double>& in = row('L', 1);
+    for (size_t k = 0; k < ways.size(); ++k) in[places + k] = ways[k].second == i;
+    if (branches) continue;
+    std::vector<double>& out = row('L', 1);
+    for (size_t k = 0; k < ways.size(); ++k) out[places + k] = ways[k].first == i;
+  }
+  for (size_t k = 0; k < ways.size(); ++k) {
+    const double step = dice.from(1, 2), large = room + step + 1;
+    std::vector<double>& order = row('G', step - large);
+    order[ways[k].second] = 1;
+    order[ways[k].first] = -1;
+    order[places + k] = -large;
+  }
+  return problem;
+}
+
+// Three jobs of one machine in some order, and the end of all.
+Problem schedules(Dice& dice) {
+  constexpr int jobs = 3, end = 3, latest = 8, large = 20;
+  Problem problem;
+  const auto add = [&](char type, double lower, double upper, double cost) {
+    problem.types += type;
+    problem.lower.push_back(lower);
+    problem.upper.push_back(upper);
+    problem.cost.push_back(cost);
+  };
+  for (int i = 0; i < jobs; ++i) add('I', dice.from(0, 4), latest, dice.from(0, 3));
+  add('I', 0, latest + 4, dice.from(1, 6));
+  for (int i = 0; i < jobs; ++i) add('B', 0, 1, 0);
+  const auto row = [&](int before, int after, double step, int turn, double coefficient) {
+    Problem::Row row{std::vector<double>(problem.cost.size()), 'G', step};
+    row.coefficients[after] = 1;
+    row.coefficients[before] = -1;
+    if (turn >= 0) row.coefficients[turn] = coefficient;
+    problem.rows.push_back(std::move(row));
+  };
+  for (int i = 0; i < jobs; ++i) {
+    const int length = dice.from(1, 3), next = (i + 1) % jobs, turn = end + 1 + i;
+    row(i, next, length - large, turn, -large);
+    row(next, i, dice.from(1, 3), turn, large);
+    if (!dice.once(4)) row(i, end, dice.from(0, 4), -1, 0);
+  }
+  return problem;
+}
+
 struct Kind {
   const char* name;
   std::function<Problem(Dice&)> make;
@@ -327,6 +422,9 @@ const Kind KINDS[] = {
      [](Dice& dice) { return withSets(dice, linearProblem(dice, dice.from(2, 4), "BICC"), 1, 3); }},
     {"Cardinality",
      [](Dice& dice) { return withSets(dice, linearProblem(dice, dice.from(2, 4), "BICC"), 4, 4); }},
+    {"AlikeBlocks", alikeBlocks},
+    {"Routes", routes},
+    {"Schedules", schedules},
 };
 
 void forEachModel(const std::function<Problem(Dice&)>& make,

@@ -5,6 +5,7 @@
 
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/rows/function_bounds.h"
+#include "links/nimba/rows/whole_rows.h"
 
 namespace karst::nimba {
 namespace {
@@ -28,7 +29,7 @@ void switchBy(const ModelData& data, Extension& extension, int column, const std
 
 // A binary column that is 1 whenever the column differs from 0.
 int switchOf(const ModelData& data, Extension& extension, int column) {
-  if (data.columnType[column] != 'C' && data.lower[column] >= 0 && data.upper[column] <= 1) return column;
+  if (isBinary(data, column)) return column;
   const int on = extension.addBinary();
   switchBy(data, extension, column, {on});
   return on;

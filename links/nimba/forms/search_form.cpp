@@ -4,6 +4,8 @@
 #include <cmath>
 #include <limits>
 
+#include "links/nimba/rows/terms_by_row.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -12,14 +14,6 @@ constexpr double NO_LIMIT = std::numeric_limits<double>::max();
 // Whether a row limits a column from above; from below otherwise.
 bool limitsAbove(char rowType, double coefficient) {
   return (coefficient > 0) == (rowType == 'L');
-}
-
-std::vector<std::vector<std::pair<int, double>>> termsByRow(const ModelData& data) {
-  std::vector<std::vector<std::pair<int, double>>> terms(data.rows);
-  for (int j = 0; j < data.columns; ++j)
-    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
-      if (data.matrix.value[k] != 0) terms[data.matrix.row[k]].emplace_back(j, data.matrix.value[k]);
-  return terms;
 }
 
 }  // namespace
@@ -81,7 +75,7 @@ void SearchForm::setFillersAside() {
     if (isFiller(j)) candidates.push_back(j);
   if (candidates.empty()) return;
 
-  std::vector<std::vector<std::pair<int, double>>> terms = termsByRow(data_);
+  std::vector<std::vector<LinearTerm>> terms = termsByRow(data_);
   while (!candidates.empty()) {
     const int column = candidates.back();
     candidates.pop_back();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "links/nimba/model.h"
+#include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
 
@@ -18,7 +19,7 @@ class SearchForm {
   struct Row {
     char type;
     double rhs;
-    std::vector<std::pair<int, double>> terms;
+    std::vector<LinearTerm> terms;
   };
   // A column that can satisfy these rows at no cost, however large the others are. Its value comes last.
   struct Filler {

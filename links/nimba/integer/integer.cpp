@@ -5,6 +5,8 @@
 #include <numeric>
 
 #include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/integer/alike_blocks.h"
+#include "links/nimba/integer/order_rows.h"
 #include "links/nimba/integer/search_race.h"
 #include "links/nimba/integer/small_search.h"
 #include "links/nimba/linear/linear.h"
@@ -130,6 +132,7 @@ class Search {
         cutoff_ = below(value, 1e-9);
       }
 
+    if (way_ != SearchWay::Small && parts[0].sets.empty()) orderAlikeBlocks(parts[0]);
     int stopped = NB_OK;
     while (!parts.empty() && stopped == NB_OK && !unbounded_) {
       ModelData part = std::move(parts.back());
@@ -150,6 +153,8 @@ class Search {
     Solution relaxed;
     std::vector<unsigned char> basis;
     const int stopped = solveLinear(model_, part, NB_METHOD_FREE, watch_, relaxed, basis);
+    if (stopped == NB_OK && relaxed.status == NB_STATUS_OPTIMAL && way_ != SearchWay::Small)
+      addOrderRows(model_, part, relaxed, basis, watch_);
     model_.progress.iterations = solution_.simplexIterations += relaxed.simplexIterations;
     if (stopped != NB_OK || relaxed.status == NB_STATUS_INFEASIBLE) return stopped;
     const bool unbounded = relaxed.status == NB_STATUS_UNBOUNDED;

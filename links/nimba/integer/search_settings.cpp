@@ -9,6 +9,7 @@
 #include <charconv>
 
 #include "links/nimba/parameters.h"
+#include "links/nimba/rows/whole_rows.h"
 
 namespace karst::nimba {
 namespace {
@@ -44,7 +45,7 @@ std::vector<int> priorities(const NBmodel& model, const ModelData& data) {
   const int highest = rank.empty() ? 0 : *std::max_element(rank.begin(), rank.end());
   for (int j = 0; j < data.columns; ++j) {
     rank[j] = 2 * (1 + highest - rank[j]);
-    if (binariesFirst && data.lower[j] >= 0 && data.upper[j] <= 1) --rank[j];
+    if (binariesFirst && isBinary(data, j)) --rank[j];
   }
   return rank;
 }

@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "links/nimba/forms/search_form.h"
+#include "links/nimba/integer/circle_cuts.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/search_settings.h"
 #include "links/nimba/linear/clp_model.h"
@@ -169,6 +170,19 @@ class TreeWatcher : public CbcEventHandler {
   Search* search_;
 };
 
+void addCircleCuts(const ModelData& data, CbcModel& tree) {
+  const auto network = std::make_shared<const WayNetwork>(data);
+  if (network->empty()) return;
+  std::vector<int> columns(tree.getNumCols());
+  const int* original = tree.originalColumns();
+  for (size_t j = 0; j < columns.size(); ++j) {
+    columns[j] = original ? original[j] : static_cast<int>(j);
+    if (columns[j] >= data.columns) columns[j] = -1;
+  }
+  CircleCuts cuts(network, std::move(columns), data.columns);
+  tree.addCutGenerator(&cuts, 1, "Circles");
+}
+
 // The solver calls it between its stages.
 int passStage(CbcModel* tree, int stage) {
   enum { SEARCH_BEGINS = 3, SOLUTION_COMPLETE = 5 };
@@ -176,6 +190,7 @@ int passStage(CbcModel* tree, int stage) {
   if (stage == SEARCH_BEGINS) {
     search.tree = tree;
     guideSearch(search.model, search.data, *tree);
+    addCircleCuts(search.data, *tree);
   }
   return stage == SOLUTION_COMPLETE ? 1 : 0;  // leaves the solver's command loop
 }

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <map>
 
+#include "links/nimba/rows/terms_by_row.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -26,11 +28,7 @@ DistinctRows::DistinctRows(const ModelData& data, const ProblemEvaluation& evalu
     lower.push_back({data.lower[j]});
     upper.push_back({data.upper[j]});
   }
-  std::vector<std::vector<LinearTerm>> terms(data.rows);
-  for (int j = 0; j < data.columns; ++j)
-    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
-      if (data.matrix.value[k] != 0) terms[data.matrix.row[k]].push_back({j, data.matrix.value[k]});
-
+  const std::vector<std::vector<LinearTerm>> terms = termsByRow(data);
   std::map<std::vector<std::pair<int, double>>, int> known;  // direction to place among `rows`
   for (int i = 0; i < data.rows; ++i) {
     const char type = data.rowType[i];

@@ -12,4 +12,8 @@ bool tightenWholeRows(ModelData& data);
 // there is no such step.
 double objectiveStep(const ModelData& data);
 
+inline bool isBinary(const ModelData& data, int column) {
+  return data.columnType[column] != 'C' && data.lower[column] >= 0 && data.upper[column] <= 1;
+}
+
 }  // namespace karst::nimba

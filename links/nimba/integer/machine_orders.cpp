@@ -1,0 +1,146 @@
+#include "links/nimba/integer/machine_orders.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <set>
+
+#include "links/nimba/integer/order_relation.h"
+#include "links/nimba/rows/bounds_from_rows.h"
+#include "links/nimba/rows/terms_by_row.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double ROUNDING = 1e-6;
+
+}  // namespace
+
+MachineOrders::MachineOrders(const ModelData& data) {
+  const std::vector<OrderRelation> relations = orderRelations(data, termsByRow(data));
+  findMachines(data, relations);
+  if (!machines_.empty()) findEnds(data, relations);
+}
+
+void MachineOrders::findMachines(const ModelData& data, const std::vector<OrderRelation>& relations) {
+  struct Turn {
+    First first;
+    double step;
+  };
+  std::map<std::pair<int, int>, Turn> turns;
+  for (const OrderRelation& relation : relations) {
+    if (relation.binaries.size() != 1) continue;
+    const auto [column, change] = relation.binaries[0];
+    const double step = relation.step + std::max(0.0, change);
+    if (step > ROUNDING && relation.step + std::min(0.0, change) <= 0)
+      turns[{relation.before, relation.after}] = {{column, change < 0}, step};
+  }
+  std::map<int, std::set<int>> rivals;  // jobs that can't run at the same time
+  for (const auto& [pair, turn] : turns)
+    if (const auto other = turns.find({pair.second, pair.first});
+        other != turns.end() && other->second.first.column == turn.first.column &&
+        other->second.first.isNot != turn.first.isNot)
+      rivals[pair.first].insert(pair.second);
+  if (rivals.empty()) return;
+
+  ModelData narrow = data;
+  if (!narrowBounds(narrow, std::vector<bool>(data.rows, true))) return;
+  std::set<int> taken;
+  for (const auto& [job, others] : rivals) {
+    if (taken.contains(job)) continue;
+    Machine machine{{job}, {}, {}, {}};
+    for (const int other : others)
+      if (!taken.contains(other) && std::all_of(machine.jobs.begin(), machine.jobs.end(),
+                                                [&](int member) { return rivals[other].contains(member); }))
+        machine.jobs.push_back(other);
+    if (machine.jobs.size() < 3) continue;
+    taken.insert(machine.jobs.begin(), machine.jobs.end());
+    for (const int before : machine.jobs) {
+      std::vector<First>& row = machine.first.emplace_back();
+      double length = NB_INFINITY;
+      for (const int after : machine.jobs) {
+        const Turn turn = before == after ? Turn{{-1, false}, NB_INFINITY} : turns[{before, after}];
+        row.push_back(turn.first);
+        length = std::min(length, turn.step);
+      }
+      machine.length.push_back(length);
+      machine.earliest.push_back(narrow.lower[before]);
+    }
+    machines_.push_back(std::move(machine));
+  }
+}
+
+// The longest way to a column that nothing comes after.
+void MachineOrders::findEnds(const ModelData& data, const std::vector<OrderRelation>& relations) {
+  std::set<int> ends;
+  for (const OrderRelation& relation : relations)
+    if (relation.binaries.empty()) ends.insert(relation.after);
+  for (const OrderRelation& relation : relations) ends.erase(relation.before);
+  constexpr size_t mostEnds = 100;
+  constexpr int mostRounds = 100;
+  for (const int column : ends) {
+    if (ends_.size() == mostEnds) return;
+    End& end = ends_.emplace_back(End{column, std::vector<double>(data.columns, -1)});
+    end.after[column] = 0;
+    bool changed = true;
+    for (int round = 0; changed && round < mostRounds; ++round) {
+      changed = false;
+      for (const OrderRelation& relation : relations) {
+        if (!relation.binaries.empty() || relation.step < 0 || end.after[relation.after] < 0) continue;
+        const double way = end.after[relation.after] + relation.step;
+        if (way <= end.after[relation.before]) continue;
+        end.after[relation.before] = way;
+        changed = true;
+      }
+    }
+  }
+}
+
+std::vector<MachineOrders::Limit> MachineOrders::brokenLimits(const std::vector<double>& values) const {
+  std::vector<Limit> broken;
+  for (const Machine& machine : machines_) {
+    addBroken(machine, nullptr, values, broken);
+    for (const End& end : ends_) addBroken(machine, &end, values, broken);
+  }
+  return broken;
+}
+
+// For each job, and the jobs that start no earlier than some time: it starts after that time and those of
+// them that come before it. With an end, the same backwards from there.
+void MachineOrders::addBroken(const Machine& machine, const End* end, const std::vector<double>& values,
+                              std::vector<Limit>& broken) const {
+  const size_t count = machine.jobs.size();
+  std::vector<double> margin(machine.earliest);
+  for (size_t i = 0; end && i < count; ++i) {
+    const double after = end->after[machine.jobs[i]];
+    margin[i] = after < 0 ? -NB_INFINITY : after - machine.length[i];
+  }
+  for (size_t job = 0; job < count; ++job) {
+    Limit worst{{}, 0};
+    double most = 1e-3;
+    for (const double least : std::set<double>(margin.begin(), margin.end())) {
+      if (isInfinite(least) || margin[job] < least) continue;
+      Limit limit{{{machine.jobs[job], end ? -1.0 : 1.0}}, least};
+      if (end) {
+        limit.terms.push_back({end->column, 1});
+        limit.least += machine.length[job];
+      }
+      for (size_t other = 0; other < count; ++other) {
+        if (other == job || margin[other] < least) continue;
+        const auto [column, isNot] = end ? machine.first[job][other] : machine.first[other][job];
+        const double length = machine.length[other];
+        limit.terms.push_back({column, isNot ? length : -length});
+        if (isNot) limit.least += length;
+      }
+      double value = 0;
+      for (const LinearTerm& term : limit.terms) value += term.coefficient * values[term.column];
+      const double miss = (limit.least - value) / std::max(1.0, machine.length[job]);
+      if (miss <= most) continue;
+      most = miss;
+      worst = std::move(limit);
+    }
+    if (!worst.terms.empty()) broken.push_back(std::move(worst));
+  }
+}
+
+}  // namespace karst::nimba

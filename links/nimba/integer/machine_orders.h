@@ -1,0 +1,52 @@
+#pragma once
+
+#include <vector>
+
+#include "links/nimba/model.h"
+#include "links/nimba/rows/row_terms.h"
+
+namespace karst::nimba {
+
+// Where pairs of rows such as AT(J) >= AT(I) + 5 - BIG*(1 - FIRST(I,J)) and AT(I) >= AT(J) + 3 -
+// BIG*FIRST(I,J) put several jobs of one machine in an order, each starts after all that are done before it,
+// and the end of all comes after what is done behind it. A continuous solver hardly sees that behind BIG.
+class MachineOrders {
+ public:
+  explicit MachineOrders(const ModelData& data);
+
+  bool empty() const { return machines_.empty(); }
+
+  // The terms come to at least `least`.
+  struct Limit {
+    std::vector<LinearTerm> terms;
+    double least;
+  };
+  std::vector<Limit> brokenLimits(const std::vector<double>& values) const;
+
+ private:
+  // 1 where a job comes before another: `column`, or 1 - `column`.
+  struct First {
+    int column;
+    bool isNot;
+  };
+  struct Machine {
+    std::vector<int> jobs;
+    std::vector<std::vector<First>> first;  // by places in `jobs`
+    std::vector<double> length, earliest;
+  };
+  // A column that comes after all: how long after each job's start, by column; negative for none.
+  struct End {
+    int column;
+    std::vector<double> after;
+  };
+
+  void findMachines(const ModelData& data, const std::vector<struct OrderRelation>& relations);
+  void findEnds(const ModelData& data, const std::vector<struct OrderRelation>& relations);
+  void addBroken(const Machine& machine, const End* end, const std::vector<double>& values,
+                 std::vector<Limit>& broken) const;
+
+  std::vector<Machine> machines_;
+  std::vector<End> ends_;
+};
+
+}  // namespace karst::nimba

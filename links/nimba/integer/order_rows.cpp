@@ -1,0 +1,75 @@
+#include "links/nimba/integer/order_rows.h"
+
+#include <ClpSimplex.hpp>
+
+#include "links/nimba/forms/extension.h"
+#include "links/nimba/integer/machine_orders.h"
+#include "links/nimba/integer/way_network.h"
+#include "links/nimba/linear/linear.h"
+
+namespace karst::nimba {
+namespace {
+
+// Drops the rows behind the first ones that don't bind.
+void dropSlack(ModelData& data, int first, std::vector<unsigned char>& basis) {
+  std::vector<int> place(data.rows, -1);
+  int rows = 0;
+  for (int i = 0; i < data.rows; ++i) {
+    if (i >= first && basis[data.columns + i] == ClpSimplex::basic) continue;
+    place[i] = rows;
+    data.rowType[rows] = data.rowType[i];
+    data.rhs[rows] = data.rhs[i];
+    basis[data.columns + rows++] = basis[data.columns + i];
+  }
+  data.rows = rows;
+  data.rowType.resize(rows);
+  data.rhs.resize(rows);
+  basis.resize(data.columns + rows);
+  SparseMatrix left;
+  for (int j = 0; j < data.columns; ++j) {
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
+      if (place[data.matrix.row[k]] < 0) continue;
+      left.row.push_back(place[data.matrix.row[k]]);
+      left.value.push_back(data.matrix.value[k]);
+    }
+    left.start.push_back(static_cast<int>(left.row.size()));
+  }
+  data.matrix = std::move(left);
+}
+
+}  // namespace
+
+void addOrderRows(NBmodel& model, ModelData& data, Solution& relaxed, std::vector<unsigned char>& basis,
+                  RunWatch& watch) {
+  const int given = data.rows;
+  const WayNetwork network(data);
+  const MachineOrders machines(data);
+  if (network.empty() && machines.empty()) return;
+  constexpr int mostRounds = 100;
+  for (int round = 0; round < mostRounds; ++round) {
+    ModelData tighter = data;
+    Extension extension(tighter);
+    for (const WayNetwork::Limit& limit : network.brokenLimits(relaxed.primal)) {
+      std::vector<LinearTerm> terms;
+      for (const int column : limit.columns) terms.push_back({column, 1});
+      extension.addRow('L', limit.most, std::move(terms));
+    }
+    for (MachineOrders::Limit& limit : machines.brokenLimits(relaxed.primal))
+      extension.addRow('G', limit.least, std::move(limit.terms));
+    if (tighter.rows == data.rows) break;
+    extension.finish();
+    Solution next;
+    std::vector<unsigned char> start = basis;
+    start.resize(tighter.columns + tighter.rows, ClpSimplex::basic);
+    if (solveLinear(model, tighter, NB_METHOD_FREE, watch, next, start) != NB_OK ||
+        next.status != NB_STATUS_OPTIMAL)
+      break;
+    next.simplexIterations += relaxed.simplexIterations;
+    relaxed = std::move(next);
+    basis = std::move(start);
+    data = std::move(tighter);
+  }
+  if (data.rows > given) dropSlack(data, given, basis);
+}
+
+}  // namespace karst::nimba

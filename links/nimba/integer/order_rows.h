@@ -1,0 +1,12 @@
+#pragma once
+
+#include "links/nimba/runs/run_watch.h"
+
+namespace karst::nimba {
+
+// Adds what a WayNetwork and MachineOrders know of the problem where the relaxed solution breaks it, and
+// solves again until nothing is broken. `relaxed` and `basis` are those of the problem, before and after.
+void addOrderRows(NBmodel& model, ModelData& data, Solution& relaxed, std::vector<unsigned char>& basis,
+                  RunWatch& watch);
+
+}  // namespace karst::nimba

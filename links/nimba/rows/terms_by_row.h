@@ -1,0 +1,13 @@
+#pragma once
+
+#include <vector>
+
+#include "links/nimba/model.h"
+#include "links/nimba/rows/row_terms.h"
+
+namespace karst::nimba {
+
+// The matrix by rows, without coefficients of 0; columns rise.
+std::vector<std::vector<LinearTerm>> termsByRow(const ModelData& data);
+
+}  // namespace karst::nimba
