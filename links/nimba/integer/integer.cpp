@@ -7,6 +7,7 @@
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/alike_blocks.h"
 #include "links/nimba/integer/order_rows.h"
+#include "links/nimba/integer/schedule_search.h"
 #include "links/nimba/integer/search_race.h"
 #include "links/nimba/integer/small_search.h"
 #include "links/nimba/linear/linear.h"
@@ -153,8 +154,10 @@ class Search {
     Solution relaxed;
     std::vector<unsigned char> basis;
     const int stopped = solveLinear(model_, part, NB_METHOD_FREE, watch_, relaxed, basis);
-    if (stopped == NB_OK && relaxed.status == NB_STATUS_OPTIMAL && way_ != SearchWay::Small)
+    if (stopped == NB_OK && relaxed.status == NB_STATUS_OPTIMAL && way_ != SearchWay::Small) {
       addOrderRows(model_, part, relaxed, basis, watch_);
+      takeSchedule(part, relaxed);
+    }
     model_.progress.iterations = solution_.simplexIterations += relaxed.simplexIterations;
     if (stopped != NB_OK || relaxed.status == NB_STATUS_INFEASIBLE) return stopped;
     const bool unbounded = relaxed.status == NB_STATUS_UNBOUNDED;
@@ -186,6 +189,14 @@ class Search {
     if (watch_.reason() != NB_OK) return watch_.reason();
     if (tree.finished) return NB_OK;
     return watch_.secondsLeft() <= 0.01 ? NB_ERR_TIME_LIMIT : NB_ERR_SOLVER;
+  }
+
+  void takeSchedule(const ModelData& part, const Solution& relaxed) {
+    std::vector<double> found = findSchedule(model_, part, relaxed, watch_);
+    if (found.empty() || valueOf(part, found) >= cutoff_) return;
+    best_ = std::move(found);
+    cutoff_ = below(valueOf(part, best_), 1e-9);
+    showSolution(model_, watch_, best_);
   }
 
   // With X <= 1e10*OPEN, 35 pass through a switch that is open by 3.5e-9, which solvers take for closed. Such
@@ -234,7 +245,7 @@ class Search {
     std::vector<double> better;
     if (isWhole(part, tree.best)) {
       // Nobody should hear on a busy machine that there is no solution where there is one.
-      const double least = tree.best.empty() ? 0.5 : 0.02;
+      const double least = tree.best.empty() && best_.empty() ? 0.5 : 0.02;
       better = findBetter(part, basis, cutoff, tree.best, least + 0.1 * (watch_.secondsUsed() - start));
       if (better.empty()) return tree;
       cutoff = below(valueOf(part, better), 1e-9);

@@ -96,6 +96,17 @@ void MachineOrders::findEnds(const ModelData& data, const std::vector<OrderRelat
   }
 }
 
+std::vector<MachineOrders::Pair> MachineOrders::pairs() const {
+  std::vector<Pair> pairs;
+  for (const Machine& machine : machines_)
+    for (size_t i = 0; i < machine.jobs.size(); ++i)
+      for (size_t j = 0; j < i; ++j) {
+        const auto [column, isNot] = machine.first[i][j];
+        pairs.push_back({column, machine.jobs[i], machine.jobs[j], isNot});
+      }
+  return pairs;
+}
+
 std::vector<MachineOrders::Limit> MachineOrders::brokenLimits(const std::vector<double>& values) const {
   std::vector<Limit> broken;
   for (const Machine& machine : machines_) {

@@ -23,6 +23,13 @@ class MachineOrders {
   };
   std::vector<Limit> brokenLimits(const std::vector<double>& values) const;
 
+  // `before` comes first where `column` is 1, or 0 for `isNot`.
+  struct Pair {
+    int column, before, after;
+    bool isNot;
+  };
+  std::vector<Pair> pairs() const;
+
  private:
   // 1 where a job comes before another: `column`, or 1 - `column`.
   struct First {

@@ -1,0 +1,111 @@
+#include "links/nimba/integer/schedule_search.h"
+
+#include <ClpSimplex.hpp>
+#include <algorithm>
+
+#include "links/nimba/integer/machine_orders.h"
+#include "links/nimba/linear/clp_model.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double ROUNDING = 1e-6;
+
+class ScheduleSearch {
+ public:
+  ScheduleSearch(NBmodel& model, const ModelData& data, std::vector<MachineOrders::Pair> pairs,
+                 const Solution& relaxed, RunWatch& watch)
+      : data_(data), pairs_(std::move(pairs)), watch_(watch), log_(model, 0) {
+    simplex_.passInMessageHandler(&log_);
+    fillSimplex(model, data, simplex_);
+    for (const MachineOrders::Pair& pair : pairs_) {
+      const bool isFirst = relaxed.primal[pair.before] <= relaxed.primal[pair.after];
+      decide(pair.column, isFirst != pair.isNot);
+    }
+  }
+
+  // Each step takes the best neighbour, worse or not, and doesn't go back at once.
+  std::vector<double> run(double bound) {
+    constexpr int mostStale = 200;
+    constexpr double mostWork = 3e6;
+    const int mostSolves = static_cast<int>(mostWork / (data_.rows + data_.columns));
+    std::vector<double> found;
+    double best = solve();
+    if (isInfinite(best)) return found;
+    keep(found);
+    std::vector<int> heldUntil(data_.columns);
+    for (int step = 1, stale = 0; stale < mostStale && solves_ < mostSolves; ++step, ++stale) {
+      if (best <= bound + ROUNDING * std::max(1.0, std::abs(bound)) || watch_.shallStop()) break;
+      int chosen = -1;
+      double least = NB_INFINITY;
+      for (const int column : hindrances()) {
+        turn(column);
+        const double value = solve();
+        turn(column);
+        if (value >= least || (heldUntil[column] > step && value >= best)) continue;
+        least = value;
+        chosen = column;
+      }
+      if (chosen < 0) break;
+      turn(chosen);
+      const double now = solve();
+      constexpr int held = 8;
+      heldUntil[chosen] = step + held + step % 5;
+      if (now >= best - ROUNDING * std::max(1.0, std::abs(best))) continue;
+      best = now;
+      keep(found);
+      stale = 0;
+    }
+    return found;
+  }
+
+ private:
+  void decide(int column, double value) { simplex_.setColumnBounds(column, value, value); }
+  void turn(int column) { decide(column, 1 - simplex_.columnLower()[column]); }
+  void keep(std::vector<double>& found) const {
+    found.assign(simplex_.primalColumnSolution(), simplex_.primalColumnSolution() + data_.columns);
+  }
+
+  double solve() {
+    ++solves_;
+    constexpr int keepMemory = 1;
+    simplex_.dual(0, keepMemory);
+    return simplex_.status() == 0 ? simplex_.objectiveValue() : NB_INFINITY;
+  }
+
+  // The decisions that cost most as they are.
+  std::vector<int> hindrances() const {
+    std::vector<std::pair<double, int>> gains;
+    for (const MachineOrders::Pair& pair : pairs_) {
+      const double price = simplex_.dualColumnSolution()[pair.column];
+      const double gain = simplex_.columnLower()[pair.column] > 0 ? price : -price;
+      if (gain > ROUNDING) gains.emplace_back(-gain, pair.column);
+    }
+    std::sort(gains.begin(), gains.end());
+    constexpr size_t most = 12;
+    std::vector<int> columns;
+    for (size_t i = 0; i < std::min(most, gains.size()); ++i) columns.push_back(gains[i].second);
+    return columns;
+  }
+
+  const ModelData& data_;
+  const std::vector<MachineOrders::Pair> pairs_;
+  RunWatch& watch_;
+  CoinLog log_;
+  ClpSimplex simplex_;
+  int solves_ = 0;
+};
+
+}  // namespace
+
+std::vector<double> findSchedule(NBmodel& model, const ModelData& data, const Solution& relaxed,
+                                 RunWatch& watch) {
+  std::vector<MachineOrders::Pair> pairs = MachineOrders(data).pairs();
+  size_t open = 0;
+  for (int j = 0; j < data.columns; ++j) open += data.columnType[j] != 'C' && data.lower[j] < data.upper[j];
+  if (pairs.empty() || open != pairs.size()) return {};
+  const double bound = data.sense * (relaxed.objective - data.constant);
+  return ScheduleSearch(model, data, std::move(pairs), relaxed, watch).run(bound);
+}
+
+}  // namespace karst::nimba
