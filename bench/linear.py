@@ -63,6 +63,7 @@ MODELS = {
     "flows-30": (flows, 200, 1000, 30),
     "staircase-10": (staircase, 10, 20, 40),
     "staircase-60": (staircase, 60, 30, 70),
+    "staircase-200": (staircase, 200, 40, 90),
 }
 
 

@@ -1,3 +1,5 @@
+#include <random>
+
 #include "tests/nimba/test_model.h"
 
 using namespace nimba_test;
@@ -88,6 +90,44 @@ TEST(Linear, OptimaAreExactWhereTheSolversToleranceIsWorthMuch) {
   cheap.maximise(1e-8 * u);
   cheap.row(u, 'G', 1);
   EXPECT_EQ(optimise(cheap), NB_STATUS_UNBOUNDED);
+}
+
+// Production over many periods, each with stock from the one before: there the simplex method would take several
+// times as long as the barrier method, so the solver changes on its way.
+TEST(Linear, LongPlansEndAtAVertexWhateverTheMethod) {
+  constexpr int periods = 150, resources = 40, products = 90;
+  std::mt19937 random(1);
+  const auto number = [&](int least, int most) { return static_cast<double>(least + random() % (most - least + 1)); };
+  const Env env;
+  Model model(env);
+  Expr profit = 0.0;
+  std::vector<Expr> next(resources, 0.0);
+  for (int period = 0; period < periods; ++period) {
+    std::vector<Expr> now = std::exchange(next, std::vector<Expr>(resources, 0.0));
+    Expr gain = 0.0;
+    for (int product = 0; product < products; ++product) {
+      const Expr x = model.column();
+      gain = gain + number(1, 50) * x;
+      for (int i = 0; i < 5; ++i) {
+        Expr& use = now[random() % resources];
+        use = use + number(10, 90) / 10 * x;
+      }
+      Expr& left = next[random() % resources];
+      left = left - number(1, 30) / 10 * x;
+    }
+    profit = profit + gain;
+    for (const Expr& use : now) model.row(use, 'L', number(100, 1000));
+  }
+  model.maximise(profit);
+  ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  const double found = model.objectiveValue();
+  const std::vector<double> values = model.primal(), slacks = model.slacks();
+  const auto isInside = [](double value) { return value > 1e-9; };
+  EXPECT_LE(std::count_if(values.begin(), values.end(), isInside) +
+                std::count_if(slacks.begin(), slacks.end(), isInside),
+            periods * resources);
+  ASSERT_EQ(NBoptimize(model.handle, NB_METHOD_BARRIER, nullptr), 0);
+  EXPECT_NEAR(model.objectiveValue(), found, 1e-7 * found);
 }
 
 TEST(Linear, NumbersBeyondTheSolversAreInfiniteOrRefused) {

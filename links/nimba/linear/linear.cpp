@@ -6,11 +6,14 @@
 #include <ClpPrimalColumnSteepest.hpp>
 #include <ClpSimplex.hpp>
 #include <ClpSolve.hpp>
+#include <time.h>
+
 #include <algorithm>
 #include <cmath>
 #include <memory>
 #include <optional>
 
+#include "links/nimba/linear/barrier_estimate.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
@@ -24,9 +27,42 @@ enum ClpStatus { OPTIMAL = 0, INFEASIBLE = 1, UNBOUNDED = 2, UNDECIDED = 4 };
 // Its secondary codes of an optimum that isn't quite one in the model's own units, from here on.
 constexpr int ONLY_WHEN_SCALED = 2;
 
+// Of this thread: what else the machine does shall not change the method.
+double processorSeconds() {
+  timespec now;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+  return now.tv_sec + 1e-9 * now.tv_nsec;
+}
+
+// Tells when the simplex method has taken as long as the barrier method would: to change then costs at most
+// twice the time of the better one, whichever that is.
+class MethodChoice {
+ public:
+  explicit MethodChoice(const ModelData& data) : data_(data) {}
+
+  bool shallChange() {
+    constexpr double notWorthwhile = 1;
+    const double used = processorSeconds() - start_;
+    if (used < notWorthwhile) return false;
+    if (barrierSeconds_ < 0) barrierSeconds_ = barrierSeconds(data_);
+    hasChanged_ = used > barrierSeconds_;
+    return hasChanged_;
+  }
+  bool hasChanged() const { return hasChanged_; }
+  double secondsForBarrier() const { return 3 * barrierSeconds_; }  // then it has failed
+
+ private:
+  const ModelData& data_;
+  const double start_ = processorSeconds();
+  double barrierSeconds_ = -1;  // not yet computed
+  bool hasChanged_ = false;
+};
+
 class SimplexWatcher : public ClpEventHandler {
  public:
-  SimplexWatcher(NBmodel& model, RunWatch& watch) : nimba_(&model), watch_(&watch) {}
+  // With a `choice`, the simplex method stops when the other one is due.
+  SimplexWatcher(NBmodel& model, RunWatch& watch, MethodChoice* choice = nullptr)
+      : nimba_(&model), watch_(&watch), choice_(choice) {}
 
   int event(Event what) override {
     constexpr int goOn = -1, stop = 5;
@@ -41,6 +77,7 @@ class SimplexWatcher : public ClpEventHandler {
       now.infeasibility = model_->sumPrimalInfeasibilities();
       now.objective = nimba_->data.sense * model_->objectiveValue() + nimba_->data.constant;
     }
+    if (choice_ && model_ && what == endOfFactorization && choice_->shallChange()) return stop;
     return watch_->shallStop() ? stop : goOn;
   }
   ClpEventHandler* clone() const override { return new SimplexWatcher(*this); }
@@ -48,6 +85,7 @@ class SimplexWatcher : public ClpEventHandler {
  private:
   NBmodel* nimba_;
   RunWatch* watch_;
+  MethodChoice* choice_;
   int idle_ = 0;  // factorisations since the last iteration
 };
 
@@ -70,9 +108,10 @@ void choosePricing(const NBmodel& model, ClpSimplex& simplex) {
   }
 }
 
-// Whether the barrier method's point is carried on to a vertex.
-bool endsAtVertex(const NBmodel& model) {
-  return intParameter(model, Parameter::Crossover) || intParameter(model, Parameter::PrimalAfterBarrier);
+// Whether the barrier method's point is carried on to a vertex. Who asked for no method gets one.
+bool endsAtVertex(const NBmodel& model, int method) {
+  return method != NB_METHOD_BARRIER || intParameter(model, Parameter::Crossover) ||
+         intParameter(model, Parameter::PrimalAfterBarrier);
 }
 
 // Whether a column is in thousands of equations with one other column each, as the mean of many values is.
@@ -91,11 +130,13 @@ bool hasLongChain(const ModelData& data) {
   return false;
 }
 
-ClpSolve solveOptions(const NBmodel& model, const ModelData& data, int method) {
+ClpSolve solveOptions(const NBmodel& model, const ModelData& data, int method, bool toVertex) {
   ClpSolve options;
   // Left to itself, the solver spends minutes on a good first point of a network that it then solves at once.
-  enum { FOR_DUAL = 0, FOR_PRIMAL = 1, SIGNALS = 2, CRASH = 1, NO_SEARCH_FOR_POINT = 5, LEFT_TO_HOST = 1 };
+  enum { FOR_DUAL = 0, FOR_PRIMAL = 1, SIGNALS = 2, FOR_BARRIER = 4 };
+  enum { CRASH = 1, NO_SEARCH_FOR_POINT = 5, LEFT_TO_HOST = 1, ORDER_FOR_LITTLE_FILL = 2048 };
   options.setSpecialOption(SIGNALS, LEFT_TO_HOST);
+  options.setSpecialOption(FOR_BARRIER, ORDER_FOR_LITTLE_FILL);
   const bool crash = intParameter(model, Parameter::LinearCrash);
   if (crash) options.setSpecialOption(FOR_DUAL, CRASH);
   options.setSpecialOption(FOR_PRIMAL, crash ? CRASH : NO_SEARCH_FOR_POINT);
@@ -107,7 +148,7 @@ ClpSolve solveOptions(const NBmodel& model, const ModelData& data, int method) {
       options.setSolveType(ClpSolve::useDual);
       break;
     case NB_METHOD_BARRIER:
-      options.setSolveType(endsAtVertex(model) ? ClpSolve::useBarrier : ClpSolve::useBarrierNoCross);
+      options.setSolveType(toVertex ? ClpSolve::useBarrier : ClpSolve::useBarrierNoCross);
       break;
     default:
       options.setSolveType(ClpSolve::automatic);
@@ -211,6 +252,7 @@ class LinearRun {
   void prepare();
   void setLimits();
   void firstRun(int method);
+  void changeMethod(double secondsForBarrier);
   void barrierRun();
   void decide();
   void primalRun();
@@ -220,6 +262,7 @@ class LinearRun {
   template <class IsCoarse, class IsBetter>
   void refine(void (ClpSimplex::*setTolerance)(double), IsCoarse isCoarse, IsBetter isBetter);
   void takeSolution();
+  bool endsAtVertex() const { return nimba::endsAtVertex(model_, solution_.method); }
   bool holds() const;
   bool gainsForEver() const;
   int finish();
@@ -239,6 +282,7 @@ class LinearRun {
   ClpSimplex simplex_;
   int iterations_ = 0;
   int mostIterations_ = INT_MAX;  // where the parameters set no limit
+  double mostSeconds_ = NB_INFINITY;
 };
 
 int LinearRun::run(int method) {
@@ -284,20 +328,46 @@ void LinearRun::setLimits() {
   const int most = intParameter(model_, Parameter::SimplexIterationLimit);
   simplex_.setNumberIterations(0);
   simplex_.setMaximumIterations(most >= 0 ? std::max(most - iterations_, 0) : mostIterations_);
-  simplex_.setMaximumSeconds(watch_.secondsLeft() < NB_INFINITY ? std::max(watch_.secondsLeft(), 0.01) : -1);
+  const double seconds = std::min(watch_.secondsLeft(), mostSeconds_);
+  simplex_.setMaximumSeconds(seconds < NB_INFINITY ? std::max(seconds, 0.01) : -1);
 }
 
 void LinearRun::firstRun(int method) {
+  double secondsForBarrier = 0;
   setLimits();
   if (method != NB_METHOD_BARRIER && !basis_.empty() &&
       basis_.size() == static_cast<size_t>(data_.columns) + data_.rows) {
     useBasis(basis_, simplex_);
     method == NB_METHOD_PRIMAL ? simplex_.primal() : simplex_.dual();
   } else {
-    ClpSolve options = solveOptions(model_, data_, method);
+    ClpSolve options = solveOptions(model_, data_, method, endsAtVertex());
+    MethodChoice choice(data_);
+    SimplexWatcher chooser(model_, watch_, &choice);
+    // Behind a wall there is no second one for the barrier method.
+    if (method == NB_METHOD_FREE && !inSearchProcess()) simplex_.passInEventHandler(&chooser);
     simplex_.initialSolve(options);
+    simplex_.passInEventHandler(&watcher_);
+    if (choice.hasChanged()) secondsForBarrier = choice.secondsForBarrier();
   }
   iterations_ = simplex_.numberIterations();
+  takeSolution();
+  if (secondsForBarrier > 0) changeMethod(secondsForBarrier);
+}
+
+// Where the barrier method finds nothing in its time, the simplex method goes on from where it was.
+void LinearRun::changeMethod(double secondsForBarrier) {
+  const int before = iterations_;
+  const std::vector<unsigned char> basis = basisOf(simplex_);
+  mostSeconds_ = secondsForBarrier;
+  barrierRun();
+  mostSeconds_ = NB_INFINITY;
+  mostIterations_ = INT_MAX;
+  iterations_ += before;
+  if (simplex_.status() == OPTIMAL || stopCode() != NB_OK) return;
+  useBasis(basis, simplex_);
+  setLimits();
+  simplex_.dual();
+  iterations_ += simplex_.numberIterations();
   takeSolution();
 }
 
@@ -320,7 +390,7 @@ void LinearRun::barrierRun() {
   iterations_ = found.barrierIterations;
   simplex_.setProblemStatus(code == NB_OK && found.status == OPTIMAL ? OPTIMAL : UNDECIDED);
   if (!hasValues(found)) return;
-  if (simplex_.status() == OPTIMAL && endsAtVertex(model_)) {
+  if (simplex_.status() == OPTIMAL && endsAtVertex()) {
     useBasis({found.reducedCost.begin(), found.reducedCost.end()}, simplex_);
     primalRun();
     return takeSolution();
@@ -362,7 +432,7 @@ void LinearRun::decide() {
 // The dual method gives columns without bounds some of its own, far out, and may end there when nothing is
 // lost.
 void LinearRun::leaveFarPoint() {
-  if (solution_.method == NB_METHOD_BARRIER && !endsAtVertex(model_)) return;
+  if (!endsAtVertex()) return;
   bool isFar = false;
   for (int j = 0; j < data_.columns; ++j) {
     if (simplex_.getColumnStatus(j) == ClpSimplex::basic) continue;
