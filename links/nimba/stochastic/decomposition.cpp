@@ -427,6 +427,7 @@ int solveByCuts(NBmodel& model, LinearParts& parts, const std::vector<double>& s
     Decomposition some(model, parts, stride, watch, rough);
     if (const int code = some.run(start, decided)) return code;
     if (!some.bestPlan().empty()) better = some.bestPlan();
+    parts.settleMethod();
   }
   return Decomposition(model, parts, 1, watch, solution).run(better, decided);
 }

@@ -187,15 +187,28 @@ LinearParts::LinearParts(NBmodel& model, const ScenarioLayout& layout, int level
 
   groups_.resize(std::min(count(), MOST_GROUPS));
   blocks_ = findPartBlocks(*first_, ownColumns_, ownRows_, differences_);
-  size_t basisSize = static_cast<size_t>(first_->columns) + first_->rows;
   if (blocks_) {
-    basisSize = blocks_->blocks.size();
-    blockBases_ = std::make_unique<BlockBases>(basisSize);
+    blockBases_ = std::make_unique<BlockBases>(blocks_->blocks.size());
     blockSolvers_.resize(groups_.size());
   }
-  for (int group = 0; group < groups(); ++group)
-    bases_.emplace_back(basisSize * (firstOf(group + 1) - firstOf(group)), UNKNOWN_BASIS);
+  forgetBases();
   layOutShares();
+}
+
+void LinearParts::forgetBases() {
+  const size_t size = blocks_ ? blocks_->blocks.size() : static_cast<size_t>(first_->columns) + first_->rows;
+  bases_.clear();
+  for (int group = 0; group < groups(); ++group)
+    bases_.emplace_back(size * (firstOf(group + 1) - firstOf(group)), UNKNOWN_BASIS);
+}
+
+void LinearParts::settleMethod() {
+  constexpr int many = 100;
+  if (!blocks_ || std::ranges::max(blockBases_->counts()) < many) return;
+  blockSolvers_.clear();
+  blockBases_.reset();
+  blocks_.reset();
+  forgetBases();
 }
 
 void LinearParts::layOutShares() {

@@ -61,6 +61,10 @@ class LinearParts {
   // The bases from which the parts go on, group by group; a part begins where it ended.
   std::vector<std::vector<unsigned char>>& bases() { return bases_; }
 
+  // To be called when some parts have been solved. Where a block of theirs has many bases, looking through
+  // them takes longer than solving whole parts, which is the method then.
+  void settleMethod();
+
   // Solves every `stride`th part, with stage 0 fixed at these values unless they are null. Calls `take` with
   // each answer, on any thread; the parts of a group come in their order. Gives 0 or the code of what stopped
   // it; without a watch nothing does.
@@ -76,6 +80,7 @@ class LinearParts {
   class Group;
 
   LinearParts(NBmodel& model, const ScenarioLayout& layout, int level);
+  void forgetBases();
   void layOutShares();
   int slotOf(int row, int column) const;
   void divide(const LinearDifference& difference, Answer& answer) const;
