@@ -111,15 +111,18 @@ void SolutionReader::storeColumns() {
                      reducedCost = view(ks_, ks_.vars.reducedCostValue);
   for (int column = 0; column < ks_.vars.explicitCount; ++column) {
     const int slot = order[ks_.vars.fixedCount + 1 + column];
-    if (keepsValue(slot, column)) continue;
-    value[slot] = values_[column];
+    if (!keepsValue(slot, column)) value[slot] = values_[column];
     reducedCost[slot] = maximises_ ? -reducedCosts_[column] : reducedCosts_[column];
   }
-  if (ks_.solver.solvedInModel > 1) return;
-  // The first solution gives a value to what its submodel doesn't mention and has none yet, too.
+  // What a submodel doesn't mention costs nothing in it. The first solution gives it a value, too, if it has
+  // none yet.
+  const bool isFirst = ks_.solver.solvedInModel <= 1;
   const View<int> status = view(ks_, ks_.vars.variableStatus);
-  for (int p = ks_.vars.fixedCount + ks_.vars.explicitCount + 1; p <= ks_.vars.totalCount; ++p)
-    if (const int slot = order[p]; status[slot] < VARIABLE_RELEASED) value[slot] = reducedCost[slot] = 0;
+  for (int p = ks_.vars.fixedCount + ks_.vars.explicitCount + 1; p <= ks_.vars.totalCount; ++p) {
+    const int slot = order[p];
+    reducedCost[slot] = 0;
+    if (isFirst && status[slot] < VARIABLE_RELEASED) value[slot] = 0;
+  }
 }
 
 bool SolutionReader::storeRows() {
