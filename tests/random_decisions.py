@@ -76,7 +76,7 @@ def random_model(pick):
     """Its text and its best value, None when it has no solution."""
     least = pick.random() < 0.5
     text, objective = expression(pick, 3)
-    lines = [f"SETS: S/1..{MEMBERS}/: U; ENDSETS", f"{'MIN' if least else 'MAX'} = {text} + 0*(X + Y + @SUM(S: U));"]
+    lines = [f"SETS: S/1..{MEMBERS}/: U, UNUSED; ENDSETS", f"{'MIN' if least else 'MAX'} = {text} + 0*(X + Y + @SUM(S: U));"]
     tests = []
     for _ in range(pick.randint(0, 3)):
         text, value = expression(pick, 2)

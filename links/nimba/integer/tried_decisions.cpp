@@ -37,6 +37,27 @@ bool narrowRegion(const NBmodel& model, const ModelData& data, ModelData& region
   return narrowByFunctions(model, region);
 }
 
+// Continuous columns on which nothing depends, such as attributes that a model doesn't use, stay at their
+// limit nearest to 0: they aren't to be searched for.
+void settleUnused(const NBmodel& model, ModelData& region) {
+  std::vector<char> used(region.columns);
+  const auto use = [&](const std::vector<int>& columns) {
+    for (const int column : columns) used[column] = 1;
+  };
+  for (int j = 0; j < region.columns; ++j)
+    used[j] = region.cost[j] != 0 || region.matrix.start[j] < region.matrix.start[j + 1];
+  for (const QuadraticTerm& term : region.quadratic) used[term.column1] = used[term.column2] = 1;
+  if (model.nonlinear)
+    for (const RowFunction& function : model.nonlinear->functions) use(function.columns);
+  for (const SpecialSet& set : region.sets) use(set.columns);
+  for (const Cone& cone : region.cones) use(cone.columns);
+  for (const SemidefiniteMatrix& matrix : region.matrices)
+    for (const SemidefiniteMatrix::Element& element : matrix.elements) used[element.column] = 1;
+  for (int j = 0; j < region.columns; ++j)
+    if (!used[j] && region.columnType[j] == 'C' && region.lower[j] <= region.upper[j])
+      region.lower[j] = region.upper[j] = std::clamp(0.0, region.lower[j], region.upper[j]);
+}
+
 bool isContinuous(const ModelData& region, int column) {
   return region.columnType[column] == 'C' && region.lower[column] < region.upper[column];
 }
@@ -108,6 +129,7 @@ Solution solutionAt(const ModelData& data, ProblemEvaluation& evaluation, const 
 bool canTryEverything(NBmodel& model) {
   ModelData region;
   if (!narrowRegion(model, model.data, region)) return true;
+  settleUnused(model, region);
   for (int j = 0; j < region.columns; ++j)
     if (isContinuous(region, j)) return false;
   return combinationsOf(region) <= MOST_POINTS;
@@ -121,6 +143,9 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
     solution.status = NB_STATUS_INFEASIBLE;
     return true;
   }
+  // Where rows have left some values only, those without a function value just are no solutions.
+  bool defined = region.lower != data.lower || region.upper != data.upper;
+  settleUnused(model, region);
   std::vector<int> decisions;
   const double combinations = combinationsOf(region);
   bool continuous = false;
@@ -138,8 +163,6 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
   std::vector<double> values = region.lower;
   ModelData trial = data;
   Solution best;
-  // Where rows have left some values only, those without a function value just are no solutions.
-  bool defined = region.lower != data.lower || region.upper != data.upper;
   int errorRow = -2;
   int tried = 0;
   do {
