@@ -92,12 +92,14 @@ TEST(Linear, OptimaAreExactWhereTheSolversToleranceIsWorthMuch) {
   EXPECT_EQ(optimise(cheap), NB_STATUS_UNBOUNDED);
 }
 
-// Production over many periods, each with stock from the one before: there the simplex method would take several
-// times as long as the barrier method, so the solver changes on its way.
+// Production over many periods, each with stock from the one before: there the simplex method would take
+// several times as long as the barrier method, so the solver changes on its way.
 TEST(Linear, LongPlansEndAtAVertexWhateverTheMethod) {
   constexpr int periods = 150, resources = 40, products = 90;
   std::mt19937 random(1);
-  const auto number = [&](int least, int most) { return static_cast<double>(least + random() % (most - least + 1)); };
+  const auto number = [&](int least, int most) {
+    return static_cast<double>(least + random() % (most - least + 1));
+  };
   const Env env;
   Model model(env);
   Expr profit = 0.0;

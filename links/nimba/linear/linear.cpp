@@ -6,15 +6,14 @@
 #include <ClpPrimalColumnSteepest.hpp>
 #include <ClpSimplex.hpp>
 #include <ClpSolve.hpp>
-#include <time.h>
-
 #include <algorithm>
 #include <cmath>
 #include <memory>
 #include <optional>
 
-#include "links/nimba/linear/barrier_estimate.h"
 #include "links/nimba/linear/clp_model.h"
+#include "links/nimba/linear/method_choice.h"
+#include "links/nimba/linear/solution_checks.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/plain_numbers.h"
@@ -26,37 +25,6 @@ namespace {
 enum ClpStatus { OPTIMAL = 0, INFEASIBLE = 1, UNBOUNDED = 2, UNDECIDED = 4 };
 // Its secondary codes of an optimum that isn't quite one in the model's own units, from here on.
 constexpr int ONLY_WHEN_SCALED = 2;
-
-// Of this thread: what else the machine does shall not change the method.
-double processorSeconds() {
-  timespec now;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-  return now.tv_sec + 1e-9 * now.tv_nsec;
-}
-
-// Tells when the simplex method has taken as long as the barrier method would: to change then costs at most
-// twice the time of the better one, whichever that is.
-class MethodChoice {
- public:
-  explicit MethodChoice(const ModelData& data) : data_(data) {}
-
-  bool shallChange() {
-    constexpr double notWorthwhile = 1;
-    const double used = processorSeconds() - start_;
-    if (used < notWorthwhile) return false;
-    if (barrierSeconds_ < 0) barrierSeconds_ = barrierSeconds(data_);
-    hasChanged_ = used > barrierSeconds_;
-    return hasChanged_;
-  }
-  bool hasChanged() const { return hasChanged_; }
-  double secondsForBarrier() const { return 3 * barrierSeconds_; }  // then it has failed
-
- private:
-  const ModelData& data_;
-  const double start_ = processorSeconds();
-  double barrierSeconds_ = -1;  // not yet computed
-  bool hasChanged_ = false;
-};
 
 class SimplexWatcher : public ClpEventHandler {
  public:
@@ -157,80 +125,6 @@ ClpSolve solveOptions(const NBmodel& model, const ModelData& data, int method, b
   options.setPresolveType(presolve ? ClpSolve::presolveOn : ClpSolve::presolveOff);
   options.setInfeasibleReturn(true);
   return options;
-}
-
-// The largest reduced cost with a sign that an optimum can't have.
-double dualInfeasibility(const ModelData& data, const Solution& solution) {
-  double worst = 0;
-  for (int j = 0; j < data.columns; ++j) {
-    const double price = data.sense * solution.reducedCost[j], value = solution.primal[j];
-    const double room = 1e-6 * (1 + std::abs(value));
-    if (value > data.lower[j] + room) worst = std::max(worst, price);
-    if (value < data.upper[j] - room) worst = std::max(worst, -price);
-  }
-  return worst;
-}
-
-// What the objective may still gain where a price has a sign that an optimum can't have. Moves without an end
-// count as long as the largest value.
-double possibleGain(const ModelData& data, const Solution& solution) {
-  double reach = 1000;
-  for (const double value : solution.primal) reach = std::max(reach, std::abs(value));
-  const auto gain = [reach](double price, double room) {
-    constexpr double rounding = 1e-13;
-    return price > rounding && room > 0 ? price * std::min(room, reach) : 0;
-  };
-  double sum = 0;
-  for (int j = 0; j < data.columns; ++j) {
-    const double price = data.sense * solution.reducedCost[j], value = solution.primal[j];
-    sum += gain(price, value - data.lower[j]) + gain(-price, data.upper[j] - value);
-  }
-  for (int i = 0; i < data.rows; ++i) {
-    const double price = data.sense * solution.dual[i];
-    if (data.rowType[i] == 'L') sum += gain(price, reach);
-    if (data.rowType[i] == 'G') sum += gain(-price, reach);
-  }
-  return sum;
-}
-
-// By how much a row or bound is missed, beside the largest number that meets there.
-double largestMiss(const ModelData& data, const Solution& solution) {
-  std::vector<double> size(data.rows);
-  for (int i = 0; i < data.rows; ++i) size[i] = std::abs(data.rhs[i]);
-  double miss = 0;
-  const auto count = [&miss](double violation, double beside) {
-    if (violation > 0) miss = std::max(miss, violation / beside);
-  };
-  for (int j = 0; j < data.columns; ++j) {
-    const double value = solution.primal[j];
-    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
-      double& beside = size[data.matrix.row[k]];
-      beside = std::max(beside, std::abs(data.matrix.value[k] * value));
-    }
-    count(std::max(data.lower[j] - value, value - data.upper[j]), std::max(1.0, std::abs(value)));
-  }
-  for (int i = 0; i < data.rows; ++i) {
-    if (data.rowType[i] != 'G') count(-solution.slack[i], size[i]);
-    if (data.rowType[i] != 'L') count(solution.slack[i], size[i]);
-  }
-  return miss;
-}
-
-// Limits of a single row or column that no value can keep.
-bool contradictsAtOnce(const ModelData& data, double tolerance) {
-  for (int j = 0; j < data.columns; ++j)
-    if (data.lower[j] - data.upper[j] > tolerance * (1 + std::abs(data.upper[j])) ||
-        data.lower[j] >= NB_INFINITY || data.upper[j] <= -NB_INFINITY)
-      return true;
-  std::vector<char> filled(data.rows);
-  for (const int row : data.matrix.row) filled[row] = 1;
-  for (int i = 0; i < data.rows; ++i) {
-    // An empty row's side may be what a sum has left behind.
-    const double most = filled[i] ? NB_INFINITY : tolerance;
-    if ((data.rowType[i] != 'L' && data.rhs[i] >= most) || (data.rowType[i] != 'G' && data.rhs[i] <= -most))
-      return true;
-  }
-  return false;
 }
 
 // One linear program on its way to a status that is sure.

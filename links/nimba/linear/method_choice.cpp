@@ -1,4 +1,6 @@
-#include "links/nimba/linear/barrier_estimate.h"
+#include "links/nimba/linear/method_choice.h"
+
+#include <time.h>
 
 #include <ClpCholeskyBase.hpp>
 #include <ClpInterior.hpp>
@@ -23,7 +25,8 @@ class Factors : public ClpCholeskyBase {
   }
 };
 
-// Multiplications for one factorisation of the matrix that has an entry for each two rows with a common column.
+// Multiplications for one factorisation of the matrix that has an entry for each two rows with a common
+// column.
 double factorWork(const ModelData& data) {
   const double rows = data.rows;
   double pairs = 0;
@@ -43,11 +46,31 @@ double factorWork(const ModelData& data) {
   return work < 0 ? full : work;
 }
 
-}  // namespace
-
+// About how many processor seconds the barrier method takes, by the size of the factors that it computes in
+// each step. The simplex method has no such measure: its steps are counted afterwards.
 double barrierSeconds(const ModelData& data) {
   constexpr double steps = 30, workPerSecond = 5e9, secondsPerEntry = 2e-7;
   return steps * (factorWork(data) / workPerSecond + data.matrix.value.size() * secondsPerEntry);
+}
+
+// Of this thread: what else the machine does shall not change the method.
+double processorSeconds() {
+  timespec now;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+  return now.tv_sec + 1e-9 * now.tv_nsec;
+}
+
+}  // namespace
+
+MethodChoice::MethodChoice(const ModelData& data) : data_(data), start_(processorSeconds()) {}
+
+bool MethodChoice::shallChange() {
+  constexpr double notWorthwhile = 1;
+  const double used = processorSeconds() - start_;
+  if (used < notWorthwhile) return false;
+  if (barrierSeconds_ < 0) barrierSeconds_ = barrierSeconds(data_);
+  hasChanged_ = used > barrierSeconds_;
+  return hasChanged_;
 }
 
 }  // namespace karst::nimba

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "links/nimba/model.h"
+
+namespace karst::nimba {
+
+// Tells when the simplex method has taken as long as the barrier method would: to change then costs at most
+// twice the time of the better one, whichever that is.
+class MethodChoice {
+ public:
+  // The simplex method begins.
+  explicit MethodChoice(const ModelData& data);
+
+  bool shallChange();
+  bool hasChanged() const { return hasChanged_; }
+  double secondsForBarrier() const { return 3 * barrierSeconds_; }  // then it has failed
+
+ private:
+  const ModelData& data_;
+  const double start_;
+  double barrierSeconds_ = -1;  // not yet computed
+  bool hasChanged_ = false;
+};
+
+}  // namespace karst::nimba
