@@ -40,12 +40,12 @@ int main(int, char** arguments) {
 
   std::string error;
   OdbcLink database;
-  time("database, read numbers", [&] {
+  names.clear();
+  numbers.clear();
+  time("database, read both", [&] {
     return database.connect("data", "", "", error) &&
-           database.readNumbers("data", {"value"}, numbers, delivered, needed, error) && complete();
+           database.read("data", {"name"}, {"value"}, names, numbers, error) && numbers.size() == rows;
   });
-  time("database, read names",
-       [&] { return database.readNames("data", {"name"}, names, delivered, needed, error) && complete(); });
   time("database, write numbers",
        [&] { return database.write("data", {"value"}, values, false, needed, error); });
   if (!error.empty()) std::printf("%s\n", error.c_str());

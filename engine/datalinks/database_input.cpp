@@ -22,41 +22,6 @@ int commonSet(KSTTYPE& ks, std::span<const TableItem> items) {
   return setOf(items[0]);
 }
 
-class TableReader {
- public:
-  TableReader(KSTTYPE& ks, const std::string& source, const std::string& table)
-      : link_(openDatabase(ks, source)), table_(table) {}
-
-  std::vector<double> numbers(const std::vector<std::string>& columns, std::size_t expected) {
-    std::vector<double> values(std::max<std::size_t>(expected, 32));
-    read(columns, values, 1, &OdbcLink::readNumbers);
-    return values;
-  }
-  std::vector<Name> names(const std::vector<std::string>& columns) {
-    std::vector<char> fields(100 * OdbcLink::NAME_WIDTH);
-    read(columns, fields, OdbcLink::NAME_WIDTH, &OdbcLink::readNames);
-    return validNames(fields);
-  }
-
- private:
-  template <class Value>
-  void read(const std::vector<std::string>& columns, std::vector<Value>& values, std::size_t width,
-            bool (OdbcLink::*call)(const std::string&, const std::vector<std::string>&, std::span<Value>,
-                                   int&, int&, std::string&)) {
-    int delivered = 0, needed = 0;
-    std::string error;
-    for (;;) {
-      if (!(link_.*call)(table_, columns, values, delivered, needed, error))
-        throw RunEnd{RunStatus::DatabaseServerError, {{}, {}, error, {}}};
-      values.resize(needed * width);
-      if (delivered >= needed) return;
-    }
-  }
-
-  OdbcLink& link_;
-  const std::string& table_;
-};
-
 }  // namespace
 
 bool readDatabase(KSTTYPE& ks, std::span<const std::string> arguments, std::span<const DataTarget> targets,
@@ -77,19 +42,20 @@ bool readDatabase(KSTTYPE& ks, std::span<const std::string> arguments, std::span
     data.push_back({target});
   }
 
-  TableReader reader(ks, given[0], given[1]);
+  if (nameColumns.empty() && set != 0) needSet(ks, set);
+  std::vector<char> names;
+  std::vector<double> numbers;
+  std::string error;
+  if (!openDatabase(ks, given[0]).read(given[1], nameColumns, numberColumns, names, numbers, error))
+    throw RunEnd{RunStatus::DatabaseServerError, {{}, {}, error, {}}};
   if (!nameColumns.empty()) {
     const auto place =
         std::ranges::find(data, DataTarget::Set, [](const TargetData& d) { return d.target.kind; });
-    place->names = reader.names(nameColumns);
+    place->names = validNames(names);
+  } else if (set != 0 && memberCount(ks, set) == 0 && !numbers.empty()) {
+    throw RunEnd{RunStatus::AttributeOfEmptySet};
   }
-  if (!numberColumns.empty()) {
-    if (nameColumns.empty() && set != 0) needSet(ks, set);
-    const std::size_t width = numberColumns.size(), members = set == 0 ? 1 : memberCount(ks, set);
-    const std::vector<double> rows = reader.numbers(numberColumns, width * members);
-    if (nameColumns.empty() && members == 0 && !rows.empty()) throw RunEnd{RunStatus::AttributeOfEmptySet};
-    dealNumbers(rows, data);
-  }
+  dealNumbers(numbers, data);
   return storeData(ks, data, mode);
 }
 

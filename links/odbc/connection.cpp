@@ -62,6 +62,13 @@ void Connection::open(const std::string& source, const std::string& user, const 
   open_ = true;
 }
 
+bool Connection::isLost() const {
+  SQLUINTEGER dead = SQL_CD_FALSE;
+  return SQL_SUCCEEDED(
+             SQLGetConnectAttr(handle_, SQL_ATTR_CONNECTION_DEAD, &dead, SQL_IS_UINTEGER, nullptr)) &&
+         dead == SQL_CD_TRUE;
+}
+
 std::string Connection::information(SQLUSMALLINT item) const {
   char text[256] = "";
   SQLSMALLINT size = 0;

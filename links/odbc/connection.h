@@ -24,6 +24,7 @@ class Connection {
 
   bool ready() const { return handle_ != nullptr; }
   void open(const std::string& source, const std::string& user, const std::string& password);
+  bool isLost() const;  ///< whether the driver has found that the server is gone
   std::string information(SQLUSMALLINT item) const;
   SQLHDBC handle() const { return handle_; }
 

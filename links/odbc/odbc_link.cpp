@@ -11,7 +11,21 @@ namespace karst {
 
 struct OdbcLink::State {
   Connection connection;
-  std::string password;
+  std::string source, user, password;
+
+  void open() { connection.open(source, user, password); }
+
+  /// A long solve may lie between two calls: a connection that the server has given up meanwhile is made
+  /// anew.
+  Table find(const std::string& table, const std::vector<std::string>& columns) {
+    try {
+      return findTable(connection, table, columns);
+    } catch (const OdbcError&) {
+      if (!connection.isLost()) throw;
+    }
+    open();
+    return findTable(connection, table, columns);
+  }
 };
 
 namespace {
@@ -23,6 +37,8 @@ bool succeeds(const Call& call, const std::string& password, std::string& error)
     const PlainNumbers plain;  // drivers send numbers as text
     call();
     return true;
+  } catch (const std::bad_alloc&) {
+    throw;
   } catch (const std::exception& stopped) {
     error = stopped.what();
   }
@@ -34,26 +50,23 @@ bool succeeds(const Call& call, const std::string& password, std::string& error)
   return false;
 }
 
-/// Reads the columns of a table; `take` gets the rows one after the other.
-template <class Take>
-void readTable(const Connection& connection, const std::string& name, const std::vector<std::string>& columns,
-               QueryRows::Cells cells, const Take& take) {
-  const Table table = findTable(connection, name, columns);
-  std::vector<std::string> expressions = table.columns;
-  if (cells == QueryRows::Cells::Numbers && table.cutsNumbers) {
-    for (std::string& column : expressions) {
-      column = "CASE typeof(" + column + ") WHEN 'real' THEN printf('%!.17g', " + column + ") ELSE " +
-               column + " END";
-    }
-  }
-  Statement statement(connection);
-  statement.run("SELECT " + list(expressions) + " FROM " + table.name + table.order());
-  for (QueryRows rows(statement, cells); rows.next();) take(rows);
+/// What a number of the table looks like in a SELECT. SQLite keeps anything in any column, and its driver
+/// would take 1 for "1,5", and cut long numbers.
+std::string numberIn(const Table& table, const std::string& column) {
+  if (!table.keepsAnything) return column;
+  return "CASE typeof(" + column + ") WHEN 'real' THEN printf('%!.17g', " + column + ") ELSE CAST(" + column +
+         " AS TEXT) END";
 }
 
 OdbcError emptyCell(const std::string& what, const std::string& table, const std::string& column, int row) {
   return OdbcError("Table " + table + " has no " + what + " in column " + column + ", row " +
                    std::to_string(row) + ".");
+}
+
+void addField(std::vector<char>& fields, std::string_view name) {
+  name = name.substr(0, OdbcLink::NAME_WIDTH);
+  fields.insert(fields.end(), name.begin(), name.end());
+  fields.insert(fields.end(), OdbcLink::NAME_WIDTH - name.size(), ' ');
 }
 
 }  // namespace
@@ -67,43 +80,40 @@ bool OdbcLink::ready() const {
 
 bool OdbcLink::connect(const std::string& source, const std::string& user, const std::string& password,
                        std::string& error) {
+  state_->source = source;
+  state_->user = user;
   state_->password = password;
-  return succeeds([&] { state_->connection.open(source, user, password); }, password, error);
+  return succeeds([&] { state_->open(); }, password, error);
 }
 
-bool OdbcLink::readNumbers(const std::string& table, const std::vector<std::string>& columns,
-                           std::span<double> values, int& delivered, int& needed, std::string& error) {
-  delivered = needed = 0;
-  const auto take = [&](const QueryRows& row) {
-    for (std::size_t i = 0; i < columns.size(); ++i, ++needed) {
-      const std::optional<double> number = row.number(i);
-      if (!number)
-        throw emptyCell("number", table, columns[i], needed / static_cast<int>(columns.size()) + 1);
-      if (delivered < static_cast<int>(values.size())) values[delivered++] = *number;
+bool OdbcLink::read(const std::string& table, const std::vector<std::string>& nameColumns,
+                    const std::vector<std::string>& numberColumns, std::vector<char>& names,
+                    std::vector<double>& numbers, std::string& error) {
+  const auto readRows = [&] {
+    std::vector<std::string> columns = nameColumns;
+    columns.insert(columns.end(), numberColumns.begin(), numberColumns.end());
+    const std::size_t texts = nameColumns.size();
+    const Table found = state_->find(table, columns);
+    std::vector<std::string> expressions = found.columns;
+    for (std::size_t i = texts; i < columns.size(); ++i) expressions[i] = numberIn(found, expressions[i]);
+    Statement statement(state_->connection);
+    statement.run("SELECT " + list(expressions) + " FROM " + found.name + found.order());
+    QueryRows rows(statement, texts);
+    for (int row = 1; rows.next(); ++row) {
+      for (std::size_t i = 0; i < texts; ++i) {
+        std::string_view name = rows.text(i);
+        name.remove_prefix(std::min(name.find_first_not_of(' '), name.size()));
+        if (name.empty()) throw emptyCell("name", table, columns[i], row);
+        addField(names, name);
+      }
+      for (std::size_t i = texts; i < columns.size(); ++i) {
+        const std::optional<double> number = rows.number(i);
+        if (!number) throw emptyCell("number", table, columns[i], row);
+        numbers.push_back(*number);
+      }
     }
   };
-  return succeeds([&] { readTable(state_->connection, table, columns, QueryRows::Cells::Numbers, take); },
-                  state_->password, error);
-}
-
-bool OdbcLink::readNames(const std::string& table, const std::vector<std::string>& columns,
-                         std::span<char> names, int& delivered, int& needed, std::string& error) {
-  delivered = needed = 0;
-  const int room = static_cast<int>(names.size() / NAME_WIDTH);
-  const auto take = [&](const QueryRows& row) {
-    for (std::size_t i = 0; i < columns.size(); ++i, ++needed) {
-      std::string_view name = row.text(i);
-      name.remove_prefix(std::min(name.find_first_not_of(' '), name.size()));
-      if (name.empty())
-        throw emptyCell("name", table, columns[i], needed / static_cast<int>(columns.size()) + 1);
-      if (delivered == room) continue;
-      const auto field = names.begin() + delivered++ * NAME_WIDTH;
-      std::fill_n(field, NAME_WIDTH, ' ');
-      std::copy_n(name.begin(), std::min(name.size(), NAME_WIDTH), field);
-    }
-  };
-  return succeeds([&] { readTable(state_->connection, table, columns, QueryRows::Cells::Texts, take); },
-                  state_->password, error);
+  return succeeds(readRows, state_->password, error);
 }
 
 bool OdbcLink::write(const std::string& table, const std::vector<std::string>& columns,
@@ -111,7 +121,8 @@ bool OdbcLink::write(const std::string& table, const std::vector<std::string>& c
   rows = 0;
   return succeeds(
       [&] {
-        updateRows(state_->connection, findTable(state_->connection, table, columns), values, fillRest, rows);
+        const Table found = state_->find(table, columns);
+        updateRows(state_->connection, found, values, fillRest, rows);
       },
       state_->password, error);
 }

@@ -38,14 +38,12 @@ class OdbcLink {
   virtual bool connect(const std::string& source, const std::string& user, const std::string& password,
                        std::string& error);
 
-  /// Reads columns of numbers. `needed` counts the values that the table has; when that is above `delivered`,
-  /// ask again with more room. A cell without a number is an error.
-  virtual bool readNumbers(const std::string& table, const std::vector<std::string>& columns,
-                           std::span<double> values, int& delivered, int& needed, std::string& error);
-
-  /// The same for texts, which come as name fields. An empty text is an error.
-  virtual bool readNames(const std::string& table, const std::vector<std::string>& columns,
-                         std::span<char> names, int& delivered, int& needed, std::string& error);
+  /// Reads columns of texts, which become name fields, and columns of numbers: with one statement, so that
+  /// they belong together even while others change the table. An empty text is an error, as is a cell without
+  /// a number.
+  virtual bool read(const std::string& table, const std::vector<std::string>& nameColumns,
+                    const std::vector<std::string>& numberColumns, std::vector<char>& names,
+                    std::vector<double>& numbers, std::string& error);
 
   /// Puts values into rows that the table has, from its first on: in one transaction, all or none. `rows` is
   /// the number of rows of the table; with fewer than the values need nothing is written, and the result is

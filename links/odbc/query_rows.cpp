@@ -1,6 +1,7 @@
 #include "links/odbc/query_rows.h"
 
 #include <charconv>
+#include <cmath>
 
 namespace karst {
 
@@ -16,7 +17,7 @@ bool isBinaryNumber(SQLSMALLINT type) {
 
 }  // namespace
 
-QueryRows::QueryRows(Statement& statement, Cells cells) : statement_(statement) {
+QueryRows::QueryRows(Statement& statement, std::size_t texts) : statement_(statement) {
   const SQLHSTMT handle = statement.handle();
   const auto set = [&](SQLINTEGER attribute, const void* value) {
     statement.check(SQLSetStmtAttr(handle, attribute, const_cast<void*>(value), 0));
@@ -35,7 +36,7 @@ QueryRows::QueryRows(Statement& statement, Cells cells) : statement_(statement) 
     statement.check(SQLDescribeCol(handle, i + 1, reinterpret_cast<SQLCHAR*>(name), sizeof name, &length,
                                    &column.type, &size, &digits, &nullable));
     column.name = name;
-    column.binary = cells == Cells::Numbers && isBinaryNumber(column.type);
+    column.binary = static_cast<std::size_t>(i) >= texts && isBinaryNumber(column.type);
     column.sizes.resize(ROWS);
     void* buffer = nullptr;
     if (column.binary) {
@@ -75,11 +76,15 @@ std::string_view QueryRows::text(std::size_t column) const {
 
 std::optional<double> QueryRows::number(std::size_t column) const {
   if (isNull(column)) return std::nullopt;
-  if (columns_[column].binary) return columns_[column].numbers[row_];
-  const std::string_view digits = text(column);
   double number = 0;
-  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-  if (error != std::errc() || end != digits.data() + digits.size()) return std::nullopt;
+  if (columns_[column].binary) {
+    number = columns_[column].numbers[row_];
+  } else {
+    const std::string_view digits = text(column);
+    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+    if (error != std::errc() || end != digits.data() + digits.size()) return std::nullopt;
+  }
+  if (!std::isfinite(number)) return std::nullopt;
   return number;
 }
 

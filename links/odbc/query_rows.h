@@ -9,11 +9,10 @@
 
 namespace karst {
 
-/// The rows that a statement gives, fetched many at a time.
+/// The rows that a statement gives, fetched many at a time. Its first columns are texts, the others numbers.
 class QueryRows {
  public:
-  enum class Cells { Texts, Numbers };
-  QueryRows(Statement& statement, Cells cells);
+  explicit QueryRows(Statement& statement, std::size_t texts = ALL);
   ~QueryRows();
   QueryRows(const QueryRows&) = delete;
   QueryRows& operator=(const QueryRows&) = delete;
@@ -22,10 +21,10 @@ class QueryRows {
 
   bool isNull(std::size_t column) const { return columns_[column].sizes[row_] == SQL_NULL_DATA; }
 
-  /// For Cells::Texts: at most TEXT_SIZE characters; empty for NULL.
+  /// Of a text: at most TEXT_SIZE characters; empty for NULL.
   std::string_view text(std::size_t column) const;
 
-  /// For Cells::Numbers: nothing for NULL and for texts that are no number.
+  /// Of a number: nothing for NULL and whatever else is no finite number.
   std::optional<double> number(std::size_t column) const;
 
   std::size_t columns() const { return columns_.size(); }
@@ -36,6 +35,7 @@ class QueryRows {
 
  private:
   static constexpr SQLULEN ROWS = 500;
+  static constexpr std::size_t ALL = -1;
 
   struct Column {
     std::string name;

@@ -12,7 +12,8 @@ namespace karst {
 
 namespace {
 
-constexpr const char* CHANGED_MEANWHILE = "Somebody else has changed the table meanwhile.";
+constexpr const char* ROW_NOT_CHANGED =
+    "A row doesn't take its new values: somebody else has changed it meanwhile, or a trigger keeps it.";
 
 /// The values of a row's key.
 using RowId = std::vector<std::string>;
@@ -23,7 +24,7 @@ std::vector<RowId> rowsInOrder(const Connection& connection, const Table& table)
   Statement statement(connection);
   statement.run("SELECT " + list(key) + " FROM " + table.name + table.order());
   std::vector<RowId> ids;
-  for (QueryRows rows(statement, QueryRows::Cells::Texts); rows.next();) {
+  for (QueryRows rows(statement); rows.next();) {
     RowId& id = ids.emplace_back();
     for (std::size_t i = 0; i < key.size(); ++i) id.emplace_back(rows.text(i));
   }
@@ -53,10 +54,10 @@ class RowUpdate {
     for (const std::string& part : id) statement_.bind(std::string_view(part));
     const SQLLEN rows = statement_.execute();
     if (rows != 1 && !(rows == 0 && table_.countsChangesOnly)) {
-      throw OdbcError(CHANGED_MEANWHILE);
+      throw OdbcError(ROW_NOT_CHANGED);
     }
     if (!table_.movesRows) return;
-    QueryRows moved(statement_, QueryRows::Cells::Texts);
+    QueryRows moved(statement_);
     if (moved.next()) id.front() = moved.text(0);
   }
 
@@ -94,7 +95,7 @@ std::string typeOf(const Connection& connection, const Table& table, const std::
       "SELECT quote_ident(nspname) || '.' || quote_ident(typname) FROM pg_type, pg_namespace "
       "WHERE pg_namespace.oid = typnamespace AND pg_type.oid = (SELECT pg_typeof(item) FROM (SELECT " +
       column + " FROM " + table.name + " WHERE 0 = 1 UNION ALL SELECT NULL) AS one (item))");
-  QueryRows rows(statement, QueryRows::Cells::Texts);
+  QueryRows rows(statement);
   if (!rows.next()) throw OdbcError("The type of column " + column + " can't be found.");
   return std::string(rows.text(0));
 }
@@ -131,9 +132,8 @@ class ListUpdate {
     for (const std::string& text : lists) statement_.bind(std::string_view(text));
     statement_.execute();
     std::unordered_map<std::string, std::string> moved;
-    for (QueryRows rows(statement_, QueryRows::Cells::Texts); rows.next();)
-      moved.emplace(rows.text(0), rows.text(1));
-    if (moved.size() != ids.size()) throw OdbcError(CHANGED_MEANWHILE);
+    for (QueryRows rows(statement_); rows.next();) moved.emplace(rows.text(0), rows.text(1));
+    if (moved.size() != ids.size()) throw OdbcError(ROW_NOT_CHANGED);
     for (RowId& id : ids) id.front() = moved.at(id.front());
   }
 

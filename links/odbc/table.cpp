@@ -57,10 +57,13 @@ const CatalogueEntry* findEntry(const std::vector<CatalogueEntry>& entries, cons
 }
 
 std::vector<CatalogueEntry> allTables(const Connection& connection) {
+  // While somebody else locks the file, the driver would say that there are no tables.
+  if (connection.information(SQL_DBMS_NAME) == "SQLite")
+    Statement(connection).run("SELECT 1 FROM sqlite_master WHERE 0 = 1");
   Statement statement(connection);
   statement.check(SQLTables(statement.handle(), nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0));
   std::vector<CatalogueEntry> entries;
-  for (QueryRows rows(statement, QueryRows::Cells::Texts); rows.next();) {
+  for (QueryRows rows(statement); rows.next();) {
     CatalogueEntry entry;
     for (const std::size_t part : {0, 1, 2}) {
       if (!rows.text(part).empty()) entry.path.emplace_back(rows.text(part));
@@ -79,7 +82,7 @@ struct Column {
 std::vector<Column> allColumns(const Connection& connection, const std::string& table) {
   Statement statement(connection);
   statement.run("SELECT * FROM " + table + " WHERE 0 = 1");
-  const QueryRows rows(statement, QueryRows::Cells::Texts);
+  const QueryRows rows(statement);
   std::vector<Column> columns;
   for (std::size_t i = 0; i < rows.columns(); ++i) columns.push_back({rows.name(i), rows.isWholeNumber(i)});
   return columns;
@@ -113,8 +116,17 @@ Words primaryKey(const Connection& connection, const Words& path) {
   };
   statement.check(SQLPrimaryKeys(statement.handle(), part(2), SQL_NTS, part(1), SQL_NTS, part(0), SQL_NTS));
   Words columns;
-  for (QueryRows rows(statement, QueryRows::Cells::Texts); rows.next();) columns.emplace_back(rows.text(3));
+  for (QueryRows rows(statement); rows.next();) columns.emplace_back(rows.text(3));
   return columns;
+}
+
+/// Whether rows of a PostgreSQL table lie in further tables, each of which counts places of its own.
+bool hasParts(const Connection& connection, const std::string& table) {
+  Statement statement(connection);
+  statement.prepare("SELECT 1 FROM pg_inherits WHERE inhparent = CAST(? AS regclass)");
+  statement.bind(std::string_view(table));
+  statement.execute();
+  return QueryRows(statement).next();
 }
 
 /// What puts the rows into the order in which the table was filled, as far as the database knows it.
@@ -132,7 +144,7 @@ void findKey(const Connection& connection, const CatalogueEntry& entry, const st
     const Column* only = key.size() == 1 ? findColumn(columns, key.front()) : nullptr;
     if (only != nullptr && only->isWholeNumber) {
       table.key = {{quoted(connection, only->name), "CAST(? AS bigint)"}};
-    } else if (hasColumn(connection, table.name, "ctid")) {
+    } else if (hasColumn(connection, table.name, "ctid") && !hasParts(connection, table.name)) {
       table.key = {{"ctid", "CAST(? AS tid)"}};
       table.movesRows = true;
     }
@@ -176,7 +188,7 @@ Table findTable(const Connection& connection, const std::string& name, const Wor
   findKey(connection, *entry, all, table);
   const std::string database = connection.information(SQL_DBMS_NAME);
   table.takesLists = database == "PostgreSQL";
-  table.cutsNumbers = database == "SQLite";
+  table.keepsAnything = database == "SQLite";
   table.countsChangesOnly = database == "MySQL" || database == "MariaDB";
   return table;
 }

@@ -20,7 +20,7 @@ struct Table {
   std::vector<RowKey> key;           ///< none where rows can't be told apart
   bool movesRows = false;            ///< whether the key of a row changes whenever the row does
   bool takesLists = false;           ///< whether one UPDATE can take the values of many rows as lists
-  bool cutsNumbers = false;          ///< whether the driver gives fewer digits than the table has
+  bool keepsAnything = false;        ///< whether a column of numbers may hold texts as well
   bool countsChangesOnly = false;  ///< whether an UPDATE doesn't count rows that have the new values already
 
   /// " ORDER BY" the key.

@@ -30,7 +30,7 @@ class Sources {
  public:
   Sources() {
     std::ofstream(ownFolder() + "odbc.ini")
-        << "[SQLite]\nDriver=SQLite3\nDatabase=" << ownFolder() << "plan.db\nSyncPragma=OFF\n"
+        << "[SQLite]\nDriver=SQLite3\nDatabase=" << ownFolder() << "plan.db\nSyncPragma=OFF\nTimeout=200\n"
         << "[PostgreSQL]\nDriver=PostgreSQL Unicode\nDatabase=postgres\n"
         << "Username=planner\nServername=" << server_ << "\n";
     setenv("ODBCINI", (ownFolder() + "odbc.ini").c_str(), 1);
@@ -76,23 +76,20 @@ class Database : public testing::TestWithParam<const char*> {
   void run(const std::string& sql) { Statement(plain).run(sql); }
 
   Numbers numbers(const std::string& table, const Names& columns) {
-    Numbers values(100);
-    int delivered = 0, needed = 0;
+    Numbers values;
+    std::vector<char> none;
     error.clear();
-    link.readNumbers(table, columns, values, delivered, needed, error);
-    EXPECT_EQ(delivered, needed);
-    values.resize(error.empty() ? delivered : 0);
-    return values;
+    return link.read(table, {}, columns, none, values, error) ? values : Numbers{};
   }
 
   Names names(const std::string& table, const Names& columns) {
-    std::string fields(100 * OdbcLink::NAME_WIDTH, '-');
-    int delivered = 0, needed = 0;
+    std::vector<char> fields;
+    Numbers none;
     error.clear();
-    link.readNames(table, columns, fields, delivered, needed, error);
     Names texts;
-    for (int i = 0; i < delivered && error.empty(); ++i) {
-      const std::string field = fields.substr(i * OdbcLink::NAME_WIDTH, OdbcLink::NAME_WIDTH);
+    if (!link.read(table, columns, {}, fields, none, error)) return texts;
+    for (std::size_t i = 0; i < fields.size(); i += OdbcLink::NAME_WIDTH) {
+      const std::string field(&fields[i], OdbcLink::NAME_WIDTH);
       texts.push_back(field.substr(0, field.find_last_not_of(' ') + 1));
     }
     return texts;
@@ -118,11 +115,6 @@ TEST_P(Database, ReadsRowsAsTheTableWasFilled) {
   EXPECT_EQ(error, "Table plants has no number in column LOAD, row 2.");
   EXPECT_EQ(numbers("plants", {"name"}), Numbers{});
   EXPECT_EQ(error, "Table plants has no number in column name, row 1.");
-
-  Numbers few(2);
-  int delivered = 0, needed = 0;
-  EXPECT_TRUE(link.readNumbers("plants", {"unit cost"}, few, delivered, needed, error));
-  EXPECT_EQ(std::pair(delivered, needed), std::pair(2, 3));
 }
 
 TEST_P(Database, NamesFromOutsideNeverChangeAStatement) {
@@ -174,6 +166,61 @@ TEST_P(Database, ReadsViewsAndDoesNotWriteThem) {
   int rows = 0;
   EXPECT_FALSE(link.write("cheap", {"cost"}, std::vector<ColumnValue>{1.0}, false, rows, error));
   run("DROP VIEW cheap");
+}
+
+TEST_P(Database, ComesBackWhenTheServerHasEndedTheConnection) {
+  if (GetParam() == std::string("SQLite")) GTEST_SKIP() << "there is no server";
+  run("SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE pid <> pg_backend_pid()");
+  EXPECT_EQ(write({"load"}, {4.0}), 3) << error;
+  EXPECT_EQ(names("plants", {"name"}).size(), 3) << error;
+}
+
+TEST_P(Database, RowsOfPartitionsAreReadAndNotMixedUp) {
+  if (GetParam() == std::string("SQLite")) GTEST_SKIP() << "it has none";
+  run("DROP TABLE IF EXISTS lots CASCADE");
+  run("CREATE TABLE lots (size INTEGER)");
+  run("CREATE TABLE more_lots () INHERITS (lots)");
+  run("INSERT INTO lots VALUES (1), (2)");
+  run("INSERT INTO more_lots VALUES (3)");
+  EXPECT_EQ(numbers("lots", {"size"}), (Numbers{1, 2, 3})) << error;
+  int rows = 0;
+  EXPECT_FALSE(link.write("lots", {"size"}, std::vector<ColumnValue>{1.0}, false, rows, error));
+  EXPECT_NE(error.find("no key"), std::string::npos) << error;
+}
+
+/// SQLite keeps anything in a column of numbers.
+TEST(OdbcLink, TextsAreNoNumbersWhateverTheirColumn) {
+  Sources sources;
+  Connection plain;
+  plain.open("SQLite", "", "");
+  OdbcLink link;
+  std::string error;
+  ASSERT_TRUE(link.connect("SQLite", "", "", error)) << error;
+  for (const char* text : {"1,5", "2024-01-05", "inf", "", "x"}) {
+    Statement(plain).run("DROP TABLE IF EXISTS figures");
+    Statement(plain).run("CREATE TABLE figures (size INTEGER)");
+    Statement(plain).run(std::string("INSERT INTO figures VALUES (7), ('") + text + "')");
+    std::vector<char> none;
+    Numbers values;
+    EXPECT_FALSE(link.read("figures", {}, {"size"}, none, values, error)) << text;
+    EXPECT_EQ(error, "Table figures has no number in column size, row 2.");
+  }
+}
+
+TEST(OdbcLink, LockedFileIsCalledLocked) {
+  Sources sources;
+  Connection other;
+  other.open("SQLite", "", "");
+  OdbcLink link;
+  std::string error;
+  ASSERT_TRUE(link.connect("SQLite", "", "", error)) << error;
+  Statement(other).run("CREATE TABLE IF NOT EXISTS figures (size INTEGER)");
+  Statement(other).run("BEGIN EXCLUSIVE");
+  std::vector<char> none;
+  Numbers values;
+  EXPECT_FALSE(link.read("figures", {}, {"size"}, none, values, error));
+  EXPECT_NE(error.find("locked"), std::string::npos) << error;
+  Statement(other).run("ROLLBACK");
 }
 
 TEST(OdbcLink, NoErrorTellsThePassword) {
