@@ -187,6 +187,12 @@ Table findTable(const Connection& connection, const std::string& name, const Wor
   }
   findKey(connection, *entry, all, table);
   const std::string database = connection.information(SQL_DBMS_NAME);
+  // SQLite refuses two transactions that have both read and now want to write. Where rows move, their new
+  // places must not be somebody else's.
+  if (database == "SQLite")
+    table.reservation = "UPDATE " + table.name + " SET " + table.columns.front() + " = NULL WHERE 0 = 1";
+  else if (table.movesRows)
+    table.reservation = "LOCK TABLE " + table.name + " IN SHARE ROW EXCLUSIVE MODE";
   table.takesLists = database == "PostgreSQL";
   table.keepsAnything = database == "SQLite";
   table.countsChangesOnly = database == "MySQL" || database == "MariaDB";

@@ -6,6 +6,7 @@
 #include <map>
 #include <new>
 
+#include "links/files/file_turn.h"
 #include "links/spreadsheet/cell_names.h"
 #include "links/spreadsheet/workbook.h"
 
@@ -115,6 +116,7 @@ SheetResult SpreadsheetLink::write(const std::string& range, std::span<const She
 SheetResult SpreadsheetLink::write(std::span<const RangeValues> ranges) {
   bool begun = false;
   const SheetResult result = resultOf([&] {
+    const FileTurn turn(state_->active);
     Workbook& workbook = state_->workbook();
     std::vector<Workbook::Change> changes;
     for (const RangeValues& part : ranges) {

@@ -30,7 +30,7 @@ class Sources {
  public:
   Sources() {
     std::ofstream(ownFolder() + "odbc.ini")
-        << "[SQLite]\nDriver=SQLite3\nDatabase=" << ownFolder() << "plan.db\nSyncPragma=OFF\nTimeout=200\n"
+        << "[SQLite]\nDriver=SQLite3\nDatabase=" << ownFolder() << "plan.db\nSyncPragma=OFF\nTimeout=2000\n"
         << "[PostgreSQL]\nDriver=PostgreSQL Unicode\nDatabase=postgres\n"
         << "Username=planner\nServername=" << server_ << "\n";
     setenv("ODBCINI", (ownFolder() + "odbc.ini").c_str(), 1);
@@ -157,6 +157,23 @@ TEST_P(Database, RowsStayInOrderHoweverOftenTheyAreWritten) {
     ASSERT_EQ(write({"load"}, {1.0 * i, 2.0 * i}), 3) << error;
     ASSERT_EQ(names("plants", {"name"}), (Names{"Ulm", "New York", "Pau"})) << i;
   }
+}
+
+TEST_P(Database, TakesTheValuesOfAllWhoWriteAtOnce) {
+  std::vector<std::thread> writers;
+  for (const char* column : {"load", "unit cost"})
+    writers.emplace_back([column] {
+      OdbcLink own;
+      std::string error;
+      int rows = 0;
+      ASSERT_TRUE(own.connect(GetParam(), "", "", error)) << error;
+      for (int i = 0; i < 10; ++i)
+        EXPECT_TRUE(
+            own.write("plants", {column}, std::vector<ColumnValue>{1.0, 2.0, 3.0}, false, rows, error))
+            << error;
+    });
+  for (std::thread& writer : writers) writer.join();
+  EXPECT_EQ(numbers("plants", {"load", "unit cost"}), (Numbers{1, 1, 2, 2, 3, 3})) << error;
 }
 
 TEST_P(Database, ReadsViewsAndDoesNotWriteThem) {

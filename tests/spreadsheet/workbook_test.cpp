@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <thread>
 
 #include "links/spreadsheet/spreadsheet_link.h"
 #include "tests/own_folder.h"
@@ -186,6 +187,23 @@ TEST_P(Workbook, SharesItsFileWithOthers) {
   EXPECT_EQ(write("B4", {3.0}), SheetResult::Done);
   EXPECT_EQ(numbers(link, "B2:B4"), (Numbers{1, 2, 3}));
   fs::remove(alias);
+}
+
+TEST_P(Workbook, TakesTheValuesOfAllWhoWriteAtOnce) {
+  std::vector<std::thread> writers;
+  const std::string columns = "UVWX";
+  for (const char column : columns)
+    writers.emplace_back([this, column] {
+      SpreadsheetLink own;
+      ASSERT_TRUE(own.openWorkbook(copy));
+      int cells = 0;
+      for (int row = 1; row <= 5; ++row)
+        EXPECT_EQ(own.write(column + std::to_string(row), std::vector<SheetValue>{1.0 * row}, cells),
+                  SheetResult::Done);
+    });
+  for (std::thread& writer : writers) writer.join();
+  for (const char column : columns)
+    EXPECT_EQ(numbers(link, std::string{column, '1', ':', column, '5'}), (Numbers{1, 2, 3, 4, 5})) << column;
 }
 
 TEST_P(Workbook, TellsWhereARangeLies) {

@@ -1,0 +1,39 @@
+#include "links/files/file_turn.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace karst {
+
+namespace {
+
+bool isStillAt(const std::string& path, int file) {
+  struct stat opened {
+  }, now{};
+  return fstat(file, &opened) == 0 && stat(path.c_str(), &now) == 0 && opened.st_dev == now.st_dev &&
+         opened.st_ino == now.st_ino;
+}
+
+}  // namespace
+
+FileTurn::FileTurn(const std::string& path) {
+  for (;;) {
+    file_ = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    if (file_ < 0) return;
+    int locked;
+    while ((locked = flock(file_, LOCK_EX)) != 0 && errno == EINTR) {
+    }
+    if (locked != 0 || isStillAt(path, file_)) return;
+    close(file_);  // meanwhile another file was put in its place
+  }
+}
+
+FileTurn::~FileTurn() {
+  if (file_ >= 0) close(file_);
+}
+
+}  // namespace karst

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string>
+
+namespace karst {
+
+/// Of several programs that read a file, change what they read and write it back, each waits here until the
+/// one before it is done: or its changes would be lost. Where the file system knows no locks, nobody waits.
+class FileTurn {
+ public:
+  explicit FileTurn(const std::string& path);
+  ~FileTurn();
+  FileTurn(const FileTurn&) = delete;
+  FileTurn& operator=(const FileTurn&) = delete;
+
+ private:
+  int file_ = -1;
+};
+
+}  // namespace karst
