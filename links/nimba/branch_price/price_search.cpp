@@ -5,7 +5,6 @@
 #include <cmath>
 #include <map>
 #include <numeric>
-#include <thread>
 
 #include "links/nimba/branch_price/block_master.h"
 #include "links/nimba/branch_price/pricing.h"
@@ -16,6 +15,7 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/whole_rows.h"
+#include "links/nimba/runs/further_threads.h"
 
 namespace karst::nimba {
 namespace {
@@ -62,10 +62,10 @@ class BlockPricing {
       for (size_t block; !shallStop() && (block = next++) < problems_.size();)
         answers_[block] = problems_[block].solve(reduced_, lower, upper, shallStop);
     };
-    std::vector<std::thread> others;
-    for (int t = 1; t < threads; ++t) others.emplace_back(work, false);
-    work(true);
-    for (std::thread& other : others) other.join();
+    {
+      const FurtherThreads others(threads - 1, [&](int) { work(false); });
+      work(true);
+    }
     worthThreads_ = (watch_.secondsUsed() - before) * threads > WORTH_THREADS;
 
     bound_ = 0;

@@ -6,8 +6,6 @@
 #include <condition_variable>
 #include <cstdio>
 #include <span>
-#include <system_error>
-#include <thread>
 
 #include "links/nimba/global/box_tightening.h"
 #include "links/nimba/global/branching.h"
@@ -16,6 +14,7 @@
 #include "links/nimba/global/solution_scout.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/runs/further_threads.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/plain_numbers.h"
 
@@ -91,7 +90,7 @@ class SpaceSearch {
   void push(Node node);
   void watchMemory(const Node& node);
   bool take(Worker& worker, Node& node);
-  void work(Worker& worker);
+  void work(Worker& worker, Node& node);
   void look(Worker& worker, Node& node);
   bool probe(Worker& worker, Node& node);
   bool isOutside(const Box& box) const;
@@ -100,6 +99,7 @@ class SpaceSearch {
   void setAside(double bound);
   double lowestBound() const;
   void tellNews();
+  bool goesOn();
   void writeProgress();
 
   NBmodel& model_;
@@ -162,25 +162,22 @@ bool SpaceSearch::take(Worker& worker, Node& node) {
   return true;
 }
 
-void SpaceSearch::work(Worker& worker) {
-  Node node;
-  while (take(worker, node)) {
-    if (node.bound < cutoff()) {
-      const long iterations = worker.relaxation.iterations();
-      try {
-        look(worker, node);
-      } catch (...) {  // the linear solver throws objects of its own kind
-        setAside(node.bound);
-      }
-      iterations_ += worker.relaxation.iterations() - iterations;
-      work_ += NODE_COST + worker.relaxation.iterations() - iterations;
+void SpaceSearch::work(Worker& worker, Node& node) {
+  if (node.bound < cutoff()) {
+    const long iterations = worker.relaxation.iterations();
+    try {
+      look(worker, node);
+    } catch (...) {  // the linear solver throws objects of its own kind
+      setAside(node.bound);
     }
-    const std::lock_guard lock(guard_);
-    worker.bound = UNLIMITED;
-    if (--busy_ > 0 || !open_.empty()) continue;
-    changed_.notify_all();
-    finished_.notify_all();
+    iterations_ += worker.relaxation.iterations() - iterations;
+    work_ += NODE_COST + worker.relaxation.iterations() - iterations;
   }
+  const std::lock_guard lock(guard_);
+  worker.bound = UNLIMITED;
+  if (--busy_ > 0 || !open_.empty()) return;
+  changed_.notify_all();
+  finished_.notify_all();
 }
 
 // A part that can't be cut any more keeps its bound.
@@ -330,6 +327,18 @@ void SpaceSearch::tellNews() {
     watch_.stop(NB_ERR_INTERRUPTED);
 }
 
+// Asks the host whether to; false when the search shall stop.
+bool SpaceSearch::goesOn() {
+  tellNews();
+  const double limit = realParameter(model_, Parameter::MipIterationLimit);
+  if (limit >= 0 && static_cast<double>(iterations_) > limit) watch_.stop(NB_ERR_ITERATION_LIMIT);
+  if (!watch_.shallStop()) return true;
+  const std::lock_guard lock(guard_);
+  stopped_ = true;
+  changed_.notify_all();
+  return false;
+}
+
 SpaceResult SpaceSearch::run() {
   const int threads = std::clamp(intParameter(model_, Parameter::Threads), 1, 64);
   for (int i = 0; i < threads; ++i) workers_.push_back(std::make_unique<Worker>(model_, form_, stopped_));
@@ -340,35 +349,23 @@ SpaceResult SpaceSearch::run() {
   if (Box box = top.box; tightener.tighten(box, UNLIMITED, 1)) top.bound = tightener.objectiveBound(box);
   push(std::move(top));
 
-  std::vector<std::thread> others;
-  for (const auto& worker : workers_) try {
-      others.emplace_back([&] { work(*worker); });
-    } catch (const std::system_error&) {  // as many as the system gives, but one at least
-      if (others.empty()) throw;
-    }
-  for (;;) {
-    {
-      std::unique_lock lock(guard_);
-      finished_.wait_for(lock, NEWS, [&] { return open_.empty() && busy_ == 0; });
-      if (open_.empty() && busy_ == 0) break;
-    }
-    tellNews();
-    const double limit = realParameter(model_, Parameter::MipIterationLimit);
-    if (limit >= 0 && static_cast<double>(iterations_) > limit) watch_.stop(NB_ERR_ITERATION_LIMIT);
-    if (watch_.shallStop()) {
-      const std::lock_guard lock(guard_);
-      stopped_ = true;
-      changed_.notify_all();
-      break;
-    }
-  }
   SpaceResult result;
   {
-    const std::lock_guard lock(guard_);
+    const FurtherThreads others(threads, [this](int number) {
+      for (Node node; take(*workers_[number], node);) work(*workers_[number], node);
+    });
+    if (others.none())
+      for (Node node; goesOn() && take(*workers_[0], node);) work(*workers_[0], node);
+    const auto isDone = [this] { return open_.empty() && busy_ == 0; };
+    std::unique_lock lock(guard_);
+    while (!stopped_ && !finished_.wait_for(lock, NEWS, isDone)) {
+      lock.unlock();
+      goesOn();
+      lock.lock();
+    }
     result.bound = lowestBound();
-    result.finished = open_.empty() && busy_ == 0;
+    result.finished = isDone();
   }
-  for (std::thread& other : others) other.join();
   tellNews();
   result.finished = result.finished && closed_ >= cutoff();
   result.bound = std::min(result.bound, cutoff());

@@ -15,6 +15,7 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/dual_quadratic.h"
 #include "links/nimba/rows/bounds_from_rows.h"
+#include "links/nimba/runs/further_threads.h"
 
 namespace karst::nimba {
 namespace {
@@ -148,11 +149,11 @@ class QuadraticSearch {
   }
 
   QuadraticSearchResult run() {
-    std::vector<std::thread> others;
-    for (int t = 1; t < std::min(intParameter(model_, Parameter::Threads), MOST_THREADS); ++t)
-      others.emplace_back([this] { work(); });
-    work();
-    for (std::thread& other : others) other.join();
+    {
+      const int threads = std::min(intParameter(model_, Parameter::Threads), MOST_THREADS);
+      const FurtherThreads others(threads - 1, [this](int) { work(); });
+      work();
+    }
     return {!stopped_, asStated(std::min(stopped_ ? lowestBound() : best_.load(), lowestDropped())), nodes_};
   }
 
