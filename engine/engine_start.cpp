@@ -1,3 +1,7 @@
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
 #include <cstring>
 
 #include "engine/commands/commands.h"
@@ -26,6 +30,16 @@ void clearRecord(KSTTYPE& ks) {
   clear(ks.files.order, &ks + 1);
 }
 
+/// Where the program has closed its standard output, the next file that is opened would take its place, and get
+/// all that is printed. What stands there now fails as the closed one did.
+void guardStandardFiles() {
+  for (int file = STDIN_FILENO; file <= STDERR_FILENO; ++file) {
+    if (fcntl(file, F_GETFD) >= 0 || errno != EBADF) continue;
+    const int placed = open("/dev/null", file == STDIN_FILENO ? O_WRONLY : O_RDONLY);
+    if (placed > STDERR_FILENO) close(placed);  // another thread was faster
+  }
+}
+
 }  // namespace
 
 bool holdsEngine(const KSTTYPE& ks) {
@@ -33,6 +47,7 @@ bool holdsEngine(const KSTTYPE& ks) {
 }
 
 void INIT(KSTTYPE& ks) {
+  guardStandardFiles();
   endEngine(ks);
   clearRecord(ks);
   ks.self = &ks;

@@ -8,6 +8,7 @@
 #include <fstream>
 #include <iostream>
 #include <memory>
+#include <new>
 #include <string>
 #include <utility>
 
@@ -73,6 +74,11 @@ void giveTypedLine(char* buffer, int* length) {
   line.erase(0, static_cast<std::size_t>(*length));
 }
 
+int tellNoMemory() {
+  std::cerr << "karnd18: not enough memory\n";
+  return 1;
+}
+
 }  // namespace
 
 int GETCALLINPUT(int*, char* buffer, int, int* length) {
@@ -100,7 +106,7 @@ int USERINTERRUPT(int*, int* flag) {
   return 1;
 }
 
-int main(int argc, char** argv) {
+int main(int argc, char** argv) try {
   keepLargeHeap();
   const std::string_view first = argc > 1 ? argv[1] : "";
   if (first == "--help" || first == "-h") {
@@ -126,10 +132,7 @@ int main(int argc, char** argv) {
   console.state = reinterpret_cast<KarstState*>(memory.get());
   INIT(console.state);
   const int mode = 0;
-  if (KARST(console.state, &mode) == 0) {
-    std::cerr << "karnd18: not enough memory\n";
-    return 1;
-  }
+  if (KARST(console.state, &mode) == 0) return tellNoMemory();
   if (std::fflush(stdout) != 0 || std::ferror(stdout) != 0) {
     std::cerr << "karnd18: cannot write the output\n";
     return 1;
@@ -139,4 +142,6 @@ int main(int argc, char** argv) {
   for (const int code : SOLUTION_CODES)
     if (console.solutionCode == code) return 0;
   return 1;
+} catch (const std::bad_alloc&) {
+  return tellNoMemory();
 }

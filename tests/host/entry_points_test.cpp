@@ -1,3 +1,7 @@
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
@@ -43,6 +47,22 @@ TEST_F(EntryPoints, SolveAModelAndReportIt) {
   RLSCOMPANDGEN(pool.data(), state);
   DORANGE(pool.data(), state);
   EXPECT_EQ(typingHost.messages.back(), 88);
+}
+
+TEST_F(EntryPoints, PrintNothingIntoFilesWhereStandardOutputIsClosed) {
+  const int solve = 0, none = 0, yes = -1;
+  std::fflush(stdout);
+  const int kept = dup(STDOUT_FILENO);
+  close(STDOUT_FILENO);
+  INIT(state);
+  const int opened = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
+  load("MAX = X;\r\nX <= 1;\r\n");
+  SOLVER(nullptr, state, &solve, &none, nullptr, &none, &none, " ", 1, &yes);
+  std::fflush(stdout);
+  dup2(kept, STDOUT_FILENO);
+  close(kept);
+  close(opened);
+  EXPECT_EQ(std::filesystem::file_size(path), 0);
 }
 
 TEST_F(EntryPoints, KeepWhatAHiddenModelHides) {

@@ -136,6 +136,19 @@ TEST_F(SearchProcess, HoldsNoFileOfTheHost) {
   for (const int end : pipeEnds) close(end);
 }
 
+TEST_F(SearchProcess, StartsWhereTheHostHasClosedItsStandardFiles) {
+  const int kept = dup(STDIN_FILENO);
+  close(STDIN_FILENO);
+  EXPECT_EQ(run([&] {
+              solution.objective = 2;
+              return 0;
+            }),
+            0);
+  dup2(kept, STDIN_FILENO);
+  close(kept);
+  EXPECT_EQ(solution.objective, 2);
+}
+
 /// Searches wait here until this process has seen what comes before them.
 class Gate {
  public:

@@ -171,6 +171,8 @@ int sayLog(NBmodel*, char* text, void*) {
 // end.
 void closeFilesOfHost() {
   constexpr int first = STDERR_FILENO + 1;
+  // A host without standard files leaves their numbers to whatever is opened next.
+  if (connection < first) connection = fcntl(connection, F_DUPFD, first);
   if (const int nowhere = open("/dev/null", O_RDWR); nowhere >= 0) {
     dup2(nowhere, STDIN_FILENO);
     // Solvers print here and there; what the host has not yet written must not be written twice.
