@@ -3,6 +3,7 @@
 #include "engine/datalinks/connections.h"
 #include "engine/executor/executor.h"
 #include "engine/kernel/kernel.h"
+#include "links/spreadsheet/cell_names.h"
 
 // X, Y = @OLE('PLAN.XLSX', 'COST', 'SUPPLY'): numbers for attributes and variables, names for sets.
 
@@ -21,6 +22,12 @@ std::vector<double> readNumbers(SpreadsheetLink& link, const std::string& range,
   }
   numbers.resize(delivered);
   return numbers;
+}
+
+/// "COST, no number in B17": among many cells nobody finds it.
+std::string withGap(SpreadsheetLink& link, const std::string& object, const std::string& range) {
+  const SheetRange gap = link.firstWithoutNumber(range);
+  return gap.rows == 0 ? object : object + ", no number in " + cellName({gap.firstRow, gap.firstColumn});
 }
 
 /// The names of a range, with those of blank cells.
@@ -110,22 +117,31 @@ bool readWorkbook(KSTTYPE& ks, std::span<const std::string> arguments, std::span
   std::span<const std::string> ranges = std::span(given).subspan(1);
   const bool byColumn = ranges.size() != targets.size();
   std::vector<TargetData> data;
-  for (std::size_t i = 0; i < targets.size(); ++i) {
-    const DataTarget& target = targets[i];
-    const bool isSet = target.kind == DataTarget::Set;
-    const std::size_t own = byColumn && isSet ? dimensionOf(ks, target.number) : 1;
-    TargetData& read = data.emplace_back(TargetData{target});
-    int cells;
-    if (isSet)
-      read.names = readMembers(ks, link, target.number, ranges.first(own), cells);
-    else
-      read.numbers = readNumbers(link, ranges[0], cells);
-    const std::size_t found = read.names.size() + read.numbers.size();
-    if (found != static_cast<std::size_t>(cells) && standsBesideOthers(ks, target, targets))
-      refuseCount(ks, nameOfItem(ks, items[i]), found, cells);
-    ranges = ranges.subspan(own);
+  std::vector<std::string> numberRanges(targets.size());
+  try {
+    for (std::size_t i = 0; i < targets.size(); ++i) {
+      const DataTarget& target = targets[i];
+      const bool isSet = target.kind == DataTarget::Set;
+      const std::size_t own = byColumn && isSet ? dimensionOf(ks, target.number) : 1;
+      TargetData& read = data.emplace_back(TargetData{target});
+      int cells;
+      if (isSet)
+        read.names = readMembers(ks, link, target.number, ranges.first(own), cells);
+      else
+        read.numbers = readNumbers(link, numberRanges[i] = ranges[0], cells);
+      const std::size_t found = read.names.size() + read.numbers.size();
+      if (found != static_cast<std::size_t>(cells) && standsBesideOthers(ks, target, targets))
+        refuseCount(ks, nameOfItem(ks, items[i]), found, cells);
+      ranges = ranges.subspan(own);
+    }
+    return storeData(ks, data, mode);
+  } catch (RunEnd& end) {
+    std::string& object = end.arguments.objectText;
+    for (std::size_t i = 0; i < targets.size() && end.status == RunStatus::WrongObjectValueCount; ++i)
+      if (!numberRanges[i].empty() && nameOfItem(ks, items[i]) == object)
+        object = withGap(link, object, numberRanges[i]);
+    throw;
   }
-  return storeData(ks, data, mode);
 }
 
 }  // namespace karst

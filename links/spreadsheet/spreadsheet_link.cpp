@@ -87,6 +87,23 @@ SheetResult SpreadsheetLink::readNumbers(const std::string& range, std::span<dou
   });
 }
 
+SheetRange SpreadsheetLink::firstWithoutNumber(const std::string& range) {
+  SheetRange first;
+  resultOf([&] {
+    Workbook& workbook = state_->workbook();
+    const SheetRange used = workbook.usedPart(workbook.find(range));
+    int filled = 0;  // so many cells at the beginning have numbers
+    workbook.read(used, [&](int row, int column, const CellContent& cell) {
+      const int place = (row - used.firstRow) * used.columns + column - used.firstColumn;
+      if (place == filled && cell.kind == CellContent::Kind::Number) ++filled;
+    });
+    if (filled < cellCount(used))
+      first = {used.sheet, used.firstRow + filled / used.columns, used.firstColumn + filled % used.columns, 1,
+               1};
+  });
+  return first;
+}
+
 SheetResult SpreadsheetLink::readNames(const std::string& range, std::span<char> names, int& delivered) {
   delivered = 0;
   return resultOf([&] {

@@ -71,6 +71,9 @@ class SpreadsheetLink {
   virtual SheetResult readNumbers(const std::string& range, std::span<double> values, int& delivered,
                                   int& cells, int& missing);
 
+  /// The first cell of those that readNumbers has passed over; without rows when there was none.
+  virtual SheetRange firstWithoutNumber(const std::string& range);
+
   /// The texts of a range as name fields, down to the last row in use; a blank cell gives a blank name.
   /// TooSmall: `delivered` is the number of names for which room is needed.
   virtual SheetResult readNames(const std::string& range, std::span<char> names, int& delivered);

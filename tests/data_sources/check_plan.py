@@ -87,6 +87,7 @@ MISTAKES = [
     ("DATA: X, Y, Z = @OLE('plan.xlsx', 'BOTH'); ENDDATA", 227, "BOTH", "imported/exported: 3"),
     ("DATA: X, Y, Z = @OLE('plan.xlsx', 'A', 'B'); ENDDATA", 33),
     ("DATA: X = @OLE('plan.xlsx', 'SUPPLY'); ENDDATA", 163, "X", "found: 2", "expected: 3"),
+    ("DATA: X = @OLE('plan.xlsx', 'GAPS'); ENDDATA", 163, "X, no number in A1", "found: 1", "expected: 3"),
     ("DATA: X = @OLE('plan.xlsx', 'FREE'); ENDDATA", 53, "FREE", "DATA: X ="),
     ("DATA: X = @OLE('none.xlsx', 'X'); ENDDATA", 48, "none.xlsx"),
     ("DATA: X = @OLE(); ENDDATA", 53, "Unable to locate range name: X"),  # in the workbook opened last
