@@ -1,5 +1,3 @@
-#include <omp.h>
-
 #include <algorithm>
 #include <atomic>
 #include <cmath>
@@ -10,6 +8,7 @@
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/rows/row_code.h"
 #include "links/nimba/rows/row_terms.h"
+#include "links/nimba/runs/parallel.h"
 
 namespace karst::nimba {
 namespace {
@@ -150,14 +149,12 @@ RowError readFunctions(const CodeView& code, int columns, int threads, FunctionR
   found.linear.resize(count);
   found.constants.resize(count);
   std::vector<int> errors(count);
-#pragma omp parallel for schedule(dynamic, 16) num_threads(threads) if (count > 64)
-  for (size_t i = 0; i < count; ++i) try {
-      found.functions[i].row = found.rows[i];
-      errors[i] = errorOf(readFunction(code.of(found.rows[i]), code.numbers, columns, found.functions[i],
-                                       found.constants[i], found.linear[i]));
-    } catch (const std::bad_alloc&) {
-      errors[i] = NB_ERR_MEMORY;
-    }
+  constexpr size_t worthThreads = 64;
+  inParallel(static_cast<int>(count), count > worthThreads ? threads : 1, [&](int i, int) {
+    found.functions[i].row = found.rows[i];
+    errors[i] = errorOf(readFunction(code.of(found.rows[i]), code.numbers, columns, found.functions[i],
+                                     found.constants[i], found.linear[i]));
+  });
   for (size_t i = 0; i < count; ++i)
     if (errors[i] != NB_OK) return {errors[i], found.rows[i]};
   return {};
@@ -167,33 +164,23 @@ RowError analyse(NBmodel& model, const CodeView& code) {
   ModelData& data = model.data;
   const int threads = std::max(intParameter(model, Parameter::Threads), 1);
   std::vector<RowBlock> blocks = splitRows(code, threads);
-  std::atomic<bool> stopped = false, random = false;
+  std::atomic<bool> stopped = false;
   std::atomic<int> done = 0;
   std::vector<RowError> errors(blocks.size());
-#pragma omp parallel num_threads(threads) if (blocks.size() > 1)
-  {
-    TermReader reader(code.numbers, data.columns);
-#pragma omp for schedule(dynamic, 1)
-    for (size_t i = 0; i < blocks.size(); ++i) {
-      if (stopped) continue;
-      try {
-        errors[i] = readBlock(code, data.columns, reader, blocks[i]);
-      } catch (const std::bad_alloc&) {
-        errors[i] = {NB_ERR_MEMORY, blocks[i].first};
-      }
-      if (errors[i].code != NB_OK) stopped = true;
-      ++done;
-      if (omp_get_thread_num() == 0) {  // callbacks stay on the caller's thread
-        model.progress.loaded = 100.0 * done / blocks.size();
-        if (callbackStops(model, NB_AT_LOAD)) {
-          errors[i] = {NB_ERR_INTERRUPTED, blocks[i].first};
-          stopped = true;
-        }
-      }
+  std::vector<TermReader> readers(threads, TermReader(code.numbers, data.columns));
+  inParallel(static_cast<int>(blocks.size()), threads, [&](int i, int thread) {
+    if (stopped) return;
+    errors[i] = readBlock(code, data.columns, readers[thread], blocks[i]);
+    if (errors[i].code != NB_OK) stopped = true;
+    ++done;
+    if (thread > 0) return;  // callbacks stay on the caller's thread
+    model.progress.loaded = 100.0 * done / blocks.size();
+    if (callbackStops(model, NB_AT_LOAD)) {
+      errors[i] = {NB_ERR_INTERRUPTED, blocks[i].first};
+      stopped = true;
     }
-    if (reader.metRandom) random = true;
-  }
-  data.stochastic.usesParameters = random;
+  });
+  data.stochastic.usesParameters = std::ranges::any_of(readers, &TermReader::metRandom);
   for (const RowError& error : errors)
     if (error.code != NB_OK) return error;
 
@@ -281,7 +268,11 @@ int finish(NBmodel& model, const CodeView* code) {
   else if (callbackStops(model, NB_AT_LOAD_START))
     error = {NB_ERR_INTERRUPTED, -2};
   else if (code)
-    error = analyse(model, *code);
+    try {
+      error = analyse(model, *code);
+    } catch (const std::bad_alloc&) {
+      error = {NB_ERR_MEMORY, -2};
+    }
   model.progress.loaded = 100;
   if (error.code == NB_OK && callbackStops(model, NB_AT_LOAD_END)) error = {NB_ERR_INTERRUPTED, -2};
   if (error.code != NB_OK) {

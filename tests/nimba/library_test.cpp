@@ -1,6 +1,10 @@
+#include <pthread.h>
+
+#include <cmath>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <system_error>
 #include <thread>
 
 #include "tests/nimba/test_model.h"
@@ -117,6 +121,34 @@ TEST(Library, SeveralModelsSolveAtOnce) {
     });
   for (std::thread& thread : running) thread.join();
   for (size_t i = 0; i < found.size(); ++i) EXPECT_NEAR(found[i], wanted[i % wanted.size()], 1e-6);
+}
+
+TEST(Library, SolvesWhereNoThreadsCanBeHad) {
+  pthread_attr_t usual, impossible;
+  ASSERT_EQ(pthread_getattr_default_np(&usual), 0);
+  pthread_attr_init(&impossible);
+  pthread_attr_setstacksize(&impossible, std::size_t{1} << 47);
+  ASSERT_EQ(pthread_setattr_default_np(&impossible), 0);
+  EXPECT_THROW(std::thread([] {}), std::system_error);
+
+  const Env env;
+  constexpr int threads = 1048;
+  NBsetEnvIntParameter(env.env, threads, 4);
+  for (const Class kind : CLASSES) solve(env, kind, 0);
+  Model model(env);
+  Expr waves = 0.0;
+  for (int i = 0; i < 100; ++i) {
+    const Expr x = model.column(0, 10);
+    if (i < 2) waves = waves + sin(x) * x;
+    model.row(exp(x), 'L', 30000);
+  }
+  model.minimise(waves);
+  int status = 0;
+  EXPECT_EQ(model.load(), 0);
+  EXPECT_EQ(NBsolveGOP(model.handle, &status), 0);
+  EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.objectiveValue(), 20 * std::sin(10), 1e-3);
+  pthread_setattr_default_np(&usual);
 }
 
 TEST(Library, MalformedCodeGivesAnError) {

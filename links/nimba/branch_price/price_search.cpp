@@ -15,7 +15,7 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/whole_rows.h"
-#include "links/nimba/runs/further_threads.h"
+#include "links/nimba/runs/parallel.h"
 
 namespace karst::nimba {
 namespace {
@@ -52,20 +52,14 @@ class BlockPricing {
 
     const double before = watch_.secondsUsed();
     const int threads = std::min<int>(worthThreads_ ? threads_ : 1, static_cast<int>(problems_.size()));
-    std::atomic<size_t> next = 0;
     stop_ = false;
-    const auto work = [&](bool asksWatch) {
-      const auto shallStop = [&, asksWatch] {
-        if (asksWatch && watch_.shallStop()) stop_ = true;
+    inParallel(static_cast<int>(problems_.size()), threads, [&](int block, int thread) {
+      const auto shallStop = [&, thread] {
+        if (thread == 0 && watch_.shallStop()) stop_ = true;
         return stop_.load();
       };
-      for (size_t block; !shallStop() && (block = next++) < problems_.size();)
-        answers_[block] = problems_[block].solve(reduced_, lower, upper, shallStop);
-    };
-    {
-      const FurtherThreads others(threads - 1, [&](int) { work(false); });
-      work(true);
-    }
+      if (!shallStop()) answers_[block] = problems_[block].solve(reduced_, lower, upper, shallStop);
+    });
     worthThreads_ = (watch_.secondsUsed() - before) * threads > WORTH_THREADS;
 
     bound_ = 0;

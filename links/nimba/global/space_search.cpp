@@ -6,6 +6,8 @@
 #include <condition_variable>
 #include <cstdio>
 #include <span>
+#include <system_error>
+#include <thread>
 
 #include "links/nimba/global/box_tightening.h"
 #include "links/nimba/global/branching.h"
@@ -14,7 +16,6 @@
 #include "links/nimba/global/solution_scout.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/runs/further_threads.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/plain_numbers.h"
 
@@ -349,14 +350,19 @@ SpaceResult SpaceSearch::run() {
   if (Box box = top.box; tightener.tighten(box, UNLIMITED, 1)) top.bound = tightener.objectiveBound(box);
   push(std::move(top));
 
+  std::vector<std::thread> others;
+  try {
+    for (const auto& worker : workers_)
+      others.emplace_back([&] {
+        for (Node node; take(*worker, node);) work(*worker, node);
+      });
+  } catch (const std::system_error&) {  // as many as the system gives
+  }
+  if (others.empty())
+    for (Node node; goesOn() && take(*workers_[0], node);) work(*workers_[0], node);
+  const auto isDone = [this] { return open_.empty() && busy_ == 0; };
   SpaceResult result;
   {
-    const FurtherThreads others(threads, [this](int number) {
-      for (Node node; take(*workers_[number], node);) work(*workers_[number], node);
-    });
-    if (others.none())
-      for (Node node; goesOn() && take(*workers_[0], node);) work(*workers_[0], node);
-    const auto isDone = [this] { return open_.empty() && busy_ == 0; };
     std::unique_lock lock(guard_);
     while (!stopped_ && !finished_.wait_for(lock, NEWS, isDone)) {
       lock.unlock();
@@ -366,6 +372,7 @@ SpaceResult SpaceSearch::run() {
     result.bound = lowestBound();
     result.finished = isDone();
   }
+  for (std::thread& other : others) other.join();
   tellNews();
   result.finished = result.finished && closed_ >= cutoff();
   result.bound = std::min(result.bound, cutoff());

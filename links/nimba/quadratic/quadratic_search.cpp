@@ -15,7 +15,7 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/dual_quadratic.h"
 #include "links/nimba/rows/bounds_from_rows.h"
-#include "links/nimba/runs/further_threads.h"
+#include "links/nimba/runs/parallel.h"
 
 namespace karst::nimba {
 namespace {
@@ -149,11 +149,8 @@ class QuadraticSearch {
   }
 
   QuadraticSearchResult run() {
-    {
-      const int threads = std::min(intParameter(model_, Parameter::Threads), MOST_THREADS);
-      const FurtherThreads others(threads - 1, [this](int) { work(); });
-      work();
-    }
+    const int threads = std::clamp(intParameter(model_, Parameter::Threads), 1, MOST_THREADS);
+    inParallel(threads, threads, [this](int, int) { work(); });
     return {!stopped_, asStated(std::min(stopped_ ? lowestBound() : best_.load(), lowestDropped())), nodes_};
   }
 

@@ -1,13 +1,12 @@
 #include "links/nimba/stochastic/expected_values.h"
 
-#include <omp.h>
-
 #include <algorithm>
 #include <atomic>
 #include <cmath>
 
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/guarded_call.h"
+#include "links/nimba/runs/parallel.h"
 #include "links/nimba/stochastic/stand_in.h"
 
 namespace karst::nimba {
@@ -75,14 +74,13 @@ int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearPart
   StandIns solver(model, watch);
   std::vector<SolutionFigures> found(scenarios);
   std::atomic<int> stopped = NB_OK;
-#pragma omp parallel for schedule(dynamic, 1) num_threads(threads)
-  for (int scenario = 0; scenario < scenarios; ++scenario) {
-    if (stopped != NB_OK) continue;
+  inParallel(scenarios, threads, [&](int scenario, int thread) {
+    if (stopped != NB_OK) return;
     const int code =
         guardedCall([&] { return solveAlone(model, layout, scenario, plan, solver, found[scenario]); });
     if (code != NB_OK) stopped = code;
-    if (omp_get_thread_num() == 0 && watch.shallStop()) stopped = watch.reason();
-  }
+    if (thread == 0 && watch.shallStop()) stopped = watch.reason();
+  });
   if (stopped != NB_OK) return stopped;
   double sum = 0;
   bool solved = true;
