@@ -346,6 +346,7 @@ void LinearParts::solveGroup(int group, const double* stageZero, bool wantValues
     if (stageZero && wantValues && answer.outcome == Outcome::Solved) divide(differences_[part], answer);
     take(group, part, answer);
   }
+  if (inBlocks && blockSolvers_[group]) blockSolvers_[group]->rest();
 }
 
 int LinearParts::solve(const double* stageZero, bool wantValues, int stride, RunWatch* watch,

@@ -150,6 +150,11 @@ bool BlockSolver::solveBlock(size_t which, unsigned char& number) {
   return true;
 }
 
+void BlockSolver::rest() {
+  simplex_.reset();
+  filledWith_ = nullptr;
+}
+
 void BlockSolver::handOver(const std::vector<int>& known, BlockBases& common,
                            std::vector<unsigned char>& bases) {
   for (size_t which = 0; which < found_.size(); ++which) {

@@ -49,6 +49,9 @@ class BlockSolver {
   // False when there is no optimum.
   bool solve(const double* stageZero, const LinearDifference& difference, std::span<unsigned char> bases);
 
+  // Gives back the memory of its searches.
+  void rest();
+
   // Moves the bases that it has found behind the `known` first ones of the common bases. `bases` has the
   // numbers of some parts; they get the new ones.
   void handOver(const std::vector<int>& known, BlockBases& common, std::vector<unsigned char>& bases);
