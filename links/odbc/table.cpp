@@ -192,7 +192,8 @@ Table findTable(const Connection& connection, const std::string& name, const Wor
   if (database == "SQLite")
     table.reservation = "UPDATE " + table.name + " SET " + table.columns.front() + " = NULL WHERE 0 = 1";
   else if (table.movesRows)
-    table.reservation = "LOCK TABLE " + table.name + " IN SHARE ROW EXCLUSIVE MODE";
+    table.reservation =
+        "SELECT pg_advisory_xact_lock(CAST(tableoid AS bigint)) FROM " + table.name + " LIMIT 1";
   table.takesLists = database == "PostgreSQL";
   table.keepsAnything = database == "SQLite";
   table.countsChangesOnly = database == "MySQL" || database == "MariaDB";
