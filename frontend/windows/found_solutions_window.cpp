@@ -91,7 +91,6 @@ void FoundSolutionsWindow::open() {
         showVariables(*names);
         show();
         raise();
-        list_->setFocus();
       });
 }
 
@@ -121,7 +120,7 @@ void FoundSolutionsWindow::showSolutions() {
   refresh();
   if (!std::exchange(isNew_, false)) return;
   list_->setCurrentRow(0);
-  select_->setFocus();
+  list_->setFocus();
 }
 
 void FoundSolutionsWindow::refresh() {

@@ -357,31 +357,39 @@ bool ModelRuns::generate(TextWindow& model, Work work, std::function<void()> don
       std::move(done));
 }
 
-void ModelRuns::generateIfNew(EngineCalls& engine) {
-  if (solutionStatus(engine) == NOT_SOLVED && NEEDTOGENERATE(engine.pool, engine.state)) lookAtModel(engine);
+void ModelRuns::lookInto(TextWindow& model, WindowKind report, Work work, std::function<void()> done) {
+  if (!isNew(model) || !isSolved(model))
+    return start(model, report, readingModel(model), std::move(work), std::move(done));
+  const auto workOnNewText = [work = std::move(work), text = textOf(model),
+                              rowSyntax = model.kind() == WindowKind::RowSyntaxModel](EngineCalls& engine) {
+    workApart(engine, [&](EngineCalls& apart) {
+      loadText(apart, *text, rowSyntax);
+      work(apart);
+    });
+  };
+  start(model, report, choosing(model), workOnNewText, std::move(done));
+}
+
+void ModelRuns::reportOnObjects(TextWindow& model, Work work, std::function<void()> done) {
+  if (!canRun(model)) return;
+  const auto workOnGenerated = [work = std::move(work)](EngineCalls& engine) {
+    int isSolved = 0;
+    TSTOPT(engine.pool, engine.state, &isSolved);
+    if (!isSolved && NEEDTOGENERATE(engine.pool, engine.state)) lookAtModel(engine);
+    work(engine);
+  };
+  lookInto(model, WindowKind::SavedReport, workOnGenerated, std::move(done));
 }
 
 void ModelRuns::generateQuietly(TextWindow& model, Work read, std::function<void()> done) {
-  const Work look = [read = std::move(read)](EngineCalls& engine) {
+  const auto look = [read = std::move(read)](EngineCalls& engine) {
     lookAtModel(engine);
     read(engine);
   };
-  const auto end = [this, done = std::move(done)] {
+  lookInto(model, WindowKind::PlainText, look, [this, done = std::move(done)] {
     done();
     endQuietRun();
-  };
-  if (!isNew(model) || !isSolved(model)) {
-    isQuiet_ = run(model, WindowKind::PlainText, look, end);
-    return;
-  }
-  const auto lookApart = [look, text = textOf(model),
-                          rowSyntax = model.kind() == WindowKind::RowSyntaxModel](EngineCalls& engine) {
-    workApart(engine, [&](EngineCalls& apart) {
-      loadText(apart, *text, rowSyntax);
-      look(apart);
-    });
-  };
-  start(model, WindowKind::PlainText, choosing(model), lookApart, end);
+  });
   isQuiet_ = true;
 }
 

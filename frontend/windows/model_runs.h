@@ -50,8 +50,9 @@ class ModelRuns : public QObject {
   void generateQuietly(TextWindow& model, Work read, std::function<void()> done);
   bool isQuiet() const { return isQuiet_; }
 
-  /// The same within a run, where something wants a generated model.
-  static void generateIfNew(EngineCalls& engine);
+  /// For its objects, which are those of the text as it is now. The solution of an earlier one stays here,
+  /// too.
+  void reportOnObjects(TextWindow& model, Work work, std::function<void()> done);
 
   /// Whether the model has been solved as it is. False after a message.
   bool hasSolution(const TextWindow& model);
@@ -85,6 +86,7 @@ class ModelRuns : public QObject {
   void showScenario();
   void look();
   bool canRun(const TextWindow& model);
+  void lookInto(TextWindow& model, WindowKind report, Work work, std::function<void()> done);
   void start(TextWindow& model, WindowKind report, Work read, Work work, std::function<void()> done);
   bool eventFilter(QObject* watched, QEvent* event) override;
 

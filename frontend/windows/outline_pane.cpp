@@ -122,13 +122,12 @@ void OutlinePane::refresh() {
 void OutlinePane::report(const ObjectReport& report, const QString& object) {
   const auto grid = std::make_shared<std::optional<Grid>>();
   const auto work = [grid, report, object](EngineCalls& engine) {
-    ModelRuns::generateIfNew(engine);
     if (report.form == ObjectReport::Grid)
       *grid = readGrid(engine, report, object);
     else
       writeReport(engine, report, object);
   };
-  runs_.run(model_, WindowKind::SavedReport, work, [&main = main_, grid, object] {
+  runs_.reportOnObjects(model_, work, [&main = main_, grid, object] {
     if (*grid) main.addWindow(new GridWindow(std::move(**grid), object));
   });
 }

@@ -3,7 +3,9 @@
 #include <QTreeWidget>
 #include <fstream>
 
+#include "frontend/core/model_names.h"
 #include "frontend/windows/found_solutions_window.h"
+#include "frontend/windows/model_runs.h"
 #include "tests/frontend/windows/running_program.h"
 
 namespace karst {
@@ -114,8 +116,14 @@ TEST_F(SeveralModels, TheOutlineLeavesEverythingAsItWas) {
   EXPECT_EQ(names->findItems("LIMIT", Qt::MatchExactly | Qt::MatchRecursive).size(), 1);
 
   main().activate(north);
-  type(" ");
+  QTest::keyClick(&north->editor(), Qt::Key_End);
+  type("[NEW] X >= 0;");
   carryOut(north, CommandId::Browser);
+  QStringList rows;
+  main().findChild<ModelRuns*>()->reportOnObjects(
+      *north, [&rows](EngineCalls& engine) { rows = namesOfRows(engine); }, {});
+  waitForEngine();
+  EXPECT_TRUE(rows.contains("NEW")) << "it tells of the text as it is now";
   EXPECT_FALSE(QFile::exists(path("north/out.txt")));
   main().activate(north);
   main().carryOut(CommandId::Undo);
