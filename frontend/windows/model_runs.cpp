@@ -196,6 +196,12 @@ void ModelRuns::giveToCommands(TextWindow& model) {
 
 void ModelRuns::prepareForFile() {
   if (TextWindow* const model = modelOnTop(); model && !model->isEmpty()) giveToCommands(*model);
+  // The answers come there, and who has chosen the file wants to see them.
+  for (DocumentWindow* window : main_.windows()) {
+    if (window->kind() != WindowKind::CommandWindow) continue;
+    lastTop_ = qobject_cast<TextWindow*>(window);  // the commands have their model
+    main_.activate(window);
+  }
 }
 
 /// Commands typed in the command window work on the model that was on top before. When they have begun one of

@@ -181,6 +181,8 @@ TEST_F(SeveralModels, AFileOfCommandsWorksOnTheModelOnTop) {
   atNextDialog([](QDialog& dialog) { chooseFile(dialog, path("go.ktf")); });
   EXPECT_TRUE(carryOut(south, CommandId::TakeCommands).contains("7.000000"));
   EXPECT_TRUE(QFile::exists(path("south/out.txt")));
+  atNextDialog([](QDialog& dialog) { chooseFile(dialog, path("go.ktf")); });
+  EXPECT_TRUE(carryOut(north, CommandId::TakeCommands).contains("3.000000")) << "the answer is on top again";
 }
 
 TEST_F(SeveralModels, AModelKeepsItsSolutionWhenAnotherFails) {
