@@ -11,6 +11,7 @@
 #include "links/nimba/global/global_solver.h"
 #include "links/nimba/global/second_look.h"
 #include "links/nimba/integer/block_finder.h"
+#include "links/nimba/integer/exchange_search.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/search_turns.h"
 #include "links/nimba/integer/solution_order.h"
@@ -193,11 +194,19 @@ int searchCurvedIntegers(NBmodel& model, RunWatch& watch) {
 }
 
 // Products with switches: a linear search is best at some of these models, the global one at others.
-int searchProducts(SmoothForm& form, NBmodel& model, const RunWatch& whole) {
+int searchProducts(SmoothForm& form, NBmodel& model, const RunWatch& whole, double patience) {
   RunWatch watch(model, secondsFor(whole));
+  bool isFirst = true;
   const int result = searchInTurns(
-      model, watch,
+      model, watch, patience,
       {[&](double seconds) {
+         if (!isFirst && canExchange(model.data) && model.excluded.empty()) {
+           RunWatch brief(model, seconds / 5);
+           if (std::vector<double> found = searchByExchanges(model.data, model.data.start, brief);
+               !found.empty())
+             model.data.start = std::move(found);
+         }
+         isFirst = false;
          RunWatch turn(form.model, seconds);
          form.model.data.start = model.data.start;
          form.model.data.start.resize(model.data.start.empty() ? 0 : form.model.data.columns, std::nan(""));
@@ -227,7 +236,8 @@ int searchIntegers(NBmodel& given) {
   if (hasNonlinearTerms(given) && canTryEverything(given)) return search(given);
   return solveExplicit(given, [&](NBmodel& model) {
     return solveSmooth(model, search, [&](SmoothForm& form) -> std::optional<int> {
-      if (form.hasProducts) return searchProducts(form, model, whole);
+      constexpr double patience = 4;  // seconds
+      if (form.hasProducts) return searchProducts(form, model, whole, patience);
       const int result = search(form.model);
       if (takeSolution(form, model) || result != NB_OK) return result;
       return {};
@@ -318,7 +328,7 @@ int searchGlobally(NBmodel& given) {
   const RunWatch whole(given, intParameter(given, Parameter::GlobalTimeLimit));
   return solveExplicit(given, [&](NBmodel& model) {
     if (std::optional<SmoothForm> form = linearForm(model, 0); form && form->hasProducts)
-      return searchProducts(*form, model, whole);
+      return searchProducts(*form, model, whole, NB_INFINITY);
     RunWatch watch(model, secondsFor(whole));
     int result;
     if (hasNonlinearTerms(model)) {

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <random>
 
+#include "links/nimba/integer/exchange_search.h"
 #include "tests/nimba/test_model.h"
 
 using namespace nimba_test;
@@ -480,6 +481,58 @@ TEST(Integer, StoppedWhileItsThreadsWorkASearchStillKnowsItsBound) {
     ASSERT_EQ(NBgetInfo(model.handle, NB_INFO_MIP_BOUND, &bound), 0);
     EXPECT_GT(bound, model.objectiveValue() + 1) << "else the solution would be proved";
   }
+}
+
+// Seven machines change places until transports are short; two of them must not stand at the first two.
+TEST(Integer, ExchangesFindTheBestPlaces) {
+  constexpr int count = 7;
+  std::mt19937 random(2);
+  int flow[count][count], way[count][count];
+  for (int i = 0; i < count; ++i)
+    for (int j = 0; j < count; ++j) {
+      flow[i][j] = static_cast<int>(random() % 10);
+      way[i][j] = i == j ? 0 : static_cast<int>(random() % 10);
+    }
+  const Env env;
+  Model model(env);
+  std::vector<Expr> x;
+  for (int i = 0; i < count * count; ++i) x.push_back(model.column(0, 1, 'B'));
+  Expr sum = 0.0;
+  for (int i = 0; i < count; ++i)
+    for (int j = 0; j < count; ++j)
+      for (int k = 0; k < count && i != j; ++k)
+        for (int m = 0; m < count; ++m)
+          if (k != m) sum = sum + double(flow[i][j] * way[k][m]) * (x[i * count + k] * x[j * count + m]);
+  model.maximise(-sum);
+  for (int i = 0; i < count; ++i) {
+    Expr machine = 0.0, place = 0.0;
+    for (int k = 0; k < count; ++k) {
+      machine = machine + x[i * count + k];
+      place = place + x[k * count + i];
+    }
+    model.row(machine, 'E', 1);
+    model.row(place, 'E', 1);
+  }
+  model.row(x[0] + x[1] + x[count] + x[count + 1], 'L', 0);
+
+  int best = 1 << 30, order[count] = {0, 1, 2, 3, 4, 5, 6};
+  do {
+    int total = 0;
+    for (int i = 0; i < count; ++i)
+      for (int j = 0; j < count; ++j) total += flow[i][j] * way[order[i]][order[j]];
+    if (order[0] > 1 && order[1] > 1) best = std::min(best, total);
+  } while (std::next_permutation(order, order + count));
+
+  ASSERT_EQ(model.load(), 0);
+  ASSERT_TRUE(karst::nimba::canExchange(model.handle->data));
+  karst::nimba::RunWatch watch(*model.handle, 1);
+  const std::vector<double> found = karst::nimba::searchByExchanges(model.handle->data, {}, watch);
+  ASSERT_EQ(found.size(), x.size());
+  double total = 0;
+  for (size_t a = 0; a < x.size(); ++a)
+    for (size_t b = 0; b < x.size(); ++b)
+      total += flow[a / count][b / count] * way[a % count][b % count] * found[a] * found[b];
+  EXPECT_EQ(total, best);
 }
 
 }  // namespace

@@ -211,7 +211,7 @@ bool takeSolution(SmoothForm& form, NBmodel& model) {
     }
   }
   const bool holds =
-      (form.relaxed.empty() && !form.hasSteps) ||
+      (form.relaxed.empty() && !form.hasSteps && !form.hasProducts) ||
       (solution.status == NB_STATUS_INFEASIBLE && form.gap == 0) ||
       (solution.status != NB_STATUS_UNBOUNDED && solution.status != NB_STATUS_LOCAL_INFEASIBLE && isAsGood());
   if (!holds) {

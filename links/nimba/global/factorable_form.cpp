@@ -546,7 +546,8 @@ class FormBuilder {
     const bool same =
         a.terms.size() == b.terms.size() && sum(a, -1, b).isConstant() && a.constant == b.constant;
     if (same && a.terms.size() > 1) return bend(Curve::power(2), a);
-    if (a.terms.size() * b.terms.size() > MOST_PRODUCTS) return productOf(variableOf(a), variableOf(b));
+    if (a.terms.size() * b.terms.size() > MOST_PRODUCTS || isChosenFunction(a, b) || isChosenFunction(b, a))
+      return productOf(variableOf(a), variableOf(b));
     LinearForm result{a.constant * b.constant, {}};
     result = sum(result, a.constant, {0, b.terms});
     result = sum(result, b.constant, {0, a.terms});
@@ -554,6 +555,16 @@ class FormBuilder {
       for (const LinearTerm& j : b.terms)
         result = sum(result, i.coefficient * j.coefficient, productOf(i.column, j.column));
     return result;
+  }
+
+  // Whether a decision turns a whole function on and off. Its range says more than those of its parts: a
+  // square distance isn't below 0, but it has parts that are.
+  bool isChosenFunction(const LinearForm& choice, const LinearForm& function) const {
+    if (choice.terms.size() > 1 || function.terms.size() < 2) return false;
+    const int decision = choice.terms[0].column;
+    return form_.whole[decision] && form_.box[decision].low >= 0 && form_.box[decision].high <= 1 &&
+           std::any_of(function.terms.begin(), function.terms.end(),
+                       [&](const LinearTerm& term) { return term.column >= form_.columns; });
   }
 
   LinearForm productOf(int a, int b) {

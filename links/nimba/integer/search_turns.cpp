@@ -14,17 +14,24 @@ bool isBetter(const ModelData& data, double a, double b) {
 
 }  // namespace
 
-int searchInTurns(NBmodel& model, RunWatch& watch, std::vector<TimedSearch> ways) {
+int searchInTurns(NBmodel& model, RunWatch& watch, double patience, std::vector<TimedSearch> ways) {
   const std::vector<double> start = model.data.start;
   Solution best;
   best.status = NB_STATUS_UNKNOWN;
   best.bound = -model.data.sense * NB_INFINITY;
   int result = NB_OK;
-  bool isOver = false;
-  for (double seconds = FIRST_TURN; !isOver && !ways.empty(); seconds *= 2)
+  bool isOver = false, hasGained = true;
+  for (double seconds = FIRST_TURN; !isOver && !ways.empty(); seconds *= 2) {
+    if (!hasGained && !best.primal.empty() && seconds > patience) {
+      best.status = NB_STATUS_LOCAL_OPTIMAL;
+      result = NB_OK;
+      break;
+    }
+    hasGained = false;
     for (size_t i = 0; i < ways.size() && !isOver;) {
       result = ways[i](std::clamp(watch.secondsLeft(), 0.01, seconds));
       Solution found = std::exchange(model.solution, {});
+      // What a stopped search says of the rest isn't proved.
       const bool isProven =
           result == NB_OK && (found.status == NB_STATUS_OPTIMAL || found.status == NB_STATUS_INFEASIBLE ||
                               found.status == NB_STATUS_UNBOUNDED);
@@ -32,11 +39,13 @@ int searchInTurns(NBmodel& model, RunWatch& watch, std::vector<TimedSearch> ways
       if (isProven && best.primal.empty()) {
         best = std::move(found);
       } else {
-        const double bound =
-            !found.primal.empty() && isBetter(model.data, best.bound, found.bound) ? found.bound : best.bound;
+        const bool knowsBound = !found.primal.empty() && isBetter(model.data, best.bound, found.bound);
+        const double bound = knowsBound ? found.bound : best.bound;
         if (!found.primal.empty() &&
-            (best.primal.empty() || isBetter(model.data, found.objective, best.objective)))
+            (best.primal.empty() || isBetter(model.data, found.objective, best.objective))) {
           best = std::move(found);
+          hasGained = true;
+        }
         best.status = isProven              ? NB_STATUS_OPTIMAL
                       : best.primal.empty() ? NB_STATUS_UNKNOWN
                                             : NB_STATUS_FEASIBLE;
@@ -48,6 +57,7 @@ int searchInTurns(NBmodel& model, RunWatch& watch, std::vector<TimedSearch> ways
       else  // it can't do better
         ways.erase(ways.begin() + static_cast<long>(i));
     }
+  }
   model.data.start = start;
   model.solution = std::move(best);
   return isOver || model.solution.primal.empty() ? result : int{NB_OK};

@@ -11,7 +11,8 @@ namespace karst::nimba {
 using TimedSearch = std::function<int(double seconds)>;
 
 // Searches the same optimum in several ways that take turns, each time for longer, until one ends: which of
-// them is the fastest, nobody can tell beforehand. Each goes on from the best solution so far.
-int searchInTurns(NBmodel& model, RunWatch& watch, std::vector<TimedSearch> ways);
+// them is the fastest, nobody can tell beforehand. Each goes on from the best solution so far. That one counts
+// as a local optimum once turns of `patience` seconds bring nothing better.
+int searchInTurns(NBmodel& model, RunWatch& watch, double patience, std::vector<TimedSearch> ways);
 
 }  // namespace karst::nimba
