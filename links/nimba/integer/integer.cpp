@@ -327,12 +327,16 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   }
   begin();
   int code = NB_ERR_SOLVER;
+  Solution best;
   for (const SearchWay way : {SearchWay::Presolved, SearchWay::Unpresolved, SearchWay::Plain}) {
     if (code != NB_ERR_SOLVER) break;
     code = runSearchProcess(model, watch, SharedState::SearchOptions, solution,
                             [&] { return Search(model, watch, way, solution).run(); });
+    // One that was stopped may have less than another that died before it.
+    const bool isLess = model.data.sense * (solution.objective - best.objective) > 0;
+    if (code == NB_OK || best.primal.empty() || !isLess) best = solution;
   }
-  // Searches that died have left the best that they found.
+  solution = std::move(best);
   return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;
 }
 
