@@ -302,4 +302,21 @@ TEST(Global, HelpsLocalSearches) {
     }
 }
 
+// Ten digits out, the row is missed by a fifth of a unit, and the objective seems to gain.
+TEST(Global, PointsFarOutDontReplaceASolution) {
+  constexpr int globalLook = 6420;
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(-INF), y = model.column(-INF);
+  model.start = {0, 0};
+  model.minimise(sin(M_PI / 12 * x) * sin(M_PI / 16 * y + M_PI_2));
+  model.row(4 * x - 3 * y, 'E', 0);
+  ASSERT_EQ(model.load(), 0);
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, globalLook, 1), 0);
+  int status = 0;
+  ASSERT_EQ(NBoptimize(model.handle, 0, &status), 0);
+  EXPECT_EQ(status, NB_STATUS_LOCAL_OPTIMAL);
+  EXPECT_NEAR(model.objectiveValue(), -0.5, 1e-6);
+}
+
 }  // namespace

@@ -21,6 +21,11 @@ bool isClearlyBetter(const ModelData& data, const Solution& a, const Solution& b
          data.sense * (a.objective - b.objective) < -1e-7 * std::max(1.0, std::abs(b.objective));
 }
 
+// Far out, rows that are missed by much are kept beside the size of their terms, and much seems to be gained.
+bool isMissing(const Solution& found, const Solution& known) {
+  return !known.primal.empty() && found.infeasibility > std::max(1e-6, known.infeasibility);
+}
+
 }  // namespace
 
 bool lookGlobally(NBmodel& model, double seconds, RunWatch& watch, Solution& known) {
@@ -41,6 +46,7 @@ bool lookGlobally(NBmodel& model, double seconds, RunWatch& watch, Solution& kno
     return true;
   }
   if (isClearlyBetter(model.data, found, known)) {
+    if (isMissing(found, known)) return false;
     known = std::move(found);
     if (!isProven && searchLibrary().settleContinuous(model, watch, known) == NB_OK)
       known.status = NB_STATUS_LOCAL_OPTIMAL;
