@@ -152,6 +152,19 @@ class ShapeReader {
     return multipleOf(column, function_.nodes[parts[0].node]) > 0 && whole.isStraight() && whole.low >= 0;
   }
 
+  // Such a sum has a convex logarithm.
+  bool isSumOfExponentials(int place) const {
+    const ExpressionNode& node = function_.nodes[place];
+    const Argument* arguments = function_.arguments.data() + node.firstArgument;
+    if (node.kind == ExpressionNode::Sum)
+      return node.constant >= 0 && node.terms == 0 &&
+             std::all_of(arguments, arguments + node.arguments, [&](const Argument& part) {
+               return part.coefficient >= 0 && isSumOfExponentials(part.node);
+             });
+    return node.kind == ExpressionNode::Function && node.function->scalarCode == ScalarCode::EXP &&
+           shapes_[arguments[0].node].convex;
+  }
+
   Shape shapeOf(const ExpressionNode& node) const {
     const Argument* arguments = function_.arguments.data() + node.firstArgument;
     const auto argument = [&](int i) { return shapes_[arguments[i].node]; };
@@ -176,9 +189,13 @@ class ShapeReader {
               isLineTimesLog(arguments[column].node, arguments[1 - column].node))
             return {true, false, -ENDLESS, ENDLESS};
         return {};
-      case ExpressionNode::Function:
+      case ExpressionNode::Function: {
         if (node.arguments == 0) return {};
-        return ofFunction(node.function->scalarCode, argument(0), node.arguments > 1 ? argument(1) : Shape{});
+        const int code = node.function->scalarCode;
+        Shape shape = ofFunction(code, argument(0), node.arguments > 1 ? argument(1) : Shape{});
+        shape.convex |= code == ScalarCode::LN && isSumOfExponentials(arguments[0].node);
+        return shape;
+      }
       default:
         return {};
     }
