@@ -8,7 +8,7 @@
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/karst_solver.h"
-#include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/guarded_call.h"
 #include "links/nimba/runs/search_process.h"

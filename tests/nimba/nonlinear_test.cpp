@@ -58,6 +58,20 @@ TEST(Nonlinear, StartsWhereRowsPutSingleColumns) {
   expectNear(model.primal(), {801, -8, 0});
 }
 
+// From points that lie anywhere, so many equations are never solved; from 0 they are.
+TEST(Nonlinear, ChainedEquationsAreSolvedFromZero) {
+  constexpr int count = 300;
+  const Env env;
+  Model model(env);
+  std::vector<Expr> x{0.0};
+  for (int i = 0; i < count; ++i) x.push_back(model.column(-INF));
+  x.push_back(0.0);
+  model.start.assign(count, 1);
+  for (int i = 1; i <= count; ++i) model.row((3 - 2 * x[i]) * x[i] - x[i - 1] - 2 * x[i + 1], 'E', -1);
+  EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.primal()[count / 2], -std::sqrt(0.5), 1e-6);
+}
+
 // The usual start point, 1, lies outside the domain.
 TEST(Nonlinear, StartsWhereTheFunctionIsDefined) {
   const Env env;
@@ -135,6 +149,8 @@ TEST(Nonlinear, ConvexFunctionsAreGlobal) {
            Case{[](Expr x, Expr y) { return 1 / (x + 1) - log(y + 1) + x * x; },
                 [](Expr x, Expr y) { return exp(x * x) + pow(y, 1.5); }, true},
            Case{[](Expr x, Expr y) { return x * (log(x / (x + y)) - 1) + y * log(y); }, line, true},
+           Case{[](Expr x, Expr y) { return log(1 + exp(x - y)) + log(exp(-x) + 2 * exp(y)); }, line, true},
+           Case{[](Expr x, Expr y) { return log(exp(x) + y + 1) - x; }, line, false},
            Case{[](Expr x, Expr y) { return exp(-(x * x)) + x + y; }, line, false},
            Case{[](Expr x, Expr y) { return pow(x - 1, 3) - x + y; }, line, false},
            Case{[](Expr x, Expr y) { return exp(x) + exp(-x) + y; },

@@ -10,6 +10,7 @@
 
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/quadratic/quadratic_search.h"
 #include "links/nimba/quadratic/tangent_search.h"
 #include "tests/nimba/test_model.h"

@@ -7,7 +7,7 @@
 #include "links/nimba/conic/conic_form.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/integer.h"
-#include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/runs/solver_turn.h"

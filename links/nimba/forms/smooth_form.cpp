@@ -4,7 +4,7 @@
 
 #include "links/nimba/forms/bend_remover.h"
 #include "links/nimba/forms/product_form.h"
-#include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/function_bounds.h"
 #include "links/nimba/rows/nonlinear.h"

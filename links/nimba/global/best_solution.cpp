@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 
 namespace karst::nimba {

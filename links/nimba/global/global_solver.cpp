@@ -9,6 +9,7 @@
 #include "links/nimba/integer/tried_decisions.h"
 #include "links/nimba/nonlinear/endless_descent.h"
 #include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"

@@ -15,6 +15,7 @@
 #include "links/nimba/nonlinear/endless_descent.h"
 #include "links/nimba/nonlinear/further_starts.h"
 #include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/quadratic_search.h"
 #include "links/nimba/quadratic/tangent_search.h"

@@ -5,7 +5,7 @@
 #include <map>
 
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/nonlinear/point_figures.h"
 
 namespace karst::nimba {
 namespace {

@@ -18,7 +18,7 @@ namespace karst::nimba {
 namespace {
 
 constexpr int MOST_IDLE_ITERATIONS = 60;   // without gain, at a feasible point
-constexpr int MOST_LOST_ITERATIONS = 120;  // without coming nearer to a feasible point
+constexpr int MOST_LOST_ITERATIONS = 120;  // without coming half as near again to a feasible point
 constexpr int MOST_RESTORATIONS = 200;     // in a row, while the solver only looks for a feasible point
 constexpr double FAR_BELOW = -1e12;        // an objective that may well have no end
 
@@ -142,7 +142,7 @@ class LocalProblem : public Ipopt::TNLP {
   // again; elsewhere it creeps towards what it never reaches.
   bool isStuck(int iteration, double objective, double infeasibility) {
     if (infeasibility > 1e-8) {
-      if (infeasibility < 0.99 * leastInfeasibility_) {
+      if (infeasibility < leastInfeasibility_ / 2) {
         leastInfeasibility_ = infeasibility;
         leastIteration_ = iteration;
       }
@@ -274,6 +274,10 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
       for (const char* push : {"bound_push", "bound_frac", "slack_bound_push", "slack_bound_frac"})
         options->SetNumericValue(push, 1e-8);
     }
+    // An order by degrees suits rows that hold little, and doesn't mind the few columns that are in all of
+    // them.
+    constexpr int byDegrees = 6;
+    options->SetIntegerValue("mumps_pivot_order", byDegrees);
     // As many equations as columns: the solver would only look for a point that satisfies them, whatever the
     // objective, though some may follow from others.
     if (equations == free) options->SetStringValue("dependency_detector", "mumps");

@@ -6,6 +6,8 @@
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/endless_descent.h"
 #include "links/nimba/nonlinear/further_starts.h"
+#include "links/nimba/nonlinear/optimum_finish.h"
+#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/function_bounds.h"
 #include "links/nimba/rows/tangent_problem.h"
@@ -27,88 +29,6 @@ constexpr double WORTH_PROCESSES = 0.5;
 constexpr int PARTS_OF_THREAD = 2;  // so that a slow one doesn't hold up the others
 constexpr int RESCUE_STARTS = 4,
               QUICK_RESCUE_STARTS = 2;  // further start points after a run that ended nowhere
-
-// The point's own figures: objective, slacks and what it misses; prices are all 0. False where it can't be
-// computed.
-bool describeValues(const ModelData& data, ProblemEvaluation& evaluation, Solution& solution) {
-  const double* x = solution.primal.data();
-  std::vector<double> rows(data.rows);
-  if (!evaluation.objective(x, solution.objective) || !evaluation.rows(x, rows.data())) return false;
-  solution.objective = data.sense * solution.objective + data.constant;
-  solution.infeasibility = solution.relativeInfeasibility = 0;
-  const auto addViolation = [&](double violation, double size) {
-    if (violation <= 0) return;
-    solution.infeasibility += violation;
-    solution.relativeInfeasibility = std::max(solution.relativeInfeasibility, violation / size);
-  };
-  std::vector<double> sizes(data.rows);  // of what a row adds up
-  for (int i = 0; i < data.rows; ++i) sizes[i] = std::max(1.0, std::abs(data.rhs[i]));
-  for (int j = 0; j < data.columns; ++j) {
-    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
-      double& size = sizes[data.matrix.row[k]];
-      size = std::max(size, std::abs(data.matrix.value[k] * x[j]));
-    }
-    addViolation(std::max(data.lower[j] - x[j], x[j] - data.upper[j]), std::max(1.0, std::abs(x[j])));
-  }
-  solution.slack.resize(data.rows);
-  for (int i = 0; i < data.rows; ++i) {
-    double& slack = solution.slack[i];
-    slack = data.rhs[i] - rows[i];
-    if (std::abs(slack) < 1e-9 * std::max(1.0, std::abs(data.rhs[i]))) slack = 0;
-    if (data.rowType[i] != 'G') addViolation(-slack, sizes[i]);
-    if (data.rowType[i] != 'L') addViolation(slack, sizes[i]);
-  }
-  solution.dual.assign(data.rows, 0);
-  solution.reducedCost.assign(data.columns, 0);
-  return true;
-}
-
-// Duals and reduced costs too, with the signs of nimba.h. False where a slope has no end.
-bool describe(const ModelData& data, ProblemEvaluation& evaluation, const std::vector<double>& multipliers,
-              Solution& solution) {
-  const double* x = solution.primal.data();
-  std::vector<double> slopes(data.columns), jacobian(evaluation.jacobianPlaces().size());
-  if (!describeValues(data, evaluation, solution) || !evaluation.objectiveGradient(x, slopes.data()) ||
-      !evaluation.jacobian(x, jacobian.data()))
-    return false;
-  for (int i = 0; i < data.rows; ++i) {
-    // The interior method leaves traces of a multiplier on rows that don't bind, large ones where a slope has
-    // no end.
-    const double distance = std::abs(solution.slack[i]) / std::max(1.0, std::abs(data.rhs[i]));
-    const double dual = i < static_cast<int>(multipliers.size()) ? -data.sense * multipliers[i] : 0;
-    const bool isTrace =
-        data.rowType[i] != 'E' && distance >= 1e-6 && (std::abs(dual) < 1e-5 || distance > 1e-3);
-    solution.dual[i] = isTrace ? 0 : dual;
-  }
-  for (int j = 0; j < data.columns; ++j) solution.reducedCost[j] = data.sense * slopes[j];
-  for (size_t k = 0; k < jacobian.size(); ++k)
-    solution.reducedCost[evaluation.jacobianPlaces()[k].column] -=
-        solution.dual[evaluation.jacobianPlaces()[k].row] * jacobian[k];
-  for (int j = 0; j < data.columns; ++j) {
-    const double room = 1e-6 * std::max(1.0, std::abs(x[j]));
-    const bool between = x[j] > data.lower[j] + room && x[j] < data.upper[j] - room;
-    if (between && std::abs(solution.reducedCost[j]) < 1e-5) solution.reducedCost[j] = 0;
-  }
-  return true;
-}
-
-// The interior method stops a hair's breadth from the bounds: puts such values onto them if the rows allow
-// it. A slope without end there leaves the prices as they are.
-void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
-                    const std::vector<double>& multipliers, Solution& solution) {
-  Solution moved = solution;
-  for (int j = 0; j < data.columns; ++j)
-    for (const double bound : {data.lower[j], data.upper[j]})
-      if (!isInfinite(bound) && std::abs(moved.primal[j] - bound) < 1e-7 * std::max(1.0, std::abs(bound)))
-        moved.primal[j] = bound;
-  if (moved.primal == solution.primal) return;
-  if (!describe(data, evaluation, multipliers, moved)) {
-    if (!describeValues(data, evaluation, moved)) return;
-    moved.dual = solution.dual;
-    moved.reducedCost = solution.reducedCost;
-  }
-  if (moved.infeasibility <= solution.infeasibility + 1e-8) solution = std::move(moved);
-}
 
 // Moves a point at which the problem can't be computed to one where it can: nearer to 0, or farther away.
 void findDefinedPoint(const ModelData& data, ProblemEvaluation& evaluation, std::vector<double>& start) {
@@ -173,117 +93,6 @@ bool isBetter(const ModelData& data, const Solution& one, const Solution& other)
   if ((one.status == NB_STATUS_UNBOUNDED) != (other.status == NB_STATUS_UNBOUNDED))
     return one.status == NB_STATUS_UNBOUNDED;
   return data.sense * (other.objective - one.objective) > 1e-9 * std::max(1.0, std::abs(other.objective));
-}
-
-// The interior method stops short of whatever binds. Solves once more with binding rows and bounds taken as
-// equations, which gives exact figures; keeps them if they belong to the same solution.
-void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
-             Solution& solution) {
-  ModelData exact = data;
-  const auto binds = [](double distance, double price, double size) {
-    return std::abs(distance) < 1e-4 * (1 + std::abs(size)) && std::abs(price) > 10 * std::abs(distance);
-  };
-  bool anyBinds = false;
-  for (int j = 0; j < data.columns; ++j)
-    for (const double bound : {data.lower[j], data.upper[j]})
-      if (data.lower[j] < data.upper[j] && !isInfinite(bound) &&
-          binds(solution.primal[j] - bound, solution.reducedCost[j], bound)) {
-        exact.lower[j] = exact.upper[j] = bound;
-        anyBinds = true;
-      }
-  for (int i = 0; i < data.rows; ++i)
-    if (data.rowType[i] != 'E' && binds(solution.slack[i], solution.dual[i], data.rhs[i])) {
-      exact.rowType[i] = 'E';
-      anyBinds = true;
-    }
-  // Without that it only gives more digits where the objective is flat.
-  constexpr int worthDigits = 1000;
-  if (!anyBinds && data.rows + data.columns > worthDigits) return;
-  const RunResult run = searchLibrary().runInterior(model, exact, evaluation, watch, solution.primal, 50,
-                                                    1e-12, Descent::Last);
-  Solution sharp = solution;
-  sharp.primal = run.values;
-  if (run.values.empty() || !describe(data, evaluation, run.multipliers, sharp)) return;
-  const double size = 1 + std::abs(solution.objective);
-  bool same = sharp.infeasibility <= std::max(solution.infeasibility, 1e-9) &&
-              std::abs(sharp.objective - solution.objective) <= 1e-5 * size;
-  for (int i = 0; i < data.rows; ++i) same &= std::abs(sharp.dual[i] - solution.dual[i]) <= 1e-3 * size;
-  for (int j = 0; j < data.columns; ++j)
-    same &= std::abs(sharp.reducedCost[j] - solution.reducedCost[j]) <= 1e-3 * size;
-  if (same) solution = std::move(sharp);
-}
-
-double largestPrice(const Solution& solution) {
-  double largest = 0;
-  for (const auto* prices : {&solution.dual, &solution.reducedCost})
-    for (const double price : *prices) largest = std::max(largest, std::abs(price));
-  return largest;
-}
-
-// Where rows leave a column a single value, prices may grow together without end, and the interior method
-// takes them far out. Those of the tangents are as right and no larger than they must be.
-void boundPrices(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
-                 Solution& solution) {
-  constexpr double suspicious = 1e4;  // times the largest slope of the objective
-  if (largestPrice(solution) <= suspicious) return;
-  const std::optional<ModelData> tangent = tangentProblem(data, evaluation, solution);
-  if (!tangent) return;
-  double steepest = 1;
-  for (const double slope : tangent->cost) steepest = std::max(steepest, std::abs(slope));
-  if (largestPrice(solution) <= suspicious * steepest) return;
-  Solution priced;
-  std::vector<unsigned char> basis;
-  if (solveLinear(model, *tangent, NB_METHOD_FREE, watch, priced, basis) != NB_OK ||
-      priced.status != NB_STATUS_OPTIMAL)
-    return;
-  std::vector<double> multipliers = priced.dual;
-  for (double& multiplier : multipliers) multiplier *= -data.sense;
-  priced = solution;
-  if (describe(data, evaluation, multipliers, priced) && largestPrice(priced) < largestPrice(solution))
-    solution = std::move(priced);
-}
-
-// The interior method leaves a column that costs nothing anywhere. Those in which nothing is curved go where
-// a linear model has them: as near to their limits as the rows allow.
-void settleStraightColumns(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation,
-                           RunWatch& watch, Solution& solution) {
-  std::vector<char> isCurved(data.columns);
-  for (const int column : nonlinearColumns(model)) isCurved[column] = 1;
-  bool anyIdle = false;
-  for (int j = 0; j < data.columns; ++j) {
-    const double value = solution.primal[j], room = 1e-6 * std::max(1.0, std::abs(value));
-    anyIdle |= !isCurved[j] && value > data.lower[j] + room && value < data.upper[j] - room;
-  }
-  if (!anyIdle) return;
-  std::optional<ModelData> straight = tangentProblem(data, evaluation, solution);
-  if (!straight) return;
-  for (int j = 0; j < data.columns; ++j)
-    if (isCurved[j]) straight->lower[j] = straight->upper[j] = solution.primal[j];
-  // What the solution misses by a hair is allowed.
-  for (int i = 0; i < data.rows; ++i) {
-    if (data.rowType[i] == 'L') straight->rhs[i] -= std::min(solution.slack[i], 0.0);
-    if (data.rowType[i] == 'G') straight->rhs[i] -= std::max(solution.slack[i], 0.0);
-  }
-  Solution settled;
-  std::vector<unsigned char> basis;
-  if (solveLinear(model, *straight, NB_METHOD_FREE, watch, settled, basis) != NB_OK ||
-      settled.status != NB_STATUS_OPTIMAL)
-    return;
-  Solution moved = solution;
-  bool isMoved = false;
-  for (int j = 0; j < data.columns; ++j) {
-    if (isCurved[j]) continue;
-    moved.primal[j] = settled.primal[j];
-    isMoved |=
-        std::abs(moved.primal[j] - solution.primal[j]) > 1e-6 * std::max(1.0, std::abs(moved.primal[j]));
-  }
-  std::vector<double> multipliers = solution.dual;
-  for (double& multiplier : multipliers) multiplier *= -data.sense;
-  if (!isMoved || !describe(data, evaluation, multipliers, moved)) return;
-  const double size = std::max(1.0, std::abs(solution.objective));
-  if (moved.infeasibility <= solution.infeasibility + 1e-9 &&
-      data.sense * (moved.objective - solution.objective) <= 1e-9 * size)
-    solution = std::move(moved);
 }
 
 // Whether not even the tangents of a convex problem's rows can be kept, with some room for rounding.
@@ -421,7 +230,7 @@ class LocalSearch {
         attempt = starts - 1;
         continue;
       }
-      if (!keep(solutionFrom(attempt, further), attempt, starts)) return;
+      if (!keep(solutionFrom(startOf(attempt, starts, further), attempt), attempt, starts)) return;
     }
   }
 
@@ -445,7 +254,7 @@ class LocalSearch {
           best_ = {};
           iterations_ = tried_ = 0;
           for (int attempt = 1 + part; attempt < starts && !shallStop(); attempt += parts)
-            if (!keep(solutionFrom(attempt, further), attempt, 1)) break;
+            if (!keep(solutionFrom(further.at(attempt - 1), attempt), attempt, 1)) break;
           found = std::move(best_);
           found.nonlinearIterations = iterations_;
           found.nodes = tried_;
@@ -493,9 +302,18 @@ class LocalSearch {
     return start;
   }
 
-  Solution solutionFrom(int attempt, const FurtherStarts& further) {
+  std::vector<double> startOf(int attempt, int starts, const FurtherStarts& further) const {
+    if (attempt == 0) return firstPoint();
+    if (attempt != starts) return further.at(attempt - 1);
+    // Where nothing was found yet. Many equations can't be solved from a point that lies anywhere.
+    std::vector<double> start(data_.columns);
+    for (int j = 0; j < data_.columns; ++j)
+      start[j] = std::min(std::max(0.0, region_.lower[j]), region_.upper[j]);
+    return start;
+  }
+
+  Solution solutionFrom(std::vector<double> start, int attempt) {
     ++tried_;
-    std::vector<double> start = attempt == 0 ? firstPoint() : further.at(attempt - 1);
     findDefinedPoint(region_, evaluation_, start);
     Solution found = searchFrom(held_, start, Descent::Adaptive);
     if ((ranAway_ || found.status == NB_STATUS_FEASIBLE) && !isBounded_ && !shallStop())
@@ -531,9 +349,9 @@ class LocalSearch {
     Solution found;
     found.solved = true;
     found.primal = run.values;
-    const bool computed =
-        run.values.size() == static_cast<size_t>(data_.columns) &&
-        (describe(data_, evaluation_, run.multipliers, found) || describeValues(data_, evaluation_, found));
+    const bool computed = run.values.size() == static_cast<size_t>(data_.columns) &&
+                          (describePoint(data_, evaluation_, run.multipliers, found) ||
+                           describeValues(data_, evaluation_, found));
     if (computed)
       moveOntoBounds(held_, evaluation_, run.multipliers, found);
     else
@@ -587,19 +405,6 @@ std::vector<double> startingPoint(const ModelData& data) {
 bool isGoodEnough(const NBmodel& model, double objective) {
   return intParameter(model, Parameter::UseStartsHurdle) != 0 &&
          model.data.sense * (objective - realParameter(model, Parameter::StartsHurdle)) <= 0;
-}
-
-bool describePoint(NBmodel& model, const ModelData& data, Solution& solution) {
-  ProblemEvaluation evaluation(model, data);
-  std::vector<double> multipliers = solution.dual;
-  for (double& multiplier : multipliers) multiplier *= -data.sense;
-  const bool defined = multipliers.empty() ? describeValues(data, evaluation, solution)
-                                           : describe(data, evaluation, multipliers, solution);
-  if (multipliers.empty()) {
-    solution.dual.clear();
-    solution.reducedCost.clear();
-  }
-  return defined;
 }
 
 int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution,

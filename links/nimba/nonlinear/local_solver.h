@@ -21,8 +21,4 @@ std::vector<double> startingPoint(const ModelData& data);
 // Whether no further start is wanted after such a solution.
 bool isGoodEnough(const NBmodel& model, double objective);
 
-// Computes objective, slacks and infeasibility at solution.primal, and reduced costs if solution.dual holds
-// prices. False where they aren't defined.
-bool describePoint(NBmodel& model, const ModelData& data, Solution& solution);
-
 }  // namespace karst::nimba

@@ -1,0 +1,121 @@
+#include "links/nimba/nonlinear/optimum_finish.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "links/nimba/linear/linear.h"
+#include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/rows/tangent_problem.h"
+#include "links/nimba/search_library.h"
+
+namespace karst::nimba {
+namespace {
+
+double largestPrice(const Solution& solution) {
+  double largest = 0;
+  for (const auto* prices : {&solution.dual, &solution.reducedCost})
+    for (const double price : *prices) largest = std::max(largest, std::abs(price));
+  return largest;
+}
+
+}  // namespace
+
+void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+             Solution& solution) {
+  ModelData exact = data;
+  const auto binds = [](double distance, double price, double size) {
+    return std::abs(distance) < 1e-4 * (1 + std::abs(size)) && std::abs(price) > 10 * std::abs(distance);
+  };
+  bool anyBinds = false;
+  for (int j = 0; j < data.columns; ++j)
+    for (const double bound : {data.lower[j], data.upper[j]})
+      if (data.lower[j] < data.upper[j] && !isInfinite(bound) &&
+          binds(solution.primal[j] - bound, solution.reducedCost[j], bound)) {
+        exact.lower[j] = exact.upper[j] = bound;
+        anyBinds = true;
+      }
+  for (int i = 0; i < data.rows; ++i)
+    if (data.rowType[i] != 'E' && binds(solution.slack[i], solution.dual[i], data.rhs[i])) {
+      exact.rowType[i] = 'E';
+      anyBinds = true;
+    }
+  // Without that it only gives more digits where the objective is flat.
+  constexpr int worthDigits = 1000;
+  if (!anyBinds && data.rows + data.columns > worthDigits) return;
+  const RunResult run =
+      searchLibrary().runInterior(model, exact, evaluation, watch, solution.primal, 50, 1e-12, Descent::Last);
+  Solution sharp = solution;
+  sharp.primal = run.values;
+  if (run.values.empty() || !describePoint(data, evaluation, run.multipliers, sharp)) return;
+  const double size = 1 + std::abs(solution.objective);
+  bool same = sharp.infeasibility <= std::max(solution.infeasibility, 1e-9) &&
+              std::abs(sharp.objective - solution.objective) <= 1e-5 * size;
+  for (int i = 0; i < data.rows; ++i) same &= std::abs(sharp.dual[i] - solution.dual[i]) <= 1e-3 * size;
+  for (int j = 0; j < data.columns; ++j)
+    same &= std::abs(sharp.reducedCost[j] - solution.reducedCost[j]) <= 1e-3 * size;
+  if (same) solution = std::move(sharp);
+}
+
+void boundPrices(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+                 Solution& solution) {
+  constexpr double suspicious = 1e4;  // times the largest slope of the objective
+  if (largestPrice(solution) <= suspicious) return;
+  const std::optional<ModelData> tangent = tangentProblem(data, evaluation, solution);
+  if (!tangent) return;
+  double steepest = 1;
+  for (const double slope : tangent->cost) steepest = std::max(steepest, std::abs(slope));
+  if (largestPrice(solution) <= suspicious * steepest) return;
+  Solution priced;
+  std::vector<unsigned char> basis;
+  if (solveLinear(model, *tangent, NB_METHOD_FREE, watch, priced, basis) != NB_OK ||
+      priced.status != NB_STATUS_OPTIMAL)
+    return;
+  std::vector<double> multipliers = priced.dual;
+  for (double& multiplier : multipliers) multiplier *= -data.sense;
+  priced = solution;
+  if (describePoint(data, evaluation, multipliers, priced) && largestPrice(priced) < largestPrice(solution))
+    solution = std::move(priced);
+}
+
+void settleStraightColumns(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation,
+                           RunWatch& watch, Solution& solution) {
+  std::vector<char> isCurved(data.columns);
+  for (const int column : nonlinearColumns(model)) isCurved[column] = 1;
+  bool anyIdle = false;
+  for (int j = 0; j < data.columns; ++j) {
+    const double value = solution.primal[j], room = 1e-6 * std::max(1.0, std::abs(value));
+    anyIdle |= !isCurved[j] && value > data.lower[j] + room && value < data.upper[j] - room;
+  }
+  if (!anyIdle) return;
+  std::optional<ModelData> straight = tangentProblem(data, evaluation, solution);
+  if (!straight) return;
+  for (int j = 0; j < data.columns; ++j)
+    if (isCurved[j]) straight->lower[j] = straight->upper[j] = solution.primal[j];
+  // What the solution misses by a hair is allowed.
+  for (int i = 0; i < data.rows; ++i) {
+    if (data.rowType[i] == 'L') straight->rhs[i] -= std::min(solution.slack[i], 0.0);
+    if (data.rowType[i] == 'G') straight->rhs[i] -= std::max(solution.slack[i], 0.0);
+  }
+  Solution settled;
+  std::vector<unsigned char> basis;
+  if (solveLinear(model, *straight, NB_METHOD_FREE, watch, settled, basis) != NB_OK ||
+      settled.status != NB_STATUS_OPTIMAL)
+    return;
+  Solution moved = solution;
+  bool isMoved = false;
+  for (int j = 0; j < data.columns; ++j) {
+    if (isCurved[j]) continue;
+    moved.primal[j] = settled.primal[j];
+    isMoved |=
+        std::abs(moved.primal[j] - solution.primal[j]) > 1e-6 * std::max(1.0, std::abs(moved.primal[j]));
+  }
+  std::vector<double> multipliers = solution.dual;
+  for (double& multiplier : multipliers) multiplier *= -data.sense;
+  if (!isMoved || !describePoint(data, evaluation, multipliers, moved)) return;
+  const double size = std::max(1.0, std::abs(solution.objective));
+  if (moved.infeasibility <= solution.infeasibility + 1e-9 &&
+      data.sense * (moved.objective - solution.objective) <= 1e-9 * size)
+    solution = std::move(moved);
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "links/nimba/rows/evaluation.h"
+#include "links/nimba/runs/run_watch.h"
+
+// What makes an optimum of the interior method as neat as that of a linear model.
+namespace karst::nimba {
+
+// The interior method stops short of whatever binds. Solves once more with binding rows and bounds taken as
+// equations, which gives exact figures; keeps them if they belong to the same solution.
+void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+             Solution& solution);
+
+// Where rows leave a column a single value, prices may grow together without end, and the interior method
+// takes them far out. Those of the tangents are as right and no larger than they must be.
+void boundPrices(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+                 Solution& solution);
+
+// The interior method leaves a column that costs nothing anywhere. Those in which nothing is curved go where
+// a linear model has them: as near to their limits as the rows allow.
+void settleStraightColumns(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation,
+                           RunWatch& watch, Solution& solution);
+
+}  // namespace karst::nimba

@@ -1,0 +1,98 @@
+#include "links/nimba/nonlinear/point_figures.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace karst::nimba {
+
+bool describeValues(const ModelData& data, ProblemEvaluation& evaluation, Solution& solution) {
+  const double* x = solution.primal.data();
+  std::vector<double> rows(data.rows);
+  if (!evaluation.objective(x, solution.objective) || !evaluation.rows(x, rows.data())) return false;
+  solution.objective = data.sense * solution.objective + data.constant;
+  solution.infeasibility = solution.relativeInfeasibility = 0;
+  const auto addViolation = [&](double violation, double size) {
+    if (violation <= 0) return;
+    solution.infeasibility += violation;
+    solution.relativeInfeasibility = std::max(solution.relativeInfeasibility, violation / size);
+  };
+  std::vector<double> sizes(data.rows);  // of what a row adds up
+  for (int i = 0; i < data.rows; ++i) sizes[i] = std::max(1.0, std::abs(data.rhs[i]));
+  for (int j = 0; j < data.columns; ++j) {
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
+      double& size = sizes[data.matrix.row[k]];
+      size = std::max(size, std::abs(data.matrix.value[k] * x[j]));
+    }
+    addViolation(std::max(data.lower[j] - x[j], x[j] - data.upper[j]), std::max(1.0, std::abs(x[j])));
+  }
+  solution.slack.resize(data.rows);
+  for (int i = 0; i < data.rows; ++i) {
+    double& slack = solution.slack[i];
+    slack = data.rhs[i] - rows[i];
+    if (std::abs(slack) < 1e-9 * std::max(1.0, std::abs(data.rhs[i]))) slack = 0;
+    if (data.rowType[i] != 'G') addViolation(-slack, sizes[i]);
+    if (data.rowType[i] != 'L') addViolation(slack, sizes[i]);
+  }
+  solution.dual.assign(data.rows, 0);
+  solution.reducedCost.assign(data.columns, 0);
+  return true;
+}
+
+bool describePoint(const ModelData& data, ProblemEvaluation& evaluation,
+                   const std::vector<double>& multipliers, Solution& solution) {
+  const double* x = solution.primal.data();
+  std::vector<double> slopes(data.columns), jacobian(evaluation.jacobianPlaces().size());
+  if (!describeValues(data, evaluation, solution) || !evaluation.objectiveGradient(x, slopes.data()) ||
+      !evaluation.jacobian(x, jacobian.data()))
+    return false;
+  for (int i = 0; i < data.rows; ++i) {
+    // The interior method leaves traces of a multiplier on rows that don't bind, large ones where a slope has
+    // no end.
+    const double distance = std::abs(solution.slack[i]) / std::max(1.0, std::abs(data.rhs[i]));
+    const double dual = i < static_cast<int>(multipliers.size()) ? -data.sense * multipliers[i] : 0;
+    const bool isTrace =
+        data.rowType[i] != 'E' && distance >= 1e-6 && (std::abs(dual) < 1e-5 || distance > 1e-3);
+    solution.dual[i] = isTrace ? 0 : dual;
+  }
+  for (int j = 0; j < data.columns; ++j) solution.reducedCost[j] = data.sense * slopes[j];
+  for (size_t k = 0; k < jacobian.size(); ++k)
+    solution.reducedCost[evaluation.jacobianPlaces()[k].column] -=
+        solution.dual[evaluation.jacobianPlaces()[k].row] * jacobian[k];
+  for (int j = 0; j < data.columns; ++j) {
+    const double room = 1e-6 * std::max(1.0, std::abs(x[j]));
+    const bool between = x[j] > data.lower[j] + room && x[j] < data.upper[j] - room;
+    if (between && std::abs(solution.reducedCost[j]) < 1e-5) solution.reducedCost[j] = 0;
+  }
+  return true;
+}
+
+void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
+                    const std::vector<double>& multipliers, Solution& solution) {
+  Solution moved = solution;
+  for (int j = 0; j < data.columns; ++j)
+    for (const double bound : {data.lower[j], data.upper[j]})
+      if (!isInfinite(bound) && std::abs(moved.primal[j] - bound) < 1e-7 * std::max(1.0, std::abs(bound)))
+        moved.primal[j] = bound;
+  if (moved.primal == solution.primal) return;
+  if (!describePoint(data, evaluation, multipliers, moved)) {
+    if (!describeValues(data, evaluation, moved)) return;
+    moved.dual = solution.dual;
+    moved.reducedCost = solution.reducedCost;
+  }
+  if (moved.infeasibility <= solution.infeasibility + 1e-8) solution = std::move(moved);
+}
+
+bool describePoint(NBmodel& model, const ModelData& data, Solution& solution) {
+  ProblemEvaluation evaluation(model, data);
+  std::vector<double> multipliers = solution.dual;
+  for (double& multiplier : multipliers) multiplier *= -data.sense;
+  const bool defined = multipliers.empty() ? describeValues(data, evaluation, solution)
+                                           : describePoint(data, evaluation, multipliers, solution);
+  if (multipliers.empty()) {
+    solution.dual.clear();
+    solution.reducedCost.clear();
+  }
+  return defined;
+}
+
+}  // namespace karst::nimba

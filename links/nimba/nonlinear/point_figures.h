@@ -1,0 +1,25 @@
+#pragma once
+
+#include "links/nimba/rows/evaluation.h"
+
+namespace karst::nimba {
+
+// Computes objective, slacks and infeasibility at solution.primal, and reduced costs if solution.dual holds
+// prices. False where they aren't defined.
+bool describePoint(NBmodel& model, const ModelData& data, Solution& solution);
+
+// The same with a solver's multipliers, from which the duals come, with the signs of nimba.h. False where a
+// slope has no end, too.
+bool describePoint(const ModelData& data, ProblemEvaluation& evaluation,
+                   const std::vector<double>& multipliers, Solution& solution);
+
+// The point's own figures: objective, slacks and what it misses; prices are all 0. False where it can't be
+// computed.
+bool describeValues(const ModelData& data, ProblemEvaluation& evaluation, Solution& solution);
+
+// The interior method stops a hair's breadth from the bounds: puts such values onto them if the rows allow
+// it. A slope without end there leaves the prices as they are.
+void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
+                    const std::vector<double>& multipliers, Solution& solution);
+
+}  // namespace karst::nimba
