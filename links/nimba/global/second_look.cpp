@@ -6,6 +6,7 @@
 #include "links/nimba/global/global_solver.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/search_library.h"
 
 namespace karst::nimba {
@@ -13,7 +14,14 @@ namespace {
 
 // Beyond this, the search hardly begins in the time that it has.
 constexpr int MOST_LINES = 5000;
-constexpr size_t MOST_CURVED_COLUMNS = 500;
+constexpr size_t MOST_CURVED_COLUMNS = 500, MOST_STEPS = 20'000;  // of all functions
+
+size_t stepsOf(const NBmodel& model) {
+  size_t steps = 0;
+  if (model.nonlinear)
+    for (const RowFunction& function : model.nonlinear->functions) steps += function.nodes.size();
+  return steps;
+}
 
 bool isClearlyBetter(const ModelData& data, const Solution& a, const Solution& b) {
   if (a.primal.empty()) return false;
@@ -30,7 +38,7 @@ bool isMissing(const Solution& found, const Solution& known) {
 
 bool lookGlobally(NBmodel& model, double seconds, RunWatch& watch, Solution& known) {
   if (intParameter(model, Parameter::GlobalLook) == 0 || model.data.rows + model.data.columns > MOST_LINES ||
-      nonlinearColumns(model).size() > MOST_CURVED_COLUMNS || isConvex(model))
+      nonlinearColumns(model).size() > MOST_CURVED_COLUMNS || stepsOf(model) > MOST_STEPS || isConvex(model))
     return false;
   std::vector<double> start = known.primal.empty() ? model.data.start : known.primal;
   start.swap(model.data.start);
