@@ -193,6 +193,29 @@ int searchCurvedIntegers(NBmodel& model, RunWatch& watch) {
   return result;
 }
 
+// What the global search found has no prices, and at bends the local solver would look for them long. The
+// linear form has them, and the best of what the decisions leave open.
+void priceProducts(SmoothForm& form, NBmodel& model) {
+  if (model.solution.primal.empty() || !model.solution.reducedCost.empty()) return;
+  constexpr double briefly = 1;  // second
+  Solution known = model.solution;
+  SmoothForm decided = form;
+  ModelData& data = decided.model.data;
+  for (int j = 0; j < model.data.columns; ++j)
+    if (data.columnType[j] != 'C') data.lower[j] = data.upper[j] = std::round(known.primal[j]);
+  RunWatch watch(decided.model, briefly);
+  solveInteger(decided.model, watch, decided.model.solution);
+  const bool holds = takeSolution(decided, model) && !model.solution.primal.empty();
+  const double loss = model.data.sense * (model.solution.objective - known.objective);
+  if (holds && loss <= 1e-7 * std::max(1.0, std::abs(known.objective))) {
+    model.solution.status = known.status;
+    const double sense = model.data.sense;
+    model.solution.bound = sense * std::min(sense * known.bound, sense * model.solution.objective);
+  } else {
+    model.solution = std::move(known);
+  }
+}
+
 // Products with switches: a linear search is best at some of these models, the global one at others.
 int searchProducts(SmoothForm& form, NBmodel& model, const RunWatch& whole, double patience) {
   RunWatch watch(model, secondsFor(whole));
@@ -218,6 +241,7 @@ int searchProducts(SmoothForm& form, NBmodel& model, const RunWatch& whole, doub
          RunWatch turn(model, seconds);
          return solveGlobally(model, turn, model.solution);
        }});
+  priceProducts(form, model);
   reportEnd(model, watch);
   return result;
 }
