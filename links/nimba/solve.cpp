@@ -252,7 +252,7 @@ int searchIntegers(NBmodel& given) {
   const RunWatch whole(given, intParameter(given, Parameter::MipTimeLimit));
   const auto search = [&](NBmodel& model) {
     RunWatch watch(model, secondsFor(whole));
-    const int result = !hasNonlinearTerms(model) ? solveInteger(model, watch, model.solution)
+    const int result = !hasNonlinearTerms(model) ? solveWhole(model, watch, model.solution)
                                                  : searchCurvedIntegers(model, watch);
     reportEnd(model, watch);
     return result;
@@ -358,7 +358,7 @@ int searchGlobally(NBmodel& given) {
     if (hasNonlinearTerms(model)) {
       result = solveGlobally(model, watch, model.solution);
     } else if (isDiscrete(model.data)) {
-      result = solveInteger(model, watch, model.solution);
+      result = solveWhole(model, watch, model.solution);
     } else {
       result = solveLinear(model, model.data, NB_METHOD_FREE, watch, model.solution, model.basis);
       model.solution.bound = model.solution.objective;

@@ -535,4 +535,39 @@ TEST(Integer, ExchangesFindTheBestPlaces) {
   EXPECT_EQ(total, best);
 }
 
+// With a log the search in one piece solves it, without one the places are blocks.
+TEST(Integer, JobsGivenOutToPlacesWithLittleRoom) {
+  constexpr int places = 5, jobs = 42;
+  const Env env;
+  Model model(env);
+  std::mt19937 dice(3);
+  std::vector<Expr> done(jobs, 0.0);
+  Expr costs = 0.0;
+  for (int i = 0; i < places; ++i) {
+    Expr used = 0.0;
+    double sizes = 0;
+    for (int j = 0; j < jobs; ++j) {
+      const Expr does = model.column(0, 1, 'B');
+      const double size = 5 + dice() % 21;
+      sizes += size;
+      used = used + size * does;
+      costs = costs + (10. + dice() % 41) * does;
+      done[j] = done[j] + does;
+    }
+    model.row(used, 'L', std::floor(0.8 * sizes / places));
+  }
+  for (const Expr& places : done) model.row(places, 'E', 1);
+  model.minimise(costs);
+  ASSERT_EQ(model.load(), 0);
+  std::vector<double> found;
+  for (const int level : {1, 0}) {
+    ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, level), 0);
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    found.push_back(model.objectiveValue());
+  }
+  EXPECT_NEAR(found[0], found[1], 1e-6);
+}
+
 }  // namespace

@@ -3,12 +3,17 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/search_race.h"
+#include "links/nimba/integer/small_search.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/rows/terms_by_row.h"
+#include "links/nimba/rows/whole_rows.h"
+#include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"
 
 namespace karst::nimba {
@@ -76,7 +81,64 @@ int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& 
   return finished ? int{NB_OK} : watch.reason();
 }
 
+// The block of each row where columns are jobs at places: each stands in one row on a place's room, and in
+// others of which one column at most is chosen. Else nothing.
+std::vector<int> blocksOfPlaces(const NBmodel& model) {
+  const ModelData& data = model.data;
+  if (isSmall(model) || intParameter(model, Parameter::MipLogLevel) > 0 || !model.excluded.empty() ||
+      !data.sets.empty() || !data.semiContinuous.empty() || !data.allDifferent.empty())
+    return {};
+  std::vector<int> blockOfRow(data.rows);
+  int places = 0;
+  const std::vector<std::vector<LinearTerm>> rows = termsByRow(data);
+  for (int i = 0; i < data.rows; ++i) {
+    if (rows[i].empty()) continue;
+    const double first = rows[i][0].coefficient;
+    const bool isEven = std::all_of(rows[i].begin(), rows[i].end(),
+                                    [&](const LinearTerm& term) { return term.coefficient == first; });
+    if (data.rowType[i] != 'G' && isEven && first > 0 && first == data.rhs[i]) continue;
+    const bool isRoom = data.rowType[i] == 'L' && !isEven &&
+                        std::all_of(rows[i].begin(), rows[i].end(),
+                                    [](const LinearTerm& term) { return term.coefficient > 0; });
+    if (!isRoom) return {};
+    blockOfRow[i] = ++places;
+  }
+  if (places < 2) return {};
+  for (int j = 0; j < data.columns; ++j) {
+    int rooms = 0, choices = 0;
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
+      if (data.matrix.value[k] != 0) ++(blockOfRow[data.matrix.row[k]] > 0 ? rooms : choices);
+    if (!isBinary(data, j) || rooms != 1 || choices == 0) return {};
+  }
+  return blockOfRow;
+}
+
 }  // namespace
+
+int solveWhole(NBmodel& model, RunWatch& watch, Solution& solution) {
+  const std::vector<int> places = blocksOfPlaces(model);
+  if (places.empty()) return solveInteger(model, watch, solution);
+  if (intParameter(model, Parameter::Threads) > 1) return solveByBlocks(model, {places}, watch, solution);
+
+  constexpr double briefly = 3;  // seconds
+  RunWatch brief(model, std::clamp(watch.secondsLeft(), 0.01, briefly));
+  solution = {};
+  solution.solved = solution.integer = true;
+  solution.status = NB_STATUS_UNKNOWN;
+  const int code = runSearchProcess(model, brief, SharedState::SearchOptions, solution,
+                                    [&] { return search(model, {places}, brief, solution); });
+  const bool isOver = code == NB_ERR_TIME_LIMIT && watch.secondsLeft() <= 0.01;
+  if (isOver || (code != NB_ERR_TIME_LIMIT && code != NB_ERR_SOLVER)) {
+    watch.stop(code);
+    return code;
+  }
+  if (solution.primal.empty()) return solveInteger(model, watch, solution);
+  // What was found is where the search in one piece starts.
+  std::vector<double> start = std::exchange(model.data.start, solution.primal);
+  const int result = solveInteger(model, watch, solution);
+  model.data.start = std::move(start);
+  return result;
+}
 
 // Nobody knows beforehand whether the blocks help. So the problem is solved in one piece at the same time,
 // and what ends first counts.

@@ -11,4 +11,8 @@ namespace karst::nimba {
 int solveByBlocks(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& watch,
                   Solution& solution);
 
+// Solves a linear problem with integer columns, in one piece unless it gives out jobs to places with room for
+// a few of them: there the places as blocks are mostly faster, and are tried first.
+int solveWhole(NBmodel& model, RunWatch& watch, Solution& solution);
+
 }  // namespace karst::nimba

@@ -18,6 +18,11 @@
 namespace karst::nimba {
 namespace {
 
+// A list for each kind of column, with its member in each block.
+struct AlikeBlocks {
+  std::vector<std::vector<int>> kinds;
+};
+
 using Hash = std::uint64_t;
 
 Hash mixed(Hash one, Hash other) {
@@ -330,10 +335,6 @@ std::vector<AlikeBlocks> blocksOf(const ModelData& data, const Kinds& kinds) {
 }
 
 }  // namespace
-
-std::vector<AlikeBlocks> findAlikeBlocks(const ModelData& data) {
-  return blocksOf(data, Kinds(data));
-}
 
 void orderAlikeBlocks(ModelData& data) {
   const Kinds kinds(data);

@@ -4,17 +4,9 @@
 
 namespace karst::nimba {
 
-// Blocks of columns that may change places without any row or cost noticing: bins of one size, colours,
-// vehicles, machines of one kind.
-struct AlikeBlocks {
-  // A list for each kind of column, with its member in each block.
-  std::vector<std::vector<int>> kinds;
-};
-
-std::vector<AlikeBlocks> findAlikeBlocks(const ModelData& data);
-
-// Leaves one order of such blocks where all are worth the same: a search would look at each of them. At least
-// one of the best solutions stays.
+// Finds blocks of columns that may change places without any row or cost noticing, such as bins of one size,
+// colours, vehicles or machines of one kind. Of all their orders, which are worth the same, it leaves one: a
+// search would look at each of them. At least one of the best solutions stays.
 void orderAlikeBlocks(ModelData& data);
 
 }  // namespace karst::nimba
