@@ -298,6 +298,19 @@ TEST(Conic, QuadraticRowsThatAreCones) {
   }
 }
 
+TEST(Conic, CurvedObjectivesDontHideContradictions) {
+  const Env env;
+  for (const double sum : {5.0, 7.0}) {
+    SCOPED_TRACE(sum);
+    Model model(env);
+    const Expr x = model.column(), y = model.column();
+    model.minimise(x * x + y * y);
+    model.row(x * y, 'G', 10);
+    model.row(x + y, 'L', sum);
+    EXPECT_EQ(optimise(model), sum < 6 ? NB_STATUS_INFEASIBLE : NB_STATUS_OPTIMAL);
+  }
+}
+
 TEST(Conic, SquaresOfSumsMakeConesToo) {
   const Env env;
   Model model(env);

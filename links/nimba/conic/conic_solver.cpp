@@ -40,27 +40,39 @@ int solveRelaxed(NBmodel& model, const ModelData& data, RunWatch& watch, Solutio
   if (cutoff) form->aimBelow(*cutoff);
   const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
   if (!turn) return watch.reason();
-  ConePoint point = searchLibrary().solveConeProgram(form->program(), watch, model.progress);
-  solution.barrierIterations = point.iterations;
+  const auto solve = [&](const ConeProgram& program) {
+    ConePoint point = searchLibrary().solveConeProgram(program, watch, model.progress);
+    solution.barrierIterations += point.iterations;
+    return point;
+  };
+  ConePoint point = solve(form->program());
+  // A method that was stopped on its way may have a feasible point all the same.
+  const bool lacksPoint =
+      point.outcome == ConeOutcome::Failed && (point.values.empty() || form->missingBy(point) > ALLOWED_MISS);
+  if (lacksPoint && watch.reason() != NB_OK) return watch.reason();
+  if (point.outcome == ConeOutcome::Unbounded || lacksPoint) {
+    // The proof says nothing about whether there is a feasible point. And where rows contradict each other, a
+    // curved objective can keep the method from seeing it.
+    ConeProgram anyPoint = form->program();
+    std::fill(anyPoint.cost.begin(), anyPoint.cost.end(), 0.0);
+    anyPoint.quadratic.clear();
+    anyPoint.cutoff = NB_INFINITY;
+    ConePoint found = solve(anyPoint);
+    if (found.outcome == ConeOutcome::Infeasible) {
+      point.outcome = ConeOutcome::Infeasible;
+    } else if (lacksPoint) {
+      return watch.reason() != NB_OK ? watch.reason() : int{NB_ERR_SOLVER};
+    } else {
+      point = std::move(found);
+      solution.status =
+          point.outcome == ConeOutcome::Failed ? NB_STATUS_INFEASIBLE_OR_UNBOUNDED : NB_STATUS_UNBOUNDED;
+      if (solution.status != NB_STATUS_UNBOUNDED) return watch.reason();
+    }
+  }
   if (point.outcome == ConeOutcome::Infeasible) {
     solution.status = NB_STATUS_INFEASIBLE;
     return NB_OK;
   }
-  if (point.outcome == ConeOutcome::Unbounded) {
-    // The proof says nothing about whether there is a feasible point.
-    ConeProgram anyPoint = form->program();
-    std::fill(anyPoint.cost.begin(), anyPoint.cost.end(), 0.0);
-    anyPoint.quadratic.clear();
-    point = searchLibrary().solveConeProgram(anyPoint, watch, model.progress);
-    solution.barrierIterations += point.iterations;
-    solution.status = point.outcome == ConeOutcome::Infeasible ? NB_STATUS_INFEASIBLE
-                      : point.outcome == ConeOutcome::Failed   ? NB_STATUS_INFEASIBLE_OR_UNBOUNDED
-                                                               : NB_STATUS_UNBOUNDED;
-    if (solution.status != NB_STATUS_UNBOUNDED) return watch.reason();
-  }
-  // A method that was stopped on its way may have a feasible point all the same.
-  if (point.outcome == ConeOutcome::Failed && (point.values.empty() || form->missingBy(point) > ALLOWED_MISS))
-    return watch.reason() != NB_OK ? watch.reason() : int{NB_ERR_SOLVER};
 
   for (int j = 0; j < data.columns; ++j)
     for (const double bound : {data.lower[j], data.upper[j]})
