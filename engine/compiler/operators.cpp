@@ -1,5 +1,6 @@
 #include "engine/compiler/parser.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/warnings.h"
 
 // The operator stack: operators wait here until what binds tighter is compiled, open constructs until they
 // close.
@@ -8,6 +9,7 @@ namespace karst {
 namespace {
 
 constexpr int HIGHEST = 12;
+constexpr int COMPARISON = 4;
 
 int priorityOf(Token binary) {
   switch (binary) {
@@ -23,7 +25,7 @@ int priorityOf(Token binary) {
     case Token::Power:
       return 10;
     default:
-      return 4;
+      return COMPARISON;
   }
 }
 
@@ -63,8 +65,19 @@ Outcome Parser::pushUnary() {
   return GO_ON;
 }
 
+// In 3 #LE# X #LE# 5 the second comparison gets the first one's 1 or 0, and is always true.
+void Parser::warnOfChain() {
+  auto waiting = stack.rbegin();
+  while (waiting != stack.rend() && waiting->kind == Entry::Operator && waiting->counter > COMPARISON)
+    ++waiting;
+  if (waiting == stack.rend() || waiting->kind != Entry::Operator || waiting->counter != COMPARISON) return;
+  ks.message.errorColumn = in.column;
+  showWarning(ks, Warning::ChainedComparison);
+}
+
 Outcome Parser::pushBinary() {
   const int priority = priorityOf(in.token);
+  if (priority == COMPARISON) warnOfChain();
   releaseOperators(priority);
   push({Entry::Operator, in.token, infoOf(in.token).operation, priority});
   return GO_ON;

@@ -135,6 +135,7 @@ class Parser {
   void pop();
   void releaseOperators(int priority);
   Outcome pushUnary();
+  void warnOfChain();
   Outcome pushBinary();
   bool controlOnTop() const;
   bool atStatementLevel() const;
