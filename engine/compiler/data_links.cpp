@@ -84,6 +84,7 @@ Outcome Parser::importData() {
     switch (link.token) {
       case Token::TEXT:
         if (link.arguments.size() != 1) return DataFileNameMissing;
+        ks.message.errorColumn = in.column;  // of a warning
         stored = readTextFile(ks, link.arguments[0], {}, targets, mode);
         break;
       case Token::OLE:

@@ -194,7 +194,12 @@ bool Reader::takeItem() {
 TextRead Reader::run() {
   if (part_.kind != TextPart::Record) file_.cursor = line_.size();
   const TextRead result = readItems();
-  if (part_.kind != TextPart::Record) file_.cursor = line_.size();
+  if (part_.kind == TextPart::Record) return result;
+  std::size_t length = 0;
+  if (skipBlanks())
+    readNumber(std::string_view(line_).substr(file_.cursor), NumberStyle::WithExponent, length);
+  records_.leftOver = length > 0;
+  file_.cursor = line_.size();
   return result;
 }
 

@@ -28,6 +28,7 @@ struct DataRecords {
   std::vector<Name> names = {};
   std::vector<double> numbers = {};
   std::size_t skipped = 0;
+  bool leftOver = false;  ///< another number follows on the last line
 
   std::size_t found() const { return names.size() + numbers.size(); }
   bool complete() const {

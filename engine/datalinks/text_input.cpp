@@ -5,6 +5,7 @@
 #include "engine/executor/executor.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/warnings.h"
 
 // Sets and figures from text files: each record holds a value for every object on the left of the statement.
 
@@ -108,6 +109,10 @@ void TextInput::read(const std::string& name, const TextPart& part) {
   const std::shared_ptr<TextDataFile> file = ks_.objects->dataFiles[slot];
   const TextRead result = readTextData(ks_, slot, part, records_);
   if (result != TextRead::Done) fail(result, name, file->line);
+  if (!records_.leftOver || ks_.compiler.compiling == 0) return;
+  setSourceText(ks_, name);
+  setInputText(ks_, fitToLine(ks_, file->line));
+  showWarning(ks_, Warning::ValuesLeftOver);
 }
 
 void TextInput::fail(TextRead result, const std::string& name, const std::string& line) {
