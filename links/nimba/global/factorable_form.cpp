@@ -3,7 +3,7 @@
 #include <map>
 #include <utility>
 
-#include "links/nimba/global/box_tightening.h"
+#include "links/nimba/global/step_variables.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/rows/row_code.h"
@@ -11,53 +11,14 @@
 namespace karst::nimba {
 namespace {
 
-// Products of sums are multiplied out up to this many terms: that makes the better relaxation.
-constexpr size_t MOST_PRODUCTS = 16;
-
 // Values of the parameter.
 enum class Reformulation { None = 0, Low = 2, Medium = 6, High = 18 };
 constexpr size_t MOST_ADDED_PRODUCTS = 100;  // for multiplied equations
 
-// A constant and terms, by variable and without zeros.
-struct LinearForm {
-  double constant = 0;
-  std::vector<LinearTerm> terms;
-
-  bool isConstant() const { return terms.empty(); }
-  bool isVariable() const { return constant == 0 && terms.size() == 1 && terms[0].coefficient == 1; }
-};
-
-LinearForm sum(const LinearForm& a, double factor, const LinearForm& b) {
-  if (factor == 0) return a;
-  LinearForm result{a.constant + factor * b.constant, {}};
-  auto i = a.terms.begin();
-  auto j = b.terms.begin();
-  while (i != a.terms.end() || j != b.terms.end()) {
-    if (j == b.terms.end() || (i != a.terms.end() && i->column < j->column)) {
-      result.terms.push_back(*i++);
-    } else if (i == a.terms.end() || j->column < i->column) {
-      result.terms.push_back({j->column, factor * j->coefficient});
-      ++j;
-    } else {
-      const double coefficient = i->coefficient + factor * j->coefficient;
-      if (coefficient != 0) result.terms.push_back({i->column, coefficient});
-      ++i;
-      ++j;
-    }
-  }
-  return result;
-}
-
-LinearForm scaled(double factor, const LinearForm& a) {
-  return factor == 0 ? LinearForm{} : sum({}, factor, a);
-}
-
-struct NotUnderstood {};
-
-class FormBuilder {
+class FormBuilder : private StepVariables {
  public:
   FormBuilder(const NBmodel& model, const ModelData& data, FactorableForm& form)
-      : model_(model), data_(data), form_(form) {}
+      : StepVariables(form), model_(model), data_(data), form_(form) {}
 
   void build() {
     form_.columns = data_.columns;
@@ -119,7 +80,7 @@ class FormBuilder {
       if (second < form_.columns) isFactor[relation.first] = isFactor[second] = true;
     }
     size_t room = level == Reformulation::High ? std::min(2 * isThere.size(), MOST_ADDED_PRODUCTS) : 0;
-    isOptional_ = false;
+    setOptional(false);
     for (size_t i = 0, count = form_.rows.size(); i < count; ++i) {
       const BoundedRow equation = form_.rows[i];
       if (equation.low != equation.high || equation.terms.size() < 2 ||
@@ -168,8 +129,6 @@ class FormBuilder {
     return result;
   }
 
-  static LinearForm variable(int index) { return {0, {{index, 1}}}; }
-
   LinearForm functionForm(const RowFunction& function) {
     nodes_.assign(function.nodes.size(), {});
     optional_.assign(function.nodes.size(), false);
@@ -180,7 +139,7 @@ class FormBuilder {
           optional_[function.arguments[node.firstArgument + k].node] = true;
     }
     for (size_t i = 0; i < function.nodes.size(); ++i) {
-      isOptional_ = optional_[i];
+      setOptional(optional_[i]);
       nodes_[i] = nodeForm(function, function.nodes[i]);
     }
     LinearForm result;
@@ -332,331 +291,11 @@ class FormBuilder {
     return bend(Curve::exponential(), scaled(-1, product(periods, growth)));
   }
 
-  // ---- Functions with jumps
-
-  LinearForm wholeOf(const LinearForm& a) {
-    if (a.isConstant()) return {std::floor(a.constant), {}};
-    return isWholeNumber(a) ? a : add({Relation::Whole, 0, variableOf(a)});
-  }
-
-  // steps(x), and -steps(-x) below 0.
-  template <class Steps>
-  LinearForm signedSteps(const LinearForm& a, Steps steps) {
-    const Interval range = rangeOf(a, form_.box);
-    if (range.low >= 0) return steps(a);
-    const LinearForm minus = scaled(-1, a);
-    if (range.high <= 0) return scaled(-1, steps(minus));
-    const int zero = variableOf({});
-    const auto above = [&](const LinearForm& x) { return add({Relation::Largest, 0, variableOf(x), zero}); };
-    return sum(steps(above(a)), -1, steps(above(minus)));
-  }
-
-  template <class Steps>
-  LinearForm rounded(const std::vector<LinearForm>& a, Steps steps) {
-    if (!a[1].isConstant()) throw NotUnderstood{};
-    const double unit = std::pow(10, std::trunc(a[1].constant));
-    return scaled(1 / unit, signedSteps(scaled(unit, a[0]), steps));
-  }
-
-  // Of the point (x, y), between -pi and pi: twice the one between the x axis and the point moved by its own
-  // size. Where the angle jumps, that point is gone.
-  LinearForm angle(const LinearForm& x, const LinearForm& y) {
-    const Interval rangeX = rangeOf(x, form_.box), rangeY = rangeOf(y, form_.box);
-    if (rangeX.low < 0 && rangeY.holds(0)) throw NotUnderstood{};
-    const Curve arc = *Curve::ofTable(*findByScalarCode(ScalarCode::ATAN), {0}, 0);
-    if (rangeX.low > 0) return bend(arc, quotient(y, x));
-    const LinearForm size = power(sum(product(x, x), 1, product(y, y)), 0.5);
-    return scaled(2, bend(arc, quotient(y, sum(size, 1, x))));
-  }
-
-  // ---- Steps that get a variable of their own
-
-  LinearForm logMean(const LinearForm& a, const LinearForm& b) {
-    return add({Relation::LogMean, 0, variableOf(a), variableOf(b)});
-  }
-
-  // What a relation gives for twice the same variable. The rows of its relaxation would name that twice.
-  LinearForm ofEquals(const Relation& relation) {
-    if (relation.kind == Relation::Quotient) return {1, {}};
-    if (relation.kind == Relation::LogMean && !isOptional_)
-      form_.rows.push_back({0, UNLIMITED, {{relation.first, 1}}});
-    return variable(relation.first);
-  }
-
-  int addVariable(bool whole, Interval values) {
-    form_.box.push_back(values);
-    form_.whole.push_back(whole);
-    return form_.variables() - 1;
-  }
-
-  // The variable of a relation's result; equal relations share it.
-  LinearForm add(Relation relation) {
-    if (relation.first == relation.second) return ofEquals(relation);
-    relation.optional = isOptional_;
-    const auto key =
-        std::tuple(relation.kind, relation.first, relation.second, relation.curve, relation.optional);
-    if (const auto known = known_.find(key); known != known_.end()) return variable(known->second);
-    const bool isTruth = relation.kind == Relation::Sign || relation.kind == Relation::Zero;
-    relation.result =
-        addVariable(isTruth || relation.kind == Relation::Whole, isTruth ? Interval{0, 1} : Interval{});
-    known_[key] = relation.result;
-    form_.relations.push_back(std::move(relation));
-    return variable(form_.variables() - 1);
-  }
-
-  // Functions of the same variable that stand in one sum and bend in different ways become one function: that
-  // knows its valleys, where its parts only know their own.
-  LinearForm joined(const LinearForm& form) {
-    std::map<int, std::vector<LinearTerm>> groups;  // by variable
-    for (const LinearTerm& term : form.terms)
-      if (const auto found = bends_.find(term.column); found != bends_.end())
-        groups[found->second.variable].push_back(term);
-    LinearForm result = form;
-    for (const auto& [variable, terms] : groups) {
-      if (terms.size() < 2) continue;
-      std::vector<Curve::Part> parts;
-      bool mayRise = false, mayFall = false;  // the slope
-      const Interval x = form_.box[variable];
-      for (const LinearTerm& term : terms) {
-        const PlainBend& bend = bends_.at(term.column);
-        parts.push_back({term.coefficient, form_.curves[bend.curve], bend.scale, bend.shift});
-        const Interval argument = bend.scale * x;
-        const auto curvature =
-            parts.back().curve.curvature({argument.low + bend.shift, argument.high + bend.shift});
-        mayRise |= !curvature || (term.coefficient > 0 ? curvature->high > 0 : curvature->low < 0);
-        mayFall |= !curvature || (term.coefficient > 0 ? curvature->low < 0 : curvature->high > 0);
-      }
-      if (!mayRise || !mayFall) continue;
-      LinearForm part{0, terms};
-      double line = 0;
-      for (const LinearTerm& term : form.terms)
-        if (term.column == variable) line = term.coefficient;
-      if (line != 0) part = sum(part, 1, {0, {{variable, line}}});
-      const std::optional<Curve> curve = Curve::sum(std::move(parts), line, x);
-      if (!curve) continue;
-      form_.curves.push_back(*curve);
-      isOptional_ = false;
-      const LinearForm whole =
-          add({Relation::Bend, 0, variable, -1, static_cast<int>(form_.curves.size()) - 1});
-      form_.rows.push_back({0, 0, sum(part, -1, whole).terms});
-      result = sum(sum(result, -1, part), 1, whole);
-    }
-    return result;
-  }
-
-  int variableOf(const LinearForm& given) {
-    if (given.isVariable()) return given.terms[0].column;
-    const LinearForm form = isOptional_ ? given : joined(given);
-    if (form.isVariable()) return form.terms[0].column;
-    std::vector<std::pair<int, double>> key{{-1, form.constant}};
-    for (const LinearTerm& term : form.terms) key.push_back({term.column, term.coefficient});
-    const auto [place, isNew] = sums_.try_emplace(key, form_.variables());
-    if (isNew) {
-      const int result = addVariable(false, {});
-      form_.relations.push_back({Relation::Sum, result, -1, -1, -1, form.constant, form.terms});
-    }
-    return place->second;
-  }
-
-  // Constants without a value: no solution can need them.
-  LinearForm undefined() {
-    if (!isOptional_) form_.rows.push_back({1, 1, {}});
-    return isOptional_ ? variable(addVariable(false, {})) : LinearForm{};
-  }
-
-  LinearForm bend(const Curve& curve, const LinearForm& argument) {
-    if (argument.isConstant()) {
-      const double value = curve.value(argument.constant);
-      return std::isfinite(value) ? LinearForm{value, {}} : undefined();
-    }
-    const auto found = std::find(form_.curves.begin(), form_.curves.end(), curve);
-    const int index = static_cast<int>(found - form_.curves.begin());
-    if (found == form_.curves.end()) form_.curves.push_back(curve);
-    const int first = variableOf(argument);
-    const LinearForm result = add({Relation::Bend, 0, first, -1, index});
-    if (!isOptional_)
-      bends_[result.terms[0].column] =
-          argument.terms.size() == 1
-              ? PlainBend{argument.terms[0].column, index, argument.terms[0].coefficient, argument.constant}
-              : PlainBend{first, index};
-    return result;
-  }
-
-  LinearForm power(const LinearForm& base, double exponent) {
-    if (exponent == 0) return {1, {}};
-    if (exponent == 1) return base;
-    if (exponent == 2) return product(base, base);
-    if (base.constant == 0 && base.terms.size() == 1 && base.terms[0].coefficient > 0)
-      return scaled(std::pow(base.terms[0].coefficient, exponent), powerOf(base.terms[0].column, exponent));
-    return bend(Curve::power(exponent), base);
-  }
-
-  // ---- Powers with an exponent that varies. The logarithm serves those of positive numbers; negative ones
-  // have a value where the exponent is whole.
-
-  bool isWholeNumber(const LinearForm& a) const {
-    return isWhole(a.constant) && std::all_of(a.terms.begin(), a.terms.end(), [&](const LinearTerm& term) {
-             return isWhole(term.coefficient) && form_.whole[term.column];
-           });
-  }
-
-  static Interval rangeOf(const LinearForm& a, const Box& box) {
-    Interval range{a.constant, a.constant};
-    for (const LinearTerm& term : a.terms) range = range + term.coefficient * box[term.column];
-    return range;
-  }
-
-  bool mayBeNegative(const LinearForm& a) const {
-    if (rangeOf(a, form_.box).low >= 0) return false;
-    Box box = form_.box;  // where the ranges of functions aren't known yet
-    constexpr int passes = 5;
-    return BoxTightener(form_).tighten(box, UNLIMITED, passes) && rangeOf(a, box).low < 0;
-  }
-
-  // The sum over all exponents, of which one is the right one.
-  LinearForm wholePower(const LinearForm& base, const LinearForm& exponent) {
-    constexpr double mostExponents = 30;
-    const Interval exponents = rangeOf(exponent, form_.box);
-    if (!(exponents.high - exponents.low < mostExponents)) throw NotUnderstood{};
-    LinearForm result, choices;
-    for (double one = std::ceil(exponents.low); one <= exponents.high; ++one) {
-      const LinearForm isIt = equality(exponent, {one, {}});
-      choices = sum(choices, 1, isIt);
-      const bool wasOptional = std::exchange(isOptional_, true);
-      const LinearForm value = power(base, one);
-      isOptional_ = wasOptional;
-      result = sum(result, 1, product(isIt, value));
-    }
-    form_.rows.push_back({1 - choices.constant, 1 - choices.constant, choices.terms});
-    return result;
-  }
-
-  // Powers of powers are one power, as long as that leaves the domain as it is.
-  LinearForm powerOf(int base, double exponent) {
-    if (const auto known = powers_.find(base); known != powers_.end() && isWhole(exponent) && exponent > 0)
-      return powerOf(known->second.first, known->second.second * exponent);
-    const LinearForm result = bend(Curve::power(exponent), variable(base));
-    if (isWhole(exponent) && exponent > 0) powers_[result.terms[0].column] = {base, exponent};
-    return result;
-  }
-
-  LinearForm product(const LinearForm& a, const LinearForm& b) {
-    if (a.isConstant()) return scaled(a.constant, b);
-    if (b.isConstant()) return scaled(b.constant, a);
-    const bool same =
-        a.terms.size() == b.terms.size() && sum(a, -1, b).isConstant() && a.constant == b.constant;
-    if (same && a.terms.size() > 1) return bend(Curve::power(2), a);
-    if (a.terms.size() * b.terms.size() > MOST_PRODUCTS || isChosenFunction(a, b) || isChosenFunction(b, a))
-      return productOf(variableOf(a), variableOf(b));
-    LinearForm result{a.constant * b.constant, {}};
-    result = sum(result, a.constant, {0, b.terms});
-    result = sum(result, b.constant, {0, a.terms});
-    for (const LinearTerm& i : a.terms)
-      for (const LinearTerm& j : b.terms)
-        result = sum(result, i.coefficient * j.coefficient, productOf(i.column, j.column));
-    return result;
-  }
-
-  // Whether a decision turns a whole function on and off. Its range says more than those of its parts: a
-  // square distance isn't below 0, but it has parts that are.
-  bool isChosenFunction(const LinearForm& choice, const LinearForm& function) const {
-    if (choice.terms.size() > 1 || function.terms.size() < 2) return false;
-    const int decision = choice.terms[0].column;
-    return form_.whole[decision] && form_.box[decision].low >= 0 && form_.box[decision].high <= 1 &&
-           std::any_of(function.terms.begin(), function.terms.end(),
-                       [&](const LinearTerm& term) { return term.column >= form_.columns; });
-  }
-
-  LinearForm productOf(int a, int b) {
-    // x * x^2 is a power of x.
-    const auto baseOf = [&](int index) {
-      const auto known = powers_.find(index);
-      return known == powers_.end() ? std::pair(index, 1.0) : known->second;
-    };
-    const auto [baseA, exponentA] = baseOf(a);
-    const auto [baseB, exponentB] = baseOf(b);
-    if (baseA == baseB) return powerOf(baseA, exponentA + exponentB);
-    // A factor that is there already joins its like: (x * y) * x is x^2 * y.
-    for (const auto& [whole, part] : {std::pair(a, b), std::pair(b, a)})
-      if (const auto known = products_.find(whole); known != products_.end()) {
-        const auto [first, second] = known->second;
-        const int base = baseOf(part).first;
-        if (baseOf(first).first == base) return product(productOf(first, part), variable(second));
-        if (baseOf(second).first == base) return product(productOf(second, part), variable(first));
-      }
-    const LinearForm result = add({Relation::Product, 0, std::min(a, b), std::max(a, b)});
-    products_[result.terms[0].column] = {a, b};
-    return result;
-  }
-
-  LinearForm quotient(const LinearForm& a, const LinearForm& b) {
-    if (b.isConstant()) {
-      if (b.constant == 0) return undefined();
-      return scaled(1 / b.constant, a);
-    }
-    double divisor = 1;
-    int below;
-    if (b.constant == 0 && b.terms.size() == 1) {
-      divisor = b.terms[0].coefficient;
-      below = b.terms[0].column;
-    } else {
-      below = variableOf(b);
-    }
-    LinearForm result;
-    if (a.isConstant())
-      result = scaled(a.constant, bend(Curve::power(-1), variable(below)));
-    else if (a.constant != 0 || a.terms.size() > 1)
-      result = add({Relation::Quotient, 0, variableOf(a), below});
-    else
-      result = a.terms[0].column == below
-                   ? LinearForm{a.terms[0].coefficient, {}}
-                   : scaled(a.terms[0].coefficient, add({Relation::Quotient, 0, a.terms[0].column, below}));
-    return scaled(1 / divisor, result);
-  }
-
-  // ---- Conditions, 1 or 0
-
-  LinearForm order(const LinearForm& above, const LinearForm& below) {
-    return add({Relation::Sign, 0, variableOf(sum(above, -1, below))});
-  }
-  LinearForm equality(const LinearForm& a, const LinearForm& b) {
-    return add({Relation::Zero, 0, variableOf(sum(a, -1, b))});
-  }
-  LinearForm truth(const LinearForm& a) {
-    const auto isTruth = [&](int index) {
-      return form_.whole[index] && form_.box[index].low >= 0 && form_.box[index].high <= 1;
-    };
-    if (a.isConstant()) return {a.constant != 0 ? 1.0 : 0.0, {}};
-    if (a.terms.size() == 1 && isTruth(a.terms[0].column) &&
-        ((a.constant == 0 && a.terms[0].coefficient == 1) ||
-         (a.constant == 1 && a.terms[0].coefficient == -1)))
-      return a;
-    if (a.isVariable())
-      for (const Relation& relation : form_.relations)
-        if (relation.result == a.terms[0].column &&
-            (relation.kind == Relation::Largest || relation.kind == Relation::Smallest) &&
-            isTruth(relation.first) && isTruth(relation.second))
-          return a;
-    return sum({1, {}}, -1, equality(a, {}));
-  }
-
-  // The result of a curve over scale * variable + shift.
-  struct PlainBend {
-    int variable, curve;
-    double scale = 1, shift = 0;
-  };
-
   const NBmodel& model_;
   const ModelData& data_;
   FactorableForm& form_;
   std::vector<LinearForm> nodes_;  // of the function at hand
   std::vector<bool> optional_;
-  bool isOptional_ = false;
-  std::map<std::tuple<Relation::Kind, int, int, int, bool>, int> known_;
-  std::map<std::vector<std::pair<int, double>>, int> sums_;
-  std::map<int, std::pair<int, double>> powers_;  // by result: base and exponent
-  std::map<int, std::pair<int, int>> products_;
-  std::map<int, PlainBend> bends_;  // by result
 };
 
 }  // namespace
