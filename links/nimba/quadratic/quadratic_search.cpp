@@ -15,6 +15,7 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/dual_quadratic.h"
 #include "links/nimba/rows/bounds_from_rows.h"
+#include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/parallel.h"
 
 namespace karst::nimba {
@@ -113,20 +114,6 @@ BentProblem bentProblem(const ModelData& data, const std::vector<double>& centre
     problem.rows.push_back(std::move(rows[i]));
   }
   return problem;
-}
-
-// Whole numbers times whole coefficients: objectives lie at least this far apart; 0 when nothing is known.
-double objectiveStep(const ModelData& data) {
-  long long step = 0;
-  bool whole = std::count(data.columnType.begin(), data.columnType.end(), 'C') == 0;
-  const auto add = [&](double coefficient) {
-    whole = whole && std::abs(coefficient) < 1e12 && coefficient == std::round(coefficient);
-    if (whole) step = std::gcd(step, std::llround(coefficient));
-  };
-  for (const double cost : data.cost) add(cost);
-  for (const QuadraticTerm& term : data.quadratic)
-    add(term.column1 == term.column2 ? term.coefficient / 2 : term.coefficient);
-  return whole ? static_cast<double>(step) : 0;
 }
 
 // Several threads take nodes from one heap.

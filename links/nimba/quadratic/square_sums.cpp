@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
+
+#include "links/nimba/rows/groups.h"
 
 namespace karst::nimba {
 namespace {
@@ -18,22 +19,17 @@ struct Part {
 };
 
 std::vector<Part> partsOf(std::span<const QuadraticTerm> terms, double sign, size_t columns) {
-  std::vector<int> group(columns);
-  std::iota(group.begin(), group.end(), 0);
-  const auto leader = [&](int column) {
-    while (group[column] != column) column = group[column] = group[group[column]];
-    return column;
-  };
+  Groups joined(static_cast<int>(columns));
   std::vector<bool> occurs(columns);
   for (const QuadraticTerm& term : terms) {
     occurs[term.column1] = occurs[term.column2] = true;
-    group[leader(term.column1)] = leader(term.column2);
+    joined.join(term.column1, term.column2);
   }
   std::vector<Part> parts;
   std::vector<int> partOf(columns, -1), place(columns);
   for (int j = 0; j < static_cast<int>(columns); ++j) {
     if (!occurs[j]) continue;
-    int& part = partOf[leader(j)];
+    int& part = partOf[joined.find(j)];
     if (part < 0) {
       part = static_cast<int>(parts.size());
       parts.emplace_back();
@@ -44,7 +40,7 @@ std::vector<Part> partsOf(std::span<const QuadraticTerm> terms, double sign, siz
   for (Part& part : parts)
     if (part.columns.size() <= MOST_JOINED) part.curvature.resize(part.columns.size() * part.columns.size());
   for (const QuadraticTerm& term : terms) {
-    Part& part = parts[partOf[leader(term.column1)]];
+    Part& part = parts[partOf[joined.find(term.column1)]];
     if (part.curvature.empty()) continue;
     const int i = place[term.column1], j = place[term.column2];
     part.at(i, j) += sign * term.coefficient;

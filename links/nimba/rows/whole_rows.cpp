@@ -157,16 +157,21 @@ bool tightenWholeRows(ModelData& data) {
 }
 
 double objectiveStep(const ModelData& data) {
+  const auto isWhole = [&](int column) { return data.columnType[column] != 'C'; };
   for (const double scale : {1.0, 10.0, 100.0, 1000.0}) {
     long long step = 0;
     bool whole = true;
-    for (int j = 0; whole && j < data.columns; ++j) {
-      if (data.cost[j] == 0) continue;
-      const double scaled = data.cost[j] * scale;
-      whole = data.columnType[j] != 'C' && std::abs(scaled) <= LARGEST && isAlmostWhole(scaled) &&
-              std::round(scaled) != 0;
-      step = std::gcd(step, std::llround(scaled));
-    }
+    const auto add = [&](double coefficient, bool ofWhole) {
+      if (!whole || coefficient == 0) return;
+      const double scaled = coefficient * scale;
+      whole = ofWhole && std::abs(scaled) <= LARGEST && isAlmostWhole(scaled) && std::round(scaled) != 0;
+      if (whole) step = std::gcd(step, std::llround(scaled));
+    };
+    for (int j = 0; j < data.columns; ++j) add(data.cost[j], isWhole(j));
+    for (const QuadraticTerm& term : data.quadratic)
+      if (term.row < 0)
+        add(term.column1 == term.column2 ? term.coefficient / 2 : term.coefficient,
+            isWhole(term.column1) && isWhole(term.column2));
     if (whole) return static_cast<double>(step) / scale;
   }
   return 0;
