@@ -75,9 +75,20 @@ void Parser::warnOfChain() {
   showWarning(ks, Warning::ChainedComparison);
 }
 
+// -X^2 is the square of -X. Odd powers are the same either way.
+void Parser::warnOfMinus() {
+  const bool minusComesFirst = !stack.empty() && stack.back().kind == Entry::Operator &&
+                               stack.back().token == Token::Minus && stack.back().counter == HIGHEST;
+  constexpr std::string_view oddDigits = "13579";
+  if (!minusComesFirst || oddDigits.find(in.peek()) != oddDigits.npos) return;
+  ks.message.errorColumn = in.column;
+  showWarning(ks, Warning::MinusBeforePower);
+}
+
 Outcome Parser::pushBinary() {
   const int priority = priorityOf(in.token);
   if (priority == COMPARISON) warnOfChain();
+  if (in.token == Token::Power) warnOfMinus();
   releaseOperators(priority);
   push({Entry::Operator, in.token, infoOf(in.token).operation, priority});
   return GO_ON;

@@ -136,6 +136,7 @@ class Parser {
   void releaseOperators(int priority);
   Outcome pushUnary();
   void warnOfChain();
+  void warnOfMinus();
   Outcome pushBinary();
   bool controlOnTop() const;
   bool atStatementLevel() const;
