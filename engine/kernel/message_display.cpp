@@ -67,12 +67,17 @@ bool showErrorPlace(KSTTYPE& ks, int unit) {
   return true;
 }
 
-/// Where a name stands as a word of its own in a line that may hold comments; 0 = nowhere.
+/// Where a name stands as a word of its own in a line that may hold comments and texts; 0 = nowhere.
 int placeOfName(std::string_view line, std::string_view name) {
   const auto isPart = [](char c) { return c == '_' || std::isalnum(static_cast<unsigned char>(c)) != 0; };
   bool comment = false;
   for (std::size_t i = 0; i + name.size() <= line.size(); ++i) {
     if (line[i] == '!' || line[i] == ';') comment = line[i] == '!';
+    const bool isQuote = !comment && (line[i] == '\'' || line[i] == '"');
+    if (const std::size_t end = isQuote ? line.find(line[i], i + 1) : line.npos; end != line.npos) {
+      i = end;
+      continue;
+    }
     const bool whole = (i == 0 || !isPart(line[i - 1])) &&
                        (i + name.size() == line.size() || !isPart(line[i + name.size()]));
     if (!comment && whole && std::ranges::equal(line.substr(i, name.size()), name, {}, upperCase, upperCase))
