@@ -65,14 +65,17 @@ Outcome Parser::pushUnary() {
   return GO_ON;
 }
 
-// In 3 #LE# X #LE# 5 the second comparison gets the first one's 1 or 0, and is always true.
-void Parser::warnOfChain() {
+// Operators of one priority go from the left. In 3 #LE# X #LE# 5 the second comparison gets the first one's 1
+// or 0, and is always true; in A #OR# B #AND# C the #OR# comes first.
+void Parser::warnOfOrder(int priority) {
   auto waiting = stack.rbegin();
-  while (waiting != stack.rend() && waiting->kind == Entry::Operator && waiting->counter > COMPARISON)
+  while (waiting != stack.rend() && waiting->kind == Entry::Operator && waiting->counter > priority)
     ++waiting;
-  if (waiting == stack.rend() || waiting->kind != Entry::Operator || waiting->counter != COMPARISON) return;
+  if (waiting == stack.rend() || waiting->kind != Entry::Operator || waiting->counter != priority) return;
+  const bool orFirst = waiting->token == Token::Or && in.token == Token::And;
+  if (priority != COMPARISON && !orFirst) return;
   ks.message.errorColumn = in.column;
-  showWarning(ks, Warning::ChainedComparison);
+  showWarning(ks, orFirst ? Warning::OrBeforeAnd : Warning::ChainedComparison);
 }
 
 // -X^2 is the square of -X. Odd powers are the same either way.
@@ -87,7 +90,7 @@ void Parser::warnOfMinus() {
 
 Outcome Parser::pushBinary() {
   const int priority = priorityOf(in.token);
-  if (priority == COMPARISON) warnOfChain();
+  warnOfOrder(priority);
   if (in.token == Token::Power) warnOfMinus();
   releaseOperators(priority);
   push({Entry::Operator, in.token, infoOf(in.token).operation, priority});

@@ -135,7 +135,7 @@ class Parser {
   void pop();
   void releaseOperators(int priority);
   Outcome pushUnary();
-  void warnOfChain();
+  void warnOfOrder(int priority);
   void warnOfMinus();
   Outcome pushBinary();
   bool controlOnTop() const;
