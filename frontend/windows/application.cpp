@@ -126,14 +126,15 @@ void Application::makeWindows() {
 
 void Application::openFiles(const QStringList& words) {
   const StartOptions options(words);
-  if (options.file) files_->open(*options.file);
+  for (const QString& file : options.files) files_->open(file);
   if (options.log && !engine_->log().open(*options.log, LogFile::Start::Empty, false))
     main_->showError(FrontEndError::LogNotOpened);
   // The last file handed over is the first one read.
   if (options.commands) files_->takeCommands(*options.commands);
   const QString atEachStart = "AUTOKR.DAT";
   if (QFile::exists(atEachStart)) files_->takeCommands(atEachStart);
-  if (!options.file && !options.log && !options.commands && main_->windows().isEmpty()) files_->newModel();
+  if (options.files.isEmpty() && !options.log && !options.commands && main_->windows().isEmpty())
+    files_->newModel();
 }
 
 }  // namespace karst

@@ -31,7 +31,14 @@ ChartWindow::ChartWindow(MainWindow& main, const charts::ChartData& chart, const
   makeIcon();
 }
 
-/// The chart without its texts: what tells the tabs of several charts apart.
+QString ChartWindow::tabText() const {
+  constexpr int longest = 40;
+  const QString title = view_->chart().title.simplified();
+  if (title.isEmpty()) return windowTitle();
+  return title.size() <= longest ? title : title.left(longest).trimmed() + "...";
+}
+
+/// The chart without its texts: it tells the tabs of several charts apart, too.
 void ChartWindow::makeIcon() {
   view_->draw({320, 320}, [this](std::shared_ptr<const ChartView::Drawn> drawn) {
     const QRectF& plot = drawn->picture.plot;

@@ -17,6 +17,7 @@ class ChartWindow : public DocumentWindow {
 
   ChartView& view() { return *view_; }
 
+  QString tabText() const override;
   bool isEmpty() const override { return false; }
   std::optional<bool> canDo(CommandId id) const override;
   void carryOut(CommandId id) override;

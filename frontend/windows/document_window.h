@@ -22,6 +22,8 @@ class DocumentWindow : public QWidget {
   WindowKind kind() const { return kind_; }
   void setKind(WindowKind kind) { kind_ = kind; }
 
+  virtual QString tabText() const { return windowTitle(); }  ///< short: many stand side by side
+
   // What the status bar and the rules of the commands want to know.
   virtual bool isEmpty() const { return true; }
   virtual bool isChanged() const { return false; }

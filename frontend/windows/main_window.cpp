@@ -55,6 +55,12 @@ QList<QRect> columnsOf(int count, QSize room) {
   return places;
 }
 
+/// Its title, and what tells it apart from others that have the same.
+QString fullNameOf(const DocumentWindow& window) {
+  const QString title = window.windowTitle().remove("[*]"), name = window.tabText().remove("[*]");
+  return title.contains(name) ? title : title + ": " + name;
+}
+
 const CommandEntry* entryOf(CommandId id) {
   const auto entries = commandEntries();
   const auto entry = std::ranges::find(entries, id, &CommandEntry::id);
@@ -95,7 +101,8 @@ MainWindow::MainWindow(EngineThread& engine)
   connect(help_, &HelpRequests::wanted, this, &MainWindow::showHelp);
   // The area's own keys for this go back and forth between two windows, unless one holds them down.
   connect(new QShortcut(QKeySequence::NextChild, this), &QShortcut::activated, this, [this] { stepTabs(1); });
-  connect(new QShortcut(QKeySequence::PreviousChild, this), &QShortcut::activated, this,
+  // QKeySequence::PreviousChild has a key that only some keyboards send.
+  connect(new QShortcut(Qt::CTRL | Qt::SHIFT | Qt::Key_Tab, this), &QShortcut::activated, this,
           [this] { stepTabs(-1); });
   // Not all desktops do this by themselves.
   connect(new QShortcut(Qt::Key_F10, this), &QShortcut::activated, this,
@@ -211,6 +218,7 @@ void MainWindow::showState() {
     action->setCheckable(isOn);  // an empty box beside Solve would puzzle
     action->setChecked(isOn);
   }
+  nameTabs();
   const DocumentWindow* const top = topWindow();
   const bool hasText = top != nullptr && isText(top->kind());
   status_->showModes(hasText && top->overwrites(), hasText && top->isChanged(), engine_.isSolving());
@@ -266,6 +274,20 @@ void MainWindow::addWindow(DocumentWindow* window, Opening opening) {
 void MainWindow::showTabs() {
   area_->setViewMode(QMdiArea::TabbedView);
   area_->findChild<QTabBar*>()->setExpanding(false);  // the area makes a new one each time
+}
+
+/// The area gives them the whole titles of the windows, and does so again after each change.
+void MainWindow::nameTabs() {
+  auto* const tabs = area_->findChild<QTabBar*>();
+  const QList<QMdiSubWindow*> frames = area_->subWindowList();
+  for (int i = 0; tabs != nullptr && i < frames.size(); ++i) {
+    const DocumentWindow* const window = documentIn(frames[i]);
+    if (window == nullptr) continue;
+    const QString text =
+        window->tabText().replace("[*]", window->isWindowModified() ? "*" : "").replace('&', "&&");
+    if (tabs->tabText(i) != text) tabs->setTabText(i, text);
+    tabs->setTabToolTip(i, fullNameOf(*window));
+  }
 }
 
 void MainWindow::stepTabs(int by) {
@@ -384,7 +406,7 @@ void MainWindow::showWindowList() {
   for (const QMdiSubWindow* frame : area_->subWindowList()) {
     DocumentWindow* const window = documentIn(frame);
     if (window == nullptr) continue;
-    const QString title = frame->windowTitle().remove("[*]").replace('&', "&&");
+    const QString title = fullNameOf(*window).replace('&', "&&");
     const QString key = ++number < 10 ? "&" + QString::number(number) + " " : QString();
     QAction* const action = menu->addAction(key + title, this, [this, window] { activate(window); });
     action->setCheckable(true);

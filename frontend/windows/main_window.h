@@ -98,6 +98,7 @@ class MainWindow : public QMainWindow {
   };
 
   void showTabs();
+  void nameTabs();
   void stepTabs(int by);
   void followTop(QMdiSubWindow* frame);
   static bool isForFreeEngine(CommandRule rule);

@@ -152,6 +152,11 @@ void TextWindow::updateTitle() {
   setWindowTitle(title + "[*]");
 }
 
+QString TextWindow::tabText() const {
+  const QString name = this->name();
+  return isModel(kind()) && !name.isEmpty() ? name + "[*]" : windowTitle();
+}
+
 void TextWindow::changeKind(WindowKind kind) {
   setKind(kind);
   addOutline();

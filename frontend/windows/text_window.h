@@ -62,6 +62,7 @@ class TextWindow : public DocumentWindow {
   QWidget* outline() const { return outline_; }  ///< null beside other texts
   void showOutline(bool on);
 
+  QString tabText() const override;
   bool isEmpty() const override;
   bool isChanged() const override;
   bool hasSelection() const override;

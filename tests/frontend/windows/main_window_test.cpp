@@ -139,16 +139,17 @@ TEST_F(MainWindowErrands, CommandsAndFilesAtTheStartAreCarriedOut) {
   std::ofstream(ownFolder() + "AUTOKR.DAT") << "SET LINLEN 70\n";
   std::ofstream(ownFolder() + "later.ktf") << "SET LINLEN 72\n";
   std::ofstream(ownFolder() + "mix.kst") << "MAX = X;\r\nX <= 3;\r\n";
+  std::ofstream(ownFolder() + "plan.kst") << "MIN = Y;\n";
   std::destroy_at(&program);
   std::construct_at(&program);
-  ASSERT_TRUE(program.start({"-Tlater.ktf", "mix.kst", "-Lsession.log"}));
+  ASSERT_TRUE(program.start({"-Tlater.ktf", "plan.kst", "mix.kst", "-Lsession.log"}));
   waitForEngine();
   std::remove((ownFolder() + "AUTOKR.DAT").c_str());
   int length = 0;
   ASSERT_TRUE(
       program.engine().ask([&](EngineCalls& engine) { length = engine.integerItem(StateItem::LINLEN); }));
   EXPECT_EQ(length, 72) << "the file of every start comes first";
-  ASSERT_EQ(main().windows().size(), 1);
+  ASSERT_EQ(main().windows().size(), 2);
   EXPECT_EQ(top()->text(), "MAX = X;\nX <= 3;\n");
   EXPECT_TRUE(QFile::exists("session.log"));
 }
@@ -187,6 +188,10 @@ TEST_F(MainWindowErrands, WindowsComeForwardInTheOrderOfTheirUse) {
 
   // By keys the tabs are gone through as they stand.
   QApplication::setActiveWindow(&main());
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_EQ(main().topWindow(), opened[(7 - i) % 4]);
+    QTest::keyClick(&top()->editor(), Qt::Key_Tab, Qt::ControlModifier | Qt::ShiftModifier);
+  }
   for (int i = 0; i < 4; ++i) {
     EXPECT_EQ(main().topWindow(), opened[(i + 3) % 4]);
     QTest::keyClick(&top()->editor(), Qt::Key_Tab, Qt::ControlModifier);
