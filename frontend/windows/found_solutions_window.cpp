@@ -17,6 +17,7 @@
 #include "frontend/windows/name_list_box.h"
 #include "frontend/windows/solution_reports.h"
 #include "frontend/windows/text_window.h"
+#include "frontend/windows/typing.h"
 
 namespace karst {
 namespace {
@@ -80,6 +81,8 @@ void FoundSolutionsWindow::checkAfterRun() {
 void FoundSolutionsWindow::open() {
   model_ = runs_.lastModel();
   if (model_ == nullptr) return;
+  // The summaries may have opened the command window over it.
+  if (model_ == runs_.runningModel() && !Typing::instance().isGoingOn()) main_.activate(model_);
   const auto names = std::make_shared<QStringList>();
   runs_.goOn(
       *model_,

@@ -16,6 +16,11 @@ namespace {
 
 enum InterruptCode { GoOn = 0, StopAll = 1, StopSolverOnly = 4 };
 
+struct Answer {
+  InterruptCode code = GoOn;
+  bool solvesNext = false;
+};
+
 /// Closes a question that the solver's end has answered.
 void closeAtEnd(QDialog& question, const EngineThread& engine) {
   auto* timer = new QTimer(&question);
@@ -25,7 +30,7 @@ void closeAtEnd(QDialog& question, const EngineThread& engine) {
   timer->start(100);
 }
 
-InterruptCode askWhatToStop(MainWindow& main, const QString& runningModel) {
+Answer askWhatToStop(MainWindow& main, const QString& runningModel, bool canFollow) {
   QDialog dialog(&main);
   closeAtEnd(dialog, main.engine());
   dialog.setWindowTitle(" Interrupt Calc Section");
@@ -37,22 +42,41 @@ InterruptCode askWhatToStop(MainWindow& main, const QString& runningModel) {
   layout->addWidget(both);
   layout->addWidget(solverOnly);
   layout->addWidget(new QRadioButton("Don't interrupt"));
+  auto* afterwards = new QRadioButton("Don't interrupt, and solve this model afterwards");
+  afterwards->setVisible(canFollow);
+  layout->addWidget(afterwards);
   layout->addWidget(makeButtons(dialog, QDialogButtonBox::Ok | QDialogButtonBox::Cancel));
-  if (dialog.exec() != QDialog::Accepted) return GoOn;
-  return both->isChecked() ? StopAll : solverOnly->isChecked() ? StopSolverOnly : GoOn;
+  if (dialog.exec() != QDialog::Accepted) return {};
+  return {both->isChecked()         ? StopAll
+          : solverOnly->isChecked() ? StopSolverOnly
+                                    : GoOn,
+          afterwards->isChecked()};
+}
+
+Answer askWhetherToStop(MainWindow& main, const QString& runningModel, bool canFollow) {
+  QMessageBox question(QMessageBox::Question, "Karst", "Interrupt the Solver?",
+                       QMessageBox::Yes | QMessageBox::No, &main);
+  question.setInformativeText(runningModel);
+  QPushButton* afterwards = nullptr;
+  if (canFollow) {
+    afterwards = question.addButton("&Solve This Model Afterwards", QMessageBox::ActionRole);
+    question.setDefaultButton(afterwards);
+  }
+  closeAtEnd(question, main.engine());
+  if (question.exec() == QMessageBox::Yes) return {StopAll};
+  const bool hasEnded = question.clickedButton() == nullptr && !main.engine().isSolving();
+  return {GoOn, canFollow && (hasEnded || question.clickedButton() == afterwards)};
 }
 
 }  // namespace
 
-void askToInterrupt(MainWindow& main, const QString& model) {
+bool askToInterrupt(MainWindow& main, const QString& model, bool canFollow) {
   const QString runningModel = model.isEmpty() ? QString() : "It works on " + model + ".";
   EngineThread& engine = main.engine();
-  if (engine.solvesInCalculation()) return engine.interrupt(askWhatToStop(main, runningModel));
-  QMessageBox question(QMessageBox::Question, "Karst", "Interrupt the Solver?",
-                       QMessageBox::Yes | QMessageBox::No, &main);
-  question.setInformativeText(runningModel);
-  closeAtEnd(question, engine);
-  if (question.exec() == QMessageBox::Yes) engine.interrupt(StopAll);
+  const auto ask = engine.solvesInCalculation() ? askWhatToStop : askWhetherToStop;
+  const Answer answer = ask(main, runningModel, canFollow);
+  if (answer.code != GoOn) engine.interrupt(answer.code);
+  return answer.solvesNext;
 }
 
 bool askToStop(QWidget& parent, const QString& what) {

@@ -125,6 +125,10 @@ TextWindow* ModelRuns::lastModel() {
   return nullptr;
 }
 
+TextWindow* ModelRuns::runningModel() const {
+  return runningModel_;
+}
+
 QString ModelRuns::modelBehind() const {
   if (runningModel_ == nullptr) return runningName_;
   return runningModel_ != main_.topWindow() ? runningModel_->name() : QString();
@@ -394,14 +398,21 @@ void ModelRuns::generateQuietly(TextWindow& model, Work read, std::function<void
   };
   lookInto(model, WindowKind::PlainText, look, [this, done = std::move(done)] {
     done();
-    endQuietRun();
+    isQuiet_ = false;
   });
   isQuiet_ = true;
 }
 
-void ModelRuns::endQuietRun() {
-  isQuiet_ = false;
-  if (TextWindow* next = std::exchange(solvedNext_, nullptr)) solve(*next);
+void ModelRuns::solveLater(TextWindow& model) {
+  waiting_ += &model;
+  if (waiting_.size() == 1) main_.engine().run([](EngineCalls&) {}, [this] { solveWaiting(); });
+}
+
+/// Comes when the engine has done what it was asked for before. An outline may want to be read first.
+void ModelRuns::solveWaiting() {
+  if (!main_.engine().isBusy())
+    if (const QPointer<TextWindow> next = waiting_.takeFirst()) solve(*next);
+  if (!waiting_.isEmpty()) main_.engine().run([](EngineCalls&) {}, [this] { solveWaiting(); });
 }
 
 void ModelRuns::showReport(WindowKind kind, const QString& modelName, const QString& text) {
@@ -413,19 +424,22 @@ void ModelRuns::showReport(WindowKind kind, const QString& modelName, const QStr
 }
 
 void ModelRuns::solve() {
-  const bool isDoubleClick =
-      lastStart_.isValid() && !lastStart_.hasExpired(QApplication::doubleClickInterval());
+  TextWindow* const model = modelOnTop();
+  const bool isDoubleClick = model == runningModel_ && lastStart_.isValid() &&
+                             !lastStart_.hasExpired(QApplication::doubleClickInterval());
   if (isDoubleClick && main_.engine().isBusy() && !isQuiet_) return;
   if (bringQuestionForward()) return;
+  const bool isWaiting = waiting_.contains(model);
   if (main_.engine().isSolving()) {
-    return askToInterrupt(main_, modelBehind());
+    const bool canFollow = model && model != runningModel_ && !model->isEmpty() && !isWaiting;
+    if (askToInterrupt(main_, modelBehind(), canFollow)) solveLater(*model);
+    return;
   }
   lastStart_.start();
-  TextWindow* model = modelOnTop();
-  if (!model) return;
+  if (!model || isWaiting) return;
   // Nobody has asked for what the engine does for an outline, so that it is no reason to refuse.
   if (isQuiet_)
-    solvedNext_ = model;
+    solveLater(*model);
   else
     solve(*model);
 }

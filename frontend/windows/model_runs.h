@@ -31,7 +31,8 @@ class ModelRuns : public QObject {
   /// That the engine has run; the command window stands for a model that commands have begun. Null when it
   /// was closed.
   TextWindow* lastModel();
-  QString modelBehind() const;  ///< the name of the one that runs, unless it is on top
+  TextWindow* runningModel() const;  ///< null when commands have started the run
+  QString modelBehind() const;       ///< the name of the one that runs, unless it is on top
 
   // What the engine finds out about the text of the run that is under way.
   void goToLine(int line);  ///< with an error
@@ -77,7 +78,8 @@ class ModelRuns : public QObject {
  private:
   void solve();
   void solve(TextWindow& model);
-  void endQuietRun();
+  void solveLater(TextWindow& model);
+  void solveWaiting();
   bool runWithStatus(TextWindow& model, const QString& message, WindowKind report, Work work,
                      std::function<void()> done = {});
   void list(SolverOperation operation, WindowKind report);
@@ -116,10 +118,10 @@ class ModelRuns : public QObject {
 
   MainWindow& main_;
   QPointer<TextWindow> runningModel_;
-  QString runningName_;              ///< also when its window has been closed
-  QPointer<TextWindow> solvedNext_;  ///< as soon as the quiet run has ended
-  bool isQuiet_ = false;             ///< the engine works for an outline
-  bool isRowSyntax_ = false;         ///< as the user has said during this run
+  QString runningName_;                  ///< also when its window has been closed
+  QList<QPointer<TextWindow>> waiting_;  ///< to be solved as soon as the engine is free
+  bool isQuiet_ = false;                 ///< the engine works for an outline
+  bool isRowSyntax_ = false;             ///< as the user has said during this run
   QPointer<TextWindow> lastTop_;
   QElapsedTimer lastStart_;  ///< of a solve
   QTimer stop_;              ///< runs until the work for a closed window has ended

@@ -10,6 +10,7 @@
 #include "frontend/core/number_fields.h"
 #include "frontend/core/options_record.h"
 #include "frontend/core/recorded_values.h"
+#include "frontend/windows/error_dialog.h"
 #include "frontend/windows/main_window.h"
 #include "frontend/windows/model_runs.h"
 #include "frontend/windows/solution_chart.h"
@@ -22,10 +23,11 @@ namespace {
 
 using Output = SolutionRequest::Output;
 
-void writeSolution(EngineCalls& engine, const SolutionRequest& request, bool full, const QString& names) {
+void writeSolution(EngineCalls& engine, const SolutionRequest& request, bool full, const QString& names,
+                   bool isQuiet = false) {
   const QByteArray header = request.header.toUtf8(), objects = names.toUtf8();
   const int all = full, headerLength = int(header.size()), objectsLength = int(objects.size());
-  const int tellsProblems = header.isEmpty(), onlyByScenario = request.output == Output::Chart;
+  const int tellsProblems = header.isEmpty() && !isQuiet, onlyByScenario = request.output == Output::Chart;
   OUTSOL(engine.pool, engine.state, &all, header, headerLength, &headerLength, objects, objectsLength,
          &objectsLength, &tellsProblems, &onlyByScenario);
 }
@@ -42,6 +44,19 @@ std::vector<int> recordValues(EngineCalls& engine, const SolutionRequest& reques
   }
   objectOf.resize(std::size_t(engine.values.count()), 1);
   return objectOf;
+}
+
+QStringList unknownNames(EngineCalls& engine, const SolutionRequest& request, const ObjectList& objects) {
+  const EngineOutput::Capture unseen(engine.output);
+  QStringList unknown;
+  for (const QString& name : objects.names) {
+    if (name.contains('*')) continue;
+    engine.values.start();
+    writeSolution(engine, request, true, name, true);
+    if (engine.values.count() == 0 && !engine.values.isIncomplete()) unknown += name;
+  }
+  engine.values.end();
+  return unknown;
 }
 
 /// One value that is no object's.
@@ -80,12 +95,14 @@ SolutionReports::Report SolutionReports::make(EngineCalls& engine, const Solutio
   }
   const EngineOutput::Capture capture(engine.output);
   ObjectList objects = readObjectList(request.objects);
+  const std::optional<double> number = readNumber(objects.names.join(' '));
+  if (!number || request.output == Output::Text) report.unknown = unknownNames(engine, request, objects);
+  if (!report.unknown.isEmpty()) return report;
   if (request.output == Output::Text) {
     writeText(engine, request, objects);
     report.text = QString::fromStdString(capture.text());
     return report;
   }
-  const std::optional<double> number = readNumber(objects.names.join(' '));
   if (number) objects.names = QStringList{""};
   std::vector<int> objectOf = number ? recordNumber(engine, *number) : recordValues(engine, request, objects);
   if (engine.values.isIncomplete()) report.error = FrontEndError::NoChart;
@@ -160,6 +177,12 @@ void SolutionReports::openForLastRun(const Report& report) {
 bool SolutionReports::open(const Report& report, const QString& modelName, const QString& path) {
   const QString suffix = solutionSuffix(report.solution);
   if (report.error) main_.showError(*report.error);
+  if (!report.unknown.isEmpty()) {
+    constexpr int unknownVariable = 126;
+    showErrorMessage(&main_, unknownVariable,
+                     "  The following variable name was not recognized:\n    " + report.unknown.join(' '));
+    return false;
+  }
   if (!report.text.isEmpty()) runs_.showReport(WindowKind::SolutionReport, modelName + suffix, report.text);
   if (!report.chart || report.error) return true;
   charts::ChartData chart = *report.chart;

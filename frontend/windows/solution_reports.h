@@ -37,6 +37,7 @@ class SolutionReports : public QObject {
     QString text = {};
     std::optional<charts::ChartData> chart = {};
     std::optional<FrontEndError> error = {};
+    QStringList unknown = {};  ///< names that nothing in the model has
   };
   static Report make(EngineCalls& engine, const SolutionRequest& request, int solution = 0);
   /// Shows what a statement of the model has made while that ran.

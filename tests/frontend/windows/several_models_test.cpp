@@ -1,5 +1,6 @@
 #include <QClipboard>
 #include <QListWidget>
+#include <QTabBar>
 #include <QTreeWidget>
 #include <fstream>
 
@@ -239,6 +240,36 @@ TEST_F(SeveralModels, WhoLeavesARunStopsIt) {
     if (model == north) waitForEngine();
   }
   EXPECT_EQ(main().windows(), QList<DocumentWindow*>{south}) << "nobody waits for a report";
+}
+
+TEST_F(SeveralModels, WhatIsSolvedDuringARunComesAfterIt) {
+  main().carryOut(CommandId::New);
+  TextWindow* const typed = top();
+  typed->setText("MAX = Z; Z < 4;");
+  north->setText("CALC:\n@WHILE(1 #EQ# 1: K = K + 1);\nENDCALC\nMIN = X;\n");
+  main().activate(north);
+  main().carryOut(CommandId::Solve);
+  ASSERT_TRUE(QTest::qWaitFor([this] { return program.engine().isSolving(); }));
+  for (TextWindow* const model : {south, typed}) {
+    main().activate(model);
+    atNextDialog([](QDialog& dialog) { press(dialog, "&Solve This Model Afterwards"); });
+    main().carryOut(CommandId::Solve);
+  }
+  atNextDialog([](QDialog& dialog) { dialog.accept(); });  // the run has been interrupted
+  program.engine().interrupt(1);
+  EXPECT_TRUE(QTest::qWaitFor([this] { return top()->text().contains("4.000000"); }, 20000)) << openDialog();
+  const QList<DocumentWindow*> windows = main().windows();
+  auto* const before = qobject_cast<TextWindow*>(windows[windows.size() - 2]);
+  EXPECT_TRUE(before->text().contains("7.000000")) << before->text().toStdString();
+}
+
+TEST_F(SeveralModels, TabsNameTheModels) {
+  north->setChanged(true);
+  QCoreApplication::processEvents();
+  const auto* const tabs = main().findChild<QTabBar*>();
+  QStringList names;
+  for (int i = 0; i < tabs->count(); ++i) names += tabs->tabText(i);
+  EXPECT_EQ(names, (QStringList{"plan (north)*", "plan (south)"}));
 }
 
 TEST_F(SeveralModels, UnsavedDataAreOfferedToBeSavedOnce) {

@@ -54,10 +54,13 @@ constexpr const char* KNAPSACK =
 
 TEST_F(SolutionReportsTest, TheKBestSolutionsCanBeComparedAndChosen) {
   command("SET KBESTS 4");
+  main().activate(model);
+  main().carryOut(CommandId::CloseAllExceptThis);
   solve(KNAPSACK);
   waitForEngine();
   auto& window = *main().findChild<FoundSolutionsWindow*>();
   ASSERT_TRUE(window.isVisible());
+  EXPECT_EQ(main().topWindow(), model) << "the command window with the summaries stays behind";
   auto& list = *window.findChild<QListWidget*>();
   ASSERT_EQ(list.count(), 4);
   auto& tradeoff = *window.findChild<QComboBox*>();
@@ -122,6 +125,25 @@ TEST_F(SolutionReportsTest, ARequestNamesWhatIsReported) {
   waitForEngine();
   waitForEngine();
   EXPECT_EQ(model->runChoices.solution.objects, "X O");
+}
+
+TEST_F(SolutionReportsTest, ANameThatTheModelDoesNotHaveIsTold) {
+  solve(KNAPSACK);
+  const qsizetype before = main().windows().size();
+  SolutionRequest request;
+  request.objects = "X(A) QUANTITY R";
+  for (const auto output : {SolutionRequest::Output::Text, SolutionRequest::Output::Chart}) {
+    request.output = output;
+    std::string told;
+    atNextDialog([&told](QDialog& dialog) {
+      told = openDialog();
+      dialog.accept();
+    });
+    main().findChild<SolutionReports*>()->show(request, *model);
+    waitForEngine();
+    EXPECT_TRUE(told.ends_with("not recognized:\n    QUANTITY")) << told;
+  }
+  EXPECT_EQ(main().windows().size(), before);
 }
 
 TEST_F(SolutionReportsTest, ChartsKnowTheirValuesLabelsAndLegends) {
