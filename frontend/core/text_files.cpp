@@ -110,6 +110,7 @@ bool saveText(const QString& path, WindowKind kind, const StyledText& text, Text
               QString& error) {
   const QByteArray bytes = kind == WindowKind::NativeModel ? nativeFile(text) : plainFile(text, encoding);
   QSaveFile file(path);
+  file.setDirectWriteFallback(true);  // the file may be written where its folder takes no new one
   if (file.open(QFile::WriteOnly | QFile::Unbuffered)) {  // commit() overlooks a buffer that can't be written
     // A disk that gets full takes a part, and tells why only when it is given the rest.
     const qint64 written = file.write(bytes);

@@ -39,7 +39,7 @@ void TextWindow::updateColours() {
   } else if (isJustLoaded && tellsOfLongFiles && options.colouredLines > 0) {
     const auto answer = QMessageBox::question(this, "Karst",
                                               "The file you are opening is too large for syntax coloring.\n"
-                                              "You may increase the size limit with the KARST|Options\n"
+                                              "You may increase the size limit with the Solver|Options\n"
                                               "command.\n\n"
                                               "Show this message in the future?");
     tellsOfLongFiles = answer == QMessageBox::Yes;

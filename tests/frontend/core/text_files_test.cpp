@@ -1,8 +1,10 @@
 #include "frontend/core/text_files.h"
 
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
 #include <sys/resource.h>
 
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <csignal>
@@ -150,6 +152,22 @@ TEST(TextFiles, DamagedFilesAreToldAndFailedSavesKeepTheOldFile) {
   ASSERT_TRUE(QFile::link(path("missing folder/x"), path("link.kst")));
   EXPECT_FALSE(saveText(path("link.kst"), WindowKind::TextModel, {}, TextEncoding::Utf8, error));
   EXPECT_TRUE(QFileInfo(path("link.kst")).isSymLink());
+}
+
+TEST(TextFiles, AFileIsSavedWhereItsFolderTakesNoNewOne) {
+  QDir().mkpath(path("shared"));
+  write(path("shared/plan.kst"), "old text");
+  QFile::setPermissions(path("shared/plan.kst"), QFile::Permissions(0x6666));
+  QFile::setPermissions(path("shared"), QFile::Permissions(0x5555));
+  constexpr uid_t nobody = 65534;
+  const auto user = uid_t(setfsuid(nobody));  // permissions don't stop root
+  QString error;
+  const StyledText text{"new text", {}, {}};
+  EXPECT_TRUE(saveText(path("shared/plan.kst"), WindowKind::TextModel, text, TextEncoding::Utf8, error));
+  setfsuid(user);
+  EXPECT_EQ(error, "");
+  EXPECT_EQ(read(path("shared/plan.kst")), "new text");
+  QFile::setPermissions(path("shared"), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
 }
 
 }  // namespace
