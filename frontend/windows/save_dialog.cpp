@@ -7,8 +7,12 @@ namespace karst {
 
 QString askFileToSave(QFileDialog& dialog) {
   dialog.setAcceptMode(QFileDialog::AcceptSave);
+  // What is marked in the list may change while the question about an existing file is open.
+  QString path;
+  QObject::connect(&dialog, &QFileDialog::fileSelected, &dialog,
+                   [&path](const QString& file) { path = file; });
   if (dialog.exec() != QDialog::Accepted) return {};
-  const QString path = dialog.selectedFiles().value(0), type = dialog.defaultSuffix();
+  const QString type = dialog.defaultSuffix();
   const QString extension = QFileInfo(path).suffix();
   if (type.isEmpty() || (!extension.isEmpty() && extension[0].isLetter())) return path;
   const QString complete = path + "." + type;
