@@ -175,6 +175,58 @@ TEST(Conic, LargeMatrices) {
   expectNear(model.duals(), prices);
 }
 
+// The nearest semidefinite matrix with a given diagonal: what its distances weigh makes prices that stand at
+// right angles to it.
+TEST(Conic, NearestMatrices) {
+  const Env env;
+  constexpr int order = 24;
+  const KnownOptimum known(7, order, 0);
+  for (const bool isEven : {true, false}) {
+    SCOPED_TRACE(isEven);
+    std::mt19937 random(1);
+    const auto next = [&](double from, double to) {
+      return std::uniform_real_distribution<double>(from, to)(random);
+    };
+    Model model(env);
+    std::vector<std::vector<Expr>> x(order);
+    Expr distance = 0.0;
+    std::vector<double> prices;
+    for (int i = 0; i < order; ++i) {
+      for (int j = 0; j <= i; ++j) {
+        const double weight = isEven ? 2 : next(0.3, 5), wanted = known.values[i][j];
+        double price = known.cost[i][j];
+        if (i == j) price += prices.emplace_back(next(-1, 1));
+        const Expr element = x[i].emplace_back(model.column(-INF, INF));
+        const Expr off = element - (wanted - price / (2 * weight));
+        distance = distance + (i == j ? 1 : 2) * weight * off * off;
+      }
+      model.row(x[i][i], 'E', known.values[i][i]);
+    }
+    model.minimise(distance);
+    model.bareRow(semidefinite(x), 'G');
+    ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+    const std::vector<double> found = model.primal();
+    for (int i = 0, place = 0; i < order; ++i)
+      for (int j = 0; j <= i; ++j) EXPECT_NEAR(found[place++], known.values[i][j], 1e-5);
+    prices.push_back(0);
+    expectNear(model.duals(), prices);
+  }
+}
+
+TEST(Conic, RowsThatMirrorElementsHavePrices) {
+  const Env env;
+  Model model(env);
+  const Expr a = model.column(9, 9), b = model.column(-INF, INF), c = model.column(-INF, INF),
+             d = model.column(9, 9);
+  model.minimise((b - 1) * (b - 1) + (c - 3) * (c - 3));
+  model.row(b - c, 'E', 0);
+  model.row(c, 'L', 1.5);
+  model.bareRow(semidefinite({{a}, {b, d}}), 'G');
+  ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  expectNear(model.primal(), {9, 1.5, 1.5, 9});
+  expectNear(model.duals(), {1, -2, 0});
+}
+
 // The P of least trace with P >= 1 and A'P + PA <= -1: it is 1 where A decays fast enough. P stands there in
 // full, so that its elements hang on long chains of rows.
 TEST(Conic, InequalitiesOfMatrices) {

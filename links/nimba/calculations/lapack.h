@@ -5,6 +5,13 @@
 
 // The routines of LAPACK and BLAS that the library calls; matrices stand column by column.
 extern "C" {
+void dgemm_(const char* transposeA, const char* transposeB, const int* m, const int* n, const int* k,
+            const double* alpha, const double* a, const int* lda, const double* b, const int* ldb,
+            const double* beta, double* c, const int* ldc);
+void dtrmm_(const char* side, const char* uplo, const char* transpose, const char* diagonal, const int* m,
+            const int* n, const double* alpha, const double* a, const int* lda, double* b, const int* ldb);
+void dtrsm_(const char* side, const char* uplo, const char* transpose, const char* diagonal, const int* m,
+            const int* n, const double* alpha, const double* a, const int* lda, double* b, const int* ldb);
 void dsymm_(const char* side, const char* uplo, const int* m, const int* n, const double* alpha,
             const double* a, const int* lda, const double* b, const int* ldb, const double* beta, double* c,
             const int* ldc);
@@ -22,6 +29,9 @@ void dsyev_(const char* job, const char* uplo, const int* n, double* a, const in
             double* work, const int* lwork, int* info);
 void dsyevd_(const char* job, const char* uplo, const int* n, double* a, const int* lda, double* w,
              double* work, const int* lwork, int* iwork, const int* liwork, int* info);
+void dgesdd_(const char* job, const int* m, const int* n, double* a, const int* lda, double* s, double* u,
+             const int* ldu, double* vt, const int* ldvt, double* work, const int* lwork, int* iwork,
+             int* info);
 void dstev_(const char* job, const int* n, double* diagonal, double* beside, double* vectors, const int* ldz,
             double* work, int* info);
 void dsygst_(const int* kind, const char* uplo, const int* n, double* a, const int* lda, const double* b,
@@ -52,6 +62,17 @@ int withWork(Call call) {
   int size = int(work.size());
   call(work.data(), &size, &info);
   return info;
+}
+
+// Puts the eigenvectors of a symmetric matrix, given by its lower triangle, in its place. The values ascend.
+inline bool findEigenvectors(std::vector<double>& matrix, std::vector<double>& values) {
+  const int order = static_cast<int>(values.size());
+  std::vector<int> places(3 + 5 * order);
+  const int placesCount = static_cast<int>(places.size());
+  return withWork([&](double* work, int* length, int* info) {
+           dsyevd_("V", "L", &order, matrix.data(), &order, values.data(), work, length, places.data(),
+                   &placesCount, info);
+         }) == 0;
 }
 
 }  // namespace karst::nimba

@@ -70,14 +70,9 @@ bool takeSquareRoot(QuadraticTerms terms, double sign, std::vector<std::vector<L
   std::vector<double> matrix(static_cast<size_t>(size) * size), eigenvalues(size);
   for (const QuadraticTerm& term : terms)
     matrix[place(term.column2) + place(term.column1) * size] = sign * term.coefficient / 2;
-  std::vector<int> places(3 + 5 * size);
-  const int placesCount = static_cast<int>(places.size());
-  const int failed = withWork([&](double* work, int* length, int* info) {
-    dsyevd_("V", "L", &size, matrix.data(), &size, eigenvalues.data(), work, length, places.data(),
-            &placesCount, info);
-  });
+  const bool found = findEigenvectors(matrix, eigenvalues);
   const double rounding = 1e-11 * std::max(std::abs(eigenvalues.front()), std::abs(eigenvalues.back()));
-  if (failed != 0 || eigenvalues.front() < -rounding) return false;
+  if (!found || eigenvalues.front() < -rounding) return false;
   for (int i = 0; i < size; ++i) {
     if (eigenvalues[i] <= rounding) continue;
     std::vector<LinearTerm>& row = root.emplace_back();
@@ -178,7 +173,7 @@ void ConicForm::writeLinearRows() {
     if (term.row >= 0) isWritten[term.row] = true;
   for (const SemidefiniteMatrix& matrix : data_.matrices) isWritten[matrix.row] = true;
   for (int i = 0; i < data_.rows; ++i) {
-    if (isWritten[i]) continue;
+    if (isWritten[i] || (linear_[i].empty() && data_.rowType[i] == 'E' && data_.rhs[i] == 0)) continue;
     const double sign = signOf(data_, i);
     Row row{linear_[i], sign * data_.rhs[i], i, sign};
     for (LinearTerm& term : row.terms) term.coefficient *= sign;

@@ -5,6 +5,7 @@
 #include <queue>
 
 #include "links/nimba/conic/conic_form.h"
+#include "links/nimba/conic/mirrored_columns.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/nonlinear/point_figures.h"
@@ -23,10 +24,12 @@ constexpr double BETTER = 1e-7;        // a solution counts when it is better by
 constexpr int LARGEST_CALM_PROBLEM = 5000;
 constexpr int NODES_BETWEEN_TRIES = 20;  // at rounding
 
-// Solves the continuous problem of `data`. With a cutoff, in terms of minimising and without the constant, a
+// Solves the continuous problem of `given`. With a cutoff, in terms of minimising and without the constant, a
 // problem is infeasible where nothing below it is, and the last digits of other solutions don't matter.
-int solveRelaxed(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution,
+int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Solution& solution,
                  std::optional<double> cutoff = {}) {
+  const std::optional<MirroredColumns> mirrored = MirroredColumns::find(given);
+  const ModelData& data = mirrored ? mirrored->data : given;
   solution = {};
   solution.solved = true;
   solution.status = NB_STATUS_UNKNOWN;
@@ -79,8 +82,10 @@ int solveRelaxed(NBmodel& model, const ModelData& data, RunWatch& watch, Solutio
       if (std::abs(point.values[j] - bound) <= AT_BOUND * std::max(1.0, std::abs(bound)))
         point.values[j] = bound;
   solution.primal = point.values;
-  describePoint(model, data, solution);
+  if (mirrored) mirrored->completeValues(solution.primal);
+  describePoint(model, given, solution);
   form->takePrices(point, solution);
+  if (mirrored) mirrored->completePrices(given, solution);
   solution.infeasibility = std::max(solution.infeasibility, form->missingBy(point));
   solution.bound = data.sense * point.bound + data.constant;
   if (solution.status != NB_STATUS_UNBOUNDED)

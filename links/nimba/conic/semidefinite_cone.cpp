@@ -58,22 +58,20 @@ double searchLeastEigenvalue(int order, Apply apply) {
 SemidefiniteCone::SemidefiniteCone(int order)
     : ScaledCone(matrixPlace(order, 0)),
       order_(order),
-      leader_(order * order),
-      inverse_(order * order),
       slackRoot_(order * order),
       priceRoot_(order * order),
       step_(order * order),
       product_(order * order),
-      symmetric_(order * order) {}
+      symmetric_(order * order),
+      leader_(order * order),
+      inverse_(order * order) {}
 
 void SemidefiniteCone::setUnit(double* point) const {
   std::fill_n(point, size(), 0.0);
   for (int i = 0; i < order_; ++i) point[matrixPlace(i, i)] = 1;
 }
 
-bool SemidefiniteCone::scale(const double* slack, const double* price) {
-  unpack(isLedByPrices_ ? price : slack, leader_);
-  mirror(leader_);
+bool SemidefiniteCone::findRoots(const double* slack, const double* price) {
   unpack(slack, slackRoot_);
   unpack(price, priceRoot_);
   int info = 0;
@@ -81,6 +79,14 @@ bool SemidefiniteCone::scale(const double* slack, const double* price) {
     dpotrf_("U", &order_, root->data(), &order_, &info);
     if (info != 0) return false;
   }
+  return true;
+}
+
+bool SemidefiniteCone::scale(const double* slack, const double* price) {
+  if (!findRoots(slack, price)) return false;
+  unpack(isLedByPrices_ ? price : slack, leader_);
+  mirror(leader_);
+  int info = 0;
   inverse_ = isLedByPrices_ ? slackRoot_ : priceRoot_;
   dpotri_("U", &order_, inverse_.data(), &order_, &info);
   mirror(inverse_);
@@ -153,7 +159,7 @@ void SemidefiniteCone::getSquare(const std::vector<MatrixCondition>& conditions,
 
   // The longest conditions first: where it pays, the whole matrix is turned for one, and all others take what
   // they need.
-  const double product = 4.0 * order_ * order_ * order_ / SLOWNESS;
+  const double product = 4.0 * order_ * order_ * order_ / SLOWNESS / productsInElement();
   std::vector<double> turned(size());
   for (size_t a = 0; a < order.size(); ++a) {
     const int r = order[a];
@@ -209,6 +215,14 @@ void SemidefiniteCone::unpack(const double* values, Matrix& upper) const {
   }
 }
 
+void SemidefiniteCone::pack(const Matrix& upper, double* values) const {
+  for (int i = 0; i < order_; ++i) {
+    const double* const column = &upper[i * order_];
+    for (int j = 0; j < i; ++j) *values++ = column[j] / HALF_ROOT;
+    *values++ = column[i];
+  }
+}
+
 void SemidefiniteCone::mirror(Matrix& upper) const {
   for (int i = 0; i < order_; ++i)
     for (int j = 0; j < i; ++j) upper[i + j * order_] = upper[j + i * order_];
@@ -218,11 +232,7 @@ void SemidefiniteCone::packProduct(double* values) const {
   const double half = 0.5, none = 0;
   dsyr2k_("U", "N", &order_, &order_, &half, product_.data(), &order_, inverse_.data(), &order_, &none,
           symmetric_.data(), &order_);
-  for (int i = 0; i < order_; ++i) {
-    const double* const column = &symmetric_[i * order_];
-    for (int j = 0; j < i; ++j) *values++ = column[j] / HALF_ROOT;
-    *values++ = column[i];
-  }
+  pack(symmetric_, values);
 }
 
 }  // namespace karst::nimba

@@ -16,6 +16,7 @@ class SemidefiniteCone : public ScaledCone {
   void leadByPrices() { isLedByPrices_ = true; }
   bool isLedByPrices() const override { return isLedByPrices_; }
 
+  int order() const { return order_; }
   int degree() const override { return order_; }
   void setUnit(double* point) const override;
   bool scale(const double* slack, const double* price) override;
@@ -29,28 +30,36 @@ class SemidefiniteCone : public ScaledCone {
   // having the conditions as its rows.
   void getSquare(const std::vector<MatrixCondition>& conditions, double* entries) const;
 
- private:
+ protected:
   using Matrix = std::vector<double>;  // column by column; of symmetric ones, the upper triangle may do
   struct Element {
     int i, j;
     double value;
   };
 
-  void turn(double* step) const;
-  std::vector<Element> elementsOf(const MatrixCondition& condition) const;  // of both triangles
-  double squareOf(const std::vector<Element>& a, const std::vector<Element>& b) const;
+  // Of both points; false where one of them isn't inside.
+  bool findRoots(const double* slack, const double* price);
   void unpack(const double* values, Matrix& upper) const;
+  void pack(const Matrix& upper, double* values) const;
   void mirror(Matrix& upper) const;
+
+  const int order_;
+  Matrix slackRoot_, priceRoot_;               // R'R is the point, R the upper triangle
+  mutable Matrix step_, product_, symmetric_;  // space to work in
+
+ private:
+  virtual void turn(double* step) const;
+  // Single elements of C cost the sum of so many products.
+  virtual int productsInElement() const { return 1; }
+  virtual double squareOf(const std::vector<Element>& a, const std::vector<Element>& b) const;
+  std::vector<Element> elementsOf(const MatrixCondition& condition) const;  // of both triangles
   // The symmetric part of product_ times inverse_.
   void packProduct(double* values) const;
   // Of the step, where the point with this root is the unit.
   double leastEigenvalue(const Matrix& root, const double* step) const;
 
-  const int order_;
   bool isLedByPrices_ = false;
-  Matrix leader_, inverse_;                    // the point that leads, and the inverse of the other
-  Matrix slackRoot_, priceRoot_;               // R'R is the point, R the upper triangle
-  mutable Matrix step_, product_, symmetric_;  // space to work in
+  Matrix leader_, inverse_;  // the point that leads, and the inverse of the other
 };
 
 }  // namespace karst::nimba

@@ -4,8 +4,10 @@
 #include <cmath>
 #include <map>
 #include <set>
+#include <utility>
 
 #include "links/nimba/conic/products.h"
+#include "links/nimba/conic/squared_matrix_cone.h"
 
 namespace karst::nimba {
 namespace {
@@ -13,28 +15,36 @@ namespace {
 constexpr double REGULARIZATION = 1e-9;  // keeps the factors from a pivot of 0
 constexpr int MOST_CORRECTIONS = 6;
 constexpr double LITTLE_GAIN = 0.5;  // what may be left, squared, after a correction that deserves another
-constexpr double EXACT = 1e-13;      // relative error below which nothing can be won
+constexpr size_t FEW_SQUARES = 200;  // they cost little as equations of their own
+constexpr double SAME_WEIGHT = 1e-9;
+constexpr int MOST_EVEN_STEPS = 60;
+constexpr double EXACT = 1e-13;  // relative error below which nothing can be won
 
 }  // namespace
 
-StepEquations::StepEquations(const ConeProgram& program, const std::vector<PlacedCone>& cones)
+StepEquations::StepEquations(const ConeProgram& program, std::vector<PlacedCone>& cones)
     : program_(program),
       placeOfColumn_(program.columns),
       placeOfRow_(program.rows),
       isTaken_(program.columns),
+      square_(program.columns),
       nothing_{std::vector<double>(program.columns), std::vector<double>(program.rows),
                std::vector<double>(program.rows)},
       corrections_(MOST_CORRECTIONS) {
-  for (const QuadraticTerm& term : program_.quadratic) isTaken_[term.column1] = isTaken_[term.column2] = true;
+  for (const QuadraticTerm& term : program_.quadratic)
+    if (term.column1 == term.column2)
+      square_[term.column1] += term.coefficient;
+    else
+      isTaken_[term.column1] = isTaken_[term.column2] = true;
   Rows inRows(program.rows);
   for (int j = 0; j < program_.columns; ++j)
     for (int k = program_.matrix.start[j]; k < program_.matrix.start[j + 1]; ++k)
       inRows[program_.matrix.row[k]].push_back({j, program_.matrix.value[k]});
-  for (const auto& [first, cone] : cones) {
-    if (const auto* sparse = dynamic_cast<const SparseCone*>(cone.get()))
-      others_.push_back({first, sparse, sparse->squarePlaces().size()});
+  for (PlacedCone& placed : cones) {
+    if (const auto* sparse = dynamic_cast<const SparseCone*>(placed.cone.get()))
+      others_.push_back({placed.first, sparse, sparse->squarePlaces().size()});
     else
-      eliminate(first, static_cast<SemidefiniteCone&>(*cone), inRows);
+      eliminate(placed, inRows);
   }
 
   std::vector<bool> isPositive;
@@ -53,7 +63,8 @@ StepEquations::StepEquations(const ConeProgram& program, const std::vector<Place
   };
   for (int i = 0; i < unknowns_; ++i) add(i, i, isPositive[i] ? REGULARIZATION : -REGULARIZATION);
   for (const QuadraticTerm& term : program_.quadratic)
-    add(placeOfColumn_[term.column2], placeOfColumn_[term.column1], term.coefficient);
+    if (placeOfColumn_[term.column1] >= 0)
+      add(placeOfColumn_[term.column2], placeOfColumn_[term.column1], term.coefficient);
   for (int i = 0; i < program_.rows; ++i)
     for (const auto& [column, coefficient] : inRows[i])
       if (placeOfRow_[i] >= 0 && placeOfColumn_[column] >= 0)
@@ -78,15 +89,40 @@ StepEquations::StepEquations(const ConeProgram& program, const std::vector<Place
   factors_->values = std::move(values);
 }
 
-void StepEquations::eliminate(int first, SemidefiniteCone& cone, const Rows& rows) {
+// Whether the column stands in just one of the matrix' rows, and can go with it.
+bool StepEquations::isOwn(int column, int first, int size) const {
   const SparseMatrix& all = program_.matrix;
-  const int size = cone.size();
-  Matrix matrix{first, &cone, false, std::vector<int>(size, -1), std::vector<double>(size), {}, {}};
+  return !isTaken_[column] &&
+         std::count_if(all.row.begin() + all.start[column], all.row.begin() + all.start[column + 1],
+                       [&](int row) { return row >= first && row < first + size; }) == 1;
+}
+
+// The one that most of the elements' squares have; 0 where too few have any, or elements are no columns of
+// their own.
+double StepEquations::sharedWeight(int first, int size, const Rows& rows) const {
+  std::vector<double> weights;
+  for (int i = first; i < first + size; ++i) {
+    if (rows[i].empty()) continue;
+    const auto& [column, coefficient] = rows[i][0];
+    if (rows[i].size() > 1 || !isOwn(column, first, size)) return 0;
+    if (square_[column] > 0) weights.push_back(square_[column] / (coefficient * coefficient));
+  }
+  if (weights.size() < FEW_SQUARES) return 0;
+  const auto middle = weights.begin() + weights.size() / 2;
+  std::nth_element(weights.begin(), middle, weights.end());
+  return *middle;
+}
+
+void StepEquations::eliminate(PlacedCone& placed, const Rows& rows) {
+  const SparseMatrix& all = program_.matrix;
+  const int first = placed.first, size = placed.cone->size();
+  const double weight = sharedWeight(first, size, rows);
+  if (weight > 0)
+    placed.cone = std::make_unique<SquaredMatrixCone>(
+        static_cast<const SemidefiniteCone&>(*placed.cone).order(), weight);
+  SemidefiniteCone& cone = static_cast<SemidefiniteCone&>(*placed.cone);
+  Matrix matrix{first, &cone, false, weight, std::vector<int>(size, -1), std::vector<double>(size), {}, {}};
   const auto isInside = [&](int row) { return row >= first && row < first + size; };
-  const auto isOwn = [&](int column) {
-    return !isTaken_[column] && std::count_if(all.row.begin() + all.start[column],
-                                              all.row.begin() + all.start[column + 1], isInside) == 1;
-  };
   std::set<int> conditions, columns;
   bool canBeLedByPrices = true;
   for (int i = first; i < first + size; ++i) {
@@ -94,18 +130,22 @@ void StepEquations::eliminate(int first, SemidefiniteCone& cone, const Rows& row
       columns.insert(term.column);
       canBeLedByPrices &= placeOfColumn_[term.column] >= 0;
     }
-    if (rows[i].size() != 1 || !isOwn(rows[i][0].column)) {
+    if (rows[i].size() != 1 || !isOwn(rows[i][0].column, first, size) ||
+        (weight == 0 && square_[rows[i][0].column] > 0)) {
       conditions.insert(i);
       continue;
     }
     const auto& [column, coefficient] = rows[i][0];
     matrix.column[i - first] = column;
     matrix.coefficient[i - first] = coefficient;
+    if (const double less = weight * coefficient * coefficient - square_[column];
+        std::abs(less) > SAME_WEIGHT * weight * coefficient * coefficient)
+      uneven_.push_back({column, less});
     for (int k = all.start[column]; k < all.start[column + 1]; ++k)
       if (!isInside(all.row[k])) conditions.insert(all.row[k]);
   }
 
-  if (canBeLedByPrices && columns.size() < conditions.size()) {
+  if (weight == 0 && canBeLedByPrices && columns.size() < conditions.size()) {
     matrix.isLedByPrices = true;
     cone.leadByPrices();
     std::fill_n(placeOfRow_.begin() + first, size, -1);
@@ -161,10 +201,54 @@ void StepEquations::Step::add(double factor, const Step& other) {
   addTo(missing, factor, other.missing);
 }
 
-// Each correction is combined with those before it so that the least possible is missing: those that the
-// regularization lets fall short grow to their full length.
+// Conjugate gradients: the equations for even weights make each step, and what a step of theirs leaves is
+// known without a look at them.
 bool StepEquations::solve(const StepTask& task, double allowedError, std::vector<double>& values,
                           std::vector<double>& prices) {
+  Step sum;
+  if (!solveEven(task, allowedError, sum)) return false;
+  if (!uneven_.empty() && !makeUneven(allowedError, sum)) return false;
+  values.swap(sum.values);
+  prices.swap(sum.prices);
+  return true;
+}
+
+bool StepEquations::makeUneven(double allowedError, Step& sum) {
+  StepTask left = nothing_;
+  for (const auto& [column, less] : uneven_) left.top[column] = less * sum.values[column];
+  allowedError = std::max(allowedError, EXACT * largest(left.top));
+  Step step, direction = sum;
+  std::vector<double> taken(program_.columns);  // by the direction, if weights were even
+  double size = 1;
+  for (int round = 0;; ++round) {
+    if (!solveEven(left, allowedError, step)) return false;
+    double error = 0;
+    for (const auto& [column, less] : uneven_) error = std::max(error, std::abs(less * step.values[column]));
+    const double before = std::exchange(size, product(left.top, step.values));
+    if (error <= allowedError || !(size > 0) || round == MOST_EVEN_STEPS) break;
+
+    const double share = round == 0 ? 0 : size / before;
+    std::swap(step, direction);
+    direction.add(share, step);
+    double curvature = 0;
+    for (const auto& [column, less] : uneven_) {
+      const double value = direction.values[column];
+      taken[column] = left.top[column] + share * taken[column];
+      curvature += value * (taken[column] - less * value);
+    }
+    if (!(curvature > 0)) return true;
+    const double length = size / curvature;
+    sum.add(length, direction);
+    for (const auto& [column, less] : uneven_)
+      left.top[column] -= length * (taken[column] - less * direction.values[column]);
+  }
+  sum.add(1, step);
+  return true;
+}
+
+// Each correction is combined with those before it so that the least possible is missing: those that the
+// regularization lets fall short grow to their full length.
+bool StepEquations::solveEven(const StepTask& task, double allowedError, Step& step) {
   allowedError = std::max(allowedError,
                           EXACT * std::max({largest(task.top), largest(task.bottom), largest(task.target)}));
   change_.assign(unknowns_, 0);
@@ -190,8 +274,7 @@ bool StepEquations::solve(const StepTask& task, double allowedError, std::vector
     if (left > LITTLE_GAIN * square) break;
     square = left;
   }
-  values.swap(step_.values);
-  prices.swap(step_.prices);
+  std::swap(step, step_);
   return true;
 }
 
@@ -231,10 +314,14 @@ void StepEquations::completeMatrix(const Matrix& matrix, const std::vector<doubl
   }
   const auto isOwn = [&](int i) { return matrix.column[i] >= 0; };
   for (int i = 0; i < size; ++i)
-    prices[i] = isOwn(i) ? task.top[matrix.column[i]] / matrix.coefficient[i] : 0;
+    prices[i] = isOwn(i) ? task.top[matrix.column[i]] / matrix.coefficient[i] -
+                               matrix.weight * (bottom[i] + target[i])
+                         : 0;
   addConditions(-1, prices);
   std::copy_n(prices, size, turned);
   if (isAnyNot0()) matrix.cone->turnPrice(turned);
+  if (matrix.weight > 0)
+    for (int i = 0; i < size; ++i) prices[i] -= matrix.weight * turned[i];
   for (int i = 0; i < size; ++i)
     if (isOwn(i)) step.values[matrix.column[i]] = (bottom[i] + target[i] + turned[i]) / matrix.coefficient[i];
 }

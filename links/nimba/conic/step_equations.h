@@ -32,8 +32,8 @@ struct StepTask {
 // is left for each condition on them; or, led by prices, as sums that the columns behind the matrix make.
 class StepEquations {
  public:
-  // Keeps references to both, and tells the matrices what leads them.
-  StepEquations(const ConeProgram& program, const std::vector<PlacedCone>& cones);
+  // Keeps references to both, and puts the fitting kind of cone in the place of each matrix.
+  StepEquations(const ConeProgram& program, std::vector<PlacedCone>& cones);
 
   // Of the cones' present scaling.
   bool factorize();
@@ -45,7 +45,8 @@ class StepEquations {
     int first;  // row
     SemidefiniteCone* cone;
     bool isLedByPrices = false;
-    std::vector<int> column;          // of each element that is one of its own, else -1
+    double weight = 0;        // of the elements' squares in the objective, where all are columns of their own
+    std::vector<int> column;  // of each element that is one of its own, else -1
     std::vector<double> coefficient;  // of that column in the element's row
     std::vector<int> places;          // of the conditions' prices, or of the columns, among the unknowns
     std::vector<MatrixCondition> conditions;
@@ -59,7 +60,9 @@ class StepEquations {
   // The rows of the program's matrix.
   using Rows = std::vector<std::vector<LinearTerm>>;
 
-  void eliminate(int first, SemidefiniteCone& cone, const Rows& rows);
+  void eliminate(PlacedCone& placed, const Rows& rows);
+  bool isOwn(int column, int first, int size) const;
+  double sharedWeight(int first, int size, const Rows& rows) const;
   void findConditions(Matrix& matrix, const Rows& rows) const;
 
   // Values and prices, and what the equations of the unknowns miss with them.
@@ -67,6 +70,9 @@ class StepEquations {
     std::vector<double> values, prices, missing;
     void add(double factor, const Step& other);
   };
+  // As if the squares of all elements of a matrix had one weight.
+  bool solveEven(const StepTask& task, double allowedError, Step& step);
+  bool makeUneven(double allowedError, Step& sum);
   // Finds what is eliminated from the unknowns.
   void complete(const std::vector<double>& unknowns, const StepTask& task, Step& step);
   void completeMatrix(const Matrix& matrix, const std::vector<double>& unknowns, const StepTask& task,
@@ -78,6 +84,9 @@ class StepEquations {
   std::vector<Other> others_;
   std::vector<int> placeOfColumn_, placeOfRow_;  // among the unknowns, -1 for what is eliminated
   std::vector<bool> isTaken_;                    // columns that no further matrix can eliminate
+  std::vector<double> square_;                   // of each column that stands in no other quadratic term
+  std::vector<LinearTerm>
+      uneven_;  // columns whose square weighs less than the matrix' weight, and by how much
   int unknowns_ = 0;
   size_t firstSquare_ = 0;  // of the factors' values: those that the cones change
   std::unique_ptr<QuasidefiniteFactors> factors_;

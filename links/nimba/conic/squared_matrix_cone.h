@@ -1,0 +1,43 @@
+#pragma once
+
+#include "links/nimba/conic/semidefinite_cone.h"
+
+namespace karst::nimba {
+
+// A semidefinite matrix whose elements cost weight * slack^2 / 2 each. What the step's equations tell of a
+// price is its sum with weight times the turned price, and turnPrice makes the turned price from such sums.
+//
+// The cone works where slacks and prices become the same diagonal matrix; a step of prices dZ turns into T dZ
+// T there. With the eigenvectors of T the sums come apart, element by element.
+class SquaredMatrixCone : public SemidefiniteCone {
+ public:
+  SquaredMatrixCone(int order, double weight);
+
+  bool scale(const double* slack, const double* price) override;
+  void getTarget(double mean, const double* slackStep, const double* priceStep,
+                 double* target) const override;
+
+ private:
+  // The matrix F X F times this factor: a few of them add up to what a sum turns into.
+  struct Part {
+    Matrix side;
+    double factor;
+  };
+
+  void turn(double* sum) const override;
+  int productsInElement() const override { return static_cast<int>(parts_.size()); }
+  double squareOf(const std::vector<Element>& a, const std::vector<Element>& b) const override;
+  bool findParts();
+  // factors' X factors and factors X factors', of a symmetric X.
+  void bringIn(const Matrix& factors, const Matrix& x, Matrix& result) const;
+  void bringBack(const Matrix& factors, const Matrix& x, Matrix& result) const;
+
+  const double weight_;
+  std::vector<double> meeting_;       // the diagonal matrix
+  Matrix priceFactor_, slackFactor_;  // lead there
+  Matrix directions_;                 // the eigenvectors of T,
+  Matrix shares_;                     // and what becomes of a sum between two of them
+  std::vector<Part> parts_;
+};
+
+}  // namespace karst::nimba
