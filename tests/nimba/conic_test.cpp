@@ -125,6 +125,23 @@ TEST(Conic, InfeasibleAndUnboundedAreToldApart) {
   EXPECT_EQ(solve(2, true), NB_STATUS_INFEASIBLE);
 }
 
+// Interior methods lose their way among equations that say the same, or nearly.
+TEST(Conic, EquationsThatRepeatOthers) {
+  const Env env;
+  for (const double second : {4.0, 5.0}) {
+    Model model(env);
+    const Expr a = model.column(), b = model.column(), c = model.column(-INF, INF),
+               v = model.column(-INF, INF);
+    model.minimise(a + b - v);
+    model.row(a + c + v, 'E', 2);
+    model.row(2 * a + 2 * c + 2 * v, 'E', second);
+    model.row(v + b, 'L', 9);
+    model.bareRow(semidefinite({{a}, {c, b}}), 'G');
+    ASSERT_EQ(optimise(model), second == 4 ? NB_STATUS_OPTIMAL : NB_STATUS_INFEASIBLE);
+    if (second == 4) EXPECT_NEAR(model.objectiveValue(), -2, 1e-5);
+  }
+}
+
 TEST(Conic, PricesTellWhatLimitsAreWorth) {
   const Env env;
   Model model(env);  // the largest c with c^2 <= a b

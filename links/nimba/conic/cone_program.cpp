@@ -19,15 +19,16 @@ using Vector = std::vector<double>;
 
 constexpr int MOST_ITERATIONS = 200;
 constexpr int BALANCING_ROUNDS = 15;
-constexpr double SHARE_OF_STEP = 0.99;  // of the way to the border of the cones
-constexpr double SHORTER = 0.9;         // where rounding would lead out of a cone
-constexpr double SMALLEST_STEP = 1e-7;  // below it, rounding has the upper hand
-constexpr double ERROR_OF_STEP = 1e-4;  // beside the residuals that it takes away
-constexpr int FINISHING_STEPS = 4;      // where an optimum is flat, values need them for their last digits
-constexpr double WANTED = 1e-10;        // relative errors at which little is left to do,
-constexpr double GOOD = 1e-6;           // those that an optimal point may have,
-constexpr double USABLE = 1e-4;         // and a feasible one
-constexpr double PROOF = 1e-8;          // of a proof that there is no solution
+constexpr double SHARE_OF_STEP = 0.99;   // of the way to the border of the cones
+constexpr double LEAST_CENTRING = 1e-3;  // without any, a state may shrink to nothing and get no better
+constexpr double SHORTER = 0.9;          // where rounding would lead out of a cone
+constexpr double SMALLEST_STEP = 1e-7;   // below it, rounding has the upper hand
+constexpr double ERROR_OF_STEP = 1e-4;   // beside the residuals that it takes away
+constexpr int FINISHING_STEPS = 4;       // where an optimum is flat, values need them for their last digits
+constexpr double WANTED = 1e-10;         // relative errors at which little is left to do,
+constexpr double GOOD = 1e-6;            // those that an optimal point may have,
+constexpr double USABLE = 1e-4;          // and a feasible one
+constexpr double PROOF = 1e-8;           // of a proof that there is no solution
 
 // The program with columns, rows and objective multiplied by factors that bring its numbers close to 1. The
 // rows of one cone have one factor, except where each row is a cone of its own.
@@ -286,7 +287,7 @@ class InteriorMethod {
     for (const auto& [first, cone] : cones_)
       std::copy_n(&(cone->isLedByPrices() ? s.prices : s.slacks)[first], cone->size(), &task_.target[first]);
     if (!findDirection(0, s.scale * s.partner)) return false;
-    const double centring = std::pow(1 - std::min(1.0, longestStep()), 3);
+    const double centring = std::max(LEAST_CENTRING, std::pow(1 - std::min(1.0, longestStep()), 3));
     for (const auto& [first, cone] : cones_)
       cone->getTarget(centring * mean, &direction_.slacks[first], &direction_.prices[first],
                       &task_.target[first]);

@@ -7,6 +7,7 @@
 
 #include "links/nimba/calculations/lapack.h"
 #include "links/nimba/conic/conic_solver.h"
+#include "links/nimba/conic/independent_equations.h"
 
 namespace karst::nimba {
 namespace {
@@ -321,7 +322,18 @@ void ConicForm::addCone(ConeKind kind, std::vector<Row> rows, int order) {
   std::move(rows.begin(), rows.end(), std::back_inserter(rows_));
 }
 
+void ConicForm::leaveOutDependent() {
+  std::vector<LinearEquation> equations;
+  for (const Row& row : equations_) equations.push_back({row.terms, row.rhs});
+  const std::optional<std::vector<bool>> isIndependent = findIndependent(equations, data_.columns);
+  isContradictory_ = !isIndependent;
+  if (isContradictory_) return;
+  size_t next = 0;
+  std::erase_if(equations_, [&](const Row&) { return !(*isIndependent)[next++]; });
+}
+
 void ConicForm::finish() {
+  leaveOutDependent();
   addCone(ConeKind::Zero, std::move(equations_));
   addCone(ConeKind::Nonnegative, std::move(limits_));
   linear_.clear();

@@ -16,6 +16,7 @@ class ConicForm {
   static std::optional<ConicForm> write(const ModelData& data);
 
   const ConeProgram& program() const { return program_; }
+  bool isContradictory() const { return isContradictory_; }  // equations alone have no solution
   // Only solutions with lower costs count, in terms of the program, and their bound more than their digits.
   void aimBelow(double cutoff) {
     program_.cutoff = cutoff;
@@ -54,10 +55,12 @@ class ConicForm {
   std::map<int, int> definitionsOf(const SemidefiniteMatrix& matrix) const;
   // order: of a semidefinite matrix; other cones are as large as their rows are many.
   void addCone(ConeKind kind, std::vector<Row> rows, int order = 0);
+  void leaveOutDependent();
   void finish();
 
   const ModelData& data_;
   ConeProgram program_;
+  bool isContradictory_ = false;
   std::vector<Row> equations_, limits_, rows_;
   std::vector<std::vector<LinearTerm>> linear_;  // of the problem's rows
   std::vector<SquaredLimit> squared_;

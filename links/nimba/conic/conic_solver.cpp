@@ -40,6 +40,10 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
     }
   std::optional<ConicForm> form = ConicForm::write(data);
   if (!form || model.nonlinear) return NB_ERR_CONE_ROWS;
+  if (form->isContradictory()) {
+    solution.status = NB_STATUS_INFEASIBLE;
+    return NB_OK;
+  }
   if (cutoff) form->aimBelow(*cutoff);
   const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
   if (!turn) return watch.reason();
@@ -61,15 +65,18 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
     anyPoint.quadratic.clear();
     anyPoint.cutoff = NB_INFINITY;
     ConePoint found = solve(anyPoint);
+    const bool isKnown = found.outcome != ConeOutcome::Failed;
     if (found.outcome == ConeOutcome::Infeasible) {
       point.outcome = ConeOutcome::Infeasible;
     } else if (lacksPoint) {
-      return watch.reason() != NB_OK ? watch.reason() : int{NB_ERR_SOLVER};
+      if (!isKnown) return watch.reason() != NB_OK ? watch.reason() : int{NB_ERR_SOLVER};
+      point = std::move(found);
+      point.outcome = ConeOutcome::Feasible;
+      point.bound = -NB_INFINITY;
     } else {
       point = std::move(found);
-      solution.status =
-          point.outcome == ConeOutcome::Failed ? NB_STATUS_INFEASIBLE_OR_UNBOUNDED : NB_STATUS_UNBOUNDED;
-      if (solution.status != NB_STATUS_UNBOUNDED) return watch.reason();
+      solution.status = isKnown ? NB_STATUS_UNBOUNDED : NB_STATUS_INFEASIBLE_OR_UNBOUNDED;
+      if (!isKnown) return watch.reason();
     }
   }
   if (point.outcome == ConeOutcome::Infeasible) {

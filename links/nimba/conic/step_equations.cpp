@@ -18,6 +18,7 @@ constexpr double LITTLE_GAIN = 0.5;  // what may be left, squared, after a corre
 constexpr size_t FEW_SQUARES = 200;  // they cost little as equations of their own
 constexpr double SAME_WEIGHT = 1e-9;
 constexpr int MOST_EVEN_STEPS = 60;
+constexpr double NOISE = 1e-14;  // of a correction, that rounding leaves of equations it doesn't change
 constexpr double EXACT = 1e-13;  // relative error below which nothing can be won
 
 }  // namespace
@@ -259,16 +260,15 @@ bool StepEquations::solveEven(const StepTask& task, double allowedError, Step& s
     if (!factors_->solve(change_)) return false;
     Step& correction = corrections_[round];
     complete(change_, nothing_, correction);
+    const double noise = NOISE * largest(change_);
     for (int i = 0; i < round; ++i) {
       const std::vector<double>& known = corrections_[i].missing;
       correction.add(-product(correction.missing, known) / product(known, known), corrections_[i]);
     }
-    const double factor =
-        -product(step_.missing, correction.missing) / product(correction.missing, correction.missing);
-    if (!std::isfinite(factor)) {
-      if (round == 0) return false;
-      break;
-    }
+    const double own = product(correction.missing, correction.missing);
+    const double factor = -product(step_.missing, correction.missing) / own;
+    if (round == 0 && !std::isfinite(factor)) return false;
+    if (!std::isfinite(factor) || own < noise * noise) break;
     step_.add(factor, correction);
     const double left = product(step_.missing, step_.missing);
     if (left > LITTLE_GAIN * square) break;
