@@ -149,6 +149,15 @@ std::optional<int> solveCones(NBmodel& model, Parameter timeLimit, bool discrete
   return result;
 }
 
+// Distances are cones, too.
+std::optional<int> solveDistances(NBmodel& model, Parameter timeLimit, bool discrete) {
+  std::optional<SmoothForm> form = distanceForm(model);
+  if (!form) return std::nullopt;
+  const std::optional<int> result = solveCones(form->model, timeLimit, discrete);
+  if (result && (takeSolution(*form, model) || *result != NB_OK)) return result;
+  return std::nullopt;
+}
+
 int solveWithLibrary(NBmodel& model, Parameter timeLimit, bool discrete) {
   RunWatch watch(model, intParameter(model, timeLimit));
   const int result = solveOutside(model, discrete, watch, model.solution);
@@ -248,6 +257,8 @@ int searchProducts(SmoothForm& form, NBmodel& model, const RunWatch& whole, doub
 
 int searchIntegers(NBmodel& given) {
   if (wantsOutsideSolver(given)) return solveWithLibrary(given, Parameter::MipTimeLimit, true);
+  if (!given.data.matrices.empty())
+    if (const auto result = solveDistances(given, Parameter::MipTimeLimit, true)) return *result;
   if (const auto result = solveCones(given, Parameter::MipTimeLimit, true)) return *result;
   const RunWatch whole(given, intParameter(given, Parameter::MipTimeLimit));
   const auto search = [&](NBmodel& model) {
@@ -331,6 +342,7 @@ int searchCurved(NBmodel& model, RunWatch& watch) {
 
 int searchContinuous(NBmodel& given, int method) {
   if (wantsOutsideSolver(given)) return solveWithLibrary(given, Parameter::TimeLimit, false);
+  if (const auto result = solveDistances(given, Parameter::TimeLimit, false)) return *result;
   if (const auto result = solveCones(given, Parameter::TimeLimit, false)) return *result;
   const RunWatch whole(given, intParameter(given, Parameter::TimeLimit));
   const auto search = [&](NBmodel& model) {
@@ -347,8 +359,8 @@ int searchContinuous(NBmodel& given, int method) {
 }
 
 int searchGlobally(NBmodel& given) {
-  if (const auto result = solveCones(given, Parameter::GlobalTimeLimit, isDiscrete(given.data)))
-    return *result;
+  for (const auto solve : {solveDistances, solveCones})
+    if (const auto result = solve(given, Parameter::GlobalTimeLimit, isDiscrete(given.data))) return *result;
   const RunWatch whole(given, intParameter(given, Parameter::GlobalTimeLimit));
   return solveExplicit(given, [&](NBmodel& model) {
     if (std::optional<SmoothForm> form = linearForm(model, 0); form && form->hasProducts)

@@ -395,6 +395,30 @@ TEST(Conic, SquaresOfSumsMakeConesToo) {
   EXPECT_EQ(type, 12);
 }
 
+// The place with the least sum of distances, alone and beside a matrix, and no farther than 1 from a point.
+TEST(Conic, RootsOfSquaresAreDistances) {
+  const Env env;
+  for (const bool hasMatrix : {false, true}) {
+    SCOPED_TRACE(hasMatrix);
+    Model model(env);
+    const Expr x = model.column(-INF, INF), y = model.column(-INF, INF);
+    const auto distance = [&](double a, double b) { return sqrt((x - a) * (x - a) + (y - b) * (y - b)); };
+    Expr sum = distance(0, 0) + 2 * distance(0, 8);
+    if (hasMatrix) {  // whose least trace is 6
+      const Expr a = model.column(), b = model.column(3, 3), c = model.column();
+      model.bareRow(semidefinite({{a}, {b, c}}), 'G');
+      sum = sum + a + c;
+    }
+    model.minimise(sum);
+    model.row(distance(0, 0), 'L', 1);
+    ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.primal()[0], 0, 1e-5);
+    EXPECT_NEAR(model.primal()[1], 1, 1e-5);
+    EXPECT_NEAR(model.objectiveValue(), hasMatrix ? 21 : 15, 1e-5);
+    EXPECT_NEAR(model.duals().back(), -1, 1e-5);
+  }
+}
+
 TEST(Conic, OtherNonlinearRowsAreRefused) {
   const Env env;
   Model model(env);

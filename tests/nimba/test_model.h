@@ -56,6 +56,9 @@ inline Expr pow(const Expr& a, const Expr& b) {
 inline Expr exp(const Expr& a) {
   return call(1030, {a});
 }
+inline Expr sqrt(const Expr& a) {
+  return call(1019, {a});
+}
 inline Expr sin(const Expr& a) {
   return call(1023, {a});
 }

@@ -20,8 +20,9 @@ namespace {
 constexpr double AT_BOUND = 1e-8;      // a value this close to a bound, relative to it, stands there
 constexpr double ALLOWED_MISS = 1e-6;  // of a point that counts as feasible
 constexpr double BETTER = 1e-7;        // a solution counts when it is better by this share
-// Rows and columns. One step on a larger problem may take longer than a user wants to wait.
-constexpr int LARGEST_CALM_PROBLEM = 5000;
+// Rows and columns, without matrices and with them. One step on a larger problem may take longer than a user
+// wants to wait.
+constexpr int LARGEST_CALM_PROBLEM = 2000, LARGEST_CALM_MATRICES = 1000;
 constexpr int NODES_BETWEEN_TRIES = 20;  // at rounding
 
 // Solves the continuous problem of `given`. With a cutoff, in terms of minimising and without the constant, a
@@ -307,7 +308,8 @@ class ConicSearch {
 
 int solveConic(NBmodel& model, RunWatch& watch, Solution& solution) {
   const auto solve = [&] { return solveRelaxed(model, model.data, watch, solution); };
-  if (model.data.rows + model.data.columns <= LARGEST_CALM_PROBLEM) return solve();
+  const int mostCalm = model.data.matrices.empty() ? LARGEST_CALM_PROBLEM : LARGEST_CALM_MATRICES;
+  if (model.data.rows + model.data.columns <= mostCalm) return solve();
   solution = {};
   solution.solved = true;
   solution.status = NB_STATUS_UNKNOWN;

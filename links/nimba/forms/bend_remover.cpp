@@ -43,6 +43,8 @@ bool BendRemover::isHarmful(int place) const {
       return value.harm == Harm::Larger;
     case ScalarCode::MIN:
       return value.harm == Harm::Smaller;
+    case ScalarCode::SQRT:
+      return takesRoots && value.harm == Harm::Larger;
     default:
       return false;
   }
@@ -66,7 +68,9 @@ void BendRemover::replace(int place) {
       return replaceByCourse(*course, place);
   // Without switches, bends inside the arguments go with the rows that hold these.
   if (added.hasSwitches()) replaceInside(place);
-  if (isHarmful(place))
+  if (code == ScalarCode::SQRT)
+    replaceRoot(place);
+  else if (isHarmful(place))
     replaceHarmful(place);
   else if (code == ScalarCode::IF)
     replaceChoice(place);
@@ -136,6 +140,16 @@ void BendRemover::replaceHarmful(int place) {
     hold(std::move(code));
   }
   value.words = {ScalarCode::PUSHVAR, column};
+}
+
+// A column whose square is held beyond the argument.
+void BendRemover::replaceRoot(int place) {
+  const int column = added.addColumn('C', 0, NB_INFINITY);
+  std::vector<int> code = row_.wordsOf(row_.argumentsOf(place)[0]);
+  code.insert(code.end(), {ScalarCode::PUSHVAR, column, ScalarCode::PUSHVAR, column, ScalarCode::MULTIPLY,
+                           ScalarCode::MINUS});
+  added.rows.push_back({std::move(code), 'L', added.source});
+  row_[place].words = {ScalarCode::PUSHVAR, column};
 }
 
 // A column takes the place of a bend. It is on one side of each argument, and at the one whose switch is on.

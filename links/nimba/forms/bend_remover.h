@@ -18,6 +18,7 @@ class BendRemover {
   std::vector<int> rewrite(int source);
 
   BendRows added;
+  bool takesRoots = false;  // those of squares, too, that only make things worse
 
  private:
   bool isHarmful(int place) const;
@@ -28,6 +29,7 @@ class BendRemover {
   void replaceInside(int place);
   void replaceByCourse(const Course& course, int place);
   void replaceHarmful(int place);
+  void replaceRoot(int place);
   void replaceLargest(int place);
   void replaceChoice(int place);
   void replaceComparison(int place);

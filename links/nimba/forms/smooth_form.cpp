@@ -17,14 +17,15 @@ Harm harmOf(char rowType) {
 }
 
 // With a `region` there is no bend or step left whose columns have limits there, see BendRemover.
-std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const ModelData* region,
-                                       double gap) {
+std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const ModelData* region, double gap,
+                                       bool takesRoots = false) {
   if (!model.nonlinear) return {};
   SmoothForm form{model, {}, {}};
   form.gap = gap;
   ModelData& data = form.model.data;
   Instructions& code = data.code;
   BendRemover remover(data, region, gap);
+  remover.takesRoots = takesRoots;
   const auto put = [&](const std::vector<int>& words) {
     const CodeSpan place{static_cast<int>(code.words.size()), static_cast<int>(words.size())};
     code.words.insert(code.words.end(), words.begin(), words.end());
@@ -74,12 +75,13 @@ std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const M
   return form;
 }
 
-// Whether no function is curved otherwise, as far as its steps tell.
-bool hasOnlyBends(const Nonlinear& rows) {
-  return std::all_of(rows.functions.begin(), rows.functions.end(), [](const RowFunction& function) {
-    return std::all_of(function.nodes.begin(), function.nodes.end(), [](const ExpressionNode& node) {
+// Whether all functions in the rows are of a kind.
+template <class IsKnown>
+bool hasOnly(const Nonlinear& rows, IsKnown isKnown) {
+  return std::all_of(rows.functions.begin(), rows.functions.end(), [&](const RowFunction& function) {
+    return std::all_of(function.nodes.begin(), function.nodes.end(), [&](const ExpressionNode& node) {
       if (node.kind == ExpressionNode::User) return false;
-      return node.kind != ExpressionNode::Function || isBent(node.function->scalarCode);
+      return node.kind != ExpressionNode::Function || isKnown(node.function->scalarCode);
     });
   });
 }
@@ -88,6 +90,14 @@ bool hasOnlyBends(const Nonlinear& rows) {
 
 std::optional<SmoothForm> smoothForm(const NBmodel& model, bool relax) {
   return withoutBends(model, relax, nullptr, 0);
+}
+
+std::optional<SmoothForm> distanceForm(const NBmodel& model) {
+  const auto isKnown = [](int code) { return code == ScalarCode::SQRT || isBent(code); };
+  if (!model.nonlinear || !hasOnly(*model.nonlinear, isKnown) || hasOnly(*model.nonlinear, isBent)) return {};
+  std::optional<SmoothForm> form = withoutBends(model, true, nullptr, 0, true);
+  if (form && form->model.nonlinear) return {};
+  return form;
 }
 
 // The form as a linear problem, where its only curves are products with switches.
@@ -114,7 +124,7 @@ std::optional<SmoothForm> withoutProducts(SmoothForm form) {
 
 std::optional<SmoothForm> linearForm(const NBmodel& model, double gap) {
   if (!model.data.quadratic.empty()) return withoutProducts({model, {}, {}});
-  if (!model.nonlinear || !hasOnlyBends(*model.nonlinear)) return {};
+  if (!model.nonlinear || !hasOnly(*model.nonlinear, isBent)) return {};
   ModelData region = model.data;
   for (const AllDifferent& set : model.data.allDifferent)
     for (const int column : set.columns) {

@@ -22,6 +22,10 @@ struct SmoothForm {
 // reasons to be small.
 std::optional<SmoothForm> smoothForm(const NBmodel& model, bool relax);
 
+// The same problem with distances as columns of their own: roots of quadratic terms that only make things
+// worse. Nothing where there are none, or something else than quadratic terms is left.
+std::optional<SmoothForm> distanceForm(const NBmodel& model);
+
 // The same problem without any bend or step: switches tell which side of each holds. Nothing where columns in
 // bends have no limits, or something else is curved. Without a gap, both sides of a step hold at its place.
 std::optional<SmoothForm> linearForm(const NBmodel& model, double gap);
