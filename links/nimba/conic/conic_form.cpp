@@ -182,8 +182,29 @@ void ConicForm::writeLinearRows() {
   }
 }
 
+// How far from 0 the semidefinite matrices let each column go: the square of an element is at most the
+// product of the two on the diagonal.
+std::vector<double> ConicForm::findReach() const {
+  std::vector<double> reach(data_.columns, NB_INFINITY);
+  if (data_.matrices.empty()) return reach;
+  std::vector<double> upper = data_.upper;
+  for (int i = 0; i < data_.rows; ++i)
+    if (data_.rowType[i] == 'E' && linear_[i].size() == 1)
+      upper[linear_[i][0].column] = data_.rhs[i] / linear_[i][0].coefficient;
+  for (const SemidefiniteMatrix& matrix : data_.matrices) {
+    std::vector<double> diagonal(matrix.order);
+    for (const auto& [column, i, j] : matrix.elements)
+      if (i == j) diagonal[i] = std::max(0.0, upper[column]);
+    for (const auto& [column, i, j] : matrix.elements)
+      if (i != j && !isInfinite(diagonal[i]) && !isInfinite(diagonal[j]))
+        reach[column] = std::min(reach[column], std::sqrt(diagonal[i] * diagonal[j]));
+  }
+  return reach;
+}
+
 void ConicForm::writeBounds() {
   const std::vector<bool> isUsed = usedColumns(data_);
+  const std::vector<double> reach = findReach();
   for (int j = 0; j < data_.columns; ++j) {
     const double lower = data_.lower[j], upper = data_.upper[j];
     if (!isUsed[j]) {
@@ -194,8 +215,8 @@ void ConicForm::writeBounds() {
       equations_.push_back({{{j, 1}}, upper, data_.rows + j, 1});
       continue;
     }
-    if (!isInfinite(upper)) limits_.push_back({{{j, 1}}, upper, data_.rows + j, 1});
-    if (!isInfinite(lower)) limits_.push_back({{{j, -1}}, -lower, data_.rows + j, -1});
+    if (!isInfinite(upper) && upper < reach[j]) limits_.push_back({{{j, 1}}, upper, data_.rows + j, 1});
+    if (!isInfinite(lower) && -lower < reach[j]) limits_.push_back({{{j, -1}}, -lower, data_.rows + j, -1});
   }
 }
 

@@ -98,17 +98,21 @@ bool StepEquations::isOwn(int column, int first, int size) const {
                        [&](int row) { return row >= first && row < first + size; }) == 1;
 }
 
-// The one that most of the elements' squares have; 0 where too few have any, or elements are no columns of
-// their own.
+// The one that most of the elements' squares have; 0 where too few have any, elements are no columns of their
+// own, or so many conditions hang on them that nothing is won.
 double StepEquations::sharedWeight(int first, int size, const Rows& rows) const {
+  const SparseMatrix& all = program_.matrix;
   std::vector<double> weights;
+  std::set<int> conditions;
   for (int i = first; i < first + size; ++i) {
     if (rows[i].empty()) continue;
     const auto& [column, coefficient] = rows[i][0];
     if (rows[i].size() > 1 || !isOwn(column, first, size)) return 0;
     if (square_[column] > 0) weights.push_back(square_[column] / (coefficient * coefficient));
+    for (int k = all.start[column]; k < all.start[column + 1]; ++k)
+      if (all.row[k] < first || all.row[k] >= first + size) conditions.insert(all.row[k]);
   }
-  if (weights.size() < FEW_SQUARES) return 0;
+  if (weights.size() < FEW_SQUARES || 2 * conditions.size() > weights.size()) return 0;
   const auto middle = weights.begin() + weights.size() / 2;
   std::nth_element(weights.begin(), middle, weights.end());
   return *middle;

@@ -30,6 +30,7 @@ struct StepTask {
 // A semidefinite matrix has as many rows as elements, and W joins each with each. These rows are eliminated,
 // in the way that leaves fewer equations: together with elements that are columns of their own, so that one
 // is left for each condition on them; or, led by prices, as sums that the columns behind the matrix make.
+// Where the objective has the elements' squares, these go with them, see SquaredMatrixCone.
 class StepEquations {
  public:
   // Keeps references to both, and puts the fitting kind of cone in the place of each matrix.
@@ -61,6 +62,7 @@ class StepEquations {
   using Rows = std::vector<std::vector<LinearTerm>>;
 
   void eliminate(PlacedCone& placed, const Rows& rows);
+  // Of the matrix with `size` rows from `first` on.
   bool isOwn(int column, int first, int size) const;
   double sharedWeight(int first, int size, const Rows& rows) const;
   void findConditions(Matrix& matrix, const Rows& rows) const;
@@ -85,8 +87,9 @@ class StepEquations {
   std::vector<int> placeOfColumn_, placeOfRow_;  // among the unknowns, -1 for what is eliminated
   std::vector<bool> isTaken_;                    // columns that no further matrix can eliminate
   std::vector<double> square_;                   // of each column that stands in no other quadratic term
-  std::vector<LinearTerm>
-      uneven_;  // columns whose square weighs less than the matrix' weight, and by how much
+  // Columns whose squares weigh less than their matrix' weight, and by how much; negative for those that
+  // weigh more.
+  std::vector<LinearTerm> uneven_;
   int unknowns_ = 0;
   size_t firstSquare_ = 0;  // of the factors' values: those that the cones change
   std::unique_ptr<QuasidefiniteFactors> factors_;
