@@ -200,7 +200,7 @@ bool Generation::analyze() {
 /// By slot: what the rows and declarations of the chosen submodels mention, or those of the model outside of
 /// them. Empty where that is no question.
 std::vector<char> Generation::mentionedVariables() {
-  if (ks_.compiler.submodels.names.count == 0 || ks_.stochastic.stageCount >= 0) return {};
+  if (ks_.compiler.submodels.names.count == 0) return {};
   std::vector<char> mentioned(ks_.vars.capacity + 1, 0);
   const auto mark = [&](const GrowingBlock<int>& slots) {
     const View<int> own = view(ks_, slots);
@@ -220,6 +220,10 @@ std::vector<char> Generation::mentionedVariables() {
   for (int slot = 1, last = ks_.vars.totalCount; slot <= last; ++slot)
     mentioned[slot] |=
         (isInteger[slot] != 0) | !isUndeclared(lower[slot]) | (std::abs(upper[slot]) < infinity);
+  if (ks_.stochastic.stageCount < 0) return mentioned;
+  const View<int> stage = view(ks_, ks_.vars.variableStage);
+  for (int slot = 1, last = ks_.vars.totalCount; slot <= last; ++slot)
+    mentioned[slot] |= stage[slot] != LARGEST_CAPACITY;
   return mentioned;
 }
 
