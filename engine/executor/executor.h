@@ -8,6 +8,7 @@
 #include <variant>
 #include <vector>
 
+#include "engine/kernel/option.h"
 #include "engine/kernel/run_status.h"
 #include "engine/kernel/state.h"
 
@@ -29,6 +30,11 @@ struct RunEnd {
   RunStatus status;
   RunErrorArguments arguments = {};
 };
+
+/// What a variable holds that may still have to be asked for, or that nothing has given a value.
+inline bool isOpenValue(KSTTYPE& ks, double value) {
+  return value == ks.run.infinity || value == realOption(ks, opt::STARTP);
+}
 
 /// Copies what is set into the record's message arguments.
 void setErrorArguments(KSTTYPE& ks, const RunErrorArguments& arguments);

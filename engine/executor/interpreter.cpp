@@ -17,7 +17,8 @@ std::span<const int> wordsOf(KSTTYPE& ks, Block<int> code) {
 }  // namespace
 
 Interpreter::Interpreter(KSTTYPE& ks, Block<int> code, Mode mode, RowAnalysis* rows)
-    : ks_(ks),
+    : loops(mode != Mode::Statements),
+      ks_(ks),
       mode_(mode),
       rows_(rows),
       words_(wordsOf(ks, code)),

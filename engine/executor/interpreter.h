@@ -51,11 +51,6 @@ inline bool isWhole(double x) {
   return std::abs(x) <= LARGEST_CAPACITY && std::abs(x - std::trunc(x)) <= 1e-6;
 }
 
-/// What a variable holds that may still have to be asked for, or that nothing has given a value.
-inline bool isOpenValue(KSTTYPE& ks, double value) {
-  return value == ks.run.infinity || value == realOption(ks, opt::STARTP);
-}
-
 /// runModelStatements for any instruction list.
 int runStatements(KSTTYPE& ks, Block<int> code, int first, int last);
 

@@ -34,12 +34,15 @@ class SetLoops {
   struct Loop {
     int set;
     int dimension;
-    int members;
+    int members;                  ///< none behind this one passes
     int member;                   ///< the one in work, 0 before the first
     int passed;                   ///< this one and those before it are done, but for the group
     bool numbered;                ///< a primitive set: its index is the member's number
     const int *group, *groupEnd;  ///< members that a tied loop still has to visit
   };
+
+  /// `dataStays`: the walk changes no data.
+  explicit SetLoops(bool dataStays) : dataStays_(dataStays) {}
 
   /// Indices of the loops that stand around the walk; false when they are too many.
   bool start(std::span<const int> indices) {
@@ -57,7 +60,7 @@ class SetLoops {
     Loop& loop = loops_[count_++];
     loop = {set, dimension, members, 0, 0, isPrimitive(ks, set), nullptr, nullptr};
     if (members > fewMembers)
-      tie(ks, loop, tiedIndices(ks, words, position, indices().subspan(before), dimension));
+      tie(ks, loop, tiedIndices(ks, {words, position, indices().subspan(before), dimension, dataStays_}));
     for (int i = 0; i < dimension; ++i) indices_[indexCount_++] = 0;
     return true;
   }
@@ -116,6 +119,8 @@ class SetLoops {
  private:
   /// Lets a loop pass over the members that its condition rules out by their components alone.
   static void tie(KSTTYPE& ks, Loop& loop, const TiedIndices& tied) {
+    loop.passed = std::clamp(tied.first - 1, 0, loop.members);
+    loop.members = std::min(loop.members, tied.last);
     if (tied.positions == 0) return;
     const MemberGroup found = membersWith(ks, loop.set, tied.positions, tied.members);
     loop.group = found.members.data();
@@ -123,6 +128,7 @@ class SetLoops {
     loop.passed = found.grouped;
   }
 
+  const bool dataStays_;
   int count_ = 0;
   int indexCount_ = 0;
   std::array<Loop, MOST_LOOPS> loops_;

@@ -1,31 +1,32 @@
 #include "engine/executor/tied_indices.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "engine/compiler/instruction_list.h"
+#include "engine/executor/executor.h"
 
 namespace karst {
 namespace {
 
-/// Walks a condition and keeps account of the equations that hold wherever it is true.
+/// Walks a condition and keeps account of the comparisons that hold wherever it is true.
 class ConditionReader {
  public:
-  ConditionReader(KSTTYPE& ks, std::span<const int> around, int dimension)
-      : ks_(ks), around_(around), dimension_(dimension) {}
+  ConditionReader(KSTTYPE& ks, const LoopHeader& loop) : ks_(ks), loop_(loop) {}
 
   /// Starts behind BEGCND.
-  TiedIndices read(std::span<const int> words, int position);
+  TiedIndices read(int position);
 
  private:
   struct Part {
     enum Kind { Other, Number, Index } kind;
     double value;           ///< or the position of an index
-    std::uint64_t implies;  ///< bit k: equation k
+    std::uint64_t implies;  ///< bit k: range k
   };
-  struct Equation {
-    int position, member;
+  struct Range {
+    int position, first, last;
   };
-  static constexpr int MOST_PARTS = 16, MOST_EQUATIONS = 16;
+  static constexpr int MOST_PARTS = 16, MOST_RANGES = 16;
 
   bool take(int parts) { return (count_ -= parts) >= 0; }
   bool push(const Part& part) {
@@ -34,40 +35,62 @@ class ConditionReader {
     return true;
   }
   bool index(int place);
+  bool variable(int slot);
   bool combine(Op op);
-  Part equate(const Part& x, const Part& y);
+  Part compare(Op op, const Part& x, const Part& y);
   bool step(const Instruction& i);
 
   KSTTYPE& ks_;
-  const std::span<const int> around_;
-  const int dimension_;
+  const LoopHeader& loop_;
   std::array<Part, MOST_PARTS> parts_;
   int count_ = 0;
-  std::array<Equation, MOST_EQUATIONS> equations_;
-  int equationCount_ = 0;
+  std::array<Range, MOST_RANGES> ranges_;
+  int rangeCount_ = 0;
 };
 
 bool ConditionReader::index(int place) {
-  const int own = place - 1 - static_cast<int>(around_.size());
-  if (own >= dimension_) return false;
-  return push(own < 0 ? Part{Part::Number, double(around_[place - 1]), 0}
+  const int own = place - 1 - static_cast<int>(loop_.around.size());
+  if (own >= loop_.dimension) return false;
+  return push(own < 0 ? Part{Part::Number, double(loop_.around[place - 1]), 0}
                       : Part{Part::Index, double(own), 0});
 }
 
-ConditionReader::Part ConditionReader::equate(const Part& x, const Part& y) {
-  if (x.kind == Part::Number && y.kind == Part::Index) return equate(y, x);
-  const bool ties = x.kind == Part::Index && y.kind == Part::Number && y.value >= 1 &&
-                    y.value <= LARGEST_CAPACITY && y.value == std::trunc(y.value);
-  if (!ties || equationCount_ == MOST_EQUATIONS) return {Part::Other, 0, 0};
-  equations_[equationCount_] = {static_cast<int>(x.value), static_cast<int>(y.value)};
-  return {Part::Other, 0, std::uint64_t{1} << equationCount_++};
+bool ConditionReader::variable(int slot) {
+  const double value = at(ks_, ks_.vars.variableValue, slot);
+  const bool known =
+      loop_.dataStays && at(ks_, ks_.vars.variableStatus, slot) == VARIABLE_GIVEN && !isOpenValue(ks_, value);
+  return push({known ? Part::Number : Part::Other, value, 0});
+}
+
+ConditionReader::Part ConditionReader::compare(Op op, const Part& x, const Part& y) {
+  if (x.kind == Part::Number && y.kind == Part::Index) {
+    const Op turned = op == Op::CMPLE   ? Op::CMPGE
+                      : op == Op::CMPGE ? Op::CMPLE
+                      : op == Op::CMPLT ? Op::CMPGT
+                      : op == Op::CMPGT ? Op::CMPLT
+                                        : op;
+    return compare(turned, y, x);
+  }
+  if (x.kind != Part::Index || y.kind != Part::Number || rangeCount_ == MOST_RANGES)
+    return {Part::Other, 0, 0};
+  const double below = std::ceil(y.value) - 1, above = std::floor(y.value) + 1;
+  double first = 1, last = LARGEST_CAPACITY;
+  if (op == Op::CMPEQ || op == Op::CMPGE) first = below + 1;
+  if (op == Op::CMPGT) first = above;
+  if (op == Op::CMPEQ || op == Op::CMPLE) last = above - 1;
+  if (op == Op::CMPLT) last = below;
+  const auto member = [](double number) {
+    return number > 0 ? static_cast<int>(std::min(number, double(LARGEST_CAPACITY))) : 0;
+  };
+  ranges_[rangeCount_] = {static_cast<int>(x.value), member(first), member(last)};
+  return {Part::Other, 0, std::uint64_t{1} << rangeCount_++};
 }
 
 bool ConditionReader::combine(Op op) {
   if (!take(2)) return false;
   const Part x = parts_[count_], y = parts_[count_ + 1];
-  if (op == Op::CMPEQ) return push(equate(x, y));
   if (op == Op::AND) return push({Part::Other, 0, x.implies | y.implies});
+  if (op != Op::ADD && op != Op::SUB) return push(compare(op, x, y));
   if (x.kind != Part::Number || y.kind != Part::Number) return push({Part::Other, 0, 0});
   return push({Part::Number, op == Op::ADD ? x.value + y.value : x.value - y.value, 0});
 }
@@ -79,9 +102,15 @@ bool ConditionReader::step(const Instruction& i) {
       return index(i.operands[0]);
     case Op::PUSHN:
       return push({Part::Number, i.number(), 0});
+    case Op::PUSHV:
+      return variable(i.operands[0]);
     case Op::PUSHS:
       return take(dimensionOf(ks_, i.operands[1])) && push({Part::Other, 0, 0});
     case Op::CMPEQ:
+    case Op::CMPLE:
+    case Op::CMPGE:
+    case Op::CMPLT:
+    case Op::CMPGT:
     case Op::AND:
     case Op::ADD:
     case Op::SUB:
@@ -99,10 +128,10 @@ bool ConditionReader::step(const Instruction& i) {
   }
 }
 
-TiedIndices ConditionReader::read(std::span<const int> words, int position) {
+TiedIndices ConditionReader::read(int position) {
   std::uint64_t implied = 0;  // by the whole condition
   for (;;) {
-    const Instruction i = readInstruction(words, position);
+    const Instruction i = readInstruction(loop_.words, position);
     position = i.next();
     if (i.op == Op::ENDCND) {
       if (count_ == 1) implied |= parts_[0].implies;
@@ -111,30 +140,35 @@ TiedIndices ConditionReader::read(std::span<const int> words, int position) {
     if (i.op == Op::DUPETOS) {  // the names' own equations come first: where they fail a jump ends the test
       if (count_ != 1) break;
       implied = parts_[0].implies;
-      position = readInstruction(words, position).next();
+      position = readInstruction(loop_.words, position).next();
     } else if (!step(i)) {
       break;
     }
   }
   TiedIndices tied;
-  for (int k = 0; k < equationCount_; ++k) {
+  for (int k = 0; k < rangeCount_; ++k) {
     if ((implied >> k & 1) == 0) continue;
-    tied.positions |= std::uint64_t{1} << equations_[k].position;
-    tied.members[equations_[k].position] = equations_[k].member;
+    const Range& range = ranges_[k];
+    if (loop_.dimension == 1) {
+      tied.first = std::max(tied.first, range.first);
+      tied.last = std::min(tied.last, range.last);
+    } else if (range.first == range.last && range.first > 0) {
+      tied.positions |= std::uint64_t{1} << range.position;
+      tied.members[range.position] = range.first;
+    }
   }
   return tied;
 }
 
 }  // namespace
 
-TiedIndices tiedIndices(KSTTYPE& ks, std::span<const int> words, int position, std::span<const int> around,
-                        int dimension) {
-  Instruction i = readInstruction(words, position);
+TiedIndices tiedIndices(KSTTYPE& ks, const LoopHeader& loop) {
+  Instruction i = readInstruction(loop.words, loop.position);
   if (i.op != Op::GETNEXT) return {};
-  i = readInstruction(words, i.next());
-  if (i.op == Op::LINEMARK) i = readInstruction(words, i.next());
+  i = readInstruction(loop.words, i.next());
+  if (i.op == Op::LINEMARK) i = readInstruction(loop.words, i.next());
   if (i.op != Op::BEGCND) return {};
-  return ConditionReader(ks, around, dimension).read(words, i.next());
+  return ConditionReader(ks, loop).read(i.next());
 }
 
 }  // namespace karst

@@ -8,15 +8,21 @@
 
 namespace karst {
 
-/// Index positions of a loop's set in which its condition lets only one member pass: those whose names repeat
-/// an index of the loops around, or that the condition equates with what is known when the loop opens.
+/// What a loop's condition lets pass by the indices alone, as far as that is known when the loop opens.
 struct TiedIndices {
-  std::uint64_t positions = 0;  ///< bit i: position i
+  std::uint64_t positions = 0;  ///< bit i: position i of the set lets only one member pass
   std::array<int, MAX_DIMENSION> members;
+  int first = 1, last = LARGEST_CAPACITY;  ///< members of a set with one position
 };
 
-/// Reads the header of a loop, whose GETNEXT stands at `position`. `around`: members of the loops around it.
-TiedIndices tiedIndices(KSTTYPE& ks, std::span<const int> words, int position, std::span<const int> around,
-                        int dimension);
+/// The header of a loop, whose GETNEXT stands at `position`.
+struct LoopHeader {
+  std::span<const int> words;
+  int position;
+  std::span<const int> around;  ///< members of the loops around it
+  int dimension;
+  bool dataStays;  ///< the loop's body changes no data
+};
+TiedIndices tiedIndices(KSTTYPE& ks, const LoopHeader& loop);
 
 }  // namespace karst

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "tests/engine/test_host.h"
 
 namespace {
@@ -40,6 +42,40 @@ TEST(TiedLoops, VisitWhatTheirConditionsLetPass) {
     };
     for (const auto& c : cases) EXPECT_EQ(sums(c.condition), sums(c.untied)) << set << ',' << c.condition;
   }
+}
+
+// Conditions that leave a stretch of a set: first as a calculation, then as rows of a model.
+TEST(TiedLoops, VisitTheMembersBetweenTwoLimits) {
+  const struct {
+    const char* condition;
+    const char* untied;
+  } cases[] = {
+      {"I #LE# K", "I - K #LE# 0"},
+      {"K #GT# I #AND# 2 #LT# I", "K - I #GT# 0 #AND# 2 - I #LT# 0"},
+      {"I #GE# K - 2.5 #AND# I #LE# K + 2.5", "I - K #GE# -2.5 #AND# I - K #LE# 2.5"},
+      {"I #LE# K #OR# I #GE# 38", "I - K #LE# 0 #OR# I - 38 #GE# 0"},
+      {"I #EQ# K #OR# I #GT# 40", "I - K #EQ# 0"},
+      {"I #GT# K - 9 #AND# I #LE# 100", "I - K #GT# -9"},
+      {"I #LT# K - 9", "I - K #LT# -9"},
+  };
+  const auto sums = [](const std::string& ofRows) {
+    std::string ofStatements = ofRows;
+    std::ranges::replace(ofStatements, 'K', 'J');
+    return test::calculate(
+        "SETS: M/1..40/: X; ENDSETS\rSUBMODEL LEAST: [COST] MIN = @SUM(M(I)|" + ofRows +
+            ": X(I)); @FOR(M(I)|" + ofRows + ": X(I) >= I); X(40) >= 100; ENDSUBMODEL\r",
+        "@SET('TERSEO', 2); @FOR(M(J)|J #EQ# 1 #OR# J #EQ# 7 #OR# J #EQ# 30: K = J; @SOLVE(LEAST); "
+        "@WRITE(COST, ',', @SUM(M(I)|" +
+            ofStatements + ": I), ';'));");
+  };
+  for (const auto& c : cases) EXPECT_EQ(sums(c.condition), sums(c.untied)) << c.condition;
+  EXPECT_EQ(sums("I #LE# K"), "1,1;28,28;465,465;");
+}
+
+TEST(TiedLoops, HeedDataThatTheirBodiesChange) {
+  EXPECT_EQ(test::calculate("SETS: M/1..40/; ENDSETS\r",
+                            "N = 3; @FOR(M(I)|I #LE# N: @WRITE(I, ','); N = @IF(I #EQ# 3, 5, N));"),
+            "1,2,3,4,5,");
 }
 
 TEST(TiedLoops, RepeatIndicesOfTheLoopsAround) {
