@@ -235,7 +235,7 @@ void LinearRun::firstRun(int method) {
     method == NB_METHOD_PRIMAL ? simplex_.primal() : simplex_.dual();
   } else {
     ClpSolve options = solveOptions(model_, data_, method, endsAtVertex());
-    MethodChoice choice(data_);
+    MethodChoice choice(model_, data_, watch_);
     SimplexWatcher chooser(model_, watch_, &choice);
     // Behind a wall there is no second one for the barrier method.
     if (method == NB_METHOD_FREE && !inSearchProcess()) simplex_.passInEventHandler(&chooser);

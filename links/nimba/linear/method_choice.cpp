@@ -4,9 +4,15 @@
 
 #include <ClpCholeskyBase.hpp>
 #include <ClpInterior.hpp>
+#include <utility>
+#include <vector>
+
+#include "links/nimba/runs/search_process.h"
 
 namespace karst::nimba {
 namespace {
+
+constexpr double BARRIER_STEPS = 30;
 
 // The solver's own factors, without their numbers.
 class Factors : public ClpCholeskyBase {
@@ -25,19 +31,21 @@ class Factors : public ClpCholeskyBase {
   }
 };
 
-// Multiplications for one factorisation of the matrix that has an entry for each two rows with a common
-// column.
-double factorWork(const ModelData& data) {
-  const double rows = data.rows;
+// Whether most rows have a column in common: to find an order for them would take longer than it saves.
+bool isNearlyFull(const ModelData& data) {
   double pairs = 0;
   for (int j = 0; j < data.columns; ++j) {
     const double length = data.matrix.start[j + 1] - data.matrix.start[j];
     pairs += length * length;
   }
-  constexpr double nearlyFull = 0.1;  // finding an order would take longer than it saves
-  const double full = rows * rows * rows / 3;
-  if (pairs > nearlyFull * rows * rows) return full;
+  return pairs > 0.1 * data.rows * data.rows;
+}
 
+// Multiplications for one factorisation of the matrix that has an entry for each two rows with a common
+// column.
+double factorWork(const ModelData& data) {
+  const double rows = data.rows, full = rows * rows * rows / 3;
+  if (isNearlyFull(data)) return full;
   ClpInterior problem;
   problem.setLogLevel(0);
   problem.loadProblem(data.columns, data.rows, data.matrix.start.data(), data.matrix.row.data(),
@@ -46,11 +54,25 @@ double factorWork(const ModelData& data) {
   return work < 0 ? full : work;
 }
 
-// About how many processor seconds the barrier method takes, by the size of the factors that it computes in
-// each step. The simplex method has no such measure: its steps are counted afterwards.
-double barrierSeconds(const ModelData& data) {
-  constexpr double steps = 30, workPerSecond = 5e9, secondsPerEntry = 2e-7;
-  return steps * (factorWork(data) / workPerSecond + data.matrix.value.size() * secondsPerEntry);
+// To find an order, the barrier method looks from each row at the neighbours of its neighbours. So a few rows
+// that meet thousands of others can take it longer than all that follows.
+double secondsForOrder(const ModelData& data) {
+  constexpr double secondsPerLook = 1.5e-9;
+  if (isNearlyFull(data)) return 0;
+  const std::vector<int>&start = data.matrix.start, &row = data.matrix.row;
+  std::vector<std::vector<int>> columns(data.rows);
+  for (int j = 0; j < data.columns; ++j)
+    for (int k = start[j]; k < start[j + 1]; ++k) columns[row[k]].push_back(j);
+  std::vector<int> seenFrom(data.rows, -1);
+  double looks = 0;
+  for (int i = 0; i < data.rows; ++i) {
+    double neighbours = 0;
+    for (const int j : columns[i])
+      for (int k = start[j]; k < start[j + 1]; ++k)
+        if (std::exchange(seenFrom[row[k]], i) != i) ++neighbours;
+    looks += neighbours * neighbours;
+  }
+  return looks * secondsPerLook;
 }
 
 // Of this thread: what else the machine does shall not change the method.
@@ -62,13 +84,27 @@ double processorSeconds() {
 
 }  // namespace
 
-MethodChoice::MethodChoice(const ModelData& data) : data_(data), start_(processorSeconds()) {}
+MethodChoice::MethodChoice(NBmodel& model, const ModelData& data, RunWatch& watch)
+    : model_(model), data_(data), watch_(watch), start_(processorSeconds()) {}
 
+// About how many processor seconds the barrier method takes can be computed. The simplex method has no such
+// measure: its steps are counted afterwards.
 bool MethodChoice::shallChange() {
-  constexpr double notWorthwhile = 1;
+  constexpr double notWorthwhile = 1, secondsPerEntry = 2e-7, workPerSecond = 5e9;
   const double used = processorSeconds() - start_;
   if (used < notWorthwhile) return false;
-  if (barrierSeconds_ < 0) barrierSeconds_ = barrierSeconds(data_);
+  if (leastSeconds_ < 0)
+    leastSeconds_ = secondsForOrder(data_) + BARRIER_STEPS * secondsPerEntry * data_.matrix.value.size();
+  if (used < leastSeconds_) return false;
+  if (barrierSeconds_ < 0) {
+    Solution found;  // its objective tells the work. The solver's order can't be stopped: a process can
+    const auto measure = [&] {
+      found.objective = factorWork(data_);
+      return int{NB_OK};
+    };
+    if (runSearchProcess(model_, watch_, SharedState::SearchOptions, found, measure) != NB_OK) return false;
+    barrierSeconds_ = leastSeconds_ + BARRIER_STEPS * found.objective / workPerSecond;
+  }
   hasChanged_ = used > barrierSeconds_;
   return hasChanged_;
 }

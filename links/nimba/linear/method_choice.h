@@ -1,6 +1,6 @@
 #pragma once
 
-#include "links/nimba/model.h"
+#include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
 
@@ -9,16 +9,18 @@ namespace karst::nimba {
 class MethodChoice {
  public:
   // The simplex method begins.
-  explicit MethodChoice(const ModelData& data);
+  MethodChoice(NBmodel& model, const ModelData& data, RunWatch& watch);
 
   bool shallChange();
   bool hasChanged() const { return hasChanged_; }
   double secondsForBarrier() const { return 3 * barrierSeconds_; }  // then it has failed
 
  private:
+  NBmodel& model_;
   const ModelData& data_;
+  RunWatch& watch_;
   const double start_;
-  double barrierSeconds_ = -1;  // not yet computed
+  double leastSeconds_ = -1, barrierSeconds_ = -1;  // not yet computed
   bool hasChanged_ = false;
 };
 
