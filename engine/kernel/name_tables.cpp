@@ -8,17 +8,6 @@ namespace {
 
 constexpr std::size_t WIDTH = sizeof(Name);
 
-/// One scheme for bytes and integers: base 256, kept below 2^63 by an occasional remainder.
-template <class Values>
-int slotOf(const Values& values, int size) {
-  std::uint64_t h = 0;
-  for (const auto value : values) {
-    h = h * 256 + static_cast<std::uint64_t>(static_cast<std::int64_t>(value));
-    if (h >> 55 != 0) h %= static_cast<std::uint64_t>(size);
-  }
-  return static_cast<int>(h * 256 % static_cast<std::uint64_t>(size)) + 1;
-}
-
 int nextSlot(int slot, int size) {
   return slot < size ? slot + 1 : 1;
 }
@@ -67,11 +56,22 @@ int nextPrime(int n) {
 }
 
 int hashText(std::string_view text, int size) {
-  return slotOf(text.substr(0, text.find('\0')), size);
+  std::uint64_t h = 0;  // a number to the base 256, kept below 2^63 by an occasional remainder
+  for (const char c : text.substr(0, text.find('\0'))) {
+    h = h * 256 + static_cast<std::uint64_t>(std::int64_t{c});
+    if (h >> 55 != 0) h %= static_cast<std::uint64_t>(size);
+  }
+  return static_cast<int>(h * 256 % static_cast<std::uint64_t>(size)) + 1;
 }
 
+/// Members of one set lie close together in every position. Mixed well, they don't share their slots.
 int hashIntegers(std::span<const int> values, int size) {
-  return slotOf(values, size);
+  std::uint64_t h = 0;
+  for (const int value : values) {
+    h = (h ^ static_cast<std::uint32_t>(value)) * 0x9E3779B97F4A7C15;
+    h ^= h >> 32;
+  }
+  return static_cast<int>(h % static_cast<std::uint64_t>(size)) + 1;
 }
 
 Name storedName(std::string_view text) {

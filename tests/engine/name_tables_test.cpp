@@ -2,6 +2,7 @@
 
 #include <array>
 #include <string>
+#include <vector>
 
 #include "tests/engine/test_host.h"
 
@@ -9,13 +10,26 @@ using namespace karst;
 
 namespace {
 
-TEST(NameTables, HashesOfTextsAndIntegers) {
+TEST(NameTables, HashesOfTexts) {
   EXPECT_EQ(hashText("ABC", 67), 30);
   EXPECT_EQ(hashText("ABC", 137), 39);
   EXPECT_EQ(hashText(std::string_view("ABC\0X", 5), 67), 30);
-  EXPECT_EQ(hashIntegers({}, 101), 1);
-  EXPECT_EQ(hashIntegers(std::array{-1}, 101), 72);
-  EXPECT_EQ(hashIntegers(std::array{1, 2}, 101), 96);
+}
+
+// Routes from stores to customers, for each product: who looks for the next free slot finds it at once.
+TEST(NameTables, TuplesLieScattered) {
+  constexpr int size = 1600021;
+  std::vector<bool> taken(size + 1);
+  int tuples = 0, passed = 0;
+  for (int customer = 1; customer <= 2000; ++customer)
+    for (int store = 1; store <= 24; ++store)
+      for (int product = 1; product <= 15; ++product, ++tuples) {
+        int slot = hashIntegers(std::array{store, customer, product}, size);
+        ASSERT_TRUE(slot >= 1 && slot <= size);
+        for (; taken[slot] && passed < 10 * tuples; ++passed) slot = slot < size ? slot + 1 : 1;
+        taken[slot] = true;
+      }
+  EXPECT_LT(passed, tuples);
 }
 
 TEST(NameTables, NamesStayFoundWhileTheTableGrows) {
