@@ -15,6 +15,15 @@ int engineVariable(KSTTYPE& ks, int column) {
                                         : -1;
 }
 
+/// Whether a tiny number is what rounding has left of a difference, such as 0.3 - 0.2 - 0.1: then it has few
+/// binary digits, and nobody's units are to blame for it.
+bool isRemainder(double size) {
+  constexpr double tiny = 1e-9, digits = 1 << 12;
+  int exponent;
+  const double places = std::frexp(size, &exponent) * digits;
+  return size < tiny && places == std::floor(places);
+}
+
 }  // namespace
 
 CoefficientRange scanCoefficients(KSTTYPE& ks, bool warn) {
@@ -23,6 +32,7 @@ CoefficientRange scanCoefficients(KSTTYPE& ks, bool warn) {
   if (m == nullptr || m->columns < 1) return range;
   const auto compare = [&](double coefficient, int row, int column) {
     const double size = std::abs(coefficient);
+    if (warn && isRemainder(size)) return;
     if (size > range.largest.size) range.largest = {size, row, column};
     if (size > 0 && size < range.smallest.size) range.smallest = {size, row, column};
   };
