@@ -31,13 +31,13 @@ ConflictSearch::ConflictSearch(NBmodel& model)
   model.progress = {};
 }
 
-ConflictSearch::Outcome ConflictSearch::solve(ClpSimplex& simplex, Method method) {
+ConflictSearch::Outcome ConflictSearch::solve(ClpSimplex& simplex, Method method, int mostIterations) {
   if (stopped()) return Outcome::Unknown;
   CoinLog log(model_, intParameter(model_, Parameter::DebugLogLevel));
   StopHandler handler(watch_);
   simplex.passInMessageHandler(&log);
   simplex.passInEventHandler(&handler);
-  simplex.setMaximumIterations(iterationsLeft_);
+  simplex.setMaximumIterations(std::min(iterationsLeft_, mostIterations));
   method == Method::Primal ? simplex.primal() : simplex.dual();
   if (iterationsLeft_ < INT_MAX) iterationsLeft_ -= std::min(iterationsLeft_, simplex.numberIterations());
   model_.progress.iterations += simplex.numberIterations();
@@ -45,8 +45,8 @@ ConflictSearch::Outcome ConflictSearch::solve(ClpSimplex& simplex, Method method
   return simplex.status() == 0 ? Outcome::Optimal : Outcome::Infeasible;
 }
 
-ConflictSearch::Outcome WarmProgram::solve(ConflictSearch::Method method) {
-  const ConflictSearch::Outcome outcome = search_.solve(simplex, method);
+ConflictSearch::Outcome WarmProgram::solve(ConflictSearch::Method method, int mostIterations) {
+  const ConflictSearch::Outcome outcome = search_.solve(simplex, method, mostIterations);
   if (firstBasis_.empty()) {
     const unsigned char* states = simplex.statusArray();
     firstBasis_.assign(states, states + simplex.numberColumns() + simplex.numberRows());

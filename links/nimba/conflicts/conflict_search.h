@@ -2,6 +2,7 @@
 
 #include <ClpSimplex.hpp>
 #include <algorithm>
+#include <climits>
 #include <vector>
 
 #include "links/nimba/runs/run_watch.h"
@@ -24,7 +25,7 @@ class ConflictSearch {
   enum class Outcome { Optimal, Infeasible, Unknown };
 
   // Goes on from the last basis.
-  Outcome solve(ClpSimplex& simplex, Method method);
+  Outcome solve(ClpSimplex& simplex, Method method, int mostIterations = INT_MAX);
   bool stopped() { return reason() != NB_OK || watch_.shallStop(); }
   // NB_OK while the search may go on.
   int reason() const { return iterationsLeft_ > 0 ? watch_.reason() : int{NB_ERR_ITERATION_LIMIT}; }
@@ -43,7 +44,7 @@ class WarmProgram {
   explicit WarmProgram(ConflictSearch& search) : search_(search) {}
 
   ClpSimplex simplex;
-  ConflictSearch::Outcome solve(ConflictSearch::Method method);
+  ConflictSearch::Outcome solve(ConflictSearch::Method method, int mostIterations = INT_MAX);
   // Goes back to the basis that the first solve ended with.
   void rewind();
 

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <memory>
+#include <utility>
 
 namespace karst::nimba {
 
@@ -25,8 +26,14 @@ LinearRows::LinearRows(const ModelData& data, const std::vector<int>& rows, Conf
 }
 
 Flaw LinearRows::test() {
+  using Method = ConflictSearch::Method;
   using Outcome = ConflictSearch::Outcome;
-  Outcome outcome = program_.solve(ConflictSearch::Method::Primal);
+  const int few = static_cast<int>(rows_.size());
+  if (std::exchange(isFirst_, false) && program_.solve(Method::Dual, few) == Outcome::Infeasible) {
+    findProof();
+    if (!proof_.empty()) return Flaw::Present;
+  }
+  const Outcome outcome = program_.solve(Method::Primal);
   if (outcome == Outcome::Infeasible) {
     findProof();
     if (proof_.empty()) proof_ = everyMember();

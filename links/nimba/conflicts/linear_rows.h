@@ -17,8 +17,9 @@ struct MemberNumbers {
   bool isUpper(int member) const { return (member - rows) % 2 == 1; }
 };
 
-// Some linear rows of the model with the bounds of their columns. There are no costs, which would guide the
-// dual method, so the primal one solves them.
+// Some linear rows of the model with the bounds of their columns. The first test begins with the dual method:
+// the contradiction that it meets is often one of a few rows. There are no costs, which would guide it
+// further, so the primal one goes on from there.
 class LinearRows {
  public:
   LinearRows(const ModelData& data, const std::vector<int>& rows, ConflictSearch& search);
@@ -45,6 +46,7 @@ class LinearRows {
   MemberNumbers number_;
   std::vector<int> rows_, columns_, localRow_, localColumn_;
   WarmProgram program_;
+  bool isFirst_ = true;  // the next test
   std::vector<int> proof_;
 };
 
