@@ -432,7 +432,8 @@ void ModelRuns::solve() {
   const bool isWaiting = waiting_.contains(model);
   if (main_.engine().isSolving()) {
     const bool canFollow = model && model != runningModel_ && !model->isEmpty() && !isWaiting;
-    if (askToInterrupt(main_, modelBehind(), canFollow)) solveLater(*model);
+    // What would be asked at its start is asked while somebody is there.
+    if (askToInterrupt(main_, modelBehind(), canFollow) && saveDataOf(main_, *model)) solveLater(*model);
     return;
   }
   lastStart_.start();
