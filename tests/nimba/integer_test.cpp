@@ -535,6 +535,38 @@ TEST(Integer, ExchangesFindTheBestPlaces) {
   EXPECT_EQ(total, best);
 }
 
+// Three jobs on each of two machines, which do the first two in the same order. WAY is halfway between no and
+// yes in the continuous problem, and nearer to the answer that is worse.
+TEST(Integer, SchedulesWithDecisionsOfOtherKinds) {
+  constexpr double length[] = {3, 4, 5}, large = 50;
+  const Env env;
+  Model model(env);
+  const Expr end = model.column(), detour = model.column(), way = model.column(0, 1, 'B');
+  const Expr sameOrder = model.column(0, 1, 'B');
+  for (int machine = 0; machine < 2; ++machine) {
+    std::vector<Expr> start;
+    for (int i = 0; i < 3; ++i) {
+      start.push_back(model.column());
+      model.row(end - start[i], 'G', length[i]);
+      for (int j = 0; j < i; ++j) {
+        const Expr first = i == 1 ? sameOrder : model.column(0, 1, 'B');
+        model.row(start[i] - start[j] - large * first, 'G', length[j] - large);
+        model.row(start[j] - start[i] + large * first, 'G', length[i]);
+      }
+    }
+  }
+  model.row(detour + 10. * way, 'G', 10);
+  model.row(detour - 30. * way, 'G', -15);
+  model.minimise(end + detour);
+  ASSERT_EQ(model.load(), 0);
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, 1),
+            0);  // small ones are solved without rows on order
+  int status = 0;
+  ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+  EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.objectiveValue(), 12 + 10, 1e-6);
+}
+
 // With a log the search in one piece solves it, without one the places are blocks.
 TEST(Integer, JobsGivenOutToPlacesWithLittleRoom) {
   constexpr int places = 5, jobs = 42;

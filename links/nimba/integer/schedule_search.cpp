@@ -101,9 +101,11 @@ class ScheduleSearch {
 std::vector<double> findSchedule(NBmodel& model, const ModelData& data, const Solution& relaxed,
                                  RunWatch& watch) {
   std::vector<MachineOrders::Pair> pairs = MachineOrders(data).pairs();
-  size_t open = 0;
-  for (int j = 0; j < data.columns; ++j) open += data.columnType[j] != 'C' && data.lower[j] < data.upper[j];
-  if (pairs.empty() || open != pairs.size()) return {};
+  std::vector<bool> isDecided(data.columns);
+  for (const MachineOrders::Pair& pair : pairs) isDecided[pair.column] = true;
+  for (int j = 0; j < data.columns; ++j)
+    if (data.columnType[j] != 'C' && data.lower[j] < data.upper[j] && !isDecided[j]) return {};
+  if (pairs.empty()) return {};
   const double bound = data.sense * (relaxed.objective - data.constant);
   return ScheduleSearch(model, data, std::move(pairs), relaxed, watch).run(bound);
 }
