@@ -232,7 +232,8 @@ TreeResult runTree(NBmodel& model, const ModelData& problem, const std::vector<u
   CbcMain1(static_cast<int>(arguments.size()), arguments.data(), tree, passStage, state);
 
   TreeResult result;
-  result.finished = watch.reason() == NB_OK && tree.status() == 0;
+  // Where its time ends during the preprocessing, the solver calls a problem infeasible.
+  result.finished = watch.reason() == NB_OK && watch.secondsLeft() > 0.01 && tree.status() == 0;
   constexpr int stoppedAtGap = 2;
   result.closeEnough = result.finished && tree.secondaryStatus() == stoppedAtGap;
   if (const double* best = tree.bestSolution()) {
