@@ -336,9 +336,11 @@ std::vector<AlikeBlocks> blocksOf(const ModelData& data, const Kinds& kinds) {
 
 }  // namespace
 
-void orderAlikeBlocks(ModelData& data) {
+bool orderAlikeBlocks(ModelData& data) {
   const Kinds kinds(data);
-  for (const AlikeBlocks& blocks : blocksOf(data, kinds)) BlockOrder(data, kinds.rows(), blocks);
+  const std::vector<AlikeBlocks> found = blocksOf(data, kinds);
+  for (const AlikeBlocks& blocks : found) BlockOrder(data, kinds.rows(), blocks);
+  return !found.empty();
 }
 
 }  // namespace karst::nimba

@@ -66,6 +66,12 @@ double below(double value, double gap) {
   return value - gap * std::max(1.0, std::abs(value));
 }
 
+// What a better solution than one of this value can't reach.
+double cutoffFor(const ModelData& data, double value) {
+  constexpr double rounding = 1e-3;
+  return std::min(below(value, 1e-9), value - (1 - rounding) * objectiveStep(data));
+}
+
 bool isWhole(const ModelData& data, const std::vector<double>& values) {
   for (size_t j = 0; j < values.size(); ++j)
     if (data.columnType[j] != 'C' && std::abs(values[j] - std::round(values[j])) > 1e-4) return false;
@@ -130,10 +136,21 @@ class Search {
     if (Solution known; solveFromStart(model_, parts[0], watch_, known))
       if (const double value = valueOf(parts[0], known.primal); value < cutoff_) {
         best_ = std::move(known.primal);
-        cutoff_ = below(value, 1e-9);
+        cutoff_ = cutoffFor(parts[0], value);
       }
 
-    if (way_ != SearchWay::Small && parts[0].sets.empty()) orderAlikeBlocks(parts[0]);
+    if (way_ != SearchWay::Small && parts[0].sets.empty()) {
+      ModelData ordered = parts[0];
+      if (orderAlikeBlocks(ordered)) {
+        if (searchUnordered(parts[0])) return watch_.reason();
+        parts[0] = std::move(ordered);
+      }
+    }
+    return solveParts(std::move(parts));
+  }
+
+ private:
+  int solveParts(std::vector<ModelData> parts) {
     int stopped = NB_OK;
     while (!parts.empty() && stopped == NB_OK && !unbounded_) {
       ModelData part = std::move(parts.back());
@@ -144,7 +161,30 @@ class Search {
     return stopped;
   }
 
- private:
+  // One order of the blocks hides solutions that are easy to find without it. So a brief search comes first;
+  // true when that was enough.
+  bool searchUnordered(const ModelData& part) {
+    constexpr double briefly = 1;  // second
+    RunWatch brief(model_, std::clamp(watch_.secondsLeft(), 0.01, briefly));
+    Solution found = solution_;
+    Search search(model_, brief, way_, found);
+    search.best_ = best_;
+    search.cutoff_ = cutoff_;
+    const int stopped = search.solveParts({part});
+    if (brief.reason() != NB_OK && brief.reason() != NB_ERR_TIME_LIMIT) watch_.stop(brief.reason());
+    if (stopped == NB_OK || watch_.shallStop()) {
+      solution_ = std::move(found);
+      return true;
+    }
+    solution_.nodes = found.nodes;
+    solution_.simplexIterations = found.simplexIterations;
+    if (!search.best_.empty()) {
+      best_ = std::move(search.best_);
+      cutoff_ = std::min(cutoff_, cutoffFor(part, valueOf(part, best_)));
+    }
+    return false;
+  }
+
   // Gives what stopped it. Adds to `parts` what has to be looked at again.
   int solvePart(ModelData& part, std::vector<ModelData>& parts) {
     if (!writeRowsAsBounds(part, realParameter(model_, Parameter::IntegerTolerance))) return NB_OK;
@@ -154,12 +194,14 @@ class Search {
     Solution relaxed;
     std::vector<unsigned char> basis;
     const int stopped = solveLinear(model_, part, NB_METHOD_FREE, watch_, relaxed, basis);
-    if (stopped == NB_OK && relaxed.status == NB_STATUS_OPTIMAL && way_ != SearchWay::Small) {
+    const bool isOptimal = stopped == NB_OK && relaxed.status == NB_STATUS_OPTIMAL;
+    if (isOptimal && way_ != SearchWay::Small) {
       addOrderRows(model_, part, relaxed, basis, watch_);
       takeSchedule(part, relaxed);
     }
     model_.progress.iterations = solution_.simplexIterations += relaxed.simplexIterations;
     if (stopped != NB_OK || relaxed.status == NB_STATUS_INFEASIBLE) return stopped;
+    if (isOptimal && part.sense * (relaxed.objective - part.constant) >= cutoff_) return NB_OK;
     const bool unbounded = relaxed.status == NB_STATUS_UNBOUNDED;
     if (unbounded) {
       if (splitSet(part, {}, parts)) return NB_OK;
@@ -167,8 +209,7 @@ class Search {
     }
 
     // Until the search knows more, this bounds what it can find.
-    model_.progress.bound =
-        relaxed.status == NB_STATUS_OPTIMAL ? relaxed.objective : -part.sense * NB_INFINITY;
+    model_.progress.bound = isOptimal ? relaxed.objective : -part.sense * NB_INFINITY;
     const double cutoff = unbounded ? NB_INFINITY : cutoff_;
     // Cuts lead a search far away where there is no end to a column.
     TreeResult tree = search(part, basis, cutoff, unbounded ? SearchWay::Plain : way_);
@@ -183,7 +224,7 @@ class Search {
       const bool isNews = !part.sets.empty() || splits_ > 0 || (way_ == SearchWay::Small && tree.finished);
       if (isNews && !unbounded) {
         showSolution(model_, watch_, best_);
-        cutoff_ = std::min(cutoff_, below(valueOf(part, best_), 1e-9));
+        cutoff_ = std::min(cutoff_, cutoffFor(part, valueOf(part, best_)));
       }
     }
     if (watch_.reason() != NB_OK) return watch_.reason();
@@ -195,7 +236,7 @@ class Search {
     std::vector<double> found = findSchedule(model_, part, relaxed, watch_);
     if (found.empty() || valueOf(part, found) >= cutoff_) return;
     best_ = std::move(found);
-    cutoff_ = below(valueOf(part, best_), 1e-9);
+    cutoff_ = cutoffFor(part, valueOf(part, best_));
     showSolution(model_, watch_, best_);
   }
 
@@ -248,7 +289,7 @@ class Search {
       const double least = tree.best.empty() && best_.empty() ? 0.5 : 0.02;
       better = findBetter(part, basis, cutoff, tree.best, least + 0.1 * (watch_.secondsUsed() - start));
       if (better.empty()) return tree;
-      cutoff = below(valueOf(part, better), 1e-9);
+      cutoff = cutoffFor(part, valueOf(part, better));
     }
     tree = search(part, basis, cutoff,
                   way == SearchWay::Unpresolved ? SearchWay::Plain : SearchWay::Unpresolved);
