@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "links/nimba/global/curve.h"
+#include "links/nimba/global/patience.h"
 #include "numerics/functions.h"
 #include "tests/nimba/test_model.h"
 
@@ -317,6 +318,28 @@ TEST(Global, PointsFarOutDontReplaceASolution) {
   ASSERT_EQ(NBoptimize(model.handle, 0, &status), 0);
   EXPECT_EQ(status, NB_STATUS_LOCAL_OPTIMAL);
   EXPECT_NEAR(model.objectiveValue(), -0.5, 1e-6);
+}
+
+// Behind a local optimum of 10, allowed a second: what is known after 0.9 s decides how long it goes on.
+TEST(Global, SearchesThatGetNowhereEndSoon) {
+  constexpr double allowed = 1;
+  const struct {
+    const char* name;
+    double objective, bound, ends;
+  } cases[] = {
+      {"no bound", 10, -1e30, 1},
+      {"a poor bound", 10, -20, 1},
+      {"a good bound", 10, 9.9, 1.8},
+      {"a better solution", 9.9, -1e30, NB_INFINITY},
+  };
+  for (const auto& [name, objective, bound, ends] : cases) {
+    SCOPED_TRACE(name);
+    Patience patience(allowed);
+    EXPECT_FALSE(patience.isOver(0.1, 10, -1e30));
+    EXPECT_FALSE(patience.isOver(0.9, objective, bound));
+    EXPECT_FALSE(patience.isOver(std::min(ends, 100.0) - 0.01, objective, bound));
+    EXPECT_EQ(patience.isOver(std::min(ends, 100.0) + 0.01, objective, bound), ends < NB_INFINITY);
+  }
 }
 
 }  // namespace

@@ -40,17 +40,20 @@ void settle(NBmodel& model, const RunWatch& whole, Solution& solution) {
 }
 
 int search(NBmodel& model, const ModelData& data, const FactorableForm& form, RunWatch& watch,
-           Solution& solution) {
+           Solution& solution, double patience) {
   BestSolution best(model, data, form, watch);
   model.progress.best = model.progress.objective = model.data.sense * NB_INFINITY;
   model.progress.bound = -model.progress.best;
   // A solution to begin with spares much; the scout goes on where this takes long.
   constexpr double firstSeconds = 1;
-  if (best.searchFrom(model, startingPoint(data), firstSeconds) == NB_STATUS_UNBOUNDED) {
+  const std::vector<double> start = startingPoint(data);
+  const bool startsAtOptimum = patience < NB_INFINITY && best.offer(model, start);
+  if (!startsAtOptimum && best.searchFrom(model, start, firstSeconds) == NB_STATUS_UNBOUNDED) {
     solution.status = NB_STATUS_UNBOUNDED;
     return watch.reason();
   }
-  const SpaceResult result = searchSpace(model, data, form, best, watch);
+  const double firstObjective = best.objective();
+  const SpaceResult result = searchSpace(model, data, form, best, watch, Patience(patience));
   const int stopped = watch.reason();
   const bool found = std::isfinite(best.objective());
   if (found) {
@@ -60,7 +63,7 @@ int search(NBmodel& model, const ModelData& data, const FactorableForm& form, Ru
     solution.solved = true;
     solution.integer = isDiscrete(model.data);
     describePoint(model, model.data, solution);
-    if (!stopped) settle(model, watch, solution);
+    if (!stopped && !(startsAtOptimum && best.objective() == firstObjective)) settle(model, watch, solution);
   }
   solution.status = found ? (result.finished ? NB_STATUS_OPTIMAL
                              : stopped       ? NB_STATUS_FEASIBLE
@@ -81,7 +84,7 @@ int search(NBmodel& model, const ModelData& data, const FactorableForm& form, Ru
 
 }  // namespace
 
-int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution) {
+int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution, double patience) {
   solution = {};
   solution.solved = true;
   solution.integer = isDiscrete(model.data);
@@ -108,7 +111,7 @@ int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution) {
       return code;
   }
   const int code = runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution,
-                                    [&] { return search(model, data, *form, watch, solution); });
+                                    [&] { return search(model, data, *form, watch, solution, patience); });
   // A search that died has left the best that it found.
   return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;
 }

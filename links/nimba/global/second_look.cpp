@@ -16,6 +16,8 @@ namespace {
 constexpr int MOST_LINES = 5000;
 constexpr size_t MOST_CURVED_COLUMNS = 500, MOST_STEPS = 20'000;  // of all functions
 
+constexpr double LEAST_PATIENCE = 0.03, MOST_PATIENCE = 0.2;  // seconds
+
 size_t stepsOf(const NBmodel& model) {
   size_t steps = 0;
   if (model.nonlinear)
@@ -44,7 +46,10 @@ bool lookGlobally(NBmodel& model, double seconds, RunWatch& watch, Solution& kno
   start.swap(model.data.start);
   RunWatch brief(model, std::clamp(watch.secondsLeft(), 0.01, seconds));
   Solution found;
-  const int result = solveGlobally(model, brief, found);
+  const bool isSettled = !known.primal.empty() && known.status == NB_STATUS_LOCAL_OPTIMAL;
+  const double patience =
+      isSettled ? std::clamp(2 * watch.secondsUsed(), LEAST_PATIENCE, MOST_PATIENCE) : NB_INFINITY;
+  const int result = solveGlobally(model, brief, found, patience);
   start.swap(model.data.start);
   if (brief.reason() == NB_ERR_INTERRUPTED) watch.stop(NB_ERR_INTERRUPTED);
 

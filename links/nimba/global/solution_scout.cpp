@@ -13,7 +13,7 @@ namespace {
 constexpr int STARTS = 16;             // from points of its own, at least
 constexpr size_t MOST_SUGGESTED = 16;  // older ones are forgotten
 constexpr double SHARE_OF_TIME = 0.3;  // that it may be busy, once the first starts are done
-constexpr std::chrono::milliseconds HEAD_START(30);
+constexpr std::chrono::milliseconds HEAD_START(10);
 
 }  // namespace
 

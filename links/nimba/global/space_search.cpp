@@ -57,11 +57,12 @@ struct Worker {
 class SpaceSearch {
  public:
   SpaceSearch(NBmodel& model, const ModelData& data, const FactorableForm& form, BestSolution& best,
-              RunWatch& watch)
+              RunWatch& watch, Patience patience)
       : model_(model),
         form_(form),
         best_(best),
         watch_(watch),
+        patience_(patience),
         scout_(model, data, best, watch),
         relative_(std::max(realParameter(model, Parameter::GlobalOptimality), 1e-9)),
         rule_(static_cast<BranchingRule>(std::clamp(intParameter(model, Parameter::GlobalBranching), 0, 5))),
@@ -107,6 +108,7 @@ class SpaceSearch {
   const FactorableForm& form_;
   BestSolution& best_;
   RunWatch& watch_;
+  Patience patience_;
   SolutionScout scout_;
   const double relative_;
   double absolute_;
@@ -333,6 +335,12 @@ bool SpaceSearch::goesOn() {
   tellNews();
   const double limit = realParameter(model_, Parameter::MipIterationLimit);
   if (limit >= 0 && static_cast<double>(iterations_) > limit) watch_.stop(NB_ERR_ITERATION_LIMIT);
+  {
+    const std::lock_guard lock(guard_);
+    const double objective = best_.objective();
+    if (patience_.isOver(watch_.secondsUsed(), objective, std::min(lowestBound(), objective)))
+      watch_.stop(NB_ERR_TIME_LIMIT);
+  }
   if (!watch_.shallStop()) return true;
   const std::lock_guard lock(guard_);
   stopped_ = true;
@@ -384,8 +392,8 @@ SpaceResult SpaceSearch::run() {
 }  // namespace
 
 SpaceResult searchSpace(NBmodel& model, const ModelData& data, const FactorableForm& form, BestSolution& best,
-                        RunWatch& watch) {
-  return SpaceSearch(model, data, form, best, watch).run();
+                        RunWatch& watch, Patience patience) {
+  return SpaceSearch(model, data, form, best, watch, patience).run();
 }
 
 }  // namespace karst::nimba

@@ -2,6 +2,7 @@
 
 #include "links/nimba/global/best_solution.h"
 #include "links/nimba/global/factorable_form.h"
+#include "links/nimba/global/patience.h"
 
 namespace karst::nimba {
 
@@ -15,6 +16,6 @@ struct SpaceResult {
 // Spatial branch and bound: searches the box of the problem's form for everything better than the best
 // solution known, by cutting it into ever smaller parts and proving of each that it holds nothing better.
 SpaceResult searchSpace(NBmodel& model, const ModelData& data, const FactorableForm& form, BestSolution& best,
-                        RunWatch& watch);
+                        RunWatch& watch, Patience patience);
 
 }  // namespace karst::nimba
