@@ -138,7 +138,9 @@ TEST(Conic, EquationsThatRepeatOthers) {
     model.row(v + b, 'L', 9);
     model.bareRow(semidefinite({{a}, {c, b}}), 'G');
     ASSERT_EQ(optimise(model), second == 4 ? NB_STATUS_OPTIMAL : NB_STATUS_INFEASIBLE);
-    if (second == 4) EXPECT_NEAR(model.objectiveValue(), -2, 1e-5);
+    if (second == 4) {
+      EXPECT_NEAR(model.objectiveValue(), -2, 1e-5);
+    }
   }
 }
 
