@@ -54,7 +54,7 @@ class Equation {
   EquationResult finish(double x, double residual, int status) {
     at(ks_, ks_.vars.variableValue, slot_) = x;
     at(ks_, ks_.rows.slackValue, row_) = residual;
-    return {status, domainErrors_};
+    return {status, domainErrors_, fraction_};
   }
   static TrialPoint usablePoint(double x, const Evaluation& e) {
     return {x, e.value, e.saturation, e.value >= 0 ? 1 : -1};
@@ -83,6 +83,7 @@ class Equation {
   double start_ = 0;
   double scale_ = 1;  ///< of the residuals
   int domainErrors_ = 0;
+  std::optional<double> fraction_;
 };
 
 EquationResult Equation::solve() {
@@ -116,7 +117,8 @@ EquationResult Equation::findRoot() {
     double guess = -zero.value;
     if (std::abs(guess - start) <= separation) guess += shift;
     const Evaluation there = evaluate(guess);
-    if (isRoot(there) && inside(guess)) return confirm(guess, there.value);
+    if (isRoot(there) && inside(guess))
+      if (const EquationResult found = confirm(guess, there.value); found.status <= 0) return found;
   }
 
   double second = growth * start + shift;
@@ -228,7 +230,10 @@ EquationResult Equation::confirm(double x, double residual) {
   if (integer_) {
     // Rounding alone moves a large root farther from its whole number than a small one.
     const double whole = nearestInteger(x);
-    if (std::abs(whole - x) > ROOT_TOLERANCE * std::max(1.0, std::abs(x))) return finish(x, residual, 1);
+    if (std::abs(whole - x) > ROOT_TOLERANCE * std::max(1.0, std::abs(x))) {
+      if (!fraction_) fraction_ = x;
+      return finish(x, residual, 1);
+    }
     if (whole != x) {  // the row may jump there
       const Evaluation there = evaluate(whole);
       if (there.status != 0 || !(std::abs(there.value) <= realOption(ks_, opt::FLFTOL) * scale_))

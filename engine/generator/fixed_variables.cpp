@@ -176,6 +176,8 @@ bool FixedVariables::solve(int pass) {
       ks_.message.number1 = row;
       ks_.message.number2 = slot;
       ks_.message.number3 = solved.domainErrors;
+      ks_.message.number4 = solved.fraction.has_value() ? 1 : 0;
+      ks_.message.real1 = solved.fraction.value_or(0);
       result_.message = msg::RootNotFound;
       return false;
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -80,6 +81,7 @@ Dependence dependenceOf(KSTTYPE& ks, int row, int slot);
 struct EquationResult {
   int status;  ///< 0 solved, -1 solved but the root isn't unique, 1 not solved
   int domainErrors;
+  std::optional<double> fraction = {};  ///< a root that was refused because the variable must be whole
 };
 
 /// Solves a row for one variable, all others being known, and leaves the root as the variable's value.

@@ -112,6 +112,7 @@ int loadSemicontinuous(KSTTYPE& ks) {
     const double low = at(ks, d.semicontinuousLower, k), high = at(ks, d.semicontinuousUpper, k);
     if (const int column = columnOf(ks, slot); column >= 0) {
       columns.push_back(column);
+      if (at(ks, ks.vars.isInteger, slot) == 0) ++ks.generated.integers;  // whole ones are counted already
       lower.push_back(low);
       upper.push_back(high);
       continue;
@@ -129,7 +130,6 @@ int loadSemicontinuous(KSTTYPE& ks) {
   release(ks, d.semicontinuousUpper);
   if (columns.empty()) return 0;
   const int count = static_cast<int>(columns.size());
-  ks.generated.integers += count;
   const int code =
       NBloadSemiContData(ks.objects->solverModel, count, columns.data(), lower.data(), upper.data());
   if (code == NB_ERR_SEMICONT_DUPLICATE) return msg::SemicontinuousTwice;
