@@ -100,7 +100,10 @@ bool Parser::addPrimitiveMember(int ofSet, std::string_view name) {
 }
 
 Outcome Parser::openTuples() {
-  if (buildParentSets(ks, set) > 0) return REPORTED;
+  // A parent whose members are still to come stays open: an empty list doesn't need them.
+  for (int i = at(ks, ks.sets.firstParentSet, set); i < at(ks, ks.sets.firstParentSet, set + 1); ++i)
+    if (const int parent = at(ks, ks.sets.parentSets, i); canBuild(parent) && buildSet(ks, parent) > 0)
+      return REPORTED;
   at(ks, ks.sets.firstMemberName, set) = 0;
   at(ks, ks.sets.denseMark, set) = 0;
   ks.run.nameScanning = MEMBER_NAMES;
