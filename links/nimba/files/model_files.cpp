@@ -140,7 +140,8 @@ bool parseNumber(std::string_view text, int& value) {
 
 void append(std::string& out, double value) {
   char text[32];
-  out.append(text, std::to_chars(text, text + sizeof text, value).ptr);
+  const double unsignedZero = value + 0.0;  // -0 becomes 0
+  out.append(text, std::to_chars(text, text + sizeof text, unsignedZero).ptr);
 }
 
 void append(std::string& out, int value) {
