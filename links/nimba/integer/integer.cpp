@@ -6,11 +6,11 @@
 
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/alike_blocks.h"
-#include "links/nimba/integer/order_rows.h"
-#include "links/nimba/integer/schedule_search.h"
 #include "links/nimba/integer/search_race.h"
 #include "links/nimba/integer/small_search.h"
 #include "links/nimba/linear/linear.h"
+#include "links/nimba/orders/order_rows.h"
+#include "links/nimba/orders/schedule_search.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/search_process.h"

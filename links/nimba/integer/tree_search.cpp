@@ -14,11 +14,11 @@
 #include <utility>
 
 #include "links/nimba/forms/search_form.h"
-#include "links/nimba/integer/circle_cuts.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/search_settings.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/linear/linear.h"
+#include "links/nimba/orders/circle_cuts.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/plain_numbers.h"
@@ -126,7 +126,8 @@ class TreeWatcher : public CbcEventHandler {
       now.steps = model_->getNodeCount();
       now.active = model_->tree() ? model_->tree()->size() : 0;
     }
-    if (what == treeStatus) {
+    // A node whose linear program was stopped is gone from the tree, and its bound with it.
+    if (what == treeStatus && !search_->stopped) {
       search_->bound = search_->asStated(model_->getBestPossibleObjValue());
       if (!search_->take) now.bound = search_->bound;
       if (search_->watch.secondsUsed() > realParameter(model, Parameter::MipRelativeAfter))

@@ -1,11 +1,11 @@
-#include "links/nimba/integer/order_rows.h"
+#include "links/nimba/orders/order_rows.h"
 
 #include <ClpSimplex.hpp>
 
 #include "links/nimba/forms/extension.h"
-#include "links/nimba/integer/machine_orders.h"
-#include "links/nimba/integer/way_network.h"
 #include "links/nimba/linear/linear.h"
+#include "links/nimba/orders/machine_orders.h"
+#include "links/nimba/orders/way_network.h"
 
 namespace karst::nimba {
 namespace {

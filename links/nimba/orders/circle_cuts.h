@@ -3,7 +3,7 @@
 #include <CglCutGenerator.hpp>
 #include <memory>
 
-#include "links/nimba/integer/way_network.h"
+#include "links/nimba/orders/way_network.h"
 
 namespace karst::nimba {
 

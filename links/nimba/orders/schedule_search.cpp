@@ -1,10 +1,10 @@
-#include "links/nimba/integer/schedule_search.h"
+#include "links/nimba/orders/schedule_search.h"
 
 #include <ClpSimplex.hpp>
 #include <algorithm>
 
-#include "links/nimba/integer/machine_orders.h"
 #include "links/nimba/linear/clp_model.h"
+#include "links/nimba/orders/machine_orders.h"
 
 namespace karst::nimba {
 namespace {

@@ -1,11 +1,11 @@
-#include "links/nimba/integer/machine_orders.h"
+#include "links/nimba/orders/machine_orders.h"
 
 #include <algorithm>
 #include <cmath>
 #include <map>
 #include <set>
 
-#include "links/nimba/integer/order_relation.h"
+#include "links/nimba/orders/order_relation.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/terms_by_row.h"
 

@@ -1,4 +1,4 @@
-#include "links/nimba/integer/order_relation.h"
+#include "links/nimba/orders/order_relation.h"
 
 #include <cmath>
 

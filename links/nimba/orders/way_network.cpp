@@ -1,11 +1,11 @@
-#include "links/nimba/integer/way_network.h"
+#include "links/nimba/orders/way_network.h"
 
 #include <algorithm>
 #include <cmath>
 #include <map>
 #include <set>
 
-#include "links/nimba/integer/order_relation.h"
+#include "links/nimba/orders/order_relation.h"
 #include "links/nimba/rows/terms_by_row.h"
 #include "links/nimba/rows/whole_rows.h"
 

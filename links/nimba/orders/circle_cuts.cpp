@@ -1,4 +1,4 @@
-#include "links/nimba/integer/circle_cuts.h"
+#include "links/nimba/orders/circle_cuts.h"
 
 #include <OsiCuts.hpp>
 #include <OsiSolverInterface.hpp>
