@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <limits>
+#include <thread>
 
 /// Solvers take and give back large arrays all the time. When the memory stays with the program, in large
 /// pages, the system need not provide it anew, which takes up to half of the time of a solve. To be called
@@ -17,7 +18,9 @@ inline void keepLargeHeap() {
   mallopt(M_MMAP_THRESHOLD, room);
   mallopt(M_TRIM_THRESHOLD, std::numeric_limits<int>::max());
   mallopt(M_TOP_PAD, room);
-  mallopt(M_ARENA_MAX, 1);  // for all threads
+  // Threads that solve small problems do little else than take memory and give it back: in one arena they
+  // queue.
+  mallopt(M_ARENA_MAX, static_cast<int>(std::thread::hardware_concurrency()) + 1);
   const auto first = (reinterpret_cast<std::uintptr_t>(sbrk(0)) + page - 1) / page * page;
   void* volatile grown = std::malloc(page);  // volatile: or the compiler drops it
   std::free(grown);
