@@ -20,12 +20,12 @@ bool isStillAt(const std::string& path, int file) {
 
 }  // namespace
 
-FileTurn::FileTurn(const std::string& path) {
+FileTurn::FileTurn(const std::string& path, Use use) {
   for (;;) {
     file_ = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
     if (file_ < 0) return;
     int locked;
-    while ((locked = flock(file_, LOCK_EX)) != 0 && errno == EINTR) {
+    while ((locked = flock(file_, use == Use::Read ? LOCK_SH : LOCK_EX)) != 0 && errno == EINTR) {
     }
     if (locked != 0 || isStillAt(path, file_)) return;
     close(file_);  // meanwhile another file was put in its place

@@ -184,9 +184,10 @@ void Package::save() {
   }
   if (zip_close(archive.get()) != 0) throw SheetResult::Failed;
   (void)archive.release();
+  const Stamp saved(file.path());  // once it is in its place, others may write
   if (!file.putInPlace()) throw SheetResult::Failed;
   changes_.clear();
-  stamp_ = Stamp(path_);
+  stamp_ = saved;
 }
 
 }  // namespace karst

@@ -53,13 +53,22 @@ SheetResult resultOf(const Call& call) {
   }
 }
 
+/// The same for one that reads this file.
+template <class Call>
+SheetResult resultOfReading(const std::string& fileName, const Call& call) {
+  return resultOf([&] {
+    const FileTurn turn(fileName, FileTurn::Use::Read);
+    call();
+  });
+}
+
 }  // namespace
 
 SpreadsheetLink::SpreadsheetLink() : state_(std::make_unique<State>()) {}
 SpreadsheetLink::~SpreadsheetLink() = default;
 
 bool SpreadsheetLink::openWorkbook(const std::string& fileName) {
-  return resultOf([&] {
+  return resultOfReading(fileName, [&] {
            state_->workbook(fileName);
            state_->active = fileName;
          }) == SheetResult::Done;
@@ -72,7 +81,7 @@ const std::string& SpreadsheetLink::activeWorkbook() const {
 SheetResult SpreadsheetLink::readNumbers(const std::string& range, std::span<double> values, int& delivered,
                                          int& cells, int& missing) {
   delivered = cells = missing = 0;
-  return resultOf([&] {
+  return resultOfReading(state_->active, [&] {
     Workbook& workbook = state_->workbook();
     const SheetRange used = workbook.usedPart(workbook.find(range));
     cells = cellCount(used);
@@ -89,7 +98,7 @@ SheetResult SpreadsheetLink::readNumbers(const std::string& range, std::span<dou
 
 SheetRange SpreadsheetLink::firstWithoutNumber(const std::string& range) {
   SheetRange first;
-  resultOf([&] {
+  resultOfReading(state_->active, [&] {
     Workbook& workbook = state_->workbook();
     const SheetRange used = workbook.usedPart(workbook.find(range));
     int filled = 0;  // so many cells at the beginning have numbers
@@ -106,7 +115,7 @@ SheetRange SpreadsheetLink::firstWithoutNumber(const std::string& range) {
 
 SheetResult SpreadsheetLink::readNames(const std::string& range, std::span<char> names, int& delivered) {
   delivered = 0;
-  return resultOf([&] {
+  return resultOfReading(state_->active, [&] {
     Workbook& workbook = state_->workbook();
     const SheetRange used = workbook.usedPart(workbook.find(range));
     delivered = cellCount(used);
@@ -133,7 +142,7 @@ SheetResult SpreadsheetLink::write(const std::string& range, std::span<const She
 SheetResult SpreadsheetLink::write(std::span<const RangeValues> ranges) {
   bool begun = false;
   const SheetResult result = resultOf([&] {
-    const FileTurn turn(state_->active);
+    const FileTurn turn(state_->active, FileTurn::Use::Change);
     Workbook& workbook = state_->workbook();
     std::vector<Workbook::Change> changes;
     for (const RangeValues& part : ranges) {
@@ -151,11 +160,11 @@ SheetResult SpreadsheetLink::write(std::span<const RangeValues> ranges) {
 
 SheetResult SpreadsheetLink::countCells(const std::string& range, int& cells) {
   cells = 0;
-  return resultOf([&] { cells = cellCount(state_->workbook().find(range)); });
+  return resultOfReading(state_->active, [&] { cells = cellCount(state_->workbook().find(range)); });
 }
 
 SheetResult SpreadsheetLink::locate(const std::string& range, SheetRange& place) {
-  return resultOf([&] { place = state_->workbook().find(range); });
+  return resultOfReading(state_->active, [&] { place = state_->workbook().find(range); });
 }
 
 }  // namespace karst
