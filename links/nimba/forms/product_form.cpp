@@ -5,20 +5,12 @@
 #include <utility>
 
 #include "links/nimba/forms/extension.h"
+#include "links/nimba/rows/terms_by_row.h"
 
 namespace karst::nimba {
 namespace {
 
 constexpr size_t MOST_PRODUCTS = 100'000;
-
-// The same problem row by row.
-std::vector<std::vector<LinearTerm>> rowsOf(const ModelData& data) {
-  std::vector<std::vector<LinearTerm>> rows(data.rows);
-  for (int j = 0; j < data.columns; ++j)
-    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
-      if (data.matrix.value[k] != 0) rows[data.matrix.row[k]].push_back({j, data.matrix.value[k]});
-  return rows;
-}
 
 class ProductWriter {
  public:
@@ -27,7 +19,7 @@ class ProductWriter {
         region_(region),
         extension_(data),
         columns_(data.columns),
-        rows_(rowsOf(data)),
+        rows_(termsByRow(data)),
         choices_(data.columns),
         partners_(data.columns),
         known_(data.columns) {}

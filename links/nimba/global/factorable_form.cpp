@@ -7,6 +7,7 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/rows/row_code.h"
+#include "links/nimba/rows/terms_by_row.h"
 
 namespace karst::nimba {
 namespace {
@@ -27,11 +28,7 @@ class FormBuilder : private StepVariables {
                            isInfinite(data_.upper[j]) ? UNLIMITED : data_.upper[j]});
       form_.whole.push_back(data_.columnType[j] != 'C');
     }
-    std::vector<LinearForm> linear(data_.rows);
-    for (int j = 0; j < data_.columns; ++j)
-      for (int k = data_.matrix.start[j]; k < data_.matrix.start[j + 1]; ++k)
-        if (data_.matrix.value[k] != 0)
-          linear[data_.matrix.row[k]].terms.push_back({j, data_.matrix.value[k]});
+    const std::vector<std::vector<LinearTerm>> linear = termsByRow(data_);
     LinearForm cost;
     for (int j = 0; j < data_.columns; ++j)
       if (data_.cost[j] != 0) cost.terms.push_back({j, data_.cost[j]});
@@ -41,7 +38,7 @@ class FormBuilder : private StepVariables {
       const size_t first = next;
       while (next < data_.quadratic.size() && data_.quadratic[next].row == row) ++next;
       const std::span<const QuadraticTerm> products(data_.quadratic.data() + first, next - first);
-      const LinearForm whole = joined(rowForm(row, row < 0 ? cost : linear[row], products));
+      const LinearForm whole = joined(rowForm(row, row < 0 ? cost : LinearForm{0, linear[row]}, products));
       if (row < 0) {
         form_.constant = data_.sense * whole.constant;
         form_.objective = scaled(data_.sense, whole).terms;

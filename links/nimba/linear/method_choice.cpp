@@ -102,8 +102,9 @@ bool MethodChoice::shallChange() {
       found.objective = factorWork(data_);
       return int{NB_OK};
     };
-    if (runSearchProcess(model_, watch_, SharedState::SearchOptions, found, measure) != NB_OK) return false;
-    barrierSeconds_ = leastSeconds_ + BARRIER_STEPS * found.objective / workPerSecond;
+    const bool isKnown =
+        runSearchProcess(model_, watch_, SharedState::SearchOptions, found, measure) == NB_OK;
+    barrierSeconds_ = isKnown ? leastSeconds_ + BARRIER_STEPS * found.objective / workPerSecond : NB_INFINITY;
   }
   hasChanged_ = used > barrierSeconds_;
   return hasChanged_;
