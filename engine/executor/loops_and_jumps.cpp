@@ -1,6 +1,7 @@
 #include "engine/executor/interpreter.h"
 #include "engine/executor/row_analysis.h"
 #include "engine/kernel/host.h"
+#include "short_ways/short_ways.h"
 
 namespace karst {
 namespace {
@@ -51,6 +52,7 @@ void Interpreter::closePass(int target) {
     return;
   }
   jump(target);
+  if (!taken(ShortWay::LoopCode)) return;
   ClosedLoop& loop = closedLoops_[{frame_.code.handle, target}];
   if (!loop.onlyComputes) return;
   const bool insideExpression = top_ > frame_.firstEntry;
