@@ -134,7 +134,10 @@ TiedIndices ConditionReader::read(int position) {
     const Instruction i = readInstruction(loop_.words, position);
     position = i.next();
     if (i.op == Op::ENDCND) {
-      if (count_ == 1) implied |= parts_[0].implies;
+      // Only the loop's own condition leads back to its head: that of an @IFC or @WHILE in the body doesn't.
+      const Instruction whenFalse = readInstruction(loop_.words, position);
+      const bool isOwn = whenFalse.op == Op::IFGOTO && whenFalse.target() == loop_.position;
+      if (isOwn && count_ == 1) implied |= parts_[0].implies;
       break;
     }
     if (i.op == Op::DUPETOS) {  // the names' own equations come first: where they fail a jump ends the test
@@ -149,7 +152,7 @@ TiedIndices ConditionReader::read(int position) {
   for (int k = 0; k < rangeCount_; ++k) {
     if ((implied >> k & 1) == 0) continue;
     const Range& range = ranges_[k];
-    if (loop_.dimension == 1) {
+    if (loop_.numbered) {
       tied.first = std::max(tied.first, range.first);
       tied.last = std::min(tied.last, range.last);
     } else if (range.first == range.last && range.first > 0) {

@@ -12,7 +12,7 @@ namespace karst {
 struct TiedIndices {
   std::uint64_t positions = 0;  ///< bit i: position i of the set lets only one member pass
   std::array<int, MAX_DIMENSION> members;
-  int first = 1, last = LARGEST_CAPACITY;  ///< members of a set with one position
+  int first = 1, last = LARGEST_CAPACITY;  ///< members of a primitive set
 };
 
 /// The header of a loop, whose GETNEXT stands at `position`.
@@ -21,6 +21,7 @@ struct LoopHeader {
   int position;
   std::span<const int> around;  ///< members of the loops around it
   int dimension;
+  bool numbered;   ///< the index is the member's number
   bool dataStays;  ///< the loop's body changes no data
 };
 TiedIndices tiedIndices(KSTTYPE& ks, const LoopHeader& loop);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <regex>
 
 #include "tests/engine/test_host.h"
 
@@ -70,6 +71,33 @@ TEST(TiedLoops, VisitTheMembersBetweenTwoLimits) {
   };
   for (const auto& c : cases) EXPECT_EQ(sums(c.condition), sums(c.untied)) << c.condition;
   EXPECT_EQ(sums("I #LE# K"), "1,1;28,28;465,465;");
+}
+
+// What stands in the body isn't the loop's condition, and a set that has a part of another's members numbers
+// them anew. An index plus nothing is the same number, but doesn't tell which members pass.
+TEST(TiedLoops, VisitAllMembersThatTheirOwnConditionsDoNotRuleOut) {
+  const std::regex compared(R"(\b[IJ]\b(?= #))");
+  for (const std::string statements : {
+           "@FOR(M(I): @IFC(I #LE# 2: @WRITE('low '); @ELSE @WRITE('high ')); @WRITE(I, ','));",
+           "@FOR(M(I): @WHILE(I #EQ# 2 #AND# N #LT# 3: N = N + 1); @WRITE(N));",
+           "@FOR(P(I, J): @IFC(J #EQ# 1: @WRITE('first ')); @WRITE(I, ',', J, ';'));",
+           "@FOR(P(I, J)|I #EQ# 2: @IFC(J #EQ# 1: @WRITE('first ')); @WRITE(I, ',', J, ';'));",
+           "@FOR(G(I)|I #GE# 10: @WRITE(I, ','));",
+           "@FOR(G(I)|I #LE# 10 #AND# 3 #LT# I: @WRITE(I, ','));",
+           "@FOR(G(I)|I #EQ# 38: @WRITE(I, ','));",
+           "@FOR(S(I)|I #GT# 30 #OR# I #EQ# 2: @WRITE(I, ','));",
+           "@FOR(S(I)|I #GT# 30: @WRITE(I, ','));",
+       }) {
+    const auto printed = [](const std::string& text) {
+      return test::calculate(
+          "SETS: M/1..40/; P(M,M)|&1 + &2 #LT# 9; G(M)|&1 #GT# 5 #AND# &1 #NE# 9; "
+          "S(M)/39, 2, 38, 4, 37, 6, 36, 8, 35, 10, 34, 12, 33, 14, 32, 16, 31, 18/; ENDSETS\r",
+          "N = 0; " + text);
+    };
+    const std::string expected = printed(std::regex_replace(statements, compared, "($& + 0)"));
+    EXPECT_NE(expected, "") << statements;
+    EXPECT_EQ(printed(statements), expected) << statements;
+  }
 }
 
 TEST(TiedLoops, HeedDataThatTheirBodiesChange) {
