@@ -296,8 +296,7 @@ TEST_F(ModelView, Tables) {
 TEST_F(ModelView, ResultsIntoAWorkbook) {
   namespace fs = std::filesystem;
   const std::string workbook = ownFolder() + "results.xlsx";
-  fs::copy_file(fs::path(__FILE__).parent_path() / "../spreadsheet/calc.xlsx", workbook,
-                fs::copy_options::overwrite_existing);
+  fs::copy_file(TESTS "/spreadsheet/calc.xlsx", workbook, fs::copy_options::overwrite_existing);
   const auto write = [&](int count, const std::string& name, const std::string& range) {
     const int one = 1, kind = 4, no = 0, nameEnd = static_cast<int>(name.size()),
               rangeEnd = static_cast<int>(range.size());

@@ -41,7 +41,7 @@ class Sources {
 
   void start(const std::string& source) {
     if (source != "PostgreSQL" || running_ != nullptr) return;
-    const std::string script = std::filesystem::path(__FILE__).parent_path() / "postgresql.sh";
+    const std::string script = TESTS "/odbc/postgresql.sh";
     running_ = popen((script + " " + server_).c_str(), "w");
     for (int i = 0; i < 600 && !std::filesystem::exists(server_ + "/ready"); ++i) {
       std::this_thread::sleep_for(std::chrono::milliseconds(100));

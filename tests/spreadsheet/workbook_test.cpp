@@ -20,7 +20,7 @@ namespace fs = std::filesystem;
 using Numbers = std::vector<double>;
 using Names = std::vector<std::string>;
 
-const fs::path WORKBOOKS = fs::path(__FILE__).parent_path();
+const fs::path WORKBOOKS = fs::path(TESTS) / "spreadsheet";
 
 Numbers numbers(SpreadsheetLink& link, const std::string& range, SheetResult expected = SheetResult::Done) {
   Numbers values(100);
@@ -219,7 +219,7 @@ TEST_P(Workbook, TellsWhereARangeLies) {
 
 TEST(SpreadsheetLink, RefusesFilesThatAreNoWorkbooks) {
   SpreadsheetLink link;
-  for (const char* name : {"/no/such.xlsx", "/", "/dev/null", __FILE__})
+  for (const char* name : {"/no/such.xlsx", "/", "/dev/null", TESTS "/CMakeLists.txt"})
     EXPECT_FALSE(link.openWorkbook(name));
   int cells = 0;
   EXPECT_EQ(link.countCells("A1", cells), SheetResult::NoWorkbook);
