@@ -45,6 +45,7 @@ Outcome Parser::openIf() {
 }
 
 Outcome Parser::elsePart() {
+  releaseOperators(0);
   if (stack.empty() || stack.back().token != Token::IFC || ifs.back().phase != If::Then) return BadIf;
   if (parentheses != ifs.back().parentheses) return MissingRightParenthesis;
   if (const Outcome outcome = closeRow(); outcome != GO_ON) return outcome;

@@ -232,7 +232,7 @@ Outcome Parser::close() {
 
 bool Parser::statementEndsHere() {
   const char next = in.peek();
-  return next == ';' || (next == ')' && controlOnTop());
+  return next == ';' || (controlOnTop() && (next == ')' || in.follows(Token::ELSE)));
 }
 
 Outcome Parser::closeCall(const Frame& frame, int arguments) {

@@ -256,7 +256,7 @@ Outcome Parser::closeLoop(const Frame& frame, int arguments) {
       break;
     default: {
       const char next = in.peek();
-      if (next != ')' && next != ';') return SyntaxError;
+      if (next != ')' && next != ';' && !in.follows(Token::ELSE)) return SyntaxError;
       if (frame.token == Token::IFC && ifs.back().phase == If::Condition) return BadIf;
       if (const Outcome outcome = closeRow(); outcome != GO_ON) return outcome;
     }

@@ -36,6 +36,8 @@ TEST(CalcSection, PrintTheirResults) {
       {"@FOR(S(I)|X(I) #GT# 1: R(I) = I; @WRITE(S(I), R(I), ','));", "A1,C3,"},
       {"K = 0; @WHILE(1: K = K + 1; @IFC(K #EQ# 4: @BREAK)); @WRITE(K);", "4"},
       {"@IFC(@IN(L, 2, 1): @WRITE('in'); @ELSE @WRITE('out'));", "out"},
+      {"@IFC(1: @WRITE('a') @ELSE @WRITE('b')); @IFC(0: @WRITE('c') @ELSE @WRITE('d'));", "ad"},
+      {"@IFC(1: A = 1 + 2*(3) @ELSE A = 4); @IFC(1: @FOR(S: @WRITE(X)) @ELSE A = 5); @WRITE(A);", "31217"},
       {"R = @RANK(X); @FOR(S(I): @WRITE(R(I))); R = @SORT(-X); @FOR(S(I): @WRITE(R(I)));", "41321324"},
       {"@IFC(1:\rR = @RANK(X);\rN = 1..3;); @FOR(S: @WRITE(R)); @WRITE(',', @SIZE(N));", "4132,3"},
       {"@INSERT(E, 2, 1); @FOR(E(I, J): @WRITE(I, J, ','); @IFC(I #EQ# 2: @INSERT(E, 4, 4)));", "21,44,"},
