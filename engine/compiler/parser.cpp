@@ -76,6 +76,7 @@ Outcome Parser::step() {
     default:
       return parentheses > 0 && in.atBlank() ? MissingRightParenthesis : SyntaxError;
   }
+  if (in.token == Token::Name && in.name.size() > sizeof(Name)) return NameTooLong;
   previousState = unit.state;
   unit.state = nextState(unit.state, in.token);
   constexpr int statesTraced = 4;

@@ -35,7 +35,7 @@ class RowParser {
     return (take(keywords) || ...);
   }
   bool takeNumber() { return atText() && in_.takeNumber(); }
-  bool takeName() { return atText() && in_.takeName(); }
+  bool takeName();
   void skipWord();
   double takeSigns();
 
@@ -96,6 +96,12 @@ bool RowParser::take(std::string_view keyword) {
     reader.modelLine = line;
     return false;
   }
+  return true;
+}
+
+bool RowParser::takeName() {
+  if (!atText() || !in_.takeName()) return false;
+  if (in_.name.size() > sizeof(Name)) throw msg::NameTooLong;
   return true;
 }
 
@@ -161,7 +167,7 @@ void RowParser::title() {
 bool RowParser::label() {
   if (!atText()) return false;
   const int cursor = ks_.reader.bufferPosition, line = ks_.reader.modelLine;
-  const bool isName = in_.takeName();
+  const bool isName = takeName();
   int value;
   const bool isNumber = !isName && in_.takeNumber() && isWholeNumber(in_.number, value);
   if ((!isName && !isNumber) || in_.take() != ')') {

@@ -5,7 +5,6 @@ namespace karst {
 namespace {
 
 constexpr int LARGEST_INTEGER = 2147483640;
-constexpr std::size_t NAME_WIDTH = sizeof(Name);
 
 bool isDigit(char c) {
   return c >= '0' && c <= '9';
@@ -22,7 +21,7 @@ bool scanName(KSTTYPE& ks, std::string_view text, int& cursor, std::string& name
   constexpr int memberNames = 1;
   if (!continuesName(character) || (isDigit(character) && ks.run.nameScanning != memberNames)) return false;
   name.assign(1, character);
-  while (name.size() < NAME_WIDTH && place < static_cast<int>(text.size())) {
+  while (place < static_cast<int>(text.size())) {
     character = upperCase(text[place]);
     if (!continuesName(character)) break;
     name += character;

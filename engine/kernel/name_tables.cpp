@@ -34,7 +34,7 @@ bool rehash(KSTTYPE& ks, NameTable& table) {
 
 template <class Accept>
 int find(KSTTYPE& ks, const NameTable& table, std::string_view name, Accept accept) {
-  if (table.hashSize < 1) return 0;
+  if (table.hashSize < 1 || name.size() > WIDTH) return 0;
   const Name key = storedName(name);
   const View<int> slots = view(ks, table.hash);
   const View<Name> names = view(ks, table.names);

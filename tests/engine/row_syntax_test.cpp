@@ -76,6 +76,7 @@ TEST_F(RowSyntax, MistakesHaveTheirMessages) {
       {"MAX 3X ST X + Y", 11},          // unfinished
       {"MAX STOCK + 2X ST X < 1", 11},  // ST begins the rows, which have no second one
       {"2.5) X < 1", 11},
+      {"X234567890123456789012345678901234567890123456789012345678901234X < 1", 291},
       {"A) X < 1 A) X < 2", 37},
       {"MAX X ST END INT Y", 11},
       {"MAX X ST END GIN 2", 11},

@@ -82,7 +82,7 @@ TEST_F(Scanners, Names) {
 
   cursor = 0;
   EXPECT_TRUE(scanName(ks, std::string(70, 'a'), cursor, name));
-  EXPECT_EQ(cursor, 64);
+  EXPECT_EQ(cursor, 70);  // too long for a name, but not two of them
 }
 
 TEST_F(Scanners, CharactersPassLineMarkersAndComments) {
