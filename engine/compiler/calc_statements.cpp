@@ -149,6 +149,7 @@ Outcome Parser::closeSort() {
 // set = first..last;
 Outcome Parser::iterateSet() {
   if (lastOp != Op::PSHSTREF || targets != 1) return SyntaxError;
+  if (!isPrimitive(ks, lastOperand)) return BadRange;
   emit(Op::ITERATESET, lastOperand);
   emitPacked(rangeStart);
   emitPacked(rangeEndName);

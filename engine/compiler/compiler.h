@@ -149,9 +149,12 @@ int addRowName(KSTTYPE& ks, std::string_view name, std::span<const int> loopSets
 bool markSetUse(KSTTYPE& ks, bool inSubmodel, int set);
 /// Appends the primitive sets of `sets` to a row name's; how many, -1: no memory.
 int addRowIndexSets(KSTTYPE& ks, std::span<const int> sets);
+/// Adds a member to a primitive set that isn't built yet; false: no memory.
+bool addMemberName(KSTTYPE& ks, int set, std::string_view name);
 int defineNumberedSet(KSTTYPE& ks, int set, int n);  ///< gives a primitive set the members 1..n; 0 = done
-/// Gives a primitive set the members first..last. An empty `first` is the member that the set already has.
-int defineMemberRange(KSTTYPE& ks, int set, std::string_view first, std::string_view last);
+/// Adds the members first..last to a primitive set that isn't built yet. An empty `first` is the last member
+/// that it has. 0, or the message that tells what is wrong.
+int addMemberRange(KSTTYPE& ks, int set, std::string_view first, std::string_view last);
 bool reportDuplicateMember(KSTTYPE& ks);  ///< true after message 315: a member stands twice
 bool isWholeNumber(double x, int& i);     ///< whether x is a whole number that fits
 

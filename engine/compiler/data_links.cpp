@@ -119,10 +119,8 @@ Outcome Parser::hostMembers(int ofSet, double pointer) {
     makeValidName(result, false);
     return result;
   };
-  if (isPrimitive(ks, ofSet) && names->size() == 3 && trimmed((*names)[1]) == "..") {
-    constexpr Outcome outcomes[] = {GO_ON, BadRange, OutOfMemory};
-    return outcomes[defineMemberRange(ks, ofSet, valid(names->front()), valid(names->back()))];
-  }
+  if (isPrimitive(ks, ofSet) && names->size() == 3 && trimmed((*names)[1]) == "..")
+    return memberRange(ofSet, valid(names->front()), valid(names->back()));
   for (Name& name : *names) name = storedName(valid(name));
   const int dimension = dimensionOf(ks, ofSet), found = static_cast<int>(names->size());
   if (found % dimension != 0) {

@@ -205,14 +205,14 @@ Outcome Parser::dataMember(std::string_view name) {
   if (data.columns > 0) {
     if (data.given % (data.columns + 1) != 0) return SyntaxError;
     ++data.given;
-    return addPrimitiveMember(items[0].object, name) ? GO_ON : OutOfMemory;
+    return addMemberName(ks, items[0].object, name) ? GO_ON : OutOfMemory;
   }
   if (data.mixed) return DifferentSets;
   int element;
   const DataItem& item = nextItem(element);
   if (!item.isSet()) return SyntaxError;
   ++data.given;
-  if (item.kind == DataItem::Member) return addPrimitiveMember(item.object, name) ? GO_ON : OutOfMemory;
+  if (item.kind == DataItem::Member) return addMemberName(ks, item.object, name) ? GO_ON : OutOfMemory;
   at(ks, ks.sets.denseMark, item.object) = 0;
   return addTupleName(item.object, name);
 }
@@ -307,6 +307,11 @@ Outcome Parser::numberMembers(int members) {
     members /= product;
   }
   return defineNumberedSet(ks, without, members) > 0 ? REPORTED : GO_ON;
+}
+
+// A range has no place for the values of other objects.
+Outcome Parser::dataRange() {
+  return data.items.size() == 1 ? memberRange(data.set, "", in.name) : BadRange;
 }
 
 Outcome Parser::endRange() {

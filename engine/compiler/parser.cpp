@@ -224,7 +224,7 @@ Outcome Parser::act() {
     case grammar::SetCondition:
       return openSetCondition();
     case grammar::MemberRangeEnd:
-      return rangeEnd(set);
+      return memberRange(set, "", in.name);
 
     case grammar::DataSection:
       return openData();
@@ -248,7 +248,7 @@ Outcome Parser::act() {
     case grammar::DataListEnd:
       return endRange();
     case grammar::DataRangeEnd:
-      return rangeEnd(data.set);
+      return dataRange();
     case grammar::DataSectionEnd:
     case grammar::SetsSectionEnd:
       return endSection();

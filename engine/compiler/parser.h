@@ -209,11 +209,10 @@ class Parser {
   Outcome attributeName();
   Outcome openMembers();
   Outcome memberName();
-  bool addPrimitiveMember(int ofSet, std::string_view name);
   Outcome openTuples();
   Outcome addTupleName(int ofSet, std::string_view name);
   Outcome closeMembers();
-  Outcome rangeEnd(int ofSet);
+  Outcome memberRange(int ofSet, std::string_view first, std::string_view last);
   Outcome openSetCondition();
   Outcome endSetDeclaration();
 
@@ -238,6 +237,7 @@ class Parser {
   Outcome repeatValues();
   Outcome defineMembers();
   Outcome numberMembers(int members);
+  Outcome dataRange();
   Outcome endRange();
   Outcome endSection();
 

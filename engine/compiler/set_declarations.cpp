@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "engine/compiler/parser.h"
 
 // SETS: name (parents) | condition / members / : attributes;
@@ -88,15 +86,7 @@ Outcome Parser::openMembers() {
 }
 
 Outcome Parser::memberName() {
-  return addPrimitiveMember(set, in.name) ? GO_ON : OutOfMemory;
-}
-
-bool Parser::addPrimitiveMember(int ofSet, std::string_view name) {
-  if (!addName(ks, ks.sets.primitiveMembers, name)) return false;
-  int& first = at(ks, ks.sets.firstMemberName, ofSet);
-  if (first == 0) first = ks.sets.primitiveMembers.names.count;
-  ++at(ks, ks.sets.memberTotal, ofSet);
-  return true;
+  return addMemberName(ks, set, in.name) ? GO_ON : OutOfMemory;
 }
 
 Outcome Parser::openTuples() {
@@ -144,11 +134,10 @@ Outcome Parser::closeMembers() {
   return GO_ON;
 }
 
-// The first member of first..last is in the set already.
-Outcome Parser::rangeEnd(int ofSet) {
-  if (!isPrimitive(ks, ofSet)) return BadRange;
-  constexpr Outcome outcomes[] = {GO_ON, BadRange, OutOfMemory};
-  return outcomes[std::clamp(defineMemberRange(ks, ofSet, "", in.name), 0, 2)];
+// An empty `first` is the name listed last.
+Outcome Parser::memberRange(int ofSet, std::string_view first, std::string_view last) {
+  const int mistake = addMemberRange(ks, ofSet, first, last);
+  return mistake == 0 ? GO_ON : mistake;
 }
 
 Outcome Parser::openSetCondition() {

@@ -43,40 +43,44 @@ int addRowIndexSets(KSTTYPE& ks, std::span<const int> sets) {
   return list.count - before;
 }
 
+bool addMemberName(KSTTYPE& ks, int set, std::string_view name) {
+  NameTable& names = ks.sets.primitiveMembers;
+  if (!addName(ks, names, name)) return false;
+  if (at(ks, ks.sets.memberTotal, set)++ == 0) at(ks, ks.sets.firstMemberName, set) = names.names.count;
+  return true;
+}
+
 int defineNumberedSet(KSTTYPE& ks, int set, int n) {
-  at(ks, ks.sets.firstMemberName, set) = ks.sets.primitiveMembers.names.count + 1;
-  at(ks, ks.sets.memberTotal, set) = n;
   for (int i = 1; i <= n; ++i)
-    if (!addName(ks, ks.sets.primitiveMembers, std::to_string(i))) return 1;
+    if (!addMemberName(ks, set, std::to_string(i))) return 1;
   return buildSet(ks, set) > 0 ? 1 : 0;
 }
 
-int defineMemberRange(KSTTYPE& ks, int set, std::string_view first, std::string_view last) {
-  constexpr int noRange = 1, noMemory = 2;
-  SetStore& sets = ks.sets;
-  const bool firstPresent = first.empty();
-  if (firstPresent && at(ks, sets.memberTotal, set) < 1) return noRange;
-  const std::string from(firstPresent ? nameAt(ks, sets.primitiveMembers, at(ks, sets.firstMemberName, set))
-                                      : first);
+int addMemberRange(KSTTYPE& ks, int set, std::string_view first, std::string_view last) {
+  constexpr std::string_view digits = "0123456789";
+  const int listed = memberCount(ks, set);
+  if (!isPrimitive(ks, set) || (first.empty() && listed == 0)) return msg::BadRange;
+  const std::string from = first.empty() ? nameOfMember(ks, set, listed) : std::string(first);
   std::string to(last);
-  // The end may be a scalar variable whose value is given as data, or asked for now.
-  int variable, value;
-  if (findSymbol(ks, last, variable) == Symbol::Variable) {
-    const int status = at(ks, ks.vars.variableStatus, variable);
-    const bool known = status == VARIABLE_GIVEN || (status == VARIABLE_ASKED && ASKVARVALUE(ks, variable));
-    if (known && isWholeNumber(std::abs(at(ks, ks.vars.variableValue, variable)), value))
-      to = std::to_string(value);
+  if (from == "1") {
+    // The end may be a scalar variable whose value is given as data, or asked for now.
+    int variable, count;
+    if (findSymbol(ks, last, variable) == Symbol::Variable) {
+      const int status = at(ks, ks.vars.variableStatus, variable);
+      const bool known = status == VARIABLE_GIVEN || (status == VARIABLE_ASKED && ASKVARVALUE(ks, variable));
+      if (known && isWholeNumber(at(ks, ks.vars.variableValue, variable), count)) to = std::to_string(count);
+    }
+    if (to.find_first_not_of(digits) != to.npos || to.find_first_not_of('0') == to.npos)
+      return msg::SyntaxError;
+  } else if (from.find_first_not_of(digits) == from.npos) {
+    return msg::BadRange;
   }
-  const bool isNumber = from.find_first_not_of("0123456789") == std::string::npos;
-  if (isNumber && from != "1") return noRange;
   const MemberRange range(from, to);
-  if (range.count() == 0) return noRange;
+  if (range.count() == 0) return msg::BadRange;
 
-  at(ks, sets.firstMemberName, set) = sets.primitiveMembers.names.count + (firstPresent ? 0 : 1);
-  for (int i = firstPresent ? 2 : 1; i <= range.count(); ++i)
-    if (!addName(ks, sets.primitiveMembers, range.name(i))) return noMemory;
-  at(ks, sets.memberTotal, set) = range.count();
-  at(ks, sets.denseMark, set) = MADE_FROM_RANGE;
+  for (int i = first.empty() ? 2 : 1; i <= range.count(); ++i)
+    if (!addMemberName(ks, set, range.name(i))) return msg::OutOfMemory;
+  if (memberCount(ks, set) == range.count()) at(ks, ks.sets.denseMark, set) = MADE_FROM_RANGE;
   return 0;
 }
 

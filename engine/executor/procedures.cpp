@@ -69,10 +69,10 @@ void Interpreter::resolve(Entry& e) {
 /// S = first..last in a statement.
 void Interpreter::defineRange(int set, std::string_view first, std::string_view last) {
   if (memberCount(ks_, set) > 0) end(SetDefinedBefore);
-  const int status = defineMemberRange(ks_, set, std::string(first), std::string(last));
+  const int mistake = addMemberRange(ks_, set, std::string(first), std::string(last));
   refresh();
-  if (status == 1) end(BadNewMember, {{0, set}, {}, {}, {}});
-  if (status != 0) end(GeneratorOutOfMemory);
+  if (mistake == msg::OutOfMemory) end(GeneratorOutOfMemory);
+  if (mistake != 0) end(BadNewMember, {{0, set}, {}, {}, {}});
   --top_;
 }
 

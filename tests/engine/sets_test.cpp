@@ -228,4 +228,38 @@ TEST_F(Sets, ReleaseLeavesOnlyTheEmptyInstructionList) {
   EXPECT_EQ(ks.blocks.freeHandles, 99997);
 }
 
+// Lists with a range at their end, and names at the limit of their length, in SETS, DATA and CALC sections.
+TEST(MemberLists, HoldWhatTheyNameOrAreRefused) {
+  const std::string longest(64, 'L'), tooLong = longest + "123456";
+  const struct {
+    std::string sections, statements, printed;  ///< the members of S, the number of a message
+  } cases[] = {
+      {"SETS: S/A B..D/; ENDSETS", "", "A,B,C,D,"},
+      {"SETS: S/7UP, MON, X2..X4/; ENDSETS", "", "7UP,MON,X2,X3,X4,"},
+      {"SETS: S/Q 1..N/; ENDSETS", "", "Q,1,2,3,"},
+      {"SETS: S/A..D/; ENDSETS", "", "A,B,C,D,"},  // D is a variable too
+      {"SETS: S; ENDSETS DATA: S = Z SAT..MON; ENDDATA", "", "Z,SAT,SUN,MON,"},
+      {"SETS: S; ENDSETS", "S = NOV..JAN;", "NOV,DEC,JAN,"},
+      {"SETS: S/C A..D/; ENDSETS", "", "C,A,B,C,D,[315]"},
+      {"SETS: S/1..NONE/; ENDSETS", "", "[11]"},
+      {"SETS: S/1..LESS/; ENDSETS", "", "[11]"},
+      {"SETS: S/1..0/; ENDSETS", "", "[11]"},
+      {"SETS: S; ENDSETS", "S = 1..NONE;", "[355]"},
+      {"SETS: S: X; ENDSETS DATA: S, X = A 1 B 2 C..E; ENDDATA", "", "[190]"},
+      {"SETS: M/JAN..DEC/; S(M); ENDSETS DATA: S = JUN..AUG; ENDDATA", "", "[190]"},
+      {"SETS: M/JAN..DEC/; S(M); ENDSETS", "S = JUN..AUG;", "[190]"},
+      {"SETS: S/A " + longest + "/; ENDSETS", "", "A," + longest + ","},
+      {"SETS: S/A " + tooLong + "/; ENDSETS", "", "[291]"},
+      {"SETS: S; ENDSETS DATA: S = " + tooLong + "; ENDDATA", "", "[291]"},
+      {"SETS: S/A/; ENDSETS DATA: " + tooLong + " = 1; ENDDATA", "", "[291]"},
+      {"SETS: S/A/; " + longest + "/B/; ENDSETS", "K = @SIZE(" + tooLong + ");", "[24]"},
+  };
+  for (const auto& c : cases) {
+    const std::string printed =
+        test::calculate("DATA: N = 3; NONE = 0; LESS = -3; D = 2; ENDDATA\r" + c.sections + "\r",
+                        c.statements + " @FOR(S(I): @WRITE(S(I), ','));");
+    EXPECT_EQ(printed.substr(0, printed.find('/')), c.printed) << c.sections << c.statements;
+  }
+}
+
 }  // namespace
