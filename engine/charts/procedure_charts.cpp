@@ -86,10 +86,10 @@ class ProcedureStatement {
   void addCurves(const GridAxis& axis) {
     std::vector<int> slots;
     while (!rest_.empty()) slots.push_back(takeResult());
-    const BorrowedVariable x(ks_, axis.slot);
+    BorrowedVariable x(ks_, axis.slot);
     std::deque<BorrowedVariable> results;
     for (const int slot : slots) results.emplace_back(ks_, slot);
-    for (const BorrowedVariable& result : results) {
+    for (BorrowedVariable& result : results) {
       std::vector<double> places, values;
       for (int k = 0; k < axis.count; ++k) {
         places.push_back(axis.at(k));
@@ -105,7 +105,7 @@ class ProcedureStatement {
 
   void addField(const GridAxis& axisX, const GridAxis& axisY) {
     const int slot = takeResult();
-    const BorrowedVariable x(ks_, axisX.slot), y(ks_, axisY.slot), result(ks_, slot);
+    BorrowedVariable x(ks_, axisX.slot), y(ks_, axisY.slot), result(ks_, slot);
     std::vector<double> placesX, placesY, heights;
     for (int row = 0; row < axisY.count; ++row)
       for (int column = 0; column < axisX.count; ++column) {

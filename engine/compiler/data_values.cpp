@@ -262,7 +262,7 @@ Outcome Parser::defineMembers() {
   const SetStore& sets = ks.sets;
   if (members == 0) {
     at(ks, sets.denseMark, data.set) = 0;
-    at(ks, sets.membersFinal, data.set) = 1;
+    at(ks, sets.membersFinal, data.set) = MEMBERS_NONE;
     return GO_ON;
   }
   if (data.numbered)

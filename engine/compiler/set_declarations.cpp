@@ -124,13 +124,13 @@ Outcome Parser::closeMembers() {
   ks.run.nameScanning = MODEL_NAMES;
   if (at(ks, ks.sets.membersFinal, set) != 0 && at(ks, ks.sets.memberTotal, set) > 0) {
     // A link has built the set, whose attributes are still to come.
-    at(ks, ks.sets.membersFinal, set) = 0;
+    at(ks, ks.sets.membersFinal, set) = MEMBERS_OPEN;
     at(ks, ks.sets.firstElementSlot, set) = 0;
   }
   if (isPrimitive(ks, set)) return GO_ON;
   if (!tuple.empty()) return IncompleteTuple;
   at(ks, ks.sets.denseMark, set) = 0;
-  if (at(ks, ks.sets.memberTotal, set) == 0) at(ks, ks.sets.membersFinal, set) = 1;  // empty for good
+  if (at(ks, ks.sets.memberTotal, set) == 0) at(ks, ks.sets.membersFinal, set) = MEMBERS_NONE;
   return GO_ON;
 }
 

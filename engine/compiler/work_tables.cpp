@@ -46,7 +46,9 @@ int addRowIndexSets(KSTTYPE& ks, std::span<const int> sets) {
 bool addMemberName(KSTTYPE& ks, int set, std::string_view name) {
   NameTable& names = ks.sets.primitiveMembers;
   if (!addName(ks, names, name)) return false;
-  if (at(ks, ks.sets.memberTotal, set)++ == 0) at(ks, ks.sets.firstMemberName, set) = names.names.count;
+  if (at(ks, ks.sets.memberTotal, set)++ > 0) return true;
+  at(ks, ks.sets.firstMemberName, set) = names.names.count;
+  openEmptySet(ks, set);
   return true;
 }
 

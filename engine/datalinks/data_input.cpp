@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "engine/compiler/compiler.h"
 #include "engine/kernel/kernel.h"
 
 namespace karst {
@@ -36,10 +37,8 @@ int slotOf(KSTTYPE& ks, ValueTarget target, int member) {
 int defineMembers(KSTTYPE& ks, int set, std::span<const Name> names) {
   SetStore& s = ks.sets;
   if (isPrimitive(ks, set)) {
-    at(ks, s.firstMemberName, set) = s.primitiveMembers.names.count + 1;
     for (const Name& name : names)
-      if (!addName(ks, s.primitiveMembers, trimmed(name))) return SET_NO_MEMORY;
-    at(ks, s.memberTotal, set) = static_cast<int>(names.size());
+      if (!addMemberName(ks, set, trimmed(name))) return SET_NO_MEMORY;
     return SET_DEFINED;
   }
   const std::size_t dimension = dimensionOf(ks, set);
@@ -103,9 +102,8 @@ int defineSetMembers(KSTTYPE& ks, int set, std::span<const Name> names) {
   };
   if (buildParentSets(ks, set) != 0) return notBuilt(ks.message.number2);
   if (names.empty()) {
-    at(ks, s.firstElementSlot, set) = ks.vars.capacity - ks.vars.trailingCount + 1;
     at(ks, s.denseMark, set) = 0;
-    at(ks, s.membersFinal, set) = 1;
+    at(ks, s.membersFinal, set) = MEMBERS_NONE;
     return SET_DEFINED;
   }
   if (const int status = defineMembers(ks, set, names); status != SET_DEFINED) return status;

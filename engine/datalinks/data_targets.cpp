@@ -47,7 +47,7 @@ void needSet(KSTTYPE& ks, int set) {
 int buildSetFor(KSTTYPE& ks, int attribute, int count) {
   const int set = at(ks, ks.sets.attributeOwner, attribute);
   const bool numbered =
-      isPrimitive(ks, set) && memberCount(ks, set) == 0 && at(ks, ks.sets.membersFinal, set) == 0;
+      isPrimitive(ks, set) && memberCount(ks, set) == 0 && at(ks, ks.sets.membersFinal, set) != MEMBERS_NONE;
   if (!numbered || count == 0)
     needSet(ks, set);
   else if (defineNumberedSet(ks, set, count) != 0)

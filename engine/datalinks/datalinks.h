@@ -63,7 +63,7 @@ int buildSetFor(KSTTYPE& ks, int attribute, int count);
 
 /// What a source has for one object: names for a set, else numbers.
 struct TargetData {
-  DataTarget target;
+  const DataTarget& target;  ///< whose slot may move meanwhile
   std::vector<Name> names = {};
   std::vector<double> numbers = {};
 };

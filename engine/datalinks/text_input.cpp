@@ -70,8 +70,8 @@ void TextInput::plan() {
   findCommonSet();
   // A set that has its members from others tells how many figures are needed.
   if (defined_ == 0 && set_ != 0 && !isPrimitive(ks_, set_)) needSet(ks_, set_);
-  const bool known =
-      defined_ == 0 && (set_ == 0 || at(ks_, ks_.sets.membersFinal, set_) > 0 || memberCount(ks_, set_) > 0);
+  const bool known = defined_ == 0 && (set_ == 0 || at(ks_, ks_.sets.membersFinal, set_) == MEMBERS_NONE ||
+                                       memberCount(ks_, set_) > 0);
   records_.needed = known ? 0 : DataRecords::ANY;
   for (const DataTarget& target : targets_) {
     std::size_t columns = 1;

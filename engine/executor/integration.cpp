@@ -8,7 +8,7 @@ namespace karst {
 
 /// What a procedure makes of variable Y when X has a value; both get their own values back.
 std::optional<double> procedureValueAt(KSTTYPE& ks, int procedure, double x, int slotX, int slotY) {
-  const BorrowedVariable variable(ks, slotX), result(ks, slotY);
+  BorrowedVariable variable(ks, slotX), result(ks, slotY);
   variable.value() = x;
   const int status = runProcedure(ks, procedure);
   return status == 0 ? std::optional(result.value()) : std::nullopt;
@@ -36,7 +36,7 @@ void Interpreter::integrate() {
     refresh();
     top_ -= 5;
     endInterrupted(ks_.executor.interrupt);
-    if (!y) end(BadIntegral);
+    if (!y || e[1].kind != Kind::Variable || e[4].kind != Kind::Variable) end(BadIntegral);
     return *y;
   };
   const double lower = e[2].value, length = e[3].value - lower;

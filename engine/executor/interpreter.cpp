@@ -17,7 +17,8 @@ std::span<const int> wordsOf(KSTTYPE& ks, Block<int> code) {
 }  // namespace
 
 Interpreter::Interpreter(KSTTYPE& ks, Block<int> code, Mode mode, RowAnalysis* rows)
-    : loops(mode != Mode::Statements),
+    : SlotHolder(ks, mode != Mode::Rows),
+      loops(mode != Mode::Statements),
       ks_(ks),
       mode_(mode),
       rows_(rows),
@@ -26,11 +27,9 @@ Interpreter::Interpreter(KSTTYPE& ks, Block<int> code, Mode mode, RowAnalysis* r
       source_(view(ks, ks.vars.fixingStep)),
       built_(view(ks, ks.sets.membersFinal)),
       values_(view(ks, ks.vars.variableValue)),
-      slots_(ks.vars.capacity),
       frame_{code, 0, 0, 0, 0} {}
 
-/// Finds the tables again after an operation that may have moved them. Elements of attributes move with the
-/// upper end of the slots, and what the stack says of them with them.
+/// Finds the tables again after an operation that may have moved them.
 void Interpreter::refresh() {
   ++tables_;
   words_ = wordsOf(ks_, frame_.code);
@@ -38,12 +37,15 @@ void Interpreter::refresh() {
   source_ = view(ks_, ks_.vars.fixingStep);
   built_ = view(ks_, ks_.sets.membersFinal);
   values_ = view(ks_, ks_.vars.variableValue);
-  const int shift = ks_.vars.capacity - slots_;
-  if (shift == 0) return;
-  slots_ = ks_.vars.capacity;
-  for (int k = 0; k < top_; ++k)
-    if (stack_[k].kind == Kind::Variable && stack_[k].reference > ks_.vars.scalarCount)
-      stack_[k].reference += shift;
+}
+
+/// Those of the stack. Of an element whose member is gone the value is left.
+void Interpreter::slots(const std::function<void(int&)>& use) {
+  for (Entry& e : std::span(stack_).first(top_)) {
+    if (e.kind != Kind::Variable) continue;
+    use(e.reference);
+    if (e.reference == 0) e = {e.value, -1, Kind::Number, e.known};
+  }
 }
 
 /// Goes on in another frame. Code of loops that holds arguments is good for one call only.

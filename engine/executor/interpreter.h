@@ -17,6 +17,7 @@
 #include "engine/executor/set_loops.h"
 #include "engine/kernel/option.h"
 #include "engine/kernel/run_status.h"
+#include "engine/kernel/slot_holder.h"
 #include "engine/stochastic/stochastic_model.h"
 #include "numerics/functions.h"
 
@@ -60,7 +61,7 @@ int pollHost(KSTTYPE& ks);
 /// One run over words of an instruction list, on an evaluation stack. It serves three masters: statements
 /// that are carried out, expressions of the model whose rows are looked for, and expressions whose value is
 /// asked for. The operations are grouped by files.
-class Interpreter {
+class Interpreter : SlotHolder {
  public:
   using enum RunStatus;
   enum class Mode : char { Statements, Rows, Evaluation };
@@ -123,6 +124,7 @@ class Interpreter {
   bool statement(const Instruction& i);
   bool leaveOut(const Instruction& i);
   void refresh();
+  void slots(const std::function<void(int&)>& use) override;
   [[noreturn]] void unsupported(Op op) const;
 
   // the stack
@@ -312,7 +314,6 @@ class Interpreter {
   std::span<const int> words_;
   View<int> status_, source_, built_;
   View<double> values_;
-  int slots_;
 
   Frame frame_;
   std::vector<Call> calls_;

@@ -17,8 +17,7 @@ namespace karst {
 namespace {
 
 constexpr std::size_t MAX_PENDING =
-    256;                         // sets that may wait for one another, and descendants of a reset set
-constexpr int BEING_BUILT = -1;  // membersFinal of a set whose condition is asked about right now
+    256;  // sets that may wait for one another, and descendants of a reset set
 
 /// Shows why a set can't be built; the status of a run that needs it.
 int fail(KSTTYPE& ks, int set, int message) {
@@ -178,20 +177,30 @@ int generate(KSTTYPE& ks, int set) {
 int complete(KSTTYPE& ks, int set) {
   const SetStore& s = ks.sets;
   // Its condition asks for itself.
-  if (at(ks, s.membersFinal, set) == BEING_BUILT) return fail(ks, set, msg::SetConditionFailed);
+  if (at(ks, s.membersFinal, set) == MEMBERS_ASKED_FOR) return fail(ks, set, msg::SetConditionFailed);
   if (memberCount(ks, set) == 0) {
-    at(ks, s.membersFinal, set) = BEING_BUILT;
+    at(ks, s.membersFinal, set) = MEMBERS_ASKED_FOR;
     const int failed = generate(ks, set);
-    at(ks, s.membersFinal, set) = 0;
+    at(ks, s.membersFinal, set) = MEMBERS_OPEN;
     if (failed != 0) return failed;
   }
   if (at(ks, s.firstElementSlot, set) <= 0 && placeElements(ks, set) != POOL_DONE)
     return fail(ks, set, msg::SetNotBuilt);
-  at(ks, s.membersFinal, set) = 1;
+  at(ks, s.membersFinal, set) = MEMBERS_BUILT;
   return 0;
 }
 
 }  // namespace
+
+void openEmptySet(KSTTYPE& ks, int set) {
+  at(ks, ks.sets.membersFinal, set) = MEMBERS_OPEN;
+  for (int child = 1; child <= ks.sets.setNames.names.count; ++child) {
+    const std::span<const int> parents = directParents(ks, child);
+    if (at(ks, ks.sets.membersFinal, child) == MEMBERS_BUILT && memberCount(ks, child) == 0 &&
+        std::ranges::find(parents, set) != parents.end())
+      openEmptySet(ks, child);
+  }
+}
 
 int buildSet(KSTTYPE& ks, int set) {
   const Block<int> done = ks.sets.membersFinal;
@@ -244,9 +253,16 @@ int emptyDependentSets(KSTTYPE& ks, int set) {
     clearTuples(ks, each);
     at(ks, s.denseMark, each) = 0;
     at(ks, s.firstElementSlot, each) = 0;
-    at(ks, s.membersFinal, each) = each == set;
+    at(ks, s.membersFinal, each) = each == set ? MEMBERS_NONE : MEMBERS_OPEN;
   }
   layOutElements(ks);
+  // A generated model that has lost variables is of no use any more.
+  Variables& v = ks.vars;
+  const int* const order = view(ks, v.slotAtPosition).data();
+  if (std::find(order, order + v.fixedCount + v.explicitCount, 0) == order + v.fixedCount + v.explicitCount)
+    return 0;
+  dropGeneratedModel(ks);
+  v.fixedCount = v.explicitCount = v.parameterCount = 0;
   return 0;
 }
 

@@ -50,6 +50,9 @@ void Interpreter::readData(Op op, int targetCount, int argumentCount) {
     if (kind == DataTarget::Skipped && e.kind != Kind::Missing) end(Unsupported);
     targets.push_back({kind, e.reference});
   }
+  HeldSlots held(ks_);
+  for (DataTarget& target : targets)
+    if (target.kind == DataTarget::Variable) held.add(target.number);
   switch (op) {
     case Op::TEXT:
     case Op::READLN:

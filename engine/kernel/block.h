@@ -17,6 +17,11 @@ struct GrowingBlock {
   int capacity;
 };
 
+/// Blocks whose words are slots of variables; 0 = none. Elements of attributes move when sets change, and
+/// what has one of these types goes with them.
+struct SlotBlock : Block<int> {};
+struct SlotList : GrowingBlock<int> {};
+
 /// A name as the engine's tables store it: 64 characters, filled up with blanks.
 struct Name {
   char text[64];

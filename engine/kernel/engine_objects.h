@@ -7,6 +7,7 @@
 #include <mutex>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "engine/kernel/state/input_output.h"
 
@@ -25,6 +26,7 @@ struct TextDataFile;      // engine/datalinks/text_data_file.h
 struct OutputOperations;  // engine/datalinks/datalinks.h
 struct ObjectView;        // engine/host_view/object_view.cpp
 struct DataConnections;   // engine/datalinks/connections.h
+class SlotHolder;         // engine/kernel/slot_holder.h
 class RConnection;        // engine/datalinks/r_connection.cpp
 struct StochasticModel;   // engine/stochastic/stochastic_model.h
 struct ProgressLine;      // engine/bind_library/progress_line.cpp
@@ -70,6 +72,8 @@ struct EngineObjects : ModelObjects {
   std::shared_ptr<RConnection> rConnection;
 
   std::string typedLine;  ///< the command line last read, whole: CommandLine keeps its beginning
+
+  std::vector<SlotHolder*> slotHolders;  ///< those that live now
 
   std::shared_ptr<OtherModels> otherModels;  ///< those that wait for their turn
   std::shared_ptr<UserFunction> userFunction;

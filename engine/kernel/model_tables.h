@@ -71,6 +71,9 @@ std::vector<int> elementsOfAttribute(KSTTYPE& ks, int attribute);  ///< their sl
 int buildSet(KSTTYPE& ks, int set);
 int buildParentSets(KSTTYPE& ks, int set);  ///< builds the direct parents; 1 with the failing one in N2
 
+/// Lets an empty set that somebody has looked at get members, and all that was made from it be made anew.
+void openEmptySet(KSTTYPE& ks, int set);
+
 /// What became of a tuple that was to join a derived set. MEMBER_TWICE leaves the arguments of message 315.
 enum MemberStatus : int {
   MEMBER_ADDED = 0,

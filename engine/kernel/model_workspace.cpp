@@ -48,11 +48,8 @@ void releaseCompiledModel(KSTTYPE& ks, ModelAreas& areas, ModelObjects& objects)
   releaseListed(ks, areas.sets.tupleHash, sets);
   releaseListed(ks, areas.sets.addedSlots, sets);
   releaseListed(ks, areas.compiler.setUse, areas.compiler.submodels.names.count + 1);
-  releaseArea(ks, areas.sets);
-  releaseArea(ks, areas.vars);
-  releaseArea(ks, areas.rows);
-  releaseArea(ks, areas.compiler);
-  releaseArea(ks, areas.code);
+  areas.areas([&](auto& area) { releaseArea(ks, area); });
+  areas.stochastic.stageCount = -1;
   objects.rowInstances.reset();
   objects.solutionPool.reset();
   objects.outputs.reset();

@@ -219,7 +219,10 @@ int addTuple(KSTTYPE& ks, int set, std::span<const int> tuple) {
   if (!parentsHold(ks, set, tuple)) return MEMBER_NOT_IN_PARENTS;
 
   const int count = memberCount(ks, set);
-  if (count == 0) at(ks, s.denseMark, set) = 0;
+  if (count == 0) {
+    openEmptySet(ks, set);
+    at(ks, s.denseMark, set) = 0;
+  }
   int twin = 0;
   if (at(ks, s.denseMark, set) < 0) {
     twin = findTuple(ks, set, tuple);  // a dense set holds every tuple already
@@ -246,9 +249,9 @@ int addTuple(KSTTYPE& ks, int set, std::span<const int> tuple) {
 int insertNewMember(KSTTYPE& ks, int set, std::span<const int> tuple) {
   if (isPrimitive(ks, set)) return MEMBER_OF_PRIMITIVE;
   if (buildParentSets(ks, set) != 0) return MEMBER_PARENT_NOT_BUILT;
-  at(ks, ks.sets.membersFinal, set) = 1;
   if (makeRoomForAdded(ks, set) != POOL_DONE) return MEMBER_NO_MEMORY;
   const int status = addTuple(ks, set, tuple);
+  at(ks, ks.sets.membersFinal, set) = MEMBERS_BUILT;
   if (status == MEMBER_ADDED) placeAdded(ks, set);
   return status;
 }

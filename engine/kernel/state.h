@@ -35,6 +35,11 @@ struct ModelAreas {
   Stochastic stochastic;
   GeneratedModel generated;
   RunClock clock;  ///< reports tell how long the model has taken
+
+  /// Hands every area that owns blocks to the function use.
+  void areas(auto use) {
+    use(sets), use(vars), use(rows), use(compiler), use(code), use(stochastic), use(generated);
+  }
 };
 
 /// The areas of the state record. A subsystem keeps its words in its own area. What stands here stays when

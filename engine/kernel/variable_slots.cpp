@@ -1,11 +1,16 @@
 #include <algorithm>
+#include <cassert>
 #include <cmath>
+#include <functional>
 #include <numeric>
 #include <vector>
 
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "engine/kernel/set_store.h"
+#include "engine/kernel/slot_holder.h"
+#include "engine/stochastic/stochastic_model.h"
+#include "short_ways/short_ways.h"
 
 namespace karst {
 namespace {
@@ -23,59 +28,109 @@ void forEachArray(KSTTYPE& ks, Visit visit) {
   visit(v.lowerBound, UNDECLARED_LOWER);
   visit(v.upperBound, nonnegative ? ks.run.infinity : ks.run.minusInfinity);
   if (v.hasStartValue.handle != 0) visit(v.hasStartValue, 0);
+  if (v.positionOfSlot.handle != 0) visit(v.positionOfSlot, 0);
   if (ks.stochastic.stageCount < 0) return;
   visit(v.variableStage, LARGEST_CAPACITY);
   visit(v.variableStageSource, 0);
   visit(v.variableStageGiven, 0);
 }
 
-void clearSlots(KSTTYPE& ks, int first, int last) {
+/// Calls use(slot) for everything that names a variable by its slot beside the sets' own tables, so that
+/// who moves elements finds it all. Blocks get here by their type: see SlotBlock.
+void forEachHeldSlot(KSTTYPE& ks, const std::function<void(int&)>& use) {
+  const auto inBlock = [&](auto& block) {
+    using B = std::remove_reference_t<decltype(block)>;
+    constexpr bool isList = std::is_same_v<B, SlotList>;
+    if constexpr (isList || std::is_same_v<B, SlotBlock>) {
+      const View<int> slots = view(ks, block);
+      std::int64_t count = slots.size();
+      if constexpr (isList) count = block.count;
+      for (std::int64_t i = 1; i <= count; ++i) use(slots[i]);
+    }
+  };
+  ks.areas([&](auto& area) { area.blocks([&](auto&... blocks) { (inBlock(blocks), ...); }); });
+  if (StochasticModel* const model = ks.objects->stochasticModel.get(); model != nullptr) model->slots(use);
+  for (SlotHolder* const holder : ks.objects->slotHolders) holder->slots(use);
+}
+
+#ifndef NDEBUG
+/// The slots of all elements, as everybody finds them.
+std::vector<int> elementsInOrder(KSTTYPE& ks) {
+  std::vector<int> all;
+  for (int attribute = 1; attribute <= ks.sets.attributeNames.names.count; ++attribute) {
+    const int set = at(ks, ks.sets.attributeOwner, attribute);
+    if (at(ks, ks.sets.firstElementSlot, set) + at(ks, ks.sets.addedCount, set) == 0)
+      continue;  // not yet placed
+    for (const int slot : elementsOfAttribute(ks, attribute)) all.push_back(slot);
+  }
+  return all;
+}
+#endif
+
+/// Lays the elements of all sets out anew, set after set, so that they end at slot `capacity`. The arrays
+/// have that length already.
+void layOut(KSTTYPE& ks, int capacity) {
+  Variables& v = ks.vars;
+  SetStore& s = ks.sets;
+  const int sets = s.setNames.names.count;
+#ifndef NDEBUG
+  const std::vector<int> then = elementsInOrder(ks);
+#endif
+  struct Stretch {
+    int first, count;
+  };
+  std::vector<Stretch> stretches;     // where the elements lie now, in the order in which they belong
+  std::vector<int> before(sets + 2);  // elements of the sets in front of each set
+  int total = 0;
+  const auto take = [&](int first, int count) {
+    if (count > 0) stretches.push_back({first, count});
+    total += count;
+  };
+  for (int set = 1; set <= sets; ++set) {
+    const int width = attributeCount(ks, set), added = at(ks, s.addedCount, set);
+    if (at(ks, s.firstElementSlot, set) > 0)
+      take(at(ks, s.firstElementSlot, set), width * (memberCount(ks, set) - added));
+    if (added > 0) {
+      const View<int> groups(ks, at(ks, s.addedSlots, set));
+      for (int group = 1; group <= added; ++group) take(groups[group], width);
+    }
+    before[set + 1] = total;
+  }
+
+  const int start = capacity - total;
   forEachArray(ks, [&](auto& array, auto free) {
     const auto values = view(ks, array);
-    for (int slot = first; slot <= last; ++slot) values[slot] = free;
+    std::vector packed(total, decltype(+values[1]){});
+    auto target = packed.begin();
+    for (const Stretch& stretch : stretches)
+      target = std::copy_n(values.data() + stretch.first - 1, stretch.count, target);
+    std::fill(values.data() + v.scalarCount, values.data() + start, free);
+    std::copy(packed.begin(), packed.end(), values.data() + start);
   });
-}
-
-/// What was generated goes on to know its variables when their slots move.
-template <class NewSlot>
-void renumberPositions(KSTTYPE& ks, NewSlot newSlot) {
-  if (ks.vars.slotAtPosition.handle == 0) return;
-  const View<int> order = view(ks, ks.vars.slotAtPosition);
-  std::transform(order.data(), order.data() + order.size(), order.data(), newSlot);
-}
-
-/// Moves the elements of all sets from slot `from` up to the top to slot `to` and everything that names them.
-void moveElements(KSTTYPE& ks, int from, int to) {
-  Variables& v = ks.vars;
-  forEachArray(ks, [&](auto& array, auto) {
-    auto* const values = view(ks, array).data();
-    if (to < from)
-      std::copy_n(values + from - 1, v.trailingCount, values + to - 1);
-    else
-      std::copy_backward(values + from - 1, values + from - 1 + v.trailingCount,
-                         values + to - 1 + v.trailingCount);
+  std::vector<int> newSlots(std::max(v.capacity, capacity) + 1);  // 0 = the member is gone
+  std::iota(newSlots.begin(), newSlots.begin() + v.scalarCount + 1, 0);
+  int last = start;
+  for (const Stretch& stretch : stretches)
+    for (int i = 0; i < stretch.count; ++i) newSlots[stretch.first + i] = ++last;
+  for (int set = 1; set <= sets; ++set) {
+    at(ks, s.firstElementSlot, set) = before[set] < before[set + 1] ? start + before[set] + 1 : 0;
+    at(ks, s.addedCount, set) = at(ks, s.addedSlotCapacity, set) = 0;
+    releaseBlock(ks, at(ks, s.addedSlots, set));  // a release moves no block
+  }
+  forEachHeldSlot(ks, [&](int& slot) {
+    if (slot > 0 && slot < std::ssize(newSlots))
+      slot = newSlots[slot];  // the last words of a block may be free
   });
 
-  const int shift = to - from;
-  renumberPositions(
-      ks, [&](int slot) { return slot >= from && slot < from + v.trailingCount ? slot + shift : slot; });
-  const int sets = ks.sets.setNames.names.count;
-  if (sets > 0) {
-    const View<int> first = view(ks, ks.sets.firstElementSlot), added = view(ks, ks.sets.addedCount),
-                    groups = view(ks, ks.sets.addedSlots);
-    for (int set = 1; set <= sets; ++set) {
-      if (first[set] > 0) first[set] += shift;
-      if (added[set] == 0) continue;
-      const View<int> slots(ks, groups[set]);
-      for (int group = 1; group <= added[set]; ++group) slots[group] += shift;
-    }
-  }
-  for (GrowingBlock<int>* prompts : {&v.promptValues, &v.promptStarts}) {
-    if (prompts->block.handle == 0) continue;
-    const View<int> slots = view(ks, *prompts);
-    for (int i = 1; i <= prompts->count; ++i)
-      if (slots[i] > v.scalarCount) slots[i] += shift;
-  }
+  v.trailingCount = total;
+  v.totalCount = v.scalarCount + total;
+  v.capacity = capacity;
+  v.grouped = 0;
+#ifndef NDEBUG
+  const std::vector<int> now = elementsInOrder(ks);
+  assert(now.size() == then.size());
+  for (std::size_t i = 0; i < now.size(); ++i) assert(now[i] == newSlots[then[i]]);
+#endif
 }
 
 }  // namespace
@@ -119,16 +174,14 @@ int addSlots(KSTTYPE& ks, std::int64_t slots) {
     sizeVariableArrays(ks, old);
     return POOL_NO_MEMORY;
   }
-  v.capacity = static_cast<int>(capacity);
-  const int from = old - v.trailingCount + 1, to = v.capacity - v.trailingCount + 1;
-  moveElements(ks, from, to);
-  clearSlots(ks, from, to - 1);
+  layOut(ks, static_cast<int>(capacity));
   return POOL_DONE;
 }
 
 bool reserveSlots(KSTTYPE& ks, std::int64_t slots) {
   const Variables& v = ks.vars;
   const std::int64_t missing = std::int64_t{v.scalarCount} + v.trailingCount + slots + 1 - v.capacity;
+  if (!taken(ShortWay::RoomForElements)) return addSlots(ks, slots) == POOL_DONE;
   if (missing <= 0) return true;
   return addSlots(ks, std::max<std::int64_t>(missing, v.capacity / 2)) == POOL_DONE ||
          addSlots(ks, missing) == POOL_DONE;
@@ -137,15 +190,12 @@ bool reserveSlots(KSTTYPE& ks, std::int64_t slots) {
 void removeFreeSlots(KSTTYPE& ks) {
   Variables& v = ks.vars;
   const int from = v.capacity - v.trailingCount + 1, to = v.scalarCount + 1;
-  if (to < from) {
-    if (ks.io.traceLevel >= 2) {
-      writeLine(ks, " SLIDE VECTORS DOWN IN MEM, FROM, TO:" + integerField(from, 12) + integerField(to, 12));
-      if (ks.sets.setNames.names.count > 0)
-        writeLine(ks, " ADJUSTING ARRAY PTRS, JSLIDE:" + integerField(from - to, 12));
-    }
-    moveElements(ks, from, to);
+  if (to < from && ks.io.traceLevel >= 2) {
+    writeLine(ks, " SLIDE VECTORS DOWN IN MEM, FROM, TO:" + integerField(from, 12) + integerField(to, 12));
+    if (ks.sets.setNames.names.count > 0)
+      writeLine(ks, " ADJUSTING ARRAY PTRS, JSLIDE:" + integerField(from - to, 12));
   }
-  v.totalCount = v.capacity = v.scalarCount + v.trailingCount;
+  if (to < from || v.grouped > 0) layOut(ks, v.totalCount);
   sizeVariableArrays(ks, v.capacity);
   resize(ks, v.names.names.block, v.scalarCount);
   v.names.names.capacity = v.scalarCount;
@@ -174,6 +224,7 @@ bool placeNewVariables(KSTTYPE& ks) {
 int placeElements(KSTTYPE& ks, int set) {
   Variables& v = ks.vars;
   const std::int64_t slots = std::int64_t{attributeCount(ks, set)} * memberCount(ks, set);
+  if (slots == 0) return POOL_DONE;
   if (!reserveSlots(ks, slots)) return POOL_NO_MEMORY;
   v.trailingCount += static_cast<int>(slots);
   v.totalCount = v.scalarCount + v.trailingCount;
@@ -182,10 +233,11 @@ int placeElements(KSTTYPE& ks, int set) {
 }
 
 int makeRoomForAdded(KSTTYPE& ks, int set) {
+  if (!reserveSlots(ks, attributeCount(ks, set))) return POOL_NO_MEMORY;
   SetStore& s = ks.sets;
   GrowingBlock<int> groups{
       {at(ks, s.addedSlots, set)}, at(ks, s.addedCount, set), at(ks, s.addedSlotCapacity, set)};
-  const bool done = reserveSlots(ks, attributeCount(ks, set)) && reserve(ks, groups, 1);
+  const bool done = reserve(ks, groups, 1);
   at(ks, s.addedSlots, set) = groups.block.handle;
   at(ks, s.addedSlotCapacity, set) = groups.capacity;
   return done ? POOL_DONE : POOL_NO_MEMORY;
@@ -205,55 +257,17 @@ void gatherAddedElements(KSTTYPE& ks) {
 }
 
 void layOutElements(KSTTYPE& ks) {
-  Variables& v = ks.vars;
-  SetStore& s = ks.sets;
-  struct Stretch {
-    int first, count;
-  };
-  std::vector<Stretch> stretches;  // where the elements lie now, in the order in which they belong
-  std::vector<int> before(s.setNames.names.count + 1);  // elements of the sets in front of each set
-  int total = 0;
-  const auto take = [&](int first, int count) {
-    if (count > 0) stretches.push_back({first, count});
-    total += count;
-  };
-  for (int set = 1; set <= s.setNames.names.count; ++set) {
-    const int width = attributeCount(ks, set), added = at(ks, s.addedCount, set);
-    before[set] = total;
-    if (at(ks, s.firstElementSlot, set) > 0)
-      take(at(ks, s.firstElementSlot, set), width * (memberCount(ks, set) - added));
-    if (added == 0) continue;
-    const View<int> groups(ks, at(ks, s.addedSlots, set));
-    for (int group = 1; group <= added; ++group) take(groups[group], width);
-  }
+  layOut(ks, ks.vars.capacity);
+}
 
-  v.trailingCount = total;
-  v.totalCount = v.scalarCount + total;
-  v.grouped = 0;
-  const int start = v.capacity - total;
-  forEachArray(ks, [&](auto& array, auto) {
-    const auto values = view(ks, array);
-    std::vector packed(total, decltype(+values[1]){});
-    auto target = packed.begin();
-    for (const Stretch& stretch : stretches)
-      target = std::copy_n(values.data() + stretch.first - 1, stretch.count, target);
-    std::copy(packed.begin(), packed.end(), values.data() + start);
-  });
-  clearSlots(ks, v.scalarCount + 1, start);
-  std::vector<int> movedTo(v.capacity + 1);
-  std::iota(movedTo.begin(), movedTo.end(), 0);
-  int last = start;
-  for (const Stretch& stretch : stretches)
-    for (int i = 0; i < stretch.count; ++i) movedTo[stretch.first + i] = ++last;
-  renumberPositions(ks, [&](int slot) { return slot >= 1 && slot <= v.capacity ? movedTo[slot] : slot; });
+SlotHolder::SlotHolder(KSTTYPE& ks, bool mayMove) : objects_(mayMove ? ks.objects : nullptr) {
+  if (mayMove) objects_->slotHolders.push_back(this);
+}
 
-  for (int set = 1; set <= s.setNames.names.count; ++set) {
-    int& first = at(ks, s.firstElementSlot, set);
-    int& added = at(ks, s.addedCount, set);
-    if (first > 0 || added > 0) first = start + before[set] + 1;
-    added = at(ks, s.addedSlotCapacity, set) = 0;
-    releaseBlock(ks, at(ks, s.addedSlots, set));  // a release moves no block
-  }
+SlotHolder::~SlotHolder() {
+  if (objects_ == nullptr) return;
+  std::vector<SlotHolder*>& holders = objects_->slotHolders;
+  holders.erase(std::find(holders.rbegin(), holders.rend(), this).base() - 1);
 }
 
 bool hasValue(KSTTYPE& ks, int slot) {

@@ -45,8 +45,8 @@ ModelAside::ModelAside(KSTTYPE& ks)
       explicitCount_(ks.vars.explicitCount),
       parameterCount_(ks.vars.parameterCount) {
   Variables& v = ks.vars;
-  for (Block<int>* array :
-       {&v.fixingStep, &v.variableStatus, &v.isInteger, &v.slotAtPosition, &v.positionOfSlot})
+  for (Block<int>* array : std::initializer_list<Block<int>*>{&v.fixingStep, &v.variableStatus, &v.isInteger,
+                                                              &v.slotAtPosition, &v.positionOfSlot})
     integers_.push_back(copyOf(*array));
   if (stochastic_.stageCount >= 0)
     for (Block<int>* array : {&v.variableStage, &v.variableStageSource, &v.variableStageGiven})

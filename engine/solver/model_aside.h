@@ -35,7 +35,8 @@ class ModelAside {
   const Stochastic stochastic_;
   const SolverResults results_;
   const ModelText text_;
-  const GrowingBlock<int> prioritySlots_, priorities_;
+  const SlotList prioritySlots_;
+  const GrowingBlock<int> priorities_;
   const std::shared_ptr<LoadedMatrix> matrix_;
   const std::shared_ptr<RowInstances> rowInstances_;
   const std::shared_ptr<StochasticModel> stochasticModel_;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <functional>
 #include <map>
 #include <string>
 #include <unordered_set>
@@ -53,6 +55,14 @@ struct StochasticModel {
   int currentScenario = 1;      ///< the one whose solution is in the engine's tables
   int keptScenarios = 0;        ///< of the last solve; 0 when the option SPCTLG asks for none
   int infeasibleScenario = -1;  ///< from 1; 0 = the scenarios don't fit together; -1 = not known
+
+  /// Calls use(slot) for each slot that stands here.
+  void slots(const std::function<void(int&)>& use) {
+    for (Instance& instance : instances) std::ranges::for_each(instance.variables, use);
+    std::unordered_set<int> now;
+    for (int slot : distributed) use(slot), now.insert(slot);
+    distributed = std::move(now);
+  }
 };
 
 }  // namespace karst

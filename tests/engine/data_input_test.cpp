@@ -102,7 +102,7 @@ TEST(Members, AreDefinedByNames) {
   EXPECT_EQ(define(ab, {"WEST", "JAN", "EAST", "FEB"}), SET_DEFINED);
   EXPECT_EQ(findTuple(ks, ab, std::array{1, 2}), 2);
   EXPECT_EQ(define(empty, {}), SET_DEFINED);
-  EXPECT_EQ(at(ks, ks.sets.membersFinal, empty), 1);
+  EXPECT_EQ(at(ks, ks.sets.membersFinal, empty), MEMBERS_NONE);
 }
 
 }  // namespace

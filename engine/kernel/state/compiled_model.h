@@ -20,6 +20,14 @@ struct InstructionWords {
   void blocks(auto use) { use(words, expressionStart, expressionThreadSafe); }
 };
 
+/// Whether a set has its members, as membersFinal keeps it.
+enum MembersFinal : int {
+  MEMBERS_ASKED_FOR = -1,  ///< its condition is being asked about them
+  MEMBERS_OPEN = 0,
+  MEMBERS_BUILT = 1,
+  MEMBERS_NONE = 2  ///< a statement said so; others without members had none when somebody looked
+};
+
 /// The sets of the model (1..count in order of declaration), their index positions, members and attributes.
 /// Arrays marked * have one entry more than there are sets, so that a range ends where the next one starts.
 struct SetStore {
@@ -34,9 +42,9 @@ struct SetStore {
   Block<int> memberTotal;
   /// Entry of a primitive set's first member in primitiveMembers; 0 for a derived set.
   Block<int> firstMemberName;
-  Block<int> firstElementSlot;   ///< first variable slot of the set's attribute elements; 0 = not placed
+  Block<int> firstElementSlot;   ///< first variable slot of the set's attribute elements; 0 = there are none
   Block<int> denseMark;          ///< below 0: dense (every tuple of the parents' product), 0: stored tuples
-  Block<int> membersFinal;       ///< 1 = the set is built
+  Block<int> membersFinal;       ///< a MembersFinal; from MEMBERS_BUILT on the set is built
   Block<int> tupleBlock;         ///< handle of the members' tuples
   Block<int> tupleCapacity;      ///< capacity of the member tuples, in members
   Block<int> tupleHash;          ///< handle of the member hash
@@ -91,18 +99,18 @@ struct Variables {
   Block<int> variableStageSource;
   Block<int> variableStageGiven;
 
-  Block<int> hasStartValue;         ///< 1 = the model gave a starting value
-  GrowingBlock<int> prioritySlots;  ///< variables with a branching priority
+  Block<int> hasStartValue;  ///< 1 = the model gave a starting value
+  SlotList prioritySlots;    ///< variables with a branching priority
   GrowingBlock<int> priorities;
 
-  Block<int> slotAtPosition;  ///< positions are those in the generated model
-  Block<int> positionOfSlot;
-  int fixedCount;     ///< positions 1..fixedCount: fixed by the analysis
-  int explicitCount;  ///< the next positions: the solver model's columns
+  SlotBlock slotAtPosition;   ///< positions are those in the generated model
+  Block<int> positionOfSlot;  ///< 0 = it has joined the model since
+  int fixedCount;             ///< positions 1..fixedCount: fixed by the analysis
+  int explicitCount;          ///< the next positions: the solver model's columns
   int parameterCount;
 
-  GrowingBlock<int> promptValues;  ///< slots whose values are asked when the model runs
-  GrowingBlock<int> promptStarts;  ///< slots whose starting values are asked
+  SlotList promptValues;  ///< slots whose values are asked when the model runs
+  SlotList promptStarts;  ///< slots whose starting values are asked
 
   void blocks(auto use) {
     use(names, fixingStep, variableStatus, isInteger, variableValue, reducedCostValue, lowerBound, upperBound,
@@ -134,7 +142,7 @@ struct Rows {
   Block<int> decompositionBlock;  ///< only while the model declares decomposition blocks
 
   GrowingBlock<int> indexValues;
-  GrowingBlock<int> columns;
+  SlotList columns;
   int objectiveRow;  ///< 0 = none
 
   void blocks(auto use) {

@@ -7,19 +7,19 @@ namespace karst {
 /// What the model declares about its variables beside bounds: lists that the analysis of its rows fills. A
 /// member list and the list beside it grow together.
 struct Declarations {
-  GrowingBlock<int> semicontinuous;
+  SlotList semicontinuous;
   GrowingBlock<double> semicontinuousLower, semicontinuousUpper;
 
   // SOS and CARD sets, in the order of their labels (CompilerLists::variableSets)
   GrowingBlock<int> setTypes;   ///< 1 to 3 SOS1 to SOS3, 4 CARD
   GrowingBlock<int> setLimits;  ///< cardinality, -1 = none given
-  GrowingBlock<int> setMembers;
+  SlotList setMembers;
   GrowingBlock<int> setOfMember;
 
   NameTable differentSets;  ///< labels of the ALLDIFF sets
   GrowingBlock<int> differentLowest,
       differentHighest;  ///< of each set; LARGEST_CAPACITY and its negative: not given
-  GrowingBlock<int> differentMembers;
+  SlotList differentMembers;
   GrowingBlock<int> differentFixed;  ///< 1 = the member had its value before
   GrowingBlock<int> setOfDifferent;
 
