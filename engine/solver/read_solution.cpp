@@ -118,7 +118,8 @@ void SolutionReader::storeColumns() {
   // none yet.
   const bool isFirst = ks_.solver.solvedInModel <= 1;
   const View<int> status = view(ks_, ks_.vars.variableStatus);
-  for (int p = ks_.vars.fixedCount + ks_.vars.explicitCount + 1; p <= ks_.vars.totalCount; ++p) {
+  const int first = ks_.vars.fixedCount + ks_.vars.explicitCount + 1;
+  for (int p = first; p < first + ks_.vars.parameterCount; ++p) {
     const int slot = order[p];
     reducedCost[slot] = 0;
     if (isFirst && status[slot] < VARIABLE_RELEASED) value[slot] = 0;

@@ -106,6 +106,9 @@ int RESTOREMULTISOL(KSTTYPE& ks, int number) {
   constexpr int done = 0, noSuchSolution = 2;
   const std::span<const StoredSolution> solutions = storedSolutions(ks);
   if (number < 1 || number > static_cast<int>(solutions.size())) return noSuchSolution;
+  removeFreeSlots(ks);
+  if (std::ssize(solutions[number - 1].values) != ks.vars.totalCount)
+    return noSuchSolution;  // sets were built since
   makeCurrent(ks, solutions[number - 1]);
   return done;
 }
@@ -132,9 +135,7 @@ bool hasBinaries(KSTTYPE& ks) {
 }
 
 bool mayHaveNextBest(KSTTYPE& ks) {
-  // Variables that have come since the solve may have moved those of the loaded model.
-  const int variablesThen = ks.vars.fixedCount + ks.vars.explicitCount + ks.vars.parameterCount;
-  return hasBinaries(ks) && foundOptimum(ks) && ks.vars.totalCount == variablesThen;
+  return hasBinaries(ks) && foundOptimum(ks);
 }
 
 void solveForSeveral(KSTTYPE& ks) {

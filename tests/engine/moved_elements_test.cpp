@@ -17,10 +17,11 @@ TEST(MovedElements, StayWhatTheyWere) {
   const std::string file = ownFolder() + "members.txt";
   std::ofstream(file) << "1 7\n2 8\n";
   const std::string setup =
-      "SETS: P/1..3/: A; T/1..2/: Y; LATE: X; MADE(LATE): W; D(P): B, V; NONE(P)/ /: H; OTHER(P): C; "
+      "SETS: P/1..3/: A, G; T/1..2/: Y; LATE: X; MADE(LATE): W; D(P): B, V; NONE(P)/ /: H; OTHER(P): C; "
       "ENDSETS\r"
       "DATA: A = 1 2 3; Y = 10 20; B = 4 5 6; ENDDATA\r"
       "SUBMODEL LEAST: MIN = @SUM(D(I): V(I)); @FOR(D(I): [R] V(I) >= A(I)); ENDSUBMODEL\r"
+      "SUBMODEL BEST: MAX = @SUM(P(I): (4 - I)*G(I)); @SUM(P: G) <= 1; @FOR(P: @BIN(G)); ENDSUBMODEL\r"
       "PROCEDURE EMPTY(Z): @NULLSET(OTHER); @NULLSET(D); Z = 9; ENDPROCEDURE\r"
       "PROCEDURE JOIN(Z): @INSERT(NONE, 2); @SOLVE(LEAST); Z = 9; ENDPROCEDURE\r";
   const std::string showData = "@WRITE(@SUM(P(I): A(I)*10^(3 - I)), ',', Y(1), ',', Y(2));";
@@ -41,6 +42,8 @@ TEST(MovedElements, StayWhatTheyWere) {
        "@WRITE(',', V(2), ',', @DUAL(R(2)), ',', @RANGED(V(2)));", "123,10,20,2,-1,1"},
       {"@FOR(OTHER(I): C(I) = I); @SOLVE(LEAST); @NULLSET(OTHER);",
        "@WRITE(',', @DUAL(R(2)), ',', @RANGED(V(2)));", "123,10,20,-1,1"},
+      {"@SOLVE(BEST); @FOR(OTHER(I): C(I) = I); @INSERT(NONE, 2); @NEXTKBEST();",
+       "@WRITE(',', G(1), G(2), G(3));", "123,10,20,010"},
       {"@SOLVE(LEAST); @NULLSET(D);", "@WRITE(',', @DUAL(R(2)));", "123,10,20,-1"},
   };
   for (const auto& c : cases) {
