@@ -60,9 +60,7 @@ class SetLoops {
     Loop& loop = loops_[count_++];
     loop = {set, dimension, members, 0, 0, isPrimitive(ks, set), nullptr, nullptr};
     if (members > fewMembers)
-      tie(ks, loop,
-          tiedIndices(ks,
-                      {words, position, indices().subspan(before), dimension, loop.numbered, dataStays_}));
+      tie(ks, loop, tiedIndices(ks, {words, position, indices().subspan(before), set, dataStays_}));
     for (int i = 0; i < dimension; ++i) indices_[indexCount_++] = 0;
     return true;
   }

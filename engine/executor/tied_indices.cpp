@@ -5,11 +5,13 @@
 
 #include "engine/compiler/instruction_list.h"
 #include "engine/executor/executor.h"
+#include "engine/executor/set_loops.h"
 
 namespace karst {
 namespace {
 
-/// Walks a condition and keeps account of the comparisons that hold wherever it is true.
+/// Walks a condition and keeps account of the comparisons that hold wherever it is true. It gives up where
+/// the condition may fail, ask or warn: members that a comparison rules out must show that too.
 class ConditionReader {
  public:
   ConditionReader(KSTTYPE& ks, const LoopHeader& loop) : ks_(ks), loop_(loop) {}
@@ -36,6 +38,7 @@ class ConditionReader {
   }
   bool index(int place);
   bool variable(int slot);
+  bool element(int set);
   bool combine(Op op);
   Part compare(Op op, const Part& x, const Part& y);
   bool step(const Instruction& i);
@@ -50,16 +53,34 @@ class ConditionReader {
 
 bool ConditionReader::index(int place) {
   const int own = place - 1 - static_cast<int>(loop_.around.size());
-  if (own >= loop_.dimension) return false;
+  if (own >= dimensionOf(ks_, loop_.set)) return false;
   return push(own < 0 ? Part{Part::Number, double(loop_.around[place - 1]), 0}
                       : Part{Part::Index, double(own), 0});
 }
 
 bool ConditionReader::variable(int slot) {
   const double value = at(ks_, ks_.vars.variableValue, slot);
-  const bool known =
-      loop_.dataStays && at(ks_, ks_.vars.variableStatus, slot) == VARIABLE_GIVEN && !isOpenValue(ks_, value);
-  return push({known ? Part::Number : Part::Other, value, 0});
+  const int status = at(ks_, ks_.vars.variableStatus, slot);
+  if (isOpenValue(ks_, value) || (loop_.dataStays && status < VARIABLE_FIXED)) return false;
+  const bool stays = loop_.dataStays && status == VARIABLE_GIVEN;
+  return push({stays ? Part::Number : Part::Other, value, 0});
+}
+
+/// Whether every member of the loop's set has an element with these subscripts.
+bool ConditionReader::element(int set) {
+  const int dimension = dimensionOf(ks_, set);
+  if (!take(dimension)) return false;
+  bool isOwn = set == loop_.set, isInside = isPrimitive(ks_, set) || at(ks_, ks_.sets.denseMark, set) < 0;
+  for (int k = 0; k < dimension; ++k) {
+    const Part& subscript = parts_[count_ + k];
+    const int primitive = indexSet(ks_, set, k);
+    const bool isIndex = subscript.kind == Part::Index;
+    isOwn = isOwn && isIndex && subscript.value == k;
+    isInside = isInside && (isIndex ? indexSet(ks_, loop_.set, static_cast<int>(subscript.value)) == primitive
+                                    : subscript.kind == Part::Number &&
+                                          memberAt(ks_, primitive, {&subscript.value, 1}) > 0);
+  }
+  return (isOwn || isInside) && push({Part::Other, 0, 0});
 }
 
 ConditionReader::Part ConditionReader::compare(Op op, const Part& x, const Part& y) {
@@ -105,7 +126,7 @@ bool ConditionReader::step(const Instruction& i) {
     case Op::PUSHV:
       return variable(i.operands[0]);
     case Op::PUSHS:
-      return take(dimensionOf(ks_, i.operands[1])) && push({Part::Other, 0, 0});
+      return element(i.operands[1]);
     case Op::CMPEQ:
     case Op::CMPLE:
     case Op::CMPGE:
@@ -115,16 +136,20 @@ bool ConditionReader::step(const Instruction& i) {
     case Op::ADD:
     case Op::SUB:
       return combine(i.op);
-    case Op::SETUP:
-      return false;
-    default: {
-      const Operation& operation = operationOf(i.op);
-      if (operation.operands == Operands::Jump || operation.takes < 0 || operation.leaves < 0) return false;
-      if (!take(operation.takes)) return false;
-      for (int k = 0; k < operation.leaves; ++k)
-        if (!push({Part::Other, 0, 0})) return false;
+    case Op::CMPNE:
+    case Op::MUL:
+    case Op::OR:
+      return take(2) && push({Part::Other, 0, 0});
+    case Op::NOT:
+    case Op::NEGATE:
+      return take(1) && push({Part::Other, 0, 0});
+    case Op::LINEMARK:
+    case Op::BEGSUBSCR:
+    case Op::ENDSUBSCR:
+    case Op::NOP_CLOSE:
       return true;
-    }
+    default:
+      return false;
   }
 }
 
@@ -152,7 +177,7 @@ TiedIndices ConditionReader::read(int position) {
   for (int k = 0; k < rangeCount_; ++k) {
     if ((implied >> k & 1) == 0) continue;
     const Range& range = ranges_[k];
-    if (loop_.numbered) {
+    if (isPrimitive(ks_, loop_.set)) {
       tied.first = std::max(tied.first, range.first);
       tied.last = std::min(tied.last, range.last);
     } else if (range.first == range.last && range.first > 0) {

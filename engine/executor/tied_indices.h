@@ -20,8 +20,7 @@ struct LoopHeader {
   std::span<const int> words;
   int position;
   std::span<const int> around;  ///< members of the loops around it
-  int dimension;
-  bool numbered;   ///< the index is the member's number
+  int set;
   bool dataStays;  ///< the loop's body changes no data
 };
 TiedIndices tiedIndices(KSTTYPE& ks, const LoopHeader& loop);

@@ -100,6 +100,19 @@ TEST(TiedLoops, VisitAllMembersThatTheirOwnConditionsDoNotRuleOut) {
   }
 }
 
+// What goes wrong for a member ends the run, also where another part of the condition rules that member out.
+TEST(TiedLoops, FailInLargeSetsAsInSmallOnes) {
+  for (const std::string condition :
+       {"A(I - 1) #GT# 0", "1/(I - 1) #GT# 0", "L(I, I) #GT# 0", "@LOG(I - 1) #GT# 0"}) {
+    const auto outcome = [&](const std::string& members) {
+      return test::calculate(
+          "SETS: M/1.." + members + "/: A; P(M,M)|&1 #GT# 1: L; ENDSETS\r",
+          "@FOR(M: A = 1); @FOR(P: L = 1); @WRITE(@SUM(M(I)|I #GT# 1 #AND# " + condition + ": 1));");
+    };
+    EXPECT_EQ(outcome("40"), outcome("5")) << condition;
+  }
+}
+
 TEST(TiedLoops, HeedDataThatTheirBodiesChange) {
   EXPECT_EQ(test::calculate("SETS: M/1..40/; ENDSETS\r",
                             "N = 3; @FOR(M(I)|I #LE# N: @WRITE(I, ','); N = @IF(I #EQ# 3, 5, N));"),
