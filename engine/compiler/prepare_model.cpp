@@ -8,6 +8,7 @@
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
 #include "engine/stochastic/stochastic.h"
+#include "short_ways/short_ways.h"
 
 namespace karst {
 namespace {
@@ -32,8 +33,9 @@ void noteOptions(KSTTYPE& ks) {
 bool needsAnew(KSTTYPE& ks, const TextCopy& copy) {
   const int when =
       integerOption(ks, opt::MREGEN);  // 0 = after changes, 1 = also with outside data, 2 = always
-  return when > 1 || copy.text.handle == 0 || optionsChanged(ks) || integerOption(ks, opt::LOWMEM) > 0 ||
-         !isPresentText(ks, copy) || (when == 1 && ks.compiler.externalInputs > 0);
+  return !taken(ShortWay::UnchangedModel) || when > 1 || copy.text.handle == 0 || optionsChanged(ks) ||
+         integerOption(ks, opt::LOWMEM) > 0 || !isPresentText(ks, copy) ||
+         (when == 1 && ks.compiler.externalInputs > 0);
 }
 
 void traceStages(KSTTYPE& ks) {

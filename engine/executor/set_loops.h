@@ -8,6 +8,7 @@
 #include "engine/executor/tied_indices.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/member_groups.h"
+#include "short_ways/short_ways.h"
 
 namespace karst {
 
@@ -88,7 +89,7 @@ class SetLoops {
   /// The member that subscripts name. Most name the member at which a loop over their set stands: no look-up.
   int member(KSTTYPE& ks, int set, std::span<const double> subscripts) const {
     int first = indexCount_;
-    for (int i = count_ - 1; i >= 0; --i) {
+    for (int i = count_ - 1; i >= 0 && taken(ShortWay::KnownMembers); --i) {
       first -= loops_[i].dimension;
       if (loops_[i].set == set && std::equal(subscripts.begin(), subscripts.end(), indices_.data() + first))
         return loops_[i].member;
@@ -119,9 +120,11 @@ class SetLoops {
  private:
   /// Lets a loop pass over the members that its condition rules out by their components alone.
   static void tie(KSTTYPE& ks, Loop& loop, const TiedIndices& tied) {
-    loop.passed = std::clamp(tied.first - 1, 0, loop.members);
-    loop.members = std::min(loop.members, tied.last);
-    if (tied.positions == 0) return;
+    if (taken(ShortWay::LoopLimits)) {
+      loop.passed = std::clamp(tied.first - 1, 0, loop.members);
+      loop.members = std::min(loop.members, tied.last);
+    }
+    if (tied.positions == 0 || !taken(ShortWay::MemberGroups)) return;
     const MemberGroup found = membersWith(ks, loop.set, tied.positions, tied.members);
     loop.group = found.members.data();
     loop.groupEnd = loop.group + found.members.size();

@@ -6,6 +6,7 @@
 #include "engine/compiler/instruction_list.h"
 #include "engine/executor/executor.h"
 #include "engine/executor/set_loops.h"
+#include "short_ways/short_ways.h"
 
 namespace karst {
 namespace {
@@ -62,7 +63,7 @@ bool ConditionReader::variable(int slot) {
   const double value = at(ks_, ks_.vars.variableValue, slot);
   const int status = at(ks_, ks_.vars.variableStatus, slot);
   if (isOpenValue(ks_, value) || (loop_.dataStays && status < VARIABLE_FIXED)) return false;
-  const bool stays = loop_.dataStays && status == VARIABLE_GIVEN;
+  const bool stays = taken(ShortWay::LimitsFromData) && loop_.dataStays && status == VARIABLE_GIVEN;
   return push({stays ? Part::Number : Part::Other, value, 0});
 }
 

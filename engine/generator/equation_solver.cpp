@@ -9,6 +9,7 @@
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "numerics/rounding.h"
+#include "short_ways/short_ways.h"
 
 namespace karst {
 namespace {
@@ -90,7 +91,8 @@ EquationResult Equation::solve() {
   const EquationResult found = findRoot();
   if (found.status != 0) return found;
   const Dependence dependence = dependenceOf(ks_, row_, slot_);
-  if (dependence == Dependence::Linear || dependence == Dependence::LinearAmong) return found;
+  const bool isLinear = dependence == Dependence::Linear || dependence == Dependence::LinearAmong;
+  if (isLinear && taken(ShortWay::LinearRoots)) return found;
   const double root = at(ks_, ks_.vars.variableValue, slot_), residual = at(ks_, ks_.rows.slackValue, row_);
   const int status = hasRootFarFrom(root) ? -1 : 0;
   finish(root, residual, status);

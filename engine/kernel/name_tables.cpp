@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "engine/kernel/kernel.h"
+#include "short_ways/short_ways.h"
 
 namespace karst {
 namespace {
@@ -38,9 +39,17 @@ int find(KSTTYPE& ks, const NameTable& table, std::string_view name, Accept acce
   const Name key = storedName(name);
   const View<int> slots = view(ks, table.hash);
   const View<Name> names = view(ks, table.names);
+  const auto fits = [&](int entry) {
+    return accept(entry) && std::memcmp(names[entry].text, key.text, WIDTH) == 0;
+  };
+  if (!taken(ShortWay::NameHash)) {
+    for (int entry = 1; entry <= table.names.count; ++entry)
+      if (fits(entry)) return entry;
+    return 0;
+  }
   int slot = hashText(trimmed(key), table.hashSize);
   for (int entry; (entry = slots[slot]) != 0; slot = nextSlot(slot, table.hashSize))
-    if (accept(entry) && std::memcmp(names[entry].text, key.text, WIDTH) == 0) return entry;
+    if (fits(entry)) return entry;
   return 0;
 }
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/kernel/kernel.h"
+#include "short_ways/short_ways.h"
 
 // Generated rows by the name of their constraint and the members of the loops around it.
 
@@ -78,7 +79,7 @@ std::vector<int> rowsOfName(KSTTYPE& ks, int rowName) {
 
 int findRowInstance(KSTTYPE& ks, int rowName, std::span<const int> members) {
   std::shared_ptr<RowInstances>& known = ks.objects->rowInstances;
-  const bool alone = !omp_in_parallel();
+  const bool alone = taken(ShortWay::RowHash) && !omp_in_parallel();
   if (alone && known == nullptr) known = std::make_shared<RowInstances>();
   if (alone && known->rows != ks.rows.count) hashRows(ks, *known);
   if (known != nullptr)

@@ -1,9 +1,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine//kernel/member_groups.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/member_groups.h"
 #include "engine/kernel/set_store.h"
+#include "short_ways/short_ways.h"
 
 // Members of sets by number, by their places in the primitive sets, and by name. Lookups only read: any
 // thread.
@@ -40,6 +41,15 @@ struct MemberHash {
     }
   }
 };
+
+int findOneByOne(KSTTYPE& ks, int set, std::span<const int> tuple) {
+  std::array<int, MAX_DIMENSION> other;
+  for (int member = 1; member <= memberCount(ks, set); ++member) {
+    tupleOfMember(ks, set, member, other);
+    if (std::equal(tuple.begin(), tuple.end(), other.begin())) return member;
+  }
+  return 0;
+}
 
 /// Twice the room for a set's tuples, and a hash to match.
 bool growMembers(KSTTYPE& ks, int set) {
@@ -138,6 +148,7 @@ int findTuple(KSTTYPE& ks, int set, std::span<const int> tuple) {
   if (positions.empty()) return tuple[0] >= 1 && tuple[0] <= counts[set] ? tuple[0] : 0;
   if (counts[set] == 0) return 0;
   if (at(ks, ks.sets.denseMark, set) >= 0) {
+    if (!taken(ShortWay::MemberHash)) return findOneByOne(ks, set, tuple);
     int passed = 0;
     return MemberHash(ks, set).find(tuple, passed);
   }
