@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include "links/nimba/answer_gate.h"
 #include "links/nimba/branch_price/branch_price.h"
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/forms/discrete_form.h"
@@ -408,7 +409,8 @@ extern "C" {
 
 int NBoptimize(NBmodel* model, int method, int* status) {
   if (method < NB_METHOD_FREE || method > NB_METHOD_BARRIER) method = NB_METHOD_FREE;
-  return guarded(model, status, [&] { return searchContinuous(*model, method); });
+  return guarded(model, status,
+                 [&] { return searchThroughGate(*model, [&] { return searchContinuous(*model, method); }); });
 }
 
 // Quadratic models come this way, with integer columns or without.
@@ -418,21 +420,24 @@ int NBoptimizeQP(NBmodel* model, int* status) {
 }
 
 int NBsolveMIP(NBmodel* model, int* status) {
-  return searchAnew(model, status, [&] { return searchIntegers(*model); });
+  return searchAnew(model, status,
+                    [&] { return searchThroughGate(*model, [&] { return searchIntegers(*model); }); });
 }
 
 int NBsolveGOP(NBmodel* model, int* status) {
   if (!model) return NB_ERR_ARGUMENT;
   const NBmipCallback mipCallback = std::exchange(model->mipCallback, model->globalCallback);
   void* const mipCallbackData = std::exchange(model->mipCallbackData, model->globalCallbackData);
-  const int result = searchAnew(model, status, [&] { return searchGlobally(*model); });
+  const int result = searchAnew(
+      model, status, [&] { return searchThroughGate(*model, [&] { return searchGlobally(*model); }); });
   model->mipCallback = mipCallback;
   model->mipCallbackData = mipCallbackData;
   return result;
 }
 
 int NBsolveMipBnp(NBmodel* model, int blocks, const char*, int* status) {
-  return searchAnew(model, status, [&] { return searchBlocks(*model, blocks); });
+  return searchAnew(model, status,
+                    [&] { return searchThroughGate(*model, [&] { return searchBlocks(*model, blocks); }); });
 }
 
 int NBgetNextBestMIPSol(NBmodel* model, int* status) {
@@ -445,7 +450,7 @@ int NBgetNextBestMIPSol(NBmodel* model, int* status) {
       if (const std::optional<int> result = takeNextBest(*model)) return *result;
       model->order = nullptr;
     }
-    return searchIntegers(*model);
+    return searchThroughGate(*model, [&] { return searchIntegers(*model); });
   });
 }
 

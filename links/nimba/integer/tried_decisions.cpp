@@ -62,7 +62,8 @@ bool isContinuous(const ModelData& region, int column) {
   return region.columnType[column] == 'C' && region.lower[column] < region.upper[column];
 }
 
-// Whether whole numbers keep what is asked of them besides rows and bounds.
+}  // namespace
+
 bool keepsSets(const ModelData& data, const std::vector<double>& values) {
   const auto isZero = [&](int column) { return values[column] == 0; };
   for (const SemiContinuous& semi : data.semiContinuous)
@@ -85,6 +86,8 @@ bool keepsSets(const ModelData& data, const std::vector<double>& values) {
   }
   return true;
 }
+
+namespace {
 
 // Whether an earlier search has given out a solution with the same whole numbers.
 bool isExcluded(const NBmodel& model, const std::vector<double>& values) {

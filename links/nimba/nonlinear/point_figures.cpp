@@ -5,11 +5,8 @@
 
 namespace karst::nimba {
 
-bool describeValues(const ModelData& data, ProblemEvaluation& evaluation, Solution& solution) {
-  const double* x = solution.primal.data();
-  std::vector<double> rows(data.rows);
-  if (!evaluation.objective(x, solution.objective) || !evaluation.rows(x, rows.data())) return false;
-  solution.objective = data.sense * solution.objective + data.constant;
+void measureMisses(const ModelData& data, const std::vector<double>& rows, Solution& solution) {
+  const std::vector<double>& x = solution.primal;
   solution.infeasibility = solution.relativeInfeasibility = 0;
   const auto addViolation = [&](double violation, double size) {
     if (violation <= 0) return;
@@ -33,6 +30,14 @@ bool describeValues(const ModelData& data, ProblemEvaluation& evaluation, Soluti
     if (data.rowType[i] != 'G') addViolation(-slack, sizes[i]);
     if (data.rowType[i] != 'L') addViolation(slack, sizes[i]);
   }
+}
+
+bool describeValues(const ModelData& data, ProblemEvaluation& evaluation, Solution& solution) {
+  const double* x = solution.primal.data();
+  std::vector<double> rows(data.rows);
+  if (!evaluation.objective(x, solution.objective) || !evaluation.rows(x, rows.data())) return false;
+  solution.objective = data.sense * solution.objective + data.constant;
+  measureMisses(data, rows, solution);
   solution.dual.assign(data.rows, 0);
   solution.reducedCost.assign(data.columns, 0);
   return true;

@@ -13,6 +13,9 @@ bool describePoint(NBmodel& model, const ModelData& data, Solution& solution);
 bool describePoint(const ModelData& data, ProblemEvaluation& evaluation,
                    const std::vector<double>& multipliers, Solution& solution);
 
+// Slacks and what the point misses, from what its rows add up to.
+void measureMisses(const ModelData& data, const std::vector<double>& rows, Solution& solution);
+
 // The point's own figures: objective, slacks and what it misses; prices are all 0. False where it can't be
 // computed.
 bool describeValues(const ModelData& data, ProblemEvaluation& evaluation, Solution& solution);
