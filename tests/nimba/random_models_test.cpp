@@ -375,7 +375,7 @@ Problem routes(Dice& dice) {
   return problem;
 }
 
-// Three jobs of one machine in some order, and the end of all.
+// Three jobs of one machine in some order, which may stand for some of them, and the end of all.
 Problem schedules(Dice& dice) {
   constexpr int jobs = 3, end = 3, latest = 8, large = 20;
   Problem problem;
@@ -385,9 +385,13 @@ Problem schedules(Dice& dice) {
     problem.upper.push_back(upper);
     problem.cost.push_back(cost);
   };
-  for (int i = 0; i < jobs; ++i) add('I', dice.from(0, 4), latest, dice.from(0, 3));
-  add('I', 0, latest + 4, dice.from(1, 6));
-  for (int i = 0; i < jobs; ++i) add('B', 0, 1, 0);
+  const char type = "IC"[dice.from(0, 1)];
+  for (int i = 0; i < jobs; ++i) add(type, dice.from(0, 4), latest, dice.from(0, 3));
+  add(type, 0, latest + 4, dice.from(1, 6));
+  for (int i = 0; i < jobs; ++i) {
+    const int least = dice.once(6), most = dice.once(6) ? least : 1;
+    add('B', least, most, 0);
+  }
   const auto row = [&](int before, int after, double step, int turn, double coefficient) {
     Problem::Row row{std::vector<double>(problem.cost.size()), 'G', step};
     row.coefficients[after] = 1;

@@ -6,6 +6,8 @@
 namespace karst::nimba {
 
 void CircleCuts::generateCuts(const OsiSolverInterface& solver, OsiCuts& cuts, const CglTreeInfo) {
+  // A search that starts anew on what is left of its columns keeps its generators.
+  if (solver.getNumCols() != static_cast<int>(columns_.size())) return;
   std::vector<double> values(allColumns_);  // without those that presolve took out, a limit still holds
   std::vector<int> place(allColumns_, -1);
   for (size_t j = 0; j < columns_.size(); ++j) {

@@ -105,6 +105,7 @@ std::vector<double> findSchedule(NBmodel& model, const ModelData& data, const So
   for (const MachineOrders::Pair& pair : pairs) isDecided[pair.column] = true;
   for (int j = 0; j < data.columns; ++j)
     if (data.columnType[j] != 'C' && data.lower[j] < data.upper[j] && !isDecided[j]) return {};
+  std::erase_if(pairs, [&](const auto& pair) { return data.lower[pair.column] == data.upper[pair.column]; });
   if (pairs.empty()) return {};
   const double bound = data.sense * (relaxed.objective - data.constant);
   return ScheduleSearch(model, data, std::move(pairs), relaxed, watch).run(bound);
