@@ -6,7 +6,6 @@
 
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/alike_blocks.h"
-#include "links/nimba/integer/search_race.h"
 #include "links/nimba/integer/small_search.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/orders/order_rows.h"
@@ -354,16 +353,6 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   if (isSmall(model)) {
     begin();
     const int code = Search(model, watch, SearchWay::Small, solution).run();
-    if (code != NB_ERR_SOLVER) return code;
-  }
-  // Which way is the fastest is a matter of luck, but a search makes good use of the first few threads.
-  constexpr SearchWay ways[] = {SearchWay::Presolved, SearchWay::Unpresolved, SearchWay::Varied};
-  constexpr int threadsOfOne = 4;
-  const int searches = std::min<int>(intParameter(model, Parameter::Threads) / threadsOfOne, std::size(ways));
-  if (searches > 1) {
-    const int code = raceSearches(model, watch, solution, searches, [&](int which, Solution& found) {
-      return Search(model, watch, ways[which], found).run();
-    });
     if (code != NB_ERR_SOLVER) return code;
   }
   begin();

@@ -88,8 +88,6 @@ std::vector<std::string> searchSettings(const NBmodel& model, SearchWay way, con
       if (!(cuts >> kind.bit & 1)) add(kind.option, "off");
   }
   if (way == SearchWay::Unpresolved || way == SearchWay::Plain) add("-preprocess", "off");
-  if (way == SearchWay::Varied)
-    for (const char* seed : {"-randomCbcSeed", "-randomSeed"}) add(seed, "7");
   // Its preprocessing merges columns that look the same, and loses solutions in which they differ.
   constexpr int keepAlikeColumns = 4096;
   add("-tunePreProcess", std::to_string(keepAlikeColumns));

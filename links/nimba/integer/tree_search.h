@@ -6,9 +6,9 @@
 
 namespace karst::nimba {
 
-// How much of its cleverness the search may use. What one way can't solve, the next one may. `Varied` is
-// `Presolved` with other random choices; `Small` is searchSmall in place of searchTree.
-enum class SearchWay { Small, Presolved, Varied, Unpresolved, Plain };
+// How much of its cleverness the search may use. What one way can't solve, the next one may. `Small` is
+// searchSmall in place of searchTree.
+enum class SearchWay { Small, Presolved, Unpresolved, Plain };
 
 struct TreeResult {
   bool finished = false;     // nothing is left to look at
