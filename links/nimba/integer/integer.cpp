@@ -71,12 +71,6 @@ double cutoffFor(const ModelData& data, double value) {
   return std::min(below(value, 1e-9), value - (1 - rounding) * objectiveStep(data));
 }
 
-bool isWhole(const ModelData& data, const std::vector<double>& values) {
-  for (size_t j = 0; j < values.size(); ++j)
-    if (data.columnType[j] != 'C' && std::abs(values[j] - std::round(values[j])) > 1e-4) return false;
-  return true;
-}
-
 // Takes a column with this value out of its rows: a solver that keeps it may move it within its tolerance.
 void takeOut(ModelData& data, int column, double value) {
   data.lower[column] = data.upper[column] = value;

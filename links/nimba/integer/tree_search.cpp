@@ -20,6 +20,7 @@
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/orders/circle_cuts.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/plain_numbers.h"
 
@@ -237,8 +238,10 @@ TreeResult runTree(NBmodel& model, const ModelData& problem, const std::vector<u
   result.finished = watch.reason() == NB_OK && watch.secondsLeft() > 0.01 && tree.status() == 0;
   constexpr int stoppedAtGap = 2;
   result.closeEnough = result.finished && tree.secondaryStatus() == stoppedAtGap;
-  if (const double* best = tree.bestSolution()) {
-    result.best.assign(best, best + data.columns);
+  if (const double* best = tree.bestSolution()) result.best.assign(best, best + data.columns);
+  // A search that was stopped may give the continuous optimum at which it stood.
+  if (!result.finished && !isWhole(data, result.best)) result.best.clear();
+  if (!result.best.empty()) {
     form.restore(result.best);
     if (data.sets.empty() && watch.reason() == NB_OK && (!search.found.empty() || search.shown.empty()))
       search.show(result.best);

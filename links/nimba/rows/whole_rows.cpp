@@ -177,4 +177,10 @@ double objectiveStep(const ModelData& data) {
   return 0;
 }
 
+bool isWhole(const ModelData& data, const std::vector<double>& values) {
+  for (size_t j = 0; j < values.size(); ++j)
+    if (data.columnType[j] != 'C' && std::abs(values[j] - std::round(values[j])) > 1e-4) return false;
+  return true;
+}
+
 }  // namespace karst::nimba

@@ -16,4 +16,7 @@ inline bool isBinary(const ModelData& data, int column) {
   return data.columnType[column] != 'C' && data.lower[column] >= 0 && data.upper[column] <= 1;
 }
 
+// Whether the values of the integer columns are whole, but for what solvers leave.
+bool isWhole(const ModelData& data, const std::vector<double>& values);
+
 }  // namespace karst::nimba
