@@ -133,8 +133,7 @@ class PriceSearch {
         linear_(data.rows, true) {}
 
   PriceSearchResult run() {
-    Node root{data_.lower, data_.upper, -NB_INFINITY, 0};
-    open(std::move(root));
+    open({data_.lower, data_.upper, -NB_INFINITY});
     while (!open_.empty() && !stopped_ && !helpless_) {
       Node node = takeNext();
       if (isDropped(node.bound)) continue;
@@ -159,7 +158,6 @@ class PriceSearch {
   struct Node {
     std::vector<double> lower, upper;
     double bound;
-    int depth;
   };
   enum class Outcome { Dropped, Solved, Stopped };
 
@@ -239,7 +237,6 @@ class PriceSearch {
       offer(values);
       return;
     }
-    if (node.depth == 0) dive(node, values);
     branch(std::move(node), column, values[column]);
   }
 
@@ -261,35 +258,9 @@ class PriceSearch {
     Node up = node;
     up.lower[column] = std::ceil(value);
     node.upper[column] = std::floor(value);
-    up.depth = ++node.depth;
     auto first = open_.emplace(up.bound, std::move(up));
     open_.emplace(node.bound, std::move(node));
     diving_ = first;
-  }
-
-  // Rounds one column after the other and lets the blocks propose what fits to it.
-  void dive(Node node, std::vector<double> values) {
-    while (!stopped_ && !helpless_) {
-      int nearest = -1;
-      double distance = 1;
-      for (int j = 0; j < data_.columns; ++j) {
-        if (data_.columnType[j] == 'C' || node.lower[j] == node.upper[j]) continue;
-        const double whole = std::round(values[j]), away = std::abs(values[j] - whole);
-        if (away <= WHOLE) {
-          if (whole != 0) node.lower[j] = node.upper[j] = whole;
-        } else if (away < distance) {
-          distance = away;
-          nearest = j;
-        }
-      }
-      if (nearest < 0) {
-        offer(values);
-        return;
-      }
-      node.lower[nearest] = node.upper[nearest] = std::round(values[nearest]);
-      if (!narrow(node) || price(node) != Outcome::Solved) return;
-      values = master_.values();
-    }
   }
 
   // A point whose integer columns are whole. Continuous ones are solved for anew, which leaves no rounding.
