@@ -28,8 +28,6 @@ constexpr double DOUBTFUL = 1e-5;
 // Tangents that leave less than this beside the size between them are as good as one. Fewer make the rounds
 // short and many: risk with at most 10 of 100 assets wants some.
 constexpr double CROWDED = 0.03;
-// Before the first round, that many at most between the bounds of a column.
-constexpr int MOST_SPREAD = 3;
 
 // What the objective's parts add up to there, whatever their signs.
 double sizeOf(const ModelData& data, const Solution& point) {
@@ -75,7 +73,6 @@ class TangentSearch {
     fillSimplex(model_, form_.data, simplex_);
     newest_.resize(form_.terms.size());
     for (size_t k = 0; k < form_.terms.size(); ++k) addTangent(k, columnsOf(k, relaxed_));
-    spreadTangents();
   }
 
   std::optional<QuadraticSearchResult> run() {
@@ -242,24 +239,6 @@ class TangentSearch {
 
   void addTangent(size_t which, const std::vector<double>& point) {
     if (std::optional<Tangent> tangent = tangentAt(which, point)) addTangent(std::move(*tangent));
-  }
-
-  // Columns that the continuous optimum turns off shouldn't seem free of cost when they are on.
-  void spreadTangents() {
-    for (size_t k = 0; k < form_.terms.size(); ++k) {
-      const Term& term = form_.terms[k];
-      if (term.decision < 0 || term.columns.size() > 1) continue;
-      const double low = region_.lower[term.columns[0]], high = region_.upper[term.columns[0]];
-      if (isInfinite(low) || isInfinite(high)) continue;
-      std::optional<Tangent> last;
-      for (int i = 1; i <= MOST_SPREAD; ++i) {
-        const double at = low + i * (high - low) / (MOST_SPREAD + 1);
-        const std::optional<Tangent> next = tangentAt(k, {at});
-        if (!next || (last && next->heightAt({at}) - last->heightAt({at}) < CROWDED * room_[k])) continue;
-        addTangent(*next);
-        last = next;
-      }
-    }
   }
 
   enum class End { Settled, Unsettled, Infeasible, Lost };
