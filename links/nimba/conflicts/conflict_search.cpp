@@ -45,19 +45,6 @@ ConflictSearch::Outcome ConflictSearch::solve(ClpSimplex& simplex, Method method
   return simplex.status() == 0 ? Outcome::Optimal : Outcome::Infeasible;
 }
 
-ConflictSearch::Outcome WarmProgram::solve(ConflictSearch::Method method, int mostIterations) {
-  const ConflictSearch::Outcome outcome = search_.solve(simplex, method, mostIterations);
-  if (firstBasis_.empty()) {
-    const unsigned char* states = simplex.statusArray();
-    firstBasis_.assign(states, states + simplex.numberColumns() + simplex.numberRows());
-  }
-  return outcome;
-}
-
-void WarmProgram::rewind() {
-  if (!firstBasis_.empty()) simplex.copyinStatus(firstBasis_.data());
-}
-
 void ConflictSearch::countStep(size_t membersLeft) {
   ++model_.progress.steps;
   model_.progress.active = int(membersLeft);

@@ -38,27 +38,11 @@ class ConflictSearch {
   int iterationsLeft_;
 };
 
-// A linear program that a tester solves time and again with other bounds.
-class WarmProgram {
- public:
-  explicit WarmProgram(ConflictSearch& search) : search_(search) {}
-
-  ClpSimplex simplex;
-  ConflictSearch::Outcome solve(ConflictSearch::Method method, int mostIterations = INT_MAX);
-  // Goes back to the basis that the first solve ended with.
-  void rewind();
-
- private:
-  ConflictSearch& search_;
-  std::vector<unsigned char> firstBasis_;
-};
-
 // A tester holds all members at first and offers:
 //   Flaw test()                    whether the members that are not dropped show the flaw
 //   std::vector<int> culprits()    after a test that found the flaw: members that show it without the others,
 //                                  ascending
 //   void drop(int), restore(int)   leaves a member out, takes it back
-//   void rewind()                  the next test is closer to the first one than to the last one
 //   std::vector<int> broken()      if it can: after a test that found the flaw, members that don't hold where
 //                                  the least is missing, ascending
 
@@ -112,7 +96,6 @@ int putSufficientFirst(Tester& whole, std::vector<int>& core, ConflictSearch& se
   const double enough = 2 * search.secondsUsed() + 2;
   std::vector<int> hopeful(core.rbegin(), core.rend()), sufficient;
   if constexpr (requires { whole.broken(); }) {
-    whole.rewind();
     const std::vector<int> broken = whole.test() == Flaw::Present ? whole.broken() : std::vector<int>();
     std::stable_partition(hopeful.begin(), hopeful.end(),
                           [&](int m) { return !std::binary_search(broken.begin(), broken.end(), m); });
@@ -127,7 +110,6 @@ int putSufficientFirst(Tester& whole, std::vector<int>& core, ConflictSearch& se
   while (!hopeful.empty() && !search.stopped() && search.secondsUsed() < enough) {
     int member = hopeful.back();
     hopeful.pop_back();
-    whole.rewind();
     whole.drop(member);
     Flaw flaw = whole.test();
     if (flaw == Flaw::Gone) sufficient.push_back(member);

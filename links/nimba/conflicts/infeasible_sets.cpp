@@ -78,7 +78,6 @@ class SolvedModel {
     std::fill(dropped_.begin(), dropped_.end(), true);
     for (int member : members) restore(member);
   }
-  void rewind() {}
 
   static bool hasIntegrality(const ModelData& data) {
     return !data.sets.empty() || !data.semiContinuous.empty() || !data.allDifferent.empty() ||

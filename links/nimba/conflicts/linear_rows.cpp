@@ -20,7 +20,7 @@ LinearRows::LinearRows(const ModelData& data, const std::vector<int>& rows, Conf
       rows_(rows),
       localRow_(data.rows, -1),
       localColumn_(data.columns, -1),
-      program_(search) {
+      search_(search) {
   for (size_t i = 0; i < rows.size(); ++i) localRow_[rows[i]] = int(i);
   build();
 }
@@ -29,11 +29,11 @@ Flaw LinearRows::test() {
   using Method = ConflictSearch::Method;
   using Outcome = ConflictSearch::Outcome;
   const int few = static_cast<int>(rows_.size());
-  if (std::exchange(isFirst_, false) && program_.solve(Method::Dual, few) == Outcome::Infeasible) {
+  if (std::exchange(isFirst_, false) && search_.solve(simplex_, Method::Dual, few) == Outcome::Infeasible) {
     findProof();
     if (!proof_.empty()) return Flaw::Present;
   }
-  const Outcome outcome = program_.solve(Method::Primal);
+  const Outcome outcome = search_.solve(simplex_, Method::Primal);
   if (outcome == Outcome::Infeasible) {
     findProof();
     if (proof_.empty()) proof_ = everyMember();
@@ -44,19 +44,18 @@ Flaw LinearRows::test() {
 }
 
 std::vector<int> LinearRows::broken() const {
-  const ClpSimplex& simplex = program_.simplex;
   const auto isBroken = [&](double value, double lower, double upper) {
-    return value < lower - simplex.primalTolerance() || value > upper + simplex.primalTolerance();
+    return value < lower - simplex_.primalTolerance() || value > upper + simplex_.primalTolerance();
   };
   std::vector<int> members;
   for (size_t i = 0; i < rows_.size(); ++i)
-    if (isBroken(simplex.primalRowSolution()[i], simplex.rowLower()[i], simplex.rowUpper()[i]))
+    if (isBroken(simplex_.primalRowSolution()[i], simplex_.rowLower()[i], simplex_.rowUpper()[i]))
       members.push_back(rows_[i]);
   for (size_t j = 0; j < columns_.size(); ++j) {
-    const double value = simplex.primalColumnSolution()[j];
-    if (isBroken(value, simplex.columnLower()[j], COIN_DBL_MAX))
+    const double value = simplex_.primalColumnSolution()[j];
+    if (isBroken(value, simplex_.columnLower()[j], COIN_DBL_MAX))
       members.push_back(number_.lower(columns_[j]));
-    if (isBroken(value, -COIN_DBL_MAX, simplex.columnUpper()[j]))
+    if (isBroken(value, -COIN_DBL_MAX, simplex_.columnUpper()[j]))
       members.push_back(number_.upper(columns_[j]));
   }
   return members;
@@ -89,20 +88,18 @@ void LinearRows::build() {
     rowLower.push_back(data_.rowType[i] == 'L' ? -COIN_DBL_MAX : data_.rhs[i]);
     rowUpper.push_back(data_.rowType[i] == 'G' ? COIN_DBL_MAX : data_.rhs[i]);
   }
-  program_.simplex.loadProblem(int(columns_.size()), int(rows_.size()), start.data(), row.data(),
-                               value.data(), lower.data(), upper.data(), nullptr, rowLower.data(),
-                               rowUpper.data());
+  simplex_.loadProblem(int(columns_.size()), int(rows_.size()), start.data(), row.data(), value.data(),
+                       lower.data(), upper.data(), nullptr, rowLower.data(), rowUpper.data());
 }
 
 void LinearRows::findProof() {
   proof_.clear();
-  const std::unique_ptr<double[]> ray(program_.simplex.infeasibilityRay());
+  const std::unique_ptr<double[]> ray(simplex_.infeasibilityRay());
   if (ray) proof_ = proofFrom(ray.get(), 1);
   if (ray && proof_.empty()) proof_ = proofFrom(ray.get(), -1);
 }
 
 std::vector<int> LinearRows::proofFrom(const double* ray, double sign) const {
-  const ClpSimplex& simplex = program_.simplex;
   const size_t rows = rows_.size();
   double largest = 0, most = 0, least = 0, scale = 0;
   for (size_t i = 0; i < rows; ++i) largest = std::max(largest, std::fabs(ray[i]));
@@ -111,14 +108,14 @@ std::vector<int> LinearRows::proofFrom(const double* ray, double sign) const {
   for (size_t i = 0; i < rows; ++i) {
     double y = sign * ray[i];
     if (std::fabs(y) <= 1e-9 * largest) continue;
-    double limit = y > 0 ? simplex.rowUpper()[i] : simplex.rowLower()[i];
+    double limit = y > 0 ? simplex_.rowUpper()[i] : simplex_.rowLower()[i];
     if (isInfinite(limit)) return {};
     most += y * limit;
     scale += std::fabs(y * limit);
     multipliers[i] = y;
     proof.push_back(rows_[i]);
   }
-  const CoinPackedMatrix& matrix = *simplex.matrix();
+  const CoinPackedMatrix& matrix = *simplex_.matrix();
   for (size_t j = 0; j < columns_.size(); ++j) {
     double sum = 0, size = 0;
     for (CoinBigIndex k = matrix.getVectorFirst(int(j)); k < matrix.getVectorLast(int(j)); ++k) {
@@ -126,7 +123,7 @@ std::vector<int> LinearRows::proofFrom(const double* ray, double sign) const {
       sum += term, size += std::fabs(term);
     }
     if (std::fabs(sum) <= 1e-10 * size) continue;
-    double limit = sum > 0 ? simplex.columnLower()[j] : simplex.columnUpper()[j];
+    double limit = sum > 0 ? simplex_.columnLower()[j] : simplex_.columnUpper()[j];
     if (isInfinite(limit)) return {};
     least += sum * limit;
     scale += std::fabs(sum * limit);
@@ -136,13 +133,13 @@ std::vector<int> LinearRows::proofFrom(const double* ray, double sign) const {
 }
 
 std::vector<int> LinearRows::everyMember() const {
-  const ClpSimplex& simplex = program_.simplex;
   std::vector<int> members;
   for (size_t i = 0; i < rows_.size(); ++i)
-    if (!isInfinite(simplex.rowLower()[i]) || !isInfinite(simplex.rowUpper()[i])) members.push_back(rows_[i]);
+    if (!isInfinite(simplex_.rowLower()[i]) || !isInfinite(simplex_.rowUpper()[i]))
+      members.push_back(rows_[i]);
   for (size_t j = 0; j < columns_.size(); ++j) {
-    if (!isInfinite(simplex.columnLower()[j])) members.push_back(number_.lower(columns_[j]));
-    if (!isInfinite(simplex.columnUpper()[j])) members.push_back(number_.upper(columns_[j]));
+    if (!isInfinite(simplex_.columnLower()[j])) members.push_back(number_.lower(columns_[j]));
+    if (!isInfinite(simplex_.columnUpper()[j])) members.push_back(number_.upper(columns_[j]));
   }
   return members;
 }
@@ -150,16 +147,16 @@ std::vector<int> LinearRows::everyMember() const {
 void LinearRows::setLimit(int member, bool holds) {
   if (number_.isRow(member)) {
     char type = data_.rowType[member];
-    program_.simplex.setRowBounds(localRow_[member], holds && type != 'L' ? data_.rhs[member] : -COIN_DBL_MAX,
-                                  holds && type != 'G' ? data_.rhs[member] : COIN_DBL_MAX);
+    simplex_.setRowBounds(localRow_[member], holds && type != 'L' ? data_.rhs[member] : -COIN_DBL_MAX,
+                          holds && type != 'G' ? data_.rhs[member] : COIN_DBL_MAX);
     return;
   }
   int column = number_.column(member), local = localColumn_[column];
   if (local < 0) return;
   if (number_.isUpper(member))
-    program_.simplex.setColumnUpper(local, holds ? limitOf(data_.upper[column]) : COIN_DBL_MAX);
+    simplex_.setColumnUpper(local, holds ? limitOf(data_.upper[column]) : COIN_DBL_MAX);
   else
-    program_.simplex.setColumnLower(local, holds ? limitOf(data_.lower[column]) : -COIN_DBL_MAX);
+    simplex_.setColumnLower(local, holds ? limitOf(data_.lower[column]) : -COIN_DBL_MAX);
 }
 
 // Multipliers with which the members add up to a contradiction 0 <= -s. Members that have one at a vertex

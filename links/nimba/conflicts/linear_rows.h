@@ -30,7 +30,6 @@ class LinearRows {
 
   void drop(int member) { setLimit(member, false); }
   void restore(int member) { setLimit(member, true); }
-  void rewind() { program_.rewind(); }
   void keepOnly(const std::vector<int>& members);
 
  private:
@@ -45,7 +44,8 @@ class LinearRows {
   const ModelData& data_;
   MemberNumbers number_;
   std::vector<int> rows_, columns_, localRow_, localColumn_;
-  WarmProgram program_;
+  ConflictSearch& search_;
+  ClpSimplex simplex_;
   bool isFirst_ = true;  // the next test
   std::vector<int> proof_;
 };

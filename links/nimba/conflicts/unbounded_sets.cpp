@@ -16,7 +16,7 @@ namespace {
 // if a feasible model is unbounded. The members are the columns.
 class Directions {
  public:
-  Directions(const ModelData& data, ConflictSearch& search) : data_(data), program_(search) {
+  Directions(const ModelData& data, ConflictSearch& search) : data_(data), search_(search) {
     const SparseMatrix& matrix = data.matrix;
     std::vector<CoinBigIndex> start{0};
     std::vector<int> row;
@@ -43,34 +43,34 @@ class Directions {
     }
     rowLower.push_back(-1);
     rowUpper.push_back(COIN_DBL_MAX);
-    program_.simplex.loadProblem(data.columns, data.rows + 1, start.data(), row.data(), value.data(),
-                                 lower.data(), upper.data(), cost.data(), rowLower.data(), rowUpper.data());
+    simplex_.loadProblem(data.columns, data.rows + 1, start.data(), row.data(), value.data(), lower.data(),
+                         upper.data(), cost.data(), rowLower.data(), rowUpper.data());
   }
 
   Flaw test() {
-    if (program_.solve(ConflictSearch::Method::Primal) != ConflictSearch::Outcome::Optimal)
+    if (search_.solve(simplex_, ConflictSearch::Method::Primal) != ConflictSearch::Outcome::Optimal)
       return Flaw::Unknown;
-    return program_.simplex.objectiveValue() < -0.5 ? Flaw::Present : Flaw::Gone;
+    return simplex_.objectiveValue() < -0.5 ? Flaw::Present : Flaw::Gone;
   }
 
   std::vector<int> culprits() {
     std::vector<int> moving;
-    const double* direction = program_.simplex.primalColumnSolution();
+    const double* direction = simplex_.primalColumnSolution();
     for (int j = 0; j < data_.columns; ++j)
       if (std::fabs(direction[j]) > 1e-9) moving.push_back(j);
     return moving;
   }
 
-  void rewind() { program_.rewind(); }
-  void drop(int column) { program_.simplex.setColumnBounds(column, 0, 0); }
+  void drop(int column) { simplex_.setColumnBounds(column, 0, 0); }
   void restore(int column) {
-    program_.simplex.setColumnBounds(column, isInfinite(data_.lower[column]) ? -COIN_DBL_MAX : 0,
-                                     isInfinite(data_.upper[column]) ? COIN_DBL_MAX : 0);
+    simplex_.setColumnBounds(column, isInfinite(data_.lower[column]) ? -COIN_DBL_MAX : 0,
+                             isInfinite(data_.upper[column]) ? COIN_DBL_MAX : 0);
   }
 
  private:
   const ModelData& data_;
-  WarmProgram program_;
+  ConflictSearch& search_;
+  ClpSimplex simplex_;
 };
 
 // A nonlinear model, solved anew for each test. A column that is dropped stays where a feasible point has it.
@@ -104,7 +104,6 @@ class SolvedColumns {
 
   void drop(int column) { dropped_[column] = true; }
   void restore(int column) { dropped_[column] = false; }
-  void rewind() {}
 
  private:
   static bool hasSolution(int status) {
