@@ -43,8 +43,6 @@ class ConflictSearch {
 //   std::vector<int> culprits()    after a test that found the flaw: members that show it without the others,
 //                                  ascending
 //   void drop(int), restore(int)   leaves a member out, takes it back
-//   std::vector<int> broken()      if it can: after a test that found the flaw, members that don't hold where
-//                                  the least is missing, ascending
 
 template <class Tester>
 class CoreFinder {
@@ -89,17 +87,12 @@ class CoreFinder {
 
 // Puts the members whose loss alone repairs the whole problem first and returns their number. Each of a
 // thousand members may need a long solve: the search for further ones ends when it has taken as long as that
-// for the core, and two seconds more. Those most people look for come early: members that alone are broken
-// where the least is, then rows, then bounds.
+// for the core, and two seconds more. Rows come first, since most people look
+// for them.
 template <class Tester>
 int putSufficientFirst(Tester& whole, std::vector<int>& core, ConflictSearch& search) {
   const double enough = 2 * search.secondsUsed() + 2;
   std::vector<int> hopeful(core.rbegin(), core.rend()), sufficient;
-  if constexpr (requires { whole.broken(); }) {
-    const std::vector<int> broken = whole.test() == Flaw::Present ? whole.broken() : std::vector<int>();
-    std::stable_partition(hopeful.begin(), hopeful.end(),
-                          [&](int m) { return !std::binary_search(broken.begin(), broken.end(), m); });
-  }
   // A flaw without some members can't be repaired by any of them.
   auto forgetUnless = [&](const std::vector<int>& culprits) {
     std::erase_if(hopeful, [&](int m) { return !std::binary_search(culprits.begin(), culprits.end(), m); });

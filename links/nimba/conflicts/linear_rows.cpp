@@ -43,24 +43,6 @@ Flaw LinearRows::test() {
                                           : Flaw::Unknown;
 }
 
-std::vector<int> LinearRows::broken() const {
-  const auto isBroken = [&](double value, double lower, double upper) {
-    return value < lower - simplex_.primalTolerance() || value > upper + simplex_.primalTolerance();
-  };
-  std::vector<int> members;
-  for (size_t i = 0; i < rows_.size(); ++i)
-    if (isBroken(simplex_.primalRowSolution()[i], simplex_.rowLower()[i], simplex_.rowUpper()[i]))
-      members.push_back(rows_[i]);
-  for (size_t j = 0; j < columns_.size(); ++j) {
-    const double value = simplex_.primalColumnSolution()[j];
-    if (isBroken(value, simplex_.columnLower()[j], COIN_DBL_MAX))
-      members.push_back(number_.lower(columns_[j]));
-    if (isBroken(value, -COIN_DBL_MAX, simplex_.columnUpper()[j]))
-      members.push_back(number_.upper(columns_[j]));
-  }
-  return members;
-}
-
 void LinearRows::keepOnly(const std::vector<int>& members) {
   for (int row : rows_) setLimit(row, false);
   for (int column : columns_) drop(number_.lower(column)), drop(number_.upper(column));

@@ -26,7 +26,6 @@ class LinearRows {
 
   Flaw test();
   const std::vector<int>& culprits() const { return proof_; }
-  std::vector<int> broken() const;
 
   void drop(int member) { setLimit(member, false); }
   void restore(int member) { setLimit(member, true); }
