@@ -37,7 +37,7 @@ FunctionEvaluator::UserFunction userFunction(NBmodel& model) {
 }
 
 ProblemEvaluation::ProblemEvaluation(NBmodel& model, const ModelData& data)
-    : data_(data), evaluator_(userFunction(model), true), linearRows_(data.rows, true) {
+    : data_(data), evaluator_(userFunction(model)), linearRows_(data.rows, true) {
   if (model.nonlinear)
     for (const RowFunction& function : model.nonlinear->functions) {
       functions_.push_back({&function, {}, {}});

@@ -15,23 +15,9 @@ size_t triangle(int count) {
 
 }  // namespace
 
-// Solvers ask for a value, slopes and second derivatives of the same point, one after the other.
-bool FunctionEvaluator::isEvaluated(const RowFunction& function, const double* columns) {
-  bool isSame = evaluated_ == &function;
-  evaluated_ = &function;
-  point_.resize(function.columns.size());
-  for (size_t i = 0; i < point_.size(); ++i) {
-    const double value = columns[function.columns[i]];
-    isSame &= point_[i] == value;
-    point_[i] = value;
-  }
-  return isSame;
-}
-
 // Values of all nodes; NaN marks what can't be computed and passes on to all that needs it. The branch that a
 // choice leaves out is not needed.
 void FunctionEvaluator::evaluate(const RowFunction& function, const double* columns) {
-  if (functionsStay_ && isEvaluated(function, columns)) return;
   values_.resize(function.nodes.size());
   for (size_t i = 0; i < function.nodes.size(); ++i) {
     const ExpressionNode& node = function.nodes[i];

@@ -94,9 +94,7 @@ class FunctionEvaluator {
  public:
   // The user function's value; NaN when it fails.
   using UserFunction = std::function<double(std::span<const double>)>;
-  // Where functions stay what they are as long as the evaluator lives, it needn't compute a point twice.
-  explicit FunctionEvaluator(UserFunction user, bool functionsStay = false)
-      : user_(std::move(user)), functionsStay_(functionsStay) {}
+  explicit FunctionEvaluator(UserFunction user) : user_(std::move(user)) {}
 
   // NaN outside the function's domain.
   double value(const RowFunction& function, const double* columns);
@@ -111,16 +109,12 @@ class FunctionEvaluator {
 
  private:
   void evaluate(const RowFunction& function, const double* columns);
-  bool isEvaluated(const RowFunction& function, const double* columns);
   void differentiateNodes(const RowFunction& function, bool second);
   void differentiateUser(int count, double* first, double* second);
   void spreadAdjoints(const RowFunction& function, const Summand& summand);
   void differentiateAlong(const RowFunction& function, const Summand& summand, int column);
 
   UserFunction user_;
-  bool functionsStay_;
-  const RowFunction* evaluated_ = nullptr;                              // whose values are there,
-  std::vector<double> point_;                                           // for these columns
   std::vector<double> values_, adjoints_, tangents_, adjointTangents_;  // by node
   std::vector<double> partials_;                                        // by argument
   std::vector<double> seconds_;                                         // a packed triangle for each node
