@@ -1,13 +1,10 @@
 #include "links/nimba/nonlinear/interior_run.h"
 
-#include <malloc.h>
-
 #include <IpIpoptApplication.hpp>
 #include <IpTNLP.hpp>
 #include <algorithm>
 #include <cmath>
 #include <cstdarg>
-#include <mutex>
 
 #include "links/nimba/nonlinear/distinct_rows.h"
 #include "links/nimba/nonlinear/endless_descent.h"
@@ -204,15 +201,6 @@ class LogJournal : public Ipopt::Journal {
   NBmodel& model_;
 };
 
-// The solver takes and frees all its memory in each iteration. Going back and forth to the system for it
-// would take half of the time.
-void keepFreedMemory() {
-  constexpr int kept = 32 << 20;
-  mallopt(M_MMAP_THRESHOLD, kept);
-  mallopt(M_TRIM_THRESHOLD, 2 * kept);
-  mallopt(M_TOP_PAD, kept / 8);
-}
-
 RunEnd endOf(Ipopt::ApplicationReturnStatus status) {
   switch (status) {
     case Ipopt::Solve_Succeeded:
@@ -236,8 +224,6 @@ RunEnd endOf(Ipopt::ApplicationReturnStatus status) {
 RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
                       const std::vector<double>& start, int iterationsLeft, double tolerance,
                       Descent descent) {
-  static std::once_flag prepared;
-  std::call_once(prepared, keepFreedMemory);
   RunResult result;
   const DistinctRows distinct(data, evaluation);
   const int free = distinct.freeColumns(), equations = distinct.equations();
