@@ -260,10 +260,6 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
       for (const char* push : {"bound_push", "bound_frac", "slack_bound_push", "slack_bound_frac"})
         options->SetNumericValue(push, 1e-8);
     }
-    // An order by degrees suits rows that hold little, and doesn't mind the few columns that are in all of
-    // them.
-    constexpr int byDegrees = 6;
-    options->SetIntegerValue("mumps_pivot_order", byDegrees);
     // As many equations as columns: the solver would only look for a point that satisfies them, whatever the
     // objective, though some may follow from others.
     if (equations == free) options->SetStringValue("dependency_detector", "mumps");
