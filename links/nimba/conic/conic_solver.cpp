@@ -23,7 +23,6 @@ constexpr double BETTER = 1e-7;        // a solution counts when it is better by
 // Rows and columns, without matrices and with them. One step on a larger problem may take longer than a user
 // wants to wait.
 constexpr int LARGEST_CALM_PROBLEM = 2000, LARGEST_CALM_MATRICES = 1000;
-constexpr int NODES_BETWEEN_TRIES = 20;  // at rounding
 
 // Solves the continuous problem of `given`. With a cutoff, in terms of minimising and without the constant, a
 // problem is infeasible where nothing below it is, and the last digits of other solutions don't matter.
@@ -193,7 +192,6 @@ class ConicSearch {
           skipped_ = std::min(skipped_, node.bound);
         return NB_OK;
       }
-      if (best_.nodes % NODES_BETWEEN_TRIES == 1 && !relaxed.primal.empty()) tryRounded(node, relaxed.primal);
       const double value =
           relaxed.primal.empty() ? (node.lower[column] + node.upper[column]) / 2 : relaxed.primal[column];
       const double below = std::clamp(std::floor(value), node.lower[column], node.upper[column] - 1);
