@@ -121,7 +121,7 @@ int solveSmooth(NBmodel& model, Solver solver, Decider decide) {
 template <class Solver>
 int solveExplicit(NBmodel& model, Solver solver) {
   if (std::optional<ExplicitForm> form = explicitForm(model)) {
-    const int result = form->status == NB_STATUS_LOADED ? solver(form->model) : int{NB_OK};
+    const int result = solver(form->model);
     if (takeSolution(*form, model) || result != NB_OK) return result;
   }
   return solver(model);

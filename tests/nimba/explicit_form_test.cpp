@@ -6,8 +6,8 @@ using namespace nimba_test;
 
 namespace {
 
-// b = 2, a = log(b) + 3: what is left is linear, and every equation has its price.
-TEST(ExplicitForm, SettledColumnsAreNumbers) {
+// b = 2, a = log(b) + 3: such equations have their prices too.
+TEST(ExplicitForm, EquationsThatTellAValue) {
   const Env env;
   Model model(env);
   const Expr x = model.column(), a = model.column(), b = model.column();
@@ -15,7 +15,7 @@ TEST(ExplicitForm, SettledColumnsAreNumbers) {
   model.row(a - log(b), 'E', 3);
   model.row(a * x, 'G', 12);
   model.row(b, 'E', 2);
-  EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  EXPECT_EQ(optimise(model), NB_STATUS_LOCAL_OPTIMAL);
   const double value = 3 + std::log(2), slope = 12 / (value * value);
   expectNear(model.primal(), {12 / value, value, 2});
   expectNear(model.duals(), {-slope, 1 / value, 1 - slope / 2});

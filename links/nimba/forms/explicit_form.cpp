@@ -13,8 +13,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double ROUNDING = 1e-9;       // of settled values
-constexpr double CONTRADICTION = 1e-6;  // from here on an equation can't hold
+constexpr double ROOM = 1e-6;  // by which a column may be outside its bounds
 
 // Where columns meet rows, both ways.
 class Occurrences {
@@ -54,10 +53,6 @@ class Simplifier {
         occurrences_(occurrences),
         form_(form),
         data_(form.model.data),
-        terms_(data_.code.numbers, data_.columns),
-        value_(data_.columns, std::nan("")),
-        open_(data_.rows),
-        touched_(data_.rows),
         free_(data_.columns, true),
         used_(data_.rows) {
     for (const SpecialSet& set : data_.sets) keep(set.columns);
@@ -67,20 +62,14 @@ class Simplifier {
 
   // False when the problem stays as it is.
   bool run() {
-    settleColumns();
-    if (form_.status != NB_STATUS_LOADED) return true;
-    for (int row = 0; row < data_.rows; ++row)
-      if (touched_[row]) data_.code.rows[row] = put(codeOf(data_.code.rows[row]));
-    if (settled_) data_.code.objective = put(codeOf(data_.code.objective));
     std::vector<ExplicitForm::Definition>& definitions = form_.definitions;
-    const size_t settled = definitions.size();
     replaceObjective();
     const size_t named = definitions.size();
     replaceResiduals();
     // The objective's own columns build on the residuals.
-    std::rotate(definitions.begin() + settled, definitions.begin() + named, definitions.end());
-    for (const ExplicitForm::Definition& definition : form_.definitions) empty(definition.row);
-    return settled_ || !form_.definitions.empty();
+    std::rotate(definitions.begin(), definitions.begin() + named, definitions.end());
+    for (const ExplicitForm::Definition& definition : definitions) empty(definition.row);
+    return !definitions.empty();
   }
 
  private:
@@ -88,11 +77,8 @@ class Simplifier {
     for (const int column : columns) free_[column] = false;
   }
 
-  bool isSettled(int column) const { return !std::isnan(value_[column]); }
-
   int addNumber(double number) {
     data_.code.numbers.push_back(number);
-    terms_.setNumbers(data_.code.numbers);
     return static_cast<int>(data_.code.numbers.size()) - 1;
   }
 
@@ -109,70 +95,19 @@ class Simplifier {
     data_.rowType[row] = 'L';
   }
 
-  // The words with numbers for settled columns.
-  std::vector<int> codeOf(const CodeSpan& place) {
+  // What the row says where the column is 0.
+  std::vector<int> codeWithout(int column, const CodeSpan& place) {
     std::vector<int> words(data_.code.words.begin() + place.start,
                            data_.code.words.begin() + place.start + place.length);
     RowStep step;
     for (int position = 0; position < static_cast<int>(words.size());) {
       const int start = position;
       if (!readStep(words, position, step)) break;
-      if (step.code != ScalarCode::PUSHVAR || !isSettled(words[start + 1])) continue;
+      if (step.code != ScalarCode::PUSHVAR || words[start + 1] != column) continue;
       words[start] = ScalarCode::PUSHNUM;
-      words[start + 1] = addNumber(value_[words[start + 1]]);
+      words[start + 1] = addNumber(0);
     }
     return words;
-  }
-
-  void settle(int column, double value) {
-    value_[column] = data_.lower[column] = data_.upper[column] = value;
-    settled_ = true;
-    for (const int place : occurrences_.ofColumn(column)) {
-      const int row = occurrences_.rowOf(place);
-      touched_[row] = true;
-      if (--open_[row] <= 1) waiting_.push_back(row);
-    }
-  }
-
-  void end(int status, int row) {
-    form_.status = status;
-    form_.errorRow = status == NB_STATUS_NUMERIC_ERROR ? row : -2;
-  }
-
-  void settleColumns() {
-    for (int row = 0; row < data_.rows; ++row) {
-      open_[row] = static_cast<int>(occurrences_.ofRow(row).size());
-      if (open_[row] == 1) waiting_.push_back(row);
-    }
-    for (int j = 0; j < data_.columns; ++j)
-      if (free_[j] && data_.lower[j] == data_.upper[j]) settle(j, data_.lower[j]);
-    while (!waiting_.empty() && form_.status == NB_STATUS_LOADED) {
-      const int row = waiting_.back();
-      waiting_.pop_back();
-      readRow(row);
-    }
-  }
-
-  // A row in which one column is open, or none.
-  void readRow(int row) {
-    if (open_[row] == 1 && data_.rowType[row] != 'E') return;
-    if (open_[row] == 0 && !touched_[row]) return;
-    const RowKind kind = terms_.read(codeOf(data_.code.rows[row]));
-    if (kind == RowKind::NumericError) return end(NB_STATUS_NUMERIC_ERROR, row);
-    if (kind != RowKind::Linear || terms_.linear.size() != 1) return;
-    const auto [column, coefficient] = terms_.linear[0];
-    if (!free_[column] || isSettled(column)) return;
-    double value = 0 - terms_.constant / coefficient;
-    const double size = std::max(1.0, std::abs(value));
-    if (data_.columnType[column] != 'C' && std::abs(value - std::round(value)) <= ROUNDING * size)
-      value = std::round(value);
-    const double nearest = std::clamp(value, data_.lower[column], data_.upper[column]);
-    if (std::abs(nearest - value) > CONTRADICTION * size ||
-        (data_.columnType[column] != 'C' && std::abs(value - std::round(value)) > CONTRADICTION * size))
-      return end(NB_STATUS_INFEASIBLE, row);
-    if (data_.columnType[column] != 'C' && value != std::round(value)) return;
-    form_.definitions.push_back({row, column});
-    settle(column, nearest);
   }
 
   bool isCurved(int column, int row) const {
@@ -224,7 +159,7 @@ class Simplifier {
       isTaken[row] = true;
       residuals.push_back({row, column});
       for (const Position& place : occurrences_.ofRow(row))
-        if (place.column != column && !isSettled(place.column) && !isShared[place.column]) {
+        if (place.column != column && !isShared[place.column]) {
           isShared[place.column] = true;
           if (++shared > mostShared) return;
         }
@@ -250,7 +185,7 @@ class Simplifier {
 
   // The equation that alone tells a column's value, -1 when there is none.
   int definitionOf(int column) const {
-    if (!free_[column] || isSettled(column) || data_.columnType[column] != 'C') return -1;
+    if (!free_[column] || data_.columnType[column] != 'C') return -1;
     int found = -1;
     for (const int place : occurrences_.ofColumn(column)) {
       const int row = occurrences_.rowOf(place);
@@ -270,9 +205,7 @@ class Simplifier {
       if (matrix.row[k] == row) coefficient = matrix.value[k];
     if (coefficient == 0 || used_[row]) return;
     used_[row] = true;
-    value_[column] = 0;  // what the row says without it
-    std::vector<int> meaning = codeOf(data_.code.rows[row]);
-    value_[column] = std::nan("");
+    std::vector<int> meaning = codeWithout(column, data_.code.rows[row]);
     meaning.insert(meaning.end(), {ScalarCode::PUSHNUM, addNumber(-coefficient), ScalarCode::DIVIDE});
     meanings.emplace(column, std::move(meaning));
     data_.lower[column] = data_.upper[column] = 0;
@@ -302,14 +235,8 @@ class Simplifier {
   const Occurrences& occurrences_;
   ExplicitForm& form_;
   ModelData& data_;
-  TermReader terms_;
-  std::vector<double> value_;  // by column, NaN = not settled
-  std::vector<int> open_;      // by row: columns that aren't settled
-  std::vector<bool> touched_;  // by row: has settled columns
-  std::vector<bool> free_;     // by column: no set wants a say
-  std::vector<int> waiting_;
+  std::vector<bool> free_;  // by column: no set wants a say
   std::vector<bool> used_;  // by row: defines a column of the objective
-  bool settled_ = false;
 };
 
 }  // namespace
@@ -322,17 +249,11 @@ std::optional<ExplicitForm> explicitForm(const NBmodel& model) {
   const ProblemEvaluation evaluation(form.model, data);
   const Occurrences occurrences(evaluation, data);
   if (!Simplifier(model, occurrences, form).run()) return {};
-  if (form.status != NB_STATUS_LOADED) return form;
   form.model.callback = nullptr;  // no news of this load
   const int code = finishLoad(form.model, true);
   form.model.callback = model.callback;
   form.model.excluded = model.excluded;
-  if (code == NB_ERR_NUMERIC) {
-    form.status = NB_STATUS_NUMERIC_ERROR;
-    form.errorRow = form.model.solution.errorRow;
-  } else if (code != NB_OK) {
-    return {};
-  }
+  if (code != NB_OK) return {};
   return form;
 }
 
@@ -374,14 +295,6 @@ void priceDefinitions(const ExplicitForm& form, NBmodel& model, ProblemEvaluatio
 }  // namespace
 
 bool takeSolution(ExplicitForm& form, NBmodel& model) {
-  if (form.status != NB_STATUS_LOADED) {
-    model.solution = {};
-    model.solution.solved = true;
-    model.solution.integer = isDiscrete(model.data);
-    model.solution.status = form.status;
-    model.solution.errorRow = form.errorRow;
-    return true;
-  }
   Solution& found = form.model.solution;
   if (found.integer && !found.primal.empty())  // prices of the decisions
     NBgetDualMIPsolution(&form.model, nullptr, nullptr, nullptr, nullptr, nullptr);
@@ -406,8 +319,8 @@ bool takeSolution(ExplicitForm& form, NBmodel& model) {
       for (size_t j = 0; j < point.reducedCost.size(); ++j)
         if (form.model.data.lower[j] < form.model.data.upper[j]) point.reducedCost[j] = found.reducedCost[j];
     for (const auto& [row, column] : form.definitions)
-      if (found.primal[column] < data.lower[column] - CONTRADICTION ||
-          found.primal[column] > data.upper[column] + CONTRADICTION)
+      if (found.primal[column] < data.lower[column] - ROOM ||
+          found.primal[column] > data.upper[column] + ROOM)
         return false;
     found = std::move(point);
   }

@@ -6,10 +6,9 @@
 
 namespace karst::nimba {
 
-// Presolve by substitution: the problem without the columns whose values an equation tells. A column that an
-// equation settles is a number everywhere else, and a free column that stands for the objective, as in
-// "MIN = COST; COST = ...", gives way to what it stands for. So do the residuals of a fit, which are many more
-// than what they depend on. What is left is often linear or convex, and then its optimum is proved.
+// Presolve by substitution: a free column that stands for the objective, as in "MIN = COST; COST = ...",
+// gives way to what it stands for. So do the residuals of a fit, which are many more than what they depend
+// on. What is left is often linear or convex, and then its optimum is proved.
 //
 // Rows and columns keep their places; equations that were used up hold nothing any more.
 struct ExplicitForm {
@@ -18,11 +17,9 @@ struct ExplicitForm {
   };
   NBmodel model;
   std::vector<Definition> definitions;  // each may build on those before it
-  int status = NB_STATUS_LOADED;        // or that of a problem that needs no solver
-  int errorRow = -2;
 };
 
-// Nothing when the model is linear or no equation tells a value.
+// Nothing when the model is linear or the objective has no such column.
 std::optional<ExplicitForm> explicitForm(const NBmodel& model);
 
 // Gives the solution of the explicit form to the model that it was made from. False when a column for the

@@ -67,11 +67,7 @@ class SpaceSearch {
         relative_(std::max(realParameter(model, Parameter::GlobalOptimality), 1e-9)),
         rule_(static_cast<BranchingRule>(std::clamp(intParameter(model, Parameter::GlobalBranching), 0, 5))),
         alwaysDeep_(intParameter(model, Parameter::GlobalBox) == 0),
-        depthFirst_(alwaysDeep_) {
-    bool continuous = false;
-    for (int j = 0; j < form.columns; ++j) continuous |= !form.whole[j] && form.box[j].low < form.box[j].high;
-    absolute_ = continuous ? std::max(realParameter(model, Parameter::GlobalDelta), 1e-12) : 1e-14;
-  }
+        depthFirst_(alwaysDeep_) {}
 
   SpaceResult run();
 
@@ -111,7 +107,7 @@ class SpaceSearch {
   Patience patience_;
   SolutionScout scout_;
   const double relative_;
-  double absolute_;
+  double absolute_ = 1e-14;
   const BranchingRule rule_;
   const bool alwaysDeep_;
   bool depthFirst_;
@@ -355,7 +351,12 @@ SpaceResult SpaceSearch::run() {
   top.box = top_ = form_.box;
   // Who stops the search at once gets a bound too.
   BoxTightener& tightener = workers_[0]->tightener;
-  if (Box box = top.box; tightener.tighten(box, UNLIMITED, 1)) top.bound = tightener.objectiveBound(box);
+  if (Box box = top.box; tightener.tighten(box, UNLIMITED, 1)) {
+    top.bound = tightener.objectiveBound(box);
+    for (int j = 0; j < form_.columns; ++j)
+      if (!form_.whole[j] && box[j].low < box[j].high)
+        absolute_ = std::max(realParameter(model_, Parameter::GlobalDelta), 1e-12);
+  }
   push(std::move(top));
 
   std::vector<std::thread> others;
