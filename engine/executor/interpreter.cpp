@@ -18,7 +18,7 @@ std::span<const int> wordsOf(KSTTYPE& ks, Block<int> code) {
 
 Interpreter::Interpreter(KSTTYPE& ks, Block<int> code, Mode mode, RowAnalysis* rows)
     : SlotHolder(ks, mode != Mode::Rows),
-      loops(mode != Mode::Statements),
+      loops(mode == Mode::Statements ? Data::Changes : Data::Stays),
       ks_(ks),
       mode_(mode),
       rows_(rows),

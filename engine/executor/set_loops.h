@@ -42,8 +42,7 @@ class SetLoops {
     const int *group, *groupEnd;  ///< members that a tied loop still has to visit
   };
 
-  /// `dataStays`: the walk changes no data.
-  explicit SetLoops(bool dataStays) : dataStays_(dataStays) {}
+  explicit SetLoops(Data data) : data_(data) {}
 
   /// Indices of the loops that stand around the walk; false when they are too many.
   bool start(std::span<const int> indices) {
@@ -61,7 +60,7 @@ class SetLoops {
     Loop& loop = loops_[count_++];
     loop = {set, dimension, members, 0, 0, isPrimitive(ks, set), nullptr, nullptr};
     if (members > fewMembers)
-      tie(ks, loop, tiedIndices(ks, {words, position, indices().subspan(before), set, dataStays_}));
+      tie(ks, loop, tiedIndices(ks, {words, position, indices().subspan(before), set, data_, settled_}));
     for (int i = 0; i < dimension; ++i) indices_[indexCount_++] = 0;
     return true;
   }
@@ -131,7 +130,8 @@ class SetLoops {
     loop.passed = found.grouped;
   }
 
-  const bool dataStays_;
+  const Data data_;
+  int settled_ = 0;  ///< see LoopHeader
   int count_ = 0;
   int indexCount_ = 0;
   std::array<Loop, MOST_LOOPS> loops_;

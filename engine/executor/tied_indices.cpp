@@ -15,7 +15,11 @@ namespace {
 /// the condition may fail, ask or warn: members that a comparison rules out must show that too.
 class ConditionReader {
  public:
-  ConditionReader(KSTTYPE& ks, const LoopHeader& loop) : ks_(ks), loop_(loop) {}
+  ConditionReader(KSTTYPE& ks, const LoopHeader& loop)
+      : ks_(ks),
+        loop_(loop),
+        values_(view(ks, ks.vars.variableValue)),
+        status_(view(ks, ks.vars.variableStatus)) {}
 
   /// Starts behind BEGCND.
   TiedIndices read(int position);
@@ -38,14 +42,17 @@ class ConditionReader {
     return true;
   }
   bool index(int place);
+  bool isSettled(int slot) const;
   bool variable(int slot);
-  bool element(int set);
+  bool element(int place, int set);
   bool combine(Op op);
   Part compare(Op op, const Part& x, const Part& y);
   bool step(const Instruction& i);
 
   KSTTYPE& ks_;
   const LoopHeader& loop_;
+  const View<double> values_;
+  const View<int> status_;
   std::array<Part, MOST_PARTS> parts_;
   int count_ = 0;
   std::array<Range, MOST_RANGES> ranges_;
@@ -59,16 +66,20 @@ bool ConditionReader::index(int place) {
                       : Part{Part::Index, double(own), 0});
 }
 
-bool ConditionReader::variable(int slot) {
-  const double value = at(ks_, ks_.vars.variableValue, slot);
-  const int status = at(ks_, ks_.vars.variableStatus, slot);
-  if (isOpenValue(ks_, value) || (loop_.dataStays && status < VARIABLE_FIXED)) return false;
-  const bool stays = taken(ShortWay::LimitsFromData) && loop_.dataStays && status == VARIABLE_GIVEN;
-  return push({stays ? Part::Number : Part::Other, value, 0});
+/// Whether a variable can be read without a question, a warning or an undetermined row.
+bool ConditionReader::isSettled(int slot) const {
+  return !isOpenValue(ks_, values_[slot]) && (loop_.data == Data::Changes || status_[slot] >= VARIABLE_FIXED);
 }
 
-/// Whether every member of the loop's set has an element with these subscripts.
-bool ConditionReader::element(int set) {
+bool ConditionReader::variable(int slot) {
+  if (!isSettled(slot)) return false;
+  const bool stays =
+      taken(ShortWay::LimitsFromData) && loop_.data != Data::Changes && status_[slot] == VARIABLE_GIVEN;
+  return push({stays ? Part::Number : Part::Other, values_[slot], 0});
+}
+
+/// Every member of the loop's set must have an element with these subscripts, and all elements a value.
+bool ConditionReader::element(int place, int set) {
   const int dimension = dimensionOf(ks_, set);
   if (!take(dimension)) return false;
   bool isOwn = set == loop_.set, isInside = isPrimitive(ks_, set) || at(ks_, ks_.sets.denseMark, set) < 0;
@@ -81,7 +92,13 @@ bool ConditionReader::element(int set) {
                                     : subscript.kind == Part::Number &&
                                           memberAt(ks_, primitive, {&subscript.value, 1}) > 0);
   }
-  return (isOwn || isInside) && push({Part::Other, 0, 0});
+  if (!isOwn && !isInside) return false;
+  const int attribute = at(ks_, ks_.sets.firstAttribute, set) + place - 1;
+  if (loop_.data == Data::Changes || (loop_.data == Data::Stays && loop_.settled != attribute))
+    for (int member = 1; member <= memberCount(ks_, set); ++member)
+      if (!isSettled(elementSlot(ks_, set, place, member))) return false;
+  loop_.settled = attribute;
+  return push({Part::Other, 0, 0});
 }
 
 ConditionReader::Part ConditionReader::compare(Op op, const Part& x, const Part& y) {
@@ -127,7 +144,7 @@ bool ConditionReader::step(const Instruction& i) {
     case Op::PUSHV:
       return variable(i.operands[0]);
     case Op::PUSHS:
-      return element(i.operands[1]);
+      return element(i.operands[0], i.operands[1]);
     case Op::CMPEQ:
     case Op::CMPLE:
     case Op::CMPGE:

@@ -15,13 +15,21 @@ struct TiedIndices {
   int first = 1, last = LARGEST_CAPACITY;  ///< members of a primitive set
 };
 
+/// What a walk over instructions finds in the variables that it reads.
+enum class Data : char {
+  Changes,
+  Stays,
+  Settled  ///< an earlier walk has found a value for each
+};
+
 /// The header of a loop, whose GETNEXT stands at `position`.
 struct LoopHeader {
   std::span<const int> words;
   int position;
   std::span<const int> around;  ///< members of the loops around it
   int set;
-  bool dataStays;  ///< the loop's body changes no data
+  Data data;
+  int& settled;  ///< the attribute whose elements were last found to have values
 };
 TiedIndices tiedIndices(KSTTYPE& ks, const LoopHeader& loop);
 

@@ -121,7 +121,7 @@ class SymbolicRow {
   const int target_;
   int position_ = 0;
   int top_ = 0;
-  SetLoops loops_{true};
+  SetLoops loops_{Data::Settled};
   std::vector<std::string> texts_;
   std::array<SymbolicValue, MOST_VALUES> stack_;
 };

@@ -100,16 +100,17 @@ TEST(TiedLoops, VisitAllMembersThatTheirOwnConditionsDoNotRuleOut) {
   }
 }
 
-// What goes wrong for a member ends the run, also where another part of the condition rules that member out.
-TEST(TiedLoops, FailInLargeSetsAsInSmallOnes) {
+// What a condition has to say of a member counts, also where another part of it rules that member out.
+TEST(TiedLoops, FailAndWarnInLargeSetsAsInSmallOnes) {
   for (const std::string condition :
-       {"A(I - 1) #GT# 0", "1/(I - 1) #GT# 0", "L(I, I) #GT# 0", "@LOG(I - 1) #GT# 0"}) {
+       {"I #GT# 1 #AND# A(I - 1) #GT# 0", "I #GT# 1 #AND# 1/(I - 1) #GT# 0", "I #GT# 1 #AND# L(I, I) #GT# 0",
+        "I #GT# 1 #AND# @LOG(I - 1) #GT# 0", "I #GT# 40 #AND# WITHOUT_VALUES(I) #GT# 0"}) {
     const auto outcome = [&](const std::string& members) {
-      return test::calculate(
-          "SETS: M/1.." + members + "/: A; P(M,M)|&1 #GT# 1: L; ENDSETS\r",
-          "@FOR(M: A = 1); @FOR(P: L = 1); @WRITE(@SUM(M(I)|I #GT# 1 #AND# " + condition + ": 1));");
+      return test::calculate("SETS: M/1.." + members + "/: A, WITHOUT_VALUES; P(M,M)|&1 #GT# 1: L; ENDSETS\r",
+                             "@FOR(M: A = 1); @FOR(P: L = 1); @WRITE(@SUM(M(I)|" + condition + ": 1));");
     };
     EXPECT_EQ(outcome("40"), outcome("5")) << condition;
+    EXPECT_GT(outcome("40").size(), 1) << condition;
   }
 }
 
