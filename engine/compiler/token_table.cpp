@@ -122,14 +122,6 @@ std::vector<SpellingNode> buildTree() {
 
 const std::vector<SpellingNode> SPELLINGS = buildTree();
 
-/// The children of the start by their characters: most walks, those of names, end there.
-const std::array<short, 256> BEGINNINGS = [] {
-  std::array<short, 256> nodes{};
-  for (int node = SPELLINGS[0].firstChild; node != 0; node = SPELLINGS[node].sibling)
-    nodes[static_cast<unsigned char>(SPELLINGS[node].character)] = static_cast<short>(node);
-  return nodes;
-}();
-
 }  // namespace
 
 const TokenInfo& infoOf(Token token) {
@@ -153,8 +145,7 @@ int nextState(int state, Token token) {
 }
 
 bool TokenSpelling::step(char upperCased) {
-  node_ =
-      node_ == 0 ? BEGINNINGS[static_cast<unsigned char>(upperCased)] : childOf(SPELLINGS, node_, upperCased);
+  node_ = childOf(SPELLINGS, node_, upperCased);
   return node_ != 0;
 }
 

@@ -4,7 +4,6 @@
 
 #include "engine/generator/generator.h"
 #include "engine/kernel/kernel.h"
-#include "engine/kernel/threads.h"
 
 namespace karst {
 
@@ -32,7 +31,6 @@ void buildColumns(KSTTYPE& ks, ScalarModel& model) {
   model.upper.assign(columns + 1, ks.run.infinity);
   const View<int> order = view(ks, ks.vars.slotAtPosition), integer = view(ks, ks.vars.isInteger);
   const View<double> lower = view(ks, ks.vars.lowerBound), upper = view(ks, ks.vars.upperBound);
-#pragma omp parallel for schedule(static) num_threads(threadCount(ks)) if (columns > 100)
   for (int j = 0; j < columns; ++j) {
     const int slot = order[ks.vars.fixedCount + 1 + j];
     double low = lower[slot], high = upper[slot];

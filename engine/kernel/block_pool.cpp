@@ -12,7 +12,6 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/several_models.h"
-#include "engine/kernel/threads.h"
 
 namespace karst {
 namespace {
@@ -20,7 +19,6 @@ namespace {
 constexpr int HEAD = 1, TAIL = 2;  // ends of the address-ordered chain, never given out
 constexpr std::int64_t UNIT = 8;   // bytes; every block is a whole number of units
 constexpr int ELEMENT_SIZE[] = {0, 1, 4, 2, 4, 4, 8, 8, 8};
-constexpr std::int64_t PARALLEL_COPY = 1 << 22;  // words; below that one thread copies as fast
 
 /// Handles from here on were never given out, and nothing stands in the table for them yet: writing all of it
 /// would take longer than solving a small model. Released handles are given out again first.
@@ -65,13 +63,7 @@ struct Table {
 
 void moveWords(KSTTYPE& ks, std::int64_t target, std::int64_t source, std::int64_t count) {
   int* const pool = ks.objects->pool - 1;
-  const bool overlap = std::max(target, source) < std::min(target, source) + count;
-  if (overlap || count < PARALLEL_COPY || omp_in_parallel()) {
-    std::memmove(pool + target, pool + source, count * sizeof(int));
-    return;
-  }
-#pragma omp parallel for schedule(static) num_threads(threadCount(ks))
-  for (std::int64_t i = 0; i < count; ++i) pool[target + i] = pool[source + i];
+  std::memmove(pool + target, pool + source, count * sizeof(int));
 }
 
 /// Words that n elements take, in whole units.
@@ -85,8 +77,7 @@ std::int64_t wordsFor(Element type, std::int64_t& n) {
 bool placeInGap(KSTTYPE& ks, int h, std::int64_t words) {
   const Table table{ks.blocks};
   if (words > ks.blocks.free) return false;
-  const int first = ks.blocks.compact == 1 ? table.prev(TAIL) : HEAD;  // no gap lies between packed blocks
-  for (int before = first; before != TAIL; before = table.next(before)) {
+  for (int before = HEAD; before != TAIL; before = table.next(before)) {
     if (table.gapAfter(before) < words) continue;
     table.start(h) = table.end(before);
     table.size(h) = static_cast<int>(words);

@@ -44,10 +44,6 @@ class FixedRowDuals {
   bool charge(int row, int own) {
     if (duals_[row] == 0) return true;
     const View<int> position = view(ks_, ks_.vars.positionOfSlot);
-    const std::span<const int> variables = rowVariables(ks_, row);
-    const bool usesFixed = std::ranges::any_of(
-        variables, [&](int slot) { return slot != own && position[slot] <= ks_.vars.fixedCount; });
-    if (own == 0 && !usesFixed) return true;
     if (interruptCode(ks_) != 0) return false;
     const RowGradient gradient = rowGradient(ks_, row);
     if (!gradient.defined) return false;
