@@ -2,6 +2,7 @@
 
 #include "engine/executor/executor.h"
 #include "engine/generator/generator.h"
+#include "engine/generator/one_root.h"
 #include "engine/generator/special_data.h"
 #include "engine/generator/structure.h"
 #include "engine/generator/transversal.h"
@@ -53,11 +54,9 @@ void listPairs(KSTTYPE& ks, const Pairs& pairs) {
 
 }  // namespace
 
-/// What must stay a column of the solver's model: variables that the caller names, and members of @POSD
-/// matrices and @ALLDIFF sets.
+/// What must stay a column of the solver's model: members of @POSD matrices and @ALLDIFF sets.
 void FixedVariables::markKept() {
-  kept_ = named_;
-  kept_.resize(ks_.vars.capacity + 1, 0);
+  kept_.assign(ks_.vars.capacity + 1, 0);
   const GrowingBlock<int>& matrices = ks_.compiler.posdAttributes;
   if (matrices.count > 0) trace(ks_, 1, "CREATING POSD VAR INDICATOR ARRAY...");
   for (int k = 1; k <= matrices.count; ++k) {
@@ -76,10 +75,18 @@ void FixedVariables::markKept() {
 bool FixedVariables::eligible(int row, int slot) {
   if (ks_.stochastic.stageCount >= 0 && at(ks_, ks_.vars.variableStage, slot) < 0) return false;  // random
   if (kept_[slot] != 0) return false;
-  if (!linearOnly_) return true;
-  const Dependence dependence = dependenceOf(ks_, row, slot);
-  if (dependence == Dependence::Unclear) refusedUnclearRow_ = true;
-  return dependence == Dependence::Linear || dependence == Dependence::LinearAmong;
+  if (linearOnly_) {
+    const Dependence dependence = dependenceOf(ks_, row, slot);
+    if (dependence == Dependence::Unclear) refusedUnclearRow_ = true;
+    if (dependence != Dependence::Linear && dependence != Dependence::LinearAmong) return false;
+  }
+  return rowVariables(ks_, row).size() > 1 || settles(row, slot);
+}
+
+/// Whether a row leaves its variable one value, all others being known. What earlier passes have fixed stays
+/// so: rows were built on it.
+bool FixedVariables::settles(int row, int slot) {
+  return at(ks_, ks_.vars.variableStatus, slot) == VARIABLE_FIXED || hasOneRoot(ks_, row, slot);
 }
 
 bool FixedVariables::reduce(int pass) {
@@ -134,6 +141,8 @@ bool FixedVariables::reduce(int pass) {
     const std::span<const int> own = rowVariables(ks_, row);
     if (!std::all_of(own.begin(), own.end(), [&](int other) { return other == slot || fixed[other] != 0; }))
       continue;
+    if (own.size() > 1 && !settles(row, slot)) continue;
+    if (!solve(row, slot, pass)) return false;
     fixed[slot] = 1;
     slots_.push_back(slot);
     rows_.push_back(row);
@@ -142,7 +151,6 @@ bool FixedVariables::reduce(int pass) {
   trace(ks_, 2, " NO. OF FIXED VARS FOUND:" + integerField(count, 6));
   showStatusItem(ks_, -item::Variables, ks_.vars.totalCount - count);
   showStatusItem(ks_, -item::Constraints, ks_.rows.count - count);
-  if (!solve(pass)) return false;
   if (ks_.io.traceLevel >= 1) listValues();
   return true;
 }
@@ -165,36 +173,27 @@ void FixedVariables::listValues() {
   }
 }
 
-bool FixedVariables::solve(int pass) {
-  result_.nonUniqueRoots.clear();
-  for (std::size_t i = 0; i < slots_.size(); ++i) {
-    const int slot = slots_[i], row = rows_[i];
-    const EquationResult solved = solveEquation(ks_, row, slot);
-    if (solved.status > 0) {
-      // One of several roots says nothing about the equations that build on it: the caller starts anew.
-      if (!result_.nonUniqueRoots.empty()) return false;
-      ks_.message.number1 = row;
-      ks_.message.number2 = slot;
-      ks_.message.number3 = solved.domainErrors;
-      ks_.message.number4 = solved.fraction.has_value() ? 1 : 0;
-      ks_.message.real1 = solved.fraction.value_or(0);
-      result_.message = msg::RootNotFound;
-      return false;
-    }
-    if (solved.status < 0) result_.nonUniqueRoots.emplace_back(row, slot);
-    int& source = at(ks_, ks_.vars.fixingStep, slot);
-    source = std::min(source, pass);
-    at(ks_, ks_.vars.variableStatus, slot) = VARIABLE_FIXED;
-    if (ks_.stochastic.stageCount >= 0) {
-      at(ks_, ks_.vars.variableStage, slot) = LARGEST_CAPACITY;
-      at(ks_, ks_.vars.variableStageSource, slot) = 0;
-    }
-    if (const int interrupt = interruptCode(ks_)) {
-      result_.message = interruptMessage(interrupt);
-      return false;
-    }
+bool FixedVariables::solve(int row, int slot, int pass) {
+  const EquationResult result = solveEquation(ks_, row, slot);
+  if (!result.solved) {
+    ks_.message.number1 = row;
+    ks_.message.number2 = slot;
+    ks_.message.number3 = result.domainErrors;
+    ks_.message.number4 = result.fraction.has_value() ? 1 : 0;
+    ks_.message.real1 = result.fraction.value_or(0);
+    result_.message = msg::RootNotFound;
+    return false;
   }
-  return true;
+  int& source = at(ks_, ks_.vars.fixingStep, slot);
+  source = std::min(source, pass);
+  at(ks_, ks_.vars.variableStatus, slot) = VARIABLE_FIXED;
+  if (ks_.stochastic.stageCount >= 0) {
+    at(ks_, ks_.vars.variableStage, slot) = LARGEST_CAPACITY;
+    at(ks_, ks_.vars.variableStageSource, slot) = 0;
+  }
+  const int interrupt = interruptCode(ks_);
+  if (interrupt != 0) result_.message = interruptMessage(interrupt);
+  return interrupt == 0;
 }
 
 void FixedVariables::finalOrders() {

@@ -79,12 +79,13 @@ Dependence dependenceOf(KSTTYPE& ks, int row, int slot);
 
 /// What solveEquation came to for an equation and the variable that it determines.
 struct EquationResult {
-  int status;  ///< 0 solved, -1 solved but the root isn't unique, 1 not solved
+  bool solved;
   int domainErrors;
   std::optional<double> fraction = {};  ///< a root that was refused because the variable must be whole
 };
 
-/// Solves a row for one variable, all others being known, and leaves the root as the variable's value.
+/// Solves a row that has one root for its variable, all others being known, and leaves the root as the
+/// variable's value.
 EquationResult solveEquation(KSTTYPE& ks, int row, int slot);
 
 /// Warns of members of primitive sets that have the name of an object of the model (message 146).

@@ -62,7 +62,6 @@ class Generation {
   bool buildSets();
   bool resetVariables();
   bool analyze();
-  bool warnAboutRoots(const StructureResult& result);
   std::vector<char> mentionedVariables();
   void separateParameters();
   bool load();
@@ -71,7 +70,6 @@ class Generation {
 
   KSTTYPE& ks_;
   const std::span<const int> submodels_;
-  std::vector<char> keep_;  ///< by slot: variables that no equation may fix
   ScalarModel model_;
 };
 
@@ -141,60 +139,28 @@ bool Generation::resetVariables() {
   return true;
 }
 
-bool Generation::warnAboutRoots(const StructureResult& result) {
-  GeneratedModel& g = ks_.generated;
-  const int count = static_cast<int>(result.nonUniqueRoots.size());
-  if (resize(ks_, g.nonUniquePairs, 2 * count) != POOL_DONE) return fail(msg::GeneratorOutOfMemory);
-  const View<int> pairs = view(ks_, g.nonUniquePairs);
-  for (int i = 0; i < count; ++i) {
-    pairs[2 * i + 1] = result.nonUniqueRoots[i].first;
-    pairs[2 * i + 2] = result.nonUniqueRoots[i].second;
-  }
-  g.nonUniqueRoots = count;
-  showMessage(ks_, msg::NonUniqueRoots);
-  return true;
-}
-
-/// Finds rows and fixed variables. An equation with more than one root must stay in the model: then all
-/// starts anew without fixing its variable.
+/// Finds rows and fixed variables.
 bool Generation::analyze() {
-  for (;;) {
-    if (!startSolverModel() || !buildSets() || !resetVariables()) return false;
-    if (!askOpenValues(ks_, PromptedValues::Data)) return fail(msg::Interrupted);
-    if (ks_.io.traceLevel >= 1) listCompiledModel(ks_);
-    if (integerOption(ks_, opt::CHKDUP) == 1) {
-      trace(ks_, 2, "CHECK FOR DUPE NAMES...");
-      warnOfNameClashes(ks_);
-    }
-    trace(ks_, 2, "CALL STRUCTURAL ANALYZER...");
-    const StructureResult result = analyzeStructure(ks_, submodels_, keep_);
-    trace(
-        ks_, 2,
-        "BACK FROM STRUCTURAL ANALYZER, NERR: " + std::to_string(std::max(result.runStatus, result.message)));
-    trace(ks_, 2, "FIXED VARIABLE COUNT: " + std::to_string(ks_.vars.fixedCount));
-    if (result.runStatus != 0) {
-      reportRunError(ks_, result.runStatus);
-      return false;
-    }
-    if (result.message != 0) {
-      failAtLine(result.message);
-      return result.message == msg::RootNotFound && ks_.message.number3 > 0 ? fail(msg::RowArithmeticError)
-                                                                            : false;
-    }
-    if (result.nonUniqueRoots.empty()) return true;
-
-    bool marked = false;
-    keep_.resize(ks_.vars.capacity + 1, 0);
-    for (const auto& [row, slot] : result.nonUniqueRoots) {
-      marked = marked || keep_[slot] == 0;
-      keep_[slot] = 1;
-    }
-    if (integerOption(ks_, opt::SUBOUT) < 1 || !marked) return warnAboutRoots(result);
-    trace(ks_, 1, "NON-UNIQUE ROOTS FOUND...RESTARTING REDUCTION...");
-    for (const auto& [row, slot] : result.nonUniqueRoots)
-      trace(ks_, 1, "UNABLE TO SUB OUT " + nameOfVariable(ks_, slot) + " DUE TO NON-UNIQUE ROOTS...");
-    forgetGenerated();
+  if (!startSolverModel() || !buildSets() || !resetVariables()) return false;
+  if (!askOpenValues(ks_, PromptedValues::Data)) return fail(msg::Interrupted);
+  if (ks_.io.traceLevel >= 1) listCompiledModel(ks_);
+  if (integerOption(ks_, opt::CHKDUP) == 1) {
+    trace(ks_, 2, "CHECK FOR DUPE NAMES...");
+    warnOfNameClashes(ks_);
   }
+  trace(ks_, 2, "CALL STRUCTURAL ANALYZER...");
+  const StructureResult result = analyzeStructure(ks_, submodels_);
+  trace(ks_, 2,
+        "BACK FROM STRUCTURAL ANALYZER, NERR: " + std::to_string(std::max(result.runStatus, result.message)));
+  trace(ks_, 2, "FIXED VARIABLE COUNT: " + std::to_string(ks_.vars.fixedCount));
+  if (result.runStatus != 0) {
+    reportRunError(ks_, result.runStatus);
+    return false;
+  }
+  if (result.message == 0) return true;
+  failAtLine(result.message);
+  return result.message == msg::RootNotFound && ks_.message.number3 > 0 ? fail(msg::RowArithmeticError)
+                                                                        : false;
 }
 
 /// By slot: what the rows and declarations of the chosen submodels mention, or those of the model outside of

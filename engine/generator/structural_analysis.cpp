@@ -34,11 +34,8 @@ namespace {
 /// One run of the analyzer: passes over the model's expressions until each has reported all its rows.
 class Analysis {
  public:
-  Analysis(KSTTYPE& ks, std::span<const int> submodels, const std::vector<char>& keep)
-      : ks_(ks),
-        pending_(ks.code.expressionCount + 1, 0),
-        rerun_(pending_.size(), 0),
-        fixed_(ks, keep, result_) {
+  Analysis(KSTTYPE& ks, std::span<const int> submodels)
+      : ks_(ks), pending_(ks.code.expressionCount + 1, 0), rerun_(pending_.size(), 0), fixed_(ks, result_) {
     markPending(submodels);
   }
 
@@ -364,8 +361,8 @@ bool Analysis::applyRowProperties(const std::vector<RowFindings>& findings) {
 
 }  // namespace
 
-StructureResult analyzeStructure(KSTTYPE& ks, std::span<const int> submodels, const std::vector<char>& keep) {
-  const StructureResult result = Analysis(ks, submodels, keep).run();
+StructureResult analyzeStructure(KSTTYPE& ks, std::span<const int> submodels) {
+  const StructureResult result = Analysis(ks, submodels).run();
   endProgressBox();
   trace(ks, 1, "EXIT SYMBOLIC EXECUTOR");
   return result;

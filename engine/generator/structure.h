@@ -1,7 +1,6 @@
 #pragma once
 
 #include <span>
-#include <utility>
 #include <vector>
 
 #include "engine/kernel/state.h"
@@ -12,21 +11,18 @@ namespace karst {
 struct StructureResult {
   int runStatus = 0;  ///< of an expression that failed, for reportRunError
   int message = 0;    ///< any other failure
-  /// Equations that have more than one root: row, and the variable that it was solved for.
-  std::vector<std::pair<int, int>> nonUniqueRoots;
 
   bool failed() const { return runStatus != 0 || message != 0; }
 };
 
-/// Finds the model's rows, fixes the variables that single equations determine (but none that `keep` marks),
-/// and orders rows and variables: fixed ones first. An empty list of submodels is the model without them.
-StructureResult analyzeStructure(KSTTYPE& ks, std::span<const int> submodels, const std::vector<char>& keep);
+/// Finds the model's rows, fixes the variables that single equations determine, and orders rows and
+/// variables: fixed ones first. An empty list of submodels is the model without them.
+StructureResult analyzeStructure(KSTTYPE& ks, std::span<const int> submodels);
 
 /// The rows and variables of one pass that equations fix.
 class FixedVariables {
  public:
-  FixedVariables(KSTTYPE& ks, const std::vector<char>& keep, StructureResult& result)
-      : ks_(ks), named_(keep), result_(result) {}
+  FixedVariables(KSTTYPE& ks, StructureResult& result) : ks_(ks), result_(result) {}
 
   /// Solves the equations that determine one variable each, in the order in which they need each other.
   /// False when the run has failed.
@@ -41,11 +37,11 @@ class FixedVariables {
  private:
   void markKept();
   bool eligible(int row, int slot);
-  bool solve(int pass);
+  bool settles(int row, int slot);
+  bool solve(int row, int slot, int pass);
   void listValues();
 
   KSTTYPE& ks_;
-  const std::vector<char>& named_;
   StructureResult& result_;
   std::vector<char> kept_;         ///< by slot: no equation may fix it
   std::vector<int> rows_, slots_;  ///< the fixing rows and what they fix, in their order

@@ -71,13 +71,6 @@ std::string optionRange(KSTTYPE&, int number) {
   return realText(o.realMinimum) + (o.realMaximum == -1 ? " to +inf." : " to " + realText(o.realMaximum));
 }
 
-std::string nonUniquePair(KSTTYPE& ks, int i) {
-  if (i > ks.generated.nonUniqueRoots) return {};
-  const int row = at(ks, ks.generated.nonUniquePairs, 2 * i - 1);
-  const int slot = at(ks, ks.generated.nonUniquePairs, 2 * i);
-  return rowName(ks, row) + ", " + variableName(ks, slot);
-}
-
 template <class Result>
 struct Entry {
   std::string_view name;
@@ -91,7 +84,6 @@ constexpr Entry<int> INTEGERS[] = {
     {"number4", [](KSTTYPE& ks) { return ks.message.number4; }},
     {"modelLines", [](KSTTYPE& ks) { return ks.model.lineCount; }},
     {"executingLine", [](KSTTYPE& ks) { return ks.message.executingLine; }},
-    {"nonUniqueRoots", [](KSTTYPE& ks) { return ks.generated.nonUniqueRoots; }},
     {"truncatedNumbers", [](KSTTYPE& ks) { return ks.reader.truncatedNumbers; }},
 };
 
@@ -125,7 +117,6 @@ constexpr struct {
     {"expression", [](KSTTYPE& ks, int i) { return integerText(expressionAt(ks, i)); }},
     {"element", element},
     {"range", optionRange},
-    {"nonUniquePair", nonUniquePair},
 };
 
 template <class Table>

@@ -88,10 +88,7 @@ bool SolutionReport::mayStart() {
   if (!staged_ && !oneOfSeveral && integerOption(ks_, opt::DUALCO) >= 1 && ks_.solver.dualsKnown == 0)
     message(196);
   if (ks_.model.solutionStatus == NB_STATUS_UNKNOWN && ks_.vars.totalCount == 0) return false;
-  if (!isSolutionPresent(ks_))
-    message(92);
-  else if (ks_.generated.nonUniqueRoots > 0)
-    message(66);
+  if (!isSolutionPresent(ks_)) message(92);
   return true;
 }
 

@@ -4,6 +4,7 @@
 
 #include "engine/compiler/compiler.h"
 #include "engine/generator/generator.h"
+#include "engine/generator/one_root.h"
 #include "engine/generator/transversal.h"
 #include "tests/engine/test_host.h"
 
@@ -85,12 +86,12 @@ class EquationSolver : public testing::Test {
   KSTTYPE& ks = engine.ks;
 };
 
-TEST_F(EquationSolver, FindsRootsWithinBoundsAndLooksForOthers) {
-  constexpr double none = 1e307, pi = 3.14159265358979;
-  constexpr int solved = 0, notUnique = -1, unsolved = 1;
+TEST_F(EquationSolver, FindsTheOneRootWithinBounds) {
+  constexpr double none = 1e307;
+  constexpr bool solved = true, unsolved = false;
   struct {
     const char* equation;
-    int status;
+    bool isSolved;
     double root;
     double start = 1, lower = -none, upper = none;
     bool integer = false;
@@ -103,34 +104,19 @@ TEST_F(EquationSolver, FindsRootsWithinBoundsAndLooksForOthers) {
       {"X = 5", unsolved, 3, 1, 0, 3},
       {"X = 5", unsolved, 1, 1, 3, 1},
       {"X^2 = 4", solved, 2, 1, 0, none},
-      {"X^2 = 4", notUnique, 2},
-      {"X^2 = 4", notUnique, -2, -1},
-      {"X^2 = 4", notUnique, 2, 1, -none, none, true},
-      {"(X - 1319)*(X - 1888) = 0", notUnique, 1319},
-      {"(X + 3)*(X - 2320)*(X - 2991) = 0", notUnique, 2320, 1, 0, none},
-      {"(X + 2.25)*(X - 12) = 0", solved, 12, 1, -none, none, true},
-      {"X^2 = X", notUnique, 0, 1.2345678, 0, none},
-      {"X^3 - 6*X^2 + 11*X = 6", notUnique, 1, 0, 0, none},
-      {"X^2 = -1", unsolved, NAN},
-      // three points on a line prove no line
-      {"@ABS(X) = 3", notUnique, 3},
-      {"@MOD(X, 7) = 3", notUnique, 3, 1, 0, 30},
-      {"@SMIN(X, 10 - X) = 3", notUnique, 3},
-      {"0*X = 0", notUnique, 1},
-      {"@FLOOR(X) = 2", notUnique, 2},
+      {"X^2 = -1", unsolved, NAN, 1, 0, none},
       {"2*X = 5", unsolved, 2.5, 1, -none, none, true},
       {"X = 3", solved, 3, 1, -none, none, true},
       {"59.002*X = 2397015.252", solved, 40626, 1, -none, none, true},  // beside 40626, by rounding
       {"@LOG(X) = 1", solved, std::exp(1), 1, 0, none, false, 1},
       {"5*X + X = 24", solved, 4, 1.2345678, 0, none},  // one end of the bracket stays away from the root
-      {"1000*@SIN(X) = 0", solved, pi, 3, 2, 4},
-      {"1/(X - 1.3) = -0.3", unsolved, NAN, 1, 0, none},  // a sign changes there, but it is a pole
       // steep functions, along which secants creep
       {"@EXP(X) = 50", solved, std::log(50), 1.2345678, 0, none},
       {"X^5 = 900", solved, std::pow(900, 0.2), 1.2345678, 0, none},
       {"1000*1.05^X = 15000", solved, std::log(15) / std::log(1.05), 1.2345678, 0, none},
       {"@EXP(X) = 1000000", solved, std::log(1e6), 0, 0, none},  // the first steps overflow
-      {"X/(1 + X) = 0.99999", solved, 99999, 0, 0, none},        // nearly flat around its root
+      {"1 - 1/(1 + X) = 0.99999", solved, 99999, 0, 0, none},    // nearly flat around its root
+      {"X^3 = 27", solved, 3, 1, 0, 3},                          // a bound
   };
   for (const auto& c : cases) {
     compile(c.equation);
@@ -138,11 +124,42 @@ TEST_F(EquationSolver, FindsRootsWithinBoundsAndLooksForOthers) {
     at(ks, ks.vars.lowerBound, 1) = c.lower;
     at(ks, ks.vars.upperBound, 1) = c.upper;
     at(ks, ks.vars.isInteger, 1) = c.integer;
+    EXPECT_TRUE(hasOneRoot(ks, 1, 1)) << c.equation;
     const EquationResult result = solveEquation(ks, 1, 1);
-    EXPECT_EQ(result.status, c.status) << c.equation;
+    EXPECT_EQ(result.solved, c.isSolved) << c.equation;
     if (std::isnan(c.root)) continue;
     EXPECT_NEAR(at(ks, ks.vars.variableValue, 1), c.root, 1e-5) << c.equation;
     EXPECT_EQ(result.domainErrors, c.domainErrors) << c.equation;
+  }
+}
+
+TEST_F(EquationSolver, LeavesRowsThatMayHaveSeveralRoots) {
+  struct {
+    const char* equation;
+    double lower = 0, upper = 1e307;
+  } const cases[] = {
+      {"X^2 = 4", -1e307},
+      {"X*(X - 100) = 0", 0, 100},
+      {"X^3 - 6*X^2 + 11*X = 6"},
+      {"1/(X - 1000) = 1"},  // a pole lies between
+      {"1/X - X = 0", -1e307},
+      {"X^(-1) - X = 0", -1e307},
+      {"@ABS(X) = 3"},
+      {"@SIN(X) = 1", 0, 20},
+      {"@MOD(X, 7) = 3"},
+      {"@FLOOR(X) = 2"},
+      {"X - @INT(X) = 0"},
+      {"@SMIN(X, 10 - X) = 3"},
+      {"@IF(X #GT# 2, 3, X) = 3"},
+      {"0*X = 0"},
+      {"0.1*X + 0.2*X - 0.3*X = 0"},
+  };
+  for (const auto& c : cases) {
+    compile(c.equation);
+    at(ks, ks.vars.lowerBound, 1) = c.lower;
+    at(ks, ks.vars.upperBound, 1) = c.upper;
+    at(ks, ks.vars.isInteger, 1) = 0;
+    EXPECT_FALSE(hasOneRoot(ks, 1, 1)) << c.equation;
   }
 }
 

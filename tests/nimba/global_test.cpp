@@ -8,6 +8,7 @@
 
 using namespace nimba_test;
 using namespace karst::nimba;
+using karst::Interval;
 
 namespace {
 

@@ -55,16 +55,13 @@ struct GeneratedModel {
   Block<int> sharedRows;  ///< negative where the column isn't linear
   Block<int> sharedStarts;
 
-  int blockRows;              ///< rows that the model has put into decomposition blocks
-  int nonUniqueRoots;         ///< fixed rows whose variable has more than one solution
-  Block<int> nonUniquePairs;  ///< row and variable of each
+  int blockRows;  ///< rows that the model has put into decomposition blocks
 
   Declarations declared;
 
   /// All of them, for the release.
   void blocks(auto use) {
-    use(costDecrease, costIncrease, rhsDecrease, rhsIncrease, sharedCoefficients, sharedRows, sharedStarts,
-        nonUniquePairs);
+    use(costDecrease, costIncrease, rhsDecrease, rhsIncrease, sharedCoefficients, sharedRows, sharedStarts);
     declared.blocks(use);
   }
 };

@@ -52,9 +52,9 @@ void BendRows::hold(const LinearExpression& line, char type) {
 }
 
 bool BendRows::isWhole(const LinearExpression& line) const {
-  return nimba::isWhole(line.constant) &&
+  return karst::isWhole(line.constant) &&
          std::all_of(line.terms.begin(), line.terms.end(), [&](const LinearTerm& term) {
-           return data_.columnType[term.column] != 'C' && nimba::isWhole(term.coefficient);
+           return data_.columnType[term.column] != 'C' && karst::isWhole(term.coefficient);
          });
 }
 

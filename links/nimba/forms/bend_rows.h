@@ -1,7 +1,7 @@
 #pragma once
 
 #include "links/nimba/forms/row_values.h"
-#include "links/nimba/rows/interval.h"
+#include "numerics/interval.h"
 
 namespace karst::nimba {
 

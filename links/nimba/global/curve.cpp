@@ -266,7 +266,7 @@ Interval Curve::range(const Interval& x) const {
         const Interval size = sizeOf(x);
         return {size.low * size.low, size.high * size.high};
       }
-      return nimba::power(x, parameter_);
+      return karst::power(x, parameter_);
     case Exponential:
       return {std::exp(x.low), std::exp(x.high)};
     case Logarithm:

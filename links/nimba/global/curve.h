@@ -6,7 +6,7 @@
 #include <optional>
 #include <vector>
 
-#include "links/nimba/rows/interval.h"
+#include "numerics/interval.h"
 #include "numerics/functions.h"
 
 namespace karst::nimba {

@@ -21,7 +21,7 @@ std::optional<Interval> Curve::curvature(const Interval& x) const {
     case Power:
       if (hasPole_ && x.holds(0)) return {};
       if (!isWhole(parameter_) && x.low <= 0) return {};
-      return parameter_ * (parameter_ - 1) * nimba::power(x, parameter_ - 2);
+      return parameter_ * (parameter_ - 1) * karst::power(x, parameter_ - 2);
     case Exponential:
       return range(x);
     case Logarithm:

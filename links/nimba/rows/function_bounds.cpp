@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "links/nimba/rows/bounds_from_rows.h"
-#include "links/nimba/rows/interval.h"
+#include "numerics/interval.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/rows/row_code.h"
 #include "links/nimba/rows/table_bends.h"

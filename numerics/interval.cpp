@@ -1,6 +1,6 @@
-#include "links/nimba/rows/interval.h"
+#include "numerics/interval.h"
 
-namespace karst::nimba {
+namespace karst {
 namespace {
 
 double signedRoot(double value, double exponent) {
@@ -38,4 +38,4 @@ Interval baseOf(const Interval& result, double exponent, const Interval& known) 
   return isWhole(exponent) ? ofSize(size, known) : size;
 }
 
-}  // namespace karst::nimba
+}  // namespace karst

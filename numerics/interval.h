@@ -6,7 +6,7 @@
 
 // Arithmetic with ranges of values. Results aren't widened by rounding errors: callers that prove something
 // leave room for them.
-namespace karst::nimba {
+namespace karst {
 
 constexpr double UNLIMITED = std::numeric_limits<double>::infinity();
 
@@ -66,4 +66,4 @@ Interval power(const Interval& base, double exponent);
 // The bases whose power lies in `result`.
 Interval baseOf(const Interval& result, double exponent, const Interval& known);
 
-}  // namespace karst::nimba
+}  // namespace karst
