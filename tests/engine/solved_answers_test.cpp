@@ -6,6 +6,11 @@ namespace {
 
 using namespace karst;
 
+std::string goalOf(const std::string& rows) {
+  return test::calculate("SETS: S/1..5/: PART; ENDSETS\rSUBMODEL M: [GOAL] " + rows + " ENDSUBMODEL\r",
+                         "@SET('TERSEO', 2); @SOLVE(M); @WRITE(@FORMAT(GOAL, '.3f'));");
+}
+
 // What a report tells is what its reader gets with a pencil: fees and price steps count at the value that is
 // shown, not a hair's breadth beside it, and no row is broken.
 TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
@@ -19,11 +24,43 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
        "X >= Z + 1 - 50*B; Z >= Y + 4 - 50*(1 - C); Y >= Z + 1 - 50*C; @BIN(A); @BIN(B); @BIN(C); B >= 1;",
        "15.000"},
   };
-  for (const auto& c : cases)
-    EXPECT_EQ(test::calculate("SUBMODEL M: [GOAL] " + std::string(c.rows) + " ENDSUBMODEL\r",
-                              "@SET('TERSEO', 2); @SOLVE(M); @WRITE(@FORMAT(GOAL, '.3f'));"),
-              c.objective)
-        << c.rows;
+  for (const auto& c : cases) EXPECT_EQ(goalOf(c.rows), c.objective) << c.rows;
+}
+
+// An equation with one unknown may leave it several values, or one that is hard to find: the best one counts.
+TEST(SolvedAnswers, AreTheBestRootsOfEquations) {
+  const struct {
+    const char *rows, *objective;
+  } cases[] = {
+      // whole pallets
+      {"MIN = X; X >= 400; @MOD(X, 144) = 0; @GIN(X);", "432.000"},
+      {"MAX = X; @MOD(X + 1, 4) = 0; X <= 50;", "47.000"},
+      {"MAX = X; @WRAP(X, 7) = 3; X <= 50;", "45.000"},
+      {"MAX = X; @MOD(X, 2) + @MOD(X, 3) = 0; X <= 20;", "18.000"},
+      {"MAX = X + Y; @MOD(X, 3) = 0; X <= 3.5; Y <= 1;", "4.000"},
+      // whole numbers
+      {"MAX = X; @MOD(X, 1) = 0; X <= 9.5;", "9.000"},
+      {"MAX = X; X = @INT(X); X <= 9.5;", "9.000"},
+      {"MAX = X; X = @FLOOR(X); @BND(-9.5, X, -1.5);", "-2.000"},
+      {"MIN = X; @FLOOR(X) = 2;", "2.000"},
+      {"MIN = X; @ROUND(X, 1) = 2.5;", "2.450"},
+      {"MAX = X; @ROUNDUP(X, 0) = 3;", "3.000"},
+      {"MIN = X; @ROUNDDOWN(X, -1) = 20;", "20.000"},
+      // curves
+      {"MAX = X; X*(X - 100) = 0; @BND(0, X, 100);", "100.000"},
+      {"MIN = X; X^2 = 4; @FREE(X);", "-2.000"},
+      {"MAX = X*Y; X^2 = 4; Y <= 3;", "6.000"},
+      {"MAX = X; X^3 - 6*X^2 + 11*X = 6;", "3.000"},
+      {"MAX = X; @ABS(X - 3) = 2;", "5.000"},
+      {"MAX = X; @SIN(X) = 1; X <= 20;", "14.137"},
+      {"MIN = X; 1/(X - 1000) = 1;", "1001.000"},
+      // any value does
+      {"MAX = X; X*Y = 0; Y = 0; X <= 4;", "4.000"},
+      {"MAX = X; 0.1*X + 0.2*X - 0.3*X = 0; X <= 4;", "4.000"},
+      // other rows depend on it
+      {"MAX = @SUM(S: PART); N^2 = 9; @FOR(S: PART <= 1); @FOR(S(I) | I #GT# N: PART(I) = 0);", "3.000"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(goalOf(c.rows), c.objective) << c.rows;
 }
 
 }  // namespace

@@ -7,8 +7,8 @@
 #include "tests/nimba/test_model.h"
 
 using namespace nimba_test;
+using namespace karst;
 using namespace karst::nimba;
-using karst::Interval;
 
 namespace {
 

@@ -78,15 +78,18 @@ void BendRemover::replace(int place) {
     replaceComparison(place);
   else if (isCondition(code))
     replaceJoined(place);
+  else if (isRounding(code))
+    replaceRounding(place);
   else
     replaceLargest(place);
 }
 
 void BendRemover::replaceInside(int place) {
   const RowValues::Value& value = row_[place];
-  if (value.step.code != ScalarCode::ABS && !isCondition(value.step.code)) {
+  const int code = value.step.code;
+  if (code != ScalarCode::ABS && !isCondition(code) && !isRounding(code)) {
     std::vector<int> arguments = row_.argumentsOf(place);
-    if (value.step.code == ScalarCode::IF) arguments.pop_back();  // the condition
+    if (code == ScalarCode::IF) arguments.pop_back();  // the condition
     for (const int argument : arguments) row_[argument].harm = value.harm;
   }
   for (const int bend : bendsIn(value.first, place - 1)) replace(bend);
@@ -248,6 +251,31 @@ void BendRemover::replaceJoined(int place) {
   for (const int i : {1, 0}) added.hold(sum(isTrue, -1, parts[i]), type);
   added.hold(sum(sum(sum(parts[1], 1, parts[0]), -1, isTrue), 1, {{}, all ? -1.0 : 0.0}), type);
   row_[place].words = added.wordsOf(isTrue);
+}
+
+// A whole column counts units.
+void BendRemover::replaceRounding(int place) {
+  const int code = row_[place].step.code;
+  const std::vector<int> arguments = row_.argumentsOf(place);
+  const std::optional<LinearExpression> value = row_.linear(arguments.back());
+  const double second = arguments.size() > 1 ? row_.constant(arguments[0]) : 0;
+  if (!value || std::isnan(second)) return;
+  LinearExpression result;
+  if (code == ScalarCode::INT) {
+    result = added.multipleBelow(*value, 1);
+  } else if (code == ScalarCode::MOD || code == ScalarCode::WRAP) {
+    if (second <= 0) return;
+    const double first = code == ScalarCode::WRAP ? 1 : 0;
+    result = sum(*value, -1, added.multipleBelow(sum(*value, -1, {{}, first}), second));
+  } else {  // these take numbers below 0 like those above
+    const auto [low, high] = added.reachOf(*value);
+    if (low < 0 && high > 0) return;
+    const double unit = std::pow(10, -std::trunc(second));
+    const double way = (low >= 0 ? 1 : -1) * (code == ScalarCode::EP_ROUNDUP ? -1 : 1);
+    const double half = code == ScalarCode::EP_ROUND ? unit / 2 : 0;
+    result = sum({}, way, added.multipleBelow(sum({{}, half}, way, *value), unit));
+  }
+  row_[place].words = added.wordsOf(result);
 }
 
 // The value as a line that is 0 or 1; nothing where it may be something else.

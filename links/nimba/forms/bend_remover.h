@@ -34,6 +34,7 @@ class BendRemover {
   void replaceChoice(int place);
   void replaceComparison(int place);
   void replaceJoined(int place);
+  void replaceRounding(int place);
   std::optional<LinearExpression> switchOf(int place) const;
 
   RowValues row_;

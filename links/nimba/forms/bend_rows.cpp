@@ -15,13 +15,17 @@ bool BendRows::isSwitch(int column) const {
 Interval BendRows::limitsOf(const LinearExpression& line) const {
   constexpr Interval anything{-NB_INFINITY, NB_INFINITY};
   if (!hasSwitches_) return anything;
-  Interval limits{line.constant, line.constant};
   for (const LinearTerm& term : line.terms) {
     const Interval& column = limits_[term.column];
     if (isInfinite(column.low) || isInfinite(column.high)) return anything;
-    limits = limits + term.coefficient * column;
   }
-  return limits;
+  return reachOf(line);
+}
+
+Interval BendRows::reachOf(const LinearExpression& line) const {
+  Interval reach{line.constant, line.constant};
+  for (const LinearTerm& term : line.terms) reach = reach + term.coefficient * limits_[term.column];
+  return reach;
 }
 
 std::vector<int> BendRows::wordsOf(const LinearExpression& line) {
@@ -84,6 +88,18 @@ LinearExpression BendRows::positivePart(const LinearExpression& line, Harm harm,
   hold(sum(part, -1, {{{isOver, high}}}), 'L');
   hold(sum(sum(part, -1, line), -1, {{{isOver, low}}, -low}), 'L');
   return part;
+}
+
+LinearExpression BendRows::multipleBelow(const LinearExpression& line, double unit) {
+  const auto [low, high] = limitsOf(line);
+  const auto count = [&](double limit) { return isInfinite(limit) ? limit : std::floor(limit / unit); };
+  const LinearExpression multiple{{{addColumn('I', count(low), count(high)), unit}}};
+  const bool whole = isWhole(line) && karst::isWhole(unit);
+  hasSteps |= !whole;
+  const LinearExpression rest = sum(line, -1, multiple);
+  hold(rest, 'G');
+  hold(sum(rest, 1, {{}, (whole ? 1 : gap_) - unit}), 'L');
+  return multiple;
 }
 
 LinearExpression BendRows::timesSwitch(const LinearExpression& line, const LinearExpression& isOn) {

@@ -27,6 +27,8 @@ class BendRows {
   std::span<const Interval> limits() const { return limits_; }
   // What the line can be between its columns' limits; anything where there are no switches.
   Interval limitsOf(const LinearExpression& line) const;
+  // The same, also where only one side is limited.
+  Interval reachOf(const LinearExpression& line) const;
   std::vector<int> wordsOf(const LinearExpression& line);
 
   int addColumn(char type, double lower, double upper);
@@ -40,6 +42,8 @@ class BendRows {
   int addSide(const LinearExpression& line, bool zeroIsOver, Harm harm, bool staysInside);
   // The line where it is above 0, else 0. `isOver` is a switch that tells this already, or -1.
   LinearExpression positivePart(const LinearExpression& line, Harm harm, int isOver);
+  // The largest multiple of the unit that isn't above the line.
+  LinearExpression multipleBelow(const LinearExpression& line, double unit);
   // The line where the switch is on, else 0.
   LinearExpression timesSwitch(const LinearExpression& line, const LinearExpression& isOn);
 

@@ -18,9 +18,15 @@ bool isCondition(int code) {
   return isComparison(code) || code == ScalarCode::AND || code == ScalarCode::OR || code == ScalarCode::NOT;
 }
 
+bool isRounding(int code) {
+  return code == ScalarCode::INT || code == ScalarCode::FLOOR || code == ScalarCode::MOD ||
+         code == ScalarCode::WRAP || code == ScalarCode::EP_ROUND || code == ScalarCode::EP_ROUNDUP ||
+         code == ScalarCode::EP_ROUNDDOWN;
+}
+
 bool isBent(int code) {
   return code == ScalarCode::ABS || code == ScalarCode::MAX || code == ScalarCode::MIN ||
-         code == ScalarCode::IF || isCondition(code);
+         code == ScalarCode::IF || isCondition(code) || isRounding(code);
 }
 
 bool RowValues::read(std::span<const int> code) {

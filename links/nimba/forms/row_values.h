@@ -17,6 +17,8 @@ Harm scaled(Harm harm, double factor);
 bool isComparison(int code);
 // A comparison, or several that are joined.
 bool isCondition(int code);
+// A rounding function or a remainder.
+bool isRounding(int code);
 // Whether the value of such a step bends or leaps, but is straight otherwise.
 bool isBent(int code);
 
