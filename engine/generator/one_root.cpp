@@ -148,6 +148,10 @@ bool RowCourse::apply(ScalarCode code, Course* arguments) {
     case ScalarCode::PSN:
       x = rising(x, {0, 1});
       return true;
+    case ScalarCode::IF:
+      if (!x.isNumber()) return false;
+      x = arguments[x.value.low != 0 ? 1 : 2];
+      return true;
     case ScalarCode::LN:
     case ScalarCode::LOG10:
     case ScalarCode::SINH:

@@ -116,7 +116,8 @@ TEST_F(EquationSolver, FindsTheOneRootWithinBounds) {
       {"1000*1.05^X = 15000", solved, std::log(15) / std::log(1.05), 1.2345678, 0, none},
       {"@EXP(X) = 1000000", solved, std::log(1e6), 0, 0, none},  // the first steps overflow
       {"1 - 1/(1 + X) = 0.99999", solved, 99999, 0, 0, none},    // nearly flat around its root
-      {"X^3 = 27", solved, 3, 1, 0, 3},                          // a bound
+      {"@IF(2 #GT# 1, X, 2*X) = 6", solved, 6},
+      {"X^3 = 27", solved, 3, 1, 0, 3},  // a bound
   };
   for (const auto& c : cases) {
     compile(c.equation);
