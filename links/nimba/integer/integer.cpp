@@ -182,8 +182,7 @@ class Search {
   int solvePart(ModelData& part, std::vector<ModelData>& parts) {
     if (!writeRowsAsBounds(part, realParameter(model_, Parameter::IntegerTolerance))) return NB_OK;
     if (!tightenWholeRows(part)) return NB_OK;
-    // The continuous problem first: it settles what is infeasible or unbounded, and its basis starts the
-    // search.
+    // The continuous problem first: it settles what is infeasible or unbounded.
     Solution relaxed;
     std::vector<unsigned char> basis;
     const int stopped = solveLinear(model_, part, NB_METHOD_FREE, watch_, relaxed, basis);
@@ -205,7 +204,8 @@ class Search {
     model_.progress.bound = isOptimal ? relaxed.objective : -part.sense * NB_INFINITY;
     const double cutoff = unbounded ? NB_INFINITY : cutoff_;
     // Cuts lead a search far away where there is no end to a column.
-    TreeResult tree = search(part, basis, cutoff, unbounded ? SearchWay::Plain : way_);
+    TreeResult tree = way_ == SearchWay::Small ? searchSmall(model_, part, basis, cutoff, watch_)
+                                               : search(part, cutoff, unbounded ? SearchWay::Plain : way_);
     solution_.simplexIterations = tree.simplexIterations;
     solution_.nodes += tree.nodes;
     if (isInfinite(bound_)) bound_ = tree.bound;
@@ -270,34 +270,31 @@ class Search {
 
   // Preprocessing and cuts err now and then. A short search without them tells where a problem is small, and
   // small ones are those in which they err: then a search that trusts less goes on from what was found.
-  TreeResult search(const ModelData& part, const std::vector<unsigned char>& basis, double cutoff,
-                    SearchWay way) {
-    if (way_ == SearchWay::Small) return searchSmall(model_, part, basis, cutoff, watch_);
+  TreeResult search(const ModelData& part, double cutoff, SearchWay way) {
     const double start = watch_.secondsUsed();
-    TreeResult tree = searchLibrary().searchTree(model_, part, basis, cutoff, way, watch_);
+    TreeResult tree = searchLibrary().searchTree(model_, part, cutoff, way, watch_);
     if (way == SearchWay::Plain || !tree.finished) return tree;
     std::vector<double> better;
     if (isWhole(part, tree.best)) {
       // Nobody should hear on a busy machine that there is no solution where there is one.
       const double least = tree.best.empty() && best_.empty() ? 0.5 : 0.02;
-      better = findBetter(part, basis, cutoff, tree.best, least + 0.1 * (watch_.secondsUsed() - start));
+      better = findBetter(part, cutoff, tree.best, least + 0.1 * (watch_.secondsUsed() - start));
       if (better.empty()) return tree;
       cutoff = cutoffFor(part, valueOf(part, better));
     }
-    tree = search(part, basis, cutoff,
-                  way == SearchWay::Unpresolved ? SearchWay::Plain : SearchWay::Unpresolved);
+    tree = search(part, cutoff, way == SearchWay::Unpresolved ? SearchWay::Plain : SearchWay::Unpresolved);
     if (tree.best.empty()) tree.best = std::move(better);
     return tree;
   }
 
-  std::vector<double> findBetter(const ModelData& part, const std::vector<unsigned char>& basis,
-                                 double cutoff, const std::vector<double>& best, double seconds) {
+  std::vector<double> findBetter(const ModelData& part, double cutoff, const std::vector<double>& best,
+                                 double seconds) {
     if (!best.empty())
       cutoff = std::min(below(valueOf(part, best), 1e-6 + realParameter(model_, Parameter::MipRelativeGap)),
                         valueOf(part, best) - realParameter(model_, Parameter::MipAbsoluteGap));
     const Progress progress = model_.progress;
     RunWatch brief(model_, std::min(seconds, std::max(watch_.secondsLeft(), 0.01)));
-    TreeResult tree = searchLibrary().searchTree(model_, part, basis, cutoff, SearchWay::Plain, brief);
+    TreeResult tree = searchLibrary().searchTree(model_, part, cutoff, SearchWay::Plain, brief);
     model_.progress = progress;
     if (brief.reason() == NB_ERR_INTERRUPTED) watch_.stop(NB_ERR_INTERRUPTED);
     return isWhole(part, tree.best) ? std::move(tree.best) : std::vector<double>();

@@ -197,8 +197,8 @@ int passStage(CbcModel* tree, int stage) {
   return stage == SOLUTION_COMPLETE ? 1 : 0;  // leaves the solver's command loop
 }
 
-TreeResult runTree(NBmodel& model, const ModelData& problem, const std::vector<unsigned char>& basis,
-                   double cutoff, SearchWay way, RunWatch& watch, const SolutionTaker& take) {
+TreeResult runTree(NBmodel& model, const ModelData& problem, double cutoff, SearchWay way, RunWatch& watch,
+                   const SolutionTaker& take) {
   const SearchForm form(problem);
   const ModelData& data = form.data();
   Search search{model, form, watch, take};
@@ -212,7 +212,6 @@ TreeResult runTree(NBmodel& model, const ModelData& problem, const std::vector<u
   ClpSimplex& simplex = *solver.getModelPtr();
   simplex.passInMessageHandler(&log);
   fillSimplex(model, data, simplex);
-  useBasis(basis, simplex);
   simplex.passInEventHandler(&nodeWatcher);
   for (int j = 0; j < data.columns; ++j)
     if (data.columnType[j] != 'C') solver.setInteger(j);
@@ -258,14 +257,13 @@ TreeResult runTree(NBmodel& model, const ModelData& problem, const std::vector<u
 
 }  // namespace
 
-TreeResult searchTree(NBmodel& model, const ModelData& data, const std::vector<unsigned char>& basis,
-                      double cutoff, SearchWay way, RunWatch& watch) {
-  return runTree(model, data, basis, cutoff, way, watch, nullptr);
+TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, SearchWay way, RunWatch& watch) {
+  return runTree(model, data, cutoff, way, watch, nullptr);
 }
 
 TreeResult searchStandIn(NBmodel& model, const ModelData& data, double cutoff, SearchWay way, RunWatch& watch,
                          const SolutionTaker& take) {
-  return runTree(model, data, {}, cutoff, way, watch, take);
+  return runTree(model, data, cutoff, way, watch, take);
 }
 
 }  // namespace karst::nimba

@@ -21,8 +21,7 @@ struct TreeResult {
 
 // Searches the best solution of a linear problem with integer columns; ordered sets are left aside. Only
 // solutions with costs below `cutoff`, which is in terms of minimising, count.
-TreeResult searchTree(NBmodel& model, const ModelData& data, const std::vector<unsigned char>& basis,
-                      double cutoff, SearchWay way, RunWatch& watch);
+TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, SearchWay way, RunWatch& watch);
 
 // The same for a problem that stands for another one: `take` gets the values of each solution on its way, in
 // place of the host.

@@ -11,20 +11,18 @@ namespace karst::nimba {
 namespace {
 
 // Drops the rows behind the first ones that don't bind.
-void dropSlack(ModelData& data, int first, std::vector<unsigned char>& basis) {
+void dropSlack(ModelData& data, int first, const std::vector<unsigned char>& basis) {
   std::vector<int> place(data.rows, -1);
   int rows = 0;
   for (int i = 0; i < data.rows; ++i) {
     if (i >= first && basis[data.columns + i] == ClpSimplex::basic) continue;
     place[i] = rows;
     data.rowType[rows] = data.rowType[i];
-    data.rhs[rows] = data.rhs[i];
-    basis[data.columns + rows++] = basis[data.columns + i];
+    data.rhs[rows++] = data.rhs[i];
   }
   data.rows = rows;
   data.rowType.resize(rows);
   data.rhs.resize(rows);
-  basis.resize(data.columns + rows);
   SparseMatrix left;
   for (int j = 0; j < data.columns; ++j) {
     for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
@@ -39,7 +37,7 @@ void dropSlack(ModelData& data, int first, std::vector<unsigned char>& basis) {
 
 }  // namespace
 
-void addOrderRows(NBmodel& model, ModelData& data, Solution& relaxed, std::vector<unsigned char>& basis,
+void addOrderRows(NBmodel& model, ModelData& data, Solution& relaxed, std::vector<unsigned char> basis,
                   RunWatch& watch) {
   const int given = data.rows;
   const WayNetwork network(data);
