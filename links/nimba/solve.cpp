@@ -23,6 +23,7 @@
 #include "links/nimba/outside_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/search_library.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -285,8 +286,9 @@ int searchIntegers(NBmodel& given) {
 std::shared_ptr<SolutionOrder> openOrder(NBmodel& model) {
   constexpr int mostLines = 5000;
   const ModelData& data = model.data;
-  if (wantsOutsideSolver(model) || isConic(model) || hasNonlinearTerms(model) || !data.sets.empty() ||
-      !data.semiContinuous.empty() || !data.allDifferent.empty() || data.rows + data.columns > mostLines)
+  if (!taken(ShortWay::NextSolutions) || wantsOutsideSolver(model) || isConic(model) ||
+      hasNonlinearTerms(model) || !data.sets.empty() || !data.semiContinuous.empty() ||
+      !data.allDifferent.empty() || data.rows + data.columns > mostLines)
     return nullptr;
   return std::make_shared<SolutionOrder>(model);
 }

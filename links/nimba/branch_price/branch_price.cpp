@@ -15,6 +15,7 @@
 #include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -85,8 +86,9 @@ int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& 
 // others of which one column at most is chosen. Else nothing.
 std::vector<int> blocksOfPlaces(const NBmodel& model) {
   const ModelData& data = model.data;
-  if (isSmall(model) || intParameter(model, Parameter::MipLogLevel) > 0 || !model.excluded.empty() ||
-      !data.sets.empty() || !data.semiContinuous.empty() || !data.allDifferent.empty())
+  if (!taken(ShortWay::JobsAtPlaces) || isSmall(model) || intParameter(model, Parameter::MipLogLevel) > 0 ||
+      !model.excluded.empty() || !data.sets.empty() || !data.semiContinuous.empty() ||
+      !data.allDifferent.empty())
     return {};
   std::vector<int> blockOfRow(data.rows);
   int places = 0;
@@ -144,6 +146,7 @@ int solveWhole(NBmodel& model, RunWatch& watch, Solution& solution) {
 // and what ends first counts.
 int solveByBlocks(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& watch,
                   Solution& solution) {
+  if (!taken(ShortWay::BranchAndPrice)) return solveInteger(model, watch, solution);
   enum Search { BY_BLOCKS, IN_ONE_PIECE, SEARCHES };
   const int code = raceSearches(model, watch, solution, SEARCHES, [&](int which, Solution& found) {
     return which == IN_ONE_PIECE ? solveInteger(model, watch, found) : search(model, ways, watch, found);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "short_ways/short_ways.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -11,7 +13,7 @@ constexpr double MOST_WORK = 2e6;  // items times fillings
 }  // namespace
 
 std::optional<Knapsack> Knapsack::of(const ModelData& block) {
-  if (block.rows != 1 || block.rowType[0] == 'E') return {};
+  if (!taken(ShortWay::Knapsacks) || block.rows != 1 || block.rowType[0] == 'E') return {};
   const double sign = block.rowType[0] == 'L' ? 1 : -1;
   Knapsack knapsack;
   knapsack.weights_.resize(block.columns);

@@ -14,6 +14,7 @@
 #include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -134,7 +135,7 @@ class Search {
 
     if (way_ != SearchWay::Small && parts[0].sets.empty()) {
       ModelData ordered = parts[0];
-      if (orderAlikeBlocks(ordered)) {
+      if (taken(ShortWay::AlikeBlocks) && orderAlikeBlocks(ordered)) {
         if (searchUnordered(parts[0])) return watch_.reason();
         parts[0] = std::move(ordered);
       }
@@ -341,7 +342,7 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
     solution.solved = solution.integer = true;
     solution.status = NB_STATUS_UNKNOWN;
   };
-  if (isSmall(model)) {
+  if (taken(ShortWay::SmallSearch) && isSmall(model)) {
     begin();
     const int code = Search(model, watch, SearchWay::Small, solution).run();
     if (code != NB_ERR_SOLVER) return code;

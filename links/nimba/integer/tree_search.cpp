@@ -23,6 +23,7 @@
 #include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/plain_numbers.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -192,7 +193,7 @@ int passStage(CbcModel* tree, int stage) {
   if (stage == SEARCH_BEGINS) {
     search.tree = tree;
     guideSearch(search.model, search.data, *tree);
-    addCircleCuts(search.data, *tree);
+    if (taken(ShortWay::CircleCuts)) addCircleCuts(search.data, *tree);
   }
   return stage == SOLUTION_COMPLETE ? 1 : 0;  // leaves the solver's command loop
 }

@@ -17,6 +17,7 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/plain_numbers.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -121,7 +122,8 @@ ClpSolve solveOptions(const NBmodel& model, const ModelData& data, int method, b
     default:
       options.setSolveType(ClpSolve::automatic);
   }
-  const bool presolve = intParameter(model, Parameter::LinearPresolve) && !hasLongChain(data);
+  const bool presolve =
+      intParameter(model, Parameter::LinearPresolve) && !(taken(ShortWay::LongChains) && hasLongChain(data));
   options.setPresolveType(presolve ? ClpSolve::presolveOn : ClpSolve::presolveOff);
   options.setInfeasibleReturn(true);
   return options;
@@ -238,7 +240,8 @@ void LinearRun::firstRun(int method) {
     MethodChoice choice(model_, data_, watch_);
     SimplexWatcher chooser(model_, watch_, &choice);
     // Behind a wall there is no second one for the barrier method.
-    if (method == NB_METHOD_FREE && !inSearchProcess()) simplex_.passInEventHandler(&chooser);
+    if (taken(ShortWay::MethodChoice) && method == NB_METHOD_FREE && !inSearchProcess())
+      simplex_.passInEventHandler(&chooser);
     simplex_.initialSolve(options);
     simplex_.passInEventHandler(&watcher_);
     if (choice.hasChanged()) secondsForBarrier = choice.secondsForBarrier();

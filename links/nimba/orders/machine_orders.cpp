@@ -8,6 +8,7 @@
 #include "links/nimba/orders/order_relation.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/terms_by_row.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -109,6 +110,7 @@ std::vector<MachineOrders::Pair> MachineOrders::pairs() const {
 
 std::vector<MachineOrders::Limit> MachineOrders::brokenLimits(const std::vector<double>& values) const {
   std::vector<Limit> broken;
+  if (!taken(ShortWay::MachineLimits)) return broken;
   for (const Machine& machine : machines_) {
     addBroken(machine, nullptr, values, broken);
     for (const End& end : ends_) addBroken(machine, &end, values, broken);

@@ -5,6 +5,7 @@
 
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/orders/machine_orders.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -100,6 +101,7 @@ class ScheduleSearch {
 
 std::vector<double> findSchedule(NBmodel& model, const ModelData& data, const Solution& relaxed,
                                  RunWatch& watch) {
+  if (!taken(ShortWay::ScheduleSearch)) return {};
   std::vector<MachineOrders::Pair> pairs = MachineOrders(data).pairs();
   std::vector<bool> isDecided(data.columns);
   for (const MachineOrders::Pair& pair : pairs) isDecided[pair.column] = true;

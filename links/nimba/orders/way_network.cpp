@@ -8,6 +8,7 @@
 #include "links/nimba/orders/order_relation.h"
 #include "links/nimba/rows/terms_by_row.h"
 #include "links/nimba/rows/whole_rows.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -66,6 +67,7 @@ class WayNetwork::Reader {
 };
 
 WayNetwork::WayNetwork(const ModelData& data) {
+  if (!taken(ShortWay::WayNetworks)) return;
   Reader reader(data);
   if (reader.ways.empty()) return;
   reader.keepSingle(&Way::to, true);

@@ -9,6 +9,7 @@
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/rows/function_shape.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -32,7 +33,9 @@ std::vector<Switch> findSwitches(const ModelData& data, const std::vector<bool>&
   std::vector<Switch> switches(data.columns);
   const double binaries = static_cast<double>(
       std::count_if(data.columnType.begin(), data.columnType.end(), [](char type) { return type != 'C'; }));
-  if (binaries * (data.matrix.value.size() + data.columns) > MOST_PROBING) return switches;
+  if (!taken(ShortWay::TangentSwitches) ||
+      binaries * (data.matrix.value.size() + data.columns) > MOST_PROBING)
+    return switches;
   const auto rowsOf = [&](int column) {
     const auto rows = data.matrix.row.begin();
     return std::span(rows + data.matrix.start[column], rows + data.matrix.start[column + 1]);

@@ -17,6 +17,7 @@
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/parallel.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -377,8 +378,8 @@ class QuadraticSearch {
 std::optional<QuadraticSearchResult> searchQuadratic(
     NBmodel& model, const ModelData& data, const Solution& relaxed, double known, RunWatch& watch,
     const std::function<double(const std::vector<double>&)>& offer) {
-  if (model.nonlinear || data.quadratic.empty() || data.quadratic.back().row >= 0 ||
-      data.columns > MOST_COLUMNS || !data.sets.empty() ||
+  if (!taken(ShortWay::QuadraticTree) || model.nonlinear || data.quadratic.empty() ||
+      data.quadratic.back().row >= 0 || data.columns > MOST_COLUMNS || !data.sets.empty() ||
       relaxed.primal.size() != static_cast<size_t>(data.columns))
     return {};
   const BentProblem problem = bentProblem(data, relaxed.primal);

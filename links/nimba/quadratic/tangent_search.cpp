@@ -12,6 +12,7 @@
 #include "links/nimba/quadratic/convex_form.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/search_library.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -268,7 +269,7 @@ class TangentSearch {
       const double* values = simplex_.getColSolution();
       if (!addMissingTangents({values, values + form_.data.columns})) end = End::Settled;
     }
-    thinOut(before);
+    if (taken(ShortWay::ThinTangents)) thinOut(before);
     return end;
   }
 
@@ -396,7 +397,7 @@ class TangentSearch {
 std::optional<QuadraticSearchResult> searchByTangents(
     NBmodel& model, const ModelData& data, const Solution& relaxed, double known, RunWatch& watch,
     const std::function<double(const std::vector<double>&)>& offer) {
-  if (relaxed.primal.size() != static_cast<size_t>(data.columns)) return {};
+  if (!taken(ShortWay::Tangents) || relaxed.primal.size() != static_cast<size_t>(data.columns)) return {};
   // An absolute gap counts in the model's own units.
   const bool hasGap = realParameter(model, Parameter::MipAbsoluteGap) > 0;
   const double scale = hasGap ? 1 : SIZE / std::max(sizeOf(data, relaxed), 1e-6);

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "short_ways/short_ways.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -157,6 +159,7 @@ bool tightenWholeRows(ModelData& data) {
 }
 
 double objectiveStep(const ModelData& data) {
+  if (!taken(ShortWay::ObjectiveStep)) return 0;
   const auto isWhole = [&](int column) { return data.columnType[column] != 'C'; };
   for (const double scale : {1.0, 10.0, 100.0, 1000.0}) {
     long long step = 0;

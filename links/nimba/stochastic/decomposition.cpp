@@ -8,6 +8,7 @@
 
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/linear/clp_model.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -421,7 +422,7 @@ int solveByCuts(NBmodel& model, LinearParts& parts, const std::vector<double>& s
   // A plan that is good for some hundred parts is close to the one for all.
   constexpr int fewParts = 400;
   std::vector<double> better = start;
-  if (const int stride = parts.count() / fewParts; stride > 1) {
+  if (const int stride = parts.count() / fewParts; stride > 1 && taken(ShortWay::FewScenariosFirst)) {
     StochasticSolution rough;
     rough.layout = solution.layout;
     Decomposition some(model, parts, stride, watch, rough);

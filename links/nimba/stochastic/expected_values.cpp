@@ -8,6 +8,7 @@
 #include "links/nimba/runs/guarded_call.h"
 #include "links/nimba/runs/parallel.h"
 #include "links/nimba/stochastic/stand_in.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -67,7 +68,7 @@ int solveAlone(NBmodel& model, const ScenarioLayout& layout, int scenario, const
 
 int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearParts* parts,
                         const std::vector<double>* plan, RunWatch& watch, ScenariosAlone& result) {
-  if (parts) return solveLinearParts(model, *parts, plan, watch, result);
+  if (parts && taken(ShortWay::ScenarioParts)) return solveLinearParts(model, *parts, plan, watch, result);
   // The host's functions are called on its own thread only, and nonlinear solvers take turns anyway.
   const int threads = model.nonlinear ? 1 : std::max(intParameter(model, Parameter::Threads), 1);
   const int scenarios = layout.tree.scenarios();

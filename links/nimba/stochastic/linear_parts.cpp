@@ -12,6 +12,7 @@
 #include "links/nimba/runs/parallel.h"
 #include "links/nimba/stochastic/part_blocks.h"
 #include "links/nimba/stochastic/part_reader.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -47,7 +48,8 @@ class LinearParts::Group {
              Answer& answer) {
     const LinearDifference& difference = parts_.differences_[part];
     apply(simplex_, difference, true, stageZero);
-    if (!basis.empty() && basis[0] != UNKNOWN_BASIS) useBasis({basis.begin(), basis.end()}, simplex_);
+    if (taken(ShortWay::KeptBases) && !basis.empty() && basis[0] != UNKNOWN_BASIS)
+      useBasis({basis.begin(), basis.end()}, simplex_);
     const bool isOptimal = resolve(simplex_);
     if (!basis.empty()) std::ranges::copy(this->basis(), basis.begin());
     if (isOptimal) {
@@ -215,7 +217,7 @@ void LinearParts::layOutShares() {
   shareOfRow_.assign(first_->rows, 0);
   shareOfColumn_.assign(first_->columns, 0);
   const int blocks = blocks_ ? static_cast<int>(blocks_->blocks.size()) : 1;
-  const int count = std::min(blocks, MOST_SHARES);
+  const int count = taken(ShortWay::ScenarioShares) ? std::min(blocks, MOST_SHARES) : 1;
   for (int block = 0; blocks_ && block < blocks; ++block) {
     const int share = static_cast<int>(static_cast<long long>(block) * count / blocks);
     for (const int row : blocks_->blocks[block].rows) shareOfRow_[row] = share;

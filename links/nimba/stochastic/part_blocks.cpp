@@ -9,6 +9,7 @@
 #include "links/nimba/calculations/lapack.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/rows/groups.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -21,7 +22,7 @@ constexpr size_t MOST_BASES = 255;  // of a block: their numbers are bytes
 
 std::unique_ptr<PartBlocks> findPartBlocks(const ModelData& first, int ownColumns, int ownRows,
                                            const std::vector<LinearDifference>& differences) {
-  if (first.rows == ownRows) return nullptr;
+  if (!taken(ShortWay::ScenarioBlocks) || first.rows == ownRows) return nullptr;
   for (const LinearDifference& difference : differences)
     for (const LinearDifference::Coefficient& one : difference.coefficients)
       if (one.column >= ownColumns) return nullptr;

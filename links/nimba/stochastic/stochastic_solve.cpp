@@ -6,6 +6,7 @@
 #include "links/nimba/stochastic/decomposition.h"
 #include "links/nimba/stochastic/expected_values.h"
 #include "links/nimba/stochastic/stand_in.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -49,7 +50,7 @@ class StochasticRun {
   const ScenarioLayout& layout() const { return solution_->layout; }
 
   bool shallDecompose() const {
-    if (!canDecompose(model_)) return false;
+    if (!taken(ShortWay::PlansByCuts) || !canDecompose(model_)) return false;
     constexpr int equivalent = 0, cuts = 1;
     const int method = intParameter(model_, Parameter::StochasticMethod);
     if (method == cuts || intParameter(model_, Parameter::BendersKind) == 1) return true;
