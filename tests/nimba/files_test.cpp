@@ -215,6 +215,54 @@ q3 0 0 2
             described(data()));
 }
 
+TEST_F(ModelFiles, BoundsOfBinaryColumnsHoldToo) {
+  const struct {
+    const char* sections;
+    double lower, upper;
+  } cases[] = {
+      {"Binaries\n x\n", 0, 1},
+      {"Bounds\n x = 0\nBinaries\n x\n", 0, 0},
+      {"Bounds\n x >= 1\nBinaries\n x\n", 1, 1},
+      {"Bounds\n x free\nBinaries\n x\n", 0, 1},
+      {"Bounds\n -3 <= x <= 5\nBinaries\n x\n", 0, 1},
+      {"Binaries\n x\nBounds\n x <= 0\n", 0, 0},
+      {"Binaries\n x\nGenerals\n x\nBounds\n x <= 5\n", 0, 1},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.sections);
+    ASSERT_EQ(0,
+              NBreadLPFile(model_, file(std::string("Maximize\n x\nSubject To\n") + c.sections + "End\n")));
+    EXPECT_EQ('B', data().columnType[0]);
+    EXPECT_EQ(c.lower, data().lower[0]);
+    EXPECT_EQ(c.upper, data().upper[0]);
+  }
+}
+
+// The coefficient of X*Y in a file's objective, or in its row R.
+TEST_F(ModelFiles, QuadraticSectionsListATriangleOrAll) {
+  const std::string above = " X Y 3\n", below = " Y X 3\n";
+  const struct {
+    const char* section;
+    std::string entries;
+    double coefficient;
+  } cases[] = {
+      {"QUADOBJ", above, 3},
+      {"QUADOBJ", below, 3},
+      {"QUADOBJ", above + below, 6},
+      {"QMATRIX", above, 3},
+      {"QMATRIX", above + below, 3},
+      {"QSECTION C", above + below, 3},
+      {"QCMATRIX R", above + below, 6},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.section + ("\n" + c.entries));
+    const std::string text = "NAME\nROWS\n N C\n L R\nCOLUMNS\n X C 1\n Y C 1\nRHS\n R 9\n";
+    ASSERT_EQ(0, NBreadMPSFile(model_, file(text + c.section + "\n" + c.entries + "ENDATA\n"), 0));
+    ASSERT_EQ(1u, data().quadratic.size());
+    EXPECT_EQ(c.coefficient, data().quadratic[0].coefficient);
+  }
+}
+
 TEST_F(ModelFiles, LpWriterRenamesWhatWouldReadAsSomethingElse) {
   const char* text = R"(NAME
 ROWS

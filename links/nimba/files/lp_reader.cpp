@@ -171,14 +171,11 @@ class LpReader {
       case Section::bounds:
         return readBound();
       case Section::generals:
-        data_.columnType[takeColumn()] = 'I';
+        if (char& type = data_.columnType[takeColumn()]; type != 'B') type = 'I';
         return;
-      case Section::binaries: {
-        int column = takeColumn();
-        data_.columnType[column] = 'B';
-        data_.lower[column] = 0, data_.upper[column] = 1;
+      case Section::binaries:
+        data_.columnType[takeColumn()] = 'B';
         return;
-      }
       case Section::semiContinuous:
         data_.semiContinuous.push_back({takeColumn(), 0, 0});
         return;
@@ -398,6 +395,12 @@ class LpReader {
 
   void finish() {
     closeSet();
+    // What Bounds says of a binary column holds, too, before that section or behind it.
+    for (int j = 0; j < data_.columns; ++j) {
+      if (data_.columnType[j] != 'B') continue;
+      data_.lower[j] = std::max(data_.lower[j], 0.0);
+      data_.upper[j] = std::min(data_.upper[j], 1.0);
+    }
     std::vector<bool> seen(data_.columns);
     std::erase_if(data_.semiContinuous, [&](const SemiContinuous& s) {
       bool again = seen[s.column];

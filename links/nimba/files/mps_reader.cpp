@@ -27,6 +27,7 @@ enum class Section {
   bounds,
   sets,
   quadratic,
+  triangle,
   rowQuadratic,
   cone,
   end
@@ -47,7 +48,7 @@ constexpr SectionName SECTIONS[] = {
     {"BOUNDS", Section::bounds},
     {"SOS", Section::sets},
     {"SETS", Section::sets},
-    {"QUADOBJ", Section::quadratic},
+    {"QUADOBJ", Section::triangle},
     {"QMATRIX", Section::quadratic},
     {"QSECTION", Section::quadratic},
     {"QCMATRIX", Section::rowQuadratic},
@@ -120,7 +121,7 @@ class MpsReader {
     if (count_ < 2) return;
     if (section_ == Section::objectiveSense) readSense(field_[1]);
     if (section_ == Section::objectiveName) objectiveName_ = field_[1];
-    if (section_ == Section::quadratic || section_ == Section::rowQuadratic)
+    if (section_ == Section::quadratic || section_ == Section::triangle || section_ == Section::rowQuadratic)
       quadraticRow_ = rowCalled(field_[1]);
   }
 
@@ -144,6 +145,7 @@ class MpsReader {
       case Section::sets:
         return readSet();
       case Section::quadratic:
+      case Section::triangle:
       case Section::rowQuadratic:
         return readQuadratic();
       case Section::cone:
@@ -327,16 +329,17 @@ class MpsReader {
     weights_.clear();
   }
 
-  // Q of x'Qx / 2, given whole or as one triangle; in QCMATRIX sections Q of x'Qx, given whole.
+  // Q of x'Qx / 2, given whole or as one triangle; in QUADOBJ sections always as one, whichever side of it an
+  // entry stands on; in QCMATRIX sections Q of x'Qx, given whole.
   void readQuadratic() {
     if (count_ != 3 || quadraticRow_ == FREE_ROW) lines_.fail();
     auto first = columnNumber_.find(field_[0]), second = columnNumber_.find(field_[1]);
     double value = number(field_[2]);
     if (first == columnNumber_.end() || second == columnNumber_.end() || isInfinite(value)) lines_.fail();
     int i = first->second, j = second->second;
-    bool whole = section_ == Section::rowQuadratic;
-    if (whole && i == j) value *= 2;
-    entries_.push_back({{quadraticRow_, std::min(i, j), std::max(i, j), value}, i > j, whole});
+    if (section_ == Section::rowQuadratic && i == j) value *= 2;
+    const bool mirrored = section_ == Section::quadratic && i > j;
+    entries_.push_back({{quadraticRow_, std::min(i, j), std::max(i, j), value}, mirrored});
   }
 
   // "CSECTION name number QUAD" or RQUAD; the number has no meaning for these. Its members follow, one a
@@ -435,7 +438,7 @@ class MpsReader {
       double& sum = terms.back().coefficient;
       sum += e.term.coefficient;
       // Both triangles given: the two halves of one term.
-      if (!e.whole && e.mirrored != sameSide) sum /= 2;
+      if (e.mirrored != sameSide) sum /= 2;
     }
     std::erase_if(terms, [](const QuadraticTerm& t) { return t.coefficient == 0; });
   }
@@ -464,7 +467,7 @@ class MpsReader {
 
   struct Entry {
     QuadraticTerm term;
-    bool mirrored, whole;
+    bool mirrored;  // in the triangle that the other one repeats
   };
 
   struct FileCone {
