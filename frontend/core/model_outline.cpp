@@ -6,10 +6,9 @@ namespace karst {
 
 namespace {
 
-// Items of the engine's state.
-
 using enum ObjectReport::Form;
 constexpr ObjectReport REPORTS[] = {
+    {ObjectKind::Sets, "Table", SetTable, 0},
     {ObjectKind::Sets, "List", List, 10},
     {ObjectKind::Sets, "List with Attributes", List, 11},
     {ObjectKind::Set, "Grid", Grid, 1},

@@ -12,7 +12,7 @@
 namespace karst {
 
 FontDialog::FontDialog(const QTextCharFormat& format, const QFont& usualFont, QWidget* parent)
-    : QDialog(parent), format_(format), fonts_(new QFontDialog), colour_(new QPushButton("&Color...")) {
+    : QDialog(parent), format_(format), fonts_(new QFontDialog(this)), colour_(new QPushButton("&Color...")) {
   setWindowTitle("Font");
   fonts_->setWindowFlags(Qt::Widget);
   fonts_->setOptions(QFontDialog::NoButtons | QFontDialog::DontUseNativeDialog);

@@ -10,7 +10,7 @@
 namespace karst {
 
 GoToLineDialog::GoToLineDialog(MainWindow& main, int line, int lastLine)
-    : QDialog(&main), line_(new QSpinBox) {
+    : QDialog(&main), line_(new QSpinBox(this)) {
   setWindowTitle("Go To Line");
   line_->setRange(1, lastLine);
   line_->setValue(line);

@@ -20,6 +20,7 @@
 #include "frontend/windows/text_editor.h"
 #include "frontend/windows/text_window.h"
 #include "frontend/windows/typing.h"
+#include "links/nimba/nimba.h"
 
 namespace karst {
 namespace {
@@ -282,10 +283,12 @@ ModelRuns::Work ModelRuns::choosing(const TextWindow& model) {
 ModelRuns::Work ModelRuns::readingModel(const TextWindow& model) {
   const Work choose = choosing(model);
   const std::shared_ptr<const std::string> text = textOf(model);
+  const bool replacesOther = isNew(model);
   keptModel(model).given = text;
-  return [choose, text, rowSyntax = model.kind() == WindowKind::RowSyntaxModel](EngineCalls& engine) {
+  return [=, rowSyntax = model.kind() == WindowKind::RowSyntaxModel](EngineCalls& engine) {
     choose(engine);
     loadText(engine, *text, rowSyntax);
+    if (replacesOther) engine.setItem(StateItem::SolutionStatus, NB_STATUS_UNKNOWN);
   };
 }
 
@@ -504,12 +507,13 @@ void ModelRuns::look() {
   LookDialog dialog(main_, range, model->editor().blockCount());
   if (dialog.exec() != QDialog::Accepted) return;
   range = dialog.range();
-  run(*model, WindowKind::Formulation, [range](EngineCalls& engine) {
+  const auto list = [range](EngineCalls& engine) {
     const int first = range.isWhole ? 1 : range.first;
     const int last = range.isWhole ? std::numeric_limits<int>::max() : range.last;
     const int no = 0, yes = 1;
     LOOK2(engine.pool, engine.state, &first, &last, &no, "", 0, &no, &no, &yes, &no);
-  });
+  };
+  lookInto(*model, WindowKind::Formulation, list, {});
 }
 
 }  // namespace karst

@@ -215,6 +215,27 @@ TEST_F(DocumentErrands, FindAndReplace) {
   EXPECT_EQ(top()->text(), "abc xy\nabcd ABC") << "all at once";
 }
 
+TEST_F(DocumentErrands, WhatIsTypedIntoADialogReachesItsFirstField) {
+  top()->setText("MAX = X;\nX <= 1;\nX >= 0;");
+  atNextDialog([](QDialog& dialog) {
+    QTest::keyClicks(dialog.focusWidget(), "3");
+    QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);
+  });
+  main().carryOut(CommandId::GoToLine);
+  EXPECT_EQ(top()->caret()->line, 3);
+
+  main().carryOut(CommandId::SelectAll);
+  using enum CommandId;
+  for (const CommandId id : {SelectFont, Look, DatabaseUser, NewAs, Tile, ScenarioModel, LogOutput}) {
+    atNextDialog([id](QDialog& dialog) {
+      EXPECT_NE(dialog.focusWidget(), nullptr) << int(id);
+      EXPECT_EQ(qobject_cast<QPushButton*>(dialog.focusWidget()), nullptr) << int(id);
+      dialog.reject();
+    });
+    main().carryOut(id);
+  }
+}
+
 TEST_F(DocumentErrands, ALongReportIsReadAtOnceAndBecomesComplete) {
   constexpr int lines = 100000;
   QString text;

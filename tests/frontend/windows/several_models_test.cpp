@@ -100,6 +100,23 @@ TEST_F(SeveralModels, EachHasItsOwnSolution) {
   EXPECT_TRUE(solution(north).contains("3.000000"));
 }
 
+TEST_F(SeveralModels, AChangedModelHasNoSolutionWhoeverHasReadIt) {
+  for (const CommandId visit : {CommandId::CommandWindow, CommandId::Look}) {
+    north->setText("MAX = X; X <= 5;");
+    carryOut(north, CommandId::Solve);
+    north->setText("MAX = X; X <= 7;");
+    if (visit == CommandId::Look) atNextDialog([](QDialog& dialog) { dialog.accept(); });
+    carryOut(north, visit);
+    QString told;
+    atNextDialog([&told](QDialog& dialog) {
+      told = QString::fromStdString(openDialog());
+      dialog.accept();
+    });
+    carryOut(north, CommandId::Solution);
+    EXPECT_TRUE(told.contains("A solution is not available")) << int(visit) << told.toStdString();
+  }
+}
+
 TEST_F(SeveralModels, TheOutlineLeavesEverythingAsItWas) {
   carryOut(north, CommandId::Solve);
   QFile::remove(path("north/out.txt"));
