@@ -39,8 +39,8 @@ constexpr Wording INTEGER_ROW_WORDING{
     {"Necessary Rows:", "(If none of the necessary and sufficient rows, or integrality",
      " requirements are dropped, then the model remains infeasible.)"}};
 constexpr Lines SOLVED_ROW_LINES{
-    "Rows Solved Beforehand:", "(They gave the rows above some of their figures;",
-    " one of them may be what is wrong.)"};
+    "Rows Solved Beforehand:", "(They gave the rows above some of their figures,",
+    " and one of them may be what is wrong.)"};
 constexpr Wording BOUND_WORDING{
     {"Sufficient Variable Bounds:", "(Dropping any sufficient bound will make the model feasible.)"},
     {"Necessary Variable Bounds:", "(If none of the necessary and sufficient bounds are dropped,",

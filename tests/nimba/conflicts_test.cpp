@@ -104,9 +104,9 @@ Generals
 End
 )");
   EXPECT_EQ("odd z>= z<= | ", infeasibleSet());
-  // The row contradicts the bound, but whole numbers don't even fit into it.
+  // Whole numbers don't fit into the row, but it contradicts the bound without them, which is easier to see.
   load("Minimize\n x\nSubject To\n odd: 6 x = 19\n idle: x >= 0\nBounds\n x <= 1\nGenerals\n x\nEnd\n");
-  EXPECT_EQ("odd | ", infeasibleSet());
+  EXPECT_EQ("odd | x<= ", infeasibleSet());
   load("Minimize\n x\nSubject To\n disc: [ x ^ 2 + y ^ 2 ] <= 1\n far: x + y >= 3\n idle: x - y <= 5\nEnd\n");
   EXPECT_EQ("disc far | ", infeasibleSet());
 }
@@ -126,6 +126,46 @@ End
   EXPECT_TRUE(found == "| x " || found == "| y ") << found;
   load("Maximize\n y + [ 2 x ^ 2 ] / 2\nSubject To\n c: x - y <= 3\n d: z <= 9\nEnd\n");
   EXPECT_EQ("y | ", unboundedSet());
+}
+
+TEST_F(Conflicts, UnboundedColumnsBesideDecisions) {
+  const struct {
+    const char *lp, *columns;
+  } cases[] = {
+      {"Maximize\n y + z\nSubject To\n c: z - w <= 1\nBounds\n 2 <= y <= 5\nSemi-continuous\n y\nEnd\n",
+       "z w | "},
+      // x would let z grow as well, but not beside it.
+      {"Maximize\n z\nSubject To\n c: 3 x + 4 y - 2 z = -9\nSOS\n s: S1:: x:1 z:2\nEnd\n", "z y | "},
+      {"Maximize\n x + y\nSubject To\n c: x + y + w >= 1\nSOS\n s: S1:: x:1 y:2\nEnd\n", "| y "},
+  };
+  for (const auto& c : cases) {
+    load(c.lp);
+    EXPECT_EQ(c.columns, unboundedSet()) << c.lp;
+  }
+}
+
+TEST_F(Conflicts, WhatHoldsWithoutWholeNumbersIsLookedForThere) {
+  const int places = 20;
+  std::string lp = "Minimize\n x1y1\nSubject To\n", budget = " budget:", names;
+  for (int i = 1; i <= places; ++i) {
+    std::string row = " a" + std::to_string(i) + ":", column = " b" + std::to_string(i) + ":";
+    for (int j = 1; j <= places; ++j) {
+      const std::string x = "x" + std::to_string(i) + "y" + std::to_string(j);
+      row += " + " + x;
+      column += " + x" + std::to_string(j) + "y" + std::to_string(i);
+      budget += " + " + std::to_string(1 + (i * 17 + j * j * 29) % 50) + " " + x;
+      names += " " + x + "\n";
+    }
+    lp += row + " = 1\n" + column + " = 1\n";
+  }
+  load((lp + budget + " <= 20\nBinaries\n" + names + "End\n").c_str());
+  ASSERT_EQ(0, NBfindIIS(model_, 15));
+  int sufficientRows, rows;
+  ASSERT_EQ(0, NBgetIIS(model_, &sufficientRows, &rows, nullptr, nullptr, nullptr, nullptr, nullptr));
+  std::vector<int> list(rows);
+  ASSERT_EQ(0, NBgetIIS(model_, nullptr, nullptr, list.data(), nullptr, nullptr, nullptr, nullptr));
+  ASSERT_GE(sufficientRows, 1);
+  EXPECT_EQ(2 * places, list[sufficientRows - 1]);
 }
 
 TEST_F(Conflicts, LongChain) {

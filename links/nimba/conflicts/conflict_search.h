@@ -31,6 +31,7 @@ class ConflictSearch {
   int reason() const { return iterationsLeft_ > 0 ? watch_.reason() : int{NB_ERR_ITERATION_LIMIT}; }
   void countStep(size_t membersLeft);
   double secondsUsed() const { return watch_.secondsUsed(); }
+  double secondsLeft() const { return watch_.secondsLeft(); }
 
  private:
   NBmodel& model_;

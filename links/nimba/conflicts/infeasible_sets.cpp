@@ -1,34 +1,25 @@
 // Irreducible infeasible sets: rows and variable bounds that contradict each other, none of them superfluous.
-#include <chrono>
 #include <utility>
 
 #include "links/nimba/conflicts/conflict_search.h"
 #include "links/nimba/conflicts/linear_rows.h"
-#include "links/nimba/files/model_files.h"
-#include "links/nimba/parameters.h"
+#include "links/nimba/conflicts/solved_copy.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/runs/guarded_call.h"
-#include "numerics/scalar_codes.h"
 
 namespace karst::nimba {
 
 namespace {
 
-// Any model, solved anew for each test: for integer, quadratic and nonlinear ones.
+// Any model, solved anew for each test where its linear rows alone don't tell: for integer, quadratic and
+// nonlinear ones.
 class SolvedModel {
  public:
-  SolvedModel(NBmodel& model, ConflictSearch& search)
-      : search_(search), data_(model.data), dropped_(data_.rows + 2 * size_t(data_.columns)) {
-    int error;
-    copy_ = NBcopyModel(&model, &error);
-    if (!copy_) throw std::bad_alloc();
-    if (data_.code.words.empty()) data_.code = makeCode(data_);
-    // Feasibility doesn't hang on the objective: its code becomes that of 0.
-    Instructions& code = data_.code;
-    code.words.insert(code.words.begin(), {ScalarCode::PUSHNUM, int(code.numbers.size())});
-    code.numbers.push_back(0);
-    code.objective = {0, 2};
-    for (CodeSpan& row : code.rows) row.start += 2;
+  SolvedModel(NBmodel& model, const std::vector<int>& linearRows, ConflictSearch& search)
+      : linear_(model.data, linearRows, search),
+        copy_(model, search),
+        data_(withoutObjective(model.data)),
+        dropped_(data_.rows + 2 * size_t(data_.columns)) {
     for (int j = 0; j < data_.columns; ++j) {
       if (data_.columnType[j] != 'B') continue;
       data_.columnType[j] = 'I';
@@ -36,31 +27,19 @@ class SolvedModel {
     }
     data_.names = {}, data_.property = {}, data_.blocks = {};
   }
-  ~SolvedModel() { NBdeleteModel(&copy_); }
-  SolvedModel(const SolvedModel&) = delete;
 
   Flaw test() {
-    if (search_.stopped()) return Flaw::Unknown;
-    copy_->data = whatIsLeft();
-    if (finishLoad(*copy_, true) != NB_OK) return Flaw::Unknown;
-    const auto start = std::chrono::steady_clock::now();
-    int status = NB_STATUS_UNKNOWN;
-    hasIntegrality(data_) ? NBsolveMIP(copy_, &status) : NBoptimize(copy_, NB_METHOD_FREE, &status);
-    if (!limited_) {
-      // Without some of its bounds an integer model may keep the solver busy for ever.
-      std::chrono::duration<double> used = std::chrono::steady_clock::now() - start;
-      NBsetModelIntParameter(copy_, int(Parameter::MipTimeLimit), 2 + int(10 * used.count()));
-      limited_ = true;
-    }
-    if (status == NB_STATUS_INFEASIBLE || status == NB_STATUS_LOCAL_INFEASIBLE) return Flaw::Present;
-    bool feasible = status == NB_STATUS_OPTIMAL || status == NB_STATUS_BASIC_OPTIMAL ||
-                    status == NB_STATUS_FEASIBLE || status == NB_STATUS_LOCAL_OPTIMAL ||
-                    status == NB_STATUS_UNBOUNDED;
-    return feasible ? Flaw::Gone : Flaw::Unknown;
+    isLinearFlaw_ = linear_.test() == Flaw::Present;
+    if (isLinearFlaw_) return Flaw::Present;
+    const SolvedCopy::Outcome outcome = copy_.solve(whatIsLeft());
+    return outcome == SolvedCopy::Outcome::Infeasible ? Flaw::Present
+           : outcome == SolvedCopy::Outcome::Unknown  ? Flaw::Unknown
+                                                      : Flaw::Gone;
   }
 
-  // Every row and every finite bound that isn't dropped.
+  // Every row and every finite bound that isn't dropped, unless fewer are known.
   std::vector<int> culprits() {
+    if (isLinearFlaw_) return linear_.culprits();
     MemberNumbers number{data_.rows};
     std::vector<int> left;
     for (int member = 0; member < int(dropped_.size()); ++member) {
@@ -72,16 +51,13 @@ class SolvedModel {
     return left;
   }
 
-  void drop(int member) { dropped_[member] = true; }
-  void restore(int member) { dropped_[member] = false; }
-  void keepOnly(const std::vector<int>& members) {
-    std::fill(dropped_.begin(), dropped_.end(), true);
-    for (int member : members) restore(member);
+  void drop(int member) {
+    dropped_[member] = true;
+    linear_.drop(member);
   }
-
-  static bool hasIntegrality(const ModelData& data) {
-    return !data.sets.empty() || !data.semiContinuous.empty() || !data.allDifferent.empty() ||
-           std::any_of(data.columnType.begin(), data.columnType.end(), [](char type) { return type != 'C'; });
+  void restore(int member) {
+    dropped_[member] = false;
+    linear_.restore(member);
   }
 
  private:
@@ -103,11 +79,11 @@ class SolvedModel {
     return part;
   }
 
-  ConflictSearch& search_;
+  LinearRows linear_;
+  bool isLinearFlaw_ = false;  // what the last test found
+  SolvedCopy copy_;
   ModelData data_;
-  NBmodel* copy_ = nullptr;
   std::vector<bool> dropped_;
-  bool limited_ = false;
 };
 
 IrreducibleSet describe(const std::vector<int>& core, int sufficient, const ModelData& data) {
@@ -156,8 +132,7 @@ int findInfeasibleSet(NBmodel& model, int level) {
   const ModelData& data = model.data;
   ConflictSearch search(model);
   const std::vector<int> rows = linearRows(model);
-  const bool plain =
-      int(rows.size()) == data.rows && data.cones.empty() && !SolvedModel::hasIntegrality(data);
+  const bool plain = int(rows.size()) == data.rows && data.cones.empty() && !isDiscrete(data);
   LinearRows linear(data, rows, search);
   std::vector<int> core;
   if (std::vector<int> bounds = impossibleBounds(data); !bounds.empty()) {
@@ -174,10 +149,9 @@ int findInfeasibleSet(NBmodel& model, int level) {
       core = CoreFinder(part, core, search).find(1);
     }
   }
-  // Whole numbers may contradict each other where other numbers don't, or fewer of the rows may be enough.
-  if (!plain && !search.stopped()) {
-    SolvedModel solved(model, search);
-    if (!core.empty()) solved.keepOnly(core);
+  // Whole numbers may contradict each other where other numbers don't.
+  if (core.empty() && !plain && !search.stopped()) {
+    SolvedModel solved(model, rows, search);
     if (solved.test() == Flaw::Present) {
       core = solved.culprits();
       core = CoreFinder(solved, core, search).find(std::max<size_t>(core.size(), 1));
@@ -189,7 +163,7 @@ int findInfeasibleSet(NBmodel& model, int level) {
     if (plain) {
       sufficient = putSufficientFirst(linear, core, search);
     } else {
-      SolvedModel whole(model, search);
+      SolvedModel whole(model, rows, search);
       sufficient = putSufficientFirst(whole, core, search);
     }
   }

@@ -128,6 +128,7 @@ std::vector<int> LinearRows::everyMember() const {
 
 void LinearRows::setLimit(int member, bool holds) {
   if (number_.isRow(member)) {
+    if (localRow_[member] < 0) return;
     char type = data_.rowType[member];
     simplex_.setRowBounds(localRow_[member], holds && type != 'L' ? data_.rhs[member] : -COIN_DBL_MAX,
                           holds && type != 'G' ? data_.rhs[member] : COIN_DBL_MAX);

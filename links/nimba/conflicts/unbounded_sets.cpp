@@ -4,7 +4,9 @@
 #include <utility>
 
 #include "links/nimba/conflicts/conflict_search.h"
+#include "links/nimba/conflicts/solved_copy.h"
 #include "links/nimba/conic/conic_solver.h"
+#include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/model.h"
 #include "links/nimba/runs/guarded_call.h"
 
@@ -73,26 +75,25 @@ class Directions {
   ClpSimplex simplex_;
 };
 
-// A nonlinear model, solved anew for each test. A column that is dropped stays where a feasible point has it.
+// A model with curves, cones or sets, solved anew for each test. A column that is dropped stays in a box in
+// which the model has a solution.
 class SolvedColumns {
  public:
   SolvedColumns(NBmodel& model, ConflictSearch& search)
-      : search_(search), data_(model.data), dropped_(data_.columns) {
-    int error;
-    copy_ = NBcopyModel(&model, &error);
-    if (!copy_) throw std::bad_alloc();
-    findPoint();
+      : copy_(model, search), data_(model.data), dropped_(data_.columns, true) {
+    const ModelData anywhere = withoutObjective(data_);
+    for (const double size : {1.0, 1e2, 1e4, 1e7}) {
+      boxSize_ = size;
+      if (copy_.solve(boxed(anywhere)) == SolvedCopy::Outcome::Feasible) break;
+    }
+    dropped_.assign(data_.columns, false);
   }
-  ~SolvedColumns() { NBdeleteModel(&copy_); }
-  SolvedColumns(const SolvedColumns&) = delete;
 
   Flaw test() {
-    if (point_.empty() || search_.stopped()) return Flaw::Unknown;
-    ModelData part = data_;
-    for (int j = 0; j < data_.columns; ++j)
-      if (dropped_[j]) part.lower[j] = part.upper[j] = point_[j];
-    const int status = solve(std::move(part));
-    return status == NB_STATUS_UNBOUNDED ? Flaw::Present : hasSolution(status) ? Flaw::Gone : Flaw::Unknown;
+    const SolvedCopy::Outcome outcome = copy_.solve(boxed(data_));
+    return outcome == SolvedCopy::Outcome::Unbounded  ? Flaw::Present
+           : outcome == SolvedCopy::Outcome::Feasible ? Flaw::Gone
+                                                      : Flaw::Unknown;
   }
 
   std::vector<int> culprits() {
@@ -106,40 +107,22 @@ class SolvedColumns {
   void restore(int column) { dropped_[column] = false; }
 
  private:
-  static bool hasSolution(int status) {
-    return status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL || status == NB_STATUS_FEASIBLE;
-  }
-
-  int solve(ModelData data) {
-    const bool fromCode = !data.code.words.empty();
-    copy_->data = std::move(data);
-    int status = NB_STATUS_UNKNOWN;
-    if (finishLoad(*copy_, fromCode) == NB_OK) NBoptimize(copy_, NB_METHOD_FREE, &status);
-    return status;
-  }
-
-  // Within a box the model has an optimum; the box grows until it holds a feasible point.
-  void findPoint() {
-    for (const double size : {1e2, 1e4, 1e7}) {
-      ModelData boxed = data_;
-      for (int j = 0; j < data_.columns; ++j) {
-        if (isInfinite(boxed.lower[j])) boxed.lower[j] = std::min(-size, boxed.upper[j] - size);
-        if (isInfinite(boxed.upper[j])) boxed.upper[j] = std::max(size, boxed.lower[j] + size);
-      }
-      if (!hasSolution(solve(std::move(boxed)))) continue;
-      point_ = copy_->solution.primal;
-      return;
+  ModelData boxed(ModelData data) const {
+    for (int j = 0; j < data.columns; ++j) {
+      if (!dropped_[j]) continue;
+      if (isInfinite(data.lower[j])) data.lower[j] = std::min(-boxSize_, data.upper[j] - boxSize_);
+      if (isInfinite(data.upper[j])) data.upper[j] = std::max(boxSize_, data.lower[j] + boxSize_);
     }
+    return data;
   }
 
-  ConflictSearch& search_;
+  SolvedCopy copy_;
   const ModelData data_;
-  NBmodel* copy_ = nullptr;
-  std::vector<double> point_;
   std::vector<bool> dropped_;
+  double boxSize_ = 1;
 };
 
-int findNonlinearSet(NBmodel& model, int level) {
+int findBySolving(NBmodel& model, int level) {
   ConflictSearch search(model);
   SolvedColumns columns(model, search);
   if (columns.test() != Flaw::Present) return search.reason();
@@ -153,16 +136,19 @@ int findNonlinearSet(NBmodel& model, int level) {
 }
 
 int findUnboundedSet(NBmodel& model, int level) {
-  if (model.nonlinear || !model.data.quadratic.empty() || isConic(model))
-    return findNonlinearSet(model, level);
+  ModelData data;
+  if (model.nonlinear || !model.data.quadratic.empty() || isConic(model)) return findBySolving(model, level);
+  const int code = writeOutDecisions(model, data);
+  if (code == NB_ERR_SET_BOUND) return findBySolving(model, level);
+  if (code != NB_OK) return code;
   ConflictSearch search(model);
-  Directions directions(model.data, search);
+  Directions directions(data, search);
   if (directions.test() != Flaw::Present) return search.reason();
   std::vector<int> core = directions.culprits();
-  std::vector<bool> inCore(model.data.columns);
+  std::vector<bool> inCore(data.columns);
   for (int column : core) inCore[column] = true;
-  Directions part(model.data, search);
-  for (int j = 0; j < model.data.columns; ++j)
+  Directions part(data, search);
+  for (int j = 0; j < data.columns; ++j)
     if (!inCore[j]) part.drop(j);
   core = CoreFinder(part, core, search).find(1);
   int sufficient = level >= SUFFICIENT_LEVEL ? putSufficientFirst(directions, core, search) : 0;

@@ -1,0 +1,56 @@
+#include "links/nimba/conflicts/solved_copy.h"
+
+#include <cmath>
+
+#include "links/nimba/files/model_files.h"
+#include "links/nimba/parameters.h"
+#include "numerics/scalar_codes.h"
+
+namespace karst::nimba {
+
+SolvedCopy::SolvedCopy(NBmodel& model, ConflictSearch& search) : search_(search) {
+  int error;
+  copy_ = NBcopyModel(&model, &error);
+  if (!copy_) throw std::bad_alloc();
+}
+
+SolvedCopy::Outcome SolvedCopy::solve(ModelData data) {
+  if (search_.stopped()) return Outcome::Unknown;
+  const bool fromCode = !data.code.words.empty();
+  copy_->data = std::move(data);
+  if (finishLoad(*copy_, fromCode) != NB_OK) return Outcome::Unknown;
+  const double start = search_.secondsUsed(), most = std::min(patience_, search_.secondsLeft());
+  for (const Parameter limit : {Parameter::TimeLimit, Parameter::MipTimeLimit})
+    copy_->parameters[static_cast<int>(limit)] = most < INT_MAX ? std::ceil(most) : -1;
+  int status = NB_STATUS_UNKNOWN;
+  isDiscrete(copy_->data) ? NBsolveMIP(copy_, &status) : NBoptimize(copy_, NB_METHOD_FREE, &status);
+  // Without some of its bounds an integer model may keep the solver busy for ever.
+  if (isDiscrete(copy_->data) && patience_ == NB_INFINITY)
+    patience_ = 2 + 10 * (search_.secondsUsed() - start);
+  switch (status) {
+    case NB_STATUS_OPTIMAL:
+    case NB_STATUS_BASIC_OPTIMAL:
+    case NB_STATUS_LOCAL_OPTIMAL:
+    case NB_STATUS_FEASIBLE:
+      return Outcome::Feasible;
+    case NB_STATUS_UNBOUNDED:
+      return Outcome::Unbounded;
+    case NB_STATUS_INFEASIBLE:
+    case NB_STATUS_LOCAL_INFEASIBLE:
+      return Outcome::Infeasible;
+    default:
+      return Outcome::Unknown;
+  }
+}
+
+ModelData withoutObjective(ModelData data) {
+  if (data.code.words.empty()) data.code = makeCode(data);
+  Instructions& code = data.code;
+  code.words.insert(code.words.begin(), {ScalarCode::PUSHNUM, static_cast<int>(code.numbers.size())});
+  code.numbers.push_back(0);
+  code.objective = {0, 2};
+  for (CodeSpan& row : code.rows) row.start += 2;
+  return data;
+}
+
+}  // namespace karst::nimba
