@@ -324,11 +324,30 @@ class LocalSearch {
           found = std::move(steady);
       most_ = std::clamp(FURTHER_PATIENCE * iterations_, LEAST_FURTHER_ITERATIONS, MOST_FURTHER_ITERATIONS);
     }
+    if (found.status == NB_STATUS_UNBOUNDED && !growsNearby(found, start))
+      found.status = NB_STATUS_LOCAL_INFEASIBLE;
     return found;
   }
 
-  // Far out, rounding swallows what the rows say. What goes on growing between wider and wider limits has no
-  // end.
+  // Far out, rounding swallows what the rows say. Where there is no end, points that keep them get ever
+  // better within wider and wider limits.
+  bool growsNearby(const Solution& found, std::vector<double> start) {
+    constexpr double missed = 1e-5;
+    if (found.infeasibility <= missed) return true;
+    double before = NB_INFINITY;
+    for (const double reach : {1e-3 * REACH, 0.1 * REACH, 10 * REACH}) {
+      if (shallStop()) return false;
+      Solution near = searchFrom(withinReach(held_, reach), start, Descent::Adaptive);
+      if (!hasPoint(near.status) || near.infeasibility > missed) continue;
+      const double objective = data_.sense * near.objective;
+      if (objective < before && before < NB_INFINITY) return true;
+      before = objective;
+      start = std::move(near.primal);
+    }
+    return false;
+  }
+
+  // What goes on growing between wider and wider limits has no end.
   Solution searchWithinReach(const std::vector<double>& start) {
     Solution near = searchFrom(withinReach(held_, REACH), start, Descent::Adaptive);
     if (!hasPoint(near.status) || near.status == NB_STATUS_UNBOUNDED) return near;
