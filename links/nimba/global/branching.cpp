@@ -124,6 +124,24 @@ double middleOf(const Interval& values) {
   return std::copysign(std::expm1(std::abs(middle)), middle);
 }
 
+// The relaxation's numbers are as exact as they are large.
+bool isBetween(double value) {
+  return std::abs(value - std::round(value)) > WHOLENESS * std::max(1.0, std::abs(value));
+}
+
+// The whole number with the fewest values left on which something curved depends; -1 without one.
+int narrowestDecision(const FactorableForm& form, const Box& box) {
+  int narrowest = -1;
+  for (const Relation& relation : form.relations) {
+    if (relation.kind == Relation::Sum) continue;
+    for (const int j : {relation.first, relation.second})
+      if (j >= 0 && form.whole[j] && canSplit(form, box, j) &&
+          (narrowest < 0 || widthOf(box[j]) < widthOf(box[narrowest])))
+        narrowest = j;
+  }
+  return narrowest;
+}
+
 double splitPoint(const Interval& values, double at) {
   const double width = widthOf(values), middle = middleOf(values);
   if (!(width < 1e3))
@@ -160,8 +178,7 @@ Split chooseSplit(const FactorableForm& form, const Box& box, const Box& whole,
 
   // Decisions first.
   for (int j = 0; j < form.variables(); ++j)
-    if (form.whole[j])
-      if (const double off = std::abs(at[j] - std::round(at[j])); off > WHOLENESS) offer(j, off);
+    if (form.whole[j] && isBetween(at[j])) offer(j, std::abs(at[j] - std::round(at[j])));
   if (best.variable < 0) {
     Scores scores(form, box, at);
     scores.collect(weights, rule != BranchingRule::Violation);
@@ -195,14 +212,16 @@ Split chooseSplit(const FactorableForm& form, const Box& box, const Box& whole,
     for (int j = 0; j < form.columns; ++j)
       offer(j, std::min(widthOf(box[j]), 1e30) / std::max(std::min(widthOf(whole[j]), 1e30), 1e-30));
   if (best.variable < 0) return best;
+  // Of a range without an end there is always more, whatever its parts say.
+  if (!std::isfinite(widthOf(box[best.variable])))
+    if (const int decision = narrowestDecision(form, box); decision >= 0) best.variable = decision;
 
   const Interval values = box[best.variable];
   if (!form.whole[best.variable]) {
     best.at = splitPoint(values, at[best.variable]);
-  } else if (const double value = at[best.variable]; std::abs(value - std::round(value)) > WHOLENESS) {
-    best.at = std::floor(value);
   } else {
-    best.at = std::floor(splitPoint(values, value));
+    const double value = at[best.variable];
+    best.at = std::floor(isBetween(value) ? value : splitPoint(values, value));
   }
   if (form.whole[best.variable]) best.at = std::clamp(best.at, values.low, values.high - 1);
   return best;
