@@ -7,6 +7,9 @@ namespace {
 
 constexpr double PI = 3.14159265358979323846;
 constexpr double ROUNDING = 1e-13;  // of a function's value, beside its size
+// The logarithm of 0 below a power: each exponent above 0 takes it to where the exponential is 0.
+constexpr double DEPTH = -1e12;
+constexpr double LEAST_LOGARITHM = -745;  // the exponential of less is 0
 
 // Whole exponents are small as a rule.
 double powerOf(double x, double exponent) {
@@ -41,6 +44,12 @@ Curve Curve::logarithm() {
   Curve curve(Logarithm);
   curve.domain_.low = 0;
   curve.firstConvex_ = false;
+  return curve;
+}
+
+Curve Curve::logarithmOfBase() {
+  Curve curve = logarithm();
+  curve.parameter_ = DEPTH;
   return curve;
 }
 
@@ -81,7 +90,7 @@ double Curve::value(double x) const {
     case Exponential:
       return std::exp(x);
     case Logarithm:
-      return std::log(x);
+      return x == 0 && parameter_ != 0 ? parameter_ : std::log(x);
     case Size:
       return std::abs(x);
     case Sine:
@@ -270,7 +279,7 @@ Interval Curve::range(const Interval& x) const {
     case Exponential:
       return {std::exp(x.low), std::exp(x.high)};
     case Logarithm:
-      return {std::log(std::max(x.low, 0.0)), std::log(std::max(x.high, 0.0))};
+      return {value(std::max(x.low, 0.0)), value(std::max(x.high, 0.0))};
     case Size:
       return sizeOf(x);
     case Sine: {
@@ -303,7 +312,8 @@ Interval Curve::inverse(const Interval& result, const Interval& x) const {
       }
       return baseOf(result, parameter_, x);
     case Exponential:
-      return result.high > 0 ? Interval{std::log(std::max(result.low, 0.0)), std::log(result.high)} : NOTHING;
+      if (result.high < 0) return NOTHING;
+      return {std::log(std::max(result.low, 0.0)), result.high > 0 ? std::log(result.high) : LEAST_LOGARITHM};
     case Logarithm:
       return {std::exp(result.low), std::exp(result.high)};
     case Size:

@@ -22,6 +22,8 @@ class Curve {
   static Curve power(double exponent);
   static Curve exponential();
   static Curve logarithm();
+  // Has a value at 0, too, from which the exponential makes 0: 0^y is 0 for each y above 0.
+  static Curve logarithmOfBase();
   static Curve size();
   static Curve sine(double shift);  // @SIN(x + shift)
   // A function of the table with one argument that varies; nothing when its bends aren't known.

@@ -195,9 +195,10 @@ class FormBuilder : private StepVariables {
         if (a[1].isConstant()) return power(a[0], a[1].constant);
         if (isWholeNumber(a[1]) && mayBeNegative(a[0])) return wholePower(a[0], a[1]);
         // The whole ones among these exponents may be the solution.
+        if (mayBeNegative(a[0])) form_.isComplete = false;
         if (const Interval base = rangeOf(a[0], form_.box); base.low < 0 && base.high <= 0)
           throw NotUnderstood{};
-        return bend(Curve::exponential(), product(a[1], bend(Curve::logarithm(), a[0])));
+        return bend(Curve::exponential(), product(a[1], bend(Curve::logarithmOfBase(), a[0])));
       case ScalarCode::EXP:
         return bend(Curve::exponential(), a[0]);
       case ScalarCode::LN:

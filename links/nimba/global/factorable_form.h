@@ -62,6 +62,7 @@ struct FactorableForm {
   std::vector<BoundedRow> rows;
   std::vector<LinearTerm> objective;  // to be minimised
   double constant = 0;
+  bool isComplete = true;  // else it leaves out some points, and proves nothing
 
   int variables() const { return static_cast<int>(box.size()); }
 };

@@ -53,7 +53,8 @@ int search(NBmodel& model, const ModelData& data, const FactorableForm& form, Ru
     return watch.reason();
   }
   const double firstObjective = best.objective();
-  const SpaceResult result = searchSpace(model, data, form, best, watch, Patience(patience));
+  SpaceResult result = searchSpace(model, data, form, best, watch, Patience(patience));
+  if (!form.isComplete) result.finished = false, result.bound = -UNLIMITED;
   const int stopped = watch.reason();
   const bool found = std::isfinite(best.objective());
   if (found) {
