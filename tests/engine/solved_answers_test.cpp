@@ -11,6 +11,16 @@ std::string goalOf(const std::string& rows) {
                          "@SET('TERSEO', 2); @SOLVE(M); @WRITE(@FORMAT(GOAL, '.3f'));");
 }
 
+// How a solve ended, and the objective if there is one.
+std::string claimOf(const std::string& rows) {
+  const std::string told = test::calculate(
+      "SUBMODEL M: [GOAL] " + rows + " ENDSUBMODEL\r",
+      "@SET('TERSEO', 2); @SOLVE(M); "
+      "@IFC(@STATUS() #EQ# 1: @WRITE('>no solution'); @ELSE @IFC(@STATUS() #EQ# 2: @WRITE('>no end'); "
+      "@ELSE @WRITE(@IF(@STATUS() #EQ# 0, '>best=', '>found='), @FORMAT(GOAL, '.3f'))););");
+  return told.substr(told.find('>') + 1);
+}
+
 // What a report tells is what its reader gets with a pencil: fees and price steps count at the value that is
 // shown, not a hair's breadth beside it, and no row is broken.
 TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
@@ -61,6 +71,34 @@ TEST(SolvedAnswers, AreTheBestRootsOfEquations) {
       {"MAX = @SUM(S: PART); N^2 = 9; @FOR(S: PART <= 1); @FOR(S(I) | I #GT# N: PART(I) = 0);", "3.000"},
   };
   for (const auto& c : cases) EXPECT_EQ(goalOf(c.rows), c.objective) << c.rows;
+}
+
+// Nobody tells of a global optimum, of no solution or no end without having proved it.
+TEST(SolvedAnswers, ClaimNoMoreThanIsProved) {
+  const struct {
+    const char *rows, *claim;
+  } cases[] = {
+      // far out, rounding swallows what a row misses
+      {"MAX = 3*X; -X + B*X = 1; @BIN(B);", "no solution"},
+      {"MAX = X; X - B*X = 1; @BIN(B);", "best=1.000"},
+      {"MIN = -3*X; -2*X + 2*N*X = 7; @GIN(N); N <= 2;", "best=-10.500"},
+      {"MIN = -X; X*N - 2*X = 1; @GIN(N);", "best=-1.000"},
+      {"MAX = X; X - Y*X = 1; Y <= 1;", "no end"},
+      {"MAX = X + N; X = Y^2; @GIN(N);", "no end"},
+      {"MAX = @LOG(X);", "no end"},
+      // whole numbers without limits
+      {"MIN = X*N^2 - 3*X*N; N*N + X >= 2; @BIN(X); @GIN(N);", "best=-2.000"},
+      {"MIN = X; X*X - X <= -1; @GIN(X);", "no solution"},
+      {"MIN = X; X*X - X <= -1;", "no solution"},
+      // powers of 0 and of negative numbers
+      {"MIN = X^Y; @BIN(X); @BND(0.5, Y, 1);", "best=0.000"},
+      {"MAX = Y; X^Y <= 0.5; @BIN(X); @BND(0.5, Y, 1);", "best=1.000"},
+      {"MAX = Y; X^Y <= 0.5; X*(X - 1) = 0; @BND(0.5, Y, 1);", "best=1.000"},
+      {"MIN = X; N^X = 0; @BND(-2, X, 3); N <= 5; @GIN(N);", "best=0.000"},
+      {"MIN = X^Y; X <= 5; @GIN(X); @BND(-1, Y, -0.5);", "best=0.200"},
+      {"MAX = (X - 2)^Y; X <= 5; @BND(0.5, Y, 3);", "found=27.000"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(claimOf(c.rows), c.claim) << c.rows;
 }
 
 }  // namespace

@@ -146,8 +146,9 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
     solution.status = NB_STATUS_INFEASIBLE;
     return true;
   }
-  // Where rows have left some values only, those without a function value just are no solutions.
-  bool defined = region.lower != data.lower || region.upper != data.upper;
+  // Where rows, or solutions given out before, have left some values only, those without a function value
+  // just are no solutions.
+  bool defined = region.lower != data.lower || region.upper != data.upper || !model.excluded.empty();
   settleUnused(model, region);
   std::vector<int> decisions;
   const double combinations = combinationsOf(region);

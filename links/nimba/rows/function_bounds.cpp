@@ -5,10 +5,10 @@
 #include <cmath>
 
 #include "links/nimba/rows/bounds_from_rows.h"
-#include "numerics/interval.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/rows/row_code.h"
 #include "links/nimba/rows/table_bends.h"
+#include "numerics/interval.h"
 
 namespace karst::nimba {
 namespace {
@@ -93,7 +93,7 @@ class RowNarrower {
 
   // `isComputed` tells whether rounding may have moved the limits.
   void limit(int j, Interval allowed, bool isComputed = true) {
-    possible_ &= !isEmpty(allowed);
+    possible_ &= !isEmpty(allowed) && allowed.low < NB_INFINITY && allowed.high > -NB_INFINITY;
     double &lower = data_.lower[j], &upper = data_.upper[j];
     const auto scaled = [](double share, double value) { return share * std::max(1.0, std::abs(value)); };
     if (!onlyDefined_) {
