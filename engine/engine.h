@@ -10,6 +10,7 @@ namespace karst {
 void INIT(KSTTYPE& ks);
 int KARST(KSTTYPE& ks, int host);     ///< the engine as a program of its own; 0 = no memory for its pool
 void endEngine(KSTTYPE& ks);          ///< frees what INIT and the runs hung on the record
+void wipeHiddenText(KSTTYPE& ks);     ///< from the host's memory, before the engine ends
 bool holdsEngine(const KSTTYPE& ks);  ///< whether INIT has run, and no end since
 
 }  // namespace karst

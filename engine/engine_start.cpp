@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
@@ -71,6 +72,15 @@ void INIT(KSTTYPE& ks) {
   restoreDefaults(ks);
   beginEmptyModel(ks);
   closeAllFileSlots(ks);
+}
+
+void wipeHiddenText(KSTTYPE& ks) {
+  if (!ks.objects->heldHiddenText || ks.objects->pool == nullptr) return;
+  std::fill_n(ks.objects->pool, ks.blocks.total, 0);
+  clear(&ks.reader, &ks.reader + 1);
+  clear(&ks.capture, &ks.capture + 1);
+  std::ranges::fill(ks.line.text, ' ');
+  std::ranges::fill(ks.line.asTyped, ' ');
 }
 
 void endEngine(KSTTYPE& ks) {

@@ -29,7 +29,15 @@
 // through the callback SIGERROR. LINKTOKARN's item 1 sets how much is printed: 0 all, 2 only messages, 3
 // nothing; then SIGERROR isn't called either.
 //
-// Of a model that a password hides, hosts get the solution, but neither text nor coefficients.
+// Of a model that a password hides, hosts get the solution and how far it holds (DORANGE), which names
+// coefficients, but not the text. DELETENIMBA wipes that from the memory that they have lent.
+//
+// Models call a function of your own as @USER(x1, ..., xn). Its library is the file MYUSER.DLL, whatever your
+// system calls others, in the folder of the program that runs, and exports it for C:
+//
+//   int MYUSER(int* count, double* arguments, double* result);  // what it returns isn't looked at
+//
+// It may be called on several threads at once, and throws nothing.
 #ifndef KARST_H
 #define KARST_H
 
@@ -323,7 +331,7 @@ KARST_API int STM2DMY(KarstState* state, const double* seconds, int* year, int* 
 // A program defines those that it wants; the others do nothing. The engine calls them on the thread that has
 // called it. `host` points to the number that the host gave to KARST or COMMND; where neither runs it points
 // to 0, and the thread tells whose engine it is. Their results are looked at only where a comment tells of
-// them.
+// them. What a callback throws ends in the engine and stops the run, as USERINTERRUPT does.
 
 #pragma GCC visibility push(default)
 

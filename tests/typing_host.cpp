@@ -1,8 +1,18 @@
 #include "tests/typing_host.h"
 
+#include <stdexcept>
+
 #include "engine/karst.h"
 
 TypingHost typingHost;
+
+namespace {
+
+void throwInTime() {
+  if (typingHost.callsBeforeThrow >= 0 && typingHost.callsBeforeThrow-- == 0) throw std::runtime_error("stop");
+}
+
+}  // namespace
 
 int GETCALLINPUT(int* host, char* buffer, int, int* length) {
   typingHost.word = *host;
@@ -24,6 +34,11 @@ int SIGBOXF(const char*, int) {
   return 1;
 }
 int USERINTERRUPT(int*, int* flag) {
+  throwInTime();
   *flag = 0;
+  return 1;
+}
+int NWATSUPC(int*, int*, const double*) {
+  throwInTime();
   return 1;
 }

@@ -10,6 +10,7 @@ struct TypingHost {
   std::deque<std::string> lines;  ///< typed next; the input ends after them
   std::vector<int> messages;      ///< numbers of those that it was told
   std::vector<std::string> messageTexts;
-  int word = 0;  ///< the host's own word, as the callbacks find it
+  int word = 0;               ///< the host's own word, as the callbacks find it
+  int callsBeforeThrow = -1;  ///< of those that come during a run; below 0 = none throws
 };
 extern TypingHost typingHost;

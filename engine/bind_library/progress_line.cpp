@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <string>
 
+#include "engine/bind_shared/call_host.h"
 #include "engine/karst.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
@@ -81,7 +82,7 @@ void showProgress(KSTTYPE& ks) {
 
 void showSolveProgress(KSTTYPE& ks) {
   showProgress(ks);
-  ::NWATSUPC(&ks.run.hostArea, ks.solver.integers, ks.solver.reals);
+  callHost(ks, [&] { ::NWATSUPC(&ks.run.hostArea, ks.solver.integers, ks.solver.reals); });
 }
 
 void nameActivity(KSTTYPE& ks, std::string_view caption) {

@@ -5,7 +5,10 @@
 #include <cmath>
 #include <cstdio>
 #include <memory>
+#include <mutex>
+#include <utility>
 
+#include "engine/bind_shared/call_host.h"
 #include "engine/karst.h"
 #include "engine/kernel/folded_lines.h"
 #include "engine/kernel/host.h"
@@ -20,29 +23,34 @@ namespace {
 
 constexpr int LONGEST_LINE = 1 << 24;
 
-/// Keeps a terminal from showing what is typed.
+/// Keeps the terminal from showing what is typed. The program has one for all of its engines: the first who
+/// wants it quiet finds how it was, the last one puts that back.
 class QuietTerminal {
  public:
-  QuietTerminal() : quiet_(tcgetattr(STDIN_FILENO, &kept_) == 0) {
-    if (!quiet_) return;
-    termios silent = kept_;
+  QuietTerminal() {
+    const std::scoped_lock lock(mutex);
+    if (users++ > 0 || tcgetattr(STDIN_FILENO, &before) != 0) return;
+    termios silent = before;
     silent.c_lflag &= ~static_cast<tcflag_t>(ECHO);
     silent.c_lflag |= ECHONL;
-    tcsetattr(STDIN_FILENO, TCSANOW, &silent);
+    isQuiet = tcsetattr(STDIN_FILENO, TCSANOW, &silent) == 0;
   }
   ~QuietTerminal() {
-    if (quiet_) tcsetattr(STDIN_FILENO, TCSANOW, &kept_);
+    const std::scoped_lock lock(mutex);
+    if (--users == 0 && std::exchange(isQuiet, false)) tcsetattr(STDIN_FILENO, TCSANOW, &before);
   }
   QuietTerminal(const QuietTerminal&) = delete;
   QuietTerminal& operator=(const QuietTerminal&) = delete;
 
  private:
-  termios kept_;
-  bool quiet_;
+  inline static std::mutex mutex;
+  inline static termios before;
+  inline static int users = 0;
+  inline static bool isQuiet = false;
 };
 
 /// From the question for a secret until its answer is there: some type as soon as they see it.
-std::unique_ptr<QuietTerminal> secretAnswer;
+thread_local std::unique_ptr<QuietTerminal> secretAnswer;
 
 }  // namespace
 
@@ -69,7 +77,7 @@ bool hostReadLine(KSTTYPE& ks, std::string_view prompt, std::string& line) {
     buffer[shortPrompt.copy(buffer.get(), shortPrompt.size())] = '\0';
     std::fflush(stdout);
     length = LONGEST_LINE;
-    GETCALLINPUT(&ks.run.hostArea, buffer.get(), 1, &length);
+    if (!callHost(ks, [&] { GETCALLINPUT(&ks.run.hostArea, buffer.get(), 1, &length); })) length = -1;
     takenBack = userInterrupts(ks) > 0;
   } while (takenBack && length == 0 && prompt == QUESTION_PROMPT);  // no empty line for the model
   if (length < 0) return false;

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "engine/bind_library/progress_line.h"
+#include "engine/bind_shared/call_host.h"
 #include "engine/bind_shared/error_code.h"
 #include "engine/karst.h"
 #include "engine/kernel/host.h"
@@ -98,7 +99,7 @@ void RECORD(KSTTYPE& ks, bool on) {
   if (!on) {
     message.text[message.fill] = '\0';
     const ErrorCapture copy = message;
-    SIGERROR(&ks.run.hostArea, &copy.errorNumber, copy.text);
+    callHost(ks, [&] { SIGERROR(&ks.run.hostArea, &copy.errorNumber, copy.text); });
   }
   message.fill = 0;
   message.active = on;

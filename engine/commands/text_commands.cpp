@@ -139,8 +139,7 @@ void hideModel(KSTTYPE& ks) {
   if (!askPassword(ks, "Please reenter password to verify:", again)) return;
   if (again != password) return showMessage(ks, msg::PasswordsDiffer);
   ks.objects->hiddenPassword = password;
-  ks.model.hidden = 1;
-  ks.io.traceLevel = 0;
+  hideText(ks);
   confirm(ks, "  Model is now hidden.");
 }
 

@@ -65,6 +65,7 @@ struct TextEntry {
 /// Takes what stands at the cursor of the command line, then lines up to END. `password` is that of the
 /// hidden text; a hidden text that is read brings its own.
 void readModelText(KSTTYPE& ks, const TextEntry& entry, std::string& password);
+void hideText(KSTTYPE& ks);  ///< from now on no line of the text is shown
 
 /// Takes MODEL: and END away from a text that came with them, since nothing behind END is read.
 void dropFrame(KSTTYPE& ks);

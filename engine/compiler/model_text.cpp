@@ -85,8 +85,7 @@ bool addHiddenLines(KSTTYPE& ks, std::string_view digits, std::string& password)
     return false;
   }
   password = hidden->password;
-  ks.model.hidden = 1;
-  ks.io.traceLevel = 0;
+  hideText(ks);
   std::string_view rest = hidden->text;
   for (std::size_t end; (end = rest.find('\r')) != std::string_view::npos; rest.remove_prefix(end + 1))
     if (!addLine(ks, rest.substr(0, end))) return false;
@@ -100,6 +99,12 @@ bool mayExtend(const ModelText& model, TextForm form) {
 }
 
 }  // namespace
+
+void hideText(KSTTYPE& ks) {
+  ks.model.hidden = 1;
+  ks.objects->heldHiddenText = true;
+  ks.io.traceLevel = 0;
+}
 
 void dropFrame(KSTTYPE& ks) {
   constexpr std::string_view header = "MODEL:";
@@ -177,8 +182,7 @@ void readModelText(KSTTYPE& ks, const TextEntry& entry, std::string& password) {
   }
   if (entry.form == TextForm::Scrambled) {
     password = scrambled.password();
-    model.hidden = 1;
-    ks.io.traceLevel = 0;
+    hideText(ks);
   }
   if (entry.form == TextForm::Enciphered) stored = addHiddenLines(ks, digits, password);
   if (!stored) model.lineCount = linesBefore;  // half a text would solve as another model

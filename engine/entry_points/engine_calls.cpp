@@ -41,6 +41,7 @@ int CREATENIMBA(KarstState* state) {
 int DELETENIMBA(KarstState* state) {
   karst::KSTTYPE& ks = of(state);
   const bool deleted = karst::deleteSolverEnvironment(ks);
+  karst::wipeHiddenText(ks);
   karst::endEngine(ks);
   return deleted;
 }

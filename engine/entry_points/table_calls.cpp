@@ -13,10 +13,10 @@ using karst::KSTTYPE, karst::of;
 
 namespace {
 
-/// Gives a block these elements; a pool status.
+/// Hands out a new block with these elements; a pool status.
 template <class T>
 int fill(KSTTYPE& ks, int* handle, std::span<const T> elements) {
-  karst::Block<T> block{*handle};
+  karst::Block<T> block{};
   const int status = karst::resizeInPool(ks, block, std::max<std::int64_t>(std::ssize(elements), 1));
   *handle = block.handle;
   if (status == karst::POOL_DONE) std::ranges::copy(elements, karst::view(ks, block).data());
@@ -37,6 +37,7 @@ void GETNOPT(KarstPool*, KarstState* state, const int* kind, int* text, int* end
              int* status) {
   constexpr int columns = 1;
   KSTTYPE& ks = of(state);
+  *text = *ends = 0;
   const std::vector<std::string> names =
       *kind == columns ? karst::matrixColumnNames(ks) : karst::matrixRowNames(ks);
   std::string all;
@@ -56,6 +57,7 @@ void GETPERM(KarstPool*, KarstState* state, const int* mode, const int* blocks, 
              int* rowOrder, int* columnPositions, int* rowPositions, int* status) {
   constexpr int noMemory = 1;
   KSTTYPE& ks = of(state);
+  *columnOrder = *rowOrder = *columnPositions = *rowPositions = 0;
   karst::MatrixPermutation order;
   *status =
       static_cast<int>(karst::permuteMatrix(ks, static_cast<karst::MatrixOrder>(*mode), *blocks, order));
@@ -71,10 +73,11 @@ int BUILDLISTTABLE(KarstPool*, KarstState* state, const int* mode, const char* n
                    int* cellReferences, int* text, int* numbers, int* heads, int* headStarts, int* rows,
                    int* columns, int* characters, int* values) {
   KSTTYPE& ks = of(state);
+  int* const handles[] = {cellKinds, cellReferences, text, numbers, heads, headStarts};
   *characters = *values = 0;
+  for (int* const handle : handles) *handle = 0;
   const auto fail = [&] {
-    for (int* const handle : {cellKinds, cellReferences, text, numbers, heads, headStarts})
-      karst::releaseBlock(ks, *handle);
+    for (int* const handle : handles) karst::releaseBlock(ks, *handle);
     return karst::logical(false);
   };
   karst::ListTable table;

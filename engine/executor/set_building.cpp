@@ -139,7 +139,7 @@ int collect(KSTTYPE& ks, int set, GrowingBlock<int>& tuples) {
 /// Gives a set without members those that follow from its parents; like buildSet.
 int generate(KSTTYPE& ks, int set) {
   SetStore& s = ks.sets;
-  runHostEvents();
+  runHostEvents(ks);
   if (isPrimitive(ks, set)) return 0;
   bool dense = true;
   std::int64_t combinations = 1;

@@ -174,7 +174,7 @@ void Interpreter::showDialog(Op op, int count) {
   dropTo(top_ - count);
   if (op == Op::STOP) end(Stopped, {{}, {}, message.empty() ? " " : message, {}});
   const WaitForPerson wait(ks_);
-  if (op == Op::OKBOX) return showNotice(message);
+  if (op == Op::OKBOX) return showNotice(ks_, message);
   if (pauseForUser(ks_, message) & 1) end(Interrupted);
 }
 

@@ -15,7 +15,7 @@ namespace karst {
 /// that the user gives once.
 class UserFunction {
  public:
-  UserFunction() {
+  explicit UserFunction(KSTTYPE& ks) {
     const std::string path = programFolder() + "MYUSER.DLL";
     std::error_code none;
     if (!std::filesystem::is_regular_file(path, none)) return;
@@ -23,7 +23,7 @@ class UserFunction {
     if (library_ == nullptr) return;
     entry_ = reinterpret_cast<Entry>(dlsym(library_, "MYUSER"));
     if (entry_ != nullptr) return;
-    showNotice("KARST was unable to locate exported function MYUSER in MYUSER.DLL.");
+    showNotice(ks, "KARST was unable to locate exported function MYUSER in MYUSER.DLL.");
   }
   ~UserFunction() { unload(); }
   UserFunction(const UserFunction&) = delete;
@@ -84,7 +84,8 @@ double UserFunction::ask(KSTTYPE& ks, std::span<const double> arguments) {
 
 double callUserFunction(KSTTYPE& ks, std::span<double> arguments) {
   EngineObjects& objects = *ks.objects;
-  std::call_once(objects.userFunctionFound, [&] { objects.userFunction = std::make_shared<UserFunction>(); });
+  std::call_once(objects.userFunctionFound,
+                 [&] { objects.userFunction = std::make_shared<UserFunction>(ks); });
   return objects.userFunction->value(ks, arguments);
 }
 

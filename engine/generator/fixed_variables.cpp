@@ -117,7 +117,7 @@ bool FixedVariables::reduce(int pass) {
       {columns, start, length}, ks_.vars.capacity + 1,
       [&](int e, int slot) { return eligible(equations[e], slot); },
       [&] {
-        runHostEvents();
+        runHostEvents(ks_);
         interrupt = interruptCode(ks_);
         return interrupt != 0;
       });

@@ -27,7 +27,7 @@ class Generation {
   Generation(KSTTYPE& ks, std::span<const int> submodels) : ks_(ks), submodels_(submodels) {}
   ~Generation() {
     endProgressBox();
-    runHostEvents();
+    runHostEvents(ks_);
     ks_.message.running = 0;
   }
 
@@ -288,7 +288,7 @@ bool Generation::run() {
   if (!analyze() || !goesOn()) return false;
   separateParameters();
   trace(ks_, 2, "CALL MATRIX GENERATOR...");
-  runHostEvents();
+  runHostEvents(ks_);
   if (!goesOn()) return false;
   const bool empty = ks_.vars.explicitCount < 1 && ks_.rows.count <= ks_.vars.fixedCount;
   if (!empty && !load()) return false;

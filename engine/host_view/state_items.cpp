@@ -14,7 +14,7 @@ namespace {
 constexpr int WIDEST_LINE = 800;
 
 int textLength(KSTTYPE& ks) {
-  return ks.model.lineCount < 1 ? 0 : at(ks, ks.model.lineStart, ks.model.lineCount + 1) - 1;
+  return ks.model.lineCount < 1 || ks.model.hidden != 0 ? 0 : at(ks, ks.model.lineStart, ks.model.lineCount + 1) - 1;
 }
 
 /// Pool word where a block begins.

@@ -60,6 +60,7 @@ struct ModelObjects {
 /// What stays when the engine goes on to another model.
 struct EngineObjects : ModelObjects {
   int* pool = nullptr;            ///< GENMEM, the memory pool; owned by the host, or by KARST
+  bool heldHiddenText = false;    ///< a hidden model's text has been in it
   std::recursive_mutex poolLock;  ///< guards the block table
   int poolRequests = 0;           ///< calls of the engine's own thread that may have moved blocks
   /// Blocks that have left the pool, by their negative handles; entry 0 stands for no block.

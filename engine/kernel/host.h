@@ -21,7 +21,7 @@ bool personAnswers();  ///< whether a person types what hostReadLine reads: only
 /// Next line typed; false at the end of the input.
 bool hostReadLine(KSTTYPE& ks, std::string_view prompt, std::string& line);
 int pauseForUser(KSTTYPE& ks, std::string_view text);  ///< pause; 0 = go on
-void showNotice(std::string_view text);                ///< a short notice
+void showNotice(KSTTYPE& ks, std::string_view text);   ///< a short notice
 bool WARNFN(KSTTYPE& ks, std::string_view text);       ///< the @WARN notice; true = stop the run
 bool MARKASNIMBAMODEL(KSTTYPE& ks);                    ///< treat the model as row syntax?
 bool ASKVARVALUE(KSTTYPE& ks, int slot);  ///< asks for a variable's value if it has none; false: no answer
@@ -53,7 +53,7 @@ void STSMEM(KSTTYPE& ks, int freeWords, int totalWords);
 void showStatusItem(KSTTYPE& ks, int code, int value);
 void showGenerationProgress(KSTTYPE& ks);  ///< progress of a generation
 void showSolveProgress(KSTTYPE& ks);       ///< progress of a solve
-void runHostEvents();                      ///< let the host run its message loop
+void runHostEvents(KSTTYPE& ks);           ///< let the host run its message loop
 int userInterrupts(KSTTYPE& ks);           ///< above 0: the user asks to stop
 void SETKARSTSTABILITYFLAG(bool stable);
 void UPDATESOLVEBUTTONS(bool on);

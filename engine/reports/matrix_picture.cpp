@@ -196,13 +196,13 @@ void writePicture(KSTTYPE& ks, MatrixOrder order, int blocks) {
   if (ks.objects->matrix == nullptr) return writeBlank(ks);
   MatrixPermutation permutation;
   if (order != MatrixOrder::Own) {
-    runHostEvents();
+    runHostEvents(ks);
     const OrderStatus status = permuteMatrix(ks, order, blocks, permutation);
     if (status == OrderStatus::NoMemory) return showMessage(ks, msg::GeneratorOutOfMemory);
     if (status == OrderStatus::LibraryFailed) return showMessage(ks, msg::SolverLibraryFailed);
     if (status == OrderStatus::NoBlocks) return showMessage(ks, msg::NoBlockPartition);
   }
-  runHostEvents();
+  runHostEvents(ks);
   Picture picture(ks, order == MatrixOrder::Own ? nullptr : &permutation);
   writeStoppable(ks, [&](ReportProgress& progress) { picture.write(progress); });
 }

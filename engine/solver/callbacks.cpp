@@ -17,8 +17,9 @@ KSTTYPE& record(void* data) {
 
 /// Asks to stop once any reason to stop is known.
 int interruptedCallback(NBmodel*, int, void* data) {
-  runHostEvents();
-  return interruptCode(record(data));
+  KSTTYPE& ks = record(data);
+  runHostEvents(ks);
+  return interruptCode(ks);
 }
 
 int loadCallback(NBmodel* model, int location, void* data) {
@@ -31,7 +32,7 @@ int loadCallback(NBmodel* model, int location, void* data) {
   NBgetCallbackInfo(model, location, NB_INFO_LOAD_NONZEROS, &i[SolverProgress::Nonzeros]);
   NBgetCallbackInfo(model, location, NB_INFO_LOAD_NONLINEAR, &i[SolverProgress::NonlinearNonzeros]);
   NBgetCallbackInfo(model, location, NB_INFO_LOAD_NONLINEAR_COLUMNS, &i[SolverProgress::NonlinearVariables]);
-  runHostEvents();
+  runHostEvents(ks);
   showGenerationProgress(ks);
   i[SolverProgress::LoadPhase] = 0;
   return interruptCode(ks);
@@ -97,7 +98,7 @@ int solveCallback(NBmodel* model, int location, void* data) {
           (figure == SolverProgress::Best && status == NB_STATUS_UNKNOWN))
         s.reals[figure] = ks.run.minusInfinity;  // not known yet
   }
-  runHostEvents();
+  runHostEvents(ks);
   postSolveStatus(ks);
   if (i[SolverProgress::HostInterrupt] > 0 && ks.executor.interrupt == 0)
     ks.executor.interrupt = i[SolverProgress::HostInterrupt];

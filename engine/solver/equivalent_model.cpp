@@ -45,7 +45,7 @@ void write(KSTTYPE& ks, ModelLines& lines, const std::optional<std::string>& tit
   moveProgressBox(6);
   for (int row = 0; row < rows.rows(); ++row) {
     rows.write(lines, row, names.rows[row]);
-    runHostEvents();
+    runHostEvents(ks);
   }
   for (std::size_t cone = 0; cone < names.cones.size(); ++cone)
     rows.writeCone(lines, static_cast<int>(cone), names.cones[cone]);

@@ -17,7 +17,7 @@ namespace {
 
 void writeLog(KSTTYPE& ks, std::string_view text) {
   if (omp_get_thread_num() != 0) return;  // of the solvers that run side by side, one tells
-  runHostEvents();
+  runHostEvents(ks);
   const SolverSettings& s = ks.solverSettings;
   if (s.logOpen == 0) return;
   if (s.logUnit != ks.io.standardOutputUnit) return writeToFile(ks, s.logUnit, text, false);

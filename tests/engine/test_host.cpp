@@ -70,7 +70,7 @@ void showPrompt(KSTTYPE&, std::string_view) {}
 int pauseForUser(KSTTYPE&, std::string_view) {
   return 0;
 }
-void showNotice(std::string_view) {}
+void showNotice(KSTTYPE&, std::string_view) {}
 bool WARNFN(KSTTYPE&, std::string_view) {
   return false;
 }
@@ -89,7 +89,7 @@ void showGenerationProgress(KSTTYPE&) {}
 void showSolveProgress(KSTTYPE&) {
   if (test::host.patience > 0) --test::host.patience;
 }
-void runHostEvents() {}
+void runHostEvents(KSTTYPE&) {}
 int userInterrupts(KSTTYPE&) {
   return test::host.patience == 0;
 }

@@ -94,12 +94,48 @@ TEST_F(EntryPoints, KeepWhatAHiddenModelHides) {
       [&] { LOOK2(pool.data(), state, &one, &three, &one, "own", 3, &none, &none, &none, &none); }));
   GETMODELSIZE(pool.data(), state, &size);
   EXPECT_EQ(size, 1);
-  LINKTOKARN(pool.data(), state, &get, &coefficients, &real, &size);
-  EXPECT_EQ(size, 0);
+  for (const int item : {22, 30, coefficients}) {  // where the text is, and how long
+    LINKTOKARN(pool.data(), state, &get, &item, &real, &size);
+    EXPECT_EQ(size, 0) << item;
+  }
 
   load("MAX = Z;\r\nZ <= 1;");
   GETMODELSIZE(pool.data(), state, &size);
   EXPECT_EQ(size, 20);
+}
+
+TEST_F(EntryPoints, StopWhenACallbackThrowsWheneverThatIs) {
+  constexpr int solve = 0, userInterrupt = 73;
+  const int none = 0, yes = -1;
+  typingHost.lines = {"SET NTHRDS 4", "SET LCORES 4"};
+  written([&] { COMMND(pool.data(), state, &none); });
+  load("SETS: S/1..9/: X; ENDSETS\r\nMAX = @SUM(S: X);\r\n@FOR(S(I): @SUM(S(J): (I + J)*X(J)) <= 9);\r\n");
+  int stopped = 0;
+  for (int calls = 0; typingHost.callsBeforeThrow < 0; ++calls) {
+    RLSCOMPANDGEN(pool.data(), state);
+    typingHost.messages.clear();
+    typingHost.callsBeforeThrow = calls;
+    written([&] { SOLVER(pool.data(), state, &solve, &none, nullptr, &none, &none, " ", 1, &yes); });
+    if (typingHost.messages == std::vector{userInterrupt}) ++stopped;
+  }
+  EXPECT_GT(stopped, 2);
+  typingHost.callsBeforeThrow = -1;
+  EXPECT_NE(run(solve).find("Global optimal solution found."), std::string::npos);
+}
+
+TEST_F(EntryPoints, LeaveNothingOfAHiddenTextBehind) {
+  const int none = 0;
+  load("MAX = PROFIT;\r\nPROFIT <= 4711;\r\n");
+  typingHost.lines = {"HIDE", "secret", "secret", "GO", "ALT ALL '4711'4712'", "MODEL:", "MAX = X;", "END"};
+  written([&] { COMMND(pool.data(), state, &none); });
+  const auto holds = [](const void* memory, std::size_t bytes) {
+    const std::string_view text(static_cast<const char*>(memory), bytes);
+    return text.find("PROFIT") != text.npos || text.find("secret") != text.npos;
+  };
+  EXPECT_TRUE(holds(pool.data(), POOL_BYTES));
+  DELETENIMBA(state);
+  EXPECT_FALSE(holds(pool.data(), POOL_BYTES));
+  EXPECT_FALSE(holds(state, static_cast<std::size_t>(SIZEOFKSTTYPE())));
 }
 
 TEST_F(EntryPoints, FindNothingWhereNoModelIsGenerated) {

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 #include <functional>
 
@@ -33,6 +34,7 @@ std::vector<Call> everyCall(int room) {
   const auto giveBack = [](KarstState* state) {
     for (int& handle : handles) RLSBLK(state, &handle);
   };
+  const auto unset = [] { std::ranges::fill(handles, 4711); };  // they are written, not read
   using Pool = KarstPool*;
   using State = KarstState*;
   const auto named = [room](auto call) {
@@ -178,16 +180,21 @@ std::vector<Call> everyCall(int room) {
       {"DELETEOUTLINE", [](Pool p, State s) { DELETEOUTLINE(p, s); }},
       {"GETNOPT",
        [=](Pool p, State s) {
+         unset();
          GETNOPT(p, s, &ONE, &handles[0], &handles[1], &count, &n, &status);
+         std::fill(handles + 2, std::end(handles), 0);
          giveBack(s);
        }},
       {"GETPERM",
        [=](Pool p, State s) {
+         unset();
          GETPERM(p, s, &ONE, &ONE, &n, &handles[0], &handles[1], &handles[2], &handles[3], &status);
+         std::fill(handles + 4, std::end(handles), 0);
          giveBack(s);
        }},
       {"BUILDLISTTABLE",
        [=](Pool p, State s) {
+         unset();
          BUILDLISTTABLE(p, s, &ONE, "TOWN", 1, &handles[0], &handles[1], &handles[2], &handles[3],
                         &handles[4], &handles[5], &n, &n, &n, &n);
          giveBack(s);

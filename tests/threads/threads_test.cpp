@@ -2,6 +2,7 @@
 #include <malloc.h>
 
 #include <atomic>
+#include <deque>
 #include <fstream>
 #include <functional>
 #include <string>
@@ -14,6 +15,8 @@
 // Hosts with many engines, one after the other and side by side.
 
 namespace {
+
+thread_local std::deque<std::string> typedLines;  ///< each engine has a person of its own
 
 struct Task {
   std::string model;
@@ -77,6 +80,32 @@ TEST(Engines, SolveSideBySide) {
   EXPECT_EQ(wrong, 0);
 }
 
+TEST(Engines, AskForPasswordsSideBySide) {
+  std::atomic<int> hidden = 0;
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 8; ++t)
+    threads.emplace_back([&] {
+      Engine engine;
+      auto* const state = reinterpret_cast<KarstState*>(engine.record.data());
+      const int none = 0, bytes = POOL_WORDS * sizeof(KarstPool), get = 0, isHidden = 26;
+      INIT(state);
+      KARNHEAPSZ(state, &bytes);
+      INTMEM(engine.pool.data(), state);
+      typedLines = {"SET TERSEO 3", "MODEL:", "MAX = X;", "X <= 1;", "END"};
+      for (int i = 0; i < 50; ++i)  // it is hidden with two answers, and comes back with one
+        typedLines.insert(typedLines.end(), {"HIDE", "secret", "secret", "HIDE", "secret"});
+      typedLines.insert(typedLines.end(), {"HIDE", "secret", "secret"});
+      COMMND(engine.pool.data(), state, &none);
+      int answer = 0;
+      double real = 0;
+      LINKTOKARN(engine.pool.data(), state, &get, &isHidden, &real, &answer);
+      hidden += answer;
+      DELETENIMBA(state);
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(hidden, 8);
+}
+
 TEST(Engines, LeaveNothingBehind) {
 #if defined(__SANITIZE_ADDRESS__)
   GTEST_SKIP() << "the sanitizer itself looks for what is left";
@@ -92,3 +121,13 @@ TEST(Engines, LeaveNothingBehind) {
 }
 
 }  // namespace
+
+int GETCALLINPUT(int*, char* buffer, int, int* length) {
+  if (typedLines.empty()) {
+    *length = -1;
+    return 1;
+  }
+  *length = static_cast<int>(typedLines.front().copy(buffer, static_cast<std::size_t>(*length)));
+  typedLines.pop_front();
+  return 1;
+}

@@ -217,7 +217,11 @@ TEST_F(DocumentErrands, FindAndReplace) {
 
 TEST_F(DocumentErrands, WhatIsTypedIntoADialogReachesItsFirstField) {
   top()->setText("MAX = X;\nX <= 1;\nX >= 0;");
-  atNextDialog([](QDialog& dialog) {
+  const auto hasFocus = [](const QDialog& dialog) {
+    return QTest::qWaitFor([&] { return dialog.focusWidget() != nullptr; });
+  };
+  atNextDialog([&](QDialog& dialog) {
+    ASSERT_TRUE(hasFocus(dialog));
     QTest::keyClicks(dialog.focusWidget(), "3");
     QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);
   });
@@ -227,8 +231,8 @@ TEST_F(DocumentErrands, WhatIsTypedIntoADialogReachesItsFirstField) {
   main().carryOut(CommandId::SelectAll);
   using enum CommandId;
   for (const CommandId id : {SelectFont, Look, DatabaseUser, NewAs, Tile, ScenarioModel, LogOutput}) {
-    atNextDialog([id](QDialog& dialog) {
-      EXPECT_NE(dialog.focusWidget(), nullptr) << int(id);
+    atNextDialog([&](QDialog& dialog) {
+      EXPECT_TRUE(hasFocus(dialog)) << int(id);
       EXPECT_EQ(qobject_cast<QPushButton*>(dialog.focusWidget()), nullptr) << int(id);
       dialog.reject();
     });
