@@ -8,6 +8,7 @@
 #include "engine/commands/commands.h"
 #include "engine/engine.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
 #include "engine/kernel/several_models.h"
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
@@ -31,8 +32,8 @@ void clearRecord(KSTTYPE& ks) {
   clear(ks.files.order, &ks + 1);
 }
 
-/// Where the program has closed its standard output, the next file that is opened would take its place, and get
-/// all that is printed. What stands there now fails as the closed one did.
+/// Where the program has closed its standard output, the next file that is opened would take its place, and
+/// get all that is printed. What stands there now fails as the closed one did.
 void guardStandardFiles() {
   for (int file = STDIN_FILENO; file <= STDERR_FILENO; ++file) {
     if (fcntl(file, F_GETFD) >= 0 || errno != EBADF) continue;
@@ -54,8 +55,8 @@ void INIT(KSTTYPE& ks) {
   ks.self = &ks;
   ks.objects = new EngineObjects;
 
-  ks.run.infinity = 1e307;
-  ks.run.minusInfinity = -1e307;
+  ks.run.infinity = LARGEST_FIGURE;
+  ks.run.minusInfinity = -LARGEST_FIGURE;
   ks.run.nameScanning = 11;
   ks.run.busy = -1;
   ks.run.startTime = steadySeconds();

@@ -115,21 +115,11 @@ bool MARKASNIMBAMODEL(KSTTYPE& ks) {
 
 bool ASKVARVALUE(KSTTYPE& ks, int slot) {
   if (hasValue(ks, slot)) return true;
-  const std::string question = nameOfVariable(ks, slot) + " ?";
-  for (;;) {
-    promptForItem(ks, question);
-    if (ks.line.length == 0) return false;
-    const double sign = takeSign(ks) < 0 ? -1 : 1;
-    double value;
-    if (takeUnsignedNumber(ks, value)) {
-      at(ks, ks.vars.variableValue, slot) = sign * value;
-      return true;
-    }
-    writeBlankLines(ks, ks.io.standardOutputUnit, 1);
-    writeLineTo(ks, ks.io.standardOutputUnit, "Invalid number, please retry!");
-    writeBlankLines(ks, ks.io.standardOutputUnit, 1);
-    if (!canAskAgain(ks)) return false;
-  }
+  double value;
+  if (!askForFigure(ks, nameOfVariable(ks, slot) + " ?", [&] { return takeAnswer(ks, slot, value); }))
+    return false;
+  at(ks, ks.vars.variableValue, slot) = value;
+  return true;
 }
 
 }  // namespace karst

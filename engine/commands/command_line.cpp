@@ -20,15 +20,11 @@ char characterAt(const KSTTYPE& ks, int place) {
 
 /// Takes a number that may count lines; 0, and the cursor as it was, when there is none.
 int takeLineNumber(KSTTYPE& ks) {
-  const int start = ks.line.cursor;
-  double value;
-  if (takeUnsignedNumber(ks, value) && value >= 1 && value <= LARGEST_CAPACITY &&
-      value == std::floor(value)) {
-    ++ks.line.cursor;
-    return static_cast<int>(value);
-  }
-  ks.line.cursor = start;
-  return 0;
+  const Figure number = readFigure(restOfLine(ks));
+  if (!(number.value >= 1 && number.value <= LARGEST_CAPACITY && number.value == std::floor(number.value)))
+    return 0;
+  ks.line.cursor += static_cast<int>(number.length);
+  return static_cast<int>(number.value);
 }
 
 }  // namespace

@@ -42,11 +42,6 @@ bool readCommandLine(KSTTYPE& ks) {
   return true;
 }
 
-/// The line from the cursor on.
-std::string_view restOfLine(const KSTTYPE& ks) {
-  return {ks.line.text + ks.line.cursor - 1, ks.line.text + ks.line.length};
-}
-
 /// Moves from HELP to the word after it; false when there is none.
 bool moveToSubject(KSTTYPE& ks) {
   CommandLine& line = ks.line;

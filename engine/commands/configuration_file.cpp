@@ -88,9 +88,9 @@ class ValueReader {
 
   bool next(double& value) {
     const std::optional<std::string> item = next();
-    std::size_t length = 0;
-    if (item) value = readNumber(*item, NumberStyle::Field, length);
-    return item && length > 0 && length == item->size();
+    const Figure figure = readFigure(item.value_or(""));
+    value = figure.value;
+    return figure.isItem();
   }
 
  private:

@@ -60,7 +60,7 @@ int askOption(KSTTYPE& ks) {
       return 0;
     }
     double number;
-    if (takeUnsignedNumber(ks, number)) {
+    if (takeFigure(ks, number)) {
       if (number >= 1 && number <= OPTION_COUNT && number == std::floor(number))
         return static_cast<int>(number);
       ks.message.number2 = OPTION_COUNT;
@@ -92,10 +92,8 @@ void showValue(KSTTYPE& ks, int number) {
 
 /// Reads a value at the cursor; nothing when it is none that the option can take.
 std::optional<Value> readValue(KSTTYPE& ks, int number) {
-  const double sign = takeSign(ks) < 0 ? -1 : 1;
   double value;
-  if (takeUnsignedNumber(ks, value)) {
-    value *= sign;
+  if (takeOnlyFigure(ks, value)) {
     Value result{isHurdle(number) ? 1 : 0, value};
     if (option(number).kind == OptionKind::Integer) {
       value = std::clamp<double>(value, -LARGEST_CAPACITY, LARGEST_CAPACITY);
@@ -149,9 +147,9 @@ void setExternalSolver(KSTTYPE& ks) {
     }
     return writeBlank(ks);
   }
-  double code = 0;
-  takeUnsignedNumber(ks, code);
-  if (code > option(opt::XSOLVR).integerMaximum || code != std::floor(code))
+  double code;
+  if (!takeFigure(ks, code) || code < 0 || code > option(opt::XSOLVR).integerMaximum ||
+      code != std::floor(code))
     return showMessage(ks, msg::CommandDisregarded);
 
   std::string module;

@@ -44,11 +44,7 @@ std::string_view ask(KSTTYPE& ks, std::string_view prompt) {
 
 bool askSignedNumber(KSTTYPE& ks, std::string_view prompt, double& value) {
   promptForItem(ks, prompt);
-  if (ks.line.length < 1) return false;
-  const double sign = takeSign(ks) < 0 ? -1 : 1;
-  if (!takeUnsignedNumber(ks, value)) return false;
-  value *= sign;
-  return true;
+  return ks.line.length > 0 && takeOnlyFigure(ks, value);
 }
 
 void setTraceLevel(KSTTYPE& ks) {
@@ -58,13 +54,11 @@ void setTraceLevel(KSTTYPE& ks) {
 }
 
 void setPageLength(KSTTYPE& ks) {
-  promptForItem(ks, "Page length?");
-  if (ks.line.length < 1) return showMessage(ks, msg::CommandDisregarded);
-  const double sign = takeSign(ks) < 0 ? -1 : 1;
   double length = 0;
-  takeUnsignedNumber(ks, length);  // what is no number turns paging off
-  length *= sign;
-  if (length < 0 || length > LARGEST_CAPACITY) return showMessage(ks, msg::CommandDisregarded);
+  const bool given = askSignedNumber(ks, "Page length?", length);
+  const bool isWord = !given && readFigure(restOfLine(ks)).length == 0;  // which turns paging off
+  if (ks.line.length < 1 || !(given || isWord) || length < 0 || length > LARGEST_CAPACITY)
+    return showMessage(ks, msg::CommandDisregarded);
   change(ks, integerOption(ks, opt::LENPAG), length);
 }
 

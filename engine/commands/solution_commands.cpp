@@ -49,10 +49,8 @@ void showPicture(KSTTYPE& ks) {
   } else if (order.starts_with('B')) {
     double blocks = 4;
     if (const std::size_t number = order.find(' '); number != std::string::npos) {
-      std::size_t length = 0;
-      const double wanted =
-          readNumber(std::string_view(order).substr(number + 1), NumberStyle::Digits, length);
-      if (length > 0) blocks = std::min<double>(wanted, LARGEST_CAPACITY);
+      const Figure wanted = readFigure(std::string_view(order).substr(number + 1));
+      if (wanted.isItem()) blocks = std::min<double>(wanted.value, LARGEST_CAPACITY);
     }
     runSolver(ks, SolverOperation::BlockPicture, {}, true, {}, static_cast<int>(blocks));
   } else {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/compiler/grammar_states.h"
+#include "engine/kernel/number_text.h"
 #include "engine/kernel/state.h"
 
 // The compiler's face: from model text to instruction words and filled tables. Instruction lists are read
@@ -120,6 +121,8 @@ char nextStoredCharacter(KSTTYPE& ks, char& quote, int& cursor, int last, bool k
 // --- items at a cursor, which moves only over what is taken
 
 bool scanName(KSTTYPE& ks, std::string_view text, int& cursor, std::string& name);  ///< a name, upper-cased
+/// A number without sign.
+bool scanNumber(KSTTYPE& ks, std::string_view text, int& cursor, double& value, NumberEnd* end = nullptr);
 bool scanInteger(std::string_view text, int& cursor, int& value);  ///< an integer without sign
 
 // --- names of the model

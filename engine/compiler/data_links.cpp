@@ -14,10 +14,9 @@ namespace karst {
 namespace {
 
 double pointerOf(const std::string& text) {
-  std::size_t length;
-  const double pointer = readNumber(text, NumberStyle::Field, length);
-  if (length == 0 || length != text.size()) throw RunEnd{RunStatus::BadPointerArguments};
-  return pointer;
+  const Figure pointer = readFigure(text);
+  if (!pointer.isItem()) throw RunEnd{RunStatus::BadPointerArguments};
+  return pointer.value;
 }
 
 }  // namespace

@@ -1,5 +1,8 @@
+#include <utility>
+
 #include "engine/compiler/parser.h"
 #include "engine/datalinks/data_input.h"
+#include "engine/kernel/warnings.h"
 
 // DATA and INIT: values go straight into the variables, names into the sets. Values fill the objects on the
 // left in turn, so that a statement reads like a table. While a set gets its members here, values wait in
@@ -154,6 +157,11 @@ Outcome Parser::giveValue(double value, int status) {
 }
 
 Outcome Parser::dataNumber() {
+  if (in.numberEnd == NumberEnd::Other && in.peek() != ';') return SyntaxError;
+  if (in.numberEnd == NumberEnd::Sign && !std::exchange(data.touching, true)) {
+    ks.message.errorColumn = in.column;
+    showWarning(ks, Warning::TouchingInModel);
+  }
   const double value = data.negative ? -in.number : in.number;
   data.negative = false;
   int element;

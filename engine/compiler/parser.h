@@ -81,6 +81,7 @@ class Parser {
     bool mixed = false;
     int setsDefined = 0;
     bool numbered = false;  // the number of values gives a set its members
+    bool touching = false;  // there was a warning of it
     bool negative = false;
     int columns = 0;  // of a table
   };

@@ -1,5 +1,8 @@
+#include <algorithm>
+
 #include "engine/compiler/compiler.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
 
 namespace karst {
 namespace {
@@ -28,6 +31,22 @@ bool scanName(KSTTYPE& ks, std::string_view text, int& cursor, std::string& name
     ++place;
   }
   cursor = place;
+  return true;
+}
+
+bool scanNumber(KSTTYPE& ks, std::string_view text, int& cursor, double& value, NumberEnd* end) {
+  value = 0;
+  const std::size_t first = text.find_first_not_of(' ', std::max(cursor, 0));
+  if (first == text.npos || text[first] == '+' || text[first] == '-') return false;
+  constexpr int rowSyntax = 1;
+  const Figure number = readFigure(text.substr(first), ks.model.rowSyntax != rowSyntax);
+  const std::size_t next = first + number.length;
+  // 1..5 is a range, and 1.2.3 nothing at all.
+  if (number.length == 0 || (next < text.size() && text[next] == '.')) return false;
+  if (number.cut) ++ks.reader.truncatedNumbers;
+  value = number.value;
+  if (end != nullptr) *end = number.end;
+  cursor = static_cast<int>(next);
   return true;
 }
 

@@ -2,7 +2,6 @@
 
 #include "engine/compiler/compiler.h"
 #include "engine/kernel/kernel.h"
-#include "engine/kernel/number_text.h"
 
 namespace karst {
 namespace {
@@ -76,11 +75,8 @@ TokenReader::Result TokenReader::readNext(int state, bool numbersOff) {
 
 bool TokenReader::matches(Token candidate, int& cursor) {
   switch (candidate) {
-    case Token::Number: {
-      const NumberScan scan = scanNumber(ks_, buffer(), cursor, number);
-      if (scan == NumberScan::Overflow) ++ks_.reader.truncatedNumbers;
-      return scan != NumberScan::None;
-    }
+    case Token::Number:
+      return scanNumber(ks_, buffer(), cursor, number, &numberEnd);
     case Token::Integer: {
       int value;
       if (!scanInteger(buffer(), cursor, value)) return false;
@@ -159,7 +155,7 @@ bool TokenReader::takeName() {
 }
 
 bool TokenReader::takeNumber() {
-  return scanNumber(ks_, buffer(), ks_.reader.bufferPosition, number) == NumberScan::Read;
+  return scanNumber(ks_, buffer(), ks_.reader.bufferPosition, number);
 }
 
 bool TokenReader::atBlank() {

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "engine/compiler/token_table.h"
+#include "engine/kernel/number_text.h"
 #include "engine/kernel/state.h"
 
 namespace karst {
@@ -19,11 +20,12 @@ class TokenReader {
   Result read(int state, bool numbersOff);
 
   Token token = Token::None;
-  double number = 0;     ///< value of a Number, Integer
-  std::string name;      ///< of a Name, upper-cased
-  std::string text;      ///< of a Text or a Quoted
-  int column = 0;        ///< place in the line buffer where the token began
-  int includeFault = 0;  ///< why an include failed: 1 to 4
+  double number = 0;      ///< value of a Number, Integer
+  NumberEnd numberEnd{};  ///< what follows a Number
+  std::string name;       ///< of a Name, upper-cased
+  std::string text;       ///< of a Text or a Quoted
+  int column = 0;         ///< place in the line buffer where the token began
+  int includeFault = 0;   ///< why an include failed: 1 to 4
 
   char peek();                   ///< the next character that is no blank; nothing is consumed
   char take();                   ///< the same, consumed

@@ -85,12 +85,10 @@ void OutputRun::writeText(const OutputOperation& operation, const OutputValues& 
 }
 
 void OutputRun::writeToHost(const OutputOperation& operation, const OutputValues& values) {
-  std::size_t length;
-  const std::string& text = operation.arguments[0];
-  const double pointer = readNumber(text, NumberStyle::Field, length);
-  if (length == 0 || length != text.size() || pointer != static_cast<int>(pointer))
+  const Figure pointer = readFigure(operation.arguments[0]);
+  if (!pointer.isItem() || pointer.value != std::trunc(pointer.value))
     throw RunEnd{RunStatus::BadPointerArguments};
-  writeHostMemory(ks_, std::vector{pointer}, values);
+  writeHostMemory(ks_, std::vector{pointer.value}, values);
 }
 
 /// Puts all files in place that can be.

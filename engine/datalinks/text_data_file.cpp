@@ -48,6 +48,7 @@ class Reader {
   bool takeItem();
   bool takeName(std::string& name);
   bool takeNumber();
+  void doubt(DataRecords::Doubt kind);
 
   KSTTYPE& ks_;
   const int slot_;
@@ -158,23 +159,26 @@ bool Reader::takeName(std::string& name) {
   std::size_t& end = file_.cursor;
   while (end < line_.size() && !isSeparator(line_[end]) && !endsAtMarker(end, start)) ++end;
   name.assign(line_, start, end - start);
-  return true;
+  if (column() == DataColumn::Skipped || name.find(';') == name.npos) return true;
+  doubt(DataRecords::Doubt::Semicolon);
+  return name.front() != ';';
 }
 
 bool Reader::takeNumber() {
-  const char sign = line_[file_.cursor];
-  if (sign == '-' || sign == '+') {
-    ++file_.cursor;
-    skipBlanks();
-  }
-  std::size_t length;
-  const double value =
-      readNumber(std::string_view(line_).substr(file_.cursor), NumberStyle::WithExponent, length);
-  if (length == 0) return false;
-  file_.cursor += length;
-  const double magnitude = std::min(value, ks_.run.infinity);
-  records_.numbers.push_back(sign == '-' ? -magnitude : magnitude);
+  const Figure figure = readFigure(std::string_view(line_).substr(file_.cursor));
+  if (figure.length == 0) return false;
+  file_.cursor += figure.length;
+  if (figure.end == NumberEnd::Other && (marker_.empty() || markerEnd(file_.cursor) == line_.npos))
+    return false;
+  if (figure.end == NumberEnd::Sign) doubt(DataRecords::Doubt::Touching);
+  records_.numbers.push_back(figure.value);
   return true;
+}
+
+void Reader::doubt(DataRecords::Doubt kind) {
+  if (records_.doubt != DataRecords::Doubt::None) return;
+  records_.doubt = kind;
+  records_.doubtful = line_;
 }
 
 bool Reader::takeItem() {
@@ -195,10 +199,9 @@ TextRead Reader::run() {
   if (part_.kind != TextPart::Record) file_.cursor = line_.size();
   const TextRead result = readItems();
   if (part_.kind == TextPart::Record) return result;
-  std::size_t length = 0;
-  if (skipBlanks())
-    readNumber(std::string_view(line_).substr(file_.cursor), NumberStyle::WithExponent, length);
-  records_.leftOver = length > 0;
+  skipBlanks();
+  if (readFigure(std::string_view(line_).substr(file_.cursor)).length > 0)
+    doubt(DataRecords::Doubt::LeftOver);
   file_.cursor = line_.size();
   return result;
 }

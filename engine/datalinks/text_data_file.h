@@ -28,7 +28,10 @@ struct DataRecords {
   std::vector<Name> names = {};
   std::vector<double> numbers = {};
   std::size_t skipped = 0;
-  bool leftOver = false;  ///< another number follows on the last line
+  /// What reads otherwise than it may be meant, and the first line where it does.
+  enum class Doubt { None, LeftOver, Touching, Semicolon };
+  Doubt doubt = Doubt::None;
+  std::string doubtful = {};
 
   std::size_t found() const { return names.size() + numbers.size(); }
   bool complete() const {

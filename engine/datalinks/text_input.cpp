@@ -24,6 +24,7 @@ class TextInput {
   void findCommonSet();
   bool isTable() const;
   int open(const std::string& name);
+  void tellDoubt(const std::string& name);
   [[noreturn]] void fail(TextRead result, const std::string& name, const std::string& line);
 
   KSTTYPE& ks_;
@@ -109,10 +110,21 @@ void TextInput::read(const std::string& name, const TextPart& part) {
   const std::shared_ptr<TextDataFile> file = ks_.objects->dataFiles[slot];
   const TextRead result = readTextData(ks_, slot, part, records_);
   if (result != TextRead::Done) fail(result, name, file->line);
-  if (!records_.leftOver || ks_.compiler.compiling == 0) return;
+  tellDoubt(name);
+}
+
+void TextInput::tellDoubt(const std::string& name) {
+  using enum DataRecords::Doubt;
+  if (records_.doubt == None) return;
+  // A loop may read a file piece by piece.
+  const bool inLoop = ks_.compiler.compiling == 0;
+  if (inLoop && !ks_.objects->warnedOf.insert(name).second) return;
+  setObjectText(ks_, "");
   setSourceText(ks_, name);
-  setInputText(ks_, fitToLine(ks_, file->line));
-  showWarning(ks_, Warning::ValuesLeftOver);
+  setInputText(ks_, fitToLine(ks_, records_.doubtful));
+  showWarning(ks_, records_.doubt == LeftOver   ? Warning::ValuesLeftOver
+                   : records_.doubt == Touching ? Warning::TouchingInFile
+                                                : Warning::SemicolonInName);
 }
 
 void TextInput::fail(TextRead result, const std::string& name, const std::string& line) {

@@ -32,7 +32,7 @@ void Interpreter::needOpen(Entry& e) {
   }
   if (mode_ != Mode::Statements || !isUntouched(ks_, slot)) return;
   const std::string name = nameOfVariable(ks_, slot);
-  if (!ks_.objects->namesWithoutValue.insert(name.substr(0, name.find('('))).second) return;
+  if (!ks_.objects->warnedOf.insert(name.substr(0, name.find('('))).second) return;
   setObjectText(ks_, name);
   ks_.message.real1 = e.value;
   const Restore line(ks_.message.executingLine, modelLine);

@@ -53,6 +53,7 @@ void Interpreter::readData(Op op, int targetCount, int argumentCount) {
   HeldSlots held(ks_);
   for (DataTarget& target : targets)
     if (target.kind == DataTarget::Variable) held.add(target.number);
+  const Restore line(ks_.message.executingLine, modelLine);
   switch (op) {
     case Op::TEXT:
     case Op::READLN:

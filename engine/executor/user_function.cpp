@@ -76,10 +76,12 @@ double UserFunction::ask(KSTTYPE& ks, std::span<const double> arguments) {
     writeBlankLines(ks, unit, 1);
     showOutput();
   }
-  promptForItem(ks, "Please input a value for @USER to return for this run:");
-  const double sign = takeSign(ks);
   double value = 0;
-  return takeUnsignedNumber(ks, value) ? (sign < 0 ? -value : value) : 0;
+  const bool given = askForFigure(ks, "Please input a value for @USER to return for this run:", [&] {
+    return takeOnlyFigure(ks, value);
+  });
+  if (!given && ks.line.length > 0) ks.executor.interrupt = BY_USER;
+  return given ? value : 0;
 }
 
 double callUserFunction(KSTTYPE& ks, std::span<double> arguments) {

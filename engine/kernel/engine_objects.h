@@ -45,7 +45,7 @@ struct BlockMemory {
 struct ModelObjects {
   std::shared_ptr<OutputOperations> outputs;  ///< of the model's DATA sections
   std::string hiddenPassword;                 ///< of the model text, while it is hidden
-  std::set<std::string> namesWithoutValue;    ///< of which there was a warning since the model was compiled
+  std::set<std::string> warnedOf;             ///< names and files, since the model was compiled
 
   NBenv* environment = nullptr;
   NBmodel* solverModel = nullptr;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdio>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -75,10 +76,16 @@ bool canAskAgain(const KSTTYPE& ks);
 void tellOverlengthLine(KSTTYPE& ks);
 /// A command line as it may be shown: what follows a command that takes a password is masked.
 std::string withoutPassword(const std::string& commandLine);
-/// Takes what stands at the cursor of the command line, ks.line: a sign, 1 or -1, 0 when there is none; a
-/// number without sign, false when there is none or one above infinity.
-double takeSign(KSTTYPE& ks);
-bool takeUnsignedNumber(KSTTYPE& ks, double& value);
+std::string_view restOfLine(const KSTTYPE& ks);  ///< the command line, ks.line, from its cursor on
+/// Takes the figure at the cursor; false, and nothing taken, when the item there isn't one as a whole.
+bool takeFigure(KSTTYPE& ks, double& value);
+/// The same where nothing else may follow than a comment or one of the endings.
+bool takeOnlyFigure(KSTTYPE& ks, double& value, std::string_view endings = ";");
+/// Asks until `take` finds its figure. False, and nothing on the line, for an empty answer; else the answer
+/// won't do and there is no other.
+bool askForFigure(KSTTYPE& ks, std::string_view question, const std::function<bool()>& take);
+/// The answer to the question for a variable's value; others on the line may answer the questions behind it.
+bool takeAnswer(KSTTYPE& ks, int slot, double& value);
 /// Next line of a model's text as typed, "" for an empty one; false, and a notice, when the input or the
 /// command file that holds the model has ended.
 bool readModelLine(KSTTYPE& ks, std::string& line);
@@ -91,9 +98,6 @@ constexpr bool isNameCharacter(char character) {
   const char c = upperCase(character);
   return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
 }
-enum class NumberScan { Read = 0, None = 1, Overflow = 2 };
-/// A number without sign; the cursor moves only over what is taken.
-NumberScan scanNumber(KSTTYPE& ks, std::string_view text, int& cursor, double& value);
 
 // --- files
 /// Opens a file; null when it can't be had. For reading, another spelling of small and capital letters will

@@ -94,7 +94,7 @@ void showNameInText(KSTTYPE& ks, int unit) {
   if (ks.model.hidden || reached < 1 || reached > ks.model.lineCount) return;
   std::string_view name = ks.message.objectText;
   name = name.substr(0, name.find('('));
-  for (int away = 0; away <= farthest; ++away)
+  for (int away = 0; away <= farthest && !name.empty(); ++away)
     for (const int line : {reached + away, reached - away}) {
       if (line < 1 || line > ks.model.lineCount) continue;
       const std::string text(modelLineText(ks, line));
@@ -228,10 +228,7 @@ void showWarning(KSTTYPE& ks, Warning warning) {
     writeBlankLines(ks, unit, blankAbove);
     writeText(ks, unit, text);
     writeBlankLines(ks, unit, 1);
-    if (place == Statement)
-      showErrorPlace(ks, unit);
-    else
-      showNameInText(ks, unit);
+    if (place == Name || !showErrorPlace(ks, unit)) showNameInText(ks, unit);
     writeBlankLines(ks, unit, 1);
   };
   show(ks.io.standardOutputUnit);

@@ -53,7 +53,7 @@ void releaseCompiledModel(KSTTYPE& ks, ModelAreas& areas, ModelObjects& objects)
   objects.rowInstances.reset();
   objects.solutionPool.reset();
   objects.outputs.reset();
-  objects.namesWithoutValue.clear();
+  objects.warnedOf.clear();
 }
 
 void dropCompiledModel(KSTTYPE& ks) {

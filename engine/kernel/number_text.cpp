@@ -54,10 +54,9 @@ Decimal decimal(double value, int digits) {
   return d;
 }
 
-/// An exponent beyond 99 takes the place of its letter.
 std::string exponentForm(const Decimal& d) {
   char exponent[16];
-  std::snprintf(exponent, sizeof exponent, std::abs(d.exponent) > 99 ? "%+04d" : "E%+03d", d.exponent);
+  std::snprintf(exponent, sizeof exponent, "E%+03d", d.exponent);
   return d.sign + "0." + d.digits + exponent;
 }
 
@@ -167,8 +166,7 @@ std::optional<std::string> reportField(double value, int width, int digits, doub
   text.erase(text.find_last_not_of(' ') + 1);
   text.erase(0, text.find_first_not_of(' '));
 
-  const bool hasExponent =
-      text.size() > 4 && std::string_view("EeDd").find(text[text.size() - 4]) != std::string_view::npos;
+  const bool hasExponent = text.find('E') != text.npos;
   const bool hasRoom = static_cast<int>(text.size()) + 4 <= width;
   if (aligned && !hasExponent && hasRoom) text.append(4, ' ');
   return rightJustified(text, width);
@@ -186,8 +184,7 @@ std::string numberText(double value) {
   const double size = std::fabs(value);
   const bool wholeDigits = size >= 1e15 && size < 1e16;
   const std::string text = formatNumber("%.15g", value);
-  std::size_t length;
-  const bool same = readNumber(text, NumberStyle::Field, length) == value;
+  const bool same = readFigure(text).value == value;
   return same && !wholeDigits ? text : formatNumber("%.16g", value);
 }
 
@@ -233,49 +230,53 @@ std::string versionText(std::string_view text, std::initializer_list<int> number
   return result.append(" (").append(label).append(")");
 }
 
-double readNumber(std::string_view text, NumberStyle style, std::size_t& length) {
-  const auto characterAt = [&](std::size_t i) { return i < text.size() ? text[i] : '\0'; };
-  const auto isSign = [](char c) { return c == '+' || c == '-'; };
-  std::size_t place = style == NumberStyle::Field && isSign(characterAt(0)) ? 1 : 0;
-  const std::size_t first = place;
-  const auto passDigits = [&] {
+Figure readFigure(std::string_view text, bool exponents) {
+  const auto at = [&](std::size_t i) { return i < text.size() ? text[i] : '\0'; };
+  const auto isDigit = [&](std::size_t i) { return at(i) >= '0' && at(i) <= '9'; };
+  const auto isSign = [&](std::size_t i) { return at(i) == '+' || at(i) == '-'; };
+  const auto passDigits = [&](std::size_t& place) {
     const std::size_t start = place;
-    while (characterAt(place) >= '0' && characterAt(place) <= '9') ++place;
+    while (isDigit(place)) ++place;
     return place - start;
   };
-  std::size_t digits = passDigits();
-  if (characterAt(place) == '.') {
-    ++place;
-    digits += passDigits();
+  std::size_t place = 0;
+  if (isSign(0)) do
+      ++place;
+    while (at(place) == ' ' || at(place) == '\t');
+  const std::size_t first = place;
+  std::size_t digits = passDigits(place);
+  const bool hasPoint = at(place) == '.';
+  if (hasPoint) digits += passDigits(++place);
+  if (digits == 0) return {};
+  if (exponents && (at(place) == 'E' || at(place) == 'e')) {
+    std::size_t end = place + (isSign(place + 1) ? 2 : 1);
+    if (passDigits(end) > 0) place = end;
   }
-  length = 0;
-  if (digits == 0) return 0;
 
-  std::string_view number = text.substr(first, place - first);
-  std::string withLetter;
-  if (style != NumberStyle::Digits) {
-    const std::size_t mantissaEnd = place;
-    const char letter = characterAt(place);
-    const bool known = letter == 'E' || letter == 'e';
-    const bool field = style == NumberStyle::Field && (letter == 'D' || letter == 'd' || isSign(letter));
-    if (known || field) {
-      if (!isSign(letter)) ++place;
-      const std::size_t exponent = place;
-      if (isSign(characterAt(place))) ++place;
-      if (passDigits() == 0)
-        place = mantissaEnd;
-      else if (known)
-        number = text.substr(first, place - first);
-      else
-        number = withLetter = std::string(number).append("e").append(text.substr(exponent, place - exponent));
-    }
+  Figure figure;
+  figure.length = place;
+  const std::string_view number = text.substr(first, place - first);
+  const std::errc error = std::from_chars(number.data(), number.data() + number.size(), figure.value).ec;
+  const bool tiny = error != std::errc() && number.find('-') != number.npos;
+  figure.cut = !tiny && (error != std::errc() || figure.value > LARGEST_FIGURE);
+  if (figure.cut) figure.value = LARGEST_FIGURE;
+  if (tiny) figure.value = 0;
+  if (at(0) == '-') figure.value = -figure.value;
+
+  const auto ends = [&](std::size_t i) {
+    return i >= text.size() || std::string_view(" ,\t\r\n!\0", 7).find(text[i]) != std::string_view::npos;
+  };
+  if (ends(place) || ((at(place) == ';' || at(place) == '~') && ends(place + 1))) {
+    figure.end = NumberEnd::Item;
+  } else if (isSign(place)) {
+    std::size_t next = place + 1;
+    const bool whole = passDigits(next) > 0;
+    if (at(next) == '.' && (whole || isDigit(next + 1)))
+      figure.end = hasPoint ? NumberEnd::Column : NumberEnd::Sign;
+    else if (whole)
+      figure.end = NumberEnd::Sign;
   }
-  double value = 0;
-  const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), value);
-  if (error == std::errc::result_out_of_range)
-    value = number.find('-') == std::string_view::npos ? HUGE_VAL : 0;
-  length = place;
-  return characterAt(0) == '-' ? -value : value;
+  return figure;
 }
 
 }  // namespace karst

@@ -58,14 +58,28 @@ std::string versionText(std::string_view text, std::initializer_list<int> number
 
 // --- Numbers from text ---
 
-/// How a text writes numbers. Fields of files have a sign and may leave out the letter of an exponent that
-/// has three digits, as the report fields do: 0.1-100.
-enum class NumberStyle { Digits, WithExponent, Field };
+/// What stands behind a number.
+enum class NumberEnd {
+  Item,    ///< a blank, a comma, a comment, the end; or ';' or '~', which end a list, and then one of these
+  Column,  ///< the sign of the next one: columns of a table touch, and both have decimals
+  Sign,    ///< the same without decimals: a date, a sum
+  Other    ///< what makes the item no number
+};
 
-/// The number that begins at the text's first character; `length` gets how many characters it has, 0 for
-/// none. One too large for a double is infinite, one too small 0.
-double readNumber(std::string_view text, NumberStyle style, std::size_t& length);
+/// A number at the beginning of a text, with its sign.
+struct Figure {
+  double value = 0;
+  std::size_t length = 0;  ///< characters; 0 = there is none
+  NumberEnd end = NumberEnd::Other;
+  bool cut = false;  ///< larger than LARGEST_FIGURE, which the value is then
 
-// ---
+  bool isItem() const { return end == NumberEnd::Item; }
+};
+
+constexpr double LARGEST_FIGURE = 1e307;  ///< stands for infinity
+
+/// The one reader of figures, for whatever people write: data, answers, options, models. In the row syntax
+/// numbers have no exponents.
+Figure readFigure(std::string_view text, bool exponents = true);
 
 }  // namespace karst

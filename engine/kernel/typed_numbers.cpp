@@ -1,71 +1,64 @@
 #include <algorithm>
+#include <cmath>
 
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/model_tables.h"
 #include "engine/kernel/number_text.h"
-#include "engine/kernel/option.h"
 
 namespace karst {
-namespace {
 
-constexpr int LARGEST_DIGIT_COUNT = 128;
-
-bool isDigit(char c) {
-  return c >= '0' && c <= '9';
+std::string_view restOfLine(const KSTTYPE& ks) {
+  const std::string_view line(ks.line.text, static_cast<std::size_t>(ks.line.length));
+  return line.substr(std::min<std::size_t>(std::max(ks.line.cursor, 1) - 1, line.size()));
 }
 
-std::string_view typed(const KSTTYPE& ks) {
-  return {ks.line.text, static_cast<std::size_t>(ks.line.length)};
-}
-
-}  // namespace
-
-NumberScan scanNumber(KSTTYPE& ks, std::string_view text, int& cursor, double& value) {
-  value = 0;
-  if (cursor < 0) return NumberScan::None;
-  const int length = static_cast<int>(text.size());
-  const auto characterAt = [&](int place) { return place < length ? text[place] : '\0'; };
-
-  int place = cursor;
-  while (characterAt(place) == ' ') ++place;
-  const int first = place;
-  const auto passDigits = [&] {
-    const int start = place;
-    while (isDigit(characterAt(place))) ++place;
-    return place - start;
-  };
-  int digits = passDigits();
-  if (characterAt(place) == '.') {
-    if (characterAt(place + 1) == '.') return NumberScan::None;  // the range 1..5 is no number
-    ++place;
-    digits += passDigits();
-    if (characterAt(place) == '.') return NumberScan::None;  // nor is 1.2.3
-  }
-  if (digits == 0 || digits > LARGEST_DIGIT_COUNT) return NumberScan::None;
-
-  const NumberStyle style = ks.model.rowSyntax == 1 ? NumberStyle::Digits : NumberStyle::WithExponent;
-  std::size_t used;
-  value = readNumber(text.substr(first), style, used);
-  cursor = first + static_cast<int>(used);
-  if (value <= ks.run.infinity) return NumberScan::Read;
-  value = ks.run.infinity;
-  return NumberScan::Overflow;
-}
-
-double takeSign(KSTTYPE& ks) {
-  const std::size_t place = typed(ks).find_first_not_of(' ', std::max(ks.line.cursor, 1) - 1);
-  const char sign = place < typed(ks).size() ? typed(ks)[place] : ' ';
-  if (sign != '+' && sign != '-') return 0;
-  ks.line.cursor = static_cast<int>(place) + 2;
-  return sign == '-' ? -1 : 1;
-}
-
-bool takeUnsignedNumber(KSTTYPE& ks, double& value) {
-  // Exponents are part of numbers here whatever the syntax of the model.
-  Restore syntax(ks.model.rowSyntax, 0);
-  int used = std::max(ks.line.cursor, 1) - 1;
-  if (scanNumber(ks, typed(ks), used, value) != NumberScan::Read) return false;
-  ks.line.cursor = used;
+bool takeFigure(KSTTYPE& ks, double& value) {
+  std::string_view rest = restOfLine(ks);
+  rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size()));
+  const Figure figure = readFigure(rest);
+  const std::string_view behind = rest.substr(figure.length);
+  // A comma parts two answers only with a blank behind it: 2,5 is meant as one.
+  const bool goesOn = behind.starts_with(',') && behind.size() > 1 && behind[1] != ' ';
+  if (!figure.isItem() || goesOn) return false;
+  value = figure.value;
+  ks.line.cursor = static_cast<int>(behind.data() - ks.line.text);
   return true;
+}
+
+bool takeOnlyFigure(KSTTYPE& ks, double& value, std::string_view endings) {
+  const int start = ks.line.cursor;
+  if (!takeFigure(ks, value)) return false;
+  const std::string_view rest = restOfLine(ks);
+  const std::size_t next = rest.find_first_not_of(' ', 1);
+  if (next == rest.npos || rest[next] == ks.line.commentCharacter || endings.find(rest[next]) != endings.npos)
+    return true;
+  ks.line.cursor = start;
+  return false;
+}
+
+bool askForFigure(KSTTYPE& ks, std::string_view question, const std::function<bool()>& take) {
+  for (;; ks.line.length = 0) {
+    promptForItem(ks, question);
+    if (ks.line.length == 0) return false;
+    if (take()) return true;
+    writeBlankLines(ks, ks.io.standardOutputUnit, 1);
+    writeLineTo(ks, ks.io.standardOutputUnit, "Invalid number, please retry!");
+    writeBlankLines(ks, ks.io.standardOutputUnit, 1);
+    if (!canAskAgain(ks)) return false;
+  }
+}
+
+bool takeAnswer(KSTTYPE& ks, int slot, double& value) {
+  const auto isOpen = [&](int other) { return other != 0 && other != slot && !hasValue(ks, other); };
+  const auto hasOpen = [&](SlotList& asked) {
+    for (int i = 1; i <= asked.count; ++i)
+      if (isOpen(at(ks, asked, i))) return true;
+    return ks.compiler.compiling != 0;  // more may follow in the text
+  };
+  const bool taken =
+      takeOnlyFigure(ks, value, ";~") ||
+      ((hasOpen(ks.vars.promptValues) || hasOpen(ks.vars.promptStarts)) && takeFigure(ks, value));
+  return taken && std::fabs(value) < ks.run.infinity;  // which stands for an open question
 }
 
 }  // namespace karst

@@ -65,10 +65,11 @@ std::vector<int> rowsOfAllNames(KSTTYPE& ks) {
 
 /// The generated row that a text counts, when the model gives it no name; else 0.
 int unnamedRow(KSTTYPE& ks, std::string_view text) {
-  std::size_t length = 0;
-  const double number = readNumber(text, NumberStyle::Digits, length);
-  if (length == 0 || number < 1 || number > ks.rows.count || number != std::floor(number)) return 0;
-  const auto row = static_cast<int>(number);
+  const Figure number = readFigure(text);
+  if (!number.isItem() || number.value < 1 || number.value > ks.rows.count ||
+      number.value != std::floor(number.value))
+    return 0;
+  const auto row = static_cast<int>(number.value);
   return at(ks, ks.rows.nameEntry, row) == 0 ? row : 0;
 }
 

@@ -31,8 +31,7 @@ void settingsChanged(KSTTYPE& ks) {
 
 /// What the command line holds at the cursor, in capitals.
 std::string_view wordAtCursor(const KSTTYPE& ks) {
-  const std::string_view line(ks.line.text, static_cast<std::size_t>(ks.line.length));
-  const std::string_view rest = line.substr(std::min<std::size_t>(ks.line.cursor - 1, line.size()));
+  const std::string_view rest = restOfLine(ks);
   return rest.substr(0, rest.find(' '));
 }
 
@@ -125,9 +124,8 @@ void apiSetCommand(KSTTYPE& ks) {
   double id = 0, value = 0;
   bool restored = false, isReal = false;
   const bool named = ask(ks, "API Parameter ID? ", 228, [&] {
-    const double sign = takeSign(ks) < 0 ? -1 : 1;
-    if (!takeUnsignedNumber(ks, id)) return restored = wordAtCursor(ks) == "DEFAULT";
-    id = std::min<double>(sign * id, LARGEST_CAPACITY);
+    if (!takeFigure(ks, id)) return restored = wordAtCursor(ks) == "DEFAULT";
+    id = std::min<double>(id, LARGEST_CAPACITY);
     ks.message.number1 = static_cast<int>(id);
     return id >= 1 && isWhole(id);
   });
@@ -147,9 +145,7 @@ void apiSetCommand(KSTTYPE& ks) {
       }))
     return;
   if (!ask(ks, "Parameter value?", 230, [&] {
-        const double sign = takeSign(ks) < 0 ? -1 : 1;
-        if (!takeUnsignedNumber(ks, value)) return false;
-        value *= sign;
+        if (!takeOnlyFigure(ks, value)) return false;
         if (!isReal) value = std::clamp<double>(value, -LARGEST_CAPACITY, LARGEST_CAPACITY);
         return isReal || isWhole(value);
       }))

@@ -28,6 +28,7 @@ std::string run(std::string statements, const std::string& data = "") {
   const std::string sets =
       "SETS:\rP /A B/: X, Y;\rN: U, V;\rS /1..3/: T;\rC /C1 C2/;\rR;\rD(R,C): M;\rL(P,P);\rENDSETS\r";
   const std::string printed = test::calculate(sets, statements);
+  if (printed.starts_with("/  Warning")) return printed.substr(printed.rfind("//") + 2);
   return printed.starts_with('[') ? printed.substr(0, printed.find('/')) : printed;
 }
 

@@ -35,7 +35,7 @@ TEST(NumberText, ReportFieldShowsSignificantDigits) {
       {NOT_A_NUMBER, 16, 7, true, "    0.000000    "},
       {1.0 / 3, 24, 17, false, "     0.33333333333333331"},
       {7, 10, 1, true, "    7.    "},
-      {1e150, 20, 7, false, "       0.1000000+151"},
+      {1e150, 20, 7, false, "      0.1000000E+151"},
   };
   for (const auto& c : cases)
     EXPECT_EQ(reportField(c.value, c.width, c.digits, 1e-9, c.aligned), c.text)
@@ -80,29 +80,28 @@ TEST(NumberText, FreeTextIsShortWithThreeDigitExponents) {
   EXPECT_EQ(versionText("KARST", {18, 0, 0, 56}, "8 Nov 2019 "), "KARST 18.0.0.56 (8 Nov 2019 )");
 }
 
-TEST(NumberText, NumbersAreReadInTheStyleOfTheirText) {
+TEST(NumberText, FiguresEndWhereTheirItemEnds) {
+  using enum NumberEnd;
   const struct {
     const char* text;
-    NumberStyle style;
     double value;
     std::size_t length;
+    NumberEnd end;
   } cases[] = {
-      {"12.5E+2x", NumberStyle::WithExponent, 1250, 7},
-      {"12.5E+2x", NumberStyle::Digits, 12.5, 4},
-      {"2e", NumberStyle::WithExponent, 2, 1},
-      {"1-100", NumberStyle::WithExponent, 1, 1},
-      {"-0.1-100", NumberStyle::Field, -1e-101, 8},
-      {"1D2", NumberStyle::Field, 100, 3},
-      {".", NumberStyle::Field, 0, 0},
-      {"-x", NumberStyle::Field, 0, 0},
-      {"1e999", NumberStyle::WithExponent, HUGE_VAL, 5},
-      {"1e-999", NumberStyle::WithExponent, 0, 6},
+      {"12.5E+2 x", 1250, 7, Item},  {"- .5,x", -0.5, 4, Item}, {"5.;", 5, 2, Item},
+      {"5~!note", 5, 1, Item},       {"5;6", 5, 1, Other},      {"2e", 2, 1, Other},
+      {"1D2", 1, 1, Other},          {"5-", 5, 1, Other},       {"1..5", 1, 2, Other},
+      {"--5", 0, 0, Other},          {".", 0, 0, Other},        {"-12.500-112.500", -12.5, 7, Column},
+      {"2024-01-31", 2024, 4, Sign}, {"0.1+101", 0.1, 3, Sign}, {"-1e999", -LARGEST_FIGURE, 6, Item},
+      {"1e-999", 0, 6, Item},
   };
   for (const auto& c : cases) {
-    std::size_t length;
-    EXPECT_EQ(readNumber(c.text, c.style, length), c.value) << c.text;
-    EXPECT_EQ(length, c.length) << c.text;
+    const Figure figure = readFigure(c.text);
+    EXPECT_EQ(figure.value, c.value) << c.text;
+    EXPECT_EQ(figure.length, c.length) << c.text;
+    EXPECT_EQ(figure.end, c.end) << c.text;
   }
+  EXPECT_EQ(readFigure("3E5", false).length, 1) << "in the row syntax";
 }
 
 TEST(NumberText, TemplatesFormatNumbersAndTexts) {

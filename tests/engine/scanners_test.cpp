@@ -16,41 +16,25 @@ class Scanners : public testing::Test {
 };
 
 TEST_F(Scanners, Numbers) {
-  constexpr NumberScan read = NumberScan::Read, none = NumberScan::None, overflow = NumberScan::Overflow;
   const struct {
     const char* text;
-    NumberScan result;
     double value;
     int cursor;
     int rowSyntax = 0;
   } cases[] = {
-      {"  20X", read, 20, 4},
-      {"-5", none, 0, 0},
-      {"1.5e2", read, 150, 5},
-      {"12.", read, 12, 3},
-      {".5", read, 0.5, 2},
-      {".", none, 0, 0},
-      {"1..5", none, 0, 0},
-      {"1.2.3", none, 0, 0},
-      {"2E+", read, 2, 1},
-      {"0.1e-5)", read, 1e-6, 6},
-      {"1E400", overflow, 1e307, 5},
-      {"0E400", read, 0, 5},
-      {"1E-400", read, 0, 6},
-      {"3E5", read, 3, 1, 1},
-      {"", none, 0, 0},
+      {"  20X", 20, 4},    {"-5", 0, 0},    {"1.5e2", 150, 5}, {"12.", 12, 3},   {".5", 0.5, 2},
+      {".", 0, 0},         {"1..5", 0, 0},  {"1.2.3", 0, 0},   {"2E+", 2, 1},    {"0.1e-5)", 1e-6, 6},
+      {"1E400", 1e307, 5}, {"0E400", 0, 5}, {"1E-400", 0, 6},  {"3E5", 3, 1, 1}, {"", 0, 0},
   };
   for (const auto& c : cases) {
     ks.model.rowSyntax = c.rowSyntax;
     int cursor = 0;
     double value;
-    EXPECT_EQ(scanNumber(ks, c.text, cursor, value), c.result) << c.text;
+    EXPECT_EQ(scanNumber(ks, c.text, cursor, value), c.cursor > 0) << c.text;
     EXPECT_EQ(value, c.value) << c.text;
     EXPECT_EQ(cursor, c.cursor) << c.text;
   }
-  int cursor = 0;
-  double value;
-  EXPECT_EQ(scanNumber(ks, std::string(129, '1'), cursor, value), NumberScan::None);
+  EXPECT_EQ(ks.reader.truncatedNumbers, 1);
 }
 
 TEST_F(Scanners, Integers) {
