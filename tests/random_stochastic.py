@@ -34,54 +34,64 @@ class Table:
         yield f"@SPTABLEINST('T{self.stage}', 'I{self.stage}'); @SPTABLERNDV('I{self.stage}', {', '.join(self.randoms)});"
 
 
-def staged_model(pick):
-    """Who runs short pays for it, so that every plan is possible."""
-    tables = [Table(pick, stage) for stage in range(1, pick.randint(2, 3))]
-    decisions, costs, rows = [], [], []
-    for stage in range(len(tables) + 1):
-        own = [f"X{stage}_{i}" for i in range(pick.randint(1, 2))]
-        decisions += [(name, stage, pick.random() < 0.2) for name in own]
-        costs += [(pick.randint(-3, 9), name) for name in own]
-        if stage == 0:
-            continue
-        randoms = tables[stage - 1].randoms
-        for row in range(pick.randint(1, 2)):
-            short = f"Y{stage}_{row}"
-            decisions.append((short, stage, False))
-            costs.append((pick.randint(10, 30), short))
-            terms = [(pick.randint(-1, 4), name) for name, _, _ in decisions if name[0] == "X"] + [(1, short)]
-            rows.append((stage, terms, pick.choice(randoms), pick.choice([None, randoms[0]])))
-    goal = pick.choice(["MIN = ", "MAX = - "])
-    prices = [(pick.randint(0, 2) / 10, table.randoms[0], f"X{table.stage}_0") for table in tables]
-    market = " + ".join(f"{share}*{random_one}*{name}" for share, random_one, name in prices)
-    model = [f"{goal}({total(costs, str)} + {market});"]
-    for stage, terms, demand, factor in rows:
-        extra = f" + 0.1*{factor}*X0_0" if factor else ""
-        model.append(f"{total(terms, str)}{extra} >= {demand};")
-    for name, stage, integer in decisions:
-        model.append(f"{name} <= 15;" if name[0] == "X" else f"{name} >= 0;")
-        model.append(f"@SPSTGVAR({stage}, {name});" + f" @GIN({name});" * integer)
-    for table in tables:
-        model += table.declare()
-
+def write_out(goal, worth, rows, decisions, tables):
+    """The ordinary model: every decision has a copy for each past that may be known when it is taken."""
     stage_of = {name: stage for name, stage, _ in decisions}
-    objective, written, seen = [], [], set()
+    objective, written = [], {}
     for path in itertools.product(*(range(len(table.outcomes)) for table in tables)):
         values, probability = {}, 1
         for table, outcome in zip(tables, path):
             probability *= table.outcomes[outcome][0]
             values |= zip(table.randoms, table.outcomes[outcome][1])
-        known = lambda name: "_".join([name, *map(str, path[:stage_of[name]])])
-        market = total([(share * values[random_one], name) for share, random_one, name in prices], known)
-        objective.append(f"{probability!r} * ({total(costs, known)} + {market})")
-        for stage, terms, demand, factor in rows:
-            extra = f" + {values[factor] / 10}*{known('X0_0')}" if factor else ""
-            written.append(f"{total(terms, known)}{extra} >= {values[demand]};")
-        for name, _, integer in decisions:
-            if name[0] == "X" and known(name) not in seen:
-                written.append(f"{known(name)} <= 15;" + f" @GIN({known(name)});" * integer)
-                seen.add(known(name))
-    return model, [f"{goal}({' + '.join(objective)});", *written]
+
+        def known(text):
+            return re.sub(r"(?<![@#\w])[A-Z]\w*", lambda name: str(values[name[0]]) if name[0] in values else
+                          "_".join([name[0], *map(str, path[:stage_of[name[0]]])]), text)
+
+        objective.append(f"{probability!r} * ({known(worth)})")
+        written |= dict.fromkeys(known(row) for row in rows)
+    return [f"{goal}({' + '.join(objective)});", *written]
+
+
+def staged_model(pick, bends=False):
+    """Who runs short pays for it, so that every plan is possible."""
+    tables = [Table(pick, stage) for stage in range(1, pick.randint(2, 3))]
+    decisions, costs, rows, prices = [], [], [], []
+    for stage in range(len(tables) + 1):
+        own = [f"X{stage}_{i}" for i in range(pick.randint(1, 2))]
+        decisions += [(name, stage, bends or pick.random() < 0.2) for name in own]
+        costs += [(pick.randint(-3, 9), name) for name in own]
+        if stage == 0:
+            continue
+        randoms = tables[stage - 1].randoms
+        prices.append(f"{pick.randint(0, 2) / 10} * {randoms[0]} * {own[0]}")
+        for row in range(pick.randint(1, 2)):
+            short = f"Y{stage}_{row}"
+            decisions.append((short, stage, False))
+            costs.append((pick.randint(10, 30), short))
+            terms = [(pick.randint(-1, 4), name) for name, _, _ in decisions if name[0] == "X"] + [(1, short)]
+            rows.append(f"{total(terms, str)} + {pick.choice([0, 0.1])} * {randoms[0]} * X0_0 >= {pick.choice(randoms)};")
+        if bends:
+            whole = f"{pick.randint(1, 3)} * {pick.choice([name for name, _, integer in decisions if integer])}"
+            other = f"{pick.randint(1, 3)} * {pick.choice(decisions)[0]}"
+            demand, size = pick.choice(randoms), pick.randint(2, 9)
+            prices.append(f"{size} * " + pick.choice([
+                f"@SMAX(0, {demand} - {whole} - {other})", f"@ABS({demand} - {other})",
+                f"@IF({whole} #GT# {size}, {demand}, 0)", f"@IF({whole} #LE# {demand}, {other}, {size})",
+                f"@SMIN({demand}, {whole} + {other})", f"@FLOOR(({whole} + {demand}) / {size})"]))
+    goal = pick.choice(["MIN = ", "MAX = - "])
+    worth = " + ".join([total(costs, str), *prices])
+    rows += [f"{name} <= {15 if name[0] == 'X' else 999};" + f" @GIN({name});" * integer for name, _, integer in decisions]
+    model = [f"{goal}({worth});", *rows]
+    for name, stage, _ in decisions:
+        model.append(f"@SPSTGVAR({stage}, {name});")
+    for table in tables:
+        model += table.declare()
+    return model, write_out(goal, worth, rows, decisions, tables)
+
+
+def bent_model(pick):
+    return staged_model(pick, bends=True)
 
 
 def chance_model(pick):
@@ -126,7 +136,7 @@ def main(host, first=1, count=60):
     cases, script = [], []
     for number in range(int(first), int(first) + int(count)):
         pick = random.Random(number)
-        stochastic, written = (chance_model if pick.random() < 0.3 else staged_model)(pick)
+        stochastic, written = pick.choice([chance_model, staged_model, bent_model])(pick)
         texts = ["\n".join(["MODEL:", *lines, "END"]) for lines in (stochastic, written)]
         cases.append((number, *texts))
         script += [METHODS[number % 2], texts[0], "GO", texts[1], "GO"]

@@ -179,8 +179,7 @@ void OptionMapping::nonlinearSolver() {
   set_.both(param::SelectiveEvaluation, integer(opt::SELCON));
   set_.both(param::Starts, starts());
   set_.model(param::QuadraticRecognition, integer(opt::USEQPR));
-  set_.model(param::Linearization,
-             integer(opt::GLOBAL) == 1 || ks_.stochastic.stageCount > 0 ? 1 : integer(opt::LNRISE));
+  set_.model(param::Linearization, integer(opt::GLOBAL) == 1 ? 1 : integer(opt::LNRISE));
   set_.model(param::LinearizationBigM, real(opt::LNBIGM));
   set_.model(param::LinearizationDelta, real(opt::LNDLTA));
   set_.both(param::NonlinearVersion, integer(opt::NLPVER));
@@ -202,8 +201,7 @@ void OptionMapping::globalSolver() {
   set_.both(param::GlobalBranching, integer(opt::GLBBRN));
   set_.both(param::GlobalBox, integer(opt::GLBBXS));
   // Who asks for a number of starts knows what kind of search it shall be.
-  const bool isFree = integer(opt::MULTIS) == 0 && ks_.stochastic.stageCount <= 0;
-  set_.model(param::GlobalLook, int{isFree});
+  set_.model(param::GlobalLook, int{integer(opt::MULTIS) == 0});
   constexpr int formulation[] = {0, 2, 6, 18};
   set_.both(param::GlobalReformulation, formulation[integer(opt::GLBREF)]);
 }
