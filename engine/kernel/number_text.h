@@ -1,4 +1,4 @@
-// Numbers become text here, and text becomes numbers. Pure functions: options arrive as arguments.
+// Numbers become text here. Pure functions: options arrive as arguments.
 #pragma once
 
 #include <cstdint>
@@ -6,6 +6,8 @@
 #include <optional>
 #include <string>
 #include <string_view>
+
+#include "numerics/figures.h"
 
 namespace karst {
 
@@ -55,31 +57,5 @@ std::string formatText(std::string_view format, std::string_view text);
 
 /// "text 18.0.0 (label)", with as many numbers as given.
 std::string versionText(std::string_view text, std::initializer_list<int> numbers, std::string_view label);
-
-// --- Numbers from text ---
-
-/// What stands behind a number.
-enum class NumberEnd {
-  Item,    ///< a blank, a comma, a comment, the end; or ';' or '~', which end a list, and then one of these
-  Column,  ///< the sign of the next one: columns of a table touch, and both have decimals
-  Sign,    ///< the same without decimals: a date, a sum
-  Other    ///< what makes the item no number
-};
-
-/// A number at the beginning of a text, with its sign.
-struct Figure {
-  double value = 0;
-  std::size_t length = 0;  ///< characters; 0 = there is none
-  NumberEnd end = NumberEnd::Other;
-  bool cut = false;  ///< larger than LARGEST_FIGURE, which the value is then
-
-  bool isItem() const { return end == NumberEnd::Item; }
-};
-
-constexpr double LARGEST_FIGURE = 1e307;  ///< stands for infinity
-
-/// The one reader of figures, for whatever people write: data, answers, options, models. In the row syntax
-/// numbers have no exponents.
-Figure readFigure(std::string_view text, bool exponents = true);
 
 }  // namespace karst

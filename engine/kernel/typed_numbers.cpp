@@ -56,7 +56,7 @@ bool takeAnswer(KSTTYPE& ks, int slot, double& value) {
     return ks.compiler.compiling != 0;  // more may follow in the text
   };
   const bool taken =
-      takeOnlyFigure(ks, value, ";~") ||
+      takeOnlyFigure(ks, value, ";~,") ||
       ((hasOpen(ks.vars.promptValues) || hasOpen(ks.vars.promptStarts)) && takeFigure(ks, value));
   return taken && std::fabs(value) < ks.run.infinity;  // which stands for an open question
 }

@@ -1,7 +1,8 @@
 #include "links/odbc/query_rows.h"
 
-#include <charconv>
 #include <cmath>
+
+#include "numerics/figures.h"
 
 namespace karst {
 
@@ -80,9 +81,11 @@ std::optional<double> QueryRows::number(std::size_t column) const {
   if (columns_[column].binary) {
     number = columns_[column].numbers[row_];
   } else {
-    const std::string_view digits = text(column);
-    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    if (error != std::errc() || end != digits.data() + digits.size()) return std::nullopt;
+    std::string_view digits = text(column);
+    digits = digits.substr(0, digits.find_last_not_of(" \t") + 1);  // the column may have a fixed width
+    const Figure figure = readFigure(digits);
+    if (figure.length == 0 || figure.length != digits.size()) return std::nullopt;
+    number = figure.value;
   }
   if (!std::isfinite(number)) return std::nullopt;
   return number;

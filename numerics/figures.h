@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstddef>
+#include <string_view>
+
+// Text becomes numbers here, whoever wrote it: data, answers, options, models.
+
+namespace karst {
+
+/// What stands behind a number.
+enum class NumberEnd {
+  Item,    ///< a blank, a comma, a comment, the end; or ';' or '~', which end a list, and then one of these
+  Column,  ///< the sign of the next one: columns of a table touch, and both have decimals
+  Sign,    ///< the same without decimals: a date, a sum
+  Other    ///< what makes the item no number
+};
+
+/// A number at the beginning of a text, with its sign.
+struct Figure {
+  double value = 0;
+  std::size_t length = 0;  ///< characters; 0 = there is none
+  NumberEnd end = NumberEnd::Other;
+  bool cut = false;  ///< larger than LARGEST_FIGURE, which the value is then
+
+  bool isItem() const { return end == NumberEnd::Item; }
+};
+
+constexpr double LARGEST_FIGURE = 1e307;  ///< stands for infinity
+
+/// Reads the number that a text begins with.
+Figure readFigure(std::string_view text, bool exponents = true);
+
+}  // namespace karst
