@@ -14,17 +14,6 @@
 namespace karst::nimba {
 namespace {
 
-// Nobody sees a hair's breadth in a report: what lies so close to a limit or a short number is meant to be
-// it.
-double meant(const ModelData& data, int column, double value) {
-  const double room = 1e-7 * std::max(1.0, std::abs(value));
-  for (const double limit : {data.lower[column], data.upper[column]})
-    if (std::abs(value - limit) <= room) return limit;
-  const bool isWhole = data.columnType[column] != 'C';
-  const double digits = isWhole ? 1 : 1e5, shown = std::round(value * digits) / digits;
-  return std::abs(value - shown) <= (isWhole ? 1e-5 : room) ? shown : value;
-}
-
 // Holds points against the model as it was handed in.
 class Gate {
  public:
@@ -49,10 +38,10 @@ class Gate {
       return std::abs(a - b) <= room * std::max(1.0, std::abs(a));
     };
     Solution exact, read;
-    exact.primal = read.primal = point.primal;
+    exact.primal = point.primal;
+    read.primal = asRead(data_, point.primal);
     const bool asFound = holds(exact) && isSame(exact.objective, point.objective, 1e-6);
     if (isLinear_ && asFound) return true;
-    for (int j = 0; j < data_.columns; ++j) read.primal[j] = meant(data_, j, read.primal[j]);
     const bool asRead = holds(read);
     if (asFound && (!asRead || isSame(exact.objective, read.objective, 1e-4))) return true;
     if (!asRead) return false;
@@ -109,9 +98,9 @@ void solveAroundDecisions(NBmodel& model, Solution& plan) {
 
 }  // namespace
 
-int searchThroughGate(NBmodel& model, const std::function<int()>& search) {
+int searchThroughGate(NBmodel& model, const std::function<int(bool)>& search) {
   const RunWatch clock(model, 0);
-  const int result = search();
+  const int result = search(false);
   Solution& solution = model.solution;
   Gate gate(model);
   if (!isPlan(solution) || gate.holdsAsRead(solution)) return result;
@@ -143,7 +132,7 @@ int searchThroughGate(NBmodel& model, const std::function<int()>& search) {
     for (const Parameter limit : {Parameter::TimeLimit, Parameter::MipTimeLimit, Parameter::GlobalTimeLimit})
       if (const int seconds = intParameter(model, limit); seconds > 0)
         model.parameters[static_cast<int>(limit)] = std::max(1.0, seconds - clock.secondsUsed());
-    code = search();
+    code = search(true);
     model.parameters = parameters;
   }
   const bool isPassed = isPlan(solution) && gate.holdsAsRead(solution);

@@ -10,6 +10,6 @@ namespace karst::nimba {
 // held against the model as it was handed in, at the values that readers see. Where it breaks a row, or the
 // objective isn't what its formula gives, the model is searched once more without the forms and looks that
 // make this faster, in the time that is left. A plan that breaks a row never gets out.
-int searchThroughGate(NBmodel& model, const std::function<int()>& search);
+int searchThroughGate(NBmodel& model, const std::function<int(bool isPlain)>& search);
 
 }  // namespace karst::nimba

@@ -95,8 +95,6 @@ int searchAnew(NBmodel* model, int* status, Solver solver) {
 // it finds no end.
 template <class Solver, class Decider>
 int solveSmooth(NBmodel& model, Solver solver, Decider decide) {
-  constexpr int off = 1;
-  if (intParameter(model, Parameter::Linearization) == off) return solver(model);
   const auto trySmooth = [&](bool straight) -> std::optional<int> {
     for (const bool relax : {true, false}) {
       std::optional<SmoothForm> form = smoothForm(model, relax);
@@ -116,6 +114,11 @@ int solveSmooth(NBmodel& model, Solver solver, Decider decide) {
   }
   const std::optional<int> result = trySmooth(false);
   return result ? *result : solver(model);
+}
+
+bool isLinearized(const NBmodel& model) {
+  constexpr int off = 1;
+  return intParameter(model, Parameter::Linearization) != off;
 }
 
 // Leaves out what equations tell, as long as that doesn't lead outside the bounds.
@@ -272,6 +275,7 @@ int searchIntegers(NBmodel& given) {
   };
   if (hasNonlinearTerms(given) && canTryEverything(given)) return search(given);
   return solveExplicit(given, [&](NBmodel& model) {
+    if (!isLinearized(model)) return search(model);
     return solveSmooth(model, search, [&](SmoothForm& form) -> std::optional<int> {
       constexpr double patience = 4;  // seconds
       if (form.hasProducts) return searchProducts(form, model, whole, patience);
@@ -357,17 +361,18 @@ int searchContinuous(NBmodel& given, int method) {
     return result;
   };
   return solveExplicit(given, [&](NBmodel& model) {
+    if (!isLinearized(model)) return search(model);
     return solveSmooth(model, search, [&](SmoothForm& form) { return searchSwitches(form, model, whole); });
   });
 }
 
-int searchGlobally(NBmodel& given) {
+// `isPlain` leaves out the forms: callers that want a proof have them switched off otherwise, but steps in
+// them are proved much sooner.
+int searchGlobally(NBmodel& given, bool isPlain) {
   for (const auto solve : {solveDistances, solveCones})
     if (const auto result = solve(given, Parameter::GlobalTimeLimit, isDiscrete(given.data))) return *result;
   const RunWatch whole(given, intParameter(given, Parameter::GlobalTimeLimit));
-  return solveExplicit(given, [&](NBmodel& model) {
-    if (std::optional<SmoothForm> form = linearForm(model, 0); form && form->hasProducts)
-      return searchProducts(*form, model, whole, NB_INFINITY);
+  const auto search = [&](NBmodel& model) {
     RunWatch watch(model, secondsFor(whole));
     int result;
     if (hasNonlinearTerms(model)) {
@@ -380,6 +385,18 @@ int searchGlobally(NBmodel& given) {
     }
     reportEnd(model, watch);
     return result;
+  };
+  if (hasNonlinearTerms(given) && isDiscrete(given.data) && canTryEverything(given)) return search(given);
+  return solveExplicit(given, [&](NBmodel& model) {
+    if (isPlain) return search(model);
+    return solveSmooth(model, search, [&](SmoothForm& form) -> std::optional<int> {
+      if (form.hasProducts) return searchProducts(form, model, whole, NB_INFINITY);
+      const int result = search(form.model);
+      const bool isTaken = takeSolution(form, model);
+      model.solution.integer = isDiscrete(model.data);
+      if (isTaken || result != NB_OK) return result;
+      return {};
+    });
   });
 }
 
@@ -411,8 +428,9 @@ extern "C" {
 
 int NBoptimize(NBmodel* model, int method, int* status) {
   if (method < NB_METHOD_FREE || method > NB_METHOD_BARRIER) method = NB_METHOD_FREE;
-  return guarded(model, status,
-                 [&] { return searchThroughGate(*model, [&] { return searchContinuous(*model, method); }); });
+  return guarded(model, status, [&] {
+    return searchThroughGate(*model, [&](bool) { return searchContinuous(*model, method); });
+  });
 }
 
 // Quadratic models come this way, with integer columns or without.
@@ -423,23 +441,25 @@ int NBoptimizeQP(NBmodel* model, int* status) {
 
 int NBsolveMIP(NBmodel* model, int* status) {
   return searchAnew(model, status,
-                    [&] { return searchThroughGate(*model, [&] { return searchIntegers(*model); }); });
+                    [&] { return searchThroughGate(*model, [&](bool) { return searchIntegers(*model); }); });
 }
 
 int NBsolveGOP(NBmodel* model, int* status) {
   if (!model) return NB_ERR_ARGUMENT;
   const NBmipCallback mipCallback = std::exchange(model->mipCallback, model->globalCallback);
   void* const mipCallbackData = std::exchange(model->mipCallbackData, model->globalCallbackData);
-  const int result = searchAnew(
-      model, status, [&] { return searchThroughGate(*model, [&] { return searchGlobally(*model); }); });
+  const int result = searchAnew(model, status, [&] {
+    return searchThroughGate(*model, [&](bool isPlain) { return searchGlobally(*model, isPlain); });
+  });
   model->mipCallback = mipCallback;
   model->mipCallbackData = mipCallbackData;
   return result;
 }
 
 int NBsolveMipBnp(NBmodel* model, int blocks, const char*, int* status) {
-  return searchAnew(model, status,
-                    [&] { return searchThroughGate(*model, [&] { return searchBlocks(*model, blocks); }); });
+  return searchAnew(model, status, [&] {
+    return searchThroughGate(*model, [&](bool) { return searchBlocks(*model, blocks); });
+  });
 }
 
 int NBgetNextBestMIPSol(NBmodel* model, int* status) {
@@ -452,7 +472,7 @@ int NBgetNextBestMIPSol(NBmodel* model, int* status) {
       if (const std::optional<int> result = takeNextBest(*model)) return *result;
       model->order = nullptr;
     }
-    return searchThroughGate(*model, [&] { return searchIntegers(*model); });
+    return searchThroughGate(*model, [&](bool) { return searchIntegers(*model); });
   });
 }
 

@@ -6,9 +6,13 @@ namespace {
 
 using namespace karst;
 
-std::string goalOf(const std::string& rows) {
-  return test::calculate("SETS: S/1..5/: PART; ENDSETS\rSUBMODEL M: [GOAL] " + rows + " ENDSUBMODEL\r",
-                         "@SET('TERSEO', 2); @SOLVE(M); @WRITE(@FORMAT(GOAL, '.3f'));");
+std::string solved(const std::string& rows, const std::string& before, const std::string& written) {
+  return test::calculate("SETS: S/1..5/: PART; ENDSETS\rSUBMODEL M: " + rows + " ENDSUBMODEL\r",
+                         "@SET('TERSEO', 2); " + before + " @SOLVE(M); @WRITE(" + written + ");");
+}
+
+std::string goalOf(const std::string& rows, const std::string& before = "") {
+  return solved("[GOAL] " + rows, before, "@FORMAT(GOAL, '.3f')");
 }
 
 // How a solve ended, and the objective if there is one.
@@ -33,8 +37,59 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
       {"MIN = X + 3*Z; X >= 3; Y >= X + 1 - 50*(1 - A); X >= Y + 4 - 50*A; Z >= X + 1 - 50*(1 - B); "
        "X >= Z + 1 - 50*B; Z >= Y + 4 - 50*(1 - C); Y >= Z + 1 - 50*C; @BIN(A); @BIN(B); @BIN(C); B >= 1;",
        "15.000"},
+      // the place of a step is a corner
+      {"MAX = @SIGN(Y - 10); Y <= 10;", "0.000"},
+      {"MIN = @IF(X + Y #GE# 10, 1, 0); X >= 10; X <= 10; Y <= 10;", "1.000"},
+      {"MIN = 2*X - Y + 50*@IF(X #LT# 5, 1, 0); X + Y <= 10; X <= 10; Y <= 20;", "5.000"},
+      // only values beside the place come close to the best one
+      {"MAX = @MOD(X + Y, 5); X - Y >= 2; X <= 10; Y <= 10;", "5.000"},
   };
-  for (const auto& c : cases) EXPECT_EQ(goalOf(c.rows), c.objective) << c.rows;
+  for (const auto& c : cases)
+    for (const char* setting : {"", "@SET('GLOBAL', 1);"})
+      EXPECT_EQ(goalOf(c.rows, setting), c.objective) << c.rows << setting;
+}
+
+// No point fits where a row wants the one side of a step and the others leave its place or the other side.
+TEST(SolvedAnswers, DontStandOnBothSidesOfAStep) {
+  constexpr const char* infeasible = "[81]/  No feasible solution found.//1";
+  for (const char* rows : {"MIN = 0; X + Y >= 20; 20*@IF(X + Y #GE# 20, 1, 0) <= 10; X <= 20; Y <= 12;",
+                           "MIN = X; 5*@SIGN(X - 6) >= 1; X <= 6;",
+                           "MIN = 0.5*X + Y; X >= 20; 50*@IF(X #LT# 20, 1, 0) >= 1; X <= 20; Y <= 6;"})
+    EXPECT_EQ(solved(rows, "", "@STATUS()"), infeasible) << rows;
+}
+
+// The decisions stay, as in a linear model with whole numbers: which side of each step or bend holds.
+TEST(SolvedAnswers, PriceWhatOneMoreUnitBrings) {
+  const struct {
+    const char *rows, *price;
+  } cases[] = {
+      {"MAX = @IF(Y #GE# 5, 3*Y, Y); [R] 2*X + Y <= 10; X <= 10; Y <= 12;", "3.000"},
+      {"MAX = @IF(X #LE# 3, X, 2*X - 3); [R] 2*X + Y = 20; X <= 20; Y <= 20;", "1.000"},
+      {"MAX = 5*X - @IF(X #GT# 0, 3, 0); [R] X <= 4;", "5.000"},
+      {"MAX = 3*X*B + 2*X*C; B + C <= 1; [R] X + Z <= 7; X <= 20; Z >= 2; @BIN(B); @BIN(C);", "3.000"},
+      {"MIN = @SMIN(X, 5); [R] 2*X + Y >= 10; X <= 10; Y <= 6;", "-0.500"},
+      {"MIN = @SMAX(X, 3) + @SMIN(X, 7); [R] X >= 5; X <= 20;", "-2.000"},
+      // the row ends where the step lies
+      {"MAX = @IF(X + Y #LE# 12, 2*X + 2*Y, X + Y + 12); [R] X + Y <= 12; X <= 12; Y <= 10;", "2.000"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(solved(c.rows, "", "@FORMAT(@DUAL(R), '.3f')"), c.price) << c.rows;
+}
+
+// Values with a proof, within a moment.
+TEST(SolvedAnswers, AreProvedWhereStepsAreStraight) {
+  const struct {
+    const char *rows, *objective;
+  } cases[] = {
+      {"MIN = @SIGN(Z) + U; @BIN(Z); U <= 1;", "0.000"},
+      {"MIN = X + 2*Y; @MOD(X, 4) = 0; X + Y >= 10; X <= 10; Y <= 20;", "12.000"},
+      {"MAX = X; X <= 9.5; @MOD(X, 1) = 0;", "9.000"},
+      {"MIN = 4*X + @IF(X #GE# 10, 30, 0) + 7*Y; X + Y >= 12; @GIN(X); X <= 20;", "57.000"},
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(
+        solved("[GOAL] " + std::string(c.rows), "@SET('GLOBAL', 1);", "@FORMAT(GOAL, '.3f'), '/', @STATUS()"),
+        c.objective + std::string("/0"))
+        << c.rows;
 }
 
 // An equation with one unknown may leave it several values, or one that is hard to find: the best one counts.

@@ -63,7 +63,7 @@ bool BendRemover::canGo(int place) const {
 
 void BendRemover::replace(int place) {
   const int code = row_[place].step.code;
-  if (code == ScalarCode::IF)
+  if (code == ScalarCode::IF || code == ScalarCode::SIGN)
     if (const std::optional<Course> course = courseOf(row_, place, added.limits()))
       return replaceByCourse(*course, place);
   // Without switches, bends inside the arguments go with the rows that hold these.
@@ -76,6 +76,8 @@ void BendRemover::replace(int place) {
     replaceChoice(place);
   else if (isComparison(code))
     replaceComparison(place);
+  else if (code == ScalarCode::SIGN)
+    replaceSign(place);
   else if (isCondition(code))
     replaceJoined(place);
   else if (isRounding(code))
@@ -129,7 +131,8 @@ void BendRemover::replaceHarmful(int place) {
     if (!isSize) low = std::min(low, limits.low);
     high = std::max({high, limits.high, isSize ? -limits.low : limits.high});
   }
-  const int column = added.addColumn('C', low, high);
+  const Interval reach = withRoom({low, high});
+  const int column = added.addColumn('C', isSize ? 0 : reach.low, reach.high);
 
   const auto hold = [&](std::vector<int> code) {
     code.insert(code.end(), {ScalarCode::PUSHVAR, column, ScalarCode::MINUS});
@@ -173,6 +176,7 @@ void BendRemover::replaceLargest(int place) {
     all = hull(all, limits.back());
   }
   if (isInfinite(all.low) || isInfinite(all.high)) return;
+  all = withRoom(all);
   if (sides.size() == 2) {
     const LinearExpression difference = sum(sides[0], -1, sides[1]);
     const LinearExpression more = added.positivePart(difference, Harm::Unknown, -1);
@@ -204,8 +208,21 @@ void BendRemover::replaceChoice(int place) {
     row_[place].words = added.wordsOf(sum(*second, 1, added.timesSwitch(difference, *isFirst)));
 }
 
-// A switch takes the place of a comparison. Whether both sides are equal follows from two: one of them is on
-// at 0 already, the other one only behind it.
+std::pair<LinearExpression, LinearExpression> BendRemover::sidesOf(const LinearExpression& line) {
+  const LinearExpression isLeast{{{added.addSide(line, true, Harm::Unknown, false), 1}}},
+      isAbove{{{added.addSide(line, false, Harm::Unknown, false), 1}}};
+  added.hold(sum(isLeast, -1, isAbove), 'G');
+  return {isLeast, isAbove};
+}
+
+void BendRemover::replaceSign(int place) {
+  const std::optional<LinearExpression> argument = row_.linear(row_.argumentsOf(place)[0]);
+  if (!argument || isInfinite(added.limitsOf(*argument).high)) return;
+  const auto [isLeast, isAbove] = sidesOf(*argument);
+  row_[place].words = added.wordsOf(sum(sum({{}, -1}, 1, isLeast), 1, isAbove));
+}
+
+// A switch takes the place of a comparison.
 void BendRemover::replaceComparison(int place) {
   const RowStep& step = row_[place].step;
   const std::vector<int> arguments = row_.argumentsOf(place);
@@ -218,10 +235,8 @@ void BendRemover::replaceComparison(int place) {
   } else if (isInfinite(added.limitsOf(difference).high)) {
     return;
   } else if (step.code == ScalarCode::EQUAL || step.code == ScalarCode::NOTEQUAL) {
-    const int isLeast = added.addSide(difference, true, Harm::Unknown, false),
-              isAbove = added.addSide(difference, false, Harm::Unknown, false);
-    isTrue = sum({{{isLeast, 1}}}, -1, {{{isAbove, 1}}});
-    added.hold(isTrue, 'G');
+    const auto [isLeast, isAbove] = sidesOf(difference);
+    isTrue = sum(isLeast, -1, isAbove);
     if (step.code == ScalarCode::NOTEQUAL) isTrue = opposite(isTrue);
   } else {
     const bool zeroIsOver = step.code == ScalarCode::GTOREQ || step.code == ScalarCode::LTHAN;

@@ -33,9 +33,12 @@ class BendRemover {
   void replaceLargest(int place);
   void replaceChoice(int place);
   void replaceComparison(int place);
+  void replaceSign(int place);
   void replaceJoined(int place);
   void replaceRounding(int place);
   std::optional<LinearExpression> switchOf(int place) const;
+  // Switches that are on where the line is at least 0, and where it is above.
+  std::pair<LinearExpression, LinearExpression> sidesOf(const LinearExpression& line);
 
   RowValues row_;
   std::vector<int> bends_;

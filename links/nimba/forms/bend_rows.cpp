@@ -2,6 +2,12 @@
 
 namespace karst::nimba {
 
+Interval withRoom(const Interval& limits) {
+  constexpr double room = 1e-6;
+  return {limits.low - room * std::max(1.0, std::abs(limits.low)),
+          limits.high + room * std::max(1.0, std::abs(limits.high))};
+}
+
 BendRows::BendRows(ModelData& data, const ModelData* region, double gap)
     : data_(data), hasSwitches_(region != nullptr), gap_(gap) {
   const ModelData& box = region ? *region : data;
@@ -62,13 +68,26 @@ bool BendRows::isWhole(const LinearExpression& line) const {
          });
 }
 
-int BendRows::addSide(const LinearExpression& line, bool zeroIsOver, Harm harm, bool staysInside) {
+bool BendRows::hasFractions(const LinearExpression& line) const {
+  return std::any_of(line.terms.begin(), line.terms.end(),
+                     [&](const LinearTerm& term) { return data_.columnType[term.column] == 'C'; });
+}
+
+int BendRows::addSide(const LinearExpression& given, bool zeroIsOver, Harm harm, bool staysInside) {
+  const Interval limits = limitsOf(given);
+  if (zeroIsOver ? limits.low >= 0 : limits.low > 0) return addColumn('B', 1, 1);
+  if (zeroIsOver ? limits.high < 0 : limits.high <= 0) return addColumn('B', 0, 0);
   const int isOver = addSwitch();
+  const bool whole = isWhole(given);
+  hasSteps |= !whole;
+  // Readers compare what stands on both sides of the edge.
+  double largest = 0;
+  for (const LinearTerm& term : given.terms) largest = std::max(largest, std::abs(term.coefficient));
+  const LinearExpression line = whole ? given : sum({}, 1 / largest, given);
   const auto [low, high] = limitsOf(line);
-  const bool whole = isWhole(line);
-  hasSteps |= !whole && (zeroIsOver ? harm != Harm::Smaller : harm != Harm::Larger);
+  const double gap = gap_ * (hasFractions(line) ? std::max(1.0, std::abs(line.constant)) : 1);
   // How far the line stays away from 0 on the side that 0 belongs to, and on the other one.
-  const double inside = staysInside && !whole ? gap_ / 1000 : 0, apart = whole ? 1 : gap_;
+  const double inside = staysInside && !whole ? gap / 1000 : 0, apart = whole ? 1 : gap;
   // What it is at most where the switch is off, and at least where it is on.
   const double most = zeroIsOver ? -apart : low < -inside ? -inside : 0;
   const double least = !zeroIsOver ? apart : high > inside ? inside : 0;
@@ -81,12 +100,13 @@ LinearExpression BendRows::positivePart(const LinearExpression& line, Harm harm,
   const auto [low, high] = limitsOf(line);
   if (low >= 0) return line;
   if (high <= 0) return {};
-  const LinearExpression part{{{addColumn('C', 0, high), 1}}};
+  const Interval reach = withRoom({low, high});
+  const LinearExpression part{{{addColumn('C', 0, reach.high), 1}}};
   hold(sum(line, -1, part), 'L');
   if (harm == Harm::Larger) return part;
   if (isOver < 0) isOver = addSwitch();
-  hold(sum(part, -1, {{{isOver, high}}}), 'L');
-  hold(sum(sum(part, -1, line), -1, {{{isOver, low}}, -low}), 'L');
+  hold(sum(part, -1, {{{isOver, reach.high}}}), 'L');
+  hold(sum(sum(part, -1, line), -1, {{{isOver, reach.low}}, -reach.low}), 'L');
   return part;
 }
 
@@ -98,13 +118,16 @@ LinearExpression BendRows::multipleBelow(const LinearExpression& line, double un
   hasSteps |= !whole;
   const LinearExpression rest = sum(line, -1, multiple);
   hold(rest, 'G');
-  hold(sum(rest, 1, {{}, (whole ? 1 : gap_) - unit}), 'L');
+  LinearExpression beyond = sum(rest, 1, {{}, (whole ? 1 : gap_) - unit});
+  if (const double below = std::max(0.0, -reachOf(line).low); hasFractions(line) && !isInfinite(below))
+    beyond = sum(sum(beyond, gap_, line), 1, {{}, 2 * gap_ * below});
+  hold(beyond, 'L');
   return multiple;
 }
 
 LinearExpression BendRows::timesSwitch(const LinearExpression& line, const LinearExpression& isOn) {
   if (line.terms.empty()) return sum({}, line.constant, isOn);
-  const auto [low, high] = limitsOf(line);
+  const auto [low, high] = withRoom(limitsOf(line));
   const LinearExpression part{{{addColumn('C', std::min(low, 0.0), std::max(high, 0.0)), 1}}};
   hold(sum(part, -high, isOn), 'L');
   hold(sum(part, -low, isOn), 'G');

@@ -5,6 +5,10 @@
 
 namespace karst::nimba {
 
+// Limits for what a switch lets through. They follow from rows of the model: where both would bind, the price
+// belongs to the model's.
+Interval withRoom(const Interval& limits);
+
 // The columns and rows that take the place of bends and steps. Where columns have limits, these may be in
 // big-M form: switches tell which side of a bend or step holds.
 class BendRows {
@@ -15,7 +19,8 @@ class BendRows {
     int source;
   };
 
-  // Switches need the limits of `region`. A column stays `gap` away from the open end of a step.
+  // Switches need the limits of `region`. A column stays away from the open end of a step by `gap`, beside
+  // the size of what is there: a reader has to see it.
   BendRows(ModelData& data, const ModelData* region, double gap);
 
   std::vector<Row> rows;
@@ -49,6 +54,7 @@ class BendRows {
 
  private:
   bool isWhole(const LinearExpression& line) const;
+  bool hasFractions(const LinearExpression& line) const;
 
   ModelData& data_;
   std::vector<Interval> limits_;  // by column

@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "links/nimba/forms/bend_rows.h"
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/rows/terms_by_row.h"
 
@@ -60,6 +61,11 @@ class ProductWriter {
     return !isInfinite(region_.lower[column]) && !isInfinite(region_.upper[column]);
   }
 
+  Interval reachOf(int column) const {
+    const Interval limits{region_.lower[column], region_.upper[column]};
+    return data_.columnType[column] == 'C' ? withRoom(limits) : limits;
+  }
+
   // Rows that let one switch of several be on.
   void findChoices(const std::vector<bool>& isCurved) {
     isChoice_.resize(data_.rows);
@@ -93,8 +99,8 @@ class ProductWriter {
     const auto [place, isNew] = products_.try_emplace(keyOf(a, b));
     Product& product = place->second;
     if (isNew) {
-      product = {a, b,
-                 extension_.addColumn('C', std::min(region_.lower[b], 0.0), std::max(region_.upper[b], 0.0))};
+      const auto [low, high] = reachOf(b);
+      product = {a, b, extension_.addColumn('C', std::min(low, 0.0), std::max(high, 0.0))};
       partners_[a].push_back(b);
       partners_[b].push_back(a);
     }
@@ -195,7 +201,7 @@ class ProductWriter {
   void hold(const Product& product) {
     if (product.isShareOfFirst && product.isShareOfSecond) return;
     const int first = product.first, second = product.second, column = product.column;
-    const double low = region_.lower[second], high = region_.upper[second];
+    const auto [low, high] = reachOf(second);
     if (product.mayRise) {
       extension_.addRow('L', 0, {{column, 1}, {first, -high}});
       extension_.addRow('L', -low, {{column, 1}, {second, -1}, {first, -low}});

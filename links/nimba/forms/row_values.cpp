@@ -26,7 +26,7 @@ bool isRounding(int code) {
 
 bool isBent(int code) {
   return code == ScalarCode::ABS || code == ScalarCode::MAX || code == ScalarCode::MIN ||
-         code == ScalarCode::IF || isCondition(code) || isRounding(code);
+         code == ScalarCode::IF || code == ScalarCode::SIGN || isCondition(code) || isRounding(code);
 }
 
 bool RowValues::read(std::span<const int> code) {

@@ -34,10 +34,16 @@ std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const M
   const auto wordsAt = [&](const CodeSpan& place) {
     return std::span<const int>(code.words).subspan(place.start, place.length);
   };
+  bool isRewritten = false;
+  const auto rewrite = [&](CodeSpan& place, int source) {
+    const std::vector<int> words = remover.rewrite(source);
+    isRewritten |= !std::ranges::equal(words, wordsAt(place));
+    place = put(words);
+  };
   const auto rewriteRow = [&](int row, int source) {
     CodeSpan& place = code.rows[row];
     if (data.rowType[row] != 'E' || region) {
-      if (remover.find(wordsAt(place), harmOf(data.rowType[row])) > 0) place = put(remover.rewrite(source));
+      if (remover.find(wordsAt(place), harmOf(data.rowType[row])) > 0) rewrite(place, source);
     } else if (relax) {
       const size_t above = remover.find(wordsAt(place), Harm::Larger),
                    below = remover.find(wordsAt(place), Harm::Smaller);
@@ -45,17 +51,17 @@ std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const M
       data.rowType[row] = above > 0 ? 'L' : 'G';
       form.relaxed.push_back(row);
       if (above > 0) remover.find(wordsAt(place), Harm::Larger);
-      place = put(remover.rewrite(source));
+      rewrite(place, source);
     }
   };
   for (const RowFunction& function : model.nonlinear->functions) {
     if (function.row >= 0)
       rewriteRow(function.row, function.row);
     else if (remover.find(wordsAt(code.objective), data.sense > 0 ? Harm::Larger : Harm::Smaller) > 0)
-      code.objective = put(remover.rewrite(function.row));
+      rewrite(code.objective, function.row);
   }
   const std::vector<BendRows::Row>& added = remover.added.rows;
-  if (added.empty()) return {};
+  if (!isRewritten) return {};
 
   for (size_t i = 0; i < added.size(); ++i) {  // grows while bends lie within bends
     const BendRows::Row row = added[i];
@@ -132,6 +138,8 @@ std::optional<SmoothForm> linearForm(const NBmodel& model, double gap) {
       region.upper[column] = std::min<double>(region.upper[column], set.upper);
     }
   if (!narrowByFunctions(model, region)) return {};
+  region.lower = asRead(model.data, std::move(region.lower));
+  region.upper = asRead(model.data, std::move(region.upper));
   std::optional<SmoothForm> form = withoutBends(model, false, &region, gap);
   if (!form || form->model.nonlinear) return {};
   return form->model.data.quadratic.empty() ? form : withoutProducts(std::move(*form));
@@ -164,12 +172,28 @@ void settleEquations(NBmodel& model, const std::vector<int>& equations, Solution
   }
 }
 
+// Rows without columns of the form's own kind only tell on which side of a step the plan stays. Where such a
+// one binds beside a row of the model, the price belongs to the model's.
+void priceDecisions(NBmodel& form, const ModelData& data) {
+  constexpr double room = 5e-7;
+  const SparseMatrix& matrix = form.data.matrix;
+  std::vector<char> isValue(form.data.rows);
+  for (int j = data.columns; j < form.data.columns; ++j)
+    for (int k = matrix.start[j]; k < matrix.start[j + 1] && form.data.columnType[j] == 'C'; ++k)
+      isValue[matrix.row[k]] = 1;
+  const std::vector<double> sides = form.data.rhs;
+  for (int i = data.rows; i < form.data.rows; ++i)
+    if (form.data.rowType[i] != 'E' && !isValue[i])
+      form.data.rhs[i] += form.data.rowType[i] == 'L' ? room : -room;
+  NBgetDualMIPsolution(&form, nullptr, nullptr, nullptr, nullptr, nullptr);
+  form.data.rhs = sides;
+}
+
 // Gives the model its own part of what was found for the form.
 void takeFigures(SmoothForm& form, NBmodel& model) {
   Solution& found = form.model.solution;
   const ModelData &data = model.data, &longer = form.model.data;
-  if (found.integer && !found.primal.empty())  // prices of the decisions
-    NBgetDualMIPsolution(&form.model, nullptr, nullptr, nullptr, nullptr, nullptr);
+  if (found.integer && !found.primal.empty()) priceDecisions(form.model, data);
   const auto cut = [](std::vector<double>& values, int count) {
     if (values.size() > static_cast<size_t>(count)) values.resize(count);
   };
@@ -186,12 +210,6 @@ void takeFigures(SmoothForm& form, NBmodel& model) {
   model.progress = form.model.progress;
 }
 
-// Whoever is beside a step by a rounding error stands on it.
-void moveOntoSteps(std::vector<double>& values) {
-  for (double& value : values)
-    if (const double nearby = std::round(value * 1e7) / 1e7; std::abs(value - nearby) < 3e-9) value = nearby;
-}
-
 }  // namespace
 
 bool takeSolution(SmoothForm& form, NBmodel& model) {
@@ -201,7 +219,8 @@ bool takeSolution(SmoothForm& form, NBmodel& model) {
 
   // In a row that doesn't bind, the new columns needn't lie on the bend.
   Solution point = solution;
-  bool defined = !point.primal.empty() && describePoint(model, data, point);
+  if (form.hasSteps) point.primal = asRead(data, std::move(point.primal));
+  const bool defined = !point.primal.empty() && describePoint(model, data, point);
   if (defined && !form.relaxed.empty()) settleEquations(model, form.relaxed, point);
   const auto isAsGood = [&] {
     const double mostInfeasible =
@@ -211,18 +230,9 @@ bool takeSolution(SmoothForm& form, NBmodel& model) {
            (worse <= 1e-6 * std::max(1.0, std::abs(solution.objective)) ||
             (form.hasSteps && solution.status == NB_STATUS_FEASIBLE));
   };
-  if (form.hasSteps && defined) {
-    const std::vector<double> found = point.primal;
-    moveOntoSteps(point.primal);
-    defined = describePoint(model, data, point);
-    if (form.gap > 0 && !isAsGood()) {
-      point.primal = found;
-      defined = describePoint(model, data, point);
-    }
-  }
   const bool holds =
       (form.relaxed.empty() && !form.hasSteps && !form.hasProducts) ||
-      (solution.status == NB_STATUS_INFEASIBLE && form.gap == 0) ||
+      solution.status == NB_STATUS_INFEASIBLE ||
       (solution.status != NB_STATUS_UNBOUNDED && solution.status != NB_STATUS_LOCAL_INFEASIBLE && isAsGood());
   if (!holds) {
     solution = {};
@@ -231,8 +241,6 @@ bool takeSolution(SmoothForm& form, NBmodel& model) {
     solution.primal = std::move(point.primal);
     solution.objective = point.objective;
     solution.slack = std::move(point.slack);
-    // There may be something better in the gaps.
-    if (form.gap > 0 && solution.status == NB_STATUS_OPTIMAL) solution.status = NB_STATUS_LOCAL_OPTIMAL;
   }
   return holds;
 }

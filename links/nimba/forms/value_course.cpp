@@ -42,6 +42,13 @@ std::optional<Edges> edgesOf(const RowValues& row, int place) {
           edges.places.push_back(-difference.constant / difference.terms[0].coefficient);
         break;
       }
+      case ScalarCode::SIGN: {
+        const std::optional<LinearExpression> argument = row.linear(arguments[0]);
+        if (!argument) return {};
+        if (argument->terms.size() == 1)
+          edges.places.push_back(-argument->constant / argument->terms[0].coefficient);
+        break;
+      }
       case ScalarCode::IF:
         if (!holds(arguments[2])) return {};
         break;

@@ -5,6 +5,29 @@
 
 namespace karst::nimba {
 
+namespace {
+
+double meant(const ModelData& data, int column, double value) {
+  const double room = 1e-7 * std::max(1.0, std::abs(value));
+  for (const double limit : {data.lower[column], data.upper[column]})
+    if (std::abs(value - limit) <= room) return limit;
+  if (data.columnType[column] != 'C')
+    return std::abs(value - std::round(value)) <= 1e-5 ? std::round(value) : value;
+  // Of all numbers with five decimals one is always close by: it takes more to be meant.
+  for (double digits = 1; digits <= 1e5; digits *= 10) {
+    const double shown = std::round(value * digits) / digits;
+    if (std::abs(value - shown) <= std::min(room, 0.01 / digits)) return shown;
+  }
+  return value;
+}
+
+}  // namespace
+
+std::vector<double> asRead(const ModelData& data, std::vector<double> values) {
+  for (size_t j = 0; j < values.size(); ++j) values[j] = meant(data, static_cast<int>(j), values[j]);
+  return values;
+}
+
 void measureMisses(const ModelData& data, const std::vector<double>& rows, Solution& solution) {
   const std::vector<double>& x = solution.primal;
   solution.infeasibility = solution.relativeInfeasibility = 0;

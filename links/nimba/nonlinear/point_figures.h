@@ -13,6 +13,10 @@ bool describePoint(NBmodel& model, const ModelData& data, Solution& solution);
 bool describePoint(const ModelData& data, ProblemEvaluation& evaluation,
                    const std::vector<double>& multipliers, Solution& solution);
 
+// The values as readers see them: nobody sees a hair's breadth in a report, so what lies that close to a
+// limit or a short number is meant to be it.
+std::vector<double> asRead(const ModelData& data, std::vector<double> values);
+
 // Slacks and what the point misses, from what its rows add up to.
 void measureMisses(const ModelData& data, const std::vector<double>& rows, Solution& solution);
 
