@@ -17,23 +17,24 @@ namespace {
 /// What a value and its slope are within, while one variable runs over its range.
 struct Course {
   Interval value, slope;
+  bool isWhole = false;  // all along
 
   bool isNumber() const { return value.isNumber() && slope.low == 0 && slope.high == 0; }
 };
 
 Course number(double value) {
-  return {{value, value}, {0, 0}};
+  return {{value, value}, {0, 0}, isWhole(value)};
 }
 
 Course sum(const Course& a, const Course& b) {
   constexpr double rounding = 1e-12;  // what is left of 0.1*X + 0.2*X - 0.3*X is no slope
   Interval slope = a.slope + b.slope;
   if (slope.isNumber() && std::abs(slope.low) <= rounding * std::abs(a.slope.low)) slope = {0, 0};
-  return {a.value + b.value, slope};
+  return {a.value + b.value, slope, a.isWhole && b.isWhole};
 }
 
 Course product(const Course& a, const Course& b) {
-  return {a.value * b.value, a.slope * b.value + a.value * b.slope};
+  return {a.value * b.value, a.slope * b.value + a.value * b.slope, a.isWhole && b.isWhole};
 }
 
 Course quotient(const Course& a, const Course& b) {
@@ -84,7 +85,7 @@ bool RowCourse::step(const ScalarInstruction& i, const std::vector<double>& numb
     const int place = i.operands[0];
     const bool isNumber = i.code == ScalarCode::PUSHNUM;
     stack_.push_back(!isNumber && place == slot_
-                         ? Course{range_, {1, 1}}
+                         ? Course{range_, {1, 1}, at(ks_, ks_.vars.isInteger, slot_) == 1}
                          : number(isNumber ? numbers[place] : at(ks_, ks_.vars.variableValue, place)));
     return true;
   }
@@ -152,6 +153,9 @@ bool RowCourse::apply(ScalarCode code, Course* arguments) {
       if (!x.isNumber()) return false;
       x = arguments[x.value.low != 0 ? 1 : 2];
       return true;
+    case ScalarCode::INT:
+    case ScalarCode::FLOOR:
+      return x.isWhole;
     case ScalarCode::LN:
     case ScalarCode::LOG10:
     case ScalarCode::SINH:

@@ -106,7 +106,7 @@ int solveSmooth(NBmodel& model, Solver solver, Decider decide) {
   };
   // Where a value leaps, both sides count first: mostly the better one is true. If not, there is a gap.
   for (const double gap : {0.0, realParameter(model, Parameter::LinearizationDelta)}) {
-    std::optional<SmoothForm> form = linearForm(model, gap);
+    std::optional<SmoothForm> form = linearForm(model, {gap});
     if (!form || (gap > 0 && !form->hasSteps)) break;
     if (gap == 0)
       if (const std::optional<int> result = trySmooth(true)) return *result;

@@ -43,6 +43,9 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
       {"MIN = 2*X - Y + 50*@IF(X #LT# 5, 1, 0); X + Y <= 10; X <= 10; Y <= 20;", "5.000"},
       // only values beside the place come close to the best one
       {"MAX = @MOD(X + Y, 5); X - Y >= 2; X <= 10; Y <= 10;", "5.000"},
+      // beside curves
+      {"MIN = X^2 + 50*@IF(X #GE# 10, 1, 0); X >= 10;", "150.000"},
+      {"MIN = @IF(X #GE# 10 #AND# Y #LE# 5, X*Y, X + Y); X >= 10; Y >= 2; X <= 20; Y <= 5;", "20.000"},
   };
   for (const auto& c : cases)
     for (const char* setting : {"", "@SET('GLOBAL', 1);"})
@@ -124,6 +127,8 @@ TEST(SolvedAnswers, AreTheBestRootsOfEquations) {
       {"MAX = X; 0.1*X + 0.2*X - 0.3*X = 0; X <= 4;", "4.000"},
       // other rows depend on it
       {"MAX = @SUM(S: PART); N^2 = 9; @FOR(S: PART <= 1); @FOR(S(I) | I #GT# N: PART(I) = 0);", "3.000"},
+      {"MAX = @SUM(S: PART); @FLOOR(N) = 3; @GIN(N); @FOR(S: PART <= 1); @FOR(S(I) | I #GT# N: PART(I) = 0);",
+       "3.000"},
   };
   for (const auto& c : cases) EXPECT_EQ(goalOf(c.rows), c.objective) << c.rows;
 }

@@ -6,7 +6,7 @@ namespace karst::nimba {
 
 size_t BendRemover::find(std::span<const int> code, Harm harm) {
   bends_.clear();
-  if ((harm == Harm::Unknown && !added.hasSwitches()) || !row_.read(code)) return 0;
+  if (!row_.read(code)) return 0;
   const int last = row_.size() - 1;
   row_[last].harm = harm;
   bends_ = bendsIn(0, last);
@@ -50,11 +50,47 @@ bool BendRemover::isHarmful(int place) const {
   }
 }
 
+// Whether a condition holds wherever its columns can be; nothing where that depends on them.
+std::optional<bool> BendRemover::truthOf(int place) const {
+  const int code = row_[place].step.code;
+  if (!isCondition(code)) return {};
+  const std::vector<int> arguments = row_.argumentsOf(place);
+  if (!isComparison(code)) {
+    const std::optional<bool> last = truthOf(arguments[0]);
+    if (code == ScalarCode::NOT) return last ? std::optional(!*last) : last;
+    const bool decides = code == ScalarCode::OR;
+    const std::optional<bool> first = truthOf(arguments[1]);
+    if (first == decides || last == decides) return decides;
+    return first && last ? std::optional(!decides) : std::nullopt;
+  }
+  const std::optional<LinearExpression> left = row_.linear(arguments[1]), right = row_.linear(arguments[0]);
+  if (!left || !right) return {};
+  const LinearExpression difference = sum(*left, -1, *right);
+  const std::optional<bool> isLeast = added.sideOf(difference, true),
+                            isAbove = added.sideOf(difference, false);
+  const auto opposite = [](std::optional<bool> known) { return known ? std::optional(!*known) : known; };
+  switch (code) {
+    case ScalarCode::GTOREQ:
+      return isLeast;
+    case ScalarCode::LTHAN:
+      return opposite(isLeast);
+    case ScalarCode::GTHAN:
+      return isAbove;
+    case ScalarCode::LTOREQ:
+      return opposite(isAbove);
+  }
+  const bool isOther = isLeast == false || isAbove == true;
+  if (!isOther && !(isLeast && isAbove)) return {};
+  return isOther == (code == ScalarCode::NOTEQUAL);
+}
+
 bool BendRemover::canGo(int place) const {
   const RowValues::Value& value = row_[place];
   if (isHarmful(place)) return true;
   if (added.hasSwitches()) return isBent(value.step.code);
-  if (value.step.code != ScalarCode::IF || value.harm == Harm::Unknown) return false;
+  if (value.step.code != ScalarCode::IF) return false;
+  if (truthOf(row_.argumentsOf(place)[2])) return true;
+  if (value.harm == Harm::Unknown) return false;
   const std::optional<Course> course = courseOf(row_, place, added.limits());
   return course && std::all_of(course->corners.begin(), course->corners.end(), [&](const auto& corner) {
            return corner.leap == 0 && scaled(value.harm, corner.turn) == Harm::Larger;
@@ -63,6 +99,9 @@ bool BendRemover::canGo(int place) const {
 
 void BendRemover::replace(int place) {
   const int code = row_[place].step.code;
+  if (code == ScalarCode::IF)
+    if (const std::optional<bool> isFirst = truthOf(row_.argumentsOf(place)[2]))
+      return replaceByValue(row_.argumentsOf(place)[*isFirst ? 1 : 0], place);
   if (code == ScalarCode::IF || code == ScalarCode::SIGN)
     if (const std::optional<Course> course = courseOf(row_, place, added.limits()))
       return replaceByCourse(*course, place);
@@ -95,6 +134,13 @@ void BendRemover::replaceInside(int place) {
     for (const int argument : arguments) row_[argument].harm = value.harm;
   }
   for (const int bend : bendsIn(value.first, place - 1)) replace(bend);
+}
+
+// Nothing but one of its arguments is left of a choice whose condition is known.
+void BendRemover::replaceByValue(int argument, int place) {
+  row_[argument].harm = row_[place].harm;
+  for (const int bend : bendsIn(row_[argument].first, argument)) replace(bend);
+  row_[place].words = row_.wordsOf(argument);
 }
 
 // Writes a value as what it is at first, and what each corner adds.
@@ -131,7 +177,7 @@ void BendRemover::replaceHarmful(int place) {
     if (!isSize) low = std::min(low, limits.low);
     high = std::max({high, limits.high, isSize ? -limits.low : limits.high});
   }
-  const Interval reach = withRoom({low, high});
+  const Interval reach = SwitchStyle{0, PRICE_ROOM}.withRoom({low, high});
   const int column = added.addColumn('C', isSize ? 0 : reach.low, reach.high);
 
   const auto hold = [&](std::vector<int> code) {
@@ -176,7 +222,7 @@ void BendRemover::replaceLargest(int place) {
     all = hull(all, limits.back());
   }
   if (isInfinite(all.low) || isInfinite(all.high)) return;
-  all = withRoom(all);
+  all = added.style().withRoom(all);
   if (sides.size() == 2) {
     const LinearExpression difference = sum(sides[0], -1, sides[1]);
     const LinearExpression more = added.positivePart(difference, Harm::Unknown, -1);

@@ -8,9 +8,10 @@ namespace karst::nimba {
 // Takes the bends out of rows, one after the other, and collects what replaces them.
 class BendRemover {
  public:
-  // With a `region` it also takes out bends that make things better, and steps, with switches. That needs
-  // straight arguments, and limits of all their columns. For `gap` see BendRows.
-  BendRemover(ModelData& data, const ModelData* region, double gap) : added(data, region, gap), row_(data) {}
+  // With switches it also takes out bends that make things better, and steps. That needs straight arguments,
+  // and limits of all their columns in `region`. For `style` see BendRows.
+  BendRemover(ModelData& data, const ModelData& region, const SwitchStyle* style)
+      : added(data, region, style), row_(data) {}
 
   // How many bends can go from a row. `harm` says which way its value makes things worse.
   size_t find(std::span<const int> code, Harm harm);
@@ -25,8 +26,11 @@ class BendRemover {
   bool canGo(int place) const;
   std::vector<int> bendsIn(int first, int last);
 
+  std::optional<bool> truthOf(int place) const;
+
   void replace(int place);
   void replaceInside(int place);
+  void replaceByValue(int argument, int place);
   void replaceByCourse(const Course& course, int place);
   void replaceHarmful(int place);
   void replaceRoot(int place);

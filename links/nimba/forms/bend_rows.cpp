@@ -2,16 +2,14 @@
 
 namespace karst::nimba {
 
-Interval withRoom(const Interval& limits) {
-  constexpr double room = 1e-6;
+Interval SwitchStyle::withRoom(const Interval& limits) const {
   return {limits.low - room * std::max(1.0, std::abs(limits.low)),
           limits.high + room * std::max(1.0, std::abs(limits.high))};
 }
 
-BendRows::BendRows(ModelData& data, const ModelData* region, double gap)
-    : data_(data), hasSwitches_(region != nullptr), gap_(gap) {
-  const ModelData& box = region ? *region : data;
-  for (int j = 0; j < data.columns; ++j) limits_.push_back({box.lower[j], box.upper[j]});
+BendRows::BendRows(ModelData& data, const ModelData& region, const SwitchStyle* style)
+    : data_(data), hasSwitches_(style != nullptr), style_(style ? *style : SwitchStyle{}) {
+  for (int j = 0; j < data.columns; ++j) limits_.push_back({region.lower[j], region.upper[j]});
 }
 
 bool BendRows::isSwitch(int column) const {
@@ -32,6 +30,13 @@ Interval BendRows::reachOf(const LinearExpression& line) const {
   Interval reach{line.constant, line.constant};
   for (const LinearTerm& term : line.terms) reach = reach + term.coefficient * limits_[term.column];
   return reach;
+}
+
+std::optional<bool> BendRows::sideOf(const LinearExpression& line, bool zeroIsOver) const {
+  const auto [low, high] = reachOf(line);
+  if (zeroIsOver ? low >= 0 : low > 0) return true;
+  if (zeroIsOver ? high < 0 : high <= 0) return false;
+  return {};
 }
 
 std::vector<int> BendRows::wordsOf(const LinearExpression& line) {
@@ -74,9 +79,7 @@ bool BendRows::hasFractions(const LinearExpression& line) const {
 }
 
 int BendRows::addSide(const LinearExpression& given, bool zeroIsOver, Harm harm, bool staysInside) {
-  const Interval limits = limitsOf(given);
-  if (zeroIsOver ? limits.low >= 0 : limits.low > 0) return addColumn('B', 1, 1);
-  if (zeroIsOver ? limits.high < 0 : limits.high <= 0) return addColumn('B', 0, 0);
+  if (const std::optional<bool> known = sideOf(given, zeroIsOver)) return addColumn('B', *known, *known);
   const int isOver = addSwitch();
   const bool whole = isWhole(given);
   hasSteps |= !whole;
@@ -84,13 +87,13 @@ int BendRows::addSide(const LinearExpression& given, bool zeroIsOver, Harm harm,
   double largest = 0;
   for (const LinearTerm& term : given.terms) largest = std::max(largest, std::abs(term.coefficient));
   const LinearExpression line = whole ? given : sum({}, 1 / largest, given);
-  const auto [low, high] = limitsOf(line);
-  const double gap = gap_ * (hasFractions(line) ? std::max(1.0, std::abs(line.constant)) : 1);
+  const auto [low, high] = style_.withRoom(limitsOf(line));
+  const double gap = style_.gap * (hasFractions(line) ? std::max(1.0, std::abs(line.constant)) : 1);
   // How far the line stays away from 0 on the side that 0 belongs to, and on the other one.
   const double inside = staysInside && !whole ? gap / 1000 : 0, apart = whole ? 1 : gap;
   // What it is at most where the switch is off, and at least where it is on.
-  const double most = zeroIsOver ? -apart : low < -inside ? -inside : 0;
-  const double least = !zeroIsOver ? apart : high > inside ? inside : 0;
+  const double most = (zeroIsOver ? -apart : low < -inside ? -inside : 0) + style_.room;
+  const double least = (!zeroIsOver ? apart : high > inside ? inside : 0) - style_.room;
   if (harm != Harm::Smaller) hold(sum(line, -1, {{{isOver, high - most}}, most}), 'L');
   if (harm != Harm::Larger) hold(sum(line, -1, {{{isOver, least - low}}, low}), 'G');
   return isOver;
@@ -100,7 +103,7 @@ LinearExpression BendRows::positivePart(const LinearExpression& line, Harm harm,
   const auto [low, high] = limitsOf(line);
   if (low >= 0) return line;
   if (high <= 0) return {};
-  const Interval reach = withRoom({low, high});
+  const Interval reach = style_.withRoom({low, high});
   const LinearExpression part{{{addColumn('C', 0, reach.high), 1}}};
   hold(sum(line, -1, part), 'L');
   if (harm == Harm::Larger) return part;
@@ -117,17 +120,17 @@ LinearExpression BendRows::multipleBelow(const LinearExpression& line, double un
   const bool whole = isWhole(line) && karst::isWhole(unit);
   hasSteps |= !whole;
   const LinearExpression rest = sum(line, -1, multiple);
-  hold(rest, 'G');
-  LinearExpression beyond = sum(rest, 1, {{}, (whole ? 1 : gap_) - unit});
+  hold(sum(rest, 1, {{}, style_.room}), 'G');
+  LinearExpression beyond = sum(rest, 1, {{}, (whole ? 1 : style_.gap) - unit - style_.room});
   if (const double below = std::max(0.0, -reachOf(line).low); hasFractions(line) && !isInfinite(below))
-    beyond = sum(sum(beyond, gap_, line), 1, {{}, 2 * gap_ * below});
+    beyond = sum(sum(beyond, style_.gap, line), 1, {{}, 2 * style_.gap * below});
   hold(beyond, 'L');
   return multiple;
 }
 
 LinearExpression BendRows::timesSwitch(const LinearExpression& line, const LinearExpression& isOn) {
   if (line.terms.empty()) return sum({}, line.constant, isOn);
-  const auto [low, high] = withRoom(limitsOf(line));
+  const auto [low, high] = style_.withRoom(limitsOf(line));
   const LinearExpression part{{{addColumn('C', std::min(low, 0.0), std::max(high, 0.0)), 1}}};
   hold(sum(part, -high, isOn), 'L');
   hold(sum(part, -low, isOn), 'G');

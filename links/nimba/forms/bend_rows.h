@@ -5,9 +5,17 @@
 
 namespace karst::nimba {
 
-// Limits for what a switch lets through. They follow from rows of the model: where both would bind, the price
-// belongs to the model's.
-Interval withRoom(const Interval& limits);
+// The room that a form's own limits get where prices are asked for: they follow from rows of the model, and
+// where both would bind, the price belongs to the model's.
+constexpr double PRICE_ROOM = 5e-7;
+
+// How a form with switches is written. A column stays away from the open end of a step by `gap`, beside the
+// size of what is there: a reader has to see it.
+struct SwitchStyle {
+  double gap = 0, room = 0;
+
+  Interval withRoom(const Interval& limits) const;
+};
 
 // The columns and rows that take the place of bends and steps. Where columns have limits, these may be in
 // big-M form: switches tell which side of a bend or step holds.
@@ -19,21 +27,24 @@ class BendRows {
     int source;
   };
 
-  // Switches need the limits of `region`. A column stays away from the open end of a step by `gap`, beside
-  // the size of what is there: a reader has to see it.
-  BendRows(ModelData& data, const ModelData* region, double gap);
+  // Without a style there are no switches; they need the limits of `region`.
+  BendRows(ModelData& data, const ModelData& region, const SwitchStyle* style);
 
   std::vector<Row> rows;
   int source = -1;        // of the next rows: the row whose bends they replace, -1 = objective
   bool hasSteps = false;  // a value leaps where a column with fractions passes a place
 
   bool hasSwitches() const { return hasSwitches_; }
+  const SwitchStyle& style() const { return style_; }
   bool isSwitch(int column) const;
   std::span<const Interval> limits() const { return limits_; }
   // What the line can be between its columns' limits; anything where there are no switches.
   Interval limitsOf(const LinearExpression& line) const;
   // The same, also where only one side is limited.
   Interval reachOf(const LinearExpression& line) const;
+  // Whether the line is above 0 wherever its columns can be, with 0 as `zeroIsOver` says; nothing where that
+  // depends on them.
+  std::optional<bool> sideOf(const LinearExpression& line, bool zeroIsOver) const;
   std::vector<int> wordsOf(const LinearExpression& line);
 
   int addColumn(char type, double lower, double upper);
@@ -59,7 +70,7 @@ class BendRows {
   ModelData& data_;
   std::vector<Interval> limits_;  // by column
   bool hasSwitches_;
-  double gap_;
+  SwitchStyle style_;
 };
 
 }  // namespace karst::nimba

@@ -4,7 +4,6 @@
 #include <unordered_map>
 #include <utility>
 
-#include "links/nimba/forms/bend_rows.h"
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/rows/terms_by_row.h"
 
@@ -15,9 +14,10 @@ constexpr size_t MOST_PRODUCTS = 100'000;
 
 class ProductWriter {
  public:
-  ProductWriter(ModelData& data, const ModelData& region)
+  ProductWriter(ModelData& data, const ModelData& region, const SwitchStyle& style)
       : data_(data),
         region_(region),
+        style_(style),
         extension_(data),
         columns_(data.columns),
         rows_(termsByRow(data)),
@@ -62,8 +62,7 @@ class ProductWriter {
   }
 
   Interval reachOf(int column) const {
-    const Interval limits{region_.lower[column], region_.upper[column]};
-    return data_.columnType[column] == 'C' ? withRoom(limits) : limits;
+    return style_.withRoom({region_.lower[column], region_.upper[column]});
   }
 
   // Rows that let one switch of several be on.
@@ -214,6 +213,7 @@ class ProductWriter {
 
   ModelData& data_;
   const ModelData& region_;
+  const SwitchStyle& style_;
   Extension extension_;
   const int columns_;  // of the problem itself
   std::vector<std::vector<LinearTerm>> rows_;
@@ -226,8 +226,8 @@ class ProductWriter {
 
 }  // namespace
 
-bool writeOutProducts(ModelData& data, const ModelData& region) {
-  ProductWriter writer(data, region);
+bool writeOutProducts(ModelData& data, const ModelData& region, const SwitchStyle& style) {
+  ProductWriter writer(data, region, style);
   if (!writer.canWrite()) return false;
   writer.write();
   return true;

@@ -16,15 +16,28 @@ Harm harmOf(char rowType) {
   return rowType == 'L' ? Harm::Larger : rowType == 'G' ? Harm::Smaller : Harm::Unknown;
 }
 
-// With a `region` there is no bend or step left whose columns have limits there, see BendRemover.
-std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const ModelData* region, double gap,
-                                       bool takesRoots = false) {
+// What rows and sets leave to the columns, as readers see it. Nothing where that is no point.
+std::optional<ModelData> regionOf(const NBmodel& model) {
+  ModelData region = model.data;
+  for (const AllDifferent& set : model.data.allDifferent)
+    for (const int column : set.columns) {
+      region.lower[column] = std::max<double>(region.lower[column], set.lower);
+      region.upper[column] = std::min<double>(region.upper[column], set.upper);
+    }
+  if (!narrowByFunctions(model, region)) return {};
+  region.lower = asRead(model.data, std::move(region.lower));
+  region.upper = asRead(model.data, std::move(region.upper));
+  return region;
+}
+
+// With a style there is no bend or step left whose columns have limits in the region, see BendRemover.
+std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const ModelData& region,
+                                       const SwitchStyle* style, bool takesRoots = false) {
   if (!model.nonlinear) return {};
   SmoothForm form{model, {}, {}};
-  form.gap = gap;
   ModelData& data = form.model.data;
   Instructions& code = data.code;
-  BendRemover remover(data, region, gap);
+  BendRemover remover(data, region, style);
   remover.takesRoots = takesRoots;
   const auto put = [&](const std::vector<int>& words) {
     const CodeSpan place{static_cast<int>(code.words.size()), static_cast<int>(words.size())};
@@ -42,9 +55,8 @@ std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const M
   };
   const auto rewriteRow = [&](int row, int source) {
     CodeSpan& place = code.rows[row];
-    if (data.rowType[row] != 'E' || region) {
-      if (remover.find(wordsAt(place), harmOf(data.rowType[row])) > 0) rewrite(place, source);
-    } else if (relax) {
+    if (remover.find(wordsAt(place), harmOf(data.rowType[row])) > 0) rewrite(place, source);
+    if (data.rowType[row] == 'E' && relax && !style) {
       const size_t above = remover.find(wordsAt(place), Harm::Larger),
                    below = remover.find(wordsAt(place), Harm::Smaller);
       if ((above > 0) == (below > 0)) return;
@@ -95,22 +107,24 @@ bool hasOnly(const Nonlinear& rows, IsKnown isKnown) {
 }  // namespace
 
 std::optional<SmoothForm> smoothForm(const NBmodel& model, bool relax) {
-  return withoutBends(model, relax, nullptr, 0);
+  if (!model.nonlinear) return {};
+  const std::optional<ModelData> region = regionOf(model);
+  return withoutBends(model, relax, region ? *region : model.data, nullptr);
 }
 
 std::optional<SmoothForm> distanceForm(const NBmodel& model) {
   const auto isKnown = [](int code) { return code == ScalarCode::SQRT || isBent(code); };
   if (!model.nonlinear || !hasOnly(*model.nonlinear, isKnown) || hasOnly(*model.nonlinear, isBent)) return {};
-  std::optional<SmoothForm> form = withoutBends(model, true, nullptr, 0, true);
+  std::optional<SmoothForm> form = withoutBends(model, true, model.data, nullptr, true);
   if (form && form->model.nonlinear) return {};
   return form;
 }
 
 // The form as a linear problem, where its only curves are products with switches.
-std::optional<SmoothForm> withoutProducts(SmoothForm form) {
+std::optional<SmoothForm> withoutProducts(SmoothForm form, const SwitchStyle& style) {
   if (form.model.nonlinear || isConvex(form.model)) return {};
   ModelData region = form.model.data;
-  if (!narrowByFunctions(form.model, region) || !writeOutProducts(form.model.data, region)) return {};
+  if (!narrowByFunctions(form.model, region) || !writeOutProducts(form.model.data, region, style)) return {};
   ModelData& data = form.model.data;
   form.source.resize(form.source.size() + data.rows - region.rows, -1);
   data.code = {};
@@ -128,21 +142,18 @@ std::optional<SmoothForm> withoutProducts(SmoothForm form) {
   return form;
 }
 
-std::optional<SmoothForm> linearForm(const NBmodel& model, double gap) {
-  if (!model.data.quadratic.empty()) return withoutProducts({model, {}, {}});
-  if (!model.nonlinear || !hasOnly(*model.nonlinear, isBent)) return {};
-  ModelData region = model.data;
-  for (const AllDifferent& set : model.data.allDifferent)
-    for (const int column : set.columns) {
-      region.lower[column] = std::max<double>(region.lower[column], set.lower);
-      region.upper[column] = std::min<double>(region.upper[column], set.upper);
-    }
-  if (!narrowByFunctions(model, region)) return {};
-  region.lower = asRead(model.data, std::move(region.lower));
-  region.upper = asRead(model.data, std::move(region.upper));
-  std::optional<SmoothForm> form = withoutBends(model, false, &region, gap);
-  if (!form || form->model.nonlinear) return {};
-  return form->model.data.quadratic.empty() ? form : withoutProducts(std::move(*form));
+std::optional<SmoothForm> linearForm(const NBmodel& model, const SwitchStyle& style) {
+  std::optional<SmoothForm> form;
+  if (!model.data.quadratic.empty()) {
+    form = SmoothForm{model, {}, {}};
+  } else if (model.nonlinear && hasOnly(*model.nonlinear, isBent)) {
+    if (const std::optional<ModelData> region = regionOf(model))
+      form = withoutBends(model, false, *region, &style);
+    if (form && form->model.nonlinear) return {};
+  }
+  if (form && !form->model.data.quadratic.empty()) form = withoutProducts(std::move(*form), style);
+  if (form) form->style = style;
+  return form;
 }
 
 namespace {
@@ -172,28 +183,21 @@ void settleEquations(NBmodel& model, const std::vector<int>& equations, Solution
   }
 }
 
-// Rows without columns of the form's own kind only tell on which side of a step the plan stays. Where such a
-// one binds beside a row of the model, the price belongs to the model's.
-void priceDecisions(NBmodel& form, const ModelData& data) {
-  constexpr double room = 5e-7;
-  const SparseMatrix& matrix = form.data.matrix;
-  std::vector<char> isValue(form.data.rows);
-  for (int j = data.columns; j < form.data.columns; ++j)
-    for (int k = matrix.start[j]; k < matrix.start[j + 1] && form.data.columnType[j] == 'C'; ++k)
-      isValue[matrix.row[k]] = 1;
-  const std::vector<double> sides = form.data.rhs;
-  for (int i = data.rows; i < form.data.rows; ++i)
-    if (form.data.rowType[i] != 'E' && !isValue[i])
-      form.data.rhs[i] += form.data.rowType[i] == 'L' ? room : -room;
-  NBgetDualMIPsolution(&form, nullptr, nullptr, nullptr, nullptr, nullptr);
-  form.data.rhs = sides;
+// The decisions of a linear form have their prices where its own limits leave room.
+void priceDecisions(SmoothForm& form, const NBmodel& model) {
+  std::optional<SmoothForm> priced;
+  if (form.style) priced = linearForm(model, {form.style->gap, PRICE_ROOM});
+  if (priced && priced->model.data.columns != form.model.data.columns) priced.reset();
+  if (priced) std::swap(priced->model.solution, form.model.solution);
+  NBgetDualMIPsolution(priced ? &priced->model : &form.model, nullptr, nullptr, nullptr, nullptr, nullptr);
+  if (priced) std::swap(priced->model.solution, form.model.solution);
 }
 
 // Gives the model its own part of what was found for the form.
 void takeFigures(SmoothForm& form, NBmodel& model) {
   Solution& found = form.model.solution;
   const ModelData &data = model.data, &longer = form.model.data;
-  if (found.integer && !found.primal.empty()) priceDecisions(form.model, data);
+  if (found.integer && !found.primal.empty()) priceDecisions(form, model);
   const auto cut = [](std::vector<double>& values, int count) {
     if (values.size() > static_cast<size_t>(count)) values.resize(count);
   };

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "links/nimba/model.h"
+#include "links/nimba/forms/bend_rows.h"
 
 namespace karst::nimba {
 
@@ -11,11 +11,11 @@ namespace karst::nimba {
 // hold it beyond each of the values. What is left is often linear, and then its optimum is proved.
 struct SmoothForm {
   NBmodel model;
-  std::vector<int> source;   // by added row: the row whose bend it replaces, -1 = objective
-  std::vector<int> relaxed;  // equations that lost a bend by becoming inequalities
-  bool hasSteps = false;     // some values leap where a column with fractions passes a place
-  double gap = 0;            // between that column and the place, on the open side
-  bool hasProducts = false;  // they have become columns of their own
+  std::vector<int> source;             // by added row: the row whose bend it replaces, -1 = objective
+  std::vector<int> relaxed;            // equations that lost a bend by becoming inequalities
+  bool hasSteps = false;               // some values leap where a column with fractions passes a place
+  bool hasProducts = false;            // they have become columns of their own
+  std::optional<SwitchStyle> style{};  // of a linear form
 };
 
 // Nothing when no bend can go. M = @MAX(...) may become M >= @MAX(...) if `relax` allows it: mostly M has its
@@ -28,7 +28,7 @@ std::optional<SmoothForm> distanceForm(const NBmodel& model);
 
 // The same problem without any bend or step: switches tell which side of each holds. Nothing where columns in
 // bends have no limits, or something else is curved. Without a gap, both sides of a step hold at its place.
-std::optional<SmoothForm> linearForm(const NBmodel& model, double gap);
+std::optional<SmoothForm> linearForm(const NBmodel& model, const SwitchStyle& style);
 
 // Gives the solution of the smooth form to the model that it was made from. False when relaxed equations
 // don't hold.
