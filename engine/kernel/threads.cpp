@@ -1,6 +1,7 @@
 #include "engine/kernel/threads.h"
 
 #include <omp.h>
+#include <pthread.h>
 
 #include <algorithm>
 #include <atomic>
@@ -16,9 +17,18 @@
 
 namespace karst {
 
+namespace {
+
+std::atomic<bool> isCopy = false;  // a process that a host has made by copying its own
+
+}  // namespace
+
 int availableThreads(int wanted) {
   static std::atomic<int> available = 1;
+  if (isCopy) return 1;
   if (wanted <= available) return wanted;
+  // OpenMP keeps its threads and would wait for them for ever where they stayed behind.
+  [[maybe_unused]] static const int watched = pthread_atfork(nullptr, nullptr, [] { isCopy = true; });
   std::latch together(1);
   std::vector<std::thread> threads;
   try {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <deque>
@@ -104,6 +106,28 @@ TEST(Engines, AskForPasswordsSideBySide) {
     });
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(hidden, 8);
+}
+
+TEST(Engines, SolveInCopiesOfTheirProcess) {
+  const std::string models[] = {
+      modelOf("MAX = X(1); X(1) + Y(1) <= 3;\r\n"),
+      modelOf("MIN = (X(1) - 3)^2 + @EXP(Y(1)) + @EXP(-Y(1));\r\n@FREE(Y(1));\r\n"),
+      modelOf("MAX = 2*X(1) - Y(1); 3*X(1) <= 11; Y(1) >= X(1); @GIN(X(1));\r\n"),
+  };
+  const std::string threads = "CALC: @SET('NTHRDS', 4); ENDCALC\r\n";
+  Engine engine;
+  EXPECT_NEAR(engine.solve(threads + models[0]), 3, 1e-4);
+  for (const std::string& model : models) {
+    const pid_t copy = fork();
+    if (copy == 0) {
+      alarm(30);
+      _exit(std::abs(engine.solve(threads + model) - 3) > 1e-4);
+    }
+    int end = -1;
+    waitpid(copy, &end, 0);
+    EXPECT_EQ(end, 0) << model;
+  }
+  EXPECT_NEAR(engine.solve(threads + models[0]), 3, 1e-4);
 }
 
 TEST(Engines, LeaveNothingBehind) {
