@@ -2,8 +2,10 @@
 
 #include <malloc.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <cstdlib>
 #include <limits>
@@ -17,7 +19,9 @@ inline void keepLargeHeap() {
   constexpr std::uintptr_t page = 2 << 20;
   mallopt(M_MMAP_THRESHOLD, room);
   mallopt(M_TRIM_THRESHOLD, std::numeric_limits<int>::max());
-  mallopt(M_TOP_PAD, room);
+  rlimit addresses{};  // where they are limited, others need some as well
+  getrlimit(RLIMIT_AS, &addresses);
+  mallopt(M_TOP_PAD, static_cast<int>(std::min<rlim_t>(room, addresses.rlim_cur / 8)));
   // Threads that solve small problems do little else than take memory and give it back: in one arena they
   // queue.
   mallopt(M_ARENA_MAX, static_cast<int>(std::thread::hardware_concurrency()) + 1);

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <stdexcept>
 
+#include "links/nimba/runs/memory.h"
 #include "links/nimba/search_library.h"
 
 namespace karst::nimba {
@@ -10,6 +11,8 @@ namespace {
 
 // The library stands beside this one.
 const SearchLibrary& load() {
+  constexpr std::size_t size = 64 << 20;  // with those that it needs
+  requireMemory(size);
   Dl_info here{};
   dladdr(reinterpret_cast<void*>(&NBcreateEnv), &here);
   const auto path = std::filesystem::path(here.dli_fname).replace_filename("libnimba_search.so");

@@ -22,6 +22,7 @@
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/outside_solver.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/runs/memory.h"
 #include "links/nimba/search_library.h"
 #include "short_ways/short_ways.h"
 
@@ -61,6 +62,7 @@ int guarded(NBmodel* model, int* status, Solver solver) {
   if (!hasBearableCoefficients(model->data)) return NB_ERR_COEFFICIENT;
   int result;
   try {
+    claimAlgebraMemory();
     model->progress = {};
     result = solver();
   } catch (const std::bad_alloc&) {

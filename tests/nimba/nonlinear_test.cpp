@@ -1,4 +1,9 @@
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <cmath>
+#include <fstream>
 #include <functional>
 #include <random>
 
@@ -534,6 +539,63 @@ TEST(Nonlinear, TheBestOfManyStartsWins) {
       EXPECT_EQ(status, NB_STATUS_LOCAL_OPTIMAL);
       EXPECT_NEAR(model.objectiveValue(), lowest, 1e-3);
     }
+}
+
+// Whatever is allowed beyond what the process has already: the optimum comes, or the word that memory is
+// short.
+TEST(Nonlinear, ShortMemoryIsNoAnswer) {
+#if defined(__SANITIZE_ADDRESS__)
+  GTEST_SKIP() << "the sanitizer takes all addresses";
+#endif
+  const Env env;
+  Model small(env), fit(env);
+  const Expr x = small.column(), y = small.column();
+  small.minimise(pow(x - 3, 2) + exp(y) - y);
+  small.row(x * x + y * y, 'L', 20);
+  ASSERT_EQ(small.load(), 0);
+
+  constexpr int factors = 30, observations = 1500;
+  std::mt19937 random(1);
+  std::vector<Expr> weights;
+  for (int j = 0; j < factors; ++j) weights.push_back(fit.column(-INF));
+  Expr squares = 0.0;
+  for (int i = 0; i < observations; ++i) {
+    Expr sum = fit.column(-INF);
+    squares = squares + sum * sum;
+    double meant = 0;
+    for (int j = 0; j < factors; ++j) {
+      const double factor = std::uniform_real_distribution(0.0, 1.0)(random);
+      sum = sum + factor * weights[j];
+      meant += j * factor;
+    }
+    fit.row(sum, 'E', meant);
+  }
+  fit.minimise(squares + 1);
+  ASSERT_EQ(fit.load(), 0);
+
+  for (const rlim_t megabytes : {10, 100, 150, 180, 200, 220, 1000}) {
+    const pid_t copy = fork();
+    if (copy == 0) {
+      alarm(50);
+      std::ifstream state("/proc/self/statm");
+      rlim_t pages = 0;
+      state >> pages;
+      const rlim_t limit = pages * getpagesize() + (megabytes << 20);
+      const rlimit addresses{limit, limit};
+      setrlimit(RLIMIT_AS, &addresses);
+      bool isRight = true;
+      for (auto [model, value] : {std::pair(&small, 1.0), std::pair(&fit, 1.0)}) {
+        const int code = NBoptimize(model->handle, 0, nullptr);
+        double found = 0;
+        if (code == 0) NBgetObjective(model->handle, &found);
+        isRight &= code == 0 ? std::abs(found - value) < 1e-5 : code == NB_ERR_MEMORY;
+      }
+      _exit(isRight ? 0 : 1);
+    }
+    int end = -1;
+    waitpid(copy, &end, 0);
+    EXPECT_EQ(end, 0) << megabytes << " MB";
+  }
 }
 
 TEST(Nonlinear, AnIterationLimitProvesNothing) {

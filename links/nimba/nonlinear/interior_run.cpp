@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdarg>
+#include <new>
+#include <string_view>
 
 #include "links/nimba/nonlinear/distinct_rows.h"
 #include "links/nimba/nonlinear/endless_descent.h"
@@ -201,6 +203,24 @@ class LogJournal : public Ipopt::Journal {
   NBmodel& model_;
 };
 
+// Where the algebra below it has no memory, the solver takes its point for one from which no way leads on.
+// Only its journal tells.
+class MemoryJournal : public Ipopt::Journal {
+ public:
+  MemoryJournal() : Journal("memory", Ipopt::J_WARNING) {}
+  bool isShort() const { return isShort_; }
+
+ protected:
+  void PrintImpl(Ipopt::EJournalCategory, Ipopt::EJournalLevel, const char*) override {}
+  void PrintfImpl(Ipopt::EJournalCategory, Ipopt::EJournalLevel, const char* format, va_list) override {
+    isShort_ |= std::string_view(format).find("out of memory") != std::string_view::npos;
+  }
+  void FlushBufferImpl() override {}
+
+ private:
+  bool isShort_ = false;
+};
+
 RunEnd endOf(Ipopt::ApplicationReturnStatus status) {
   switch (status) {
     case Ipopt::Solve_Succeeded:
@@ -239,6 +259,8 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     if (logLevel > 0)
       solver->Jnlst()->AddJournal(
           new LogJournal(model, static_cast<Ipopt::EJournalLevel>(std::min(3 + logLevel, 12))));
+    const Ipopt::SmartPtr<MemoryJournal> memory = new MemoryJournal;
+    solver->Jnlst()->AddJournal(GetRawPtr(memory));
     const auto& options = solver->Options();
     options->SetIntegerValue("print_level", 0);
     options->SetStringValue("sb", "yes");
@@ -268,6 +290,8 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
         new LocalProblem(model, data, distinct, evaluation, watch, start, loosen, result);
     const Ipopt::ApplicationReturnStatus status = solver->OptimizeTNLP(problem);
     result.end = endOf(status);
+    if (status == Ipopt::Insufficient_Memory || (result.end != RunEnd::Solved && memory->isShort()))
+      throw std::bad_alloc();
     if (status != Ipopt::Not_Enough_Degrees_Of_Freedom) break;
   }
   result.multipliers = distinct.multipliersOf(evaluation, result.values, result.multipliers);

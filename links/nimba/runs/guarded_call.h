@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "links/nimba/nimba.h"
+#include "links/nimba/runs/memory.h"
 
 namespace karst::nimba {
 
@@ -11,6 +12,7 @@ namespace karst::nimba {
 template <class Body>
 int guardedCall(Body body) noexcept {
   try {
+    claimAlgebraMemory();
     return body();
   } catch (const std::bad_alloc&) {
     return NB_ERR_MEMORY;
