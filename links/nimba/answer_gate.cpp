@@ -8,6 +8,7 @@
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/tried_decisions.h"
 #include "links/nimba/linear/linear.h"
+#include "links/nimba/nonlinear/optimum_finish.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 
@@ -102,6 +103,7 @@ int searchThroughGate(NBmodel& model, const std::function<int(bool)>& search) {
   const RunWatch clock(model, 0);
   const int result = search(false);
   Solution& solution = model.solution;
+  goWhereRowsTouch(model, solution);
   Gate gate(model);
   if (!isPlan(solution) || gate.holdsAsRead(solution)) return result;
 #ifdef KARST_PLAIN_WAYS

@@ -25,6 +25,9 @@ void dtrsv_(const char* uplo, const char* transpose, const char* diagonal, const
 void dgeev_(const char* left, const char* right, const int* n, double* a, const int* lda, double* re,
             double* im, double* vl, const int* ldvl, double* vr, const int* ldvr, double* work,
             const int* lwork, int* info);
+void dgelsy_(const int* m, const int* n, const int* nrhs, double* a, const int* lda, double* b,
+             const int* ldb, int* jpvt, const double* rcond, int* rank, double* work, const int* lwork,
+             int* info);
 void dsyev_(const char* job, const char* uplo, const int* n, double* a, const int* lda, double* w,
             double* work, const int* lwork, int* info);
 void dsyevd_(const char* job, const char* uplo, const int* n, double* a, const int* lda, double* w,

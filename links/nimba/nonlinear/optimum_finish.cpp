@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/calculations/lapack.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/rows/tangent_problem.h"
@@ -19,6 +20,60 @@ double largestPrice(const Solution& solution) {
 }
 
 }  // namespace
+
+void goWhereRowsTouch(NBmodel& model, Solution& solution) {
+  constexpr double notable = 1e-6, near = 1e-10, negligible = 1e-8;
+  constexpr int mostRows = 100, mostSteps = 60;
+  const ModelData& data = model.data;
+  if (solution.primal.empty() || data.rows > mostRows || (!model.nonlinear && data.quadratic.empty())) return;
+  ProblemEvaluation evaluation(model, data);
+  const std::vector<Position>& places = evaluation.jacobianPlaces();
+  Solution moved;
+  moved.primal = solution.primal;
+  std::vector<double>& x = moved.primal;
+  std::vector<double> values(data.rows), slopes(places.size());
+  double length = NB_INFINITY;  // of a step, beside the size of the values
+  for (int step = 0; step < mostSteps && length > near; ++step) {
+    if (!evaluation.rows(x.data(), values.data()) || !evaluation.jacobian(x.data(), slopes.data())) return;
+    // Newton's step to the rows that bind or are missed, as short as can be.
+    std::vector<int> lineOf(data.rows, -1);
+    std::vector<double> way(std::max(data.rows, data.columns));
+    int lines = 0;
+    for (int i = 0; i < data.rows; ++i) {
+      const double slack = data.rhs[i] - values[i];
+      if (data.rowType[i] == 'L' ? slack >= 0 : data.rowType[i] == 'G' && slack <= 0) continue;
+      way[lines] = slack;
+      lineOf[i] = lines++;
+    }
+    if (lines == 0) break;
+    std::vector<double> matrix(static_cast<size_t>(lines) * data.columns);
+    for (size_t k = 0; k < places.size(); ++k) {
+      const auto [row, j] = places[k];
+      if (lineOf[row] >= 0 && data.columnType[j] == 'C' && data.lower[j] < data.upper[j])
+        matrix[static_cast<size_t>(j) * lines + lineOf[row]] = slopes[k];
+    }
+    const int one = 1, size = static_cast<int>(way.size());
+    std::vector<int> order(data.columns);
+    int rank = 0;
+    if (withWork([&](double* work, const int* room, int* info) {
+          dgelsy_(&lines, &data.columns, &one, matrix.data(), &lines, way.data(), &size, order.data(),
+                  &negligible, &rank, work, room, info);
+        }))
+      return;
+    length = 0;
+    for (int j = 0; j < data.columns; ++j) {
+      length = std::max(length, std::abs(way[j]) / std::max(1.0, std::abs(x[j])));
+      x[j] = std::clamp(x[j] + way[j], data.lower[j], data.upper[j]);
+    }
+    if (step == 0 && length < notable) return;
+  }
+  if (!describeValues(data, evaluation, moved) || !(moved.infeasibility <= solution.infeasibility)) return;
+  solution.primal = std::move(moved.primal);
+  solution.slack = std::move(moved.slack);
+  solution.objective = moved.objective;
+  solution.infeasibility = moved.infeasibility;
+  solution.relativeInfeasibility = moved.relativeInfeasibility;
+}
 
 void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
              Solution& solution) {

@@ -21,4 +21,8 @@ void boundPrices(NBmodel& model, const ModelData& data, ProblemEvaluation& evalu
 void settleStraightColumns(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation,
                            RunWatch& watch, Solution& solution);
 
+// A row that only touches its limit, as a parabola touches 0 at its foot, is missed by a hair a long way
+// beside the place. Goes there, whatever the objective loses.
+void goWhereRowsTouch(NBmodel& model, Solution& solution);
+
 }  // namespace karst::nimba
