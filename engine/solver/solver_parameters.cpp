@@ -200,8 +200,8 @@ void OptionMapping::globalSolver() {
   set_.both(param::GlobalBoundUse, integer(opt::GLBUBD));
   set_.both(param::GlobalBranching, integer(opt::GLBBRN));
   set_.both(param::GlobalBox, integer(opt::GLBBXS));
-  // Who asks for a number of starts knows what kind of search it shall be.
-  set_.model(param::GlobalLook, int{integer(opt::MULTIS) == 0});
+  // Who asks for a single start wants a local search and no more.
+  set_.model(param::GlobalLook, int{integer(opt::MULTIS) != 1});
   constexpr int formulation[] = {0, 2, 6, 18};
   set_.both(param::GlobalReformulation, formulation[integer(opt::GLBREF)]);
 }
