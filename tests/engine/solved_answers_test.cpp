@@ -16,12 +16,13 @@ std::string goalOf(const std::string& rows, const std::string& before = "") {
 }
 
 // How a solve ended, and the objective if there is one.
-std::string claimOf(const std::string& rows) {
+std::string claimOf(const std::string& rows, int starts = 0) {
   const std::string told = test::calculate(
       "SUBMODEL M: [GOAL] " + rows + " ENDSUBMODEL\r",
-      "@SET('TERSEO', 2); @SOLVE(M); "
-      "@IFC(@STATUS() #EQ# 1: @WRITE('>no solution'); @ELSE @IFC(@STATUS() #EQ# 2: @WRITE('>no end'); "
-      "@ELSE @WRITE(@IF(@STATUS() #EQ# 0, '>best=', '>found='), @FORMAT(GOAL, '.3f'))););");
+      "@SET('TERSEO', 2); @SET('MULTIS', " + std::to_string(starts) +
+          "); @SOLVE(M); "
+          "@IFC(@STATUS() #EQ# 1: @WRITE('>no solution'); @ELSE @IFC(@STATUS() #EQ# 2: @WRITE('>no end'); "
+          "@ELSE @WRITE(@IF(@STATUS() #EQ# 0, '>best=', '>found='), @FORMAT(GOAL, '.3f'))););");
   return told.substr(told.find('>') + 1);
 }
 
@@ -146,10 +147,15 @@ TEST(SolvedAnswers, ClaimNoMoreThanIsProved) {
       {"MAX = X; X - Y*X = 1; Y <= 1;", "no end"},
       {"MAX = X + N; X = Y^2; @GIN(N);", "no end"},
       {"MAX = @LOG(X);", "no end"},
+      {"MAX = @EXP(X);", "no end"},
+      {"MAX = X^3; X <= 1000000000;", "best=1000000000000000013287555072.000"},
       // whole numbers without limits
       {"MIN = X*N^2 - 3*X*N; N*N + X >= 2; @BIN(X); @GIN(N);", "best=-2.000"},
       {"MIN = X; X*X - X <= -1; @GIN(X);", "no solution"},
       {"MIN = X; X*X - X <= -1;", "no solution"},
+      // rows that only touch their limits
+      {"MAX = X; (X - 3)^2 = 0;", "best=3.000"},
+      {"MAX = X; X^2 + Y^2 = 2; X + Y = 2;", "best=1.000"},
       // powers of 0 and of negative numbers
       {"MIN = X^Y; @BIN(X); @BND(0.5, Y, 1);", "best=0.000"},
       {"MAX = Y; X^Y <= 0.5; @BIN(X); @BND(0.5, Y, 1);", "best=1.000"},
@@ -159,6 +165,17 @@ TEST(SolvedAnswers, ClaimNoMoreThanIsProved) {
       {"MAX = (X - 2)^Y; X <= 5; @BND(0.5, Y, 3);", "found=27.000"},
   };
   for (const auto& c : cases) EXPECT_EQ(claimOf(c.rows), c.claim) << c.rows;
+}
+
+// Whoever asks for several starts gets the best of them all, the usual one with its second look included.
+TEST(SolvedAnswers, DoNotGetWorseWithMoreStarts) {
+  for (const char* const rows : {
+           "MAX = @INT(X); @SIGN(X) <= 1; @BND(1, X, 3);",
+           "MAX = 2*@SIN(2*X) - 2*@EXP(-1*(Z - 3)^2) + 0.5*Z + 2*@EXP(-1*(X - 6)^2); "
+           "2*X*@COS(X) + 3*Z^3 = 3; X <= 7; Z <= 6;",
+           "MIN = 2*Z + 3*Y*@COS(X) - 2*X*Y; 3*W*@COS(W) + 3*@ABS(Y - 1) = 9; W <= 4; X <= 7; Y <= 12;",
+       })
+    EXPECT_EQ(claimOf(rows, 8), claimOf(rows)) << rows;
 }
 
 }  // namespace

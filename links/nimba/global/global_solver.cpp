@@ -11,6 +11,7 @@
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/rows/function_bounds.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"
 
@@ -70,7 +71,7 @@ int search(NBmodel& model, const ModelData& data, const FactorableForm& form, Ru
                              : stopped       ? NB_STATUS_FEASIBLE
                                              : NB_STATUS_LOCAL_OPTIMAL)
                           : (result.finished ? NB_STATUS_INFEASIBLE : NB_STATUS_UNKNOWN);
-  if (found && (best.objective() < -BEYOND_ALL_VALUES ||
+  if (found && ((best.objective() < -BEYOND_ALL_VALUES && hasOpenEnd(model, data)) ||
                 (!result.finished && fallsOutwards(model, model.data, solution.primal))))
     solution.status = NB_STATUS_UNBOUNDED;
   const double bound = model.data.sense * result.bound + model.data.constant;

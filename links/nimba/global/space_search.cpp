@@ -16,6 +16,7 @@
 #include "links/nimba/global/solution_scout.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/rows/function_bounds.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/plain_numbers.h"
 
@@ -66,6 +67,7 @@ class SpaceSearch {
         scout_(model, data, best, watch),
         relative_(std::max(realParameter(model, Parameter::GlobalOptimality), 1e-9)),
         rule_(static_cast<BranchingRule>(std::clamp(intParameter(model, Parameter::GlobalBranching), 0, 5))),
+        hasOpenEnd_(hasOpenEnd(model, data)),
         alwaysDeep_(intParameter(model, Parameter::GlobalBox) == 0),
         depthFirst_(alwaysDeep_) {}
 
@@ -76,7 +78,7 @@ class SpaceSearch {
   double cutoff() const {
     const double objective = best_.objective();
     if (!std::isfinite(objective)) return objective;
-    if (objective < -BEYOND_ALL_VALUES) return -UNLIMITED;  // there is no best one
+    if (hasOpenEnd_ && objective < -BEYOND_ALL_VALUES) return -UNLIMITED;  // there is no best one
     return objective -
            std::max(relative_ * std::abs(objective + model_.data.sense * model_.data.constant), absolute_);
   }
@@ -109,7 +111,7 @@ class SpaceSearch {
   const double relative_;
   double absolute_ = 1e-14;
   const BranchingRule rule_;
-  const bool alwaysDeep_;
+  const bool hasOpenEnd_, alwaysDeep_;
   bool depthFirst_;
 
   std::atomic<bool> stopped_ = false;

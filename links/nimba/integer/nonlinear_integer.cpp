@@ -26,8 +26,9 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double BRIEFLY = 0.3;  // seconds
-constexpr int LEAST_STARTS = 3;  // for the continuous problem, unless it is convex
+constexpr double BRIEFLY = 0.3;   // seconds
+constexpr double FARTHEST = 1e7;  // to which columns without limits are searched
+constexpr int LEAST_STARTS = 3;   // for the continuous problem, unless it is convex
 
 double solverBound(double bound) {
   return std::clamp(bound, -1e20, 1e20);
@@ -231,13 +232,8 @@ std::vector<double> bestNearby(NBmodel& model, const ModelData& data, RunWatch& 
   for (int j = 0; j < data.columns; ++j)
     if (data.columnType[j] == 'C' && data.lower[j] < data.upper[j]) return {};
   for (const double reach : {1000, 100, 30, 10, 3}) {
-    ModelData near = data;
-    for (int j = 0; j < data.columns; ++j) {
-      near.lower[j] = std::max(data.lower[j], std::min(-reach, data.upper[j]));
-      near.upper[j] = std::min(data.upper[j], std::max(reach, data.lower[j]));
-    }
     Solution found;
-    if (tryDecisions(model, near, watch, found)) return found.primal;
+    if (tryDecisions(model, withinReach(data, reach), watch, found)) return found.primal;
   }
   return {};
 }
@@ -364,7 +360,11 @@ class DecisionSearch {
   // optimum. Gives the code with which the run is at its end, if it is.
   std::optional<int> relax() {
     const int starts = std::max(intParameter(model_, Parameter::Starts), LEAST_STARTS);
-    const int code = solveLocally(model_, data_, starts, watch_, relaxed_);
+    int code = solveLocally(model_, data_, starts, watch_, relaxed_);
+    if (code == NB_OK && relaxed_.status == NB_STATUS_UNBOUNDED && !growsWithDecisions()) {
+      data_ = withinReach(data_, FARTHEST);
+      code = solveLocally(model_, data_, starts, watch_, relaxed_);
+    }
     solution_.nonlinearIterations = relaxed_.nonlinearIterations;
     solution_.errorRow = relaxed_.errorRow;
     const int status = relaxed_.status;
@@ -379,6 +379,23 @@ class DecisionSearch {
     else if (code == NB_OK)
       solution_.status = status;
     return code;
+  }
+
+  // Whether wider and wider limits have ever better solutions: what goes on for ever between whole numbers
+  // may end at them.
+  bool growsWithDecisions() {
+    for (const double reach : {1e-4 * FARTHEST, 1e-2 * FARTHEST, FARTHEST}) {
+      const double before = data_.sense * best_.objective;
+      const bool isFirst = best_.primal.empty();
+      const ModelData near = withinReach(data_, reach);
+      Solution relaxed;
+      solveLocally(model_, near, 1, watch_, relaxed, Effort::Quick);
+      if (const std::vector<double> rounded = roundedSolution(model_, near, relaxed, watch_);
+          !rounded.empty())
+        keeper_.offer(rounded);
+      if (!isFirst && data_.sense * best_.objective < before) return true;
+    }
+    return false;
   }
 
   TreeEnd searchFromOptimum() {

@@ -152,16 +152,6 @@ ModelData heldWithin(const NBmodel& model, const ModelData& data, const ProblemE
   return held;
 }
 
-// The problem with all columns between -reach and reach.
-ModelData withinReach(const ModelData& data, double reach) {
-  ModelData near = data;
-  for (int j = 0; j < data.columns; ++j) {
-    near.lower[j] = std::max(data.lower[j], std::min(-reach, data.upper[j]));
-    near.upper[j] = std::min(data.upper[j], std::max(reach, data.lower[j]));
-  }
-  return near;
-}
-
 // Searches one problem from one start point after the other.
 class LocalSearch {
  public:
@@ -352,7 +342,7 @@ class LocalSearch {
     Solution near = searchFrom(withinReach(held_, REACH), start, Descent::Adaptive);
     if (!hasPoint(near.status) || near.status == NB_STATUS_UNBOUNDED) return near;
     near.status = NB_STATUS_FEASIBLE;
-    if (data_.sense * near.objective < 0 && iterationsLeft() > 0) {
+    if (data_.sense * near.objective < 0 && iterationsLeft() > 0 && hasOpenEnd(model_, data_)) {
       const Solution far = searchFrom(withinReach(held_, 100 * REACH), near.primal, Descent::Adaptive);
       if (hasPoint(far.status) && data_.sense * far.objective <= data_.sense * 10 * near.objective)
         near.status = NB_STATUS_UNBOUNDED;
@@ -382,7 +372,8 @@ class LocalSearch {
                    : run.end == RunEnd::Infeasible ? NB_STATUS_LOCAL_INFEASIBLE
                                                    : NB_STATUS_NUMERIC_ERROR;
     if (found.status == NB_STATUS_UNKNOWN && held_.lower == held_.upper) found.status = NB_STATUS_INFEASIBLE;
-    if (found.status == NB_STATUS_UNBOUNDED && !isInfinite(limitOfAll_)) found.status = NB_STATUS_FEASIBLE;
+    if (found.status == NB_STATUS_UNBOUNDED && (!isInfinite(limitOfAll_) || !hasOpenEnd(model_, data_)))
+      found.status = run.end == RunEnd::Solved ? NB_STATUS_LOCAL_OPTIMAL : NB_STATUS_FEASIBLE;
     if (found.status == NB_STATUS_INFEASIBLE && held_.lower != held_.upper &&
         !isProvedInfeasible(model_, held_, evaluation_, watch_, found))
       found.status = NB_STATUS_LOCAL_INFEASIBLE;
@@ -410,6 +401,15 @@ class LocalSearch {
 };
 
 }  // namespace
+
+ModelData withinReach(const ModelData& data, double reach) {
+  ModelData near = data;
+  for (int j = 0; j < data.columns; ++j) {
+    near.lower[j] = std::max(data.lower[j], std::min(-reach, data.upper[j]));
+    near.upper[j] = std::min(data.upper[j], std::max(reach, data.lower[j]));
+  }
+  return near;
+}
 
 std::vector<double> startingPoint(const ModelData& data) {
   std::vector<double> start(data.columns, std::nan(""));

@@ -15,6 +15,9 @@ enum class Effort { Quick, Full };
 int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution,
                  Effort effort = Effort::Full);
 
+// The problem with all columns between -reach and reach.
+ModelData withinReach(const ModelData& data, double reach);
+
 // The problem's start point, completed and moved between the bounds.
 std::vector<double> startingPoint(const ModelData& data);
 

@@ -407,4 +407,9 @@ double objectiveLimit(const NBmodel& model, const ModelData& data) {
   return std::isfinite(best) ? best + data.constant : -data.sense * NB_INFINITY;
 }
 
+bool hasOpenEnd(const NBmodel& model, ModelData data) {
+  return narrowByFunctions(model, data) && (std::any_of(data.lower.begin(), data.lower.end(), isInfinite) ||
+                                            std::any_of(data.upper.begin(), data.upper.end(), isInfinite));
+}
+
 }  // namespace karst::nimba
