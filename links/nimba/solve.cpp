@@ -20,6 +20,7 @@
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/endless_descent.h"
 #include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/outside_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/memory.h"
@@ -334,6 +335,41 @@ std::optional<int> takeNextBest(NBmodel& model) {
   return int{NB_OK};
 }
 
+// A search among curves ends a hair's breadth beside a step, and knows no prices there. It is carried to its
+// end on the side where readers see it, and on the one where it was: the better one counts.
+void settleBesideStep(NBmodel& model, RunWatch& watch) {
+  const Solution known = model.solution;
+  if (known.primal.empty() || known.status == NB_STATUS_UNBOUNDED) return;
+  Solution read;
+  read.primal = asRead(model.data, known.primal);
+  const double room = std::max(1.0, std::abs(known.objective));
+  if (!known.reducedCost.empty() && describePoint(model, model.data, read) &&
+      std::abs(read.objective - known.objective) <= 1e-6 * room)
+    return;
+  Solution best;
+  for (const std::vector<double>& point : {read.primal, known.primal}) {
+    std::optional<SmoothForm> form = formBeside(model, point);
+    if (!form) return;
+    Solution& found = form->model.solution;
+    form->model.data.start = point;
+    const int result =
+        hasNonlinearTerms(form->model)
+            ? solveLocally(form->model, form->model.data, 1, watch, found)
+            : solveLinear(form->model, form->model.data, NB_METHOD_FREE, watch, found, form->model.basis);
+    const bool isSolved = found.status == NB_STATUS_OPTIMAL || found.status == NB_STATUS_LOCAL_OPTIMAL;
+    if (result == NB_OK && isSolved && takeSolution(*form, model) &&
+        (best.primal.empty() || model.data.sense * (model.solution.objective - best.objective) < 0))
+      best = model.solution;
+  }
+  model.solution = known;
+  if (best.primal.empty()) return;
+  const bool isSame = std::abs(best.objective - known.objective) <= 1e-4 * room;
+  best.status = isSame && known.status == NB_STATUS_OPTIMAL ? NB_STATUS_OPTIMAL : NB_STATUS_LOCAL_OPTIMAL;
+  best.bound = known.bound;
+  best.integer = known.integer;
+  model.solution = std::move(best);
+}
+
 int searchCurved(NBmodel& model, RunWatch& watch) {
   constexpr double briefly = 1, longer = 5;  // seconds
   Solution& solution = model.solution;
@@ -356,9 +392,13 @@ int searchContinuous(NBmodel& given, int method) {
   const RunWatch whole(given, intParameter(given, Parameter::TimeLimit));
   const auto search = [&](NBmodel& model) {
     RunWatch watch(model, secondsFor(whole));
-    const int result = hasNonlinearTerms(model)
-                           ? searchCurved(model, watch)
-                           : solveLinear(model, model.data, method, watch, model.solution, model.basis);
+    int result;
+    if (hasNonlinearTerms(model)) {
+      result = searchCurved(model, watch);
+      settleBesideStep(model, watch);
+    } else {
+      result = solveLinear(model, model.data, method, watch, model.solution, model.basis);
+    }
     reportEnd(model, watch);
     return result;
   };
@@ -379,6 +419,7 @@ int searchGlobally(NBmodel& given, bool isPlain) {
     int result;
     if (hasNonlinearTerms(model)) {
       result = solveGlobally(model, watch, model.solution);
+      if (!isDiscrete(model.data)) settleBesideStep(model, watch);
     } else if (isDiscrete(model.data)) {
       result = solveWhole(model, watch, model.solution);
     } else {

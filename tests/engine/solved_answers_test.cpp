@@ -45,6 +45,9 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
       // only values beside the place come close to the best one
       {"MAX = @MOD(X + Y, 5); X - Y >= 2; X <= 10; Y <= 10;", "5.000"},
       // beside curves
+      {"MIN = (X - 9)^2 + 5*@IF(X #GE# 9, 1, 0); X <= 20;", "0.000"},
+      {"MIN = @FLOOR(X/3) + (X - 9)^2; X <= 20;", "2.000"},
+      {"MIN = 50*@IF(X + Y #GE# 9, 0, 1) + X^2 + Y^2; X <= 20; Y <= 20;", "40.500"},
       {"MIN = X^2 + 50*@IF(X #GE# 10, 1, 0); X >= 10;", "150.000"},
       {"MIN = @IF(X #GE# 10 #AND# Y #LE# 5, X*Y, X + Y); X >= 10; Y >= 2; X <= 20; Y <= 5;", "20.000"},
   };

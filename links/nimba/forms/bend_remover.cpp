@@ -86,6 +86,7 @@ std::optional<bool> BendRemover::truthOf(int place) const {
 
 bool BendRemover::canGo(int place) const {
   const RowValues::Value& value = row_[place];
+  if (point) return isStep(value.step.code);
   if (isHarmful(place)) return true;
   if (added.hasSwitches()) return isBent(value.step.code);
   if (value.step.code != ScalarCode::IF) return false;
@@ -99,6 +100,7 @@ bool BendRemover::canGo(int place) const {
 
 void BendRemover::replace(int place) {
   const int code = row_[place].step.code;
+  if (point) return replaceAtPoint(place);
   if (code == ScalarCode::IF)
     if (const std::optional<bool> isFirst = truthOf(row_.argumentsOf(place)[2]))
       return replaceByValue(row_.argumentsOf(place)[*isFirst ? 1 : 0], place);
@@ -141,6 +143,62 @@ void BendRemover::replaceByValue(int argument, int place) {
   row_[argument].harm = row_[place].harm;
   for (const int bend : bendsIn(row_[argument].first, argument)) replace(bend);
   row_[place].words = row_.wordsOf(argument);
+}
+
+// A row keeps a value at a number (0), above it (1) or below (-1).
+void BendRemover::holdSide(std::vector<int> code, double from, int side) {
+  const std::vector<int> number = added.wordsOf({{}, from});
+  code.insert(code.end(), number.begin(), number.end());
+  code.push_back(ScalarCode::MINUS);
+  added.rows.push_back({std::move(code), side == 0 ? 'E' : side > 0 ? 'G' : 'L', added.source});
+}
+
+// What a step is worth at the point takes its place, and rows keep the columns where that is so: away from
+// the open end as far as a reader sees.
+void BendRemover::replaceAtPoint(int place) {
+  const int code = row_[place].step.code;
+  const std::vector<int> arguments = row_.argumentsOf(place);
+  const auto at = [&](int argument) { return row_.valueAt(argument, *point); };
+  const auto settle = [&](int argument) {
+    for (const int bend : bendsIn(row_[argument].first, argument)) replace(bend);
+  };
+  if (code == ScalarCode::IF) {
+    const bool isFirst = at(arguments[2]) != 0;
+    settle(arguments[2]);
+    return replaceByValue(arguments[isFirst ? 1 : 0], place);
+  }
+  for (const int argument : arguments) settle(argument);
+  const double value = at(place), last = at(arguments.back()), second = at(arguments[0]);
+  const double gap = added.style().gap * std::max({1.0, std::abs(last), std::abs(second)});
+  std::vector<int> line = row_.wordsOf(arguments.back());
+  if (isComparison(code)) {
+    const std::vector<int> other = row_.wordsOf(arguments[0]);
+    line.insert(line.end(), other.begin(), other.end());
+    line.push_back(ScalarCode::MINUS);
+    const bool isEqual = code == ScalarCode::EQUAL || code == ScalarCode::NOTEQUAL,
+               zeroIsOver = code == ScalarCode::GTOREQ || code == ScalarCode::LTHAN;
+    const bool isOver = last > second || (last == second && zeroIsOver);
+    if (isEqual && last == second)
+      holdSide(std::move(line), 0, 0);
+    else
+      holdSide(std::move(line), isEqual || isOver != zeroIsOver ? (isOver ? gap : -gap) : 0, isOver ? 1 : -1);
+  } else if (code == ScalarCode::SIGN) {
+    holdSide(std::move(line), value * gap, static_cast<int>(value));
+  } else if (!isCondition(code)) {  // a rounding function or a remainder
+    const double unit = code == ScalarCode::MOD ? second : 1,
+                 begin = code == ScalarCode::MOD ? last - value : value;
+    const bool isMirrored = code == ScalarCode::FLOOR && last < 0;
+    holdSide(line, isMirrored ? begin - unit + gap : begin, 1);
+    holdSide(line, isMirrored ? begin : begin + unit - gap, -1);
+    if (code == ScalarCode::MOD) {
+      const std::vector<int> number = added.wordsOf({{}, begin});
+      line.insert(line.end(), number.begin(), number.end());
+      line.push_back(ScalarCode::MINUS);
+      row_[place].words = std::move(line);
+      return;
+    }
+  }
+  row_[place].words = added.wordsOf({{}, value});
 }
 
 // Writes a value as what it is at first, and what each corner adds.

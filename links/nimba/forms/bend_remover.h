@@ -19,6 +19,9 @@ class BendRemover {
   std::vector<int> rewrite(int source);
 
   BendRows added;
+  // Steps stay on the side where this point is, and make way for what they are worth there. Curves may
+  // remain.
+  const std::vector<double>* point = nullptr;
   bool takesRoots = false;  // those of squares, too, that only make things worse
 
  private:
@@ -30,6 +33,8 @@ class BendRemover {
 
   void replace(int place);
   void replaceInside(int place);
+  void replaceAtPoint(int place);
+  void holdSide(std::vector<int> code, double from, int side);
   void replaceByValue(int argument, int place);
   void replaceByCourse(const Course& course, int place);
   void replaceHarmful(int place);

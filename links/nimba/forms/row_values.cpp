@@ -24,6 +24,11 @@ bool isRounding(int code) {
          code == ScalarCode::EP_ROUNDDOWN;
 }
 
+bool isStep(int code) {
+  return code == ScalarCode::IF || code == ScalarCode::SIGN || isCondition(code) || code == ScalarCode::INT ||
+         code == ScalarCode::FLOOR || code == ScalarCode::MOD;
+}
+
 bool isBent(int code) {
   return code == ScalarCode::ABS || code == ScalarCode::MAX || code == ScalarCode::MIN ||
          code == ScalarCode::IF || code == ScalarCode::SIGN || isCondition(code) || isRounding(code);
@@ -120,14 +125,16 @@ double RowValues::constant(int place) const {
   return value ? value->constant : std::nan("");
 }
 
-double RowValues::valueAt(int place, double column) const {
+double RowValues::valueAt(int place, std::span<const double> point) const {
   std::vector<double> stack;
   for (int i = values_[place].first; i <= place; ++i) {
     RowStep step = values_[i].step;
-    double value = column;
+    double value = 0;
     if (step.code == ScalarCode::PUSHNUM) {
       value = data_.code.numbers[step.operands[0]];
-    } else if (step.code != ScalarCode::PUSHVAR) {
+    } else if (step.code == ScalarCode::PUSHVAR) {
+      value = point.size() == 1 ? point[0] : point[step.operands[0]];
+    } else {
       if (!step.function) step.function = findByScalarCode(step.code);
       const auto first = stack.end() - step.arguments;
       value = step.code == ScalarCode::SUM ? std::accumulate(first, stack.end(), 0.0)

@@ -19,6 +19,8 @@ bool isComparison(int code);
 bool isCondition(int code);
 // A rounding function or a remainder.
 bool isRounding(int code);
+// Whether such a value may leap.
+bool isStep(int code);
 // Whether the value of such a step bends or leaps, but is straight otherwise.
 bool isBent(int code);
 
@@ -53,8 +55,9 @@ class RowValues {
   std::optional<LinearExpression> linear(int place) const;
   // NaN when the value depends on columns.
   double constant(int place) const;
-  // What the value is where its only column is at `column`.
-  double valueAt(int place, double column) const;
+  // What the value is where its only column is at `column`, or at a point.
+  double valueAt(int place, double column) const { return valueAt(place, {&column, 1}); }
+  double valueAt(int place, std::span<const double> point) const;
 
  private:
   std::optional<LinearExpression> readLinear(std::span<const int> code) const;

@@ -32,13 +32,15 @@ std::optional<ModelData> regionOf(const NBmodel& model) {
 
 // With a style there is no bend or step left whose columns have limits in the region, see BendRemover.
 std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const ModelData& region,
-                                       const SwitchStyle* style, bool takesRoots = false) {
+                                       const SwitchStyle* style, bool takesRoots = false,
+                                       const std::vector<double>* point = nullptr) {
   if (!model.nonlinear) return {};
   SmoothForm form{model, {}, {}};
   ModelData& data = form.model.data;
   Instructions& code = data.code;
   BendRemover remover(data, region, style);
   remover.takesRoots = takesRoots;
+  remover.point = point;
   const auto put = [&](const std::vector<int>& words) {
     const CodeSpan place{static_cast<int>(code.words.size()), static_cast<int>(words.size())};
     code.words.insert(code.words.end(), words.begin(), words.end());
@@ -117,6 +119,13 @@ std::optional<SmoothForm> distanceForm(const NBmodel& model) {
   if (!model.nonlinear || !hasOnly(*model.nonlinear, isKnown) || hasOnly(*model.nonlinear, isBent)) return {};
   std::optional<SmoothForm> form = withoutBends(model, true, model.data, nullptr, true);
   if (form && form->model.nonlinear) return {};
+  return form;
+}
+
+std::optional<SmoothForm> formBeside(const NBmodel& model, const std::vector<double>& point) {
+  const SwitchStyle style{realParameter(model, Parameter::LinearizationDelta)};
+  std::optional<SmoothForm> form = withoutBends(model, false, model.data, &style, false, &point);
+  if (form) form->hasSteps = true;
   return form;
 }
 

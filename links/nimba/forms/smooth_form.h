@@ -30,6 +30,10 @@ std::optional<SmoothForm> distanceForm(const NBmodel& model);
 // bends have no limits, or something else is curved. Without a gap, both sides of a step hold at its place.
 std::optional<SmoothForm> linearForm(const NBmodel& model, const SwitchStyle& style);
 
+// The same problem on the side of each step where the point is, at most a little away from it. Curves and
+// bends may remain. Nothing where there are no steps.
+std::optional<SmoothForm> formBeside(const NBmodel& model, const std::vector<double>& point);
+
 // Gives the solution of the smooth form to the model that it was made from. False when relaxed equations
 // don't hold.
 bool takeSolution(SmoothForm& form, NBmodel& model);
