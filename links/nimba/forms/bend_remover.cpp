@@ -159,6 +159,8 @@ void BendRemover::replaceAtPoint(int place) {
   const int code = row_[place].step.code;
   const std::vector<int> arguments = row_.argumentsOf(place);
   const auto at = [&](int argument) { return row_.valueAt(argument, *point); };
+  const double value = at(place);
+  if (std::isnan(value)) return;
   const auto settle = [&](int argument) {
     for (const int bend : bendsIn(row_[argument].first, argument)) replace(bend);
   };
@@ -168,7 +170,7 @@ void BendRemover::replaceAtPoint(int place) {
     return replaceByValue(arguments[isFirst ? 1 : 0], place);
   }
   for (const int argument : arguments) settle(argument);
-  const double value = at(place), last = at(arguments.back()), second = at(arguments[0]);
+  const double last = at(arguments.back()), second = at(arguments[0]);
   const double gap = added.style().gap * std::max({1.0, std::abs(last), std::abs(second)});
   std::vector<int> line = row_.wordsOf(arguments.back());
   if (isComparison(code)) {

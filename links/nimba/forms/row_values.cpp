@@ -138,7 +138,8 @@ double RowValues::valueAt(int place, std::span<const double> point) const {
       if (!step.function) step.function = findByScalarCode(step.code);
       const auto first = stack.end() - step.arguments;
       value = step.code == ScalarCode::SUM ? std::accumulate(first, stack.end(), 0.0)
-                                           : valueOfConstants(step, {first, stack.end()});
+              : step.function              ? valueOfConstants(step, {first, stack.end()})
+                                           : std::nan("");
       stack.erase(first, stack.end());
     }
     stack.push_back(value);

@@ -55,7 +55,7 @@ class RowValues {
   std::optional<LinearExpression> linear(int place) const;
   // NaN when the value depends on columns.
   double constant(int place) const;
-  // What the value is where its only column is at `column`, or at a point.
+  // What the value is where its only column is at `column`, or at a point. NaN where nobody can tell here.
   double valueAt(int place, double column) const { return valueAt(place, {&column, 1}); }
   double valueAt(int place, std::span<const double> point) const;
 
