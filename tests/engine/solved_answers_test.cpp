@@ -76,7 +76,9 @@ TEST(SolvedAnswers, PriceWhatOneMoreUnitBrings) {
       {"MAX = 3*X*B + 2*X*C; B + C <= 1; [R] X + Z <= 7; X <= 20; Z >= 2; @BIN(B); @BIN(C);", "3.000"},
       {"MIN = @SMIN(X, 5); [R] 2*X + Y >= 10; X <= 10; Y <= 6;", "-0.500"},
       {"MIN = @SMAX(X, 3) + @SMIN(X, 7); [R] X >= 5; X <= 20;", "-2.000"},
-      // the row ends where the step lies
+      // the row ends where the step or bend lies
+      {"MIN = 2*X + 3*Y; [R] 2*X + Y >= 6; 0.5*@SMIN(X, 3) <= 5; X <= 6; Y <= 6;", "-1.000"},
+      {"MIN = 2*X + 3*Y; [R] 2*X + Y >= 6; 0.5*@SMIN(X, 3, 2*X - 3) <= 5; X <= 6; Y <= 6;", "-1.000"},
       {"MAX = @IF(X + Y #LE# 12, 2*X + 2*Y, X + Y + 12); [R] X + Y <= 12; X <= 12; Y <= 10;", "2.000"},
   };
   for (const auto& c : cases) EXPECT_EQ(solved(c.rows, "", "@FORMAT(@DUAL(R), '.3f')"), c.price) << c.rows;

@@ -295,7 +295,7 @@ void BendRemover::replaceLargest(int place) {
     const int isAt = added.addSwitch();
     const double reach = sign > 0 ? all.high - limits[k].low : limits[k].high - all.low;
     const LinearExpression beyond = sum(sides[k], -1, column);
-    added.hold(beyond, sign > 0 ? 'L' : 'G');
+    added.hold(sum(beyond, -sign, {{}, added.style().room}), sign > 0 ? 'L' : 'G');
     added.hold(sum(beyond, sign, {{{isAt, -reach}}, reach}), sign > 0 ? 'G' : 'L');
     choice = sum(choice, 1, {{{isAt, 1}}});
   }

@@ -3,8 +3,9 @@
 namespace karst::nimba {
 
 Interval SwitchStyle::withRoom(const Interval& limits) const {
-  return {limits.low - room * std::max(1.0, std::abs(limits.low)),
-          limits.high + room * std::max(1.0, std::abs(limits.high))};
+  const double more = 100 * room;
+  return {limits.low - more * std::max(1.0, std::abs(limits.low)),
+          limits.high + more * std::max(1.0, std::abs(limits.high))};
 }
 
 BendRows::BendRows(ModelData& data, const ModelData& region, const SwitchStyle* style)
@@ -105,11 +106,12 @@ LinearExpression BendRows::positivePart(const LinearExpression& line, Harm harm,
   if (high <= 0) return {};
   const Interval reach = style_.withRoom({low, high});
   const LinearExpression part{{{addColumn('C', 0, reach.high), 1}}};
-  hold(sum(line, -1, part), 'L');
+  const LinearExpression room{{}, style_.room};
+  hold(sum(sum(line, -1, part), -1, room), 'L');
   if (harm == Harm::Larger) return part;
   if (isOver < 0) isOver = addSwitch();
   hold(sum(part, -1, {{{isOver, reach.high}}}), 'L');
-  hold(sum(sum(part, -1, line), -1, {{{isOver, reach.low}}, -reach.low}), 'L');
+  hold(sum(sum(sum(part, -1, line), -1, room), -1, {{{isOver, reach.low}}, -reach.low}), 'L');
   return part;
 }
 

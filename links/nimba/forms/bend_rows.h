@@ -14,6 +14,7 @@ constexpr double PRICE_ROOM = 5e-7;
 struct SwitchStyle {
   double gap = 0, room = 0;
 
+  // For limits of what a switch lets through: more than the edges between two sides have.
   Interval withRoom(const Interval& limits) const;
 };
 
