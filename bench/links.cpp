@@ -24,14 +24,14 @@ int main(int, char** arguments) {
   const std::size_t rows = std::strtoul(arguments[2], nullptr, 10);
   std::vector<double> numbers(rows);
   std::vector<char> names(rows * SpreadsheetLink::NAME_WIDTH);
-  int delivered = 0, needed = 0, missing = 0;
+  int delivered = 0, needed = 0;
   const auto complete = [&] { return delivered == static_cast<int>(rows); };
 
   SpreadsheetLink workbook;
+  SheetNumbers found;
   time("workbook, read numbers", [&] {
-    return workbook.openWorkbook(arguments[1]) &&
-           workbook.readNumbers("B:B", numbers, delivered, needed, missing) == SheetResult::Done &&
-           complete();
+    return workbook.openWorkbook(arguments[1]) && workbook.readNumbers("B:B", found) == SheetResult::Done &&
+           found.values.size() == rows;
   });
   time("workbook, read names",
        [&] { return workbook.readNames("A:A", names, delivered) == SheetResult::Done && complete(); });

@@ -77,13 +77,13 @@ Outcome Parser::importData() {
   const std::vector<DataTarget> targets =
       section == Section::Sets ? std::vector<DataTarget>{{DataTarget::Set, set}} : dataTargets();
   const StoreMode mode = section == Section::Init ? StoreMode::Start : StoreMode::Data;
+  ks.message.errorColumn = in.column;  // of a warning
   try {
     if (link.token == Token::POINTER && data.setsDefined > 0) return importHostSet();
     bool stored = false;
     switch (link.token) {
       case Token::TEXT:
         if (link.arguments.size() != 1) return DataFileNameMissing;
-        ks.message.errorColumn = in.column;  // of a warning
         stored = readTextFile(ks, link.arguments[0], {}, targets, mode);
         break;
       case Token::OLE:

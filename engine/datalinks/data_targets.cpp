@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <cmath>
+
 #include "engine/compiler/compiler.h"
 #include "engine/datalinks/datalinks.h"
 #include "engine/executor/executor.h"
@@ -78,10 +81,14 @@ bool storeData(KSTTYPE& ks, std::span<const TargetData> data, StoreMode mode) {
     return isSet(d) ? d.target.number : at(ks, sets.attributeOwner, d.target.number);
   };
   const auto check = [&](const TargetData& d, std::size_t expected) {
-    if (d.numbers.size() == expected) return;
+    const auto isFinite = [](double number) { return std::isfinite(number); };
+    const auto none = std::ranges::find_if_not(d.numbers, isFinite);
+    if (d.numbers.size() == expected && none == d.numbers.end()) return;
     const bool isAttribute = d.target.kind == DataTarget::Attribute;
-    const NameTable& names = isAttribute ? sets.attributeNames : ks.vars.names;
-    refuseCount(ks, std::string(nameAt(ks, names, d.target.number)), d.numbers.size(), expected);
+    std::string name(nameAt(ks, isAttribute ? sets.attributeNames : ks.vars.names, d.target.number));
+    if (none != d.numbers.end())
+      name += ", no number in element " + std::to_string(none - d.numbers.begin() + 1);
+    refuseCount(ks, name, std::ranges::count_if(d.numbers, isFinite), expected);
   };
 
   for (const TargetData& d : data) {

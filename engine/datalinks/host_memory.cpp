@@ -77,26 +77,24 @@ bool readHostMemory(KSTTYPE& ks, std::span<const double> pointers, std::span<con
                     StoreMode mode) {
   if (targets.empty() || (pointers.size() != 1 && pointers.size() != targets.size()))
     throw RunEnd{RunStatus::BadPointerArguments};
-  std::vector<std::vector<double>> values;
-  for (const DataTarget& target : targets) values.emplace_back(lengthOf(ks, target));
+  std::vector<TargetData> data;
+  for (const DataTarget& target : targets)
+    data.push_back({target, {}, std::vector<double>(lengthOf(ks, target))});
 
   if (pointers.size() == targets.size()) {
-    for (std::size_t i = 0; i < targets.size(); ++i) fetch(ks, pointers[i], 1e-8, values[i]);
+    for (std::size_t i = 0; i < targets.size(); ++i) fetch(ks, pointers[i], 1e-8, data[i].numbers);
   } else {
     const RunStatus different =
         mode == StoreMode::Run ? RunStatus::OutputLengthsDiffer : RunStatus::DifferentSets;
     for (const DataTarget& target : targets)
       if (setOf(ks, target) != setOf(ks, targets[0])) throw RunEnd{different, {{}, {}, " ", {}}};
-    const std::size_t members = values[0].size();
+    const std::size_t members = data[0].numbers.size();
     std::vector<double> byMember(targets.size() * members);  // all targets of the first member come first
     fetch(ks, pointers[0], realOption(ks, opt::FLFTOL), byMember);
-    for (std::size_t m = 0; m < members; ++m)
-      for (std::size_t t = 0; t < targets.size(); ++t) values[t][m] = byMember[m * targets.size() + t];
+    for (TargetData& d : data) d.numbers.clear();
+    dealNumbers(byMember, data);
   }
-  for (std::size_t i = 0; i < targets.size(); ++i)
-    if (!fillTarget(ks, {targets[i].number, targets[i].kind == DataTarget::Attribute}, values[i], mode))
-      return false;
-  return true;
+  return storeData(ks, data, mode);
 }
 
 void writeHostMemory(KSTTYPE& ks, std::span<const double> pointers, const OutputValues& values) {

@@ -7,6 +7,7 @@
 #include "engine/datalinks/connections.h"
 #include "engine/executor/executor.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
 #include "links/r/karnr1.h"
 
 // Y = @R('NAME'), @R('NAME') = Y and @RCMD('...'). R starts when a model first asks for it.
@@ -220,6 +221,7 @@ void writeR(KSTTYPE& ks, std::span<const std::string> arguments, const OutputVal
     const int set = values.items[0].kind == ITEM_SET ? object : at(ks, ks.sets.attributeOwner, object);
     needSet(ks, set);
   }
+  const Restore exact(realOption(ks, opt::CUTOFF), 0.0);
   connectionToR(ks).send(arguments[0], tableOf(ks, values.items));
 }
 

@@ -1,33 +1,20 @@
 #include <algorithm>
 
+#include "engine/datalinks/cell_places.h"
 #include "engine/datalinks/connections.h"
 #include "engine/executor/executor.h"
 #include "engine/kernel/kernel.h"
-#include "links/spreadsheet/cell_names.h"
 
 // X, Y = @OLE('PLAN.XLSX', 'COST', 'SUPPLY'): numbers for attributes and variables, names for sets.
 
 namespace karst {
 namespace {
 
-/// The numbers of a range, and how many cells it has down to the last that is filled.
-std::vector<double> readNumbers(SpreadsheetLink& link, const std::string& range, int& cells) {
-  std::vector<double> numbers(100);
-  int delivered, missing;
-  for (;;) {
-    const SheetResult result = link.readNumbers(range, numbers, delivered, cells, missing);
-    if (result != SheetResult::Done) refuseRange(result, range, RunStatus::CannotReadSource);
-    if (missing == 0) break;
-    numbers.resize(std::max(cells + 1, 1024));
-  }
-  numbers.resize(delivered);
+SheetNumbers readNumbers(SpreadsheetLink& link, const std::string& range) {
+  SheetNumbers numbers;
+  const SheetResult result = link.readNumbers(range, numbers);
+  if (result != SheetResult::Done) refuseRange(result, range, RunStatus::CannotReadSource);
   return numbers;
-}
-
-/// "COST, no number in B17": among many cells nobody finds it.
-std::string withGap(SpreadsheetLink& link, const std::string& object, const std::string& range) {
-  const SheetRange gap = link.firstWithoutNumber(range);
-  return gap.rows == 0 ? object : object + ", no number in " + cellName({gap.firstRow, gap.firstColumn});
 }
 
 /// The names of a range, with those of blank cells.
@@ -46,8 +33,9 @@ bool isBlank(const Name& name) {
   return trimmed(name).empty();
 }
 
-/// Takes rows of blank cells out; a row that is blank in part would shift all that follow.
-std::vector<Name> withoutBlankRows(std::vector<Name> names, std::size_t columns) {
+/// Takes rows of blank cells out; a row that is blank in part would shift all that follow. `lines` gets those
+/// that stay.
+std::vector<Name> withoutBlankRows(std::vector<Name> names, std::size_t columns, std::vector<int>& lines) {
   std::vector<Name> kept;
   kept.reserve(names.size());
   for (std::size_t row = 0; row < names.size(); row += columns) {
@@ -61,22 +49,30 @@ std::vector<Name> withoutBlankRows(std::vector<Name> names, std::size_t columns)
       throw RunEnd{RunStatus::BadMemberName, {{}, {}, shown, {}}};
     }
     kept.insert(kept.end(), cells.begin(), cells.end());
+    lines.push_back(static_cast<int>(row / columns));
   }
   return kept;
 }
 
-/// The members of a set from one range, or from one for each of its index sets; `cells` as for numbers.
+/// The members of a set from one range, or from one for each of its index sets. `cells` is the size of the
+/// ranges, down to the last row in use.
 std::vector<Name> readMembers(KSTTYPE& ks, SpreadsheetLink& link, int set,
                               std::span<const std::string> ranges, int& cells) {
   const std::size_t dimension = dimensionOf(ks, set);
-  if (ranges.size() == 1) {
-    SheetRange place;
-    if (link.locate(ranges[0], place) == SheetResult::Done && place.columns > 1 && dimension > 1 &&
-        place.columns != static_cast<int>(dimension))
-      throw RunEnd{RunStatus::WrongColumnCount, {{0, static_cast<int>(dimension)}, {}, ranges[0], {}}};
-    std::vector<Name> names = readNames(link, ranges[0]);
+  SheetRange place;
+  const bool located = link.locate(ranges[0], place) == SheetResult::Done;
+  MemberCells places{link.activeWorkbook() + place.sheet, place.rows == 1 && place.columns > 1, {}};
+  const auto kept = [&](std::vector<Name> names) {
     cells = static_cast<int>(names.size());
-    return withoutBlankRows(std::move(names), dimension);
+    names = withoutBlankRows(std::move(names), dimension, places.lines);
+    for (int& line : places.lines) line += places.inRow ? place.firstColumn : place.firstRow;
+    keepPlaces(ks, set, std::move(places));
+    return names;
+  };
+  if (ranges.size() == 1) {
+    if (located && place.columns > 1 && dimension > 1 && place.columns != static_cast<int>(dimension))
+      throw RunEnd{RunStatus::WrongColumnCount, {{0, static_cast<int>(dimension)}, {}, ranges[0], {}}};
+    return kept(readNames(link, ranges[0]));
   }
   std::vector<std::vector<Name>> columns;
   for (const std::string& range : ranges) {
@@ -88,8 +84,7 @@ std::vector<Name> readMembers(KSTTYPE& ks, SpreadsheetLink& link, int set,
   rows.reserve(columns[0].size() * dimension);
   for (std::size_t row = 0; row < columns[0].size(); ++row)
     for (const std::vector<Name>& column : columns) rows.push_back(column[row]);
-  cells = static_cast<int>(rows.size());
-  return withoutBlankRows(std::move(rows), dimension);
+  return kept(std::move(rows));
 }
 
 /// Whether the statement tells how many members the target's set has, and figures of them come along: a blank
@@ -107,6 +102,16 @@ bool standsBesideOthers(KSTTYPE& ks, const DataTarget& target, std::span<const D
                              [&](const DataTarget& t) { return t.kind != target.kind && setOf(t) == set; });
 }
 
+/// How many members an attribute will have; 0 when its figures tell.
+int membersFor(KSTTYPE& ks, int attribute, std::span<const TargetData> data) {
+  const int set = at(ks, ks.sets.attributeOwner, attribute);
+  for (const TargetData& d : data)
+    if (d.target.kind == DataTarget::Set && d.target.number == set)
+      return static_cast<int>(d.names.size()) / dimensionOf(ks, set);
+  if (!isPrimitive(ks, set)) needSet(ks, set);
+  return memberCount(ks, set);
+}
+
 }  // namespace
 
 bool readWorkbook(KSTTYPE& ks, std::span<const std::string> arguments, std::span<const DataTarget> targets,
@@ -117,7 +122,7 @@ bool readWorkbook(KSTTYPE& ks, std::span<const std::string> arguments, std::span
   std::span<const std::string> ranges = std::span(given).subspan(1);
   const bool byColumn = ranges.size() != targets.size();
   std::vector<TargetData> data;
-  std::vector<std::string> numberRanges(targets.size());
+  std::vector<SheetNumbers> numbers(targets.size());
   try {
     for (std::size_t i = 0; i < targets.size(); ++i) {
       const DataTarget& target = targets[i];
@@ -125,21 +130,31 @@ bool readWorkbook(KSTTYPE& ks, std::span<const std::string> arguments, std::span
       const std::size_t own = byColumn && isSet ? dimensionOf(ks, target.number) : 1;
       TargetData& read = data.emplace_back(TargetData{target});
       int cells;
-      if (isSet)
+      if (isSet) {
         read.names = readMembers(ks, link, target.number, ranges.first(own), cells);
-      else
-        read.numbers = readNumbers(link, numberRanges[i] = ranges[0], cells);
-      const std::size_t found = read.names.size() + read.numbers.size();
+      } else {
+        numbers[i] = readNumbers(link, ranges[0]);
+        cells = numbers[i].range.rows * numbers[i].range.columns;
+      }
+      const std::size_t found = read.names.size() + numbers[i].values.size();
       if (found != static_cast<std::size_t>(cells) && standsBesideOthers(ks, target, targets))
         refuseCount(ks, nameOfItem(ks, items[i]), found, cells);
       ranges = ranges.subspan(own);
     }
+    for (std::size_t i = 0; i < targets.size(); ++i) {
+      if (targets[i].kind == DataTarget::Attribute)
+        checkPlaces(ks, targets[i].number, membersFor(ks, targets[i].number, data), link.activeWorkbook(),
+                    numbers[i]);
+      data[i].numbers = numbers[i].values;
+    }
     return storeData(ks, data, mode);
   } catch (RunEnd& end) {
+    // Among many cells nobody finds the one without a number.
     std::string& object = end.arguments.objectText;
     for (std::size_t i = 0; i < targets.size() && end.status == RunStatus::WrongObjectValueCount; ++i)
-      if (!numberRanges[i].empty() && nameOfItem(ks, items[i]) == object)
-        object = withGap(link, object, numberRanges[i]);
+      if (numbers[i].range.rows > 0 && nameOfItem(ks, items[i]) == object)
+        if (const std::string gap = firstWithoutNumber(numbers[i]); !gap.empty())
+          object += ", no number in " + gap;
     throw;
   }
 }

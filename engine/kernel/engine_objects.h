@@ -27,6 +27,7 @@ struct OutputOperations;  // engine/datalinks/datalinks.h
 struct ObjectView;        // engine/host_view/object_view.cpp
 struct DataConnections;   // engine/datalinks/connections.h
 class SlotHolder;         // engine/kernel/slot_holder.h
+struct PlacesOfSets;      // engine/datalinks/cell_places.cpp
 class RConnection;        // engine/datalinks/r_connection.cpp
 struct StochasticModel;   // engine/stochastic/stochastic_model.h
 struct ProgressLine;      // engine/bind_library/progress_line.cpp
@@ -44,6 +45,7 @@ struct BlockMemory {
 /// What belongs to the model in work and, like ModelAreas, changes places with that of another one.
 struct ModelObjects {
   std::shared_ptr<OutputOperations> outputs;  ///< of the model's DATA sections
+  std::shared_ptr<PlacesOfSets> placesOfSets;
   std::string hiddenPassword;                 ///< of the model text, while it is hidden
   std::set<std::string> warnedOf;             ///< names and files, since the model was compiled
 

@@ -53,6 +53,7 @@ void releaseCompiledModel(KSTTYPE& ks, ModelAreas& areas, ModelObjects& objects)
   objects.rowInstances.reset();
   objects.solutionPool.reset();
   objects.outputs.reset();
+  objects.placesOfSets.reset();
   objects.warnedOf.clear();
 }
 

@@ -78,39 +78,17 @@ const std::string& SpreadsheetLink::activeWorkbook() const {
   return state_->active;
 }
 
-SheetResult SpreadsheetLink::readNumbers(const std::string& range, std::span<double> values, int& delivered,
-                                         int& cells, int& missing) {
-  delivered = cells = missing = 0;
+SheetResult SpreadsheetLink::readNumbers(const std::string& range, SheetNumbers& numbers) {
+  numbers = {};
   return resultOfReading(state_->active, [&] {
     Workbook& workbook = state_->workbook();
-    const SheetRange used = workbook.usedPart(workbook.find(range));
-    cells = cellCount(used);
-    workbook.read(used, [&](int, int, const CellContent& cell) {
-      if (cell.kind != CellContent::Kind::Number) return;
-      if (delivered < static_cast<int>(values.size())) {
-        values[delivered++] = cell.number;
-      } else {
-        ++missing;
-      }
+    numbers.range = workbook.usedPart(workbook.find(range));
+    workbook.read(numbers.range, [&](int row, int column, const CellContent& cell) {
+      const bool isNumber = cell.kind == CellContent::Kind::Number;
+      (isNumber ? numbers.places : numbers.texts).push_back({row, column});
+      if (isNumber) numbers.values.push_back(cell.number);
     });
   });
-}
-
-SheetRange SpreadsheetLink::firstWithoutNumber(const std::string& range) {
-  SheetRange first;
-  resultOfReading(state_->active, [&] {
-    Workbook& workbook = state_->workbook();
-    const SheetRange used = workbook.usedPart(workbook.find(range));
-    int filled = 0;  // so many cells at the beginning have numbers
-    workbook.read(used, [&](int row, int column, const CellContent& cell) {
-      const int place = (row - used.firstRow) * used.columns + column - used.firstColumn;
-      if (place == filled && cell.kind == CellContent::Kind::Number) ++filled;
-    });
-    if (filled < cellCount(used))
-      first = {used.sheet, used.firstRow + filled / used.columns, used.firstColumn + filled % used.columns, 1,
-               1};
-  });
-  return first;
 }
 
 SheetResult SpreadsheetLink::readNames(const std::string& range, std::span<char> names, int& delivered) {

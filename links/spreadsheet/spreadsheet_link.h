@@ -31,6 +31,18 @@ struct SheetRange {
   int columns = 0;
 };
 
+/// The numbers of a range, row by row, and where its texts stand.
+struct SheetNumbers {
+  struct Place {
+    int row, column;
+    bool operator==(const Place&) const = default;
+  };
+  SheetRange range;  ///< down to the last row in use
+  std::vector<double> values;
+  std::vector<Place> places;
+  std::vector<Place> texts;
+};
+
 /// What goes into a cell.
 using SheetValue = std::variant<double, std::string_view>;
 
@@ -65,14 +77,7 @@ class SpreadsheetLink {
   /// The file name of the active workbook as it was opened; empty when there is none.
   virtual const std::string& activeWorkbook() const;
 
-  /// The numbers of a range; blank cells and texts are passed over. `cells` is the size of the range, down to
-  /// the last row in use. `missing` counts the numbers for which `values` has no room: ask again with room
-  /// for `cells`.
-  virtual SheetResult readNumbers(const std::string& range, std::span<double> values, int& delivered,
-                                  int& cells, int& missing);
-
-  /// The first cell of those that readNumbers has passed over; without rows when there was none.
-  virtual SheetRange firstWithoutNumber(const std::string& range);
+  virtual SheetResult readNumbers(const std::string& range, SheetNumbers& numbers);
 
   /// The texts of a range as name fields, down to the last row in use; a blank cell gives a blank name.
   /// TooSmall: `delivered` is the number of names for which room is needed.

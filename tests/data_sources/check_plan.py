@@ -106,10 +106,30 @@ MISTAKES = [
     ("CALC: @RCMD('a <- 1:2'); X = @R('a'); ENDCALC", 163, "X", "found: 2", "expected: 3"),
     ("SETS: GRID(ROWS, PAIR): V; ENDSETS CALC: @RCMD('a <- matrix(1:6, 2)'); V = @R('a'); ENDCALC", 163, "V",
      "found: 2", "expected: 3"),
+    ("CALC: @RCMD('a <- c(1, NA, 3)'); X = @R('a'); ENDCALC", 163, "X, no number in element 2", "found: 2"),
     ("CALC: @RCMD('a <- b'); ENDCALC", 380, "object 'b' not found"),
     ("CALC: @RCMD('a <- \"text\"'); X = @R('a'); ENDCALC", 384),
     ("CALC: @R('a') = X, Y; ENDCALC", 383),
     ("DATA: P = 1; @OLE('plan.xlsx', 'USED') = P; ENDDATA MAX = P(9);", 0),  # nothing is solved, nothing written
+]
+
+# Columns A and B of a sheet, the statements that read them, and the cell that a warning names, or the message that
+# refuses them.
+ITEMS = "ITEM = @OLE('cells.xlsx', 'A1:A4'); PRICE = @OLE('cells.xlsx', 'B1:B6');"
+PLACES = [
+    ("A 1 B 2 C 3", ITEMS, ""),
+    ("A 1 - - B 2 C 3", ITEMS, ""),
+    ("A - B 2 C 3 - 5", ITEMS, "see cell B1."),
+    ("A 1 B - C 3 - 4", ITEMS, "see cell B2."),
+    ("A 1 B n/a C 3 - 4", ITEMS, "see cell B2."),
+    ("A 1 B 2 C 3 - 6", ITEMS, "from cell B4 on"),
+    ("A 1 B - C 3 - 4 - 5", ITEMS, "163"),
+    ("- Price - 1 - - - 2 - 3", "ITEM = A B C; PRICE = @OLE('cells.xlsx', 'B1:B6');", ""),
+    ("- 1 - n/a - 2 - 3", "ITEM = A B C; PRICE = @OLE('cells.xlsx', 'B1:B6');", "see cell B2."),
+    ("1 2 3 4 5 6", "COST = @OLE('cells.xlsx', 'A1:B3');", "other rows and columns"),
+    ("1 2 3 4 5 6", "FLAT = @OLE('cells.xlsx', 'A1:B3');", ""),
+    ("1 2 3 4 5 6", "FEE = @OLE('cells.xlsx', 'A1:B3');", ""),
+    ("1 2 3 4 5 6 9 12", "FEE = @OLE('cells.xlsx', 'A1:B4');", "from cell A4 on"),
 ]
 
 
@@ -223,6 +243,19 @@ ENDCALC""")
                 for text in texts:
                     self.assertIn(text, " ".join(output.split()))
                 self.assertEqual(self.contents(), before)
+
+    def test_cells_belong_to_their_places(self):
+        sets = "SETS: ITEM: PRICE; R /1..2/; C /1..3/; RC(R, C): COST; CR(C, R): FEE; SIX /1..6/: FLAT; ENDSETS DATA: "
+        for cells, statements, told in PLACES:
+            with self.subTest(cells):
+                workbook = openpyxl.Workbook()
+                values = [None if text == "-" else int(text) if text.isdigit() else text for text in cells.split()]
+                for row in zip(values[::2], values[1::2]):
+                    workbook.active.append(row)
+                workbook.save(self.folder / "cells.xlsx")
+                output = self.solve(sets + statements + " ENDDATA")
+                self.assertEqual("Warning" in output, told not in ("", "163"), output)
+                self.assertIn(told, output)
 
 
 if __name__ == "__main__":

@@ -125,6 +125,7 @@ TEST(HostMemory, GivesAndTakesArrays) {
       {"", "@FOR(P: X = 1); @POINTER(1, 2) = X, X, X;", "[144]"},
       {"", "@FOR(P: X = 1); @POINTER(1) = P, X;", "[283]"},
       {"", "X = @POINTER(0);", "[144]"},
+      {"", "X = @POINTER(98);", "[163]"},
       {"", "X, Z = @POINTER(1);", "[143]"},
   };
   for (const Reading& c : cases) EXPECT_EQ(arrays(c.statements), c.printed) << c.statements;

@@ -1,6 +1,7 @@
 #include "tests/engine/test_host.h"
 
 #include <algorithm>
+#include <limits>
 #include <numeric>
 
 #include "engine/commands/commands.h"
@@ -102,8 +103,10 @@ bool GETPTRNAMES(KSTTYPE&, int, int, std::span<char> names, int& count, int& nee
   count = needed = static_cast<int>(kept.size());
   return !kept.empty();
 }
-bool GETPTRVALS(KSTTYPE&, int, std::span<double> values) {
+bool GETPTRVALS(KSTTYPE&, int index, std::span<double> values) {
+  constexpr int unfinished = 98;
   std::iota(values.begin(), values.end(), 1);
+  if (index == unfinished) values.back() = std::numeric_limits<double>::quiet_NaN();
   return true;
 }
 bool PUTPTRSET(KSTTYPE&, int index, std::string_view members) {

@@ -23,12 +23,9 @@ using Names = std::vector<std::string>;
 const fs::path WORKBOOKS = fs::path(TESTS) / "spreadsheet";
 
 Numbers numbers(SpreadsheetLink& link, const std::string& range, SheetResult expected = SheetResult::Done) {
-  Numbers values(100);
-  int delivered = 0, cells = 0, missing = 0;
-  EXPECT_EQ(link.readNumbers(range, values, delivered, cells, missing), expected) << range;
-  EXPECT_EQ(missing, 0);
-  values.resize(delivered);
-  return values;
+  SheetNumbers found;
+  EXPECT_EQ(link.readNumbers(range, found), expected) << range;
+  return found.values;
 }
 
 Names names(SpreadsheetLink& link, const std::string& range, SheetResult expected = SheetResult::Done) {
@@ -124,10 +121,7 @@ TEST_P(Workbook, ReadsNames) {
 }
 
 TEST_P(Workbook, AsksForRoom) {
-  Numbers few(2);
-  int delivered = 0, cells = 0, missing = 0;
-  EXPECT_EQ(link.readNumbers("SHIP", few, delivered, cells, missing), SheetResult::Done);
-  EXPECT_EQ(std::tuple(delivered, cells, missing), std::tuple(2, 6, 4));
+  int delivered = 0;
   std::string field(SpreadsheetLink::NAME_WIDTH, ' ');
   EXPECT_EQ(link.readNames("CITY", field, delivered), SheetResult::TooSmall);
   EXPECT_EQ(delivered, 4);
