@@ -27,7 +27,7 @@
 //
 // What goes wrong is told by a message: on the standard output, where all text of the engine goes, and
 // through the callback SIGERROR. LINKTOKARN's item 1 sets how much is printed: 0 all, 2 only messages, 3
-// nothing; then SIGERROR isn't called either.
+// nothing; then SIGERROR isn't called either, except with 134 when something isn't there that a model writes.
 //
 // Of a model that a password hides, hosts get the solution and how far it holds (DORANGE), which names
 // coefficients, but not the text. DELETENIMBA wipes that from the memory that they have lent.

@@ -31,6 +31,7 @@ int runStatements(KSTTYPE& ks, Block<int> code, int first, int last) {
     status = RunStatus::GeneratorOutOfMemory;
   }
   ks.message.executingLine = run.modelLine;
+  if (isStopFromOutside(static_cast<int>(status))) tellOfLoss(ks);  // of what the statements behind it write
   return static_cast<int>(status);
 }
 

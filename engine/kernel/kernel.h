@@ -56,6 +56,8 @@ void writeToFile(KSTTYPE& ks, int unit, std::string_view text, bool newline);
 // --- messages
 void showMessage(KSTTYPE& ks, int number);               ///< shows message `number` with its arguments
 void reportRunError(KSTTYPE& ks, int status);            ///< shows the message of a run's status
+/// Tells the host, and nobody else, that something isn't there that the model writes.
+void tellOfLoss(KSTTYPE& ks);
 void setObjectText(KSTTYPE& ks, std::string_view text);  ///< fills the message argument that names an object
 /// Fills the one that names a file, source or routine.
 void setSourceText(KSTTYPE& ks, std::string_view text);

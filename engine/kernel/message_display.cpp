@@ -178,9 +178,20 @@ void fill(char (&field)[MESSAGE_TEXT_LENGTH], std::string_view text) {
 
 }  // namespace
 
+void tellOfLoss(KSTTYPE& ks) {
+  if (ks.executor.looks != 0) return;
+  ks.capture.errorNumber = msg::OutputIncomplete;
+  RECORD(ks, true);
+  RECORD(ks, false);
+}
+
 void showMessage(KSTTYPE& ks, int number) {
   ks.message.lastNumber = number;
-  if (integerOption(ks, opt::TERSEO) >= 3 || ks.executor.looks != 0) return;
+  if (ks.executor.looks != 0) return;
+  if (integerOption(ks, opt::TERSEO) >= 3) {
+    if (number == msg::OutputIncomplete || number == msg::CannotWriteFile) tellOfLoss(ks);
+    return;
+  }
   const std::span<const MessagePart> parts = messageParts(number);
   if (parts.front().onceOnly && ++ks.message.onceOnlyCounter >= 2) return;
 

@@ -12,12 +12,17 @@
 namespace karst {
 namespace {
 
-void reportUnwritable(KSTTYPE& ks, const std::string& name) {
-  setSourceText(ks, name);
-  showMessage(ks, msg::CannotOpenFile);
+bool refuse(KSTTYPE& ks, int message) {
+  showMessage(ks, message);
+  return false;
 }
 
-void writeOneFile(KSTTYPE& ks, const std::string& name, SolverFile kind) {
+bool reportUnwritable(KSTTYPE& ks, const std::string& name) {
+  setSourceText(ks, name);
+  return refuse(ks, msg::CannotOpenFile);
+}
+
+bool writeOneFile(KSTTYPE& ks, const std::string& name, SolverFile kind) {
   FileReplacement file(name);
   NBmodel* const model = ks.objects->solverModel;
   const bool mpi = kind == SolverFile::Mpi;
@@ -25,15 +30,15 @@ void writeOneFile(KSTTYPE& ks, const std::string& name, SolverFile kind) {
                        : NBwriteMPSFile(model, file.path().c_str(), kind == SolverFile::FixedMps);
   if (code != NB_ERR_OPEN_FILE) {
     if (solverFailed(ks, code, mpi ? "NBwriteMPIFile" : "NBwriteMPSFile"))
-      return showMessage(ks, msg::SolverLibraryFailed);
-    if (file.putInPlace()) return;
+      return refuse(ks, msg::SolverLibraryFailed);
+    if (file.putInPlace()) return true;
   }
-  reportUnwritable(ks, name);
+  return reportUnwritable(ks, name);
 }
 
 /// Writes a stochastic model: a file that names the others, the model itself, its stages, and what is random.
 /// Old files stay unless all new ones are whole.
-void writeStochasticFiles(KSTTYPE& ks, const std::string& name, SolverFile kind) {
+bool writeStochasticFiles(KSTTYPE& ks, const std::string& name, SolverFile kind) {
   const bool mpi = kind == SolverFile::Mpi;
   const std::string base = std::filesystem::path(name).replace_extension().string();
   const std::array<std::string, 4> names{base + (mpi ? ".SMPI" : ".SMPS"), base + ".CORE", base + ".TIME",
@@ -50,27 +55,27 @@ void writeStochasticFiles(KSTTYPE& ks, const std::string& name, SolverFile kind)
   const int code =
       mpi ? NBwriteSMPIFile(model, core, time, stoc) : NBwriteSMPSFile(model, core, time, stoc, 0);
   if (code != NB_ERR_OPEN_FILE && solverFailed(ks, code, mpi ? "NBwriteMPIFile" : "NBwriteMPSFile"))
-    return showMessage(ks, msg::SolverLibraryFailed);
+    return refuse(ks, msg::SolverLibraryFailed);
   bool written = code == 0 && !contents.fail();
   for (FileReplacement& file : files) written = written && file.putInPlace();
   if (!written) return reportUnwritable(ks, base);
 
-  if (integerOption(ks, opt::TERSEO) != 0) return;
+  if (integerOption(ks, opt::TERSEO) != 0) return true;
   const int window = ks.io.standardOutputUnit;
   writeLineTo(ks, window, "  SP model written to the following files:");
   for (const std::string& file : names) writeLineTo(ks, window, "    " + file);
   writeBlankLines(ks, window, 1);
   showOutput();
+  return true;
 }
 
 }  // namespace
 
-void exportModel(KSTTYPE& ks, const std::string& name, SolverFile kind) {
-  if (ks.vars.explicitCount + ks.rows.count - ks.vars.fixedCount < 1)
-    return showMessage(ks, msg::EntirelyFixed);
+bool exportModel(KSTTYPE& ks, const std::string& name, SolverFile kind) {
+  if (ks.vars.explicitCount + ks.rows.count - ks.vars.fixedCount < 1) return refuse(ks, msg::EntirelyFixed);
   if (const int status = loadNames(ks, integerOption(ks, opt::RCMPSN) != 0))
-    return showMessage(ks, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
-  ks.stochastic.stageCount < 0 ? writeOneFile(ks, name, kind) : writeStochasticFiles(ks, name, kind);
+    return refuse(ks, status == 1 ? msg::GeneratorOutOfMemory : msg::SolverLibraryFailed);
+  return ks.stochastic.stageCount < 0 ? writeOneFile(ks, name, kind) : writeStochasticFiles(ks, name, kind);
 }
 
 void writeSolverFile(KSTTYPE& ks, SolverOperation operation) {

@@ -109,10 +109,14 @@ bool isReport(SolverOperation operation) {
   }
 }
 
+bool writesFile(SolverOperation operation) {
+  return operation == SolverOperation::WriteMps || operation == SolverOperation::WriteMpi ||
+         operation == SolverOperation::WriteSubmodelsMps || operation == SolverOperation::WriteSubmodelsMpi;
+}
+
 /// Tells of the model what a hidden one keeps for itself.
 bool showsModel(SolverOperation operation) {
-  return isReport(operation) || operation == SolverOperation::WriteMps ||
-         operation == SolverOperation::WriteMpi ||
+  return isReport(operation) || writesFile(operation) ||
          (isOfSubmodels(operation) && operation != SolverOperation::SolveSubmodels);
 }
 
@@ -120,7 +124,7 @@ bool showsModel(SolverOperation operation) {
 /// of the solution. So does a file of it, while the solver holds the model itself.
 bool keepsSolution(KSTTYPE& ks, SolverOperation operation) {
   if (ks.solver.valuesKnown == 0) return false;
-  const bool writes = operation == SolverOperation::WriteMps || operation == SolverOperation::WriteMpi;
+  const bool writes = writesFile(operation) && !isOfSubmodels(operation);
   if (isPresentText(ks, ks.model.generated)) return writes || isReport(operation);
   return isReport(operation) && isPresentText(ks, ks.model.solved);
 }
@@ -156,6 +160,8 @@ class Driver {
   bool run();
   void debug();
 
+  bool hasWritten = false;  ///< the file that the operation is for
+
  private:
   bool begin();
   bool generateToDebug();
@@ -164,6 +170,7 @@ class Driver {
   bool prepare();
   void perform();
   void tellOfRowsLeftAside();
+  void tellOfSubmodels();
   void solve(bool ownRun);
   void clearRows();
   bool knownValuesAreAllowed();
@@ -214,6 +221,12 @@ void Driver::tellOfRowsLeftAside() {
   writeLine(ks_, "  What stands outside of the submodels was left aside:");
   writeLine(ks_, "  in a model with @SOLVE only what that names is solved.");
   writeBlank(ks_);
+}
+
+void Driver::tellOfSubmodels() {
+  if (integerOption(ks_, opt::TERSEO) > 2) return;
+  writeLine(ks_, "  The model solves itself in its CALC sections, and there is no other to write.");
+  writeLine(ks_, "  @SMPS and @SMPI write its submodels there.");
 }
 
 void Driver::solve(bool ownRun) {
@@ -301,11 +314,11 @@ void Driver::perform() {
       break;
     case SolverOperation::WriteMps:
     case SolverOperation::WriteSubmodelsMps:
-      exportModel(ks_, file_, SolverFile::FreeMps);
+      hasWritten = exportModel(ks_, file_, SolverFile::FreeMps);
       break;
     case SolverOperation::WriteMpi:
     case SolverOperation::WriteSubmodelsMpi:
-      exportModel(ks_, file_, SolverFile::Mpi);
+      hasWritten = exportModel(ks_, file_, SolverFile::Mpi);
       break;
     default:  // others ask for a model that is ready, and nothing more
       break;
@@ -357,6 +370,7 @@ bool Driver::run() {
       runOutputOperations(ks_, OutputChoice::New);
       tellOfRowsLeftAside();
     }
+    if (ks_.solver.solvedInModel > 0 && writesFile(operation_)) tellOfSubmodels();
     if (ks_.solver.solvedInModel > 0 || operation_ == SolverOperation::Generate || !knownValuesAreAllowed())
       return true;
   }
@@ -416,12 +430,16 @@ bool runSolver(KSTTYPE& ks, SolverOperation operation, std::span<const int> subm
     return false;
   }
   if (!keepsSolution(ks, operation)) freshClock ? startClock(ks) : resumeClock(ks);
+  bool done = false, hasWritten = false;
   try {
-    return Driver(ks, operation, submodels, file, number).run();
+    Driver driver(ks, operation, submodels, file, number);
+    done = driver.run();
+    hasWritten = driver.hasWritten;
   } catch (const std::bad_alloc&) {
     showMessage(ks, msg::OutOfSystemMemory);
-    return false;
   }
+  if (writesFile(operation) && !hasWritten) showMessage(ks, msg::OutputIncomplete);
+  return done;
 }
 
 void showResult(KSTTYPE& ks, bool ownRun, bool withOutputs) {

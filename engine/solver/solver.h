@@ -97,7 +97,7 @@ enum class ImportStatus : int {
 ImportStatus importModel(KSTTYPE& ks, const std::string& name, SolverFile kind);
 void readSolverFile(KSTTYPE& ks, SolverFile kind);  ///< the commands RMPS, FRMPS, RMPI and RLPF
 /// Writes the generated model with its names; every failure is reported.
-void exportModel(KSTTYPE& ks, const std::string& name, SolverFile kind);
+bool exportModel(KSTTYPE& ks, const std::string& name, SolverFile kind);  ///< false after a message
 void writeSolverFile(KSTTYPE& ks, SolverOperation operation);  ///< the commands SMPS, SMPI and SLPF
 
 // --- what belongs to the model beside its rows. 0 = done, 1 = no memory, 2 = message 191 is prepared

@@ -1,5 +1,7 @@
 // karnd18          reads commands from the standard input until QUIT or its end.
-// karnd18 FILE     solves the model in a file and prints the report; exit code 0 when there is a solution.
+// karnd18 FILE     solves the model in a file and prints the report; exit code 1 when there is no solution.
+//
+// The exit code of both is 1 where something isn't there that the model writes.
 
 #include <unistd.h>
 
@@ -19,7 +21,8 @@
 namespace {
 
 constexpr const char* USAGE =
-    "karst           starts a session: type commands, end with QUIT; COM lists them\n"
+    "karst           starts a session: type commands, end with QUIT; COM lists them;\n"
+    "                the exit code is 1 when something couldn't be written, else 0\n"
     "karst FILE      solves the model in FILE and prints its report;\n"
     "                the exit code is 0 when a solution was found and its results are written,\n"
     "                else 1\n"
@@ -28,7 +31,7 @@ constexpr const char* USAGE =
     "Ctrl-C stops what runs and keeps the best solution so far. Twice within a second it\n"
     "ends the program.\n";
 
-constexpr int OUTPUT_INCOMPLETE = 134;          // the message that results couldn't be written
+constexpr int LOSSES[] = {134, 195};            // the messages that something couldn't be written
 constexpr int SOLUTION_CODES[] = {0, 4, 6, 8};  // optimal, feasible, locally optimal, feasible at the cutoff
 
 /// What the callbacks need to know.
@@ -93,7 +96,7 @@ int GETCALLINPUT(int*, char* buffer, int, int* length) {
 
 // Messages and notices are on the standard output already, or belong there.
 int SIGERROR(int*, const int* number, const char*) {
-  if (*number == OUTPUT_INCOMPLETE) console.resultsLost = true;
+  if (std::ranges::find(LOSSES, *number) != std::end(LOSSES)) console.resultsLost = true;
   return 1;
 }
 int SIGBOXF(const char* text, int) {
@@ -137,8 +140,8 @@ int main(int argc, char** argv) try {
     std::cerr << "karnd18: cannot write the output\n";
     return 1;
   }
-  if (!solvesFile) return 0;
   if (console.resultsLost) return 1;
+  if (!solvesFile) return 0;
   for (const int code : SOLUTION_CODES)
     if (console.solutionCode == code) return 0;
   return 1;
