@@ -7,10 +7,12 @@ enum State : int {
 #define GROUP(...)
 #define STATE(number, name) name = number,
 #define GO(...)
+#define AS(...)
 #include "engine/compiler/grammar.inc"
 #undef GROUP
 #undef STATE
 #undef GO
+#undef AS
   behindLast
 };
 

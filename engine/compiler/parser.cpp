@@ -369,6 +369,7 @@ Outcome Parser::act() {
     case grammar::PosdName:
       return posdAttribute();
     case grammar::AfterPosd:
+      unit.state = grammar::Statement;
       return endUnit();
 
     case grammar::NullSetCall:

@@ -57,10 +57,14 @@ class Grammar {
 #define GROUP(name, ...) constexpr std::tuple name{__VA_ARGS__};
 #define STATE(...)
 #define GO(state, next, ...) add(grammar::state, grammar::next, __VA_ARGS__);
+#define AS(state, other, ...)                    \
+  next_[grammar::state] = next_[grammar::other]; \
+  __VA_OPT__(add(grammar::state, 0, __VA_ARGS__);)
 #include "engine/compiler/grammar.inc"
 #undef GROUP
 #undef STATE
 #undef GO
+#undef AS
   }
 
   constexpr int next(int state, Token token) const {

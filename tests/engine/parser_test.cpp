@@ -139,6 +139,29 @@ TEST_F(Statements, MistakesHaveTheirMessages) {
   for (const auto& c : cases) EXPECT_EQ(compile({c.text, "END"}), c.message) << c.text;
 }
 
+TEST_F(Statements, FunctionsStandWhereverAValueMay) {
+  const struct {
+    std::string before, behind;
+  } places[] = {
+      {"", " <= X;"},
+      {"MODEL: ", " <= X;"},
+      {"[R] ", " <= X;"},
+      {"MIN = ", ";"},
+      {"X = -", ";"},
+      {"X = 2 * ", ";"},
+      {"X = @EXP(", ");"},
+      {"X = @MOD(1, ", ");"},
+      {"SETS: S/A/; ENDSETS @FOR(S: ", " <= X);"},
+      {"SETS: S/A/; ENDSETS X = @SUM(S(I) | ", ": 1);"},
+      {"SETS: S/A/; T(S) | ", "; ENDSETS"},
+      {"CALC: @SET('TIMLIM', ", "); ENDCALC"},
+      {"CALC: @IFC(1: X = 1; @ELSE X = ", "); ENDCALC"},
+  };
+  for (const std::string function : {"@EXP(1)", "@PSMSTCDF(1.5, 1)", "@STMNOW()"})
+    for (const auto& [before, behind] : places)
+      EXPECT_EQ(compile({before + function + behind, "END"}), 0) << before << function << behind;
+}
+
 TEST_F(Statements, NestingHasItsLimits) {
   const auto repeated = [](int n, const std::string& text) {
     std::string all;
