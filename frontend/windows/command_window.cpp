@@ -1,7 +1,5 @@
 #include "frontend/windows/command_window.h"
 
-#include <QApplication>
-#include <QClipboard>
 #include <QKeyEvent>
 #include <QScrollBar>
 #include <QTextBlock>
@@ -15,6 +13,7 @@ namespace karst {
 
 CommandWindow::CommandWindow(MainWindow& main) : TextWindow(main, WindowKind::CommandWindow) {
   setBaseName("Command");
+  editor().pasteWith([this](const QString& text) { enterText(text); });
 }
 
 void CommandWindow::append(const QString& text) {
@@ -54,10 +53,8 @@ void CommandWindow::enterLine() {
   emit commandTyped(line);
 }
 
-/// Each whole line among what is pasted is a command.
-void CommandWindow::carryOut(CommandId id) {
-  const QString text = id == CommandId::Paste ? QApplication::clipboard()->text() : QString();
-  if (!text.contains('\n')) return TextWindow::carryOut(id);
+/// Each whole line in it is a command.
+void CommandWindow::enterText(const QString& text) {
   const QStringList lines = QString(text).remove('\r').split('\n');
   for (qsizetype i = 0; i < lines.size(); ++i) {
     editor().insertPlainText(lines[i]);

@@ -15,8 +15,6 @@ class CommandWindow : public TextWindow {
   void append(const QString& text);
   QString lastLine() const;
 
-  void carryOut(CommandId id) override;
-
  signals:
   void commandTyped(const QString& line);
 
@@ -26,6 +24,7 @@ class CommandWindow : public TextWindow {
  private:
   void trim();
   void enterLine();
+  void enterText(const QString& text);
 };
 
 }  // namespace karst

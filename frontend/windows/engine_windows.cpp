@@ -83,7 +83,9 @@ void EngineWindows::showWaitingText() {
   if (text.isEmpty()) return;
   CommandWindow* window = commandWindow();
   if (window == nullptr && opens) window = newCommandWindow(MainWindow::Opening::ByItself);
-  if (window != nullptr) window->append(text);
+  if (window == nullptr) return;
+  window->append(text);
+  if (opens) main_->showNewsOf(*window);
 }
 
 QString EngineWindows::lastCommandLine() {

@@ -38,22 +38,24 @@ FindBar::FindBar(TextEditor& editor, QWidget* parent)
   replacement_->setPlaceholderText("Replace with");
   auto* layout = new QGridLayout(this);
   layout->setContentsMargins(8, 6, 8, 6);
+  // The fields share their rows with few others, so that texts side by side leave them room.
   layout->addWidget(wanted_, 0, 0);
   layout->addWidget(button("&Next", &FindBar::findNext), 0, 1);
   layout->addWidget(button("&Previous", [this] { find(QTextDocument::FindBackward); }), 0, 2);
-  layout->addWidget(matchCase_, 0, 3);
-  layout->addWidget(wholeWords_, 0, 4);
-  layout->addWidget(outcome_, 0, 5);
-  layout->addWidget(closeButton, 0, 6);
+  layout->addWidget(closeButton, 0, 3);
   layout->addWidget(replacement_, 1, 0);
   auto* replaceButtons = new QHBoxLayout(replaceRow_);
   replaceButtons->setContentsMargins(0, 0, 0, 0);
   replaceButtons->addWidget(button("&Replace", &FindBar::replace));
   replaceButtons->addWidget(button("Replace &All", &FindBar::replaceAll));
-  layout->addWidget(replaceRow_, 1, 1, 1, 2);
+  layout->addWidget(replaceRow_, 1, 1, 1, 3);
+  auto* choices = new QHBoxLayout;
+  choices->addWidget(matchCase_);
+  choices->addWidget(wholeWords_);
+  choices->addWidget(outcome_, 1);
+  layout->addLayout(choices, 2, 0, 1, 4);
   setTabOrder(wanted_, replacement_);
   layout->setColumnStretch(0, 1);
-  layout->setColumnStretch(5, 1);
 
   connect(wanted_, &QLineEdit::returnPressed, this, &FindBar::findNext);
   connect(replacement_, &QLineEdit::returnPressed, this, &FindBar::replace);

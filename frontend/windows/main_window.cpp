@@ -267,7 +267,13 @@ void MainWindow::addWindow(DocumentWindow* window, Opening opening) {
   if (!writing) return;
   activate(writing);
   if (focus) focus->setFocus();
-  if (auto* const tabs = area_->findChild<QTabBar*>())
+  showNewsOf(*window);
+}
+
+void MainWindow::showNewsOf(const DocumentWindow& window) {
+  auto* const frame = qobject_cast<QMdiSubWindow*>(window.parentWidget());
+  auto* const tabs = area_->findChild<QTabBar*>();
+  if (tabs != nullptr && &window != topWindow())
     tabs->setTabTextColor(int(area_->subWindowList().indexOf(frame)), palette().color(QPalette::Link));
 }
 

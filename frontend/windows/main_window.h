@@ -48,6 +48,8 @@ class MainWindow : public QMainWindow {
   void addWindow(
       DocumentWindow* window,
       Opening opening = Opening::Wanted);  ///< shows it on top; it belongs to the main window from now on
+  void showNewsOf(
+      const DocumentWindow& window);       ///< its tab tells that something has come, unless it is on top
   DocumentWindow* topWindow() const;       ///< null when there is none
   QList<DocumentWindow*> windows() const;  ///< the topmost last
   void activate(DocumentWindow* window);

@@ -114,6 +114,10 @@ StyledText TextEditor::styledText() const {
   return styledTextOf(*document());
 }
 
+void TextEditor::pasteWith(std::function<void(const QString&)> insert) {
+  insertPasted_ = std::move(insert);
+}
+
 void TextEditor::goToLine(int line) {
   const QTextBlock block = document()->findBlockByNumber(std::clamp(line, 1, blockCount()) - 1);
   setTextCursor(QTextCursor(block));
@@ -173,7 +177,7 @@ QMimeData* TextEditor::createMimeDataFromSelection() const {
 
 void TextEditor::insertFromMimeData(const QMimeData* source) {
   if (!source->hasText()) return;
-  textCursor().insertText(source->text());
+  insertPasted_(source->text());
   ensureCursorVisible();
 }
 

@@ -4,6 +4,7 @@
 #include <QPlainTextEdit>
 #include <QTextLayout>
 #include <QTimer>
+#include <functional>
 #include <memory>
 
 #include "frontend/core/styled_text.h"
@@ -27,6 +28,9 @@ class TextEditor : public QPlainTextEdit {
   /// piece by piece, between all else that its user does.
   void setLongText(const QString& text);
   void completeText();  ///< for whoever needs all of it now
+
+  /// What is pasted or dropped goes to the function instead of into the text.
+  void pasteWith(std::function<void(const QString&)> insert);
 
   void goToLine(int line);  ///< from 1; the nearest line when there is none such
 
@@ -61,6 +65,7 @@ class TextEditor : public QPlainTextEdit {
   void updateBrackets();
 
   std::unique_ptr<Lines> lines_;
+  std::function<void(const QString&)> insertPasted_ = [this](const QString& text) { insertPlainText(text); };
   QString longText_;           ///< while pieces of it are still to come
   qsizetype textInPlace_ = 0;  ///< so much of it has come
   QTimer nextPiece_;

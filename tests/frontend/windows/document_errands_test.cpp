@@ -215,6 +215,17 @@ TEST_F(DocumentErrands, FindAndReplace) {
   EXPECT_EQ(top()->text(), "abc xy\nabcd ABC") << "all at once";
 }
 
+TEST_F(DocumentErrands, WhatIsLookedForCanBeReadInTextsSideBySide) {
+  main().resize(1024, 700);
+  main().carryOut(CommandId::New);
+  top()->setText("MAX = X;");
+  main().tile(Qt::Vertical);
+  main().carryOut(CommandId::Replace);
+  QCoreApplication::processEvents();
+  for (const QLineEdit* field : top()->findChildren<QLineEdit*>())
+    EXPECT_GT(field->width(), field->fontMetrics().horizontalAdvance("@SUM( ROUTE( I, J): "));
+}
+
 TEST_F(DocumentErrands, WhatIsTypedIntoADialogReachesItsFirstField) {
   top()->setText("MAX = X;\nX <= 1;\nX >= 0;");
   const auto hasFocus = [](const QDialog& dialog) {

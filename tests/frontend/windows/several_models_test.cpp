@@ -167,11 +167,36 @@ TEST_F(SeveralModels, ReportsAndChartsWaitBehindWhoWrites) {
 TEST_F(SeveralModels, PastedCommandsAreAllCarriedOut) {
   main().carryOut(CommandId::CommandWindow);
   TextWindow* const commands = top();
-  QApplication::clipboard()->setText("MODEL:\nMAX = 3*X;\nX <= 5;\nEND\nGO\n");
-  main().carryOut(CommandId::Paste);
-  waitForEngine();
-  waitForEngine();
+  const auto paste = [&](const char* rest, auto how) {
+    QApplication::clipboard()->setText(QString("MODEL:\nMAX = 3*X;\n") + rest + "\nEND\nGO\n");
+    how();
+    waitForEngine();
+    waitForEngine();
+  };
+  paste("X <= 5;", [this] { main().carryOut(CommandId::Paste); });
   EXPECT_TRUE(commands->text().contains("15.00000")) << commands->text().toStdString();
+  paste("X <= 7;", [&] { QTest::keyClick(&commands->editor(), Qt::Key_V, Qt::ControlModifier); });
+  EXPECT_TRUE(commands->text().contains("21.00000")) << commands->text().toStdString();
+}
+
+TEST_F(SeveralModels, TheTabOfTheCommandWindowTellsThatAReportHasCome) {
+  main().carryOut(CommandId::CommandWindow);
+  const auto isMarked = [this] {
+    const auto* const tabs = main().findChild<QTabBar*>();
+    for (int i = 0; i < tabs->count(); ++i)
+      if (tabs->tabText(i) == "Command") return tabs->tabTextColor(i).isValid();
+    ADD_FAILURE() << "it isn't there";
+    return false;
+  };
+  carryOut(north, CommandId::Solve);
+  EXPECT_FALSE(isMarked()) << "the report has a window of its own";
+  program.engine().run([](EngineCalls& engine) { engine.setItem(StateItem::OROUTE, 1); });
+  waitForEngine();
+  carryOut(north, CommandId::Solve);
+  EXPECT_EQ(top(), north);
+  EXPECT_TRUE(isMarked());
+  main().carryOut(CommandId::CommandWindow);
+  EXPECT_FALSE(isMarked());
 }
 
 TEST_F(SeveralModels, CommandsWorkOnTheModelThatWasOnTopWhenTheyWereTyped) {
