@@ -85,18 +85,6 @@ bool isPlan(const Solution& solution) {
                                       status == NB_STATUS_FEASIBLE);
 }
 
-// The rest of a linear plan, solved anew around its decisions.
-void solveAroundDecisions(NBmodel& model, Solution& plan) {
-  constexpr double briefly = 1;  // second
-  RunWatch watch(model, briefly);
-  Solution found;
-  std::vector<unsigned char> basis;
-  const ModelData fixed = fixDecisions(model.data, plan.primal);
-  if (solveLinear(model, fixed, NB_METHOD_FREE, watch, found, basis) == NB_OK &&
-      found.status == NB_STATUS_OPTIMAL)
-    plan.primal = std::move(found.primal);
-}
-
 }  // namespace
 
 int searchThroughGate(NBmodel& model, const std::function<int(bool)>& search) {
@@ -116,7 +104,8 @@ int searchThroughGate(NBmodel& model, const std::function<int(bool)>& search) {
 
   // What can be kept of it: a plan whose objective nobody has searched for.
   Solution kept = std::move(solution);
-  if (!gate.holds(kept) && gate.isLinear()) solveAroundDecisions(model, kept);
+  if (!gate.holds(kept) && gate.isLinear())
+    completePlan(model, fixDecisions(model.data, kept.primal), kept.primal);
   const bool isKept = gate.holds(kept);
   kept.status = NB_STATUS_FEASIBLE;
   kept.bound = -model.data.sense * NB_INFINITY;

@@ -263,12 +263,20 @@ int searchProducts(SmoothForm& form, NBmodel& model, const RunWatch& whole, doub
   return result;
 }
 
+// A search ends a little before the user's limit: what it has found needs a moment to come home, through
+// rows that were solved beforehand, exact values and the gate.
+double secondsToSearch(const NBmodel& model, Parameter timeLimit) {
+  constexpr double mostForWayHome = 0.5;
+  const double limit = intParameter(model, timeLimit);
+  return limit - std::min(0.1 * limit, mostForWayHome);
+}
+
 int searchIntegers(NBmodel& given) {
   if (wantsOutsideSolver(given)) return solveWithLibrary(given, Parameter::MipTimeLimit, true);
   if (!given.data.matrices.empty())
     if (const auto result = solveDistances(given, Parameter::MipTimeLimit, true)) return *result;
   if (const auto result = solveCones(given, Parameter::MipTimeLimit, true)) return *result;
-  const RunWatch whole(given, intParameter(given, Parameter::MipTimeLimit));
+  const RunWatch whole(given, secondsToSearch(given, Parameter::MipTimeLimit));
   const auto search = [&](NBmodel& model) {
     RunWatch watch(model, secondsFor(whole));
     const int result = !hasNonlinearTerms(model) ? solveWhole(model, watch, model.solution)
@@ -413,7 +421,7 @@ int searchContinuous(NBmodel& given, int method) {
 int searchGlobally(NBmodel& given, bool isPlain) {
   for (const auto solve : {solveDistances, solveCones})
     if (const auto result = solve(given, Parameter::GlobalTimeLimit, isDiscrete(given.data))) return *result;
-  const RunWatch whole(given, intParameter(given, Parameter::GlobalTimeLimit));
+  const RunWatch whole(given, secondsToSearch(given, Parameter::GlobalTimeLimit));
   const auto search = [&](NBmodel& model) {
     RunWatch watch(model, secondsFor(whole));
     int result;
@@ -447,7 +455,7 @@ int searchGlobally(NBmodel& given, bool isPlain) {
 // many as were wanted can't be found, there is no search.
 int searchBlocks(NBmodel& model, int wanted) {
   if (hasNonlinearTerms(model) || isConic(model) || !isDiscrete(model.data)) return searchIntegers(model);
-  RunWatch watch(model, intParameter(model, Parameter::MipTimeLimit));
+  RunWatch watch(model, secondsToSearch(model, Parameter::MipTimeLimit));
   BlockStructure found = findBlocks(model, wanted);
   if (found.blocks == 0 && intParameter(model, Parameter::BlockSearch) < ROW_NAMES) {
     model.data.blocks = {};

@@ -432,6 +432,56 @@ TEST(Integer, StopsOnRequestAndKeepsTheBestSolution) {
   EXPECT_LT(secondsOf(NB_ERR_INTERRUPTED), 4);
 }
 
+// Lots of several products that share a machine. Presolve decides on the first days, and a limit may come
+// wherever the solver is.
+TEST(Integer, TheBestPlanComesHomeFromEachLimit) {
+  constexpr int iterationLimit = 5342, products = 10, days = 40;
+  const Env env;
+  Model model(env);
+  std::mt19937 random(3);
+  const auto amount = [&](int least, int most) {
+    return static_cast<double>(least + random() % (most - least + 1));
+  };
+  Expr costs = 0.0;
+  std::vector<Expr> load(days, 0.0);
+  for (int i = 0; i < products; ++i) {
+    const double start = amount(50, 200), keep = amount(1, 3);
+    Expr stock = 0.0;
+    for (int t = 0; t < days; ++t) {
+      const Expr made = model.column(), on = model.column(0, 1, 'B'), left = model.column();
+      model.row(stock + made - left, 'E', t % 3 == 1 ? 0 : amount(5, 40));
+      model.row(made - 300 * on, 'L', 0);
+      load[t] = load[t] + made + 5 * on;
+      costs = costs + start * on + keep * left;
+      stock = left;
+    }
+  }
+  for (const Expr& used : load) model.row(used, 'L', 290);
+  model.minimise(costs);
+  ASSERT_EQ(model.load(), 0);
+
+  double best = INF;
+  const auto watch = [](NBmodel* running, int location, void* best) {
+    int status = 0;
+    double value = 0;
+    NBgetCallbackInfo(running, location, NB_INFO_NOW_STATUS, &status);
+    NBgetCallbackInfo(running, location, NB_INFO_NOW_BEST, &value);
+    if (status == NB_STATUS_FEASIBLE)
+      *static_cast<double*>(best) = std::min(*static_cast<double*>(best), value);
+    return 0;
+  };
+  ASSERT_EQ(NBsetCallback(model.handle, watch, &best), 0);
+  for (const double limit : {3000, 4000, 5000, 7000, 10000, 15000}) {
+    best = INF;
+    ASSERT_EQ(NBsetModelDouParameter(model.handle, iterationLimit, limit), 0);
+    int status = 0;
+    EXPECT_EQ(NBsolveMIP(model.handle, &status), NB_ERR_ITERATION_LIMIT);
+    if (best == INF) continue;
+    ASSERT_EQ(status, NB_STATUS_FEASIBLE) << limit << ": " << best;
+    EXPECT_LE(model.objectiveValue(), best + 1e-6) << limit;
+  }
+}
+
 TEST(Integer, StoppedBeforeItsFirstNodeASearchProvesNothing) {
   constexpr int mipIterationLimit = 5342, columns = 40, rows = 20;
   const Env env;

@@ -23,7 +23,9 @@ SolvedCopy::Outcome SolvedCopy::solve(ModelData data) {
   for (const Parameter limit : {Parameter::TimeLimit, Parameter::MipTimeLimit})
     copy_->parameters[static_cast<int>(limit)] = most < INT_MAX ? std::ceil(most) : -1;
   int status = NB_STATUS_UNKNOWN;
-  isDiscrete(copy_->data) ? NBsolveMIP(copy_, &status) : NBoptimize(copy_, NB_METHOD_FREE, &status);
+  const int code =
+      isDiscrete(copy_->data) ? NBsolveMIP(copy_, &status) : NBoptimize(copy_, NB_METHOD_FREE, &status);
+  if (code == NB_ERR_MEMORY) throw std::bad_alloc();
   // Without some of its bounds an integer model may keep the solver busy for ever.
   if (isDiscrete(copy_->data) && patience_ == NB_INFINITY)
     patience_ = 2 + 10 * (search_.secondsUsed() - start);

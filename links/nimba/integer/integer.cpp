@@ -26,18 +26,13 @@ void roundIntegers(const ModelData& data, std::vector<double>& values) {
 
 // Rounds the integer columns. A switch that was almost off may have let much through: then the continuous
 // columns are solved for once more.
-void takeRounded(NBmodel& model, RunWatch& watch, Solution& solution) {
+void takeRounded(NBmodel& model, Solution& solution) {
   const std::vector<double> found = solution.primal;
   roundIntegers(model.data, solution.primal);
   completeLinearSolution(model.data, solution);
   if (solution.infeasibility > 1e-6) {
-    Solution again;
-    std::vector<unsigned char> basis;
-    if (solveLinear(model, fixDecisions(model.data, found), NB_METHOD_FREE, watch, again, basis) == NB_OK &&
-        again.status == NB_STATUS_OPTIMAL)
-      solution.primal = std::move(again.primal);
-    else
-      solution.primal = found;
+    solution.primal = found;
+    completePlan(model, fixDecisions(model.data, found), solution.primal);
     completeLinearSolution(model.data, solution);
   }
   solution.reducedCost.clear();  // NBgetDualMIPsolution prices when it is asked
@@ -311,7 +306,7 @@ class Search {
       if (model_.data.columnType[j] != 'C')
         solution_.integerInfeasibility =
             std::max(solution_.integerInfeasibility, std::abs(best_[j] - std::round(best_[j])));
-    takeRounded(model_, watch_, solution_);
+    takeRounded(model_, solution_);
     solution_.status = unbounded_ ? NB_STATUS_UNBOUNDED : finished ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
     solution_.bound =
         finished ? model_.data.sense * std::min(model_.data.sense * solution_.objective, leftOpen_) : bound_;

@@ -58,26 +58,23 @@ struct Search {
   }
 };
 
-// Fills in the columns that presolve took out. False when that can't be done with all others as they are. It
-// has its own time: a solution that was found before a stop counts.
+// Fills in the columns that presolve took out. False when that can't be done with all others as they are.
 bool complete(Search& search, std::vector<double>& values) {
-  if (std::none_of(values.begin(), values.end(), [](double value) { return std::isnan(value); })) return true;
-  ModelData fixed = search.data;
-  for (int j = 0; j < fixed.columns; ++j)
-    if (fixed.columnType[j] != 'C' && !std::isnan(values[j]))
-      fixed.lower[j] = fixed.upper[j] = std::round(values[j]);
-  Solution rest;
-  std::vector<unsigned char> basis;
-  const NBcallback host = std::exchange(search.model.callback, nullptr);
-  RunWatch watch(search.model, 0.3);
-  const int stopped = solveLinear(search.model, fixed, NB_METHOD_FREE, watch, rest, basis);
-  search.model.callback = host;
-  if (stopped != NB_OK || rest.status != NB_STATUS_OPTIMAL) return false;
-  for (int j = 0; j < fixed.columns; ++j)
-    if (fixed.columnType[j] != 'C' && std::abs(rest.primal[j] - std::round(rest.primal[j])) > 1e-6)
-      return false;
-  values = std::move(rest.primal);
-  return true;
+  const auto isMissing = [](double value) { return std::isnan(value); };
+  if (std::none_of(values.begin(), values.end(), isMissing)) return true;
+  const auto complete = [&](double upwards) {
+    ModelData fixed = search.data;
+    for (int j = 0; j < fixed.columns; ++j)
+      if (fixed.columnType[j] != 'C' && !isMissing(values[j]))
+        fixed.lower[j] = fixed.upper[j] = std::floor(values[j] + upwards);
+    return completePlan(search.model, fixed, values);
+  };
+  if (!complete(0.5)) return false;
+  // What presolve has decided is mostly a switch that has to be on.
+  constexpr double rounding = 1e-6;
+  for (const double upwards : {1 - rounding, rounding})
+    if (isWhole(search.data, values) || complete(upwards)) return true;
+  return false;
 }
 
 void showFound(Search& search) {
@@ -122,6 +119,7 @@ class TreeWatcher : public CbcEventHandler {
   CbcAction event(CbcEvent what) override {
     const std::lock_guard turn(search_->turn);
     if (model_ != search_->tree) return search_->stopped ? stop : noAction;
+    search_->ended |= what == endSearch;
     const NBmodel& model = search_->model;
     Progress& now = search_->model.progress;
     if (what == node || what == treeStatus) {

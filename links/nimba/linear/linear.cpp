@@ -490,6 +490,22 @@ void fillSimplex(NBmodel& model, const ModelData& data, ClpSimplex& simplex) {
   if (intParameter(model, Parameter::Scaling) == 0) simplex.scaling(0);
 }
 
+bool completePlan(NBmodel& model, const ModelData& data, std::vector<double>& values) {
+  constexpr double briefly = 0.5;  // seconds
+  NBmodel undisturbed;
+  undisturbed.env = model.env;
+  undisturbed.parameters = model.parameters;
+  undisturbed.parameters[static_cast<int>(Parameter::SimplexIterationLimit)] = -1;
+  RunWatch watch(undisturbed, briefly);
+  Solution found;
+  std::vector<unsigned char> basis;
+  if (solveLinear(undisturbed, data, NB_METHOD_FREE, watch, found, basis) != NB_OK ||
+      found.status != NB_STATUS_OPTIMAL)
+    return false;
+  values = std::move(found.primal);
+  return true;
+}
+
 std::vector<unsigned char> basisOf(const ClpSimplex& simplex) {
   const int columns = simplex.numberColumns(), rows = simplex.numberRows();
   std::vector<unsigned char> states(static_cast<size_t>(columns) + rows);

@@ -9,6 +9,10 @@ namespace karst::nimba {
 int solveLinear(NBmodel& model, const ModelData& data, int method, RunWatch& watch, Solution& solution,
                 std::vector<unsigned char>& basis);
 
+// Fills in what the decisions of a plan, fixed in `data`, leave open. A plan that was found before a limit or
+// an interrupt counts: neither of them ends this. False where it finds no optimum; `values` stay then.
+bool completePlan(NBmodel& model, const ModelData& data, std::vector<double>& values);
+
 // Slacks, duals' worth and infeasibility from values and duals: the signs of nimba.h.
 void completeLinearSolution(const ModelData& data, Solution& solution);
 
