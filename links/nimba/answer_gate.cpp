@@ -24,12 +24,10 @@ class Gate {
   // Whether the point keeps all rows, limits and sets. Its objective becomes what the formula gives.
   bool holds(Solution& point) {
     if (!describe(point)) return false;
-    const double allowed = 10 * std::max({1e-7, realParameter(model_, Parameter::LinearFeasibility),
-                                          realParameter(model_, Parameter::NonlinearFeasibility)});
     for (int j = 0; j < data_.columns; ++j)
       if (data_.columnType[j] != 'C' && std::abs(point.primal[j] - std::round(point.primal[j])) > 1e-4)
         return false;
-    return point.relativeInfeasibility <= allowed && keepsSets(data_, point.primal);
+    return point.relativeInfeasibility <= allowedMiss(model_) && keepsSets(data_, point.primal);
   }
 
   // The same for the point as readers see it: behind a leap, it may be worth something else. The point
@@ -87,6 +85,19 @@ bool isPlan(const Solution& solution) {
 
 }  // namespace
 
+double allowedMiss(const NBmodel& model) {
+  return 10 * std::max({1e-7, realParameter(model, Parameter::LinearFeasibility),
+                        realParameter(model, Parameter::NonlinearFeasibility)});
+}
+
+void noteRefusal() {
+#ifdef KARST_PLAIN_WAYS
+  std::fprintf(stderr,
+               "The way to this solution needs mending: it breaks a row or misses its own objective.\n");
+  std::abort();
+#endif
+}
+
 int searchThroughGate(NBmodel& model, const std::function<int(bool)>& search) {
   const RunWatch clock(model, 0);
   const int result = search(false);
@@ -94,13 +105,7 @@ int searchThroughGate(NBmodel& model, const std::function<int(bool)>& search) {
   goWhereRowsTouch(model, solution);
   Gate gate(model);
   if (!isPlan(solution) || gate.holdsAsRead(solution)) return result;
-#ifdef KARST_PLAIN_WAYS
-  if (result == NB_OK) {
-    std::fprintf(stderr,
-                 "The way to this solution needs mending: it breaks a row or misses its own objective.\n");
-    std::abort();
-  }
-#endif
+  if (result == NB_OK) noteRefusal();
 
   // What can be kept of it: a plan whose objective nobody has searched for.
   Solution kept = std::move(solution);

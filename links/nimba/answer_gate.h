@@ -12,4 +12,10 @@ namespace karst::nimba {
 // make this faster, in the time that is left. A plan that breaks a row never gets out.
 int searchThroughGate(NBmodel& model, const std::function<int(bool isPlain)>& search);
 
+// By how much a plan may miss a row, beside the size of what that adds up.
+double allowedMiss(const NBmodel& model);
+
+// Says that a plan was refused: builds for tests end there.
+void noteRefusal();
+
 }  // namespace karst::nimba

@@ -4,27 +4,35 @@
 #include <atomic>
 #include <cmath>
 
+#include "links/nimba/answer_gate.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/guarded_call.h"
 #include "links/nimba/runs/parallel.h"
+#include "links/nimba/stochastic/scenario_gate.h"
 #include "links/nimba/stochastic/stand_in.h"
 #include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
 
-bool isOptimum(int status) {
-  return status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL;
+bool isOptimum(int found, int compared) {
+  return found == NB_STATUS_OPTIMAL || (found == NB_STATUS_LOCAL_OPTIMAL && compared != NB_STATUS_OPTIMAL);
 }
 
-int solveLinearParts(const NBmodel& model, LinearParts& parts, const std::vector<double>* plan,
-                     RunWatch& watch, ScenariosAlone& result) {
+// `holds` becomes false where an answer breaks a row.
+int solveLinearParts(NBmodel& model, const ScenarioTree& tree, LinearParts& parts,
+                     const std::vector<double>* plan, RunWatch& watch, ScenariosAlone& result,
+                     std::atomic<bool>& holds) {
   std::vector<double> values(parts.count());
   std::vector<LinearParts::Outcome> outcomes(parts.count(), LinearParts::Outcome::Failed);
+  std::vector<ScenarioGate> gates(parts.groups(), ScenarioGate(model, tree));
   const int code =
-      parts.solve(plan ? plan->data() : nullptr, false, 1, &watch, [&](int, int part, auto& answer) {
+      parts.solve(plan ? plan->data() : nullptr, true, 1, &watch, [&](int group, int part, auto& answer) {
         values[part] = answer.value;
         outcomes[part] = answer.outcome;
+        if (answer.outcome == LinearParts::Outcome::Solved &&
+            !gates[group].holds(part, parts.columnsOf(answer), model.data.sense * answer.value))
+          holds = false;
       });
   const auto infeasible = std::find(outcomes.begin(), outcomes.end(), LinearParts::Outcome::Infeasible);
   if (infeasible != outcomes.end()) result.infeasible = static_cast<int>(infeasible - outcomes.begin());
@@ -67,8 +75,15 @@ int solveAlone(NBmodel& model, const ScenarioLayout& layout, int scenario, const
 }  // namespace
 
 int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearParts* parts,
-                        const std::vector<double>* plan, RunWatch& watch, ScenariosAlone& result) {
-  if (parts && taken(ShortWay::ScenarioParts)) return solveLinearParts(model, *parts, plan, watch, result);
+                        const std::vector<double>* plan, int status, RunWatch& watch,
+                        ScenariosAlone& result) {
+  if (parts && taken(ShortWay::ScenarioParts)) {
+    std::atomic<bool> holds = true;
+    const int code = solveLinearParts(model, layout.tree, *parts, plan, watch, result, holds);
+    if (holds) return code;
+    noteRefusal();
+    result = {};
+  }
   // The host's functions are called on its own thread only, and nonlinear solvers take turns anyway.
   const int threads = model.nonlinear ? 1 : std::max(intParameter(model, Parameter::Threads), 1);
   const int scenarios = layout.tree.scenarios();
@@ -87,18 +102,18 @@ int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearPart
   bool solved = true;
   for (int scenario = scenarios - 1; scenario >= 0; --scenario) {
     if (found[scenario].status == NB_STATUS_INFEASIBLE) result.infeasible = scenario;
-    solved &= isOptimum(found[scenario].status);
+    solved &= isOptimum(found[scenario].status, status);
     sum += layout.tree.probability(scenario) * found[scenario].objective;
   }
   if (solved) result.expected = sum;
   return NB_OK;
 }
 
-std::optional<std::vector<double>> planForMean(NBmodel& model, const ScenarioLayout& layout,
+std::optional<std::vector<double>> planForMean(NBmodel& model, const ScenarioLayout& layout, int status,
                                                const RunWatch& watch) {
   int code = NB_OK;
   const auto mean = writePart(model, layout, layout.tree.average(), code);
-  if (code != NB_OK || StandIns(model, watch).solve(*mean) != NB_OK || !isOptimum(mean->solution.status))
+  if (code != NB_OK || StandIns(model, watch).solve(*mean) != NB_OK || !isOptimum(mean->solution.status, status))
     return std::nullopt;
   std::vector<double> plan = mean->solution.primal;
   plan.resize(layout.columns.membersAt(0));

@@ -11,13 +11,14 @@ struct ScenariosAlone {
   int infeasible = -1;             // the first scenario without a solution
 };
 
-// Stage 0 stays at `plan` unless that is null. `parts` may hold the scenarios of a linear model. Gives 0 or
-// the code of what stopped it.
+// Stage 0 stays at `plan` unless that is null. `parts` may hold the scenarios of a linear model. `status` is that
+// of the solution to compare with: beside a proved optimum only proved ones count. Gives 0 or the code of what
+// stopped it.
 int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearParts* parts,
-                        const std::vector<double>* plan, RunWatch& watch, ScenariosAlone& result);
+                        const std::vector<double>* plan, int status, RunWatch& watch, ScenariosAlone& result);
 
 // What stage 0 would be if every random parameter took its mean; none when there is no such plan.
-std::optional<std::vector<double>> planForMean(NBmodel& model, const ScenarioLayout& layout,
+std::optional<std::vector<double>> planForMean(NBmodel& model, const ScenarioLayout& layout, int status,
                                                const RunWatch& watch);
 
 }  // namespace karst::nimba

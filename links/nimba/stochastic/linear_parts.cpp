@@ -300,6 +300,12 @@ void LinearParts::add(const std::vector<double>& values, const Copies& from, con
   }
 }
 
+std::vector<double> LinearParts::columnsOf(const Answer& answer) const {
+  std::vector<double> columns(own_.columns.members());
+  for (int j = 0; j < own_.columns.members(); ++j) columns[j] = answer.primal[own_.columns.at(j, 0)];
+  return columns;
+}
+
 void LinearParts::addPrimal(const Answer& answer, int part, std::vector<double>& all) const {
   add(answer.primal, own_.columns, layout_.columns, part, 1, all);
 }

@@ -71,6 +71,8 @@ class LinearParts {
   int solve(const double* stageZero, bool wantValues, int stride, RunWatch* watch,
             const std::function<void(int group, int part, Answer& answer)>& take);
 
+  // The values of the model's columns in a part that is a single scenario.
+  std::vector<double> columnsOf(const Answer& answer) const;
   // Add a part's values to those of the whole deterministic equivalent, in its terms.
   void addPrimal(const Answer& answer, int part, std::vector<double>& all) const;
   void addPrices(const Answer& answer, int part, double weight, std::vector<double>& duals,

@@ -18,7 +18,7 @@ constexpr int SEARCH_GLOBALLY = 7;
 int StandIns::solve(NBmodel& model) {
   const auto limit = [&](Parameter id, double value) { model.parameters[static_cast<int>(id)] = value; };
   const double seconds = watch_.secondsLeft();
-  for (const Parameter id : {Parameter::TimeLimit, Parameter::MipTimeLimit})
+  for (const Parameter id : {Parameter::TimeLimit, Parameter::MipTimeLimit, Parameter::GlobalTimeLimit})
     limit(id, seconds < NB_INFINITY ? std::max(1.0, std::ceil(seconds)) : -1);
   if (const int iterations = intParameter(host_, Parameter::StochasticIterationLimit); iterations >= 0) {
     limit(Parameter::SimplexIterationLimit, iterations);

@@ -1,10 +1,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/answer_gate.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/guarded_call.h"
 #include "links/nimba/stochastic/decomposition.h"
 #include "links/nimba/stochastic/expected_values.h"
+#include "links/nimba/stochastic/scenario_gate.h"
 #include "links/nimba/stochastic/stand_in.h"
 #include "short_ways/short_ways.h"
 
@@ -30,9 +32,15 @@ class StochasticRun {
     solution_->sizes = sizesOf(model_.data, layout());
     bool decided = false;
     int code = NB_OK;
-    if (LinearParts* parts = shallDecompose() ? partsAt(1) : nullptr)
+    if (LinearParts* parts = shallDecompose() ? partsAt(1) : nullptr) {
       code = solveByCuts(model_, *parts, meanPlan().value_or(std::vector<double>()), watch_, *solution_,
                          decided);
+      if (!solution_->primal.empty() && !holdsInScenarios(model_, *solution_)) {
+        noteRefusal();
+        decided = false;
+        forgetPlan();
+      }
+    }
     if (code == NB_OK && !decided) code = solveEquivalent();
     if (code == NB_OK) {
       code = findExpectedValues();
@@ -68,8 +76,13 @@ class StochasticRun {
     return parts_.get();
   }
 
+  void forgetPlan() {
+    solution_->status = NB_STATUS_UNKNOWN;
+    for (auto* values : {&solution_->primal, &solution_->dual, &solution_->reducedCost}) values->clear();
+  }
+
   const std::optional<std::vector<double>>& meanPlan() {
-    if (!soughtMeanPlan_) meanPlan_ = planForMean(model_, layout(), watch_);
+    if (!soughtMeanPlan_) meanPlan_ = planForMean(model_, layout(), solution_->status, watch_);
     soughtMeanPlan_ = true;
     return meanPlan_;
   }
@@ -108,7 +121,7 @@ class StochasticRun {
     LinearParts* parts = canDecompose(model_) ? partsAt(layout().tree.levels() - 1) : nullptr;
     ScenariosAlone alone;
     if (optimal && callbackStops(model_, NB_AT_WAIT_AND_SEE_START)) return NB_ERR_INTERRUPTED;
-    int code = solveScenariosAlone(model_, layout(), parts, nullptr, watch_, alone);
+    int code = solveScenariosAlone(model_, layout(), parts, nullptr, solution_->status, watch_, alone);
     if (optimal) callbackStops(model_, NB_AT_WAIT_AND_SEE_END);
     solution_->waitAndSee = alone.expected;
     solution_->infeasibleScenario = alone.infeasible;
@@ -117,7 +130,7 @@ class StochasticRun {
     if (callbackStops(model_, NB_AT_MEAN_PLAN_START)) return NB_ERR_INTERRUPTED;
     ScenariosAlone planned;
     if (const auto& plan = meanPlan())
-      code = solveScenariosAlone(model_, layout(), parts, &*plan, watch_, planned);
+      code = solveScenariosAlone(model_, layout(), parts, &*plan, solution_->status, watch_, planned);
     callbackStops(model_, NB_AT_MEAN_PLAN_END);
     solution_->meanPlan = planned.expected;
     return code;

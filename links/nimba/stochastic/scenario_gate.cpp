@@ -1,0 +1,85 @@
+#include "links/nimba/stochastic/scenario_gate.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "links/nimba/answer_gate.h"
+#include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/rows/code_value.h"
+#include "links/nimba/rows/row_terms.h"
+#include "links/nimba/runs/parallel.h"
+
+namespace karst::nimba {
+namespace {
+
+bool isSame(double found, double told) {
+  return std::abs(found - told) <= 1e-6 * std::max(1.0, std::abs(found));
+}
+
+}  // namespace
+
+ScenarioGate::ScenarioGate(NBmodel& model, const ScenarioTree& tree)
+    : model_(model),
+      tree_(tree),
+      evaluation_(model, model.data),
+      outcomes_(model.data.stochastic.parameterStage.size()),
+      rows_(model.data.rows) {
+  const Instructions& code = model.data.code;
+  TermReader reader(code.numbers, model.data.columns);
+  const auto isRandom = [&](const CodeSpan& place) {
+    reader.metRandom = false;
+    reader.read({code.words.data() + place.start, static_cast<size_t>(place.length)});
+    return reader.metRandom;
+  };
+  for (int i = 0; i < model.data.rows; ++i)
+    if (isRandom(code.rows[i])) randomRows_.push_back(i);
+  costIsRandom_ = isRandom(code.objective);
+}
+
+std::optional<double> ScenarioGate::objective(int scenario, std::vector<double> columns) {
+  const ModelData& data = model_.data;
+  point_.primal = std::move(columns);
+  tree_.takeOutcomes(scenario, outcomes_.data());
+  CodeValue value(model_, point_.primal, outcomes_);
+  const double* x = point_.primal.data();
+  double& objective = point_.objective;
+  if (!evaluation_.objective(x, objective) || !evaluation_.rows(x, rows_.data())) return {};
+  objective = costIsRandom_ ? value.of(data.code.objective) : data.sense * objective;
+  for (const int i : randomRows_) rows_[i] = data.rhs[i] + value.of(data.code.rows[i]);
+  measureMisses(data, rows_, point_);
+  const bool holds = std::isfinite(std::accumulate(rows_.begin(), rows_.end(), objective)) &&
+                     point_.relativeInfeasibility <= allowedMiss(model_);
+  return holds ? std::optional(objective) : std::nullopt;
+}
+
+bool ScenarioGate::holds(int scenario, std::vector<double> columns, double objective) {
+  const std::optional<double> found = this->objective(scenario, std::move(columns));
+  return found && isSame(*found, objective);
+}
+
+bool holdsInScenarios(NBmodel& model, const StochasticSolution& plan) {
+  const ScenarioTree& tree = plan.layout.tree;
+  const int threads = std::max(intParameter(model, Parameter::Threads), 1);
+  constexpr int runs = 64;
+  std::vector<double> worth(runs);
+  const ScenarioGate fresh(model, tree);
+  inParallel(runs, threads, [&](int run, int) {
+    ScenarioGate gate = fresh;
+    std::vector<double> columns(model.data.columns);
+    const auto firstOf = [&](int which) {
+      return static_cast<int>(static_cast<long long>(which) * tree.scenarios() / runs);
+    };
+    for (int scenario = firstOf(run); scenario < firstOf(run + 1); ++scenario) {
+      for (int j = 0; j < model.data.columns; ++j)
+        columns[j] = plan.primal[plan.layout.columnAt(j, scenario)];
+      worth[run] += tree.probability(scenario) * gate.objective(scenario, columns).value_or(std::nan(""));
+    }
+  });
+  double expected = 0;
+  for (const double part : worth) expected += part;
+  return isSame(expected, plan.objective);
+}
+
+}  // namespace karst::nimba
