@@ -159,6 +159,7 @@ std::optional<int> solveCones(NBmodel& model, Parameter timeLimit, bool discrete
 
 // Distances are cones, too.
 std::optional<int> solveDistances(NBmodel& model, Parameter timeLimit, bool discrete) {
+  if (!taken(ShortWay::DistanceCones) && model.data.matrices.empty()) return std::nullopt;
   std::optional<SmoothForm> form = distanceForm(model);
   if (!form) return std::nullopt;
   const std::optional<int> result = solveCones(form->model, timeLimit, discrete);
@@ -178,6 +179,7 @@ int solveWithLibrary(NBmodel& model, Parameter timeLimit, bool discrete) {
 std::optional<int> searchSwitches(SmoothForm& form, NBmodel& model, const RunWatch& whole) {
   constexpr int mostSwitches = 300;
   constexpr double briefly = 5;  // seconds
+  if (!taken(ShortWay::BendSwitches)) return {};
   const std::vector<char>& types = form.model.data.columnType;
   if (std::count(types.begin(), types.end(), 'B') > mostSwitches) return {};
   RunWatch watch(form.model, std::clamp(whole.secondsLeft(), 0.01, briefly));

@@ -1,5 +1,7 @@
 #include "links/nimba/global/box_tightening.h"
 
+#include "short_ways/short_ways.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -22,7 +24,8 @@ double magnitude(double value) {
 
 BoxTightener::BoxTightener(const FactorableForm& form) : form_(form), squareOf_(form.variables(), -1) {
   for (const Relation& relation : form.relations) {
-    if (relation.kind == Relation::Bend && form.curves[relation.curve] == Curve::power(2))
+    if (taken(ShortWay::WholeParabolas) && relation.kind == Relation::Bend &&
+        form.curves[relation.curve] == Curve::power(2))
       squareOf_[relation.first] = relation.result;
     relationSums_.push_back(relation.kind == Relation::Sum ? sumOf(relation.constant, relation.terms)
                                                            : Sum{});

@@ -12,9 +12,9 @@ class Envelope {
       : relation_(relation), box_(box), cuts_(cuts) {}
 
   // result - slope * first >= offset, or <= for side -1.
-  void addLine(int slot, int side, const Line& line) {
+  void addLine(int side, const Line& line) {
     if (std::abs(line.slope) > STEEPEST) return;
-    Cut cut{slot, 2, {relation_.result, relation_.first}, {1, -line.slope}};
+    Cut cut{2, {relation_.result, relation_.first}, {1, -line.slope}};
     (side > 0 ? cut.low : cut.high) = line.offset;
     cuts_.push_back(cut);
   }
@@ -22,9 +22,9 @@ class Envelope {
   // McCormick's four planes around product = a * b.
   void addProduct(int product, int a, int b) {
     const Interval &x = box_[a], &y = box_[b];
-    const auto plane = [&](int slot, int side, double atA, double atB) {
+    const auto plane = [&](int side, double atA, double atB) {
       if (!(std::abs(atA) < STEEPEST && std::abs(atB) < STEEPEST)) return;
-      Cut cut{slot, 3, {product, a, b}, {1, -atB, -atA}};
+      Cut cut{3, {product, a, b}, {1, -atB, -atA}};
       const double offset = -atA * atB, room = 1e-13 * std::abs(offset);
       if (side > 0)
         cut.low = offset - room;
@@ -32,31 +32,31 @@ class Envelope {
         cut.high = offset + room;
       cuts_.push_back(cut);
     };
-    plane(0, 1, x.low, y.low);
-    plane(1, 1, x.high, y.high);
-    plane(2, -1, x.high, y.low);
-    plane(3, -1, x.low, y.high);
+    plane(1, x.low, y.low);
+    plane(1, x.high, y.high);
+    plane(-1, x.high, y.low);
+    plane(-1, x.low, y.high);
   }
 
   // The larger of two bends upwards in their difference.
   void addLargest(int side) {
     const Interval &a = box_[relation_.first], &b = box_[relation_.second];
-    const auto beyond = [&](int slot, int argument) {
-      Cut cut{slot, 2, {relation_.result, argument}, {1, -1}};
+    const auto beyond = [&](int argument) {
+      Cut cut{2, {relation_.result, argument}, {1, -1}};
       (side > 0 ? cut.low : cut.high) = 0;
       cuts_.push_back(cut);
     };
-    beyond(0, relation_.first);
-    beyond(1, relation_.second);
+    beyond(relation_.first);
+    beyond(relation_.second);
     // With d = b - a: max(a, b) = a + max(d, 0), and max(d, 0) stays below a line between the ends of d.
     const Interval d = side > 0 ? b - a : a - b;
     if (!std::isfinite(d.high - d.low) || d.low >= 0 || d.high <= 0) {
-      if (d.low >= 0) addEquality(2, relation_.second);
-      if (d.high <= 0) addEquality(2, relation_.first);
+      if (d.low >= 0) addEquality(relation_.second);
+      if (d.high <= 0) addEquality(relation_.first);
       return;
     }
     const double share = d.high / (d.high - d.low);
-    Cut cut{2, 3, {relation_.result, relation_.first, relation_.second}, {1, share - 1, -share}};
+    Cut cut{3, {relation_.result, relation_.first, relation_.second}, {1, share - 1, -share}};
     const double offset = -share * d.low * (1 + 1e-13);
     if (side > 0)
       cut.high = offset;
@@ -66,11 +66,11 @@ class Envelope {
   }
 
   // The tangent plane stays above a concave function.
-  void addMeanAbove(int slot, double atA, double atB) {
+  void addMeanAbove(double atA, double atB) {
     double slopes[2];
     if (!(atA > 0 && atB > 0)) return;
     const double mean = logarithmicMean(atA, atB, slopes);
-    if (std::isfinite(mean)) addPlane(slot, -1, slopes, mean, atA, atB);
+    if (std::isfinite(mean)) addPlane(-1, slopes, mean, atA, atB);
   }
 
   // Below it, two planes through its corners.
@@ -87,12 +87,12 @@ class Envelope {
                  nearB = slope(low, onlyB, wideB), farB = slope(onlyA, high, wideB);
     const bool isRidge = low + high > onlyA + onlyB;  // along the diagonal from low to high
     const double one[] = {nearA, isRidge ? nearB : farB}, other[] = {farA, isRidge ? farB : nearB};
-    addPlane(0, 1, one, low, a.low, b.low);
-    addPlane(1, 1, other, isRidge ? high : low, isRidge ? a.high : a.low, isRidge ? b.high : b.low);
+    addPlane(1, one, low, a.low, b.low);
+    addPlane(1, other, isRidge ? high : low, isRidge ? a.high : a.low, isRidge ? b.high : b.low);
   }
 
-  void addPlane(int slot, int side, const double* slopes, double height, double atA, double atB) {
-    Cut cut{slot, 3, {relation_.result, relation_.first, relation_.second}, {1, -slopes[0], -slopes[1]}};
+  void addPlane(int side, const double* slopes, double height, double atA, double atB) {
+    Cut cut{3, {relation_.result, relation_.first, relation_.second}, {1, -slopes[0], -slopes[1]}};
     const double offset = height - slopes[0] * atA - slopes[1] * atB, room = 1e-9 * std::abs(height);
     if (!std::isfinite(offset)) return;
     if (side > 0)
@@ -102,28 +102,26 @@ class Envelope {
     cuts_.push_back(cut);
   }
 
-  void addEquality(int slot, int argument) {
-    cuts_.push_back({slot, 2, {relation_.result, argument}, {1, -1}, 0, 0});
-  }
+  void addEquality(int argument) { cuts_.push_back({2, {relation_.result, argument}, {1, -1}, 0, 0}); }
 
   // Whether the argument may lie below 0 or above it depends on the result.
   void addSign() {
     const Interval t = box_[relation_.first];
     if (std::isfinite(t.high) && t.high > 0)
-      cuts_.push_back({0, 2, {relation_.first, relation_.result}, {1, -t.high}, -UNLIMITED, 0});
+      cuts_.push_back({2, {relation_.first, relation_.result}, {1, -t.high}, -UNLIMITED, 0});
     if (std::isfinite(t.low) && t.low < 0)
-      cuts_.push_back({1, 2, {relation_.first, relation_.result}, {1, t.low}, t.low, UNLIMITED});
+      cuts_.push_back({2, {relation_.first, relation_.result}, {1, t.low}, t.low, UNLIMITED});
   }
 
-  void addWhole() { cuts_.push_back({0, 2, {relation_.first, relation_.result}, {1, -1}, 0, 1 - JUMP}); }
+  void addWhole() { cuts_.push_back({2, {relation_.first, relation_.result}, {1, -1}, 0, 1 - JUMP}); }
 
   // 0 when the result is 1.
   void addZero() {
     const Interval t = box_[relation_.first];
     if (std::isfinite(t.high))
-      cuts_.push_back({0, 2, {relation_.first, relation_.result}, {1, t.high}, -UNLIMITED, t.high});
+      cuts_.push_back({2, {relation_.first, relation_.result}, {1, t.high}, -UNLIMITED, t.high});
     if (std::isfinite(t.low))
-      cuts_.push_back({1, 2, {relation_.first, relation_.result}, {1, t.low}, t.low, UNLIMITED});
+      cuts_.push_back({2, {relation_.first, relation_.result}, {1, t.low}, t.low, UNLIMITED});
   }
 
  private:
@@ -140,7 +138,7 @@ bool isDefined(const FactorableForm& form, const Relation& relation, const Box& 
 }  // namespace
 
 void addEnvelope(const FactorableForm& form, const Relation& relation, const Box& box,
-                 const std::vector<double>& near, std::vector<Cut>& cuts) {
+                 std::vector<Cut>& cuts) {
   Envelope envelope(relation, box, cuts);
   switch (relation.kind) {
     case Relation::Sum:
@@ -151,16 +149,12 @@ void addEnvelope(const FactorableForm& form, const Relation& relation, const Box
       const Interval x = box[relation.first];
       const double middle =
           std::isfinite(x.high - x.low) ? (x.low + x.high) / 2 : std::max(x.low, std::min(0.0, x.high));
-      double at = near.empty() ? middle : std::clamp(near[relation.first], x.low, x.high);
       for (const int side : {1, -1}) {
-        const int slot = side > 0 ? 0 : 4;
-        if (const std::optional<Line> line = curve.support(side, x, at)) envelope.addLine(slot, side, *line);
-        if (!curve.hugs(side, x) || x.high - x.low <= 1e-9 * std::abs(at)) continue;
-        int next = slot;
-        for (const double place : {x.low, x.high, middle})
-          if (++next; std::isfinite(place))
-            if (const std::optional<Line> line = curve.support(side, x, place))
-              envelope.addLine(next, side, *line);
+        if (const std::optional<Line> line = curve.support(side, x, middle)) envelope.addLine(side, *line);
+        if (!curve.hugs(side, x) || x.high - x.low <= 1e-9 * std::abs(middle)) continue;
+        for (const double place : {x.low, x.high})
+          if (std::isfinite(place))
+            if (const std::optional<Line> line = curve.support(side, x, place)) envelope.addLine(side, *line);
       }
       return;
     }
@@ -172,11 +166,8 @@ void addEnvelope(const FactorableForm& form, const Relation& relation, const Box
     case Relation::LogMean: {
       const Interval &a = box[relation.first], &b = box[relation.second];
       envelope.addMeanBelow();
-      envelope.addMeanAbove(2, a.low, b.low);
-      envelope.addMeanAbove(3, a.high, b.high);
-      if (!near.empty())
-        envelope.addMeanAbove(4, std::clamp(near[relation.first], a.low, a.high),
-                              std::clamp(near[relation.second], b.low, b.high));
+      envelope.addMeanAbove(a.low, b.low);
+      envelope.addMeanAbove(a.high, b.high);
       return;
     }
     case Relation::Largest:
@@ -197,7 +188,7 @@ void addTangent(const FactorableForm& form, const Relation& relation, const Box&
   if (relation.kind == Relation::LogMean)
     if (const double a = point[relation.first], b = point[relation.second];
         a > 0 && b > 0 && point[relation.result] > (1 + 1e-7) * logarithmicMean(a, b))
-      Envelope(relation, box, cuts).addMeanAbove(SLOTS, a, b);
+      Envelope(relation, box, cuts).addMeanAbove(a, b);
   if (relation.kind != Relation::Bend || !isDefined(form, relation, box)) return;
   const Curve& curve = form.curves[relation.curve];
   const Interval x = box[relation.first];
@@ -208,8 +199,7 @@ void addTangent(const FactorableForm& form, const Relation& relation, const Box&
   const std::optional<Line> line = curve.support(side, x, at);
   if (!line) return;
   const double cutOff = side * (line->slope * at + line->offset - value);
-  if (cutOff > 1e-7 * std::max(1.0, std::abs(there)))
-    Envelope(relation, box, cuts).addLine(SLOTS, side, *line);
+  if (cutOff > 1e-7 * std::max(1.0, std::abs(there))) Envelope(relation, box, cuts).addLine(side, *line);
 }
 
 }  // namespace karst::nimba

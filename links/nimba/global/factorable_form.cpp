@@ -8,6 +8,7 @@
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/rows/row_code.h"
 #include "links/nimba/rows/terms_by_row.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -66,7 +67,7 @@ class FormBuilder : private StepVariables {
   // That ties together products which the relaxation would otherwise take one by one.
   void multiplyEquations() {
     const auto level = static_cast<Reformulation>(intParameter(model_, Parameter::GlobalReformulation));
-    if (level < Reformulation::Medium) return;
+    if (level < Reformulation::Medium || !taken(ShortWay::TimesEquations)) return;
     std::map<std::pair<int, int>, bool> isThere;
     std::vector<bool> isFactor(form_.columns);
     for (const Relation& relation : form_.relations) {

@@ -2,6 +2,8 @@
 
 #include <map>
 
+#include "short_ways/short_ways.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -121,7 +123,7 @@ class SeparateParts {
 }  // namespace
 
 bool narrowByGrowth(const FactorableForm& form, double cutoff, Box& box) {
-  if (!std::isfinite(cutoff) ||
+  if (!taken(ShortWay::GrowthLimits) || !std::isfinite(cutoff) ||
       std::all_of(box.begin(), box.begin() + form.columns,
                   [](const Interval& values) { return std::isfinite(values.high - values.low); }))
     return true;

@@ -2,6 +2,8 @@
 
 #include <ClpEventHandler.hpp>
 
+#include "short_ways/short_ways.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -41,21 +43,20 @@ Relaxation::Relaxation(const FactorableForm& form, const std::atomic<bool>& stop
   const auto room = [](double value) {
     return std::isfinite(value) ? ROW_ROOM * std::max(1.0, std::abs(value)) : 0;
   };
-  keys_ = form.variables();
   for (const BoundedRow& row : form.rows)
-    if (!row.terms.empty()) addRow(row.terms, row.low - room(row.low), row.high + room(row.high), keys_++);
+    if (!row.terms.empty()) addRow(row.terms, row.low - room(row.low), row.high + room(row.high));
   for (const Relation& relation : form.relations) {
     if (relation.kind != Relation::Sum) continue;
     std::vector<LinearTerm> terms = relation.terms;
     terms.push_back({relation.result, -1});
-    addRow(terms, -relation.constant, -relation.constant, keys_++);
+    addRow(terms, -relation.constant, -relation.constant);
   }
   fixedRows_ = rows_.size();
   fixedTerms_ = columns_.size();
 }
 
-void Relaxation::addRow(const std::vector<LinearTerm>& terms, double low, double high, int key) {
-  rows_.push_back({static_cast<int>(columns_.size()), low, high, key, -1});
+void Relaxation::addRow(const std::vector<LinearTerm>& terms, double low, double high) {
+  rows_.push_back({static_cast<int>(columns_.size()), low, high});
   for (const LinearTerm& term : terms) {
     columns_.push_back(term.column);
     values_.push_back(term.coefficient);
@@ -63,8 +64,7 @@ void Relaxation::addRow(const std::vector<LinearTerm>& terms, double low, double
 }
 
 void Relaxation::addCut(const Cut& cut, int relation) {
-  const int key = cut.slot < SLOTS ? keys_ + relation * SLOTS + cut.slot : -1;
-  rows_.push_back({static_cast<int>(columns_.size()), cut.low, cut.high, key, relation});
+  rows_.push_back({static_cast<int>(columns_.size()), cut.low, cut.high, relation});
   columns_.insert(columns_.end(), cut.variables.begin(), cut.variables.begin() + cut.count);
   values_.insert(values_.end(), cut.coefficients.begin(), cut.coefficients.begin() + cut.count);
 }
@@ -173,23 +173,6 @@ std::vector<double> Relaxation::point() const {
   return point;
 }
 
-void Relaxation::useBasis(const std::vector<unsigned char>& basis) {
-  if (basis.empty()) return;
-  for (int j = 0; j < form_.variables(); ++j)
-    simplex_.setColumnStatus(j, static_cast<ClpSimplex::Status>(basis[j]));
-  for (size_t i = 0; i < rows_.size(); ++i)
-    simplex_.setRowStatus(static_cast<int>(i), rows_[i].key < 0
-                                                   ? ClpSimplex::basic
-                                                   : static_cast<ClpSimplex::Status>(basis[rows_[i].key]));
-}
-
-void Relaxation::keepBasis(std::vector<unsigned char>& basis) const {
-  basis.assign(keys_ + form_.relations.size() * SLOTS, ClpSimplex::basic);
-  for (int j = 0; j < form_.variables(); ++j) basis[j] = simplex_.getColumnStatus(j);
-  for (size_t i = 0; i < rows_.size(); ++i)
-    if (rows_[i].key >= 0) basis[rows_[i].key] = simplex_.getRowStatus(static_cast<int>(i));
-}
-
 // What no solution in the box can stay below: any prices give a bound, good ones a good bound.
 double Relaxation::prove(const Box& box, const std::vector<LinearTerm>& costs,
                          const std::vector<double>& prices, double factor,
@@ -228,23 +211,6 @@ double Relaxation::prove(const Box& box, const std::vector<LinearTerm>& costs,
   return bound - ROUNDING * size;
 }
 
-// A variable can only move away from its best end as far as the bound leaves room below the limit.
-bool Relaxation::narrow(Box& box, double bound, double limit, const std::vector<double>& slopes) const {
-  if (!std::isfinite(bound) || !std::isfinite(limit)) return true;
-  const double room = limit - bound;
-  if (room < 0) return false;
-  for (int j = 0; j < form_.variables(); ++j) {
-    if (std::abs(slopes[j]) < 1e-9 * std::max(1.0, std::abs(costs_[j]))) continue;
-    const double reach = room / std::abs(slopes[j]) * (1 + 1e-9) + 1e-12 * std::abs(box[j].low);
-    if (!(reach < box[j].high - box[j].low)) continue;
-    if (slopes[j] > 0)
-      box[j].high = form_.whole[j] ? std::floor(box[j].low + reach + WHOLENESS) : box[j].low + reach;
-    else
-      box[j].low = form_.whole[j] ? std::ceil(box[j].high - reach - WHOLENESS) : box[j].high - reach;
-  }
-  return true;
-}
-
 void Relaxation::weigh(const std::vector<double>& prices) {
   weights_.assign(form_.relations.size(), 0);
   for (size_t i = fixedRows_; i < rows_.size(); ++i)
@@ -261,19 +227,17 @@ bool Relaxation::provesNothingLeft(const Box& box) {
   return false;
 }
 
-Relaxation::Result Relaxation::solve(Box& box, double cutoff, const std::vector<double>& near, int rounds,
-                                     std::vector<unsigned char>& basis) {
+Relaxation::Result Relaxation::solve(const Box& box, double cutoff, int rounds) {
   rows_.resize(fixedRows_);
   columns_.resize(fixedTerms_);
   values_.resize(fixedTerms_);
   cuts_.clear();
   for (size_t i = 0; i < form_.relations.size(); ++i) {
     cuts_.clear();
-    addEnvelope(form_, form_.relations[i], box, near, cuts_);
+    addEnvelope(form_, form_.relations[i], box, cuts_);
     for (const Cut& cut : cuts_) addCut(cut, static_cast<int>(i));
   }
   load(box);
-  useBasis(basis);
 
   Result result;
   for (int round = 0;; ++round) {
@@ -291,17 +255,12 @@ Relaxation::Result Relaxation::solve(Box& box, double cutoff, const std::vector<
     if (bound >= result.bound) {
       result.bound = bound;
       weigh(prices);
-      keepBasis(basis);
     }
     if (bound > cutoff) {
       result.possible = false;
       return result;
     }
-    if (!narrow(box, bound, cutoff, slopes_)) {
-      result.possible = false;
-      return result;
-    }
-    if (round >= rounds || stopped_) break;
+    if (round >= rounds || stopped_ || !taken(ShortWay::RelaxedTangents)) break;
     if (round > 0 && std::isfinite(before) &&
         result.bound - before < 1e-3 * std::max(1e-3 * std::abs(before), std::min(cutoff - before, 1e30)))
       break;
@@ -312,8 +271,8 @@ Relaxation::Result Relaxation::solve(Box& box, double cutoff, const std::vector<
       for (const Cut& cut : cuts_) addCut(cut, static_cast<int>(i));
     }
     moments_.clear();
-    momentCuts_.add(box, result.point, moments_);
-    for (const BoundedRow& row : moments_) addRow(row.terms, row.low, row.high, -1);
+    if (taken(ShortWay::MomentCuts)) momentCuts_.add(box, result.point, moments_);
+    for (const BoundedRow& row : moments_) addRow(row.terms, row.low, row.high);
     if (rows_.size() == first) break;
     append(first);
   }
@@ -324,7 +283,7 @@ bool Relaxation::probe(Box& box, double cutoff, const std::vector<int>& variable
   // Only what is better than the cutoff counts.
   const size_t rows = rows_.size();
   if (std::isfinite(cutoff) && !form_.objective.empty()) {
-    addRow(form_.objective, -UNLIMITED, cutoff - form_.constant, -1);
+    addRow(form_.objective, -UNLIMITED, cutoff - form_.constant);
     append(rows);
   }
   bool possible = true;

@@ -21,10 +21,7 @@ class Relaxation {
     std::vector<double> point;  // the linear solver's, empty when it has none
   };
 
-  // Also narrows the box by what the prices say. `near` is where the envelopes touch, `basis` where the
-  // solver starts and what it ends with.
-  Result solve(Box& box, double cutoff, const std::vector<double>& near, int rounds,
-               std::vector<unsigned char>& basis);
+  Result solve(const Box& box, double cutoff, int rounds);
 
   // Optimality-based bound tightening: narrows single variables by making them as small and as large as the
   // relaxation of the last `solve` allows. False when nothing is left.
@@ -38,12 +35,11 @@ class Relaxation {
   struct Row {
     int first;  // in columns_ and values_
     double low, high;
-    int key;  // its place in a kept basis, -1 = none
-    int relation;
+    int relation = -1;
     double scale = 1;  // the solver has the row divided by this
   };
 
-  void addRow(const std::vector<LinearTerm>& terms, double low, double high, int key);
+  void addRow(const std::vector<LinearTerm>& terms, double low, double high);
   void addCut(const Cut& cut, int relation);
   void setScale(const Box& box);
   Interval scaled(int variable, const Interval& values) const;
@@ -52,11 +48,8 @@ class Relaxation {
   std::vector<double> point() const;
   void load(const Box& box);
   void append(size_t firstRow);
-  void useBasis(const std::vector<unsigned char>& basis);
-  void keepBasis(std::vector<unsigned char>& basis) const;
   double prove(const Box& box, const std::vector<LinearTerm>& costs, const std::vector<double>& prices,
                double factor, std::vector<double>& slopes) const;
-  bool narrow(Box& box, double bound, double limit, const std::vector<double>& slopes) const;
   void weigh(const std::vector<double>& prices);
   bool provesNothingLeft(const Box& box);
 
@@ -65,7 +58,6 @@ class Relaxation {
   const MomentCuts momentCuts_;
   ClpSimplex simplex_;
   size_t fixedRows_ = 0, fixedTerms_ = 0;
-  int keys_ = 0;
   std::vector<Row> rows_;
   std::vector<int> columns_;
   std::vector<double> values_;

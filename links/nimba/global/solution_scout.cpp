@@ -6,6 +6,7 @@
 #include "links/nimba/nonlinear/further_starts.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -25,6 +26,7 @@ SolutionScout::SolutionScout(const NBmodel& model, const ModelData& data, BestSo
   model_.mipCallback = nullptr;
   model_.log = nullptr;
   if (isDiscrete(data)) started_ = STARTS;  // decisions taken at random rarely fit together
+  if (!taken(ShortWay::SolutionScout)) return;
   try {
     thread_ = std::thread([this] { run(); });
   } catch (const std::system_error&) {  // the search does without

@@ -19,6 +19,7 @@
 #include "links/nimba/rows/function_bounds.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/plain_numbers.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -38,7 +39,6 @@ struct Node {
   double bound = -UNLIMITED;
   int depth = 0;
   std::vector<double> point;  // the relaxation's solution above
-  std::vector<unsigned char> basis;
 };
 
 // What one thread needs for itself.
@@ -137,8 +137,7 @@ void SpaceSearch::push(Node node) {
 
 // Worst bounds first leave ever more parts open; in the depth there are only few.
 void SpaceSearch::watchMemory(const Node& node) {
-  const size_t used =
-      open_.size() * (node.box.size() * (sizeof(Interval) + sizeof(double)) + node.basis.size());
+  const size_t used = open_.size() * node.box.size() * (sizeof(Interval) + sizeof(double));
   const bool deep = alwaysDeep_ || used > (depthFirst_ ? MOST_MEMORY / 2 : MOST_MEMORY);
   if (deep == depthFirst_) return;
   depthFirst_ = deep;
@@ -207,16 +206,16 @@ bool SpaceSearch::probe(Worker& worker, Node& node) {
 void SpaceSearch::look(Worker& worker, Node& node) {
   const bool top = node.depth == 0;
   // Spares parts, but costs many linear programs: it gets its share of the work.
-  bool probing = top || probingWork_ <= PROBING_SHARE * work_;
+  bool probing = taken(ShortWay::Probing) && (top || probingWork_ <= PROBING_SHARE * work_);
   Relaxation::Result relaxed;
   if (!narrowByGrowth(form_, cutoff(), node.box)) return;
-  for (int repeat = 0; repeat < (top ? 10 : REPEATS); ++repeat) {
+  for (int repeat = 0; repeat < (!taken(ShortWay::RepeatedTightening) ? 1 : top ? 10 : REPEATS); ++repeat) {
     if (!worker.tightener.tighten(node.box, cutoff(), top ? TOP_PASSES : PASSES)) return;
     node.bound = std::max(node.bound, worker.tightener.objectiveBound(node.box));
     worker.bound = node.bound;
     if (node.bound >= cutoff()) return;
     const Box before = node.box;
-    relaxed = worker.relaxation.solve(node.box, cutoff(), node.point, top ? TOP_ROUNDS : ROUNDS, node.basis);
+    relaxed = worker.relaxation.solve(node.box, cutoff(), top ? TOP_ROUNDS : ROUNDS);
     if (!relaxed.possible) return;
     node.bound = std::max(node.bound, relaxed.bound);
     if (!relaxed.point.empty()) {
@@ -226,7 +225,7 @@ void SpaceSearch::look(Worker& worker, Node& node) {
     }
     if (node.bound >= cutoff()) return;
     if (probing && !probe(worker, node)) return;
-    probing = top;
+    probing = probing && top;
     bool notable = false;
     for (int j = 0; j < form_.variables() && !notable; ++j)
       notable = node.box[j].high - node.box[j].low < NOTABLE * (before[j].high - before[j].low);

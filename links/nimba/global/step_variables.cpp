@@ -6,6 +6,7 @@
 
 #include "links/nimba/global/box_tightening.h"
 #include "links/nimba/rows/row_code.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -88,6 +89,7 @@ int StepVariables::variableOf(const LinearForm& given) {
 }
 
 LinearForm StepVariables::joined(const LinearForm& form) {
+  if (!taken(ShortWay::JoinedCurves)) return form;
   std::map<int, std::vector<LinearTerm>> groups;  // by variable
   for (const LinearTerm& term : form.terms)
     if (const auto found = bends_.find(term.column); found != bends_.end())

@@ -275,8 +275,9 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     // Else it widens all limits, by more than large ones may be missed by.
     options->SetNumericValue("bound_relax_factor", 0);
     options->SetNumericValue("compl_inf_tol", 1e-8);
-    if (descent == Descent::Adaptive) options->SetStringValue("mu_strategy", "adaptive");
-    if (descent == Descent::Last) {
+    if (descent == Descent::Adaptive) {
+      options->SetStringValue("mu_strategy", "adaptive");
+    } else {
       options->SetNumericValue("mu_init", 1e-11);
       options->SetNumericValue("bound_mult_init_val", 1e-9);
       for (const char* push : {"bound_push", "bound_frac", "slack_bound_push", "slack_bound_frac"})

@@ -23,9 +23,8 @@ struct RunResult {
   bool endless = false;  // the objective gets better for ever
 };
 
-// How the barrier is lowered. Adaptive needs fewer steps, Steady finds some solutions that it misses; Last
-// begins where the other two end.
-enum class Descent { Adaptive, Steady, Last };
+// How the barrier is lowered. Last begins where the other one ends.
+enum class Descent { Adaptive, Last };
 
 // One run of the interior point method from one start point. `data` has the bounds, row types and right-hand
 // sides, `evaluation` computes the rest.

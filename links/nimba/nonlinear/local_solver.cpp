@@ -181,7 +181,6 @@ class LocalSearch {
     limitOfAll_ = objectiveLimit(model_, region_);
     if (convex_) starts = 1;
     tryStarts(starts);
-    if (best_.status == NB_STATUS_FEASIBLE && best_.bestStart > 0 && effort_ == Effort::Full) finishBest();
     if (hasPoint(best_.status) && best_.status != NB_STATUS_UNBOUNDED && isFarOut(best_) &&
         isInfinite(limitOfAll_) &&
         (fallsOutwards(model_, held_, best_.primal) || hasEndlessDescent(model_, held_, watch_) ||
@@ -222,16 +221,6 @@ class LocalSearch {
       }
       if (!keep(solutionFrom(startOf(attempt, starts, further), attempt), attempt, starts)) return;
     }
-  }
-
-  // A further start that came farthest may have lost its patience on the way.
-  void finishBest() {
-    most_ = MOST_ITERATIONS;
-    if (shallStop()) return;
-    Solution finished = searchFrom(held_, best_.primal, Descent::Adaptive);
-    finished.bestStart = best_.bestStart;
-    if (finished.status == NB_STATUS_LOCAL_OPTIMAL && !isBetter(data_, best_, finished))
-      best_ = std::move(finished);
   }
 
   // The solver can't run on several threads. False when no further start is worth a try.
@@ -305,15 +294,11 @@ class LocalSearch {
   Solution solutionFrom(std::vector<double> start, int attempt) {
     ++tried_;
     findDefinedPoint(region_, evaluation_, start);
-    Solution found = searchFrom(held_, start, Descent::Adaptive);
+    Solution found = searchFrom(held_, start);
     if ((ranAway_ || found.status == NB_STATUS_FEASIBLE) && !isBounded_ && !shallStop())
       if (Solution near = searchWithinReach(start); isBetter(data_, near, found)) found = std::move(near);
-    if (attempt == 0) {
-      if (!hasPoint(found.status) && found.status != NB_STATUS_INFEASIBLE && !shallStop())
-        if (Solution steady = searchFrom(held_, start, Descent::Steady); hasPoint(steady.status))
-          found = std::move(steady);
+    if (attempt == 0)
       most_ = std::clamp(FURTHER_PATIENCE * iterations_, LEAST_FURTHER_ITERATIONS, MOST_FURTHER_ITERATIONS);
-    }
     if (found.status == NB_STATUS_UNBOUNDED && !growsNearby(found, start))
       found.status = NB_STATUS_LOCAL_INFEASIBLE;
     return found;
@@ -327,7 +312,7 @@ class LocalSearch {
     double before = NB_INFINITY;
     for (const double reach : {1e-3 * REACH, 0.1 * REACH, 10 * REACH}) {
       if (shallStop()) return false;
-      Solution near = searchFrom(withinReach(held_, reach), start, Descent::Adaptive);
+      Solution near = searchFrom(withinReach(held_, reach), start);
       if (!hasPoint(near.status) || near.infeasibility > missed) continue;
       const double objective = data_.sense * near.objective;
       if (objective < before && before < NB_INFINITY) return true;
@@ -339,11 +324,11 @@ class LocalSearch {
 
   // What goes on growing between wider and wider limits has no end.
   Solution searchWithinReach(const std::vector<double>& start) {
-    Solution near = searchFrom(withinReach(held_, REACH), start, Descent::Adaptive);
+    Solution near = searchFrom(withinReach(held_, REACH), start);
     if (!hasPoint(near.status) || near.status == NB_STATUS_UNBOUNDED) return near;
     near.status = NB_STATUS_FEASIBLE;
     if (data_.sense * near.objective < 0 && iterationsLeft() > 0 && hasOpenEnd(model_, data_)) {
-      const Solution far = searchFrom(withinReach(held_, 100 * REACH), near.primal, Descent::Adaptive);
+      const Solution far = searchFrom(withinReach(held_, 100 * REACH), near.primal);
       if (hasPoint(far.status) && data_.sense * far.objective <= data_.sense * 10 * near.objective)
         near.status = NB_STATUS_UNBOUNDED;
     }
@@ -351,9 +336,9 @@ class LocalSearch {
   }
 
   // The point at which the solver ended, with what is known of it.
-  Solution searchFrom(const ModelData& bounds, const std::vector<double>& start, Descent descent) {
+  Solution searchFrom(const ModelData& bounds, const std::vector<double>& start) {
     const RunResult run = searchLibrary().runInterior(model_, bounds, evaluation_, watch_, start,
-                                                      iterationsLeft(), tolerance_, descent);
+                                                      iterationsLeft(), tolerance_, Descent::Adaptive);
     iterations_ += run.iterations;
     Solution found;
     found.solved = true;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "links/nimba/rows/careful_sum.h"
+#include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
@@ -46,6 +47,7 @@ ProblemEvaluation::ProblemEvaluation(NBmodel& model, const ModelData& data)
     }
   for (const QuadraticTerm& term : data.quadratic)
     if (term.row >= 0) linearRows_[term.row] = false;
+  hasHessian_ &= taken(ShortWay::SecondDerivatives);
   place();
 }
 
