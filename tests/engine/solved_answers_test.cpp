@@ -42,6 +42,9 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
       {"MAX = @SIGN(Y - 10); Y <= 10;", "0.000"},
       {"MIN = @IF(X + Y #GE# 10, 1, 0); X >= 10; X <= 10; Y <= 10;", "1.000"},
       {"MIN = 2*X - Y + 50*@IF(X #LT# 5, 1, 0); X + Y <= 10; X <= 10; Y <= 20;", "5.000"},
+      // whole numbers in fractions
+      {"MIN = 7*X + 15*Y + 3*@FLOOR((2*X + 30)/3); 2*X + Y >= 18; X <= 15; Y <= 999; @GIN(X);", "111.000"},
+      {"MAX = N + K - 20*@IF(0.1*N + 0.2*K #GT# 3, 1, 0); N + K <= 45; K <= 10; @GIN(N); @GIN(K);", "30.000"},
       // only values beside the place come close to the best one
       {"MAX = @MOD(X + Y, 5); X - Y >= 2; X <= 10; Y <= 10;", "5.000"},
       // beside curves

@@ -67,11 +67,19 @@ void BendRows::hold(const LinearExpression& line, char type) {
   if (!line.terms.empty()) rows.push_back({wordsOf(line), type, source});
 }
 
-bool BendRows::isWhole(const LinearExpression& line) const {
-  return karst::isWhole(line.constant) &&
-         std::all_of(line.terms.begin(), line.terms.end(), [&](const LinearTerm& term) {
-           return data_.columnType[term.column] != 'C' && karst::isWhole(term.coefficient);
-         });
+double BendRows::wholeFactor(const LinearExpression& line, double unit) const {
+  constexpr int most = 1000;
+  if (hasFractions(line)) return 0;
+  for (int factor = 1; factor <= most; ++factor) {
+    const auto isWhole = [&](double value) {
+      return std::abs(factor * value - std::round(factor * value)) <= 1e-12 * std::max(1.0, std::abs(value));
+    };
+    if (isWhole(line.constant) && isWhole(unit) &&
+        std::all_of(line.terms.begin(), line.terms.end(),
+                    [&](const LinearTerm& term) { return isWhole(term.coefficient); }))
+      return factor;
+  }
+  return 0;
 }
 
 bool BendRows::hasFractions(const LinearExpression& line) const {
@@ -82,12 +90,13 @@ bool BendRows::hasFractions(const LinearExpression& line) const {
 int BendRows::addSide(const LinearExpression& given, bool zeroIsOver, Harm harm, bool staysInside) {
   if (const std::optional<bool> known = sideOf(given, zeroIsOver)) return addColumn('B', *known, *known);
   const int isOver = addSwitch();
-  const bool whole = isWhole(given);
+  const double factor = wholeFactor(given, 0);
+  const bool whole = factor > 0;
   hasSteps |= !whole;
   // Readers compare what stands on both sides of the edge.
   double largest = 0;
   for (const LinearTerm& term : given.terms) largest = std::max(largest, std::abs(term.coefficient));
-  const LinearExpression line = whole ? given : sum({}, 1 / largest, given);
+  const LinearExpression line = whole ? inWholeNumbers(given, factor) : sum({}, 1 / largest, given);
   const auto [low, high] = style_.withRoom(limitsOf(line));
   const double gap = style_.gap * (hasFractions(line) ? std::max(1.0, std::abs(line.constant)) : 1);
   // How far the line stays away from 0 on the side that 0 belongs to, and on the other one.
@@ -119,11 +128,17 @@ LinearExpression BendRows::multipleBelow(const LinearExpression& line, double un
   const auto [low, high] = limitsOf(line);
   const auto count = [&](double limit) { return isInfinite(limit) ? limit : std::floor(limit / unit); };
   const LinearExpression multiple{{{addColumn('I', count(low), count(high)), unit}}};
-  const bool whole = isWhole(line) && karst::isWhole(unit);
-  hasSteps |= !whole;
-  const LinearExpression rest = sum(line, -1, multiple);
+  const double factor = wholeFactor(line, unit);
+  LinearExpression rest = sum(line, -1, multiple);
+  if (factor > 0) {
+    rest = inWholeNumbers(std::move(rest), factor);
+    hold(rest, 'G');
+    hold(sum(rest, 1, {{}, 1 - std::round(factor * unit)}), 'L');
+    return multiple;
+  }
+  hasSteps = true;
   hold(sum(rest, 1, {{}, style_.room}), 'G');
-  LinearExpression beyond = sum(rest, 1, {{}, (whole ? 1 : style_.gap) - unit - style_.room});
+  LinearExpression beyond = sum(rest, 1, {{}, style_.gap - unit - style_.room});
   if (const double below = std::max(0.0, -reachOf(line).low); hasFractions(line) && !isInfinite(below))
     beyond = sum(sum(beyond, style_.gap, line), 1, {{}, 2 * style_.gap * below});
   hold(beyond, 'L');

@@ -65,7 +65,8 @@ class BendRows {
   LinearExpression timesSwitch(const LinearExpression& line, const LinearExpression& isOn);
 
  private:
-  bool isWhole(const LinearExpression& line) const;
+  // With this factor, a line of whole columns has whole numbers only, and so has the unit; 0 where none does.
+  double wholeFactor(const LinearExpression& line, double unit) const;
   bool hasFractions(const LinearExpression& line) const;
 
   ModelData& data_;

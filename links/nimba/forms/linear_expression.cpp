@@ -19,6 +19,12 @@ LinearExpression sum(const LinearExpression& a, double factor, const LinearExpre
   return result;
 }
 
+LinearExpression inWholeNumbers(LinearExpression line, double factor) {
+  line.constant = std::round(factor * line.constant);
+  for (LinearTerm& term : line.terms) term.coefficient = std::round(factor * term.coefficient);
+  return line;
+}
+
 LinearExpression opposite(const LinearExpression& a) {
   return sum({{}, 1}, -1, a);
 }

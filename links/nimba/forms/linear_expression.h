@@ -13,6 +13,9 @@ struct LinearExpression {
 // a + factor * b, without terms that only rounding errors leave over.
 LinearExpression sum(const LinearExpression& a, double factor, const LinearExpression& b);
 
+// The line times a factor with which all its numbers are whole.
+LinearExpression inWholeNumbers(LinearExpression line, double factor);
+
 // 1 - a, for a switch.
 LinearExpression opposite(const LinearExpression& a);
 
