@@ -137,7 +137,7 @@ void listOptions(std::ostream& page) {
       const std::string_view own = optionText(name);
       page << "| `" << name << "` | " << label << " | " << value << " | " << least << " | "
            << (most == "NONE" ? "" : most) << " | " << (own.empty() ? withChoices(text, field) : own)
-           << (effect.starts_with("Kept") ? " (no effect yet)" : "") << " |\n";
+           << (effect == "Kept" ? " (no effect yet)" : "") << " |\n";
     };
     listed[option] = true;
 #define INTEGER_OPTION(number, name, value, least, most, effect, text) \

@@ -137,7 +137,7 @@ void listOptions(KSTTYPE& ks, int unit, const OptionValues& values) {
                                   ? integerField(integer, VALUE_WIDTH)
                                   : exponentText(number, values.reals[number - 1]);
     std::string text(number == opt::HURDLE && unset ? "IP hurdle value" : o.text);
-    if (o.effect == OptionEffect::Kept || o.effect == OptionEffect::KeptInModel) text += " - no effect yet";
+    if (o.effect == OptionEffect::Kept) text += " - no effect yet";
     std::string name(o.name);
     name.resize(6, ' ');
     writeLineTo(ks, unit,

@@ -240,7 +240,8 @@ void Compilation::warnOfMissingMembers() {
     }
     const bool found = tuple.back() != 0 && (member.set == 0 || findTuple(ks_, member.set, tuple) != 0);
     if (found) continue;
-    setObjectText(ks_, member.names[tuple.size() - 1]);
+    setObjectText(ks_,
+                  tuple.back() == 0 ? member.names[tuple.size() - 1] : textOfTuple(ks_, member.set, tuple));
     const Restore line(ks_.message.executingLine, member.modelLine);
     showWarning(ks_, member.isIndex ? Warning::IndexAsMember : Warning::NoSuchMember);
   }

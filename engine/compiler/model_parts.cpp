@@ -83,6 +83,7 @@ Outcome Parser::posdAttribute() {
 
 // The determinant of a square matrix inside an expression.
 Outcome Parser::determinantOf() {
+  if (!unit.execute && ks.compiler.outputCalls == 0) return NotInModel;
   int attribute;
   if (findSymbol(ks, in.name, attribute) != Symbol::Attribute) return BadDeterminant;
   const int owner = at(ks, ks.sets.attributeOwner, attribute);

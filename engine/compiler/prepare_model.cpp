@@ -15,7 +15,7 @@ namespace {
 
 // The value of an option on which the prepared model depends; 0 for the others.
 double shapingValue(KSTTYPE& ks, const Option& o) {
-  if (o.effect != OptionEffect::Model && o.effect != OptionEffect::KeptInModel) return 0;
+  if (o.effect != OptionEffect::Model) return 0;
   const auto number = static_cast<opt::Opt>(o.number);
   return o.kind == OptionKind::Integer ? integerOption(ks, number) : realOption(ks, number);
 }

@@ -115,6 +115,7 @@ Outcome Parser::addTupleName(int ofSet, std::string_view name) {
   tuple.push_back(entry - first + 1);
   if (place + 1 < dimensionOf(ks, ofSet)) return GO_ON;
   const int status = addTuple(ks, ofSet, tuple);
+  if (status == MEMBER_NOT_IN_PARENTS) setObjectText(ks, textOfTuple(ks, ofSet, tuple));
   tuple.clear();
   constexpr Outcome outcomes[] = {GO_ON, OutOfMemory, DuplicateMember, SetNotBuilt, MemberNotInParent};
   return fail(outcomes[status >= 0 && status <= 4 ? status : 0], ofSet);

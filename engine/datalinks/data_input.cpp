@@ -42,15 +42,20 @@ int defineMembers(KSTTYPE& ks, int set, std::span<const Name> names) {
     return SET_DEFINED;
   }
   const std::size_t dimension = dimensionOf(ks, set);
+  const auto unknown = [&](std::size_t first, std::string_view name) {
+    std::string text(name);
+    text.append(name.empty() ? "" : ", in ").append("member " + std::to_string(first / dimension + 1) + ":");
+    for (const Name& part : names.subspan(first, dimension)) text.append(" ").append(trimmed(part));
+    setObjectText(ks, text);
+    return SET_UNKNOWN_MEMBER;
+  };
   std::array<int, MAX_DIMENSION> tuple;
   for (std::size_t first = 0; first < names.size(); first += dimension) {
     for (std::size_t i = 0; i < dimension; ++i) {
       int parent = at(ks, s.positionSets, at(ks, s.firstIndexSet, set) + static_cast<int>(i));
       const std::string_view name = trimmed(names[first + i]);
       tuple[i] = findPrimitiveMember(ks, name, parent);
-      if (tuple[i] != 0) continue;
-      setObjectText(ks, name);
-      return SET_UNKNOWN_MEMBER;
+      if (tuple[i] == 0) return unknown(first, name);
     }
     switch (addTuple(ks, set, std::span(tuple).first(dimension))) {
       case MEMBER_ADDED:
@@ -63,7 +68,7 @@ int defineMembers(KSTTYPE& ks, int set, std::span<const Name> names) {
         ks.message.number1 = ks.message.number2;
         return SET_NOT_BUILT;
       default:
-        return SET_UNKNOWN_MEMBER;
+        return unknown(first, "");
     }
   }
   return SET_DEFINED;

@@ -109,7 +109,8 @@ void Interpreter::insertMember(int set) {
     case MEMBER_PARENT_NOT_BUILT:
       end(SetNotBuilt);
     case MEMBER_NOT_IN_PARENTS:
-      end(MemberNotInParent);
+      end(MemberNotInParent,
+          {{}, {}, textOfTuple(ks_, set, {tuple.data(), static_cast<std::size_t>(dimension)}), {}});
     default:
       end(BadNewMember, about);
   }

@@ -152,7 +152,7 @@ void Interpreter::textLength() {
   if (e.kind == Kind::Undetermined) return;
   need(e);
   if (e.kind != Kind::Text && !isNumber(e)) end(BadTextArithmetic);
-  const std::size_t length = e.kind == Kind::Text ? takeText(e).size() : numberText(e.value).size();
+  const std::size_t length = countLetters(e.kind == Kind::Text ? takeText(e) : numberText(e.value));
   e = {double(length), -1, Kind::Number, true};
 }
 

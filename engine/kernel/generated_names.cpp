@@ -79,20 +79,22 @@ std::string nameOfMember(KSTTYPE& ks, int set, int member) {
   return name;
 }
 
-std::string textOfMember(KSTTYPE& ks, int set, int member) {
-  if (set < 1 || set > ks.sets.setNames.names.count) return {};
-  const auto nameOf = [&](int primitive, int place) {
-    return nameAt(ks, ks.sets.primitiveMembers, at(ks, ks.sets.firstMemberName, primitive) + place - 1);
-  };
-  if (isPrimitive(ks, set)) return std::string(nameOf(set, member));
-
-  std::array<int, MAX_DIMENSION> tuple;
-  const int dimension = tupleOfMember(ks, set, member, tuple);
+std::string textOfTuple(KSTTYPE& ks, int set, std::span<const int> tuple) {
   const int first = at(ks, ks.sets.firstIndexSet, set);
   std::string text;
-  for (int i = 0; i < dimension; ++i)
-    text.append(i > 0 ? "," : "").append(nameOf(at(ks, ks.sets.positionSets, first + i), tuple[i]));
-  return dimension > 1 ? "(" + text + ")" : text;
+  for (int i = 0; i < std::ssize(tuple); ++i) {
+    const int names = at(ks, ks.sets.firstMemberName, at(ks, ks.sets.positionSets, first + i));
+    text.append(i > 0 ? "," : "").append(nameAt(ks, ks.sets.primitiveMembers, names + tuple[i] - 1));
+  }
+  return tuple.size() > 1 ? "(" + text + ")" : text;
+}
+
+std::string textOfMember(KSTTYPE& ks, int set, int member) {
+  if (set < 1 || set > ks.sets.setNames.names.count) return {};
+  if (isPrimitive(ks, set)) return nameOfMember(ks, set, member);
+  std::array<int, MAX_DIMENSION> tuple;
+  const int dimension = tupleOfMember(ks, set, member, tuple);
+  return textOfTuple(ks, set, std::span(tuple).first(dimension));
 }
 
 std::string nameOfRow(KSTTYPE& ks, int row) {

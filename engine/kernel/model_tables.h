@@ -43,6 +43,7 @@ std::string nameOfVariable(KSTTYPE& ks, int slot);           ///< name of a vari
 std::string nameOfRow(KSTTYPE& ks, int row);                 ///< name of a generated row, or its number
 std::string nameOfMember(KSTTYPE& ks, int set, int member);  ///< A, or ( A, B) for a derived set
 std::string textOfMember(KSTTYPE& ks, int set, int member);  ///< the same as model text has it: (A,B)
+std::string textOfTuple(KSTTYPE& ks, int set, std::span<const int> tuple);
 /// Prefix and number in `width`, zeros between.
 std::string numberedName(std::string_view prefix, int width, int n);
 

@@ -10,6 +10,10 @@
 namespace karst {
 namespace {
 
+bool beginsLetter(char c) {
+  return (c & 0xC0) != 0x80;
+}
+
 std::string rightJustified(const std::string& text, int width) {
   const auto room = static_cast<std::size_t>(std::max(width, 0));
   return text.size() >= room ? text : std::string(room - text.size(), ' ') + text;
@@ -95,9 +99,9 @@ std::optional<Template> readTemplate(std::string_view format, bool number) {
 }
 
 std::string padded(const Template& t, const std::string& text) {
-  const int width = std::atoi(t.width.c_str());
-  if (t.flag != '-') return rightJustified(text, width);
-  return text + std::string(std::max(width - static_cast<int>(text.size()), 0), ' ');
+  const int room = std::atoi(t.width.c_str()) - static_cast<int>(countLetters(text));
+  const std::string blanks(std::max(room, 0), ' ');
+  return t.flag == '-' ? text + blanks : blanks + text;
 }
 
 /// The converted number before padding, its exponent widened to three digits.
@@ -129,6 +133,10 @@ std::string converted(const Template& t, double value) {
 }
 
 }  // namespace
+
+std::size_t countLetters(std::string_view text) {
+  return std::ranges::count_if(text, beginsLetter);
+}
 
 std::string integerField(std::int64_t value, int width) {
   return fit(std::to_string(value), width);
@@ -217,7 +225,10 @@ std::string formatNumber(std::string_view format, double value) {
 std::string formatText(std::string_view format, std::string_view text) {
   const auto t = readTemplate(format, false);
   if (!t) return {};
-  return padded(*t, std::string(t->precision < 0 ? text : text.substr(0, t->precision)));
+  std::size_t end = 0;
+  for (int letters = 0; end < text.size(); ++end)
+    if (beginsLetter(text[end]) && letters++ == t->precision) break;
+  return padded(*t, std::string(text.substr(0, end)));
 }
 
 std::string versionText(std::string_view text, std::initializer_list<int> numbers, std::string_view label) {

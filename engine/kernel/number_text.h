@@ -52,6 +52,8 @@ bool isNumberFormat(std::string_view format, bool number);
 /// A number by such a template; empty when isNumberFormat refuses it.
 std::string formatNumber(std::string_view format, double value);
 
+std::size_t countLetters(std::string_view text);  ///< of which some take several bytes
+
 /// A text by such a template; empty when isNumberFormat refuses it.
 std::string formatText(std::string_view format, std::string_view text);
 

@@ -27,7 +27,7 @@ inline constexpr int OPTION_COUNT = opt::behindLast - 1;
 enum class OptionKind : int { Special = 0, Integer = 1, Real = 2 };
 
 /// Whether an option changes anything, or is only kept and shown.
-enum class OptionEffect : char { Kept, KeptInModel, Works, Model };
+enum class OptionEffect : char { Kept, Works, Model };
 
 /// One option. A special option uses both columns: the flag or code is an integer, the value a real.
 /// A maximum of -1 means none.

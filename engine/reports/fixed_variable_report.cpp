@@ -23,6 +23,8 @@ void writeFixedVariables(KSTTYPE& ks) {
   writeBlank(ks);
   writeLine(ks, " " + nameField("Variable", nameWidth) + nameField("Key Row", nameWidth) +
                     nameField("Value", precision + 9));
+  int& width = integerOption(ks, opt::LINLEN);
+  const Restore whole(width, std::max(width, 2 * nameWidth + precision + 14));
   writeStoppable(ks, [&](ReportProgress& progress) {
     for (int step = 1; step <= ks.vars.fixedCount; ++step) {
       const int slot = at(ks, ks.vars.slotAtPosition, step), row = at(ks, ks.rows.rowAtPosition, step);

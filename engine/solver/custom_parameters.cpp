@@ -35,7 +35,8 @@ std::string_view wordAtCursor(const KSTTYPE& ks) {
   return rest.substr(0, rest.find(' '));
 }
 
-/// Asks until an answer is good; false when none comes.
+/// Asks until an answer is good; false when none comes. The line is empty then, unless its answer was
+/// refused.
 template <class Accept>
 bool ask(KSTTYPE& ks, std::string_view prompt, int refusal, Accept accept) {
   for (;; ks.line.length = 0) {
@@ -43,6 +44,7 @@ bool ask(KSTTYPE& ks, std::string_view prompt, int refusal, Accept accept) {
     if (ks.line.length < 1) return false;
     if (accept()) return true;
     showMessage(ks, refusal);
+    if (!canAskAgain(ks)) return false;
   }
 }
 
@@ -136,6 +138,7 @@ void apiSetCommand(KSTTYPE& ks) {
     return writeBlankLines(ks, window, 1);
   }
   if (!named) {
+    if (ks.line.length > 0) return;
     listLibraryParameters(ks, window);
     return writeBlankLines(ks, window, 1);
   }

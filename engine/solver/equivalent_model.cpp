@@ -11,19 +11,12 @@
 namespace karst {
 namespace {
 
-void writeImportedTitle(ModelLines& lines, std::string title, int width) {
+/// A title stands on one line, whatever its length.
+void writeTitle(ModelLines& lines, std::string title) {
   if (title.find_first_not_of(' ') == std::string::npos) return;
-  constexpr std::string_view notInTitles = "(),;!";
-  std::ranges::replace_if(
-      title, [&](char c) { return notInTitles.find(c) != notInTitles.npos; }, ' ');
-  // A word may be longer than a line.
-  const std::size_t longest = width - 12;
-  std::size_t word = 0;
-  for (std::size_t i = 0; i < title.size(); ++i) {
-    word = title[i] == ' ' ? 0 : word + 1;
-    if (word > longest) title.erase(i--, 1);
-  }
-  lines.putWords("TITLE " + title + ";");
+  if (title.find('\'') != title.npos)
+    std::ranges::replace(title, '"', '\'');  // one of them is left to quote it
+  lines.put(" TITLE " + titleInModelText(title) + ";");
 }
 
 void write(KSTTYPE& ks, ModelLines& lines, const std::optional<std::string>& title) {
@@ -36,10 +29,11 @@ void write(KSTTYPE& ks, ModelLines& lines, const std::optional<std::string>& tit
 
   lines.put(" MODEL:");
   lines.endLine();
-  if (!title)
-    writeImportedTitle(lines, names.title, integerOption(ks, opt::LINLEN));
-  else if (!title->empty())
-    lines.put(" TITLE " + titleInModelText(*title) + ";");
+  std::string imported = names.title;
+  constexpr std::string_view notInTitles = "(),;!";
+  std::ranges::replace_if(
+      imported, [&](char c) { return notInTitles.find(c) != notInTitles.npos; }, ' ');
+  writeTitle(lines, title.value_or(imported));
   lines.endLine();
   if ((title && ks.rows.objectiveRow != 0) || rows.hasObjective()) rows.write(lines, -1, names.objective);
   moveProgressBox(6);

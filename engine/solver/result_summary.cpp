@@ -26,7 +26,10 @@ class Summary {
   void value(std::string_view label, double number) {
     const auto field =
         reportField(number, 28, integerOption(ks_, opt::PRECIS), realOption(ks_, opt::CUTOFF), true);
-    line(" " + std::string(label) + field.value_or(""));
+    const std::string text = " " + std::string(label) + field.value_or("");
+    int& width = integerOption(ks_, opt::LINLEN);
+    const Restore whole(width, std::max(width, static_cast<int>(text.size())));
+    line(text);
   }
   void count(std::string_view label, int number, int width) {
     line(std::string(label) + integerField(number, width));

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <memory>
@@ -40,6 +41,7 @@ struct Console {
   std::string typed;  // what is left of a line that is too long for the engine, or an answer known before
 
   std::string modelText;  // of a file, until it is solved
+  bool isRowSyntax = false;
   int solutionCode = -1;
   bool resultsLost = false;
 } console;
@@ -57,10 +59,17 @@ bool readModelFile(const char* name, std::string& text) {
 }
 
 // While it solves, the engine may have questions to the user. One answers itself: a text in the row syntax,
-// which knows no semicolons, is meant to be one.
+// which has no semicolons outside of comments, is meant to be one. So is every file that ends with .ntx.
 void solveModelText() {
   const std::string text = std::exchange(console.modelText, {});
-  if (text.find(';') == std::string::npos) console.typed = "YES";
+  if (console.isRowSyntax) {
+    const int set = 1, item = 72;
+    int rowSyntax = 1;
+    double unused = 0;
+    LINKTOKARN(nullptr, console.state, &set, &item, &unused, &rowSyntax);
+  } else if (text.find(';') == std::string::npos) {
+    console.typed = "YES";
+  }
   const int size = static_cast<int>(text.size()), solve = 0, none = 0, freshClock = -1;
   LOADMODEL(nullptr, console.state, text.c_str(), size, &size);
   SOLVER(nullptr, console.state, &solve, &none, nullptr, &none, &none, " ", 1, &freshClock);
@@ -130,6 +139,7 @@ int main(int argc, char** argv) try {
     return 1;
   }
 
+  console.isRowSyntax = solvesFile && std::filesystem::path(argv[1]).extension() == ".ntx";
   listenToInterrupts();
   const std::unique_ptr<char[]> memory(new char[static_cast<std::size_t>(SIZEOFKSTTYPE())]);
   console.state = reinterpret_cast<KarstState*>(memory.get());

@@ -98,7 +98,7 @@ TEST(Members, AreDefinedByNames) {
   EXPECT_EQ(define(a, {"NORTH"}), SET_ALREADY_DEFINED);
   EXPECT_EQ(define(ab, {"EAST"}), SET_INCOMPLETE_TUPLE);
   EXPECT_EQ(define(ab, {"EAST", "WEST"}), SET_UNKNOWN_MEMBER);
-  EXPECT_STREQ(ks.message.objectText, "WEST");
+  EXPECT_STREQ(ks.message.objectText, "WEST, in member 1: EAST WEST");
   EXPECT_EQ(define(ab, {"WEST", "JAN", "EAST", "FEB"}), SET_DEFINED);
   EXPECT_EQ(findTuple(ks, ab, std::array{1, 2}), 2);
   EXPECT_EQ(define(empty, {}), SET_DEFINED);
