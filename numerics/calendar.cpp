@@ -11,7 +11,6 @@ using namespace std::chrono;
 
 constexpr double DAY = 86400;
 constexpr int LAST_YEAR = 32767;
-constexpr sys_days DAY_ZERO = year{1800} / February / 28;
 
 year_month_day dateOf(const DateTime& t) {
   return year{t.year} / month{static_cast<unsigned>(t.month)} / day{static_cast<unsigned>(t.day)};
@@ -23,10 +22,6 @@ bool isDate(int y, int m, int d) {
 
 double timeOfDay(const DateTime& t) {
   return t.hour * 3600.0 + t.minute * 60.0 + t.second;
-}
-
-int weekdayOf(sys_days d) {
-  return static_cast<int>(weekday{d}.iso_encoding());
 }
 
 }  // namespace
@@ -41,34 +36,7 @@ bool isDateTime(const DateTime& t) {
 }
 
 int weekdayOf(const DateTime& t) {
-  return weekdayOf(sys_days{dateOf(t)});
-}
-
-int DAYNUM(int d, int m, int y) {
-  if (y < 1800 || !isDate(y, m, d)) return 0;
-  return static_cast<int>((sys_days{dateOf({y, m, d})} - DAY_ZERO).count());
-}
-
-int weekdayOfDaynum(int number) {
-  return weekdayOf(DAY_ZERO + days{number});
-}
-
-bool DAYNUM2DATE(int number, int& d, int& m, int& y) {
-  if (number < 1 || number > DAYNUM(31, 12, LAST_YEAR)) return false;
-  const year_month_day date{DAY_ZERO + days{number}};
-  d = static_cast<int>(static_cast<unsigned>(date.day()));
-  m = static_cast<int>(static_cast<unsigned>(date.month()));
-  y = static_cast<int>(date.year());
-  return true;
-}
-
-double HOURNUM(const DateTime& t) {
-  const int day = isDateTime(t) ? DAYNUM(t.day, t.month, t.year) : 0;
-  return day < 1 ? -1 : 24.0 * day + timeOfDay(t) / 3600;
-}
-
-bool HOURS2DATE(double hours, DateTime& result) {
-  return hours >= 24 && momentAfter({1800, 2, 28}, hours * 3600, result);
+  return static_cast<int>(weekday{sys_days{dateOf(t)}}.iso_encoding());
 }
 
 double ROUND5(double x) {

@@ -15,18 +15,6 @@ bool isDateTime(const DateTime& t);
 
 int weekdayOf(const DateTime& t);
 
-// Day 1 is 1 March 1800; 0 for an invalid date and for years before 1800.
-int DAYNUM(int day, int month, int year);
-int weekdayOfDaynum(int number);
-
-// Date of a day number from 1 on; false below.
-bool DAYNUM2DATE(int number, int& day, int& month, int& year);
-
-// The same count in hours; -1 for a moment that doesn't exist or lies before day 1. HOURS2DATE is false
-// there.
-double HOURNUM(const DateTime& t);
-bool HOURS2DATE(double hours, DateTime& result);
-
 double ROUND5(double x);  // to 5 decimals, the precision of seconds
 
 // Seconds from one valid moment to the other.

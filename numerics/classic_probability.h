@@ -58,8 +58,4 @@ Saturated hypergeometricProbability(double population, double defectives, double
 // Expected number in a finite-source queue.
 Saturated finiteSourceQueue(double servers, double sources, double load);
 
-double chiSquareProbability(double freedom, double x);
-double studentProbability(double x, double freedom);
-double fProbability(double freedom1, double freedom2, double x);
-
 }  // namespace karst::numerics

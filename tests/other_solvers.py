@@ -57,13 +57,14 @@ def solve(host, folder, lines):
 
 
 def by_other(solver, file):
+    report = Path(file + ".txt")  # glpsol replaces what stands there, were it a device
     commands = {"clp": ["clp", file, "-solve"], "cbc": ["cbc", file, "-solve"],
-                "glpsol": ["glpsol", "--freemps", file, "-o", "/dev/stdout"]}
+                "glpsol": ["glpsol", "--freemps", file, "-o", str(report)]}
     text = subprocess.run(commands[solver], capture_output=True, text=True, timeout=60, check=False).stdout
     if solver == "cbc" and "Objective value:" in text:
         return optimum(text, "Objective value:") if "Optimal solution found" in text else None
     if solver == "glpsol":
-        return optimum(text, r"Status: +(?:INTEGER )?OPTIMAL\nObjective: .* =")
+        return optimum(report.read_text(), r"Status: +(?:INTEGER )?OPTIMAL\nObjective: .* =")
     return optimum(text, "Optimal - objective value")
 
 

@@ -5,12 +5,23 @@
 
 namespace karst::charts {
 
+namespace {
+
+constexpr bool Solutions = true, OwnData = false;
+constexpr ChartTypeInfo CHART_TYPES[] = {
+#define CHART_TYPE(name, keyword, shows, ...) {keyword, shows},
+#include "frontend/charts/chart_types.def"
+};
+
+}  // namespace
+
+std::span<const ChartTypeInfo> chartTypes() {
+  return CHART_TYPES;
+}
+
 std::optional<ChartType> chartTypeOf(QStringView keyword) {
-  static constexpr const char* keywords[] = {"BAR",       "BUBBLE", "CONTOUR", "CURVE",  "GANTT", "HISTO",
-                                             "LINE",      "NETARC", "NETNODE", "PIE",    "RADAR", "SCATTER",
-                                             "SPACETIME", "STBAR",  "SURFACE", "TORNADO"};
-  for (std::size_t type = 0; type < std::size(keywords); ++type)
-    if (keyword.compare(QLatin1String(keywords[type]), Qt::CaseInsensitive) == 0)
+  for (std::size_t type = 0; type < std::size(CHART_TYPES); ++type)
+    if (keyword.compare(QLatin1String(CHART_TYPES[type].keyword), Qt::CaseInsensitive) == 0)
       return static_cast<ChartType>(type);
   return std::nullopt;
 }

@@ -3,29 +3,22 @@
 #include <QStringList>
 #include <limits>
 #include <optional>
+#include <span>
 #include <vector>
 
 namespace karst::charts {
 
 enum class ChartType {
-  Bar,
-  Bubble,
-  Contour,
-  Curve,
-  Gantt,
-  Histogram,
-  Line,
-  NetworkArcs,
-  NetworkNodes,
-  Pie,
-  Radar,
-  Scatter,
-  SpaceTime,
-  StackedBar,
-  Surface,
-  Tornado
+#define CHART_TYPE(name, ...) name,
+#include "frontend/charts/chart_types.def"
 };
-std::optional<ChartType> chartTypeOf(QStringView keyword);  ///< BAR, HISTO, NETARC ..., in any case
+
+struct ChartTypeInfo {
+  const char* keyword;  ///< Bar, Histo, Netarc ...
+  bool showsSolutions;  ///< its data can be values of a solution as they are
+};
+std::span<const ChartTypeInfo> chartTypes();                ///< by ChartType
+std::optional<ChartType> chartTypeOf(QStringView keyword);  ///< in any case
 
 /// What is drawn as it was given, whatever becomes of the values.
 struct ChartSettings {

@@ -19,46 +19,11 @@ ChartPicture drawChart(const Chart& chart, QPainter& painter, QSizeF size) {
   painter.save();
   painter.setRenderHint(QPainter::Antialiasing);
   Canvas canvas(painter, size, picture);
-  switch (chart.type) {
-    case ChartType::Bar:
-    case ChartType::Line:
-    case ChartType::StackedBar:
-      drawCategoryChart(canvas, chart);
-      break;
-    case ChartType::Histogram:
-      drawHistogram(canvas, chart);
-      break;
-    case ChartType::Tornado:
-      drawTornado(canvas, chart);
-      break;
-    case ChartType::Gantt:
-      drawGantt(canvas, chart);
-      break;
-    case ChartType::Bubble:
-    case ChartType::Curve:
-    case ChartType::Scatter:
-      drawPointChart(canvas, chart);
-      break;
-    case ChartType::NetworkArcs:
-    case ChartType::NetworkNodes:
-      drawNetwork(canvas, chart);
-      break;
-    case ChartType::SpaceTime:
-      drawSpaceTime(canvas, chart);
-      break;
-    case ChartType::Pie:
-      drawPie(canvas, chart);
-      break;
-    case ChartType::Radar:
-      drawRadar(canvas, chart);
-      break;
-    case ChartType::Contour:
-      drawContours(canvas, chart);
-      break;
-    case ChartType::Surface:
-      drawSurface(canvas, chart);
-      break;
-  }
+  static constexpr decltype(&drawPie) painters[] = {
+#define CHART_TYPE(name, keyword, shows, prepare, draw) draw,
+#include "frontend/charts/chart_types.def"
+  };
+  painters[static_cast<int>(chart.type)](canvas, chart);
   painter.restore();
   return picture;
 }

@@ -54,36 +54,11 @@ Chart prepareChart(const ChartData& data) {
   try {
     const SeriesColumns columns(data);
     if (data.values.empty()) throw Refused{ChartError::Unformatted};
-    switch (data.type) {
-      case ChartType::Bar:
-      case ChartType::Line:
-      case ChartType::Pie:
-      case ChartType::Radar:
-      case ChartType::StackedBar:
-        prepareCategories(chart, data, columns);
-        break;
-      case ChartType::Histogram:
-        prepareHistogram(chart, data, columns);
-        break;
-      case ChartType::Tornado:
-        prepareTornado(chart, data, columns);
-        break;
-      case ChartType::Gantt:
-        prepareGantt(chart, data, columns);
-        break;
-      case ChartType::NetworkArcs:
-      case ChartType::NetworkNodes:
-      case ChartType::SpaceTime:
-        prepareNetworks(chart, data, columns);
-        break;
-      case ChartType::Bubble:
-      case ChartType::Contour:
-      case ChartType::Curve:
-      case ChartType::Scatter:
-      case ChartType::Surface:
-        preparePoints(chart, data, columns);
-        break;
-    }
+    static constexpr decltype(&preparePoints) steps[] = {
+#define CHART_TYPE(name, keyword, shows, prepare, ...) prepare,
+#include "frontend/charts/chart_types.def"
+    };
+    steps[static_cast<int>(data.type)](chart, data, columns);
   } catch (const Refused& refused) {
     chart.error = refused.error;
   } catch (const std::bad_alloc&) {

@@ -31,12 +31,6 @@ bool set(std::map<int, Kept>& kept, int handle, Field field, Value&& value) {
   return change(kept, handle, [&](Kept& one) { one.*field = std::forward<Value>(value); });
 }
 
-/// Whether its data can be values of a solution as they are.
-bool isForSolutions(ChartType type) {
-  using enum ChartType;
-  return type != Gantt && type != SpaceTime && type != StackedBar && type != Tornado;
-}
-
 std::optional<SolutionRequest::Labels> labelsOf(int mode) {
   using enum SolutionRequest::Labels;
   constexpr SolutionRequest::Labels modes[] = {Default, None, Set, UserSpecified};
@@ -159,7 +153,8 @@ bool EngineCharts::CHARTTEMPLATESTRING(int request, std::string_view names) {
 
 bool EngineCharts::CHARTTYPE(int request, std::string_view keyword) {
   const std::optional<ChartType> type = charts::chartTypeOf(textOf(keyword));
-  return type && isForSolutions(*type) && set(requests_, request, &SolutionRequest::chart, *type);
+  return type && charts::chartTypes()[int(*type)].showsSolutions &&
+         set(requests_, request, &SolutionRequest::chart, *type);
 }
 
 bool EngineCharts::CHARTHEADER(int request, std::string_view text) {

@@ -18,21 +18,6 @@ namespace {
 
 constexpr int HELP_TOPIC = 2952;
 
-constexpr std::pair<charts::ChartType, const char*> CHART_TYPES[] = {
-    {charts::ChartType::Bar, "Bar"},
-    {charts::ChartType::Bubble, "Bubble"},
-    {charts::ChartType::Contour, "Contour"},
-    {charts::ChartType::Curve, "Curve"},
-    {charts::ChartType::Histogram, "Histo"},
-    {charts::ChartType::Line, "Line"},
-    {charts::ChartType::NetworkArcs, "Netarc"},
-    {charts::ChartType::NetworkNodes, "Netnode"},
-    {charts::ChartType::Pie, "Pie"},
-    {charts::ChartType::Radar, "Radar"},
-    {charts::ChartType::Scatter, "Scatter"},
-    {charts::ChartType::Surface, "Surface"},
-};
-
 QString boundText(double bound) {
   return std::isinf(bound) ? "None" : QString::number(bound);
 }
@@ -88,10 +73,11 @@ QWidget* SolutionRequestDialog::makeOutputGroup() {
 
 QWidget* SolutionRequestDialog::makeChartGroup(const QStringList& sets) {
   chartType_ = new QComboBox;
-  for (const auto& [type, name] : CHART_TYPES) {
-    chartType_->addItem(name, int(type));
-    if (type == request_.chart) chartType_->setCurrentIndex(chartType_->count() - 1);
+  for (int type = 0; const charts::ChartTypeInfo& info : charts::chartTypes()) {
+    if (info.showsSolutions) chartType_->addItem(info.keyword, type);
+    ++type;
   }
+  chartType_->setCurrentIndex(chartType_->findData(int(request_.chart)));
   values_ = new QComboBox;
   values_->addItems({"Primal", "Dual"});
   values_->setCurrentIndex(int(request_.values));

@@ -9,6 +9,7 @@
 
 #include "engine/commands/commands.h"
 #include "engine/compiler/compiler.h"
+#include "engine/compiler/token_table.h"
 #include "engine/solver/solver.h"
 #include "tests/engine/recording_charts.h"
 #include "tests/engine/test_host.h"
@@ -420,6 +421,23 @@ TEST(FunctionList, HoldsWhatWorksWhenItIsPasted) {
     }
   }
   std::filesystem::current_path(folder);
+}
+
+TEST(FunctionList, LeavesNoneOut) {
+  // What the language knows only to say that it isn't there, and second names.
+  constexpr std::string_view apart[] = {"@SYSTEM(",     "@RIM(",        "@IMPORT(",     "@WKX(",
+                                        "@SPDISTSTPA(", "@SPDISTWLCX(", "@STM2YMDHMS(", "@BREAK("};
+  std::string listed;
+  for (const Entry& entry : listedFunctions())
+    for (const std::string& variant : variants(entry.form)) listed += variant + '\n';
+  for (int number = 1; number <= LAST_TOKEN; ++number) {
+    const auto token = static_cast<Token>(number);
+    const std::string_view text = infoOf(token).text;
+    const bool isFunction = text.starts_with('@') && isBuilt(token);
+    const bool isListed =
+        listed.find(text) != listed.npos || std::ranges::find(apart, text) != std::end(apart);
+    EXPECT_TRUE(isListed || !isFunction) << text;
+  }
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 
 #include "engine/commands/commands.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/option_table.h"
 #include "tests/engine/test_host.h"
 #include "tests/own_folder.h"
 
@@ -63,6 +64,19 @@ TEST_F(Options, TakeValuesUpToTheirBounds) {
   EXPECT_EQ(changeOption(ks, "DEFAUL", 0, 0), set);
   EXPECT_EQ(integerOption(ks, opt::LINLEN), 85);
   EXPECT_EQ(integerOption(ks, opt::HURDLE), 0);
+}
+
+TEST_F(Options, AreReadUnlessTheTableSaysOtherwise) {
+  std::stringstream code;
+  for (const char* folder : {"/../engine", "/../frontend"})
+    for (const auto& file : std::filesystem::recursive_directory_iterator(TESTS + std::string(folder)))
+      if (const auto kind = file.path().extension(); kind == ".cpp" || kind == ".def")
+        code << std::ifstream(file.path()).rdbuf();
+  for (const Option& option : OPTION_TABLE) {
+    const std::string name(option.name);
+    const bool isKept = option.effect == OptionEffect::Kept || option.effect == OptionEffect::KeptInModel;
+    EXPECT_TRUE(isKept || code.str().find("opt::" + name) != std::string::npos) << name;
+  }
 }
 
 TEST_F(Options, SetCommandListsTheChange) {

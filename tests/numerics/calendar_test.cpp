@@ -4,38 +4,6 @@
 
 namespace karst {
 
-TEST(Calendar, DayNumbersCountFromMarch1800) {
-  const struct {
-    int day, month, year, number, weekday;
-  } cases[] = {{1, 3, 1800, 1, 6},     {1, 1, 1800, -58, 3},     {1, 1, 1900, 36466, 1},
-               {1, 1, 2000, 72990, 6}, {25, 12, 2026, 82845, 5}, {29, 2, 2000, 73049, 2}};
-  for (const auto& c : cases) {
-    EXPECT_EQ(DAYNUM(c.day, c.month, c.year), c.number);
-    EXPECT_EQ(weekdayOfDaynum(c.number), c.weekday);
-    int d, m, y;
-    if (c.number < 1) {
-      EXPECT_FALSE(DAYNUM2DATE(c.number, d, m, y));
-      continue;
-    }
-    ASSERT_TRUE(DAYNUM2DATE(c.number, d, m, y));
-    EXPECT_EQ(std::make_tuple(d, m, y), std::make_tuple(c.day, c.month, c.year));
-  }
-  EXPECT_EQ(DAYNUM(29, 2, 1900), 0);
-  EXPECT_EQ(DAYNUM(31, 4, 2000), 0);
-  EXPECT_EQ(DAYNUM(1, 1, 1799), 0);
-}
-
-TEST(Calendar, HoursGoThereAndBack) {
-  const double hours = HOURNUM({2000, 1, 1, 18, 30, 36});
-  EXPECT_DOUBLE_EQ(hours, 72990 * 24 + 18.51);
-  DateTime back;
-  ASSERT_TRUE(HOURS2DATE(hours, back));
-  EXPECT_EQ(std::make_tuple(back.year, back.month, back.day, back.hour, back.minute, back.second),
-            std::make_tuple(2000, 1, 1, 18, 30, 36.0));
-  EXPECT_EQ(HOURNUM({1800, 2, 28}), -1);
-  EXPECT_FALSE(HOURS2DATE(23, back));
-}
-
 TEST(Calendar, StandardTimeGoesThereAndBack) {
   double t = 0;
   ASSERT_TRUE(standardTime(1900, {2000, 2, 29, 23, 59, 59.25}, t));

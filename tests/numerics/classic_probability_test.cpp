@@ -30,15 +30,6 @@ TEST(ClassicProbability, FollowsItsSeriesToTheLastFixedDigit) {
       {"PFS", finiteSourceQueue(3, 10, 4).value, 3.6459147295},
       {"PFS half a server", finiteSourceQueue(0.5, 10, 4).value, -51},
       {"PFS nothing at all", finiteSourceQueue(1, 0, 0).value, 0},
-      {"PCXFN", chiSquareProbability(5, 4), 0.4505841623},
-      {"PCXFN sure", chiSquareProbability(2, 12), 1},
-      {"PCXFN between", chiSquareProbability(1.5, 3),
-       (chiSquareProbability(1, 3) + chiSquareProbability(2, 3)) / 2},
-      {"PTDFN", studentProbability(2, 5), 0.9490302587},
-      {"PTDFN one degree", studentProbability(1, 1), 0.75},
-      {"PFDFN", fProbability(3, 5, 2), 0.7673760487},
-      {"PFDFN even", fProbability(2, 2, 3), 0.75},
-      {"PFDFN huge", fProbability(2e7, 5, 1.1), 1},
   };
   for (const auto& c : cases) EXPECT_NEAR(c.value, c.expected, 1e-9) << c.name;
   EXPECT_EQ(normalProbability(0.0), 0.5);

@@ -9,6 +9,25 @@ namespace karst::charts::test {
 using List = std::vector<double>;
 using Lists = std::vector<List>;
 
+/// Of what a statement has to know: the type comes first.
+template <class... Rest>
+constexpr const char* typeOf(const char* type, Rest...) {
+  return type;
+}
+enum { ANY, Categories, NoLabels, XAndY, ArcEnds, Nodes };  // words of the table that don't matter here
+
+TEST(PrepareChart, WhatTheEngineDrawsHasAType) {
+  const struct {
+    const char *statement, *type = "Line";
+  } statements[] = {
+#define CHART_STATEMENT(name, token, operation, listed, drawnBy, ...) \
+  {#name __VA_OPT__(, typeOf(__VA_ARGS__))},
+#include "engine/charts/charts.def"
+#undef CHART_STATEMENT
+  };
+  for (const auto& [statement, type] : statements) EXPECT_TRUE(chartTypeOf(QString(type))) << statement;
+}
+
 TEST(PrepareChart, ValuesAreGroupedByTheirObjectsWithTheirLabels) {
   ChartData data;
   data.type = ChartType::Bar;

@@ -1,6 +1,7 @@
 #include "frontend/core/engine_thread.h"
 
 #include <fstream>
+#include <future>
 
 #include "frontend/core/engine_output.h"
 #include "frontend/core/log_file.h"
@@ -129,8 +130,11 @@ TEST_F(RunningEngine, CommandFilesAreReadFromTheLastOneOn) {
   const std::string first = ownFolder() + "first.ktf", second = ownFolder() + "second.ktf";
   std::ofstream(first) << "SET LINLEN 90\n";
   std::ofstream(second) << "SET LINLEN 70\n";
+  std::promise<void> bothAreAsked;
+  engine.run([&](EngineCalls&) { bothAreAsked.get_future().wait(); });
   engine.takeCommands(QString::fromStdString(first));
   engine.takeCommands(QString::fromStdString(second));
+  bothAreAsked.set_value();
   finish();
   ASSERT_TRUE(engine.ask([](EngineCalls& calls) { EXPECT_EQ(calls.integerItem(StateItem::LINLEN), 90); }));
   engine.takeCommands("/no/such/file.ktf");
@@ -140,8 +144,7 @@ TEST_F(RunningEngine, CommandFilesAreReadFromTheLastOneOn) {
   engine.takeCommands(QString::fromStdString(first));
   finish();
   ASSERT_EQ(windows.asked().size(), 2) << windows.asked().join('|').toStdString();
-  EXPECT_TRUE(windows.asked().back().contains("windowed program"))
-      << windows.asked().back().toStdString();
+  EXPECT_TRUE(windows.asked().back().contains("windowed program")) << windows.asked().back().toStdString();
 }
 
 }  // namespace

@@ -228,7 +228,8 @@ TEST_F(DocumentErrands, WhatIsLookedForCanBeReadInTextsSideBySide) {
 
 TEST_F(DocumentErrands, WhatIsTypedIntoADialogReachesItsFirstField) {
   top()->setText("MAX = X;\nX <= 1;\nX >= 0;");
-  const auto hasFocus = [](const QDialog& dialog) {
+  const auto hasFocus = [](QDialog& dialog) {
+    QApplication::setActiveWindow(&dialog);  // without a screen another window may be it
     return QTest::qWaitFor([&] { return dialog.focusWidget() != nullptr; });
   };
   atNextDialog([&](QDialog& dialog) {

@@ -181,12 +181,9 @@ TEST_F(SeveralModels, PastedCommandsAreAllCarriedOut) {
 
 TEST_F(SeveralModels, TheTabOfTheCommandWindowTellsThatAReportHasCome) {
   main().carryOut(CommandId::CommandWindow);
-  const auto isMarked = [this] {
-    const auto* const tabs = main().findChild<QTabBar*>();
-    for (int i = 0; i < tabs->count(); ++i)
-      if (tabs->tabText(i) == "Command") return tabs->tabTextColor(i).isValid();
-    ADD_FAILURE() << "it isn't there";
-    return false;
+  waitForEngine();
+  const auto isMarked = [this, index = int(main().windows().size()) - 1] {
+    return main().findChild<QTabBar*>()->tabTextColor(index).isValid();
   };
   carryOut(north, CommandId::Solve);
   EXPECT_FALSE(isMarked()) << "the report has a window of its own";
