@@ -150,6 +150,7 @@ void fetchSolveInformation(KSTTYPE& ks) {
   }
   s.bestBound = bestBound(ks);
   s.infeasibility = infeasibility(ks);
+  NBgetInfo(ks.objects->solverModel, NB_INFO_NOW_ITERATIONS, &s.integers[SolverProgress::Iterations]);
   s.iterations = s.integers[SolverProgress::Iterations];
   s.reals[SolverProgress::Infeasibility] = s.infeasibility;
   s.reals[SolverProgress::Objective] = s.objective;

@@ -185,7 +185,8 @@ inline bool isInfinite(double bound) {
 
 struct NBenv {
   karst::nimba::ParameterValues parameters;
-  std::mutex modelsGuard;  // several threads may copy models at once
+  double workAllowed = NB_INFINITY;  // for one solve, as RunWatch counts it
+  std::mutex modelsGuard;            // several threads may copy models at once
   std::vector<std::unique_ptr<NBmodel>> models;
   std::map<int, std::shared_ptr<const karst::nimba::OutsideLibrary>> outsideSolvers;  // by their numbers
   NBenvLog log = nullptr;
@@ -199,6 +200,7 @@ struct NBmodel {
   std::shared_ptr<karst::nimba::RowWiseBuild> rowWiseBuild;  // while rows are being added
   mutable int convexity = -1;  // whether all quadratic terms are convex; -1: not known yet
   karst::nimba::ParameterValues parameters;
+  double workAllowed = NB_INFINITY;  // for one solve, as RunWatch counts it
   karst::nimba::Solution solution;
   karst::nimba::Progress progress;
   std::vector<unsigned char> basis;  // of the last linear solve: the state of each column, then of each row

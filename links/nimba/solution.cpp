@@ -239,10 +239,12 @@ int NBgetDualMIPsolution(NBmodel* model, double* values, double* duals, double* 
   if (!solution.integer || solution.primal.empty()) return NB_ERR_NO_SOLUTION;
   if (solution.reducedCost.empty() && model->data.columns > 0) {
     RunWatch watch(*model, 0);
+    const Progress solved = model->progress;
     const bool curved = model->nonlinear || !model->data.quadratic.empty();
-    if (const int code = curved ? searchLibrary().settleContinuous(*model, watch, solution)
-                                : priceInteger(*model, watch, solution))
-      return code;
+    const int code = curved ? searchLibrary().settleContinuous(*model, watch, solution)
+                            : priceInteger(*model, watch, solution);
+    model->progress = solved;
+    if (code != NB_OK) return code;
   }
   if (values) std::copy(solution.primal.begin(), solution.primal.end(), values);
   if (duals) std::copy(solution.dual.begin(), solution.dual.end(), duals);

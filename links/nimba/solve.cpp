@@ -134,11 +134,6 @@ int solveExplicit(NBmodel& model, Solver solver) {
   return solver(model);
 }
 
-// A model may be solved in several forms; together they have one time limit.
-double secondsFor(const RunWatch& whole) {
-  return whole.secondsLeft() < NB_INFINITY ? std::max(whole.secondsLeft(), 0.01) : 0;
-}
-
 // Solves a model with cones. Gives nothing where they are quadratic rows beside others that aren't convex: a
 // solver that knows no cones may still find a way. So it may where the last digits are missing.
 std::optional<int> solveCones(NBmodel& model, Parameter timeLimit, bool discrete) {
@@ -176,13 +171,13 @@ int solveWithLibrary(NBmodel& model, Parameter timeLimit, bool discrete) {
 }
 
 // Looks for the best side of each bend of a continuous model, as long as that doesn't take long.
-std::optional<int> searchSwitches(SmoothForm& form, NBmodel& model, const RunWatch& whole) {
+std::optional<int> searchSwitches(SmoothForm& form, NBmodel& model, RunWatch& whole) {
   constexpr int mostSwitches = 300;
   constexpr double briefly = 5;  // seconds
   if (!taken(ShortWay::BendSwitches)) return {};
   const std::vector<char>& types = form.model.data.columnType;
   if (std::count(types.begin(), types.end(), 'B') > mostSwitches) return {};
-  RunWatch watch(form.model, std::clamp(whole.secondsLeft(), 0.01, briefly));
+  RunWatch watch(form.model, whole, briefly);
   const int result = solveInteger(form.model, watch, form.model.solution);
   if (result == NB_ERR_INTERRUPTED) return result;
   const int status = form.model.solution.status;
@@ -222,7 +217,7 @@ void priceProducts(SmoothForm& form, NBmodel& model) {
   ModelData& data = decided.model.data;
   for (int j = 0; j < model.data.columns; ++j)
     if (data.columnType[j] != 'C') data.lower[j] = data.upper[j] = std::round(known.primal[j]);
-  RunWatch watch(decided.model, briefly);
+  RunWatch watch = RunWatch::forWork(decided.model, briefly);
   solveInteger(decided.model, watch, decided.model.solution);
   const bool holds = takeSolution(decided, model) && !model.solution.primal.empty();
   const double loss = model.data.sense * (model.solution.objective - known.objective);
@@ -236,28 +231,28 @@ void priceProducts(SmoothForm& form, NBmodel& model) {
 }
 
 // Products with switches: a linear search is best at some of these models, the global one at others.
-int searchProducts(SmoothForm& form, NBmodel& model, const RunWatch& whole, double patience) {
-  RunWatch watch(model, secondsFor(whole));
+int searchProducts(SmoothForm& form, NBmodel& model, RunWatch& whole, double patience) {
+  RunWatch watch(model, whole);
   bool isFirst = true;
   const int result = searchInTurns(
       model, watch, patience,
-      {[&](double seconds) {
+      {[&](double work) {
          if (!isFirst && canExchange(model.data) && model.excluded.empty()) {
-           RunWatch brief(model, seconds / 5);
+           RunWatch brief(model, watch, work / 5);
            if (std::vector<double> found = searchByExchanges(model.data, model.data.start, brief);
                !found.empty())
              model.data.start = std::move(found);
          }
          isFirst = false;
-         RunWatch turn(form.model, seconds);
+         RunWatch turn(form.model, watch, work);
          form.model.data.start = model.data.start;
          form.model.data.start.resize(model.data.start.empty() ? 0 : form.model.data.columns, std::nan(""));
          const int code = solveInteger(form.model, turn, form.model.solution);
          takeSolution(form, model);
          return code;
        },
-       [&](double seconds) {
-         RunWatch turn(model, seconds);
+       [&](double work) {
+         RunWatch turn(model, watch, work);
          return solveGlobally(model, turn, model.solution);
        }});
   priceProducts(form, model);
@@ -278,9 +273,9 @@ int searchIntegers(NBmodel& given) {
   if (!given.data.matrices.empty())
     if (const auto result = solveDistances(given, Parameter::MipTimeLimit, true)) return *result;
   if (const auto result = solveCones(given, Parameter::MipTimeLimit, true)) return *result;
-  const RunWatch whole(given, secondsToSearch(given, Parameter::MipTimeLimit));
+  RunWatch whole(given, secondsToSearch(given, Parameter::MipTimeLimit));
   const auto search = [&](NBmodel& model) {
-    RunWatch watch(model, secondsFor(whole));
+    RunWatch watch(model, whole);
     const int result = !hasNonlinearTerms(model) ? solveWhole(model, watch, model.solution)
                                                  : searchCurvedIntegers(model, watch);
     reportEnd(model, watch);
@@ -313,7 +308,7 @@ std::shared_ptr<SolutionOrder> openOrder(NBmodel& model) {
 // Nothing where that takes long: a search with all its cuts may be faster then.
 std::optional<int> takeNextBest(NBmodel& model) {
   constexpr double briefly = 2;  // seconds
-  RunWatch watch(model, briefly);
+  RunWatch watch = RunWatch::forWork(model, briefly);
   Solution solution;
   solution.solved = solution.integer = true;
   std::vector<double> values;
@@ -399,9 +394,9 @@ int searchContinuous(NBmodel& given, int method) {
   if (wantsOutsideSolver(given)) return solveWithLibrary(given, Parameter::TimeLimit, false);
   if (const auto result = solveDistances(given, Parameter::TimeLimit, false)) return *result;
   if (const auto result = solveCones(given, Parameter::TimeLimit, false)) return *result;
-  const RunWatch whole(given, intParameter(given, Parameter::TimeLimit));
+  RunWatch whole(given, intParameter(given, Parameter::TimeLimit));
   const auto search = [&](NBmodel& model) {
-    RunWatch watch(model, secondsFor(whole));
+    RunWatch watch(model, whole);
     int result;
     if (hasNonlinearTerms(model)) {
       result = searchCurved(model, watch);
@@ -423,9 +418,9 @@ int searchContinuous(NBmodel& given, int method) {
 int searchGlobally(NBmodel& given, bool isPlain) {
   for (const auto solve : {solveDistances, solveCones})
     if (const auto result = solve(given, Parameter::GlobalTimeLimit, isDiscrete(given.data))) return *result;
-  const RunWatch whole(given, secondsToSearch(given, Parameter::GlobalTimeLimit));
+  RunWatch whole(given, secondsToSearch(given, Parameter::GlobalTimeLimit));
   const auto search = [&](NBmodel& model) {
-    RunWatch watch(model, secondsFor(whole));
+    RunWatch watch(model, whole);
     int result;
     if (hasNonlinearTerms(model)) {
       result = solveGlobally(model, watch, model.solution);

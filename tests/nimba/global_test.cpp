@@ -256,7 +256,7 @@ TEST(Global, TheHostSeesSolutionsAndMayStop) {
     Seen seen{.stops = stops};
     NBsetGOPCallback(model.handle, take, &seen);
     constexpr int globalTimeLimit = 6406;
-    NBsetModelIntParameter(model.handle, globalTimeLimit, 1);
+    if (!stops) NBsetModelIntParameter(model.handle, globalTimeLimit, 1);
     int status = 0;
     EXPECT_EQ(NBsolveGOP(model.handle, &status), stops ? NB_ERR_INTERRUPTED : NB_ERR_TIME_LIMIT);
     EXPECT_EQ(status, NB_STATUS_FEASIBLE);

@@ -123,13 +123,13 @@ int solveWhole(NBmodel& model, RunWatch& watch, Solution& solution) {
   if (intParameter(model, Parameter::Threads) > 1) return solveByBlocks(model, {places}, watch, solution);
 
   constexpr double briefly = 3;  // seconds
-  RunWatch brief(model, std::clamp(watch.secondsLeft(), 0.01, briefly));
+  RunWatch brief(model, watch, briefly);
   solution = {};
   solution.solved = solution.integer = true;
   solution.status = NB_STATUS_UNKNOWN;
   const int code = runSearchProcess(model, brief, SharedState::SearchOptions, solution,
                                     [&] { return search(model, {places}, brief, solution); });
-  const bool isOver = code == NB_ERR_TIME_LIMIT && watch.secondsLeft() <= 0.01;
+  const bool isOver = code == NB_ERR_TIME_LIMIT && watch.isOver();
   if (isOver || (code != NB_ERR_TIME_LIMIT && code != NB_ERR_SOLVER)) {
     watch.stop(code);
     return code;

@@ -50,7 +50,7 @@ class BlockPricing {
       for (int k = data_.matrix.start[j]; k < data_.matrix.start[j + 1]; ++k)
         reduced_[j] -= priceOfRow_[data_.matrix.row[k]] * data_.matrix.value[k];
 
-    const double before = watch_.secondsUsed();
+    const double before = watch_.workUsed();
     const int threads = std::min<int>(worthThreads_ ? threads_ : 1, static_cast<int>(problems_.size()));
     stop_ = false;
     inParallel(static_cast<int>(problems_.size()), threads, [&](int block, int thread) {
@@ -60,7 +60,7 @@ class BlockPricing {
       };
       if (!shallStop()) answers_[block] = problems_[block].solve(reduced_, lower, upper, shallStop);
     });
-    worthThreads_ = (watch_.secondsUsed() - before) * threads > WORTH_THREADS;
+    worthThreads_ = (watch_.workUsed() - before) * threads > WORTH_THREADS;
 
     bound_ = 0;
     for (size_t i = 0; i < prices.size(); ++i) bound_ += prices[i] * data_.rhs[split_.linkingRows[i]];
@@ -173,7 +173,7 @@ class PriceSearch {
   }
 
   // Whether the best solution only has to be within the relative gap.
-  bool isLate() const { return watch_.secondsUsed() > intParameter(model_, Parameter::MipRelativeAfter); }
+  bool isLate() const { return watch_.workUsed() > intParameter(model_, Parameter::MipRelativeAfter); }
   bool isDropped(double bound) {
     if (bound < limit()) return false;
     if (isLate()) dropped_ = std::min(dropped_, roundedUp(bound));

@@ -1,28 +1,11 @@
 #include "links/nimba/conflicts/conflict_search.h"
 
-#include <ClpEventHandler.hpp>
 #include <climits>
 
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/parameters.h"
 
 namespace karst::nimba {
-
-namespace {
-
-class StopHandler : public ClpEventHandler {
- public:
-  explicit StopHandler(RunWatch& watch) : watch_(&watch) {}
-  int event(Event what) override {
-    return (what == endOfIteration || what == endOfFactorization) && watch_->shallStop() ? 5 : -1;
-  }
-  ClpEventHandler* clone() const override { return new StopHandler(*this); }
-
- private:
-  RunWatch* watch_;
-};
-
-}  // namespace
 
 ConflictSearch::ConflictSearch(NBmodel& model)
     : model_(model), watch_(model, intParameter(model, Parameter::DebugTimeLimit)) {
@@ -34,7 +17,7 @@ ConflictSearch::ConflictSearch(NBmodel& model)
 ConflictSearch::Outcome ConflictSearch::solve(ClpSimplex& simplex, Method method, int mostIterations) {
   if (stopped()) return Outcome::Unknown;
   CoinLog log(model_, intParameter(model_, Parameter::DebugLogLevel));
-  StopHandler handler(watch_);
+  SimplexStopper handler(watch_);
   simplex.passInMessageHandler(&log);
   simplex.passInEventHandler(&handler);
   simplex.setMaximumIterations(std::min(iterationsLeft_, mostIterations));

@@ -30,7 +30,7 @@ class ConflictSearch {
   // NB_OK while the search may go on.
   int reason() const { return iterationsLeft_ > 0 ? watch_.reason() : int{NB_ERR_ITERATION_LIMIT}; }
   void countStep(size_t membersLeft);
-  double secondsUsed() const { return watch_.secondsUsed(); }
+  double workUsed() const { return watch_.workUsed(); }
   double secondsLeft() const { return watch_.secondsLeft(); }
 
  private:
@@ -92,7 +92,7 @@ class CoreFinder {
 // for them.
 template <class Tester>
 int putSufficientFirst(Tester& whole, std::vector<int>& core, ConflictSearch& search) {
-  const double enough = 2 * search.secondsUsed() + 2;
+  const double enough = 2 * search.workUsed() + 2;
   std::vector<int> hopeful(core.rbegin(), core.rend()), sufficient;
   // A flaw without some members can't be repaired by any of them.
   auto forgetUnless = [&](const std::vector<int>& culprits) {
@@ -101,7 +101,7 @@ int putSufficientFirst(Tester& whole, std::vector<int>& core, ConflictSearch& se
   for (int member : core) whole.drop(member);
   if (whole.test() != Flaw::Gone) hopeful.clear();
   for (int member : core) whole.restore(member);
-  while (!hopeful.empty() && !search.stopped() && search.secondsUsed() < enough) {
+  while (!hopeful.empty() && !search.stopped() && search.workUsed() < enough) {
     int member = hopeful.back();
     hopeful.pop_back();
     whole.drop(member);

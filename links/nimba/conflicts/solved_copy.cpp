@@ -19,7 +19,7 @@ SolvedCopy::Outcome SolvedCopy::solve(ModelData data) {
   const bool fromCode = !data.code.words.empty();
   copy_->data = std::move(data);
   if (finishLoad(*copy_, fromCode) != NB_OK) return Outcome::Unknown;
-  const double start = search_.secondsUsed(), most = std::min(patience_, search_.secondsLeft());
+  const double start = search_.workUsed(), most = search_.secondsLeft();
   for (const Parameter limit : {Parameter::TimeLimit, Parameter::MipTimeLimit})
     copy_->parameters[static_cast<int>(limit)] = most < INT_MAX ? std::ceil(most) : -1;
   int status = NB_STATUS_UNKNOWN;
@@ -27,8 +27,8 @@ SolvedCopy::Outcome SolvedCopy::solve(ModelData data) {
       isDiscrete(copy_->data) ? NBsolveMIP(copy_, &status) : NBoptimize(copy_, NB_METHOD_FREE, &status);
   if (code == NB_ERR_MEMORY) throw std::bad_alloc();
   // Without some of its bounds an integer model may keep the solver busy for ever.
-  if (isDiscrete(copy_->data) && patience_ == NB_INFINITY)
-    patience_ = 2 + 10 * (search_.secondsUsed() - start);
+  if (isDiscrete(copy_->data) && copy_->workAllowed == NB_INFINITY)
+    copy_->workAllowed = 2 + 10 * (search_.workUsed() - start);
   switch (status) {
     case NB_STATUS_OPTIMAL:
     case NB_STATUS_BASIC_OPTIMAL:

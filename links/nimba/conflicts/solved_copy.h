@@ -17,7 +17,6 @@ class SolvedCopy {
  private:
   ConflictSearch& search_;
   NBmodel* copy_ = nullptr;
-  double patience_ = NB_INFINITY;  // seconds
 };
 
 // The same problem with any feasible point as its optimum.

@@ -106,6 +106,7 @@ class InteriorMethod {
 
   ConePoint run() {
     for (; result_.iterations < MOST_ITERATIONS && !watch_.shallStop(); ++result_.iterations) {
+      countWork(1e-4 + 1e-6 * (program_.columns + program_.rows));
       computeResiduals();
       if (judge() || !step()) break;
     }

@@ -143,7 +143,7 @@ class ConicSearch {
 
   double valueOf(double objective) const { return data_.sense * (objective - data_.constant); }
   // Whether the best solution only has to be within the relative gap.
-  bool isLate() const { return watch_.secondsUsed() > realParameter(model_, Parameter::MipRelativeAfter); }
+  bool isLate() const { return watch_.workUsed() > realParameter(model_, Parameter::MipRelativeAfter); }
   void drop(double bound) {
     if (isLate()) dropped_ = std::min(dropped_, bound);
   }

@@ -9,11 +9,9 @@
 #include "links/nimba/parameters.h"
 
 namespace karst::nimba {
-BestSolution::BestSolution(const NBmodel& model, const ModelData& data, const FactorableForm& form,
-                           const RunWatch& watch)
+BestSolution::BestSolution(const NBmodel& model, const ModelData& data, const FactorableForm& form)
     : data_(data),
       form_(form),
-      watch_(watch),
       tolerance_(std::clamp(realParameter(model, Parameter::NonlinearFeasibility), 1e-9, 1e-6)),
       continuous_(std::count(data.columnType.begin(), data.columnType.end(), 'C') > 0),
       objective_(std::numeric_limits<double>::infinity()) {}
@@ -54,7 +52,6 @@ bool BestSolution::keep(NBmodel& model, Solution found) {
     if (!describePoint(model, data_, settled) || !isFeasible(settled)) return false;
     found = std::move(settled);
   }
-  const std::lock_guard lock(guard_);
   const double objective = data_.sense * (found.objective - data_.constant);
   if (!(objective < objective_)) return false;
   objective_ = objective;
@@ -74,7 +71,14 @@ bool BestSolution::offer(NBmodel& model, std::vector<double> values) {
   return describePoint(model, data_, found) && keep(model, std::move(found));
 }
 
-int BestSolution::searchFrom(NBmodel& model, const std::vector<double>& point, double mostSeconds) {
+void BestSolution::join(const BestSolution& other) {
+  if (!(other.objective_ < objective_)) return;
+  objective_ = other.objective_;
+  best_ = other.best_;
+  isNews_ = true;
+}
+
+int BestSolution::searchFrom(NBmodel& model, RunWatch& watch, const std::vector<double>& point) {
   if (!continuous_) return offer(model, point) ? NB_STATUS_FEASIBLE : NB_STATUS_UNKNOWN;
   ModelData region = data_;
   region.start.assign(point.begin(), point.begin() + data_.columns);
@@ -83,8 +87,6 @@ int BestSolution::searchFrom(NBmodel& model, const std::vector<double>& point, d
     start = std::clamp(start, data_.lower[j], data_.upper[j]);
     if (data_.columnType[j] != 'C') region.lower[j] = region.upper[j] = start = std::round(start);
   }
-  const double seconds = std::min(mostSeconds, watch_.secondsLeft());
-  RunWatch watch(model, seconds < NB_INFINITY ? std::max(seconds, 0.01) : 0);
   Solution found;
   solveLocally(model, region, 1, watch, found, Effort::Quick);
   const int status = found.status;
@@ -94,16 +96,10 @@ int BestSolution::searchFrom(NBmodel& model, const std::vector<double>& point, d
 }
 
 bool BestSolution::takeNews(Solution& solution) {
-  const std::lock_guard lock(guard_);
   if (!isNews_) return false;
   isNews_ = false;
   solution = best_;
   return true;
-}
-
-Solution BestSolution::solution() const {
-  const std::lock_guard lock(guard_);
-  return best_;
 }
 
 }  // namespace karst::nimba

@@ -1,33 +1,29 @@
 #pragma once
 
-#include <atomic>
-#include <mutex>
-
 #include "links/nimba/global/factorable_form.h"
 #include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
 
-// The best solution that any thread has found, and the way to find more: local searches from promising
-// points.
+// The best solution that was found, and the way to find more: local searches from promising points.
 class BestSolution {
  public:
   // `data` is the problem to solve, `form` what it was taken apart to; solutions are kept with its columns.
-  BestSolution(const NBmodel& model, const ModelData& data, const FactorableForm& form,
-               const RunWatch& watch);
+  BestSolution(const NBmodel& model, const ModelData& data, const FactorableForm& form);
 
   // In terms of minimising, without the model's constant; infinite while there is no solution.
   double objective() const { return objective_; }
 
   // Takes the point as it is, if it keeps all rows.
   bool offer(NBmodel& model, std::vector<double> values);
+  // Takes what another search has found, if it is better.
+  void join(const BestSolution& other);
   // Looks for a solution near the point; whole numbers are rounded first. Gives the local solver's status.
-  // One thread at a time may do that.
-  int searchFrom(NBmodel& model, const std::vector<double>& point, double mostSeconds = NB_INFINITY);
+  int searchFrom(NBmodel& model, RunWatch& watch, const std::vector<double>& point);
 
   // The newest solution if there is one that nobody has asked for yet.
   bool takeNews(Solution& solution);
-  Solution solution() const;
+  const Solution& solution() const { return best_; }
 
  private:
   bool keep(NBmodel& model, Solution found);
@@ -37,11 +33,9 @@ class BestSolution {
 
   const ModelData& data_;
   const FactorableForm& form_;
-  const RunWatch& watch_;
   const double tolerance_;
   bool continuous_ = false;  // some columns are no decisions
-  std::atomic<double> objective_;
-  mutable std::mutex guard_;
+  double objective_;
   Solution best_;
   bool isNews_ = false;
 };

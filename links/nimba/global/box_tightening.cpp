@@ -1,5 +1,6 @@
 #include "links/nimba/global/box_tightening.h"
 
+#include "links/nimba/runs/run_watch.h"
 #include "short_ways/short_ways.h"
 
 namespace karst::nimba {
@@ -257,6 +258,7 @@ bool BoxTightener::tighten(Box& box, double cutoff, int passes) {
   possible_ = true;
   for (int round = 0; round < passes; ++round) {
     changed_ = false;
+    countWork(5e-8 * static_cast<double>(form_.relations.size() + form_.rows.size()));
     for (size_t i = 0; i < form_.relations.size() && possible_; ++i) forward(i);
     for (size_t i = 0; i < form_.rows.size() && possible_; ++i) {
       const BoundedRow& row = form_.rows[i];

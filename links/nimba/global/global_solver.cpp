@@ -19,9 +19,9 @@ namespace karst::nimba {
 namespace {
 
 // Exact figures and prices at the best solution, unless the local solver leaves it for a worse one.
-void settle(NBmodel& model, const RunWatch& whole, Solution& solution) {
+void settle(NBmodel& model, RunWatch& whole, Solution& solution) {
   // Where the optimum is a kink, the local solver may go on for long without a gain.
-  RunWatch watch(model, std::min(whole.secondsLeft(), 1 + 0.2 * whole.secondsUsed()));
+  RunWatch watch(model, whole, 1 + 0.2 * whole.workUsed());
   // At a bend it would find no prices.
   std::optional<SmoothForm> form = smoothForm(model, false);
   NBmodel& smooth = form ? form->model : model;
@@ -42,14 +42,14 @@ void settle(NBmodel& model, const RunWatch& whole, Solution& solution) {
 
 int search(NBmodel& model, const ModelData& data, const FactorableForm& form, RunWatch& watch,
            Solution& solution, double patience) {
-  BestSolution best(model, data, form, watch);
+  BestSolution best(model, data, form);
   model.progress.best = model.progress.objective = model.data.sense * NB_INFINITY;
   model.progress.bound = -model.progress.best;
   // A solution to begin with spares much; the scout goes on where this takes long.
-  constexpr double firstSeconds = 1;
+  RunWatch brief(model, watch, 1);
   const std::vector<double> start = startingPoint(data);
   const bool startsAtOptimum = patience < NB_INFINITY && best.offer(model, start);
-  if (!startsAtOptimum && best.searchFrom(model, start, firstSeconds) == NB_STATUS_UNBOUNDED) {
+  if (!startsAtOptimum && best.searchFrom(model, brief, start) == NB_STATUS_UNBOUNDED) {
     solution.status = NB_STATUS_UNBOUNDED;
     return watch.reason();
   }

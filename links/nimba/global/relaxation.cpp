@@ -1,7 +1,6 @@
 #include "links/nimba/global/relaxation.h"
 
-#include <ClpEventHandler.hpp>
-
+#include "links/nimba/linear/clp_model.h"
 #include "short_ways/short_ways.h"
 
 namespace karst::nimba {
@@ -18,25 +17,14 @@ double solverBound(double bound) {
   return bound < -LARGEST ? -COIN_DBL_MAX : bound > LARGEST ? COIN_DBL_MAX : bound;
 }
 
-// Ends a linear program that nobody waits for any more.
-class StopWatcher : public ClpEventHandler {
- public:
-  explicit StopWatcher(const std::atomic<bool>& stopped) : stopped_(&stopped) {}
-  int event(Event what) override { return what == endOfIteration && *stopped_ ? 5 : -1; }
-  ClpEventHandler* clone() const override { return new StopWatcher(*this); }
-
- private:
-  const std::atomic<bool>* stopped_;
-};
-
 }  // namespace
 
-Relaxation::Relaxation(const FactorableForm& form, const std::atomic<bool>& stopped)
-    : form_(form), stopped_(stopped), momentCuts_(form) {
+Relaxation::Relaxation(const FactorableForm& form, RunWatch& watch)
+    : form_(form), watch_(watch), momentCuts_(form) {
   simplex_.setLogLevel(0);
   simplex_.setPerturbation(100);
   simplex_.scaling(0);
-  StopWatcher watcher(stopped);
+  SimplexStopper watcher(watch);
   simplex_.passInEventHandler(&watcher);
   costs_.assign(form.variables(), 0);
   for (const LinearTerm& term : form.objective) costs_[term.column] = term.coefficient;
@@ -238,6 +226,7 @@ Relaxation::Result Relaxation::solve(const Box& box, double cutoff, int rounds) 
     for (const Cut& cut : cuts_) addCut(cut, static_cast<int>(i));
   }
   load(box);
+  countWork(5e-5 + 2e-8 * static_cast<double>(columns_.size()));
 
   Result result;
   for (int round = 0;; ++round) {
@@ -260,7 +249,7 @@ Relaxation::Result Relaxation::solve(const Box& box, double cutoff, int rounds) 
       result.possible = false;
       return result;
     }
-    if (round >= rounds || stopped_ || !taken(ShortWay::RelaxedTangents)) break;
+    if (round >= rounds || watch_.shallStop() || !taken(ShortWay::RelaxedTangents)) break;
     if (round > 0 && std::isfinite(before) &&
         result.bound - before < 1e-3 * std::max(1e-3 * std::abs(before), std::min(cutoff - before, 1e30)))
       break;
@@ -291,7 +280,8 @@ bool Relaxation::probe(Box& box, double cutoff, const std::vector<int>& variable
   for (const int variable : variables) {
     for (const double sign : {1.0, -1.0}) {
       Interval& values = box[variable];
-      if (!possible || stopped_ || values.high - values.low <= 1e-6 * std::max(1.0, std::abs(values.low)))
+      if (!possible || watch_.shallStop() ||
+          values.high - values.low <= 1e-6 * std::max(1.0, std::abs(values.low)))
         continue;
       costs[variable] = sign;
       std::copy(costs.begin(), costs.end(), simplex_.objective());

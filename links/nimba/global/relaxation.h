@@ -1,10 +1,10 @@
 #pragma once
 
 #include <ClpSimplex.hpp>
-#include <atomic>
 
 #include "links/nimba/global/envelopes.h"
 #include "links/nimba/global/moment_cuts.h"
+#include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
 
@@ -12,8 +12,8 @@ namespace karst::nimba {
 // solver's tolerances: bounds are computed anew from its prices, which are right whatever they are.
 class Relaxation {
  public:
-  // What takes long ends early when `stopped` becomes true.
-  Relaxation(const FactorableForm& form, const std::atomic<bool>& stopped);
+  // What takes long ends with the watch.
+  Relaxation(const FactorableForm& form, RunWatch& watch);
 
   struct Result {
     bool possible = true;  // false: proved that the box has no solution better than the cutoff
@@ -54,7 +54,7 @@ class Relaxation {
   bool provesNothingLeft(const Box& box);
 
   const FactorableForm& form_;
-  const std::atomic<bool>& stopped_;
+  RunWatch& watch_;
   const MomentCuts momentCuts_;
   ClpSimplex simplex_;
   size_t fixedRows_ = 0, fixedTerms_ = 0;

@@ -44,14 +44,13 @@ bool lookGlobally(NBmodel& model, double seconds, RunWatch& watch, Solution& kno
     return false;
   std::vector<double> start = known.primal.empty() ? model.data.start : known.primal;
   start.swap(model.data.start);
-  RunWatch brief(model, std::clamp(watch.secondsLeft(), 0.01, seconds));
+  RunWatch brief(model, watch, seconds);
   Solution found;
   const bool isSettled = !known.primal.empty() && known.status == NB_STATUS_LOCAL_OPTIMAL;
   const double patience =
-      isSettled ? std::clamp(2 * watch.secondsUsed(), LEAST_PATIENCE, MOST_PATIENCE) : NB_INFINITY;
+      isSettled ? std::clamp(2 * watch.workUsed(), LEAST_PATIENCE, MOST_PATIENCE) : NB_INFINITY;
   const int result = solveGlobally(model, brief, found, patience);
   start.swap(model.data.start);
-  if (brief.reason() == NB_ERR_INTERRUPTED) watch.stop(NB_ERR_INTERRUPTED);
 
   const bool isProven = result == NB_OK && found.status == NB_STATUS_OPTIMAL;
   if (result == NB_OK && found.status == NB_STATUS_INFEASIBLE && known.primal.empty()) {

@@ -1,7 +1,6 @@
 #include "links/nimba/global/solution_scout.h"
 
 #include <cmath>
-#include <system_error>
 
 #include "links/nimba/nonlinear/further_starts.h"
 #include "links/nimba/nonlinear/local_solver.h"
@@ -11,82 +10,49 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int STARTS = 16;             // from points of its own, at least
+constexpr int LEAST_STARTS = 16;
 constexpr size_t MOST_SUGGESTED = 16;  // older ones are forgotten
-constexpr double SHARE_OF_TIME = 0.3;  // that it may be busy, once the first starts are done
-constexpr std::chrono::milliseconds HEAD_START(10);
+constexpr double HEAD_START = 0.01;    // seconds: small problems are done before there is a need for it
+constexpr double FIRST_SHARE = 0.5, LATER_SHARE = 0.25;  // of the work
 
 }  // namespace
 
-SolutionScout::SolutionScout(const NBmodel& model, const ModelData& data, BestSolution& best,
-                             const RunWatch& watch)
-    : model_(model), data_(data), best_(best), watch_(watch) {
-  model_.callback = askToStop;
-  model_.callbackData = this;
-  model_.mipCallback = nullptr;
-  model_.log = nullptr;
-  if (isDiscrete(data)) started_ = STARTS;  // decisions taken at random rarely fit together
-  if (!taken(ShortWay::SolutionScout)) return;
-  try {
-    thread_ = std::thread([this] { run(); });
-  } catch (const std::system_error&) {  // the search does without
-  }
-}
-
-SolutionScout::~SolutionScout() {
-  {
-    const std::lock_guard lock(guard_);
-    stopped_ = true;
-  }
-  changed_.notify_all();
-  if (thread_.joinable()) thread_.join();
-}
-
-int SolutionScout::askToStop(NBmodel*, int, void* scout) {
-  return static_cast<SolutionScout*>(scout)->stopped_;
-}
+SolutionScout::SolutionScout(const NBmodel& model, const ModelData& data, BestSolution& best)
+    : data_(data),
+      best_(best),
+      // Decisions taken at random rarely fit together.
+      starts_(isDiscrete(data) ? 0 : std::max(LEAST_STARTS, intParameter(model, Parameter::Starts))) {}
 
 void SolutionScout::suggest(const std::vector<double>& point) {
-  const std::lock_guard lock(guard_);
   if (suggested_.size() == MOST_SUGGESTED) suggested_.pop_front();
   suggested_.push_back(point);
-  changed_.notify_all();
 }
 
-// Empty when it is time to end.
+// Empty when there is none.
 std::vector<double> SolutionScout::nextPoint() {
-  const int starts = std::max(STARTS, intParameter(model_, Parameter::Starts));
-  std::unique_lock lock(guard_);
-  if (!hasBegun_ && !stopped_ && !std::isfinite(best_.objective())) {
+  if (!hasBegun_ && !std::isfinite(best_.objective())) {
     hasBegun_ = true;
     return startingPoint(data_);
   }
-  if (started_ < starts && !stopped_ && (started_ % 2 == 0 || suggested_.empty()))
-    return FurtherStarts(data_, starts).at(started_++);
-  changed_.wait(lock, [&] { return stopped_ || !suggested_.empty(); });
-  const auto isBusyEnough = [&] { return secondsUsed_ > SHARE_OF_TIME * watch_.secondsUsed(); };
-  while (!stopped_ && started_ >= starts && isBusyEnough())
-    changed_.wait_for(lock, std::chrono::milliseconds(5));
-  if (stopped_) return {};
+  if (started_ < starts_ && (started_ % 2 == 0 || suggested_.empty()))
+    return FurtherStarts(data_, starts_).at(started_++);
+  if (suggested_.empty()) return {};
   std::vector<double> point = std::move(suggested_.back());
   suggested_.pop_back();
   ++started_;
   return point;
 }
 
-void SolutionScout::run() {
-  {  // Small problems are done before there is a need for it.
-    std::unique_lock lock(guard_);
-    changed_.wait_for(lock, HEAD_START, [&] { return stopped_.load(); });
+void SolutionScout::takeTurn(NBmodel& model, RunWatch& watch) {
+  const double before = watch.workUsed(), share = started_ < starts_ ? FIRST_SHARE : LATER_SHARE;
+  if (!taken(ShortWay::SolutionScout) || before < HEAD_START || work_ > share * before) return;
+  const std::vector<double> point = nextPoint();
+  if (point.empty()) return;
+  try {
+    best_.searchFrom(model, watch, point);
+  } catch (...) {  // a search less
   }
-  for (std::vector<double> point; !(point = nextPoint()).empty();) {
-    const double start = watch_.secondsUsed();
-    try {
-      best_.searchFrom(model_, point);
-    } catch (...) {  // a search less
-    }
-    secondsUsed_ += watch_.secondsUsed() - start;
-  }
+  work_ += watch.workUsed() - before;
 }
 
 }  // namespace karst::nimba

@@ -1,39 +1,31 @@
 #pragma once
 
-#include <condition_variable>
 #include <deque>
-#include <thread>
 
 #include "links/nimba/global/best_solution.h"
 
 namespace karst::nimba {
 
-// Looks for better solutions beside the search, by the local solver: first from points spread over the
+// Looks for better solutions in turns with the search, by the local solver: first from points spread over the
 // bounds, then from where the search thinks that there may be one.
 class SolutionScout {
  public:
-  SolutionScout(const NBmodel& model, const ModelData& data, BestSolution& best, const RunWatch& watch);
-  ~SolutionScout();
+  SolutionScout(const NBmodel& model, const ModelData& data, BestSolution& best);
 
   void suggest(const std::vector<double>& point);
+  // Goes on, unless it has had its share of the work.
+  void takeTurn(NBmodel& model, RunWatch& watch);
 
  private:
-  void run();
   std::vector<double> nextPoint();
-  static int askToStop(NBmodel*, int, void* scout);
 
-  NBmodel model_;
   const ModelData& data_;
   BestSolution& best_;
-  const RunWatch& watch_;
-  std::atomic<bool> stopped_ = false;
+  const int starts_;       // from points of its own
   bool hasBegun_ = false;  // at the model's own start point
-  int started_ = 0;        // from points of its own
-  double secondsUsed_ = 0;
-  std::mutex guard_;
-  std::condition_variable changed_;
+  int started_ = 0;
+  double work_ = 0;
   std::deque<std::vector<double>> suggested_;
-  std::thread thread_;
 };
 
 }  // namespace karst::nimba

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
-#include <condition_variable>
 #include <cstdio>
+#include <memory>
 #include <span>
-#include <system_error>
 #include <thread>
+#include <utility>
 
 #include "links/nimba/global/box_tightening.h"
 #include "links/nimba/global/branching.h"
@@ -17,6 +17,7 @@
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/function_bounds.h"
+#include "links/nimba/runs/parallel.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/plain_numbers.h"
 #include "short_ways/short_ways.h"
@@ -26,11 +27,11 @@ namespace {
 
 constexpr int TOP_PASSES = 50, PASSES = 4;  // of tightening
 constexpr int TOP_ROUNDS = 20, ROUNDS = 3;  // of cuts
-constexpr int REPEATS = 3;             // of tightening and relaxation, while the box gets notably smaller
-constexpr double NOTABLE = 0.8;        // part of its width that a range may keep then
-constexpr double NODE_COST = 30;       // of a part, in iterations of the linear solver
-constexpr double PROBING_SHARE = 0.5;  // of the work, for narrowing variables one by one
-constexpr std::chrono::milliseconds NEWS(10);
+constexpr int REPEATS = 3;               // of tightening and relaxation, while the box gets notably smaller
+constexpr double NOTABLE = 0.8;          // part of its width that a range may keep then
+constexpr double NODE_COST = 30;         // of a part, in iterations of the linear solver
+constexpr double PROBING_SHARE = 0.5;    // of the work, for narrowing variables one by one
+constexpr double NEWS = 0.01;            // seconds
 constexpr size_t MOST_MEMORY = 1 << 30;  // bytes of open parts, before the search goes into the depth
 
 // A part of the space that is still to be looked at.
@@ -41,18 +42,27 @@ struct Node {
   std::vector<double> point;  // the relaxation's solution above
 };
 
-// What one thread needs for itself.
+// Looks at one part, beside others. What it finds counts when all of them are done: so it is the same however
+// long each takes.
 struct Worker {
-  Worker(const NBmodel& host, const FactorableForm& form, const std::atomic<bool>& stopped)
-      : model(host), relaxation(form, stopped), tightener(form) {
-    model.callback = nullptr;  // the host hears of everything on its own thread
+  Worker(const NBmodel& host, NBcallback askToStop, void* search, const FactorableForm& form,
+         const BestSolution& best)
+      : model(host), watch(model, 0), best(best), relaxation(form, watch), tightener(form) {
+    model.callback = askToStop;
+    model.callbackData = search;
     model.mipCallback = nullptr;
     model.log = nullptr;
   }
   NBmodel model;
+  RunWatch watch;
+  BestSolution best;
   Relaxation relaxation;
   BoxTightener tightener;
-  std::atomic<double> bound = UNLIMITED;  // of the node at hand
+  bool mayProbe = true;
+  long iterations = 0, probingIterations = 0;
+  std::vector<Node> open;                   // what is left of the part
+  std::vector<std::vector<double>> points;  // where there may be solutions
+  double closed = UNLIMITED;
 };
 
 class SpaceSearch {
@@ -64,7 +74,7 @@ class SpaceSearch {
         best_(best),
         watch_(watch),
         patience_(patience),
-        scout_(model, data, best, watch),
+        scout_(model, data, best),
         relative_(std::max(realParameter(model, Parameter::GlobalOptimality), 1e-9)),
         rule_(static_cast<BranchingRule>(std::clamp(intParameter(model, Parameter::GlobalBranching), 0, 5))),
         hasOpenEnd_(hasOpenEnd(model, data)),
@@ -75,8 +85,8 @@ class SpaceSearch {
 
  private:
   // Only what is better than this counts.
-  double cutoff() const {
-    const double objective = best_.objective();
+  double cutoff(const BestSolution& best) const {
+    const double objective = best.objective();
     if (!std::isfinite(objective)) return objective;
     if (hasOpenEnd_ && objective < -BEYOND_ALL_VALUES) return -UNLIMITED;  // there is no best one
     return objective -
@@ -89,18 +99,19 @@ class SpaceSearch {
   }
   void push(Node node);
   void watchMemory(const Node& node);
-  bool take(Worker& worker, Node& node);
-  void work(Worker& worker, Node& node);
+  Node take();
+  void work(Worker& worker, Node node);
+  void join(Worker& worker);
   void look(Worker& worker, Node& node);
   bool probe(Worker& worker, Node& node);
   bool isOutside(const Box& box) const;
   void split(Worker& worker, Node& node);
   void endPart(Worker& worker, const Node& node);
-  void setAside(double bound);
   double lowestBound() const;
   void tellNews();
   bool goesOn();
   void writeProgress();
+  static int askToStop(NBmodel*, int, void* search);
 
   NBmodel& model_;
   const FactorableForm& form_;
@@ -114,25 +125,21 @@ class SpaceSearch {
   const bool hasOpenEnd_, alwaysDeep_;
   bool depthFirst_;
 
+  const std::thread::id thread_ = std::this_thread::get_id();
   std::atomic<bool> stopped_ = false;
-  mutable std::mutex guard_;
-  std::condition_variable changed_, finished_;
   std::vector<Node> open_;  // a heap
   std::vector<std::unique_ptr<Worker>> workers_;
   Box top_;
-  std::atomic<long> iterations_ = 0;
-  double nextLine_ = 0;                             // of the log, in seconds
-  std::atomic<double> work_ = 0, probingWork_ = 0;  // in iterations of the linear solver
-  int busy_ = 0, nodes_ = 0;
+  double nextNews_ = 0, nextLine_ = 0;           // in seconds
+  long iterations_ = 0, probingIterations_ = 0;  // of the linear solver
+  int nodes_ = 0;
   double closed_ = UNLIMITED;  // the lowest bound of parts that were given up or found to be good enough
 };
 
 void SpaceSearch::push(Node node) {
-  const std::lock_guard lock(guard_);
   watchMemory(node);
   open_.push_back(std::move(node));
   std::push_heap(open_.begin(), open_.end(), [&](const Node& a, const Node& b) { return isWorse(a, b); });
-  changed_.notify_one();
 }
 
 // Worst bounds first leave ever more parts open; in the depth there are only few.
@@ -144,46 +151,35 @@ void SpaceSearch::watchMemory(const Node& node) {
   std::make_heap(open_.begin(), open_.end(), [&](const Node& a, const Node& b) { return isWorse(a, b); });
 }
 
-// False when all is done.
-bool SpaceSearch::take(Worker& worker, Node& node) {
-  std::unique_lock lock(guard_);
-  worker.bound = UNLIMITED;
-  changed_.wait(lock, [&] { return stopped_ || !open_.empty() || busy_ == 0; });
-  if (stopped_ || open_.empty()) {
-    changed_.notify_all();
-    return false;
-  }
+Node SpaceSearch::take() {
   std::pop_heap(open_.begin(), open_.end(), [&](const Node& a, const Node& b) { return isWorse(a, b); });
-  node = std::move(open_.back());
+  Node node = std::move(open_.back());
   open_.pop_back();
-  worker.bound = node.bound;
-  ++busy_;
   ++nodes_;
-  return true;
+  return node;
 }
 
-void SpaceSearch::work(Worker& worker, Node& node) {
-  if (node.bound < cutoff()) {
-    const long iterations = worker.relaxation.iterations();
-    try {
-      look(worker, node);
-    } catch (...) {  // the linear solver throws objects of its own kind
-      setAside(node.bound);
-    }
-    iterations_ += worker.relaxation.iterations() - iterations;
-    work_ += NODE_COST + worker.relaxation.iterations() - iterations;
+void SpaceSearch::work(Worker& worker, Node node) {
+  if (node.bound >= cutoff(worker.best)) return;
+  const long iterations = worker.relaxation.iterations();
+  try {
+    look(worker, node);
+  } catch (...) {  // the linear solver throws objects of its own kind
+    worker.closed = std::min(worker.closed, node.bound);
   }
-  const std::lock_guard lock(guard_);
-  worker.bound = UNLIMITED;
-  if (--busy_ > 0 || !open_.empty()) return;
-  changed_.notify_all();
-  finished_.notify_all();
+  worker.iterations = worker.relaxation.iterations() - iterations;
 }
 
-// A part that can't be cut any more keeps its bound.
-void SpaceSearch::setAside(double bound) {
-  const std::lock_guard lock(guard_);
-  closed_ = std::min(closed_, bound);
+void SpaceSearch::join(Worker& worker) {
+  best_.join(worker.best);
+  for (Node& node : worker.open) push(std::move(node));
+  for (const std::vector<double>& point : worker.points) scout_.suggest(point);
+  worker.open.clear();
+  worker.points.clear();
+  // A part that can't be cut any more keeps its bound.
+  closed_ = std::min(closed_, worker.closed);
+  iterations_ += std::exchange(worker.iterations, 0);
+  probingIterations_ += std::exchange(worker.probingIterations, 0);
 }
 
 // Narrows the box variable by variable.
@@ -198,38 +194,36 @@ bool SpaceSearch::probe(Worker& worker, Node& node) {
   for (int j = 0; j < form_.variables(); ++j)
     if (isCurved[j] && node.box[j].low < node.box[j].high) variables.push_back(j);
   const long before = worker.relaxation.iterations();
-  const bool possible = worker.relaxation.probe(node.box, cutoff(), variables);
-  probingWork_ += worker.relaxation.iterations() - before;
+  const bool possible = worker.relaxation.probe(node.box, cutoff(worker.best), variables);
+  worker.probingIterations += worker.relaxation.iterations() - before;
   return possible;
 }
 
 void SpaceSearch::look(Worker& worker, Node& node) {
   const bool top = node.depth == 0;
-  // Spares parts, but costs many linear programs: it gets its share of the work.
-  bool probing = taken(ShortWay::Probing) && (top || probingWork_ <= PROBING_SHARE * work_);
+  bool probing = taken(ShortWay::Probing) && (top || worker.mayProbe);
   Relaxation::Result relaxed;
-  if (!narrowByGrowth(form_, cutoff(), node.box)) return;
+  if (!narrowByGrowth(form_, cutoff(worker.best), node.box)) return;
   for (int repeat = 0; repeat < (!taken(ShortWay::RepeatedTightening) ? 1 : top ? 10 : REPEATS); ++repeat) {
-    if (!worker.tightener.tighten(node.box, cutoff(), top ? TOP_PASSES : PASSES)) return;
+    if (!worker.tightener.tighten(node.box, cutoff(worker.best), top ? TOP_PASSES : PASSES)) return;
     node.bound = std::max(node.bound, worker.tightener.objectiveBound(node.box));
-    worker.bound = node.bound;
-    if (node.bound >= cutoff()) return;
+    if (node.bound >= cutoff(worker.best)) return;
     const Box before = node.box;
-    relaxed = worker.relaxation.solve(node.box, cutoff(), top ? TOP_ROUNDS : ROUNDS);
+    relaxed = worker.relaxation.solve(node.box, cutoff(worker.best), top ? TOP_ROUNDS : ROUNDS);
     if (!relaxed.possible) return;
     node.bound = std::max(node.bound, relaxed.bound);
     if (!relaxed.point.empty()) {
       node.point = relaxed.point;
-      if (largestViolation(form_, relaxed.point) < 1e-6) best_.offer(worker.model, relaxed.point);
-      scout_.suggest(relaxed.point);
+      if (largestViolation(form_, relaxed.point) < 1e-6) worker.best.offer(worker.model, relaxed.point);
+      worker.points.push_back(relaxed.point);
     }
-    if (node.bound >= cutoff()) return;
+    if (node.bound >= cutoff(worker.best)) return;
     if (probing && !probe(worker, node)) return;
     probing = probing && top;
     bool notable = false;
     for (int j = 0; j < form_.variables() && !notable; ++j)
       notable = node.box[j].high - node.box[j].low < NOTABLE * (before[j].high - before[j].low);
-    if (!notable || stopped_) break;
+    if (!notable || worker.watch.shallStop()) break;
   }
   if (top) top_ = node.box;
   split(worker, node);
@@ -254,14 +248,17 @@ void SpaceSearch::endPart(Worker& worker, const Node& node) {
   for (const double part : {0.5, 0.0, 1.0}) {  // before a jump the ends can differ
     std::vector<double> point;
     for (const Interval& values : firstColumns) point.push_back(std::lerp(values.low, values.high, part));
-    best_.offer(worker.model, std::move(point));
+    worker.best.offer(worker.model, std::move(point));
     if (isPoint) return;  // it is a solution or none
   }
-  setAside(node.bound);
+  worker.closed = std::min(worker.closed, node.bound);
 }
 
 void SpaceSearch::split(Worker& worker, Node& node) {
-  if (isOutside(node.box)) return setAside(node.bound);
+  if (isOutside(node.box)) {
+    worker.closed = std::min(worker.closed, node.bound);
+    return;
+  }
   const Split chosen = chooseSplit(form_, node.box, top_, node.point, worker.relaxation.weights(), rule_);
   if (chosen.variable < 0) return endPart(worker, node);
   const int variable = chosen.variable;
@@ -269,8 +266,8 @@ void SpaceSearch::split(Worker& worker, Node& node) {
   upper.depth = ++node.depth;
   node.box[variable].high = chosen.at;
   upper.box[variable].low = chosen.at + (form_.whole[variable] ? 1 : 0);
-  push(node);
-  push(std::move(upper));
+  worker.open.push_back(node);
+  worker.open.push_back(std::move(upper));
 }
 
 double SpaceSearch::lowestBound() const {
@@ -278,19 +275,18 @@ double SpaceSearch::lowestBound() const {
   if (!depthFirst_ && !open_.empty()) bound = std::min(bound, open_.front().bound);
   if (depthFirst_)
     for (const Node& node : open_) bound = std::min(bound, node.bound);
-  for (const auto& worker : workers_) bound = std::min<double>(bound, worker->bound);
   return bound;
 }
 
 void SpaceSearch::writeProgress() {
   constexpr double interval = 1;  // seconds
-  if (intParameter(model_, Parameter::GlobalLogLevel) <= 0 || watch_.secondsUsed() < nextLine_) return;
-  nextLine_ = watch_.secondsUsed() + interval;
+  if (intParameter(model_, Parameter::GlobalLogLevel) <= 0 || watch_.workUsed() < nextLine_) return;
+  nextLine_ = watch_.workUsed() + interval;
   const Progress& now = model_.progress;
   char line[160];
   const PlainNumbers plain;
   std::snprintf(line, sizeof line, "%8.1f s %10d parts %10d open   best %-14.8g bound %-14.8g\n",
-                watch_.secondsUsed(), now.steps, now.active, now.best, now.bound);
+                watch_.workUsed(), now.steps, now.active, now.best, now.bound);
   writeLog(model_, line);
 }
 
@@ -298,14 +294,11 @@ void SpaceSearch::writeProgress() {
 void SpaceSearch::tellNews() {
   Progress& now = model_.progress;
   now.iterations = static_cast<int>(std::min<long>(iterations_, INT_MAX));
-  {
-    const std::lock_guard lock(guard_);
-    now.steps = nodes_;
-    now.active = static_cast<int>(open_.size()) + busy_;
-    const double bound = std::min(lowestBound(), cutoff());
-    now.bound = std::isfinite(bound) ? model_.data.sense * bound + model_.data.constant
-                                     : -model_.data.sense * NB_INFINITY;
-  }
+  now.steps = nodes_;
+  now.active = static_cast<int>(open_.size());
+  const double bound = std::min(lowestBound(), cutoff(best_));
+  now.bound = std::isfinite(bound) ? model_.data.sense * bound + model_.data.constant
+                                   : -model_.data.sense * NB_INFINITY;
   writeProgress();
   Solution found;
   if (!best_.takeNews(found)) return;
@@ -327,27 +320,30 @@ void SpaceSearch::tellNews() {
     watch_.stop(NB_ERR_INTERRUPTED);
 }
 
-// Asks the host whether to; false when the search shall stop.
+// Whether a worker shall go on, be it on another thread: only this one may ask the host.
+int SpaceSearch::askToStop(NBmodel*, int, void* data) {
+  SpaceSearch& search = *static_cast<SpaceSearch*>(data);
+  if (std::this_thread::get_id() == search.thread_ && search.watch_.isOver()) search.stopped_ = true;
+  return search.stopped_;
+}
+
+// False when the search shall stop.
 bool SpaceSearch::goesOn() {
-  tellNews();
-  const double limit = realParameter(model_, Parameter::MipIterationLimit);
-  if (limit >= 0 && static_cast<double>(iterations_) > limit) watch_.stop(NB_ERR_ITERATION_LIMIT);
-  {
-    const std::lock_guard lock(guard_);
-    const double objective = best_.objective();
-    if (patience_.isOver(watch_.secondsUsed(), objective, std::min(lowestBound(), objective)))
+  if (watch_.workUsed() >= nextNews_) {
+    nextNews_ = watch_.workUsed() + NEWS;
+    tellNews();
+    const double limit = realParameter(model_, Parameter::MipIterationLimit), objective = best_.objective();
+    if (limit >= 0 && static_cast<double>(iterations_) > limit) watch_.stop(NB_ERR_ITERATION_LIMIT);
+    if (patience_.isOver(watch_.workUsed(), objective, std::min(lowestBound(), objective)))
       watch_.stop(NB_ERR_TIME_LIMIT);
   }
-  if (!watch_.shallStop()) return true;
-  const std::lock_guard lock(guard_);
-  stopped_ = true;
-  changed_.notify_all();
-  return false;
+  return !watch_.shallStop();
 }
 
 SpaceResult SpaceSearch::run() {
   const int threads = std::clamp(intParameter(model_, Parameter::Threads), 1, 64);
-  for (int i = 0; i < threads; ++i) workers_.push_back(std::make_unique<Worker>(model_, form_, stopped_));
+  for (int i = 0; i < threads; ++i)
+    workers_.push_back(std::make_unique<Worker>(model_, askToStop, this, form_, best_));
   Node top;
   top.box = top_ = form_.box;
   // Who stops the search at once gets a bound too.
@@ -360,32 +356,28 @@ SpaceResult SpaceSearch::run() {
   }
   push(std::move(top));
 
-  std::vector<std::thread> others;
-  try {
-    for (const auto& worker : workers_)
-      others.emplace_back([&] {
-        for (Node node; take(*worker, node);) work(*worker, node);
-      });
-  } catch (const std::system_error&) {  // as many as the system gives
+  while (goesOn() && !open_.empty()) {
+    const int count = std::min(threads, static_cast<int>(open_.size()));
+    // Probing spares parts, but costs many linear programs: it gets its share of the work.
+    const bool mayProbe = static_cast<double>(probingIterations_) <=
+                          PROBING_SHARE * (static_cast<double>(iterations_) + NODE_COST * nodes_);
+    std::vector<Node> nodes;
+    for (int i = 0; i < count; ++i) nodes.push_back(take());
+    const double workLeft = watch_.workLeft();
+    inParallel(count, threads, [&](int i, int) {
+      Worker& worker = *workers_[i];
+      worker.best.join(best_);
+      worker.mayProbe = mayProbe;
+      worker.watch.restart(workLeft);
+      work(worker, std::move(nodes[i]));
+    });
+    for (int i = 0; i < count; ++i) join(*workers_[i]);
+    scout_.takeTurn(workers_[0]->model, watch_);
   }
-  if (others.empty())
-    for (Node node; goesOn() && take(*workers_[0], node);) work(*workers_[0], node);
-  const auto isDone = [this] { return open_.empty() && busy_ == 0; };
-  SpaceResult result;
-  {
-    std::unique_lock lock(guard_);
-    while (!stopped_ && !finished_.wait_for(lock, NEWS, isDone)) {
-      lock.unlock();
-      goesOn();
-      lock.lock();
-    }
-    result.bound = lowestBound();
-    result.finished = isDone();
-  }
-  for (std::thread& other : others) other.join();
   tellNews();
-  result.finished = result.finished && closed_ >= cutoff();
-  result.bound = std::min(result.bound, cutoff());
+  SpaceResult result;
+  result.finished = open_.empty() && closed_ >= cutoff(best_);
+  result.bound = std::min(lowestBound(), cutoff(best_));
   result.nodes = nodes_;
   result.iterations = iterations_;
   return result;

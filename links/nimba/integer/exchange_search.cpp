@@ -104,6 +104,7 @@ class ExchangeSearch {
   }
 
   void consider(std::initializer_list<int> columns) {
+    countWork(5e-8);
     Move move{.broken = 0, .cost = 0};
     bool isFree = true;
     for (const int column : columns) {

@@ -154,7 +154,7 @@ class Search {
   // true when that was enough.
   bool searchUnordered(const ModelData& part) {
     constexpr double briefly = 1;  // second
-    RunWatch brief(model_, std::clamp(watch_.secondsLeft(), 0.01, briefly));
+    RunWatch brief(model_, watch_, briefly);
     Solution found = solution_;
     Search search(model_, brief, way_, found);
     search.best_ = best_;
@@ -267,14 +267,13 @@ class Search {
   // Preprocessing and cuts err now and then. A short search without them tells where a problem is small, and
   // small ones are those in which they err: then a search that trusts less goes on from what was found.
   TreeResult search(const ModelData& part, double cutoff, SearchWay way) {
-    const double start = watch_.secondsUsed();
+    const double start = watch_.workUsed();
     TreeResult tree = searchLibrary().searchTree(model_, part, cutoff, way, watch_);
     if (way == SearchWay::Plain || !tree.finished) return tree;
     std::vector<double> better;
     if (isWhole(part, tree.best)) {
-      // Nobody should hear on a busy machine that there is no solution where there is one.
       const double least = tree.best.empty() && best_.empty() ? 0.5 : 0.02;
-      better = findBetter(part, cutoff, tree.best, least + 0.1 * (watch_.secondsUsed() - start));
+      better = findBetter(part, cutoff, tree.best, least + 0.1 * (watch_.workUsed() - start));
       if (better.empty()) return tree;
       cutoff = cutoffFor(part, valueOf(part, better));
     }
@@ -284,15 +283,14 @@ class Search {
   }
 
   std::vector<double> findBetter(const ModelData& part, double cutoff, const std::vector<double>& best,
-                                 double seconds) {
+                                 double work) {
     if (!best.empty())
       cutoff = std::min(below(valueOf(part, best), 1e-6 + realParameter(model_, Parameter::MipRelativeGap)),
                         valueOf(part, best) - realParameter(model_, Parameter::MipAbsoluteGap));
     const Progress progress = model_.progress;
-    RunWatch brief(model_, std::min(seconds, std::max(watch_.secondsLeft(), 0.01)));
+    RunWatch brief(model_, watch_, work);
     TreeResult tree = searchLibrary().searchTree(model_, part, cutoff, SearchWay::Plain, brief);
     model_.progress = progress;
-    if (brief.reason() == NB_ERR_INTERRUPTED) watch_.stop(NB_ERR_INTERRUPTED);
     return isWhole(part, tree.best) ? std::move(tree.best) : std::vector<double>();
   }
 

@@ -286,7 +286,7 @@ void searchFromFurtherStarts(NBmodel& model, const ModelData& data, RunWatch& wa
   const FurtherStarts starts(region, count);
   runSideBySide(
       model, watch, SharedState::NonlinearAlgebra, count,
-      std::max(intParameter(model, Parameter::Threads), 1),
+      std::max(intParameter(model, Parameter::Threads), 1), Order::Numbers,
       [&](int number, Solution& found) {
         found = best;
         ModelData fromThere = data;
@@ -417,9 +417,8 @@ class DecisionSearch {
   // Small problems are solved before the way through tangents has begun.
   std::optional<QuadraticSearchResult> searchConvex(
       double known, const std::function<double(const std::vector<double>&)>& offer) {
-    RunWatch brief(model_, std::min(BRIEFLY, std::max(watch_.secondsLeft(), 0.01)));
+    RunWatch brief(model_, watch_, BRIEFLY);
     const auto small = searchQuadratic(model_, data_, relaxed_, known, brief, offer);
-    if (brief.reason() == NB_ERR_INTERRUPTED) watch_.stop(NB_ERR_INTERRUPTED);
     if (watch_.shallStop() || (small && small->finished)) return small;
     if (!best_.primal.empty()) known = best_.objective;
     if (!endless_)

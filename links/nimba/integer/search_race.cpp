@@ -36,7 +36,7 @@ int raceSearches(NBmodel& model, RunWatch& watch, Solution& solution, int count,
   const auto isBetter = [&](double value, double than) { return model.data.sense * (value - than) < 0; };
   const SharedThreads sharing(model, count);
   runSideBySide(
-      model, watch, SharedState::SearchOptions, count, count,
+      model, watch, SharedState::SearchOptions, count, count, Order::LeastWork,
       [&](int which, Solution& found) {
         found.solved = found.integer = true;
         found.status = NB_STATUS_UNKNOWN;

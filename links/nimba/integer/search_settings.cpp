@@ -66,11 +66,8 @@ std::vector<std::string> searchSettings(const NBmodel& model, SearchWay way, con
     add("-ratioGap", text(realParameter(model, Parameter::MipRelativeGap)));
   add("-timeMode", "elapsed");
   if (watch.secondsLeft() < NB_INFINITY) add("-seconds", text(std::max(watch.secondsLeft(), 0.01)));
-  // Threads now and then wait ten seconds for each other: too long for what ends at once.
-  constexpr int smallProblem = 50;
-  if (const int threads = intParameter(model, Parameter::Threads);
-      threads > 1 && model.data.columns > smallProblem)
-    add("-threads", std::to_string(std::min(threads, 99)));
+  // With several threads it would visit other nodes in each run.
+  add("-threads", "0");
 
   if (isSet(Parameter::StrongBranching)) add("-strongBranching", number(Parameter::StrongBranching));
   if (isSet(Parameter::TopCutPasses)) add("-passCuts", number(Parameter::TopCutPasses));

@@ -6,7 +6,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double FIRST_TURN = 1;  // seconds
+constexpr double FIRST_TURN = 1;  // second
 
 bool isBetter(const ModelData& data, double a, double b) {
   return data.sense * (a - b) < 0;
@@ -21,21 +21,21 @@ int searchInTurns(NBmodel& model, RunWatch& watch, double patience, std::vector<
   best.bound = -model.data.sense * NB_INFINITY;
   int result = NB_OK;
   bool isOver = false, hasGained = true;
-  for (double seconds = FIRST_TURN; !isOver && !ways.empty(); seconds *= 2) {
-    if (!hasGained && !best.primal.empty() && seconds > patience) {
+  for (double work = FIRST_TURN; !isOver && !ways.empty(); work *= 2) {
+    if (!hasGained && !best.primal.empty() && work > patience) {
       best.status = NB_STATUS_LOCAL_OPTIMAL;
       result = NB_OK;
       break;
     }
     hasGained = false;
     for (size_t i = 0; i < ways.size() && !isOver;) {
-      result = ways[i](std::clamp(watch.secondsLeft(), 0.01, seconds));
+      result = ways[i](work);
       Solution found = std::exchange(model.solution, {});
       // What a stopped search says of the rest isn't proved.
       const bool isProven =
           result == NB_OK && (found.status == NB_STATUS_OPTIMAL || found.status == NB_STATUS_INFEASIBLE ||
                               found.status == NB_STATUS_UNBOUNDED);
-      isOver = isProven || result == NB_ERR_INTERRUPTED || watch.secondsLeft() <= 0;
+      isOver = isProven || result == NB_ERR_INTERRUPTED || watch.isOver();
       if (isProven && best.primal.empty()) {
         best = std::move(found);
       } else {

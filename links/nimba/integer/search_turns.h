@@ -6,13 +6,13 @@
 
 namespace karst::nimba {
 
-// Solves the model for so many seconds and leaves what it found there. Gives 0 or the code of what stopped
+// Solves the model as long as it may work and leaves what it found there. Gives 0 or the code of what stopped
 // it.
-using TimedSearch = std::function<int(double seconds)>;
+using TimedSearch = std::function<int(double work)>;
 
 // Searches the same optimum in several ways that take turns, each time for longer, until one ends: which of
-// them is the fastest, nobody can tell beforehand. Each goes on from the best solution so far. That one counts
-// as a local optimum once turns of `patience` seconds bring nothing better.
+// them is the fastest, nobody can tell beforehand. Each goes on from the best solution so far. That one
+// counts as a local optimum once turns of `patience` seconds bring nothing better.
 int searchInTurns(NBmodel& model, RunWatch& watch, double patience, std::vector<TimedSearch> ways);
 
 }  // namespace karst::nimba

@@ -4,13 +4,9 @@
 #include <CbcModel.hpp>
 #include <CbcSolver.hpp>
 #include <CbcTree.hpp>
-#include <ClpEventHandler.hpp>
 #include <OsiClpSolverInterface.hpp>
 #include <algorithm>
-#include <atomic>
 #include <cmath>
-#include <mutex>
-#include <thread>
 #include <utility>
 
 #include "links/nimba/forms/search_form.h"
@@ -36,10 +32,8 @@ struct Search {
   const SolutionTaker& take;
   const ModelData& data = form.data();
   double bound = take ? -data.sense * NB_INFINITY : model.progress.bound;
-  const std::thread::id thread = std::this_thread::get_id();
-  std::recursive_mutex turn{};  // several threads tell of events
-  std::atomic<long> iterations = 0;
-  std::atomic<bool> stopped = false;
+  long iterations = 0;
+  bool stopped = false;
   bool ended = false;              // the tree was left; what still runs brings the solution home
   const CbcModel* tree = nullptr;  // the main search; it starts smaller ones to find solutions
   std::vector<double> found{};  // a solution that the host hasn't seen; NaN where presolve took columns out
@@ -51,11 +45,7 @@ struct Search {
   // The solver minimises.
   double asStated(double value) const { return data.sense * value + data.constant; }
 
-  // Only the search's first thread may ask the host.
-  bool shallStop() {
-    if (std::this_thread::get_id() == thread && watch.shallStop()) stopped = true;
-    return stopped;
-  }
+  bool shallStop() { return stopped = watch.shallStop(); }
 };
 
 // Fills in the columns that presolve took out. False when that can't be done with all others as they are.
@@ -78,7 +68,7 @@ bool complete(Search& search, std::vector<double>& values) {
 }
 
 void showFound(Search& search) {
-  const double start = search.watch.secondsUsed();
+  const double start = search.watch.workUsed();
   if (complete(search, search.found)) {
     search.form.restore(search.found);
     search.shown = std::move(search.found);
@@ -86,24 +76,23 @@ void showFound(Search& search) {
   }
   search.found.clear();
   // Completing costs a linear program: it may take a twentieth of the time.
-  const double now = search.watch.secondsUsed();
+  const double now = search.watch.workUsed();
   search.nextCompletion = now + 20 * (now - start);
 }
 
 // Watches the linear programs below the search; they take nearly all of the time.
-class NodeWatcher : public ClpEventHandler {
+class NodeWatcher : public IterationCounter {
  public:
   explicit NodeWatcher(Search& search)
       : search_(&search), limit_(realParameter(search.model, Parameter::MipIterationLimit)) {}
 
   int event(Event what) override {
-    if (what != endOfIteration) return -1;
+    IterationCounter::event(what);
+    if (what != endOfIteration) return GO_ON;
     const long iterations = ++search_->iterations;
-    if (std::this_thread::get_id() == search_->thread) {
-      search_->model.progress.iterations = static_cast<int>(std::min<long>(iterations, INT_MAX));
-      if (limit_ >= 0 && iterations > limit_) search_->watch.stop(NB_ERR_ITERATION_LIMIT);
-    }
-    return !search_->ended && search_->shallStop() ? 5 : -1;
+    search_->model.progress.iterations = static_cast<int>(std::min<long>(iterations, INT_MAX));
+    if (limit_ >= 0 && iterations > limit_) search_->watch.stop(NB_ERR_ITERATION_LIMIT);
+    return !search_->ended && search_->shallStop() ? STOP : GO_ON;
   }
   ClpEventHandler* clone() const override { return new NodeWatcher(*this); }
 
@@ -117,7 +106,6 @@ class TreeWatcher : public CbcEventHandler {
   explicit TreeWatcher(Search& search) : search_(&search) {}
 
   CbcAction event(CbcEvent what) override {
-    const std::lock_guard turn(search_->turn);
     if (model_ != search_->tree) return search_->stopped ? stop : noAction;
     search_->ended |= what == endSearch;
     const NBmodel& model = search_->model;
@@ -130,7 +118,7 @@ class TreeWatcher : public CbcEventHandler {
     if (what == treeStatus && !search_->stopped) {
       search_->bound = search_->asStated(model_->getBestPossibleObjValue());
       if (!search_->take) now.bound = search_->bound;
-      if (search_->watch.secondsUsed() > realParameter(model, Parameter::MipRelativeAfter))
+      if (search_->watch.workUsed() > realParameter(model, Parameter::MipRelativeAfter))
         model_->setAllowableFractionGap(realParameter(model, Parameter::MipRelativeGap));
     }
     if ((what == solution || what == heuristicSolution) && model_->bestSolution() &&
@@ -142,8 +130,7 @@ class TreeWatcher : public CbcEventHandler {
       }
       takeFound();
     }
-    if (!search_->found.empty() && search_->watch.secondsUsed() >= search_->nextCompletion)
-      showFound(*search_);
+    if (!search_->found.empty() && search_->watch.workUsed() >= search_->nextCompletion) showFound(*search_);
     if (!search_->shallStop()) return noAction;
     search_->ended = true;
     return stop;
@@ -247,7 +234,7 @@ TreeResult runTree(NBmodel& model, const ModelData& problem, double cutoff, Sear
     if (!search.found.empty()) showFound(search);
     result.best = std::move(search.shown);
   }
-  // A search that was stopped forgets the nodes at which its threads were at work.
+  // A search that was stopped forgets the node at which it was.
   result.bound = result.finished ? search.asStated(tree.getBestPossibleObjValue()) : search.bound;
   result.nodes = tree.getNodeCount();
   result.simplexIterations = static_cast<int>(std::min<long>(search.iterations, INT_MAX));

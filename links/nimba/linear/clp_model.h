@@ -1,10 +1,9 @@
 #pragma once
 
+#include <ClpEventHandler.hpp>
 #include <CoinMessageHandler.hpp>
 
-#include "links/nimba/model.h"
-
-class ClpSimplex;
+#include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
 
@@ -23,6 +22,27 @@ class CoinLog : public CoinMessageHandler {
 
  private:
   NBmodel* model_;
+};
+
+// Counts the steps of the simplex method as work. All that watches a solver begins with it.
+class IterationCounter : public ClpEventHandler {
+ public:
+  int event(Event what) override;
+  ClpEventHandler* clone() const override { return new IterationCounter(*this); }
+
+ protected:
+  static constexpr int GO_ON = -1, STOP = 5;
+};
+
+// Ends a linear program when its run ends.
+class SimplexStopper : public IterationCounter {
+ public:
+  explicit SimplexStopper(RunWatch& watch) : watch_(&watch) {}
+  int event(Event what) override;
+  ClpEventHandler* clone() const override { return new SimplexStopper(*this); }
+
+ private:
+  RunWatch* watch_;
 };
 
 // The linear part of a problem for the simplex solver, which always minimises: costs change their sign for

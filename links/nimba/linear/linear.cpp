@@ -2,7 +2,6 @@
 
 #include <ClpDualRowDantzig.hpp>
 #include <ClpDualRowSteepest.hpp>
-#include <ClpEventHandler.hpp>
 #include <ClpPrimalColumnSteepest.hpp>
 #include <ClpSimplex.hpp>
 #include <ClpSolve.hpp>
@@ -27,35 +26,43 @@ enum ClpStatus { OPTIMAL = 0, INFEASIBLE = 1, UNBOUNDED = 2, UNDECIDED = 4 };
 // Its secondary codes of an optimum that isn't quite one in the model's own units, from here on.
 constexpr int ONLY_WHEN_SCALED = 2;
 
-class SimplexWatcher : public ClpEventHandler {
+class SimplexWatcher : public IterationCounter {
  public:
   // With a `choice`, the simplex method stops when the other one is due.
   SimplexWatcher(NBmodel& model, RunWatch& watch, MethodChoice* choice = nullptr)
       : nimba_(&model), watch_(&watch), choice_(choice) {}
 
   int event(Event what) override {
-    constexpr int goOn = -1, stop = 5;
-    if (what != endOfIteration && what != endOfFactorization) return goOn;
+    IterationCounter::event(what);
+    if (what != endOfIteration && what != endOfFactorization) return GO_ON;
     // It may factorise the same basis for ever when it is sent far out.
     constexpr int mostWithoutIteration = 500;
     idle_ = what == endOfIteration ? 0 : idle_ + 1;
-    if (idle_ > mostWithoutIteration) return stop;
-    if (model_) {  // null inside the barrier method
+    if (idle_ > mostWithoutIteration) return STOP;
+    if (!model_) {  // inside the barrier method
+      countWork(barrierStep_);
+    } else {
       Progress& now = nimba_->progress;
       now.iterations = model_->numberIterations();
       now.infeasibility = model_->sumPrimalInfeasibilities();
       now.objective = nimba_->data.sense * model_->objectiveValue() + nimba_->data.constant;
     }
-    if (choice_ && model_ && what == endOfFactorization && choice_->shallChange()) return stop;
-    return watch_->shallStop() ? stop : goOn;
+    if (choice_ && model_ && what == endOfFactorization && choice_->shallChange()) return STOP;
+    return watch_->shallStop() || workDone() >= barrierEnds_ ? STOP : GO_ON;
   }
   ClpEventHandler* clone() const override { return new SimplexWatcher(*this); }
+
+  void limitBarrier(double step, double work) {
+    barrierStep_ = step;
+    barrierEnds_ = workDone() + work;
+  }
 
  private:
   NBmodel* nimba_;
   RunWatch* watch_;
   MethodChoice* choice_;
   int idle_ = 0;  // factorisations since the last iteration
+  double barrierStep_ = 0, barrierEnds_ = NB_INFINITY;
 };
 
 // Where a parameter leaves the choice to the solver, its own default stays.
@@ -148,7 +155,7 @@ class LinearRun {
   void prepare();
   void setLimits();
   void firstRun(int method);
-  void changeMethod(double secondsForBarrier);
+  void changeMethod(const MethodChoice& choice);
   void barrierRun();
   void decide();
   void primalRun();
@@ -178,7 +185,6 @@ class LinearRun {
   ClpSimplex simplex_;
   int iterations_ = 0;
   int mostIterations_ = INT_MAX;  // where the parameters set no limit
-  double mostSeconds_ = NB_INFINITY;
 };
 
 int LinearRun::run(int method) {
@@ -224,40 +230,41 @@ void LinearRun::setLimits() {
   const int most = intParameter(model_, Parameter::SimplexIterationLimit);
   simplex_.setNumberIterations(0);
   simplex_.setMaximumIterations(most >= 0 ? std::max(most - iterations_, 0) : mostIterations_);
-  const double seconds = std::min(watch_.secondsLeft(), mostSeconds_);
+  const double seconds = watch_.secondsLeft();
   simplex_.setMaximumSeconds(seconds < NB_INFINITY ? std::max(seconds, 0.01) : -1);
 }
 
 void LinearRun::firstRun(int method) {
-  double secondsForBarrier = 0;
   setLimits();
+  std::optional<MethodChoice> choice;
   if (method != NB_METHOD_BARRIER && !basis_.empty() &&
       basis_.size() == static_cast<size_t>(data_.columns) + data_.rows) {
     useBasis(basis_, simplex_);
     method == NB_METHOD_PRIMAL ? simplex_.primal() : simplex_.dual();
   } else {
     ClpSolve options = solveOptions(model_, data_, method, endsAtVertex());
-    MethodChoice choice(model_, data_, watch_);
-    SimplexWatcher chooser(model_, watch_, &choice);
+    choice.emplace(model_, data_, watch_);
+    SimplexWatcher chooser(model_, watch_, &*choice);
     // Behind a wall there is no second one for the barrier method.
     if (taken(ShortWay::MethodChoice) && method == NB_METHOD_FREE && !inSearchProcess())
       simplex_.passInEventHandler(&chooser);
     simplex_.initialSolve(options);
     simplex_.passInEventHandler(&watcher_);
-    if (choice.hasChanged()) secondsForBarrier = choice.secondsForBarrier();
   }
   iterations_ = simplex_.numberIterations();
   takeSolution();
-  if (secondsForBarrier > 0) changeMethod(secondsForBarrier);
+  if (choice && choice->hasChanged()) changeMethod(*choice);
 }
 
 // Where the barrier method finds nothing in its time, the simplex method goes on from where it was.
-void LinearRun::changeMethod(double secondsForBarrier) {
+void LinearRun::changeMethod(const MethodChoice& choice) {
   const int before = iterations_;
   const std::vector<unsigned char> basis = basisOf(simplex_);
-  mostSeconds_ = secondsForBarrier;
+  SimplexWatcher briefly = watcher_;
+  briefly.limitBarrier(choice.barrierStep(), choice.workForBarrier());
+  simplex_.passInEventHandler(&briefly);
   barrierRun();
-  mostSeconds_ = NB_INFINITY;
+  simplex_.passInEventHandler(&watcher_);
   mostIterations_ = INT_MAX;
   iterations_ += before;
   if (simplex_.status() == OPTIMAL || stopCode() != NB_OK) return;
@@ -462,7 +469,21 @@ double exactAtLimit(double value, double lower, double upper) {
 
 }  // namespace
 
+int IterationCounter::event(Event what) {
+  constexpr double least = 2e-6, eachRow = 4e-8, eachColumn = 3e-9;  // seconds
+  if (what == endOfIteration && model_)
+    countWork(least + eachRow * model_->numberRows() + eachColumn * model_->numberColumns());
+  return GO_ON;
+}
+
+int SimplexStopper::event(Event what) {
+  IterationCounter::event(what);
+  return (what == endOfIteration || what == endOfFactorization) && watch_->shallStop() ? STOP : GO_ON;
+}
+
 void fillSimplex(NBmodel& model, const ModelData& data, ClpSimplex& simplex) {
+  IterationCounter counter;
+  simplex.passInEventHandler(&counter);
   const auto bound = [](double value) {
     return value >= NB_INFINITY ? COIN_DBL_MAX : value <= -NB_INFINITY ? -COIN_DBL_MAX : value;
   };
@@ -496,7 +517,7 @@ bool completePlan(NBmodel& model, const ModelData& data, std::vector<double>& va
   undisturbed.env = model.env;
   undisturbed.parameters = model.parameters;
   undisturbed.parameters[static_cast<int>(Parameter::SimplexIterationLimit)] = -1;
-  RunWatch watch(undisturbed, briefly);
+  RunWatch watch = RunWatch::forWork(undisturbed, briefly);
   Solution found;
   std::vector<unsigned char> basis;
   if (solveLinear(undisturbed, data, NB_METHOD_FREE, watch, found, basis) != NB_OK ||

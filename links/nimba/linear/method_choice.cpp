@@ -1,7 +1,5 @@
 #include "links/nimba/linear/method_choice.h"
 
-#include <time.h>
-
 #include <ClpCholeskyBase.hpp>
 #include <ClpInterior.hpp>
 #include <utility>
@@ -75,23 +73,20 @@ double secondsForOrder(const ModelData& data) {
   return looks * secondsPerLook;
 }
 
-// Of this thread: what else the machine does shall not change the method.
-double processorSeconds() {
-  timespec now;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-  return now.tv_sec + 1e-9 * now.tv_nsec;
-}
-
 }  // namespace
 
 MethodChoice::MethodChoice(NBmodel& model, const ModelData& data, RunWatch& watch)
-    : model_(model), data_(data), watch_(watch), start_(processorSeconds()) {}
+    : model_(model), data_(data), watch_(watch), start_(workDone()) {}
 
-// About how many processor seconds the barrier method takes can be computed. The simplex method has no such
-// measure: its steps are counted afterwards.
+double MethodChoice::barrierStep() const {
+  return barrierSeconds_ / BARRIER_STEPS;
+}
+
+// About how long the barrier method takes can be computed. The simplex method has no such measure: its steps
+// are counted afterwards.
 bool MethodChoice::shallChange() {
   constexpr double notWorthwhile = 1, secondsPerEntry = 2e-7, workPerSecond = 5e9;
-  const double used = processorSeconds() - start_;
+  const double used = workDone() - start_;
   if (used < notWorthwhile) return false;
   if (leastSeconds_ < 0)
     leastSeconds_ = secondsForOrder(data_) + BARRIER_STEPS * secondsPerEntry * data_.matrix.value.size();

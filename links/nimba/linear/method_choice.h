@@ -13,7 +13,8 @@ class MethodChoice {
 
   bool shallChange();
   bool hasChanged() const { return hasChanged_; }
-  double secondsForBarrier() const { return 3 * barrierSeconds_; }  // then it has failed
+  double barrierStep() const;                                    // its work
+  double workForBarrier() const { return 3 * barrierSeconds_; }  // then it has failed
 
  private:
   NBmodel& model_;

@@ -214,7 +214,7 @@ class LocalSearch {
     const int threads = effort_ == Effort::Full ? intParameter(model_, Parameter::Threads) : 1;
     for (int attempt = 0; attempt < starts + rescueStarts; ++attempt) {
       if (shallStop() || (attempt >= starts && hasPoint(best_.status))) return;
-      if (attempt == 1 && starts > 2 && threads > 1 && watch_.secondsUsed() * starts > WORTH_PROCESSES) {
+      if (attempt == 1 && starts > 2 && threads > 1 && watch_.workUsed() * starts > WORTH_PROCESSES) {
         if (!tryStartsSideBySide(further, starts, threads)) return;
         attempt = starts - 1;
         continue;
@@ -228,7 +228,7 @@ class LocalSearch {
     const int parts = std::min(starts - 1, PARTS_OF_THREAD * threads);
     bool goOn = true;
     runSideBySide(
-        model_, watch_, SharedState::NonlinearAlgebra, parts, threads,
+        model_, watch_, SharedState::NonlinearAlgebra, parts, threads, Order::Numbers,
         [&](int part, Solution& found) {
           best_ = {};
           iterations_ = tried_ = 0;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/runs/run_watch.h"
+
 namespace karst::nimba {
 namespace {
 
@@ -36,6 +38,7 @@ double DualQuadratic::slackOf(int constraint) const {
 // The constraint's direction in terms of the basis.
 void DualQuadratic::rotate(int constraint, std::vector<double>& rotated) const {
   rotated.resize(columns_);
+  countWork(1e-9 * columns_ * columns_);
   for (int k = 0; k < columns_; ++k) {
     const double* direction = basis_.data() + static_cast<size_t>(k) * columns_;
     if (constraint < columns_) {

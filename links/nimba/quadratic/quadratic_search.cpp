@@ -2,15 +2,10 @@
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <cmath>
-#include <condition_variable>
 #include <iterator>
 #include <map>
-#include <mutex>
 #include <numeric>
-#include <set>
-#include <thread>
 
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/dual_quadratic.h"
@@ -32,6 +27,7 @@ constexpr double MOST_ERROR = 1e-6, MOST_WHOLE_ERROR = 1e-3;
 constexpr double MOST_MEMORY = 2e7;  // bytes of nodes that wait
 constexpr int VISITS_BETWEEN_LOOKS_UPWARDS = 200, VISITS_AROUND_BEST = 100;
 constexpr int NODES_BETWEEN_LOOKS = 64;  // at the clock
+constexpr int VISITS_OF_THREAD = 8;      // side by side with those of others
 
 // H, by rows and columns.
 std::vector<double> curvatureOf(const ModelData& data) {
@@ -117,7 +113,8 @@ BentProblem bentProblem(const ModelData& data, const std::vector<double>& centre
   return problem;
 }
 
-// Several threads take nodes from one heap.
+// Threads visit nodes side by side. What they find there counts when all of them are done: so it is the same
+// however long each takes.
 class QuadraticSearch {
  public:
   QuadraticSearch(NBmodel& model, const ModelData& data, const BentProblem& problem, double known,
@@ -133,16 +130,51 @@ class QuadraticSearch {
     const double bytes = 16.0 * data.columns * data.columns + 1000;
     mostOpen_ = static_cast<size_t>(MOST_MEMORY / bytes);
     DualQuadratic root(problem, data.lower, data.upper);
-    if (holdsBetter(root)) open_.emplace(root.value(), std::move(root));
+    if (Visit first{.best = best_}; holdsBetter(root, first)) open_.emplace(root.value(), std::move(root));
   }
 
   QuadraticSearchResult run() {
     const int threads = std::clamp(intParameter(model_, Parameter::Threads), 1, MOST_THREADS);
-    inParallel(threads, threads, [this](int, int) { work(); });
-    return {!stopped_, asStated(std::min(stopped_ ? lowestBound() : best_.load(), lowestDropped())), nodes_};
+    double unfinished = NB_INFINITY;  // bound of the nodes that a stop interrupted
+    while (!open_.empty() && !shallStop()) {
+      std::vector<Visit> visits;
+      std::vector<DualQuadratic> nodes;
+      const size_t most = threads > 1 ? VISITS_OF_THREAD * threads : 1;
+      while (!open_.empty() && visits.size() < most) {
+        // At the best bound, as long as there is room for what that leaves open.
+        const auto next = open_.size() < mostOpen_ ? open_.begin() : std::prev(open_.end());
+        if (next->first >= limit(best_)) {
+          drop(next->first, dropped_);
+          open_.erase(next, open_.end());
+          continue;
+        }
+        visits.push_back({.best = best_, .looksAround = ++visits_ % VISITS_BETWEEN_LOOKS_UPWARDS == 1});
+        nodes.push_back(std::move(next->second));
+        open_.erase(next);
+      }
+      for (const DualQuadratic& node : nodes) unfinished = std::min(unfinished, node.value() - error_);
+      inParallel(static_cast<int>(visits.size()), threads, [&](int i, int thread) {
+        visits[i].mayAskHost = thread == 0;
+        visit(std::move(nodes[i]), visits[i]);
+      });
+      if (!stopped_) unfinished = NB_INFINITY;
+      for (Visit& visit : visits) join(visit);
+    }
+    const double bound = stopped_ ? std::min(lowestBound(), unfinished) : best_;
+    return {!stopped_, asStated(std::min(bound, lowestDropped())), nodes_};
   }
 
  private:
+  struct Visit {
+    double best;  // that it knows of
+    bool looksAround = false;
+    bool mayAskHost = false;
+    std::vector<std::vector<double>> found{};
+    std::vector<DualQuadratic> open{};
+    double dropped = NB_INFINITY;
+    int nodes = 0;
+  };
+
   double minimised(double objective) const {
     return isInfinite(objective) ? NB_INFINITY : data_.sense * (objective - data_.constant);
   }
@@ -151,7 +183,6 @@ class QuadraticSearch {
   double lowestBound() const {
     double bound = best_;
     if (!open_.empty()) bound = std::min(bound, open_.begin()->first - error_);
-    if (!taken_.empty()) bound = std::min(bound, *taken_.begin() - error_);
     return bound;
   }
 
@@ -161,15 +192,12 @@ class QuadraticSearch {
     if (!(better > 0)) return NB_INFINITY;
     return step_ > 0 ? best_ - step_ * std::floor(better / step_ + 1e-6) : dropped_;
   }
-  void drop(double value) {
-    if (!late_) return;
-    const std::lock_guard lock(guardOfDropped_);
-    dropped_ = std::min(dropped_, value - error_);
+  void drop(double value, double& dropped) const {
+    if (late_) dropped = std::min(dropped, value - error_);
   }
 
   // Nodes from this value on hold nothing better.
-  double limit() const {
-    const double best = best_;
+  double limit(double best) const {
     if (best >= NB_INFINITY) return NB_INFINITY;
     const double size = std::max(1.0, std::abs(best));
     double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap), ROUNDING * size);
@@ -177,48 +205,39 @@ class QuadraticSearch {
     return best - std::max(gap, step_ * (1 - 1e-6)) + error_;
   }
 
-  // Only the first thread may ask the host. `guard_` is held.
-  void look() {
-    if (std::this_thread::get_id() != first_) return;
+  bool shallStop() {
     Progress& now = model_.progress;
     now.steps = nodes_;
     now.active = static_cast<int>(open_.size());
     now.bound = asStated(lowestBound());
-    late_ = watch_.secondsUsed() > intParameter(model_, Parameter::MipRelativeAfter);
+    late_ = watch_.workUsed() > intParameter(model_, Parameter::MipRelativeAfter);
     if (watch_.shallStop()) stopped_ = true;
+    return stopped_;
   }
 
-  void work() {
-    std::unique_lock lock(guard_);
-    while (!stopped_ && !(open_.empty() && taken_.empty())) {
-      if (open_.empty()) {
-        changed_.wait_for(lock, std::chrono::milliseconds(10));
-        look();
-        continue;
-      }
-      // At the best bound, as long as there is room for what that leaves open.
-      const auto next = open_.size() < mostOpen_ ? open_.begin() : std::prev(open_.end());
-      if (next->first >= limit()) {
-        drop(next->first);
-        open_.erase(next, open_.end());
-        continue;
-      }
-      const auto place = taken_.insert(next->first);
-      DualQuadratic node = std::move(next->second);
-      open_.erase(next);
-      const bool looksUpwards = ++visits_ % VISITS_BETWEEN_LOOKS_UPWARDS == 1;
-      lock.unlock();
-      if (looksUpwards) {
-        lookUpwards(node);
-        lookAroundBest(node);
-      }
-      descend(std::move(node));
-      lock.lock();
-      // What a stop has left unfinished still counts for the bound.
-      if (!stopped_) taken_.erase(place);
-      changed_.notify_all();
+  void visit(DualQuadratic node, Visit& visit) {
+    if (visit.looksAround) {
+      lookUpwards(node, visit);
+      lookAroundBest(node, visit);
     }
-    changed_.notify_all();
+    descend(std::move(node), visit);
+  }
+
+  void join(Visit& visit) {
+    for (const std::vector<double>& values : visit.found) {
+      const double value = minimised(offer_(values));
+      if (value >= best_) continue;
+      best_ = value;
+      bestValues_ = values;
+    }
+    for (DualQuadratic& node : visit.open) open_.emplace(node.value(), std::move(node));
+    dropped_ = std::min(dropped_, visit.dropped);
+    nodes_ += visit.nodes;
+  }
+
+  bool goesOn(Visit& visit) {
+    if (++visit.nodes % NODES_BETWEEN_LOOKS == 0 && visit.mayAskHost && watch_.isOver()) stopped_ = true;
+    return !stopped_;
   }
 
   // Leaves the node what lies below the column's value, and returns what lies above.
@@ -231,37 +250,23 @@ class QuadraticSearch {
   }
 
   // Goes on with the better half of each node, and leaves the other for later.
-  void descend(DualQuadratic node) {
-    for (;;) {
-      if (++nodes_ % NODES_BETWEEN_LOOKS == 0) {
-        const std::lock_guard lock(guard_);
-        look();
-      }
-      if (stopped_) return;
+  void descend(DualQuadratic node, Visit& visit) {
+    while (goesOn(visit)) {
       const int column = columnToDecide(node);
-      if (column < 0) {
-        offer(node.values());
-        return;
-      }
+      if (column < 0) return take(node, visit);
       DualQuadratic other = splitAt(column, node);
-      const bool isOpen = holdsBetter(node), isOtherOpen = holdsBetter(other);
+      const bool isOpen = holdsBetter(node, visit), isOtherOpen = holdsBetter(other, visit);
       if (!isOpen && !isOtherOpen) return;
       if (!isOpen || (isOtherOpen && other.value() < node.value())) std::swap(node, other);
       if (!isOpen || !isOtherOpen) continue;
-      const std::lock_guard lock(guard_);
-      open_.emplace(other.value(), std::move(other));
-      changed_.notify_one();
+      visit.open.push_back(std::move(other));
     }
   }
 
   // Where few of many switches may be on, the cheap way leaves them all almost off. So now and then what is
   // nearest to the next whole number goes up to it first.
-  void lookUpwards(DualQuadratic node) {
-    while (!stopped_) {
-      if (++nodes_ % NODES_BETWEEN_LOOKS == 0) {
-        const std::lock_guard lock(guard_);
-        look();
-      }
+  void lookUpwards(DualQuadratic node, Visit& visit) {
+    while (goesOn(visit)) {
       int nearest = -1;
       double most = 0;
       for (int j = 0; j < data_.columns; ++j) {
@@ -270,28 +275,21 @@ class QuadraticSearch {
         most = above;
         nearest = j;
       }
-      if (nearest < 0) {
-        offer(node.values());
-        return;
-      }
+      if (nearest < 0) return take(node, visit);
       const double below = std::floor(node.values()[nearest]);
       DualQuadratic other = node;
       node.setLower(nearest, below + 1);
-      if (holdsBetter(node)) continue;
+      if (holdsBetter(node, visit)) continue;
       other.setUpper(nearest, below);
-      if (!holdsBetter(other)) return;
+      if (!holdsBetter(other, visit)) return;
       node = std::move(other);
     }
   }
 
   // Searches a small part of the whole: where the best solution and the node are most alike, it stays as it
   // is.
-  void lookAroundBest(const DualQuadratic& node) {
-    std::vector<double> best;
-    {
-      const std::lock_guard lock(guard_);
-      best = bestValues_;
-    }
+  void lookAroundBest(const DualQuadratic& node, Visit& visit) {
+    const std::vector<double>& best = bestValues_;
     if (best.empty()) return;
     std::vector<std::pair<double, int>> alike;
     for (int j = 0; j < data_.columns; ++j)
@@ -301,36 +299,33 @@ class QuadraticSearch {
     for (size_t k = 0; k < alike.size() * 2 / 3; ++k)
       lower[alike[k].second] = upper[alike[k].second] = std::round(best[alike[k].second]);
     std::vector<DualQuadratic> open{DualQuadratic(problem_, lower, upper)};
-    if (!holdsBetter(open[0])) return;
+    if (!holdsBetter(open[0], visit)) return;
     for (int visits = 0; visits < VISITS_AROUND_BEST && !open.empty() && !stopped_; ++visits) {
       DualQuadratic one = std::move(open.back());
       open.pop_back();
-      if (one.value() >= limit()) continue;
+      if (one.value() >= limit(visit.best)) continue;
       const int column = columnToDecide(one);
       if (column < 0) {
-        offer(one.values());
+        take(one, visit);
         continue;
       }
       DualQuadratic other = splitAt(column, one);
-      const bool isOpen = holdsBetter(one), isOtherOpen = holdsBetter(other);
+      const bool isOpen = holdsBetter(one, visit), isOtherOpen = holdsBetter(other, visit);
       if (isOpen && isOtherOpen && one.value() < other.value()) std::swap(one, other);
       if (isOpen) open.push_back(std::move(one));
       if (isOtherOpen) open.push_back(std::move(other));
     }
   }
 
-  void offer(const std::vector<double>& values) {
-    const std::lock_guard lock(guard_);
-    const double value = minimised(offer_(values));
-    if (value >= best_) return;
-    best_ = value;
-    bestValues_ = values;
+  static void take(const DualQuadratic& node, Visit& visit) {
+    visit.found.push_back(node.values());
+    visit.best = std::min(visit.best, node.value());
   }
 
-  bool holdsBetter(DualQuadratic& node) {
-    const DualQuadratic::End end = node.solve(limit());
+  bool holdsBetter(DualQuadratic& node, Visit& visit) {
+    const DualQuadratic::End end = node.solve(limit(visit.best));
     if (end == DualQuadratic::End::Lost) stopped_ = true;
-    if (end == DualQuadratic::End::TooHigh) drop(node.value());
+    if (end == DualQuadratic::End::TooHigh) drop(node.value(), visit.dropped);
     return end == DualQuadratic::End::Optimal;
   }
 
@@ -356,20 +351,12 @@ class QuadraticSearch {
   const std::function<double(const std::vector<double>&)>& offer_;
   const BentProblem& problem_;
   const double step_, error_;
-  const std::thread::id first_ = std::this_thread::get_id();
-  std::atomic<double> best_;
-  std::atomic<int> nodes_ = 0;
-  std::atomic<bool> stopped_ = false, late_ = false;
-
-  std::mutex guardOfDropped_;
-  double dropped_ = NB_INFINITY;
-
-  std::mutex guard_;  // of what follows, and of `offer_`
-  std::condition_variable changed_;
+  std::atomic<bool> stopped_ = false;
+  double best_, dropped_ = NB_INFINITY;
+  bool late_ = false;
   std::multimap<double, DualQuadratic> open_;  // by bound
-  std::multiset<double> taken_;                // bounds of the nodes that threads are at
   size_t mostOpen_;
-  int visits_ = 0;
+  int nodes_ = 0, visits_ = 0;
   std::vector<double> bestValues_;
 };
 

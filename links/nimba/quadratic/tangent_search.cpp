@@ -117,7 +117,7 @@ class TangentSearch {
   double asStated(double value) const { return given_.sense * value / scale_ + given_.constant; }
 
   // Whether the best solution only has to be within the relative gap.
-  bool isLate() const { return watch_.secondsUsed() > intParameter(model_, Parameter::MipRelativeAfter); }
+  bool isLate() const { return watch_.workUsed() > intParameter(model_, Parameter::MipRelativeAfter); }
 
   // Solutions from this value on are no better.
   double limit() const {
@@ -133,12 +133,11 @@ class TangentSearch {
   // whether something better was lost, and takes it.
   bool findLost() {
     const Progress progress = model_.progress;
-    const double seconds = 0.05 + 0.01 * watch_.secondsUsed();
-    RunWatch brief(model_, std::min(seconds, std::max(watch_.secondsLeft(), 0.01)));
+    const double work = 0.05 + 0.01 * watch_.workUsed();
+    RunWatch brief(model_, watch_, work);
     const TreeResult tree = searchLibrary().searchStandIn(model_, withTangents(), limit(), SearchWay::Plain,
                                                           brief, [](const std::vector<double>&) {});
     model_.progress = progress;
-    if (brief.reason() == NB_ERR_INTERRUPTED) watch_.stop(NB_ERR_INTERRUPTED);
     return !tree.best.empty() && improve(tree.best);
   }
 

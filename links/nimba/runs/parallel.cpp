@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <exception>
 #include <system_error>
 #include <thread>
 #include <vector>
+
+#include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
 
@@ -13,13 +16,17 @@ void inParallel(int count, int threads, const std::function<void(int, int)>& wor
   std::atomic<int> next = 0;
   std::atomic_flag failed;
   std::exception_ptr thrown;
+  std::atomic<long long> nanoseconds = 0;  // of work, by all
+  const double before = workDone();
   const auto run = [&](int thread) {
+    const double start = workDone();
     try {
       for (int number = next++; number < count; number = next++) work(number, thread);
     } catch (...) {
       next = count;
       if (!failed.test_and_set()) thrown = std::current_exception();
     }
+    nanoseconds += std::llround((workDone() - start) * 1e9);
   };
   std::vector<std::thread> others;
   const int wanted = std::min(threads, count) - 1;
@@ -31,6 +38,8 @@ void inParallel(int count, int threads, const std::function<void(int, int)>& wor
   }
   run(0);
   for (std::thread& other : others) other.join();
+  // Which thread did what differs from run to run.
+  countWork(static_cast<double>(nanoseconds / std::max(wanted + 1, 1)) / 1e9 - (workDone() - before));
   if (thrown) std::rethrow_exception(thrown);
 }
 

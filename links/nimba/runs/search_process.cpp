@@ -102,6 +102,7 @@ void take(Parcel& from, Solution& to) {
 // ---- In the search process
 
 int connection = -1;            // to the process that waits; -1 elsewhere
+double workBefore = 0;          // what its thread had done when the search began
 std::recursive_mutex speaking;  // the search may have threads of its own
 
 void sendAll(const void* from, size_t length) {
@@ -142,6 +143,7 @@ struct FunctionAnswer {
 int askProgress(NBmodel* model, int location, void*) {
   Parcel question;
   question.put(location);
+  question.put(workDone() - workBefore);
   question.put(model->progress);
   return ask<int>(Message::Progress, question);
 }
@@ -207,9 +209,11 @@ void leaveHost(pid_t parent) {
   if (model.mipCallback) model.mipCallback = askFound;
   if (model.usercalc) model.usercalc = askFunction;
   if (model.log || model.env->log) model.log = sayLog;
+  workBefore = workDone();
   try {
     Parcel end;
     end.put(body());
+    end.put(workDone() - workBefore);
     end.put(watch.reason());
     end.put(model.progress);
     put(solution, end);
@@ -294,10 +298,13 @@ class SearchProcess {
 
   int socket() const { return socket_; }
   bool hasEnded() const { return ended_ || lost_; }
+  bool isLost() const { return lost_; }
   int code() const { return code_; }
+  double work() const { return work_; }
 
   enum class Place { Alone, First, Behind };
   Place place = Place::Alone;  // among the searches that run
+  double mostWork = NB_INFINITY;
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -308,7 +315,9 @@ class SearchProcess {
   }
 
   void takeEnd(Parcel& parcel) {
-    const int code = parcel.take<int>(), reason = parcel.take<int>();
+    const int code = parcel.take<int>();
+    work_ = parcel.take<double>();
+    const int reason = parcel.take<int>();
     // The search only hears that it shall stop.
     const int ownReason = watch_.reason();
     if (ownReason == NB_OK && reason != NB_OK) watch_.stop(reason);
@@ -345,9 +354,10 @@ class SearchProcess {
     switch (message) {
       case Message::Progress: {
         const int location = question.take<int>();
+        work_ = question.take<double>();
         takeProgress(question);
         if (location != NB_AT_SOLVE && callbackStops(model_, location)) watch_.stop(NB_ERR_INTERRUPTED);
-        return reply(int{watch_.shallStop()});
+        return reply(int{watch_.isOver() || work_ > mostWork});
       }
       case Message::Found: {
         const double objective = question.take<double>();
@@ -418,7 +428,7 @@ class SearchProcess {
   }
 
   void checkTime() {
-    if (!watch_.shallStop()) return;
+    if (!watch_.isOver()) return;
     const Clock::time_point now = Clock::now();
     graceEnds_ = std::min(graceEnds_, now + GRACE);
     if (now > graceEnds_) throw Gone{};
@@ -431,6 +441,7 @@ class SearchProcess {
   int socket_ = -1;
   bool ended_ = false, lost_ = false;
   int code_ = NB_OK;
+  double work_ = 0;
   Clock::time_point graceEnds_ = Clock::time_point::max();
 };
 
@@ -452,13 +463,17 @@ int runSearchProcess(NBmodel& model, RunWatch& watch, SharedState state, Solutio
   if (inSearchProcess()) return search();
   {
     SearchProcess process(model, watch, solution);
-    if (process.start(state, search)) return process.result();
+    if (process.start(state, search)) {
+      const int code = process.result();
+      if (!process.isLost()) countWork(process.work());
+      return code;
+    }
   }
   const SolverTurn turn(state, watch);
   return turn ? search() : watch.reason();
 }
 
-void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count, int atOnce,
+void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count, int atOnce, Order order,
                    const std::function<int(int, Solution&)>& search,
                    const std::function<bool(int, int, Solution&)>& take) {
   struct Running {
@@ -467,43 +482,51 @@ void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count
     Solution solution;
     SearchProcess process;
   };
-  std::list<Running> running;
+  std::list<Running> searches;  // that run, or wait until their result is taken
+  std::vector<Running*> running;
   std::vector<pollfd> sockets;
   int next = 0;
+  double leastWork = NB_INFINITY, workOfAll = 0;
   for (;;) {
-    while (next < count && static_cast<int>(running.size()) < atOnce && !watch.shallStop()) {
-      Running& one = running.emplace_back(model, watch, next);
+    while (next < count && static_cast<int>(running.size()) < atOnce && !watch.isOver()) {
+      Running& one = searches.emplace_back(model, watch, next);
       if (!one.process.start(state, [&, next] { return search(next, one.solution); })) {
-        running.pop_back();
-        if (!running.empty()) break;  // there are no more processes for now
+        searches.pop_back();
+        if (!searches.empty()) break;  // there are no more processes for now
         Solution solution;
         const SolverTurn turn(state, watch);
         if (turn && !take(next, search(next, solution), solution)) return;
+      } else {
+        running.push_back(&one);
       }
       ++next;
     }
-    if (running.empty()) {
-      if (next < count && !watch.shallStop()) continue;
-      return;
+    const bool isLast = running.empty() && (next == count || watch.isOver());
+    if (order == Order::LeastWork && isLast)
+      searches.sort([](const Running& a, const Running& b) { return a.process.work() < b.process.work(); });
+    while (!searches.empty() && searches.front().process.hasEnded() && (order == Order::Numbers || isLast)) {
+      Running& one = searches.front();
+      if (!one.process.isLost()) workOfAll += one.process.work();
+      if (!take(one.number, one.process.code(), one.solution)) return countWork(workOfAll / atOnce);
+      searches.pop_front();
     }
+    if (isLast) return countWork(workOfAll / atOnce);
+    if (running.empty()) continue;
+
     sockets.clear();
-    for (const Running& one : running) sockets.push_back({one.process.socket(), POLLIN, 0});
+    for (const Running* one : running) sockets.push_back({one->process.socket(), POLLIN, 0});
     poll(sockets.data(), sockets.size(), POLL_MILLISECONDS);
-    auto socket = sockets.begin();
-    for (auto one = running.begin(); one != running.end(); ++socket) {
+    for (size_t i = 0; i < running.size(); ++i) {
       using Place = SearchProcess::Place;
-      one->process.place = one == running.begin() ? Place::First : Place::Behind;
-      if (socket->revents != 0)
-        one->process.listen();
-      else
-        one->process.checkSilence();
-      if (!one->process.hasEnded()) {
-        ++one;
-        continue;
-      }
-      if (!take(one->number, one->process.code(), one->solution)) return;
-      one = running.erase(one);
+      Running& one = *running[i];
+      one.process.place = i == 0 ? Place::First : Place::Behind;
+      one.process.mostWork = leastWork;
+      sockets[i].revents != 0 ? one.process.listen() : one.process.checkSilence();
+      const bool isDecided =
+          one.process.hasEnded() && one.process.code() == NB_OK && one.solution.status != NB_STATUS_UNKNOWN;
+      if (order == Order::LeastWork && isDecided) leastWork = std::min(leastWork, one.process.work());
     }
+    std::erase_if(running, [](const Running* one) { return one->process.hasEnded(); });
   }
 }
 

@@ -13,7 +13,7 @@ std::recursive_timed_mutex mutexes[2];
 // alone.
 SolverTurn::SolverTurn(SharedState state, RunWatch& watch)
     : mutex_(mutexes[static_cast<int>(state)]), taken_(inSearchProcess()) {
-  while (!taken_ && !watch.shallStop()) taken_ = mutex_.try_lock_for(std::chrono::milliseconds(60));
+  while (!taken_ && !watch.isOver()) taken_ = mutex_.try_lock_for(std::chrono::milliseconds(60));
 }
 
 SolverTurn::SolverTurn(SharedState state) : mutex_(mutexes[static_cast<int>(state)]), taken_(true) {
