@@ -14,6 +14,7 @@
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/nonlinear/endless_descent.h"
 #include "links/nimba/nonlinear/further_starts.h"
+#include "links/nimba/nonlinear/interior_run.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
@@ -103,7 +104,10 @@ class IntegerProblem : public Bonmin::TMINLP {
   }
   bool eval_h(int, const double* x, bool, double weight, int, const double* multipliers, bool, int, int* rows,
               int* columns, double* values) override {
-    if (values) return evaluation_.hessian(x, weight, multipliers, values);
+    if (values) {
+      countInteriorStep(evaluation_);
+      return evaluation_.hessian(x, weight, multipliers, values);
+    }
     givePlaces(evaluation_.hessianPlaces(), rows, columns);
     return true;
   }

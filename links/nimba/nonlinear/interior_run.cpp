@@ -19,8 +19,7 @@ namespace {
 constexpr int MOST_IDLE_ITERATIONS = 60;   // without gain, at a feasible point
 constexpr int MOST_LOST_ITERATIONS = 120;  // without coming half as near again to a feasible point
 constexpr int MOST_RESTORATIONS = 200;     // in a row, while the solver only looks for a feasible point
-constexpr double STEP = 3e-4, EACH_PLACE = 1e-6;  // seconds of an iteration
-constexpr double FAR_BELOW = -1e12;               // an objective that may well have no end
+constexpr double FAR_BELOW = -1e12;        // an objective that may well have no end
 
 double solverBound(double bound) {
   return bound >= NB_INFINITY ? 2e19 : bound <= -NB_INFINITY ? -2e19 : bound;
@@ -122,7 +121,7 @@ class LocalProblem : public Ipopt::TNLP {
   bool intermediate_callback(Ipopt::AlgorithmMode, int iteration, double objective, double infeasibility,
                              double, double, double, double, double, double, int, const Ipopt::IpoptData*,
                              Ipopt::IpoptCalculatedQuantities*) override {
-    countWork(STEP + EACH_PLACE * places_);
+    countInteriorStep(evaluation_);
     Progress& now = model_.progress;
     ++now.iterations;
     now.objective = data_.sense * objective + data_.constant;
@@ -177,9 +176,6 @@ class LocalProblem : public Ipopt::TNLP {
   double best_ = NB_INFINITY;
   int bestIteration_ = 0;
   bool askedForEnd_ = false;
-  // Of the matrix that each iteration factorises.
-  const double places_ = static_cast<double>(
-      data_.columns + data_.rows + evaluation_.jacobianPlaces().size() + evaluation_.hessianPlaces().size());
   std::vector<int> placeOfRow_;  // among the distinct ones
   std::vector<double> allRows_, allSlopes_;
   double leastInfeasibility_ = NB_INFINITY;
@@ -245,6 +241,13 @@ RunEnd endOf(Ipopt::ApplicationReturnStatus status) {
 }
 
 }  // namespace
+
+void countInteriorStep(const ProblemEvaluation& evaluation) {
+  constexpr double least = 3e-4, eachPlace = 1e-6;  // seconds, for the matrix that is factorised
+  const size_t places =
+      evaluation.linearRows().size() + evaluation.jacobianPlaces().size() + evaluation.hessianPlaces().size();
+  countWork(least + eachPlace * static_cast<double>(places));
+}
 
 RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
                       const std::vector<double>& start, int iterationsLeft, double tolerance,

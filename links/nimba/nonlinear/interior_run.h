@@ -26,6 +26,9 @@ struct RunResult {
 // How the barrier is lowered. Last begins where the other one ends.
 enum class Descent { Adaptive, Last };
 
+// Counts the work of one iteration.
+void countInteriorStep(const ProblemEvaluation& evaluation);
+
 // One run of the interior point method from one start point. `data` has the bounds, row types and right-hand
 // sides, `evaluation` computes the rest.
 RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
