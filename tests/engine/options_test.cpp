@@ -74,8 +74,7 @@ TEST_F(Options, AreReadUnlessTheTableSaysOtherwise) {
         code << std::ifstream(file.path()).rdbuf();
   for (const Option& option : OPTION_TABLE) {
     const std::string name(option.name);
-    const bool isKept = option.effect == OptionEffect::Kept || option.effect == OptionEffect::KeptInModel;
-    EXPECT_TRUE(isKept || code.str().find("opt::" + name) != std::string::npos) << name;
+    EXPECT_TRUE(option.effect == OptionEffect::Kept || code.str().find("opt::" + name) != std::string::npos) << name;
   }
 }
 
