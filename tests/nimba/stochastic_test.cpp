@@ -1,6 +1,8 @@
 #include <algorithm>
+#include <atomic>
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 #include "tests/nimba/stochastic_model.h"
 #include "tests/own_folder.h"
@@ -137,6 +139,25 @@ TEST(Stochastic, WithoutADecisionBeforehandThePartsAreTheWhole) {
   ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
   EXPECT_NEAR(model.info(NB_STOC_EXPECTED), 35, 1e-6);
   EXPECT_FALSE(wroteAll);
+}
+
+TEST(Stochastic, CallbacksStayOnTheCallersThread) {
+  const Env env;
+  ThreeStages model(env, 'I');
+  constexpr int threads = 1048;
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, threads, 4), 0);
+  struct Calls {
+    std::thread::id caller = std::this_thread::get_id();
+    std::atomic<int> elsewhere = 0;
+  } calls;
+  const auto watch = [](NBmodel*, int, void* data) {
+    auto& seen = *static_cast<Calls*>(data);
+    seen.elsewhere += std::this_thread::get_id() != seen.caller;
+    return 0;
+  };
+  ASSERT_EQ(NBsetCallback(model.handle, watch, &calls), 0);
+  for (int i = 0; i < 20; ++i) ASSERT_EQ(model.solve(), NB_STATUS_OPTIMAL);
+  EXPECT_EQ(calls.elsewhere, 0);
 }
 
 // The decomposition finds what the equivalent finds, also where its own problems are badly scaled.

@@ -1,7 +1,5 @@
 #include "links/nimba/stochastic/stand_in.h"
 
-#include <omp.h>
-
 #include <algorithm>
 #include <cmath>
 
@@ -26,7 +24,7 @@ int StandIns::solve(NBmodel& model) {
   }
   model.callback = [](NBmodel* solved, int location, void* data) {
     StandIns& self = *static_cast<StandIns*>(data);
-    if (omp_get_thread_num() == 0) {
+    if (std::this_thread::get_id() == self.hostThread_) {
       self.host_.progress = solved->progress;
       if (callbackStops(self.host_, location)) self.stopped_ = true;
     }

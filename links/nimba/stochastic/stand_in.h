@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <thread>
 
 #include "links/nimba/runs/run_watch.h"
 
@@ -19,6 +20,7 @@ class StandIns {
  private:
   NBmodel& host_;
   const RunWatch& watch_;
+  const std::thread::id hostThread_ = std::this_thread::get_id();
   std::atomic<bool> stopped_ = false;
 };
 
