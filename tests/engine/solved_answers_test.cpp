@@ -156,6 +156,7 @@ TEST(SolvedAnswers, ClaimNoMoreThanIsProved) {
       {"MAX = X + N; X = Y^2; @GIN(N);", "no end"},
       {"MAX = @LOG(X);", "no end"},
       {"MAX = @EXP(X);", "no end"},
+      {"MAX = 1/(2*X); X <= 8;", "no end"},
       {"MAX = X^3; X <= 1000000000;", "best=1000000000000000013287555072.000"},
       // whole numbers without limits
       {"MIN = X*N^2 - 3*X*N; N*N + X >= 2; @BIN(X); @GIN(N);", "best=-2.000"},

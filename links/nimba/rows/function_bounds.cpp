@@ -379,6 +379,13 @@ class RowNarrower {
   bool onlyDefined_ = false;  // not what rows ask for
 };
 
+// Infinite where the objective has a pole, or isn't understood.
+double bestBetweenLimits(const NBmodel& model, const ModelData& data) {
+  ModelData region = data;
+  const Interval values = RowNarrower(model, region).objective();
+  return data.sense > 0 ? values.low : values.high;
+}
+
 }  // namespace
 
 bool narrowByFunctions(const NBmodel& model, ModelData& data) {
@@ -401,15 +408,14 @@ void keepDefined(const NBmodel& model, ModelData& data) {
 }
 
 double objectiveLimit(const NBmodel& model, const ModelData& data) {
-  ModelData region = data;
-  const Interval values = RowNarrower(model, region).objective();
-  const double best = data.sense > 0 ? values.low : values.high;
+  const double best = bestBetweenLimits(model, data);
   return std::isfinite(best) ? best + data.constant : -data.sense * NB_INFINITY;
 }
 
 bool hasOpenEnd(const NBmodel& model, ModelData data) {
   return narrowByFunctions(model, data) && (std::any_of(data.lower.begin(), data.lower.end(), isInfinite) ||
-                                            std::any_of(data.upper.begin(), data.upper.end(), isInfinite));
+                                            std::any_of(data.upper.begin(), data.upper.end(), isInfinite) ||
+                                            !std::isfinite(bestBetweenLimits(model, data)));
 }
 
 }  // namespace karst::nimba

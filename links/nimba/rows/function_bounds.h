@@ -15,7 +15,8 @@ void keepDefined(const NBmodel& model, ModelData& data);
 // What no objective value between the columns' bounds can be better than; infinite when that isn't known.
 double objectiveLimit(const NBmodel& model, const ModelData& data);
 
-// Whether limits and rows leave some column without an end: else no objective has none, large as it may get.
+// Whether limits and rows leave some column without an end, or the objective may have a pole between them:
+// else it has an end, large as it may get.
 bool hasOpenEnd(const NBmodel& model, ModelData data);
 
 }  // namespace karst::nimba
