@@ -200,8 +200,10 @@ void OptionMapping::globalSolver() {
   set_.both(param::GlobalBoundUse, integer(opt::GLBUBD));
   set_.both(param::GlobalBranching, integer(opt::GLBBRN));
   set_.both(param::GlobalBox, integer(opt::GLBBXS));
-  // Who asks for a single start wants a local search and no more.
-  set_.model(param::GlobalLook, int{integer(opt::MULTIS) != 1});
+  // Who asks for a single start wants a local search and no more; several may take their time.
+  constexpr int none = 0, hurried = 1, patient = 2;
+  const int starts = integer(opt::MULTIS);
+  set_.model(param::GlobalLook, starts == 0 ? hurried : starts == 1 ? none : patient);
   constexpr int formulation[] = {0, 2, 6, 18};
   set_.both(param::GlobalReformulation, formulation[integer(opt::GLBREF)]);
 }

@@ -46,7 +46,9 @@ bool lookGlobally(NBmodel& model, double seconds, RunWatch& watch, Solution& kno
   start.swap(model.data.start);
   RunWatch brief(model, watch, seconds);
   Solution found;
-  const bool isSettled = !known.primal.empty() && known.status == NB_STATUS_LOCAL_OPTIMAL;
+  constexpr int hurried = 1;
+  const bool isSettled = intParameter(model, Parameter::GlobalLook) == hurried && !known.primal.empty() &&
+                         known.status == NB_STATUS_LOCAL_OPTIMAL;
   const double patience =
       isSettled ? std::clamp(2 * watch.workUsed(), LEAST_PATIENCE, MOST_PATIENCE) : NB_INFINITY;
   const int result = solveGlobally(model, brief, found, patience);

@@ -35,7 +35,7 @@ std::vector<double> SolutionScout::nextPoint() {
     return startingPoint(data_);
   }
   if (started_ < starts_ && (started_ % 2 == 0 || suggested_.empty()))
-    return FurtherStarts(data_, starts_).at(started_++);
+    return FurtherStarts(data_).at(started_++);
   if (suggested_.empty()) return {};
   std::vector<double> point = std::move(suggested_.back());
   suggested_.pop_back();

@@ -287,7 +287,7 @@ void searchFromFurtherStarts(NBmodel& model, const ModelData& data, RunWatch& wa
   region.columnType.assign(data.columns, 'C');
   const auto isEnough = [&] { return !best.primal.empty() && isGoodEnough(model, best.objective); };
   if (count < 1 || isEnough() || !narrowByFunctions(model, region)) return;
-  const FurtherStarts starts(region, count);
+  const FurtherStarts starts(region);
   runSideBySide(
       model, watch, SharedState::NonlinearAlgebra, count,
       std::max(intParameter(model, Parameter::Threads), 1), Order::Numbers,

@@ -8,15 +8,15 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int MOST_TOGETHER = 64;  // points that are spread beside each other
+constexpr int TOGETHER = 9;  // points that are spread beside each other
 
 }  // namespace
 
 std::vector<double> FurtherStarts::at(int number) const {
-  const int together = std::min(count_, MOST_TOGETHER), width = data_.columns + 1;
-  int seed = 1 + number / together;
-  const std::vector<double> sample = spreadSample(together, width, seed);
-  const double* part = sample.data() + static_cast<size_t>(number % together) * width;
+  const int width = data_.columns + 1;
+  int seed = 1 + number / TOGETHER;
+  const std::vector<double> sample = spreadSample(TOGETHER, width, seed);
+  const double* part = sample.data() + static_cast<size_t>(number % TOGETHER) * width;
   const double reach = std::pow(10, 3 * part[data_.columns]);
   std::vector<double> start(data_.columns);
   for (int j = 0; j < data_.columns; ++j) {

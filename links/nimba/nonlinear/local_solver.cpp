@@ -210,7 +210,7 @@ class LocalSearch {
 
   void tryStarts(int starts) {
     const int rescueStarts = effort_ == Effort::Full ? RESCUE_STARTS : QUICK_RESCUE_STARTS;
-    const FurtherStarts further(region_, starts + rescueStarts);
+    const FurtherStarts further(region_);
     const int threads = effort_ == Effort::Full ? intParameter(model_, Parameter::Threads) : 1;
     for (int attempt = 0; attempt < starts + rescueStarts; ++attempt) {
       if (shallStop() || (attempt >= starts && hasPoint(best_.status))) return;
