@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 #include <cstdlib>
 #include <filesystem>
@@ -87,8 +88,12 @@ class ValueReader {
   }
 
   bool next(double& value) {
-    const std::optional<std::string> item = next();
-    const Figure figure = readFigure(item.value_or(""));
+    std::string item = next().value_or("");
+    // Exponents of three digits had no letter in files of earlier versions: 0.10000000+101
+    const std::size_t sign = item.find_first_of("+-", 1);
+    if (sign != item.npos && std::isdigit(static_cast<unsigned char>(item[sign - 1])))
+      item.insert(sign, 1, 'E');
+    const Figure figure = readFigure(item);
     value = figure.value;
     return figure.isItem();
   }

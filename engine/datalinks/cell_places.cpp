@@ -106,7 +106,10 @@ void checkPlaces(KSTTYPE& ks, int attribute, int count, const std::string& workb
       gap = nameOf(*text);
 
   const auto warn = [&](Warning warning, const std::string& cell) {
-    setObjectText(ks, nameAt(ks, ks.sets.attributeNames, attribute));
+    const std::string name(nameAt(ks, ks.sets.attributeNames, attribute));
+    const bool inLoop = ks.compiler.compiling == 0;
+    if (inLoop && !ks.objects->warnedOf.insert(workbook + " " + name).second) return;
+    setObjectText(ks, name);
     setInputText(ks, cell);
     showWarning(ks, warning);
   };

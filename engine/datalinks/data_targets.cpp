@@ -84,8 +84,9 @@ bool storeData(KSTTYPE& ks, std::span<const TargetData> data, StoreMode mode) {
     const auto isFinite = [](double number) { return std::isfinite(number); };
     const auto none = std::ranges::find_if_not(d.numbers, isFinite);
     if (d.numbers.size() == expected && none == d.numbers.end()) return;
-    const bool isAttribute = d.target.kind == DataTarget::Attribute;
-    std::string name(nameAt(ks, isAttribute ? sets.attributeNames : ks.vars.names, d.target.number));
+    std::string name = d.target.kind == DataTarget::Attribute
+                           ? std::string(nameAt(ks, sets.attributeNames, d.target.number))
+                           : nameOfVariable(ks, d.target.number);
     if (none != d.numbers.end())
       name += ", no number in element " + std::to_string(none - d.numbers.begin() + 1);
     refuseCount(ks, name, std::ranges::count_if(d.numbers, isFinite), expected);

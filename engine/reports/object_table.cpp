@@ -147,7 +147,7 @@ std::string nameOfItem(KSTTYPE& ks, const TableItem& item) {
   const auto name = [&](const NameTable& table) { return std::string(nameAt(ks, table, item.object)); };
   switch (objectKind(item)) {
     case ITEM_VARIABLE:
-      return name(ks.vars.names);
+      return nameOfVariable(ks, item.object);
     case ITEM_ATTRIBUTE:
       return name(ks.sets.attributeNames);
     case ITEM_ROW:

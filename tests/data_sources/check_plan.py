@@ -107,6 +107,7 @@ MISTAKES = [
     ("SETS: GRID(ROWS, PAIR): V; ENDSETS CALC: @RCMD('a <- matrix(1:6, 2)'); V = @R('a'); ENDCALC", 163, "V",
      "found: 2", "expected: 3"),
     ("CALC: @RCMD('a <- c(1, NA, 3)'); X = @R('a'); ENDCALC", 163, "X, no number in element 2", "found: 2"),
+    ("CALC: X(2) = @OLE('plan.xlsx', 'SUPPLY'); ENDCALC", 163, "X( 2)", "found: 2", "expected: 1"),
     ("CALC: @RCMD('a <- b'); ENDCALC", 380, "object 'b' not found"),
     ("CALC: @RCMD('a <- \"text\"'); X = @R('a'); ENDCALC", 384),
     ("CALC: @R('a') = X, Y; ENDCALC", 383),
@@ -130,6 +131,7 @@ PLACES = [
     ("1 2 3 4 5 6", "FLAT = @OLE('cells.xlsx', 'A1:B3');", ""),
     ("1 2 3 4 5 6", "FEE = @OLE('cells.xlsx', 'A1:B3');", ""),
     ("1 2 3 4 5 6 9 12", "FEE = @OLE('cells.xlsx', 'A1:B4');", "from cell A4 on"),
+    ("1 2 3 4 5 6 9 12", "ENDDATA CALC: @FOR(SIX: FEE = @OLE('cells.xlsx', 'A1:B4')); ENDCALC DATA:", "from cell A4 on"),
 ]
 
 
@@ -254,7 +256,7 @@ ENDCALC""")
                     workbook.active.append(row)
                 workbook.save(self.folder / "cells.xlsx")
                 output = self.solve(sets + statements + " ENDDATA")
-                self.assertEqual("Warning" in output, told not in ("", "163"), output)
+                self.assertEqual(output.count("Warning"), told not in ("", "163"), output)
                 self.assertIn(told, output)
 
 

@@ -201,6 +201,13 @@ TEST_F(ConfigurationFile, BringsEveryValueBackWhateverTheLineEnds) {
   }
 }
 
+TEST_F(ConfigurationFile, FilesOfEarlierVersionsAreRead) {
+  std::ofstream(file) << "HURDLE=  -0.10000000+101\nIPTOLR=  0.10000000-119\n";
+  EXPECT_FALSE(readConfiguration(ks).faulty);
+  EXPECT_EQ(realOption(ks, opt::HURDLE), -1e100);
+  EXPECT_EQ(realOption(ks, opt::IPTOLR), 1e-120);
+}
+
 TEST_F(ConfigurationFile, FaultyLinesDontHideTheOthers) {
   std::ofstream(file) << "TIMLIM=abc\nMXMEMB=\nLINLEN= 5\nitrlim= 7\nNOSUCH= 7\nPRECIS 9, comment\r\n";
   const ConfigurationRead read = readConfiguration(ks);
