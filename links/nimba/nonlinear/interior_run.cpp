@@ -29,7 +29,7 @@ class LocalProblem : public Ipopt::TNLP {
  public:
   LocalProblem(NBmodel& model, const ModelData& data, const DistinctRows& distinct,
                ProblemEvaluation& evaluation, RunWatch& watch, std::vector<double> start, bool loosen,
-               RunResult& result)
+               int& lines, RunResult& result)
       : model_(model),
         data_(data),
         distinct_(distinct),
@@ -37,6 +37,7 @@ class LocalProblem : public Ipopt::TNLP {
         watch_(watch),
         start_(std::move(start)),
         loosen_(loosen),
+        lines_(lines),
         result_(result),
         placeOfRow_(data.rows),
         allRows_(data.rows),
@@ -122,6 +123,7 @@ class LocalProblem : public Ipopt::TNLP {
                              double, double, double, double, double, double, int, const Ipopt::IpoptData*,
                              Ipopt::IpoptCalculatedQuantities*) override {
     countInteriorStep(evaluation_);
+    lines_ = 0;
     Progress& now = model_.progress;
     ++now.iterations;
     now.objective = data_.sense * objective + data_.constant;
@@ -172,6 +174,7 @@ class LocalProblem : public Ipopt::TNLP {
   RunWatch& watch_;
   std::vector<double> start_;
   bool loosen_;
+  int& lines_;  // of the solver's journal, since the last iteration
   RunResult& result_;
   double best_ = NB_INFINITY;
   int bestIteration_ = 0;
@@ -204,12 +207,21 @@ class LogJournal : public Ipopt::Journal {
   NBmodel& model_;
 };
 
-// Where the algebra below it has no memory, the solver takes its point for one from which no way leads on.
-// Only its journal tells.
-class MemoryJournal : public Ipopt::Journal {
+struct EndlessIteration {};
+
+// What only the solver's journal tells. Where the algebra below it has no memory, the solver takes its point
+// for one from which no way leads on. And within one iteration it may factorise the same matrix for ever.
+class SignsOfLife : public Ipopt::Journal {
  public:
-  MemoryJournal() : Journal("memory", Ipopt::J_WARNING) {}
+  // `lines` counts those of one iteration.
+  explicit SignsOfLife(int& lines) : Journal("signs", Ipopt::J_WARNING), lines_(lines) {}
   bool isShort() const { return isShort_; }
+
+  bool IsAccepted(Ipopt::EJournalCategory category, Ipopt::EJournalLevel level) const override {
+    constexpr int most = 100'000;
+    if (++lines_ > most) throw EndlessIteration();
+    return Journal::IsAccepted(category, level);
+  }
 
  protected:
   void PrintImpl(Ipopt::EJournalCategory, Ipopt::EJournalLevel, const char*) override {}
@@ -219,6 +231,7 @@ class MemoryJournal : public Ipopt::Journal {
   void FlushBufferImpl() override {}
 
  private:
+  int& lines_;
   bool isShort_ = false;
 };
 
@@ -267,8 +280,9 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     if (logLevel > 0)
       solver->Jnlst()->AddJournal(
           new LogJournal(model, static_cast<Ipopt::EJournalLevel>(std::min(3 + logLevel, 12))));
-    const Ipopt::SmartPtr<MemoryJournal> memory = new MemoryJournal;
-    solver->Jnlst()->AddJournal(GetRawPtr(memory));
+    int lines = 0;
+    const Ipopt::SmartPtr<SignsOfLife> signs = new SignsOfLife(lines);
+    solver->Jnlst()->AddJournal(GetRawPtr(signs));
     const auto& options = solver->Options();
     options->SetIntegerValue("print_level", 0);
     options->SetStringValue("sb", "yes");
@@ -296,10 +310,14 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     if (equations == free) options->SetStringValue("dependency_detector", "mumps");
     if (solver->Initialize("") != Ipopt::Solve_Succeeded) return result;
     const Ipopt::SmartPtr<Ipopt::TNLP> problem =
-        new LocalProblem(model, data, distinct, evaluation, watch, start, loosen, result);
-    const Ipopt::ApplicationReturnStatus status = solver->OptimizeTNLP(problem);
+        new LocalProblem(model, data, distinct, evaluation, watch, start, loosen, lines, result);
+    Ipopt::ApplicationReturnStatus status = Ipopt::Internal_Error;
+    try {
+      status = solver->OptimizeTNLP(problem);
+    } catch (const EndlessIteration&) {  // the point before it may do
+    }
     result.end = endOf(status);
-    if (status == Ipopt::Insufficient_Memory || (result.end != RunEnd::Solved && memory->isShort()))
+    if (status == Ipopt::Insufficient_Memory || (result.end != RunEnd::Solved && signs->isShort()))
       throw std::bad_alloc();
     if (status != Ipopt::Not_Enough_Degrees_Of_Freedom) break;
   }
