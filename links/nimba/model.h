@@ -128,7 +128,7 @@ class OutsideLibrary;       // see outside_solver.cpp
 struct RowWiseBuild;        // see row_wise_build.cpp
 struct Nonlinear;           // rows that are neither linear nor quadratic, see nonlinear.h
 struct StochasticSolution;  // see stochastic_solution.h
-class SolutionOrder;        // see solution_order.h
+class KBestSolutions;       // see k_best.h
 
 struct SolutionFigures {
   bool solved = false;   // a solver ran, whatever it found
@@ -204,8 +204,8 @@ struct NBmodel {
   karst::nimba::Solution solution;
   karst::nimba::Progress progress;
   std::vector<unsigned char> basis;  // of the last linear solve: the state of each column, then of each row
-  std::vector<std::vector<double>> excluded;           // the integer solutions that were given out
-  std::shared_ptr<karst::nimba::SolutionOrder> order;  // the tree from which the next ones come, if any
+  std::vector<std::vector<double>> excluded;            // the integer solutions that were given out
+  std::shared_ptr<karst::nimba::KBestSolutions> order;  // the tree from which the next ones come, if any
   karst::nimba::SparseMatrix rowWise;  // the matrix by rows, made when somebody asks for a row
   karst::nimba::FileError fileError;
   karst::nimba::IrreducibleSet infeasibleSet, unboundedSet;

@@ -1,8 +1,8 @@
-// The solver library's C interface. A row's code holds the words of rows/row_code.h and numerics/functions.def.
-// Parameters: parameters.def. Rows are of type L, E or G, columns C, B (binary) or I (integer).
-// Scalars go by value, arrays by address. Rows and columns count from 0, the objective is row -1. Texts end
-// in a zero byte. A null array or output means "not wanted". Functions return 0 when done, else one of the
-// codes below; the constructors return the new handle and report their code through `error`.
+// The solver library's C interface. A row's code holds the words of rows/row_code.h and
+// numerics/functions.def. Parameters: parameters.def. Rows are of type L, E or G, columns C, B (binary) or I
+// (integer). Scalars go by value, arrays by address. Rows and columns count from 0, the objective is row -1.
+// Texts end in a zero byte. A null array or output means "not wanted". Functions return 0 when done, else one
+// of the codes below; the constructors return the new handle and report their code through `error`.
 #ifndef KARST_LINKS_NIMBA_NIMBA_H
 #define KARST_LINKS_NIMBA_NIMBA_H
 

@@ -4,7 +4,7 @@
 #include "links/nimba/conic/cone_program.h"
 #include "links/nimba/integer/nonlinear_integer.h"
 #include "links/nimba/integer/tree_search.h"
-#include "links/nimba/nonlinear/interior_run.h"
+#include "links/nimba/nonlinear/interior_point.h"
 
 namespace karst::nimba {
 

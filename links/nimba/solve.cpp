@@ -7,20 +7,20 @@
 #include "links/nimba/branch_price/branch_price.h"
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/forms/discrete_form.h"
-#include "links/nimba/forms/explicit_form.h"
 #include "links/nimba/forms/smooth_form.h"
+#include "links/nimba/forms/substitution.h"
 #include "links/nimba/global/global_solver.h"
 #include "links/nimba/global/second_look.h"
 #include "links/nimba/integer/block_finder.h"
-#include "links/nimba/integer/exchange_search.h"
 #include "links/nimba/integer/integer.h"
+#include "links/nimba/integer/k_best.h"
 #include "links/nimba/integer/search_turns.h"
-#include "links/nimba/integer/solution_order.h"
+#include "links/nimba/integer/tabu_search.h"
 #include "links/nimba/integer/tried_decisions.h"
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/nonlinear/endless_descent.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/outside_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/memory.h"
@@ -126,8 +126,8 @@ bool isLinearized(const NBmodel& model) {
 
 // Leaves out what equations tell, as long as that doesn't lead outside the bounds.
 template <class Solver>
-int solveExplicit(NBmodel& model, Solver solver) {
-  if (std::optional<ExplicitForm> form = explicitForm(model)) {
+int solveSubstituted(NBmodel& model, Solver solver) {
+  if (std::optional<SubstitutedForm> form = substitutedForm(model)) {
     const int result = solver(form->model);
     if (takeSolution(*form, model) || result != NB_OK) return result;
   }
@@ -144,7 +144,7 @@ std::optional<int> solveCones(NBmodel& model, Parameter timeLimit, bool discrete
   if (model.data.cones.empty() && model.data.matrices.empty()) {
     if (result == NB_ERR_CONE_ROWS) return std::nullopt;
     if (result == NB_OK && model.solution.status == NB_STATUS_FEASIBLE) {
-      if (!hasEndlessDescent(model, model.data, watch)) return std::nullopt;
+      if (!hasRecessionDirection(model, model.data, watch)) return std::nullopt;
       model.solution.status = NB_STATUS_UNBOUNDED;
     }
   }
@@ -239,8 +239,7 @@ int searchProducts(SmoothForm& form, NBmodel& model, RunWatch& whole, double pat
       {[&](double work) {
          if (!isFirst && canExchange(model.data) && model.excluded.empty()) {
            RunWatch brief(model, watch, work / 5);
-           if (std::vector<double> found = searchByExchanges(model.data, model.data.start, brief);
-               !found.empty())
+           if (std::vector<double> found = searchByTabu(model.data, model.data.start, brief); !found.empty())
              model.data.start = std::move(found);
          }
          isFirst = false;
@@ -282,7 +281,7 @@ int searchIntegers(NBmodel& given) {
     return result;
   };
   if (hasNonlinearTerms(given) && canTryEverything(given)) return search(given);
-  return solveExplicit(given, [&](NBmodel& model) {
+  return solveSubstituted(given, [&](NBmodel& model) {
     if (!isLinearized(model)) return search(model);
     return solveSmooth(model, search, [&](SmoothForm& form) -> std::optional<int> {
       constexpr double patience = 4;  // seconds
@@ -295,14 +294,14 @@ int searchIntegers(NBmodel& given) {
 }
 
 // Nothing where other solutions need more than a tree of linear problems.
-std::shared_ptr<SolutionOrder> openOrder(NBmodel& model) {
+std::shared_ptr<KBestSolutions> openOrder(NBmodel& model) {
   constexpr int mostLines = 5000;
   const ModelData& data = model.data;
   if (!taken(ShortWay::NextSolutions) || wantsOutsideSolver(model) || isConic(model) ||
       hasNonlinearTerms(model) || !data.sets.empty() || !data.semiContinuous.empty() ||
       !data.allDifferent.empty() || data.rows + data.columns > mostLines)
     return nullptr;
-  return std::make_shared<SolutionOrder>(model);
+  return std::make_shared<KBestSolutions>(model);
 }
 
 // Nothing where that takes long: a search with all its cuts may be faster then.
@@ -407,7 +406,7 @@ int searchContinuous(NBmodel& given, int method) {
     reportEnd(model, watch);
     return result;
   };
-  return solveExplicit(given, [&](NBmodel& model) {
+  return solveSubstituted(given, [&](NBmodel& model) {
     if (!isLinearized(model)) return search(model);
     return solveSmooth(model, search, [&](SmoothForm& form) { return searchSwitches(form, model, whole); });
   });
@@ -435,7 +434,7 @@ int searchGlobally(NBmodel& given, bool isPlain) {
     return result;
   };
   if (hasNonlinearTerms(given) && isDiscrete(given.data) && canTryEverything(given)) return search(given);
-  return solveExplicit(given, [&](NBmodel& model) {
+  return solveSubstituted(given, [&](NBmodel& model) {
     if (isPlain) return search(model);
     return solveSmooth(model, search, [&](SmoothForm& form) -> std::optional<int> {
       if (form.hasProducts) return searchProducts(form, model, whole, NB_INFINITY);

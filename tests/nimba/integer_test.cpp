@@ -3,7 +3,7 @@
 #include <cmath>
 #include <random>
 
-#include "links/nimba/integer/exchange_search.h"
+#include "links/nimba/integer/tabu_search.h"
 #include "tests/nimba/test_model.h"
 
 using namespace nimba_test;
@@ -576,7 +576,7 @@ TEST(Integer, ExchangesFindTheBestPlaces) {
   ASSERT_EQ(model.load(), 0);
   ASSERT_TRUE(karst::nimba::canExchange(model.handle->data));
   karst::nimba::RunWatch watch(*model.handle, 1);
-  const std::vector<double> found = karst::nimba::searchByExchanges(model.handle->data, {}, watch);
+  const std::vector<double> found = karst::nimba::searchByTabu(model.handle->data, {}, watch);
   ASSERT_EQ(found.size(), x.size());
   double total = 0;
   for (size_t a = 0; a < x.size(); ++a)

@@ -11,8 +11,8 @@
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/quadratic/outer_approximation.h"
 #include "links/nimba/quadratic/quadratic_search.h"
-#include "links/nimba/quadratic/tangent_search.h"
 #include "tests/nimba/test_model.h"
 
 using namespace nimba_test;

@@ -10,7 +10,7 @@
 #include <optional>
 
 #include "links/nimba/conic/products.h"
-#include "links/nimba/conic/step_equations.h"
+#include "links/nimba/conic/schur_complement.h"
 
 namespace karst::nimba {
 namespace {
@@ -318,7 +318,7 @@ class InteriorMethod {
   Progress& now_;
   std::vector<PlacedCone> cones_;
   int degree_ = 0;
-  std::optional<StepEquations> equations_;
+  std::optional<SchurComplement> equations_;
 
   State state_, direction_, before_;
   StepTask task_;  // whose solution is the direction

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "links/nimba/forms/bend_rows.h"
-#include "links/nimba/forms/value_course.h"
+#include "links/nimba/forms/piecewise_linear.h"
 
 namespace karst::nimba {
 

@@ -6,8 +6,8 @@
 #include <optional>
 #include <vector>
 
-#include "numerics/interval.h"
 #include "numerics/functions.h"
+#include "numerics/interval.h"
 
 namespace karst::nimba {
 

@@ -5,13 +5,14 @@
 
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/forms/smooth_form.h"
-#include "links/nimba/global/space_search.h"
+#include "links/nimba/global/spatial_search.h"
 #include "links/nimba/integer/tried_decisions.h"
-#include "links/nimba/nonlinear/endless_descent.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/function_bounds.h"
+#include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"
 
@@ -54,7 +55,7 @@ int search(NBmodel& model, const ModelData& data, const FactorableForm& form, Ru
     return watch.reason();
   }
   const double firstObjective = best.objective();
-  SpaceResult result = searchSpace(model, data, form, best, watch, Patience(patience));
+  SpatialResult result = searchSpatially(model, data, form, best, watch, Patience(patience));
   if (!form.isComplete) result.finished = false, result.bound = -UNLIMITED;
   const int stopped = watch.reason();
   const bool found = std::isfinite(best.objective());
@@ -96,11 +97,10 @@ int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution, double pa
   if (const int code = writeOutDecisions(model, data)) return code;
   const std::optional<FactorableForm> form = factorableForm(model, data);
   if (!form) return NB_ERR_GLOBAL_FUNCTION;
-  for (int j = 0; j < data.columns; ++j)
-    if (data.lower[j] > data.upper[j]) {
-      solution.status = NB_STATUS_INFEASIBLE;
-      return NB_OK;
-    }
+  if (!mayHavePoint(model, data)) {
+    solution.status = NB_STATUS_INFEASIBLE;
+    return NB_OK;
+  }
   // Other searches prove what they find there, columns without limits or not.
   if (isConvex(model) || (solution.integer && canTryEverything(model))) {
     const int code = solution.integer ? searchLibrary().solveNonlinearInteger(model, watch, solution)

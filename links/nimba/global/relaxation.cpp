@@ -20,7 +20,7 @@ double solverBound(double bound) {
 }  // namespace
 
 Relaxation::Relaxation(const FactorableForm& form, RunWatch& watch)
-    : form_(form), watch_(watch), momentCuts_(form) {
+    : form_(form), watch_(watch), semidefiniteCuts_(form) {
   simplex_.setLogLevel(0);
   simplex_.setPerturbation(100);
   simplex_.scaling(0);
@@ -260,7 +260,7 @@ Relaxation::Result Relaxation::solve(const Box& box, double cutoff, int rounds) 
       for (const Cut& cut : cuts_) addCut(cut, static_cast<int>(i));
     }
     moments_.clear();
-    if (taken(ShortWay::MomentCuts)) momentCuts_.add(box, result.point, moments_);
+    if (taken(ShortWay::SemidefiniteCuts)) semidefiniteCuts_.add(box, result.point, moments_);
     for (const BoundedRow& row : moments_) addRow(row.terms, row.low, row.high);
     if (rows_.size() == first) break;
     append(first);

@@ -3,7 +3,7 @@
 #include <ClpSimplex.hpp>
 
 #include "links/nimba/global/envelopes.h"
-#include "links/nimba/global/moment_cuts.h"
+#include "links/nimba/global/semidefinite_cuts.h"
 #include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
@@ -55,7 +55,7 @@ class Relaxation {
 
   const FactorableForm& form_;
   RunWatch& watch_;
-  const MomentCuts momentCuts_;
+  const SemidefiniteCuts semidefiniteCuts_;
   ClpSimplex simplex_;
   size_t fixedRows_ = 0, fixedTerms_ = 0;
   std::vector<Row> rows_;

@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "links/nimba/nonlinear/further_starts.h"
 #include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/nonlinear/multistart.h"
 #include "links/nimba/parameters.h"
 #include "short_ways/short_ways.h"
 
@@ -35,7 +35,7 @@ std::vector<double> SolutionScout::nextPoint() {
     return startingPoint(data_);
   }
   if (started_ < starts_ && (started_ % 2 == 0 || suggested_.empty()))
-    return FurtherStarts(data_).at(started_++);
+    return Multistart(data_).at(started_++);
   if (suggested_.empty()) return {};
   std::vector<double> point = std::move(suggested_.back());
   suggested_.pop_back();

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-#include "links/nimba/global/box_tightening.h"
+#include "links/nimba/global/bound_tightening.h"
 #include "links/nimba/rows/row_code.h"
 #include "short_ways/short_ways.h"
 
@@ -262,7 +262,7 @@ bool StepVariables::mayBeNegative(const LinearForm& a) const {
   if (rangeOf(a, form_.box).low >= 0) return false;
   Box box = form_.box;  // where the ranges of functions aren't known yet
   constexpr int passes = 5;
-  return BoxTightener(form_).tighten(box, UNLIMITED, passes) && rangeOf(a, box).low < 0;
+  return BoundTightener(form_).tighten(box, UNLIMITED, passes) && rangeOf(a, box).low < 0;
 }
 
 LinearForm StepVariables::wholePower(const LinearForm& base, const LinearForm& exponent) {

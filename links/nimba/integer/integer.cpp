@@ -5,8 +5,8 @@
 #include <numeric>
 
 #include "links/nimba/forms/discrete_form.h"
-#include "links/nimba/integer/alike_blocks.h"
 #include "links/nimba/integer/small_search.h"
+#include "links/nimba/integer/symmetry.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/orders/order_rows.h"
 #include "links/nimba/orders/schedule_search.h"

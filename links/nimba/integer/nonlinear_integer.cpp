@@ -12,16 +12,17 @@
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/tried_decisions.h"
 #include "links/nimba/linear/clp_model.h"
-#include "links/nimba/nonlinear/endless_descent.h"
-#include "links/nimba/nonlinear/further_starts.h"
-#include "links/nimba/nonlinear/interior_run.h"
+#include "links/nimba/nonlinear/interior_point.h"
 #include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/nonlinear/multistart.h"
 #include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/quadratic/outer_approximation.h"
 #include "links/nimba/quadratic/quadratic_search.h"
-#include "links/nimba/quadratic/tangent_search.h"
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/rows/function_bounds.h"
+#include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/search_process.h"
 
 namespace karst::nimba {
@@ -287,7 +288,7 @@ void searchFromFurtherStarts(NBmodel& model, const ModelData& data, RunWatch& wa
   region.columnType.assign(data.columns, 'C');
   const auto isEnough = [&] { return !best.primal.empty() && isGoodEnough(model, best.objective); };
   if (count < 1 || isEnough() || !narrowByFunctions(model, region)) return;
-  const FurtherStarts starts(region);
+  const Multistart starts(region);
   runSideBySide(
       model, watch, SharedState::NonlinearAlgebra, count,
       std::max(intParameter(model, Parameter::Threads), 1), Order::Numbers,
@@ -475,11 +476,10 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
   ModelData data = model.data;
   if (!canTryEverything(model))
     if (const int code = writeOutDecisions(model, data)) return code;
-  for (int j = 0; j < data.columns; ++j)
-    if (data.lower[j] > data.upper[j]) {
-      solution.status = NB_STATUS_INFEASIBLE;
-      return NB_OK;
-    }
+  if (!mayHavePoint(model, data)) {
+    solution.status = NB_STATUS_INFEASIBLE;
+    return NB_OK;
+  }
   if (!tryDecisions(model, data, watch, solution)) return DecisionSearch(model, data, watch, solution).run();
   if (solution.primal.empty()) return watch.reason();
   const std::vector<double> found = std::move(solution.primal);

@@ -14,7 +14,7 @@
 #include "links/nimba/integer/search_settings.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/orders/circle_cuts.h"
+#include "links/nimba/orders/subtour_generator.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/search_process.h"
@@ -158,8 +158,8 @@ class TreeWatcher : public CbcEventHandler {
   Search* search_;
 };
 
-void addCircleCuts(const ModelData& data, CbcModel& tree) {
-  const auto network = std::make_shared<const WayNetwork>(data);
+void addSubtourGenerator(const ModelData& data, CbcModel& tree) {
+  const auto network = std::make_shared<const SubtourCuts>(data);
   if (network->empty()) return;
   std::vector<int> columns(tree.getNumCols());
   const int* original = tree.originalColumns();
@@ -167,7 +167,7 @@ void addCircleCuts(const ModelData& data, CbcModel& tree) {
     columns[j] = original ? original[j] : static_cast<int>(j);
     if (columns[j] >= data.columns) columns[j] = -1;
   }
-  CircleCuts cuts(network, std::move(columns), data.columns);
+  SubtourGenerator cuts(network, std::move(columns), data.columns);
   tree.addCutGenerator(&cuts, 1, "Circles");
 }
 
@@ -178,13 +178,15 @@ int passStage(CbcModel* tree, int stage) {
   if (stage == SEARCH_BEGINS) {
     search.tree = tree;
     guideSearch(search.model, search.data, *tree);
-    if (taken(ShortWay::CircleCuts)) addCircleCuts(search.data, *tree);
+    if (taken(ShortWay::SubtourGenerator)) addSubtourGenerator(search.data, *tree);
   }
   return stage == SOLUTION_COMPLETE ? 1 : 0;  // leaves the solver's command loop
 }
 
 TreeResult runTree(NBmodel& model, const ModelData& problem, double cutoff, SearchWay way, RunWatch& watch,
                    const SolutionTaker& take) {
+  constexpr double beginning = 5e-3;  // seconds
+  countWork(beginning);
   const SearchForm form(problem);
   const ModelData& data = form.data();
   Search search{model, form, watch, take};

@@ -4,10 +4,10 @@
 #include <cmath>
 
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/nonlinear/endless_descent.h"
-#include "links/nimba/nonlinear/further_starts.h"
+#include "links/nimba/nonlinear/multistart.h"
 #include "links/nimba/nonlinear/optimum_finish.h"
 #include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/function_bounds.h"
 #include "links/nimba/rows/tangent_problem.h"
@@ -183,7 +183,7 @@ class LocalSearch {
     tryStarts(starts);
     if (hasPoint(best_.status) && best_.status != NB_STATUS_UNBOUNDED && isFarOut(best_) &&
         isInfinite(limitOfAll_) &&
-        (fallsOutwards(model_, held_, best_.primal) || hasEndlessDescent(model_, held_, watch_) ||
+        (fallsOutwards(model_, held_, best_.primal) || hasRecessionDirection(model_, held_, watch_) ||
          growsOutwards(model_, held_, best_)))
       best_.status = NB_STATUS_UNBOUNDED;
     const int stopped = watch_.reason();
@@ -210,7 +210,7 @@ class LocalSearch {
 
   void tryStarts(int starts) {
     const int rescueStarts = effort_ == Effort::Full ? RESCUE_STARTS : QUICK_RESCUE_STARTS;
-    const FurtherStarts further(region_);
+    const Multistart further(region_);
     const int threads = effort_ == Effort::Full ? intParameter(model_, Parameter::Threads) : 1;
     for (int attempt = 0; attempt < starts + rescueStarts; ++attempt) {
       if (shallStop() || (attempt >= starts && hasPoint(best_.status))) return;
@@ -224,7 +224,7 @@ class LocalSearch {
   }
 
   // The solver can't run on several threads. False when no further start is worth a try.
-  bool tryStartsSideBySide(const FurtherStarts& further, int starts, int threads) {
+  bool tryStartsSideBySide(const Multistart& further, int starts, int threads) {
     const int parts = std::min(starts - 1, PARTS_OF_THREAD * threads);
     bool goOn = true;
     runSideBySide(
@@ -281,7 +281,7 @@ class LocalSearch {
     return start;
   }
 
-  std::vector<double> startOf(int attempt, int starts, const FurtherStarts& further) const {
+  std::vector<double> startOf(int attempt, int starts, const Multistart& further) const {
     if (attempt == 0) return firstPoint();
     if (attempt != starts) return further.at(attempt - 1);
     // Where nothing was found yet. Many equations can't be solved from a point that lies anywhere.

@@ -5,7 +5,7 @@
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/orders/machine_orders.h"
-#include "links/nimba/orders/way_network.h"
+#include "links/nimba/orders/subtour_cuts.h"
 
 namespace karst::nimba {
 namespace {
@@ -40,14 +40,14 @@ void dropSlack(ModelData& data, int first, const std::vector<unsigned char>& bas
 void addOrderRows(NBmodel& model, ModelData& data, Solution& relaxed, std::vector<unsigned char> basis,
                   RunWatch& watch) {
   const int given = data.rows;
-  const WayNetwork network(data);
+  const SubtourCuts network(data);
   const MachineOrders machines(data);
   if (network.empty() && machines.empty()) return;
   constexpr int mostRounds = 100;
   for (int round = 0; round < mostRounds; ++round) {
     ModelData tighter = data;
     Extension extension(tighter);
-    for (const WayNetwork::Limit& limit : network.brokenLimits(relaxed.primal)) {
+    for (const SubtourCuts::Limit& limit : network.brokenLimits(relaxed.primal)) {
       std::vector<LinearTerm> terms;
       for (const int column : limit.columns) terms.push_back({column, 1});
       extension.addRow('L', limit.most, std::move(terms));

@@ -4,7 +4,7 @@
 
 namespace karst::nimba {
 
-// Adds what a WayNetwork and MachineOrders know of the problem where the relaxed solution breaks it, and
+// Adds what a SubtourCuts and MachineOrders know of the problem where the relaxed solution breaks it, and
 // solves again until nothing is broken. `relaxed` is that of the problem, before and after, and `basis` where
 // it stands.
 void addOrderRows(NBmodel& model, ModelData& data, Solution& relaxed, std::vector<unsigned char> basis,

@@ -8,7 +8,7 @@
 #include <numeric>
 
 #include "links/nimba/parameters.h"
-#include "links/nimba/quadratic/dual_quadratic.h"
+#include "links/nimba/quadratic/active_set.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/parallel.h"
@@ -129,7 +129,7 @@ class QuadraticSearch {
         best_(minimised(known)) {
     const double bytes = 16.0 * data.columns * data.columns + 1000;
     mostOpen_ = static_cast<size_t>(MOST_MEMORY / bytes);
-    DualQuadratic root(problem, data.lower, data.upper);
+    ActiveSet root(problem, data.lower, data.upper);
     if (Visit first{.best = best_}; holdsBetter(root, first)) open_.emplace(root.value(), std::move(root));
   }
 
@@ -138,7 +138,7 @@ class QuadraticSearch {
     double unfinished = NB_INFINITY;  // bound of the nodes that a stop interrupted
     while (!open_.empty() && !shallStop()) {
       std::vector<Visit> visits;
-      std::vector<DualQuadratic> nodes;
+      std::vector<ActiveSet> nodes;
       const size_t most = threads > 1 ? VISITS_OF_THREAD * threads : 1;
       while (!open_.empty() && visits.size() < most) {
         // At the best bound, as long as there is room for what that leaves open.
@@ -152,7 +152,7 @@ class QuadraticSearch {
         nodes.push_back(std::move(next->second));
         open_.erase(next);
       }
-      for (const DualQuadratic& node : nodes) unfinished = std::min(unfinished, node.value() - error_);
+      for (const ActiveSet& node : nodes) unfinished = std::min(unfinished, node.value() - error_);
       inParallel(static_cast<int>(visits.size()), threads, [&](int i, int thread) {
         visits[i].mayAskHost = thread == 0;
         visit(std::move(nodes[i]), visits[i]);
@@ -170,7 +170,7 @@ class QuadraticSearch {
     bool looksAround = false;
     bool mayAskHost = false;
     std::vector<std::vector<double>> found{};
-    std::vector<DualQuadratic> open{};
+    std::vector<ActiveSet> open{};
     double dropped = NB_INFINITY;
     int nodes = 0;
   };
@@ -215,7 +215,7 @@ class QuadraticSearch {
     return stopped_;
   }
 
-  void visit(DualQuadratic node, Visit& visit) {
+  void visit(ActiveSet node, Visit& visit) {
     if (visit.looksAround) {
       lookUpwards(node, visit);
       lookAroundBest(node, visit);
@@ -230,7 +230,7 @@ class QuadraticSearch {
       best_ = value;
       bestValues_ = values;
     }
-    for (DualQuadratic& node : visit.open) open_.emplace(node.value(), std::move(node));
+    for (ActiveSet& node : visit.open) open_.emplace(node.value(), std::move(node));
     dropped_ = std::min(dropped_, visit.dropped);
     nodes_ += visit.nodes;
   }
@@ -241,20 +241,20 @@ class QuadraticSearch {
   }
 
   // Leaves the node what lies below the column's value, and returns what lies above.
-  static DualQuadratic splitAt(int column, DualQuadratic& node) {
+  static ActiveSet splitAt(int column, ActiveSet& node) {
     const double below = std::floor(node.values()[column]);
-    DualQuadratic above = node;
+    ActiveSet above = node;
     node.setUpper(column, below);
     above.setLower(column, below + 1);
     return above;
   }
 
   // Goes on with the better half of each node, and leaves the other for later.
-  void descend(DualQuadratic node, Visit& visit) {
+  void descend(ActiveSet node, Visit& visit) {
     while (goesOn(visit)) {
       const int column = columnToDecide(node);
       if (column < 0) return take(node, visit);
-      DualQuadratic other = splitAt(column, node);
+      ActiveSet other = splitAt(column, node);
       const bool isOpen = holdsBetter(node, visit), isOtherOpen = holdsBetter(other, visit);
       if (!isOpen && !isOtherOpen) return;
       if (!isOpen || (isOtherOpen && other.value() < node.value())) std::swap(node, other);
@@ -265,7 +265,7 @@ class QuadraticSearch {
 
   // Where few of many switches may be on, the cheap way leaves them all almost off. So now and then what is
   // nearest to the next whole number goes up to it first.
-  void lookUpwards(DualQuadratic node, Visit& visit) {
+  void lookUpwards(ActiveSet node, Visit& visit) {
     while (goesOn(visit)) {
       int nearest = -1;
       double most = 0;
@@ -277,7 +277,7 @@ class QuadraticSearch {
       }
       if (nearest < 0) return take(node, visit);
       const double below = std::floor(node.values()[nearest]);
-      DualQuadratic other = node;
+      ActiveSet other = node;
       node.setLower(nearest, below + 1);
       if (holdsBetter(node, visit)) continue;
       other.setUpper(nearest, below);
@@ -288,7 +288,7 @@ class QuadraticSearch {
 
   // Searches a small part of the whole: where the best solution and the node are most alike, it stays as it
   // is.
-  void lookAroundBest(const DualQuadratic& node, Visit& visit) {
+  void lookAroundBest(const ActiveSet& node, Visit& visit) {
     const std::vector<double>& best = bestValues_;
     if (best.empty()) return;
     std::vector<std::pair<double, int>> alike;
@@ -298,10 +298,10 @@ class QuadraticSearch {
     std::vector<double> lower = data_.lower, upper = data_.upper;
     for (size_t k = 0; k < alike.size() * 2 / 3; ++k)
       lower[alike[k].second] = upper[alike[k].second] = std::round(best[alike[k].second]);
-    std::vector<DualQuadratic> open{DualQuadratic(problem_, lower, upper)};
+    std::vector<ActiveSet> open{ActiveSet(problem_, lower, upper)};
     if (!holdsBetter(open[0], visit)) return;
     for (int visits = 0; visits < VISITS_AROUND_BEST && !open.empty() && !stopped_; ++visits) {
-      DualQuadratic one = std::move(open.back());
+      ActiveSet one = std::move(open.back());
       open.pop_back();
       if (one.value() >= limit(visit.best)) continue;
       const int column = columnToDecide(one);
@@ -309,7 +309,7 @@ class QuadraticSearch {
         take(one, visit);
         continue;
       }
-      DualQuadratic other = splitAt(column, one);
+      ActiveSet other = splitAt(column, one);
       const bool isOpen = holdsBetter(one, visit), isOtherOpen = holdsBetter(other, visit);
       if (isOpen && isOtherOpen && one.value() < other.value()) std::swap(one, other);
       if (isOpen) open.push_back(std::move(one));
@@ -317,20 +317,20 @@ class QuadraticSearch {
     }
   }
 
-  static void take(const DualQuadratic& node, Visit& visit) {
+  static void take(const ActiveSet& node, Visit& visit) {
     visit.found.push_back(node.values());
     visit.best = std::min(visit.best, node.value());
   }
 
-  bool holdsBetter(DualQuadratic& node, Visit& visit) {
-    const DualQuadratic::End end = node.solve(limit(visit.best));
-    if (end == DualQuadratic::End::Lost) stopped_ = true;
-    if (end == DualQuadratic::End::TooHigh) drop(node.value(), visit.dropped);
-    return end == DualQuadratic::End::Optimal;
+  bool holdsBetter(ActiveSet& node, Visit& visit) {
+    const ActiveSet::End end = node.solve(limit(visit.best));
+    if (end == ActiveSet::End::Lost) stopped_ = true;
+    if (end == ActiveSet::End::TooHigh) drop(node.value(), visit.dropped);
+    return end == ActiveSet::End::Optimal;
   }
 
   // The integer column whose decision raises the value most, on both sides; -1 when all are whole.
-  int columnToDecide(const DualQuadratic& optimum) const {
+  int columnToDecide(const ActiveSet& optimum) const {
     int chosen = -1;
     double most = -1;
     for (int j = 0; j < data_.columns; ++j) {
@@ -354,7 +354,7 @@ class QuadraticSearch {
   std::atomic<bool> stopped_ = false;
   double best_, dropped_ = NB_INFINITY;
   bool late_ = false;
-  std::multimap<double, DualQuadratic> open_;  // by bound
+  std::multimap<double, ActiveSet> open_;  // by bound
   size_t mostOpen_;
   int nodes_ = 0, visits_ = 0;
   std::vector<double> bestValues_;

@@ -3,8 +3,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "links/nimba/rows/nonlinear.h"
 #include "short_ways/short_ways.h"
-
 namespace karst::nimba {
 namespace {
 
@@ -156,6 +156,20 @@ bool tightenWholeRows(ModelData& data) {
     data.rhs[i] = unit * (data.rowType[i] == 'L' ? std::floor(steps) : std::ceil(steps));
   }
   return equationsAgree(data, inWhole);
+}
+
+bool mayHavePoint(const NBmodel& model, ModelData data) {
+  for (int j = 0; j < data.columns; ++j)
+    if (data.lower[j] > data.upper[j]) return false;
+  std::vector<bool> isCurved(data.rows);
+  for (const QuadraticTerm& term : data.quadratic)
+    if (term.row >= 0) isCurved[term.row] = true;
+  if (model.nonlinear)
+    for (const RowFunction& function : model.nonlinear->functions)
+      if (function.row >= 0) isCurved[function.row] = true;
+  for (size_t k = 0; k < data.matrix.row.size(); ++k)
+    if (isCurved[data.matrix.row[k]]) data.matrix.value[k] = 0;
+  return tightenWholeRows(data);
 }
 
 double objectiveStep(const ModelData& data) {

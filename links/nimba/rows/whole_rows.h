@@ -8,6 +8,9 @@ namespace karst::nimba {
 // such multiples. Gives false where an equation can't have one.
 bool tightenWholeRows(ModelData& data);
 
+// Whether limits and linear rows leave a point, as far as that can be seen at once.
+bool mayHavePoint(const NBmodel& model, ModelData data);
+
 // Costs of integer columns that are whole multiples of something only allow objectives that are, too: 0 when
 // there is no such step.
 double objectiveStep(const ModelData& data);

@@ -2,7 +2,7 @@
 
 #include "links/nimba/rows/row_terms.h"
 #include "links/nimba/stochastic/code_copier.h"
-#include "links/nimba/stochastic/equivalent.h"
+#include "links/nimba/stochastic/deterministic_equivalent.h"
 
 namespace karst::nimba {
 

@@ -113,7 +113,8 @@ std::optional<std::vector<double>> planForMean(NBmodel& model, const ScenarioLay
                                                const RunWatch& watch) {
   int code = NB_OK;
   const auto mean = writePart(model, layout, layout.tree.average(), code);
-  if (code != NB_OK || StandIns(model, watch).solve(*mean) != NB_OK || !isOptimum(mean->solution.status, status))
+  if (code != NB_OK || StandIns(model, watch).solve(*mean) != NB_OK ||
+      !isOptimum(mean->solution.status, status))
     return std::nullopt;
   std::vector<double> plan = mean->solution.primal;
   plan.resize(layout.columns.membersAt(0));

@@ -11,9 +11,9 @@ struct ScenariosAlone {
   int infeasible = -1;             // the first scenario without a solution
 };
 
-// Stage 0 stays at `plan` unless that is null. `parts` may hold the scenarios of a linear model. `status` is that
-// of the solution to compare with: beside a proved optimum only proved ones count. Gives 0 or the code of what
-// stopped it.
+// Stage 0 stays at `plan` unless that is null. `parts` may hold the scenarios of a linear model. `status` is
+// that of the solution to compare with: beside a proved optimum only proved ones count. Gives 0 or the code
+// of what stopped it.
 int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearParts* parts,
                         const std::vector<double>* plan, int status, RunWatch& watch, ScenariosAlone& result);
 

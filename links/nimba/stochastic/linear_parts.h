@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "links/nimba/runs/run_watch.h"
-#include "links/nimba/stochastic/equivalent.h"
+#include "links/nimba/stochastic/deterministic_equivalent.h"
 #include "links/nimba/stochastic/linear_difference.h"
 
 namespace karst::nimba {

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "links/nimba/rows/row_terms.h"
-#include "links/nimba/stochastic/equivalent.h"
+#include "links/nimba/stochastic/deterministic_equivalent.h"
 #include "links/nimba/stochastic/linear_difference.h"
 
 namespace karst::nimba {

@@ -7,8 +7,8 @@
 
 namespace karst::nimba {
 
-// Holds plans of a linear stochastic model against its rows as they were handed in. What is found by cuts or by
-// parts needs it: there is no written-out model that could tell. Each thread takes a copy.
+// Holds plans of a linear stochastic model against its rows as they were handed in. What is found by cuts or
+// by parts needs it: there is no written-out model that could tell. Each thread takes a copy.
 class ScenarioGate {
  public:
   // Both have to last.

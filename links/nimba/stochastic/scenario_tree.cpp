@@ -6,7 +6,7 @@
 
 #include "links/nimba/parameters.h"
 #include "links/nimba/stochastic/correlations.h"
-#include "links/nimba/stochastic/spread_sample.h"
+#include "links/nimba/stochastic/latin_hypercube.h"
 
 namespace karst::nimba {
 namespace {
@@ -175,7 +175,7 @@ class TreeBuilder {
     const int sources =
         static_cast<int>(plan.sampled.size() + plan.distributions.size() + plan.correlated.size());
     const int size = plan.samples() ? plan.sampleSize : 1;
-    const std::vector<double> sample = spreadSample(size, sources, seed_, threads_);
+    const std::vector<double> sample = latinHypercube(size, sources, seed_, threads_);
     // All but the correlated parameters take the same values whatever came before.
     const std::vector<double> sampled = valuesOf(plan, sample, size);
     const size_t fixed = size > 0 ? sampled.size() / size : 0;

@@ -8,7 +8,7 @@
 #include <numeric>
 
 #include "links/nimba/files/model_files.h"
-#include "links/nimba/stochastic/equivalent.h"
+#include "links/nimba/stochastic/deterministic_equivalent.h"
 #include "links/nimba/stochastic/linear_difference.h"
 
 namespace karst::nimba {

@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "links/nimba/stochastic/equivalent.h"
+#include "links/nimba/stochastic/deterministic_equivalent.h"
 
 namespace karst::nimba {
 

@@ -4,7 +4,7 @@
 #include "links/nimba/answer_gate.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/guarded_call.h"
-#include "links/nimba/stochastic/decomposition.h"
+#include "links/nimba/stochastic/benders.h"
 #include "links/nimba/stochastic/expected_values.h"
 #include "links/nimba/stochastic/scenario_gate.h"
 #include "links/nimba/stochastic/stand_in.h"

@@ -1,0 +1,104 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "links/nimba/conic/cone_program.h"
+#include "links/nimba/conic/quasidefinite_factors.h"
+#include "links/nimba/conic/semidefinite_cone.h"
+#include "links/nimba/rows/row_terms.h"
+
+namespace karst::nimba {
+
+// A cone and where its rows begin.
+struct PlacedCone {
+  int first;
+  std::unique_ptr<ScaledCone> cone;
+};
+
+// The right-hand sides of the equations below.
+struct StepTask {
+  std::vector<double> top, bottom, target;
+};
+
+// The linear equations behind each step of the interior method, for a step of the columns' values and one of
+// the rows' prices:
+//
+//   P values + A' prices = top
+//   A values - W prices  = bottom + target,    W: what the cones make of prices, see ScaledCone
+//
+// A semidefinite matrix has as many rows as elements, and W joins each with each. These rows are eliminated,
+// in the way that leaves fewer equations: together with elements that are columns of their own, so that one
+// is left for each condition on them; or, led by prices, as sums that the columns behind the matrix make.
+// Where the objective has the elements' squares, these go with them, see SquaredMatrixCone.
+class SchurComplement {
+ public:
+  // Keeps references to both, and puts the fitting kind of cone in the place of each matrix.
+  SchurComplement(const ConeProgram& program, std::vector<PlacedCone>& cones);
+
+  // Of the cones' present scaling.
+  bool factorize();
+  bool solve(const StepTask& task, double allowedError, std::vector<double>& values,
+             std::vector<double>& prices);
+
+ private:
+  struct Matrix {
+    int first;  // row
+    SemidefiniteCone* cone;
+    bool isLedByPrices = false;
+    double weight = 0;        // of the elements' squares in the objective, where all are columns of their own
+    std::vector<int> column;  // of each element that is one of its own, else -1
+    std::vector<double> coefficient;  // of that column in the element's row
+    std::vector<int> places;          // of the conditions' prices, or of the columns, among the unknowns
+    std::vector<MatrixCondition> conditions;
+  };
+
+  struct Other {
+    int first;
+    const SparseCone* cone;
+    size_t entries;  // in its square
+  };
+  // The rows of the program's matrix.
+  using Rows = std::vector<std::vector<LinearTerm>>;
+
+  void eliminate(PlacedCone& placed, const Rows& rows);
+  // Of the matrix with `size` rows from `first` on.
+  bool isOwn(int column, int first, int size) const;
+  double sharedWeight(int first, int size, const Rows& rows) const;
+  void findConditions(Matrix& matrix, const Rows& rows) const;
+
+  // Values and prices, and what the equations of the unknowns miss with them.
+  struct Step {
+    std::vector<double> values, prices, missing;
+    void add(double factor, const Step& other);
+  };
+  // As if the squares of all elements of a matrix had one weight.
+  bool solveEven(const StepTask& task, double allowedError, Step& step);
+  bool makeUneven(double allowedError, Step& sum);
+  // Finds what is eliminated from the unknowns.
+  void complete(const std::vector<double>& unknowns, const StepTask& task, Step& step);
+  void completeMatrix(const Matrix& matrix, const std::vector<double>& unknowns, const StepTask& task,
+                      Step& step);
+  void findMissing(const StepTask& task, Step& step);
+
+  const ConeProgram& program_;
+  std::vector<Matrix> matrices_;
+  std::vector<Other> others_;
+  std::vector<int> placeOfColumn_, placeOfRow_;  // among the unknowns, -1 for what is eliminated
+  std::vector<bool> isTaken_;                    // columns that no further matrix can eliminate
+  std::vector<double> square_;                   // of each column that stands in no other quadratic term
+  // Columns whose squares weigh less than their matrix' weight, and by how much; negative for those that
+  // weigh more.
+  std::vector<LinearTerm> uneven_;
+  int unknowns_ = 0;
+  size_t firstSquare_ = 0;  // of the factors' values: those that the cones change
+  std::unique_ptr<QuasidefiniteFactors> factors_;
+
+  const StepTask nothing_;
+  // Space to work in.
+  std::vector<double> change_, turned_, above_;
+  Step step_;
+  std::vector<Step> corrections_;
+};
+
+}  // namespace karst::nimba

@@ -1,0 +1,332 @@
+#include "links/nimba/forms/substitution.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <unordered_map>
+
+#include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/rows/evaluation.h"
+#include "links/nimba/rows/row_code.h"
+#include "links/nimba/rows/row_terms.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double ROOM = 1e-6;  // by which a column may be outside its bounds
+
+// Where columns meet rows, both ways.
+class Occurrences {
+ public:
+  explicit Occurrences(const ProblemEvaluation& evaluation, const ModelData& data)
+      : places_(evaluation.jacobianPlaces()), rowStart_(data.rows + 1), columnStart_(data.columns + 1) {
+    for (const Position& place : places_) {
+      ++rowStart_[place.row + 1];
+      ++columnStart_[place.column + 1];
+    }
+    std::partial_sum(rowStart_.begin(), rowStart_.end(), rowStart_.begin());
+    std::partial_sum(columnStart_.begin(), columnStart_.end(), columnStart_.begin());
+    byColumn_.resize(places_.size());
+    std::vector<int> next(columnStart_.begin(), columnStart_.end() - 1);
+    for (size_t i = 0; i < places_.size(); ++i)
+      byColumn_[next[places_[i].column]++] = static_cast<int>(i);  // places go row by row
+  }
+
+  std::span<const Position> ofRow(int row) const {
+    return {places_.data() + rowStart_[row], places_.data() + rowStart_[row + 1]};
+  }
+  // Indices of the places of a column.
+  std::span<const int> ofColumn(int column) const {
+    return {byColumn_.data() + columnStart_[column], byColumn_.data() + columnStart_[column + 1]};
+  }
+  int rowOf(int place) const { return places_[place].row; }
+
+ private:
+  const std::vector<Position>& places_;
+  std::vector<int> rowStart_, columnStart_, byColumn_;
+};
+
+class Simplifier {
+ public:
+  Simplifier(const NBmodel& model, const Occurrences& occurrences, SubstitutedForm& form)
+      : model_(model),
+        occurrences_(occurrences),
+        form_(form),
+        data_(form.model.data),
+        free_(data_.columns, true),
+        used_(data_.rows) {
+    for (const SpecialSet& set : data_.sets) keep(set.columns);
+    for (const AllDifferent& set : data_.allDifferent) keep(set.columns);
+    for (const SemiContinuous& semi : data_.semiContinuous) free_[semi.column] = false;
+  }
+
+  // False when the problem stays as it is.
+  bool run() {
+    std::vector<SubstitutedForm::Definition>& definitions = form_.definitions;
+    replaceObjective();
+    const size_t named = definitions.size();
+    replaceResiduals();
+    // The objective's own columns build on the residuals.
+    std::rotate(definitions.begin(), definitions.begin() + named, definitions.end());
+    for (const SubstitutedForm::Definition& definition : definitions) empty(definition.row);
+    return !definitions.empty();
+  }
+
+ private:
+  void keep(const std::vector<int>& columns) {
+    for (const int column : columns) free_[column] = false;
+  }
+
+  int addNumber(double number) {
+    data_.code.numbers.push_back(number);
+    return static_cast<int>(data_.code.numbers.size()) - 1;
+  }
+
+  CodeSpan put(const std::vector<int>& words) {
+    std::vector<int>& all = data_.code.words;
+    const CodeSpan place{static_cast<int>(all.size()), static_cast<int>(words.size())};
+    all.insert(all.end(), words.begin(), words.end());
+    return place;
+  }
+
+  // A row that always holds.
+  void empty(int row) {
+    data_.code.rows[row] = put({ScalarCode::PUSHNUM, addNumber(-1)});
+    data_.rowType[row] = 'L';
+  }
+
+  // What the row says where the column is 0.
+  std::vector<int> codeWithout(int column, const CodeSpan& place) {
+    std::vector<int> words(data_.code.words.begin() + place.start,
+                           data_.code.words.begin() + place.start + place.length);
+    RowStep step;
+    for (int position = 0; position < static_cast<int>(words.size());) {
+      const int start = position;
+      if (!readStep(words, position, step)) break;
+      if (step.code != ScalarCode::PUSHVAR || words[start + 1] != column) continue;
+      words[start] = ScalarCode::PUSHNUM;
+      words[start + 1] = addNumber(0);
+    }
+    return words;
+  }
+
+  bool isCurved(int column, int row) const {
+    if (model_.nonlinear)
+      if (const RowFunction* function = functionOf(*model_.nonlinear, row))
+        return std::binary_search(function->columns.begin(), function->columns.end(), column);
+    return std::any_of(model_.data.quadratic.begin(), model_.data.quadratic.end(), [&](const auto& term) {
+      return term.row == row && (term.column1 == column || term.column2 == column);
+    });
+  }
+
+  bool isCurved(int row) const {
+    return (model_.nonlinear && functionOf(*model_.nonlinear, row)) ||
+           std::any_of(model_.data.quadratic.begin(), model_.data.quadratic.end(),
+                       [&](const auto& term) { return term.row == row; });
+  }
+
+  // What a column of the objective stands for takes its place, if one equation alone tells it.
+  void replaceObjective() {
+    constexpr int mostColumns = 64;  // a longer objective is more than a name
+    const std::vector<double>& cost = model_.data.cost;
+    if (data_.columns - std::count(cost.begin(), cost.end(), 0.0) > mostColumns) return;
+    Meanings meanings;
+    for (int j = 0; j < data_.columns; ++j) {
+      if (cost[j] == 0 || isCurved(j, -1)) continue;
+      const int row = definitionOf(j);
+      if (row >= 0 && isCurved(row) && !isCurved(j, row)) define(j, row, meanings);
+    }
+    putIntoObjective(meanings);
+  }
+
+  // Thousands of residuals that all depend on the same few columns, as in "MIN = @SUM(OBS: E^2)", make way
+  // for a problem of these columns.
+  void replaceResiduals() {
+    constexpr int mostShared = 50, leastResiduals = 10;  // of these for each shared column
+    std::vector<bool> isBent(data_.columns), isShared(data_.columns), isTaken(data_.rows);
+    if (model_.nonlinear)
+      for (const RowFunction& function : model_.nonlinear->functions)
+        if (function.row >= 0 && !used_[function.row])
+          for (const int column : function.columns) isBent[column] = true;
+    for (const QuadraticTerm& term : model_.data.quadratic)
+      if (term.row >= 0 && !used_[term.row]) isBent[term.column1] = isBent[term.column2] = true;
+
+    std::vector<SubstitutedForm::Definition> residuals;
+    int shared = 0;
+    for (const int column : columnsOfObjective()) {
+      const int row = isBent[column] ? -1 : definitionOf(column);
+      if (row < 0 || isTaken[row]) continue;
+      isTaken[row] = true;
+      residuals.push_back({row, column});
+      for (const Position& place : occurrences_.ofRow(row))
+        if (place.column != column && !isShared[place.column]) {
+          isShared[place.column] = true;
+          if (++shared > mostShared) return;
+        }
+    }
+    if (residuals.size() < static_cast<size_t>(leastResiduals) * std::max(shared, 1)) return;
+    Meanings meanings;
+    for (const auto& [row, column] : residuals)
+      if (!isShared[column]) define(column, row, meanings);
+    putIntoObjective(meanings);
+  }
+
+  std::vector<int> columnsOfObjective() const {
+    const CodeSpan& place = data_.code.objective;
+    const std::span<const int> words(data_.code.words.data() + place.start, place.length);
+    std::vector<int> columns;
+    RowStep step;
+    for (int position = 0; position < place.length && readStep(words, position, step);)
+      if (step.code == ScalarCode::PUSHVAR) columns.push_back(step.operands[0]);
+    std::sort(columns.begin(), columns.end());
+    columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+    return columns;
+  }
+
+  // The equation that alone tells a column's value, -1 when there is none.
+  int definitionOf(int column) const {
+    if (!free_[column] || data_.columnType[column] != 'C') return -1;
+    int found = -1;
+    for (const int place : occurrences_.ofColumn(column)) {
+      const int row = occurrences_.rowOf(place);
+      if (used_[row]) continue;
+      if (found >= 0 || data_.rowType[row] != 'E') return -1;
+      found = row;
+    }
+    return found;
+  }
+
+  using Meanings = std::unordered_map<int, std::vector<int>>;  // words by column
+
+  void define(int column, int row, Meanings& meanings) {
+    const SparseMatrix& matrix = model_.data.matrix;
+    double coefficient = 0;
+    for (int k = matrix.start[column]; k < matrix.start[column + 1]; ++k)
+      if (matrix.row[k] == row) coefficient = matrix.value[k];
+    if (coefficient == 0 || used_[row]) return;
+    used_[row] = true;
+    std::vector<int> meaning = codeWithout(column, data_.code.rows[row]);
+    meaning.insert(meaning.end(), {ScalarCode::PUSHNUM, addNumber(-coefficient), ScalarCode::DIVIDE});
+    meanings.emplace(column, std::move(meaning));
+    data_.lower[column] = data_.upper[column] = 0;
+    form_.definitions.push_back({row, column});
+  }
+
+  void putIntoObjective(const Meanings& meanings) {
+    if (meanings.empty()) return;
+    const CodeSpan& place = data_.code.objective;
+    const std::span<const int> words(data_.code.words.data() + place.start, place.length);
+    std::vector<int> result;
+    RowStep step;
+    for (int position = 0; position < place.length;) {
+      const int start = position;
+      if (!readStep(words, position, step)) break;
+      const auto meaning =
+          step.code == ScalarCode::PUSHVAR ? meanings.find(words[start + 1]) : meanings.end();
+      if (meaning != meanings.end())
+        result.insert(result.end(), meaning->second.begin(), meaning->second.end());
+      else
+        result.insert(result.end(), words.begin() + start, words.begin() + position);
+    }
+    data_.code.objective = put(result);
+  }
+
+  const NBmodel& model_;
+  const Occurrences& occurrences_;
+  SubstitutedForm& form_;
+  ModelData& data_;
+  std::vector<bool> free_;  // by column: no set wants a say
+  std::vector<bool> used_;  // by row: defines a column of the objective
+};
+
+}  // namespace
+
+std::optional<SubstitutedForm> substitutedForm(const NBmodel& model) {
+  const ModelData& data = model.data;
+  if ((!model.nonlinear && data.quadratic.empty()) || data.code.rows.size() != static_cast<size_t>(data.rows))
+    return {};
+  SubstitutedForm form{model, {}};
+  const ProblemEvaluation evaluation(form.model, data);
+  const Occurrences occurrences(evaluation, data);
+  if (!Simplifier(model, occurrences, form).run()) return {};
+  form.model.callback = nullptr;  // no news of this load
+  const int code = finishLoad(form.model, true);
+  form.model.callback = model.callback;
+  form.model.excluded = model.excluded;
+  if (code != NB_OK) return {};
+  return form;
+}
+
+namespace {
+
+// The columns that stood for the objective get their values; first those on which others build.
+void valueDefinitions(const SubstitutedForm& form, NBmodel& model, ProblemEvaluation& evaluation,
+                      const Occurrences& occurrences, Solution& solution) {
+  std::vector<double> rows(model.data.rows), slopes(evaluation.jacobianPlaces().size());
+  constexpr int levels = 2;
+  for (int level = 0; level < levels; ++level) {
+    if (!evaluation.rows(solution.primal.data(), rows.data()) ||
+        !evaluation.jacobian(solution.primal.data(), slopes.data()))
+      return;
+    for (const auto& [row, column] : form.definitions)
+      for (const int place : occurrences.ofColumn(column))
+        if (occurrences.rowOf(place) == row && slopes[place] != 0)
+          solution.primal[column] += (model.data.rhs[row] - rows[row]) / slopes[place];
+  }
+}
+
+// An equation that defines a column is worth what the column is worth elsewhere.
+void priceDefinitions(const SubstitutedForm& form, NBmodel& model, ProblemEvaluation& evaluation,
+                      const Occurrences& occurrences, Solution& solution) {
+  const double* x = solution.primal.data();
+  std::vector<double> costs(model.data.columns), slopes(evaluation.jacobianPlaces().size());
+  if (!evaluation.objectiveGradient(x, costs.data()) || !evaluation.jacobian(x, slopes.data())) return;
+  for (auto next = form.definitions.rbegin(); next != form.definitions.rend(); ++next) {
+    double worth = model.data.sense * costs[next->column], slope = 0;
+    for (const int place : occurrences.ofColumn(next->column))
+      if (occurrences.rowOf(place) == next->row)
+        slope = slopes[place];
+      else
+        worth -= solution.dual[occurrences.rowOf(place)] * slopes[place];
+    solution.dual[next->row] = slope == 0 ? 0 : worth / slope;
+  }
+}
+
+}  // namespace
+
+bool takeSolution(SubstitutedForm& form, NBmodel& model) {
+  Solution& found = form.model.solution;
+  if (found.integer && !found.primal.empty())  // prices of the decisions
+    NBgetDualMIPsolution(&form.model, nullptr, nullptr, nullptr, nullptr, nullptr);
+  const ModelData& data = model.data;
+  const bool bounded = std::any_of(form.definitions.begin(), form.definitions.end(), [&](const auto& one) {
+    return form.model.data.lower[one.column] == 0 && form.model.data.upper[one.column] == 0 &&
+           !(isInfinite(data.lower[one.column]) && isInfinite(data.upper[one.column]));
+  });
+  model.solution = {};
+  model.solution.status = NB_STATUS_UNKNOWN;
+  if (found.status == NB_STATUS_UNBOUNDED && bounded) return false;
+  if (!found.primal.empty()) {
+    ProblemEvaluation evaluation(model, data);
+    const Occurrences occurrences(evaluation, data);
+    valueDefinitions(form, model, evaluation, occurrences, found);
+    if (found.dual.size() == static_cast<size_t>(data.rows))
+      priceDefinitions(form, model, evaluation, occurrences, found);
+    Solution point = found;
+    if (!describePoint(model, data, point)) return false;
+    // On a bend there are many slopes: the solver's prices know the right one.
+    if (point.reducedCost.size() == found.reducedCost.size())
+      for (size_t j = 0; j < point.reducedCost.size(); ++j)
+        if (form.model.data.lower[j] < form.model.data.upper[j]) point.reducedCost[j] = found.reducedCost[j];
+    for (const auto& [row, column] : form.definitions)
+      if (found.primal[column] < data.lower[column] - ROOM ||
+          found.primal[column] > data.upper[column] + ROOM)
+        return false;
+    found = std::move(point);
+  }
+  model.solution = std::move(found);
+  model.progress = form.model.progress;
+  return true;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,281 @@
+#include "links/nimba/global/bound_tightening.h"
+
+#include "links/nimba/runs/run_watch.h"
+#include "short_ways/short_ways.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double ROUNDING = 1e-14;  // of what was computed, beside the size of all that it was made from
+constexpr double ROW_ROOM = 1e-9;   // by which rows may be missed, beside their size
+constexpr double WHOLENESS = 1e-6;
+constexpr double NOTABLE = 0.02;  // part of its width that a range must lose to start another pass
+
+Interval widened(const Interval& a) {
+  // A limit of 0 is exact, and times a range without end it stays one.
+  constexpr double functionRounding = 1e-13;
+  return {a.low - functionRounding * std::abs(a.low), a.high + functionRounding * std::abs(a.high)};
+}
+
+double magnitude(double value) {
+  return std::isfinite(value) ? std::abs(value) : 0;
+}
+
+}  // namespace
+
+BoundTightener::BoundTightener(const FactorableForm& form) : form_(form), squareOf_(form.variables(), -1) {
+  for (const Relation& relation : form.relations) {
+    if (taken(ShortWay::WholeParabolas) && relation.kind == Relation::Bend &&
+        form.curves[relation.curve] == Curve::power(2))
+      squareOf_[relation.first] = relation.result;
+    relationSums_.push_back(relation.kind == Relation::Sum ? sumOf(relation.constant, relation.terms)
+                                                           : Sum{});
+  }
+  for (const BoundedRow& row : form.rows) rowSums_.push_back(sumOf(0, row.terms));
+  objective_ = sumOf(form.constant, form.objective);
+}
+
+BoundTightener::Sum BoundTightener::sumOf(double constant, const std::vector<LinearTerm>& terms) const {
+  Sum sum{constant, {}};
+  std::vector<bool> isTaken(terms.size());
+  for (size_t i = 0; i < terms.size(); ++i) {
+    if (isTaken[i]) continue;
+    Part part{terms[i].column, terms[i].coefficient};
+    for (size_t k = i + 1; k < terms.size() && part.square < 0; ++k)
+      if (terms[k].column == squareOf_[part.variable]) {
+        part.square = terms[k].column;
+        part.squareCoefficient = terms[k].coefficient;
+        isTaken[k] = true;
+      }
+    sum.parts.push_back(part);
+  }
+  return sum;
+}
+
+void BoundTightener::meet(int variable, Interval allowed) {
+  if (!possible_ || std::isnan(allowed.low) || std::isnan(allowed.high)) return;
+  Interval& values = (*box_)[variable];
+  const bool whole = form_.whole[variable];
+  allowed = widened(allowed);
+  if (whole) allowed = {std::ceil(allowed.low - WHOLENESS), std::floor(allowed.high + WHOLENESS)};
+  const double low = std::max(values.low, allowed.low), high = std::min(values.high, allowed.high);
+  if (variable < form_.columns && (low >= NB_INFINITY || high <= -NB_INFINITY)) possible_ = false;
+  if (low > high) {
+    possible_ &= low - high <= ROW_ROOM * std::max(1.0, std::min(std::abs(low), std::abs(high)));
+    if (possible_ && !whole) values = {high, low};  // they only differ by rounding
+    return;
+  }
+  const double lost = (low - values.low) + (values.high - high);
+  if (lost > NOTABLE * (values.high - values.low) || (lost > 0 && !std::isfinite(values.high - values.low)))
+    changed_ = true;
+  values = {low, high};
+}
+
+Interval BoundTightener::valueOf(const Part& part) const {
+  const Interval x = (*box_)[part.variable], line = part.coefficient * x;
+  if (part.square < 0) return line;
+  const Interval apart = line + part.squareCoefficient * (*box_)[part.square];
+  // a x^2 + b x = a (x + b/2a)^2 - b^2/4a
+  const double shift = part.coefficient / part.squareCoefficient / 2, least = part.coefficient * shift / 2;
+  const Interval size = sizeOf({x.low + shift, x.high + shift});
+  const Interval together = part.squareCoefficient * Interval{size.low * size.low, size.high * size.high};
+  const double room = ROUNDING * std::abs(least);
+  return common(apart, {together.low - least - room, together.high - least + room});
+}
+
+Interval BoundTightener::valueOf(const Sum& sum) const {
+  Interval values{sum.constant, sum.constant}, sizes{std::abs(sum.constant), std::abs(sum.constant)};
+  for (const Part& part : sum.parts) {
+    const Interval value = valueOf(part);
+    values = values + value;
+    sizes = sizes + Interval{magnitude(value.low), magnitude(value.high)};
+  }
+  return {values.low - ROUNDING * sizes.low, values.high + ROUNDING * sizes.high};
+}
+
+// Gives each part of a sum what the others leave it.
+void BoundTightener::pass(const Sum& sum, const Interval& values) {
+  const size_t count = sum.parts.size();
+  values_.resize(count);
+  behind_.resize(count + 1);
+  behind_[count] = {0, 0};
+  Interval sizes{std::abs(sum.constant), std::abs(sum.constant)};
+  for (size_t i = count; i-- > 0;) {
+    values_[i] = valueOf(sum.parts[i]);
+    behind_[i] = behind_[i + 1] + values_[i];
+    sizes = sizes + Interval{magnitude(values_[i].low), magnitude(values_[i].high)};
+  }
+  const double roomBelow = ROUNDING * (sizes.high + magnitude(values.low)),
+               roomAbove = ROUNDING * (sizes.low + magnitude(values.high));
+  Interval before{sum.constant, sum.constant};
+  for (size_t i = 0; i < count && possible_; ++i) {
+    const Interval others = before + behind_[i + 1];
+    const Interval allowed{values.low - others.high - roomBelow, values.high - others.low + roomAbove};
+    before = before + values_[i];
+    if (allowed.low > values_[i].low || allowed.high < values_[i].high)
+      pass(sum.parts[i], common(allowed, values_[i]));
+  }
+}
+
+void BoundTightener::pass(const Part& part, const Interval& values) {
+  const auto divided = [](const Interval& a, double factor) {
+    return factor > 0 ? Interval{a.low / factor, a.high / factor} : Interval{a.high / factor, a.low / factor};
+  };
+  if (part.square < 0) return meet(part.variable, divided(values, part.coefficient));
+  const Interval x = (*box_)[part.variable], square = (*box_)[part.square];
+  meet(part.variable, divided(values - part.squareCoefficient * square, part.coefficient));
+  meet(part.square, divided(values - part.coefficient * x, part.squareCoefficient));
+  const double shift = part.coefficient / part.squareCoefficient / 2, least = part.coefficient * shift / 2;
+  const Interval squares =
+      divided({values.low + least - ROUNDING * (std::abs(least) + magnitude(values.low)),
+               values.high + least + ROUNDING * (std::abs(least) + magnitude(values.high))},
+              part.squareCoefficient);
+  if (squares.high < 0) return meet(part.variable, NOTHING);
+  const Interval sizes{std::sqrt(std::max(squares.low, 0.0)), std::sqrt(squares.high)};
+  const Interval moved = ofSize(sizes, {x.low + shift, x.high + shift});
+  const double slack = ROUNDING * std::abs(shift);
+  meet(part.variable, {moved.low - shift - slack, moved.high - shift + slack});
+}
+
+// The last digit counts where a function has a pole.
+void BoundTightener::settle(const BoundedRow& row) {
+  point_.resize(form_.columns);
+  for (const LinearTerm& term : row.terms) {
+    const Interval known = (*box_)[term.column];
+    if (term.column != row.settled && !known.isNumber()) return;
+    point_[term.column] = known.low;
+  }
+  const double value = settledValue(row, point_);
+  meet(row.settled, {value, value});
+}
+
+double BoundTightener::objectiveBound(Box& box) {
+  box_ = &box;
+  return valueOf(objective_).low;
+}
+
+// Whether the function has a value for all arguments in the box.
+bool BoundTightener::isDefined(const Relation& relation) const {
+  const Interval domain = form_.curves[relation.curve].domain(), argument = (*box_)[relation.first];
+  return argument.low >= domain.low && argument.high <= domain.high;
+}
+
+void BoundTightener::forward(size_t index) {
+  const Relation& relation = form_.relations[index];
+  Box& box = *box_;
+  const int result = relation.result;
+  if (relation.kind == Relation::Sum) return meet(result, valueOf(relationSums_[index]));
+  const Interval first = box[relation.first], second = box[std::max(relation.second, 0)];
+  switch (relation.kind) {
+    case Relation::Bend:
+      if (!isDefined(relation)) {
+        if (relation.optional) return;
+        const Interval domain = form_.curves[relation.curve].domain(),
+                       defined = common(box[relation.first], domain);
+        if (!(possible_ = defined.low <= defined.high)) return;
+        box[relation.first] = defined;
+      }
+      if (const Interval at = box[relation.first];
+          at.isNumber() && !relation.optional && !std::isfinite(form_.curves[relation.curve].value(at.low)))
+        return void(possible_ = false);
+      return meet(result, form_.curves[relation.curve].range(box[relation.first]));
+    case Relation::Product:
+      return meet(result, first * second);
+    case Relation::Quotient:
+      return meet(result, first / second);
+    case Relation::LogMean:
+      if (!relation.optional) {
+        meet(relation.first, {0, UNLIMITED});
+        meet(relation.second, {0, UNLIMITED});
+      }
+      if (first.low <= 0 || second.low <= 0) return;
+      return meet(result, {logarithmicMean(first.low, second.low),
+                           std::isfinite(first.high + second.high) ? logarithmicMean(first.high, second.high)
+                                                                   : UNLIMITED});
+    case Relation::Largest:
+      return meet(result, {std::max(first.low, second.low), std::max(first.high, second.high)});
+    case Relation::Smallest:
+      return meet(result, {std::min(first.low, second.low), std::min(first.high, second.high)});
+    case Relation::Sign:
+      return meet(result, {first.low > 0 ? 1.0 : 0.0, first.high < 0 ? 0.0 : 1.0});
+    case Relation::Zero:
+      return meet(result, {first.low == 0 && first.high == 0 ? 1.0 : 0.0, first.holds(0) ? 1.0 : 0.0});
+    case Relation::Whole:
+      return meet(result, {wholeBelow(first.low), std::floor(first.high)});
+    case Relation::Sum:
+      return;
+  }
+}
+
+void BoundTightener::backward(size_t index) {
+  const Relation& relation = form_.relations[index];
+  Box& box = *box_;
+  const Interval result = box[relation.result];
+  if (relation.kind == Relation::Sum) return pass(relationSums_[index], result);
+  const auto factor = [&](int one, int other, const Interval& product) {
+    if (!product.holds(0) || !box[other].holds(0)) meet(one, product / box[other]);
+  };
+  switch (relation.kind) {
+    case Relation::Bend:
+      if (relation.optional && !isDefined(relation)) return;
+      return meet(relation.first, form_.curves[relation.curve].inverse(result, box[relation.first]));
+    case Relation::Product:
+      factor(relation.first, relation.second, result);
+      return factor(relation.second, relation.first, result);
+    case Relation::Quotient:
+      if (relation.optional && box[relation.second].holds(0)) return;
+      meet(relation.first, result * box[relation.second]);
+      return factor(relation.second, relation.result, box[relation.first]);
+    case Relation::Largest:
+    case Relation::Smallest: {
+      const bool largest = relation.kind == Relation::Largest;
+      for (const auto& [one, other] :
+           {std::pair(relation.first, relation.second), std::pair(relation.second, relation.first)}) {
+        Interval allowed = largest ? Interval{-UNLIMITED, result.high} : Interval{result.low, UNLIMITED};
+        // Where the other one can't be it, this one is.
+        if (largest ? box[other].high < result.low : box[other].low > result.high) allowed = result;
+        meet(one, allowed);
+      }
+      return;
+    }
+    case Relation::Sign:
+      if (result.low > 0) meet(relation.first, {0, UNLIMITED});
+      if (result.high < 1) meet(relation.first, {-UNLIMITED, 0});
+      return;
+    case Relation::Zero:
+      if (result.low > 0) meet(relation.first, {0, 0});
+      return;
+    case Relation::Whole:
+      return meet(relation.first, {result.low, result.high + 1 - JUMP});
+    case Relation::LogMean:
+    case Relation::Sum:
+      return;
+  }
+}
+
+bool BoundTightener::tighten(Box& box, double cutoff, int passes) {
+  box_ = &box;
+  possible_ = true;
+  for (int round = 0; round < passes; ++round) {
+    changed_ = false;
+    countWork(5e-8 * static_cast<double>(form_.relations.size() + form_.rows.size()));
+    for (size_t i = 0; i < form_.relations.size() && possible_; ++i) forward(i);
+    for (size_t i = 0; i < form_.rows.size() && possible_; ++i) {
+      const BoundedRow& row = form_.rows[i];
+      const auto room = [&row](double value) {
+        return std::isfinite(value) && row.settled < 0 ? ROW_ROOM * std::max(1.0, std::abs(value)) : 0;
+      };
+      const Interval allowed{row.low - room(row.low), row.high + room(row.high)};
+      if (row.terms.empty()) possible_ &= allowed.holds(0);
+      pass(rowSums_[i], allowed);
+      if (row.settled >= 0) settle(row);
+    }
+    if (possible_ && cutoff < UNLIMITED) pass(objective_, {-UNLIMITED, cutoff});
+    for (size_t i = form_.relations.size(); i-- > 0 && possible_;) backward(i);
+    if (!possible_) return false;
+    if (!changed_) break;
+  }
+  return true;
+}
+
+}  // namespace karst::nimba

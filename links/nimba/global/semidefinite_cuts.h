@@ -1,0 +1,28 @@
+#pragma once
+
+#include "links/nimba/global/factorable_form.h"
+
+namespace karst::nimba {
+
+// Semidefinite cuts. Squares and products of the same variables belong together: (x - y)^2 can't be negative,
+// so x^2 + y^2 is at least 2xy. The same holds for any weights and any number of variables, which says more
+// about a quadratic form than each product does for itself.
+class SemidefiniteCuts {
+ public:
+  explicit SemidefiniteCuts(const FactorableForm& form);
+
+  // Adds rows that the point breaks; they hold everywhere.
+  void add(const Box& box, const std::vector<double>& point, std::vector<BoundedRow>& rows) const;
+
+ private:
+  // Variables of which all squares and products are there, the latter as a packed triangle.
+  struct Group {
+    std::vector<int> variables, products;
+  };
+  void addFor(const Group& group, const Box& box, const std::vector<double>& point,
+              std::vector<BoundedRow>& rows) const;
+
+  std::vector<Group> groups_;
+};
+
+}  // namespace karst::nimba

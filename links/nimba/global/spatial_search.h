@@ -1,0 +1,21 @@
+#pragma once
+
+#include "links/nimba/global/best_solution.h"
+#include "links/nimba/global/factorable_form.h"
+#include "links/nimba/global/patience.h"
+
+namespace karst::nimba {
+
+struct SpatialResult {
+  bool finished = false;      // nothing is left to look at
+  double bound = -UNLIMITED;  // no solution is better: in terms of minimising, without the model's constant
+  int nodes = 0;
+  long iterations = 0;
+};
+
+// Spatial branch and bound: searches the box of the problem's form for everything better than the best
+// solution known, by cutting it into ever smaller parts and proving of each that it holds nothing better.
+SpatialResult searchSpatially(NBmodel& model, const ModelData& data, const FactorableForm& form,
+                              BestSolution& best, RunWatch& watch, Patience patience);
+
+}  // namespace karst::nimba

@@ -1,0 +1,125 @@
+#include "links/nimba/integer/k_best.h"
+
+#include <ClpSimplex.hpp>
+#include <algorithm>
+#include <cmath>
+#include <tuple>
+
+#include "links/nimba/linear/clp_model.h"
+#include "links/nimba/rows/whole_rows.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double WHOLE = 1e-6;
+constexpr size_t MOST_MEMORY = 500'000'000;
+
+}  // namespace
+
+KBestSolutions::KBestSolutions(NBmodel& model)
+    : data_(model.data), step_(objectiveStep(data_)), simplex_(std::make_unique<ClpSimplex>()) {
+  simplex_->setLogLevel(0);
+  fillSimplex(model, data_, *simplex_);
+  open({}, {});
+}
+
+KBestSolutions::~KBestSolutions() = default;
+
+size_t KBestSolutions::memoryOf(const Node& node) {
+  return sizeof node + node.path.size() * sizeof(Change) + node.basis.size() +
+         node.values.size() * sizeof(double);
+}
+
+// Solves the continuous problem with these bounds and keeps it, unless there is nothing.
+void KBestSolutions::open(std::vector<Change> path, const std::vector<unsigned char>& basis) {
+  const auto setBounds = [&](int column, double lower, double upper) {
+    simplex_->setColumnBounds(column, lower, upper);
+  };
+  for (const Change& change : path) setBounds(change.column, change.lower, change.upper);
+  useBasis(basis, *simplex_);
+  const bool isOptimal = resolve(*simplex_);
+  iterations_ += simplex_->numberIterations();
+  if (isOptimal) {
+    Node node{simplex_->objectiveValue(), true, {}, -1, 0, {}, basisOf(*simplex_)};
+    const double* values = simplex_->getColSolution();
+    double most = WHOLE;
+    for (int j = 0; j < data_.columns; ++j) {
+      if (data_.columnType[j] == 'C') continue;
+      const double away = std::abs(values[j] - std::round(values[j]));
+      if (away <= most) continue;
+      most = away;
+      node.column = j;
+      node.value = values[j];
+    }
+    node.isSolution = node.column < 0;
+    if (node.isSolution) node.values.assign(values, values + data_.columns);
+    if (step_ > 0) node.bound = step_ * std::ceil(node.bound / step_ - 1e-6);
+    node.path = path;
+    memory_ += memoryOf(node);
+    nodes_.push(std::move(node));
+  }
+  for (const Change& change : path)
+    setBounds(change.column, data_.lower[change.column], data_.upper[change.column]);
+}
+
+void KBestSolutions::divide(const Node& node) {
+  double lower = data_.lower[node.column], upper = data_.upper[node.column];
+  for (const Change& change : node.path)
+    if (change.column == node.column) std::tie(lower, upper) = std::pair(change.lower, change.upper);
+  const double below = std::floor(node.value);
+  for (const Change& half : {Change{node.column, lower, below}, Change{node.column, below + 1, upper}}) {
+    std::vector<Change> path = node.path;
+    path.push_back(half);
+    open(std::move(path), node.basis);
+  }
+}
+
+// Divides what a solution leaves of its part: the first column that differs does so upwards or downwards.
+void KBestSolutions::leaveOut(const Node& node) {
+  std::vector<double> lower = data_.lower, upper = data_.upper;
+  for (const Change& change : node.path) {
+    lower[change.column] = change.lower;
+    upper[change.column] = change.upper;
+  }
+  std::vector<Change> path = node.path;
+  for (int j = 0; j < data_.columns; ++j) {
+    if (data_.columnType[j] == 'C' || lower[j] == upper[j]) continue;
+    const double value = std::round(node.values[j]);
+    for (const Change& side : {Change{j, lower[j], value - 1}, Change{j, value + 1, upper[j]}}) {
+      if (side.lower > side.upper) continue;
+      path.push_back(side);
+      open(path, node.basis);
+      path.pop_back();
+    }
+    path.push_back({j, value, value});
+  }
+}
+
+bool KBestSolutions::next(const std::vector<std::vector<double>>& known, RunWatch& watch,
+                          std::vector<double>& values) {
+  const auto isKnown = [&](const std::vector<double>& solution) {
+    return std::any_of(known.begin(), known.end(), [&](const std::vector<double>& other) {
+      for (int j = 0; j < data_.columns; ++j)
+        if (data_.columnType[j] != 'C' && std::abs(solution[j] - other[j]) > 0.5) return false;
+      return true;
+    });
+  };
+  values.clear();
+  while (!nodes_.empty()) {
+    if (watch.shallStop() || memory_ > MOST_MEMORY) return false;
+    const Node node = nodes_.top();
+    nodes_.pop();
+    memory_ -= memoryOf(node);
+    if (!node.isSolution) {
+      divide(node);
+      continue;
+    }
+    leaveOut(node);
+    if (isKnown(node.values)) continue;
+    values = node.values;
+    return true;
+  }
+  return true;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,346 @@
+#include "links/nimba/integer/symmetry.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstdint>
+#include <map>
+#include <numeric>
+#include <set>
+#include <tuple>
+
+#include "links/nimba/forms/extension.h"
+#include "links/nimba/rows/bounds_from_rows.h"
+#include "links/nimba/rows/groups.h"
+#include "links/nimba/rows/terms_by_row.h"
+#include "links/nimba/rows/whole_rows.h"
+
+namespace karst::nimba {
+namespace {
+
+// A list for each kind of column, with its member in each block.
+struct AlikeBlocks {
+  std::vector<std::vector<int>> kinds;
+};
+
+using Hash = std::uint64_t;
+
+Hash mixed(Hash one, Hash other) {
+  Hash x = one * 0x9E3779B97F4A7C15ull + other;
+  x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9ull;
+  x = (x ^ x >> 27) * 0x94D049BB133111EBull;
+  return x ^ x >> 31;
+}
+
+Hash hashOf(double value) {
+  return std::bit_cast<Hash>(value + 0.0);  // -0 is 0
+}
+
+// Numbers for equal hashes, from 0; gives how many there are.
+int number(const std::vector<Hash>& hashes, std::vector<int>& numbers) {
+  std::vector<Hash> sorted(hashes);
+  std::sort(sorted.begin(), sorted.end());
+  sorted.erase(std::unique(sorted.begin(), sorted.end()), sorted.end());
+  numbers.resize(hashes.size());
+  for (size_t i = 0; i < hashes.size(); ++i)
+    numbers[i] = static_cast<int>(std::lower_bound(sorted.begin(), sorted.end(), hashes[i]) - sorted.begin());
+  return static_cast<int>(sorted.size());
+}
+
+// Sorts columns and rows into kinds: two of a kind stand in the same kinds of rows, and hold the same kinds
+// of columns, in the same way.
+class Kinds {
+ public:
+  explicit Kinds(const ModelData& data)
+      : data_(data), rows_(termsByRow(data)), columnHash_(data.columns), rowHash_(data.rows) {
+    for (int j = 0; j < data.columns; ++j) {
+      Hash hash = mixed(hashOf(data.cost[j]), data.columnType[j] == 'C');
+      for (const double value : {data.lower[j], data.upper[j]}) hash = mixed(hash, hashOf(value));
+      columnHash_[j] = data.priorities.empty() || j >= static_cast<int>(data.priorities.size())
+                           ? hash
+                           : mixed(hash, data.priorities[j]);
+    }
+    for (int i = 0; i < data.rows; ++i) rowHash_[i] = mixed(hashOf(data.rhs[i]), data.rowType[i]);
+    refine();
+    constexpr int mostSteps = 50;
+    for (int step = 0; step < mostSteps && tellLinksApart(); ++step) refine();
+  }
+
+  const std::vector<std::vector<LinearTerm>>& rows() const { return rows_; }
+  int kindOf(int column) const { return kind_[column]; }
+  bool isSingle(int column) const { return members_[kind_[column]] == 1; }
+
+  // How many columns of one kind the row holds with the same coefficient, at most.
+  int mostAlike(int row) const {
+    std::map<std::pair<int, double>, int> counts;
+    int most = 0;
+    for (const LinearTerm& term : rows_[row])
+      if (!isSingle(term.column)) most = std::max(most, ++counts[{kind_[term.column], term.coefficient}]);
+    return most;
+  }
+
+ private:
+  void refine() {
+    constexpr size_t mostWork = 100'000'000;
+    for (int known = 0; work_ < mostWork; work_ += data_.matrix.value.size()) {
+      std::vector<Hash> next(rowHash_);
+      for (int i = 0; i < data_.rows; ++i)
+        for (const LinearTerm& term : rows_[i])
+          next[i] += mixed(columnHash_[term.column], hashOf(term.coefficient));
+      for (int i = 0; i < data_.rows; ++i) rowHash_[i] = mixed(next[i], 1);
+      next = columnHash_;
+      for (int i = 0; i < data_.rows; ++i)
+        for (const LinearTerm& term : rows_[i])
+          next[term.column] += mixed(rowHash_[i], hashOf(term.coefficient));
+      for (int j = 0; j < data_.columns; ++j) columnHash_[j] = mixed(next[j], 2);
+      const int found = number(columnHash_, kind_);
+      if (found == known || found == data_.columns) break;
+      known = found;
+    }
+    members_.assign(data_.columns, 0);
+    for (const int kind : kind_) ++members_[kind];
+  }
+
+  // Rows of one kind that hold many columns of one kind link blocks: DONE(J) links all bins in which J may
+  // lie. They stay where they are when blocks change places.
+  bool tellLinksApart() {
+    std::vector<int> rowKind;
+    std::vector<int> members(number(rowHash_, rowKind)), alike(members.size());
+    for (const int kind : rowKind) ++members[kind];
+    for (int i = 0; i < data_.rows; ++i)
+      if (members[rowKind[i]] > 1 && alike[rowKind[i]] == 0) alike[rowKind[i]] = mostAlike(i);
+    const auto most = std::max_element(alike.begin(), alike.end());
+    if (most == alike.end() || *most < 2) return false;
+    for (int i = 0; i < data_.rows; ++i)
+      if (alike[rowKind[i]] == *most) rowHash_[i] = mixed(rowHash_[i], i + 3);
+    return true;
+  }
+
+  const ModelData& data_;
+  std::vector<std::vector<LinearTerm>> rows_;
+  std::vector<Hash> columnHash_, rowHash_;
+  std::vector<int> kind_, members_;
+  size_t work_ = 0;
+};
+
+// Where a row of a block stands: its side, and its terms by kind; single columns stand for themselves.
+using RowPicture = std::tuple<char, double, std::vector<std::pair<int, double>>>;
+
+// Puts the blocks into one order, with rows and bounds.
+class BlockOrder {
+ public:
+  BlockOrder(ModelData& data, const std::vector<std::vector<LinearTerm>>& rows, const AlikeBlocks& blocks)
+      : data_(data), rows_(rows), blocks_(blocks), extension_(data) {
+    const size_t given = data.matrix.value.size();
+    std::vector<size_t> chosen;  // kinds of which one block at most has a member at 1
+    for (size_t kind = 0; kind < blocks.kinds.size(); ++kind)
+      if (isChosenOnce(blocks.kinds[kind])) chosen.push_back(kind);
+    if (chosen.size() > 1)
+      orderByFirst(chosen, given);
+    else
+      orderByValues();
+    extension_.finish();
+  }
+
+ private:
+  bool isChosenOnce(std::vector<int> members) const {
+    if (!isBinary(data_, members[0])) return false;
+    std::sort(members.begin(), members.end());
+    const SparseMatrix& matrix = data_.matrix;
+    for (int k = matrix.start[members[0]]; k < matrix.start[members[0] + 1]; ++k) {
+      const int row = matrix.row[k];
+      const double rhs = data_.rhs[row];
+      if (data_.rowType[row] == 'G' || rhs <= 0 || matrix.value[k] <= rhs / 2) continue;
+      size_t held = 0;
+      bool isNegative = false;
+      for (const LinearTerm& term : rows_[row]) {
+        held += std::binary_search(members.begin(), members.end(), term.column);
+        isNegative |= term.coefficient < 0 || data_.lower[term.column] < 0;
+      }
+      if (held == members.size() && !isNegative) return true;
+    }
+    return false;
+  }
+
+  // What can't lie together in one block comes first: that leaves the fewest places.
+  std::vector<size_t> byConflicts(std::vector<size_t> kinds) const {
+    std::map<int, size_t> kindOf;
+    for (const size_t kind : kinds) kindOf[blocks_.kinds[kind][0]] = kind;
+    std::map<size_t, std::set<size_t>> conflicts;
+    std::map<size_t, double> weight;
+    std::set<int> seen;
+    const SparseMatrix& matrix = data_.matrix;
+    for (const auto& [column, kind] : kindOf)
+      for (int k = matrix.start[column]; k < matrix.start[column + 1]; ++k)
+        if (seen.insert(matrix.row[k]).second && data_.rowType[matrix.row[k]] == 'L')
+          readConflicts(matrix.row[k], kindOf, conflicts, weight);
+    const auto isBefore = [&](size_t a, size_t b) {
+      return std::tuple(conflicts[a].size(), weight[a]) > std::tuple(conflicts[b].size(), weight[b]);
+    };
+    std::stable_sort(kinds.begin(), kinds.end(), isBefore);
+    std::vector<size_t> together;
+    for (const size_t kind : kinds)
+      if (std::all_of(together.begin(), together.end(),
+                      [&](size_t other) { return conflicts[kind].contains(other); }))
+        together.push_back(kind);
+    std::stable_partition(kinds.begin(), kinds.end(), [&](size_t kind) {
+      return std::find(together.begin(), together.end(), kind) != together.end();
+    });
+    return kinds;
+  }
+
+  void readConflicts(int row, const std::map<int, size_t>& kindOf,
+                     std::map<size_t, std::set<size_t>>& conflicts, std::map<size_t, double>& weight) const {
+    double least = 0, largest = 0;
+    std::vector<std::pair<double, size_t>> sizes;
+    for (const LinearTerm& term : rows_[row]) {
+      const double bound = term.coefficient > 0 ? data_.lower[term.column] : data_.upper[term.column];
+      least += isInfinite(bound) ? -NB_INFINITY : term.coefficient * bound;
+      largest = std::max(largest, std::abs(term.coefficient));
+      if (const auto kind = kindOf.find(term.column); kind != kindOf.end() && term.coefficient > 0)
+        sizes.emplace_back(term.coefficient, kind->second);
+    }
+    const double room = data_.rhs[row] - least;
+    std::sort(sizes.rbegin(), sizes.rend());
+    for (size_t i = 0; i < sizes.size(); ++i) {
+      weight[sizes[i].second] += sizes[i].first / largest;
+      for (size_t j = 0; j < i && sizes[i].first + sizes[j].first > room + 1e-6; ++j) {
+        conflicts[sizes[i].second].insert(sizes[j].second);
+        conflicts[sizes[j].second].insert(sizes[i].second);
+      }
+    }
+  }
+
+  // The blocks are sorted by the first kind that they hold. So the first kind lies in the first block, the
+  // second in one of the first two, and a kind opens a block only when an earlier one lies in that before.
+  void orderByFirst(std::vector<size_t> chosen, size_t mostTerms) {
+    chosen = byConflicts(std::move(chosen));
+    const size_t count = blocks_.kinds[0].size();
+    size_t terms = 0;
+    for (size_t i = 0; i < chosen.size(); ++i)
+      for (size_t block = 1; block < count; ++block) {
+        const int column = blocks_.kinds[chosen[i]][block];
+        if (block > i) {
+          data_.upper[column] = 0;
+          continue;
+        }
+        terms += i + 2 - block;
+        if (terms > mostTerms) continue;
+        std::vector<LinearTerm> row{{column, 1}};
+        for (size_t before = block - 1; before < i; ++before)
+          row.push_back({blocks_.kinds[chosen[before]][block - 1], -1});
+        extension_.addRow('L', 0, std::move(row));
+      }
+  }
+
+  // The blocks fall by a number of which their whole values are the digits.
+  void orderByValues() {
+    ModelData narrow = data_;
+    if (!narrowBounds(narrow, std::vector<bool>(narrow.rows, true))) return;
+    const auto valuesOf = [&](size_t kind) {
+      const int column = blocks_.kinds[kind][0];
+      return narrow.columnType[column] == 'C' ? NB_INFINITY : narrow.upper[column] - narrow.lower[column] + 1;
+    };
+    std::vector<size_t> digits;
+    for (size_t kind = 0; kind < blocks_.kinds.size(); ++kind)
+      if (valuesOf(kind) > 1 && valuesOf(kind) < MOST_VALUES) digits.push_back(kind);
+    std::stable_sort(digits.begin(), digits.end(),
+                     [&](size_t a, size_t b) { return valuesOf(a) < valuesOf(b); });
+    double values = 1;
+    size_t used = 0;
+    while (used < digits.size() && values * valuesOf(digits[used]) < MOST_VALUES)
+      values *= valuesOf(digits[used++]);
+    if (used == 0) return;
+    for (size_t block = 1; block < blocks_.kinds[0].size(); ++block) {
+      double worth = 1;
+      std::vector<LinearTerm> row;
+      for (size_t i = used; i-- > 0;) {
+        row.push_back({blocks_.kinds[digits[i]][block], worth});
+        row.push_back({blocks_.kinds[digits[i]][block - 1], -worth});
+        worth *= valuesOf(digits[i]);
+      }
+      extension_.addRow('L', 0, std::move(row));
+    }
+  }
+
+  static constexpr double MOST_VALUES = 10;  // larger numbers hide from the solver what a decision is worth
+
+  ModelData& data_;
+  const std::vector<std::vector<LinearTerm>>& rows_;
+  const AlikeBlocks& blocks_;
+  Extension extension_;
+};
+
+// Blocks hang together by rows that link no columns of one kind.
+std::vector<AlikeBlocks> blocksOf(const ModelData& data, const Kinds& kinds) {
+  const std::vector<std::vector<LinearTerm>>& rows = kinds.rows();
+  Groups groups(data.columns);
+  std::vector<bool> isLink(data.rows);
+  for (int i = 0; i < data.rows; ++i) {
+    isLink[i] = kinds.mostAlike(i) > 1;
+    int first = -1;
+    for (const LinearTerm& term : rows[i]) {
+      if (isLink[i] || kinds.isSingle(term.column)) continue;
+      if (first < 0) first = term.column;
+      groups.join(first, term.column);
+    }
+  }
+  std::map<int, std::map<int, int>> found;  // block, kind: column
+  std::set<int> unclear;                    // blocks with several columns of a kind
+  for (int j = 0; j < data.columns; ++j)
+    if (!kinds.isSingle(j) && !found[groups.find(j)].emplace(kinds.kindOf(j), j).second)
+      unclear.insert(groups.find(j));
+
+  // What a block's columns do in links, and what the block's own rows say.
+  std::map<int, std::vector<RowPicture>> pictures;
+  for (int i = 0; i < data.rows; ++i) {
+    std::vector<std::pair<int, double>> terms;
+    int block = -1;
+    for (const LinearTerm& term : rows[i]) {
+      const bool isSingle = kinds.isSingle(term.column);
+      if (!isSingle) block = groups.find(term.column);
+      const std::pair<int, double> seen(isSingle ? -1 - term.column : kinds.kindOf(term.column),
+                                        term.coefficient);
+      if (!isLink[i])
+        terms.push_back(seen);
+      else if (!isSingle)
+        pictures[block].emplace_back('=', i, std::vector{seen});
+    }
+    if (isLink[i] || block < 0) continue;
+    std::sort(terms.begin(), terms.end());
+    pictures[block].emplace_back(data.rowType[i], data.rhs[i], std::move(terms));
+  }
+  using Look = std::pair<std::vector<int>, std::vector<RowPicture>>;
+  std::map<Look, std::vector<int>> alike;
+  for (const auto& [block, columns] : found) {
+    if (unclear.contains(block)) continue;
+    std::vector<int> held;
+    for (const auto& [kind, column] : columns) held.push_back(kind);
+    std::vector<RowPicture>& picture = pictures[block];
+    std::sort(picture.begin(), picture.end());
+    alike[{std::move(held), std::move(picture)}].push_back(block);
+  }
+  std::vector<AlikeBlocks> result;
+  for (auto& [look, members] : alike) {
+    if (members.size() < 2 || look.first.size() < 2) continue;  // the solver sees to columns that are alike
+    std::sort(members.begin(), members.end(),
+              [&](int a, int b) { return found[a][look.first[0]] < found[b][look.first[0]]; });
+    AlikeBlocks& blocks = result.emplace_back();
+    for (const int kind : look.first) {
+      std::vector<int>& columns = blocks.kinds.emplace_back();
+      for (const int block : members) columns.push_back(found[block][kind]);
+    }
+  }
+  return result;
+}
+
+}  // namespace
+
+bool orderAlikeBlocks(ModelData& data) {
+  const Kinds kinds(data);
+  const std::vector<AlikeBlocks> found = blocksOf(data, kinds);
+  for (const AlikeBlocks& blocks : found) BlockOrder(data, kinds.rows(), blocks);
+  return !found.empty();
+}
+
+}  // namespace karst::nimba

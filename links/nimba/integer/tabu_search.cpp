@@ -1,0 +1,207 @@
+#include "links/nimba/integer/tabu_search.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <random>
+#include <span>
+#include <utility>
+
+#include "links/nimba/rows/row_terms.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr int MOST_COLUMNS = 1500;  // their products are kept as a square
+constexpr int PATIENCE = 500;       // steps without anything better, before some decisions are thrown about
+constexpr double NOTHING = 1e-9;
+
+bool isDecision(const ModelData& data, int column) {
+  return data.columnType[column] != 'C' && data.lower[column] >= 0 && data.upper[column] <= 1;
+}
+
+class TabuSearch {
+ public:
+  TabuSearch(const ModelData& data, RunWatch& watch)
+      : data_(data),
+        watch_(watch),
+        columns_(data.columns),
+        product_(static_cast<size_t>(columns_) * columns_),
+        rowsOf_(columns_),
+        slope_(data.cost),
+        isOn_(columns_),
+        mayTurn_(columns_),
+        used_(data.rows),
+        change_(data.rows),
+        freeFrom_(columns_) {
+    for (double& slope : slope_) slope *= data.sense;
+    for (const QuadraticTerm& term : data.quadratic)
+      if (const double cost = data.sense * term.coefficient; term.column1 == term.column2)
+        slope_[term.column1] += cost / 2;
+      else
+        product(term.column1, term.column2) = product(term.column2, term.column1) = cost;
+    for (int j = 0; j < columns_; ++j) {
+      for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
+        if (data.matrix.value[k] != 0) rowsOf_[j].push_back({data.matrix.row[k], data.matrix.value[k]});
+      std::ranges::sort(rowsOf_[j], {}, &LinearTerm::column);
+      if (rowsOf_[j].size() > 1) atCrossing_[{rowsOf_[j][0].column, rowsOf_[j][1].column}] = j;
+    }
+    for (int i = 0; i < data.rows; ++i) broken_ += missedBy(i, 0);
+    for (int j = 0; j < columns_; ++j) mayTurn_[j] = isDecision(data, j) && data.lower[j] < data.upper[j];
+  }
+
+  std::vector<double> run(const std::vector<double>& start) {
+    for (int j = 0; j < columns_; ++j)
+      if (mayTurn_[j] ? static_cast<size_t>(j) < start.size() && start[j] > 0.5 : data_.lower[j] > 0.5)
+        turn(j);
+    keepBest();
+    for (int lastGain = 0; !watch_.shallStop(); ++step_) {
+      best_ = {};
+      tryAll();
+      if (best_.count == 0 || step_ - lastGain > PATIENCE) {
+        scatter();
+        lastGain = step_;
+      }
+      for (const int column : best_.columns()) {
+        turn(column);
+        freeFrom_[column] = step_ + 3 + static_cast<int>(random_() % (4 + columns_ / 16));
+      }
+      if (keepBest()) lastGain = step_;
+    }
+    return found_;
+  }
+
+ private:
+  // Decisions that turn over together.
+  struct Move {
+    int count = 0;
+    std::array<int, 4> places{};
+    double broken = NB_INFINITY, cost = NB_INFINITY;  // what it adds
+    std::span<const int> columns() const { return {places.data(), static_cast<size_t>(count)}; }
+  };
+
+  double& product(int a, int b) { return product_[static_cast<size_t>(a) * columns_ + b]; }
+  double sign(int column) const { return isOn_[column] ? -1 : 1; }
+
+  double missedBy(int row, double used) const {
+    const double over = used - data_.rhs[row];
+    const double missed = data_.rowType[row] == 'L'   ? over
+                          : data_.rowType[row] == 'G' ? -over
+                                                      : std::abs(over);
+    return missed > NOTHING * std::max(1.0, std::abs(data_.rhs[row])) ? missed : 0;
+  }
+
+  void turn(int column) {
+    const double way = sign(column);
+    cost_ += way * slope_[column];
+    for (const auto& [row, coefficient] : rowsOf_[column]) {
+      broken_ -= missedBy(row, used_[row]);
+      used_[row] += way * coefficient;
+      broken_ += missedBy(row, used_[row]);
+    }
+    isOn_[column] = !isOn_[column];
+    for (int j = 0; j < columns_; ++j) slope_[j] += way * product(column, j);
+  }
+
+  void consider(std::initializer_list<int> columns) {
+    countWork(5e-8);
+    Move move{.broken = 0, .cost = 0};
+    bool isFree = true;
+    for (const int column : columns) {
+      if (!mayTurn_[column]) return;
+      isFree &= freeFrom_[column] <= step_;
+      move.cost += sign(column) * slope_[column];
+      for (const int other : move.columns()) move.cost += sign(column) * sign(other) * product(column, other);
+      move.places[move.count++] = column;
+    }
+    for (const int column : columns)
+      for (const auto& [row, coefficient] : rowsOf_[column]) change_[row] += sign(column) * coefficient;
+    for (const int column : columns)
+      for (const LinearTerm& term : rowsOf_[column])
+        if (const double change = std::exchange(change_[term.column], 0); change != 0)
+          move.broken +=
+              missedBy(term.column, used_[term.column] + change) - missedBy(term.column, used_[term.column]);
+    if (std::abs(move.broken) < NOTHING) move.broken = 0;
+    const bool isRecord = broken_ + move.broken < NOTHING && cost_ + move.cost < leastCost_ - NOTHING;
+    if (!isFree && !isRecord) return;
+    if (move.broken != best_.broken ? move.broken < best_.broken : move.cost < best_.cost) best_ = move;
+  }
+
+  void tryAll() {
+    on_.clear();
+    for (int j = 0; j < columns_; ++j) {
+      consider({j});
+      if (isOn_[j]) on_.push_back(j);
+    }
+    for (const int a : on_)
+      for (int b = 0; b < columns_; ++b)
+        if (!isOn_[b]) consider({a, b});
+    for (const int a : on_)
+      for (const int b : on_)
+        if (a < b) crossOver(a, b);
+  }
+
+  // Two jobs change their places: each goes to where the other one was.
+  void crossOver(int a, int b) {
+    if (rowsOf_[a].size() < 2 || rowsOf_[b].size() < 2) return;
+    const auto c = atCrossing_.find({rowsOf_[a][0].column, rowsOf_[b][1].column}),
+               d = atCrossing_.find({rowsOf_[b][0].column, rowsOf_[a][1].column});
+    if (c != atCrossing_.end() && d != atCrossing_.end() && !isOn_[c->second] && !isOn_[d->second])
+      consider({a, b, c->second, d->second});
+  }
+
+  void scatter() {
+    for (int i = 0; i < 3 + columns_ / 20; ++i) {
+      const int column = static_cast<int>(random_() % columns_);
+      if (mayTurn_[column]) turn(column);
+    }
+    best_ = {};
+  }
+
+  bool keepBest() {
+    if (broken_ > NOTHING || cost_ >= leastCost_ - NOTHING) return false;
+    leastCost_ = cost_;
+    found_.assign(isOn_.begin(), isOn_.end());  // idle columns find their own values
+    return true;
+  }
+
+  const ModelData& data_;
+  RunWatch& watch_;
+  const int columns_;
+  std::vector<double> product_;
+  std::vector<std::vector<LinearTerm>> rowsOf_;    // by column: rows and coefficients
+  std::map<std::pair<int, int>, int> atCrossing_;  // the column in two rows
+  std::vector<double> slope_;                      // what a decision costs as the others are
+  std::vector<char> isOn_, mayTurn_;
+  std::vector<double> used_, change_;  // by row
+  std::vector<int> freeFrom_, on_;
+  std::vector<double> found_;
+  double cost_ = 0, broken_ = 0, leastCost_ = NB_INFINITY;
+  int step_ = 0;
+  Move best_;
+  std::mt19937 random_{1};
+};
+
+}  // namespace
+
+bool canExchange(const ModelData& data) {
+  if (data.columns > MOST_COLUMNS || !data.sets.empty() || !data.semiContinuous.empty() ||
+      !data.allDifferent.empty())
+    return false;
+  std::vector<bool> isCurved(data.columns);
+  for (const QuadraticTerm& term : data.quadratic) {
+    if (term.row >= 0) return false;
+    isCurved[term.column1] = isCurved[term.column2] = true;
+  }
+  for (int j = 0; j < data.columns; ++j) {
+    const bool isIdle = !isCurved[j] && data.cost[j] == 0 && data.matrix.start[j] == data.matrix.start[j + 1];
+    if (!isIdle && !isDecision(data, j)) return false;
+  }
+  return true;
+}
+
+std::vector<double> searchByTabu(const ModelData& data, const std::vector<double>& start, RunWatch& watch) {
+  return TabuSearch(data, watch).run(start);
+}
+
+}  // namespace karst::nimba

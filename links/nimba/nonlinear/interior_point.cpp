@@ -1,0 +1,330 @@
+#include "links/nimba/nonlinear/interior_point.h"
+
+#include <IpIpoptApplication.hpp>
+#include <IpTNLP.hpp>
+#include <algorithm>
+#include <cmath>
+#include <cstdarg>
+#include <new>
+#include <string_view>
+
+#include "links/nimba/nonlinear/distinct_rows.h"
+#include "links/nimba/nonlinear/recession.h"
+#include "links/nimba/parameters.h"
+#include "links/plain_numbers.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr int MOST_IDLE_ITERATIONS = 60;   // without gain, at a feasible point
+constexpr int MOST_LOST_ITERATIONS = 120;  // without coming half as near again to a feasible point
+constexpr int MOST_RESTORATIONS = 200;     // in a row, while the solver only looks for a feasible point
+constexpr double BEGINNING = 1e-3;         // seconds
+constexpr double FAR_BELOW = -1e12;        // an objective that may well have no end
+
+double solverBound(double bound) {
+  return bound >= NB_INFINITY ? 2e19 : bound <= -NB_INFINITY ? -2e19 : bound;
+}
+
+class LocalProblem : public Ipopt::TNLP {
+ public:
+  LocalProblem(NBmodel& model, const ModelData& data, const DistinctRows& distinct,
+               ProblemEvaluation& evaluation, RunWatch& watch, std::vector<double> start, bool loosen,
+               int& lines, RunResult& result)
+      : model_(model),
+        data_(data),
+        distinct_(distinct),
+        evaluation_(evaluation),
+        watch_(watch),
+        start_(std::move(start)),
+        loosen_(loosen),
+        lines_(lines),
+        result_(result),
+        placeOfRow_(data.rows),
+        allRows_(data.rows),
+        allSlopes_(evaluation.jacobianPlaces().size()) {
+    for (size_t i = 0; i < distinct.rows.size(); ++i) placeOfRow_[distinct.rows[i].row] = static_cast<int>(i);
+  }
+
+  bool get_nlp_info(int& n, int& m, int& jacobian, int& hessian, IndexStyleEnum& style) override {
+    n = data_.columns;
+    m = static_cast<int>(distinct_.rows.size());
+    jacobian = static_cast<int>(distinct_.places.size());
+    hessian = evaluation_.hasHessian() ? static_cast<int>(evaluation_.hessianPlaces().size()) : 0;
+    style = C_STYLE;
+    return true;
+  }
+
+  bool get_bounds_info(int n, double* lower, double* upper, int m, double* rowLower,
+                       double* rowUpper) override {
+    for (int j = 0; j < n; ++j) {
+      lower[j] = solverBound(distinct_.lower[j].value);
+      upper[j] = solverBound(distinct_.upper[j].value);
+    }
+    for (int i = 0; i < m; ++i) {
+      const double low = distinct_.rows[i].lower.value, high = distinct_.rows[i].upper.value;
+      // Equations that outnumber the columns only pass as narrow ranges.
+      const double room = loosen_ && low == high ? 1e-9 * std::max(1.0, std::abs(low)) : 0;
+      rowLower[i] = solverBound(low) - room;
+      rowUpper[i] = solverBound(high) + room;
+    }
+    return true;
+  }
+
+  bool get_starting_point(int n, bool, double* x, bool, double*, double*, int, bool, double*) override {
+    std::copy(start_.begin(), start_.end(), x);
+    return true;
+  }
+
+  bool get_constraints_linearity(int m, LinearityType* types) override {
+    for (int i = 0; i < m; ++i)
+      types[i] = evaluation_.linearRows()[distinct_.rows[i].row] ? LINEAR : NON_LINEAR;
+    return true;
+  }
+
+  bool eval_f(int, const double* x, bool, double& value) override { return evaluation_.objective(x, value); }
+  bool eval_grad_f(int, const double* x, bool, double* slopes) override {
+    return evaluation_.objectiveGradient(x, slopes);
+  }
+  bool eval_g(int, const double* x, bool, int m, double* values) override {
+    if (!evaluation_.rows(x, allRows_.data())) return false;
+    for (int i = 0; i < m; ++i) values[i] = allRows_[distinct_.rows[i].row];
+    return true;
+  }
+
+  bool eval_jac_g(int, const double* x, bool, int, int, int* rows, int* columns, double* values) override {
+    if (values && !evaluation_.jacobian(x, allSlopes_.data())) return false;
+    for (size_t k = 0; k < distinct_.places.size(); ++k) {
+      const int from = distinct_.places[k];
+      if (values) {
+        values[k] = allSlopes_[from];
+        continue;
+      }
+      rows[k] = placeOfRow_[evaluation_.jacobianPlaces()[from].row];
+      columns[k] = evaluation_.jacobianPlaces()[from].column;
+    }
+    return true;
+  }
+  bool eval_h(int, const double* x, bool, double weight, int m, const double* multipliers, bool, int,
+              int* rows, int* columns, double* values) override {
+    if (!values) {
+      const std::vector<Position>& places = evaluation_.hessianPlaces();
+      for (size_t k = 0; k < places.size(); ++k) {
+        rows[k] = places[k].row;
+        columns[k] = places[k].column;
+      }
+      return true;
+    }
+    std::fill(allRows_.begin(), allRows_.end(), 0.0);
+    for (int i = 0; i < m; ++i) allRows_[distinct_.rows[i].row] = multipliers[i];
+    return evaluation_.hessian(x, weight, allRows_.data(), values);
+  }
+
+  bool intermediate_callback(Ipopt::AlgorithmMode, int iteration, double objective, double infeasibility,
+                             double, double, double, double, double, double, int, const Ipopt::IpoptData*,
+                             Ipopt::IpoptCalculatedQuantities*) override {
+    countInteriorStep(evaluation_);
+    lines_ = 0;
+    Progress& now = model_.progress;
+    ++now.iterations;
+    now.objective = data_.sense * objective + data_.constant;
+    now.infeasibility = infeasibility;
+    result_.iterations = iteration;
+    return !watch_.shallStop() && !isStuck(iteration, objective, infeasibility) && !isEndless(objective);
+  }
+
+  void finalize_solution(Ipopt::SolverReturn, int n, const double* x, const double*, const double*, int m,
+                         const double*, const double* multipliers, double, const Ipopt::IpoptData*,
+                         Ipopt::IpoptCalculatedQuantities*) override {
+    result_.values.assign(x, x + n);
+    result_.multipliers.assign(multipliers, multipliers + m);
+  }
+
+ private:
+  // Where the optimum is a kink, the method never meets its conditions, but comes back to the point again and
+  // again; elsewhere it creeps towards what it never reaches.
+  bool isStuck(int iteration, double objective, double infeasibility) {
+    if (infeasibility > 1e-8) {
+      if (infeasibility < leastInfeasibility_ / 2) {
+        leastInfeasibility_ = infeasibility;
+        leastIteration_ = iteration;
+      }
+      result_.stuck = iteration - leastIteration_ > MOST_LOST_ITERATIONS;
+      return result_.stuck;
+    }
+    leastIteration_ = iteration;
+    const double same = 1e-7 * std::max(1.0, std::abs(objective));
+    if (objective < best_ - same) {
+      best_ = objective;
+      bestIteration_ = iteration;
+    }
+    return iteration - bestIteration_ > MOST_IDLE_ITERATIONS && objective <= best_ + same;
+  }
+
+  // The method takes thousands of steps towards what has no end.
+  bool isEndless(double objective) {
+    if (askedForEnd_ || objective > FAR_BELOW) return false;
+    askedForEnd_ = true;
+    return result_.endless = hasRecessionDirection(model_, data_, watch_);
+  }
+
+  NBmodel& model_;
+  const ModelData& data_;
+  const DistinctRows& distinct_;
+  ProblemEvaluation& evaluation_;
+  RunWatch& watch_;
+  std::vector<double> start_;
+  bool loosen_;
+  int& lines_;  // of the solver's journal, since the last iteration
+  RunResult& result_;
+  double best_ = NB_INFINITY;
+  int bestIteration_ = 0;
+  bool askedForEnd_ = false;
+  std::vector<int> placeOfRow_;  // among the distinct ones
+  std::vector<double> allRows_, allSlopes_;
+  double leastInfeasibility_ = NB_INFINITY;
+  int leastIteration_ = 0;
+};
+
+// Sends the solver's output to the log function.
+class LogJournal : public Ipopt::Journal {
+ public:
+  LogJournal(NBmodel& model, Ipopt::EJournalLevel level) : Journal("nimba", level), model_(model) {}
+
+ protected:
+  void PrintImpl(Ipopt::EJournalCategory, Ipopt::EJournalLevel, const char* text) override {
+    writeLog(model_, text);
+  }
+  void PrintfImpl(Ipopt::EJournalCategory, Ipopt::EJournalLevel, const char* format,
+                  va_list arguments) override {
+    char text[4096];
+    const PlainNumbers plain;
+    std::vsnprintf(text, sizeof text, format, arguments);
+    writeLog(model_, text);
+  }
+  void FlushBufferImpl() override {}
+
+ private:
+  NBmodel& model_;
+};
+
+struct EndlessIteration {};
+
+// What only the solver's journal tells. Where the algebra below it has no memory, the solver takes its point
+// for one from which no way leads on. And within one iteration it may factorise the same matrix for ever.
+class SignsOfLife : public Ipopt::Journal {
+ public:
+  // `lines` counts those of one iteration.
+  explicit SignsOfLife(int& lines) : Journal("signs", Ipopt::J_WARNING), lines_(lines) {}
+  bool isShort() const { return isShort_; }
+
+  bool IsAccepted(Ipopt::EJournalCategory category, Ipopt::EJournalLevel level) const override {
+    constexpr int most = 100'000;
+    if (++lines_ > most) throw EndlessIteration();
+    return Journal::IsAccepted(category, level);
+  }
+
+ protected:
+  void PrintImpl(Ipopt::EJournalCategory, Ipopt::EJournalLevel, const char*) override {}
+  void PrintfImpl(Ipopt::EJournalCategory, Ipopt::EJournalLevel, const char* format, va_list) override {
+    isShort_ |= std::string_view(format).find("out of memory") != std::string_view::npos;
+  }
+  void FlushBufferImpl() override {}
+
+ private:
+  int& lines_;
+  bool isShort_ = false;
+};
+
+RunEnd endOf(Ipopt::ApplicationReturnStatus status) {
+  switch (status) {
+    case Ipopt::Solve_Succeeded:
+    case Ipopt::Solved_To_Acceptable_Level:
+      return RunEnd::Solved;
+    case Ipopt::Infeasible_Problem_Detected:
+      return RunEnd::Infeasible;
+    case Ipopt::Restoration_Failed:
+      return RunEnd::Lost;
+    case Ipopt::Diverging_Iterates:
+      return RunEnd::RanAway;
+    case Ipopt::Invalid_Number_Detected:
+      return RunEnd::Undefined;
+    default:
+      return RunEnd::Unfinished;
+  }
+}
+
+}  // namespace
+
+void countInteriorStep(const ProblemEvaluation& evaluation) {
+  constexpr double least = 3e-4, eachPlace = 1e-6;  // seconds, for the matrix that is factorised
+  const size_t places =
+      evaluation.linearRows().size() + evaluation.jacobianPlaces().size() + evaluation.hessianPlaces().size();
+  countWork(least + eachPlace * static_cast<double>(places));
+}
+
+RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
+                      const std::vector<double>& start, int iterationsLeft, double tolerance,
+                      Descent descent) {
+  countWork(BEGINNING);
+  RunResult result;
+  const DistinctRows distinct(data, evaluation);
+  const int free = distinct.freeColumns(), equations = distinct.equations();
+  if (free == 0) {  // the solver wants something to move
+    result.end = RunEnd::Solved;
+    for (const DistinctRows::Limit& limit : distinct.lower) result.values.push_back(limit.value);
+    result.multipliers = distinct.multipliersOf(evaluation, result.values, {});
+    return result;
+  }
+  for (const bool loosen : {false, true}) {
+    Ipopt::SmartPtr<Ipopt::IpoptApplication> solver = new Ipopt::IpoptApplication(false);
+    const int logLevel = model.log || model.env->log ? intParameter(model, Parameter::NonlinearLogLevel) : 0;
+    if (logLevel > 0)
+      solver->Jnlst()->AddJournal(
+          new LogJournal(model, static_cast<Ipopt::EJournalLevel>(std::min(3 + logLevel, 12))));
+    int lines = 0;
+    const Ipopt::SmartPtr<SignsOfLife> signs = new SignsOfLife(lines);
+    solver->Jnlst()->AddJournal(GetRawPtr(signs));
+    const auto& options = solver->Options();
+    options->SetIntegerValue("print_level", 0);
+    options->SetStringValue("sb", "yes");
+    options->SetNumericValue("tol", tolerance);
+    options->SetNumericValue("constr_viol_tol",
+                             std::clamp(realParameter(model, Parameter::NonlinearFeasibility), 1e-12, 1e-2));
+    options->SetIntegerValue("max_iter", iterationsLeft);
+    options->SetIntegerValue("max_resto_iter", MOST_RESTORATIONS);
+    if (watch.secondsLeft() < NB_INFINITY)
+      options->SetNumericValue("max_cpu_time", std::max(watch.secondsLeft() * 8, 0.01));
+    if (!evaluation.hasHessian()) options->SetStringValue("hessian_approximation", "limited-memory");
+    // Else it widens all limits, by more than large ones may be missed by.
+    options->SetNumericValue("bound_relax_factor", 0);
+    options->SetNumericValue("compl_inf_tol", 1e-8);
+    if (descent == Descent::Adaptive) {
+      options->SetStringValue("mu_strategy", "adaptive");
+    } else {
+      options->SetNumericValue("mu_init", 1e-11);
+      options->SetNumericValue("bound_mult_init_val", 1e-9);
+      for (const char* push : {"bound_push", "bound_frac", "slack_bound_push", "slack_bound_frac"})
+        options->SetNumericValue(push, 1e-8);
+    }
+    // As many equations as columns: the solver would only look for a point that satisfies them, whatever the
+    // objective, though some may follow from others.
+    if (equations == free) options->SetStringValue("dependency_detector", "mumps");
+    if (solver->Initialize("") != Ipopt::Solve_Succeeded) return result;
+    const Ipopt::SmartPtr<Ipopt::TNLP> problem =
+        new LocalProblem(model, data, distinct, evaluation, watch, start, loosen, lines, result);
+    Ipopt::ApplicationReturnStatus status = Ipopt::Internal_Error;
+    try {
+      status = solver->OptimizeTNLP(problem);
+    } catch (const EndlessIteration&) {  // the point before it may do
+    }
+    result.end = endOf(status);
+    if (status == Ipopt::Insufficient_Memory || (result.end != RunEnd::Solved && signs->isShort()))
+      throw std::bad_alloc();
+    if (status != Ipopt::Not_Enough_Degrees_Of_Freedom) break;
+  }
+  result.multipliers = distinct.multipliersOf(evaluation, result.values, result.multipliers);
+  return result;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,32 @@
+#include "links/nimba/nonlinear/multistart.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "links/nimba/stochastic/latin_hypercube.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr int TOGETHER = 9;  // points that are spread beside each other
+
+}  // namespace
+
+std::vector<double> Multistart::at(int number) const {
+  const int width = data_.columns + 1;
+  int seed = 1 + number / TOGETHER;
+  const std::vector<double> sample = latinHypercube(TOGETHER, width, seed);
+  const double* part = sample.data() + static_cast<size_t>(number % TOGETHER) * width;
+  const double reach = std::pow(10, 3 * part[data_.columns]);
+  std::vector<double> start(data_.columns);
+  for (int j = 0; j < data_.columns; ++j) {
+    const bool fromBelow = !isInfinite(data_.lower[j]), fromAbove = !isInfinite(data_.upper[j]);
+    double low = data_.lower[j], high = data_.upper[j];
+    if (!fromBelow) low = fromAbove ? high - reach : -reach;
+    if (!fromAbove) high = fromBelow ? low + reach : reach;
+    start[j] = low + part[j] * (high - low);
+  }
+  return start;
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,159 @@
+#include "links/nimba/nonlinear/recession.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "links/nimba/linear/linear.h"
+#include "links/nimba/nonlinear/point_figures.h"
+
+namespace karst::nimba {
+namespace {
+
+// Directions along which nothing is curved, and rows stay as they are or get looser. The linear part of the
+// objective is what is gained along them.
+ModelData flatDirections(const ModelData& data) {
+  ModelData flat;
+  flat.sense = data.sense;
+  flat.columns = data.columns;
+  flat.columnType.assign(data.columns, 'C');
+  flat.cost = data.cost;
+  for (int j = 0; j < data.columns; ++j) {
+    flat.lower.push_back(isInfinite(data.lower[j]) ? -1 : 0);
+    flat.upper.push_back(isInfinite(data.upper[j]) ? 1 : 0);
+  }
+  flat.rowType = data.rowType;
+
+  // A row for each line of each quadratic matrix, divided by its largest number.
+  struct Line {
+    int row;
+    double largest = 0;
+  };
+  std::map<std::pair<int, int>, Line> lines;  // by row of the problem and column
+  for (const QuadraticTerm& term : data.quadratic)
+    for (const int column : {term.column1, term.column2}) {
+      if (term.coefficient == 0) continue;
+      const auto [line, isNew] = lines.try_emplace({term.row, column}, static_cast<int>(flat.rowType.size()));
+      if (isNew) flat.rowType.push_back('E');
+      line->second.largest = std::max(line->second.largest, std::abs(term.coefficient));
+    }
+  flat.rows = static_cast<int>(flat.rowType.size());
+  flat.rhs.assign(flat.rows, 0);
+
+  std::vector<std::vector<std::pair<int, double>>> entries(data.columns);
+  for (int j = 0; j < data.columns; ++j)
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
+      entries[j].push_back({data.matrix.row[k], data.matrix.value[k]});
+  for (const QuadraticTerm& term : data.quadratic) {
+    const auto enter = [&](int line, int column) {
+      const Line& to = lines.at({term.row, line});
+      entries[column].push_back({to.row, term.coefficient / to.largest});
+    };
+    if (term.coefficient == 0) continue;
+    enter(term.column1, term.column2);
+    if (term.column1 != term.column2) enter(term.column2, term.column1);
+  }
+  for (const auto& column : entries) {
+    for (const auto& [row, value] : column) {
+      flat.matrix.row.push_back(row);
+      flat.matrix.value.push_back(value);
+    }
+    flat.matrix.start.push_back(static_cast<int>(flat.matrix.row.size()));
+  }
+  return flat;
+}
+
+// A curvature that only looks like none ends the descent far out.
+bool isFlat(const ModelData& data, const std::vector<double>& direction) {
+  for (size_t i = 0; i < data.quadratic.size();) {
+    const int row = data.quadratic[i].row;
+    double curvature = 0, size = 0;
+    for (; i < data.quadratic.size() && data.quadratic[i].row == row; ++i) {
+      const QuadraticTerm& term = data.quadratic[i];
+      const double part = term.coefficient * direction[term.column1] * direction[term.column2] /
+                          (term.column1 == term.column2 ? 2 : 1);
+      curvature += part;
+      size += std::abs(part);
+    }
+    if (std::abs(curvature) > 1e-13 * size) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+bool fallsOutwards(const NBmodel& model, const ModelData& data, const std::vector<double>& point) {
+  if (model.nonlinear) return false;
+  const double farthest = std::abs(*std::max_element(
+      point.begin(), point.end(), [](double a, double b) { return std::abs(a) < std::abs(b); }));
+  if (farthest == 0) return false;
+  std::vector<double> direction(data.columns), gain(data.rows), size(data.rows);
+  double slope = 0, curvature = 0;
+  for (int j = 0; j < data.columns; ++j) {
+    if (std::abs(point[j]) < 1e-6 * farthest) continue;
+    direction[j] = point[j] / farthest;
+    if (!isInfinite(direction[j] > 0 ? data.upper[j] : data.lower[j])) return false;
+    slope += data.sense * data.cost[j] * direction[j];
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
+      const double part = data.matrix.value[k] * direction[j];
+      gain[data.matrix.row[k]] += part;
+      size[data.matrix.row[k]] += std::abs(part);
+    }
+  }
+  for (const QuadraticTerm& term : data.quadratic) {
+    const double one = direction[term.column1], other = direction[term.column2],
+                 weight = data.sense * term.coefficient / (term.column1 == term.column2 ? 2 : 1);
+    if (one == 0 && other == 0) continue;
+    if (term.row >= 0) return false;
+    slope += weight * (one * point[term.column2] + other * point[term.column1]);
+    curvature += weight * one * other;
+  }
+  for (int i = 0; i < data.rows; ++i) {
+    const double rounding = 1e-12 * size[i];
+    if ((data.rowType[i] != 'G' && gain[i] > rounding) || (data.rowType[i] != 'L' && gain[i] < -rounding))
+      return false;
+  }
+  return slope < 0 && curvature <= 0;
+}
+
+bool growsOutwards(NBmodel& model, const ModelData& data, const Solution& solution) {
+  constexpr int steps = 10;
+  constexpr double stretch = 1e9, feasible = 1e-6, steady = 0.9;
+  Solution point = solution;
+  point.dual.clear();
+  double farthest = 0;
+  for (const double value : point.primal) farthest = std::max(farthest, std::abs(value));
+  for (int j = 0; j < data.columns; ++j)
+    if (std::abs(point.primal[j]) >= 1e-6 * farthest &&
+        !isInfinite(point.primal[j] > 0 ? data.upper[j] : data.lower[j]))
+      return false;
+  double before = solution.objective, slowest = NB_INFINITY;
+  for (int step = 0; step < steps; ++step) {
+    for (double& value : point.primal)
+      if (std::abs(value) >= 1e-6 * farthest) value *= stretch;
+    farthest *= stretch;
+    if (!describePoint(model, data, point) || !(point.relativeInfeasibility <= feasible)) return false;
+    const double gain = data.sense * (before - point.objective);
+    if (!(gain > 0) || (step > 0 && gain < steady * slowest)) return false;
+    slowest = std::min(slowest, gain);
+    before = point.objective;
+  }
+  return true;
+}
+
+bool hasRecessionDirection(NBmodel& model, const ModelData& data, RunWatch& watch) {
+  if (model.nonlinear) return false;
+  Solution direction;
+  std::vector<unsigned char> basis;
+  if (solveLinear(model, flatDirections(data), NB_METHOD_FREE, watch, direction, basis) != NB_OK ||
+      direction.status != NB_STATUS_OPTIMAL)
+    return false;
+  double gain = 0, size = 0;
+  for (int j = 0; j < data.columns; ++j) {
+    gain -= data.sense * data.cost[j] * direction.primal[j];
+    size += std::abs(data.cost[j] * direction.primal[j]);
+  }
+  return gain > 1e-7 * size && isFlat(data, direction.primal);
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,408 @@
+#include "links/nimba/quadratic/outer_approximation.h"
+
+#include <ClpSimplex.hpp>
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <set>
+
+#include "links/nimba/forms/extension.h"
+#include "links/nimba/linear/clp_model.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/quadratic/convex_form.h"
+#include "links/nimba/rows/bounds_from_rows.h"
+#include "links/nimba/search_library.h"
+#include "short_ways/short_ways.h"
+
+namespace karst::nimba {
+namespace {
+
+using Term = ConvexForm::Term;
+
+// The objective is scaled to this size, where the linear solver's tolerances leave nine digits of it.
+constexpr double SIZE = 1000;
+constexpr double ROUNDING = 1e-9, SETTLED = 1e-8;  // beside the size
+constexpr int MOST_PASSES = 60;
+constexpr double LEAST_ON = 1e-9;  // a decision below this is off
+// Beside the size: an optimum that differs by more from what the tangents say is in doubt.
+constexpr double DOUBTFUL = 1e-5;
+// Tangents that leave less than this beside the size between them are as good as one. Fewer make the rounds
+// short and many: risk with at most 10 of 100 assets wants some.
+constexpr double CROWDED = 0.03;
+
+// What the objective's parts add up to there, whatever their signs.
+double sizeOf(const ModelData& data, const Solution& point) {
+  double linear = data.constant, size = 0;
+  for (int j = 0; j < data.columns; ++j) {
+    linear += data.cost[j] * point.primal[j];
+    size += std::abs(data.cost[j] * point.primal[j]);
+  }
+  return size + std::abs(point.objective - linear);
+}
+
+// Holds a term's area up: it is at least `foot` plus the slopes times the columns, where they are on.
+struct Tangent {
+  size_t term;
+  std::vector<double> point;  // at which it touches the function
+  double foot;
+  std::vector<double> slopes;
+
+  double heightAt(const std::vector<double>& columns) const {
+    return std::inner_product(columns.begin(), columns.end(), slopes.begin(), foot);
+  }
+};
+
+class OuterApproximation {
+ public:
+  // The form's objective is `scale` times the given one.
+  OuterApproximation(NBmodel& model, ConvexForm form, double scale, const ModelData& given,
+                     const Solution& relaxed, double known, RunWatch& watch,
+                     const std::function<double(const std::vector<double>&)>& offer)
+      : model_(model),
+        given_(given),
+        form_(std::move(form)),
+        watch_(watch),
+        offer_(offer),
+        scale_(scale),
+        firstArea_(form_.data.columns - static_cast<int>(form_.terms.size())),
+        relaxed_(form_.complete(relaxed.primal)),
+        room_(roomOfTerms()),
+        region_(form_.data) {
+    if (!narrowBounds(region_, std::vector<bool>(region_.rows, true))) region_ = form_.data;
+    if (!isInfinite(known)) best_ = minimised(known);
+    simplex_.passInMessageHandler(&log_);
+    fillSimplex(model_, form_.data, simplex_);
+    newest_.resize(form_.terms.size());
+    for (size_t k = 0; k < form_.terms.size(); ++k) addTangent(k, columnsOf(k, relaxed_));
+  }
+
+  std::optional<QuadraticSearchResult> run() {
+    QuadraticSearchResult result;
+    // Decisions may leave nothing where the continuous problem has a solution.
+    const End end = relax();
+    const double least =
+        end == End::Infeasible || end == End::Lost ? -NB_INFINITY : simplex_.objectiveValue();
+    double bound = least;
+    SearchWay way = SearchWay::Presolved;
+    while (!result.finished) {
+      model_.progress.bound = asStated(bound);
+      std::vector<std::vector<double>> found;
+      const TreeResult tree =
+          searchLibrary().searchStandIn(model_, withTangents(), limit(), way, watch_,
+                                        [&](const std::vector<double>& values) { found.push_back(values); });
+      result.nodes += tree.nodes;
+      if (watch_.reason() == NB_OK && !tree.finished) return {};
+      // Its tangents make the objective exact where decisions were tried before.
+      const bool isNew = !tree.best.empty() && improve(tree.best);
+      for (const std::vector<double>& values : found) improve(values);
+      if (isNew) addMissingTangents(tree.best);
+      bound = std::max(bound, std::min(tree.bound, best_));
+      if (watch_.reason() != NB_OK) break;
+      result.finished = !isNew || bound >= limit();
+      if (!isNew && !tree.best.empty() && (!settled_ || isDoubtful(tree.best))) return {};
+      if (!isNew && !tree.closeEnough) bound = std::max(bound, limit());
+      if (result.finished && way != SearchWay::Plain && findLost()) {
+        way = way == SearchWay::Presolved ? SearchWay::Unpresolved : SearchWay::Plain;
+        bound = least;
+        result.finished = false;
+      }
+    }
+    const double proved = result.finished && !isLate() ? best_ : std::min(bound, best_);
+    result.bound = result.finished && best_ >= NB_INFINITY ? NB_INFINITY : asStated(proved);
+    return result;
+  }
+
+ private:
+  double minimised(double objective) const { return scale_ * given_.sense * (objective - given_.constant); }
+  double asStated(double value) const { return given_.sense * value / scale_ + given_.constant; }
+
+  // Whether the best solution only has to be within the relative gap.
+  bool isLate() const { return watch_.workUsed() > intParameter(model_, Parameter::MipRelativeAfter); }
+
+  // Solutions from this value on are no better.
+  double limit() const {
+    if (best_ >= NB_INFINITY) return NB_INFINITY;
+    double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap), ROUNDING * SIZE);
+    if (isLate())
+      gap = std::max(gap,
+                     realParameter(model_, Parameter::MipRelativeGap) * scale_ * std::abs(asStated(best_)));
+    return best_ - gap;
+  }
+
+  // Preprocessing and cuts err now and then, in small problems above all. A short search without them tells
+  // whether something better was lost, and takes it.
+  bool findLost() {
+    const Progress progress = model_.progress;
+    const double work = 0.05 + 0.01 * watch_.workUsed();
+    RunWatch brief(model_, watch_, work);
+    const TreeResult tree = searchLibrary().searchStandIn(model_, withTangents(), limit(), SearchWay::Plain,
+                                                          brief, [](const std::vector<double>&) {});
+    model_.progress = progress;
+    return !tree.best.empty() && improve(tree.best);
+  }
+
+  // Whether decisions that were tried before seem to hold something better still.
+  bool isDoubtful(const std::vector<double>& values) const {
+    const std::vector<double>& cost = form_.data.cost;
+    return std::inner_product(cost.begin(), cost.end(), values.begin(), 0.0) < best_ - DOUBTFUL * SIZE;
+  }
+
+  // What a difference counts beside, for each term.
+  std::vector<double> roomOfTerms() const {
+    std::vector<double> terms(form_.data.rows + 1), room;
+    for (const Term& term : form_.terms) ++terms[term.row + 1];
+    for (const Term& term : form_.terms) {
+      const double size = term.row < 0 ? SIZE : std::max(1.0, std::abs(form_.data.rhs[term.row]));
+      room.push_back(size / terms[term.row + 1]);
+    }
+    return room;
+  }
+
+  // How much of the term the decision lets through.
+  static double onOf(const Term& term, const std::vector<double>& values) {
+    if (term.decision < 0) return 1;
+    return term.offValue == 0 ? values[term.decision] : 1 - values[term.decision];
+  }
+
+  std::vector<double> columnsOf(size_t which, const std::vector<double>& values) const {
+    std::vector<double> point;
+    for (const int column : form_.terms[which].columns) point.push_back(values[column]);
+    return point;
+  }
+
+  // Between the column's bounds, and away from them.
+  double middleOf(int column) const {
+    const double low = region_.lower[column], high = region_.upper[column];
+    if (!isInfinite(low) && !isInfinite(high)) return (low + high) / 2;
+    return std::clamp(relaxed_[column], low + 1, std::max(low + 1, high - 1));
+  }
+
+  // Where the function ends, or stands upright, the tangent is from a place beside that. The continuous
+  // optimum may lie there too.
+  std::optional<Tangent> tangentAt(size_t which, const std::vector<double>& point) {
+    const Term& term = form_.terms[which];
+    for (const bool toMiddle : {true, false})
+      for (const double inwards : {0.0, 1e-9, 1e-4}) {
+        Tangent tangent{which, point, 0, {}};
+        std::vector<double>& at = tangent.point;
+        for (size_t i = 0; i < at.size(); ++i) {
+          const int column = term.columns[i];
+          at[i] += inwards * ((toMiddle ? middleOf(column) : relaxed_[column]) - at[i]);
+        }
+        if (!evaluator_.gradient(term.function, at.data(), tangent.foot, tangent.slopes) ||
+            evaluator_.wasUpright())
+          continue;
+        tangent.foot -= std::inner_product(at.begin(), at.end(), tangent.slopes.begin(), 0.0);
+        return tangent;
+      }
+    return {};
+  }
+
+  // What the tangent says of the area.
+  double heightOf(const Tangent& tangent, const std::vector<double>& values) const {
+    const Term& term = form_.terms[tangent.term];
+    double height = term.offCost + (tangent.foot - term.offCost) * onOf(term, values);
+    for (size_t i = 0; i < term.columns.size(); ++i) height += tangent.slopes[i] * values[term.columns[i]];
+    return height;
+  }
+
+  // As a row, which is at most `limit`.
+  std::vector<LinearTerm> rowOf(const Tangent& tangent, double& limit) const {
+    const Term& term = form_.terms[tangent.term];
+    std::vector<LinearTerm> terms{{firstArea_ + static_cast<int>(tangent.term), -1}};
+    // The linear solver loses its way among coefficients that hardly count.
+    const auto add = [&](int column, double coefficient) {
+      const double reach = std::max(std::abs(form_.data.lower[column]), std::abs(form_.data.upper[column]));
+      if (std::abs(coefficient) * std::min(reach, 1e6) > ROUNDING * room_[tangent.term])
+        terms.push_back({column, coefficient});
+    };
+    for (size_t i = 0; i < term.columns.size(); ++i) add(term.columns[i], tangent.slopes[i]);
+    const double rise = tangent.foot - term.offCost;
+    if (term.decision >= 0) add(term.decision, term.offValue == 0 ? rise : -rise);
+    limit = term.decision < 0 || term.offValue == 1 ? -tangent.foot : -term.offCost;
+    return terms;
+  }
+
+  void addTangent(Tangent tangent) {
+    double limit;
+    std::vector<int> columns;
+    std::vector<double> coefficients;
+    for (const LinearTerm& term : rowOf(tangent, limit)) {
+      columns.push_back(term.column);
+      coefficients.push_back(term.coefficient);
+    }
+    simplex_.addRow(static_cast<int>(columns.size()), columns.data(), coefficients.data(), -COIN_DBL_MAX,
+                    limit);
+    newest_[tangent.term] = tangent.point;
+    tangents_.push_back(std::move(tangent));
+  }
+
+  void addTangent(size_t which, const std::vector<double>& point) {
+    if (std::optional<Tangent> tangent = tangentAt(which, point)) addTangent(std::move(*tangent));
+  }
+
+  enum class End { Settled, Unsettled, Infeasible, Lost };
+
+  // Goes on to the next continuous optimum. The solver may take steep tangents for a contradiction: without
+  // costs it finds out whether there is one.
+  End solveContinuous() {
+    if (resolve(simplex_)) return End::Settled;
+    const std::vector<double> cost(simplex_.objective(), simplex_.objective() + form_.data.columns);
+    std::fill_n(simplex_.objective(), cost.size(), 0.0);
+    simplex_.allSlackBasis(true);
+    simplex_.primal();
+    const bool isFeasible = simplex_.status() == 0;
+    std::copy(cost.begin(), cost.end(), simplex_.objective());
+    if (!isFeasible) return simplex_.status() == 1 ? End::Infeasible : End::Lost;
+    simplex_.primal();
+    return simplex_.status() == 0 ? End::Settled : End::Lost;
+  }
+
+  // Solves the continuous problem as its bounds stand, with the tangents that it asks for.
+  End relax() {
+    const size_t before = tangents_.size();
+    End end = End::Unsettled;
+    for (int pass = 0; pass < MOST_PASSES && end == End::Unsettled; ++pass) {
+      if (const End solved = solveContinuous(); solved != End::Settled) return solved;
+      if (watch_.shallStop()) break;
+      const double* values = simplex_.getColSolution();
+      if (!addMissingTangents({values, values + form_.data.columns})) end = End::Settled;
+    }
+    if (taken(ShortWay::ThinTangents)) thinOut(before);
+    return end;
+  }
+
+  // Whether each area is what its function is there, where the decisions have been taken.
+  bool isExact(const std::vector<double>& values) {
+    for (size_t k = 0; k < form_.terms.size(); ++k) {
+      if (onOf(form_.terms[k], values) < 0.5) continue;
+      const double value = evaluator_.value(form_.terms[k].function, columnsOf(k, values).data());
+      if (!(value - values[firstArea_ + k] <= DOUBTFUL * room_[k])) return false;
+    }
+    return true;
+  }
+
+  // False when all areas are large enough.
+  bool addMissingTangents(const std::vector<double>& values) {
+    const size_t before = tangents_.size();
+    for (size_t k = 0; k < form_.terms.size(); ++k) {
+      const Term& term = form_.terms[k];
+      const double on = onOf(term, values);
+      if (on < LEAST_ON) continue;
+      std::vector<double> point = columnsOf(k, values);
+      for (size_t i = 0; i < point.size(); ++i)
+        point[i] =
+            std::clamp(point[i] / on, form_.data.lower[term.columns[i]], form_.data.upper[term.columns[i]]);
+      std::optional<Tangent> tangent = tangentAt(k, std::move(point));
+      // The linear solver leaves small gaps: no other tangent closes them.
+      if (tangent && tangent->point != newest_[k] &&
+          heightOf(*tangent, values) - values[firstArea_ + k] > SETTLED * room_[k])
+        addTangent(std::move(*tangent));
+    }
+    return tangents_.size() > before;
+  }
+
+  // Of the tangents from this one on, keeps those that bear the optimum, and others where there are few.
+  void thinOut(size_t from) {
+    const int firstRow = simplex_.numberRows() - static_cast<int>(tangents_.size());
+    std::vector<std::vector<const Tangent*>> kept(form_.terms.size());
+    for (size_t i = 0; i < from; ++i) kept[tangents_[i].term].push_back(&tangents_[i]);
+    const auto bears = [&](size_t i) {
+      return std::abs(simplex_.getRowPrice()[firstRow + static_cast<int>(i)]) > ROUNDING;
+    };
+    for (size_t i = from; i < tangents_.size(); ++i)
+      if (bears(i)) kept[tangents_[i].term].push_back(&tangents_[i]);
+    std::vector<int> idle;
+    std::vector<bool> isIdle(tangents_.size());
+    for (size_t i = from; i < tangents_.size(); ++i) {
+      if (bears(i)) continue;
+      const Tangent& tangent = tangents_[i];
+      std::vector<const Tangent*>& others = kept[tangent.term];
+      const double height = tangent.heightAt(tangent.point);
+      isIdle[i] = std::any_of(others.begin(), others.end(), [&](const Tangent* other) {
+        return height - other->heightAt(tangent.point) < CROWDED * room_[tangent.term];
+      });
+      if (isIdle[i])
+        idle.push_back(firstRow + static_cast<int>(i));
+      else
+        others.push_back(&tangent);
+      if (isIdle[i]) newest_[tangent.term].clear();
+    }
+    size_t next = from;
+    for (size_t i = from; i < tangents_.size(); ++i)
+      if (!isIdle[i]) std::swap(tangents_[next++], tangents_[i]);
+    tangents_.resize(next);
+    simplex_.deleteRows(static_cast<int>(idle.size()), idle.data());
+  }
+
+  ModelData withTangents() const {
+    ModelData problem = form_.data;
+    Extension extension(problem);
+    for (const Tangent& tangent : tangents_) {
+      double limit;
+      std::vector<LinearTerm> terms = rowOf(tangent, limit);
+      extension.addRow('L', limit, std::move(terms));
+    }
+    extension.finish();
+    return problem;
+  }
+
+  // Takes the best solution with these decisions, and its tangents. False when that has been done before.
+  bool improve(const std::vector<double>& values) {
+    const ModelData& data = form_.data;
+    std::vector<double> decisions(firstArea_);
+    for (int j = 0; j < firstArea_; ++j)
+      if (data.columnType[j] != 'C') decisions[j] = std::round(values[j]);
+    if (!tried_.insert(decisions).second) return false;
+    for (int j = 0; j < firstArea_; ++j)
+      if (data.columnType[j] != 'C') simplex_.setColumnBounds(j, decisions[j], decisions[j]);
+    const End end = relax();
+    settled_ &= end == End::Settled || end == End::Infeasible;
+    if (end == End::Settled || end == End::Unsettled) {
+      // The linear solver may end a little outside, where some functions have no value.
+      std::vector<double> best(simplex_.getColSolution(), simplex_.getColSolution() + data.columns);
+      for (int j = 0; j < firstArea_; ++j) best[j] = std::clamp(best[j], data.lower[j], data.upper[j]);
+      settled_ &= isExact(best);
+      best.resize(given_.columns);
+      best_ = std::min(best_, minimised(offer_(best)));
+    }
+    for (int j = 0; j < firstArea_; ++j)
+      if (data.columnType[j] != 'C') simplex_.setColumnBounds(j, data.lower[j], data.upper[j]);
+    return true;
+  }
+
+  NBmodel& model_;
+  const ModelData& given_;
+  ConvexForm form_;
+  RunWatch& watch_;
+  const std::function<double(const std::vector<double>&)>& offer_;
+  const double scale_;
+  const int firstArea_;                // column
+  const std::vector<double> relaxed_;  // the continuous optimum
+  const std::vector<double> room_;     // by term
+  ModelData region_;                   // the form, with bounds that follow from its rows
+  double best_ = NB_INFINITY;
+  CoinLog log_{model_, 0};
+  ClpSimplex simplex_;
+  FunctionEvaluator evaluator_{{}};
+  std::vector<Tangent> tangents_;            // the simplex has them last
+  std::vector<std::vector<double>> newest_;  // the last tangent's point, by term
+  std::set<std::vector<double>> tried_;      // decisions
+  bool settled_ = true;                      // the best of all that were tried is exact
+};
+
+}  // namespace
+
+std::optional<QuadraticSearchResult> searchByTangents(
+    NBmodel& model, const ModelData& data, const Solution& relaxed, double known, RunWatch& watch,
+    const std::function<double(const std::vector<double>&)>& offer) {
+  if (!taken(ShortWay::Tangents) || relaxed.primal.size() != static_cast<size_t>(data.columns)) return {};
+  // An absolute gap counts in the model's own units.
+  const bool hasGap = realParameter(model, Parameter::MipAbsoluteGap) > 0;
+  const double scale = hasGap ? 1 : SIZE / std::max(sizeOf(data, relaxed), 1e-6);
+  std::optional<ConvexForm> form = convexForm(model, data, scale);
+  if (!form) return {};
+  return OuterApproximation(model, std::move(*form), scale, data, relaxed, known, watch, offer).run();
+}
+
+}  // namespace karst::nimba

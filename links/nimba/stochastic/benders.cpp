@@ -1,0 +1,436 @@
+#include "links/nimba/stochastic/benders.h"
+
+#include <ClpSimplex.hpp>
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <numeric>
+
+#include "links/nimba/conic/conic_solver.h"
+#include "links/nimba/linear/clp_model.h"
+#include "short_ways/short_ways.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double GAP = 1e-9;             // beside the size of the objective
+constexpr int MOST_WITHOUT_POINT = 500;  // steps that look for a first plan that every part can live with
+constexpr int MOST_STEPS = 5000;
+// Of the parts' worths: where they have many shares, fewer parts have one of their own.
+constexpr int FEWEST_WORTHS = 128;
+
+enum ClpStatus { OPTIMAL = 0, INFEASIBLE = 1, UNDECIDED = 4 };
+
+// A linear function that an expected worth can't fall below.
+struct Cut {
+  double constant = 0;
+  std::vector<int> columns;
+  std::vector<double> slope;
+
+  double at(const std::vector<double>& plan) const {
+    double value = constant;
+    for (size_t k = 0; k < columns.size(); ++k) value += slope[k] * plan[columns[k]];
+    return value;
+  }
+  // Makes it have this value there.
+  void meet(const std::vector<double>& plan, double value) { constant += value - at(plan); }
+};
+
+// What the parts say about one plan for stage 0.
+struct Evaluation {
+  std::vector<double> plan;
+  bool possible = true;     // for every part
+  bool bounded = true;      // and nothing went wrong
+  double value = 0;         // expected objective, to be minimised
+  std::vector<Cut> worth;   // by bundle of groups, and by share
+  std::vector<char> known;  // by bundle: every part of it can live with the plan, so that it has a worth
+  std::vector<Cut> needs;   // of plans that a group's worst part can live with: at most 0
+  std::vector<int> worst;   // the part that the needs of a group come from, and its answer
+  std::vector<LinearParts::Answer> worstAnswer;
+};
+
+// Plans stage 0 with the cuts known so far.
+class Master {
+ public:
+  Master(NBmodel& model, const LinearParts& parts, int worths)
+      : log_(model, 0), columns_(parts.ownColumns()) {
+    const ModelData& first = parts.first();
+    ModelData data;
+    data.rows = parts.ownRows();
+    data.columns = columns_ + worths;
+    data.cost.assign(columns_, 0.0);
+    data.cost.resize(data.columns, 1.0);
+    data.lower.assign(first.lower.begin(), first.lower.begin() + columns_);
+    data.upper.assign(first.upper.begin(), first.upper.begin() + columns_);
+    data.lower.resize(data.columns, -NB_INFINITY);
+    data.upper.resize(data.columns, NB_INFINITY);
+    data.rowType.assign(first.rowType.begin(), first.rowType.begin() + data.rows);
+    data.rhs.assign(first.rhs.begin(), first.rhs.begin() + data.rows);
+    for (int j = 0; j < columns_; ++j) {
+      for (int k = first.matrix.start[j]; k < first.matrix.start[j + 1]; ++k) {
+        if (first.matrix.row[k] >= data.rows) continue;
+        data.matrix.row.push_back(first.matrix.row[k]);
+        data.matrix.value.push_back(first.matrix.value[k]);
+      }
+      data.matrix.start.push_back(static_cast<int>(data.matrix.row.size()));
+    }
+    data.matrix.start.resize(data.columns + 1, data.matrix.start.back());
+    simplex_.passInMessageHandler(&log_);
+    fillSimplex(model, data, simplex_);
+    simplex_.setPrimalTolerance(1e-9);  // the errors of all cuts add up
+    lower_.assign(simplex_.columnLower(), simplex_.columnLower() + columns_);
+    upper_.assign(simplex_.columnUpper(), simplex_.columnUpper() + columns_);
+  }
+
+  void add(const Cut& cut, int worth) {
+    std::vector<int> places;
+    std::vector<double> values;
+    for (size_t k = 0; k < cut.columns.size(); ++k)
+      if (cut.slope[k] != 0) {
+        places.push_back(cut.columns[k]);
+        values.push_back(-cut.slope[k]);
+      }
+    if (worth >= 0) {
+      places.push_back(columns_ + worth);
+      values.push_back(1);
+    }
+    simplex_.addRow(static_cast<int>(places.size()), places.data(), values.data(), cut.constant,
+                    COIN_DBL_MAX);
+  }
+
+  // Worths that nothing is known about yet count for nothing.
+  void countWorth(bool on) {
+    std::fill_n(simplex_.objective() + columns_, simplex_.numberColumns() - columns_, on ? 1.0 : 0.0);
+  }
+
+  // The best plan within `reach` of the centre.
+  int solve(const std::vector<double>& centre, double reach) {
+    for (int j = 0; j < columns_; ++j) {
+      const double room = reach * std::max(1.0, centre.empty() ? 0 : std::abs(centre[j]));
+      simplex_.columnLower()[j] = centre.empty() ? lower_[j] : std::max(lower_[j], centre[j] - room);
+      simplex_.columnUpper()[j] = centre.empty() ? upper_[j] : std::min(upper_[j], centre[j] + room);
+    }
+    return resolve(simplex_)                 ? int{OPTIMAL}
+           : simplex_.status() == INFEASIBLE ? int{INFEASIBLE}
+                                             : int{UNDECIDED};
+  }
+
+  double value() const { return simplex_.objectiveValue(); }
+  std::vector<double> plan() const {
+    const double* values = simplex_.primalColumnSolution();
+    return {values, values + columns_};
+  }
+  double worth(int which) const { return simplex_.primalColumnSolution()[columns_ + which]; }
+  const double* duals() const { return simplex_.dualRowSolution(); }
+  const double* reducedCosts() const { return simplex_.dualColumnSolution(); }
+
+ private:
+  CoinLog log_;
+  ClpSimplex simplex_;
+  int columns_;
+  std::vector<double> lower_, upper_;
+};
+
+class Decomposition {
+ public:
+  // Looks at every `stride`th part, as if they were all.
+  Decomposition(NBmodel& model, LinearParts& parts, int stride, RunWatch& watch, StochasticSolution& solution)
+      : model_(model),
+        parts_(parts),
+        stride_(stride),
+        watch_(watch),
+        solution_(solution),
+        bundles_(std::clamp(FEWEST_WORTHS / (parts.shares().count() - 1), 1, parts.groups())),
+        worths_(bundles_ * parts.shares().count()),
+        master_(model, parts, worths_),
+        sense_(model.data.sense) {
+    double looked = 0;
+    for (int part = 0; part < parts.count(); part += stride) looked += parts.probability(part);
+    share_ = looked > 0 ? 1 / looked : 1;
+  }
+
+  const std::vector<double>& bestPlan() const { return best_.plan; }
+
+  int run(const std::vector<double>& start, bool& decided) {
+    decided = false;
+    const int code = search(start, decided);
+    if (isPossible()) takeBest(decided);
+    return code;
+  }
+
+ private:
+  // Whether there is a plan that every part can live with; one without columns, if need be.
+  bool isPossible() const { return bestStep_ >= 0; }
+  // Never null, which would leave stage 0 open.
+  static const double* valuesOf(const std::vector<double>& plan) {
+    static constexpr double none = 0;
+    return plan.empty() ? &none : plan.data();
+  }
+  double room() const { return GAP * (1 + std::abs(best_.value)); }
+
+  int search(const std::vector<double>& start, bool& decided) {
+    // The reach of a step grows as long as the cuts foretell well what a plan is worth. Where they see
+    // nothing better nearby, the whole space has the last word.
+    double reach = 1;
+    bool everywhere = false;
+    std::vector<double> plan = start;
+    if (plan.empty()) {
+      master_.countWorth(false);
+      if (master_.solve({}, reach) != OPTIMAL) return NB_OK;
+      plan = master_.plan();
+    }
+    for (int step = 0; step < MOST_STEPS; ++step) {
+      Evaluation found;
+      if (const int code = evaluate(std::move(plan), found)) return code;
+      if (!found.bounded) return NB_OK;
+      addCuts(found, step == 0 || !isPossible());
+      if (!isPossible() && step > MOST_WITHOUT_POINT) return NB_OK;
+      if (found.possible) judge(found, reach);
+      tellProgress(step);
+
+      for (;;) {
+        const bool known = isPossible();
+        master_.countWorth(known);
+        const int status = master_.solve(known && !everywhere ? best_.plan : std::vector<double>(), reach);
+        if (status == INFEASIBLE && !known) {
+          solution_.status = NB_STATUS_INFEASIBLE;
+          decided = true;
+          return NB_OK;
+        }
+        if (status != OPTIMAL) {
+          if (!everywhere) return NB_OK;
+          everywhere = false;  // far out, the cuts say nothing yet
+          reach *= 10;
+          if (reach > 1e12) return NB_OK;
+          continue;
+        }
+        foretold_ = master_.value();
+        tidy();
+        if (!known || (best_.value - foretold_ > room() && !wasLookedAt(master_.plan()))) break;
+        if (everywhere) {
+          decided = true;
+          return NB_OK;
+        }
+        everywhere = true;
+      }
+      if (everywhere) {
+        everywhere = false;
+        reach *= 10;
+      }
+      plan = master_.plan();
+    }
+    return NB_OK;
+  }
+
+  // Cuts can't say more about a plan that they were made for: what is left of the gap is rounding.
+  bool wasLookedAt(const std::vector<double>& plan) const {
+    const auto isSame = [](double a, double b) {
+      return std::abs(a - b) <= 1e-10 * std::max(1.0, std::abs(b));
+    };
+    return std::ranges::any_of(steps_, [&](const Step& step) {
+      return step.possible && std::ranges::equal(plan, step.plan, isSame);
+    });
+  }
+
+  int bundleOf(int group) const {
+    return static_cast<int>(static_cast<long long>(group) * bundles_ / parts_.groups());
+  }
+
+  int evaluate(std::vector<double> plan, Evaluation& found) {
+    found.plan = std::move(plan);
+    const LinearParts::Shares& shares = parts_.shares();
+    const int groups = parts_.groups();
+    found.needs.assign(groups, {});
+    found.worst.assign(groups, -1);
+    found.worstAnswer.resize(groups);
+    std::vector<std::vector<double>> sums(groups, std::vector<double>(shares.column.size()));
+    std::vector<double> misses(groups);
+    std::vector<char> bounded(groups, 1);
+    const int code =
+        parts_.solve(valuesOf(found.plan), true, stride_, &watch_, [&](int group, int part, auto& answer) {
+          if (answer.outcome == LinearParts::Outcome::Solved) {
+            const double chance = share_ * parts_.probability(part);
+            for (size_t k = 0; k < answer.shares.size(); ++k) sums[group][k] += chance * answer.shares[k];
+          } else if (answer.outcome == LinearParts::Outcome::Infeasible) {
+            if (answer.value <= misses[group]) return;
+            misses[group] = answer.value;
+            found.worst[group] = part;
+            found.worstAnswer[group] = answer;
+            found.needs[group].slope = answer.slope;
+          } else {
+            bounded[group] = 0;
+          }
+        });
+    if (code != NB_OK) return code;
+
+    std::vector<std::vector<double>> worth(bundles_, std::vector<double>(shares.column.size()));
+    found.known.assign(bundles_, 1);
+    for (int group = 0; group < groups; ++group) {
+      found.bounded &= bounded[group] != 0;
+      std::vector<double>& all = worth[bundleOf(group)];
+      std::transform(all.begin(), all.end(), sums[group].begin(), all.begin(), std::plus<>());
+      if (misses[group] <= 0) continue;
+      found.possible = false;
+      found.known[bundleOf(group)] = 0;
+      Cut& needs = found.needs[group];
+      needs.columns.resize(needs.slope.size());
+      std::iota(needs.columns.begin(), needs.columns.end(), 0);
+      needs.meet(found.plan, misses[group]);
+    }
+    found.worth.assign(worths_, {});
+    for (int bundle = 0; bundle < bundles_; ++bundle)
+      for (int share = 0; share < shares.count(); ++share) {
+        const int value = shares.start[share], end = shares.start[share + 1];
+        Cut& cut = found.worth[bundle * shares.count() + share];
+        cut.columns.assign(shares.column.begin() + value + 1, shares.column.begin() + end);
+        cut.slope.assign(worth[bundle].begin() + value + 1, worth[bundle].begin() + end);
+        cut.meet(found.plan, worth[bundle][value]);
+        found.value += worth[bundle][value];
+      }
+    return NB_OK;
+  }
+
+  void addCuts(Evaluation& found, bool all) {
+    steps_.push_back({found.plan, found.possible, parts_.bases(), static_cast<int>(steps_.size())});
+    const int step = static_cast<int>(steps_.size()) - 1;
+    for (int group = 0; group < parts_.groups(); ++group) {
+      if (found.worst[group] < 0) continue;
+      master_.add(found.needs[group], -1);
+      cuts_.push_back({-1, step, found.worst[group], std::move(found.worstAnswer[group])});
+    }
+    for (int which = 0; which < worths_; ++which) {
+      const Cut& cut = found.worth[which];
+      if (!found.known[which / parts_.shares().count()]) continue;
+      if (!all && cut.at(found.plan) <= master_.worth(which) + 1e-3 * room() / worths_) continue;
+      master_.add(cut, which);
+      cuts_.push_back({which, step, -1, {}});
+    }
+  }
+
+  // Forgets the bases of steps whose cuts have long been of no use.
+  void tidy() {
+    constexpr int patience = 30;
+    const int now = static_cast<int>(steps_.size());
+    for (size_t i = 0; i < cuts_.size(); ++i)
+      if (cutWeight(i) > 0) steps_[cuts_[i].step].lastUse = now;
+    if (isPossible()) steps_[bestStep_].lastUse = now;
+    for (Step& step : steps_)
+      if (step.lastUse + patience < now) step.bases = {};
+  }
+  double cutWeight(size_t cut) const { return master_.duals()[parts_.ownRows() + cut]; }
+
+  void judge(Evaluation& found, double& reach) {
+    const auto take = [&] {
+      best_ = std::move(found);
+      bestStep_ = static_cast<int>(steps_.size()) - 1;
+    };
+    if (!isPossible()) return take();
+    const double hoped = best_.value - foretold_, gained = best_.value - found.value;
+    if (gained >= 0.5 * hoped) reach *= 2;
+    if (gained < -hoped) reach /= std::min(4.0, -gained / hoped);
+    if (gained > 1e-4 * hoped) take();
+  }
+
+  void tellProgress(int step) {
+    Progress& now = model_.progress;
+    now.steps = step + 1;
+    if (isPossible()) now.objective = now.best = sense_ * best_.value;
+    now.status = !isPossible() ? NB_STATUS_UNKNOWN : NB_STATUS_FEASIBLE;
+  }
+
+  void takeBest(bool decided) {
+    solution_.status = decided ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
+    solution_.objective = sense_ * best_.value;
+    if (stride_ > 1) return;  // only the plan counts
+    solution_.primal.resize(solution_.layout.columns.total());
+    solveAgain(bestStep_,
+               [&](int, int part, auto& answer) { parts_.addPrimal(answer, part, solution_.primal); });
+    std::copy(best_.plan.begin(), best_.plan.end(), solution_.primal.begin());
+    if (decided) findPrices();
+  }
+
+  void solveAgain(int step, const std::function<void(int, int, LinearParts::Answer&)>& take) {
+    if (!steps_[step].bases.empty()) parts_.bases() = steps_[step].bases;
+    parts_.solve(valuesOf(steps_[step].plan), true, stride_, nullptr, take);
+  }
+
+  // The best plan often stands where cuts of several steps meet. Its prices are those of the steps, each as
+  // much as the plan leans on it.
+  void findPrices() {
+    solution_.dual.assign(solution_.layout.rows.total(), 0.0);
+    solution_.reducedCost.assign(solution_.layout.columns.total(), 0.0);
+    const auto signedPrice = [&](double price) { return price == 0 ? 0 : sense_ * price; };
+    std::transform(master_.duals(), master_.duals() + parts_.ownRows(), solution_.dual.begin(), signedPrice);
+    std::transform(master_.reducedCosts(), master_.reducedCosts() + parts_.ownColumns(),
+                   solution_.reducedCost.begin(), signedPrice);
+    // A part's needs count in full, however probable it is.
+    for (size_t i = 0; i < cuts_.size(); ++i)
+      if (const int part = cuts_[i].part; part >= 0 && cutWeight(i) > 0 && parts_.probability(part) > 0)
+        parts_.addPrices(cuts_[i].answer, part, cutWeight(i) / parts_.probability(part), solution_.dual,
+                         solution_.reducedCost);
+    for (size_t step = 0; step < steps_.size(); ++step) {
+      std::vector<double> weights(worths_);
+      for (size_t i = 0; i < cuts_.size(); ++i)
+        if (cuts_[i].part < 0 && cuts_[i].step == static_cast<int>(step))
+          weights[cuts_[i].worth] = cutWeight(i);
+      if (*std::max_element(weights.begin(), weights.end()) <= 0) continue;
+      solveAgain(static_cast<int>(step), [&](int group, int part, auto& answer) {
+        parts_.weigh(weights.data() + bundleOf(group) * parts_.shares().count(), answer);
+        parts_.addPrices(answer, part, 1, solution_.dual, solution_.reducedCost);
+      });
+    }
+  }
+
+  NBmodel& model_;
+  LinearParts& parts_;
+  int stride_;
+  double share_;  // of the probabilities that were looked at, inverted
+  RunWatch& watch_;
+  StochasticSolution& solution_;
+  int bundles_, worths_;  // groups that are counted together; each bundle has a worth for each share
+  Master master_;
+  double sense_;
+  // What a step looked at, and the bases that its cuts come from.
+  struct Step {
+    std::vector<double> plan;
+    bool possible;
+    std::vector<std::vector<unsigned char>> bases;
+    int lastUse;
+  };
+  struct CutOrigin {
+    int worth, step;
+    int part;                    // whose needs it tells, -1 = it tells a worth
+    LinearParts::Answer answer;  // of that part
+  };
+  std::vector<Step> steps_;
+  std::vector<CutOrigin> cuts_;  // as the master has them
+  Evaluation best_;
+  int bestStep_ = -1;    // where it was looked at
+  double foretold_ = 0;  // what the last plan was thought to be worth
+};
+
+}  // namespace
+
+bool canDecompose(const NBmodel& model) {
+  return model.data.columns > 0 && !model.nonlinear && model.data.quadratic.empty() && !isConic(model) &&
+         !isDiscrete(model.data) && model.data.stochastic.chanceSets.empty() &&
+         model.data.stochastic.stages > 1;
+}
+
+int solveByCuts(NBmodel& model, LinearParts& parts, const std::vector<double>& start, RunWatch& watch,
+                StochasticSolution& solution, bool& decided) {
+  // A plan that is good for some hundred parts is close to the one for all.
+  constexpr int fewParts = 400;
+  std::vector<double> better = start;
+  if (const int stride = parts.count() / fewParts; stride > 1 && taken(ShortWay::FewScenariosFirst)) {
+    StochasticSolution rough;
+    rough.layout = solution.layout;
+    Decomposition some(model, parts, stride, watch, rough);
+    if (const int code = some.run(start, decided)) return code;
+    if (!some.bestPlan().empty()) better = some.bestPlan();
+    parts.settleMethod();
+  }
+  return Decomposition(model, parts, 1, watch, solution).run(better, decided);
+}
+
+}  // namespace karst::nimba
