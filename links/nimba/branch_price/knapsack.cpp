@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/runs/run_watch.h"
 #include "short_ways/short_ways.h"
 
 namespace karst::nimba {
 namespace {
 
-constexpr double MOST_WORK = 2e6;  // items times fillings
+constexpr double MOST_WORK = 2e6;      // items times fillings
+constexpr double OF_FILLING = 1.5e-9;  // seconds that an item needs for each
 
 }  // namespace
 
@@ -66,6 +68,7 @@ Knapsack::End Knapsack::solve(const std::vector<double>& cost, const std::vector
   if (items_.size() * (room + 1) > MOST_WORK) return End::TooLarge;
 
   const int fillings = static_cast<int>(room) + 1;
+  countWork(OF_FILLING * static_cast<double>(items_.size()) * fillings);
   best_.assign(fillings, 0.0);
   taken_.assign(items_.size() * fillings, 0);
   for (size_t i = 0; i < items_.size(); ++i) {

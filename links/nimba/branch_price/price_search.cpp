@@ -50,16 +50,20 @@ class BlockPricing {
       for (int k = data_.matrix.start[j]; k < data_.matrix.start[j + 1]; ++k)
         reduced_[j] -= priceOfRow_[data_.matrix.row[k]] * data_.matrix.value[k];
 
-    const double before = watch_.workUsed();
+    const double before = watch_.workUsed(), most = watch_.workLeft();
     const int threads = std::min<int>(worthThreads_ ? threads_ : 1, static_cast<int>(problems_.size()));
     stop_ = false;
     inParallel(static_cast<int>(problems_.size()), threads, [&](int block, int thread) {
-      const auto shallStop = [&, thread] {
-        if (thread == 0 && watch_.shallStop()) stop_ = true;
+      // Each block by itself, since which thread has which differs from run to run.
+      const double ends = workDone() + most;
+      const auto shallStop = [&, thread, ends] {
+        if (workDone() >= ends) stop_ = true;
+        if (thread == 0 && watch_.isOver()) stop_ = true;
         return stop_.load();
       };
       if (!shallStop()) answers_[block] = problems_[block].solve(reduced_, lower, upper, shallStop);
     });
+    if (stop_ && watch_.reason() == NB_OK) watch_.stop(NB_ERR_TIME_LIMIT);
     worthThreads_ = (watch_.workUsed() - before) * threads > WORTH_THREADS;
 
     bound_ = 0;
