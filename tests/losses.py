@@ -35,11 +35,13 @@ def main():
         for model, expected in cases:
             for level in "03":
                 with open(f"{folder}/plan.kst", "w") as file:
-                    file.write(model.replace("LEVEL", level) + "\n")
-                run = subprocess.run([HOST, "plan.kst"], cwd=folder, capture_output=True, text=True)
-                if run.returncode != expected:
-                    print(f"exit code {run.returncode}, not {expected}: {model.replace('LEVEL', level)}\n{run.stdout}")
-                    good = False
+                    file.write(f"MODEL:\n{model.replace('LEVEL', level)}\nEND\n")
+                for arguments, typed in ((["plan.kst"], ""), ([], "TAKE plan.kst\nGO\n")):
+                    run = subprocess.run([HOST, *arguments], input=typed, cwd=folder, capture_output=True, text=True)
+                    if run.returncode != expected:
+                        print(f"exit code {run.returncode}, not {expected}, {typed!r}: {model.replace('LEVEL', level)}")
+                        print(run.stdout)
+                        good = False
     return 0 if good else 1
 
 

@@ -281,6 +281,7 @@ class Interpreter : SlotHolder {
   void readData(Op op, int targetCount, int argumentCount);
   void writeData(const Instruction& i);
   void sendData(Op op, const LinkArguments& given, const OutputValues& values);
+  void send(Op op, const LinkArguments& given, const OutputValues& values);
   void finishOutput();
 
   // matrix_operations

@@ -82,6 +82,16 @@ void Interpreter::readData(Op op, int targetCount, int argumentCount) {
 
 void Interpreter::sendData(Op op, const LinkArguments& given, const OutputValues& values) {
   if (ks_.executor.leavesOut()) return;
+  try {
+    send(op, given, values);
+  } catch (const RunEnd&) {
+    tellOfLoss(ks_);
+    throw;
+  }
+  refresh();
+}
+
+void Interpreter::send(Op op, const LinkArguments& given, const OutputValues& values) {
   switch (op) {
     case Op::TEXT: {
       const std::string mode = given.texts.size() > 1 ? given.texts[1] : "";
@@ -103,7 +113,6 @@ void Interpreter::sendData(Op op, const LinkArguments& given, const OutputValues
     default:
       unsupported(op);
   }
-  refresh();
 }
 
 /// Objects follow the operation as pairs. Without any, the @WRITE functions up to the end of the statement

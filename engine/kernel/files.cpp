@@ -79,6 +79,7 @@ int openUnit(KSTTYPE& ks, const std::string& name, const char* mode) {
   const auto free = std::find(streams.begin() + FILE_SLOTS + 1, streams.end(), nullptr);
   if (free == streams.end()) return 0;
   *free = openStream(name, mode);
+  if (*free == nullptr && *mode != 'r') tellOfLoss(ks);
   return *free == nullptr ? 0 : static_cast<int>(free - streams.begin());
 }
 
