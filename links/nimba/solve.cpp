@@ -170,8 +170,18 @@ int solveWithLibrary(NBmodel& model, Parameter timeLimit, bool discrete) {
   return result;
 }
 
-// Looks for the best side of each bend of a continuous model, as long as that doesn't take long.
-std::optional<int> searchSwitches(SmoothForm& form, NBmodel& model, RunWatch& whole) {
+// Whether something was found that the other solution, if it has any, doesn't reach.
+bool isBetter(const NBmodel& model, const Solution& found, const Solution& other) {
+  if (found.primal.empty() || other.status == NB_STATUS_UNBOUNDED) return false;
+  const bool isPlan = other.status == NB_STATUS_OPTIMAL || other.status == NB_STATUS_LOCAL_OPTIMAL ||
+                      other.status == NB_STATUS_FEASIBLE;
+  const double gain = model.data.sense * (other.objective - found.objective);
+  return !isPlan || other.primal.empty() || gain > 1e-6 * std::max(1.0, std::abs(found.objective));
+}
+
+// Looks for the best side of each bend of a continuous model, as long as that doesn't take long. The best
+// plan of a search that had no end is kept.
+std::optional<int> searchSwitches(SmoothForm& form, NBmodel& model, RunWatch& whole, Solution& kept) {
   constexpr int mostSwitches = 300;
   constexpr double briefly = 5;  // seconds
   if (!taken(ShortWay::BendSwitches)) return {};
@@ -179,13 +189,15 @@ std::optional<int> searchSwitches(SmoothForm& form, NBmodel& model, RunWatch& wh
   if (std::count(types.begin(), types.end(), 'B') > mostSwitches) return {};
   RunWatch watch(form.model, whole, briefly);
   const int result = solveInteger(form.model, watch, form.model.solution);
-  if (result == NB_ERR_INTERRUPTED) return result;
   const int status = form.model.solution.status;
-  if (result != NB_OK || (status != NB_STATUS_OPTIMAL && status != NB_STATUS_INFEASIBLE)) return {};
-  reportEnd(form.model, watch);
-  if (!takeSolution(form, model)) return {};
-  model.solution.integer = false;
-  return NB_OK;
+  const bool isProved = result == NB_OK && (status == NB_STATUS_OPTIMAL || status == NB_STATUS_INFEASIBLE);
+  if (isProved) reportEnd(form.model, watch);
+  if ((isProved || status == NB_STATUS_FEASIBLE) && takeSolution(form, model)) {
+    model.solution.integer = false;
+    if (isProved) return NB_OK;
+    if (isBetter(model, model.solution, kept)) kept = model.solution;
+  }
+  return result == NB_ERR_INTERRUPTED ? std::optional<int>(result) : std::nullopt;
 }
 
 // The local search ends where nothing nearby is better; the global one knows more where it ends in time.
@@ -408,7 +420,11 @@ int searchContinuous(NBmodel& given, int method) {
   };
   return solveSubstituted(given, [&](NBmodel& model) {
     if (!isLinearized(model)) return search(model);
-    return solveSmooth(model, search, [&](SmoothForm& form) { return searchSwitches(form, model, whole); });
+    Solution kept;
+    const int result = solveSmooth(
+        model, search, [&](SmoothForm& form) { return searchSwitches(form, model, whole, kept); });
+    if (isBetter(model, kept, model.solution)) model.solution = std::move(kept);
+    return result;
   });
 }
 

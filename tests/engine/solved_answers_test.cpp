@@ -42,6 +42,8 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
       {"MAX = @SIGN(Y - 10); Y <= 10;", "0.000"},
       {"MIN = @IF(X + Y #GE# 10, 1, 0); X >= 10; X <= 10; Y <= 10;", "1.000"},
       {"MIN = 2*X - Y + 50*@IF(X #LT# 5, 1, 0); X + Y <= 10; X <= 10; Y <= 20;", "5.000"},
+      {"MIN = @SIGN(X + Y - 5); 2*X + Y >= 10; X <= 20; Y <= 10;", "0.000"},
+      {"MAX = 0.5*X + Y + 3*@SIGN(Y - 3) - 20*@IF(Y #GE# 3, 1, 0); X + Y <= 12; X <= 12; Y <= 12;", "4.500"},
       // whole numbers in fractions
       {"MIN = 7*X + 15*Y + 3*@FLOOR((2*X + 30)/3); 2*X + Y >= 18; X <= 15; Y <= 999; @GIN(X);", "111.000"},
       {"MAX = N + K - 20*@IF(0.1*N + 0.2*K #GT# 3, 1, 0); N + K <= 45; K <= 10; @GIN(N); @GIN(K);", "30.000"},
@@ -54,9 +56,22 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
       {"MIN = X^2 + 50*@IF(X #GE# 10, 1, 0); X >= 10;", "150.000"},
       {"MIN = @IF(X #GE# 10 #AND# Y #LE# 5, X*Y, X + Y); X >= 10; Y >= 2; X <= 20; Y <= 5;", "20.000"},
   };
+  // A limit leaves small models to the search for large ones.
   for (const auto& c : cases)
-    for (const char* setting : {"", "@SET('GLOBAL', 1);"})
+    for (const char* setting : {"", "@SET('GLOBAL', 1);", "@SET('ITRLIM', 1000000);"})
       EXPECT_EQ(goalOf(c.rows, setting), c.objective) << c.rows << setting;
+}
+
+// The search for the best sides of all steps may have no end. What it has found until then is a plan.
+TEST(SolvedAnswers, KeepThePlanOfASearchWithoutEnd) {
+  const std::string told = test::calculate(
+      "SETS: T/1..12/: MADE, LEFT, NEED; ENDSETS DATA: NEED = 26 31 9 48 22 37 53 14 41 29 7 35; ENDDATA\r"
+      "SUBMODEL M: [GOAL] MIN = @SUM(T(I): 3*LEFT(I) + 70*@IF(MADE(I) #GT# 0, 1, 0));"
+      "@FOR(T(I): @MOD(MADE(I), 7) = 0; MADE(I) <= 84;"
+      "MADE(I) + @IF(I #GT# 1, LEFT(@WRAP(I - 1, 12)), 0) = NEED(I) + LEFT(I)); ENDSUBMODEL\r",
+      "@SET('TERSEO', 2); @SET('ITRLIM', 1000); @SOLVE(M);"
+      "@WRITE('>', @STATUS(), @IF(GOAL #LE# 1500, ' a plan', ' no plan'));");
+  EXPECT_EQ(told.substr(told.find('>')), ">4 a plan") << told;
 }
 
 // No point fits where a row wants the one side of a step and the others leave its place or the other side.

@@ -61,7 +61,9 @@ std::vector<std::string> searchSettings(const NBmodel& model, SearchWay way, con
   const auto number = [&](Parameter id) { return std::to_string(intParameter(model, id)); };
   add("-log", number(Parameter::MipLogLevel));
   add("-allowableGap", text(std::max(realParameter(model, Parameter::MipAbsoluteGap), 1e-10)));
-  add("-integerTolerance", text(std::clamp(realParameter(model, Parameter::IntegerTolerance), 1e-9, 0.1)));
+  // A switch that is off by no more than 1e-6 still lets a value pass the edge of its step.
+  constexpr double finest = 1e-9;
+  add("-integerTolerance", text(finest));
   if (intParameter(model, Parameter::MipRelativeAfter) <= 0)
     add("-ratioGap", text(realParameter(model, Parameter::MipRelativeGap)));
   add("-timeMode", "elapsed");
