@@ -46,7 +46,7 @@ std::optional<double> ScenarioGate::objective(int scenario, std::vector<double> 
   const double* x = point_.primal.data();
   double& objective = point_.objective;
   if (!evaluation_.objective(x, objective) || !evaluation_.rows(x, rows_.data())) return {};
-  objective = costIsRandom_ ? value.of(data.code.objective) : data.sense * objective;
+  objective = costIsRandom_ ? value.of(data.code.objective) : data.sense * objective + data.constant;
   for (const int i : randomRows_) rows_[i] = data.rhs[i] + value.of(data.code.rows[i]);
   measureMisses(data, rows_, point_);
   const bool holds = std::isfinite(std::accumulate(rows_.begin(), rows_.end(), objective)) &&
