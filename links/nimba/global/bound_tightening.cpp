@@ -258,7 +258,7 @@ bool BoundTightener::tighten(Box& box, double cutoff, int passes) {
   possible_ = true;
   for (int round = 0; round < passes; ++round) {
     changed_ = false;
-    countWork(5e-8 * static_cast<double>(form_.relations.size() + form_.rows.size()));
+    countWork(2e-7 * static_cast<double>(form_.relations.size() + form_.rows.size()));
     for (size_t i = 0; i < form_.relations.size() && possible_; ++i) forward(i);
     for (size_t i = 0; i < form_.rows.size() && possible_; ++i) {
       const BoundedRow& row = form_.rows[i];

@@ -15,6 +15,8 @@ class Patience {
   // NB_INFINITY: as long as it likes.
   explicit Patience(double seconds) : ends_(seconds) {}
 
+  double left(double seconds) const { return ends_ - seconds; }
+
   bool isOver(double seconds, double objective, double bound) {
     constexpr double leastGain = 1e-7, notableStep = 8;
     const double size = std::max(1.0, std::abs(objective)), gap = (objective - bound) / size;

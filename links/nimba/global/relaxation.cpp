@@ -226,7 +226,7 @@ Relaxation::Result Relaxation::solve(const Box& box, double cutoff, int rounds) 
     for (const Cut& cut : cuts_) addCut(cut, static_cast<int>(i));
   }
   load(box);
-  countWork(5e-5 + 2e-8 * static_cast<double>(columns_.size()));
+  countWork(1e-4 + 1e-7 * static_cast<double>(columns_.size()));
 
   Result result;
   for (int round = 0;; ++round) {

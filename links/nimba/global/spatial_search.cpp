@@ -363,7 +363,7 @@ SpatialResult SpatialSearch::run() {
                           PROBING_SHARE * (static_cast<double>(iterations_) + NODE_COST * nodes_);
     std::vector<Node> nodes;
     for (int i = 0; i < count; ++i) nodes.push_back(take());
-    const double workLeft = watch_.workLeft();
+    const double workLeft = std::min(watch_.workLeft(), patience_.left(watch_.workUsed()));
     inParallel(count, threads, [&](int i, int) {
       Worker& worker = *workers_[i];
       worker.best.join(best_);

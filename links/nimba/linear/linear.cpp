@@ -470,7 +470,7 @@ double exactAtLimit(double value, double lower, double upper) {
 }  // namespace
 
 int IterationCounter::event(Event what) {
-  constexpr double least = 2e-6, eachRow = 4e-8, eachColumn = 3e-9;  // seconds
+  constexpr double least = 5e-6, eachRow = 4e-8, eachColumn = 3e-9;  // seconds
   if (what == endOfIteration && model_)
     countWork(least + eachRow * model_->numberRows() + eachColumn * model_->numberColumns());
   return GO_ON;

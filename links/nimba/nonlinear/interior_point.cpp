@@ -257,7 +257,7 @@ RunEnd endOf(Ipopt::ApplicationReturnStatus status) {
 }  // namespace
 
 void countInteriorStep(const ProblemEvaluation& evaluation) {
-  constexpr double least = 3e-4, eachPlace = 1e-6;  // seconds, for the matrix that is factorised
+  constexpr double least = 6e-4, eachPlace = 2e-6;  // seconds, for the matrix that is factorised
   const size_t places =
       evaluation.linearRows().size() + evaluation.jacobianPlaces().size() + evaluation.hessianPlaces().size();
   countWork(least + eachPlace * static_cast<double>(places));

@@ -20,7 +20,7 @@ size_t triangle(int count) {
 // choice leaves out is not needed.
 void FunctionEvaluator::evaluate(const RowFunction& function, const double* columns) {
   values_.resize(function.nodes.size());
-  countWork(2e-8 * static_cast<double>(function.nodes.size()));
+  countWork(5e-8 * static_cast<double>(function.nodes.size()));
   for (size_t i = 0; i < function.nodes.size(); ++i) {
     const ExpressionNode& node = function.nodes[i];
     const Argument* arguments = function.arguments.data() + node.firstArgument;
