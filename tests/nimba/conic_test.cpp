@@ -421,6 +421,26 @@ TEST(Conic, RootsOfSquaresAreDistances) {
   }
 }
 
+TEST(Conic, FarLimitsHideNothingAndHoldWhereTheyAreReached) {
+  const Env env;
+  for (const double limit : {1e11, 1e13, 1e20}) {
+    SCOPED_TRACE(limit);
+    Model model(env);
+    const Expr x = model.column(1, limit), y = model.column(-limit, INF);
+    model.minimise(sqrt(x * x + y * y));
+    model.row(x + y, 'G', 3);
+    model.row(x + 2 * y, 'L', limit);
+    ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), std::sqrt(4.5), 1e-6);
+  }
+  Model model(env);
+  const Expr x = model.column(), y = model.column(0, 2e10);
+  model.maximise(x);
+  model.row(sqrt(x * x + 9), 'L', y);
+  ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.objectiveValue() / 2e10, 1, 1e-6);
+}
+
 TEST(Conic, OtherNonlinearRowsAreRefused) {
   const Env env;
   Model model(env);

@@ -151,9 +151,10 @@ std::vector<bool> usedColumns(const ModelData& data) {
 
 }  // namespace
 
-std::optional<ConicForm> ConicForm::write(const ModelData& data) {
+std::optional<ConicForm> ConicForm::write(const ModelData& data, double farthest) {
   ConicForm form(data);
   if (!form.writeRows()) return std::nullopt;
+  form.leaveOutFar(farthest);
   form.finish();
   return form;
 }
@@ -351,6 +352,26 @@ void ConicForm::leaveOutDependent() {
   if (isContradictory_) return;
   size_t next = 0;
   std::erase_if(equations_, [&](const Row&) { return !(*isIndependent)[next++]; });
+}
+
+void ConicForm::leaveOutFar(double farthest) {
+  const auto isNear = [&](const Row& row) {
+    return row.terms.empty() || std::ranges::any_of(row.terms, [&](const LinearTerm& term) {
+             return row.rhs <= farthest * std::abs(term.coefficient);
+           });
+  };
+  const auto far = std::stable_partition(limits_.begin(), limits_.end(), isNear);
+  farLimits_.assign(far, limits_.end());
+  limits_.erase(far, limits_.end());
+}
+
+bool ConicForm::keepsFarLimits(const ConePoint& point) const {
+  if (farLimits_.empty() || point.outcome == ConeOutcome::Infeasible) return true;
+  return point.outcome == ConeOutcome::Optimal && std::ranges::all_of(farLimits_, [&](const Row& row) {
+           double sum = 0;
+           for (const LinearTerm& term : row.terms) sum += term.coefficient * point.values[term.column];
+           return sum <= row.rhs;
+         });
 }
 
 void ConicForm::finish() {

@@ -12,11 +12,13 @@ namespace karst::nimba {
 // solveConeProgram. Its columns are the problem's own.
 class ConicForm {
  public:
-  // Nothing where a row or the objective fits in no cone.
-  static std::optional<ConicForm> write(const ModelData& data);
+  // Nothing where a row or the objective fits in no cone. Limits farther away than `farthest` are left out.
+  static std::optional<ConicForm> write(const ModelData& data, double farthest);
 
   const ConeProgram& program() const { return program_; }
   bool isContradictory() const { return isContradictory_; }  // equations alone have no solution
+  // False where a limit that was left out may matter.
+  bool keepsFarLimits(const ConePoint& point) const;
   // Only solutions with lower costs count, in terms of the program, and their bound more than their digits.
   void aimBelow(double cutoff) {
     program_.cutoff = cutoff;
@@ -57,12 +59,13 @@ class ConicForm {
   // order: of a semidefinite matrix; other cones are as large as their rows are many.
   void addCone(ConeKind kind, std::vector<Row> rows, int order = 0);
   void leaveOutDependent();
+  void leaveOutFar(double farthest);
   void finish();
 
   const ModelData& data_;
   ConeProgram program_;
   bool isContradictory_ = false;
-  std::vector<Row> equations_, limits_, rows_;
+  std::vector<Row> equations_, limits_, rows_, farLimits_;
   std::vector<std::vector<LinearTerm>> linear_;  // of the problem's rows
   std::vector<SquaredLimit> squared_;
 };

@@ -19,6 +19,7 @@ namespace {
 
 constexpr double AT_BOUND = 1e-8;      // a value this close to a bound, relative to it, stands there
 constexpr double ALLOWED_MISS = 1e-6;  // of a point that counts as feasible
+constexpr double FAR_LIMIT = 1e10;     // beside it, rounding hides what other rows say
 constexpr double BETTER = 1e-7;        // a solution counts when it is better by this share
 // Rows and columns, without matrices and with them. One step on a larger problem may take longer than a user
 // wants to wait.
@@ -26,8 +27,9 @@ constexpr int LARGEST_CALM_PROBLEM = 2000, LARGEST_CALM_MATRICES = 1000;
 
 // Solves the continuous problem of `given`. With a cutoff, in terms of minimising and without the constant, a
 // problem is infeasible where nothing below it is, and the last digits of other solutions don't matter.
+// Limits beyond `farthest` only count where the others alone lead past them.
 int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Solution& solution,
-                 std::optional<double> cutoff = {}) {
+                 std::optional<double> cutoff = {}, double farthest = FAR_LIMIT) {
   const std::optional<MirroredColumns> mirrored = MirroredColumns::find(given);
   const ModelData& data = mirrored ? mirrored->data : given;
   solution = {};
@@ -38,7 +40,7 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
       solution.status = NB_STATUS_INFEASIBLE;
       return NB_OK;
     }
-  std::optional<ConicForm> form = ConicForm::write(data);
+  std::optional<ConicForm> form = ConicForm::write(data, farthest);
   if (!form || model.nonlinear) return NB_ERR_CONE_ROWS;
   if (form->isContradictory()) {
     solution.status = NB_STATUS_INFEASIBLE;
@@ -53,6 +55,7 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
     return point;
   };
   ConePoint point = solve(form->program());
+  if (!form->keepsFarLimits(point)) return solveRelaxed(model, given, watch, solution, cutoff, NB_INFINITY);
   // A method that was stopped on its way may have a feasible point all the same.
   const bool lacksPoint =
       point.outcome == ConeOutcome::Failed && (point.values.empty() || form->missingBy(point) > ALLOWED_MISS);
