@@ -11,7 +11,6 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/parallel.h"
 #include "links/nimba/stochastic/part_blocks.h"
-#include "links/nimba/stochastic/part_reader.h"
 #include "short_ways/short_ways.h"
 
 namespace karst::nimba {
@@ -22,6 +21,16 @@ constexpr int MOST_GROUPS = 128;
 // Blocks beyond share.
 constexpr int MOST_SHARES = 1000;
 constexpr unsigned char UNKNOWN_BASIS = 255;  // in the place of its first byte
+
+struct NotLinear {};
+
+ModelData writePart(NBmodel& model, const ScenarioLayout& layout) {
+  int code = NB_OK;
+  const std::unique_ptr<NBmodel> part = writeEquivalent(model, layout, code);
+  if (code == NB_ERR_MEMORY) throw std::bad_alloc();
+  if (code != NB_OK || part->nonlinear || !part->data.quadratic.empty()) throw NotLinear();
+  return std::move(part->data);
+}
 
 }  // namespace
 
@@ -159,7 +168,7 @@ class LinearParts::Group {
 std::unique_ptr<LinearParts> LinearParts::cut(NBmodel& model, const ScenarioLayout& layout, int level) {
   try {
     return std::unique_ptr<LinearParts>(new LinearParts(model, layout, level));
-  } catch (const PartReader::NotLinear&) {
+  } catch (const NotLinear&) {
     return nullptr;
   }
 }
@@ -171,20 +180,13 @@ LinearParts::LinearParts(NBmodel& model, const ScenarioLayout& layout, int level
   own_.rows = layout.rows.on(own_.tree);
   ownColumns_ = own_.columns.membersAt(0);
   ownRows_ = own_.rows.membersAt(0);
-  int code = NB_OK;
-  const std::unique_ptr<NBmodel> first = writeEquivalent(model, own_, code);
-  if (code == NB_ERR_MEMORY) throw std::bad_alloc();
-  if (code != NB_OK || first->nonlinear || !first->data.quadratic.empty()) throw PartReader::NotLinear();
-  first_ = std::make_unique<ModelData>(std::move(first->data));
+  first_ = std::make_unique<ModelData>(writePart(model, own_));
 
   differences_.resize(layout.tree.nodes(level));
   const int threads = std::max(intParameter(model, Parameter::Threads), 1);
-  std::vector<std::unique_ptr<PartReader>> readers(threads);
-  readers[0] = std::make_unique<PartReader>(model.data, layout, level, own_, *first_);
-  const PartReader fresh = *readers[0];
-  inParallel(count() - 1, threads, [&](int number, int thread) {
-    if (!readers[thread]) readers[thread] = std::make_unique<PartReader>(fresh);
-    differences_[number + 1] = readers[thread]->read(number + 1);
+  inParallel(count() - 1, threads, [&](int number, int) {
+    const ScenarioLayout part{layout.tree.under(level, number + 1), own_.columns, own_.rows};
+    differences_[number + 1] = compareLinear(*first_, writePart(model, part));
   });
 
   groups_.resize(std::min(count(), MOST_GROUPS));
