@@ -153,7 +153,7 @@ class Search {
   // One order of the blocks hides solutions that are easy to find without it. So a brief search comes first;
   // true when that was enough.
   bool searchUnordered(const ModelData& part) {
-    constexpr double briefly = 1;  // second
+    constexpr double briefly = 0.3;  // seconds
     RunWatch brief(model_, watch_, briefly);
     Solution found = solution_;
     Search search(model_, brief, way_, found);
