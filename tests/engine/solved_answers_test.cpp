@@ -52,6 +52,7 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
       // beside curves
       {"MIN = (X - 9)^2 + 5*@IF(X #GE# 9, 1, 0); X <= 20;", "0.000"},
       {"MIN = @FLOOR(X/3) + (X - 9)^2; X <= 20;", "2.000"},
+      {"MIN = 5*@IF(X #NE# 3, 1, 0) + (X - 3.5)^2; X <= 9;", "0.250"},
       {"MIN = 50*@IF(X + Y #GE# 9, 0, 1) + X^2 + Y^2; X <= 20; Y <= 20;", "40.500"},
       {"MIN = X^2 + 50*@IF(X #GE# 10, 1, 0); X >= 10;", "150.000"},
       {"MIN = @IF(X #GE# 10 #AND# Y #LE# 5, X*Y, X + Y); X >= 10; Y >= 2; X <= 20; Y <= 5;", "20.000"},

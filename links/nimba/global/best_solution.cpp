@@ -61,14 +61,20 @@ bool BestSolution::keep(NBmodel& model, Solution found) {
 }
 
 bool BestSolution::offer(NBmodel& model, std::vector<double> values) {
-  Solution found;
   values.resize(data_.columns);
   for (int j = 0; j < data_.columns; ++j) {
     values[j] = std::clamp(values[j], data_.lower[j], data_.upper[j]);
     if (data_.columnType[j] != 'C') values[j] = std::round(values[j]);
   }
-  found.primal = std::move(values);
-  return describePoint(model, data_, found) && keep(model, std::move(found));
+  const auto take = [&](std::vector<double> point) {
+    Solution found;
+    found.primal = std::move(point);
+    return describePoint(model, data_, found) && keep(model, std::move(found));
+  };
+  // What holds at a single place holds nowhere beside it.
+  std::vector<double> read = asRead(data_, values);
+  const bool isOther = read != values, isTaken = take(std::move(values));
+  return (isOther && take(std::move(read))) || isTaken;
 }
 
 void BestSolution::join(const BestSolution& other) {
