@@ -166,7 +166,11 @@ double Relaxation::prove(const Box& box, const std::vector<LinearTerm>& costs,
                          const std::vector<double>& prices, double factor,
                          std::vector<double>& slopes) const {
   slopes.assign(form_.variables(), 0);
-  for (const LinearTerm& term : costs) slopes[term.column] = term.coefficient;
+  double largest = costs.empty() ? UNLIMITED : 0;
+  for (const LinearTerm& term : costs) {
+    slopes[term.column] = term.coefficient;
+    largest = std::max(largest, std::abs(term.coefficient));
+  }
   std::vector<double> sizes(form_.variables());
   for (int j = 0; j < form_.variables(); ++j) sizes[j] = std::abs(slopes[j]);
   double bound = 0, size = 0;
@@ -184,10 +188,10 @@ double Relaxation::prove(const Box& box, const std::vector<LinearTerm>& costs,
     }
   }
   for (int j = 0; j < form_.variables(); ++j) {
-    const double room = ROUNDING * sizes[j];
     const double end = slopes[j] > 0 ? box[j].low : box[j].high;
     if (!std::isfinite(end)) {
-      if (std::abs(slopes[j]) <= 1e4 * room) {
+      // Beside prices without measure, all costs would look like rounding.
+      if (std::abs(slopes[j]) <= 1e4 * ROUNDING * std::min(sizes[j], largest)) {
         slopes[j] = 0;
         continue;
       }
