@@ -173,6 +173,11 @@ TEST(SolvedAnswers, ClaimNoMoreThanIsProved) {
       {"MAX = @LOG(X);", "no end"},
       {"MAX = @EXP(X);", "no end"},
       {"MAX = 1/(2*X); X <= 8;", "no end"},
+      {"MAX = N - @LOG(X); X <= 7; N <= 1; @GIN(N);", "no end"},
+      {"MAX = N + 1/(X - 2); X >= 2; X <= 9; N <= 2; @GIN(N);", "no end"},
+      {"MAX = @EXP(N/9) + @ABS(K - 1); K <= 6; @GIN(N); @GIN(K);", "no end"},
+      {"MAX = @LOG(X + 1) - @EXP(-Y); Y <= 6;", "no end"},
+      {"MIN = @LOG(X) + 1/X; X <= 4;", "best=1.000"},
       {"MAX = X^3; X <= 1000000000;", "best=1000000000000000013287555072.000"},
       // whole numbers without limits
       {"MIN = X*N^2 - 3*X*N; N*N + X >= 2; @BIN(X); @GIN(N);", "best=-2.000"},

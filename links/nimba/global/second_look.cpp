@@ -54,8 +54,9 @@ bool lookGlobally(NBmodel& model, double seconds, RunWatch& watch, Solution& kno
   const int result = solveGlobally(model, brief, found, patience);
   start.swap(model.data.start);
 
-  const bool isProven = result == NB_OK && found.status == NB_STATUS_OPTIMAL;
-  if (result == NB_OK && found.status == NB_STATUS_INFEASIBLE && known.primal.empty()) {
+  const int status = found.status;
+  const bool isProven = result == NB_OK && (status == NB_STATUS_OPTIMAL || status == NB_STATUS_UNBOUNDED);
+  if (result == NB_OK && status == NB_STATUS_INFEASIBLE && known.primal.empty()) {
     known = std::move(found);
     return true;
   }
@@ -65,7 +66,7 @@ bool lookGlobally(NBmodel& model, double seconds, RunWatch& watch, Solution& kno
     if (!isProven && searchLibrary().settleContinuous(model, watch, known) == NB_OK)
       known.status = NB_STATUS_LOCAL_OPTIMAL;
   } else if (isProven) {
-    known.status = NB_STATUS_OPTIMAL;
+    known.status = status;
     known.bound = found.bound;
   }
   return isProven;

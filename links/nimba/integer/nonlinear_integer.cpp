@@ -358,7 +358,8 @@ class DecisionSearch {
   bool isUnbeatable() const {
     if (best_.primal.empty()) return false;
     const double limit = objectiveLimit(model_, data_);
-    return data_.sense * (best_.objective - limit) <= 1e-9 * std::max(1.0, std::abs(limit));
+    return !isInfinite(limit) &&
+           data_.sense * (best_.objective - limit) <= 1e-9 * std::max(1.0, std::abs(limit));
   }
 
   // The continuous problem first: it tells where nothing can be found, and the search starts from its

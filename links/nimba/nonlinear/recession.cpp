@@ -80,6 +80,27 @@ bool isFlat(const ModelData& data, const std::vector<double>& direction) {
   return true;
 }
 
+// Whether each of some moves from a feasible point on gains something, and hardly less than the one before.
+template <class Move>
+bool goesOnGrowing(NBmodel& model, const ModelData& data, Solution point, int steps, Move move) {
+  constexpr double feasible = 1e-6, steady = 0.9;
+  const auto holds = [&] {
+    point.dual.clear();
+    return describePoint(model, data, point) && point.relativeInfeasibility <= feasible;
+  };
+  if (!holds()) return false;
+  double least = 0;
+  for (int step = 0; step < steps; ++step) {
+    const double before = point.objective;
+    move(point.primal);
+    if (!holds()) return false;
+    const double gain = data.sense * (before - point.objective);
+    if (!(gain > least)) return false;
+    least = steady * gain;
+  }
+  return true;
+}
+
 }  // namespace
 
 bool fallsOutwards(const NBmodel& model, const ModelData& data, const std::vector<double>& point) {
@@ -118,27 +139,34 @@ bool fallsOutwards(const NBmodel& model, const ModelData& data, const std::vecto
 
 bool growsOutwards(NBmodel& model, const ModelData& data, const Solution& solution) {
   constexpr int steps = 10;
-  constexpr double stretch = 1e9, feasible = 1e-6, steady = 0.9;
-  Solution point = solution;
-  point.dual.clear();
+  constexpr double stretch = 1e9;
   double farthest = 0;
-  for (const double value : point.primal) farthest = std::max(farthest, std::abs(value));
+  for (const double value : solution.primal) farthest = std::max(farthest, std::abs(value));
+  std::vector<int> far;
   for (int j = 0; j < data.columns; ++j)
-    if (std::abs(point.primal[j]) >= 1e-6 * farthest &&
-        !isInfinite(point.primal[j] > 0 ? data.upper[j] : data.lower[j]))
-      return false;
-  double before = solution.objective, slowest = NB_INFINITY;
-  for (int step = 0; step < steps; ++step) {
-    for (double& value : point.primal)
-      if (std::abs(value) >= 1e-6 * farthest) value *= stretch;
-    farthest *= stretch;
-    if (!describePoint(model, data, point) || !(point.relativeInfeasibility <= feasible)) return false;
-    const double gain = data.sense * (before - point.objective);
-    if (!(gain > 0) || (step > 0 && gain < steady * slowest)) return false;
-    slowest = std::min(slowest, gain);
-    before = point.objective;
-  }
-  return true;
+    if (const double value = solution.primal[j];
+        std::abs(value) >= 1e-6 * farthest && isInfinite(value > 0 ? data.upper[j] : data.lower[j]))
+      far.push_back(j);
+  return goesOnGrowing(model, data, solution, steps, [&](std::vector<double>& point) {
+    for (const int j : far) point[j] *= stretch;
+  });
+}
+
+bool growsInwards(NBmodel& model, const ModelData& data, const Solution& solution) {
+  constexpr int steps = 8;
+  constexpr double near = 1e-4;
+  for (const int j : nonlinearColumns(model))
+    for (const double limit : {data.lower[j], data.upper[j]}) {
+      const double value = solution.primal[j], room = near * std::max(1.0, std::abs(limit));
+      if (data.lower[j] == data.upper[j] || !(std::abs(value - limit) <= room)) continue;
+      Solution from = solution;
+      double distance = limit == data.lower[j] ? room : -room;
+      from.primal[j] = limit + distance;
+      if (goesOnGrowing(model, data, std::move(from), steps,
+                        [&](std::vector<double>& point) { point[j] = limit + (distance /= 10); }))
+        return true;
+    }
+  return false;
 }
 
 bool hasRecessionDirection(NBmodel& model, const ModelData& data, RunWatch& watch) {

@@ -17,4 +17,7 @@ bool fallsOutwards(const NBmodel& model, const ModelData& data, const std::vecto
 // feasible point lies far out.
 bool growsOutwards(NBmodel& model, const ModelData& data, const Solution& solution);
 
+// The same where a column of the point comes ever closer to one of its limits: a pole.
+bool growsInwards(NBmodel& model, const ModelData& data, const Solution& solution);
+
 }  // namespace karst::nimba
