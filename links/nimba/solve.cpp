@@ -102,8 +102,7 @@ int solveSmooth(NBmodel& model, Solver solver, Decider decide) {
     for (const bool relax : {true, false}) {
       std::optional<SmoothForm> form = smoothForm(model, relax);
       if (!form || (straight && form->model.nonlinear)) continue;
-      const int result = solver(form->model);
-      if (takeSolution(*form, model) || result != NB_OK) return result;
+      if (const std::optional<int> result = solveThrough(*form, model, solver)) return result;
     }
     return {};
   };
@@ -127,10 +126,8 @@ bool isLinearized(const NBmodel& model) {
 // Leaves out what equations tell, as long as that doesn't lead outside the bounds.
 template <class Solver>
 int solveSubstituted(NBmodel& model, Solver solver) {
-  if (std::optional<SubstitutedForm> form = substitutedForm(model)) {
-    const int result = solver(form->model);
-    if (takeSolution(*form, model) || result != NB_OK) return result;
-  }
+  if (std::optional<SubstitutedForm> form = substitutedForm(model))
+    if (const std::optional<int> result = solveThrough(*form, model, solver)) return *result;
   return solver(model);
 }
 
@@ -156,10 +153,8 @@ std::optional<int> solveCones(NBmodel& model, Parameter timeLimit, bool discrete
 std::optional<int> solveDistances(NBmodel& model, Parameter timeLimit, bool discrete) {
   if (!taken(ShortWay::DistanceCones) && model.data.matrices.empty()) return std::nullopt;
   std::optional<SmoothForm> form = distanceForm(model);
-  if (!form) return std::nullopt;
-  const std::optional<int> result = solveCones(form->model, timeLimit, discrete);
-  if (result && (takeSolution(*form, model) || *result != NB_OK)) return result;
-  return std::nullopt;
+  if (!form) return {};
+  return solveThrough(*form, model, [&](NBmodel& conic) { return solveCones(conic, timeLimit, discrete); });
 }
 
 int solveWithLibrary(NBmodel& model, Parameter timeLimit, bool discrete) {
@@ -192,7 +187,7 @@ std::optional<int> searchSwitches(SmoothForm& form, NBmodel& model, RunWatch& wh
   const int status = form.model.solution.status;
   const bool isProved = result == NB_OK && (status == NB_STATUS_OPTIMAL || status == NB_STATUS_INFEASIBLE);
   if (isProved) reportEnd(form.model, watch);
-  if ((isProved || status == NB_STATUS_FEASIBLE) && takeSolution(form, model)) {
+  if ((isProved || status == NB_STATUS_FEASIBLE) && form.takeSolution(model)) {
     model.solution.integer = false;
     if (isProved) return NB_OK;
     if (isBetter(model, model.solution, kept)) kept = model.solution;
@@ -231,7 +226,7 @@ void priceProducts(SmoothForm& form, NBmodel& model) {
     if (data.columnType[j] != 'C') data.lower[j] = data.upper[j] = std::round(known.primal[j]);
   RunWatch watch = RunWatch::forWork(decided.model, briefly);
   solveInteger(decided.model, watch, decided.model.solution);
-  const bool holds = takeSolution(decided, model) && !model.solution.primal.empty();
+  const bool holds = decided.takeSolution(model) && !model.solution.primal.empty();
   const double loss = model.data.sense * (model.solution.objective - known.objective);
   if (holds && loss <= 1e-7 * std::max(1.0, std::abs(known.objective))) {
     model.solution.status = known.status;
@@ -259,7 +254,7 @@ int searchProducts(SmoothForm& form, NBmodel& model, RunWatch& whole, double pat
          form.model.data.start = model.data.start;
          form.model.data.start.resize(model.data.start.empty() ? 0 : form.model.data.columns, std::nan(""));
          const int code = solveInteger(form.model, turn, form.model.solution);
-         takeSolution(form, model);
+         form.takeSolution(model);
          return code;
        },
        [&](double work) {
@@ -269,6 +264,22 @@ int searchProducts(SmoothForm& form, NBmodel& model, RunWatch& whole, double pat
   priceProducts(form, model);
   reportEnd(model, watch);
   return result;
+}
+
+// Searches a model with whole numbers or for a proof, in the forms that suit it. `isPlain` leaves out those
+// with switches.
+template <class Solver>
+int searchInForms(NBmodel& given, bool isPlain, RunWatch& whole, double patience, Solver search) {
+  if (hasNonlinearTerms(given) && isDiscrete(given.data) && canTryEverything(given)) return search(given);
+  return solveSubstituted(given, [&](NBmodel& model) {
+    if (isPlain) return search(model);
+    return solveSmooth(model, search, [&](SmoothForm& form) -> std::optional<int> {
+      if (form.hasProducts) return searchProducts(form, model, whole, patience);
+      const std::optional<int> result = solveThrough(form, model, search);
+      model.solution.integer = isDiscrete(model.data);
+      return result;
+    });
+  });
 }
 
 // A search ends a little before the user's limit: what it has found needs a moment to come home, through
@@ -292,17 +303,8 @@ int searchIntegers(NBmodel& given) {
     reportEnd(model, watch);
     return result;
   };
-  if (hasNonlinearTerms(given) && canTryEverything(given)) return search(given);
-  return solveSubstituted(given, [&](NBmodel& model) {
-    if (!isLinearized(model)) return search(model);
-    return solveSmooth(model, search, [&](SmoothForm& form) -> std::optional<int> {
-      constexpr double patience = 4;  // seconds
-      if (form.hasProducts) return searchProducts(form, model, whole, patience);
-      const int result = search(form.model);
-      if (takeSolution(form, model) || result != NB_OK) return result;
-      return {};
-    });
-  });
+  constexpr double patience = 4;  // seconds
+  return searchInForms(given, !isLinearized(given), whole, patience, search);
 }
 
 // Nothing where other solutions need more than a tree of linear problems.
@@ -373,7 +375,7 @@ void settleBesideStep(NBmodel& model, RunWatch& watch) {
             ? solveLocally(form->model, form->model.data, 1, watch, found)
             : solveLinear(form->model, form->model.data, NB_METHOD_FREE, watch, found, form->model.basis);
     const bool isSolved = found.status == NB_STATUS_OPTIMAL || found.status == NB_STATUS_LOCAL_OPTIMAL;
-    if (result == NB_OK && isSolved && takeSolution(*form, model) &&
+    if (result == NB_OK && isSolved && form->takeSolution(model) &&
         (best.primal.empty() || model.data.sense * (model.solution.objective - best.objective) < 0))
       best = model.solution;
   }
@@ -449,18 +451,7 @@ int searchGlobally(NBmodel& given, bool isPlain) {
     reportEnd(model, watch);
     return result;
   };
-  if (hasNonlinearTerms(given) && isDiscrete(given.data) && canTryEverything(given)) return search(given);
-  return solveSubstituted(given, [&](NBmodel& model) {
-    if (isPlain) return search(model);
-    return solveSmooth(model, search, [&](SmoothForm& form) -> std::optional<int> {
-      if (form.hasProducts) return searchProducts(form, model, whole, NB_INFINITY);
-      const int result = search(form.model);
-      const bool isTaken = takeSolution(form, model);
-      model.solution.integer = isDiscrete(model.data);
-      if (isTaken || result != NB_OK) return result;
-      return {};
-    });
-  });
+  return searchInForms(given, isPlain, whole, NB_INFINITY, search);
 }
 
 // Blocks that the model or its names give may turn out to be one: then it is solved in one piece. Where as

@@ -35,7 +35,7 @@ std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const M
                                        const SwitchStyle* style, bool takesRoots = false,
                                        const std::vector<double>* point = nullptr) {
   if (!model.nonlinear) return {};
-  SmoothForm form{model, {}, {}};
+  SmoothForm form(model);
   ModelData& data = form.model.data;
   Instructions& code = data.code;
   BendRemover remover(data, region, style);
@@ -88,10 +88,7 @@ std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const M
   data.names = {};
   data.property.clear();
   data.blocks = {};
-  form.model.callback = nullptr;  // no news of this load
-  if (finishLoad(form.model, true) != NB_OK) return {};
-  form.model.callback = model.callback;
-  form.model.excluded = model.excluded;
+  if (!form.load(true)) return {};
   return form;
 }
 
@@ -142,11 +139,7 @@ std::optional<SmoothForm> withoutProducts(SmoothForm form, const SwitchStyle& st
   data.names = {};
   data.property.clear();
   data.blocks = {};
-  const NBcallback callback = std::exchange(form.model.callback, nullptr);  // no news of this load
-  std::vector<std::vector<double>> excluded = std::move(form.model.excluded);
-  if (finishLoad(form.model, false) != NB_OK) return {};
-  form.model.callback = callback;
-  form.model.excluded = std::move(excluded);
+  if (!form.load(false)) return {};
   form.hasProducts = true;
   return form;
 }
@@ -154,7 +147,7 @@ std::optional<SmoothForm> withoutProducts(SmoothForm form, const SwitchStyle& st
 std::optional<SmoothForm> linearForm(const NBmodel& model, const SwitchStyle& style) {
   std::optional<SmoothForm> form;
   if (!model.data.quadratic.empty()) {
-    form = SmoothForm{model, {}, {}};
+    form.emplace(model);
   } else if (model.nonlinear && hasOnly(*model.nonlinear, isBent)) {
     if (const std::optional<ModelData> region = regionOf(model))
       form = withoutBends(model, false, *region, &style);
@@ -225,27 +218,26 @@ void takeFigures(SmoothForm& form, NBmodel& model) {
 
 }  // namespace
 
-bool takeSolution(SmoothForm& form, NBmodel& model) {
-  takeFigures(form, model);
-  const ModelData& data = model.data;
-  Solution& solution = model.solution;
+bool SmoothForm::takeSolution(NBmodel& given) {
+  takeFigures(*this, given);
+  const ModelData& data = given.data;
+  Solution& solution = given.solution;
 
   // In a row that doesn't bind, the new columns needn't lie on the bend.
   Solution point = solution;
-  if (form.hasSteps) point.primal = asRead(data, std::move(point.primal));
-  const bool defined = !point.primal.empty() && describePoint(model, data, point);
-  if (defined && !form.relaxed.empty()) settleEquations(model, form.relaxed, point);
+  if (hasSteps) point.primal = asRead(data, std::move(point.primal));
+  const bool defined = !point.primal.empty() && describePoint(given, data, point);
+  if (defined && !relaxed.empty()) settleEquations(given, relaxed, point);
   const auto isAsGood = [&] {
     const double mostInfeasible =
-        10 * realParameter(model, Parameter::NonlinearFeasibility) * std::max(1, data.rows);
+        10 * realParameter(given, Parameter::NonlinearFeasibility) * std::max(1, data.rows);
     const double worse = data.sense * (point.objective - solution.objective);
     return defined && point.infeasibility <= mostInfeasible &&
            (worse <= 1e-6 * std::max(1.0, std::abs(solution.objective)) ||
-            (form.hasSteps && solution.status == NB_STATUS_FEASIBLE));
+            (hasSteps && solution.status == NB_STATUS_FEASIBLE));
   };
   const bool holds =
-      (form.relaxed.empty() && !form.hasSteps && !form.hasProducts) ||
-      solution.status == NB_STATUS_INFEASIBLE ||
+      (relaxed.empty() && !hasSteps && !hasProducts) || solution.status == NB_STATUS_INFEASIBLE ||
       (solution.status != NB_STATUS_UNBOUNDED && solution.status != NB_STATUS_LOCAL_INFEASIBLE && isAsGood());
   if (!holds) {
     solution = {};

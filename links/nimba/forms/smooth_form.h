@@ -1,21 +1,23 @@
 #pragma once
 
-#include <optional>
-
 #include "links/nimba/forms/bend_rows.h"
+#include "links/nimba/forms/form.h"
 
 namespace karst::nimba {
 
 // Epigraph form, the same problem with fewer bends: a size, or the largest or smallest of several values,
 // that only makes the objective worse or a row harder to keep becomes a column of its own, with rows that
 // hold it beyond each of the values. What is left is often linear, and then its optimum is proved.
-struct SmoothForm {
-  NBmodel model;
+struct SmoothForm : Form {
   std::vector<int> source;             // by added row: the row whose bend it replaces, -1 = objective
   std::vector<int> relaxed;            // equations that lost a bend by becoming inequalities
   bool hasSteps = false;               // some values leap where a column with fractions passes a place
   bool hasProducts = false;            // they have become columns of their own
   std::optional<SwitchStyle> style{};  // of a linear form
+
+  using Form::Form;
+  // False when relaxed equations don't hold, or a value has leapt.
+  bool takeSolution(NBmodel& given) override;
 };
 
 // Nothing when no bend can go. M = @MAX(...) may become M >= @MAX(...) if `relax` allows it: mostly M has its
@@ -33,9 +35,5 @@ std::optional<SmoothForm> linearForm(const NBmodel& model, const SwitchStyle& st
 // The same problem on the side of each step where the point is, at most a little away from it. Curves and
 // bends may remain. Nothing where there are no steps.
 std::optional<SmoothForm> formBeside(const NBmodel& model, const std::vector<double>& point);
-
-// Gives the solution of the smooth form to the model that it was made from. False when relaxed equations
-// don't hold.
-bool takeSolution(SmoothForm& form, NBmodel& model);
 
 }  // namespace karst::nimba

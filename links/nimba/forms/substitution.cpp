@@ -245,15 +245,11 @@ std::optional<SubstitutedForm> substitutedForm(const NBmodel& model) {
   const ModelData& data = model.data;
   if ((!model.nonlinear && data.quadratic.empty()) || data.code.rows.size() != static_cast<size_t>(data.rows))
     return {};
-  SubstitutedForm form{model, {}};
+  SubstitutedForm form(model);
   const ProblemEvaluation evaluation(form.model, data);
   const Occurrences occurrences(evaluation, data);
   if (!Simplifier(model, occurrences, form).run()) return {};
-  form.model.callback = nullptr;  // no news of this load
-  const int code = finishLoad(form.model, true);
-  form.model.callback = model.callback;
-  form.model.excluded = model.excluded;
-  if (code != NB_OK) return {};
+  if (!form.load(true)) return {};
   return form;
 }
 
@@ -294,38 +290,38 @@ void priceDefinitions(const SubstitutedForm& form, NBmodel& model, ProblemEvalua
 
 }  // namespace
 
-bool takeSolution(SubstitutedForm& form, NBmodel& model) {
-  Solution& found = form.model.solution;
+bool SubstitutedForm::takeSolution(NBmodel& given) {
+  Solution& found = model.solution;
   if (found.integer && !found.primal.empty())  // prices of the decisions
-    NBgetDualMIPsolution(&form.model, nullptr, nullptr, nullptr, nullptr, nullptr);
-  const ModelData& data = model.data;
-  const bool bounded = std::any_of(form.definitions.begin(), form.definitions.end(), [&](const auto& one) {
-    return form.model.data.lower[one.column] == 0 && form.model.data.upper[one.column] == 0 &&
+    NBgetDualMIPsolution(&model, nullptr, nullptr, nullptr, nullptr, nullptr);
+  const ModelData& data = given.data;
+  const bool bounded = std::any_of(definitions.begin(), definitions.end(), [&](const auto& one) {
+    return model.data.lower[one.column] == 0 && model.data.upper[one.column] == 0 &&
            !(isInfinite(data.lower[one.column]) && isInfinite(data.upper[one.column]));
   });
-  model.solution = {};
-  model.solution.status = NB_STATUS_UNKNOWN;
+  given.solution = {};
+  given.solution.status = NB_STATUS_UNKNOWN;
   if (found.status == NB_STATUS_UNBOUNDED && bounded) return false;
   if (!found.primal.empty()) {
-    ProblemEvaluation evaluation(model, data);
+    ProblemEvaluation evaluation(given, data);
     const Occurrences occurrences(evaluation, data);
-    valueDefinitions(form, model, evaluation, occurrences, found);
+    valueDefinitions(*this, given, evaluation, occurrences, found);
     if (found.dual.size() == static_cast<size_t>(data.rows))
-      priceDefinitions(form, model, evaluation, occurrences, found);
+      priceDefinitions(*this, given, evaluation, occurrences, found);
     Solution point = found;
-    if (!describePoint(model, data, point)) return false;
+    if (!describePoint(given, data, point)) return false;
     // On a bend there are many slopes: the solver's prices know the right one.
     if (point.reducedCost.size() == found.reducedCost.size())
       for (size_t j = 0; j < point.reducedCost.size(); ++j)
-        if (form.model.data.lower[j] < form.model.data.upper[j]) point.reducedCost[j] = found.reducedCost[j];
-    for (const auto& [row, column] : form.definitions)
+        if (model.data.lower[j] < model.data.upper[j]) point.reducedCost[j] = found.reducedCost[j];
+    for (const auto& [row, column] : definitions)
       if (found.primal[column] < data.lower[column] - ROOM ||
           found.primal[column] > data.upper[column] + ROOM)
         return false;
     found = std::move(point);
   }
-  model.solution = std::move(found);
-  model.progress = form.model.progress;
+  given.solution = std::move(found);
+  given.progress = model.progress;
   return true;
 }
 

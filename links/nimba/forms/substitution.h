@@ -1,8 +1,6 @@
 #pragma once
 
-#include <optional>
-
-#include "links/nimba/model.h"
+#include "links/nimba/forms/form.h"
 
 namespace karst::nimba {
 
@@ -11,19 +9,18 @@ namespace karst::nimba {
 // on. What is left is often linear or convex, and then its optimum is proved.
 //
 // Rows and columns keep their places; equations that were used up hold nothing any more.
-struct SubstitutedForm {
+struct SubstitutedForm : Form {
   struct Definition {
     int row, column;
   };
-  NBmodel model;
   std::vector<Definition> definitions;  // each may build on those before it
+
+  using Form::Form;
+  // False when a column for the objective ends outside its bounds.
+  bool takeSolution(NBmodel& given) override;
 };
 
 // Nothing when the model is linear or the objective has no such column.
 std::optional<SubstitutedForm> substitutedForm(const NBmodel& model);
-
-// Gives the solution of the explicit form to the model that it was made from. False when a column for the
-// objective ends outside its bounds.
-bool takeSolution(SubstitutedForm& form, NBmodel& model);
 
 }  // namespace karst::nimba

@@ -32,7 +32,7 @@ void settle(NBmodel& model, RunWatch& whole, Solution& solution) {
   if (form) {
     smooth.solution = std::move(settled);
     Solution before = model.solution;
-    takeSolution(*form, model);
+    form->takeSolution(model);
     settled = std::exchange(model.solution, std::move(before));
     settled.addedRows = settled.addedColumns = settled.addedIntegers = 0;
   }

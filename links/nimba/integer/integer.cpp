@@ -5,10 +5,10 @@
 #include <numeric>
 
 #include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/integer/cuts.h"
 #include "links/nimba/integer/small_search.h"
 #include "links/nimba/integer/symmetry.h"
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/orders/order_rows.h"
 #include "links/nimba/orders/schedule_search.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/whole_rows.h"
@@ -184,7 +184,7 @@ class Search {
     const int stopped = solveLinear(model_, part, NB_METHOD_FREE, watch_, relaxed, basis);
     const bool isOptimal = stopped == NB_OK && relaxed.status == NB_STATUS_OPTIMAL;
     if (isOptimal && way_ != SearchWay::Small) {
-      addOrderRows(model_, part, relaxed, basis, watch_);
+      addCuts(model_, part, relaxed, basis, watch_);
       takeSchedule(part, relaxed);
     }
     model_.progress.iterations = solution_.simplexIterations += relaxed.simplexIterations;

@@ -10,11 +10,11 @@
 #include <utility>
 
 #include "links/nimba/forms/search_form.h"
+#include "links/nimba/integer/cut_generator.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/search_settings.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/orders/subtour_generator.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/search_process.h"
@@ -158,17 +158,18 @@ class TreeWatcher : public CbcEventHandler {
   Search* search_;
 };
 
-void addSubtourGenerator(const ModelData& data, CbcModel& tree) {
-  const auto network = std::make_shared<const SubtourCuts>(data);
-  if (network->empty()) return;
+void addCutGenerator(const ModelData& data, CbcModel& tree) {
+  std::vector<std::shared_ptr<const Cuts>> structures = findCuts(data);
+  std::erase_if(structures, [](const auto& cuts) { return !cuts->helpInTree(); });
+  if (structures.empty()) return;
   std::vector<int> columns(tree.getNumCols());
   const int* original = tree.originalColumns();
   for (size_t j = 0; j < columns.size(); ++j) {
     columns[j] = original ? original[j] : static_cast<int>(j);
     if (columns[j] >= data.columns) columns[j] = -1;
   }
-  SubtourGenerator cuts(network, std::move(columns), data.columns);
-  tree.addCutGenerator(&cuts, 1, "Circles");
+  CutGenerator cuts(data, std::move(structures), std::move(columns));
+  tree.addCutGenerator(&cuts, 1, "Structures");
 }
 
 // The solver calls it between its stages.
@@ -178,7 +179,7 @@ int passStage(CbcModel* tree, int stage) {
   if (stage == SEARCH_BEGINS) {
     search.tree = tree;
     guideSearch(search.model, search.data, *tree);
-    if (taken(ShortWay::SubtourGenerator)) addSubtourGenerator(search.data, *tree);
+    if (taken(ShortWay::CutGenerator)) addCutGenerator(search.data, *tree);
   }
   return stage == SOLUTION_COMPLETE ? 1 : 0;  // leaves the solver's command loop
 }

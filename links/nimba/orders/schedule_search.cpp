@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "links/nimba/linear/clp_model.h"
-#include "links/nimba/orders/machine_orders.h"
+#include "links/nimba/orders/machine_cuts.h"
 #include "short_ways/short_ways.h"
 
 namespace karst::nimba {
@@ -14,12 +14,12 @@ constexpr double ROUNDING = 1e-6;
 
 class ScheduleSearch {
  public:
-  ScheduleSearch(NBmodel& model, const ModelData& data, std::vector<MachineOrders::Pair> pairs,
+  ScheduleSearch(NBmodel& model, const ModelData& data, std::vector<MachineCuts::Pair> pairs,
                  const Solution& relaxed, RunWatch& watch)
       : data_(data), pairs_(std::move(pairs)), watch_(watch), log_(model, 0) {
     simplex_.passInMessageHandler(&log_);
     fillSimplex(model, data, simplex_);
-    for (const MachineOrders::Pair& pair : pairs_) {
+    for (const MachineCuts::Pair& pair : pairs_) {
       const bool isFirst = relaxed.primal[pair.before] <= relaxed.primal[pair.after];
       decide(pair.column, isFirst != pair.isNot);
     }
@@ -77,7 +77,7 @@ class ScheduleSearch {
   // The decisions that cost most as they are.
   std::vector<int> hindrances() const {
     std::vector<std::pair<double, int>> gains;
-    for (const MachineOrders::Pair& pair : pairs_) {
+    for (const MachineCuts::Pair& pair : pairs_) {
       const double price = simplex_.dualColumnSolution()[pair.column];
       const double gain = simplex_.columnLower()[pair.column] > 0 ? price : -price;
       if (gain > ROUNDING) gains.emplace_back(-gain, pair.column);
@@ -90,7 +90,7 @@ class ScheduleSearch {
   }
 
   const ModelData& data_;
-  const std::vector<MachineOrders::Pair> pairs_;
+  const std::vector<MachineCuts::Pair> pairs_;
   RunWatch& watch_;
   CoinLog log_;
   ClpSimplex simplex_;
@@ -102,9 +102,9 @@ class ScheduleSearch {
 std::vector<double> findSchedule(NBmodel& model, const ModelData& data, const Solution& relaxed,
                                  RunWatch& watch) {
   if (!taken(ShortWay::ScheduleSearch)) return {};
-  std::vector<MachineOrders::Pair> pairs = MachineOrders(data).pairs();
+  std::vector<MachineCuts::Pair> pairs = MachineCuts(data).pairs();
   std::vector<bool> isDecided(data.columns);
-  for (const MachineOrders::Pair& pair : pairs) isDecided[pair.column] = true;
+  for (const MachineCuts::Pair& pair : pairs) isDecided[pair.column] = true;
   for (int j = 0; j < data.columns; ++j)
     if (data.columnType[j] != 'C' && data.lower[j] < data.upper[j] && !isDecided[j]) return {};
   std::erase_if(pairs, [&](const auto& pair) { return data.lower[pair.column] == data.upper[pair.column]; });

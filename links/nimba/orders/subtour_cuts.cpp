@@ -90,17 +90,23 @@ void SubtourCuts::numberPlaces(const ModelData& data) {
   for (const Way& way : ways_) size_[way.to] = std::min(size_[way.to], way.step);
 }
 
-std::vector<SubtourCuts::Limit> SubtourCuts::brokenLimits(const std::vector<double>& values) const {
+std::vector<Cuts::Cut> SubtourCuts::brokenBy(const std::vector<double>& values) const {
   Neighbours near(size_.size());
   for (const Way& way : ways_)
     if (const double value = values[way.column]; value > ROUNDING) {
       near[way.from].emplace_back(way.to, value);
       near[way.to].emplace_back(way.from, value);
     }
-  std::set<Limit> found;
+  std::map<std::vector<int>, int> circles;
   for (int first = 0; first < static_cast<int>(near.size()); ++first)
-    if (Limit limit = worstLimit(first, near); !limit.columns.empty()) found.insert(std::move(limit));
-  return {found.begin(), found.end()};
+    circles.insert(worstCircle(first, near));
+  std::vector<Cut> broken;
+  for (const auto& [columns, most] : circles) {
+    if (columns.empty()) continue;
+    Cut& cut = broken.emplace_back(Cut{{}, static_cast<double>(most)});
+    for (const int column : columns) cut.terms.push_back({column, 1});
+  }
+  return broken;
 }
 
 // How many routes it takes at least to reach places of this size in all.
@@ -110,13 +116,12 @@ int SubtourCuts::routesFor(double size) const {
 }
 
 // Takes in the nearest place, one after the other, and remembers where most was too much.
-SubtourCuts::Limit SubtourCuts::worstLimit(int first, const Neighbours& near) const {
+std::pair<std::vector<int>, int> SubtourCuts::worstCircle(int first, const Neighbours& near) const {
   constexpr double leastExcess = 0.02;
   std::vector<int> order(near.size(), -1);  // when the place was taken in
   std::vector<double> nearness(near.size());
   double chosen = 0, size = 0, most = leastExcess;
-  int taken = 0, best = 0;
-  Limit limit{{}, 0};
+  int taken = 0, best = 0, choices = 0;
   for (int last = first; last >= 0;) {
     order[last] = taken++;
     chosen += nearness[last];
@@ -125,20 +130,21 @@ SubtourCuts::Limit SubtourCuts::worstLimit(int first, const Neighbours& near) co
     if (chosen - possible > most) {
       most = chosen - possible;
       best = taken;
-      limit.most = possible;
+      choices = possible;
     }
     for (const auto& [place, value] : near[last]) nearness[place] += value;
     last = -1;
     for (int place = 0; place < static_cast<int>(near.size()); ++place)
       if (order[place] < 0 && nearness[place] > (last < 0 ? ROUNDING : nearness[last])) last = place;
   }
-  if (best == 0) return limit;
+  std::vector<int> columns;
+  if (best == 0) return {columns, choices};
   const auto isIn = [&](int place) { return order[place] >= 0 && order[place] < best; };
   for (const Way& way : ways_)
-    if (isIn(way.from) && isIn(way.to)) limit.columns.push_back(way.column);
-  std::sort(limit.columns.begin(), limit.columns.end());
-  limit.columns.erase(std::unique(limit.columns.begin(), limit.columns.end()), limit.columns.end());
-  return limit;
+    if (isIn(way.from) && isIn(way.to)) columns.push_back(way.column);
+  std::sort(columns.begin(), columns.end());
+  columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+  return {columns, choices};
 }
 
 }  // namespace karst::nimba

@@ -1,28 +1,20 @@
 #pragma once
 
-#include <vector>
-
-#include "links/nimba/model.h"
+#include "links/nimba/integer/cuts.h"
 
 namespace karst::nimba {
 
 // Rows such as AT(J) >= AT(I) + 5 - BIG*(1 - GO(I,J)) put places in an order, as tours and routes need it. So
 // the chosen ways can't lead in a circle, and one route can't take in more than AT has room for; but a
 // continuous solver hardly sees that behind BIG. Here are the ways of which at most one leads to each place.
-class SubtourCuts {
+class SubtourCuts : public Cuts {
  public:
   explicit SubtourCuts(const ModelData& data);
 
-  bool empty() const { return ways_.empty(); }
-
-  // Of these columns, `most` can be 1.
-  struct Limit {
-    std::vector<int> columns;
-    int most;
-    bool operator<(const Limit& other) const { return columns < other.columns; }
-  };
-  // Those that the values break, one at most for each place.
-  std::vector<Limit> brokenLimits(const std::vector<double>& values) const;
+  bool empty() const override { return ways_.empty(); }
+  bool helpInTree() const override { return true; }
+  // One at most for each place.
+  std::vector<Cut> brokenBy(const std::vector<double>& values) const override;
 
  private:
   // Where the column is 1, the place `to` comes at least `step` after the place `from`.
@@ -35,7 +27,8 @@ class SubtourCuts {
 
   void numberPlaces(const ModelData& data);
   int routesFor(double size) const;
-  Limit worstLimit(int first, const Neighbours& near) const;
+  // The ways among places around the first one, and how many of them can be chosen.
+  std::pair<std::vector<int>, int> worstCircle(int first, const Neighbours& near) const;
 
   std::vector<Way> ways_;
   bool isRoute_ = false;      // at most one way leads on from each place

@@ -1,4 +1,4 @@
-#include "links/nimba/orders/machine_orders.h"
+#include "links/nimba/orders/machine_cuts.h"
 
 #include <algorithm>
 #include <cmath>
@@ -17,13 +17,13 @@ constexpr double ROUNDING = 1e-6;
 
 }  // namespace
 
-MachineOrders::MachineOrders(const ModelData& data) {
+MachineCuts::MachineCuts(const ModelData& data) {
   const std::vector<OrderRelation> relations = orderRelations(data, termsByRow(data));
   findMachines(data, relations);
   if (!machines_.empty()) findEnds(data, relations);
 }
 
-void MachineOrders::findMachines(const ModelData& data, const std::vector<OrderRelation>& relations) {
+void MachineCuts::findMachines(const ModelData& data, const std::vector<OrderRelation>& relations) {
   struct Turn {
     First first;
     double step;
@@ -72,7 +72,7 @@ void MachineOrders::findMachines(const ModelData& data, const std::vector<OrderR
 }
 
 // The longest way to a column that nothing comes after.
-void MachineOrders::findEnds(const ModelData& data, const std::vector<OrderRelation>& relations) {
+void MachineCuts::findEnds(const ModelData& data, const std::vector<OrderRelation>& relations) {
   std::set<int> ends;
   for (const OrderRelation& relation : relations)
     if (relation.binaries.empty()) ends.insert(relation.after);
@@ -97,7 +97,7 @@ void MachineOrders::findEnds(const ModelData& data, const std::vector<OrderRelat
   }
 }
 
-std::vector<MachineOrders::Pair> MachineOrders::pairs() const {
+std::vector<MachineCuts::Pair> MachineCuts::pairs() const {
   std::vector<Pair> pairs;
   for (const Machine& machine : machines_)
     for (size_t i = 0; i < machine.jobs.size(); ++i)
@@ -108,8 +108,8 @@ std::vector<MachineOrders::Pair> MachineOrders::pairs() const {
   return pairs;
 }
 
-std::vector<MachineOrders::Limit> MachineOrders::brokenLimits(const std::vector<double>& values) const {
-  std::vector<Limit> broken;
+std::vector<Cuts::Cut> MachineCuts::brokenBy(const std::vector<double>& values) const {
+  std::vector<Cut> broken;
   if (!taken(ShortWay::MachineLimits)) return broken;
   for (const Machine& machine : machines_) {
     addBroken(machine, nullptr, values, broken);
@@ -120,8 +120,8 @@ std::vector<MachineOrders::Limit> MachineOrders::brokenLimits(const std::vector<
 
 // For each job, and the jobs that start no earlier than some time: it starts after that time and those of
 // them that come before it. With an end, the same backwards from there.
-void MachineOrders::addBroken(const Machine& machine, const End* end, const std::vector<double>& values,
-                              std::vector<Limit>& broken) const {
+void MachineCuts::addBroken(const Machine& machine, const End* end, const std::vector<double>& values,
+                            std::vector<Cut>& broken) const {
   const size_t count = machine.jobs.size();
   std::vector<double> margin(machine.earliest);
   for (size_t i = 0; end && i < count; ++i) {
@@ -129,28 +129,28 @@ void MachineOrders::addBroken(const Machine& machine, const End* end, const std:
     margin[i] = after < 0 ? -NB_INFINITY : after - machine.length[i];
   }
   for (size_t job = 0; job < count; ++job) {
-    Limit worst{{}, 0};
+    Cut worst{{}, 0};
     double most = 1e-3;
     for (const double least : std::set<double>(margin.begin(), margin.end())) {
       if (isInfinite(least) || margin[job] < least) continue;
-      Limit limit{{{machine.jobs[job], end ? -1.0 : 1.0}}, least};
+      Cut cut{{{machine.jobs[job], end ? 1.0 : -1.0}}, -least};
       if (end) {
-        limit.terms.push_back({end->column, 1});
-        limit.least += machine.length[job];
+        cut.terms.push_back({end->column, -1});
+        cut.most -= machine.length[job];
       }
       for (size_t other = 0; other < count; ++other) {
         if (other == job || margin[other] < least) continue;
         const auto [column, isNot] = end ? machine.first[job][other] : machine.first[other][job];
         const double length = machine.length[other];
-        limit.terms.push_back({column, isNot ? length : -length});
-        if (isNot) limit.least += length;
+        cut.terms.push_back({column, isNot ? -length : length});
+        if (isNot) cut.most -= length;
       }
       double value = 0;
-      for (const LinearTerm& term : limit.terms) value += term.coefficient * values[term.column];
-      const double miss = (limit.least - value) / std::max(1.0, machine.length[job]);
+      for (const LinearTerm& term : cut.terms) value += term.coefficient * values[term.column];
+      const double miss = (value - cut.most) / std::max(1.0, machine.length[job]);
       if (miss <= most) continue;
       most = miss;
-      worst = std::move(limit);
+      worst = std::move(cut);
     }
     if (!worst.terms.empty()) broken.push_back(std::move(worst));
   }

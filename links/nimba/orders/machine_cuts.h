@@ -1,27 +1,18 @@
 #pragma once
 
-#include <vector>
-
-#include "links/nimba/model.h"
-#include "links/nimba/rows/row_terms.h"
+#include "links/nimba/integer/cuts.h"
 
 namespace karst::nimba {
 
 // Where pairs of rows such as AT(J) >= AT(I) + 5 - BIG*(1 - FIRST(I,J)) and AT(I) >= AT(J) + 3 -
 // BIG*FIRST(I,J) put several jobs of one machine in an order, each starts after all that are done before it,
 // and the end of all comes after what is done behind it. A continuous solver hardly sees that behind BIG.
-class MachineOrders {
+class MachineCuts : public Cuts {
  public:
-  explicit MachineOrders(const ModelData& data);
+  explicit MachineCuts(const ModelData& data);
 
-  bool empty() const { return machines_.empty(); }
-
-  // The terms come to at least `least`.
-  struct Limit {
-    std::vector<LinearTerm> terms;
-    double least;
-  };
-  std::vector<Limit> brokenLimits(const std::vector<double>& values) const;
+  bool empty() const override { return machines_.empty(); }
+  std::vector<Cut> brokenBy(const std::vector<double>& values) const override;
 
   // `before` comes first where `column` is 1, or 0 for `isNot`.
   struct Pair {
@@ -50,7 +41,7 @@ class MachineOrders {
   void findMachines(const ModelData& data, const std::vector<struct OrderRelation>& relations);
   void findEnds(const ModelData& data, const std::vector<struct OrderRelation>& relations);
   void addBroken(const Machine& machine, const End* end, const std::vector<double>& values,
-                 std::vector<Limit>& broken) const;
+                 std::vector<Cut>& broken) const;
 
   std::vector<Machine> machines_;
   std::vector<End> ends_;

@@ -1,10 +1,10 @@
-#include "links/nimba/orders/order_rows.h"
+#include "links/nimba/integer/cuts.h"
 
 #include <ClpSimplex.hpp>
 
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/linear/linear.h"
-#include "links/nimba/orders/machine_orders.h"
+#include "links/nimba/orders/machine_cuts.h"
 #include "links/nimba/orders/subtour_cuts.h"
 
 namespace karst::nimba {
@@ -37,23 +37,25 @@ void dropSlack(ModelData& data, int first, const std::vector<unsigned char>& bas
 
 }  // namespace
 
-void addOrderRows(NBmodel& model, ModelData& data, Solution& relaxed, std::vector<unsigned char> basis,
-                  RunWatch& watch) {
+std::vector<std::shared_ptr<const Cuts>> findCuts(const ModelData& data) {
+  std::vector<std::shared_ptr<const Cuts>> found{std::make_shared<SubtourCuts>(data),
+                                                 std::make_shared<MachineCuts>(data)};
+  std::erase_if(found, [](const auto& cuts) { return cuts->empty(); });
+  return found;
+}
+
+void addCuts(NBmodel& model, ModelData& data, Solution& relaxed, std::vector<unsigned char> basis,
+             RunWatch& watch) {
   const int given = data.rows;
-  const SubtourCuts network(data);
-  const MachineOrders machines(data);
-  if (network.empty() && machines.empty()) return;
+  const std::vector<std::shared_ptr<const Cuts>> structures = findCuts(data);
+  if (structures.empty()) return;
   constexpr int mostRounds = 100;
   for (int round = 0; round < mostRounds; ++round) {
     ModelData tighter = data;
     Extension extension(tighter);
-    for (const SubtourCuts::Limit& limit : network.brokenLimits(relaxed.primal)) {
-      std::vector<LinearTerm> terms;
-      for (const int column : limit.columns) terms.push_back({column, 1});
-      extension.addRow('L', limit.most, std::move(terms));
-    }
-    for (MachineOrders::Limit& limit : machines.brokenLimits(relaxed.primal))
-      extension.addRow('G', limit.least, std::move(limit.terms));
+    for (const auto& cuts : structures)
+      for (Cuts::Cut& cut : cuts->brokenBy(relaxed.primal))
+        extension.addRow('L', cut.most, std::move(cut.terms));
     if (tighter.rows == data.rows) break;
     extension.finish();
     Solution next;

@@ -1,0 +1,39 @@
+#include "links/nimba/integer/cut_generator.h"
+
+#include <OsiCuts.hpp>
+#include <OsiSolverInterface.hpp>
+
+namespace karst::nimba {
+
+void CutGenerator::generateCuts(const OsiSolverInterface& solver, OsiCuts& cuts, const CglTreeInfo) {
+  // A search that starts anew on what is left of its columns keeps its generators.
+  if (solver.getNumCols() != static_cast<int>(columns_.size())) return;
+  std::vector<double> values(lower_);  // of columns that presolve took out, nobody knows more
+  std::vector<int> place(lower_.size(), -1);
+  for (size_t j = 0; j < columns_.size(); ++j) {
+    if (columns_[j] < 0) continue;
+    values[columns_[j]] = solver.getColSolution()[j];
+    place[columns_[j]] = static_cast<int>(j);
+  }
+  for (const auto& structure : structures_)
+    for (const Cuts::Cut& broken : structure->brokenBy(values)) {
+      double most = broken.most;
+      std::vector<int> columns;
+      std::vector<double> coefficients;
+      for (const auto& [column, coefficient] : broken.terms) {
+        if (place[column] < 0) {  // it holds whatever that column is
+          most -= coefficient * (coefficient > 0 ? lower_ : upper_)[column];
+          continue;
+        }
+        columns.push_back(place[column]);
+        coefficients.push_back(coefficient);
+      }
+      OsiRowCut cut;
+      cut.setRow(static_cast<int>(columns.size()), columns.data(), coefficients.data());
+      cut.setUb(most);
+      cut.setGloballyValid();
+      cuts.insert(cut);
+    }
+}
+
+}  // namespace karst::nimba

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <CglCutGenerator.hpp>
+
+#include "links/nimba/integer/cuts.h"
+
+namespace karst::nimba {
+
+// The cuts that follow from a problem's structures while the search is under way.
+class CutGenerator : public CglCutGenerator {
+ public:
+  // `columns` tells which column of the problem each one of the search is, -1 for none.
+  CutGenerator(const ModelData& data, std::vector<std::shared_ptr<const Cuts>> structures,
+               std::vector<int> columns)
+      : lower_(data.lower),
+        upper_(data.upper),
+        structures_(std::move(structures)),
+        columns_(std::move(columns)) {}
+
+  void generateCuts(const OsiSolverInterface& solver, OsiCuts& cuts, const CglTreeInfo info) override;
+  CglCutGenerator* clone() const override { return new CutGenerator(*this); }
+
+ private:
+  std::vector<double> lower_, upper_;
+  std::vector<std::shared_ptr<const Cuts>> structures_;
+  std::vector<int> columns_;
+};
+
+}  // namespace karst::nimba

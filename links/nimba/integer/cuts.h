@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+
+#include "links/nimba/rows/row_terms.h"
+#include "links/nimba/runs/run_watch.h"
+
+namespace karst::nimba {
+
+// A structure in the rows of a linear problem, and what follows from it for all solutions; a continuous
+// solver hardly sees that. Another structure is a class like this, and a line in `findCuts`.
+class Cuts {
+ public:
+  // The terms come to at most `most`.
+  struct Cut {
+    std::vector<LinearTerm> terms;
+    double most;
+  };
+
+  virtual ~Cuts() = default;
+  // Whether the problem lacks the structure.
+  virtual bool empty() const = 0;
+  // Whether they are worth looking for at each node of the search, not only at its start.
+  virtual bool helpInTree() const { return false; }
+  virtual std::vector<Cut> brokenBy(const std::vector<double>& values) const = 0;
+};
+
+std::vector<std::shared_ptr<const Cuts>> findCuts(const ModelData& data);
+
+// Adds the cuts that the relaxed solution breaks, and solves again until none is broken. `relaxed` is that of
+// the problem, before and after, and `basis` where it stands.
+void addCuts(NBmodel& model, ModelData& data, Solution& relaxed, std::vector<unsigned char> basis,
+             RunWatch& watch);
+
+}  // namespace karst::nimba
