@@ -131,9 +131,10 @@ ConfigurationRead readFile(KSTTYPE& ks, const std::string& path) {
   if (!fs::is_regular_file(path, error)) return {false, false};
   std::ifstream file(path);
   bool good = file.is_open();
-  for (std::string line; std::getline(file, line);) {
+  bool isFirst = true;
+  for (std::string line; std::getline(file, line); isFirst = false) {
     if (line.ends_with('\r')) line.pop_back();
-    good &= readLine(ks, line);
+    good &= readLine(ks, isFirst ? withoutByteOrderMark(line) : line);
   }
   return {true, !good || file.bad()};
 }

@@ -41,9 +41,7 @@ std::vector<std::string_view> presentLines(KSTTYPE& ks) {
 }  // namespace
 
 void loadModelText(KSTTYPE& ks, std::string_view given) {
-  constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
-  if (given.starts_with(byteOrderMark)) given.remove_prefix(byteOrderMark.size());
-  std::string text(given);
+  std::string text(withoutByteOrderMark(given));
   std::ranges::replace(text, '\t', ' ');
   const std::vector<std::string_view> lines = cutIntoLines(text);
   if (ks.model.lineCount > 0 && joined(lines) == joined(presentLines(ks))) return;

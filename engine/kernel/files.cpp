@@ -40,13 +40,13 @@ std::FILE* openFile(const std::string& name, const char* mode) {
   return std::fopen(name.c_str(), mode);
 }
 
-/// Editors put one in front of a text, which it is no part of.
+constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";
+
 void skipByteOrderMark(std::FILE* stream) {
-  constexpr int mark[] = {0xEF, 0xBB, 0xBF};
-  for (const int expected : mark) {
+  for (const unsigned char expected : BYTE_ORDER_MARK) {
     const int character = std::getc(stream);
     if (character == expected) continue;
-    if (expected == mark[0])
+    if (expected == static_cast<unsigned char>(BYTE_ORDER_MARK[0]))
       std::ungetc(character, stream);  // also where no one can go back
     else
       std::rewind(stream);
@@ -66,6 +66,10 @@ std::FILE* openStream(const std::string& name, const char* mode) {
   }
   if (stream != nullptr && mode == std::string_view("r")) skipByteOrderMark(stream);
   return stream;
+}
+
+std::string_view withoutByteOrderMark(std::string_view text) {
+  return text.substr(text.starts_with(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK.size() : 0);
 }
 
 std::string programFolder() {

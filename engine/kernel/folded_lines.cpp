@@ -1,5 +1,7 @@
 #include "engine/kernel/folded_lines.h"
 
+#include "engine/kernel/number_text.h"
+
 namespace karst {
 
 std::vector<std::string> foldedLines(std::string_view text, std::size_t width, std::size_t margin) {
@@ -9,8 +11,7 @@ std::vector<std::string> foldedLines(std::string_view text, std::size_t width, s
     std::size_t room = width - before.size();
     const std::size_t blank = text.rfind(' ', room);
     if (blank != std::string_view::npos && blank > room / 2) room = blank + 1;
-    const auto insideCharacter = [&] { return (static_cast<unsigned char>(text[room]) & 0xC0) == 0x80; };
-    while (room > width / 2 && insideCharacter()) --room;
+    while (room > width / 2 && !beginsLetter(text[room])) --room;
     lines.push_back(before + std::string(text.substr(0, room)));
     text.remove_prefix(room);
     before.assign(margin, ' ');

@@ -105,6 +105,9 @@ constexpr bool isNameCharacter(char character) {
 /// Opens a file; null when it can't be had. For reading, another spelling of small and capital letters will
 /// do when no file has exactly this name.
 std::FILE* openStream(const std::string& name, const char* mode);
+
+/// Editors put one in front of a text, which it is no part of.
+std::string_view withoutByteOrderMark(std::string_view text);
 std::string programFolder();  ///< folder of the running program, with '/' at its end; empty when unknown
 int openUnit(KSTTYPE& ks, const std::string& name, const char* mode);  ///< a file as a unit; 0 = can't open
 bool closeUnit(KSTTYPE& ks, int unit);  ///< false when lines were lost; message 195 told it

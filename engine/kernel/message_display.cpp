@@ -30,7 +30,7 @@ void showWithCaret(KSTTYPE& ks, int unit, int modelLine, std::string_view text, 
   if (last - first >= EXCERPT) first = std::max(first, column - AROUND_ERROR);
   if (last - first >= EXCERPT) last = std::min(last, column + AROUND_ERROR);
   // Letters like the German ones take several bytes, but one column.
-  const auto goesOn = [&](int p) { return (text[p - 1] & 0xC0) == 0x80; };
+  const auto goesOn = [&](int p) { return !beginsLetter(text[p - 1]); };
   while (first < column && goesOn(first)) ++first;
   while (last < std::ssize(text) && goesOn(last + 1)) ++last;
   int columns = 0;

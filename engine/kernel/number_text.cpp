@@ -10,10 +10,6 @@
 namespace karst {
 namespace {
 
-bool beginsLetter(char c) {
-  return (c & 0xC0) != 0x80;
-}
-
 std::string rightJustified(const std::string& text, int width) {
   const auto room = static_cast<std::size_t>(std::max(width, 0));
   return text.size() >= room ? text : std::string(room - text.size(), ' ') + text;

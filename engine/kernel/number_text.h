@@ -52,7 +52,11 @@ bool isNumberFormat(std::string_view format, bool number);
 /// A number by such a template; empty when isNumberFormat refuses it.
 std::string formatNumber(std::string_view format, double value);
 
-std::size_t countLetters(std::string_view text);  ///< of which some take several bytes
+/// Whether the byte is a letter's first: some have several.
+constexpr bool beginsLetter(char c) {
+  return (c & 0xC0) != 0x80;
+}
+std::size_t countLetters(std::string_view text);
 
 /// A text by such a template; empty when isNumberFormat refuses it.
 std::string formatText(std::string_view format, std::string_view text);

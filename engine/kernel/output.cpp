@@ -1,7 +1,9 @@
+#include <algorithm>
 #include <cstdio>
 
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 
 namespace karst {
@@ -40,7 +42,9 @@ void writeBlank(KSTTYPE& ks) {
 }
 
 std::string_view fitToLine(KSTTYPE& ks, std::string_view text) {
-  text = text.substr(0, static_cast<std::size_t>(integerOption(ks, opt::LINLEN)));
+  std::size_t room = std::min<std::size_t>(text.size(), integerOption(ks, opt::LINLEN));
+  while (room > 0 && room < text.size() && !beginsLetter(text[room])) --room;
+  text = text.substr(0, room);
   return text.substr(0, text.find_last_not_of(' ') + 1);
 }
 

@@ -201,8 +201,8 @@ TEST_F(ConfigurationFile, BringsEveryValueBackWhateverTheLineEnds) {
   }
 }
 
-TEST_F(ConfigurationFile, FilesOfEarlierVersionsAreRead) {
-  std::ofstream(file) << "HURDLE=  -0.10000000+101\nIPTOLR=  0.10000000-119\n";
+TEST_F(ConfigurationFile, FilesOfEarlierVersionsAndOfEditorsAreRead) {
+  std::ofstream(file) << "\xEF\xBB\xBFHURDLE=  -0.10000000+101\nIPTOLR=  0.10000000-119\n";
   EXPECT_FALSE(readConfiguration(ks).faulty);
   EXPECT_EQ(realOption(ks, opt::HURDLE), -1e100);
   EXPECT_EQ(realOption(ks, opt::IPTOLR), 1e-120);
