@@ -11,13 +11,11 @@ namespace karst::nimba {
 
 namespace {
 
-// Any model, solved anew for each test where its linear rows alone don't tell: for integer, quadratic and
-// nonlinear ones.
+// Any model, solved anew for each test: for integer, quadratic and nonlinear ones.
 class SolvedModel {
  public:
-  SolvedModel(NBmodel& model, const std::vector<int>& linearRows, ConflictSearch& search)
-      : linear_(model.data, linearRows, search),
-        copy_(model, search),
+  SolvedModel(NBmodel& model, ConflictSearch& search)
+      : copy_(model, search),
         data_(withoutObjective(model.data)),
         dropped_(data_.rows + 2 * size_t(data_.columns)) {
     for (int j = 0; j < data_.columns; ++j) {
@@ -29,17 +27,14 @@ class SolvedModel {
   }
 
   Flaw test() {
-    isLinearFlaw_ = linear_.test() == Flaw::Present;
-    if (isLinearFlaw_) return Flaw::Present;
     const SolvedCopy::Outcome outcome = copy_.solve(whatIsLeft());
     return outcome == SolvedCopy::Outcome::Infeasible ? Flaw::Present
            : outcome == SolvedCopy::Outcome::Unknown  ? Flaw::Unknown
                                                       : Flaw::Gone;
   }
 
-  // Every row and every finite bound that isn't dropped, unless fewer are known.
+  // Every row and every finite bound that isn't dropped.
   std::vector<int> culprits() {
-    if (isLinearFlaw_) return linear_.culprits();
     MemberNumbers number{data_.rows};
     std::vector<int> left;
     for (int member = 0; member < int(dropped_.size()); ++member) {
@@ -51,14 +46,8 @@ class SolvedModel {
     return left;
   }
 
-  void drop(int member) {
-    dropped_[member] = true;
-    linear_.drop(member);
-  }
-  void restore(int member) {
-    dropped_[member] = false;
-    linear_.restore(member);
-  }
+  void drop(int member) { dropped_[member] = true; }
+  void restore(int member) { dropped_[member] = false; }
 
  private:
   ModelData whatIsLeft() const {
@@ -79,8 +68,6 @@ class SolvedModel {
     return part;
   }
 
-  LinearRows linear_;
-  bool isLinearFlaw_ = false;  // what the last test found
   SolvedCopy copy_;
   ModelData data_;
   std::vector<bool> dropped_;
@@ -151,7 +138,7 @@ int findInfeasibleSet(NBmodel& model, int level) {
   }
   // Whole numbers may contradict each other where other numbers don't.
   if (core.empty() && !plain && !search.stopped()) {
-    SolvedModel solved(model, rows, search);
+    SolvedModel solved(model, search);
     if (solved.test() == Flaw::Present) {
       core = solved.culprits();
       core = CoreFinder(solved, core, search).find(std::max<size_t>(core.size(), 1));
@@ -163,7 +150,7 @@ int findInfeasibleSet(NBmodel& model, int level) {
     if (plain) {
       sufficient = putSufficientFirst(linear, core, search);
     } else {
-      SolvedModel whole(model, rows, search);
+      SolvedModel whole(model, search);
       sufficient = putSufficientFirst(whole, core, search);
     }
   }
