@@ -181,11 +181,7 @@ class InteriorMethod {
       bestError_ = error;
       keep(dual);
     }
-    if (bestError_ < WANTED) return ++finishing_ > (program_.toLastDigit ? FINISHING_STEPS : 0);
-    if (columnError < PROOF && dual > program_.cutoff) {
-      result_.outcome = ConeOutcome::Infeasible;
-      return true;
-    }
+    if (bestError_ < WANTED) return ++finishing_ > FINISHING_STEPS;
     if (worth_ < 0 && columnSize(priceSum_) * cost < PROOF * -worth_) {
       result_.outcome = ConeOutcome::Infeasible;
       return true;

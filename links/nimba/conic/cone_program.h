@@ -19,9 +19,7 @@ struct ConeProgram {
   SparseMatrix matrix;
   std::vector<QuadraticTerm> quadratic;  // of the objective: P, one triangle
   std::vector<Block> cones;
-  double cutoff = NB_INFINITY;  // points with a higher objective don't count
-  bool toLastDigit = true;      // false: a good bound is enough
-  int sense = 1;                // times this, and with this constant, the objective is shown to people
+  int sense = 1;  // times this, and with this constant, the objective is shown to people
   double constant = 0;
 };
 

@@ -19,11 +19,6 @@ class ConicForm {
   bool isContradictory() const { return isContradictory_; }  // equations alone have no solution
   // False where a limit that was left out may matter.
   bool keepsFarLimits(const ConePoint& point) const;
-  // Only solutions with lower costs count, in terms of the program, and their bound more than their digits.
-  void aimBelow(double cutoff) {
-    program_.cutoff = cutoff;
-    program_.toLastDigit = false;
-  }
   // Duals and reduced costs in the problem's own terms.
   void takePrices(const ConePoint& point, Solution& solution) const;
   // By how much the values miss the cones, which hold the point's slacks.

@@ -25,11 +25,10 @@ constexpr double BETTER = 1e-7;        // a solution counts when it is better by
 // wants to wait.
 constexpr int LARGEST_CALM_PROBLEM = 2000, LARGEST_CALM_MATRICES = 1000;
 
-// Solves the continuous problem of `given`. With a cutoff, in terms of minimising and without the constant, a
-// problem is infeasible where nothing below it is, and the last digits of other solutions don't matter.
-// Limits beyond `farthest` only count where the others alone lead past them.
+// Solves the continuous problem of `given`. Limits beyond `farthest` only count where the others alone lead
+// past them.
 int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Solution& solution,
-                 std::optional<double> cutoff = {}, double farthest = FAR_LIMIT) {
+                 double farthest = FAR_LIMIT) {
   const std::optional<MirroredColumns> mirrored = MirroredColumns::find(given);
   const ModelData& data = mirrored ? mirrored->data : given;
   solution = {};
@@ -46,7 +45,6 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
     solution.status = NB_STATUS_INFEASIBLE;
     return NB_OK;
   }
-  if (cutoff) form->aimBelow(*cutoff);
   const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
   if (!turn) return watch.reason();
   const auto solve = [&](const ConeProgram& program) {
@@ -55,7 +53,7 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
     return point;
   };
   ConePoint point = solve(form->program());
-  if (!form->keepsFarLimits(point)) return solveRelaxed(model, given, watch, solution, cutoff, NB_INFINITY);
+  if (!form->keepsFarLimits(point)) return solveRelaxed(model, given, watch, solution, NB_INFINITY);
   // A method that was stopped on its way may have a feasible point all the same.
   const bool lacksPoint =
       point.outcome == ConeOutcome::Failed && (point.values.empty() || form->missingBy(point) > ALLOWED_MISS);
@@ -66,7 +64,6 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
     ConeProgram anyPoint = form->program();
     std::fill(anyPoint.cost.begin(), anyPoint.cost.end(), 0.0);
     anyPoint.quadratic.clear();
-    anyPoint.cutoff = NB_INFINITY;
     ConePoint found = solve(anyPoint);
     const bool isKnown = found.outcome != ConeOutcome::Failed;
     if (found.outcome == ConeOutcome::Infeasible) {
@@ -159,10 +156,10 @@ class ConicSearch {
     return cutoff_ - gap;
   }
 
-  int solveNode(const Node& node, Solution& relaxed, std::optional<double> cutoff) {
+  int solveNode(const Node& node, Solution& relaxed) {
     data_.lower = node.lower;
     data_.upper = node.upper;
-    const int code = solveRelaxed(model_, data_, watch_, relaxed, cutoff);
+    const int code = solveRelaxed(model_, data_, watch_, relaxed);
     best_.barrierIterations += relaxed.barrierIterations;
     return code;
   }
@@ -172,16 +169,13 @@ class ConicSearch {
     for (;;) {
       ++best_.nodes;
       Solution relaxed;
-      const int code = solveNode(node, relaxed, limit());
+      const int code = solveNode(node, relaxed);
       if (watch_.reason() != NB_OK) {
         open_.push(std::move(node));
         return NB_OK;
       }
       if (code != NB_OK && code != NB_ERR_SOLVER) return code;
-      if (relaxed.status == NB_STATUS_INFEASIBLE) {
-        drop(limit());
-        return NB_OK;
-      }
+      if (relaxed.status == NB_STATUS_INFEASIBLE) return NB_OK;
       if (relaxed.status == NB_STATUS_UNBOUNDED) return judgeUnbounded();
       if (relaxed.status == NB_STATUS_OPTIMAL) node.bound = std::max(node.bound, valueOf(relaxed.bound));
       if (node.bound >= limit()) {
@@ -235,7 +229,7 @@ class ConicSearch {
       if (data_.columnType[j] != 'C')
         fixed.lower[j] = fixed.upper[j] = std::clamp(std::round(values[j]), node.lower[j], node.upper[j]);
     Solution solution;
-    if (solveNode(fixed, solution, {}) != NB_OK ||
+    if (solveNode(fixed, solution) != NB_OK ||
         (solution.status != NB_STATUS_OPTIMAL && solution.status != NB_STATUS_FEASIBLE))
       return false;
     if (valueOf(solution.objective) < cutoff_) keep(std::move(solution));
