@@ -132,15 +132,18 @@ int solveSubstituted(NBmodel& model, Solver solver) {
 }
 
 // Solves a model with cones. Gives nothing where they are quadratic rows beside others that aren't convex: a
-// solver that knows no cones may still find a way. So it may where the last digits are missing.
+// solver that knows no cones may still find a way. So it may where the last digits are missing, or all of
+// them.
 std::optional<int> solveCones(NBmodel& model, Parameter timeLimit, bool discrete) {
   if (!isConic(model)) return std::nullopt;
   RunWatch watch(model, intParameter(model, timeLimit));
   const int result =
       discrete ? searchConic(model, watch, model.solution) : solveConic(model, watch, model.solution);
   if (model.data.cones.empty() && model.data.matrices.empty()) {
-    if (result == NB_ERR_CONE_ROWS) return std::nullopt;
-    if (result == NB_OK && model.solution.status == NB_STATUS_FEASIBLE) {
+    const int status = model.solution.status;
+    if (result == NB_ERR_CONE_ROWS || result == NB_ERR_SOLVER) return std::nullopt;
+    if (result == NB_OK && status == NB_STATUS_UNKNOWN) return std::nullopt;
+    if (result == NB_OK && status == NB_STATUS_FEASIBLE) {
       if (!hasRecessionDirection(model, model.data, watch)) return std::nullopt;
       model.solution.status = NB_STATUS_UNBOUNDED;
     }

@@ -346,6 +346,46 @@ TEST(Conic, WholeNumbersInMatricesAndCones) {
   }
 }
 
+// A plan takes few of many assets, whose risk has a limit. Each decision takes room from the cone, until
+// there is hardly a point inside.
+TEST(Conic, FewAssetsWithLittleRisk) {
+  const Env env;
+  const struct {
+    std::vector<double> ups, risks;  // with the market, and of each alone
+    int most, status;
+  } cases[] = {
+      {{.01, -.04, .04, .06}, {.13, .05, .04, .08}, 3, NB_STATUS_INFEASIBLE},
+      {{.06, .04, .06, .04, .2, .1, -.02}, {.1, .11, .07, .12, .05, .11, .03}, 2, NB_STATUS_OPTIMAL}};
+  for (const auto& [ups, risks, most, wanted] : cases) {
+    Model model(env);
+    const Expr market = model.column(-INF), all = model.column(0, .03);
+    Expr sum = 0, change = 0, squares = market * market, taken = 0;
+    for (size_t i = 0; i < ups.size(); ++i) {
+      const Expr share = model.column(), isTaken = model.column(0, 1, 'B');
+      if (i == 0) model.maximise(share);
+      model.row(share, 'L', isTaken);
+      model.row(share, 'G', .05 * isTaken);
+      sum = sum + share;
+      change = change + ups[i] * share;
+      squares = squares + risks[i] * share * (risks[i] * share);
+      taken = taken + isTaken;
+    }
+    model.row(sum, 'E', 1);
+    model.row(market, 'E', change);
+    model.row(squares, 'L', all * all);
+    model.row(taken, 'L', most);
+    ASSERT_EQ(model.load(), 0);
+    constexpr int globalLook = 6420;
+    NBsetModelIntParameter(model.handle, globalLook, 1);
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, wanted);
+    if (wanted == NB_STATUS_OPTIMAL) {
+      EXPECT_NEAR(model.objectiveValue(), 0, 1e-6);
+    }
+  }
+}
+
 // Quadratic rows that aren't convex as they stand, but describe cones.
 TEST(Conic, QuadraticRowsThatAreCones) {
   const Env env;

@@ -229,7 +229,7 @@ class ConicSearch {
       if (data_.columnType[j] != 'C')
         fixed.lower[j] = fixed.upper[j] = std::clamp(std::round(values[j]), node.lower[j], node.upper[j]);
     Solution solution;
-    if (solveNode(fixed, solution) != NB_OK ||
+    if (solveNode(fixed, solution) != NB_OK || solution.infeasibility > ALLOWED_MISS ||
         (solution.status != NB_STATUS_OPTIMAL && solution.status != NB_STATUS_FEASIBLE))
       return false;
     if (valueOf(solution.objective) < cutoff_) keep(std::move(solution));
