@@ -248,7 +248,12 @@ void LinearRun::firstRun(int method) {
     // Behind a wall there is no second one for the barrier method.
     if (taken(ShortWay::MethodChoice) && method == NB_METHOD_FREE && !inSearchProcess())
       simplex_.passInEventHandler(&chooser);
+    // Costs that differ a little from the start keep large networks from standing still. Small models are
+    // solved at once without, and which of several optima they have stays.
+    constexpr int manyRows = 1000, fromTheStart = 50, onceItStalls = 100;
+    if (data_.rows > manyRows) simplex_.setPerturbation(fromTheStart);
     simplex_.initialSolve(options);
+    simplex_.setPerturbation(onceItStalls);
     simplex_.passInEventHandler(&watcher_);
   }
   iterations_ = simplex_.numberIterations();
