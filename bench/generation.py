@@ -118,7 +118,32 @@ end;
 """
 
 
-MODELS = {transport: [100, 300, 1000], network: [1000, 10000, 100000], production: [500, 5000]}
+def squares(size):
+    """The weights of 40 factors that miss the observations least. glpsol, which has no squares, adds up the misses."""
+    return f"""
+SETS:
+  FACTORS /1..40/: WEIGHT;
+  OBSERVATIONS /1..{size}/: SEEN;
+  TABLE(OBSERVATIONS, FACTORS): PART;
+ENDSETS
+CALC:
+  @FOR(TABLE(I, J): PART(I, J) = @MOD(I * J * J, 101) / 100);
+  @FOR(OBSERVATIONS(I): SEEN(I) = @MOD(7 * I, 103));
+ENDCALC
+MIN = @SUM(OBSERVATIONS(I): (SEEN(I) - @SUM(FACTORS(J): PART(I, J) * WEIGHT(J)))^2);
+""", f"""param n := {size};
+set F := 1..40;
+set O := 1..n;
+param part{{i in O, j in F}} := ((i * j * j) mod 101) / 100;
+param seen{{i in O}} := (7 * i) mod 103;
+var weight{{F}} >= 0;
+minimize total: sum{{i in O}} (seen[i] - sum{{j in F}} part[i,j] * weight[j]);
+end;
+"""
+
+
+MODELS = {transport: [100, 300, 1000], network: [1000, 10000, 100000], production: [500, 5000],
+          squares: [5000, 50000]}
 
 
 def memory(pid):

@@ -250,6 +250,8 @@ std::optional<SubstitutedForm> substitutedForm(const NBmodel& model) {
   const Occurrences occurrences(evaluation, data);
   if (!Simplifier(model, occurrences, form).run()) return {};
   if (!form.load(true)) return {};
+  // Its terms say it all, and solvers copy the model often.
+  if (!form.model.nonlinear && isConvex(form.model)) form.model.data.code = {};
   return form;
 }
 

@@ -12,23 +12,27 @@ namespace {
 // Products of long sums stay nonlinear: written out they would fill the memory.
 constexpr size_t LARGEST_PRODUCT = size_t{1} << 21;
 
+struct Sum {
+  double value = 0, size = 0;
+  void add(double number) {
+    size += std::abs(number);
+    value = settledSum(value + number, size);
+  }
+};
+
 // Adds up neighbours that belong together and leaves out what comes to 0.
 template <class Term>
 void addUp(std::vector<Term>& terms, bool (*belongTogether)(const Term& a, const Term& b)) {
   size_t kept = 0;
-  double size = 0;
-  for (size_t i = 0; i < terms.size(); ++i) {
-    const double coefficient = terms[i].coefficient;
-    if (kept == 0 || !belongTogether(terms[kept - 1], terms[i])) {
-      terms[kept++] = terms[i];
-      size = std::abs(coefficient);
-      continue;
-    }
-    size += std::abs(coefficient);
-    terms[kept - 1].coefficient = settledSum(terms[kept - 1].coefficient + coefficient, size);
+  for (size_t i = 0; i < terms.size();) {
+    Sum sum;
+    const Term first = terms[i];
+    for (; i < terms.size() && belongTogether(first, terms[i]); ++i) sum.add(terms[i].coefficient);
+    if (sum.value == 0) continue;
+    terms[kept] = first;
+    terms[kept++].coefficient = sum.value;
   }
   terms.resize(kept);
-  std::erase_if(terms, [](const Term& term) { return term.coefficient == 0; });
 }
 
 }  // namespace
@@ -47,26 +51,27 @@ int errorOf(RowKind kind) {
 bool TermReader::isConstant(size_t place) const {
   const bool last = place + 1 == stack_.size();
   return (last ? linear.size() : stack_[place + 1].linear) == stack_[place].linear &&
-         (last ? products.size() : stack_[place + 1].products) == stack_[place].products;
+         (last ? multiplied_.size() : stack_[place + 1].multiplied) == stack_[place].multiplied;
 }
 
 // The value at `place` and all above it.
 void TermReader::scale(size_t place, double factor) {
   stack_[place].constant *= factor;
   for (size_t i = stack_[place].linear; i < linear.size(); ++i) linear[i].coefficient *= factor;
-  for (size_t i = stack_[place].products; i < products.size(); ++i) products[i].coefficient *= factor;
+  for (size_t i = stack_[place].multiplied; i < multiplied_.size(); ++i)
+    for (size_t k = multiplied_[i].first; k < multiplied_[i].second; ++k) factors_[k].coefficient *= factor;
 }
 
 // Takes the terms of the value at `place` out from under the values above it.
 void TermReader::removeTerms(size_t place) {
   const auto [constant, linearStart, productStart] = stack_[place];
   const size_t linearCount = stack_[place + 1].linear - linearStart;
-  const size_t productCount = stack_[place + 1].products - productStart;
+  const size_t productCount = stack_[place + 1].multiplied - productStart;
   linear.erase(linear.begin() + linearStart, linear.begin() + linearStart + linearCount);
-  products.erase(products.begin() + productStart, products.begin() + productStart + productCount);
+  multiplied_.erase(multiplied_.begin() + productStart, multiplied_.begin() + productStart + productCount);
   for (size_t i = place + 1; i < stack_.size(); ++i) {
     stack_[i].linear -= linearCount;
-    stack_[i].products -= productCount;
+    stack_[i].multiplied -= productCount;
   }
 }
 
@@ -86,10 +91,10 @@ bool TermReader::multiply() {
     return true;
   }
   const size_t leftCount = right.linear - left.linear, rightCount = linear.size() - right.linear;
-  if (products.size() != left.products || leftCount * rightCount > LARGEST_PRODUCT) return false;
-  for (size_t i = left.linear; i < right.linear; ++i)
-    for (size_t j = right.linear; j < linear.size(); ++j)
-      products.push_back({linear[i].column, linear[j].column, linear[i].coefficient * linear[j].coefficient});
+  if (multiplied_.size() != left.multiplied || leftCount * rightCount > LARGEST_PRODUCT) return false;
+  const size_t first = factors_.size();
+  multiplied_.push_back({first, first + leftCount, first + leftCount + rightCount});
+  factors_.insert(factors_.end(), linear.begin() + left.linear, linear.end());
   for (size_t i = left.linear; i < right.linear; ++i) linear[i].coefficient *= right.constant;
   for (size_t i = right.linear; i < linear.size(); ++i) linear[i].coefficient *= left.constant;
   stack_[top - 1].constant = left.constant * right.constant;
@@ -101,23 +106,23 @@ bool TermReader::multiply() {
 bool TermReader::sumProducts(int count, int factors) {
   const size_t base = stack_.size() - static_cast<size_t>(count) * factors;
   const std::vector<Value> values(stack_.begin() + base, stack_.end());
-  const size_t linearBase = values[0].linear, productBase = values[0].products;
+  const size_t linearBase = values[0].linear, productBase = values[0].multiplied;
   const std::vector<LinearTerm> oldLinear(linear.begin() + linearBase, linear.end());
-  const std::vector<ProductTerm> oldProducts(products.begin() + productBase, products.end());
+  const std::vector<Product> oldProducts(multiplied_.begin() + productBase, multiplied_.end());
   linear.resize(linearBase);
-  products.resize(productBase);
+  multiplied_.resize(productBase);
   stack_.resize(base);
   stack_.push_back({0, linearBase, productBase});
   for (int i = 0; i < count; ++i) {
     for (int f = 0; f < factors; ++f) {
       const size_t from = static_cast<size_t>(f) * count + i;
       const bool last = from + 1 == values.size();
-      stack_.push_back({values[from].constant, linear.size(), products.size()});
+      stack_.push_back({values[from].constant, linear.size(), multiplied_.size()});
       linear.insert(linear.end(), oldLinear.begin() + (values[from].linear - linearBase),
                     last ? oldLinear.end() : oldLinear.begin() + (values[from + 1].linear - linearBase));
-      products.insert(
-          products.end(), oldProducts.begin() + (values[from].products - productBase),
-          last ? oldProducts.end() : oldProducts.begin() + (values[from + 1].products - productBase));
+      multiplied_.insert(
+          multiplied_.end(), oldProducts.begin() + (values[from].multiplied - productBase),
+          last ? oldProducts.end() : oldProducts.begin() + (values[from + 1].multiplied - productBase));
       if (f > 0 && !multiply()) return false;
     }
     stack_[base].constant += stack_.back().constant;
@@ -126,10 +131,55 @@ bool TermReader::sumProducts(int count, int factors) {
   return true;
 }
 
+// Where many products share few columns, as in a sum of squares, each pair of columns has its place from the
+// start: written out one by one, they would fill the memory.
+void TermReader::multiplyOut() {
+  products.clear();
+  size_t count = 0;
+  for (const Product& product : multiplied_)
+    count += (product.second - product.first) * (product.end - product.second);
+  const auto forEachPair = [&](auto take) {
+    for (const Product& product : multiplied_)
+      for (size_t i = product.first; i < product.second; ++i)
+        for (size_t j = product.second; j < product.end; ++j) {
+          const auto [low, high] = std::minmax(factors_[i].column, factors_[j].column);
+          take(low, high, factors_[i].coefficient * factors_[j].coefficient);
+        }
+  };
+  if (count >= static_cast<size_t>(columns_)) {
+    std::vector<int> place(columns_), shared;
+    for (const LinearTerm& term : factors_) place[term.column] = 1;
+    for (int j = 0; j < columns_; ++j)
+      if (place[j] != 0) {
+        place[j] = static_cast<int>(shared.size());
+        shared.push_back(j);
+      }
+    const size_t width = shared.size();
+    if (width * width <= count) {
+      for (LinearTerm& term : factors_) term.column = place[term.column];
+      std::vector<Sum> sums(width * width);
+      forEachPair([&](int low, int high, double coefficient) { sums[low * width + high].add(coefficient); });
+      for (size_t i = 0; i < sums.size(); ++i)
+        if (sums[i].value != 0) products.push_back({shared[i / width], shared[i % width], sums[i].value});
+      return;
+    }
+  }
+  products.reserve(count);
+  forEachPair([&](int low, int high, double coefficient) { products.push_back({low, high, coefficient}); });
+  const auto byPair = [](const ProductTerm& a, const ProductTerm& b) {
+    return a.column1 != b.column1 ? a.column1 < b.column1 : a.column2 < b.column2;
+  };
+  std::stable_sort(products.begin(), products.end(), byPair);
+  addUp<ProductTerm>(products, [](const ProductTerm& a, const ProductTerm& b) {
+    return a.column1 == b.column1 && a.column2 == b.column2;
+  });
+}
+
 RowKind TermReader::run(std::span<const int> code) {
   stack_.clear();
   linear.clear();
-  products.clear();
+  multiplied_.clear();
+  factors_.clear();
   rowIsRandom_ = false;
   RowStep step;
   for (int position = 0; position < static_cast<int>(code.size());) {
@@ -143,12 +193,12 @@ RowKind TermReader::run(std::span<const int> code) {
         const int index = step.operands[0];
         if (index < 0 || static_cast<size_t>(index) >= numbers_.size()) return RowKind::Malformed;
         if (!std::isfinite(numbers_[index])) return RowKind::NumericError;
-        stack_.push_back({numbers_[index], linear.size(), products.size()});
+        stack_.push_back({numbers_[index], linear.size(), multiplied_.size()});
         break;
       }
       case ScalarCode::PUSHVAR:
         if (step.operands[0] < 0 || step.operands[0] >= columns_) return RowKind::Malformed;
-        stack_.push_back({0, linear.size(), products.size()});
+        stack_.push_back({0, linear.size(), multiplied_.size()});
         linear.push_back({step.operands[0], 1});
         break;
       case ScalarCode::PUSHRNDV: {
@@ -157,7 +207,7 @@ RowKind TermReader::run(std::span<const int> code) {
           return RowKind::Malformed;
         metRandom = rowIsRandom_ = true;
         stack_.push_back(
-            {outcomes_.empty() ? UNKNOWN_OUTCOME : outcomes_[index], linear.size(), products.size()});
+            {outcomes_.empty() ? UNKNOWN_OUTCOME : outcomes_[index], linear.size(), multiplied_.size()});
         break;
       }
       case ScalarCode::EP_POSD:
@@ -203,7 +253,7 @@ RowKind TermReader::run(std::span<const int> code) {
           arguments_.clear();
           for (size_t i = first; i < stack_.size(); ++i) arguments_.push_back(stack_[i].constant);
           stack_.resize(first);
-          stack_.push_back({valueOfConstants(step, arguments_), linear.size(), products.size()});
+          stack_.push_back({valueOfConstants(step, arguments_), linear.size(), multiplied_.size()});
           break;
         }
         if (step.code == ScalarCode::DIVIDE && isConstant(top)) {
@@ -211,8 +261,9 @@ RowKind TermReader::run(std::span<const int> code) {
           stack_.pop_back();
           stack_[top - 1].constant /= divisor;
           for (size_t i = stack_[top - 1].linear; i < linear.size(); ++i) linear[i].coefficient /= divisor;
-          for (size_t i = stack_[top - 1].products; i < products.size(); ++i)
-            products[i].coefficient /= divisor;
+          for (size_t i = stack_[top - 1].multiplied; i < multiplied_.size(); ++i)
+            for (size_t k = multiplied_[i].first; k < multiplied_[i].second; ++k)
+              factors_[k].coefficient /= divisor;
           break;
         }
         if (step.code == ScalarCode::POWER && isConstant(top) && stack_[top].constant == 1) {
@@ -224,9 +275,9 @@ RowKind TermReader::run(std::span<const int> code) {
         if (square) {
           if (step.code == ScalarCode::POWER) stack_.pop_back();
           const Value base = stack_.back();
-          stack_.push_back({base.constant, linear.size(), products.size()});
-          const size_t linearEnd = linear.size(), productEnd = products.size();
-          if (productEnd != base.products) return RowKind::Nonlinear;
+          stack_.push_back({base.constant, linear.size(), multiplied_.size()});
+          const size_t linearEnd = linear.size(), productEnd = multiplied_.size();
+          if (productEnd != base.multiplied) return RowKind::Nonlinear;
           for (size_t i = base.linear; i < linearEnd; ++i) linear.push_back(LinearTerm(linear[i]));
           if (!multiply()) return RowKind::Nonlinear;
           break;
@@ -237,7 +288,7 @@ RowKind TermReader::run(std::span<const int> code) {
             removeTerms(first + 1);
           else {
             linear.resize(stack_[top].linear);
-            products.resize(stack_[top].products);
+            multiplied_.resize(stack_[top].multiplied);
           }
           stack_[first].constant = stack_[chosen].constant;
           stack_.resize(first + 1);
@@ -258,17 +309,7 @@ void TermReader::mergeTerms() {
   if (std::adjacent_find(linear.begin(), linear.end(), notRising) != linear.end())
     std::stable_sort(linear.begin(), linear.end(), byColumn);
   addUp<LinearTerm>(linear, [](const LinearTerm& a, const LinearTerm& b) { return a.column == b.column; });
-
-  if (products.empty()) return;
-  for (ProductTerm& term : products)
-    if (term.column1 > term.column2) std::swap(term.column1, term.column2);
-  const auto byPair = [](const ProductTerm& a, const ProductTerm& b) {
-    return a.column1 != b.column1 ? a.column1 < b.column1 : a.column2 < b.column2;
-  };
-  std::stable_sort(products.begin(), products.end(), byPair);
-  addUp<ProductTerm>(products, [](const ProductTerm& a, const ProductTerm& b) {
-    return a.column1 == b.column1 && a.column2 == b.column2;
-  });
+  multiplyOut();
 }
 
 RowKind TermReader::read(std::span<const int> code) {

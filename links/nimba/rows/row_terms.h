@@ -15,7 +15,7 @@ struct LinearTerm {
 // - 0.3 is no coefficient.
 inline double settledSum(double sum, double size) {
   constexpr double rounding = 1e-15;
-  return std::abs(sum) <= rounding * size ? 0 : sum;
+  return std::abs(sum) < rounding * size ? 0 : sum;
 }
 
 // Stands for a random parameter until its value is known: a number at which no term happens to vanish.
@@ -37,7 +37,8 @@ int errorOf(RowKind kind);
 // memory.
 //
 // Every value on the stack is a constant plus a run of terms; the runs lie one behind the other in the order
-// of the stack, so that adding two values joins their runs without moving a term.
+// of the stack, so that adding two values joins their runs without moving a term. Products of sums are only
+// multiplied out at the end, when all that share columns can be added up at once.
 class TermReader {
  public:
   TermReader(std::span<const double> numbers, int columns) : numbers_(numbers), columns_(columns) {}
@@ -58,8 +59,12 @@ class TermReader {
  private:
   struct Value {
     double constant;
-    size_t linear;  // where its terms begin
-    size_t products;
+    size_t linear;      // where its terms begin
+    size_t multiplied;  // and its products
+  };
+  // Of two sums, whose terms are factors_[first] to [second] and from there to [end].
+  struct Product {
+    size_t first, second, end;
   };
 
   RowKind run(std::span<const int> code);
@@ -72,12 +77,15 @@ class TermReader {
   }
   bool multiply();
   bool sumProducts(int count, int factors);
+  void multiplyOut();
   void mergeTerms();
 
   std::span<const double> numbers_, outcomes_;
   int columns_;
   bool rowIsRandom_ = false;
   std::vector<Value> stack_;
+  std::vector<Product> multiplied_;
+  std::vector<LinearTerm> factors_;
   std::vector<double> arguments_;
 };
 
