@@ -25,7 +25,8 @@ def compare(problems, options):
             session = f"SET TERSEO 1\nSET NTHRDS {options.threads}\nSET TIMLIM {options.seconds}\n{model}\nGO\nQUIT\n"
             cbc = ["cbc", "linear.lp", "-threads", str(options.threads), "-timeMode", "elapsed", "-seconds",
                    str(options.seconds), "-solve", "-quit"]
-            runs = [run(cbc, None, r"Optimal solution found\n\nObjective value: +(\S+)", options.seconds, folder),
+            runs = [run(cbc, None, r"Optimal (?:solution found\n\nObjective value:|objective) +(\S+)",
+                        options.seconds, folder),
                     run([options.host.resolve()], session, r"(?s)Global optimal.*?Objective value: +(\S+)",
                         options.seconds, folder)]
             print(f"{title:<35}" + "".join(

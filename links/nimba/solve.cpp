@@ -98,24 +98,22 @@ int searchAnew(NBmodel* model, int* status, Solver solver) {
 // it finds no end.
 template <class Solver, class Decider>
 int solveSmooth(NBmodel& model, Solver solver, Decider decide) {
-  const auto trySmooth = [&](bool straight) -> std::optional<int> {
-    for (const bool relax : {true, false}) {
-      std::optional<SmoothForm> form = smoothForm(model, relax);
-      if (!form || (straight && form->model.nonlinear)) continue;
-      if (const std::optional<int> result = solveThrough(*form, model, solver)) return result;
-    }
-    return {};
-  };
+  std::optional<SmoothForm> smooth = smoothForm(model, true);
+  const bool isStraight = smooth && !smooth->model.nonlinear;
+  if (isStraight)
+    if (const std::optional<int> result = solveThrough(*smooth, model, solver)) return *result;
   // Where a value leaps, both sides count first: mostly the better one is true. If not, there is a gap.
   for (const double gap : {0.0, realParameter(model, Parameter::LinearizationDelta)}) {
     std::optional<SmoothForm> form = linearForm(model, {gap});
     if (!form || (gap > 0 && !form->hasSteps)) break;
-    if (gap == 0)
-      if (const std::optional<int> result = trySmooth(true)) return *result;
     if (const std::optional<int> result = decide(*form)) return *result;
   }
-  const std::optional<int> result = trySmooth(false);
-  return result ? *result : solver(model);
+  if (smooth && !isStraight)
+    if (const std::optional<int> result = solveThrough(*smooth, model, solver)) return *result;
+  smooth = smoothForm(model, false);
+  if (smooth)
+    if (const std::optional<int> result = solveThrough(*smooth, model, solver)) return *result;
+  return solver(model);
 }
 
 bool isLinearized(const NBmodel& model) {

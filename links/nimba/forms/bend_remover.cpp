@@ -13,8 +13,9 @@ size_t BendRemover::find(std::span<const int> code, Harm harm) {
   return bends_.size();
 }
 
-std::vector<int> BendRemover::rewrite(int source) {
+std::vector<int> BendRemover::rewrite(int source, bool alwaysBinds) {
   added.source = source;
+  alwaysBinds_ = alwaysBinds;
   for (const int bend : bends_) replace(bend);
   return row_.wordsOf(row_.size() - 1);
 }
@@ -130,12 +131,13 @@ void BendRemover::replace(int place) {
 void BendRemover::replaceInside(int place) {
   const RowValues::Value& value = row_[place];
   const int code = value.step.code;
+  const std::vector<int> arguments = row_.argumentsOf(place);
   if (code != ScalarCode::ABS && !isCondition(code) && !isRounding(code)) {
-    std::vector<int> arguments = row_.argumentsOf(place);
-    if (code == ScalarCode::IF) arguments.pop_back();  // the condition
-    for (const int argument : arguments) row_[argument].harm = value.harm;
+    const size_t conditions = code == ScalarCode::IF ? 1 : 0;
+    for (size_t i = 0; i + conditions < arguments.size(); ++i) row_[arguments[i]].harm = value.harm;
   }
-  for (const int bend : bendsIn(value.first, place - 1)) replace(bend);
+  for (const int argument : arguments)
+    for (const int bend : bendsIn(row_[argument].first, argument)) replace(bend);
 }
 
 // Nothing but one of its arguments is left of a choice whose condition is known.
@@ -229,6 +231,9 @@ void BendRemover::replaceHarmful(int place) {
   RowValues::Value& value = row_[place];
   const std::vector<int> arguments = row_.argumentsOf(place);
   const bool isSize = value.step.code == ScalarCode::ABS;
+  if (isSize && alwaysBinds_)
+    if (const std::optional<LinearExpression> inside = row_.linear(arguments[0]))
+      return replaceSize(*inside, place);
   double low = isSize ? 0 : NB_INFINITY, high = -NB_INFINITY;
   for (const int argument : arguments) {
     Interval limits{-NB_INFINITY, NB_INFINITY};
@@ -252,6 +257,18 @@ void BendRemover::replaceHarmful(int place) {
     hold(std::move(code));
   }
   value.words = {ScalarCode::PUSHVAR, column};
+}
+
+// A size is what the argument has above 0 and what it has below: one row with two columns.
+void BendRemover::replaceSize(const LinearExpression& argument, int place) {
+  const auto [low, high] = added.limitsOf(argument);
+  const auto addPart = [&](double most) {
+    const Interval reach = SwitchStyle{0, PRICE_ROOM}.withRoom({0, std::max(most, 0.0)});
+    return LinearExpression{{{added.addColumn('C', 0, reach.high), 1}}};
+  };
+  const LinearExpression above = addPart(high), below = addPart(-low);
+  added.hold(sum(sum(argument, -1, above), 1, below), 'E');
+  row_[place].words = added.wordsOf(sum(above, 1, below));
 }
 
 // A column whose square is held beyond the argument.

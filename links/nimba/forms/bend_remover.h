@@ -16,7 +16,8 @@ class BendRemover {
   // How many bends can go from a row. `harm` says which way its value makes things worse.
   size_t find(std::span<const int> code, Harm harm);
   // The row's new code, without the bends that the last search found. `source`: see BendRows.
-  std::vector<int> rewrite(int source);
+  // `alwaysBinds`: its value counts in every optimum, as that of the objective does.
+  std::vector<int> rewrite(int source, bool alwaysBinds);
 
   BendRows added;
   // Steps stay on the side where this point is, and make way for what they are worth there. Curves may
@@ -38,6 +39,7 @@ class BendRemover {
   void replaceByValue(int argument, int place);
   void replaceByCourse(const Course& course, int place);
   void replaceHarmful(int place);
+  void replaceSize(const LinearExpression& argument, int place);
   void replaceRoot(int place);
   void replaceLargest(int place);
   void replaceChoice(int place);
@@ -51,6 +53,7 @@ class BendRemover {
 
   RowValues row_;
   std::vector<int> bends_;
+  bool alwaysBinds_ = false;
 };
 
 }  // namespace karst::nimba

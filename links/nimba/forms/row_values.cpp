@@ -37,6 +37,7 @@ bool isBent(int code) {
 bool RowValues::read(std::span<const int> code) {
   code_ = code;
   values_.clear();
+  values_.reserve(code.size());
   std::vector<int> stack;
   for (int position = 0; position < static_cast<int>(code.size());) {
     const int start = position;
@@ -54,11 +55,17 @@ bool RowValues::read(std::span<const int> code) {
 }
 
 std::vector<int> RowValues::argumentsOf(int place) const {
-  std::vector<int> arguments(values_[place].step.arguments);
+  const RowStep& step = values_[place].step;
+  const bool isExtreme = step.code == ScalarCode::MAX || step.code == ScalarCode::MIN;
+  std::vector<int> arguments;
   int next = place - 1;
-  for (int& argument : arguments) {
-    argument = next;
-    next = values_[argument].first - 1;
+  for (int missing = step.arguments; missing > 0; --missing) {
+    if (isExtreme && values_[next].step.code == step.code) {
+      missing += values_[next--].step.arguments;
+    } else {
+      arguments.push_back(next);
+      next = values_[next].first - 1;
+    }
   }
   return arguments;
 }

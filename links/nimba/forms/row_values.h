@@ -44,7 +44,7 @@ class RowValues {
   int size() const { return static_cast<int>(values_.size()); }
   Value& operator[](int place) { return values_[place]; }
   const Value& operator[](int place) const { return values_[place]; }
-  // The last one comes first.
+  // The last one comes first. The largest of some values and of the largest of others is that of them all.
   std::vector<int> argumentsOf(int place) const;
   // Tells the arguments of a sum or product which way they harm.
   void passHarm(int place);

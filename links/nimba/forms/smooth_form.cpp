@@ -30,6 +30,15 @@ std::optional<ModelData> regionOf(const NBmodel& model) {
   return region;
 }
 
+// By row: whether it has a column that no other row has. Such a row binds wherever the column costs anything.
+std::vector<bool> rowsWithOwnColumn(const ModelData& data) {
+  std::vector<bool> hasOwn(data.rows);
+  const SparseMatrix& matrix = data.matrix;
+  for (int j = 0; j < data.columns; ++j)
+    if (matrix.start[j + 1] == matrix.start[j] + 1) hasOwn[matrix.row[matrix.start[j]]] = true;
+  return hasOwn;
+}
+
 // With a style there is no bend or step left whose columns have limits in the region, see BendRemover.
 std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const ModelData& region,
                                        const SwitchStyle* style, bool takesRoots = false,
@@ -50,14 +59,16 @@ std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const M
     return std::span<const int>(code.words).subspan(place.start, place.length);
   };
   bool isRewritten = false;
-  const auto rewrite = [&](CodeSpan& place, int source) {
-    const std::vector<int> words = remover.rewrite(source);
+  const auto rewrite = [&](CodeSpan& place, int source, bool alwaysBinds) {
+    const std::vector<int> words = remover.rewrite(source, alwaysBinds);
     isRewritten |= !std::ranges::equal(words, wordsAt(place));
     place = put(words);
   };
+  const std::vector<bool> hasOwnColumn = rowsWithOwnColumn(model.data);
   const auto rewriteRow = [&](int row, int source) {
     CodeSpan& place = code.rows[row];
-    if (remover.find(wordsAt(place), harmOf(data.rowType[row])) > 0) rewrite(place, source);
+    const bool alwaysBinds = row < model.data.rows && hasOwnColumn[row];
+    if (remover.find(wordsAt(place), harmOf(data.rowType[row])) > 0) rewrite(place, source, alwaysBinds);
     if (data.rowType[row] == 'E' && relax && !style) {
       const size_t above = remover.find(wordsAt(place), Harm::Larger),
                    below = remover.find(wordsAt(place), Harm::Smaller);
@@ -65,14 +76,14 @@ std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const M
       data.rowType[row] = above > 0 ? 'L' : 'G';
       form.relaxed.push_back(row);
       if (above > 0) remover.find(wordsAt(place), Harm::Larger);
-      rewrite(place, source);
+      rewrite(place, source, alwaysBinds);
     }
   };
   for (const RowFunction& function : model.nonlinear->functions) {
     if (function.row >= 0)
       rewriteRow(function.row, function.row);
     else if (remover.find(wordsAt(code.objective), data.sense > 0 ? Harm::Larger : Harm::Smaller) > 0)
-      rewrite(code.objective, function.row);
+      rewrite(code.objective, function.row, true);
   }
   const std::vector<BendRows::Row>& added = remover.added.rows;
   if (!isRewritten) return {};
