@@ -18,12 +18,6 @@ enum class LoopCode::Do : unsigned char {
   GreaterEqual,
   Less,
   Greater,
-  UnlessEqual,  // the same with a jump when they fail
-  UnlessNotEqual,
-  UnlessLessEqual,
-  UnlessGreaterEqual,
-  UnlessLess,
-  UnlessGreater,
   Largest,
   Smallest,
   Negate,
@@ -88,7 +82,6 @@ class LoopCode::Translator {
   };
 
   bool translate(const Instruction& i);
-  bool jumpWhenFails(Step& comparison, int target);
   bool compute(const Instruction& i);
   bool assign();
   bool element(int place, int set);
@@ -213,14 +206,10 @@ bool LoopCode::Translator::translate(const Instruction& i) {
     case Op::GOTO:
       emitJump(Do::Jump, i.target());
       return true;
-    case Op::IFGOTO: {
-      const Operand condition = stack_.back();
+    case Op::IFGOTO:
+      emitJump(Do::Unless, i.target(), stack_.back().value);
       stack_.pop_back();
-      const bool isNewest = condition.step >= 0 && condition.step == std::ssize(code_->steps_) - 1;
-      if (!isNewest || !jumpWhenFails(code_->steps_.back(), i.target()))
-        emitJump(Do::Unless, i.target(), condition.value);
       return true;
-    }
     case Op::SUB:
       if (stack_.size() == 2 && outside_ == 0 &&
           Interpreter::endsEquation(source_.words, i.next(), source_.last))
@@ -229,16 +218,6 @@ bool LoopCode::Translator::translate(const Instruction& i) {
     default:
       return compute(i);
   }
-}
-
-/// Makes one step of a comparison and the jump behind it.
-bool LoopCode::Translator::jumpWhenFails(Step& comparison, int target) {
-  if (comparison.what < Do::Equal || comparison.what > Do::Greater) return false;
-  constexpr int toJump = static_cast<int>(Do::UnlessEqual) - static_cast<int>(Do::Equal);
-  comparison.what = static_cast<Do>(static_cast<int>(comparison.what) + toJump);
-  comparison.target = target;
-  jumps_.push_back(static_cast<int>(&comparison - code_->steps_.data()));
-  return true;
 }
 
 bool LoopCode::Translator::compute(const Instruction& i) {
@@ -459,24 +438,6 @@ LoopCode::Place LoopCode::run(KSTTYPE& ks, std::span<const int> words, SetLoops&
         ++s;
         continue;
 
-      case Do::UnlessEqual:
-        s = *s->a == *s->b ? s + 1 : &steps_[s->target];
-        continue;
-      case Do::UnlessNotEqual:
-        s = *s->a != *s->b ? s + 1 : &steps_[s->target];
-        continue;
-      case Do::UnlessLessEqual:
-        s = *s->a <= *s->b ? s + 1 : &steps_[s->target];
-        continue;
-      case Do::UnlessGreaterEqual:
-        s = *s->a >= *s->b ? s + 1 : &steps_[s->target];
-        continue;
-      case Do::UnlessLess:
-        s = *s->a < *s->b ? s + 1 : &steps_[s->target];
-        continue;
-      case Do::UnlessGreater:
-        s = *s->a > *s->b ? s + 1 : &steps_[s->target];
-        continue;
       case Do::Unless:
         s = *s->a != 0 ? s + 1 : &steps_[s->target];
         continue;
