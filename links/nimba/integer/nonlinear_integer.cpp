@@ -232,17 +232,6 @@ std::vector<double> roundedSolution(NBmodel& model, const ModelData& data, const
   return rounded.primal;
 }
 
-// The best of the whole numbers around 0, where there are too many to try all; empty when there is none.
-std::vector<double> bestNearby(NBmodel& model, const ModelData& data, RunWatch& watch) {
-  for (int j = 0; j < data.columns; ++j)
-    if (data.columnType[j] == 'C' && data.lower[j] < data.upper[j]) return {};
-  for (const double reach : {1000, 100, 30, 10, 3}) {
-    Solution found;
-    if (tryDecisions(model, withinReach(data, reach), watch, found)) return found.primal;
-  }
-  return {};
-}
-
 // How one search of the tree ended, beside what it found.
 struct TreeEnd {
   bool finished = false, infeasible = false, unbounded = false;
@@ -334,8 +323,6 @@ class DecisionSearch {
   }
 
   int run() {
-    if (const std::vector<double> nearby = bestNearby(model_, data_, watch_); !nearby.empty())
-      keeper_.offer(nearby);
     if (isUnbeatable()) {
       solution_ = std::move(best_);
       solution_.status = NB_STATUS_OPTIMAL;
