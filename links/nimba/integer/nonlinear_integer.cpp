@@ -407,14 +407,16 @@ class DecisionSearch {
     return endOf(*quick);
   }
 
-  // Small problems are solved before the way through tangents has begun.
+  // Small problems are solved before the way through tangents has begun. Where each column is multiplied with
+  // many others, tangents say little.
   std::optional<QuadraticSearchResult> searchConvex(
       double known, const std::function<double(const std::vector<double>&)>& offer) {
     RunWatch brief(model_, watch_, BRIEFLY);
     const auto small = searchQuadratic(model_, data_, relaxed_, known, brief, offer);
     if (watch_.shallStop() || (small && small->finished)) return small;
     if (!best_.primal.empty()) known = best_.objective;
-    if (!endless_)
+    const bool isTangled = small && data_.quadratic.size() > 2 * static_cast<size_t>(data_.columns);
+    if (!endless_ && !isTangled)
       if (const auto found = searchByTangents(model_, data_, relaxed_, known, watch_, offer)) return found;
     return small ? searchQuadratic(model_, data_, relaxed_, known, watch_, offer) : std::nullopt;
   }
