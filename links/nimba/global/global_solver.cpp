@@ -73,7 +73,7 @@ int search(NBmodel& model, const ModelData& data, const FactorableForm& form, Ru
                                              : NB_STATUS_LOCAL_OPTIMAL)
                           : (result.finished ? NB_STATUS_INFEASIBLE : NB_STATUS_UNKNOWN);
   if (found && ((best.objective() < -BEYOND_ALL_VALUES && hasOpenEnd(model, data)) ||
-                (!result.finished && fallsOutwards(model, model.data, solution.primal))))
+                (!result.finished && growsOutwards(model, model.data, solution))))
     solution.status = NB_STATUS_UNBOUNDED;
   const double bound = model.data.sense * result.bound + model.data.constant;
   solution.bound = !std::isfinite(bound)  ? -model.data.sense * NB_INFINITY

@@ -488,7 +488,7 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   const int code = runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution,
                                     [&] { return search(model, watch, solution); });
   const bool isProven = solution.status == NB_STATUS_OPTIMAL;
-  if (!isProven && !solution.primal.empty() && fallsOutwards(model, model.data, solution.primal))
+  if (!isProven && !solution.primal.empty() && growsOutwards(model, model.data, solution))
     solution.status = NB_STATUS_UNBOUNDED;
   // A search that died has left the best that it found.
   return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;

@@ -184,8 +184,7 @@ class LocalSearch {
     if (hasPoint(best_.status) && best_.status != NB_STATUS_UNBOUNDED && isInfinite(limitOfAll_) &&
         (growsInwards(model_, region_, best_) ||
          (isFarOut(best_) &&
-          (fallsOutwards(model_, held_, best_.primal) || hasRecessionDirection(model_, held_, watch_) ||
-           growsOutwards(model_, region_, best_)))))
+          (hasRecessionDirection(model_, held_, watch_) || growsOutwards(model_, region_, best_)))))
       best_.status = NB_STATUS_UNBOUNDED;
     const int stopped = watch_.reason();
     if (effort_ == Effort::Full &&

@@ -103,40 +103,6 @@ bool goesOnGrowing(NBmodel& model, const ModelData& data, Solution point, int st
 
 }  // namespace
 
-bool fallsOutwards(const NBmodel& model, const ModelData& data, const std::vector<double>& point) {
-  if (model.nonlinear) return false;
-  const double farthest = std::abs(*std::max_element(
-      point.begin(), point.end(), [](double a, double b) { return std::abs(a) < std::abs(b); }));
-  if (farthest == 0) return false;
-  std::vector<double> direction(data.columns), gain(data.rows), size(data.rows);
-  double slope = 0, curvature = 0;
-  for (int j = 0; j < data.columns; ++j) {
-    if (std::abs(point[j]) < 1e-6 * farthest) continue;
-    direction[j] = point[j] / farthest;
-    if (!isInfinite(direction[j] > 0 ? data.upper[j] : data.lower[j])) return false;
-    slope += data.sense * data.cost[j] * direction[j];
-    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
-      const double part = data.matrix.value[k] * direction[j];
-      gain[data.matrix.row[k]] += part;
-      size[data.matrix.row[k]] += std::abs(part);
-    }
-  }
-  for (const QuadraticTerm& term : data.quadratic) {
-    const double one = direction[term.column1], other = direction[term.column2],
-                 weight = data.sense * term.coefficient / (term.column1 == term.column2 ? 2 : 1);
-    if (one == 0 && other == 0) continue;
-    if (term.row >= 0) return false;
-    slope += weight * (one * point[term.column2] + other * point[term.column1]);
-    curvature += weight * one * other;
-  }
-  for (int i = 0; i < data.rows; ++i) {
-    const double rounding = 1e-12 * size[i];
-    if ((data.rowType[i] != 'G' && gain[i] > rounding) || (data.rowType[i] != 'L' && gain[i] < -rounding))
-      return false;
-  }
-  return slope < 0 && curvature <= 0;
-}
-
 bool growsOutwards(NBmodel& model, const ModelData& data, const Solution& solution) {
   constexpr int steps = 10;
   constexpr double stretch = 1e9;

@@ -9,10 +9,6 @@ namespace karst::nimba {
 // The problem has a feasible point. False for problems of other kinds.
 bool hasRecessionDirection(NBmodel& model, const ModelData& data, RunWatch& watch);
 
-// Whether the objective of such a problem gets better for ever from a feasible point on, straight on into the
-// direction in which the point lies far out.
-bool fallsOutwards(const NBmodel& model, const ModelData& data, const std::vector<double>& point);
-
 // Whether the objective goes on getting better, at least as fast as a logarithm, in the direction in which a
 // feasible point lies far out.
 bool growsOutwards(NBmodel& model, const ModelData& data, const Solution& solution);
