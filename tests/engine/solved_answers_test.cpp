@@ -95,8 +95,9 @@ TEST(SolvedAnswers, PriceWhatOneMoreUnitBrings) {
       {"MAX = 3*X*B + 2*X*C; B + C <= 1; [R] X + Z <= 7; X <= 20; Z >= 2; @BIN(B); @BIN(C);", "3.000"},
       {"MIN = @SMIN(X, 5); [R] 2*X + Y >= 10; X <= 10; Y <= 6;", "-0.500"},
       {"MIN = @SMAX(X, 3) + @SMIN(X, 7); [R] X >= 5; X <= 20;", "-2.000"},
-      {"MIN = @SUM(S(I): @ABS(X + I*Y - 20)); [R] 2*X + 3*Y <= 12;", "1.667"},
-      {"MIN = @SUM(S: PART); @FOR(S(I): PART(I) = @ABS(X + I*Y - 20)); [R] 2*X + 3*Y <= 12;", "1.667"},
+      {"MIN = @SUM(S(I): @ABS(X + I*Y + 3*Z - 20)); [R] 2*X + 3*Y + 4*Z <= 13;", "2.727"},
+      {"MIN = @SUM(S: PART); @FOR(S(I): PART(I) = @ABS(X + I*Y + 3*Z - 20)); [R] 2*X + 3*Y + 4*Z <= 13;",
+       "2.727"},
       {"MIN = @SMAX(X, @SMAX(Y, 3), 2*X - Y); [R] X + Y >= 12;", "-0.500"},
       {"MAX = @SMAX(X, @SMAX(2*Y, 3)) - @ABS(X - Y); [R] X + Y <= 12; X <= 9; Y <= 9;", "1.000"},
       // the row ends where the step or bend lies

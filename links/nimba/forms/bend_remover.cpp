@@ -231,9 +231,11 @@ void BendRemover::replaceHarmful(int place) {
   RowValues::Value& value = row_[place];
   const std::vector<int> arguments = row_.argumentsOf(place);
   const bool isSize = value.step.code == ScalarCode::ABS;
-  if (isSize && alwaysBinds_)
-    if (const std::optional<LinearExpression> inside = row_.linear(arguments[0]))
-      return replaceSize(*inside, place);
+  if (isSize && alwaysBinds_) {
+    constexpr size_t shortLine = 2;  // columns: two such rows cost no more than one
+    const std::optional<LinearExpression> inside = row_.linear(arguments[0]);
+    if (inside && inside->terms.size() > shortLine) return replaceSize(*inside, place);
+  }
   double low = isSize ? 0 : NB_INFINITY, high = -NB_INFINITY;
   for (const int argument : arguments) {
     Interval limits{-NB_INFINITY, NB_INFINITY};
