@@ -80,14 +80,18 @@ void showFound(Search& search) {
   search.nextCompletion = now + 20 * (now - start);
 }
 
-// Watches the linear programs below the search; they take nearly all of the time.
+// Watches the linear programs below the search. Each begins with a factorisation, and with what the tree does
+// around it: cuts, tests, copies.
 class NodeWatcher : public IterationCounter {
  public:
   explicit NodeWatcher(Search& search)
       : search_(&search), limit_(realParameter(search.model, Parameter::MipIterationLimit)) {}
 
   int event(Event what) override {
+    constexpr double ofEach = 1e-4, ofCoefficient = 1e-7;  // seconds
     IterationCounter::event(what);
+    if (what == endOfFactorization && model_)
+      countWork(ofEach + ofCoefficient * static_cast<double>(model_->getNumElements()));
     if (what != endOfIteration) return GO_ON;
     const long iterations = ++search_->iterations;
     search_->model.progress.iterations = static_cast<int>(std::min<long>(iterations, INT_MAX));
