@@ -178,11 +178,8 @@ bool isBetter(const NBmodel& model, const Solution& found, const Solution& other
 // Looks for the best side of each bend of a continuous model, as long as that doesn't take long. The best
 // plan of a search that had no end is kept.
 std::optional<int> searchSwitches(SmoothForm& form, NBmodel& model, RunWatch& whole, Solution& kept) {
-  constexpr int mostSwitches = 300;
   constexpr double briefly = 5;  // seconds
   if (!taken(ShortWay::BendSwitches)) return {};
-  const std::vector<char>& types = form.model.data.columnType;
-  if (std::count(types.begin(), types.end(), 'B') > mostSwitches) return {};
   RunWatch watch(form.model, whole, briefly);
   const int result = solveInteger(form.model, watch, form.model.solution);
   const int status = form.model.solution.status;

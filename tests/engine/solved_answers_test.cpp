@@ -75,6 +75,18 @@ TEST(SolvedAnswers, KeepThePlanOfASearchWithoutEnd) {
   EXPECT_EQ(told.substr(told.find('>')), ">4 a plan") << told;
 }
 
+// Hundreds of fees are as easy as few where all else is straight.
+TEST(SolvedAnswers, AreProvedForHundredsOfSteps) {
+  const std::string told = test::calculate(
+      "SETS: T/1..400/: MADE, LEFT, NEED; ENDSETS\r"
+      "SUBMODEL M: [GOAL] MIN = @SUM(T(I): 3*LEFT(I) + 70*@IF(MADE(I) #GT# 0, 1, 0)); @FOR(T(I): MADE(I) <= "
+      "150;"
+      "MADE(I) + @IF(I #GT# 1, LEFT(@WRAP(I - 1, 400)), 0) = NEED(I) + LEFT(I)); ENDSUBMODEL\r",
+      "@SET('TERSEO', 2); @FOR(T(I): NEED(I) = 5 + @MOD(I*I*31, 53)); @SOLVE(M);"
+      "@WRITE('>', @STATUS(), '/', @FORMAT(GOAL, '.3f'));");
+  EXPECT_EQ(told.substr(told.find('>')), ">0/24645.000") << told;
+}
+
 // No point fits where a row wants the one side of a step and the others leave its place or the other side.
 TEST(SolvedAnswers, DontStandOnBothSidesOfAStep) {
   constexpr const char* infeasible = "[81]/  No feasible solution found.//1";
