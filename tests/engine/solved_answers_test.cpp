@@ -47,6 +47,7 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
       // whole numbers in fractions
       {"MIN = 7*X + 15*Y + 3*@FLOOR((2*X + 30)/3); 2*X + Y >= 18; X <= 15; Y <= 999; @GIN(X);", "111.000"},
       {"MAX = N + K - 20*@IF(0.1*N + 0.2*K #GT# 3, 1, 0); N + K <= 45; K <= 10; @GIN(N); @GIN(K);", "30.000"},
+      {"MIN = 3*X + @IF(X #LE# 0, 1, 0); 3*@SMIN(X, 1) <= 1; @MOD(X, 4) = 0; X <= 12;", "1.000"},
       // only values beside the place come close to the best one
       {"MAX = @MOD(X + Y, 5); X - Y >= 2; X <= 10; Y <= 10;", "5.000"},
       // beside curves

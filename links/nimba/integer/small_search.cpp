@@ -3,6 +3,7 @@
 #include <ClpSimplex.hpp>
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <numeric>
 #include <optional>
 #include <utility>
@@ -96,7 +97,9 @@ class SmallSearch {
     result.simplexIterations += simplex_.numberIterations();
     const bool isOptimal = (simplex_.status() == optimal && simplex_.secondaryStatus() == 0) ||
                            (simplex_.status() != infeasible && resolve(simplex_));
-    if (!isOptimal && simplex_.status() != infeasible) return false;
+    // The solver overlooks coefficients that are small beside others: it has no proof then.
+    const auto isProved = [&] { return std::unique_ptr<double[]>(simplex_.infeasibilityRay()) != nullptr; };
+    if (!isOptimal && (simplex_.status() != infeasible || !isProved())) return false;
     node.least = isOptimal ? simplex_.objectiveValue() : NB_INFINITY;
     node.basis = basisOf(simplex_);
     return true;
