@@ -66,17 +66,13 @@ class Scores {
       : form_(form), box_(box), point_(point), of_(form.variables()) {}
 
   // Passes the blame for each relation down to the columns behind it.
-  void collect(const std::vector<double>& weights, bool relative) {
-    double heaviest = 0;
-    for (const double weight : weights) heaviest = std::max(heaviest, weight);
+  void collect(bool relative) {
     for (size_t i = form_.relations.size(); i-- > 0;) {
       const Relation& relation = form_.relations[i];
       const double violation = violationOf(form_, relation, point_);
-      double own = violation;
-      if (relative)
-        own *= weights.empty() || heaviest == 0 ? 1 / std::max(1.0, std::abs(point_[relation.result]))
-                                                : weights[i] + 1e-4 * heaviest;
-      if (violation <= 1e-9 * std::max(1.0, std::abs(point_[relation.result]))) own = 0;
+      const double size = std::max(1.0, std::abs(point_[relation.result]));
+      double own = violation <= 1e-9 * size ? 0 : violation;
+      if (relative) own /= size;
       const double blame = own + of_[relation.result];
       if (blame > 0) pass(relation, blame);
     }
@@ -164,7 +160,7 @@ double largestViolation(const FactorableForm& form, const std::vector<double>& p
 }
 
 Split chooseSplit(const FactorableForm& form, const Box& box, const Box& whole,
-                  const std::vector<double>& point, const std::vector<double>& weights, BranchingRule rule) {
+                  const std::vector<double>& point, BranchingRule rule) {
   Split best;
   double most = 0;
   const auto offer = [&](int variable, double score) {
@@ -181,7 +177,7 @@ Split chooseSplit(const FactorableForm& form, const Box& box, const Box& whole,
     if (form.whole[j] && isBetween(at[j])) offer(j, std::abs(at[j] - std::round(at[j])));
   if (best.variable < 0) {
     Scores scores(form, box, at);
-    scores.collect(weights, rule != BranchingRule::Violation);
+    scores.collect(rule != BranchingRule::Violation);
     for (int j = 0; j < form.variables(); ++j) {
       if ((j >= form.columns && !form.whole[j]) || scores[j] <= 0) continue;
       const double width = std::min(widthOf(box[j]), 1e30);

@@ -13,9 +13,9 @@ struct Split {
 };
 
 // Where to cut the box in two, so that the relaxation gets better where it is worst now. `point` is the
-// solution of the relaxation, `weights` tells by relation how much the bound hangs on it.
+// solution of the relaxation.
 Split chooseSplit(const FactorableForm& form, const Box& box, const Box& whole,
-                  const std::vector<double>& point, const std::vector<double>& weights, BranchingRule rule);
+                  const std::vector<double>& point, BranchingRule rule);
 
 // The largest difference between a relation and the relaxation's solution, beside its size.
 double largestViolation(const FactorableForm& form, const std::vector<double>& point);

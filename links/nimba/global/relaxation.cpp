@@ -51,8 +51,8 @@ void Relaxation::addRow(const std::vector<LinearTerm>& terms, double low, double
   }
 }
 
-void Relaxation::addCut(const Cut& cut, int relation) {
-  rows_.push_back({static_cast<int>(columns_.size()), cut.low, cut.high, relation});
+void Relaxation::addCut(const Cut& cut) {
+  rows_.push_back({static_cast<int>(columns_.size()), cut.low, cut.high});
   columns_.insert(columns_.end(), cut.variables.begin(), cut.variables.begin() + cut.count);
   values_.insert(values_.end(), cut.coefficients.begin(), cut.coefficients.begin() + cut.count);
 }
@@ -203,12 +203,6 @@ double Relaxation::prove(const Box& box, const std::vector<LinearTerm>& costs,
   return bound - ROUNDING * size;
 }
 
-void Relaxation::weigh(const std::vector<double>& prices) {
-  weights_.assign(form_.relations.size(), 0);
-  for (size_t i = fixedRows_; i < rows_.size(); ++i)
-    if (rows_[i].relation >= 0) weights_[rows_[i].relation] += std::abs(prices[i]);
-}
-
 // Whether the solver's reason why there is no solution holds.
 bool Relaxation::provesNothingLeft(const Box& box) {
   const std::unique_ptr<double[]> ray(simplex_.infeasibilityRay());
@@ -224,11 +218,8 @@ Relaxation::Result Relaxation::solve(const Box& box, double cutoff, int rounds) 
   columns_.resize(fixedTerms_);
   values_.resize(fixedTerms_);
   cuts_.clear();
-  for (size_t i = 0; i < form_.relations.size(); ++i) {
-    cuts_.clear();
-    addEnvelope(form_, form_.relations[i], box, cuts_);
-    for (const Cut& cut : cuts_) addCut(cut, static_cast<int>(i));
-  }
+  for (const Relation& relation : form_.relations) addEnvelope(form_, relation, box, cuts_);
+  for (const Cut& cut : cuts_) addCut(cut);
   load(box);
   countWork(1e-4 + 1e-7 * static_cast<double>(columns_.size()));
 
@@ -245,10 +236,7 @@ Relaxation::Result Relaxation::solve(const Box& box, double cutoff, int rounds) 
     const std::vector<double> prices = pricesOf(simplex_.dualRowSolution(), costScale_);
     const double bound = prove(box, form_.objective, prices, 1, slopes_) + form_.constant;
     result.point = point();
-    if (bound >= result.bound) {
-      result.bound = bound;
-      weigh(prices);
-    }
+    result.bound = std::max(result.bound, bound);
     if (bound > cutoff) {
       result.possible = false;
       return result;
@@ -258,11 +246,9 @@ Relaxation::Result Relaxation::solve(const Box& box, double cutoff, int rounds) 
         result.bound - before < 1e-3 * std::max(1e-3 * std::abs(before), std::min(cutoff - before, 1e30)))
       break;
     const size_t first = rows_.size();
-    for (size_t i = 0; i < form_.relations.size(); ++i) {
-      cuts_.clear();
-      addTangent(form_, form_.relations[i], box, result.point, cuts_);
-      for (const Cut& cut : cuts_) addCut(cut, static_cast<int>(i));
-    }
+    cuts_.clear();
+    for (const Relation& relation : form_.relations) addTangent(form_, relation, box, result.point, cuts_);
+    for (const Cut& cut : cuts_) addCut(cut);
     moments_.clear();
     if (taken(ShortWay::SemidefiniteCuts)) semidefiniteCuts_.add(box, result.point, moments_);
     for (const BoundedRow& row : moments_) addRow(row.terms, row.low, row.high);

@@ -27,20 +27,17 @@ class Relaxation {
   // relaxation of the last `solve` allows. False when nothing is left.
   bool probe(Box& box, double cutoff, const std::vector<int>& variables);
 
-  // How much the bound hangs on the rows of each relation, from the last `solve`.
-  const std::vector<double>& weights() const { return weights_; }
   long iterations() const { return iterations_; }
 
  private:
   struct Row {
     int first;  // in columns_ and values_
     double low, high;
-    int relation = -1;
     double scale = 1;  // the solver has the row divided by this
   };
 
   void addRow(const std::vector<LinearTerm>& terms, double low, double high);
-  void addCut(const Cut& cut, int relation);
+  void addCut(const Cut& cut);
   void setScale(const Box& box);
   Interval scaled(int variable, const Interval& values) const;
   void scaleRow(size_t row, double* coefficients, double& low, double& high);
@@ -50,7 +47,6 @@ class Relaxation {
   void append(size_t firstRow);
   double prove(const Box& box, const std::vector<LinearTerm>& costs, const std::vector<double>& prices,
                double factor, std::vector<double>& slopes) const;
-  void weigh(const std::vector<double>& prices);
   bool provesNothingLeft(const Box& box);
 
   const FactorableForm& form_;
@@ -63,7 +59,7 @@ class Relaxation {
   std::vector<double> values_;
   std::vector<Cut> cuts_;
   std::vector<BoundedRow> moments_;
-  std::vector<double> costs_, weights_, slopes_;
+  std::vector<double> costs_, slopes_;
   std::vector<double> base_, width_;  // by variable: what the solver sees as 0, and as 1 more
   double costScale_ = 1;
   long iterations_ = 0;

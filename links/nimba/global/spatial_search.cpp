@@ -259,7 +259,7 @@ void SpatialSearch::split(Worker& worker, Node& node) {
     worker.closed = std::min(worker.closed, node.bound);
     return;
   }
-  const Split chosen = chooseSplit(form_, node.box, top_, node.point, worker.relaxation.weights(), rule_);
+  const Split chosen = chooseSplit(form_, node.box, top_, node.point, rule_);
   if (chosen.variable < 0) return endPart(worker, node);
   const int variable = chosen.variable;
   Node upper = node;
