@@ -90,10 +90,10 @@ bool endsAtVertex(const NBmodel& model, int method) {
          intParameter(model, Parameter::PrimalAfterBarrier);
 }
 
-// Whether a column is in thousands of equations with one other column each, as the mean of many values is.
-// Presolve goes through all of it for each of them: its time grows with their square.
+// Whether a column is in very many equations with one other column each, as the mean of many values is.
+// Presolve goes through all of it for each of them: its time grows with their square, and no limit ends it.
 bool hasLongChain(const ModelData& data) {
-  constexpr int longColumn = 2000;
+  constexpr int longColumn = 30000;
   std::vector<int> size(data.rows);
   for (const int row : data.matrix.row) ++size[row];
   for (int j = 0; j < data.columns; ++j) {
