@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/commands/commands.h"
+#include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "engine/kernel/own_files.h"
