@@ -239,6 +239,24 @@ void addTable(Problem& problem, int size, const std::vector<double>& numbers) {
     }
 }
 
+// A chain of links that are at most so long, hanging as low as it can between two points.
+void addChain(Problem& problem, int size) {
+  auto& height = problem.terms<1>([](const auto* x, const auto&) { return x[0]; });
+  auto& length = problem.terms<5>([](const auto* x, const auto&) {
+    return (x[2] - x[0]) * (x[2] - x[0]) + (x[3] - x[1]) * (x[3] - x[1]) + x[4];
+  });
+  std::array<int, 2> joint{problem.addColumn(0, 0), problem.addColumn(0, 0)};
+  for (int i = 1; i <= size; ++i) {
+    const double reach = i < size ? ENDLESS : 0;
+    const std::array<int, 2> next{i < size ? problem.addColumn(0) : problem.addColumn(1, 1),
+                                  problem.addColumn(-reach, reach)};
+    height.add(-1, {next[1]});
+    length.add(problem.addEquation(4.0 / size / size),
+               {joint[0], joint[1], next[0], next[1], problem.addColumn(0)});
+    joint = next;
+  }
+}
+
 }  // namespace
 
 int main(int, char** arguments) {
@@ -249,10 +267,12 @@ int main(int, char** arguments) {
   const Ipopt::SmartPtr<Problem> problem = new Problem;
   if (kind == "fit") addFit(*problem, size, numbers);
   if (kind == "control") addControl(*problem, size);
+  if (kind == "chain") addChain(*problem, size);
   if (kind == "table") addTable(*problem, size, numbers);
   const Ipopt::SmartPtr<Ipopt::IpoptApplication> solver = new Ipopt::IpoptApplication(false);
   solver->Options()->SetIntegerValue("print_level", 0);
   solver->Options()->SetStringValue("sb", "yes");
+  solver->Options()->SetNumericValue("bound_relax_factor", 0);
   if (solver->Initialize("") == Ipopt::Solve_Succeeded)
     solver->OptimizeTNLP(Ipopt::SmartPtr<Ipopt::TNLP>(GetRawPtr(problem)));
 }

@@ -1,8 +1,9 @@
 #!/usr/bin/env python3
 """How nonlinear models grow with their size, beside the same problems written in C++ for Ipopt alone.
 
-A curve is fitted to observations, an oscillator brought to rest in many small steps, and a table fitted to sums of its
-rows and columns. Prints seconds and optimum of both. Needs the headers of Ipopt (coinor-libipopt-dev).
+A curve is fitted to observations, an oscillator brought to rest in many small steps, a table fitted to sums of its rows
+and columns, and a chain of many links hung up. Prints seconds and optimum of both. Needs the headers of Ipopt
+(coinor-libipopt-dev).
 
     bench/beside_ipopt.py [--host build/release/bin/karnd18]
 """
@@ -36,8 +37,14 @@ DATA: A = {first}; ENDDATA
 MIN = @SUM(C: X*@LOG(X/A));
 @FOR(S(I): @SUM(S(J): X(I,J)) = 1);
 @FOR(S(J): @SUM(S(I): X(I,J)) = 1);""",
+    "chain": """SETS: JOINT/1..{last}/: X, Y; ENDSETS
+DATA: N = {size}; ENDDATA
+MIN = @SUM(JOINT: Y);
+@FOR(JOINT(I) | I #LE# N: (X(I+1) - X(I))^2 + (Y(I+1) - Y(I))^2 <= 4/N^2);
+X(1) = 0; Y(1) = 0; X(N+1) = 1; Y(N+1) = 0;
+@FOR(JOINT: @FREE(Y));""",
 }
-SIZES = {"fit": (2000, 20000), "control": (2000, 20000), "table": (30, 100)}
+SIZES = {"fit": (2000, 20000), "control": (2000, 20000), "table": (30, 100), "chain": (100, 1000)}
 
 
 def numbers_of(kind, size):

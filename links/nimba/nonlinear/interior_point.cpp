@@ -301,7 +301,9 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     options->SetNumericValue("compl_inf_tol", 1e-8);
     if (descent == Descent::Adaptive) {
       options->SetStringValue("mu_strategy", "adaptive");
-    } else {
+    } else if (descent == Descent::Last) {
+      // The prices there are right, however large.
+      options->SetNumericValue("constr_mult_init_max", NB_INFINITY);
       options->SetNumericValue("mu_init", 1e-11);
       options->SetNumericValue("bound_mult_init_val", 1e-9);
       for (const char* push : {"bound_push", "bound_frac", "slack_bound_push", "slack_bound_frac"})

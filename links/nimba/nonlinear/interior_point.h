@@ -23,8 +23,9 @@ struct RunResult {
   bool endless = false;  // the objective gets better for ever
 };
 
-// How the barrier is lowered. Last begins where the other one ends.
-enum class Descent { Adaptive, Last };
+// How the barrier is lowered. Adaptive and Monotone each find a way where the other is lost; Last begins
+// where they end.
+enum class Descent { Adaptive, Monotone, Last };
 
 // Counts the work of one iteration.
 void countInteriorStep(const ProblemEvaluation& evaluation);

@@ -219,6 +219,7 @@ class LocalSearch {
         attempt = starts - 1;
         continue;
       }
+      if (attempt >= starts) descent_ = Descent::Monotone;
       if (!keep(solutionFrom(startOf(attempt, starts, further), attempt), attempt, starts)) return;
     }
   }
@@ -338,7 +339,7 @@ class LocalSearch {
   // The point at which the solver ended, with what is known of it.
   Solution searchFrom(const ModelData& bounds, const std::vector<double>& start) {
     const RunResult run = searchLibrary().runInterior(model_, bounds, evaluation_, watch_, start,
-                                                      iterationsLeft(), tolerance_, Descent::Adaptive);
+                                                      iterationsLeft(), tolerance_, descent_);
     iterations_ += run.iterations;
     Solution found;
     found.solved = true;
@@ -380,6 +381,7 @@ class LocalSearch {
   const int limit_;
   const double tolerance_;
   double limitOfAll_ = 0;
+  Descent descent_ = Descent::Adaptive;
   int most_;  // iterations of one run, unless the caller has a limit
   int iterations_ = 0, tried_ = 0;
   bool ranAway_ = false;
