@@ -481,6 +481,19 @@ TEST(Conic, FarLimitsHideNothingAndHoldWhereTheyAreReached) {
   EXPECT_NEAR(model.objectiveValue() / 2e10, 1, 1e-6);
 }
 
+TEST(Conic, LargeNumbersAreNoContradictionByThemselves) {
+  const Env env;
+  for (const double sum : {1e8, 1e9}) {
+    SCOPED_TRACE(sum);
+    Model model(env);
+    const Expr x = model.column(), y = model.column();
+    model.minimise(sqrt(x * x + y * y));
+    model.row(x + y, 'G', sum);
+    ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue() / sum, std::sqrt(0.5), 1e-6);
+  }
+}
+
 TEST(Conic, OtherNonlinearRowsAreRefused) {
   const Env env;
   Model model(env);

@@ -29,6 +29,7 @@ constexpr double WANTED = 1e-10;         // relative errors at which little is l
 constexpr double GOOD = 1e-6;            // those that an optimal point may have,
 constexpr double USABLE = 1e-4;          // and a feasible one
 constexpr double PROOF = 1e-8;           // of a proof that there is no solution
+constexpr double LEFT_OF_PRICES = 1e-3;  // in such a proof, all columns taken together
 
 // The program with columns, rows and objective multiplied by factors that bring its numbers close to 1. The
 // rows of one cone have one factor, except where each row is a cone of its own.
@@ -182,7 +183,7 @@ class InteriorMethod {
       keep(dual);
     }
     if (bestError_ < WANTED) return ++finishing_ > FINISHING_STEPS;
-    if (worth_ < 0 && columnSize(priceSum_) * cost < PROOF * -worth_) {
+    if (worth_ < 0 && columnSize(priceSum_) * cost < PROOF * -worth_ && pricesCancelOut()) {
       result_.outcome = ConeOutcome::Infeasible;
       return true;
     }
@@ -192,6 +193,14 @@ class InteriorMethod {
       return true;
     }
     return false;
+  }
+
+  // Beside large limits, any prices look like a proof.
+  bool pricesCancelOut() const {
+    double left = 0, size = 0;
+    for (const double sum : priceSum_) left += std::abs(sum);
+    for (const double price : state_.prices) size += std::abs(price);
+    return left <= LEFT_OF_PRICES * size;
   }
 
   void keep(double bound) {
