@@ -323,12 +323,6 @@ class DecisionSearch {
   }
 
   int run() {
-    if (isUnbeatable()) {
-      solution_ = std::move(best_);
-      solution_.status = NB_STATUS_OPTIMAL;
-      solution_.bound = solution_.objective;
-      return watch_.reason();
-    }
     if (const std::optional<int> ended = relax()) return *ended;
     const TreeEnd end = searchFromOptimum();
     solution_.errorRow = end.errorRow;
@@ -342,13 +336,6 @@ class DecisionSearch {
   }
 
  private:
-  bool isUnbeatable() const {
-    if (best_.primal.empty()) return false;
-    const double limit = objectiveLimit(model_, data_);
-    return !isInfinite(limit) &&
-           data_.sense * (best_.objective - limit) <= 1e-9 * std::max(1.0, std::abs(limit));
-  }
-
   // The continuous problem first: it tells where nothing can be found, and the search starts from its
   // optimum. Gives the code with which the run is at its end, if it is.
   std::optional<int> relax() {
