@@ -13,7 +13,9 @@ enum class Kind { Optimal, Unbounded, Infeasible };
 
 class RandomModel {
  public:
-  RandomModel(Kind kind, unsigned seed) : random_(seed), rows_(whole(1, 8)), columns_(whole(1, 8)) {
+  // Of many long rows the solver takes the dual.
+  RandomModel(Kind kind, unsigned seed, bool hasManyRows = false)
+      : random_(seed), rows_(hasManyRows ? 1200 : whole(1, 8)), columns_(hasManyRows ? 25 : whole(1, 8)) {
     std::vector<Expr> x;
     std::vector<double> point, price(columns_), ray(columns_);
     for (int j = 0; j < columns_; ++j) {
@@ -108,6 +110,25 @@ TEST(RandomLinear, EveryMethodFindsTheKnownAnswer) {
             ASSERT_TRUE(one.limits[j].first <= values[j] && values[j] <= one.limits[j].second)
                 << "column " << j << ": " << values[j];
         }
+    }
+}
+
+TEST(RandomLinear, ManyRowsHaveTheKnownAnswerAndItsPrices) {
+  constexpr int statuses[] = {NB_STATUS_OPTIMAL, NB_STATUS_UNBOUNDED, NB_STATUS_INFEASIBLE};
+  for (unsigned seed = 0; seed < 4; ++seed)
+    for (const Kind kind : {Kind::Optimal, Kind::Unbounded, Kind::Infeasible}) {
+      SCOPED_TRACE(testing::Message() << "seed " << seed << ", kind " << int(kind));
+      RandomModel one(kind, seed, true);
+      ASSERT_EQ(optimise(one.model), statuses[int(kind)]);
+      if (kind != Kind::Optimal) continue;
+      ASSERT_NEAR(one.model.objectiveValue(), one.objective, 1e-5);
+      const std::vector<double> slacks = one.model.slacks(), duals = one.model.duals(),
+                                values = one.model.primal(), costs = one.model.reducedCosts();
+      for (size_t i = 0; i < slacks.size(); ++i) ASSERT_NEAR(slacks[i] * duals[i], 0, 1e-5);
+      for (size_t j = 0; j < values.size(); ++j) {
+        ASSERT_TRUE(costs[j] < 1e-6 || values[j] == one.limits[j].first) << "column " << j;
+        ASSERT_TRUE(costs[j] > -1e-6 || values[j] == one.limits[j].second) << "column " << j;
+      }
     }
 }
 

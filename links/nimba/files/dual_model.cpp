@@ -1,8 +1,9 @@
 // The dual of a linear program. Its columns take the names of the rows, its rows those of the columns; a
 // column whose bounds are more than a sign gives the dual a column of its own for the bound.
+#include "links/nimba/files/dual_model.h"
+
 #include <cmath>
 
-#include "links/nimba/model.h"
 #include "links/nimba/runs/guarded_call.h"
 
 namespace karst::nimba {
@@ -82,6 +83,10 @@ class DualMaker {
 
 }  // namespace
 
+ModelData dualOf(const ModelData& primal) {
+  return DualMaker(primal).make();
+}
+
 }  // namespace karst::nimba
 
 extern "C" int NBgetDualModel(NBmodel* model, NBmodel* dual) {
@@ -94,7 +99,7 @@ extern "C" int NBgetDualModel(NBmodel* model, NBmodel* dual) {
   const bool hasCones = !data.matrices.empty() || !data.cones.empty();
   if (model->nonlinear || !data.quadratic.empty() || hasCones || !continuous) return NB_ERR_NOT_LINEAR;
   return guardedCall([&]() -> int {
-    dual->data = DualMaker(data).make();
+    dual->data = dualOf(data);
     return finishLoad(*dual, false);
   });
 }

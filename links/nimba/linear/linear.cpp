@@ -10,7 +10,9 @@
 #include <memory>
 #include <optional>
 
+#include "links/nimba/files/dual_model.h"
 #include "links/nimba/linear/clp_model.h"
+#include "links/nimba/linear/dual_basis.h"
 #include "links/nimba/linear/method_choice.h"
 #include "links/nimba/linear/solution_checks.h"
 #include "links/nimba/parameters.h"
@@ -44,13 +46,17 @@ class SimplexWatcher : public IterationCounter {
     } else {
       Progress& now = nimba_->progress;
       now.iterations = model_->numberIterations();
-      now.infeasibility = model_->sumPrimalInfeasibilities();
-      now.objective = nimba_->data.sense * model_->objectiveValue() + nimba_->data.constant;
+      now.infeasibility = isDual_ ? model_->sumDualInfeasibilities() : model_->sumPrimalInfeasibilities();
+      now.objective =
+          (isDual_ ? -1 : 1) * nimba_->data.sense * model_->objectiveValue() + nimba_->data.constant;
     }
     if (choice_ && model_ && what == endOfFactorization && choice_->shallChange()) return STOP;
     return watch_->shallStop() || workDone() >= barrierEnds_ ? STOP : GO_ON;
   }
   ClpEventHandler* clone() const override { return new SimplexWatcher(*this); }
+
+  // The model is the dual of what is solved.
+  void watchDual() { isDual_ = true; }
 
   void limitBarrier(double step, double work) {
     barrierStep_ = step;
@@ -61,6 +67,7 @@ class SimplexWatcher : public IterationCounter {
   NBmodel* nimba_;
   RunWatch* watch_;
   MethodChoice* choice_;
+  bool isDual_ = false;
   int idle_ = 0;  // factorisations since the last iteration
   double barrierStep_ = 0, barrierEnds_ = NB_INFINITY;
 };
@@ -152,8 +159,9 @@ class LinearRun {
   int run(int method);
 
  private:
-  void prepare();
-  void setLimits();
+  void prepare(const ModelData& data, ClpSimplex& simplex);
+  void setLimits(ClpSimplex& simplex);
+  void solveDual();
   void firstRun(int method);
   void changeMethod(const MethodChoice& choice);
   void barrierRun();
@@ -203,7 +211,9 @@ int LinearRun::run(int method) {
   }
   std::optional<PlainNumbers> plain;
   if (log_.logLevel() > 0) plain.emplace();
-  prepare();
+  prepare(data_, simplex_);
+  if (taken(ShortWay::DualForm) && method == NB_METHOD_FREE && basis_.empty() && hasManyLongRows(data_))
+    solveDual();
   method == NB_METHOD_BARRIER ? barrierRun() : firstRun(method);
   if (simplex_.status() == OPTIMAL && simplex_.secondaryStatus() >= ONLY_WHEN_SCALED) {
     primalRun();
@@ -216,26 +226,40 @@ int LinearRun::run(int method) {
   return finish();
 }
 
-void LinearRun::prepare() {
-  simplex_.passInMessageHandler(&log_);
-  fillSimplex(model_, data_, simplex_);
-  simplex_.passInEventHandler(&watcher_);
-  choosePricing(model_, simplex_);
+void LinearRun::prepare(const ModelData& data, ClpSimplex& simplex) {
+  simplex.passInMessageHandler(&log_);
+  fillSimplex(model_, data, simplex);
+  simplex.passInEventHandler(&watcher_);
+  choosePricing(model_, simplex);
   constexpr int solversChoice = 200;
   if (const int steps = intParameter(model_, Parameter::RefactorFrequency); steps != solversChoice)
-    simplex_.setFactorizationFrequency(std::max(steps, 1));
+    simplex.setFactorizationFrequency(std::max(steps, 1));
 }
 
-void LinearRun::setLimits() {
+void LinearRun::setLimits(ClpSimplex& simplex) {
   const int most = intParameter(model_, Parameter::SimplexIterationLimit);
-  simplex_.setNumberIterations(0);
-  simplex_.setMaximumIterations(most >= 0 ? std::max(most - iterations_, 0) : mostIterations_);
+  simplex.setNumberIterations(0);
+  simplex.setMaximumIterations(most >= 0 ? std::max(most - iterations_, 0) : mostIterations_);
   const double seconds = watch_.secondsLeft();
-  simplex_.setMaximumSeconds(seconds < NB_INFINITY ? std::max(seconds, 0.01) : -1);
+  simplex.setMaximumSeconds(seconds < NB_INFINITY ? std::max(seconds, 0.01) : -1);
+}
+
+// Each step goes through all rows, and the dual has few. Its optimum tells the basis of the model's own.
+void LinearRun::solveDual() {
+  const ModelData dual = dualOf(data_);
+  ClpSimplex simplex;
+  prepare(dual, simplex);
+  SimplexWatcher watcher = watcher_;
+  watcher.watchDual();
+  simplex.passInEventHandler(&watcher);
+  setLimits(simplex);
+  simplex.dual();
+  iterations_ += simplex.numberIterations();
+  if (simplex.status() == OPTIMAL) basis_ = basisFromDual(data_, dual, simplex);
 }
 
 void LinearRun::firstRun(int method) {
-  setLimits();
+  setLimits(simplex_);
   std::optional<MethodChoice> choice;
   if (method != NB_METHOD_BARRIER && !basis_.empty() &&
       basis_.size() == static_cast<size_t>(data_.columns) + data_.rows) {
@@ -256,14 +280,13 @@ void LinearRun::firstRun(int method) {
     simplex_.setPerturbation(onceItStalls);
     simplex_.passInEventHandler(&watcher_);
   }
-  iterations_ = simplex_.numberIterations();
+  iterations_ += simplex_.numberIterations();
   takeSolution();
   if (choice && choice->hasChanged()) changeMethod(*choice);
 }
 
 // Where the barrier method finds nothing in its time, the simplex method goes on from where it was.
 void LinearRun::changeMethod(const MethodChoice& choice) {
-  const int before = iterations_;
   const std::vector<unsigned char> basis = basisOf(simplex_);
   SimplexWatcher briefly = watcher_;
   briefly.limitBarrier(choice.barrierStep(), choice.workForBarrier());
@@ -271,10 +294,9 @@ void LinearRun::changeMethod(const MethodChoice& choice) {
   barrierRun();
   simplex_.passInEventHandler(&watcher_);
   mostIterations_ = INT_MAX;
-  iterations_ += before;
   if (simplex_.status() == OPTIMAL || stopCode() != NB_OK) return;
   useBasis(basis, simplex_);
-  setLimits();
+  setLimits(simplex_);
   simplex_.dual();
   iterations_ += simplex_.numberIterations();
   takeSolution();
@@ -296,7 +318,7 @@ void LinearRun::barrierRun() {
     for (const unsigned char state : basisOf(simplex_)) found.reducedCost.push_back(state);
     return int{NB_OK};
   });
-  iterations_ = found.barrierIterations;
+  iterations_ = std::max(iterations_, found.barrierIterations);
   simplex_.setProblemStatus(code == NB_OK && found.status == OPTIMAL ? OPTIMAL : UNDECIDED);
   if (!hasValues(found)) return;
   if (simplex_.status() == OPTIMAL && endsAtVertex()) {
@@ -310,7 +332,7 @@ void LinearRun::barrierRun() {
 }
 
 void LinearRun::primalRun() {
-  setLimits();
+  setLimits(simplex_);
   simplex_.primal();
   iterations_ += simplex_.numberIterations();
 }
