@@ -107,6 +107,12 @@ TEST(Nonlinear, QuadraticModelsWithoutAnEndAreUnbounded) {
     model.row(2 * x + 2 * y, 'G', -7);
     EXPECT_EQ(optimise(model), NB_STATUS_UNBOUNDED);
   }
+  for (const double none : {-INF, -NB_INFINITY, -2 * NB_INFINITY}) {
+    Model model(env);
+    const Expr x = model.column(none, 10), y = model.column(0, 0.1);
+    model.maximise(7 * x * y - x);
+    EXPECT_EQ(optimise(model), NB_STATUS_UNBOUNDED) << none;
+  }
 }
 
 // Slopes have no end there, or the next point has no value.

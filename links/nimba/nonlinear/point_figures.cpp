@@ -43,7 +43,9 @@ void measureMisses(const ModelData& data, const std::vector<double>& rows, Solut
       double& size = sizes[data.matrix.row[k]];
       size = std::max(size, std::abs(data.matrix.value[k] * x[j]));
     }
-    addViolation(std::max(data.lower[j] - x[j], x[j] - data.upper[j]), std::max(1.0, std::abs(x[j])));
+    const double size = std::max(1.0, std::abs(x[j]));
+    if (!isInfinite(data.lower[j])) addViolation(data.lower[j] - x[j], size);
+    if (!isInfinite(data.upper[j])) addViolation(x[j] - data.upper[j], size);
   }
   solution.slack.resize(data.rows);
   for (int i = 0; i < data.rows; ++i) {
