@@ -196,6 +196,7 @@ TEST(SolvedAnswers, ClaimNoMoreThanIsProved) {
       {"MAX = @EXP(N/9) + @ABS(K - 1); K <= 6; @GIN(N); @GIN(K);", "no end"},
       {"MAX = @LOG(X + 1) - @EXP(-Y); Y <= 6;", "no end"},
       {"MIN = @LOG(X) + 1/X; X <= 4;", "best=1.000"},
+      {"MIN = X^0.02 + Y^2 - 5*Y;", "best=-6.250"},
       {"MAX = X^3; X <= 1000000000;", "best=1000000000000000013287555072.000"},
       // whole numbers without limits
       {"MIN = X*N^2 - 3*X*N; N*N + X >= 2; @BIN(X); @GIN(N);", "best=-2.000"},

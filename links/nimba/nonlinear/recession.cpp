@@ -80,7 +80,7 @@ bool isFlat(const ModelData& data, const std::vector<double>& direction) {
   return true;
 }
 
-// Whether each of some moves from a feasible point on gains something, and hardly less than the one before.
+// Whether each of some moves from a feasible point on gains something, and hardly less than any before.
 template <class Move>
 bool goesOnGrowing(NBmodel& model, const ModelData& data, Solution point, int steps, Move move) {
   constexpr double feasible = 1e-6, steady = 0.9;
@@ -96,7 +96,7 @@ bool goesOnGrowing(NBmodel& model, const ModelData& data, Solution point, int st
     if (!holds()) return false;
     const double gain = data.sense * (before - point.objective);
     if (!(gain > least)) return false;
-    least = steady * gain;
+    least = std::max(least, steady * gain);
   }
   return true;
 }
