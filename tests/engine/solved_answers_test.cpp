@@ -7,7 +7,7 @@ namespace {
 using namespace karst;
 
 std::string solved(const std::string& rows, const std::string& before, const std::string& written) {
-  return test::calculate("SETS: S/1..5/: PART; ENDSETS\rSUBMODEL M: " + rows + " ENDSUBMODEL\r",
+  return test::calculate("SETS: S/1..5/: PART; T/1..30/: ORDER; ENDSETS\rSUBMODEL M: " + rows + " ENDSUBMODEL\r",
                          "@SET('TERSEO', 2); " + before + " @SOLVE(M); @WRITE(" + written + ");");
 }
 
@@ -44,6 +44,10 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
       {"MIN = 2*X - Y + 50*@IF(X #LT# 5, 1, 0); X + Y <= 10; X <= 10; Y <= 20;", "5.000"},
       {"MIN = @SIGN(X + Y - 5); 2*X + Y >= 10; X <= 20; Y <= 10;", "0.000"},
       {"MAX = 0.5*X + Y + 3*@SIGN(Y - 3) - 20*@IF(Y #GE# 3, 1, 0); X + Y <= 12; X <= 12; Y <= 12;", "4.500"},
+      // remainders of constants are numbers
+      {"MAX = @SUM(T(I): @IF(ORDER(I) #GT# 2, 3, 0) - (0.1 + 0.2*@MOD(I, 11))*ORDER(I)); "
+       "@FOR(T: @BND(0, ORDER, 5));",
+       "30.800"},
       // whole numbers in fractions
       {"MIN = 7*X + 15*Y + 3*@FLOOR((2*X + 30)/3); 2*X + Y >= 18; X <= 15; Y <= 999; @GIN(X);", "111.000"},
       {"MAX = N + K - 20*@IF(0.1*N + 0.2*K #GT# 3, 1, 0); N + K <= 45; K <= 10; @GIN(N); @GIN(K);", "30.000"},

@@ -25,7 +25,7 @@ std::vector<int> BendRemover::rewrite(int source, bool alwaysBinds) {
 std::vector<int> BendRemover::bendsIn(int first, int last) {
   std::vector<int> bends;
   for (int i = last; i >= first; --i) {
-    if (canGo(i)) {
+    if (canGo(i) && std::isnan(row_.constant(i))) {
       bends.push_back(i);
       i = row_[i].first;
     } else if (row_[i].harm != Harm::Unknown) {
