@@ -346,6 +346,24 @@ TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
     ASSERT_EQ(model.load(), 0);
     expectSolution(model, NB_STATUS_UNBOUNDED, 0, {});
   }
+  {
+    Model model(env);  // the plan that comes back breaks a row, whatever the continuous columns are
+    const Expr a = model.column(), b = model.column(), c = model.column(-INF, INF);
+    const Expr d = model.column(), e = model.column(), f = model.column(), g = model.column(-INF, INF);
+    const Expr h = model.column(0, INF, 'I'), i = model.column(), j = model.column(-INF, INF, 'I');
+    const Expr k = model.column(0, INF, 'I'), l = model.column(-INF, INF, 'I');
+    model.minimise(0.0);
+    for (const Expr& none : {a + b + c, -i - j, k + l - c}) model.row(none, 'E', 0);
+    model.row(g + h, 'E', 1);
+    model.row(a, 'L', 1);
+    for (const Expr& most : {8 * b, e - d, 8 * c - d + f}) model.row(most, 'L', 7);
+    for (const Expr& most : {d - e, 8 * g - e, 8 * h - e + f}) model.row(most, 'L', 6);
+    for (const Expr& most : {d - f, 8 * j + e - f}) model.row(most, 'L', 4);
+    ASSERT_EQ(model.load(), 0);
+    int status = 0;
+    EXPECT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+  }
 }
 
 TEST(Integer, EveryWayToSearchFindsTheOptimum) {

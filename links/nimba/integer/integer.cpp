@@ -271,7 +271,7 @@ class Search {
     TreeResult tree = searchLibrary().searchTree(model_, part, cutoff, way, watch_);
     if (way == SearchWay::Plain || !tree.finished) return tree;
     std::vector<double> better;
-    if (isWhole(part, tree.best)) {
+    if (isWhole(part, tree.best) && isPossible(part, tree.best)) {
       const double least = tree.best.empty() && best_.empty() ? 0.5 : 0.02;
       better = findBetter(part, cutoff, tree.best, least + 0.1 * (watch_.workUsed() - start));
       if (better.empty()) return tree;
@@ -280,6 +280,18 @@ class Search {
     tree = search(part, cutoff, way == SearchWay::Unpresolved ? SearchWay::Plain : SearchWay::Unpresolved);
     if (tree.best.empty()) tree.best = std::move(better);
     return tree;
+  }
+
+  // Whether the rows leave room for the decisions.
+  bool isPossible(const ModelData& part, const std::vector<double>& found) {
+    if (found.empty()) return true;
+    Solution point;
+    point.primal = found;
+    completeLinearSolution(part, point);
+    if (point.infeasibility <= 1e-6) return true;
+    std::vector<unsigned char> basis;
+    return solveLinear(model_, fixDecisions(part, found), NB_METHOD_FREE, watch_, point, basis) != NB_OK ||
+           point.status != NB_STATUS_INFEASIBLE;
   }
 
   std::vector<double> findBetter(const ModelData& part, double cutoff, const std::vector<double>& best,
