@@ -58,8 +58,7 @@ bool TermReader::isConstant(size_t place) const {
 void TermReader::scale(size_t place, double factor) {
   stack_[place].constant *= factor;
   for (size_t i = stack_[place].linear; i < linear.size(); ++i) linear[i].coefficient *= factor;
-  for (size_t i = stack_[place].multiplied; i < multiplied_.size(); ++i)
-    for (size_t k = multiplied_[i].first; k < multiplied_[i].second; ++k) factors_[k].coefficient *= factor;
+  for (size_t i = stack_[place].multiplied; i < multiplied_.size(); ++i) multiplied_[i].factor *= factor;
 }
 
 // Takes the terms of the value at `place` out from under the values above it.
@@ -143,7 +142,7 @@ void TermReader::multiplyOut() {
       for (size_t i = product.first; i < product.second; ++i)
         for (size_t j = product.second; j < product.end; ++j) {
           const auto [low, high] = std::minmax(factors_[i].column, factors_[j].column);
-          take(low, high, factors_[i].coefficient * factors_[j].coefficient);
+          take(low, high, factors_[i].coefficient * factors_[j].coefficient * product.factor);
         }
   };
   if (count >= static_cast<size_t>(columns_)) {
@@ -262,8 +261,7 @@ RowKind TermReader::run(std::span<const int> code) {
           stack_[top - 1].constant /= divisor;
           for (size_t i = stack_[top - 1].linear; i < linear.size(); ++i) linear[i].coefficient /= divisor;
           for (size_t i = stack_[top - 1].multiplied; i < multiplied_.size(); ++i)
-            for (size_t k = multiplied_[i].first; k < multiplied_[i].second; ++k)
-              factors_[k].coefficient /= divisor;
+            multiplied_[i].factor /= divisor;
           break;
         }
         if (step.code == ScalarCode::POWER && isConstant(top) && stack_[top].constant == 1) {

@@ -62,9 +62,11 @@ class TermReader {
     size_t linear;      // where its terms begin
     size_t multiplied;  // and its products
   };
-  // Of two sums, whose terms are factors_[first] to [second] and from there to [end].
+  // Of two sums, whose terms are factors_[first] to [second] and from there to [end], and of a number. Within
+  // the terms, it would be rounded differently for each pair, and a square might fall below 0.
   struct Product {
     size_t first, second, end;
+    double factor = 1;
   };
 
   RowKind run(std::span<const int> code);
