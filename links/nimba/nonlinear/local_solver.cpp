@@ -23,7 +23,7 @@ constexpr int MOST_ITERATIONS = 5000;
 constexpr int FURTHER_PATIENCE = 4, LEAST_FURTHER_ITERATIONS = 60, MOST_FURTHER_ITERATIONS = 300;
 // Rows and columns. One step on a larger problem may take longer than a user wants to wait.
 constexpr int LARGEST_CALM_PROBLEM = 1000;
-constexpr double REACH = 1e6, FAR_OUT = 1e5;
+constexpr double REACH = 1e6, FAR_OUT = 1e5, FAR_LIMIT = 1e8;
 // Seconds that all starts together must need before they run in processes of their own.
 constexpr double WORTH_PROCESSES = 0.5;
 constexpr int PARTS_OF_THREAD = 2;  // so that a slow one doesn't hold up the others
@@ -128,7 +128,7 @@ bool canGain(const ModelData& data, ProblemEvaluation& evaluation, const Solutio
   double gain = 0;
   for (int j = 0; j < data.columns; ++j) {
     const double value = solution.primal[j], bound = prices[j] < 0 ? data.upper[j] : data.lower[j];
-    if (!isInfinite(bound))
+    if (std::abs(bound) <= FAR_LIMIT)
       gain += std::max(prices[j] * (value - bound), 0.0);
     else if (std::abs(value) >= far && prices[j] * value < 0)
       gain += std::abs(prices[j] * value);
@@ -295,7 +295,7 @@ class LocalSearch {
   Solution solutionFrom(std::vector<double> start, int attempt) {
     ++tried_;
     findDefinedPoint(region_, evaluation_, start);
-    Solution found = searchFrom(held_, start);
+    Solution found = convex_ ? searchConvex(start) : searchFrom(held_, start);
     if ((ranAway_ || found.status == NB_STATUS_FEASIBLE) && !isBounded_ && !shallStop())
       if (Solution near = searchWithinReach(start); isBetter(data_, near, found)) found = std::move(near);
     if (attempt == 0)
@@ -303,6 +303,30 @@ class LocalSearch {
     if (found.status == NB_STATUS_UNBOUNDED && !growsNearby(found, start))
       found.status = NB_STATUS_LOCAL_INFEASIBLE;
     return found;
+  }
+
+  // Between limits far out, columns that cost nothing drift to where rounding swallows the objective. Without
+  // them they stay near, and an optimum that keeps them all the same is one of the problem.
+  Solution searchConvex(const std::vector<double>& start) {
+    ModelData near = held_;
+    bool isFar = false;
+    const auto leaveOut = [&](double& limit, double sign) {
+      if (isInfinite(limit) || sign * limit <= FAR_LIMIT) return;
+      limit = sign * NB_INFINITY;
+      isFar = true;
+    };
+    for (double& limit : near.lower) leaveOut(limit, -1);
+    for (double& limit : near.upper) leaveOut(limit, 1);
+    for (int i = 0; i < near.rows; ++i)
+      if (near.rowType[i] != 'E') leaveOut(near.rhs[i], near.rowType[i] == 'L' ? 1 : -1);
+    if (isFar) {
+      Solution found = searchFrom(near, start);
+      if (found.status == NB_STATUS_OPTIMAL &&
+          std::ranges::equal(held_.lower, found.primal, std::less_equal()) &&
+          std::ranges::equal(found.primal, held_.upper, std::less_equal()))
+        return found;
+    }
+    return searchFrom(held_, start);
   }
 
   // Far out, rounding swallows what the rows say. Where there is no end, points that keep them get ever
