@@ -191,6 +191,7 @@ TEST(SolvedAnswers, ClaimNoMoreThanIsProved) {
       {"MIN = -3*X; -2*X + 2*N*X = 7; @GIN(N); N <= 2;", "best=-10.500"},
       {"MIN = -X; X*N - 2*X = 1; @GIN(N);", "best=-1.000"},
       {"MIN = (3*X + 3*Y + Z)^2/5 + 3*X^2; 3*X = 100; Z <= 1E12; @FREE(Y);", "best=3333.333"},
+      {"MIN = 2/(X + 0.1); X <= 1E9;", "best=0.000"},
       {"MAX = X; X - Y*X = 1; Y <= 1;", "no end"},
       {"MAX = X + N; X = Y^2; @GIN(N);", "no end"},
       {"MAX = @LOG(X);", "no end"},

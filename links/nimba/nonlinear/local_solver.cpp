@@ -128,7 +128,8 @@ bool canGain(const ModelData& data, ProblemEvaluation& evaluation, const Solutio
   double gain = 0;
   for (int j = 0; j < data.columns; ++j) {
     const double value = solution.primal[j], bound = prices[j] < 0 ? data.upper[j] : data.lower[j];
-    if (std::abs(bound) <= FAR_LIMIT)
+    const bool isOpen = isInfinite(bound) || (std::abs(bound) > FAR_LIMIT && std::abs(value) <= FAR_OUT);
+    if (!isOpen)
       gain += std::max(prices[j] * (value - bound), 0.0);
     else if (std::abs(value) >= far && prices[j] * value < 0)
       gain += std::abs(prices[j] * value);
@@ -295,7 +296,7 @@ class LocalSearch {
   Solution solutionFrom(std::vector<double> start, int attempt) {
     ++tried_;
     findDefinedPoint(region_, evaluation_, start);
-    Solution found = convex_ ? searchConvex(start) : searchFrom(held_, start);
+    Solution found = convex_ && !model_.nonlinear ? searchParabola(start) : searchFrom(held_, start);
     if ((ranAway_ || found.status == NB_STATUS_FEASIBLE) && !isBounded_ && !shallStop())
       if (Solution near = searchWithinReach(start); isBetter(data_, near, found)) found = std::move(near);
     if (attempt == 0)
@@ -306,8 +307,9 @@ class LocalSearch {
   }
 
   // Between limits far out, columns that cost nothing drift to where rounding swallows the objective. Without
-  // them they stay near, and an optimum that keeps them all the same is one of the problem.
-  Solution searchConvex(const std::vector<double>& start) {
+  // these limits they stay near, and an optimum there is one of the whole problem. Other curves may go on
+  // falling slowly: for them the limits count.
+  Solution searchParabola(const std::vector<double>& start) {
     ModelData near = held_;
     bool isFar = false;
     const auto leaveOut = [&](double& limit, double sign) {
@@ -321,10 +323,7 @@ class LocalSearch {
       if (near.rowType[i] != 'E') leaveOut(near.rhs[i], near.rowType[i] == 'L' ? 1 : -1);
     if (isFar) {
       Solution found = searchFrom(near, start);
-      if (found.status == NB_STATUS_OPTIMAL &&
-          std::ranges::equal(held_.lower, found.primal, std::less_equal()) &&
-          std::ranges::equal(found.primal, held_.upper, std::less_equal()))
-        return found;
+      if (found.status == NB_STATUS_OPTIMAL && !isFarOut(found)) return found;
     }
     return searchFrom(held_, start);
   }
