@@ -132,4 +132,29 @@ TEST(RandomLinear, ManyRowsHaveTheKnownAnswerAndItsPrices) {
     }
 }
 
+TEST(RandomLinear, ALimitOfStepsLeavesAPlanForManyRowsToo) {
+  constexpr int iterationLimit = 1030;
+  Env env;
+  Model model(env);
+  std::mt19937 random(1);
+  std::vector<Expr> x;
+  Expr gain = 0;
+  for (int j = 0; j < 25; ++j) {
+    x.push_back(model.column(0, INF));
+    gain = gain + (1 + j % 7) * x.back();
+  }
+  for (int i = 0; i < 1200; ++i) {
+    Expr use = 0;
+    for (const Expr& column : x) use = use + std::uniform_int_distribution(1, 9)(random) * column;
+    model.row(use, 'L', 100);
+  }
+  model.maximise(gain);
+  ASSERT_EQ(model.load(), 0);
+  NBsetModelIntParameter(model.handle, iterationLimit, 5);
+  int status = 0;
+  ASSERT_EQ(NBoptimize(model.handle, 0, &status), NB_ERR_ITERATION_LIMIT);
+  EXPECT_EQ(status, NB_STATUS_FEASIBLE);
+  EXPECT_GT(model.objectiveValue(), 1);
+}
+
 }  // namespace

@@ -212,8 +212,10 @@ int LinearRun::run(int method) {
   std::optional<PlainNumbers> plain;
   if (log_.logLevel() > 0) plain.emplace();
   prepare(data_, simplex_);
-  if (taken(ShortWay::DualForm) && method == NB_METHOD_FREE && basis_.empty() && hasManyLongRows(data_))
+  if (taken(ShortWay::DualForm) && method == NB_METHOD_FREE && basis_.empty() && hasManyLongRows(data_)) {
     solveDual();
+    if (!basis_.empty()) method = NB_METHOD_PRIMAL;  // keeps within the rows if a limit came first
+  }
   method == NB_METHOD_BARRIER ? barrierRun() : firstRun(method);
   if (simplex_.status() == OPTIMAL && simplex_.secondaryStatus() >= ONLY_WHEN_SCALED) {
     primalRun();
@@ -244,7 +246,8 @@ void LinearRun::setLimits(ClpSimplex& simplex) {
   simplex.setMaximumSeconds(seconds < NB_INFINITY ? std::max(seconds, 0.01) : -1);
 }
 
-// Each step goes through all rows, and the dual has few. Its optimum tells the basis of the model's own.
+// Each step goes through all rows, and the dual has few. Its basis tells the model's own: an optimum, or the
+// best plan so far where a limit came first.
 void LinearRun::solveDual() {
   const ModelData dual = dualOf(data_);
   ClpSimplex simplex;
@@ -255,7 +258,8 @@ void LinearRun::solveDual() {
   setLimits(simplex);
   simplex.dual();
   iterations_ += simplex.numberIterations();
-  if (simplex.status() == OPTIMAL) basis_ = basisFromDual(data_, dual, simplex);
+  if (simplex.status() != INFEASIBLE && simplex.status() != UNBOUNDED)
+    basis_ = basisFromDual(data_, dual, simplex);
 }
 
 void LinearRun::firstRun(int method) {
