@@ -142,6 +142,12 @@ TEST(SolvedAnswers, AreProvedWhereStepsAreStraight) {
         << c.rows;
 }
 
+// A search for a proof would go on for ever towards a pole.
+TEST(SolvedAnswers, HaveNoEndInGlobalSearchesEither) {
+  for (const char* const rows : {"MIN = @LOG(X + 1); @BND(-9, X, 9);", "MIN = @LOG(X - 2) + Y^2; X <= 50;"})
+    EXPECT_TRUE(solved(rows, "@SET('GLOBAL', 1);", "@STATUS()").ends_with("/2")) << rows;
+}
+
 // An equation with one unknown may leave it several values, or one that is hard to find: the best one counts.
 TEST(SolvedAnswers, AreTheBestRootsOfEquations) {
   const struct {

@@ -41,6 +41,13 @@ void settle(NBmodel& model, RunWatch& whole, Solution& solution) {
   if (loss <= std::max(room, 1e-7)) solution = std::move(settled);
 }
 
+// Whether better solutions go on for ever from a feasible one.
+bool isEndless(NBmodel& model, const Solution& solution) {
+  ModelData region = model.data;
+  keepDefined(model, region);  // there are poles at the edge of it
+  return growsOutwards(model, region, solution) || growsInwards(model, region, solution);
+}
+
 int search(NBmodel& model, const ModelData& data, const FactorableForm& form, RunWatch& watch,
            Solution& solution, double patience) {
   BestSolution best(model, data, form);
@@ -50,7 +57,8 @@ int search(NBmodel& model, const ModelData& data, const FactorableForm& form, Ru
   RunWatch brief(model, watch, 1);
   const std::vector<double> start = startingPoint(data);
   const bool startsAtOptimum = patience < NB_INFINITY && best.offer(model, start);
-  if (!startsAtOptimum && best.searchFrom(model, brief, start) == NB_STATUS_UNBOUNDED) {
+  if (!startsAtOptimum && (best.searchFrom(model, brief, start) == NB_STATUS_UNBOUNDED ||
+                           (std::isfinite(best.objective()) && isEndless(model, best.solution())))) {
     solution.status = NB_STATUS_UNBOUNDED;
     return watch.reason();
   }
@@ -73,7 +81,7 @@ int search(NBmodel& model, const ModelData& data, const FactorableForm& form, Ru
                                              : NB_STATUS_LOCAL_OPTIMAL)
                           : (result.finished ? NB_STATUS_INFEASIBLE : NB_STATUS_UNKNOWN);
   if (found && ((best.objective() < -BEYOND_ALL_VALUES && hasOpenEnd(model, data)) ||
-                (!result.finished && growsOutwards(model, model.data, solution))))
+                (!result.finished && isEndless(model, solution))))
     solution.status = NB_STATUS_UNBOUNDED;
   const double bound = model.data.sense * result.bound + model.data.constant;
   solution.bound = !std::isfinite(bound)  ? -model.data.sense * NB_INFINITY
