@@ -7,8 +7,9 @@ namespace {
 using namespace karst;
 
 std::string solved(const std::string& rows, const std::string& before, const std::string& written) {
-  return test::calculate("SETS: S/1..5/: PART; T/1..30/: ORDER; ENDSETS\rSUBMODEL M: " + rows + " ENDSUBMODEL\r",
-                         "@SET('TERSEO', 2); " + before + " @SOLVE(M); @WRITE(" + written + ");");
+  return test::calculate(
+      "SETS: S/1..5/: PART; T/1..30/: ORDER; ENDSETS\rSUBMODEL M: " + rows + " ENDSUBMODEL\r",
+      "@SET('TERSEO', 2); " + before + " @SOLVE(M); @WRITE(" + written + ");");
 }
 
 std::string goalOf(const std::string& rows, const std::string& before = "") {
@@ -198,6 +199,7 @@ TEST(SolvedAnswers, ClaimNoMoreThanIsProved) {
       {"MIN = -X; X*N - 2*X = 1; @GIN(N);", "best=-1.000"},
       {"MIN = (3*X + 3*Y + Z)^2/5 + 3*X^2; 3*X = 100; Z <= 1E12; @FREE(Y);", "best=3333.333"},
       {"MIN = 2/(X + 0.1); X <= 1E9;", "best=0.000"},
+      {"MIN = (3*X + 3*Y + Z)^2/5 + (X - 2000)^2; 1E6*X <= 1E9; Z <= 1E12; @FREE(Y);", "best=1000000.000"},
       {"MAX = X; X - Y*X = 1; Y <= 1;", "no end"},
       {"MAX = X + N; X = Y^2; @GIN(N);", "no end"},
       {"MAX = @LOG(X);", "no end"},

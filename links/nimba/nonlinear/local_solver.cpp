@@ -319,11 +319,16 @@ class LocalSearch {
     };
     for (double& limit : near.lower) leaveOut(limit, -1);
     for (double& limit : near.upper) leaveOut(limit, 1);
+    std::vector<double> largest(near.rows, 1);  // a row says as much as it does divided by that
+    for (size_t k = 0; k < near.matrix.row.size(); ++k)
+      largest[near.matrix.row[k]] = std::max(largest[near.matrix.row[k]], std::abs(near.matrix.value[k]));
     for (int i = 0; i < near.rows; ++i)
-      if (near.rowType[i] != 'E') leaveOut(near.rhs[i], near.rowType[i] == 'L' ? 1 : -1);
+      if (near.rowType[i] != 'E' && std::abs(near.rhs[i]) > FAR_LIMIT * largest[i])
+        leaveOut(near.rhs[i], near.rowType[i] == 'L' ? 1 : -1);
     if (isFar) {
       Solution found = searchFrom(near, start);
-      if (found.status == NB_STATUS_OPTIMAL && !isFarOut(found)) return found;
+      const bool holds = found.relativeInfeasibility <= 1e-7;  // in the rows as they stand, too
+      if (found.status == NB_STATUS_OPTIMAL && holds && !isFarOut(found)) return found;
     }
     return searchFrom(held_, start);
   }
