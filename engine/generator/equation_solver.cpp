@@ -164,8 +164,14 @@ EquationResult Equation::accept(double x, double residual) {
   // Rounding alone moves a large root farther from its whole number than a small one.
   const double whole = nearestInteger(x);
   const bool isWhole = std::abs(whole - x) <= ROOT_TOLERANCE * std::max(1.0, std::abs(x));
-  if (!isWhole) fraction_ = x;
-  return finish(isWhole ? whole : x, residual, isWhole);
+  if (!isWhole) {
+    fraction_ = x;
+    return finish(x, residual, false);
+  }
+  // A leap at the whole number may leave the root beside it.
+  const Evaluation there = evaluate(whole);
+  const double room = std::max(std::abs(residual), realOption(ks_, opt::FLFTOL) * scale_);
+  return finish(whole, there.value, there.status == 0 && std::abs(there.value) <= room);
 }
 
 }  // namespace
