@@ -14,6 +14,9 @@ std::optional<Edges> edgesOf(const RowValues& row, int place) {
   Edges edges;
   const auto isConstant = [&](int argument) { return !std::isnan(row.constant(argument)); };
   const auto holds = [&](int argument) { return isCondition(row[argument].step.code); };
+  const auto addEdge = [&](const LinearExpression& line) {
+    if (line.terms.size() == 1) edges.places.push_back(-line.constant / line.terms[0].coefficient);
+  };
   for (int i = row[place].first; i <= place; ++i) {
     const RowStep& step = row[i].step;
     const std::vector<int> arguments = row.argumentsOf(i);
@@ -37,16 +40,13 @@ std::optional<Edges> edgesOf(const RowValues& row, int place) {
         const std::optional<LinearExpression> right = row.linear(arguments[0]),
                                               left = row.linear(arguments[1]);
         if (!right || !left) return {};
-        const LinearExpression difference = sum(*left, -1, *right);
-        if (difference.terms.size() == 1)
-          edges.places.push_back(-difference.constant / difference.terms[0].coefficient);
+        addEdge(sum(*left, -1, *right));
         break;
       }
       case ScalarCode::SIGN: {
         const std::optional<LinearExpression> argument = row.linear(arguments[0]);
         if (!argument) return {};
-        if (argument->terms.size() == 1)
-          edges.places.push_back(-argument->constant / argument->terms[0].coefficient);
+        addEdge(*argument);
         break;
       }
       case ScalarCode::IF:
