@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "links/nimba/global/curve.h"
+#include "links/nimba/relations/univariate_function.h"
 #include "links/nimba/global/patience.h"
 #include "numerics/functions.h"
 #include "tests/nimba/test_model.h"
@@ -15,7 +15,7 @@ namespace {
 // The lines below and above a curve must not cross it, and its range and its inverse must not leave anything
 // out: else the solver proves what isn't so. They are tried out on parts of a range that has all bends of the
 // curve.
-void checkCurve(const Curve& curve, const Interval& whole) {
+void checkCurve(const UnivariateFunction& curve, const Interval& whole) {
   constexpr int steps = 100;
   constexpr double cuts[] = {0, 0.2, 0.45, 0.7, 1};
   const auto at = [](const Interval& x, double part) { return x.low + part * (x.high - x.low); };
@@ -117,29 +117,29 @@ TEST(Global, CurvesStayBetweenTheirLines) {
     ASSERT_NE(function, functions.end());
     std::vector<double> arguments = one.parameters;
     arguments.push_back(0);
-    const auto curve = Curve::ofTable(*function, arguments, static_cast<int>(one.parameters.size()));
+    const auto curve = UnivariateFunction::ofTable(*function, arguments, static_cast<int>(one.parameters.size()));
     ASSERT_TRUE(curve);
     checkCurve(*curve, {one.low, one.high});
   }
   for (const double exponent : {-3.0, -2.0, -1.0, -0.5, 0.3, 0.5, 1.7, 2.0, 3.0, 4.0, 5.0}) {
     SCOPED_TRACE("power " + std::to_string(exponent));
     const bool anywhere = exponent > 0 && isWhole(exponent);
-    checkCurve(Curve::power(exponent), {anywhere ? -2.0 : exponent > 0 ? 0 : 0.2, 3});
-    if (isWhole(exponent)) checkCurve(Curve::power(exponent), {-3, -0.2});
+    checkCurve(UnivariateFunction::power(exponent), {anywhere ? -2.0 : exponent > 0 ? 0 : 0.2, 3});
+    if (isWhole(exponent)) checkCurve(UnivariateFunction::power(exponent), {-3, -0.2});
   }
   constexpr int signPower = 1182;
   for (const double exponent : {0.5, 1.5, 3.0})
-    checkCurve(*Curve::ofTable(*karst::findByScalarCode(signPower), {0, exponent}, 0), {-2, 3});
-  checkCurve(Curve::exponential(), {-2, 3});
-  checkCurve(Curve::logarithm(), {0.01, 3});
-  checkCurve(Curve::size(), {-2, 3});
-  checkCurve(Curve::sine(0.7), {-5, 9});
+    checkCurve(*UnivariateFunction::ofTable(*karst::findByScalarCode(signPower), {0, exponent}, 0), {-2, 3});
+  checkCurve(UnivariateFunction::exponential(), {-2, 3});
+  checkCurve(UnivariateFunction::logarithm(), {0.01, 3});
+  checkCurve(UnivariateFunction::size(), {-2, 3});
+  checkCurve(UnivariateFunction::sine(0.7), {-5, 9});
   const Interval x{-2, 2.5};
   const auto hills =
-      Curve::sum({{1, Curve::power(4)}, {-3, Curve::power(2)}, {2, Curve::sine(0), 3, 1}}, 0.5, x);
+      UnivariateFunction::sum({{1, UnivariateFunction::power(4)}, {-3, UnivariateFunction::power(2)}, {2, UnivariateFunction::sine(0), 3, 1}}, 0.5, x);
   ASSERT_TRUE(hills);
   checkCurve(*hills, x);
-  const auto polynomial = Curve::sum({{1, Curve::power(4)}, {-3, Curve::power(2)}}, 1, {});
+  const auto polynomial = UnivariateFunction::sum({{1, UnivariateFunction::power(4)}, {-3, UnivariateFunction::power(2)}}, 1, {});
   ASSERT_TRUE(polynomial);
   checkCurve(*polynomial, {-3, 4});
   const Interval valleys = polynomial->inverse({-UNLIMITED, 0}, {});

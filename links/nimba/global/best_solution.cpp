@@ -9,7 +9,7 @@
 #include "links/nimba/parameters.h"
 
 namespace karst::nimba {
-BestSolution::BestSolution(const NBmodel& model, const ModelData& data, const FactorableForm& form)
+BestSolution::BestSolution(const NBmodel& model, const ModelData& data, const Relations& form)
     : data_(data),
       form_(form),
       tolerance_(std::clamp(realParameter(model, Parameter::NonlinearFeasibility), 1e-9, 1e-6)),
@@ -36,7 +36,7 @@ bool BestSolution::settleColumns(std::vector<double>& values) const {
 
 // Whether a function jumps so close behind the point that a row's tolerance may be all that keeps it there.
 bool BestSolution::isBeforeJump(std::vector<double> values) const {
-  const auto jumps = [](const Relation& relation) { return relation.kind == Relation::Whole; };
+  const auto jumps = [](const Relation& relation) { return relation.kind == Relation::Integral; };
   if (std::none_of(form_.relations.begin(), form_.relations.end(), jumps)) return false;
   completeValues(form_, values);
   return std::any_of(form_.relations.begin(), form_.relations.end(), [&](const Relation& relation) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "links/nimba/global/factorable_form.h"
+#include "links/nimba/relations/relations.h"
 #include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
@@ -9,7 +9,7 @@ namespace karst::nimba {
 class BestSolution {
  public:
   // `data` is the problem to solve, `form` what it was taken apart to; solutions are kept with its columns.
-  BestSolution(const NBmodel& model, const ModelData& data, const FactorableForm& form);
+  BestSolution(const NBmodel& model, const ModelData& data, const Relations& form);
 
   // In terms of minimising, without the model's constant; infinite while there is no solution.
   double objective() const { return objective_; }
@@ -32,7 +32,7 @@ class BestSolution {
   bool settleColumns(std::vector<double>& values) const;
 
   const ModelData& data_;
-  const FactorableForm& form_;
+  const Relations& form_;
   const double tolerance_;
   bool continuous_ = false;  // some columns are no decisions
   double objective_;

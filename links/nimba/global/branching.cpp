@@ -10,23 +10,23 @@ double widthOf(const Interval& values) {
   return values.high - values.low;
 }
 
-bool canSplit(const FactorableForm& form, const Box& box, int variable) {
+bool canSplit(const Relations& form, const Box& box, int variable) {
   const Interval values = box[variable];
   if (!std::isfinite(widthOf(values))) return true;
-  if (form.whole[variable]) return widthOf(values) >= 1;
+  if (form.isIntegral[variable]) return widthOf(values) >= 1;
   return widthOf(values) > NARROWEST * std::max(1.0, std::min(std::abs(values.low), std::abs(values.high)));
 }
 
 // By how much the relation doesn't hold at the point.
-double violationOf(const FactorableForm& form, const Relation& relation, const std::vector<double>& point) {
+double violationOf(const Relations& form, const Relation& relation, const std::vector<double>& point) {
   const double result = point[relation.result], first = point[std::max(relation.first, 0)],
                second = point[std::max(relation.second, 0)];
   double is = result;
   switch (relation.kind) {
     case Relation::Sum:
       return 0;
-    case Relation::Bend:
-      is = form.curves[relation.curve].value(first);
+    case Relation::Univariate:
+      is = form.functions[relation.function].value(first);
       break;
     case Relation::Product:
       is = first * second;
@@ -42,7 +42,7 @@ double violationOf(const FactorableForm& form, const Relation& relation, const s
     case Relation::Smallest:
       is = std::min(first, second);
       break;
-    case Relation::Whole:
+    case Relation::Integral:
       is = wholeBelow(first);
       break;
     case Relation::Sign:
@@ -62,7 +62,7 @@ double centrality(const Interval& values, double at) {
 
 class Scores {
  public:
-  Scores(const FactorableForm& form, const Box& box, const std::vector<double>& point)
+  Scores(const Relations& form, const Box& box, const std::vector<double>& point)
       : form_(form), box_(box), point_(point), of_(form.variables()) {}
 
   // Passes the blame for each relation down to the columns behind it.
@@ -103,7 +103,7 @@ class Scores {
     return std::min(std::abs(term.coefficient) * widthOf(box_[term.column]), 1e30);
   }
 
-  const FactorableForm& form_;
+  const Relations& form_;
   const Box& box_;
   const std::vector<double>& point_;
   std::vector<double> of_;
@@ -126,12 +126,12 @@ bool isBetween(double value) {
 }
 
 // The whole number with the fewest values left on which something curved depends; -1 without one.
-int narrowestDecision(const FactorableForm& form, const Box& box) {
+int narrowestDecision(const Relations& form, const Box& box) {
   int narrowest = -1;
   for (const Relation& relation : form.relations) {
     if (relation.kind == Relation::Sum) continue;
     for (const int j : {relation.first, relation.second})
-      if (j >= 0 && form.whole[j] && canSplit(form, box, j) &&
+      if (j >= 0 && form.isIntegral[j] && canSplit(form, box, j) &&
           (narrowest < 0 || widthOf(box[j]) < widthOf(box[narrowest])))
         narrowest = j;
   }
@@ -151,7 +151,7 @@ double splitPoint(const Interval& values, double at) {
 
 }  // namespace
 
-double largestViolation(const FactorableForm& form, const std::vector<double>& point) {
+double largestViolation(const Relations& form, const std::vector<double>& point) {
   double largest = 0;
   for (const Relation& relation : form.relations)
     largest = std::max(largest,
@@ -159,8 +159,8 @@ double largestViolation(const FactorableForm& form, const std::vector<double>& p
   return largest;
 }
 
-Split chooseSplit(const FactorableForm& form, const Box& box, const Box& whole,
-                  const std::vector<double>& point, BranchingRule rule) {
+Split chooseSplit(const Relations& form, const Box& box, const Box& whole, const std::vector<double>& point,
+                  BranchingRule rule) {
   Split best;
   double most = 0;
   const auto offer = [&](int variable, double score) {
@@ -174,12 +174,12 @@ Split chooseSplit(const FactorableForm& form, const Box& box, const Box& whole,
 
   // Decisions first.
   for (int j = 0; j < form.variables(); ++j)
-    if (form.whole[j] && isBetween(at[j])) offer(j, std::abs(at[j] - std::round(at[j])));
+    if (form.isIntegral[j] && isBetween(at[j])) offer(j, std::abs(at[j] - std::round(at[j])));
   if (best.variable < 0) {
     Scores scores(form, box, at);
     scores.collect(rule != BranchingRule::Violation);
     for (int j = 0; j < form.variables(); ++j) {
-      if ((j >= form.columns && !form.whole[j]) || scores[j] <= 0) continue;
+      if ((j >= form.columns && !form.isIntegral[j]) || scores[j] <= 0) continue;
       const double width = std::min(widthOf(box[j]), 1e30);
       double score = scores[j];
       switch (rule) {
@@ -213,13 +213,13 @@ Split chooseSplit(const FactorableForm& form, const Box& box, const Box& whole,
     if (const int decision = narrowestDecision(form, box); decision >= 0) best.variable = decision;
 
   const Interval values = box[best.variable];
-  if (!form.whole[best.variable]) {
+  if (!form.isIntegral[best.variable]) {
     best.at = splitPoint(values, at[best.variable]);
   } else {
     const double value = at[best.variable];
     best.at = std::floor(isBetween(value) ? value : splitPoint(values, value));
   }
-  if (form.whole[best.variable]) best.at = std::clamp(best.at, values.low, values.high - 1);
+  if (form.isIntegral[best.variable]) best.at = std::clamp(best.at, values.low, values.high - 1);
   return best;
 }
 

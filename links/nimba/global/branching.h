@@ -1,6 +1,6 @@
 #pragma once
 
-#include "links/nimba/global/factorable_form.h"
+#include "links/nimba/relations/relations.h"
 
 namespace karst::nimba {
 
@@ -14,10 +14,10 @@ struct Split {
 
 // Where to cut the box in two, so that the relaxation gets better where it is worst now. `point` is the
 // solution of the relaxation.
-Split chooseSplit(const FactorableForm& form, const Box& box, const Box& whole,
-                  const std::vector<double>& point, BranchingRule rule);
+Split chooseSplit(const Relations& form, const Box& box, const Box& whole, const std::vector<double>& point,
+                  BranchingRule rule);
 
 // The largest difference between a relation and the relaxation's solution, beside its size.
-double largestViolation(const FactorableForm& form, const std::vector<double>& point);
+double largestViolation(const Relations& form, const std::vector<double>& point);
 
 }  // namespace karst::nimba

@@ -130,22 +130,21 @@ class Envelope {
   std::vector<Cut>& cuts_;
 };
 
-bool isDefined(const FactorableForm& form, const Relation& relation, const Box& box) {
-  const Interval domain = form.curves[relation.curve].domain(), argument = box[relation.first];
+bool isDefined(const Relations& form, const Relation& relation, const Box& box) {
+  const Interval domain = form.functions[relation.function].domain(), argument = box[relation.first];
   return argument.low >= domain.low && argument.high <= domain.high;
 }
 
 }  // namespace
 
-void addEnvelope(const FactorableForm& form, const Relation& relation, const Box& box,
-                 std::vector<Cut>& cuts) {
+void addEnvelope(const Relations& form, const Relation& relation, const Box& box, std::vector<Cut>& cuts) {
   Envelope envelope(relation, box, cuts);
   switch (relation.kind) {
     case Relation::Sum:
       return;
-    case Relation::Bend: {
+    case Relation::Univariate: {
       if (!isDefined(form, relation, box)) return;
-      const Curve& curve = form.curves[relation.curve];
+      const UnivariateFunction& curve = form.functions[relation.function];
       const Interval x = box[relation.first];
       const double middle =
           std::isfinite(x.high - x.low) ? (x.low + x.high) / 2 : std::max(x.low, std::min(0.0, x.high));
@@ -174,7 +173,7 @@ void addEnvelope(const FactorableForm& form, const Relation& relation, const Box
       return envelope.addLargest(1);
     case Relation::Smallest:
       return envelope.addLargest(-1);
-    case Relation::Whole:
+    case Relation::Integral:
       return envelope.addWhole();
     case Relation::Sign:
       return envelope.addSign();
@@ -183,14 +182,14 @@ void addEnvelope(const FactorableForm& form, const Relation& relation, const Box
   }
 }
 
-void addTangent(const FactorableForm& form, const Relation& relation, const Box& box,
+void addTangent(const Relations& form, const Relation& relation, const Box& box,
                 const std::vector<double>& point, std::vector<Cut>& cuts) {
   if (relation.kind == Relation::LogMean)
     if (const double a = point[relation.first], b = point[relation.second];
         a > 0 && b > 0 && point[relation.result] > (1 + 1e-7) * logarithmicMean(a, b))
       Envelope(relation, box, cuts).addMeanAbove(a, b);
-  if (relation.kind != Relation::Bend || !isDefined(form, relation, box)) return;
-  const Curve& curve = form.curves[relation.curve];
+  if (relation.kind != Relation::Univariate || !isDefined(form, relation, box)) return;
+  const UnivariateFunction& curve = form.functions[relation.function];
   const Interval x = box[relation.first];
   const double at = std::clamp(point[relation.first], x.low, x.high), value = point[relation.result];
   const double there = curve.value(at);

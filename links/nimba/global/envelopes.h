@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "links/nimba/global/factorable_form.h"
+#include "links/nimba/relations/relations.h"
 
 namespace karst::nimba {
 
@@ -15,11 +15,10 @@ struct Cut {
 };
 
 // The rows that enclose a relation in a box, for products the McCormick estimators.
-void addEnvelope(const FactorableForm& form, const Relation& relation, const Box& box,
-                 std::vector<Cut>& cuts);
+void addEnvelope(const Relations& form, const Relation& relation, const Box& box, std::vector<Cut>& cuts);
 
 // A row that cuts off `point`, if the relation bends away from it.
-void addTangent(const FactorableForm& form, const Relation& relation, const Box& box,
+void addTangent(const Relations& form, const Relation& relation, const Box& box,
                 const std::vector<double>& point, std::vector<Cut>& cuts);
 
 }  // namespace karst::nimba

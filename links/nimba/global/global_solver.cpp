@@ -48,8 +48,8 @@ bool isEndless(NBmodel& model, const Solution& solution) {
   return growsOutwards(model, region, solution) || growsInwards(model, region, solution);
 }
 
-int search(NBmodel& model, const ModelData& data, const FactorableForm& form, RunWatch& watch,
-           Solution& solution, double patience) {
+int search(NBmodel& model, const ModelData& data, const Relations& form, RunWatch& watch, Solution& solution,
+           double patience) {
   BestSolution best(model, data, form);
   model.progress.best = model.progress.objective = model.data.sense * NB_INFINITY;
   model.progress.bound = -model.progress.best;
@@ -103,7 +103,7 @@ int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution, double pa
   solution.bound = -model.data.sense * NB_INFINITY;
   ModelData data;
   if (const int code = writeOutDecisions(model, data)) return code;
-  const std::optional<FactorableForm> form = factorableForm(model, data);
+  const std::optional<Relations> form = makeRelations(model, data);
   if (!form) return NB_ERR_GLOBAL_FUNCTION;
   if (!mayHavePoint(model, data)) {
     solution.status = NB_STATUS_INFEASIBLE;

@@ -11,8 +11,7 @@ namespace {
 // weighted mean of its factors' powers.
 class SeparateParts {
  public:
-  SeparateParts(const FactorableForm& form, const Box& box)
-      : form_(form), box_(box), constant_(form.constant) {
+  SeparateParts(const Relations& form, const Box& box) : form_(form), box_(box), constant_(form.constant) {
     relationOf_.assign(form.variables(), nullptr);
     for (const Relation& relation : form.relations) relationOf_[relation.result] = &relation;
     for (const LinearTerm& term : form.objective) add(term);
@@ -21,7 +20,7 @@ class SeparateParts {
   bool narrow(double cutoff, Box& box) const {
     struct Column {
       int index;
-      Curve curve;
+      UnivariateFunction curve;
       double least;
     };
     std::vector<Column> columns;
@@ -31,10 +30,11 @@ class SeparateParts {
         sum += (part.line * box[column]).low;
         continue;
       }
-      std::vector<Curve::Part> powers;
+      std::vector<UnivariateFunction::Part> powers;
       for (const auto& [exponent, factor] : part.powers)
-        if (factor != 0) powers.push_back({factor, Curve::power(exponent)});
-      const std::optional<Curve> curve = Curve::sum(std::move(powers), part.line, {});
+        if (factor != 0) powers.push_back({factor, UnivariateFunction::power(exponent)});
+      const std::optional<UnivariateFunction> curve =
+          UnivariateFunction::sum(std::move(powers), part.line, {});
       if (!curve) return true;
       columns.push_back({column, *curve, curve->range(box[column]).low});
       sum += columns.back().least;
@@ -47,7 +47,7 @@ class SeparateParts {
       if (!(left.low <= left.high)) return false;
       Interval& values = box[column.index];
       values = common(values, {left.low - 1e-9 * std::abs(left.low), left.high + 1e-9 * std::abs(left.high)});
-      if (form_.whole[column.index]) values = {std::ceil(values.low), std::floor(values.high)};
+      if (form_.isIntegral[column.index]) values = {std::ceil(values.low), std::floor(values.high)};
       if (values.low > values.high) return false;
     }
     return true;
@@ -56,7 +56,7 @@ class SeparateParts {
  private:
   struct Part {
     double line = 0;
-    Curve::Polynomial powers;
+    UnivariateFunction::Polynomial powers;
   };
   using Degrees = std::map<int, int>;  // by column
 
@@ -68,16 +68,18 @@ class SeparateParts {
     if (!relation || relation->optional) return false;
     if (relation->kind == Relation::Product)
       return multiply(relation->first, times, degrees) && multiply(relation->second, times, degrees);
-    if (relation->kind != Relation::Bend) return false;
-    const std::optional<Curve::Polynomial> polynomial = form_.curves[relation->curve].polynomial();
+    if (relation->kind != Relation::Univariate) return false;
+    const std::optional<UnivariateFunction::Polynomial> polynomial =
+        form_.functions[relation->function].polynomial();
     return polynomial && polynomial->size() == 1 && polynomial->begin()->second == 1 &&
            multiply(relation->first, times * polynomial->begin()->first, degrees);
   }
 
   void add(const LinearTerm& term) {
     const Relation* relation = relationOf_[term.column];
-    if (relation && relation->kind == Relation::Bend && relation->first < form_.columns)
-      if (const std::optional<Curve::Polynomial> polynomial = form_.curves[relation->curve].polynomial()) {
+    if (relation && relation->kind == Relation::Univariate && relation->first < form_.columns)
+      if (const std::optional<UnivariateFunction::Polynomial> polynomial =
+              form_.functions[relation->function].polynomial()) {
         Part& part = parts_[relation->first];
         for (const auto& [exponent, factor] : *polynomial)
           (exponent == 1 ? part.line : part.powers[exponent]) += term.coefficient * factor;
@@ -102,7 +104,7 @@ class SeparateParts {
     if (isEven && term.coefficient > 0) return;
     for (const auto& [column, exponent] : degrees) {
       const double share = -std::abs(term.coefficient) * exponent / all;
-      Curve::Polynomial& powers = parts_[column].powers;
+      UnivariateFunction::Polynomial& powers = parts_[column].powers;
       if (all % 2 == 0) {
         powers[all] += share;
       } else {  // |x|^3 is at most (w x^4 + x^2 / w) / 2; a small w leaves the highest power in charge
@@ -113,7 +115,7 @@ class SeparateParts {
     }
   }
 
-  const FactorableForm& form_;
+  const Relations& form_;
   const Box& box_;
   double constant_;
   std::vector<const Relation*> relationOf_;
@@ -122,7 +124,7 @@ class SeparateParts {
 
 }  // namespace
 
-bool narrowByGrowth(const FactorableForm& form, double cutoff, Box& box) {
+bool narrowByGrowth(const Relations& form, double cutoff, Box& box) {
   if (!taken(ShortWay::GrowthLimits) || !std::isfinite(cutoff) ||
       std::all_of(box.begin(), box.begin() + form.columns,
                   [](const Interval& values) { return std::isfinite(values.high - values.low); }))

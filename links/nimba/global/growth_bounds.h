@@ -1,11 +1,11 @@
 #pragma once
 
-#include "links/nimba/global/factorable_form.h"
+#include "links/nimba/relations/relations.h"
 
 namespace karst::nimba {
 
 // Bounds columns without limits where the objective grows in all directions, as X^4 + Y^4 - X * Y does: far
 // out it is worse than `cutoff`. False when nothing is left.
-bool narrowByGrowth(const FactorableForm& form, double cutoff, Box& box);
+bool narrowByGrowth(const Relations& form, double cutoff, Box& box);
 
 }  // namespace karst::nimba

@@ -19,7 +19,7 @@ double solverBound(double bound) {
 
 }  // namespace
 
-Relaxation::Relaxation(const FactorableForm& form, RunWatch& watch)
+Relaxation::Relaxation(const Relations& form, RunWatch& watch)
     : form_(form), watch_(watch), semidefiniteCuts_(form) {
   simplex_.setLogLevel(0);
   simplex_.setPerturbation(100);
@@ -284,7 +284,7 @@ bool Relaxation::probe(Box& box, double cutoff, const std::vector<int>& variable
                                    pricesOf(simplex_.dualRowSolution(), width_[variable]), 1, slopes_);
         if (std::isfinite(limit)) {
           double bound = sign * limit;
-          if (form_.whole[variable])
+          if (form_.isIntegral[variable])
             bound = sign > 0 ? std::ceil(bound - WHOLENESS) : std::floor(bound + WHOLENESS);
           if (sign > 0 ? bound > values.low : bound < values.high) {
             (sign > 0 ? values.low : values.high) = bound;

@@ -13,7 +13,7 @@ namespace karst::nimba {
 class Relaxation {
  public:
   // What takes long ends with the watch.
-  Relaxation(const FactorableForm& form, RunWatch& watch);
+  Relaxation(const Relations& form, RunWatch& watch);
 
   struct Result {
     bool possible = true;  // false: proved that the box has no solution better than the cutoff
@@ -49,7 +49,7 @@ class Relaxation {
                double factor, std::vector<double>& slopes) const;
   bool provesNothingLeft(const Box& box);
 
-  const FactorableForm& form_;
+  const Relations& form_;
   RunWatch& watch_;
   const SemidefiniteCuts semidefiniteCuts_;
   ClpSimplex simplex_;

@@ -12,12 +12,13 @@ constexpr double NOTABLE = 1e-5;  // by which a weighted square must be negative
 
 }  // namespace
 
-SemidefiniteCuts::SemidefiniteCuts(const FactorableForm& form) {
+SemidefiniteCuts::SemidefiniteCuts(const Relations& form) {
   std::map<std::pair<int, int>, int> products;
   for (const Relation& relation : form.relations) {
     if (relation.kind == Relation::Product)
       products[std::minmax(relation.first, relation.second)] = relation.result;
-    if (relation.kind == Relation::Bend && form.curves[relation.curve] == Curve::power(2))
+    if (relation.kind == Relation::Univariate &&
+        form.functions[relation.function] == UnivariateFunction::power(2))
       products[{relation.first, relation.first}] = relation.result;
   }
   const auto productOf = [&](int a, int b) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "links/nimba/global/factorable_form.h"
+#include "links/nimba/relations/relations.h"
 
 namespace karst::nimba {
 
@@ -9,7 +9,7 @@ namespace karst::nimba {
 // about a quadratic form than each product does for itself.
 class SemidefiniteCuts {
  public:
-  explicit SemidefiniteCuts(const FactorableForm& form);
+  explicit SemidefiniteCuts(const Relations& form);
 
   // Adds rows that the point breaks; they hold everywhere.
   void add(const Box& box, const std::vector<double>& point, std::vector<BoundedRow>& rows) const;

@@ -9,13 +9,13 @@
 #include <thread>
 #include <utility>
 
-#include "links/nimba/global/bound_tightening.h"
 #include "links/nimba/global/branching.h"
 #include "links/nimba/global/growth_bounds.h"
 #include "links/nimba/global/relaxation.h"
 #include "links/nimba/global/solution_scout.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/rows/function_bounds.h"
 #include "links/nimba/runs/parallel.h"
 #include "links/nimba/runs/search_process.h"
@@ -45,7 +45,7 @@ struct Node {
 // Looks at one part, beside others. What it finds counts when all of them are done: so it is the same however
 // long each takes.
 struct Worker {
-  Worker(const NBmodel& host, NBcallback askToStop, void* search, const FactorableForm& form,
+  Worker(const NBmodel& host, NBcallback askToStop, void* search, const Relations& form,
          const BestSolution& best)
       : model(host), watch(model, 0), best(best), relaxation(form, watch), tightener(form) {
     model.callback = askToStop;
@@ -57,7 +57,7 @@ struct Worker {
   RunWatch watch;
   BestSolution best;
   Relaxation relaxation;
-  BoundTightener tightener;
+  BoundPropagator tightener;
   bool mayProbe = true;
   long iterations = 0, probingIterations = 0;
   std::vector<Node> open;                   // what is left of the part
@@ -67,7 +67,7 @@ struct Worker {
 
 class SpatialSearch {
  public:
-  SpatialSearch(NBmodel& model, const ModelData& data, const FactorableForm& form, BestSolution& best,
+  SpatialSearch(NBmodel& model, const ModelData& data, const Relations& form, BestSolution& best,
                 RunWatch& watch, Patience patience)
       : model_(model),
         form_(form),
@@ -114,7 +114,7 @@ class SpatialSearch {
   static int askToStop(NBmodel*, int, void* search);
 
   NBmodel& model_;
-  const FactorableForm& form_;
+  const Relations& form_;
   BestSolution& best_;
   RunWatch& watch_;
   Patience patience_;
@@ -265,7 +265,7 @@ void SpatialSearch::split(Worker& worker, Node& node) {
   Node upper = node;
   upper.depth = ++node.depth;
   node.box[variable].high = chosen.at;
-  upper.box[variable].low = chosen.at + (form_.whole[variable] ? 1 : 0);
+  upper.box[variable].low = chosen.at + (form_.isIntegral[variable] ? 1 : 0);
   worker.open.push_back(node);
   worker.open.push_back(std::move(upper));
 }
@@ -347,11 +347,11 @@ SpatialResult SpatialSearch::run() {
   Node top;
   top.box = top_ = form_.box;
   // Who stops the search at once gets a bound too.
-  BoundTightener& tightener = workers_[0]->tightener;
+  BoundPropagator& tightener = workers_[0]->tightener;
   if (Box box = top.box; tightener.tighten(box, UNLIMITED, 1)) {
     top.bound = tightener.objectiveBound(box);
     for (int j = 0; j < form_.columns; ++j)
-      if (!form_.whole[j] && box[j].low < box[j].high)
+      if (!form_.isIntegral[j] && box[j].low < box[j].high)
         absolute_ = std::max(realParameter(model_, Parameter::GlobalDelta), 1e-12);
   }
   push(std::move(top));
@@ -385,7 +385,7 @@ SpatialResult SpatialSearch::run() {
 
 }  // namespace
 
-SpatialResult searchSpatially(NBmodel& model, const ModelData& data, const FactorableForm& form,
+SpatialResult searchSpatially(NBmodel& model, const ModelData& data, const Relations& form,
                               BestSolution& best, RunWatch& watch, Patience patience) {
   return SpatialSearch(model, data, form, best, watch, patience).run();
 }

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "links/nimba/global/best_solution.h"
-#include "links/nimba/global/factorable_form.h"
 #include "links/nimba/global/patience.h"
+#include "links/nimba/relations/relations.h"
 
 namespace karst::nimba {
 
@@ -15,7 +15,7 @@ struct SpatialResult {
 
 // Spatial branch and bound: searches the box of the problem's form for everything better than the best
 // solution known, by cutting it into ever smaller parts and proving of each that it holds nothing better.
-SpatialResult searchSpatially(NBmodel& model, const ModelData& data, const FactorableForm& form,
+SpatialResult searchSpatially(NBmodel& model, const ModelData& data, const Relations& form,
                               BestSolution& best, RunWatch& watch, Patience patience);
 
 }  // namespace karst::nimba

@@ -1,4 +1,4 @@
-#include "links/nimba/global/bound_tightening.h"
+#include "links/nimba/relations/bound_propagation.h"
 
 #include "links/nimba/runs/run_watch.h"
 #include "short_ways/short_ways.h"
@@ -23,10 +23,10 @@ double magnitude(double value) {
 
 }  // namespace
 
-BoundTightener::BoundTightener(const FactorableForm& form) : form_(form), squareOf_(form.variables(), -1) {
+BoundPropagator::BoundPropagator(const Relations& form) : form_(form), squareOf_(form.variables(), -1) {
   for (const Relation& relation : form.relations) {
-    if (taken(ShortWay::WholeParabolas) && relation.kind == Relation::Bend &&
-        form.curves[relation.curve] == Curve::power(2))
+    if (taken(ShortWay::WholeParabolas) && relation.kind == Relation::Univariate &&
+        form.functions[relation.function] == UnivariateFunction::power(2))
       squareOf_[relation.first] = relation.result;
     relationSums_.push_back(relation.kind == Relation::Sum ? sumOf(relation.constant, relation.terms)
                                                            : Sum{});
@@ -35,7 +35,7 @@ BoundTightener::BoundTightener(const FactorableForm& form) : form_(form), square
   objective_ = sumOf(form.constant, form.objective);
 }
 
-BoundTightener::Sum BoundTightener::sumOf(double constant, const std::vector<LinearTerm>& terms) const {
+BoundPropagator::Sum BoundPropagator::sumOf(double constant, const std::vector<LinearTerm>& terms) const {
   Sum sum{constant, {}};
   std::vector<bool> isTaken(terms.size());
   for (size_t i = 0; i < terms.size(); ++i) {
@@ -52,10 +52,10 @@ BoundTightener::Sum BoundTightener::sumOf(double constant, const std::vector<Lin
   return sum;
 }
 
-void BoundTightener::meet(int variable, Interval allowed) {
+void BoundPropagator::meet(int variable, Interval allowed) {
   if (!possible_ || std::isnan(allowed.low) || std::isnan(allowed.high)) return;
   Interval& values = (*box_)[variable];
-  const bool whole = form_.whole[variable];
+  const bool whole = form_.isIntegral[variable];
   allowed = widened(allowed);
   if (whole) allowed = {std::ceil(allowed.low - WHOLENESS), std::floor(allowed.high + WHOLENESS)};
   const double low = std::max(values.low, allowed.low), high = std::min(values.high, allowed.high);
@@ -71,7 +71,7 @@ void BoundTightener::meet(int variable, Interval allowed) {
   values = {low, high};
 }
 
-Interval BoundTightener::valueOf(const Part& part) const {
+Interval BoundPropagator::valueOf(const Part& part) const {
   const Interval x = (*box_)[part.variable], line = part.coefficient * x;
   if (part.square < 0) return line;
   const Interval apart = line + part.squareCoefficient * (*box_)[part.square];
@@ -83,7 +83,7 @@ Interval BoundTightener::valueOf(const Part& part) const {
   return common(apart, {together.low - least - room, together.high - least + room});
 }
 
-Interval BoundTightener::valueOf(const Sum& sum) const {
+Interval BoundPropagator::valueOf(const Sum& sum) const {
   Interval values{sum.constant, sum.constant}, sizes{std::abs(sum.constant), std::abs(sum.constant)};
   for (const Part& part : sum.parts) {
     const Interval value = valueOf(part);
@@ -94,7 +94,7 @@ Interval BoundTightener::valueOf(const Sum& sum) const {
 }
 
 // Gives each part of a sum what the others leave it.
-void BoundTightener::pass(const Sum& sum, const Interval& values) {
+void BoundPropagator::pass(const Sum& sum, const Interval& values) {
   const size_t count = sum.parts.size();
   values_.resize(count);
   behind_.resize(count + 1);
@@ -117,7 +117,7 @@ void BoundTightener::pass(const Sum& sum, const Interval& values) {
   }
 }
 
-void BoundTightener::pass(const Part& part, const Interval& values) {
+void BoundPropagator::pass(const Part& part, const Interval& values) {
   const auto divided = [](const Interval& a, double factor) {
     return factor > 0 ? Interval{a.low / factor, a.high / factor} : Interval{a.high / factor, a.low / factor};
   };
@@ -138,7 +138,7 @@ void BoundTightener::pass(const Part& part, const Interval& values) {
 }
 
 // The last digit counts where a function has a pole.
-void BoundTightener::settle(const BoundedRow& row) {
+void BoundPropagator::settle(const BoundedRow& row) {
   point_.resize(form_.columns);
   for (const LinearTerm& term : row.terms) {
     const Interval known = (*box_)[term.column];
@@ -149,36 +149,37 @@ void BoundTightener::settle(const BoundedRow& row) {
   meet(row.settled, {value, value});
 }
 
-double BoundTightener::objectiveBound(Box& box) {
+double BoundPropagator::objectiveBound(Box& box) {
   box_ = &box;
   return valueOf(objective_).low;
 }
 
 // Whether the function has a value for all arguments in the box.
-bool BoundTightener::isDefined(const Relation& relation) const {
-  const Interval domain = form_.curves[relation.curve].domain(), argument = (*box_)[relation.first];
+bool BoundPropagator::isDefined(const Relation& relation) const {
+  const Interval domain = form_.functions[relation.function].domain(), argument = (*box_)[relation.first];
   return argument.low >= domain.low && argument.high <= domain.high;
 }
 
-void BoundTightener::forward(size_t index) {
+void BoundPropagator::forward(size_t index) {
   const Relation& relation = form_.relations[index];
   Box& box = *box_;
   const int result = relation.result;
   if (relation.kind == Relation::Sum) return meet(result, valueOf(relationSums_[index]));
   const Interval first = box[relation.first], second = box[std::max(relation.second, 0)];
   switch (relation.kind) {
-    case Relation::Bend:
+    case Relation::Univariate:
       if (!isDefined(relation)) {
         if (relation.optional) return;
-        const Interval domain = form_.curves[relation.curve].domain(),
+        const Interval domain = form_.functions[relation.function].domain(),
                        defined = common(box[relation.first], domain);
         if (!(possible_ = defined.low <= defined.high)) return;
         box[relation.first] = defined;
       }
       if (const Interval at = box[relation.first];
-          at.isNumber() && !relation.optional && !std::isfinite(form_.curves[relation.curve].value(at.low)))
+          at.isNumber() && !relation.optional &&
+          !std::isfinite(form_.functions[relation.function].value(at.low)))
         return void(possible_ = false);
-      return meet(result, form_.curves[relation.curve].range(box[relation.first]));
+      return meet(result, form_.functions[relation.function].range(box[relation.first]));
     case Relation::Product:
       return meet(result, first * second);
     case Relation::Quotient:
@@ -200,14 +201,14 @@ void BoundTightener::forward(size_t index) {
       return meet(result, {first.low > 0 ? 1.0 : 0.0, first.high < 0 ? 0.0 : 1.0});
     case Relation::Zero:
       return meet(result, {first.low == 0 && first.high == 0 ? 1.0 : 0.0, first.holds(0) ? 1.0 : 0.0});
-    case Relation::Whole:
+    case Relation::Integral:
       return meet(result, {wholeBelow(first.low), std::floor(first.high)});
     case Relation::Sum:
       return;
   }
 }
 
-void BoundTightener::backward(size_t index) {
+void BoundPropagator::backward(size_t index) {
   const Relation& relation = form_.relations[index];
   Box& box = *box_;
   const Interval result = box[relation.result];
@@ -216,9 +217,9 @@ void BoundTightener::backward(size_t index) {
     if (!product.holds(0) || !box[other].holds(0)) meet(one, product / box[other]);
   };
   switch (relation.kind) {
-    case Relation::Bend:
+    case Relation::Univariate:
       if (relation.optional && !isDefined(relation)) return;
-      return meet(relation.first, form_.curves[relation.curve].inverse(result, box[relation.first]));
+      return meet(relation.first, form_.functions[relation.function].inverse(result, box[relation.first]));
     case Relation::Product:
       factor(relation.first, relation.second, result);
       return factor(relation.second, relation.first, result);
@@ -245,7 +246,7 @@ void BoundTightener::backward(size_t index) {
     case Relation::Zero:
       if (result.low > 0) meet(relation.first, {0, 0});
       return;
-    case Relation::Whole:
+    case Relation::Integral:
       return meet(relation.first, {result.low, result.high + 1 - JUMP});
     case Relation::LogMean:
     case Relation::Sum:
@@ -253,7 +254,7 @@ void BoundTightener::backward(size_t index) {
   }
 }
 
-bool BoundTightener::tighten(Box& box, double cutoff, int passes) {
+bool BoundPropagator::tighten(Box& box, double cutoff, int passes) {
   box_ = &box;
   possible_ = true;
   for (int round = 0; round < passes; ++round) {

@@ -1,4 +1,4 @@
-#include "links/nimba/global/curve.h"
+#include "links/nimba/relations/univariate_function.h"
 
 #include "links/nimba/rows/table_bends.h"
 
@@ -23,8 +23,8 @@ double powerOf(double x, double exponent) {
 
 }  // namespace
 
-Curve Curve::power(double exponent) {
-  Curve curve(Power, exponent);
+UnivariateFunction UnivariateFunction::power(double exponent) {
+  UnivariateFunction curve(Power, exponent);
   if (!isWhole(exponent)) {
     curve.domain_.low = 0;
     curve.firstConvex_ = exponent > 1 || exponent < 0;
@@ -36,34 +36,35 @@ Curve Curve::power(double exponent) {
   return curve;
 }
 
-Curve Curve::exponential() {
-  return Curve(Exponential);
+UnivariateFunction UnivariateFunction::exponential() {
+  return UnivariateFunction(Exponential);
 }
 
-Curve Curve::logarithm() {
-  Curve curve(Logarithm);
+UnivariateFunction UnivariateFunction::logarithm() {
+  UnivariateFunction curve(Logarithm);
   curve.domain_.low = 0;
   curve.firstConvex_ = false;
   return curve;
 }
 
-Curve Curve::logarithmOfBase() {
-  Curve curve = logarithm();
+UnivariateFunction UnivariateFunction::logarithmOfBase() {
+  UnivariateFunction curve = logarithm();
   curve.parameter_ = DEPTH;
   return curve;
 }
 
-Curve Curve::size() {
-  return Curve(Size);
+UnivariateFunction UnivariateFunction::size() {
+  return UnivariateFunction(Size);
 }
 
-Curve Curve::sine(double shift) {
-  return Curve(Sine, shift);
+UnivariateFunction UnivariateFunction::sine(double shift) {
+  return UnivariateFunction(Sine, shift);
 }
 
-std::optional<Curve> Curve::ofTable(const NumericFunction& function, const std::vector<double>& arguments,
-                                    int place) {
-  Curve curve(Table);
+std::optional<UnivariateFunction> UnivariateFunction::ofTable(const NumericFunction& function,
+                                                              const std::vector<double>& arguments,
+                                                              int place) {
+  UnivariateFunction curve(Table);
   if (arguments.size() > curve.arguments_.size()) return {};
   const std::optional<TableBends> known = bendsOf(function, arguments, place);
   if (!known) return {};
@@ -78,12 +79,12 @@ std::optional<Curve> Curve::ofTable(const NumericFunction& function, const std::
   return curve;
 }
 
-bool Curve::operator==(const Curve& other) const {
+bool UnivariateFunction::operator==(const UnivariateFunction& other) const {
   return kind_ == other.kind_ && parameter_ == other.parameter_ && function_ == other.function_ &&
          place_ == other.place_ && arguments_ == other.arguments_ && parts_ == other.parts_;
 }
 
-double Curve::value(double x) const {
+double UnivariateFunction::value(double x) const {
   switch (kind_) {
     case Power:
       return parameter_ == 2 ? x * x : parameter_ == -1 ? 1 / x : powerOf(x, parameter_);
@@ -109,7 +110,7 @@ double Curve::value(double x) const {
   return result.ok() ? result.value : std::nan("");
 }
 
-double Curve::slope(double x) const {
+double UnivariateFunction::slope(double x) const {
   switch (kind_) {
     case Power:
       return parameter_ == 2 ? 2 * x : parameter_ * powerOf(x, parameter_ - 1);
@@ -137,7 +138,7 @@ double Curve::slope(double x) const {
              : std::nan("");
 }
 
-Curve::Pieces Curve::pieces(int side, const Interval& x) const {
+UnivariateFunction::Pieces UnivariateFunction::pieces(int side, const Interval& x) const {
   Pieces pieces;
   if (hasPole_ && x.low < 0 && x.high > 0) return pieces;
   const auto add = [&](double from, double to, bool convex) {
@@ -170,7 +171,7 @@ Curve::Pieces Curve::pieces(int side, const Interval& x) const {
 }
 
 // The smallest difference between the function and a line through 0, and where it is; never too large.
-double Curve::lowest(int side, const Pieces& pieces, double slope, double& place) const {
+double UnivariateFunction::lowest(int side, const Pieces& pieces, double slope, double& place) const {
   double least = UNLIMITED;
   const auto offer = [&](double difference, double at) {
     if (!(difference < least)) return;
@@ -211,7 +212,7 @@ double Curve::lowest(int side, const Pieces& pieces, double slope, double& place
 }
 
 // The slope of the largest convex function below this one.
-double Curve::tangent(int side, const Pieces& pieces, double at) const {
+double UnivariateFunction::tangent(int side, const Pieces& pieces, double at) const {
   const double from = pieces.of[0].from, to = pieces.of[pieces.count - 1].to, width = to - from;
   at = std::clamp(at, from + 1e-3 * width, to - 1e-3 * width);
   double place = at;
@@ -227,7 +228,7 @@ double Curve::tangent(int side, const Pieces& pieces, double at) const {
   return (flattest + steepest) / 2;
 }
 
-std::optional<Line> Curve::support(int side, const Interval& x, double at) const {
+std::optional<Line> UnivariateFunction::support(int side, const Interval& x, double at) const {
   const Pieces pieces = this->pieces(side, x);
   if (pieces.count == 0) return {};
   at = std::clamp(at, x.low, x.high);
@@ -261,14 +262,14 @@ std::optional<Line> Curve::support(int side, const Interval& x, double at) const
   return Line{side * slope, side * offset};
 }
 
-bool Curve::hugs(int side, const Interval& x) const {
+bool UnivariateFunction::hugs(int side, const Interval& x) const {
   const Pieces pieces = this->pieces(side, x);
   for (int i = 0; i < pieces.count; ++i)
     if (pieces.of[i].convex) return true;
   return false;
 }
 
-Interval Curve::range(const Interval& x) const {
+Interval UnivariateFunction::range(const Interval& x) const {
   switch (kind_) {
     case Power:
       if (parameter_ == 2) {
@@ -303,7 +304,7 @@ Interval Curve::range(const Interval& x) const {
   return low <= high ? common({low, high}, values_) : values_;
 }
 
-Interval Curve::inverse(const Interval& result, const Interval& x) const {
+Interval UnivariateFunction::inverse(const Interval& result, const Interval& x) const {
   switch (kind_) {
     case Power:
       if (parameter_ == 2) {
@@ -329,7 +330,7 @@ Interval Curve::inverse(const Interval& result, const Interval& x) const {
 
 // The ends of where the function, turned to `side`, doesn't exceed the limit; everything when that isn't
 // known.
-Interval Curve::reach(int side, const Pieces& pieces, double limit) const {
+Interval UnivariateFunction::reach(int side, const Pieces& pieces, double limit) const {
   if (pieces.count == 0 || !std::isfinite(limit) ||
       !std::isfinite(pieces.of[pieces.count - 1].to - pieces.of[0].from))
     return {};

@@ -4,7 +4,7 @@
 #include <map>
 #include <tuple>
 
-#include "links/nimba/global/factorable_form.h"
+#include "links/nimba/relations/relations.h"
 
 namespace karst::nimba {
 
@@ -27,11 +27,11 @@ struct NotUnderstood {};
 
 // Writes steps of functions as linear forms: a step that isn't linear gets a variable of its own in the
 // factorable form, and equal steps share it.
-class StepVariables {
+class AuxiliaryVariables {
  public:
   using Steps = std::function<LinearForm(const LinearForm&)>;
 
-  explicit StepVariables(FactorableForm& form) : form_(form) {}
+  explicit AuxiliaryVariables(Relations& form) : form_(form) {}
 
   // Whether what follows stands on one side of a choice, see Relation.
   void setOptional(bool isOptional) { isOptional_ = isOptional; }
@@ -45,7 +45,7 @@ class StepVariables {
   // Functions of the same variable that stand in one sum and bend in different ways become one function: that
   // knows its valleys, where its parts only know their own.
   LinearForm joined(const LinearForm& form);
-  LinearForm bend(const Curve& curve, const LinearForm& argument);
+  LinearForm bend(const UnivariateFunction& curve, const LinearForm& argument);
   LinearForm power(const LinearForm& base, double exponent);
   LinearForm product(const LinearForm& a, const LinearForm& b);
   LinearForm productOf(int a, int b);
@@ -89,7 +89,7 @@ class StepVariables {
   // square distance isn't below 0, but it has parts that are.
   bool isChosenFunction(const LinearForm& choice, const LinearForm& function) const;
 
-  FactorableForm& form_;
+  Relations& form_;
   bool isOptional_ = false;
   std::map<std::tuple<Relation::Kind, int, int, int, bool>, int> known_;
   std::map<std::vector<std::pair<int, double>>, int> sums_;

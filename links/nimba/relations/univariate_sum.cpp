@@ -1,4 +1,4 @@
-#include "links/nimba/global/curve.h"
+#include "links/nimba/relations/univariate_function.h"
 
 // Sums of functions of one variable. Where they bend is told by the range of the second derivative over ever
 // smaller parts.
@@ -16,7 +16,7 @@ Interval moved(double scale, double shift, const Interval& x) {
 
 }  // namespace
 
-std::optional<Interval> Curve::curvature(const Interval& x) const {
+std::optional<Interval> UnivariateFunction::curvature(const Interval& x) const {
   switch (kind_) {
     case Power:
       if (hasPole_ && x.holds(0)) return {};
@@ -45,7 +45,7 @@ std::optional<Interval> Curve::curvature(const Interval& x) const {
   return {};
 }
 
-bool Curve::findBends(const Interval& x) {
+bool UnivariateFunction::findBends(const Interval& x) {
   struct Stretch {
     double from, to;
   };
@@ -78,8 +78,9 @@ bool Curve::findBends(const Interval& x) {
   return !isFirst;
 }
 
-std::optional<Curve> Curve::sum(std::vector<Part> parts, double line, const Interval& x) {
-  Curve curve(Sum, line);
+std::optional<UnivariateFunction> UnivariateFunction::sum(std::vector<Part> parts, double line,
+                                                          const Interval& x) {
+  UnivariateFunction curve(Sum, line);
   double highest = 0;
   bool isPolynomial = true;
   for (const Part& part : parts) {
@@ -108,7 +109,7 @@ std::optional<Curve> Curve::sum(std::vector<Part> parts, double line, const Inte
   return curve;
 }
 
-std::optional<Curve::Polynomial> Curve::polynomial() const {
+std::optional<UnivariateFunction::Polynomial> UnivariateFunction::polynomial() const {
   if (kind_ == Power && isWhole(parameter_) && parameter_ > 0)
     return Polynomial{{static_cast<int>(parameter_), 1}};
   if (kind_ != Sum || !std::isfinite(settled_)) return {};
@@ -119,11 +120,11 @@ std::optional<Curve::Polynomial> Curve::polynomial() const {
 }
 
 // Which way a polynomial goes at the lower end (-1) or the upper one (1) of all numbers.
-double Curve::limitAt(int end) const {
+double UnivariateFunction::limitAt(int end) const {
   return value(end * settled_) - value(end * settled_ / 2) > 0 ? UNLIMITED : -UNLIMITED;
 }
 
-Interval Curve::sumRange(const Interval& x) const {
+Interval UnivariateFunction::sumRange(const Interval& x) const {
   Interval apart = parameter_ * x;
   for (const Part& part : *parts_)
     apart = apart + part.factor * part.curve.range(moved(part.scale, part.shift, x));
@@ -147,7 +148,7 @@ Interval Curve::sumRange(const Interval& x) const {
   return common(together, apart);
 }
 
-Interval Curve::sumInverse(const Interval& result, const Interval& x) const {
+Interval UnivariateFunction::sumInverse(const Interval& result, const Interval& x) const {
   Interval inner = x;
   for (const int end : {-1, 1}) {
     double& limit = end < 0 ? inner.low : inner.high;

@@ -17,26 +17,26 @@ struct Line {
 
 // A function of one variable of which is known where it bends upwards and where downwards. That is enough for
 // its range, and for the best straight lines below and above it.
-class Curve {
+class UnivariateFunction {
  public:
-  static Curve power(double exponent);
-  static Curve exponential();
-  static Curve logarithm();
+  static UnivariateFunction power(double exponent);
+  static UnivariateFunction exponential();
+  static UnivariateFunction logarithm();
   // Has a value at 0, too, from which the exponential makes 0: 0^y is 0 for each y above 0.
-  static Curve logarithmOfBase();
-  static Curve size();
-  static Curve sine(double shift);  // @SIN(x + shift)
+  static UnivariateFunction logarithmOfBase();
+  static UnivariateFunction size();
+  static UnivariateFunction sine(double shift);  // @SIN(x + shift)
   // A function of the table with one argument that varies; nothing when its bends aren't known.
-  static std::optional<Curve> ofTable(const NumericFunction& function, const std::vector<double>& arguments,
-                                      int place);
+  static std::optional<UnivariateFunction> ofTable(const NumericFunction& function,
+                                                   const std::vector<double>& arguments, int place);
 
   // factor * curve(scale * x + shift)
   struct Part;
   // The sum of several functions of one variable, plus `line` times the variable. It only needs to be known
   // between the ends of `x`. Nothing where its bends can't be found.
-  static std::optional<Curve> sum(std::vector<Part> parts, double line, const Interval& x);
+  static std::optional<UnivariateFunction> sum(std::vector<Part> parts, double line, const Interval& x);
 
-  bool operator==(const Curve& other) const;
+  bool operator==(const UnivariateFunction& other) const;
 
   double value(double x) const;
   double slope(double x) const;
@@ -75,7 +75,7 @@ class Curve {
     int count = 0;  // 0 = too many, or not all of the function is there
   };
 
-  explicit Curve(Kind kind, double parameter = 0) : kind_(kind), parameter_(parameter) {}
+  explicit UnivariateFunction(Kind kind, double parameter = 0) : kind_(kind), parameter_(parameter) {}
   Pieces pieces(int side, const Interval& x) const;
   double lowest(int side, const Pieces& pieces, double slope, double& place) const;
   double tangent(int side, const Pieces& pieces, double at) const;
@@ -100,9 +100,9 @@ class Curve {
   double settled_ = UNLIMITED;  // a polynomial neither bends nor turns beyond this, on either side of 0
 };
 
-struct Curve::Part {
+struct UnivariateFunction::Part {
   double factor;
-  Curve curve;
+  UnivariateFunction curve;
   double scale = 1, shift = 0;
 };
 

@@ -3,8 +3,8 @@
 #include <optional>
 #include <vector>
 
-#include "links/nimba/global/curve.h"
 #include "links/nimba/model.h"
+#include "links/nimba/relations/univariate_function.h"
 #include "links/nimba/rows/row_terms.h"
 
 namespace karst::nimba {
@@ -15,21 +15,21 @@ using Box = std::vector<Interval>;
 // How one variable follows from others.
 struct Relation {
   enum Kind : char {
-    Sum,       // constant + terms
-    Bend,      // curve(first)
-    Product,   // first * second
-    Quotient,  // first / second
-    LogMean,   // logarithmic mean of first and second, a concave function of both
-    Largest,   // of first and second
+    Sum,         // constant + terms
+    Univariate,  // function(first)
+    Product,     // first * second
+    Quotient,    // first / second
+    LogMean,     // logarithmic mean of first and second, a concave function of both
+    Largest,     // of first and second
     Smallest,
-    Sign,   // 1: first isn't below 0; 0: it isn't above. At 0 either will do.
-    Zero,   // 1: first is 0
-    Whole,  // wholeBelow(first)
+    Sign,      // 1: first isn't below 0; 0: it isn't above. At 0 either will do.
+    Zero,      // 1: first is 0
+    Integral,  // wholeBelow(first)
   };
   Kind kind;
   int result;
   int first = -1, second = -1;
-  int curve = -1;
+  int function = -1;
   double constant = 0;
   std::vector<LinearTerm> terms = {};
   // On one side of a choice: arguments without a value only mean that the choice goes the other way.
@@ -53,12 +53,12 @@ struct BoundedRow {
 // Factorable reformulation, a problem taken apart: every step of its functions has a variable of its own,
 // behind the model's columns, and equal steps share one. Rows and objective are linear in all these
 // variables.
-struct FactorableForm {
+struct Relations {
   int columns = 0;  // of the problem that it was made from
   Box box;
-  std::vector<bool> whole;
+  std::vector<bool> isIntegral;
   std::vector<Relation> relations;  // each behind those of its arguments
-  std::vector<Curve> curves;
+  std::vector<UnivariateFunction> functions;
   std::vector<BoundedRow> rows;
   std::vector<LinearTerm> objective;  // to be minimised
   double constant = 0;
@@ -69,7 +69,7 @@ struct FactorableForm {
 
 // Nothing when the problem has a function that isn't understood. `data` is the problem to solve, `model` the
 // one that it was written out from.
-std::optional<FactorableForm> factorableForm(const NBmodel& model, const ModelData& data);
+std::optional<Relations> makeRelations(const NBmodel& model, const ModelData& data);
 
 // What the other columns of an equation leave to the one that they settle.
 double settledValue(const BoundedRow& row, const std::vector<double>& values);
@@ -78,6 +78,6 @@ double settledValue(const BoundedRow& row, const std::vector<double>& values);
 double logarithmicMean(double a, double b, double* slopes = nullptr);
 
 // Computes all variables behind the columns. False where some have no value.
-bool completeValues(const FactorableForm& form, std::vector<double>& values);
+bool completeValues(const Relations& form, std::vector<double>& values);
 
 }  // namespace karst::nimba

@@ -1,10 +1,10 @@
-#include "links/nimba/global/factorable_form.h"
+#include "links/nimba/relations/relations.h"
 
 #include <map>
 #include <utility>
 
-#include "links/nimba/global/step_variables.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/relations/auxiliary_variables.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/rows/row_code.h"
 #include "links/nimba/rows/terms_by_row.h"
@@ -17,17 +17,17 @@ namespace {
 enum class Reformulation { None = 0, Low = 2, Medium = 6, High = 18 };
 constexpr size_t MOST_ADDED_PRODUCTS = 100;  // for multiplied equations
 
-class FormBuilder : private StepVariables {
+class RelationBuilder : private AuxiliaryVariables {
  public:
-  FormBuilder(const NBmodel& model, const ModelData& data, FactorableForm& form)
-      : StepVariables(form), model_(model), data_(data), form_(form) {}
+  RelationBuilder(const NBmodel& model, const ModelData& data, Relations& form)
+      : AuxiliaryVariables(form), model_(model), data_(data), form_(form) {}
 
   void build() {
     form_.columns = data_.columns;
     for (int j = 0; j < data_.columns; ++j) {
       form_.box.push_back({isInfinite(data_.lower[j]) ? -UNLIMITED : data_.lower[j],
                            isInfinite(data_.upper[j]) ? UNLIMITED : data_.upper[j]});
-      form_.whole.push_back(data_.columnType[j] != 'C');
+      form_.isIntegral.push_back(data_.columnType[j] != 'C');
     }
     const std::vector<std::vector<LinearTerm>> linear = termsByRow(data_);
     LinearForm cost;
@@ -56,7 +56,7 @@ class FormBuilder : private StepVariables {
   int settledBy(int row, const LinearForm& form) const {
     int settled = -1;
     for (const LinearTerm& term : form.terms) {
-      if (form_.whole[term.column]) continue;
+      if (form_.isIntegral[term.column]) continue;
       if (settled >= 0 || term.column >= form_.columns) return -1;
       settled = term.column;
     }
@@ -71,7 +71,8 @@ class FormBuilder : private StepVariables {
     std::map<std::pair<int, int>, bool> isThere;
     std::vector<bool> isFactor(form_.columns);
     for (const Relation& relation : form_.relations) {
-      const bool square = relation.kind == Relation::Bend && form_.curves[relation.curve] == Curve::power(2);
+      const bool square = relation.kind == Relation::Univariate &&
+                          form_.functions[relation.function] == UnivariateFunction::power(2);
       if (relation.kind != Relation::Product && !square) continue;
       const int second = square ? relation.first : relation.second;
       isThere[std::minmax(relation.first, second)] = true;
@@ -199,21 +200,24 @@ class FormBuilder : private StepVariables {
         if (mayBeNegative(a[0])) form_.isComplete = false;
         if (const Interval base = rangeOf(a[0], form_.box); base.low < 0 && base.high <= 0)
           throw NotUnderstood{};
-        return bend(Curve::exponential(), product(a[1], bend(Curve::logarithmOfBase(), a[0])));
+        return bend(UnivariateFunction::exponential(),
+                    product(a[1], bend(UnivariateFunction::logarithmOfBase(), a[0])));
       case ScalarCode::EXP:
-        return bend(Curve::exponential(), a[0]);
+        return bend(UnivariateFunction::exponential(), a[0]);
       case ScalarCode::LN:
-        return bend(Curve::logarithm(), a[0]);
+        return bend(UnivariateFunction::logarithm(), a[0]);
       case ScalarCode::ABS:
-        return bend(Curve::size(), a[0]);
+        return bend(UnivariateFunction::size(), a[0]);
       case ScalarCode::SIN:
-        return bend(Curve::sine(0), a[0]);
+        return bend(UnivariateFunction::sine(0), a[0]);
       case ScalarCode::COS:
-        return bend(Curve::sine(M_PI_2), a[0]);
+        return bend(UnivariateFunction::sine(M_PI_2), a[0]);
       case ScalarCode::TAN:
-        return quotient(bend(Curve::sine(0), a[0]), bend(Curve::sine(M_PI_2), a[0]));
+        return quotient(bend(UnivariateFunction::sine(0), a[0]),
+                        bend(UnivariateFunction::sine(M_PI_2), a[0]));
       case ScalarCode::LOGB:
-        return quotient(bend(Curve::logarithm(), a[0]), bend(Curve::logarithm(), a[1]));
+        return quotient(bend(UnivariateFunction::logarithm(), a[0]),
+                        bend(UnivariateFunction::logarithm(), a[1]));
       case ScalarCode::FPL:
         return presentValue(a[0], a[1]);
       case ScalarCode::FPA:
@@ -279,30 +283,30 @@ class FormBuilder : private StepVariables {
       const NumericResult result = function.value(constants.data(), static_cast<int>(constants.size()));
       return result.ok() ? LinearForm{result.value, {}} : undefined();
     }
-    const std::optional<Curve> curve = Curve::ofTable(function, constants, place);
+    const std::optional<UnivariateFunction> curve = UnivariateFunction::ofTable(function, constants, place);
     if (!curve) throw NotUnderstood{};
     return bend(*curve, a[place]);
   }
 
   // Of 1 after so many periods at this rate.
   LinearForm presentValue(const LinearForm& rate, const LinearForm& periods) {
-    const LinearForm growth = bend(Curve::logarithm(), sum({1, {}}, 1, rate));
-    return bend(Curve::exponential(), scaled(-1, product(periods, growth)));
+    const LinearForm growth = bend(UnivariateFunction::logarithm(), sum({1, {}}, 1, rate));
+    return bend(UnivariateFunction::exponential(), scaled(-1, product(periods, growth)));
   }
 
   const NBmodel& model_;
   const ModelData& data_;
-  FactorableForm& form_;
+  Relations& form_;
   std::vector<LinearForm> nodes_;  // of the function at hand
   std::vector<bool> optional_;
 };
 
 }  // namespace
 
-std::optional<FactorableForm> factorableForm(const NBmodel& model, const ModelData& data) {
-  FactorableForm form;
+std::optional<Relations> makeRelations(const NBmodel& model, const ModelData& data) {
+  Relations form;
   try {
-    FormBuilder(model, data, form).build();
+    RelationBuilder(model, data, form).build();
   } catch (NotUnderstood) {
     return {};
   }
@@ -327,7 +331,7 @@ double logarithmicMean(double a, double b, double* slopes) {
   return isDefined ? mean.value : std::nan("");
 }
 
-bool completeValues(const FactorableForm& form, std::vector<double>& values) {
+bool completeValues(const Relations& form, std::vector<double>& values) {
   values.resize(form.variables());
   for (const Relation& relation : form.relations) {
     const double first = relation.first < 0 ? 0 : values[relation.first],
@@ -338,8 +342,8 @@ bool completeValues(const FactorableForm& form, std::vector<double>& values) {
         result = relation.constant;
         for (const LinearTerm& term : relation.terms) result += term.coefficient * values[term.column];
         break;
-      case Relation::Bend:
-        result = form.curves[relation.curve].value(first);
+      case Relation::Univariate:
+        result = form.functions[relation.function].value(first);
         break;
       case Relation::Product:
         result = first * second;
@@ -356,7 +360,7 @@ bool completeValues(const FactorableForm& form, std::vector<double>& values) {
       case Relation::Smallest:
         result = std::min(first, second);
         break;
-      case Relation::Whole:
+      case Relation::Integral:
         result = wholeBelow(first);
         break;
       case Relation::Sign:

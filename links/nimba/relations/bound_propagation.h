@@ -1,14 +1,14 @@
 #pragma once
 
-#include "links/nimba/global/factorable_form.h"
+#include "links/nimba/relations/relations.h"
 
 namespace karst::nimba {
 
 // Feasibility-based bound tightening: takes from a box what no solution can have, by passing bounds along
 // relations and rows, both ways.
-class BoundTightener {
+class BoundPropagator {
  public:
-  explicit BoundTightener(const FactorableForm& form);
+  explicit BoundPropagator(const Relations& form);
 
   // False when nothing is left. Only solutions with an objective up to `cutoff` count.
   bool tighten(Box& box, double cutoff, int passes);
@@ -40,7 +40,7 @@ class BoundTightener {
   void forward(size_t index);
   void backward(size_t index);
 
-  const FactorableForm& form_;
+  const Relations& form_;
   std::vector<int> squareOf_;  // by variable, -1 = there is none
   std::vector<Sum> relationSums_, rowSums_;
   Sum objective_;

@@ -1,10 +1,10 @@
-#include "links/nimba/global/step_variables.h"
+#include "links/nimba/relations/auxiliary_variables.h"
 
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
-#include "links/nimba/global/bound_tightening.h"
+#include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/rows/row_code.h"
 #include "short_ways/short_ways.h"
 
@@ -47,34 +47,34 @@ Interval rangeOf(const LinearForm& a, const Box& box) {
   return range;
 }
 
-LinearForm StepVariables::add(Relation relation) {
+LinearForm AuxiliaryVariables::add(Relation relation) {
   if (relation.first == relation.second) return ofEquals(relation);
   relation.optional = isOptional_;
   const auto key =
-      std::tuple(relation.kind, relation.first, relation.second, relation.curve, relation.optional);
+      std::tuple(relation.kind, relation.first, relation.second, relation.function, relation.optional);
   if (const auto known = known_.find(key); known != known_.end()) return variable(known->second);
   const bool isTruth = relation.kind == Relation::Sign || relation.kind == Relation::Zero;
   relation.result =
-      addVariable(isTruth || relation.kind == Relation::Whole, isTruth ? Interval{0, 1} : Interval{});
+      addVariable(isTruth || relation.kind == Relation::Integral, isTruth ? Interval{0, 1} : Interval{});
   known_[key] = relation.result;
   form_.relations.push_back(std::move(relation));
   return variable(form_.variables() - 1);
 }
 
-LinearForm StepVariables::ofEquals(const Relation& relation) {
+LinearForm AuxiliaryVariables::ofEquals(const Relation& relation) {
   if (relation.kind == Relation::Quotient) return {1, {}};
   if (relation.kind == Relation::LogMean && !isOptional_)
     form_.rows.push_back({0, UNLIMITED, {{relation.first, 1}}});
   return variable(relation.first);
 }
 
-int StepVariables::addVariable(bool whole, Interval values) {
+int AuxiliaryVariables::addVariable(bool whole, Interval values) {
   form_.box.push_back(values);
-  form_.whole.push_back(whole);
+  form_.isIntegral.push_back(whole);
   return form_.variables() - 1;
 }
 
-int StepVariables::variableOf(const LinearForm& given) {
+int AuxiliaryVariables::variableOf(const LinearForm& given) {
   if (given.isVariable()) return given.terms[0].column;
   const LinearForm form = isOptional_ ? given : joined(given);
   if (form.isVariable()) return form.terms[0].column;
@@ -88,7 +88,7 @@ int StepVariables::variableOf(const LinearForm& given) {
   return place->second;
 }
 
-LinearForm StepVariables::joined(const LinearForm& form) {
+LinearForm AuxiliaryVariables::joined(const LinearForm& form) {
   if (!taken(ShortWay::JoinedCurves)) return form;
   std::map<int, std::vector<LinearTerm>> groups;  // by variable
   for (const LinearTerm& term : form.terms)
@@ -97,12 +97,12 @@ LinearForm StepVariables::joined(const LinearForm& form) {
   LinearForm result = form;
   for (const auto& [variable, terms] : groups) {
     if (terms.size() < 2) continue;
-    std::vector<Curve::Part> parts;
+    std::vector<UnivariateFunction::Part> parts;
     bool mayRise = false, mayFall = false;  // the slope
     const Interval x = form_.box[variable];
     for (const LinearTerm& term : terms) {
       const PlainBend& bend = bends_.at(term.column);
-      parts.push_back({term.coefficient, form_.curves[bend.curve], bend.scale, bend.shift});
+      parts.push_back({term.coefficient, form_.functions[bend.curve], bend.scale, bend.shift});
       const Interval argument = bend.scale * x;
       const auto curvature =
           parts.back().curve.curvature({argument.low + bend.shift, argument.high + bend.shift});
@@ -115,33 +115,33 @@ LinearForm StepVariables::joined(const LinearForm& form) {
     for (const LinearTerm& term : form.terms)
       if (term.column == variable) line = term.coefficient;
     if (line != 0) part = sum(part, 1, {0, {{variable, line}}});
-    const std::optional<Curve> curve = Curve::sum(std::move(parts), line, x);
+    const std::optional<UnivariateFunction> curve = UnivariateFunction::sum(std::move(parts), line, x);
     if (!curve) continue;
-    form_.curves.push_back(*curve);
+    form_.functions.push_back(*curve);
     isOptional_ = false;
     const LinearForm whole =
-        add({Relation::Bend, 0, variable, -1, static_cast<int>(form_.curves.size()) - 1});
+        add({Relation::Univariate, 0, variable, -1, static_cast<int>(form_.functions.size()) - 1});
     form_.rows.push_back({0, 0, sum(part, -1, whole).terms});
     result = sum(sum(result, -1, part), 1, whole);
   }
   return result;
 }
 
-LinearForm StepVariables::undefined() {
+LinearForm AuxiliaryVariables::undefined() {
   if (!isOptional_) form_.rows.push_back({1, 1, {}});
   return isOptional_ ? variable(addVariable(false, {})) : LinearForm{};
 }
 
-LinearForm StepVariables::bend(const Curve& curve, const LinearForm& argument) {
+LinearForm AuxiliaryVariables::bend(const UnivariateFunction& curve, const LinearForm& argument) {
   if (argument.isConstant()) {
     const double value = curve.value(argument.constant);
     return std::isfinite(value) ? LinearForm{value, {}} : undefined();
   }
-  const auto found = std::find(form_.curves.begin(), form_.curves.end(), curve);
-  const int index = static_cast<int>(found - form_.curves.begin());
-  if (found == form_.curves.end()) form_.curves.push_back(curve);
+  const auto found = std::find(form_.functions.begin(), form_.functions.end(), curve);
+  const int index = static_cast<int>(found - form_.functions.begin());
+  if (found == form_.functions.end()) form_.functions.push_back(curve);
   const int first = variableOf(argument);
-  const LinearForm result = add({Relation::Bend, 0, first, -1, index});
+  const LinearForm result = add({Relation::Univariate, 0, first, -1, index});
   if (!isOptional_)
     bends_[result.terms[0].column] =
         argument.terms.size() == 1
@@ -150,29 +150,29 @@ LinearForm StepVariables::bend(const Curve& curve, const LinearForm& argument) {
   return result;
 }
 
-LinearForm StepVariables::power(const LinearForm& base, double exponent) {
+LinearForm AuxiliaryVariables::power(const LinearForm& base, double exponent) {
   if (exponent == 0) return {1, {}};
   if (exponent == 1) return base;
   if (exponent == 2) return product(base, base);
   if (base.constant == 0 && base.terms.size() == 1 && base.terms[0].coefficient > 0)
     return scaled(std::pow(base.terms[0].coefficient, exponent), powerOf(base.terms[0].column, exponent));
-  return bend(Curve::power(exponent), base);
+  return bend(UnivariateFunction::power(exponent), base);
 }
 
-LinearForm StepVariables::powerOf(int base, double exponent) {
+LinearForm AuxiliaryVariables::powerOf(int base, double exponent) {
   if (const auto known = powers_.find(base); known != powers_.end() && isWhole(exponent) && exponent > 0)
     return powerOf(known->second.first, known->second.second * exponent);
-  const LinearForm result = bend(Curve::power(exponent), variable(base));
+  const LinearForm result = bend(UnivariateFunction::power(exponent), variable(base));
   if (isWhole(exponent) && exponent > 0) powers_[result.terms[0].column] = {base, exponent};
   return result;
 }
 
-LinearForm StepVariables::product(const LinearForm& a, const LinearForm& b) {
+LinearForm AuxiliaryVariables::product(const LinearForm& a, const LinearForm& b) {
   if (a.isConstant()) return scaled(a.constant, b);
   if (b.isConstant()) return scaled(b.constant, a);
   const bool same =
       a.terms.size() == b.terms.size() && sum(a, -1, b).isConstant() && a.constant == b.constant;
-  if (same && a.terms.size() > 1) return bend(Curve::power(2), a);
+  if (same && a.terms.size() > 1) return bend(UnivariateFunction::power(2), a);
   if (a.terms.size() * b.terms.size() > MOST_PRODUCTS || isChosenFunction(a, b) || isChosenFunction(b, a))
     return productOf(variableOf(a), variableOf(b));
   LinearForm result{a.constant * b.constant, {}};
@@ -184,15 +184,15 @@ LinearForm StepVariables::product(const LinearForm& a, const LinearForm& b) {
   return result;
 }
 
-bool StepVariables::isChosenFunction(const LinearForm& choice, const LinearForm& function) const {
+bool AuxiliaryVariables::isChosenFunction(const LinearForm& choice, const LinearForm& function) const {
   if (choice.terms.size() > 1 || function.terms.size() < 2) return false;
   const int decision = choice.terms[0].column;
-  return form_.whole[decision] && form_.box[decision].low >= 0 && form_.box[decision].high <= 1 &&
+  return form_.isIntegral[decision] && form_.box[decision].low >= 0 && form_.box[decision].high <= 1 &&
          std::any_of(function.terms.begin(), function.terms.end(),
                      [&](const LinearTerm& term) { return term.column >= form_.columns; });
 }
 
-LinearForm StepVariables::productOf(int a, int b) {
+LinearForm AuxiliaryVariables::productOf(int a, int b) {
   // x * x^2 is a power of x.
   const auto baseOf = [&](int index) {
     const auto known = powers_.find(index);
@@ -214,7 +214,7 @@ LinearForm StepVariables::productOf(int a, int b) {
   return result;
 }
 
-LinearForm StepVariables::quotient(const LinearForm& a, const LinearForm& b) {
+LinearForm AuxiliaryVariables::quotient(const LinearForm& a, const LinearForm& b) {
   if (b.isConstant()) {
     if (b.constant == 0) return undefined();
     return scaled(1 / b.constant, a);
@@ -229,7 +229,7 @@ LinearForm StepVariables::quotient(const LinearForm& a, const LinearForm& b) {
   }
   LinearForm result;
   if (a.isConstant())
-    result = scaled(a.constant, bend(Curve::power(-1), variable(below)));
+    result = scaled(a.constant, bend(UnivariateFunction::power(-1), variable(below)));
   else if (a.constant != 0 || a.terms.size() > 1)
     result = add({Relation::Quotient, 0, variableOf(a), below});
   else
@@ -239,33 +239,33 @@ LinearForm StepVariables::quotient(const LinearForm& a, const LinearForm& b) {
   return scaled(1 / divisor, result);
 }
 
-LinearForm StepVariables::logMean(const LinearForm& a, const LinearForm& b) {
+LinearForm AuxiliaryVariables::logMean(const LinearForm& a, const LinearForm& b) {
   return add({Relation::LogMean, 0, variableOf(a), variableOf(b)});
 }
 
-LinearForm StepVariables::angle(const LinearForm& x, const LinearForm& y) {
+LinearForm AuxiliaryVariables::angle(const LinearForm& x, const LinearForm& y) {
   const Interval rangeX = rangeOf(x, form_.box), rangeY = rangeOf(y, form_.box);
   if (rangeX.low < 0 && rangeY.holds(0)) throw NotUnderstood{};
-  const Curve arc = *Curve::ofTable(*findByScalarCode(ScalarCode::ATAN), {0}, 0);
+  const UnivariateFunction arc = *UnivariateFunction::ofTable(*findByScalarCode(ScalarCode::ATAN), {0}, 0);
   if (rangeX.low > 0) return bend(arc, quotient(y, x));
   const LinearForm size = power(sum(product(x, x), 1, product(y, y)), 0.5);
   return scaled(2, bend(arc, quotient(y, sum(size, 1, x))));
 }
 
-bool StepVariables::isWholeNumber(const LinearForm& a) const {
+bool AuxiliaryVariables::isWholeNumber(const LinearForm& a) const {
   return isWhole(a.constant) && std::all_of(a.terms.begin(), a.terms.end(), [&](const LinearTerm& term) {
-           return isWhole(term.coefficient) && form_.whole[term.column];
+           return isWhole(term.coefficient) && form_.isIntegral[term.column];
          });
 }
 
-bool StepVariables::mayBeNegative(const LinearForm& a) const {
+bool AuxiliaryVariables::mayBeNegative(const LinearForm& a) const {
   if (rangeOf(a, form_.box).low >= 0) return false;
   Box box = form_.box;  // where the ranges of functions aren't known yet
   constexpr int passes = 5;
-  return BoundTightener(form_).tighten(box, UNLIMITED, passes) && rangeOf(a, box).low < 0;
+  return BoundPropagator(form_).tighten(box, UNLIMITED, passes) && rangeOf(a, box).low < 0;
 }
 
-LinearForm StepVariables::wholePower(const LinearForm& base, const LinearForm& exponent) {
+LinearForm AuxiliaryVariables::wholePower(const LinearForm& base, const LinearForm& exponent) {
   constexpr double mostExponents = 30;
   const Interval exponents = rangeOf(exponent, form_.box);
   if (!(exponents.high - exponents.low < mostExponents)) throw NotUnderstood{};
@@ -282,12 +282,12 @@ LinearForm StepVariables::wholePower(const LinearForm& base, const LinearForm& e
   return result;
 }
 
-LinearForm StepVariables::wholeOf(const LinearForm& a) {
+LinearForm AuxiliaryVariables::wholeOf(const LinearForm& a) {
   if (a.isConstant()) return {std::floor(a.constant), {}};
-  return isWholeNumber(a) ? a : add({Relation::Whole, 0, variableOf(a)});
+  return isWholeNumber(a) ? a : add({Relation::Integral, 0, variableOf(a)});
 }
 
-LinearForm StepVariables::signedSteps(const LinearForm& a, const Steps& steps) {
+LinearForm AuxiliaryVariables::signedSteps(const LinearForm& a, const Steps& steps) {
   const Interval range = rangeOf(a, form_.box);
   if (range.low >= 0) return steps(a);
   const LinearForm minus = scaled(-1, a);
@@ -297,23 +297,23 @@ LinearForm StepVariables::signedSteps(const LinearForm& a, const Steps& steps) {
   return sum(steps(above(a)), -1, steps(above(minus)));
 }
 
-LinearForm StepVariables::rounded(const std::vector<LinearForm>& a, const Steps& steps) {
+LinearForm AuxiliaryVariables::rounded(const std::vector<LinearForm>& a, const Steps& steps) {
   if (!a[1].isConstant()) throw NotUnderstood{};
   const double unit = std::pow(10, std::trunc(a[1].constant));
   return scaled(1 / unit, signedSteps(scaled(unit, a[0]), steps));
 }
 
-LinearForm StepVariables::order(const LinearForm& above, const LinearForm& below) {
+LinearForm AuxiliaryVariables::order(const LinearForm& above, const LinearForm& below) {
   return add({Relation::Sign, 0, variableOf(sum(above, -1, below))});
 }
 
-LinearForm StepVariables::equality(const LinearForm& a, const LinearForm& b) {
+LinearForm AuxiliaryVariables::equality(const LinearForm& a, const LinearForm& b) {
   return add({Relation::Zero, 0, variableOf(sum(a, -1, b))});
 }
 
-LinearForm StepVariables::truth(const LinearForm& a) {
+LinearForm AuxiliaryVariables::truth(const LinearForm& a) {
   const auto isTruth = [&](int index) {
-    return form_.whole[index] && form_.box[index].low >= 0 && form_.box[index].high <= 1;
+    return form_.isIntegral[index] && form_.box[index].low >= 0 && form_.box[index].high <= 1;
   };
   if (a.isConstant()) return {a.constant != 0 ? 1.0 : 0.0, {}};
   if (a.terms.size() == 1 && isTruth(a.terms[0].column) &&
