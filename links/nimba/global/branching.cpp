@@ -42,6 +42,9 @@ double violationOf(const Relations& form, const Relation& relation, const std::v
     case Relation::Smallest:
       is = std::min(first, second);
       break;
+    case Relation::Choice:
+      is = first > 0.5 ? second : point[relation.third];
+      break;
     case Relation::Integral:
       is = wholeBelow(first);
       break;

@@ -141,6 +141,7 @@ void addEnvelope(const Relations& form, const Relation& relation, const Box& box
   Envelope envelope(relation, box, cuts);
   switch (relation.kind) {
     case Relation::Sum:
+    case Relation::Choice:  // a product in relaxations
       return;
     case Relation::Univariate: {
       if (!isDefined(form, relation, box)) return;

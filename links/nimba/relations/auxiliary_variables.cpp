@@ -48,10 +48,10 @@ Interval rangeOf(const LinearForm& a, const Box& box) {
 }
 
 LinearForm AuxiliaryVariables::add(Relation relation) {
-  if (relation.first == relation.second) return ofEquals(relation);
+  if (relation.first == relation.second && relation.kind != Relation::Choice) return ofEquals(relation);
   relation.optional = isOptional_;
-  const auto key =
-      std::tuple(relation.kind, relation.first, relation.second, relation.function, relation.optional);
+  const auto key = std::tuple(relation.kind, relation.first, relation.second, relation.third,
+                              relation.function, relation.optional);
   if (const auto known = known_.find(key); known != known_.end()) return variable(known->second);
   const bool isTruth = relation.kind == Relation::Sign || relation.kind == Relation::Zero;
   relation.result =
@@ -83,13 +83,14 @@ int AuxiliaryVariables::variableOf(const LinearForm& given) {
   const auto [place, isNew] = sums_.try_emplace(key, form_.variables());
   if (isNew) {
     const int result = addVariable(false, {});
-    form_.relations.push_back({Relation::Sum, result, -1, -1, -1, form.constant, form.terms});
+    form_.relations.push_back(
+        {.kind = Relation::Sum, .result = result, .constant = form.constant, .terms = form.terms});
   }
   return place->second;
 }
 
 LinearForm AuxiliaryVariables::joined(const LinearForm& form) {
-  if (!taken(ShortWay::JoinedCurves)) return form;
+  if (isAsWritten_ || !taken(ShortWay::JoinedCurves)) return form;
   std::map<int, std::vector<LinearTerm>> groups;  // by variable
   for (const LinearTerm& term : form.terms)
     if (const auto found = bends_.find(term.column); found != bends_.end())
@@ -127,7 +128,13 @@ LinearForm AuxiliaryVariables::joined(const LinearForm& form) {
   return result;
 }
 
+LinearForm AuxiliaryVariables::unknown() {
+  form_.isComplete = false;
+  return variable(addVariable(false, {}));
+}
+
 LinearForm AuxiliaryVariables::undefined() {
+  if (isAsWritten_) return unknown();
   if (!isOptional_) form_.rows.push_back({1, 1, {}});
   return isOptional_ ? variable(addVariable(false, {})) : LinearForm{};
 }
@@ -173,7 +180,8 @@ LinearForm AuxiliaryVariables::product(const LinearForm& a, const LinearForm& b)
   const bool same =
       a.terms.size() == b.terms.size() && sum(a, -1, b).isConstant() && a.constant == b.constant;
   if (same && a.terms.size() > 1) return bend(UnivariateFunction::power(2), a);
-  if (a.terms.size() * b.terms.size() > MOST_PRODUCTS || isChosenFunction(a, b) || isChosenFunction(b, a))
+  if (isAsWritten_ || a.terms.size() * b.terms.size() > MOST_PRODUCTS || isChosenFunction(a, b) ||
+      isChosenFunction(b, a))
     return productOf(variableOf(a), variableOf(b));
   LinearForm result{a.constant * b.constant, {}};
   result = sum(result, a.constant, {0, b.terms});
@@ -252,6 +260,12 @@ LinearForm AuxiliaryVariables::angle(const LinearForm& x, const LinearForm& y) {
   return scaled(2, bend(arc, quotient(y, sum(size, 1, x))));
 }
 
+LinearForm AuxiliaryVariables::choice(const LinearForm& truth, const LinearForm& yes, const LinearForm& no) {
+  if (truth.isConstant()) return truth.constant != 0 ? yes : no;
+  if (isAsWritten_) return add({Relation::Choice, 0, variableOf(truth), variableOf(yes), -1, variableOf(no)});
+  return sum(no, 1, product(truth, sum(yes, -1, no)));
+}
+
 bool AuxiliaryVariables::isWholeNumber(const LinearForm& a) const {
   return isWhole(a.constant) && std::all_of(a.terms.begin(), a.terms.end(), [&](const LinearTerm& term) {
            return isWhole(term.coefficient) && form_.isIntegral[term.column];
@@ -304,11 +318,15 @@ LinearForm AuxiliaryVariables::rounded(const std::vector<LinearForm>& a, const S
 }
 
 LinearForm AuxiliaryVariables::order(const LinearForm& above, const LinearForm& below) {
-  return add({Relation::Sign, 0, variableOf(sum(above, -1, below))});
+  const LinearForm difference = sum(above, -1, below);
+  if (isAsWritten_ && difference.isConstant()) return {difference.constant >= 0 ? 1.0 : 0.0, {}};
+  return add({Relation::Sign, 0, variableOf(difference)});
 }
 
 LinearForm AuxiliaryVariables::equality(const LinearForm& a, const LinearForm& b) {
-  return add({Relation::Zero, 0, variableOf(sum(a, -1, b))});
+  const LinearForm difference = sum(a, -1, b);
+  if (isAsWritten_ && difference.isConstant()) return {difference.constant == 0 ? 1.0 : 0.0, {}};
+  return add({Relation::Zero, 0, variableOf(difference)});
 }
 
 LinearForm AuxiliaryVariables::truth(const LinearForm& a) {

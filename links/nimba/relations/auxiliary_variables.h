@@ -31,12 +31,16 @@ class AuxiliaryVariables {
  public:
   using Steps = std::function<LinearForm(const LinearForm&)>;
 
-  explicit AuxiliaryVariables(Relations& form) : form_(form) {}
+  // Either as written, or as the relaxation of the global search needs it: products of sums are multiplied
+  // out, and functions of one variable in a sum become one.
+  AuxiliaryVariables(Relations& form, bool isAsWritten) : form_(form), isAsWritten_(isAsWritten) {}
 
   // Whether what follows stands on one side of a choice, see Relation.
   void setOptional(bool isOptional) { isOptional_ = isOptional; }
 
   static LinearForm variable(int index) { return {0, {{index, 1}}}; }
+  // A value of which nothing is known.
+  LinearForm unknown();
   // Constants without a value: no solution can need them.
   LinearForm undefined();
   // The variable of a relation's result; equal relations share it.
@@ -51,6 +55,7 @@ class AuxiliaryVariables {
   LinearForm productOf(int a, int b);
   LinearForm quotient(const LinearForm& a, const LinearForm& b);
   LinearForm logMean(const LinearForm& a, const LinearForm& b);
+  LinearForm choice(const LinearForm& truth, const LinearForm& yes, const LinearForm& no);
   // Of the point (x, y), between -pi and pi: twice the one between the x axis and the point moved by its own
   // size. Where the angle jumps, that point is gone.
   LinearForm angle(const LinearForm& x, const LinearForm& y);
@@ -90,8 +95,9 @@ class AuxiliaryVariables {
   bool isChosenFunction(const LinearForm& choice, const LinearForm& function) const;
 
   Relations& form_;
+  const bool isAsWritten_;
   bool isOptional_ = false;
-  std::map<std::tuple<Relation::Kind, int, int, int, bool>, int> known_;
+  std::map<std::tuple<Relation::Kind, int, int, int, int, bool>, int> known_;
   std::map<std::vector<std::pair<int, double>>, int> sums_;
   std::map<int, std::pair<int, double>> powers_;  // by result: base and exponent
   std::map<int, std::pair<int, int>> products_;

@@ -197,6 +197,12 @@ void BoundPropagator::forward(size_t index) {
       return meet(result, {std::max(first.low, second.low), std::max(first.high, second.high)});
     case Relation::Smallest:
       return meet(result, {std::min(first.low, second.low), std::min(first.high, second.high)});
+    case Relation::Choice: {
+      const Interval third = box[relation.third];
+      if (!first.holds(0)) return meet(result, second);
+      if (first.isNumber()) return meet(result, third);
+      return meet(result, {std::min(second.low, third.low), std::max(second.high, third.high)});
+    }
     case Relation::Sign:
       return meet(result, {first.low > 0 ? 1.0 : 0.0, first.high < 0 ? 0.0 : 1.0});
     case Relation::Zero:
@@ -237,6 +243,17 @@ void BoundPropagator::backward(size_t index) {
         if (largest ? box[other].high < result.low : box[other].low > result.high) allowed = result;
         meet(one, allowed);
       }
+      return;
+    }
+    case Relation::Choice: {
+      const auto mayBe = [&](int argument) {
+        const Interval shared = common(result, widened(box[argument]));
+        return shared.low <= shared.high;
+      };
+      if (!mayBe(relation.third)) meet(relation.first, {1, 1});
+      if (!mayBe(relation.second)) meet(relation.first, {0, 0});
+      if (const Interval truth = box[relation.first]; truth.isNumber())
+        meet(truth.low != 0 ? relation.second : relation.third, result);
       return;
     }
     case Relation::Sign:

@@ -19,8 +19,12 @@ constexpr size_t MOST_ADDED_PRODUCTS = 100;  // for multiplied equations
 
 class RelationBuilder : private AuxiliaryVariables {
  public:
-  RelationBuilder(const NBmodel& model, const ModelData& data, Relations& form)
-      : AuxiliaryVariables(form), model_(model), data_(data), form_(form) {}
+  RelationBuilder(const NBmodel& model, const ModelData& data, Relations& form, bool isAsWritten)
+      : AuxiliaryVariables(form, isAsWritten),
+        model_(model),
+        data_(data),
+        form_(form),
+        isAsWritten_(isAsWritten) {}
 
   void build() {
     form_.columns = data_.columns;
@@ -34,6 +38,7 @@ class RelationBuilder : private AuxiliaryVariables {
     for (int j = 0; j < data_.columns; ++j)
       if (data_.cost[j] != 0) cost.terms.push_back({j, data_.cost[j]});
 
+    form_.rows.resize(data_.rows);  // what functions need besides comes behind them
     size_t next = 0;
     for (int row = -1; row < data_.rows; ++row) {
       const size_t first = next;
@@ -44,12 +49,11 @@ class RelationBuilder : private AuxiliaryVariables {
         form_.constant = data_.sense * whole.constant;
         form_.objective = scaled(data_.sense, whole).terms;
       } else if (const double rhs = data_.rhs[row] - whole.constant; true) {
-        form_.rows.push_back({data_.rowType[row] == 'L' ? -UNLIMITED : rhs,
-                              data_.rowType[row] == 'G' ? UNLIMITED : rhs, whole.terms,
-                              settledBy(row, whole)});
+        form_.rows[row] = {data_.rowType[row] == 'L' ? -UNLIMITED : rhs,
+                           data_.rowType[row] == 'G' ? UNLIMITED : rhs, whole.terms, settledBy(row, whole)};
       }
     }
-    multiplyEquations();
+    if (!isAsWritten_) multiplyEquations();
   }
 
  private:
@@ -139,7 +143,12 @@ class RelationBuilder : private AuxiliaryVariables {
     }
     for (size_t i = 0; i < function.nodes.size(); ++i) {
       setOptional(optional_[i]);
-      nodes_[i] = nodeForm(function, function.nodes[i]);
+      try {
+        nodes_[i] = nodeForm(function, function.nodes[i]);
+      } catch (NotUnderstood) {
+        if (!isAsWritten_) throw;
+        nodes_[i] = unknown();
+      }
     }
     LinearForm result;
     for (const LinearTerm& term : function.linear)
@@ -169,10 +178,8 @@ class RelationBuilder : private AuxiliaryVariables {
       }
       case ExpressionNode::Product:
         return isSquare(function, node) ? power(argument(0), 2) : product(argument(0), argument(1));
-      case ExpressionNode::Choice: {
-        const LinearForm is = truth(argument(0));
-        return sum(argument(2), 1, product(is, sum(argument(1), -1, argument(2))));
-      }
+      case ExpressionNode::Choice:
+        return choice(truth(argument(0)), argument(1), argument(2));
       case ExpressionNode::User:
         throw NotUnderstood{};
       case ExpressionNode::Function:
@@ -257,11 +264,14 @@ class RelationBuilder : private AuxiliaryVariables {
       case ScalarCode::NOTEQUAL:
         return sum({1, {}}, -1, equality(a[0], a[1]));
       case ScalarCode::GTOREQ:
-      case ScalarCode::GTHAN:
         return order(a[0], a[1]);
       case ScalarCode::LTOREQ:
-      case ScalarCode::LTHAN:
         return order(a[1], a[0]);
+      // The relaxation can't tell these from those: at the edge, it leaves both values open.
+      case ScalarCode::GTHAN:
+        return isAsWritten_ ? sum({1, {}}, -1, order(a[1], a[0])) : order(a[0], a[1]);
+      case ScalarCode::LTHAN:
+        return isAsWritten_ ? sum({1, {}}, -1, order(a[0], a[1])) : order(a[1], a[0]);
       case ScalarCode::NOT:
         return sum({1, {}}, -1, truth(a[0]));
       case ScalarCode::AND:
@@ -297,6 +307,7 @@ class RelationBuilder : private AuxiliaryVariables {
   const NBmodel& model_;
   const ModelData& data_;
   Relations& form_;
+  const bool isAsWritten_;
   std::vector<LinearForm> nodes_;  // of the function at hand
   std::vector<bool> optional_;
 };
@@ -306,10 +317,16 @@ class RelationBuilder : private AuxiliaryVariables {
 std::optional<Relations> makeRelations(const NBmodel& model, const ModelData& data) {
   Relations form;
   try {
-    RelationBuilder(model, data, form).build();
+    RelationBuilder(model, data, form, false).build();
   } catch (NotUnderstood) {
     return {};
   }
+  return form;
+}
+
+Relations relationsOf(const NBmodel& model, const ModelData& data) {
+  Relations form;
+  RelationBuilder(model, data, form, true).build();
   return form;
 }
 
@@ -359,6 +376,9 @@ bool completeValues(const Relations& form, std::vector<double>& values) {
         break;
       case Relation::Smallest:
         result = std::min(first, second);
+        break;
+      case Relation::Choice:
+        result = first != 0 ? second : values[relation.third];
         break;
       case Relation::Integral:
         result = wholeBelow(first);

@@ -22,6 +22,7 @@ struct Relation {
     LogMean,     // logarithmic mean of first and second, a concave function of both
     Largest,     // of first and second
     Smallest,
+    Choice,    // first != 0 ? second : third
     Sign,      // 1: first isn't below 0; 0: it isn't above. At 0 either will do.
     Zero,      // 1: first is 0
     Integral,  // wholeBelow(first)
@@ -30,6 +31,7 @@ struct Relation {
   int result;
   int first = -1, second = -1;
   int function = -1;
+  int third = -1;
   double constant = 0;
   std::vector<LinearTerm> terms = {};
   // On one side of a choice: arguments without a value only mean that the choice goes the other way.
@@ -70,6 +72,11 @@ struct Relations {
 // Nothing when the problem has a function that isn't understood. `data` is the problem to solve, `model` the
 // one that it was written out from.
 std::optional<Relations> makeRelations(const NBmodel& model, const ModelData& data);
+
+// The relations as the problem is written, for all who ask what follows from its rows: rows keep their
+// places, products of sums stay products, and a choice is one relation. Where a function isn't understood, a
+// variable without a relation stands for its value, and `isComplete` is false.
+Relations relationsOf(const NBmodel& model, const ModelData& data);
 
 // What the other columns of an equation leave to the one that they settle.
 double settledValue(const BoundedRow& row, const std::vector<double>& values);
