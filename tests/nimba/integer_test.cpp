@@ -364,6 +364,17 @@ TEST(Integer, KeepsWhatThePresolveOfTheSearchLoses) {
     EXPECT_EQ(NBsolveMIP(model.handle, &status), 0);
     EXPECT_EQ(status, NB_STATUS_OPTIMAL);
   }
+  {
+    Model model(env);  // cuts that leave out the optimum
+    const Expr a = model.column(0, 6, 'I'), b = model.column(0, 3, 'I'), c = model.column(0, 1, 'I'),
+               d = model.column(0, 8, 'I'), e = model.column(0, 8, 'I');
+    model.minimise(8.33 * a + 17.44 * b + c + 5.61 * d + 4.11 * e);
+    model.row(2 * c + 16 * d + 1.9 * b, 'G', 65);
+    model.row(25 * e + 22 * a, 'G', 56);
+    ASSERT_EQ(model.load(), 0);
+    ASSERT_EQ(NBsetModelIntParameter(model.handle, MIP_LOG_LEVEL, 1), 0);
+    expectSolution(model, NB_STATUS_OPTIMAL, 35.77, {0, 0, 1, 4, 3});
+  }
 }
 
 TEST(Integer, EveryWayToSearchFindsTheOptimum) {

@@ -85,6 +85,24 @@ TEST(Linear, OptimaAreExactWhereTheSolversToleranceIsWorthMuch) {
   ASSERT_EQ(optimise(small), NB_STATUS_OPTIMAL);
   EXPECT_GE(-small.slacks()[1], -1e-13);
 
+  Model tiny(env);  // within the tolerance, p may go below what the row needs of it
+  const Expr p = tiny.column(), q = tiny.column();
+  tiny.minimise(0.00038 * q);
+  tiny.row(5.2e6 * p, 'G', 0.00076);
+  tiny.row(p, 'L', 1e7);
+  ASSERT_EQ(optimise(tiny), NB_STATUS_OPTIMAL);
+  EXPECT_GE(-tiny.slacks()[0], -1e-13);
+
+  Model narrow(env);  // nearly a single point, which the scaled rows miss
+  const Expr k = narrow.column(), l = narrow.column(), m = narrow.column(), n = narrow.column();
+  narrow.maximise(n);
+  narrow.row(7 * k + 9 * m, 'L', 0.76);
+  narrow.row(3 * k + 7 * l + 2 * m + 5 * n, 'L', 0.24);
+  narrow.row(14 * k + 10 * m, 'G', 1.15076912);
+  narrow.row(11 * k + 6 * l + 20 * n, 'G', 0.54153963);
+  ASSERT_EQ(optimise(narrow), NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(narrow.objectiveValue(), 0, 1e-6);
+
   Model cheap(env);
   const Expr u = cheap.column();
   cheap.maximise(1e-8 * u);

@@ -354,11 +354,12 @@ void LinearRun::decide() {
   if (stopCode() != NB_OK || simplex_.status() != OPTIMAL) return takeSolution();
 
   primalRun();
-  if (stopCode() == NB_OK && simplex_.status() != OPTIMAL && simplex_.status() != UNBOUNDED) {
-    simplex_.scaling(0);  // it has led the method astray
-    primalRun();
-  }
   takeSolution();
+  if (stopCode() == NB_OK && simplex_.status() != UNBOUNDED && !(simplex_.status() == OPTIMAL && holds())) {
+    simplex_.scaling(0);  // what is feasible in the scaled rows may violate the model's own
+    primalRun();
+    takeSolution();
+  }
   // Large numbers may miss their rows by more than the tolerance, and be as exact as they can.
   if (stopCode() == NB_OK && simplex_.status() != UNBOUNDED)
     simplex_.setProblemStatus(holds() ? OPTIMAL : UNDECIDED);
