@@ -1,4 +1,4 @@
-#include "links/nimba/answer_gate.h"
+#include "links/nimba/incumbent.h"
 
 #include <algorithm>
 #include <cmath>
@@ -6,7 +6,6 @@
 #include <cstdlib>
 
 #include "links/nimba/forms/discrete_form.h"
-#include "links/nimba/integer/tried_decisions.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/optimum_finish.h"
 #include "links/nimba/nonlinear/point_figures.h"
@@ -15,107 +14,164 @@
 namespace karst::nimba {
 namespace {
 
-// Holds points against the model as it was handed in.
-class Gate {
- public:
-  explicit Gate(NBmodel& model)
-      : model_(model), data_(model.data), isLinear_(!model.nonlinear && data_.quadratic.empty()) {}
+constexpr double SET_TOLERANCE = 1e-9;  // for values in sets, relative to their size
 
-  // Whether the point keeps all rows, limits and sets. Its objective becomes what the formula gives.
-  bool holds(Solution& point) {
-    if (!describe(point)) return false;
-    for (int j = 0; j < data_.columns; ++j)
-      if (data_.columnType[j] != 'C' && std::abs(point.primal[j] - std::round(point.primal[j])) > 1e-4)
-        return false;
-    return point.relativeInfeasibility <= allowedMiss(model_) && keepsSets(data_, point.primal);
-  }
+bool isSame(double a, double b) {
+  return std::abs(a - b) <= 1e-6 * std::max(1.0, std::abs(a));
+}
 
-  // The same for the point as readers see it: behind a leap, it may be worth something else. The point
-  // becomes what they see where it fails, as long as that keeps all rows.
-  bool holdsAsRead(Solution& point) {
-    const auto isSame = [&](double a, double b, double room) {
-      return std::abs(a - b) <= room * std::max(1.0, std::abs(a));
-    };
-    Solution exact, read;
-    exact.primal = point.primal;
-    read.primal = asRead(data_, point.primal);
-    const bool asFound = holds(exact) && isSame(exact.objective, point.objective, 1e-6);
-    if (isLinear_ && asFound) return true;
-    const bool asRead = holds(read);
-    if (asFound && (!asRead || isSame(exact.objective, read.objective, 1e-4))) return true;
-    if (!asRead) return false;
-    const bool isMoved = isSame(read.objective, point.objective, 1e-6);
-    point.primal = std::move(read.primal);
-    point.slack = std::move(read.slack);
-    point.objective = read.objective;
-    point.infeasibility = read.infeasibility;
-    return isMoved;
-  }
-
-  bool isLinear() const { return isLinear_; }
-
- private:
-  bool describe(Solution& point) {
-    if (!isLinear_) {
-      ProblemEvaluation evaluation(model_, data_);
-      return describeValues(data_, evaluation, point);
-    }
-    std::vector<double> rows(data_.rows);
-    point.objective = data_.constant;
-    for (int j = 0; j < data_.columns; ++j) {
-      point.objective += data_.cost[j] * point.primal[j];
-      for (int k = data_.matrix.start[j]; k < data_.matrix.start[j + 1]; ++k)
-        rows[data_.matrix.row[k]] += data_.matrix.value[k] * point.primal[j];
-    }
-    measureMisses(data_, rows, point);
-    return true;
-  }
-
-  NBmodel& model_;
-  const ModelData& data_;
-  const bool isLinear_;
-};
-
-bool isPlan(const Solution& solution) {
+bool hasPoint(const Solution& solution) {
   const int status = solution.status;
   return !solution.primal.empty() && (status == NB_STATUS_OPTIMAL || status == NB_STATUS_BASIC_OPTIMAL ||
                                       status == NB_STATUS_NEAR_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL ||
                                       status == NB_STATUS_FEASIBLE);
 }
 
+// Whether a solution that is called optimal has the bound that proves it, within the gaps at which searches end.
+bool isProved(const NBmodel& model, const Solution& solution) {
+  if (solution.status != NB_STATUS_OPTIMAL || !solution.integer) return true;
+  double relative = 1e-4, absolute = 0;
+  for (const Parameter gap : {Parameter::MipRelativeGap, Parameter::GlobalOptimality})
+    relative = std::max(relative, realParameter(model, gap));
+  for (const Parameter gap : {Parameter::MipAbsoluteGap, Parameter::GlobalDelta})
+    absolute = std::max(absolute, realParameter(model, gap));
+  return model.data.sense * (solution.objective - solution.bound) <=
+         absolute + relative * std::max(1.0, std::abs(solution.objective));
+}
+
 }  // namespace
 
-double allowedMiss(const NBmodel& model) {
+bool keepsSets(const ModelData& data, const std::vector<double>& values) {
+  const auto isZero = [&](int column) { return std::abs(values[column]) <= SET_TOLERANCE; };
+  for (const SemiContinuous& semi : data.semiContinuous) {
+    const double value = values[semi.column], room = SET_TOLERANCE * std::max(1.0, std::abs(value));
+    if (!isZero(semi.column) && (value < semi.lower - room || value > semi.upper + room)) return false;
+  }
+  for (const SpecialSet& set : data.sets) {
+    const auto first = std::find_if_not(set.columns.begin(), set.columns.end(), isZero);
+    const auto last = std::find_if_not(set.columns.rbegin(), set.columns.rend(), isZero).base();
+    const auto others = set.columns.size() - std::count_if(set.columns.begin(), set.columns.end(), isZero);
+    if (set.type == 3   ? others != 1 || std::abs(values[*first] - 1) > SET_TOLERANCE
+        : set.type == 4 ? static_cast<int>(others) > set.cardinality
+                        : others > 0 && last - first > set.type)
+      return false;
+  }
+  for (const AllDifferent& set : data.allDifferent) {
+    std::vector<double> taken;
+    for (const int column : set.columns) taken.push_back(std::round(values[column]));
+    std::sort(taken.begin(), taken.end());
+    if (std::adjacent_find(taken.begin(), taken.end()) != taken.end()) return false;
+  }
+  return true;
+}
+
+Incumbent::Incumbent(NBmodel& model)
+    : model_(model), isLinear_(!model.nonlinear && model.data.quadratic.empty()) {
+  if (!isLinear_) evaluation_ = std::make_unique<ProblemEvaluation>(model, model.data);
+}
+
+Incumbent::~Incumbent() = default;
+
+bool Incumbent::describe(Solution& point) {
+  const ModelData& data = model_.data;
+  if (!isLinear_) return describeValues(data, *evaluation_, point);
+  std::vector<double> rows(data.rows);
+  point.objective = data.constant;
+  for (int j = 0; j < data.columns; ++j) {
+    point.objective += data.cost[j] * point.primal[j];
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
+      rows[data.matrix.row[k]] += data.matrix.value[k] * point.primal[j];
+  }
+  measureMisses(data, rows, point);
+  return true;
+}
+
+// False where the values are no solution.
+bool Incumbent::evaluate(std::vector<double> values, Solution& point) {
+  const ModelData& data = model_.data;
+  point.primal = std::move(values);
+  for (int j = 0; j < data.columns; ++j)
+    if (data.columnType[j] != 'C' && std::abs(point.primal[j] - std::round(point.primal[j])) > 1e-4)
+      return false;
+  return describe(point) && point.relativeInfeasibility <= feasibilityTolerance(model_) &&
+         keepsSets(data, point.primal);
+}
+
+bool Incumbent::offer(const std::vector<double>& values) {
+  Solution point;
+  const bool holds = evaluate(values, point);
+  if (!isLinear_ || !holds) {
+    // Where a function jumps, the tolerance of a row may be all that keeps the point on the better side: then
+    // what it is worth with the values of the report counts.
+    constexpr double rounding = 1e-13;
+    Solution shown;
+    if (evaluate(asRead(model_.data, values), shown) &&
+        (!holds || !isSame(point.objective, shown.objective))) {
+      const bool isWorse = model_.data.sense * (shown.objective - point.objective) > 0;
+      if (!holds || !isWorse || point.relativeInfeasibility > rounding) point = std::move(shown);
+    } else if (!holds) {
+      return false;
+    }
+  }
+  if (!isEmpty() && model_.data.sense * (point.objective - best_.objective) > 0) return false;
+  best_ = std::move(point);
+  return true;
+}
+
+void Incumbent::copyTo(Solution& solution) const {
+  solution.primal = best_.primal;
+  solution.slack = best_.slack;
+  solution.objective = best_.objective;
+  solution.infeasibility = best_.infeasibility;
+  solution.relativeInfeasibility = best_.relativeInfeasibility;
+}
+
+double feasibilityTolerance(const NBmodel& model) {
   return 10 * std::max({1e-7, realParameter(model, Parameter::LinearFeasibility),
                         realParameter(model, Parameter::NonlinearFeasibility)});
 }
 
 void noteRefusal() {
 #ifdef KARST_PLAIN_WAYS
-  std::fprintf(stderr,
-               "The way to this solution needs mending: it breaks a row or misses its own objective.\n");
+  std::fprintf(stderr, "A solution was refused: it violates a row or isn't worth what its search said.\n");
   std::abort();
 #endif
 }
 
-int searchThroughGate(NBmodel& model, const std::function<int(bool)>& search) {
+int solveAndVerify(NBmodel& model, const std::function<int(bool)>& search) {
   const RunWatch clock(model, 0);
   const int result = search(false);
   Solution& solution = model.solution;
   goWhereRowsTouch(model, solution);
-  Gate gate(model);
-  if (!isPlan(solution) || gate.holdsAsRead(solution)) return result;
+  if (!hasPoint(solution)) return result;
+  Incumbent incumbent(model);
+  // Offers the solution's point. True if it is worth what its search said.
+  const auto holds = [&] {
+    const double said = solution.objective;
+    if (!hasPoint(solution) || !isProved(model, solution) || !incumbent.offer(solution.primal)) return false;
+    if (isSame(incumbent.objective(), said)) return true;
+    // What is better than a proved optimum shows that the proof was about something else.
+    if (solution.status == NB_STATUS_OPTIMAL || model.data.sense * (incumbent.objective() - said) > 0)
+      return false;
+    incumbent.copyTo(solution);
+    return true;
+  };
+  if (holds()) return result;
   if (result == NB_OK) noteRefusal();
 
-  // What can be kept of it: a plan whose objective nobody has searched for.
+  // What can be kept of it: a solution whose objective was never searched for.
+  const bool isLinear = !model.nonlinear && model.data.quadratic.empty();
+  if (incumbent.isEmpty() && isLinear) {
+    completePlan(model, fixDecisions(model.data, solution.primal), solution.primal);
+    incumbent.offer(solution.primal);
+  }
   Solution kept = std::move(solution);
-  if (!gate.holds(kept) && gate.isLinear())
-    completePlan(model, fixDecisions(model.data, kept.primal), kept.primal);
-  const bool isKept = gate.holds(kept);
   kept.status = NB_STATUS_FEASIBLE;
   kept.bound = -model.data.sense * NB_INFINITY;
   kept.dual.clear();
   kept.reducedCost.clear();
+  const bool isKept = !incumbent.isEmpty();
+  if (isKept) incumbent.copyTo(kept);
 
   solution = {};
   solution.status = NB_STATUS_UNKNOWN;
@@ -131,13 +187,12 @@ int searchThroughGate(NBmodel& model, const std::function<int(bool)>& search) {
     code = search(true);
     model.parameters = parameters;
   }
-  const bool isPassed = isPlan(solution) && gate.holdsAsRead(solution);
-  if (isPassed && (!isKept || model.data.sense * (solution.objective - kept.objective) <= 0)) return code;
+  if (holds()) return code;
   if (isKept) {
     solution = std::move(kept);
     return result;
   }
-  if (isPlan(solution)) solution = {}, solution.status = NB_STATUS_UNKNOWN;
+  if (hasPoint(solution)) solution = {}, solution.status = NB_STATUS_UNKNOWN;
   return code;
 }
 

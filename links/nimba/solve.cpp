@@ -3,7 +3,7 @@
 #include <new>
 #include <utility>
 
-#include "links/nimba/answer_gate.h"
+#include "links/nimba/incumbent.h"
 #include "links/nimba/branch_price/branch_price.h"
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/forms/discrete_form.h"
@@ -481,7 +481,7 @@ extern "C" {
 int NBoptimize(NBmodel* model, int method, int* status) {
   if (method < NB_METHOD_FREE || method > NB_METHOD_BARRIER) method = NB_METHOD_FREE;
   return guarded(model, status, [&] {
-    return searchThroughGate(*model, [&](bool) { return searchContinuous(*model, method); });
+    return solveAndVerify(*model, [&](bool) { return searchContinuous(*model, method); });
   });
 }
 
@@ -493,7 +493,7 @@ int NBoptimizeQP(NBmodel* model, int* status) {
 
 int NBsolveMIP(NBmodel* model, int* status) {
   return searchAnew(model, status,
-                    [&] { return searchThroughGate(*model, [&](bool) { return searchIntegers(*model); }); });
+                    [&] { return solveAndVerify(*model, [&](bool) { return searchIntegers(*model); }); });
 }
 
 int NBsolveGOP(NBmodel* model, int* status) {
@@ -501,7 +501,7 @@ int NBsolveGOP(NBmodel* model, int* status) {
   const NBmipCallback mipCallback = std::exchange(model->mipCallback, model->globalCallback);
   void* const mipCallbackData = std::exchange(model->mipCallbackData, model->globalCallbackData);
   const int result = searchAnew(model, status, [&] {
-    return searchThroughGate(*model, [&](bool isPlain) { return searchGlobally(*model, isPlain); });
+    return solveAndVerify(*model, [&](bool isPlain) { return searchGlobally(*model, isPlain); });
   });
   model->mipCallback = mipCallback;
   model->mipCallbackData = mipCallbackData;
@@ -510,7 +510,7 @@ int NBsolveGOP(NBmodel* model, int* status) {
 
 int NBsolveMipBnp(NBmodel* model, int blocks, const char*, int* status) {
   return searchAnew(model, status, [&] {
-    return searchThroughGate(*model, [&](bool) { return searchBlocks(*model, blocks); });
+    return solveAndVerify(*model, [&](bool) { return searchBlocks(*model, blocks); });
   });
 }
 
@@ -524,7 +524,7 @@ int NBgetNextBestMIPSol(NBmodel* model, int* status) {
       if (const std::optional<int> result = takeNextBest(*model)) return *result;
       model->order = nullptr;
     }
-    return searchThroughGate(*model, [&](bool) { return searchIntegers(*model); });
+    return solveAndVerify(*model, [&](bool) { return searchIntegers(*model); });
   });
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/incumbent.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/evaluation.h"
@@ -61,33 +62,6 @@ void settleUnused(const NBmodel& model, ModelData& region) {
 bool isContinuous(const ModelData& region, int column) {
   return region.columnType[column] == 'C' && region.lower[column] < region.upper[column];
 }
-
-}  // namespace
-
-bool keepsSets(const ModelData& data, const std::vector<double>& values) {
-  const auto isZero = [&](int column) { return values[column] == 0; };
-  for (const SemiContinuous& semi : data.semiContinuous)
-    if (const double value = values[semi.column]; value != 0 && (value < semi.lower || value > semi.upper))
-      return false;
-  for (const SpecialSet& set : data.sets) {
-    const auto first = std::find_if_not(set.columns.begin(), set.columns.end(), isZero);
-    const auto last = std::find_if_not(set.columns.rbegin(), set.columns.rend(), isZero).base();
-    const auto others = set.columns.size() - std::count_if(set.columns.begin(), set.columns.end(), isZero);
-    if (set.type == 3   ? others != 1 || values[*first] != 1
-        : set.type == 4 ? static_cast<int>(others) > set.cardinality
-                        : others > 0 && last - first > set.type)
-      return false;
-  }
-  for (const AllDifferent& set : data.allDifferent) {
-    std::vector<double> taken;
-    for (const int column : set.columns) taken.push_back(values[column]);
-    std::sort(taken.begin(), taken.end());
-    if (std::adjacent_find(taken.begin(), taken.end()) != taken.end()) return false;
-  }
-  return true;
-}
-
-namespace {
 
 // Whether an earlier search has given out a solution with the same whole numbers.
 bool isExcluded(const NBmodel& model, const std::vector<double>& values) {

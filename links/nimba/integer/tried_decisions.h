@@ -8,9 +8,6 @@ namespace karst::nimba {
 // model as it stands is best then, bends and all.
 bool canTryEverything(NBmodel& model);
 
-// Whether values keep the model's sets and semicontinuous limits, and are different where they have to be.
-bool keepsSets(const ModelData& data, const std::vector<double>& values);
-
 // Tries every value of the integer columns, if they are few enough, and keeps the best solution. What it
 // finds is proved where no column is continuous. False when there are too many: `solution` stays as it was
 // then.

@@ -4,7 +4,7 @@
 #include <atomic>
 #include <cmath>
 
-#include "links/nimba/answer_gate.h"
+#include "links/nimba/incumbent.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/guarded_call.h"
 #include "links/nimba/runs/parallel.h"

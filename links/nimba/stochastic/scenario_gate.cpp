@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "links/nimba/answer_gate.h"
+#include "links/nimba/incumbent.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/code_value.h"
@@ -50,7 +50,7 @@ std::optional<double> ScenarioGate::objective(int scenario, std::vector<double> 
   for (const int i : randomRows_) rows_[i] = data.rhs[i] + value.of(data.code.rows[i]);
   measureMisses(data, rows_, point_);
   const bool holds = std::isfinite(std::accumulate(rows_.begin(), rows_.end(), objective)) &&
-                     point_.relativeInfeasibility <= allowedMiss(model_);
+                     point_.relativeInfeasibility <= feasibilityTolerance(model_);
   return holds ? std::optional(objective) : std::nullopt;
 }
 

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "links/nimba/answer_gate.h"
+#include "links/nimba/incumbent.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/guarded_call.h"
 #include "links/nimba/stochastic/benders.h"
