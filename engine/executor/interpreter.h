@@ -318,9 +318,11 @@ class Interpreter : SlotHolder {
 
   Frame frame_;
   std::vector<Call> calls_;
-  std::map<std::pair<int, int>, ClosedLoop> closedLoops_;  ///< by instruction list and head
-  int tables_ = 0;                                         ///< counts their changes
-  int at_ = 0;                                             ///< the instruction in work
+  /// By instruction list, head, and the loops and indices that were open around it: those of a procedure's
+  /// caller differ from call to call.
+  std::map<std::array<int, 4>, ClosedLoop> closedLoops_;
+  int tables_ = 0;  ///< counts their changes
+  int at_ = 0;      ///< the instruction in work
   int jumps_ = 0;
   int top_ = 0;
   unsigned constants_ = 0;  ///< which operands of the operation in work are constants

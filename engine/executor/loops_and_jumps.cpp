@@ -53,7 +53,7 @@ void Interpreter::closePass(int target) {
   }
   jump(target);
   if (!taken(ShortWay::LoopCode)) return;
-  ClosedLoop& loop = closedLoops_[{frame_.code.handle, target}];
+  ClosedLoop& loop = closedLoops_[{frame_.code.handle, target, loops.depth(), frame_.firstIndex}];
   if (!loop.onlyComputes) return;
   const bool insideExpression = top_ > frame_.firstEntry;
   if (loop.code == nullptr || loop.tables != tables_) {
