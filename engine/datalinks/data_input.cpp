@@ -5,7 +5,9 @@
 #include <cmath>
 
 #include "engine/compiler/compiler.h"
+#include "engine/kernel/engine_objects.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/warnings.h"
 
 namespace karst {
 namespace {
@@ -26,6 +28,19 @@ bool store(KSTTYPE& ks, int slot, double value, StoreMode mode) {
   status = VARIABLE_GIVEN;
   at(ks, v.fixingStep, slot) = 0;
   return true;
+}
+
+/// Data of a variable that was one for the solver already.
+void warnOfLateData(KSTTYPE& ks, int slot) {
+  if (ks.solver.solvedInModel == 0 || ks.vars.positionOfSlot.handle == 0) return;
+  const int position = at(ks, ks.vars.positionOfSlot, slot);
+  if (position == 0 || position > ks.vars.fixedCount + ks.vars.explicitCount) return;
+  std::string name = nameOfVariable(ks, slot);
+  name.resize(std::min(name.size(), name.find('(')));
+  if (!ks.objects->warnedOf.insert("DATA " + name).second) return;
+  setObjectText(ks, name);
+  const Restore line(ks.message.executingLine, ks.reader.modelLine);
+  showWarning(ks, Warning::DataTooLate);
 }
 
 int slotOf(KSTTYPE& ks, ValueTarget target, int member) {
@@ -77,6 +92,7 @@ int defineMembers(KSTTYPE& ks, int set, std::span<const Name> names) {
 }  // namespace
 
 bool storeInVariable(KSTTYPE& ks, int slot, double value, StoreMode mode) {
+  if (mode == StoreMode::Data) warnOfLateData(ks, slot);
   if (!store(ks, slot, value, mode)) return false;
   if (mode == StoreMode::Run && ks.stochastic.stageCount >= 0) {
     at(ks, ks.vars.variableStage, slot) = LARGEST_CAPACITY;

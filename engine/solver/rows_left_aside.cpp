@@ -4,19 +4,23 @@
 
 namespace karst {
 
+int nextOutsideSubmodels(KSTTYPE& ks, int expression) {
+  const View<int> range = view(ks, ks.compiler.submodelRange);
+  ++expression;
+  for (int s = 1; s <= ks.compiler.submodels.names.count; ++s)  // in the order of the text
+    if (range[2 * s - 1] <= expression && expression <= range[2 * s]) expression = range[2 * s] + 1;
+  return expression <= ks.code.expressionCount ? expression : 0;
+}
+
 bool leavesRowsAside(KSTTYPE& ks) {
-  const int submodels = ks.compiler.submodels.names.count;
-  if (submodels == 0 || ks.rows.count == 0) return false;
+  if (ks.rows.count == 0 || nextOutsideSubmodels(ks, 0) == 0) return false;
   const View<int> range = view(ks, ks.compiler.submodelRange), start = view(ks, ks.code.expressionStart);
   const int word = at(ks, ks.rows.firstCodeWord, 1);
-  int outside = ks.code.expressionCount;
-  bool isOfSubmodel = false;
-  for (int s = 1; s <= submodels; ++s) {
+  for (int s = 1; s <= ks.compiler.submodels.names.count; ++s) {
     const int first = range[2 * s - 1], end = range[2 * s] + 1;
-    outside -= end - first;
-    if (first < end && word >= start[first] && word < start[end]) isOfSubmodel = true;
+    if (first < end && word >= start[first] && word < start[end]) return true;
   }
-  return isOfSubmodel && outside > 0;
+  return false;
 }
 
 }  // namespace karst

@@ -169,6 +169,7 @@ class Driver {
   bool submodelsExist() const;
   bool prepare();
   void perform();
+  void noteSolved();
   void tellOfRowsLeftAside();
   void tellOfSubmodels();
   void solve(bool ownRun);
@@ -200,6 +201,7 @@ bool Driver::submodelsExist() const {
 
 bool Driver::prepare() {
   ks_.solver.solvedInModel = 0;
+  ks_.solver.solvedExpressions = 0;
   if (keepsSolution_) return true;
   bool skipped = true;
   if (prepareModel(ks_, false, skipped, 0)) return true;
@@ -216,10 +218,26 @@ void Driver::clearRows() {
     at(ks_, ks_.rows.slackValue, row) = at(ks_, ks_.rows.dualPrice, row) = 0;
 }
 
+/// A statement of the model solves the submodels that it names, or else what stands above it.
+void Driver::noteSolved() {
+  int& solved = ks_.solver.solvedExpressions;
+  solved = std::max(solved, 1 + (submodels_.empty() ? ks_.code.expressionCount : 0));
+}
+
 void Driver::tellOfRowsLeftAside() {
-  if (integerOption(ks_, opt::TERSEO) > 1 || !leavesRowsAside(ks_)) return;
-  writeLine(ks_, "  What stands outside of the submodels was left aside:");
-  writeLine(ks_, "  in a model with @SOLVE only what that names is solved.");
+  const int solved = ks_.solver.solvedExpressions, aside = nextOutsideSubmodels(ks_, std::max(solved - 1, 0));
+  if (integerOption(ks_, opt::TERSEO) > 1 || ks_.executor.looks != 0 || aside == 0) return;
+  if (solved == 0) {
+    writeLine(ks_, "  The model wasn't solved: once its CALC sections report on it or write it,");
+    writeLine(ks_, "  only @SOLVE solves. They know only what stands above them.");
+  } else if (solved > 1 || ks_.compiler.submodels.names.count == 0) {
+    const int line = modelLineOf(ks_, at(ks_, ks_.code.expressionStart, aside) + 1);
+    writeLine(ks_, "  What stands below @SOLVE was left aside, from line " + std::to_string(line) + " on:");
+    writeLine(ks_, "  a CALC section solves only what stands above it.");
+  } else {
+    writeLine(ks_, "  What stands outside of the submodels was left aside:");
+    writeLine(ks_, "  in a model with @SOLVE only what that names is solved.");
+  }
   writeBlank(ks_);
 }
 
@@ -358,6 +376,7 @@ bool Driver::run() {
     ++ks_.solver.solvedInModel;
     if (putsSolutionAside_) solved.emplace(ks_);
     const bool solves = operation_ == SolverOperation::SolveSubmodels;
+    if (solves) noteSolved();
     if (!generateModel(ks_, submodels_)) {
       if (solves) clearRows();
       return true;
@@ -366,8 +385,8 @@ bool Driver::run() {
   } else {
     if (!prepare()) return false;
     // The model may have solved itself.
-    if (ks_.solver.solvedInModel > 0 && ks_.solver.valuesKnown != 0) {
-      runOutputOperations(ks_, OutputChoice::New);
+    if (ks_.solver.solvedInModel > 0) {
+      if (ks_.solver.valuesKnown != 0) runOutputOperations(ks_, OutputChoice::New);
       tellOfRowsLeftAside();
     }
     if (ks_.solver.solvedInModel > 0 && writesFile(operation_)) tellOfSubmodels();
@@ -383,6 +402,7 @@ bool Driver::generateToDebug() {
   int& output = integerOption(ks_, opt::TERSEO);
   const Restore terse(output, std::max(output, 1));
   ++ks_.solver.solvedInModel;
+  noteSolved();
   if (!generateModel(ks_, submodels_)) return false;
   solve(false);
   return true;

@@ -63,6 +63,8 @@ struct SolverResults {
   int depth;          ///< SOLVER calls that are open: a calculation section solves while a solve runs
   int stopRace;       ///< 1: the solvers that run side by side shall stop
   int solvedInModel;  ///< solves and reports that the model's own statements have run
+  /// 1 + the expressions outside of submodels that the model's @SOLVE has had; 0 = none has run.
+  int solvedExpressions;
 };
 
 }  // namespace karst
