@@ -2,8 +2,8 @@
 
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/relations/duals.h"
 #include "links/nimba/rows/nonlinear.h"
-#include "links/nimba/search_library.h"
 
 namespace karst::nimba {
 namespace {
@@ -241,8 +241,9 @@ int NBgetDualMIPsolution(NBmodel* model, double* values, double* duals, double* 
     RunWatch watch(*model, 0);
     const Progress solved = model->progress;
     const bool curved = model->nonlinear || !model->data.quadratic.empty();
-    const int code = curved ? searchLibrary().settleContinuous(*model, watch, solution)
-                            : priceInteger(*model, watch, solution);
+    const int code = !curved                          ? priceInteger(*model, watch, solution)
+                     : computeDuals(*model, solution) ? int{NB_OK}
+                                                      : int{NB_ERR_NO_SOLUTION};
     model->progress = solved;
     if (code != NB_OK) return code;
   }

@@ -23,6 +23,7 @@
 #include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/outside_solver.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/relations/duals.h"
 #include "links/nimba/runs/memory.h"
 #include "links/nimba/search_library.h"
 #include "short_ways/short_ways.h"
@@ -55,6 +56,14 @@ bool hasBearableCoefficients(const ModelData& data) {
          std::all_of(data.matrix.value.begin(), data.matrix.value.end(), isBearable);
 }
 
+// Those of linear models come from their solver, or when somebody asks.
+bool wantsDuals(const NBmodel& model) {
+  const int status = model.solution.status;
+  return hasNonlinearTerms(model) && model.data.cones.empty() && model.data.matrices.empty() &&
+         !model.solution.primal.empty() &&
+         (status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL || status == NB_STATUS_FEASIBLE);
+}
+
 // Runs one solver and keeps whatever it throws inside the library.
 template <class Solver>
 int guarded(NBmodel* model, int* status, Solver solver) {
@@ -66,6 +75,7 @@ int guarded(NBmodel* model, int* status, Solver solver) {
     claimAlgebraMemory();
     model->progress = {};
     result = solver();
+    if (result == NB_OK && wantsDuals(*model)) computeDuals(*model, model->solution);
   } catch (const std::bad_alloc&) {
     model->solution = {};
     model->solution.status = NB_STATUS_UNKNOWN;
@@ -212,29 +222,6 @@ int searchCurvedIntegers(NBmodel& model, RunWatch& watch) {
   return result;
 }
 
-// What the global search found has no prices, and at bends the local solver would look for them long. The
-// linear form has them, and the best of what the decisions leave open.
-void priceProducts(SmoothForm& form, NBmodel& model) {
-  if (model.solution.primal.empty() || !model.solution.reducedCost.empty()) return;
-  constexpr double briefly = 1;  // second
-  Solution known = model.solution;
-  SmoothForm decided = form;
-  ModelData& data = decided.model.data;
-  for (int j = 0; j < model.data.columns; ++j)
-    if (data.columnType[j] != 'C') data.lower[j] = data.upper[j] = std::round(known.primal[j]);
-  RunWatch watch = RunWatch::forWork(decided.model, briefly);
-  solveInteger(decided.model, watch, decided.model.solution);
-  const bool holds = decided.takeSolution(model) && !model.solution.primal.empty();
-  const double loss = model.data.sense * (model.solution.objective - known.objective);
-  if (holds && loss <= 1e-7 * std::max(1.0, std::abs(known.objective))) {
-    model.solution.status = known.status;
-    const double sense = model.data.sense;
-    model.solution.bound = sense * std::min(sense * known.bound, sense * model.solution.objective);
-  } else {
-    model.solution = std::move(known);
-  }
-}
-
 // Products with switches: a linear search is best at some of these models, the global one at others.
 int searchProducts(SmoothForm& form, NBmodel& model, RunWatch& whole, double patience) {
   RunWatch watch(model, whole);
@@ -259,7 +246,6 @@ int searchProducts(SmoothForm& form, NBmodel& model, RunWatch& whole, double pat
          RunWatch turn(model, watch, work);
          return solveGlobally(model, turn, model.solution);
        }});
-  priceProducts(form, model);
   reportEnd(model, watch);
   return result;
 }
@@ -351,17 +337,17 @@ std::optional<int> takeNextBest(NBmodel& model) {
   return int{NB_OK};
 }
 
-// A search among curves ends a hair's breadth beside a step, and knows no prices there. It is carried to its
-// end on the side where readers see it, and on the one where it was: the better one counts.
+// A search among curves ends a hair's breadth beside a step, where readers see it on the other side. Then it
+// is carried to its end on each of the two sides, and the better one counts if it isn't worse than what
+// readers see.
 void settleBesideStep(NBmodel& model, RunWatch& watch) {
   const Solution known = model.solution;
   if (known.primal.empty() || known.status == NB_STATUS_UNBOUNDED) return;
   Solution read;
   read.primal = asRead(model.data, known.primal);
   const double room = std::max(1.0, std::abs(known.objective));
-  if (!known.reducedCost.empty() && describePoint(model, model.data, read) &&
-      std::abs(read.objective - known.objective) <= 1e-6 * room)
-    return;
+  const bool isDefined = describePoint(model, model.data, read);
+  if (isDefined && std::abs(read.objective - known.objective) <= 1e-6 * room) return;
   Solution best;
   for (const std::vector<double>& point : {read.primal, known.primal}) {
     std::optional<SmoothForm> form = formBeside(model, point);
@@ -378,7 +364,7 @@ void settleBesideStep(NBmodel& model, RunWatch& watch) {
       best = model.solution;
   }
   model.solution = known;
-  if (best.primal.empty()) return;
+  if (best.primal.empty() || (isDefined && model.data.sense * (best.objective - read.objective) > 0)) return;
   const bool isSame = std::abs(best.objective - known.objective) <= 1e-4 * room;
   best.status = isSame && known.status == NB_STATUS_OPTIMAL ? NB_STATUS_OPTIMAL : NB_STATUS_LOCAL_OPTIMAL;
   best.bound = known.bound;

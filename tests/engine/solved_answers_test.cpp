@@ -122,6 +122,10 @@ TEST(SolvedAnswers, PriceWhatOneMoreUnitBrings) {
       {"MIN = 2*X + 3*Y; [R] 2*X + Y >= 6; 0.5*@SMIN(X, 3) <= 5; X <= 6; Y <= 6;", "-1.000"},
       {"MIN = 2*X + 3*Y; [R] 2*X + Y >= 6; 0.5*@SMIN(X, 3, 2*X - 3) <= 5; X <= 6; Y <= 6;", "-1.000"},
       {"MAX = @IF(X + Y #LE# 12, 2*X + 2*Y, X + Y + 12); [R] X + Y <= 12; X <= 12; Y <= 10;", "2.000"},
+      // nothing is left to one side of what the row demands
+      {"MIN = X^2 + Y^2; [R] X + Y >= 10; X <= 4; Y <= 6;", "-12.000"},
+      {"MAX = -8*X - 9*Y - 8*@SMAX(0, X - Y); [R] X + Y + Z >= 14; X <= 4; Y <= 4; Z <= 6;", "-8.500"},
+      {"MAX = A + B + 7*C - A^2 - B^2 - C^2; [R] A + B + C <= 3; @GIN(C);", "1.000"},
   };
   for (const auto& c : cases) EXPECT_EQ(solved(c.rows, "", "@FORMAT(@DUAL(R), '.3f')"), c.price) << c.rows;
 }
@@ -135,6 +139,7 @@ TEST(SolvedAnswers, AreProvedWhereStepsAreStraight) {
       {"MIN = X + 2*Y; @MOD(X, 4) = 0; X + Y >= 10; X <= 10; Y <= 20;", "12.000"},
       {"MAX = X; X <= 9.5; @MOD(X, 1) = 0;", "9.000"},
       {"MIN = 4*X + @IF(X #GE# 10, 30, 0) + 7*Y; X + Y >= 12; @GIN(X); X <= 20;", "57.000"},
+      {"MIN = 7*X - X*X + 5*(X + Y #GT# 5); X <= 10; Y <= 10;", "-25.000"},
   };
   for (const auto& c : cases)
     EXPECT_EQ(

@@ -196,21 +196,10 @@ void settleEquations(NBmodel& model, const std::vector<int>& equations, Solution
   }
 }
 
-// The decisions of a linear form have their prices where its own limits leave room.
-void priceDecisions(SmoothForm& form, const NBmodel& model) {
-  std::optional<SmoothForm> priced;
-  if (form.style) priced = linearForm(model, {form.style->gap, PRICE_ROOM});
-  if (priced && priced->model.data.columns != form.model.data.columns) priced.reset();
-  if (priced) std::swap(priced->model.solution, form.model.solution);
-  NBgetDualMIPsolution(priced ? &priced->model : &form.model, nullptr, nullptr, nullptr, nullptr, nullptr);
-  if (priced) std::swap(priced->model.solution, form.model.solution);
-}
-
 // Gives the model its own part of what was found for the form.
 void takeFigures(SmoothForm& form, NBmodel& model) {
   Solution& found = form.model.solution;
   const ModelData &data = model.data, &longer = form.model.data;
-  if (found.integer && !found.primal.empty()) priceDecisions(form, model);
   const auto cut = [](std::vector<double>& values, int count) {
     if (values.size() > static_cast<size_t>(count)) values.resize(count);
   };

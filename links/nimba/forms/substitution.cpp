@@ -273,29 +273,10 @@ void valueDefinitions(const SubstitutedForm& form, NBmodel& model, ProblemEvalua
   }
 }
 
-// An equation that defines a column is worth what the column is worth elsewhere.
-void priceDefinitions(const SubstitutedForm& form, NBmodel& model, ProblemEvaluation& evaluation,
-                      const Occurrences& occurrences, Solution& solution) {
-  const double* x = solution.primal.data();
-  std::vector<double> costs(model.data.columns), slopes(evaluation.jacobianPlaces().size());
-  if (!evaluation.objectiveGradient(x, costs.data()) || !evaluation.jacobian(x, slopes.data())) return;
-  for (auto next = form.definitions.rbegin(); next != form.definitions.rend(); ++next) {
-    double worth = model.data.sense * costs[next->column], slope = 0;
-    for (const int place : occurrences.ofColumn(next->column))
-      if (occurrences.rowOf(place) == next->row)
-        slope = slopes[place];
-      else
-        worth -= solution.dual[occurrences.rowOf(place)] * slopes[place];
-    solution.dual[next->row] = slope == 0 ? 0 : worth / slope;
-  }
-}
-
 }  // namespace
 
 bool SubstitutedForm::takeSolution(NBmodel& given) {
   Solution& found = model.solution;
-  if (found.integer && !found.primal.empty())  // prices of the decisions
-    NBgetDualMIPsolution(&model, nullptr, nullptr, nullptr, nullptr, nullptr);
   const ModelData& data = given.data;
   const bool bounded = std::any_of(definitions.begin(), definitions.end(), [&](const auto& one) {
     return model.data.lower[one.column] == 0 && model.data.upper[one.column] == 0 &&
@@ -308,19 +289,12 @@ bool SubstitutedForm::takeSolution(NBmodel& given) {
     ProblemEvaluation evaluation(given, data);
     const Occurrences occurrences(evaluation, data);
     valueDefinitions(*this, given, evaluation, occurrences, found);
-    if (found.dual.size() == static_cast<size_t>(data.rows))
-      priceDefinitions(*this, given, evaluation, occurrences, found);
-    Solution point = found;
-    if (!describePoint(given, data, point)) return false;
-    // On a bend there are many slopes: the solver's prices know the right one.
-    if (point.reducedCost.size() == found.reducedCost.size())
-      for (size_t j = 0; j < point.reducedCost.size(); ++j)
-        if (model.data.lower[j] < model.data.upper[j]) point.reducedCost[j] = found.reducedCost[j];
+    found.dual.clear();
+    if (!describePoint(given, data, found)) return false;
     for (const auto& [row, column] : definitions)
       if (found.primal[column] < data.lower[column] - ROOM ||
           found.primal[column] > data.upper[column] + ROOM)
         return false;
-    found = std::move(point);
   }
   given.solution = std::move(found);
   given.progress = model.progress;

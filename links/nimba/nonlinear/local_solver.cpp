@@ -191,7 +191,6 @@ class LocalSearch {
     if (effort_ == Effort::Full &&
         (best_.status == NB_STATUS_OPTIMAL || best_.status == NB_STATUS_LOCAL_OPTIMAL)) {
       sharpen(model_, held_, evaluation_, watch_, best_);
-      boundPrices(model_, held_, evaluation_, watch_, best_);
       if (best_.status == NB_STATUS_OPTIMAL && !isUnbeatable() && canGain(held_, evaluation_, best_))
         best_.status = NB_STATUS_LOCAL_OPTIMAL;
       settleStraightColumns(model_, held_, evaluation_, watch_, best_);

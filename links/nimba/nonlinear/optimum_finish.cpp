@@ -10,16 +10,6 @@
 #include "links/nimba/search_library.h"
 
 namespace karst::nimba {
-namespace {
-
-double largestPrice(const Solution& solution) {
-  double largest = 0;
-  for (const auto* prices : {&solution.dual, &solution.reducedCost})
-    for (const double price : *prices) largest = std::max(largest, std::abs(price));
-  return largest;
-}
-
-}  // namespace
 
 void goWhereRowsTouch(NBmodel& model, Solution& solution) {
   constexpr double notable = 1e-6, near = 1e-10, negligible = 1e-8;
@@ -110,27 +100,6 @@ void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluatio
   for (int j = 0; j < data.columns; ++j)
     same &= std::abs(sharp.reducedCost[j] - solution.reducedCost[j]) <= 1e-3 * size;
   if (same) solution = std::move(sharp);
-}
-
-void boundPrices(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
-                 Solution& solution) {
-  constexpr double suspicious = 1e4;  // times the largest slope of the objective
-  if (largestPrice(solution) <= suspicious) return;
-  const std::optional<ModelData> tangent = tangentProblem(data, evaluation, solution);
-  if (!tangent) return;
-  double steepest = 1;
-  for (const double slope : tangent->cost) steepest = std::max(steepest, std::abs(slope));
-  if (largestPrice(solution) <= suspicious * steepest) return;
-  Solution priced;
-  std::vector<unsigned char> basis;
-  if (solveLinear(model, *tangent, NB_METHOD_FREE, watch, priced, basis) != NB_OK ||
-      priced.status != NB_STATUS_OPTIMAL)
-    return;
-  std::vector<double> multipliers = priced.dual;
-  for (double& multiplier : multipliers) multiplier *= -data.sense;
-  priced = solution;
-  if (describePoint(data, evaluation, multipliers, priced) && largestPrice(priced) < largestPrice(solution))
-    solution = std::move(priced);
 }
 
 void settleStraightColumns(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation,

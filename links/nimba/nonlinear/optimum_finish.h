@@ -11,11 +11,6 @@ namespace karst::nimba {
 void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
              Solution& solution);
 
-// Where rows leave a column a single value, prices may grow together without end, and the interior method
-// takes them far out. Those of the tangents are as right and no larger than they must be.
-void boundPrices(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
-                 Solution& solution);
-
 // The interior method leaves a column that costs nothing anywhere. Those in which nothing is curved go where
 // a linear model has them: as near to their limits as the rows allow.
 void settleStraightColumns(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation,

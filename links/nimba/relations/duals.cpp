@@ -1,0 +1,412 @@
+#include "links/nimba/relations/duals.h"
+
+#include <ClpSimplex.hpp>
+#include <CoinPackedMatrix.hpp>
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "links/nimba/conic/independent_equations.h"
+#include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/linear/clp_model.h"
+#include "links/nimba/relations/relations.h"
+#include "links/nimba/rows/evaluation.h"
+
+namespace karst::nimba {
+namespace {
+
+constexpr double NEAR = 1e-6;        // a limit, kink or jump that is as close as that counts as reached
+constexpr double STATIONARY = 1e-5;  // what a reduced cost may leave of the terms that cancel out in it
+constexpr double REACH = 1e6;        // how far the linear program may go, where a limit may be missed by 1
+
+// A linear program in steps from a point.
+class TangentProgram {
+ public:
+  int addColumn(double lower, double upper, double cost) {
+    lower_.push_back(lower);
+    upper_.push_back(upper);
+    cost_.push_back(cost);
+    return static_cast<int>(cost_.size()) - 1;
+  }
+  int addRow(const std::vector<LinearTerm>& terms, double lower, double upper) {
+    const int row = static_cast<int>(rowLower_.size());
+    for (const LinearTerm& term : terms) {
+      rows_.push_back(row);
+      columns_.push_back(term.column);
+      values_.push_back(term.coefficient);
+    }
+    rowLower_.push_back(lower);
+    rowUpper_.push_back(upper);
+    return row;
+  }
+  void addCost(int column, double cost) { cost_[column] += cost; }
+  double reach(int column) const { return std::max(-lower_[column], upper_[column]); }
+
+  bool solve() {
+    CoinPackedMatrix matrix(true, rows_.data(), columns_.data(), values_.data(),
+                            static_cast<CoinBigIndex>(values_.size()));
+    matrix.setDimensions(static_cast<int>(rowLower_.size()), static_cast<int>(cost_.size()));
+    IterationCounter counter;
+    simplex_.setLogLevel(0);
+    simplex_.passInEventHandler(&counter);
+    simplex_.loadProblem(matrix, lower_.data(), upper_.data(), cost_.data(), rowLower_.data(),
+                         rowUpper_.data());
+    constexpr double finest = 1e-9;
+    simplex_.setDualTolerance(finest);
+    return resolve(simplex_);
+  }
+
+  double value(int column) const { return simplex_.primalColumnSolution()[column]; }
+  double dual(int row) const { return simplex_.dualRowSolution()[row]; }
+  // 0 where it is the rounding error of its terms.
+  double reducedCost(int column) const {
+    const double cost = simplex_.dualColumnSolution()[column];
+    return std::abs(cost) > STATIONARY * sizes_[column] ? cost : 0;
+  }
+
+  // Whether the point is an optimum: nothing wants to go on at the end of its reach.
+  bool isOptimum() {
+    sizes_.assign(cost_.size(), 1);
+    for (size_t j = 0; j < sizes_.size(); ++j) sizes_[j] = std::max(1.0, std::abs(cost_[j]));
+    for (size_t k = 0; k < rows_.size(); ++k)
+      sizes_[columns_[k]] = std::max(sizes_[columns_[k]], std::abs(values_[k] * dual(rows_[k])));
+    for (int j = 0; j < static_cast<int>(sizes_.size()); ++j)
+      if (std::abs(value(j)) > 0.5 * REACH && reducedCost(j) != 0) return false;
+    return true;
+  }
+
+ private:
+  std::vector<double> lower_, upper_, cost_, rowLower_, rowUpper_, values_;
+  std::vector<int> rows_, columns_;
+  std::vector<double> sizes_;  // by column: of the terms in its reduced cost
+  ClpSimplex simplex_;
+};
+
+// The kinks and jumps at which a point lies, and what follows from them.
+class Kinks {
+ public:
+  Kinks(const NBmodel& model, const ModelData& data, const std::vector<double>& point)
+      : form_(relationsOf(model, data)), values_(point) {
+    follows_.assign(form_.variables(), false);
+    relationOf_.assign(form_.variables(), -1);
+    sides_.assign(form_.relations.size(), Side::Smooth);
+    if (!completeValues(form_, values_)) return;
+    for (const double value : values_) sizes_.push_back(std::max(1.0, std::abs(value)));
+    for (size_t i = 0; i < form_.relations.size(); ++i) find(static_cast<int>(i));
+  }
+
+  // Whether a row, or the objective (-1), follows one.
+  bool reach(int row) const {
+    return std::any_of(termsOf(row).begin(), termsOf(row).end(),
+                       [&](const LinearTerm& term) { return follows_[term.column]; });
+  }
+
+  // Its linear terms, in columns of the program: kinks have some of their own.
+  std::vector<LinearTerm> write(int row, TangentProgram& program) {
+    std::vector<LinearTerm> terms = termsOf(row);
+    for (LinearTerm& term : terms) term.column = columnOf(term.column, program);
+    return terms;
+  }
+  void begin() { columns_.assign(form_.variables(), -1); }
+
+  // Where the program has left a kink, that is one side from now on. So are jumps in the end: the point stays
+  // on its side of them. False where nothing is left to settle.
+  bool settle(const TangentProgram& program) {
+    bool isSettled = false;
+    for (size_t i = 0; i < sides_.size(); ++i) {
+      const Relation& relation = form_.relations[i];
+      if (sides_[i] != Side::Kink || columns_[relation.result] < 0) continue;
+      const double result = program.value(columns_[relation.result]),
+                   first = program.value(columns_[relation.first]),
+                   second = relation.second < 0 ? -first : program.value(columns_[relation.second]);
+      const bool isSmallest = relation.kind == Relation::Smallest;
+      const double value = isSmallest ? std::min(first, second) : std::max(first, second);
+      if (std::abs(result - value) <= NEAR * std::max(1.0, std::abs(value))) continue;
+      sides_[i] = value == first ? Side::First : Side::Second;
+      isSettled = true;
+    }
+    if (isSettled || keepsJumps_) return isSettled;
+    return keepsJumps_ = true;
+  }
+
+ private:
+  enum class Side : char { Smooth, Kink, First, Second };
+
+  const std::vector<LinearTerm>& termsOf(int row) const {
+    return row < 0 ? form_.objective : form_.rows[row].terms;
+  }
+
+  bool isNear(const Relation& relation, double difference) const {
+    return std::abs(difference) <= NEAR * sizes_[relation.first];
+  }
+
+  bool isAtJump(const Relation& relation) const {
+    const double first = values_[relation.first];
+    return relation.kind == Relation::Integral ? isNear(relation, first - std::round(first))
+                                               : isNear(relation, first);
+  }
+
+  void find(int index) {
+    const Relation& relation = form_.relations[index];
+    relationOf_[relation.result] = index;
+    bool follows = false;
+    for (const LinearTerm& term : relation.terms) {
+      follows |= follows_[term.column];
+      double& size = sizes_[relation.result];
+      size = std::max(size, std::abs(term.coefficient) * sizes_[term.column]);
+    }
+    for (const int argument : {relation.first, relation.second, relation.third})
+      follows |= argument >= 0 && follows_[argument];
+    switch (relation.kind) {
+      case Relation::Univariate:
+        if (form_.functions[relation.function] == UnivariateFunction::size() &&
+            isNear(relation, values_[relation.first]))
+          sides_[index] = Side::Kink;
+        break;
+      case Relation::Largest:
+      case Relation::Smallest:
+        if (isNear(relation, values_[relation.first] - values_[relation.second])) sides_[index] = Side::Kink;
+        break;
+      case Relation::Sign:
+      case Relation::Zero:
+      case Relation::Integral:
+        follows |= isAtJump(relation);
+        break;
+      default:
+        break;
+    }
+    follows_[relation.result] = follows || sides_[index] == Side::Kink;
+  }
+
+  int columnOf(int variable, TangentProgram& program) {
+    if (variable < form_.columns) return columns_[variable] = variable;
+    if (columns_[variable] >= 0) return columns_[variable];
+    // A variable without a relation stands for something of which nothing is known: it stays.
+    const Relation none{.kind = Relation::Sum, .result = variable};
+    const Relation& relation = relationOf_[variable] < 0 ? none : form_.relations[relationOf_[variable]];
+    const double first = relation.first < 0 ? 0 : values_[relation.first],
+                 second = relation.second < 0 ? 0 : values_[relation.second];
+    // The result and what it is made of.
+    const auto follow = [&](std::vector<LinearTerm> terms, double lower = 0, double upper = 0) {
+      double reach = 0;
+      for (LinearTerm& term : terms) {
+        term.column = columnOf(term.column, program);
+        reach += std::abs(term.coefficient) * program.reach(term.column);
+      }
+      if (columns_[variable] < 0) columns_[variable] = program.addColumn(-1 - 2 * reach, 1 + 2 * reach, 0);
+      terms.push_back({columns_[variable], -1});
+      program.addRow(terms, lower, upper);
+    };
+    switch (relation.kind) {
+      case Relation::Sum:
+        follow(relation.terms);
+        break;
+      case Relation::Univariate:
+        if (sides_[relationOf_[variable]] == Side::Smooth) {
+          follow({{relation.first, form_.functions[relation.function].slope(first)}});
+          break;
+        }
+        [[fallthrough]];
+      case Relation::Largest:
+      case Relation::Smallest: {
+        const LinearTerm one{relation.first, 1},
+            other = relation.second < 0 ? LinearTerm{relation.first, -1} : LinearTerm{relation.second, 1};
+        const bool isSmallest = relation.kind == Relation::Smallest;
+        Side side = sides_[relationOf_[variable]];
+        if (side == Side::Smooth) side = (first < second) == isSmallest ? Side::First : Side::Second;
+        const double lower = side == Side::Kink && !isSmallest ? -COIN_DBL_MAX : 0,
+                     upper = side == Side::Kink && isSmallest ? COIN_DBL_MAX : 0;
+        if (side != Side::Second) follow({one}, lower, upper);
+        if (side != Side::First) follow({other}, lower, upper);
+        break;
+      }
+      case Relation::Product:
+        follow({{relation.first, second}, {relation.second, first}});
+        break;
+      case Relation::Quotient:
+        follow({{relation.first, 1 / second}, {relation.second, -first / (second * second)}});
+        break;
+      case Relation::LogMean: {
+        double slopes[2];
+        logarithmicMean(first, second, slopes);
+        follow({{relation.first, slopes[0]}, {relation.second, slopes[1]}});
+        break;
+      }
+      case Relation::Choice:
+        columnOf(relation.first, program);
+        follow({{first != 0 ? relation.second : relation.third, 1}});
+        break;
+      case Relation::Sign:
+      case Relation::Zero:
+      case Relation::Integral:
+        follow({});
+        if (keepsJumps_ && isAtJump(relation)) {
+          const double edge = relation.kind == Relation::Integral ? std::round(first) : 0;
+          const bool isAbove = relation.kind == Relation::Integral ? values_[variable] == edge : first >= 0,
+                     isOn = relation.kind == Relation::Zero && first == 0;
+          program.addRow({{columnOf(relation.first, program), 1}}, isAbove ? 0 : -COIN_DBL_MAX,
+                         isAbove && !isOn ? COIN_DBL_MAX : 0);
+        }
+        break;
+    }
+    return columns_[variable];
+  }
+
+  Relations form_;
+  std::vector<double> values_, sizes_;  // by variable; sizes: of the numbers behind a value
+  std::vector<char> follows_;           // by variable: whether it depends on a kink or jump
+  std::vector<int> relationOf_;         // by variable, -1 = none
+  std::vector<Side> sides_;             // by relation
+  std::vector<int> columns_;            // by variable: its column in the program at hand, -1 = none
+  bool keepsJumps_ = false;
+};
+
+// The problem at a solution.
+class Tangent {
+ public:
+  Tangent(NBmodel& model, const Solution& solution)
+      : solution_(solution),
+        data_(fixDecisions(model.data, solution.primal)),
+        evaluation_(model, data_),
+        places_(evaluation_.jacobianPlaces()) {}
+
+  // False where it can't be computed.
+  bool compute() {
+    const double* x = solution_.primal.data();
+    std::vector<double> rows(data_.rows);
+    costs_.resize(data_.columns);
+    slopes_.resize(places_.size());
+    if (!evaluation_.rows(x, rows.data()) || !evaluation_.objectiveGradient(x, costs_.data()) ||
+        !evaluation_.jacobian(x, slopes_.data()))
+      return false;
+    for (int i = 0; i < data_.rows; ++i) sizes_.push_back(std::max(1.0, std::abs(data_.rhs[i])));
+    for (size_t k = 0; k < places_.size(); ++k) {
+      double& size = sizes_[places_[k].row];
+      size = std::max(size, std::abs(slopes_[k] * x[places_[k].column]));
+    }
+    for (int i = 0; i < data_.rows; ++i)
+      binds_.push_back(data_.rowType[i] == 'E' || std::abs(data_.rhs[i] - rows[i]) <= NEAR * sizes_[i]);
+    return true;
+  }
+
+  // Whether the solution's multipliers are right, and no others are.
+  bool hasItsDuals() const {
+    if (solution_.dual.size() != static_cast<size_t>(data_.rows) ||
+        solution_.reducedCost.size() != static_cast<size_t>(data_.columns))
+      return false;
+    for (int i = 0; i < data_.rows; ++i) {
+      const double dual = data_.sense * solution_.dual[i];
+      if ((!binds_[i] && dual != 0) || (data_.rowType[i] == 'L' && dual > STATIONARY) ||
+          (data_.rowType[i] == 'G' && dual < -STATIONARY))
+        return false;
+    }
+    std::vector<double> prices(costs_), sizes(data_.columns, 1);
+    std::vector<std::vector<LinearTerm>> between(data_.rows);
+    for (int j = 0; j < data_.columns; ++j) sizes[j] = std::max(1.0, std::abs(costs_[j]));
+    for (size_t k = 0; k < places_.size(); ++k) {
+      const auto [row, column] = places_[k];
+      const double worth = data_.sense * solution_.dual[row] * slopes_[k];
+      prices[column] -= worth;
+      sizes[column] = std::max(sizes[column], std::abs(worth));
+      if (slopes_[k] != 0 && !isAt(column, data_.lower) && !isAt(column, data_.upper))
+        between[row].push_back({column, slopes_[k]});
+    }
+    for (int j = 0; j < data_.columns; ++j) {
+      const double room = STATIONARY * sizes[j];
+      if ((prices[j] > room && !isAt(j, data_.lower)) || (prices[j] < -room && !isAt(j, data_.upper)) ||
+          std::abs(data_.sense * solution_.reducedCost[j] - prices[j]) > room)
+        return false;
+    }
+    std::vector<LinearEquation> equations;
+    for (int i = 0; i < data_.rows; ++i)
+      if (binds_[i]) equations.push_back({between[i], 0});
+    const auto isIndependent = findIndependent(equations, data_.columns);
+    return isIndependent &&
+           std::find(isIndependent->begin(), isIndependent->end(), false) == isIndependent->end();
+  }
+
+  // The linear program that touches the problem. It may miss each binding row and limit by a unit: its
+  // multipliers are the smallest that are right then.
+  TangentProgram program(std::optional<Kinks>& kinks) {
+    TangentProgram program;
+    const bool isSmooth = !kinks || !kinks->reach(-1);
+    for (int j = 0; j < data_.columns; ++j) {
+      const bool isFixed = data_.lower[j] == data_.upper[j];
+      program.addColumn(isFixed                ? 0
+                        : isAt(j, data_.lower) ? -1
+                                               : -REACH,
+                        isFixed                ? 0
+                        : isAt(j, data_.upper) ? 1
+                                               : REACH,
+                        isSmooth ? costs_[j] : 0);
+    }
+    if (kinks) kinks->begin();
+    if (!isSmooth)
+      for (const auto& [column, cost] : kinks->write(-1, program)) program.addCost(column, cost);
+    std::vector<std::vector<LinearTerm>> terms(data_.rows);
+    for (size_t k = 0; k < places_.size(); ++k)
+      terms[places_[k].row].push_back({places_[k].column, slopes_[k]});
+    rowOf_.assign(data_.rows, -1);
+    for (int i = 0; i < data_.rows; ++i) {
+      if (!binds_[i]) continue;
+      if (kinks && kinks->reach(i)) terms[i] = kinks->write(i, program);
+      double size = 0;
+      for (const LinearTerm& term : terms[i]) size = std::max(size, std::abs(term.coefficient));
+      const char type = data_.rowType[i];
+      rowOf_[i] = program.addRow(terms[i],
+                                 type == 'L'   ? -COIN_DBL_MAX
+                                 : type == 'G' ? -size
+                                               : 0,
+                                 type == 'G'   ? COIN_DBL_MAX
+                                 : type == 'L' ? size
+                                               : 0);
+    }
+    return program;
+  }
+
+  void take(const TangentProgram& program, Solution& solution) const {
+    solution.dual.assign(data_.rows, 0);
+    solution.reducedCost.resize(data_.columns);
+    for (int i = 0; i < data_.rows; ++i)
+      if (rowOf_[i] >= 0) solution.dual[i] = data_.sense * program.dual(rowOf_[i]);
+    for (int j = 0; j < data_.columns; ++j) solution.reducedCost[j] = data_.sense * program.reducedCost(j);
+  }
+
+ private:
+  bool isAt(int column, const std::vector<double>& bounds) const {
+    const double bound = bounds[column];
+    return std::abs(solution_.primal[column] - bound) <= NEAR * std::max(1.0, std::abs(bound));
+  }
+
+  const Solution& solution_;
+  const ModelData data_;
+  ProblemEvaluation evaluation_;
+  const std::vector<Position>& places_;
+  std::vector<double> costs_, slopes_;  // to be minimised; slopes: by place
+  std::vector<double> sizes_;           // by row, of the numbers in it
+  std::vector<bool> binds_;             // by row
+  std::vector<int> rowOf_;              // in the program
+};
+
+}  // namespace
+
+bool computeDuals(NBmodel& model, Solution& solution) {
+  Tangent tangent(model, solution);
+  if (!tangent.compute()) return false;
+  if (tangent.hasItsDuals()) return true;
+  std::optional<Kinks> kinks;
+  if (model.nonlinear) kinks.emplace(model, model.data, solution.primal);
+  constexpr int mostRounds = 10;
+  for (int round = 0; round < mostRounds; ++round) {
+    TangentProgram program = tangent.program(kinks);
+    if (!program.solve()) return false;
+    if (program.isOptimum()) {
+      tangent.take(program, solution);
+      return true;
+    }
+    if (!kinks || !kinks->settle(program)) return false;
+  }
+  return false;
+}
+
+}  // namespace karst::nimba
