@@ -1,6 +1,7 @@
 #include "links/nimba/forms/product_form.h"
 
 #include <algorithm>
+#include <tuple>
 #include <unordered_map>
 #include <utility>
 
@@ -11,6 +12,7 @@ namespace karst::nimba {
 namespace {
 
 constexpr size_t MOST_PRODUCTS = 100'000;
+constexpr double MOST_VALUES = 1024;  // of an integer column that is written in binary digits
 
 class ProductWriter {
  public:
@@ -23,13 +25,19 @@ class ProductWriter {
         rows_(termsByRow(data)),
         choices_(data.columns),
         partners_(data.columns),
-        known_(data.columns) {}
+        known_(data.columns),
+        uses_(data.columns) {
+    for (const QuadraticTerm& term : data.quadratic) {
+      ++uses_[term.column1];
+      ++uses_[term.column2];
+    }
+  }
 
   bool canWrite() const {
     return data_.quadratic.size() <= MOST_PRODUCTS &&
            std::all_of(data_.quadratic.begin(), data_.quadratic.end(), [&](const QuadraticTerm& term) {
-             return (isSwitch(term.column1) && isLimited(term.column2)) ||
-                    (isSwitch(term.column2) && isLimited(term.column1));
+             return isLimited(term.column1) && isLimited(term.column2) &&
+                    valuesOf(columnForDigits(term)) <= MOST_VALUES;
            });
   }
 
@@ -39,7 +47,7 @@ class ProductWriter {
       if (term.row >= 0) isCurved[term.row] = true;
     findChoices(isCurved);
     for (const QuadraticTerm& term : std::exchange(data_.quadratic, {})) replace(term);
-    multiplyRows(isCurved);
+    if (digits_.empty()) multiplyRows(isCurved);  // too many rows for what they say of digits
     for (const auto& [key, product] : products_) hold(product);
     extension_.finish();
   }
@@ -55,13 +63,25 @@ class ProductWriter {
   };
 
   bool isSwitch(int column) const {
-    return data_.columnType[column] != 'C' && region_.lower[column] >= 0 && region_.upper[column] <= 1;
+    return column >= columns_ ||
+           (data_.columnType[column] != 'C' && region_.lower[column] >= 0 && region_.upper[column] <= 1);
+  }
+  double valuesOf(int column) const {
+    return data_.columnType[column] == 'C' ? NB_INFINITY : region_.upper[column] - region_.lower[column] + 1;
+  }
+  // The factor whose digits serve more products, or are fewer.
+  int columnForDigits(const QuadraticTerm& term) const {
+    const auto cost = [&](int column) {
+      return std::tuple(valuesOf(column) > MOST_VALUES, -uses_[column], valuesOf(column));
+    };
+    return cost(term.column1) <= cost(term.column2) ? term.column1 : term.column2;
   }
   bool isLimited(int column) const {
     return !isInfinite(region_.lower[column]) && !isInfinite(region_.upper[column]);
   }
 
   Interval reachOf(int column) const {
+    if (column >= columns_) return {0, 1};
     return style_.withRoom({region_.lower[column], region_.upper[column]});
   }
 
@@ -127,7 +147,35 @@ class ProductWriter {
       }
   }
 
+  // An integer column as its lower bound and binary digits, of which each is worth twice the one before.
+  const std::vector<int>& digitsOf(int column) {
+    const auto [place, isNew] = digits_.try_emplace(column);
+    std::vector<int>& digits = place->second;
+    if (!isNew) return digits;
+    std::vector<LinearTerm> sum{{column, 1}};
+    for (double value = 1; value < valuesOf(column); value *= 2) {
+      digits.push_back(extension_.addBinary());
+      sum.push_back({digits.back(), -value});
+    }
+    extension_.addRow('E', region_.lower[column], std::move(sum));
+    choices_.resize(data_.columns);
+    partners_.resize(data_.columns);
+    known_.resize(data_.columns);
+    return digits;
+  }
+
+  void replaceByDigits(const QuadraticTerm& term) {
+    const int column = columnForDigits(term), other = term.column1 + term.column2 - column;
+    double coefficient = column == other ? term.coefficient / 2 : term.coefficient;
+    if (const double least = region_.lower[column]; least != 0) addTo(term.row, {other, coefficient * least});
+    for (const int digit : digitsOf(column)) {
+      replace({term.row, other, digit, coefficient});
+      coefficient *= 2;
+    }
+  }
+
   void replace(const QuadraticTerm& term) {
+    if (!isSwitch(term.column1) && !isSwitch(term.column2)) return replaceByDigits(term);
     if (term.column1 == term.column2) return addTo(term.row, {term.column1, term.coefficient / 2});
     if (excludeEachOther(term.column1, term.column2)) return;
     Product& product = productOf(term.column1, term.column2);
@@ -217,11 +265,13 @@ class ProductWriter {
   Extension extension_;
   const int columns_;  // of the problem itself
   std::vector<std::vector<LinearTerm>> rows_;
-  std::vector<bool> isChoice_;                    // by row
-  std::vector<std::vector<int>> choices_;         // by column: such rows
-  std::vector<std::vector<int>> partners_;        // by column: the other factors
-  std::vector<int> known_;                        // by column, for factorsFor
-  std::unordered_map<size_t, Product> products_;  // by both factors
+  std::vector<bool> isChoice_;                        // by row
+  std::vector<std::vector<int>> choices_;             // by column: such rows
+  std::vector<std::vector<int>> partners_;            // by column: the other factors
+  std::vector<int> known_;                            // by column, for factorsFor
+  std::vector<int> uses_;                             // by column: the products with it
+  std::unordered_map<size_t, Product> products_;      // by both factors
+  std::unordered_map<int, std::vector<int>> digits_;  // by integer column
 };
 
 }  // namespace

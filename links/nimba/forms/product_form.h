@@ -5,8 +5,9 @@
 namespace karst::nimba {
 
 // Writes the products of a quadratic problem as columns of their own, which linear rows keep at their values.
-// One factor of each has to be a switch, 0 or 1, and the other one needs limits; `region` has those of all
-// columns. False when there is another kind of product, or too many: the problem stays as it was then.
+// One factor of each has to be an integer column of not too many values, and the other one needs limits;
+// `region` has those of all columns. False when there is another kind of product, or too many: the problem
+// stays as it was then.
 bool writeOutProducts(ModelData& data, const ModelData& region, const SwitchStyle& style);
 
 }  // namespace karst::nimba
