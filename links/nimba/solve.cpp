@@ -3,7 +3,6 @@
 #include <new>
 #include <utility>
 
-#include "links/nimba/incumbent.h"
 #include "links/nimba/branch_price/branch_price.h"
 #include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/forms/discrete_form.h"
@@ -11,7 +10,9 @@
 #include "links/nimba/forms/substitution.h"
 #include "links/nimba/global/global_solver.h"
 #include "links/nimba/global/second_look.h"
+#include "links/nimba/incumbent.h"
 #include "links/nimba/integer/block_finder.h"
+#include "links/nimba/integer/components.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/k_best.h"
 #include "links/nimba/integer/search_turns.h"
@@ -282,8 +283,12 @@ int searchIntegers(NBmodel& given) {
   RunWatch whole(given, secondsToSearch(given, Parameter::MipTimeLimit));
   const auto search = [&](NBmodel& model) {
     RunWatch watch(model, whole);
-    const int result = !hasNonlinearTerms(model) ? solveWhole(model, watch, model.solution)
-                                                 : searchCurvedIntegers(model, watch);
+    const auto solve = [](NBmodel& part, RunWatch& time) {
+      return !hasNonlinearTerms(part) ? solveWhole(part, time, part.solution)
+                                      : searchCurvedIntegers(part, time);
+    };
+    const std::optional<int> byComponents = solveByComponents(model, watch, solve);
+    const int result = byComponents ? *byComponents : solve(model, watch);
     reportEnd(model, watch);
     return result;
   };

@@ -1,0 +1,207 @@
+#include "links/nimba/integer/components.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "links/nimba/integer/integer.h"
+#include "links/nimba/integer/small_search.h"
+#include "links/nimba/nonlinear/point_figures.h"
+#include "links/nimba/parameters.h"
+#include "links/nimba/rows/groups.h"
+
+namespace karst::nimba {
+namespace {
+
+struct Component {
+  std::vector<int> columns, rows;  // of the whole model
+  std::unique_ptr<NBmodel> model;
+  bool isSolved = false;
+};
+
+void joinAll(Groups& groups, const std::vector<int>& columns) {
+  for (const int column : columns) groups.join(columns.front(), column);
+}
+
+// By column, the number of its component; `count` is how many there are. Columns that no integer column is
+// joined to belong to the first one.
+std::vector<int> componentsOf(const ModelData& data, int& count) {
+  Groups groups(data.columns);
+  std::vector<int> first(data.rows, -1);  // by row: a column in it
+  const auto joinInRow = [&](int row, int column) {
+    if (first[row] < 0) first[row] = column;
+    groups.join(first[row], column);
+  };
+  for (int j = 0; j < data.columns; ++j)
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) joinInRow(data.matrix.row[k], j);
+  for (const QuadraticTerm& term : data.quadratic) {
+    groups.join(term.column1, term.column2);
+    if (term.row >= 0) joinInRow(term.row, term.column1);
+  }
+  for (const SpecialSet& set : data.sets) joinAll(groups, set.columns);
+  for (const AllDifferent& set : data.allDifferent) joinAll(groups, set.columns);
+
+  std::vector<int> number(data.columns, -1), result(data.columns);  // by the column that stands for a group
+  count = 0;
+  for (int j = 0; j < data.columns; ++j)
+    if (int& known = number[groups.find(j)]; known < 0 && data.columnType[j] != 'C') known = count++;
+  for (int j = 0; j < data.columns; ++j) result[j] = std::max(number[groups.find(j)], 0);
+  return result;
+}
+
+// The component's own linear rows. Notes the place of each in `rowPlace`.
+ModelData partOf(const ModelData& data, const Component& component, std::vector<int>& rowPlace) {
+  ModelData part;
+  part.sense = data.sense;
+  part.columns = static_cast<int>(component.columns.size());
+  part.rows = static_cast<int>(component.rows.size());
+  for (int i = 0; i < part.rows; ++i) {
+    rowPlace[component.rows[i]] = i;
+    part.rowType.push_back(data.rowType[component.rows[i]]);
+    part.rhs.push_back(data.rhs[component.rows[i]]);
+  }
+  for (const int j : component.columns) {
+    part.cost.push_back(data.cost[j]);
+    part.lower.push_back(data.lower[j]);
+    part.upper.push_back(data.upper[j]);
+    part.columnType.push_back(data.columnType[j]);
+    if (!data.start.empty()) part.start.push_back(data.start[j]);
+    if (!data.priorities.empty()) part.priorities.push_back(data.priorities[j]);
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
+      part.matrix.row.push_back(rowPlace[data.matrix.row[k]]);
+      part.matrix.value.push_back(data.matrix.value[k]);
+    }
+    part.matrix.start.push_back(static_cast<int>(part.matrix.row.size()));
+  }
+  return part;
+}
+
+// Quadratic terms, sets and semicontinuous limits, each to the component of its columns.
+void distributeTerms(const ModelData& data, const std::vector<int>& component, const std::vector<int>& place,
+                     const std::vector<int>& rowPlace, std::vector<Component>& components) {
+  const auto partWith = [&](int column) -> ModelData& { return components[component[column]].model->data; };
+  const auto moved = [&](auto set) {
+    for (int& column : set.columns) column = place[column];
+    return set;
+  };
+  for (const QuadraticTerm& term : data.quadratic)
+    partWith(term.column1)
+        .quadratic.push_back({term.row < 0 ? -1 : rowPlace[term.row], place[term.column1],
+                              place[term.column2], term.coefficient});
+  for (const SemiContinuous& semi : data.semiContinuous)
+    partWith(semi.column).semiContinuous.push_back({place[semi.column], semi.lower, semi.upper});
+  for (const SpecialSet& set : data.sets)
+    if (!set.columns.empty()) partWith(set.columns[0]).sets.push_back(moved(set));
+  for (const AllDifferent& set : data.allDifferent)
+    if (!set.columns.empty()) partWith(set.columns[0]).allDifferent.push_back(moved(set));
+}
+
+std::vector<Component> split(NBmodel& model, const std::vector<int>& component, int count) {
+  const ModelData& data = model.data;
+  std::vector<Component> components(count);
+  std::vector<int> place(data.columns), rowPlace(data.rows), ofRow(data.rows);
+  for (int j = 0; j < data.columns; ++j) {
+    std::vector<int>& columns = components[component[j]].columns;
+    place[j] = static_cast<int>(columns.size());
+    columns.push_back(j);
+    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
+      ofRow[data.matrix.row[k]] = component[j];
+  }
+  for (const QuadraticTerm& term : data.quadratic)
+    if (term.row >= 0) ofRow[term.row] = component[term.column1];
+  for (int i = 0; i < data.rows; ++i) components[ofRow[i]].rows.push_back(i);
+  for (Component& one : components) {
+    one.model = std::make_unique<NBmodel>();
+    one.model->env = model.env;
+    one.model->parameters = model.parameters;
+    one.model->workAllowed = model.workAllowed;
+    one.model->callback = model.callback;
+    one.model->callbackData = model.callbackData;
+    one.model->data = partOf(data, one, rowPlace);
+  }
+  distributeTerms(data, component, place, rowPlace, components);
+  return components;
+}
+
+// Puts the components' solutions together; false while one of them has none.
+bool join(NBmodel& model, const std::vector<Component>& components, Solution& solution) {
+  const ModelData& data = model.data;
+  solution = {};
+  solution.solved = solution.integer = true;
+  solution.status = NB_STATUS_OPTIMAL;
+  solution.bound = data.constant;
+  solution.primal.resize(data.columns);
+  for (const Component& one : components) {
+    const Solution& part = one.model->solution;
+    if (part.primal.empty()) return false;
+    for (size_t j = 0; j < one.columns.size(); ++j) solution.primal[one.columns[j]] = part.primal[j];
+    solution.bound += part.bound;
+    solution.nodes += part.nodes;
+    solution.simplexIterations += part.simplexIterations;
+    solution.nonlinearIterations += part.nonlinearIterations;
+    if (!one.isSolved) solution.status = NB_STATUS_FEASIBLE;
+  }
+  if (isInfinite(solution.bound)) solution.bound = -data.sense * NB_INFINITY;
+  return describePoint(model, data, solution);
+}
+
+bool hasLimitOfSteps(const NBmodel& model) {
+  return realParameter(model, Parameter::MipIterationLimit) >= 0 ||
+         intParameter(model, Parameter::SimplexIterationLimit) >= 0 ||
+         intParameter(model, Parameter::NonlinearIterationLimit) >= 0;
+}
+
+}  // namespace
+
+std::optional<int> solveByComponents(NBmodel& model, RunWatch& watch,
+                                     const std::function<int(NBmodel&, RunWatch&)>& solve) {
+  const ModelData& data = model.data;
+  if (isSmall(model) || model.nonlinear || !model.excluded.empty() || !data.cones.empty() ||
+      !data.matrices.empty() || !isInfinite(hurdleOf(model)) || hasLimitOfSteps(model))
+    return {};
+  int count = 0;
+  const std::vector<int> component = componentsOf(data, count);
+  if (count < 2) return {};
+  std::vector<Component> components = split(model, component, count);
+  for (Component& one : components)
+    if (finishLoad(*one.model, false) != NB_OK) return {};
+
+  // In rounds, so that each component has a solution soon: then there is one for the whole model.
+  Solution best;
+  for (double work = 0.5; !watch.isOver(); work *= 4) {
+    bool isOver = true;
+    for (Component& one : components) {
+      if (one.isSolved) continue;
+      Solution known = one.model->solution;
+      if (!known.primal.empty()) one.model->data.start = known.primal;
+      RunWatch turn(*one.model, watch, work);
+      const int code = solve(*one.model, turn);
+      Solution& found = one.model->solution;
+      if (code == NB_OK && found.status == NB_STATUS_INFEASIBLE) {
+        model.solution = std::move(found);
+        model.solution.primal.clear();
+        return code;
+      }
+      one.isSolved = code == NB_OK && found.status == NB_STATUS_OPTIMAL;
+      if (!one.isSolved) {
+        if (code == NB_OK || (code != NB_ERR_TIME_LIMIT && !watch.isOver())) return {};
+        isOver = false;
+        if (found.primal.empty() ||
+            (!known.primal.empty() && data.sense * (known.objective - found.objective) < 0))
+          found = std::move(known);
+      }
+      if (watch.isOver()) break;
+    }
+    if (join(model, components, best)) {
+      model.solution = best;
+      if (isOver) return NB_OK;
+      showSolution(model, watch, best.primal);
+    }
+  }
+  if (best.primal.empty()) {
+    model.solution = {};
+    model.solution.status = NB_STATUS_UNKNOWN;
+  }
+  return watch.reason();
+}
+
+}  // namespace karst::nimba
