@@ -72,6 +72,11 @@ constexpr Step STEPS[] = {{Second, 1}, {Second, 5}, {Second, 15}, {Minute, 1}, {
                           {Day, 5},    {Day, 10},   {Month, 1},   {Month, 3},  {Month, 6},  {Year, 1},
                           {Year, 2},   {Year, 5},   {Year, 10},   {Year, 50},  {Year, 100}, {Year, 1000}};
 
+/// The smallest unit that the labels of an axis tell apart: a shorter step would write some of them twice.
+Unit smallestLabel(double span) {
+  return span > 365 * DAY ? Month : span > 7 * DAY ? Day : span > DAY ? Hour : span > HOUR ? Minute : Second;
+}
+
 QString monthName(int month) {
   return QLocale::c().monthName(month, QLocale::ShortFormat);
 }
@@ -127,8 +132,9 @@ std::pair<double, double> wholeUnits(int baseYear, double first, double last) {
 std::vector<Tick> timeTicks(int baseYear, double first, double last, double pixels) {
   constexpr double roomForLabel = 38;
   const double span = last - first;
-  const auto step = std::ranges::find_if(
-      STEPS, [&](const Step& s) { return s.count * secondsIn(s.unit) / span * pixels >= roomForLabel; });
+  const auto step = std::ranges::find_if(STEPS, [&](const Step& s) {
+    return s.unit >= smallestLabel(span) && s.count * secondsIn(s.unit) / span * pixels >= roomForLabel;
+  });
   const auto [unit, count] = step == std::end(STEPS) ? STEPS[std::size(STEPS) - 1] : *step;
 
   std::vector<Tick> ticks;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "frontend/charts/time_axis.h"
 #include "tests/frontend/charts/drawn_chart.h"
 
 // What becomes of a chart's data before it is drawn.
@@ -164,6 +165,16 @@ TEST(PrepareChart, GanttTimesEndAtWholeUnits) {
     const Chart chart = prepareChart(data);
     EXPECT_EQ(chart.startTime, from);
     EXPECT_EQ(chart.endTime, to);
+  }
+}
+
+TEST(TimeAxis, NoDateIsWrittenTwiceHoweverMuchRoomThereIs) {
+  constexpr double day = 24 * 3600, start = 64 * day, pixels = 1920;
+  for (const double days : {0.001, 0.02, 0.6, 3., 8., 16., 23., 60., 396., 3000.}) {
+    const std::vector<Tick> ticks = timeTicks(2027, start, start + days * day, pixels);
+    ASSERT_GT(ticks.size(), 4U) << days;
+    for (std::size_t i = 1; i < ticks.size(); ++i)
+      EXPECT_NE(ticks[i].label, ticks[i - 1].label) << days << " days";
   }
 }
 
