@@ -4,19 +4,10 @@
 #include <string_view>
 
 #include "frontend/core/rich_text_format.h"
+#include "frontend/core/western_text.h"
 
 namespace karst {
 namespace {
-
-/// What the bytes 0x80 to 0x9F mean in Windows' western code page.
-constexpr char16_t WESTERN[] =
-    u"\u20AC\u0081\u201A\u0192\u201E\u2026\u2020\u2021\u02C6\u2030\u0160\u2039\u0152"
-    u"\u008D\u017D\u008F\u0090\u2018\u2019\u201C\u201D\u2022\u2013\u2014\u02DC\u2122"
-    u"\u0161\u203A\u0153\u009D\u017E\u0178";
-
-QChar westernCharacter(uchar byte) {
-  return byte >= 0x80 && byte < 0xA0 ? QChar(WESTERN[byte - 0x80]) : QChar(byte);
-}
 
 bool contains(std::span<const std::string_view> words, std::string_view word) {
   return std::ranges::find(words, word) != words.end();

@@ -8,6 +8,7 @@
 #include "frontend/core/compound_file.h"
 #include "frontend/core/rich_text_format.h"
 #include "frontend/core/syntax_scanner.h"
+#include "frontend/core/western_text.h"
 
 namespace karst {
 namespace {
@@ -28,8 +29,8 @@ LoadedText plainText(QByteArray bytes) {
   QStringDecoder decoder(QStringDecoder::Utf8);
   QString text = decoder(bytes);
   if (decoder.hasError()) {
-    text = QString::fromLatin1(bytes);
-    loaded.encoding = TextEncoding::Latin1;
+    text = fromWestern(bytes);
+    loaded.encoding = TextEncoding::Western;
   }
   loaded.text.text = withoutLineNumbers(withLineFeeds(text));
   return loaded;
@@ -77,11 +78,9 @@ QByteArray nativeFile(const StyledText& text) {
 QByteArray plainFile(const StyledText& text, TextEncoding encoding) {
   QString plain = text.text;
   plain.remove(StyledText::OBJECT).replace('\n', "\r\n");
-  if (encoding == TextEncoding::Latin1) {
-    const QByteArray bytes = plain.toLatin1();
-    if (QString::fromLatin1(bytes) == plain) return bytes;
-  }
-  return plain.toUtf8();
+  const std::optional<QByteArray> western =
+      encoding == TextEncoding::Western ? toWestern(plain) : std::nullopt;
+  return western ? *western : plain.toUtf8();
 }
 
 }  // namespace

@@ -9,7 +9,7 @@ namespace karst {
 // others as plain text whose lines end with CR LF. A zero byte ends a text that is read.
 
 /// How the bytes of a plain text tell letters beyond ASCII.
-enum class TextEncoding { Utf8, Latin1 };
+enum class TextEncoding { Utf8, Western };
 
 struct LoadedText {
   StyledText text;

@@ -47,7 +47,8 @@ TEST(TextFiles, PlainTextKeepsItsFormAndEncoding) {
       {"a\nb\r\r\nc\r\n", "a\r\nb\r\nc\r\n", "a\nb\nc\n"},
       {"  12]X=1;\n12 X]\n]Y", "X=1;\r\n12 X]\r\nY", "X=1;\n12 X]\nY"},
       {"! caf\xC3\xA9;", "! caf\xC3\xA9;", QString::fromUtf8("! café;")},
-      {"! caf\xE9;", "! caf\xE9;", QString::fromUtf8("! café;")},
+      {"! caf\xE9 5 \x80 \x96 \x81;", "! caf\xE9 5 \x80 \x96 \x81;",
+       QString::fromUtf8("! café 5 € – \u0081;")},
       {QByteArrayLiteral("\xFF\xFEX\0=\0\xE9\0;\0\r\0\n\0"), "X=\xC3\xA9;\r\n", QString::fromUtf8("X=é;\n")},
       {"", "", ""},
   };
