@@ -18,14 +18,14 @@ void paint(QTextDocument& text, QPrinter& printer, const QString& title) {
   const QFont footerFont("Sans Serif", 8);
   painter.setFont(footerFont);
   const QRectF paper(QPointF(), printer.pageRect(QPrinter::DevicePixel).size());
-  const QRectF body = paper.adjusted(0, 0, 0, -2.5 * painter.fontMetrics().height());
+  const int bodyHeight = int(paper.height() - 2.5 * painter.fontMetrics().height());
 
   QTextOption wrapped = text.defaultTextOption();
   wrapped.setWrapMode(QTextOption::WrapAnywhere);
   text.setDefaultTextOption(wrapped);
   text.documentLayout()->setPaintDevice(&printer);
   text.setDocumentMargin(0);
-  text.setPageSize(body.size());
+  text.setPageSize(QSizeF(paper.width(), bodyHeight));
 
   const int first = std::max(printer.fromPage(), 1);
   const int last = printer.toPage() > 0 ? std::min(printer.toPage(), text.pageCount()) : text.pageCount();
@@ -34,9 +34,10 @@ void paint(QTextDocument& text, QPrinter& printer, const QString& title) {
     painter.drawText(paper, Qt::AlignBottom | Qt::AlignLeft, title);
     painter.drawText(paper, Qt::AlignBottom | Qt::AlignRight, QString::number(page));
     painter.save();
-    painter.translate(0, -(page - 1) * body.height());
+    painter.translate(0, -(page - 1) * bodyHeight);
     QAbstractTextDocumentLayout::PaintContext shown;
-    shown.clip = body.translated(0, (page - 1) * body.height());
+    // A line that only touches it is drawn, too: the first one of the next page.
+    shown.clip = QRectF(0, (page - 1) * bodyHeight, paper.width(), bodyHeight - 1);
     shown.palette.setColor(QPalette::Text, Qt::black);
     painter.setClipRect(shown.clip);
     text.documentLayout()->draw(&painter, shown);
