@@ -103,6 +103,7 @@ class TextWindow : public DocumentWindow {
   QTimer colourCheck_;  ///< soon after a change
   bool isJustLoaded_ = false;
   int textVersion_ = 0;
+  int askedVersion_ = -1;  ///< whose length the user was asked about
 };
 
 /// Lets the main window make windows for all kinds of texts.

@@ -1,11 +1,14 @@
 // When a window's text has colours, and what its user is told when it is too long for them.
 
 #include <QMessageBox>
+#include <QPointer>
+#include <limits>
 
 #include "frontend/core/editor_options.h"
 #include "frontend/windows/main_window.h"
 #include "frontend/windows/text_editor.h"
 #include "frontend/windows/text_window.h"
+#include "frontend/windows/typing.h"
 
 namespace karst {
 namespace {
@@ -26,16 +29,20 @@ void TextWindow::updateColours() {
   if (!showsModelText(kind()) || editor_->blockCount() <= options.colouredLines) {
     editor_->showColours(showsModelText(kind()), options.colourDelay);
   } else if (editor_->showsColours()) {
-    const auto answer =
-        QMessageBox::warning(this, "Karst",
-                             "Your document has exceeded the maximum size for syntax coloring. \n\n"
-                             "Click OK to continue with sytax coloring turned off.\n"
-                             "Click Cancel to adjust the limit in the options dialog box.",
-                             QMessageBox::Ok | QMessageBox::Cancel);
-    if (answer == QMessageBox::Ok)
-      editor_->showColours(false);
-    else
-      main_.carryOut(CommandId::Options);
+    if (askedVersion_ >= textVersion_) return;
+    askedVersion_ = std::numeric_limits<int>::max();  // one question at a time
+    QMessageBox question(QMessageBox::Warning, "Karst",
+                         "Your document has exceeded the maximum size for syntax coloring. \n\n"
+                         "Click OK to continue with sytax coloring turned off.\n"
+                         "Click Cancel to adjust the limit in the options dialog box.",
+                         QMessageBox::Ok | QMessageBox::Cancel, &main_);
+    connect(this, &QObject::destroyed, &question, &QDialog::reject);
+    const QPointer isOpen(this);
+    const int answer = awaitAnswer(question);
+    if (!isOpen) return;
+    if (answer == QMessageBox::Ok) editor_->showColours(false);
+    if (answer == QMessageBox::Cancel && main_.isEngineFree()) main_.carryOut(CommandId::Options);
+    askedVersion_ = textVersion_;
   } else if (isJustLoaded && tellsOfLongFiles && options.colouredLines > 0) {
     const auto answer = QMessageBox::question(this, "Karst",
                                               "The file you are opening is too large for syntax coloring.\n"

@@ -8,6 +8,7 @@
 #include "frontend/core/recent_files.h"
 #include "frontend/windows/command_window.h"
 #include "frontend/windows/file_commands.h"
+#include "frontend/windows/typing.h"
 #include "tests/frontend/windows/running_program.h"
 
 namespace karst {
@@ -155,15 +156,35 @@ TEST_F(DocumentErrands, TextsBeyondTheLimitHaveNoColours) {
       press(dialog, button);
     });
   };
+  const auto addLine = [&] {
+    QTest::keyClick(&top()->editor(), Qt::Key_Return);
+    Typing::instance().end();  // else the question waits at the side
+    settle();
+  };
   top()->setText(QString("MAX = X;\n").repeated(999));
   settle();
   EXPECT_TRUE(top()->editor().showsColours());
+  int options = 0;
+  atNextDialog([&](QDialog& question) {
+    atNextDialog([&](QDialog& dialog) {
+      ++options;
+      main().activateWindow();  // as it is when a dialog closes
+      top()->editor().clearFocus();
+      top()->editor().setFocus();
+      settle();
+      EXPECT_EQ(QApplication::activeModalWidget(), &dialog);
+      dialog.reject();
+    });
+    press(question, QMessageBox::Cancel);
+  });
+  addLine();
+  EXPECT_EQ(options, 1);
+  EXPECT_TRUE(top()->editor().showsColours());
   answer(QMessageBox::Ok);
-  QTest::keyClick(&top()->editor(), Qt::Key_Return);
-  settle();
+  addLine();
   EXPECT_TRUE(told.startsWith("Your document has exceeded")) << told.toStdString();
   EXPECT_FALSE(top()->editor().showsColours());
-  main().carryOut(CommandId::Undo);
+  for (int i = 0; i < 2; ++i) main().carryOut(CommandId::Undo);
   settle();
   EXPECT_TRUE(top()->editor().showsColours()) << "it is short enough again";
 
