@@ -311,8 +311,8 @@ KARST_API void RETTOLS(KarstState* state, int* count, int* kinds, double* reals,
                        int* integerMinima, int* integerMaxima);
 KARST_API void RECTOLS(KarstState* state, const int* n, const double* reals, const int* integers);
 
-// The options' file KARST.CNF: where the environment says, else in one of two folders; n is 260. Status 0
-// done; found is -1 or 0.
+// The options' file KARST.CNF: where the environment says, else in one of two folders; n is 260. Without
+// folders PUTCONFIG takes those of GETCONFIG. Status 0 done; found is -1 or 0.
 KARST_API void GETCONFIG(KarstState* state, const char* folder1, int length1, const char* folder2,
                          int length2, const int* n, int* found, int* status);
 KARST_API void PUTCONFIG(KarstState* state, const char* folder1, int length1, const char* folder2,

@@ -81,7 +81,8 @@ struct ConfigurationRead {
 /// first one.
 ConfigurationRead readConfiguration(KSTTYPE& ks, std::string_view folder1 = {},
                                     std::string_view folder2 = {});
-/// Writes the file where it was found, else at the first of the same places where that works.
+/// Writes the file where it was found, else at the first of the same places where that works. Without folders
+/// it takes those that were given for reading: the current one may be a model's by now.
 bool writeConfiguration(KSTTYPE& ks, std::string_view folder1 = {}, std::string_view folder2 = {});
 std::string_view configurationPlace(
     const KSTTYPE& ks);  ///< where the file was found or written; empty when nowhere

@@ -174,6 +174,7 @@ bool writeFile(const KSTTYPE& ks, const std::string& path) {
 }  // namespace
 
 ConfigurationRead readConfiguration(KSTTYPE& ks, std::string_view folder1, std::string_view folder2) {
+  ks.objects->configurationFolders = {std::string(folder1), std::string(folder2)};
   ConfigurationRead result{false, false};
   for (const auto& [path, chosen] : places(folder1, folder2)) {
     if (!chosen && !mayObey(ks, path)) continue;
@@ -188,7 +189,9 @@ ConfigurationRead readConfiguration(KSTTYPE& ks, std::string_view folder1, std::
 
 bool writeConfiguration(KSTTYPE& ks, std::string_view folder1, std::string_view folder2) {
   if (ks.options.configurationPath[0] != '\0') return writeFile(ks, ks.options.configurationPath);
-  for (const auto& [path, chosen] : places(folder1, folder2))
+  const auto& known = ks.objects->configurationFolders;
+  const bool isNamed = !folder1.empty() || !folder2.empty();
+  for (const auto& [path, chosen] : isNamed ? places(folder1, folder2) : places(known[0], known[1]))
     if (writeFile(ks, path) && setLocation(ks, path)) return true;
   return false;
 }

@@ -46,8 +46,8 @@ struct BlockMemory {
 struct ModelObjects {
   std::shared_ptr<OutputOperations> outputs;  ///< of the model's DATA sections
   std::shared_ptr<PlacesOfSets> placesOfSets;
-  std::string hiddenPassword;                 ///< of the model text, while it is hidden
-  std::set<std::string> warnedOf;             ///< names and files, since the model was compiled
+  std::string hiddenPassword;      ///< of the model text, while it is hidden
+  std::set<std::string> warnedOf;  ///< names and files, since the model was compiled
 
   NBenv* environment = nullptr;
   NBmodel* solverModel = nullptr;
@@ -75,6 +75,7 @@ struct EngineObjects : ModelObjects {
   std::shared_ptr<RConnection> rConnection;
 
   std::string typedLine;  ///< the command line last read, whole: CommandLine keeps its beginning
+  std::array<std::string, 2> configurationFolders;  ///< where the host had the options' file looked for
 
   std::vector<SlotHolder*> slotHolders;  ///< those that live now
 

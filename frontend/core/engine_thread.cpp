@@ -61,18 +61,15 @@ EngineThread::~EngineThread() {
 void EngineThread::readSettings(const QString& folder1, const QString& folder2) {
   const int size = FOLDER_SIZE;
   int found = 0, status = 0;
-  folders_[0] = folder1.toLocal8Bit().toStdString();
-  folders_[1] = folder2.toLocal8Bit().toStdString();
   WNDPARAM(host_->calls.state);
-  GETCONFIG(host_->calls.state, folders_[0].c_str(), size, folders_[1].c_str(), size, &size, &found, &status);
+  GETCONFIG(host_->calls.state, folder1.toLocal8Bit(), size, folder2.toLocal8Bit(), size, &size, &found,
+            &status);
 }
 
 bool EngineThread::writeSettings() {
   const int size = FOLDER_SIZE;
   int status = -1;
-  ask([&](EngineCalls& engine) {
-    PUTCONFIG(engine.state, folders_[0].c_str(), size, folders_[1].c_str(), size, &size, &status);
-  });
+  ask([&](EngineCalls& engine) { PUTCONFIG(engine.state, "", size, "", size, &size, &status); });
   return status == 0;
 }
 

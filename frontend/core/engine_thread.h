@@ -3,7 +3,6 @@
 #include <QString>
 #include <functional>
 #include <memory>
-#include <string>
 
 #include "frontend/core/engine_calls.h"
 
@@ -58,7 +57,6 @@ class EngineThread {
 
  private:
   class Worker;
-  std::string folders_[2];
   int unfinished_ = 0;     ///< pieces of work whose `done` has not begun
   bool isEnding_ = false;  ///< who asked for work may be gone before it is done
   std::unique_ptr<EngineHost> host_;

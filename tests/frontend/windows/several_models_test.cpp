@@ -302,6 +302,15 @@ TEST_F(SeveralModels, WhatIsSolvedDuringARunComesAfterIt) {
   EXPECT_TRUE(before->text().contains("7.000000")) << before->text().toStdString();
 }
 
+TEST_F(SeveralModels, OptionsAreSavedWhereTheNextStartFindsThem) {
+  carryOut(north, CommandId::Solve);
+  program.engine().typeCommand("SET LINLEN 90");
+  program.engine().typeCommand("FREEZE");
+  waitForEngine();
+  EXPECT_FALSE(QFile::exists(path("north/KARST.CNF")));
+  EXPECT_TRUE(QFile::remove(path("KARST.CNF")));
+}
+
 TEST_F(SeveralModels, TabsNameTheModels) {
   north->setChanged(true);
   QCoreApplication::processEvents();
