@@ -133,6 +133,7 @@ void OutlinePane::report(const ObjectReport& report, const QString& object) {
 }
 
 void OutlinePane::reportSolution() {
+  if (!runs_.hasSolution(model_)) return;
   runs_.run(model_, WindowKind::SolutionReport, [](EngineCalls& engine) {
     const int none = 0, full = 0, messages = 1;
     RESULTSUMMARY(engine.pool, engine.state);
