@@ -339,6 +339,8 @@ void MainWindow::followTop(QMdiSubWindow* frame) {
 void MainWindow::activate(DocumentWindow* window) {
   area_->setActiveSubWindow(qobject_cast<QMdiSubWindow*>(window->parentWidget()));
   window->setFocus();
+  // That takes the keyboard from a message, which alone answers to it.
+  if (QWidget* const message = QApplication::activeModalWidget()) message->activateWindow();
 }
 
 bool MainWindow::closeAll(DocumentWindow* except) {
