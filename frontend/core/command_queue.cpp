@@ -1,5 +1,7 @@
 #include "frontend/core/command_queue.h"
 
+#include <algorithm>
+
 namespace karst {
 
 void CommandQueue::addLine(std::string line) {
@@ -42,9 +44,14 @@ bool CommandQueue::hasStarted() const {
   return hasStarted_;
 }
 
+std::string CommandQueue::lineAhead() const {
+  const std::lock_guard lock(mutex_);
+  return lines_.empty() ? std::string() : lines_.front();
+}
+
 bool CommandQueue::isIdle() const {
   const std::lock_guard lock(mutex_);
-  return isFree_ && wantsLine();
+  return canWork();
 }
 
 bool CommandQueue::waitsForLine() const {
@@ -53,7 +60,11 @@ bool CommandQueue::waitsForLine() const {
 }
 
 bool CommandQueue::wantsLine() const {
-  return waits_ && !isAsked_ && !endsWait_ && lines_.empty() && work_.empty();
+  return waits_ && !isAsked_ && !endsWait_ && lines_.empty();
+}
+
+bool CommandQueue::canWork() const {
+  return isFree_ && wantsLine() && std::ranges::none_of(work_, [](const Errand& e) { return bool(e.work); });
 }
 
 void CommandQueue::leaveCommand() {
@@ -69,7 +80,7 @@ bool CommandQueue::isLeaving() const {
 
 bool CommandQueue::whileIdle(const Work& question) {
   std::unique_lock lock(mutex_);
-  if (!isFree_ || !wantsLine()) return false;
+  if (!canWork()) return false;
   isAsked_ = true;
   lock.unlock();
   question();
@@ -85,9 +96,16 @@ void CommandQueue::setFree(bool free) {
   if (free) leaves_ = false;
 }
 
+void CommandQueue::callWaiting() {
+  for (const Errand& errand : work_)
+    if (!errand.work) errand.afterwards();
+  std::erase_if(work_, [](const Errand& errand) { return !errand.work; });
+}
+
 CommandQueue::Next CommandQueue::nextLine() {
   std::unique_lock lock(mutex_);
   hasStarted_ = true;
+  if (!isFree_ && lines_.empty()) callWaiting();
   for (;;) {
     waits_ = true;
     news_.wait(lock, [&] {
@@ -98,9 +116,11 @@ CommandQueue::Next CommandQueue::nextLine() {
     if (isFree_ && !work_.empty() && work_.front().linesBefore == 0) {
       const auto [work, afterwards, none] = std::move(work_.front());
       work_.pop_front();
-      lock.unlock();
-      work();
-      lock.lock();
+      if (work) {
+        lock.unlock();
+        work();
+        lock.lock();
+      }
       waits_ = true;
       lock.unlock();
       afterwards();

@@ -17,17 +17,20 @@ class CommandQueue {
   using Work = std::function<void()>;
 
   // For the windows' thread.
-  void addLine(std::string line);            ///< read after those that came before
-  void addWork(Work work, Work afterwards);  ///< `afterwards` runs when the engine is idle again
+  void addLine(std::string line);  ///< read after those that came before
+  /// `afterwards` runs when the engine is idle again. Without any work it also runs when the next command
+  /// stops for a line that hasn't come, and the engine counts as idle until then.
+  void addWork(Work work, Work afterwards);
   void endWait();      ///< the interpreter gets an empty line, and reads on from the file that it was given
   void forgetLines();  ///< that no command has taken yet
   void quit();
-  void start();               ///< from now on the interpreter runs, until it first waits
-  bool hasStarted() const;    ///< it has waited
-  bool isIdle() const;        ///< the interpreter waits for a command and nothing is on its way to it
-  bool waitsForLine() const;  ///< the same within a command, which wants one more line
-  void leaveCommand();        ///< that command gets no line any more, as at the end of a file
-  bool isLeaving() const;     ///< from then on until the interpreter waits for a command
+  void start();                   ///< from now on the interpreter runs, until it first waits
+  bool hasStarted() const;        ///< it has waited
+  std::string lineAhead() const;  ///< that has come before the interpreter wanted it; empty = none
+  bool isIdle() const;            ///< the interpreter waits for a command and nothing is on its way to it
+  bool waitsForLine() const;      ///< a command wants one more line, and none is on its way to it
+  void leaveCommand();            ///< that command gets no line any more, as at the end of a file
+  bool isLeaving() const;         ///< from then on until the interpreter waits for a command
   /// Runs `question` on the caller's thread while nothing else may use the engine; false = it isn't idle.
   bool whileIdle(const Work& question);
 
@@ -42,7 +45,9 @@ class CommandQueue {
   Next nextLine();
 
  private:
-  bool wantsLine() const;  ///< nothing is on its way to the interpreter
+  bool wantsLine() const;  ///< and none is on its way
+  bool canWork() const;    ///< what isIdle() tells
+  void callWaiting();      ///< whose turn would only come after the command
 
   mutable std::mutex mutex_;
   std::condition_variable news_;

@@ -72,7 +72,9 @@ int EVENTLOOP(char* line, int size, int* length, int* quit) {
 }
 
 int READCL(char* line, int size) {
-  copyText(host().windows.lastCommandLine(), line, size);
+  const QString last = host().windows.lastCommandLine();  // by then all of a pasted text has come
+  const std::string ahead = host().commands.lineAhead();
+  copyText(ahead.empty() ? last : QString::fromStdString(ahead), line, size);
   return 1;
 }
 

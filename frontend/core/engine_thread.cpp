@@ -36,7 +36,7 @@ class EngineThread::Worker : public QThread {
       COMMND(host_.calls.pool, host_.calls.state, &mode);
       // Told to QUIT by a command, it waits for the next one in case the windows want to stay.
       host_.commands.forgetLines();
-      host_.commands.addWork([] {}, [this] { host_.windows.engineEnded(); });
+      host_.commands.addWork({}, [this] { host_.windows.engineEnded(); });
     }
   }
 
@@ -106,6 +106,16 @@ void EngineThread::run(Work work, std::function<void()> done) {
   host_->windows.engineStateChanged();
 }
 
+void EngineThread::whenFree(std::function<void()> action) {
+  const auto act = [this, action = std::move(action)] {
+    if (isEnding_) return;
+    // Another one may have been first.
+    if (isAtWork()) return whenFree(action);
+    action();
+  };
+  host_->commands.addWork({}, [this, act] { worker_->post(act); });
+}
+
 bool EngineThread::ask(const Work& question) {
   return unfinished_ == 0 && host_->commands.whileIdle([&] { question(host_->calls); });
 }
@@ -115,7 +125,7 @@ bool EngineThread::isBusy() const {
 }
 
 bool EngineThread::waitsForLine() const {
-  return unfinished_ == 0 && host_->commands.waitsForLine();
+  return host_->commands.waitsForLine();
 }
 
 void EngineThread::leaveCommand() {

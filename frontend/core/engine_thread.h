@@ -34,11 +34,16 @@ class EngineThread {
   /// windows' thread. The engine counts as busy from now on until `done` begins.
   void run(Work work, std::function<void()> done = {});
 
+  /// Calls `action` once the engine has done what it was asked for before. If a command then waits for a line
+  /// (see waitsForLine), the action has to deal with that.
+  void whenFree(std::function<void()> action);
+
   /// For short questions, answered before it returns; false, with nothing done, while the engine is busy.
   bool ask(const Work& question);
 
-  bool isBusy() const;               ///< a command, a script or a piece of work is under way: start no other
-  bool waitsForLine() const;         ///< it is busy only with a typed command that wants one more line
+  bool isBusy() const;        ///< a command, a script or a piece of work is under way: start no other
+  bool waitsForLine() const;  ///< it can't go on: a typed command wants one more line
+  bool isAtWork() const { return isBusy() && !waitsForLine(); }
   void leaveCommand();               ///< ends that command; soon the engine is free
   bool isSolving() const;            ///< a run that can be interrupted is under way
   bool solvesInCalculation() const;  ///< that a model's own statements have started

@@ -111,10 +111,8 @@ void FoundSolutionsWindow::showVariables(const QStringList& names) {
 
 void FoundSolutionsWindow::showSolutions() {
   if (model_ == nullptr) return;
-  if (!runs_.ask(*model_, [&](EngineCalls& engine) { shown_ = {engine, tradeoff_->currentText()}; })) {
-    main_.engine().run([](EngineCalls&) {}, [this] { showSolutions(); });  // it reads the outline now
-    return;
-  }
+  if (!runs_.ask(*model_, [&](EngineCalls& engine) { shown_ = {engine, tradeoff_->currentText()}; }))
+    return main_.engine().whenFree([this] { showSolutions(); });
   const std::vector<int> selected = selectedNumbers();
   list_->clear();
   for (int i = 0; i < shown_.count(); ++i) list_->addItem(shown_.line(i));

@@ -81,6 +81,7 @@ MainWindow::MainWindow(EngineThread& engine)
       menus_(new CommandMenus(*this)),
       status_(new StatusBar(this)),
       help_(new HelpRequests(this)) {
+  Typing::instance();  // sees keys only from now on
   setWindowTitle(PROGRAM);
   resize(FIRST_SIZE);
   setAcceptDrops(true);
@@ -167,7 +168,6 @@ bool MainWindow::followsRule(CommandRule rule) const {
       top != nullptr && (top->kind() == WindowKind::Graph || top->kind() == WindowKind::MatrixPicture);
   const bool hasText = top != nullptr && isText(top->kind()) && !top->isEmpty();
   const bool hasModel = hasText && isModel(top->kind());
-  const bool isAtWork = engine_.isBusy() && !engine_.waitsForLine();
   switch (rule) {
     case Always:
       return true;
@@ -183,11 +183,11 @@ bool MainWindow::followsRule(CommandRule rule) const {
     case NoPicture:
       return top != nullptr && !isPicture;
     case EngineFree:
-      return !isAtWork;
+      return !engine_.isAtWork();
     case TextNotEmpty:
       return hasText;
     case ModelToRun:
-      return hasModel && !isAtWork;
+      return hasModel && !engine_.isAtWork();
     case SelectedText:
       return hasText && top->hasSelection();
     case NativeModelOnTop:
@@ -427,7 +427,7 @@ void MainWindow::showWindowList() {
 bool MainWindow::isAtWork() const {
   QElapsedTimer waiting;
   waiting.start();
-  while (engine_.isBusy() && !engine_.waitsForLine()) {
+  while (engine_.isAtWork()) {
     if (waiting.hasExpired(300)) return true;
     QApplication::processEvents(QEventLoop::ExcludeUserInputEvents, 10);
   }
@@ -480,8 +480,8 @@ void MainWindow::showError(FrontEndError error, const QString& file) {
 
 bool MainWindow::isEngineFree() {
   if (!engine_.isBusy()) return true;
-  if (engine_.waitsForLine()) return leaveCommand();
   if (bringQuestionForward()) return false;
+  if (engine_.waitsForLine()) return leaveCommand();
   showError(FrontEndError::EngineBusy);
   return false;
 }
@@ -491,7 +491,7 @@ bool MainWindow::mayLeaveCommand() {
                        "A command in the command window waits for another line.\n\nLeave that command?",
                        QMessageBox::Cancel, this);
   question.setDefaultButton(question.addButton("&Leave It", QMessageBox::AcceptRole));
-  question.exec();
+  awaitAnswer(question);  // a model that has waited for the engine asks, too
   return question.clickedButton() == question.defaultButton();
 }
 
@@ -501,6 +501,7 @@ bool MainWindow::leaveCommand() {
   const bool canGoOn =
       std::ranges::find(open, WindowKind::CommandWindow, &DocumentWindow::kind) != open.end();
   if (canGoOn && !mayLeaveCommand()) return false;
+  if (!engine_.waitsForLine()) return isEngineFree();  // the line has come meanwhile
   engine_.leaveCommand();
   while (engine_.isBusy()) QApplication::processEvents(QEventLoop::ExcludeUserInputEvents, 10);
   return true;

@@ -408,14 +408,10 @@ void ModelRuns::generateQuietly(TextWindow& model, Work read, std::function<void
 
 void ModelRuns::solveLater(TextWindow& model) {
   waiting_ += &model;
-  if (waiting_.size() == 1) main_.engine().run([](EngineCalls&) {}, [this] { solveWaiting(); });
-}
-
-/// Comes when the engine has done what it was asked for before. An outline may want to be read first.
-void ModelRuns::solveWaiting() {
-  if (!main_.engine().isBusy())
-    if (const QPointer<TextWindow> next = waiting_.takeFirst()) solve(*next);
-  if (!waiting_.isEmpty()) main_.engine().run([](EngineCalls&) {}, [this] { solveWaiting(); });
+  main_.engine().whenFree([this, next = QPointer(&model)] {
+    waiting_.removeOne(next);
+    if (next) solve(*next);
+  });
 }
 
 void ModelRuns::showReport(WindowKind kind, const QString& modelName, const QString& text) {

@@ -79,7 +79,6 @@ class ModelRuns : public QObject {
   void solve();
   void solve(TextWindow& model);
   void solveLater(TextWindow& model);
-  void solveWaiting();
   bool runWithStatus(TextWindow& model, const QString& message, WindowKind report, Work work,
                      std::function<void()> done = {});
   void list(SolverOperation operation, WindowKind report);

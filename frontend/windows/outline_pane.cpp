@@ -69,9 +69,6 @@ OutlinePane::OutlinePane(MainWindow& main, ModelRuns& runs, TextWindow& model)
             else
               model_.setFocus();
           });
-  nextTry_.setSingleShot(true);
-  nextTry_.setInterval(500);
-  connect(&nextTry_, &QTimer::timeout, this, &OutlinePane::refresh);
   show({OutlineObject()});
 }
 
@@ -109,7 +106,10 @@ void OutlinePane::focusInEvent(QFocusEvent* event) {
 /// Generates the model if it has changed. That is no run of the user's, so it says nothing.
 void OutlinePane::refresh() {
   if (!isVisible() || model_.isEmpty() || shownVersion_ == model_.textVersion()) return;
-  if (main_.engine().isBusy()) return nextTry_.start();
+  if (main_.engine().isBusy())
+    return main_.engine().whenFree([pane = QPointer(this)] {
+      if (pane) pane->refresh();
+    });
   shownVersion_ = model_.textVersion();
   const auto objects = std::make_shared<std::vector<OutlineObject>>();
   runs_.generateQuietly(

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QTimer>
 #include <QTreeWidget>
 
 #include "frontend/core/model_outline.h"
@@ -34,7 +33,6 @@ class OutlinePane : public QTreeWidget {
   MainWindow& main_;
   ModelRuns& runs_;
   TextWindow& model_;
-  QTimer nextTry_;         ///< while the engine works on something else
   int shownVersion_ = -1;  ///< of the model's text
 };
 

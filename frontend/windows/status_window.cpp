@@ -89,7 +89,7 @@ void StatusWindow::showIfRunLasts() {
 }
 
 void StatusWindow::countWork(const EngineThread& engine) {
-  if (!engine.isBusy()) {
+  if (!engine.isAtWork()) {
     patience_.stop();
     // The report says the same, and on a small screen it would lie below this window.
     if (openedItself_ && !isActiveWindow()) hide();

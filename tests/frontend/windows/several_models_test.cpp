@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "frontend/core/model_names.h"
+#include "frontend/core/options_record.h"
 #include "frontend/windows/found_solutions_window.h"
 #include "frontend/windows/model_runs.h"
 #include "tests/frontend/windows/running_program.h"
@@ -177,6 +178,16 @@ TEST_F(SeveralModels, PastedCommandsAreAllCarriedOut) {
   EXPECT_TRUE(commands->text().contains("15.00000")) << commands->text().toStdString();
   paste("X <= 7;", [&] { QTest::keyClick(&commands->editor(), Qt::Key_V, Qt::ControlModifier); });
   EXPECT_TRUE(commands->text().contains("21.00000")) << commands->text().toStdString();
+  EXPECT_FALSE(commands->text().contains('?')) << "nobody has to be asked for lines that are there";
+
+  // The one behind a pasted model is typed.
+  QApplication::clipboard()->setText("MODEL:\nMAX = 3*X;\nX <= 9;\nEND\n");
+  main().carryOut(CommandId::Paste);
+  waitForEngine();
+  type("GO");
+  QTest::keyClick(&commands->editor(), Qt::Key_Return);
+  waitForEngine();
+  EXPECT_TRUE(commands->text().contains("27.00000")) << commands->text().toStdString();
 }
 
 TEST_F(SeveralModels, TheTabOfTheCommandWindowTellsThatAReportHasCome) {
@@ -300,6 +311,33 @@ TEST_F(SeveralModels, WhatIsSolvedDuringARunComesAfterIt) {
   const QList<DocumentWindow*> windows = main().windows();
   auto* const before = qobject_cast<TextWindow*>(windows[windows.size() - 2]);
   EXPECT_TRUE(before->text().contains("7.000000")) << before->text().toStdString();
+}
+
+/// The window of the solutions and a command that wants a line are there first.
+TEST_F(SeveralModels, AModelThatWaitsForTheEngineGetsItsTurn) {
+  program.engine().ask([](EngineCalls& engine) {
+    OptionsRecord options(engine);
+    options.set(opt::KBESTS, {2, 0});
+    options.sendTo(engine);
+  });
+  for (const bool commandWaits : {false, true}) {
+    north->setText("CALC:\n@PAUSE('Here');\nENDCALC\nMAX = 2*A + B;\nA + B <= 1;\n@BIN(A); @BIN(B);\n");
+    atNextDialog([&](QDialog& pause) {
+      if (commandWaits) program.engine().typeCommand("MODEL:");
+      main().activate(south);
+      atNextDialog([](QDialog& question) { press(question, "&Solve This Model Afterwards"); });
+      main().carryOut(CommandId::Solve);
+      if (commandWaits) atNextDialog([](QDialog& question) { press(question, "&Leave It"); });
+      pause.accept();
+    });
+    main().activate(north);
+    main().carryOut(CommandId::Solve);
+    EXPECT_TRUE(QTest::qWaitFor([this] { return top()->text().contains("7.000000"); })) << openDialog();
+    waitForEngine();
+    auto* const solutions = main().findChild<FoundSolutionsWindow*>();
+    EXPECT_EQ(solutions->findChild<QListWidget*>()->count(), 2);
+    solutions->hide();
+  }
 }
 
 TEST_F(SeveralModels, OptionsAreSavedWhereTheNextStartFindsThem) {
