@@ -31,6 +31,8 @@ QString clockText(const QTime& time) {
 StatusBar::StatusBar(QWidget* parent)
     : QStatusBar(parent), message_(new QLabel(IDLE_HINT, this)), progress_(new QProgressBar(this)) {
   message_->setIndent(4);
+  // A long one would widen the window.
+  message_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
   addWidget(message_, 1);
   progress_->setFixedWidth(PROGRESS_WIDTH);
   progress_->setTextVisible(false);

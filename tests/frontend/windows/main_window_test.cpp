@@ -387,6 +387,12 @@ TEST(StatusBar, LockedMessagesStay) {
   EXPECT_EQ(message->text(), "Solving ...");
   bar.endProgress();
   EXPECT_EQ(message->text(), "For Help, press F1");
+  bar.show();
+  QApplication::processEvents();
+  const int width = bar.minimumSizeHint().width();
+  bar.showHint("Open a file from far away");
+  QApplication::processEvents();
+  EXPECT_EQ(bar.minimumSizeHint().width(), width) << "the window keeps its width";
 }
 
 }  // namespace
