@@ -25,6 +25,7 @@
 #include "links/nimba/outside_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/duals.h"
+#include "links/nimba/rows/comparisons.h"
 #include "links/nimba/runs/memory.h"
 #include "links/nimba/search_library.h"
 #include "short_ways/short_ways.h"
@@ -77,6 +78,7 @@ int guarded(NBmodel* model, int* status, Solver solver) {
     model->progress = {};
     result = solver();
     if (result == NB_OK && wantsDuals(*model)) computeDuals(*model, model->solution);
+    agreeWithCalculations(*model, model->solution.primal);
   } catch (const std::bad_alloc&) {
     model->solution = {};
     model->solution.status = NB_STATUS_UNKNOWN;

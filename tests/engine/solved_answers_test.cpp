@@ -53,6 +53,9 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
       {"MIN = 7*X + 15*Y + 3*@FLOOR((2*X + 30)/3); 2*X + Y >= 18; X <= 15; Y <= 999; @GIN(X);", "111.000"},
       {"MAX = N + K - 20*@IF(0.1*N + 0.2*K #GT# 3, 1, 0); N + K <= 45; K <= 10; @GIN(N); @GIN(K);", "30.000"},
       {"MIN = 3*X + @IF(X #LE# 0, 1, 0); 3*@SMIN(X, 1) <= 1; @MOD(X, 4) = 0; X <= 12;", "1.000"},
+      // 1.1*3 is 3.3 on paper
+      {"MIN = 3*L + X + @IF(1.1*X #GT# 3.3, 9, 0); L + X = 4;", "6.000"},
+      {"MIN = 3*L + X + @IF(1.1*X - 3.3 #GT# 0, 9, 0); L + X = 4;", "6.000"},
       // only values beside the place come close to the best one
       {"MAX = @MOD(X + Y, 5); X - Y >= 2; X <= 10; Y <= 10;", "5.000"},
       // beside curves
@@ -67,6 +70,11 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
   for (const auto& c : cases)
     for (const char* setting : {"", "@SET('GLOBAL', 1);", "@SET('ITRLIM', 1000000);"})
       EXPECT_EQ(goalOf(c.rows, setting), c.objective) << c.rows << setting;
+}
+
+TEST(SolvedAnswers, AgreeWithCalculationsAtAStep) {
+  EXPECT_EQ(solved("MIN = 3*L + X + @IF(1.1*X #GT# 3.3, 9, 0); L + X = 4;", "", "@IF(1.1*X #GT# 3.3, 9, 0)"),
+            "0");
 }
 
 // The search for the best sides of all steps may have no end. What it has found until then is a plan.

@@ -10,10 +10,6 @@ Harm scaled(Harm harm, double factor) {
   return Harm::Unknown;
 }
 
-bool isComparison(int code) {
-  return code >= ScalarCode::EQUAL && code <= ScalarCode::GTHAN;
-}
-
 bool isCondition(int code) {
   return isComparison(code) || code == ScalarCode::AND || code == ScalarCode::OR || code == ScalarCode::NOT;
 }

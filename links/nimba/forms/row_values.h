@@ -4,6 +4,7 @@
 
 #include "links/nimba/forms/linear_expression.h"
 #include "links/nimba/model.h"
+#include "links/nimba/rows/comparisons.h"
 #include "links/nimba/rows/row_code.h"
 
 namespace karst::nimba {
@@ -14,7 +15,6 @@ enum class Harm { Smaller, Unknown, Larger };
 // The harm of a value that stands in another one with a factor; unknown for a factor that is no number.
 Harm scaled(Harm harm, double factor);
 
-bool isComparison(int code);
 // A comparison, or several that are joined.
 bool isCondition(int code);
 // A rounding function or a remainder.

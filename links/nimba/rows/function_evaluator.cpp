@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "links/nimba/rows/careful_sum.h"
+#include "links/nimba/rows/comparisons.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/runs/run_watch.h"
 
@@ -15,6 +16,21 @@ size_t triangle(int count) {
 }
 
 }  // namespace
+
+// The size of the largest number that a node's value is added up from.
+double FunctionEvaluator::largestPart(const RowFunction& function, int node, const double* columns) const {
+  const ExpressionNode& sum = function.nodes[node];
+  double size = std::max(std::abs(values_[node]), std::abs(sum.constant));
+  for (int k = sum.firstTerm; k < sum.firstTerm + sum.terms; ++k) {
+    const LinearTerm& term = function.terms[k];
+    size = std::max(size, std::abs(term.coefficient * columns[function.columns[term.column]]));
+  }
+  if (sum.kind == ExpressionNode::Sum)
+    for (int k = sum.firstArgument; k < sum.firstArgument + sum.arguments; ++k)
+      size =
+          std::max(size, std::abs(function.arguments[k].coefficient * values_[function.arguments[k].node]));
+  return size;
+}
 
 // Values of all nodes; NaN marks what can't be computed and passes on to all that needs it. The branch that a
 // choice leaves out is not needed.
@@ -54,6 +70,12 @@ void FunctionEvaluator::evaluate(const RowFunction& function, const double* colu
         if (!known) break;
         if (node.kind == ExpressionNode::User) {
           value = user_(input_);
+          break;
+        }
+        if (!comparesExactly_ && isComparison(node.function->scalarCode)) {
+          value = compare(node.function->scalarCode, input_[0], input_[1],
+                          std::max(largestPart(function, arguments[0].node, columns),
+                                   largestPart(function, arguments[1].node, columns)));
           break;
         }
         const NumericResult result = node.function->value(input_.data(), node.arguments);

@@ -94,7 +94,9 @@ class FunctionEvaluator {
  public:
   // The user function's value; NaN when it fails.
   using UserFunction = std::function<double(std::span<const double>)>;
-  explicit FunctionEvaluator(UserFunction user) : user_(std::move(user)) {}
+  // Calculations compare exactly, rows forgive rounding errors, see `compare`.
+  explicit FunctionEvaluator(UserFunction user, bool comparesExactly = false)
+      : user_(std::move(user)), comparesExactly_(comparesExactly) {}
 
   // NaN outside the function's domain.
   double value(const RowFunction& function, const double* columns);
@@ -109,12 +111,14 @@ class FunctionEvaluator {
 
  private:
   void evaluate(const RowFunction& function, const double* columns);
+  double largestPart(const RowFunction& function, int node, const double* columns) const;
   void differentiateNodes(const RowFunction& function, bool second);
   void differentiateUser(int count, double* first, double* second);
   void spreadAdjoints(const RowFunction& function, const Summand& summand);
   void differentiateAlong(const RowFunction& function, const Summand& summand, int column);
 
   UserFunction user_;
+  bool comparesExactly_;
   std::vector<double> values_, adjoints_, tangents_, adjointTangents_;  // by node
   std::vector<double> partials_;                                        // by argument
   std::vector<double> seconds_;                                         // a packed triangle for each node

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <limits>
 
+#include "links/nimba/rows/comparisons.h"
+
 namespace karst::nimba {
 
 bool readStep(std::span<const int> words, int& position, RowStep& step) {
@@ -76,6 +78,9 @@ double valueOfConstants(const RowStep& step, std::span<const double> arguments) 
   if (step.code == ScalarCode::IF)
     return defined(arguments[0]) ? arguments[arguments[0] != 0 ? 1 : 2] : undefined;
   if (!std::all_of(arguments.begin(), arguments.end(), defined)) return undefined;
+  if (isComparison(step.code))
+    return compare(step.code, arguments[0], arguments[1],
+                   std::max(std::abs(arguments[0]), std::abs(arguments[1])));
   const NumericResult result = step.function->value(arguments.data(), step.arguments);
   return result.ok() && defined(result.value) ? result.value : undefined;
 }
