@@ -5,6 +5,7 @@
 
 #include "links/nimba/branch_price/branch_price.h"
 #include "links/nimba/conic/conic_solver.h"
+#include "links/nimba/forms/big_m_form.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/forms/smooth_form.h"
 #include "links/nimba/forms/substitution.h"
@@ -106,26 +107,27 @@ int searchAnew(NBmodel* model, int* status, Solver solver) {
   });
 }
 
-// Runs a solver on the model's smooth form, or on the model itself where no bend can go. Switches that tell
-// which side of each bend holds are better than a bend: `decide` searches that form, and gives nothing where
-// it finds no end.
+// Runs a solver on the model's big-M form, else on its smooth form, else on the model itself. `decide`
+// searches a form with binary columns of its own, and gives nothing where it finds no end.
 template <class Solver, class Decider>
 int solveSmooth(NBmodel& model, Solver solver, Decider decide) {
-  std::optional<SmoothForm> smooth = smoothForm(model, true);
-  const bool isStraight = smooth && !smooth->model.nonlinear;
-  if (isStraight)
-    if (const std::optional<int> result = solveThrough(*smooth, model, solver)) return *result;
-  // Where a value leaps, both sides count first: mostly the better one is true. If not, there is a gap.
-  for (const double gap : {0.0, realParameter(model, Parameter::LinearizationDelta)}) {
-    std::optional<SmoothForm> form = linearForm(model, {gap});
-    if (!form || (gap > 0 && !form->hasSteps)) break;
-    if (const std::optional<int> result = decide(*form)) return *result;
+  for (const bool relax : {true, false}) {
+    bool isRelaxed = false;
+    // Where a value leaps, both sides count first: mostly the better one is true. If not, there is a gap.
+    for (const double gap : {0.0, realParameter(model, Parameter::LinearizationDelta)}) {
+      std::optional<BigMForm> form = bigMForm(model, gap, relax);
+      if (!form) break;
+      isRelaxed |= !form->relaxed.empty();
+      if (const std::optional<int> result =
+              form->hasBinaries || form->hasProducts ? decide(*form) : solveThrough(*form, model, solver))
+        return *result;
+      if (!form->hasJumps) break;
+    }
+    if (!isRelaxed) break;
   }
-  if (smooth && !isStraight)
-    if (const std::optional<int> result = solveThrough(*smooth, model, solver)) return *result;
-  smooth = smoothForm(model, false);
-  if (smooth)
-    if (const std::optional<int> result = solveThrough(*smooth, model, solver)) return *result;
+  for (const bool relax : {true, false})
+    if (std::optional<SmoothForm> smooth = smoothForm(model, relax))
+      if (const std::optional<int> result = solveThrough(*smooth, model, solver)) return *result;
   return solver(model);
 }
 
@@ -188,24 +190,6 @@ bool isBetter(const NBmodel& model, const Solution& found, const Solution& other
   return !isPlan || other.primal.empty() || gain > 1e-6 * std::max(1.0, std::abs(found.objective));
 }
 
-// Looks for the best side of each bend of a continuous model, as long as that doesn't take long. The best
-// plan of a search that had no end is kept.
-std::optional<int> searchSwitches(SmoothForm& form, NBmodel& model, RunWatch& whole, Solution& kept) {
-  constexpr double briefly = 5;  // seconds
-  if (!taken(ShortWay::BendSwitches)) return {};
-  RunWatch watch(form.model, whole, briefly);
-  const int result = solveInteger(form.model, watch, form.model.solution);
-  const int status = form.model.solution.status;
-  const bool isProved = result == NB_OK && (status == NB_STATUS_OPTIMAL || status == NB_STATUS_INFEASIBLE);
-  if (isProved) reportEnd(form.model, watch);
-  if ((isProved || status == NB_STATUS_FEASIBLE) && form.takeSolution(model)) {
-    model.solution.integer = false;
-    if (isProved) return NB_OK;
-    if (isBetter(model, model.solution, kept)) kept = model.solution;
-  }
-  return result == NB_ERR_INTERRUPTED ? std::optional<int>(result) : std::nullopt;
-}
-
 // The local search ends where nothing nearby is better; the global one knows more where it ends in time.
 int searchCurvedIntegers(NBmodel& model, RunWatch& watch) {
   constexpr double briefly = 2;  // seconds
@@ -225,8 +209,27 @@ int searchCurvedIntegers(NBmodel& model, RunWatch& watch) {
   return result;
 }
 
+// Looks for the best side of each bend of a continuous model, as long as that doesn't take long. The best
+// plan of a search that had no end is kept.
+std::optional<int> searchSwitches(BigMForm& form, NBmodel& model, RunWatch& whole, Solution& kept) {
+  constexpr double briefly = 5;  // seconds
+  if (!taken(ShortWay::BendSwitches)) return {};
+  RunWatch watch(form.model, whole, briefly);
+  const int result = hasNonlinearTerms(form.model) ? searchCurvedIntegers(form.model, watch)
+                                                   : solveInteger(form.model, watch, form.model.solution);
+  const int status = form.model.solution.status;
+  const bool isProved = result == NB_OK && (status == NB_STATUS_OPTIMAL || status == NB_STATUS_INFEASIBLE);
+  if (isProved) reportEnd(form.model, watch);
+  if ((isProved || status == NB_STATUS_FEASIBLE) && form.takeSolution(model)) {
+    model.solution.integer = false;
+    if (isProved) return NB_OK;
+    if (isBetter(model, model.solution, kept)) kept = model.solution;
+  }
+  return result == NB_ERR_INTERRUPTED ? std::optional<int>(result) : std::nullopt;
+}
+
 // Products with switches: a linear search is best at some of these models, the global one at others.
-int searchProducts(SmoothForm& form, NBmodel& model, RunWatch& whole, double patience) {
+int searchProducts(BigMForm& form, NBmodel& model, RunWatch& whole, double patience) {
   RunWatch watch(model, whole);
   bool isFirst = true;
   const int result = searchInTurns(
@@ -260,8 +263,10 @@ int searchInForms(NBmodel& given, bool isPlain, RunWatch& whole, double patience
   if (hasNonlinearTerms(given) && isDiscrete(given.data) && canTryEverything(given)) return search(given);
   return solveSubstituted(given, [&](NBmodel& model) {
     if (isPlain) return search(model);
-    return solveSmooth(model, search, [&](SmoothForm& form) -> std::optional<int> {
+    return solveSmooth(model, search, [&](BigMForm& form) -> std::optional<int> {
       if (form.hasProducts) return searchProducts(form, model, whole, patience);
+      // The global search takes the gaps at jumps for rounding errors.
+      if (patience == NB_INFINITY && hasNonlinearTerms(form.model)) return {};
       const std::optional<int> result = solveThrough(form, model, search);
       model.solution.integer = isDiscrete(model.data);
       return result;
@@ -414,8 +419,8 @@ int searchContinuous(NBmodel& given, int method) {
   return solveSubstituted(given, [&](NBmodel& model) {
     if (!isLinearized(model)) return search(model);
     Solution kept;
-    const int result = solveSmooth(
-        model, search, [&](SmoothForm& form) { return searchSwitches(form, model, whole, kept); });
+    const int result =
+        solveSmooth(model, search, [&](BigMForm& form) { return searchSwitches(form, model, whole, kept); });
     if (isBetter(model, kept, model.solution)) model.solution = std::move(kept);
     return result;
   });

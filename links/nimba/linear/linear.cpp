@@ -543,18 +543,21 @@ void fillSimplex(NBmodel& model, const ModelData& data, ClpSimplex& simplex) {
   if (intParameter(model, Parameter::Scaling) == 0) simplex.scaling(0);
 }
 
-bool completePlan(NBmodel& model, const ModelData& data, std::vector<double>& values) {
+bool solveUndisturbed(const NBmodel& model, const ModelData& data, Solution& solution) {
   constexpr double briefly = 0.5;  // seconds
   NBmodel undisturbed;
   undisturbed.env = model.env;
   undisturbed.parameters = model.parameters;
   undisturbed.parameters[static_cast<int>(Parameter::SimplexIterationLimit)] = -1;
   RunWatch watch = RunWatch::forWork(undisturbed, briefly);
-  Solution found;
   std::vector<unsigned char> basis;
-  if (solveLinear(undisturbed, data, NB_METHOD_FREE, watch, found, basis) != NB_OK ||
-      found.status != NB_STATUS_OPTIMAL)
-    return false;
+  return solveLinear(undisturbed, data, NB_METHOD_FREE, watch, solution, basis) == NB_OK &&
+         solution.status == NB_STATUS_OPTIMAL;
+}
+
+bool completePlan(NBmodel& model, const ModelData& data, std::vector<double>& values) {
+  Solution found;
+  if (!solveUndisturbed(model, data, found)) return false;
   values = std::move(found.primal);
   return true;
 }

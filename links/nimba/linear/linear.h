@@ -9,6 +9,10 @@ namespace karst::nimba {
 int solveLinear(NBmodel& model, const ModelData& data, int method, RunWatch& watch, Solution& solution,
                 std::vector<unsigned char>& basis);
 
+// Solves a linear program that is a small part of a run: neither limits nor an interrupt end it. False where
+// it finds no optimum.
+bool solveUndisturbed(const NBmodel& model, const ModelData& data, Solution& solution);
+
 // Fills in what the decisions of a plan, fixed in `data`, leave open. A plan that was found before a limit or
 // an interrupt counts: neither of them ends this. False where it finds no optimum; `values` stay then.
 bool completePlan(NBmodel& model, const ModelData& data, std::vector<double>& values);

@@ -53,9 +53,12 @@ LinearForm AuxiliaryVariables::add(Relation relation) {
   const auto key = std::tuple(relation.kind, relation.first, relation.second, relation.third,
                               relation.function, relation.optional);
   if (const auto known = known_.find(key); known != known_.end()) return variable(known->second);
-  const bool isTruth = relation.kind == Relation::Sign || relation.kind == Relation::Zero;
-  relation.result =
-      addVariable(isTruth || relation.kind == Relation::Integral, isTruth ? Interval{0, 1} : Interval{});
+  const bool joinsTruths = isAsWritten_ &&
+                           (relation.kind == Relation::Largest || relation.kind == Relation::Smallest) &&
+                           isTruth(relation.first) && isTruth(relation.second);
+  const bool isCondition = relation.kind == Relation::Sign || relation.kind == Relation::Zero || joinsTruths;
+  relation.result = addVariable(isCondition || relation.kind == Relation::Integral,
+                                isCondition ? Interval{0, 1} : Interval{});
   known_[key] = relation.result;
   form_.relations.push_back(std::move(relation));
   return variable(form_.variables() - 1);
@@ -82,7 +85,8 @@ int AuxiliaryVariables::variableOf(const LinearForm& given) {
   for (const LinearTerm& term : form.terms) key.push_back({term.column, term.coefficient});
   const auto [place, isNew] = sums_.try_emplace(key, form_.variables());
   if (isNew) {
-    const int result = addVariable(false, {});
+    const int result = isAsWritten_ && isWholeNumber(form) ? addVariable(true, rangeOf(form, form_.box))
+                                                           : addVariable(false, {});
     form_.relations.push_back(
         {.kind = Relation::Sum, .result = result, .constant = form.constant, .terms = form.terms});
   }
@@ -329,15 +333,16 @@ LinearForm AuxiliaryVariables::equality(const LinearForm& a, const LinearForm& b
   return add({Relation::Zero, 0, variableOf(difference)});
 }
 
+bool AuxiliaryVariables::isTruth(int index) const {
+  return form_.isIntegral[index] && form_.box[index].low >= 0 && form_.box[index].high <= 1;
+}
+
 LinearForm AuxiliaryVariables::truth(const LinearForm& a) {
-  const auto isTruth = [&](int index) {
-    return form_.isIntegral[index] && form_.box[index].low >= 0 && form_.box[index].high <= 1;
-  };
   if (a.isConstant()) return {a.constant != 0 ? 1.0 : 0.0, {}};
   if (a.terms.size() == 1 && isTruth(a.terms[0].column) &&
       ((a.constant == 0 && a.terms[0].coefficient == 1) || (a.constant == 1 && a.terms[0].coefficient == -1)))
     return a;
-  if (a.isVariable())
+  if (!isAsWritten_ && a.isVariable())
     for (const Relation& relation : form_.relations)
       if (relation.result == a.terms[0].column &&
           (relation.kind == Relation::Largest || relation.kind == Relation::Smallest) &&

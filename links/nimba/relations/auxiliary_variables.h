@@ -77,6 +77,7 @@ class AuxiliaryVariables {
   LinearForm order(const LinearForm& above, const LinearForm& below);
   LinearForm equality(const LinearForm& a, const LinearForm& b);
   LinearForm truth(const LinearForm& a);
+  bool isTruth(int index) const;
 
  private:
   // The result of a curve over scale * variable + shift.

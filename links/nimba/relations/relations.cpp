@@ -60,8 +60,9 @@ class RelationBuilder : private AuxiliaryVariables {
   int settledBy(int row, const LinearForm& form) const {
     int settled = -1;
     for (const LinearTerm& term : form.terms) {
+      if (term.column >= form_.columns) return -1;  // a function's value has its own rounding errors
       if (form_.isIntegral[term.column]) continue;
-      if (settled >= 0 || term.column >= form_.columns) return -1;
+      if (settled >= 0) return -1;
       settled = term.column;
     }
     return data_.rowType[row] == 'E' ? settled : -1;
