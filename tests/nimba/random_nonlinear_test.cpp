@@ -334,8 +334,8 @@ TEST(RandomNonlinear, QuadraticSearchFindsTheBestWholeNumbers) {
   }
 }
 
-// Costs that bend upwards, of columns that decisions turn on or off.
-TEST(RandomNonlinear, TangentsFindTheBestDecisions) {
+// Convex costs of columns that binaries turn on or off, in small units and large ones.
+TEST(RandomNonlinear, ConvexSearchesFindTheBestDecisions) {
   const Env env;
   constexpr int withRootsNearZero = 97;  // the best value is just beside where a root stands upright
   std::mt19937 random(setting("KARST_FIRST_MODEL", withRootsNearZero));
@@ -347,6 +347,7 @@ TEST(RandomNonlinear, TangentsFindTheBestDecisions) {
     Model model(env);
     std::vector<Expr> x, z;
     const bool onlySquares = from(0, 1), limited = from(0, 1);
+    const double unit = onlySquares ? std::pow(100, from(0, 2)) : 1;
     Expr cost = 0.0, all = 0.0, on = 0.0, load = 0.0;
     const auto bend = [&](const Expr& column, bool positive) {
       switch (onlySquares ? 0 : from(0, positive ? 4 : 1)) {
@@ -364,21 +365,22 @@ TEST(RandomNonlinear, TangentsFindTheBestDecisions) {
     };
     for (int j = 0; j < count; ++j) {
       const bool positive = from(0, 1);
-      x.push_back(model.column(positive ? 0 : -5, 10));
+      x.push_back(model.column(positive ? 0 : -5 * unit, 10 * unit));
+      const Expr amount = 1 / unit * x[j];
       z.push_back(model.column(0, 1, 'B'));
       const Expr open = offAtOne ? 1 - z[j] : z[j];
-      cost = cost + 0.1 * from(1, 30) * bend(x[j], positive) + from(-9, 9) * x[j] + from(0, 20) * open;
-      load = load + 0.1 * from(1, 9) * bend(x[j], positive);
-      model.row(x[j] - from(2, 8) * open, 'L', 0);
-      model.row(x[j] + from(0, 3) * open, 'G', 0);
-      all = all + x[j];
+      cost = cost + 0.1 * from(1, 30) * bend(amount, positive) + from(-9, 9) * amount + from(0, 20) * open;
+      load = load + 0.1 * from(1, 9) * bend(amount, positive);
+      model.row(x[j] - from(2, 8) * unit * open, 'L', 0);
+      model.row(x[j] + from(0, 3) * unit * open, 'G', 0);
+      all = all + amount;
       on = on + open;
     }
     for (int k = 0; joined && k < count; ++k)
-      cost = cost + 0.1 * pow(x[k] - from(1, 3) * x[from(0, count - 1)], 2);
+      cost = cost + 0.1 * pow(1 / unit * x[k] - from(1, 3) / unit * x[from(0, count - 1)], 2);
     model.row(all, 'G', from(0, 2 * count));
     model.row(on, 'L', from(1, count));
-    if (limited) model.row(load + exp(0.1 * x[0] - 0.2 * x[1]), 'L', from(2, 40));
+    if (limited) model.row(load + exp(0.1 / unit * x[0] - 0.2 / unit * x[1]), 'L', from(2, 40));
     sense > 0 ? model.minimise(cost) : model.maximise(-cost);
     ASSERT_EQ(model.load(), 0);
 
@@ -397,18 +399,22 @@ TEST(RandomNonlinear, TangentsFindTheBestDecisions) {
       ASSERT_EQ(solveLocally(*model.handle, fixDecisions(data, decided), 1, watch, one, Effort::Quick), 0);
       if (one.status == NB_STATUS_OPTIMAL) wanted = std::min(wanted, sense * one.objective);
     }
-    double found = INF;
-    const auto result = searchByTangents(*model.handle, data, relaxed, sense * INF, watch,
-                                         [&](const std::vector<double>& values) {
-                                           Solution point;
-                                           point.primal = values;
-                                           describePoint(*model.handle, data, point);
-                                           EXPECT_LE(point.infeasibility, 1e-5);
-                                           found = std::min(found, sense * point.objective);
-                                           return sense * found;
-                                         });
-    EXPECT_TRUE(result && result->finished);
-    EXPECT_NEAR(found, wanted, 1e-5 * std::max(1.0, std::abs(wanted)));
+    const bool isQuadratic = !model.handle->nonlinear && !limited;
+    for (const auto search : {searchByTangents, searchQuadratic}) {
+      if (search == searchQuadratic && !isQuadratic) continue;
+      double found = INF;
+      const auto result =
+          search(*model.handle, data, relaxed, sense * INF, watch, [&](const std::vector<double>& values) {
+            Solution point;
+            point.primal = values;
+            describePoint(*model.handle, data, point);
+            EXPECT_LE(point.infeasibility, 1e-5);
+            found = std::min(found, sense * point.objective);
+            return sense * found;
+          });
+      EXPECT_TRUE(result && result->finished);
+      EXPECT_NEAR(found, wanted, 1e-5 * std::max(1.0, std::abs(wanted)));
+    }
   }
 }
 

@@ -8,7 +8,8 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double BROKEN = 1e-7;      // beside the size of a row's limit
+constexpr double BROKEN = 1e-7;      // relative to a row's limit
+constexpr double ROUNDING = 1e-10;   // relative to the terms of a sum
 constexpr double DEPENDENT = 1e-22;  // beside the length of the constraint
 constexpr int MOST_STEPS = 10000;
 
@@ -25,13 +26,23 @@ ActiveSet::ActiveSet(const QuadraticProblem& problem, std::vector<double> lower,
       triangle_(static_cast<size_t>(columns_) * columns_),
       isBinding_(2 * columns_ + problem.rows.size()) {}
 
+// What rounding leaves of large terms counts as 0.
 double ActiveSet::slackOf(int constraint) const {
-  if (constraint < columns_) return x_[constraint] - lower_[constraint];
-  if (constraint < 2 * columns_) return upper_[constraint - columns_] - x_[constraint - columns_];
-  const QuadraticProblem::Row& row = problem_->rows[constraint - 2 * columns_];
-  double sum = -row.limit;
-  for (const auto& [column, coefficient] : row.terms) sum += coefficient * x_[column];
-  return sum;
+  double sum, largest = 0;
+  if (constraint < 2 * columns_) {
+    const int column = constraint % columns_;
+    largest = std::abs(x_[column]);
+    sum = constraint < columns_ ? x_[column] - lower_[column] : upper_[column] - x_[column];
+  } else {
+    const QuadraticProblem::Row& row = problem_->rows[constraint - 2 * columns_];
+    sum = -row.limit;
+    for (const auto& [column, coefficient] : row.terms) {
+      const double term = coefficient * x_[column];
+      sum += term;
+      largest = std::max(largest, std::abs(term));
+    }
+  }
+  return std::abs(sum) <= ROUNDING * largest ? 0 : sum;
 }
 
 // The constraint's direction in terms of the basis.
@@ -57,6 +68,8 @@ int ActiveSet::mostBroken() const {
   int worst = -1;
   double most = BROKEN;
   for (int i = 0; i < constraints; ++i) {
+    // The unconstrained minimum may lie far out: bounds lead back exactly.
+    if (i == 2 * columns_ && worst >= 0) return worst;
     const double limit = i < columns_       ? lower_[i]
                          : i < 2 * columns_ ? upper_[i - columns_]
                                             : problem_->rows[i - 2 * columns_].limit;
@@ -68,6 +81,33 @@ int ActiveSet::mostBroken() const {
     worst = i;
   }
   return worst;
+}
+
+// Whether the constraint, with the binding ones in the proportions that make them cancel out, asks for more
+// than the bounds let through (Farkas' lemma).
+bool ActiveSet::contradicts(int constraint, const std::vector<double>& priceWay) const {
+  std::vector<double> sums(columns_), sizes(columns_);
+  double wanted = 0, size = 0;
+  const auto add = [&](int which, double weight) {
+    if (which < 2 * columns_ || weight <= 0) return;
+    const QuadraticProblem::Row& row = problem_->rows[which - 2 * columns_];
+    wanted += weight * row.limit;
+    size += std::abs(weight * row.limit);
+    for (const auto& [column, coefficient] : row.terms) {
+      sums[column] += weight * coefficient;
+      sizes[column] += std::abs(weight * coefficient);
+    }
+  };
+  add(constraint, 1);
+  for (size_t k = 0; k < binding_.size(); ++k) add(binding_[k], -priceWay[k]);
+  for (int j = 0; j < columns_; ++j) {
+    const double bound = sums[j] > 0 ? upper_[j] : lower_[j];
+    if (std::abs(sums[j]) <= ROUNDING * sizes[j]) continue;
+    if (isInfinite(bound)) return false;
+    wanted -= sums[j] * bound;
+    size += std::abs(sums[j] * bound);
+  }
+  return wanted > ROUNDING * size;
 }
 
 ActiveSet::End ActiveSet::solve(double cutoff) {
@@ -101,7 +141,7 @@ ActiveSet::End ActiveSet::solve(double cutoff) {
         }
       const double full = canMove ? -slackOf(broken) / free : INFINITY;
       const double step = std::min(most, full);
-      if (std::isinf(step)) return End::Infeasible;
+      if (std::isinf(step)) return contradicts(broken, priceWay) ? End::Infeasible : End::Lost;
       if (canMove) {
         std::fill(way.begin(), way.end(), 0.0);
         for (int k = bound; k < columns_; ++k) {
@@ -116,6 +156,8 @@ ActiveSet::End ActiveSet::solve(double cutoff) {
       price += step;
       if (step == full) {
         if (!bind(broken, rotated, price)) return End::Lost;
+        if (broken < 2 * columns_)  // without what rounding leaves of a long way
+          x_[broken % columns_] = broken < columns_ ? lower_[broken] : upper_[broken - columns_];
         break;
       }
       release(leaving);

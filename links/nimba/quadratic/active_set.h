@@ -50,6 +50,7 @@ class ActiveSet {
   double slackOf(int constraint) const;
   void rotate(int constraint, std::vector<double>& rotated) const;
   int mostBroken() const;
+  bool contradicts(int constraint, const std::vector<double>& priceWay) const;
   bool bind(int constraint, const std::vector<double>& rotated, double price);
   void release(int place);
   double& triangle(int row, int column) { return triangle_[static_cast<size_t>(column) * columns_ + row]; }

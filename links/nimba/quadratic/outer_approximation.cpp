@@ -30,16 +30,6 @@ constexpr double DOUBTFUL = 1e-5;
 // short and many: risk with at most 10 of 100 assets wants some.
 constexpr double CROWDED = 0.03;
 
-// What the objective's parts add up to there, whatever their signs.
-double sizeOf(const ModelData& data, const Solution& point) {
-  double linear = data.constant, size = 0;
-  for (int j = 0; j < data.columns; ++j) {
-    linear += data.cost[j] * point.primal[j];
-    size += std::abs(data.cost[j] * point.primal[j]);
-  }
-  return size + std::abs(point.objective - linear);
-}
-
 // Holds a term's area up: it is at least `foot` plus the slopes times the columns, where they are on.
 struct Tangent {
   size_t term;

@@ -18,13 +18,11 @@ namespace karst::nimba {
 namespace {
 
 constexpr int MOST_COLUMNS = 300, MOST_THREADS = 64;
-constexpr double WHOLE = 1e-6;  // more than a bound may be missed by
+constexpr double WHOLE = 1e-9;  // more would let something through rows X <= 1E6*Z where Z is off
 constexpr double ROUNDING = 1e-9;
-// Beside the largest curvature; columns that the function doesn't have bear less.
-constexpr double LEAST_CURVATURE = 1e-8, IDLE_CURVATURE = 1e-10;
-// Beside the size of the objective. Where all is whole, an error only makes the search longer.
-constexpr double MOST_ERROR = 1e-6, MOST_WHOLE_ERROR = 1e-3;
-constexpr double MOST_MEMORY = 2e7;  // bytes of nodes that wait
+constexpr double MOST_ERROR = 1e-6;        // relative to the objective's terms
+constexpr double LEAST_CURVATURE = 1e-12;  // relative to that of the column alone
+constexpr double MOST_MEMORY = 2e7;        // bytes of nodes that wait
 constexpr int VISITS_BETWEEN_LOOKS_UPWARDS = 200, VISITS_AROUND_BEST = 100;
 constexpr int NODES_BETWEEN_LOOKS = 64;  // at the clock
 constexpr int VISITS_OF_THREAD = 8;      // side by side with those of others
@@ -41,45 +39,51 @@ std::vector<double> curvatureOf(const ModelData& data) {
   return matrix;
 }
 
-// Makes the lower triangular factor in place. Where the matrix is flat, or nearly, it gets what `added` says.
-void factorise(std::vector<double>& matrix, size_t n, std::vector<double>& added) {
-  double largest = 0;
-  for (size_t j = 0; j < n; ++j) largest = std::max(largest, matrix[j * n + j]);
+// Makes the lower triangular factor in place. Pivots below `least` are raised by that; `added` says where.
+void factorise(std::vector<double>& matrix, const std::vector<double>& least, std::vector<double>& added) {
+  const size_t n = least.size();
   added.assign(n, 0.0);
   for (size_t j = 0; j < n; ++j) {
-    const double least = (matrix[j * n + j] == 0 ? IDLE_CURVATURE : LEAST_CURVATURE) * largest;
     for (size_t k = 0; k < j; ++k)
       for (size_t i = j; i < n; ++i) matrix[i * n + j] -= matrix[i * n + k] * matrix[j * n + k];
-    double& pivot = matrix[j * n + j];
-    if (pivot < least) added[j] = least;
+    const double pivot = matrix[j * n + j];
+    if (pivot < least[j]) added[j] = least[j];
     const double root = std::sqrt(std::max(pivot, 0.0) + added[j]);
     for (size_t i = j; i < n; ++i) matrix[i * n + j] = i == j ? root : matrix[i * n + j] / root;
   }
 }
 
-// The problem, bent a little upwards around `centre` where it is flat.
-struct BentProblem : QuadraticProblem {
+// The problem with a proximal term around `centre` where its objective is linear or nearly so. The term is as
+// large as the error allows: with hardly any curvature the unconstrained minimum would lie so far out that no
+// digit of the columns is left.
+struct RegularizedProblem : QuadraticProblem {
   double error;  // what the values may be too high by
 };
 
-BentProblem bentProblem(const ModelData& data, const std::vector<double>& centre) {
+std::optional<RegularizedProblem> regularizedProblem(const ModelData& data, const Solution& centre) {
   const size_t n = data.columns;
-  std::vector<double> factor = curvatureOf(data), added;
-  factorise(factor, n, added);
-  BentProblem problem{};
+  ModelData region = data;
+  narrowBounds(region, std::vector<bool>(data.rows, true));
+  std::vector<double> factor = curvatureOf(data), added, reach(n), least(n);
+  const double error = MOST_ERROR * std::max(sizeOf(data, centre), 1e-3);
+  for (size_t j = 0; j < n; ++j) {
+    reach[j] = std::max({region.upper[j] - centre.primal[j], centre.primal[j] - region.lower[j], 1e-3});
+    least[j] = std::max(2 * error / (static_cast<double>(n) * reach[j] * reach[j]),
+                        LEAST_CURVATURE * factor[j * n + j]);
+  }
+  factorise(factor, least, added);
+  RegularizedProblem problem{};
   problem.columns = data.columns;
   problem.cost = data.cost;
   for (double& cost : problem.cost) cost *= data.sense;
-  ModelData region = data;
-  narrowBounds(region, std::vector<bool>(data.rows, true));
   double constant = 0;
   for (size_t j = 0; j < n; ++j) {
     if (added[j] == 0) continue;
-    const double reach = std::max(region.upper[j] - centre[j], centre[j] - region.lower[j]);
-    problem.cost[j] -= added[j] * centre[j];
-    constant += added[j] * centre[j] * centre[j] / 2;
-    problem.error += added[j] * reach * reach / 2;
+    problem.cost[j] -= added[j] * centre.primal[j];
+    constant += added[j] * centre.primal[j] * centre.primal[j] / 2;
+    problem.error += added[j] * reach[j] * reach[j] / 2;
   }
+  if (!(problem.error <= 10 * error)) return {};
   // Column k of the root solves factor' y = e(k).
   problem.root.resize(n * n);
   problem.minimum.resize(n);
@@ -117,7 +121,7 @@ BentProblem bentProblem(const ModelData& data, const std::vector<double>& centre
 // however long each takes.
 class QuadraticSearch {
  public:
-  QuadraticSearch(NBmodel& model, const ModelData& data, const BentProblem& problem, double known,
+  QuadraticSearch(NBmodel& model, const ModelData& data, const RegularizedProblem& problem, double known,
                   RunWatch& watch, const std::function<double(const std::vector<double>&)>& offer)
       : model_(model),
         data_(data),
@@ -240,9 +244,14 @@ class QuadraticSearch {
     return !stopped_;
   }
 
+  // Without what rounding adds beyond a bound.
+  static double valueOf(const ActiveSet& node, int column) {
+    return std::clamp(node.values()[column], node.lower(column), node.upper(column));
+  }
+
   // Leaves the node what lies below the column's value, and returns what lies above.
   static ActiveSet splitAt(int column, ActiveSet& node) {
-    const double below = std::floor(node.values()[column]);
+    const double below = std::floor(valueOf(node, column));
     ActiveSet above = node;
     node.setUpper(column, below);
     above.setLower(column, below + 1);
@@ -270,13 +279,13 @@ class QuadraticSearch {
       int nearest = -1;
       double most = 0;
       for (int j = 0; j < data_.columns; ++j) {
-        const double value = node.values()[j], above = value - std::floor(value);
+        const double value = valueOf(node, j), above = value - std::floor(value);
         if (data_.columnType[j] == 'C' || above <= std::max(most, WHOLE) || above >= 1 - WHOLE) continue;
         most = above;
         nearest = j;
       }
       if (nearest < 0) return take(node, visit);
-      const double below = std::floor(node.values()[nearest]);
+      const double below = std::floor(valueOf(node, nearest));
       ActiveSet other = node;
       node.setLower(nearest, below + 1);
       if (holdsBetter(node, visit)) continue;
@@ -335,7 +344,7 @@ class QuadraticSearch {
     double most = -1;
     for (int j = 0; j < data_.columns; ++j) {
       if (data_.columnType[j] == 'C') continue;
-      const double value = optimum.values()[j], down = value - std::floor(value), up = 1 - down;
+      const double value = valueOf(optimum, j), down = value - std::floor(value), up = 1 - down;
       if (std::min(down, up) <= WHOLE) continue;
       const double rise = optimum.stiffness(j) * down * up;
       if (rise <= most) continue;
@@ -349,7 +358,7 @@ class QuadraticSearch {
   const ModelData& data_;
   RunWatch& watch_;
   const std::function<double(const std::vector<double>&)>& offer_;
-  const BentProblem& problem_;
+  const RegularizedProblem& problem_;
   const double step_, error_;
   std::atomic<bool> stopped_ = false;
   double best_, dropped_ = NB_INFINITY;
@@ -362,6 +371,15 @@ class QuadraticSearch {
 
 }  // namespace
 
+double sizeOf(const ModelData& data, const Solution& point) {
+  double linear = data.constant, size = 0;
+  for (int j = 0; j < data.columns; ++j) {
+    linear += data.cost[j] * point.primal[j];
+    size += std::abs(data.cost[j] * point.primal[j]);
+  }
+  return size + std::abs(point.objective - linear);
+}
+
 std::optional<QuadraticSearchResult> searchQuadratic(
     NBmodel& model, const ModelData& data, const Solution& relaxed, double known, RunWatch& watch,
     const std::function<double(const std::vector<double>&)>& offer) {
@@ -369,11 +387,9 @@ std::optional<QuadraticSearchResult> searchQuadratic(
       data.quadratic.back().row >= 0 || data.columns > MOST_COLUMNS || !data.sets.empty() ||
       relaxed.primal.size() != static_cast<size_t>(data.columns))
     return {};
-  const BentProblem problem = bentProblem(data, relaxed.primal);
-  const bool whole = std::count(data.columnType.begin(), data.columnType.end(), 'C') == 0;
-  const double size = std::max(1.0, std::abs(relaxed.objective));
-  if (!(problem.error <= (whole ? MOST_WHOLE_ERROR : MOST_ERROR) * size)) return {};
-  QuadraticSearchResult result = QuadraticSearch(model, data, problem, known, watch, offer).run();
+  const std::optional<RegularizedProblem> problem = regularizedProblem(data, relaxed);
+  if (!problem) return {};
+  QuadraticSearchResult result = QuadraticSearch(model, data, *problem, known, watch, offer).run();
   if (!result.finished && watch.reason() == NB_OK) return {};
   return result;
 }

@@ -13,6 +13,9 @@ struct QuadraticSearchResult {
   int nodes = 0;
 };
 
+// What the objective's terms add up to there, whatever their signs.
+double sizeOf(const ModelData& data, const Solution& point);
+
 // Searches the best whole numbers of a problem whose objective is a convex quadratic function and whose rows
 // are linear. It goes down at once to where the next whole number is and comes back for the others: a node
 // takes some microseconds. `offer` takes each better solution and gives the best objective that is known
