@@ -281,6 +281,20 @@ TEST(Nonlinear, ConvexQuadraticIsGlobal) {
   expectNear(coefficients, {4, 1, 2, 2});
 }
 
+TEST(Nonlinear, UnitsDontMoveTheOptimum) {
+  const Env env;
+  for (const double unit : {1e-2, 1.0, 1e4, 1e7}) {
+    SCOPED_TRACE(unit);
+    Model model(env);
+    const Expr x = model.column(), y = model.column();
+    model.maximise(0.08 * x + 0.12 * y);
+    model.row(x + y, 'L', unit);
+    model.row(0.04 * x * x + 0.09 * y * y + 0.02 * x * y, 'L', 0.03 * unit * unit);
+    ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue() / unit, 0.09071147, 1e-6);
+  }
+}
+
 TEST(Nonlinear, OtherQuadraticIsLocal) {
   const Env env;
   Model model(env);

@@ -299,6 +299,13 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     // Else it widens all limits, by more than large ones may be missed by.
     options->SetNumericValue("bound_relax_factor", 0);
     options->SetNumericValue("compl_inf_tol", 1e-8);
+    // The filter refuses points that violate the rows by more than this, 1e4 as a rule: in large units an
+    // optimum may lie behind such points. Without convexity the limit keeps the search from going astray.
+    double largest = 1;
+    for (const DistinctRows::Row& row : distinct.rows)
+      for (const double limit : {row.lower.value, row.upper.value})
+        if (!isInfinite(limit)) largest = std::max(largest, std::abs(limit));
+    options->SetNumericValue("theta_max_fact", isConvex(model) ? NB_INFINITY : 1e4 * largest);
     if (descent == Descent::Adaptive) {
       options->SetStringValue("mu_strategy", "adaptive");
     } else if (descent == Descent::Last) {
