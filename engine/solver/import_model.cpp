@@ -1,5 +1,6 @@
 #include <array>
 #include <filesystem>
+#include <utility>
 
 #include "engine/compiler/compiler.h"
 #include "engine/kernel/host.h"
@@ -28,6 +29,24 @@ int readFile(KSTTYPE& ks, const char* name, SolverFile kind) {
                    : NBloadNameData(model, "", nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
 }
 
+/// The file's model, in the place of the solver's for as long as it takes to write its text: what is known of
+/// the model in work stays.
+class FileModel {
+ public:
+  explicit FileModel(KSTTYPE& ks)
+      : objects_(*ks.objects), other_(std::exchange(objects_.solverModel, nullptr)) {}
+  ~FileModel() {
+    if (objects_.solverModel != nullptr) NBdeleteModel(&objects_.solverModel);
+    objects_.solverModel = other_;
+  }
+  FileModel(const FileModel&) = delete;
+  FileModel& operator=(const FileModel&) = delete;
+
+ private:
+  EngineObjects& objects_;
+  NBmodel* const other_;
+};
+
 void reportMistake(KSTTYPE& ks, SolverFile kind, int code) {
   std::array<char, 256> text{};
   ks.message.number1 = code;
@@ -52,8 +71,7 @@ ImportStatus importModel(KSTTYPE& ks, const std::string& name, SolverFile kind) 
     showMessage(ks, msg::SolverLibraryFailed);
     return ImportStatus::LibraryFailed;
   }
-  // The solver's model no longer belongs to the text, whatever comes of the file.
-  release(ks, ks.model.generated);
+  const FileModel fileModel(ks);
   if (const int status = newSolverModel(ks)) {
     showMessage(ks, status == 1 ? msg::NoSolverModel : msg::SolverLibraryFailed);
     return status == 1 ? ImportStatus::NoSolverModel : ImportStatus::LibraryFailed;
