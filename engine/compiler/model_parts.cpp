@@ -43,7 +43,7 @@ Outcome Parser::endSubmodel() {
   at(ks, ks.compiler.submodelRange, std::int64_t{2} * ks.compiler.submodels.names.count) =
       ks.code.expressionCount;
   unit.state = grammar::Statement;
-  return !loops.empty() || parentheses > 0 ? MissingRightParenthesis : endUnit();
+  return endUnit();
 }
 
 Outcome Parser::procedureName() {

@@ -208,6 +208,7 @@ Outcome Parser::colon() {
     emit(Op::ENDCND);
     branch.pending = emitOpenJump(Op::IFGOTO);
     unit.state = grammar::Statement;
+    closedItself = true;  // no statement need follow
     started = false;
     return GO_ON;
   }

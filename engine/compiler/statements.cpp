@@ -55,6 +55,8 @@ Outcome Parser::semicolon() {
     if (in.peek() == ')') return GO_ON;
   if (const Outcome outcome = flush(false); outcome != GO_ON) return outcome;
   if (section == Section::Data) return keepOutputExpression();
+  if (!stack.empty() && !controlOnTop())
+    return relationKind == NO_RELATION && ks.compiler.outputCalls == 0 ? NoRelation : MissingRightParenthesis;
   if (const Outcome outcome = closeRow(); outcome != GO_ON) return outcome;
   if (headersOpen > 0) return SyntaxError;
   return loops.empty() && !unit.execute ? endUnit() : GO_ON;
@@ -88,13 +90,13 @@ Outcome Parser::closeRow() {
 }
 
 Outcome Parser::endUnit() {
-  if (!stack.empty() || !loops.empty() || !ifs.empty()) return SyntaxError;
-  return parentheses > 0 ? MissingRightParenthesis : DONE;
+  if (parentheses > 0) return MissingRightParenthesis;
+  return stack.empty() ? DONE : SyntaxError;
 }
 
 Outcome Parser::endText() {
-  if (!loops.empty() || !ifs.empty() || parentheses > 0) return MissingRightParenthesis;
-  return unit.execute || unit.submodel ? SyntaxError : endUnit();
+  const Outcome outcome = endUnit();
+  return outcome == DONE && (unit.execute || unit.submodel) ? SyntaxError : outcome;
 }
 
 Outcome Parser::rowName() {
