@@ -13,8 +13,8 @@
 // (SOLVER) and reads what came out (GETATTRVALUES and others). DELETENIMBA ends the engine.
 //
 // Then the host frees the record. Each thread may have engines of its own, which work side by side; one
-// engine takes one call at a time. Before INIT and after the end every call is harmless: it answers as an
-// engine does that has no memory and no model.
+// engine takes one call at a time. A process has only one R: engines whose models use it take turns. Before
+// INIT and after the end every call is harmless: it answers as an engine does that has no memory and no model.
 //
 // Arguments
 //
@@ -29,8 +29,9 @@
 // through the callback SIGERROR. LINKTOKARN's item 1 sets how much is printed: 0 all, 2 only messages, 3
 // nothing; then SIGERROR isn't called either, except with 134 when something isn't there that a model writes.
 //
-// Of a model that a password hides, hosts get the solution and how far it holds (DORANGE), which names
-// coefficients, but not the text. DELETENIMBA wipes that from the memory that they have lent.
+// Of a model that a password hides, the calls give the solution and how far it holds (DORANGE), which names
+// coefficients, but not the text. A password is no lock against the host itself: the text lies in the memory
+// that it has lent, where GETBLKADDR leads, until DELETENIMBA wipes it.
 //
 // Models call a function of your own as @USER(x1, ..., xn). Its library is the file MYUSER.DLL, whatever your
 // system calls others, in the folder of the program that runs, and exports it for C:

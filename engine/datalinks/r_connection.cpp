@@ -1,6 +1,8 @@
 #include <dlfcn.h>
 
+#include <chrono>
 #include <functional>
+#include <mutex>
 #include <numeric>
 #include <sstream>
 
@@ -19,6 +21,7 @@ namespace {
 struct RLink {
   decltype(&RKarstInit) start;
   decltype(&RKarstDelete) end;
+  decltype(&RKarstWatch) watch;
   decltype(&RKarstQuery) run;
   decltype(&RKarstGetOutput) output;
   decltype(&RKarstPutNumericObject) putNumbers;
@@ -35,11 +38,11 @@ struct RLink {
                                  : reinterpret_cast<std::decay_t<decltype(entry)>>(dlsym(library, name));
       return entry != nullptr;
     };
-    return find(start, "RKarstInit") && find(end, "RKarstDelete") && find(run, "RKarstQuery") &&
-           find(output, "RKarstGetOutput") && find(putNumbers, "RKarstPutNumericObject") &&
-           find(putTexts, "RKarstPutStrings") && find(shape, "RKarstGetObjectDimensions") &&
-           find(numbers, "RKarstGetNumericObject") && find(texts, "RKarstGetTextObject") &&
-           find(errorText, "RKarstGetLastErrorMessage");
+    return find(start, "RKarstInit") && find(end, "RKarstDelete") && find(watch, "RKarstWatch") &&
+           find(run, "RKarstQuery") && find(output, "RKarstGetOutput") &&
+           find(putNumbers, "RKarstPutNumericObject") && find(putTexts, "RKarstPutStrings") &&
+           find(shape, "RKarstGetObjectDimensions") && find(numbers, "RKarstGetNumericObject") &&
+           find(texts, "RKarstGetTextObject") && find(errorText, "RKarstGetLastErrorMessage");
   }
 };
 
@@ -83,9 +86,11 @@ class RConnection {
  public:
   explicit RConnection(KSTTYPE& ks) : ks_(ks) {
     if (!link_.load()) throw RunEnd{RunStatus::NoLinkToR};
+    const Turn turn(*this);
     check(link_.start(&instance_));
   }
   ~RConnection() {
+    const std::scoped_lock lock(oneAtATime);
     if (instance_ != 0) link_.end(instance_);
   }
   RConnection(const RConnection&) = delete;
@@ -98,7 +103,28 @@ class RConnection {
   std::vector<Name> names(const std::string& name);
 
  private:
+  /// A process has one R, and engines of other threads wait until it is free.
+  class Turn {
+   public:
+    explicit Turn(const RConnection& r) : link_(r.link_) {
+      constexpr std::chrono::milliseconds pause(100);
+      while (!oneAtATime.try_lock_for(pause)) endInterrupted(pollHost(r.ks_));
+      link_.watch([](void* ks) { return pollHost(*static_cast<KSTTYPE*>(ks)); }, &r.ks_);
+    }
+    ~Turn() {
+      link_.watch(nullptr, nullptr);
+      oneAtATime.unlock();
+    }
+    Turn(const Turn&) = delete;
+    Turn& operator=(const Turn&) = delete;
+
+   private:
+    const RLink& link_;
+  };
+  static inline std::recursive_timed_mutex oneAtATime;
+
   void check(int result) {
+    endInterrupted(ks_.executor.interrupt);
     if (result == R_LINK_DONE) return;
     const char* text = "";
     int length = 0;
@@ -113,6 +139,7 @@ class RConnection {
 };
 
 void RConnection::run(const std::string& commands) {
+  const Turn turn(*this);
   const int result = link_.run(instance_, commands.c_str());
   const char* text = "";
   int length = 0;
@@ -123,6 +150,7 @@ void RConnection::run(const std::string& commands) {
 }
 
 void RConnection::send(const std::string& name, const ObjectTable& table) {
+  const Turn turn(*this);
   if (!table.columns[0].isText) {
     const std::vector<double>& values = table.columns[0].numbers;
     return check(link_.putNumbers(instance_, name.c_str(), 0, nullptr, table.rows, values.data()));
@@ -135,6 +163,7 @@ void RConnection::send(const std::string& name, const ObjectTable& table) {
 }
 
 std::vector<int> RConnection::shape(const std::string& name, int& elements) {
+  const Turn turn(*this);
   int dimensions = -1;
   check(link_.shape(instance_, name.c_str(), &dimensions, nullptr, &elements));
   std::vector<int> sizes(dimensions);
@@ -143,12 +172,14 @@ std::vector<int> RConnection::shape(const std::string& name, int& elements) {
 }
 
 std::vector<double> RConnection::numbers(const std::string& name, int elements) {
+  const Turn turn(*this);
   std::vector<double> values(elements);
   check(link_.numbers(instance_, name.c_str(), &elements, values.data()));
   return values;
 }
 
 std::vector<Name> RConnection::names(const std::string& name) {
+  const Turn turn(*this);
   int count = 0, characters = 0;
   check(link_.texts(instance_, name.c_str(), &count, nullptr, &characters, nullptr));
   std::vector<int> starts(count);

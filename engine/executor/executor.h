@@ -31,6 +31,11 @@ struct RunEnd {
   RunErrorArguments arguments = {};
 };
 
+/// Lets the host show that the run goes on, and asks whether it may: interruptCode's answer.
+int pollHost(KSTTYPE& ks);
+/// Ends the run if interruptCode or pollHost said so.
+void endInterrupted(int interrupt);
+
 /// What a variable holds that may still have to be asked for, or that nothing has given a value.
 inline bool isOpenValue(KSTTYPE& ks, double value) {
   return value == ks.run.infinity || value == realOption(ks, opt::STARTP);

@@ -55,9 +55,6 @@ inline bool isWhole(double x) {
 /// runModelStatements for any instruction list.
 int runStatements(KSTTYPE& ks, Block<int> code, int first, int last);
 
-/// Lets the host show that the run goes on, and asks whether it may: interruptCode's answer.
-int pollHost(KSTTYPE& ks);
-
 /// One run over words of an instruction list, on an evaluation stack. It serves three masters: statements
 /// that are carried out, expressions of the model whose rows are looked for, and expressions whose value is
 /// asked for. The operations are grouped by files.
@@ -172,7 +169,6 @@ class Interpreter : SlotHolder {
   void openLoop(int set);
   void jump(int target);
   void closePass(int target);
-  void endInterrupted(int interrupt) const;
   void jumpUnless(int target);
 
   // arithmetic

@@ -32,6 +32,19 @@ int pollHost(KSTTYPE& ks) {
   return interruptCode(ks);
 }
 
+void endInterrupted(int interrupt) {
+  switch (interrupt) {
+    case 0:
+      return;
+    case BY_TIME_LIMIT:
+      throw RunEnd{RunStatus::TimeLimitReached};
+    case BY_ITERATION_LIMIT:
+      throw RunEnd{RunStatus::IterationLimitReached};
+    default:
+      throw RunEnd{RunStatus::Interrupted};
+  }
+}
+
 int solverInterruptCode(KSTTYPE& ks, int solverStatus) {
   int& interrupt = ks.executor.interrupt;
   if (interrupt > 0) return interrupt;

@@ -24,19 +24,6 @@ void Interpreter::jump(int target) {
   endInterrupted(mode_ == Mode::Statements ? pollHost(ks_) : interruptCode(ks_));
 }
 
-void Interpreter::endInterrupted(int interrupt) const {
-  switch (interrupt) {
-    case 0:
-      return;
-    case BY_TIME_LIMIT:
-      end(TimeLimitReached);
-    case BY_ITERATION_LIMIT:
-      end(IterationLimitReached);
-    default:
-      end(Interrupted);
-  }
-}
-
 /// The jump back at the end of a loop's body. A loop that goes on for long and only computes gets code of its
 /// own.
 void Interpreter::closePass(int target) {

@@ -1,7 +1,9 @@
 #include "links/r/karnr1.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
+#include <set>
 #include <string>
 
 #include "links/plain_numbers.h"
@@ -13,7 +15,7 @@ using karst::RObject;
 namespace {
 
 /// The R side of the calls, in the order of Task. Each takes three arguments.
-constexpr const char* TASKS = R"(list(
+constexpr const char* TASKS = R"(local({ aside <- list(); list(
   function(commands, ...) eval(parse(text = commands, keep.source = FALSE), globalenv()),
   function(name, values, sizes)
     assign(name, if (length(sizes) > 1) array(values, sizes) else values, globalenv()),
@@ -26,17 +28,27 @@ constexpr const char* TASKS = R"(list(
     if (!is.atomic(x) || anyNA(x)) stop(name, " doesn't hold a text in each place")
     as.character(if (is.matrix(x)) t(x) else x)
   },
-  function(...) rm(list = ls(globalenv(), all.names = TRUE), envir = globalenv())
-))";
-enum Task { RunCommands, SetNumbers, SetTexts, Shape, Numbers, Texts, ForgetAll };
+  function(...) rm(list = ls(globalenv(), all.names = TRUE), envir = globalenv()),
+  function(from, to, ...) {
+    names <- ls(globalenv(), all.names = TRUE)
+    aside[[from]] <<- mget(names, globalenv())
+    rm(list = names, envir = globalenv())
+    list2env(as.list(aside[[to]]), globalenv())
+    aside[[to]] <<- NULL
+  }
+) }))";
+enum Task { RunCommands, SetNumbers, SetTexts, Shape, Numbers, Texts, ForgetAll, ChangeInstance };
 
 constexpr unsigned REALS = 14, STRINGS = 16;  // R's numbers for its types
 constexpr int UTF8 = 1;
 
 RLibrary R;
 bool started = false;
-int instanceOpen = 0;  // 0: none
+std::set<int> instances;  // those that are open
 int instancesSoFar = 0;
+int present = 0;  // the one whose objects R has now; those of the others are put aside
+int (*mustStop)(void*) = nullptr;
+void* watcher = nullptr;
 RObject tasks = nullptr;
 int protectedObjects = 0;  // since the work began
 std::string lastError;
@@ -55,17 +67,23 @@ int guarded(Work work) {
     R.Rf_unprotect(protectedObjects);
   };
   const karst::PlainNumbers plain;  // R wants them so
+  R.measureStack();
   if (R.R_ToplevelExec(run, &frame)) return frame.result;
   lastError = R.R_curErrorBuf();
   lastError.erase(lastError.find_last_not_of("\n") + 1);
   return R_LINK_FAILED;
 }
 
-template <class Work>
-int inInstance(int instance, Work work) {
-  lastError.clear();
-  if (instance == 0 || instance != instanceOpen) return R_LINK_NONE;
-  return guarded(work);
+/// R calls this thousands of times a second.
+void askWatcher() {
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds pause(50);
+  static Clock::time_point last;
+  if (mustStop == nullptr || Clock::now() - last < pause) return;
+  if (mustStop(watcher) != 0)
+    *R.R_interrupts_pending = 1;
+  else
+    last = Clock::now();
 }
 
 // --- For guarded work only ---
@@ -98,6 +116,22 @@ RObject call(Task task, const char* name, RObject second = nullptr, RObject thir
   return keep(R.Rf_eval(line, *R.R_BaseEnv));
 }
 
+template <class Work>
+int inInstance(int instance, Work work) {
+  lastError.clear();
+  if (!instances.contains(instance)) return R_LINK_NONE;
+  if (instance != present) {
+    const std::string from = std::to_string(present), to = std::to_string(instance);
+    const int result = guarded([&] {
+      call(ChangeInstance, from.c_str(), texts(to.c_str(), 1));
+      return R_LINK_DONE;
+    });
+    if (result != R_LINK_DONE) return result;
+    present = instance;
+  }
+  return guarded(work);
+}
+
 }  // namespace
 
 int RKarstInit(int* instance) {
@@ -105,17 +139,15 @@ int RKarstInit(int* instance) {
   if (!started) {
     const int problem = R.start();
     if (problem != R_LINK_DONE) return problem;
+    *R.R_PolledEvents = askWatcher;
     started = true;
   }
-  if (instanceOpen == 0) {
-    const int problem = guarded([] {
-      if (tasks == nullptr) R.R_PreserveObject(tasks = R.R_ParseEvalString(TASKS, *R.R_BaseEnv));
-      return R_LINK_DONE;
-    });
-    if (problem != R_LINK_DONE) return R_LINK_NONE;
-    instanceOpen = ++instancesSoFar;
-  }
-  *instance = instanceOpen;
+  const int problem = guarded([] {
+    if (tasks == nullptr) R.R_PreserveObject(tasks = R.R_ParseEvalString(TASKS, *R.R_BaseEnv));
+    return R_LINK_DONE;
+  });
+  if (problem != R_LINK_DONE) return R_LINK_NONE;
+  instances.insert(*instance = ++instancesSoFar);
   return R_LINK_DONE;
 }
 
@@ -124,8 +156,13 @@ int RKarstDelete(int instance) {
     call(ForgetAll, "");
     return R_LINK_DONE;
   });
-  if (instance == instanceOpen) instanceOpen = 0;
+  instances.erase(instance);
   return result;
+}
+
+void RKarstWatch(int (*ask)(void* data), void* data) {
+  mustStop = ask;
+  watcher = data;
 }
 
 int RKarstQuery(int instance, const char* commands) {
@@ -137,7 +174,7 @@ int RKarstQuery(int instance, const char* commands) {
 }
 
 int RKarstGetOutput(int instance, const char** text, int* length) {
-  if (instance == 0 || instance != instanceOpen) return R_LINK_NONE;
+  if (!instances.contains(instance)) return R_LINK_NONE;
   *text = R.printed.c_str();
   *length = static_cast<int>(R.printed.size());
   return R_LINK_DONE;
@@ -209,7 +246,7 @@ int RKarstGetLastErrorMessage(int instance, const char** text, int* length) {
 }
 
 int RKarstGetNAReal(int instance, double* value) {
-  if (instance == 0 || instance != instanceOpen) return R_LINK_NONE;
+  if (!instances.contains(instance)) return R_LINK_NONE;
   *value = *R.R_NaReal;
   return R_LINK_DONE;
 }

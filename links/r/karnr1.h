@@ -1,6 +1,9 @@
 // The R link: a library of its own, karnr1.so beside the program, which the engine loads when a model first
 // uses R. It needs R only when it runs, not to be built.
 //
+// A process has one R, so these calls may come from any thread, but one at a time. Each instance has objects
+// of its own.
+//
 // Functions return one of the codes below. Arrays of numbers are column-major, as R has them; names go row by
 // row.
 #ifndef KARST_LINKS_R_KARNR1_H
@@ -21,8 +24,7 @@ enum {
   R_LINK_NOT_NUMERIC = 5
 };
 
-// Starts R, or goes on with the R that runs: a process can start it only once. Every other call gets
-// `instance`.
+// Starts R if need be, and an instance. Every other call gets `instance`.
 KARNR1_API int RKarstInit(int* instance);
 
 // Ends the instance and forgets all its objects.
@@ -30,6 +32,10 @@ KARNR1_API int RKarstDelete(int instance);
 
 // Runs commands, as if they stood in a script.
 KARNR1_API int RKarstQuery(int instance, const char* commands);
+
+// While the calls that follow compute, R asks now and then whether it shall stop; then the call fails. NULL
+// ends that.
+KARNR1_API void RKarstWatch(int (*mustStop)(void* data), void* data);
 
 // What the commands of the last RKarstQuery printed. The text is the library's own and stays until the next
 // one.

@@ -1,6 +1,7 @@
 #include "links/r/r_library.h"
 
 #include <dlfcn.h>
+#include <pthread.h>
 
 #include <cstdint>
 #include <cstdio>
@@ -68,7 +69,11 @@ int RLibrary::load() {
   FIND(R_NaReal);
   FIND(R_SignalHandlers);
   FIND(R_Interactive);
+  FIND(R_CStackStart);
   FIND(R_CStackLimit);
+  FIND(R_interrupts_pending);
+  FIND(R_wait_usec);
+  FIND(R_PolledEvents);
   FIND(R_Outputfile);
   FIND(R_Consolefile);
   FIND(ptr_R_WriteConsole);
@@ -91,7 +96,9 @@ int RLibrary::start() {
 
   // The console belongs to the program, and so does the decision to end.
   *R_Interactive = 0;
-  *R_CStackLimit = SIZE_MAX;  // R can't know how deep the stack is already
+  measureStack();
+  constexpr int tenthOfSecond = 100000;
+  *R_wait_usec = tenthOfSecond;
   *R_Outputfile = *R_Consolefile = nullptr;
   *ptr_R_WriteConsole = nullptr;
   *ptr_R_WriteConsoleEx = [](const char* text, int length, int isMessage) {
@@ -101,8 +108,24 @@ int RLibrary::start() {
   *ptr_R_ShowMessage = [](const char*) {};
   *ptr_R_CleanUp = [](int, int, int) { running->Rf_error("a model can't end R"); };
   setup_Rmainloop();
-  std::atexit([] { running->Rf_endEmbeddedR(0); });  // removes R's temporary files
+  std::atexit([] {  // removes R's temporary files
+    running->measureStack();
+    running->Rf_endEmbeddedR(0);
+  });
   return R_LINK_DONE;
+}
+
+void RLibrary::measureStack() {
+  constexpr double forErrors = 0.1;  // R's own handling of them
+  pthread_attr_t attributes;
+  void* lowest = nullptr;
+  std::size_t size = 0;
+  if (pthread_getattr_np(pthread_self(), &attributes) != 0) return;
+  pthread_attr_getstack(&attributes, &lowest, &size);
+  pthread_attr_destroy(&attributes);
+  *R_CStackStart = reinterpret_cast<std::uintptr_t>(&attributes);
+  const std::uintptr_t left = *R_CStackStart - reinterpret_cast<std::uintptr_t>(lowest);
+  *R_CStackLimit = static_cast<std::uintptr_t>((1 - forErrors) * static_cast<double>(left));
 }
 
 }  // namespace karst

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <string>
 
 namespace karst {
@@ -42,7 +43,11 @@ struct RLibrary {
   double* R_NaReal;
   int* R_SignalHandlers;
   int* R_Interactive;
-  std::size_t* R_CStackLimit;
+  std::uintptr_t* R_CStackStart;
+  std::uintptr_t* R_CStackLimit;
+  int* R_interrupts_pending;
+  int* R_wait_usec;           ///< for Sys.sleep, how often it looks around; 0 = never
+  void (**R_PolledEvents)();  ///< called often while R computes
   void** R_Outputfile;
   void** R_Consolefile;
   void (**ptr_R_WriteConsole)(const char*, int);
@@ -55,6 +60,10 @@ struct RLibrary {
 
   /// Finds R and starts it; returns one of the codes of karnr1.h.
   int start();
+
+  /// Tells R how much of the thread's stack is left, so that calls without end get its own error. R itself
+  /// knows only the main thread's.
+  void measureStack();
 
  private:
   int load();

@@ -110,6 +110,7 @@ MISTAKES = [
     ("CALC: X(2) = @OLE('plan.xlsx', 'SUPPLY'); ENDCALC", 163, "X( 2)", "found: 2", "expected: 1"),
     ("CALC: @RCMD('a <- b'); ENDCALC", 380, "object 'b' not found"),
     ("CALC: @RCMD('a <- \"text\"'); X = @R('a'); ENDCALC", 384),
+    ("CALC: @SET('TIMLIM', 1); @RCMD('repeat {}'); ENDCALC", 90),
     ("CALC: @R('a') = X, Y; ENDCALC", 383),
     ("DATA: P = 1; @OLE('plan.xlsx', 'USED') = P; ENDDATA MAX = P(9);", 0),  # nothing is solved, nothing written
 ]

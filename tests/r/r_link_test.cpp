@@ -4,6 +4,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "links/r/karnr1.h"
@@ -150,6 +151,38 @@ TEST_F(RLink, ANewInstanceKnowsNothingOfTheLast) {
   EXPECT_EQ(query("x"), R_LINK_NONE);
   SetUp();
   EXPECT_EQ(query("x"), R_LINK_FAILED);
+}
+
+TEST_F(RLink, InstancesHaveObjectsOfTheirOwn) {
+  const int first = instance;
+  int second = 0;
+  EXPECT_EQ(entry<decltype(RKarstInit)>("RKarstInit")(&second), R_LINK_DONE);
+  EXPECT_EQ(put("x", {}, {1}), R_LINK_DONE);
+  instance = second;
+  EXPECT_EQ(query("x"), R_LINK_FAILED);
+  EXPECT_EQ(put("x", {}, {2}), R_LINK_DONE);
+  instance = first;
+  EXPECT_EQ(numbers("x"), Numbers{1});
+  instance = second;
+  EXPECT_EQ(numbers("x"), Numbers{2});
+  TearDown();
+  instance = first;
+  EXPECT_EQ(numbers("x"), Numbers{1});
+}
+
+TEST_F(RLink, EndlessCallsAndLoopsEnd) {
+  const std::string endless = "f <- function(n) 1 + f(n + 1); f(1)";
+  EXPECT_EQ(query(endless.c_str()), R_LINK_FAILED);
+  EXPECT_NE(error(), "");
+  std::thread([&] { EXPECT_EQ(query(endless.c_str()), R_LINK_FAILED); }).join();
+
+  const auto watch = entry<decltype(RKarstWatch)>("RKarstWatch");
+  int questions = 0;
+  watch([](void* data) { return static_cast<int>(++*static_cast<int*>(data) > 2); }, &questions);
+  EXPECT_EQ(query("repeat tryCatch(sum(1:9), interrupt = function(e) NULL)"), R_LINK_FAILED);
+  EXPECT_EQ(query("Sys.sleep(1000)"), R_LINK_FAILED);
+  watch(nullptr, nullptr);
+  EXPECT_EQ(query("x <- 1"), R_LINK_DONE);
 }
 
 /// GoogleTest runs death tests first, before R has started in this process.

@@ -57,6 +57,27 @@ struct Engine {
   double solve(const std::string& model) { return ::solve(model, record, pool); }
 };
 
+/// A process has only one R.
+TEST(Engines, TakeTurnsWithR) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "R doesn't start beside the sanitizer.";
+#endif
+  std::atomic<int> wrong = 0;
+  std::vector<std::thread> threads;
+  for (int t = 1; t <= 4; ++t)
+    threads.emplace_back([&, t] {
+      Engine engine;
+      const std::string number = std::to_string(t);
+      const std::string model =
+          modelOf("CALC: Y(1) = " + number + "; @R('y') = Y; K = 0;\r\n" +
+                  "@WHILE(K #LT# 20: K = K + 1; @RCMD('y <- y + 1')); Y = @R('y');\r\n" +
+                  "ENDCALC\r\nMAX = X(1); X(1) <= Y(1);\r\n");
+      if (engine.solve(model) != 20 + t) ++wrong;
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
+}
+
 TEST(Engines, SolveSideBySide) {
   const std::string numbers = ownFolder() + "numbers.txt";
   std::ofstream(numbers) << "7 ~\n";
