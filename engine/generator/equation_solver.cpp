@@ -42,7 +42,7 @@ class Equation {
     if (e.status == DOMAIN_ERROR) ++domainErrors_;
     return e;
   }
-  static bool isRoot(const Evaluation& e) { return e.status == 0 && std::abs(e.value) <= ROOT_TOLERANCE; }
+  static bool isRoot(const TrialPoint& p) { return p.sign != 0 && std::abs(p.f) <= ROOT_TOLERANCE; }
 
   EquationResult finish(double x, double residual, bool solved) {
     at(ks_, ks_.vars.variableValue, slot_) = x;
@@ -53,8 +53,14 @@ class Equation {
     return {x, e.value, e.saturation, e.value >= 0 ? 1 : -1};
   }
 
+  TrialPoint pointAt(double x) {
+    const Evaluation e = evaluate(x);
+    return e.status == 0 ? usablePoint(x, e) : TrialPoint{x, 0, e.value, 0};
+  }
+
   EquationResult search(const TrialPoint& newest, const TrialPoint& previous);
   EquationResult searchMagnitudes();
+  std::optional<EquationResult> searchEdge(TrialPoint defined, TrialPoint undefined);
   EquationResult accept(double x, double residual);
 
   KSTTYPE& ks_;
@@ -73,20 +79,18 @@ EquationResult Equation::solve() {
   double start = at(ks_, ks_.vars.variableValue, slot_);
   if (integer_) start = nearestInteger(start);
   start = start < range_.low ? range_.low : std::min(start, range_.high);
-  const Evaluation first = evaluate(start);
-  if (isRoot(first)) return accept(start, first.value);
-  const TrialPoint newest =
-      first.status == 0 ? usablePoint(start, first) : TrialPoint{start, 0, first.value, 0};
-  if (first.status == 0) scale_ = std::max(1.0, std::abs(first.value));
+  const TrialPoint newest = pointAt(start);
+  if (isRoot(newest)) return accept(start, newest.f);
+  if (newest.sign != 0) scale_ = std::max(1.0, std::abs(newest.f));
 
   // A row of the form x - constant is solved by one look at zero.
   const Evaluation zero = evaluate(0);
   if (zero.status == 0) {
     double guess = -zero.value;
     if (std::abs(guess - start) <= separation) guess += shift;
-    const Evaluation there = evaluate(guess);
+    const TrialPoint there = pointAt(guess);
     if (isRoot(there) && range_.holds(guess))
-      if (const EquationResult found = accept(guess, there.value); found.solved) return found;
+      if (const EquationResult found = accept(guess, there.f); found.solved) return found;
   }
 
   double second = growth * start + shift;
@@ -145,17 +149,31 @@ EquationResult Equation::searchMagnitudes() {
   constexpr double smallest = 1e-12, largest = 1e15;
   std::vector<double> points{0, range_.low, range_.high};
   for (double x = smallest; x <= largest; x *= 2) points.insert(points.end(), {x, -x});
+  std::erase_if(points, [&](double x) { return !range_.holds(x) || std::isinf(x); });
   std::ranges::sort(points);
   TrialPoint before{};
   for (const double x : points) {
-    if (!range_.holds(x) || std::isinf(x)) continue;
-    const Evaluation e = evaluate(x);
-    if (isRoot(e)) return accept(x, e.value);
-    const TrialPoint point = e.status == 0 ? usablePoint(x, e) : TrialPoint{};
+    const TrialPoint point = pointAt(x);
+    if (isRoot(point)) return accept(x, point.f);
     if (point.sign * before.sign < 0) return search(point, before);
+    if (x != points.front() && (point.sign == 0) != (before.sign == 0))
+      if (const auto found = point.sign == 0 ? searchEdge(before, point) : searchEdge(point, before))
+        return *found;
     before = point;
   }
   return {false, domainErrors_};
+}
+
+/// Between two points the row ceases to be defined, and its sign may change close to that edge.
+std::optional<EquationResult> Equation::searchEdge(TrialPoint defined, TrialPoint undefined) {
+  constexpr int mostHalvings = 60;
+  for (int n = 0; n < mostHalvings; ++n) {
+    const TrialPoint middle = pointAt(defined.x / 2 + undefined.x / 2);
+    if (isRoot(middle)) return accept(middle.x, middle.f);
+    if (middle.sign * defined.sign < 0) return search(middle, defined);
+    (middle.sign == 0 ? undefined : defined) = middle;
+  }
+  return {};
 }
 
 /// Takes a root, unless the variable must be whole and it isn't.

@@ -135,6 +135,21 @@ TEST_F(EquationSolver, FindsTheOneRootWithinBounds) {
   }
 }
 
+TEST_F(EquationSolver, FindsRootsCloseToTheEdgeOfTheDomain) {
+  const struct {
+    const char* equation;
+    double root;
+  } cases[] = {{"(X - 20)^1.25 = 5", 20 + std::pow(5, 0.8)},
+               {"@LOG(1000 - X) = -3", 1000 - std::exp(-3)},
+               {"(-X - 20)^0.5 = 0.001", -20.000001}};
+  for (const auto& c : cases) {
+    compile(c.equation);
+    at(ks, ks.vars.lowerBound, 1) = -1e307;
+    EXPECT_TRUE(solveEquation(ks, 1, 1).solved) << c.equation;
+    EXPECT_NEAR(at(ks, ks.vars.variableValue, 1), c.root, 1e-8) << c.equation;
+  }
+}
+
 TEST_F(EquationSolver, LeavesRowsThatMayHaveSeveralRoots) {
   struct {
     const char* equation;
