@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <cstdio>
 #include <unordered_map>
 #include <utility>
@@ -66,11 +67,16 @@ class RowUpdate {
   const Table& table_;
 };
 
-/// As PostgreSQL reads it in a list.
-std::string listItem(const ColumnValue& value) {
+/// As PostgreSQL reads it in a list. An integer column takes a solver's 2.9999999999999996 only as 3.
+std::string listItem(const ColumnValue& value, bool forInteger) {
   if (const double* const number = std::get_if<double>(&value)) {
-    char text[40];
-    return {text, std::to_chars(text, text + sizeof text, *number).ptr};
+    constexpr double tolerance = 1e-6;
+    const double whole = std::round(*number);
+    const bool isWhole = std::abs(*number - whole) <= tolerance * std::max(1.0, std::abs(whole));
+    char text[400];
+    return {text, std::to_chars(text, text + sizeof text, forInteger && isWhole ? whole : *number,
+                                forInteger ? std::chars_format::fixed : std::chars_format::general)
+                      .ptr};
   }
   std::string text = "\"";
   for (const char c : std::get<std::string_view>(value)) {
@@ -82,9 +88,9 @@ std::string listItem(const ColumnValue& value) {
 
 /// "{1,2,3}"
 template <class Item>
-std::string listOf(std::size_t count, const Item& item) {
+std::string listOf(std::size_t count, const Item& item, bool forInteger = false) {
   std::string text = "{";
-  for (std::size_t i = 0; i < count; ++i) text += (i > 0 ? "," : "") + listItem(item(i));
+  for (std::size_t i = 0; i < count; ++i) text += (i > 0 ? "," : "") + listItem(item(i), forInteger);
   return text + "}";
 }
 
@@ -114,7 +120,10 @@ class ListUpdate {
       if (value == "?") {
         const std::string name = "karst_" + std::to_string(j);
         lists.push_back("unnest((SELECT CAST(? AS text[]))) AS " + name);
-        value = "CAST(" + name + " AS " + typeOf(connection, table, table.columns[j]) + ")";
+        const std::string type = typeOf(connection, table, table.columns[j]);
+        value = "CAST(" + name + " AS " + type + ")";
+        isInteger_.push_back(type == "pg_catalog.int2" || type == "pg_catalog.int4" ||
+                             type == "pg_catalog.int8");
       }
       changes.push_back(table.columns[j] + " = " + value);
     }
@@ -128,7 +137,8 @@ class ListUpdate {
         listOf(ids.size(), [&](std::size_t i) { return ColumnValue(std::string_view(ids[i].front())); })};
     const std::size_t columns = values.size() / ids.size();
     for (std::size_t j = 0; j < columns; ++j)
-      lists.push_back(listOf(ids.size(), [&](std::size_t i) { return values[i * columns + j]; }));
+      lists.push_back(listOf(
+          ids.size(), [&](std::size_t i) { return values[i * columns + j]; }, isInteger_[j]));
     for (const std::string& text : lists) statement_.bind(std::string_view(text));
     statement_.execute();
     std::unordered_map<std::string, std::string> moved;
@@ -139,6 +149,7 @@ class ListUpdate {
 
  private:
   Statement statement_;
+  std::vector<bool> isInteger_;  ///< of the columns that get values
 };
 
 /// Gives each of these rows its new values: one of its own for each '?'.

@@ -153,8 +153,9 @@ TEST_P(Database, WritesAllOrNothing) {
 }
 
 TEST_P(Database, RowsStayInOrderHoweverOftenTheyAreWritten) {
+  constexpr double rounding = 1e-12;  // of a solver, for a column of whole numbers
   for (int i = 0; i < 20; ++i) {
-    ASSERT_EQ(write({"load"}, {1.0 * i, 2.0 * i}), 3) << error;
+    ASSERT_EQ(write({"load"}, {1.0 * i, 2.0 * i - rounding}), 3) << error;
     ASSERT_EQ(names("plants", {"name"}), (Names{"Ulm", "New York", "Pau"})) << i;
   }
 }
