@@ -14,6 +14,7 @@
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/wait_for_person.h"
 
 // Command lines come from the host, questions are printed on the standard output.
 
@@ -103,6 +104,7 @@ bool WARNFN(KSTTYPE& ks, std::string_view text) {
 }
 
 bool MARKASNIMBAMODEL(KSTTYPE& ks) {
+  const WaitForPerson wait(ks);
   const int window = ks.io.standardOutputUnit;
   writeBlankLines(ks, window, 1);
   writeLineTo(ks, window, "  The model appears to be using NIMBA syntax.");

@@ -53,7 +53,10 @@ constexpr std::string_view MASK = "********";
 /// Where the password begins in a line whose command takes one, or may stand for one that does; else npos.
 std::size_t passwordPlace(std::string line) {
   std::transform(line.begin(), line.end(), line.begin(), upperCase);
-  const std::size_t start = line.find_first_not_of(": ");
+  std::size_t start = line.find_first_not_of(": ");
+  // An easy slip: these are no options.
+  if (start != std::string::npos && line.compare(start, 4, "SET ") == 0)
+    start = line.find_first_not_of(' ', start + 4);
   if (start == std::string::npos) return start;
   const std::size_t end = std::min(line.find(' ', start), line.size());
   const std::string_view word(line.data() + start, end - start);

@@ -4,6 +4,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/model_tables.h"
 #include "engine/kernel/number_text.h"
+#include "engine/kernel/wait_for_person.h"
 
 namespace karst {
 
@@ -37,6 +38,7 @@ bool takeOnlyFigure(KSTTYPE& ks, double& value, std::string_view endings) {
 }
 
 bool askForFigure(KSTTYPE& ks, std::string_view question, const std::function<bool()>& take) {
+  const WaitForPerson wait(ks);
   for (;; ks.line.length = 0) {
     promptForItem(ks, question);
     if (ks.line.length == 0) return false;

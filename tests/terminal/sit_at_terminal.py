@@ -93,6 +93,13 @@ def sit(host, folder):
     terminal.enter("MODEL:\nCALC:\n@WRITE('one', @NEWLINE(1), 'two');\nENDCALC\nEND\n")
     check("one\ntwo" in terminal.type("GO\n"), "a line end that a model writes is one")
 
+    terminal.type("SET TIMLIM 1\n")
+    terminal.enter("MODEL:\nDATA: A = ?; ENDDATA\nMAX = X; X <= A;\nEND\n")
+    terminal.type("GO\n", "A ?")
+    time.sleep(1.1)
+    check("5.000000" in terminal.type("5\n"), "who answers a question may take his time")
+    terminal.type("SET TIMLIM 0\n")
+
     terminal.enter(ENDLESS)
     terminal.type("GO\n", "Compiling")
     check("user interrupt" in terminal.interrupt(), "Ctrl-C stops a loop")
