@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
@@ -59,6 +60,7 @@ class Reader {
   std::string& line_;
   std::string marker_;
   int lines_ = 0;
+  int begun_ = -1;  ///< the number of the line in records_.begun
   char* buffer_ = nullptr;
   std::size_t room_ = 0;
 };
@@ -182,6 +184,8 @@ void Reader::doubt(DataRecords::Doubt kind) {
 }
 
 bool Reader::takeItem() {
+  const bool begins = (records_.found() + records_.skipped) % records_.columns.size() == 0;
+  if (begins && std::exchange(begun_, lines_) != lines_) records_.begun = line_;
   if (column() == DataColumn::Number) return takeNumber();
   std::string name;
   if (!takeName(name)) return false;

@@ -32,6 +32,7 @@ struct DataRecords {
   enum class Doubt { None, LeftOver, Touching, Semicolon };
   Doubt doubt = Doubt::None;
   std::string doubtful = {};
+  std::string begun = {};  ///< the line on which the record in work began
 
   std::size_t found() const { return names.size() + numbers.size(); }
   bool complete() const {

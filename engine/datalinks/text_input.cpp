@@ -134,6 +134,7 @@ void TextInput::fail(TextRead result, const std::string& name, const std::string
       throw RunEnd{RunStatus::CannotReadDataFile, {{}, {}, {}, name}};
     case TextRead::BadInput:
       setInputText(ks_, fitToLine(ks_, line));
+      setObjectText(ks_, records_.begun == line ? "" : fitToLine(ks_, records_.begun));
       throw RunEnd{RunStatus::BadDataFileInput, {{}, {}, {}, name}};
     case TextRead::TooMany:
       if (needed == 0) throw RunEnd{RunStatus::AttributeOfEmptySet};
