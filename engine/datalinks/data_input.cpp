@@ -7,6 +7,7 @@
 #include "engine/compiler/compiler.h"
 #include "engine/kernel/engine_objects.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/option.h"
 #include "engine/kernel/warnings.h"
 
 namespace karst {
