@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/forms/idle_columns.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/optimum_finish.h"
 #include "links/nimba/nonlinear/point_figures.h"
@@ -140,6 +141,7 @@ void noteRefusal() {
 
 int solveAndVerify(NBmodel& model, const std::function<int(bool)>& search) {
   const RunWatch clock(model, 0);
+  const IdleColumns idle(model);
   const int result = search(false);
   Solution& solution = model.solution;
   goWhereRowsTouch(model, solution);

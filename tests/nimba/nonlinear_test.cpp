@@ -636,6 +636,21 @@ TEST(Nonlinear, AnIterationLimitProvesNothing) {
   }
 }
 
+TEST(Nonlinear, ColumnsThatChangeNothingKeepNoSearchFromEnding) {
+  constexpr int timeLimit = 5300;
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(0, 10000, 'I'), z = model.column(0, 10000, 'I'),
+             idle = model.column(0, INF, 'I');
+  model.minimise(x * z + (z - 1743) * (z - 1743));
+  model.row(idle, 'L', 10000);
+  model.row(2 * idle, 'G', 5);
+  ASSERT_EQ(model.load(), 0);
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, timeLimit, 10), 0);
+  EXPECT_EQ(NBsolveMIP(model.handle, nullptr), 0);
+  EXPECT_EQ(model.primal(), (std::vector<double>{0, 1743, 3}));
+}
+
 TEST(Nonlinear, WhatGrowsForeverHasNoOptimum) {
   const Env env;
   for (const char type : {'C', 'I'}) {
