@@ -137,7 +137,12 @@ TEST(Engines, SolveInCopiesOfTheirProcess) {
   };
   const std::string threads = "CALC: @SET('NTHRDS', 4); ENDCALC\r\n";
   Engine engine;
-  EXPECT_NEAR(engine.solve(threads + models[0]), 3, 1e-4);
+  for (const std::string& model : models) EXPECT_NEAR(engine.solve(threads + model), 3, 1e-4);
+  std::atomic<bool> ended = false;
+  std::thread other([&] {  // the copies don't have it, nor what it would unlock
+    Engine engine;
+    while (!ended) engine.solve(models[1]);
+  });
   for (const std::string& model : models) {
     const pid_t copy = fork();
     if (copy == 0) {
@@ -148,6 +153,8 @@ TEST(Engines, SolveInCopiesOfTheirProcess) {
     waitpid(copy, &end, 0);
     EXPECT_EQ(end, 0) << model;
   }
+  ended = true;
+  other.join();
   EXPECT_NEAR(engine.solve(threads + models[0]), 3, 1e-4);
 }
 

@@ -1,27 +1,60 @@
 #include "links/nimba/runs/solver_turn.h"
 
+#include <pthread.h>
+
+#include <new>
+#include <utility>
+
 #include "links/nimba/runs/search_process.h"
 
 namespace karst::nimba {
 namespace {
 
 std::recursive_timed_mutex mutexes[2];
+thread_local int turns = 0;  // that this thread has taken
+
+// A host may copy its process while another thread is in a solver: the copy would find half of that thread's
+// work, and its locks. So who has no turn waits for both, but not for long: the other thread may be waiting
+// for this one.
+thread_local bool takenForCopy[2];
+
+void prepareCopy() {
+  constexpr std::chrono::seconds mostPatience(1);
+  if (turns > 0) return;
+  for (int i = 0; i < 2; ++i) takenForCopy[i] = mutexes[i].try_lock_for(mostPatience);
+}
+
+void goOnAfterCopy() {
+  for (int i = 0; i < 2; ++i)
+    if (std::exchange(takenForCopy[i], false)) mutexes[i].unlock();
+}
+
+void beginCopy() {
+  for (int i = 0; i < 2; ++i) {
+    takenForCopy[i] = false;
+    new (&mutexes[i]) std::recursive_timed_mutex;
+  }
+}
+
+[[maybe_unused]] const int IS_WATCHED = pthread_atfork(prepareCopy, goOnAfterCopy, beginCopy);
 
 }  // namespace
 
-// A search process has the solvers for itself, and the locks as they stood when it began: it leaves them
-// alone.
+// A search process has the solvers for itself, and leaves the locks alone.
 SolverTurn::SolverTurn(SharedState state, RunWatch& watch)
     : mutex_(mutexes[static_cast<int>(state)]), taken_(inSearchProcess()) {
   while (!taken_ && !watch.isOver()) taken_ = mutex_.try_lock_for(std::chrono::milliseconds(60));
+  turns += taken_;
 }
 
 SolverTurn::SolverTurn(SharedState state) : mutex_(mutexes[static_cast<int>(state)]), taken_(true) {
   if (!inSearchProcess()) mutex_.lock();
+  ++turns;
 }
 
 void SolverTurn::end() {
   if (taken_ && !inSearchProcess()) mutex_.unlock();
+  turns -= taken_;
   taken_ = false;
 }
 
