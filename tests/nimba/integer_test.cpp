@@ -549,6 +549,47 @@ TEST(Integer, TheBestPlanComesHomeFromEachLimit) {
   }
 }
 
+// Nearly all columns of a large knapsack are soon fixed. The solver goes on without them, in a tree of its
+// own.
+TEST(Integer, SolutionsOfASmallerTreeAreShownAtOnce) {
+  constexpr int things = 400, sizes = 2;
+  const Env env;
+  Model model(env);
+  std::mt19937 random(7);
+  std::vector<Expr> room(sizes, 0.0);
+  std::vector<double> all(sizes);
+  Expr value = 0.0;
+  for (int j = 0; j < things; ++j) {
+    const Expr taken = model.column(0, 1, 'B');
+    double worth = 1 + random() % 500;
+    for (int i = 0; i < sizes; ++i) {
+      const double size = 1 + random() % 1000;
+      room[i] = room[i] + size * taken;
+      all[i] += size;
+      worth += size / sizes;
+    }
+    value = value + std::floor(worth) * taken;
+  }
+  for (int i = 0; i < sizes; ++i) model.row(room[i], 'L', std::floor(all[i] / 2));
+  model.maximise(value);
+  ASSERT_EQ(model.load(), 0);
+
+  const auto stepsOfSearch = [&](int expected) {
+    int steps = 0;
+    EXPECT_EQ(NBsolveMIP(model.handle, nullptr), expected);
+    NBgetCallbackInfo(model.handle, 0, NB_INFO_NOW_ITERATIONS, &steps);
+    return steps;
+  };
+  const int allSteps = stepsOfSearch(0);
+  double best = model.objectiveValue();
+  const auto stopAtBest = [](NBmodel*, void* best, double objective, double*) {
+    return objective > *static_cast<double*>(best) - 0.5 ? -1 : 0;
+  };
+  ASSERT_EQ(NBsetMIPCallback(model.handle, stopAtBest, &best), 0);
+  EXPECT_LT(stepsOfSearch(NB_ERR_INTERRUPTED), allSteps);
+  EXPECT_NEAR(model.objectiveValue(), best, 1e-6);
+}
+
 TEST(Integer, StoppedBeforeItsFirstNodeASearchProvesNothing) {
   constexpr int mipIterationLimit = 5342, columns = 40, rows = 20;
   const Env env;

@@ -110,23 +110,28 @@ class TreeWatcher : public CbcEventHandler {
   explicit TreeWatcher(Search& search) : search_(&search) {}
 
   CbcAction event(CbcEvent what) override {
-    if (model_ != search_->tree) return search_->stopped ? stop : noAction;
-    search_->ended |= what == endSearch;
+    // Once reduced costs fix many columns, the solver searches a copy of the tree without them. Its other
+    // small trees have limits.
+    const CbcModel* const tree = search_->tree;
+    const bool isTree = model_ == tree;
+    const bool isCopy = tree && model_->parentModel() == tree && model_->getMaximumNodes() == INT_MAX;
+    if (!isTree && !isCopy) return search_->stopped ? stop : noAction;
+    search_->ended |= isTree && what == endSearch;
     const NBmodel& model = search_->model;
     Progress& now = search_->model.progress;
     if (what == node || what == treeStatus) {
-      now.steps = model_->getNodeCount();
+      now.steps = tree->getNodeCount() + (isCopy ? model_->getNodeCount() : 0);
       now.active = model_->tree() ? model_->tree()->size() : 0;
     }
     // A node whose linear program was stopped is gone from the tree, and its bound with it.
-    if (what == treeStatus && !search_->stopped) {
+    if (isTree && what == treeStatus && !search_->stopped) {
       search_->bound = search_->asStated(model_->getBestPossibleObjValue());
       if (!search_->take) now.bound = search_->bound;
       if (search_->watch.workUsed() > realParameter(model, Parameter::MipRelativeAfter))
         model_->setAllowableFractionGap(realParameter(model, Parameter::MipRelativeGap));
     }
     if ((what == solution || what == heuristicSolution) && model_->bestSolution() &&
-        search_->data.sets.empty()) {
+        search_->data.sets.empty() && (isTree || model_->getObjValue() < tree->getObjValue())) {
       if (!search_->take) {
         now.best = now.objective = search_->asStated(model_->getObjValue());
         now.infeasibility = 0;
@@ -143,15 +148,17 @@ class TreeWatcher : public CbcEventHandler {
 
  private:
   void takeFound() {
+    const CbcModel& tree = *search_->tree;
+    const int columns = search_->data.columns;
+    if (!tree.originalColumns() && tree.getNumCols() != columns) return;
     const double* values = model_->bestSolution();
-    const int count = model_->getNumCols();
-    const int* original = model_->originalColumns();
     std::vector<double>& found = search_->found;
-    if (!original && count != search_->data.columns) return;
-    found.assign(search_->data.columns, original ? NAN : 0);
-    for (int j = 0; j < count; ++j) {
-      const int column = original ? original[j] : j;
-      if (column < 0 || column >= search_->data.columns) continue;
+    found.assign(columns, NAN);
+    for (int j = 0; j < model_->getNumCols(); ++j) {
+      int column = model_ == &tree ? j : model_->originalColumns()[j];
+      if (column < 0 || column >= tree.getNumCols()) continue;  // added by the solver
+      if (tree.originalColumns()) column = tree.originalColumns()[column];
+      if (column < 0 || column >= columns) continue;
       found[column] = values[j];
       // The solver's heuristics lose sight of whole columns that their own presolve has replaced.
       if (search_->data.columnType[column] != 'C' && std::abs(values[j] - std::round(values[j])) > 1e-4)
