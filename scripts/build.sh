@@ -34,5 +34,7 @@ show_progress() {
 }
 
 scripts/install.sh scripts/packages.txt
-[ -f build/release/build.ninja ] || cmake --preset release >/dev/null
+# After an upgrade of the system, compiler and libraries lie elsewhere, and so does CMake itself.
+configured_by=$(sed -n 's/^CMAKE_ROOT:INTERNAL=//p' build/release/CMakeCache.txt 2>/dev/null || true)
+[ -f build/release/build.ninja ] && [ -d "$configured_by" ] || cmake --fresh --preset release >/dev/null
 ninja -C build/release "$@" | show_progress

@@ -10,8 +10,14 @@ for package in $(<"$1"); do
 done
 [ ${#missing[@]} -gt 0 ] || exit 0
 
-echo "Installing Debian packages, which takes some minutes: ${missing[*]}"
 as_root=(env DEBIAN_FRONTEND=noninteractive)
 [ "$(id -u)" -eq 0 ] || as_root=(sudo "${as_root[@]}")
+for tool in apt-get "${as_root[0]}"; do
+  command -v "$tool" >/dev/null && continue
+  echo "These Debian packages are missing, and without $tool they can't be installed: ${missing[*]}"
+  exit 1
+done
+
+echo "Installing Debian packages, which takes some minutes: ${missing[*]}"
 "${as_root[@]}" apt-get update -qq || echo "The package lists could not be refreshed; trying with the old ones."
 "${as_root[@]}" apt-get install -qq -y --no-install-recommends "${missing[@]}" >/dev/null

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <random>
 
 #include "tests/nimba/test_model.h"

@@ -198,6 +198,10 @@ void setOptions(const NBmodel& model, const ProblemEvaluation& evaluation, bool 
   if (watch.secondsLeft() < NB_INFINITY)
     options->SetNumericValue("bonmin.time_limit", std::max(watch.secondsLeft(), 0.1));
   if (!evaluation.hasHessian()) options->SetStringValue("hessian_approximation", "limited-memory");
+  // The heuristics end the program at a point outside its limits.
+  options->SetStringValue("honor_original_bounds", "yes");
+  // Newer solvers widen limits by no more than this: beside a huge limit, points would stop short of it.
+  options->SetNumericValue("constr_viol_tol", 0.1);
   // Nodes of a nonconvex model may have better optima than the one found: don't leave them too early. But
   // where integers have no limits, there are always more of them.
   if (convex || endless)
