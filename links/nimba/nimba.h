@@ -396,6 +396,8 @@ NB_API int NBgetSlacks(NBmodel* model, double* slacks);
 NB_API int NBgetReducedCosts(NBmodel* model, double* reducedCosts);
 NB_API int NBgetMIPSolution(NBmodel* model, double* objective, double* values);
 NB_API int NBgetMIPSlacks(NBmodel* model, double* slacks);
+// The same at an optimum that is known, without a solve.
+NB_API int NBgetDualsAt(NBmodel* model, const double* values, double* duals, double* reducedCosts);
 // Of the continuous model whose integer columns are fixed at the solution.
 NB_API int NBgetDualMIPsolution(NBmodel* model, double* values, double* duals, double* reducedCosts,
                                 int* columnStates, int* rowStates);

@@ -233,6 +233,16 @@ int NBgetMIPSlacks(NBmodel* model, double* slacks) {
   return model && !model->solution.integer ? int{NB_ERR_NO_SOLUTION} : NBgetSlacks(model, slacks);
 }
 
+int NBgetDualsAt(NBmodel* model, const double* values, double* duals, double* reducedCosts) {
+  if (!model || !values || !duals || !reducedCosts) return NB_ERR_ARGUMENT;
+  Solution point;
+  point.primal.assign(values, values + model->data.columns);
+  if (!computeDuals(*model, point)) return NB_ERR_NO_SOLUTION;
+  std::copy(point.dual.begin(), point.dual.end(), duals);
+  std::copy(point.reducedCost.begin(), point.reducedCost.end(), reducedCosts);
+  return NB_OK;
+}
+
 int NBgetDualMIPsolution(NBmodel* model, double* values, double* duals, double* reducedCosts, int*, int*) {
   if (!model) return NB_ERR_ARGUMENT;
   Solution& solution = model->solution;
