@@ -150,7 +150,7 @@ int solveAndVerify(NBmodel& model, const std::function<int(bool)>& search) {
   // Offers the solution's point. True if it is worth what its search said.
   const auto holds = [&] {
     const double said = solution.objective;
-    if (!hasPoint(solution) || !isProved(model, solution) || !incumbent.offer(solution.primal)) return false;
+    if (!hasPoint(solution) || !incumbent.offer(solution.primal) || !isProved(model, solution)) return false;
     if (isSame(incumbent.objective(), said)) return true;
     // What is better than a proved optimum shows that the proof was about something else.
     if (solution.status == NB_STATUS_OPTIMAL || model.data.sense * (incumbent.objective() - said) > 0)
