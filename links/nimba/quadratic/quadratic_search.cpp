@@ -78,6 +78,7 @@ std::optional<RegularizedProblem> regularizedProblem(const ModelData& data, cons
   for (double& cost : problem.cost) cost *= data.sense;
   double constant = 0;
   for (size_t j = 0; j < n; ++j) {
+    if (factor[j * n + j] == 0) return {};  // neither bounds nor curvature hold the column
     if (added[j] == 0) continue;
     problem.cost[j] -= added[j] * centre.primal[j];
     constant += added[j] * centre.primal[j] * centre.primal[j] / 2;
