@@ -491,6 +491,13 @@ TEST(Conic, LargeNumbersAreNoContradictionByThemselves) {
     model.row(x + y, 'G', sum);
     ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
     EXPECT_NEAR(model.objectiveValue() / sum, std::sqrt(0.5), 1e-6);
+
+    Model places(env);
+    const Expr a = places.column(), b = places.column();
+    const auto distance = [&](double c) { return sqrt((a - c) * (a - c) + (b - sum) * (b - sum)); };
+    places.minimise(distance(sum) + distance(1.1 * sum));
+    ASSERT_EQ(optimise(places), NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(places.objectiveValue() / sum, 0.1, 1e-6);
   }
 }
 

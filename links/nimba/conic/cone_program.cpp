@@ -19,6 +19,7 @@ using Vector = std::vector<double>;
 
 constexpr int MOST_ITERATIONS = 200;
 constexpr int BALANCING_ROUNDS = 15;
+constexpr double LARGEST_LIMIT = 1000;   // of a balanced program
 constexpr double SHARE_OF_STEP = 0.99;   // of the way to the border of the cones
 constexpr double LEAST_CENTRING = 1e-3;  // without any, a state may shrink to nothing and get no better
 constexpr double SHORTER = 0.9;          // where rounding would lead out of a cone
@@ -32,11 +33,15 @@ constexpr double PROOF = 1e-8;           // of a proof that there is no solution
 constexpr double LEFT_OF_PRICES = 1e-3;  // in such a proof, all columns taken together
 
 // The program with columns, rows and objective multiplied by factors that bring its numbers close to 1. The
-// rows of one cone have one factor, except where each row is a cone of its own.
+// rows of one cone have one factor, except where each row is a cone of its own. Large right-hand sides are
+// divided by `unit`, and so are all values: beside large ones any prices look like a proof of infeasibility.
 struct BalancedProgram : ConeProgram {
   explicit BalancedProgram(const ConeProgram& given)
       : ConeProgram(given), columnFactor(given.columns, 1.0), rowFactor(given.rows, 1.0) {
     for (int round = 0; round < BALANCING_ROUNDS; ++round) balance();
+    unit = std::max(largest(rhs) / LARGEST_LIMIT, 1.0);
+    for (double& limit : rhs) limit /= unit;
+    for (QuadraticTerm& term : quadratic) term.coefficient *= unit;
     const double size = std::max(largest(cost), 1e-8);
     costFactor = 1 / size;
     for (double& c : cost) c *= costFactor;
@@ -44,7 +49,7 @@ struct BalancedProgram : ConeProgram {
   }
 
   Vector columnFactor, rowFactor;
-  double costFactor = 1;
+  double costFactor = 1, unit = 1;
 
  private:
   void balance() {
@@ -145,7 +150,7 @@ class InteriorMethod {
     gapResidual_ = s.partner + square_ / s.scale + linear_ + worth_;
   }
 
-  // In the terms of the program that was given.
+  // In the terms of the program that was given, but for the unit.
   double rowSize(const Vector& rows) const {
     double most = 0;
     for (int i = 0; i < program_.rows; ++i) most = std::max(most, std::abs(rows[i] / program_.rowFactor[i]));
@@ -161,11 +166,12 @@ class InteriorMethod {
   // Keeps the state if it is the best so far; true when the method has reached its end.
   bool judge() {
     const State& s = state_;
-    const double cost = program_.costFactor;
-    const double primal = (square_ / s.scale / 2 + linear_) / s.scale / cost;
-    const double dual = -(square_ / s.scale / 2 + worth_) / s.scale / cost;
+    const double cost = program_.costFactor, worth = program_.unit / cost;
+    const double primal = (square_ / s.scale / 2 + linear_) / s.scale * worth;
+    const double dual = -(square_ / s.scale / 2 + worth_) / s.scale * worth;
     const double rowError =
-        rowSize(rowResidual_) / std::max(s.scale, rowSize(activity_) + s.scale * rowSize(program_.rhs));
+        rowSize(rowResidual_) /
+        std::max(s.scale / program_.unit, rowSize(activity_) + s.scale * rowSize(program_.rhs));
     const double columnError =
         columnSize(columnResidual_) / std::max(s.scale, columnSize(priceSum_) + columnSize(curvature_) +
                                                             s.scale * columnSize(program_.cost));
@@ -173,11 +179,11 @@ class InteriorMethod {
     // Small as they are, residuals of large values can be worth much.
     const double unpaid =
         (std::abs(product(columnResidual_, s.values)) + std::abs(product(rowResidual_, s.prices))) /
-        (s.scale * s.scale * cost) / std::max(1.0, std::abs(primal));
+        (s.scale * s.scale) * worth / std::max(1.0, std::abs(primal));
     const double error = std::max({rowError, columnError, gap, unpaid});
     now_.iterations = result_.iterations;
     now_.objective = program_.sense * primal + program_.constant;
-    now_.infeasibility = rowSize(rowResidual_) / s.scale;
+    now_.infeasibility = rowSize(rowResidual_) / s.scale * program_.unit;
     if (error < bestError_) {
       bestError_ = error;
       keep(dual);
@@ -187,7 +193,7 @@ class InteriorMethod {
       result_.outcome = ConeOutcome::Infeasible;
       return true;
     }
-    if (linear_ < 0 && columnSize(curvature_) * cost < PROOF * -linear_ &&
+    if (linear_ < 0 && columnSize(curvature_) * cost < PROOF * program_.unit * -linear_ &&
         rowSize(activity_) < PROOF * -linear_) {
       result_.outcome = ConeOutcome::Unbounded;
       return true;
@@ -210,9 +216,9 @@ class InteriorMethod {
     result_.slacks.resize(program_.rows);
     result_.prices.resize(program_.rows);
     for (int j = 0; j < program_.columns; ++j)
-      result_.values[j] = s.values[j] * program_.columnFactor[j] / s.scale;
+      result_.values[j] = s.values[j] * program_.columnFactor[j] / s.scale * program_.unit;
     for (int i = 0; i < program_.rows; ++i) {
-      result_.slacks[i] = s.slacks[i] / program_.rowFactor[i] / s.scale;
+      result_.slacks[i] = s.slacks[i] / program_.rowFactor[i] / s.scale * program_.unit;
       result_.prices[i] = s.prices[i] * program_.rowFactor[i] / program_.costFactor / s.scale;
     }
   }
