@@ -284,9 +284,8 @@ double secondsToSearch(const NBmodel& model, Parameter timeLimit) {
 
 int searchIntegers(NBmodel& given) {
   if (wantsOutsideSolver(given)) return solveWithLibrary(given, Parameter::MipTimeLimit, true);
-  if (!given.data.matrices.empty())
-    if (const auto result = solveDistances(given, Parameter::MipTimeLimit, true)) return *result;
-  if (const auto result = solveCones(given, Parameter::MipTimeLimit, true)) return *result;
+  for (const auto solve : {solveDistances, solveCones})
+    if (const auto result = solve(given, Parameter::MipTimeLimit, true)) return *result;
   RunWatch whole(given, secondsToSearch(given, Parameter::MipTimeLimit));
   const auto search = [&](NBmodel& model) {
     RunWatch watch(model, whole);
