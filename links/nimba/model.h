@@ -135,6 +135,7 @@ struct SolutionFigures {
   bool integer = false;  // it was the integer solver
   int status = NB_STATUS_UNLOADED;
   double objective = 0;
+  double objectiveError = 0;  // by how much rounding may have changed it, where the objective is nonlinear
   double bound = 0;
   double infeasibility = 0;
   double relativeInfeasibility = 0;  // the largest violation, beside the size of its row or bound

@@ -39,6 +39,65 @@ TEST(Nonlinear, KnownOptima) {
   }
 }
 
+// Of sums with parameters of 1E20 only rounding errors are left, which may be 0; and where the exponential is
+// 0, no slope leads on.
+TEST(Nonlinear, FitsOfCurves) {
+  constexpr int globalLook = 6420;
+  const Env env;
+  ASSERT_EQ(NBsetEnvIntParameter(env.env, globalLook, 1), 0);
+  using Curve = Expr (*)(const Expr& x, const Expr& a, const Expr& b, const Expr& c);
+  const struct {
+    const char* what;
+    Curve curve;
+    double least;  // of the parameters
+    std::vector<std::pair<double, double>> points;
+    double best;
+  } cases[] = {
+      {"exponential growth above a level",
+       [](const Expr& x, const Expr& a, const Expr& b, const Expr& c) { return a + b * exp(c * x); },
+       -INF,
+       {{-5, 127}, {-3, 151}, {-1, 379}, {5, 421}, {3, 460}, {1, 426}},
+       14085.14},
+      {"logistic growth",
+       [](const Expr& x, const Expr& a, const Expr& b, const Expr& c) { return a / (1 + exp(-b * (x - c))); },
+       -INF,
+       {{0, 0.6},
+        {1, 11.7},
+        {2, 30},
+        {3, 74.3},
+        {4, 152.2},
+        {5, 221.6},
+        {6, 259},
+        {7, 273.1},
+        {8, 279.1},
+        {9, 278.1},
+        {10, 279.8},
+        {11, 279.3}},
+       16.67424},
+      {"saturation",
+       [](const Expr& x, const Expr& a, const Expr& b, const Expr&) { return a * (1 - exp(-b * x)); },
+       0,
+       {{77.6, 10.07},
+        {141.1, 17.94},
+        {239.9, 29.61},
+        {332.8, 40.02},
+        {434.8, 50.76},
+        {536.8, 61.01},
+        {689.1, 75.47}},
+       0.039425150},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.what);
+    Model model(env);
+    const Expr a = model.column(one.least), b = model.column(one.least), c = model.column(one.least);
+    Expr sum = 0.0;
+    for (const auto& [x, y] : one.points) sum = sum + pow(y - one.curve(x, a, b, c), 2);
+    model.minimise(sum);
+    EXPECT_EQ(optimise(model), NB_STATUS_LOCAL_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), one.best, 1e-4 * one.best);
+  }
+}
+
 // The Poisson distribution runs straight between whole numbers: the optimum is where it bends.
 TEST(Nonlinear, OptimumAtKink) {
   const Env env;

@@ -52,7 +52,7 @@ bool BestSolution::keep(NBmodel& model, Solution found) {
     if (!describePoint(model, data_, settled) || !isFeasible(settled)) return false;
     found = std::move(settled);
   }
-  const double objective = data_.sense * (found.objective - data_.constant);
+  const double objective = sureObjective(data_, found) - data_.sense * data_.constant;
   if (!(objective < objective_)) return false;
   objective_ = objective;
   best_ = std::move(found);
@@ -84,7 +84,8 @@ void BestSolution::join(const BestSolution& other) {
   isNews_ = true;
 }
 
-int BestSolution::searchFrom(NBmodel& model, RunWatch& watch, const std::vector<double>& point) {
+int BestSolution::searchFrom(NBmodel& model, RunWatch& watch, const std::vector<double>& point,
+                             Effort effort) {
   if (!continuous_) return offer(model, point) ? NB_STATUS_FEASIBLE : NB_STATUS_UNKNOWN;
   ModelData region = data_;
   region.start.assign(point.begin(), point.begin() + data_.columns);
@@ -94,7 +95,8 @@ int BestSolution::searchFrom(NBmodel& model, RunWatch& watch, const std::vector<
     if (data_.columnType[j] != 'C') region.lower[j] = region.upper[j] = start = std::round(start);
   }
   Solution found;
-  solveLocally(model, region, 1, watch, found, Effort::Quick);
+  const int starts = effort == Effort::Full ? intParameter(model, Parameter::Starts) : 1;
+  solveLocally(model, region, starts, watch, found, effort);
   const int status = found.status;
   if (status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL || status == NB_STATUS_FEASIBLE)
     keep(model, std::move(found));

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/relations/relations.h"
-#include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
 
@@ -19,7 +19,8 @@ class BestSolution {
   // Takes what another search has found, if it is better.
   void join(const BestSolution& other);
   // Looks for a solution near the point; whole numbers are rounded first. Gives the local solver's status.
-  int searchFrom(NBmodel& model, RunWatch& watch, const std::vector<double>& point);
+  int searchFrom(NBmodel& model, RunWatch& watch, const std::vector<double>& point,
+                 Effort effort = Effort::Quick);
 
   // The newest solution if there is one that nobody has asked for yet.
   bool takeNews(Solution& solution);

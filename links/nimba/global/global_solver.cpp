@@ -57,7 +57,7 @@ int search(NBmodel& model, const ModelData& data, const Relations& form, RunWatc
   RunWatch brief(model, watch, 1);
   const std::vector<double> start = startingPoint(data);
   const bool startsAtOptimum = patience < NB_INFINITY && best.offer(model, start);
-  if (!startsAtOptimum && (best.searchFrom(model, brief, start) == NB_STATUS_UNBOUNDED ||
+  if (!startsAtOptimum && (best.searchFrom(model, brief, start, Effort::Full) == NB_STATUS_UNBOUNDED ||
                            (std::isfinite(best.objective()) && isEndless(model, best.solution())))) {
     solution.status = NB_STATUS_UNBOUNDED;
     return watch.reason();

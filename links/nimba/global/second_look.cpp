@@ -5,6 +5,7 @@
 
 #include "links/nimba/global/global_solver.h"
 #include "links/nimba/nonlinear/local_solver.h"
+#include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/search_library.h"
@@ -28,7 +29,7 @@ size_t stepsOf(const NBmodel& model) {
 bool isClearlyBetter(const ModelData& data, const Solution& a, const Solution& b) {
   if (a.primal.empty()) return false;
   return b.primal.empty() ||
-         data.sense * (a.objective - b.objective) < -1e-7 * std::max(1.0, std::abs(b.objective));
+         sureObjective(data, a) - sureObjective(data, b) < -1e-7 * std::max(1.0, std::abs(b.objective));
 }
 
 // Far out, rows that are missed by much are kept beside the size of their terms, and much seems to be gained.

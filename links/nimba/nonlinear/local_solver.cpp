@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "links/nimba/linear/linear.h"
+#include "links/nimba/nonlinear/coordinate_sampling.h"
 #include "links/nimba/nonlinear/multistart.h"
 #include "links/nimba/nonlinear/optimum_finish.h"
 #include "links/nimba/nonlinear/point_figures.h"
@@ -30,14 +31,15 @@ constexpr int PARTS_OF_THREAD = 2;  // so that a slow one doesn't hold up the ot
 constexpr int RESCUE_STARTS = 4,
               QUICK_RESCUE_STARTS = 2;  // further start points after a run that ended nowhere
 
-// Moves a point at which the problem can't be computed to one where it can: nearer to 0, or farther away.
+// Moves a point at which the problem can't be computed, or the objective is too large for a search to begin,
+// to one where it can: nearer to 0, or farther away.
 void findDefinedPoint(const ModelData& data, ProblemEvaluation& evaluation, std::vector<double>& start) {
   constexpr int mostHalvings = 10;
   std::vector<double> slopes(data.columns), rows(data.rows), jacobian(evaluation.jacobianPlaces().size());
   double value = 0;
   const auto isDefined = [&](const std::vector<double>& x) {
-    return evaluation.objective(x.data(), value) && evaluation.rows(x.data(), rows.data()) &&
-           evaluation.objectiveGradient(x.data(), slopes.data()) &&
+    return evaluation.objective(x.data(), value) && std::abs(value) < BEYOND_ALL_VALUES &&
+           evaluation.rows(x.data(), rows.data()) && evaluation.objectiveGradient(x.data(), slopes.data()) &&
            evaluation.jacobian(x.data(), jacobian.data());
   };
   if (isDefined(start)) return;
@@ -92,7 +94,8 @@ bool isBetter(const ModelData& data, const Solution& one, const Solution& other)
   if (!hasPoint(one.status)) return false;
   if ((one.status == NB_STATUS_UNBOUNDED) != (other.status == NB_STATUS_UNBOUNDED))
     return one.status == NB_STATUS_UNBOUNDED;
-  return data.sense * (other.objective - one.objective) > 1e-9 * std::max(1.0, std::abs(other.objective));
+  return sureObjective(data, other) - sureObjective(data, one) >
+         1e-9 * std::max(1.0, std::abs(other.objective));
 }
 
 // Whether not even the tangents of a convex problem's rows can be kept, with some room for rounding.
@@ -182,6 +185,7 @@ class LocalSearch {
     limitOfAll_ = objectiveLimit(model_, region_);
     if (convex_) starts = 1;
     tryStarts(starts);
+    if (effort_ == Effort::Full && intParameter(model_, Parameter::GlobalLook) != 0) searchBelowSamples();
     if (hasPoint(best_.status) && best_.status != NB_STATUS_UNBOUNDED && isInfinite(limitOfAll_) &&
         (growsInwards(model_, region_, best_) ||
          (isFarOut(best_) &&
@@ -203,7 +207,8 @@ class LocalSearch {
 
  private:
   bool isUnbeatable() const {
-    return data_.sense * (best_.objective - limitOfAll_) <= 1e-7 * std::max(1.0, std::abs(limitOfAll_));
+    return sureObjective(data_, best_) - data_.sense * limitOfAll_ <=
+           1e-7 * std::max(1.0, std::abs(limitOfAll_));
   }
   int iterationsLeft() const { return limit_ >= 0 ? limit_ - iterations_ : most_; }
   bool shallStop() { return iterationsLeft() <= 0 || watch_.shallStop(); }
@@ -221,6 +226,18 @@ class LocalSearch {
       }
       if (attempt >= starts) descent_ = Descent::Monotone;
       if (!keep(solutionFrom(startOf(attempt, starts, further), attempt), attempt, starts)) return;
+    }
+  }
+
+  // Where a sample is better than a local optimum, a search from there ends lower.
+  void searchBelowSamples() {
+    constexpr int mostRounds = 5;
+    for (int round = 0; round < mostRounds; ++round) {
+      if (best_.status != NB_STATUS_LOCAL_OPTIMAL && best_.status != NB_STATUS_FEASIBLE) return;
+      const double before = best_.objective;
+      for (const std::vector<double>& point : sampleCoordinates(model_, region_, evaluation_, best_))
+        if (shallStop() || !keep(solutionFrom(point, tried_), tried_, 1)) return;
+      if (best_.objective == before) return;
     }
   }
 

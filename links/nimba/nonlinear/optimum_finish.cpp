@@ -61,6 +61,7 @@ void goWhereRowsTouch(NBmodel& model, Solution& solution) {
   solution.primal = std::move(moved.primal);
   solution.slack = std::move(moved.slack);
   solution.objective = moved.objective;
+  solution.objectiveError = moved.objectiveError;
   solution.bound = data.sense * std::min(data.sense * solution.bound, data.sense * moved.objective);
   solution.infeasibility = moved.infeasibility;
   solution.relativeInfeasibility = moved.relativeInfeasibility;

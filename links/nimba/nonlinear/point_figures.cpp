@@ -62,6 +62,7 @@ bool describeValues(const ModelData& data, ProblemEvaluation& evaluation, Soluti
   std::vector<double> rows(data.rows);
   if (!evaluation.objective(x, solution.objective) || !evaluation.rows(x, rows.data())) return false;
   solution.objective = data.sense * solution.objective + data.constant;
+  solution.objectiveError = evaluation.objectiveError(x);
   measureMisses(data, rows, solution);
   solution.dual.assign(data.rows, 0);
   solution.reducedCost.assign(data.columns, 0);

@@ -13,6 +13,12 @@ bool describePoint(NBmodel& model, const ModelData& data, Solution& solution);
 bool describePoint(const ModelData& data, ProblemEvaluation& evaluation,
                    const std::vector<double>& multipliers, Solution& solution);
 
+// What the objective is worth at least, whatever rounding did to it, in terms of minimising. An objective
+// that is smaller than its rounding error neither wins nor proves anything.
+inline double sureObjective(const ModelData& data, const Solution& solution) {
+  return data.sense * solution.objective + solution.objectiveError;
+}
+
 // The values as readers see them: nobody sees a hair's breadth in a report, so what lies that close to a
 // limit or a short number is meant to be it.
 std::vector<double> asRead(const ModelData& data, std::vector<double> values);

@@ -91,10 +91,10 @@ bool goesOnGrowing(NBmodel& model, const ModelData& data, Solution point, int st
   if (!holds()) return false;
   double least = 0;
   for (int step = 0; step < steps; ++step) {
-    const double before = point.objective;
+    const double before = data.sense * point.objective - point.objectiveError;
     move(point.primal);
     if (!holds()) return false;
-    const double gain = data.sense * (before - point.objective);
+    const double gain = before - sureObjective(data, point);
     if (!(gain > least)) return false;
     least = std::max(least, steady * gain);
   }

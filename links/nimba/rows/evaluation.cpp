@@ -107,6 +107,19 @@ bool ProblemEvaluation::objective(const double* x, double& value) {
   return false;
 }
 
+double ProblemEvaluation::objectiveError(const double* x) {
+  constexpr double rounding = 0x1p-53;
+  double error = 0;
+  for (int j = 0; j < data_.columns; ++j) error += rounding * std::abs(data_.cost[j] * x[j]);
+  for (const QuadraticTerm& term : data_.quadratic) {
+    if (term.row >= 0) break;
+    error += 2 * rounding * std::abs(valueOf(term, x));
+  }
+  if (!functions_.empty() && functions_[0].function->row < 0)
+    error += evaluator_.roundingError(*functions_[0].function, x);
+  return error;
+}
+
 bool ProblemEvaluation::objectiveGradient(const double* x, double* slopes) {
   std::copy(data_.cost.begin(), data_.cost.end(), slopes);
   for (const QuadraticTerm& term : data_.quadratic) {

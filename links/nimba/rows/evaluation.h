@@ -22,6 +22,8 @@ class ProblemEvaluation {
   ProblemEvaluation(NBmodel& model, const ModelData& data);
 
   bool objective(const double* x, double& value);
+  // By how much rounding may have changed that value: of large terms that cancel out only this is left.
+  double objectiveError(const double* x);
   bool objectiveGradient(const double* x, double* slopes);
   bool rows(const double* x, double* values);
   bool jacobian(const double* x, double* values);
