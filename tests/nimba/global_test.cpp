@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "links/nimba/relations/univariate_function.h"
 #include "links/nimba/global/patience.h"
+#include "links/nimba/relations/univariate_function.h"
 #include "numerics/functions.h"
 #include "tests/nimba/test_model.h"
 
@@ -117,7 +117,8 @@ TEST(Global, CurvesStayBetweenTheirLines) {
     ASSERT_NE(function, functions.end());
     std::vector<double> arguments = one.parameters;
     arguments.push_back(0);
-    const auto curve = UnivariateFunction::ofTable(*function, arguments, static_cast<int>(one.parameters.size()));
+    const auto curve =
+        UnivariateFunction::ofTable(*function, arguments, static_cast<int>(one.parameters.size()));
     ASSERT_TRUE(curve);
     checkCurve(*curve, {one.low, one.high});
   }
@@ -135,11 +136,14 @@ TEST(Global, CurvesStayBetweenTheirLines) {
   checkCurve(UnivariateFunction::size(), {-2, 3});
   checkCurve(UnivariateFunction::sine(0.7), {-5, 9});
   const Interval x{-2, 2.5};
-  const auto hills =
-      UnivariateFunction::sum({{1, UnivariateFunction::power(4)}, {-3, UnivariateFunction::power(2)}, {2, UnivariateFunction::sine(0), 3, 1}}, 0.5, x);
+  const auto hills = UnivariateFunction::sum({{1, UnivariateFunction::power(4)},
+                                              {-3, UnivariateFunction::power(2)},
+                                              {2, UnivariateFunction::sine(0), 3, 1}},
+                                             0.5, x);
   ASSERT_TRUE(hills);
   checkCurve(*hills, x);
-  const auto polynomial = UnivariateFunction::sum({{1, UnivariateFunction::power(4)}, {-3, UnivariateFunction::power(2)}}, 1, {});
+  const auto polynomial =
+      UnivariateFunction::sum({{1, UnivariateFunction::power(4)}, {-3, UnivariateFunction::power(2)}}, 1, {});
   ASSERT_TRUE(polynomial);
   checkCurve(*polynomial, {-3, 4});
   const Interval valleys = polynomial->inverse({-UNLIMITED, 0}, {});
@@ -214,6 +218,43 @@ TEST(Global, ProvesOptimaOfFreeColumns) {
     EXPECT_EQ(status, NB_STATUS_OPTIMAL);
     EXPECT_NEAR(model.objectiveValue(), best, 1e-6);
   }
+}
+
+// Chances are never below 0: the first solution says how many servers or spares may be worth their cost.
+TEST(Global, CountsNeedNoLimit) {
+  constexpr int lossOfCalls = 1042, delay = 1043, demand = 1044, shortage = 1045;
+  const Env env;
+  Model model(env);
+  const Expr count = model.column(0, INF, 'I');
+  for (const auto& [objective, best] :
+       {std::pair(12 * count + 300 * call(lossOfCalls, {5., count}), 117.01441),
+        std::pair(12 * count + 300 * call(delay, {5., count}), 130.83161),
+        std::pair(count - 300 * call(demand, {5., count}), -287.39435),
+        std::pair(count + 10 * call(shortage, {12., count}), 18.450651)}) {
+    model.minimise(objective);
+    ASSERT_EQ(model.load(), 0);
+    int status = 0;
+    ASSERT_EQ(NBsolveGOP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), best, 1e-4 * std::abs(best));
+  }
+}
+
+// Far from 0 its factors cancel out, and what rounding leaves of them falls below any number.
+TEST(Global, RoundingIsNoEndlessGain) {
+  constexpr int timeLimit = 6406;
+  const Env env;
+  Model model(env);
+  const Expr x = model.column(-INF), y = model.column(-INF);
+  model.minimise(
+      (1 + pow(x + y + 1, 2) * (19 - 14 * x + 3 * x * x - 14 * y + 6 * x * y + 3 * y * y)) *
+      (30 + pow(2 * x - 3 * y, 2) * (18 - 32 * x + 12 * x * x + 48 * y - 36 * x * y + 27 * y * y)));
+  ASSERT_EQ(model.load(), 0);
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, timeLimit, 1), 0);
+  int status = 0;
+  NBsolveGOP(model.handle, &status);
+  EXPECT_NE(status, NB_STATUS_UNBOUNDED);
+  EXPECT_NEAR(model.objectiveValue(), 3, 1e-6);
 }
 
 // Z may miss its equation by the tolerance, but there 1 / Z has a value that it doesn't have at 0.

@@ -108,6 +108,16 @@ const Hill HILLS[] = {
      }},  // Weibull
 };
 
+// Of a load and a number of servers, spares or events: linear between two integers. A bend that stands twice
+// is a jump or a kink, where one convex stretch ends and the next begins.
+std::optional<TableBends> bendsOfCounts(int code, double load) {
+  if (code == PEL) return TableBends{true, {}, {0, UNLIMITED}, {0, 1}};
+  if (code == PEB) return TableBends{true, {load, load}, {0, UNLIMITED}, {0, 1}};
+  if (code == PPL) return TableBends{true, {}, {}, {0, UNLIMITED}};
+  if (code == PPS) return TableBends{true, {0, 0, std::floor(load)}, {}, {0, 1}};
+  return {};
+}
+
 }  // namespace
 
 std::optional<TableBends> bendsOf(const NumericFunction& function, const std::vector<double>& arguments,
@@ -121,6 +131,9 @@ std::optional<TableBends> bendsOf(const NumericFunction& function, const std::ve
   if (function.scalarCode == EP_SIGNPOWER && place == 0 && arguments[1] > 0)
     return TableBends{arguments[1] < 1, {0}};
   if (place + 1 != static_cast<int>(arguments.size())) return {};
+  if (arguments.size() == 2 && arguments[0] >= 0)
+    if (const std::optional<TableBends> known = bendsOfCounts(function.scalarCode, arguments[0]))
+      return known;
   for (const Density& density : DENSITIES)
     if (density.code == function.scalarCode && density.parameters == place) {
       const auto [from, to] = density.between(arguments.data());
