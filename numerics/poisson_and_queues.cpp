@@ -69,6 +69,7 @@ PoissonValues poissonProbability(double mean, double x) {
 
   // Chances relative to that of the mode; `next` is that of the whole number above x.
   const double mode = std::trunc(mean), i = std::trunc(x), last = std::trunc(top + 6);
+  if (i > last) return {1, 0, offset};  // single precision would leave a loss that grows with x
   double sum = 1, below = i >= mode, shortfall = i >= mode ? static_cast<float>(x - mode) : 0;
   float next = i + 1 == mode;
   const auto add = [&](double k, double term) {

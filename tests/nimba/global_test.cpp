@@ -230,7 +230,8 @@ TEST(Global, CountsNeedNoLimit) {
        {std::pair(12 * count + 300 * call(lossOfCalls, {5., count}), 117.01441),
         std::pair(12 * count + 300 * call(delay, {5., count}), 130.83161),
         std::pair(count - 300 * call(demand, {5., count}), -287.39435),
-        std::pair(count + 10 * call(shortage, {12., count}), 18.450651)}) {
+        std::pair(count + 10 * call(shortage, {12., count}), 18.450651),
+        std::pair(2 * count + 50 * call(shortage, {0.5, count}), 4.8163325)}) {
     model.minimise(objective);
     ASSERT_EQ(model.load(), 0);
     int status = 0;

@@ -131,6 +131,10 @@ double UnivariateFunction::slope(double x) const {
     case Table:
       break;
   }
+  if (isRamp()) {
+    const double below = std::floor(x);
+    return value(below + 1) - value(below);
+  }
   std::array<double, 4> arguments = arguments_, first{};
   arguments[place_] = x;
   return differentiate(*function_, arguments.data(), function_->argCount, first.data(), nullptr, 1u << place_)
@@ -234,7 +238,9 @@ std::optional<Line> UnivariateFunction::support(int side, const Interval& x, dou
   at = std::clamp(at, x.low, x.high);
   double slope, offset, size;
   if (pieces.count == 1 && pieces.of[0].convex) {
-    if (const double margin = 1e-3 * (x.high - x.low); kind_ == Table && std::isfinite(margin))
+    if (isRamp())  // between integers, single precision would lift the line above the function
+      at = std::min(std::floor(at), std::ceil(x.high) - 1);
+    else if (const double margin = 1e-3 * (x.high - x.low); kind_ == Table && std::isfinite(margin))
       at = std::clamp(at, x.low + margin, x.high - margin);
     slope = side * this->slope(at);
     if (!std::isfinite(slope) || !std::isfinite(value(at))) {  // steep at the end

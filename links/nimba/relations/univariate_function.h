@@ -76,6 +76,8 @@ class UnivariateFunction {
   };
 
   explicit UnivariateFunction(Kind kind, double parameter = 0) : kind_(kind), parameter_(parameter) {}
+  // Linear between two integers.
+  bool isRamp() const { return kind_ == Table && (function_->ramps >> place_ & 1) != 0; }
   Pieces pieces(int side, const Interval& x) const;
   double lowest(int side, const Pieces& pieces, double slope, double& place) const;
   double tangent(int side, const Pieces& pieces, double at) const;
