@@ -563,6 +563,17 @@ TEST(Nonlinear, WithIntegers) {
     ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
     expectNear(model.primal(), {7});
   }
+  {
+    Model model(env);  // two that are 1 can't differ
+    const Expr x = model.column(1, 1, 'I'), y = model.column(1, 1, 'I');
+    model.minimise(x * x + y);
+    ASSERT_EQ(model.load(), 0);
+    const int count = 2, low = -5, high = 5, start = 0, columns[] = {0, 1};
+    ASSERT_EQ(NBloadALLDIFFData(model.handle, 1, &count, &low, &high, &start, columns), 0);
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_INFEASIBLE);
+  }
 }
 
 TEST(Nonlinear, IntegersAgreeWithEnumeration) {

@@ -144,7 +144,10 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
   int errorRow = -2;
   int tried = 0;
   do {
-    if (!keepsSets(data, values) || isExcluded(model, values)) continue;
+    if (!keepsSets(data, values) || isExcluded(model, values)) {
+      defined = true;
+      continue;
+    }
     Solution found;
     if (continuous) {
       for (const int column : decisions) trial.lower[column] = trial.upper[column] = values[column];
