@@ -23,7 +23,7 @@ void joinAll(Groups& groups, const std::vector<int>& columns) {
 }
 
 // By column, the number of its component; `count` is how many there are. Columns that no integer column is
-// joined to belong to the first one.
+// joined to belong to the first one; fixed ones don't count.
 std::vector<int> componentsOf(const ModelData& data, int& count) {
   Groups groups(data.columns);
   std::vector<int> first(data.rows, -1);  // by row: a column in it
@@ -43,7 +43,9 @@ std::vector<int> componentsOf(const ModelData& data, int& count) {
   std::vector<int> number(data.columns, -1), result(data.columns);  // by the column that stands for a group
   count = 0;
   for (int j = 0; j < data.columns; ++j)
-    if (int& known = number[groups.find(j)]; known < 0 && data.columnType[j] != 'C') known = count++;
+    if (int& known = number[groups.find(j)];
+        known < 0 && data.columnType[j] != 'C' && data.lower[j] < data.upper[j])
+      known = count++;
   for (int j = 0; j < data.columns; ++j) result[j] = std::max(number[groups.find(j)], 0);
   return result;
 }
