@@ -1,6 +1,7 @@
 #include "links/nimba/relations/duals.h"
 
 #include <ClpSimplex.hpp>
+#include <ClpSolve.hpp>
 #include <CoinPackedMatrix.hpp>
 #include <algorithm>
 #include <cmath>
@@ -53,7 +54,14 @@ class TangentProgram {
                          rowUpper_.data());
     constexpr double finest = 1e-9;
     simplex_.setDualTolerance(finest);
-    return resolve(simplex_);
+    // Presolve takes out the columns that kinks have brought.
+    enum { SIGNALS = 2, LEFT_TO_HOST = 1 };
+    constexpr int optimal = 0;
+    ClpSolve options;
+    options.setSolveType(ClpSolve::usePrimal);
+    options.setSpecialOption(SIGNALS, LEFT_TO_HOST);
+    simplex_.initialSolve(options);
+    return simplex_.status() == optimal || resolve(simplex_);
   }
 
   double value(int column) const { return simplex_.primalColumnSolution()[column]; }
