@@ -98,6 +98,22 @@ TEST(Nonlinear, FitsOfCurves) {
   }
 }
 
+// Multiplied out, the squares have terms of 1E19, whose rounding errors are larger than their sum.
+TEST(Nonlinear, TrendsOverTheYears) {
+  const Env env;
+  Model model(env);
+  const Expr a = model.column(-INF), b = model.column(-INF), c = model.column(-INF), d = model.column(-INF);
+  Expr sum = 0.0;
+  double year = 2015;
+  for (const double value : {3.1, 3.4, 4.2, 4.3, 5.1, 5.6, 5.9, 6.6, 7.1, 7.4}) {
+    sum = sum + pow(value - a - b * year - c * (year * year) - d * (year * year * year), 2);
+    ++year;
+  }
+  model.minimise(sum);
+  EXPECT_EQ(optimise(model), NB_STATUS_OPTIMAL);
+  EXPECT_NEAR(model.objectiveValue(), 0.1410117, 1e-5);
+}
+
 // The Poisson distribution runs straight between whole numbers: the optimum is where it bends.
 TEST(Nonlinear, OptimumAtKink) {
   const Env env;

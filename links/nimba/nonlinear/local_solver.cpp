@@ -5,6 +5,7 @@
 
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/coordinate_sampling.h"
+#include "links/nimba/nonlinear/least_squares.h"
 #include "links/nimba/nonlinear/multistart.h"
 #include "links/nimba/nonlinear/optimum_finish.h"
 #include "links/nimba/nonlinear/point_figures.h"
@@ -183,6 +184,7 @@ class LocalSearch {
       return NB_OK;
     }
     limitOfAll_ = objectiveLimit(model_, region_);
+    if (fitSquares()) return NB_OK;
     if (convex_) starts = 1;
     tryStarts(starts);
     if (effort_ == Effort::Full && intParameter(model_, Parameter::GlobalLook) != 0) searchBelowSamples();
@@ -227,6 +229,16 @@ class LocalSearch {
       if (attempt >= starts) descent_ = Descent::Monotone;
       if (!keep(solutionFrom(startOf(attempt, starts, further), attempt), attempt, starts)) return;
     }
+  }
+
+  // What needs no search.
+  bool fitSquares() {
+    if (!convex_ || model_.nonlinear) return false;
+    best_.primal = leastSquares(data_, startingPoint(region_));
+    if (best_.primal.empty() || !describeValues(data_, evaluation_, best_)) return false;
+    best_.status = NB_STATUS_OPTIMAL;
+    best_.bestStart = 0;
+    return true;
   }
 
   // Where a sample is better than a local optimum, a search from there ends lower.

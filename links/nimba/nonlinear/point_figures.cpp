@@ -61,8 +61,9 @@ bool describeValues(const ModelData& data, ProblemEvaluation& evaluation, Soluti
   const double* x = solution.primal.data();
   std::vector<double> rows(data.rows);
   if (!evaluation.objective(x, solution.objective) || !evaluation.rows(x, rows.data())) return false;
-  solution.objective = data.sense * solution.objective + data.constant;
   solution.objectiveError = evaluation.objectiveError(x);
+  evaluation.objectiveAsWritten(x, solution.objective, solution.objectiveError);
+  solution.objective = data.sense * solution.objective + data.constant;
   measureMisses(data, rows, solution);
   solution.dual.assign(data.rows, 0);
   solution.reducedCost.assign(data.columns, 0);

@@ -120,6 +120,26 @@ double ProblemEvaluation::objectiveError(const double* x) {
   return error;
 }
 
+bool ProblemEvaluation::objectiveAsWritten(const double* x, double& value, double& error) {
+  constexpr double notable = 1e-9;
+  const CodeSpan& code = data_.code.objective;
+  if (error <= notable * std::max(1.0, std::abs(value)) || data_.quadratic.empty() || code.length == 0)
+    return false;
+  RowFunction function;
+  std::vector<LinearTerm> alone;
+  double written = 0;
+  if (errorOf(readFunction({data_.code.words.data() + code.start, static_cast<size_t>(code.length)},
+                           data_.code.numbers, data_.columns, function, written, alone)))
+    return false;
+  for (const LinearTerm& term : alone) written += term.coefficient * x[term.column];
+  written = data_.sense * (written - data_.constant + evaluator_.value(function, x));
+  // Else the problem was changed since.
+  if (!(std::abs(written - value) <= 100 * error)) return false;
+  value = written;
+  error = evaluator_.roundingError(function, x);
+  return true;
+}
+
 bool ProblemEvaluation::objectiveGradient(const double* x, double* slopes) {
   std::copy(data_.cost.begin(), data_.cost.end(), slopes);
   for (const QuadraticTerm& term : data_.quadratic) {

@@ -24,6 +24,9 @@ class ProblemEvaluation {
   bool objective(const double* x, double& value);
   // By how much rounding may have changed that value: of large terms that cancel out only this is left.
   double objectiveError(const double* x);
+  // A quadratic objective as it was written, where its terms multiplied out are too large to tell. False
+  // where they aren't, or it isn't known.
+  bool objectiveAsWritten(const double* x, double& value, double& error);
   bool objectiveGradient(const double* x, double* slopes);
   bool rows(const double* x, double* values);
   bool jacobian(const double* x, double* values);
