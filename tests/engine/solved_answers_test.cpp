@@ -144,6 +144,9 @@ TEST(SolvedAnswers, PriceWhatOneMoreUnitBrings) {
       {"MIN = X^2 + Y^2; [R] X + Y >= 10; X <= 4; Y <= 6;", "-12.000"},
       {"MAX = -8*X - 9*Y - 8*@SMAX(0, X - Y); [R] X + Y + Z >= 14; X <= 4; Y <= 4; Z <= 6;", "-8.500"},
       {"MAX = A + B + 7*C - A^2 - B^2 - C^2; [R] A + B + C <= 3; @GIN(C);", "1.000"},
+      {"MIN = X + 4*Y + 2*@SMAX(0, X - Y) + 2*@ABS(Y - 3); [R] X + Y >= 20; X <= 10;", "-4.000"},
+      // a step alone holds a variable back
+      {"MIN = 0.5*X + 3*Y + 20*@INT(0.2*X); [R] X + Y >= 20; X <= 20; Y <= 6;", "-3.000"},
       // the row alone settles a variable that stands at a kink
       {"MAX = 10*@SMIN(Q, D) - 6*Q; [R] D = 100;", "4.000"},
       {"MIN = 2*P + 8*@SMAX(0, D - P) + 0.5*@SMAX(0, P - D); [R] 2*D = 100; P <= 80;", "-1.000"},

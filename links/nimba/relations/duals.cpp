@@ -16,6 +16,7 @@
 namespace karst::nimba {
 namespace {
 
+constexpr double BESIDE = 1e-4;      // a solution may keep that far away from a jump, so that readers see it
 constexpr double NEAR = 1e-6;        // a limit, kink or jump that is as close as that counts as reached
 constexpr double STATIONARY = 1e-5;  // what a reduced cost may leave of the terms that cancel out in it
 constexpr double REACH = 1e6;        // how far the linear program may go, where a limit may be missed by 1
@@ -115,7 +116,12 @@ class Kinks {
     for (LinearTerm& term : terms) term.column = columnOf(term.column, program);
     return terms;
   }
-  void begin() { columns_.assign(form_.variables(), -1); }
+  void begin(TangentProgram& program) {
+    columns_.assign(form_.variables(), -1);
+    if (!keepsJumps_) return;
+    for (const Relation& relation : form_.relations)
+      if (isAtJump(relation)) columnOf(relation.result, program);
+  }
 
   // Where the program has left a kink, that is one side from now on. So are jumps in the end: the point stays
   // on its side of them. False where nothing is left to settle.
@@ -144,14 +150,16 @@ class Kinks {
     return row < 0 ? form_.objective : form_.rows[row].terms;
   }
 
-  bool isNear(const Relation& relation, double difference) const {
-    return std::abs(difference) <= NEAR * sizes_[relation.first];
+  bool isNear(const Relation& relation, double difference, double room = NEAR) const {
+    return std::abs(difference) <= room * sizes_[relation.first];
   }
 
   bool isAtJump(const Relation& relation) const {
+    if (relation.kind != Relation::Sign && relation.kind != Relation::Zero &&
+        relation.kind != Relation::Integral)
+      return false;
     const double first = values_[relation.first];
-    return relation.kind == Relation::Integral ? isNear(relation, first - std::round(first))
-                                               : isNear(relation, first);
+    return isNear(relation, relation.kind == Relation::Integral ? first - std::round(first) : first, BESIDE);
   }
 
   void find(int index) {
@@ -175,13 +183,8 @@ class Kinks {
       case Relation::Smallest:
         if (isNear(relation, values_[relation.first] - values_[relation.second])) sides_[index] = Side::Kink;
         break;
-      case Relation::Sign:
-      case Relation::Zero:
-      case Relation::Integral:
-        follows |= isAtJump(relation);
-        break;
       default:
-        break;
+        follows |= isAtJump(relation);
     }
     follows_[relation.result] = follows || sides_[index] == Side::Kink;
   }
@@ -201,7 +204,8 @@ class Kinks {
         term.column = columnOf(term.column, program);
         reach += std::abs(term.coefficient) * program.reach(term.column);
       }
-      if (columns_[variable] < 0) columns_[variable] = program.addColumn(-1 - 2 * reach, 1 + 2 * reach, 0);
+      if (columns_[variable] < 0)
+        columns_[variable] = program.addColumn(-REACH - 2 * reach, REACH + 2 * reach, 0);
       terms.push_back({columns_[variable], -1});
       program.addRow(terms, lower, upper);
     };
@@ -249,9 +253,8 @@ class Kinks {
       case Relation::Integral:
         follow({});
         if (keepsJumps_ && isAtJump(relation)) {
-          const double edge = relation.kind == Relation::Integral ? std::round(first) : 0;
-          const bool isAbove = relation.kind == Relation::Integral ? values_[variable] == edge : first >= 0,
-                     isOn = relation.kind == Relation::Zero && first == 0;
+          const double beyond = first - (relation.kind == Relation::Integral ? std::round(first) : 0);
+          const bool isAbove = beyond >= 0, isOn = relation.kind == Relation::Zero && beyond == 0;
           program.addRow({{columnOf(relation.first, program), 1}}, isAbove ? 0 : -COIN_DBL_MAX,
                          isAbove && !isOn ? COIN_DBL_MAX : 0);
         }
@@ -348,7 +351,7 @@ class Tangent {
                                                : REACH,
                         isSmooth ? costs_[j] : 0);
     }
-    if (kinks) kinks->begin();
+    if (kinks) kinks->begin(program);
     if (!isSmooth)
       for (const auto& [column, cost] : kinks->write(-1, program)) program.addCost(column, cost);
     std::vector<std::vector<LinearTerm>> terms(data_.rows);
