@@ -52,13 +52,6 @@ void reportEnd(NBmodel& model, RunWatch& watch) {
   watch.finish();
 }
 
-// The solvers end the program, or leave out what they don't like, where a coefficient is this large.
-bool hasBearableCoefficients(const ModelData& data) {
-  const auto isBearable = [](double value) { return std::abs(value) < 1e20; };
-  return std::all_of(data.cost.begin(), data.cost.end(), isBearable) &&
-         std::all_of(data.matrix.value.begin(), data.matrix.value.end(), isBearable);
-}
-
 // Those of linear models come from their solver, or when somebody asks.
 bool wantsDuals(const NBmodel& model) {
   const int status = model.solution.status;

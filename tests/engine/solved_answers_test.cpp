@@ -99,6 +99,12 @@ TEST(SolvedAnswers, KeepThePlanOfASearchWithoutEnd) {
   EXPECT_EQ(told.substr(told.find('>')), ">4 a plan") << told;
 }
 
+// Costs that no solver can take arise where a function makes way for columns: they must not end the program.
+TEST(SolvedAnswers, SurviveEnormousCosts) {
+  for (const char* function : {"@ABS(X - 3)", "@SMAX(X - 3, Y - 1)", "@IF(X #GT# 3, 1, 0)", "@EXP(X)"})
+    claimOf("MIN = 1E30*" + std::string(function) + " + Y; X + Y >= 2; X <= 9; Y <= 9;");
+}
+
 // Hundreds of fees are as easy as few where all else is straight.
 TEST(SolvedAnswers, AreProvedForHundredsOfSteps) {
   const std::string told = test::calculate(

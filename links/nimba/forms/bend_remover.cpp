@@ -1,7 +1,5 @@
 #include "links/nimba/forms/bend_remover.h"
 
-#include <array>
-
 namespace karst::nimba {
 
 size_t BendRemover::find(std::span<const int> code, Harm harm) {
@@ -89,7 +87,6 @@ bool BendRemover::canGo(int place) const {
   const RowValues::Value& value = row_[place];
   if (point) return isStep(value.step.code);
   if (isHarmful(place)) return true;
-  if (added.hasSwitches()) return isBent(value.step.code);
   if (value.step.code != ScalarCode::IF) return false;
   if (truthOf(row_.argumentsOf(place)[2])) return true;
   if (value.harm == Harm::Unknown) return false;
@@ -105,39 +102,14 @@ void BendRemover::replace(int place) {
   if (code == ScalarCode::IF)
     if (const std::optional<bool> isFirst = truthOf(row_.argumentsOf(place)[2]))
       return replaceByValue(row_.argumentsOf(place)[*isFirst ? 1 : 0], place);
-  if (code == ScalarCode::IF || code == ScalarCode::SIGN)
+  if (code == ScalarCode::IF)
     if (const std::optional<Course> course = courseOf(row_, place, added.limits()))
       return replaceByCourse(*course, place);
-  // Without switches, bends inside the arguments go with the rows that hold these.
-  if (added.hasSwitches()) replaceInside(place);
+  // Bends inside the arguments go with the rows that hold these.
   if (code == ScalarCode::SQRT)
     replaceRoot(place);
-  else if (isHarmful(place))
-    replaceHarmful(place);
-  else if (code == ScalarCode::IF)
-    replaceChoice(place);
-  else if (isComparison(code))
-    replaceComparison(place);
-  else if (code == ScalarCode::SIGN)
-    replaceSign(place);
-  else if (isCondition(code))
-    replaceJoined(place);
-  else if (isRounding(code))
-    replaceRounding(place);
   else
-    replaceLargest(place);
-}
-
-void BendRemover::replaceInside(int place) {
-  const RowValues::Value& value = row_[place];
-  const int code = value.step.code;
-  const std::vector<int> arguments = row_.argumentsOf(place);
-  if (code != ScalarCode::ABS && !isCondition(code) && !isRounding(code)) {
-    const size_t conditions = code == ScalarCode::IF ? 1 : 0;
-    for (size_t i = 0; i + conditions < arguments.size(); ++i) row_[arguments[i]].harm = value.harm;
-  }
-  for (const int argument : arguments)
-    for (const int bend : bendsIn(row_[argument].first, argument)) replace(bend);
+    replaceHarmful(place);
 }
 
 // Nothing but one of its arguments is left of a choice whose condition is known.
@@ -173,7 +145,7 @@ void BendRemover::replaceAtPoint(int place) {
   }
   for (const int argument : arguments) settle(argument);
   const double last = at(arguments.back()), second = at(arguments[0]);
-  const double gap = added.style().gap * std::max({1.0, std::abs(last), std::abs(second)});
+  const double gap = relativeGap * std::max({1.0, std::abs(last), std::abs(second)});
   std::vector<int> line = row_.wordsOf(arguments.back());
   if (isComparison(code)) {
     const std::vector<int> other = row_.wordsOf(arguments[0]);
@@ -207,22 +179,9 @@ void BendRemover::replaceAtPoint(int place) {
 
 // Writes a value as what it is at first, and what each corner adds.
 void BendRemover::replaceByCourse(const Course& course, int place) {
-  const Harm harm = row_[place].harm;
-  const bool limited = !isInfinite(added.limitsOf(course.start).high);
   LinearExpression value = course.start;
-  for (const Course::Corner& corner : course.corners) {
-    if (!limited && (corner.leap != 0 || scaled(harm, corner.turn) != Harm::Larger)) return;
-    const LinearExpression beyond{{{course.column, 1}}, -corner.at};
-    int isOver = -1;
-    if (corner.leap != 0) {
-      // A slope that changes here as well needs to know exactly.
-      const Harm leapHarm = corner.turn == 0 ? scaled(harm, corner.leap) : Harm::Unknown;
-      isOver = added.addSide(beyond, corner.isBehind, leapHarm, true);
-      value = sum(value, corner.leap, {{{isOver, 1}}});
-    }
-    if (corner.turn != 0)
-      value = sum(value, corner.turn, added.positivePart(beyond, scaled(harm, corner.turn), isOver));
-  }
+  for (const Course::Corner& corner : course.corners)
+    value = sum(value, corner.turn, added.positivePart({{{course.column, 1}}, -corner.at}));
   row_[place].words = added.wordsOf(value);
 }
 
@@ -236,16 +195,7 @@ void BendRemover::replaceHarmful(int place) {
     const std::optional<LinearExpression> inside = row_.linear(arguments[0]);
     if (inside && inside->terms.size() > shortLine) return replaceSize(*inside, place);
   }
-  double low = isSize ? 0 : NB_INFINITY, high = -NB_INFINITY;
-  for (const int argument : arguments) {
-    Interval limits{-NB_INFINITY, NB_INFINITY};
-    if (added.hasSwitches())
-      if (const std::optional<LinearExpression> side = row_.linear(argument)) limits = added.limitsOf(*side);
-    if (!isSize) low = std::min(low, limits.low);
-    high = std::max({high, limits.high, isSize ? -limits.low : limits.high});
-  }
-  const Interval reach = SwitchStyle{0, PRICE_ROOM}.withRoom({low, high});
-  const int column = added.addColumn('C', isSize ? 0 : reach.low, reach.high);
+  const int column = added.addColumn(isSize ? 0 : -NB_INFINITY);
 
   const auto hold = [&](std::vector<int> code) {
     code.insert(code.end(), {ScalarCode::PUSHVAR, column, ScalarCode::MINUS});
@@ -263,167 +213,19 @@ void BendRemover::replaceHarmful(int place) {
 
 // A size is what the argument has above 0 and what it has below: one row with two columns.
 void BendRemover::replaceSize(const LinearExpression& argument, int place) {
-  const auto [low, high] = added.limitsOf(argument);
-  const auto addPart = [&](double most) {
-    const Interval reach = SwitchStyle{0, PRICE_ROOM}.withRoom({0, std::max(most, 0.0)});
-    return LinearExpression{{{added.addColumn('C', 0, reach.high), 1}}};
-  };
-  const LinearExpression above = addPart(high), below = addPart(-low);
+  const LinearExpression above{{{added.addColumn(0), 1}}}, below{{{added.addColumn(0), 1}}};
   added.hold(sum(sum(argument, -1, above), 1, below), 'E');
   row_[place].words = added.wordsOf(sum(above, 1, below));
 }
 
 // A column whose square is held beyond the argument.
 void BendRemover::replaceRoot(int place) {
-  const int column = added.addColumn('C', 0, NB_INFINITY);
+  const int column = added.addColumn(0);
   std::vector<int> code = row_.wordsOf(row_.argumentsOf(place)[0]);
   code.insert(code.end(), {ScalarCode::PUSHVAR, column, ScalarCode::PUSHVAR, column, ScalarCode::MULTIPLY,
                            ScalarCode::MINUS});
   added.rows.push_back({std::move(code), 'L', added.source});
   row_[place].words = {ScalarCode::PUSHVAR, column};
-}
-
-// A column takes the place of a bend. It is on one side of each argument, and at the one whose switch is on.
-void BendRemover::replaceLargest(int place) {
-  const int code = row_[place].step.code;
-  const int sign = code == ScalarCode::MIN ? -1 : 1;
-  std::vector<LinearExpression> sides;
-  for (const int argument : row_.argumentsOf(place)) {
-    const std::optional<LinearExpression> side = row_.linear(argument);
-    if (!side) return;
-    sides.push_back(*side);
-  }
-  if (code == ScalarCode::ABS) sides.push_back(sum({}, -1, sides[0]));
-  Interval all = added.limitsOf(sides[0]);
-  std::vector<Interval> limits;
-  for (const LinearExpression& side : sides) {
-    limits.push_back(added.limitsOf(side));
-    all = hull(all, limits.back());
-  }
-  if (isInfinite(all.low) || isInfinite(all.high)) return;
-  all = added.style().withRoom(all);
-  if (sides.size() == 2) {
-    const LinearExpression difference = sum(sides[0], -1, sides[1]);
-    const LinearExpression more = added.positivePart(difference, Harm::Unknown, -1);
-    row_[place].words = added.wordsOf(sign > 0 ? sum(sides[1], 1, more) : sum(sides[0], -1, more));
-    return;
-  }
-  const LinearExpression column{{{added.addColumn('C', all.low, all.high), 1}}};
-  LinearExpression choice{{}, -1};
-  for (size_t k = 0; k < sides.size(); ++k) {
-    const int isAt = added.addSwitch();
-    const double reach = sign > 0 ? all.high - limits[k].low : limits[k].high - all.low;
-    const LinearExpression beyond = sum(sides[k], -1, column);
-    added.hold(sum(beyond, -sign, {{}, added.style().room}), sign > 0 ? 'L' : 'G');
-    added.hold(sum(beyond, sign, {{{isAt, -reach}}, reach}), sign > 0 ? 'G' : 'L');
-    choice = sum(choice, 1, {{{isAt, 1}}});
-  }
-  added.hold(choice, 'E');
-  row_[place].words = added.wordsOf(column);
-}
-
-// The second value, and the difference of both where the condition holds.
-void BendRemover::replaceChoice(int place) {
-  const std::vector<int> arguments = row_.argumentsOf(place);
-  const std::optional<LinearExpression> isFirst = switchOf(arguments[2]), first = row_.linear(arguments[1]),
-                                        second = row_.linear(arguments[0]);
-  if (!first || !second || !isFirst) return;
-  const LinearExpression difference = sum(*first, -1, *second);
-  if (!isInfinite(added.limitsOf(difference).high))
-    row_[place].words = added.wordsOf(sum(*second, 1, added.timesSwitch(difference, *isFirst)));
-}
-
-std::pair<LinearExpression, LinearExpression> BendRemover::sidesOf(const LinearExpression& line) {
-  const LinearExpression isLeast{{{added.addSide(line, true, Harm::Unknown, false), 1}}},
-      isAbove{{{added.addSide(line, false, Harm::Unknown, false), 1}}};
-  added.hold(sum(isLeast, -1, isAbove), 'G');
-  return {isLeast, isAbove};
-}
-
-void BendRemover::replaceSign(int place) {
-  const std::optional<LinearExpression> argument = row_.linear(row_.argumentsOf(place)[0]);
-  if (!argument || isInfinite(added.limitsOf(*argument).high)) return;
-  const auto [isLeast, isAbove] = sidesOf(*argument);
-  row_[place].words = added.wordsOf(sum(sum({{}, -1}, 1, isLeast), 1, isAbove));
-}
-
-// A switch takes the place of a comparison.
-void BendRemover::replaceComparison(int place) {
-  const RowStep& step = row_[place].step;
-  const std::vector<int> arguments = row_.argumentsOf(place);
-  const std::optional<LinearExpression> left = row_.linear(arguments[1]), right = row_.linear(arguments[0]);
-  if (!left || !right) return;
-  const LinearExpression difference = sum(*left, -1, *right);
-  LinearExpression isTrue;
-  if (difference.terms.empty()) {
-    isTrue.constant = valueOfConstants(step, std::array{left->constant, right->constant});
-  } else if (isInfinite(added.limitsOf(difference).high)) {
-    return;
-  } else if (step.code == ScalarCode::EQUAL || step.code == ScalarCode::NOTEQUAL) {
-    const auto [isLeast, isAbove] = sidesOf(difference);
-    isTrue = sum(isLeast, -1, isAbove);
-    if (step.code == ScalarCode::NOTEQUAL) isTrue = opposite(isTrue);
-  } else {
-    const bool zeroIsOver = step.code == ScalarCode::GTOREQ || step.code == ScalarCode::LTHAN;
-    isTrue.terms = {{added.addSide(difference, zeroIsOver, Harm::Unknown, true), 1}};
-    if (step.code == ScalarCode::LTOREQ || step.code == ScalarCode::LTHAN) isTrue = opposite(isTrue);
-  }
-  row_[place].words = added.wordsOf(isTrue);
-}
-
-// #NOT#, #AND# and #OR#.
-void BendRemover::replaceJoined(int place) {
-  std::vector<LinearExpression> parts;
-  for (const int argument : row_.argumentsOf(place)) {
-    const std::optional<LinearExpression> part = switchOf(argument);
-    if (!part) return;
-    parts.push_back(*part);
-  }
-  const int code = row_[place].step.code;
-  if (code == ScalarCode::NOT) {
-    row_[place].words = added.wordsOf(opposite(parts[0]));
-    return;
-  }
-  // One of both decides: off for #AND#, on for #OR#.
-  const bool all = code == ScalarCode::AND;
-  const char type = all ? 'L' : 'G';
-  const LinearExpression isTrue{{{added.addSwitch(), 1}}};
-  for (const int i : {1, 0}) added.hold(sum(isTrue, -1, parts[i]), type);
-  added.hold(sum(sum(sum(parts[1], 1, parts[0]), -1, isTrue), 1, {{}, all ? -1.0 : 0.0}), type);
-  row_[place].words = added.wordsOf(isTrue);
-}
-
-// A whole column counts units.
-void BendRemover::replaceRounding(int place) {
-  const int code = row_[place].step.code;
-  const std::vector<int> arguments = row_.argumentsOf(place);
-  const std::optional<LinearExpression> value = row_.linear(arguments.back());
-  const double second = arguments.size() > 1 ? row_.constant(arguments[0]) : 0;
-  if (!value || std::isnan(second)) return;
-  LinearExpression result;
-  if (code == ScalarCode::INT) {
-    result = added.multipleBelow(*value, 1);
-  } else if (code == ScalarCode::MOD || code == ScalarCode::WRAP) {
-    if (second <= 0) return;
-    const double first = code == ScalarCode::WRAP ? 1 : 0;
-    result = sum(*value, -1, added.multipleBelow(sum(*value, -1, {{}, first}), second));
-  } else {  // these take numbers below 0 like those above
-    const auto [low, high] = added.reachOf(*value);
-    if (low < 0 && high > 0) return;
-    const double unit = std::pow(10, -std::trunc(second));
-    const double way = (low >= 0 ? 1 : -1) * (code == ScalarCode::EP_ROUNDUP ? -1 : 1);
-    const double half = code == ScalarCode::EP_ROUND ? unit / 2 : 0;
-    result = sum({}, way, added.multipleBelow(sum({{}, half}, way, *value), unit));
-  }
-  row_[place].words = added.wordsOf(result);
-}
-
-// The value as a line that is 0 or 1; nothing where it may be something else.
-std::optional<LinearExpression> BendRemover::switchOf(int place) const {
-  const RowStep& step = row_[place].step;
-  const bool isSwitch =
-      step.code == ScalarCode::PUSHVAR ? added.isSwitch(step.operands[0]) : isCondition(step.code);
-  return isSwitch ? row_.linear(place) : std::nullopt;
 }
 
 }  // namespace karst::nimba

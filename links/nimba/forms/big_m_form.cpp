@@ -513,10 +513,10 @@ bool hasOnlyPieces(const Nonlinear& rows) {
 }
 
 // A problem whose products all have a binary factor, as a linear one.
-bool writeProducts(BigMForm& form, double gap) {
+bool writeProducts(BigMForm& form) {
   ModelData& data = form.model.data;
   ModelData region = data;
-  if (!narrowByFunctions(form.model, region) || !writeOutProducts(data, region, {gap})) return false;
+  if (!narrowByFunctions(form.model, region) || !writeOutProducts(data, region)) return false;
   form.hasProducts = true;
   return true;
 }
@@ -541,7 +541,7 @@ std::optional<BigMForm> bigMForm(const NBmodel& model, double gap, bool relax) {
   dropText(data);
   if (!isQuadratic && !form.load(false)) return {};
   if (data.quadratic.empty() || isConvex(form.model)) return form;
-  if (!writeProducts(form, gap)) return {};
+  if (!writeProducts(form)) return {};
   dropText(data);
   if (!form.load(false)) return {};
   return form;
@@ -561,31 +561,6 @@ ModelData continuousRest(const ModelData& problem, const std::vector<double>& va
       data.matrix.value[k] = 0;
     }
   return data;
-}
-
-// A variable that a relaxed equation defines may lie beyond its value where that costs nothing: such ones
-// move back onto it, those that depend on others after them.
-void settleEquations(NBmodel& model, const std::vector<int>& equations, Solution& point) {
-  constexpr int mostPasses = 20;
-  const ModelData& data = model.data;
-  std::vector<LinearTerm> defined(data.rows, {-1, 0});  // by row
-  for (int j = 0; j < data.columns; ++j)
-    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1] && data.columnType[j] == 'C'; ++k)
-      defined[data.matrix.row[k]] = {j, data.matrix.value[k]};
-  bool moved = true;
-  for (int pass = 0; moved && pass < mostPasses; ++pass) {
-    moved = false;
-    for (const int row : equations) {
-      const auto [column, coefficient] = defined[row];
-      if (column < 0 || point.slack[row] == 0) continue;
-      double& value = point.primal[column];
-      const double settled =
-          std::clamp(value + point.slack[row] / coefficient, data.lower[column], data.upper[column]);
-      moved |= std::abs(settled - value) > 1e-9 * std::max(1.0, std::abs(value));
-      value = settled;
-    }
-    if (!describePoint(model, data, point)) return;
-  }
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/rows/terms_by_row.h"
+#include "numerics/interval.h"
 
 namespace karst::nimba {
 namespace {
@@ -16,10 +17,9 @@ constexpr double MOST_VALUES = 1024;  // of an integer column that is written in
 
 class ProductWriter {
  public:
-  ProductWriter(ModelData& data, const ModelData& region, const SwitchStyle& style)
+  ProductWriter(ModelData& data, const ModelData& region)
       : data_(data),
         region_(region),
-        style_(style),
         extension_(data),
         columns_(data.columns),
         rows_(termsByRow(data)),
@@ -82,7 +82,7 @@ class ProductWriter {
 
   Interval reachOf(int column) const {
     if (column >= columns_) return {0, 1};
-    return style_.withRoom({region_.lower[column], region_.upper[column]});
+    return {region_.lower[column], region_.upper[column]};
   }
 
   // Rows that let one switch of several be on.
@@ -261,7 +261,6 @@ class ProductWriter {
 
   ModelData& data_;
   const ModelData& region_;
-  const SwitchStyle& style_;
   Extension extension_;
   const int columns_;  // of the problem itself
   std::vector<std::vector<LinearTerm>> rows_;
@@ -276,8 +275,8 @@ class ProductWriter {
 
 }  // namespace
 
-bool writeOutProducts(ModelData& data, const ModelData& region, const SwitchStyle& style) {
-  ProductWriter writer(data, region, style);
+bool writeOutProducts(ModelData& data, const ModelData& region) {
+  ProductWriter writer(data, region);
   if (!writer.canWrite()) return false;
   writer.write();
   return true;

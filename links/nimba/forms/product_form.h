@@ -1,6 +1,6 @@
 #pragma once
 
-#include "links/nimba/forms/bend_rows.h"
+#include "links/nimba/model.h"
 
 namespace karst::nimba {
 
@@ -8,6 +8,6 @@ namespace karst::nimba {
 // One factor of each has to be an integer column of not too many values, and the other one needs limits;
 // `region` has those of all columns. False when there is another kind of product, or too many: the problem
 // stays as it was then.
-bool writeOutProducts(ModelData& data, const ModelData& region, const SwitchStyle& style);
+bool writeOutProducts(ModelData& data, const ModelData& region);
 
 }  // namespace karst::nimba

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "links/nimba/forms/bend_remover.h"
-#include "links/nimba/forms/product_form.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/function_bounds.h"
@@ -39,17 +38,17 @@ std::vector<bool> rowsWithOwnColumn(const ModelData& data) {
   return hasOwn;
 }
 
-// With a style there is no bend or step left whose columns have limits in the region, see BendRemover.
+// With a point, only steps go: what they are worth there takes their place.
 std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const ModelData& region,
-                                       const SwitchStyle* style, bool takesRoots = false,
-                                       const std::vector<double>* point = nullptr) {
+                                       bool takesRoots = false, const std::vector<double>* point = nullptr) {
   if (!model.nonlinear) return {};
   SmoothForm form(model);
   ModelData& data = form.model.data;
   Instructions& code = data.code;
-  BendRemover remover(data, region, style);
+  BendRemover remover(data, region);
   remover.takesRoots = takesRoots;
   remover.point = point;
+  remover.relativeGap = realParameter(model, Parameter::LinearizationDelta);
   const auto put = [&](const std::vector<int>& words) {
     const CodeSpan place{static_cast<int>(code.words.size()), static_cast<int>(words.size())};
     code.words.insert(code.words.end(), words.begin(), words.end());
@@ -69,7 +68,7 @@ std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const M
     CodeSpan& place = code.rows[row];
     const bool alwaysBinds = row < model.data.rows && hasOwnColumn[row];
     if (remover.find(wordsAt(place), harmOf(data.rowType[row])) > 0) rewrite(place, source, alwaysBinds);
-    if (data.rowType[row] == 'E' && relax && !style) {
+    if (data.rowType[row] == 'E' && relax) {
       const size_t above = remover.find(wordsAt(place), Harm::Larger),
                    below = remover.find(wordsAt(place), Harm::Smaller);
       if ((above > 0) == (below > 0)) return;
@@ -95,7 +94,7 @@ std::optional<SmoothForm> withoutBends(const NBmodel& model, bool relax, const M
     form.source.push_back(row.source);
     rewriteRow(data.rows++, row.source);
   }
-  form.hasSteps = remover.added.hasSteps;
+  form.hasSteps = point != nullptr;
   data.names = {};
   data.property.clear();
   data.blocks = {};
@@ -119,82 +118,22 @@ bool hasOnly(const Nonlinear& rows, IsKnown isKnown) {
 std::optional<SmoothForm> smoothForm(const NBmodel& model, bool relax) {
   if (!model.nonlinear) return {};
   const std::optional<ModelData> region = regionOf(model);
-  return withoutBends(model, relax, region ? *region : model.data, nullptr);
+  return withoutBends(model, relax, region ? *region : model.data);
 }
 
 std::optional<SmoothForm> distanceForm(const NBmodel& model) {
   const auto isKnown = [](int code) { return code == ScalarCode::SQRT || isBent(code); };
   if (!model.nonlinear || !hasOnly(*model.nonlinear, isKnown) || hasOnly(*model.nonlinear, isBent)) return {};
-  std::optional<SmoothForm> form = withoutBends(model, true, model.data, nullptr, true);
+  std::optional<SmoothForm> form = withoutBends(model, true, model.data, true);
   if (form && form->model.nonlinear) return {};
   return form;
 }
 
 std::optional<SmoothForm> formBeside(const NBmodel& model, const std::vector<double>& point) {
-  const SwitchStyle style{realParameter(model, Parameter::LinearizationDelta)};
-  std::optional<SmoothForm> form = withoutBends(model, false, model.data, &style, false, &point);
-  if (form) form->hasSteps = true;
-  return form;
-}
-
-// The form as a linear problem, where its only curves are products with switches.
-std::optional<SmoothForm> withoutProducts(SmoothForm form, const SwitchStyle& style) {
-  if (form.model.nonlinear || isConvex(form.model)) return {};
-  ModelData region = form.model.data;
-  if (!narrowByFunctions(form.model, region) || !writeOutProducts(form.model.data, region, style)) return {};
-  ModelData& data = form.model.data;
-  form.source.resize(form.source.size() + data.rows - region.rows, -1);
-  data.code = {};
-  data.start.resize(data.start.empty() ? 0 : data.columns, std::nan(""));
-  data.priorities.resize(data.priorities.empty() ? 0 : data.columns);
-  data.names = {};
-  data.property.clear();
-  data.blocks = {};
-  if (!form.load(false)) return {};
-  form.hasProducts = true;
-  return form;
-}
-
-std::optional<SmoothForm> linearForm(const NBmodel& model, const SwitchStyle& style) {
-  std::optional<SmoothForm> form;
-  if (!model.data.quadratic.empty()) {
-    form.emplace(model);
-  } else if (model.nonlinear && hasOnly(*model.nonlinear, isBent)) {
-    if (const std::optional<ModelData> region = regionOf(model))
-      form = withoutBends(model, false, *region, &style);
-    if (form && form->model.nonlinear) return {};
-  }
-  if (form && !form->model.data.quadratic.empty()) form = withoutProducts(std::move(*form), style);
-  if (form) form->style = style;
-  return form;
+  return withoutBends(model, false, model.data, false, &point);
 }
 
 namespace {
-
-// A variable that a relaxed equation defines may lie beyond its value where that costs nothing: such ones
-// move back onto it, those that depend on others after them.
-void settleEquations(NBmodel& model, const std::vector<int>& equations, Solution& point) {
-  constexpr int mostPasses = 20;
-  const ModelData& data = model.data;
-  std::vector<LinearTerm> defined(data.rows, {-1, 0});  // by row
-  for (int j = 0; j < data.columns; ++j)
-    for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1] && data.columnType[j] == 'C'; ++k)
-      defined[data.matrix.row[k]] = {j, data.matrix.value[k]};
-  bool moved = true;
-  for (int pass = 0; moved && pass < mostPasses; ++pass) {
-    moved = false;
-    for (const int row : equations) {
-      const auto [column, coefficient] = defined[row];
-      if (column < 0 || point.slack[row] == 0) continue;
-      double& value = point.primal[column];
-      const double settled =
-          std::clamp(value + point.slack[row] / coefficient, data.lower[column], data.upper[column]);
-      moved |= std::abs(settled - value) > 1e-9 * std::max(1.0, std::abs(value));
-      value = settled;
-    }
-    if (!describePoint(model, data, point)) return;
-  }
-}
 
 // Gives the model its own part of what was found for the form.
 void takeFigures(SmoothForm& form, NBmodel& model) {
@@ -208,10 +147,8 @@ void takeFigures(SmoothForm& form, NBmodel& model) {
   cut(found.slack, data.rows);
   cut(found.dual, data.rows);
   if (found.errorRow >= data.rows) found.errorRow = form.source[found.errorRow - data.rows];
-  const std::vector<char>& types = longer.columnType;
   found.addedRows = longer.rows - data.rows;
   found.addedColumns = longer.columns - data.columns;
-  found.addedIntegers = static_cast<int>(std::count(types.begin() + data.columns, types.end(), 'B'));
   model.solution = std::move(found);
   model.progress = form.model.progress;
 }
@@ -237,7 +174,7 @@ bool SmoothForm::takeSolution(NBmodel& given) {
             (hasSteps && solution.status == NB_STATUS_FEASIBLE));
   };
   const bool holds =
-      (relaxed.empty() && !hasSteps && !hasProducts) || solution.status == NB_STATUS_INFEASIBLE ||
+      (relaxed.empty() && !hasSteps) || solution.status == NB_STATUS_INFEASIBLE ||
       (solution.status != NB_STATUS_UNBOUNDED && solution.status != NB_STATUS_LOCAL_INFEASIBLE && isAsGood());
   if (!holds) {
     solution = {};

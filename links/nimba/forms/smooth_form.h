@@ -1,6 +1,5 @@
 #pragma once
 
-#include "links/nimba/forms/bend_rows.h"
 #include "links/nimba/forms/form.h"
 
 namespace karst::nimba {
@@ -9,11 +8,9 @@ namespace karst::nimba {
 // that only makes the objective worse or a row harder to keep becomes a column of its own, with rows that
 // hold it beyond each of the values. What is left is often linear, and then its optimum is proved.
 struct SmoothForm : Form {
-  std::vector<int> source;             // by added row: the row whose bend it replaces, -1 = objective
-  std::vector<int> relaxed;            // equations that lost a bend by becoming inequalities
-  bool hasSteps = false;               // some values leap where a column with fractions passes a place
-  bool hasProducts = false;            // they have become columns of their own
-  std::optional<SwitchStyle> style{};  // of a linear form
+  std::vector<int> source;   // by added row: the row whose bend it replaces, -1 = objective
+  std::vector<int> relaxed;  // equations that lost a bend by becoming inequalities
+  bool hasSteps = false;     // values that leap have made way for what they are worth at a point
 
   using Form::Form;
   // False when relaxed equations don't hold, or a value has leapt.
@@ -27,10 +24,6 @@ std::optional<SmoothForm> smoothForm(const NBmodel& model, bool relax);
 // The same problem with distances as columns of their own: roots of quadratic terms that only make things
 // worse. Nothing where there are none, or something else than quadratic terms is left.
 std::optional<SmoothForm> distanceForm(const NBmodel& model);
-
-// The same problem without any bend or step: switches tell which side of each holds. Nothing where columns in
-// bends have no limits, or something else is curved. Without a gap, both sides of a step hold at its place.
-std::optional<SmoothForm> linearForm(const NBmodel& model, const SwitchStyle& style);
 
 // The same problem on the side of each step where the point is, at most a little away from it. Curves and
 // bends may remain. Nothing where there are no steps.

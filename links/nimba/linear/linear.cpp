@@ -620,9 +620,18 @@ void completeLinearSolution(const ModelData& data, Solution& solution) {
   }
 }
 
+bool hasBearableCoefficients(const ModelData& data) {
+  const auto isBearable = [](double value) { return std::abs(value) < 1e20; };
+  return std::all_of(data.cost.begin(), data.cost.end(), isBearable) &&
+         std::all_of(data.matrix.value.begin(), data.matrix.value.end(), isBearable);
+}
+
 int solveLinear(NBmodel& model, const ModelData& data, int method, RunWatch& watch, Solution& solution,
                 std::vector<unsigned char>& basis) {
-  return LinearRun(model, data, watch, solution, basis).run(method);
+  if (hasBearableCoefficients(data)) return LinearRun(model, data, watch, solution, basis).run(method);
+  solution = {};
+  solution.status = NB_STATUS_UNKNOWN;
+  return NB_ERR_COEFFICIENT;
 }
 
 }  // namespace karst::nimba

@@ -4,6 +4,9 @@
 
 namespace karst::nimba {
 
+// The solvers end the program, or leave out what they don't like, where a coefficient is this large.
+bool hasBearableCoefficients(const ModelData& data);
+
 // Solves the linear program of `data`, integrality left aside, into `solution`; `basis` is where it starts
 // when it fits, and what it ends with. Gives 0 or the code of what stopped it.
 int solveLinear(NBmodel& model, const ModelData& data, int method, RunWatch& watch, Solution& solution,

@@ -45,6 +45,9 @@ class TangentProgram {
   double reach(int column) const { return std::max(-lower_[column], upper_[column]); }
 
   bool solve() {
+    constexpr double unbearable = 1e20;  // the solver ends the program
+    if (std::any_of(cost_.begin(), cost_.end(), [](double cost) { return std::abs(cost) >= unbearable; }))
+      return false;
     CoinPackedMatrix matrix(true, rows_.data(), columns_.data(), values_.data(),
                             static_cast<CoinBigIndex>(values_.size()));
     matrix.setDimensions(static_cast<int>(rowLower_.size()), static_cast<int>(cost_.size()));
