@@ -63,6 +63,10 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
       {"MIN = 7*X + 15*Y + 3*@FLOOR((2*X + 30)/3); 2*X + Y >= 18; X <= 15; Y <= 999; @GIN(X);", "111.000"},
       {"MAX = N + K - 20*@IF(0.1*N + 0.2*K #GT# 3, 1, 0); N + K <= 45; K <= 10; @GIN(N); @GIN(K);", "30.000"},
       {"MIN = 3*X + @IF(X #LE# 0, 1, 0); 3*@SMIN(X, 1) <= 1; @MOD(X, 4) = 0; X <= 12;", "1.000"},
+      // a semicontinuous column has a limit
+      {"MAX = 5*X - @IF(X #GT# 0, 65, 0); @SEMIC(40, X, 100);", "435.000"},
+      // what a row wants of a step limits the column
+      {"MIN = X + Y; FEE = @IF(X #GE# 10, 5, 1); FEE >= 3; X*Y >= 30; X <= 50; Y <= 50;", "13.000"},
       // 1.1*3 is 3.3 on paper
       {"MIN = 3*L + X + @IF(1.1*X #GT# 3.3, 9, 0); L + X = 4;", "6.000"},
       {"MIN = 3*L + X + @IF(1.1*X - 3.3 #GT# 0, 9, 0); L + X = 4;", "6.000"},

@@ -12,7 +12,6 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/relations/piecewise_linear.h"
-#include "links/nimba/rows/function_bounds.h"
 #include "links/nimba/rows/nonlinear.h"
 
 namespace karst::nimba {
@@ -71,15 +70,7 @@ class BigMWriter {
   // What the columns have of their own, and what all rows leave to each variable.
   bool findLimits() {
     constexpr int passes = 10;
-    const ModelData& data = model_.data;
-    Box& limits = relations_.box;
-    for (const SemiContinuous& semi : data.semiContinuous)
-      limits[semi.column] =
-          common(limits[semi.column], {std::min(semi.lower, 0.0), std::max(semi.upper, 0.0)});
-    for (const AllDifferent& set : data.allDifferent)
-      for (const int column : set.columns)
-        limits[column] = common(limits[column], Interval{double(set.lower), double(set.upper)});
-    declared_ = box_ = limits;
+    declared_ = box_ = relations_.box;
     if (!BoundPropagator(relations_).tighten(box_, UNLIMITED, passes)) return false;
     for (Interval& values : box_) values = {settled(values.low), settled(values.high)};
     Relations alone = relations_;

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "links/nimba/forms/extension.h"
-#include "links/nimba/rows/function_bounds.h"
+#include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/rows/whole_rows.h"
 
 namespace karst::nimba {

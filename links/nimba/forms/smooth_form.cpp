@@ -5,7 +5,7 @@
 #include "links/nimba/forms/bend_remover.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/rows/function_bounds.h"
+#include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/rows/nonlinear.h"
 
 namespace karst::nimba {
@@ -18,11 +18,6 @@ Harm harmOf(char rowType) {
 // What rows and sets leave to the columns, as readers see it. Nothing where that is no point.
 std::optional<ModelData> regionOf(const NBmodel& model) {
   ModelData region = model.data;
-  for (const AllDifferent& set : model.data.allDifferent)
-    for (const int column : set.columns) {
-      region.lower[column] = std::max<double>(region.lower[column], set.lower);
-      region.upper[column] = std::min<double>(region.upper[column], set.upper);
-    }
   if (!narrowByFunctions(model, region)) return {};
   region.lower = asRead(model.data, std::move(region.lower));
   region.upper = asRead(model.data, std::move(region.upper));

@@ -11,7 +11,7 @@
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/nonlinear/recession.h"
 #include "links/nimba/parameters.h"
-#include "links/nimba/rows/function_bounds.h"
+#include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/nimba/search_library.h"

@@ -6,8 +6,8 @@
 #include "links/nimba/incumbent.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/rows/evaluation.h"
-#include "links/nimba/rows/function_bounds.h"
 
 namespace karst::nimba {
 namespace {
@@ -22,20 +22,6 @@ bool advance(const ModelData& region, const std::vector<int>& decisions, std::ve
     values[column] = region.lower[column];
   }
   return false;
-}
-
-// The bounds of `data`, narrowed to what can be a solution. False when nothing is left.
-bool narrowRegion(const NBmodel& model, const ModelData& data, ModelData& region) {
-  region = data;
-  const auto keepWithin = [&](int column, double lower, double upper) {
-    region.lower[column] = std::max(region.lower[column], lower);
-    region.upper[column] = std::min(region.upper[column], upper);
-  };
-  for (const SemiContinuous& semi : data.semiContinuous)
-    keepWithin(semi.column, std::min(semi.lower, 0.0), std::max(semi.upper, 0.0));
-  for (const AllDifferent& set : data.allDifferent)
-    for (const int column : set.columns) keepWithin(column, set.lower, set.upper);
-  return narrowByFunctions(model, region);
 }
 
 // Continuous columns on which nothing depends, such as attributes that a model doesn't use, stay at their
@@ -104,8 +90,8 @@ Solution solutionAt(const ModelData& data, ProblemEvaluation& evaluation, const 
 }  // namespace
 
 bool canTryEverything(NBmodel& model) {
-  ModelData region;
-  if (!narrowRegion(model, model.data, region)) return true;
+  ModelData region = model.data;
+  if (!narrowByFunctions(model, region)) return true;
   settleUnused(model, region);
   for (int j = 0; j < region.columns; ++j)
     if (isContinuous(region, j)) return false;
@@ -114,9 +100,9 @@ bool canTryEverything(NBmodel& model) {
 
 bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution) {
   ProblemEvaluation evaluation(model, data);
-  ModelData region;
+  ModelData region = data;
   solution.solved = solution.integer = true;
-  if (!narrowRegion(model, data, region)) {
+  if (!narrowByFunctions(model, region)) {
     solution.status = NB_STATUS_INFEASIBLE;
     return true;
   }

@@ -37,6 +37,24 @@ LinearForm sum(const LinearForm& a, double factor, const LinearForm& b) {
   return result;
 }
 
+void LongSum::add(double factor, const LinearForm& part) {
+  constant += factor * part.constant;
+  for (const LinearTerm& term : part.terms) terms.push_back({term.column, factor * term.coefficient});
+}
+
+LinearForm LongSum::total() {
+  std::stable_sort(terms.begin(), terms.end(),
+                   [](const LinearTerm& a, const LinearTerm& b) { return a.column < b.column; });
+  LinearForm result{constant, {}};
+  for (const LinearTerm& term : terms)
+    if (!result.terms.empty() && result.terms.back().column == term.column)
+      result.terms.back().coefficient += term.coefficient;
+    else
+      result.terms.push_back(term);
+  std::erase_if(result.terms, [](const LinearTerm& term) { return term.coefficient == 0; });
+  return result;
+}
+
 LinearForm scaled(double factor, const LinearForm& a) {
   return factor == 0 ? LinearForm{} : sum({}, factor, a);
 }

@@ -20,6 +20,15 @@ struct LinearForm {
 LinearForm sum(const LinearForm& a, double factor, const LinearForm& b);
 LinearForm scaled(double factor, const LinearForm& a);
 
+// A sum of many parts, whose terms are sorted once: `sum` copies all that is there already.
+struct LongSum {
+  double constant = 0;
+  std::vector<LinearTerm> terms = {};
+
+  void add(double factor, const LinearForm& part);
+  LinearForm total();
+};
+
 Interval rangeOf(const LinearForm& a, const Box& box);
 
 // Thrown for functions that no relation can stand for.

@@ -1,5 +1,7 @@
 #include "links/nimba/relations/bound_propagation.h"
 
+#include "links/nimba/rows/bounds_from_rows.h"
+#include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/runs/run_watch.h"
 #include "short_ways/short_ways.h"
 
@@ -7,8 +9,9 @@ namespace karst::nimba {
 namespace {
 
 constexpr double ROUNDING = 1e-14;  // of what was computed, beside the size of all that it was made from
-constexpr double ROW_ROOM = 1e-9;   // by which rows may be missed, beside their size
 constexpr double WHOLENESS = 1e-6;
+constexpr double COLUMN_ROOM = 1e-9;  // of bounds that solvers get, beside their size
+constexpr int MOST_PASSES = 10;
 constexpr double NOTABLE = 0.02;  // part of its width that a range must lose to start another pass
 
 Interval widened(const Interval& a) {
@@ -21,9 +24,16 @@ double magnitude(double value) {
   return std::isfinite(value) ? std::abs(value) : 0;
 }
 
+// A last digit less on both sides.
+Interval inside(const Interval& a) {
+  constexpr double digit = 4e-16;
+  return {a.low + digit * magnitude(a.low), a.high - digit * magnitude(a.high)};
+}
+
 }  // namespace
 
-BoundPropagator::BoundPropagator(const Relations& form) : form_(form), squareOf_(form.variables(), -1) {
+BoundPropagator::BoundPropagator(const Relations& form, Care care)
+    : form_(form), care_(care), rowRoom_(care == Care::Proof ? 1e-9 : 1e-6), squareOf_(form.variables(), -1) {
   for (const Relation& relation : form.relations) {
     if (taken(ShortWay::WholeParabolas) && relation.kind == Relation::Univariate &&
         form.functions[relation.function] == UnivariateFunction::power(2))
@@ -31,7 +41,7 @@ BoundPropagator::BoundPropagator(const Relations& form) : form_(form), squareOf_
     relationSums_.push_back(relation.kind == Relation::Sum ? sumOf(relation.constant, relation.terms)
                                                            : Sum{});
   }
-  for (const BoundedRow& row : form.rows) rowSums_.push_back(sumOf(0, row.terms));
+  for (const BoundedRow& row : form.rows) rowSums_.push_back(isPassed(row) ? sumOf(0, row.terms) : Sum{});
   objective_ = sumOf(form.constant, form.objective);
 }
 
@@ -41,12 +51,15 @@ BoundPropagator::Sum BoundPropagator::sumOf(double constant, const std::vector<L
   for (size_t i = 0; i < terms.size(); ++i) {
     if (isTaken[i]) continue;
     Part part{terms[i].column, terms[i].coefficient};
-    for (size_t k = i + 1; k < terms.size() && part.square < 0; ++k)
-      if (terms[k].column == squareOf_[part.variable]) {
-        part.square = terms[k].column;
-        part.squareCoefficient = terms[k].coefficient;
-        isTaken[k] = true;
-      }
+    const int squared = squareOf_[part.variable];
+    const auto square =
+        std::lower_bound(terms.begin(), terms.end(), squared,
+                         [](const LinearTerm& term, int column) { return term.column < column; });
+    if (squared >= 0 && square != terms.end() && square->column == squared) {
+      part.square = squared;
+      part.squareCoefficient = square->coefficient;
+      isTaken[square - terms.begin()] = true;
+    }
     sum.parts.push_back(part);
   }
   return sum;
@@ -56,12 +69,12 @@ void BoundPropagator::meet(int variable, Interval allowed) {
   if (!possible_ || std::isnan(allowed.low) || std::isnan(allowed.high)) return;
   Interval& values = (*box_)[variable];
   const bool whole = form_.isIntegral[variable];
-  allowed = widened(allowed);
+  if (care_ != Care::Domain) allowed = widened(allowed);
   if (whole) allowed = {std::ceil(allowed.low - WHOLENESS), std::floor(allowed.high + WHOLENESS)};
   const double low = std::max(values.low, allowed.low), high = std::min(values.high, allowed.high);
   if (variable < form_.columns && (low >= NB_INFINITY || high <= -NB_INFINITY)) possible_ = false;
   if (low > high) {
-    possible_ &= low - high <= ROW_ROOM * std::max(1.0, std::min(std::abs(low), std::abs(high)));
+    possible_ &= low - high <= rowRoom_ * std::max(1.0, std::min(std::abs(low), std::abs(high)));
     if (possible_ && !whole) values = {high, low};  // they only differ by rounding
     return;
   }
@@ -69,6 +82,15 @@ void BoundPropagator::meet(int variable, Interval allowed) {
   if (lost > NOTABLE * (values.high - values.low) || (lost > 0 && !std::isfinite(values.high - values.low)))
     changed_ = true;
   values = {low, high};
+}
+
+// Where a function has no value at all, solvers tell that: it is an error, not a contradiction.
+void BoundPropagator::restrictToDomain(int variable, const Interval& domain) {
+  const Interval defined = common((*box_)[variable], domain);
+  if (defined.low <= defined.high)
+    (*box_)[variable] = defined;
+  else if (care_ == Care::Proof)
+    possible_ = false;
 }
 
 Interval BoundPropagator::valueOf(const Part& part) const {
@@ -105,8 +127,11 @@ void BoundPropagator::pass(const Sum& sum, const Interval& values) {
     behind_[i] = behind_[i + 1] + values_[i];
     sizes = sizes + Interval{magnitude(values_[i].low), magnitude(values_[i].high)};
   }
-  const double roomBelow = ROUNDING * (sizes.high + magnitude(values.low)),
-               roomAbove = ROUNDING * (sizes.low + magnitude(values.high));
+  const double rounding = care_ == Care::Tolerance ? COLUMN_ROOM
+                          : care_ == Care::Domain  ? 0
+                                                   : ROUNDING,
+               roomBelow = rounding * (sizes.high + magnitude(values.low)),
+               roomAbove = rounding * (sizes.low + magnitude(values.high));
   Interval before{sum.constant, sum.constant};
   for (size_t i = 0; i < count && possible_; ++i) {
     const Interval others = before + behind_[i + 1];
@@ -121,7 +146,10 @@ void BoundPropagator::pass(const Part& part, const Interval& values) {
   const auto divided = [](const Interval& a, double factor) {
     return factor > 0 ? Interval{a.low / factor, a.high / factor} : Interval{a.high / factor, a.low / factor};
   };
-  if (part.square < 0) return meet(part.variable, divided(values, part.coefficient));
+  if (part.square < 0) {
+    const Interval allowed = divided(values, part.coefficient);
+    return meet(part.variable, care_ == Care::Domain ? inside(allowed) : allowed);
+  }
   const Interval x = (*box_)[part.variable], square = (*box_)[part.square];
   meet(part.variable, divided(values - part.squareCoefficient * square, part.coefficient));
   meet(part.square, divided(values - part.coefficient * x, part.squareCoefficient));
@@ -170,13 +198,11 @@ void BoundPropagator::forward(size_t index) {
     case Relation::Univariate:
       if (!isDefined(relation)) {
         if (relation.optional) return;
-        const Interval domain = form_.functions[relation.function].domain(),
-                       defined = common(box[relation.first], domain);
-        if (!(possible_ = defined.low <= defined.high)) return;
-        box[relation.first] = defined;
+        restrictToDomain(relation.first, form_.functions[relation.function].domain());
+        if (!possible_ || !isDefined(relation)) return;
       }
       if (const Interval at = box[relation.first];
-          at.isNumber() && !relation.optional &&
+          at.isNumber() && !relation.optional && care_ == Care::Proof &&
           !std::isfinite(form_.functions[relation.function].value(at.low)))
         return void(possible_ = false);
       return meet(result, form_.functions[relation.function].range(box[relation.first]));
@@ -186,8 +212,8 @@ void BoundPropagator::forward(size_t index) {
       return meet(result, first / second);
     case Relation::LogMean:
       if (!relation.optional) {
-        meet(relation.first, {0, UNLIMITED});
-        meet(relation.second, {0, UNLIMITED});
+        restrictToDomain(relation.first, {0, UNLIMITED});
+        restrictToDomain(relation.second, {0, UNLIMITED});
       }
       if (first.low <= 0 || second.low <= 0) return;
       return meet(result, {logarithmicMean(first.low, second.low),
@@ -219,12 +245,16 @@ void BoundPropagator::backward(size_t index) {
   Box& box = *box_;
   const Interval result = box[relation.result];
   if (relation.kind == Relation::Sum) return pass(relationSums_[index], result);
+  // Forms leave out jumps that the bounds settle: bounds that follow from nothing but the jump would be lost.
+  if (care_ == Care::Tolerance && (relation.kind == Relation::Choice || relation.kind == Relation::Sign ||
+                                   relation.kind == Relation::Zero || relation.kind == Relation::Integral))
+    return;
   const auto factor = [&](int one, int other, const Interval& product) {
     if (!product.holds(0) || !box[other].holds(0)) meet(one, product / box[other]);
   };
   switch (relation.kind) {
     case Relation::Univariate:
-      if (relation.optional && !isDefined(relation)) return;
+      if (!isDefined(relation)) return;
       return meet(relation.first, form_.functions[relation.function].inverse(result, box[relation.first]));
     case Relation::Product:
       factor(relation.first, relation.second, result);
@@ -271,6 +301,28 @@ void BoundPropagator::backward(size_t index) {
   }
 }
 
+// Linear rows have their own way to bounds that solvers get, without room: see narrowByFunctions.
+bool BoundPropagator::isPassed(const BoundedRow& row) const {
+  return care_ == Care::Proof ||
+         (care_ == Care::Tolerance &&
+          (row.terms.empty() || std::any_of(row.terms.begin(), row.terms.end(), [&](const LinearTerm& term) {
+             return term.column >= form_.columns;
+           })));
+}
+
+void BoundPropagator::passRow(size_t index) {
+  const BoundedRow& row = form_.rows[index];
+  if (!isPassed(row)) return;
+  const bool isSettled = row.settled >= 0 && care_ == Care::Proof;
+  const auto room = [&](double value) {
+    return std::isfinite(value) && !isSettled ? rowRoom_ * std::max(1.0, std::abs(value)) : 0;
+  };
+  const Interval allowed{row.low - room(row.low), row.high + room(row.high)};
+  if (row.terms.empty()) possible_ &= allowed.holds(0);
+  pass(rowSums_[index], allowed);
+  if (isSettled) settle(row);
+}
+
 bool BoundPropagator::tighten(Box& box, double cutoff, int passes) {
   box_ = &box;
   possible_ = true;
@@ -278,22 +330,102 @@ bool BoundPropagator::tighten(Box& box, double cutoff, int passes) {
     changed_ = false;
     countWork(2e-7 * static_cast<double>(form_.relations.size() + form_.rows.size()));
     for (size_t i = 0; i < form_.relations.size() && possible_; ++i) forward(i);
-    for (size_t i = 0; i < form_.rows.size() && possible_; ++i) {
-      const BoundedRow& row = form_.rows[i];
-      const auto room = [&row](double value) {
-        return std::isfinite(value) && row.settled < 0 ? ROW_ROOM * std::max(1.0, std::abs(value)) : 0;
-      };
-      const Interval allowed{row.low - room(row.low), row.high + room(row.high)};
-      if (row.terms.empty()) possible_ &= allowed.holds(0);
-      pass(rowSums_[i], allowed);
-      if (row.settled >= 0) settle(row);
-    }
+    for (size_t i = 0; i < form_.rows.size() && possible_; ++i) passRow(i);
     if (possible_ && cutoff < UNLIMITED) pass(objective_, {-UNLIMITED, cutoff});
     for (size_t i = form_.relations.size(); i-- > 0 && possible_;) backward(i);
     if (!possible_) return false;
     if (!changed_) break;
   }
   return true;
+}
+
+namespace {
+
+// Relations of a problem with the ranges that follow from them. Quadratic rows are taken term by term: local
+// searches that start within what their squares leave get lost more often.
+struct Region {
+  Region(const NBmodel& model, ModelData data, Care care)
+      : relations((data.code = {}, relationsOf(model, data))),
+        box(relations.box),
+        propagator(relations, care) {}
+
+  const Relations relations;
+  Box box;
+  BoundPropagator propagator;
+};
+
+// Whether the bounds have moved by more than a little.
+bool takeBounds(const Box& box, ModelData& data) {
+  bool changed = false;
+  const auto move = [&](double& bound, double to) {
+    changed |= isInfinite(bound) || std::abs(bound - to) > 1e-3 * std::max(1.0, std::abs(to));
+    bound = to;
+  };
+  for (int j = 0; j < data.columns; ++j) {
+    const bool isWhole = data.columnType[j] != 'C';
+    const auto room = [&](double bound) {
+      return isWhole ? 0 : COLUMN_ROOM * std::max(1.0, std::abs(bound));
+    };
+    double &lower = data.lower[j], &upper = data.upper[j];
+    const double low = box[j].low - room(box[j].low), high = box[j].high + room(box[j].high);
+    if (low > lower && !isInfinite(low)) move(lower, low);
+    if (high < upper && !isInfinite(high)) move(upper, high);
+    if (lower > upper) lower = upper = (lower + upper) / 2;
+  }
+  return changed;
+}
+
+}  // namespace
+
+bool narrowByFunctions(const NBmodel& model, ModelData& data) {
+  std::vector<bool> isLinear(data.rows, true);
+  if (model.nonlinear)
+    for (const RowFunction& function : model.nonlinear->functions)
+      if (function.row >= 0) isLinear[function.row] = false;
+  for (const QuadraticTerm& term : data.quadratic)
+    if (term.row >= 0) isLinear[term.row] = false;
+  takeBounds(columnBounds(data), data);
+  if (!narrowBounds(data, isLinear)) return false;
+  if (std::find(isLinear.begin(), isLinear.end(), false) == isLinear.end()) return true;
+
+  Region region(model, data, Care::Tolerance);
+  for (int pass = 0; pass < MOST_PASSES; ++pass) {
+    if (!region.propagator.tighten(region.box, UNLIMITED, 1)) return false;
+    if (!takeBounds(region.box, data)) break;
+    if (!narrowBounds(data, isLinear)) return false;
+    const Box left = columnBounds(data);
+    for (int j = 0; j < data.columns; ++j) region.box[j] = common(region.box[j], left[j]);
+  }
+  return true;
+}
+
+void keepDefined(const NBmodel& model, ModelData& data) {
+  if (!model.nonlinear) return;
+  Region region(model, data, Care::Domain);
+  if (!region.propagator.tighten(region.box, UNLIMITED, 1)) return;
+  // Smaller steps are rounding errors.
+  const auto isNotable = [](double from, double to) {
+    return !isInfinite(to) && std::abs(to - from) > COLUMN_ROOM * std::max(1.0, std::abs(from));
+  };
+  for (int j = 0; j < data.columns; ++j) {
+    const Interval left = region.box[j];
+    if (left.low > data.lower[j] && isNotable(data.lower[j], left.low)) data.lower[j] = left.low;
+    if (left.high < data.upper[j] && isNotable(data.upper[j], left.high)) data.upper[j] = left.high;
+  }
+}
+
+double objectiveLimit(const NBmodel& model, const ModelData& data) {
+  Region region(model, data, Care::Tolerance);
+  const double best = region.propagator.tighten(region.box, UNLIMITED, MOST_PASSES)
+                          ? region.propagator.objectiveBound(region.box)
+                          : -UNLIMITED;
+  return data.sense * (std::isfinite(best) ? best : -NB_INFINITY) + (std::isfinite(best) ? data.constant : 0);
+}
+
+bool hasOpenEnd(const NBmodel& model, ModelData data) {
+  return narrowByFunctions(model, data) && (std::any_of(data.lower.begin(), data.lower.end(), isInfinite) ||
+                                            std::any_of(data.upper.begin(), data.upper.end(), isInfinite) ||
+                                            isInfinite(objectiveLimit(model, data)));
 }
 
 }  // namespace karst::nimba

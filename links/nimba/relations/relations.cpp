@@ -28,11 +28,8 @@ class RelationBuilder : private AuxiliaryVariables {
 
   void build() {
     form_.columns = data_.columns;
-    for (int j = 0; j < data_.columns; ++j) {
-      form_.box.push_back({isInfinite(data_.lower[j]) ? -UNLIMITED : data_.lower[j],
-                           isInfinite(data_.upper[j]) ? UNLIMITED : data_.upper[j]});
-      form_.isIntegral.push_back(data_.columnType[j] != 'C');
-    }
+    form_.box = columnBounds(data_);
+    for (const char type : data_.columnType) form_.isIntegral.push_back(type != 'C');
     const std::vector<std::vector<LinearTerm>> linear = termsByRow(data_);
     LinearForm cost;
     for (int j = 0; j < data_.columns; ++j)
@@ -126,11 +123,11 @@ class RelationBuilder : private AuxiliaryVariables {
         return sum({constant + (row < 0 ? -data_.constant : data_.rhs[row]), alone}, 1,
                    functionForm(function));
     }
-    LinearForm result = linear;
+    LongSum sum{linear.constant, linear.terms};
     for (const QuadraticTerm& term : products)
-      result = sum(result, term.column1 == term.column2 ? term.coefficient / 2 : term.coefficient,
-                   product(variable(term.column1), variable(term.column2)));
-    return result;
+      sum.add(term.column1 == term.column2 ? term.coefficient / 2 : term.coefficient,
+              product(variable(term.column1), variable(term.column2)));
+    return sum.total();
   }
 
   LinearForm functionForm(const RowFunction& function) {
@@ -151,12 +148,12 @@ class RelationBuilder : private AuxiliaryVariables {
         nodes_[i] = unknown();
       }
     }
-    LinearForm result;
+    LongSum sum;
     for (const LinearTerm& term : function.linear)
-      result = sum(result, term.coefficient, variable(function.columns[term.column]));
+      sum.add(term.coefficient, variable(function.columns[term.column]));
     for (const Summand& summand : function.summands)
-      result = sum(result, summand.coefficient, nodes_[summand.endNode - 1]);
-    return result;
+      sum.add(summand.coefficient, nodes_[summand.endNode - 1]);
+    return sum.total();
   }
 
   LinearForm nodeForm(const RowFunction& function, const ExpressionNode& node) {
@@ -169,13 +166,13 @@ class RelationBuilder : private AuxiliaryVariables {
         return variable(function.columns[node.column]);
       case ExpressionNode::Sum: {
         if (!std::isfinite(node.constant)) return undefined();
-        LinearForm result{node.constant, {}};
+        LongSum sum{node.constant};
         for (int i = 0; i < node.terms; ++i) {
           const LinearTerm& term = function.terms[node.firstTerm + i];
-          result = sum(result, term.coefficient, variable(function.columns[term.column]));
+          sum.add(term.coefficient, variable(function.columns[term.column]));
         }
-        for (int i = 0; i < node.arguments; ++i) result = sum(result, arguments[i].coefficient, argument(i));
-        return result;
+        for (int i = 0; i < node.arguments; ++i) sum.add(arguments[i].coefficient, argument(i));
+        return sum.total();
       }
       case ExpressionNode::Product:
         return isSquare(function, node) ? power(argument(0), 2) : product(argument(0), argument(1));
@@ -205,7 +202,10 @@ class RelationBuilder : private AuxiliaryVariables {
         if (a[1].isConstant()) return power(a[0], a[1].constant);
         if (isWholeNumber(a[1]) && mayBeNegative(a[0])) return wholePower(a[0], a[1]);
         // The whole ones among these exponents may be the solution.
-        if (mayBeNegative(a[0])) form_.isComplete = false;
+        if (mayBeNegative(a[0])) {
+          if (isAsWritten_) throw NotUnderstood{};
+          form_.isComplete = false;
+        }
         if (const Interval base = rangeOf(a[0], form_.box); base.low < 0 && base.high <= 0)
           throw NotUnderstood{};
         return bend(UnivariateFunction::exponential(),
@@ -329,6 +329,20 @@ Relations relationsOf(const NBmodel& model, const ModelData& data) {
   Relations form;
   RelationBuilder(model, data, form, true).build();
   return form;
+}
+
+Box columnBounds(const ModelData& data) {
+  const auto between = [](double lower, double upper) {
+    return Interval{isInfinite(lower) ? -UNLIMITED : lower, isInfinite(upper) ? UNLIMITED : upper};
+  };
+  Box box;
+  for (int j = 0; j < data.columns; ++j) box.push_back(between(data.lower[j], data.upper[j]));
+  for (const SemiContinuous& semi : data.semiContinuous)
+    box[semi.column] =
+        common(box[semi.column], between(std::min(semi.lower, 0.0), std::max(semi.upper, 0.0)));
+  for (const AllDifferent& set : data.allDifferent)
+    for (const int column : set.columns) box[column] = common(box[column], between(set.lower, set.upper));
+  return box;
 }
 
 double settledValue(const BoundedRow& row, const std::vector<double>& values) {

@@ -78,6 +78,9 @@ std::optional<Relations> makeRelations(const NBmodel& model, const ModelData& da
 // variable without a relation stands for its value, and `isComplete` is false.
 Relations relationsOf(const NBmodel& model, const ModelData& data);
 
+// What limits and sets leave to each column, as one range: a semicontinuous column may also be 0.
+Box columnBounds(const ModelData& data);
+
 // What the other columns of an equation leave to the one that they settle.
 double settledValue(const BoundedRow& row, const std::vector<double>& values);
 
