@@ -569,18 +569,22 @@ bool BigMForm::takeSolution(NBmodel& given) {
   const double room = 1e-6 * std::max(1.0, std::abs(found.objective)),
                allowed = 10 * realParameter(given, Parameter::NonlinearFeasibility) * std::max(1, data.rows);
   Solution best;
-  // Whether the values, as found or as reports show them, are worth in the model what the solver said.
+  // Whether the values are worth in the model what the solver said. Beside a jump, that counts which reports
+  // show.
   const auto offer = [&](std::vector<double> values) {
     values.resize(data.columns);
+    Solution point;
     for (const std::vector<double>& candidate : {values, asRead(data, values)}) {
-      Solution point;
-      point.primal = candidate;
-      if (!describePoint(given, data, point)) continue;
-      if (!relaxed.empty()) settleEquations(given, relaxed, point);
-      if (point.infeasibility <= allowed &&
-          (best.primal.empty() || data.sense * (point.objective - best.objective) < -1e-3 * room))
-        best = std::move(point);
+      Solution here;
+      here.primal = candidate;
+      if (!describePoint(given, data, here)) continue;
+      if (!relaxed.empty()) settleEquations(given, relaxed, here);
+      if (here.infeasibility <= allowed &&
+          (point.primal.empty() || std::abs(here.objective - point.objective) > room))
+        point = std::move(here);
     }
+    if (!point.primal.empty() && (best.primal.empty() || data.sense * (point.objective - best.objective) < 0))
+      best = std::move(point);
     return !best.primal.empty() && data.sense * (best.objective - found.objective) <= room;
   };
   bool holds = found.primal.empty() && found.status == NB_STATUS_INFEASIBLE;
