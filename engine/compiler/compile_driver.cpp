@@ -187,7 +187,8 @@ bool Compilation::runSection(int firstWord) {
     gatherAddedElements(ks_);
     while (ks_.io.divertDepth > diversions) endDiversion(ks_);
     showOutput();
-    // What was left out may be missed, and the run that does it tells of other errors.
+    // Errors of a dry run may come from statements that it skipped, so they are ignored; the real run reports
+    // its own.
     if (status > 0 && !isStopFromOutside(status) && ks_.executor.leavesOut()) status = 0;
     if (status > 0) reportRunError(ks_, status);
   }

@@ -143,7 +143,7 @@ int narrowBounds(KSTTYPE& ks, int slot, std::optional<double> lower, std::option
   double low = storedLower, high = storedUpper;
   if (isFree(low, high)) low = -infinity, high = infinity;
 
-  // A lower bound that nobody declared gives way to one that somebody does.
+  // A declared lower bound replaces the default of 0; of two declared ones the larger counts.
   if (lower) low = isUndeclared(low) ? *lower : std::max(low, *lower);
   if (upper) high = std::min(high, *upper);
   if (high < low) return 2;

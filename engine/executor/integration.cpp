@@ -30,7 +30,8 @@ void Interpreter::integrate() {
     end(RecursionTooDeep, {{MOST_CALLS}, {}, {}, {}});  // it integrates itself
 
   const auto f = [&](double x) {
-    // refresh keeps the entries of variables right as long as they count as part of the stack.
+    // Keeps the five arguments on the stack during the call, since `refresh` updates slots in live entries
+    // only.
     top_ += 5;
     const std::optional<double> y = procedureValueAt(ks_, e[0].reference, x, e[1].reference, e[4].reference);
     refresh();

@@ -13,9 +13,8 @@ namespace karst {
 
 /// Keeps account of the rows that an expression gives in one pass.
 ///
-/// Conditions and subscripts may ask for variables that an earlier pass has fixed. The latest of these passes
-/// is the row's level: the row is new in the pass behind it, and only there. What asks for a variable that
-/// isn't fixed yet waits for another pass.
+/// Conditions and subscripts may use variables that earlier passes have fixed; the row is reported once, in
+/// the pass after the last of these. What needs a variable that isn't fixed yet waits for another pass.
 class RowAnalysis {
  public:
   RowAnalysis(KSTTYPE& ks, int pass, VariableMarks& marks, RowFindings& findings);

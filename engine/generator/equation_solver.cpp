@@ -186,7 +186,8 @@ EquationResult Equation::accept(double x, double residual) {
     fraction_ = x;
     return finish(x, residual, false);
   }
-  // A leap at the whole number may leave the root beside it.
+  // The function may jump at the integer, so the rounded value is a root only if the equation holds there,
+  // too.
   const Evaluation there = evaluate(whole);
   const double room = std::max(std::abs(residual), realOption(ks_, opt::FLFTOL) * scale_);
   return finish(whole, there.value, there.status == 0 && std::abs(there.value) <= room);

@@ -429,7 +429,7 @@ void Driver::debug() {
 
 void debugModel(KSTTYPE& ks, bool withinRun, std::span<const int> submodels) {
   if (ks.model.hidden != 0) return showMessage(ks, msg::HiddenModel);
-  // Nothing is wrong with a model whose solution is in hand, and the search for it would lose that solution.
+  // A model with a solution has no conflict to explain, and the search for one would discard the solution.
   if (!withinRun && isSolutionPresent(ks)) return showMessage(ks, msg::NothingToDebug);
   if (!withinRun) {
     startClock(ks);

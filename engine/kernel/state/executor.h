@@ -12,8 +12,8 @@ struct ExecutorState {
 
   /// 1 while somebody only looks at the model's names: nothing solves, writes, draws or asks then.
   int looks;
-  /// What this has left out since it began, so that the next run has to do it: an effect, or a result that
-  /// later statements may wait for.
+  /// The strongest thing that the dry run has skipped, which the next real run has to do: an effect, or a
+  /// result that later statements may need.
   enum LeftOut : int { NOTHING, EFFECT, RESULT };
   int leftOut;
   int doubtfulPasses;  ///< of loops that may wait for such a result

@@ -82,8 +82,8 @@ int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& 
   return finished ? int{NB_OK} : watch.reason();
 }
 
-// The block of each row where columns are jobs at places: each stands in one row on a place's room, and in
-// others of which one column at most is chosen. Else nothing.
+// Recognises the generalised assignment problem (each binary column in one capacity row and in assignment
+// rows) and makes each capacity row a block; empty for other models.
 std::vector<int> blocksOfPlaces(const NBmodel& model) {
   const ModelData& data = model.data;
   if (!taken(ShortWay::JobsAtPlaces) || isSmall(model) || intParameter(model, Parameter::MipLogLevel) > 0 ||

@@ -307,7 +307,7 @@ class PriceSearch {
     master_.setHelp(BlockMaster::Help::Priced);
     Outcome outcome = propose(node, false);
     if (outcome != Outcome::Solved || master_.helpInUse() < ROUNDING) return outcome;
-    // Is there any mix that needs no help?
+    // Phase 1: is there a combination of columns without artificial variables?
     master_.setHelp(BlockMaster::Help::Only);
     outcome = propose(node, true);
     if (outcome != Outcome::Solved) return outcome;
@@ -411,7 +411,8 @@ class PriceSearch {
 double boundOfBlocks(NBmodel& model, const ModelData& data, const BlockSplit& split, const Solution& relaxed,
                      RunWatch& watch) {
   const std::vector<double> cost = minimisedCost(data);
-  // The rows leave less room than the bounds say: ways without an end may be none.
+  // Tightens the bounds by the rows first: a block may be unbounded without the linking rows, though the
+  // model isn't.
   ModelData region = data;
   if (!narrowBounds(region, std::vector<bool>(data.rows, true))) return NB_INFINITY;
   BlockPricing pricing(model, data, split, cost, watch);

@@ -255,7 +255,8 @@ class ConicSearch {
       watch_.stop(NB_ERR_INTERRUPTED);
   }
 
-  // Some direction improves for ever; the answer is that, if there is an integer point at all.
+  // The relaxation is unbounded; so is the problem if an integer feasible point exists, which a search
+  // without objective looks for.
   int judgeUnbounded() {
     ModelData anyPoint = data_;
     std::fill(anyPoint.cost.begin(), anyPoint.cost.end(), 0.0);

@@ -13,9 +13,8 @@ struct LinearEquation {
   double rhs;
 };
 
-// Tells for each equation whether it says something that those before it don't: an interior method takes the
-// others for a riddle. Nothing where the equations contradict each other. Gives up, and keeps what is left,
-// where that takes long.
+// Marks the linearly independent equations, since dependent ones make the interior-point method's system
+// singular. Empty if they are inconsistent. Gives up, and keeps what is left, where that takes long.
 std::optional<std::vector<bool>> findIndependent(const std::vector<LinearEquation>& equations, int columns);
 
 }  // namespace karst::nimba

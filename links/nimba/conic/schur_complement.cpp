@@ -206,8 +206,8 @@ void SchurComplement::Step::add(double factor, const Step& other) {
   addTo(missing, factor, other.missing);
 }
 
-// Conjugate gradients: the equations for even weights make each step, and what a step of theirs leaves is
-// known without a look at them.
+// Conjugate gradients, preconditioned by the factorisation for equal weights; the residual follows without
+// another product with the matrix.
 bool SchurComplement::solve(const StepTask& task, double allowedError, std::vector<double>& values,
                             std::vector<double>& prices) {
   Step sum;

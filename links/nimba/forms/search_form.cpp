@@ -48,8 +48,9 @@ void SearchForm::restore(std::vector<double>& values) const {
   }
 }
 
-// The preprocessing drops the rows of such a column and then gives it any value that they allow, whole or
-// not.
+// The MIP solver's preprocessing drops the rows that such a column can always satisfy, and later gives it any
+// feasible value, also a fractional one; so column and rows are removed here and `restore` computes the
+// value.
 void SearchForm::setFillersAside() {
   const SparseMatrix& matrix = data_.matrix;
   std::vector<int> above(data_.columns), below(data_.columns);  // rows that limit the column
@@ -98,8 +99,8 @@ void SearchForm::setFillersAside() {
   }
 }
 
-// The preprocessing takes a continuous column for whole where its cost and its coefficients are whole
-// numbers. Counted in a fraction of its unit it has a cost that isn't.
+// The MIP solver's preprocessing declares a continuous column integer if its cost and coefficients are
+// integer; the column is scaled so that its cost isn't.
 void SearchForm::countInFractions() {
   constexpr double finest = 1.0 / (1 << 20);
   const auto isWhole = [](double value) { return value == std::floor(value); };

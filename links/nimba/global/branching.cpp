@@ -211,7 +211,8 @@ Split chooseSplit(const Relations& form, const Box& box, const Box& whole, const
     for (int j = 0; j < form.columns; ++j)
       offer(j, std::min(widthOf(box[j]), 1e30) / std::max(std::min(widthOf(whole[j]), 1e30), 1e-30));
   if (best.variable < 0) return best;
-  // Of a range without an end there is always more, whatever its parts say.
+  // Branching on an unbounded variable may never end, so the integer variable with the smallest domain is
+  // taken if a nonlinear term depends on it.
   if (!std::isfinite(widthOf(box[best.variable])))
     if (const int decision = narrowestDecision(form, box); decision >= 0) best.variable = decision;
 

@@ -161,7 +161,7 @@ std::vector<double> Relaxation::point() const {
   return point;
 }
 
-// What no solution in the box can stay below: any prices give a bound, good ones a good bound.
+// A safe dual bound (Neumaier and Shcherbina): valid for any duals, tight for optimal ones.
 double Relaxation::prove(const Box& box, const std::vector<LinearTerm>& costs,
                          const std::vector<double>& prices, double factor,
                          std::vector<double>& slopes) const {

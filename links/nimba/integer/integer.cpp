@@ -150,8 +150,8 @@ class Search {
     return stopped;
   }
 
-  // One order of the blocks hides solutions that are easy to find without it. So a brief search comes first;
-  // true when that was enough.
+  // Symmetry-breaking rows can cut off solutions that are easy to find, so the model is first searched
+  // briefly without them; true if that solved it.
   bool searchUnordered(const ModelData& part) {
     constexpr double briefly = 0.3;  // seconds
     RunWatch brief(model_, watch_, briefly);
@@ -229,9 +229,8 @@ class Search {
     showSolution(model_, watch_, best_);
   }
 
-  // With X <= 1e10*OPEN, 35 pass through a switch that is open by 3.5e-9, which solvers take for closed. Such
-  // a solution is replaced by what its decisions come to when they are exact. Where that is worse, the column
-  // that makes the difference is decided in parts of their own.
+  // Repairs trickle flow (with X <= 1e10*OPEN, OPEN = 3.5e-9 counts as 0 and still lets X be 35): solves
+  // again with the integers rounded and, if that is worse, branches on the column at fault.
   void settleDecisions(const ModelData& part, std::vector<double>& found, std::vector<ModelData>& parts) {
     constexpr int mostSplits = 200;
     const int column = found.empty() || splits_ == mostSplits ? -1 : slippedColumn(part, found);
@@ -264,8 +263,9 @@ class Search {
     add(decision, decision);
   }
 
-  // Preprocessing and cuts err now and then. A short search without them tells where a problem is small, and
-  // small ones are those in which they err: then a search that trusts less goes on from what was found.
+  // Presolve and cuts of the MIP solver sometimes cut off the optimum, mostly of small models; a short branch
+  // and bound without them checks that, and if it finds a better solution the search is repeated with less
+  // presolve.
   TreeResult search(const ModelData& part, double cutoff, SearchWay way) {
     const double start = watch_.workUsed();
     TreeResult tree = searchLibrary().searchTree(model_, part, cutoff, way, watch_);
@@ -359,7 +359,8 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
     if (code != NB_ERR_SOLVER) break;
     code = runSearchProcess(model, watch, SharedState::SearchOptions, solution,
                             [&] { return Search(model, watch, way, solution).run(); });
-    // One that was stopped may have less than another that died before it.
+    // A run that was stopped may have a worse incumbent than an earlier one that crashed; the better one is
+    // kept.
     const bool isLess = model.data.sense * (solution.objective - best.objective) > 0;
     if (code == NB_OK || best.primal.empty() || !isLess) best = solution;
   }

@@ -101,8 +101,8 @@ class Kinds {
     for (const int kind : kind_) ++members_[kind];
   }
 
-  // Rows of one kind that hold many columns of one kind link blocks: DONE(J) links all bins in which J may
-  // lie. They stay where they are when blocks change places.
+  // Rows of one class with several columns of one class link the symmetric blocks; each gets a class of its
+  // own, so that it stays fixed under the symmetry.
   bool tellLinksApart() {
     std::vector<int> rowKind;
     std::vector<int> members(number(rowHash_, rowKind)), alike(members.size());
@@ -233,7 +233,8 @@ class BlockOrder {
       }
   }
 
-  // The blocks fall by a number of which their whole values are the digits.
+  // Orders the blocks lexicographically: the integer values of each, read as digits of one number, are at
+  // most those of the block before.
   void orderByValues() {
     ModelData narrow = data_;
     if (!narrowBounds(narrow, std::vector<bool>(narrow.rows, true))) return;

@@ -60,7 +60,8 @@ bool complete(Search& search, std::vector<double>& values) {
     return completePlan(search.model, fixed, values);
   };
   if (!complete(0.5)) return false;
-  // What presolve has decided is mostly a switch that has to be on.
+  // Columns that presolve removed are mostly binaries that have to be 1, so fractional values are rounded up
+  // first, then down.
   constexpr double rounding = 1e-6;
   for (const double upwards : {1 - rounding, rounding})
     if (isWhole(search.data, values) || complete(upwards)) return true;
@@ -238,7 +239,8 @@ TreeResult runTree(NBmodel& model, const ModelData& problem, double cutoff, Sear
   constexpr int stoppedAtGap = 2;
   result.closeEnough = result.finished && tree.secondaryStatus() == stoppedAtGap;
   if (const double* best = tree.bestSolution()) result.best.assign(best, best + data.columns);
-  // A search that was stopped may give the continuous optimum at which it stood.
+  // After a stop the solver may return the fractional LP solution of its current node as the best one; that
+  // is dropped.
   if (!result.finished && !isWhole(data, result.best)) result.best.clear();
   if (!result.best.empty()) {
     form.restore(result.best);

@@ -6,8 +6,8 @@
 
 namespace karst::nimba {
 
-// How much of its cleverness the search may use. What one way can't solve, the next one may. `Small` is
-// searchSmall in place of searchTree.
+// How much the MIP solver does besides branching: presolve and cuts, cuts only, or neither. If one level
+// fails, the next is tried. `Small` is searchSmall in place of searchTree.
 enum class SearchWay { Small, Presolved, Unpresolved, Plain };
 
 struct TreeResult {
@@ -23,8 +23,7 @@ struct TreeResult {
 // solutions with costs below `cutoff`, which is in terms of minimising, count.
 TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, SearchWay way, RunWatch& watch);
 
-// The same for a problem that stands for another one: `take` gets the values of each solution on its way, in
-// place of the host.
+// As `searchTree`, for a subproblem: incumbents go to `take` and not to the host's callback.
 using SolutionTaker = std::function<void(const std::vector<double>&)>;
 TreeResult searchStandIn(NBmodel& model, const ModelData& data, double cutoff, SearchWay way, RunWatch& watch,
                          const SolutionTaker& take);

@@ -91,7 +91,8 @@ void choosePricing(const NBmodel& model, ClpSimplex& simplex) {
   }
 }
 
-// Whether the barrier method's point is carried on to a vertex. Who asked for no method gets one.
+// Whether the barrier method is followed by crossover; always, unless the user asked for the barrier method
+// and switched crossover off.
 bool endsAtVertex(const NBmodel& model, int method) {
   return method != NB_METHOD_BARRIER || intParameter(model, Parameter::Crossover) ||
          intParameter(model, Parameter::PrimalAfterBarrier);
@@ -273,7 +274,8 @@ void LinearRun::firstRun(int method) {
     ClpSolve options = solveOptions(model_, data_, method, endsAtVertex());
     choice.emplace(model_, data_, watch_);
     SimplexWatcher chooser(model_, watch_, &*choice);
-    // Behind a wall there is no second one for the barrier method.
+    // A child process can't start another one for the barrier method, so the change of method is not watched
+    // for there.
     if (taken(ShortWay::MethodChoice) && method == NB_METHOD_FREE && !inSearchProcess())
       simplex_.passInEventHandler(&chooser);
     // Costs that differ a little from the start keep large networks from standing still. Small models are
@@ -306,13 +308,12 @@ void LinearRun::changeMethod(const MethodChoice& choice) {
   takeSolution();
 }
 
-// The barrier method ends the program where its numbers grow without limit, as they do in a model without
-// optimum. So it runs behind a wall, and what it finds is brought home: values, duals, and the basis in the
-// place of the reduced costs, which are computed anew.
+// The barrier solver aborts the process when its iterates overflow, as on unbounded models; so it runs in a
+// child process, and the basis comes back in `found.reducedCost`.
 void LinearRun::barrierRun() {
   Solution found;
   const int code = runSearchProcess(model_, watch_, SharedState::SearchOptions, found, [&] {
-    // From a point far out, the way to a vertex may have no end.
+    // Limits the iterations, since crossover from a point with huge values may not terminate.
     mostIterations_ = static_cast<int>(std::min(20000 + 50.0 * data_.rows + 50.0 * data_.columns, 1e9));
     firstRun(NB_METHOD_BARRIER);
     found = solution_;
@@ -341,10 +342,8 @@ void LinearRun::primalRun() {
   iterations_ += simplex_.numberIterations();
 }
 
-// Presolve and the dual method can't tell an infeasible model from an unbounded one, and the primal method
-// takes a ray that it meets before the first feasible point for a proof that there is none. Without costs
-// there are no such rays: that run says whether there is a point, and the costs are back for the way on from
-// there.
+// Tells infeasible from unbounded: phase 1 without costs, since a cost ray found before the first feasible
+// point would be reported as infeasible; then phase 2 with them.
 void LinearRun::decide() {
   const std::vector<double> cost(simplex_.objective(), simplex_.objective() + data_.columns);
   std::fill_n(simplex_.objective(), data_.columns, 0.0);

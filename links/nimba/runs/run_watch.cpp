@@ -7,7 +7,7 @@ namespace karst::nimba {
 namespace {
 
 constexpr std::chrono::milliseconds CALL_INTERVAL(50);
-constexpr double LOOK = 1e-7;  // seconds: who only looks at the watch comes to an end, too
+constexpr double LOOK = 1e-7;  // seconds: so that a loop that does nothing but check the limit ends, too
 
 // Whole numbers add up to the same in any order.
 thread_local long long nanoseconds = 0;

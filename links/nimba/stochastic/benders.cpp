@@ -159,7 +159,8 @@ class Decomposition {
   }
 
  private:
-  // Whether there is a plan that every part can live with; one without columns, if need be.
+  // Whether a first-stage solution that is feasible in all scenarios is known. Tested by its step, since a
+  // stage without columns has an empty vector.
   bool isPossible() const { return bestStep_ >= 0; }
   // Never null, which would leave stage 0 open.
   static const double* valuesOf(const std::vector<double>& plan) {
@@ -169,8 +170,8 @@ class Decomposition {
   double room() const { return GAP * (1 + std::abs(best_.value)); }
 
   int search(const std::vector<double>& start, bool& decided) {
-    // The reach of a step grows as long as the cuts foretell well what a plan is worth. Where they see
-    // nothing better nearby, the whole space has the last word.
+    // Trust region: the radius grows while the cuts predict the objective well; only the master problem
+    // without it proves optimality.
     double reach = 1;
     bool everywhere = false;
     std::vector<double> plan = start;

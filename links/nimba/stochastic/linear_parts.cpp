@@ -376,7 +376,7 @@ int LinearParts::solve(const double* stageZero, bool wantValues, int stride, Run
     });
     if (inBlocks) shareBases(first, end);
   };
-  // What the first group finds spares the others the search.
+  // The first group is solved alone, so that its optimal bases give the others a warm start.
   const int ahead = (inBlocks ? basesAreNew_ : startBasis_.empty()) ? 1 : 0;
   basesAreNew_ = false;
   solveGroups(0, ahead);
