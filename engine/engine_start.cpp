@@ -24,7 +24,7 @@ void clear(void* first, void* end) {
 }
 
 /// Clears all but the arrays of the block table and the names of open files. They are most of the record, and
-/// nobody reads an entry before it is written.
+/// no entry is read before it is written.
 void clearRecord(KSTTYPE& ks) {
   clear(&ks, ks.blocks.start);
   clear(&ks.blocks.total, ks.blocks.size);

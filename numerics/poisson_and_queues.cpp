@@ -47,7 +47,7 @@ double normalLoss(double load, double z) {
   return below <= ERLANG_CUTOFF ? 1 : std::exp(-z * z / 2) / (std::sqrt(load) * 2.5066282749176025 * below);
 }
 
-// The offset tells a solver the way back from where the function is flat.
+// Where the function is flat, the offset gives the solver a direction back.
 Saturated flatOutside(double value, double offset) {
   return {value, value > ERLANG_CUTOFF && value < 1 - ERLANG_CUTOFF ? 0 : offset};
 }

@@ -24,8 +24,8 @@ namespace {
 
 constexpr int LONGEST_LINE = 1 << 24;
 
-/// Keeps the terminal from showing what is typed. The program has one for all of its engines: the first who
-/// wants it quiet finds how it was, the last one puts that back.
+/// Turns off the terminal's echo. All engines of a program share the terminal: the first one that turns the
+/// echo off saves the settings, the last one restores them.
 class QuietTerminal {
  public:
   QuietTerminal() {

@@ -6,7 +6,7 @@
 
 #include "engine/kernel/state.h"
 
-// The face of the chart statements: they hand the values of a model to the host, which draws them
+// The public interface of the chart statements: they hand the values of a model to the host, which draws them
 // (engine/kernel/chart_host.h). Whatever fails throws RunEnd, and no part of the chart stays.
 
 namespace karst {

@@ -36,7 +36,7 @@ class ProcedureStatement {
     if (!isCurve_) chart.send(&ChartHost::CHART2ZAXISTITLE, textOf(take()).value_or("Z"));
 
     procedure_ = take(ChartArgument::Procedure).reference;
-    if (at(ks_, ks_.compiler.procedureArgs, procedure_) > 0) refuseArgument();  // nobody gives them
+    if (at(ks_, ks_.compiler.procedureArgs, procedure_) > 0) refuseArgument();  // they would have no values
     const int places = isCurve_ ? 1000 : 400;
     const GridAxis x = takeAxis(places);
     if (isCurve_)

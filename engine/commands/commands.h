@@ -8,7 +8,7 @@
 #include "engine/kernel/option_table.h"
 #include "engine/kernel/state.h"
 
-// The face of the command prompt: items of the command line, the options and their file.
+// The public interface of the command prompt: items of the command line, the options and their file.
 
 namespace karst {
 

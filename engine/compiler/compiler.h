@@ -10,8 +10,8 @@
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/state.h"
 
-// The compiler's face: from model text to instruction words and filled tables. Instruction lists are read
-// with instruction_list.h.
+// The compiler's public interface: from model text to instruction words and filled tables. Instruction lists
+// are read with instruction_list.h.
 
 namespace karst {
 

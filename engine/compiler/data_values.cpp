@@ -142,7 +142,7 @@ Outcome Parser::wrongCount(int found) {
 }
 
 Outcome Parser::giveValue(double value, int status) {
-  if (data.given >= data.required) return wrongCount(0);  // nobody has counted the others
+  if (data.given >= data.required) return wrongCount(0);  // 0: how many there are isn't known
   if (data.mixed) return DifferentSets;
   int element;
   DataItem& item = nextItem(element);
@@ -203,7 +203,7 @@ Outcome Parser::openTable() {
 }
 
 Outcome Parser::dataMember(std::string_view name) {
-  if (data.given >= data.required) return wrongCount(0);  // nobody has counted the others
+  if (data.given >= data.required) return wrongCount(0);  // 0: how many there are isn't known
   const std::vector<DataItem>& items = data.items;
   const bool isTable = data.given == 0 && items.size() == 2 && items[0].kind == DataItem::Member &&
                        items[1].kind == DataItem::Attribute &&

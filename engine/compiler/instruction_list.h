@@ -12,9 +12,9 @@
 
 namespace karst {
 
-// The instruction list is the compiled form of a model: 32-bit words, numbered from 1, each operation
-// followed by its operands. operations.def is the one table of the operations; everybody who reads a list
-// does it with the reader below.
+// The instruction list is the bytecode of a compiled model: 32-bit words, numbered from 1, each operation
+// followed by its operands. operations.def is the one table of the operations; all code that reads a list
+// uses the reader below.
 
 enum class Op : int {
 #define OPERATION(identifier, code, ...) identifier = code,

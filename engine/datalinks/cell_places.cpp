@@ -8,7 +8,8 @@
 #include "engine/kernel/warnings.h"
 #include "links/spreadsheet/cell_names.h"
 
-// A cell belongs to its place: where one is blank, all figures behind it would go to the next member.
+// The values of a range go to the members one after the other, so that a blank cell shifts all values behind
+// it to wrong members. The positions of the cells show that.
 
 namespace karst {
 
@@ -45,7 +46,7 @@ std::vector<int> linesBeside(const MemberCells& members, const std::string& shee
   return lines;
 }
 
-/// Whether rows of so many figures are those of the attribute: its last sets make a row.
+/// Whether the attribute can be a table of so many columns: its last index sets run along a row.
 bool fitsRows(KSTTYPE& ks, int set, int count, int columns) {
   const int dimension = dimensionOf(ks, set);
   if (dimension == 1) return true;

@@ -20,8 +20,8 @@ std::string firstWithoutNumber(const SheetNumbers& numbers);
 
 void keepPlaces(KSTTYPE& ks, int set, MemberCells places);
 
-/// Whether the figures of an attribute with `count` members stand where its members do. Warns when they go to
-/// others, and takes out those that are left over.
+/// Checks that the numbers of an attribute with `count` members stand where its members do. Warns when they
+/// go to others, and removes surplus ones.
 void checkPlaces(KSTTYPE& ks, int attribute, int count, const std::string& workbook, SheetNumbers& numbers);
 
 }  // namespace karst

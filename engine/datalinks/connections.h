@@ -31,7 +31,7 @@ SpreadsheetLink& openWorkbook(KSTTYPE& ks, const std::string& fileName);
 OdbcLink& openDatabase(KSTTYPE& ks, const std::string& source);
 
 std::vector<TableItem> itemsOf(std::span<const DataTarget> targets);
-/// Shows the arguments of a link to who follows a run's stages.
+/// Traces the arguments of a link.
 void traceArguments(KSTTYPE& ks, int level, const std::string& title, std::span<const std::string> arguments);
 /// A name for each column that an object fills: those of its index sets for a derived set, else its own.
 std::vector<std::string> columnNames(KSTTYPE& ks, const TableItem& item);

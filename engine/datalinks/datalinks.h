@@ -13,9 +13,9 @@
 #include "engine/reports/object_table.h"
 #include "engine/reports/value_table.h"
 
-// The face of data links: data from text files, workbooks, databases, R and the host's memory, and results
-// back to them. Whatever fails here throws RunEnd: a statement that runs ends with it, the compiler shows its
-// message, and so do the outputs of DATA sections.
+// The public interface of data links: data from text files, workbooks, databases, R and the host's memory,
+// and results back to them. Whatever fails here throws RunEnd: a statement that runs ends with it, the
+// compiler shows its message, and so do the outputs of DATA sections.
 
 namespace karst {
 

@@ -149,7 +149,7 @@ bool readWorkbook(KSTTYPE& ks, std::span<const std::string> arguments, std::span
     }
     return storeData(ks, data, mode);
   } catch (RunEnd& end) {
-    // Among many cells nobody finds the one without a number.
+    // Adds the cell without a number to the message, since it is hard to find among many.
     std::string& object = end.arguments.objectText;
     for (std::size_t i = 0; i < targets.size() && end.status == RunStatus::WrongObjectValueCount; ++i)
       if (numbers[i].range.rows > 0 && nameOfItem(ks, items[i]) == object)

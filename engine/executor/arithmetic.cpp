@@ -112,7 +112,7 @@ void Interpreter::function(const NumericFunction& f, int count) {
   }
   if (!computes) return;
   NumericResult result = f.value(arguments, count);
-  // An equation may lead through points where an exponential is too large; its value there shows the way
+  // While an equation is solved, @EXP may overflow at a trial point; its value there leads the root search
   // back.
   if (mode_ == Mode::Evaluation && f.operation == static_cast<int>(Op::EXP)) result.violation = 0;
   store(result);

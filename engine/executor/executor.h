@@ -12,8 +12,8 @@
 #include "engine/kernel/run_status.h"
 #include "engine/kernel/state.h"
 
-// The executor's face: it runs compiled statements, finds the rows of the model's expressions, and gives
-// variables their values.
+// The executor's public interface: it runs compiled statements, finds the rows of the model's expressions,
+// and gives variables their values.
 
 namespace karst {
 

@@ -25,7 +25,7 @@ void Interpreter::integrate() {
   if (e[0].kind != Kind::Procedure || e[1].kind != Kind::Variable || !isNumber(e[2]) || !isNumber(e[3]) ||
       e[4].kind != Kind::Variable)
     end(BadIntegral);
-  if (at(ks_, ks_.compiler.procedureArgs, e[0].reference) > 0) end(BadIntegral);  // nobody gives them
+  if (at(ks_, ks_.compiler.procedureArgs, e[0].reference) > 0) end(BadIntegral);  // they would have no values
   if (ks_.executor.running > MOST_CALLS)
     end(RecursionTooDeep, {{MOST_CALLS}, {}, {}, {}});  // it integrates itself
 

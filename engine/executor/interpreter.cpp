@@ -88,7 +88,7 @@ void Interpreter::raise(const Entry& e) {
   end(error.status, error.arguments);
 }
 
-/// The top entry has no value; that counts only if somebody needs it.
+/// The top entry has no value, which is an error only if an operation needs it.
 void Interpreter::defer(RunStatus status, bool constant, RunErrorArguments arguments) {
   errors_.push_back({status, constant, modelLine, std::move(arguments)});
   top() = {0, static_cast<int>(errors_.size()), Kind::Undetermined, true};
@@ -336,8 +336,7 @@ void Interpreter::step(const Instruction& i) {
   }
 }
 
-/// While somebody only looks at the model, statements with an effect outside of it take their arguments and
-/// do nothing. False for others.
+/// In a dry run, statements with side effects take their arguments and do nothing. False for others.
 bool Interpreter::leaveOut(const Instruction& i) {
   if (ks_.executor.looks == 0) return false;
   switch (i.op) {

@@ -30,7 +30,7 @@ enum class Kind : char {
   Number,
   Variable,      ///< reference: its slot
   Row,           ///< reference: the generated row, or while rows are analysed its name
-  Undetermined,  ///< an error that counts only if somebody needs the value; reference: which one, from 1
+  Undetermined,  ///< an error only if an operation needs the value; reference: which one, from 1
   Text,          ///< reference: its place among the run's texts; value: its length
   Missing,       ///< an argument left out
   Attribute,     ///< these mean whole objects; reference: their numbers
@@ -55,9 +55,8 @@ inline bool isWhole(double x) {
 /// runModelStatements for any instruction list.
 int runStatements(KSTTYPE& ks, Block<int> code, int first, int last);
 
-/// One run over words of an instruction list, on an evaluation stack. It serves three masters: statements
-/// that are carried out, expressions of the model whose rows are looked for, and expressions whose value is
-/// asked for. The operations are grouped by files.
+/// One run over words of an instruction list, on an evaluation stack. It executes statements, finds the rows
+/// of the model's expressions, or evaluates an expression. The operations are grouped by files.
 class Interpreter : SlotHolder {
  public:
   using enum RunStatus;

@@ -202,7 +202,7 @@ void Interpreter::matrixFunction(Op op, int count) {
   for (std::size_t k = 0; k < targets.size(); ++k) assign(targets[k], results[k]);
 }
 
-/// B, b0, RES, rsq, f, p, var = @REGRESS(Y, X): a line through the origin when nobody wants b0.
+/// B, b0, RES, rsq, f, p, var = @REGRESS(Y, X): a line through the origin if b0 isn't asked for.
 void Interpreter::regress(int count) {
   buildSetsOf(count + 2);
   const std::span<Entry> targets = arguments(count + 2).first(count);

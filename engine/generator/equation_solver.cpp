@@ -83,7 +83,7 @@ EquationResult Equation::solve() {
   if (isRoot(newest)) return accept(start, newest.f);
   if (newest.sign != 0) scale_ = std::max(1.0, std::abs(newest.f));
 
-  // A row of the form x - constant is solved by one look at zero.
+  // A row of the form x - constant is solved by its value at zero.
   const Evaluation zero = evaluate(0);
   if (zero.status == 0) {
     double guess = -zero.value;

@@ -31,7 +31,7 @@ struct Pairs {
   std::vector<int> slots, rows;
 };
 
-/// The pairs in an order in which each comes behind those that it needs, as far as there is one.
+/// The pairs in topological order, as far as there is one: each comes after those that it needs.
 std::vector<int> orderOf(KSTTYPE& ks, const Pairs& pairs) {
   std::vector<int> pairOf(ks.vars.capacity + 1, -1), begin{0}, needed;
   for (std::size_t p = 0; p < pairs.slots.size(); ++p) pairOf[pairs.slots[p]] = static_cast<int>(p);

@@ -7,7 +7,8 @@
 #include "engine/generator/scalar_model.h"
 #include "engine/kernel/state.h"
 
-// The generator's face: from the compiled model to the scalar model that the solver library takes.
+// The generator's public interface: from the compiled model to the scalar model that the solver library
+// takes.
 
 namespace karst {
 

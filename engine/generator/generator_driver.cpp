@@ -91,7 +91,8 @@ bool Generation::startSolverModel() {
   return newSolverModel(ks_) == 0 || fail(msg::SolverLibraryFailed);
 }
 
-/// Builds the sets that the chosen parts of the model use. A set that can't be built has told why.
+/// Builds the sets that the chosen parts of the model use. For a set that can't be built, a message has been
+/// shown.
 bool Generation::buildSets() {
   const auto buildFor = [&](int part) {
     if (ks_.compiler.setUse.handle == 0) return true;

@@ -8,8 +8,8 @@ namespace karst {
 /// The values that a variable may take, as its declarations say.
 Interval rangeOf(KSTTYPE& ks, int slot);
 
-/// Whether a row, all else being known, provably holds for one value of a variable at most: it rises or falls
-/// over the variable's whole range.
+/// Whether a row has at most one root in a variable, all others being known: it is proved to be strictly
+/// monotone over the variable's range.
 bool hasOneRoot(KSTTYPE& ks, int row, int slot);
 
 }  // namespace karst

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t OPERAND_COLUMN = 26;  // from 0
 
-/// Prints the scalar model for those who look for a fault in it.
+/// Prints the scalar model, for debugging.
 class ScalarDump {
  public:
   ScalarDump(KSTTYPE& ks, const ScalarModel& model) : ks_(ks), m_(model) {}

@@ -226,7 +226,7 @@ void Analysis::sweep(std::vector<RowFindings>& findings) {
   }
 }
 
-/// What the threads have found, told afterwards: their lines would mix.
+/// Traces what the threads have found; written by the threads themselves, the lines would mix.
 void Analysis::traceFindings(const std::vector<RowFindings>& findings) {
   for (int e = 1; e <= ks_.code.expressionCount; ++e) {
     writeLine(ks_, "PERFORM SYM EXEC FOR EXP: " + std::to_string(e));

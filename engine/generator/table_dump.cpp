@@ -5,7 +5,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 
-// The tables of a compiled model, for those who look for a fault in one or in the engine.
+// Prints the tables of a compiled model, for debugging.
 
 namespace karst {
 namespace {

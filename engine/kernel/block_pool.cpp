@@ -20,8 +20,8 @@ constexpr int HEAD = 1, TAIL = 2;  // ends of the address-ordered chain, never g
 constexpr std::int64_t UNIT = 8;   // bytes; every block is a whole number of units
 constexpr int ELEMENT_SIZE[] = {0, 1, 4, 2, 4, 4, 8, 8, 8};
 
-/// Handles from here on were never given out, and nothing stands in the table for them yet: writing all of it
-/// would take longer than solving a small model. Released handles are given out again first.
+/// The handles from here on were never used, and their entries of the table aren't initialised: that would
+/// take longer than solving a small model. Released handles are reused first.
 int firstFreshHandle(const BlockTable& t) {
   return t.handleCount - t.lowestFreeHandles + 1;
 }

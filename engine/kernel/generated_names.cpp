@@ -4,7 +4,7 @@
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/set_store.h"
 
-// Names of variables and rows, put together from the model's tables each time that somebody shows them.
+// Names of variables and rows, put together from the model's tables each time that they are shown.
 
 namespace karst {
 namespace {

@@ -11,8 +11,8 @@
 #include "engine/kernel/state.h"
 #include "numerics/calendar.h"
 
-// The kernel's face: memory blocks are in block_pool.h, the tables of a model in model_tables.h, number
-// formats in number_text.h, options in option.h, calls to the host in host.h.
+// The kernel's public interface: memory blocks are in block_pool.h, the tables of a model in model_tables.h,
+// number formats in number_text.h, options in option.h, calls to the host in host.h.
 
 namespace karst {
 
@@ -46,7 +46,7 @@ void writeBlankLines(KSTTYPE& ks, int unit, int n);             ///< n empty lin
 void writeLine(KSTTYPE& ks, std::string_view text);             ///< one line to the current output unit
 void writeWholeLine(KSTTYPE& ks, std::string_view text);  ///< the same, but no line width cuts it in a file
 void writeBlank(KSTTYPE& ks);                             ///< one empty line to the current output unit
-/// One line for who follows the stages of a run: written at this trace level and above.
+/// One line of the trace, written at this trace level and above.
 void trace(KSTTYPE& ks, int level, std::string_view text);
 /// What a line shows of a text: the line width cuts it, trailing blanks fall away.
 std::string_view fitToLine(KSTTYPE& ks, std::string_view text);
@@ -54,9 +54,9 @@ std::string_view fitToLine(KSTTYPE& ks, std::string_view text);
 void writeToFile(KSTTYPE& ks, int unit, std::string_view text, bool newline);
 
 // --- messages
-void showMessage(KSTTYPE& ks, int number);               ///< shows message `number` with its arguments
-void reportRunError(KSTTYPE& ks, int status);            ///< shows the message of a run's status
-/// Tells the host, and nobody else, that something isn't there that the model writes.
+void showMessage(KSTTYPE& ks, int number);     ///< shows message `number` with its arguments
+void reportRunError(KSTTYPE& ks, int status);  ///< shows the message of a run's status
+/// Tells the host alone, without a message to the user, that something isn't there that the model writes.
 void tellOfLoss(KSTTYPE& ks);
 void setObjectText(KSTTYPE& ks, std::string_view text);  ///< fills the message argument that names an object
 /// Fills the one that names a file, source or routine.

@@ -5,12 +5,12 @@
 
 #include "engine/kernel/state.h"
 
-// Members of a set by what stands in some of its index positions: a loop whose indices are tied to those of
-// the loops around it visits these members only.
+// An index over the members of a set, as in a database: where a loop's condition binds some of its indices to
+// those of the loops around it, the loop visits the matching members only.
 
 namespace karst {
 
-/// Members in their order. It may hold some with other components: whoever asks looks at each.
+/// Members in their order. It may hold some with other components, so the caller has to check each.
 struct MemberGroup {
   std::span<const int> members;
   int grouped = 0;  ///< members behind this one joined the set later and are in no group

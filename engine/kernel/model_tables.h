@@ -72,7 +72,7 @@ std::vector<int> elementsOfAttribute(KSTTYPE& ks, int attribute);  ///< their sl
 int buildSet(KSTTYPE& ks, int set);
 int buildParentSets(KSTTYPE& ks, int set);  ///< builds the direct parents; 1 with the failing one in N2
 
-/// Lets an empty set that somebody has looked at get members, and all that was made from it be made anew.
+/// Lets a set that was used while empty get members, and has all that was derived from it derived again.
 void openEmptySet(KSTTYPE& ks, int set);
 
 /// What became of a tuple that was to join a derived set. MEMBER_TWICE leaves the arguments of message 315.
@@ -108,10 +108,10 @@ bool placeNewVariables(KSTTYPE& ks);
 void gatherAddedElements(KSTTYPE& ks);
 /// Gives a variable the bounds that it has without a declaration.
 void setDefaultBounds(KSTTYPE& ks, int slot);
-/// Whether a variable that the user is asked for has been answered. Who only looks at the model isn't asked.
+/// Whether a variable has a value, or else the user has to be asked for it; a dry run gives it one instead.
 bool hasValue(KSTTYPE& ks, int slot);
 void noteStartingValue(KSTTYPE& ks, int slot);  ///< an INIT section gave the variable one
-/// The lower bound 0 of a variable that nobody has given one; its sign tells it from a declared 0.
+/// The lower bound 0 of a variable without a declared one; its sign tells it from a declared 0.
 inline constexpr double UNDECLARED_LOWER = -0.0;
 inline bool isUndeclared(double lower) {
   return lower == 0 && std::signbit(lower);

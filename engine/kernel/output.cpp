@@ -54,7 +54,7 @@ void writeToFile(KSTTYPE& ks, int unit, std::string_view text, bool newline) {
   const bool failedBefore = std::ferror(stream) != 0;
   std::fwrite(text.data(), 1, text.size(), stream);
   if (newline) std::putc('\n', stream);
-  // Told once a file, since the message may be on its way to the very file that fails.
+  // Shown once for each file, since the message may go to the very file that fails.
   if (std::ferror(stream) != 0 && !failedBefore) showMessage(ks, msg::CannotWriteFile);
 }
 

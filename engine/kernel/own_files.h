@@ -6,8 +6,8 @@ namespace karst {
 
 struct KSTTYPE;
 
-/// Whether nobody but this user or root can have written a file that is obeyed without being asked for; else
-/// a line says that it is left alone, unless `tell` is false. A file that doesn't exist can be obeyed.
+/// Whether a file that is executed or read unasked can be trusted: only this user or root can have written
+/// it. If not, a line says that it is ignored, unless `tell` is false. True for a file that doesn't exist.
 bool mayObey(KSTTYPE& ks, const std::string& path, bool tell = true);
 
 }  // namespace karst

@@ -19,7 +19,7 @@ namespace karst {
 
 namespace {
 
-std::atomic<bool> isCopy = false;  // a process that a host has made by copying its own
+std::atomic<bool> isCopy = false;  // this process is a fork of a host's process
 
 }  // namespace
 
@@ -27,7 +27,7 @@ int availableThreads(int wanted) {
   static std::atomic<int> available = 1;
   if (isCopy) return 1;
   if (wanted <= available) return wanted;
-  // OpenMP keeps its threads and would wait for them for ever where they stayed behind.
+  // A forked process has none of OpenMP's threads, but OpenMP would wait for them forever.
   [[maybe_unused]] static const int watched = pthread_atfork(nullptr, nullptr, [] { isCopy = true; });
   std::latch together(1);
   std::vector<std::thread> threads;

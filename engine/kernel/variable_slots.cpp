@@ -35,8 +35,8 @@ void forEachArray(KSTTYPE& ks, Visit visit) {
   visit(v.variableStageGiven, 0);
 }
 
-/// Calls use(slot) for everything that names a variable by its slot beside the sets' own tables, so that
-/// who moves elements finds it all. Blocks get here by their type: see SlotBlock.
+/// Calls use(slot) for every reference to a variable's slot outside the sets' own tables, so that all can be
+/// updated when elements move. Blocks get here by their type: see SlotBlock.
 void forEachHeldSlot(KSTTYPE& ks, const std::function<void(int&)>& use) {
   const auto inBlock = [&](auto& block) {
     using B = std::remove_reference_t<decltype(block)>;

@@ -16,7 +16,7 @@ int engineVariable(KSTTYPE& ks, int column) {
 }
 
 /// Whether a tiny number is what rounding has left of a difference, such as 0.3 - 0.2 - 0.1: then it has few
-/// binary digits, and nobody's units are to blame for it.
+/// binary digits, and isn't a sign of badly chosen units.
 bool isRemainder(double size) {
   constexpr double tiny = 1e-9, digits = 1 << 12;
   int exponent;

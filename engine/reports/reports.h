@@ -6,7 +6,7 @@
 
 #include "engine/kernel/state.h"
 
-// The face of reports: the solution report, and the values as it shows them.
+// The public interface of reports: the solution report, and the values as it shows them.
 
 namespace karst {
 
@@ -53,7 +53,7 @@ void writePicture(KSTTYPE& ks, MatrixOrder order, int blocks = 0);
 void writeFormulation(KSTTYPE& ks, bool nonlinearOnly = false);
 void writeVectorized(KSTTYPE& ks);  ///< the same of a linear model, with all numbers in a DATA section
 void writeDual(KSTTYPE& ks);        ///< the dual of a linear model as model text
-/// Of a stochastic model: the ordinary model that stands for all scenarios together, or for one of them.
+/// Of a stochastic model: the deterministic equivalent of all scenarios, or the model of one of them.
 void writeDeterministicEquivalent(KSTTYPE& ks);
 void writeScenarioModel(KSTTYPE& ks, int scenario);
 void writeRanges(KSTTYPE& ks);  ///< how far costs and right-hand sides may go before the basis changes

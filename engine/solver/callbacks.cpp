@@ -89,7 +89,7 @@ int solveCallback(NBmodel* model, int location, void* data) {
   if (s.type != SOLVER_CONTINUOUS) {
     read(NB_INFO_NOW_STEPS, &i[SolverProgress::Steps]);
     read(NB_INFO_NOW_ACTIVE, &i[SolverProgress::Active]);
-    // Starts from many points prove no bound.
+    // Multistart proves no bound.
     if (s.type != SOLVER_MULTISTART) read(NB_INFO_NOW_BOUND, &s.reals[SolverProgress::Bound]);
     if (s.type != SOLVER_MULTISTART || location == NB_AT_BETTER_START)
       read(NB_INFO_NOW_BEST, &s.reals[SolverProgress::Best]);

@@ -15,8 +15,8 @@
 namespace karst {
 namespace {
 
-/// Equations that were solved ahead of the solve have no dual of their own: what the variable that such a row
-/// fixed is worth in the rows that use it makes up the row's dual.
+/// Equations that were solved before the solver ran get no duals from it: computes them from the duals of the
+/// rows that use the variables which these equations fixed.
 class FixedRowDuals {
  public:
   explicit FixedRowDuals(KSTTYPE& ks)

@@ -8,8 +8,8 @@
 
 namespace karst {
 
-/// Puts the generated model aside with its solution, so that another one can be generated and shown, and puts
-/// it back when the scope ends.
+/// Saves the generated model with its solution, so that another one can be generated and shown, and restores
+/// it when the scope ends.
 class ModelAside {
  public:
   explicit ModelAside(KSTTYPE& ks);

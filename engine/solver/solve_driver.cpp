@@ -283,7 +283,7 @@ bool Driver::knownValuesAreAllowed() {
 }
 
 void Driver::perform() {
-  // Statements of the model may have set this option, but who reads its listing has that of the session.
+  // Statements of the model may have set this option, but its listing is read with the session's value.
   const Restore nonnegative(integerOption(ks_, opt::NONNEG));
   if (showsModel(operation_)) integerOption(ks_, opt::NONNEG) = sessionOptions->integers[opt::NONNEG - 1];
   switch (operation_) {

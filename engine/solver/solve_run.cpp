@@ -100,7 +100,7 @@ bool SolveRun::loadBlocks() {
   return status == 0;
 }
 
-/// Files for those who look for a fault. A hidden model stays hidden.
+/// Files for debugging. A hidden model stays hidden.
 void SolveRun::dumpModel() {
   NBmodel* const model = ks_.objects->solverModel;
   if (ks_.io.traceLevel >= 1 && ks_.model.hidden == 0) {

@@ -39,13 +39,13 @@ int librarySolutionStatus(KSTTYPE& ks, int& status);
 
 /// Brings values, reduced costs, slacks and duals into the engine's tables. False after a message.
 bool readSolution(KSTTYPE& ks);
-/// Takes a solution that the solver has found on its way: its objective and the values of its columns.
+/// Takes a new incumbent during the solve: its objective and the values of its columns.
 void takeFoundSolution(KSTTYPE& ks, double objective, const double* values);
 
 /// Duals of the equations that were solved ahead, from those of the rows that were left.
 bool computeFixedRowDuals(KSTTYPE& ks);
 
-void forgetInterrupt(KSTTYPE& ks);  ///< forgets that somebody wanted to stop
+void forgetInterrupt(KSTTYPE& ks);  ///< forgets a request to stop
 
 int setSolveCallbacks(KSTTYPE& ks);     ///< progress and interruption during a solve
 int setReadBackCallbacks(KSTTYPE& ks);  ///< only interruption

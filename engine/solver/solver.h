@@ -8,7 +8,8 @@
 #include "engine/kernel/state.h"
 #include "engine/solver/solver_operation.h"
 
-// The solver link's face: solving a model, what the solve has come to, and all calls of the solver library.
+// The solver link's public interface: solving a model, what the solve has come to, and all calls of the
+// solver library.
 
 namespace karst {
 

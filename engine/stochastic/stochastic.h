@@ -4,8 +4,8 @@
 
 #include "engine/kernel/state.h"
 
-// The face of stochastic: models whose data become known in stages, and what their solutions are in each
-// scenario.
+// The public interface of stochastic: models whose data become known in stages, and what their solutions are
+// in each scenario.
 
 namespace karst {
 

@@ -12,7 +12,7 @@
 #include "engine/stochastic/stochastic_model.h"
 #include "links/nimba/nimba.h"
 
-// How the stochastic declarations were understood, for those who look for a fault in a model.
+// Prints how the stochastic declarations were understood, for debugging a model.
 
 namespace karst {
 namespace {

@@ -27,7 +27,7 @@ struct ChartSettings {
   bool raised = true;         ///< with depth, light and shade; else flat on white
   bool onWhite = false;       ///< a raised one as well
   bool defaultLabels = true;  ///< a histogram names its bins and axes
-  int precision = 8;          ///< significant digits in hover texts
+  int precision = 8;          ///< significant digits in tooltips
   int baseYear = 1900;        ///< the engine's times are seconds since its start
   bool lyingBars = false;     ///< stacked bars grow to the right
   double tornadoBase = 0;

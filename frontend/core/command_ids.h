@@ -12,18 +12,18 @@ enum class CommandId {
 #undef COMMAND
 };
 
-/// When a command can be used. "Model" is a window with a model's text, on top of all others.
+/// When a command can be used. "Model": the active window shows a model's text.
 enum class CommandRule {
   Always,
-  WindowDecides,  ///< the window on top tells
+  WindowDecides,  ///< the active window says whether
   AnyWindow,
   TwoWindows,
   CloseAll,       ///< any window, or one of the small ones that stay open
-  SavableWindow,  ///< a window on top that is no picture
+  SavableWindow,  ///< an active window that is no picture
   NoPicture,
   TextFocused,
   EngineFree,
-  TextNotEmpty,  ///< on top, of any kind
+  TextNotEmpty,  ///< an active window of any kind
   ModelToRun,    ///< and the engine is free
   SelectedText,
   NativeModelOnTop,

@@ -10,13 +10,13 @@
 
 namespace karst {
 
-/// What the windows hand to the engine, in the order in which it comes. The engine's thread waits here while
+/// What the windows hand to the engine, in the order in which it comes. The worker thread waits here while
 /// its interpreter wants a command.
 class CommandQueue {
  public:
   using Work = std::function<void()>;
 
-  // For the windows' thread.
+  // For the GUI thread.
   void addLine(std::string line);  ///< read after those that came before
   /// `afterwards` runs when the engine is idle again. Without any work it also runs when the next command
   /// stops for a line that hasn't come, and the engine counts as idle until then.
@@ -34,7 +34,7 @@ class CommandQueue {
   /// Runs `question` on the caller's thread while nothing else may use the engine; false = it isn't idle.
   bool whileIdle(const Work& question);
 
-  // For the engine's thread.
+  // For the worker thread.
   /// Whether the interpreter can take work when it next waits: while a command runs, only answers count.
   void setFree(bool free);
   struct Next {

@@ -11,11 +11,11 @@ namespace karst {
 
 class WindowCalls;
 
-/// Where the engine's text goes: to who catches it, else into the log file and the command window. It belongs
-/// to the thread that calls the engine; only its log is open to others.
+/// Where the engine's text goes: to the caller that captures it, else into the log file and the command
+/// window. It belongs to the thread that calls the engine; only its log is open to others.
 class EngineOutput {
  public:
-  /// `keepsInWindow`: whether the user wants all text in the command window, also what somebody would catch.
+  /// `keepsInWindow`: whether the user wants all text in the command window, also what would be captured.
   EngineOutput(WindowCalls& windows, std::function<bool()> keepsInWindow);
 
   void write(std::string_view text, bool newline);     ///< shown by the next flush, or when much has gathered

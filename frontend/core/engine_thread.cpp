@@ -17,7 +17,7 @@ constexpr int FOLDER_SIZE = 4096;
 
 }  // namespace
 
-/// Its own thread runs the command interpreter; what it posts runs on the windows' thread.
+/// Its own thread runs the command interpreter; what it posts runs on the GUI thread.
 class EngineThread::Worker : public QThread {
  public:
   explicit Worker(EngineHost& host) : host_(host) { setStackSize(STACK); }

@@ -14,7 +14,7 @@ class RunStatus;
 class WindowCalls;
 
 /// The engine, at work on a thread of its own so that the windows never wait for it. All calls here belong to
-/// the windows' thread. A process has one engine at a time.
+/// the GUI thread. A process has one engine at a time.
 class EngineThread {
  public:
   using Work = std::function<void(EngineCalls&)>;
@@ -30,7 +30,7 @@ class EngineThread {
   void createSolver();
   void start();  ///< from now on it works on its own thread
 
-  /// Runs `work` on the engine's thread as soon as its interpreter waits for a command, then `done` on the
+  /// Runs `work` on the worker thread as soon as its interpreter waits for a command, then `done` on the
   /// windows' thread. The engine counts as busy from now on until `done` begins.
   void run(Work work, std::function<void()> done = {});
 

@@ -31,7 +31,7 @@ struct OptionField {
   /// What lists and buttons offer; in number fields, words that stand for some of the values.
   std::vector<OptionChoice> choices;
 
-  /// The field is greyed unless another option has at least this value.
+  /// The field is disabled unless another option has at least this value.
   struct Need {
     opt::Opt option;
     int atLeast;

@@ -7,8 +7,8 @@
 namespace karst {
 
 /// The values that the engine hands over while it writes a report, in their order: a name with two numbers
-/// each. They come by the hundred thousand, so all names share one text, and nothing is kept of a report for
-/// which nobody wants them.
+/// each. They come by the hundred thousand, so all names share one text, and nothing is kept of a report that
+/// doesn't need them.
 class RecordedValues {
  public:
   void start() { *this = {}, isWanted_ = true; }  ///< keeps what comes from now on

@@ -4,8 +4,8 @@
 
 namespace karst {
 
-/// Tells how far a start got, for those who look for the reason why one failed: with a file "karst.trc" in
-/// the program's folder, "karst.log" there gets the number of each step that was done.
+/// Logs how far the program's start got, to find out why one failed: with a file "karst.trc" in the program's
+/// folder, "karst.log" there gets the number of each step that was done.
 class StartUpLog {
  public:
   explicit StartUpLog(const QString& folder);

@@ -8,8 +8,8 @@ namespace karst {
 
 class ChartHost;
 
-/// What the engine asks of the windows. The engine's thread calls; an implementation posts to the windows'
-/// thread and waits there only for answers.
+/// What the engine asks of the windows. The worker thread calls; an implementation posts to the GUI thread
+/// and waits there only for answers.
 class WindowCalls {
  public:
   virtual ~WindowCalls() = default;
@@ -51,7 +51,7 @@ class WindowCalls {
   virtual ChartHost* charts() { return nullptr; }
 };
 
-/// The figures of a run. The engine's thread calls very often: keep them and show them from a timer.
+/// The figures of a run. The worker thread calls very often: keep them and show them from a timer.
 class RunStatus {
  public:
   virtual ~RunStatus() = default;

@@ -35,7 +35,7 @@ class DocumentWindow : public QWidget {
   /// Asks about what would be lost; false = the window has to stay.
   virtual bool mayClose() { return true; }
 
-  /// Commands go to the window on top first: whether it can carry it out now; none = not its command.
+  /// Commands go to the active window first: whether it can carry it out now; none = not its command.
   virtual std::optional<bool> canDo(CommandId) const { return {}; }
   virtual void carryOut(CommandId) {}
 

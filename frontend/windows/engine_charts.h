@@ -10,7 +10,7 @@
 namespace karst {
 
 /// Draws the charts of a model's statements. The engine tells on its thread what they are to show; their
-/// windows open on the windows' thread.
+/// windows open on the GUI thread.
 class EngineCharts : public QObject, public ChartHost {
   Q_OBJECT
 
@@ -49,7 +49,7 @@ class EngineCharts : public QObject, public ChartHost {
  private:
   void show(SolutionReports::Report report);
 
-  QPointer<SolutionReports> reports_;  ///< for the windows' thread
+  QPointer<SolutionReports> reports_;  ///< for the GUI thread
   int lastHandle_ = 0;
   std::map<int, charts::ChartData> charts_;  ///< begun, but not yet shown
   std::map<int, SolutionRequest> requests_;

@@ -20,7 +20,7 @@ void EngineWindows::post(Action action) {
     QMetaObject::invokeMethod(this, std::move(action), Qt::QueuedConnection);
 }
 
-/// Who has left the program, or what it works on, is asked nothing more: the engine gets an empty answer.
+/// Without a main window, or for a run whose window was closed, the engine's questions get an empty answer.
 template <class Question>
 auto EngineWindows::ask(Question question) {
   const auto answerNow = [&] { return main_ == nullptr || isSilent_ ? decltype(question())() : question(); };

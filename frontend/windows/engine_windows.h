@@ -15,7 +15,7 @@ namespace karst {
 
 class CommandWindow;
 
-/// Shows in the main window what the engine tells and asks. Its calls come from the engine's thread.
+/// Shows in the main window what the engine tells and asks. Its calls come from the worker thread.
 class EngineWindows : public QObject, public WindowCalls {
   Q_OBJECT
 
@@ -25,7 +25,7 @@ class EngineWindows : public QObject, public WindowCalls {
   /// The charts of the model's statements open with those of its solutions.
   void showChartsWith(SolutionReports& reports) { charts_.showWith(reports); }
 
-  /// Tells which model runs while another one is on top.
+  /// Tells which model runs while another one is active.
   void nameModelBehindWith(std::function<QString()> name) { nameModelBehind_ = std::move(name); }
 
   /// Opens the command window, or brings it to the front; false when there is no room for it.
@@ -71,7 +71,7 @@ class EngineWindows : public QObject, public WindowCalls {
   void quitWanted();      ///< by a command
 
  private:
-  /// Runs it on the windows' thread: at once when this is it, else as soon as possible.
+  /// Runs it on the GUI thread: at once when this is it, else as soon as possible.
   template <class Action>
   void post(Action action);
   /// The same, and waits for its answer.

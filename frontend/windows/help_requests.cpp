@@ -62,7 +62,7 @@ bool HelpRequests::eventFilter(QObject* watched, QEvent* event) {
     const auto* menu = qobject_cast<QMenu*>(widget);
     if (key == Qt::Key_F1 && menu != nullptr) {
       const int topic = topicOf(menu->activeAction());
-      // An open menu would keep the mouse and the keys from the manual.
+      // An open menu would keep mouse and keyboard focus from the manual.
       while (QWidget* open = QApplication::activePopupWidget()) open->close();
       emit wanted(topic != 0 ? topic : OVERVIEW);
       return true;

@@ -9,8 +9,8 @@ namespace karst {
 class MainWindow;
 
 /// Asks whether the solver shall stop, and tells it. A solve that a model's own statements have started can
-/// be stopped alone. `model`: the one that runs, if it isn't the one on top. `canFollow`: the one on top
-/// can be solved afterwards; true = it shall be.
+/// be stopped alone. `model`: the one that runs, if it isn't the active one. `canFollow`: the active one can
+/// be solved afterwards; true = it shall be.
 bool askToInterrupt(MainWindow& main, const QString& model = {}, bool canFollow = false);
 
 /// Whether what goes on shall end for the sake of `what`, a question.

@@ -34,7 +34,7 @@ class MainWindow : public QMainWindow {
 
   EngineThread& engine() { return engine_; }
 
-  /// Answers a command that the window on top does not answer itself; until then it is greyed. `checked`:
+  /// Answers a command that the active window does not answer itself; until then it is disabled. `checked`:
   /// whether its menu item has a mark.
   void handle(CommandId id, std::function<void()> action, Test checked = {});
   void carryOut(CommandId id);
@@ -45,17 +45,16 @@ class MainWindow : public QMainWindow {
   // Windows.
   /// What opens by itself lies behind the window in which somebody is writing, and its tab shows it.
   enum class Opening { Wanted, ByItself };
-  void addWindow(
-      DocumentWindow* window,
-      Opening opening = Opening::Wanted);  ///< shows it on top; it belongs to the main window from now on
+  void addWindow(DocumentWindow* window,
+                 Opening opening = Opening::Wanted);  ///< takes ownership
   void showNewsOf(
-      const DocumentWindow& window);       ///< its tab tells that something has come, unless it is on top
+      const DocumentWindow& window);       ///< its tab shows that something has come, unless it is active
   DocumentWindow* topWindow() const;       ///< null when there is none
   QList<DocumentWindow*> windows() const;  ///< the topmost last
   void activate(DocumentWindow* window);
   bool closeAll(DocumentWindow* except = nullptr);  ///< false = one of them wants to stay
 
-  void sendToBack();  ///< the window on top; the next one comes forward
+  void sendToBack();  ///< the active window; the next one takes its place
   void cascade();
   void tile(Qt::Orientation direction);  ///< vertical: side by side
 
@@ -63,8 +62,8 @@ class MainWindow : public QMainWindow {
   void makeWith(WindowKind kind, std::function<DocumentWindow*()> factory);
   DocumentWindow* newWindow(WindowKind kind, Opening opening = Opening::Wanted);
 
-  // The small windows that stay open beside the others, as long as they are direct children of this one: the
-  // solver's status, find and replace.
+  // The modeless dialogs, as long as they are direct children of this one: the solver's status, find and
+  // replace.
   bool hasOpenDialogs() const;
   void hideDialogs();
 

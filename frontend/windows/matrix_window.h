@@ -42,7 +42,7 @@ class MatrixWindow : public DocumentWindow {
   int wantedBlocks_ = 4;
 };
 
-/// Answers the commands that draw the model on top.
+/// Answers the commands that draw the active model.
 void connectMatrixPictures(MainWindow& main, ModelRuns& runs);
 
 }  // namespace karst

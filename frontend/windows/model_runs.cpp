@@ -209,8 +209,8 @@ void ModelRuns::prepareForFile() {
   }
 }
 
-/// Commands typed in the command window work on the model that was on top before. When they have begun one of
-/// their own, they go on with that until something new is on top, or is solved there.
+/// Commands typed in the command window work on the model that was active before. When they have begun one of
+/// their own, they go on with that until another one becomes active, or is solved there.
 void ModelRuns::followTopWindow() {
   auto* const top = qobject_cast<TextWindow*>(main_.topWindow());
   if (top && top == lastTop_) return;
@@ -275,7 +275,7 @@ void ModelRuns::dropClosedModels() {
 ModelRuns::Work ModelRuns::choosing(const TextWindow& model) {
   dropClosedModels();
   return [number = keptModel(model).number, folder = model.folder()](EngineCalls& engine) {
-    if (number != OF_COMMANDS) QDir::setCurrent(folder);  // of the engine's thread alone
+    if (number != OF_COMMANDS) QDir::setCurrent(folder);  // of the worker thread alone
     USEMODEL(engine.pool, engine.state, &number);
   };
 }
@@ -431,13 +431,13 @@ void ModelRuns::solve() {
   const bool isWaiting = waiting_.contains(model);
   if (main_.engine().isSolving()) {
     const bool canFollow = model && model != runningModel_ && !model->isEmpty() && !isWaiting;
-    // What would be asked at its start is asked while somebody is there.
+    // Asks whether to save the data files that the model reads now, and not when the queued solve starts.
     if (askToInterrupt(main_, modelBehind(), canFollow) && saveDataOf(main_, *model)) solveLater(*model);
     return;
   }
   lastStart_.start();
   if (!model || isWaiting) return;
-  // Nobody has asked for what the engine does for an outline, so that it is no reason to refuse.
+  // A background run for the outline isn't the user's, so Solve waits for it instead of being refused.
   if (isQuiet_)
     solveLater(*model);
   else

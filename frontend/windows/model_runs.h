@@ -32,7 +32,7 @@ class ModelRuns : public QObject {
   /// was closed.
   TextWindow* lastModel();
   TextWindow* runningModel() const;  ///< null when commands have started the run
-  QString modelBehind() const;       ///< the name of the one that runs, unless it is on top
+  QString modelBehind() const;       ///< the name of the one that runs, unless it is active
 
   // What the engine finds out about the text of the run that is under way.
   void goToLine(int line);  ///< with an error
@@ -68,7 +68,7 @@ class ModelRuns : public QObject {
   /// Opens a report, unless it is empty.
   void showReport(WindowKind kind, const QString& modelName, const QString& text);
 
-  /// A file of commands works on the model on top, and may put another one in its place.
+  /// A file of commands works on the active model, and may put another one in its place.
   void prepareForFile();
 
  signals:

@@ -215,7 +215,7 @@ void TextEditor::followChange(int position, int removed, int added) {
   lines_->changedFrom(line.blockNumber());
   if (!showsColours_ || typingPause_.interval() == 0) return;
   typingPause_.start();
-  // Until then the colours stay with their words.
+  // Until the line is highlighted again, its colours move by the length of the edit.
   QList<QTextLayout::FormatRange> colours = line.layout()->formats();
   for (QTextLayout::FormatRange& range : colours) {
     if (range.start >= position - line.position())

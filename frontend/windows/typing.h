@@ -7,8 +7,8 @@ class QDialog;
 
 namespace karst {
 
-/// Knows whether somebody is writing in one of the main window's windows. What opens by itself then leaves
-/// the keys where they are.
+/// Knows whether the user is typing in one of the main window's windows. What opens by itself doesn't take
+/// the keyboard focus then.
 class Typing : public QObject {
   Q_OBJECT
 
@@ -26,10 +26,10 @@ class Typing : public QObject {
   QElapsedTimer lastKey_;
 };
 
-/// exec() for a dialog that nobody has called for: it waits at the side while somebody writes.
+/// exec() for a dialog that opens by itself: while the user types, it waits without the focus.
 int awaitAnswer(QDialog& dialog);
 
-/// Gives the keys to the dialog that waits at the side; false = there is none.
+/// Gives the focus to the dialog that waits for it; false = there is none.
 bool bringQuestionForward();
 
 }  // namespace karst

@@ -79,7 +79,7 @@ bool readTypedLine(const char* prompt, std::string& line) {
   static const bool person = isatty(STDIN_FILENO) != 0;
   line.clear();
   if (endAsked != 0) return false;
-  if (!person && interrupted != 0) return false;  // who stops a script doesn't want the rest of it
+  if (!person && interrupted != 0) return false;  // a script that is stopped isn't continued
 
   if (person) std::fputs(prompt, stdout);
   std::fflush(stdout);

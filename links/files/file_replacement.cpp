@@ -19,7 +19,7 @@ namespace {
 
 constexpr std::string_view MARK = ".saving-", ANY = "XXXXXX";
 
-/// A program that was killed leaves its half file; who still writes one holds a lock on it.
+/// Deletes the incomplete files of programs that were killed; one that is still being written is locked.
 void removeLeftovers(const fs::path& old) {
   const std::string start = old.filename().string().append(MARK);
   std::error_code error;
@@ -54,7 +54,7 @@ int makeLocked(const fs::path& old, std::string& path) {
 bool looksLike(const std::string& file, const std::string& other) {
   struct stat wanted {
   }, now{};
-  if (stat(other.c_str(), &wanted) != 0) return true;  // somebody has deleted it
+  if (stat(other.c_str(), &wanted) != 0) return true;  // deleted meanwhile
   if (stat(file.c_str(), &now) != 0) return false;
   const bool sameOwner = now.st_uid == wanted.st_uid && now.st_gid == wanted.st_gid;
   if (!sameOwner && chown(file.c_str(), wanted.st_uid, wanted.st_gid) != 0) return false;
@@ -92,7 +92,7 @@ FileReplacement::FileReplacement(const std::string& name) : place_(name), path_(
   if (error) return;
 
   if (!fs::is_regular_file(old, error)) return;  // a device takes what it is given
-  if (!mayWrite(old)) return;                    // who opens it will hear that
+  if (!mayWrite(old)) return;                    // opening it will fail
   removeLeftovers(old);
   std::string beside;
   lock_ = makeLocked(old, beside);

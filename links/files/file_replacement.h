@@ -7,8 +7,8 @@ namespace karst {
 /// False for a file that its owner has write-protected, too, though it could be replaced.
 bool mayWrite(const std::string& name);
 
-/// Where to write a file of this name. An old one stays until the new one is whole, and keeps its owner,
-/// group and rights.
+/// Replaces a file atomically: the old one stays until the new one is complete, and its owner, group and
+/// rights are kept.
 class FileReplacement {
  public:
   explicit FileReplacement(const std::string& name);

@@ -4,10 +4,9 @@
 
 namespace karst {
 
-/// Of several programs that read a file, change what they read and write it back, each waits here until the
-/// one before it is done: or its changes would be lost. Those that only read wait for these, not for each
-/// other: parts of a file that are read one by one belong together then. Where the file system knows no
-/// locks, nobody waits.
+/// Locks a file. Programs that read it, change it and write it back (Change) do so one after the other, or
+/// changes would be lost. Those that only read it share the lock: parts that are read one by one are of the
+/// same version then. Without effect where the file system has no locks.
 class FileTurn {
  public:
   enum class Use { Read, Change };

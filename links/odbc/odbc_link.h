@@ -31,7 +31,7 @@ class OdbcLink {
   OdbcLink(const OdbcLink&) = delete;
   OdbcLink& operator=(const OdbcLink&) = delete;
 
-  /// Whether ODBC itself is at hand.
+  /// Whether ODBC itself is installed.
   virtual bool ready() const;
 
   /// Connects, in place of any connection before.
@@ -45,9 +45,9 @@ class OdbcLink {
                     const std::vector<std::string>& numberColumns, std::vector<char>& names,
                     std::vector<double>& numbers, std::string& error);
 
-  /// Puts values into rows that the table has, from its first on: in one transaction, all or none. `rows` is
-  /// the number of rows of the table; with fewer than the values need nothing is written, and the result is
-  /// true: compare them. `fillRest` sets the columns to NULL in all further rows.
+  /// Puts values into rows that the table has, from its first on: in one transaction. `rows` is the number of
+  /// rows of the table; with fewer than the values need nothing is written, and the result is true: compare
+  /// them. `fillRest` sets the columns to NULL in all further rows.
   virtual bool write(const std::string& table, const std::vector<std::string>& columns,
                      std::span<const ColumnValue> values, bool fillRest, int& rows, std::string& error);
 

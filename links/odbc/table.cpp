@@ -57,7 +57,8 @@ const CatalogueEntry* findEntry(const std::vector<CatalogueEntry>& entries, cons
 }
 
 std::vector<CatalogueEntry> allTables(const Connection& connection) {
-  // While somebody else locks the file, the driver would say that there are no tables.
+  // While another program locks the file, the driver reports no tables instead of an error; a query reports
+  // it.
   if (connection.information(SQL_DBMS_NAME) == "SQLite")
     Statement(connection).run("SELECT 1 FROM sqlite_master WHERE 0 = 1");
   Statement statement(connection);
@@ -140,7 +141,7 @@ void findKey(const Connection& connection, const CatalogueEntry& entry, const st
   }
   const Words key = primaryKey(connection, entry.path);
   if (database == "PostgreSQL") {
-    // Rows move when they change, so numbers that count them are the better witness.
+    // A row's ctid changes with each update, so an integer primary key is preferred to keep rows in order.
     const Column* only = key.size() == 1 ? findColumn(columns, key.front()) : nullptr;
     if (only != nullptr && only->isWholeNumber) {
       table.key = {{quoted(connection, only->name), "CAST(? AS bigint)"}};
@@ -187,8 +188,8 @@ Table findTable(const Connection& connection, const std::string& name, const Wor
   }
   findKey(connection, *entry, all, table);
   const std::string database = connection.information(SQL_DBMS_NAME);
-  // SQLite refuses two transactions that have both read and now want to write. Where rows move, their new
-  // places must not be somebody else's.
+  // Makes writers wait for each other from the start. In SQLite, of two transactions that have both read and
+  // now want to write, one fails; in PostgreSQL an update changes the ctids that the other one has read.
   if (database == "SQLite")
     table.reservation = "UPDATE " + table.name + " SET " + table.columns.front() + " = NULL WHERE 0 = 1";
   else if (table.movesRows)

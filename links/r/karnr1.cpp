@@ -46,7 +46,7 @@ RLibrary R;
 bool started = false;
 std::set<int> instances;  // those that are open
 int instancesSoFar = 0;
-int present = 0;  // the one whose objects R has now; those of the others are put aside
+int present = 0;  // the one whose objects R has now; those of the others are saved
 int (*mustStop)(void*) = nullptr;
 void* watcher = nullptr;
 RObject tasks = nullptr;

@@ -24,7 +24,7 @@ class Package {
   /// Throws SheetResult::Failed, like everything here, when the file isn't what it should be.
   explicit Package(const std::string& path);
 
-  /// Whether somebody else has written the file since this object read or wrote it.
+  /// Whether another program has written the file since this object read or wrote it.
   bool changed() const;
 
   Document read(const std::string& part) const;

@@ -57,8 +57,8 @@ struct RangeValues {
 /// that are stored with them.
 ///
 /// A workbook stays loaded until the link goes, and is loaded again when its file has changed meanwhile.
-/// Every write saves it at once, and whole or not at all. Formulas that depend on what was written have no
-/// value then, until a spreadsheet program opens the workbook and computes them.
+/// Every write saves it at once, atomically. Formulas that depend on what was written have no value then,
+/// until a spreadsheet program opens the workbook and computes them.
 ///
 /// Its calls are virtual so that the engine can use a link that lives in a library loaded later
 /// (karnxl5.cpp).

@@ -154,7 +154,7 @@ CellContent Workbook::content(const pugi::xml_node& cell) {
   };
   if (type == "inlineStr") return text(plainText(cell.child("is")));
   if (type == "str") return text(value);
-  if (*value == 0) return {cell.child("f") ? Error : Blank, 0, {}};  // a formula that nobody has computed yet
+  if (*value == 0) return {cell.child("f") ? Error : Blank, 0, {}};  // a formula without a computed value
   if (type == "e") return {Error, 0, value};
   if (type == "b") return {Number, *value == '1' ? 1.0 : 0.0, *value == '1' ? "TRUE" : "FALSE"};
   const std::optional<double> number = type == "d" ? serialNumber(value) : asNumber(value);

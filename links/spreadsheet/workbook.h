@@ -27,7 +27,7 @@ class Workbook {
   /// Throws SheetResult::Failed when the file is no workbook.
   explicit Workbook(const std::string& path);
 
-  /// Whether somebody else has written the file meanwhile.
+  /// Whether another program has written the file meanwhile.
   bool changed() const { return package_.changed(); }
 
   /// Where a name or a range of cells lies: on the sheet `here`, or else the one that is shown first, unless

@@ -25,7 +25,7 @@ enum MembersFinal : int {
   MEMBERS_ASKED_FOR = -1,  ///< its condition is being asked about them
   MEMBERS_OPEN = 0,
   MEMBERS_BUILT = 1,
-  MEMBERS_NONE = 2  ///< a statement said so; others without members had none when somebody looked
+  MEMBERS_NONE = 2  ///< declared empty by a statement; the others may be empty, too
 };
 
 /// The sets of the model (1..count in order of declaration), their index positions, members and attributes.

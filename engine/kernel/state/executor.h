@@ -10,7 +10,8 @@ struct ExecutorState {
   int running;    ///< 1 while statements run
   int interrupt;  ///< an Interrupt; 0 = all work goes on
 
-  /// 1 while somebody only looks at the model's names: nothing solves, writes, draws or asks then.
+  /// 1 during a dry run, which only finds out the model's names: nothing is solved, written, drawn or asked
+  /// then.
   int looks;
   /// The strongest thing that the dry run has skipped, which the next real run has to do: an effect, or a
   /// result that later statements may need.
