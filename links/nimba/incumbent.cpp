@@ -28,7 +28,8 @@ bool hasPoint(const Solution& solution) {
                                       status == NB_STATUS_FEASIBLE);
 }
 
-// Whether a solution that is called optimal has the bound that proves it, within the gaps at which searches end.
+// Whether a solution that is called optimal has the bound that proves it, within the gaps at which searches
+// end.
 bool isProved(const NBmodel& model, const Solution& solution) {
   if (solution.status != NB_STATUS_OPTIMAL || !solution.integer) return true;
   double relative = 1e-4, absolute = 0;
@@ -102,8 +103,8 @@ bool Incumbent::offer(const std::vector<double>& values) {
   Solution point;
   const bool holds = evaluate(values, point);
   if (!isLinear_ || !holds) {
-    // Where a function jumps, the tolerance of a row may be all that keeps the point on the better side: then
-    // what it is worth with the values of the report counts.
+    // Where a function jumps, a row's tolerance may be all that keeps the point on the better side: then the
+    // objective at the displayed values counts.
     constexpr double rounding = 1e-13;
     Solution shown;
     if (evaluate(asRead(model_.data, values), shown) &&
@@ -147,12 +148,12 @@ int solveAndVerify(NBmodel& model, const std::function<int(bool)>& search) {
   goWhereRowsTouch(model, solution);
   if (!hasPoint(solution)) return result;
   Incumbent incumbent(model);
-  // Offers the solution's point. True if it is worth what its search said.
+  // Offers the solution's point. True if its objective is the one that the solver reported.
   const auto holds = [&] {
     const double said = solution.objective;
     if (!hasPoint(solution) || !incumbent.offer(solution.primal) || !isProved(model, solution)) return false;
     if (isSame(incumbent.objective(), said)) return true;
-    // What is better than a proved optimum shows that the proof was about something else.
+    // A solution that is better than a proved optimum shows that the proof was wrong.
     if (solution.status == NB_STATUS_OPTIMAL || model.data.sense * (incumbent.objective() - said) > 0)
       return false;
     incumbent.copyTo(solution);
@@ -161,7 +162,7 @@ int solveAndVerify(NBmodel& model, const std::function<int(bool)>& search) {
   if (holds()) return result;
   if (result == NB_OK) noteRefusal();
 
-  // What can be kept of it: a solution whose objective was never searched for.
+  // Keeps a feasible solution, without any claim that it is optimal.
   const bool isLinear = !model.nonlinear && model.data.quadratic.empty();
   if (incumbent.isEmpty() && isLinear) {
     completePlan(model, fixDecisions(model.data, solution.primal), solution.primal);

@@ -9,8 +9,8 @@ namespace karst::nimba {
 
 class ProblemEvaluation;
 
-// The best solution of a model so far. It alone says what a solution is: a point that keeps the rows, limits
-// and sets of the model as it was given, worth what the objective's formula gives there.
+// The best solution of a model so far. This class alone decides what a solution is: a point that satisfies
+// rows, limits and sets of the original model, with the objective that the model's formula gives there.
 class Incumbent {
  public:
   explicit Incumbent(NBmodel& model);
@@ -21,7 +21,8 @@ class Incumbent {
   bool isEmpty() const { return best_.primal.empty(); }
   double objective() const { return best_.objective; }
 
-  // Gives the point and its own figures to a solution; its status, bound and dual values stay.
+  // Copies the point with its objective, slacks and violation to a solution, whose status, bound and duals
+  // stay.
   void copyTo(Solution& solution) const;
 
  private:
@@ -34,10 +35,9 @@ class Incumbent {
   Solution best_;
 };
 
-// Runs `search`, which fills in the model's solution, and checks that against the model as it was given. If
-// it violates a row, or is worth less than the search said, the model is solved once more without
-// reformulations
-// (`isPlain`), in the time that is left. An infeasible solution is never returned.
+// Runs `search`, which fills in the model's solution, and checks that against the original model. If it
+// violates a row, or its objective is worse than reported, the model is solved once more without
+// reformulations (`isPlain`), in the time that is left. An infeasible solution is never returned.
 int solveAndVerify(NBmodel& model, const std::function<int(bool isPlain)>& search);
 
 // By how much a solution may violate a row, relative to the largest term in it.

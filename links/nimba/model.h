@@ -138,7 +138,7 @@ struct SolutionFigures {
   double objectiveError = 0;  // by how much rounding may have changed it, where the objective is nonlinear
   double bound = 0;
   double infeasibility = 0;
-  double relativeInfeasibility = 0;  // the largest violation, beside the size of its row or bound
+  double relativeInfeasibility = 0;  // the largest violation, relative to the size of its row or bound
   double integerInfeasibility = 0;
   int simplexIterations = 0;
   int barrierIterations = 0;
@@ -147,7 +147,7 @@ struct SolutionFigures {
   int method = 0;
   int bestStart = -1;
   int errorRow = -2;  // row of the last arithmetic error, -2 = none
-  // What stood in place of bends while the model was solved.
+  // The size of what replaced piecewise linear terms during the solve.
   int addedRows = 0, addedColumns = 0, addedIntegers = 0;
 };
 
@@ -207,7 +207,7 @@ struct NBmodel {
   std::vector<unsigned char> basis;  // of the last linear solve: the state of each column, then of each row
   std::vector<std::vector<double>> excluded;            // the integer solutions that were given out
   std::shared_ptr<karst::nimba::KBestSolutions> order;  // the tree from which the next ones come, if any
-  karst::nimba::SparseMatrix rowWise;  // the matrix by rows, made when somebody asks for a row
+  karst::nimba::SparseMatrix rowWise;  // the matrix by rows, made when a caller asks for a row
   karst::nimba::FileError fileError;
   karst::nimba::IrreducibleSet infeasibleSet, unboundedSet;
   std::shared_ptr<karst::nimba::StochasticSolution> scenarios;  // null unless NBsolveSP has run
@@ -247,7 +247,7 @@ bool isDiscrete(const ModelData& data);
 // Whether a local optimum of the continuous problem is the global one, as far as that can be proved.
 bool isConvex(const NBmodel& model);
 
-// Whether all quadratic terms bend the way that makes a local optimum the global one.
+// Whether objective and rows are convex in their quadratic terms, so that a local optimum is the global one.
 bool quadraticIsConvex(const ModelData& data);
 
 // Columns with nonlinear or quadratic terms, rising.

@@ -50,8 +50,8 @@ enum {
   NB_ERR_XSOLVER = 2022,          // no such outside solver library
   NB_ERR_INTERRUPTED = 2023,      // a callback asked to stop
   NB_ERR_COEFFICIENT = 2024,      // a linear coefficient of 1e20 or more, which no solver can bear
-  NB_ERR_CONE_ROWS = 2025,     // cones or matrices beside rows that are neither linear nor convex quadratic
-  NB_ERR_NO_LP_WRITER = 2029,  // the LP format can't be written for this model
+  NB_ERR_CONE_ROWS = 2025,        // cones or matrices with rows that are neither linear nor convex quadratic
+  NB_ERR_NO_LP_WRITER = 2029,     // the LP format can't be written for this model
   NB_ERR_SEMICONT_DUPLICATE = 2032,  // a column is named twice as semicontinuous
   NB_ERR_GLOBAL_FUNCTION = 2038,     // function unknown to the global solver
   NB_ERR_SEMICONT_BOUND = 2047,      // bounds of a semicontinuous column don't fit
@@ -101,7 +101,7 @@ enum {
   NB_INFO_BARRIER_ITERATIONS = 11209,
   NB_INFO_SIMPLEX_ITERATIONS = 11210,
   NB_INFO_FINISHING_METHOD = 11224,
-  NB_INFO_ADDED_ROWS = 11230,  // these for what stood in place of bends, such as @ABS, during the last solve
+  NB_INFO_ADDED_ROWS = 11230,  // these for what replaced terms such as @ABS during the last solve
   NB_INFO_ADDED_COLUMNS = 11231,
   NB_INFO_ADDED_INTEGERS = 11232,
   NB_INFO_BEST_START = 11238,
@@ -158,7 +158,8 @@ enum {
   NB_STOC_QUADRATIC_TERMS = 13265
 };
 
-// Items of NBgetStocCCPInfo: NB_INFO_INFEASIBILITY, by how much the set's rows miss their limits, and this.
+// Items of NBgetStocCCPInfo: NB_INFO_INFEASIBILITY, by how much the set's rows violate their limits, and
+// this.
 enum { NB_CHANCE_BROKEN = 13311 };
 
 // Locations at which the progress callback is called.
@@ -288,7 +289,7 @@ NB_API int NBcheckConvexity(NBmodel* model);
 // the outcomes of its random parameters are. With one stage alone, everything is decided before.
 
 // sense 'G': the rows hold together with at least this probability, 'L': with at most. weight: 0 = a hard
-// limit, else what the objective pays for missing it by 1.
+// limit, else what the objective pays for violating it by 1.
 NB_API int NBaddChanceConstraint(NBmodel* model, int sense, int count, const int* rows, double probability,
                                  double weight);
 NB_API int NBsetNumStages(NBmodel* model, int stages);

@@ -46,7 +46,7 @@ class OutsideLibrary {
 
 namespace {
 
-constexpr double ALLOWED_MISS = 1e-5;  // of a row, beside its size
+constexpr double ALLOWED_MISS = 1e-5;  // of a row, relative to its size
 
 // The problem as the library sees it; `data` has to stay.
 class OutsideProblem {
@@ -113,7 +113,7 @@ int statusOf(int answer) {
   }
 }
 
-// Takes the library's values over when they keep what they must.
+// Takes over the library's values if they satisfy bounds, integrality and rows.
 bool takeValues(NBmodel& model, std::vector<double> values, Solution& solution) {
   const ModelData& data = model.data;
   values.resize(data.columns);

@@ -4,7 +4,7 @@
 
 namespace karst::nimba {
 
-// Whether the model is to be solved by a library of the user's, see karst_solver.h.
+// Whether the model is to be solved by an external solver, a library of the user's, see karst_solver.h.
 bool wantsOutsideSolver(const NBmodel& model);
 
 // Has that library solve the model, with its integer columns and sets when `discrete` says so. Gives 0 or the

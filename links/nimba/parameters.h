@@ -11,7 +11,7 @@ enum class Parameter : int {
 };
 
 double standardValue(Parameter id);
-// What the model has set, else its environment, else the default.
+// The model's own value, else that of its environment, else the default.
 double realParameter(const NBmodel& model, Parameter id);
 inline int intParameter(const NBmodel& model, Parameter id) {
   return static_cast<int>(realParameter(model, id));

@@ -4,8 +4,8 @@
 
 namespace {
 
-// Made while the library is loaded: in a copied process, another thread's lock on the locales may stay for
-// ever.
+// Made while the library is loaded: in a forked process, the lock on the locales may be held for ever by a
+// thread that doesn't exist there.
 [[maybe_unused]] const int NUMBERS_ARE_READY = (karst::PlainNumbers(), 0);
 
 }  // namespace

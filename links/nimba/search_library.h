@@ -8,9 +8,9 @@
 
 namespace karst::nimba {
 
-// What stands on the large solver libraries below the integer, nonlinear and conic searches. Loading those
-// takes longer than solving a small linear model: these functions live in a library of their own. Its own
-// files call them by name, all others as searchLibrary().NAME(...).
+// The functions that need the large integer and nonlinear solver libraries. Loading those takes longer than
+// solving a small linear model, so these functions are in a library of their own. Its own files call them by
+// name, all others as searchLibrary().NAME(...).
 struct SearchLibrary {
   decltype(&nimba::searchTree) searchTree;
   decltype(&nimba::searchStandIn) searchStandIn;
@@ -23,7 +23,7 @@ struct SearchLibrary {
   decltype(&nimba::quadraticIsConvex) quadraticIsConvex;
 };
 
-// Loaded by the first call: make that before a process is copied that will need it.
+// Loaded by the first call: make that before a fork whose child process will need it.
 const SearchLibrary& searchLibrary();
 
 }  // namespace karst::nimba

@@ -9,7 +9,7 @@
 namespace karst::nimba {
 namespace {
 
-// The library stands beside this one.
+// The library is in the same folder as this one.
 const SearchLibrary& load() {
   constexpr std::size_t size = 64 << 20;  // with those that it needs
   requireMemory(size);

@@ -52,7 +52,7 @@ void reportEnd(NBmodel& model, RunWatch& watch) {
   watch.finish();
 }
 
-// Those of linear models come from their solver, or when somebody asks.
+// Duals of linear models come from their solver, or are computed when the caller asks for them.
 bool wantsDuals(const NBmodel& model) {
   const int status = model.solution.status;
   return hasNonlinearTerms(model) && model.data.cones.empty() && model.data.matrices.empty() &&
@@ -84,13 +84,13 @@ int guarded(NBmodel* model, int* status, Solver solver) {
   }
   const bool stopped =
       result == NB_ERR_TIME_LIMIT || result == NB_ERR_ITERATION_LIMIT || result == NB_ERR_INTERRUPTED;
-  // Hosts take an unknown end for a search that found no way into the rows.
+  // Callers read an unknown status as a search that found no feasible point.
   if (stopped && model->solution.status == NB_STATUS_UNKNOWN) model->solution.status = NB_STATUS_LOADED;
   if (status) *status = model->solution.status;
   return result;
 }
 
-// A search that doesn't go on from earlier solutions.
+// Starts a new search, in which the solutions that NBgetNextBestMIPSol has excluded count again.
 template <class Solver>
 int searchAnew(NBmodel* model, int* status, Solver solver) {
   return guarded(model, status, [&] {
@@ -100,13 +100,14 @@ int searchAnew(NBmodel* model, int* status, Solver solver) {
   });
 }
 
-// Runs a solver on the model's big-M form, else on its smooth form, else on the model itself. `decide`
-// searches a form with binary columns of its own, and gives nothing where it finds no end.
+// Runs a solver on the model's big-M form, else on its smooth form, else on the model itself. `decide` solves
+// forms with binary columns, and gives nothing if it doesn't finish.
 template <class Solver, class Decider>
 int solveSmooth(NBmodel& model, Solver solver, Decider decide) {
   for (const bool relax : {true, false}) {
     bool isRelaxed = false;
-    // Where a value leaps, both sides count first: mostly the better one is true. If not, there is a gap.
+    // At a discontinuity the big-M form first allows the values of both sides; if the solution doesn't
+    // satisfy the model itself, it is solved again with a gap at the open side.
     for (const double gap : {0.0, realParameter(model, Parameter::LinearizationDelta)}) {
       std::optional<BigMForm> form = bigMForm(model, gap, relax);
       if (!form) break;
@@ -129,7 +130,7 @@ bool isLinearized(const NBmodel& model) {
   return intParameter(model, Parameter::Linearization) != off;
 }
 
-// Leaves out what equations tell, as long as that doesn't lead outside the bounds.
+// Substitutes columns that equations define, as long as the solution keeps their bounds.
 template <class Solver>
 int solveSubstituted(NBmodel& model, Solver solver) {
   if (std::optional<SubstitutedForm> form = substitutedForm(model))
@@ -137,9 +138,8 @@ int solveSubstituted(NBmodel& model, Solver solver) {
   return solver(model);
 }
 
-// Solves a model with cones. Gives nothing where they are quadratic rows beside others that aren't convex: a
-// solver that knows no cones may still find a way. So it may where the last digits are missing, or all of
-// them.
+// Solves conic models, and convex quadratic ones as such. Gives nothing for quadratic models that aren't
+// convex, or on which the conic solver fails or isn't exact: another solver may solve them.
 std::optional<int> solveCones(NBmodel& model, Parameter timeLimit, bool discrete) {
   if (!isConic(model)) return std::nullopt;
   RunWatch watch(model, intParameter(model, timeLimit));
@@ -158,7 +158,7 @@ std::optional<int> solveCones(NBmodel& model, Parameter timeLimit, bool discrete
   return result;
 }
 
-// Distances are cones, too.
+// Euclidean norms are written as second-order cones.
 std::optional<int> solveDistances(NBmodel& model, Parameter timeLimit, bool discrete) {
   if (!taken(ShortWay::DistanceCones) && model.data.matrices.empty()) return std::nullopt;
   std::optional<SmoothForm> form = distanceForm(model);
@@ -174,7 +174,7 @@ int solveWithLibrary(NBmodel& model, Parameter timeLimit, bool discrete) {
   return result;
 }
 
-// Whether something was found that the other solution, if it has any, doesn't reach.
+// Whether there is a solution that is better than the other one, or the only one.
 bool isBetter(const NBmodel& model, const Solution& found, const Solution& other) {
   if (found.primal.empty() || other.status == NB_STATUS_UNBOUNDED) return false;
   const bool isPlan = other.status == NB_STATUS_OPTIMAL || other.status == NB_STATUS_LOCAL_OPTIMAL ||
@@ -183,7 +183,8 @@ bool isBetter(const NBmodel& model, const Solution& found, const Solution& other
   return !isPlan || other.primal.empty() || gain > 1e-6 * std::max(1.0, std::abs(found.objective));
 }
 
-// The local search ends where nothing nearby is better; the global one knows more where it ends in time.
+// Begins with a brief global search, since the local one can't prove a global optimum. If that doesn't
+// finish, the local search starts at its incumbent.
 int searchCurvedIntegers(NBmodel& model, RunWatch& watch) {
   constexpr double briefly = 2;  // seconds
   Solution known;
@@ -202,8 +203,8 @@ int searchCurvedIntegers(NBmodel& model, RunWatch& watch) {
   return result;
 }
 
-// Looks for the best side of each bend of a continuous model, as long as that doesn't take long. The best
-// plan of a search that had no end is kept.
+// Solves the big-M form of a continuous model with kinks, as long as that doesn't take long. If nothing is
+// proved, the better incumbent stays in `kept`.
 std::optional<int> searchSwitches(BigMForm& form, NBmodel& model, RunWatch& whole, Solution& kept) {
   constexpr double briefly = 5;  // seconds
   if (!taken(ShortWay::BendSwitches)) return {};
@@ -221,7 +222,8 @@ std::optional<int> searchSwitches(BigMForm& form, NBmodel& model, RunWatch& whol
   return result == NB_ERR_INTERRUPTED ? std::optional<int>(result) : std::nullopt;
 }
 
-// Products with switches: a linear search is best at some of these models, the global one at others.
+// Products with binary columns: the linear solver is better at some of these models, the global one at
+// others, so they run in turns.
 int searchProducts(BigMForm& form, NBmodel& model, RunWatch& whole, double patience) {
   RunWatch watch(model, whole);
   bool isFirst = true;
@@ -249,8 +251,8 @@ int searchProducts(BigMForm& form, NBmodel& model, RunWatch& whole, double patie
   return result;
 }
 
-// Searches a model with whole numbers or for a proof, in the forms that suit it. `isPlain` leaves out those
-// with switches.
+// Solves a model with integer columns, or globally, in the forms that suit it. `isPlain` leaves out all but
+// substitution.
 template <class Solver>
 int searchInForms(NBmodel& given, bool isPlain, RunWatch& whole, double patience, Solver search) {
   if (hasNonlinearTerms(given) && isDiscrete(given.data) && canTryEverything(given)) return search(given);
@@ -258,7 +260,7 @@ int searchInForms(NBmodel& given, bool isPlain, RunWatch& whole, double patience
     if (isPlain) return search(model);
     return solveSmooth(model, search, [&](BigMForm& form) -> std::optional<int> {
       if (form.hasProducts) return searchProducts(form, model, whole, patience);
-      // The global search takes the gaps at jumps for rounding errors.
+      // The global search would treat the gaps at jumps as rounding errors.
       if (patience == NB_INFINITY && hasNonlinearTerms(form.model)) return {};
       const std::optional<int> result = solveThrough(form, model, search);
       model.solution.integer = isDiscrete(model.data);
@@ -267,8 +269,8 @@ int searchInForms(NBmodel& given, bool isPlain, RunWatch& whole, double patience
   });
 }
 
-// A search ends a little before the user's limit: what it has found needs a moment to come home, through
-// rows that were solved beforehand, exact values and the gate.
+// The search ends up to 0.5 s before the user's limit, to leave time for postsolve, polishing and the
+// feasibility check.
 double secondsToSearch(const NBmodel& model, Parameter timeLimit) {
   constexpr double mostForWayHome = 0.5;
   const double limit = intParameter(model, timeLimit);
@@ -295,7 +297,7 @@ int searchIntegers(NBmodel& given) {
   return searchInForms(given, !isLinearized(given), whole, patience, search);
 }
 
-// Nothing where other solutions need more than a tree of linear problems.
+// Nothing where the next solutions can't be found by branch and bound on linear relaxations alone.
 std::shared_ptr<KBestSolutions> openOrder(NBmodel& model) {
   constexpr int mostLines = 5000;
   const ModelData& data = model.data;
@@ -306,7 +308,7 @@ std::shared_ptr<KBestSolutions> openOrder(NBmodel& model) {
   return std::make_shared<KBestSolutions>(model);
 }
 
-// Nothing where that takes long: a search with all its cuts may be faster then.
+// Nothing where that takes long: a new search with cuts may be faster then.
 std::optional<int> takeNextBest(NBmodel& model) {
   constexpr double briefly = 2;  // seconds
   RunWatch watch = RunWatch::forWork(model, briefly);
@@ -341,9 +343,9 @@ std::optional<int> takeNextBest(NBmodel& model) {
   return int{NB_OK};
 }
 
-// A search among curves ends a hair's breadth beside a step, where readers see it on the other side. Then it
-// is carried to its end on each of the two sides, and the better one counts if it isn't worse than what
-// readers see.
+// Near a discontinuity the nonlinear solver stops slightly off it, where the displayed values may lie on the
+// other side. Solves again on the side of the displayed values and on that of the solver's, and keeps the
+// better solution unless the displayed values themselves are better.
 void settleBesideStep(NBmodel& model, RunWatch& watch) {
   const Solution known = model.solution;
   if (known.primal.empty() || known.status == NB_STATUS_UNBOUNDED) return;
@@ -418,8 +420,8 @@ int searchContinuous(NBmodel& given, int method) {
   });
 }
 
-// `isPlain` leaves out the forms: callers that want a proof have them switched off otherwise, but steps in
-// them are proved much sooner.
+// Uses the big-M form unless `isPlain`, even if the user has switched linearization off: with jumps,
+// optimality is proved much sooner in it.
 int searchGlobally(NBmodel& given, bool isPlain) {
   for (const auto solve : {solveDistances, solveCones})
     if (const auto result = solve(given, Parameter::GlobalTimeLimit, isDiscrete(given.data))) return *result;
@@ -442,8 +444,8 @@ int searchGlobally(NBmodel& given, bool isPlain) {
   return searchInForms(given, isPlain, whole, NB_INFINITY, search);
 }
 
-// Blocks that the model or its names give may turn out to be one: then it is solved in one piece. Where as
-// many as were wanted can't be found, there is no search.
+// If the blocks that the model or its row names give turn out to be one, the model is solved as a whole. If
+// there aren't as many blocks as wanted, nothing is solved.
 int searchBlocks(NBmodel& model, int wanted) {
   if (hasNonlinearTerms(model) || isConic(model) || !isDiscrete(model.data)) return searchIntegers(model);
   RunWatch watch(model, secondsToSearch(model, Parameter::MipTimeLimit));
@@ -475,7 +477,7 @@ int NBoptimize(NBmodel* model, int method, int* status) {
   });
 }
 
-// Quadratic models come this way, with integer columns or without.
+// For quadratic models, with integer columns or without.
 int NBoptimizeQP(NBmodel* model, int* status) {
   return model && isDiscrete(model->data) ? NBsolveMIP(model, status)
                                           : NBoptimize(model, NB_METHOD_FREE, status);

@@ -16,13 +16,13 @@ BestSolution::BestSolution(const NBmodel& model, const ModelData& data, const Re
       continuous_(std::count(data.columnType.begin(), data.columnType.end(), 'C') > 0),
       objective_(std::numeric_limits<double>::infinity()) {}
 
-// Where values are large, what is little beside them may still be a way around the row.
+// At huge values a large violation may be small relative to them, so the relative tolerance is stricter.
 bool BestSolution::isFeasible(const Solution& found) const {
   return found.infeasibility <= tolerance_ || found.relativeInfeasibility <= 1e-5 * tolerance_;
 }
 
-// What follows from whole numbers alone has no room: a hair's breadth beside it, 1/X may have a value where
-// it has none. True if that changes anything.
+// Recomputes columns that an equation determines from integer columns alone: with a rounding error, 1/X might
+// have a value where it has none. True if that changes anything.
 bool BestSolution::settleColumns(std::vector<double>& values) const {
   bool changed = false;
   for (const BoundedRow& row : form_.rows) {
@@ -34,7 +34,8 @@ bool BestSolution::settleColumns(std::vector<double>& values) const {
   return changed;
 }
 
-// Whether a function jumps so close behind the point that a row's tolerance may be all that keeps it there.
+// Whether a value lies below an integer and is only rounded up to it by tolerance, so that the function is
+// really one step lower.
 bool BestSolution::isBeforeJump(std::vector<double> values) const {
   const auto jumps = [](const Relation& relation) { return relation.kind == Relation::Integral; };
   if (std::none_of(form_.relations.begin(), form_.relations.end(), jumps)) return false;
@@ -71,7 +72,8 @@ bool BestSolution::offer(NBmodel& model, std::vector<double> values) {
     found.primal = std::move(point);
     return describePoint(model, data_, found) && keep(model, std::move(found));
   };
-  // What holds at a single place holds nowhere beside it.
+  // Tries the point with values snapped to bounds and short decimals, too: some conditions hold at the exact
+  // value only.
   std::vector<double> read = asRead(data_, values);
   const bool isOther = read != values, isTaken = take(std::move(values));
   return (isOther && take(std::move(read))) || isTaken;

@@ -5,24 +5,25 @@
 
 namespace karst::nimba {
 
-// The best solution that was found, and the way to find more: local searches from promising points.
+// The incumbent of a global search, and local searches from promising points that improve it.
 class BestSolution {
  public:
-  // `data` is the problem to solve, `form` what it was taken apart to; solutions are kept with its columns.
+  // `data` is the problem to solve, `form` its factorable reformulation; solutions have the columns of
+  // `data`.
   BestSolution(const NBmodel& model, const ModelData& data, const Relations& form);
 
   // In terms of minimising, without the model's constant; infinite while there is no solution.
   double objective() const { return objective_; }
 
-  // Takes the point as it is, if it keeps all rows.
+  // Takes the point as it is, if it is feasible and better.
   bool offer(NBmodel& model, std::vector<double> values);
   // Takes what another search has found, if it is better.
   void join(const BestSolution& other);
-  // Looks for a solution near the point; whole numbers are rounded first. Gives the local solver's status.
+  // Runs the local solver from the point, with the integer columns rounded and fixed. Gives its status.
   int searchFrom(NBmodel& model, RunWatch& watch, const std::vector<double>& point,
                  Effort effort = Effort::Quick);
 
-  // The newest solution if there is one that nobody has asked for yet.
+  // Gives the incumbent if it has changed since the last call.
   bool takeNews(Solution& solution);
   const Solution& solution() const { return best_; }
 
@@ -35,7 +36,7 @@ class BestSolution {
   const ModelData& data_;
   const Relations& form_;
   const double tolerance_;
-  bool continuous_ = false;  // some columns are no decisions
+  bool continuous_ = false;  // some columns aren't integer
   double objective_;
   Solution best_;
   bool isNews_ = false;

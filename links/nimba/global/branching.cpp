@@ -4,7 +4,7 @@ namespace karst::nimba {
 namespace {
 
 constexpr double WHOLENESS = 1e-6;
-constexpr double NARROWEST = 1e-9;  // beside the size of its values; what is narrower isn't split any more
+constexpr double NARROWEST = 1e-9;  // relative to a range's values; narrower ones aren't split
 
 double widthOf(const Interval& values) {
   return values.high - values.low;
@@ -17,7 +17,7 @@ bool canSplit(const Relations& form, const Box& box, int variable) {
   return widthOf(values) > NARROWEST * std::max(1.0, std::min(std::abs(values.low), std::abs(values.high)));
 }
 
-// By how much the relation doesn't hold at the point.
+// By how much the point violates the relation.
 double violationOf(const Relations& form, const Relation& relation, const std::vector<double>& point) {
   const double result = point[relation.result], first = point[std::max(relation.first, 0)],
                second = point[std::max(relation.second, 0)];
@@ -68,7 +68,7 @@ class Scores {
   Scores(const Relations& form, const Box& box, const std::vector<double>& point)
       : form_(form), box_(box), point_(point), of_(form.variables()) {}
 
-  // Passes the blame for each relation down to the columns behind it.
+  // Passes the violation of each relation down to the columns that it depends on.
   void collect(bool relative) {
     for (size_t i = form_.relations.size(); i-- > 0;) {
       const Relation& relation = form_.relations[i];
@@ -112,7 +112,7 @@ class Scores {
   std::vector<double> of_;
 };
 
-// Wide ranges are cut where the size of the values is halfway, not the values themselves.
+// Wide ranges are split at the middle of their orders of magnitude, not of their values.
 double middleOf(const Interval& values) {
   constexpr double reach = 1e10, wide = 1e3;
   const double low = std::max(values.low, std::min(-reach, values.high)),
@@ -123,12 +123,12 @@ double middleOf(const Interval& values) {
   return std::copysign(std::expm1(std::abs(middle)), middle);
 }
 
-// The relaxation's numbers are as exact as they are large.
+// Whether a value isn't integral, as far as the relaxation's accuracy shows that.
 bool isBetween(double value) {
   return std::abs(value - std::round(value)) > WHOLENESS * std::max(1.0, std::abs(value));
 }
 
-// The whole number with the fewest values left on which something curved depends; -1 without one.
+// The integer variable with the smallest domain on which a nonlinear term depends; -1 without one.
 int narrowestDecision(const Relations& form, const Box& box) {
   int narrowest = -1;
   for (const Relation& relation : form.relations) {
@@ -175,7 +175,7 @@ Split chooseSplit(const Relations& form, const Box& box, const Box& whole, const
   if (at.empty())
     for (const Interval& values : box) at.push_back(middleOf(values));
 
-  // Decisions first.
+  // Integer variables first.
   for (int j = 0; j < form.variables(); ++j)
     if (form.isIntegral[j] && isBetween(at[j])) offer(j, std::abs(at[j] - std::round(at[j])));
   if (best.variable < 0) {
@@ -206,7 +206,7 @@ Split chooseSplit(const Relations& form, const Box& box, const Box& whole, const
       offer(j, score);
     }
   }
-  // The relaxation sees no fault: what is widest then.
+  // If the relaxation's solution violates no relation, the widest range is split.
   if (best.variable < 0)
     for (int j = 0; j < form.columns; ++j)
       offer(j, std::min(widthOf(box[j]), 1e30) / std::max(std::min(widthOf(whole[j]), 1e30), 1e-30));

@@ -4,20 +4,20 @@
 
 namespace karst::nimba {
 
-// What makes a variable the one to split; the values of the parameter.
+// How the branching variable is chosen; the values of the parameter.
 enum class BranchingRule { Width, LocalWidth, GlobalWidth, Distance, Violation, RelativeViolation };
 
 struct Split {
   int variable = -1;  // -1: nothing is left to split
-  double at = 0;      // the end of the lower part; whole numbers go on at the next one
+  double at = 0;  // the end of the lower part; the upper one begins at the next integer for integer variables
 };
 
-// Where to cut the box in two, so that the relaxation gets better where it is worst now. `point` is the
-// solution of the relaxation.
+// Chooses the variable and the place at which to branch, so that the relaxation improves where it is worst
+// now. `point` is the relaxation's solution.
 Split chooseSplit(const Relations& form, const Box& box, const Box& whole, const std::vector<double>& point,
                   BranchingRule rule);
 
-// The largest difference between a relation and the relaxation's solution, beside its size.
+// The largest violation of a relation by the relaxation's solution, relative to its size.
 double largestViolation(const Relations& form, const std::vector<double>& point);
 
 }  // namespace karst::nimba

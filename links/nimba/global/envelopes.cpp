@@ -3,7 +3,7 @@
 namespace karst::nimba {
 namespace {
 
-// Lines steeper than this only bring the linear solver into trouble.
+// Steeper lines only cause numerical trouble in the linear solver.
 constexpr double STEEPEST = 1e9;
 
 class Envelope {
@@ -38,7 +38,7 @@ class Envelope {
     plane(-1, x.low, y.high);
   }
 
-  // The larger of two bends upwards in their difference.
+  // The larger of two is convex: each argument bounds it from below.
   void addLargest(int side) {
     const Interval &a = box_[relation_.first], &b = box_[relation_.second];
     const auto beyond = [&](int argument) {

@@ -6,7 +6,7 @@
 
 namespace karst::nimba {
 
-// A linear row over few variables that holds wherever a relation does.
+// A linear inequality in a few variables that is valid wherever a relation holds.
 struct Cut {
   int count = 0;
   std::array<int, 3> variables{};
@@ -14,10 +14,10 @@ struct Cut {
   double low = -UNLIMITED, high = UNLIMITED;
 };
 
-// The rows that enclose a relation in a box, for products the McCormick estimators.
+// Linear rows that enclose a relation in a box; for products, the McCormick envelope.
 void addEnvelope(const Relations& form, const Relation& relation, const Box& box, std::vector<Cut>& cuts);
 
-// A row that cuts off `point`, if the relation bends away from it.
+// A tangent that cuts off `point`, if there is one (outer approximation).
 void addTangent(const Relations& form, const Relation& relation, const Box& box,
                 const std::vector<double>& point, std::vector<Cut>& cuts);
 

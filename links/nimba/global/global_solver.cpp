@@ -19,11 +19,12 @@
 namespace karst::nimba {
 namespace {
 
-// Exact figures and prices at the best solution, unless the local solver leaves it for a worse one.
+// Solves again with the integers fixed, for exact values and duals, unless the local solver ends at a worse
+// solution.
 void settle(NBmodel& model, RunWatch& whole, Solution& solution) {
   // Where the optimum is a kink, the local solver may go on for long without a gain.
   RunWatch watch(model, whole, 1 + 0.2 * whole.workUsed());
-  // At a bend it would find no prices.
+  // At a kink the local solver finds no duals, so kinks are reformulated.
   std::optional<SmoothForm> form = smoothForm(model, false);
   NBmodel& smooth = form ? form->model : model;
   Solution settled = solution;
@@ -41,7 +42,7 @@ void settle(NBmodel& model, RunWatch& whole, Solution& solution) {
   if (loss <= std::max(room, 1e-7)) solution = std::move(settled);
 }
 
-// Whether better solutions go on for ever from a feasible one.
+// Whether the objective is unbounded from a feasible point on.
 bool isEndless(NBmodel& model, const Solution& solution) {
   ModelData region = model.data;
   keepDefined(model, region);  // there are poles at the edge of it
@@ -53,7 +54,7 @@ int search(NBmodel& model, const ModelData& data, const Relations& form, RunWatc
   BestSolution best(model, data, form);
   model.progress.best = model.progress.objective = model.data.sense * NB_INFINITY;
   model.progress.bound = -model.progress.best;
-  // A solution to begin with spares much; the scout goes on where this takes long.
+  // An incumbent saves many nodes; if finding one takes long, SolutionScout goes on during the search.
   RunWatch brief(model, watch, 1);
   const std::vector<double> start = startingPoint(data);
   const bool startsAtOptimum = patience < NB_INFINITY && best.offer(model, start);
@@ -109,7 +110,8 @@ int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution, double pa
     solution.status = NB_STATUS_INFEASIBLE;
     return NB_OK;
   }
-  // Other searches prove what they find there, columns without limits or not.
+  // For convex models, and integer ones small enough for enumeration, the other solvers prove the global
+  // optimum, even if columns are unbounded.
   if (isConvex(model) || (solution.integer && canTryEverything(model))) {
     const int code = solution.integer ? searchLibrary().solveNonlinearInteger(model, watch, solution)
                                       : solveLocally(model, data, 1, watch, solution);
@@ -122,7 +124,7 @@ int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution, double pa
   }
   const int code = runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution,
                                     [&] { return search(model, data, *form, watch, solution, patience); });
-  // A search that died has left the best that it found.
+  // A process that crashed has already reported its incumbent.
   return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;
 }
 

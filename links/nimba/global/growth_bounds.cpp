@@ -7,8 +7,8 @@
 namespace karst::nimba {
 namespace {
 
-// The objective from below, as a sum of functions of one column each. A product is never larger than the
-// weighted mean of its factors' powers.
+// A separable underestimator of the objective: a sum of functions of one column each. Products are bounded by
+// the inequality of weighted arithmetic and geometric means.
 class SeparateParts {
  public:
   SeparateParts(const Relations& form, const Box& box) : form_(form), box_(box), constant_(form.constant) {
@@ -107,7 +107,7 @@ class SeparateParts {
       UnivariateFunction::Polynomial& powers = parts_[column].powers;
       if (all % 2 == 0) {
         powers[all] += share;
-      } else {  // |x|^3 is at most (w x^4 + x^2 / w) / 2; a small w leaves the highest power in charge
+      } else {  // |x|^3 is at most (w x^4 + x^2 / w) / 2; a small w keeps the highest power dominant
         constexpr double weight = 0.05;
         powers[all + 1] += share * weight / 2;
         powers[all - 1] += share / weight / 2;

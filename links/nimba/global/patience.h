@@ -7,12 +7,12 @@
 
 namespace karst::nimba {
 
-// How long a search may go on that begins with a local optimum. One that finds a better solution may take all
-// its time; else each notable step towards the end gives it as much time again as it has had. Objective and
-// bound are in terms of minimising.
+// Stall limit of a global search that begins at a local optimum. Once it finds a better solution there is no
+// limit; else each time that the gap falls to an eighth, it may take as long again as it has run. Objective
+// and bound are in terms of minimising.
 class Patience {
  public:
-  // NB_INFINITY: as long as it likes.
+  // NB_INFINITY: no limit.
   explicit Patience(double seconds) : ends_(seconds) {}
 
   double left(double seconds) const { return ends_ - seconds; }

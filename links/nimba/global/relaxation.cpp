@@ -6,11 +6,11 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double ROW_ROOM = 1e-9;   // by which rows may be missed, beside their size
-constexpr double ROUNDING = 1e-14;  // of a sum, beside what it adds up
+constexpr double ROW_ROOM = 1e-9;   // by which rows may be violated, relative to their size
+constexpr double ROUNDING = 1e-14;  // of a sum, relative to its terms
 constexpr double WHOLENESS = 1e-6;
 
-// The solver has trouble with numbers that are larger, and gains little from them.
+// Larger numbers cause numerical trouble in the solver, and improve the relaxation little.
 constexpr double LARGEST = 1e20;
 
 double solverBound(double bound) {
@@ -57,8 +57,8 @@ void Relaxation::addCut(const Cut& cut) {
   values_.insert(values_.end(), cut.coefficients.begin(), cut.coefficients.begin() + cut.count);
 }
 
-// The solver sees a box whose sides have the length 1, and rows of like size: its tolerances then mean the
-// same however small the box is.
+// Scales the box to sides of length 1, and rows to similar size, so that the solver's tolerances mean the
+// same in boxes of any size.
 void Relaxation::setScale(const Box& box) {
   const int variables = form_.variables();
   base_.resize(variables);
@@ -77,15 +77,15 @@ void Relaxation::setScale(const Box& box) {
   if (costScale_ <= 0) costScale_ = 1;
 }
 
-// Columns without bounds get some, as the solver dies of endless values. That proves nothing wrong: what
-// rests on such a bound isn't counted when the proof is computed.
+// Unbounded columns get artificial bounds, since the solver fails at infinite values. The proofs stay right:
+// `prove` uses the real bounds.
 Interval Relaxation::scaled(int variable, const Interval& values) const {
   constexpr double farAway = 1e10;
   return {std::max((values.low - base_[variable]) / width_[variable], -farAway),
           std::min((values.high - base_[variable]) / width_[variable], farAway)};
 }
 
-// Puts the terms and limits of a row into the solver's terms.
+// Scales the coefficients and limits of a row.
 void Relaxation::scaleRow(size_t row, double* coefficients, double& low, double& high) {
   const size_t first = rows_[row].first,
                end = row + 1 < rows_.size() ? rows_[row + 1].first : columns_.size();
@@ -147,7 +147,7 @@ void Relaxation::append(size_t firstRow) {
                    columns_.data() + begin, coefficients.data());
 }
 
-// The solver's prices, or its reason why there is no solution, for the rows as they are.
+// The duals, or the dual ray that proves infeasibility, for the rows before scaling.
 std::vector<double> Relaxation::pricesOf(const double* solverPrices, double costScale) const {
   std::vector<double> prices(rows_.size());
   for (size_t i = 0; i < prices.size(); ++i) prices[i] = solverPrices[i] * costScale / rows_[i].scale;
@@ -190,7 +190,7 @@ double Relaxation::prove(const Box& box, const std::vector<LinearTerm>& costs,
   for (int j = 0; j < form_.variables(); ++j) {
     const double end = slopes[j] > 0 ? box[j].low : box[j].high;
     if (!std::isfinite(end)) {
-      // Beside prices without measure, all costs would look like rounding.
+      // Relative to huge duals, all costs would look like rounding errors.
       if (std::abs(slopes[j]) <= 1e4 * ROUNDING * std::min(sizes[j], largest)) {
         slopes[j] = 0;
         continue;
@@ -203,7 +203,7 @@ double Relaxation::prove(const Box& box, const std::vector<LinearTerm>& costs,
   return bound - ROUNDING * size;
 }
 
-// Whether the solver's reason why there is no solution holds.
+// Whether the solver's dual ray really proves that the box has no solution.
 bool Relaxation::provesNothingLeft(const Box& box) {
   const std::unique_ptr<double[]> ray(simplex_.infeasibilityRay());
   if (!ray) return false;
@@ -259,7 +259,7 @@ Relaxation::Result Relaxation::solve(const Box& box, double cutoff, int rounds) 
 }
 
 bool Relaxation::probe(Box& box, double cutoff, const std::vector<int>& variables) {
-  // Only what is better than the cutoff counts.
+  // Only solutions better than the cutoff count.
   const size_t rows = rows_.size();
   if (std::isfinite(cutoff) && !form_.objective.empty()) {
     addRow(form_.objective, -UNLIMITED, cutoff - form_.constant);

@@ -8,11 +8,11 @@
 
 namespace karst::nimba {
 
-// The linear problem that holds all solutions within a box. What it proves doesn't rest on the linear
-// solver's tolerances: bounds are computed anew from its prices, which are right whatever they are.
+// The linear relaxation of a problem in a box. Its bounds don't rest on the linear solver's tolerances: they
+// are computed anew from its duals, and are valid whatever these are.
 class Relaxation {
  public:
-  // What takes long ends with the watch.
+  // Long solves end with the watch.
   Relaxation(const Relations& form, RunWatch& watch);
 
   struct Result {

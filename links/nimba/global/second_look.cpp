@@ -13,7 +13,7 @@
 namespace karst::nimba {
 namespace {
 
-// Beyond this, the search hardly begins in the time that it has.
+// Larger models hardly get anywhere in the time that there is.
 constexpr int MOST_LINES = 5000;
 constexpr size_t MOST_CURVED_COLUMNS = 500, MOST_STEPS = 20'000;  // of all functions
 
@@ -32,7 +32,8 @@ bool isClearlyBetter(const ModelData& data, const Solution& a, const Solution& b
          sureObjective(data, a) - sureObjective(data, b) < -1e-7 * std::max(1.0, std::abs(b.objective));
 }
 
-// Far out, rows that are missed by much are kept beside the size of their terms, and much seems to be gained.
+// With huge terms a large violation passes the relative tolerance and fakes a better objective; such
+// solutions are rejected by their absolute violation.
 bool isMissing(const Solution& found, const Solution& known) {
   return !known.primal.empty() && found.infeasibility > std::max(1e-6, known.infeasibility);
 }

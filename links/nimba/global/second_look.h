@@ -4,10 +4,9 @@
 
 namespace karst::nimba {
 
-// Searches globally for so many seconds where a local search can't tell whether its answer is the best one:
-// most models are small enough for that. Behind a local optimum it ends much sooner if it gets nowhere.
-// `known` is that answer, or empty; it is only replaced by what says more. True when nothing is left to look
-// for.
+// Brief global search after a local one, to prove that its solution is the best one or to find a better one.
+// If `known` is a local optimum, it ends much sooner when it makes no progress. `known` may be empty, and is
+// only replaced by a better solution or a proof. True when the result is proved.
 bool lookGlobally(NBmodel& model, double seconds, RunWatch& watch, Solution& known);
 
 }  // namespace karst::nimba

@@ -48,8 +48,8 @@ SemidefiniteCuts::SemidefiniteCuts(const Relations& form) {
   }
 }
 
-// The matrix of all products of (1, x), with x counted in parts of its range, has no negative eigenvalue.
-// Where the point gives it one, the eigenvector tells the weights of the square that would be negative.
+// The matrix of all products of (1, x), with x scaled to its range, is positive semidefinite. Where the
+// point's matrix has a negative eigenvalue, the eigenvector gives a violated cut.
 void SemidefiniteCuts::addFor(const Group& group, const Box& box, const std::vector<double>& point,
                               std::vector<BoundedRow>& rows) const {
   const int count = static_cast<int>(group.variables.size()), size = count + 1;

@@ -11,7 +11,7 @@ class SemidefiniteCuts {
  public:
   explicit SemidefiniteCuts(const Relations& form);
 
-  // Adds rows that the point breaks; they hold everywhere.
+  // Adds valid inequalities that the point violates.
   void add(const Box& box, const std::vector<double>& point, std::vector<BoundedRow>& rows) const;
 
  private:

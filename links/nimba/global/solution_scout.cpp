@@ -12,7 +12,7 @@ namespace {
 
 constexpr int LEAST_STARTS = 16;
 constexpr size_t MOST_SUGGESTED = 16;  // older ones are forgotten
-constexpr double HEAD_START = 0.01;    // seconds: small problems are done before there is a need for it
+constexpr double HEAD_START = 0.01;    // seconds: small problems are solved before they need it
 constexpr double FIRST_SHARE = 0.5, LATER_SHARE = 0.25;  // of the work
 
 }  // namespace
@@ -20,7 +20,7 @@ constexpr double FIRST_SHARE = 0.5, LATER_SHARE = 0.25;  // of the work
 SolutionScout::SolutionScout(const NBmodel& model, const ModelData& data, BestSolution& best)
     : data_(data),
       best_(best),
-      // Decisions taken at random rarely fit together.
+      // Random integer assignments are rarely feasible.
       starts_(isDiscrete(data) ? 0 : std::max(LEAST_STARTS, intParameter(model, Parameter::Starts))) {}
 
 void SolutionScout::suggest(const std::vector<double>& point) {
@@ -50,7 +50,7 @@ void SolutionScout::takeTurn(NBmodel& model, RunWatch& watch) {
   if (point.empty()) return;
   try {
     best_.searchFrom(model, watch, point);
-  } catch (...) {  // a search less
+  } catch (...) {  // the search goes on without this one
   }
   work_ += watch.workUsed() - before;
 }

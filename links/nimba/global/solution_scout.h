@@ -6,14 +6,14 @@
 
 namespace karst::nimba {
 
-// Looks for better solutions in turns with the search, by the local solver: first from points spread over the
-// bounds, then from where the search thinks that there may be one.
+// Primal heuristic that runs in turns with the global search: the local solver, from points spread over the
+// bounds (multistart) and from relaxation solutions that the search suggests.
 class SolutionScout {
  public:
   SolutionScout(const NBmodel& model, const ModelData& data, BestSolution& best);
 
   void suggest(const std::vector<double>& point);
-  // Goes on, unless it has had its share of the work.
+  // Runs the next local search, unless the heuristic has used up its share of the work.
   void takeTurn(NBmodel& model, RunWatch& watch);
 
  private:

@@ -29,12 +29,12 @@ constexpr int TOP_PASSES = 50, PASSES = 4;  // of tightening
 constexpr int TOP_ROUNDS = 20, ROUNDS = 3;  // of cuts
 constexpr int REPEATS = 3;               // of tightening and relaxation, while the box gets notably smaller
 constexpr double NOTABLE = 0.8;          // part of its width that a range may keep then
-constexpr double NODE_COST = 30;         // of a part, in iterations of the linear solver
+constexpr double NODE_COST = 30;         // of a node, in iterations of the linear solver
 constexpr double PROBING_SHARE = 0.5;    // of the work, for narrowing variables one by one
 constexpr double NEWS = 0.01;            // seconds
-constexpr size_t MOST_MEMORY = 1 << 30;  // bytes of open parts, before the search goes into the depth
+constexpr size_t MOST_MEMORY = 1 << 30;  // bytes of open nodes, before the search changes to depth first
 
-// A part of the space that is still to be looked at.
+// An open node.
 struct Node {
   Box box;
   double bound = -UNLIMITED;
@@ -42,8 +42,8 @@ struct Node {
   std::vector<double> point;  // the relaxation's solution above
 };
 
-// Looks at one part, beside others. What it finds counts when all of them are done: so it is the same however
-// long each takes.
+// Evaluates one node, in parallel with others. The results count when all are done, so that they don't depend
+// on how long each takes.
 struct Worker {
   Worker(const NBmodel& host, NBcallback askToStop, void* search, const Relations& form,
          const BestSolution& best)
@@ -60,8 +60,8 @@ struct Worker {
   BoundPropagator tightener;
   bool mayProbe = true;
   long iterations = 0, probingIterations = 0;
-  std::vector<Node> open;                   // what is left of the part
-  std::vector<std::vector<double>> points;  // where there may be solutions
+  std::vector<Node> open;                   // the node's children
+  std::vector<std::vector<double>> points;  // for the primal heuristic
   double closed = UNLIMITED;
 };
 
@@ -88,7 +88,7 @@ class SpatialSearch {
   double cutoff(const BestSolution& best) const {
     const double objective = best.objective();
     if (!std::isfinite(objective)) return objective;
-    if (hasOpenEnd_ && objective < -BEYOND_ALL_VALUES) return -UNLIMITED;  // there is no best one
+    if (hasOpenEnd_ && objective < -BEYOND_ALL_VALUES) return -UNLIMITED;  // the problem is unbounded
     return objective -
            std::max(relative_ * std::abs(objective + model_.data.sense * model_.data.constant), absolute_);
   }
@@ -133,7 +133,7 @@ class SpatialSearch {
   double nextNews_ = 0, nextLine_ = 0;           // in seconds
   long iterations_ = 0, probingIterations_ = 0;  // of the linear solver
   int nodes_ = 0;
-  double closed_ = UNLIMITED;  // the lowest bound of parts that were given up or found to be good enough
+  double closed_ = UNLIMITED;  // the lowest bound of nodes that were given up or found to be good enough
 };
 
 void SpatialSearch::push(Node node) {
@@ -142,7 +142,7 @@ void SpatialSearch::push(Node node) {
   std::push_heap(open_.begin(), open_.end(), [&](const Node& a, const Node& b) { return isWorse(a, b); });
 }
 
-// Worst bounds first leave ever more parts open; in the depth there are only few.
+// Best-first search leaves ever more nodes open; depth-first search only few.
 void SpatialSearch::watchMemory(const Node& node) {
   const size_t used = open_.size() * node.box.size() * (sizeof(Interval) + sizeof(double));
   const bool deep = alwaysDeep_ || used > (depthFirst_ ? MOST_MEMORY / 2 : MOST_MEMORY);
@@ -176,13 +176,13 @@ void SpatialSearch::join(Worker& worker) {
   for (const std::vector<double>& point : worker.points) scout_.suggest(point);
   worker.open.clear();
   worker.points.clear();
-  // A part that can't be cut any more keeps its bound.
+  // A node that can't be split any more keeps its bound.
   closed_ = std::min(closed_, worker.closed);
   iterations_ += std::exchange(worker.iterations, 0);
   probingIterations_ += std::exchange(worker.probingIterations, 0);
 }
 
-// Narrows the box variable by variable.
+// Optimality-based bound tightening of single variables.
 bool SpatialSearch::probe(Worker& worker, Node& node) {
   std::vector<int> variables;
   std::vector<bool> isCurved(form_.variables());
@@ -229,8 +229,8 @@ void SpatialSearch::look(Worker& worker, Node& node) {
   split(worker, node);
 }
 
-// Columns without bounds are only searched up to a limit. What lies beyond it and can't be closed at first
-// sight stays open: the search doesn't claim to have seen all then.
+// Parameters may limit the values that are searched, of all columns or of unbounded ones. Nodes beyond the
+// limit that can't be pruned at once stay open, so that the search doesn't claim a proof.
 bool SpatialSearch::isOutside(const Box& box) const {
   const double limit = realParameter(model_, Parameter::GlobalBoundLimit);
   const int use = intParameter(model_, Parameter::GlobalBoundUse);
@@ -241,7 +241,7 @@ bool SpatialSearch::isOutside(const Box& box) const {
   return false;
 }
 
-// Nothing is left to split: looks for a solution here.
+// The box can't be split any more: looks for a solution in it.
 void SpatialSearch::endPart(Worker& worker, const Node& node) {
   const auto firstColumns = std::span(node.box).first(form_.columns);
   const bool isPoint = std::ranges::all_of(firstColumns, &Interval::isNumber);
@@ -249,7 +249,7 @@ void SpatialSearch::endPart(Worker& worker, const Node& node) {
     std::vector<double> point;
     for (const Interval& values : firstColumns) point.push_back(std::lerp(values.low, values.high, part));
     worker.best.offer(worker.model, std::move(point));
-    if (isPoint) return;  // it is a solution or none
+    if (isPoint) return;  // no other point is left
   }
   worker.closed = std::min(worker.closed, node.bound);
 }
@@ -290,7 +290,7 @@ void SpatialSearch::writeProgress() {
   writeLog(model_, line);
 }
 
-// Tells the host how far the search is.
+// Reports progress to the host.
 void SpatialSearch::tellNews() {
   Progress& now = model_.progress;
   now.iterations = static_cast<int>(std::min<long>(iterations_, INT_MAX));
@@ -320,14 +320,14 @@ void SpatialSearch::tellNews() {
     watch_.stop(NB_ERR_INTERRUPTED);
 }
 
-// Whether a worker shall go on, be it on another thread: only this one may ask the host.
+// Whether a worker has to stop. Only the main thread may ask the host.
 int SpatialSearch::askToStop(NBmodel*, int, void* data) {
   SpatialSearch& search = *static_cast<SpatialSearch*>(data);
   if (std::this_thread::get_id() == search.thread_ && search.watch_.isOver()) search.stopped_ = true;
   return search.stopped_;
 }
 
-// False when the search shall stop.
+// False when the search has to stop.
 bool SpatialSearch::goesOn() {
   if (watch_.workUsed() >= nextNews_) {
     nextNews_ = watch_.workUsed() + NEWS;
@@ -346,7 +346,7 @@ SpatialResult SpatialSearch::run() {
     workers_.push_back(std::make_unique<Worker>(model_, askToStop, this, form_, best_));
   Node top;
   top.box = top_ = form_.box;
-  // Who stops the search at once gets a bound too.
+  // Computed first, so that there is a bound even if the search is stopped at once.
   BoundPropagator& tightener = workers_[0]->tightener;
   if (Box box = top.box; tightener.tighten(box, UNLIMITED, 1)) {
     top.bound = tightener.objectiveBound(box);
@@ -358,7 +358,7 @@ SpatialResult SpatialSearch::run() {
 
   while (goesOn() && !open_.empty()) {
     const int count = std::min(threads, static_cast<int>(open_.size()));
-    // Probing spares parts, but costs many linear programs: it gets its share of the work.
+    // Bound tightening saves nodes, but costs many linear programs, so it gets a share of the work.
     const bool mayProbe = static_cast<double>(probingIterations_) <=
                           PROBING_SHARE * (static_cast<double>(iterations_) + NODE_COST * nodes_);
     std::vector<Node> nodes;

@@ -13,8 +13,8 @@ struct SpatialResult {
   long iterations = 0;
 };
 
-// Spatial branch and bound: searches the box of the problem's form for everything better than the best
-// solution known, by cutting it into ever smaller parts and proving of each that it holds nothing better.
+// Spatial branch and bound: splits the box of the factorable reformulation into ever smaller ones, and prunes
+// those that are proved to hold nothing better than the incumbent.
 SpatialResult searchSpatially(NBmodel& model, const ModelData& data, const Relations& form,
                               BestSolution& best, RunWatch& watch, Patience patience);
 

@@ -49,7 +49,7 @@ class QuadraticColumns {
 
   bool contains(int column) const { return std::ranges::find(columns_, column) != columns_.end(); }
 
-  // Takes them to where the objective is best beside the others' values.
+  // Moves them to their optimum for the others' values.
   void optimize(std::vector<double>& point) {
     const int count = static_cast<int>(columns_.size()), one = 1;
     std::vector<double> matrix = curvature(point), step;

@@ -15,7 +15,7 @@ bool touches(double one, double other) {
   return std::abs(one - other) <= ROUNDING * std::max(1.0, std::abs(other));
 }
 
-// Whether a row's limits leave something between them; what rounding alone misses becomes an equation.
+// Whether there is a value between the limits; limits that differ by rounding only become an equation.
 bool join(DistinctRows::Limit& lower, DistinctRows::Limit& upper) {
   if (touches(lower.value, upper.value)) lower.value = upper.value;
   return lower.value <= upper.value;
@@ -38,7 +38,7 @@ DistinctRows::DistinctRows(const ModelData& data, const ProblemEvaluation& evalu
       rows.push_back(row);
       continue;
     }
-    // Only what can move counts; the rest stands on the other side.
+    // Fixed columns go to the right-hand side.
     double still = 0, size = std::abs(rhs);
     std::vector<LinearTerm> moving;
     for (const LinearTerm& term : terms[i])
@@ -51,7 +51,7 @@ DistinctRows::DistinctRows(const ModelData& data, const ProblemEvaluation& evalu
     const double left = rhs - still, room = 1e-7 * std::max(1.0, size);
     if (moving.empty()) {
       if ((type == 'G' || left >= -room) && (type == 'L' || left <= room)) continue;
-      rows.push_back(row);  // a contradiction that the method has to find
+      rows.push_back(row);  // infeasible, which the solver has to report
       continue;
     }
     if (moving.size() == 1) {
@@ -136,7 +136,7 @@ std::vector<double> DistinctRows::multipliersOf(ProblemEvaluation& evaluation,
     const Limit& limit = multipliers[i] > 0 ? rows[i].upper : rows[i].lower;
     all[limit.row] += multipliers[i] / limit.factor;
   }
-  // A row that bounds a column is worth what the column would be without it.
+  // A row that became the bound of a column gets its dual from that column's reduced cost.
   const auto isRow = [](const Limit& limit) { return limit.row >= 0; };
   if (std::none_of(lower.begin(), lower.end(), isRow) && std::none_of(upper.begin(), upper.end(), isRow))
     return all;

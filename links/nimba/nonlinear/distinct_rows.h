@@ -4,10 +4,9 @@
 
 namespace karst::nimba {
 
-// The rows that an interior method has to see. It needs room on both sides of each row, and finds none
-// between an equation that is there twice, or is written as two inequalities. So linear rows that are
-// multiples of each other become one, rows of a single column its bounds, and rows in which nothing can move
-// are left out.
+// The rows that the interior-point method gets. It fails on equations that occur twice or are written as two
+// inequalities, since there is no interior between them. So linear rows that are multiples of each other are
+// merged, rows with a single column become its bounds, and rows with fixed columns only are left out.
 class DistinctRows {
  public:
   DistinctRows(const ModelData& data, const ProblemEvaluation& evaluation);
@@ -15,7 +14,7 @@ class DistinctRows {
   struct Limit {
     double value;
     int row = -1;       // that sets it; -1 for a column's own bound
-    double factor = 1;  // that row is so many times the one that stands for it
+    double factor = 1;  // that row is this multiple of the one that replaces it
   };
   struct Row {
     int row;

@@ -17,10 +17,10 @@ namespace karst::nimba {
 namespace {
 
 constexpr int MOST_IDLE_ITERATIONS = 60;   // without gain, at a feasible point
-constexpr int MOST_LOST_ITERATIONS = 120;  // without coming half as near again to a feasible point
+constexpr int MOST_LOST_ITERATIONS = 120;  // without halving the violation of the rows
 constexpr int MOST_RESTORATIONS = 200;     // in a row, while the solver only looks for a feasible point
 constexpr double BEGINNING = 1e-3;         // seconds
-constexpr double FAR_BELOW = -1e12;        // an objective that may well have no end
+constexpr double FAR_BELOW = -1e12;        // an objective that may be unbounded
 
 double solverBound(double bound) {
   return bound >= NB_INFINITY ? 2e19 : bound <= -NB_INFINITY ? -2e19 : bound;
@@ -63,7 +63,7 @@ class LocalProblem : public Ipopt::TNLP {
     }
     for (int i = 0; i < m; ++i) {
       const double low = distinct_.rows[i].lower.value, high = distinct_.rows[i].upper.value;
-      // Equations that outnumber the columns only pass as narrow ranges.
+      // The solver refuses more equations than columns, but takes them as narrow ranges.
       const double room = loosen_ && low == high ? 1e-9 * std::max(1.0, std::abs(low)) : 0;
       rowLower[i] = solverBound(low) - room;
       rowUpper[i] = solverBound(high) + room;
@@ -141,8 +141,8 @@ class LocalProblem : public Ipopt::TNLP {
   }
 
  private:
-  // Where the optimum is a kink, the method never meets its conditions, but comes back to the point again and
-  // again; elsewhere it creeps towards what it never reaches.
+  // At a kink the method never satisfies its optimality conditions, but returns to the same point again and
+  // again; elsewhere it may converge too slowly to get anywhere.
   bool isStuck(int iteration, double objective, double infeasibility) {
     if (infeasibility > 1e-8) {
       if (infeasibility < leastInfeasibility_ / 2) {
@@ -161,7 +161,7 @@ class LocalProblem : public Ipopt::TNLP {
     return iteration - bestIteration_ > MOST_IDLE_ITERATIONS && objective <= best_ + same;
   }
 
-  // The method takes thousands of steps towards what has no end.
+  // On unbounded problems the method would take thousands of iterations.
   bool isEndless(double objective) {
     if (askedForEnd_ || objective > FAR_BELOW) return false;
     askedForEnd_ = true;
@@ -210,11 +210,11 @@ class LogJournal : public Ipopt::Journal {
 
 struct EndlessIteration {};
 
-// What only the solver's journal tells. Where the algebra below it has no memory, the solver takes its point
-// for one from which no way leads on. And within one iteration it may factorise the same matrix for ever.
+// Watches the solver's journal for what it reports nowhere else: no memory for the factorisation, and endless
+// refactorisation within one iteration.
 class SignsOfLife : public Ipopt::Journal {
  public:
-  // `lines` counts those of one iteration.
+  // `lines` counts the journal's lines in one iteration.
   explicit SignsOfLife(int& lines) : Journal("signs", Ipopt::J_WARNING), lines_(lines) {}
   bool isShort() const { return isShort_; }
 
@@ -270,7 +270,7 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
   RunResult result;
   const DistinctRows distinct(data, evaluation);
   const int free = distinct.freeColumns(), equations = distinct.equations();
-  if (free == 0) {  // the solver wants something to move
+  if (free == 0) {  // the solver needs a free column
     result.end = RunEnd::Solved;
     for (const DistinctRows::Limit& limit : distinct.lower) result.values.push_back(limit.value);
     result.multipliers = distinct.multipliersOf(evaluation, result.values, {});
@@ -296,11 +296,13 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     if (watch.secondsLeft() < NB_INFINITY)
       options->SetNumericValue("max_cpu_time", std::max(watch.secondsLeft() * 8, 0.01));
     if (!evaluation.hasHessian()) options->SetStringValue("hessian_approximation", "limited-memory");
-    // Else it widens all limits, by more than large ones may be missed by.
+    // By default it relaxes all limits relative to their size, large ones by more than the feasibility
+    // tolerance.
     options->SetNumericValue("bound_relax_factor", 0);
     options->SetNumericValue("compl_inf_tol", 1e-8);
-    // The filter refuses points that violate the rows by more than this, 1e4 as a rule: in large units an
-    // optimum may lie behind such points. Without convexity the limit keeps the search from going astray.
+    // The filter rejects points that violate the rows by more than this factor allows, 1e4 by default: with
+    // large units the way to an optimum may lead through such points. In nonconvex problems the limit keeps
+    // the iterates from diverging.
     double largest = 1;
     for (const DistinctRows::Row& row : distinct.rows)
       for (const double limit : {row.lower.value, row.upper.value})
@@ -309,15 +311,15 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     if (descent == Descent::Adaptive) {
       options->SetStringValue("mu_strategy", "adaptive");
     } else if (descent == Descent::Last) {
-      // The prices there are right, however large.
+      // The duals at the start are right, however large.
       options->SetNumericValue("constr_mult_init_max", NB_INFINITY);
       options->SetNumericValue("mu_init", 1e-11);
       options->SetNumericValue("bound_mult_init_val", 1e-9);
       for (const char* push : {"bound_push", "bound_frac", "slack_bound_push", "slack_bound_frac"})
         options->SetNumericValue(push, 1e-8);
     }
-    // As many equations as columns: the solver would only look for a point that satisfies them, whatever the
-    // objective, though some may follow from others.
+    // With as many equations as columns, the solver would ignore the objective and only look for a feasible
+    // point, though some equations may be dependent.
     if (equations == free) options->SetStringValue("dependency_detector", "mumps");
     if (solver->Initialize("") != Ipopt::Solve_Succeeded) return result;
     const Ipopt::SmartPtr<Ipopt::TNLP> problem =
@@ -325,7 +327,7 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     Ipopt::ApplicationReturnStatus status = Ipopt::Internal_Error;
     try {
       status = solver->OptimizeTNLP(problem);
-    } catch (const EndlessIteration&) {  // the point before it may do
+    } catch (const EndlessIteration&) {  // the last iterate may be good enough
     }
     result.end = endOf(status);
     if (status == Ipopt::Insufficient_Memory || (result.end != RunEnd::Solved && signs->isShort()))

@@ -8,9 +8,9 @@ namespace karst::nimba {
 // How one run of the solver ended.
 enum class RunEnd {
   Solved,
-  Infeasible,  // the violation of the rows has a minimum there
-  Lost,        // the violation couldn't be lowered any more
-  RanAway,     // the values grow without limit
+  Infeasible,  // a local minimum of the rows' violation
+  Lost,        // the restoration phase failed
+  RanAway,     // the iterates diverge
   Undefined,   // a function has no value there
   Unfinished,  // at a limit, or for any other reason
 };
@@ -19,12 +19,12 @@ struct RunResult {
   RunEnd end = RunEnd::Unfinished;
   std::vector<double> values, multipliers;
   int iterations = 0;
-  bool stuck = false;    // far from feasible points, and not coming nearer
-  bool endless = false;  // the objective gets better for ever
+  bool stuck = false;    // stalled at an infeasible point
+  bool endless = false;  // the problem is unbounded
 };
 
-// How the barrier is lowered. Adaptive and Monotone each find a way where the other is lost; Last begins
-// where they end.
+// How the barrier parameter is lowered. Where one of Adaptive and Monotone fails, the other may succeed; Last
+// is a warm start at their solution.
 enum class Descent { Adaptive, Monotone, Last };
 
 // Counts the work of one iteration.

@@ -30,10 +30,10 @@ constexpr double REACH = 1e6, FAR_OUT = 1e5, FAR_LIMIT = 1e8;
 constexpr double WORTH_PROCESSES = 0.5;
 constexpr int PARTS_OF_THREAD = 2;  // so that a slow one doesn't hold up the others
 constexpr int RESCUE_STARTS = 4,
-              QUICK_RESCUE_STARTS = 2;  // further start points after a run that ended nowhere
+              QUICK_RESCUE_STARTS = 2;  // further start points if no run has found a feasible one
 
-// Moves a point at which the problem can't be computed, or the objective is too large for a search to begin,
-// to one where it can: nearer to 0, or farther away.
+// Moves a start point at which the problem can't be computed, or the objective is too large, nearer to 0 or
+// farther away until it can.
 void findDefinedPoint(const ModelData& data, ProblemEvaluation& evaluation, std::vector<double>& start) {
   constexpr int mostHalvings = 10;
   std::vector<double> slopes(data.columns), rows(data.rows), jacobian(evaluation.jacobianPlaces().size());
@@ -68,13 +68,13 @@ int statusOf(const NBmodel& model, const ModelData& data, const RunResult& run, 
     case RunEnd::Solved:
       return !feasible ? NB_STATUS_UNKNOWN : convex ? NB_STATUS_OPTIMAL : NB_STATUS_LOCAL_OPTIMAL;
     case RunEnd::Infeasible:
-      // Far out, rounding alone misses the rows.
+      // At huge values, rounding alone may violate the rows.
       return convex && !isFarOut(solution) ? NB_STATUS_INFEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
     case RunEnd::Lost:
       return feasible ? NB_STATUS_FEASIBLE : NB_STATUS_LOCAL_INFEASIBLE;
     case RunEnd::RanAway:
       if (!feasible) return NB_STATUS_LOCAL_INFEASIBLE;
-      // Where bends lead the solver astray, it runs away without any gain.
+      // Kinks can make the iterates diverge without any gain.
       return gained ? NB_STATUS_UNBOUNDED : NB_STATUS_FEASIBLE;
     case RunEnd::Undefined:
       return NB_STATUS_NUMERIC_ERROR;
@@ -99,7 +99,7 @@ bool isBetter(const ModelData& data, const Solution& one, const Solution& other)
          1e-9 * std::max(1.0, std::abs(other.objective));
 }
 
-// Whether not even the tangents of a convex problem's rows can be kept, with some room for rounding.
+// Whether the linearised rows of a convex problem are infeasible, with a tolerance for rounding.
 bool isProvedInfeasible(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
                         const Solution& point) {
   if (point.primal.empty()) return false;
@@ -117,8 +117,8 @@ bool isProvedInfeasible(NBmodel& model, const ModelData& data, ProblemEvaluation
          found.status == NB_STATUS_INFEASIBLE;
 }
 
-// Whether prices say that the objective can still gain, be it farther out and little as it may be: such a
-// problem comes near to its limit, or has none, but it has no optimum.
+// Whether duals and reduced costs show that the objective can still improve, if only at huge values and by
+// little: then the point is no optimum, and the problem may have none.
 bool canGain(const ModelData& data, ProblemEvaluation& evaluation, const Solution& solution) {
   constexpr double far = 1e3, leastGain = 1e-5;
   std::vector<double> prices(data.columns), jacobian(evaluation.jacobianPlaces().size());
@@ -143,8 +143,8 @@ bool canGain(const ModelData& data, ProblemEvaluation& evaluation, const Solutio
   return gain > leastGain * std::max(1.0, std::abs(solution.objective));
 }
 
-// The bounds within which the solver may go. Columns that occur nowhere would drift about: they stay at 0, or
-// at the bound next to it.
+// The bounds for the solver. Columns that occur nowhere would diverge, so they are fixed at 0 or at the bound
+// next to it.
 ModelData heldWithin(const NBmodel& model, const ModelData& data, const ProblemEvaluation& evaluation) {
   std::vector<bool> used(data.columns);
   for (int j = 0; j < data.columns; ++j) used[j] = data.cost[j] != 0;
@@ -177,7 +177,8 @@ class LocalSearch {
         most_(effort == Effort::Full ? MOST_ITERATIONS : MOST_FURTHER_ITERATIONS) {}
 
   int run(int starts) {
-    // A search that starts where the rows allow doesn't stray to where the functions are undefined.
+    // Start points lie within the bounds that follow from the rows: from there the solver rarely gets to
+    // where functions are undefined.
     region_.columnType.assign(data_.columns, 'C');
     if (!narrowByFunctions(model_, region_)) {
       best_.status = NB_STATUS_INFEASIBLE;
@@ -231,7 +232,7 @@ class LocalSearch {
     }
   }
 
-  // What needs no search.
+  // Linear least squares are solved directly.
   bool fitSquares() {
     if (!convex_ || model_.nonlinear) return false;
     best_.primal = leastSquares(data_, startingPoint(region_));
@@ -241,7 +242,7 @@ class LocalSearch {
     return true;
   }
 
-  // Where a sample is better than a local optimum, a search from there ends lower.
+  // A local search from a sample that is better than the local optimum ends at a better one.
   void searchBelowSamples() {
     constexpr int mostRounds = 5;
     for (int round = 0; round < mostRounds; ++round) {
@@ -253,7 +254,8 @@ class LocalSearch {
     }
   }
 
-  // The solver can't run on several threads. False when no further start is worth a try.
+  // Runs the starts in processes, since the solver can't run on several threads. False when no further start
+  // is worth a try.
   bool tryStartsSideBySide(const Multistart& further, int starts, int threads) {
     const int parts = std::min(starts - 1, PARTS_OF_THREAD * threads);
     bool goOn = true;
@@ -278,12 +280,12 @@ class LocalSearch {
     return goOn;
   }
 
-  // Takes what is better. False when nothing better can come, or nothing better is wanted.
+  // Keeps the better solution. False when nothing better can come, or nothing better is wanted.
   bool keep(Solution found, int attempt, int starts) {
     found.bestStart = attempt;
     if (best_.bestStart < 0 || isBetter(data_, found, best_)) {
       best_ = std::move(found);
-      // Below another search this is no solution yet.
+      // Within an integer or global search this point isn't a solution of the whole model yet.
       if (hasPoint(best_.status) && !isDiscrete(model_.data) && effort_ == Effort::Full) {
         keepSolution(best_);
         model_.progress.best = best_.objective;
@@ -291,15 +293,15 @@ class LocalSearch {
         if (starts > 1 && callbackStops(model_, NB_AT_BETTER_START)) watch_.stop(NB_ERR_INTERRUPTED);
       }
     }
-    // What no point could beat is the global optimum, even where the solver sees none because a slope has no
-    // end.
+    // A solution that attains the objective's bound is the global optimum, even if the solver can't confirm
+    // it because a slope is infinite there.
     if ((best_.status == NB_STATUS_LOCAL_OPTIMAL || best_.status == NB_STATUS_FEASIBLE) && isUnbeatable())
       best_.status = NB_STATUS_OPTIMAL;
     return best_.status != NB_STATUS_OPTIMAL && best_.status != NB_STATUS_INFEASIBLE &&
            !(hasPoint(best_.status) && isGoodEnough(model_, best_.objective));
   }
 
-  // At the edge of a function's domain slopes may have no end: one unit inside is a better place to begin.
+  // At the edge of a function's domain slopes may be infinite, so the search starts up to 1 inside.
   std::vector<double> firstPoint() const {
     std::vector<double> start = startingPoint(region_);
     for (int j = 0; j < data_.columns; ++j) {
@@ -314,7 +316,8 @@ class LocalSearch {
   std::vector<double> startOf(int attempt, int starts, const Multistart& further) const {
     if (attempt == 0) return firstPoint();
     if (attempt != starts) return further.at(attempt - 1);
-    // Where nothing was found yet. Many equations can't be solved from a point that lies anywhere.
+    // After all starts have failed: 0, or the bound next to it. Large systems of equations can rarely be
+    // solved from an arbitrary point.
     std::vector<double> start(data_.columns);
     for (int j = 0; j < data_.columns; ++j)
       start[j] = std::min(std::max(0.0, region_.lower[j]), region_.upper[j]);
@@ -334,9 +337,9 @@ class LocalSearch {
     return found;
   }
 
-  // Between limits far out, columns that cost nothing drift to where rounding swallows the objective. Without
-  // these limits they stay near, and an optimum there is one of the whole problem. Other curves may go on
-  // falling slowly: for them the limits count.
+  // For convex quadratic problems. Between huge limits, columns without cost drift to values at which
+  // rounding hides the objective. So these limits are left out first; an optimum that satisfies them anyway
+  // is one of the whole problem.
   Solution searchParabola(const std::vector<double>& start) {
     ModelData near = held_;
     bool isFar = false;
@@ -347,7 +350,7 @@ class LocalSearch {
     };
     for (double& limit : near.lower) leaveOut(limit, -1);
     for (double& limit : near.upper) leaveOut(limit, 1);
-    std::vector<double> largest(near.rows, 1);  // a row says as much as it does divided by that
+    std::vector<double> largest(near.rows, 1);  // of the coefficients in a row
     for (size_t k = 0; k < near.matrix.row.size(); ++k)
       largest[near.matrix.row[k]] = std::max(largest[near.matrix.row[k]], std::abs(near.matrix.value[k]));
     for (int i = 0; i < near.rows; ++i)
@@ -355,14 +358,14 @@ class LocalSearch {
         leaveOut(near.rhs[i], near.rowType[i] == 'L' ? 1 : -1);
     if (isFar) {
       Solution found = searchFrom(near, start);
-      const bool holds = found.relativeInfeasibility <= 1e-7;  // in the rows as they stand, too
+      const bool holds = found.relativeInfeasibility <= 1e-7;  // with the huge limits, too
       if (found.status == NB_STATUS_OPTIMAL && holds && !isFarOut(found)) return found;
     }
     return searchFrom(held_, start);
   }
 
-  // Far out, rounding swallows what the rows say. Where there is no end, points that keep them get ever
-  // better within wider and wider limits.
+  // Checks whether a problem is really unbounded if the point violates rows, which rounding at huge values
+  // hides. If it is, there are ever better feasible points within growing bounds.
   bool growsNearby(const Solution& found, std::vector<double> start) {
     constexpr double missed = 1e-5;
     if (found.infeasibility <= missed) return true;
@@ -379,7 +382,8 @@ class LocalSearch {
     return false;
   }
 
-  // What goes on growing between wider and wider limits has no end.
+  // Solves within artificial bounds. If the objective grows tenfold when these are a hundred times as wide,
+  // the problem is unbounded.
   Solution searchWithinReach(const std::vector<double>& start) {
     Solution near = searchFrom(withinReach(held_, REACH), start);
     if (!hasPoint(near.status) || near.status == NB_STATUS_UNBOUNDED) return near;
@@ -392,7 +396,7 @@ class LocalSearch {
     return near;
   }
 
-  // The point at which the solver ended, with what is known of it.
+  // One run of the solver: the point at which it ended, with its status.
   Solution searchFrom(const ModelData& bounds, const std::vector<double>& start) {
     const RunResult run = searchLibrary().runInterior(model_, bounds, evaluation_, watch_, start,
                                                       iterationsLeft(), tolerance_, descent_);

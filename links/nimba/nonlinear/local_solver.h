@@ -4,10 +4,10 @@
 
 namespace karst::nimba {
 
-constexpr double BEYOND_ALL_VALUES = 1e20;  // objectives better than this have no bound
+constexpr double BEYOND_ALL_VALUES = 1e20;  // a problem with a better objective counts as unbounded
 
-// Quick leaves out what is only worth its time once: exact last digits, and all but a few new beginnings
-// where nothing was found.
+// Quick leaves out what is only worth its time for a final solution: exact last digits, and most of the
+// further starts where nothing was found.
 enum class Effort { Quick, Full };
 
 // Solves a continuous problem with quadratic or nonlinear terms into `solution`, from as many start points as

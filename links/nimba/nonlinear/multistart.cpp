@@ -8,7 +8,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int TOGETHER = 9;  // points that are spread beside each other
+constexpr int TOGETHER = 9;  // points that are spread together
 
 }  // namespace
 

@@ -9,8 +9,8 @@ class Multistart {
  public:
   explicit Multistart(const ModelData& data) : data_(data) {}
 
-  // The numbers begin at 0; whoever takes more points gets all that others have. Without a finite range there
-  // are points near the finite bound, or around 0, from small values to large ones.
+  // Numbers begin at 0; a larger number of starts includes all points of a smaller one. Unbounded columns get
+  // values near their finite bound, or around 0, from small to large.
   std::vector<double> at(int number) const;
 
  private:

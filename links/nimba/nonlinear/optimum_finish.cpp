@@ -22,10 +22,10 @@ void goWhereRowsTouch(NBmodel& model, Solution& solution) {
   moved.primal = solution.primal;
   std::vector<double>& x = moved.primal;
   std::vector<double> values(data.rows), slopes(places.size());
-  double length = NB_INFINITY;  // of a step, beside the size of the values
+  double length = NB_INFINITY;  // of a step, relative to the size of the values
   for (int step = 0; step < mostSteps && length > near; ++step) {
     if (!evaluation.rows(x.data(), values.data()) || !evaluation.jacobian(x.data(), slopes.data())) return;
-    // Newton's step to the rows that bind or are missed, as short as can be.
+    // The shortest Newton step to the rows that are binding or violated.
     std::vector<int> lineOf(data.rows, -1);
     std::vector<double> way(std::max(data.rows, data.columns));
     int lines = 0;
@@ -86,7 +86,8 @@ void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluatio
       exact.rowType[i] = 'E';
       anyBinds = true;
     }
-  // Without that it only gives more digits where the objective is flat.
+  // Without active constraints it only gives more digits where the objective is flat, which takes too long
+  // for large problems.
   constexpr int worthDigits = 1000;
   if (!anyBinds && data.rows + data.columns > worthDigits) return;
   const RunResult run =
@@ -117,7 +118,7 @@ void settleStraightColumns(NBmodel& model, const ModelData& data, ProblemEvaluat
   if (!straight) return;
   for (int j = 0; j < data.columns; ++j)
     if (isCurved[j]) straight->lower[j] = straight->upper[j] = solution.primal[j];
-  // What the solution misses by a hair is allowed.
+  // The solution's own small violations are allowed.
   for (int i = 0; i < data.rows; ++i) {
     if (data.rowType[i] == 'L') straight->rhs[i] -= std::min(solution.slack[i], 0.0);
     if (data.rowType[i] == 'G') straight->rhs[i] -= std::max(solution.slack[i], 0.0);

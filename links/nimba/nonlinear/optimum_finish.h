@@ -3,21 +3,21 @@
 #include "links/nimba/rows/evaluation.h"
 #include "links/nimba/runs/run_watch.h"
 
-// What makes an optimum of the interior method as neat as that of a linear model.
+// Polishes an optimum of the interior-point method, so that it is as exact as one of the simplex method.
 namespace karst::nimba {
 
-// The interior method stops short of whatever binds. Solves once more with binding rows and bounds taken as
-// equations, which gives exact figures; keeps them if they belong to the same solution.
+// The interior-point method stops slightly off the active constraints. Solves once more with these as
+// equations, for exact values, and keeps the result if it is the same solution.
 void sharpen(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation, RunWatch& watch,
              Solution& solution);
 
-// The interior method leaves a column that costs nothing anywhere. Those in which nothing is curved go where
-// a linear model has them: as near to their limits as the rows allow.
+// The interior-point method leaves columns without cost somewhere between their limits. Solves the linear
+// program for the columns that occur linearly only, so that they get values at limits, as in a linear model.
 void settleStraightColumns(NBmodel& model, const ModelData& data, ProblemEvaluation& evaluation,
                            RunWatch& watch, Solution& solution);
 
-// A row that only touches its limit, as a parabola touches 0 at its foot, is missed by a hair a long way
-// beside the place. Goes there, whatever the objective loses.
+// A row that only touches its limit, as X^2 <= 0, is within tolerance far from the only feasible point; moves
+// the solution there, even if the objective gets worse.
 void goWhereRowsTouch(NBmodel& model, Solution& solution);
 
 }  // namespace karst::nimba

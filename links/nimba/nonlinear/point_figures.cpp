@@ -13,7 +13,8 @@ double meant(const ModelData& data, int column, double value) {
     if (std::abs(value - limit) <= room) return limit;
   if (data.columnType[column] != 'C')
     return std::abs(value - std::round(value)) <= 1e-5 ? std::round(value) : value;
-  // Of all numbers with five decimals one is always close by: it takes more to be meant.
+  // A number with five decimals is always near, so the more decimals, the closer the value must be to be
+  // rounded to them.
   for (double digits = 1; digits <= 1e5; digits *= 10) {
     const double shown = std::round(value * digits) / digits;
     if (std::abs(value - shown) <= std::min(room, 0.01 / digits)) return shown;
@@ -36,7 +37,7 @@ void measureMisses(const ModelData& data, const std::vector<double>& rows, Solut
     solution.infeasibility += violation;
     solution.relativeInfeasibility = std::max(solution.relativeInfeasibility, violation / size);
   };
-  std::vector<double> sizes(data.rows);  // of what a row adds up
+  std::vector<double> sizes(data.rows);  // of the largest term in a row
   for (int i = 0; i < data.rows; ++i) sizes[i] = std::max(1.0, std::abs(data.rhs[i]));
   for (int j = 0; j < data.columns; ++j) {
     for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
@@ -78,8 +79,8 @@ bool describePoint(const ModelData& data, ProblemEvaluation& evaluation,
       !evaluation.jacobian(x, jacobian.data()))
     return false;
   for (int i = 0; i < data.rows; ++i) {
-    // The interior method leaves traces of a multiplier on rows that don't bind, large ones where a slope has
-    // no end.
+    // The interior-point method leaves small multipliers on rows that aren't binding, and large ones where a
+    // slope is infinite.
     const double distance = std::abs(solution.slack[i]) / std::max(1.0, std::abs(data.rhs[i]));
     const double dual = i < static_cast<int>(multipliers.size()) ? -data.sense * multipliers[i] : 0;
     const bool isTrace =

@@ -4,34 +4,33 @@
 
 namespace karst::nimba {
 
-// Computes objective, slacks and infeasibility at solution.primal, and reduced costs if solution.dual holds
-// prices. False where they aren't defined.
+// Computes objective, slacks and violation at solution.primal, and reduced costs if solution.dual holds
+// duals. False where they aren't defined.
 bool describePoint(NBmodel& model, const ModelData& data, Solution& solution);
 
-// The same with a solver's multipliers, from which the duals come, with the signs of nimba.h. False where a
-// slope has no end, too.
+// The same with a solver's multipliers, from which the duals come, with the signs of nimba.h. False also
+// where a slope is infinite.
 bool describePoint(const ModelData& data, ProblemEvaluation& evaluation,
                    const std::vector<double>& multipliers, Solution& solution);
 
-// What the objective is worth at least, whatever rounding did to it, in terms of minimising. An objective
-// that is smaller than its rounding error neither wins nor proves anything.
+// The worst value that the objective may have within its rounding error, in terms of minimising: so rounding
+// alone makes no solution better than another.
 inline double sureObjective(const ModelData& data, const Solution& solution) {
   return data.sense * solution.objective + solution.objectiveError;
 }
 
-// The values as readers see them: nobody sees a hair's breadth in a report, so what lies that close to a
-// limit or a short number is meant to be it.
+// The values as reports display them: a value that differs from a limit or a short decimal by less than
+// anybody sees there becomes that number.
 std::vector<double> asRead(const ModelData& data, std::vector<double> values);
 
-// Slacks and what the point misses, from what its rows add up to.
+// Computes slacks and violation from the values of the rows.
 void measureMisses(const ModelData& data, const std::vector<double>& rows, Solution& solution);
 
-// The point's own figures: objective, slacks and what it misses; prices are all 0. False where it can't be
-// computed.
+// Computes objective, slacks and violation at the point; duals are all 0. False where that isn't possible.
 bool describeValues(const ModelData& data, ProblemEvaluation& evaluation, Solution& solution);
 
-// The interior method stops a hair's breadth from the bounds: puts such values onto them if the rows allow
-// it. A slope without end there leaves the prices as they are.
+// The interior-point method stops slightly off the bounds: moves such values onto them if the rows allow it.
+// Where a slope is infinite there, the duals stay as they are.
 void moveOntoBounds(const ModelData& data, ProblemEvaluation& evaluation,
                     const std::vector<double>& multipliers, Solution& solution);
 

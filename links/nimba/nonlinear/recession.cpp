@@ -10,8 +10,8 @@
 namespace karst::nimba {
 namespace {
 
-// Directions along which nothing is curved, and rows stay as they are or get looser. The linear part of the
-// objective is what is gained along them.
+// A linear program for recession directions: along them the quadratic terms are constant and the rows stay
+// feasible. Its objective is the gain along them.
 ModelData flatDirections(const ModelData& data) {
   ModelData flat;
   flat.sense = data.sense;
@@ -24,7 +24,7 @@ ModelData flatDirections(const ModelData& data) {
   }
   flat.rowType = data.rowType;
 
-  // A row for each line of each quadratic matrix, divided by its largest number.
+  // A row for each row of each quadratic matrix, divided by its largest number.
   struct Line {
     int row;
     double largest = 0;
@@ -63,7 +63,7 @@ ModelData flatDirections(const ModelData& data) {
   return flat;
 }
 
-// A curvature that only looks like none ends the descent far out.
+// Along a direction whose curvature is only nearly 0, the objective has an optimum at huge values.
 bool isFlat(const ModelData& data, const std::vector<double>& direction) {
   for (size_t i = 0; i < data.quadratic.size();) {
     const int row = data.quadratic[i].row;
@@ -80,7 +80,8 @@ bool isFlat(const ModelData& data, const std::vector<double>& direction) {
   return true;
 }
 
-// Whether each of some moves from a feasible point on gains something, and hardly less than any before.
+// Whether each of several moves from a feasible point improves the objective, and hardly less than any
+// before.
 template <class Move>
 bool goesOnGrowing(NBmodel& model, const ModelData& data, Solution point, int steps, Move move) {
   constexpr double feasible = 1e-6, steady = 0.9;

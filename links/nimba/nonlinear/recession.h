@@ -4,16 +4,15 @@
 
 namespace karst::nimba {
 
-// Recession directions: whether the objective of a quadratic problem with linear rows gets better for ever
-// along one.
-// The problem has a feasible point. False for problems of other kinds.
+// Whether a quadratic problem with a feasible point is unbounded along a recession direction. False for
+// problems of other kinds.
 bool hasRecessionDirection(NBmodel& model, const ModelData& data, RunWatch& watch);
 
-// Whether the objective goes on getting better, at least as fast as a logarithm, in the direction in which a
-// feasible point lies far out.
+// Whether the objective keeps improving, at least as fast as a logarithm, when the large values of a feasible
+// point are scaled up further.
 bool growsOutwards(NBmodel& model, const ModelData& data, const Solution& solution);
 
-// The same where a column of the point comes ever closer to one of its limits: a pole.
+// The same when a column of the point approaches one of its limits: a pole.
 bool growsInwards(NBmodel& model, const ModelData& data, const Solution& solution);
 
 }  // namespace karst::nimba

@@ -11,7 +11,7 @@
 namespace karst::nimba {
 namespace {
 
-// Products of sums are multiplied out up to this many terms: that makes the better relaxation.
+// Products of sums are multiplied out up to this many terms, which gives a tighter relaxation.
 constexpr size_t MOST_PRODUCTS = 16;
 
 }  // namespace
@@ -231,7 +231,7 @@ LinearForm AuxiliaryVariables::productOf(int a, int b) {
   const auto [baseA, exponentA] = baseOf(a);
   const auto [baseB, exponentB] = baseOf(b);
   if (baseA == baseB) return powerOf(baseA, exponentA + exponentB);
-  // A factor that is there already joins its like: (x * y) * x is x^2 * y.
+  // A factor that occurs already is joined with it: (x * y) * x is x^2 * y.
   for (const auto& [whole, part] : {std::pair(a, b), std::pair(b, a)})
     if (const auto known = products_.find(whole); known != products_.end()) {
       const auto [first, second] = known->second;

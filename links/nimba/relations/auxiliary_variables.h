@@ -31,11 +31,11 @@ struct LongSum {
 
 Interval rangeOf(const LinearForm& a, const Box& box);
 
-// Thrown for functions that no relation can stand for.
+// Thrown for functions that can't be written as relations.
 struct NotUnderstood {};
 
-// Writes steps of functions as linear forms: a step that isn't linear gets a variable of its own in the
-// factorable form, and equal steps share it.
+// Writes the operations of functions as linear forms: one that isn't linear gets an auxiliary variable in the
+// factorable reformulation, and equal ones share it.
 class AuxiliaryVariables {
  public:
   using Steps = std::function<LinearForm(const LinearForm&)>;
@@ -44,19 +44,19 @@ class AuxiliaryVariables {
   // out, and functions of one variable in a sum become one.
   AuxiliaryVariables(Relations& form, bool isAsWritten) : form_(form), isAsWritten_(isAsWritten) {}
 
-  // Whether what follows stands on one side of a choice, see Relation.
+  // Whether the next operations belong to one branch of a choice, see Relation.
   void setOptional(bool isOptional) { isOptional_ = isOptional; }
 
   static LinearForm variable(int index) { return {0, {{index, 1}}}; }
-  // A value of which nothing is known.
+  // A variable for an unknown value, which makes the relations incomplete.
   LinearForm unknown();
-  // Constants without a value: no solution can need them.
+  // A constant without a value: unless it is optional, there is no solution.
   LinearForm undefined();
   // The variable of a relation's result; equal relations share it.
   LinearForm add(Relation relation);
   int variableOf(const LinearForm& given);
-  // Functions of the same variable that stand in one sum and bend in different ways become one function: that
-  // knows its valleys, where its parts only know their own.
+  // Functions of the same variable in one sum, some convex and some concave, become one function: its
+  // relaxation is tighter than the sum of theirs.
   LinearForm joined(const LinearForm& form);
   LinearForm bend(const UnivariateFunction& curve, const LinearForm& argument);
   LinearForm power(const LinearForm& base, double exponent);
@@ -65,15 +65,15 @@ class AuxiliaryVariables {
   LinearForm quotient(const LinearForm& a, const LinearForm& b);
   LinearForm logMean(const LinearForm& a, const LinearForm& b);
   LinearForm choice(const LinearForm& truth, const LinearForm& yes, const LinearForm& no);
-  // Of the point (x, y), between -pi and pi: twice the one between the x axis and the point moved by its own
-  // size. Where the angle jumps, that point is gone.
+  // The angle of the point (x, y), by the half-angle formula: twice the one between the x axis and the point
+  // moved by its own size. Where the angle jumps, that point is the origin, which has none.
   LinearForm angle(const LinearForm& x, const LinearForm& y);
 
-  // Powers with an exponent that varies. The logarithm serves those of positive numbers; negative ones have a
-  // value where the exponent is whole.
+  // Powers with a variable exponent: by the logarithm for positive bases; negative ones have a value for
+  // integer exponents only.
   bool isWholeNumber(const LinearForm& a) const;
   bool mayBeNegative(const LinearForm& a) const;
-  // The sum over all exponents, of which one is the right one.
+  // A sum over all integer exponents, each power times a binary that is 1 for the right one.
   LinearForm wholePower(const LinearForm& base, const LinearForm& exponent);
 
   // Functions with jumps
@@ -89,19 +89,20 @@ class AuxiliaryVariables {
   bool isTruth(int index) const;
 
  private:
-  // The result of a curve over scale * variable + shift.
+  // A univariate function of scale * variable + shift.
   struct PlainBend {
     int variable, curve;
     double scale = 1, shift = 0;
   };
 
   int addVariable(bool whole, Interval values);
-  // What a relation gives for twice the same variable. The rows of its relaxation would name that twice.
+  // The result of a relation whose two arguments are the same variable. The rows of its relaxation would name
+  // that twice.
   LinearForm ofEquals(const Relation& relation);
   // Powers of powers are one power, as long as that leaves the domain as it is.
   LinearForm powerOf(int base, double exponent);
-  // Whether a decision turns a whole function on and off. Its range says more than those of its parts: a
-  // square distance isn't below 0, but it has parts that are.
+  // Whether a binary is multiplied with a whole function. The function's range is tighter than those of its
+  // terms: a squared distance isn't negative, but some of its terms are.
   bool isChosenFunction(const LinearForm& choice, const LinearForm& function) const;
 
   Relations& form_;

@@ -8,14 +8,14 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double ROUNDING = 1e-14;  // of what was computed, beside the size of all that it was made from
+constexpr double ROUNDING = 1e-14;  // of a sum, relative to its terms
 constexpr double WHOLENESS = 1e-6;
-constexpr double COLUMN_ROOM = 1e-9;  // of bounds that solvers get, beside their size
+constexpr double COLUMN_ROOM = 1e-9;  // of bounds for solvers, relative to their size
 constexpr int MOST_PASSES = 10;
 constexpr double NOTABLE = 0.02;  // part of its width that a range must lose to start another pass
 
 Interval widened(const Interval& a) {
-  // A limit of 0 is exact, and times a range without end it stays one.
+  // Relative, so that 0 stays exact: any other limit times an unbounded range is unbounded.
   constexpr double functionRounding = 1e-13;
   return {a.low - functionRounding * std::abs(a.low), a.high + functionRounding * std::abs(a.high)};
 }
@@ -24,7 +24,7 @@ double magnitude(double value) {
   return std::isfinite(value) ? std::abs(value) : 0;
 }
 
-// A last digit less on both sides.
+// Shrinks the interval by a last digit on both sides.
 Interval inside(const Interval& a) {
   constexpr double digit = 4e-16;
   return {a.low + digit * magnitude(a.low), a.high - digit * magnitude(a.high)};
@@ -84,7 +84,8 @@ void BoundPropagator::meet(int variable, Interval allowed) {
   values = {low, high};
 }
 
-// Where a function has no value at all, solvers tell that: it is an error, not a contradiction.
+// In a proof, a function without a value in the whole box means that there is no solution in it; else it is
+// an error, which the solvers report.
 void BoundPropagator::restrictToDomain(int variable, const Interval& domain) {
   const Interval defined = common((*box_)[variable], domain);
   if (defined.low <= defined.high)
@@ -115,7 +116,7 @@ Interval BoundPropagator::valueOf(const Sum& sum) const {
   return {values.low - ROUNDING * sizes.low, values.high + ROUNDING * sizes.high};
 }
 
-// Gives each part of a sum what the others leave it.
+// Bounds each term by the range of the sum and those of the other terms.
 void BoundPropagator::pass(const Sum& sum, const Interval& values) {
   const size_t count = sum.parts.size();
   values_.resize(count);
@@ -165,7 +166,7 @@ void BoundPropagator::pass(const Part& part, const Interval& values) {
   meet(part.variable, {moved.low - shift - slack, moved.high - shift + slack});
 }
 
-// The last digit counts where a function has a pole.
+// Computes the column that the equation determines exactly, since near a pole the last digit counts.
 void BoundPropagator::settle(const BoundedRow& row) {
   point_.resize(form_.columns);
   for (const LinearTerm& term : row.terms) {
@@ -245,7 +246,8 @@ void BoundPropagator::backward(size_t index) {
   Box& box = *box_;
   const Interval result = box[relation.result];
   if (relation.kind == Relation::Sum) return pass(relationSums_[index], result);
-  // Forms leave out jumps that the bounds settle: bounds that follow from nothing but the jump would be lost.
+  // Reformulations leave out a jump if the bounds tell its side. If these followed from the jump alone, they
+  // would be lost with it.
   if (care_ == Care::Tolerance && (relation.kind == Relation::Choice || relation.kind == Relation::Sign ||
                                    relation.kind == Relation::Zero || relation.kind == Relation::Integral))
     return;
@@ -269,7 +271,7 @@ void BoundPropagator::backward(size_t index) {
       for (const auto& [one, other] :
            {std::pair(relation.first, relation.second), std::pair(relation.second, relation.first)}) {
         Interval allowed = largest ? Interval{-UNLIMITED, result.high} : Interval{result.low, UNLIMITED};
-        // Where the other one can't be it, this one is.
+        // If the other argument can't be the result, this one is.
         if (largest ? box[other].high < result.low : box[other].low > result.high) allowed = result;
         meet(one, allowed);
       }
@@ -301,7 +303,7 @@ void BoundPropagator::backward(size_t index) {
   }
 }
 
-// Linear rows have their own way to bounds that solvers get, without room: see narrowByFunctions.
+// Bounds for solvers follow from linear rows without a tolerance, see narrowByFunctions.
 bool BoundPropagator::isPassed(const BoundedRow& row) const {
   return care_ == Care::Proof ||
          (care_ == Care::Tolerance &&
@@ -341,8 +343,8 @@ bool BoundPropagator::tighten(Box& box, double cutoff, int passes) {
 
 namespace {
 
-// Relations of a problem with the ranges that follow from them. Quadratic rows are taken term by term: local
-// searches that start within what their squares leave get lost more often.
+// The relations of a problem with the bounds that follow from them. Quadratic rows are taken term by term:
+// the original squares give tighter bounds, but local searches that start within them fail more often.
 struct Region {
   Region(const NBmodel& model, ModelData data, Care care)
       : relations((data.code = {}, relationsOf(model, data))),
@@ -354,7 +356,7 @@ struct Region {
   BoundPropagator propagator;
 };
 
-// Whether the bounds have moved by more than a little.
+// Takes over tighter bounds. True if any has moved notably.
 bool takeBounds(const Box& box, ModelData& data) {
   bool changed = false;
   const auto move = [&](double& bound, double to) {

@@ -11,20 +11,20 @@ enum class Care {
   Domain,     // all points at which the functions have a value, whatever rows ask for
 };
 
-// Feasibility-based bound tightening: takes from a box what no solution can have, by passing bounds along
-// relations and rows, both ways.
+// Feasibility-based bound tightening: propagates bounds through relations and rows, forwards and backwards,
+// and keeps all solutions.
 class BoundPropagator {
  public:
   explicit BoundPropagator(const Relations& form, Care care = Care::Proof);
 
   // False when nothing is left. Only solutions with an objective up to `cutoff` count.
   bool tighten(Box& box, double cutoff, int passes);
-  // What no objective in the box is better than.
+  // A bound on the objective in the box.
   double objectiveBound(Box& box);
 
  private:
-  // A summand: coefficient * variable, with the variable's square beside it where the sum has both. What a
-  // parabola leaves open is less than what its two terms do.
+  // A term: coefficient * variable, together with the variable's square if the sum has both. The range of a
+  // parabola is smaller than the sum of its two terms' ranges.
   struct Part {
     int variable;
     double coefficient;
@@ -52,7 +52,7 @@ class BoundPropagator {
 
   const Relations& form_;
   const Care care_;
-  const double rowRoom_;       // by which rows may be missed, beside their size
+  const double rowRoom_;       // by which rows may be violated, relative to their size
   std::vector<int> squareOf_;  // by variable, -1 = there is none
   std::vector<Sum> relationSums_, rowSums_;
   Sum objective_;
@@ -62,19 +62,18 @@ class BoundPropagator {
   std::vector<double> point_;
 };
 
-// Narrows the bounds of a problem's columns to what its limits, sets and rows leave open; those of integer
-// columns are whole numbers then. False when nothing is left. No solution that the solvers would accept is
-// cut off.
+// Tightens the bounds of a problem's columns by its limits, sets and rows; those of integer columns become
+// integral. False when the problem is infeasible. No solution that the solvers would accept is cut off.
 bool narrowByFunctions(const NBmodel& model, ModelData& data);
 
-// Narrows the bounds to where all functions have a value, as far as that can be told column by column.
+// Tightens the bounds to the functions' domains, as far as these can be told column by column.
 void keepDefined(const NBmodel& model, ModelData& data);
 
-// What no objective value between the columns' bounds can be better than; infinite when that isn't known.
+// A bound on the objective within the columns' bounds; infinite when none is known.
 double objectiveLimit(const NBmodel& model, const ModelData& data);
 
-// Whether limits and rows leave some column without an end, or the objective may have a pole between them:
-// else it has an end, large as it may get.
+// Whether the problem may be unbounded: limits and rows leave a column unbounded, or no bound on the
+// objective is known, as at a pole.
 bool hasOpenEnd(const NBmodel& model, ModelData data);
 
 }  // namespace karst::nimba

@@ -16,12 +16,12 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double BESIDE = 1e-4;      // a solution may keep that far away from a jump, so that readers see it
-constexpr double NEAR = 1e-6;        // a limit, kink or jump that is as close as that counts as reached
-constexpr double STATIONARY = 1e-5;  // what a reduced cost may leave of the terms that cancel out in it
-constexpr double REACH = 1e6;        // how far the linear program may go, where a limit may be missed by 1
+constexpr double BESIDE = 1e-4;  // distance from a jump that solutions may keep for reports to show the side
+constexpr double NEAR = 1e-6;    // distance at which a limit, kink or jump counts as reached
+constexpr double STATIONARY = 1e-5;  // a smaller reduced cost, relative to its terms, counts as 0
+constexpr double REACH = 1e6;  // bound on steps in the linear program, where binding limits are relaxed by 1
 
-// A linear program in steps from a point.
+// A linear program whose columns are steps from a point.
 class TangentProgram {
  public:
   int addColumn(double lower, double upper, double cost) {
@@ -45,7 +45,7 @@ class TangentProgram {
   double reach(int column) const { return std::max(-lower_[column], upper_[column]); }
 
   bool solve() {
-    constexpr double unbearable = 1e20;  // the solver ends the program
+    constexpr double unbearable = 1e20;  // the solver would abort the process
     if (std::any_of(cost_.begin(), cost_.end(), [](double cost) { return std::abs(cost) >= unbearable; }))
       return false;
     CoinPackedMatrix matrix(true, rows_.data(), columns_.data(), values_.data(),
@@ -58,7 +58,7 @@ class TangentProgram {
                          rowUpper_.data());
     constexpr double finest = 1e-9;
     simplex_.setDualTolerance(finest);
-    // Presolve takes out the columns that kinks have brought.
+    // Presolve removes the columns that kinks add.
     enum { SIGNALS = 2, LEFT_TO_HOST = 1 };
     constexpr int optimal = 0;
     ClpSolve options;
@@ -76,7 +76,7 @@ class TangentProgram {
     return std::abs(cost) > STATIONARY * sizes_[column] ? cost : 0;
   }
 
-  // Whether the point is an optimum: nothing wants to go on at the end of its reach.
+  // Whether the point is an optimum: no step with a reduced cost goes to its artificial bound.
   bool isOptimum() {
     sizes_.assign(cost_.size(), 1);
     for (size_t j = 0; j < sizes_.size(); ++j) sizes_[j] = std::max(1.0, std::abs(cost_[j]));
@@ -94,7 +94,7 @@ class TangentProgram {
   ClpSimplex simplex_;
 };
 
-// The kinks and jumps at which a point lies, and what follows from them.
+// The kinks and jumps at which a point lies, and the values that depend on them.
 class Kinks {
  public:
   Kinks(const NBmodel& model, const ModelData& data, const std::vector<double>& point)
@@ -107,13 +107,13 @@ class Kinks {
     for (size_t i = 0; i < form_.relations.size(); ++i) find(static_cast<int>(i));
   }
 
-  // Whether a row, or the objective (-1), follows one.
+  // Whether a row, or the objective (-1), depends on one.
   bool reach(int row) const {
     return std::any_of(termsOf(row).begin(), termsOf(row).end(),
                        [&](const LinearTerm& term) { return follows_[term.column]; });
   }
 
-  // Its linear terms, in columns of the program: kinks have some of their own.
+  // The row's linear terms, in columns of the program; values at kinks have columns of their own.
   std::vector<LinearTerm> write(int row, TangentProgram& program) {
     std::vector<LinearTerm> terms = termsOf(row);
     for (LinearTerm& term : terms) term.column = columnOf(term.column, program);
@@ -126,8 +126,9 @@ class Kinks {
       if (isAtJump(relation)) columnOf(relation.result, program);
   }
 
-  // Where the program has left a kink, that is one side from now on. So are jumps in the end: the point stays
-  // on its side of them. False where nothing is left to settle.
+  // A kink is relaxed to an inequality for each side. If the program's solution satisfies neither as an
+  // equation, the side that counts there is fixed. When no such kink is left, the point is kept on its side
+  // of all jumps. False when nothing is left to fix.
   bool settle(const TangentProgram& program) {
     bool isSettled = false;
     for (size_t i = 0; i < sides_.size(); ++i) {
@@ -195,12 +196,12 @@ class Kinks {
   int columnOf(int variable, TangentProgram& program) {
     if (variable < form_.columns) return columns_[variable] = variable;
     if (columns_[variable] >= 0) return columns_[variable];
-    // A variable without a relation stands for something of which nothing is known: it stays.
+    // A variable without a relation stands for an unknown function, so its value is fixed.
     const Relation none{.kind = Relation::Sum, .result = variable};
     const Relation& relation = relationOf_[variable] < 0 ? none : form_.relations[relationOf_[variable]];
     const double first = relation.first < 0 ? 0 : values_[relation.first],
                  second = relation.second < 0 ? 0 : values_[relation.second];
-    // The result and what it is made of.
+    // Ties the result to its arguments.
     const auto follow = [&](std::vector<LinearTerm> terms, double lower = 0, double upper = 0) {
       double reach = 0;
       for (LinearTerm& term : terms) {
@@ -275,7 +276,7 @@ class Kinks {
   bool keepsJumps_ = false;
 };
 
-// The problem at a solution.
+// The problem's linearisation at a solution, with the integers fixed.
 class Tangent {
  public:
   Tangent(NBmodel& model, const Solution& solution)
@@ -303,7 +304,7 @@ class Tangent {
     return true;
   }
 
-  // Whether the solution's multipliers are right, and no others are.
+  // Whether the solution's duals satisfy the optimality conditions, and are unique.
   bool hasItsDuals() const {
     if (solution_.dual.size() != static_cast<size_t>(data_.rows) ||
         solution_.reducedCost.size() != static_cast<size_t>(data_.columns))
@@ -339,8 +340,8 @@ class Tangent {
            std::find(isIndependent->begin(), isIndependent->end(), false) == isIndependent->end();
   }
 
-  // The linear program that touches the problem. It may miss each binding row and limit by a unit: its
-  // multipliers are the smallest that are right then.
+  // The linearised problem. Binding rows and limits are relaxed by a unit: where duals aren't unique, this
+  // gives the smallest ones.
   TangentProgram program(std::optional<Kinks>& kinks) {
     TangentProgram program;
     const bool isSmooth = !kinks || !kinks->reach(-1);

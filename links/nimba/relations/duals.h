@@ -4,10 +4,11 @@
 
 namespace karst::nimba {
 
-// Computes dual values and reduced costs of an optimum, in the model as it was given: those of the linear
-// program that touches it there, its decisions fixed and its kinks kept. Where many are right, these are the
-// smallest: what one unit more or less brings, on the side that is feasible. Duals that the solution has stay
-// if no others are right. False, and nothing is changed, where the point is no optimum of that program.
+// Computes dual values and reduced costs of an optimum, in the original model: those of the problem
+// linearised there, with integers fixed and kinks kept. Where duals aren't unique, these are the smallest:
+// the change for one unit more or less, on the feasible side. Duals that the solution has already stay if
+// they are right and unique. False, with nothing changed, where the point is no optimum of the linearised
+// problem.
 bool computeDuals(NBmodel& model, Solution& solution);
 
 }  // namespace karst::nimba

@@ -8,13 +8,13 @@ namespace {
 
 constexpr double ROUNDING = 1e-13;
 
-// A place that differs from a short number by rounding errors is meant to be it: 3.3 / 1.1 is 3.
+// A breakpoint that differs from a short decimal by rounding errors only becomes that: 3.3 / 1.1 is 3.
 double settled(double x) {
   const double shown = std::round(x * 1e9) / 1e9;
   return std::abs(x - shown) <= 4e-15 * std::abs(x) ? shown : x;
 }
 
-// What the piece is worth there, 0 where only rounding errors are left.
+// The piece's value at x, 0 where only rounding errors are left.
 double settledAt(const PiecewiseLinear::Piece& piece, double x) {
   const double value = piece.at(x);
   return std::abs(value) <= ROUNDING * (std::abs(piece.slope * x) + std::abs(piece.offset)) ? 0 : value;
@@ -70,7 +70,7 @@ void PiecewiseLinear::add(double factor, PiecewiseLinear other) {
 PiecewiseLinear PiecewiseLinear::sign(PiecewiseLinear a) {
   a.splitAtRoots();
   for (size_t i = 0; i < a.pieces_.size(); ++i) {
-    // Without a root, one place between the edges tells the side.
+    // There are no roots between breakpoints, so the sign at one point holds for the whole piece.
     const double from = i > 0                 ? a.edges_[i - 1]
                         : i < a.edges_.size() ? a.edges_[i] - 1
                                               : 0,

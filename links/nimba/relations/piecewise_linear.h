@@ -7,8 +7,8 @@
 
 namespace karst::nimba {
 
-// A piecewise linear function of one value: straight between its edges, at each of which it has a value of
-// its own.
+// A piecewise linear function of one variable. It may jump at its breakpoints, and has a value of its own at
+// each.
 class PiecewiseLinear {
  public:
   struct Piece {
@@ -16,12 +16,13 @@ class PiecewiseLinear {
 
     double at(double x) const { return slope * x + offset; }
   };
-  // A place where the function jumps up by `jump`, and its slope grows by `turn`.
+  // A breakpoint at which the function jumps up by `jump`, and its slope grows by `turn`.
   struct Corner {
     double at, jump, turn;
-    bool isBehind;  // whether the place itself belongs to what comes behind
+    bool isBehind;  // whether the breakpoint itself belongs to the piece on its right
   };
-  // What the function is from the left on, and its corners in that order. `holds` is where that is so.
+  // The first piece from the left, and the breakpoints from there on. `holds` is the range in which that is
+  // right.
   struct Course {
     Piece start;
     std::vector<Corner> corners;
@@ -31,23 +32,23 @@ class PiecewiseLinear {
   PiecewiseLinear(double slope, double offset) : pieces_{{slope, offset}} {}
 
   void add(double factor, PiecewiseLinear other);
-  // 1 from 0 on, else 0.
+  // 1 where a >= 0, else 0.
   static PiecewiseLinear sign(PiecewiseLinear a);
-  // 1 at 0, else 0.
+  // 1 where a = 0, else 0.
   static PiecewiseLinear zero(const PiecewiseLinear& a);
   static PiecewiseLinear choice(PiecewiseLinear truth, PiecewiseLinear yes, PiecewiseLinear no);
   static PiecewiseLinear largest(const PiecewiseLinear& a, const PiecewiseLinear& b);
 
   bool isStraight() const { return edges_.empty(); }
   Piece first() const { return pieces_[0]; }
-  // Nothing where the function has a value at an edge that neither side leads to.
+  // Nothing where the value at a breakpoint belongs to neither side.
   std::optional<Course> courseIn(const Interval& x) const;
 
  private:
   void split(const std::vector<double>& edges);
   void splitAtRoots();
 
-  std::vector<double> edges_;   // rising
+  std::vector<double> edges_;   // breakpoints, rising
   std::vector<Piece> pieces_;   // one more than edges
   std::vector<double> values_;  // at the edges
 };

@@ -65,8 +65,8 @@ class RelationBuilder : private AuxiliaryVariables {
     return data_.rowType[row] == 'E' ? settled : -1;
   }
 
-  // Reformulation-linearisation: a linear equation still holds when both sides are multiplied by a variable.
-  // That ties together products which the relaxation would otherwise take one by one.
+  // Reformulation-linearisation technique: a linear equation still holds when both sides are multiplied by a
+  // variable. That links products which the relaxation would otherwise bound one by one.
   void multiplyEquations() {
     const auto level = static_cast<Reformulation>(intParameter(model_, Parameter::GlobalReformulation));
     if (level < Reformulation::Medium || !taken(ShortWay::TimesEquations)) return;
@@ -201,7 +201,7 @@ class RelationBuilder : private AuxiliaryVariables {
       case ScalarCode::POWER:
         if (a[1].isConstant()) return power(a[0], a[1].constant);
         if (isWholeNumber(a[1]) && mayBeNegative(a[0])) return wholePower(a[0], a[1]);
-        // The whole ones among these exponents may be the solution.
+        // Integer ones among these exponents may be the solution.
         if (mayBeNegative(a[0])) {
           if (isAsWritten_) throw NotUnderstood{};
           form_.isComplete = false;
@@ -268,7 +268,7 @@ class RelationBuilder : private AuxiliaryVariables {
         return order(a[0], a[1]);
       case ScalarCode::LTOREQ:
         return order(a[1], a[0]);
-      // The relaxation can't tell these from those: at the edge, it leaves both values open.
+      // The relaxation can't tell strict inequalities from others: at equality, it allows both values.
       case ScalarCode::GTHAN:
         return isAsWritten_ ? sum({1, {}}, -1, order(a[1], a[0])) : order(a[0], a[1]);
       case ScalarCode::LTHAN:

@@ -38,8 +38,8 @@ struct Relation {
   bool optional = false;
 };
 
-// Numbers that lie closer than this below a whole one count as that one: else a row that is missed by its
-// tolerance would be worth a whole step.
+// Numbers that lie closer than this below an integer count as that integer: else a violation within a row's
+// tolerance would change the result by a whole step.
 constexpr double JUMP = 2e-6;
 
 inline double wholeBelow(double x) {
@@ -49,12 +49,11 @@ inline double wholeBelow(double x) {
 struct BoundedRow {
   double low, high;
   std::vector<LinearTerm> terms;
-  int settled = -1;  // of an equation, the only column that isn't whole: the others tell it to the last digit
+  int settled = -1;  // an equation's only column that isn't integer: the others determine it exactly
 };
 
-// Factorable reformulation, a problem taken apart: every step of its functions has a variable of its own,
-// behind the model's columns, and equal steps share one. Rows and objective are linear in all these
-// variables.
+// Factorable reformulation: every operation in the problem's functions has an auxiliary variable, behind the
+// model's columns, and equal operations share one. Rows and objective are linear in all these variables.
 struct Relations {
   int columns = 0;  // of the problem that it was made from
   Box box;
@@ -73,21 +72,20 @@ struct Relations {
 // one that it was written out from.
 std::optional<Relations> makeRelations(const NBmodel& model, const ModelData& data);
 
-// The relations as the problem is written, for all who ask what follows from its rows: rows keep their
-// places, products of sums stay products, and a choice is one relation. Where a function isn't understood, a
-// variable without a relation stands for its value, and `isComplete` is false.
+// The relations as the problem is written: rows keep their places, products of sums stay products, and a
+// choice is one relation. An unknown function is a variable without a relation, and `isComplete` is false.
 Relations relationsOf(const NBmodel& model, const ModelData& data);
 
-// What limits and sets leave to each column, as one range: a semicontinuous column may also be 0.
+// The range that limits and sets allow for each column: a semicontinuous column may also be 0.
 Box columnBounds(const ModelData& data);
 
-// What the other columns of an equation leave to the one that they settle.
+// The value that the equation's other columns determine.
 double settledValue(const BoundedRow& row, const std::vector<double>& values);
 
 // NaN outside its domain; with its slopes if wanted.
 double logarithmicMean(double a, double b, double* slopes = nullptr);
 
-// Computes all variables behind the columns. False where some have no value.
+// Computes the auxiliary variables from the columns. False where some have no value.
 bool completeValues(const Relations& form, std::vector<double>& values);
 
 }  // namespace karst::nimba

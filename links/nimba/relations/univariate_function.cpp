@@ -6,7 +6,7 @@ namespace karst::nimba {
 namespace {
 
 constexpr double PI = 3.14159265358979323846;
-constexpr double ROUNDING = 1e-13;  // of a function's value, beside its size
+constexpr double ROUNDING = 1e-13;  // of a function's value, relative to its size
 // The logarithm of 0 below a power: each exponent above 0 takes it to where the exponential is 0.
 constexpr double DEPTH = -1e12;
 constexpr double LEAST_LOGARITHM = -745;  // the exponential of less is 0
@@ -174,7 +174,7 @@ UnivariateFunction::Pieces UnivariateFunction::pieces(int side, const Interval& 
   return pieces;
 }
 
-// The smallest difference between the function and a line through 0, and where it is; never too large.
+// A lower bound on the difference between the function and a line through 0, and where it is.
 double UnivariateFunction::lowest(int side, const Pieces& pieces, double slope, double& place) const {
   double least = UNLIMITED;
   const auto offer = [&](double difference, double at) {
@@ -187,7 +187,7 @@ double UnivariateFunction::lowest(int side, const Pieces& pieces, double slope, 
     double from = pieces.of[i].from, to = pieces.of[i].to;
     for (const double end : {from, to}) {
       const double there = difference(end);
-      // What bends downwards and has no value at its end falls there without limit.
+      // A concave piece without a value at its end goes to minus infinity there.
       offer(std::isnan(there) && !pieces.of[i].convex ? -UNLIMITED : there, end);
     }
     if (!pieces.of[i].convex) continue;
@@ -215,7 +215,7 @@ double UnivariateFunction::lowest(int side, const Pieces& pieces, double slope, 
   return least;
 }
 
-// The slope of the largest convex function below this one.
+// The slope of the function's convex envelope.
 double UnivariateFunction::tangent(int side, const Pieces& pieces, double at) const {
   const double from = pieces.of[0].from, to = pieces.of[pieces.count - 1].to, width = to - from;
   at = std::clamp(at, from + 1e-3 * width, to - 1e-3 * width);
@@ -354,7 +354,7 @@ Interval UnivariateFunction::reach(int side, const Pieces& pieces, double limit)
   Interval all{UNLIMITED, -UNLIMITED};
   for (int i = 0; i < pieces.count; ++i) {
     const auto [from, to, convex] = pieces.of[i];
-    // An end without a value: what bends upwards rises without limit there, all else falls.
+    // At an end without a value, a convex piece goes to infinity, any other to minus infinity.
     const auto endKeeps = [&](double end) { return keeps(end) && !(convex && std::isnan(value(end))); };
     const bool first = endKeeps(from), last = endKeeps(to);
     if (first && last) {

@@ -15,8 +15,8 @@ struct Line {
   double slope, offset;
 };
 
-// A function of one variable of which is known where it bends upwards and where downwards. That is enough for
-// its range, and for the best straight lines below and above it.
+// A function of one variable whose convex and concave pieces are known. They give its range, and the tightest
+// linear under- and overestimators.
 class UnivariateFunction {
  public:
   static UnivariateFunction power(double exponent);
@@ -26,14 +26,14 @@ class UnivariateFunction {
   static UnivariateFunction logarithmOfBase();
   static UnivariateFunction size();
   static UnivariateFunction sine(double shift);  // @SIN(x + shift)
-  // A function of the table with one argument that varies; nothing when its bends aren't known.
+  // A function of the table with one argument that varies; nothing when its inflection points aren't known.
   static std::optional<UnivariateFunction> ofTable(const NumericFunction& function,
                                                    const std::vector<double>& arguments, int place);
 
   // factor * curve(scale * x + shift)
   struct Part;
   // The sum of several functions of one variable, plus `line` times the variable. It only needs to be known
-  // between the ends of `x`. Nothing where its bends can't be found.
+  // between the ends of `x`. Nothing where its inflection points can't be found.
   static std::optional<UnivariateFunction> sum(std::vector<Part> parts, double line, const Interval& x);
 
   bool operator==(const UnivariateFunction& other) const;
@@ -55,10 +55,10 @@ class UnivariateFunction {
   // The arguments between the ends of `x` whose values may lie in `result`; perhaps some more.
   Interval inverse(const Interval& result, const Interval& x) const;
 
-  // The line that comes nearest to the function at the place `at`, of all that stay below it (side 1) or
-  // above it (side -1) between the ends of `x`. Nothing where there is none.
+  // The tightest linear underestimator (side 1) or overestimator (side -1) at the place `at`, valid between
+  // the ends of `x`. Nothing where there is none.
   std::optional<Line> support(int side, const Interval& x, double at) const;
-  // Whether a line at one place says nothing about another place.
+  // Whether the tightest estimator depends on the place.
   bool hugs(int side, const Interval& x) const;
 
  private:
@@ -92,14 +92,14 @@ class UnivariateFunction {
   Kind kind_;
   double parameter_ = 0;  // exponent or shift
   Interval domain_, values_;
-  bool firstConvex_ = true;    // left of the first bend
-  std::vector<double> bends_;  // where that changes
+  bool firstConvex_ = true;    // left of the first inflection point
+  std::vector<double> bends_;  // inflection points
   bool hasPole_ = false;       // at 0, where the two branches don't meet
   const NumericFunction* function_ = nullptr;
   std::array<double, 4> arguments_{};
   int place_ = 0;
   std::shared_ptr<const std::vector<Part>> parts_;
-  double settled_ = UNLIMITED;  // a polynomial neither bends nor turns beyond this, on either side of 0
+  double settled_ = UNLIMITED;  // beyond this, a polynomial has no inflection points or extrema
 };
 
 struct UnivariateFunction::Part {

@@ -1,7 +1,7 @@
 #include "links/nimba/relations/univariate_function.h"
 
-// Sums of functions of one variable. Where they bend is told by the range of the second derivative over ever
-// smaller parts.
+// Sums of functions of one variable. Their inflection points are found by bisection, with the range of the
+// second derivative (interval arithmetic).
 namespace karst::nimba {
 namespace {
 
@@ -65,7 +65,7 @@ bool UnivariateFunction::findBends(const Interval& x) {
       continue;
     }
     if (!bend && x.low < from && to < x.high) return false;
-    if (!isClear) continue;  // so short that it may bend either way
+    if (!isClear) continue;  // so short that it may be convex or concave
     const bool bendsUp = bend->low >= 0;
     if (isFirst)
       firstConvex_ = bendsUp;
@@ -90,8 +90,7 @@ std::optional<UnivariateFunction> UnivariateFunction::sum(std::vector<Part> part
   }
   Interval known = x;
   if (isPolynomial) {
-    // Beyond 1 plus the largest quotient by the leading coefficient there are no roots; derivatives have them
-    // among those.
+    // Cauchy's bound on the roots of a polynomial; those of its derivatives lie between them.
     double leading = 0, largest = std::abs(line);
     for (const Part& part : parts) {
       if (part.curve.parameter_ == highest) leading += part.factor;

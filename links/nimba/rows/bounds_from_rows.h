@@ -4,8 +4,8 @@
 
 namespace karst::nimba {
 
-// Narrows the bounds of a problem's columns to what its linear rows leave open; those of integer columns are
-// whole numbers then. False when nothing is left.
+// Tightens the bounds of a problem's columns by its linear rows; those of integer columns become integral.
+// False when the problem is infeasible.
 bool narrowBounds(ModelData& data, const std::vector<bool>& linearRows);
 
 }  // namespace karst::nimba

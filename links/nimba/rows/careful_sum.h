@@ -2,8 +2,8 @@
 
 namespace karst::nimba {
 
-// Keeps what rounding drops on the way. A solver that compares sums of thousands of terms sees that noise as
-// loss or gain, and takes ever smaller steps near the optimum.
+// Compensated summation: keeps what rounding drops. A solver that compares sums of thousands of terms takes
+// that noise for loss or gain, and makes ever smaller steps near the optimum.
 class CarefulSum {
  public:
   void operator+=(double term) {

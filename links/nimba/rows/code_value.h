@@ -7,7 +7,7 @@
 
 namespace karst::nimba {
 
-// What postfix code is worth at one point, without any model made from it.
+// The value of postfix code at one point, without any model made from it.
 class CodeValue {
  public:
   // outcomes: of the random parameters.

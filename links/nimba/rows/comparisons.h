@@ -8,8 +8,8 @@ namespace karst::nimba {
 
 bool isComparison(int code);
 
-// A comparison in a row. It forgives rounding errors, since 1.1 * 3 isn't 3.3 for a machine. `size` is that
-// of the largest number that went into either side.
+// A comparison in a row, with a tolerance for rounding errors, since 1.1 * 3 isn't 3.3 for a machine. `size`
+// is that of the largest number that went into either side.
 bool compare(int code, double left, double right, double size);
 
 // Calculations compare exactly. Moves columns by a last digit where a formula in them would give another

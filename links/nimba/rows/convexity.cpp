@@ -9,8 +9,8 @@
 namespace karst::nimba {
 namespace {
 
-// Whether the matrix of a row's quadratic terms, times `sign`, has no negative eigenvalue: a sparse
-// factorisation counts them, with a little more on the diagonal for rounding.
+// Whether the matrix of a row's quadratic terms, times `sign`, is positive semidefinite: a sparse
+// factorisation counts the negative eigenvalues, with a little more on the diagonal for rounding.
 bool isSemidefinite(std::span<const QuadraticTerm> terms, double sign) {
   if (std::all_of(terms.begin(), terms.end(),
                   [](const QuadraticTerm& term) { return term.column1 == term.column2; }))

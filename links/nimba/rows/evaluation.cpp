@@ -133,7 +133,7 @@ bool ProblemEvaluation::objectiveAsWritten(const double* x, double& value, doubl
     return false;
   for (const LinearTerm& term : alone) written += term.coefficient * x[term.column];
   written = data_.sense * (written - data_.constant + evaluator_.value(function, x));
-  // Else the problem was changed since.
+  // Otherwise the problem has been changed since it was written.
   if (!(std::abs(written - value) <= 100 * error)) return false;
   value = written;
   error = evaluator_.roundingError(function, x);

@@ -22,10 +22,10 @@ class ProblemEvaluation {
   ProblemEvaluation(NBmodel& model, const ModelData& data);
 
   bool objective(const double* x, double& value);
-  // By how much rounding may have changed that value: of large terms that cancel out only this is left.
+  // The rounding error of that value, which may be all that is left where large terms cancel out.
   double objectiveError(const double* x);
-  // A quadratic objective as it was written, where its terms multiplied out are too large to tell. False
-  // where they aren't, or it isn't known.
+  // A quadratic objective as it was written, if its terms multiplied out are so large that rounding hides the
+  // value. False if they aren't, or the original isn't known.
   bool objectiveAsWritten(const double* x, double& value, double& error);
   bool objectiveGradient(const double* x, double* slopes);
   bool rows(const double* x, double* values);

@@ -159,7 +159,7 @@ void FunctionEvaluator::differentiateNodes(const RowFunction& function, bool sec
   }
 }
 
-// How much the summand changes with each of its nodes.
+// Reverse-mode differentiation: the derivative of the summand by each of its nodes.
 void FunctionEvaluator::spreadAdjoints(const RowFunction& function, const Summand& summand) {
   std::fill(adjoints_.begin() + summand.firstNode, adjoints_.begin() + summand.endNode, 0.0);
   adjoints_[summand.endNode - 1] = 1;
@@ -268,7 +268,7 @@ bool FunctionEvaluator::gradient(const RowFunction& function, const double* colu
   return std::all_of(slopes.begin(), slopes.end(), [](double slope) { return std::isfinite(slope); });
 }
 
-// Puts the derivatives of all slopes by `column` into slopes_.
+// Forward over reverse mode: puts the derivatives of all slopes by `column` into slopes_.
 void FunctionEvaluator::differentiateAlong(const RowFunction& function, const Summand& summand, int column) {
   for (int i = summand.firstNode; i < summand.endNode; ++i) {
     const ExpressionNode& node = function.nodes[i];

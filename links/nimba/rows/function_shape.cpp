@@ -11,7 +11,7 @@ namespace {
 
 constexpr double ENDLESS = std::numeric_limits<double>::infinity();
 
-// What is known of a value between the columns' bounds. A straight value is both convex and concave.
+// What is known of a value between the columns' bounds. A linear value is both convex and concave.
 struct Shape {
   bool convex = false, concave = false;
   double low = -ENDLESS, high = ENDLESS;

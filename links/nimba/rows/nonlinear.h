@@ -105,7 +105,7 @@ class FunctionEvaluator {
   // Also the slope in each of function.columns. False outside the domain.
   bool gradient(const RowFunction& function, const double* columns, double& value,
                 std::vector<double>& slopes);
-  // Whether something in the last gradient stood upright, as a root does at 0; it counts as level there.
+  // Whether a slope in the last gradient was infinite, as that of a root at 0; it counts as 0 there.
   bool wasUpright() const { return upright_; }
   // Adds weight times the second derivatives to `curvature`, which goes by function.pairs.
   bool hessian(const RowFunction& function, const double* columns, double weight,

@@ -44,7 +44,7 @@ class TermReader {
   TermReader(std::span<const double> numbers, int columns) : numbers_(numbers), columns_(columns) {}
 
   void setNumbers(std::span<const double> numbers) { numbers_ = numbers; }
-  // What the random parameters are worth; without it, any of them counts as UNKNOWN_OUTCOME.
+  // The values of the random parameters; without them, each counts as UNKNOWN_OUTCOME.
   void setOutcomes(std::span<const double> outcomes) { outcomes_ = outcomes; }
 
   // After Linear and Quadratic the row's terms stand below, sorted, each column or pair once, none with a

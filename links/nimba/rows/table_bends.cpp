@@ -32,7 +32,7 @@ const Shape SHAPES[] = {
     {NORMSDENS, true, {-1, 1}, {}, {0, 0.4}},
 };
 
-// Densities with a hill on a plain: they bend downwards only between two places. Parameters come first.
+// Unimodal densities: they are concave only between their two inflection points. Parameters come first.
 struct Density {
   int parameters, code;
   std::pair<double, double> (*between)(const double* p);
@@ -73,8 +73,8 @@ const Density DENSITIES[] = {
      }},  // Weibull
 };
 
-// Continuous distributions with one hill: up to its top the cumulative probability bends upwards, from there
-// on downwards, and the inverse does the opposite. Parameters come first, the point or the probability last.
+// Unimodal continuous distributions: up to the mode the cumulative probability is convex, from there on
+// concave, and the inverse does the opposite. Parameters come first, the point or the probability last.
 struct Hill {
   int parameters, cumulative, inverse;
   double (*top)(const double* p);
@@ -82,7 +82,7 @@ struct Hill {
 const Hill HILLS[] = {
     {2, EP_PBT, EP_PBTINV,
      [](const double* p) {
-       return p[0] <= 1 && p[1] <= 1 ? std::nan("")  // a valley, or flat
+       return p[0] <= 1 && p[1] <= 1 ? std::nan("")  // U-shaped, or flat
               : p[0] <= 1            ? 0.0
               : p[1] <= 1            ? 1.0
                                      : (p[0] - 1) / (p[0] + p[1] - 2);
@@ -108,8 +108,8 @@ const Hill HILLS[] = {
      }},  // Weibull
 };
 
-// Of a load and a number of servers, spares or events: linear between two integers. A bend that stands twice
-// is a jump or a kink, where one convex stretch ends and the next begins.
+// Functions of a load and a number of servers, spares or events: linear between two integers. An inflection
+// point that is listed twice is a jump or a kink between two convex pieces.
 std::optional<TableBends> bendsOfCounts(int code, double load) {
   if (code == PEL) return TableBends{true, {}, {0, UNLIMITED}, {0, 1}};
   if (code == PEB) return TableBends{true, {load, load}, {0, UNLIMITED}, {0, 1}};

@@ -8,14 +8,14 @@
 
 namespace karst::nimba {
 
-// Where a function of the table bends which way along one of its arguments.
+// Inflection points of a function of the table along one of its arguments, with its domain and range.
 struct TableBends {
-  bool firstConvex = true;  // left of the first bend
+  bool firstConvex = true;  // left of the first inflection point
   std::vector<double> bends = {};
   Interval domain = {}, values = {};
 };
 
-// The other arguments are constants. Nothing where the bends aren't known.
+// The other arguments are constants. Nothing where the inflection points aren't known.
 std::optional<TableBends> bendsOf(const NumericFunction& function, const std::vector<double>& arguments,
                                   int place);
 

@@ -6,8 +6,8 @@
 
 namespace karst::nimba {
 
-// The linear problem that touches a problem at a point, of which solution.primal and solution.slack are
-// known. Nothing where it can't be computed there.
+// The linearisation of a problem at a point, of which solution.primal and solution.slack are known. Nothing
+// where it can't be computed there.
 std::optional<ModelData> tangentProblem(const ModelData& data, ProblemEvaluation& evaluation,
                                         const Solution& point);
 

@@ -8,8 +8,8 @@
 namespace karst::nimba {
 namespace {
 
-// Coefficients are whole numbers when they are counted in one of these fractions. Each divides the next, so
-// that what is whole in one is so in all that follow.
+// Coefficients are integer when they are counted in one of these fractions. Each divides the next, so that
+// what is integer in one is so in all that follow.
 constexpr int FRACTIONS[] = {1, 2, 4, 8, 40, 200, 1000, 10000};
 constexpr size_t NONE = std::size(FRACTIONS);
 constexpr double LARGEST = 1e9;
@@ -25,20 +25,21 @@ bool isNear(double limit, double multiple) {
 
 using WholeTerms = std::vector<std::pair<int, long long>>;  // columns and coefficients
 
-// The whole solutions of equations: a point, and the steps that lead from it to all others.
+// The integer solutions of linear equations (Hermite normal form): a point, and the steps that lead from it
+// to all others.
 class WholeSolutions {
  public:
   explicit WholeSolutions(int columns) : point_(columns), steps_(columns, std::vector<long long>(columns)) {
     for (int j = 0; j < columns; ++j) steps_[j][j] = 1;
   }
 
-  // Keeps those that satisfy one equation more; false when there is none. Where numbers grow too large to be
-  // counted, all are kept.
+  // Adds an equation; false when no integer solution is left. When numbers grow too large, further equations
+  // are ignored.
   bool keep(const WholeTerms& terms, long long rhs) {
     std::vector<long long> change;
     for (const std::vector<long long>& step : steps_) change.push_back(sum(terms, step));
     const long long missing = rhs - sum(terms, point_);
-    // As with the greatest common divisor of two numbers, until the first step alone changes the sum.
+    // Euclid's algorithm, until only the first step changes the sum.
     for (size_t k = 1; k < steps_.size(); ++k)
       while (countable_ && change[k] != 0) {
         const long long times = change[0] / change[k];
@@ -77,8 +78,9 @@ class WholeSolutions {
   bool countable_ = true;
 };
 
-// Whole columns without an end can be searched for ever for a solution that their equations together don't
-// have, though each has one. `inWhole` counts a row's coefficients in whole numbers; 0 where that can't be.
+// Whether the integer equations have a common integer solution, which each alone may have. With unbounded
+// columns, branch and bound might search for one for ever. `inWhole` makes a row's coefficients integer; 0
+// where nothing does.
 bool equationsAgree(const ModelData& data, const std::vector<int>& inWhole) {
   constexpr int mostColumns = 200;
   bool isEndless = false;

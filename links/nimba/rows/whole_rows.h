@@ -4,22 +4,22 @@
 
 namespace karst::nimba {
 
-// Rows in which only integer columns occur reach multiples of one number only: their right-hand sides become
-// such multiples. Gives false where an equation can't have one.
+// Rounds the right-hand sides of rows with integer columns only to multiples of their coefficients' greatest
+// common divisor. False when an equation has no integer solution.
 bool tightenWholeRows(ModelData& data);
 
-// Whether limits and linear rows leave a point, as far as that can be seen at once.
+// False when limits and linear rows show at once that there is no feasible point.
 bool mayHavePoint(const NBmodel& model, ModelData data);
 
-// Costs of integer columns that are whole multiples of something only allow objectives that are, too: 0 when
-// there is no such step.
+// If only integer columns have costs, the objective is a multiple of the costs' greatest common divisor,
+// which this gives; else 0.
 double objectiveStep(const ModelData& data);
 
 inline bool isBinary(const ModelData& data, int column) {
   return data.columnType[column] != 'C' && data.lower[column] >= 0 && data.upper[column] <= 1;
 }
 
-// Whether the values of the integer columns are whole, but for what solvers leave.
+// Whether the integer columns have integral values, within the tolerance of solvers.
 bool isWhole(const ModelData& data, const std::vector<double>& values);
 
 }  // namespace karst::nimba
