@@ -7,7 +7,7 @@
 namespace karst::nimba {
 
 struct SpatialResult {
-  bool finished = false;      // nothing is left to look at
+  bool finished = false;      // no open nodes are left
   double bound = -UNLIMITED;  // no solution is better: in terms of minimising, without the model's constant
   int nodes = 0;
   long iterations = 0;

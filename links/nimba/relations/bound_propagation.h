@@ -7,7 +7,7 @@ namespace karst::nimba {
 // Which points a narrowed box still has.
 enum class Care {
   Proof,      // all solutions
-  Tolerance,  // all points that a solver would accept, which may violate rows by a little
+  Tolerance,  // all points that a solver would accept, within its tolerance
   Domain,     // all points at which the functions have a value, whatever rows ask for
 };
 

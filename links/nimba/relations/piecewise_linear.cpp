@@ -114,7 +114,7 @@ std::optional<PiecewiseLinear::Course> PiecewiseLinear::courseIn(const Interval&
   while (end > first && edges_[end - 1] > x.high) --end;
   std::vector<Piece> pieces(pieces_.begin() + static_cast<long>(first),
                             pieces_.begin() + static_cast<long>(end) + 1);
-  // Beyond an edge at the end of the range there is only the edge itself.
+  // At a breakpoint that ends the range, the piece beyond it goes through the breakpoint's own value.
   const auto pieceThrough = [&](size_t edge, double slope) {
     return Piece{slope, values_[edge] - slope * edges_[edge]};
   };

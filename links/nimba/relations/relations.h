@@ -63,7 +63,7 @@ struct Relations {
   std::vector<BoundedRow> rows;
   std::vector<LinearTerm> objective;  // to be minimised
   double constant = 0;
-  bool isComplete = true;  // else it leaves out some points, and proves nothing
+  bool isComplete = true;  // else some points are left out, or some functions unknown
 
   int variables() const { return static_cast<int>(box.size()); }
 };

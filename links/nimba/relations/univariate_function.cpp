@@ -291,7 +291,7 @@ Interval UnivariateFunction::range(const Interval& x) const {
       return sizeOf(x);
     case Sine: {
       const double from = x.low + parameter_, to = x.high + parameter_;
-      // Whether a crest lies between: at a quarter of a turn, and whole turns from there.
+      // Whether an extremum lies between: at a quarter of a turn, and whole turns from there.
       const auto passes = [&](double quarter) {
         return !(to - from < 2 * PI) ||
                std::floor((to - quarter) / (2 * PI) + 1e-9) > std::floor((from - quarter) / (2 * PI) - 1e-9);

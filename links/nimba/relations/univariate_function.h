@@ -44,7 +44,7 @@ class UnivariateFunction {
   // The range of the second derivative; nothing where it isn't known.
   std::optional<Interval> curvature(const Interval& x) const;
 
-  // The factors of its whole powers, by exponent, where it is a sum of such.
+  // The coefficients by exponent, where it is a polynomial.
   using Polynomial = std::map<int, double>;
   std::optional<Polynomial> polynomial() const;
 

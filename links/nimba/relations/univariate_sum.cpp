@@ -5,7 +5,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double FINEST = 1e-9;  // parts of the whole range that aren't cut any more
+constexpr double FINEST = 1e-9;  // parts of the range that aren't bisected any more
 constexpr size_t MOST_BENDS = 1000;
 constexpr int MOST_PARTS = 100'000;
 
@@ -118,7 +118,8 @@ std::optional<UnivariateFunction::Polynomial> UnivariateFunction::polynomial() c
   return factors;
 }
 
-// Which way a polynomial goes at the lower end (-1) or the upper one (1) of all numbers.
+// Whether a polynomial goes to infinity or minus infinity at the lower end (-1) or the upper one (1) of all
+// numbers.
 double UnivariateFunction::limitAt(int end) const {
   return value(end * settled_) - value(end * settled_ / 2) > 0 ? UNLIMITED : -UNLIMITED;
 }
@@ -153,7 +154,7 @@ Interval UnivariateFunction::sumInverse(const Interval& result, const Interval& 
     double& limit = end < 0 ? inner.low : inner.high;
     if (std::isfinite(limit)) continue;
     if (!std::isfinite(settled_)) return x;
-    // Out there it only goes one way: as far as the result allows.
+    // Beyond its last extremum it is monotone: the range ends where the result does.
     const bool rises = limitAt(end) > 0;
     if (!std::isfinite(rises ? result.high : result.low)) return x;
     constexpr double farthest = 1e30;
