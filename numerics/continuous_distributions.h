@@ -242,7 +242,7 @@ struct Triangular {
   }
 };
 
-// The incomplete beta function takes ever longer to settle with larger parameters.
+// The incomplete beta function takes ever longer to converge with larger parameters.
 constexpr double LARGEST_BETA_SHAPE = 1e12;
 
 template <class Boost>

@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <string_view>
 
-// Text becomes numbers here, whoever wrote it: data, answers, options, models.
+// Parses the numbers in data, answers, options and models.
 
 namespace karst {
 
@@ -27,7 +27,7 @@ struct Figure {
 
 constexpr double LARGEST_FIGURE = 1e307;  ///< stands for infinity
 
-/// Reads the number that a text begins with.
+/// Parses the number that a text begins with.
 Figure readFigure(std::string_view text, bool exponents = true);
 
 }  // namespace karst

@@ -33,7 +33,7 @@ double rounded(double x, double n, Rounding how) {
   const int d = digits(n);
   const double size = std::fabs(x), unit = std::pow(10, std::abs(d));
   const auto inUnits = [=](double part) { return d >= 0 ? part * unit : part / unit; };
-  // A decimal number is rarely what it is called, and the larger it is, the further it lies off.
+  // Most decimal numbers have no exact binary form; the rounding error grows with their size.
   const double tolerance = inUnits(std::max(1e-15, 4e-16 * size));
   if (!(tolerance < 0.25)) return x;                   // it has no such digits
   const double whole = d >= 0 ? std::floor(size) : 0;  // set aside, so that large numbers keep their decimals

@@ -7,7 +7,7 @@
 #include "engine/kernel/option.h"
 #include "engine/kernel/wait_for_person.h"
 
-// Lines go to the command window or to whoever catches them; command lines come from there.
+// Lines go to the command window or to the caller that captures them; command lines come from there.
 
 namespace karst {
 

@@ -50,7 +50,7 @@ class QuietTerminal {
   inline static bool isQuiet = false;
 };
 
-/// From the question for a secret until its answer is there: some type as soon as they see it.
+/// The echo is off from the question for a secret until its answer is there, since users may type ahead.
 thread_local std::unique_ptr<QuietTerminal> secretAnswer;
 
 }  // namespace

@@ -54,7 +54,7 @@ void writeToWindow(KSTTYPE& ks, std::string_view text) {
   std::fputs(harmless(text).c_str(), stdout);
 }
 
-/// What the engine is about to do is told before it begins.
+/// Shows what the engine is about to do.
 void showCaption(KSTTYPE& ks, std::string_view text) {
   if (!text.empty()) nameActivity(ks, text);
   constexpr int ownLinesOnly = 2;  // TERSEO

@@ -6,8 +6,8 @@
 
 namespace karst {
 
-/// Calls back into the host. Threads and solvers lie between it and its own call of the engine, so what the
-/// callback throws ends here; it stops the run. False then.
+/// Calls back into the host. An exception of the callback must not pass through the solver's frames or end a
+/// thread, so it is caught here and stops the run. False then.
 template <class Callback>
 bool callHost(KSTTYPE& ks, Callback callback) {
   try {

@@ -270,7 +270,7 @@ void obey(KSTTYPE& ks, Command command) {
   tellStability(ks, true);
   showOutput();
   runBesideModelsOfHost(ks, command);
-  // Who stops a command of a file wants the prompt back, not the file's next command.
+  // After an interrupt the user gets the prompt, not the file's next command.
   if (ks.run.userStopped != 0) closeCommandFiles(ks);
 }
 

@@ -57,9 +57,9 @@ enum class OptionResult { Set = 0, Unknown = 1, Refused = 2 };
 /// Sets an option after checking its range; a refusal is reported. `integer` is also the flag of a hurdle.
 /// The name DEFAUL restores all defaults.
 OptionResult changeOption(KSTTYPE& ks, std::string_view name, int integer, double real);
-void restoreDefaults(KSTTYPE& ks);             ///< restores all defaults
-void restoreDefault(KSTTYPE& ks, int number);  ///< restores the default of one option
-void setCommand(KSTTYPE& ks);                  ///< the SET command
+void restoreDefaults(KSTTYPE& ks);
+void restoreDefault(KSTTYPE& ks, int number);
+void setCommand(KSTTYPE& ks);  ///< the SET command
 
 /// The whole table as a host receives it, each array with one entry an option; returns their number.
 struct OptionColumns {

@@ -105,7 +105,7 @@ void alterLines(KSTTYPE& ks) {
   if (!result.changed.empty() && !replaceLines(ks, range.first, last, result.lines))
     return showMessage(ks, msg::AlterFailed);
   if (!result.changed.empty()) {
-    // Who types the command wants to see what it did, wherever output goes.
+    // After a typed command the changed lines are shown on the terminal, even if output is diverted.
     const bool typed = ks.io.inputUnit == ks.io.terminalUnit;
     const Restore output(ks.io.outputUnit, typed ? ks.io.standardOutputUnit : ks.io.outputUnit);
     writeBlank(ks);

@@ -33,7 +33,7 @@ struct CompileUnit {
   int state = grammar::TextStart;  ///< of the grammar; in the row syntax the part of the text that comes next
   int mode = 0;                    ///< compile mode, from the caller of compileModel
   int procedure = 0;               ///< number of the procedure in work; 0 = none
-  bool onlyBuilt = false;          ///< a function that nothing carries out yet is a mistake
+  bool onlyBuilt = false;          ///< functions that aren't implemented are errors
   bool submodel = false;           ///< between SUBMODEL and ENDSUBMODEL
   bool execute = false;            ///< out: a CALC section or a procedure, not an expression of the model
   bool threadSafe = true;          ///< out: the expression may run on a worker thread

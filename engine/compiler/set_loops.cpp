@@ -113,7 +113,7 @@ bool isSparse(KSTTYPE& ks, int set) {
 
 }  // namespace
 
-// An index name that repeats an enclosing one ties the loop to that index: either the loop runs over all
+// An index name that repeats an enclosing one binds the loop to that index: either the loop runs over all
 // members and tests for equality, or only over the free positions of the set and tests for membership.
 Outcome Parser::closeIndexList() {
   Loop& loop = loops.back();

@@ -133,7 +133,7 @@ const TokenInfo& infoOf(Token token) {
 }
 
 bool isBuilt(Token token) {
-  // Whoever builds one of these takes it out.
+  // Not implemented.
   constexpr struct {
     Token first, last;
   } missing[] = {

@@ -34,7 +34,7 @@ constexpr int LAST_TOKEN = std::max({
 
 const TokenInfo& infoOf(Token token);
 
-/// False for what the language knows and nothing carries out yet.
+/// False for functions that the grammar has but that aren't implemented.
 bool isBuilt(Token token);
 
 /// State that the grammar enters when it reads the token; 0 when the token can't come here.

@@ -120,7 +120,8 @@ bool hasNoSolution(const KSTTYPE& ks) {
 }
 
 void OutputRun::run(const OutputOperation& operation) {
-  // What a workbook or table holds is taken for a plan; how the solve ended may always be told.
+  // Without a solution, workbooks and tables keep their old values; only numbers about the solve, such as its
+  // status, are written.
   const bool keepsPlan =
       operation.link == OutputOperation::Workbook || operation.link == OutputOperation::Database;
   if (keepsPlan && !operation.figure && hasNoSolution(ks_)) {

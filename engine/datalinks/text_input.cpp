@@ -7,7 +7,7 @@
 #include "engine/kernel/option.h"
 #include "engine/kernel/warnings.h"
 
-// Sets and figures from text files: each record holds a value for every object on the left of the statement.
+// Sets and numbers from text files: each record holds a value for every object on the left of the statement.
 
 namespace karst {
 namespace {
@@ -31,7 +31,7 @@ class TextInput {
   const std::span<const DataTarget> targets_;
   int set_ = 0;         ///< that all targets have in common; 0 for variables
   int defined_ = 0;     ///< the set that the file defines
-  bool table_ = false;  ///< a record is a member of one set, then a figure for each member of another
+  bool table_ = false;  ///< a record is a member of one set, then a number for each member of another
   DataRecords records_;
 };
 
@@ -69,7 +69,7 @@ void TextInput::findCommonSet() {
 void TextInput::plan() {
   table_ = isTable();
   findCommonSet();
-  // A set that has its members from others tells how many figures are needed.
+  // A set that has its members from others tells how many numbers are needed.
   if (defined_ == 0 && set_ != 0 && !isPrimitive(ks_, set_)) needSet(ks_, set_);
   const bool known = defined_ == 0 && (set_ == 0 || at(ks_, ks_.sets.membersFinal, set_) == MEMBERS_NONE ||
                                        memberCount(ks_, set_) > 0);

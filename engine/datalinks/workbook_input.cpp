@@ -87,8 +87,8 @@ std::vector<Name> readMembers(KSTTYPE& ks, SpreadsheetLink& link, int set,
   return kept(std::move(rows));
 }
 
-/// Whether the statement tells how many members the target's set has, and figures of them come along: a blank
-/// cell would shift those behind it.
+/// Whether the statement tells how many members the target's set has, and also reads numbers for them: a
+/// blank cell would shift those behind it.
 bool standsBesideOthers(KSTTYPE& ks, const DataTarget& target, std::span<const DataTarget> targets) {
   const auto setOf = [&](const DataTarget& t) {
     return t.kind == DataTarget::Set         ? t.number
@@ -102,7 +102,7 @@ bool standsBesideOthers(KSTTYPE& ks, const DataTarget& target, std::span<const D
                              [&](const DataTarget& t) { return t.kind != target.kind && setOf(t) == set; });
 }
 
-/// How many members an attribute will have; 0 when its figures tell.
+/// How many members an attribute will have; 0 when the count of its numbers tells.
 int membersFor(KSTTYPE& ks, int attribute, std::span<const TargetData> data) {
   const int set = at(ks, ks.sets.attributeOwner, attribute);
   for (const TargetData& d : data)

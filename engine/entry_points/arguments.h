@@ -11,8 +11,8 @@
 
 namespace karst {
 
-/// The engine in a host's record. Before INIT and after its end there is none: then an empty one answers,
-/// without memory and without a model, which forgets at once what it is told.
+/// The engine in a host's record. Before INIT and after its end there is none: then each call gets a new
+/// empty one, without memory and without a model.
 KSTTYPE& of(KarstState* state);
 
 /// Hosts pass -1 or 1 for true.

@@ -110,7 +110,7 @@ Evaluation evaluateRow(KSTTYPE& ks, int row);
 
 /// The user library's function of these arguments. Any thread.
 double callUserFunction(KSTTYPE& ks, std::span<double> arguments);
-void unloadUserLibrary(KSTTYPE& ks);  ///< unloads the user library
+void unloadUserLibrary(KSTTYPE& ks);
 
 // --- the trace of compiled code
 

@@ -81,7 +81,7 @@ void Interpreter::overflow() const {
   end(ExpressionTooComplex);
 }
 
-/// Somebody needs the value of an entry that stands for an error.
+/// Ends the run with the error that an entry stands for, since its value is needed.
 void Interpreter::raise(const Entry& e) {
   const DeferredError& error = errors_[e.reference - 1];
   modelLine = error.modelLine;

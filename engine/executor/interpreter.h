@@ -91,12 +91,12 @@ class Interpreter : SlotHolder {
 
   struct DeferredError {
     RunStatus status;
-    bool constant;  ///< only plain numbers are to blame: no other point of the model would help
+    bool constant;  ///< it comes from constants alone, so no other values of the variables would avoid it
     int modelLine;
     RunErrorArguments arguments;
   };
 
-  /// Where the run is, and what belongs to the procedure that it is in.
+  /// A frame of the call stack: where the run is, and what belongs to its procedure.
   struct Frame {
     Block<int> code;
     int last;           ///< word
@@ -108,7 +108,7 @@ class Interpreter : SlotHolder {
     Frame frame;
     int returnTo;
   };
-  /// A loop that has closed some passes.
+  /// A loop that has run some passes, with its register code once that is worth making.
   struct ClosedLoop {
     int passes = 0;
     bool onlyComputes = true;

@@ -43,8 +43,9 @@ constexpr std::size_t MOST_OPERANDS = 16;
 
 }  // namespace
 
-/// Steps over the loop's instructions and keeps, in place of the evaluation stack, where each entry's value
-/// will lie. Only what jumps leave behind or meet again has to lie in the register of its place.
+/// Translates the loop's stack code to register code: in place of the evaluation stack it keeps in which
+/// register each entry's value will be. Only at jumps must an entry be in the register of its own stack
+/// position.
 class LoopCode::Translator {
  public:
   Translator(KSTTYPE& ks, const Source& source, const SetLoops& loops)

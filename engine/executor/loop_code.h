@@ -13,9 +13,9 @@ namespace karst {
 
 struct Entry;
 
-/// A loop that only computes with numbers, as steps that know where their operands lie. Errors don't exist
-/// here: a step that meets one leaves the loop in front of the statement that it belongs to, and the
-/// interpreter, which carries that statement out once more, says what is wrong.
+/// Register code of a loop that only computes with numbers; much faster than the interpreter. It reports no
+/// errors: a step that meets one leaves the loop in front of its statement, which the interpreter then runs
+/// again and reports.
 ///
 /// The steps point into the model's tables. They are good until one of these moves or a set changes.
 class LoopCode {

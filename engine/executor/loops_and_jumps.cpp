@@ -24,12 +24,12 @@ void Interpreter::jump(int target) {
   endInterrupted(mode_ == Mode::Statements ? pollHost(ks_) : interruptCode(ks_));
 }
 
-/// The jump back at the end of a loop's body. A loop that goes on for long and only computes gets code of its
-/// own.
+/// The jump back at the end of a loop's body. A loop that goes on for long and only computes gets register
+/// code (LoopCode).
 void Interpreter::closePass(int target) {
   constexpr int fewPasses = 16;
   const int last = at_ + 1;
-  // The condition of a @WHILE may wait for a result that was left out.
+  // The condition of a @WHILE may wait for a result that the dry run has skipped, so the passes are limited.
   ExecutorState& executor = ks_.executor;
   if (executor.leftOut == ExecutorState::RESULT && readInstruction(words_, target).op != Op::GETNEXT) {
     if (executor.doubtfulPasses < MOST_DOUBTFUL_PASSES) {

@@ -56,8 +56,7 @@ int Interpreter::nameOfNextRow() const {
   return named ? words_[position + 3] : 0;
 }
 
-/// An error among plain numbers is the model's fault; one that hangs on variables may go away with their
-/// values.
+/// An error in constants is reported; one that depends on variables may disappear with their values.
 void Interpreter::dropEntries() {
   if (top_ > frame_.firstEntry && top().kind == Kind::Undetermined && errors_[top().reference - 1].constant)
     raise(top());

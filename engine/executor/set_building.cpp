@@ -176,7 +176,7 @@ int generate(KSTTYPE& ks, int set) {
 /// Builds a set whose parents are final; like buildSet.
 int complete(KSTTYPE& ks, int set) {
   const SetStore& s = ks.sets;
-  // Its condition asks for itself.
+  // The condition uses the set that it defines.
   if (at(ks, s.membersFinal, set) == MEMBERS_ASKED_FOR) return fail(ks, set, msg::SetConditionFailed);
   if (memberCount(ks, set) == 0) {
     at(ks, s.membersFinal, set) = MEMBERS_ASKED_FOR;

@@ -39,7 +39,7 @@ class SetLoops {
     int member;                   ///< the one in work, 0 before the first
     int passed;                   ///< this one and those before it are done, but for the group
     bool numbered;                ///< a primitive set: its index is the member's number
-    const int *group, *groupEnd;  ///< members that a tied loop still has to visit
+    const int *group, *groupEnd;  ///< members that a loop with bound indices still has to visit
   };
 
   explicit SetLoops(Data data) : data_(data) {}
@@ -117,7 +117,7 @@ class SetLoops {
   std::span<const Loop> loops() const { return {loops_.data(), static_cast<std::size_t>(count_)}; }
 
  private:
-  /// Lets a loop pass over the members that its condition rules out by their components alone.
+  /// Restricts a loop to the members that its bound indices allow, without testing the others.
   static void tie(KSTTYPE& ks, Loop& loop, const TiedIndices& tied) {
     if (taken(ShortWay::LoopLimits)) {
       loop.passed = std::clamp(tied.first - 1, 0, loop.members);

@@ -72,7 +72,7 @@ double Interpreter::constantOf(const Entry& e, RunStatus wrong) const {
 }
 
 int Interpreter::stageOf(const Entry& e, int lowest, RunStatus wrong) const {
-  constexpr int mostStages = 1000000;  // each has outcomes of its own
+  constexpr int mostStages = 1000000;  // each stage has its own random variables
   const double stage = constantOf(e, wrong);
   if (!isWhole(stage) || stage < lowest || stage > mostStages) end(BadStage);
   return static_cast<int>(stage);

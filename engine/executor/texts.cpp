@@ -184,7 +184,7 @@ std::string Interpreter::shown(const Entry& e) {
   return numberText(e.value);
 }
 
-/// @WRITE, with all that the statement has pushed. An expression hands it to whoever asked for its value.
+/// @WRITE, with all that the statement has pushed. An expression returns it to its caller.
 void Interpreter::write(int count) {
   const bool shows = mode_ == Mode::Statements && !pendingOutput_;
   if (shows && ks_.executor.leavesOut()) return dropTo(frame_.firstEntry);

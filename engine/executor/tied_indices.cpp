@@ -11,8 +11,8 @@
 namespace karst {
 namespace {
 
-/// Walks a condition and keeps account of the comparisons that hold wherever it is true. It gives up where
-/// the condition may fail, ask or warn: members that a comparison rules out must show that too.
+/// Finds the comparisons of indices that a loop's condition implies. It gives up where evaluating the
+/// condition may fail, ask or warn, since that has to happen for the excluded members, too.
 class ConditionReader {
  public:
   ConditionReader(KSTTYPE& ks, const LoopHeader& loop)

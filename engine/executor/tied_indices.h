@@ -8,7 +8,8 @@
 
 namespace karst {
 
-/// What a loop's condition lets pass by the indices alone, as far as that is known when the loop opens.
+/// The bound indices of a loop: which members its condition can accept, judged by their indices alone when
+/// the loop opens.
 struct TiedIndices {
   std::uint64_t positions = 0;  ///< bit i: position i of the set lets only one member pass
   std::array<int, MAX_DIMENSION> members;

@@ -143,8 +143,8 @@ EquationResult Equation::search(const TrialPoint& newest, const TrialPoint& prev
   return finish(x, finder.residual(), false);
 }
 
-/// Overflow and flat stretches can lead the search astray. Then numbers of all magnitudes show where the
-/// residual changes its sign.
+/// Overflow and flat stretches can make the search fail. Then this tries numbers of all magnitudes for a sign
+/// change of the residual.
 EquationResult Equation::searchMagnitudes() {
   constexpr double smallest = 1e-12, largest = 1e15;
   std::vector<double> points{0, range_.low, range_.high};
@@ -176,10 +176,10 @@ std::optional<EquationResult> Equation::searchEdge(TrialPoint defined, TrialPoin
   return {};
 }
 
-/// Takes a root, unless the variable must be whole and it isn't.
+/// Accepts a root, unless the variable is integer and the root isn't.
 EquationResult Equation::accept(double x, double residual) {
   if (!integer_) return finish(x, residual, true);
-  // Rounding alone moves a large root farther from its whole number than a small one.
+  // The rounding error of a root grows with its size.
   const double whole = nearestInteger(x);
   const bool isWhole = std::abs(whole - x) <= ROOT_TOLERANCE * std::max(1.0, std::abs(x));
   if (!isWhole) {

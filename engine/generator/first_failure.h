@@ -4,7 +4,7 @@
 
 namespace karst {
 
-/// Among numbered pieces of work on several threads, the first one that failed, whichever thread was faster:
+/// Of numbered tasks on several threads, the failed one with the lowest number, whichever thread was faster:
 /// all before it are still done, those behind it aren't.
 class FirstFailure {
  public:

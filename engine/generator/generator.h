@@ -82,7 +82,7 @@ Dependence dependenceOf(KSTTYPE& ks, int row, int slot);
 struct EquationResult {
   bool solved;
   int domainErrors;
-  std::optional<double> fraction = {};  ///< a root that was refused because the variable must be whole
+  std::optional<double> fraction = {};  ///< a root that was refused because the variable is integer
 };
 
 /// Solves a row that has one root for its variable, all others being known, and leaves the root as the

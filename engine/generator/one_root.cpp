@@ -14,7 +14,7 @@
 namespace karst {
 namespace {
 
-/// What a value and its slope are within, while one variable runs over its range.
+/// Interval bounds of a value and its derivative, while one variable runs over its range.
 struct Course {
   Interval value, slope;
   bool isWhole = false;  // all along
@@ -47,12 +47,12 @@ Course power(const Course& base, double exponent) {
   return {power(base.value, exponent), exponent * (power(base.value, exponent - 1) * base.slope)};
 }
 
-/// Of functions that rise wherever they are defined; the value is all that they can give.
+/// For functions that increase wherever they are defined; `value` is their range.
 Course rising(const Course& x, const Interval& value) {
   return {value, Interval{0, UNLIMITED} * x.slope};
 }
 
-/// Reads a row's code. Only smooth functions count, which are flat at single points at most.
+/// Interval arithmetic on a row's code. Accepts only smooth functions that are flat at single points at most.
 class RowCourse {
  public:
   RowCourse(KSTTYPE& ks, int slot) : ks_(ks), slot_(slot), range_(rangeOf(ks, slot)) {}

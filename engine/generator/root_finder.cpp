@@ -181,7 +181,7 @@ void RootFinder::narrowBracket() {
   replaced.x = p0_.x;
   replaced.f = p0_.f;
   if (!taken) x = (p2_.x * p1_.f - p1_.x * p2_.f) / (p1_.f - p2_.f);
-  // Secants creep along steep functions.
+  // The secant method converges slowly on steep functions, so this bisects when the bracket hasn't halved.
   if (p2_.x - p1_.x > width / 2) x = p1_.x + (p2_.x - p1_.x) / 2;
   p0_.x = x;
   if (std::abs(x) < TINY) {

@@ -20,7 +20,7 @@ struct Edge {
   double derivative;
 };
 
-/// Evaluates a row's postfix code forwards, then carries derivatives back from the result to the variables.
+/// Automatic differentiation of a row's postfix code in reverse mode.
 class Differentiation {
  public:
   Differentiation(KSTTYPE& ks, const ScalarRow& row) : values_(view(ks, ks.vars.variableValue)), row_(row) {}

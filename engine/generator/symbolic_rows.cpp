@@ -57,7 +57,7 @@ SymbolicValue linear(double value, double coefficient) {
   return {value, coefficient, coefficient == 0 ? ValueKind::Constant : ValueKind::Linear, 0};
 }
 
-/// Of an operation that keeps what is linear linear.
+/// The result of an operation that preserves linearity.
 SymbolicValue combine(const SymbolicValue& x, const SymbolicValue& y) {
   const auto [low, high] = std::minmax(x.kind, y.kind);
   return ofKind(high == ValueKind::Linear && low == ValueKind::Other ? ValueKind::Mixed : high);
@@ -88,7 +88,7 @@ SymbolicValue divide(const SymbolicValue& x, const SymbolicValue& y) {
   return combine(x, y);
 }
 
-/// Walks the instructions of a generated row on kinds instead of values.
+/// Abstract interpretation of a generated row: its instructions work on kinds instead of values.
 class SymbolicRow {
  public:
   SymbolicRow(KSTTYPE& ks, int slot)
@@ -278,7 +278,7 @@ bool SymbolicRow::step(const Instruction& i) {
       else
         function(i);
       break;
-    case Op::UNIFINV: {  // runs in a straight line from one bound to the other
+    case Op::UNIFINV: {  // linear between the bounds
       const SymbolicValue high = pop(), low = pop();
       top() = add(low, multiply(top(), add(high, negate(low))));
       break;

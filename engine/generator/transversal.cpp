@@ -49,7 +49,7 @@ std::vector<int> pairRowsWithColumns(const RowPattern& pattern, int columnCount,
       }
     }
     if (found == -1) continue;
-    // Each row on the path takes the column through which the search left it.
+    // Augments the matching: each row on the path takes the column through which the search left it.
     rowOf[found] = row;
     for (row = cameFrom[row]; row != -1; row = cameFrom[row]) rowOf[columnAt(row, depthScan[row] - 1)] = row;
     ++pairs;

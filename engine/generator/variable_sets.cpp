@@ -112,7 +112,7 @@ int loadSemicontinuous(KSTTYPE& ks) {
     const double low = at(ks, d.semicontinuousLower, k), high = at(ks, d.semicontinuousUpper, k);
     if (const int column = columnOf(ks, slot); column >= 0) {
       columns.push_back(column);
-      if (at(ks, ks.vars.isInteger, slot) == 0) ++ks.generated.integers;  // whole ones are counted already
+      if (at(ks, ks.vars.isInteger, slot) == 0) ++ks.generated.integers;  // integer ones are counted already
       lower.push_back(low);
       upper.push_back(high);
       continue;

@@ -48,8 +48,8 @@ std::span<const OutlineEntry> objectView(const KSTTYPE& ks);
 /// SOLVER for a host that shows them: a run that generates the model also renews the view.
 bool solveAndOutline(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, bool freshClock,
                      const std::string& file, int number);
-/// Generates the model for its outline alone: its statements compute, but they solve, write, draw and ask
-/// nothing.
+/// A dry run that generates the model for its outline alone: its statements compute, but they solve, write,
+/// draw and ask nothing.
 bool lookAtModel(KSTTYPE& ks);
 
 // --- results into a workbook

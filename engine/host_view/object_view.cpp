@@ -67,7 +67,7 @@ std::span<const OutlineEntry> objectView(const KSTTYPE& ks) {
 
 bool solveAndOutline(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels, bool freshClock,
                      const std::string& file, int number) {
-  // Who only generates wants to see the outline, also of a model that is ready.
+  // A run that only generates is for the outline, so it renews that even if the model is up to date.
   const bool renews = operation == SolverOperation::Generate || needsGenerating(ks);
   const bool outermost = ks.solver.depth == 0;
   const bool ready = runSolver(ks, operation, submodels, freshClock, file, number);

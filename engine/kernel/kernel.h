@@ -17,9 +17,9 @@
 namespace karst {
 
 // --- life of a model
-int prepareWorkspace(KSTTYPE& ks);     ///< prepares the workspace of a new model; a pool status
-void dropGeneratedModel(KSTTYPE& ks);  ///< drops the generated model
-void dropCompiledModel(KSTTYPE& ks);   ///< drops the compiled and the generated model
+int prepareWorkspace(KSTTYPE& ks);  ///< prepares the workspace of a new model; a pool status
+void dropGeneratedModel(KSTTYPE& ks);
+void dropCompiledModel(KSTTYPE& ks);  ///< drops the compiled and the generated model
 /// The same without room for a new one: of any model whose blocks are in the pool.
 void releaseCompiledModel(KSTTYPE& ks, ModelAreas& areas, ModelObjects& objects);
 void releaseModelText(KSTTYPE& ks, ModelText& model);  ///< text and title of any model
@@ -42,8 +42,8 @@ void release(KSTTYPE& ks, TextCopy& copy);
 // --- lines out
 void writeLineTo(KSTTYPE& ks, int unit, std::string_view text);  ///< one line to a unit
 void writePiece(KSTTYPE& ks, int unit, std::string_view text);  ///< a piece of a line, or text with line ends
-void writeBlankLines(KSTTYPE& ks, int unit, int n);             ///< n empty lines
-void writeLine(KSTTYPE& ks, std::string_view text);             ///< one line to the current output unit
+void writeBlankLines(KSTTYPE& ks, int unit, int n);
+void writeLine(KSTTYPE& ks, std::string_view text);       ///< one line to the current output unit
 void writeWholeLine(KSTTYPE& ks, std::string_view text);  ///< the same, but no line width cuts it in a file
 void writeBlank(KSTTYPE& ks);                             ///< one empty line to the current output unit
 /// One line of the trace, written at this trace level and above.
@@ -79,11 +79,11 @@ void tellOverlengthLine(KSTTYPE& ks);
 /// A command line as it may be shown: what follows a command that takes a password is masked.
 std::string withoutPassword(const std::string& commandLine);
 std::string_view restOfLine(const KSTTYPE& ks);  ///< the command line, ks.line, from its cursor on
-/// Takes the figure at the cursor; false, and nothing taken, when the item there isn't one as a whole.
+/// Parses the number at the cursor; false, and nothing taken, when the whole item isn't one.
 bool takeFigure(KSTTYPE& ks, double& value);
 /// The same where nothing else may follow than a comment or one of the endings.
 bool takeOnlyFigure(KSTTYPE& ks, double& value, std::string_view endings = ";");
-/// Asks until `take` finds its figure. False, and nothing on the line, for an empty answer; else the answer
+/// Asks until `take` finds its number. False, and nothing on the line, for an empty answer; else the answer
 /// won't do and there is no other.
 bool askForFigure(KSTTYPE& ks, std::string_view question, const std::function<bool()>& take);
 /// The answer to the question for a variable's value; others on the line may answer the questions behind it.
@@ -125,15 +125,15 @@ void RVRTOUT(KSTTYPE& ks);                          ///< ends it
 void takeCommandFile(KSTTYPE& ks);                  ///< the TAKE command
 bool pushCommandFile(KSTTYPE& ks, int newUnit);  ///< command lines come from there next; false: ten are open
 void popCommandFile(KSTTYPE& ks);                ///< closes the innermost command file
-void closeCommandFiles(KSTTYPE& ks);             ///< closes every command file
+void closeCommandFiles(KSTTYPE& ks);
 
 // The open-file table: files that a model reads or writes by name.
-void closeAllFileSlots(KSTTYPE& ks);  ///< closes them all
+void closeAllFileSlots(KSTTYPE& ks);
 /// Keeps an open stream; its slot, 0 = no room.
 int takeFileSlot(KSTTYPE& ks, std::string_view name, std::FILE* stream);
 int findFileSlot(KSTTYPE& ks, std::string_view name);  ///< slot of a file that is open, 0 = none
-void closeFileSlot(KSTTYPE& ks, int slot);             ///< closes one file
-void closeFileSlotsAfter(KSTTYPE& ks, int mark);       ///< closes the files opened after slot `mark`
+void closeFileSlot(KSTTYPE& ks, int slot);
+void closeFileSlotsAfter(KSTTYPE& ks, int mark);  ///< closes the files opened after slot `mark`
 
 // --- time
 void startClock(KSTTYPE& ks);         ///< starts the run's clock from 0
@@ -141,7 +141,7 @@ void stopClock(KSTTYPE& ks);          ///< holds it
 void resumeClock(KSTTYPE& ks);        ///< lets it run on, the time since then included
 double runSeconds(KSTTYPE& ks);       ///< seconds that the run has taken
 bool timeLimitReached(KSTTYPE& ks);   ///< the run has used up the option TIMLIM
-double steadySeconds();               ///< a clock that nobody sets, for differences
+double steadySeconds();               ///< a monotonic clock, for differences
 double standardTimeNow(KSTTYPE& ks);  ///< now, in seconds since the base year
 /// Seconds from the base year to a date; false, and NO_STANDARD_TIME, when it doesn't exist.
 bool standardTimeOf(KSTTYPE& ks, const DateTime& date, double& standardTime);

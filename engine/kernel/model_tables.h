@@ -11,7 +11,7 @@
 #include "engine/kernel/state.h"
 
 // The tables of a model in the pool: names, sets with their members, variables and rows. Part of the kernel's
-// face; the tables' layout is in state/compiled_model.h.
+// public interface; the tables' layout is in state/compiled_model.h.
 
 namespace karst {
 

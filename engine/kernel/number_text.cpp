@@ -31,7 +31,7 @@ std::string notFinite(double value, int width) {
 
 constexpr std::size_t LONGEST_NUMBER = 512;  // 309 digits, a point and 190 decimals
 
-/// As printf writes it in a program that has set no country.
+/// As printf writes it in the C locale.
 std::string plainText(double value, std::chars_format form, int precision) {
   char text[LONGEST_NUMBER];
   return {text, std::to_chars(text, text + sizeof text, value, form, precision).ptr};

@@ -12,7 +12,7 @@ inline int attributeCount(KSTTYPE& ks, int set) {
   return first[set + 1] - first[set];
 }
 
-/// A member of a primitive set whose name stands in it again; 0 = none.
+/// A member of a primitive set whose name occurs twice; 0 = none.
 int repeatedMember(KSTTYPE& ks, int set);
 
 /// Builds the hash over a set's stored tuples, for as many as their block can hold; false without memory.

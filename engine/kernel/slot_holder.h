@@ -7,9 +7,9 @@
 
 namespace karst {
 
-/// The elements of attributes change their slots when sets get or lose members. Who keeps slots while that
-/// may happen, outside of the model's blocks, is one of these, and finds them right afterwards; 0 = the
-/// element's member is gone.
+/// The elements of attributes change their slots when sets get or lose members. Code that keeps slots outside
+/// of the model's blocks while that may happen derives from this class, which updates them; 0 = the element's
+/// member is gone.
 class SlotHolder {
  public:
   virtual void slots(const std::function<void(int&)>& use) = 0;

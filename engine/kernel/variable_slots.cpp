@@ -54,7 +54,7 @@ void forEachHeldSlot(KSTTYPE& ks, const std::function<void(int&)>& use) {
 }
 
 #ifndef NDEBUG
-/// The slots of all elements, as everybody finds them.
+/// The slots of all elements, attribute by attribute.
 std::vector<int> elementsInOrder(KSTTYPE& ks) {
   std::vector<int> all;
   for (int attribute = 1; attribute <= ks.sets.attributeNames.names.count; ++attribute) {

@@ -10,8 +10,8 @@ enum class Warning {
 #undef WARNING
 };
 
-/// Tells what the language reads where nearly everybody means something else. A warning stops nothing and has
-/// no error code; sessions that want to see only errors and results (TERSEO 2 and more) go without.
+/// Warns where the language reads something else than most users mean. A warning stops nothing and has no
+/// error code; sessions that want to see only errors and results (TERSEO 2 and more) go without.
 void showWarning(KSTTYPE& ks, Warning warning);
 
 }  // namespace karst

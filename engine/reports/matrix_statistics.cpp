@@ -15,8 +15,8 @@
 namespace karst {
 namespace {
 
-/// What the STATS command tells of the generated matrix. Rows count the objective; what stands in for parts
-/// that the model lacks doesn't count.
+/// What the STATS command tells of the generated matrix. Rows count the objective; a dummy row or column
+/// doesn't count.
 class MatrixStatistics {
  public:
   explicit MatrixStatistics(KSTTYPE& ks)

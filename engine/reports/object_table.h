@@ -9,7 +9,7 @@
 namespace karst {
 
 /// What a column shows of an object: its value, or with one of the Quantity added another figure of it. The
-/// numbers stand in compiled code.
+/// numbers are part of the bytecode.
 enum ItemKind : int {
   ITEM_VARIABLE = 0,
   ITEM_ATTRIBUTE = 4,

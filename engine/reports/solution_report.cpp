@@ -64,7 +64,8 @@ class SolutionReport {
   bool duals_;
   int nameWidth_;
   bool headed_ = false;
-  bool knownParts_ = false;  ///< of a staged model: what is known before the solve, not the decisions
+  bool knownParts_ =
+      false;  ///< of a staged model: what is known before the solve, not what the solver decides
 };
 
 bool SolutionReport::mayStart() {
@@ -168,7 +169,7 @@ bool SolutionReport::isInSection(int slot) const {
   return known == knownParts_ && at(ks_, ks_.vars.variableStage, slot) == 0;
 }
 
-/// A model with stages: what is decided first, what was known before, and then each scenario.
+/// A model with stages: the first-stage solution, what was known before, and then each scenario.
 void SolutionReport::writeStages(ReportProgress& progress) {
   const auto section = [&](std::string_view title) {
     writeBlank(ks_);

@@ -75,8 +75,8 @@ void readParameterFile(KSTTYPE& ks) {
   NBreadModelParameter(ks.objects->solverModel, PARAMETER_FILE);
 }
 
-/// Nobody sees a hidden model's coefficients: its log shows how far the solve is, and a solver of the user's
-/// doesn't get it.
+/// Keeps a hidden model's coefficients secret: its log shows progress only, and an external solver of the
+/// user's doesn't get it.
 void keepCoefficients(KSTTYPE& ks) {
   constexpr int progress = 1;
   NBmodel* const model = ks.objects->solverModel;

@@ -48,7 +48,7 @@ class FixedRowDuals {
  private:
   int rowAt(int position) { return at(ks_, ks_.rows.rowAtPosition, position); }
 
-  /// Charges a row's dual to the rows that fixed its variables; `own` is the variable that this row fixed
+  /// Passes a row's dual on to the rows that fixed its variables; `own` is the variable that this row fixed
   /// itself.
   bool charge(int row, int own) {
     if (duals_[row] == 0) return true;
@@ -139,7 +139,8 @@ class FixedRowDuals {
 
   KSTTYPE& ks_;
   const View<double> duals_;
-  std::vector<double> worth_;  ///< by position: what the rows' duals make of the variables that aren't fixed
+  std::vector<double>
+      worth_;  ///< by position: reduced costs of the variables that aren't fixed, from the rows' duals
 };
 
 }  // namespace

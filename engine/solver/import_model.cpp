@@ -29,8 +29,7 @@ int readFile(KSTTYPE& ks, const char* name, SolverFile kind) {
                    : NBloadNameData(model, "", nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
 }
 
-/// The file's model, in the place of the solver's for as long as it takes to write its text: what is known of
-/// the model in work stays.
+/// Puts the file's model in place of the loaded one, which is restored when the scope ends.
 class FileModel {
  public:
   explicit FileModel(KSTTYPE& ks)

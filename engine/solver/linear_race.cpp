@@ -15,9 +15,9 @@
 namespace karst {
 namespace {
 
-/// One of the linear solvers that run side by side, each on a model of its own.
+/// One of the concurrent linear solvers, each with its own copy of the model.
 struct Core {
-  int method = 0;  ///< -1: it has no run of its own, but carries on where the barrier method ends
+  int method = 0;  ///< -1: primal simplex that only follows the barrier method, in the same run
   NBmodel* model = nullptr;
   int code = NB_ERR_MEMORY;
   int status = NB_STATUS_UNKNOWN;

@@ -113,7 +113,8 @@ void Summary::infeasibleScenario() {
   if (scenario == 0) line("  Infeasibilities found in non-anticipativity constraints.");
 }
 
-/// What the plan is worth, and what it would be with other knowledge.
+/// The expected objective of the stochastic solution, and what better information or none would change: EVPI,
+/// and EVMU, which is also called VSS.
 void Summary::expectedValues() {
   if (ks_.stochastic.stageCount < 1 || integerOption(ks_, opt::SPEXPV) < 1) return;
   const auto expected = [&](std::string_view label, double number) {

@@ -41,7 +41,7 @@ int stochasticStatus(KSTTYPE& ks, int& status) {
   return 0;
 }
 
-/// The expected values of the plan and of what it is compared with.
+/// The expected objective of the stochastic solution and those that it is compared with.
 void fetchExpectedValues(KSTTYPE& ks) {
   const double none = ks.run.minusInfinity;
   const bool compares = integerOption(ks, opt::SPEXPV) >= 1, twoStages = ks.stochastic.stageCount == 1;

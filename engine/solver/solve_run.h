@@ -25,10 +25,10 @@ void solveNextBest(KSTTYPE& ks);    ///< the solution that follows the current o
 /// The model can only be solved by branching: it has integer variables or sets of variables.
 bool isDiscrete(const KSTTYPE& ks);
 
-/// Solves the linear model in hand by several methods at once; the solver model of the first one to finish
-/// takes its place.
+/// Solves the linear model by several methods concurrently; the solver model of the first one to finish takes
+/// its place.
 struct RaceResult {
-  bool mayRun = true;       ///< false: the options ask for what can't go on alone
+  bool mayRun = true;       ///< false: the options ask for what concurrent solvers can't do
   int code = 0;             ///< the library's, of the winner
   std::string_view winner;  ///< empty when none has solved the model
 };

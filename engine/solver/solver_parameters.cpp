@@ -200,7 +200,7 @@ void OptionMapping::globalSolver() {
   set_.both(param::GlobalBoundUse, integer(opt::GLBUBD));
   set_.both(param::GlobalBranching, integer(opt::GLBBRN));
   set_.both(param::GlobalBox, integer(opt::GLBBXS));
-  // Who asks for a single start wants a local search and no more; several may take their time.
+  // A single starting point asks for a local search only; with several, the search may take longer.
   constexpr int none = 0, hurried = 1, patient = 2;
   const int starts = integer(opt::MULTIS);
   set_.model(param::GlobalLook, starts == 0 ? hurried : starts == 1 ? none : patient);

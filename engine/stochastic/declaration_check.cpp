@@ -85,7 +85,8 @@ int DeclarationCheck::tables() {
   return 0;
 }
 
-/// Each stage behind the first brings news, and each but the last one leaves something to decide.
+/// Each stage after the first needs random variables, and those between it and the last one also need
+/// decision variables.
 int DeclarationCheck::stages() {
   std::vector<char> random(stages_ + 1, 0), decided(stages_ + 1, 0);
   for (int slot = 1; slot <= ks_.vars.totalCount; ++slot) {

@@ -33,8 +33,8 @@ struct ChartSettings {
   double tornadoBase = 0;
 };
 
-/// What a chart is to show, as its maker hands it over: values, each of an object (the list of one
-/// attribute), and consecutive objects that form a series.
+/// What a chart is to show, as its creator passes it: values, each of an object (the list of one attribute),
+/// and consecutive objects that form a series.
 struct ChartData : ChartSettings {
   std::vector<double> values;
   int objects = 0;

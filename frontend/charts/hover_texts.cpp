@@ -3,7 +3,7 @@
 
 namespace karst::charts {
 
-/// The text about a value that a person points at.
+/// The tooltip of the value under the mouse.
 QString hoverText(const Chart& chart, const Mark& mark) {
   if (mark.series < 0 || mark.series >= std::ssize(chart.series)) return {};
   const Series& series = chart.series[mark.series];

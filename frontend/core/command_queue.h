@@ -10,8 +10,8 @@
 
 namespace karst {
 
-/// What the windows hand to the engine, in the order in which it comes. The worker thread waits here while
-/// its interpreter wants a command.
+/// The task queue from the windows to the engine: lines and other work, in the order in which they were
+/// posted. The worker thread waits here while its interpreter wants a command.
 class CommandQueue {
  public:
   using Work = std::function<void()>;
@@ -47,7 +47,7 @@ class CommandQueue {
  private:
   bool wantsLine() const;  ///< and none is on its way
   bool canWork() const;    ///< what isIdle() tells
-  void callWaiting();      ///< whose turn would only come after the command
+  void callWaiting();      ///< tasks that would otherwise run only after the command
 
   mutable std::mutex mutex_;
   std::condition_variable news_;

@@ -146,7 +146,7 @@ int EBOX(const int* number) {
   // A message that went into a file has been told there.
   const std::string message = host().output.message();
   if (message.empty() || host().commands.isLeaving())
-    return 1;  // who has left a command knows that it is off
+    return 1;  // the user, who has left the command, knows that it is cancelled
   const WaitForPerson wait;
   host().windows.showError(*number, QString::fromStdString(message));
   return 1;

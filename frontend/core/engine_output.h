@@ -23,7 +23,7 @@ class EngineOutput {
   void flush();
   bool isCaught() const;
 
-  /// Catches what is written as long as it lives; the innermost one gets it.
+  /// Captures what is written as long as it lives; the innermost one gets it.
   class Capture {
    public:
     explicit Capture(EngineOutput& output);
@@ -38,7 +38,7 @@ class EngineOutput {
     std::size_t place_;
   };
 
-  // The text of a message is caught in any case, to be shown in a dialog.
+  // The text of a message is always captured, to be shown in a dialog.
   void startMessage();
   std::string message();
   void endMessage();

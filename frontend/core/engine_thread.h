@@ -30,8 +30,8 @@ class EngineThread {
   void createSolver();
   void start();  ///< from now on it works on its own thread
 
-  /// Runs `work` on the worker thread as soon as its interpreter waits for a command, then `done` on the
-  /// windows' thread. The engine counts as busy from now on until `done` begins.
+  /// Runs `work` on the worker thread as soon as its interpreter waits for a command, then `done` on the GUI
+  /// thread. The engine counts as busy from now on until `done` begins.
   void run(Work work, std::function<void()> done = {});
 
   /// Calls `action` once the engine has done what it was asked for before. If a command then waits for a line
@@ -41,7 +41,7 @@ class EngineThread {
   /// For short questions, answered before it returns; false, with nothing done, while the engine is busy.
   bool ask(const Work& question);
 
-  bool isBusy() const;        ///< a command, a script or a piece of work is under way: start no other
+  bool isBusy() const;        ///< a command, a script or a task is running: start no other
   bool waitsForLine() const;  ///< it can't go on: a typed command wants one more line
   bool isAtWork() const { return isBusy() && !waitsForLine(); }
   void leaveCommand();               ///< ends that command; soon the engine is free
@@ -62,8 +62,8 @@ class EngineThread {
 
  private:
   class Worker;
-  int unfinished_ = 0;     ///< pieces of work whose `done` has not begun
-  bool isEnding_ = false;  ///< who asked for work may be gone before it is done
+  int unfinished_ = 0;     ///< tasks whose `done` has not begun
+  bool isEnding_ = false;  ///< objects that posted tasks may be deleted already, so `done` isn't called
   std::unique_ptr<EngineHost> host_;
   std::unique_ptr<Worker> worker_;
 };

@@ -23,7 +23,7 @@ class ModelLines {
   void changedFrom(int line);
 
  private:
-  std::vector<bool> beginsInComment_;  // for the first lines, as far as somebody asked
+  std::vector<bool> beginsInComment_;  // for the first lines, as far as they were needed
 };
 
 }  // namespace karst

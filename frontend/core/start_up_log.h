@@ -12,7 +12,7 @@ class StartUpLog {
   void done(int step);
 
  private:
-  QString path_;  ///< empty = nobody asked
+  QString path_;  ///< empty = no log is wanted
 };
 
 }  // namespace karst

@@ -19,7 +19,7 @@ class WindowCalls {
   virtual void writeToCommandWindow(const QString& text, WithoutWindow what) = 0;
   virtual QString lastCommandLine() = 0;  ///< of the command window; empty when there is none
 
-  // Questions: they return when a person has answered.
+  // Questions: they return when the user has answered.
   virtual std::optional<QString> askText(const QString& prompt) = 0;
   virtual std::optional<double> askNumber(const QString& name, bool startingValue) = 0;
   virtual bool pause(const QString& text) = 0;        ///< true = interrupt

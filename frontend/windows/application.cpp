@@ -64,7 +64,7 @@ bool Application::start(const QStringList& words) {
   const QString folder = QCoreApplication::applicationDirPath() + '/';
   const QString workingFolder = QDir::currentPath() + '/';
   StartUpLog log(folder);
-  // The numbers are known to those who help users: they stay as they are.
+  // Support knows these numbers, so they never change.
   const auto done = [&](std::initializer_list<int> steps) {
     for (const int step : steps) log.done(step);
   };

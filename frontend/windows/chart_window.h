@@ -8,7 +8,7 @@ namespace karst {
 class ChartView;
 class MainWindow;
 
-/// A chart that a model has drawn, or that somebody wanted of its solution.
+/// A chart that a model has drawn, or that the user has asked for.
 class ChartWindow : public DocumentWindow {
   Q_OBJECT
 

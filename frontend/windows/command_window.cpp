@@ -20,7 +20,7 @@ void CommandWindow::append(const QString& text) {
   QTextDocument& document = *editor().document();
   const EditorOptions& options = editorOptions(main().engine());
   const int mostNeeded = std::max(options.mostCommandLines, options.keptCommandLines) + 1;
-  // Who reads further up is left in peace.
+  // New text scrolls into view only if the caret is at the end: the user may be reading further up.
   const bool followsText = editor().textCursor().atEnd();
   QTextCursor end(&document);
   end.movePosition(QTextCursor::End);

@@ -21,14 +21,16 @@ class EngineWindows : public QObject, public WindowCalls {
 
  public:
   void setMainWindow(MainWindow* window);
-  void beSilent(bool on) { isSilent_ = on; }  ///< nobody wants to hear of the run that goes on
+  void beSilent(bool on) {
+    isSilent_ = on;
+  }  ///< asks and shows nothing, since the window of the model that runs was closed
   /// The charts of the model's statements open with those of its solutions.
   void showChartsWith(SolutionReports& reports) { charts_.showWith(reports); }
 
   /// Tells which model runs while another one is active.
   void nameModelBehindWith(std::function<QString()> name) { nameModelBehind_ = std::move(name); }
 
-  /// Opens the command window, or brings it to the front; false when there is no room for it.
+  /// Opens the command window, or activates it; false when there is no room for it.
   bool openCommandWindow();
 
   void writeToCommandWindow(const QString& text, WithoutWindow what) override;

@@ -89,7 +89,7 @@ bool FileCommands::open(const QString& path) {
   return isLoaded;
 }
 
-/// The empty window that nobody has used yet: a file may take its place.
+/// The empty, unused window: a file may take its place.
 TextWindow* FileCommands::blankModel() const {
   const QList<DocumentWindow*> windows = main_.windows();
   auto* const window = windows.size() == 1 ? qobject_cast<TextWindow*>(windows[0]) : nullptr;

@@ -63,11 +63,11 @@ FoundSolutionsWindow::FoundSolutionsWindow(MainWindow& main, ModelRuns& runs, So
   connect(list_, &QListWidget::itemSelectionChanged, this, &FoundSolutionsWindow::refresh);
   connect(select_, &QPushButton::clicked, this, &FoundSolutionsWindow::select);
   connect(view_, &QPushButton::clicked, this, &FoundSolutionsWindow::view);
-  // Once it has been handed over: what is asked of the engine then comes after the run.
+  // Queued, so that the run is posted first and the engine answers after it.
   connect(&runs, &ModelRuns::started, this, &FoundSolutionsWindow::checkAfterRun, Qt::QueuedConnection);
 }
 
-/// Another solve of the model replaces the solutions; a run that only looks at it doesn't.
+/// Another solve of the model replaces the solutions; a dry run doesn't.
 void FoundSolutionsWindow::checkAfterRun() {
   if (!isVisible() || !model_) return;
   const auto isOld = std::make_shared<bool>(false);

@@ -29,7 +29,7 @@ class FoundSolutionsWindow : public QDialog {
  private:
   void showVariables(const QStringList& names);
   void showSolutions();
-  void refresh();  ///< greys buttons
+  void refresh();  ///< enables and disables buttons
   void select();
   void view();
   std::vector<int> selectedNumbers() const;  ///< from 1

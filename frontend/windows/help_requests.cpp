@@ -67,7 +67,7 @@ bool HelpRequests::eventFilter(QObject* watched, QEvent* event) {
       emit wanted(topic != 0 ? topic : OVERVIEW);
       return true;
     }
-    // A dialog that is open for an answer keeps the main window's keys away.
+    // A modal dialog keeps key events from the main window.
     if (key == Qt::Key_F1 && QApplication::activeModalWidget() != nullptr) {
       askAboutFocus();
       return true;

@@ -85,7 +85,7 @@ MainWindow::MainWindow(EngineThread& engine)
   setWindowTitle(PROGRAM);
   resize(FIRST_SIZE);
   setAcceptDrops(true);
-  // Windows fill the frame and have tabs, until somebody tiles them.
+  // Windows fill the frame and have tabs, until the user tiles them.
   area_->setDocumentMode(true);
   area_->setBackground(palette().mid());
   area_->setTabsClosable(true);
@@ -135,7 +135,7 @@ void MainWindow::handle(CommandId id, std::function<void()> action, Test checked
 }
 
 void MainWindow::carryOut(CommandId id) {
-  Typing::instance().end();  // who has given a command waits for what it brings
+  Typing::instance().end();  // the user waits for the command's result
   if (const CommandEntry* entry = entryOf(id); entry != nullptr && isForFreeEngine(entry->rule))
     if (engine_.waitsForLine() && !isEngineFree()) return;
   DocumentWindow* const top = topWindow();
@@ -315,7 +315,7 @@ QList<DocumentWindow*> MainWindow::windows() const {
   return windows;
 }
 
-/// When a window is closed, the area brings its neighbour forward instead of the one used before.
+/// When a window is closed, the area activates its neighbour instead of the one used before.
 void MainWindow::followTop(QMdiSubWindow* frame) {
   const bool isTopClosed = !order_.isEmpty() && !area_->subWindowList().contains(order_.last());
   const QList<DocumentWindow*> left = windows();
@@ -339,7 +339,7 @@ void MainWindow::followTop(QMdiSubWindow* frame) {
 void MainWindow::activate(DocumentWindow* window) {
   area_->setActiveSubWindow(qobject_cast<QMdiSubWindow*>(window->parentWidget()));
   window->setFocus();
-  // That takes the keyboard from a message, which alone answers to it.
+  // Gives the keyboard focus back to an open modal message.
   if (QWidget* const message = QApplication::activeModalWidget()) message->activateWindow();
 }
 
@@ -438,7 +438,7 @@ void MainWindow::closeEvent(QCloseEvent* event) {
   Typing::instance().end();
   event->ignore();
   if (engine_.isBusy() && bringQuestionForward()) return;
-  // All are asked before the first one goes: who cancels finds everything as it was.
+  // Asks for all windows before it closes the first one, so that Cancel leaves everything as it was.
   for (DocumentWindow* window : windows())
     if (!window->mayClose()) return;
   if (isAtWork() && !askToStop(*this, "Stop the solver and leave Karst?")) return;
@@ -495,7 +495,7 @@ bool MainWindow::mayLeaveCommand() {
   return question.clickedButton() == question.defaultButton();
 }
 
-/// Who has closed the command window has left it already.
+/// Asks first, unless the command window has been closed already.
 bool MainWindow::leaveCommand() {
   const QList<DocumentWindow*> open = windows();
   const bool canGoOn =

@@ -43,7 +43,7 @@ class MainWindow : public QMainWindow {
   QMenu* menu(const QString& place);  ///< "Edit" or "File/&Export File"; made when there is none
 
   // Windows.
-  /// What opens by itself lies behind the window in which somebody is writing, and its tab shows it.
+  /// While the user types in a window, what opens by itself stays behind it, and its tab shows that.
   enum class Opening { Wanted, ByItself };
   void addWindow(DocumentWindow* window,
                  Opening opening = Opening::Wanted);  ///< takes ownership
@@ -58,7 +58,8 @@ class MainWindow : public QMainWindow {
   void cascade();
   void tile(Qt::Orientation direction);  ///< vertical: side by side
 
-  /// Who makes windows of this kind. NewWindowOfKind: `newWindow` adds it as well; null = no such window.
+  /// Registers the factory for windows of this kind. NewWindowOfKind: `newWindow` adds it as well; null = no
+  /// such window.
   void makeWith(WindowKind kind, std::function<DocumentWindow*()> factory);
   DocumentWindow* newWindow(WindowKind kind, Opening opening = Opening::Wanted);
 

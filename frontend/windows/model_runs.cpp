@@ -55,7 +55,7 @@ int solutionStatus(EngineCalls& engine) {
   return status;
 }
 
-/// Generates it for its names alone.
+/// Dry run: generates the model for its names alone.
 void lookAtModel(EngineCalls& engine) {
   const int showsStatus = engine.integerItem(StateItem::STAWIN),
             regenerates = engine.integerItem(StateItem::MREGEN);
@@ -201,7 +201,7 @@ void ModelRuns::giveToCommands(TextWindow& model) {
 
 void ModelRuns::prepareForFile() {
   if (TextWindow* const model = modelOnTop(); model && !model->isEmpty()) giveToCommands(*model);
-  // The answers come there, and who has chosen the file wants to see them.
+  // Activates the command window, where the answers to the file's commands appear.
   for (DocumentWindow* window : main_.windows()) {
     if (window->kind() != WindowKind::CommandWindow) continue;
     lastTop_ = qobject_cast<TextWindow*>(window);  // the commands have their model
@@ -249,7 +249,7 @@ ModelRuns::Kept& ModelRuns::keptModel(const TextWindow& model) {
   return models_.emplace_back(&model, isOfCommands ? OF_COMMANDS : ++lastNumber_);
 }
 
-/// Who closes a model doesn't wait for its solution any more.
+/// Stops the run of a model that was closed.
 void ModelRuns::leaveClosedModel() {
   if (!runningModel_ && !runningName_.isEmpty()) {
     emit left(true);
@@ -275,7 +275,7 @@ void ModelRuns::dropClosedModels() {
 ModelRuns::Work ModelRuns::choosing(const TextWindow& model) {
   dropClosedModels();
   return [number = keptModel(model).number, folder = model.folder()](EngineCalls& engine) {
-    if (number != OF_COMMANDS) QDir::setCurrent(folder);  // of the worker thread alone
+    if (number != OF_COMMANDS) QDir::setCurrent(folder);  // the folder of the worker thread only
     USEMODEL(engine.pool, engine.state, &number);
   };
 }

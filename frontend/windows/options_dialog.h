@@ -50,7 +50,7 @@ class OptionsDialog : public QDialog {
   void restoreDefaults();
 
   void showValues(const OptionsRecord& options);
-  void refresh();  ///< greys what can't be used, after a change
+  void refresh();  ///< disables what can't be used, after a change
   bool differsFrom(const OptionsRecord& options) const;
   void complainAbout(OptionControl& control, int page);
 

@@ -34,7 +34,7 @@ class SolutionRequestDialog : public QDialog {
  private:
   QWidget* makeOutputGroup();
   QWidget* makeChartGroup(const QStringList& sets);
-  void refresh();  ///< greys what has no meaning
+  void refresh();  ///< disables what has no meaning
   bool readChart();
   bool refuse(QLineEdit& field, const QString& message);
 

@@ -100,7 +100,7 @@ void StatusWindow::countWork(const EngineThread& engine) {
   if (worked_ < PATIENCE || engine.isSolving()) worked_ += LOOK;
   if (worked_ <= PATIENCE || isVisible()) return;
   openedItself_ = true;
-  show();  // once a run: who closes it doesn't want it
+  show();  // once a run: if the user closes it, it stays closed
 }
 
 QWidget* StatusWindow::makeGroup(const QString& title, const std::vector<std::pair<QString, Text>>& fields) {

@@ -49,7 +49,7 @@ TextEditor::TextEditor(QWidget* parent)
   document()->setDefaultFont(font);
   setFont(font);
   setLineWrapMode(NoWrap);
-  // Of a rounded width a tab behind the fourth letter would be a hair: too narrow to be seen.
+  // With a rounded width, a tab after the fourth letter could be less than a pixel wide.
   setTabStopDistance(4 * QFontMetricsF(this->font()).horizontalAdvance(' '));
   setFrameShape(NoFrame);
   document()->setDocumentMargin(6);

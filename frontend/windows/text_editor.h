@@ -27,15 +27,14 @@ class TextEditor : public QPlainTextEdit {
   /// The same for a text without styles. Of a long one the beginning can be read at once; the rest follows
   /// piece by piece, between all else that its user does.
   void setLongText(const QString& text);
-  void completeText();  ///< for whoever needs all of it now
+  void completeText();  ///< for callers that need all of it now
 
   /// What is pasted or dropped goes to the function instead of into the text.
   void pasteWith(std::function<void(const QString&)> insert);
 
   void goToLine(int line);  ///< from 1; the nearest line when there is none such
 
-  /// Keywords and comments. After a change the colours follow as soon as nobody has typed for `delay`
-  /// seconds.
+  /// Keywords and comments. After a change the colours follow when the user hasn't typed for `delay` seconds.
   void showColours(bool on, int delay = 0);
   bool showsColours() const { return showsColours_; }
   /// For paper, with the colours as part of the text.

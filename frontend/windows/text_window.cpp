@@ -205,7 +205,7 @@ bool TextWindow::load(const QString& path) {
   return true;
 }
 
-/// Before something is lost: who only presses Enter keeps it.
+/// Asks before something is lost; the default button keeps it.
 bool TextWindow::isSure(const QString& question) {
   return QMessageBox::question(this, "Karst", question, QMessageBox::Yes | QMessageBox::No,
                                QMessageBox::No) == QMessageBox::Yes;
@@ -296,7 +296,7 @@ bool TextWindow::write(const QString& path) {
 
 bool TextWindow::mayClose() {
   if (!isChanged() || !asksToSave(kind())) return true;
-  main_.activate(this);  // who answers wants to see what it is about
+  main_.activate(this);  // shows the window that the question is about
   const QString name = path_.isEmpty() ? windowTitle().remove("[*]") : path_;
   const auto answer = QMessageBox::question(this, "Karst", "Save changes to " + name + "?",
                                             QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel);

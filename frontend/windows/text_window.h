@@ -56,7 +56,7 @@ class TextWindow : public DocumentWindow {
 
   TextEditor& editor() const { return *editor_; }
 
-  /// Who makes the outline beside a model's text; to be told before the first window opens.
+  /// The factory of the outline beside a model's text; to be set before the first window opens.
   using MakeOutline = std::function<QWidget*(TextWindow&)>;
   static void makeOutlinesWith(MakeOutline makeOutline);
   QWidget* outline() const { return outline_; }  ///< null beside other texts

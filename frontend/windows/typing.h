@@ -16,7 +16,7 @@ class Typing : public QObject {
   static Typing& instance();
 
   bool isGoingOn() const;
-  void end() { lastKey_.invalidate(); }  ///< who has finished a command waits for its answer
+  void end() { lastKey_.invalidate(); }  ///< the user has finished a command and waits for its answer
 
  protected:
   bool eventFilter(QObject* watched, QEvent* event) override;

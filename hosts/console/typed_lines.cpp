@@ -10,7 +10,7 @@ namespace {
 
 constexpr int LONGEST_TERMINAL_LINE = 4096;  // with its end; Linux drops what is typed or pasted beyond
 
-volatile sig_atomic_t stopAsked = 0;  // until somebody has taken notice
+volatile sig_atomic_t stopAsked = 0;  // until the engine has asked for it
 volatile sig_atomic_t interrupted = 0, endAsked = 0;
 volatile sig_atomic_t reading = 0;
 

@@ -113,7 +113,7 @@ bool FileReplacement::putInPlace() {
     unfinished_ = false;
     return true;
   }
-  // A colleague's file stays the colleague's.
+  // If the new file can't get the old one's owner, the old file is overwritten instead of replaced.
   if (!looksLike(path_, place_)) return copyInto(path_, place_);
   std::error_code error;
   fs::rename(path_, place_, error);

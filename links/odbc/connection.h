@@ -36,7 +36,7 @@ class Connection {
   bool open_ = false;
 };
 
-/// What happens between its begin and commit() happens as a whole; without commit() it never did.
+/// Rolled back unless commit() was called.
 class Transaction {
  public:
   explicit Transaction(const Connection& connection);

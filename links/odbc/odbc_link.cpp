@@ -15,8 +15,7 @@ struct OdbcLink::State {
 
   void open() { connection.open(source, user, password); }
 
-  /// A long solve may lie between two calls: a connection that the server has given up meanwhile is made
-  /// anew.
+  /// Reconnects if the server has closed the connection, as it may during a long solve.
   Table find(const std::string& table, const std::vector<std::string>& columns) {
     try {
       return findTable(connection, table, columns);

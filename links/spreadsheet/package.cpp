@@ -96,8 +96,8 @@ Document Package::read(const std::string& part) const {
   const zip_uint64_t index = find(archive.get(), part);
   zip_stat_t about;
   if (zip_stat_index(archive.get(), index, 0, &about) != 0) throw SheetResult::Failed;
-  // Figures pack into a twentieth, repeated ones into a fiftieth: what unpacks to more is made to fill the
-  // memory.
+  // A guard against zip bombs: numbers compress to a twentieth, repeated ones to a fiftieth, and no real
+  // workbook to less than 1/200.
   constexpr zip_uint64_t harmless = 64 << 20, mostFold = 200;
   if (about.size > harmless && about.size / mostFold > about.comp_size) throw SheetResult::Failed;
   const std::unique_ptr<zip_file_t, decltype(&zip_fclose)> file(zip_fopen_index(archive.get(), index, 0),

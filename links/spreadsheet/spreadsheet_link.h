@@ -87,8 +87,7 @@ class SpreadsheetLink {
   /// values than cells: compare them, the result is Done.
   virtual SheetResult write(const std::string& range, std::span<const SheetValue> values, int& cells);
 
-  /// The same for several ranges, which get their values together or not at all. TooSmall: one of them has
-  /// less cells than values.
+  /// The same for several ranges in one atomic write. TooSmall: one of them has less cells than values.
   virtual SheetResult write(std::span<const RangeValues> ranges);
 
   virtual SheetResult countCells(const std::string& range, int& cells);
