@@ -118,7 +118,7 @@ void BlockMaster::setBounds(const std::vector<double>& lower, const std::vector<
   for (size_t k = 0; k < split_.otherColumns.size(); ++k)
     simplex_.setColumnBounds(static_cast<int>(k), solverBound(lower[split_.otherColumns[k]]),
                              solverBound(upper[split_.otherColumns[k]]));
-  // Columns that a proposal leaves at 0 have to be allowed to be there.
+  // Where a point has 0, the bounds must allow that.
   std::vector<std::vector<int>> awayFrom0(split_.blocks.size());
   for (int j = 0; j < data_.columns; ++j)
     if (blockOf_[j] >= 0 && (lower[j] > TOLERANCE || upper[j] < -TOLERANCE))

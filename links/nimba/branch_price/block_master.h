@@ -6,34 +6,35 @@
 
 namespace karst::nimba {
 
-// The restricted master problem of column generation: the linear program that mixes what the blocks propose
-// so that the linking rows hold. Rows that proposals can't satisfy yet are helped out at a price.
+// The restricted master problem of column generation: a linear program over the convex combinations
+// of the blocks' points, and their rays, that satisfy the linking rows. Rows that the columns can't satisfy
+// yet get artificial variables with a penalty cost.
 class BlockMaster {
  public:
   BlockMaster(NBmodel& model, const ModelData& data, const BlockSplit& split, const std::vector<double>& cost,
               double price);
 
-  // Takes a point of a block, or a way that has no end; values for the block's columns.
+  // Adds a column for a point or, with `isWay`, a ray of a block; values for the block's columns.
   void add(int block, const std::vector<double>& values, bool isWay);
 
-  // Proposals that leave these bounds aren't used any more.
+  // Columns for points outside these bounds aren't used any more.
   void setBounds(const std::vector<double>& lower, const std::vector<double>& upper);
 
-  // How the rows are helped out: at the price, not at all, or with nothing else that costs.
+  // Artificial variables: at their penalty cost, fixed at 0, or as the only costs (phase 1).
   enum class Help { Priced, None, Only };
   void setHelp(Help help);
-  void raisePrice() { price_ *= 2; }  // from the next change of help on
+  void raisePrice() { price_ *= 2; }  // from the next `setHelp` on
 
   // False when there is no optimum, for whatever reason.
   bool solve();
   double value() const { return simplex_.objectiveValue(); }
   double helpInUse() const;
 
-  // Prices of the linking rows, with the signs that their types allow, and of the blocks.
+  // Duals of the linking rows, with the signs that their types allow, and of the blocks' convexity rows.
   std::vector<double> rowPrices() const;
   double blockPrice(int block) const;
 
-  // What the mix of proposals means for the whole problem.
+  // The master problem's solution in terms of the whole problem.
   std::vector<double> values() const;
 
   long iterations() const { return iterations_; }

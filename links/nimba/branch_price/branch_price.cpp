@@ -20,11 +20,11 @@
 namespace karst::nimba {
 namespace {
 
-// What the blocks must add to the bound of the continuous problem, beside its size.
+// How much the blocks must improve the bound of the LP relaxation, relative to it.
 constexpr double LEAST_HELP = 1e-7;
 
-// The division that helps most, or one into more and smaller blocks that helps at least half as much; nothing
-// where the continuous problem knows as much.
+// The partition with the best bound, or one into more and smaller blocks that improves it at least half as
+// much; nothing where the LP relaxation is as tight.
 std::optional<BlockSplit> bestSplit(NBmodel& model, const ModelData& data, const Solution& relaxed,
                                     const std::vector<std::vector<int>>& ways, RunWatch& watch) {
   const double known = data.sense * (relaxed.objective - data.constant);
@@ -67,7 +67,7 @@ int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& 
   if (!result.best.empty()) {
     solution.primal.assign(result.best.begin(), result.best.begin() + model.data.columns);
     completeLinearSolution(model.data, solution);
-    solution.reducedCost.clear();  // NBgetDualMIPsolution prices when it is asked
+    solution.reducedCost.clear();  // NBgetDualMIPsolution computes them on demand
   }
   solution.nodes = result.nodes;
   solution.simplexIterations = relaxed.simplexIterations + result.simplexIterations;
@@ -135,15 +135,15 @@ int solveWhole(NBmodel& model, RunWatch& watch, Solution& solution) {
     return code;
   }
   if (solution.primal.empty()) return solveInteger(model, watch, solution);
-  // What was found is where the search in one piece starts.
+  // Warm start from the incumbent.
   std::vector<double> start = std::exchange(model.data.start, solution.primal);
   const int result = solveInteger(model, watch, solution);
   model.data.start = std::move(start);
   return result;
 }
 
-// Nobody knows beforehand whether the blocks help. So the problem is solved in one piece at the same time,
-// and what ends first counts.
+// Whether the blocks help isn't known beforehand. So the problem is solved in one piece at the same time, and
+// what ends first counts.
 int solveByBlocks(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& watch,
                   Solution& solution) {
   if (!taken(ShortWay::BranchAndPrice)) return solveInteger(model, watch, solution);

@@ -9,8 +9,8 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double MOST_WORK = 2e6;      // items times fillings
-constexpr double OF_FILLING = 1.5e-9;  // seconds that an item needs for each
+constexpr double MOST_WORK = 2e6;      // items times capacity
+constexpr double OF_FILLING = 1.5e-9;  // seconds that an item needs for each unit of capacity
 
 }  // namespace
 

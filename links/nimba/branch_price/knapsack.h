@@ -7,11 +7,11 @@
 
 namespace karst::nimba {
 
-// The best whole numbers under a single row with whole coefficients: solved for each filling of the row in
-// turn.
+// Integer knapsack problem, a single row with integer coefficients: solved by dynamic programming over the
+// capacity.
 class Knapsack {
  public:
-  // Nothing where the problem isn't one.
+  // Nothing where the block is no knapsack problem.
   static std::optional<Knapsack> of(const ModelData& block);
 
   enum class End { Solved, Infeasible, TooLarge };

@@ -21,12 +21,12 @@ namespace karst::nimba {
 namespace {
 
 constexpr double WHOLE = 1e-6;
-constexpr double ROUNDING = 1e-9;         // beside the size of the objective
-constexpr double LEAST_GAIN = 1e-6;       // of a proposal, beside what it consists of
-constexpr double SMOOTHING = 0.6;         // how much the best prices so far count beside the new ones
+constexpr double ROUNDING = 1e-9;         // relative to the objective
+constexpr double LEAST_GAIN = 1e-6;       // of a column's reduced cost, relative to its terms
+constexpr double SMOOTHING = 0.6;         // dual smoothing (Wentges): weight of the best duals so far
 constexpr double WORTH_THREADS = 0.0005;  // seconds that the blocks must need together
 
-// Finds bounds of the whole problem from prices of its linking rows.
+// Solves the pricing problems at given duals of the linking rows, which also gives the Lagrangian bound.
 class BlockPricing {
  public:
   BlockPricing(NBmodel& model, const ModelData& data, const BlockSplit& split,
@@ -40,7 +40,7 @@ class BlockPricing {
     answers_.resize(problems_.size());
   }
 
-  // Asks every block for its best point. False when the run is stopped or a block gives no answer.
+  // Solves every block's pricing problem. False when the run is stopped or a block gives no answer.
   bool ask(const std::vector<double>& prices, const std::vector<double>& lower,
            const std::vector<double>& upper, bool onlyHelp = false) {
     reduced_ = cost_;
@@ -54,7 +54,7 @@ class BlockPricing {
     const int threads = std::min<int>(worthThreads_ ? threads_ : 1, static_cast<int>(problems_.size()));
     stop_ = false;
     inParallel(static_cast<int>(problems_.size()), threads, [&](int block, int thread) {
-      // Each block by itself, since which thread has which differs from run to run.
+      // The limit counts for each block alone, since which thread has which differs from run to run.
       const double ends = workDone() + most;
       const auto shallStop = [&, thread, ends] {
         if (workDone() >= ends) stop_ = true;
@@ -108,7 +108,7 @@ std::vector<double> minimisedCost(const ModelData& data) {
   return cost;
 }
 
-// The prices of the linking rows in the continuous optimum.
+// The duals of the linking rows in the LP relaxation.
 std::vector<double> pricesOf(const Solution& relaxed, const ModelData& data, const BlockSplit& split) {
   std::vector<double> prices;
   for (const int row : split.linkingRows) {
@@ -176,7 +176,7 @@ class PriceSearch {
     return 2 * price;
   }
 
-  // Whether the best solution only has to be within the relative gap.
+  // Whether the incumbent only has to be within the relative gap.
   bool isLate() const { return watch_.workUsed() > intParameter(model_, Parameter::MipRelativeAfter); }
   bool isDropped(double bound) {
     if (bound < limit()) return false;
@@ -184,7 +184,7 @@ class PriceSearch {
     return true;
   }
 
-  // Nodes from this bound on hold nothing better.
+  // Nodes with this bound or a higher one are pruned.
   double limit() const {
     if (cutoff_ >= NB_INFINITY) return NB_INFINITY;
     double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap),
@@ -197,7 +197,7 @@ class PriceSearch {
   void open(Node node) { open_.emplace(node.bound, std::move(node)); }
   double lowestOpen() const { return open_.empty() ? NB_INFINITY : open_.begin()->first; }
 
-  // Goes down from where it is as long as it can, then on at the best bound.
+  // Diving as long as it can, then best-bound search.
   Node takeNext() {
     auto next = open_.begin();
     if (diving_ != open_.end()) next = diving_;
@@ -244,7 +244,7 @@ class PriceSearch {
     branch(std::move(node), column, values[column]);
   }
 
-  // The integer column that is farthest from a whole number; -1 when none is.
+  // Most-fractional branching: the integer column to branch on; -1 when all are integral.
   int columnToDecide(const std::vector<double>& values) const {
     int chosen = -1;
     double farthest = WHOLE;
@@ -267,7 +267,7 @@ class PriceSearch {
     diving_ = first;
   }
 
-  // A point whose integer columns are whole. Continuous ones are solved for anew, which leaves no rounding.
+  // Takes an integral point. Continuous columns are solved for anew, which leaves no rounding.
   void offer(const std::vector<double>& values) {
     Solution found;
     found.primal = values;
@@ -286,7 +286,7 @@ class PriceSearch {
         return;
       }
       if (settled.status != NB_STATUS_OPTIMAL) {
-        helpless_ = true;  // the master sees a point where there is none
+        helpless_ = true;  // the master problem has a solution where the problem itself has none
         return;
       }
       found = std::move(settled);
@@ -301,7 +301,7 @@ class PriceSearch {
     showSolution(model_, watch_, best_);
   }
 
-  // Solves the master program with all that the blocks have to propose between the node's bounds.
+  // Column generation at a node, within its bounds.
   Outcome price(Node& node) {
     master_.setBounds(node.lower, node.upper);
     master_.setHelp(BlockMaster::Help::Priced);
@@ -316,7 +316,8 @@ class PriceSearch {
     return propose(node, false);
   }
 
-  // With `onlyHelp` no costs count, only whether the rows can do without help.
+  // Solves master and pricing problems in turn. With `onlyHelp` this is phase 1: only the artificial
+  // variables have costs.
   Outcome propose(Node& node, bool onlyHelp) {
     double smoothing = onlyHelp ? 0 : SMOOTHING;
     double bound = -NB_INFINITY;
@@ -327,7 +328,7 @@ class PriceSearch {
       const double value = master_.value(), room = ROUNDING * std::max(1.0, std::abs(value));
       if (onlyHelp && value < ROUNDING) return Outcome::Solved;
       if (value - bound <= room) return Outcome::Solved;
-      // Nothing between bound and value can be an objective.
+      // No objective can lie between bound and value.
       if (!onlyHelp && step_ > 0 && node.bound >= value - room && master_.helpInUse() < ROUNDING)
         return Outcome::Solved;
 
@@ -357,10 +358,10 @@ class PriceSearch {
     }
   }
 
-  // The least objective from a bound on.
+  // The smallest possible objective that isn't below the bound.
   double roundedUp(double bound) const { return step_ > 0 ? step_ * std::ceil(bound / step_ - 1e-6) : bound; }
 
-  // Takes those that make the mix cheaper at its own prices. False when there are none.
+  // Adds the blocks' answers with a negative reduced cost to the master problem. False when there are none.
   bool takeProposals(const std::vector<double>& prices, bool onlyHelp) {
     std::vector<double> priceOfRow(data_.rows);
     for (size_t i = 0; i < prices.size(); ++i) priceOfRow[split_.linkingRows[i]] = prices[i];

@@ -94,7 +94,7 @@ bool PricingProblem::isWhole(const std::vector<double>& values) const {
   return true;
 }
 
-// The continuous problem first: often its optimum is whole already, and it knows the ways without an end.
+// The LP relaxation first: often its optimum is integral already, and it finds the rays.
 PricingProblem::Answer PricingProblem::solveLinear(const ShallStop& shallStop) {
   for (size_t k = 0; k < columns_.size(); ++k)
     simplex_->setColumnBounds(static_cast<int>(k), solverBound(lower_[k]), solverBound(upper_[k]));

@@ -18,7 +18,7 @@ class PricingProblem {
   struct Answer {
     End end = End::Stopped;
     double bound = 0;            // no point costs less
-    std::vector<double> values;  // of the block's columns: the best point, or the way that has no end
+    std::vector<double> values;  // of the block's columns: the best point, or a ray
   };
 
   PricingProblem(NBmodel& model, const ModelData& whole, const Block& block);

@@ -99,7 +99,7 @@ std::vector<int> sharedBlocks(const Lists& lists, const std::vector<int>& blockO
   return shared;
 }
 
-// Divides the nodes so that few edges link the blocks and the blocks are of similar size.
+// Hypergraph partitioning: few edges shall link the blocks, and the blocks be of similar size.
 std::vector<int> partition(const Lists& edges, int nodes, int blocks,
                            EdgeOrder order = EdgeOrder::ShortFirst) {
   std::vector<int> best;

@@ -15,12 +15,12 @@ Lists columnsOfRows(const NBmodel& model);
 // The rows of each column.
 Lists transposed(const Lists& rows, int columns);
 
-// Divides rows and columns into blocks, in the way that the model's parameter names. Block 0 holds what links
-// the others. Finds at least two blocks, or none: then the result has 0 blocks.
+// Partitions rows and columns into blocks by the method that the model's parameter names. Block 0 holds what
+// links the others. Finds at least two blocks, or none: then the result has 0 blocks.
 BlockStructure findBlocks(const NBmodel& model, int wanted);
 
-// That structure and others like it: the block of each row. Which of them helps a search only the search can
-// tell.
+// Candidate partitions, as the block of each row: that structure and others like it. Which of them helps is
+// known only from their bounds.
 std::vector<std::vector<int>> waysToDivide(const NBmodel& model, const BlockStructure& found);
 
 }  // namespace karst::nimba

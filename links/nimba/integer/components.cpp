@@ -40,7 +40,7 @@ std::vector<int> componentsOf(const ModelData& data, int& count) {
   for (const SpecialSet& set : data.sets) joinAll(groups, set.columns);
   for (const AllDifferent& set : data.allDifferent) joinAll(groups, set.columns);
 
-  std::vector<int> number(data.columns, -1), result(data.columns);  // by the column that stands for a group
+  std::vector<int> number(data.columns, -1), result(data.columns);  // by the column that represents a group
   count = 0;
   for (int j = 0; j < data.columns; ++j)
     if (int& known = number[groups.find(j)];

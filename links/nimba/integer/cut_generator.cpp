@@ -6,9 +6,9 @@
 namespace karst::nimba {
 
 void CutGenerator::generateCuts(const OsiSolverInterface& solver, OsiCuts& cuts, const CglTreeInfo) {
-  // A search that starts anew on what is left of its columns keeps its generators.
+  // After a restart on fewer columns, the solver still calls the generators of the larger problem.
   if (solver.getNumCols() != static_cast<int>(columns_.size())) return;
-  std::vector<double> values(lower_);  // of columns that presolve took out, nobody knows more
+  std::vector<double> values(lower_);  // for columns that presolve removed, whose values aren't known
   std::vector<int> place(lower_.size(), -1);
   for (size_t j = 0; j < columns_.size(); ++j) {
     if (columns_[j] < 0) continue;
@@ -21,7 +21,7 @@ void CutGenerator::generateCuts(const OsiSolverInterface& solver, OsiCuts& cuts,
       std::vector<int> columns;
       std::vector<double> coefficients;
       for (const auto& [column, coefficient] : broken.terms) {
-        if (place[column] < 0) {  // it holds whatever that column is
+        if (place[column] < 0) {  // the cut has to hold for any value of a removed column
           most -= coefficient * (coefficient > 0 ? lower_ : upper_)[column];
           continue;
         }

@@ -6,7 +6,7 @@
 
 namespace karst::nimba {
 
-// The cuts that follow from a problem's structures while the search is under way.
+// Separates the cuts of a problem's structures during branch and bound.
 class CutGenerator : public CglCutGenerator {
  public:
   // `columns` tells which column of the problem each one of the search is, -1 for none.

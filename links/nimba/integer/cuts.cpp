@@ -10,7 +10,7 @@
 namespace karst::nimba {
 namespace {
 
-// Drops the rows behind the first ones that don't bind.
+// Drops the rows from `first` on that don't bind.
 void dropSlack(ModelData& data, int first, const std::vector<unsigned char>& basis) {
   std::vector<int> place(data.rows, -1);
   int rows = 0;

@@ -7,8 +7,8 @@
 
 namespace karst::nimba {
 
-// A structure in the rows of a linear problem, and what follows from it for all solutions; a continuous
-// solver hardly sees that. Another structure is a class like this, and a line in `findCuts`.
+// Valid inequalities that follow from a structure in the rows of a linear problem, where its relaxation is
+// weak. Another structure is a class like this, and a line in `findCuts`.
 class Cuts {
  public:
   // The terms come to at most `most`.
@@ -27,8 +27,8 @@ class Cuts {
 
 std::vector<std::shared_ptr<const Cuts>> findCuts(const ModelData& data);
 
-// Adds the cuts that the relaxed solution breaks, and solves again until none is broken. `relaxed` is that of
-// the problem, before and after, and `basis` where it stands.
+// Adds the cuts that the relaxation's solution violates, and solves again until none is violated. `relaxed`
+// and `basis` are that solution and its basis, before and after.
 void addCuts(NBmodel& model, ModelData& data, Solution& relaxed, std::vector<unsigned char> basis,
              RunWatch& watch);
 

@@ -24,8 +24,8 @@ void roundIntegers(const ModelData& data, std::vector<double>& values) {
     if (data.columnType[j] != 'C') values[j] = std::round(values[j]);
 }
 
-// Rounds the integer columns. A switch that was almost off may have let much through: then the continuous
-// columns are solved for once more.
+// Rounds the integer columns. Where that violates rows, since a binary near 0 let a large value through
+// (trickle flow), the continuous columns are solved for once more.
 void takeRounded(NBmodel& model, Solution& solution) {
   const std::vector<double> found = solution.primal;
   roundIntegers(model.data, solution.primal);
@@ -35,10 +35,11 @@ void takeRounded(NBmodel& model, Solution& solution) {
     completePlan(model, fixDecisions(model.data, found), solution.primal);
     completeLinearSolution(model.data, solution);
   }
-  solution.reducedCost.clear();  // NBgetDualMIPsolution prices when it is asked
+  solution.reducedCost.clear();  // NBgetDualMIPsolution computes them on demand
 }
 
-// A solution made of the start values of the integer columns; false when they are incomplete or lead to none.
+// Warm start: a solution with the start values of the integer columns; false when they are incomplete or
+// infeasible.
 bool solveFromStart(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& known) {
   const std::vector<double>& start = model.data.start;
   if (start.empty() || data.columns != model.data.columns || !data.sets.empty()) return false;
@@ -52,7 +53,7 @@ bool solveFromStart(NBmodel& model, const ModelData& data, RunWatch& watch, Solu
          known.status == NB_STATUS_OPTIMAL;
 }
 
-// In the solver's terms.
+// The objective as the solver minimises it.
 double valueOf(const ModelData& data, const std::vector<double>& values) {
   return data.sense * std::inner_product(values.begin(), values.end(), data.cost.begin(), 0.0);
 }
@@ -61,13 +62,14 @@ double below(double value, double gap) {
   return value - gap * std::max(1.0, std::abs(value));
 }
 
-// What a better solution than one of this value can't reach.
+// The cutoff that an incumbent of this value sets: any better solution is below it.
 double cutoffFor(const ModelData& data, double value) {
   constexpr double rounding = 1e-3;
   return std::min(below(value, 1e-9), value - (1 - rounding) * objectiveStep(data));
 }
 
-// Takes a column with this value out of its rows: a solver that keeps it may move it within its tolerance.
+// Fixes a column and moves its terms to the right-hand sides: a solver that keeps it may move it within its
+// tolerance.
 void takeOut(ModelData& data, int column, double value) {
   data.lower[column] = data.upper[column] = value;
   for (int k = data.matrix.start[column]; k < data.matrix.start[column + 1]; ++k) {
@@ -78,8 +80,8 @@ void takeOut(ModelData& data, int column, double value) {
   }
 }
 
-// Where a row misses its side once the integer columns are rounded: the one with the largest coefficient
-// there that has room. Else -1.
+// The integer column at fault if a row is violated once the integers are rounded: of those that aren't fixed,
+// the one with the largest coefficient there. -1 if there is none.
 int slippedColumn(const ModelData& data, const std::vector<double>& values) {
   const SparseMatrix& matrix = data.matrix;
   std::vector<double> room(data.rhs);
@@ -110,8 +112,8 @@ int slippedColumn(const ModelData& data, const std::vector<double>& values) {
   return column;
 }
 
-// Searches the whole problem: in one piece, or in several where ordered sets have members without bounds, or
-// where a large coefficient makes much of a decision that is almost taken.
+// Solves the whole problem: in one piece, or in several where ordered sets have unbounded members or trickle
+// flow has to be repaired.
 class Search {
  public:
   Search(NBmodel& model, RunWatch& watch, SearchWay way, Solution& solution)
@@ -174,11 +176,11 @@ class Search {
     return false;
   }
 
-  // Gives what stopped it. Adds to `parts` what has to be looked at again.
+  // Gives the code of what stopped it. Adds the subproblems that remain to `parts`.
   int solvePart(ModelData& part, std::vector<ModelData>& parts) {
     if (!writeRowsAsBounds(part, realParameter(model_, Parameter::IntegerTolerance))) return NB_OK;
     if (!tightenWholeRows(part)) return NB_OK;
-    // The continuous problem first: it settles what is infeasible or unbounded.
+    // The LP relaxation first: it tells whether the problem is infeasible or may be unbounded.
     Solution relaxed;
     std::vector<unsigned char> basis;
     const int stopped = solveLinear(model_, part, NB_METHOD_FREE, watch_, relaxed, basis);
@@ -193,13 +195,13 @@ class Search {
     const bool unbounded = relaxed.status == NB_STATUS_UNBOUNDED;
     if (unbounded) {
       if (splitSet(part, {}, parts)) return NB_OK;
-      std::fill(part.cost.begin(), part.cost.end(), 0.0);  // is there an integer point at all?
+      std::fill(part.cost.begin(), part.cost.end(), 0.0);  // any integer feasible point proves it unbounded
     }
 
-    // Until the search knows more, this bounds what it can find.
+    // The relaxation's bound, until the search has a better one.
     model_.progress.bound = isOptimal ? relaxed.objective : -part.sense * NB_INFINITY;
     const double cutoff = unbounded ? NB_INFINITY : cutoff_;
-    // Cuts lead a search far away where there is no end to a column.
+    // Where the relaxation is unbounded, cuts lead the search to huge values.
     TreeResult tree = way_ == SearchWay::Small ? searchSmall(model_, part, basis, cutoff, watch_)
                                                : search(part, cutoff, unbounded ? SearchWay::Plain : way_);
     solution_.simplexIterations = tree.simplexIterations;
@@ -282,7 +284,7 @@ class Search {
     return tree;
   }
 
-  // Whether the rows leave room for the decisions.
+  // Whether the rows can be satisfied with these integers.
   bool isPossible(const ModelData& part, const std::vector<double>& found) {
     if (found.empty()) return true;
     Solution point;
@@ -329,7 +331,7 @@ class Search {
   std::vector<double> best_;
   double cutoff_ = NB_INFINITY;
   double bound_ = -model_.data.sense * NB_INFINITY;  // until something proves one
-  double leftOpen_ = NB_INFINITY;  // minimised: what a search that was close enough may have missed
+  double leftOpen_ = NB_INFINITY;                    // minimised: bound of what was left within the gap
   bool unbounded_ = false;
   int splits_ = 0;
 };

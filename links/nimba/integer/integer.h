@@ -5,17 +5,16 @@
 namespace karst::nimba {
 
 // Solves the linear problem with its integer columns, sets and semicontinuous columns into `solution`. Gives
-// 0 or the code of what stopped it; the best solution found so far is kept then.
+// 0 or the code of what stopped it; the incumbent is kept then.
 int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution);
 
-// What the host wants solutions to be better than, in terms of minimising and without the constant; infinite
-// when any will do.
+// The user's cutoff, in terms of minimising and without the constant; infinite when there is none.
 double hurdleOf(const NBmodel& model);
 
-// Duals and reduced costs of the continuous problem in which all that was decided stays as it is.
+// Duals and reduced costs of the LP that remains with all integer decisions fixed.
 int priceInteger(NBmodel& model, RunWatch& watch, Solution& solution);
 
-// Shows the host a solution, and keeps it for the case that the search dies. Values behind the model's own
+// Reports an incumbent to the host, and keeps it in case the search crashes. Values behind the model's own
 // columns don't count.
 void showSolution(NBmodel& model, RunWatch& watch, std::vector<double> values);
 

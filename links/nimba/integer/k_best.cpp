@@ -30,7 +30,8 @@ size_t KBestSolutions::memoryOf(const Node& node) {
          node.values.size() * sizeof(double);
 }
 
-// Solves the continuous problem with these bounds and keeps it, unless there is nothing.
+// Solves the relaxation with these bounds and keeps it as a node, unless it has no optimum. Branching is on
+// the most fractional column.
 void KBestSolutions::open(std::vector<Change> path, const std::vector<unsigned char>& basis) {
   const auto setBounds = [&](int column, double lower, double upper) {
     simplex_->setColumnBounds(column, lower, upper);
@@ -74,7 +75,8 @@ void KBestSolutions::divide(const Node& node) {
   }
 }
 
-// Divides what a solution leaves of its part: the first column that differs does so upwards or downwards.
+// Lawler's partition of the other solutions in a node: by the first integer column that differs, and whether
+// it is smaller or larger.
 void KBestSolutions::leaveOut(const Node& node) {
   std::vector<double> lower = data_.lower, upper = data_.upper;
   for (const Change& change : node.path) {

@@ -8,9 +8,9 @@ class ClpSimplex;
 
 namespace karst::nimba {
 
-// Gives the solutions of a linear problem with integer columns one by one, the best first. Each step goes on
-// with the tree that the last one left, so that a further solution costs little. There are no cuts: where a
-// problem needs them, a new search for each solution is better.
+// Gives the solutions of a linear problem with integer columns one by one, the best first (Lawler's
+// partition). Each step goes on with the branch-and-bound tree of the last one, so that a further solution
+// costs little. There are no cuts: where a problem needs them, a new search for each solution is better.
 class KBestSolutions {
  public:
   // Without sets and semicontinuous columns.
@@ -32,7 +32,7 @@ class KBestSolutions {
     double bound;  // minimised
     bool isSolution;
     std::vector<double> values;  // of a solution
-    int column = -1;             // to divide at, for others
+    int column = -1;             // to branch on, in other nodes
     double value = 0;
     std::vector<Change> path;
     std::vector<unsigned char> basis;

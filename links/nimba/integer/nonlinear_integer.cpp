@@ -29,8 +29,8 @@ namespace karst::nimba {
 namespace {
 
 constexpr double BRIEFLY = 0.3;   // seconds
-constexpr double FARTHEST = 1e7;  // to which columns without limits are searched
-constexpr int LEAST_STARTS = 3;   // for the continuous problem, unless it is convex
+constexpr double FARTHEST = 1e7;  // bound for unbounded columns
+constexpr int LEAST_STARTS = 3;   // for the relaxation, unless it is convex
 
 double solverBound(double bound) {
   return std::clamp(bound, -1e20, 1e20);
@@ -88,7 +88,8 @@ class IntegerProblem : public Bonmin::TMINLP {
     return true;
   }
 
-  // The solver has no hook inside a node: a stopped run makes all further points fail, which ends it quickly.
+  // The solver has no callback inside a node: a stopped run makes all further evaluations fail, which ends it
+  // quickly.
   bool eval_f(int, const double* x, bool, double& value) override {
     return !watch_.shallStop() && evaluation_.objective(x, value);
   }
@@ -131,7 +132,7 @@ class IntegerProblem : public Bonmin::TMINLP {
   std::vector<double> start_;
 };
 
-// The model's solution with the decisions that the solver found. False where it can't be computed.
+// The model's solution with the solver's integers, rounded. False where it can't be computed.
 bool takeDecisions(NBmodel& model, const std::vector<double>& values, Solution& solution) {
   solution.primal.assign(values.begin(), values.begin() + model.data.columns);
   for (int j = 0; j < model.data.columns; ++j)
@@ -139,10 +140,10 @@ bool takeDecisions(NBmodel& model, const std::vector<double>& values, Solution& 
   return describePoint(model, model.data, solution);
 }
 
-// Keeps the best solution at hand, for the case that the solver leaves by an exception or not at all.
+// Keeps the incumbent, in case the solver throws an exception or doesn't return at all.
 class SolutionKeeper : public CbcEventHandler {
  public:
-  // `best` may hold a solution that is known already.
+  // `best` may hold an incumbent already.
   SolutionKeeper(NBmodel& model, RunWatch& watch, Solution& best)
       : nimba_(&model), watch_(&watch), best_(&best) {}
 
@@ -185,7 +186,7 @@ void setOptions(const NBmodel& model, const ProblemEvaluation& evaluation, bool 
                             "bonmin.milp_log_level", "bonmin.oa_log_level", "bonmin.fp_log_level"})
     options->SetIntegerValue(level, 0);
   options->SetStringValue("bonmin.algorithm", "B-BB");
-  // The solver's own way to choose a column crashes when a trial branch settles that column.
+  // The solver's own branching rule crashes when a trial branch fixes the column.
   options->SetStringValue("bonmin.variable_selection", "osi-simple");
   options->SetStringValue("bonmin.nlp_failure_behavior", "fathom");
   options->SetIntegerValue("bonmin.num_retry_unsolved_random_point", 3);
@@ -198,12 +199,12 @@ void setOptions(const NBmodel& model, const ProblemEvaluation& evaluation, bool 
   if (watch.secondsLeft() < NB_INFINITY)
     options->SetNumericValue("bonmin.time_limit", std::max(watch.secondsLeft(), 0.1));
   if (!evaluation.hasHessian()) options->SetStringValue("hessian_approximation", "limited-memory");
-  // The heuristics end the program at a point outside its limits.
+  // The heuristics abort the program at a point outside the bounds.
   options->SetStringValue("honor_original_bounds", "yes");
-  // Newer solvers widen limits by no more than this: beside a huge limit, points would stop short of it.
+  // Newer solvers relax bounds by no more than this: with less, iterates would stop short of a huge bound.
   options->SetNumericValue("constr_viol_tol", 0.1);
-  // Nodes of a nonconvex model may have better optima than the one found: don't leave them too early. But
-  // where integers have no limits, there are always more of them.
+  // Nodes of a nonconvex model may have better optima than the one found, so they aren't pruned too early.
+  // But with unbounded integers, such a search wouldn't terminate.
   if (convex || endless)
     options->SetNumericValue("bonmin.allowable_fraction_gap",
                              std::max(realParameter(model, Parameter::MipRelativeGap), 0.0));
@@ -211,7 +212,7 @@ void setOptions(const NBmodel& model, const ProblemEvaluation& evaluation, bool 
     options->SetNumericValue("bonmin.cutoff_decr", -1e-5);
 }
 
-// Gives the integer columns the bounds that the rows leave them. False when some have no limit.
+// Gives the integer columns the bounds that follow from the rows. False when some stay unbounded.
 bool boundIntegers(const NBmodel& model, ModelData& data) {
   ModelData region = data;
   if (!narrowByFunctions(model, region)) return true;
@@ -225,7 +226,8 @@ bool boundIntegers(const NBmodel& model, ModelData& data) {
   return limited;
 }
 
-// The decisions next to the continuous optimum, with the best that they leave open; empty if they don't fit.
+// Rounding heuristic: rounds the relaxation's integers and solves for the other columns; empty if that is
+// infeasible.
 std::vector<double> roundedSolution(NBmodel& model, const ModelData& data, const Solution& relaxed,
                                     RunWatch& watch) {
   Solution rounded;
@@ -272,8 +274,8 @@ TreeEnd searchTree(NBmodel& model, const ModelData& data, RunWatch& watch, bool 
   return end;
 }
 
-// A tree whose nodes stop at local optima depends on where it begins: looks for better solutions than `best`
-// from as many other points as the parameters say.
+// Multistart: where nodes stop at local optima, the result depends on the starting point. Looks for better
+// solutions than `best` from as many other points as the parameters say.
 void searchFromFurtherStarts(NBmodel& model, const ModelData& data, RunWatch& watch, bool endless,
                              Solution& best, Solution& solution) {
   const int count = intParameter(model, Parameter::Starts) - 1;
@@ -312,7 +314,7 @@ void searchFromFurtherStarts(NBmodel& model, const ModelData& data, RunWatch& wa
       });
 }
 
-// The search where there are too many decisions to try them all.
+// The search where there are too many integer assignments to enumerate.
 class DecisionSearch {
  public:
   DecisionSearch(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution)
@@ -340,8 +342,8 @@ class DecisionSearch {
   }
 
  private:
-  // The continuous problem first: it tells where nothing can be found, and the search starts from its
-  // optimum. Gives the code with which the run is at its end, if it is.
+  // Solves the relaxation first: it tells where nothing can be found, and the search starts from its optimum.
+  // Gives the code with which the run ends, if it does.
   std::optional<int> relax() {
     const int starts = std::max(intParameter(model_, Parameter::Starts), LEAST_STARTS);
     int code = solveLocally(model_, data_, starts, watch_, relaxed_);
@@ -353,7 +355,7 @@ class DecisionSearch {
     solution_.errorRow = relaxed_.errorRow;
     const int status = relaxed_.status;
     convex_ = isConvex(model_) && status != NB_STATUS_LOCAL_OPTIMAL;
-    // The continuous optimum bounds all others, if it is global itself.
+    // The relaxation's optimum is a bound if it is a global one.
     bound_ = convex_ && status == NB_STATUS_OPTIMAL ? relaxed_.objective : -data_.sense * NB_INFINITY;
     if (code == NB_OK && status != NB_STATUS_INFEASIBLE && status != NB_STATUS_LOCAL_INFEASIBLE &&
         status != NB_STATUS_NUMERIC_ERROR && status != NB_STATUS_UNBOUNDED)
@@ -365,8 +367,8 @@ class DecisionSearch {
     return code;
   }
 
-  // Whether wider and wider limits have ever better solutions: what goes on for ever between whole numbers
-  // may end at them.
+  // Whether the integer problem itself is unbounded, which an unbounded relaxation doesn't prove: looks for
+  // ever better integer solutions within growing bounds.
   bool growsWithDecisions() {
     for (const double reach : {1e-4 * FARTHEST, 1e-2 * FARTHEST, FARTHEST}) {
       const double before = data_.sense * best_.objective;
@@ -398,8 +400,8 @@ class DecisionSearch {
     return endOf(*quick);
   }
 
-  // Small problems are solved before the way through tangents has begun. Where each column is multiplied with
-  // many others, tangents say little.
+  // Tries branch and bound on the quadratic program for 0.3 s, then outer approximation; the latter not where
+  // columns are in many products, since its cuts are weak there.
   std::optional<QuadraticSearchResult> searchConvex(
       double known, const std::function<double(const std::vector<double>&)>& offer) {
     RunWatch brief(model_, watch_, BRIEFLY);
@@ -447,9 +449,9 @@ class DecisionSearch {
   Solution& solution_;
   Solution best_;
   SolutionKeeper keeper_;
-  const bool endless_;  // some integer columns have no limit
+  const bool endless_;  // some integer columns are unbounded
   Solution relaxed_;
-  bool convex_ = false;  // the continuous optimum is the global one
+  bool convex_ = false;  // the relaxation's optimum is a global one
   double bound_ = 0;
 };
 
@@ -481,7 +483,7 @@ int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
   const bool isProven = solution.status == NB_STATUS_OPTIMAL;
   if (!isProven && !solution.primal.empty() && growsOutwards(model, model.data, solution))
     solution.status = NB_STATUS_UNBOUNDED;
-  // A search that died has left the best that it found.
+  // A search that crashed has left its incumbent.
   return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;
 }
 
@@ -492,7 +494,7 @@ int settleContinuous(NBmodel& model, RunWatch& watch, Solution& solution) {
   if (const int code = solveLocally(model, fixed, 1, watch, settled)) return code;
   if (settled.status != NB_STATUS_OPTIMAL && settled.status != NB_STATUS_LOCAL_OPTIMAL)
     return NB_ERR_NO_SOLUTION;
-  // The local solver may leave the best place for another valley, or step over the edge of a condition.
+  // The local solver may end at a worse local optimum, or cross the discontinuity of a condition.
   constexpr double mostLoss = 1e-5;
   if (!(model.data.sense * (settled.objective - solution.objective) <=
         mostLoss * std::max(1.0, std::abs(solution.objective))))

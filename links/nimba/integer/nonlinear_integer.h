@@ -5,11 +5,11 @@
 namespace karst::nimba {
 
 // Solves a problem with quadratic or nonlinear terms and integer columns, sets or semicontinuous columns.
-// Gives 0 or the code of what stopped it; the best solution found so far is kept then.
+// Gives 0 or the code of what stopped it; the incumbent is kept then.
 int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution);
 
-// Solves the continuous problem with all decisions of `solution` fixed: exact values, duals and reduced
-// costs. Leaves the solution as it is, with an error code, where that finds nothing as good.
+// Solves the continuous problem that remains with the integers of `solution` fixed, for exact values, duals
+// and reduced costs. Where that finds nothing as good, gives an error code and leaves the solution as it is.
 int settleContinuous(NBmodel& model, RunWatch& watch, Solution& solution);
 
 }  // namespace karst::nimba

@@ -6,8 +6,8 @@
 
 namespace karst::nimba {
 
-// Racing searches: runs several searches for the same optimum side by side, which share the threads. The
-// first that ends counts. When all are stopped, `solution` has the best solution and the best bound of all;
+// Concurrent solvers: runs several searches for the same optimum in parallel, which share the threads. The
+// first that ends counts. When all are stopped, `solution` has the best incumbent and the best bound of all;
 // NB_ERR_SOLVER tells that none was able to end. `search` gets its number and a solution to fill.
 int raceSearches(NBmodel& model, RunWatch& watch, Solution& solution, int count,
                  const std::function<int(int, Solution&)>& search);

@@ -37,7 +37,7 @@ class WorstBoundFirst : public CbcCompareBase {
   CbcCompareBase* clone() const override { return new WorstBoundFirst(*this); }
 };
 
-// What shall be decided first has a high rank; the solver wants small numbers there.
+// Columns with a high rank are branched on first; the solver wants small numbers for them.
 std::vector<int> priorities(const NBmodel& model, const ModelData& data) {
   std::vector<int> rank(data.columns);
   std::copy(model.data.priorities.begin(), model.data.priorities.end(), rank.begin());
@@ -61,14 +61,14 @@ std::vector<std::string> searchSettings(const NBmodel& model, SearchWay way, con
   const auto number = [&](Parameter id) { return std::to_string(intParameter(model, id)); };
   add("-log", number(Parameter::MipLogLevel));
   add("-allowableGap", text(std::max(realParameter(model, Parameter::MipAbsoluteGap), 1e-10)));
-  // A switch that is off by no more than 1e-6 still lets a value pass the edge of its step.
+  // With 1e-6, a binary that is almost 0 may still let a value pass a discontinuity.
   constexpr double finest = 1e-9;
   add("-integerTolerance", text(finest));
   if (intParameter(model, Parameter::MipRelativeAfter) <= 0)
     add("-ratioGap", text(realParameter(model, Parameter::MipRelativeGap)));
   add("-timeMode", "elapsed");
   if (watch.secondsLeft() < NB_INFINITY) add("-seconds", text(std::max(watch.secondsLeft(), 0.01)));
-  // With several threads it would visit other nodes in each run.
+  // With several threads the search isn't deterministic.
   add("-threads", "0");
 
   if (isSet(Parameter::StrongBranching)) add("-strongBranching", number(Parameter::StrongBranching));

@@ -9,7 +9,8 @@ namespace karst::nimba {
 // The model's parameters as the integer solver's command line.
 std::vector<std::string> searchSettings(const NBmodel& model, SearchWay way, const RunWatch& watch);
 
-// What has no command: which node and which column come first, and which branch. `tree` is about to begin.
+// Sets what has no command: node selection, branching priorities and the branch that comes first. `tree` is
+// about to begin.
 void guideSearch(const NBmodel& model, const ModelData& data, CbcModel& tree);
 
 }  // namespace karst::nimba

@@ -31,7 +31,7 @@ int searchInTurns(NBmodel& model, RunWatch& watch, double patience, std::vector<
     for (size_t i = 0; i < ways.size() && !isOver;) {
       result = ways[i](work);
       Solution found = std::exchange(model.solution, {});
-      // What a stopped search says of the rest isn't proved.
+      // The status of a search that was stopped isn't proved.
       const bool isProven =
           result == NB_OK && (found.status == NB_STATUS_OPTIMAL || found.status == NB_STATUS_INFEASIBLE ||
                               found.status == NB_STATUS_UNBOUNDED);

@@ -10,9 +10,9 @@ namespace karst::nimba {
 // it.
 using TimedSearch = std::function<int(double work)>;
 
-// Searches the same optimum in several ways that take turns, each time for longer, until one ends: which of
-// them is the fastest, nobody can tell beforehand. Each goes on from the best solution so far. That one
-// counts as a local optimum once turns of `patience` seconds bring nothing better.
+// Time slicing: several methods search for the same optimum in turn, each time for longer, until one ends,
+// since the fastest isn't known beforehand. Each starts from the incumbent. That one counts as a local
+// optimum once turns of `patience` seconds bring nothing better.
 int searchInTurns(NBmodel& model, RunWatch& watch, double patience, std::vector<TimedSearch> ways);
 
 }  // namespace karst::nimba

@@ -75,7 +75,7 @@ class SmallSearch {
   struct Node {
     std::vector<std::pair<double, double>> bounds;  // of the integer columns
     std::vector<unsigned char> basis;
-    double least = -NB_INFINITY;  // what a solution costs at least
+    double least = -NB_INFINITY;  // minimised: bound of the relaxation
   };
 
   bool isWorthwhile(double least) const {
@@ -85,7 +85,7 @@ class SmallSearch {
     return least < cutoff_;
   }
 
-  // False when it can't be said what the node holds.
+  // Solves the node's relaxation. False when its status is in doubt.
   bool solve(Node& node, TreeResult& result) {
     for (size_t i = 0; i < integers_.size(); ++i) {
       simplex_.columnLower()[integers_[i]] = node.bounds[i].first;
@@ -97,7 +97,8 @@ class SmallSearch {
     result.simplexIterations += simplex_.numberIterations();
     const bool isOptimal = (simplex_.status() == optimal && simplex_.secondaryStatus() == 0) ||
                            (simplex_.status() != infeasible && resolve(simplex_));
-    // The solver overlooks coefficients that are small beside others: it has no proof then.
+    // The solver ignores coefficients that are small relative to others; then its "infeasible" comes without
+    // a ray as proof.
     const auto isProved = [&] { return std::unique_ptr<double[]>(simplex_.infeasibilityRay()) != nullptr; };
     if (!isOptimal && (simplex_.status() != infeasible || !isProved())) return false;
     node.least = isOptimal ? simplex_.objectiveValue() : NB_INFINITY;
@@ -105,7 +106,7 @@ class SmallSearch {
     return true;
   }
 
-  // A column whose price is more than what is left to gain stays where it is.
+  // Reduced-cost fixing: a column can't move so far from its bound that the objective passes the cutoff.
   void narrow(Node& node) const {
     if (isInfinite(cutoff_)) return;
     const double *prices = simplex_.dualColumnSolution(), *values = simplex_.primalColumnSolution();
@@ -119,7 +120,7 @@ class SmallSearch {
     }
   }
 
-  // Which of the integer columns is to be decided next; -1 when all are whole or have no room left.
+  // Most-fractional branching among the columns of the highest rank; -1 when all are integral or fixed.
   int mostBetween() const {
     int place = -1;
     double most = 0;
@@ -138,7 +139,7 @@ class SmallSearch {
     return place;
   }
 
-  // The nearer side comes first.
+  // The branch on the nearer side is searched first.
   void branch(Node node, int place, std::vector<Node>& open) const {
     const double value = simplex_.primalColumnSolution()[integers_[place]];
     Node below = node, above = std::move(node);

@@ -4,12 +4,12 @@
 
 namespace karst::nimba {
 
-// Whether a search by branching alone may be worth a try: a start of the large search takes longer than most
-// models of this size need.
+// Whether plain branch and bound may be worth a try: the MIP solver takes longer to start than most models of
+// this size need.
 bool isSmall(const NBmodel& model);
 
-// The same as searchTree for a small problem, with nothing but the linear solver: it needs no process of its
-// own. Not finished when the problem turns out to be hard.
+// Does for a small problem what searchTree does, by plain branch and bound with the simplex method: it needs
+// no child process. Not finished when the problem turns out to be hard.
 TreeResult searchSmall(NBmodel& model, const ModelData& data, const std::vector<unsigned char>& basis,
                        double cutoff, RunWatch& watch);
 

@@ -18,7 +18,7 @@
 namespace karst::nimba {
 namespace {
 
-// A list for each kind of column, with its member in each block.
+// Blocks that can be exchanged: for each class of columns, its member in each block.
 struct AlikeBlocks {
   std::vector<std::vector<int>> kinds;
 };
@@ -47,8 +47,8 @@ int number(const std::vector<Hash>& hashes, std::vector<int>& numbers) {
   return static_cast<int>(sorted.size());
 }
 
-// Sorts columns and rows into kinds: two of a kind stand in the same kinds of rows, and hold the same kinds
-// of columns, in the same way.
+// Colour refinement: two columns are of one class if they stand in rows of the same classes, and two rows if
+// they hold columns of the same classes, each in the same way.
 class Kinds {
  public:
   explicit Kinds(const ModelData& data)
@@ -70,7 +70,7 @@ class Kinds {
   int kindOf(int column) const { return kind_[column]; }
   bool isSingle(int column) const { return members_[kind_[column]] == 1; }
 
-  // How many columns of one kind the row holds with the same coefficient, at most.
+  // How many columns of one class the row holds with the same coefficient, at most.
   int mostAlike(int row) const {
     std::map<std::pair<int, double>, int> counts;
     int most = 0;
@@ -123,16 +123,17 @@ class Kinds {
   size_t work_ = 0;
 };
 
-// Where a row of a block stands: its side, and its terms by kind; single columns stand for themselves.
+// What symmetric rows have in common: type, right-hand side, and terms by class; columns that are alone in
+// their class stand for themselves.
 using RowPicture = std::tuple<char, double, std::vector<std::pair<int, double>>>;
 
-// Puts the blocks into one order, with rows and bounds.
+// Symmetry breaking: leaves one order of the blocks, by further rows and bounds.
 class BlockOrder {
  public:
   BlockOrder(ModelData& data, const std::vector<std::vector<LinearTerm>>& rows, const AlikeBlocks& blocks)
       : data_(data), rows_(rows), blocks_(blocks), extension_(data) {
     const size_t given = data.matrix.value.size();
-    std::vector<size_t> chosen;  // kinds of which one block at most has a member at 1
+    std::vector<size_t> chosen;  // classes of which one block at most has a member at 1
     for (size_t kind = 0; kind < blocks.kinds.size(); ++kind)
       if (isChosenOnce(blocks.kinds[kind])) chosen.push_back(kind);
     if (chosen.size() > 1)
@@ -162,7 +163,7 @@ class BlockOrder {
     return false;
   }
 
-  // What can't lie together in one block comes first: that leaves the fewest places.
+  // Classes that exclude each other from a block come first: that leaves the fewest possibilities.
   std::vector<size_t> byConflicts(std::vector<size_t> kinds) const {
     std::map<int, size_t> kindOf;
     for (const size_t kind : kinds) kindOf[blocks_.kinds[kind][0]] = kind;
@@ -211,8 +212,8 @@ class BlockOrder {
     }
   }
 
-  // The blocks are sorted by the first kind that they hold. So the first kind lies in the first block, the
-  // second in one of the first two, and a kind opens a block only when an earlier one lies in that before.
+  // Orders the blocks by the first class that each holds. So the first class lies in the first block, the
+  // second in one of the first two, and a class opens a block only when an earlier one lies in that before.
   void orderByFirst(std::vector<size_t> chosen, size_t mostTerms) {
     chosen = byConflicts(std::move(chosen));
     const size_t count = blocks_.kinds[0].size();
@@ -264,7 +265,7 @@ class BlockOrder {
     }
   }
 
-  static constexpr double MOST_VALUES = 10;  // larger numbers hide from the solver what a decision is worth
+  static constexpr double MOST_VALUES = 10;  // larger coefficients hide from the solver what a branch gains
 
   ModelData& data_;
   const std::vector<std::vector<LinearTerm>>& rows_;
@@ -272,7 +273,7 @@ class BlockOrder {
   Extension extension_;
 };
 
-// Blocks hang together by rows that link no columns of one kind.
+// Blocks are connected by the rows that don't hold several columns of one class.
 std::vector<AlikeBlocks> blocksOf(const ModelData& data, const Kinds& kinds) {
   const std::vector<std::vector<LinearTerm>>& rows = kinds.rows();
   Groups groups(data.columns);
@@ -286,13 +287,13 @@ std::vector<AlikeBlocks> blocksOf(const ModelData& data, const Kinds& kinds) {
       groups.join(first, term.column);
     }
   }
-  std::map<int, std::map<int, int>> found;  // block, kind: column
-  std::set<int> unclear;                    // blocks with several columns of a kind
+  std::map<int, std::map<int, int>> found;  // block, class: column
+  std::set<int> unclear;                    // blocks with several columns of a class
   for (int j = 0; j < data.columns; ++j)
     if (!kinds.isSingle(j) && !found[groups.find(j)].emplace(kinds.kindOf(j), j).second)
       unclear.insert(groups.find(j));
 
-  // What a block's columns do in links, and what the block's own rows say.
+  // By block: its coefficients in linking rows, and its own rows.
   std::map<int, std::vector<RowPicture>> pictures;
   for (int i = 0; i < data.rows; ++i) {
     std::vector<std::pair<int, double>> terms;
@@ -323,7 +324,7 @@ std::vector<AlikeBlocks> blocksOf(const ModelData& data, const Kinds& kinds) {
   }
   std::vector<AlikeBlocks> result;
   for (auto& [look, members] : alike) {
-    if (members.size() < 2 || look.first.size() < 2) continue;  // the solver sees to columns that are alike
+    if (members.size() < 2 || look.first.size() < 2) continue;  // the solver handles alike single columns
     std::sort(members.begin(), members.end(),
               [&](int a, int b) { return found[a][look.first[0]] < found[b][look.first[0]]; });
     AlikeBlocks& blocks = result.emplace_back();

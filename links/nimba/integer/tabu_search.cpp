@@ -12,8 +12,8 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int MOST_COLUMNS = 1500;  // their products are kept as a square
-constexpr int PATIENCE = 500;       // steps without anything better, before some decisions are thrown about
+constexpr int MOST_COLUMNS = 1500;  // their products are kept in a full matrix
+constexpr int PATIENCE = 500;       // steps without improvement, before some binaries are flipped at random
 constexpr double NOTHING = 1e-9;
 
 bool isDecision(const ModelData& data, int column) {
@@ -72,11 +72,11 @@ class TabuSearch {
   }
 
  private:
-  // Decisions that turn over together.
+  // Binaries that are flipped together.
   struct Move {
     int count = 0;
     std::array<int, 4> places{};
-    double broken = NB_INFINITY, cost = NB_INFINITY;  // what it adds
+    double broken = NB_INFINITY, cost = NB_INFINITY;  // change of violation and cost
     std::span<const int> columns() const { return {places.data(), static_cast<size_t>(count)}; }
   };
 
@@ -141,7 +141,7 @@ class TabuSearch {
         if (a < b) crossOver(a, b);
   }
 
-  // Two jobs change their places: each goes to where the other one was.
+  // Swaps the places of two jobs in an assignment.
   void crossOver(int a, int b) {
     if (rowsOf_[a].size() < 2 || rowsOf_[b].size() < 2) return;
     const auto c = atCrossing_.find({rowsOf_[a][0].column, rowsOf_[b][1].column}),
@@ -171,7 +171,7 @@ class TabuSearch {
   std::vector<double> product_;
   std::vector<std::vector<LinearTerm>> rowsOf_;    // by column: rows and coefficients
   std::map<std::pair<int, int>, int> atCrossing_;  // the column in two rows
-  std::vector<double> slope_;                      // what a decision costs as the others are
+  std::vector<double> slope_;                      // what a binary costs, given the others
   std::vector<char> isOn_, mayTurn_;
   std::vector<double> used_, change_;  // by row
   std::vector<int> freeFrom_, on_;

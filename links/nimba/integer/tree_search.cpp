@@ -24,7 +24,7 @@
 namespace karst::nimba {
 namespace {
 
-// What the hooks of one search share.
+// State that the callbacks of one search share.
 struct Search {
   NBmodel& model;
   const SearchForm& form;
@@ -34,9 +34,9 @@ struct Search {
   double bound = take ? -data.sense * NB_INFINITY : model.progress.bound;
   long iterations = 0;
   bool stopped = false;
-  bool ended = false;              // the tree was left; what still runs brings the solution home
-  const CbcModel* tree = nullptr;  // the main search; it starts smaller ones to find solutions
-  std::vector<double> found{};  // a solution that the host hasn't seen; NaN where presolve took columns out
+  bool ended = false;              // branch and bound is over; what still runs is postsolve
+  const CbcModel* tree = nullptr;  // the main search; its heuristics start smaller ones
+  std::vector<double> found{};  // an incumbent that the host hasn't seen; NaN where presolve removed columns
   std::vector<double> shown{};  // the last one that it has seen
   double nextCompletion = 0;    // seconds
 
@@ -48,7 +48,7 @@ struct Search {
   bool shallStop() { return stopped = watch.shallStop(); }
 };
 
-// Fills in the columns that presolve took out. False when that can't be done with all others as they are.
+// Fills in the columns that presolve removed. False when that can't be done with all others as they are.
 bool complete(Search& search, std::vector<double>& values) {
   const auto isMissing = [](double value) { return std::isnan(value); };
   if (std::none_of(values.begin(), values.end(), isMissing)) return true;
@@ -76,13 +76,13 @@ void showFound(Search& search) {
     search.show(search.shown);
   }
   search.found.clear();
-  // Completing costs a linear program: it may take a twentieth of the time.
+  // Filling in the columns takes an LP: it may use a twentieth of the time.
   const double now = search.watch.workUsed();
   search.nextCompletion = now + 20 * (now - start);
 }
 
-// Watches the linear programs below the search. Each begins with a factorisation, and with what the tree does
-// around it: cuts, tests, copies.
+// Watches the LPs of the nodes. The factorisation with which each begins also stands for the work around it:
+// cuts, tests, copies.
 class NodeWatcher : public IterationCounter {
  public:
   explicit NodeWatcher(Search& search)
@@ -111,8 +111,8 @@ class TreeWatcher : public CbcEventHandler {
   explicit TreeWatcher(Search& search) : search_(&search) {}
 
   CbcAction event(CbcEvent what) override {
-    // Once reduced costs fix many columns, the solver searches a copy of the tree without them. Its other
-    // small trees have limits.
+    // Once reduced-cost fixing has fixed many columns, the solver restarts on a copy of the tree without
+    // them. Its other subtrees have node limits.
     const CbcModel* const tree = search_->tree;
     const bool isTree = model_ == tree;
     const bool isCopy = tree && model_->parentModel() == tree && model_->getMaximumNodes() == INT_MAX;
@@ -124,7 +124,7 @@ class TreeWatcher : public CbcEventHandler {
       now.steps = tree->getNodeCount() + (isCopy ? model_->getNodeCount() : 0);
       now.active = model_->tree() ? model_->tree()->size() : 0;
     }
-    // A node whose linear program was stopped is gone from the tree, and its bound with it.
+    // A node whose LP was stopped is missing from the tree, and from its bound.
     if (isTree && what == treeStatus && !search_->stopped) {
       search_->bound = search_->asStated(model_->getBestPossibleObjValue());
       if (!search_->take) now.bound = search_->bound;
@@ -161,7 +161,8 @@ class TreeWatcher : public CbcEventHandler {
       if (tree.originalColumns()) column = tree.originalColumns()[column];
       if (column < 0 || column >= columns) continue;
       found[column] = values[j];
-      // The solver's heuristics lose sight of whole columns that their own presolve has replaced.
+      // The solver's heuristics may return fractional values for integer columns that their own presolve has
+      // replaced.
       if (search_->data.columnType[column] != 'C' && std::abs(values[j] - std::round(values[j])) > 1e-4)
         return found.clear();
     }
@@ -234,7 +235,7 @@ TreeResult runTree(NBmodel& model, const ModelData& problem, double cutoff, Sear
   CbcMain1(static_cast<int>(arguments.size()), arguments.data(), tree, passStage, state);
 
   TreeResult result;
-  // Where its time ends during the preprocessing, the solver calls a problem infeasible.
+  // If the time limit ends its preprocessing, the solver calls the problem infeasible.
   result.finished = watch.reason() == NB_OK && watch.secondsLeft() > 0.01 && tree.status() == 0;
   constexpr int stoppedAtGap = 2;
   result.closeEnough = result.finished && tree.secondaryStatus() == stoppedAtGap;
@@ -246,11 +247,11 @@ TreeResult runTree(NBmodel& model, const ModelData& problem, double cutoff, Sear
     form.restore(result.best);
     if (data.sets.empty() && watch.reason() == NB_OK && (!search.found.empty() || search.shown.empty()))
       search.show(result.best);
-  } else {  // a search that was stopped forgets what it found behind presolve
+  } else {  // a stopped search doesn't postsolve its incumbent
     if (!search.found.empty()) showFound(search);
     result.best = std::move(search.shown);
   }
-  // A search that was stopped forgets the node at which it was.
+  // The tree of a stopped search lacks the node that was being solved, so its own bound may be wrong.
   result.bound = result.finished ? search.asStated(tree.getBestPossibleObjValue()) : search.bound;
   result.nodes = tree.getNodeCount();
   result.simplexIterations = static_cast<int>(std::min<long>(search.iterations, INT_MAX));

@@ -11,16 +11,16 @@ namespace karst::nimba {
 enum class SearchWay { Small, Presolved, Unpresolved, Plain };
 
 struct TreeResult {
-  bool finished = false;     // nothing is left to look at
-  bool closeEnough = false;  // or nothing that would be worth it, by the parameters
-  std::vector<double> best;  // the best solution found, empty when there is none
+  bool finished = false;     // no open node is left
+  bool closeEnough = false;  // or none beyond the gap that the parameters allow
+  std::vector<double> best;  // the incumbent, empty when there is none
   double bound = 0;          // no solution is better
   int nodes = 0;
   int simplexIterations = 0;
 };
 
-// Searches the best solution of a linear problem with integer columns; ordered sets are left aside. Only
-// solutions with costs below `cutoff`, which is in terms of minimising, count.
+// Solves a linear problem with integer columns by the MIP solver; ordered sets are ignored. Only solutions
+// with costs below `cutoff`, which is in terms of minimising, count.
 TreeResult searchTree(NBmodel& model, const ModelData& data, double cutoff, SearchWay way, RunWatch& watch);
 
 // As `searchTree`, for a subproblem: incumbents go to `take` and not to the host's callback.

@@ -15,7 +15,7 @@ namespace {
 constexpr double MOST_POINTS = 100'000, MOST_SOLVES = 64;
 constexpr double FEASIBILITY = 1e-7;
 
-// Moves to the next combination of whole numbers between the bounds; false behind the last one.
+// Moves to the next integer assignment between the bounds; false behind the last one.
 bool advance(const ModelData& region, const std::vector<int>& decisions, std::vector<double>& values) {
   for (const int column : decisions) {
     if (++values[column] <= region.upper[column]) return true;
@@ -24,8 +24,8 @@ bool advance(const ModelData& region, const std::vector<int>& decisions, std::ve
   return false;
 }
 
-// Continuous columns on which nothing depends, such as attributes that a model doesn't use, stay at their
-// limit nearest to 0: they aren't to be searched for.
+// Continuous columns that occur nowhere, such as attributes that a model doesn't use, are fixed at the
+// value nearest to 0, so that they needn't be solved for.
 void settleUnused(const NBmodel& model, ModelData& region) {
   std::vector<char> used(region.columns);
   const auto use = [&](const std::vector<int>& columns) {
@@ -49,7 +49,7 @@ bool isContinuous(const ModelData& region, int column) {
   return region.columnType[column] == 'C' && region.lower[column] < region.upper[column];
 }
 
-// Whether an earlier search has given out a solution with the same whole numbers.
+// Whether an earlier search has given out a solution with the same integers.
 bool isExcluded(const NBmodel& model, const std::vector<double>& values) {
   return std::any_of(model.excluded.begin(), model.excluded.end(), [&](const std::vector<double>& solution) {
     for (int j = 0; j < model.data.columns; ++j)
@@ -65,7 +65,7 @@ double combinationsOf(const ModelData& region) {
   return combinations;
 }
 
-// Most points break a row, which is quickly seen.
+// Most points violate a row, which is quickly seen.
 Solution solutionAt(const ModelData& data, ProblemEvaluation& evaluation, const std::vector<double>& values) {
   Solution solution;
   std::vector<double> rows(data.rows);
@@ -106,8 +106,8 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
     solution.status = NB_STATUS_INFEASIBLE;
     return true;
   }
-  // Where rows, or solutions given out before, have left some values only, those without a function value
-  // just are no solutions.
+  // Where rows, or solutions given out before, exclude some values, points without a function value are
+  // merely infeasible, and no error.
   bool defined = region.lower != data.lower || region.upper != data.upper || !model.excluded.empty();
   settleUnused(model, region);
   std::vector<int> decisions;
@@ -137,7 +137,8 @@ bool tryDecisions(NBmodel& model, const ModelData& data, RunWatch& watch, Soluti
     Solution found;
     if (continuous) {
       for (const int column : decisions) trial.lower[column] = trial.upper[column] = values[column];
-      // What ends one solve leaves the decisions behind it untried.
+      // An error or limit in one solve ends the enumeration, since the remaining combinations would go
+      // unchecked.
       if (const int code = solveLocally(model, trial, starts, watch, found, Effort::Quick)) watch.stop(code);
       solution.nonlinearIterations += found.nonlinearIterations;
     } else {

@@ -8,9 +8,9 @@
 
 namespace karst::nimba {
 
-// Solves with the basis of a linear problem, in time that grows with what a solution holds. Variables are the
-// columns and then, one a row, its activity less its limit; the basis has as many of them as there are rows,
-// each at a place.
+// Solves with the basis of a linear problem, in time that grows with the nonzeros of the solution. Variables
+// are the columns and then, one a row, its activity less its limit; the basis has as many of them as there
+// are rows, each at a place.
 class BasisInverse {
  public:
   BasisInverse(const SparseMatrix& matrix, int rows, const std::vector<char>& isBasic);

@@ -24,7 +24,7 @@ class CoinLog : public CoinMessageHandler {
   NBmodel* model_;
 };
 
-// Counts the steps of the simplex method as work. All that watches a solver begins with it.
+// Counts simplex iterations as deterministic time. The solvers' other event handlers derive from it.
 class IterationCounter : public ClpEventHandler {
  public:
   int event(Event what) override;
@@ -51,11 +51,11 @@ void fillSimplex(NBmodel& model, const ModelData& data, ClpSimplex& simplex);
 
 // The state of each column, then of each row.
 std::vector<unsigned char> basisOf(const ClpSimplex& simplex);
-// Starts from a kept basis if it fits the problem.
+// Warm start from a kept basis, if it fits the problem.
 void useBasis(const std::vector<unsigned char>& basis, ClpSimplex& simplex);
 
-// Goes on from the basis by the dual method, and begins anew by the primal one where that leaves a doubt.
-// True when there is an optimum, in the model's own units too.
+// Warm start from the present basis by the dual method; starts anew with the primal one where that leaves a
+// doubt. True when there is an optimum, in the model's own units too.
 bool resolve(ClpSimplex& simplex);
 
 }  // namespace karst::nimba

@@ -12,7 +12,7 @@ namespace karst::nimba {
 // presolve has been there.
 bool hasManyLongRows(const ModelData& data);
 
-// The basis that belongs to the one of the dual: a row is binding where its price is basic there.
+// The basis that belongs to the one of the dual: a row is binding where its dual value is basic there.
 std::vector<unsigned char> basisFromDual(const ModelData& data, const ModelData& dual,
                                          const ClpSimplex& solved);
 

@@ -25,19 +25,19 @@ namespace {
 
 // The solver's own result codes.
 enum ClpStatus { OPTIMAL = 0, INFEASIBLE = 1, UNBOUNDED = 2, UNDECIDED = 4 };
-// Its secondary codes of an optimum that isn't quite one in the model's own units, from here on.
+// Its secondary codes, from here on, tell that an optimum of the scaled problem violates the model's own.
 constexpr int ONLY_WHEN_SCALED = 2;
 
 class SimplexWatcher : public IterationCounter {
  public:
-  // With a `choice`, the simplex method stops when the other one is due.
+  // With a `choice`, the simplex method stops when the barrier method is due.
   SimplexWatcher(NBmodel& model, RunWatch& watch, MethodChoice* choice = nullptr)
       : nimba_(&model), watch_(&watch), choice_(choice) {}
 
   int event(Event what) override {
     IterationCounter::event(what);
     if (what != endOfIteration && what != endOfFactorization) return GO_ON;
-    // It may factorise the same basis for ever when it is sent far out.
+    // At huge values it may factorise the same basis again and again, and never terminate.
     constexpr int mostWithoutIteration = 500;
     idle_ = what == endOfIteration ? 0 : idle_ + 1;
     if (idle_ > mostWithoutIteration) return STOP;
@@ -98,8 +98,8 @@ bool endsAtVertex(const NBmodel& model, int method) {
          intParameter(model, Parameter::PrimalAfterBarrier);
 }
 
-// Whether a column is in very many equations with one other column each, as the mean of many values is.
-// Presolve goes through all of it for each of them: its time grows with their square, and no limit ends it.
+// Whether a column is in very many equations with one other column each, as the mean of many values is:
+// presolve then takes quadratic time, and no limit ends it.
 bool hasLongChain(const ModelData& data) {
   constexpr int longColumn = 30000;
   std::vector<int> size(data.rows);
@@ -116,7 +116,7 @@ bool hasLongChain(const ModelData& data) {
 
 ClpSolve solveOptions(const NBmodel& model, const ModelData& data, int method, bool toVertex) {
   ClpSolve options;
-  // Left to itself, the solver spends minutes on a good first point of a network that it then solves at once.
+  // By default, the solver spends minutes on a starting point for a network that it then solves at once.
   enum { FOR_DUAL = 0, FOR_PRIMAL = 1, SIGNALS = 2, FOR_BARRIER = 4 };
   enum { CRASH = 1, NO_SEARCH_FOR_POINT = 5, LEFT_TO_HOST = 1, ORDER_FOR_LITTLE_FILL = 2048 };
   options.setSpecialOption(SIGNALS, LEFT_TO_HOST);
@@ -144,7 +144,7 @@ ClpSolve solveOptions(const NBmodel& model, const ModelData& data, int method, b
   return options;
 }
 
-// One linear program on its way to a status that is sure.
+// Solves one linear program until its status is sure.
 class LinearRun {
  public:
   LinearRun(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution,
@@ -215,7 +215,7 @@ int LinearRun::run(int method) {
   prepare(data_, simplex_);
   if (taken(ShortWay::DualForm) && method == NB_METHOD_FREE && basis_.empty() && hasManyLongRows(data_)) {
     solveDual();
-    if (!basis_.empty()) method = NB_METHOD_PRIMAL;  // keeps within the rows if a limit came first
+    if (!basis_.empty()) method = NB_METHOD_PRIMAL;  // stays feasible if a limit came first
   }
   method == NB_METHOD_BARRIER ? barrierRun() : firstRun(method);
   if (simplex_.status() == OPTIMAL && simplex_.secondaryStatus() >= ONLY_WHEN_SCALED) {
@@ -247,8 +247,8 @@ void LinearRun::setLimits(ClpSimplex& simplex) {
   simplex.setMaximumSeconds(seconds < NB_INFINITY ? std::max(seconds, 0.01) : -1);
 }
 
-// Each step goes through all rows, and the dual has few. Its basis tells the model's own: an optimum, or the
-// best plan so far where a limit came first.
+// Solves the dual problem, which has far fewer rows and so faster iterations. Its basis gives the model's
+// own: an optimum, or the best solution so far where a limit came first.
 void LinearRun::solveDual() {
   const ModelData dual = dualOf(data_);
   ClpSimplex simplex;
@@ -278,8 +278,8 @@ void LinearRun::firstRun(int method) {
     // for there.
     if (taken(ShortWay::MethodChoice) && method == NB_METHOD_FREE && !inSearchProcess())
       simplex_.passInEventHandler(&chooser);
-    // Costs that differ a little from the start keep large networks from standing still. Small models are
-    // solved at once without, and which of several optima they have stays.
+    // Large networks would stall, so their costs are perturbed from the start. Small models are solved at
+    // once without, and which of several optima they have stays.
     constexpr int manyRows = 1000, fromTheStart = 50, onceItStalls = 100;
     if (data_.rows > manyRows) simplex_.setPerturbation(fromTheStart);
     simplex_.initialSolve(options);
@@ -291,7 +291,7 @@ void LinearRun::firstRun(int method) {
   if (choice && choice->hasChanged()) changeMethod(*choice);
 }
 
-// Where the barrier method finds nothing in its time, the simplex method goes on from where it was.
+// Where the barrier method finds nothing in its time, the simplex method continues from its last basis.
 void LinearRun::changeMethod(const MethodChoice& choice) {
   const std::vector<unsigned char> basis = basisOf(simplex_);
   SimplexWatcher briefly = watcher_;
@@ -359,13 +359,13 @@ void LinearRun::decide() {
     primalRun();
     takeSolution();
   }
-  // Large numbers may miss their rows by more than the tolerance, and be as exact as they can.
+  // With huge values, rows may be violated by more than the tolerance, and yet be as exact as they can.
   if (stopCode() == NB_OK && simplex_.status() != UNBOUNDED)
     simplex_.setProblemStatus(holds() ? OPTIMAL : UNDECIDED);
 }
 
-// The dual method gives columns without bounds some of its own, far out, and may end there when nothing is
-// lost.
+// The dual method gives unbounded columns artificial bounds at huge values, and may end there when that costs
+// nothing.
 void LinearRun::leaveFarPoint() {
   if (!endsAtVertex()) return;
   bool isFar = false;
@@ -388,15 +388,15 @@ void LinearRun::leaveFarPoint() {
   takeSolution();
 }
 
-// A small miss of a row can be worth much where other numbers are large. Then the primal method goes on with
-// a finer tolerance.
+// A small violation of a row can be worth much where other numbers are large. Then the primal method goes on
+// with a finer primal tolerance.
 void LinearRun::meetRows() {
   const auto misses = [&] { return largestMiss(data_, solution_) > 1e-10; };
   if (misses()) refine(&ClpSimplex::setPrimalTolerance, misses, [&](const Solution&) { return !misses(); });
 }
 
-// Where costs are small beside the coefficients, prices within the tolerance can still be worth a good part
-// of the objective. Then the primal method goes on with finer prices.
+// Where costs are small relative to the coefficients, reduced costs within the tolerance can still be worth a
+// good part of the objective. Then the primal method goes on with a finer dual tolerance.
 void LinearRun::closeGap() {
   const auto isWorthwhile = [&] {
     return possibleGain(data_, solution_) > 1e-7 * std::abs(solution_.objective - data_.constant);
@@ -407,7 +407,7 @@ void LinearRun::closeGap() {
     });
 }
 
-// Whether the way that the solver found without an end is worth more than rounding.
+// Whether the ray of an unbounded model improves the objective by more than rounding.
 bool LinearRun::gainsForEver() const {
   if (simplex_.status() != UNBOUNDED) return false;
   const std::unique_ptr<const double[]> ray(simplex_.unboundedRay());
@@ -420,7 +420,8 @@ bool LinearRun::gainsForEver() const {
   return sum < -1e-9 * size;
 }
 
-// Runs on as long as `isCoarse`, without scaling in the end, and goes back unless the new optimum is better.
+// Solves again with a finer tolerance and, if the result still `isCoarse`, without scaling; returns to the
+// old optimum unless the new one is better.
 template <class IsCoarse, class IsBetter>
 void LinearRun::refine(void (ClpSimplex::*setTolerance)(double), IsCoarse isCoarse, IsBetter isBetter) {
   const Solution coarse = solution_;
@@ -450,8 +451,8 @@ void LinearRun::takeSolution() {
   completeLinearSolution(data_, solution_);
 }
 
-// Whether the values are an optimum, measured by the size of the numbers: the barrier method may call a point
-// far out one, and the solver may leave a row aside.
+// Whether the values are an optimum, relative to the size of the numbers: the barrier method may report one
+// at huge values, and the solver may ignore a row.
 bool LinearRun::holds() const {
   const auto largest = [](const std::vector<double>& values) {
     double size = 1;
@@ -488,8 +489,8 @@ int LinearRun::stopCode() const {
   return watch_.secondsLeft() <= 0.01 ? int{NB_ERR_TIME_LIMIT} : int{NB_OK};
 }
 
-// Tolerances and scaling leave a little beyond a limit, and a root of what is left to it would have no value.
-// The last digit goes on its near side, too.
+// Tolerances and scaling leave values slightly beyond a limit, where the root of their distance to it is
+// undefined: they move to the limit. On its near side, only the last digit is rounded.
 double exactAtLimit(double value, double lower, double upper) {
   for (const double limit : {lower, upper}) {
     const double tolerance = value < lower || value > upper ? 1e-9 : 1e-14;
@@ -528,7 +529,7 @@ void fillSimplex(NBmodel& model, const ModelData& data, ClpSimplex& simplex) {
     if (data.rowType[i] == 'L') rowLower[i] = -COIN_DBL_MAX;
     if (data.rowType[i] == 'G') rowUpper[i] = COIN_DBL_MAX;
   }
-  // Where no row has a column left, the solver takes what sums leave behind for a contradiction.
+  // Where no row has a column left, the solver takes rounding errors of sums for infeasibility.
   if (data.matrix.value.empty())
     for (double* side : {rowLower.data(), rowUpper.data()})
       for (int i = 0; i < data.rows; ++i)
@@ -536,7 +537,7 @@ void fillSimplex(NBmodel& model, const ModelData& data, ClpSimplex& simplex) {
   simplex.loadProblem(data.columns, data.rows, data.matrix.start.data(), data.matrix.row.data(),
                       data.matrix.value.data(), lower.data(), upper.data(), cost.data(), rowLower.data(),
                       rowUpper.data());
-  constexpr double finest = 1e-11;  // below, the solver takes rounding for infeasibility and never ends
+  constexpr double finest = 1e-11;  // below, the solver takes rounding for infeasibility and may cycle
   simplex.setPrimalTolerance(std::max(realParameter(model, Parameter::LinearFeasibility), finest));
   simplex.setDualTolerance(std::max(realParameter(model, Parameter::LinearOptimality), finest));
   if (intParameter(model, Parameter::Scaling) == 0) simplex.scaling(0);
@@ -612,7 +613,7 @@ void completeLinearSolution(const ModelData& data, Solution& solution) {
     }
   }
   for (int i = 0; i < data.rows; ++i) {
-    // What a sum leaves behind of a binding row is no slack.
+    // The slack of a binding row is 0, and not the sum's rounding error.
     if (std::abs(solution.slack[i]) < 1e-14 * std::max(1.0, std::abs(data.rhs[i]))) solution.slack[i] = 0;
     if (data.rowType[i] != 'G') solution.infeasibility += std::max(0.0, -solution.slack[i]);
     if (data.rowType[i] != 'L') solution.infeasibility += std::max(0.0, solution.slack[i]);

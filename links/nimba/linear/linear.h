@@ -4,11 +4,11 @@
 
 namespace karst::nimba {
 
-// The solvers end the program, or leave out what they don't like, where a coefficient is this large.
+// With coefficients from this size on, the solvers abort the program or ignore them.
 bool hasBearableCoefficients(const ModelData& data);
 
-// Solves the linear program of `data`, integrality left aside, into `solution`; `basis` is where it starts
-// when it fits, and what it ends with. Gives 0 or the code of what stopped it.
+// Solves the linear program of `data`, without integrality, into `solution`; `basis` is the warm start if it
+// fits, and gets the final basis. Gives 0 or the code of what stopped it.
 int solveLinear(NBmodel& model, const ModelData& data, int method, RunWatch& watch, Solution& solution,
                 std::vector<unsigned char>& basis);
 
@@ -16,11 +16,11 @@ int solveLinear(NBmodel& model, const ModelData& data, int method, RunWatch& wat
 // it finds no optimum.
 bool solveUndisturbed(const NBmodel& model, const ModelData& data, Solution& solution);
 
-// Fills in what the decisions of a plan, fixed in `data`, leave open. A plan that was found before a limit or
-// an interrupt counts: neither of them ends this. False where it finds no optimum; `values` stay then.
+// Completes a solution: solves for the columns that aren't fixed in `data`. One that was found before a limit
+// or an interrupt counts, so neither of them ends this. False where it finds no optimum; `values` stay then.
 bool completePlan(NBmodel& model, const ModelData& data, std::vector<double>& values);
 
-// Slacks, duals' worth and infeasibility from values and duals: the signs of nimba.h.
+// Objective, slacks, reduced costs and infeasibility from values and duals: the signs of nimba.h.
 void completeLinearSolution(const ModelData& data, Solution& solution);
 
 }  // namespace karst::nimba

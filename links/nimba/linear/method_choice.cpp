@@ -12,7 +12,7 @@ namespace {
 
 constexpr double BARRIER_STEPS = 30;
 
-// The solver's own factors, without their numbers.
+// The solver's Cholesky factorisation, of which only the symbolic part is done.
 class Factors : public ClpCholeskyBase {
  public:
   // Multiplications for one factorisation; negative when memory is short.
@@ -29,7 +29,7 @@ class Factors : public ClpCholeskyBase {
   }
 };
 
-// Whether most rows have a column in common: to find an order for them would take longer than it saves.
+// Whether most rows have a column in common: then a fill-reducing ordering takes longer than it saves.
 bool isNearlyFull(const ModelData& data) {
   double pairs = 0;
   for (int j = 0; j < data.columns; ++j) {
@@ -39,8 +39,8 @@ bool isNearlyFull(const ModelData& data) {
   return pairs > 0.1 * data.rows * data.rows;
 }
 
-// Multiplications for one factorisation of the matrix that has an entry for each two rows with a common
-// column.
+// Multiplications for one factorisation of the normal equations, whose matrix has an entry for each two rows
+// with a common column.
 double factorWork(const ModelData& data) {
   const double rows = data.rows, full = rows * rows * rows / 3;
   if (isNearlyFull(data)) return full;
@@ -52,8 +52,8 @@ double factorWork(const ModelData& data) {
   return work < 0 ? full : work;
 }
 
-// To find an order, the barrier method looks from each row at the neighbours of its neighbours. So a few rows
-// that meet thousands of others can take it longer than all that follows.
+// The barrier method's fill-reducing ordering looks from each row at the neighbours of its neighbours. So a
+// few rows that meet thousands of others can take it longer than all that follows.
 double secondsForOrder(const ModelData& data) {
   constexpr double secondsPerLook = 1.5e-9;
   if (isNearlyFull(data)) return 0;
@@ -82,8 +82,8 @@ double MethodChoice::barrierStep() const {
   return barrierSeconds_ / BARRIER_STEPS;
 }
 
-// About how long the barrier method takes can be computed. The simplex method has no such measure: its steps
-// are counted afterwards.
+// The barrier method's time can be estimated beforehand. The simplex method's can't: its iterations are
+// counted as it runs.
 bool MethodChoice::shallChange() {
   constexpr double notWorthwhile = 1, secondsPerEntry = 2e-7, workPerSecond = 5e9;
   const double used = workDone() - start_;
@@ -92,7 +92,7 @@ bool MethodChoice::shallChange() {
     leastSeconds_ = secondsForOrder(data_) + BARRIER_STEPS * secondsPerEntry * data_.matrix.value.size();
   if (used < leastSeconds_) return false;
   if (barrierSeconds_ < 0) {
-    Solution found;  // its objective tells the work. The solver's order can't be stopped: a process can
+    Solution found;  // its objective is the work; from a child process, since the ordering can't be stopped
     const auto measure = [&] {
       found.objective = factorWork(data_);
       return int{NB_OK};

@@ -11,7 +11,7 @@
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/rows/tangent_problem.h"
 
-// How far costs and right-hand sides may move before the basis changes.
+// Sensitivity analysis: how far costs and right-hand sides may move before the basis changes.
 
 namespace karst::nimba {
 namespace {
@@ -43,8 +43,8 @@ struct Range {
   }
 };
 
-// Powers of two for rows and columns that bring the coefficients near one, so that what rounding leaves of
-// none is told from small ones.
+// Powers of two for rows and columns that bring the coefficients near one, so that rounding errors can be
+// told from small numbers.
 struct Scales {
   std::vector<double> row, column;
 
@@ -148,7 +148,7 @@ class OptimalBasis {
   }
 
  private:
-  // The cost of the variable at a place moves the prices of all variables outside the basis.
+  // The cost of a basic variable changes the reduced costs of all nonbasic ones.
   void keepPrices(int place, const CoinPackedMatrix& byRow, Range& range) {
     const auto move = [&](int variable, double by) {
       if (isBasic_[variable]) return;
@@ -170,7 +170,7 @@ class OptimalBasis {
     moved_.clear();
   }
 
-  // Smaller numbers among these are what rounding leaves of none.
+  // Smaller numbers among these are rounding errors.
   template <class Values>
   static double rounding(std::span<const int> places, const Values& values) {
     double most = 0;
@@ -187,7 +187,7 @@ class OptimalBasis {
     return {type == 'L' ? -NB_INFINITY : 0, type == 'G' ? NB_INFINITY : 0};
   }
 
-  // Between which prices a variable outside the basis stays where it is.
+  // The reduced costs between which a nonbasic variable stays where it is.
   Limits priceLimits(int variable) const {
     const auto [lower, upper] = limits(variable);
     if (lower == upper) return {};
@@ -215,15 +215,14 @@ bool isCurved(const NBmodel& model) {
   return model.nonlinear || !model.data.quadratic.empty();
 }
 
-// Ranges belong to a basis, which an optimum on the rounded side of a cone doesn't have.
+// Ranges belong to a basis, which the optimum of a conic problem doesn't have.
 bool hasOptimum(const NBmodel& model) {
   const int status = model.solution.status;
   return model.solution.solved && !model.solution.integer && !isConic(model) &&
          (status == NB_STATUS_OPTIMAL || status == NB_STATUS_LOCAL_OPTIMAL);
 }
 
-// What a tangent problem may move: columns that aren't curved. Where the optimum is on the slope of a curved
-// one, that stays where it is.
+// In the linearised problem, nonlinear columns move only if they are at a bound; otherwise they are fixed.
 void holdCurved(const NBmodel& model, ModelData& tangent) {
   const std::vector<double>& values = model.solution.primal;
   for (const int j : nonlinearColumns(model))
@@ -231,7 +230,7 @@ void holdCurved(const NBmodel& model, ModelData& tangent) {
       tangent.lower[j] = tangent.upper[j] = values[j];
 }
 
-// Without its curved columns a row may have nothing left that moves: such rows need them.
+// With nonlinear columns fixed, a row may have nothing left that moves: such rows need them.
 int rowRanges(NBmodel& model, const ModelData& tangent, double* decrease, double* increase) {
   const int rows = tangent.rows;
   ModelData held = tangent;

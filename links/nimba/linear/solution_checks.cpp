@@ -66,7 +66,7 @@ bool contradictsAtOnce(const ModelData& data, double tolerance) {
   std::vector<char> filled(data.rows);
   for (const int row : data.matrix.row) filled[row] = 1;
   for (int i = 0; i < data.rows; ++i) {
-    // An empty row's side may be what a sum has left behind.
+    // An empty row's side may be the rounding error of a sum.
     const double most = filled[i] ? NB_INFINITY : tolerance;
     if ((data.rowType[i] != 'L' && data.rhs[i] >= most) || (data.rowType[i] != 'G' && data.rhs[i] <= -most))
       return true;

@@ -4,19 +4,19 @@
 
 namespace karst::nimba {
 
-// What a linear program and the values found for it show without a solver.
+// Checks of a linear program and its solution that need no solver.
 
 // The largest reduced cost with a sign that an optimum can't have.
 double dualInfeasibility(const ModelData& data, const Solution& solution);
 
-// What the objective may still gain where a price has a sign that an optimum can't have. Moves without an end
-// count as long as the largest value.
+// How much the objective may still improve where reduced costs or duals have a sign that an optimum can't
+// have. Unbounded moves count as long as the largest value.
 double possibleGain(const ModelData& data, const Solution& solution);
 
-// By how much a row or bound is missed, beside the largest number that meets there.
+// The largest violation of a row or bound, relative to the largest number in it.
 double largestMiss(const ModelData& data, const Solution& solution);
 
-// Limits of a single row or column that no value can keep.
+// Whether a single row or column has limits that no value satisfies.
 bool contradictsAtOnce(const ModelData& data, double tolerance);
 
 }  // namespace karst::nimba

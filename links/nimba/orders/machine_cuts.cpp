@@ -71,7 +71,7 @@ void MachineCuts::findMachines(const ModelData& data, const std::vector<OrderRel
   }
 }
 
-// The longest way to a column that nothing comes after.
+// The longest path from each job to a column that nothing comes after.
 void MachineCuts::findEnds(const ModelData& data, const std::vector<OrderRelation>& relations) {
   std::set<int> ends;
   for (const OrderRelation& relation : relations)
@@ -118,8 +118,8 @@ std::vector<Cuts::Cut> MachineCuts::brokenBy(const std::vector<double>& values) 
   return broken;
 }
 
-// For each job, and the jobs that start no earlier than some time: it starts after that time and those of
-// them that come before it. With an end, the same backwards from there.
+// Half cuts (Applegate and Cook): of the jobs that can't start before some time, each starts after that time
+// and the lengths of those that come before it. With an end, the same backwards from there.
 void MachineCuts::addBroken(const Machine& machine, const End* end, const std::vector<double>& values,
                             std::vector<Cut>& broken) const {
   const size_t count = machine.jobs.size();

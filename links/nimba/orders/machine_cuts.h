@@ -4,9 +4,9 @@
 
 namespace karst::nimba {
 
-// Where pairs of rows such as AT(J) >= AT(I) + 5 - BIG*(1 - FIRST(I,J)) and AT(I) >= AT(J) + 3 -
-// BIG*FIRST(I,J) put several jobs of one machine in an order, each starts after all that are done before it,
-// and the end of all comes after what is done behind it. A continuous solver hardly sees that behind BIG.
+// Cuts for one machine: pairs of rows such as AT(J) >= AT(I) + 5 - BIG*(1 - FIRST(I,J)) and AT(I) >= AT(J) +
+// 3 - BIG*FIRST(I,J) put its jobs in an order. So each starts after all that are done before it, and the end
+// of all comes after what is done behind it; the relaxation of such big-M rows hardly shows that.
 class MachineCuts : public Cuts {
  public:
   explicit MachineCuts(const ModelData& data);
@@ -32,7 +32,8 @@ class MachineCuts : public Cuts {
     std::vector<std::vector<First>> first;  // by places in `jobs`
     std::vector<double> length, earliest;
   };
-  // A column that comes after all: how long after each job's start, by column; negative for none.
+  // A column that comes after all, such as the makespan: how long after each job's start, by column; negative
+  // for none.
   struct End {
     int column;
     std::vector<double> after;

@@ -25,7 +25,8 @@ class ScheduleSearch {
     }
   }
 
-  // Each step takes the best neighbour, worse or not, and doesn't go back at once.
+  // Tabu search: takes the best neighbour, even a worse one, and doesn't reverse that pair again for some
+  // steps.
   std::vector<double> run(double bound) {
     constexpr int mostStale = 200;
     constexpr double mostWork = 3e6;
@@ -74,7 +75,7 @@ class ScheduleSearch {
     return simplex_.status() == 0 ? simplex_.objectiveValue() : NB_INFINITY;
   }
 
-  // The decisions that cost most as they are.
+  // The pairs whose reversal promises most, by their reduced costs.
   std::vector<int> hindrances() const {
     std::vector<std::pair<double, int>> gains;
     for (const MachineCuts::Pair& pair : pairs_) {

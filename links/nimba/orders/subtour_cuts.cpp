@@ -29,9 +29,9 @@ class SubtourCuts::Reader {
     }
   }
 
-  // Whether all ways at each place stand in a row that chooses one; drops the others if asked.
+  // Whether all arcs at each place stand in a row that allows one of them; drops the others if asked.
   bool keepSingle(int Way::*end, bool drop) {
-    std::map<int, std::map<int, int>> choices;  // place, row: number of ways
+    std::map<int, std::map<int, int>> choices;  // place, row: number of arcs
     const SparseMatrix& matrix = data_.matrix;
     for (const Way& way : ways)
       for (int k = matrix.start[way.column]; k < matrix.start[way.column + 1]; ++k)
@@ -109,13 +109,14 @@ std::vector<Cuts::Cut> SubtourCuts::brokenBy(const std::vector<double>& values) 
   return broken;
 }
 
-// How many routes it takes at least to reach places of this size in all.
+// How many routes at least it takes to serve this demand.
 int SubtourCuts::routesFor(double size) const {
   if (!isRoute_ || isInfinite(room_) || room_ <= 0) return 1;
   return std::max(1, static_cast<int>(std::ceil(size / room_ - ROUNDING)));
 }
 
-// Takes in the nearest place, one after the other, and remembers where most was too much.
+// Grows a set of places by the one most strongly connected to it, and returns the most violated set on the
+// way.
 std::pair<std::vector<int>, int> SubtourCuts::worstCircle(int first, const Neighbours& near) const {
   constexpr double leastExcess = 0.02;
   std::vector<int> order(near.size(), -1);  // when the place was taken in

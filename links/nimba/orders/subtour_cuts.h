@@ -4,9 +4,10 @@
 
 namespace karst::nimba {
 
-// Rows such as AT(J) >= AT(I) + 5 - BIG*(1 - GO(I,J)) put places in an order, as tours and routes need it. So
-// the chosen ways can't lead in a circle, and one route can't take in more than AT has room for; but a
-// continuous solver hardly sees that behind BIG. Here are the ways of which at most one leads to each place.
+// Subtour elimination and capacity cuts: rows such as AT(J) >= AT(I) + 5 - BIG*(1 - GO(I,J)) put places in an
+// order, as tours and routes need it. So the chosen arcs can't form a cycle, and one route can't serve more
+// than AT's limit allows; the relaxation of such big-M rows hardly shows that. Only arcs of which at most one
+// leads to each place are taken.
 class SubtourCuts : public Cuts {
  public:
   explicit SubtourCuts(const ModelData& data);
@@ -27,12 +28,12 @@ class SubtourCuts : public Cuts {
 
   void numberPlaces(const ModelData& data);
   int routesFor(double size) const;
-  // The ways among places around the first one, and how many of them can be chosen.
+  // The arcs among places around the first one, and how many of them can be chosen.
   std::pair<std::vector<int>, int> worstCircle(int first, const Neighbours& near) const;
 
   std::vector<Way> ways_;
-  bool isRoute_ = false;      // at most one way leads on from each place
-  std::vector<double> size_;  // what a place takes of the room of its route
+  bool isRoute_ = false;      // at most one arc leaves each place
+  std::vector<double> size_;  // a place's demand on the capacity of its route
   double room_ = 0;
 };
 

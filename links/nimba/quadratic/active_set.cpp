@@ -10,7 +10,7 @@ namespace {
 
 constexpr double BROKEN = 1e-7;      // relative to a row's limit
 constexpr double ROUNDING = 1e-10;   // relative to the terms of a sum
-constexpr double DEPENDENT = 1e-22;  // beside the length of the constraint
+constexpr double DEPENDENT = 1e-22;  // relative to the length of the constraint
 constexpr int MOST_STEPS = 10000;
 
 }  // namespace
@@ -68,13 +68,13 @@ int ActiveSet::mostBroken() const {
   int worst = -1;
   double most = BROKEN;
   for (int i = 0; i < constraints; ++i) {
-    // The unconstrained minimum may lie far out: bounds lead back exactly.
+    // The unconstrained minimum may have huge values; bounds lead back exactly, so they come before rows.
     if (i == 2 * columns_ && worst >= 0) return worst;
     const double limit = i < columns_       ? lower_[i]
                          : i < 2 * columns_ ? upper_[i - columns_]
                                             : problem_->rows[i - 2 * columns_].limit;
     if (isInfinite(limit)) continue;
-    if (isBinding_[i]) continue;  // but for rounding
+    if (isBinding_[i]) continue;  // violated by rounding errors only
     const double broken = -slackOf(i) / (i < 2 * columns_ ? 1 : std::max(1.0, std::abs(limit)));
     if (broken <= most) continue;
     most = broken;
@@ -83,8 +83,8 @@ int ActiveSet::mostBroken() const {
   return worst;
 }
 
-// Whether the constraint, with the binding ones in the proportions that make them cancel out, asks for more
-// than the bounds let through (Farkas' lemma).
+// Farkas' lemma: whether the constraint and the binding ones, weighted so that they cancel out, ask for more
+// than the bounds allow.
 bool ActiveSet::contradicts(int constraint, const std::vector<double>& priceWay) const {
   std::vector<double> sums(columns_), sizes(columns_);
   double wanted = 0, size = 0;
@@ -131,7 +131,7 @@ ActiveSet::End ActiveSet::solve(double cutoff) {
         priceWay[k] /= triangle(k, k);
         for (int i = 0; i < k; ++i) priceWay[i] -= triangle(i, k) * priceWay[k];
       }
-      // How far until a price falls to 0?
+      // Ratio test: how far until a dual falls to 0?
       double most = INFINITY;
       int leaving = -1;
       for (int k = 0; k < bound; ++k)
@@ -156,7 +156,7 @@ ActiveSet::End ActiveSet::solve(double cutoff) {
       price += step;
       if (step == full) {
         if (!bind(broken, rotated, price)) return End::Lost;
-        if (broken < 2 * columns_)  // without what rounding leaves of a long way
+        if (broken < 2 * columns_)  // exactly, since a long step leaves rounding errors
           x_[broken % columns_] = broken < columns_ ? lower_[broken] : upper_[broken - columns_];
         break;
       }
@@ -167,7 +167,7 @@ ActiveSet::End ActiveSet::solve(double cutoff) {
   return End::TooHigh;
 }
 
-// Turns the free directions so that only the first of them leaves the new constraint.
+// Givens rotations of the free directions, so that only the first of them leaves the new constraint.
 bool ActiveSet::bind(int constraint, const std::vector<double>& rotated, double price) {
   const int place = static_cast<int>(binding_.size());
   std::vector<double> column = rotated;

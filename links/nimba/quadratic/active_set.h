@@ -12,7 +12,7 @@ struct QuadraticProblem {
   int columns = 0;
   std::vector<double> cost;
   std::vector<double> root;     // the inverse of H's triangular factor, by columns: J J' is the inverse of H
-  std::vector<double> minimum;  // where the function has its least value, whatever the rows say
+  std::vector<double> minimum;  // the unconstrained minimum
   double least = 0;             // that value
 
   struct Row {  // at least `limit`
@@ -22,16 +22,17 @@ struct QuadraticProblem {
   std::vector<Row> rows;
 };
 
-// The optimum between bounds, found by an active-set method, that of Goldfarb and Idnani: from the least
-// value on, one broken row or bound after the other is repaired, and the value only rises. So a copy can go
-// on from here when a bound moves, and the search can leave as soon as the value is too high.
+// The optimum between bounds, found by the dual active-set method of Goldfarb and Idnani: from the
+// unconstrained minimum on, one violated row or bound after the other is made binding, and the value only
+// rises. So a copy can start warm from here when a bound moves, and the search can leave as soon as the value
+// passes the cutoff.
 class ActiveSet {
  public:
   enum class End { Optimal, TooHigh, Infeasible, Lost };
 
   ActiveSet(const QuadraticProblem& problem, std::vector<double> lower, std::vector<double> upper);
 
-  // Bounds may be moved inwards, to where the column isn't now.
+  // Bounds may be tightened, also beyond the column's present value.
   void setLower(int column, double value) { lower_[column] = value; }
   void setUpper(int column, double value) { upper_[column] = value; }
   double lower(int column) const { return lower_[column]; }
@@ -41,8 +42,8 @@ class ActiveSet {
 
   double value() const { return value_; }
   const std::vector<double>& values() const { return x_; }
-  // By how much the value rises at least for each square of a column's way, as long as what binds goes on
-  // binding.
+  // How much the value rises at least when the column moves, per square of the distance, as long as the
+  // binding constraints stay binding.
   double stiffness(int column) const;
 
  private:

@@ -16,7 +16,7 @@ namespace {
 
 using Term = ConvexForm::Term;
 
-constexpr double MOST_PROBING = 2e9;  // terms that are looked at to find decisions
+constexpr double MOST_PROBING = 2e9;  // terms visited in probing
 constexpr double OFF = 1e-7;          // what a column may still be when it is turned off
 
 // The binary column that turns a column off, and its value then.
@@ -26,8 +26,8 @@ struct Switch {
   bool operator==(const Switch&) const = default;
 };
 
-// A decision that turns each of the columns off, by trying what follows from each. Where few may be on, all
-// others do so too: the column's own one is in a row with it.
+// Probing: for each of the columns, a binary that forces it to 0. Under a cardinality limit other binaries
+// may do so, too; the column's own one shares a row with it, and is preferred.
 std::vector<Switch> findSwitches(const ModelData& data, const std::vector<bool>& linearRows,
                                  const std::vector<int>& columns) {
   std::vector<Switch> switches(data.columns);
@@ -134,7 +134,7 @@ class FormBuilder {
   }
 
  private:
-  // Which way a row wants its functions: 0 where it can't be convex.
+  // The sign with which the row's functions have to be convex; 0 for equations.
   double signOf(int row) const {
     if (row < 0) return given_.sense * scale_;
     return given_.rowType[row] == 'L' ? 1 : given_.rowType[row] == 'G' ? -1 : 0;

@@ -7,29 +7,29 @@
 
 namespace karst::nimba {
 
-// A convex problem, written as a linear one plus convex functions of few columns. Each function has a column
-// for its value, its area, which tangents hold up: they are linear rows.
+// A convex problem, written as a linear one plus convex functions of few columns. Each function has an
+// epigraph variable for its value, which tangents bound from below: they are linear rows.
 //
-// Where a decision turns a column off (Z = 0 forces W = 0), the cost W^2 may be counted as W^2/Z: at whole
-// numbers it is the same, between them it is higher, so that far fewer decisions have to be tried. So may any
-// other convex function.
+// Perspective reformulation: where a binary turns a column off (Z = 0 forces W = 0), the cost W^2 may be
+// counted as W^2/Z. At integral Z it is the same, between them it is higher, so that far fewer branches are
+// needed. So may any other convex function.
 struct ConvexForm {
   struct Term {
     int row;  // that it belongs to, -1 = objective
     std::vector<int> columns;
     RowFunction function;         // of these columns, as they lie there; rows want it small
-    double least = -NB_INFINITY;  // what it is at least
+    double least = -NB_INFINITY;  // its lower bound
     int decision = -1;            // the binary column that turns all of them off, if any
     double offValue = 0;          // at which it does
     double offCost = 0;           // the function's value then
   };
-  // Is minimised and has no constant. Further columns and rows stand behind the problem's own, the areas at
-  // the end.
+  // Is minimised and has no constant. Further columns and rows stand behind the problem's own, the epigraph
+  // variables at the end.
   ModelData data;
   std::vector<Term> terms;
-  std::vector<std::vector<LinearTerm>> sums;  // what each further column but the areas stands for
+  std::vector<std::vector<LinearTerm>> sums;  // of the further columns but the epigraph variables
 
-  // Values of the problem's own columns, with those of the further ones up to the areas.
+  // Values of the problem's own columns, with those of the further ones up to the epigraph variables.
   std::vector<double> complete(std::vector<double> values) const;
 };
 

@@ -21,16 +21,17 @@ using Term = ConvexForm::Term;
 
 // The objective is scaled to this size, where the linear solver's tolerances leave nine digits of it.
 constexpr double SIZE = 1000;
-constexpr double ROUNDING = 1e-9, SETTLED = 1e-8;  // beside the size
+constexpr double ROUNDING = 1e-9, SETTLED = 1e-8;  // relative to the size
 constexpr int MOST_PASSES = 60;
-constexpr double LEAST_ON = 1e-9;  // a decision below this is off
-// Beside the size: an optimum that differs by more from what the tangents say is in doubt.
+constexpr double LEAST_ON = 1e-9;  // a binary below this is off
+// Relative to the size: an optimum that differs by more from what the tangents say is in doubt.
 constexpr double DOUBTFUL = 1e-5;
-// Tangents that leave less than this beside the size between them are as good as one. Fewer make the rounds
-// short and many: risk with at most 10 of 100 assets wants some.
+// Of tangents that differ by less than this, relative to the size, one is enough. With fewer tangents the
+// rounds are shorter, but there are more of them: risk with at most 10 of 100 assets wants some.
 constexpr double CROWDED = 0.03;
 
-// Holds a term's area up: it is at least `foot` plus the slopes times the columns, where they are on.
+// Bounds a term's epigraph variable from below: by `foot` plus the slopes times the columns, where they are
+// on.
 struct Tangent {
   size_t term;
   std::vector<double> point;  // at which it touches the function
@@ -68,7 +69,7 @@ class OuterApproximation {
 
   std::optional<QuadraticSearchResult> run() {
     QuadraticSearchResult result;
-    // Decisions may leave nothing where the continuous problem has a solution.
+    // Where this finds no optimum, the search begins without a bound.
     const End end = relax();
     const double least =
         end == End::Infeasible || end == End::Lost ? -NB_INFINITY : simplex_.objectiveValue();
@@ -82,7 +83,7 @@ class OuterApproximation {
                                         [&](const std::vector<double>& values) { found.push_back(values); });
       result.nodes += tree.nodes;
       if (watch_.reason() == NB_OK && !tree.finished) return {};
-      // Its tangents make the objective exact where decisions were tried before.
+      // Its tangents make the objective exact for integers that were evaluated before.
       const bool isNew = !tree.best.empty() && improve(tree.best);
       for (const std::vector<double>& values : found) improve(values);
       if (isNew) addMissingTangents(tree.best);
@@ -106,10 +107,10 @@ class OuterApproximation {
   double minimised(double objective) const { return scale_ * given_.sense * (objective - given_.constant); }
   double asStated(double value) const { return given_.sense * value / scale_ + given_.constant; }
 
-  // Whether the best solution only has to be within the relative gap.
+  // Whether the incumbent only has to be within the relative gap.
   bool isLate() const { return watch_.workUsed() > intParameter(model_, Parameter::MipRelativeAfter); }
 
-  // Solutions from this value on are no better.
+  // Solutions with this value or a higher one are no better.
   double limit() const {
     if (best_ >= NB_INFINITY) return NB_INFINITY;
     double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap), ROUNDING * SIZE);
@@ -119,8 +120,8 @@ class OuterApproximation {
     return best_ - gap;
   }
 
-  // Preprocessing and cuts err now and then, in small problems above all. A short search without them tells
-  // whether something better was lost, and takes it.
+  // Presolve and cuts of the MIP solver sometimes cut off the optimum, mostly of small problems. A short
+  // search without them tells whether that happened, and takes the better solution.
   bool findLost() {
     const Progress progress = model_.progress;
     const double work = 0.05 + 0.01 * watch_.workUsed();
@@ -131,13 +132,13 @@ class OuterApproximation {
     return !tree.best.empty() && improve(tree.best);
   }
 
-  // Whether decisions that were tried before seem to hold something better still.
+  // Whether integers that were evaluated before seem to allow a still better solution.
   bool isDoubtful(const std::vector<double>& values) const {
     const std::vector<double>& cost = form_.data.cost;
     return std::inner_product(cost.begin(), cost.end(), values.begin(), 0.0) < best_ - DOUBTFUL * SIZE;
   }
 
-  // What a difference counts beside, for each term.
+  // The size to which differences in each term are relative.
   std::vector<double> roomOfTerms() const {
     std::vector<double> terms(form_.data.rows + 1), room;
     for (const Term& term : form_.terms) ++terms[term.row + 1];
@@ -148,7 +149,7 @@ class OuterApproximation {
     return room;
   }
 
-  // How much of the term the decision lets through.
+  // How far the binary turns the term on, from 0 to 1.
   static double onOf(const Term& term, const std::vector<double>& values) {
     if (term.decision < 0) return 1;
     return term.offValue == 0 ? values[term.decision] : 1 - values[term.decision];
@@ -167,8 +168,8 @@ class OuterApproximation {
     return std::clamp(relaxed_[column], low + 1, std::max(low + 1, high - 1));
   }
 
-  // Where the function ends, or stands upright, the tangent is from a place beside that. The continuous
-  // optimum may lie there too.
+  // Where the function ends or has an infinite slope, the tangent is taken at a point nearby. The
+  // relaxation's optimum may lie there, too.
   std::optional<Tangent> tangentAt(size_t which, const std::vector<double>& point) {
     const Term& term = form_.terms[which];
     for (const bool toMiddle : {true, false})
@@ -188,7 +189,7 @@ class OuterApproximation {
     return {};
   }
 
-  // What the tangent says of the area.
+  // The tangent's lower bound for the epigraph variable.
   double heightOf(const Tangent& tangent, const std::vector<double>& values) const {
     const Term& term = form_.terms[tangent.term];
     double height = term.offCost + (tangent.foot - term.offCost) * onOf(term, values);
@@ -200,7 +201,7 @@ class OuterApproximation {
   std::vector<LinearTerm> rowOf(const Tangent& tangent, double& limit) const {
     const Term& term = form_.terms[tangent.term];
     std::vector<LinearTerm> terms{{firstArea_ + static_cast<int>(tangent.term), -1}};
-    // The linear solver loses its way among coefficients that hardly count.
+    // The linear solver fails numerically with coefficients that hardly count.
     const auto add = [&](int column, double coefficient) {
       const double reach = std::max(std::abs(form_.data.lower[column]), std::abs(form_.data.upper[column]));
       if (std::abs(coefficient) * std::min(reach, 1e6) > ROUNDING * room_[tangent.term])
@@ -233,8 +234,8 @@ class OuterApproximation {
 
   enum class End { Settled, Unsettled, Infeasible, Lost };
 
-  // Goes on to the next continuous optimum. The solver may take steep tangents for a contradiction: without
-  // costs it finds out whether there is one.
+  // Goes on to the relaxation's next optimum. The solver may call steep tangents infeasible: solving without
+  // costs shows whether they are.
   End solveContinuous() {
     if (resolve(simplex_)) return End::Settled;
     const std::vector<double> cost(simplex_.objective(), simplex_.objective() + form_.data.columns);
@@ -248,7 +249,7 @@ class OuterApproximation {
     return simplex_.status() == 0 ? End::Settled : End::Lost;
   }
 
-  // Solves the continuous problem as its bounds stand, with the tangents that it asks for.
+  // Solves the relaxation between the present bounds, and adds the tangents that it violates.
   End relax() {
     const size_t before = tangents_.size();
     End end = End::Unsettled;
@@ -262,7 +263,7 @@ class OuterApproximation {
     return end;
   }
 
-  // Whether each area is what its function is there, where the decisions have been taken.
+  // Whether each epigraph variable has reached its function's value, where the term is on.
   bool isExact(const std::vector<double>& values) {
     for (size_t k = 0; k < form_.terms.size(); ++k) {
       if (onOf(form_.terms[k], values) < 0.5) continue;
@@ -272,7 +273,7 @@ class OuterApproximation {
     return true;
   }
 
-  // False when all areas are large enough.
+  // Adds the tangents that the values violate. False when there are none.
   bool addMissingTangents(const std::vector<double>& values) {
     const size_t before = tangents_.size();
     for (size_t k = 0; k < form_.terms.size(); ++k) {
@@ -284,7 +285,7 @@ class OuterApproximation {
         point[i] =
             std::clamp(point[i] / on, form_.data.lower[term.columns[i]], form_.data.upper[term.columns[i]]);
       std::optional<Tangent> tangent = tangentAt(k, std::move(point));
-      // The linear solver leaves small gaps: no other tangent closes them.
+      // The linear solver leaves small violations: no other tangent removes them.
       if (tangent && tangent->point != newest_[k] &&
           heightOf(*tangent, values) - values[firstArea_ + k] > SETTLED * room_[k])
         addTangent(std::move(*tangent));
@@ -292,7 +293,8 @@ class OuterApproximation {
     return tangents_.size() > before;
   }
 
-  // Of the tangents from this one on, keeps those that bear the optimum, and others where there are few.
+  // Purges the tangents from this one on: keeps those that bind at the optimum, and others that no similar
+  // one replaces.
   void thinOut(size_t from) {
     const int firstRow = simplex_.numberRows() - static_cast<int>(tangents_.size());
     std::vector<std::vector<const Tangent*>> kept(form_.terms.size());
@@ -337,7 +339,8 @@ class OuterApproximation {
     return problem;
   }
 
-  // Takes the best solution with these decisions, and its tangents. False when that has been done before.
+  // Solves the continuous problem for these integers, and takes its solution and tangents. False when that
+  // has been done before.
   bool improve(const std::vector<double>& values) {
     const ModelData& data = form_.data;
     std::vector<double> decisions(firstArea_);
@@ -349,7 +352,7 @@ class OuterApproximation {
     const End end = relax();
     settled_ &= end == End::Settled || end == End::Infeasible;
     if (end == End::Settled || end == End::Unsettled) {
-      // The linear solver may end a little outside, where some functions have no value.
+      // The linear solver may violate bounds a little, where some functions have no value.
       std::vector<double> best(simplex_.getColSolution(), simplex_.getColSolution() + data.columns);
       for (int j = 0; j < firstArea_; ++j) best[j] = std::clamp(best[j], data.lower[j], data.upper[j]);
       settled_ &= isExact(best);
@@ -368,7 +371,7 @@ class OuterApproximation {
   const std::function<double(const std::vector<double>&)>& offer_;
   const double scale_;
   const int firstArea_;                // column
-  const std::vector<double> relaxed_;  // the continuous optimum
+  const std::vector<double> relaxed_;  // the relaxation's optimum
   const std::vector<double> room_;     // by term
   ModelData region_;                   // the form, with bounds that follow from its rows
   double best_ = NB_INFINITY;
@@ -377,7 +380,7 @@ class OuterApproximation {
   FunctionEvaluator evaluator_{{}};
   std::vector<Tangent> tangents_;            // the simplex has them last
   std::vector<std::vector<double>> newest_;  // the last tangent's point, by term
-  std::set<std::vector<double>> tried_;      // decisions
+  std::set<std::vector<double>> tried_;      // integer assignments
   bool settled_ = true;                      // the best of all that were tried is exact
 };
 

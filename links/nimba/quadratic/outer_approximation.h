@@ -7,12 +7,12 @@
 
 namespace karst::nimba {
 
-// Searches the best whole numbers of a convex problem through the tangents of its functions, among them
-// perspective cuts (see convex_form.h): each round is a linear search, and the next one has the tangents at
-// what this one found.
+// Outer approximation of a convex problem with integer columns: each round solves a MIP in which tangents,
+// among them perspective cuts (see convex_form.h), stand for the functions, and adds the tangents at its
+// solution.
 //
-// `offer` takes solutions and gives the best objective that is known then; `known` is the one to begin with,
-// infinite without any. `relaxed` is the continuous optimum. Nothing where the problem is of another kind.
+// `offer` takes solutions and gives the incumbent's objective; `known` is the one to begin with, infinite
+// without any. `relaxed` is the relaxation's optimum. Nothing where the problem is of another kind.
 std::optional<QuadraticSearchResult> searchByTangents(
     NBmodel& model, const ModelData& data, const Solution& relaxed, double known, RunWatch& watch,
     const std::function<double(const std::vector<double>&)>& offer);

@@ -18,14 +18,14 @@ namespace karst::nimba {
 namespace {
 
 constexpr int MOST_COLUMNS = 300, MOST_THREADS = 64;
-constexpr double WHOLE = 1e-9;  // more would let something through rows X <= 1E6*Z where Z is off
+constexpr double WHOLE = 1e-9;  // with more, rows X <= 1E6*Z would let X be above 0 where Z is off
 constexpr double ROUNDING = 1e-9;
 constexpr double MOST_ERROR = 1e-6;        // relative to the objective's terms
 constexpr double LEAST_CURVATURE = 1e-12;  // relative to that of the column alone
-constexpr double MOST_MEMORY = 2e7;        // bytes of nodes that wait
+constexpr double MOST_MEMORY = 2e7;        // bytes of open nodes
 constexpr int VISITS_BETWEEN_LOOKS_UPWARDS = 200, VISITS_AROUND_BEST = 100;
 constexpr int NODES_BETWEEN_LOOKS = 64;  // at the clock
-constexpr int VISITS_OF_THREAD = 8;      // side by side with those of others
+constexpr int VISITS_OF_THREAD = 8;      // in parallel with those of others
 
 // H, by rows and columns.
 std::vector<double> curvatureOf(const ModelData& data) {
@@ -39,7 +39,7 @@ std::vector<double> curvatureOf(const ModelData& data) {
   return matrix;
 }
 
-// Makes the lower triangular factor in place. Pivots below `least` are raised by that; `added` says where.
+// Cholesky factorisation in place. Pivots below `least` are raised by that; `added` says where.
 void factorise(std::vector<double>& matrix, const std::vector<double>& least, std::vector<double>& added) {
   const size_t n = least.size();
   added.assign(n, 0.0);
@@ -54,8 +54,8 @@ void factorise(std::vector<double>& matrix, const std::vector<double>& least, st
 }
 
 // The problem with a proximal term around `centre` where its objective is linear or nearly so. The term is as
-// large as the error allows: with hardly any curvature the unconstrained minimum would lie so far out that no
-// digit of the columns is left.
+// large as the error allows: with hardly any curvature the unconstrained minimum would have such huge values
+// that rounding leaves no digit of the columns.
 struct RegularizedProblem : QuadraticProblem {
   double error;  // what the values may be too high by
 };
@@ -118,8 +118,8 @@ std::optional<RegularizedProblem> regularizedProblem(const ModelData& data, cons
   return problem;
 }
 
-// Threads visit nodes side by side. What they find there counts when all of them are done: so it is the same
-// however long each takes.
+// Threads evaluate nodes in parallel. What they find there counts when all of them are done, so that the
+// search is deterministic.
 class QuadraticSearch {
  public:
   QuadraticSearch(NBmodel& model, const ModelData& data, const RegularizedProblem& problem, double known,
@@ -146,7 +146,7 @@ class QuadraticSearch {
       std::vector<ActiveSet> nodes;
       const size_t most = threads > 1 ? VISITS_OF_THREAD * threads : 1;
       while (!open_.empty() && visits.size() < most) {
-        // At the best bound, as long as there is room for what that leaves open.
+        // Best-bound search, as long as there is memory for the nodes that it opens.
         const auto next = open_.size() < mostOpen_ ? open_.begin() : std::prev(open_.end());
         if (next->first >= limit(best_)) {
           drop(next->first, dropped_);
@@ -171,7 +171,7 @@ class QuadraticSearch {
 
  private:
   struct Visit {
-    double best;  // that it knows of
+    double best;  // objective of the incumbent that it knows of
     bool looksAround = false;
     bool mayAskHost = false;
     std::vector<std::vector<double>> found{};
@@ -191,7 +191,7 @@ class QuadraticSearch {
     return bound;
   }
 
-  // What may lie in nodes that were left because the best solution is close enough to them.
+  // The best objective that nodes pruned within the gap may hold.
   double lowestDropped() const {
     const double better = best_ - dropped_;
     if (!(better > 0)) return NB_INFINITY;
@@ -201,7 +201,7 @@ class QuadraticSearch {
     if (late_) dropped = std::min(dropped, value - error_);
   }
 
-  // Nodes from this value on hold nothing better.
+  // Nodes with this value or a higher one are pruned.
   double limit(double best) const {
     if (best >= NB_INFINITY) return NB_INFINITY;
     const double size = std::max(1.0, std::abs(best));
@@ -250,7 +250,7 @@ class QuadraticSearch {
     return std::clamp(node.values()[column], node.lower(column), node.upper(column));
   }
 
-  // Leaves the node what lies below the column's value, and returns what lies above.
+  // Branches on the column: the node keeps the lower side, and the upper one is returned.
   static ActiveSet splitAt(int column, ActiveSet& node) {
     const double below = std::floor(valueOf(node, column));
     ActiveSet above = node;
@@ -259,7 +259,7 @@ class QuadraticSearch {
     return above;
   }
 
-  // Goes on with the better half of each node, and leaves the other for later.
+  // Diving: goes on with the better half of each node, and leaves the other for later.
   void descend(ActiveSet node, Visit& visit) {
     while (goesOn(visit)) {
       const int column = columnToDecide(node);
@@ -273,8 +273,8 @@ class QuadraticSearch {
     }
   }
 
-  // Where few of many switches may be on, the cheap way leaves them all almost off. So now and then what is
-  // nearest to the next whole number goes up to it first.
+  // Diving heuristic: under a cardinality limit the cheaper branch leaves all binaries near 0, so now and
+  // then the largest fraction is rounded up first.
   void lookUpwards(ActiveSet node, Visit& visit) {
     while (goesOn(visit)) {
       int nearest = -1;
@@ -296,8 +296,8 @@ class QuadraticSearch {
     }
   }
 
-  // Searches a small part of the whole: where the best solution and the node are most alike, it stays as it
-  // is.
+  // RINS: fixes the two thirds of the integers in which relaxation and incumbent agree most, and searches the
+  // rest.
   void lookAroundBest(const ActiveSet& node, Visit& visit) {
     const std::vector<double>& best = bestValues_;
     if (best.empty()) return;
@@ -339,7 +339,8 @@ class QuadraticSearch {
     return end == ActiveSet::End::Optimal;
   }
 
-  // The integer column whose decision raises the value most, on both sides; -1 when all are whole.
+  // The integer column to branch on, by the largest estimated degradation of the objective, in place of
+  // pseudocosts; -1 when all are integral.
   int columnToDecide(const ActiveSet& optimum) const {
     int chosen = -1;
     double most = -1;

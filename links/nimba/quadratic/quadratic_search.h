@@ -8,19 +8,18 @@
 namespace karst::nimba {
 
 struct QuadraticSearchResult {
-  bool finished = false;  // nothing better is left
+  bool finished = false;  // no open node is left
   double bound = 0;       // no solution is better
   int nodes = 0;
 };
 
-// What the objective's terms add up to there, whatever their signs.
+// The sum of the objective's terms at a point, by their absolute values.
 double sizeOf(const ModelData& data, const Solution& point);
 
-// Searches the best whole numbers of a problem whose objective is a convex quadratic function and whose rows
-// are linear. It goes down at once to where the next whole number is and comes back for the others: a node
-// takes some microseconds. `offer` takes each better solution and gives the best objective that is known
-// then; `known` is the one to begin with, infinite without any. `relaxed` is the continuous optimum. Nothing
-// where the problem is of another kind, too large or too flat.
+// Branch and bound with diving for a problem with integer columns, a convex quadratic objective and linear
+// rows: a node takes some microseconds. `offer` takes each better solution and gives the incumbent's
+// objective; `known` is the one to begin with, infinite without any. `relaxed` is the relaxation's optimum.
+// Nothing where the problem is of another kind, too large or too flat.
 std::optional<QuadraticSearchResult> searchQuadratic(
     NBmodel& model, const ModelData& data, const Solution& relaxed, double known, RunWatch& watch,
     const std::function<double(const std::vector<double>&)>& offer);

@@ -8,10 +8,10 @@
 namespace karst::nimba {
 namespace {
 
-constexpr size_t MOST_JOINED = 400;  // columns whose products hang together
-constexpr double FLAT = 1e-11;       // beside the largest curvature
+constexpr size_t MOST_JOINED = 400;  // columns that are connected by products
+constexpr double FLAT = 1e-11;       // relative to the largest curvature
 
-// Terms whose columns are multiplied with each other.
+// Terms whose columns are connected by products.
 struct Part {
   std::vector<int> columns;
   std::vector<double> curvature;  // by rows; x'Cx/2
@@ -49,7 +49,7 @@ std::vector<Part> partsOf(std::span<const QuadraticTerm> terms, double sign, siz
   return parts;
 }
 
-// Makes the lower triangular factor in place. False where the matrix bends the wrong way.
+// Cholesky factorisation in place. False where the matrix isn't positive semidefinite.
 bool factorise(Part& part, double flat) {
   const size_t n = part.columns.size();
   for (size_t k = 0; k < n; ++k) {
@@ -93,8 +93,8 @@ std::vector<double> inverseOf(Part part, double flat) {
   return inverse;
 }
 
-// Takes as much as can be had out of the diagonal at these places, so that the rest still bends upwards: the
-// sum grows along a path on which the rest stays well inside.
+// Takes as much as possible out of the diagonal at these places, so that the rest stays positive
+// semidefinite: in steps that first keep well inside that limit, and then approach it.
 std::vector<double> takeDiagonal(Part& part, const std::vector<int>& places) {
   const size_t n = part.columns.size();
   std::vector<double> taken(n);

@@ -14,9 +14,9 @@ struct SquareSums {
   std::vector<std::vector<LinearTerm>> sums;  // half of each one's square counts
 };
 
-// The terms are those of one row, times `sign`. What can be taken out of the diagonal of their matrix for
-// columns that decisions turn off is taken out. Nothing where the terms aren't convex, or too many hang
-// together.
+// The terms are those of one row, times `sign`. For columns that binaries turn off, as much of the matrix's
+// diagonal as possible becomes squares of single columns. Nothing where the terms aren't convex, or too many
+// are connected.
 std::optional<SquareSums> squareSums(std::span<const QuadraticTerm> terms, double sign,
                                      const std::vector<bool>& switched);
 
