@@ -6,9 +6,9 @@
 
 namespace karst::nimba {
 
-// The restricted master problem of column generation: a linear program over the convex combinations
-// of the blocks' points, and their rays, that satisfy the linking rows. Rows that the columns can't satisfy
-// yet get artificial variables with a penalty cost.
+// The restricted master problem of column generation: a linear program over the convex combinations of the
+// blocks' points, and their rays, that satisfy the linking rows. Rows that the columns can't satisfy yet get
+// artificial variables with a penalty cost.
 class BlockMaster {
  public:
   BlockMaster(NBmodel& model, const ModelData& data, const BlockSplit& split, const std::vector<double>& cost,

@@ -15,8 +15,8 @@ struct BlockSplit {
   std::vector<Block> blocks;
 };
 
-// Rows in block 0 link. The others fall into as many blocks as they can, whatever their numbers are. Rows
-// that `blockOfRow` doesn't reach stand with the block whose columns they have.
+// Rows in block 0 link the others, which are split into as many blocks as possible, whatever their numbers
+// are. Rows that `blockOfRow` doesn't reach join the block whose columns they have.
 BlockSplit splitByRows(const ModelData& data, const std::vector<int>& blockOfRow);
 
 }  // namespace karst::nimba

@@ -32,7 +32,7 @@ std::optional<Knapsack> Knapsack::of(const ModelData& block) {
 
 Knapsack::End Knapsack::solve(const std::vector<double>& cost, const std::vector<double>& lower,
                               const std::vector<double>& upper, std::vector<double>& values) {
-  // Every column stands at its lightest value first.
+  // Starts with every column at its lightest value.
   const int columns = static_cast<int>(weights_.size());
   double room = capacity_;
   values.resize(columns);
@@ -46,7 +46,7 @@ Knapsack::End Knapsack::solve(const std::vector<double>& cost, const std::vector
   room = std::floor(room + 1e-6);
   if (room < 0) return End::Infeasible;
 
-  // What is gained by moving it away from there is an item, in packs of 1, 2, 4 and so on.
+  // Each column's units beyond that become 0-1 items, in packs of 1, 2, 4 and so on.
   items_.clear();
   double all = 0;
   for (int j = 0; j < columns; ++j) {

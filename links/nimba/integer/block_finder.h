@@ -6,7 +6,7 @@ namespace karst::nimba {
 
 using Lists = std::vector<std::vector<int>>;
 
-// What the parameter of that name says.
+// Values of the parameter of that name.
 enum BlockSearch { LINKING_ROWS = 1, LINKING_COLUMNS = 2, ROW_NAMES = 4, GIVEN = 5 };
 
 // The columns in each row, linear or not.

@@ -9,7 +9,7 @@ namespace karst::nimba {
 // Separates the cuts of a problem's structures during branch and bound.
 class CutGenerator : public CglCutGenerator {
  public:
-  // `columns` tells which column of the problem each one of the search is, -1 for none.
+  // `columns` gives the problem's column for each one of the solver, -1 for none.
   CutGenerator(const ModelData& data, std::vector<std::shared_ptr<const Cuts>> structures,
                std::vector<int> columns)
       : lower_(data.lower),

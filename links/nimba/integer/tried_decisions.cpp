@@ -24,8 +24,8 @@ bool advance(const ModelData& region, const std::vector<int>& decisions, std::ve
   return false;
 }
 
-// Continuous columns that occur nowhere, such as attributes that a model doesn't use, are fixed at the
-// value nearest to 0, so that they needn't be solved for.
+// Continuous columns that occur nowhere, such as attributes that a model doesn't use, are fixed at the value
+// nearest to 0, so that they needn't be solved for.
 void settleUnused(const NBmodel& model, ModelData& region) {
   std::vector<char> used(region.columns);
   const auto use = [&](const std::vector<int>& columns) {

@@ -26,7 +26,7 @@ ActiveSet::ActiveSet(const QuadraticProblem& problem, std::vector<double> lower,
       triangle_(static_cast<size_t>(columns_) * columns_),
       isBinding_(2 * columns_ + problem.rows.size()) {}
 
-// What rounding leaves of large terms counts as 0.
+// Rounding errors of large terms count as 0.
 double ActiveSet::slackOf(int constraint) const {
   double sum, largest = 0;
   if (constraint < 2 * columns_) {
