@@ -4,8 +4,7 @@
 #include <cmath>
 #include <limits>
 
-// Arithmetic with ranges of values. Results aren't widened by rounding errors: callers that prove something
-// leave room for them.
+// Interval arithmetic. Results aren't rounded outwards: callers that prove something need a tolerance.
 namespace karst {
 
 constexpr double UNLIMITED = std::numeric_limits<double>::infinity();

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-// A number that carries its first and second derivatives by N variables. A formula written for any number
-// type gives its value with double and its exact derivatives with Jet<N>.
+// Forward automatic differentiation: a number that carries its first and second derivatives by N variables. A
+// formula written for any number type gives its value with double and its exact derivatives with Jet<N>.
 namespace karst::numerics {
 
 using std::acos, std::acosh, std::asin, std::asinh, std::atan, std::atan2, std::atanh, std::cos, std::cosh,

@@ -5,7 +5,8 @@
 
 namespace karst {
 
-// Next number in (0, 1); the state stays in 1..2147483646 (a state of 0 stays 0 and gives 0).
+// Next number in (0, 1) of a Lehmer generator; the state stays in 1..2147483646 (a state of 0 stays 0 and
+// gives 0).
 double uniformRandom(std::int32_t& state);
 
 // A number in (0, 1) that depends on the digits of x after the point alone, so that models can feed it back.

@@ -2,8 +2,8 @@
 #include "engine/kernel/option.h"
 #include "engine/kernel/warnings.h"
 
-// The operator stack: operators wait here until what binds tighter is compiled, open constructs until they
-// close.
+// The stack of the operator precedence parser: operators wait here until those of higher precedence are
+// compiled, open constructs until they close.
 
 namespace karst {
 namespace {

@@ -89,8 +89,7 @@ class Grammar {
 
 const Grammar TRANSITIONS;
 
-// All texts as one tree: node 0 is the start, each node knows its first child and the next child of its
-// parent.
+// All texts as one trie: node 0 is the root, each node knows its first child and its next sibling.
 struct SpellingNode {
   char character;
   short token = 0;

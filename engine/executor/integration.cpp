@@ -15,7 +15,7 @@ std::optional<double> procedureValueAt(KSTTYPE& ks, int procedure, double x, int
 }
 
 /// @INTEGRAL(procedure, X, lower, upper, Y) by Simpson's rule, with twice as many panels until the estimate
-/// settles.
+/// converges.
 void Interpreter::integrate() {
   constexpr int mostEstimates = 12;
   constexpr double tolerance = 1e-8f;

@@ -48,7 +48,7 @@ std::span<const int> directParents(KSTTYPE& ks, int set) {
   return count == 0 ? std::span<const int>() : std::span(&view(ks, ks.sets.parentSets)[first[set]], count);
 }
 
-/// Steps through all combinations of the parents' members, the last parent fastest.
+/// Steps through the Cartesian product of the parents' members, the last parent fastest.
 class Combinations {
  public:
   Combinations(KSTTYPE& ks, int set) : ks_(ks) {

@@ -70,7 +70,7 @@ void Interpreter::readData(Op op, int targetCount, int argumentCount) {
     case Op::ODBC:
       readDatabase(ks_, given.texts, targets, StoreMode::Run);
       break;
-    case Op::R:  // may tell of what commands have done
+    case Op::R:  // the values may come from R commands that the dry run has skipped
       if (ks_.executor.leavesOut(ExecutorState::RESULT)) break;
       readR(ks_, given.texts, targets, StoreMode::Run);
       break;

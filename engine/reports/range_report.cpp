@@ -17,7 +17,7 @@ std::string blanks(int n) {
   return std::string(std::max(n, 0), ' ');
 }
 
-/// How far costs and right-hand sides may go before the basis of the solution changes.
+/// Sensitivity analysis: how far costs and right-hand sides may go before the basis of the solution changes.
 class RangeReport {
  public:
   explicit RangeReport(KSTTYPE& ks)

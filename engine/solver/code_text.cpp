@@ -9,7 +9,7 @@
 namespace karst {
 namespace {
 
-/// How tightly the language binds the outermost operation of an expression.
+/// The precedence of the outermost operation of an expression.
 enum Binding { LOGICAL = 2, RELATION = 4, SUM = 6, PRODUCT = 8, POWER = 10, SIGN = 12, CLOSED = 14 };
 
 struct Expression {
@@ -106,7 +106,7 @@ void CodeReader::binary(const ScalarInstruction& i) {
   const bool power = i.code == ScalarCode::POWER, divide = i.code == ScalarCode::DIVIDE;
   const bool associative = i.code == ScalarCode::PLUS || i.code == ScalarCode::MULTIPLY;
   const bool always = !engineRow_ && i.code != ScalarCode::PLUS;
-  // How tightly a sign binds is an option of the reader: the text must mean the same either way.
+  // The precedence of a sign is an option of the reader: the text must mean the same either way.
   if ((always && left.compound()) || left.binding < binding || (power && left.binding == SIGN))
     left.enclose();
   if ((always && right.compound()) || right.binding < binding || (right.binding == binding && !associative) ||

@@ -20,7 +20,8 @@
 namespace karst {
 namespace {
 
-/// Rows, bounds or columns that show why a model has no solution, the sufficient ones first.
+/// The rows, bounds or columns of an irreducible infeasible (IIS) or unbounded (IUS) set, the sufficient ones
+/// first.
 struct Members {
   int sufficient = 0;
   std::vector<int> indices;

@@ -22,8 +22,8 @@ struct ScalarModel;
 /// for, or which scenario is meant.
 bool runSolver(KSTTYPE& ks, SolverOperation operation, std::span<const int> submodels = {},
                bool freshClock = true, const std::string& file = {}, int number = 0);
-/// Lists the rows and bounds that make the model infeasible, or the variables that make it unbounded. With
-/// submodels it goes on within a run that solves them.
+/// Lists the rows and bounds that make the model infeasible (IIS), or the variables that make it unbounded
+/// (IUS). With submodels it goes on within a run that solves them.
 void debugModel(KSTTYPE& ks, bool withinRun = false, std::span<const int> submodels = {});
 
 // --- several solutions of a model with binary variables, the best one first. The next solve drops them.
@@ -41,7 +41,7 @@ bool mayHaveNextBest(KSTTYPE& ks);  ///< the last solve allows to ask for the ne
 bool haveModel(KSTTYPE& ks, bool report);  ///< false without a model text; reports it when asked to
 bool foundOptimum(KSTTYPE& ks);            ///< the last solve found an optimum
 void writeResultSummary(KSTTYPE& ks);      ///< the block of lines after a solve
-void postSolveStatus(KSTTYPE& ks);         ///< tells the host where the solve stands
+void postSolveStatus(KSTTYPE& ks);         ///< reports the solve's progress to the host
 
 // --- the solver library's environment and model
 
@@ -57,7 +57,7 @@ int newSolverModel(KSTTYPE& ks);            ///< puts an empty model in the plac
 ModelChoice useModel(KSTTYPE& ks, int number);
 void passOptions(KSTTYPE& ks);  ///< passes the options on
 
-// --- what the user tells the library itself
+// --- parameters and log of the library, as the user sets them
 
 void apiSetCommand(KSTTYPE& ks);  ///< the APISET command
 /// False: there is no room for another.
@@ -119,7 +119,7 @@ struct ModelOccurrences {
 };
 ModelOccurrences countOccurrences(KSTTYPE& ks);  ///< from what readLoadedMatrix has read
 
-int measureModel(KSTTYPE& ks);     ///< counts the loaded model for all who show its sizes
+int measureModel(KSTTYPE& ks);     ///< counts the loaded model's rows, columns and nonzeros
 void showModelSizes(KSTTYPE& ks);  ///< in the host's status window
 
 /// Rows, columns and integer columns that the solver library has added to linearize the model.

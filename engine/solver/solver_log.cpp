@@ -10,13 +10,13 @@
 #include "engine/solver/solver.h"
 #include "links/nimba/nimba.h"
 
-// What the solver library tells of its work, and the file that keeps its parameters.
+// The solver library's log, and the file that keeps its parameters.
 
 namespace karst {
 namespace {
 
 void writeLog(KSTTYPE& ks, std::string_view text) {
-  if (omp_get_thread_num() != 0) return;  // of the solvers that run side by side, one tells
+  if (omp_get_thread_num() != 0) return;  // only one of the concurrent solvers writes its log
   runHostEvents(ks);
   const SolverSettings& s = ks.solverSettings;
   if (s.logOpen == 0) return;

@@ -4,8 +4,8 @@
 
 #include "engine/kernel/state.h"
 
-// The public interface of stochastic: models whose data become known in stages, and what their solutions are
-// in each scenario.
+// The public interface of stochastic: multistage stochastic programs and chance constraints, and their
+// solutions in each scenario.
 
 namespace karst {
 

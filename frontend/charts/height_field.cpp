@@ -38,7 +38,7 @@ std::vector<double> HeightField::sampled(int columns, int rows) const {
 
 namespace {
 
-/// The four lines of a grid around a place, and the weights of a smooth curve through their values.
+/// The four lines of a grid around a place, and the weights of a Catmull-Rom spline through their values.
 struct Neighbours {
   std::array<std::size_t, 4> line;
   std::array<double, 4> weight;

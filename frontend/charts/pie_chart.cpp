@@ -39,7 +39,7 @@ QBrush shaded(const QColor& colour, QPointF centre, double radius) {
 
 /// Rows near the heights that are wanted, in order and apart from each other.
 std::vector<double> spreadRows(const std::vector<double>& wanted, double row, double top, double bottom) {
-  // Rows that would overlap move as one block around their mean.
+  // Pool adjacent violators: rows that would overlap move as one block around their mean.
   struct Block {
     double sum;
     int rows;

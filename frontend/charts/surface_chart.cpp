@@ -40,7 +40,7 @@ class View {
   double width_, depth_, height_;
 };
 
-/// What is seen at each pixel of the surface's picture.
+/// A pixel of the surface's picture, with its distance as in a depth buffer.
 struct Seen {
   float distance = std::numeric_limits<float>::infinity();
   float x = 0, y = 0, z = 0, light = 0;

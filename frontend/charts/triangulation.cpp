@@ -8,7 +8,7 @@ namespace {
 
 using Wide = std::int64_t;
 
-/// Above 0 when c lies to the left of the way from a to b.
+/// Above 0 when c lies to the left of the line from a to b.
 Wide turn(QPoint a, QPoint b, QPoint c) {
   return Wide(b.x() - a.x()) * (c.y() - a.y()) - Wide(b.y() - a.y()) * (c.x() - a.x());
 }
@@ -21,9 +21,9 @@ bool isInCircle(QPoint a, QPoint b, QPoint c, QPoint p) {
   return square(u) * cross(v, w) + square(v) * cross(w, u) + square(w) * cross(u, v) > 0;
 }
 
-/// Adds point after point from left to right, each of them outside the hull of those before. Edge e of
-/// triangle e / 3 starts at a corner; its twin runs the other way in the neighbour, -1 on the hull. Around
-/// the hull the triangles lie to the left.
+/// Delaunay triangulation by edge flips (Lawson): adds point after point from left to right, each of them
+/// outside the hull of those before. Edge e of triangle e / 3 starts at a corner; its twin runs the other way
+/// in the neighbour, -1 on the hull. Around the hull the triangles lie to the left.
 class Triangulation {
  public:
   explicit Triangulation(std::span<const QPoint> points)
@@ -107,7 +107,7 @@ class Triangulation {
     flipSuspects();
   }
 
-  /// An edge whose neighbour's far corner lies in the triangle's circle gives way to the other diagonal.
+  /// Flips each edge whose neighbour's far corner lies in the triangle's circle.
   void flipSuspects() {
     while (!suspects_.empty()) {
       const int edge = suspects_.back(), twin = twin_[edge];

@@ -109,7 +109,7 @@ void EngineThread::run(Work work, std::function<void()> done) {
 void EngineThread::whenFree(std::function<void()> action) {
   const auto act = [this, action = std::move(action)] {
     if (isEnding_) return;
-    // Another one may have been first.
+    // Another action may have given the engine new work.
     if (isAtWork()) return whenFree(action);
     action();
   };

@@ -44,7 +44,7 @@ QString figureText(int figure);  ///< a negative one is not known
 QString figureText(double figure);
 QString clockText(int seconds);
 
-/// Keeps the figures that the worker thread tells, for a window that asks now and then.
+/// Keeps the run's progress as the worker thread reports it, for the status window, which polls it.
 class SolverStatus final : public RunStatus {
  public:
   using Clock = std::chrono::steady_clock;

@@ -51,7 +51,7 @@ class WindowCalls {
   virtual ChartHost* charts() { return nullptr; }
 };
 
-/// The figures of a run. The worker thread calls very often: keep them and show them from a timer.
+/// The progress of a run. The worker thread calls very often: keep them and show them from a timer.
 class RunStatus {
  public:
   virtual ~RunStatus() = default;

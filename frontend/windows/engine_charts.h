@@ -9,8 +9,8 @@
 
 namespace karst {
 
-/// Draws the charts of a model's statements. The engine tells on its thread what they are to show; their
-/// windows open on the GUI thread.
+/// Draws the charts of a model's statements. The engine describes them on the worker thread; their windows
+/// open on the GUI thread.
 class EngineCharts : public QObject, public ChartHost {
   Q_OBJECT
 

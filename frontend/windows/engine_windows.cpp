@@ -65,7 +65,7 @@ bool EngineWindows::openCommandWindow() {
 
 void EngineWindows::writeToCommandWindow(const QString& text, WithoutWindow what) {
   const std::lock_guard lock(textMutex_);
-  // Much text comes in many pieces: the window takes what has gathered when it is ready for it.
+  // Text comes in many small pieces, so it is gathered and shown when the GUI thread is free.
   const bool isAwaited = !waitingText_.isEmpty();
   waitingText_ += text;
   opensWindow_ |= what == WithoutWindow::OpenIt;

@@ -122,7 +122,8 @@ MainWindow::MainWindow(EngineThread& engine)
 
 MainWindow::~MainWindow() {
   disconnect(qApp, nullptr, this, nullptr);  // the focus changes once more while the last of it goes
-  // The windows inside still look at this one while they go, but their area must not hear of it any more.
+  // While they are destroyed, the inner windows still use this one, but it must not get signals of their
+  // frames.
   for (QMdiSubWindow* frame : area_->subWindowList()) frame->disconnect(this);
   delete area_;
 }

@@ -21,8 +21,8 @@ class EngineThread;
 class HelpRequests;
 class StatusBar;
 
-/// The frame around all windows: menus, toolbar, status bar. What its commands do is told by the other parts
-/// of the program, through `handle`.
+/// The frame around all windows: menus, toolbar, status bar. The other parts of the program register through
+/// `handle` what its commands do.
 class MainWindow : public QMainWindow {
   Q_OBJECT
 
@@ -45,8 +45,7 @@ class MainWindow : public QMainWindow {
   // Windows.
   /// While the user types in a window, what opens by itself stays behind it, and its tab shows that.
   enum class Opening { Wanted, ByItself };
-  void addWindow(DocumentWindow* window,
-                 Opening opening = Opening::Wanted);  ///< takes ownership
+  void addWindow(DocumentWindow* window, Opening opening = Opening::Wanted);  ///< takes ownership
   void showNewsOf(
       const DocumentWindow& window);       ///< its tab shows that something has come, unless it is active
   DocumentWindow* topWindow() const;       ///< null when there is none

@@ -32,7 +32,7 @@ std::vector<RowId> rowsInOrder(const Connection& connection, const Table& table)
   return ids;
 }
 
-/// An UPDATE of one row, which is told its row anew for each run.
+/// A prepared UPDATE of one row, whose key is bound anew for each run.
 class RowUpdate {
  public:
   RowUpdate(const Connection& connection, const Table& table, const std::vector<std::string>& newValues)

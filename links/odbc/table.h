@@ -8,7 +8,7 @@
 
 namespace karst {
 
-/// A value that tells rows apart and, together with its like, puts them in order.
+/// A part of the rows' key, which identifies a row and gives their order.
 struct RowKey {
   std::string value;        ///< in a statement
   std::string placeholder;  ///< what the value is compared with

@@ -4,7 +4,8 @@
 
 namespace karst {
 
-/// What the user has told the solver library itself, past the options. It outlives the models.
+/// Parameters and log of the solver library that the user sets directly, not by options. They outlive the
+/// models.
 struct SolverSettings {
   struct Parameter {
     int id;
