@@ -64,8 +64,7 @@ class SolutionReport {
   bool duals_;
   int nameWidth_;
   bool headed_ = false;
-  bool knownParts_ =
-      false;  ///< of a staged model: what is known before the solve, not what the solver decides
+  bool knownParts_ = false;  ///< of a staged model: what is known before the solve
 };
 
 bool SolutionReport::mayStart() {

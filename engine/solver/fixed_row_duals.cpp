@@ -139,8 +139,7 @@ class FixedRowDuals {
 
   KSTTYPE& ks_;
   const View<double> duals_;
-  std::vector<double>
-      worth_;  ///< by position: reduced costs of the variables that aren't fixed, from the rows' duals
+  std::vector<double> worth_;  ///< by position: reduced costs from the rows' duals
 };
 
 }  // namespace

@@ -21,9 +21,7 @@ class EngineWindows : public QObject, public WindowCalls {
 
  public:
   void setMainWindow(MainWindow* window);
-  void beSilent(bool on) {
-    isSilent_ = on;
-  }  ///< asks and shows nothing, since the window of the model that runs was closed
+  void beSilent(bool on) { isSilent_ = on; }  ///< the run's window was closed
   /// The charts of the model's statements open with those of its solutions.
   void showChartsWith(SolutionReports& reports) { charts_.showWith(reports); }
 
