@@ -1,7 +1,7 @@
 #include "links/nimba/runs/guarded_call.h"
 #include "links/nimba/stochastic/stochastic_solution.h"
 
-// Ordinary models that are made from a stochastic one.
+// Deterministic models that are made from a stochastic one.
 
 namespace karst::nimba {
 namespace {

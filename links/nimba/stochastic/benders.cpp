@@ -13,15 +13,17 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double GAP = 1e-9;             // beside the size of the objective
-constexpr int MOST_WITHOUT_POINT = 500;  // steps that look for a first plan that every part can live with
+constexpr double GAP = 1e-9;             // relative to the objective
+constexpr int MOST_WITHOUT_POINT = 500;  // steps without a feasible first-stage solution
 constexpr int MOST_STEPS = 5000;
-// Of the parts' worths: where they have many shares, fewer parts have one of their own.
+// Theta columns of the master problem: the more separable components there are, the more subproblems are
+// aggregated into each cut.
 constexpr int FEWEST_WORTHS = 128;
 
 enum ClpStatus { OPTIMAL = 0, INFEASIBLE = 1, UNDECIDED = 4 };
 
-// A linear function that an expected worth can't fall below.
+// An optimality cut, which is a lower bound on the expected recourse value, or a feasibility cut, which must
+// be at most 0: a linear function of the first-stage columns.
 struct Cut {
   double constant = 0;
   std::vector<int> columns;
@@ -32,24 +34,25 @@ struct Cut {
     for (size_t k = 0; k < columns.size(); ++k) value += slope[k] * plan[columns[k]];
     return value;
   }
-  // Makes it have this value there.
+  // Shifts the cut so that it has this value there.
   void meet(const std::vector<double>& plan, double value) { constant += value - at(plan); }
 };
 
-// What the parts say about one plan for stage 0.
+// The subproblems' answers to one first-stage solution.
 struct Evaluation {
   std::vector<double> plan;
-  bool possible = true;     // for every part
-  bool bounded = true;      // and nothing went wrong
+  bool possible = true;     // in all subproblems
+  bool bounded = true;      // and no subproblem failed
   double value = 0;         // expected objective, to be minimised
-  std::vector<Cut> worth;   // by bundle of groups, and by share
-  std::vector<char> known;  // by bundle: every part of it can live with the plan, so that it has a worth
-  std::vector<Cut> needs;   // of plans that a group's worst part can live with: at most 0
-  std::vector<int> worst;   // the part that the needs of a group come from, and its answer
+  std::vector<Cut> worth;   // optimality cuts, by cluster of groups and separable component
+  std::vector<char> known;  // by cluster: feasible in all its subproblems, so that it has optimality cuts
+  std::vector<Cut> needs;   // feasibility cuts, each from the group's most infeasible subproblem
+  std::vector<int> worst;   // that subproblem, -1 = none, and its answer
   std::vector<LinearParts::Answer> worstAnswer;
 };
 
-// Plans stage 0 with the cuts known so far.
+// The master problem: the first stage's columns, and theta columns for the recourse values, bounded by the
+// cuts.
 class Master {
  public:
   Master(NBmodel& model, const LinearParts& parts, int worths)
@@ -98,12 +101,13 @@ class Master {
                     COIN_DBL_MAX);
   }
 
-  // Worths that nothing is known about yet count for nothing.
+  // Theta columns without cuts are unbounded, so they cost nothing until all have one.
   void countWorth(bool on) {
     std::fill_n(simplex_.objective() + columns_, simplex_.numberColumns() - columns_, on ? 1.0 : 0.0);
   }
 
-  // The best plan within `reach` of the centre.
+  // Solves within the trust region: `reach` is its radius, relative to the centre's values. No centre: no
+  // trust region.
   int solve(const std::vector<double>& centre, double reach) {
     for (int j = 0; j < columns_; ++j) {
       const double room = reach * std::max(1.0, centre.empty() ? 0 : std::abs(centre[j]));
@@ -133,7 +137,7 @@ class Master {
 
 class Decomposition {
  public:
-  // Looks at every `stride`th part, as if they were all.
+  // Takes every `stride`th subproblem as a sample of all.
   Decomposition(NBmodel& model, LinearParts& parts, int stride, RunWatch& watch, StochasticSolution& solution)
       : model_(model),
         parts_(parts),
@@ -162,7 +166,7 @@ class Decomposition {
   // Whether a first-stage solution that is feasible in all scenarios is known. Tested by its step, since a
   // stage without columns has an empty vector.
   bool isPossible() const { return bestStep_ >= 0; }
-  // Never null, which would leave stage 0 open.
+  // Never null, which would leave the first stage free.
   static const double* valuesOf(const std::vector<double>& plan) {
     static constexpr double none = 0;
     return plan.empty() ? &none : plan.data();
@@ -200,7 +204,7 @@ class Decomposition {
         }
         if (status != OPTIMAL) {
           if (!everywhere) return NB_OK;
-          everywhere = false;  // far out, the cuts say nothing yet
+          everywhere = false;  // without the trust region, the cuts don't bound the master problem yet
           reach *= 10;
           if (reach > 1e12) return NB_OK;
           continue;
@@ -223,7 +227,7 @@ class Decomposition {
     return NB_OK;
   }
 
-  // Cuts can't say more about a plan that they were made for: what is left of the gap is rounding.
+  // Cuts are exact at the first-stage solution that they were made for: what is left of the gap is rounding.
   bool wasLookedAt(const std::vector<double>& plan) const {
     const auto isSame = [](double a, double b) {
       return std::abs(a - b) <= 1e-10 * std::max(1.0, std::abs(b));
@@ -308,7 +312,7 @@ class Decomposition {
     }
   }
 
-  // Forgets the bases of steps whose cuts have long been of no use.
+  // Drops the bases of steps whose cuts haven't been binding for long.
   void tidy() {
     constexpr int patience = 30;
     const int now = static_cast<int>(steps_.size());
@@ -342,7 +346,7 @@ class Decomposition {
   void takeBest(bool decided) {
     solution_.status = decided ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
     solution_.objective = sense_ * best_.value;
-    if (stride_ > 1) return;  // only the plan counts
+    if (stride_ > 1) return;  // of a sample, only the first-stage solution counts
     solution_.primal.resize(solution_.layout.columns.total());
     solveAgain(bestStep_,
                [&](int, int part, auto& answer) { parts_.addPrimal(answer, part, solution_.primal); });
@@ -355,8 +359,8 @@ class Decomposition {
     parts_.solve(valuesOf(steps_[step].plan), true, stride_, nullptr, take);
   }
 
-  // The best plan often stands where cuts of several steps meet. Its prices are those of the steps, each as
-  // much as the plan leans on it.
+  // The incumbent is often where cuts of several steps meet. Its duals are those of these steps, weighted by
+  // the duals of their cuts in the master problem.
   void findPrices() {
     solution_.dual.assign(solution_.layout.rows.total(), 0.0);
     solution_.reducedCost.assign(solution_.layout.columns.total(), 0.0);
@@ -364,7 +368,7 @@ class Decomposition {
     std::transform(master_.duals(), master_.duals() + parts_.ownRows(), solution_.dual.begin(), signedPrice);
     std::transform(master_.reducedCosts(), master_.reducedCosts() + parts_.ownColumns(),
                    solution_.reducedCost.begin(), signedPrice);
-    // A part's needs count in full, however probable it is.
+    // A feasibility cut isn't weighted by its subproblem's probability, by which `addPrices` multiplies.
     for (size_t i = 0; i < cuts_.size(); ++i)
       if (const int part = cuts_[i].part; part >= 0 && cutWeight(i) > 0 && parts_.probability(part) > 0)
         parts_.addPrices(cuts_[i].answer, part, cutWeight(i) / parts_.probability(part), solution_.dual,
@@ -385,13 +389,14 @@ class Decomposition {
   NBmodel& model_;
   LinearParts& parts_;
   int stride_;
-  double share_;  // of the probabilities that were looked at, inverted
+  double share_;  // 1 / the total probability of the sampled subproblems
   RunWatch& watch_;
   StochasticSolution& solution_;
-  int bundles_, worths_;  // groups that are counted together; each bundle has a worth for each share
+  int bundles_, worths_;  // clusters of groups with aggregated cuts; theta columns
   Master master_;
   double sense_;
-  // What a step looked at, and the bases that its cuts come from.
+  // A first-stage solution that was evaluated, and the subproblems' bases, from which `solveAgain` finds
+  // their duals.
   struct Step {
     std::vector<double> plan;
     bool possible;
@@ -400,14 +405,14 @@ class Decomposition {
   };
   struct CutOrigin {
     int worth, step;
-    int part;                    // whose needs it tells, -1 = it tells a worth
-    LinearParts::Answer answer;  // of that part
+    int part;                    // whose feasibility cut it is, -1 = an optimality cut
+    LinearParts::Answer answer;  // of that subproblem
   };
   std::vector<Step> steps_;
-  std::vector<CutOrigin> cuts_;  // as the master has them
+  std::vector<CutOrigin> cuts_;  // in the order of the master problem's rows
   Evaluation best_;
-  int bestStep_ = -1;    // where it was looked at
-  double foretold_ = 0;  // what the last plan was thought to be worth
+  int bestStep_ = -1;    // the one that evaluated the incumbent
+  double foretold_ = 0;  // the master problem's prediction for its last solution
 };
 
 }  // namespace
@@ -420,7 +425,7 @@ bool canDecompose(const NBmodel& model) {
 
 int solveByCuts(NBmodel& model, LinearParts& parts, const std::vector<double>& start, RunWatch& watch,
                 StochasticSolution& solution, bool& decided) {
-  // A plan that is good for some hundred parts is close to the one for all.
+  // A first-stage solution for a sample of some hundred subproblems is close to the one for all.
   constexpr int fewParts = 400;
   std::vector<double> better = start;
   if (const int stride = parts.count() / fewParts; stride > 1 && taken(ShortWay::FewScenariosFirst)) {

@@ -8,10 +8,10 @@ namespace karst::nimba {
 // Whether a model can be decomposed: linear, continuous, without sets.
 bool canDecompose(const NBmodel& model);
 
-// Solves a linear model by Benders' cuts: stage 0 is planned with what the parts behind it have told so far
-// about their worth, beginning with the plan `start`, which may be empty. `decided` says whether the solution
-// is what there is to know; else the deterministic equivalent has to tell. Gives 0 or the code of what
-// stopped it.
+// Benders decomposition (the L-shaped method) with a trust region, for a linear model: a master problem for
+// the first stage gets optimality and feasibility cuts from the scenario subproblems. `start` is a
+// first-stage solution to begin with, or empty. `decided` tells whether the model is proved optimal or
+// infeasible; else the deterministic equivalent has to be solved. Gives 0 or the code of what stopped it.
 int solveByCuts(NBmodel& model, LinearParts& parts, const std::vector<double>& start, RunWatch& watch,
                 StochasticSolution& solution, bool& decided);
 

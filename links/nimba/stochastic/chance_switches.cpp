@@ -11,9 +11,9 @@
 namespace karst::nimba {
 namespace {
 
-// By how much a row has to miss its limit to count as broken, beside the limit's size.
+// The violation from which a row counts as violated, relative to its limit.
 constexpr double CLEARLY_BROKEN = 1e-5;
-// What sums of probabilities may be off.
+// Tolerance for sums of probabilities.
 constexpr double ROUNDING = 1e-9;
 
 }  // namespace
@@ -59,8 +59,9 @@ RowKind ChanceSwitches::read(int row, int scenario) {
   return kind;
 }
 
-// Scenarios that differ in a row's constant alone fail it in the order of those constants. Where the set has
-// to hold often, the row holds for all but the last of them, and the others miss it by the distance at most.
+// Where scenarios differ in a row's constant alone, and the set has to hold often, the row holds up to a
+// quantile of these constants. Its violation in the other scenarios, and so the big-M, is at most their
+// distance from it.
 void ChanceSwitches::findSureLimits(const ChanceSet& set) {
   if (set.sense != 'G' || set.weight != 0) return;
   const ScenarioTree& tree = layout_.tree;
@@ -98,7 +99,7 @@ double ChanceSwitches::limitOf(int row) const {
   return std::isnan(value) ? 0 : std::abs(value);
 }
 
-// What a row's left side less its right can be within the bounds.
+// The range of a row's left side less its right within the bounds.
 ChanceSwitches::Range ChanceSwitches::activity(int row, int scenario) {
   if (read(row, scenario) != RowKind::Linear) return {-unknownSize_, unknownSize_, limitOf(row)};
   Range range{reader_.constant, reader_.constant, std::abs(reader_.constant)};
@@ -146,7 +147,7 @@ CodeSpan ChanceSwitches::takeSide(int set, int scenario, const Range& range, boo
     }
     return code_.cut();
   }
-  // The row has to be missed where its column is 1.
+  // The row has to be violated where its column is 1.
   type = isUpper ? 'G' : 'L';
   if (pardon < 0) pardon = addColumn(data, 'B', "PARDON" + suffix);
   std::vector<int>& broken = columns.broken[scenario];

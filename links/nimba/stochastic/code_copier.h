@@ -5,8 +5,8 @@
 
 namespace karst::nimba {
 
-// Writes postfix code that is made from the rows of a stochastic model: what a scenario's random parameters
-// are worth stands there as numbers.
+// Writes postfix code that is made from the rows of a stochastic model, with a scenario's numbers in the
+// place of random parameters.
 class CodeCopier {
  public:
   // Can copy for `count` scenarios from `first` on.

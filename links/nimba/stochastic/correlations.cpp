@@ -64,7 +64,7 @@ double scoreCorrelation(int kind, const Marginal& a, const Marginal& b, double w
   const ScoreCurve first(a), second(b);
   const double sign = wanted > 0 ? 1 : -1;
   const auto reached = [&](double size) { return sign * correlationOfValues(first, second, sign * size); };
-  constexpr double tolerance = 0.005;  // of the strata
+  constexpr double tolerance = 0.005;  // for the error of the strata
   if (reached(1) + tolerance < std::abs(wanted)) return 2;
   double low = 0, high = 1;
   for (int step = 0; step < 25; ++step) {
@@ -115,7 +115,7 @@ bool CorrelatedParameters::contains(int parameter) const {
   return std::find(parameters_.begin(), parameters_.end(), parameter) != parameters_.end();
 }
 
-// A table that gives several parameters their values already says how they hang together.
+// A table with several parameters already determines their correlations, so these can't get others.
 bool CorrelatedParameters::findMarginals(const StochasticData& data) {
   for (const int parameter : parameters_) {
     const size_t before = marginals_.size();
@@ -128,7 +128,7 @@ bool CorrelatedParameters::findMarginals(const StochasticData& data) {
   return true;
 }
 
-// False when no parameters can be correlated like this.
+// Cholesky factorisation. False when the matrix isn't positive semidefinite.
 bool CorrelatedParameters::factorise(std::vector<double> correlations) {
   constexpr double tolerance = 1e-9;
   const int n = count();

@@ -7,8 +7,9 @@
 
 namespace karst::nimba {
 
-// Random parameters that hang together: each follows a normal score of its own, and the scores are correlated
-// so that the parameters are as the model says. The parameters come in the order of their stages.
+// Correlated random parameters by the NORTA method (a Gaussian copula): each is a function of a normal score,
+// and the scores' correlations give the parameters those of the model. The parameters come in the order of
+// their stages.
 class CorrelatedParameters {
  public:
   explicit CorrelatedParameters(const StochasticData& data);
@@ -20,7 +21,8 @@ class CorrelatedParameters {
   int parameter(int i) const { return parameters_[i]; }
   const Marginal& marginal(int i) const { return marginals_[i]; }
   bool contains(int parameter) const;
-  // What the independent score k adds to the score i; nothing for k > i.
+  // Cholesky factor of the scores' correlations: the weight of the independent score k in the score i, 0 for
+  // k > i.
   double factor(int i, int k) const { return factor_[static_cast<std::size_t>(i) * count() + k]; }
 
  private:

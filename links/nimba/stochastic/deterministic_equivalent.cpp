@@ -36,7 +36,7 @@ class EquivalentWriter {
   }
 
  private:
-  // Visits the copies of what stands at a level, with a scenario of each node.
+  // Visits the nodes of a level, each with one of its scenarios.
   template <class Visit>
   void forEachNode(int level, Visit visit) const {
     for (int node = 0; node < tree_.nodes(level); ++node) visit(node, tree_.firstScenario(level, node));
@@ -155,7 +155,7 @@ class EquivalentWriter {
   ModelData data_;
 };
 
-// An ordinary model beside the given one, with its parameters and callbacks.
+// A deterministic model with the parameters and callbacks of the given one.
 std::unique_ptr<NBmodel> makeModel(NBmodel& from, ModelData data, int& error) {
   auto model = std::make_unique<NBmodel>();
   model->env = from.env;

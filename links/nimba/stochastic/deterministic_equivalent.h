@@ -18,12 +18,12 @@ struct ScenarioLayout {
 };
 ScenarioLayout layOutScenarios(NBmodel& model);
 
-// The ordinary model that says the same: every column and row for each node of its stage, the objective the
-// expected one. The copies come first, what chance sets need follows. It takes over parameters and callbacks.
+// The deterministic equivalent: a copy of every column and row for each node of its stage, and the expected
+// objective. The copies come first, what chance sets need follows. It takes over parameters and callbacks.
 // `error` gets 0 or the code of what is wrong; the result is null then.
 std::unique_ptr<NBmodel> writeEquivalent(NBmodel& model, const ScenarioLayout& layout, int& error);
 
-// The model as it is when one scenario is sure to happen.
+// The deterministic model of one scenario.
 std::unique_ptr<NBmodel> writeScenario(NBmodel& model, const ScenarioTree& tree, int scenario, int& error);
 
 }  // namespace karst::nimba

@@ -19,7 +19,7 @@ bool isOptimum(int found, int compared) {
   return found == NB_STATUS_OPTIMAL || (found == NB_STATUS_LOCAL_OPTIMAL && compared != NB_STATUS_OPTIMAL);
 }
 
-// `holds` becomes false where an answer breaks a row.
+// `holds` becomes false where an answer violates a row.
 int solveLinearParts(NBmodel& model, const ScenarioTree& tree, LinearParts& parts,
                      const std::vector<double>* plan, RunWatch& watch, ScenariosAlone& result,
                      std::atomic<bool>& holds) {
@@ -45,7 +45,7 @@ int solveLinearParts(NBmodel& model, const ScenarioTree& tree, LinearParts& part
   return code;
 }
 
-// A model of part of the scenarios, laid out like the whole.
+// The deterministic equivalent of some scenarios, laid out like that of all.
 std::unique_ptr<NBmodel> writePart(NBmodel& model, const ScenarioLayout& layout, ScenarioTree tree,
                                    int& code) {
   ScenarioLayout part{std::move(tree), {}, {}};
@@ -84,7 +84,7 @@ int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearPart
     noteRefusal();
     result = {};
   }
-  // The host's functions are called on its own thread only, and nonlinear solvers take turns anyway.
+  // The host's functions are called on its own thread only, and nonlinear solvers run one at a time anyway.
   const int threads = model.nonlinear ? 1 : std::max(intParameter(model, Parameter::Threads), 1);
   const int scenarios = layout.tree.scenarios();
   StandIns solver(model, watch);

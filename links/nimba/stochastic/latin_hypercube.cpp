@@ -12,8 +12,8 @@
 namespace karst::nimba {
 namespace {
 
-// A small sample is correlated by chance. The normal scores are freed of that by the triangular factor of
-// their correlations, and the points take the order that the new scores have.
+// Iman and Conover's method: removes the correlations that a small sample has by chance. Its normal scores
+// are orthogonalised, and the points take the order of the new scores.
 class ChanceCorrelation {
  public:
   ChanceCorrelation(std::vector<double>& sample, size_t points, size_t coordinates, int threads)

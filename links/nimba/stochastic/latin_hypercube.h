@@ -5,8 +5,8 @@
 namespace karst::nimba {
 
 // A Latin hypercube sample: points in the unit cube, `coordinates` numbers each, one point behind the other.
-// Every coordinate is spread evenly, and the coordinates are as good as uncorrelated. The seed moves on.
-// However many threads there are, the sample is the same.
+// Each coordinate is stratified, and the coordinates are nearly uncorrelated. Updates the seed. The sample
+// doesn't depend on the number of threads.
 std::vector<double> latinHypercube(int points, int coordinates, int& seed, int threads = 1);
 
 }  // namespace karst::nimba

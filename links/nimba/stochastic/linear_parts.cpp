@@ -18,7 +18,7 @@ namespace {
 
 // Enough to keep all threads busy, few enough to keep a solver for each.
 constexpr int MOST_GROUPS = 128;
-// Blocks beyond share.
+// With more blocks than this, several make one separable component.
 constexpr int MOST_SHARES = 1000;
 constexpr unsigned char UNKNOWN_BASIS = 255;  // in the place of its first byte
 
@@ -34,7 +34,7 @@ ModelData writePart(NBmodel& model, const ScenarioLayout& layout) {
 
 }  // namespace
 
-// Keeps a solver, which goes from part to part by what they differ in.
+// Keeps a solver, and changes in it only what differs from subproblem to subproblem.
 class LinearParts::Group {
  public:
   Group(const LinearParts& parts) : parts_(parts), first_(*parts.first_), log_(parts.model_, 0) {
@@ -52,7 +52,7 @@ class LinearParts::Group {
 
   std::vector<unsigned char> basis() const { return basisOf(simplex_); }
 
-  // `basis` is where it starts when it is known, and what it ends with. An empty one isn't kept.
+  // `basis` is the warm start, if it is known, and gets the last basis. An empty one isn't kept.
   void solve(int part, const double* stageZero, bool wantValues, std::span<unsigned char> basis,
              Answer& answer) {
     const LinearDifference& difference = parts_.differences_[part];
@@ -78,7 +78,7 @@ class LinearParts::Group {
   }
 
  private:
-  // Makes the solver's problem that of the part, or the first one again.
+  // Turns the solver's problem into the subproblem, or back into the first one.
   void apply(ClpSimplex& simplex, const LinearDifference& difference, bool on,
              const double* stageZero) const {
     if (&simplex == &simplex_) {
@@ -102,7 +102,7 @@ class LinearParts::Group {
       std::copy_n(rowsLower, parts_.ownRows_, lower);
       std::copy_n(rowsUpper, parts_.ownRows_, upper);
     };
-    // What stage 0 alone has to keep is settled with it.
+    // The first stage's own rows have only fixed columns, so they lose their limits.
     if (on)
       setStageZero(stageZero, stageZero, noLimit_[0].data(), noLimit_[1].data());
     else
@@ -122,7 +122,7 @@ class LinearParts::Group {
       for (double& price : *prices) price = price == 0 ? 0 : first_.sense * price;
   }
 
-  // The problem without costs, whose rows can be missed at a price of 1. Where nothing is missed, the part
+  // Phase 1: no costs but a penalty of 1 for each unit by which a row is violated. If none is, the subproblem
   // was unbounded.
   void findMiss(const LinearDifference& difference, const double* stageZero, Answer& answer) {
     if (!elastic_) {
@@ -161,7 +161,8 @@ class LinearParts::Group {
   CoinLog log_;
   ClpSimplex simplex_;
   std::unique_ptr<ClpSimplex> elastic_;
-  // Of stage 0, when it isn't fixed: its columns, then its rows.
+  // The first stage's own limits: those of its columns, then of its rows; and what its rows have while it is
+  // fixed.
   std::vector<double> limits_[4], noLimit_[2];
 };
 
@@ -251,7 +252,7 @@ void LinearParts::layOutShares() {
       slotOfEntry_.push_back(slotOf(matrix.row[k], j));
 }
 
-// -1 where a row belongs to stage 0.
+// -1 for rows of the first stage.
 int LinearParts::slotOf(int row, int column) const {
   const int share = shareOfRow_[row];
   if (share < 0) return -1;
@@ -260,12 +261,12 @@ int LinearParts::slotOf(int row, int column) const {
       std::lower_bound(begin + shares_.start[share], begin + shares_.start[share + 1], column) - begin);
 }
 
-// Finds the shares of a solved part from its values and duals.
+// Splits a solved subproblem's value and slopes into separable components, by its values and duals.
 void LinearParts::divide(const LinearDifference& difference, Answer& answer) const {
   const ModelData& first = *first_;
   std::vector<double>& shares = answer.shares;
   shares.assign(shares_.column.size(), 0);
-  const int own = shares_.start[shares_.count() - 1];  // what stage 0 costs itself
+  const int own = shares_.start[shares_.count() - 1];  // the first stage's own cost
   const auto addCost = [&](int column, double cost) {
     const int share = shareOfColumn_[column];
     shares[share < 0 ? own : shares_.start[share]] += first.sense * cost * answer.primal[column];
@@ -385,7 +386,7 @@ int LinearParts::solve(const double* stageZero, bool wantValues, int stride, Run
   return watch ? watch->reason() : int{NB_OK};
 }
 
-// Always in the order of the groups, whichever thread was first.
+// In the order of the groups, so that the result doesn't depend on the threads.
 void LinearParts::shareBases(int first, int end) {
   const std::vector<int> known = blockBases_->counts();
   for (int group = first; group < end; ++group)

@@ -15,65 +15,66 @@ class BlockSolver;
 struct BlockBases;
 struct PartBlocks;
 
-// A linear stochastic model cut into the parts below the nodes of a level, each as if its node were sure to
-// come. The parts have the same shape: one is kept whole, of the others what differs. They are solved on all
-// threads; what comes out doesn't depend on how many there are.
+// The scenario subproblems of a linear model: one for each node of a level, as if that node were certain.
+// They have the same shape, so the first is kept whole, and of the others only the differences. They are
+// solved on all threads; the results don't depend on how many there are.
 class LinearParts {
  public:
-  // Null when a part isn't linear, or has a row without value.
+  // Null when a subproblem isn't linear, or has a row without value.
   static std::unique_ptr<LinearParts> cut(NBmodel& model, const ScenarioLayout& layout, int level);
   ~LinearParts();
 
   enum class Outcome { Solved, Infeasible, Unbounded, Failed };
   struct Answer {
     Outcome outcome = Outcome::Failed;
-    // The objective, times the sense. Where a part is infeasible with stage 0 fixed: by how much it misses.
+    // The objective, times the sense. If infeasible with the first stage fixed: the sum of violations.
     double value = 0;
-    // Change of the value with each column of stage 0, when they are fixed.
+    // The value's slope in each first-stage column, when these are fixed.
     std::vector<double> slope;
-    std::vector<double> shares;  // of a solved part with stage 0 fixed, when values are wanted
-    std::vector<double> primal, dual, reducedCost;  // in the part's own layout, when wanted
+    std::vector<double> shares;  // of a solved subproblem with the first stage fixed, when values are wanted
+    std::vector<double> primal, dual, reducedCost;  // in the subproblem's own layout, when wanted
   };
 
-  // A part's value is a sum: what the plan for stage 0 costs itself comes last, and each of the shares before
-  // depends on some columns of that plan only. Answers have a share's value and then its change with each of
-  // these columns, from `start` on; `column` is -1 at the value.
+  // A subproblem's value is the sum of separable components, each of which depends on some first-stage
+  // columns only; the last one is the first stage's own cost. An answer's shares have, from `start` on, a
+  // component's value and then its slope in each of these columns; `column` is -1 at the value.
   struct Shares {
     std::vector<int> start{0}, column;
     int count() const { return static_cast<int>(start.size()) - 1; }
   };
   const Shares& shares() const { return shares_; }
-  // Multiplies the prices of each share's rows and columns.
+  // Multiplies the duals and reduced costs of each component by its weight.
   void weigh(const double* weights, Answer& answer) const;
 
   int count() const { return static_cast<int>(differences_.size()); }
   double probability(int part) const { return layout_.tree.probability(level_, part); }
-  // The first part as a model. Its first columns are those of stage 0, its first rows name no others.
+  // The first subproblem as a model. The first stage's columns come first, and so do the rows that have no
+  // others.
   const ModelData& first() const { return *first_; }
-  int ownColumns() const { return ownColumns_; }  // of stage 0
+  int ownColumns() const { return ownColumns_; }  // of the first stage
   int ownRows() const { return ownRows_; }
-  // Neighbouring parts that one solver solves one after the other.
+  // Neighbouring subproblems that one solver solves one after the other.
   int groups() const { return static_cast<int>(groups_.size()); }
   int firstOf(int group) const {
     return static_cast<int>(static_cast<long long>(group) * count() / groups());
   }
 
-  // The bases from which the parts go on, group by group; a part begins where it ended.
+  // The last basis of each subproblem, group by group, as a warm start for its next solve.
   std::vector<std::vector<unsigned char>>& bases() { return bases_; }
 
-  // To be called when some parts have been solved. Where a block of theirs has many bases, looking through
-  // them takes longer than solving whole parts, which is the method then.
+  // To be called when some subproblems have been solved. Where a block has many optimal bases, trying them
+  // takes longer than the simplex method on whole subproblems, which is used from then on.
   void settleMethod();
 
-  // Solves every `stride`th part, with stage 0 fixed at these values unless they are null. Calls `take` with
-  // each answer, on any thread; the parts of a group come in their order. Gives 0 or the code of what stopped
-  // it; without a watch nothing does.
+  // Solves every `stride`th subproblem, with the first-stage columns fixed at `stageZero` unless it is null.
+  // Calls `take` with each answer, on any thread, but in order within a group. Gives 0 or the code of what
+  // stopped it; without a watch nothing does.
   int solve(const double* stageZero, bool wantValues, int stride, RunWatch* watch,
             const std::function<void(int group, int part, Answer& answer)>& take);
 
-  // The values of the model's columns in a part that is a single scenario.
+  // The values of the model's columns in a subproblem that is a single scenario.
   std::vector<double> columnsOf(const Answer& answer) const;
-  // Add a part's values to those of the whole deterministic equivalent, in its terms.
+  // Add a subproblem's values or duals to those of the deterministic equivalent, in its terms.
   void addPrimal(const Answer& answer, int part, std::vector<double>& all) const;
   void addPrices(const Answer& answer, int part, double weight, std::vector<double>& duals,
                  std::vector<double>& reducedCosts) const;
@@ -90,9 +91,9 @@ class LinearParts {
                   const std::function<bool()>& shallStop,
                   const std::function<void(int group, int part, Answer& answer)>& take);
   std::span<unsigned char> keptBasis(int group, int part);
-  // What some groups have found becomes known to all.
+  // Makes the bases that some groups have found known to all.
   void shareBases(int first, int end);
-  // False when the part has no optimum with this plan.
+  // False when the subproblem has no optimum with this first-stage solution.
   bool solveInBlocks(int group, int part, const double* stageZero, bool wantValues, Answer& answer);
   void add(const std::vector<double>& values, const Copies& from, const Copies& to, int part, double factor,
            std::vector<double>& all) const;
@@ -100,19 +101,19 @@ class LinearParts {
   NBmodel& model_;
   const ScenarioLayout& layout_;
   int level_;
-  ScenarioLayout own_;  // of the first part, and where the columns and rows of any stand
+  ScenarioLayout own_;  // of the first subproblem, and where the columns and rows of any stand
   int ownColumns_ = 0, ownRows_ = 0;
   std::unique_ptr<ModelData> first_;
   std::vector<LinearDifference> differences_;
   std::vector<std::vector<unsigned char>> bases_;
-  std::vector<unsigned char> startBasis_;  // for solvers that are new
+  std::vector<unsigned char> startBasis_;  // warm start of new solvers
   std::vector<std::unique_ptr<Group>> groups_;
   Shares shares_;
-  std::vector<int> shareOfRow_, shareOfColumn_;  // -1: of stage 0
-  std::vector<int> slotOfEntry_;                 // in the shares, of the first part's coefficients of stage 0
-  std::unique_ptr<PartBlocks> blocks_;           // null when the parts don't fall apart
+  std::vector<int> shareOfRow_, shareOfColumn_;  // -1: of the first stage
+  std::vector<int> slotOfEntry_;  // place in the shares of the first subproblem's first-stage coefficients
+  std::unique_ptr<PartBlocks> blocks_;  // null when the subproblems don't decompose into small blocks
   std::unique_ptr<BlockBases> blockBases_;
-  bool basesAreNew_ = true;  // some, at the last solve
+  bool basesAreNew_ = true;  // whether the last solve found new ones
   std::vector<std::unique_ptr<BlockSolver>> blockSolvers_;
 };
 

@@ -10,7 +10,7 @@ namespace karst::nimba {
 double normalCumulative(double z);
 double normalQuantile(double probability);
 
-// How one random parameter is distributed, whatever the others do: its value for each probability.
+// The marginal distribution of one random parameter, by its quantiles.
 class Marginal {
  public:
   explicit Marginal(const ParameterDistribution& distribution);

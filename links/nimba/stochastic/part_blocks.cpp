@@ -14,7 +14,7 @@
 namespace karst::nimba {
 namespace {
 
-// An inverse is kept as a whole.
+// The inverses are dense.
 constexpr size_t MOST_ROWS = 30, MOST_COLUMNS = 100;
 constexpr size_t MOST_BASES = 255;  // of a block: their numbers are bytes
 
@@ -28,7 +28,7 @@ std::unique_ptr<PartBlocks> findPartBlocks(const ModelData& first, int ownColumn
       if (one.column >= ownColumns) return nullptr;
 
   const SparseMatrix& matrix = first.matrix;
-  // A column without rows may be with any.
+  // A column without rows can be in any block.
   const auto rowOf = [&](int column) {
     const int begin = matrix.start[column];
     return begin < matrix.start[column + 1] ? matrix.row[begin] : ownRows;
@@ -178,8 +178,8 @@ void BlockSolver::handOver(const std::vector<int>& known, BlockBases& common,
   }
 }
 
-// Takes what the basis comes to; false as soon as it misses a limit, or a price has a sign that an optimum
-// can't have, by more than the margin.
+// Computes the block's solution at this basis. False if the basis isn't optimal: a limit, or the sign of a
+// dual value or reduced cost, is violated by more than the margin.
 bool BlockSolver::apply(const PartBlocks::Block& block, const Basis& basis, double margin) {
   const auto isAbove = [margin](double value, double limit) {
     return value > limit + margin * std::max(1.0, std::abs(limit));
@@ -222,7 +222,7 @@ bool BlockSolver::apply(const PartBlocks::Block& block, const Basis& basis, doub
   return true;
 }
 
-// Makes the solver's problem that of the block in work. The last one's solver goes on where it ended.
+// Loads the block into the solver. If it is the same block as last time, the last basis is a warm start.
 void BlockSolver::fill(const PartBlocks::Block& block) {
   const size_t size = block.rows.size(), columns = block.columns.size();
   if (filledWith_ == &block) {

@@ -9,27 +9,27 @@
 
 namespace karst::nimba {
 
-// How the rows and columns behind stage 0 fall apart into small blocks that have nothing in common.
+// The small independent blocks into which a subproblem decomposes once the first stage is fixed.
 struct PartBlocks {
   struct Block {
-    std::vector<int> rows, columns;  // of the part
-    std::vector<double> matrix;      // column after column
+    std::vector<int> rows, columns;  // of the subproblem
+    std::vector<double> matrix;      // dense, column by column
   };
-  int ownColumns, ownRows;  // of stage 0
+  int ownColumns, ownRows;  // of the first stage
   std::vector<Block> blocks;
 };
 
-// Nothing when a block is large, or when the parts differ within the blocks in more than sides and costs.
+// Null when a block is large, or when the subproblems' blocks differ in more than right-hand sides and costs.
 std::unique_ptr<PartBlocks> findPartBlocks(const ModelData& first, int ownColumns, int ownRows,
                                            const std::vector<LinearDifference>& differences);
 
-// A block has the same few optimal bases in all parts. Here are those that all solvers know.
+// A block has the same few optimal bases in all subproblems. These are the ones that all solvers know.
 struct BlockBases {
   struct Basis {
-    std::vector<int> basic;       // places of columns; behind them those of rows with a slack
-    std::vector<double> inverse;  // column after column
-    std::vector<double> resting;  // value of each column that isn't basic
-    std::vector<double> used;     // of each row, by these
+    std::vector<int> basic;       // places of basic columns; slacks of rows are counted on behind the columns
+    std::vector<double> inverse;  // of the basis matrix, column by column
+    std::vector<double> resting;  // value of each nonbasic column
+    std::vector<double> used;     // activity of each row from the nonbasic columns
   };
   explicit BlockBases(size_t blocks) : ofBlock(blocks) {}
   std::vector<int> counts() const;
@@ -37,26 +37,26 @@ struct BlockBases {
   std::vector<std::vector<Basis>> ofBlock;
 };
 
-// Solves parts with stage 0 fixed, block by block. A block is solved once for each of its bases, and from
-// then on a part costs multiplications with their inverses.
+// Solves subproblems with the first stage fixed, block by block. The simplex method runs once for each
+// optimal basis of a block; from then on a subproblem costs multiplications with the inverses.
 class BlockSolver {
  public:
-  // `common` isn't to change but between the solves.
+  // `common` must change between the solves only.
   BlockSolver(NBmodel& model, const ModelData& first, const PartBlocks& shape, const BlockBases& common);
   ~BlockSolver();
 
-  // `bases` has the number of the basis that each block begins with, and then of the one that is optimal.
-  // False when there is no optimum.
+  // `bases` has the number of the basis that each block tries first, and gets that of the optimal one. False
+  // when there is no optimum.
   bool solve(const double* stageZero, const LinearDifference& difference, std::span<unsigned char> bases);
 
-  // Gives back the memory of its searches.
+  // Frees the simplex solver.
   void rest();
 
-  // Moves the bases that it has found behind the `known` first ones of the common bases. `bases` has the
-  // numbers of some parts; they get the new ones.
+  // Adds the bases that it has found to the common ones, which were `known` many before, unless another
+  // solver has added them. `bases` has the basis numbers of some subproblems; they are updated.
   void handOver(const std::vector<int>& known, BlockBases& common, std::vector<unsigned char>& bases);
 
-  // What the last part came to, in terms of minimising and without the constant.
+  // The last subproblem's solution, of the minimised objective without its constant.
   double value() const { return value_; }
   const std::vector<double>& primal() const { return primal_; }
   const std::vector<double>& dual() const { return dual_; }
@@ -77,10 +77,10 @@ class BlockSolver {
   CoinLog log_;
   std::unique_ptr<ClpSimplex> simplex_;
   const PartBlocks::Block* filledWith_ = nullptr;
-  std::vector<std::vector<Basis>> found_;  // by block: those that aren't common yet, numbered behind these
+  std::vector<std::vector<Basis>> found_;  // by block: not common yet, numbered behind the common ones
   std::vector<unsigned char> latest_;      // by block: the basis that was optimal last
-  std::vector<double> planned_;            // what the plan for stage 0 leaves of the first part's sides
-  // Of the part in work.
+  std::vector<double> planned_;  // the first subproblem's right-hand sides less the first stage's terms
+  // Of the subproblem that is being solved.
   std::vector<double> side_, cost_;
   double value_ = 0;
   std::vector<double> primal_, dual_, reducedCost_;

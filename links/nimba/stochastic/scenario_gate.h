@@ -7,17 +7,18 @@
 
 namespace karst::nimba {
 
-// Holds plans of a linear stochastic model against its rows as they were handed in. What is found by cuts or
-// by parts needs it: there is no written-out model that could tell. Each thread takes a copy.
+// Checks solutions of a linear stochastic model against its original rows in each scenario. Those of Benders
+// decomposition and of scenario subproblems need it, since no deterministic equivalent is there to check
+// them. Each thread takes a copy.
 class ScenarioGate {
  public:
-  // Both have to last.
+  // Both must outlive it.
   ScenarioGate(NBmodel& model, const ScenarioTree& tree);
 
-  // The objective at these values of the model's columns; none where they break a limit or a row as it is in
-  // the scenario.
+  // The objective in this scenario at these values of the model's columns; none where they violate a bound or
+  // a row.
   std::optional<double> objective(int scenario, std::vector<double> columns);
-  // Whether it is this one.
+  // Whether they are feasible, with this objective.
   bool holds(int scenario, std::vector<double> columns, double objective);
 
  private:
@@ -30,7 +31,7 @@ class ScenarioGate {
   Solution point_;
 };
 
-// Whether the plan keeps all rows in every scenario, and its objective is what it is worth.
+// Whether the solution is feasible in every scenario and has the expected objective that it states.
 bool holdsInScenarios(NBmodel& model, const StochasticSolution& plan);
 
 }  // namespace karst::nimba

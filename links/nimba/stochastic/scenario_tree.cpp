@@ -15,7 +15,7 @@ int levelCount(const StochasticData& data) {
   return std::max(data.stages - 1, 1) + 1;
 }
 
-// What happens at one level: tables whose outcomes are all there, each with each, and a sample of the rest.
+// How a level branches: into all combinations of the exact tables' outcomes, and a sample of the rest.
 struct LevelPlan {
   std::vector<const OutcomeTable*> exact, sampled;
   std::vector<const ParameterDistribution*> distributions;
@@ -58,7 +58,7 @@ std::vector<LevelPlan> planLevels(const NBmodel& model, const CorrelatedParamete
     total *= plan.branches();
   }
 
-  // Too many: a sample stands for the levels that branch the most.
+  // Too many scenarios: the levels that branch the most are sampled.
   const int limit = intParameter(model, Parameter::MostScenarios);
   if (limit < 0 || total <= std::max(limit, 2)) return plans;
   std::vector<double> sizes(plans.size(), 1);
@@ -107,8 +107,8 @@ ScenarioTree ScenarioTree::under(int level, int node) const {
   ScenarioTree left;
   left.constants_ = constants_;
   const int first = firstScenario(level, node), last = first + scenariosOf(level) - 1;
-  // What follows is as probable after any node. It is read after the likeliest one, as an impossible one
-  // doesn't tell.
+  // The conditional probabilities of what follows are the same after each node of a level. They are taken
+  // from the likeliest one, since a node with probability 0 doesn't have them.
   const std::vector<double>& wholes = levels_[level].probability;
   const auto likeliest =
       level + 1 == levels() ? wholes.begin() : std::max_element(wholes.begin(), wholes.end());
@@ -255,7 +255,7 @@ class TreeBuilder {
   std::vector<LevelPlan> plans_;
   int seed_, threads_;
   ScenarioTree tree_;
-  std::vector<std::vector<double>> scores_;  // independent ones of the correlated parameters, node after node
+  std::vector<std::vector<double>> scores_;  // independent, of the correlated parameters, node after node
 };
 
 double countScenarios(const NBmodel& model) {

@@ -25,24 +25,23 @@ class ScenarioTree {
   void takeOutcomes(int scenario, double* values) const;
   double largestOutcome() const;  // in magnitude
 
-  // What is left when a node is sure to come.
+  // The tree when it is certain that this node is reached.
   ScenarioTree under(int level, int node) const;
-  // One scenario in which every parameter is what it is on average.
+  // A single scenario with every parameter at its mean.
   ScenarioTree average() const;
 
  private:
   friend class TreeBuilder;
   struct Level {
-    std::vector<double> probability;  // of each node, its past included
+    std::vector<double> probability;  // of reaching each node
     std::vector<int> parameters;      // that become known here
     std::vector<double> values;       // node after node
   };
   std::vector<Level> levels_;
-  std::vector<double> constants_;  // what the parameters are that have no distribution
+  std::vector<double> constants_;  // values of the parameters without distribution
 };
 
-// The level at which a random parameter of this stage becomes known: after the decisions of stage 0 at the
-// earliest.
+// The level at which a random parameter of this stage becomes known: after the first stage at the earliest.
 inline int levelOfParameter(int stage) {
   return stage > 1 ? stage : 1;
 }

@@ -110,7 +110,7 @@ Copies copiesOfRows(const ModelData& data, const RowContents& contents, const Sc
     for (const int parameter : contents.parameters[i])
       levels[i] = std::max(levels[i], levelOfParameter(stochastic.parameterStage[parameter]));
   }
-  for (const ChanceSet& set : stochastic.chanceSets)  // they hold in a scenario or not
+  for (const ChanceSet& set : stochastic.chanceSets)  // which hold or not in each scenario
     for (const int row : set.rows) levels[row] = tree.levels() - 1;
   return {std::move(levels), tree};
 }

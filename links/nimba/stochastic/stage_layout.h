@@ -6,14 +6,14 @@
 
 namespace karst::nimba {
 
-// The columns and random parameters that each row names.
+// The columns and random parameters that occur in each row.
 struct RowContents {
   std::vector<std::vector<int>> columns, parameters;
 };
 RowContents contentsOfRows(const ModelData& data);
 
-// Gives a stage to the columns and rows that were declared without one: that of the latest thing they have to
-// do with, or the last stage where they have to do with nothing.
+// Gives a stage to the columns and rows that were declared without one: the latest stage that they are
+// connected with, or the last stage where they are connected with none.
 void settleStages(ModelData& data);
 
 // Where the copies of the columns, or rows, stand when each has one for every node of its level: level after
@@ -38,7 +38,8 @@ class Copies {
   std::vector<int> start_, width_;  // by level
 };
 
-// The columns' levels are their stages; a row's is that of the latest thing in it.
+// A column's level is its stage, a row's that of its latest column or random parameter. Rows of chance sets
+// are at the last level.
 Copies copiesOfColumns(const ModelData& data, const ScenarioTree& tree);
 Copies copiesOfRows(const ModelData& data, const RowContents& contents, const ScenarioTree& tree);
 

@@ -8,7 +8,7 @@
 namespace karst::nimba {
 namespace {
 
-// As the parameter StochasticSolver has it, beside the methods of NBoptimize.
+// A value of the parameter StochasticSolver; the others are methods of NBoptimize.
 constexpr int SEARCH_GLOBALLY = 7;
 
 }  // namespace

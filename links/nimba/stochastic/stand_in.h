@@ -7,11 +7,12 @@
 
 namespace karst::nimba {
 
-// Solves ordinary models that stand in for the host's stochastic one. The host's callback is asked as if the
-// solve was its own, and on its own thread only: solves on other threads hear what it said last.
+// Solves the deterministic models that are made from the host's stochastic one. The host's callback is called
+// as if the solve was its own, but on its own thread only; when it stops the solve, those on other threads
+// stop, too.
 class StandIns {
  public:
-  // The solves end with the watch's time.
+  // The solves end with the watch's time limit.
   StandIns(NBmodel& host, const RunWatch& watch) : host_(host), watch_(watch) {}
 
   // Gives 0 or the code of what stopped it.

@@ -4,7 +4,7 @@
 
 namespace karst::nimba {
 
-// Values that some random parameters take together.
+// A discrete joint distribution of some random parameters.
 struct OutcomeTable {
   std::vector<int> parameters;
   std::vector<double> probabilities;
@@ -22,12 +22,12 @@ struct ParameterCorrelation {
   double coefficient;
 };
 
-// Rows that hold together with at least ('G') or at most ('L') this probability.
+// A joint chance constraint: the rows hold together with at least ('G') or at most ('L') this probability.
 struct ChanceSet {
   char sense;
   std::vector<int> rows;
   double probability;
-  double weight;  // 0 = a hard limit, else the price of missing it by 1
+  double weight;  // 0 = a hard limit, else the penalty for exceeding it by 1
 };
 
 // What makes a model stochastic. Stage 0 is decided before anything is known; a decision of a later stage

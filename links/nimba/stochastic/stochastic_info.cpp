@@ -48,7 +48,7 @@ int solutionItem(const StochasticSolution& solution, int sense, int item, void* 
     if (item == one.item || item == one.itemOfOneStage) return setInt(output, solution.sizes.*one.size);
   const bool hasPlan = !solution.primal.empty() || solution.layout.columns.total() == 0;
   const std::optional<double> plan = hasPlan ? std::optional(solution.objective) : std::nullopt;
-  // Knowing more is never worth less than nothing; what is below is rounding.
+  // EVPI and VSS can't be negative but for rounding.
   const auto gain = [&](const std::optional<double>& better, const std::optional<double>& worse) {
     return better && worse ? std::optional(std::max(0.0, sense * (*worse - *better))) : std::nullopt;
   };

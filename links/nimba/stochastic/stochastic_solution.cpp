@@ -19,8 +19,8 @@ int refuse(const NBmodel* model, int scenario) {
                                                                                : int{NB_OK};
 }
 
-// The values that a scenario sees. Prices are what one more unit is worth if it happens: `perChance` takes
-// the probability of their node out of them.
+// The values in a scenario. Duals of the deterministic equivalent contain the probability of their node;
+// `perChance` divides by it.
 int giveScenario(const NBmodel* model, int scenario, const std::vector<double> StochasticSolution::*values,
                  const Copies ScenarioLayout::*copies, bool perChance, double* output) {
   if (const int code = refuse(model, scenario)) return code;
@@ -38,10 +38,10 @@ int giveScenario(const NBmodel* model, int scenario, const std::vector<double> S
   return NB_OK;
 }
 
-// What the model's code is worth in a scenario.
+// Evaluates the model's code in a scenario.
 class ScenarioPoint {
  public:
-  // The scenario must be there.
+  // The scenario must exist.
   ScenarioPoint(NBmodel& model, int scenario)
       : columns_(model.data.columns), outcomes_(model.data.stochastic.parameterStage.size()) {
     code_ = giveScenario(&model, scenario, &StochasticSolution::primal, &ScenarioLayout::columns, false,
@@ -60,7 +60,7 @@ class ScenarioPoint {
   std::optional<CodeValue> value_;
 };
 
-// By how much the rows of each chance set miss their limits in a scenario, beside the size of those.
+// By how much the rows of each chance set are violated in a scenario, relative to their limits.
 std::vector<double> missedBy(NBmodel& model, int scenario) {
   int code = NB_OK;
   const auto alone = writeScenario(model, model.scenarios->layout.tree, scenario, code);

@@ -24,11 +24,11 @@ struct StochasticSolution {
   int status = NB_STATUS_UNKNOWN;
   double objective = 0;
   double infeasibility = 0;
-  int infeasibleScenario = -1;                    // one that has no solution even alone, -1 = none
+  int infeasibleScenario = -1;                    // one that is infeasible even alone, -1 = none
   std::vector<double> primal, dual, reducedCost;  // of the copies that `layout` tells; empty = none
-  std::vector<std::vector<double>> missed;        // by scenario and chance set, once somebody asks
-  std::optional<double> waitAndSee;               // expected objective when everything is known beforehand
-  std::optional<double> meanPlan;                 // when stage 0 is decided for the mean outcome
+  std::vector<std::vector<double>> missed;        // violations by scenario and chance set, once asked for
+  std::optional<double> waitAndSee;               // expected objective with perfect information
+  std::optional<double> meanPlan;                 // the same with the first stage solved for the mean outcome
 };
 
 EquivalentSizes sizesOf(const NBmodel& equivalent);

@@ -13,7 +13,7 @@
 namespace karst::nimba {
 namespace {
 
-// From so many columns on, the deterministic equivalent takes longer than its parts.
+// From so many columns on, the deterministic equivalent takes longer than Benders decomposition.
 constexpr int LARGE_EQUIVALENT = 20000;
 
 class StochasticRun {
@@ -45,7 +45,7 @@ class StochasticRun {
     if (code == NB_OK) {
       code = findExpectedValues();
       dropContradictions();
-      if (!isStop(code)) code = NB_OK;  // the plan holds without them
+      if (!isStop(code)) code = NB_OK;  // the solution is valid without them
     }
     watch_.finish();
     return code;
@@ -65,7 +65,7 @@ class StochasticRun {
     return method != equivalent && layout().columns.total() > LARGE_EQUIVALENT;
   }
 
-  // The parts below the nodes of a level, which are kept as long as they are of use. Null when they aren't
+  // The scenario subproblems at a level, kept until those of another one are needed. Null when they aren't
   // all linear.
   LinearParts* partsAt(int level) {
     if (partsLevel_ != level) {
@@ -111,7 +111,7 @@ class StochasticRun {
       to.assign(from.begin(), from.begin() + copies.total());
   }
 
-  // What it would be worth to know more, and to know less.
+  // The expected values behind EVPI (of perfect information) and VSS (of the stochastic solution).
   int findExpectedValues() {
     const bool infeasible = solution_->status == NB_STATUS_INFEASIBLE;
     const bool optimal =
@@ -136,8 +136,8 @@ class StochasticRun {
     return code;
   }
 
-  // Local optima may be so far from the global ones that better knowledge seems to do harm. Then the
-  // comparison says nothing.
+  // Local optima may be so far from the global ones that EVPI or VSS would be negative. Then they mean
+  // nothing.
   void dropContradictions() {
     if (solution_->status != NB_STATUS_LOCAL_OPTIMAL) return;
     const double plan = model_.data.sense * solution_->objective,
