@@ -23,7 +23,7 @@ double packedTime(const DateTime& t) {
   return t.hour * 10000 + t.minute * 100 + t.second;
 }
 
-// A time that is none unpacks to an hour beyond the day.
+// An invalid time unpacks to an hour beyond the day.
 DateTime unpack(int date, double time) {
   if (!(time >= 0 && time < 1e6)) time = 999999;
   int hoursMinutes = static_cast<int>(time / 100);

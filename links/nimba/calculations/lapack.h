@@ -67,7 +67,7 @@ int withWork(Call call) {
   return info;
 }
 
-// Puts the eigenvectors of a symmetric matrix, given by its lower triangle, in its place. The values ascend.
+// Replaces a symmetric matrix, given by its lower triangle, by its eigenvectors. The eigenvalues ascend.
 inline bool findEigenvectors(std::vector<double>& matrix, std::vector<double>& values) {
   const int order = static_cast<int>(values.size());
   std::vector<int> places(3 + 5 * order);

@@ -15,8 +15,8 @@ struct Order {
   std::vector<int> rows, columns;
 };
 
-// Places the row with the fewest columns that aren't placed yet, behind those columns. A matrix that can be
-// brought into a triangle is.
+// Always takes the row with the fewest columns that aren't placed yet, behind these columns. That finds a
+// triangular order if there is one.
 Order triangularOrder(const Lists& rows, int columns) {
   const Lists rowsOf = transposed(rows, columns);
   std::vector<int> missing(rows.size());

@@ -16,7 +16,7 @@ bool allFinite(const double* values, size_t count) {
   return std::all_of(values, values + count, [](double v) { return std::isfinite(v); });
 }
 
-// Solves min |y - x b| for a matrix column by column; false when its columns depend on each other.
+// Solves min |y - x b| for a matrix column by column; false when its columns are linearly dependent.
 bool leastSquares(int n, int columns, std::vector<double> x, std::vector<double> y, std::vector<double>& b) {
   std::vector<double> lengths(columns);
   for (int j = 0; j < columns; ++j) {

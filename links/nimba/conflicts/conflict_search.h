@@ -7,11 +7,12 @@
 
 #include "links/nimba/runs/run_watch.h"
 
-// Looks for the core of a flaw such as infeasibility: the fewest members (rows, bounds, columns) that show
-// it.
+// Finds the core of a flaw such as infeasibility: an irreducible set of members (rows, bounds, columns) that
+// show it.
 namespace karst::nimba {
 
-// From this level on a search also finds out which members are sufficient.
+// From this level on a search also finds out which members are sufficient: without one of them alone, the
+// whole problem doesn't have the flaw.
 constexpr int SUFFICIENT_LEVEL = 4;
 
 enum class Flaw { Gone, Present, Unknown };
@@ -24,7 +25,7 @@ class ConflictSearch {
   enum class Method { Primal, Dual };
   enum class Outcome { Optimal, Infeasible, Unknown };
 
-  // Goes on from the last basis.
+  // Begins with the last basis as a warm start.
   Outcome solve(ClpSimplex& simplex, Method method, int mostIterations = INT_MAX);
   bool stopped() { return reason() != NB_OK || watch_.shallStop(); }
   // NB_OK while the search may go on.
@@ -51,8 +52,8 @@ class CoreFinder {
   CoreFinder(Tester& tester, std::vector<int> members, ConflictSearch& search)
       : tester_(tester), members_(std::move(members)), search_(search) {}
 
-  // Tries to do without each member in turn, whole blocks first; what the flaw needs stays. The members left
-  // show the flaw even if the search is stopped before its end.
+  // Deletion filter: drops each member in turn, whole blocks first, and restores those without which the flaw
+  // is gone. The members left show the flaw even if the search is stopped before its end.
   std::vector<int> find(size_t blockSize) {
     const std::vector<int> all = members_;
     for (size_t at = 0; at < all.size(); at += blockSize)
@@ -86,15 +87,14 @@ class CoreFinder {
   ConflictSearch& search_;
 };
 
-// Puts the members whose loss alone repairs the whole problem first and returns their number. Each of a
-// thousand members may need a long solve: the search for further ones ends when it has taken as long as that
-// for the core, and two seconds more. Rows come first, since most people look
-// for them.
+// Puts the sufficient members first and returns their number. Each of a thousand members may need a long
+// solve: the search for further ones ends when it has taken as long as that for the core, and two seconds
+// more. Rows come first, since most people look for them.
 template <class Tester>
 int putSufficientFirst(Tester& whole, std::vector<int>& core, ConflictSearch& search) {
   const double enough = 2 * search.workUsed() + 2;
   std::vector<int> hopeful(core.rbegin(), core.rend()), sufficient;
-  // A flaw without some members can't be repaired by any of them.
+  // If the flaw is there without some members, none of them is sufficient.
   auto forgetUnless = [&](const std::vector<int>& culprits) {
     std::erase_if(hopeful, [&](int m) { return !std::binary_search(culprits.begin(), culprits.end(), m); });
   };

@@ -136,7 +136,7 @@ int findInfeasibleSet(NBmodel& model, int level) {
       core = CoreFinder(part, core, search).find(1);
     }
   }
-  // Whole numbers may contradict each other where other numbers don't.
+  // The linear rows may be feasible where integer columns, cones and nonlinear rows aren't.
   if (core.empty() && !plain && !search.stopped()) {
     SolvedModel solved(model, search);
     if (solved.test() == Flaw::Present) {

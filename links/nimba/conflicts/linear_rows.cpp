@@ -142,8 +142,8 @@ void LinearRows::setLimit(int member, bool holds) {
     simplex_.setColumnLower(local, holds ? limitOf(data_.lower[column]) : -COIN_DBL_MAX);
 }
 
-// Multipliers with which the members add up to a contradiction 0 <= -s. Members that have one at a vertex
-// of all such multipliers form an irreducible set, so one linear program finds it.
+// Gleeson and Ryan's method: each vertex of the polyhedron of Farkas multipliers, with which the members add
+// up to a contradiction 0 <= -s, gives an irreducible set. So one linear program finds one.
 std::vector<int> irreducibleProof(const ModelData& data, const std::vector<int>& members,
                                   ConflictSearch& search) {
   const MemberNumbers number{data.rows};

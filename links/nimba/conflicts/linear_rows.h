@@ -17,9 +17,9 @@ struct MemberNumbers {
   bool isUpper(int member) const { return (member - rows) % 2 == 1; }
 };
 
-// Some linear rows of the model with the bounds of their columns. The first test begins with the dual method:
-// the contradiction that it meets is often one of a few rows. There are no costs, which would guide it
-// further, so the primal one goes on from there.
+// Some linear rows of the model with the bounds of their columns. The first test begins with the dual simplex
+// method, whose proof of infeasibility often has few rows. Its iterations are limited, since there are no
+// costs to guide it; then the primal method takes over with a warm start.
 class LinearRows {
  public:
   LinearRows(const ModelData& data, const std::vector<int>& rows, ConflictSearch& search);
@@ -34,9 +34,10 @@ class LinearRows {
  private:
   void build();
   void setLimit(int member, bool holds);
-  // The solver leaves multipliers for the rows whose sum no point within the bounds can satisfy.
+  // Gets the Farkas multipliers: no point within the bounds can satisfy the sum of the rows multiplied by
+  // them.
   void findProof();
-  // Rows and bounds that the sum of the rows needs to be contradictory; empty if it isn't.
+  // The rows and bounds that make this sum contradictory; empty if it isn't.
   std::vector<int> proofFrom(const double* ray, double sign) const;
   std::vector<int> everyMember() const;
 

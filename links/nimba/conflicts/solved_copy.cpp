@@ -26,10 +26,10 @@ SolvedCopy::Outcome SolvedCopy::solve(ModelData data) {
   const int code =
       isDiscrete(copy_->data) ? NBsolveMIP(copy_, &status) : NBoptimize(copy_, NB_METHOD_FREE, &status);
   if (code == NB_ERR_MEMORY) throw std::bad_alloc();
-  // Most tests take little but their beginning: copies, presolve, a process of its own.
+  // Most tests take little time but for their start: copies, presolve, a child process.
   constexpr double ofEach = 0.02, ofCoefficient = 1e-5;
   countWork(ofEach + ofCoefficient * static_cast<double>(copy_->data.matrix.value.size()));
-  // Without some of its bounds an integer model may keep the solver busy for ever.
+  // Without some of its bounds, an integer model may keep the solver busy without end.
   if (isDiscrete(copy_->data) && copy_->workAllowed == NB_INFINITY)
     copy_->workAllowed = 2 + 10 * (search_.workUsed() - start);
   switch (status) {

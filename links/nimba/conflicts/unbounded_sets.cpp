@@ -1,5 +1,5 @@
-// Irreducible unbounded sets: columns that together let the objective improve without end, none of them
-// superfluous.
+// Irreducible unbounded sets: columns that together have a ray along which the objective improves without
+// limit, none of them superfluous.
 #include <cmath>
 #include <utility>
 
@@ -14,8 +14,8 @@ namespace karst::nimba {
 
 namespace {
 
-// The directions in which the columns can move for ever. One that improves the objective by 1 exists exactly
-// if a feasible model is unbounded. The members are the columns.
+// The rays of the feasible region. One that improves the objective by 1 exists exactly if a feasible model is
+// unbounded. The members are the columns.
 class Directions {
  public:
   Directions(const ModelData& data, ConflictSearch& search) : data_(data), search_(search) {
@@ -75,8 +75,8 @@ class Directions {
   ClpSimplex simplex_;
 };
 
-// A model with curves, cones or sets, solved anew for each test. A column that is dropped stays in a box in
-// which the model has a solution.
+// A model with nonlinear terms, cones or sets, solved anew for each test. A column that is dropped gets
+// finite bounds within which the model is feasible.
 class SolvedColumns {
  public:
   SolvedColumns(NBmodel& model, ConflictSearch& search)

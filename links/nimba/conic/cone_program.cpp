@@ -1,6 +1,7 @@
-// An interior-point method on the homogeneous form of the problem: beside the point it carries a scale for
-// it. Where the scale stays above 0, the point divided by it is optimal; where it vanishes, the point proves
-// that there is no solution. Steps are Mehrotra's, in the scaling of Nesterov and Todd.
+// A primal-dual interior-point method on the homogeneous embedding: besides the point there is a scale for it
+// (tau) with its complement (kappa, here `partner`). If the scale stays above 0, the point divided by it is
+// optimal; if it vanishes, the point proves that there is no solution. The steps are Mehrotra's, predictor
+// and corrector.
 #include "links/nimba/conic/cone_program.h"
 
 #include <algorithm>
@@ -20,21 +21,21 @@ using Vector = std::vector<double>;
 constexpr int MOST_ITERATIONS = 200;
 constexpr int BALANCING_ROUNDS = 15;
 constexpr double LARGEST_LIMIT = 1000;   // of a balanced program
-constexpr double SHARE_OF_STEP = 0.99;   // of the way to the border of the cones
-constexpr double LEAST_CENTRING = 1e-3;  // without any, a state may shrink to nothing and get no better
-constexpr double SHORTER = 0.9;          // where rounding would lead out of a cone
-constexpr double SMALLEST_STEP = 1e-7;   // below it, rounding has the upper hand
-constexpr double ERROR_OF_STEP = 1e-4;   // beside the residuals that it takes away
+constexpr double SHARE_OF_STEP = 0.99;   // of the longest step within the cones
+constexpr double LEAST_CENTRING = 1e-3;  // without any, iterates may shrink to 0 and stall
+constexpr double SHORTER = 0.9;          // steps, where rounding would lead out of a cone
+constexpr double SMALLEST_STEP = 1e-7;   // below it, rounding dominates
+constexpr double ERROR_OF_STEP = 1e-4;   // relative to the residuals that it reduces
 constexpr int FINISHING_STEPS = 4;       // where an optimum is flat, values need them for their last digits
 constexpr double WANTED = 1e-10;         // relative errors at which little is left to do,
 constexpr double GOOD = 1e-6;            // those that an optimal point may have,
 constexpr double USABLE = 1e-4;          // and a feasible one
 constexpr double PROOF = 1e-8;           // of a proof that there is no solution
-constexpr double LEFT_OF_PRICES = 1e-3;  // in such a proof, all columns taken together
+constexpr double LEFT_OF_PRICES = 1e-3;  // of such a proof: residual of all columns, relative to the duals
 
-// The program with columns, rows and objective multiplied by factors that bring its numbers close to 1. The
-// rows of one cone have one factor, except where each row is a cone of its own. Large right-hand sides are
-// divided by `unit`, and so are all values: beside large ones any prices look like a proof of infeasibility.
+// The program with columns, rows and objective scaled to bring its numbers close to 1. The rows of one cone
+// have one factor, except where each row is a cone of its own. Large right-hand sides are divided by `unit`,
+// and so are all values: relative to large ones, any duals look like a proof of infeasibility.
 struct BalancedProgram : ConeProgram {
   explicit BalancedProgram(const ConeProgram& given)
       : ConeProgram(given), columnFactor(given.columns, 1.0), rowFactor(given.rows, 1.0) {
@@ -87,7 +88,7 @@ struct BalancedProgram : ConeProgram {
   }
 };
 
-// Everything that moves: values, slacks and prices, their scale, and the scale's own partner.
+// An iterate: values, slacks and duals, their scale (tau), and its complement (kappa).
 struct State {
   Vector values, slacks, prices;
   double scale = 1, partner = 1;
@@ -122,14 +123,14 @@ class InteriorMethod {
   }
 
  private:
-  // Goes to the points of the present state; false where one of them has left its cone.
+  // Updates the cones' scaling to this iterate; false where a point has left its cone.
   bool scale() {
     return std::all_of(cones_.begin(), cones_.end(), [&](const PlacedCone& placed) {
       return placed.cone->scale(&state_.slacks[placed.first], &state_.prices[placed.first]);
     });
   }
 
-  // How far the state is from the homogeneous equations.
+  // The residuals of the homogeneous equations.
   void computeResiduals() {
     const State& s = state_;
     curvature_.assign(program_.columns, 0);
@@ -150,7 +151,7 @@ class InteriorMethod {
     gapResidual_ = s.partner + square_ / s.scale + linear_ + worth_;
   }
 
-  // In the terms of the program that was given, but for the unit.
+  // In terms of the unscaled program, but for the unit.
   double rowSize(const Vector& rows) const {
     double most = 0;
     for (int i = 0; i < program_.rows; ++i) most = std::max(most, std::abs(rows[i] / program_.rowFactor[i]));
@@ -163,7 +164,8 @@ class InteriorMethod {
     return most / program_.costFactor;
   }
 
-  // Keeps the state if it is the best so far; true when the method has reached its end.
+  // Keeps the iterate if it is the best so far; true when it has converged or proves that there is no
+  // solution.
   bool judge() {
     const State& s = state_;
     const double cost = program_.costFactor, worth = program_.unit / cost;
@@ -176,7 +178,7 @@ class InteriorMethod {
         columnSize(columnResidual_) / std::max(s.scale, columnSize(priceSum_) + columnSize(curvature_) +
                                                             s.scale * columnSize(program_.cost));
     const double gap = std::abs(primal - dual) / std::max(1.0, std::min(std::abs(primal), std::abs(dual)));
-    // Small as they are, residuals of large values can be worth much.
+    // Small residuals can change the objective much where values are huge.
     const double unpaid =
         (std::abs(product(columnResidual_, s.values)) + std::abs(product(rowResidual_, s.prices))) /
         (s.scale * s.scale) * worth / std::max(1.0, std::abs(primal));
@@ -201,7 +203,8 @@ class InteriorMethod {
     return false;
   }
 
-  // Beside large limits, any prices look like a proof.
+  // With large right-hand sides any duals look like a proof, so the columns' sums must also be small relative
+  // to the duals.
   bool pricesCancelOut() const {
     double left = 0, size = 0;
     for (const double sum : priceSum_) left += std::abs(sum);
@@ -223,13 +226,13 @@ class InteriorMethod {
     }
   }
 
-  // Of a step: next to the residuals it doesn't count.
+  // The error that a step may have: negligible relative to the residuals.
   double allowedError() const {
     return ERROR_OF_STEP * std::max(largest(columnResidual_), largest(rowResidual_));
   }
 
-  // The step that takes away the share `1 - centring` of all residuals, while slacks and prices go for the
-  // target, and the scale's product with its partner falls by `scaleProduct`.
+  // The Newton direction that reduces all residuals by the share `1 - centring`, while slacks and duals go
+  // for the target, and the scale's product with its partner falls by `scaleProduct`.
   bool findDirection(double centring, double scaleProduct) {
     const State& s = state_;
     State& direction = direction_;
@@ -248,7 +251,7 @@ class InteriorMethod {
     addTo(direction.values, direction.scale, unitValues_);
     addTo(direction.prices, direction.scale, unitPrices_);
 
-    // From the rows, not from the prices: so rounding can't lead away from the rows.
+    // From the rows and not from the duals, so that rounding can't make the rows' residuals grow.
     direction.slacks.assign(program_.rows, 0);
     addTo(direction.slacks, -share, rowResidual_);
     addTo(direction.slacks, direction.scale, program_.rhs);
@@ -258,19 +261,19 @@ class InteriorMethod {
     return std::isfinite(direction.scale);
   }
 
-  // What a step of 1 in the scale does to values and prices, and the slope of the last equation along it.
+  // How values and duals change with a step of 1 in the scale, and the slope of the last equation along it.
   bool prepareScaleStep() {
     StepTask task{program_.cost, program_.rhs, Vector(program_.rows)};
     for (double& c : task.top) c = -c;
     if (!equations_->solve(task, allowedError(), unitValues_, unitPrices_)) return false;
-    // Where rows contradict each other, the regularization decides these prices: only products with the rows'
-    // own numbers fit to them.
+    // Where rows contradict each other, these duals depend on the regularization: only products with the
+    // rows' own numbers are consistent with them.
     Vector off = state_.values;
     for (double& x : off) x /= state_.scale;
     addTo(off, -1, unitValues_);
     scaleSlope_ = curve(unitValues_) - curve(off) + product(program_.cost, unitValues_) +
                   product(program_.rhs, unitPrices_) - state_.partner / state_.scale;
-    // Rounding must not hide the part that is known.
+    // But for rounding, it is never above this.
     scaleSlope_ = std::min(scaleSlope_, -state_.partner / state_.scale);
     return std::isfinite(scaleSlope_);
   }
@@ -308,7 +311,7 @@ class InteriorMethod {
     return move(SHARE_OF_STEP * longestStep());
   }
 
-  // Shorter where rounding would lead out of a cone.
+  // Shortens the step where rounding would lead out of a cone.
   bool move(double length) {
     const State& direction = direction_;
     before_ = state_;
@@ -334,7 +337,7 @@ class InteriorMethod {
   State state_, direction_, before_;
   StepTask task_;  // whose solution is the direction
   Vector curvature_, priceSum_,
-      activity_;  // P x, the matrix times prices, and times values with slacks added
+      activity_;  // P x, A'y and A x + s, for values x, prices y and slacks s
   double square_ = 0, linear_ = 0, worth_ = 0;
   Vector columnResidual_, rowResidual_;
   double gapResidual_ = 0;

@@ -38,7 +38,7 @@ struct ConePoint {
   std::vector<double> values, slacks, prices;
 };
 
-// The caller holds the turn for SharedState::NonlinearAlgebra. Shows its progress in `now`.
+// The caller holds the lock for SharedState::NonlinearAlgebra. Shows its progress in `now`.
 ConePoint solveConeProgram(const ConeProgram& program, RunWatch& watch, Progress& now);
 
 }  // namespace karst::nimba

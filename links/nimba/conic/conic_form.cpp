@@ -32,8 +32,9 @@ double signOf(const ModelData& data, int row) {
   return row < 0 ? data.sense : data.rowType[row] == 'G' ? -1 : 1;
 }
 
-// The term that a sum of squares must not exceed, where the terms, times `sign`, have just one such; null
-// otherwise. The columns of that term don't change their signs and stand in no other.
+// The one negative term, after multiplying by `sign`, of a row that describes a second-order cone: the sum of
+// the squares must not exceed it. Null if there isn't exactly one. Its columns are nonnegative and in no
+// other term.
 const QuadraticTerm* outerTerm(const ModelData& data, QuadraticTerms terms, double sign) {
   std::set<int> squared;
   for (const QuadraticTerm& term : terms)
@@ -51,7 +52,7 @@ const QuadraticTerm* outerTerm(const ModelData& data, QuadraticTerms terms, doub
   return outer;
 }
 
-// Rows whose terms, squared and summed, make x'Qx / 2. False when Q has a negative eigenvalue.
+// A factor of Q: rows whose squares add up to x'Qx / 2. False when Q has a negative eigenvalue.
 bool takeSquareRoot(QuadraticTerms terms, double sign, std::vector<std::vector<LinearTerm>>& root) {
   std::vector<int> columns;
   for (const QuadraticTerm& term : terms) columns.insert(columns.end(), {term.column1, term.column2});
@@ -92,7 +93,8 @@ std::vector<std::vector<LinearTerm>> linearTermsOf(const ModelData& data) {
   return inRows;
 }
 
-// A quadratic row that says: the squares of linear sums and a constant, taken together, don't exceed `outer`.
+// A quadratic row that describes a second-order cone: the squares of linear expressions and a constant add up
+// to at most `outer`.
 struct ConeRow {
   const QuadraticTerm* outer;
   std::vector<std::vector<LinearTerm>> sums;
@@ -108,7 +110,8 @@ std::optional<ConeRow> readConeRow(const ModelData& data, QuadraticTerms terms,
   squares.erase(squares.begin() + (row.outer - terms.data()));
   if (!squares.empty() && !takeSquareRoot(squares, sign, row.sums)) return {};
 
-  // (s + a)^2 brings the linear terms 2 a s with it. The sums have no direction in common.
+  // Completes the squares: (s + a)^2 has the linear terms 2 a s. The sums are orthogonal, so each a is found
+  // alone.
   std::map<int, double> left;
   double most = 0;
   for (const LinearTerm& term : linear) {
@@ -183,8 +186,8 @@ void ConicForm::writeLinearRows() {
   }
 }
 
-// How far from 0 the semidefinite matrices let each column go: the square of an element is at most the
-// product of the two on the diagonal.
+// Bounds on the columns' absolute values that follow from the semidefinite matrices: the square of an element
+// is at most the product of the two on the diagonal.
 std::vector<double> ConicForm::findReach() const {
   std::vector<double> reach(data_.columns, NB_INFINITY);
   if (data_.matrices.empty()) return reach;
@@ -257,8 +260,8 @@ bool ConicForm::writeConeRow(QuadraticTerms terms, double sign) {
   return true;
 }
 
-// The squares stay below what the linear part leaves: t, written as (t / u + u)^2 / 4 - (t / u - u)^2 / 4
-// with a unit u of about the size of its root.
+// A convex quadratic row as a second-order cone: the squares are at most what the linear part leaves, which
+// is t = (t / u + u)^2 / 4 - (t / u - u)^2 / 4, with a unit u of about the size of its root.
 bool ConicForm::writeConvexRow(QuadraticTerms terms, double sign) {
   const int row = terms[0].row;
   std::vector<std::vector<LinearTerm>> root;
@@ -298,7 +301,7 @@ void ConicForm::writeMatrix(const SemidefiniteMatrix& matrix) {
       row.terms.push_back({column, weight});
       continue;
     }
-    // The row times a factor is taken away, and with it the column.
+    // Substitutes the column by the other terms of the row that defines it.
     row.owner = definition->second;
     const std::vector<LinearTerm>& terms = linear_[row.owner];
     row.share = -weight / std::find_if(terms.begin(), terms.end(), [&](const LinearTerm& term) {
@@ -311,7 +314,7 @@ void ConicForm::writeMatrix(const SemidefiniteMatrix& matrix) {
   addCone(ConeKind::Semidefinite, std::move(rows), matrix.order);
 }
 
-// Elements that rows of their own define, and those rows, where all elements together then depend on fewer
+// The elements that are defined by equations of their own, with these rows, if substituting them leaves fewer
 // columns.
 std::map<int, int> ConicForm::definitionsOf(const SemidefiniteMatrix& matrix) const {
   std::map<int, int> elementsIn;  // each row

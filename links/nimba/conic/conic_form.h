@@ -12,7 +12,7 @@ namespace karst::nimba {
 // solveConeProgram. Its columns are the problem's own.
 class ConicForm {
  public:
-  // Nothing where a row or the objective fits in no cone. Limits farther away than `farthest` are left out.
+  // Nothing where a row or the objective can't be written with cones. Limits beyond `farthest` are left out.
   static std::optional<ConicForm> write(const ModelData& data, double farthest);
 
   const ConeProgram& program() const { return program_; }
@@ -21,11 +21,11 @@ class ConicForm {
   bool keepsFarLimits(const ConePoint& point) const;
   // Duals and reduced costs in the problem's own terms.
   void takePrices(const ConePoint& point, Solution& solution) const;
-  // By how much the values miss the cones, which hold the point's slacks.
+  // By how much the values violate the rows with the point's slacks, which are in the cones.
   double missingBy(const ConePoint& point) const;
 
  private:
-  // A row of the program: its slack is rhs - terms. `share` of its price belongs to `owner`, a row of the
+  // A row of the program: its slack is rhs - terms. `share` of its dual belongs to `owner`, a row of the
   // problem, or behind those a column's bound.
   struct Row {
     std::vector<LinearTerm> terms;

@@ -17,16 +17,16 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double AT_BOUND = 1e-8;      // a value this close to a bound, relative to it, stands there
-constexpr double ALLOWED_MISS = 1e-6;  // of a point that counts as feasible
-constexpr double FAR_LIMIT = 1e10;     // beside it, rounding hides what other rows say
-constexpr double BETTER = 1e-7;        // a solution counts when it is better by this share
-// Rows and columns, without matrices and with them. One step on a larger problem may take longer than a user
-// wants to wait.
+constexpr double AT_BOUND = 1e-8;      // a value this close to a bound, relative to it, is set to it
+constexpr double ALLOWED_MISS = 1e-6;  // violation that a feasible point may have
+constexpr double FAR_LIMIT = 1e10;     // relative to it, other rows' numbers are lost in rounding
+constexpr double BETTER = 1e-7;        // by which a new incumbent has to be better, relative to the old one
+// The most rows and columns, without matrices and with them, that are solved without a child process. One
+// step on a larger problem may take longer than a user wants to wait, and only a process can be stopped then.
 constexpr int LARGEST_CALM_PROBLEM = 2000, LARGEST_CALM_MATRICES = 1000;
 
-// Solves the continuous problem of `given`. Limits beyond `farthest` only count where the others alone lead
-// past them.
+// Solves the relaxation of `given`. Limits beyond `farthest` are left out at first, and only come back if the
+// solution without them may violate them.
 int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Solution& solution,
                  double farthest = FAR_LIMIT) {
   const std::optional<MirroredColumns> mirrored = MirroredColumns::find(given);
@@ -54,13 +54,14 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
   };
   ConePoint point = solve(form->program());
   if (!form->keepsFarLimits(point)) return solveRelaxed(model, given, watch, solution, NB_INFINITY);
-  // A method that was stopped on its way may have a feasible point all the same.
+  // A run that was stopped early may have a feasible point all the same.
   const bool lacksPoint =
       point.outcome == ConeOutcome::Failed && (point.values.empty() || form->missingBy(point) > ALLOWED_MISS);
   if (lacksPoint && watch.reason() != NB_OK) return watch.reason();
   if (point.outcome == ConeOutcome::Unbounded || lacksPoint) {
-    // The proof says nothing about whether there is a feasible point. And where rows contradict each other, a
-    // curved objective can keep the method from seeing it.
+    // An unbounded ray doesn't prove that there is a feasible point, so one is searched for without
+    // objective. And where rows contradict each other, a quadratic objective can keep the method from
+    // detecting it.
     ConeProgram anyPoint = form->program();
     std::fill(anyPoint.cost.begin(), anyPoint.cost.end(), 0.0);
     anyPoint.quadratic.clear();
@@ -100,8 +101,8 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
   return watch.reason();
 }
 
-// Branch and bound on the continuous problems. It goes down at once where the relaxed values point, and comes
-// back to the node with the best bound.
+// Branch and bound on conic relaxations: dives to where the relaxed values are rounded to, and then goes on
+// from the node with the best bound.
 class ConicSearch {
  public:
   ConicSearch(NBmodel& model, ModelData data, RunWatch& watch, Solution& best)
@@ -142,12 +143,12 @@ class ConicSearch {
   };
 
   double valueOf(double objective) const { return data_.sense * (objective - data_.constant); }
-  // Whether the best solution only has to be within the relative gap.
+  // Whether the incumbent only has to be within the relative gap.
   bool isLate() const { return watch_.workUsed() > realParameter(model_, Parameter::MipRelativeAfter); }
   void drop(double bound) {
     if (isLate()) dropped_ = std::min(dropped_, bound);
   }
-  // What a node's bound must stay below to be looked at.
+  // The cutoff: nodes whose bound isn't below it are pruned.
   double limit() const {
     if (isInfinite(cutoff_)) return cutoff_;
     double gap =
@@ -164,7 +165,7 @@ class ConicSearch {
     return code;
   }
 
-  // From a node down to where nothing is left to decide, or nothing can be gained.
+  // Dives from a node until its relaxation is integer or the node is pruned.
   int descend(Node node) {
     for (;;) {
       ++best_.nodes;
@@ -200,8 +201,8 @@ class ConicSearch {
     }
   }
 
-  // The integer column whose value is farthest from whole, among those of the highest priority; -1 when all
-  // are whole. Without values, the first one that isn't fixed.
+  // Most-fractional branching among the columns of the highest priority; -1 when all are integer. Without
+  // relaxed values, the first column that isn't fixed.
   int columnToBranch(const Node& node, const std::vector<double>& values) const {
     int chosen = -1;
     double farthest = 0, priority = 0;
@@ -222,7 +223,8 @@ class ConicSearch {
     return chosen;
   }
 
-  // Solves for the continuous columns with the others rounded. False when that leads to no solution.
+  // Solves for the continuous columns with the integer ones fixed at rounded values. False when there is no
+  // solution.
   bool tryRounded(const Node& node, const std::vector<double>& values) {
     Node fixed = node;
     for (int j = 0; j < data_.columns; ++j)
@@ -321,7 +323,7 @@ int searchConic(NBmodel& model, RunWatch& watch, Solution& solution) {
   const int code = runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution, [&] {
     return ConicSearch(model, std::move(data), watch, solution).run();
   });
-  // A search that died has left the best that it found.
+  // A search that crashed has left its incumbent.
   return code == NB_ERR_SOLVER && !solution.primal.empty() ? int{NB_OK} : code;
 }
 

@@ -6,8 +6,8 @@
 
 namespace karst::nimba {
 
-// Full square matrices come with rows that make the elements on both sides of the diagonal the same. Here one
-// column stands for both, so that the matrix doesn't hang on a condition for each pair.
+// Symmetric matrices that are given as full squares come with rows that make the elements on both sides of
+// the diagonal equal. Here one column stands for both, which saves a condition for each pair.
 struct MirroredColumns {
   struct Pair {
     int row, kept, gone;
@@ -15,11 +15,11 @@ struct MirroredColumns {
   ModelData data;  // where columns and rows keep their places, but hold nothing if they are gone
   std::vector<Pair> pairs;
 
-  // Nothing where there are none.
+  // Nothing where there are no such rows.
   static std::optional<MirroredColumns> find(const ModelData& given);
 
   void completeValues(std::vector<double>& values) const;
-  // Duals of the pairs' rows: those that leave nothing for the columns that are gone.
+  // Duals of the pairs' rows: those with which the columns that are gone have reduced costs of 0.
   void completePrices(const ModelData& given, Solution& solution) const;
 };
 

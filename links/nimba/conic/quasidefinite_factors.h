@@ -7,9 +7,9 @@
 
 namespace karst::nimba {
 
-// Factors a sparse symmetric matrix of which some rows, taken alone, are positive definite and the others
+// Factors a sparse quasidefinite matrix: some rows, taken alone, are positive definite and the others
 // negative definite. Any order of pivots does, so the sparsest is taken, and their signs are known. The
-// caller holds the turn for SharedState::NonlinearAlgebra.
+// caller holds the lock for SharedState::NonlinearAlgebra.
 class QuasidefiniteFactors {
  public:
   // Where the entries of one triangle stand, counted from 0. Entries at the same place add up.

@@ -10,7 +10,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr int LONG_CONE = 8;  // from here on helpers cost less than the whole matrix
+constexpr int LONG_CONE = 8;  // from here on, auxiliary rows cost less than the dense matrix
 constexpr double ENDLESS = std::numeric_limits<double>::infinity();
 
 class ZeroCone : public SparseCone {
@@ -71,7 +71,7 @@ class NonnegativeCone : public SparseCone {
   std::vector<double> slack_, price_;
 };
 
-// Works where slacks and prices become the same, the scaled point.
+// Uses the scaling of Nesterov and Todd, which maps slacks and duals to the same point.
 class SecondOrderCone : public SparseCone {
  public:
   explicit SecondOrderCone(int size) : SparseCone(size), direction_(size), point_(size) {}
@@ -113,8 +113,9 @@ class SecondOrderCone : public SparseCone {
     return std::min(longestStep(scaledSlack(slackStep)), longestStep(scaledPrice(priceStep)));
   }
 
-  // The factor's square times 2 ww' - J, w being the direction. Long as it is, that is D + uu' - vv': D has
-  // the diagonal (d, 1, 1, ...), u and v are multiples of w but for their first numbers.
+  // W is the factor's square times 2 ww' - J, w being the direction. For long cones it is written as D + uu'
+  // - vv', diagonal plus rank two: D has the diagonal (d, 1, 1, ...), u and v are multiples of w but for
+  // their first numbers.
   bool hasHelpers() const override { return size() >= LONG_CONE; }
   std::vector<std::pair<int, int>> squarePlaces() const override {
     std::vector<std::pair<int, int>> places;
@@ -174,7 +175,7 @@ class SecondOrderCone : public SparseCone {
     for (int i = 1; i < size(); ++i) step[i] = factor * (step[i] + share * direction_[i]);
   }
 
-  // By the cone's own product.
+  // Inverts the cone's (Jordan) product with the scaled point.
   void divideByPoint(double* step) const {
     const double square = height(point_.data());
     const double first = (point_[0] * step[0] - tail(point_.data(), step)) / (square * square);

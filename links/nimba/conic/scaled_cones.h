@@ -9,18 +9,19 @@ namespace karst::nimba {
 enum class ConeKind {
   Zero,  // nothing but 0: equations
   Nonnegative,
-  SecondOrder,   // the first number is at least the length of the others
+  SecondOrder,   // the first number is at least the Euclidean norm of the others
   Semidefinite,  // a symmetric matrix, see matrixPlace
 };
 
-// Where a symmetric matrix's element (i >= j) stands in its vector; those beside the diagonal are kept times
-// the square root of 2.
+// The place of a symmetric matrix's element (i >= j) in its vector; off-diagonal ones are multiplied by the
+// square root of 2.
 inline int matrixPlace(int i, int j) {
   return i * (i + 1) / 2 + j;
 }
 
-// A cone, and the two points in it between which an interior method works: the slacks of the rows and their
-// prices. The steps of both hang together: slacks + turned prices = -target.
+// A cone, and the two points in it that an interior-point method scales it by: the slacks of the rows and
+// their duals (`price`). Newton steps satisfy: slack step + W * dual step = -target, where `turnPrice`
+// multiplies by W.
 class ScaledCone {
  public:
   // size: of the vector; for a matrix its order.
@@ -28,20 +29,20 @@ class ScaledCone {
   virtual ~ScaledCone() = default;
 
   int size() const { return size_; }
-  virtual int degree() const = 0;  // what the unit's product with itself comes to
+  virtual int degree() const = 0;  // slack times price, where both are the unit
   virtual void setUnit(double* point) const = 0;
 
-  // Goes to two points; false where one of them isn't inside.
+  // Updates the scaling to two points; false where one of them isn't inside the cone.
   virtual bool scale(const double* slack, const double* price) = 0;
   virtual void turnPrice(double* step) const = 0;
 
-  // The target of a step to where slacks and prices have products of this size, when these steps have shown
-  // how their products bend. Where nothing bends and the products go to 0, it is the slacks: or the prices,
-  // for a cone that is led by them, whose target stands on the other side: prices + turned slacks = -target.
+  // Mehrotra's corrector: the target of a step after which slacks and duals have products of size `mean`,
+  // with the second-order terms of the predictor's steps. The predictor's own target is the slacks; or the
+  // duals, for a cone that is led by them, which satisfies: dual step + turned slack step = -target.
   virtual void getTarget(double mean, const double* slackStep, const double* priceStep,
                          double* target) const = 0;
   virtual bool isLedByPrices() const { return false; }
-  // How far both steps may go.
+  // The longest step that keeps both points in the cone.
   virtual double longestStep(const double* slackStep, const double* priceStep) const = 0;
 
  protected:
@@ -51,11 +52,11 @@ class ScaledCone {
   int size_;
 };
 
-// A cone that turns prices by a matrix with few entries: each but the semidefinite one.
+// A cone with a sparse W: each but the semidefinite one.
 class SparseCone : public ScaledCone {
  public:
-  // Where the matrix's lower triangle has entries, and what they are. A cone with helpers writes two more
-  // rows behind its own, which stand for sums of many others: the matrix is what is left when those are
+  // Where the lower triangle of W has entries, and their values. A long second-order cone has two auxiliary
+  // rows behind its own, which make a sparse matrix of a dense one: W is what is left when they are
   // eliminated. Taken alone, the first is negative and the second positive.
   virtual bool hasHelpers() const { return false; }
   virtual std::vector<std::pair<int, int>> squarePlaces() const = 0;

@@ -90,7 +90,7 @@ SchurComplement::SchurComplement(const ConeProgram& program, std::vector<PlacedC
   factors_->values = std::move(values);
 }
 
-// Whether the column stands in just one of the matrix' rows, and can go with it.
+// Whether the column is in just one of the matrix' rows, so that it can be eliminated with it.
 bool SchurComplement::isOwn(int column, int first, int size) const {
   const SparseMatrix& all = program_.matrix;
   return !isTaken_[column] &&
@@ -98,8 +98,8 @@ bool SchurComplement::isOwn(int column, int first, int size) const {
                        [&](int row) { return row >= first && row < first + size; }) == 1;
 }
 
-// The one that most of the elements' squares have; 0 where too few have any, elements are no columns of their
-// own, or so many conditions hang on them that nothing is won.
+// The weight in the objective that most of the elements' squares have; 0 where too few have any, elements are
+// no columns of their own, or so many conditions depend on them that nothing is gained.
 double SchurComplement::sharedWeight(int first, int size, const Rows& rows) const {
   const SparseMatrix& all = program_.matrix;
   std::vector<double> weights;
@@ -251,8 +251,8 @@ bool SchurComplement::makeUneven(double allowedError, Step& sum) {
   return true;
 }
 
-// Each correction is combined with those before it so that the least possible is missing: those that the
-// regularization lets fall short grow to their full length.
+// Iterative refinement: each correction is combined with those before it so that the residual gets as small
+// as possible. So those that the regularization has shortened get their full length.
 bool SchurComplement::solveEven(const StepTask& task, double allowedError, Step& step) {
   allowedError = std::max(allowedError,
                           EXACT * std::max({largest(task.top), largest(task.bottom), largest(task.target)}));

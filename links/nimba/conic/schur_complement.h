@@ -21,19 +21,19 @@ struct StepTask {
   std::vector<double> top, bottom, target;
 };
 
-// The linear equations behind each step of the interior method, for a step of the columns' values and one of
-// the rows' prices:
+// The Newton equations of the interior-point method, for a step of the columns' values and one of the rows'
+// duals (prices):
 //
 //   P values + A' prices = top
-//   A values - W prices  = bottom + target,    W: what the cones make of prices, see ScaledCone
+//   A values - W prices  = bottom + target,    W: the cones' scaling, see ScaledCone
 //
-// A semidefinite matrix has as many rows as elements, and W joins each with each. These rows are eliminated,
-// in the way that leaves fewer equations: together with elements that are columns of their own, so that one
-// is left for each condition on them; or, led by prices, as sums that the columns behind the matrix make.
+// A semidefinite matrix has as many rows as elements, and W is dense there. These rows are eliminated, in the
+// way that leaves fewer equations: together with elements that are columns of their own, so that one is left
+// for each condition on them; or, led by prices, as sums that the columns behind the matrix make.
 // Where the objective has the elements' squares, these go with them, see SquaredMatrixCone.
 class SchurComplement {
  public:
-  // Keeps references to both, and puts the fitting kind of cone in the place of each matrix.
+  // Keeps references to both, and replaces each matrix's cone by the kind that fits.
   SchurComplement(const ConeProgram& program, std::vector<PlacedCone>& cones);
 
   // Of the cones' present scaling.
@@ -49,14 +49,14 @@ class SchurComplement {
     double weight = 0;        // of the elements' squares in the objective, where all are columns of their own
     std::vector<int> column;  // of each element that is one of its own, else -1
     std::vector<double> coefficient;  // of that column in the element's row
-    std::vector<int> places;          // of the conditions' prices, or of the columns, among the unknowns
+    std::vector<int> places;          // of the conditions' duals, or of the columns, among the unknowns
     std::vector<MatrixCondition> conditions;
   };
 
   struct Other {
     int first;
     const SparseCone* cone;
-    size_t entries;  // in its square
+    size_t entries;  // in the lower triangle of its W
   };
   // The rows of the program's matrix.
   using Rows = std::vector<std::vector<LinearTerm>>;
@@ -67,15 +67,15 @@ class SchurComplement {
   double sharedWeight(int first, int size, const Rows& rows) const;
   void findConditions(Matrix& matrix, const Rows& rows) const;
 
-  // Values and prices, and what the equations of the unknowns miss with them.
+  // Values and duals, and the residuals of the unknowns' equations with them.
   struct Step {
     std::vector<double> values, prices, missing;
     void add(double factor, const Step& other);
   };
-  // As if the squares of all elements of a matrix had one weight.
+  // Solves as if the squares of all elements of a matrix had one weight.
   bool solveEven(const StepTask& task, double allowedError, Step& step);
   bool makeUneven(double allowedError, Step& sum);
-  // Finds what is eliminated from the unknowns.
+  // Computes the eliminated unknowns from the others.
   void complete(const std::vector<double>& unknowns, const StepTask& task, Step& step);
   void completeMatrix(const Matrix& matrix, const std::vector<double>& unknowns, const StepTask& task,
                       Step& step);

@@ -11,7 +11,7 @@ namespace karst::nimba {
 namespace {
 
 constexpr double ENDLESS = std::numeric_limits<double>::infinity();
-constexpr double SLOWNESS = 12;  // of sums over single elements beside a product of matrices
+constexpr double SLOWNESS = 12;  // of sums over single elements relative to a product of matrices
 constexpr int SMALL_ORDER = 30;  // up to here, all eigenvalues cost less than the search for the least one
 constexpr int MOST_DIRECTIONS = 60, DIRECTIONS_BETWEEN_LOOKS = 5;  // of that search,
 constexpr double NEAR_ENOUGH = 0.01;                               // and the error that it may leave

@@ -7,8 +7,9 @@ namespace karst::nimba {
 // A sum of a matrix's elements, by their places, times their coefficients.
 using MatrixCondition = std::vector<std::pair<int, double>>;
 
-// Symmetric matrices without negative eigenvalues. Between slacks S and prices Z, a step of prices turns into
-// S dZ / Z. Led by prices, the cone knows the way back instead, from a step of slacks to Z dS / S.
+// The cone of positive semidefinite matrices, with the HKM direction (Helmberg, Kojima, Monteiro): with
+// slacks S and duals Z, a step of duals turns into the symmetric part of S dZ / Z. Led by prices, the cone
+// has the dual HKM direction instead, where a step of slacks turns into that of Z dS / S.
 class SemidefiniteCone : public ScaledCone {
  public:
   explicit SemidefiniteCone(int order);
@@ -37,7 +38,7 @@ class SemidefiniteCone : public ScaledCone {
     double value;
   };
 
-  // Of both points; false where one of them isn't inside.
+  // Finds the Cholesky factors of both points; false where one isn't positive definite.
   bool findRoots(const double* slack, const double* price);
   void unpack(const double* values, Matrix& upper) const;
   void pack(const Matrix& upper, double* values) const;
@@ -55,7 +56,7 @@ class SemidefiniteCone : public ScaledCone {
   std::vector<Element> elementsOf(const MatrixCondition& condition) const;  // of both triangles
   // The symmetric part of product_ times inverse_.
   void packProduct(double* values) const;
-  // Of the step, where the point with this root is the unit.
+  // Of the step, scaled so that the point with this root is the unit matrix.
   double leastEigenvalue(const Matrix& root, const double* step) const;
 
   bool isLedByPrices_ = false;

@@ -8,7 +8,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double SMALLEST_PART = 1e-7;  // beside the largest one
+constexpr double SMALLEST_PART = 1e-7;  // relative to the largest one
 
 }  // namespace
 

@@ -4,11 +4,10 @@
 
 namespace karst::nimba {
 
-// A semidefinite matrix whose elements cost weight * slack^2 / 2 each. What the step's equations tell of a
-// price is its sum with weight times the turned price, and turnPrice makes the turned price from such sums.
-//
-// The cone works where slacks and prices become the same diagonal matrix; a step of prices dZ turns into T dZ
-// T there. With the eigenvectors of T the sums come apart, element by element.
+// A semidefinite matrix whose elements cost weight * slack^2 / 2 each. It uses the scaling of Nesterov and
+// Todd, which maps slacks and duals to the same diagonal matrix; there a step of duals dZ turns into T dZ T.
+// The Newton equations only give the sum of a dual's step and weight times the turned step. With the
+// eigenvectors of T these sums can be separated element by element, which turnPrice does.
 class SquaredMatrixCone : public SemidefiniteCone {
  public:
   SquaredMatrixCone(int order, double weight);

@@ -5,7 +5,7 @@
 
 namespace karst::nimba {
 
-// Factors a sparse symmetric matrix, whatever the signs of its eigenvalues. The caller holds the turn for
+// Factors a sparse symmetric matrix, whatever the signs of its eigenvalues. The caller holds the lock for
 // SharedState::NonlinearAlgebra.
 class SymmetricFactors {
  public:

@@ -1,4 +1,4 @@
-// Reads MPS files, in fixed columns and free. Beside the classic sections: OBJSENSE, OBJNAME, integer
+// Reads MPS files, in fixed columns and free. Besides the classic sections: OBJSENSE, OBJNAME, integer
 // markers, quadratic sections, cones, special sets, and cardinality and all-different sets as further kinds
 // of set.
 #include <algorithm>
@@ -387,7 +387,7 @@ class MpsReader {
       if (!addCone(data_, std::move(found.cone))) throw FileMistake{found.line};
   }
 
-  // Somebody may have changed the file since; then it stays a column, which means the same.
+  // If the file was edited since, it may stay a column, which means the same.
   void takeConstant() {
     const size_t count = columns_.size();
     const auto isOne = [&](const std::vector<double>& bound) {
@@ -496,8 +496,8 @@ class MpsReader {
   std::vector<int>* members_ = nullptr;
 };
 
-// Files called fixed are often cut at blanks by who wrote them; strict columns are needed only for names that
-// hold blanks.
+// Many programs don't keep to the columns in files called fixed, so these are cut at blanks first; strict
+// columns are needed only for names that hold blanks.
 void readMps(std::string_view text, bool fixed, ModelData& data) {
   try {
     MpsReader(text, false, data).read();

@@ -6,12 +6,11 @@ namespace karst::nimba {
 
 // For libraries that don't say when memory is short. Both throw std::bad_alloc where it is.
 
-// Whether so many bytes can be had now.
+// Checks that so many bytes can be allocated now.
 void requireMemory(std::size_t bytes);
 
-// The algebra library below all solvers asks for its working memory when it first needs some, again and again
-// until it gets it: for ever, where there is none. After this call it has it, here and in copies of this
-// process.
+// The algebra library below all solvers allocates its working memory when it first needs some, and tries
+// again without end if there is none. After this call it has it, here and in child processes.
 void claimAlgebraMemory();
 
 }  // namespace karst::nimba

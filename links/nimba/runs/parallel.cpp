@@ -34,11 +34,11 @@ void inParallel(int count, int threads, const std::function<void(int, int)>& wor
   try {
     while (static_cast<int>(others.size()) < wanted)
       others.emplace_back(run, static_cast<int>(others.size()) + 1);
-  } catch (const std::system_error&) {  // those that are there do it
+  } catch (const std::system_error&) {  // the threads that have started do the work
   }
   run(0);
   for (std::thread& other : others) other.join();
-  // Which thread did what differs from run to run.
+  // Each thread's share of the work differs from run to run, so the average is counted.
   countWork(static_cast<double>(nanoseconds / std::max(wanted + 1, 1)) / 1e9 - (workDone() - before));
   if (thrown) std::rethrow_exception(thrown);
 }

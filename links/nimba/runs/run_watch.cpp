@@ -9,7 +9,7 @@ namespace {
 constexpr std::chrono::milliseconds CALL_INTERVAL(50);
 constexpr double LOOK = 1e-7;  // seconds: so that a loop that does nothing but check the limit ends, too
 
-// Whole numbers add up to the same in any order.
+// An integer, since sums of integers don't depend on the order.
 thread_local long long nanoseconds = 0;
 
 }  // namespace

@@ -6,9 +6,9 @@
 
 namespace karst::nimba {
 
-// One measure for all that depends on how long something takes: what searches do, counted in seconds that an
-// ordinary machine needs for it. Whoever gives up after a while, changes the way or has a second look goes by
-// it, never by a clock. So every run takes the same steps, on a quiet machine and on a busy one.
+// Deterministic time, called work: what searches do, counted in seconds that an ordinary machine needs for
+// it. Searches that stop after a while, or change their method, go by it and never by a clock. So every run
+// takes the same steps, on a quiet machine and on a busy one.
 //
 // Counts work of the calling thread.
 void countWork(double seconds);
@@ -20,7 +20,7 @@ class RunWatch {
  public:
   // A limit that a user has set, by the clock; 0 seconds or less is none.
   RunWatch(NBmodel& model, double secondsAllowed);
-  // A part of a run: it ends with the whole, or after so much work.
+  // For a part of a run: it ends with the whole run, or after so much work.
   RunWatch(NBmodel& model, RunWatch& whole, double workAllowed = NB_INFINITY);
   // Short work that the user's limit doesn't end.
   static RunWatch forWork(NBmodel& model, double workAllowed);
@@ -29,7 +29,7 @@ class RunWatch {
   void restart(double workAllowed);
   // True when the solve shall stop.
   bool shallStop();
-  // The same for those who wait while others work.
+  // The same for a thread that waits while others work.
   bool isOver();
   // Ends the run for a reason that the solver's hook has seen. An interrupt ends the whole run.
   void stop(int reason);

@@ -33,10 +33,10 @@ constexpr bool REPORTS_FAULTS = false;
 #endif
 
 constexpr int POLL_MILLISECONDS = 50;
-// What a search that was told to stop has to bring its solution home.
+// The time that a search has to send its solution after it was told to stop.
 constexpr std::chrono::milliseconds GRACE(500);
 
-// What the search process says. Progress, Found and Function wait for an answer.
+// What the search process sends. Progress, Found and Function wait for an answer.
 enum class Message { Progress, Found, Function, Log, Solution, NoMemory, End };
 
 struct Header {
@@ -101,7 +101,7 @@ void take(Parcel& from, Solution& to) {
 
 // ---- In the search process
 
-int connection = -1;            // to the process that waits; -1 elsewhere
+int connection = -1;            // to the parent process; -1 elsewhere
 double workBefore = 0;          // what its thread had done when the search began
 std::recursive_mutex speaking;  // the search may have threads of its own
 
@@ -169,8 +169,8 @@ int sayLog(NBmodel*, char* text, void*) {
   return 0;
 }
 
-// A file, a pipe or a connection of the host that stayed open here would stay open for whoever waits for its
-// end.
+// Closes the host's files, pipes and connections: while they are open here, the other end of a pipe isn't
+// told that the host has closed it.
 void closeFilesOfHost() {
   constexpr int first = STDERR_FILENO + 1;
   // A host without standard files leaves their numbers to whatever is opened next.
@@ -187,8 +187,8 @@ void closeFilesOfHost() {
   closefrom(first + 1);
 }
 
-// Signals of the terminal reach this process too; what they mean is for the other one to say. The host's
-// handlers would act for a program that this process isn't.
+// Signals of the terminal reach this process, too, but the parent process decides what they mean. The host's
+// handlers are for the host only.
 void leaveHost(pid_t parent) {
   prctl(PR_SET_PDEATHSIG, SIGKILL);
   if (getppid() != parent) _exit(1);
@@ -226,7 +226,7 @@ void leaveHost(pid_t parent) {
   _exit(0);
 }
 
-// ---- In the process that waits
+// ---- In the parent process
 
 class SearchProcess {
  public:
@@ -241,13 +241,13 @@ class SearchProcess {
     }
   }
 
-  // False when there is no process to be had.
+  // False when no process can be started.
   bool start(SharedState state, const std::function<int()>& body) {
     searchLibrary();  // or every process would load it anew
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return false;
     {
-      // The copy must not find half of another thread's work.
+      // Takes the locks, so that the copy doesn't have another thread's work half done.
       const SolverTurn turn(state, watch_);
       const std::lock_guard models(model_.env->modelsGuard);
       const pid_t parent = getpid();
@@ -318,7 +318,7 @@ class SearchProcess {
     const int code = parcel.take<int>();
     work_ = parcel.take<double>();
     const int reason = parcel.take<int>();
-    // The search only hears that it shall stop.
+    // The search is only told to stop, not why.
     const int ownReason = watch_.reason();
     if (ownReason == NB_OK && reason != NB_OK) watch_.stop(reason);
     takeProgress(parcel);
@@ -327,7 +327,7 @@ class SearchProcess {
     code_ = ownReason != NB_OK && code == reason ? ownReason : code;
   }
 
-  // Of several searches the host sees one, and the best solution of all.
+  // Of several searches the host sees the progress of the first, and the incumbent of all.
   void takeProgress(Parcel& from) {
     Progress& shown = model_.progress;
     const auto now = from.take<Progress>();
@@ -342,7 +342,7 @@ class SearchProcess {
     shown.status = NB_STATUS_FEASIBLE;
   }
 
-  // Whether no search has told of a better one. The progress may have shown the same before, a little
+  // Whether no search has reported a better one. The progress may have shown the same before, a little
   // rounded.
   bool isBest(double objective) const {
     const Progress& known = model_.progress;
@@ -365,7 +365,7 @@ class SearchProcess {
         if (place != Place::Alone && !isBest(objective)) return reply(0);
         std::vector<double> values;
         question.take(values);
-        // While the host looks at it, this is the model's solution.
+        // During the callback, the host can query this as the model's solution.
         Solution& shown = model_.solution;
         const bool solved = std::exchange(shown.solved, true);
         shown.primal.swap(values);
@@ -492,7 +492,7 @@ void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count
       Running& one = searches.emplace_back(model, watch, next);
       if (!one.process.start(state, [&, next] { return search(next, one.solution); })) {
         searches.pop_back();
-        if (!searches.empty()) break;  // there are no more processes for now
+        if (!searches.empty()) break;  // no more processes can be started for now
         Solution solution;
         const SolverTurn turn(state, watch);
         if (turn && !take(next, search(next, solution), solution)) return;

@@ -6,23 +6,23 @@
 
 namespace karst::nimba {
 
-// A wall between the program and a solver that may end in a failed assertion or a crash, or stay in one long
-// step that never looks at the clock.
+// Solvers run in child processes where they may end in a failed assertion or a crash, or stay in one long
+// step that never checks the time.
 //
-// runSearchProcess runs `search` in a process of its own, a copy of this one: the model, its functions and
-// whatever else the search reads are there already. Nothing of what it writes comes back, except what it
-// leaves in `solution`, its result, the watch's reason and model.progress. `search` gives 0 or the code of
-// what stopped it, as it would without the wall.
+// runSearchProcess runs `search` in a fork of this process: the model, its functions and whatever else the
+// search reads are there already. Nothing of what it writes comes back, except what it leaves in `solution`,
+// its result, the watch's reason and model.progress. `search` gives 0 or the code of what stopped it, as it
+// would in this process.
 //
 //  - The host's callbacks (progress, solutions found, user functions, logs) are answered in this process, on
 //    the calling thread, while the search waits. The search calls them as always.
-//  - Call keepSolution with each better solution, complete with objective, slacks and infeasibilities. When
-//    the search dies, or has to be killed because it doesn't stop in time, the last one is what `solution`
+//  - Call keepSolution with each incumbent, complete with objective, slacks and infeasibilities. When the
+//    search crashes, or has to be killed because it doesn't stop in time, the last one is what `solution`
 //    has in the end; without one, `solution` stays as it was before the call.
-//  - A search that died gives NB_ERR_SOLVER, a killed one the watch's reason.
+//  - A search that crashed gives NB_ERR_SOLVER, a killed one the watch's reason.
 //  - `state` is the global state that the solver uses. The search needs no SolverTurn of its own.
 //  - The search may start threads of its own, but a parallel region of OpenMP has one thread there.
-//  - Where no process can be had, and inside another search process, `search` just runs here.
+//  - Where no process can be started, and inside another search process, `search` just runs here.
 //
 // A start takes less than a millisecond in a small program, and some more for each 100 MB in use.
 int runSearchProcess(NBmodel& model, RunWatch& watch, SharedState state, Solution& solution,
@@ -31,18 +31,18 @@ int runSearchProcess(NBmodel& model, RunWatch& watch, SharedState state, Solutio
 // Which result comes first.
 enum class Order {
   Numbers,
-  LeastWork,  // a race: the others end once they have done more than who has won
+  LeastWork,  // of concurrent solvers: the others end once they have done more than the fastest
 };
 
-// Runs `search` for the numbers from 0 to `count` - 1, each in a process of its own as above and at most
-// `atOnce` of them side by side. `take` gets number, result and solution of each, on the calling thread and
-// in the same order in every run; when it gives false, the others end too. Only here searches have further
-// ones below them: a search process may call it as well.
+// Runs `search` for the numbers from 0 to `count` - 1, each in a child process as above and at most `atOnce`
+// of them side by side. `take` gets number, result and solution of each, on the calling thread and in the
+// same order in every run; when it gives false, the others end too. Only here searches have child processes
+// of their own: a search process may call it as well.
 void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count, int atOnce, Order order,
                    const std::function<int(int, Solution&)>& search,
                    const std::function<bool(int, int, Solution&)>& take);
 
-// Hands a solution to the process that waits for the search. Does nothing outside of a search process.
+// Sends an incumbent to the parent process. Does nothing outside of a search process.
 void keepSolution(const Solution& solution);
 
 // Whether runSearchProcess made this process.

@@ -11,11 +11,11 @@ namespace karst::nimba {
 namespace {
 
 std::recursive_timed_mutex mutexes[2];
-thread_local int turns = 0;  // that this thread has taken
+thread_local int turns = 0;  // locks that this thread holds
 
-// A host may copy its process while another thread is in a solver: the copy would find half of that thread's
-// work, and its locks. So who has no turn waits for both, but not for long: the other thread may be waiting
-// for this one.
+// A host may fork while another thread is in a solver: the copy would have that thread's work half done, and
+// its locks. So a thread without locks takes both before it forks, but doesn't wait long: the other thread
+// may be waiting for this one.
 thread_local bool takenForCopy[2];
 
 void prepareCopy() {
@@ -40,7 +40,7 @@ void beginCopy() {
 
 }  // namespace
 
-// A search process has the solvers for itself, and leaves the locks alone.
+// A search process has the solvers for itself and needs no locks.
 SolverTurn::SolverTurn(SharedState state, RunWatch& watch)
     : mutex_(mutexes[static_cast<int>(state)]), taken_(inSearchProcess()) {
   while (!taken_ && !watch.isOver()) taken_ = mutex_.try_lock_for(std::chrono::milliseconds(60));

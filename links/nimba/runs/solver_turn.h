@@ -6,7 +6,7 @@
 
 namespace karst::nimba {
 
-// Some solvers keep global state; runs take turns there.
+// Global state of some solvers, which only one run at a time may use.
 enum class SharedState {
   NonlinearAlgebra,  // below the nonlinear solvers, in use all the time
   SearchOptions,     // of the integer solver, in use until its search begins
@@ -14,8 +14,8 @@ enum class SharedState {
 
 class SolverTurn {
  public:
-  // Waits for its turn; gives up when the watch says so. A callback that solves another model on the same
-  // thread gets its turn at once.
+  // Waits for the lock; gives up when the watch says so. A callback that solves another model on the same
+  // thread gets it at once.
   SolverTurn(SharedState state, RunWatch& watch);
   // Waits as long as it takes, for short work.
   explicit SolverTurn(SharedState state);

@@ -3,7 +3,7 @@
 
 #include "links/nimba/data_output.h"
 
-// What callers declare beside rows and bounds: properties of rows, sets, semicontinuous columns, start
+// What callers declare besides rows and bounds: properties of rows, sets, semicontinuous columns, start
 // points, priorities, blocks.
 
 namespace karst::nimba {

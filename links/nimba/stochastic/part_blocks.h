@@ -52,8 +52,8 @@ class BlockSolver {
   // Frees the simplex solver.
   void rest();
 
-  // Adds the bases that it has found to the common ones, which were `known` many before, unless another
-  // solver has added them. `bases` has the basis numbers of some subproblems; they are updated.
+  // Adds the bases that it has found to the common ones, of which there were `known` during the solve, but
+  // none twice. `bases` has the basis numbers of some subproblems; they are updated.
   void handOver(const std::vector<int>& known, BlockBases& common, std::vector<unsigned char>& bases);
 
   // The last subproblem's solution, of the minimised objective without its constant.

@@ -6,9 +6,9 @@
 
 namespace karst::nimba {
 
-// Everything that may happen, stage after stage. The root is known from the start; every node of a level
-// stands for what has become known until then, and the nodes of the last level are the scenarios. Nodes with
-// the same past are neighbours, so a node's number tells those of its past.
+// A scenario tree. The root is known from the start; every node of a level stands for what has become known
+// until then, and the nodes of the last level are the scenarios. The children of a node are neighbours, so a
+// node's number also gives its ancestors.
 class ScenarioTree {
  public:
   ScenarioTree() = default;

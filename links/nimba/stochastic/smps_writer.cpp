@@ -2,7 +2,7 @@
 //
 //   core   the first scenario as an MPS file, rows and columns in the order of their periods
 //   time   where each period begins, or the period of everything where one has no row or column
-//   stoc   the scenarios as a tree, each with what differs from the scenario that it leaves; then the chance
+//   stoc   the scenarios as a tree, each with what differs from the one it branches from; then the chance
 //          sets with their rows
 #include <algorithm>
 #include <numeric>
@@ -119,7 +119,7 @@ class SmpsWriter {
     const ScenarioTree& tree = layout_.tree;
     out += "STOCH         " + title_ + "\nSCENARIOS     DISCRETE\n";
     for (int scenario = 0; scenario < tree.scenarios(); ++scenario) {
-      // It leaves the first scenario with the same past at the level at which they part.
+      // Branches from the first scenario with the same history, at the level at which they separate.
       int level = 1;
       while (scenario > 0 && tree.firstScenario(level, tree.nodeOf(scenario, level)) != scenario) ++level;
       const int from = tree.firstScenario(level - 1, tree.nodeOf(scenario, level - 1));

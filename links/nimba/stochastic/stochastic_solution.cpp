@@ -136,7 +136,7 @@ int NBgetStocParOutcomes(NBmodel* model, int scenario, double* values, double* p
   return NB_OK;
 }
 
-// The values of the columns, and the prices when there are any.
+// The values of the columns, and the duals if there are any.
 int NBwriteScenarioSolutionFile(NBmodel* model, int scenario, const char* file) {
   if (const int code = refuse(model, scenario)) return code;
   return writeModelFile(model, file, [&](const NBmodel&, std::string& out) -> int {

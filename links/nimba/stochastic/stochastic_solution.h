@@ -28,7 +28,7 @@ struct StochasticSolution {
   std::vector<double> primal, dual, reducedCost;  // of the copies that `layout` tells; empty = none
   std::vector<std::vector<double>> missed;        // violations by scenario and chance set, once asked for
   std::optional<double> waitAndSee;               // expected objective with perfect information
-  std::optional<double> meanPlan;                 // the same with the first stage solved for the mean outcome
+  std::optional<double> meanPlan;  // the same with the first stage that is optimal for the mean
 };
 
 EquivalentSizes sizesOf(const NBmodel& equivalent);
