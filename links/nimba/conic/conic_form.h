@@ -33,8 +33,8 @@ class ConicForm {
     int owner = -1;
     double share = 0;
   };
-  // The row's own limit lies inside a square: moving it moves the first slack of its cone by as much as this
-  // share, divided by that slack.
+  // For the dual of a quadratic row whose limit is part of a square in its cone: raising the limit by 1 has
+  // the effect of raising the cone's first slack by `share`, divided by that slack.
   struct SquaredLimit {
     int row, first;
     double share;

@@ -11,8 +11,8 @@ constexpr double ROUNDING = 1e-11;      // what may be left of numbers that canc
 constexpr double CONTRADICTION = 1e-7;  // and what is too much to be taken for an equation that holds
 constexpr double MUCH_WORK = 1e8;       // multiplications
 
-// Equations with a column that no other has are independent, whatever the others are. Without these, more
-// follow.
+// Finds the equations that may be dependent. One with a column that no other has is independent, whatever the
+// others are; without it, further ones may have such a column.
 std::vector<int> findEntangled(const std::vector<LinearEquation>& equations, int columns) {
   std::vector<int> uses(columns), sums(columns);  // of the equations in which each column still stands
   const auto count = [&](int equation, int sign) {
@@ -51,7 +51,7 @@ std::optional<std::vector<bool>> findIndependent(const std::vector<LinearEquatio
   std::stable_sort(entangled.begin(), entangled.end(),
                    [&](int a, int b) { return equations[a].terms.size() < equations[b].terms.size(); });
 
-  // Each equation without the pivots of those before it.
+  // Gaussian elimination: each equation without the pivots of those before it.
   struct Reduced {
     int pivot;
     std::vector<LinearTerm> others;  // where the pivot is 1

@@ -14,7 +14,7 @@ namespace {
 
 constexpr double REGULARIZATION = 1e-9;  // keeps the factors from a pivot of 0
 constexpr int MOST_CORRECTIONS = 6;
-constexpr double LITTLE_GAIN = 0.5;  // what may be left, squared, after a correction that deserves another
+constexpr double LITTLE_GAIN = 0.5;  // another correction follows if the squared residual falls to this share
 constexpr size_t FEW_SQUARES = 200;  // they cost little as equations of their own
 constexpr double SAME_WEIGHT = 1e-9;
 constexpr int MOST_EVEN_STEPS = 60;
@@ -206,8 +206,6 @@ void SchurComplement::Step::add(double factor, const Step& other) {
   addTo(missing, factor, other.missing);
 }
 
-// Conjugate gradients, preconditioned by the factorisation for equal weights; the residual follows without
-// another product with the matrix.
 bool SchurComplement::solve(const StepTask& task, double allowedError, std::vector<double>& values,
                             std::vector<double>& prices) {
   Step sum;
@@ -218,6 +216,8 @@ bool SchurComplement::solve(const StepTask& task, double allowedError, std::vect
   return true;
 }
 
+// Conjugate gradients for squares with different weights, preconditioned by the solution for equal ones. The
+// residual follows without another product with the matrix.
 bool SchurComplement::makeUneven(double allowedError, Step& sum) {
   StepTask left = nothing_;
   for (const auto& [column, less] : uneven_) left.top[column] = less * sum.values[column];
@@ -251,8 +251,8 @@ bool SchurComplement::makeUneven(double allowedError, Step& sum) {
   return true;
 }
 
-// Iterative refinement: each correction is combined with those before it so that the residual gets as small
-// as possible. So those that the regularization has shortened get their full length.
+// The generalised conjugate residual method, preconditioned by the regularized factors: each correction is
+// combined with those before it so that the residual gets as small as possible.
 bool SchurComplement::solveEven(const StepTask& task, double allowedError, Step& step) {
   allowedError = std::max(allowedError,
                           EXACT * std::max({largest(task.top), largest(task.bottom), largest(task.target)}));

@@ -157,8 +157,8 @@ void SemidefiniteCone::getSquare(const std::vector<MatrixCondition>& conditions,
   std::sort(order.begin(), order.end(),
             [&](int r, int s) { return elements[r].size() > elements[s].size(); });
 
-  // The longest conditions first: where it pays, the whole matrix is turned for one, and all others take what
-  // they need.
+  // Begins with the longest conditions: for these it may pay to turn the whole matrix once, from which all
+  // others take what they need. For the rest, single elements cost less.
   const double product = 4.0 * order_ * order_ * order_ / SLOWNESS / productsInElement();
   std::vector<double> turned(size());
   for (size_t a = 0; a < order.size(); ++a) {

@@ -50,7 +50,7 @@ class SemidefiniteCone : public ScaledCone {
 
  private:
   virtual void turn(double* step) const;
-  // Single elements of C cost the sum of so many products.
+  // How many products add up to a single element of C.
   virtual int productsInElement() const { return 1; }
   virtual double squareOf(const std::vector<Element>& a, const std::vector<Element>& b) const;
   std::vector<Element> elementsOf(const MatrixCondition& condition) const;  // of both triangles

@@ -19,7 +19,8 @@ bool SquaredMatrixCone::scale(const double* slack, const double* price) {
   if (!findRoots(slack, price)) return false;
   const double one = 1, none = 0;
   const int size = order_ * order_;
-  // The eigenvalues of slack times price, and their vectors where the slack is the unit.
+  // The eigenvalues of slack times price, with eigenvectors in the terms in which the slack is the unit
+  // matrix.
   product_ = priceRoot_;
   dtrmm_("R", "U", "T", "N", &order_, &order_, &one, slackRoot_.data(), &order_, product_.data(), &order_);
   Matrix vectors(size);
@@ -58,7 +59,8 @@ bool SquaredMatrixCone::scale(const double* slack, const double* price) {
   return failed == 0 && findParts();
 }
 
-// The shares change smoothly from one direction to the next, so that few of their own eigenvectors matter.
+// The matrix of the shares changes smoothly from one direction to the next, so it has a low numerical rank:
+// few of its eigenvectors matter.
 bool SquaredMatrixCone::findParts() {
   const double one = 1, none = 0;
   Matrix vectors = shares_;

@@ -56,8 +56,8 @@ bool SymmetricFactors::run(int job) {
 bool SymmetricFactors::takeAnyPivots(std::vector<int>& placeOf, double& work) {
   DMUMPS_STRUC_C& state = solver_->state;
   state.a = values.data();
-  state.cntl[0] = 0;               // no pivot is put off,
-  state.cntl[3] = SMALLEST_PIVOT;  // a smaller one is made as large
+  state.cntl[0] = 0;               // no numerical pivoting,
+  state.cntl[3] = SMALLEST_PIVOT;  // but smaller pivots are replaced by this
   state.icntl[5] = state.icntl[7] = 0;
   state.icntl[6] = MINIMUM_DEGREE;
   if (!run(ANALYSE)) return false;

@@ -1,5 +1,5 @@
-// The dual of a linear program. Its columns take the names of the rows, its rows those of the columns; a
-// column whose bounds are more than a sign gives the dual a column of its own for the bound.
+// The dual of a linear program. Its columns take the names of the rows, its rows those of the columns. A
+// fixed column, or a bound other than 0, gives the dual a column of its own.
 #include "links/nimba/files/dual_model.h"
 
 #include <cmath>

@@ -4,8 +4,8 @@
 
 namespace karst::nimba {
 
-// The dual of a linear program. Its columns are the rows, then those bounds that are more than a sign, column
-// by column; its rows are the columns.
+// The dual of a linear program. Its columns are the primal's rows, then the bounds other than 0, column by
+// column; its rows are the primal's columns.
 ModelData dualOf(const ModelData& primal);
 
 }  // namespace karst::nimba

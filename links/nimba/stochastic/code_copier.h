@@ -12,7 +12,7 @@ class CodeCopier {
   // Can copy for `count` scenarios from `first` on.
   CodeCopier(const ModelData& data, const ScenarioTree& tree, int first, int count);
 
-  // The place of a column's copy.
+  // `columnAt` gives the place of a column's copy.
   template <class ColumnAt>
   void copy(const CodeSpan& place, int scenario, ColumnAt columnAt) {
     const std::span<const int> words(data_.code.words.data() + place.start, place.length);
@@ -56,7 +56,7 @@ class CodeCopier {
 
   // What was written since the last call.
   CodeSpan cut();
-  // Hands over words and numbers.
+  // Moves the words and numbers to `code`.
   void finish(Instructions& code);
 
   struct RowError {
