@@ -16,7 +16,6 @@
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/bound_propagation.h"
-#include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/runs/parallel.h"
 #include "links/nimba/runs/search_process.h"
 #include "links/plain_numbers.h"

@@ -20,8 +20,8 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/outer_approximation.h"
 #include "links/nimba/quadratic/quadratic_search.h"
-#include "links/nimba/rows/evaluation.h"
 #include "links/nimba/relations/bound_propagation.h"
+#include "links/nimba/rows/evaluation.h"
 #include "links/nimba/rows/whole_rows.h"
 #include "links/nimba/runs/search_process.h"
 
