@@ -9,8 +9,9 @@ scripts/install.sh scripts/packages.txt
 cmake --preset sanitize >/dev/null
 ninja -C build/sanitize --quiet karnd18
 
-# An exit code of their own: some sessions end with 1.
-export ASAN_OPTIONS=exitcode=99 UBSAN_OPTIONS=exitcode=99:halt_on_error=1:print_stacktrace=1
+# An exit code of their own: some sessions end with 1. Without the guess at the size of a library's thread-local data,
+# which is wrong for small ones and crashes the search for leaks.
+export ASAN_OPTIONS=exitcode=99:intercept_tls_get_addr=0 UBSAN_OPTIONS=exitcode=99:halt_on_error=1:print_stacktrace=1
 for plain in none all; do
   KARST_PLAIN=$plain ctest --preset sanitize --parallel "$(nproc)" \
     --tests-regex '^(session|example|random_programs)\.' "$@"
