@@ -16,7 +16,7 @@ bool hasFiniteBounds(const ModelData& data, int column) {
   return !isInfinite(data.lower[column]) && !isInfinite(data.upper[column]);
 }
 
-// The column is 0 unless one of the binary ones, of which one at most is 1, is 1. Its bounds are finite.
+// The column is 0 unless one of the binaries, of which at most one is 1, is 1. Its bounds are finite.
 void switchBy(const ModelData& data, Extension& extension, int column, const std::vector<int>& binaries) {
   for (const bool upper : {true, false}) {
     const double bound = upper ? data.upper[column] : data.lower[column];
@@ -137,8 +137,7 @@ bool writeAllDifferent(const ModelData& data, Extension& extension, const AllDif
   return true;
 }
 
-// A binary column that is 1 only where an integer column lies beyond a value, on the side of the bound that
-// the sign tells.
+// A binary column that is 1 only where an integer column is above (`sign` 1) or below (-1) a value.
 int switchBeyond(ModelData& data, Extension& extension, int column, double value, int sign) {
   const double bound = sign > 0 ? data.lower[column] : data.upper[column];
   const double reach = sign * (value - bound) + 1;  // from the other end to the next value beyond
@@ -148,7 +147,7 @@ int switchBeyond(ModelData& data, Extension& extension, int column, double value
     extension.addRow(type, bound, {{column, 1}, {beyond, -sign * reach}});
     return beyond;
   }
-  // Without a bound, what is missing fills the gap, unless the column has to lie beyond.
+  // Without a bound a slack column takes the place of the big M; it is 0 where the binary is 1.
   constexpr double mostMissing = 1e4;  // the next best solution is near
   const int gap = extension.addColumn('C', 0, mostMissing);
   extension.addRow(type, value + sign, {{column, 1}, {gap, static_cast<double>(sign)}});
@@ -238,7 +237,7 @@ bool splitSet(const ModelData& data, const std::vector<double>& values, std::vec
     while (first < members && !mayDiffer(set.columns[first])) ++first;
     while (last > first && !mayDiffer(set.columns[last])) --last;
     if (last - first < set.type) continue;
-    // What differs from 0 lies before the middle or behind it; neighbours of type 2 may share it.
+    // The nonzero members lie before the middle or behind it; those of type 2 may include it.
     const int middle = (first + last) / 2, behind = middle + 2 - set.type;
     for (const bool front : {true, false}) {
       ModelData part = data;
@@ -271,7 +270,7 @@ bool writeRowsAsBounds(ModelData& data, double integerTolerance) {
       const int row = matrix.row[k];
       if (terms[row] != 1 || matrix.value[k] == 0) continue;
       const double bound = data.rhs[row] / matrix.value[k];
-      // Rounding may take away no more than the row can miss: 1e9 * X >= 35 asks for an X of 1.
+      // Rounding may violate the row by its tolerance only: 1e9 * X >= 35 asks for an X of 1.
       const double reach = std::min(
           integerTolerance, 1e-5 * std::max(1.0, std::abs(data.rhs[row])) / std::abs(matrix.value[k]));
       const bool falling = matrix.value[k] < 0, isInteger = data.columnType[j] != 'C';
@@ -318,7 +317,7 @@ ModelData fixDecisions(const ModelData& data, const std::vector<double>& values)
   const auto fix = [&](int column, double value) { fixed.lower[column] = fixed.upper[column] = value; };
   for (int j = 0; j < data.columns; ++j)
     if (data.columnType[j] != 'C') fix(j, std::round(values[j]));
-  // Solvers leave traces where a switch turned a column off.
+  // Where a binary turns a column off, solvers leave values that differ slightly from 0.
   const auto isOff = [&](int column) { return std::abs(values[column]) < 1e-5; };
   for (const SpecialSet& set : data.sets)
     for (const int column : set.columns)

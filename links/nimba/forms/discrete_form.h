@@ -16,16 +16,15 @@ bool writeOutSets(ModelData& data);
 // Both, for solvers that know integer columns only. Gives 0 or the code of what can't be written out.
 int writeOutDecisions(const NBmodel& model, ModelData& data);
 
-// Looks for an ordered set that `values` doesn't keep, or without values for one that the bounds leave open.
-// Adds two problems to `parts` that have all solutions between them and less room in that set. False when
-// there is none.
+// Branches on an ordered set that `values` violates, or without values on one that the bounds don't decide:
+// adds two subproblems to `parts`, in each of which part of the set's members is 0. False when there is none.
 bool splitSet(const ModelData& data, const std::vector<double>& values, std::vector<ModelData>& parts);
 
 // Rows with a single column become bounds, empty rows go. Gives false when that shows a contradiction.
 bool writeRowsAsBounds(ModelData& data, double integerTolerance);
 
-// The continuous problem in which all that was decided stays as it is: integer columns, members of sets at 0,
-// and on which side of its gap a semicontinuous column lies.
+// The continuous problem that is left when all integer columns are fixed, with them the members of sets at 0
+// and the side of its gap on which a semicontinuous column lies.
 ModelData fixDecisions(const ModelData& data, const std::vector<double>& values);
 
 }  // namespace karst::nimba

@@ -6,14 +6,14 @@
 
 namespace karst::nimba {
 
-// A model written in another way, in which solvers find it easier. Another structure is a class like this,
-// and a function that gives its form, or nothing where a model lacks it.
+// A reformulation of a model that solvers find easier. Another one is a class like this, and a function that
+// gives the reformulation, or nothing where a model lacks its structure.
 struct Form {
-  NBmodel model;  // the problem in this form
+  NBmodel model;  // the reformulated problem
 
   explicit Form(const NBmodel& given) : model(given) {}
   virtual ~Form() = default;
-  // The way back: gives the form's solution to the model that it was made from. False when it doesn't hold
+  // Postsolve: gives the solution to the model that the form was made from. False where it is infeasible
   // there.
   virtual bool takeSolution(NBmodel& given) = 0;
 

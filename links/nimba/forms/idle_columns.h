@@ -4,9 +4,9 @@
 
 namespace karst::nimba {
 
-// Fixes the columns that change nothing as long as it lives: they have no cost, and no row but their own
-// limits. Else nonlinear searches may branch on them for ever. Continuous linear models stay as they are: a
-// solve may go on from the basis of an earlier one.
+// As long as it exists, fixes the columns without cost that occur in no rows but their own bounds: nonlinear
+// searches might branch on them without end. Continuous linear models stay as they are, since a basis of an
+// earlier solve may serve as warm start.
 class IdleColumns {
  public:
   explicit IdleColumns(NBmodel& model);

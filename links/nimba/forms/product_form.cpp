@@ -47,18 +47,18 @@ class ProductWriter {
       if (term.row >= 0) isCurved[term.row] = true;
     findChoices(isCurved);
     for (const QuadraticTerm& term : std::exchange(data_.quadratic, {})) replace(term);
-    if (digits_.empty()) multiplyRows(isCurved);  // too many rows for what they say of digits
+    if (digits_.empty()) multiplyRows(isCurved);  // with digits there would be too many rows
     for (const auto& [key, product] : products_) hold(product);
     extension_.finish();
   }
 
  private:
   struct Product {
-    int first, second;  // the first one is a switch
+    int first, second;  // the first one is binary
     int column;
-    // Whether something gains by a value that is too large or too small.
+    // Whether the objective or a row could gain by a value above or below the product.
     bool mayRise = false, mayFall = false;
-    // The product is one share of a factor that is given out completely: it can't be larger.
+    // An equation says that all products with this factor add up to it, so none is larger.
     bool isShareOfFirst = false, isShareOfSecond = false;
   };
 
@@ -85,7 +85,7 @@ class ProductWriter {
     return {region_.lower[column], region_.upper[column]};
   }
 
-  // Rows that let one switch of several be on.
+  // Set packing rows: at most one of several binaries is 1.
   void findChoices(const std::vector<bool>& isCurved) {
     isChoice_.resize(data_.rows);
     for (int i = 0; i < data_.rows; ++i) {
@@ -147,7 +147,7 @@ class ProductWriter {
       }
   }
 
-  // An integer column as its lower bound and binary digits, of which each is worth twice the one before.
+  // Binary expansion of an integer column: its lower bound plus digits times 1, 2, 4 ...
   const std::vector<int>& digitsOf(int column) {
     const auto [place, isNew] = digits_.try_emplace(column);
     std::vector<int>& digits = place->second;
@@ -188,8 +188,8 @@ class ProductWriter {
     addTo(term.row, {product.column, term.coefficient});
   }
 
-  // A row still holds when both sides are multiplied by a switch. That ties products together which would
-  // otherwise stand alone, and a few that were missing are worth it. These may complete other rows.
+  // Reformulation-linearisation: linear rows are multiplied by binaries, which links the products. Few
+  // missing products are added for it, and may complete other rows.
   void multiplyRows(const std::vector<bool>& isCurved) {
     size_t room = products_.size();
     std::vector<std::vector<int>> done(isCurved.size());
@@ -207,7 +207,7 @@ class ProductWriter {
     }
   }
 
-  // The switches of which half of the products with a row's columns are there, or more.
+  // The binaries for which at least half of the products with the row's columns exist.
   std::vector<int> factorsFor(int row, size_t& room) {
     std::vector<int> factors;
     for (const LinearTerm& term : rows_[row]) {

@@ -15,7 +15,7 @@ namespace {
 
 constexpr double ROOM = 1e-6;  // by which a column may be outside its bounds
 
-// Where columns meet rows, both ways.
+// The nonzeros of the Jacobian by row and by column.
 class Occurrences {
  public:
   explicit Occurrences(const ProblemEvaluation& evaluation, const ModelData& data)
@@ -66,7 +66,7 @@ class Simplifier {
     replaceObjective();
     const size_t named = definitions.size();
     replaceResiduals();
-    // The objective's own columns build on the residuals.
+    // The definitions of the objective's own columns depend on the residuals.
     std::rotate(definitions.begin(), definitions.begin() + named, definitions.end());
     for (const SubstitutedForm::Definition& definition : definitions) empty(definition.row);
     return !definitions.empty();
@@ -95,7 +95,7 @@ class Simplifier {
     data_.rowType[row] = 'L';
   }
 
-  // What the row says where the column is 0.
+  // The row's code with 0 in place of the column.
   std::vector<int> codeWithout(int column, const CodeSpan& place) {
     std::vector<int> words(data_.code.words.begin() + place.start,
                            data_.code.words.begin() + place.start + place.length);
@@ -125,9 +125,9 @@ class Simplifier {
                        [&](const auto& term) { return term.row == row; });
   }
 
-  // What a column of the objective stands for takes its place, if one equation alone tells it.
+  // Replaces columns of the objective by their definitions.
   void replaceObjective() {
-    constexpr int mostColumns = 64;  // a longer objective is more than a name
+    constexpr int mostColumns = 64;  // a longer objective has no columns that only name a function
     const std::vector<double>& cost = model_.data.cost;
     if (data_.columns - std::count(cost.begin(), cost.end(), 0.0) > mostColumns) return;
     Meanings meanings;
@@ -139,8 +139,8 @@ class Simplifier {
     putIntoObjective(meanings);
   }
 
-  // Thousands of residuals that all depend on the same few columns, as in "MIN = @SUM(OBS: E^2)", make way
-  // for a problem of these columns.
+  // Replaces thousands of residuals that all depend on the same few parameters, as in
+  // "MIN = @SUM(OBS: E^2)": the problem that is left has only the parameters.
   void replaceResiduals() {
     constexpr int mostShared = 50, leastResiduals = 10;  // of these for each shared column
     std::vector<bool> isBent(data_.columns), isShared(data_.columns), isTaken(data_.rows);
@@ -183,7 +183,7 @@ class Simplifier {
     return columns;
   }
 
-  // The equation that alone tells a column's value, -1 when there is none.
+  // The only row with the column, if that is an equation; else -1.
   int definitionOf(int column) const {
     if (!free_[column] || data_.columnType[column] != 'C') return -1;
     int found = -1;
@@ -235,7 +235,7 @@ class Simplifier {
   const Occurrences& occurrences_;
   SubstitutedForm& form_;
   ModelData& data_;
-  std::vector<bool> free_;  // by column: no set wants a say
+  std::vector<bool> free_;  // by column: in no set, and not semicontinuous
   std::vector<bool> used_;  // by row: defines a column of the objective
 };
 
@@ -250,14 +250,14 @@ std::optional<SubstitutedForm> substitutedForm(const NBmodel& model) {
   const Occurrences occurrences(evaluation, data);
   if (!Simplifier(model, occurrences, form).run()) return {};
   if (!form.load(true)) return {};
-  // Its terms say it all, and solvers copy the model often.
+  // The terms are enough for a quadratic model, which solvers copy often.
   if (!form.model.nonlinear && isConvex(form.model)) form.model.data.code = {};
   return form;
 }
 
 namespace {
 
-// The columns that stood for the objective get their values; first those on which others build.
+// Computes the replaced columns from their equations. A second pass serves those that depend on others.
 void valueDefinitions(const SubstitutedForm& form, NBmodel& model, ProblemEvaluation& evaluation,
                       const Occurrences& occurrences, Solution& solution) {
   std::vector<double> rows(model.data.rows), slopes(evaluation.jacobianPlaces().size());

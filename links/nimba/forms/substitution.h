@@ -4,11 +4,11 @@
 
 namespace karst::nimba {
 
-// Presolve by substitution: a free column that stands for the objective, as in "MIN = COST; COST = ...",
-// gives way to what it stands for. So do the residuals of a fit, which are many more than what they depend
-// on. What is left is often linear or convex, and then its optimum is proved.
+// Presolve by substitution: a column of the objective that one equation defines, as in
+// "MIN = COST; COST = ...", is replaced by its definition. So are the residuals of a fit, which are many more
+// than its parameters. What is left is often linear or convex, and then its optimum is proved.
 //
-// Rows and columns keep their places; equations that were used up hold nothing any more.
+// Rows and columns keep their places; the equations that were used become empty rows.
 struct SubstitutedForm : Form {
   struct Definition {
     int row, column;
