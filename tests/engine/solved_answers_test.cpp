@@ -72,6 +72,12 @@ TEST(SolvedAnswers, AreWhatTheirFormulasGive) {
       {"MIN = 3*L + X + @IF(1.1*X - 3.3 #GT# 0, 9, 0); L + X = 4;", "6.000"},
       // only values beside the place come close to the best one
       {"MAX = @MOD(X + Y, 5); X - Y >= 2; X <= 10; Y <= 10;", "5.000"},
+      {"MAX = 6 + 3*Y + @MOD(12 + Y, 4); Y <= 20;", "70.000"},
+      // lots with a fee for the first, at costs that grow
+      {"MAX = 0.13*A - 100*U - 2E-6*A^2 + 0.11*B - 10*V - 2E-6*B^2 + 0.12*C - 10*W - 1E-5*C^2; "
+       "A = 1000*K; B = 450*L; C = 3500*N; K <= 60*U; L <= 60*V; N <= 60*W; A + B + C <= 50000; "
+       "@GIN(K); @GIN(L); @GIN(N); @BIN(U); @BIN(V); @BIN(W);",
+       "3612.875"},
       // beside curves
       {"MIN = (X - 9)^2 + 5*@IF(X #GE# 9, 1, 0); X <= 20;", "0.000"},
       {"MIN = @FLOOR(X/3) + (X - 9)^2; X <= 20;", "2.000"},
@@ -126,6 +132,7 @@ TEST(SolvedAnswers, DontStandOnBothSidesOfAStep) {
   constexpr const char* infeasible = "[81]/  No feasible solution found.//1";
   for (const char* rows : {"MIN = 0; X + Y >= 20; 20*@IF(X + Y #GE# 20, 1, 0) <= 10; X <= 20; Y <= 12;",
                            "MIN = X; 5*@SIGN(X - 6) >= 1; X <= 6;",
+                           "MIN = 0; X + Y <= 10; @SIGN(X + Y - 10) >= 1; @MOD(Y, 4) = 0; X <= 10; Y <= 6;",
                            "MIN = 0.5*X + Y; X >= 20; 50*@IF(X #LT# 20, 1, 0) >= 1; X <= 20; Y <= 6;"})
     EXPECT_EQ(solved(rows, "", "@STATUS()"), infeasible) << rows;
 }

@@ -442,7 +442,7 @@ class BigMWriter {
       lines.push_back(rowOf(static_cast<int>(i), 0, relations_.rows[i].terms));
     data.cost.assign(data.columns, 0);
     for (const LinearTerm& term : cost.terms) data.cost[term.column] = data.sense * term.coefficient;
-    data.constant = data.sense * cost.constant;
+    data.constant += data.sense * cost.constant;
 
     data.matrix = {};
     data.matrix.start.assign(data.columns + 1, 0);

@@ -152,7 +152,8 @@ ActiveSet::End ActiveSet::solve(double cutoff) {
           if (!isBinding_[j] && !isBinding_[columns_ + j]) x_[j] += step * way[j];
         value_ += step * free * (step / 2 + price);
       }
-      for (int k = 0; k < bound; ++k) prices_[k] -= step * priceWay[k];
+      // A dual that rounding leaves below 0 would turn the next step round.
+      for (int k = 0; k < bound; ++k) prices_[k] = std::max(prices_[k] - step * priceWay[k], 0.0);
       price += step;
       if (step == full) {
         if (!bind(broken, rotated, price)) return End::Lost;

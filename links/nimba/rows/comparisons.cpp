@@ -13,7 +13,11 @@ bool isComparison(int code) {
   return code >= ScalarCode::EQUAL && code <= ScalarCode::GTHAN;
 }
 
-bool compare(int code, double left, double right, double size) {
+bool comparesNumbers(int code) {
+  return isComparison(code) || code == ScalarCode::SIGN;
+}
+
+double compare(int code, double left, double right, double size) {
   constexpr double rounding = 4e-15;
   const bool isEqual = std::abs(left - right) <= rounding * size;
   switch (code) {
@@ -27,6 +31,8 @@ bool compare(int code, double left, double right, double size) {
       return isEqual || left > right;
     case ScalarCode::LTHAN:
       return !isEqual && left < right;
+    case ScalarCode::SIGN:
+      return isEqual ? 0 : left < right ? -1 : 1;
     default:
       return !isEqual && left > right;
   }
@@ -37,7 +43,7 @@ void agreeWithCalculations(NBmodel& model, std::vector<double>& point) {
   std::vector<const RowFunction*> functions;
   for (const RowFunction& function : model.nonlinear->functions)
     if (std::any_of(function.nodes.begin(), function.nodes.end(), [](const ExpressionNode& node) {
-          return node.kind == ExpressionNode::Function && isComparison(node.function->scalarCode);
+          return node.kind == ExpressionNode::Function && comparesNumbers(node.function->scalarCode);
         }))
       functions.push_back(&function);
 

@@ -7,10 +7,11 @@
 namespace karst::nimba {
 
 bool isComparison(int code);
+bool comparesNumbers(int code);  // or tells a sign, which compares with 0
 
 // A comparison in a row, with a tolerance for rounding errors, since 1.1 * 3 isn't 3.3 for a machine. `size`
 // is that of the largest number that went into either side.
-bool compare(int code, double left, double right, double size);
+double compare(int code, double left, double right, double size);
 
 // Calculations compare exactly. Moves columns by a last digit where a formula in them would give another
 // value than the same one in a row.

@@ -73,10 +73,11 @@ void FunctionEvaluator::evaluate(const RowFunction& function, const double* colu
           value = user_(input_);
           break;
         }
-        if (!comparesExactly_ && isComparison(node.function->scalarCode)) {
-          value = compare(node.function->scalarCode, input_[0], input_[1],
+        if (const int code = node.function->scalarCode; !comparesExactly_ && comparesNumbers(code)) {
+          const int last = node.arguments - 1;
+          value = compare(code, input_[0], last == 0 ? 0 : input_[last],
                           std::max(largestPart(function, arguments[0].node, columns),
-                                   largestPart(function, arguments[1].node, columns)));
+                                   largestPart(function, arguments[last].node, columns)));
           break;
         }
         const NumericResult result = node.function->value(input_.data(), node.arguments);
