@@ -48,18 +48,18 @@ struct Evaluation {
   std::vector<char> known;  // by cluster: feasible in all its subproblems, so that it has optimality cuts
   std::vector<Cut> needs;   // feasibility cuts, each from the group's most infeasible subproblem
   std::vector<int> worst;   // that subproblem, -1 = none, and its answer
-  std::vector<LinearParts::Answer> worstAnswer;
+  std::vector<Subproblems::Answer> worstAnswer;
 };
 
 // The master problem: the first stage's columns, and theta columns for the recourse values, bounded by the
 // cuts.
 class Master {
  public:
-  Master(NBmodel& model, const LinearParts& parts, int worths)
-      : log_(model, 0), columns_(parts.ownColumns()) {
-    const ModelData& first = parts.first();
+  Master(NBmodel& model, const Subproblems& subproblems, int worths)
+      : log_(model, 0), columns_(subproblems.firstStageColumns()) {
+    const ModelData& first = subproblems.first();
     ModelData data;
-    data.rows = parts.ownRows();
+    data.rows = subproblems.firstStageRows();
     data.columns = columns_ + worths;
     data.cost.assign(columns_, 0.0);
     data.cost.resize(data.columns, 1.0);
@@ -138,18 +138,19 @@ class Master {
 class Decomposition {
  public:
   // Takes every `stride`th subproblem as a sample of all.
-  Decomposition(NBmodel& model, LinearParts& parts, int stride, RunWatch& watch, StochasticSolution& solution)
+  Decomposition(NBmodel& model, Subproblems& subproblems, int stride, RunWatch& watch,
+                StochasticSolution& solution)
       : model_(model),
-        parts_(parts),
+        subproblems_(subproblems),
         stride_(stride),
         watch_(watch),
         solution_(solution),
-        bundles_(std::clamp(FEWEST_WORTHS / (parts.shares().count() - 1), 1, parts.groups())),
-        worths_(bundles_ * parts.shares().count()),
-        master_(model, parts, worths_),
+        bundles_(std::clamp(FEWEST_WORTHS / (subproblems.shares().count() - 1), 1, subproblems.groups())),
+        worths_(bundles_ * subproblems.shares().count()),
+        master_(model, subproblems, worths_),
         sense_(model.data.sense) {
     double looked = 0;
-    for (int part = 0; part < parts.count(); part += stride) looked += parts.probability(part);
+    for (int node = 0; node < subproblems.count(); node += stride) looked += subproblems.probability(node);
     share_ = looked > 0 ? 1 / looked : 1;
   }
 
@@ -238,34 +239,35 @@ class Decomposition {
   }
 
   int bundleOf(int group) const {
-    return static_cast<int>(static_cast<long long>(group) * bundles_ / parts_.groups());
+    return static_cast<int>(static_cast<long long>(group) * bundles_ / subproblems_.groups());
   }
 
   int evaluate(std::vector<double> plan, Evaluation& found) {
     found.plan = std::move(plan);
-    const LinearParts::Shares& shares = parts_.shares();
-    const int groups = parts_.groups();
+    const Subproblems::Shares& shares = subproblems_.shares();
+    const int groups = subproblems_.groups();
     found.needs.assign(groups, {});
     found.worst.assign(groups, -1);
     found.worstAnswer.resize(groups);
     std::vector<std::vector<double>> sums(groups, std::vector<double>(shares.column.size()));
     std::vector<double> misses(groups);
     std::vector<char> bounded(groups, 1);
-    const int code =
-        parts_.solve(valuesOf(found.plan), true, stride_, &watch_, [&](int group, int part, auto& answer) {
-          if (answer.outcome == LinearParts::Outcome::Solved) {
-            const double chance = share_ * parts_.probability(part);
-            for (size_t k = 0; k < answer.shares.size(); ++k) sums[group][k] += chance * answer.shares[k];
-          } else if (answer.outcome == LinearParts::Outcome::Infeasible) {
-            if (answer.value <= misses[group]) return;
-            misses[group] = answer.value;
-            found.worst[group] = part;
-            found.worstAnswer[group] = answer;
-            found.needs[group].slope = answer.slope;
-          } else {
-            bounded[group] = 0;
-          }
-        });
+    const int code = subproblems_.solve(valuesOf(found.plan), true, stride_, &watch_,
+                                        [&](int group, int node, auto& answer) {
+                                          if (answer.outcome == Subproblems::Outcome::Solved) {
+                                            const double chance = share_ * subproblems_.probability(node);
+                                            for (size_t k = 0; k < answer.shares.size(); ++k)
+                                              sums[group][k] += chance * answer.shares[k];
+                                          } else if (answer.outcome == Subproblems::Outcome::Infeasible) {
+                                            if (answer.value <= misses[group]) return;
+                                            misses[group] = answer.value;
+                                            found.worst[group] = node;
+                                            found.worstAnswer[group] = answer;
+                                            found.needs[group].slope = answer.slope;
+                                          } else {
+                                            bounded[group] = 0;
+                                          }
+                                        });
     if (code != NB_OK) return code;
 
     std::vector<std::vector<double>> worth(bundles_, std::vector<double>(shares.column.size()));
@@ -296,16 +298,16 @@ class Decomposition {
   }
 
   void addCuts(Evaluation& found, bool all) {
-    steps_.push_back({found.plan, found.possible, parts_.bases(), static_cast<int>(steps_.size())});
+    steps_.push_back({found.plan, found.possible, subproblems_.bases(), static_cast<int>(steps_.size())});
     const int step = static_cast<int>(steps_.size()) - 1;
-    for (int group = 0; group < parts_.groups(); ++group) {
+    for (int group = 0; group < subproblems_.groups(); ++group) {
       if (found.worst[group] < 0) continue;
       master_.add(found.needs[group], -1);
       cuts_.push_back({-1, step, found.worst[group], std::move(found.worstAnswer[group])});
     }
     for (int which = 0; which < worths_; ++which) {
       const Cut& cut = found.worth[which];
-      if (!found.known[which / parts_.shares().count()]) continue;
+      if (!found.known[which / subproblems_.shares().count()]) continue;
       if (!all && cut.at(found.plan) <= master_.worth(which) + 1e-3 * room() / worths_) continue;
       master_.add(cut, which);
       cuts_.push_back({which, step, -1, {}});
@@ -322,7 +324,7 @@ class Decomposition {
     for (Step& step : steps_)
       if (step.lastUse + patience < now) step.bases = {};
   }
-  double cutWeight(size_t cut) const { return master_.duals()[parts_.ownRows() + cut]; }
+  double cutWeight(size_t cut) const { return master_.duals()[subproblems_.firstStageRows() + cut]; }
 
   void judge(Evaluation& found, double& reach) {
     const auto take = [&] {
@@ -349,45 +351,46 @@ class Decomposition {
     if (stride_ > 1) return;  // of a sample, only the first-stage solution counts
     solution_.primal.resize(solution_.layout.columns.total());
     solveAgain(bestStep_,
-               [&](int, int part, auto& answer) { parts_.addPrimal(answer, part, solution_.primal); });
+               [&](int, int node, auto& answer) { subproblems_.addPrimal(answer, node, solution_.primal); });
     std::copy(best_.plan.begin(), best_.plan.end(), solution_.primal.begin());
-    if (decided) findPrices();
+    if (decided) findDuals();
   }
 
-  void solveAgain(int step, const std::function<void(int, int, LinearParts::Answer&)>& take) {
-    if (!steps_[step].bases.empty()) parts_.bases() = steps_[step].bases;
-    parts_.solve(valuesOf(steps_[step].plan), true, stride_, nullptr, take);
+  void solveAgain(int step, const std::function<void(int, int, Subproblems::Answer&)>& take) {
+    if (!steps_[step].bases.empty()) subproblems_.bases() = steps_[step].bases;
+    subproblems_.solve(valuesOf(steps_[step].plan), true, stride_, nullptr, take);
   }
 
   // The incumbent is often where cuts of several steps meet. Its duals are those of these steps, weighted by
   // the duals of their cuts in the master problem.
-  void findPrices() {
+  void findDuals() {
     solution_.dual.assign(solution_.layout.rows.total(), 0.0);
     solution_.reducedCost.assign(solution_.layout.columns.total(), 0.0);
-    const auto signedPrice = [&](double price) { return price == 0 ? 0 : sense_ * price; };
-    std::transform(master_.duals(), master_.duals() + parts_.ownRows(), solution_.dual.begin(), signedPrice);
-    std::transform(master_.reducedCosts(), master_.reducedCosts() + parts_.ownColumns(),
-                   solution_.reducedCost.begin(), signedPrice);
-    // A feasibility cut isn't weighted by its subproblem's probability, by which `addPrices` multiplies.
+    const auto signedDual = [&](double dual) { return dual == 0 ? 0 : sense_ * dual; };
+    std::transform(master_.duals(), master_.duals() + subproblems_.firstStageRows(), solution_.dual.begin(),
+                   signedDual);
+    std::transform(master_.reducedCosts(), master_.reducedCosts() + subproblems_.firstStageColumns(),
+                   solution_.reducedCost.begin(), signedDual);
+    // A feasibility cut isn't weighted by its subproblem's probability, by which `addDuals` multiplies.
     for (size_t i = 0; i < cuts_.size(); ++i)
-      if (const int part = cuts_[i].part; part >= 0 && cutWeight(i) > 0 && parts_.probability(part) > 0)
-        parts_.addPrices(cuts_[i].answer, part, cutWeight(i) / parts_.probability(part), solution_.dual,
-                         solution_.reducedCost);
+      if (const int node = cuts_[i].node; node >= 0 && cutWeight(i) > 0 && subproblems_.probability(node) > 0)
+        subproblems_.addDuals(cuts_[i].answer, node, cutWeight(i) / subproblems_.probability(node),
+                              solution_.dual, solution_.reducedCost);
     for (size_t step = 0; step < steps_.size(); ++step) {
       std::vector<double> weights(worths_);
       for (size_t i = 0; i < cuts_.size(); ++i)
-        if (cuts_[i].part < 0 && cuts_[i].step == static_cast<int>(step))
+        if (cuts_[i].node < 0 && cuts_[i].step == static_cast<int>(step))
           weights[cuts_[i].worth] = cutWeight(i);
       if (*std::max_element(weights.begin(), weights.end()) <= 0) continue;
-      solveAgain(static_cast<int>(step), [&](int group, int part, auto& answer) {
-        parts_.weigh(weights.data() + bundleOf(group) * parts_.shares().count(), answer);
-        parts_.addPrices(answer, part, 1, solution_.dual, solution_.reducedCost);
+      solveAgain(static_cast<int>(step), [&](int group, int node, auto& answer) {
+        subproblems_.weigh(weights.data() + bundleOf(group) * subproblems_.shares().count(), answer);
+        subproblems_.addDuals(answer, node, 1, solution_.dual, solution_.reducedCost);
       });
     }
   }
 
   NBmodel& model_;
-  LinearParts& parts_;
+  Subproblems& subproblems_;
   int stride_;
   double share_;  // 1 / the total probability of the sampled subproblems
   RunWatch& watch_;
@@ -405,8 +408,8 @@ class Decomposition {
   };
   struct CutOrigin {
     int worth, step;
-    int part;                    // whose feasibility cut it is, -1 = an optimality cut
-    LinearParts::Answer answer;  // of that subproblem
+    int node;                    // whose feasibility cut it is, -1 = an optimality cut
+    Subproblems::Answer answer;  // of that subproblem
   };
   std::vector<Step> steps_;
   std::vector<CutOrigin> cuts_;  // in the order of the master problem's rows
@@ -423,20 +426,21 @@ bool canDecompose(const NBmodel& model) {
          model.data.stochastic.stages > 1;
 }
 
-int solveByCuts(NBmodel& model, LinearParts& parts, const std::vector<double>& start, RunWatch& watch,
+int solveByCuts(NBmodel& model, Subproblems& subproblems, const std::vector<double>& start, RunWatch& watch,
                 StochasticSolution& solution, bool& decided) {
   // A first-stage solution for a sample of some hundred subproblems is close to the one for all.
-  constexpr int fewParts = 400;
+  constexpr int fewSubproblems = 400;
   std::vector<double> better = start;
-  if (const int stride = parts.count() / fewParts; stride > 1 && taken(ShortWay::FewScenariosFirst)) {
+  if (const int stride = subproblems.count() / fewSubproblems;
+      stride > 1 && taken(ShortWay::FewScenariosFirst)) {
     StochasticSolution rough;
     rough.layout = solution.layout;
-    Decomposition some(model, parts, stride, watch, rough);
+    Decomposition some(model, subproblems, stride, watch, rough);
     if (const int code = some.run(start, decided)) return code;
     if (!some.bestPlan().empty()) better = some.bestPlan();
-    parts.settleMethod();
+    subproblems.chooseMethod();
   }
-  return Decomposition(model, parts, 1, watch, solution).run(better, decided);
+  return Decomposition(model, subproblems, 1, watch, solution).run(better, decided);
 }
 
 }  // namespace karst::nimba

@@ -20,34 +20,35 @@ bool isOptimum(int found, int compared) {
 }
 
 // `holds` becomes false where an answer violates a row.
-int solveLinearParts(NBmodel& model, const ScenarioTree& tree, LinearParts& parts,
+int solveSubproblems(NBmodel& model, const ScenarioTree& tree, Subproblems& subproblems,
                      const std::vector<double>* plan, RunWatch& watch, ScenariosAlone& result,
                      std::atomic<bool>& holds) {
-  std::vector<double> values(parts.count());
-  std::vector<LinearParts::Outcome> outcomes(parts.count(), LinearParts::Outcome::Failed);
-  std::vector<ScenarioGate> gates(parts.groups(), ScenarioGate(model, tree));
-  const int code =
-      parts.solve(plan ? plan->data() : nullptr, true, 1, &watch, [&](int group, int part, auto& answer) {
-        values[part] = answer.value;
-        outcomes[part] = answer.outcome;
-        if (answer.outcome == LinearParts::Outcome::Solved &&
-            !gates[group].holds(part, parts.columnsOf(answer), model.data.sense * answer.value))
+  std::vector<double> values(subproblems.count());
+  std::vector<Subproblems::Outcome> outcomes(subproblems.count(), Subproblems::Outcome::Failed);
+  std::vector<ScenarioGate> gates(subproblems.groups(), ScenarioGate(model, tree));
+  const int code = subproblems.solve(
+      plan ? plan->data() : nullptr, true, 1, &watch, [&](int group, int scenario, auto& answer) {
+        values[scenario] = answer.value;
+        outcomes[scenario] = answer.outcome;
+        if (answer.outcome == Subproblems::Outcome::Solved &&
+            !gates[group].holds(scenario, subproblems.columnsOf(answer), model.data.sense * answer.value))
           holds = false;
       });
-  const auto infeasible = std::find(outcomes.begin(), outcomes.end(), LinearParts::Outcome::Infeasible);
+  const auto infeasible = std::find(outcomes.begin(), outcomes.end(), Subproblems::Outcome::Infeasible);
   if (infeasible != outcomes.end()) result.infeasible = static_cast<int>(infeasible - outcomes.begin());
   if (std::any_of(outcomes.begin(), outcomes.end(),
-                  [](LinearParts::Outcome outcome) { return outcome != LinearParts::Outcome::Solved; }))
+                  [](auto outcome) { return outcome != Subproblems::Outcome::Solved; }))
     return code;
   double sum = 0;
-  for (int part = 0; part < parts.count(); ++part) sum += parts.probability(part) * values[part];
+  for (int scenario = 0; scenario < subproblems.count(); ++scenario)
+    sum += subproblems.probability(scenario) * values[scenario];
   result.expected = model.data.sense * sum;
   return code;
 }
 
 // The deterministic equivalent of some scenarios, laid out like that of all.
-std::unique_ptr<NBmodel> writePart(NBmodel& model, const ScenarioLayout& layout, ScenarioTree tree,
-                                   int& code) {
+std::unique_ptr<NBmodel> writeSubproblem(NBmodel& model, const ScenarioLayout& layout, ScenarioTree tree,
+                                         int& code) {
   ScenarioLayout part{std::move(tree), {}, {}};
   part.columns = layout.columns.on(part.tree);
   part.rows = layout.rows.on(part.tree);
@@ -57,7 +58,8 @@ std::unique_ptr<NBmodel> writePart(NBmodel& model, const ScenarioLayout& layout,
 int solveAlone(NBmodel& model, const ScenarioLayout& layout, int scenario, const std::vector<double>* plan,
                StandIns& solver, SolutionFigures& found) {
   int code = NB_OK;
-  const auto alone = writePart(model, layout, layout.tree.under(layout.tree.levels() - 1, scenario), code);
+  const auto alone =
+      writeSubproblem(model, layout, layout.tree.under(layout.tree.levels() - 1, scenario), code);
   if (code != NB_OK) return code;
   if (plan) {
     std::copy(plan->begin(), plan->end(), alone->data.lower.begin());
@@ -74,12 +76,12 @@ int solveAlone(NBmodel& model, const ScenarioLayout& layout, int scenario, const
 
 }  // namespace
 
-int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearParts* parts,
+int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, Subproblems* subproblems,
                         const std::vector<double>* plan, int status, RunWatch& watch,
                         ScenariosAlone& result) {
-  if (parts && taken(ShortWay::ScenarioParts)) {
+  if (subproblems && taken(ShortWay::ScenarioParts)) {
     std::atomic<bool> holds = true;
-    const int code = solveLinearParts(model, layout.tree, *parts, plan, watch, result, holds);
+    const int code = solveSubproblems(model, layout.tree, *subproblems, plan, watch, result, holds);
     if (holds) return code;
     noteRefusal();
     result = {};
@@ -112,7 +114,7 @@ int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearPart
 std::optional<std::vector<double>> planForMean(NBmodel& model, const ScenarioLayout& layout, int status,
                                                const RunWatch& watch) {
   int code = NB_OK;
-  const auto mean = writePart(model, layout, layout.tree.average(), code);
+  const auto mean = writeSubproblem(model, layout, layout.tree.average(), code);
   if (code != NB_OK || StandIns(model, watch).solve(*mean) != NB_OK ||
       !isOptimum(mean->solution.status, status))
     return std::nullopt;

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "links/nimba/stochastic/linear_parts.h"
 #include "links/nimba/stochastic/stochastic_solution.h"
+#include "links/nimba/stochastic/subproblems.h"
 
 namespace karst::nimba {
 
@@ -11,10 +11,10 @@ struct ScenariosAlone {
   int infeasible = -1;             // the first scenario without a solution
 };
 
-// The first stage is fixed at `plan` unless that is null. `parts` may hold the scenarios of a linear model.
-// `status` is that of the solution to compare with: if it is a proved optimum, only proved ones count. Gives
-// 0 or the code of what stopped it.
-int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, LinearParts* parts,
+// The first stage is fixed at `plan` unless that is null. `subproblems` may hold the scenarios of a linear
+// model. `status` is that of the solution to compare with: if it is a proved optimum, only proved ones count.
+// Gives 0 or the code of what stopped it.
+int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, Subproblems* subproblems,
                         const std::vector<double>* plan, int status, RunWatch& watch, ScenariosAlone& result);
 
 // The first-stage solution of the expected value problem, which has every random parameter at its mean; none

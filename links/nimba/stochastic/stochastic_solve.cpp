@@ -32,8 +32,8 @@ class StochasticRun {
     solution_->sizes = sizesOf(model_.data, layout());
     bool decided = false;
     int code = NB_OK;
-    if (LinearParts* parts = shallDecompose() ? partsAt(1) : nullptr) {
-      code = solveByCuts(model_, *parts, meanPlan().value_or(std::vector<double>()), watch_, *solution_,
+    if (Subproblems* subproblems = shallDecompose() ? subproblemsAt(1) : nullptr) {
+      code = solveByCuts(model_, *subproblems, meanPlan().value_or(std::vector<double>()), watch_, *solution_,
                          decided);
       if (!solution_->primal.empty() && !holdsInScenarios(model_, *solution_)) {
         noteRefusal();
@@ -67,13 +67,13 @@ class StochasticRun {
 
   // The scenario subproblems at a level, kept until those of another one are needed. Null when they aren't
   // all linear.
-  LinearParts* partsAt(int level) {
-    if (partsLevel_ != level) {
-      parts_.reset();
-      parts_ = LinearParts::cut(model_, layout(), level);
-      partsLevel_ = level;
+  Subproblems* subproblemsAt(int level) {
+    if (subproblemsLevel_ != level) {
+      subproblems_.reset();
+      subproblems_ = Subproblems::create(model_, layout(), level);
+      subproblemsLevel_ = level;
     }
-    return parts_.get();
+    return subproblems_.get();
   }
 
   void forgetPlan() {
@@ -118,10 +118,10 @@ class StochasticRun {
         solution_->status == NB_STATUS_OPTIMAL || solution_->status == NB_STATUS_LOCAL_OPTIMAL;
     if (!infeasible && !(optimal && intParameter(model_, Parameter::WaitAndSee))) return NB_OK;
 
-    LinearParts* parts = canDecompose(model_) ? partsAt(layout().tree.levels() - 1) : nullptr;
+    Subproblems* subproblems = canDecompose(model_) ? subproblemsAt(layout().tree.levels() - 1) : nullptr;
     ScenariosAlone alone;
     if (optimal && callbackStops(model_, NB_AT_WAIT_AND_SEE_START)) return NB_ERR_INTERRUPTED;
-    int code = solveScenariosAlone(model_, layout(), parts, nullptr, solution_->status, watch_, alone);
+    int code = solveScenariosAlone(model_, layout(), subproblems, nullptr, solution_->status, watch_, alone);
     if (optimal) callbackStops(model_, NB_AT_WAIT_AND_SEE_END);
     solution_->waitAndSee = alone.expected;
     solution_->infeasibleScenario = alone.infeasible;
@@ -130,7 +130,7 @@ class StochasticRun {
     if (callbackStops(model_, NB_AT_MEAN_PLAN_START)) return NB_ERR_INTERRUPTED;
     ScenariosAlone planned;
     if (const auto& plan = meanPlan())
-      code = solveScenariosAlone(model_, layout(), parts, &*plan, solution_->status, watch_, planned);
+      code = solveScenariosAlone(model_, layout(), subproblems, &*plan, solution_->status, watch_, planned);
     callbackStops(model_, NB_AT_MEAN_PLAN_END);
     solution_->meanPlan = planned.expected;
     return code;
@@ -150,8 +150,8 @@ class StochasticRun {
   NBmodel& model_;
   RunWatch watch_;
   std::shared_ptr<StochasticSolution> solution_;
-  std::unique_ptr<LinearParts> parts_;
-  int partsLevel_ = 0;
+  std::unique_ptr<Subproblems> subproblems_;
+  int subproblemsLevel_ = 0;
   bool soughtMeanPlan_ = false;
   std::optional<std::vector<double>> meanPlan_;
 };

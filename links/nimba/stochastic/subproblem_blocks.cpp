@@ -1,4 +1,4 @@
-#include "links/nimba/stochastic/part_blocks.h"
+#include "links/nimba/stochastic/subproblem_blocks.h"
 
 #include <ClpSimplex.hpp>
 #include <algorithm>
@@ -20,28 +20,28 @@ constexpr size_t MOST_BASES = 255;  // of a block: their numbers are bytes
 
 }  // namespace
 
-std::unique_ptr<PartBlocks> findPartBlocks(const ModelData& first, int ownColumns, int ownRows,
-                                           const std::vector<LinearDifference>& differences) {
-  if (!taken(ShortWay::ScenarioBlocks) || first.rows == ownRows) return nullptr;
+std::unique_ptr<SubproblemBlocks> findSubproblemBlocks(const ModelData& first, int firstStageColumns,
+                                                       int firstStageRows,
+                                                       const std::vector<LinearDifference>& differences) {
+  if (!taken(ShortWay::ScenarioBlocks) || first.rows == firstStageRows) return nullptr;
   for (const LinearDifference& difference : differences)
     for (const LinearDifference::Coefficient& one : difference.coefficients)
-      if (one.column >= ownColumns) return nullptr;
+      if (one.column >= firstStageColumns) return nullptr;
 
   const SparseMatrix& matrix = first.matrix;
   // A column without rows can be in any block.
   const auto rowOf = [&](int column) {
     const int begin = matrix.start[column];
-    return begin < matrix.start[column + 1] ? matrix.row[begin] : ownRows;
+    return begin < matrix.start[column + 1] ? matrix.row[begin] : firstStageRows;
   };
   Groups groups(first.rows);
-  for (int j = ownColumns; j < first.columns; ++j)
+  for (int j = firstStageColumns; j < first.columns; ++j)
     for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) groups.join(matrix.row[k], rowOf(j));
 
-  auto shape = std::make_unique<PartBlocks>();
-  shape->ownColumns = ownColumns;
-  shape->ownRows = ownRows;
+  auto shape = std::make_unique<SubproblemBlocks>();
+  shape->firstStageColumns = firstStageColumns;
   std::vector<int> blockOf(first.rows, -1), place(first.rows);
-  for (int i = ownRows; i < first.rows; ++i) {
+  for (int i = firstStageRows; i < first.rows; ++i) {
     int& block = blockOf[groups.find(i)];
     if (block < 0) {
       block = static_cast<int>(shape->blocks.size());
@@ -52,8 +52,8 @@ std::unique_ptr<PartBlocks> findPartBlocks(const ModelData& first, int ownColumn
     rows.push_back(i);
     if (rows.size() > MOST_ROWS) return nullptr;
   }
-  for (int j = ownColumns; j < first.columns; ++j) {
-    PartBlocks::Block& block = shape->blocks[blockOf[groups.find(rowOf(j))]];
+  for (int j = firstStageColumns; j < first.columns; ++j) {
+    SubproblemBlocks::Block& block = shape->blocks[blockOf[groups.find(rowOf(j))]];
     block.columns.push_back(j);
     if (block.columns.size() > MOST_COLUMNS) return nullptr;
     const size_t begin = block.matrix.size();
@@ -70,7 +70,7 @@ std::vector<int> BlockBases::counts() const {
   return counts;
 }
 
-BlockSolver::BlockSolver(NBmodel& model, const ModelData& first, const PartBlocks& shape,
+BlockSolver::BlockSolver(NBmodel& model, const ModelData& first, const SubproblemBlocks& shape,
                          const BlockBases& common)
     : model_(model),
       first_(first),
@@ -89,21 +89,21 @@ BlockSolver::BlockSolver(NBmodel& model, const ModelData& first, const PartBlock
 
 BlockSolver::~BlockSolver() = default;
 
-bool BlockSolver::solve(const double* stageZero, const LinearDifference& difference,
+bool BlockSolver::solve(const double* firstStage, const LinearDifference& difference,
                         std::span<unsigned char> bases) {
   const SparseMatrix& matrix = first_.matrix;
-  const int own = shape_.ownColumns;
-  if (planned_.empty() || !std::equal(primal_.begin(), primal_.begin() + own, stageZero)) {
-    std::copy_n(stageZero, own, primal_.begin());
-    planned_ = first_.rhs;
+  const int own = shape_.firstStageColumns;
+  if (remainingRhs_.empty() || !std::equal(primal_.begin(), primal_.begin() + own, firstStage)) {
+    std::copy_n(firstStage, own, primal_.begin());
+    remainingRhs_ = first_.rhs;
     for (int j = 0; j < own; ++j)
       for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
-        planned_[matrix.row[k]] -= matrix.value[k] * primal_[j];
+        remainingRhs_[matrix.row[k]] -= matrix.value[k] * primal_[j];
   }
-  side_ = planned_;
-  for (const auto& [row, value] : difference.rhs) side_[row] += value - first_.rhs[row];
+  rhs_ = remainingRhs_;
+  for (const auto& [row, value] : difference.rhs) rhs_[row] += value - first_.rhs[row];
   for (const LinearDifference::Coefficient& one : difference.coefficients)
-    side_[one.row] -= (one.value - one.firstValue) * primal_[one.column];
+    rhs_[one.row] -= (one.value - one.firstValue) * primal_[one.column];
   for (const auto& [column, value] : difference.cost) cost_[column] = first_.sense * value;
 
   bool isOptimal = true;
@@ -124,7 +124,7 @@ bool BlockSolver::solve(const double* stageZero, const LinearDifference& differe
 }
 
 bool BlockSolver::solveBlock(size_t which, unsigned char& number) {
-  const PartBlocks::Block& block = shape_.blocks[which];
+  const SubproblemBlocks::Block& block = shape_.blocks[which];
   const std::vector<Basis>& common = common_.ofBlock[which];
   std::vector<Basis>& found = found_[which];
   const size_t known = common.size() + found.size();
@@ -151,7 +151,7 @@ bool BlockSolver::solveBlock(size_t which, unsigned char& number) {
   return true;
 }
 
-void BlockSolver::rest() {
+void BlockSolver::freeSimplex() {
   simplex_.reset();
   filledWith_ = nullptr;
 }
@@ -164,7 +164,7 @@ void BlockSolver::handOver(const std::vector<int>& known, BlockBases& common,
     std::vector<unsigned char> numbers;
     for (Basis& basis : found_[which]) {
       const auto same = std::find_if(all.begin() + known[which], all.end(), [&](const Basis& other) {
-        return other.basic == basis.basic && other.resting == basis.resting;
+        return other.basic == basis.basic && other.nonbasicValue == basis.nonbasicValue;
       });
       numbers.push_back(static_cast<unsigned char>(same - all.begin()));
       if (same == all.end() && all.size() < MOST_BASES) all.push_back(std::move(basis));
@@ -180,16 +180,16 @@ void BlockSolver::handOver(const std::vector<int>& known, BlockBases& common,
 
 // Computes the block's solution at this basis. False if the basis isn't optimal: a limit, or the sign of a
 // dual value or reduced cost, is violated by more than the margin.
-bool BlockSolver::apply(const PartBlocks::Block& block, const Basis& basis, double margin) {
+bool BlockSolver::apply(const SubproblemBlocks::Block& block, const Basis& basis, double margin) {
   const auto isAbove = [margin](double value, double limit) {
     return value > limit + margin * std::max(1.0, std::abs(limit));
   };
   const size_t size = block.rows.size(), columns = block.columns.size();
-  for (size_t j = 0; j < columns; ++j) primal_[block.columns[j]] = basis.resting[j];
+  for (size_t j = 0; j < columns; ++j) primal_[block.columns[j]] = basis.nonbasicValue[j];
   for (size_t k = 0; k < size; ++k) {
     double value = 0;
     for (size_t i = 0; i < size; ++i)
-      value += basis.inverse[i * size + k] * (side_[block.rows[i]] - basis.used[i]);
+      value += basis.inverse[i * size + k] * (rhs_[block.rows[i]] - basis.nonbasicActivity[i]);
     const size_t place = basis.basic[k];
     if (place < columns) {
       const int column = block.columns[place];
@@ -201,36 +201,36 @@ bool BlockSolver::apply(const PartBlocks::Block& block, const Basis& basis, doub
     }
   }
   for (size_t i = 0; i < size; ++i) {
-    double price = 0;
+    double dual = 0;
     for (size_t k = 0; k < size; ++k)
       if (static_cast<size_t>(basis.basic[k]) < columns)
-        price += basis.inverse[i * size + k] * cost_[block.columns[basis.basic[k]]];
+        dual += basis.inverse[i * size + k] * cost_[block.columns[basis.basic[k]]];
     const char type = first_.rowType[block.rows[i]];
-    if ((type == 'L' && isAbove(price, 0)) || (type == 'G' && isAbove(0, price))) return false;
-    dual_[block.rows[i]] = price;
+    if ((type == 'L' && isAbove(dual, 0)) || (type == 'G' && isAbove(0, dual))) return false;
+    dual_[block.rows[i]] = dual;
   }
   for (size_t j = 0; j < columns; ++j) {
     const int column = block.columns[j];
-    double price = cost_[column];
-    for (size_t i = 0; i < size; ++i) price -= block.matrix[j * size + i] * dual_[block.rows[i]];
-    reducedCost_[column] = price;
+    double reducedCost = cost_[column];
+    for (size_t i = 0; i < size; ++i) reducedCost -= block.matrix[j * size + i] * dual_[block.rows[i]];
+    reducedCost_[column] = reducedCost;
     const double value = primal_[column];
-    if ((value > first_.lower[column] && isAbove(price, 0)) ||
-        (value < first_.upper[column] && isAbove(0, price)))
+    if ((value > first_.lower[column] && isAbove(reducedCost, 0)) ||
+        (value < first_.upper[column] && isAbove(0, reducedCost)))
       return false;
   }
   return true;
 }
 
 // Loads the block into the solver. If it is the same block as last time, the last basis is a warm start.
-void BlockSolver::fill(const PartBlocks::Block& block) {
+void BlockSolver::fill(const SubproblemBlocks::Block& block) {
   const size_t size = block.rows.size(), columns = block.columns.size();
   if (filledWith_ == &block) {
     for (size_t j = 0; j < columns; ++j) simplex_->objective()[j] = cost_[block.columns[j]];
     for (size_t i = 0; i < size; ++i) {
       const char type = first_.rowType[block.rows[i]];
-      if (type != 'L') simplex_->rowLower()[i] = side_[block.rows[i]];
-      if (type != 'G') simplex_->rowUpper()[i] = side_[block.rows[i]];
+      if (type != 'L') simplex_->rowLower()[i] = rhs_[block.rows[i]];
+      if (type != 'G') simplex_->rowUpper()[i] = rhs_[block.rows[i]];
     }
     return;
   }
@@ -239,7 +239,7 @@ void BlockSolver::fill(const PartBlocks::Block& block) {
   data.columns = static_cast<int>(columns);
   for (const int row : block.rows) {
     data.rowType.push_back(first_.rowType[row]);
-    data.rhs.push_back(side_[row]);
+    data.rhs.push_back(rhs_[row]);
   }
   for (size_t j = 0; j < columns; ++j) {
     const int column = block.columns[j];
@@ -260,12 +260,12 @@ void BlockSolver::fill(const PartBlocks::Block& block) {
 }
 
 // False when the block has no optimum.
-bool BlockSolver::findBasis(const PartBlocks::Block& block, Basis& basis) {
+bool BlockSolver::findBasis(const SubproblemBlocks::Block& block, Basis& basis) {
   const size_t size = block.rows.size(), columns = block.columns.size();
   fill(block);
   if (!resolve(*simplex_)) return false;
-  basis.resting.resize(columns);
-  basis.used.resize(size);
+  basis.nonbasicValue.resize(columns);
+  basis.nonbasicActivity.resize(size);
   const auto addBasic = [&](ClpSimplex::Status status, size_t place) {
     if (status != ClpSimplex::basic) return false;
     basis.basic.push_back(static_cast<int>(place));
@@ -275,11 +275,12 @@ bool BlockSolver::findBasis(const PartBlocks::Block& block, Basis& basis) {
     const ClpSimplex::Status status = simplex_->getColumnStatus(static_cast<int>(j));
     if (addBasic(status, j)) continue;
     if (status == ClpSimplex::superBasic) return false;
-    basis.resting[j] = status == ClpSimplex::isFree         ? 0
-                       : status == ClpSimplex::atUpperBound ? first_.upper[block.columns[j]]
-                                                            : first_.lower[block.columns[j]];
-    if (isInfinite(basis.resting[j])) return false;
-    for (size_t i = 0; i < size; ++i) basis.used[i] += block.matrix[j * size + i] * basis.resting[j];
+    basis.nonbasicValue[j] = status == ClpSimplex::isFree         ? 0
+                             : status == ClpSimplex::atUpperBound ? first_.upper[block.columns[j]]
+                                                                  : first_.lower[block.columns[j]];
+    if (isInfinite(basis.nonbasicValue[j])) return false;
+    for (size_t i = 0; i < size; ++i)
+      basis.nonbasicActivity[i] += block.matrix[j * size + i] * basis.nonbasicValue[j];
   }
   for (size_t i = 0; i < size; ++i) addBasic(simplex_->getRowStatus(static_cast<int>(i)), columns + i);
   if (basis.basic.size() != size) return false;

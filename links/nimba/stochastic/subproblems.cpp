@@ -1,4 +1,4 @@
-#include "links/nimba/stochastic/linear_parts.h"
+#include "links/nimba/stochastic/subproblems.h"
 
 #include <ClpSimplex.hpp>
 #include <algorithm>
@@ -10,7 +10,7 @@
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/parallel.h"
-#include "links/nimba/stochastic/part_blocks.h"
+#include "links/nimba/stochastic/subproblem_blocks.h"
 #include "short_ways/short_ways.h"
 
 namespace karst::nimba {
@@ -24,39 +24,40 @@ constexpr unsigned char UNKNOWN_BASIS = 255;  // in the place of its first byte
 
 struct NotLinear {};
 
-ModelData writePart(NBmodel& model, const ScenarioLayout& layout) {
+ModelData writeSubproblem(NBmodel& model, const ScenarioLayout& layout) {
   int code = NB_OK;
-  const std::unique_ptr<NBmodel> part = writeEquivalent(model, layout, code);
+  const std::unique_ptr<NBmodel> written = writeEquivalent(model, layout, code);
   if (code == NB_ERR_MEMORY) throw std::bad_alloc();
-  if (code != NB_OK || part->nonlinear || !part->data.quadratic.empty()) throw NotLinear();
-  return std::move(part->data);
+  if (code != NB_OK || written->nonlinear || !written->data.quadratic.empty()) throw NotLinear();
+  return std::move(written->data);
 }
 
 }  // namespace
 
 // Keeps a solver, and changes in it only what differs from subproblem to subproblem.
-class LinearParts::Group {
+class Subproblems::Group {
  public:
-  Group(const LinearParts& parts) : parts_(parts), first_(*parts.first_), log_(parts.model_, 0) {
+  Group(const Subproblems& subproblems)
+      : subproblems_(subproblems), first_(*subproblems.first_), log_(subproblems.model_, 0) {
     simplex_.passInMessageHandler(&log_);
-    fillSimplex(parts.model_, first_, simplex_);
+    fillSimplex(subproblems.model_, first_, simplex_);
     const auto keep = [](const double* from, int count) { return std::vector<double>(from, from + count); };
-    limits_[0] = keep(simplex_.columnLower(), parts.ownColumns_);
-    limits_[1] = keep(simplex_.columnUpper(), parts.ownColumns_);
-    limits_[2] = keep(simplex_.rowLower(), parts.ownRows_);
-    limits_[3] = keep(simplex_.rowUpper(), parts.ownRows_);
-    noLimit_[0].assign(parts.ownRows_, -COIN_DBL_MAX);
-    noLimit_[1].assign(parts.ownRows_, COIN_DBL_MAX);
-    useBasis(parts.startBasis_, simplex_);
+    limits_[0] = keep(simplex_.columnLower(), subproblems.firstStageColumns_);
+    limits_[1] = keep(simplex_.columnUpper(), subproblems.firstStageColumns_);
+    limits_[2] = keep(simplex_.rowLower(), subproblems.firstStageRows_);
+    limits_[3] = keep(simplex_.rowUpper(), subproblems.firstStageRows_);
+    noLimit_[0].assign(subproblems.firstStageRows_, -COIN_DBL_MAX);
+    noLimit_[1].assign(subproblems.firstStageRows_, COIN_DBL_MAX);
+    useBasis(subproblems.warmStartBasis_, simplex_);
   }
 
   std::vector<unsigned char> basis() const { return basisOf(simplex_); }
 
   // `basis` is the warm start, if it is known, and gets the last basis. An empty one isn't kept.
-  void solve(int part, const double* stageZero, bool wantValues, std::span<unsigned char> basis,
+  void solve(int node, const double* firstStage, bool wantValues, std::span<unsigned char> basis,
              Answer& answer) {
-    const LinearDifference& difference = parts_.differences_[part];
-    apply(simplex_, difference, true, stageZero);
+    const LinearDifference& difference = subproblems_.differences_[node];
+    apply(simplex_, difference, true, firstStage);
     if (taken(ShortWay::KeptBases) && !basis.empty() && basis[0] != UNKNOWN_BASIS)
       useBasis({basis.begin(), basis.end()}, simplex_);
     const bool isOptimal = resolve(simplex_);
@@ -68,19 +69,19 @@ class LinearParts::Group {
       if (wantValues) {
         const double* values = simplex_.primalColumnSolution();
         answer.primal.assign(values, values + first_.columns);
-        takePrices(simplex_, answer);
+        readDuals(simplex_, answer);
       }
     } else {
-      findMiss(difference, stageZero, answer);
-      if (wantValues) takePrices(*elastic_, answer);
+      solvePhaseOne(difference, firstStage, answer);
+      if (wantValues) readDuals(*elastic_, answer);
     }
-    apply(simplex_, difference, false, stageZero);
+    apply(simplex_, difference, false, firstStage);
   }
 
  private:
   // Turns the solver's problem into the subproblem, or back into the first one.
   void apply(ClpSimplex& simplex, const LinearDifference& difference, bool on,
-             const double* stageZero) const {
+             const double* firstStage) const {
     if (&simplex == &simplex_) {
       double* cost = simplex.objective();
       for (const auto& [column, value] : difference.cost)
@@ -94,37 +95,37 @@ class LinearParts::Group {
     }
     for (const LinearDifference::Coefficient& one : difference.coefficients)
       simplex.modifyCoefficient(one.row, one.column, on ? one.value : one.firstValue, true);
-    if (!stageZero) return;
-    const auto setStageZero = [&](const double* columnsLower, const double* columnsUpper,
-                                  const double* rowsLower, const double* rowsUpper) {
-      std::copy_n(columnsLower, parts_.ownColumns_, simplex.columnLower());
-      std::copy_n(columnsUpper, parts_.ownColumns_, simplex.columnUpper());
-      std::copy_n(rowsLower, parts_.ownRows_, lower);
-      std::copy_n(rowsUpper, parts_.ownRows_, upper);
+    if (!firstStage) return;
+    const auto setFirstStage = [&](const double* columnsLower, const double* columnsUpper,
+                                   const double* rowsLower, const double* rowsUpper) {
+      std::copy_n(columnsLower, subproblems_.firstStageColumns_, simplex.columnLower());
+      std::copy_n(columnsUpper, subproblems_.firstStageColumns_, simplex.columnUpper());
+      std::copy_n(rowsLower, subproblems_.firstStageRows_, lower);
+      std::copy_n(rowsUpper, subproblems_.firstStageRows_, upper);
     };
     // The first stage's own rows have only fixed columns, so they lose their limits.
     if (on)
-      setStageZero(stageZero, stageZero, noLimit_[0].data(), noLimit_[1].data());
+      setFirstStage(firstStage, firstStage, noLimit_[0].data(), noLimit_[1].data());
     else
-      setStageZero(limits_[0].data(), limits_[1].data(), limits_[2].data(), limits_[3].data());
+      setFirstStage(limits_[0].data(), limits_[1].data(), limits_[2].data(), limits_[3].data());
   }
 
   void takeSlope(const ClpSimplex& simplex, Answer& answer) const {
     const double* costs = simplex.dualColumnSolution();
-    answer.slope.assign(costs, costs + parts_.ownColumns_);
+    answer.slope.assign(costs, costs + subproblems_.firstStageColumns_);
   }
 
-  void takePrices(const ClpSimplex& simplex, Answer& answer) const {
+  void readDuals(const ClpSimplex& simplex, Answer& answer) const {
     const double *duals = simplex.dualRowSolution(), *costs = simplex.dualColumnSolution();
     answer.dual.assign(duals, duals + first_.rows);
     answer.reducedCost.assign(costs, costs + first_.columns);
-    for (std::vector<double>* prices : {&answer.dual, &answer.reducedCost})
-      for (double& price : *prices) price = price == 0 ? 0 : first_.sense * price;
+    for (std::vector<double>* duals : {&answer.dual, &answer.reducedCost})
+      for (double& dual : *duals) dual = dual == 0 ? 0 : first_.sense * dual;
   }
 
   // Phase 1: no costs but a penalty of 1 for each unit by which a row is violated. If none is, the subproblem
   // was unbounded.
-  void findMiss(const LinearDifference& difference, const double* stageZero, Answer& answer) {
+  void solvePhaseOne(const LinearDifference& difference, const double* firstStage, Answer& answer) {
     if (!elastic_) {
       elastic_ = std::make_unique<ClpSimplex>();
       elastic_->passInMessageHandler(&log_);
@@ -142,9 +143,9 @@ class LinearParts::Group {
           data.matrix.start.push_back(static_cast<int>(data.matrix.row.size()));
           ++data.columns;
         }
-      fillSimplex(parts_.model_, data, *elastic_);
+      fillSimplex(subproblems_.model_, data, *elastic_);
     }
-    apply(*elastic_, difference, true, stageZero);
+    apply(*elastic_, difference, true, firstStage);
     const bool isKnown = resolve(*elastic_);
     answer.value = elastic_->objectiveValue();
     constexpr double tolerance = 1e-7;
@@ -153,10 +154,10 @@ class LinearParts::Group {
     else
       answer.outcome = answer.value > tolerance ? Outcome::Infeasible : Outcome::Unbounded;
     takeSlope(*elastic_, answer);
-    apply(*elastic_, difference, false, stageZero);
+    apply(*elastic_, difference, false, firstStage);
   }
 
-  const LinearParts& parts_;
+  const Subproblems& subproblems_;
   const ModelData& first_;
   CoinLog log_;
   ClpSimplex simplex_;
@@ -166,57 +167,57 @@ class LinearParts::Group {
   std::vector<double> limits_[4], noLimit_[2];
 };
 
-std::unique_ptr<LinearParts> LinearParts::cut(NBmodel& model, const ScenarioLayout& layout, int level) {
+std::unique_ptr<Subproblems> Subproblems::create(NBmodel& model, const ScenarioLayout& layout, int level) {
   try {
-    return std::unique_ptr<LinearParts>(new LinearParts(model, layout, level));
+    return std::unique_ptr<Subproblems>(new Subproblems(model, layout, level));
   } catch (const NotLinear&) {
     return nullptr;
   }
 }
 
-LinearParts::LinearParts(NBmodel& model, const ScenarioLayout& layout, int level)
+Subproblems::Subproblems(NBmodel& model, const ScenarioLayout& layout, int level)
     : model_(model), layout_(layout), level_(level) {
-  own_.tree = layout.tree.under(level, 0);
-  own_.columns = layout.columns.on(own_.tree);
-  own_.rows = layout.rows.on(own_.tree);
-  ownColumns_ = own_.columns.membersAt(0);
-  ownRows_ = own_.rows.membersAt(0);
-  first_ = std::make_unique<ModelData>(writePart(model, own_));
+  ownLayout_.tree = layout.tree.under(level, 0);
+  ownLayout_.columns = layout.columns.on(ownLayout_.tree);
+  ownLayout_.rows = layout.rows.on(ownLayout_.tree);
+  firstStageColumns_ = ownLayout_.columns.membersAt(0);
+  firstStageRows_ = ownLayout_.rows.membersAt(0);
+  first_ = std::make_unique<ModelData>(writeSubproblem(model, ownLayout_));
 
   differences_.resize(layout.tree.nodes(level));
   const int threads = std::max(intParameter(model, Parameter::Threads), 1);
   inParallel(count() - 1, threads, [&](int number, int) {
-    const ScenarioLayout part{layout.tree.under(level, number + 1), own_.columns, own_.rows};
-    differences_[number + 1] = compareLinear(*first_, writePart(model, part));
+    const ScenarioLayout own{layout.tree.under(level, number + 1), ownLayout_.columns, ownLayout_.rows};
+    differences_[number + 1] = compareLinear(*first_, writeSubproblem(model, own));
   });
 
   groups_.resize(std::min(count(), MOST_GROUPS));
-  blocks_ = findPartBlocks(*first_, ownColumns_, ownRows_, differences_);
+  blocks_ = findSubproblemBlocks(*first_, firstStageColumns_, firstStageRows_, differences_);
   if (blocks_) {
     blockBases_ = std::make_unique<BlockBases>(blocks_->blocks.size());
     blockSolvers_.resize(groups_.size());
   }
-  forgetBases();
+  resetBases();
   layOutShares();
 }
 
-void LinearParts::forgetBases() {
+void Subproblems::resetBases() {
   const size_t size = blocks_ ? blocks_->blocks.size() : static_cast<size_t>(first_->columns) + first_->rows;
   bases_.clear();
   for (int group = 0; group < groups(); ++group)
     bases_.emplace_back(size * (firstOf(group + 1) - firstOf(group)), UNKNOWN_BASIS);
 }
 
-void LinearParts::settleMethod() {
+void Subproblems::chooseMethod() {
   constexpr int many = 100;
   if (!blocks_ || std::ranges::max(blockBases_->counts()) < many) return;
   blockSolvers_.clear();
   blockBases_.reset();
   blocks_.reset();
-  forgetBases();
+  resetBases();
 }
 
-void LinearParts::layOutShares() {
+void Subproblems::layOutShares() {
   shareOfRow_.assign(first_->rows, 0);
   shareOfColumn_.assign(first_->columns, 0);
   const int blocks = blocks_ ? static_cast<int>(blocks_->blocks.size()) : 1;
@@ -226,19 +227,19 @@ void LinearParts::layOutShares() {
     for (const int row : blocks_->blocks[block].rows) shareOfRow_[row] = share;
     for (const int column : blocks_->blocks[block].columns) shareOfColumn_[column] = share;
   }
-  std::fill_n(shareOfRow_.begin(), ownRows_, -1);
-  std::fill_n(shareOfColumn_.begin(), ownColumns_, -1);
+  std::fill_n(shareOfRow_.begin(), firstStageRows_, -1);
+  std::fill_n(shareOfColumn_.begin(), firstStageColumns_, -1);
 
   std::vector<std::vector<int>> columns(count + 1);
   const SparseMatrix& matrix = first_->matrix;
-  for (int j = 0; j < ownColumns_; ++j) {
+  for (int j = 0; j < firstStageColumns_; ++j) {
     columns[count].push_back(j);
     for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
       if (const int share = shareOfRow_[matrix.row[k]]; share >= 0) columns[share].push_back(j);
   }
   for (const LinearDifference& difference : differences_)
     for (const LinearDifference::Coefficient& one : difference.coefficients)
-      if (one.column < ownColumns_ && shareOfRow_[one.row] >= 0)
+      if (one.column < firstStageColumns_ && shareOfRow_[one.row] >= 0)
         columns[shareOfRow_[one.row]].push_back(one.column);
   for (std::vector<int>& own : columns) {
     std::sort(own.begin(), own.end());
@@ -247,13 +248,13 @@ void LinearParts::layOutShares() {
     shares_.column.insert(shares_.column.end(), own.begin(), own.end());
     shares_.start.push_back(static_cast<int>(shares_.column.size()));
   }
-  for (int j = 0; j < ownColumns_; ++j)
+  for (int j = 0; j < firstStageColumns_; ++j)
     for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
       slotOfEntry_.push_back(slotOf(matrix.row[k], j));
 }
 
 // -1 for rows of the first stage.
-int LinearParts::slotOf(int row, int column) const {
+int Subproblems::slotOf(int row, int column) const {
   const int share = shareOfRow_[row];
   if (share < 0) return -1;
   const auto begin = shares_.column.begin();
@@ -262,7 +263,7 @@ int LinearParts::slotOf(int row, int column) const {
 }
 
 // Splits a solved subproblem's value and slopes into separable components, by its values and duals.
-void LinearParts::divide(const LinearDifference& difference, Answer& answer) const {
+void Subproblems::divide(const LinearDifference& difference, Answer& answer) const {
   const ModelData& first = *first_;
   std::vector<double>& shares = answer.shares;
   shares.assign(shares_.column.size(), 0);
@@ -279,90 +280,93 @@ void LinearParts::divide(const LinearDifference& difference, Answer& answer) con
     if (slotOfEntry_[k] >= 0)
       shares[slotOfEntry_[k]] -= first.sense * first.matrix.value[k] * answer.dual[first.matrix.row[k]];
   for (const LinearDifference::Coefficient& one : difference.coefficients)
-    if (one.column < ownColumns_ && shareOfRow_[one.row] >= 0)
+    if (one.column < firstStageColumns_ && shareOfRow_[one.row] >= 0)
       shares[slotOf(one.row, one.column)] -=
           first.sense * (one.value - one.firstValue) * answer.dual[one.row];
 }
 
-void LinearParts::weigh(const double* weights, Answer& answer) const {
-  for (int i = ownRows_; i < first_->rows; ++i) answer.dual[i] *= weights[shareOfRow_[i]];
-  for (int j = ownColumns_; j < first_->columns; ++j) answer.reducedCost[j] *= weights[shareOfColumn_[j]];
+void Subproblems::weigh(const double* weights, Answer& answer) const {
+  for (int i = firstStageRows_; i < first_->rows; ++i) answer.dual[i] *= weights[shareOfRow_[i]];
+  for (int j = firstStageColumns_; j < first_->columns; ++j)
+    answer.reducedCost[j] *= weights[shareOfColumn_[j]];
 }
 
-LinearParts::~LinearParts() = default;
+Subproblems::~Subproblems() = default;
 
-void LinearParts::add(const std::vector<double>& values, const Copies& from, const Copies& to, int part,
+void Subproblems::add(const std::vector<double>& values, const Copies& from, const Copies& to, int node,
                       double factor, std::vector<double>& all) const {
-  const int scenario = layout_.tree.firstScenario(level_, part);
+  const int scenario = layout_.tree.firstScenario(level_, node);
   for (int i = 0; i < from.members(); ++i) {
     const int level = from.level(i);
     if (level < level_) continue;
-    const int node = layout_.tree.nodeOf(scenario, level);
-    for (int k = 0; k < own_.tree.nodes(level); ++k)
-      all[to.at(i, node + k)] += factor * values[from.at(i, k)];
+    const int begin = layout_.tree.nodeOf(scenario, level);
+    for (int k = 0; k < ownLayout_.tree.nodes(level); ++k)
+      all[to.at(i, begin + k)] += factor * values[from.at(i, k)];
   }
 }
 
-std::vector<double> LinearParts::columnsOf(const Answer& answer) const {
-  std::vector<double> columns(own_.columns.members());
-  for (int j = 0; j < own_.columns.members(); ++j) columns[j] = answer.primal[own_.columns.at(j, 0)];
+std::vector<double> Subproblems::columnsOf(const Answer& answer) const {
+  std::vector<double> columns(ownLayout_.columns.members());
+  for (int j = 0; j < ownLayout_.columns.members(); ++j)
+    columns[j] = answer.primal[ownLayout_.columns.at(j, 0)];
   return columns;
 }
 
-void LinearParts::addPrimal(const Answer& answer, int part, std::vector<double>& all) const {
-  add(answer.primal, own_.columns, layout_.columns, part, 1, all);
+void Subproblems::addPrimal(const Answer& answer, int node, std::vector<double>& all) const {
+  add(answer.primal, ownLayout_.columns, layout_.columns, node, 1, all);
 }
-void LinearParts::addPrices(const Answer& answer, int part, double weight, std::vector<double>& duals,
-                            std::vector<double>& reducedCosts) const {
-  add(answer.dual, own_.rows, layout_.rows, part, weight * probability(part), duals);
-  add(answer.reducedCost, own_.columns, layout_.columns, part, weight * probability(part), reducedCosts);
+void Subproblems::addDuals(const Answer& answer, int node, double weight, std::vector<double>& duals,
+                           std::vector<double>& reducedCosts) const {
+  add(answer.dual, ownLayout_.rows, layout_.rows, node, weight * probability(node), duals);
+  add(answer.reducedCost, ownLayout_.columns, layout_.columns, node, weight * probability(node),
+      reducedCosts);
 }
 
-std::span<unsigned char> LinearParts::keptBasis(int group, int part) {
+std::span<unsigned char> Subproblems::keptBasis(int group, int node) {
   std::vector<unsigned char>& bases = bases_[group];
   const int first = firstOf(group);
   const size_t size = bases.size() / (firstOf(group + 1) - first);
-  return std::span(bases).subspan((part - first) * size, size);
+  return std::span(bases).subspan((node - first) * size, size);
 }
 
-bool LinearParts::solveInBlocks(int group, int part, const double* stageZero, bool wantValues,
+bool Subproblems::solveInBlocks(int group, int node, const double* firstStage, bool wantValues,
                                 Answer& answer) {
   std::unique_ptr<BlockSolver>& solver = blockSolvers_[group];
   if (!solver) solver = std::make_unique<BlockSolver>(model_, *first_, *blocks_, *blockBases_);
-  if (!solver->solve(stageZero, differences_[part], keptBasis(group, part))) return false;
+  if (!solver->solve(firstStage, differences_[node], keptBasis(group, node))) return false;
   answer.outcome = Outcome::Solved;
-  answer.value = solver->value() + first_->sense * (first_->constant + differences_[part].constant);
-  answer.slope.assign(solver->reducedCost().begin(), solver->reducedCost().begin() + ownColumns_);
+  answer.value = solver->value() + first_->sense * (first_->constant + differences_[node].constant);
+  answer.slope.assign(solver->reducedCost().begin(), solver->reducedCost().begin() + firstStageColumns_);
   if (!wantValues) return true;
   answer.primal = solver->primal();
   answer.dual = solver->dual();
   answer.reducedCost = solver->reducedCost();
-  for (std::vector<double>* prices : {&answer.dual, &answer.reducedCost})
-    for (double& price : *prices) price = price == 0 ? 0 : first_->sense * price;
+  for (std::vector<double>* duals : {&answer.dual, &answer.reducedCost})
+    for (double& dual : *duals) dual = dual == 0 ? 0 : first_->sense * dual;
   return true;
 }
 
-void LinearParts::solveGroup(int group, const double* stageZero, bool wantValues, int stride,
+void Subproblems::solveGroup(int group, const double* firstStage, bool wantValues, int stride,
                              const std::function<bool()>& shallStop,
                              const std::function<void(int, int, Answer&)>& take) {
-  const bool inBlocks = stageZero && blocks_;
+  const bool inBlocks = firstStage && blocks_;
   Answer answer;
-  for (int part = firstOf(group); part < firstOf(group + 1) && !shallStop(); ++part) {
-    if (part % stride != 0) continue;
-    if (!inBlocks || !solveInBlocks(group, part, stageZero, wantValues, answer)) {
+  for (int node = firstOf(group); node < firstOf(group + 1) && !shallStop(); ++node) {
+    if (node % stride != 0) continue;
+    if (!inBlocks || !solveInBlocks(group, node, firstStage, wantValues, answer)) {
       if (!groups_[group]) groups_[group] = std::make_unique<Group>(*this);
-      groups_[group]->solve(part, stageZero, wantValues,
-                            blocks_ ? std::span<unsigned char>() : keptBasis(group, part), answer);
+      groups_[group]->solve(node, firstStage, wantValues,
+                            blocks_ ? std::span<unsigned char>() : keptBasis(group, node), answer);
     }
-    if (stageZero && wantValues && answer.outcome == Outcome::Solved) divide(differences_[part], answer);
-    take(group, part, answer);
+    if (firstStage && wantValues && answer.outcome == Outcome::Solved) divide(differences_[node], answer);
+    take(group, node, answer);
   }
-  if (inBlocks && blockSolvers_[group]) blockSolvers_[group]->rest();
+  if (inBlocks && blockSolvers_[group]) blockSolvers_[group]->freeSimplex();
 }
 
-int LinearParts::solve(const double* stageZero, bool wantValues, int stride, RunWatch* watch,
+int Subproblems::solve(const double* firstStage, bool wantValues, int stride, RunWatch* watch,
                        const std::function<void(int, int, Answer&)>& take) {
-  const bool inBlocks = stageZero && blocks_;
+  const bool inBlocks = firstStage && blocks_;
   constexpr double little = 1e5;  // is done before another thread wakes up
   const bool alone = inBlocks && (1.0 * first_->columns + first_->rows) * count() / stride < little;
   const int threads = alone ? 1 : std::max(intParameter(model_, Parameter::Threads), 1);
@@ -373,21 +377,21 @@ int LinearParts::solve(const double* stageZero, bool wantValues, int stride, Run
         if (watch && thread == 0 && watch->shallStop()) stopped = true;
         return stopped.load();
       };
-      solveGroup(first + number, stageZero, wantValues, stride, shallStop, take);
+      solveGroup(first + number, firstStage, wantValues, stride, shallStop, take);
     });
     if (inBlocks) shareBases(first, end);
   };
   // The first group is solved alone, so that its optimal bases give the others a warm start.
-  const int ahead = (inBlocks ? basesAreNew_ : startBasis_.empty()) ? 1 : 0;
+  const int ahead = (inBlocks ? basesAreNew_ : warmStartBasis_.empty()) ? 1 : 0;
   basesAreNew_ = false;
   solveGroups(0, ahead);
-  if (!inBlocks && groups_[0]) startBasis_ = groups_[0]->basis();
+  if (!inBlocks && groups_[0]) warmStartBasis_ = groups_[0]->basis();
   solveGroups(ahead, groups());
   return watch ? watch->reason() : int{NB_OK};
 }
 
 // In the order of the groups, so that the result doesn't depend on the threads.
-void LinearParts::shareBases(int first, int end) {
+void Subproblems::shareBases(int first, int end) {
   const std::vector<int> known = blockBases_->counts();
   for (int group = first; group < end; ++group)
     if (blockSolvers_[group]) blockSolvers_[group]->handOver(known, *blockBases_, bases_[group]);

@@ -13,16 +13,16 @@ namespace karst::nimba {
 
 class BlockSolver;
 struct BlockBases;
-struct PartBlocks;
+struct SubproblemBlocks;
 
 // The scenario subproblems of a linear model: one for each node of a level, as if that node were certain.
 // They have the same shape, so the first is kept whole, and of the others only the differences. They are
 // solved on all threads; the results don't depend on how many there are.
-class LinearParts {
+class Subproblems {
  public:
   // Null when a subproblem isn't linear, or has a row without value.
-  static std::unique_ptr<LinearParts> cut(NBmodel& model, const ScenarioLayout& layout, int level);
-  ~LinearParts();
+  static std::unique_ptr<Subproblems> create(NBmodel& model, const ScenarioLayout& layout, int level);
+  ~Subproblems();
 
   enum class Outcome { Solved, Infeasible, Unbounded, Failed };
   struct Answer {
@@ -47,12 +47,12 @@ class LinearParts {
   void weigh(const double* weights, Answer& answer) const;
 
   int count() const { return static_cast<int>(differences_.size()); }
-  double probability(int part) const { return layout_.tree.probability(level_, part); }
+  double probability(int node) const { return layout_.tree.probability(level_, node); }
   // The first subproblem as a model. The first stage's columns come first, and so do the rows that have no
   // others.
   const ModelData& first() const { return *first_; }
-  int ownColumns() const { return ownColumns_; }  // of the first stage
-  int ownRows() const { return ownRows_; }
+  int firstStageColumns() const { return firstStageColumns_; }
+  int firstStageRows() const { return firstStageRows_; }
   // Neighbouring subproblems that one solver solves one after the other.
   int groups() const { return static_cast<int>(groups_.size()); }
   int firstOf(int group) const {
@@ -64,54 +64,54 @@ class LinearParts {
 
   // To be called when some subproblems have been solved. Where a block has many optimal bases, trying them
   // takes longer than the simplex method on whole subproblems, which is used from then on.
-  void settleMethod();
+  void chooseMethod();
 
-  // Solves every `stride`th subproblem, with the first-stage columns fixed at `stageZero` unless it is null.
+  // Solves every `stride`th subproblem, with the first-stage columns fixed at `firstStage` unless it is null.
   // Calls `take` with each answer, on any thread, but in order within a group. Gives 0 or the code of what
   // stopped it; without a watch nothing does.
-  int solve(const double* stageZero, bool wantValues, int stride, RunWatch* watch,
-            const std::function<void(int group, int part, Answer& answer)>& take);
+  int solve(const double* firstStage, bool wantValues, int stride, RunWatch* watch,
+            const std::function<void(int group, int node, Answer& answer)>& take);
 
   // The values of the model's columns in a subproblem that is a single scenario.
   std::vector<double> columnsOf(const Answer& answer) const;
   // Add a subproblem's values or duals to those of the deterministic equivalent, in its terms.
-  void addPrimal(const Answer& answer, int part, std::vector<double>& all) const;
-  void addPrices(const Answer& answer, int part, double weight, std::vector<double>& duals,
-                 std::vector<double>& reducedCosts) const;
+  void addPrimal(const Answer& answer, int node, std::vector<double>& all) const;
+  void addDuals(const Answer& answer, int node, double weight, std::vector<double>& duals,
+                std::vector<double>& reducedCosts) const;
 
  private:
   class Group;
 
-  LinearParts(NBmodel& model, const ScenarioLayout& layout, int level);
-  void forgetBases();
+  Subproblems(NBmodel& model, const ScenarioLayout& layout, int level);
+  void resetBases();
   void layOutShares();
   int slotOf(int row, int column) const;
   void divide(const LinearDifference& difference, Answer& answer) const;
-  void solveGroup(int group, const double* stageZero, bool wantValues, int stride,
+  void solveGroup(int group, const double* firstStage, bool wantValues, int stride,
                   const std::function<bool()>& shallStop,
-                  const std::function<void(int group, int part, Answer& answer)>& take);
-  std::span<unsigned char> keptBasis(int group, int part);
+                  const std::function<void(int group, int node, Answer& answer)>& take);
+  std::span<unsigned char> keptBasis(int group, int node);
   // Makes the bases that some groups have found known to all.
   void shareBases(int first, int end);
   // False when the subproblem has no optimum with this first-stage solution.
-  bool solveInBlocks(int group, int part, const double* stageZero, bool wantValues, Answer& answer);
-  void add(const std::vector<double>& values, const Copies& from, const Copies& to, int part, double factor,
+  bool solveInBlocks(int group, int node, const double* firstStage, bool wantValues, Answer& answer);
+  void add(const std::vector<double>& values, const Copies& from, const Copies& to, int node, double factor,
            std::vector<double>& all) const;
 
   NBmodel& model_;
   const ScenarioLayout& layout_;
   int level_;
-  ScenarioLayout own_;  // of the first subproblem, and where the columns and rows of any stand
-  int ownColumns_ = 0, ownRows_ = 0;
+  ScenarioLayout ownLayout_;  // of the first subproblem, and where the columns and rows of any stand
+  int firstStageColumns_ = 0, firstStageRows_ = 0;
   std::unique_ptr<ModelData> first_;
   std::vector<LinearDifference> differences_;
   std::vector<std::vector<unsigned char>> bases_;
-  std::vector<unsigned char> startBasis_;  // warm start of new solvers
+  std::vector<unsigned char> warmStartBasis_;  // warm start of new solvers
   std::vector<std::unique_ptr<Group>> groups_;
   Shares shares_;
   std::vector<int> shareOfRow_, shareOfColumn_;  // -1: of the first stage
   std::vector<int> slotOfEntry_;  // place in the shares of the first subproblem's first-stage coefficients
-  std::unique_ptr<PartBlocks> blocks_;  // null when the subproblems don't decompose into small blocks
+  std::unique_ptr<SubproblemBlocks> blocks_;  // null when the subproblems don't decompose into small blocks
   std::unique_ptr<BlockBases> blockBases_;
   bool basesAreNew_ = true;  // whether the last solve found new ones
   std::vector<std::unique_ptr<BlockSolver>> blockSolvers_;
