@@ -18,7 +18,7 @@ constexpr int MOST_WITHOUT_POINT = 500;  // steps without a feasible first-stage
 constexpr int MOST_STEPS = 5000;
 // Theta columns of the master problem: the more separable components there are, the more subproblems are
 // aggregated into each cut.
-constexpr int FEWEST_WORTHS = 128;
+constexpr int FEWEST_THETAS = 128;
 
 enum ClpStatus { OPTIMAL = 0, INFEASIBLE = 1, UNDECIDED = 4 };
 
@@ -29,25 +29,27 @@ struct Cut {
   std::vector<int> columns;
   std::vector<double> slope;
 
-  double at(const std::vector<double>& plan) const {
+  double at(const std::vector<double>& firstStage) const {
     double value = constant;
-    for (size_t k = 0; k < columns.size(); ++k) value += slope[k] * plan[columns[k]];
+    for (size_t k = 0; k < columns.size(); ++k) value += slope[k] * firstStage[columns[k]];
     return value;
   }
   // Shifts the cut so that it has this value there.
-  void meet(const std::vector<double>& plan, double value) { constant += value - at(plan); }
+  void passThrough(const std::vector<double>& firstStage, double value) {
+    constant += value - at(firstStage);
+  }
 };
 
 // The subproblems' answers to one first-stage solution.
 struct Evaluation {
-  std::vector<double> plan;
-  bool possible = true;     // in all subproblems
-  bool bounded = true;      // and no subproblem failed
-  double value = 0;         // expected objective, to be minimised
-  std::vector<Cut> worth;   // optimality cuts, by cluster of groups and separable component
-  std::vector<char> known;  // by cluster: feasible in all its subproblems, so that it has optimality cuts
-  std::vector<Cut> needs;   // feasibility cuts, each from the group's most infeasible subproblem
-  std::vector<int> worst;   // that subproblem, -1 = none, and its answer
+  std::vector<double> firstStage;
+  bool feasible = true;                 // in all subproblems
+  bool bounded = true;                  // and no subproblem failed
+  double value = 0;                     // expected objective, to be minimised
+  std::vector<Cut> optimalityCuts;      // by cluster of groups and separable component
+  std::vector<char> hasOptimalityCuts;  // by cluster: whether all its subproblems are feasible
+  std::vector<Cut> feasibilityCuts;     // each from the group's most infeasible subproblem
+  std::vector<int> worst;               // that subproblem, -1 = none, and its answer
   std::vector<Subproblems::Answer> worstAnswer;
 };
 
@@ -55,12 +57,12 @@ struct Evaluation {
 // cuts.
 class Master {
  public:
-  Master(NBmodel& model, const Subproblems& subproblems, int worths)
+  Master(NBmodel& model, const Subproblems& subproblems, int thetas)
       : log_(model, 0), columns_(subproblems.firstStageColumns()) {
     const ModelData& first = subproblems.first();
     ModelData data;
     data.rows = subproblems.firstStageRows();
-    data.columns = columns_ + worths;
+    data.columns = columns_ + thetas;
     data.cost.assign(columns_, 0.0);
     data.cost.resize(data.columns, 1.0);
     data.lower.assign(first.lower.begin(), first.lower.begin() + columns_);
@@ -85,7 +87,7 @@ class Master {
     upper_.assign(simplex_.columnUpper(), simplex_.columnUpper() + columns_);
   }
 
-  void add(const Cut& cut, int worth) {
+  void add(const Cut& cut, int theta) {
     std::vector<int> places;
     std::vector<double> values;
     for (size_t k = 0; k < cut.columns.size(); ++k)
@@ -93,8 +95,8 @@ class Master {
         places.push_back(cut.columns[k]);
         values.push_back(-cut.slope[k]);
       }
-    if (worth >= 0) {
-      places.push_back(columns_ + worth);
+    if (theta >= 0) {
+      places.push_back(columns_ + theta);
       values.push_back(1);
     }
     simplex_.addRow(static_cast<int>(places.size()), places.data(), values.data(), cut.constant,
@@ -102,17 +104,17 @@ class Master {
   }
 
   // Theta columns without cuts are unbounded, so they cost nothing until all have one.
-  void countWorth(bool on) {
+  void setThetaCosts(bool on) {
     std::fill_n(simplex_.objective() + columns_, simplex_.numberColumns() - columns_, on ? 1.0 : 0.0);
   }
 
-  // Solves within the trust region: `reach` is its radius, relative to the centre's values. No centre: no
+  // Solves within the trust region: `radius` is relative to the centre's values. No centre: no
   // trust region.
-  int solve(const std::vector<double>& centre, double reach) {
+  int solve(const std::vector<double>& centre, double radius) {
     for (int j = 0; j < columns_; ++j) {
-      const double room = reach * std::max(1.0, centre.empty() ? 0 : std::abs(centre[j]));
-      simplex_.columnLower()[j] = centre.empty() ? lower_[j] : std::max(lower_[j], centre[j] - room);
-      simplex_.columnUpper()[j] = centre.empty() ? upper_[j] : std::min(upper_[j], centre[j] + room);
+      const double width = radius * std::max(1.0, centre.empty() ? 0 : std::abs(centre[j]));
+      simplex_.columnLower()[j] = centre.empty() ? lower_[j] : std::max(lower_[j], centre[j] - width);
+      simplex_.columnUpper()[j] = centre.empty() ? upper_[j] : std::min(upper_[j], centre[j] + width);
     }
     return resolve(simplex_)                 ? int{OPTIMAL}
            : simplex_.status() == INFEASIBLE ? int{INFEASIBLE}
@@ -120,11 +122,11 @@ class Master {
   }
 
   double value() const { return simplex_.objectiveValue(); }
-  std::vector<double> plan() const {
+  std::vector<double> firstStage() const {
     const double* values = simplex_.primalColumnSolution();
     return {values, values + columns_};
   }
-  double worth(int which) const { return simplex_.primalColumnSolution()[columns_ + which]; }
+  double theta(int which) const { return simplex_.primalColumnSolution()[columns_ + which]; }
   const double* duals() const { return simplex_.dualRowSolution(); }
   const double* reducedCosts() const { return simplex_.dualColumnSolution(); }
 
@@ -145,220 +147,224 @@ class Decomposition {
         stride_(stride),
         watch_(watch),
         solution_(solution),
-        bundles_(std::clamp(FEWEST_WORTHS / (subproblems.shares().count() - 1), 1, subproblems.groups())),
-        worths_(bundles_ * subproblems.shares().count()),
-        master_(model, subproblems, worths_),
+        clusters_(
+            std::clamp(FEWEST_THETAS / (subproblems.components().count() - 1), 1, subproblems.groups())),
+        thetas_(clusters_ * subproblems.components().count()),
+        master_(model, subproblems, thetas_),
         sense_(model.data.sense) {
-    double looked = 0;
-    for (int node = 0; node < subproblems.count(); node += stride) looked += subproblems.probability(node);
-    share_ = looked > 0 ? 1 / looked : 1;
+    double sampled = 0;
+    for (int node = 0; node < subproblems.count(); node += stride) sampled += subproblems.probability(node);
+    sampleScale_ = sampled > 0 ? 1 / sampled : 1;
   }
 
-  const std::vector<double>& bestPlan() const { return best_.plan; }
+  const std::vector<double>& firstStage() const { return incumbent_.firstStage; }
 
   int run(const std::vector<double>& start, bool& decided) {
     decided = false;
     const int code = search(start, decided);
-    if (isPossible()) takeBest(decided);
+    if (hasIncumbent()) reportIncumbent(decided);
     return code;
   }
 
  private:
   // Whether a first-stage solution that is feasible in all scenarios is known. Tested by its step, since a
   // stage without columns has an empty vector.
-  bool isPossible() const { return bestStep_ >= 0; }
+  bool hasIncumbent() const { return incumbentStep_ >= 0; }
   // Never null, which would leave the first stage free.
-  static const double* valuesOf(const std::vector<double>& plan) {
+  static const double* valuesOf(const std::vector<double>& firstStage) {
     static constexpr double none = 0;
-    return plan.empty() ? &none : plan.data();
+    return firstStage.empty() ? &none : firstStage.data();
   }
-  double room() const { return GAP * (1 + std::abs(best_.value)); }
+  double tolerance() const { return GAP * (1 + std::abs(incumbent_.value)); }
 
   int search(const std::vector<double>& start, bool& decided) {
     // Trust region: the radius grows while the cuts predict the objective well; only the master problem
     // without it proves optimality.
-    double reach = 1;
-    bool everywhere = false;
-    std::vector<double> plan = start;
-    if (plan.empty()) {
-      master_.countWorth(false);
-      if (master_.solve({}, reach) != OPTIMAL) return NB_OK;
-      plan = master_.plan();
+    double radius = 1;
+    bool unrestricted = false;
+    std::vector<double> firstStage = start;
+    if (firstStage.empty()) {
+      master_.setThetaCosts(false);
+      if (master_.solve({}, radius) != OPTIMAL) return NB_OK;
+      firstStage = master_.firstStage();
     }
     for (int step = 0; step < MOST_STEPS; ++step) {
       Evaluation found;
-      if (const int code = evaluate(std::move(plan), found)) return code;
+      if (const int code = evaluate(std::move(firstStage), found)) return code;
       if (!found.bounded) return NB_OK;
-      addCuts(found, step == 0 || !isPossible());
-      if (!isPossible() && step > MOST_WITHOUT_POINT) return NB_OK;
-      if (found.possible) judge(found, reach);
-      tellProgress(step);
+      addCuts(found, step == 0 || !hasIncumbent());
+      if (!hasIncumbent() && step > MOST_WITHOUT_POINT) return NB_OK;
+      if (found.feasible) updateTrustRegion(found, radius);
+      reportProgress(step);
 
       for (;;) {
-        const bool known = isPossible();
-        master_.countWorth(known);
-        const int status = master_.solve(known && !everywhere ? best_.plan : std::vector<double>(), reach);
+        const bool known = hasIncumbent();
+        master_.setThetaCosts(known);
+        const int status =
+            master_.solve(known && !unrestricted ? incumbent_.firstStage : std::vector<double>(), radius);
         if (status == INFEASIBLE && !known) {
           solution_.status = NB_STATUS_INFEASIBLE;
           decided = true;
           return NB_OK;
         }
         if (status != OPTIMAL) {
-          if (!everywhere) return NB_OK;
-          everywhere = false;  // without the trust region, the cuts don't bound the master problem yet
-          reach *= 10;
-          if (reach > 1e12) return NB_OK;
+          if (!unrestricted) return NB_OK;
+          unrestricted = false;  // without the trust region, the cuts don't bound the master problem yet
+          radius *= 10;
+          if (radius > 1e12) return NB_OK;
           continue;
         }
-        foretold_ = master_.value();
-        tidy();
-        if (!known || (best_.value - foretold_ > room() && !wasLookedAt(master_.plan()))) break;
-        if (everywhere) {
+        predicted_ = master_.value();
+        dropOldBases();
+        if (!known || (incumbent_.value - predicted_ > tolerance() && !wasEvaluated(master_.firstStage())))
+          break;
+        if (unrestricted) {
           decided = true;
           return NB_OK;
         }
-        everywhere = true;
+        unrestricted = true;
       }
-      if (everywhere) {
-        everywhere = false;
-        reach *= 10;
+      if (unrestricted) {
+        unrestricted = false;
+        radius *= 10;
       }
-      plan = master_.plan();
+      firstStage = master_.firstStage();
     }
     return NB_OK;
   }
 
   // Cuts are exact at the first-stage solution that they were made for: what is left of the gap is rounding.
-  bool wasLookedAt(const std::vector<double>& plan) const {
+  bool wasEvaluated(const std::vector<double>& firstStage) const {
     const auto isSame = [](double a, double b) {
       return std::abs(a - b) <= 1e-10 * std::max(1.0, std::abs(b));
     };
     return std::ranges::any_of(steps_, [&](const Step& step) {
-      return step.possible && std::ranges::equal(plan, step.plan, isSame);
+      return step.feasible && std::ranges::equal(firstStage, step.firstStage, isSame);
     });
   }
 
-  int bundleOf(int group) const {
-    return static_cast<int>(static_cast<long long>(group) * bundles_ / subproblems_.groups());
+  int clusterOf(int group) const {
+    return static_cast<int>(static_cast<long long>(group) * clusters_ / subproblems_.groups());
   }
 
-  int evaluate(std::vector<double> plan, Evaluation& found) {
-    found.plan = std::move(plan);
-    const Subproblems::Shares& shares = subproblems_.shares();
+  int evaluate(std::vector<double> firstStage, Evaluation& found) {
+    found.firstStage = std::move(firstStage);
+    const Subproblems::Components& components = subproblems_.components();
     const int groups = subproblems_.groups();
-    found.needs.assign(groups, {});
+    found.feasibilityCuts.assign(groups, {});
     found.worst.assign(groups, -1);
     found.worstAnswer.resize(groups);
-    std::vector<std::vector<double>> sums(groups, std::vector<double>(shares.column.size()));
-    std::vector<double> misses(groups);
+    std::vector<std::vector<double>> sums(groups, std::vector<double>(components.column.size()));
+    std::vector<double> violations(groups);
     std::vector<char> bounded(groups, 1);
-    const int code = subproblems_.solve(valuesOf(found.plan), true, stride_, &watch_,
-                                        [&](int group, int node, auto& answer) {
-                                          if (answer.outcome == Subproblems::Outcome::Solved) {
-                                            const double chance = share_ * subproblems_.probability(node);
-                                            for (size_t k = 0; k < answer.shares.size(); ++k)
-                                              sums[group][k] += chance * answer.shares[k];
-                                          } else if (answer.outcome == Subproblems::Outcome::Infeasible) {
-                                            if (answer.value <= misses[group]) return;
-                                            misses[group] = answer.value;
-                                            found.worst[group] = node;
-                                            found.worstAnswer[group] = answer;
-                                            found.needs[group].slope = answer.slope;
-                                          } else {
-                                            bounded[group] = 0;
-                                          }
-                                        });
+    const int code = subproblems_.solve(
+        valuesOf(found.firstStage), true, stride_, &watch_, [&](int group, int node, auto& answer) {
+          if (answer.outcome == Subproblems::Outcome::Solved) {
+            const double chance = sampleScale_ * subproblems_.probability(node);
+            for (size_t k = 0; k < answer.components.size(); ++k)
+              sums[group][k] += chance * answer.components[k];
+          } else if (answer.outcome == Subproblems::Outcome::Infeasible) {
+            if (answer.value <= violations[group]) return;
+            violations[group] = answer.value;
+            found.worst[group] = node;
+            found.worstAnswer[group] = answer;
+            found.feasibilityCuts[group].slope = answer.slope;
+          } else {
+            bounded[group] = 0;
+          }
+        });
     if (code != NB_OK) return code;
 
-    std::vector<std::vector<double>> worth(bundles_, std::vector<double>(shares.column.size()));
-    found.known.assign(bundles_, 1);
+    std::vector<std::vector<double>> clusterSums(clusters_, std::vector<double>(components.column.size()));
+    found.hasOptimalityCuts.assign(clusters_, 1);
     for (int group = 0; group < groups; ++group) {
       found.bounded &= bounded[group] != 0;
-      std::vector<double>& all = worth[bundleOf(group)];
+      std::vector<double>& all = clusterSums[clusterOf(group)];
       std::transform(all.begin(), all.end(), sums[group].begin(), all.begin(), std::plus<>());
-      if (misses[group] <= 0) continue;
-      found.possible = false;
-      found.known[bundleOf(group)] = 0;
-      Cut& needs = found.needs[group];
-      needs.columns.resize(needs.slope.size());
-      std::iota(needs.columns.begin(), needs.columns.end(), 0);
-      needs.meet(found.plan, misses[group]);
+      if (violations[group] <= 0) continue;
+      found.feasible = false;
+      found.hasOptimalityCuts[clusterOf(group)] = 0;
+      Cut& cut = found.feasibilityCuts[group];
+      cut.columns.resize(cut.slope.size());
+      std::iota(cut.columns.begin(), cut.columns.end(), 0);
+      cut.passThrough(found.firstStage, violations[group]);
     }
-    found.worth.assign(worths_, {});
-    for (int bundle = 0; bundle < bundles_; ++bundle)
-      for (int share = 0; share < shares.count(); ++share) {
-        const int value = shares.start[share], end = shares.start[share + 1];
-        Cut& cut = found.worth[bundle * shares.count() + share];
-        cut.columns.assign(shares.column.begin() + value + 1, shares.column.begin() + end);
-        cut.slope.assign(worth[bundle].begin() + value + 1, worth[bundle].begin() + end);
-        cut.meet(found.plan, worth[bundle][value]);
-        found.value += worth[bundle][value];
+    found.optimalityCuts.assign(thetas_, {});
+    for (int cluster = 0; cluster < clusters_; ++cluster)
+      for (int component = 0; component < components.count(); ++component) {
+        const int value = components.start[component], end = components.start[component + 1];
+        Cut& cut = found.optimalityCuts[cluster * components.count() + component];
+        cut.columns.assign(components.column.begin() + value + 1, components.column.begin() + end);
+        cut.slope.assign(clusterSums[cluster].begin() + value + 1, clusterSums[cluster].begin() + end);
+        cut.passThrough(found.firstStage, clusterSums[cluster][value]);
+        found.value += clusterSums[cluster][value];
       }
     return NB_OK;
   }
 
   void addCuts(Evaluation& found, bool all) {
-    steps_.push_back({found.plan, found.possible, subproblems_.bases(), static_cast<int>(steps_.size())});
+    steps_.push_back(
+        {found.firstStage, found.feasible, subproblems_.bases(), static_cast<int>(steps_.size())});
     const int step = static_cast<int>(steps_.size()) - 1;
     for (int group = 0; group < subproblems_.groups(); ++group) {
       if (found.worst[group] < 0) continue;
-      master_.add(found.needs[group], -1);
+      master_.add(found.feasibilityCuts[group], -1);
       cuts_.push_back({-1, step, found.worst[group], std::move(found.worstAnswer[group])});
     }
-    for (int which = 0; which < worths_; ++which) {
-      const Cut& cut = found.worth[which];
-      if (!found.known[which / subproblems_.shares().count()]) continue;
-      if (!all && cut.at(found.plan) <= master_.worth(which) + 1e-3 * room() / worths_) continue;
+    for (int which = 0; which < thetas_; ++which) {
+      const Cut& cut = found.optimalityCuts[which];
+      if (!found.hasOptimalityCuts[which / subproblems_.components().count()]) continue;
+      if (!all && cut.at(found.firstStage) <= master_.theta(which) + 1e-3 * tolerance() / thetas_) continue;
       master_.add(cut, which);
       cuts_.push_back({which, step, -1, {}});
     }
   }
 
   // Drops the bases of steps whose cuts haven't been binding for long.
-  void tidy() {
+  void dropOldBases() {
     constexpr int patience = 30;
     const int now = static_cast<int>(steps_.size());
     for (size_t i = 0; i < cuts_.size(); ++i)
       if (cutWeight(i) > 0) steps_[cuts_[i].step].lastUse = now;
-    if (isPossible()) steps_[bestStep_].lastUse = now;
+    if (hasIncumbent()) steps_[incumbentStep_].lastUse = now;
     for (Step& step : steps_)
       if (step.lastUse + patience < now) step.bases = {};
   }
   double cutWeight(size_t cut) const { return master_.duals()[subproblems_.firstStageRows() + cut]; }
 
-  void judge(Evaluation& found, double& reach) {
+  void updateTrustRegion(Evaluation& found, double& radius) {
     const auto take = [&] {
-      best_ = std::move(found);
-      bestStep_ = static_cast<int>(steps_.size()) - 1;
+      incumbent_ = std::move(found);
+      incumbentStep_ = static_cast<int>(steps_.size()) - 1;
     };
-    if (!isPossible()) return take();
-    const double hoped = best_.value - foretold_, gained = best_.value - found.value;
-    if (gained >= 0.5 * hoped) reach *= 2;
-    if (gained < -hoped) reach /= std::min(4.0, -gained / hoped);
-    if (gained > 1e-4 * hoped) take();
+    if (!hasIncumbent()) return take();
+    const double predictedGain = incumbent_.value - predicted_, gain = incumbent_.value - found.value;
+    if (gain >= 0.5 * predictedGain) radius *= 2;
+    if (gain < -predictedGain) radius /= std::min(4.0, -gain / predictedGain);
+    if (gain > 1e-4 * predictedGain) take();
   }
 
-  void tellProgress(int step) {
+  void reportProgress(int step) {
     Progress& now = model_.progress;
     now.steps = step + 1;
-    if (isPossible()) now.objective = now.best = sense_ * best_.value;
-    now.status = !isPossible() ? NB_STATUS_UNKNOWN : NB_STATUS_FEASIBLE;
+    if (hasIncumbent()) now.objective = now.best = sense_ * incumbent_.value;
+    now.status = !hasIncumbent() ? NB_STATUS_UNKNOWN : NB_STATUS_FEASIBLE;
   }
 
-  void takeBest(bool decided) {
+  void reportIncumbent(bool decided) {
     solution_.status = decided ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
-    solution_.objective = sense_ * best_.value;
+    solution_.objective = sense_ * incumbent_.value;
     if (stride_ > 1) return;  // of a sample, only the first-stage solution counts
     solution_.primal.resize(solution_.layout.columns.total());
-    solveAgain(bestStep_,
+    repeatStep(incumbentStep_,
                [&](int, int node, auto& answer) { subproblems_.addPrimal(answer, node, solution_.primal); });
-    std::copy(best_.plan.begin(), best_.plan.end(), solution_.primal.begin());
+    std::copy(incumbent_.firstStage.begin(), incumbent_.firstStage.end(), solution_.primal.begin());
     if (decided) findDuals();
   }
 
-  void solveAgain(int step, const std::function<void(int, int, Subproblems::Answer&)>& take) {
+  void repeatStep(int step, const std::function<void(int, int, Subproblems::Answer&)>& take) {
     if (!steps_[step].bases.empty()) subproblems_.bases() = steps_[step].bases;
-    subproblems_.solve(valuesOf(steps_[step].plan), true, stride_, nullptr, take);
+    subproblems_.solve(valuesOf(steps_[step].firstStage), true, stride_, nullptr, take);
   }
 
   // The incumbent is often where cuts of several steps meet. Its duals are those of these steps, weighted by
@@ -377,13 +383,14 @@ class Decomposition {
         subproblems_.addDuals(cuts_[i].answer, node, cutWeight(i) / subproblems_.probability(node),
                               solution_.dual, solution_.reducedCost);
     for (size_t step = 0; step < steps_.size(); ++step) {
-      std::vector<double> weights(worths_);
+      std::vector<double> weights(thetas_);
       for (size_t i = 0; i < cuts_.size(); ++i)
         if (cuts_[i].node < 0 && cuts_[i].step == static_cast<int>(step))
-          weights[cuts_[i].worth] = cutWeight(i);
+          weights[cuts_[i].theta] = cutWeight(i);
       if (*std::max_element(weights.begin(), weights.end()) <= 0) continue;
-      solveAgain(static_cast<int>(step), [&](int group, int node, auto& answer) {
-        subproblems_.weigh(weights.data() + bundleOf(group) * subproblems_.shares().count(), answer);
+      repeatStep(static_cast<int>(step), [&](int group, int node, auto& answer) {
+        subproblems_.weighComponents(weights.data() + clusterOf(group) * subproblems_.components().count(),
+                                     answer);
         subproblems_.addDuals(answer, node, 1, solution_.dual, solution_.reducedCost);
       });
     }
@@ -392,30 +399,30 @@ class Decomposition {
   NBmodel& model_;
   Subproblems& subproblems_;
   int stride_;
-  double share_;  // 1 / the total probability of the sampled subproblems
+  double sampleScale_;  // 1 / the total probability of the sampled subproblems
   RunWatch& watch_;
   StochasticSolution& solution_;
-  int bundles_, worths_;  // clusters of groups with aggregated cuts; theta columns
+  int clusters_, thetas_;  // clusters of groups with aggregated cuts; theta columns
   Master master_;
   double sense_;
-  // A first-stage solution that was evaluated, and the subproblems' bases, from which `solveAgain` finds
+  // A first-stage solution that was evaluated, and the subproblems' bases, from which `repeatStep` finds
   // their duals.
   struct Step {
-    std::vector<double> plan;
-    bool possible;
+    std::vector<double> firstStage;
+    bool feasible;
     std::vector<std::vector<unsigned char>> bases;
     int lastUse;
   };
   struct CutOrigin {
-    int worth, step;
+    int theta, step;
     int node;                    // whose feasibility cut it is, -1 = an optimality cut
     Subproblems::Answer answer;  // of that subproblem
   };
   std::vector<Step> steps_;
   std::vector<CutOrigin> cuts_;  // in the order of the master problem's rows
-  Evaluation best_;
-  int bestStep_ = -1;    // the one that evaluated the incumbent
-  double foretold_ = 0;  // the master problem's prediction for its last solution
+  Evaluation incumbent_;
+  int incumbentStep_ = -1;  // the one that evaluated the incumbent
+  double predicted_ = 0;    // the master problem's prediction for its last solution
 };
 
 }  // namespace
@@ -426,8 +433,8 @@ bool canDecompose(const NBmodel& model) {
          model.data.stochastic.stages > 1;
 }
 
-int solveByCuts(NBmodel& model, Subproblems& subproblems, const std::vector<double>& start, RunWatch& watch,
-                StochasticSolution& solution, bool& decided) {
+int solveByBenders(NBmodel& model, Subproblems& subproblems, const std::vector<double>& start,
+                   RunWatch& watch, StochasticSolution& solution, bool& decided) {
   // A first-stage solution for a sample of some hundred subproblems is close to the one for all.
   constexpr int fewSubproblems = 400;
   std::vector<double> better = start;
@@ -437,7 +444,7 @@ int solveByCuts(NBmodel& model, Subproblems& subproblems, const std::vector<doub
     rough.layout = solution.layout;
     Decomposition some(model, subproblems, stride, watch, rough);
     if (const int code = some.run(start, decided)) return code;
-    if (!some.bestPlan().empty()) better = some.bestPlan();
+    if (!some.firstStage().empty()) better = some.firstStage();
     subproblems.chooseMethod();
   }
   return Decomposition(model, subproblems, 1, watch, solution).run(better, decided);

@@ -12,7 +12,7 @@ bool canDecompose(const NBmodel& model);
 // the first stage gets optimality and feasibility cuts from the scenario subproblems. `start` is a
 // first-stage solution to begin with, or empty. `decided` tells whether the model is proved optimal or
 // infeasible; else the deterministic equivalent has to be solved. Gives 0 or the code of what stopped it.
-int solveByCuts(NBmodel& model, Subproblems& subproblems, const std::vector<double>& start, RunWatch& watch,
-                StochasticSolution& solution, bool& decided);
+int solveByBenders(NBmodel& model, Subproblems& subproblems, const std::vector<double>& start,
+                   RunWatch& watch, StochasticSolution& solution, bool& decided);
 
 }  // namespace karst::nimba

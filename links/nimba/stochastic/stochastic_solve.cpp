@@ -33,8 +33,8 @@ class StochasticRun {
     bool decided = false;
     int code = NB_OK;
     if (Subproblems* subproblems = shallDecompose() ? subproblemsAt(1) : nullptr) {
-      code = solveByCuts(model_, *subproblems, meanPlan().value_or(std::vector<double>()), watch_, *solution_,
-                         decided);
+      code = solveByBenders(model_, *subproblems, meanPlan().value_or(std::vector<double>()), watch_,
+                            *solution_, decided);
       if (!solution_->primal.empty() && !holdsInScenarios(model_, *solution_)) {
         noteRefusal();
         decided = false;

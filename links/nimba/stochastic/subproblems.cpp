@@ -19,7 +19,7 @@ namespace {
 // Enough to keep all threads busy, few enough to keep a solver for each.
 constexpr int MOST_GROUPS = 128;
 // With more blocks than this, several make one separable component.
-constexpr int MOST_SHARES = 1000;
+constexpr int MOST_COMPONENTS = 1000;
 constexpr unsigned char UNKNOWN_BASIS = 255;  // in the place of its first byte
 
 struct NotLinear {};
@@ -198,7 +198,7 @@ Subproblems::Subproblems(NBmodel& model, const ScenarioLayout& layout, int level
     blockSolvers_.resize(groups_.size());
   }
   resetBases();
-  layOutShares();
+  layOutComponents();
 }
 
 void Subproblems::resetBases() {
@@ -217,36 +217,37 @@ void Subproblems::chooseMethod() {
   resetBases();
 }
 
-void Subproblems::layOutShares() {
-  shareOfRow_.assign(first_->rows, 0);
-  shareOfColumn_.assign(first_->columns, 0);
+void Subproblems::layOutComponents() {
+  componentOfRow_.assign(first_->rows, 0);
+  componentOfColumn_.assign(first_->columns, 0);
   const int blocks = blocks_ ? static_cast<int>(blocks_->blocks.size()) : 1;
-  const int count = taken(ShortWay::ScenarioShares) ? std::min(blocks, MOST_SHARES) : 1;
+  const int count = taken(ShortWay::ScenarioShares) ? std::min(blocks, MOST_COMPONENTS) : 1;
   for (int block = 0; blocks_ && block < blocks; ++block) {
-    const int share = static_cast<int>(static_cast<long long>(block) * count / blocks);
-    for (const int row : blocks_->blocks[block].rows) shareOfRow_[row] = share;
-    for (const int column : blocks_->blocks[block].columns) shareOfColumn_[column] = share;
+    const int component = static_cast<int>(static_cast<long long>(block) * count / blocks);
+    for (const int row : blocks_->blocks[block].rows) componentOfRow_[row] = component;
+    for (const int column : blocks_->blocks[block].columns) componentOfColumn_[column] = component;
   }
-  std::fill_n(shareOfRow_.begin(), firstStageRows_, -1);
-  std::fill_n(shareOfColumn_.begin(), firstStageColumns_, -1);
+  std::fill_n(componentOfRow_.begin(), firstStageRows_, -1);
+  std::fill_n(componentOfColumn_.begin(), firstStageColumns_, -1);
 
   std::vector<std::vector<int>> columns(count + 1);
   const SparseMatrix& matrix = first_->matrix;
   for (int j = 0; j < firstStageColumns_; ++j) {
     columns[count].push_back(j);
     for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
-      if (const int share = shareOfRow_[matrix.row[k]]; share >= 0) columns[share].push_back(j);
+      if (const int component = componentOfRow_[matrix.row[k]]; component >= 0)
+        columns[component].push_back(j);
   }
   for (const LinearDifference& difference : differences_)
     for (const LinearDifference::Coefficient& one : difference.coefficients)
-      if (one.column < firstStageColumns_ && shareOfRow_[one.row] >= 0)
-        columns[shareOfRow_[one.row]].push_back(one.column);
+      if (one.column < firstStageColumns_ && componentOfRow_[one.row] >= 0)
+        columns[componentOfRow_[one.row]].push_back(one.column);
   for (std::vector<int>& own : columns) {
     std::sort(own.begin(), own.end());
     own.erase(std::unique(own.begin(), own.end()), own.end());
-    shares_.column.push_back(-1);
-    shares_.column.insert(shares_.column.end(), own.begin(), own.end());
-    shares_.start.push_back(static_cast<int>(shares_.column.size()));
+    components_.column.push_back(-1);
+    components_.column.insert(components_.column.end(), own.begin(), own.end());
+    components_.start.push_back(static_cast<int>(components_.column.size()));
   }
   for (int j = 0; j < firstStageColumns_; ++j)
     for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k)
@@ -255,40 +256,42 @@ void Subproblems::layOutShares() {
 
 // -1 for rows of the first stage.
 int Subproblems::slotOf(int row, int column) const {
-  const int share = shareOfRow_[row];
-  if (share < 0) return -1;
-  const auto begin = shares_.column.begin();
-  return static_cast<int>(
-      std::lower_bound(begin + shares_.start[share], begin + shares_.start[share + 1], column) - begin);
+  const int component = componentOfRow_[row];
+  if (component < 0) return -1;
+  const auto begin = components_.column.begin();
+  return static_cast<int>(std::lower_bound(begin + components_.start[component],
+                                           begin + components_.start[component + 1], column) -
+                          begin);
 }
 
 // Splits a solved subproblem's value and slopes into separable components, by its values and duals.
-void Subproblems::divide(const LinearDifference& difference, Answer& answer) const {
+void Subproblems::splitIntoComponents(const LinearDifference& difference, Answer& answer) const {
   const ModelData& first = *first_;
-  std::vector<double>& shares = answer.shares;
-  shares.assign(shares_.column.size(), 0);
-  const int own = shares_.start[shares_.count() - 1];  // the first stage's own cost
+  std::vector<double>& components = answer.components;
+  components.assign(components_.column.size(), 0);
+  const int own = components_.start[components_.count() - 1];  // the first stage's own cost
   const auto addCost = [&](int column, double cost) {
-    const int share = shareOfColumn_[column];
-    shares[share < 0 ? own : shares_.start[share]] += first.sense * cost * answer.primal[column];
-    if (share < 0) shares[own + 1 + column] += first.sense * cost;
+    const int component = componentOfColumn_[column];
+    components[component < 0 ? own : components_.start[component]] +=
+        first.sense * cost * answer.primal[column];
+    if (component < 0) components[own + 1 + column] += first.sense * cost;
   };
   for (int j = 0; j < first.columns; ++j) addCost(j, first.cost[j]);
   for (const auto& [column, cost] : difference.cost) addCost(column, cost - first.cost[column]);
-  shares[own] += first.sense * (first.constant + difference.constant);
+  components[own] += first.sense * (first.constant + difference.constant);
   for (size_t k = 0; k < slotOfEntry_.size(); ++k)
     if (slotOfEntry_[k] >= 0)
-      shares[slotOfEntry_[k]] -= first.sense * first.matrix.value[k] * answer.dual[first.matrix.row[k]];
+      components[slotOfEntry_[k]] -= first.sense * first.matrix.value[k] * answer.dual[first.matrix.row[k]];
   for (const LinearDifference::Coefficient& one : difference.coefficients)
-    if (one.column < firstStageColumns_ && shareOfRow_[one.row] >= 0)
-      shares[slotOf(one.row, one.column)] -=
+    if (one.column < firstStageColumns_ && componentOfRow_[one.row] >= 0)
+      components[slotOf(one.row, one.column)] -=
           first.sense * (one.value - one.firstValue) * answer.dual[one.row];
 }
 
-void Subproblems::weigh(const double* weights, Answer& answer) const {
-  for (int i = firstStageRows_; i < first_->rows; ++i) answer.dual[i] *= weights[shareOfRow_[i]];
+void Subproblems::weighComponents(const double* weights, Answer& answer) const {
+  for (int i = firstStageRows_; i < first_->rows; ++i) answer.dual[i] *= weights[componentOfRow_[i]];
   for (int j = firstStageColumns_; j < first_->columns; ++j)
-    answer.reducedCost[j] *= weights[shareOfColumn_[j]];
+    answer.reducedCost[j] *= weights[componentOfColumn_[j]];
 }
 
 Subproblems::~Subproblems() = default;
@@ -358,7 +361,8 @@ void Subproblems::solveGroup(int group, const double* firstStage, bool wantValue
       groups_[group]->solve(node, firstStage, wantValues,
                             blocks_ ? std::span<unsigned char>() : keptBasis(group, node), answer);
     }
-    if (firstStage && wantValues && answer.outcome == Outcome::Solved) divide(differences_[node], answer);
+    if (firstStage && wantValues && answer.outcome == Outcome::Solved)
+      splitIntoComponents(differences_[node], answer);
     take(group, node, answer);
   }
   if (inBlocks && blockSolvers_[group]) blockSolvers_[group]->freeSimplex();

@@ -31,20 +31,21 @@ class Subproblems {
     double value = 0;
     // The value's slope in each first-stage column, when these are fixed.
     std::vector<double> slope;
-    std::vector<double> shares;  // of a solved subproblem with the first stage fixed, when values are wanted
+    std::vector<double>
+        components;  // of a solved subproblem with the first stage fixed, when values are wanted
     std::vector<double> primal, dual, reducedCost;  // in the subproblem's own layout, when wanted
   };
 
   // A subproblem's value is the sum of separable components, each of which depends on some first-stage
   // columns only; the last one is the first stage's own cost. An answer's shares have, from `start` on, a
   // component's value and then its slope in each of these columns; `column` is -1 at the value.
-  struct Shares {
+  struct Components {
     std::vector<int> start{0}, column;
     int count() const { return static_cast<int>(start.size()) - 1; }
   };
-  const Shares& shares() const { return shares_; }
+  const Components& components() const { return components_; }
   // Multiplies the duals and reduced costs of each component by its weight.
-  void weigh(const double* weights, Answer& answer) const;
+  void weighComponents(const double* weights, Answer& answer) const;
 
   int count() const { return static_cast<int>(differences_.size()); }
   double probability(int node) const { return layout_.tree.probability(level_, node); }
@@ -84,9 +85,9 @@ class Subproblems {
 
   Subproblems(NBmodel& model, const ScenarioLayout& layout, int level);
   void resetBases();
-  void layOutShares();
+  void layOutComponents();
   int slotOf(int row, int column) const;
-  void divide(const LinearDifference& difference, Answer& answer) const;
+  void splitIntoComponents(const LinearDifference& difference, Answer& answer) const;
   void solveGroup(int group, const double* firstStage, bool wantValues, int stride,
                   const std::function<bool()>& shallStop,
                   const std::function<void(int group, int node, Answer& answer)>& take);
@@ -108,8 +109,8 @@ class Subproblems {
   std::vector<std::vector<unsigned char>> bases_;
   std::vector<unsigned char> warmStartBasis_;  // warm start of new solvers
   std::vector<std::unique_ptr<Group>> groups_;
-  Shares shares_;
-  std::vector<int> shareOfRow_, shareOfColumn_;  // -1: of the first stage
+  Components components_;
+  std::vector<int> componentOfRow_, componentOfColumn_;  // -1: of the first stage
   std::vector<int> slotOfEntry_;  // place in the shares of the first subproblem's first-stage coefficients
   std::unique_ptr<SubproblemBlocks> blocks_;  // null when the subproblems don't decompose into small blocks
   std::unique_ptr<BlockBases> blockBases_;
