@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "links/nimba/rows/row_terms.h"
-#include "links/nimba/stochastic/chance_switches.h"
+#include "links/nimba/stochastic/chance_constraints.h"
 #include "links/nimba/stochastic/code_copier.h"
 
 namespace karst::nimba {
@@ -19,7 +19,7 @@ class EquivalentWriter {
         columns_(layout.columns),
         rows_(layout.rows),
         code_(core_, tree_, 0, tree_.scenarios()),
-        switches_(model, layout, code_) {}
+        chanceConstraints_(model, layout, code_) {}
 
   ModelData write() {
     data_.sense = core_.sense;
@@ -105,9 +105,9 @@ class EquivalentWriter {
         code_.copy(core_.code.rows[i], scenario,
                    [&](int column) { return layout_.columnAt(column, scenario); });
         const int row = rows_.at(i, node);
-        data_.code.rows[row] = switches_.take(i, scenario, data_.rowType[row], data_);
+        data_.code.rows[row] = chanceConstraints_.relax(i, scenario, data_.rowType[row], data_);
       });
-    switches_.limitPardons(data_);
+    chanceConstraints_.limitViolations(data_);
   }
 
   // A linear objective is added up column by column, any other one scenario by scenario.
@@ -142,7 +142,7 @@ class EquivalentWriter {
         code_.push(ScalarCode::PLUS);
       }
     }
-    switches_.addCharges(data_.sense);
+    chanceConstraints_.addPenalties(data_.sense);
     data_.code.objective = code_.cut();
   }
 
@@ -151,7 +151,7 @@ class EquivalentWriter {
   const ScenarioTree& tree_;
   const Copies &columns_, &rows_;
   CodeCopier code_;
-  ChanceSwitches switches_;
+  ChanceConstraints chanceConstraints_;
   ModelData data_;
 };
 
@@ -176,7 +176,7 @@ ScenarioLayout layOutScenarios(NBmodel& model) {
   ScenarioLayout layout;
   if (model.data.stochastic.columnStage.size() != static_cast<size_t>(model.data.columns) ||
       model.data.stochastic.rowStage.size() != static_cast<size_t>(model.data.rows))
-    settleStages(model.data);
+    inferStages(model.data);
   layout.tree = buildTree(model);
   layout.columns = copiesOfColumns(model.data, layout.tree);
   layout.rows = copiesOfRows(model.data, contentsOfRows(model.data), layout.tree);

@@ -8,8 +8,8 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/guarded_call.h"
 #include "links/nimba/runs/parallel.h"
-#include "links/nimba/stochastic/scenario_gate.h"
-#include "links/nimba/stochastic/stand_in.h"
+#include "links/nimba/stochastic/deterministic_solver.h"
+#include "links/nimba/stochastic/scenario_check.h"
 #include "short_ways/short_ways.h"
 
 namespace karst::nimba {
@@ -21,17 +21,17 @@ bool isOptimum(int found, int compared) {
 
 // `holds` becomes false where an answer violates a row.
 int solveSubproblems(NBmodel& model, const ScenarioTree& tree, Subproblems& subproblems,
-                     const std::vector<double>* plan, RunWatch& watch, ScenariosAlone& result,
+                     const std::vector<double>* firstStage, RunWatch& watch, ScenariosAlone& result,
                      std::atomic<bool>& holds) {
   std::vector<double> values(subproblems.count());
   std::vector<Subproblems::Outcome> outcomes(subproblems.count(), Subproblems::Outcome::Failed);
-  std::vector<ScenarioGate> gates(subproblems.groups(), ScenarioGate(model, tree));
+  std::vector<ScenarioCheck> checks(subproblems.groups(), ScenarioCheck(model, tree));
   const int code = subproblems.solve(
-      plan ? plan->data() : nullptr, true, 1, &watch, [&](int group, int scenario, auto& answer) {
+      firstStage ? firstStage->data() : nullptr, true, 1, &watch, [&](int group, int scenario, auto& answer) {
         values[scenario] = answer.value;
         outcomes[scenario] = answer.outcome;
         if (answer.outcome == Subproblems::Outcome::Solved &&
-            !gates[group].holds(scenario, subproblems.columnsOf(answer), model.data.sense * answer.value))
+            !checks[group].holds(scenario, subproblems.columnsOf(answer), model.data.sense * answer.value))
           holds = false;
       });
   const auto infeasible = std::find(outcomes.begin(), outcomes.end(), Subproblems::Outcome::Infeasible);
@@ -55,15 +55,15 @@ std::unique_ptr<NBmodel> writeSubproblem(NBmodel& model, const ScenarioLayout& l
   return writeEquivalent(model, part, code);
 }
 
-int solveAlone(NBmodel& model, const ScenarioLayout& layout, int scenario, const std::vector<double>* plan,
-               StandIns& solver, SolutionFigures& found) {
+int solveAlone(NBmodel& model, const ScenarioLayout& layout, int scenario,
+               const std::vector<double>* firstStage, DeterministicSolver& solver, SolutionFigures& found) {
   int code = NB_OK;
   const auto alone =
-      writeSubproblem(model, layout, layout.tree.under(layout.tree.levels() - 1, scenario), code);
+      writeSubproblem(model, layout, layout.tree.subtree(layout.tree.levels() - 1, scenario), code);
   if (code != NB_OK) return code;
-  if (plan) {
-    std::copy(plan->begin(), plan->end(), alone->data.lower.begin());
-    std::copy(plan->begin(), plan->end(), alone->data.upper.begin());
+  if (firstStage) {
+    std::copy(firstStage->begin(), firstStage->end(), alone->data.lower.begin());
+    std::copy(firstStage->begin(), firstStage->end(), alone->data.upper.begin());
   }
   if (!model.nonlinear) {  // it shares the threads with the other scenarios
     alone->parameters[static_cast<int>(Parameter::Threads)] = 1;
@@ -77,11 +77,11 @@ int solveAlone(NBmodel& model, const ScenarioLayout& layout, int scenario, const
 }  // namespace
 
 int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, Subproblems* subproblems,
-                        const std::vector<double>* plan, int status, RunWatch& watch,
+                        const std::vector<double>* firstStage, int status, RunWatch& watch,
                         ScenariosAlone& result) {
   if (subproblems && taken(ShortWay::ScenarioParts)) {
     std::atomic<bool> holds = true;
-    const int code = solveSubproblems(model, layout.tree, *subproblems, plan, watch, result, holds);
+    const int code = solveSubproblems(model, layout.tree, *subproblems, firstStage, watch, result, holds);
     if (holds) return code;
     noteRefusal();
     result = {};
@@ -89,13 +89,13 @@ int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, Subproblem
   // The host's functions are called on its own thread only, and nonlinear solvers run one at a time anyway.
   const int threads = model.nonlinear ? 1 : std::max(intParameter(model, Parameter::Threads), 1);
   const int scenarios = layout.tree.scenarios();
-  StandIns solver(model, watch);
+  DeterministicSolver solver(model, watch);
   std::vector<SolutionFigures> found(scenarios);
   std::atomic<int> stopped = NB_OK;
   inParallel(scenarios, threads, [&](int scenario, int thread) {
     if (stopped != NB_OK) return;
     const int code =
-        guardedCall([&] { return solveAlone(model, layout, scenario, plan, solver, found[scenario]); });
+        guardedCall([&] { return solveAlone(model, layout, scenario, firstStage, solver, found[scenario]); });
     if (code != NB_OK) stopped = code;
     if (thread == 0 && watch.shallStop()) stopped = watch.reason();
   });
@@ -111,18 +111,18 @@ int solveScenariosAlone(NBmodel& model, const ScenarioLayout& layout, Subproblem
   return NB_OK;
 }
 
-std::optional<std::vector<double>> planForMean(NBmodel& model, const ScenarioLayout& layout, int status,
-                                               const RunWatch& watch) {
+std::optional<std::vector<double>> solveExpectedValueProblem(NBmodel& model, const ScenarioLayout& layout,
+                                                             int status, const RunWatch& watch) {
   int code = NB_OK;
   const auto mean = writeSubproblem(model, layout, layout.tree.average(), code);
-  if (code != NB_OK || StandIns(model, watch).solve(*mean) != NB_OK ||
+  if (code != NB_OK || DeterministicSolver(model, watch).solve(*mean) != NB_OK ||
       !isOptimum(mean->solution.status, status))
     return std::nullopt;
-  std::vector<double> plan = mean->solution.primal;
-  plan.resize(layout.columns.membersAt(0));
-  for (size_t j = 0; j < plan.size(); ++j)
-    if (mean->data.columnType[j] != 'C') plan[j] = std::round(plan[j]);
-  return plan;
+  std::vector<double> firstStage = mean->solution.primal;
+  firstStage.resize(layout.columns.membersAt(0));
+  for (size_t j = 0; j < firstStage.size(); ++j)
+    if (mean->data.columnType[j] != 'C') firstStage[j] = std::round(firstStage[j]);
+  return firstStage;
 }
 
 }  // namespace karst::nimba

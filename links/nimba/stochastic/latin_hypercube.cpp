@@ -29,7 +29,7 @@ class ChanceCorrelation {
       for (size_t i = 0; i < points_; ++i) scores_[k][i] = normalQuantile(sample_[i * width_ + k]);
     });
     for (size_t k = 0; k < width_; ++k) {
-      for (size_t earlier = 0; earlier < k; ++earlier) takeOut(scores_[earlier], scores_[k]);
+      for (size_t earlier = 0; earlier < k; ++earlier) orthogonalise(scores_[earlier], scores_[k]);
       const double size = std::sqrt(product(scores_[k], scores_[k]));
       if (!(size > 1e-6 * std::sqrt(static_cast<double>(points_)))) return;
       for (double& score : scores_[k]) score /= size;
@@ -44,7 +44,7 @@ class ChanceCorrelation {
   static double product(const std::vector<double>& a, const std::vector<double>& b) {
     return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
   }
-  static void takeOut(const std::vector<double>& earlier, std::vector<double>& later) {
+  static void orthogonalise(const std::vector<double>& earlier, std::vector<double>& later) {
     const double shared = product(earlier, later);
     for (size_t i = 0; i < later.size(); ++i) later[i] -= shared * earlier[i];
   }

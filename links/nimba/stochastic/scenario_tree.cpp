@@ -103,7 +103,7 @@ void ScenarioTree::takeOutcomes(int scenario, double* values) const {
   }
 }
 
-ScenarioTree ScenarioTree::under(int level, int node) const {
+ScenarioTree ScenarioTree::subtree(int level, int node) const {
   ScenarioTree left;
   left.constants_ = constants_;
   const int first = firstScenario(level, node), last = first + scenariosOf(level) - 1;

@@ -26,7 +26,7 @@ class ScenarioTree {
   double largestOutcome() const;  // in magnitude
 
   // The tree when it is certain that this node is reached.
-  ScenarioTree under(int level, int node) const;
+  ScenarioTree subtree(int level, int node) const;
   // A single scenario with every parameter at its mean.
   ScenarioTree average() const;
 

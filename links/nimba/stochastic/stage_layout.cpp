@@ -30,7 +30,7 @@ RowContents contentsOfRows(const ModelData& data) {
   return contents;
 }
 
-void settleStages(ModelData& data) {
+void inferStages(ModelData& data) {
   StochasticData& stochastic = data.stochastic;
   std::vector<int>&columns = stochastic.columnStage, &rows = stochastic.rowStage;
   columns.resize(data.columns, -1);

@@ -14,7 +14,7 @@ RowContents contentsOfRows(const ModelData& data);
 
 // Gives a stage to the columns and rows that were declared without one: the latest stage that they are
 // connected with, or the last stage where they are connected with none.
-void settleStages(ModelData& data);
+void inferStages(ModelData& data);
 
 // Where the copies of the columns, or rows, stand when each has one for every node of its level: level after
 // level, node after node.

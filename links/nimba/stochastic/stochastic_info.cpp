@@ -46,25 +46,25 @@ int solutionItem(const StochasticSolution& solution, int sense, int item, void* 
   if (item == NB_STOC_INFEASIBLE_SCENARIO) return setInt(output, solution.infeasibleScenario);
   for (const SizeItem& one : SIZE_ITEMS)
     if (item == one.item || item == one.itemOfOneStage) return setInt(output, solution.sizes.*one.size);
-  const bool hasPlan = !solution.primal.empty() || solution.layout.columns.total() == 0;
-  const std::optional<double> plan = hasPlan ? std::optional(solution.objective) : std::nullopt;
+  const bool hasSolution = !solution.primal.empty() || solution.layout.columns.total() == 0;
+  const std::optional<double> expected = hasSolution ? std::optional(solution.objective) : std::nullopt;
   // EVPI and VSS can't be negative but for rounding.
   const auto gain = [&](const std::optional<double>& better, const std::optional<double>& worse) {
     return better && worse ? std::optional(std::max(0.0, sense * (*worse - *better))) : std::nullopt;
   };
   switch (item) {
     case NB_STOC_EXPECTED:
-      return setReal(output, plan);
+      return setReal(output, expected);
     case NB_STOC_INFEASIBILITY:
-      return plan ? setReal(output, solution.infeasibility) : int{NB_ERR_INFO_ITEM};
+      return expected ? setReal(output, solution.infeasibility) : int{NB_ERR_INFO_ITEM};
     case NB_STOC_WAIT_AND_SEE:
       return setReal(output, solution.waitAndSee);
     case NB_STOC_PERFECT_INFORMATION:
-      return setReal(output, gain(solution.waitAndSee, plan));
+      return setReal(output, gain(solution.waitAndSee, expected));
     case NB_STOC_MEAN_PLAN:
-      return setReal(output, solution.meanPlan);
+      return setReal(output, solution.meanSolution);
     case NB_STOC_MODELLING_UNCERTAINTY:
-      return setReal(output, gain(plan, solution.meanPlan));
+      return setReal(output, gain(expected, solution.meanSolution));
     default:
       return NB_ERR_INFO_ITEM;
   }

@@ -84,7 +84,7 @@ int NBloadStocParData(NBmodel* model, const int* stages, const double* values) {
     stochastic.parameterStage.assign(stages, stages + count);
     stochastic.parameterValue.assign(count, 0.0);
     if (values) stochastic.parameterValue.assign(values, values + count);
-    settleStages(data);
+    inferStages(data);
     return NB_OK;
   });
 }

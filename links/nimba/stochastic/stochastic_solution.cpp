@@ -61,24 +61,24 @@ class ScenarioPoint {
 };
 
 // By how much the rows of each chance set are violated in a scenario, relative to their limits.
-std::vector<double> missedBy(NBmodel& model, int scenario) {
+std::vector<double> violationsIn(NBmodel& model, int scenario) {
   int code = NB_OK;
   const auto alone = writeScenario(model, model.scenarios->layout.tree, scenario, code);
-  std::vector<double> values(model.data.columns), rows(model.data.rows), missed;
+  std::vector<double> values(model.data.columns), rows(model.data.rows), violations;
   if (code != NB_OK || giveScenario(&model, scenario, &StochasticSolution::primal, &ScenarioLayout::columns,
                                     false, values.data()) != NB_OK)
     return {};
   if (!ProblemEvaluation(*alone, alone->data).rows(values.data(), rows.data())) return {};
   for (const ChanceSet& set : model.data.stochastic.chanceSets) {
-    double& sum = missed.emplace_back(0);
+    double& sum = violations.emplace_back(0);
     for (const int row : set.rows) {
       const double limit = alone->data.rhs[row], above = rows[row] - limit;
       const char type = alone->data.rowType[row];
-      const double miss = type == 'L' ? above : type == 'G' ? -above : std::abs(above);
-      sum += std::max(0.0, miss) / std::max(1.0, std::abs(limit));
+      const double violation = type == 'L' ? above : type == 'G' ? -above : std::abs(above);
+      sum += std::max(0.0, violation) / std::max(1.0, std::abs(limit));
     }
   }
-  return missed;
+  return violations;
 }
 
 }  // namespace
@@ -168,11 +168,11 @@ int NBgetStocCCPInfo(NBmodel* model, int item, int scenario, int set, void* outp
   if (!output) return NB_ERR_ARGUMENT;
   if (set < 0 || set >= static_cast<int>(model->data.stochastic.chanceSets.size())) return NB_ERR_INDEX;
   return guardedCall([&]() -> int {
-    std::vector<std::vector<double>>& missed = model->scenarios->missed;
-    missed.resize(model->scenarios->layout.tree.scenarios());
-    if (missed[scenario].empty()) missed[scenario] = missedBy(*model, scenario);
-    if (missed[scenario].empty()) return NB_ERR_NO_SOLUTION;
-    const double by = missed[scenario][set];
+    std::vector<std::vector<double>>& violations = model->scenarios->violations;
+    violations.resize(model->scenarios->layout.tree.scenarios());
+    if (violations[scenario].empty()) violations[scenario] = violationsIn(*model, scenario);
+    if (violations[scenario].empty()) return NB_ERR_NO_SOLUTION;
+    const double by = violations[scenario][set];
     constexpr double tolerance = 1e-6;
     if (item == NB_INFO_INFEASIBILITY) return give(static_cast<double*>(output), by), NB_OK;
     if (item == NB_CHANCE_BROKEN) return give(static_cast<int*>(output), by > tolerance ? 1 : 0), NB_OK;

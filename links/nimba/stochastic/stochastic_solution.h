@@ -26,9 +26,9 @@ struct StochasticSolution {
   double infeasibility = 0;
   int infeasibleScenario = -1;                    // one that is infeasible even alone, -1 = none
   std::vector<double> primal, dual, reducedCost;  // of the copies that `layout` tells; empty = none
-  std::vector<std::vector<double>> missed;        // violations by scenario and chance set, once asked for
+  std::vector<std::vector<double>> violations;    // violations by scenario and chance set, once asked for
   std::optional<double> waitAndSee;               // expected objective with perfect information
-  std::optional<double> meanPlan;  // the same with the first stage that is optimal for the mean
+  std::optional<double> meanSolution;  // the same with the first stage that is optimal for the mean
 };
 
 EquivalentSizes sizesOf(const NBmodel& equivalent);

@@ -5,9 +5,9 @@
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/guarded_call.h"
 #include "links/nimba/stochastic/benders.h"
+#include "links/nimba/stochastic/deterministic_solver.h"
 #include "links/nimba/stochastic/expected_values.h"
-#include "links/nimba/stochastic/scenario_gate.h"
-#include "links/nimba/stochastic/stand_in.h"
+#include "links/nimba/stochastic/scenario_check.h"
 #include "short_ways/short_ways.h"
 
 namespace karst::nimba {
@@ -26,19 +26,19 @@ class StochasticRun {
   int run() {
     model_.progress = {};
     solution_->layout = layOutScenarios(model_);
-    constexpr double unbearable = 1e20;  // like a coefficient
-    if (layout().tree.largestOutcome() >= unbearable) return NB_ERR_COEFFICIENT;
+    constexpr double unacceptable = 1e20;  // like a coefficient
+    if (layout().tree.largestOutcome() >= unacceptable) return NB_ERR_COEFFICIENT;
     model_.scenarios = solution_;
     solution_->sizes = sizesOf(model_.data, layout());
     bool decided = false;
     int code = NB_OK;
     if (Subproblems* subproblems = shallDecompose() ? subproblemsAt(1) : nullptr) {
-      code = solveByBenders(model_, *subproblems, meanPlan().value_or(std::vector<double>()), watch_,
+      code = solveByBenders(model_, *subproblems, meanSolution().value_or(std::vector<double>()), watch_,
                             *solution_, decided);
       if (!solution_->primal.empty() && !holdsInScenarios(model_, *solution_)) {
         noteRefusal();
         decided = false;
-        forgetPlan();
+        dropSolution();
       }
     }
     if (code == NB_OK && !decided) code = solveEquivalent();
@@ -76,15 +76,16 @@ class StochasticRun {
     return subproblems_.get();
   }
 
-  void forgetPlan() {
+  void dropSolution() {
     solution_->status = NB_STATUS_UNKNOWN;
     for (auto* values : {&solution_->primal, &solution_->dual, &solution_->reducedCost}) values->clear();
   }
 
-  const std::optional<std::vector<double>>& meanPlan() {
-    if (!soughtMeanPlan_) meanPlan_ = planForMean(model_, layout(), solution_->status, watch_);
-    soughtMeanPlan_ = true;
-    return meanPlan_;
+  const std::optional<std::vector<double>>& meanSolution() {
+    if (!triedMeanSolution_)
+      meanSolution_ = solveExpectedValueProblem(model_, layout(), solution_->status, watch_);
+    triedMeanSolution_ = true;
+    return meanSolution_;
   }
 
   int solveEquivalent() {
@@ -94,7 +95,7 @@ class StochasticRun {
     callbackStops(model_, NB_AT_EQUIVALENT_END);
     if (code != NB_OK) return code;
     solution_->sizes = sizesOf(*solution_->equivalent);
-    code = StandIns(model_, watch_).solve(*solution_->equivalent);
+    code = DeterministicSolver(model_, watch_).solve(*solution_->equivalent);
     const Solution& found = solution_->equivalent->solution;
     solution_->status = found.status;
     solution_->objective = found.objective;
@@ -129,10 +130,11 @@ class StochasticRun {
 
     if (callbackStops(model_, NB_AT_MEAN_PLAN_START)) return NB_ERR_INTERRUPTED;
     ScenariosAlone planned;
-    if (const auto& plan = meanPlan())
-      code = solveScenariosAlone(model_, layout(), subproblems, &*plan, solution_->status, watch_, planned);
+    if (const auto& firstStage = meanSolution())
+      code = solveScenariosAlone(model_, layout(), subproblems, &*firstStage, solution_->status, watch_,
+                                 planned);
     callbackStops(model_, NB_AT_MEAN_PLAN_END);
-    solution_->meanPlan = planned.expected;
+    solution_->meanSolution = planned.expected;
     return code;
   }
 
@@ -140,11 +142,11 @@ class StochasticRun {
   // nothing.
   void dropContradictions() {
     if (solution_->status != NB_STATUS_LOCAL_OPTIMAL) return;
-    const double plan = model_.data.sense * solution_->objective,
-                 rounding = 1e-6 * std::max(1.0, std::abs(plan));
-    std::optional<double>&better = solution_->waitAndSee, &worse = solution_->meanPlan;
-    if (better && model_.data.sense * *better > plan + rounding) better.reset();
-    if (worse && model_.data.sense * *worse < plan - rounding) worse.reset();
+    const double objective = model_.data.sense * solution_->objective,
+                 rounding = 1e-6 * std::max(1.0, std::abs(objective));
+    std::optional<double>&better = solution_->waitAndSee, &worse = solution_->meanSolution;
+    if (better && model_.data.sense * *better > objective + rounding) better.reset();
+    if (worse && model_.data.sense * *worse < objective - rounding) worse.reset();
   }
 
   NBmodel& model_;
@@ -152,8 +154,8 @@ class StochasticRun {
   std::shared_ptr<StochasticSolution> solution_;
   std::unique_ptr<Subproblems> subproblems_;
   int subproblemsLevel_ = 0;
-  bool soughtMeanPlan_ = false;
-  std::optional<std::vector<double>> meanPlan_;
+  bool triedMeanSolution_ = false;
+  std::optional<std::vector<double>> meanSolution_;
 };
 
 }  // namespace

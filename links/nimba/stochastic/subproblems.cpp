@@ -177,7 +177,7 @@ std::unique_ptr<Subproblems> Subproblems::create(NBmodel& model, const ScenarioL
 
 Subproblems::Subproblems(NBmodel& model, const ScenarioLayout& layout, int level)
     : model_(model), layout_(layout), level_(level) {
-  ownLayout_.tree = layout.tree.under(level, 0);
+  ownLayout_.tree = layout.tree.subtree(level, 0);
   ownLayout_.columns = layout.columns.on(ownLayout_.tree);
   ownLayout_.rows = layout.rows.on(ownLayout_.tree);
   firstStageColumns_ = ownLayout_.columns.membersAt(0);
@@ -187,7 +187,7 @@ Subproblems::Subproblems(NBmodel& model, const ScenarioLayout& layout, int level
   differences_.resize(layout.tree.nodes(level));
   const int threads = std::max(intParameter(model, Parameter::Threads), 1);
   inParallel(count() - 1, threads, [&](int number, int) {
-    const ScenarioLayout own{layout.tree.under(level, number + 1), ownLayout_.columns, ownLayout_.rows};
+    const ScenarioLayout own{layout.tree.subtree(level, number + 1), ownLayout_.columns, ownLayout_.rows};
     differences_[number + 1] = compareLinear(*first_, writeSubproblem(model, own));
   });
 

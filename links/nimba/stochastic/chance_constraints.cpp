@@ -1,4 +1,4 @@
-#include "links/nimba/stochastic/chance_switches.h"
+#include "links/nimba/stochastic/chance_constraints.h"
 
 #include <algorithm>
 #include <cmath>
@@ -12,18 +12,18 @@ namespace karst::nimba {
 namespace {
 
 // The violation from which a row counts as violated, relative to its limit.
-constexpr double CLEARLY_BROKEN = 1e-5;
+constexpr double CLEARLY_VIOLATED = 1e-5;
 // Tolerance for sums of probabilities.
 constexpr double ROUNDING = 1e-9;
 
 }  // namespace
 
-ChanceSwitches::ChanceSwitches(NBmodel& model, const ScenarioLayout& layout, CodeCopier& code)
+ChanceConstraints::ChanceConstraints(NBmodel& model, const ScenarioLayout& layout, CodeCopier& code)
     : model_(model),
       core_(model.data),
       layout_(layout),
       code_(code),
-      unknownSize_(realParameter(model, Parameter::StochasticBigM)),
+      defaultBigM_(realParameter(model, Parameter::StochasticBigM)),
       setOf_(core_.rows, -1),
       columns_(core_.stochastic.chanceSets.size()),
       outcomes_(core_.stochastic.parameterStage.size()),
@@ -31,25 +31,25 @@ ChanceSwitches::ChanceSwitches(NBmodel& model, const ScenarioLayout& layout, Cod
   if (columns_.empty()) return;
   for (size_t set = 0; set < columns_.size(); ++set) {
     for (const int row : core_.stochastic.chanceSets[set].rows) setOf_[row] = static_cast<int>(set);
-    columns_[set].pardon.assign(layout.tree.scenarios(), -1);
-    columns_[set].broken.resize(layout.tree.scenarios());
+    columns_[set].indicator.assign(layout.tree.scenarios(), -1);
+    columns_[set].rowViolated.resize(layout.tree.scenarios());
   }
-  std::vector<bool> isSure(core_.rows);
+  std::vector<bool> alwaysHolds(core_.rows);
   const RowContents contents = contentsOfRows(core_);
   for (int i = 0; i < core_.rows; ++i)
-    isSure[i] = setOf_[i] < 0 && contents.parameters[i].empty() &&
-                !(model.nonlinear && functionOf(*model.nonlinear, i));
+    alwaysHolds[i] = setOf_[i] < 0 && contents.parameters[i].empty() &&
+                     !(model.nonlinear && functionOf(*model.nonlinear, i));
   for (const QuadraticTerm& term : core_.quadratic)
-    if (term.row >= 0) isSure[term.row] = false;
+    if (term.row >= 0) alwaysHolds[term.row] = false;
   ModelData narrowed = core_;
-  const bool possible = narrowBounds(narrowed, isSure);
+  const bool possible = narrowBounds(narrowed, alwaysHolds);
   lower_ = possible ? std::move(narrowed.lower) : core_.lower;
   upper_ = possible ? std::move(narrowed.upper) : core_.upper;
-  sure_.assign(core_.rows, {NB_INFINITY, -NB_INFINITY});
-  for (const ChanceSet& set : core_.stochastic.chanceSets) findSureLimits(set);
+  quantiles_.assign(core_.rows, {NB_INFINITY, -NB_INFINITY});
+  for (const ChanceSet& set : core_.stochastic.chanceSets) computeQuantileBounds(set);
 }
 
-RowKind ChanceSwitches::read(int row, int scenario) {
+RowKind ChanceConstraints::read(int row, int scenario) {
   const CodeSpan& place = core_.code.rows[row];
   layout_.tree.takeOutcomes(scenario, outcomes_.data());
   reader_.setOutcomes(outcomes_);
@@ -62,7 +62,7 @@ RowKind ChanceSwitches::read(int row, int scenario) {
 // Where scenarios differ in a row's constant alone, and the set has to hold often, the row holds up to a
 // quantile of these constants. Its violation in the other scenarios, and so the big-M, is at most their
 // distance from it.
-void ChanceSwitches::findSureLimits(const ChanceSet& set) {
+void ChanceConstraints::computeQuantileBounds(const ChanceSet& set) {
   if (set.sense != 'G' || set.weight != 0) return;
   const ScenarioTree& tree = layout_.tree;
   const auto sameTerm = [](const LinearTerm& a, const LinearTerm& b) {
@@ -87,21 +87,21 @@ void ChanceSwitches::findSureLimits(const ChanceSet& set) {
       return first;
     };
     if (const auto found = limit(constants.begin(), constants.end()); found != constants.end())
-      sure_[row].least = found->first;
+      quantiles_[row].least = found->first;
     if (const auto found = limit(constants.rbegin(), constants.rend()); found != constants.rend())
-      sure_[row].most = found->first;
+      quantiles_[row].most = found->first;
   }
 }
 
-double ChanceSwitches::limitOf(int row) const {
+double ChanceConstraints::limitOf(int row) const {
   const std::vector<double> origin(core_.columns);
   const double value = CodeValue(model_, origin, outcomes_).of(core_.code.rows[row]);
   return std::isnan(value) ? 0 : std::abs(value);
 }
 
 // The range of a row's left side less its right within the bounds.
-ChanceSwitches::Range ChanceSwitches::activity(int row, int scenario) {
-  if (read(row, scenario) != RowKind::Linear) return {-unknownSize_, unknownSize_, limitOf(row)};
+ChanceConstraints::Range ChanceConstraints::activity(int row, int scenario) {
+  if (read(row, scenario) != RowKind::Linear) return {-defaultBigM_, defaultBigM_, limitOf(row)};
   Range range{reader_.constant, reader_.constant, std::abs(reader_.constant)};
   bool hasLeast = true, hasMost = true;
   for (const LinearTerm& term : reader_.linear) {
@@ -112,70 +112,71 @@ ChanceSwitches::Range ChanceSwitches::activity(int row, int scenario) {
   }
   if (!hasLeast) range.least = -NB_INFINITY;
   if (!hasMost) range.most = NB_INFINITY;
-  range.least = std::max(range.least, reader_.constant - sure_[row].least);
-  range.most = std::min(range.most, reader_.constant - sure_[row].most);
-  return {isInfinite(range.least) ? -unknownSize_ : range.least,
-          isInfinite(range.most) ? unknownSize_ : range.most, range.limit};
+  range.least = std::max(range.least, reader_.constant - quantiles_[row].least);
+  range.most = std::min(range.most, reader_.constant - quantiles_[row].most);
+  return {isInfinite(range.least) ? -defaultBigM_ : range.least,
+          isInfinite(range.most) ? defaultBigM_ : range.most, range.limit};
 }
 
-CodeSpan ChanceSwitches::take(int row, int scenario, char& type, ModelData& data) {
+CodeSpan ChanceConstraints::relax(int row, int scenario, char& type, ModelData& data) {
   const int set = setOf_[row];
   if (set < 0) return code_.cut();
   const Range range = activity(row, scenario);
-  if (type != 'E') return takeSide(set, scenario, range, type == 'L', type, data);
+  if (type != 'E') return relaxSide(set, scenario, range, type == 'L', type, data);
 
   // An equation has two sides, the second in a row of its own.
-  const CodeSpan first = takeSide(set, scenario, range, true, type, data);
+  const CodeSpan first = relaxSide(set, scenario, range, true, type, data);
   code_.copy(core_.code.rows[row], scenario, [&](int column) { return layout_.columnAt(column, scenario); });
   char other = 'G';
-  data.code.rows.push_back(takeSide(set, scenario, range, false, other, data));
+  data.code.rows.push_back(relaxSide(set, scenario, range, false, other, data));
   addRow(data, other, rowName(core_, row) + "_" + std::to_string(scenario + 1) + "_G");
   return first;
 }
 
-CodeSpan ChanceSwitches::takeSide(int set, int scenario, const Range& range, bool isUpper, char& type,
-                                  ModelData& data) {
+CodeSpan ChanceConstraints::relaxSide(int set, int scenario, const Range& range, bool isUpper, char& type,
+                                      ModelData& data) {
   const std::string suffix = std::to_string(set + 1) + "_" + std::to_string(scenario + 1);
   SetColumns& columns = columns_[set];
-  int& pardon = columns.pardon[scenario];
+  int& indicator = columns.indicator[scenario];
   if (core_.stochastic.chanceSets[set].sense == 'G') {
     type = isUpper ? 'L' : 'G';
     const double size = isUpper ? range.most : -range.least;
     if (size > 0) {
-      if (pardon < 0) pardon = addColumn(data, 'B', "PARDON" + suffix);
-      code_.addTerm(isUpper ? -size : size, pardon);
+      if (indicator < 0) indicator = addColumn(data, 'B', "PARDON" + suffix);
+      code_.addTerm(isUpper ? -size : size, indicator);
     }
     return code_.cut();
   }
   // The row has to be violated where its column is 1.
   type = isUpper ? 'G' : 'L';
-  if (pardon < 0) pardon = addColumn(data, 'B', "PARDON" + suffix);
-  std::vector<int>& broken = columns.broken[scenario];
-  broken.push_back(addColumn(data, 'B', "BROKEN" + suffix + "_" + std::to_string(broken.size() + 1)));
+  if (indicator < 0) indicator = addColumn(data, 'B', "PARDON" + suffix);
+  std::vector<int>& rowViolated = columns.rowViolated[scenario];
+  rowViolated.push_back(
+      addColumn(data, 'B', "BROKEN" + suffix + "_" + std::to_string(rowViolated.size() + 1)));
   const double most = std::max(0.0, isUpper ? -range.least : range.most);
-  const double size = most + CLEARLY_BROKEN * std::max(1.0, range.limit);
+  const double size = most + CLEARLY_VIOLATED * std::max(1.0, range.limit);
   code_.pushNumber(isUpper ? most : -most);
   code_.push(ScalarCode::PLUS);
-  code_.addTerm(isUpper ? -size : size, broken.back());
+  code_.addTerm(isUpper ? -size : size, rowViolated.back());
   return code_.cut();
 }
 
-void ChanceSwitches::limitPardons(ModelData& data) {
+void ChanceConstraints::limitViolations(ModelData& data) {
   for (size_t k = 0; k < columns_.size(); ++k) {
     const ChanceSet& set = core_.stochastic.chanceSets[k];
     const std::string number = std::to_string(k + 1);
     SetColumns& columns = columns_[k];
     for (int s = 0; s < layout_.tree.scenarios(); ++s) {
-      if (columns.broken[s].empty()) continue;
+      if (columns.rowViolated[s].empty()) continue;
       code_.pushNumber(-1);
-      code_.addTerm(1, columns.pardon[s]);
-      for (const int broken : columns.broken[s]) code_.addTerm(1, broken);
+      code_.addTerm(1, columns.indicator[s]);
+      for (const int rowViolated : columns.rowViolated[s]) code_.addTerm(1, rowViolated);
       data.code.rows.push_back(code_.cut());
       addRow(data, 'G', "FAILS" + number + "_" + std::to_string(s + 1));
     }
     code_.pushNumber(-(set.sense == 'G' ? 1 - set.probability : set.probability) - ROUNDING);
     for (int s = 0; s < layout_.tree.scenarios(); ++s)
-      if (columns.pardon[s] >= 0) code_.addTerm(layout_.tree.probability(s), columns.pardon[s]);
+      if (columns.indicator[s] >= 0) code_.addTerm(layout_.tree.probability(s), columns.indicator[s]);
     if (set.weight != 0) {
       columns.excess = addColumn(data, 'C', "EXCESS" + number);
       code_.addTerm(-1, columns.excess);
@@ -185,13 +186,13 @@ void ChanceSwitches::limitPardons(ModelData& data) {
   }
 }
 
-void ChanceSwitches::addCharges(int sense) {
+void ChanceConstraints::addPenalties(int sense) {
   for (size_t k = 0; k < columns_.size(); ++k)
     if (columns_[k].excess >= 0)
       code_.addTerm(sense * std::abs(core_.stochastic.chanceSets[k].weight), columns_[k].excess);
 }
 
-int ChanceSwitches::addColumn(ModelData& data, char type, const std::string& name) const {
+int ChanceConstraints::addColumn(ModelData& data, char type, const std::string& name) const {
   data.columnType.push_back(type);
   data.lower.push_back(0);
   data.upper.push_back(1);
@@ -199,7 +200,7 @@ int ChanceSwitches::addColumn(ModelData& data, char type, const std::string& nam
   return static_cast<int>(data.columnType.size()) - 1;
 }
 
-void ChanceSwitches::addRow(ModelData& data, char type, const std::string& name) const {
+void ChanceConstraints::addRow(ModelData& data, char type, const std::string& name) const {
   data.rowType.push_back(type);
   if (!data.names.rows.empty()) data.names.rows.push_back(name);
 }

@@ -1,4 +1,4 @@
-#include "links/nimba/stochastic/stand_in.h"
+#include "links/nimba/stochastic/deterministic_solver.h"
 
 #include <algorithm>
 #include <cmath>
@@ -13,7 +13,7 @@ constexpr int SEARCH_GLOBALLY = 7;
 
 }  // namespace
 
-int StandIns::solve(NBmodel& model) {
+int DeterministicSolver::solve(NBmodel& model) {
   const auto limit = [&](Parameter id, double value) { model.parameters[static_cast<int>(id)] = value; };
   const double seconds = watch_.secondsLeft();
   for (const Parameter id : {Parameter::TimeLimit, Parameter::MipTimeLimit, Parameter::GlobalTimeLimit})
@@ -23,7 +23,7 @@ int StandIns::solve(NBmodel& model) {
     limit(Parameter::MipIterationLimit, iterations);
   }
   model.callback = [](NBmodel* solved, int location, void* data) {
-    StandIns& self = *static_cast<StandIns*>(data);
+    DeterministicSolver& self = *static_cast<DeterministicSolver*>(data);
     if (std::this_thread::get_id() == self.hostThread_) {
       self.host_.progress = solved->progress;
       if (callbackStops(self.host_, location)) self.stopped_ = true;

@@ -10,10 +10,10 @@ namespace karst::nimba {
 // Solves the deterministic models that are made from the host's stochastic one. The host's callback is called
 // as if the solve was its own, but on its own thread only; when it stops the solve, those on other threads
 // stop, too.
-class StandIns {
+class DeterministicSolver {
  public:
   // The solves end with the watch's time limit.
-  StandIns(NBmodel& host, const RunWatch& watch) : host_(host), watch_(watch) {}
+  DeterministicSolver(NBmodel& host, const RunWatch& watch) : host_(host), watch_(watch) {}
 
   // Gives 0 or the code of what stopped it.
   int solve(NBmodel& model);

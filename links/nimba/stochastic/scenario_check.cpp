@@ -1,4 +1,4 @@
-#include "links/nimba/stochastic/scenario_gate.h"
+#include "links/nimba/stochastic/scenario_check.h"
 
 #include <algorithm>
 #include <cmath>
@@ -20,7 +20,7 @@ bool isSame(double found, double told) {
 
 }  // namespace
 
-ScenarioGate::ScenarioGate(NBmodel& model, const ScenarioTree& tree)
+ScenarioCheck::ScenarioCheck(NBmodel& model, const ScenarioTree& tree)
     : model_(model),
       tree_(tree),
       evaluation_(model, model.data),
@@ -38,7 +38,7 @@ ScenarioGate::ScenarioGate(NBmodel& model, const ScenarioTree& tree)
   costIsRandom_ = isRandom(code.objective);
 }
 
-std::optional<double> ScenarioGate::objective(int scenario, std::vector<double> columns) {
+std::optional<double> ScenarioCheck::objective(int scenario, std::vector<double> columns) {
   const ModelData& data = model_.data;
   point_.primal = std::move(columns);
   tree_.takeOutcomes(scenario, outcomes_.data());
@@ -54,32 +54,33 @@ std::optional<double> ScenarioGate::objective(int scenario, std::vector<double> 
   return holds ? std::optional(objective) : std::nullopt;
 }
 
-bool ScenarioGate::holds(int scenario, std::vector<double> columns, double objective) {
+bool ScenarioCheck::holds(int scenario, std::vector<double> columns, double objective) {
   const std::optional<double> found = this->objective(scenario, std::move(columns));
   return found && isSame(*found, objective);
 }
 
-bool holdsInScenarios(NBmodel& model, const StochasticSolution& plan) {
-  const ScenarioTree& tree = plan.layout.tree;
+bool holdsInScenarios(NBmodel& model, const StochasticSolution& solution) {
+  const ScenarioTree& tree = solution.layout.tree;
   const int threads = std::max(intParameter(model, Parameter::Threads), 1);
   constexpr int runs = 64;
-  std::vector<double> worth(runs);
-  const ScenarioGate fresh(model, tree);
+  std::vector<double> expectedIn(runs);
+  const ScenarioCheck fresh(model, tree);
   inParallel(runs, threads, [&](int run, int) {
-    ScenarioGate gate = fresh;
+    ScenarioCheck check = fresh;
     std::vector<double> columns(model.data.columns);
     const auto firstOf = [&](int which) {
       return static_cast<int>(static_cast<long long>(which) * tree.scenarios() / runs);
     };
     for (int scenario = firstOf(run); scenario < firstOf(run + 1); ++scenario) {
       for (int j = 0; j < model.data.columns; ++j)
-        columns[j] = plan.primal[plan.layout.columnAt(j, scenario)];
-      worth[run] += tree.probability(scenario) * gate.objective(scenario, columns).value_or(std::nan(""));
+        columns[j] = solution.primal[solution.layout.columnAt(j, scenario)];
+      expectedIn[run] +=
+          tree.probability(scenario) * check.objective(scenario, columns).value_or(std::nan(""));
     }
   });
   double expected = 0;
-  for (const double part : worth) expected += part;
-  return isSame(expected, plan.objective);
+  for (const double value : expectedIn) expected += value;
+  return isSame(expected, solution.objective);
 }
 
 }  // namespace karst::nimba

@@ -10,10 +10,10 @@ namespace karst::nimba {
 // Checks solutions of a linear stochastic model against its original rows in each scenario. Those of Benders
 // decomposition and of scenario subproblems need it, since no deterministic equivalent is there to check
 // them. Each thread takes a copy.
-class ScenarioGate {
+class ScenarioCheck {
  public:
   // Both must outlive it.
-  ScenarioGate(NBmodel& model, const ScenarioTree& tree);
+  ScenarioCheck(NBmodel& model, const ScenarioTree& tree);
 
   // The objective in this scenario at these values of the model's columns; none where they violate a bound or
   // a row.
@@ -32,6 +32,6 @@ class ScenarioGate {
 };
 
 // Whether the solution is feasible in every scenario and has the expected objective that it states.
-bool holdsInScenarios(NBmodel& model, const StochasticSolution& plan);
+bool holdsInScenarios(NBmodel& model, const StochasticSolution& solution);
 
 }  // namespace karst::nimba
