@@ -16,8 +16,8 @@ struct SearchLibrary {
   decltype(&nimba::searchStandIn) searchStandIn;
   decltype(&nimba::solveNonlinearInteger) solveNonlinearInteger;
   decltype(&nimba::settleContinuous) settleContinuous;
-  decltype(&nimba::searchByPrices) searchByPrices;
-  decltype(&nimba::boundOfBlocks) boundOfBlocks;
+  decltype(&nimba::branchAndPrice) branchAndPrice;
+  decltype(&nimba::lagrangianBound) lagrangianBound;
   decltype(&nimba::runInterior) runInterior;
   decltype(&nimba::solveConeProgram) solveConeProgram;
   decltype(&nimba::quadraticIsConvex) quadraticIsConvex;

@@ -285,7 +285,7 @@ int searchIntegers(NBmodel& given) {
   const auto search = [&](NBmodel& model) {
     RunWatch watch(model, whole);
     const auto solve = [](NBmodel& part, RunWatch& time) {
-      return !hasNonlinearTerms(part) ? solveWhole(part, time, part.solution)
+      return !hasNonlinearTerms(part) ? solveMip(part, time, part.solution)
                                       : searchCurvedIntegers(part, time);
     };
     const std::optional<int> byComponents = solveByComponents(model, watch, solve);
@@ -433,7 +433,7 @@ int searchGlobally(NBmodel& given, bool isPlain) {
       result = solveGlobally(model, watch, model.solution);
       if (!isDiscrete(model.data)) settleBesideStep(model, watch);
     } else if (isDiscrete(model.data)) {
-      result = solveWhole(model, watch, model.solution);
+      result = solveMip(model, watch, model.solution);
     } else {
       result = solveLinear(model, model.data, NB_METHOD_FREE, watch, model.solution, model.basis);
       model.solution.bound = model.solution.objective;

@@ -21,33 +21,34 @@ namespace karst::nimba {
 namespace {
 
 // How much the blocks must improve the bound of the LP relaxation, relative to it.
-constexpr double LEAST_HELP = 1e-7;
+constexpr double LEAST_IMPROVEMENT = 1e-7;
 
 // The partition with the best bound, or one into more and smaller blocks that improves it at least half as
 // much; nothing where the LP relaxation is as tight.
 std::optional<BlockSplit> bestSplit(NBmodel& model, const ModelData& data, const Solution& relaxed,
-                                    const std::vector<std::vector<int>>& ways, RunWatch& watch) {
+                                    const std::vector<std::vector<int>>& partitions, RunWatch& watch) {
   const double known = data.sense * (relaxed.objective - data.constant);
   std::vector<std::pair<double, BlockSplit>> found;
-  double most = LEAST_HELP * std::max(1.0, std::abs(known));
-  for (const std::vector<int>& way : ways) {
-    BlockSplit split = splitByRows(data, way);
+  double most = LEAST_IMPROVEMENT * std::max(1.0, std::abs(known));
+  for (const std::vector<int>& partition : partitions) {
+    BlockSplit split = splitByRows(data, partition);
     if (split.blocks.size() < 2) continue;
-    const double help = searchLibrary().boundOfBlocks(model, data, split, relaxed, watch) - known;
+    const double improvement = searchLibrary().lagrangianBound(model, data, split, relaxed, watch) - known;
     if (watch.reason() != NB_OK) return {};
-    if (help < most / 2) continue;
-    most = std::max(most, help);
-    found.emplace_back(help, std::move(split));
+    if (improvement < most / 2) continue;
+    most = std::max(most, improvement);
+    found.emplace_back(improvement, std::move(split));
   }
   std::optional<BlockSplit> chosen;
-  for (auto& [help, split] : found)
-    if (help >= most / 2 && (!chosen || split.blocks.size() > chosen->blocks.size()))
+  for (auto& [improvement, split] : found)
+    if (improvement >= most / 2 && (!chosen || split.blocks.size() > chosen->blocks.size()))
       chosen = std::move(split);
   return chosen;
 }
 
 // NB_ERR_SOLVER where another solver has to go on.
-int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& watch, Solution& solution) {
+int search(NBmodel& model, const std::vector<std::vector<int>>& partitions, RunWatch& watch,
+           Solution& solution) {
   ModelData data;
   if (writeOutDecisions(model, data) != NB_OK) return NB_ERR_SOLVER;
   Solution relaxed;
@@ -58,11 +59,11 @@ int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& 
     return NB_OK;
   }
   if (relaxed.status != NB_STATUS_OPTIMAL) return NB_ERR_SOLVER;
-  const std::optional<BlockSplit> split = bestSplit(model, data, relaxed, ways, watch);
+  const std::optional<BlockSplit> split = bestSplit(model, data, relaxed, partitions, watch);
   if (!split) return watch.reason() != NB_OK ? watch.reason() : int{NB_ERR_SOLVER};
 
   const PriceSearchResult result =
-      searchLibrary().searchByPrices(model, data, *split, relaxed, hurdleOf(model), watch);
+      searchLibrary().branchAndPrice(model, data, *split, relaxed, hurdleOf(model), watch);
   using End = PriceSearchResult::End;
   if (!result.best.empty()) {
     solution.primal.assign(result.best.begin(), result.best.begin() + model.data.columns);
@@ -71,7 +72,7 @@ int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& 
   }
   solution.nodes = result.nodes;
   solution.simplexIterations = relaxed.simplexIterations + result.simplexIterations;
-  if (result.end == End::Helpless) return NB_ERR_SOLVER;
+  if (result.end == End::Failed) return NB_ERR_SOLVER;
   const bool finished = result.end == End::Finished;
   if (solution.primal.empty()) {
     if (finished) solution.status = NB_STATUS_INFEASIBLE;
@@ -84,43 +85,44 @@ int search(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& 
 
 // Recognises the generalised assignment problem (each binary column in one capacity row and in assignment
 // rows) and makes each capacity row a block; empty for other models.
-std::vector<int> blocksOfPlaces(const NBmodel& model) {
+std::vector<int> assignmentBlocks(const NBmodel& model) {
   const ModelData& data = model.data;
   if (!taken(ShortWay::JobsAtPlaces) || isSmall(model) || intParameter(model, Parameter::MipLogLevel) > 0 ||
       !model.excluded.empty() || !data.sets.empty() || !data.semiContinuous.empty() ||
       !data.allDifferent.empty())
     return {};
   std::vector<int> blockOfRow(data.rows);
-  int places = 0;
+  int capacityRows = 0;
   const std::vector<std::vector<LinearTerm>> rows = termsByRow(data);
   for (int i = 0; i < data.rows; ++i) {
     if (rows[i].empty()) continue;
     const double first = rows[i][0].coefficient;
-    const bool isEven = std::all_of(rows[i].begin(), rows[i].end(),
-                                    [&](const LinearTerm& term) { return term.coefficient == first; });
-    if (data.rowType[i] != 'G' && isEven && first > 0 && first == data.rhs[i]) continue;
-    const bool isRoom = data.rowType[i] == 'L' && !isEven &&
-                        std::all_of(rows[i].begin(), rows[i].end(),
-                                    [](const LinearTerm& term) { return term.coefficient > 0; });
-    if (!isRoom) return {};
-    blockOfRow[i] = ++places;
+    const bool isUniform = std::all_of(rows[i].begin(), rows[i].end(),
+                                       [&](const LinearTerm& term) { return term.coefficient == first; });
+    if (data.rowType[i] != 'G' && isUniform && first > 0 && first == data.rhs[i]) continue;
+    const bool isCapacityRow = data.rowType[i] == 'L' && !isUniform &&
+                               std::all_of(rows[i].begin(), rows[i].end(),
+                                           [](const LinearTerm& term) { return term.coefficient > 0; });
+    if (!isCapacityRow) return {};
+    blockOfRow[i] = ++capacityRows;
   }
-  if (places < 2) return {};
+  if (capacityRows < 2) return {};
   for (int j = 0; j < data.columns; ++j) {
-    int rooms = 0, choices = 0;
+    int capacities = 0, assignments = 0;
     for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k)
-      if (data.matrix.value[k] != 0) ++(blockOfRow[data.matrix.row[k]] > 0 ? rooms : choices);
-    if (!isBinary(data, j) || rooms != 1 || choices == 0) return {};
+      if (data.matrix.value[k] != 0) ++(blockOfRow[data.matrix.row[k]] > 0 ? capacities : assignments);
+    if (!isBinary(data, j) || capacities != 1 || assignments == 0) return {};
   }
   return blockOfRow;
 }
 
 }  // namespace
 
-int solveWhole(NBmodel& model, RunWatch& watch, Solution& solution) {
-  const std::vector<int> places = blocksOfPlaces(model);
-  if (places.empty()) return solveInteger(model, watch, solution);
-  if (intParameter(model, Parameter::Threads) > 1) return solveByBlocks(model, {places}, watch, solution);
+int solveMip(NBmodel& model, RunWatch& watch, Solution& solution) {
+  const std::vector<int> capacityRows = assignmentBlocks(model);
+  if (capacityRows.empty()) return solveInteger(model, watch, solution);
+  if (intParameter(model, Parameter::Threads) > 1)
+    return solveByBlocks(model, {capacityRows}, watch, solution);
 
   constexpr double briefly = 3;  // seconds
   RunWatch brief(model, watch, briefly);
@@ -128,7 +130,7 @@ int solveWhole(NBmodel& model, RunWatch& watch, Solution& solution) {
   solution.solved = solution.integer = true;
   solution.status = NB_STATUS_UNKNOWN;
   const int code = runSearchProcess(model, brief, SharedState::SearchOptions, solution,
-                                    [&] { return search(model, {places}, brief, solution); });
+                                    [&] { return search(model, {capacityRows}, brief, solution); });
   const bool isOver = code == NB_ERR_TIME_LIMIT && watch.isOver();
   if (isOver || (code != NB_ERR_TIME_LIMIT && code != NB_ERR_SOLVER)) {
     watch.stop(code);
@@ -144,12 +146,13 @@ int solveWhole(NBmodel& model, RunWatch& watch, Solution& solution) {
 
 // Whether the blocks help isn't known beforehand. So the problem is solved in one piece at the same time, and
 // what ends first counts.
-int solveByBlocks(NBmodel& model, const std::vector<std::vector<int>>& ways, RunWatch& watch,
+int solveByBlocks(NBmodel& model, const std::vector<std::vector<int>>& partitions, RunWatch& watch,
                   Solution& solution) {
   if (!taken(ShortWay::BranchAndPrice)) return solveInteger(model, watch, solution);
   enum Search { BY_BLOCKS, IN_ONE_PIECE, SEARCHES };
   const int code = raceSearches(model, watch, solution, SEARCHES, [&](int which, Solution& found) {
-    return which == IN_ONE_PIECE ? solveInteger(model, watch, found) : search(model, ways, watch, found);
+    return which == IN_ONE_PIECE ? solveInteger(model, watch, found)
+                                 : search(model, partitions, watch, found);
   });
   return code == NB_ERR_SOLVER && watch.reason() == NB_OK ? solveInteger(model, watch, solution) : code;
 }

@@ -34,51 +34,51 @@ Knapsack::End Knapsack::solve(const std::vector<double>& cost, const std::vector
                               const std::vector<double>& upper, std::vector<double>& values) {
   // Starts with every column at its lightest value.
   const int columns = static_cast<int>(weights_.size());
-  double room = capacity_;
+  double capacity = capacity_;
   values.resize(columns);
   for (int j = 0; j < columns; ++j) {
     if (lower[j] > upper[j]) return End::Infeasible;
     const double push = weights_[j] != 0 ? weights_[j] : cost[j];
     values[j] = push > 0 ? lower[j] : push < 0 ? upper[j] : std::clamp(0.0, lower[j], upper[j]);
     if (isInfinite(values[j])) return End::TooLarge;
-    room -= weights_[j] * values[j];
+    capacity -= weights_[j] * values[j];
   }
-  room = std::floor(room + 1e-6);
-  if (room < 0) return End::Infeasible;
+  capacity = std::floor(capacity + 1e-6);
+  if (capacity < 0) return End::Infeasible;
 
   // Each column's units beyond that become 0-1 items, in packs of 1, 2, 4 and so on.
   items_.clear();
-  double all = 0;
+  double totalWeight = 0;
   for (int j = 0; j < columns; ++j) {
     const double weight = std::abs(weights_[j]), direction = weights_[j] > 0 ? 1 : -1;
     const double gain = -direction * cost[j];
     if (weight == 0 || gain <= 0) continue;
-    double left = std::min(upper[j] - lower[j], std::floor(room / weight));
+    double left = std::min(upper[j] - lower[j], std::floor(capacity / weight));
     for (double units = 1; left > 0; units *= 2) {
       const double pack = std::min(units, left);
       items_.push_back({j, pack * weight, pack * gain, direction * pack});
       left -= pack;
     }
   }
-  for (const Item& item : items_) all += item.weight;
-  if (all <= room) {
+  for (const Item& item : items_) totalWeight += item.weight;
+  if (totalWeight <= capacity) {
     for (const Item& item : items_) values[item.column] += item.units;
     return End::Solved;
   }
-  if (items_.size() * (room + 1) > MOST_WORK) return End::TooLarge;
+  if (items_.size() * (capacity + 1) > MOST_WORK) return End::TooLarge;
 
-  const int fillings = static_cast<int>(room) + 1;
+  const int fillings = static_cast<int>(capacity) + 1;
   countWork(OF_FILLING * static_cast<double>(items_.size()) * fillings);
-  best_.assign(fillings, 0.0);
+  bestGain_.assign(fillings, 0.0);
   taken_.assign(items_.size() * fillings, 0);
   for (size_t i = 0; i < items_.size(); ++i) {
     const Item& item = items_[i];
     const int weight = static_cast<int>(item.weight);
     char* taken = taken_.data() + i * fillings;
     for (int filling = fillings - 1; filling >= weight; --filling) {
-      const double with = best_[filling - weight] + item.gain;
-      if (with <= best_[filling]) continue;
-      best_[filling] = with;
+      const double with = bestGain_[filling - weight] + item.gain;
+      if (with <= bestGain_[filling]) continue;
+      bestGain_[filling] = with;
       taken[filling] = 1;
     }
   }

@@ -29,7 +29,7 @@ class Knapsack {
   std::vector<double> weights_;
   double capacity_ = 0;
   std::vector<Item> items_;
-  std::vector<double> best_;
+  std::vector<double> bestGain_;
   std::vector<char> taken_;
 };
 

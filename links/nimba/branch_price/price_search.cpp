@@ -6,8 +6,8 @@
 #include <map>
 #include <numeric>
 
-#include "links/nimba/branch_price/block_master.h"
 #include "links/nimba/branch_price/pricing.h"
+#include "links/nimba/branch_price/restricted_master.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/tree_search.h"
@@ -20,7 +20,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double WHOLE = 1e-6;
+constexpr double INTEGRALITY = 1e-6;
 constexpr double ROUNDING = 1e-9;         // relative to the objective
 constexpr double LEAST_GAIN = 1e-6;       // of a column's reduced cost, relative to its terms
 constexpr double SMOOTHING = 0.6;         // dual smoothing (Wentges): weight of the best duals so far
@@ -41,14 +41,14 @@ class BlockPricing {
   }
 
   // Solves every block's pricing problem. False when the run is stopped or a block gives no answer.
-  bool ask(const std::vector<double>& prices, const std::vector<double>& lower,
-           const std::vector<double>& upper, bool onlyHelp = false) {
-    reduced_ = cost_;
-    if (onlyHelp) std::fill(reduced_.begin(), reduced_.end(), 0.0);
-    for (size_t i = 0; i < prices.size(); ++i) priceOfRow_[split_.linkingRows[i]] = prices[i];
+  bool solve(const std::vector<double>& duals, const std::vector<double>& lower,
+             const std::vector<double>& upper, bool phaseOne = false) {
+    reducedCost_ = cost_;
+    if (phaseOne) std::fill(reducedCost_.begin(), reducedCost_.end(), 0.0);
+    for (size_t i = 0; i < duals.size(); ++i) dualOfRow_[split_.linkingRows[i]] = duals[i];
     for (int j = 0; j < data_.columns; ++j)
       for (int k = data_.matrix.start[j]; k < data_.matrix.start[j + 1]; ++k)
-        reduced_[j] -= priceOfRow_[data_.matrix.row[k]] * data_.matrix.value[k];
+        reducedCost_[j] -= dualOfRow_[data_.matrix.row[k]] * data_.matrix.value[k];
 
     const double before = watch_.workUsed(), most = watch_.workLeft();
     const int threads = std::min<int>(worthThreads_ ? threads_ : 1, static_cast<int>(problems_.size()));
@@ -61,17 +61,17 @@ class BlockPricing {
         if (thread == 0 && watch_.isOver()) stop_ = true;
         return stop_.load();
       };
-      if (!shallStop()) answers_[block] = problems_[block].solve(reduced_, lower, upper, shallStop);
+      if (!shallStop()) answers_[block] = problems_[block].solve(reducedCost_, lower, upper, shallStop);
     });
     if (stop_ && watch_.reason() == NB_OK) watch_.stop(NB_ERR_TIME_LIMIT);
     worthThreads_ = (watch_.workUsed() - before) * threads > WORTH_THREADS;
 
     bound_ = 0;
-    for (size_t i = 0; i < prices.size(); ++i) bound_ += prices[i] * data_.rhs[split_.linkingRows[i]];
+    for (size_t i = 0; i < duals.size(); ++i) bound_ += duals[i] * data_.rhs[split_.linkingRows[i]];
     for (const int j : split_.otherColumns) {
-      if (std::abs(reduced_[j]) < ROUNDING) continue;
-      const double best = reduced_[j] > 0 ? lower[j] : upper[j];
-      bound_ = isInfinite(best) ? -NB_INFINITY : bound_ + reduced_[j] * best;
+      if (std::abs(reducedCost_[j]) < ROUNDING) continue;
+      const double best = reducedCost_[j] > 0 ? lower[j] : upper[j];
+      bound_ = isInfinite(best) ? -NB_INFINITY : bound_ + reducedCost_[j] * best;
     }
     infeasible_ = false;
     for (const PricingProblem::Answer& answer : answers_) {
@@ -96,7 +96,7 @@ class BlockPricing {
   bool worthThreads_ = true;
   std::vector<PricingProblem> problems_;
   std::vector<PricingProblem::Answer> answers_;
-  std::vector<double> reduced_, priceOfRow_ = std::vector<double>(data_.rows);
+  std::vector<double> reducedCost_, dualOfRow_ = std::vector<double>(data_.rows);
   std::atomic<bool> stop_ = false;
   double bound_ = 0;
   bool infeasible_ = false;
@@ -109,15 +109,15 @@ std::vector<double> minimisedCost(const ModelData& data) {
 }
 
 // The duals of the linking rows in the LP relaxation.
-std::vector<double> pricesOf(const Solution& relaxed, const ModelData& data, const BlockSplit& split) {
-  std::vector<double> prices;
+std::vector<double> linkingDualsOf(const Solution& relaxed, const ModelData& data, const BlockSplit& split) {
+  std::vector<double> duals;
   for (const int row : split.linkingRows) {
-    double price = relaxed.dual.empty() ? 0 : data.sense * relaxed.dual[row];
-    if (data.rowType[row] == 'L') price = std::min(price, 0.0);
-    if (data.rowType[row] == 'G') price = std::max(price, 0.0);
-    prices.push_back(price);
+    double dual = relaxed.dual.empty() ? 0 : data.sense * relaxed.dual[row];
+    if (data.rowType[row] == 'L') dual = std::min(dual, 0.0);
+    if (data.rowType[row] == 'G') dual = std::max(dual, 0.0);
+    duals.push_back(dual);
   }
-  return prices;
+  return duals;
 }
 
 class PriceSearch {
@@ -131,28 +131,28 @@ class PriceSearch {
         cost_(minimisedCost(data)),
         step_(objectiveStep(data)),
         cutoff_(cutoff),
-        centre_(pricesOf(relaxed, data, split)),
+        bestDuals_(linkingDualsOf(relaxed, data, split)),
         pricing_(model, data, split, cost_, watch),
-        master_(model, data, split, cost_, firstHelpPrice()),
+        master_(model, data, split, cost_, initialPenalty()),
         linear_(data.rows, true) {}
 
   PriceSearchResult run() {
     open({data_.lower, data_.upper, -NB_INFINITY});
-    while (!open_.empty() && !stopped_ && !helpless_) {
+    while (!open_.empty() && !stopped_ && !failed_) {
       Node node = takeNext();
-      if (isDropped(node.bound)) continue;
+      if (isPruned(node.bound)) continue;
       current_ = node.bound;
-      work(std::move(node));
+      processNode(std::move(node));
       updateProgress();
       if (watch_.shallStop()) stopped_ = true;
     }
     PriceSearchResult result;
-    result.end = helpless_  ? PriceSearchResult::End::Helpless
+    result.end = failed_    ? PriceSearchResult::End::Failed
                  : stopped_ ? PriceSearchResult::End::Stopped
                             : PriceSearchResult::End::Finished;
     result.best = std::move(best_);
-    const double bound = stopped_ || helpless_ ? std::min(current_, lowestOpen()) : cutoff_;
-    result.bound = asStated(std::min({bound, cutoff_, dropped_}));
+    const double bound = stopped_ || failed_ ? std::min(current_, lowestOpen()) : cutoff_;
+    result.bound = asStated(std::min({bound, cutoff_, lowestPruned_}));
     result.nodes = nodes_;
     result.simplexIterations = static_cast<int>(std::min<long>(master_.iterations(), INT_MAX));
     return result;
@@ -163,24 +163,24 @@ class PriceSearch {
     std::vector<double> lower, upper;
     double bound;
   };
-  enum class Outcome { Dropped, Solved, Stopped };
+  enum class Outcome { Pruned, Solved, Stopped };
 
   double asStated(double value) const {
     return isInfinite(value) ? data_.sense * value : data_.sense * value + data_.constant;
   }
 
-  double firstHelpPrice() const {
-    double price = 1;
-    for (const double cost : cost_) price = std::max(price, std::abs(cost));
-    for (const double row : centre_) price = std::max(price, std::abs(row));
-    return 2 * price;
+  double initialPenalty() const {
+    double penalty = 1;
+    for (const double cost : cost_) penalty = std::max(penalty, std::abs(cost));
+    for (const double row : bestDuals_) penalty = std::max(penalty, std::abs(row));
+    return 2 * penalty;
   }
 
   // Whether the incumbent only has to be within the relative gap.
   bool isLate() const { return watch_.workUsed() > intParameter(model_, Parameter::MipRelativeAfter); }
-  bool isDropped(double bound) {
+  bool isPruned(double bound) {
     if (bound < limit()) return false;
-    if (isLate()) dropped_ = std::min(dropped_, roundedUp(bound));
+    if (isLate()) lowestPruned_ = std::min(lowestPruned_, roundedUp(bound));
     return true;
   }
 
@@ -215,28 +215,28 @@ class PriceSearch {
     now.bound = asStated(std::min(current_, lowestOpen()));
   }
 
-  bool narrow(Node& node) {
-    region_.lower.swap(node.lower);
-    region_.upper.swap(node.upper);
-    const bool possible = narrowBounds(region_, linear_);
-    region_.lower.swap(node.lower);
-    region_.upper.swap(node.upper);
+  bool tightenBounds(Node& node) {
+    tightened_.lower.swap(node.lower);
+    tightened_.upper.swap(node.upper);
+    const bool possible = narrowBounds(tightened_, linear_);
+    tightened_.lower.swap(node.lower);
+    tightened_.upper.swap(node.upper);
     return possible;
   }
 
-  void work(Node node) {
+  void processNode(Node node) {
     ++nodes_;
-    if (!narrow(node)) return;
-    const Outcome outcome = price(node);
+    if (!tightenBounds(node)) return;
+    const Outcome outcome = solveNode(node);
     current_ = node.bound;
     if (outcome == Outcome::Stopped) {
       stopped_ = watch_.reason() != NB_OK;
-      helpless_ = !stopped_;
+      failed_ = !stopped_;
       return;
     }
-    if (outcome == Outcome::Dropped) return;
+    if (outcome == Outcome::Pruned) return;
     const std::vector<double> values = master_.values();
-    const int column = columnToDecide(values);
+    const int column = branchingColumn(values);
     if (column < 0) {
       offer(values);
       return;
@@ -245,9 +245,9 @@ class PriceSearch {
   }
 
   // Most-fractional branching: the integer column to branch on; -1 when all are integral.
-  int columnToDecide(const std::vector<double>& values) const {
+  int branchingColumn(const std::vector<double>& values) const {
     int chosen = -1;
-    double farthest = WHOLE;
+    double farthest = INTEGRALITY;
     for (int j = 0; j < data_.columns; ++j) {
       if (data_.columnType[j] == 'C') continue;
       const double distance = std::abs(values[j] - std::round(values[j]));
@@ -274,22 +274,22 @@ class PriceSearch {
     for (int j = 0; j < data_.columns; ++j)
       if (data_.columnType[j] != 'C') found.primal[j] = std::round(values[j]);
     completeLinearSolution(data_, found);
-    if (found.infeasibility > WHOLE || std::any_of(data_.columnType.begin(), data_.columnType.end(),
-                                                   [](char type) { return type == 'C'; })) {
+    if (found.infeasibility > INTEGRALITY || std::any_of(data_.columnType.begin(), data_.columnType.end(),
+                                                         [](char type) { return type == 'C'; })) {
       ModelData fixed = data_;
       for (int j = 0; j < data_.columns; ++j)
         if (data_.columnType[j] != 'C') fixed.lower[j] = fixed.upper[j] = found.primal[j];
-      Solution settled;
+      Solution exact;
       std::vector<unsigned char> basis;
-      if (solveLinear(model_, fixed, NB_METHOD_FREE, watch_, settled, basis) != NB_OK) {
+      if (solveLinear(model_, fixed, NB_METHOD_FREE, watch_, exact, basis) != NB_OK) {
         stopped_ = true;
         return;
       }
-      if (settled.status != NB_STATUS_OPTIMAL) {
-        helpless_ = true;  // the master problem has a solution where the problem itself has none
+      if (exact.status != NB_STATUS_OPTIMAL) {
+        failed_ = true;  // the master problem has a solution where the problem itself has none
         return;
       }
-      found = std::move(settled);
+      found = std::move(exact);
     }
     const double value = data_.sense * (found.objective - data_.constant);
     if (value >= cutoff_) return;
@@ -302,56 +302,56 @@ class PriceSearch {
   }
 
   // Column generation at a node, within its bounds.
-  Outcome price(Node& node) {
+  Outcome solveNode(Node& node) {
     master_.setBounds(node.lower, node.upper);
-    master_.setHelp(BlockMaster::Help::Priced);
-    Outcome outcome = propose(node, false);
-    if (outcome != Outcome::Solved || master_.helpInUse() < ROUNDING) return outcome;
+    master_.setArtificials(RestrictedMaster::Artificials::Penalised);
+    Outcome outcome = generateColumns(node, false);
+    if (outcome != Outcome::Solved || master_.sumOfArtificials() < ROUNDING) return outcome;
     // Phase 1: is there a combination of columns without artificial variables?
-    master_.setHelp(BlockMaster::Help::Only);
-    outcome = propose(node, true);
+    master_.setArtificials(RestrictedMaster::Artificials::PhaseOne);
+    outcome = generateColumns(node, true);
     if (outcome != Outcome::Solved) return outcome;
-    master_.raisePrice();  // it was too low
-    master_.setHelp(BlockMaster::Help::None);
-    return propose(node, false);
+    master_.raisePenalty();  // it was too low
+    master_.setArtificials(RestrictedMaster::Artificials::Fixed);
+    return generateColumns(node, false);
   }
 
-  // Solves master and pricing problems in turn. With `onlyHelp` this is phase 1: only the artificial
+  // Solves master and pricing problems in turn. With `phaseOne` this is phase 1: only the artificial
   // variables have costs.
-  Outcome propose(Node& node, bool onlyHelp) {
-    double smoothing = onlyHelp ? 0 : SMOOTHING;
+  Outcome generateColumns(Node& node, bool phaseOne) {
+    double smoothing = phaseOne ? 0 : SMOOTHING;
     double bound = -NB_INFINITY;
     for (;;) {
       if (!master_.solve()) return Outcome::Stopped;
       const double most = realParameter(model_, Parameter::MipIterationLimit);
       if (most >= 0 && master_.iterations() > most) watch_.stop(NB_ERR_ITERATION_LIMIT);
-      const double value = master_.value(), room = ROUNDING * std::max(1.0, std::abs(value));
-      if (onlyHelp && value < ROUNDING) return Outcome::Solved;
-      if (value - bound <= room) return Outcome::Solved;
+      const double value = master_.value(), tolerance = ROUNDING * std::max(1.0, std::abs(value));
+      if (phaseOne && value < ROUNDING) return Outcome::Solved;
+      if (value - bound <= tolerance) return Outcome::Solved;
       // No objective can lie between bound and value.
-      if (!onlyHelp && step_ > 0 && node.bound >= value - room && master_.helpInUse() < ROUNDING)
+      if (!phaseOne && step_ > 0 && node.bound >= value - tolerance && master_.sumOfArtificials() < ROUNDING)
         return Outcome::Solved;
 
-      const std::vector<double> exact = master_.rowPrices();
-      std::vector<double> prices = exact;
-      for (size_t i = 0; i < prices.size(); ++i)
-        prices[i] = smoothing * centre_[i] + (1 - smoothing) * prices[i];
-      if (!pricing_.ask(prices, node.lower, node.upper, onlyHelp)) return Outcome::Stopped;
-      if (pricing_.infeasible()) return Outcome::Dropped;
+      const std::vector<double> exact = master_.linkingDuals();
+      std::vector<double> duals = exact;
+      for (size_t i = 0; i < duals.size(); ++i)
+        duals[i] = smoothing * bestDuals_[i] + (1 - smoothing) * duals[i];
+      if (!pricing_.solve(duals, node.lower, node.upper, phaseOne)) return Outcome::Stopped;
+      if (pricing_.infeasible()) return Outcome::Pruned;
       if (pricing_.bound() > bound) {
         bound = pricing_.bound();
-        if (!onlyHelp) {
-          centre_ = prices;
+        if (!phaseOne) {
+          bestDuals_ = duals;
           node.bound = std::max(node.bound, roundedUp(bound));
-          if (isDropped(node.bound)) return Outcome::Dropped;
-        } else if (bound > WHOLE) {
-          return Outcome::Dropped;
+          if (isPruned(node.bound)) return Outcome::Pruned;
+        } else if (bound > INTEGRALITY) {
+          return Outcome::Pruned;
         }
       }
-      if (!takeProposals(exact, onlyHelp)) {
+      if (!addColumns(exact, phaseOne)) {
         if (smoothing == 0) return Outcome::Solved;
         smoothing = 0;
-      } else if (!onlyHelp) {
+      } else if (!phaseOne) {
         smoothing = SMOOTHING;
       }
       if (watch_.shallStop()) return Outcome::Stopped;
@@ -362,26 +362,26 @@ class PriceSearch {
   double roundedUp(double bound) const { return step_ > 0 ? step_ * std::ceil(bound / step_ - 1e-6) : bound; }
 
   // Adds the blocks' answers with a negative reduced cost to the master problem. False when there are none.
-  bool takeProposals(const std::vector<double>& prices, bool onlyHelp) {
-    std::vector<double> priceOfRow(data_.rows);
-    for (size_t i = 0; i < prices.size(); ++i) priceOfRow[split_.linkingRows[i]] = prices[i];
+  bool addColumns(const std::vector<double>& duals, bool phaseOne) {
+    std::vector<double> dualOfRow(data_.rows);
+    for (size_t i = 0; i < duals.size(); ++i) dualOfRow[split_.linkingRows[i]] = duals[i];
     bool taken = false;
     for (size_t block = 0; block < split_.blocks.size(); ++block) {
       const PricingProblem::Answer& answer = pricing_.answers()[block];
-      const bool isWay = answer.end == PricingProblem::End::Unbounded;
+      const bool isRay = answer.end == PricingProblem::End::Unbounded;
       const std::vector<int>& columns = split_.blocks[block].columns;
-      double gain = isWay ? 0 : master_.blockPrice(static_cast<int>(block)), size = 1;
+      double gain = isRay ? 0 : master_.convexityDual(static_cast<int>(block)), size = 1;
       for (size_t k = 0; k < columns.size(); ++k) {
         if (answer.values[k] == 0) continue;
         const int j = columns[k];
-        double cost = onlyHelp ? 0 : cost_[j];
+        double cost = phaseOne ? 0 : cost_[j];
         size = std::max(size, std::abs(cost * answer.values[k]));
         for (int e = data_.matrix.start[j]; e < data_.matrix.start[j + 1]; ++e)
-          cost -= priceOfRow[data_.matrix.row[e]] * data_.matrix.value[e];
+          cost -= dualOfRow[data_.matrix.row[e]] * data_.matrix.value[e];
         gain -= cost * answer.values[k];
       }
       if (gain <= LEAST_GAIN * size) continue;
-      master_.add(static_cast<int>(block), answer.values, isWay);
+      master_.add(static_cast<int>(block), answer.values, isRay);
       taken = true;
     }
     return taken;
@@ -394,34 +394,35 @@ class PriceSearch {
   const std::vector<double> cost_;
   const double step_;
   double cutoff_;
-  std::vector<double> centre_, best_;
+  std::vector<double> bestDuals_, best_;
   BlockPricing pricing_;
-  BlockMaster master_;
+  RestrictedMaster master_;
   const std::vector<bool> linear_;
-  ModelData region_ = data_;
+  ModelData tightened_ = data_;
   std::multimap<double, Node> open_;
   std::multimap<double, Node>::iterator diving_ = open_.end();
-  double current_ = -NB_INFINITY;  // bound of the node at hand
-  double dropped_ = NB_INFINITY;   // the lowest bound that was within the relative gap
+  double current_ = -NB_INFINITY;      // bound of the node at hand
+  double lowestPruned_ = NB_INFINITY;  // the lowest bound that was within the relative gap
   int nodes_ = 0;
-  bool stopped_ = false, helpless_ = false;
+  bool stopped_ = false, failed_ = false;
 };
 
 }  // namespace
 
-double boundOfBlocks(NBmodel& model, const ModelData& data, const BlockSplit& split, const Solution& relaxed,
-                     RunWatch& watch) {
+double lagrangianBound(NBmodel& model, const ModelData& data, const BlockSplit& split,
+                       const Solution& relaxed, RunWatch& watch) {
   const std::vector<double> cost = minimisedCost(data);
   // Tightens the bounds by the rows first: a block may be unbounded without the linking rows, though the
   // model isn't.
-  ModelData region = data;
-  if (!narrowBounds(region, std::vector<bool>(data.rows, true))) return NB_INFINITY;
+  ModelData tightened = data;
+  if (!narrowBounds(tightened, std::vector<bool>(data.rows, true))) return NB_INFINITY;
   BlockPricing pricing(model, data, split, cost, watch);
-  if (!pricing.ask(pricesOf(relaxed, data, split), region.lower, region.upper)) return -NB_INFINITY;
+  if (!pricing.solve(linkingDualsOf(relaxed, data, split), tightened.lower, tightened.upper))
+    return -NB_INFINITY;
   return pricing.infeasible() ? NB_INFINITY : pricing.bound();
 }
 
-PriceSearchResult searchByPrices(NBmodel& model, const ModelData& data, const BlockSplit& split,
+PriceSearchResult branchAndPrice(NBmodel& model, const ModelData& data, const BlockSplit& split,
                                  const Solution& relaxed, double cutoff, RunWatch& watch) {
   return PriceSearch(model, data, split, relaxed, cutoff, watch).run();
 }

@@ -10,9 +10,9 @@ struct PriceSearchResult {
   enum class End {
     Finished,  // no open node is left
     Stopped,   // by a limit or an interrupt
-    Helpless,  // the blocks don't help here, or something went wrong: another solver has to go on
+    Failed,    // the blocks don't help here, or something went wrong: another solver has to go on
   };
-  End end = End::Helpless;
+  End end = End::Failed;
   std::vector<double> best;  // the incumbent, empty when there is none
   double bound = 0;          // no solution is better
   int nodes = 0;
@@ -25,12 +25,12 @@ struct PriceSearchResult {
 //
 // `relaxed` is the optimum of the LP relaxation, with its duals. Only solutions whose costs, to be minimised,
 // lie below `cutoff` count.
-PriceSearchResult searchByPrices(NBmodel& model, const ModelData& data, const BlockSplit& split,
+PriceSearchResult branchAndPrice(NBmodel& model, const ModelData& data, const BlockSplit& split,
                                  const Solution& relaxed, double cutoff, RunWatch& watch);
 
 // The Lagrangian bound at the duals of the LP relaxation, in terms of minimising; -infinite when there is
 // none.
-double boundOfBlocks(NBmodel& model, const ModelData& data, const BlockSplit& split, const Solution& relaxed,
-                     RunWatch& watch);
+double lagrangianBound(NBmodel& model, const ModelData& data, const BlockSplit& split,
+                       const Solution& relaxed, RunWatch& watch);
 
 }  // namespace karst::nimba

@@ -15,7 +15,7 @@ namespace karst::nimba {
 namespace {
 
 enum ClpStatus { OPTIMAL = 0, INFEASIBLE = 1, UNBOUNDED = 2 };
-constexpr double WHOLE = 1e-6;
+constexpr double INTEGRALITY = 1e-6;
 
 class Stopper : public CbcEventHandler {
  public:
@@ -88,9 +88,9 @@ PricingProblem::Answer PricingProblem::solve(const std::vector<double>& cost,
   return answer;
 }
 
-bool PricingProblem::isWhole(const std::vector<double>& values) const {
+bool PricingProblem::isIntegral(const std::vector<double>& values) const {
   for (size_t k = 0; k < values.size(); ++k)
-    if (data_.columnType[k] != 'C' && std::abs(values[k] - std::round(values[k])) > WHOLE) return false;
+    if (data_.columnType[k] != 'C' && std::abs(values[k] - std::round(values[k])) > INTEGRALITY) return false;
   return true;
 }
 
@@ -104,14 +104,14 @@ PricingProblem::Answer PricingProblem::solveLinear(const ShallStop& shallStop) {
   if (simplex_->status() == INFEASIBLE) {
     answer.end = End::Infeasible;
   } else if (simplex_->status() == UNBOUNDED) {
-    const std::unique_ptr<double[]> way(simplex_->unboundedRay());
-    if (!way) return answer;
+    const std::unique_ptr<double[]> ray(simplex_->unboundedRay());
+    if (!ray) return answer;
     answer.end = End::Unbounded;
-    answer.values.assign(way.get(), way.get() + columns_.size());
+    answer.values.assign(ray.get(), ray.get() + columns_.size());
   } else if (simplex_->status() == OPTIMAL) {
     const double* values = simplex_->primalColumnSolution();
     answer.values.assign(values, values + columns_.size());
-    if (!isWhole(answer.values)) return searchTree(shallStop);
+    if (!isIntegral(answer.values)) return searchTree(shallStop);
     answer.end = End::Solved;
     answer.bound = simplex_->objectiveValue();
   }

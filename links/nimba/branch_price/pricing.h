@@ -34,7 +34,7 @@ class PricingProblem {
  private:
   Answer solveLinear(const ShallStop& shallStop);
   Answer searchTree(const ShallStop& shallStop);
-  bool isWhole(const std::vector<double>& values) const;
+  bool isIntegral(const std::vector<double>& values) const;
 
   std::vector<int> columns_;
   ModelData data_;

@@ -1,4 +1,4 @@
-#include "links/nimba/branch_price/block_master.h"
+#include "links/nimba/branch_price/restricted_master.h"
 
 #include <algorithm>
 #include <cmath>
@@ -16,14 +16,14 @@ double solverBound(double bound) {
 
 }  // namespace
 
-BlockMaster::BlockMaster(NBmodel& model, const ModelData& data, const BlockSplit& split,
-                         const std::vector<double>& cost, double price)
+RestrictedMaster::RestrictedMaster(NBmodel& model, const ModelData& data, const BlockSplit& split,
+                                   const std::vector<double>& cost, double penalty)
     : data_(data),
       split_(split),
       cost_(cost),
       placeOfRow_(data.rows, -1),
-      firstHelp_(static_cast<int>(split.otherColumns.size())),
-      price_(price),
+      firstArtificial_(static_cast<int>(split.otherColumns.size())),
+      penalty_(penalty),
       blockOf_(data.columns, -1) {
   for (size_t block = 0; block < split.blocks.size(); ++block)
     for (const int column : split.blocks[block].columns) blockOf_[column] = static_cast<int>(block);
@@ -58,24 +58,24 @@ BlockMaster::BlockMaster(NBmodel& model, const ModelData& data, const BlockSplit
       if (master.rowType[i] == (sign > 0 ? 'L' : 'G') || (i >= linking && sign < 0)) continue;
       master.matrix.row.push_back(i);
       master.matrix.value.push_back(sign);
-      endColumn(price, 0, NB_INFINITY);
+      endColumn(penalty, 0, NB_INFINITY);
     }
-  firstProposal_ = master.columns;
+  firstGenerated_ = master.columns;
   fillSimplex(model, master, simplex_);
   simplex_.setLogLevel(0);
 }
 
-void BlockMaster::add(int block, const std::vector<double>& values, bool isWay) {
-  Proposal proposal{block, isWay, 0, {}};
+void RestrictedMaster::add(int block, const std::vector<double>& values, bool isRay) {
+  MasterColumn extreme{block, isRay, 0, {}};
   std::vector<std::pair<int, double>> entries;
   const std::vector<int>& columns = split_.blocks[block].columns;
   for (size_t k = 0; k < columns.size(); ++k) {
     const int column = columns[k];
     double value = values[k];
-    if (data_.columnType[column] != 'C' && !isWay) value = std::round(value);
+    if (data_.columnType[column] != 'C' && !isRay) value = std::round(value);
     if (value == 0) continue;
-    proposal.cost += cost_[column] * value;
-    proposal.values.emplace_back(column, value);
+    extreme.cost += cost_[column] * value;
+    extreme.values.emplace_back(column, value);
     for (int e = data_.matrix.start[column]; e < data_.matrix.start[column + 1]; ++e)
       if (const int row = placeOfRow_[data_.matrix.row[e]]; row >= 0)
         entries.emplace_back(row, value * data_.matrix.value[e]);
@@ -91,30 +91,30 @@ void BlockMaster::add(int block, const std::vector<double>& values, bool isWay) 
       coefficients.push_back(coefficient);
     }
   }
-  if (!isWay) {
+  if (!isRay) {
     rows.push_back(static_cast<int>(split_.linkingRows.size()) + block);
     coefficients.push_back(1);
   }
   simplex_.addColumn(static_cast<int>(rows.size()), rows.data(), coefficients.data(), 0, COIN_DBL_MAX,
-                     help_ == Help::Only ? 0 : proposal.cost);
+                     artificials_ == Artificials::PhaseOne ? 0 : extreme.cost);
   simplex_.setColumnStatus(simplex_.numberColumns() - 1, ClpSimplex::atLowerBound);
-  proposals_.push_back(std::move(proposal));
+  columns_.push_back(std::move(extreme));
 }
 
-bool BlockMaster::keeps(const Proposal& proposal, const std::vector<double>& lower,
-                        const std::vector<double>& upper) const {
-  for (const auto& [column, value] : proposal.values) {
-    const double room = TOLERANCE * std::max(1.0, std::abs(value));
-    if (proposal.isWay) {
+bool RestrictedMaster::keeps(const MasterColumn& extreme, const std::vector<double>& lower,
+                             const std::vector<double>& upper) const {
+  for (const auto& [column, value] : extreme.values) {
+    const double tolerance = TOLERANCE * std::max(1.0, std::abs(value));
+    if (extreme.isRay) {
       if (!isInfinite(value > 0 ? upper[column] : lower[column])) return false;
-    } else if (value < lower[column] - room || value > upper[column] + room) {
+    } else if (value < lower[column] - tolerance || value > upper[column] + tolerance) {
       return false;
     }
   }
   return true;
 }
 
-void BlockMaster::setBounds(const std::vector<double>& lower, const std::vector<double>& upper) {
+void RestrictedMaster::setBounds(const std::vector<double>& lower, const std::vector<double>& upper) {
   for (size_t k = 0; k < split_.otherColumns.size(); ++k)
     simplex_.setColumnBounds(static_cast<int>(k), solverBound(lower[split_.otherColumns[k]]),
                              solverBound(upper[split_.otherColumns[k]]));
@@ -123,34 +123,35 @@ void BlockMaster::setBounds(const std::vector<double>& lower, const std::vector<
   for (int j = 0; j < data_.columns; ++j)
     if (blockOf_[j] >= 0 && (lower[j] > TOLERANCE || upper[j] < -TOLERANCE))
       awayFrom0[blockOf_[j]].push_back(j);
-  for (size_t p = 0; p < proposals_.size(); ++p) {
-    const Proposal& proposal = proposals_[p];
-    bool kept = keeps(proposal, lower, upper);
-    if (kept && !proposal.isWay) {
+  for (size_t p = 0; p < columns_.size(); ++p) {
+    const MasterColumn& extreme = columns_[p];
+    bool kept = keeps(extreme, lower, upper);
+    if (kept && !extreme.isRay) {
       size_t found = 0;
-      const std::vector<int>& needed = awayFrom0[proposal.block];
-      for (const auto& [column, value] : proposal.values)
+      const std::vector<int>& needed = awayFrom0[extreme.block];
+      for (const auto& [column, value] : extreme.values)
         if (found < needed.size() && column == needed[found]) ++found;
       kept = found == needed.size();
     }
-    simplex_.setColumnBounds(firstProposal_ + static_cast<int>(p), 0, kept ? COIN_DBL_MAX : 0);
+    simplex_.setColumnBounds(firstGenerated_ + static_cast<int>(p), 0, kept ? COIN_DBL_MAX : 0);
   }
 }
 
-void BlockMaster::setHelp(Help help) {
-  if (help == help_) return;
-  help_ = help;
+void RestrictedMaster::setArtificials(Artificials artificials) {
+  if (artificials == artificials_) return;
+  artificials_ = artificials;
   double* const costs = simplex_.objective();
-  for (int j = 0; j < firstHelp_; ++j) costs[j] = help == Help::Only ? 0 : cost_[split_.otherColumns[j]];
-  for (int j = firstHelp_; j < firstProposal_; ++j) {
-    costs[j] = help == Help::Only ? 1 : price_;
-    simplex_.setColumnBounds(j, 0, help == Help::None ? 0 : COIN_DBL_MAX);
+  for (int j = 0; j < firstArtificial_; ++j)
+    costs[j] = artificials == Artificials::PhaseOne ? 0 : cost_[split_.otherColumns[j]];
+  for (int j = firstArtificial_; j < firstGenerated_; ++j) {
+    costs[j] = artificials == Artificials::PhaseOne ? 1 : penalty_;
+    simplex_.setColumnBounds(j, 0, artificials == Artificials::Fixed ? 0 : COIN_DBL_MAX);
   }
-  for (size_t p = 0; p < proposals_.size(); ++p)
-    costs[firstProposal_ + p] = help == Help::Only ? 0 : proposals_[p].cost;
+  for (size_t p = 0; p < columns_.size(); ++p)
+    costs[firstGenerated_ + p] = artificials == Artificials::PhaseOne ? 0 : columns_[p].cost;
 }
 
-bool BlockMaster::solve() {
+bool RestrictedMaster::solve() {
   constexpr int optimal = 0, onlyWhenScaled = 2;
   simplex_.primal();
   iterations_ += simplex_.numberIterations();
@@ -163,35 +164,35 @@ bool BlockMaster::solve() {
   return simplex_.status() == optimal;
 }
 
-double BlockMaster::helpInUse() const {
+double RestrictedMaster::sumOfArtificials() const {
   const double* values = simplex_.primalColumnSolution();
   double sum = 0;
-  for (int j = firstHelp_; j < firstProposal_; ++j) sum += values[j];
+  for (int j = firstArtificial_; j < firstGenerated_; ++j) sum += values[j];
   return sum;
 }
 
-std::vector<double> BlockMaster::rowPrices() const {
-  const double* duals = simplex_.dualRowSolution();
-  std::vector<double> prices(duals, duals + split_.linkingRows.size());
-  for (size_t i = 0; i < prices.size(); ++i) {
+std::vector<double> RestrictedMaster::linkingDuals() const {
+  const double* values = simplex_.dualRowSolution();
+  std::vector<double> duals(values, values + split_.linkingRows.size());
+  for (size_t i = 0; i < duals.size(); ++i) {
     const char type = data_.rowType[split_.linkingRows[i]];
-    if (type == 'L') prices[i] = std::min(prices[i], 0.0);
-    if (type == 'G') prices[i] = std::max(prices[i], 0.0);
+    if (type == 'L') duals[i] = std::min(duals[i], 0.0);
+    if (type == 'G') duals[i] = std::max(duals[i], 0.0);
   }
-  return prices;
+  return duals;
 }
 
-double BlockMaster::blockPrice(int block) const {
+double RestrictedMaster::convexityDual(int block) const {
   return simplex_.dualRowSolution()[split_.linkingRows.size() + block];
 }
 
-std::vector<double> BlockMaster::values() const {
-  const double* mix = simplex_.primalColumnSolution();
+std::vector<double> RestrictedMaster::values() const {
+  const double* weights = simplex_.primalColumnSolution();
   std::vector<double> values(data_.columns);
-  for (size_t k = 0; k < split_.otherColumns.size(); ++k) values[split_.otherColumns[k]] = mix[k];
-  for (size_t p = 0; p < proposals_.size(); ++p)
-    if (const double share = mix[firstProposal_ + p]; share != 0)
-      for (const auto& [column, value] : proposals_[p].values) values[column] += share * value;
+  for (size_t k = 0; k < split_.otherColumns.size(); ++k) values[split_.otherColumns[k]] = weights[k];
+  for (size_t p = 0; p < columns_.size(); ++p)
+    if (const double weight = weights[firstGenerated_ + p]; weight != 0)
+      for (const auto& [column, value] : columns_[p].values) values[column] += weight * value;
   return values;
 }
 
