@@ -47,9 +47,9 @@ class ConflictSearch {
 //   void drop(int), restore(int)   leaves a member out, takes it back
 
 template <class Tester>
-class CoreFinder {
+class DeletionFilter {
  public:
-  CoreFinder(Tester& tester, std::vector<int> members, ConflictSearch& search)
+  DeletionFilter(Tester& tester, std::vector<int> members, ConflictSearch& search)
       : tester_(tester), members_(std::move(members)), search_(search) {}
 
   // Deletion filter: drops each member in turn, whole blocks first, and restores those without which the flaw

@@ -4,6 +4,7 @@
 #include "links/nimba/conflicts/conflict_search.h"
 #include "links/nimba/conflicts/linear_rows.h"
 #include "links/nimba/conflicts/solved_copy.h"
+#include "links/nimba/data_output.h"
 #include "links/nimba/rows/nonlinear.h"
 #include "links/nimba/runs/guarded_call.h"
 
@@ -133,7 +134,7 @@ int findInfeasibleSet(NBmodel& model, int level) {
       core = std::move(proof);
     } else {
       part.keepOnly(core);
-      core = CoreFinder(part, core, search).find(1);
+      core = DeletionFilter(part, core, search).find(1);
     }
   }
   // The linear rows may be feasible where integer columns, cones and nonlinear rows aren't.
@@ -141,7 +142,7 @@ int findInfeasibleSet(NBmodel& model, int level) {
     SolvedModel solved(model, search);
     if (solved.test() == Flaw::Present) {
       core = solved.culprits();
-      core = CoreFinder(solved, core, search).find(std::max<size_t>(core.size(), 1));
+      core = DeletionFilter(solved, core, search).find(std::max<size_t>(core.size(), 1));
     }
   }
 
@@ -156,11 +157,6 @@ int findInfeasibleSet(NBmodel& model, int level) {
   }
   model.infeasibleSet = describe(core, sufficient, data);
   return search.reason();
-}
-
-template <class T>
-void give(T* to, const std::vector<T>& values) {
-  if (to) std::copy(values.begin(), values.end(), to);
 }
 
 }  // namespace
@@ -182,10 +178,10 @@ int NBgetIIS(NBmodel* model, int* sufficientRows, int* rows, int* rowList, int* 
   using namespace karst::nimba;
   if (!model) return NB_ERR_ARGUMENT;
   const IrreducibleSet& set = model->infeasibleSet;
-  if (sufficientRows) *sufficientRows = set.sufficientRows;
-  if (rows) *rows = int(set.rows.size());
-  if (sufficientBounds) *sufficientBounds = set.sufficientColumns;
-  if (bounds) *bounds = int(set.columns.size());
+  give(sufficientRows, set.sufficientRows);
+  give(rows, int(set.rows.size()));
+  give(sufficientBounds, set.sufficientColumns);
+  give(bounds, int(set.columns.size()));
   give(rowList, set.rows);
   give(columnList, set.columns);
   give(boundTypes, set.boundTypes);

@@ -6,6 +6,7 @@
 #include "links/nimba/conflicts/conflict_search.h"
 #include "links/nimba/conflicts/solved_copy.h"
 #include "links/nimba/conic/conic_solver.h"
+#include "links/nimba/data_output.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/model.h"
 #include "links/nimba/runs/guarded_call.h"
@@ -16,25 +17,25 @@ namespace {
 
 // The rays of the feasible region. One that improves the objective by 1 exists exactly if a feasible model is
 // unbounded. The members are the columns.
-class Directions {
+class Rays {
  public:
-  Directions(const ModelData& data, ConflictSearch& search) : data_(data), search_(search) {
+  Rays(const ModelData& data, ConflictSearch& search) : data_(data), search_(search) {
     const SparseMatrix& matrix = data.matrix;
     std::vector<CoinBigIndex> start{0};
     std::vector<int> row;
     std::vector<double> value, lower, upper, cost;
     for (int j = 0; j < data.columns; ++j) {
-      double price = data.sense * data.cost[j];
+      const double objective = data.sense * data.cost[j];
       for (int k = matrix.start[j]; k < matrix.start[j + 1]; ++k) {
         row.push_back(matrix.row[k]);
         value.push_back(matrix.value[k]);
       }
-      if (price != 0) {
+      if (objective != 0) {
         row.push_back(data.rows);
-        value.push_back(price);
+        value.push_back(objective);
       }
       start.push_back(CoinBigIndex(row.size()));
-      cost.push_back(price);
+      cost.push_back(objective);
       lower.push_back(isInfinite(data.lower[j]) ? -COIN_DBL_MAX : 0);
       upper.push_back(isInfinite(data.upper[j]) ? COIN_DBL_MAX : 0);
     }
@@ -127,7 +128,7 @@ int findBySolving(NBmodel& model, int level) {
   SolvedColumns columns(model, search);
   if (columns.test() != Flaw::Present) return search.reason();
   std::vector<int> core = columns.culprits();
-  core = CoreFinder(columns, core, search).find(core.size());
+  core = DeletionFilter(columns, core, search).find(core.size());
   SolvedColumns whole(model, search);
   model.unboundedSet.sufficientColumns =
       level >= SUFFICIENT_LEVEL ? putSufficientFirst(whole, core, search) : 0;
@@ -142,16 +143,16 @@ int findUnboundedSet(NBmodel& model, int level) {
   if (code == NB_ERR_SET_BOUND) return findBySolving(model, level);
   if (code != NB_OK) return code;
   ConflictSearch search(model);
-  Directions directions(data, search);
-  if (directions.test() != Flaw::Present) return search.reason();
-  std::vector<int> core = directions.culprits();
+  Rays rays(data, search);
+  if (rays.test() != Flaw::Present) return search.reason();
+  std::vector<int> core = rays.culprits();
   std::vector<bool> inCore(data.columns);
   for (int column : core) inCore[column] = true;
-  Directions part(data, search);
+  Rays part(data, search);
   for (int j = 0; j < data.columns; ++j)
     if (!inCore[j]) part.drop(j);
-  core = CoreFinder(part, core, search).find(1);
-  int sufficient = level >= SUFFICIENT_LEVEL ? putSufficientFirst(directions, core, search) : 0;
+  core = DeletionFilter(part, core, search).find(1);
+  int sufficient = level >= SUFFICIENT_LEVEL ? putSufficientFirst(rays, core, search) : 0;
   model.unboundedSet.sufficientColumns = sufficient;
   model.unboundedSet.columns = std::move(core);
   return search.reason();
@@ -172,11 +173,12 @@ int NBfindIUS(NBmodel* model, int level) {
 }
 
 int NBgetIUS(NBmodel* model, int* sufficientColumns, int* columns, int* columnList) {
+  using namespace karst::nimba;
   if (!model) return NB_ERR_ARGUMENT;
-  const karst::nimba::IrreducibleSet& set = model->unboundedSet;
-  if (sufficientColumns) *sufficientColumns = set.sufficientColumns;
-  if (columns) *columns = int(set.columns.size());
-  if (columnList) std::copy(set.columns.begin(), set.columns.end(), columnList);
+  const IrreducibleSet& set = model->unboundedSet;
+  give(sufficientColumns, set.sufficientColumns);
+  give(columns, int(set.columns.size()));
+  give(columnList, set.columns);
   return 0;
 }
 }

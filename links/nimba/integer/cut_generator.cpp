@@ -16,11 +16,11 @@ void CutGenerator::generateCuts(const OsiSolverInterface& solver, OsiCuts& cuts,
     place[columns_[j]] = static_cast<int>(j);
   }
   for (const auto& structure : structures_)
-    for (const Cuts::Cut& broken : structure->brokenBy(values)) {
-      double most = broken.most;
+    for (const Cuts::Cut& violated : structure->violatedBy(values)) {
+      double most = violated.most;
       std::vector<int> columns;
       std::vector<double> coefficients;
-      for (const auto& [column, coefficient] : broken.terms) {
+      for (const auto& [column, coefficient] : violated.terms) {
         if (place[column] < 0) {  // the cut has to hold for any value of a removed column
           most -= coefficient * (coefficient > 0 ? lower_ : upper_)[column];
           continue;

@@ -54,7 +54,7 @@ void addCuts(NBmodel& model, ModelData& data, Solution& relaxed, std::vector<uns
     ModelData tighter = data;
     Extension extension(tighter);
     for (const auto& cuts : structures)
-      for (Cuts::Cut& cut : cuts->brokenBy(relaxed.primal))
+      for (Cuts::Cut& cut : cuts->violatedBy(relaxed.primal))
         extension.addRow('L', cut.most, std::move(cut.terms));
     if (tighter.rows == data.rows) break;
     extension.finish();

@@ -22,7 +22,7 @@ class Cuts {
   virtual bool empty() const = 0;
   // Whether they are worth looking for at each node of the search, not only at its start.
   virtual bool helpInTree() const { return false; }
-  virtual std::vector<Cut> brokenBy(const std::vector<double>& values) const = 0;
+  virtual std::vector<Cut> violatedBy(const std::vector<double>& values) const = 0;
 };
 
 std::vector<std::shared_ptr<const Cuts>> findCuts(const ModelData& data);

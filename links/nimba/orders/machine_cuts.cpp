@@ -24,28 +24,28 @@ MachineCuts::MachineCuts(const ModelData& data) {
 }
 
 void MachineCuts::findMachines(const ModelData& data, const std::vector<OrderRelation>& relations) {
-  struct Turn {
+  struct Order {
     First first;
     double step;
   };
-  std::map<std::pair<int, int>, Turn> turns;
+  std::map<std::pair<int, int>, Order> orders;
   for (const OrderRelation& relation : relations) {
     if (relation.binaries.size() != 1) continue;
     const auto [column, change] = relation.binaries[0];
     const double step = relation.step + std::max(0.0, change);
     if (step > ROUNDING && relation.step + std::min(0.0, change) <= 0)
-      turns[{relation.before, relation.after}] = {{column, change < 0}, step};
+      orders[{relation.before, relation.after}] = {{column, change < 0}, step};
   }
   std::map<int, std::set<int>> rivals;  // jobs that can't run at the same time
-  for (const auto& [pair, turn] : turns)
-    if (const auto other = turns.find({pair.second, pair.first});
-        other != turns.end() && other->second.first.column == turn.first.column &&
-        other->second.first.isNot != turn.first.isNot)
+  for (const auto& [pair, order] : orders)
+    if (const auto other = orders.find({pair.second, pair.first});
+        other != orders.end() && other->second.first.column == order.first.column &&
+        other->second.first.isNot != order.first.isNot)
       rivals[pair.first].insert(pair.second);
   if (rivals.empty()) return;
 
-  ModelData narrow = data;
-  if (!narrowBounds(narrow, std::vector<bool>(data.rows, true))) return;
+  ModelData tightened = data;
+  if (!narrowBounds(tightened, std::vector<bool>(data.rows, true))) return;
   std::set<int> taken;
   for (const auto& [job, others] : rivals) {
     if (taken.contains(job)) continue;
@@ -60,12 +60,12 @@ void MachineCuts::findMachines(const ModelData& data, const std::vector<OrderRel
       std::vector<First>& row = machine.first.emplace_back();
       double length = NB_INFINITY;
       for (const int after : machine.jobs) {
-        const Turn turn = before == after ? Turn{{-1, false}, NB_INFINITY} : turns[{before, after}];
-        row.push_back(turn.first);
-        length = std::min(length, turn.step);
+        const Order order = before == after ? Order{{-1, false}, NB_INFINITY} : orders[{before, after}];
+        row.push_back(order.first);
+        length = std::min(length, order.step);
       }
       machine.length.push_back(length);
-      machine.earliest.push_back(narrow.lower[before]);
+      machine.earliest.push_back(tightened.lower[before]);
     }
     machines_.push_back(std::move(machine));
   }
@@ -88,9 +88,9 @@ void MachineCuts::findEnds(const ModelData& data, const std::vector<OrderRelatio
       changed = false;
       for (const OrderRelation& relation : relations) {
         if (!relation.binaries.empty() || relation.step < 0 || end.after[relation.after] < 0) continue;
-        const double way = end.after[relation.after] + relation.step;
-        if (way <= end.after[relation.before]) continue;
-        end.after[relation.before] = way;
+        const double path = end.after[relation.after] + relation.step;
+        if (path <= end.after[relation.before]) continue;
+        end.after[relation.before] = path;
         changed = true;
       }
     }
@@ -108,20 +108,20 @@ std::vector<MachineCuts::Pair> MachineCuts::pairs() const {
   return pairs;
 }
 
-std::vector<Cuts::Cut> MachineCuts::brokenBy(const std::vector<double>& values) const {
-  std::vector<Cut> broken;
-  if (!taken(ShortWay::MachineLimits)) return broken;
+std::vector<Cuts::Cut> MachineCuts::violatedBy(const std::vector<double>& values) const {
+  std::vector<Cut> violated;
+  if (!taken(ShortWay::MachineLimits)) return violated;
   for (const Machine& machine : machines_) {
-    addBroken(machine, nullptr, values, broken);
-    for (const End& end : ends_) addBroken(machine, &end, values, broken);
+    addViolated(machine, nullptr, values, violated);
+    for (const End& end : ends_) addViolated(machine, &end, values, violated);
   }
-  return broken;
+  return violated;
 }
 
 // Half cuts (Applegate and Cook): of the jobs that can't start before some time, each starts after that time
 // and the lengths of those that come before it. With an end, the same backwards from there.
-void MachineCuts::addBroken(const Machine& machine, const End* end, const std::vector<double>& values,
-                            std::vector<Cut>& broken) const {
+void MachineCuts::addViolated(const Machine& machine, const End* end, const std::vector<double>& values,
+                              std::vector<Cut>& violated) const {
   const size_t count = machine.jobs.size();
   std::vector<double> margin(machine.earliest);
   for (size_t i = 0; end && i < count; ++i) {
@@ -147,12 +147,12 @@ void MachineCuts::addBroken(const Machine& machine, const End* end, const std::v
       }
       double value = 0;
       for (const LinearTerm& term : cut.terms) value += term.coefficient * values[term.column];
-      const double miss = (value - cut.most) / std::max(1.0, machine.length[job]);
-      if (miss <= most) continue;
-      most = miss;
+      const double violation = (value - cut.most) / std::max(1.0, machine.length[job]);
+      if (violation <= most) continue;
+      most = violation;
       worst = std::move(cut);
     }
-    if (!worst.terms.empty()) broken.push_back(std::move(worst));
+    if (!worst.terms.empty()) violated.push_back(std::move(worst));
   }
 }
 

@@ -12,7 +12,7 @@ class MachineCuts : public Cuts {
   explicit MachineCuts(const ModelData& data);
 
   bool empty() const override { return machines_.empty(); }
-  std::vector<Cut> brokenBy(const std::vector<double>& values) const override;
+  std::vector<Cut> violatedBy(const std::vector<double>& values) const override;
 
   // `before` comes first where `column` is 1, or 0 for `isNot`.
   struct Pair {
@@ -41,8 +41,8 @@ class MachineCuts : public Cuts {
 
   void findMachines(const ModelData& data, const std::vector<struct OrderRelation>& relations);
   void findEnds(const ModelData& data, const std::vector<struct OrderRelation>& relations);
-  void addBroken(const Machine& machine, const End* end, const std::vector<double>& values,
-                 std::vector<Cut>& broken) const;
+  void addViolated(const Machine& machine, const End* end, const std::vector<double>& values,
+                   std::vector<Cut>& violated) const;
 
   std::vector<Machine> machines_;
   std::vector<End> ends_;

@@ -21,49 +21,49 @@ class ScheduleSearch {
     fillSimplex(model, data, simplex_);
     for (const MachineCuts::Pair& pair : pairs_) {
       const bool isFirst = relaxed.primal[pair.before] <= relaxed.primal[pair.after];
-      decide(pair.column, isFirst != pair.isNot);
+      fix(pair.column, isFirst != pair.isNot);
     }
   }
 
   // Tabu search: takes the best neighbour, even a worse one, and doesn't reverse that pair again for some
   // steps.
   std::vector<double> run(double bound) {
-    constexpr int mostStale = 200;
+    constexpr int mostStalled = 200;
     constexpr double mostWork = 3e6;
     const int mostSolves = static_cast<int>(mostWork / (data_.rows + data_.columns));
     std::vector<double> found;
     double best = solve();
     if (isInfinite(best)) return found;
     keep(found);
-    std::vector<int> heldUntil(data_.columns);
-    for (int step = 1, stale = 0; stale < mostStale && solves_ < mostSolves; ++step, ++stale) {
+    std::vector<int> tabuUntil(data_.columns);
+    for (int step = 1, stalled = 0; stalled < mostStalled && solves_ < mostSolves; ++step, ++stalled) {
       if (best <= bound + ROUNDING * std::max(1.0, std::abs(bound)) || watch_.shallStop()) break;
       int chosen = -1;
       double least = NB_INFINITY;
-      for (const int column : hindrances()) {
-        turn(column);
+      for (const int column : promisingPairs()) {
+        reverse(column);
         const double value = solve();
-        turn(column);
-        if (value >= least || (heldUntil[column] > step && value >= best)) continue;
+        reverse(column);
+        if (value >= least || (tabuUntil[column] > step && value >= best)) continue;
         least = value;
         chosen = column;
       }
       if (chosen < 0) break;
-      turn(chosen);
+      reverse(chosen);
       const double now = solve();
-      constexpr int held = 8;
-      heldUntil[chosen] = step + held + step % 5;
+      constexpr int tenure = 8;
+      tabuUntil[chosen] = step + tenure + step % 5;
       if (now >= best - ROUNDING * std::max(1.0, std::abs(best))) continue;
       best = now;
       keep(found);
-      stale = 0;
+      stalled = 0;
     }
     return found;
   }
 
  private:
-  void decide(int column, double value) { simplex_.setColumnBounds(column, value, value); }
-  void turn(int column) { decide(column, 1 - simplex_.columnLower()[column]); }
+  void fix(int column, double value) { simplex_.setColumnBounds(column, value, value); }
+  void reverse(int column) { fix(column, 1 - simplex_.columnLower()[column]); }
   void keep(std::vector<double>& found) const {
     found.assign(simplex_.primalColumnSolution(), simplex_.primalColumnSolution() + data_.columns);
   }
@@ -76,11 +76,11 @@ class ScheduleSearch {
   }
 
   // The pairs whose reversal promises most, by their reduced costs.
-  std::vector<int> hindrances() const {
+  std::vector<int> promisingPairs() const {
     std::vector<std::pair<double, int>> gains;
     for (const MachineCuts::Pair& pair : pairs_) {
-      const double price = simplex_.dualColumnSolution()[pair.column];
-      const double gain = simplex_.columnLower()[pair.column] > 0 ? price : -price;
+      const double reducedCost = simplex_.dualColumnSolution()[pair.column];
+      const double gain = simplex_.columnLower()[pair.column] > 0 ? reducedCost : -reducedCost;
       if (gain > ROUNDING) gains.emplace_back(-gain, pair.column);
     }
     std::sort(gains.begin(), gains.end());
@@ -104,10 +104,10 @@ std::vector<double> findSchedule(NBmodel& model, const ModelData& data, const So
                                  RunWatch& watch) {
   if (!taken(ShortWay::ScheduleSearch)) return {};
   std::vector<MachineCuts::Pair> pairs = MachineCuts(data).pairs();
-  std::vector<bool> isDecided(data.columns);
-  for (const MachineCuts::Pair& pair : pairs) isDecided[pair.column] = true;
+  std::vector<bool> isInPair(data.columns);
+  for (const MachineCuts::Pair& pair : pairs) isInPair[pair.column] = true;
   for (int j = 0; j < data.columns; ++j)
-    if (data.columnType[j] != 'C' && data.lower[j] < data.upper[j] && !isDecided[j]) return {};
+    if (data.columnType[j] != 'C' && data.lower[j] < data.upper[j] && !isInPair[j]) return {};
   std::erase_if(pairs, [&](const auto& pair) { return data.lower[pair.column] == data.upper[pair.column]; });
   if (pairs.empty()) return {};
   const double bound = data.sense * (relaxed.objective - data.constant);

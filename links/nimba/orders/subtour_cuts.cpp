@@ -25,37 +25,37 @@ class SubtourCuts::Reader {
       for (const LinearTerm& term : relation.binaries) least += std::min(0.0, term.coefficient);
       for (const LinearTerm& term : relation.binaries)
         if (const double step = least + std::abs(term.coefficient); term.coefficient > 0 && step > ROUNDING)
-          ways.push_back({relation.before, relation.after, term.column, step});
+          arcs.push_back({relation.before, relation.after, term.column, step});
     }
   }
 
   // Whether all arcs at each place stand in a row that allows one of them; drops the others if asked.
-  bool keepSingle(int Way::*end, bool drop) {
-    std::map<int, std::map<int, int>> choices;  // place, row: number of arcs
+  bool keepSingle(int Arc::*end, bool drop) {
+    std::map<int, std::map<int, int>> counts;  // place, row: number of arcs
     const SparseMatrix& matrix = data_.matrix;
-    for (const Way& way : ways)
-      for (int k = matrix.start[way.column]; k < matrix.start[way.column + 1]; ++k)
-        if (matrix.value[k] != 0) ++choices[way.*end][matrix.row[k]];
+    for (const Arc& arc : arcs)
+      for (int k = matrix.start[arc.column]; k < matrix.start[arc.column + 1]; ++k)
+        if (matrix.value[k] != 0) ++counts[arc.*end][matrix.row[k]];
     std::map<int, std::set<int>> single;
-    for (const auto& [place, rows] : choices) {
+    for (const auto& [place, rows] : counts) {
       int best = 0;
       for (const auto& [row, count] : rows) {
-        if (count <= best || !isChoice(row)) continue;
+        if (count <= best || !allowsOne(row)) continue;
         best = count;
         single[place].clear();
         for (const LinearTerm& term : rows_[row]) single[place].insert(term.column);
       }
     }
-    const auto isLoose = [&](const Way& way) { return !single[way.*end].contains(way.column); };
-    if (drop) std::erase_if(ways, isLoose);
-    return std::none_of(ways.begin(), ways.end(), isLoose);
+    const auto isUnlimited = [&](const Arc& arc) { return !single[arc.*end].contains(arc.column); };
+    if (drop) std::erase_if(arcs, isUnlimited);
+    return std::none_of(arcs.begin(), arcs.end(), isUnlimited);
   }
 
-  std::vector<Way> ways;
+  std::vector<Arc> arcs;
 
  private:
   // A row of binary columns of which one at most can be 1.
-  bool isChoice(int row) const {
+  bool allowsOne(int row) const {
     return data_.rowType[row] != 'G' && data_.rhs[row] > 0 &&
            std::all_of(rows_[row].begin(), rows_[row].end(), [&](const LinearTerm& term) {
              return isBinary(data_, term.column) && term.coefficient > data_.rhs[row] / 2;
@@ -69,83 +69,84 @@ class SubtourCuts::Reader {
 SubtourCuts::SubtourCuts(const ModelData& data) {
   if (!taken(ShortWay::SubtourCuts)) return;
   Reader reader(data);
-  if (reader.ways.empty()) return;
-  reader.keepSingle(&Way::to, true);
-  isRoute_ = reader.keepSingle(&Way::from, false);
-  ways_ = std::move(reader.ways);
+  if (reader.arcs.empty()) return;
+  reader.keepSingle(&Arc::to, true);
+  isRoute_ = reader.keepSingle(&Arc::from, false);
+  arcs_ = std::move(reader.arcs);
   numberPlaces(data);
 }
 
 void SubtourCuts::numberPlaces(const ModelData& data) {
   std::map<int, int> numbers;
-  for (Way& way : ways_)
-    for (int* place : {&way.from, &way.to}) {
+  for (Arc& arc : arcs_)
+    for (int* place : {&arc.from, &arc.to}) {
       const auto [entry, isNew] = numbers.emplace(*place, static_cast<int>(numbers.size()));
       if (isNew) {
-        size_.push_back(std::max(0.0, data.lower[*place]));
-        room_ = data.lower[*place] < 0 ? NB_INFINITY : std::max(room_, data.upper[*place]);
+        demand_.push_back(std::max(0.0, data.lower[*place]));
+        capacity_ = data.lower[*place] < 0 ? NB_INFINITY : std::max(capacity_, data.upper[*place]);
       }
       *place = entry->second;
     }
-  for (const Way& way : ways_) size_[way.to] = std::min(size_[way.to], way.step);
+  for (const Arc& arc : arcs_) demand_[arc.to] = std::min(demand_[arc.to], arc.step);
 }
 
-std::vector<Cuts::Cut> SubtourCuts::brokenBy(const std::vector<double>& values) const {
-  Neighbours near(size_.size());
-  for (const Way& way : ways_)
-    if (const double value = values[way.column]; value > ROUNDING) {
-      near[way.from].emplace_back(way.to, value);
-      near[way.to].emplace_back(way.from, value);
+std::vector<Cuts::Cut> SubtourCuts::violatedBy(const std::vector<double>& values) const {
+  Neighbours neighbours(demand_.size());
+  for (const Arc& arc : arcs_)
+    if (const double value = values[arc.column]; value > ROUNDING) {
+      neighbours[arc.from].emplace_back(arc.to, value);
+      neighbours[arc.to].emplace_back(arc.from, value);
     }
-  std::map<std::vector<int>, int> circles;
-  for (int first = 0; first < static_cast<int>(near.size()); ++first)
-    circles.insert(worstCircle(first, near));
-  std::vector<Cut> broken;
-  for (const auto& [columns, most] : circles) {
+  std::map<std::vector<int>, int> subtours;
+  for (int first = 0; first < static_cast<int>(neighbours.size()); ++first)
+    subtours.insert(mostViolatedSubtour(first, neighbours));
+  std::vector<Cut> violated;
+  for (const auto& [columns, most] : subtours) {
     if (columns.empty()) continue;
-    Cut& cut = broken.emplace_back(Cut{{}, static_cast<double>(most)});
+    Cut& cut = violated.emplace_back(Cut{{}, static_cast<double>(most)});
     for (const int column : columns) cut.terms.push_back({column, 1});
   }
-  return broken;
+  return violated;
 }
 
 // How many routes at least it takes to serve this demand.
-int SubtourCuts::routesFor(double size) const {
-  if (!isRoute_ || isInfinite(room_) || room_ <= 0) return 1;
-  return std::max(1, static_cast<int>(std::ceil(size / room_ - ROUNDING)));
+int SubtourCuts::routesFor(double demand) const {
+  if (!isRoute_ || isInfinite(capacity_) || capacity_ <= 0) return 1;
+  return std::max(1, static_cast<int>(std::ceil(demand / capacity_ - ROUNDING)));
 }
 
 // Grows a set of places by the one most strongly connected to it, and returns the most violated set on the
 // way.
-std::pair<std::vector<int>, int> SubtourCuts::worstCircle(int first, const Neighbours& near) const {
+std::pair<std::vector<int>, int> SubtourCuts::mostViolatedSubtour(int first,
+                                                                  const Neighbours& neighbours) const {
   constexpr double leastExcess = 0.02;
-  std::vector<int> order(near.size(), -1);  // when the place was taken in
-  std::vector<double> nearness(near.size());
-  double chosen = 0, size = 0, most = leastExcess;
-  int taken = 0, best = 0, choices = 0;
+  std::vector<int> order(neighbours.size(), -1);  // when the place was taken in
+  std::vector<double> connection(neighbours.size());
+  double chosen = 0, demand = 0, most = leastExcess;
+  int taken = 0, best = 0, chosenAtMost = 0;
   for (int last = first; last >= 0;) {
     order[last] = taken++;
-    chosen += nearness[last];
-    size += size_[last];
-    const int possible = taken - routesFor(size);
+    chosen += connection[last];
+    demand += demand_[last];
+    const int possible = taken - routesFor(demand);
     if (chosen - possible > most) {
       most = chosen - possible;
       best = taken;
-      choices = possible;
+      chosenAtMost = possible;
     }
-    for (const auto& [place, value] : near[last]) nearness[place] += value;
+    for (const auto& [place, value] : neighbours[last]) connection[place] += value;
     last = -1;
-    for (int place = 0; place < static_cast<int>(near.size()); ++place)
-      if (order[place] < 0 && nearness[place] > (last < 0 ? ROUNDING : nearness[last])) last = place;
+    for (int place = 0; place < static_cast<int>(neighbours.size()); ++place)
+      if (order[place] < 0 && connection[place] > (last < 0 ? ROUNDING : connection[last])) last = place;
   }
   std::vector<int> columns;
-  if (best == 0) return {columns, choices};
+  if (best == 0) return {columns, chosenAtMost};
   const auto isIn = [&](int place) { return order[place] >= 0 && order[place] < best; };
-  for (const Way& way : ways_)
-    if (isIn(way.from) && isIn(way.to)) columns.push_back(way.column);
+  for (const Arc& arc : arcs_)
+    if (isIn(arc.from) && isIn(arc.to)) columns.push_back(arc.column);
   std::sort(columns.begin(), columns.end());
   columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
-  return {columns, choices};
+  return {columns, chosenAtMost};
 }
 
 }  // namespace karst::nimba

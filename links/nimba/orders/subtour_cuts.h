@@ -12,14 +12,14 @@ class SubtourCuts : public Cuts {
  public:
   explicit SubtourCuts(const ModelData& data);
 
-  bool empty() const override { return ways_.empty(); }
+  bool empty() const override { return arcs_.empty(); }
   bool helpInTree() const override { return true; }
   // One at most for each place.
-  std::vector<Cut> brokenBy(const std::vector<double>& values) const override;
+  std::vector<Cut> violatedBy(const std::vector<double>& values) const override;
 
  private:
   // Where the column is 1, the place `to` comes at least `step` after the place `from`.
-  struct Way {
+  struct Arc {
     int from, to, column;
     double step;
   };
@@ -27,14 +27,14 @@ class SubtourCuts : public Cuts {
   class Reader;
 
   void numberPlaces(const ModelData& data);
-  int routesFor(double size) const;
+  int routesFor(double demand) const;
   // The arcs among places around the first one, and how many of them can be chosen.
-  std::pair<std::vector<int>, int> worstCircle(int first, const Neighbours& near) const;
+  std::pair<std::vector<int>, int> mostViolatedSubtour(int first, const Neighbours& neighbours) const;
 
-  std::vector<Way> ways_;
-  bool isRoute_ = false;      // at most one arc leaves each place
-  std::vector<double> size_;  // a place's demand on the capacity of its route
-  double room_ = 0;
+  std::vector<Arc> arcs_;
+  bool isRoute_ = false;        // at most one arc leaves each place
+  std::vector<double> demand_;  // a place's demand on the capacity of its route
+  double capacity_ = 0;
 };
 
 }  // namespace karst::nimba
