@@ -11,7 +11,7 @@
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
-#include "links/nimba/runs/solver_turn.h"
+#include "links/nimba/runs/solver_lock.h"
 #include "links/nimba/search_library.h"
 
 namespace karst::nimba {
@@ -45,8 +45,8 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
     solution.status = NB_STATUS_INFEASIBLE;
     return NB_OK;
   }
-  const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
-  if (!turn) return watch.reason();
+  const SolverLock lock(SharedState::NonlinearAlgebra, watch);
+  if (!lock) return watch.reason();
   const auto solve = [&](const ConeProgram& program) {
     ConePoint point = searchLibrary().solveConeProgram(program, watch, model.progress);
     solution.barrierIterations += point.iterations;

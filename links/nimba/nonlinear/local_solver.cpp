@@ -486,8 +486,8 @@ int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& wa
   const auto search = [&] { return LocalSearch(model, data, watch, effort, solution).run(starts); };
   if (data.rows + data.columns > LARGEST_CALM_PROBLEM)
     return runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution, search);
-  const SolverTurn turn(SharedState::NonlinearAlgebra, watch);
-  return turn ? search() : watch.reason();
+  const SolverLock lock(SharedState::NonlinearAlgebra, watch);
+  return lock ? search() : watch.reason();
 }
 
 }  // namespace karst::nimba

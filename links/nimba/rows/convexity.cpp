@@ -4,7 +4,7 @@
 
 #include "links/nimba/conic/symmetric_factors.h"
 #include "links/nimba/model.h"
-#include "links/nimba/runs/solver_turn.h"
+#include "links/nimba/runs/solver_lock.h"
 
 namespace karst::nimba {
 namespace {
@@ -47,7 +47,7 @@ bool isSemidefinite(std::span<const QuadraticTerm> terms, double sign) {
 }  // namespace
 
 bool quadraticIsConvex(const ModelData& data) {
-  const SolverTurn turn(SharedState::NonlinearAlgebra);
+  const SolverLock lock(SharedState::NonlinearAlgebra);
   for (size_t first = 0, end = 0; first < data.quadratic.size(); first = end) {
     const int row = data.quadratic[first].row;
     while (end < data.quadratic.size() && data.quadratic[end].row == row) ++end;

@@ -7,7 +7,7 @@ namespace karst::nimba {
 namespace {
 
 constexpr std::chrono::milliseconds CALL_INTERVAL(50);
-constexpr double LOOK = 1e-7;  // seconds: so that a loop that does nothing but check the limit ends, too
+constexpr double OF_CHECK = 1e-7;  // seconds: so that a loop that does nothing but check the limit ends, too
 
 // An integer, since sums of integers don't depend on the order.
 thread_local long long nanoseconds = 0;
@@ -62,7 +62,7 @@ void RunWatch::stop(int reason) {
 }
 
 bool RunWatch::shallStop() {
-  countWork(LOOK);
+  countWork(OF_CHECK);
   if (reason_ == NB_OK && workDone() >= workEnds_) reason_ = NB_ERR_TIME_LIMIT;
   return isOver();
 }

@@ -117,7 +117,7 @@ void sendAll(const void* from, size_t length) {
 }
 
 void say(Message message, const std::string& content) {
-  const std::lock_guard turn(speaking);
+  const std::lock_guard lock(speaking);
   const Header header{message, content.size()};
   sendAll(&header, sizeof header);
   sendAll(content.data(), content.size());
@@ -125,7 +125,7 @@ void say(Message message, const std::string& content) {
 
 template <class Answer>
 Answer ask(Message message, const Parcel& question) {
-  const std::lock_guard turn(speaking);
+  const std::lock_guard lock(speaking);
   say(message, question.bytes());
   Answer answer;
   for (;;) {
@@ -248,10 +248,10 @@ class SearchProcess {
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return false;
     {
       // Takes the locks, so that the copy doesn't have another thread's work half done.
-      const SolverTurn turn(state, watch_);
+      const SolverLock lock(state, watch_);
       const std::lock_guard models(model_.env->modelsGuard);
       const pid_t parent = getpid();
-      process_ = turn ? fork() : -1;
+      process_ = lock ? fork() : -1;
       if (process_ == 0) {
         connection = ends[1];
         leaveHost(parent);
@@ -469,8 +469,8 @@ int runSearchProcess(NBmodel& model, RunWatch& watch, SharedState state, Solutio
       return code;
     }
   }
-  const SolverTurn turn(state, watch);
-  return turn ? search() : watch.reason();
+  const SolverLock lock(state, watch);
+  return lock ? search() : watch.reason();
 }
 
 void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count, int atOnce, Order order,
@@ -494,8 +494,8 @@ void runSideBySide(NBmodel& model, RunWatch& watch, SharedState state, int count
         searches.pop_back();
         if (!searches.empty()) break;  // no more processes can be started for now
         Solution solution;
-        const SolverTurn turn(state, watch);
-        if (turn && !take(next, search(next, solution), solution)) return;
+        const SolverLock lock(state, watch);
+        if (lock && !take(next, search(next, solution), solution)) return;
       } else {
         running.push_back(&one);
       }

@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "links/nimba/runs/solver_turn.h"
+#include "links/nimba/runs/solver_lock.h"
 
 namespace karst::nimba {
 
@@ -20,7 +20,7 @@ namespace karst::nimba {
 //    search crashes, or has to be killed because it doesn't stop in time, the last one is what `solution`
 //    has in the end; without one, `solution` stays as it was before the call.
 //  - A search that crashed gives NB_ERR_SOLVER, a killed one the watch's reason.
-//  - `state` is the global state that the solver uses. The search needs no SolverTurn of its own.
+//  - `state` is the global state that the solver uses. The search needs no SolverLock of its own.
 //  - The search may start threads of its own, but a parallel region of OpenMP has one thread there.
 //  - Where no process can be started, and inside another search process, `search` just runs here.
 //

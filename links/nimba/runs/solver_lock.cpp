@@ -1,4 +1,4 @@
-#include "links/nimba/runs/solver_turn.h"
+#include "links/nimba/runs/solver_lock.h"
 
 #include <pthread.h>
 
@@ -41,18 +41,18 @@ void beginCopy() {
 }  // namespace
 
 // A search process has the solvers for itself and needs no locks.
-SolverTurn::SolverTurn(SharedState state, RunWatch& watch)
+SolverLock::SolverLock(SharedState state, RunWatch& watch)
     : mutex_(mutexes[static_cast<int>(state)]), taken_(inSearchProcess()) {
   while (!taken_ && !watch.isOver()) taken_ = mutex_.try_lock_for(std::chrono::milliseconds(60));
   turns += taken_;
 }
 
-SolverTurn::SolverTurn(SharedState state) : mutex_(mutexes[static_cast<int>(state)]), taken_(true) {
+SolverLock::SolverLock(SharedState state) : mutex_(mutexes[static_cast<int>(state)]), taken_(true) {
   if (!inSearchProcess()) mutex_.lock();
   ++turns;
 }
 
-void SolverTurn::end() {
+void SolverLock::end() {
   if (taken_ && !inSearchProcess()) mutex_.unlock();
   turns -= taken_;
   taken_ = false;

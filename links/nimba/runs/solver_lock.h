@@ -12,16 +12,16 @@ enum class SharedState {
   SearchOptions,     // of the integer solver, in use until its search begins
 };
 
-class SolverTurn {
+class SolverLock {
  public:
   // Waits for the lock; gives up when the watch says so. A callback that solves another model on the same
   // thread gets it at once.
-  SolverTurn(SharedState state, RunWatch& watch);
+  SolverLock(SharedState state, RunWatch& watch);
   // Waits as long as it takes, for short work.
-  explicit SolverTurn(SharedState state);
-  ~SolverTurn() { end(); }
-  SolverTurn(const SolverTurn&) = delete;
-  SolverTurn& operator=(const SolverTurn&) = delete;
+  explicit SolverLock(SharedState state);
+  ~SolverLock() { end(); }
+  SolverLock(const SolverLock&) = delete;
+  SolverLock& operator=(const SolverLock&) = delete;
 
   void end();
   explicit operator bool() const { return taken_; }
