@@ -19,16 +19,16 @@ class SolverLock {
   SolverLock(SharedState state, RunWatch& watch);
   // Waits as long as it takes, for short work.
   explicit SolverLock(SharedState state);
-  ~SolverLock() { end(); }
+  ~SolverLock() { unlock(); }
   SolverLock(const SolverLock&) = delete;
   SolverLock& operator=(const SolverLock&) = delete;
 
-  void end();
-  explicit operator bool() const { return taken_; }
+  void unlock();
+  explicit operator bool() const { return isLocked_; }
 
  private:
   std::recursive_timed_mutex& mutex_;
-  bool taken_ = false;
+  bool isLocked_ = false;
 };
 
 }  // namespace karst::nimba
