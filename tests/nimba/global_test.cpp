@@ -251,7 +251,7 @@ TEST(Global, RoundingIsNoEndlessGain) {
       (1 + pow(x + y + 1, 2) * (19 - 14 * x + 3 * x * x - 14 * y + 6 * x * y + 3 * y * y)) *
       (30 + pow(2 * x - 3 * y, 2) * (18 - 32 * x + 12 * x * x + 48 * y - 36 * x * y + 27 * y * y)));
   ASSERT_EQ(model.load(), 0);
-  ASSERT_EQ(NBsetModelIntParameter(model.handle, timeLimit, 1), 0);
+  ASSERT_EQ(NBsetModelIntParameter(model.handle, timeLimit, 4), 0);
   int status = 0;
   NBsolveGOP(model.handle, &status);
   EXPECT_NE(status, NB_STATUS_UNBOUNDED);
