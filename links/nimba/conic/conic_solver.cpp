@@ -111,7 +111,8 @@ class ConicSearch {
         watch_(watch),
         best_(best),
         tolerance_(realParameter(model, Parameter::IntegerTolerance)),
-        cutoff_(hurdleOf(model)) {}
+        cutoff_(hurdleOf(model)),
+        pseudocosts_(2 * data_.columns + 2) {}
 
   int run() {
     open_.push({-NB_INFINITY, data_.lower, data_.upper});
@@ -139,6 +140,8 @@ class ConicSearch {
   struct Node {
     double bound;  // of the minimised objective, without its constant
     std::vector<double> lower, upper;
+    int branch = -1;      // twice the column of the branch that made the node, and 1 more if it leads up
+    double distance = 0;  // by which that branch moves the column
     bool operator<(const Node& other) const { return bound > other.bound; }
   };
 
@@ -178,7 +181,11 @@ class ConicSearch {
       if (code != NB_OK && code != NB_ERR_SOLVER) return code;
       if (relaxed.status == NB_STATUS_INFEASIBLE) return NB_OK;
       if (relaxed.status == NB_STATUS_UNBOUNDED) return judgeUnbounded();
-      if (relaxed.status == NB_STATUS_OPTIMAL) node.bound = std::max(node.bound, valueOf(relaxed.bound));
+      if (relaxed.status == NB_STATUS_OPTIMAL) {
+        const double bound = std::max(node.bound, valueOf(relaxed.bound));
+        if (node.distance > tolerance_ && !isInfinite(node.bound)) learnFrom(node, bound);
+        node.bound = bound;
+      }
       if (node.bound >= limit()) {
         drop(node.bound);
         return NB_OK;
@@ -197,27 +204,47 @@ class ConicSearch {
       const bool up = value - below > 0.5;
       (up ? other.upper : node.upper)[column] = below;
       (up ? node.lower : other.lower)[column] = below + 1;
+      node.branch = 2 * column + up;
+      other.branch = 2 * column + !up;
+      node.distance = std::abs(value - below - up);
+      other.distance = 1 - node.distance;
       open_.push(std::move(other));
     }
   }
 
-  // Most-fractional branching among the columns of the highest priority; -1 when all are integer. Without
-  // relaxed values, the first column that isn't fixed.
+  // The last two pseudocosts are those of all columns together.
+  void learnFrom(const Node& node, double bound) {
+    for (const size_t branch : {size_t(node.branch), pseudocosts_.size() - 2 + node.branch % 2}) {
+      pseudocosts_[branch].rise += (bound - node.bound) / node.distance;
+      ++pseudocosts_[branch].count;
+    }
+  }
+
+  // By how much the branch is expected to raise the bound.
+  double riseOf(int branch, double distance) const {
+    const Pseudocost& own = pseudocosts_[branch];
+    const Pseudocost& known = own.count > 0 ? own : pseudocosts_[pseudocosts_.size() - 2 + branch % 2];
+    return std::max(distance * (known.count > 0 ? known.rise / known.count : 1), 1e-6);
+  }
+
+  // Pseudocost branching among the columns of the highest priority; -1 when all are integer. Without relaxed
+  // values, the first column that isn't fixed.
   int columnToBranch(const Node& node, const std::vector<double>& values) const {
     int chosen = -1;
-    double farthest = 0, priority = 0;
+    double most = 0, priority = 0;
     for (int j = 0; j < data_.columns; ++j) {
       if (data_.columnType[j] == 'C' || node.upper[j] - node.lower[j] < 0.5) continue;
       if (values.empty()) {
         if (isInfinite(node.lower[j]) || isInfinite(node.upper[j])) continue;
         return j;
       }
-      const double distance = std::abs(values[j] - std::round(values[j]));
-      if (distance <= tolerance_) continue;
+      if (std::abs(values[j] - std::round(values[j])) <= tolerance_) continue;
+      const double above = values[j] - std::floor(values[j]);
+      const double rise = riseOf(2 * j, above) * riseOf(2 * j + 1, 1 - above);
       const double own = j < static_cast<int>(data_.priorities.size()) ? data_.priorities[j] : 0;
-      if (chosen >= 0 && (own < priority || (own == priority && distance <= farthest))) continue;
+      if (chosen >= 0 && (own < priority || (own == priority && rise <= most))) continue;
       chosen = j;
-      farthest = distance;
+      most = rise;
       priority = own;
     }
     return chosen;
@@ -300,6 +327,11 @@ class ConicSearch {
   double skipped_ = NB_INFINITY;  // the best bound of nodes that couldn't be solved
   double dropped_ = NB_INFINITY;  // the lowest bound that was within the relative gap
   std::priority_queue<Node> open_;
+  struct Pseudocost {
+    double rise = 0;  // of the bound, per unit of the column, summed up
+    int count = 0;
+  };
+  std::vector<Pseudocost> pseudocosts_;  // by branch
 };
 
 }  // namespace
