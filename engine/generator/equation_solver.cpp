@@ -4,8 +4,8 @@
 
 #include "engine/executor/executor.h"
 #include "engine/generator/generator.h"
-#include "engine/generator/one_root.h"
 #include "engine/generator/root_finder.h"
+#include "engine/generator/row_shape.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"

@@ -2,7 +2,7 @@
 
 #include "engine/executor/executor.h"
 #include "engine/generator/generator.h"
-#include "engine/generator/one_root.h"
+#include "engine/generator/row_shape.h"
 #include "engine/generator/special_data.h"
 #include "engine/generator/structure.h"
 #include "engine/generator/transversal.h"
@@ -75,11 +75,7 @@ void FixedVariables::markKept() {
 bool FixedVariables::eligible(int row, int slot) {
   if (ks_.stochastic.stageCount >= 0 && at(ks_, ks_.vars.variableStage, slot) < 0) return false;  // random
   if (kept_[slot] != 0) return false;
-  if (linearOnly_) {
-    const Dependence dependence = dependenceOf(ks_, row, slot);
-    if (dependence == Dependence::Unclear) refusedUnclearRow_ = true;
-    if (dependence != Dependence::Linear && dependence != Dependence::LinearAmong) return false;
-  }
+  if (linearOnly_ && !isLinearIn(ks_, row, slot)) return false;
   return rowVariables(ks_, row).size() > 1 || settles(row, slot);
 }
 
@@ -92,7 +88,6 @@ bool FixedVariables::settles(int row, int slot) {
 bool FixedVariables::reduce(int pass) {
   rows_.clear();
   slots_.clear();
-  refusedUnclearRow_ = false;
   const int subout = integerOption(ks_, opt::SUBOUT);
   linearOnly_ =
       subout == 3 ||

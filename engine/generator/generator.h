@@ -67,17 +67,6 @@ std::span<const int> rowVariables(KSTTYPE& ks, int row);
 /// The members with which a generated row is evaluated; empty for a row outside loops.
 std::span<const int> rowFrame(KSTTYPE& ks, int row);
 
-/// How a generated row depends on one variable.
-enum class Dependence : int {
-  Linear = 0,       ///< linear, everything else being known
-  LinearAmong = 1,  ///< linear, with other unknown variables
-  Unclear = 2,      ///< the row can't be analysed
-  Nonlinear = 3,
-  None = 4,
-  Undefined = 5  ///< the row has no value
-};
-Dependence dependenceOf(KSTTYPE& ks, int row, int slot);
-
 /// What solveEquation came to for an equation and the variable that it determines.
 struct EquationResult {
   bool solved;

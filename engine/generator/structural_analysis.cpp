@@ -95,14 +95,9 @@ StructureResult Analysis::run() {
   ks_.vars.fixedCount = 0;
   bool mayRunAgain = true;
   for (;;) {
-    const int fixedBefore = ks_.vars.fixedCount;
     if (!pass()) return result_;
     if (unfinished_) {
       trace(ks_, 1, "UNDEFINED EXPRESSIONS REMAIN.  TRY AGAIN...");
-      continue;
-    }
-    if (fixed_.refusedUnclearRow() && ks_.vars.fixedCount > fixedBefore) {
-      trace(ks_, 1, "ADDITIONAL FIXED VARS FOUND IN LINEAR RED MODE...TRY AGAIN...");
       continue;
     }
     const bool isUndecided = std::find(rerun_.begin(), rerun_.end(), 1) != rerun_.end();

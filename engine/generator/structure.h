@@ -28,9 +28,6 @@ class FixedVariables {
   /// False when the run has failed.
   bool reduce(int pass);
 
-  /// Whether a row was passed over because it could not be shown to be linear.
-  bool refusedUnclearRow() const { return refusedUnclearRow_; }
-
   /// Orders rows and variables for the stages that follow.
   void finalOrders();
 
@@ -46,7 +43,6 @@ class FixedVariables {
   std::vector<char> kept_;         ///< by slot: no equation may fix it
   std::vector<int> rows_, slots_;  ///< the fixing rows and what they fix, in their order
   bool linearOnly_ = false;
-  bool refusedUnclearRow_ = false;
 };
 
 /// The message that tells of an Interrupt.

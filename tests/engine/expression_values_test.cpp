@@ -3,7 +3,7 @@
 #include "engine/commands/commands.h"
 #include "engine/compiler/compiler.h"
 #include "engine/executor/executor.h"
-#include "engine/generator/generator.h"
+#include "engine/generator/row_shape.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
 #include "tests/engine/test_host.h"
@@ -72,30 +72,34 @@ TEST_F(Expressions, HaveAValueOrTellWhyNot) {
   }
 }
 
-TEST_F(Expressions, DependOnAVariableInOneWay) {
+TEST_F(Expressions, AreLinearInAVariableOrNot) {
   struct {
     const char* row;
-    Dependence dependence;
+    bool isLinear;
   } const cases[] = {
-      {"X = 5", Dependence::Linear},
-      {"2*X + Y = 1", Dependence::LinearAmong},
-      {"X*X = 4", Dependence::Nonlinear},
-      {"@SQRT(X) = 4", Dependence::Nonlinear},
-      {"5 + Y = 2", Dependence::None},
-      {"X/4 - 0.25*X = 0", Dependence::None},
-      {"@LOG(-1) + X = 0", Dependence::Undefined},
-      {"@IF(Y #GT# 0, X, 5) = 0", Dependence::Nonlinear},
-      {"@IF(Y #GT# 0, Y, 5) = 0", Dependence::None},
-      {"@SUM(S(I)|I #LE# 2: I*X) = 3", Dependence::Linear},
-      {"@SUM(S(I)|I #LE# Y: X) = 3", Dependence::Unclear},
-      {"@SUM(S(I)|I #LE# X: X) = 3", Dependence::Nonlinear},
-      {"@UNIFINV(X, 1, 3) - 2*X = 0", Dependence::None},
-      {"ATT(X) = 1", Dependence::Undefined},
-      {"X^1 + (X*2)^1 = 3", Dependence::Linear},
+      {"X = 5", true},
+      {"2*X + Y = 1", true},
+      {"X*Y/3 = 1", true},
+      {"X*X = 4", false},
+      {"Y/X = 4", false},
+      {"@SQRT(X) = 4", false},
+      {"@SQRT(Y) - X = 4", true},
+      {"5 + Y = 2", false},
+      {"X/4 - 0.25*X = 0", false},
+      {"X/0 = 1", false},
+      {"@LOG(-1) + X = 0", false},
+      {"@IF(Y #GT# 0, X, 5) = 0", false},
+      {"@IF(2 #GT# 1, X, X*X) = 0", true},
+      {"@SUM(S(I)|I #LE# 2: I*X) = 3", true},
+      {"@SUM(S(I)|I #LE# Y: X) = 3", false},
+      {"@UNIFINV(X, 1, 3) = 0", true},
+      {"@UNIFINV(X, 1, 3) - 2*X = 0", false},
+      {"ATT(X) = 1", false},
+      {"X^1 + (X*2)^1 = 3", true},
   };
   for (const auto& c : cases) {
     compileRow(c.row);
-    EXPECT_EQ(dependenceOf(ks, 1, 1), c.dependence) << c.row;
+    EXPECT_EQ(isLinearIn(ks, 1, 1), c.isLinear) << c.row;
   }
 }
 

@@ -4,7 +4,7 @@
 
 #include "engine/compiler/compiler.h"
 #include "engine/generator/generator.h"
-#include "engine/generator/one_root.h"
+#include "engine/generator/row_shape.h"
 #include "engine/generator/transversal.h"
 #include "tests/engine/test_host.h"
 

@@ -3,6 +3,8 @@
 #include "engine/kernel/state.h"
 #include "numerics/interval.h"
 
+// What a generated row is as a function of one of its variables.
+
 namespace karst {
 
 /// The values that a variable may take, as its declarations say.
@@ -11,5 +13,8 @@ Interval rangeOf(KSTTYPE& ks, int slot);
 /// Whether a row has at most one root in a variable, all others being known: it is proved to be strictly
 /// monotone over the variable's range.
 bool hasOneRoot(KSTTYPE& ks, int row, int slot);
+
+/// Whether a row is linear in a variable and depends on it, whatever the other unknown variables are.
+bool isLinearIn(KSTTYPE& ks, int row, int slot);
 
 }  // namespace karst
