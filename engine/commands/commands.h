@@ -25,8 +25,6 @@ void runCommandFile(KSTTYPE& ks, const std::string& name);
 bool startScript(KSTTYPE& ks);
 void endScript(KSTTYPE& ks);  ///< goes back to where lines came from before
 
-int statusOfSolve(const KSTTYPE& ks);  ///< how the last solve ended, as @STATUS tells it: 0 = global optimum
-
 /// Makes a text, whose lines end with CR or CR LF, the model text unless it is the present one.
 void loadModelText(KSTTYPE& ks, std::string_view text);
 /// Before a command begins a model, or changes the text of the one in work: from a model that is the host's

@@ -85,7 +85,6 @@ struct TextListing {
   std::optional<std::string_view> password = {};  ///< the lines are scrambled and carry it
 };
 /// Lists lines of the text on the current output unit.
-std::string_view modelLineText(KSTTYPE& ks, int line);  ///< a line of the model, from 1 on
 void listModelText(KSTTYPE& ks, int first, int last, const TextListing& how);
 /// Writes the whole text enciphered on the current output unit; false after message 115: it is too short.
 bool writeHiddenText(KSTTYPE& ks, std::string_view password);
@@ -96,7 +95,7 @@ bool writeHiddenText(KSTTYPE& ks, std::string_view password);
 /// places must be free: a line marker and a blank may come before it. 0, or 1 to 4 for a failed include
 /// (messages 46 to 49).
 int readTextCharacter(KSTTYPE& ks);
-inline constexpr int MARKER_SIZE = 6, LONGEST_STEP = MARKER_SIZE + 2;
+inline constexpr int LONGEST_STEP = MARKER_SIZE + 2;
 void putMarker(KSTTYPE& ks, int line);  ///< a line marker into the line buffer
 /// Moves the unread rest of the line buffer up and fills it; readTextCharacter's status.
 int fillLineBuffer(KSTTYPE& ks);

@@ -8,12 +8,6 @@
 
 namespace karst {
 
-std::string_view modelLineText(KSTTYPE& ks, int line) {
-  const View<int> start = view(ks, ks.model.lineStart);
-  return {view(ks, ks.model.text).data() + start[line] - 1,
-          static_cast<std::size_t>(start[line + 1] - start[line])};
-}
-
 void listModelText(KSTTYPE& ks, int first, int last, const TextListing& how) {
   first = std::max(first, 1);
   last = std::min(last, ks.model.lineCount);

@@ -1,7 +1,6 @@
 #include "engine/datalinks/connections.h"
 #include "engine/executor/executor.h"
 #include "engine/kernel/kernel.h"
-#include "engine/reports/reports.h"
 
 // Which table and columns the objects of an @ODBC statement mean.
 

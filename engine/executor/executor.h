@@ -124,9 +124,6 @@ void listExpressions(KSTTYPE& ks);  ///< all expressions of the compiled model
 void fixVariable(KSTTYPE& ks, int slot, double value);
 /// The same for the elements of an attribute, from the first one on; returns how many there was room for.
 int fixElements(KSTTYPE& ks, int attribute, std::span<const double> values);
-std::vector<double> attributeValues(KSTTYPE& ks, int attribute);  ///< of its elements, in their order
-/// Whether a variable holds its starting point, as it has been neither given nor solved.
-bool isValueMissing(KSTTYPE& ks, int slot);
 
 // --- attributes as matrices: a row for each member of the first index set, a column for each of the second
 

@@ -2,7 +2,6 @@
 #include <new>
 
 #include "engine/executor/interpreter.h"
-#include "engine/generator/generator.h"
 
 namespace karst {
 

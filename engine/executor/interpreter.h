@@ -18,7 +18,7 @@
 #include "engine/kernel/option.h"
 #include "engine/kernel/run_status.h"
 #include "engine/kernel/slot_holder.h"
-#include "engine/stochastic/stochastic_model.h"
+#include "engine/kernel/stochastic_model.h"
 #include "numerics/functions.h"
 
 namespace karst {

@@ -1,8 +1,8 @@
-#include "engine/commands/commands.h"
 #include "engine/executor/interpreter.h"
 #include "engine/executor/row_analysis.h"
 #include "engine/kernel/option.h"
 #include "engine/reports/reports.h"
+#include "engine/solver/solver.h"
 #include "engine/stochastic/stochastic.h"
 #include "links/nimba/nimba.h"
 

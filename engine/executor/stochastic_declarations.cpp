@@ -4,8 +4,8 @@
 #include "engine/executor/interpreter.h"
 #include "engine/executor/row_analysis.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/stochastic_model.h"
 #include "engine/stochastic/distribution_types.h"
-#include "engine/stochastic/stochastic_model.h"
 
 // Declarations of stages, random variables, their distributions, and chance constraints.
 

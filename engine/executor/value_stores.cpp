@@ -23,16 +23,4 @@ int fixElements(KSTTYPE& ks, int attribute, std::span<const double> values) {
   return count;
 }
 
-std::vector<double> attributeValues(KSTTYPE& ks, int attribute) {
-  std::vector<double> values;
-  const View<double> stored = view(ks, ks.vars.variableValue);
-  for (const int slot : elementsOfAttribute(ks, attribute)) values.push_back(stored[slot]);
-  return values;
-}
-
-bool isValueMissing(KSTTYPE& ks, int slot) {
-  return at(ks, ks.vars.variableStatus, slot) < VARIABLE_FIXED &&
-         at(ks, ks.vars.variableValue, slot) == realOption(ks, opt::STARTP);
-}
-
 }  // namespace karst

@@ -61,12 +61,6 @@ RowGradient rowGradient(KSTTYPE& ks, int row);
 /// The model line of a word of the instruction list. Statements that share a line share the first one's mark.
 int modelLineOf(KSTTYPE& ks, int position);
 
-/// The variables of a generated row that are no data: their slots, each once.
-std::span<const int> rowVariables(KSTTYPE& ks, int row);
-
-/// The members with which a generated row is evaluated; empty for a row outside loops.
-std::span<const int> rowFrame(KSTTYPE& ks, int row);
-
 /// What solveEquation came to for an equation and the variable that it determines.
 struct EquationResult {
   bool solved;

@@ -7,23 +7,6 @@
 
 namespace karst {
 
-std::span<const int> rowFrame(KSTTYPE& ks, int row) {
-  const View<int> start = view(ks, ks.rows.firstIndexValue);
-  int first = start[row];
-  int length = start[row + 1] - first;
-  if (at(ks, ks.rows.nameEntry, row) > 0) {  // a named row's stretch starts with the sets of its members
-    length /= 2;
-    first += length;
-  }
-  return {view(ks, ks.rows.indexValues).data() + first - 1, static_cast<std::size_t>(length)};
-}
-
-std::span<const int> rowVariables(KSTTYPE& ks, int row) {
-  const View<int> start = view(ks, ks.rows.firstColumn);
-  return {view(ks, ks.rows.columns).data() + start[row] - 1,
-          static_cast<std::size_t>(start[row + 1] - start[row])};
-}
-
 void buildColumns(KSTTYPE& ks, ScalarModel& model) {
   const int columns = ks.vars.explicitCount;
   model.columnType.assign(columns + 1, 'C');

@@ -29,7 +29,7 @@ struct DataConnections;   // engine/datalinks/connections.h
 class SlotHolder;         // engine/kernel/slot_holder.h
 struct PlacesOfSets;      // engine/datalinks/cell_places.cpp
 class RConnection;        // engine/datalinks/r_connection.cpp
-struct StochasticModel;   // engine/stochastic/stochastic_model.h
+struct StochasticModel;   // engine/kernel/stochastic_model.h
 struct ProgressLine;      // engine/bind_library/progress_line.cpp
 struct OtherModels;       // engine/kernel/several_models.cpp
 

@@ -34,7 +34,8 @@ void printTitle(KSTTYPE& ks, TitleForm form);
 /// In quotes when characters of it would end it or begin a comment.
 std::string titleInModelText(const std::string& title);
 
-// --- copies of the model text
+// --- the model text
+std::string_view modelLineText(KSTTYPE& ks, int line);  ///< from 1 on
 bool copyModelText(KSTTYPE& ks, TextCopy& copy);        ///< keeps the present text; false without memory
 bool isPresentText(KSTTYPE& ks, const TextCopy& copy);  ///< the text has not changed since
 void release(KSTTYPE& ks, TextCopy& copy);

@@ -3,7 +3,6 @@
 #include <cstring>
 #include <string>
 
-#include "engine/compiler/compiler.h"
 #include "engine/kernel/folded_lines.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
@@ -115,9 +114,9 @@ void showModelLine(KSTTYPE& ks, int unit) {
   if (!ks.model.hidden && ks.message.running && line >= 1 && line <= ks.model.lineCount) {
     writeBlankLines(ks, unit, 1);
     writeLineTo(ks, unit, "  The error occurred on or near the following line:");
-    const Restore output(ks.io.outputUnit, unit);
     const Restore width(integerOption(ks, opt::LINLEN), MODEL_LINE_WIDTH);
-    listModelText(ks, line, line, {.longLines = LongLines::Cut, .indent = 5});
+    const std::string number = ks.model.rowSyntax == 1 ? "" : "     " + std::to_string(line) + ']';
+    writeLineTo(ks, unit, number + std::string(modelLineText(ks, line)));
     goToModelLine(line);
   }
   writeBlankLines(ks, unit, 1);

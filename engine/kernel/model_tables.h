@@ -110,7 +110,10 @@ void gatherAddedElements(KSTTYPE& ks);
 void setDefaultBounds(KSTTYPE& ks, int slot);
 /// Whether a variable has a value, or else the user has to be asked for it; a dry run gives it one instead.
 bool hasValue(KSTTYPE& ks, int slot);
-void noteStartingValue(KSTTYPE& ks, int slot);  ///< an INIT section gave the variable one
+/// Whether a variable holds its starting point, as it has been neither given nor solved.
+bool isValueMissing(KSTTYPE& ks, int slot);
+std::vector<double> attributeValues(KSTTYPE& ks, int attribute);  ///< of its elements, in their order
+void noteStartingValue(KSTTYPE& ks, int slot);                    ///< an INIT section gave the variable one
 /// The lower bound 0 of a variable without a declared one; its sign tells it from a declared 0.
 inline constexpr double UNDECLARED_LOWER = -0.0;
 inline bool isUndeclared(double lower) {
@@ -123,6 +126,10 @@ int generatedRowOf(KSTTYPE& ks, int solverRow);  ///< generated row that the sol
 std::vector<int> rowsOfName(KSTTYPE& ks, int rowName);  ///< all generated rows that carry it
 /// Generated row of that name with these members of the loops around it; 0 = none. Any thread.
 int findRowInstance(KSTTYPE& ks, int rowName, std::span<const int> members);
+/// The members with which a generated row is evaluated; empty for a row outside loops.
+std::span<const int> rowFrame(KSTTYPE& ks, int row);
+/// The variables of a generated row that are no data: their slots, each once.
+std::span<const int> rowVariables(KSTTYPE& ks, int row);
 
 /// Gives the model at least n stages; a pool status.
 int reserveStages(KSTTYPE& ks, int n);

@@ -8,7 +8,7 @@
 #include "engine/kernel/kernel.h"
 #include "short_ways/short_ways.h"
 
-// Generated rows by the name of their constraint and the members of the loops around it.
+// Generated rows, found by the name of their constraint and the members of the loops around it.
 
 namespace karst {
 
@@ -20,15 +20,8 @@ struct RowInstances {
 
 namespace {
 
-/// The row's members; its stretch of indexValues holds their sets first.
-std::span<const int> membersOf(KSTTYPE& ks, int row) {
-  const View<int> start = view(ks, ks.rows.firstIndexValue);
-  const int count = (start[row + 1] - start[row]) / 2;
-  return {view(ks, ks.rows.indexValues).data() + start[row] - 1 + count, static_cast<std::size_t>(count)};
-}
-
 bool isInstance(KSTTYPE& ks, int row, int rowName, std::span<const int> members) {
-  return at(ks, ks.rows.nameEntry, row) == rowName && std::ranges::equal(membersOf(ks, row), members);
+  return at(ks, ks.rows.nameEntry, row) == rowName && std::ranges::equal(rowFrame(ks, row), members);
 }
 
 std::size_t homeSlot(int rowName, std::span<const int> members, std::size_t size) {
@@ -49,7 +42,7 @@ void hashRows(KSTTYPE& ks, RowInstances& known) {
   while (known.rows < count) {
     const int row = ++known.rows;
     if (names[row] == 0) continue;
-    std::size_t slot = homeSlot(names[row], membersOf(ks, row), size);
+    std::size_t slot = homeSlot(names[row], rowFrame(ks, row), size);
     while (known.slots[slot] != 0) slot = (slot + 1) % size;
     known.slots[slot] = row;
   }
@@ -75,6 +68,23 @@ std::vector<int> rowsOfName(KSTTYPE& ks, int rowName) {
   for (int row = 1; row <= ks.rows.count; ++row)
     if (names[row] == rowName) rows.push_back(row);
   return rows;
+}
+
+std::span<const int> rowFrame(KSTTYPE& ks, int row) {
+  const View<int> start = view(ks, ks.rows.firstIndexValue);
+  int first = start[row];
+  int length = start[row + 1] - first;
+  if (at(ks, ks.rows.nameEntry, row) > 0) {  // a named row's stretch starts with the sets of its members
+    length /= 2;
+    first += length;
+  }
+  return {view(ks, ks.rows.indexValues).data() + first - 1, static_cast<std::size_t>(length)};
+}
+
+std::span<const int> rowVariables(KSTTYPE& ks, int row) {
+  const View<int> start = view(ks, ks.rows.firstColumn);
+  return {view(ks, ks.rows.columns).data() + start[row] - 1,
+          static_cast<std::size_t>(start[row + 1] - start[row])};
 }
 
 int findRowInstance(KSTTYPE& ks, int rowName, std::span<const int> members) {

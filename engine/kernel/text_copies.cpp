@@ -20,6 +20,12 @@ int textLength(KSTTYPE& ks) {
 
 }  // namespace
 
+std::string_view modelLineText(KSTTYPE& ks, int line) {
+  const View<int> start = view(ks, ks.model.lineStart);
+  return {view(ks, ks.model.text).data() + start[line] - 1,
+          static_cast<std::size_t>(start[line + 1] - start[line])};
+}
+
 bool copyModelText(KSTTYPE& ks, TextCopy& copy) {
   const int length = textLength(ks);
   const std::int64_t bytes = length + std::int64_t(lineStarts(ks).size());

@@ -9,7 +9,7 @@
 #include "engine/kernel/option.h"
 #include "engine/kernel/set_store.h"
 #include "engine/kernel/slot_holder.h"
-#include "engine/stochastic/stochastic_model.h"
+#include "engine/kernel/stochastic_model.h"
 #include "short_ways/short_ways.h"
 
 namespace karst {
@@ -274,6 +274,18 @@ bool hasValue(KSTTYPE& ks, int slot) {
   double& value = at(ks, ks.vars.variableValue, slot);
   if (std::fabs(value) >= ks.run.infinity && ks.executor.leavesOut()) value = 1;
   return std::fabs(value) < ks.run.infinity;
+}
+
+std::vector<double> attributeValues(KSTTYPE& ks, int attribute) {
+  std::vector<double> values;
+  const View<double> stored = view(ks, ks.vars.variableValue);
+  for (const int slot : elementsOfAttribute(ks, attribute)) values.push_back(stored[slot]);
+  return values;
+}
+
+bool isValueMissing(KSTTYPE& ks, int slot) {
+  return at(ks, ks.vars.variableStatus, slot) < VARIABLE_FIXED &&
+         at(ks, ks.vars.variableValue, slot) == realOption(ks, opt::STARTP);
 }
 
 }  // namespace karst

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "engine/compiler/compiler.h"
-#include "engine/executor/executor.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/reports/reports.h"

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <array>
 
-#include "engine/commands/commands.h"
 #include "engine/executor/executor.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/reports/reports.h"
+#include "engine/solver/solver.h"
 
 namespace karst {
 namespace {

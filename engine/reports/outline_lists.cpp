@@ -3,7 +3,6 @@
 #include <numeric>
 
 #include "engine/compiler/compiler.h"
-#include "engine/executor/executor.h"
 #include "engine/kernel/host.h"
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"

@@ -6,12 +6,12 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/stochastic_model.h"
 #include "engine/reports/columns.h"
 #include "engine/reports/report_progress.h"
 #include "engine/reports/reports.h"
 #include "engine/solver/solver.h"
 #include "engine/stochastic/stochastic.h"
-#include "engine/stochastic/stochastic_model.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {

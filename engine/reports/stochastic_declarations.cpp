@@ -5,8 +5,8 @@
 
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
+#include "engine/kernel/stochastic_model.h"
 #include "engine/stochastic/distribution_types.h"
-#include "engine/stochastic/stochastic_model.h"
 
 namespace karst {
 namespace {

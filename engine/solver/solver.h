@@ -39,9 +39,10 @@ bool mayHaveNextBest(KSTTYPE& ks);  ///< the last solve allows to ask for the ne
 // --- what a solve has come to
 
 bool haveModel(KSTTYPE& ks, bool report);  ///< false without a model text; reports it when asked to
-bool foundOptimum(KSTTYPE& ks);            ///< the last solve found an optimum
-void writeResultSummary(KSTTYPE& ks);      ///< the block of lines after a solve
-void postSolveStatus(KSTTYPE& ks);         ///< reports the solve's progress to the host
+int statusOfSolve(const KSTTYPE& ks);  ///< how the last solve ended, as @STATUS tells it: 0 = global optimum
+bool foundOptimum(KSTTYPE& ks);        ///< the last solve found an optimum
+void writeResultSummary(KSTTYPE& ks);  ///< the block of lines after a solve
+void postSolveStatus(KSTTYPE& ks);     ///< reports the solve's progress to the host
 
 // --- the solver library's environment and model
 

@@ -4,9 +4,9 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/stochastic_model.h"
 #include "engine/reports/columns.h"
 #include "engine/stochastic/stochastic.h"
-#include "engine/stochastic/stochastic_model.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {

@@ -1,9 +1,8 @@
 #include <algorithm>
 
-#include "engine/executor/executor.h"
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/stochastic_model.h"
 #include "engine/stochastic/stochastic.h"
-#include "engine/stochastic/stochastic_model.h"
 
 namespace karst {
 namespace {

@@ -4,9 +4,9 @@
 
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/stochastic_model.h"
 #include "engine/reports/reports.h"
 #include "engine/stochastic/stochastic.h"
-#include "engine/stochastic/stochastic_model.h"
 #include "links/nimba/nimba.h"
 
 // The solver library keeps the solution of every scenario. Here one of them comes into the engine's tables,

@@ -3,10 +3,10 @@
 #include <vector>
 
 #include "engine/kernel/kernel.h"
+#include "engine/kernel/stochastic_model.h"
 #include "engine/reports/reports.h"
 #include "engine/solver/solver.h"
 #include "engine/stochastic/stochastic.h"
-#include "engine/stochastic/stochastic_model.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {

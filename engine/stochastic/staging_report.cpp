@@ -6,10 +6,10 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
+#include "engine/kernel/stochastic_model.h"
 #include "engine/reports/columns.h"
 #include "engine/stochastic/distribution_types.h"
 #include "engine/stochastic/stochastic.h"
-#include "engine/stochastic/stochastic_model.h"
 #include "links/nimba/nimba.h"
 
 // What a stochastic model is made of: the stage of each variable and row, and the distributions.

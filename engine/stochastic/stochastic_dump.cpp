@@ -6,10 +6,10 @@
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "engine/kernel/option_table.h"
+#include "engine/kernel/stochastic_model.h"
 #include "engine/reports/columns.h"
 #include "engine/stochastic/distribution_types.h"
 #include "engine/stochastic/stochastic.h"
-#include "engine/stochastic/stochastic_model.h"
 #include "links/nimba/nimba.h"
 
 // Prints how the stochastic declarations were understood, for debugging a model.

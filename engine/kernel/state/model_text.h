@@ -27,7 +27,7 @@ struct ModelText {
   int hidden;                        ///< 1 while a password hides the text: no line of it is shown
 };
 
-inline constexpr int TEXT_BUFFER_SIZE = 3200;
+inline constexpr int TEXT_BUFFER_SIZE = 3200, MARKER_SIZE = 6;
 
 /// Where the character reader stands in the model text and in the files that it includes. The buffer holds a
 /// marker before the first character of each model line: NUL, the line's number in 4 bytes, NUL.

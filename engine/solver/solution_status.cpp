@@ -1,4 +1,4 @@
-#include "engine/commands/commands.h"
+#include "engine/solver/solver.h"
 
 namespace karst {
 
