@@ -128,6 +128,7 @@ Outcome Parser::storeValue(int slot, double value, int status) {
     if (!storeInVariable(ks, slot, value, start ? StoreMode::Start : StoreMode::Data))
       return fail(DoubleInitialization, slot);
   } else {
+    warnOfLateData(ks, slot);
     at(ks, vars.variableValue, slot) = value;
     at(ks, vars.fixingStep, slot) = 0;
     at(ks, vars.variableStatus, slot) = status;

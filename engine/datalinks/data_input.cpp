@@ -31,19 +31,6 @@ bool store(KSTTYPE& ks, int slot, double value, StoreMode mode) {
   return true;
 }
 
-/// Data of a variable that was one for the solver already.
-void warnOfLateData(KSTTYPE& ks, int slot) {
-  if (ks.solver.solvedInModel == 0 || ks.vars.positionOfSlot.handle == 0) return;
-  const int position = at(ks, ks.vars.positionOfSlot, slot);
-  if (position == 0 || position > ks.vars.fixedCount + ks.vars.explicitCount) return;
-  std::string name = nameOfVariable(ks, slot);
-  name.resize(std::min(name.size(), name.find('(')));
-  if (!ks.objects->warnedOf.insert("DATA " + name).second) return;
-  setObjectText(ks, name);
-  const Restore line(ks.message.executingLine, ks.reader.modelLine);
-  showWarning(ks, Warning::DataTooLate);
-}
-
 int slotOf(KSTTYPE& ks, ValueTarget target, int member) {
   if (!target.attribute) return target.number;
   const int set = at(ks, ks.sets.attributeOwner, target.number);
@@ -91,6 +78,18 @@ int defineMembers(KSTTYPE& ks, int set, std::span<const Name> names) {
 }
 
 }  // namespace
+
+void warnOfLateData(KSTTYPE& ks, int slot) {
+  if (ks.solver.solvedInModel == 0 || ks.vars.positionOfSlot.handle == 0) return;
+  const int position = at(ks, ks.vars.positionOfSlot, slot);
+  if (position == 0 || position > ks.vars.fixedCount + ks.vars.explicitCount) return;
+  std::string name = nameOfVariable(ks, slot);
+  name.resize(std::min(name.size(), name.find('(')));
+  if (!ks.objects->warnedOf.insert("DATA " + name).second) return;
+  setObjectText(ks, name);
+  const Restore line(ks.message.executingLine, ks.reader.modelLine);
+  showWarning(ks, Warning::DataTooLate);
+}
 
 bool storeInVariable(KSTTYPE& ks, int slot, double value, StoreMode mode) {
   if (mode == StoreMode::Data) warnOfLateData(ks, slot);

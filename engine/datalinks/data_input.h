@@ -27,6 +27,8 @@ struct ValueTarget {
 
 /// Stores a value; false, with the slot in N2, when the variable refuses it.
 bool storeInVariable(KSTTYPE& ks, int slot, double value, StoreMode mode);
+/// Warns of data for a variable that an earlier @SOLVE has solved for.
+void warnOfLateData(KSTTYPE& ks, int slot);
 /// Fills one target; false when any element refused its value. The others have theirs.
 bool fillTarget(KSTTYPE& ks, ValueTarget target, std::span<const double> values, StoreMode mode);
 int targetSize(KSTTYPE& ks, ValueTarget target);  ///< how many values it takes

@@ -392,8 +392,10 @@ bool Driver::run() {
       tellOfRowsLeftAside();
     }
     if (ks_.solver.solvedInModel > 0 && writesFile(operation_)) tellOfSubmodels();
-    if (ks_.solver.solvedInModel > 0 || operation_ == SolverOperation::Generate || !knownValuesAreAllowed())
-      return true;
+    const bool goesOn = ks_.solver.solvedInModel > 0
+                            ? ks_.solver.valuesKnown != 0 && isReport(operation_)
+                            : operation_ != SolverOperation::Generate && knownValuesAreAllowed();
+    if (!goesOn) return true;
   }
   perform();
   return true;
