@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "links/nimba/conic/conic_solver.h"
-#include "links/nimba/rows/function_shape.h"
+#include "links/nimba/relations/curvature.h"
 #include "links/nimba/search_library.h"
 
 namespace karst::nimba {
@@ -37,20 +37,10 @@ bool isDiscrete(const ModelData& data) {
          std::any_of(data.columnType.begin(), data.columnType.end(), [](char type) { return type != 'C'; });
 }
 
-static bool functionsAreConvex(const NBmodel& model) {
-  const std::vector<RowFunction>& functions = model.nonlinear->functions;
-  return std::all_of(functions.begin(), functions.end(), [&](const RowFunction& function) {
-    const char type =
-        function.row < 0 ? (model.data.sense > 0 ? 'L' : 'G') : model.data.rowType[function.row];
-    return (type == 'G' || isConvexFunction(function, model.data, 1)) &&
-           (type == 'L' || isConvexFunction(function, model.data, -1));
-  });
-}
-
 bool isConvex(const NBmodel& model) {
   if (model.convexity < 0)
-    model.convexity =
-        model.nonlinear ? functionsAreConvex(model) : searchLibrary().quadraticIsConvex(model.data);
+    model.convexity = model.nonlinear ? functionsAreConvex(model, model.data)
+                                      : searchLibrary().quadraticIsConvex(model.data);
   return model.convexity == 1;
 }
 

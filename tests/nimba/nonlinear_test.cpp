@@ -385,6 +385,24 @@ TEST(Nonlinear, OtherQuadraticIsLocal) {
   EXPECT_EQ(NBcheckConvexity(model.handle), NB_ERR_NOT_CONVEX);
 }
 
+TEST(Nonlinear, ConvexFunctionsAreKnown) {
+  const Env env;
+  const auto isConvex = [&](const auto& function) {
+    Model model(env);
+    const Expr x = model.column(0, 4), y = model.column(-1, 4);
+    model.minimise(function(x, y));
+    EXPECT_EQ(model.load(), 0);
+    return NBcheckConvexity(model.handle) == NB_OK;
+  };
+  using E = const Expr&;
+  EXPECT_TRUE(isConvex([](E x, E y) { return x * log(x / (x + y + 1)) - sqrt(x); }));
+  EXPECT_TRUE(isConvex([](E x, E y) { return log(exp(x) + 2 * exp(y * y)) + 1 / (y + 2); }));
+  EXPECT_FALSE(
+      isConvex([](E x, E y) { return pow(y * y - 1, 1.5) + x; }));  // without a value between -1 and 1
+  EXPECT_FALSE(isConvex([](E x, E y) { return exp(x) + y * y * y; }));
+  EXPECT_FALSE(isConvex([](E x, E y) { return x * log(y + 2); }));
+}
+
 TEST(Nonlinear, StructureOfMixedRows) {
   const Env env;
   Model model(env);

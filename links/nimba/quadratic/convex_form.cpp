@@ -6,9 +6,9 @@
 
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/quadratic/square_sums.h"
+#include "links/nimba/relations/curvature.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/evaluation.h"
-#include "links/nimba/rows/function_shape.h"
 #include "short_ways/short_ways.h"
 
 namespace karst::nimba {
@@ -192,9 +192,10 @@ class FormBuilder {
 
   bool addFunctions() {
     if (!model_.nonlinear) return true;
+    if (!functionsAreConvex(model_, given_)) return false;
     for (const RowFunction& function : model_.nonlinear->functions) {
       const double sign = signOf(function.row);
-      if (sign == 0 || !isConvexFunction(function, given_, sign)) return false;
+      if (sign == 0) return false;
       for (const LinearTerm& term : function.linear) {
         const int column = function.columns[term.column];
         if (function.row < 0)

@@ -32,6 +32,44 @@ Interval inside(const Interval& a) {
 
 }  // namespace
 
+Interval resultRange(const Relations& form, const Relation& relation, const Box& box) {
+  const auto of = [&](int variable) { return variable < 0 ? Interval{} : box[variable]; };
+  const Interval first = of(relation.first), second = of(relation.second), third = of(relation.third);
+  switch (relation.kind) {
+    case Relation::Sum: {
+      Interval sum{relation.constant, relation.constant};
+      for (const LinearTerm& term : relation.terms) sum = sum + term.coefficient * box[term.column];
+      return sum;
+    }
+    case Relation::Univariate: {
+      const UnivariateFunction& function = form.functions[relation.function];
+      return function.range(common(first, function.domain()));
+    }
+    case Relation::Product:
+      return first * second;
+    case Relation::Quotient:
+      return first / second;
+    case Relation::LogMean:
+      if (first.low <= 0 || second.low <= 0) return {};
+      return {logarithmicMean(first.low, second.low),
+              std::isfinite(first.high + second.high) ? logarithmicMean(first.high, second.high) : UNLIMITED};
+    case Relation::Largest:
+      return {std::max(first.low, second.low), std::max(first.high, second.high)};
+    case Relation::Smallest:
+      return {std::min(first.low, second.low), std::min(first.high, second.high)};
+    case Relation::Choice:
+      if (!first.holds(0)) return second;
+      return first.isNumber() ? third : hull(second, third);
+    case Relation::Sign:
+      return {first.low > 0 ? 1.0 : 0.0, first.high < 0 ? 0.0 : 1.0};
+    case Relation::Zero:
+      return {first.low == 0 && first.high == 0 ? 1.0 : 0.0, first.holds(0) ? 1.0 : 0.0};
+    case Relation::Integral:
+      return {wholeBelow(first.low), std::floor(first.high)};
+  }
+  return {};
+}
+
 BoundPropagator::BoundPropagator(const Relations& form, Care care)
     : form_(form), care_(care), rowRoom_(care == Care::Proof ? 1e-9 : 1e-6), squareOf_(form.variables(), -1) {
   for (const Relation& relation : form.relations) {
@@ -192,53 +230,22 @@ bool BoundPropagator::isDefined(const Relation& relation) const {
 void BoundPropagator::forward(size_t index) {
   const Relation& relation = form_.relations[index];
   Box& box = *box_;
-  const int result = relation.result;
-  if (relation.kind == Relation::Sum) return meet(result, valueOf(relationSums_[index]));
-  const Interval first = box[relation.first], second = box[std::max(relation.second, 0)];
-  switch (relation.kind) {
-    case Relation::Univariate:
-      if (!isDefined(relation)) {
-        if (relation.optional) return;
-        restrictToDomain(relation.first, form_.functions[relation.function].domain());
-        if (!possible_ || !isDefined(relation)) return;
-      }
-      if (const Interval at = box[relation.first];
-          at.isNumber() && !relation.optional && care_ == Care::Proof &&
-          !std::isfinite(form_.functions[relation.function].value(at.low)))
-        return void(possible_ = false);
-      return meet(result, form_.functions[relation.function].range(box[relation.first]));
-    case Relation::Product:
-      return meet(result, first * second);
-    case Relation::Quotient:
-      return meet(result, first / second);
-    case Relation::LogMean:
-      if (!relation.optional) {
-        restrictToDomain(relation.first, {0, UNLIMITED});
-        restrictToDomain(relation.second, {0, UNLIMITED});
-      }
-      if (first.low <= 0 || second.low <= 0) return;
-      return meet(result, {logarithmicMean(first.low, second.low),
-                           std::isfinite(first.high + second.high) ? logarithmicMean(first.high, second.high)
-                                                                   : UNLIMITED});
-    case Relation::Largest:
-      return meet(result, {std::max(first.low, second.low), std::max(first.high, second.high)});
-    case Relation::Smallest:
-      return meet(result, {std::min(first.low, second.low), std::min(first.high, second.high)});
-    case Relation::Choice: {
-      const Interval third = box[relation.third];
-      if (!first.holds(0)) return meet(result, second);
-      if (first.isNumber()) return meet(result, third);
-      return meet(result, {std::min(second.low, third.low), std::max(second.high, third.high)});
+  if (relation.kind == Relation::Sum) return meet(relation.result, valueOf(relationSums_[index]));
+  if (relation.kind == Relation::Univariate) {
+    const UnivariateFunction& function = form_.functions[relation.function];
+    if (!isDefined(relation)) {
+      if (relation.optional) return;
+      restrictToDomain(relation.first, function.domain());
+      if (!possible_ || !isDefined(relation)) return;
     }
-    case Relation::Sign:
-      return meet(result, {first.low > 0 ? 1.0 : 0.0, first.high < 0 ? 0.0 : 1.0});
-    case Relation::Zero:
-      return meet(result, {first.low == 0 && first.high == 0 ? 1.0 : 0.0, first.holds(0) ? 1.0 : 0.0});
-    case Relation::Integral:
-      return meet(result, {wholeBelow(first.low), std::floor(first.high)});
-    case Relation::Sum:
-      return;
+    if (const Interval at = box[relation.first];
+        at.isNumber() && !relation.optional && care_ == Care::Proof && !std::isfinite(function.value(at.low)))
+      return void(possible_ = false);
+  } else if (relation.kind == Relation::LogMean && !relation.optional) {
+    restrictToDomain(relation.first, {0, UNLIMITED});
+    restrictToDomain(relation.second, {0, UNLIMITED});
   }
+  meet(relation.result, resultRange(form_, relation, box));
 }
 
 void BoundPropagator::backward(size_t index) {

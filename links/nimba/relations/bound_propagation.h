@@ -4,6 +4,9 @@
 
 namespace karst::nimba {
 
+// What the relation's result can be where its arguments lie in the box.
+Interval resultRange(const Relations& form, const Relation& relation, const Box& box);
+
 // Which points a narrowed box still has.
 enum class Care {
   Proof,      // all solutions

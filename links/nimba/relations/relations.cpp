@@ -24,12 +24,13 @@ class RelationBuilder : private AuxiliaryVariables {
         model_(model),
         data_(data),
         form_(form),
-        isAsWritten_(isAsWritten) {}
-
-  void build() {
+        isAsWritten_(isAsWritten) {
     form_.columns = data_.columns;
     form_.box = columnBounds(data_);
     for (const char type : data_.columnType) form_.isIntegral.push_back(type != 'C');
+  }
+
+  void build() {
     const std::vector<std::vector<LinearTerm>> linear = termsByRow(data_);
     LinearForm cost;
     for (int j = 0; j < data_.columns; ++j)
@@ -51,6 +52,15 @@ class RelationBuilder : private AuxiliaryVariables {
       }
     }
     if (!isAsWritten_) multiplyEquations();
+  }
+
+  void buildSummands() {
+    for (const RowFunction& function : model_.nonlinear->functions) {
+      readNodes(function);
+      for (const Summand& summand : function.summands)
+        form_.rows.push_back(
+            {-UNLIMITED, UNLIMITED, scaled(summand.coefficient, nodes_[summand.endNode - 1]).terms});
+    }
   }
 
  private:
@@ -130,7 +140,7 @@ class RelationBuilder : private AuxiliaryVariables {
     return sum.total();
   }
 
-  LinearForm functionForm(const RowFunction& function) {
+  void readNodes(const RowFunction& function) {
     nodes_.assign(function.nodes.size(), {});
     optional_.assign(function.nodes.size(), false);
     for (size_t i = function.nodes.size(); i-- > 0;) {
@@ -148,6 +158,10 @@ class RelationBuilder : private AuxiliaryVariables {
         nodes_[i] = unknown();
       }
     }
+  }
+
+  LinearForm functionForm(const RowFunction& function) {
+    readNodes(function);
     LongSum sum;
     for (const LinearTerm& term : function.linear)
       sum.add(term.coefficient, variable(function.columns[term.column]));
@@ -328,6 +342,12 @@ std::optional<Relations> makeRelations(const NBmodel& model, const ModelData& da
 Relations relationsOf(const NBmodel& model, const ModelData& data) {
   Relations form;
   RelationBuilder(model, data, form, true).build();
+  return form;
+}
+
+Relations summandsOf(const NBmodel& model, const ModelData& data) {
+  Relations form;
+  RelationBuilder(model, data, form, true).buildSummands();
   return form;
 }
 

@@ -76,6 +76,9 @@ std::optional<Relations> makeRelations(const NBmodel& model, const ModelData& da
 // choice is one relation. An unknown function is a variable without a relation, and `isComplete` is false.
 Relations relationsOf(const NBmodel& model, const ModelData& data);
 
+// Each summand of the problem's functions as a row without limits, one function after the other.
+Relations summandsOf(const NBmodel& model, const ModelData& data);
+
 // The range that limits and sets allow for each column: a semicontinuous column may also be 0.
 Box columnBounds(const ModelData& data);
 

@@ -174,6 +174,22 @@ UnivariateFunction::Pieces UnivariateFunction::pieces(int side, const Interval& 
   return pieces;
 }
 
+UnivariateFunction::Shape UnivariateFunction::shape(const Interval& x) const {
+  const Pieces pieces = this->pieces(1, x);
+  const bool hasKink = kind_ == Size || (kind_ == Table && function_->argCount > 1);
+  if (pieces.count == 0 || hasKink) return {};
+  Shape shape{true, true, true, true};
+  for (int i = 0; i < pieces.count; ++i) {
+    const auto [from, to, convex] = pieces.of[i];
+    (convex ? shape.concave : shape.convex) = false;
+    for (const double end : {from, to}) {
+      shape.rising &= slope(end) >= 0;
+      shape.falling &= slope(end) <= 0;
+    }
+  }
+  return shape;
+}
+
 // A lower bound on the difference between the function and a line through 0, and where it is.
 double UnivariateFunction::lowest(int side, const Pieces& pieces, double slope, double& place) const {
   double least = UNLIMITED;

@@ -48,6 +48,12 @@ class UnivariateFunction {
   using Polynomial = std::map<int, double>;
   std::optional<Polynomial> polynomial() const;
 
+  // How it bends and moves between the ends of an interval; nothing is true where it may have a kink.
+  struct Shape {
+    bool convex = false, concave = false, rising = false, falling = false;
+  };
+  Shape shape(const Interval& x) const;
+
   // Where the function has a value.
   Interval domain() const { return domain_; }
   // Its values between the ends of `x`.
