@@ -4,11 +4,8 @@
 #include <cmath>
 #include <vector>
 
+#include "links/nimba/calculations/lapack.h"
 #include "links/nimba/runs/guarded_call.h"
-
-extern "C" void dgelsy_(const int* m, const int* n, const int* rhs, double* a, const int* lda, double* b,
-                        const int* ldb, int* pivots, const double* condition, int* rank, double* work,
-                        const int* lwork, int* info);
 
 namespace {
 
@@ -26,14 +23,13 @@ bool leastSquares(int n, int columns, std::vector<double> x, std::vector<double>
     for (int i = 0; i < n; ++i) column[i] /= lengths[j];
   }
   std::vector<int> pivots(columns);
-  double condition = 1e-13, best = 0;
-  int one = 1, rank = 0, info = 0, size = -1;
-  dgelsy_(&n, &columns, &one, x.data(), &n, y.data(), &n, pivots.data(), &condition, &rank, &best, &size,
-          &info);
-  std::vector<double> work(std::max<size_t>(1, size_t(best)));
-  size = int(work.size());
-  dgelsy_(&n, &columns, &one, x.data(), &n, y.data(), &n, pivots.data(), &condition, &rank, work.data(),
-          &size, &info);
+  const double condition = 1e-13;
+  const int one = 1;
+  int rank = 0;
+  const int info = karst::nimba::withWork([&](double* work, const int* size, int* result) {
+    dgelsy_(&n, &columns, &one, x.data(), &n, y.data(), &n, pivots.data(), &condition, &rank, work, size,
+            result);
+  });
   if (info || rank < columns) return false;
   b.resize(columns);
   for (int j = 0; j < columns; ++j) b[j] = y[j] / lengths[j];
