@@ -13,7 +13,7 @@
 #include "engine/kernel/number_text.h"
 #include "engine/kernel/option.h"
 #include "engine/kernel/own_files.h"
-#include "links/files/file_replacement.h"
+#include "links/files/atomic_file.h"
 
 namespace karst {
 
@@ -163,12 +163,12 @@ std::string optionLine(const KSTTYPE& ks, int number) {
 }
 
 bool writeFile(const KSTTYPE& ks, const std::string& path) {
-  FileReplacement replacement(path);
+  AtomicFile replacement(path);
   std::ofstream file(replacement.path());
   file << HEADER << '\n';
   for (int number = 1; number <= OPTION_COUNT; ++number) file << optionLine(ks, number);
   file.close();
-  return file && replacement.putInPlace();
+  return file && replacement.commit();
 }
 
 }  // namespace

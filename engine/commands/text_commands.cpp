@@ -6,7 +6,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
-#include "links/files/file_replacement.h"
+#include "links/files/atomic_file.h"
 
 namespace karst {
 
@@ -112,8 +112,8 @@ void saveModel(KSTTYPE& ks) {
   const std::string name = promptFileName(ks);
   if (name.empty()) return;
 
-  FileReplacement file(name);
-  if (!writeModel(ks, file.path(), name, ks.objects->hiddenPassword) || file.putInPlace()) return;
+  AtomicFile file(name);
+  if (!writeModel(ks, file.path(), name, ks.objects->hiddenPassword) || file.commit()) return;
   setSourceText(ks, name);
   showMessage(ks, msg::CannotOpenFile);
 }

@@ -44,7 +44,7 @@ void TextOutputFile::finish() {
   if (stream_ == nullptr) return;  // it has failed before
   if (std::fflush(stream_) != 0) fail();
   const bool closed = std::fclose(std::exchange(stream_, nullptr)) == 0;
-  if (!closed || (replacement_ && !replacement_->putInPlace())) fail();
+  if (!closed || (replacement_ && !replacement_->commit())) fail();
 }
 
 std::string linesOf(KSTTYPE& ks, const OutputValues& values) {

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "engine/datalinks/datalinks.h"
-#include "links/files/file_replacement.h"
+#include "links/files/atomic_file.h"
 
 namespace karst {
 
@@ -27,7 +27,7 @@ class TextOutputFile {
 
   const std::string name_;
   const bool append_;
-  std::optional<FileReplacement> replacement_;
+  std::optional<AtomicFile> replacement_;
   std::FILE* stream_ = nullptr;
   long oldSize_ = 0;
 };

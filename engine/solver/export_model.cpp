@@ -6,7 +6,7 @@
 #include "engine/kernel/kernel.h"
 #include "engine/kernel/option.h"
 #include "engine/solver/solver.h"
-#include "links/files/file_replacement.h"
+#include "links/files/atomic_file.h"
 #include "links/nimba/nimba.h"
 
 namespace karst {
@@ -23,7 +23,7 @@ bool reportUnwritable(KSTTYPE& ks, const std::string& name) {
 }
 
 bool writeOneFile(KSTTYPE& ks, const std::string& name, SolverFile kind) {
-  FileReplacement file(name);
+  AtomicFile file(name);
   NBmodel* const model = ks.objects->solverModel;
   const bool mpi = kind == SolverFile::Mpi;
   const int code = mpi ? NBwriteMPIFile(model, file.path().c_str())
@@ -31,7 +31,7 @@ bool writeOneFile(KSTTYPE& ks, const std::string& name, SolverFile kind) {
   if (code != NB_ERR_OPEN_FILE) {
     if (solverFailed(ks, code, mpi ? "NBwriteMPIFile" : "NBwriteMPSFile"))
       return refuse(ks, msg::SolverLibraryFailed);
-    if (file.putInPlace()) return true;
+    if (file.commit()) return true;
   }
   return reportUnwritable(ks, name);
 }
@@ -43,8 +43,8 @@ bool writeStochasticFiles(KSTTYPE& ks, const std::string& name, SolverFile kind)
   const std::string base = std::filesystem::path(name).replace_extension().string();
   const std::array<std::string, 4> names{base + (mpi ? ".SMPI" : ".SMPS"), base + ".CORE", base + ".TIME",
                                          base + ".STOC"};
-  std::array<FileReplacement, 4> files{FileReplacement(names[0]), FileReplacement(names[1]),
-                                       FileReplacement(names[2]), FileReplacement(names[3])};
+  std::array<AtomicFile, 4> files{AtomicFile(names[0]), AtomicFile(names[1]), AtomicFile(names[2]),
+                                  AtomicFile(names[3])};
   std::ofstream contents(files[0].path());
   for (int i = 1; i < 4; ++i) contents << "    " << names[i] << '\n';
   contents.close();
@@ -57,7 +57,7 @@ bool writeStochasticFiles(KSTTYPE& ks, const std::string& name, SolverFile kind)
   if (code != NB_ERR_OPEN_FILE && solverFailed(ks, code, mpi ? "NBwriteMPIFile" : "NBwriteMPSFile"))
     return refuse(ks, msg::SolverLibraryFailed);
   bool written = code == 0 && !contents.fail();
-  for (FileReplacement& file : files) written = written && file.putInPlace();
+  for (AtomicFile& file : files) written = written && file.commit();
   if (!written) return reportUnwritable(ks, base);
 
   if (integerOption(ks, opt::TERSEO) != 0) return true;

@@ -52,7 +52,7 @@ bool succeeds(const Call& call, const std::string& password, std::string& error)
 /// What a number of the table looks like in a SELECT. SQLite keeps anything in any column, and its driver
 /// would take 1 for "1,5", and cut long numbers.
 std::string numberIn(const Table& table, const std::string& column) {
-  if (!table.keepsAnything) return column;
+  if (!table.isDynamicallyTyped) return column;
   return "CASE typeof(" + column + ") WHEN 'real' THEN printf('%!.17g', " + column + ") ELSE CAST(" + column +
          " AS TEXT) END";
 }

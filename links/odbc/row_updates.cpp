@@ -194,7 +194,7 @@ bool restoreOrder(const Connection& connection, const Table& table, std::vector<
 bool update(const Connection& connection, const Table& table, std::span<const ColumnValue> values,
             bool fillRest, int& rows) {
   Transaction transaction(connection);
-  if (!table.reservation.empty()) Statement(connection).run(table.reservation);
+  if (!table.lockStatement.empty()) Statement(connection).run(table.lockStatement);
   std::vector<RowId> ids = rowsInOrder(connection, table);
   rows = static_cast<int>(ids.size());
   const std::size_t columns = table.columns.size();

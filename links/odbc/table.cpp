@@ -122,7 +122,7 @@ Words primaryKey(const Connection& connection, const Words& path) {
 }
 
 /// Whether rows of a PostgreSQL table lie in further tables, each of which counts places of its own.
-bool hasParts(const Connection& connection, const std::string& table) {
+bool isPartitioned(const Connection& connection, const std::string& table) {
   Statement statement(connection);
   statement.prepare("SELECT 1 FROM pg_inherits WHERE inhparent = CAST(? AS regclass)");
   statement.bind(std::string_view(table));
@@ -145,7 +145,7 @@ void findKey(const Connection& connection, const CatalogueEntry& entry, const st
     const Column* only = key.size() == 1 ? findColumn(columns, key.front()) : nullptr;
     if (only != nullptr && only->isWholeNumber) {
       table.key = {{quoted(connection, only->name), "CAST(? AS bigint)"}};
-    } else if (hasColumn(connection, table.name, "ctid") && !hasParts(connection, table.name)) {
+    } else if (hasColumn(connection, table.name, "ctid") && !isPartitioned(connection, table.name)) {
       table.key = {{"ctid", "CAST(? AS tid)"}};
       table.movesRows = true;
     }
@@ -191,12 +191,12 @@ Table findTable(const Connection& connection, const std::string& name, const Wor
   // Makes writers wait for each other from the start. In SQLite, of two transactions that have both read and
   // now want to write, one fails; in PostgreSQL an update changes the ctids that the other one has read.
   if (database == "SQLite")
-    table.reservation = "UPDATE " + table.name + " SET " + table.columns.front() + " = NULL WHERE 0 = 1";
+    table.lockStatement = "UPDATE " + table.name + " SET " + table.columns.front() + " = NULL WHERE 0 = 1";
   else if (table.movesRows)
-    table.reservation =
+    table.lockStatement =
         "SELECT pg_advisory_xact_lock(CAST(tableoid AS bigint)) FROM " + table.name + " LIMIT 1";
   table.takesLists = database == "PostgreSQL";
-  table.keepsAnything = database == "SQLite";
+  table.isDynamicallyTyped = database == "SQLite";
   table.countsChangesOnly = database == "MySQL" || database == "MariaDB";
   return table;
 }

@@ -19,9 +19,9 @@ struct Table {
   std::vector<std::string> columns;  ///< those asked for
   std::vector<RowKey> key;           ///< none where rows can't be told apart
   bool movesRows = false;            ///< whether the key of a row changes whenever the row does
-  std::string reservation;           ///< statement that locks the table for other writers
+  std::string lockStatement;         ///< statement that locks the table for other writers
   bool takesLists = false;           ///< whether one UPDATE can take the values of many rows as lists
-  bool keepsAnything = false;        ///< whether a column of numbers may hold texts as well
+  bool isDynamicallyTyped = false;   ///< whether a column of numbers may hold texts as well
   bool countsChangesOnly = false;  ///< whether an UPDATE doesn't count rows that have the new values already
 
   /// " ORDER BY" the key.

@@ -61,7 +61,7 @@ int lastColumn(const SheetRange& range) {
   return range.firstColumn + range.columns - 1;
 }
 
-bool meet(const SheetRange& a, const SheetRange& b) {
+bool overlap(const SheetRange& a, const SheetRange& b) {
   return a.firstRow <= lastRow(b) && b.firstRow <= lastRow(a) && a.firstColumn <= lastColumn(b) &&
          b.firstColumn <= lastColumn(a);
 }

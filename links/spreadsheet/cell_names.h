@@ -25,7 +25,7 @@ int lastRow(const SheetRange& range);
 int lastColumn(const SheetRange& range);
 
 /// Whether two ranges of one sheet share cells.
-bool meet(const SheetRange& a, const SheetRange& b);
+bool overlap(const SheetRange& a, const SheetRange& b);
 
 std::string columnName(int column);
 std::string cellName(CellPlace place);

@@ -16,8 +16,8 @@ class ChangedCells {
 
   void add(const SheetRange& cell) { cells_[cell.sheet][cell.firstColumn].insert(cell.firstRow); }
 
-  bool meet(const SheetRange& area) const {
-    if (area.sheet == range_.sheet && karst::meet(area, range_)) return true;
+  bool overlap(const SheetRange& area) const {
+    if (area.sheet == range_.sheet && karst::overlap(area, range_)) return true;
     const auto sheet = cells_.find(area.sheet);
     if (sheet == cells_.end()) return false;
     for (auto column = sheet->second.lower_bound(area.firstColumn);
@@ -40,10 +40,10 @@ void FormulaDependencies::add(const SheetRange& cell, const pugi::xml_node& node
   formulas_.push_back({cell, node, std::move(reads)});
 }
 
-std::set<std::string> FormulaDependencies::forgetValues(const SheetRange& changed) const {
+std::set<std::string> FormulaDependencies::dropStoredValues(const SheetRange& changed) const {
   ChangedCells cells(changed);
   std::set<std::string> sheets;
-  std::vector<bool> forgotten(formulas_.size());
+  std::vector<bool> dropped(formulas_.size());
   // Formulas mostly read cells above them, or else below: one way or the other a pass follows long chains.
   bool downwards = true;
   for (bool more = true; more; downwards = !downwards) {
@@ -51,13 +51,13 @@ std::set<std::string> FormulaDependencies::forgetValues(const SheetRange& change
     for (std::size_t step = 0; step < formulas_.size(); ++step) {
       const std::size_t i = downwards ? step : formulas_.size() - 1 - step;
       const Formula& formula = formulas_[i];
-      const auto isChanged = [&](const SheetRange& area) { return cells.meet(area); };
-      if (forgotten[i] || !formula.node.child("f")) continue;  // a value may have taken its place
+      const auto isChanged = [&](const SheetRange& area) { return cells.overlap(area); };
+      if (dropped[i] || !formula.node.child("f")) continue;  // a value may have taken its place
       if (formula.reads && std::none_of(formula.reads->begin(), formula.reads->end(), isChanged)) continue;
       pugi::xml_node node = formula.node;
       node.remove_child("v");
       node.remove_attribute("t");
-      forgotten[i] = more = true;
+      dropped[i] = more = true;
       cells.add(formula.cell);
       sheets.insert(formula.cell.sheet);
     }

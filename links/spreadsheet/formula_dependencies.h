@@ -19,7 +19,7 @@ class FormulaDependencies {
 
   /// Takes the stored values of all formulas that depend on a range, so that every program computes them
   /// anew. Returns the sheets that have such formulas.
-  std::set<std::string> forgetValues(const SheetRange& changed) const;
+  std::set<std::string> dropStoredValues(const SheetRange& changed) const;
 
  private:
   struct Formula {

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <filesystem>
 
-#include "links/files/file_replacement.h"
+#include "links/files/atomic_file.h"
 #include "links/spreadsheet/spreadsheet_link.h"
 
 namespace karst {
@@ -160,7 +160,7 @@ void Package::replace(const std::string& part, const pugi::xml_document& documen
 void Package::save() {
   if (!mayWrite(path_)) throw SheetResult::Failed;
   // The library would put a file of its own in the place of this one, whoever owns it.
-  FileReplacement file(path_);
+  AtomicFile file(path_);
   std::error_code error;
   if (file.path() != path_) {
     std::filesystem::copy_file(path_, file.path(), std::filesystem::copy_options::overwrite_existing, error);
@@ -185,7 +185,7 @@ void Package::save() {
   if (zip_close(archive.get()) != 0) throw SheetResult::Failed;
   (void)archive.release();
   const Stamp saved(file.path());  // once it is in its place, others may write
-  if (!file.putInPlace()) throw SheetResult::Failed;
+  if (!file.commit()) throw SheetResult::Failed;
   changes_.clear();
   stamp_ = saved;
 }

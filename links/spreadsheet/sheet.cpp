@@ -22,13 +22,13 @@ SheetRange span(int top, int left, int bottom, int right) {
   return {{}, top, left, bottom - top + 1, right - left + 1};
 }
 
-SheetRange around(const SheetRange& a, const SheetRange& b) {
+SheetRange boundingRange(const SheetRange& a, const SheetRange& b) {
   return span(std::min(a.firstRow, b.firstRow), std::min(a.firstColumn, b.firstColumn),
               std::max(lastRow(a), lastRow(b)), std::max(lastColumn(a), lastColumn(b)));
 }
 
 bool within(const SheetRange& inner, const SheetRange& outer) {
-  const SheetRange both = around(inner, outer);
+  const SheetRange both = boundingRange(inner, outer);
   return both.rows == outer.rows && both.columns == outer.columns;
 }
 
@@ -87,7 +87,7 @@ SheetRange Sheet::write(const SheetRange& range, std::span<const SheetValue> val
   const int columns = static_cast<int>(std::min<std::size_t>(range.columns, values.size()));
   const SheetRange written{range.sheet, range.firstRow, range.firstColumn, rows, columns};
   for (const SheetRange& block : formulaBlocks_) {
-    if (meet(block, written) && !within(block, written)) throw SheetResult::Failed;
+    if (overlap(block, written) && !within(block, written)) throw SheetResult::Failed;
   }
   std::erase_if(formulaBlocks_, [&](const SheetRange& block) { return within(block, written); });
   auto value = values.begin();
@@ -176,7 +176,7 @@ void Sheet::extendDimension(const SheetRange& written) {
   pugi::xml_attribute area = document_->document_element().child("dimension").attribute("ref");
   const auto old = cellRange(area.value());
   if (!old) return;
-  const SheetRange all = around(*old, written);
+  const SheetRange all = boundingRange(*old, written);
   area.set_value(
       (cellName({all.firstRow, all.firstColumn}) + ":" + cellName({lastRow(all), lastColumn(all)})).c_str());
 }

@@ -6,7 +6,7 @@
 #include <map>
 #include <new>
 
-#include "links/files/file_turn.h"
+#include "links/files/file_lock.h"
 #include "links/spreadsheet/cell_names.h"
 #include "links/spreadsheet/workbook.h"
 
@@ -57,7 +57,7 @@ SheetResult resultOf(const Call& call) {
 template <class Call>
 SheetResult resultOfReading(const std::string& fileName, const Call& call) {
   return resultOf([&] {
-    const FileTurn turn(fileName, FileTurn::Use::Read);
+    const FileLock lock(fileName, FileLock::Use::Read);
     call();
   });
 }
@@ -120,7 +120,7 @@ SheetResult SpreadsheetLink::write(const std::string& range, std::span<const She
 SheetResult SpreadsheetLink::write(std::span<const RangeValues> ranges) {
   bool begun = false;
   const SheetResult result = resultOf([&] {
-    const FileTurn turn(state_->active, FileTurn::Use::Change);
+    const FileLock lock(state_->active, FileLock::Use::Change);
     Workbook& workbook = state_->workbook();
     std::vector<Workbook::Change> changes;
     for (const RangeValues& part : ranges) {

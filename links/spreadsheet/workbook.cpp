@@ -171,7 +171,7 @@ void Workbook::write(std::span<const Change> changes) {
   for (const Change& change : changes) {
     Sheet& cells = sheet(change.range);
     const SheetRange written = cells.write(change.range, change.values);
-    changed.merge(dependencies().forgetValues(written));
+    changed.merge(dependencies().dropStoredValues(written));
     changed.insert(change.range.sheet);
     formulaReplaced |= cells.formulaReplaced();
   }

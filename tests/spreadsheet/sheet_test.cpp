@@ -102,7 +102,8 @@ TEST(FormulaDependencies, FollowChainsAcrossSheets) {
   formulas.add({"Middle", 3, 3, 1, 1}, nodes[1], {{{"First", 7, 1, 1, 3}}});
   formulas.add({"Middle", 4, 4, 1, 1}, nodes[2], {{{"First", 8, 1, 1, 3}}});
   formulas.add({"Far", 1, 1, 1, 1}, nodes[3], std::nullopt);
-  EXPECT_EQ(formulas.forgetValues({"First", 7, 2, 1, 1}), (std::set<std::string>{"Far", "Last", "Middle"}));
+  EXPECT_EQ(formulas.dropStoredValues({"First", 7, 2, 1, 1}),
+            (std::set<std::string>{"Far", "Last", "Middle"}));
   std::string values;
   for (const pugi::xml_node& node : nodes) values += node.child("v") ? node.child("v").child_value() : "-";
   EXPECT_EQ(values, "--3-");

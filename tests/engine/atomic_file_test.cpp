@@ -1,4 +1,4 @@
-#include "links/files/file_replacement.h"
+#include "links/files/atomic_file.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -37,12 +37,12 @@ class Replacement : public testing::Test {
 
 TEST_F(Replacement, TheOldFileStaysUntilTheNewOneIsWhole) {
   {
-    FileReplacement file(plan);
+    AtomicFile file(plan);
     write(file.path(), "half");
     EXPECT_EQ(text(plan), "old");
   }
   {
-    FileReplacement file(folder / "new.kst");
+    AtomicFile file(folder / "new.kst");
     write(file.path(), "half");
   }
   EXPECT_EQ(text(plan), "old");
@@ -53,9 +53,9 @@ TEST_F(Replacement, KeepsLinksAndPermissions) {
   const fs::path link = folder / "link.kst";
   fs::create_symlink("plan.kst", link);
   fs::permissions(plan, fs::perms::owner_read | fs::perms::owner_write);
-  FileReplacement file(link);
+  AtomicFile file(link);
   write(file.path(), "new");
-  EXPECT_TRUE(file.putInPlace());
+  EXPECT_TRUE(file.commit());
   EXPECT_TRUE(fs::is_symlink(link));
   EXPECT_EQ(text(plan), "new");
   EXPECT_EQ(fs::status(plan).permissions(), fs::perms::owner_read | fs::perms::owner_write);
@@ -73,9 +73,9 @@ TEST_F(Replacement, AColleaguesFileStaysTheColleagues) {
     if (setegid(PLANNERS) != 0 || seteuid(PLANNER) != 0) return false;
     bool done;
     {
-      FileReplacement file(plan);
+      AtomicFile file(plan);
       write(file.path(), contents);
-      done = file.putInPlace();
+      done = file.commit();
     }
     return seteuid(0) == 0 && setegid(0) == 0 && done;
   };
@@ -86,9 +86,9 @@ TEST_F(Replacement, AColleaguesFileStaysTheColleagues) {
   replace(0644, "mine");
   EXPECT_EQ(text(plan), "new");
 
-  FileReplacement byRoot(plan);
+  AtomicFile byRoot(plan);
   write(byRoot.path(), "root's");
-  EXPECT_TRUE(byRoot.putInPlace());
+  EXPECT_TRUE(byRoot.commit());
   struct stat now {};
   ASSERT_EQ(stat(plan.c_str(), &now), 0);
   EXPECT_EQ(now.st_uid, COLLEAGUE);
@@ -100,16 +100,16 @@ TEST_F(Replacement, AColleaguesFileStaysTheColleagues) {
 TEST_F(Replacement, TakesAwayWhatAKilledProgramLeft) {
   write(folder / "plan.kst.saving-aB3xYz", "half");
   write(folder / "plan.kst.backup", "mine");
-  FileReplacement first(plan), second(plan);
+  AtomicFile first(plan), second(plan);
   EXPECT_FALSE(fs::exists(folder / "plan.kst.saving-aB3xYz"));
   write(first.path(), "first");
-  EXPECT_TRUE(first.putInPlace());
+  EXPECT_TRUE(first.commit());
   EXPECT_EQ(text(plan), "first");
   EXPECT_EQ(files(), 3);
 }
 
 TEST_F(Replacement, ADeviceIsNeverReplaced) {
-  EXPECT_EQ(FileReplacement("/dev/null").path(), "/dev/null");
+  EXPECT_EQ(AtomicFile("/dev/null").path(), "/dev/null");
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "links/files/file_replacement.h"
+#include "links/files/atomic_file.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -51,7 +51,7 @@ int makeLocked(const fs::path& old, std::string& path) {
 }
 
 /// Gives a file the owner, group and rights of another; false when that isn't allowed.
-bool looksLike(const std::string& file, const std::string& other) {
+bool copyOwnerAndMode(const std::string& file, const std::string& other) {
   struct stat wanted {
   }, now{};
   if (stat(other.c_str(), &wanted) != 0) return true;  // deleted meanwhile
@@ -85,7 +85,7 @@ bool mayWrite(const std::string& name) {
   return faccessat(AT_FDCWD, name.c_str(), W_OK, AT_EACCESS) == 0;
 }
 
-FileReplacement::FileReplacement(const std::string& name) : place_(name), path_(name) {
+AtomicFile::AtomicFile(const std::string& name) : target_(name), path_(name) {
   std::error_code error;
   const fs::path old = fs::canonical(name, error);                   // a link stays a link
   unfinished_ = error && !fs::is_symlink(fs::symlink_status(name));  // half a new file is of no use
@@ -94,29 +94,29 @@ FileReplacement::FileReplacement(const std::string& name) : place_(name), path_(
   if (!fs::is_regular_file(old, error)) return;  // a device takes what it is given
   if (!mayWrite(old)) return;                    // opening it will fail
   removeLeftovers(old);
-  std::string beside;
-  lock_ = makeLocked(old, beside);
+  std::string temporary;
+  lock_ = makeLocked(old, temporary);
   if (lock_ < 0) return;
-  fs::permissions(beside, fs::status(old, error).permissions(), error);
-  place_ = old;
-  path_ = beside;
+  fs::permissions(temporary, fs::status(old, error).permissions(), error);
+  target_ = old;
+  path_ = temporary;
   unfinished_ = true;
 }
 
-FileReplacement::~FileReplacement() {
+AtomicFile::~AtomicFile() {
   if (unfinished_) unlink(path_.c_str());
   if (lock_ >= 0) close(lock_);
 }
 
-bool FileReplacement::putInPlace() {
-  if (path_ == place_) {
+bool AtomicFile::commit() {
+  if (path_ == target_) {
     unfinished_ = false;
     return true;
   }
   // If the new file can't get the old one's owner, the old file is overwritten instead of replaced.
-  if (!looksLike(path_, place_)) return copyInto(path_, place_);
+  if (!copyOwnerAndMode(path_, target_)) return copyInto(path_, target_);
   std::error_code error;
-  fs::rename(path_, place_, error);
+  fs::rename(path_, target_, error);
   unfinished_ = static_cast<bool>(error);
   return !error;
 }

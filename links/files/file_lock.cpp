@@ -1,4 +1,4 @@
-#include "links/files/file_turn.h"
+#include "links/files/file_lock.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -20,7 +20,7 @@ bool isStillAt(const std::string& path, int file) {
 
 }  // namespace
 
-FileTurn::FileTurn(const std::string& path, Use use) {
+FileLock::FileLock(const std::string& path, Use use) {
   for (;;) {
     file_ = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
     if (file_ < 0) return;
@@ -32,7 +32,7 @@ FileTurn::FileTurn(const std::string& path, Use use) {
   }
 }
 
-FileTurn::~FileTurn() {
+FileLock::~FileLock() {
   if (file_ >= 0) close(file_);
 }
 

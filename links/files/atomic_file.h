@@ -9,18 +9,18 @@ bool mayWrite(const std::string& name);
 
 /// Replaces a file atomically: the old one stays until the new one is complete, and its owner, group and
 /// rights are kept.
-class FileReplacement {
+class AtomicFile {
  public:
-  explicit FileReplacement(const std::string& name);
-  ~FileReplacement();  ///< deletes what was not put in place
-  FileReplacement(const FileReplacement&) = delete;
-  FileReplacement& operator=(const FileReplacement&) = delete;
+  explicit AtomicFile(const std::string& name);
+  ~AtomicFile();  ///< deletes what was not committed
+  AtomicFile(const AtomicFile&) = delete;
+  AtomicFile& operator=(const AtomicFile&) = delete;
 
   const std::string& path() const { return path_; }  ///< write here and close it
-  bool putInPlace();
+  bool commit();
 
  private:
-  std::string place_, path_;
+  std::string target_, path_;
   bool unfinished_ = true;  ///< what stands at path_ is of no use
   int lock_ = -1;           ///< on the new file while it is written
 };
