@@ -9,7 +9,7 @@
 //
 //   const Chart chart = prepareChart(data);
 //   const ChartPicture picture = drawChart(chart, painter, size);
-//   if (const Mark* mark = picture.markAt(mouse)) show(hoverText(chart, *mark));
+//   if (const Mark* mark = picture.markAt(mouse)) show(tooltipOf(chart, *mark));
 
 namespace karst::charts {
 
@@ -38,6 +38,6 @@ struct ChartPicture {
 /// painter for paper. Draws nothing for a chart that has an error and no series.
 ChartPicture drawChart(const Chart& chart, QPainter& painter, QSizeF size);
 
-QString hoverText(const Chart& chart, const Mark& mark);
+QString tooltipOf(const Chart& chart, const Mark& mark);
 
 }  // namespace karst::charts

@@ -4,7 +4,7 @@
 namespace karst::charts {
 
 /// The tooltip of the value under the mouse.
-QString hoverText(const Chart& chart, const Mark& mark) {
+QString tooltipOf(const Chart& chart, const Mark& mark) {
   if (mark.series < 0 || mark.series >= std::ssize(chart.series)) return {};
   const Series& series = chart.series[mark.series];
   const std::size_t i = mark.point;

@@ -26,7 +26,7 @@ enum class CommandRule {
   TextNotEmpty,  ///< an active window of any kind
   ModelToRun,    ///< and the engine is free
   SelectedText,
-  NativeModelOnTop,
+  NativeModelActive,
   Solve,  ///< a model to solve, or a solver to stop
   Browser,
 };

@@ -19,7 +19,7 @@ void CommandQueue::addWork(Work work, Work afterwards) {
 void CommandQueue::forgetLines() {
   const std::lock_guard lock(mutex_);
   lines_.clear();
-  for (Errand& errand : work_) errand.linesBefore = 0;
+  for (QueuedTask& task : work_) task.linesBefore = 0;
 }
 
 void CommandQueue::endWait() {
@@ -64,7 +64,8 @@ bool CommandQueue::wantsLine() const {
 }
 
 bool CommandQueue::canWork() const {
-  return isFree_ && wantsLine() && std::ranges::none_of(work_, [](const Errand& e) { return bool(e.work); });
+  return isFree_ && wantsLine() &&
+         std::ranges::none_of(work_, [](const QueuedTask& e) { return bool(e.work); });
 }
 
 void CommandQueue::leaveCommand() {
@@ -97,9 +98,9 @@ void CommandQueue::setFree(bool free) {
 }
 
 void CommandQueue::callWaiting() {
-  for (const Errand& errand : work_)
-    if (!errand.work) errand.afterwards();
-  std::erase_if(work_, [](const Errand& errand) { return !errand.work; });
+  for (const QueuedTask& task : work_)
+    if (!task.work) task.afterwards();
+  std::erase_if(work_, [](const QueuedTask& task) { return !task.work; });
 }
 
 CommandQueue::Next CommandQueue::nextLine() {
@@ -130,8 +131,8 @@ CommandQueue::Next CommandQueue::nextLine() {
     if (std::exchange(endsWait_, false)) return {};
     std::string line = std::move(lines_.front());
     lines_.pop_front();
-    for (Errand& errand : work_)
-      if (errand.linesBefore > 0) --errand.linesBefore;
+    for (QueuedTask& task : work_)
+      if (task.linesBefore > 0) --task.linesBefore;
     return {std::move(line), false};
   }
 }

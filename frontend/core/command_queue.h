@@ -52,11 +52,11 @@ class CommandQueue {
   mutable std::mutex mutex_;
   std::condition_variable news_;
   std::deque<std::string> lines_;
-  struct Errand {
+  struct QueuedTask {
     Work work, afterwards;
     std::size_t linesBefore;  ///< still to be read
   };
-  std::deque<Errand> work_;
+  std::deque<QueuedTask> work_;
   bool isFree_ = true;
   bool waits_ = true;  ///< also before the interpreter runs
   bool hasStarted_ = false;

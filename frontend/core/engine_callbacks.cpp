@@ -83,8 +83,8 @@ int READCL(char* line, int size) {
 namespace {
 
 struct WaitForPerson {
-  WaitForPerson() { host().status.waitForPerson(true); }
-  ~WaitForPerson() { host().status.waitForPerson(false); }
+  WaitForPerson() { host().status.waitForUser(true); }
+  ~WaitForPerson() { host().status.waitForUser(false); }
 };
 
 }  // namespace

@@ -76,7 +76,7 @@ void SolverStatus::runEnded() {
   isNew_ = showAtOnce_ = true;
 }
 
-void SolverStatus::waitForPerson(bool on) {
+void SolverStatus::waitForUser(bool on) {
   const std::lock_guard lock(mutex_);
   const Clock::time_point now = Clock::now();
   if (!on && waitsSince_ && runSince_) *runSince_ += now - *waitsSince_;

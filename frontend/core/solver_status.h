@@ -51,7 +51,7 @@ class SolverStatus final : public RunStatus {
 
   void runStarted() override;
   void runEnded() override;
-  void waitForPerson(bool on) override;
+  void waitForUser(bool on) override;
   void figure(int code, int value) override;
   void semidefiniteRows(int count) override;
   void progress(const int* integers, const double* reals) override;

@@ -58,7 +58,7 @@ class RunStatus {
 
   virtual void runStarted() = 0;
   virtual void runEnded() = 0;
-  virtual void waitForPerson(bool on) = 0;  ///< an answer, whose time isn't the run's
+  virtual void waitForUser(bool on) = 0;  ///< an answer, whose time isn't the run's
   /// Codes 1 to 8 are counters and the model's class, below 1024 controls of the status window; a negative
   /// code is shown at once.
   virtual void figure(int code, int value) = 0;

@@ -86,7 +86,7 @@ bool ChartView::event(QEvent* event) {
 
 void ChartView::mouseMoveEvent(QMouseEvent* event) {
   const charts::Mark* mark = drawn_->picture.markAt(event->position());
-  const QString text = mark == nullptr ? QString() : hoverText(*chart_, *mark);
+  const QString text = mark == nullptr ? QString() : tooltipOf(*chart_, *mark);
   if (text.isEmpty()) return QToolTip::hideText();
   // Names of the model are no markup.
   QToolTip::showText(event->globalPosition().toPoint(), "<nobr>" + text.toHtmlEscaped() + "</nobr>", this);

@@ -112,7 +112,7 @@ void Application::makeWindows() {
   QObject::connect(&windows_, &EngineWindows::errorFound, runs, &ModelRuns::goToLine);
   QObject::connect(&windows_, &EngineWindows::rowSyntaxChosen, runs, &ModelRuns::useRowSyntax);
   QObject::connect(runs, &ModelRuns::left, &windows_, &EngineWindows::beSilent);
-  windows_.nameModelBehindWith([runs] { return runs->modelBehind(); });
+  windows_.nameBackgroundModelWith([runs] { return runs->nameOfBackgroundModel(); });
   files_ = new FileCommands(*main_, *runs);
   connectOutlines(*main_, *runs, windows_);
   connectTextWindows(*main_);

@@ -75,7 +75,7 @@ class Halt final : public QDialog {
 std::optional<QString> askText(QWidget* parent, const QString& prompt) {
   Question question(parent, "Karst", prompt);
   question.answer().setMaxLength(LONGEST_ANSWER);
-  if (awaitAnswer(question) != QDialog::Accepted) return {};
+  if (execWithoutFocus(question) != QDialog::Accepted) return {};
   return question.answer().text();
 }
 
@@ -84,7 +84,7 @@ std::optional<double> askNumber(QWidget* parent, const QString& name, bool start
   NumberQuestion question(parent, "Karst Runtime Input", prompt + "\n" + name);
   question.answer().setText("0");
   question.answer().selectAll();
-  if (awaitAnswer(question) != QDialog::Accepted) return {};
+  if (execWithoutFocus(question) != QDialog::Accepted) return {};
   return question.value();
 }
 
@@ -101,23 +101,23 @@ bool showPause(QWidget* parent, const QString& text) {
   auto* layout = new QVBoxLayout(&halt);
   layout->addWidget(label);
   layout->addWidget(buttons);
-  return awaitAnswer(halt) != QDialog::Accepted;
+  return execWithoutFocus(halt) != QDialog::Accepted;
 }
 
 bool showWarning(QWidget* parent, const QString& text) {
   QMessageBox box(QMessageBox::Warning, "Karst Warning", text, QMessageBox::Ok | QMessageBox::Cancel, parent);
   box.setTextFormat(Qt::PlainText);
-  return awaitAnswer(box) == QMessageBox::Ok;
+  return execWithoutFocus(box) == QMessageBox::Ok;
 }
 
 bool confirm(QWidget* parent, const QString& question) {
   QMessageBox box(QMessageBox::Question, "Karst", question, QMessageBox::Yes | QMessageBox::No, parent);
-  return awaitAnswer(box) == QMessageBox::Yes;
+  return execWithoutFocus(box) == QMessageBox::Yes;
 }
 
 void showNotice(QWidget* parent, const QString& text) {
   QMessageBox box(QMessageBox::Information, "Karst", text, QMessageBox::Ok, parent);
-  awaitAnswer(box);
+  execWithoutFocus(box);
 }
 
 void showMore(QWidget* parent) {
@@ -126,7 +126,7 @@ void showMore(QWidget* parent) {
   auto* more = new QPushButton("...&More...");
   QObject::connect(more, &QPushButton::clicked, &halt, &QDialog::accept);
   (new QVBoxLayout(&halt))->addWidget(more);
-  awaitAnswer(halt);
+  execWithoutFocus(halt);
 }
 
 }  // namespace karst

@@ -134,7 +134,7 @@ void EngineWindows::waitForMore() {
 
 void EngineWindows::showError(int code, const QString& message) {
   ask([&] {
-    showErrorMessage(main_, code, message, nameModelBehind_ ? nameModelBehind_() : QString());
+    showErrorMessage(main_, code, message, nameBackgroundModel_ ? nameBackgroundModel_() : QString());
     return true;
   });
 }

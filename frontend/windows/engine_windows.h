@@ -26,7 +26,7 @@ class EngineWindows : public QObject, public WindowCalls {
   void showChartsWith(SolutionReports& reports) { charts_.showWith(reports); }
 
   /// Tells which model runs while another one is active.
-  void nameModelBehindWith(std::function<QString()> name) { nameModelBehind_ = std::move(name); }
+  void nameBackgroundModelWith(std::function<QString()> name) { nameBackgroundModel_ = std::move(name); }
 
   /// Opens the command window, or activates it; false when there is no room for it.
   bool openCommandWindow();
@@ -84,7 +84,7 @@ class EngineWindows : public QObject, public WindowCalls {
 
   QPointer<MainWindow> main_;
   bool isSilent_ = false;
-  std::function<QString()> nameModelBehind_;
+  std::function<QString()> nameBackgroundModel_;
   EngineCharts charts_;
   ProgressScale progress_;
   std::atomic<bool> isStateOld_ = false;

@@ -83,7 +83,7 @@ void showErrorMessage(MainWindow* main, int code, const QString& message, const 
   layout->addWidget(makeTextField(text), 1, 1);
   layout->addWidget(buttons, 2, 0, 1, 2);
   buttons->button(QDialogButtonBox::Ok)->setFocus();
-  awaitAnswer(dialog);
+  execWithoutFocus(dialog);
 }
 
 }  // namespace karst

@@ -57,9 +57,9 @@ FileCommands::FileCommands(MainWindow& main, ModelRuns& runs)
   qApp->installEventFilter(this);
   // Results that a model has written, and texts that other programs have, are seen as they are now.
   const auto followFile = [this] {
-    if (auto* const top = qobject_cast<TextWindow*>(main_.topWindow())) top->followFile();
+    if (auto* const active = qobject_cast<TextWindow*>(main_.activeDocument())) active->followFile();
   };
-  connect(&main, &MainWindow::topWindowChanged, this, followFile);
+  connect(&main, &MainWindow::activeDocumentChanged, this, followFile);
   connect(qApp, &QApplication::applicationStateChanged, this, followFile);
 }
 
@@ -174,7 +174,7 @@ void FileCommands::importModel(const QString& path, int type, bool hasFixedColum
     std::string text;
   };
   const auto import = std::make_shared<Import>();
-  runs_.runApart(
+  runs_.runOnTemporaryModel(
       [=, name = path.toStdString()](EngineCalls& engine) {
         const int format = hasFixedColumns;
         LOADMPFILE(engine.pool, engine.state, name.c_str(), int(name.size()), &type, &format,

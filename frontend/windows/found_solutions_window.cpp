@@ -71,7 +71,7 @@ FoundSolutionsWindow::FoundSolutionsWindow(MainWindow& main, ModelRuns& runs, So
 void FoundSolutionsWindow::checkAfterRun() {
   if (!isVisible() || !model_) return;
   const auto isOld = std::make_shared<bool>(false);
-  runs_.goOn(
+  runs_.runOnLoadedModel(
       *model_, [isOld, shown = shown_](EngineCalls& engine) { *isOld = isOutdated(engine, shown); },
       [this, isOld] {
         if (*isOld) hide();
@@ -84,7 +84,7 @@ void FoundSolutionsWindow::open() {
   // The summaries may have opened the command window over it.
   if (model_ == runs_.runningModel() && !Typing::instance().isGoingOn()) main_.activate(model_);
   const auto names = std::make_shared<QStringList>();
-  runs_.goOn(
+  runs_.runOnLoadedModel(
       *model_,
       [names](EngineCalls& engine) {
         *names = namesOfDecidedVariables(engine);
@@ -158,7 +158,7 @@ void FoundSolutionsWindow::select() {
     QString report;
   };
   const auto outcome = std::make_shared<Outcome>();
-  runs_.goOn(
+  runs_.runOnLoadedModel(
       *model,
       [outcome, number = selectedNumbers().front()](EngineCalls& engine) {
         outcome->isRestored = restoreSolution(engine, number, outcome->isTold);
@@ -180,7 +180,7 @@ void FoundSolutionsWindow::view() {
   if (!model) return;
   reports_.ask(*model, selectedNumbers(), [this] {
     if (model_ == nullptr) return;
-    runs_.goOn(*model_, [](EngineCalls& engine) {
+    runs_.runOnLoadedModel(*model_, [](EngineCalls& engine) {
       bool isTold = false;
       restoreSolution(engine, BEST_SOLUTION, isTold);
     });

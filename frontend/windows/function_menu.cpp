@@ -40,7 +40,7 @@ int helpTopicOf(const QString& function, int listTopic) {
 }
 
 void paste(MainWindow& main, const QString& function) {
-  if (auto* window = qobject_cast<TextWindow*>(main.topWindow()))
+  if (auto* window = qobject_cast<TextWindow*>(main.activeDocument()))
     window->editor().insertPlainText(' ' + function);
 }
 

@@ -97,7 +97,7 @@ MainWindow::MainWindow(EngineThread& engine)
   connect(menus_, &CommandMenus::chosen, this, &MainWindow::carryOut);
   connect(menus_, &CommandMenus::aboutToShow, this, &MainWindow::showState);
   connect(menu("Window"), &QMenu::aboutToShow, this, &MainWindow::showWindowList);
-  connect(area_, &QMdiArea::subWindowActivated, this, &MainWindow::followTop);
+  connect(area_, &QMdiArea::subWindowActivated, this, &MainWindow::followActivation);
   connect(qApp, &QApplication::focusChanged, this, &MainWindow::updateCommands);
   connect(help_, &HelpRequests::wanted, this, &MainWindow::showHelp);
   // The area's own keys for this go back and forth between two windows, unless one holds them down.
@@ -139,10 +139,10 @@ void MainWindow::carryOut(CommandId id) {
   Typing::instance().end();  // the user waits for the command's result
   if (const CommandEntry* entry = entryOf(id); entry != nullptr && isForFreeEngine(entry->rule))
     if (engine_.waitsForLine() && !isEngineFree()) return;
-  DocumentWindow* const top = topWindow();
-  const std::optional<bool> ownCommand = top == nullptr ? std::nullopt : top->canDo(id);
+  DocumentWindow* const active = activeDocument();
+  const std::optional<bool> ownCommand = active == nullptr ? std::nullopt : active->canDo(id);
   if (ownCommand) {
-    if (*ownCommand) top->carryOut(id);
+    if (*ownCommand) active->carryOut(id);
   } else if (const auto handler = handlers_.find(id); handler != handlers_.end()) {
     handler->second.action();
   }
@@ -152,8 +152,8 @@ void MainWindow::carryOut(CommandId id) {
 bool MainWindow::canDo(CommandId id) const {
   const CommandEntry* const entry = entryOf(id);
   if (entry == nullptr || !followsRule(entry->rule)) return false;
-  const DocumentWindow* const top = topWindow();
-  const std::optional<bool> ownCommand = top == nullptr ? std::nullopt : top->canDo(id);
+  const DocumentWindow* const active = activeDocument();
+  const std::optional<bool> ownCommand = active == nullptr ? std::nullopt : active->canDo(id);
   return ownCommand.value_or(handlers_.contains(id));
 }
 
@@ -164,25 +164,25 @@ bool MainWindow::isForFreeEngine(CommandRule rule) {
 
 bool MainWindow::followsRule(CommandRule rule) const {
   using enum CommandRule;
-  const DocumentWindow* const top = topWindow();
-  const bool isPicture =
-      top != nullptr && (top->kind() == WindowKind::Graph || top->kind() == WindowKind::MatrixPicture);
-  const bool hasText = top != nullptr && isText(top->kind()) && !top->isEmpty();
-  const bool hasModel = hasText && isModel(top->kind());
+  const DocumentWindow* const active = activeDocument();
+  const bool isPicture = active != nullptr &&
+                         (active->kind() == WindowKind::Graph || active->kind() == WindowKind::MatrixPicture);
+  const bool hasText = active != nullptr && isText(active->kind()) && !active->isEmpty();
+  const bool hasModel = hasText && isModel(active->kind());
   switch (rule) {
     case Always:
       return true;
     case WindowDecides:
     case AnyWindow:
     case TextFocused:
-      return top != nullptr;
+      return active != nullptr;
     case TwoWindows:
       return area_->subWindowList().size() >= 2;
     case CloseAll:
-      return top != nullptr || hasOpenDialogs();
+      return active != nullptr || hasOpenDialogs();
     case SavableWindow:
     case NoPicture:
-      return top != nullptr && !isPicture;
+      return active != nullptr && !isPicture;
     case EngineFree:
       return !engine_.isAtWork();
     case TextNotEmpty:
@@ -190,14 +190,14 @@ bool MainWindow::followsRule(CommandRule rule) const {
     case ModelToRun:
       return hasModel && !engine_.isAtWork();
     case SelectedText:
-      return hasText && top->hasSelection();
-    case NativeModelOnTop:
-      return top != nullptr && top->kind() == WindowKind::NativeModel;
+      return hasText && active->hasSelection();
+    case NativeModelActive:
+      return active != nullptr && active->kind() == WindowKind::NativeModel;
     case Solve:
       return hasModel || engine_.isSolving();
     case Browser:
-      return top != nullptr &&
-             (top->kind() == WindowKind::NativeModel || top->kind() == WindowKind::TextModel);
+      return active != nullptr &&
+             (active->kind() == WindowKind::NativeModel || active->kind() == WindowKind::TextModel);
   }
   return false;
 }
@@ -220,12 +220,12 @@ void MainWindow::showState() {
     action->setChecked(isOn);
   }
   nameTabs();
-  const DocumentWindow* const top = topWindow();
-  const bool hasText = top != nullptr && isText(top->kind());
-  status_->showModes(hasText && top->overwrites(), hasText && top->isChanged(), engine_.isSolving());
-  status_->showCaret(top == nullptr ? std::nullopt : top->caret());
-  setWindowTitle(top == nullptr ? PROGRAM : top->windowTitle() + " - " + PROGRAM);
-  setWindowModified(top != nullptr && top->isWindowModified());
+  const DocumentWindow* const active = activeDocument();
+  const bool hasText = active != nullptr && isText(active->kind());
+  status_->showModes(hasText && active->overwrites(), hasText && active->isChanged(), engine_.isSolving());
+  status_->showCaret(active == nullptr ? std::nullopt : active->caret());
+  setWindowTitle(active == nullptr ? PROGRAM : active->windowTitle() + " - " + PROGRAM);
+  setWindowModified(active != nullptr && active->isWindowModified());
 }
 
 QAction* MainWindow::action(CommandId id) const {
@@ -240,7 +240,7 @@ QMenu* MainWindow::menu(const QString& place) {
 
 void MainWindow::addWindow(DocumentWindow* window, Opening opening) {
   const bool staysBehind = opening == Opening::ByItself && Typing::instance().isGoingOn();
-  const QPointer writing = staysBehind ? topWindow() : nullptr;
+  const QPointer writing = staysBehind ? activeDocument() : nullptr;
   const QPointer focus = QApplication::focusWidget();
   const QMdiSubWindow* const below = area_->currentSubWindow();
   QMdiSubWindow* const frame = area_->addSubWindow(window);
@@ -274,7 +274,7 @@ void MainWindow::addWindow(DocumentWindow* window, Opening opening) {
 void MainWindow::showNewsOf(const DocumentWindow& window) {
   auto* const frame = qobject_cast<QMdiSubWindow*>(window.parentWidget());
   auto* const tabs = area_->findChild<QTabBar*>();
-  if (tabs != nullptr && &window != topWindow())
+  if (tabs != nullptr && &window != activeDocument())
     tabs->setTabTextColor(int(area_->subWindowList().indexOf(frame)), palette().color(QPalette::Link));
 }
 
@@ -304,7 +304,7 @@ void MainWindow::stepTabs(int by) {
   if (DocumentWindow* window = documentIn(frames[next % frames.size()])) activate(window);
 }
 
-DocumentWindow* MainWindow::topWindow() const {
+DocumentWindow* MainWindow::activeDocument() const {
   return documentIn(area_->currentSubWindow());
 }
 
@@ -317,10 +317,10 @@ QList<DocumentWindow*> MainWindow::windows() const {
 }
 
 /// When a window is closed, the area activates its neighbour instead of the one used before.
-void MainWindow::followTop(QMdiSubWindow* frame) {
-  const bool isTopClosed = !order_.isEmpty() && !area_->subWindowList().contains(order_.last());
+void MainWindow::followActivation(QMdiSubWindow* frame) {
+  const bool isActiveClosed = !order_.isEmpty() && !area_->subWindowList().contains(order_.last());
   const QList<DocumentWindow*> left = windows();
-  if (frame != nullptr && isTopClosed && documentIn(frame) != left.last()) {
+  if (frame != nullptr && isActiveClosed && documentIn(frame) != left.last()) {
     const auto bringForward = [this, next = QPointer(left.last())] {
       if (next) activate(next);
     };
@@ -333,7 +333,7 @@ void MainWindow::followTop(QMdiSubWindow* frame) {
   }
   if (auto* const tabs = area_->findChild<QTabBar*>(); tabs != nullptr && frame != nullptr)
     tabs->setTabTextColor(int(area_->subWindowList().indexOf(frame)), {});  // it has been seen
-  emit topWindowChanged();
+  emit activeDocumentChanged();
   updateCommands();
 }
 
@@ -419,7 +419,7 @@ void MainWindow::showWindowList() {
     const QString key = ++number < 10 ? "&" + QString::number(number) + " " : QString();
     QAction* const action = menu->addAction(key + title, this, [this, window] { activate(window); });
     action->setCheckable(true);
-    action->setChecked(window == topWindow());
+    action->setChecked(window == activeDocument());
     windowList_ += action;
   }
 }
@@ -438,7 +438,7 @@ bool MainWindow::isAtWork() const {
 void MainWindow::closeEvent(QCloseEvent* event) {
   Typing::instance().end();
   event->ignore();
-  if (engine_.isBusy() && bringQuestionForward()) return;
+  if (engine_.isBusy() && raiseWaitingQuestion()) return;
   // Asks for all windows before it closes the first one, so that Cancel leaves everything as it was.
   for (DocumentWindow* window : windows())
     if (!window->mayClose()) return;
@@ -481,7 +481,7 @@ void MainWindow::showError(FrontEndError error, const QString& file) {
 
 bool MainWindow::isEngineFree() {
   if (!engine_.isBusy()) return true;
-  if (bringQuestionForward()) return false;
+  if (raiseWaitingQuestion()) return false;
   if (engine_.waitsForLine()) return leaveCommand();
   showError(FrontEndError::EngineBusy);
   return false;
@@ -492,7 +492,7 @@ bool MainWindow::mayLeaveCommand() {
                        "A command in the command window waits for another line.\n\nLeave that command?",
                        QMessageBox::Cancel, this);
   question.setDefaultButton(question.addButton("&Leave It", QMessageBox::AcceptRole));
-  awaitAnswer(question);  // a model that has waited for the engine asks, too
+  execWithoutFocus(question);  // a model that has waited for the engine asks, too
   return question.clickedButton() == question.defaultButton();
 }
 

@@ -48,7 +48,7 @@ class MainWindow : public QMainWindow {
   void addWindow(DocumentWindow* window, Opening opening = Opening::Wanted);  ///< takes ownership
   void showNewsOf(
       const DocumentWindow& window);       ///< its tab shows that something has come, unless it is active
-  DocumentWindow* topWindow() const;       ///< null when there is none
+  DocumentWindow* activeDocument() const;  ///< null when there is none
   QList<DocumentWindow*> windows() const;  ///< the topmost last
   void activate(DocumentWindow* window);
   bool closeAll(DocumentWindow* except = nullptr);  ///< false = one of them wants to stay
@@ -85,7 +85,7 @@ class MainWindow : public QMainWindow {
 
  signals:
   void helpWanted(int topic);
-  void topWindowChanged();
+  void activeDocumentChanged();
   void closing();  ///< everything is saved, and the window goes
 
  protected:
@@ -101,7 +101,7 @@ class MainWindow : public QMainWindow {
   void showTabs();
   void nameTabs();
   void stepTabs(int by);
-  void followTop(QMdiSubWindow* frame);
+  void followActivation(QMdiSubWindow* frame);
   static bool isForFreeEngine(CommandRule rule);
   bool followsRule(CommandRule rule) const;
   bool leaveCommand();  ///< asks first

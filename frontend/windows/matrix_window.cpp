@@ -91,7 +91,7 @@ void MatrixWindow::choose(MatrixOrder order) {
     bool isSameModel = false;
   };
   const auto result = std::make_shared<Result>();
-  runs_.goOn(
+  runs_.runOnLoadedModel(
       *model_, [=](EngineCalls& engine) { result->isSameModel = work(engine, result->arrangement); },
       [=, self = QPointer(this)] {
         if (!self) return;
@@ -153,7 +153,7 @@ void MatrixWindow::contextMenuEvent(QContextMenuEvent* event) {
 void connectMatrixPictures(MainWindow& main, ModelRuns& runs) {
   for (const auto& each : ORDERS) {
     main.handle(each.command, [&main, &runs, order = each.order] {
-      TextWindow* model = runs.modelOnTop();
+      TextWindow* model = runs.activeModel();
       if (!model) return;
       constexpr int usualBlocks = 4;
       const std::optional<int> blocks = asksForBlocks(order) ? askBlockCount(main, usualBlocks) : usualBlocks;

@@ -56,7 +56,7 @@ int solutionStatus(EngineCalls& engine) {
 }
 
 /// Dry run: generates the model for its names alone.
-void lookAtModel(EngineCalls& engine) {
+void dryRun(EngineCalls& engine) {
   const int showsStatus = engine.integerItem(StateItem::STAWIN),
             regenerates = engine.integerItem(StateItem::MREGEN);
   const OptionsRecord options(engine);
@@ -97,31 +97,31 @@ ModelRuns::ModelRuns(MainWindow& main) : QObject(&main), main_(main) {
               [this] { exportModel(SolverOperation::WriteMps, "MPS", WindowKind::GeneratedModel); });
   main.handle(ExportMpi, [this] { exportModel(SolverOperation::WriteMpi, "MPI", WindowKind::PlainText); });
   main.handle(Debug, [this] {
-    if (TextWindow* model = modelOnTop())
+    if (TextWindow* model = activeModel())
       runWithStatus(*model, GENERATOR_STARTS, WindowKind::DebugReport, [](EngineCalls& engine) {
         const int none = 0;
         DODEBUG(engine.pool, engine.state, &none, &none, &none);
       });
   });
   main.handle(Range, [this] {
-    if (TextWindow* model = modelOnTop(); model && hasSolution(*model))
+    if (TextWindow* model = activeModel(); model && hasSolution(*model))
       run(*model, WindowKind::RangeReport, [](EngineCalls& engine) { DORANGE(engine.pool, engine.state); });
   });
-  connect(&main, &MainWindow::topWindowChanged, this, &ModelRuns::followTopWindow);
+  connect(&main, &MainWindow::activeDocumentChanged, this, &ModelRuns::followActiveDocument);
   stop_.setInterval(100);
   connect(&stop_, &QTimer::timeout, this, [this] { main_.engine().interrupt(1); });
 }
 
-TextWindow* ModelRuns::modelOnTop() const {
-  auto* top = qobject_cast<TextWindow*>(main_.topWindow());
-  return top && isModel(top->kind()) ? top : nullptr;
+TextWindow* ModelRuns::activeModel() const {
+  auto* active = qobject_cast<TextWindow*>(main_.activeDocument());
+  return active && isModel(active->kind()) ? active : nullptr;
 }
 
 TextWindow* ModelRuns::lastModel() {
   for (DocumentWindow* window : main_.windows()) {
     auto* const model = qobject_cast<TextWindow*>(window);
     const bool hasModel = model && (isModel(model->kind()) || model->kind() == WindowKind::CommandWindow);
-    if (hasModel && keptModel(*model).number == main_.engine().lastModel()) return model;
+    if (hasModel && engineModel(*model).number == main_.engine().lastModel()) return model;
   }
   return nullptr;
 }
@@ -130,9 +130,9 @@ TextWindow* ModelRuns::runningModel() const {
   return runningModel_;
 }
 
-QString ModelRuns::modelBehind() const {
+QString ModelRuns::nameOfBackgroundModel() const {
   if (runningModel_ == nullptr) return runningName_;
-  return runningModel_ != main_.topWindow() ? runningModel_->name() : QString();
+  return runningModel_ != main_.activeDocument() ? runningModel_->name() : QString();
 }
 
 void ModelRuns::goToLine(int line) {
@@ -159,11 +159,11 @@ bool ModelRuns::isSolved(const TextWindow& model) {
 }
 
 bool ModelRuns::isNew(const TextWindow& model) {
-  const std::shared_ptr<const std::string> given = keptModel(model).given;
+  const std::shared_ptr<const std::string> given = engineModel(model).given;
   return !given || *textOf(model) != *given;
 }
 
-void ModelRuns::goOn(const TextWindow& model, Work work, std::function<void()> done) {
+void ModelRuns::runOnLoadedModel(const TextWindow& model, Work work, std::function<void()> done) {
   main_.engine().run(
       [choose = choosing(model), work = std::move(work)](EngineCalls& engine) {
         choose(engine);
@@ -173,22 +173,22 @@ void ModelRuns::goOn(const TextWindow& model, Work work, std::function<void()> d
 }
 
 bool ModelRuns::ask(const TextWindow& model, const Work& question) {
-  return main_.engine().ask([&, number = keptModel(model).number](EngineCalls& engine) {
+  return main_.engine().ask([&, number = engineModel(model).number](EngineCalls& engine) {
     USEMODEL(engine.pool, engine.state, &number);
     question(engine);
   });
 }
 
-void ModelRuns::workApart(EngineCalls& engine, const Work& work) {
+void ModelRuns::workOnTemporaryModel(EngineCalls& engine, const Work& work) {
   const int before = MODELINUSE(engine.state);
-  USEMODEL(engine.pool, engine.state, &APART);
+  USEMODEL(engine.pool, engine.state, &TEMPORARY);
   work(engine);
   USEMODEL(engine.pool, engine.state, &before);
-  DROPMODEL(engine.pool, engine.state, &APART);
+  DROPMODEL(engine.pool, engine.state, &TEMPORARY);
 }
 
-void ModelRuns::runApart(Work work, std::function<void()> done) {
-  main_.engine().run([work = std::move(work)](EngineCalls& engine) { workApart(engine, work); },
+void ModelRuns::runOnTemporaryModel(Work work, std::function<void()> done) {
+  main_.engine().run([work = std::move(work)](EngineCalls& engine) { workOnTemporaryModel(engine, work); },
                      std::move(done));
 }
 
@@ -200,33 +200,34 @@ void ModelRuns::giveToCommands(TextWindow& model) {
 }
 
 void ModelRuns::prepareForFile() {
-  if (TextWindow* const model = modelOnTop(); model && !model->isEmpty()) giveToCommands(*model);
+  if (TextWindow* const model = activeModel(); model && !model->isEmpty()) giveToCommands(*model);
   // Activates the command window, where the answers to the file's commands appear.
   for (DocumentWindow* window : main_.windows()) {
     if (window->kind() != WindowKind::CommandWindow) continue;
-    lastTop_ = qobject_cast<TextWindow*>(window);  // the commands have their model
+    lastActive_ = qobject_cast<TextWindow*>(window);  // the commands have their model
     main_.activate(window);
   }
 }
 
 /// Commands typed in the command window work on the model that was active before. When they have begun one of
 /// their own, they go on with that until another one becomes active, or is solved there.
-void ModelRuns::followTopWindow() {
-  auto* const top = qobject_cast<TextWindow*>(main_.topWindow());
-  if (top && top == lastTop_) return;
+void ModelRuns::followActiveDocument() {
+  auto* const active = qobject_cast<TextWindow*>(main_.activeDocument());
+  if (active && active == lastActive_) return;
   const auto isForCommands = [](const TextWindow* window) {
     return window && window->kind() == WindowKind::CommandWindow;
   };
-  if (isForCommands(lastTop_)) continuesOwn_ = hasOwnModel();
-  if (isForCommands(top) && !main_.engine().waitsForLine()) {
-    const bool isModelOnTop = lastTop_ && isModel(lastTop_->kind());
-    const bool isNew = isModelOnTop && (givenModel_ != lastTop_ || givenVersion_ != lastTop_->textVersion());
+  if (isForCommands(lastActive_)) continuesOwn_ = hasOwnModel();
+  if (isForCommands(active) && !main_.engine().waitsForLine()) {
+    const bool wasModel = lastActive_ && isModel(lastActive_->kind());
+    const bool isNew =
+        wasModel && (givenModel_ != lastActive_ || givenVersion_ != lastActive_->textVersion());
     if (!isNew && (continuesOwn_ || hasOwnModel()))
       main_.engine().run([](EngineCalls& engine) { USEMODEL(engine.pool, engine.state, &OF_COMMANDS); });
-    else if (isModelOnTop)
-      giveToCommands(*lastTop_);
+    else if (wasModel)
+      giveToCommands(*lastActive_);
   }
-  lastTop_ = top;
+  lastActive_ = active;
 }
 
 /// Whether the commands work on one that they have begun.
@@ -240,8 +241,9 @@ bool ModelRuns::hasOwnModel() {
   return number == OF_COMMANDS && (!isFree || size > nothing);
 }
 
-ModelRuns::Kept& ModelRuns::keptModel(const TextWindow& model) {
-  const auto found = std::ranges::find(models_, &model, [](const Kept& kept) { return kept.window.data(); });
+ModelRuns::EngineModel& ModelRuns::engineModel(const TextWindow& model) {
+  const auto found =
+      std::ranges::find(models_, &model, [](const EngineModel& kept) { return kept.window.data(); });
   if (found != models_.end()) return *found;
   // Later, when the window has gone: at the program's end there is no later.
   connect(&model, &QObject::destroyed, this, &ModelRuns::leaveClosedModel, Qt::QueuedConnection);
@@ -261,7 +263,7 @@ void ModelRuns::leaveClosedModel() {
 /// The last one stays until the engine goes on to another: commands may still ask for its solution.
 void ModelRuns::dropClosedModels() {
   main_.engine().ask([this](EngineCalls& engine) {
-    std::erase_if(models_, [&](const Kept& kept) {
+    std::erase_if(models_, [&](const EngineModel& kept) {
       if (kept.window) return false;
       if (kept.number == OF_COMMANDS) return true;  // the next command window goes on with it
       if (kept.number == MODELINUSE(engine.state)) return false;
@@ -274,7 +276,7 @@ void ModelRuns::dropClosedModels() {
 /// File names count from the model's own folder, those of an unsaved one from where the program was started.
 ModelRuns::Work ModelRuns::choosing(const TextWindow& model) {
   dropClosedModels();
-  return [number = keptModel(model).number, folder = model.folder()](EngineCalls& engine) {
+  return [number = engineModel(model).number, folder = model.folder()](EngineCalls& engine) {
     if (number != OF_COMMANDS) QDir::setCurrent(folder);  // the folder of the worker thread only
     USEMODEL(engine.pool, engine.state, &number);
   };
@@ -284,7 +286,7 @@ ModelRuns::Work ModelRuns::readingModel(const TextWindow& model) {
   const Work choose = choosing(model);
   const std::shared_ptr<const std::string> text = textOf(model);
   const bool replacesOther = isNew(model);
-  keptModel(model).given = text;
+  engineModel(model).given = text;
   return [=, rowSyntax = model.kind() == WindowKind::RowSyntaxModel](EngineCalls& engine) {
     choose(engine);
     loadText(engine, *text, rowSyntax);
@@ -293,7 +295,7 @@ ModelRuns::Work ModelRuns::readingModel(const TextWindow& model) {
 }
 
 std::shared_ptr<const std::string> ModelRuns::textOf(const TextWindow& model) {
-  Kept& kept = keptModel(model);
+  EngineModel& kept = engineModel(model);
   if (!kept.text || kept.version != model.textVersion())
     kept.text = std::make_shared<const std::string>(modelText(model));
   kept.version = model.textVersion();
@@ -370,14 +372,15 @@ bool ModelRuns::generate(TextWindow& model, Work work, std::function<void()> don
       std::move(done));
 }
 
-void ModelRuns::lookInto(TextWindow& model, WindowKind report, Work work, std::function<void()> done) {
+void ModelRuns::runKeepingSolution(TextWindow& model, WindowKind report, Work work,
+                                   std::function<void()> done) {
   if (!isNew(model) || !isSolved(model))
     return start(model, report, readingModel(model), std::move(work), std::move(done));
   const auto workOnNewText = [work = std::move(work), text = textOf(model),
                               rowSyntax = model.kind() == WindowKind::RowSyntaxModel](EngineCalls& engine) {
-    workApart(engine, [&](EngineCalls& apart) {
-      loadText(apart, *text, rowSyntax);
-      work(apart);
+    workOnTemporaryModel(engine, [&](EngineCalls& engine) {
+      loadText(engine, *text, rowSyntax);
+      work(engine);
     });
   };
   start(model, report, choosing(model), workOnNewText, std::move(done));
@@ -388,18 +391,18 @@ void ModelRuns::reportOnObjects(TextWindow& model, Work work, std::function<void
   const auto workOnGenerated = [work = std::move(work)](EngineCalls& engine) {
     int isSolved = 0;
     TSTOPT(engine.pool, engine.state, &isSolved);
-    if (!isSolved && NEEDTOGENERATE(engine.pool, engine.state)) lookAtModel(engine);
+    if (!isSolved && NEEDTOGENERATE(engine.pool, engine.state)) dryRun(engine);
     work(engine);
   };
-  lookInto(model, WindowKind::SavedReport, workOnGenerated, std::move(done));
+  runKeepingSolution(model, WindowKind::SavedReport, workOnGenerated, std::move(done));
 }
 
 void ModelRuns::generateQuietly(TextWindow& model, Work read, std::function<void()> done) {
   const auto look = [read = std::move(read)](EngineCalls& engine) {
-    lookAtModel(engine);
+    dryRun(engine);
     read(engine);
   };
-  lookInto(model, WindowKind::PlainText, look, [this, done = std::move(done)] {
+  runKeepingSolution(model, WindowKind::PlainText, look, [this, done = std::move(done)] {
     done();
     isQuiet_ = false;
   });
@@ -423,16 +426,17 @@ void ModelRuns::showReport(WindowKind kind, const QString& modelName, const QStr
 }
 
 void ModelRuns::solve() {
-  TextWindow* const model = modelOnTop();
+  TextWindow* const model = activeModel();
   const bool isDoubleClick = model == runningModel_ && lastStart_.isValid() &&
                              !lastStart_.hasExpired(QApplication::doubleClickInterval());
   if (isDoubleClick && main_.engine().isBusy() && !isQuiet_) return;
-  if (bringQuestionForward()) return;
+  if (raiseWaitingQuestion()) return;
   const bool isWaiting = waiting_.contains(model);
   if (main_.engine().isSolving()) {
     const bool canFollow = model && model != runningModel_ && !model->isEmpty() && !isWaiting;
     // Asks whether to save the data files that the model reads now, and not when the queued solve starts.
-    if (askToInterrupt(main_, modelBehind(), canFollow) && saveDataOf(main_, *model)) solveLater(*model);
+    if (askToInterrupt(main_, nameOfBackgroundModel(), canFollow) && saveDataOf(main_, *model))
+      solveLater(*model);
     return;
   }
   lastStart_.start();
@@ -453,7 +457,7 @@ void ModelRuns::solve(TextWindow& model) {
 }
 
 void ModelRuns::list(SolverOperation operation, WindowKind report) {
-  TextWindow* model = modelOnTop();
+  TextWindow* model = activeModel();
   if (!model) return;
   runWithStatus(*model, GENERATOR_STARTS, report,
                 [operation, withOutline = model->isOutlineShown(), scenario = model->runChoices.scenario](
@@ -461,7 +465,7 @@ void ModelRuns::list(SolverOperation operation, WindowKind report) {
 }
 
 void ModelRuns::showScenario() {
-  TextWindow* model = modelOnTop();
+  TextWindow* model = activeModel();
   if (!model) return;
   bool isChosen = false;
   const int scenario =
@@ -473,7 +477,7 @@ void ModelRuns::showScenario() {
 }
 
 void ModelRuns::exportModel(SolverOperation operation, const QString& format, WindowKind report) {
-  TextWindow* model = modelOnTop();
+  TextWindow* model = activeModel();
   if (!model || !canRun(*model)) return;
   const QString extension = format.toLower();
   QFileDialog dialog(&main_, "Export " + format + " File...", {}, format + " Files (*." + extension + ")");
@@ -485,7 +489,7 @@ void ModelRuns::exportModel(SolverOperation operation, const QString& format, Wi
 }
 
 void ModelRuns::showStatistics() {
-  TextWindow* model = modelOnTop();
+  TextWindow* model = activeModel();
   if (!model) return;
   run(*model, WindowKind::Statistics, [](EngineCalls& engine) {
     // The status window has nothing to show when the model is generated already.
@@ -497,7 +501,7 @@ void ModelRuns::showStatistics() {
 }
 
 void ModelRuns::look() {
-  TextWindow* model = modelOnTop();
+  TextWindow* model = activeModel();
   if (!model || !canRun(*model)) return;
   LineRange& range = model->runChoices.lines;
   LookDialog dialog(main_, range, model->editor().blockCount());
@@ -509,7 +513,7 @@ void ModelRuns::look() {
     const int no = 0, yes = 1;
     LOOK2(engine.pool, engine.state, &first, &last, &no, "", 0, &no, &no, &yes, &no);
   };
-  lookInto(*model, WindowKind::Formulation, list, {});
+  runKeepingSolution(*model, WindowKind::Formulation, list, {});
 }
 
 }  // namespace karst

@@ -27,12 +27,12 @@ class ModelRuns : public QObject {
 
   explicit ModelRuns(MainWindow& main);
 
-  TextWindow* modelOnTop() const;  ///< null when another kind of window is there
+  TextWindow* activeModel() const;  ///< null when another kind of window is there
   /// That the engine has run; the command window stands for a model that commands have begun. Null when it
   /// was closed.
   TextWindow* lastModel();
-  TextWindow* runningModel() const;  ///< null when commands have started the run
-  QString modelBehind() const;       ///< the name of the one that runs, unless it is active
+  TextWindow* runningModel() const;       ///< null when commands have started the run
+  QString nameOfBackgroundModel() const;  ///< the name of the one that runs, unless it is active
 
   // What the engine finds out about the text of the run that is under way.
   void goToLine(int line);  ///< with an error
@@ -59,11 +59,11 @@ class ModelRuns : public QObject {
   bool hasSolution(const TextWindow& model);
 
   /// For work on what the engine has of the model: the text isn't looked at.
-  void goOn(const TextWindow& model, Work work, std::function<void()> done = {});
+  void runOnLoadedModel(const TextWindow& model, Work work, std::function<void()> done = {});
   bool ask(const TextWindow& model, const Work& question);  ///< see EngineThread::ask
 
   /// For a model of no window: when the work is done, the engine forgets it and has the one of before.
-  void runApart(Work work, std::function<void()> done);
+  void runOnTemporaryModel(Work work, std::function<void()> done);
 
   /// Opens a report, unless it is empty.
   void showReport(WindowKind kind, const QString& modelName, const QString& text);
@@ -87,22 +87,22 @@ class ModelRuns : public QObject {
   void showScenario();
   void look();
   bool canRun(const TextWindow& model);
-  void lookInto(TextWindow& model, WindowKind report, Work work, std::function<void()> done);
+  void runKeepingSolution(TextWindow& model, WindowKind report, Work work, std::function<void()> done);
   void start(TextWindow& model, WindowKind report, Work read, Work work, std::function<void()> done);
   bool eventFilter(QObject* watched, QEvent* event) override;
 
   // The numbers of the engine's models. It begins with the one that belongs to commands.
-  static constexpr int OF_COMMANDS = 0, APART = 1;
-  int lastNumber_ = APART;
-  struct Kept {
+  static constexpr int OF_COMMANDS = 0, TEMPORARY = 1;
+  int lastNumber_ = TEMPORARY;
+  struct EngineModel {
     QPointer<const TextWindow> window;
     int number;
     std::shared_ptr<const std::string> text = {};
     int version = -1;                               ///< of the window's text when that was made
     std::shared_ptr<const std::string> given = {};  ///< what the engine has
   };
-  std::vector<Kept> models_;
-  Kept& keptModel(const TextWindow& model);
+  std::vector<EngineModel> models_;
+  EngineModel& engineModel(const TextWindow& model);
   std::shared_ptr<const std::string> textOf(const TextWindow& model);
   bool isSolved(const TextWindow& model);  ///< with the text that it was given
   bool isNew(const TextWindow& model);     ///< its text isn't that one any more
@@ -110,10 +110,10 @@ class ModelRuns : public QObject {
   Work readingModel(const TextWindow& model);
   void leaveClosedModel();
   void dropClosedModels();
-  static void workApart(EngineCalls& engine, const Work& work);
+  static void workOnTemporaryModel(EngineCalls& engine, const Work& work);
   void giveToCommands(TextWindow& model);
   bool hasOwnModel();
-  void followTopWindow();
+  void followActiveDocument();
 
   MainWindow& main_;
   QPointer<TextWindow> runningModel_;
@@ -121,7 +121,7 @@ class ModelRuns : public QObject {
   QList<QPointer<TextWindow>> waiting_;  ///< to be solved as soon as the engine is free
   bool isQuiet_ = false;                 ///< the engine works for an outline
   bool isRowSyntax_ = false;             ///< as the user has said during this run
-  QPointer<TextWindow> lastTop_;
+  QPointer<TextWindow> lastActive_;
   QElapsedTimer lastStart_;  ///< of a solve
   QTimer stop_;              ///< runs until the work for a closed window has ended
   // What commands got last.

@@ -170,7 +170,7 @@ void connectOutlines(MainWindow& main, ModelRuns& runs, EngineWindows& engineWin
     TextWindow* const model = runs.lastModel();
     if (model == nullptr || model->outline() == nullptr) return;
     const auto objects = std::make_shared<std::vector<OutlineObject>>();
-    runs.goOn(
+    runs.runOnLoadedModel(
         *model, [objects](EngineCalls& engine) { *objects = readOutline(engine); },
         [objects, model = QPointer(model)] {
           if (auto* pane = model ? qobject_cast<OutlinePane*>(model->outline()) : nullptr)

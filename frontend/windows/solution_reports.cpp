@@ -115,7 +115,7 @@ SolutionReports::Report SolutionReports::make(EngineCalls& engine, const Solutio
 SolutionReports::SolutionReports(MainWindow& main, ModelRuns& runs)
     : QObject(&main), main_(main), runs_(runs) {
   main.handle(CommandId::Solution, [this] {
-    if (TextWindow* model = runs_.modelOnTop(); model && runs_.hasSolution(*model)) ask(*model);
+    if (TextWindow* model = runs_.activeModel(); model && runs_.hasSolution(*model)) ask(*model);
   });
 }
 
@@ -141,7 +141,7 @@ void SolutionReports::ask(TextWindow& model, std::vector<int> solutions, std::fu
   if (solutions.empty())
     runs_.run(model, WindowKind::SolutionReport, read, showDialog);
   else
-    runs_.goOn(model, read, showDialog);
+    runs_.runOnLoadedModel(model, read, showDialog);
 }
 
 void SolutionReports::keepBins(int bins) {
@@ -156,7 +156,7 @@ void SolutionReports::show(const SolutionRequest& request, TextWindow& model, st
                            std::function<void()> done) {
   if (solutions.empty()) solutions = {0};
   const auto reports = std::make_shared<std::vector<Report>>();
-  runs_.goOn(
+  runs_.runOnLoadedModel(
       model,
       [reports, request, solutions](EngineCalls& engine) {
         for (const int solution : solutions) reports->push_back(make(engine, request, solution));

@@ -78,19 +78,19 @@ StatusWindow::StatusWindow(MainWindow& main, SolverStatus& status) : QDialog(&ma
   grid->addLayout(intervalRow, 4, 0);
   grid->addWidget(buttons, 4, 1);
   connect(&timer_, &QTimer::timeout, this, &StatusWindow::showNews);
-  connect(&patience_, &QTimer::timeout, this, [this, &main] { countWork(main.engine()); });
+  connect(&delay_, &QTimer::timeout, this, [this, &main] { countWork(main.engine()); });
 }
 
 /// The solves of one calculation are one run.
 void StatusWindow::showIfRunLasts() {
-  if (patience_.isActive()) return;
+  if (delay_.isActive()) return;
   worked_ = {};
-  patience_.start(LOOK);
+  delay_.start(LOOK);
 }
 
 void StatusWindow::countWork(const EngineThread& engine) {
   if (!engine.isAtWork()) {
-    patience_.stop();
+    delay_.stop();
     // The report says the same, and on a small screen it would lie below this window.
     if (openedItself_ && !isActiveWindow()) hide();
     return;

@@ -45,8 +45,8 @@ class StatusWindow : public QDialog {
   SolverStatus& status_;
   std::vector<Field> fields_;
   QPushButton* interrupt_;
-  QTimer timer_, patience_;
-  std::chrono::milliseconds worked_{};  ///< by the engine, since patience_ started
+  QTimer timer_, delay_;
+  std::chrono::milliseconds worked_{};  ///< by the engine, since delay_ started
   bool openedItself_ = false;
   bool hasPlace_ = false;  ///< which its user may have chosen
 };

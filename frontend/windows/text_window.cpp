@@ -111,7 +111,7 @@ TextWindow::TextWindow(MainWindow& main, WindowKind kind)
 
   addOutline();
   setBaseName(nameOfNewWindow(main));
-  connect(&main, &MainWindow::topWindowChanged, this,
+  connect(&main, &MainWindow::activeDocumentChanged, this,
           &TextWindow::updateTitle);  // one of the same name may come
   updateColours();
 }

@@ -38,7 +38,7 @@ void TextWindow::updateColours() {
                          QMessageBox::Ok | QMessageBox::Cancel, &main_);
     connect(this, &QObject::destroyed, &question, &QDialog::reject);
     const QPointer isOpen(this);
-    const int answer = awaitAnswer(question);
+    const int answer = execWithoutFocus(question);
     if (!isOpen) return;
     if (answer == QMessageBox::Ok) editor_->showColours(false);
     if (answer == QMessageBox::Cancel && main_.isEngineFree()) main_.carryOut(CommandId::Options);

@@ -41,14 +41,14 @@ QPointer<QDialog> waitingQuestion;
 
 }  // namespace
 
-bool bringQuestionForward() {
+bool raiseWaitingQuestion() {
   if (!waitingQuestion) return false;
   waitingQuestion->raise();
   waitingQuestion->activateWindow();
   return true;
 }
 
-int awaitAnswer(QDialog& dialog) {
+int execWithoutFocus(QDialog& dialog) {
   if (!Typing::instance().isGoingOn()) return dialog.exec();
   const QPointer before = std::exchange(waitingQuestion, &dialog);
   dialog.setAttribute(Qt::WA_ShowWithoutActivating);

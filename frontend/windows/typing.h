@@ -27,9 +27,9 @@ class Typing : public QObject {
 };
 
 /// exec() for a dialog that opens by itself: while the user types, it waits without the focus.
-int awaitAnswer(QDialog& dialog);
+int execWithoutFocus(QDialog& dialog);
 
 /// Gives the focus to the dialog that waits for it; false = there is none.
-bool bringQuestionForward();
+bool raiseWaitingQuestion();
 
 }  // namespace karst

@@ -12,10 +12,10 @@ void connectWindowCommands(MainWindow& main, EngineWindows& engineWindows) {
     if (!engineWindows.openCommandWindow()) main.showError(FrontEndError::NoNewWindow);
   });
   main.handle(Close, [&] {
-    if (DocumentWindow* top = main.topWindow()) top->parentWidget()->close();
+    if (DocumentWindow* active = main.activeDocument()) active->parentWidget()->close();
   });
   main.handle(CloseAll, [&] { main.closeAll(); });
-  main.handle(CloseAllExceptThis, [&] { main.closeAll(main.topWindow()); });
+  main.handle(CloseAllExceptThis, [&] { main.closeAll(main.activeDocument()); });
   main.handle(Previous, [&] { main.sendToBack(); });
   main.handle(Cascade, [&] { main.cascade(); });
   main.handle(Exit, [&] { main.close(); });

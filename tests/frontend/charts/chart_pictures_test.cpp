@@ -38,7 +38,7 @@ TEST(ChartPicture, BarsStandSideBySideOnZero) {
   EXPECT_NEAR(below.top(), zero, 1);
   EXPECT_NEAR(first.right(), beside.left(), 1);
   EXPECT_NEAR(drawn.text("A").x(), first.right(), 20);
-  EXPECT_EQ(hoverText(drawn.chart, drawn.mark(1, 1)), "New B = 4");
+  EXPECT_EQ(tooltipOf(drawn.chart, drawn.mark(1, 1)), "New B = 4");
 }
 
 TEST(ChartPicture, StackedBarsLieOnEachOther) {
@@ -95,7 +95,7 @@ TEST(ChartPicture, GanttTasksKeepTheirNamesWhateverTheOrderOfResources) {
   EXPECT_LT(dig.bottom(), build.top());
   EXPECT_NEAR(build.left(), drawn.picture.x.at(day), 1);
   EXPECT_NEAR(build.right(), drawn.picture.x.at(3 * day), 1);
-  EXPECT_EQ(hoverText(drawn.chart, drawn.mark(1, 0)), "Dig: Jan 01 00:00:00, 1900 to Jan 02 00:00:00, 1900");
+  EXPECT_EQ(tooltipOf(drawn.chart, drawn.mark(1, 0)), "Dig: Jan 01 00:00:00, 1900 to Jan 02 00:00:00, 1900");
 }
 
 TEST(ChartPicture, LegendsNameEverySeries) {
@@ -136,8 +136,8 @@ TEST(ChartPicture, TornadosPartAtTheBaseWithTheWidestBarOnTop) {
   expectBar(1, 1, 6, 10);
   expectBar(0, 2, 6, 10);
   EXPECT_LT(drawn.mark(0, 2).box.bottom(), drawn.mark(1, 0).box.top());
-  EXPECT_EQ(hoverText(drawn.chart, drawn.mark(0, 1)), "up = 4, 6");
-  EXPECT_EQ(hoverText(drawn.chart, drawn.mark(1, 1)), "up = 10, 6");
+  EXPECT_EQ(tooltipOf(drawn.chart, drawn.mark(0, 1)), "up = 4, 6");
+  EXPECT_EQ(tooltipOf(drawn.chart, drawn.mark(1, 1)), "up = 10, 6");
 }
 
 TEST(ChartPicture, ScatterAndCurvePointsLieAtTheirNumbers) {
@@ -147,7 +147,7 @@ TEST(ChartPicture, ScatterAndCurvePointsLieAtTheirNumbers) {
     const DrawnChart drawn(data);
     expectAt(drawn.mark(0, 0).box.center(), placeOf(drawn.picture, 3, 1));
     expectAt(drawn.mark(0, 2).box.center(), placeOf(drawn.picture, 2, 3.5));
-    EXPECT_EQ(hoverText(drawn.chart, drawn.mark(0, 2)), "Plant A = (2,3.5)");
+    EXPECT_EQ(tooltipOf(drawn.chart, drawn.mark(0, 2)), "Plant A = (2,3.5)");
   }
 }
 
@@ -156,7 +156,7 @@ TEST(ChartPicture, TheLargestBubbleHasItsShareOfThePicture) {
   EXPECT_NEAR(drawn.mark(0, 0).box.width(), 123.6, 0.1);
   EXPECT_NEAR(drawn.mark(0, 1).box.width(), 30.9 * 0.1234567891, 0.3);
   EXPECT_TRUE(drawn.picture.plot.contains(drawn.mark(0, 0).box));
-  EXPECT_EQ(hoverText(drawn.chart, drawn.mark(0, 1)), "(2,2,0.12345679)");
+  EXPECT_EQ(tooltipOf(drawn.chart, drawn.mark(0, 1)), "(2,2,0.12345679)");
 }
 
 TEST(ChartPicture, NetworksHaveRoomAroundTheirNodes) {
@@ -216,8 +216,8 @@ TEST(ChartPicture, PiesAreCutClockwiseFromTheTop) {
   expectAt(drawn.mark(0, 1).box.bottomLeft(), centre + QPointF(-radius, radius), 1);
   const Mark* const pointedAt = drawn.picture.markAt(centre + QPointF(30, -30));
   ASSERT_TRUE(pointedAt);
-  EXPECT_EQ(hoverText(drawn.chart, *pointedAt), "small = 25%");
-  EXPECT_EQ(hoverText(drawn.chart, *drawn.picture.markAt(centre - QPointF(30, 30))), "large = 75%");
+  EXPECT_EQ(tooltipOf(drawn.chart, *pointedAt), "small = 25%");
+  EXPECT_EQ(tooltipOf(drawn.chart, *drawn.picture.markAt(centre - QPointF(30, 30))), "large = 75%");
   EXPECT_FALSE(drawn.picture.markAt(centre + QPointF(radius, -radius)));
 }
 
@@ -248,7 +248,7 @@ TEST(ChartPicture, RadarsHaveASpokeForEachPosition) {
   expectAt(drawn.mark(0, 1).box.center(), centre);
   expectAt(drawn.mark(0, 3).box.center(), centre - QPointF(full, 0));
   EXPECT_GT(drawn.text("East").x(), centre.x() + 213);
-  EXPECT_EQ(hoverText(drawn.chart, drawn.mark(1, 2)), "New(South) = 1");
+  EXPECT_EQ(tooltipOf(drawn.chart, drawn.mark(1, 2)), "New(South) = 1");
 }
 
 /// z = x + 2 y, over a grid and over scattered points.
@@ -286,7 +286,7 @@ TEST(ChartPicture, ContoursAndSurfacesShowTheirScales) {
     EXPECT_FALSE(drawn.text("10").isNull());
     if (type == ChartType::Surface) continue;
     expectAt(drawn.mark(0, 6).box.center(), placeOf(drawn.picture, 1, 2));
-    EXPECT_EQ(hoverText(drawn.chart, drawn.mark(0, 6)), "(1,2) = 2");
+    EXPECT_EQ(tooltipOf(drawn.chart, drawn.mark(0, 6)), "(1,2) = 2");
   }
 }
 

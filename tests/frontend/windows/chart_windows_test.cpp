@@ -43,7 +43,7 @@ class ChartWindows : public RunningProgram {
       window->grab();
       const ChartView& view = window->view();
       QStringList values;
-      for (const charts::Mark& mark : view.picture().marks) values += hoverText(view.chart(), mark);
+      for (const charts::Mark& mark : view.picture().marks) values += tooltipOf(view.chart(), mark);
       texts += window->windowTitle() + " | " + view.chart().title + " | " + values.join("; ");
     }
     return texts.join('\n').toStdString();
@@ -106,8 +106,8 @@ TEST_F(ChartWindows, TheExampleDrawsAllOfItsCharts) {
 TEST_F(ChartWindows, WhatCannotBeDrawnIsToldOnce) {
   const QStringList badArc = messages([&] {
     solve("@CHARTNETNODE('Net', 'X', 'Y', 'Arcs', SOLD, SOLD, FROM, TO);");
-    main().topWindow()->resize(300, 200);
-    main().topWindow()->grab();
+    main().activeDocument()->resize(300, 200);
+    main().activeDocument()->grab();
   });
   EXPECT_EQ(badArc, QStringList{"An inadmissable data value was found for chart type."});
 

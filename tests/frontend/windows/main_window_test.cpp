@@ -162,7 +162,7 @@ TEST_F(MainWindowErrands, WindowsAreTiledClosedAndListed) {
   const QRect first = main().windows()[0]->parentWidget()->geometry();
   for (const DocumentWindow* window : main().windows())
     EXPECT_EQ(window->parentWidget()->height(), first.height()) << "side by side";
-  DocumentWindow* const kept = main().topWindow();
+  DocumentWindow* const kept = main().activeDocument();
   choose(CommandId::CloseAllExceptThis);
   EXPECT_EQ(main().windows(), QList{kept});
   choose(CommandId::CloseAll);
@@ -172,28 +172,28 @@ TEST_F(MainWindowErrands, WindowsAreTiledClosedAndListed) {
 }
 
 TEST_F(MainWindowErrands, WindowsComeForwardInTheOrderOfTheirUse) {
-  QList<DocumentWindow*> opened{main().topWindow()};
+  QList<DocumentWindow*> opened{main().activeDocument()};
   for (int i = 0; i < 3; ++i) {
     choose(CommandId::New);
-    opened += main().topWindow();
+    opened += main().activeDocument();
   }
   // Sent to back one after the other, each comes to the top once.
   QList<DocumentWindow*> seen;
   for (int i = 0; i < 4; ++i) {
-    seen.prepend(main().topWindow());
+    seen.prepend(main().activeDocument());
     choose(CommandId::Previous);
   }
   EXPECT_EQ(seen, opened);
-  EXPECT_EQ(main().topWindow(), opened.last());
+  EXPECT_EQ(main().activeDocument(), opened.last());
 
   // By keys the tabs are gone through as they stand.
   QApplication::setActiveWindow(&main());
   for (int i = 0; i < 4; ++i) {
-    EXPECT_EQ(main().topWindow(), opened[(7 - i) % 4]);
+    EXPECT_EQ(main().activeDocument(), opened[(7 - i) % 4]);
     QTest::keyClick(&top()->editor(), Qt::Key_Tab, Qt::ControlModifier | Qt::ShiftModifier);
   }
   for (int i = 0; i < 4; ++i) {
-    EXPECT_EQ(main().topWindow(), opened[(i + 3) % 4]);
+    EXPECT_EQ(main().activeDocument(), opened[(i + 3) % 4]);
     QTest::keyClick(&top()->editor(), Qt::Key_Tab, Qt::ControlModifier);
   }
 
@@ -201,11 +201,11 @@ TEST_F(MainWindowErrands, WindowsComeForwardInTheOrderOfTheirUse) {
   choose(CommandId::New);
   choose(CommandId::Close);
   QCoreApplication::processEvents();
-  EXPECT_EQ(main().topWindow(), opened[1]) << "the one used before";
+  EXPECT_EQ(main().activeDocument(), opened[1]) << "the one used before";
   choose(CommandId::Previous);
   choose(CommandId::Close);
   QCoreApplication::processEvents();
-  EXPECT_EQ(main().topWindow(), opened[2]) << "not the one that was sent to back";
+  EXPECT_EQ(main().activeDocument(), opened[2]) << "not the one that was sent to back";
 }
 
 TEST_F(MainWindowErrands, WhoCancelsTheExitKeepsAllWindows) {

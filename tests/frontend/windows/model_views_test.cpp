@@ -87,7 +87,7 @@ TEST_F(ModelViews, GridsCopyTheirMarkedRowsAndShowLongNamesWhole) {
     grid.cells.emplace_back(row / 2.0);
   }
   main().addWindow(new GridWindow(grid, "SEND"));
-  auto& table = *main().topWindow()->findChild<QTableView*>();
+  auto& table = *main().activeDocument()->findChild<QTableView*>();
   QCoreApplication::processEvents();
   EXPECT_FALSE(main().canDo(CommandId::Copy));
   table.selectRow(0);
@@ -103,7 +103,7 @@ TEST_F(ModelViews, GridsCopyTheirMarkedRowsAndShowLongNamesWhole) {
 TEST_F(ModelViews, TheMatrixIsDrawnInTheOrderThatWasChosen) {
   main().carryOut(CommandId::PictureTriangular);
   waitForEngine();
-  auto* window = qobject_cast<MatrixWindow*>(main().topWindow());
+  auto* window = qobject_cast<MatrixWindow*>(main().activeDocument());
   ASSERT_TRUE(window);
   EXPECT_TRUE(window->windowTitle().endsWith(" (Lower Triangular)")) << window->windowTitle().toStdString();
   const MatrixPicture& picture = window->view().picture();

@@ -32,9 +32,9 @@ class Options : public RunningProgram {
     return record;
   }
 
-  void openOptions(std::function<void(QDialog&)> errand) {
-    atNextDialog([errand](QDialog& dialog) {
-      errand(dialog);
+  void openOptions(std::function<void(QDialog&)> task) {
+    atNextDialog([task](QDialog& dialog) {
+      task(dialog);
       dialog.reject();
     });
     main().carryOut(CommandId::Options);

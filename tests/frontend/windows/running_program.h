@@ -75,7 +75,7 @@ class RunningProgram : public testing::Test {
   }
 
   MainWindow& main() { return program.mainWindow(); }
-  TextWindow* top() { return qobject_cast<TextWindow*>(main().topWindow()); }
+  TextWindow* top() { return qobject_cast<TextWindow*>(main().activeDocument()); }
   void type(const char* text) { QTest::keyClicks(&top()->editor(), text); }
   static QString path(const char* name) { return QString::fromStdString(ownFolder()) + name; }
 

@@ -60,7 +60,7 @@ TEST_F(SolutionReportsTest, TheKBestSolutionsCanBeComparedAndChosen) {
   waitForEngine();
   auto& window = *main().findChild<FoundSolutionsWindow*>();
   ASSERT_TRUE(window.isVisible());
-  EXPECT_EQ(main().topWindow(), model) << "the command window with the summaries stays behind";
+  EXPECT_EQ(main().activeDocument(), model) << "the command window with the summaries stays behind";
   auto& list = *window.findChild<QListWidget*>();
   ASSERT_EQ(list.count(), 4);
   auto& tradeoff = *window.findChild<QComboBox*>();
