@@ -55,8 +55,8 @@ void INIT(KSTTYPE& ks) {
   ks.self = &ks;
   ks.objects = new EngineObjects;
 
-  ks.run.infinity = LARGEST_FIGURE;
-  ks.run.minusInfinity = -LARGEST_FIGURE;
+  ks.run.infinity = LARGEST_NUMBER;
+  ks.run.minusInfinity = -LARGEST_NUMBER;
   ks.run.nameScanning = 11;
   ks.run.busy = -1;
   ks.run.startTime = steadySeconds();

@@ -118,7 +118,7 @@ bool MARKASNIMBAMODEL(KSTTYPE& ks) {
 bool ASKVARVALUE(KSTTYPE& ks, int slot) {
   if (hasValue(ks, slot)) return true;
   double value;
-  if (!askForFigure(ks, nameOfVariable(ks, slot) + " ?", [&] { return takeAnswer(ks, slot, value); }))
+  if (!askForNumber(ks, nameOfVariable(ks, slot) + " ?", [&] { return takeAnswer(ks, slot, value); }))
     return false;
   at(ks, ks.vars.variableValue, slot) = value;
   return true;

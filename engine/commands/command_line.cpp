@@ -20,7 +20,7 @@ char characterAt(const KSTTYPE& ks, int place) {
 
 /// Takes a number that may count lines; 0, and the cursor as it was, when there is none.
 int takeLineNumber(KSTTYPE& ks) {
-  const Figure number = readFigure(restOfLine(ks));
+  const ParsedNumber number = parseLeadingNumber(restOfLine(ks));
   if (!(number.value >= 1 && number.value <= LARGEST_CAPACITY && number.value == std::floor(number.value)))
     return 0;
   ks.line.cursor += static_cast<int>(number.length);

@@ -94,9 +94,9 @@ class ValueReader {
     const std::size_t sign = item.find_first_of("+-", 1);
     if (sign != item.npos && std::isdigit(static_cast<unsigned char>(item[sign - 1])))
       item.insert(sign, 1, 'E');
-    const Figure figure = readFigure(item);
-    value = figure.value;
-    return figure.isItem();
+    const ParsedNumber parsed = parseLeadingNumber(item);
+    value = parsed.value;
+    return parsed.isItem();
   }
 
  private:

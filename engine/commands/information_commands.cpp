@@ -64,7 +64,8 @@ void listCategories(KSTTYPE& ks) {
     ks.line.length = ks.line.lineCounter = 0;
     goToNextItem(ks);
     double category;
-    if (ks.line.length < 1 || !takeOnlyFigure(ks, category) || category < 1 || category >= CATEGORIES + 1)
+    if (ks.line.length < 1 || !takeOnlyTypedNumber(ks, category) || category < 1 ||
+        category >= CATEGORIES + 1)
       return;
     onBothUnits(ks, [&](int unit) {
       writeLineTo(ks, unit, " The commands in this category are:");

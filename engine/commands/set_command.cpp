@@ -60,7 +60,7 @@ int askOption(KSTTYPE& ks) {
       return 0;
     }
     double number;
-    if (takeFigure(ks, number)) {
+    if (takeTypedNumber(ks, number)) {
       if (number >= 1 && number <= OPTION_COUNT && number == std::floor(number))
         return static_cast<int>(number);
       ks.message.number2 = OPTION_COUNT;
@@ -93,7 +93,7 @@ void showValue(KSTTYPE& ks, int number) {
 /// Reads a value at the cursor; nothing when it is none that the option can take.
 std::optional<Value> readValue(KSTTYPE& ks, int number) {
   double value;
-  if (takeOnlyFigure(ks, value)) {
+  if (takeOnlyTypedNumber(ks, value)) {
     Value result{isHurdle(number) ? 1 : 0, value};
     if (option(number).kind == OptionKind::Integer) {
       value = std::clamp<double>(value, -LARGEST_CAPACITY, LARGEST_CAPACITY);
@@ -148,7 +148,7 @@ void setExternalSolver(KSTTYPE& ks) {
     return writeBlank(ks);
   }
   double code;
-  if (!takeFigure(ks, code) || code < 0 || code > option(opt::XSOLVR).integerMaximum ||
+  if (!takeTypedNumber(ks, code) || code < 0 || code > option(opt::XSOLVR).integerMaximum ||
       code != std::floor(code))
     return showMessage(ks, msg::CommandDisregarded);
 

@@ -44,7 +44,7 @@ std::string_view ask(KSTTYPE& ks, std::string_view prompt) {
 
 bool askSignedNumber(KSTTYPE& ks, std::string_view prompt, double& value) {
   promptForItem(ks, prompt);
-  return ks.line.length > 0 && takeOnlyFigure(ks, value);
+  return ks.line.length > 0 && takeOnlyTypedNumber(ks, value);
 }
 
 void setTraceLevel(KSTTYPE& ks) {
@@ -56,7 +56,7 @@ void setTraceLevel(KSTTYPE& ks) {
 void setPageLength(KSTTYPE& ks) {
   double length = 0;
   const bool given = askSignedNumber(ks, "Page length?", length);
-  const bool isWord = !given && readFigure(restOfLine(ks)).length == 0;  // which turns paging off
+  const bool isWord = !given && parseLeadingNumber(restOfLine(ks)).length == 0;  // which turns paging off
   if (ks.line.length < 1 || !(given || isWord) || length < 0 || length > LARGEST_CAPACITY)
     return showMessage(ks, msg::CommandDisregarded);
   change(ks, integerOption(ks, opt::LENPAG), length);

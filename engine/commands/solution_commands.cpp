@@ -49,7 +49,7 @@ void showPicture(KSTTYPE& ks) {
   } else if (order.starts_with('B')) {
     double blocks = 4;
     if (const std::size_t number = order.find(' '); number != std::string::npos) {
-      const Figure wanted = readFigure(std::string_view(order).substr(number + 1));
+      const ParsedNumber wanted = parseLeadingNumber(std::string_view(order).substr(number + 1));
       if (wanted.isItem()) blocks = std::min<double>(wanted.value, LARGEST_CAPACITY);
     }
     runSolver(ks, SolverOperation::BlockPicture, {}, true, {}, static_cast<int>(blocks));

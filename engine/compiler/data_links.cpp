@@ -14,7 +14,7 @@ namespace karst {
 namespace {
 
 double pointerOf(const std::string& text) {
-  const Figure pointer = readFigure(text);
+  const ParsedNumber pointer = parseLeadingNumber(text);
   if (!pointer.isItem()) throw RunEnd{RunStatus::BadPointerArguments};
   return pointer.value;
 }

@@ -39,7 +39,7 @@ bool scanNumber(KSTTYPE& ks, std::string_view text, int& cursor, double& value, 
   const std::size_t first = text.find_first_not_of(' ', std::max(cursor, 0));
   if (first == text.npos || text[first] == '+' || text[first] == '-') return false;
   constexpr int rowSyntax = 1;
-  const Figure number = readFigure(text.substr(first), ks.model.rowSyntax != rowSyntax);
+  const ParsedNumber number = parseLeadingNumber(text.substr(first), ks.model.rowSyntax != rowSyntax);
   const std::size_t next = first + number.length;
   // 1..5 is a range, and 1.2.3 nothing at all.
   if (number.length == 0 || (next < text.size() && text[next] == '.')) return false;

@@ -85,7 +85,7 @@ void OutputRun::writeText(const OutputOperation& operation, const OutputValues& 
 }
 
 void OutputRun::writeToHost(const OutputOperation& operation, const OutputValues& values) {
-  const Figure pointer = readFigure(operation.arguments[0]);
+  const ParsedNumber pointer = parseLeadingNumber(operation.arguments[0]);
   if (!pointer.isItem() || pointer.value != std::trunc(pointer.value))
     throw RunEnd{RunStatus::BadPointerArguments};
   writeHostMemory(ks_, std::vector{pointer.value}, values);

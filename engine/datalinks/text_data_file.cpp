@@ -167,13 +167,13 @@ bool Reader::takeName(std::string& name) {
 }
 
 bool Reader::takeNumber() {
-  const Figure figure = readFigure(std::string_view(line_).substr(file_.cursor));
-  if (figure.length == 0) return false;
-  file_.cursor += figure.length;
-  if (figure.end == NumberEnd::Other && (marker_.empty() || markerEnd(file_.cursor) == line_.npos))
+  const ParsedNumber parsed = parseLeadingNumber(std::string_view(line_).substr(file_.cursor));
+  if (parsed.length == 0) return false;
+  file_.cursor += parsed.length;
+  if (parsed.end == NumberEnd::Other && (marker_.empty() || markerEnd(file_.cursor) == line_.npos))
     return false;
-  if (figure.end == NumberEnd::Sign) doubt(DataRecords::Doubt::Touching);
-  records_.numbers.push_back(figure.value);
+  if (parsed.end == NumberEnd::Sign) doubt(DataRecords::Doubt::Touching);
+  records_.numbers.push_back(parsed.value);
   return true;
 }
 
@@ -204,7 +204,7 @@ TextRead Reader::run() {
   const TextRead result = readItems();
   if (part_.kind == TextPart::Record) return result;
   skipBlanks();
-  if (readFigure(std::string_view(line_).substr(file_.cursor)).length > 0)
+  if (parseLeadingNumber(std::string_view(line_).substr(file_.cursor)).length > 0)
     doubt(DataRecords::Doubt::LeftOver);
   file_.cursor = line_.size();
   return result;

@@ -77,8 +77,8 @@ double UserFunction::ask(KSTTYPE& ks, std::span<const double> arguments) {
     showOutput();
   }
   double value = 0;
-  const bool given = askForFigure(ks, "Please input a value for @USER to return for this run:", [&] {
-    return takeOnlyFigure(ks, value);
+  const bool given = askForNumber(ks, "Please input a value for @USER to return for this run:", [&] {
+    return takeOnlyTypedNumber(ks, value);
   });
   if (!given && ks.line.length > 0) ks.executor.interrupt = BY_USER;
   return given ? value : 0;

@@ -81,12 +81,12 @@ void tellOverlengthLine(KSTTYPE& ks);
 std::string withoutPassword(const std::string& commandLine);
 std::string_view restOfLine(const KSTTYPE& ks);  ///< the command line, ks.line, from its cursor on
 /// Parses the number at the cursor; false, and nothing taken, when the whole item isn't one.
-bool takeFigure(KSTTYPE& ks, double& value);
+bool takeTypedNumber(KSTTYPE& ks, double& value);
 /// The same where nothing else may follow than a comment or one of the endings.
-bool takeOnlyFigure(KSTTYPE& ks, double& value, std::string_view endings = ";");
+bool takeOnlyTypedNumber(KSTTYPE& ks, double& value, std::string_view endings = ";");
 /// Asks until `take` finds its number. False, and nothing on the line, for an empty answer; else the answer
 /// won't do and there is no other.
-bool askForFigure(KSTTYPE& ks, std::string_view question, const std::function<bool()>& take);
+bool askForNumber(KSTTYPE& ks, std::string_view question, const std::function<bool()>& take);
 /// The answer to the question for a variable's value; others on the line may answer the questions behind it.
 bool takeAnswer(KSTTYPE& ks, int slot, double& value);
 /// Next line of a model's text as typed, "" for an empty one; false, and a notice, when the input or the

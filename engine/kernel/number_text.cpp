@@ -188,7 +188,7 @@ std::string numberText(double value) {
   const double size = std::fabs(value);
   const bool wholeDigits = size >= 1e15 && size < 1e16;
   const std::string text = formatNumber("%.15g", value);
-  const bool same = readFigure(text).value == value;
+  const bool same = parseLeadingNumber(text).value == value;
   return same && !wholeDigits ? text : formatNumber("%.16g", value);
 }
 

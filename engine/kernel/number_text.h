@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "numerics/figures.h"
+#include "numerics/number_parser.h"
 
 namespace karst {
 

@@ -13,22 +13,22 @@ std::string_view restOfLine(const KSTTYPE& ks) {
   return line.substr(std::min<std::size_t>(std::max(ks.line.cursor, 1) - 1, line.size()));
 }
 
-bool takeFigure(KSTTYPE& ks, double& value) {
+bool takeTypedNumber(KSTTYPE& ks, double& value) {
   std::string_view rest = restOfLine(ks);
   rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size()));
-  const Figure figure = readFigure(rest);
-  const std::string_view behind = rest.substr(figure.length);
+  const ParsedNumber parsed = parseLeadingNumber(rest);
+  const std::string_view behind = rest.substr(parsed.length);
   // A comma parts two answers only with a blank behind it: 2,5 is meant as one.
   const bool goesOn = behind.starts_with(',') && behind.size() > 1 && behind[1] != ' ';
-  if (!figure.isItem() || goesOn) return false;
-  value = figure.value;
+  if (!parsed.isItem() || goesOn) return false;
+  value = parsed.value;
   ks.line.cursor = static_cast<int>(behind.data() - ks.line.text);
   return true;
 }
 
-bool takeOnlyFigure(KSTTYPE& ks, double& value, std::string_view endings) {
+bool takeOnlyTypedNumber(KSTTYPE& ks, double& value, std::string_view endings) {
   const int start = ks.line.cursor;
-  if (!takeFigure(ks, value)) return false;
+  if (!takeTypedNumber(ks, value)) return false;
   const std::string_view rest = restOfLine(ks);
   const std::size_t next = rest.find_first_not_of(' ', 1);
   if (next == rest.npos || rest[next] == ks.line.commentCharacter || endings.find(rest[next]) != endings.npos)
@@ -37,7 +37,7 @@ bool takeOnlyFigure(KSTTYPE& ks, double& value, std::string_view endings) {
   return false;
 }
 
-bool askForFigure(KSTTYPE& ks, std::string_view question, const std::function<bool()>& take) {
+bool askForNumber(KSTTYPE& ks, std::string_view question, const std::function<bool()>& take) {
   const WaitForPerson wait(ks);
   for (;; ks.line.length = 0) {
     promptForItem(ks, question);
@@ -58,8 +58,8 @@ bool takeAnswer(KSTTYPE& ks, int slot, double& value) {
     return ks.compiler.compiling != 0;  // more may follow in the text
   };
   const bool taken =
-      takeOnlyFigure(ks, value, ";~,") ||
-      ((hasOpen(ks.vars.promptValues) || hasOpen(ks.vars.promptStarts)) && takeFigure(ks, value));
+      takeOnlyTypedNumber(ks, value, ";~,") ||
+      ((hasOpen(ks.vars.promptValues) || hasOpen(ks.vars.promptStarts)) && takeTypedNumber(ks, value));
   return taken && std::fabs(value) < ks.run.infinity;  // which stands for an open question
 }
 

@@ -64,7 +64,7 @@ std::vector<int> rowsOfAllNames(KSTTYPE& ks) {
 
 /// The generated row that a text counts, when the model gives it no name; else 0.
 int unnamedRow(KSTTYPE& ks, std::string_view text) {
-  const Figure number = readFigure(text);
+  const ParsedNumber number = parseLeadingNumber(text);
   if (!number.isItem() || number.value < 1 || number.value > ks.rows.count ||
       number.value != std::floor(number.value))
     return 0;

@@ -126,7 +126,7 @@ void apiSetCommand(KSTTYPE& ks) {
   double id = 0, value = 0;
   bool restored = false, isReal = false;
   const bool named = ask(ks, "API Parameter ID? ", 228, [&] {
-    if (!takeFigure(ks, id)) return restored = wordAtCursor(ks) == "DEFAULT";
+    if (!takeTypedNumber(ks, id)) return restored = wordAtCursor(ks) == "DEFAULT";
     id = std::min<double>(id, LARGEST_CAPACITY);
     ks.message.number1 = static_cast<int>(id);
     return id >= 1 && isWhole(id);
@@ -148,7 +148,7 @@ void apiSetCommand(KSTTYPE& ks) {
       }))
     return;
   if (!ask(ks, "Parameter value?", 230, [&] {
-        if (!takeOnlyFigure(ks, value)) return false;
+        if (!takeOnlyTypedNumber(ks, value)) return false;
         if (!isReal) value = std::clamp<double>(value, -LARGEST_CAPACITY, LARGEST_CAPACITY);
         return isReal || isWhole(value);
       }))

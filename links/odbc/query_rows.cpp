@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "numerics/figures.h"
+#include "numerics/number_parser.h"
 
 namespace karst {
 
@@ -83,9 +83,9 @@ std::optional<double> QueryRows::number(std::size_t column) const {
   } else {
     std::string_view digits = text(column);
     digits = digits.substr(0, digits.find_last_not_of(" \t") + 1);  // the column may have a fixed width
-    const Figure figure = readFigure(digits);
-    if (figure.length == 0 || figure.length != digits.size()) return std::nullopt;
-    number = figure.value;
+    const ParsedNumber parsed = parseLeadingNumber(digits);
+    if (parsed.length == 0 || parsed.length != digits.size()) return std::nullopt;
+    number = parsed.value;
   }
   if (!std::isfinite(number)) return std::nullopt;
   return number;

@@ -1,11 +1,11 @@
-#include "numerics/figures.h"
+#include "numerics/number_parser.h"
 
 #include <algorithm>
 #include <charconv>
 
 namespace karst {
 
-Figure readFigure(std::string_view text, bool exponents) {
+ParsedNumber parseLeadingNumber(std::string_view text, bool exponents) {
   const auto at = [&](std::size_t i) { return i < text.size() ? text[i] : '\0'; };
   const auto isDigit = [&](std::size_t i) { return at(i) >= '0' && at(i) <= '9'; };
   const auto isSign = [&](std::size_t i) { return at(i) == '+' || at(i) == '-'; };
@@ -25,30 +25,30 @@ Figure readFigure(std::string_view text, bool exponents) {
     if (passDigits(end) > 0) place = end;
   }
 
-  Figure figure;
-  figure.length = place;
+  ParsedNumber parsed;
+  parsed.length = place;
   const std::string_view number = text.substr(first, place - first);
-  const std::errc error = std::from_chars(number.data(), number.data() + number.size(), figure.value).ec;
+  const std::errc error = std::from_chars(number.data(), number.data() + number.size(), parsed.value).ec;
   const bool tiny = error != std::errc() && number.find('-') != number.npos;
-  figure.cut = !tiny && (error != std::errc() || figure.value > LARGEST_FIGURE);
-  if (figure.cut) figure.value = LARGEST_FIGURE;
-  if (tiny) figure.value = 0;
-  if (at(0) == '-') figure.value = -figure.value;
+  parsed.cut = !tiny && (error != std::errc() || parsed.value > LARGEST_NUMBER);
+  if (parsed.cut) parsed.value = LARGEST_NUMBER;
+  if (tiny) parsed.value = 0;
+  if (at(0) == '-') parsed.value = -parsed.value;
 
   const auto ends = [&](std::size_t i) {
     return i >= text.size() || std::string_view(" ,\t\r\n!\0", 7).find(text[i]) != std::string_view::npos;
   };
   if (ends(place) || ((at(place) == ';' || at(place) == '~') && ends(place + 1))) {
-    figure.end = NumberEnd::Item;
+    parsed.end = NumberEnd::Item;
   } else if (isSign(place)) {
     std::size_t next = place + 1;
     const bool whole = passDigits(next) > 0;
     if (at(next) == '.' && (whole || isDigit(next + 1)))
-      figure.end = hasPoint ? NumberEnd::Column : NumberEnd::Sign;
+      parsed.end = hasPoint ? NumberEnd::Column : NumberEnd::Sign;
     else if (whole)
-      figure.end = NumberEnd::Sign;
+      parsed.end = NumberEnd::Sign;
   }
-  return figure;
+  return parsed;
 }
 
 }  // namespace karst

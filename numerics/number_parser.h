@@ -16,18 +16,18 @@ enum class NumberEnd {
 };
 
 /// A number at the beginning of a text, with its sign.
-struct Figure {
+struct ParsedNumber {
   double value = 0;
   std::size_t length = 0;  ///< characters; 0 = there is none
   NumberEnd end = NumberEnd::Other;
-  bool cut = false;  ///< larger than LARGEST_FIGURE, which the value is then
+  bool cut = false;  ///< larger than LARGEST_NUMBER, which the value is then
 
   bool isItem() const { return end == NumberEnd::Item; }
 };
 
-constexpr double LARGEST_FIGURE = 1e307;  ///< stands for infinity
+constexpr double LARGEST_NUMBER = 1e307;  ///< stands for infinity
 
 /// Parses the number that a text begins with.
-Figure readFigure(std::string_view text, bool exponents = true);
+ParsedNumber parseLeadingNumber(std::string_view text, bool exponents = true);
 
 }  // namespace karst
