@@ -93,7 +93,7 @@ void choosePricing(const NBmodel& model, ClpSimplex& simplex) {
 
 // Whether the barrier method is followed by crossover; always, unless the user asked for the barrier method
 // and switched crossover off.
-bool endsAtVertex(const NBmodel& model, int method) {
+bool runsCrossover(const NBmodel& model, int method) {
   return method != NB_METHOD_BARRIER || intParameter(model, Parameter::Crossover) ||
          intParameter(model, Parameter::PrimalAfterBarrier);
 }
@@ -114,7 +114,7 @@ bool hasLongChain(const ModelData& data) {
   return false;
 }
 
-ClpSolve solveOptions(const NBmodel& model, const ModelData& data, int method, bool toVertex) {
+ClpSolve solveOptions(const NBmodel& model, const ModelData& data, int method, bool crossover) {
   ClpSolve options;
   // By default, the solver spends minutes on a starting point for a network that it then solves at once.
   enum { FOR_DUAL = 0, FOR_PRIMAL = 1, SIGNALS = 2, FOR_BARRIER = 4 };
@@ -132,7 +132,7 @@ ClpSolve solveOptions(const NBmodel& model, const ModelData& data, int method, b
       options.setSolveType(ClpSolve::useDual);
       break;
     case NB_METHOD_BARRIER:
-      options.setSolveType(toVertex ? ClpSolve::useBarrier : ClpSolve::useBarrierNoCross);
+      options.setSolveType(crossover ? ClpSolve::useBarrier : ClpSolve::useBarrierNoCross);
       break;
     default:
       options.setSolveType(ClpSolve::automatic);
@@ -163,20 +163,20 @@ class LinearRun {
   void prepare(const ModelData& data, ClpSimplex& simplex);
   void setLimits(ClpSimplex& simplex);
   void solveDual();
-  void firstRun(int method);
+  void runSolver(int method);
   void changeMethod(const MethodChoice& choice);
   void barrierRun();
-  void decide();
+  void tellInfeasibleFromUnbounded();
   void primalRun();
-  void leaveFarPoint();
-  void meetRows();
-  void closeGap();
+  void dropArtificialBounds();
+  void tightenPrimalTolerance();
+  void tightenDualTolerance();
   template <class IsCoarse, class IsBetter>
   void refine(void (ClpSimplex::*setTolerance)(double), IsCoarse isCoarse, IsBetter isBetter);
-  void takeSolution();
-  bool endsAtVertex() const { return nimba::endsAtVertex(model_, solution_.method); }
+  void readSolution();
+  bool runsCrossover() const { return nimba::runsCrossover(model_, solution_.method); }
   bool holds() const;
-  bool gainsForEver() const;
+  bool hasImprovingRay() const;
   int finish();
   // The code of the limit or interrupt that ended the run.
   int stopCode() const;
@@ -201,7 +201,7 @@ int LinearRun::run(int method) {
   solution_.solved = true;
   solution_.method = method;
   solution_.status = NB_STATUS_UNKNOWN;
-  if (contradictsAtOnce(data_, realParameter(model_, Parameter::LinearFeasibility))) {
+  if (isTriviallyInfeasible(data_, realParameter(model_, Parameter::LinearFeasibility))) {
     solution_.primal.resize(data_.columns);
     solution_.dual.resize(data_.rows);
     for (int j = 0; j < data_.columns; ++j)
@@ -217,15 +217,15 @@ int LinearRun::run(int method) {
     solveDual();
     if (!basis_.empty()) method = NB_METHOD_PRIMAL;  // stays feasible if a limit came first
   }
-  method == NB_METHOD_BARRIER ? barrierRun() : firstRun(method);
+  method == NB_METHOD_BARRIER ? barrierRun() : runSolver(method);
   if (simplex_.status() == OPTIMAL && simplex_.secondaryStatus() >= ONLY_WHEN_SCALED) {
     primalRun();
-    takeSolution();
+    readSolution();
   }
-  if (stopCode() == NB_OK && !(simplex_.status() == OPTIMAL && holds())) decide();
-  if (stopCode() == NB_OK && simplex_.status() == OPTIMAL) leaveFarPoint();
-  if (stopCode() == NB_OK && simplex_.status() == OPTIMAL) meetRows();
-  if (stopCode() == NB_OK && simplex_.status() == OPTIMAL) closeGap();
+  if (stopCode() == NB_OK && !(simplex_.status() == OPTIMAL && holds())) tellInfeasibleFromUnbounded();
+  if (stopCode() == NB_OK && simplex_.status() == OPTIMAL) dropArtificialBounds();
+  if (stopCode() == NB_OK && simplex_.status() == OPTIMAL) tightenPrimalTolerance();
+  if (stopCode() == NB_OK && simplex_.status() == OPTIMAL) tightenDualTolerance();
   return finish();
 }
 
@@ -263,7 +263,7 @@ void LinearRun::solveDual() {
     basis_ = basisFromDual(data_, dual, simplex);
 }
 
-void LinearRun::firstRun(int method) {
+void LinearRun::runSolver(int method) {
   setLimits(simplex_);
   std::optional<MethodChoice> choice;
   if (method != NB_METHOD_BARRIER && !basis_.empty() &&
@@ -271,7 +271,7 @@ void LinearRun::firstRun(int method) {
     useBasis(basis_, simplex_);
     method == NB_METHOD_PRIMAL ? simplex_.primal() : simplex_.dual();
   } else {
-    ClpSolve options = solveOptions(model_, data_, method, endsAtVertex());
+    ClpSolve options = solveOptions(model_, data_, method, runsCrossover());
     choice.emplace(model_, data_, watch_);
     SimplexWatcher chooser(model_, watch_, &*choice);
     // A child process can't start another one for the barrier method, so the change of method is not watched
@@ -287,7 +287,7 @@ void LinearRun::firstRun(int method) {
     simplex_.passInEventHandler(&watcher_);
   }
   iterations_ += simplex_.numberIterations();
-  takeSolution();
+  readSolution();
   if (choice && choice->hasChanged()) changeMethod(*choice);
 }
 
@@ -305,7 +305,7 @@ void LinearRun::changeMethod(const MethodChoice& choice) {
   setLimits(simplex_);
   simplex_.dual();
   iterations_ += simplex_.numberIterations();
-  takeSolution();
+  readSolution();
 }
 
 // The barrier solver aborts the process when its iterates overflow, as on unbounded models; so it runs in a
@@ -315,7 +315,7 @@ void LinearRun::barrierRun() {
   const int code = runSearchProcess(model_, watch_, SharedState::SearchOptions, found, [&] {
     // Limits the iterations, since crossover from a point with huge values may not terminate.
     mostIterations_ = static_cast<int>(std::min(20000 + 50.0 * data_.rows + 50.0 * data_.columns, 1e9));
-    firstRun(NB_METHOD_BARRIER);
+    runSolver(NB_METHOD_BARRIER);
     found = solution_;
     found.status = simplex_.status();
     found.barrierIterations = iterations_;
@@ -326,10 +326,10 @@ void LinearRun::barrierRun() {
   iterations_ = std::max(iterations_, found.barrierIterations);
   simplex_.setProblemStatus(code == NB_OK && found.status == OPTIMAL ? OPTIMAL : UNDECIDED);
   if (!hasValues(found)) return;
-  if (simplex_.status() == OPTIMAL && endsAtVertex()) {
+  if (simplex_.status() == OPTIMAL && runsCrossover()) {
     useBasis({found.reducedCost.begin(), found.reducedCost.end()}, simplex_);
     primalRun();
-    return takeSolution();
+    return readSolution();
   }
   solution_.primal = found.primal;
   solution_.dual = found.dual;
@@ -344,20 +344,20 @@ void LinearRun::primalRun() {
 
 // Tells infeasible from unbounded: phase 1 without costs, since a cost ray found before the first feasible
 // point would be reported as infeasible; then phase 2 with them.
-void LinearRun::decide() {
+void LinearRun::tellInfeasibleFromUnbounded() {
   const std::vector<double> cost(simplex_.objective(), simplex_.objective() + data_.columns);
   std::fill_n(simplex_.objective(), data_.columns, 0.0);
   simplex_.allSlackBasis(true);
   primalRun();
   std::copy(cost.begin(), cost.end(), simplex_.objective());
-  if (stopCode() != NB_OK || simplex_.status() != OPTIMAL) return takeSolution();
+  if (stopCode() != NB_OK || simplex_.status() != OPTIMAL) return readSolution();
 
   primalRun();
-  takeSolution();
+  readSolution();
   if (stopCode() == NB_OK && simplex_.status() != UNBOUNDED && !(simplex_.status() == OPTIMAL && holds())) {
     simplex_.scaling(0);  // what is feasible in the scaled rows may violate the model's own
     primalRun();
-    takeSolution();
+    readSolution();
   }
   // With huge values, rows may be violated by more than the tolerance, and yet be as exact as they can.
   if (stopCode() == NB_OK && simplex_.status() != UNBOUNDED)
@@ -366,9 +366,9 @@ void LinearRun::decide() {
 
 // The dual method gives unbounded columns artificial bounds at huge values, and may end there when that costs
 // nothing.
-void LinearRun::leaveFarPoint() {
-  if (!endsAtVertex()) return;
-  bool isFar = false;
+void LinearRun::dropArtificialBounds() {
+  if (!runsCrossover()) return;
+  bool isAtArtificialBound = false;
   for (int j = 0; j < data_.columns; ++j) {
     if (simplex_.getColumnStatus(j) == ClpSimplex::basic) continue;
     const double lower = data_.lower[j], upper = data_.upper[j];
@@ -377,27 +377,28 @@ void LinearRun::leaveFarPoint() {
       return std::abs(value - bound) <= 1e-7 * (1 + std::abs(bound));
     };
     if (isAt(std::clamp(0.0, lower, upper)) || isAt(lower) || isAt(upper)) continue;
-    isFar = true;
+    isAtArtificialBound = true;
     value = std::clamp(0.0, lower, upper);
     simplex_.setColumnStatus(j, value == lower   ? ClpSimplex::atLowerBound
                                 : value == upper ? ClpSimplex::atUpperBound
                                                  : ClpSimplex::superBasic);
   }
-  if (!isFar) return;
+  if (!isAtArtificialBound) return;
   primalRun();
-  takeSolution();
+  readSolution();
 }
 
 // A small violation of a row can be worth much where other numbers are large. Then the primal method goes on
 // with a finer primal tolerance.
-void LinearRun::meetRows() {
-  const auto misses = [&] { return largestMiss(data_, solution_) > 1e-10; };
-  if (misses()) refine(&ClpSimplex::setPrimalTolerance, misses, [&](const Solution&) { return !misses(); });
+void LinearRun::tightenPrimalTolerance() {
+  const auto isViolated = [&] { return largestViolation(data_, solution_) > 1e-10; };
+  if (isViolated())
+    refine(&ClpSimplex::setPrimalTolerance, isViolated, [&](const Solution&) { return !isViolated(); });
 }
 
 // Where costs are small relative to the coefficients, reduced costs within the tolerance can still be worth a
 // good part of the objective. Then the primal method goes on with a finer dual tolerance.
-void LinearRun::closeGap() {
+void LinearRun::tightenDualTolerance() {
   const auto isWorthwhile = [&] {
     return possibleGain(data_, solution_) > 1e-7 * std::abs(solution_.objective - data_.constant);
   };
@@ -408,7 +409,7 @@ void LinearRun::closeGap() {
 }
 
 // Whether the ray of an unbounded model improves the objective by more than rounding.
-bool LinearRun::gainsForEver() const {
+bool LinearRun::hasImprovingRay() const {
   if (simplex_.status() != UNBOUNDED) return false;
   const std::unique_ptr<const double[]> ray(simplex_.unboundedRay());
   if (!ray) return false;
@@ -431,19 +432,19 @@ void LinearRun::refine(void (ClpSimplex::*setTolerance)(double), IsCoarse isCoar
     if (!scaled) simplex_.scaling(0);
     (simplex_.*setTolerance)(1e-11);
     primalRun();
-    takeSolution();
-    if (stopCode() != NB_OK || (simplex_.status() == OPTIMAL && holds() && !isCoarse()) || gainsForEver())
+    readSolution();
+    if (stopCode() != NB_OK || (simplex_.status() == OPTIMAL && holds() && !isCoarse()) || hasImprovingRay())
       break;
   }
   simplex_.setPrimalTolerance(primal);
   simplex_.setDualTolerance(dual);
-  if (gainsForEver() || (simplex_.status() == OPTIMAL && holds() && isBetter(coarse))) return;
+  if (hasImprovingRay() || (simplex_.status() == OPTIMAL && holds() && isBetter(coarse))) return;
   solution_ = coarse;
   useBasis(basis, simplex_);
   simplex_.setProblemStatus(OPTIMAL);
 }
 
-void LinearRun::takeSolution() {
+void LinearRun::readSolution() {
   const double *values = simplex_.primalColumnSolution(), *duals = simplex_.dualRowSolution();
   solution_.primal.assign(values, values + data_.columns);
   solution_.dual.assign(duals, duals + data_.rows);

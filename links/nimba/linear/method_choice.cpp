@@ -54,23 +54,23 @@ double factorWork(const ModelData& data) {
 
 // The barrier method's fill-reducing ordering looks from each row at the neighbours of its neighbours. So a
 // few rows that meet thousands of others can take it longer than all that follows.
-double secondsForOrder(const ModelData& data) {
-  constexpr double secondsPerLook = 1.5e-9;
+double orderingSeconds(const ModelData& data) {
+  constexpr double secondsPerVisit = 1.5e-9;
   if (isNearlyFull(data)) return 0;
   const std::vector<int>&start = data.matrix.start, &row = data.matrix.row;
   std::vector<std::vector<int>> columns(data.rows);
   for (int j = 0; j < data.columns; ++j)
     for (int k = start[j]; k < start[j + 1]; ++k) columns[row[k]].push_back(j);
   std::vector<int> seenFrom(data.rows, -1);
-  double looks = 0;
+  double visits = 0;
   for (int i = 0; i < data.rows; ++i) {
     double neighbours = 0;
     for (const int j : columns[i])
       for (int k = start[j]; k < start[j + 1]; ++k)
         if (std::exchange(seenFrom[row[k]], i) != i) ++neighbours;
-    looks += neighbours * neighbours;
+    visits += neighbours * neighbours;
   }
-  return looks * secondsPerLook;
+  return visits * secondsPerVisit;
 }
 
 }  // namespace
@@ -89,7 +89,7 @@ bool MethodChoice::shallChange() {
   const double used = workDone() - start_;
   if (used < notWorthwhile) return false;
   if (leastSeconds_ < 0)
-    leastSeconds_ = secondsForOrder(data_) + BARRIER_STEPS * secondsPerEntry * data_.matrix.value.size();
+    leastSeconds_ = orderingSeconds(data_) + BARRIER_STEPS * secondsPerEntry * data_.matrix.value.size();
   if (used < leastSeconds_) return false;
   if (barrierSeconds_ < 0) {
     Solution found;  // its objective is the work; from a child process, since the ordering can't be stopped

@@ -30,14 +30,14 @@ struct Range {
 
   // A value that moves by `slope` for each unit of the number has to stay within limits.
   void keep(double value, double slope, Limits limits) {
-    const double below = isInfinite(limits.lower) ? NB_INFINITY : way(value - limits.lower, slope);
-    const double above = isInfinite(limits.upper) ? NB_INFINITY : way(limits.upper - value, slope);
+    const double below = isInfinite(limits.lower) ? NB_INFINITY : distance(value - limits.lower, slope);
+    const double above = isInfinite(limits.upper) ? NB_INFINITY : distance(limits.upper - value, slope);
     up = std::min(up, slope > 0 ? above : below);
     down = std::min(down, slope > 0 ? below : above);
   }
 
  private:
-  static double way(double room, double slope) {
+  static double distance(double room, double slope) {
     constexpr double rounding = 1e-11;
     return room <= rounding ? 0 : room / std::abs(slope);
   }
@@ -94,13 +94,13 @@ class OptimalBasis {
       for (int k = matrix_.start[j]; k < matrix_.start[j + 1]; ++k)
         matrix_.value[k] *= scales_.row[matrix_.row[k]] * scales_.column[j];
       value_.push_back(simplex.primalColumnSolution()[j] / scales_.column[j]);
-      price_.push_back(simplex.dualColumnSolution()[j] * scales_.column[j]);
+      reducedCost_.push_back(simplex.dualColumnSolution()[j] * scales_.column[j]);
     }
     for (int i = 0; i < data.rows; ++i) {
       value_.push_back((simplex.primalRowSolution()[i] - data.rhs[i]) * scales_.row[i]);
-      price_.push_back(simplex.dualRowSolution()[i] / scales_.row[i]);
+      reducedCost_.push_back(simplex.dualRowSolution()[i] / scales_.row[i]);
     }
-    slopes_.resize(price_.size());
+    slopes_.resize(reducedCost_.size());
     inverse_.emplace(matrix_, data.rows, isBasic_);
   }
 
@@ -109,13 +109,13 @@ class OptimalBasis {
     if (!inverse_->exists()) return NB_ERR_SOLVER;
     std::vector<Range> ranges(data_.columns);
     for (int j = 0; j < data_.columns; ++j)
-      if (!isBasic_[j]) ranges[j].keep(price_[j], 1, priceLimits(j));
+      if (!isBasic_[j]) ranges[j].keep(reducedCost_[j], 1, reducedCostLimits(j));
     CoinPackedMatrix byRow(true, data_.rows, data_.columns, matrix_.start.back(), matrix_.value.data(),
                            matrix_.row.data(), matrix_.start.data(), nullptr);
     byRow.reverseOrdering();
     for (int place = 0; place < data_.rows; ++place)
       if (const int column = inverse_->variableAt(place); column < data_.columns)
-        keepPrices(place, byRow, ranges[column]);
+        keepReducedCosts(place, byRow, ranges[column]);
     for (int j = 0; j < data_.columns; ++j) {
       if (data_.sense < 0) std::swap(ranges[j].down, ranges[j].up);
       decrease[j] = divided(ranges[j].down, scales_.column[j]);
@@ -149,7 +149,7 @@ class OptimalBasis {
 
  private:
   // The cost of a basic variable changes the reduced costs of all nonbasic ones.
-  void keepPrices(int place, const CoinPackedMatrix& byRow, Range& range) {
+  void keepReducedCosts(int place, const CoinPackedMatrix& byRow, Range& range) {
     const auto move = [&](int variable, double by) {
       if (isBasic_[variable]) return;
       if (slopes_[variable] == 0) moved_.push_back(variable);
@@ -166,7 +166,7 @@ class OptimalBasis {
     const double least = rounding(moved_, slopes_);
     for (const int variable : moved_)
       if (const double slope = std::exchange(slopes_[variable], 0); std::abs(slope) > least)
-        range.keep(price_[variable], slope, priceLimits(variable));
+        range.keep(reducedCost_[variable], slope, reducedCostLimits(variable));
     moved_.clear();
   }
 
@@ -188,7 +188,7 @@ class OptimalBasis {
   }
 
   // The reduced costs between which a nonbasic variable stays where it is.
-  Limits priceLimits(int variable) const {
+  Limits reducedCostLimits(int variable) const {
     const auto [lower, upper] = limits(variable);
     if (lower == upper) return {};
     const double value = value_[variable];
@@ -201,7 +201,7 @@ class OptimalBasis {
   Scales scales_;
   SparseMatrix matrix_;
   std::vector<char> isBasic_;
-  std::vector<double> value_, price_;
+  std::vector<double> value_, reducedCost_;
   std::vector<double> slopes_;  // all zero between two calls
   std::vector<int> moved_;
   std::optional<BasisInverse> inverse_;  // none without an optimum
@@ -211,7 +211,7 @@ bool isNear(double value, double bound) {
   return std::abs(value - bound) <= 1e-6 * std::max(1.0, std::abs(bound));
 }
 
-bool isCurved(const NBmodel& model) {
+bool isNonlinear(const NBmodel& model) {
   return model.nonlinear || !model.data.quadratic.empty();
 }
 
@@ -223,7 +223,7 @@ bool hasOptimum(const NBmodel& model) {
 }
 
 // In the linearised problem, nonlinear columns move only if they are at a bound; otherwise they are fixed.
-void holdCurved(const NBmodel& model, ModelData& tangent) {
+void fixNonlinearColumns(const NBmodel& model, ModelData& tangent) {
   const std::vector<double>& values = model.solution.primal;
   for (const int j : nonlinearColumns(model))
     if (!isNear(values[j], tangent.lower[j]) && !isNear(values[j], tangent.upper[j]))
@@ -234,7 +234,7 @@ void holdCurved(const NBmodel& model, ModelData& tangent) {
 int rowRanges(NBmodel& model, const ModelData& tangent, double* decrease, double* increase) {
   const int rows = tangent.rows;
   ModelData held = tangent;
-  holdCurved(model, held);
+  fixNonlinearColumns(model, held);
   if (const int code = OptimalBasis(model, tangent, {}).rows(decrease, increase)) return code;
   std::vector<double> less(rows), more(rows);
   const bool isHeld = OptimalBasis(model, held, {}).rows(less.data(), more.data()) == NB_OK;
@@ -260,13 +260,13 @@ extern "C" {
 
 int NBgetObjectiveRanges(NBmodel* model, double* decrease, double* increase) {
   if (!model || !decrease || !increase) return NB_ERR_ARGUMENT;
-  if (!hasOptimum(*model) || isCurved(*model)) return NB_ERR_NO_SOLUTION;
+  if (!hasOptimum(*model) || isNonlinear(*model)) return NB_ERR_NO_SOLUTION;
   return OptimalBasis(*model, model->data, model->basis).costs(decrease, increase);
 }
 
 int NBgetConstraintRanges(NBmodel* model, double* decrease, double* increase) {
   if (!model || !decrease || !increase) return NB_ERR_ARGUMENT;
-  if (!hasOptimum(*model) || isCurved(*model)) return NB_ERR_NO_SOLUTION;
+  if (!hasOptimum(*model) || isNonlinear(*model)) return NB_ERR_NO_SOLUTION;
   return OptimalBasis(*model, model->data, model->basis).rows(decrease, increase);
 }
 

@@ -8,46 +8,46 @@ namespace karst::nimba {
 double dualInfeasibility(const ModelData& data, const Solution& solution) {
   double worst = 0;
   for (int j = 0; j < data.columns; ++j) {
-    const double price = data.sense * solution.reducedCost[j], value = solution.primal[j];
-    const double room = 1e-6 * (1 + std::abs(value));
-    if (value > data.lower[j] + room) worst = std::max(worst, price);
-    if (value < data.upper[j] - room) worst = std::max(worst, -price);
+    const double reducedCost = data.sense * solution.reducedCost[j], value = solution.primal[j];
+    const double tolerance = 1e-6 * (1 + std::abs(value));
+    if (value > data.lower[j] + tolerance) worst = std::max(worst, reducedCost);
+    if (value < data.upper[j] - tolerance) worst = std::max(worst, -reducedCost);
   }
   return worst;
 }
 
 double possibleGain(const ModelData& data, const Solution& solution) {
-  double reach = 1000;
-  for (const double value : solution.primal) reach = std::max(reach, std::abs(value));
-  const auto gain = [reach](double price, double room) {
+  double longestMove = 1000;
+  for (const double value : solution.primal) longestMove = std::max(longestMove, std::abs(value));
+  const auto gain = [longestMove](double dual, double slack) {
     constexpr double rounding = 1e-13;
-    return price > rounding && room > 0 ? price * std::min(room, reach) : 0;
+    return dual > rounding && slack > 0 ? dual * std::min(slack, longestMove) : 0;
   };
   double sum = 0;
   for (int j = 0; j < data.columns; ++j) {
-    const double price = data.sense * solution.reducedCost[j], value = solution.primal[j];
-    sum += gain(price, value - data.lower[j]) + gain(-price, data.upper[j] - value);
+    const double reducedCost = data.sense * solution.reducedCost[j], value = solution.primal[j];
+    sum += gain(reducedCost, value - data.lower[j]) + gain(-reducedCost, data.upper[j] - value);
   }
   for (int i = 0; i < data.rows; ++i) {
-    const double price = data.sense * solution.dual[i];
-    if (data.rowType[i] == 'L') sum += gain(price, reach);
-    if (data.rowType[i] == 'G') sum += gain(-price, reach);
+    const double dual = data.sense * solution.dual[i];
+    if (data.rowType[i] == 'L') sum += gain(dual, longestMove);
+    if (data.rowType[i] == 'G') sum += gain(-dual, longestMove);
   }
   return sum;
 }
 
-double largestMiss(const ModelData& data, const Solution& solution) {
+double largestViolation(const ModelData& data, const Solution& solution) {
   std::vector<double> size(data.rows);
   for (int i = 0; i < data.rows; ++i) size[i] = std::abs(data.rhs[i]);
-  double miss = 0;
-  const auto count = [&miss](double violation, double beside) {
-    if (violation > 0) miss = std::max(miss, violation / beside);
+  double largest = 0;
+  const auto count = [&largest](double violation, double scale) {
+    if (violation > 0) largest = std::max(largest, violation / scale);
   };
   for (int j = 0; j < data.columns; ++j) {
     const double value = solution.primal[j];
     for (int k = data.matrix.start[j]; k < data.matrix.start[j + 1]; ++k) {
-      double& beside = size[data.matrix.row[k]];
-      beside = std::max(beside, std::abs(data.matrix.value[k] * value));
+      double& scale = size[data.matrix.row[k]];
+      scale = std::max(scale, std::abs(data.matrix.value[k] * value));
     }
     count(std::max(data.lower[j] - value, value - data.upper[j]), std::max(1.0, std::abs(value)));
   }
@@ -55,10 +55,10 @@ double largestMiss(const ModelData& data, const Solution& solution) {
     if (data.rowType[i] != 'G') count(-solution.slack[i], size[i]);
     if (data.rowType[i] != 'L') count(solution.slack[i], size[i]);
   }
-  return miss;
+  return largest;
 }
 
-bool contradictsAtOnce(const ModelData& data, double tolerance) {
+bool isTriviallyInfeasible(const ModelData& data, double tolerance) {
   for (int j = 0; j < data.columns; ++j)
     if (data.lower[j] - data.upper[j] > tolerance * (1 + std::abs(data.upper[j])) ||
         data.lower[j] >= NB_INFINITY || data.upper[j] <= -NB_INFINITY)

@@ -14,9 +14,9 @@ double dualInfeasibility(const ModelData& data, const Solution& solution);
 double possibleGain(const ModelData& data, const Solution& solution);
 
 // The largest violation of a row or bound, relative to the largest number in it.
-double largestMiss(const ModelData& data, const Solution& solution);
+double largestViolation(const ModelData& data, const Solution& solution);
 
 // Whether a single row or column has limits that no value satisfies.
-bool contradictsAtOnce(const ModelData& data, double tolerance);
+bool isTriviallyInfeasible(const ModelData& data, double tolerance);
 
 }  // namespace karst::nimba
