@@ -107,7 +107,7 @@ TEST_F(Options, SetCommandListsTheChange) {
 
 TEST_F(Options, SetCommandAsksAgainAfterAnError) {
   const std::string text = set({"SET ILF 5", "139", "2.5", "LINLEN 0", "100.5", "100"});
-  EXPECT_NE(text.find("not recognized: ILF 5"), std::string::npos) << text;
+  EXPECT_NE(text.find("not recognized: ILF\n"), std::string::npos) << text;
   EXPECT_NE(text.find("between 1 and 138."), std::string::npos) << text;
   EXPECT_EQ(integerOption(ks, opt::LINLEN), 100);
 
