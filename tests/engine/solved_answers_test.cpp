@@ -145,6 +145,9 @@ TEST(SolvedAnswers, PriceWhatOneMoreUnitBrings) {
       {"MAX = @IF(Y #GE# 5, 3*Y, Y); [R] 2*X + Y <= 10; X <= 10; Y <= 12;", "3.000"},
       {"MAX = @IF(X #LE# 3, X, 2*X - 3); [R] 2*X + Y = 20; X <= 20; Y <= 20;", "1.000"},
       {"MAX = 5*X - @IF(X #GT# 0, 3, 0); [R] X <= 4;", "5.000"},
+      // a step at the same place that no row needs
+      {"MIN = X + 2*Y + @MOD(Y, 3); [R] X + Y >= 12; 20*@INT(0.5*X + 0.5*Y) >= 1; X <= 10; Y <= 12;",
+       "-1.000"},
       {"MAX = 3*X*B + 2*X*C; B + C <= 1; [R] X + Z <= 7; X <= 20; Z >= 2; @BIN(B); @BIN(C);", "3.000"},
       {"MIN = @SMIN(X, 5); [R] 2*X + Y >= 10; X <= 10; Y <= 6;", "-0.500"},
       {"MIN = @SMAX(X, 3) + @SMIN(X, 7); [R] X >= 5; X <= 20;", "-2.000"},

@@ -122,8 +122,9 @@ class Kinks {
   void begin(TangentProgram& program) {
     columns_.assign(form_.variables(), -1);
     if (!keepsJumps_) return;
-    for (const Relation& relation : form_.relations)
-      if (isAtJump(relation)) columnOf(relation.result, program);
+    for (size_t i = 0; i < form_.relations.size(); ++i)
+      if (isAtJump(form_.relations[i]) && isHeld(static_cast<int>(i)))
+        columnOf(form_.relations[i].result, program);
   }
 
   // A kink is relaxed to an inequality for each side. If the program's solution satisfies neither as an
@@ -164,6 +165,28 @@ class Kinks {
       return false;
     const double first = values_[relation.first];
     return isNear(relation, relation.kind == Relation::Integral ? first - std::round(first) : first, BESIDE);
+  }
+
+  // Whether a row would be violated on the other side of the jump.
+  bool isHeld(int index) {
+    const double here = values_[form_.relations[index].result], first = values_[form_.relations[index].first];
+    Relation beyond{.kind = Relation::Sum, .result = form_.relations[index].result};
+    if (form_.relations[index].kind != Relation::Integral)
+      beyond.constant = 1 - here;
+    else
+      beyond.constant = here == std::round(first) ? here - 1 : here + 1;
+    std::vector<double> values = values_;
+    std::swap(form_.relations[index], beyond);
+    const bool isDefined = completeValues(form_, values);
+    std::swap(form_.relations[index], beyond);
+    return !isDefined || std::ranges::any_of(form_.rows, [&](const BoundedRow& row) {
+      double sum = 0, size = 1;
+      for (const LinearTerm& term : row.terms) {
+        sum += term.coefficient * values[term.column];
+        size = std::max(size, std::abs(term.coefficient * values[term.column]));
+      }
+      return sum < row.low - NEAR * size || sum > row.high + NEAR * size;
+    });
   }
 
   void find(int index) {
