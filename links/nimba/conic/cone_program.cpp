@@ -1,7 +1,6 @@
 // A primal-dual interior-point method on the homogeneous embedding: besides the point there is a scale for it
-// (tau) with its complement (kappa, here `partner`). If the scale stays above 0, the point divided by it is
-// optimal; if it vanishes, the point proves that there is no solution. The steps are Mehrotra's, predictor
-// and corrector.
+// (tau) with its complement (kappa). If tau stays above 0, the point divided by it is optimal; if it
+// vanishes, the point proves that there is no solution. The steps are Mehrotra's, predictor and corrector.
 #include "links/nimba/conic/cone_program.h"
 
 #include <algorithm>
@@ -31,7 +30,7 @@ constexpr double WANTED = 1e-10;         // relative errors at which little is l
 constexpr double GOOD = 1e-6;            // those that an optimal point may have,
 constexpr double USABLE = 1e-4;          // and a feasible one
 constexpr double PROOF = 1e-8;           // of a proof that there is no solution
-constexpr double LEFT_OF_PRICES = 1e-3;  // of such a proof: residual of all columns, relative to the duals
+constexpr double LEFT_OF_DUALS = 1e-3;   // of such a proof: residual of all columns, relative to the duals
 
 // The program with columns, rows and objective scaled to bring its numbers close to 1. The rows of one cone
 // have one factor, except where each row is a cone of its own. Large right-hand sides are divided by `unit`,
@@ -90,8 +89,8 @@ struct BalancedProgram : ConeProgram {
 
 // An iterate: values, slacks and duals, their scale (tau), and its complement (kappa).
 struct State {
-  Vector values, slacks, prices;
-  double scale = 1, partner = 1;
+  Vector values, slacks, duals;
+  double tau = 1, kappa = 1;
 };
 
 class InteriorMethod {
@@ -107,7 +106,7 @@ class InteriorMethod {
     equations_.emplace(program_, cones_);
     state_ = {Vector(program_.columns), Vector(program_.rows), Vector(program_.rows)};
     for (const auto& [first, cone] : cones_) cone->setUnit(&state_.slacks[first]);
-    state_.prices = state_.slacks;
+    state_.duals = state_.slacks;
     scale();
   }
 
@@ -115,7 +114,7 @@ class InteriorMethod {
     for (; result_.iterations < MOST_ITERATIONS && !watch_.shallStop(); ++result_.iterations) {
       countWork(1e-4 + 1e-6 * (program_.columns + program_.rows));
       computeResiduals();
-      if (judge() || !step()) break;
+      if (checkConvergence() || !step()) break;
     }
     if (result_.outcome == ConeOutcome::Failed && bestError_ < USABLE && watch_.reason() == NB_OK)
       result_.outcome = bestError_ < GOOD ? ConeOutcome::Optimal : ConeOutcome::Feasible;
@@ -126,7 +125,7 @@ class InteriorMethod {
   // Updates the cones' scaling to this iterate; false where a point has left its cone.
   bool scale() {
     return std::all_of(cones_.begin(), cones_.end(), [&](const PlacedCone& placed) {
-      return placed.cone->scale(&state_.slacks[placed.first], &state_.prices[placed.first]);
+      return placed.cone->scale(&state_.slacks[placed.first], &state_.duals[placed.first]);
     });
   }
 
@@ -135,20 +134,20 @@ class InteriorMethod {
     const State& s = state_;
     curvature_.assign(program_.columns, 0);
     addProduct(program_.quadratic, s.values, 1, curvature_);
-    priceSum_.assign(program_.columns, 0);
-    addTransposed(program_.matrix, s.prices, 1, priceSum_);
+    dualSum_.assign(program_.columns, 0);
+    addTransposed(program_.matrix, s.duals, 1, dualSum_);
     activity_ = s.slacks;
     addProduct(program_.matrix, s.values, 1, activity_);
 
-    square_ = product(s.values, curvature_);
-    linear_ = product(program_.cost, s.values);
-    worth_ = product(program_.rhs, s.prices);
-    columnResidual_ = priceSum_;
+    quadraticCost_ = product(s.values, curvature_);
+    linearCost_ = product(program_.cost, s.values);
+    dualValue_ = product(program_.rhs, s.duals);
+    columnResidual_ = dualSum_;
     addTo(columnResidual_, 1, curvature_);
-    addTo(columnResidual_, s.scale, program_.cost);
+    addTo(columnResidual_, s.tau, program_.cost);
     rowResidual_ = activity_;
-    addTo(rowResidual_, -s.scale, program_.rhs);
-    gapResidual_ = s.partner + square_ / s.scale + linear_ + worth_;
+    addTo(rowResidual_, -s.tau, program_.rhs);
+    gapResidual_ = s.kappa + quadraticCost_ / s.tau + linearCost_ + dualValue_;
   }
 
   // In terms of the unscaled program, but for the unit.
@@ -166,37 +165,37 @@ class InteriorMethod {
 
   // Keeps the iterate if it is the best so far; true when it has converged or proves that there is no
   // solution.
-  bool judge() {
+  bool checkConvergence() {
     const State& s = state_;
-    const double cost = program_.costFactor, worth = program_.unit / cost;
-    const double primal = (square_ / s.scale / 2 + linear_) / s.scale * worth;
-    const double dual = -(square_ / s.scale / 2 + worth_) / s.scale * worth;
+    const double cost = program_.costFactor, scaleOfObjective = program_.unit / cost;
+    const double primal = (quadraticCost_ / s.tau / 2 + linearCost_) / s.tau * scaleOfObjective;
+    const double dual = -(quadraticCost_ / s.tau / 2 + dualValue_) / s.tau * scaleOfObjective;
     const double rowError =
         rowSize(rowResidual_) /
-        std::max(s.scale / program_.unit, rowSize(activity_) + s.scale * rowSize(program_.rhs));
+        std::max(s.tau / program_.unit, rowSize(activity_) + s.tau * rowSize(program_.rhs));
     const double columnError =
-        columnSize(columnResidual_) / std::max(s.scale, columnSize(priceSum_) + columnSize(curvature_) +
-                                                            s.scale * columnSize(program_.cost));
+        columnSize(columnResidual_) /
+        std::max(s.tau, columnSize(dualSum_) + columnSize(curvature_) + s.tau * columnSize(program_.cost));
     const double gap = std::abs(primal - dual) / std::max(1.0, std::min(std::abs(primal), std::abs(dual)));
     // Small residuals can change the objective much where values are huge.
-    const double unpaid =
-        (std::abs(product(columnResidual_, s.values)) + std::abs(product(rowResidual_, s.prices))) /
-        (s.scale * s.scale) * worth / std::max(1.0, std::abs(primal));
-    const double error = std::max({rowError, columnError, gap, unpaid});
+    const double residualCost =
+        (std::abs(product(columnResidual_, s.values)) + std::abs(product(rowResidual_, s.duals))) /
+        (s.tau * s.tau) * scaleOfObjective / std::max(1.0, std::abs(primal));
+    const double error = std::max({rowError, columnError, gap, residualCost});
     now_.iterations = result_.iterations;
     now_.objective = program_.sense * primal + program_.constant;
-    now_.infeasibility = rowSize(rowResidual_) / s.scale * program_.unit;
+    now_.infeasibility = rowSize(rowResidual_) / s.tau * program_.unit;
     if (error < bestError_) {
       bestError_ = error;
-      keep(dual);
+      keepPoint(dual);
     }
     if (bestError_ < WANTED) return ++finishing_ > FINISHING_STEPS;
-    if (worth_ < 0 && columnSize(priceSum_) * cost < PROOF * -worth_ && pricesCancelOut()) {
+    if (dualValue_ < 0 && columnSize(dualSum_) * cost < PROOF * -dualValue_ && dualsCancelOut()) {
       result_.outcome = ConeOutcome::Infeasible;
       return true;
     }
-    if (linear_ < 0 && columnSize(curvature_) * cost < PROOF * program_.unit * -linear_ &&
-        rowSize(activity_) < PROOF * -linear_) {
+    if (linearCost_ < 0 && columnSize(curvature_) * cost < PROOF * program_.unit * -linearCost_ &&
+        rowSize(activity_) < PROOF * -linearCost_) {
       result_.outcome = ConeOutcome::Unbounded;
       return true;
     }
@@ -205,24 +204,24 @@ class InteriorMethod {
 
   // With large right-hand sides any duals look like a proof, so the columns' sums must also be small relative
   // to the duals.
-  bool pricesCancelOut() const {
+  bool dualsCancelOut() const {
     double left = 0, size = 0;
-    for (const double sum : priceSum_) left += std::abs(sum);
-    for (const double price : state_.prices) size += std::abs(price);
-    return left <= LEFT_OF_PRICES * size;
+    for (const double sum : dualSum_) left += std::abs(sum);
+    for (const double dual : state_.duals) size += std::abs(dual);
+    return left <= LEFT_OF_DUALS * size;
   }
 
-  void keep(double bound) {
+  void keepPoint(double bound) {
     const State& s = state_;
     result_.bound = bound;
     result_.values.resize(program_.columns);
     result_.slacks.resize(program_.rows);
-    result_.prices.resize(program_.rows);
+    result_.duals.resize(program_.rows);
     for (int j = 0; j < program_.columns; ++j)
-      result_.values[j] = s.values[j] * program_.columnFactor[j] / s.scale * program_.unit;
+      result_.values[j] = s.values[j] * program_.columnFactor[j] / s.tau * program_.unit;
     for (int i = 0; i < program_.rows; ++i) {
-      result_.slacks[i] = s.slacks[i] / program_.rowFactor[i] / s.scale * program_.unit;
-      result_.prices[i] = s.prices[i] * program_.rowFactor[i] / program_.costFactor / s.scale;
+      result_.slacks[i] = s.slacks[i] / program_.rowFactor[i] / s.tau * program_.unit;
+      result_.duals[i] = s.duals[i] * program_.rowFactor[i] / program_.costFactor / s.tau;
     }
   }
 
@@ -232,8 +231,8 @@ class InteriorMethod {
   }
 
   // The Newton direction that reduces all residuals by the share `1 - centring`, while slacks and duals go
-  // for the target, and the scale's product with its partner falls by `scaleProduct`.
-  bool findDirection(double centring, double scaleProduct) {
+  // for the target, and tau times kappa falls by `tauKappa`.
+  bool findDirection(double centring, double tauKappa) {
     const State& s = state_;
     State& direction = direction_;
     const double share = 1 - centring;
@@ -241,73 +240,73 @@ class InteriorMethod {
     task_.bottom.assign(program_.rows, 0);
     addTo(task_.top, -share, columnResidual_);
     addTo(task_.bottom, -share, rowResidual_);
-    if (!equations_->solve(task_, allowedError(), direction.values, direction.prices)) return false;
+    if (!equations_->solve(task_, allowedError(), direction.values, direction.duals)) return false;
 
-    const double upper = -share * gapResidual_ + scaleProduct / s.scale -
-                         2 * product(curvature_, direction.values) / s.scale -
-                         product(program_.cost, direction.values) - product(program_.rhs, direction.prices);
-    direction.scale = upper / scaleSlope_;
-    direction.partner = -(scaleProduct + s.partner * direction.scale) / s.scale;
-    addTo(direction.values, direction.scale, unitValues_);
-    addTo(direction.prices, direction.scale, unitPrices_);
+    const double upper = -share * gapResidual_ + tauKappa / s.tau -
+                         2 * product(curvature_, direction.values) / s.tau -
+                         product(program_.cost, direction.values) - product(program_.rhs, direction.duals);
+    direction.tau = upper / tauSlope_;
+    direction.kappa = -(tauKappa + s.kappa * direction.tau) / s.tau;
+    addTo(direction.values, direction.tau, unitValues_);
+    addTo(direction.duals, direction.tau, unitDuals_);
 
     // From the rows and not from the duals, so that rounding can't make the rows' residuals grow.
     direction.slacks.assign(program_.rows, 0);
     addTo(direction.slacks, -share, rowResidual_);
-    addTo(direction.slacks, direction.scale, program_.rhs);
+    addTo(direction.slacks, direction.tau, program_.rhs);
     addProduct(program_.matrix, direction.values, -1, direction.slacks);
     for (const auto& [first, cone] : cones_)
       if (cone->degree() == 0) std::fill_n(&direction.slacks[first], cone->size(), 0.0);
-    return std::isfinite(direction.scale);
+    return std::isfinite(direction.tau);
   }
 
-  // How values and duals change with a step of 1 in the scale, and the slope of the last equation along it.
-  bool prepareScaleStep() {
+  // How values and duals change with a step of 1 in tau, and the slope of the last equation along it.
+  bool prepareTauStep() {
     StepTask task{program_.cost, program_.rhs, Vector(program_.rows)};
     for (double& c : task.top) c = -c;
-    if (!equations_->solve(task, allowedError(), unitValues_, unitPrices_)) return false;
+    if (!equations_->solve(task, allowedError(), unitValues_, unitDuals_)) return false;
     // Where rows contradict each other, these duals depend on the regularization: only products with the
     // rows' own numbers are consistent with them.
     Vector off = state_.values;
-    for (double& x : off) x /= state_.scale;
+    for (double& x : off) x /= state_.tau;
     addTo(off, -1, unitValues_);
-    scaleSlope_ = curve(unitValues_) - curve(off) + product(program_.cost, unitValues_) +
-                  product(program_.rhs, unitPrices_) - state_.partner / state_.scale;
+    tauSlope_ = quadraticForm(unitValues_) - quadraticForm(off) + product(program_.cost, unitValues_) +
+                product(program_.rhs, unitDuals_) - state_.kappa / state_.tau;
     // But for rounding, it is never above this.
-    scaleSlope_ = std::min(scaleSlope_, -state_.partner / state_.scale);
-    return std::isfinite(scaleSlope_);
+    tauSlope_ = std::min(tauSlope_, -state_.kappa / state_.tau);
+    return std::isfinite(tauSlope_);
   }
 
-  double curve(const Vector& values) const {
-    Vector bent(program_.columns);
-    addProduct(program_.quadratic, values, 1, bent);
-    return product(values, bent);
+  double quadraticForm(const Vector& values) const {
+    Vector image(program_.columns);
+    addProduct(program_.quadratic, values, 1, image);
+    return product(values, image);
   }
 
   double longestStep() const {
     const State& direction = direction_;
     double most = 1 / SHARE_OF_STEP;
     for (const auto& [first, cone] : cones_)
-      most = std::min(most, cone->longestStep(&direction.slacks[first], &direction.prices[first]));
-    if (direction.scale < 0) most = std::min(most, -state_.scale / direction.scale);
-    if (direction.partner < 0) most = std::min(most, -state_.partner / direction.partner);
+      most = std::min(most, cone->longestStep(&direction.slacks[first], &direction.duals[first]));
+    if (direction.tau < 0) most = std::min(most, -state_.tau / direction.tau);
+    if (direction.kappa < 0) most = std::min(most, -state_.kappa / direction.kappa);
     return most;
   }
 
   bool step() {
     const State& s = state_;
-    if (!equations_->factorize() || !prepareScaleStep()) return false;
-    const double mean = (product(s.slacks, s.prices) + s.scale * s.partner) / (degree_ + 1);
+    if (!equations_->factorize() || !prepareTauStep()) return false;
+    const double mean = (product(s.slacks, s.duals) + s.tau * s.kappa) / (degree_ + 1);
     task_.target.resize(program_.rows);
     for (const auto& [first, cone] : cones_)
-      std::copy_n(&(cone->isLedByPrices() ? s.prices : s.slacks)[first], cone->size(), &task_.target[first]);
-    if (!findDirection(0, s.scale * s.partner)) return false;
+      std::copy_n(&(cone->isLedByDuals() ? s.duals : s.slacks)[first], cone->size(), &task_.target[first]);
+    if (!findDirection(0, s.tau * s.kappa)) return false;
     const double centring = std::max(LEAST_CENTRING, std::pow(1 - std::min(1.0, longestStep()), 3));
     for (const auto& [first, cone] : cones_)
-      cone->getTarget(centring * mean, &direction_.slacks[first], &direction_.prices[first],
+      cone->getTarget(centring * mean, &direction_.slacks[first], &direction_.duals[first],
                       &task_.target[first]);
-    const double scaleProduct = s.scale * s.partner + direction_.scale * direction_.partner - centring * mean;
-    if (!findDirection(centring, scaleProduct)) return false;
+    const double tauKappa = s.tau * s.kappa + direction_.tau * direction_.kappa - centring * mean;
+    if (!findDirection(centring, tauKappa)) return false;
     return move(SHARE_OF_STEP * longestStep());
   }
 
@@ -318,10 +317,10 @@ class InteriorMethod {
     for (; length > SMALLEST_STEP; length *= SHORTER) {
       addTo(state_.values, length, direction.values);
       addTo(state_.slacks, length, direction.slacks);
-      addTo(state_.prices, length, direction.prices);
-      state_.scale += length * direction.scale;
-      state_.partner += length * direction.partner;
-      if (state_.scale > 0 && scale()) return true;
+      addTo(state_.duals, length, direction.duals);
+      state_.tau += length * direction.tau;
+      state_.kappa += length * direction.kappa;
+      if (state_.tau > 0 && scale()) return true;
       state_ = before_;
     }
     return false;
@@ -336,13 +335,13 @@ class InteriorMethod {
 
   State state_, direction_, before_;
   StepTask task_;  // whose solution is the direction
-  Vector curvature_, priceSum_,
-      activity_;  // P x, A'y and A x + s, for values x, prices y and slacks s
-  double square_ = 0, linear_ = 0, worth_ = 0;
+  Vector curvature_, dualSum_,
+      activity_;  // P x, A'y and A x + s, for values x, duals y and slacks s
+  double quadraticCost_ = 0, linearCost_ = 0, dualValue_ = 0;
   Vector columnResidual_, rowResidual_;
   double gapResidual_ = 0;
-  Vector unitValues_, unitPrices_;
-  double scaleSlope_ = 0;
+  Vector unitValues_, unitDuals_;
+  double tauSlope_ = 0;
   double bestError_ = std::numeric_limits<double>::infinity();
   int finishing_ = 0;  // steps since the point was good enough
   ConePoint result_;

@@ -35,7 +35,7 @@ struct ConePoint {
   ConeOutcome outcome = ConeOutcome::Failed;
   int iterations = 0;
   double bound = 0;  // no feasible point has a lower objective, but for rounding
-  std::vector<double> values, slacks, prices;
+  std::vector<double> values, slacks, duals;
 };
 
 // The caller holds the lock for SharedState::NonlinearAlgebra. Shows its progress in `now`.

@@ -188,9 +188,9 @@ void ConicForm::writeLinearRows() {
 
 // Bounds on the columns' absolute values that follow from the semidefinite matrices: the square of an element
 // is at most the product of the two on the diagonal.
-std::vector<double> ConicForm::findReach() const {
-  std::vector<double> reach(data_.columns, NB_INFINITY);
-  if (data_.matrices.empty()) return reach;
+std::vector<double> ConicForm::findMagnitudeBounds() const {
+  std::vector<double> magnitude(data_.columns, NB_INFINITY);
+  if (data_.matrices.empty()) return magnitude;
   std::vector<double> upper = data_.upper;
   for (int i = 0; i < data_.rows; ++i)
     if (data_.rowType[i] == 'E' && linear_[i].size() == 1)
@@ -201,14 +201,14 @@ std::vector<double> ConicForm::findReach() const {
       if (i == j) diagonal[i] = std::max(0.0, upper[column]);
     for (const auto& [column, i, j] : matrix.elements)
       if (i != j && !isInfinite(diagonal[i]) && !isInfinite(diagonal[j]))
-        reach[column] = std::min(reach[column], std::sqrt(diagonal[i] * diagonal[j]));
+        magnitude[column] = std::min(magnitude[column], std::sqrt(diagonal[i] * diagonal[j]));
   }
-  return reach;
+  return magnitude;
 }
 
 void ConicForm::writeBounds() {
   const std::vector<bool> isUsed = usedColumns(data_);
-  const std::vector<double> reach = findReach();
+  const std::vector<double> magnitude = findMagnitudeBounds();
   for (int j = 0; j < data_.columns; ++j) {
     const double lower = data_.lower[j], upper = data_.upper[j];
     if (!isUsed[j]) {
@@ -219,8 +219,9 @@ void ConicForm::writeBounds() {
       equations_.push_back({{{j, 1}}, upper, data_.rows + j, 1});
       continue;
     }
-    if (!isInfinite(upper) && upper < reach[j]) limits_.push_back({{{j, 1}}, upper, data_.rows + j, 1});
-    if (!isInfinite(lower) && -lower < reach[j]) limits_.push_back({{{j, -1}}, -lower, data_.rows + j, -1});
+    if (!isInfinite(upper) && upper < magnitude[j]) limits_.push_back({{{j, 1}}, upper, data_.rows + j, 1});
+    if (!isInfinite(lower) && -lower < magnitude[j])
+      limits_.push_back({{{j, -1}}, -lower, data_.rows + j, -1});
   }
 }
 
@@ -419,14 +420,14 @@ double ConicForm::missingBy(const ConePoint& point) const {
 void ConicForm::takePrices(const ConePoint& point, Solution& solution) const {
   solution.dual.assign(data_.rows, 0);
   solution.reducedCost.assign(data_.columns, 0);
-  const auto add = [&](int owner, double price) {
+  const auto add = [&](int owner, double dual) {
     (owner < data_.rows ? solution.dual[owner] : solution.reducedCost[owner - data_.rows]) -=
-        data_.sense * price;
+        data_.sense * dual;
   };
   for (int i = 0; i < program_.rows; ++i)
-    if (rows_[i].owner >= 0) add(rows_[i].owner, rows_[i].share * point.prices[i]);
+    if (rows_[i].owner >= 0) add(rows_[i].owner, rows_[i].share * point.duals[i]);
   for (const auto& [row, first, share] : squared_)
-    if (point.slacks[first] > 1e-9) add(row, share * point.prices[first] / point.slacks[first]);
+    if (point.slacks[first] > 1e-9) add(row, share * point.duals[first] / point.slacks[first]);
 }
 
 bool isConic(const NBmodel& model) {

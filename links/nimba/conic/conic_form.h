@@ -44,7 +44,7 @@ class ConicForm {
   bool writeRows();
   void writeLinearRows();
   void writeBounds();
-  std::vector<double> findReach() const;
+  std::vector<double> findMagnitudeBounds() const;
   bool writeQuadraticRow(std::span<const QuadraticTerm> terms);
   bool writeConeRow(std::span<const QuadraticTerm> terms, double sign);
   bool writeConvexRow(std::span<const QuadraticTerm> terms, double sign);

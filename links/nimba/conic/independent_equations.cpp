@@ -13,7 +13,7 @@ constexpr double MUCH_WORK = 1e8;       // multiplications
 
 // Finds the equations that may be dependent. One with a column that no other has is independent, whatever the
 // others are; without it, further ones may have such a column.
-std::vector<int> findEntangled(const std::vector<LinearEquation>& equations, int columns) {
+std::vector<int> findPossiblyDependent(const std::vector<LinearEquation>& equations, int columns) {
   std::vector<int> uses(columns), sums(columns);  // of the equations in which each column still stands
   const auto count = [&](int equation, int sign) {
     for (const LinearTerm& term : equations[equation].terms) {
@@ -37,18 +37,18 @@ std::vector<int> findEntangled(const std::vector<LinearEquation>& equations, int
     for (const LinearTerm& term : equations[equation].terms)
       if (uses[term.column] == 1) single.push_back(term.column);
   }
-  std::vector<int> entangled;
+  std::vector<int> candidates;
   for (int i = 0; i < all; ++i)
-    if (!isFree[i]) entangled.push_back(i);
-  return entangled;
+    if (!isFree[i]) candidates.push_back(i);
+  return candidates;
 }
 
 }  // namespace
 
 std::optional<std::vector<bool>> findIndependent(const std::vector<LinearEquation>& equations, int columns) {
   std::vector<bool> isIndependent(equations.size(), true);
-  std::vector<int> entangled = findEntangled(equations, columns);
-  std::stable_sort(entangled.begin(), entangled.end(),
+  std::vector<int> candidates = findPossiblyDependent(equations, columns);
+  std::stable_sort(candidates.begin(), candidates.end(),
                    [&](int a, int b) { return equations[a].terms.size() < equations[b].terms.size(); });
 
   // Gaussian elimination: each equation without the pivots of those before it.
@@ -60,7 +60,7 @@ std::optional<std::vector<bool>> findIndependent(const std::vector<LinearEquatio
   std::vector<Reduced> reduced;
   std::vector<double> row(columns), sizes(columns);
   double work = 0;
-  for (const int i : entangled) {
+  for (const int i : candidates) {
     std::fill(row.begin(), row.end(), 0.0);
     std::fill(sizes.begin(), sizes.end(), 0.0);
     double most = 0;

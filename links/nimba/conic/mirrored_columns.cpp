@@ -46,12 +46,12 @@ std::vector<Pair> findPairs(const ModelData& data) {
   return pairs;
 }
 
-SparseMatrix joinColumns(const SparseMatrix& given, const std::vector<int>& standIn) {
-  const int columns = static_cast<int>(standIn.size());
+SparseMatrix joinColumns(const SparseMatrix& given, const std::vector<int>& representative) {
+  const int columns = static_cast<int>(representative.size());
   std::vector<std::map<int, double>> joined(columns);
   for (int j = 0; j < columns; ++j)
     for (int k = given.start[j]; k < given.start[j + 1]; ++k)
-      joined[standIn[j]][given.row[k]] += given.value[k];
+      joined[representative[j]][given.row[k]] += given.value[k];
   SparseMatrix matrix;
   matrix.start.assign(1, 0);
   for (const std::map<int, double>& column : joined) {
@@ -66,10 +66,10 @@ SparseMatrix joinColumns(const SparseMatrix& given, const std::vector<int>& stan
 }
 
 std::vector<QuadraticTerm> joinTerms(const std::vector<QuadraticTerm>& given,
-                                     const std::vector<int>& standIn) {
+                                     const std::vector<int>& representative) {
   std::map<std::tuple<int, int, int>, double> joined;
   for (const QuadraticTerm& term : given) {
-    const auto [first, last] = std::minmax(standIn[term.column1], standIn[term.column2]);
+    const auto [first, last] = std::minmax(representative[term.column1], representative[term.column2]);
     const bool isNewSquare = first == last && term.column1 != term.column2;
     joined[{term.row, first, last}] += (isNewSquare ? 2 : 1) * term.coefficient;
   }
@@ -87,16 +87,16 @@ std::optional<MirroredColumns> MirroredColumns::find(const ModelData& given) {
   if (pairs.empty()) return std::nullopt;
   MirroredColumns result{given, std::move(pairs)};
   ModelData& data = result.data;
-  std::vector<int> standIn(data.columns);
-  std::iota(standIn.begin(), standIn.end(), 0);
+  std::vector<int> representative(data.columns);
+  std::iota(representative.begin(), representative.end(), 0);
   for (const auto& [row, kept, gone] : result.pairs) {
-    standIn[gone] = kept;
+    representative[gone] = kept;
     data.cost[kept] += std::exchange(data.cost[gone], 0);
     data.lower[kept] = std::max(data.lower[kept], data.lower[gone]);
     data.upper[kept] = std::min(data.upper[kept], data.upper[gone]);
   }
-  data.matrix = joinColumns(given.matrix, standIn);
-  data.quadratic = joinTerms(given.quadratic, standIn);
+  data.matrix = joinColumns(given.matrix, representative);
+  data.quadratic = joinTerms(given.quadratic, representative);
   return result;
 }
 

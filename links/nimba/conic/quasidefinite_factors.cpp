@@ -10,7 +10,7 @@ namespace {
 constexpr double SPARSE_WORK = 2000;  // operations for each row, up to which blocks don't pay
 constexpr double SMALLEST_PIVOT =
     1e-13;  // and what takes the place of smaller ones, or those of the wrong sign
-constexpr double MENDED_PIVOT = 1e-7;
+constexpr double REPLACEMENT_PIVOT = 1e-7;
 
 }  // namespace
 
@@ -118,7 +118,7 @@ void QuasidefiniteFactors::factorizeSparse() {
       s.row[end[j]] = i;
       s.factor[end[j]++] = factor;
     }
-    s.diagonal[i] = s.sign[i] * pivot > SMALLEST_PIVOT ? pivot : s.sign[i] * MENDED_PIVOT;
+    s.diagonal[i] = s.sign[i] * pivot > SMALLEST_PIVOT ? pivot : s.sign[i] * REPLACEMENT_PIVOT;
   }
 }
 

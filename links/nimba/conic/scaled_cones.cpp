@@ -11,7 +11,7 @@ namespace karst::nimba {
 namespace {
 
 constexpr int LONG_CONE = 8;  // from here on, auxiliary rows cost less than the dense matrix
-constexpr double ENDLESS = std::numeric_limits<double>::infinity();
+constexpr double UNLIMITED = std::numeric_limits<double>::infinity();
 
 class ZeroCone : public SparseCone {
  public:
@@ -19,11 +19,11 @@ class ZeroCone : public SparseCone {
   int degree() const override { return 0; }
   void setUnit(double* point) const override { clear(point); }
   bool scale(const double*, const double*) override { return true; }
-  void turnPrice(double* step) const override { clear(step); }
+  void applyScaling(double* step) const override { clear(step); }
   void getTarget(double, const double*, const double*, double* target) const override { clear(target); }
-  double longestStep(const double*, const double*) const override { return ENDLESS; }
-  std::vector<std::pair<int, int>> squarePlaces() const override { return {}; }
-  void getSquare(double*) const override {}
+  double longestStep(const double*, const double*) const override { return UNLIMITED; }
+  std::vector<std::pair<int, int>> scalingPlaces() const override { return {}; }
+  void getScaling(double*) const override {}
 
  private:
   void clear(double* values) const { std::fill_n(values, size(), 0.0); }
@@ -35,40 +35,40 @@ class NonnegativeCone : public SparseCone {
   int degree() const override { return size(); }
   void setUnit(double* point) const override { std::fill_n(point, size(), 1.0); }
 
-  bool scale(const double* slack, const double* price) override {
+  bool scale(const double* slack, const double* dual) override {
     slack_.assign(slack, slack + size());
-    price_.assign(price, price + size());
+    dual_.assign(dual, dual + size());
     const auto isInside = [](double x) { return x > 0; };
     return std::all_of(slack_.begin(), slack_.end(), isInside) &&
-           std::all_of(price_.begin(), price_.end(), isInside);
+           std::all_of(dual_.begin(), dual_.end(), isInside);
   }
-  void turnPrice(double* step) const override {
-    for (int i = 0; i < size(); ++i) step[i] *= slack_[i] / price_[i];
+  void applyScaling(double* step) const override {
+    for (int i = 0; i < size(); ++i) step[i] *= slack_[i] / dual_[i];
   }
-  void getTarget(double mean, const double* slackStep, const double* priceStep,
+  void getTarget(double mean, const double* slackStep, const double* dualStep,
                  double* target) const override {
-    for (int i = 0; i < size(); ++i) target[i] = slack_[i] + (slackStep[i] * priceStep[i] - mean) / price_[i];
+    for (int i = 0; i < size(); ++i) target[i] = slack_[i] + (slackStep[i] * dualStep[i] - mean) / dual_[i];
   }
-  double longestStep(const double* slackStep, const double* priceStep) const override {
-    double most = ENDLESS;
+  double longestStep(const double* slackStep, const double* dualStep) const override {
+    double most = UNLIMITED;
     for (int i = 0; i < size(); ++i) {
       if (slackStep[i] < 0) most = std::min(most, -slack_[i] / slackStep[i]);
-      if (priceStep[i] < 0) most = std::min(most, -price_[i] / priceStep[i]);
+      if (dualStep[i] < 0) most = std::min(most, -dual_[i] / dualStep[i]);
     }
     return most;
   }
 
-  std::vector<std::pair<int, int>> squarePlaces() const override {
+  std::vector<std::pair<int, int>> scalingPlaces() const override {
     std::vector<std::pair<int, int>> places;
     for (int i = 0; i < size(); ++i) places.emplace_back(i, i);
     return places;
   }
-  void getSquare(double* entries) const override {
-    for (int i = 0; i < size(); ++i) entries[i] = slack_[i] / price_[i];
+  void getScaling(double* entries) const override {
+    for (int i = 0; i < size(); ++i) entries[i] = slack_[i] / dual_[i];
   }
 
  private:
-  std::vector<double> slack_, price_;
+  std::vector<double> slack_, dual_;
 };
 
 // Uses the scaling of Nesterov and Todd, which maps slacks and duals to the same point.
@@ -81,56 +81,56 @@ class SecondOrderCone : public SparseCone {
     point[0] = 1;
   }
 
-  bool scale(const double* slack, const double* price) override {
-    const double s = height(slack), z = height(price);
-    if (!(s > 0 && z > 0 && slack[0] > 0 && price[0] > 0)) return false;
-    const double inner = std::inner_product(slack, slack + size(), price, 0.0) / (s * z);
+  bool scale(const double* slack, const double* dual) override {
+    const double s = height(slack), z = height(dual);
+    if (!(s > 0 && z > 0 && slack[0] > 0 && dual[0] > 0)) return false;
+    const double inner = std::inner_product(slack, slack + size(), dual, 0.0) / (s * z);
     const double factor = 1 / std::sqrt(2 * (1 + inner));
     for (int i = 0; i < size(); ++i)
-      direction_[i] = factor * (slack[i] / s + (i == 0 ? price[i] : -price[i]) / z);
+      direction_[i] = factor * (slack[i] / s + (i == 0 ? dual[i] : -dual[i]) / z);
     // The direction has height 1; rounding must not take it away.
     direction_[0] = std::sqrt(1 + tail(direction_.data(), direction_.data()));
     factor_ = std::sqrt(s / z);
-    std::copy_n(price, size(), point_.data());
-    scalePrice(point_.data());
+    std::copy_n(dual, size(), point_.data());
+    scaleDual(point_.data());
     return true;
   }
-  void turnPrice(double* step) const override {
-    scalePrice(step);
-    scalePrice(step);
+  void applyScaling(double* step) const override {
+    scaleDual(step);
+    scaleDual(step);
   }
 
-  void getTarget(double mean, const double* slackStep, const double* priceStep,
+  void getTarget(double mean, const double* slackStep, const double* dualStep,
                  double* target) const override {
-    const std::vector<double> a = scaledSlack(slackStep), b = scaledPrice(priceStep);
+    const std::vector<double> a = scaledSlack(slackStep), b = scaledDual(dualStep);
     for (int i = 1; i < size(); ++i) target[i] = a[0] * b[i] + b[0] * a[i];
     target[0] = std::inner_product(a.begin(), a.end(), b.begin(), -mean);
     divideByPoint(target);
     for (int i = 0; i < size(); ++i) target[i] += point_[i];
-    scalePrice(target);
+    scaleDual(target);
   }
-  double longestStep(const double* slackStep, const double* priceStep) const override {
-    return std::min(longestStep(scaledSlack(slackStep)), longestStep(scaledPrice(priceStep)));
+  double longestStep(const double* slackStep, const double* dualStep) const override {
+    return std::min(longestStep(scaledSlack(slackStep)), longestStep(scaledDual(dualStep)));
   }
 
   // W is the factor's square times 2 ww' - J, w being the direction. For long cones it is written as D + uu'
   // - vv', diagonal plus rank two: D has the diagonal (d, 1, 1, ...), u and v are multiples of w but for
   // their first numbers.
-  bool hasHelpers() const override { return size() >= LONG_CONE; }
-  std::vector<std::pair<int, int>> squarePlaces() const override {
+  bool hasAuxiliaryRows() const override { return size() >= LONG_CONE; }
+  std::vector<std::pair<int, int>> scalingPlaces() const override {
     std::vector<std::pair<int, int>> places;
     for (int i = 0; i < size(); ++i)
-      for (int j = hasHelpers() ? i : 0; j <= i; ++j) places.emplace_back(i, j);
-    if (!hasHelpers()) return places;
-    for (const int helper : {size(), size() + 1}) {
-      for (int i = 0; i < size(); ++i) places.emplace_back(helper, i);
-      places.emplace_back(helper, helper);
+      for (int j = hasAuxiliaryRows() ? i : 0; j <= i; ++j) places.emplace_back(i, j);
+    if (!hasAuxiliaryRows()) return places;
+    for (const int auxiliary : {size(), size() + 1}) {
+      for (int i = 0; i < size(); ++i) places.emplace_back(auxiliary, i);
+      places.emplace_back(auxiliary, auxiliary);
     }
     return places;
   }
-  void getSquare(double* entries) const override {
+  void getScaling(double* entries) const override {
     const double square = factor_ * factor_, first = direction_[0];
-    if (!hasHelpers()) {
+    if (!hasAuxiliaryRows()) {
       for (int i = 0; i < size(); ++i)
         for (int j = 0; j <= i; ++j)
           *entries++ = square * (2 * direction_[i] * direction_[j] + (i != j ? 0 : i == 0 ? -1 : 1));
@@ -157,10 +157,10 @@ class SecondOrderCone : public SparseCone {
     return std::sqrt((point[0] - length) * (point[0] + length));
   }
 
-  void scalePrice(double* step) const { turn(step, 1, factor_); }
-  std::vector<double> scaledPrice(const double* step) const {
+  void scaleDual(double* step) const { turn(step, 1, factor_); }
+  std::vector<double> scaledDual(const double* step) const {
     std::vector<double> scaled(step, step + size());
-    scalePrice(scaled.data());
+    scaleDual(scaled.data());
     return scaled;
   }
   std::vector<double> scaledSlack(const double* step) const {
@@ -189,10 +189,10 @@ class SecondOrderCone : public SparseCone {
     const double b = point_[0] * step[0] - tail(point_.data(), step);
     const double c = height(point_.data()) * height(point_.data());
     const double root = b * b - a * c;
-    if (root < 0 || (a >= 0 && b >= 0)) return ENDLESS;
+    if (root < 0 || (a >= 0 && b >= 0)) return UNLIMITED;
     const double sum = -(b + std::copysign(std::sqrt(root), b));
-    double most = ENDLESS;
-    for (const double t : {a != 0 ? sum / a : ENDLESS, sum != 0 ? c / sum : ENDLESS})
+    double most = UNLIMITED;
+    for (const double t : {a != 0 ? sum / a : UNLIMITED, sum != 0 ? c / sum : UNLIMITED})
       if (t > 0) most = std::min(most, t);
     return most;
   }

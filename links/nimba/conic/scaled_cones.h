@@ -20,7 +20,7 @@ inline int matrixPlace(int i, int j) {
 }
 
 // A cone, and the two points in it that an interior-point method scales it by: the slacks of the rows and
-// their duals (`price`). Newton steps satisfy: slack step + W * dual step = -target, where `turnPrice`
+// their duals. Newton steps satisfy: slack step + W * dual step = -target, where `applyScaling`
 // multiplies by W.
 class ScaledCone {
  public:
@@ -29,21 +29,21 @@ class ScaledCone {
   virtual ~ScaledCone() = default;
 
   int size() const { return size_; }
-  virtual int degree() const = 0;  // slack times price, where both are the unit
+  virtual int degree() const = 0;  // slack times dual, where both are the unit
   virtual void setUnit(double* point) const = 0;
 
   // Updates the scaling to two points; false where one of them isn't inside the cone.
-  virtual bool scale(const double* slack, const double* price) = 0;
-  virtual void turnPrice(double* step) const = 0;
+  virtual bool scale(const double* slack, const double* dual) = 0;
+  virtual void applyScaling(double* step) const = 0;
 
   // Mehrotra's corrector: the target of a step after which slacks and duals have products of size `mean`,
   // with the second-order terms of the predictor's steps. The predictor's own target is the slacks; or the
   // duals, for a cone that is led by them, which satisfies: dual step + turned slack step = -target.
-  virtual void getTarget(double mean, const double* slackStep, const double* priceStep,
+  virtual void getTarget(double mean, const double* slackStep, const double* dualStep,
                          double* target) const = 0;
-  virtual bool isLedByPrices() const { return false; }
+  virtual bool isLedByDuals() const { return false; }
   // The longest step that keeps both points in the cone.
-  virtual double longestStep(const double* slackStep, const double* priceStep) const = 0;
+  virtual double longestStep(const double* slackStep, const double* dualStep) const = 0;
 
  protected:
   explicit ScaledCone(int size) : size_(size) {}
@@ -58,9 +58,9 @@ class SparseCone : public ScaledCone {
   // Where the lower triangle of W has entries, and their values. A long second-order cone has two auxiliary
   // rows behind its own, which make a sparse matrix of a dense one: W is what is left when they are
   // eliminated. Taken alone, the first is negative and the second positive.
-  virtual bool hasHelpers() const { return false; }
-  virtual std::vector<std::pair<int, int>> squarePlaces() const = 0;
-  virtual void getSquare(double* entries) const = 0;
+  virtual bool hasAuxiliaryRows() const { return false; }
+  virtual std::vector<std::pair<int, int>> scalingPlaces() const = 0;
+  virtual void getScaling(double* entries) const = 0;
 
  protected:
   using ScaledCone::ScaledCone;

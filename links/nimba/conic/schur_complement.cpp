@@ -17,7 +17,7 @@ constexpr int MOST_CORRECTIONS = 6;
 constexpr double LITTLE_GAIN = 0.5;  // another correction follows if the squared residual falls to this share
 constexpr size_t FEW_SQUARES = 200;  // they cost little as equations of their own
 constexpr double SAME_WEIGHT = 1e-9;
-constexpr int MOST_EVEN_STEPS = 60;
+constexpr int MOST_WEIGHT_STEPS = 60;
 constexpr double NOISE = 1e-14;  // of a correction, that rounding leaves of equations it doesn't change
 constexpr double EXACT = 1e-13;  // relative error below which nothing can be won
 
@@ -43,7 +43,7 @@ SchurComplement::SchurComplement(const ConeProgram& program, std::vector<PlacedC
       inRows[program_.matrix.row[k]].push_back({j, program_.matrix.value[k]});
   for (PlacedCone& placed : cones) {
     if (const auto* sparse = dynamic_cast<const SparseCone*>(placed.cone.get()))
-      others_.push_back({placed.first, sparse, sparse->squarePlaces().size()});
+      others_.push_back({placed.first, sparse, sparse->scalingPlaces().size()});
     else
       eliminate(placed, inRows);
   }
@@ -71,15 +71,15 @@ SchurComplement::SchurComplement(const ConeProgram& program, std::vector<PlacedC
       if (placeOfRow_[i] >= 0 && placeOfColumn_[column] >= 0)
         add(placeOfRow_[i], placeOfColumn_[column], coefficient);
 
-  firstSquare_ = values.size();
+  firstScalingEntry_ = values.size();
   for (const auto& [first, cone, entries] : others_) {
-    const int size = cone->size(), helper = unknowns_;
-    if (cone->hasHelpers()) {
+    const int size = cone->size(), auxiliary = unknowns_;
+    if (cone->hasAuxiliaryRows()) {
       unknowns_ += 2;
       isPositive.insert(isPositive.end(), {false, true});
     }
-    const auto placeOf = [&](int i) { return i < size ? placeOfRow_[first + i] : helper + i - size; };
-    for (const auto& [i, j] : cone->squarePlaces()) add(placeOf(i), placeOf(j));
+    const auto placeOf = [&](int i) { return i < size ? placeOfRow_[first + i] : auxiliary + i - size; };
+    for (const auto& [i, j] : cone->scalingPlaces()) add(placeOf(i), placeOf(j));
   }
   for (Matrix& matrix : matrices_) {
     findConditions(matrix, inRows);
@@ -129,11 +129,11 @@ void SchurComplement::eliminate(PlacedCone& placed, const Rows& rows) {
   Matrix matrix{first, &cone, false, weight, std::vector<int>(size, -1), std::vector<double>(size), {}, {}};
   const auto isInside = [&](int row) { return row >= first && row < first + size; };
   std::set<int> conditions, columns;
-  bool canBeLedByPrices = true;
+  bool canBeLedByDuals = true;
   for (int i = first; i < first + size; ++i) {
     for (const LinearTerm& term : rows[i]) {
       columns.insert(term.column);
-      canBeLedByPrices &= placeOfColumn_[term.column] >= 0;
+      canBeLedByDuals &= placeOfColumn_[term.column] >= 0;
     }
     if (rows[i].size() != 1 || !isOwn(rows[i][0].column, first, size) ||
         (weight == 0 && square_[rows[i][0].column] > 0)) {
@@ -145,14 +145,14 @@ void SchurComplement::eliminate(PlacedCone& placed, const Rows& rows) {
     matrix.coefficient[i - first] = coefficient;
     if (const double less = weight * coefficient * coefficient - square_[column];
         std::abs(less) > SAME_WEIGHT * weight * coefficient * coefficient)
-      uneven_.push_back({column, less});
+      unequalWeights_.push_back({column, less});
     for (int k = all.start[column]; k < all.start[column + 1]; ++k)
       if (!isInside(all.row[k])) conditions.insert(all.row[k]);
   }
 
-  if (weight == 0 && canBeLedByPrices && columns.size() < conditions.size()) {
-    matrix.isLedByPrices = true;
-    cone.leadByPrices();
+  if (weight == 0 && canBeLedByDuals && columns.size() < conditions.size()) {
+    matrix.isLedByDuals = true;
+    cone.leadByDuals();
     std::fill_n(placeOfRow_.begin() + first, size, -1);
     for (const int column : columns) isTaken_[column] = true;
   } else {
@@ -170,7 +170,7 @@ void SchurComplement::findConditions(Matrix& matrix, const Rows& rows) const {
   std::map<int, MatrixCondition> byPlace;
   for (int i = 0; i < matrix.cone->size(); ++i) {
     const int row = matrix.first + i, column = matrix.column[i];
-    if (matrix.isLedByPrices)
+    if (matrix.isLedByDuals)
       for (const LinearTerm& term : rows[row])
         byPlace[placeOfColumn_[term.column]].emplace_back(i, term.coefficient);
     else if (column < 0)
@@ -187,56 +187,57 @@ void SchurComplement::findConditions(Matrix& matrix, const Rows& rows) const {
 }
 
 bool SchurComplement::factorize() {
-  double* next = factors_->values.data() + firstSquare_;
-  const auto put = [&](size_t count, double sign, auto getSquare) {
-    getSquare(next);
+  double* next = factors_->values.data() + firstScalingEntry_;
+  const auto put = [&](size_t count, double sign, auto getScaling) {
+    getScaling(next);
     for (double* const end = next + count; next < end; ++next) *next *= sign;
   };
   for (const Other& other : others_)
-    put(other.entries, -1, [&](double* entries) { other.cone->getSquare(entries); });
+    put(other.entries, -1, [&](double* entries) { other.cone->getScaling(entries); });
   for (const Matrix& matrix : matrices_)
-    put(matrix.places.size() * (matrix.places.size() + 1) / 2, matrix.isLedByPrices ? 1 : -1,
-        [&](double* entries) { matrix.cone->getSquare(matrix.conditions, entries); });
+    put(matrix.places.size() * (matrix.places.size() + 1) / 2, matrix.isLedByDuals ? 1 : -1,
+        [&](double* entries) { matrix.cone->getScaling(matrix.conditions, entries); });
   return factors_->factorize();
 }
 
 void SchurComplement::Step::add(double factor, const Step& other) {
   addTo(values, factor, other.values);
-  addTo(prices, factor, other.prices);
-  addTo(missing, factor, other.missing);
+  addTo(duals, factor, other.duals);
+  addTo(residual, factor, other.residual);
 }
 
 bool SchurComplement::solve(const StepTask& task, double allowedError, std::vector<double>& values,
-                            std::vector<double>& prices) {
+                            std::vector<double>& duals) {
   Step sum;
-  if (!solveEven(task, allowedError, sum)) return false;
-  if (!uneven_.empty() && !makeUneven(allowedError, sum)) return false;
+  if (!solveWithEqualWeights(task, allowedError, sum)) return false;
+  if (!unequalWeights_.empty() && !correctWeights(allowedError, sum)) return false;
   values.swap(sum.values);
-  prices.swap(sum.prices);
+  duals.swap(sum.duals);
   return true;
 }
 
 // Conjugate gradients for squares with different weights, preconditioned by the solution for equal ones. The
 // residual follows without another product with the matrix.
-bool SchurComplement::makeUneven(double allowedError, Step& sum) {
+bool SchurComplement::correctWeights(double allowedError, Step& sum) {
   StepTask left = nothing_;
-  for (const auto& [column, less] : uneven_) left.top[column] = less * sum.values[column];
+  for (const auto& [column, less] : unequalWeights_) left.top[column] = less * sum.values[column];
   allowedError = std::max(allowedError, EXACT * largest(left.top));
   Step step, direction = sum;
   std::vector<double> taken(program_.columns);  // by the direction, if weights were even
   double size = 1;
   for (int round = 0;; ++round) {
-    if (!solveEven(left, allowedError, step)) return false;
+    if (!solveWithEqualWeights(left, allowedError, step)) return false;
     double error = 0;
-    for (const auto& [column, less] : uneven_) error = std::max(error, std::abs(less * step.values[column]));
+    for (const auto& [column, less] : unequalWeights_)
+      error = std::max(error, std::abs(less * step.values[column]));
     const double before = std::exchange(size, product(left.top, step.values));
-    if (error <= allowedError || !(size > 0) || round == MOST_EVEN_STEPS) break;
+    if (error <= allowedError || !(size > 0) || round == MOST_WEIGHT_STEPS) break;
 
     const double share = round == 0 ? 0 : size / before;
     std::swap(step, direction);
     direction.add(share, step);
     double curvature = 0;
-    for (const auto& [column, less] : uneven_) {
+    for (const auto& [column, less] : unequalWeights_) {
       const double value = direction.values[column];
       taken[column] = left.top[column] + share * taken[column];
       curvature += value * (taken[column] - less * value);
@@ -244,7 +245,7 @@ bool SchurComplement::makeUneven(double allowedError, Step& sum) {
     if (!(curvature > 0)) return true;
     const double length = size / curvature;
     sum.add(length, direction);
-    for (const auto& [column, less] : uneven_)
+    for (const auto& [column, less] : unequalWeights_)
       left.top[column] -= length * (taken[column] - less * direction.values[column]);
   }
   sum.add(1, step);
@@ -253,28 +254,28 @@ bool SchurComplement::makeUneven(double allowedError, Step& sum) {
 
 // The generalised conjugate residual method, preconditioned by the regularized factors: each correction is
 // combined with those before it so that the residual gets as small as possible.
-bool SchurComplement::solveEven(const StepTask& task, double allowedError, Step& step) {
+bool SchurComplement::solveWithEqualWeights(const StepTask& task, double allowedError, Step& step) {
   allowedError = std::max(allowedError,
                           EXACT * std::max({largest(task.top), largest(task.bottom), largest(task.target)}));
   change_.assign(unknowns_, 0);
   complete(change_, task, step_);
-  double square = product(step_.missing, step_.missing);
-  for (int round = 0; round < MOST_CORRECTIONS && largest(step_.missing) > allowedError; ++round) {
-    change_ = step_.missing;
+  double square = product(step_.residual, step_.residual);
+  for (int round = 0; round < MOST_CORRECTIONS && largest(step_.residual) > allowedError; ++round) {
+    change_ = step_.residual;
     if (!factors_->solve(change_)) return false;
     Step& correction = corrections_[round];
     complete(change_, nothing_, correction);
     const double noise = NOISE * largest(change_);
     for (int i = 0; i < round; ++i) {
-      const std::vector<double>& known = corrections_[i].missing;
-      correction.add(-product(correction.missing, known) / product(known, known), corrections_[i]);
+      const std::vector<double>& known = corrections_[i].residual;
+      correction.add(-product(correction.residual, known) / product(known, known), corrections_[i]);
     }
-    const double own = product(correction.missing, correction.missing);
-    const double factor = -product(step_.missing, correction.missing) / own;
+    const double own = product(correction.residual, correction.residual);
+    const double factor = -product(step_.residual, correction.residual) / own;
     if (round == 0 && !std::isfinite(factor)) return false;
     if (!std::isfinite(factor) || own < noise * noise) break;
     step_.add(factor, correction);
-    const double left = product(step_.missing, step_.missing);
+    const double left = product(step_.residual, step_.residual);
     if (left > LITTLE_GAIN * square) break;
     square = left;
   }
@@ -284,21 +285,21 @@ bool SchurComplement::solveEven(const StepTask& task, double allowedError, Step&
 
 void SchurComplement::complete(const std::vector<double>& unknowns, const StepTask& task, Step& step) {
   step.values.assign(program_.columns, 0);
-  step.prices.assign(program_.rows, 0);
+  step.duals.assign(program_.rows, 0);
   for (int j = 0; j < program_.columns; ++j)
     if (placeOfColumn_[j] >= 0) step.values[j] = unknowns[placeOfColumn_[j]];
   for (int i = 0; i < program_.rows; ++i)
-    if (placeOfRow_[i] >= 0) step.prices[i] = unknowns[placeOfRow_[i]];
-  turned_ = step.prices;
-  for (const Other& other : others_) other.cone->turnPrice(&turned_[other.first]);
+    if (placeOfRow_[i] >= 0) step.duals[i] = unknowns[placeOfRow_[i]];
+  turned_ = step.duals;
+  for (const Other& other : others_) other.cone->applyScaling(&turned_[other.first]);
   for (const Matrix& matrix : matrices_) completeMatrix(matrix, unknowns, task, step);
-  findMissing(task, step);
+  computeResidual(task, step);
 }
 
 void SchurComplement::completeMatrix(const Matrix& matrix, const std::vector<double>& unknowns,
                                      const StepTask& task, Step& step) {
   const int size = matrix.cone->size();
-  double* const prices = &step.prices[matrix.first];
+  double* const duals = &step.duals[matrix.first];
   double* const turned = &turned_[matrix.first];
   const double* const bottom = &task.bottom[matrix.first];
   const double* const target = &task.target[matrix.first];
@@ -307,42 +308,42 @@ void SchurComplement::completeMatrix(const Matrix& matrix, const std::vector<dou
       if (const double unknown = sign * unknowns[matrix.places[r]]; unknown != 0)
         for (const auto& [i, weight] : matrix.conditions[r]) sums[i] += weight * unknown;
   };
-  const auto isAnyNot0 = [&] { return std::any_of(prices, prices + size, [](double x) { return x != 0; }); };
+  const auto isAnyNot0 = [&] { return std::any_of(duals, duals + size, [](double x) { return x != 0; }); };
 
-  if (matrix.isLedByPrices) {
-    for (int i = 0; i < size; ++i) prices[i] = -bottom[i];
-    addConditions(1, prices);
-    if (isAnyNot0()) matrix.cone->turnSlack(prices);
-    for (int i = 0; i < size; ++i) prices[i] -= target[i];
+  if (matrix.isLedByDuals) {
+    for (int i = 0; i < size; ++i) duals[i] = -bottom[i];
+    addConditions(1, duals);
+    if (isAnyNot0()) matrix.cone->applyInverseScaling(duals);
+    for (int i = 0; i < size; ++i) duals[i] -= target[i];
     return;
   }
   const auto isOwn = [&](int i) { return matrix.column[i] >= 0; };
   for (int i = 0; i < size; ++i)
-    prices[i] = isOwn(i) ? task.top[matrix.column[i]] / matrix.coefficient[i] -
-                               matrix.weight * (bottom[i] + target[i])
-                         : 0;
-  addConditions(-1, prices);
-  std::copy_n(prices, size, turned);
-  if (isAnyNot0()) matrix.cone->turnPrice(turned);
+    duals[i] = isOwn(i) ? task.top[matrix.column[i]] / matrix.coefficient[i] -
+                              matrix.weight * (bottom[i] + target[i])
+                        : 0;
+  addConditions(-1, duals);
+  std::copy_n(duals, size, turned);
+  if (isAnyNot0()) matrix.cone->applyScaling(turned);
   if (matrix.weight > 0)
-    for (int i = 0; i < size; ++i) prices[i] -= matrix.weight * turned[i];
+    for (int i = 0; i < size; ++i) duals[i] -= matrix.weight * turned[i];
   for (int i = 0; i < size; ++i)
     if (isOwn(i)) step.values[matrix.column[i]] = (bottom[i] + target[i] + turned[i]) / matrix.coefficient[i];
 }
 
-void SchurComplement::findMissing(const StepTask& task, Step& step) {
+void SchurComplement::computeResidual(const StepTask& task, Step& step) {
   above_ = task.top;
   addProduct(program_.quadratic, step.values, -1, above_);
-  addTransposed(program_.matrix, step.prices, -1, above_);
+  addTransposed(program_.matrix, step.duals, -1, above_);
   std::vector<double>& below = turned_;
   addTo(below, 1, task.bottom);
   addTo(below, 1, task.target);
   addProduct(program_.matrix, step.values, -1, below);
-  step.missing.assign(unknowns_, 0);
+  step.residual.assign(unknowns_, 0);
   for (int j = 0; j < program_.columns; ++j)
-    if (placeOfColumn_[j] >= 0) step.missing[placeOfColumn_[j]] = above_[j];
+    if (placeOfColumn_[j] >= 0) step.residual[placeOfColumn_[j]] = above_[j];
   for (int i = 0; i < program_.rows; ++i)
-    if (placeOfRow_[i] >= 0) step.missing[placeOfRow_[i]] = below[i];
+    if (placeOfRow_[i] >= 0) step.residual[placeOfRow_[i]] = below[i];
 }
 
 }  // namespace karst::nimba

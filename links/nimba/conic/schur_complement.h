@@ -21,15 +21,15 @@ struct StepTask {
   std::vector<double> top, bottom, target;
 };
 
-// The Newton equations of the interior-point method, for a step of the columns' values and one of the rows'
-// duals (prices):
+// The Newton equations of the interior-point method, for a step of the columns' values and of the
+// rows' duals:
 //
-//   P values + A' prices = top
-//   A values - W prices  = bottom + target,    W: the cones' scaling, see ScaledCone
+//   P values + A' duals = top
+//   A values - W duals  = bottom + target,    W: the cones' scaling, see ScaledCone
 //
 // A semidefinite matrix has as many rows as elements, and W is dense there. These rows are eliminated, in the
 // way that leaves fewer equations: together with elements that are columns of their own, so that one is left
-// for each condition on them; or, led by prices, as sums that the columns behind the matrix make.
+// for each condition on them; or, led by duals, as sums that the columns behind the matrix make.
 // Where the objective has the elements' squares, these go with them, see SquaredMatrixCone.
 class SchurComplement {
  public:
@@ -39,13 +39,13 @@ class SchurComplement {
   // Of the cones' present scaling.
   bool factorize();
   bool solve(const StepTask& task, double allowedError, std::vector<double>& values,
-             std::vector<double>& prices);
+             std::vector<double>& duals);
 
  private:
   struct Matrix {
     int first;  // row
     SemidefiniteCone* cone;
-    bool isLedByPrices = false;
+    bool isLedByDuals = false;
     double weight = 0;        // of the elements' squares in the objective, where all are columns of their own
     std::vector<int> column;  // of each element that is one of its own, else -1
     std::vector<double> coefficient;  // of that column in the element's row
@@ -69,17 +69,17 @@ class SchurComplement {
 
   // Values and duals, and the residuals of the unknowns' equations with them.
   struct Step {
-    std::vector<double> values, prices, missing;
+    std::vector<double> values, duals, residual;
     void add(double factor, const Step& other);
   };
   // Solves as if the squares of all elements of a matrix had one weight.
-  bool solveEven(const StepTask& task, double allowedError, Step& step);
-  bool makeUneven(double allowedError, Step& sum);
+  bool solveWithEqualWeights(const StepTask& task, double allowedError, Step& step);
+  bool correctWeights(double allowedError, Step& sum);
   // Computes the eliminated unknowns from the others.
   void complete(const std::vector<double>& unknowns, const StepTask& task, Step& step);
   void completeMatrix(const Matrix& matrix, const std::vector<double>& unknowns, const StepTask& task,
                       Step& step);
-  void findMissing(const StepTask& task, Step& step);
+  void computeResidual(const StepTask& task, Step& step);
 
   const ConeProgram& program_;
   std::vector<Matrix> matrices_;
@@ -89,9 +89,9 @@ class SchurComplement {
   std::vector<double> square_;                   // of each column that stands in no other quadratic term
   // Columns whose squares weigh less than their matrix' weight, and by how much; negative for those that
   // weigh more.
-  std::vector<LinearTerm> uneven_;
+  std::vector<LinearTerm> unequalWeights_;
   int unknowns_ = 0;
-  size_t firstSquare_ = 0;  // of the factors' values: those that the cones change
+  size_t firstScalingEntry_ = 0;  // of the factors' values: those that the cones change
   std::unique_ptr<QuasidefiniteFactors> factors_;
 
   const StepTask nothing_;

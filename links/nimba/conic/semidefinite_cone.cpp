@@ -10,7 +10,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double ENDLESS = std::numeric_limits<double>::infinity();
+constexpr double UNLIMITED = std::numeric_limits<double>::infinity();
 constexpr double SLOWNESS = 12;  // of sums over single elements relative to a product of matrices
 constexpr int SMALL_ORDER = 30;  // up to here, all eigenvalues cost less than the search for the least one
 constexpr int MOST_DIRECTIONS = 60, DIRECTIONS_BETWEEN_LOOKS = 5;  // of that search,
@@ -45,7 +45,7 @@ double searchLeastEigenvalue(int order, Apply apply) {
       off.push_back(0);
       int info = 0;
       dstev_("V", &count, values.data(), off.data(), vectors.data(), &count, work.data(), &info);
-      if (info != 0) return -ENDLESS;
+      if (info != 0) return -UNLIMITED;
       const double error = length * std::abs(vectors[count - 1]);
       if (isLast || error < NEAR_ENOUGH * std::max(1.0, std::abs(values[0]))) return values[0] - error;
     }
@@ -59,7 +59,7 @@ SemidefiniteCone::SemidefiniteCone(int order)
     : ScaledCone(matrixPlace(order, 0)),
       order_(order),
       slackRoot_(order * order),
-      priceRoot_(order * order),
+      dualRoot_(order * order),
       step_(order * order),
       product_(order * order),
       symmetric_(order * order),
@@ -71,23 +71,23 @@ void SemidefiniteCone::setUnit(double* point) const {
   for (int i = 0; i < order_; ++i) point[matrixPlace(i, i)] = 1;
 }
 
-bool SemidefiniteCone::findRoots(const double* slack, const double* price) {
+bool SemidefiniteCone::findRoots(const double* slack, const double* dual) {
   unpack(slack, slackRoot_);
-  unpack(price, priceRoot_);
+  unpack(dual, dualRoot_);
   int info = 0;
-  for (Matrix* const root : {&slackRoot_, &priceRoot_}) {
+  for (Matrix* const root : {&slackRoot_, &dualRoot_}) {
     dpotrf_("U", &order_, root->data(), &order_, &info);
     if (info != 0) return false;
   }
   return true;
 }
 
-bool SemidefiniteCone::scale(const double* slack, const double* price) {
-  if (!findRoots(slack, price)) return false;
-  unpack(isLedByPrices_ ? price : slack, leader_);
+bool SemidefiniteCone::scale(const double* slack, const double* dual) {
+  if (!findRoots(slack, dual)) return false;
+  unpack(isLedByDuals_ ? dual : slack, leader_);
   mirror(leader_);
   int info = 0;
-  inverse_ = isLedByPrices_ ? slackRoot_ : priceRoot_;
+  inverse_ = isLedByDuals_ ? slackRoot_ : dualRoot_;
   dpotri_("U", &order_, inverse_.data(), &order_, &info);
   mirror(inverse_);
   return info == 0;
@@ -101,13 +101,13 @@ void SemidefiniteCone::turn(double* step) const {
   packProduct(step);
 }
 
-void SemidefiniteCone::getTarget(double mean, const double* slackStep, const double* priceStep,
+void SemidefiniteCone::getTarget(double mean, const double* slackStep, const double* dualStep,
                                  double* target) const {
   const double one = 1;
   Matrix leading(step_.size());
-  unpack(isLedByPrices_ ? priceStep : slackStep, leading);
+  unpack(isLedByDuals_ ? dualStep : slackStep, leading);
   mirror(leading);
-  unpack(isLedByPrices_ ? slackStep : priceStep, step_);
+  unpack(isLedByDuals_ ? slackStep : dualStep, step_);
   std::fill(product_.begin(), product_.end(), 0.0);
   for (int i = 0; i < order_; ++i) product_[i + i * order_] = -mean;
   dsymm_("R", "U", &order_, &order_, &one, step_.data(), &order_, leading.data(), &order_, &one,
@@ -118,10 +118,9 @@ void SemidefiniteCone::getTarget(double mean, const double* slackStep, const dou
       target[matrixPlace(i, j)] += leader_[j + i * order_] * (i == j ? 1 : 1 / HALF_ROOT);
 }
 
-double SemidefiniteCone::longestStep(const double* slackStep, const double* priceStep) const {
-  const double least =
-      std::min(leastEigenvalue(slackRoot_, slackStep), leastEigenvalue(priceRoot_, priceStep));
-  return least < 0 ? -1 / least : ENDLESS;
+double SemidefiniteCone::longestStep(const double* slackStep, const double* dualStep) const {
+  const double least = std::min(leastEigenvalue(slackRoot_, slackStep), leastEigenvalue(dualRoot_, dualStep));
+  return least < 0 ? -1 / least : UNLIMITED;
 }
 
 double SemidefiniteCone::leastEigenvalue(const Matrix& root, const double* step) const {
@@ -144,10 +143,10 @@ double SemidefiniteCone::leastEigenvalue(const Matrix& root, const double* step)
   const int failed = withWork([&](double* space, int* length, int* info) {
     dsyev_("N", "U", &order_, step_.data(), &order_, eigenvalues.data(), space, length, info);
   });
-  return failed == 0 ? eigenvalues[0] : -ENDLESS;
+  return failed == 0 ? eigenvalues[0] : -UNLIMITED;
 }
 
-void SemidefiniteCone::getSquare(const std::vector<MatrixCondition>& conditions, double* entries) const {
+void SemidefiniteCone::getScaling(const std::vector<MatrixCondition>& conditions, double* entries) const {
   std::vector<std::vector<Element>> elements;
   size_t left = 0;
   for (const MatrixCondition& condition : conditions)
@@ -176,13 +175,13 @@ void SemidefiniteCone::getSquare(const std::vector<MatrixCondition>& conditions,
       if (isTurned)
         for (const auto& [place, value] : conditions[s]) sum += value * turned[place];
       else
-        sum = squareOf(elements[r], elements[s]);
+        sum = scalingEntry(elements[r], elements[s]);
       entries[static_cast<size_t>(std::max(r, s)) * (std::max(r, s) + 1) / 2 + std::min(r, s)] = sum;
     }
   }
 }
 
-double SemidefiniteCone::squareOf(const std::vector<Element>& a, const std::vector<Element>& b) const {
+double SemidefiniteCone::scalingEntry(const std::vector<Element>& a, const std::vector<Element>& b) const {
   double sum = 0;
   for (const Element& x : a)
     for (const Element& y : b)

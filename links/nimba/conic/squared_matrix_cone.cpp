@@ -15,35 +15,34 @@ constexpr double SMALLEST_PART = 1e-7;  // relative to the largest one
 SquaredMatrixCone::SquaredMatrixCone(int order, double weight)
     : SemidefiniteCone(order), weight_(weight), meeting_(order), shares_(order * order) {}
 
-bool SquaredMatrixCone::scale(const double* slack, const double* price) {
-  if (!findRoots(slack, price)) return false;
+bool SquaredMatrixCone::scale(const double* slack, const double* dual) {
+  if (!findRoots(slack, dual)) return false;
   const double one = 1, none = 0;
   const int size = order_ * order_;
-  // The eigenvalues of slack times price, with eigenvectors in the terms in which the slack is the unit
+  // The eigenvalues of slack times dual, with eigenvectors in the terms in which the slack is the unit
   // matrix.
-  product_ = priceRoot_;
+  product_ = dualRoot_;
   dtrmm_("R", "U", "T", "N", &order_, &order_, &one, slackRoot_.data(), &order_, product_.data(), &order_);
   Matrix vectors(size);
   dgemm_("T", "N", &order_, &order_, &order_, &one, product_.data(), &order_, product_.data(), &order_, &none,
          vectors.data(), &order_);
   if (!findEigenvectors(vectors, meeting_) || !(meeting_[0] > 0)) return false;
 
-  slackFactor_ = priceFactor_ = vectors;
-  dtrmm_("L", "U", "T", "N", &order_, &order_, &one, slackRoot_.data(), &order_, priceFactor_.data(),
-         &order_);
+  slackFactor_ = dualFactor_ = vectors;
+  dtrmm_("L", "U", "T", "N", &order_, &order_, &one, slackRoot_.data(), &order_, dualFactor_.data(), &order_);
   dtrsm_("L", "U", "N", "N", &order_, &order_, &one, slackRoot_.data(), &order_, slackFactor_.data(),
          &order_);
   for (int i = 0; i < order_; ++i) {
     meeting_[i] = std::sqrt(meeting_[i]);
     const double root = std::sqrt(meeting_[i]);
     for (int k = i * order_; k < (i + 1) * order_; ++k) {
-      priceFactor_[k] /= root;
+      dualFactor_[k] /= root;
       slackFactor_[k] *= root;
     }
   }
 
-  // T is the price factor times itself, transposed.
-  Matrix others(size), left = priceFactor_;
+  // T is the dual factor times itself, transposed.
+  Matrix others(size), left = dualFactor_;
   directions_.resize(size);
   std::vector<double> lengths(order_);
   std::vector<int> places(8 * order_);
@@ -88,7 +87,7 @@ void SquaredMatrixCone::turn(double* sum) const {
   pack(step_, sum);
 }
 
-double SquaredMatrixCone::squareOf(const std::vector<Element>& a, const std::vector<Element>& b) const {
+double SquaredMatrixCone::scalingEntry(const std::vector<Element>& a, const std::vector<Element>& b) const {
   double sum = 0;
   for (const auto& [side, factor] : parts_)
     for (const Element& x : a)
@@ -97,22 +96,22 @@ double SquaredMatrixCone::squareOf(const std::vector<Element>& a, const std::vec
   return sum;
 }
 
-void SquaredMatrixCone::getTarget(double mean, const double* slackStep, const double* priceStep,
+void SquaredMatrixCone::getTarget(double mean, const double* slackStep, const double* dualStep,
                                   double* target) const {
   const double half = 0.5, none = 0;
-  Matrix slacks(step_.size()), prices(step_.size());
+  Matrix slacks(step_.size()), duals(step_.size());
   unpack(slackStep, step_);
   bringIn(slackFactor_, step_, slacks);
-  unpack(priceStep, step_);
-  bringIn(priceFactor_, step_, prices);
-  dsyr2k_("U", "N", &order_, &order_, &half, slacks.data(), &order_, prices.data(), &order_, &none,
+  unpack(dualStep, step_);
+  bringIn(dualFactor_, step_, duals);
+  dsyr2k_("U", "N", &order_, &order_, &half, slacks.data(), &order_, duals.data(), &order_, &none,
           symmetric_.data(), &order_);
   for (int i = 0; i < order_; ++i) {
     symmetric_[i + i * order_] -= mean;
     for (int j = 0; j <= i; ++j) symmetric_[j + i * order_] *= 2 / (meeting_[i] + meeting_[j]);
     symmetric_[i + i * order_] += meeting_[i];
   }
-  bringBack(priceFactor_, symmetric_, step_);
+  bringBack(dualFactor_, symmetric_, step_);
   pack(step_, target);
 }
 
