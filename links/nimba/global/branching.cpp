@@ -3,7 +3,7 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double WHOLENESS = 1e-6;
+constexpr double INTEGRALITY = 1e-6;
 constexpr double NARROWEST = 1e-9;  // relative to a range's values; narrower ones aren't split
 
 double widthOf(const Interval& values) {
@@ -21,39 +21,39 @@ bool canSplit(const Relations& form, const Box& box, int variable) {
 double violationOf(const Relations& form, const Relation& relation, const std::vector<double>& point) {
   const double result = point[relation.result], first = point[std::max(relation.first, 0)],
                second = point[std::max(relation.second, 0)];
-  double is = result;
+  double expected = result;
   switch (relation.kind) {
     case Relation::Sum:
       return 0;
     case Relation::Univariate:
-      is = form.functions[relation.function].value(first);
+      expected = form.functions[relation.function].value(first);
       break;
     case Relation::Product:
-      is = first * second;
+      expected = first * second;
       break;
     case Relation::Quotient:
       return std::abs(result * second - first) / std::max(std::abs(second), 1e-6);
     case Relation::LogMean:
-      is = logarithmicMean(first, second);
+      expected = logarithmicMean(first, second);
       break;
     case Relation::Largest:
-      is = std::max(first, second);
+      expected = std::max(first, second);
       break;
     case Relation::Smallest:
-      is = std::min(first, second);
+      expected = std::min(first, second);
       break;
     case Relation::Choice:
-      is = first > 0.5 ? second : point[relation.third];
+      expected = first > 0.5 ? second : point[relation.third];
       break;
     case Relation::Integral:
-      is = wholeBelow(first);
+      expected = wholeBelow(first);
       break;
     case Relation::Sign:
       return result > 0.5 ? std::max(-first, 0.0) : std::max(first, 0.0);
     case Relation::Zero:
       return result > 0.5 ? std::abs(first) : 0;
   }
-  return std::isfinite(is) ? std::abs(result - is) : 1;
+  return std::isfinite(expected) ? std::abs(result - expected) : 1;
 }
 
 // How far inside its range a value lies: 1 in the middle, 0 at the ends.
@@ -76,30 +76,30 @@ class Scores {
       const double size = std::max(1.0, std::abs(point_[relation.result]));
       double own = violation <= 1e-9 * size ? 0 : violation;
       if (relative) own /= size;
-      const double blame = own + of_[relation.result];
-      if (blame > 0) pass(relation, blame);
+      const double score = own + of_[relation.result];
+      if (score > 0) pass(relation, score);
     }
   }
 
   double operator[](int variable) const { return of_[variable]; }
 
  private:
-  void pass(const Relation& relation, double blame) {
+  void pass(const Relation& relation, double score) {
     if (relation.kind == Relation::Sum) {
       double all = 0;
       for (const LinearTerm& term : relation.terms) all += share(term);
       for (const LinearTerm& term : relation.terms)
-        if (all > 0) of_[term.column] += blame * share(term) / all;
+        if (all > 0) of_[term.column] += score * share(term) / all;
       return;
     }
     if (relation.second < 0) {
-      of_[relation.first] += blame;
+      of_[relation.first] += score;
       return;
     }
     const double first = 0.05 + centrality(box_[relation.first], point_[relation.first]),
                  second = 0.05 + centrality(box_[relation.second], point_[relation.second]);
-    if (widthOf(box_[relation.first]) > 0) of_[relation.first] += blame * first;
-    if (widthOf(box_[relation.second]) > 0) of_[relation.second] += blame * second;
+    if (widthOf(box_[relation.first]) > 0) of_[relation.first] += score * first;
+    if (widthOf(box_[relation.second]) > 0) of_[relation.second] += score * second;
   }
 
   double share(const LinearTerm& term) const {
@@ -124,12 +124,12 @@ double middleOf(const Interval& values) {
 }
 
 // Whether a value isn't integral, as far as the relaxation's accuracy shows that.
-bool isBetween(double value) {
-  return std::abs(value - std::round(value)) > WHOLENESS * std::max(1.0, std::abs(value));
+bool isFractional(double value) {
+  return std::abs(value - std::round(value)) > INTEGRALITY * std::max(1.0, std::abs(value));
 }
 
 // The integer variable with the smallest domain on which a nonlinear term depends; -1 without one.
-int narrowestDecision(const Relations& form, const Box& box) {
+int narrowestInteger(const Relations& form, const Box& box) {
   int narrowest = -1;
   for (const Relation& relation : form.relations) {
     if (relation.kind == Relation::Sum) continue;
@@ -177,7 +177,7 @@ Split chooseSplit(const Relations& form, const Box& box, const Box& whole, const
 
   // Integer variables first.
   for (int j = 0; j < form.variables(); ++j)
-    if (form.isIntegral[j] && isBetween(at[j])) offer(j, std::abs(at[j] - std::round(at[j])));
+    if (form.isIntegral[j] && isFractional(at[j])) offer(j, std::abs(at[j] - std::round(at[j])));
   if (best.variable < 0) {
     Scores scores(form, box, at);
     scores.collect(rule != BranchingRule::Violation);
@@ -214,14 +214,14 @@ Split chooseSplit(const Relations& form, const Box& box, const Box& whole, const
   // Branching on an unbounded variable may never end, so the integer variable with the smallest domain is
   // taken if a nonlinear term depends on it.
   if (!std::isfinite(widthOf(box[best.variable])))
-    if (const int decision = narrowestDecision(form, box); decision >= 0) best.variable = decision;
+    if (const int integer = narrowestInteger(form, box); integer >= 0) best.variable = integer;
 
   const Interval values = box[best.variable];
   if (!form.isIntegral[best.variable]) {
     best.at = splitPoint(values, at[best.variable]);
   } else {
     const double value = at[best.variable];
-    best.at = std::floor(isBetween(value) ? value : splitPoint(values, value));
+    best.at = std::floor(isFractional(value) ? value : splitPoint(values, value));
   }
   if (form.isIntegral[best.variable]) best.at = std::clamp(best.at, values.low, values.high - 1);
   return best;

@@ -25,11 +25,11 @@ class Envelope {
     const auto plane = [&](int side, double atA, double atB) {
       if (!(std::abs(atA) < STEEPEST && std::abs(atB) < STEEPEST)) return;
       Cut cut{3, {product, a, b}, {1, -atB, -atA}};
-      const double offset = -atA * atB, room = 1e-13 * std::abs(offset);
+      const double offset = -atA * atB, tolerance = 1e-13 * std::abs(offset);
       if (side > 0)
-        cut.low = offset - room;
+        cut.low = offset - tolerance;
       else
-        cut.high = offset + room;
+        cut.high = offset + tolerance;
       cuts_.push_back(cut);
     };
     plane(1, x.low, y.low);
@@ -93,12 +93,12 @@ class Envelope {
 
   void addPlane(int side, const double* slopes, double height, double atA, double atB) {
     Cut cut{3, {relation_.result, relation_.first, relation_.second}, {1, -slopes[0], -slopes[1]}};
-    const double offset = height - slopes[0] * atA - slopes[1] * atB, room = 1e-9 * std::abs(height);
+    const double offset = height - slopes[0] * atA - slopes[1] * atB, tolerance = 1e-9 * std::abs(height);
     if (!std::isfinite(offset)) return;
     if (side > 0)
-      cut.low = offset - room;
+      cut.low = offset - tolerance;
     else
-      cut.high = offset + room;
+      cut.high = offset + tolerance;
     cuts_.push_back(cut);
   }
 
@@ -145,16 +145,17 @@ void addEnvelope(const Relations& form, const Relation& relation, const Box& box
       return;
     case Relation::Univariate: {
       if (!isDefined(form, relation, box)) return;
-      const UnivariateFunction& curve = form.functions[relation.function];
+      const UnivariateFunction& function = form.functions[relation.function];
       const Interval x = box[relation.first];
       const double middle =
           std::isfinite(x.high - x.low) ? (x.low + x.high) / 2 : std::max(x.low, std::min(0.0, x.high));
       for (const int side : {1, -1}) {
-        if (const std::optional<Line> line = curve.support(side, x, middle)) envelope.addLine(side, *line);
-        if (!curve.hugs(side, x) || x.high - x.low <= 1e-9 * std::abs(middle)) continue;
+        if (const std::optional<Line> line = function.support(side, x, middle)) envelope.addLine(side, *line);
+        if (!function.hugs(side, x) || x.high - x.low <= 1e-9 * std::abs(middle)) continue;
         for (const double place : {x.low, x.high})
           if (std::isfinite(place))
-            if (const std::optional<Line> line = curve.support(side, x, place)) envelope.addLine(side, *line);
+            if (const std::optional<Line> line = function.support(side, x, place))
+              envelope.addLine(side, *line);
       }
       return;
     }
@@ -190,13 +191,13 @@ void addTangent(const Relations& form, const Relation& relation, const Box& box,
         a > 0 && b > 0 && point[relation.result] > (1 + 1e-7) * logarithmicMean(a, b))
       Envelope(relation, box, cuts).addMeanAbove(a, b);
   if (relation.kind != Relation::Univariate || !isDefined(form, relation, box)) return;
-  const UnivariateFunction& curve = form.functions[relation.function];
+  const UnivariateFunction& function = form.functions[relation.function];
   const Interval x = box[relation.first];
   const double at = std::clamp(point[relation.first], x.low, x.high), value = point[relation.result];
-  const double there = curve.value(at);
+  const double there = function.value(at);
   const int side = value < there ? 1 : -1;
-  if (std::abs(value - there) <= 1e-7 * std::max(1.0, std::abs(there)) || !curve.hugs(side, x)) return;
-  const std::optional<Line> line = curve.support(side, x, at);
+  if (std::abs(value - there) <= 1e-7 * std::max(1.0, std::abs(there)) || !function.hugs(side, x)) return;
+  const std::optional<Line> line = function.support(side, x, at);
   if (!line) return;
   const double cutOff = side * (line->slope * at + line->offset - value);
   if (cutOff > 1e-7 * std::max(1.0, std::abs(there))) Envelope(relation, box, cuts).addLine(side, *line);

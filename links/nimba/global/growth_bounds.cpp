@@ -9,41 +9,42 @@ namespace {
 
 // A separable underestimator of the objective: a sum of functions of one column each. Products are bounded by
 // the inequality of weighted arithmetic and geometric means.
-class SeparateParts {
+class SeparableUnderestimator {
  public:
-  SeparateParts(const Relations& form, const Box& box) : form_(form), box_(box), constant_(form.constant) {
+  SeparableUnderestimator(const Relations& form, const Box& box)
+      : form_(form), box_(box), constant_(form.constant) {
     relationOf_.assign(form.variables(), nullptr);
     for (const Relation& relation : form.relations) relationOf_[relation.result] = &relation;
     for (const LinearTerm& term : form.objective) add(term);
   }
 
-  bool narrow(double cutoff, Box& box) const {
+  bool tighten(double cutoff, Box& box) const {
     struct Column {
       int index;
-      UnivariateFunction curve;
+      UnivariateFunction function;
       double least;
     };
     std::vector<Column> columns;
     double sum = constant_;
     for (const auto& [column, part] : parts_) {
       if (part.powers.empty()) {
-        sum += (part.line * box[column]).low;
+        sum += (part.slope * box[column]).low;
         continue;
       }
       std::vector<UnivariateFunction::Part> powers;
       for (const auto& [exponent, factor] : part.powers)
         if (factor != 0) powers.push_back({factor, UnivariateFunction::power(exponent)});
-      const std::optional<UnivariateFunction> curve =
-          UnivariateFunction::sum(std::move(powers), part.line, {});
-      if (!curve) return true;
-      columns.push_back({column, *curve, curve->range(box[column]).low});
+      const std::optional<UnivariateFunction> function =
+          UnivariateFunction::sum(std::move(powers), part.slope, {});
+      if (!function) return true;
+      columns.push_back({column, *function, function->range(box[column]).low});
       sum += columns.back().least;
     }
     if (!std::isfinite(sum)) return true;
     for (const Column& column : columns) {
-      const double room = 1e-9 * (std::abs(cutoff) + std::abs(sum) + std::abs(column.least) + 1);
+      const double tolerance = 1e-9 * (std::abs(cutoff) + std::abs(sum) + std::abs(column.least) + 1);
       const Interval left =
-          column.curve.inverse({-UNLIMITED, cutoff - (sum - column.least) + room}, box[column.index]);
+          column.function.inverse({-UNLIMITED, cutoff - (sum - column.least) + tolerance}, box[column.index]);
       if (!(left.low <= left.high)) return false;
       Interval& values = box[column.index];
       values = common(values, {left.low - 1e-9 * std::abs(left.low), left.high + 1e-9 * std::abs(left.high)});
@@ -55,7 +56,7 @@ class SeparateParts {
 
  private:
   struct Part {
-    double line = 0;
+    double slope = 0;
     UnivariateFunction::Polynomial powers;
   };
   using Degrees = std::map<int, int>;  // by column
@@ -82,7 +83,7 @@ class SeparateParts {
               form_.functions[relation->function].polynomial()) {
         Part& part = parts_[relation->first];
         for (const auto& [exponent, factor] : *polynomial)
-          (exponent == 1 ? part.line : part.powers[exponent]) += term.coefficient * factor;
+          (exponent == 1 ? part.slope : part.powers[exponent]) += term.coefficient * factor;
         return;
       }
     Degrees degrees;
@@ -92,7 +93,7 @@ class SeparateParts {
     }
     if (degrees.size() == 1) {
       const auto [column, exponent] = *degrees.begin();
-      (exponent == 1 ? parts_[column].line : parts_[column].powers[exponent]) += term.coefficient;
+      (exponent == 1 ? parts_[column].slope : parts_[column].powers[exponent]) += term.coefficient;
       return;
     }
     int all = 0;
@@ -129,7 +130,7 @@ bool narrowByGrowth(const Relations& form, double cutoff, Box& box) {
       std::all_of(box.begin(), box.begin() + form.columns,
                   [](const Interval& values) { return std::isfinite(values.high - values.low); }))
     return true;
-  return SeparateParts(form, box).narrow(cutoff, box);
+  return SeparableUnderestimator(form, box).tighten(cutoff, box);
 }
 
 }  // namespace karst::nimba

@@ -6,9 +6,9 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double ROW_ROOM = 1e-9;   // by which rows may be violated, relative to their size
-constexpr double ROUNDING = 1e-14;  // of a sum, relative to its terms
-constexpr double WHOLENESS = 1e-6;
+constexpr double ROW_TOLERANCE = 1e-9;  // by which rows may be violated, relative to their size
+constexpr double ROUNDING = 1e-14;      // of a sum, relative to its terms
+constexpr double INTEGRALITY = 1e-6;
 
 // Larger numbers cause numerical trouble in the solver, and improve the relaxation little.
 constexpr double LARGEST = 1e20;
@@ -28,11 +28,11 @@ Relaxation::Relaxation(const Relations& form, RunWatch& watch)
   simplex_.passInEventHandler(&watcher);
   costs_.assign(form.variables(), 0);
   for (const LinearTerm& term : form.objective) costs_[term.column] = term.coefficient;
-  const auto room = [](double value) {
-    return std::isfinite(value) ? ROW_ROOM * std::max(1.0, std::abs(value)) : 0;
+  const auto tolerance = [](double value) {
+    return std::isfinite(value) ? ROW_TOLERANCE * std::max(1.0, std::abs(value)) : 0;
   };
   for (const BoundedRow& row : form.rows)
-    if (!row.terms.empty()) addRow(row.terms, row.low - room(row.low), row.high + room(row.high));
+    if (!row.terms.empty()) addRow(row.terms, row.low - tolerance(row.low), row.high + tolerance(row.high));
   for (const Relation& relation : form.relations) {
     if (relation.kind != Relation::Sum) continue;
     std::vector<LinearTerm> terms = relation.terms;
@@ -78,11 +78,11 @@ void Relaxation::setScale(const Box& box) {
 }
 
 // Unbounded columns get artificial bounds, since the solver fails at infinite values. The proofs stay right:
-// `prove` uses the real bounds.
+// `safeBound` uses the real bounds.
 Interval Relaxation::scaled(int variable, const Interval& values) const {
-  constexpr double farAway = 1e10;
-  return {std::max((values.low - base_[variable]) / width_[variable], -farAway),
-          std::min((values.high - base_[variable]) / width_[variable], farAway)};
+  constexpr double artificialBound = 1e10;
+  return {std::max((values.low - base_[variable]) / width_[variable], -artificialBound),
+          std::min((values.high - base_[variable]) / width_[variable], artificialBound)};
 }
 
 // Scales the coefficients and limits of a row.
@@ -148,10 +148,10 @@ void Relaxation::append(size_t firstRow) {
 }
 
 // The duals, or the dual ray that proves infeasibility, for the rows before scaling.
-std::vector<double> Relaxation::pricesOf(const double* solverPrices, double costScale) const {
-  std::vector<double> prices(rows_.size());
-  for (size_t i = 0; i < prices.size(); ++i) prices[i] = solverPrices[i] * costScale / rows_[i].scale;
-  return prices;
+std::vector<double> Relaxation::dualsOf(const double* solverDuals, double costScale) const {
+  std::vector<double> duals(rows_.size());
+  for (size_t i = 0; i < duals.size(); ++i) duals[i] = solverDuals[i] * costScale / rows_[i].scale;
+  return duals;
 }
 
 std::vector<double> Relaxation::point() const {
@@ -162,9 +162,9 @@ std::vector<double> Relaxation::point() const {
 }
 
 // A safe dual bound (Neumaier and Shcherbina): valid for any duals, tight for optimal ones.
-double Relaxation::prove(const Box& box, const std::vector<LinearTerm>& costs,
-                         const std::vector<double>& prices, double factor,
-                         std::vector<double>& slopes) const {
+double Relaxation::safeBound(const Box& box, const std::vector<LinearTerm>& costs,
+                             const std::vector<double>& duals, double factor,
+                             std::vector<double>& slopes) const {
   slopes.assign(form_.variables(), 0);
   double largest = costs.empty() ? UNLIMITED : 0;
   for (const LinearTerm& term : costs) {
@@ -175,14 +175,14 @@ double Relaxation::prove(const Box& box, const std::vector<LinearTerm>& costs,
   for (int j = 0; j < form_.variables(); ++j) sizes[j] = std::abs(slopes[j]);
   double bound = 0, size = 0;
   for (size_t i = 0; i < rows_.size(); ++i) {
-    const double price = factor * prices[i];
-    const double side = price > 0 ? rows_[i].low : rows_[i].high;
-    if (price == 0 || !std::isfinite(price) || !std::isfinite(side)) continue;
-    bound += price * side;
-    size += std::abs(price * side);
+    const double dual = factor * duals[i];
+    const double side = dual > 0 ? rows_[i].low : rows_[i].high;
+    if (dual == 0 || !std::isfinite(dual) || !std::isfinite(side)) continue;
+    bound += dual * side;
+    size += std::abs(dual * side);
     const size_t end = i + 1 < rows_.size() ? rows_[i + 1].first : columns_.size();
     for (size_t k = rows_[i].first; k < end; ++k) {
-      const double part = price * values_[k];
+      const double part = dual * values_[k];
       slopes[columns_[k]] -= part;
       sizes[columns_[k]] += std::abs(part);
     }
@@ -204,12 +204,12 @@ double Relaxation::prove(const Box& box, const std::vector<LinearTerm>& costs,
 }
 
 // Whether the solver's dual ray really proves that the box has no solution.
-bool Relaxation::provesNothingLeft(const Box& box) {
+bool Relaxation::provesInfeasibility(const Box& box) {
   const std::unique_ptr<double[]> ray(simplex_.infeasibilityRay());
   if (!ray) return false;
-  const std::vector<double> prices = pricesOf(ray.get(), 1);
+  const std::vector<double> duals = dualsOf(ray.get(), 1);
   for (const double factor : {1.0, -1.0})
-    if (prove(box, {}, prices, factor, slopes_) > 0) return true;
+    if (safeBound(box, {}, duals, factor, slopes_) > 0) return true;
   return false;
 }
 
@@ -228,13 +228,13 @@ Relaxation::Result Relaxation::solve(const Box& box, double cutoff, int rounds) 
     simplex_.dual();
     iterations_ += simplex_.numberIterations();
     if (simplex_.status() == 1) {
-      result.possible = !provesNothingLeft(box);
+      result.possible = !provesInfeasibility(box);
       if (!result.possible) return result;
     }
     if (simplex_.status() != 0) break;
     const double before = result.bound;
-    const std::vector<double> prices = pricesOf(simplex_.dualRowSolution(), costScale_);
-    const double bound = prove(box, form_.objective, prices, 1, slopes_) + form_.constant;
+    const std::vector<double> duals = dualsOf(simplex_.dualRowSolution(), costScale_);
+    const double bound = safeBound(box, form_.objective, duals, 1, slopes_) + form_.constant;
     result.point = point();
     result.bound = std::max(result.bound, bound);
     if (bound > cutoff) {
@@ -278,18 +278,18 @@ bool Relaxation::probe(Box& box, double cutoff, const std::vector<int>& variable
       simplex_.primal();
       iterations_ += simplex_.numberIterations();
       if (simplex_.status() == 1) {
-        possible = !provesNothingLeft(box);
+        possible = !provesInfeasibility(box);
       } else if (simplex_.status() == 0) {
-        const double limit = prove(box, {{variable, sign}},
-                                   pricesOf(simplex_.dualRowSolution(), width_[variable]), 1, slopes_);
+        const double limit = safeBound(box, {{variable, sign}},
+                                       dualsOf(simplex_.dualRowSolution(), width_[variable]), 1, slopes_);
         if (std::isfinite(limit)) {
           double bound = sign * limit;
           if (form_.isIntegral[variable])
-            bound = sign > 0 ? std::ceil(bound - WHOLENESS) : std::floor(bound + WHOLENESS);
+            bound = sign > 0 ? std::ceil(bound - INTEGRALITY) : std::floor(bound + INTEGRALITY);
           if (sign > 0 ? bound > values.low : bound < values.high) {
             (sign > 0 ? values.low : values.high) = bound;
             if (values.low > values.high) {
-              possible = values.low - values.high <= ROW_ROOM * std::max(1.0, std::abs(values.low));
+              possible = values.low - values.high <= ROW_TOLERANCE * std::max(1.0, std::abs(values.low));
               std::swap(values.low, values.high);
             }
             const Interval seen = scaled(variable, values);

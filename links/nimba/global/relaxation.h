@@ -41,13 +41,13 @@ class Relaxation {
   void setScale(const Box& box);
   Interval scaled(int variable, const Interval& values) const;
   void scaleRow(size_t row, double* coefficients, double& low, double& high);
-  std::vector<double> pricesOf(const double* solverPrices, double costScale) const;
+  std::vector<double> dualsOf(const double* solverDuals, double costScale) const;
   std::vector<double> point() const;
   void load(const Box& box);
   void append(size_t firstRow);
-  double prove(const Box& box, const std::vector<LinearTerm>& costs, const std::vector<double>& prices,
-               double factor, std::vector<double>& slopes) const;
-  bool provesNothingLeft(const Box& box);
+  double safeBound(const Box& box, const std::vector<LinearTerm>& costs, const std::vector<double>& duals,
+                   double factor, std::vector<double>& slopes) const;
+  bool provesInfeasibility(const Box& box);
 
   const Relations& form_;
   RunWatch& watch_;
