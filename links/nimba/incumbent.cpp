@@ -29,7 +29,7 @@ bool hasPoint(const Solution& solution) {
 }
 
 // Whether a solution that is called optimal has the bound that proves it, within the gaps at which searches
-// end.
+// end. A bound that is worse than the solution is as wrong as one that is far away.
 bool isProved(const NBmodel& model, const Solution& solution) {
   if (solution.status != NB_STATUS_OPTIMAL || !solution.integer) return true;
   double relative = 1e-4, absolute = 0;
@@ -37,7 +37,7 @@ bool isProved(const NBmodel& model, const Solution& solution) {
     relative = std::max(relative, realParameter(model, gap));
   for (const Parameter gap : {Parameter::MipAbsoluteGap, Parameter::GlobalDelta})
     absolute = std::max(absolute, realParameter(model, gap));
-  return model.data.sense * (solution.objective - solution.bound) <=
+  return std::abs(solution.objective - solution.bound) <=
          absolute + relative * std::max(1.0, std::abs(solution.objective));
 }
 

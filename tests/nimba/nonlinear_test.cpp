@@ -367,6 +367,16 @@ TEST(Nonlinear, UnitsDontMoveTheOptimum) {
     model.row(0.04 * x * x + 0.09 * y * y + 0.02 * x * y, 'L', 0.03 * unit * unit);
     ASSERT_EQ(optimise(model), NB_STATUS_OPTIMAL);
     EXPECT_NEAR(model.objectiveValue() / unit, 0.09071147, 1e-6);
+
+    Model curved(env);
+    const Expr a = curved.column(0, 2 * unit), b = curved.column(0, 0.2 * unit),
+               c = curved.column(0, 2 * unit);
+    const Expr squares = a * a + 100 * (b * b) + c * c;
+    curved.maximise(5 * a + 10 * b + 8 * c);
+    curved.row(1 / unit * squares - 2 * a - 20 * b - c, 'L', -0.25 * unit);
+    curved.row(squares, 'L', 2 * unit * unit);
+    ASSERT_EQ(optimise(curved), NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(curved.objectiveValue() / unit, std::sqrt(2 * 90), 1e-5);
   }
 }
 

@@ -315,4 +315,22 @@ TEST(SmoothForm, ProductsWithSwitchesAreLinear) {
   EXPECT_LT(infeasible, models / 2);
 }
 
+TEST(SmoothForm, ProductsBesideKinksKeepTheirSense) {
+  const Env env;
+  for (const int sense : {-1, 1}) {
+    Model model(env);
+    const Expr x = model.column(-2, -1), y = model.column(-5, -4, 'I'), z = model.column(1, 2, 'I');
+    const Expr worth = size(x) - 3 * (y * z);
+    if (sense > 0)
+      model.minimise(-1 * worth);
+    else
+      model.maximise(worth);
+    ASSERT_EQ(model.load(), 0);
+    int status = 0;
+    ASSERT_EQ(NBsolveMIP(model.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(model.objectiveValue(), -sense * 32, 1e-6);
+  }
+}
+
 }  // namespace

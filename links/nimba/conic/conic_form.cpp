@@ -232,8 +232,6 @@ bool ConicForm::writeQuadraticRow(QuadraticTerms terms) {
     if (data_.rowType[row] == 'E') return false;
     return writeConeRow(terms, sign) || writeConvexRow(terms, sign);
   }
-  std::vector<std::vector<LinearTerm>> root;
-  if (!takeSquareRoot(terms, sign, root)) return false;
   program_.quadratic.assign(terms.begin(), terms.end());
   for (QuadraticTerm& term : program_.quadratic) term.coefficient *= sign;
   return true;

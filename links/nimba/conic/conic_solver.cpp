@@ -346,6 +346,10 @@ int solveConic(NBmodel& model, RunWatch& watch, Solution& solution) {
   return runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution, solve);
 }
 
+int solveConvexQuadratic(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution) {
+  return solveRelaxed(model, data, watch, solution);
+}
+
 int searchConic(NBmodel& model, RunWatch& watch, Solution& solution) {
   solution = {};
   solution.solved = solution.integer = true;

@@ -10,6 +10,9 @@ namespace karst::nimba {
 int solveConic(NBmodel& model, RunWatch& watch, Solution& solution);
 int searchConic(NBmodel& model, RunWatch& watch, Solution& solution);
 
+// Solves a convex quadratic problem without integer columns: `data` is the model's own, with other bounds.
+int solveConvexQuadratic(NBmodel& model, const ModelData& data, RunWatch& watch, Solution& solution);
+
 // Whether the problem has second-order cones: as such, or as quadratic rows that describe some.
 bool hasCones(const NBmodel& model);
 

@@ -469,8 +469,9 @@ class BigMWriter {
     data.quadratic.clear();
     for (const auto& [key, coefficient] : products_) {
       const auto [row, first, second] = key;
+      const double inSense = row < 0 ? data.sense * coefficient : coefficient;
       if (coefficient != 0)
-        data.quadratic.push_back({row, first, second, first == second ? 2 * coefficient : coefficient});
+        data.quadratic.push_back({row, first, second, first == second ? 2 * inSense : inSense});
     }
   }
 

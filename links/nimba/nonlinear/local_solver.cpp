@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "links/nimba/conic/conic_solver.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/coordinate_sampling.h"
 #include "links/nimba/nonlinear/least_squares.h"
@@ -177,6 +178,7 @@ class LocalSearch {
         most_(effort == Effort::Full ? MOST_ITERATIONS : MOST_FURTHER_ITERATIONS) {}
 
   int run(int starts) {
+    if (convex_ && !model_.nonlinear && (fitSquares() || solveQuadratic())) return watch_.reason();
     // Start points lie within the bounds that follow from the rows: from there the solver rarely gets to
     // where functions are undefined.
     region_.columnType.assign(data_.columns, 'C');
@@ -185,7 +187,6 @@ class LocalSearch {
       return NB_OK;
     }
     limitOfAll_ = objectiveLimit(model_, region_);
-    if (fitSquares()) return NB_OK;
     if (convex_) starts = 1;
     tryStarts(starts);
     if (effort_ == Effort::Full && intParameter(model_, Parameter::GlobalLook) != 0) searchBelowSamples();
@@ -234,11 +235,26 @@ class LocalSearch {
 
   // Linear least squares are solved directly.
   bool fitSquares() {
-    if (!convex_ || model_.nonlinear) return false;
     best_.primal = leastSquares(data_, startingPoint(region_));
     if (best_.primal.empty() || !describeValues(data_, evaluation_, best_)) return false;
     best_.status = NB_STATUS_OPTIMAL;
     best_.bestStart = 0;
+    return true;
+  }
+
+  // The conic solver is faster at convex quadratic problems and doesn't depend on their units, but may fail
+  // on some that have no interior.
+  bool solveQuadratic() {
+    Solution found;
+    if (solveConvexQuadratic(model_, held_, watch_, found) != NB_OK ||
+        (found.status != NB_STATUS_OPTIMAL && found.status != NB_STATUS_INFEASIBLE))
+      return false;
+    best_ = std::move(found);
+    best_.bestStart = 0;
+    best_.nonlinearIterations = best_.barrierIterations;
+    best_.barrierIterations = 0;
+    if (effort_ == Effort::Full && best_.status == NB_STATUS_OPTIMAL)
+      settleStraightColumns(model_, held_, evaluation_, watch_, best_);
     return true;
   }
 
@@ -327,7 +343,7 @@ class LocalSearch {
   Solution solutionFrom(std::vector<double> start, int attempt) {
     ++tried_;
     findDefinedPoint(region_, evaluation_, start);
-    Solution found = convex_ && !model_.nonlinear ? searchParabola(start) : searchFrom(held_, start);
+    Solution found = searchFrom(held_, start);
     if ((ranAway_ || found.status == NB_STATUS_FEASIBLE) && !isBounded_ && !shallStop())
       if (Solution near = searchWithinReach(start); isBetter(data_, near, found)) found = std::move(near);
     if (attempt == 0)
@@ -335,33 +351,6 @@ class LocalSearch {
     if (found.status == NB_STATUS_UNBOUNDED && !growsNearby(found, start))
       found.status = NB_STATUS_LOCAL_INFEASIBLE;
     return found;
-  }
-
-  // For convex quadratic problems. Between huge limits, columns without cost drift to values at which
-  // rounding hides the objective. So these limits are left out first; an optimum that satisfies them anyway
-  // is one of the whole problem.
-  Solution searchParabola(const std::vector<double>& start) {
-    ModelData near = held_;
-    bool isFar = false;
-    const auto leaveOut = [&](double& limit, double sign) {
-      if (isInfinite(limit) || sign * limit <= FAR_LIMIT) return;
-      limit = sign * NB_INFINITY;
-      isFar = true;
-    };
-    for (double& limit : near.lower) leaveOut(limit, -1);
-    for (double& limit : near.upper) leaveOut(limit, 1);
-    std::vector<double> largest(near.rows, 1);  // of the coefficients in a row
-    for (size_t k = 0; k < near.matrix.row.size(); ++k)
-      largest[near.matrix.row[k]] = std::max(largest[near.matrix.row[k]], std::abs(near.matrix.value[k]));
-    for (int i = 0; i < near.rows; ++i)
-      if (near.rowType[i] != 'E' && std::abs(near.rhs[i]) > FAR_LIMIT * largest[i])
-        leaveOut(near.rhs[i], near.rowType[i] == 'L' ? 1 : -1);
-    if (isFar) {
-      Solution found = searchFrom(near, start);
-      const bool holds = found.relativeInfeasibility <= 1e-7;  // with the huge limits, too
-      if (found.status == NB_STATUS_OPTIMAL && holds && !isFarOut(found)) return found;
-    }
-    return searchFrom(held_, start);
   }
 
   // Checks whether a problem is really unbounded if the point violates rows, which rounding at huge values
