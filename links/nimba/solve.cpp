@@ -277,6 +277,13 @@ double secondsToSearch(const NBmodel& model, Parameter timeLimit) {
   return limit - std::min(0.1 * limit, mostForWayHome);
 }
 
+// Solves each component of a model alone, or else the whole.
+template <class Solver>
+int solveParts(NBmodel& model, RunWatch& watch, Solver solve) {
+  const std::optional<int> byComponents = solveByComponents(model, watch, solve);
+  return byComponents ? *byComponents : solve(model, watch);
+}
+
 int searchIntegers(NBmodel& given) {
   if (wantsOutsideSolver(given)) return solveWithLibrary(given, Parameter::MipTimeLimit, true);
   for (const auto solve : {solveDistances, solveCones})
@@ -288,8 +295,7 @@ int searchIntegers(NBmodel& given) {
       return !hasNonlinearTerms(part) ? solveMip(part, time, part.solution)
                                       : searchCurvedIntegers(part, time);
     };
-    const std::optional<int> byComponents = solveByComponents(model, watch, solve);
-    const int result = byComponents ? *byComponents : solve(model, watch);
+    const int result = solveParts(model, watch, solve);
     reportEnd(model, watch);
     return result;
   };
@@ -430,7 +436,9 @@ int searchGlobally(NBmodel& given, bool isPlain) {
     RunWatch watch(model, whole);
     int result;
     if (hasNonlinearTerms(model)) {
-      result = solveGlobally(model, watch, model.solution);
+      result = solveParts(model, watch, [](NBmodel& part, RunWatch& time) {
+        return solveGlobally(part, time, part.solution);
+      });
       if (!isDiscrete(model.data)) settleBesideStep(model, watch);
     } else if (isDiscrete(model.data)) {
       result = solveMip(model, watch, model.solution);

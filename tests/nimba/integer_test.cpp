@@ -251,38 +251,50 @@ TEST(Integer, InfeasibleAndUnbounded) {
 
 // Orders of several weeks that share nothing: together they take as long as one after the other.
 TEST(Integer, PartsThatNothingJoinsAreSolvedAlone) {
-  constexpr int weeks = 7, orders = 40, resources = 4;
   const Env env;
-  const auto addWeek = [&](Model& model, int week) {
+  const auto addWeek = [](Model& model, int week, bool isCurved) {
     std::mt19937 random(week);
+    const int orders = isCurved ? 3 : 40, resources = isCurved ? 1 : 4;
     Expr value = 0.0;
     std::vector<Expr> used(resources, Expr(0.0));
     for (int i = 0; i < orders; ++i) {
       const Expr take = model.column(0, 1, 'B');
-      value = value + double(10 + random() % 67) * take;
-      for (Expr& one : used) one = one + double(5 + random() % 41) * take;
+      const double worth = 10 + random() % 67;
+      if (isCurved) {
+        const Expr amount = model.column(0, 10, 'I');
+        model.row(amount - 10 * take, 'L', 0);
+        value = value + worth * amount / (amount + double(3 + random() % 7)) - 5 * take;
+        used[0] = used[0] + amount;
+      } else {
+        value = value + worth * take;
+        for (Expr& one : used) one = one + double(5 + random() % 41) * take;
+      }
     }
-    for (const Expr& one : used) model.row(one, 'L', 300);
+    for (const Expr& one : used) model.row(one, 'L', isCurved ? 12 : 300);
     return value;
   };
-  Model whole(env);
-  Expr sum = 0.0;
-  double alone = 0;
-  for (int week = 0; week < weeks; ++week) {
-    sum = sum + addWeek(whole, week);
-    Model part(env);
-    part.maximise(addWeek(part, week));
-    ASSERT_EQ(part.load(), 0);
+  constexpr int weeks = 7;
+  for (const bool isCurved : {false, true}) {
+    SCOPED_TRACE(isCurved);
+    Model whole(env);
+    Expr sum = 0.0;
+    double alone = 0;
+    for (int week = 0; week < weeks; ++week) {
+      sum = sum + addWeek(whole, week, isCurved);
+      Model part(env);
+      part.maximise(addWeek(part, week, isCurved));
+      ASSERT_EQ(part.load(), 0);
+      int status = 0;
+      ASSERT_EQ(NBsolveMIP(part.handle, &status), 0);
+      alone += part.objectiveValue();
+    }
+    whole.maximise(sum);
+    ASSERT_EQ(whole.load(), 0);
     int status = 0;
-    ASSERT_EQ(NBsolveMIP(part.handle, &status), 0);
-    alone += part.objectiveValue();
+    EXPECT_EQ(NBsolveMIP(whole.handle, &status), 0);
+    EXPECT_EQ(status, NB_STATUS_OPTIMAL);
+    EXPECT_NEAR(whole.objectiveValue(), alone, 1e-6 * alone);
   }
-  whole.maximise(sum);
-  ASSERT_EQ(whole.load(), 0);
-  int status = 0;
-  EXPECT_EQ(NBsolveMIP(whole.handle, &status), 0);
-  EXPECT_EQ(status, NB_STATUS_OPTIMAL);
-  EXPECT_NEAR(whole.objectiveValue(), alone, 1e-6);
 }
 
 // Problems whose optimum the search's own presolve loses, or for which its cuts never end.

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "links/nimba/integer/integer.h"
 #include "links/nimba/integer/small_search.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/rows/groups.h"
+#include "links/nimba/rows/nonlinear.h"
 
 namespace karst::nimba {
 namespace {
@@ -24,7 +26,8 @@ void joinAll(Groups& groups, const std::vector<int>& columns) {
 
 // By column, the number of its component; `count` is how many there are. Columns that no integer column is
 // joined to belong to the first one; fixed ones don't count.
-std::vector<int> componentsOf(const ModelData& data, int& count) {
+std::vector<int> componentsOf(const NBmodel& model, int& count) {
+  const ModelData& data = model.data;
   Groups groups(data.columns);
   std::vector<int> first(data.rows, -1);  // by row: a column in it
   const auto joinInRow = [&](int row, int column) {
@@ -37,6 +40,14 @@ std::vector<int> componentsOf(const ModelData& data, int& count) {
     groups.join(term.column1, term.column2);
     if (term.row >= 0) joinInRow(term.row, term.column1);
   }
+  if (model.nonlinear)
+    for (const RowFunction& function : model.nonlinear->functions) {
+      if (function.row >= 0)
+        for (const int column : function.columns) joinInRow(function.row, column);
+      else
+        for (const Summand& summand : function.summands)
+          joinAll(groups, partOf(function, {&summand, 1}).columns);
+    }
   for (const SpecialSet& set : data.sets) joinAll(groups, set.columns);
   for (const AllDifferent& set : data.allDifferent) joinAll(groups, set.columns);
 
@@ -97,6 +108,35 @@ void distributeTerms(const ModelData& data, const std::vector<int>& component, c
     if (!set.columns.empty()) partWith(set.columns[0]).allDifferent.push_back(moved(set));
 }
 
+// Each summand goes to the component of its columns.
+void distributeFunctions(const Nonlinear& nonlinear, const std::vector<int>& component,
+                         const std::vector<int>& place, const std::vector<int>& rowPlace,
+                         std::vector<Component>& components) {
+  std::vector<std::shared_ptr<Nonlinear>> parts(components.size());
+  for (const RowFunction& function : nonlinear.functions) {
+    std::map<int, std::vector<Summand>> summands;
+    for (const Summand& summand : function.summands) {
+      const std::vector<int> columns = partOf(function, {&summand, 1}).columns;
+      summands[columns.empty() ? 0 : component[columns[0]]].push_back(summand);
+    }
+    for (const auto& [which, own] : summands) {
+      RowFunction part = partOf(function, own);
+      for (const LinearTerm& term : function.linear) {
+        const auto column = std::ranges::lower_bound(part.columns, function.columns[term.column]);
+        if (column != part.columns.end() && *column == function.columns[term.column])
+          part.linear.push_back({static_cast<int>(column - part.columns.begin()), term.coefficient});
+      }
+      findSecondDerivatives(part);
+      part.row = function.row < 0 ? -1 : rowPlace[function.row];
+      for (int& column : part.columns) column = place[column];
+      if (!parts[which]) parts[which] = std::make_shared<Nonlinear>();
+      parts[which]->functions.push_back(std::move(part));
+    }
+  }
+  for (size_t i = 0; i < parts.size(); ++i) components[i].model->nonlinear = std::move(parts[i]);
+}
+
+// Empty if a component can't be loaded.
 std::vector<Component> split(NBmodel& model, const std::vector<int>& component, int count) {
   const ModelData& data = model.data;
   std::vector<Component> components(count);
@@ -110,6 +150,9 @@ std::vector<Component> split(NBmodel& model, const std::vector<int>& component, 
   }
   for (const QuadraticTerm& term : data.quadratic)
     if (term.row >= 0) ofRow[term.row] = component[term.column1];
+  if (model.nonlinear)
+    for (const RowFunction& function : model.nonlinear->functions)
+      if (function.row >= 0) ofRow[function.row] = component[function.columns[0]];
   for (int i = 0; i < data.rows; ++i) components[ofRow[i]].rows.push_back(i);
   for (Component& one : components) {
     one.model = std::make_unique<NBmodel>();
@@ -118,9 +161,14 @@ std::vector<Component> split(NBmodel& model, const std::vector<int>& component, 
     one.model->workAllowed = model.workAllowed;
     one.model->callback = model.callback;
     one.model->callbackData = model.callbackData;
+    one.model->usercalc = model.usercalc;
+    one.model->usercalcData = model.usercalcData;
     one.model->data = partOf(data, one, rowPlace);
   }
   distributeTerms(data, component, place, rowPlace, components);
+  for (Component& one : components)
+    if (finishLoad(*one.model, false) != NB_OK) return {};
+  if (model.nonlinear) distributeFunctions(*model.nonlinear, component, place, rowPlace, components);
   return components;
 }
 
@@ -140,6 +188,8 @@ bool join(NBmodel& model, const std::vector<Component>& components, Solution& so
     solution.nodes += part.nodes;
     solution.simplexIterations += part.simplexIterations;
     solution.nonlinearIterations += part.nonlinearIterations;
+    if (part.status == NB_STATUS_LOCAL_OPTIMAL && solution.status == NB_STATUS_OPTIMAL)
+      solution.status = NB_STATUS_LOCAL_OPTIMAL;
     if (!one.isSolved) solution.status = NB_STATUS_FEASIBLE;
   }
   if (isInfinite(solution.bound)) solution.bound = -data.sense * NB_INFINITY;
@@ -157,15 +207,14 @@ bool hasLimitOfSteps(const NBmodel& model) {
 std::optional<int> solveByComponents(NBmodel& model, RunWatch& watch,
                                      const std::function<int(NBmodel&, RunWatch&)>& solve) {
   const ModelData& data = model.data;
-  if (isSmall(model) || model.nonlinear || !model.excluded.empty() || !data.cones.empty() ||
-      !data.matrices.empty() || !isInfinite(hurdleOf(model)) || hasLimitOfSteps(model))
+  if ((!model.nonlinear && isSmall(model)) || !model.excluded.empty() || !data.cones.empty() || !data.matrices.empty() ||
+      !isInfinite(hurdleOf(model)) || hasLimitOfSteps(model))
     return {};
   int count = 0;
-  const std::vector<int> component = componentsOf(data, count);
+  const std::vector<int> component = componentsOf(model, count);
   if (count < 2) return {};
   std::vector<Component> components = split(model, component, count);
-  for (Component& one : components)
-    if (finishLoad(*one.model, false) != NB_OK) return {};
+  if (components.empty()) return {};
 
   // In rounds, so that each component has a solution soon: then there is one for the whole model.
   Solution best;
@@ -183,7 +232,8 @@ std::optional<int> solveByComponents(NBmodel& model, RunWatch& watch,
         model.solution.primal.clear();
         return code;
       }
-      one.isSolved = code == NB_OK && found.status == NB_STATUS_OPTIMAL;
+      one.isSolved =
+          code == NB_OK && (found.status == NB_STATUS_OPTIMAL || found.status == NB_STATUS_LOCAL_OPTIMAL);
       if (!one.isSolved) {
         if (code == NB_OK || (code != NB_ERR_TIME_LIMIT && !watch.isOver())) return {};
         isOver = false;

@@ -7,7 +7,7 @@
 
 namespace karst::nimba {
 
-// Solves a linear or quadratic model whose integer columns fall into connected components: no row, product or
+// Solves a model whose integer columns fall into connected components: no row, product or
 // set joins them, so each is solved alone. `solve` fills in a model's solution and gives 0 or the code of
 // what stopped it. Nothing where there is one component only, or one of them has no solution that can be
 // relied on.

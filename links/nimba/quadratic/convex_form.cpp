@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <span>
 
 #include "links/nimba/forms/extension.h"
@@ -74,34 +75,10 @@ RowFunction squareTimes(double weight) {
 
 // A summand as a term of its own.
 Term termOf(const RowFunction& whole, const Summand& summand, double factor) {
-  Term term{whole.row, {}, {}};
-  RowFunction& function = term.function;
-  function.nodes.assign(whole.nodes.begin() + summand.firstNode, whole.nodes.begin() + summand.endNode);
-  for (ExpressionNode& node : function.nodes) {
-    const auto terms = whole.terms.begin() + node.firstTerm;
-    const auto arguments = whole.arguments.begin() + node.firstArgument;
-    node.firstTerm = static_cast<int>(function.terms.size());
-    node.firstArgument = static_cast<int>(function.arguments.size());
-    function.terms.insert(function.terms.end(), terms, terms + node.terms);
-    function.arguments.insert(function.arguments.end(), arguments, arguments + node.arguments);
-    if (node.kind == ExpressionNode::Column) function.columns.push_back(node.column);
-  }
-  for (Argument& argument : function.arguments) argument.node -= summand.firstNode;
-  for (const LinearTerm& linear : function.terms) function.columns.push_back(linear.column);
-  std::vector<int>& columns = function.columns;
-  std::sort(columns.begin(), columns.end());
-  columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
-  const auto renumber = [&](int& column) {
-    column = static_cast<int>(std::lower_bound(columns.begin(), columns.end(), column) - columns.begin());
-  };
-  for (ExpressionNode& node : function.nodes)
-    if (node.kind == ExpressionNode::Column) renumber(node.column);
-  for (LinearTerm& linear : function.terms) renumber(linear.column);
-  for (size_t i = 0; i < columns.size(); ++i) {
-    term.columns.push_back(whole.columns[columns[i]]);
-    columns[i] = static_cast<int>(i);
-  }
-  function.summands = {{factor * summand.coefficient, 0, static_cast<int>(function.nodes.size()), 0, 0}};
+  Term term{whole.row, {}, partOf(whole, {&summand, 1})};
+  term.columns = term.function.columns;
+  std::iota(term.function.columns.begin(), term.function.columns.end(), 0);
+  term.function.summands[0].coefficient *= factor;
   return term;
 }
 

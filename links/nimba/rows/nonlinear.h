@@ -80,6 +80,9 @@ struct Nonlinear {
 // The function of a row, null when it has none.
 const RowFunction* functionOf(const Nonlinear& nonlinear, int row);
 
+// Some of a function's summands, in the columns that they need. Second derivatives are still to be found.
+RowFunction partOf(const RowFunction& whole, std::span<const Summand> summands);
+
 // Reads a row of postfix code that TermReader called nonlinear or quadratic. `constant` and `alone` are its
 // terms outside the function.
 RowKind readFunction(std::span<const int> code, std::span<const double> numbers, int columns,
