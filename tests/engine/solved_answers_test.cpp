@@ -132,6 +132,7 @@ TEST(SolvedAnswers, DontStandOnBothSidesOfAStep) {
   constexpr const char* infeasible = "[81]/  No feasible solution found.//1";
   for (const char* rows : {"MIN = 0; X + Y >= 20; 20*@IF(X + Y #GE# 20, 1, 0) <= 10; X <= 20; Y <= 12;",
                            "MIN = X; 5*@SIGN(X - 6) >= 1; X <= 6;",
+                           "MIN = 0; X + Y = 12; 5*@MOD(X + Y, 3) >= 2; X <= 6; Y <= 12;",
                            "MIN = 0; X + Y <= 10; @SIGN(X + Y - 10) >= 1; @MOD(Y, 4) = 0; X <= 10; Y <= 6;",
                            "MIN = 0.5*X + Y; X >= 20; 50*@IF(X #LT# 20, 1, 0) >= 1; X <= 20; Y <= 6;"})
     EXPECT_EQ(solved(rows, "", "@STATUS()"), infeasible) << rows;

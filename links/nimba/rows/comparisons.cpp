@@ -38,12 +38,22 @@ double compare(int code, double left, double right, double size) {
   }
 }
 
+bool isRemainder(int code) {
+  return code == ScalarCode::MOD || code == ScalarCode::WRAP;
+}
+
+double settledRemainder(int code, double value, double divisor, double size) {
+  const double least = code == ScalarCode::WRAP ? 1 : 0;
+  return compare(ScalarCode::EQUAL, value - least, divisor, size) ? least : value;
+}
+
 void agreeWithCalculations(NBmodel& model, std::vector<double>& point) {
   if (!model.nonlinear || point.empty()) return;
   std::vector<const RowFunction*> functions;
   for (const RowFunction& function : model.nonlinear->functions)
     if (std::any_of(function.nodes.begin(), function.nodes.end(), [](const ExpressionNode& node) {
-          return node.kind == ExpressionNode::Function && comparesNumbers(node.function->scalarCode);
+          return node.kind == ExpressionNode::Function &&
+                 (comparesNumbers(node.function->scalarCode) || isRemainder(node.function->scalarCode));
         }))
       functions.push_back(&function);
 

@@ -81,7 +81,10 @@ void FunctionEvaluator::evaluate(const RowFunction& function, const double* colu
           break;
         }
         const NumericResult result = node.function->value(input_.data(), node.arguments);
-        if (result.ok()) value = result.value;
+        if (!result.ok()) break;
+        value = result.value;
+        if (const int code = node.function->scalarCode; !comparesExactly_ && isRemainder(code))
+          value = settledRemainder(code, value, input_[1], largestPart(function, arguments[0].node, columns));
         break;
       }
     }
