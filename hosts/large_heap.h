@@ -17,7 +17,7 @@
 inline void keepLargeHeap() {
   constexpr int room = 1 << 30;  // addresses; the system gives memory when it is used
   constexpr std::uintptr_t page = 2 << 20;
-  mallopt(M_MMAP_THRESHOLD, room);
+  mallopt(M_MMAP_THRESHOLD, room / 16);  // the system has blocks of zeros ready
   mallopt(M_TRIM_THRESHOLD, std::numeric_limits<int>::max());
   rlimit addresses{};  // where they are limited, others need some as well
   getrlimit(RLIMIT_AS, &addresses);

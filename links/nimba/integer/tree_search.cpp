@@ -1,5 +1,7 @@
 #include "links/nimba/integer/tree_search.h"
 
+#include <malloc.h>
+
 #include <CbcEventHandler.hpp>
 #include <CbcModel.hpp>
 #include <CbcSolver.hpp>
@@ -201,6 +203,10 @@ TreeResult runTree(NBmodel& model, const ModelData& problem, double cutoff, Sear
                    const SolutionTaker& take) {
   constexpr double beginning = 5e-3;  // seconds
   countWork(beginning);
+  // Each try of zero-half cuts asks for 80 MB of zeros. The system has them ready, a large heap has to clear
+  // them.
+  constexpr std::size_t mostHeap = 64 << 20;
+  if (inSearchProcess()) malloc_trim(mostHeap);
   const SearchForm form(problem);
   const ModelData& data = form.data();
   Search search{model, form, watch, take};
