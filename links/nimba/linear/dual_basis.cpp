@@ -7,7 +7,10 @@ namespace karst::nimba {
 
 bool hasManyLongRows(const ModelData& data) {
   constexpr int manyRows = 1000, manyForEachColumn = 10, longRow = 10;
-  return data.rows > manyRows && data.rows / manyForEachColumn >= data.columns &&
+  const std::vector<int>& start = data.matrix.start;
+  int columns = 0;  // without those that are only bounds in the dual
+  for (int j = 0; j < data.columns; ++j) columns += start[j + 1] > start[j] + 1;
+  return data.rows > manyRows && data.rows / manyForEachColumn >= columns &&
          data.matrix.value.size() / longRow >= static_cast<size_t>(data.rows) &&
          std::none_of(data.rhs.begin(), data.rhs.end(), isInfinite);
 }

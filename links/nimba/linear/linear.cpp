@@ -250,17 +250,27 @@ void LinearRun::setLimits(ClpSimplex& simplex) {
 // Solves the dual problem, which has far fewer rows and so faster iterations. Its basis gives the model's
 // own: an optimum, or the best solution so far where a limit came first.
 void LinearRun::solveDual() {
-  const ModelData dual = dualOf(data_);
+  // A column with one coefficient is only a bound in the dual, unless it has two bounds itself; the one that
+  // its cost keeps it away from is left out.
+  ModelData data = data_;
+  for (int j = 0; j < data.columns; ++j) {
+    if (data.matrix.start[j + 1] > data.matrix.start[j] + 1) continue;
+    const double cost = data.sense * data.cost[j];
+    if (cost > 0 && !isInfinite(data.lower[j])) data.upper[j] = NB_INFINITY;
+    if (cost < 0 && !isInfinite(data.upper[j])) data.lower[j] = -NB_INFINITY;
+  }
+  const ModelData dual = dualOf(data);
   ClpSimplex simplex;
   prepare(dual, simplex);
   SimplexWatcher watcher = watcher_;
   watcher.watchDual();
   simplex.passInEventHandler(&watcher);
   setLimits(simplex);
-  simplex.dual();
+  ClpSolve options = solveOptions(model_, dual, NB_METHOD_DUAL, true);
+  simplex.initialSolve(options);
   iterations_ += simplex.numberIterations();
   if (simplex.status() != INFEASIBLE && simplex.status() != UNBOUNDED)
-    basis_ = basisFromDual(data_, dual, simplex);
+    basis_ = basisFromDual(data, dual, simplex);
 }
 
 void LinearRun::runSolver(int method) {
