@@ -288,6 +288,21 @@ def unit_commitment(dice, stations=20, hours=24):
     return model
 
 
+def rosters(dice, hours=168):
+    """Shifts with a break begin at any hour of the week; hours that they leave open are worked by others."""
+    model = Model()
+    works = [[(1, model.add(1))] for _ in range(hours)]
+    for start in range(hours):
+        for length, pause in ((7, 3), (9, 4), (11, 5)):
+            shift = model.add(1, 99, True)
+            for hour in range(length):
+                if hour != pause:
+                    works[(start + hour) % hours].append((1, shift))
+    for work in works:
+        model.row(work, ">=", dice.randint(2, 20))
+    return model
+
+
 def colouring(dice, nodes=32, density=0.4, colours=9):
     model = Model()
     used = [model.binary(1) for _ in range(colours)]
@@ -320,7 +335,7 @@ def assignment_correlated(dice):
 
 
 FAMILIES = [lot_sizing, facilities_strong, facilities_weak, network_design, job_shop, covering, partitioning, knapsacks,
-            bin_packing, cutting_stock, timetable, travelling, routing, unit_commitment, colouring, assignment,
+            bin_packing, cutting_stock, timetable, travelling, routing, unit_commitment, rosters, colouring, assignment,
             assignment_correlated]
 
 
