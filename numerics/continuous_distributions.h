@@ -15,7 +15,7 @@
 // Each distribution: its rules for parameters, density, cumulative probability and inverse. The first group
 // has closed forms, written for any number type; the second (`Special`) takes values from the special
 // functions and gives only the logarithm of the density, up to a constant factor of rounding, for
-// derivatives.
+// derivatives. Unimodal ones tell their mode, and the inflection points of a density without jumps.
 namespace karst::numerics {
 
 namespace policies = boost::math::policies;
@@ -36,8 +36,16 @@ Jet<N> standardNormalInverse(const Jet<N>& p) {
   return chain(p, z, slope, z * slope * slope);
 }
 
+using Points = std::pair<double, double>;
+
+inline Points around(double middle, double distance) {
+  return {middle - distance, middle + distance};
+}
+
 struct Normal {
   static constexpr ParameterRule RULES[] = {notAbove(1, 0)};
+  static double mode(const double* p) { return p[0]; }
+  static Points inflections(const double* p) { return around(p[0], p[1]); }
   template <class T>
   static T density(const T* p, const T& x) {
     const T z = (x - p[0]) / p[1];
@@ -55,6 +63,11 @@ struct Normal {
 
 struct Lognormal {
   static constexpr ParameterRule RULES[] = {notAbove(1, 0)};
+  static double mode(const double* p) { return std::exp(p[0] - p[1] * p[1]); }
+  static Points inflections(const double* p) {
+    const auto [low, high] = around(p[0] - 1.5 * p[1] * p[1], p[1] / 2 * std::sqrt(p[1] * p[1] + 4));
+    return {std::exp(low), std::exp(high)};
+  }
   template <class T>
   static T density(const T* p, const T& x) {
     return plain(x) <= 0 ? T(0.0) : T(Normal::density(p, T(log(x))) / x);
@@ -71,6 +84,8 @@ struct Lognormal {
 
 struct Cauchy {
   static constexpr ParameterRule RULES[] = {notAbove(1, 0)};
+  static double mode(const double* p) { return p[0]; }
+  static Points inflections(const double* p) { return around(p[0], p[1] / std::sqrt(3)); }
   template <class T>
   static T density(const T* p, const T& x) {
     const T z = (x - p[0]) / p[1];
@@ -88,6 +103,7 @@ struct Cauchy {
 
 struct Laplace {
   static constexpr ParameterRule RULES[] = {notAbove(1, 0)};
+  static double mode(const double* p) { return p[0]; }
   template <class T>
   static T density(const T* p, const T& x) {
     return 0.5 * exp(-fabs((x - p[0]) / p[1])) / p[1];
@@ -105,6 +121,8 @@ struct Laplace {
 
 struct Logistic {
   static constexpr ParameterRule RULES[] = {notAbove(1, 0)};
+  static double mode(const double* p) { return p[0]; }
+  static Points inflections(const double* p) { return around(p[0], p[1] * std::log(2 + std::sqrt(3))); }
   template <class T>
   static T density(const T* p, const T& x) {
     const T e = exp(-fabs((x - p[0]) / p[1]));
@@ -125,6 +143,8 @@ struct Logistic {
 // The distribution of a largest value.
 struct Gumbel {
   static constexpr ParameterRule RULES[] = {notAbove(1, 0)};
+  static double mode(const double* p) { return p[0]; }
+  static Points inflections(const double* p) { return around(p[0], p[1] * std::log((3 + std::sqrt(5)) / 2)); }
   template <class T>
   static T density(const T* p, const T& x) {
     const T z = (x - p[0]) / p[1];
@@ -142,6 +162,7 @@ struct Gumbel {
 
 struct Exponential {
   static constexpr ParameterRule RULES[] = {notAbove(0, 0)};
+  static double mode(const double*) { return 0; }
   template <class T>
   static T density(const T* p, const T& x) {
     return plain(x) < 0 ? T(0.0) : T(p[0] * exp(-p[0] * x));
@@ -158,6 +179,14 @@ struct Exponential {
 
 struct Weibull {
   static constexpr ParameterRule RULES[] = {notAbove(0, 0), notAbove(1, 0)};
+  static double mode(const double* p) { return p[0] <= 1 ? 0 : p[1] * std::pow((p[0] - 1) / p[0], 1 / p[0]); }
+  static Points inflections(const double* p) {
+    const double k = p[0];
+    if (!(k > 1)) return {UNDEFINED, 0};
+    const auto at = [&](double z) { return p[1] * std::pow(std::max(z, 0.0) / (2 * k), 1 / k); };
+    const auto [low, high] = around(3 * (k - 1), std::sqrt((k - 1) * (5 * k - 1)));
+    return {at(low), at(high)};
+  }
   template <class T>
   static T density(const T* p, const T& x) {
     if (plain(x) < 0 || (plain(x) == 0 && plain(p[0]) > 1)) return 0.0;
@@ -177,6 +206,7 @@ struct Weibull {
 
 struct Pareto {
   static constexpr ParameterRule RULES[] = {notAbove(0, 0), notAbove(1, 0)};
+  static double mode(const double* p) { return p[1]; }
   template <class T>
   static T density(const T* p, const T& x) {
     return plain(x) < plain(p[1]) ? T(0.0) : T(p[0] / x * exp(-p[0] * log1p((x - p[1]) / p[1])));
@@ -194,6 +224,7 @@ struct Pareto {
 struct Uniform {
   static constexpr ParameterRule RULES[] = {below(1, Other{0}), point(above(2, Other{1})),
                                             undefinedPoint(below(2, Other{0}))};
+  static double mode(const double* p) { return (p[0] + p[1]) / 2; }
   template <class T>
   static T density(const T* p, const T& x) {
     if (plain(p[0]) == plain(p[1])) return UNDEFINED;
@@ -213,6 +244,8 @@ struct Uniform {
 struct Triangular {
   static constexpr ParameterRule RULES[] = {point(below(3, Other{0})), below(2, Other{0}), below(1, Other{2}),
                                             point(above(3, Other{1}))};
+  static double mode(const double* p) { return p[2]; }
+  static Points inflections(const double* p) { return {p[0], p[1]}; }
   template <class T>
   static T density(const T* p, const T& x) {
     const T &low = p[0], &high = p[1], &mode = p[2];
@@ -258,6 +291,10 @@ struct Special {
 
 struct Beta : Special<boost::math::beta_distribution<double, Quiet>> {
   static constexpr ParameterRule RULES[] = {notAbove(0, 0), notAbove(1, 0)};
+  static double mode(const double* p) {
+    if (p[0] <= 1 && p[1] <= 1) return UNDEFINED;  // U-shaped, or flat
+    return p[0] <= 1 ? 0 : p[1] <= 1 ? 1 : (p[0] - 1) / (p[0] + p[1] - 2);
+  }
   static constexpr double LEAST = 0, MOST = 1;
   static bool valid(const double* p) { return p[0] <= LARGEST_BETA_SHAPE && p[1] <= LARGEST_BETA_SHAPE; }
   static auto with(const double* p) { return boost::math::beta_distribution<double, Quiet>(p[0], p[1]); }
@@ -270,6 +307,12 @@ struct Beta : Special<boost::math::beta_distribution<double, Quiet>> {
 
 struct Gamma : Special<boost::math::gamma_distribution<double, Quiet>> {
   static constexpr ParameterRule RULES[] = {notAbove(0, 0), notAbove(1, 0)};
+  static double mode(const double* p) { return std::max(p[0] - 1, 0.0) * p[1]; }
+  static Points inflections(const double* p) {
+    const double top = p[0] - 1;
+    if (!(top > 0)) return {UNDEFINED, 0};  // it begins with a jump
+    return {p[1] * std::max(top - std::sqrt(top), 0.0), p[1] * (top + std::sqrt(top))};
+  }
   static constexpr double LEAST = 0, MOST = std::numeric_limits<double>::infinity();
   static auto with(const double* p) { return boost::math::gamma_distribution<double, Quiet>(p[0], p[1]); }
   template <class T>
@@ -280,6 +323,11 @@ struct Gamma : Special<boost::math::gamma_distribution<double, Quiet>> {
 
 struct ChiSquare : Special<boost::math::chi_squared_distribution<double, Quiet>> {
   static constexpr ParameterRule RULES[] = {notAbove(0, 0)};
+  static double mode(const double* p) { return std::max(p[0] - 2, 0.0); }
+  static Points inflections(const double* p) {
+    const double gamma[] = {p[0] / 2, 2};
+    return Gamma::inflections(gamma);
+  }
   static constexpr double LEAST = 0, MOST = std::numeric_limits<double>::infinity();
   static auto with(const double* p) { return boost::math::chi_squared_distribution<double, Quiet>(p[0]); }
   template <class T>
@@ -291,6 +339,8 @@ struct ChiSquare : Special<boost::math::chi_squared_distribution<double, Quiet>>
 
 struct StudentT : Special<boost::math::students_t_distribution<double, Quiet>> {
   static constexpr ParameterRule RULES[] = {notAbove(0, 0)};
+  static double mode(const double*) { return 0; }
+  static Points inflections(const double* p) { return around(0, std::sqrt(p[0] / (p[0] + 2))); }
   static constexpr double MOST = std::numeric_limits<double>::infinity(), LEAST = -MOST;
   static auto with(const double* p) { return boost::math::students_t_distribution<double, Quiet>(p[0]); }
   template <class Boost>
@@ -313,6 +363,7 @@ struct StudentT : Special<boost::math::students_t_distribution<double, Quiet>> {
 
 struct FisherF : Special<boost::math::fisher_f_distribution<double, Quiet>> {
   static constexpr ParameterRule RULES[] = {notAbove(0, 0), notAbove(1, 0)};
+  static double mode(const double* p) { return std::max(p[0] - 2, 0.0) / p[0] * p[1] / (p[1] + 2); }
   static constexpr double LEAST = 0, MOST = std::numeric_limits<double>::infinity();
   static bool valid(const double* p) { return p[0] <= LARGEST_BETA_SHAPE && p[1] <= LARGEST_BETA_SHAPE; }
   static auto with(const double* p) { return boost::math::fisher_f_distribution<double, Quiet>(p[0], p[1]); }

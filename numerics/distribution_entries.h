@@ -115,6 +115,24 @@ bool distributionSlopes(const double* a, int, unsigned varying, double* first, d
   return false;
 }
 
+// Unimodal densities are concave only between their two inflection points. Up to the mode the cumulative
+// probability is convex, from there on concave, and the inverse does the opposite.
+template <class D, int N, Kind kind>
+std::optional<Inflections> distributionInflections(const double* a, int place) {
+  if (place != N - 1) return {};
+  if constexpr (kind == Kind::density && requires { D::inflections(a); }) {
+    const auto [from, to] = D::inflections(a);
+    if (!std::isnan(from)) return Inflections{true, {from, to}, {}, POSITIVE};
+  }
+  if constexpr (kind != Kind::density && requires { D::mode(a); }) {
+    const double mode = D::mode(a);
+    if (std::isnan(mode)) return {};
+    if (kind == Kind::cumulative) return Inflections{true, {mode}, {}, UNIT};
+    if (acceptable<D>(a)) return Inflections{false, {distributionAt<D, Kind::cumulative>(a, mode)}, UNIT};
+  }
+  return {};
+}
+
 template <class D, int N, Kind kind>
 constexpr DeclaredRules DECLARED{
     D::RULES,
@@ -132,6 +150,7 @@ constexpr NumericFunction distribution() {
     if (std::is_same_v<D, Binomial> || std::is_same_v<D, BetaBinomial>) jumps |= 1;
   }
   NumericFunction f = given(distributionValue<D, N, kind>, distributionSlopes<D, N, kind>, jumps);
+  f.inflections = distributionInflections<D, N, kind>;
   f.declared = &DECLARED<D, N, kind>;
   return f;
 }

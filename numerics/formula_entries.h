@@ -5,6 +5,7 @@
 
 #include "numerics/formulas.h"
 #include "numerics/functions.h"
+#include "numerics/inflections.h"
 
 // Entries of the table that are a formula with a test of its domain.
 namespace karst::numerics {
@@ -65,9 +66,13 @@ constexpr NumericFunction numbered(int operation, int scalarCode, const char* na
   return f;
 }
 
-template <int N, class Domain, class Body>
+using FindInflections = std::optional<Inflections> (*)(const double* args, int place);
+
+template <int N, FindInflections inflections = nullptr, class Domain, class Body>
 constexpr NumericFunction formula(Domain, Body) {
-  return given(formulaValue<Domain, Body>, formulaSlopes<N, Body>);
+  NumericFunction f = given(formulaValue<Domain, Body>, formulaSlopes<N, Body>);
+  f.inflections = inflections;
+  return f;
 }
 
 template <class T>

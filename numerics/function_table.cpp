@@ -56,6 +56,10 @@ bool multipleInverseSlopes(const double* a, int count, unsigned, double* first, 
   return true;
 }
 
+std::optional<Inflections> signPowerBends(const double* a, int place) {
+  return place == 0 && a[1] > 0 ? std::optional(Inflections{a[1] < 1, {0}}) : std::nullopt;
+}
+
 // ---- the classic probability functions: a penalty says how far outside the arguments lie
 
 template <int N, auto function>
@@ -68,9 +72,25 @@ NumericResult classicValue(const double* a, int) {
   return r;
 }
 
-template <int N, auto function>
+// `points` gives the inflection points for a load, along the number of servers, spares or events.
+template <int N, auto function, auto points = nullptr, Interval domain = REAL, Interval values = REAL>
 constexpr NumericFunction classic(unsigned ramps) {
-  return given(classicValue<N, function>, nullptr, 0, ramps);
+  NumericFunction f = given(classicValue<N, function>, nullptr, 0, ramps);
+  if constexpr (points != nullptr)
+    f.inflections = [](const double* a, int place) {
+      return place == 1 && a[0] >= 0 ? std::optional(Inflections{true, points(a[0]), domain, values})
+                                     : std::nullopt;
+    };
+  return f;
+}
+std::vector<double> nowhere(double) {
+  return {};
+}
+std::vector<double> atLoad(double load) {
+  return {load, load};
+}
+std::vector<double> belowLoad(double load) {
+  return {0, 0, std::floor(load)};
 }
 
 Saturated poisson(const double* a) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 
 // Every function of numbers that the modelling language and its solver know, in one table. Pure functions: no
@@ -7,6 +8,7 @@
 namespace karst {
 
 struct DeclaredRules;
+struct Inflections;  // see inflections.h
 
 struct NumericResult {
   double value = 0;  // never NaN nor infinite; outside the domain a harmless number (@EXP: 1e307 on overflow)
@@ -29,6 +31,9 @@ struct NumericFunction {
   bool (*slopes)(const double* args, int count, unsigned varying, double* first, double* second) = nullptr;
   unsigned jumps = 0;
   unsigned ramps = 0;
+
+  // Along the argument at `place` while the others are constant; null or nothing where that isn't known.
+  std::optional<Inflections> (*inflections)(const double* args, int place) = nullptr;
 
   const DeclaredRules* declared = nullptr;  // for `refusedArgument`
 };

@@ -39,7 +39,7 @@ TEST(NumericFunctions, EveryCodeFindsItsFunction) {
   EXPECT_STREQ(findByScalarCode(1005)->name, "^");
   EXPECT_STREQ(findByScalarCode(1058)->name, "@SMAX(");
   EXPECT_STREQ(findByScalarCode(1049)->name, "@PBINOCDF(");
-  for (int code : {-67, 0, 1, 78, 280, 335, 1063, 1183, 999, std::numeric_limits<int>::min()}) {
+  for (int code : {-67, 0, 1, 78, 280, 9999, 1063, 1999, 999, std::numeric_limits<int>::min()}) {
     EXPECT_EQ(findByOperation(code), nullptr) << code;
     EXPECT_EQ(findByScalarCode(code), nullptr) << code;
   }

@@ -1,6 +1,6 @@
 #include "links/nimba/relations/univariate_function.h"
 
-#include "links/nimba/rows/table_bends.h"
+#include "numerics/inflections.h"
 
 namespace karst::nimba {
 namespace {
@@ -65,8 +65,8 @@ std::optional<UnivariateFunction> UnivariateFunction::ofTable(const NumericFunct
                                                               const std::vector<double>& arguments,
                                                               int place) {
   UnivariateFunction curve(Table);
-  if (arguments.size() > curve.arguments_.size()) return {};
-  const std::optional<TableBends> known = bendsOf(function, arguments, place);
+  if (!function.inflections || arguments.size() > curve.arguments_.size()) return {};
+  const std::optional<Inflections> known = function.inflections(arguments.data(), place);
   if (!known) return {};
   curve.function_ = &function;
   std::copy(arguments.begin(), arguments.end(), curve.arguments_.begin());
@@ -75,7 +75,7 @@ std::optional<UnivariateFunction> UnivariateFunction::ofTable(const NumericFunct
   curve.domain_ = known->domain;
   curve.values_ = known->values;
   curve.firstConvex_ = known->firstConvex;
-  curve.bends_ = known->bends;
+  curve.bends_ = known->points;
   return curve;
 }
 
