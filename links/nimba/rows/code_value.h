@@ -1,8 +1,5 @@
 #pragma once
 
-#include <span>
-#include <vector>
-
 #include "links/nimba/rows/evaluation.h"
 
 namespace karst::nimba {
@@ -12,16 +9,20 @@ class CodeValue {
  public:
   // outcomes: of the random parameters.
   CodeValue(NBmodel& model, std::span<const double> columns, std::span<const double> outcomes)
-      : code_(model.data.code), user_(userFunction(model)), columns_(columns), outcomes_(outcomes) {}
+      : words_(model.data.code.words), reader_(model.data.code.numbers, model.data.columns) {
+    reader_.setPoint(columns, userFunction(model));
+    reader_.setOutcomes(outcomes);
+  }
 
   // NaN where it has no value.
-  double of(const CodeSpan& place);
+  double of(const CodeSpan& place) {
+    const bool hasValue = reader_.read(words_.subspan(place.start, place.length)) == RowKind::Linear;
+    return hasValue ? reader_.constant : std::nan("");
+  }
 
  private:
-  const Instructions& code_;
-  const FunctionEvaluator::UserFunction user_;
-  const std::span<const double> columns_, outcomes_;
-  std::vector<double> stack_;
+  const std::span<const int> words_;
+  TermReader reader_;
 };
 
 }  // namespace karst::nimba
