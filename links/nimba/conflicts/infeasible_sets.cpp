@@ -5,7 +5,7 @@
 #include "links/nimba/conflicts/linear_rows.h"
 #include "links/nimba/conflicts/solved_copy.h"
 #include "links/nimba/data_output.h"
-#include "links/nimba/rows/nonlinear.h"
+#include "links/nimba/rows/terms_by_row.h"
 #include "links/nimba/runs/guarded_call.h"
 
 namespace karst::nimba {
@@ -92,12 +92,7 @@ IrreducibleSet describe(const std::vector<int>& core, int sufficient, const Mode
 }
 
 std::vector<int> linearRows(const NBmodel& model) {
-  std::vector<bool> linear(model.data.rows, true);
-  for (const QuadraticTerm& term : model.data.quadratic)
-    if (term.row >= 0) linear[term.row] = false;
-  if (model.nonlinear)
-    for (const RowFunction& function : model.nonlinear->functions)
-      if (function.row >= 0) linear[function.row] = false;
+  std::vector<bool> linear = linearRows(model, model.data);
   for (const SemidefiniteMatrix& matrix : model.data.matrices) linear[matrix.row] = false;
   std::vector<int> rows;
   for (int i = 0; i < model.data.rows; ++i)

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "links/nimba/rows/bounds_from_rows.h"
-#include "links/nimba/rows/nonlinear.h"
+#include "links/nimba/rows/terms_by_row.h"
 
 namespace karst::nimba {
 
@@ -14,13 +14,8 @@ IdleColumns::IdleColumns(NBmodel& model) : data_(model.data), lower_(data_.lower
   const SparseMatrix& matrix = data_.matrix;
   std::vector<int> terms(data_.rows);
   for (const int row : matrix.row) ++terms[row];
-  std::vector<bool> isLimit(data_.rows), isIdle(data_.columns);
-  for (int i = 0; i < data_.rows; ++i) isLimit[i] = terms[i] == 1;
-  for (const QuadraticTerm& term : data_.quadratic)
-    if (term.row >= 0) isLimit[term.row] = false;
-  if (model.nonlinear)
-    for (const RowFunction& function : model.nonlinear->functions)
-      if (function.row >= 0) isLimit[function.row] = false;
+  std::vector<bool> isLimit = linearRows(model, data_), isIdle(data_.columns);
+  for (int i = 0; i < data_.rows; ++i) isLimit[i] = isLimit[i] && terms[i] == 1;
 
   for (int j = 0; j < data_.columns; ++j)
     isIdle[j] = data_.cost[j] == 0 &&

@@ -10,6 +10,7 @@
 #include "links/nimba/relations/curvature.h"
 #include "links/nimba/rows/bounds_from_rows.h"
 #include "links/nimba/rows/evaluation.h"
+#include "links/nimba/rows/terms_by_row.h"
 #include "short_ways/short_ways.h"
 
 namespace karst::nimba {
@@ -88,13 +89,7 @@ class FormBuilder {
       : model_(model), given_(data), scale_(scale), form_{data, {}, {}}, extension_(form_.data) {}
 
   std::optional<ConvexForm> build() {
-    std::vector<bool> linearRows(given_.rows, true);
-    for (const QuadraticTerm& term : given_.quadratic)
-      if (term.row >= 0) linearRows[term.row] = false;
-    if (model_.nonlinear)
-      for (const RowFunction& function : model_.nonlinear->functions)
-        if (function.row >= 0) linearRows[function.row] = false;
-    switches_ = findSwitches(given_, linearRows, nonlinearColumns(model_));
+    switches_ = findSwitches(given_, linearRows(model_, given_), nonlinearColumns(model_));
     if (!addSquares() || !addFunctions()) return {};
 
     ModelData& data = form_.data;

@@ -171,7 +171,7 @@ LinearForm AuxiliaryVariables::bend(const UnivariateFunction& curve, const Linea
   if (found == form_.functions.end()) form_.functions.push_back(curve);
   const int first = variableOf(argument);
   const LinearForm result = add({Relation::Univariate, 0, first, -1, index});
-  if (!isOptional_)
+  if (!isOptional_ && !isAsWritten_)
     bends_[result.terms[0].column] =
         argument.terms.size() == 1
             ? PlainBend{argument.terms[0].column, index, argument.terms[0].coefficient, argument.constant}

@@ -1,7 +1,7 @@
 #include "links/nimba/relations/bound_propagation.h"
 
 #include "links/nimba/rows/bounds_from_rows.h"
-#include "links/nimba/rows/nonlinear.h"
+#include "links/nimba/rows/terms_by_row.h"
 #include "links/nimba/runs/run_watch.h"
 #include "short_ways/short_ways.h"
 
@@ -387,12 +387,7 @@ bool takeBounds(const Box& box, ModelData& data) {
 }  // namespace
 
 bool narrowByFunctions(const NBmodel& model, ModelData& data) {
-  std::vector<bool> isLinear(data.rows, true);
-  if (model.nonlinear)
-    for (const RowFunction& function : model.nonlinear->functions)
-      if (function.row >= 0) isLinear[function.row] = false;
-  for (const QuadraticTerm& term : data.quadratic)
-    if (term.row >= 0) isLinear[term.row] = false;
+  const std::vector<bool> isLinear = linearRows(model, data);
   takeBounds(columnBounds(data), data);
   if (!narrowBounds(data, isLinear)) return false;
   if (std::find(isLinear.begin(), isLinear.end(), false) == isLinear.end()) return true;

@@ -48,7 +48,7 @@ class RowSide {
       if (isInfinite(others)) return;
       const double limit = (sign_ * data_.rhs[row] - others) / coefficient;
       const double room = ROUNDING * sizeOf(row) / std::abs(coefficient);
-      possible &= coefficient > 0 ? lower(column, limit, room) : raise(column, limit, room);
+      possible &= move(column, coefficient > 0 ? 1 : -1, limit, room);
     });
     return possible;
   }
@@ -72,22 +72,17 @@ class RowSide {
     }
   }
 
-  // The new upper bound.
-  bool lower(int column, double limit, double room) {
-    double& upper = data_.upper[column];
+  // Moves an upper bound (side 1), or a lower one (-1): the upper bound of the column's negative.
+  bool move(int column, double side, double limit, double room) {
+    double& bound = side > 0 ? data_.upper[column] : data_.lower[column];
+    const double other = side * (side > 0 ? data_.lower[column] : data_.upper[column]);
+    limit *= side;
     if (data_.columnType[column] != 'C') limit = std::floor(limit + std::max(room, CONTRADICTION));
-    if (limit >= upper - room) return true;
-    changed |= upper - limit > 1e-3 * std::max(1.0, std::abs(limit));
-    upper = std::max(limit, data_.lower[column]);
-    return limit >= data_.lower[column] - CONTRADICTION * std::max(1.0, std::abs(limit)) - room;
-  }
-  bool raise(int column, double limit, double room) {
-    double& lower = data_.lower[column];
-    if (data_.columnType[column] != 'C') limit = std::ceil(limit - std::max(room, CONTRADICTION));
-    if (limit <= lower + room) return true;
-    changed |= limit - lower > 1e-3 * std::max(1.0, std::abs(limit));
-    lower = std::min(limit, data_.upper[column]);
-    return limit <= data_.upper[column] + CONTRADICTION * std::max(1.0, std::abs(limit)) + room;
+    if (limit >= side * bound - room) return true;
+    const double size = std::max(1.0, std::abs(limit));
+    changed |= side * bound - limit > 1e-3 * size;
+    bound = side * std::max(limit, other);
+    return limit >= other - CONTRADICTION * size - room;
   }
 
   ModelData& data_;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "links/nimba/rows/careful_sum.h"
+#include "links/nimba/rows/terms_by_row.h"
 #include "short_ways/short_ways.h"
 
 namespace karst::nimba {
@@ -38,15 +39,12 @@ FunctionEvaluator::UserFunction userFunction(NBmodel& model) {
 }
 
 ProblemEvaluation::ProblemEvaluation(NBmodel& model, const ModelData& data)
-    : data_(data), evaluator_(userFunction(model)), linearRows_(data.rows, true) {
+    : data_(data), evaluator_(userFunction(model)), linearRows_(nimba::linearRows(model, data)) {
   if (model.nonlinear)
     for (const RowFunction& function : model.nonlinear->functions) {
       functions_.push_back({&function, {}, {}});
       hasHessian_ &= function.secondDerivatives;
-      if (function.row >= 0) linearRows_[function.row] = false;
     }
-  for (const QuadraticTerm& term : data.quadratic)
-    if (term.row >= 0) linearRows_[term.row] = false;
   hasHessian_ &= taken(ShortWay::SecondDerivatives);
   place();
 }

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "links/nimba/rows/nonlinear.h"
+#include "links/nimba/rows/terms_by_row.h"
 #include "short_ways/short_ways.h"
 namespace karst::nimba {
 namespace {
@@ -163,14 +163,9 @@ bool tightenWholeRows(ModelData& data) {
 bool mayHavePoint(const NBmodel& model, ModelData data) {
   for (int j = 0; j < data.columns; ++j)
     if (data.lower[j] > data.upper[j]) return false;
-  std::vector<bool> isCurved(data.rows);
-  for (const QuadraticTerm& term : data.quadratic)
-    if (term.row >= 0) isCurved[term.row] = true;
-  if (model.nonlinear)
-    for (const RowFunction& function : model.nonlinear->functions)
-      if (function.row >= 0) isCurved[function.row] = true;
+  const std::vector<bool> isLinear = linearRows(model, data);
   for (size_t k = 0; k < data.matrix.row.size(); ++k)
-    if (isCurved[data.matrix.row[k]]) data.matrix.value[k] = 0;
+    if (!isLinear[data.matrix.row[k]]) data.matrix.value[k] = 0;
   return tightenWholeRows(data);
 }
 
