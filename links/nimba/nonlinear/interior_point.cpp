@@ -296,12 +296,12 @@ RunResult runInterior(NBmodel& model, const ModelData& data, ProblemEvaluation& 
     if (watch.secondsLeft() < NB_INFINITY)
       options->SetNumericValue("max_cpu_time", std::max(watch.secondsLeft() * 8, 0.01));
     if (!evaluation.hasHessian()) options->SetStringValue("hessian_approximation", "limited-memory");
-    // Nested dissection, the default for large problems, fills the factors beside a dense row; approximate
-    // minimum degree ordering can leave such rows for the end.
+    // Nested dissection, the default for large problems, fills the factors where a dense row stands beside
+    // many others; approximate minimum degree ordering can leave it for the end.
     std::vector<int> terms(data.rows);
     for (const Position& place : evaluation.jacobianPlaces()) ++terms[place.row];
     constexpr int dense = 1000, forDenseRows = 6;
-    if (std::any_of(terms.begin(), terms.end(), [](int count) { return count > dense; }))
+    if (data.rows > dense && std::any_of(terms.begin(), terms.end(), [](int count) { return count > dense; }))
       options->SetIntegerValue("mumps_pivot_order", forDenseRows);
     // By default it relaxes all limits relative to their size, large ones by more than the feasibility
     // tolerance.
