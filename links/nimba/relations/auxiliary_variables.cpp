@@ -166,9 +166,9 @@ LinearForm AuxiliaryVariables::bend(const UnivariateFunction& curve, const Linea
     const double value = curve.value(argument.constant);
     return std::isfinite(value) ? LinearForm{value, {}} : undefined();
   }
-  const auto found = std::find(form_.functions.begin(), form_.functions.end(), curve);
-  const int index = static_cast<int>(found - form_.functions.begin());
-  if (found == form_.functions.end()) form_.functions.push_back(curve);
+  const auto [place, isNew] = functions_.try_emplace(curve.key(), static_cast<int>(form_.functions.size()));
+  const int index = place->second;
+  if (isNew) form_.functions.push_back(curve);
   const int first = variableOf(argument);
   const LinearForm result = add({Relation::Univariate, 0, first, -1, index});
   if (!isOptional_ && !isAsWritten_)

@@ -110,6 +110,7 @@ class AuxiliaryVariables {
   bool isOptional_ = false;
   std::map<std::tuple<Relation::Kind, int, int, int, int, bool>, int> known_;
   std::map<std::vector<std::pair<int, double>>, int> sums_;
+  std::map<decltype(std::declval<UnivariateFunction>().key()), int> functions_;
   std::map<int, std::pair<int, double>> powers_;  // by result: base and exponent
   std::map<int, std::pair<int, int>> products_;
   std::map<int, PlainBend> bends_;  // by result

@@ -79,11 +79,6 @@ std::optional<UnivariateFunction> UnivariateFunction::ofTable(const NumericFunct
   return curve;
 }
 
-bool UnivariateFunction::operator==(const UnivariateFunction& other) const {
-  return kind_ == other.kind_ && parameter_ == other.parameter_ && function_ == other.function_ &&
-         place_ == other.place_ && arguments_ == other.arguments_ && parts_ == other.parts_;
-}
-
 double UnivariateFunction::value(double x) const {
   switch (kind_) {
     case Power:

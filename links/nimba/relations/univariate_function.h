@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <tuple>
 #include <vector>
 
 #include "numerics/functions.h"
@@ -36,7 +37,9 @@ class UnivariateFunction {
   // between the ends of `x`. Nothing where its inflection points can't be found.
   static std::optional<UnivariateFunction> sum(std::vector<Part> parts, double line, const Interval& x);
 
-  bool operator==(const UnivariateFunction& other) const;
+  // Equal functions have the same.
+  auto key() const { return std::tuple(kind_, parameter_, function_, place_, arguments_, parts_.get()); }
+  bool operator==(const UnivariateFunction& other) const { return key() == other.key(); }
 
   double value(double x) const;
   double slope(double x) const;
