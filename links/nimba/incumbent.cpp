@@ -177,7 +177,6 @@ int solveAndVerify(NBmodel& model, const std::function<int(bool)>& search) {
   if (isKept) incumbent.copyTo(kept);
 
   solution = {};
-  solution.status = NB_STATUS_UNKNOWN;
   int code = result;
   if (result == NB_OK) {
     constexpr double off = 1;
@@ -195,7 +194,7 @@ int solveAndVerify(NBmodel& model, const std::function<int(bool)>& search) {
     solution = std::move(kept);
     return result;
   }
-  if (hasPoint(solution)) solution = {}, solution.status = NB_STATUS_UNKNOWN;
+  if (hasPoint(solution)) solution = {};
   return code;
 }
 

@@ -255,7 +255,7 @@ bool isSound(const ModelData& data, const CodeView* code) {
 int finish(NBmodel& model, const CodeView* code) {
   model.nonlinear.reset();
   model.convexity = -1;
-  model.solution = {};
+  model.solution = {{.status = NB_STATUS_UNLOADED}};
   model.progress = {};
   model.basis.clear();
   model.rowWise = {};

@@ -133,7 +133,7 @@ class KBestSolutions;       // see k_best.h
 struct SolutionFigures {
   bool solved = false;   // a solver ran, whatever it found
   bool integer = false;  // it was the integer solver
-  int status = NB_STATUS_UNLOADED;
+  int status = NB_STATUS_UNKNOWN;
   double objective = 0;
   double objectiveError = 0;  // by how much rounding may have changed it, where the objective is nonlinear
   double bound = 0;
@@ -152,7 +152,7 @@ struct SolutionFigures {
 };
 
 struct Solution : SolutionFigures {
-  std::vector<double> primal, dual, slack, reducedCost;
+  std::vector<double> primal{}, dual{}, slack{}, reducedCost{};
 };
 
 // What callbacks can ask for while a load or solve runs.
@@ -202,7 +202,7 @@ struct NBmodel {
   mutable int convexity = -1;  // whether all quadratic terms are convex; -1: not known yet
   karst::nimba::ParameterValues parameters;
   double workAllowed = NB_INFINITY;  // for one solve, as RunWatch counts it
-  karst::nimba::Solution solution;
+  karst::nimba::Solution solution{{.status = NB_STATUS_UNLOADED}};
   karst::nimba::Progress progress;
   std::vector<unsigned char> basis;  // of the last linear solve: the state of each column, then of each row
   std::vector<std::vector<double>> excluded;            // the integer solutions that were given out

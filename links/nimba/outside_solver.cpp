@@ -161,10 +161,7 @@ bool wantsOutsideSolver(const NBmodel& model) {
 }
 
 int solveOutside(NBmodel& model, bool discrete, RunWatch& watch, Solution& solution) {
-  solution = {};
-  solution.solved = true;
-  solution.integer = discrete;
-  solution.status = NB_STATUS_UNKNOWN;
+  solution = {{.solved = true, .integer = discrete}};
   const auto& libraries = model.env->outsideSolvers;
   const auto found = libraries.find(intParameter(model, Parameter::OutsideSolver));
   if (found == libraries.end() || !found->second->canSolve()) return NB_ERR_XSOLVER;

@@ -75,11 +75,9 @@ int guarded(NBmodel* model, int* status, Solver solver) {
     agreeWithCalculations(*model, model->solution.primal);
   } catch (const std::bad_alloc&) {
     model->solution = {};
-    model->solution.status = NB_STATUS_UNKNOWN;
     result = NB_ERR_MEMORY;
   } catch (...) {  // the solvers throw objects of many kinds
     model->solution = {};
-    model->solution.status = NB_STATUS_UNKNOWN;
     result = NB_ERR_SOLVER;
   }
   const bool stopped =
@@ -327,7 +325,6 @@ std::optional<int> takeNextBest(NBmodel& model) {
   if (mostIterations >= 0 && solution.simplexIterations > mostIterations) watch.stop(NB_ERR_ITERATION_LIMIT);
   if (watch.reason() == NB_ERR_INTERRUPTED || watch.reason() == NB_ERR_ITERATION_LIMIT) {
     model.solution = {};
-    model.solution.status = NB_STATUS_UNKNOWN;
     return watch.reason();
   }
   if (!isKnown) return {};
@@ -461,7 +458,6 @@ int searchBlocks(NBmodel& model, int wanted) {
   if (found.blocks == 0 && intParameter(model, Parameter::BlockSearch) < ROW_NAMES) {
     model.data.blocks = {};
     model.solution = {};
-    model.solution.status = NB_STATUS_UNKNOWN;
     return NB_OK;
   }
   const std::vector<std::vector<int>> ways = waysToDivide(model, found);

@@ -126,9 +126,7 @@ int solveMip(NBmodel& model, RunWatch& watch, Solution& solution) {
 
   constexpr double briefly = 3;  // seconds
   RunWatch brief(model, watch, briefly);
-  solution = {};
-  solution.solved = solution.integer = true;
-  solution.status = NB_STATUS_UNKNOWN;
+  solution = {{.solved = true, .integer = true}};
   const int code = runSearchProcess(model, brief, SharedState::SearchOptions, solution,
                                     [&] { return search(model, {capacityRows}, brief, solution); });
   const bool isOver = code == NB_ERR_TIME_LIMIT && watch.isOver();

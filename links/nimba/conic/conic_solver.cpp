@@ -8,6 +8,7 @@
 #include "links/nimba/conic/mirrored_columns.h"
 #include "links/nimba/forms/discrete_form.h"
 #include "links/nimba/integer/integer.h"
+#include "links/nimba/integer/node_limit.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/runs/search_process.h"
@@ -31,9 +32,7 @@ int solveRelaxed(NBmodel& model, const ModelData& given, RunWatch& watch, Soluti
                  double farthest = FAR_LIMIT) {
   const std::optional<MirroredColumns> mirrored = MirroredColumns::find(given);
   const ModelData& data = mirrored ? mirrored->data : given;
-  solution = {};
-  solution.solved = true;
-  solution.status = NB_STATUS_UNKNOWN;
+  solution = {{.solved = true}};
   for (int j = 0; j < data.columns; ++j)
     if (data.lower[j] > data.upper[j] || data.lower[j] >= NB_INFINITY || data.upper[j] <= -NB_INFINITY) {
       solution.status = NB_STATUS_INFEASIBLE;
@@ -111,6 +110,7 @@ class ConicSearch {
         watch_(watch),
         best_(best),
         tolerance_(realParameter(model, Parameter::IntegerTolerance)),
+        limit_(model, watch, BETTER),
         cutoff_(hurdleOf(model)),
         pseudocosts_(2 * data_.columns + 2) {}
 
@@ -119,8 +119,7 @@ class ConicSearch {
     while (!open_.empty()) {
       Node node = open_.top();
       open_.pop();
-      if (node.bound >= limit()) {  // so are all others
-        drop(node.bound);
+      if (limit_.prunes(node.bound, cutoff_)) {  // so are all others
         open_ = {};
         break;
       }
@@ -146,19 +145,6 @@ class ConicSearch {
   };
 
   double valueOf(double objective) const { return data_.sense * (objective - data_.constant); }
-  // Whether the incumbent only has to be within the relative gap.
-  bool isLate() const { return watch_.workUsed() > realParameter(model_, Parameter::MipRelativeAfter); }
-  void drop(double bound) {
-    if (isLate()) dropped_ = std::min(dropped_, bound);
-  }
-  // The cutoff: nodes whose bound isn't below it are pruned.
-  double limit() const {
-    if (isInfinite(cutoff_)) return cutoff_;
-    double gap =
-        std::max(realParameter(model_, Parameter::MipAbsoluteGap), BETTER * std::max(1.0, std::abs(cutoff_)));
-    if (isLate()) gap = std::max(gap, realParameter(model_, Parameter::MipRelativeGap) * std::abs(cutoff_));
-    return cutoff_ - gap;
-  }
 
   int solveNode(const Node& node, Solution& relaxed) {
     data_.lower = node.lower;
@@ -186,10 +172,7 @@ class ConicSearch {
         if (node.distance > tolerance_ && !isInfinite(node.bound)) learnFrom(node, bound);
         node.bound = bound;
       }
-      if (node.bound >= limit()) {
-        drop(node.bound);
-        return NB_OK;
-      }
+      if (limit_.prunes(node.bound, cutoff_)) return NB_OK;
 
       const int column = columnToBranch(node, relaxed.primal);
       if (column < 0) {
@@ -301,6 +284,7 @@ class ConicSearch {
   }
 
   void showProgress(double bound) {
+    limit_.update();
     Progress& now = model_.progress;
     now.steps = best_.nodes;
     now.active = static_cast<int>(open_.size());
@@ -309,13 +293,13 @@ class ConicSearch {
 
   void finish() {
     const double open = std::min(skipped_, open_.empty() ? NB_INFINITY : open_.top().bound);
-    const bool finished = isInfinite(open) || open >= limit();
+    const bool finished = isInfinite(open) || open >= limit_.of(cutoff_);
     if (best_.primal.empty()) {
       if (open_.empty() && isInfinite(skipped_)) best_.status = NB_STATUS_INFEASIBLE;
       return;
     }
     best_.status = finished ? NB_STATUS_OPTIMAL : NB_STATUS_FEASIBLE;
-    best_.bound = data_.sense * std::min(finished ? cutoff_ : open, dropped_) + data_.constant;
+    best_.bound = data_.sense * std::min(finished ? cutoff_ : open, limit_.leastPruned()) + data_.constant;
   }
 
   NBmodel& model_;
@@ -323,9 +307,9 @@ class ConicSearch {
   RunWatch& watch_;
   Solution& best_;
   const double tolerance_;
+  NodeLimit limit_;
   double cutoff_;
   double skipped_ = NB_INFINITY;  // the best bound of nodes that couldn't be solved
-  double dropped_ = NB_INFINITY;  // the lowest bound that was within the relative gap
   std::priority_queue<Node> open_;
   struct Pseudocost {
     double rise = 0;  // of the bound, per unit of the column, summed up
@@ -340,9 +324,7 @@ int solveConic(NBmodel& model, RunWatch& watch, Solution& solution) {
   const auto solve = [&] { return solveRelaxed(model, model.data, watch, solution); };
   const int mostCalm = model.data.matrices.empty() ? LARGEST_CALM_PROBLEM : LARGEST_CALM_MATRICES;
   if (model.data.rows + model.data.columns <= mostCalm) return solve();
-  solution = {};
-  solution.solved = true;
-  solution.status = NB_STATUS_UNKNOWN;
+  solution = {{.solved = true}};
   return runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution, solve);
 }
 
@@ -351,9 +333,7 @@ int solveConvexQuadratic(NBmodel& model, const ModelData& data, RunWatch& watch,
 }
 
 int searchConic(NBmodel& model, RunWatch& watch, Solution& solution) {
-  solution = {};
-  solution.solved = solution.integer = true;
-  solution.status = NB_STATUS_UNKNOWN;
+  solution = {{.solved = true, .integer = true}};
   ModelData data;
   if (const int code = writeOutDecisions(model, data)) return code;
   const int code = runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution, [&] {

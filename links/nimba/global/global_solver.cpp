@@ -97,11 +97,8 @@ int search(NBmodel& model, const ModelData& data, const Relations& form, RunWatc
 }  // namespace
 
 int solveGlobally(NBmodel& model, RunWatch& watch, Solution& solution, double patience) {
-  solution = {};
-  solution.solved = true;
-  solution.integer = isDiscrete(model.data);
-  solution.status = NB_STATUS_UNKNOWN;
-  solution.bound = -model.data.sense * NB_INFINITY;
+  const double none = -model.data.sense * NB_INFINITY;
+  solution = {{.solved = true, .integer = isDiscrete(model.data), .bound = none}};
   ModelData data;
   if (const int code = writeOutDecisions(model, data)) return code;
   const std::optional<Relations> form = makeRelations(model, data);

@@ -175,10 +175,7 @@ std::vector<Component> split(NBmodel& model, const std::vector<int>& component, 
 // Puts the components' solutions together; false while one of them has none.
 bool join(NBmodel& model, const std::vector<Component>& components, Solution& solution) {
   const ModelData& data = model.data;
-  solution = {};
-  solution.solved = solution.integer = true;
-  solution.status = NB_STATUS_OPTIMAL;
-  solution.bound = data.constant;
+  solution = {{.solved = true, .integer = true, .status = NB_STATUS_OPTIMAL, .bound = data.constant}};
   solution.primal.resize(data.columns);
   for (const Component& one : components) {
     const Solution& part = one.model->solution;
@@ -249,10 +246,7 @@ std::optional<int> solveByComponents(NBmodel& model, RunWatch& watch,
       showSolution(model, watch, best.primal);
     }
   }
-  if (best.primal.empty()) {
-    model.solution = {};
-    model.solution.status = NB_STATUS_UNKNOWN;
-  }
+  if (best.primal.empty()) model.solution = {};
   return watch.reason();
 }
 

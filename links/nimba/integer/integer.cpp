@@ -344,17 +344,13 @@ double hurdleOf(const NBmodel& model) {
 }
 
 int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
-  const auto begin = [&solution] {
-    solution = {};
-    solution.solved = solution.integer = true;
-    solution.status = NB_STATUS_UNKNOWN;
-  };
+  const Solution none{{.solved = true, .integer = true}};
   if (taken(ShortWay::SmallSearch) && isSmall(model)) {
-    begin();
+    solution = none;
     const int code = Search(model, watch, SearchWay::Small, solution).run();
     if (code != NB_ERR_SOLVER) return code;
   }
-  begin();
+  solution = none;
   int code = NB_ERR_SOLVER;
   Solution best;
   for (const SearchWay way : {SearchWay::Presolved, SearchWay::Unpresolved, SearchWay::Plain}) {

@@ -475,9 +475,7 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
 }  // namespace
 
 int solveNonlinearInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
-  solution = {};
-  solution.solved = solution.integer = true;
-  solution.status = NB_STATUS_UNKNOWN;
+  solution = {{.solved = true, .integer = true}};
   const int code = runSearchProcess(model, watch, SharedState::NonlinearAlgebra, solution,
                                     [&] { return search(model, watch, solution); });
   const bool isProven = solution.status == NB_STATUS_OPTIMAL;

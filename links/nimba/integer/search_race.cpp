@@ -28,9 +28,7 @@ class SharedThreads {
 
 int raceSearches(NBmodel& model, RunWatch& watch, Solution& solution, int count,
                  const std::function<int(int, Solution&)>& search) {
-  solution = {};
-  solution.solved = solution.integer = true;
-  solution.status = NB_STATUS_UNKNOWN;
+  solution = {{.solved = true, .integer = true}};
   double bound = -model.data.sense * NB_INFINITY;
   int code = NB_ERR_SOLVER;
   const auto isBetter = [&](double value, double than) { return model.data.sense * (value - than) < 0; };
@@ -38,8 +36,7 @@ int raceSearches(NBmodel& model, RunWatch& watch, Solution& solution, int count,
   runSideBySide(
       model, watch, SharedState::SearchOptions, count, count, Order::LeastWork,
       [&](int which, Solution& found) {
-        found.solved = found.integer = true;
-        found.status = NB_STATUS_UNKNOWN;
+        found = {{.solved = true, .integer = true}};
         return search(which, found);
       },
       [&](int, int end, Solution& found) {

@@ -17,7 +17,6 @@ bool isBetter(const ModelData& data, double a, double b) {
 int searchInTurns(NBmodel& model, RunWatch& watch, double patience, std::vector<TimedSearch> ways) {
   const std::vector<double> start = model.data.start;
   Solution best;
-  best.status = NB_STATUS_UNKNOWN;
   best.bound = -model.data.sense * NB_INFINITY;
   int result = NB_OK;
   bool isOver = false, hasGained = true;

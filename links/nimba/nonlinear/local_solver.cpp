@@ -464,9 +464,7 @@ bool isGoodEnough(const NBmodel& model, double objective) {
 
 int solveLocally(NBmodel& model, const ModelData& data, int starts, RunWatch& watch, Solution& solution,
                  Effort effort) {
-  solution = {};
-  solution.solved = true;
-  solution.status = NB_STATUS_UNKNOWN;
+  solution = {{.solved = true}};
   for (int j = 0; j < data.columns; ++j)
     if (data.lower[j] > data.upper[j]) {
       solution.status = NB_STATUS_INFEASIBLE;

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "links/nimba/forms/extension.h"
+#include "links/nimba/integer/node_limit.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/convex_form.h"
@@ -55,6 +56,7 @@ class OuterApproximation {
         watch_(watch),
         offer_(offer),
         scale_(scale),
+        limit_(model, watch, ROUNDING),
         firstArea_(form_.data.columns - static_cast<int>(form_.terms.size())),
         relaxed_(form_.complete(relaxed.primal)),
         room_(roomOfTerms()),
@@ -98,7 +100,7 @@ class OuterApproximation {
         result.finished = false;
       }
     }
-    const double proved = result.finished && !isLate() ? best_ : std::min(bound, best_);
+    const double proved = result.finished && !limit_.isLate() ? best_ : std::min(bound, best_);
     result.bound = result.finished && best_ >= NB_INFINITY ? NB_INFINITY : asStated(proved);
     return result;
   }
@@ -107,17 +109,11 @@ class OuterApproximation {
   double minimised(double objective) const { return scale_ * given_.sense * (objective - given_.constant); }
   double asStated(double value) const { return given_.sense * value / scale_ + given_.constant; }
 
-  // Whether the incumbent only has to be within the relative gap.
-  bool isLate() const { return watch_.workUsed() > intParameter(model_, Parameter::MipRelativeAfter); }
-
   // Solutions with this value or a higher one are no better.
-  double limit() const {
+  double limit() {
     if (best_ >= NB_INFINITY) return NB_INFINITY;
-    double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap), ROUNDING * SIZE);
-    if (isLate())
-      gap = std::max(gap,
-                     realParameter(model_, Parameter::MipRelativeGap) * scale_ * std::abs(asStated(best_)));
-    return best_ - gap;
+    limit_.update();
+    return std::min(scale_ * limit_.of(best_ / scale_), best_ - ROUNDING * SIZE);
   }
 
   // Presolve and cuts of the MIP solver sometimes cut off the optimum, mostly of small problems. A short
@@ -370,6 +366,7 @@ class OuterApproximation {
   RunWatch& watch_;
   const std::function<double(const std::vector<double>&)>& offer_;
   const double scale_;
+  NodeLimit limit_;
   const int firstArea_;                // column
   const std::vector<double> relaxed_;  // the relaxation's optimum
   const std::vector<double> room_;     // by term

@@ -7,6 +7,7 @@
 #include <map>
 #include <numeric>
 
+#include "links/nimba/integer/node_limit.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/active_set.h"
 #include "links/nimba/rows/bounds_from_rows.h"
@@ -129,7 +130,7 @@ class QuadraticSearch {
         watch_(watch),
         offer_(offer),
         problem_(problem),
-        step_(objectiveStep(data)),
+        limit_(model, watch, ROUNDING, objectiveStep(data)),
         error_(problem.error),
         best_(minimised(known)) {
     const double bytes = 16.0 * data.columns * data.columns + 1000;
@@ -148,8 +149,7 @@ class QuadraticSearch {
       while (!open_.empty() && visits.size() < most) {
         // Best-bound search, as long as there is memory for the nodes that it opens.
         const auto next = open_.size() < mostOpen_ ? open_.begin() : std::prev(open_.end());
-        if (next->first >= limit(best_)) {
-          drop(next->first, dropped_);
+        if (limit_.prunes(next->first - error_, best_)) {
           open_.erase(next, open_.end());
           continue;
         }
@@ -166,7 +166,7 @@ class QuadraticSearch {
       for (Visit& visit : visits) join(visit);
     }
     const double bound = stopped_ ? std::min(lowestBound(), unfinished) : best_;
-    return {!stopped_, asStated(std::min(bound, lowestDropped())), nodes_};
+    return {!stopped_, asStated(std::min(bound, limit_.leastPruned())), nodes_};
   }
 
  private:
@@ -176,7 +176,7 @@ class QuadraticSearch {
     bool mayAskHost = false;
     std::vector<std::vector<double>> found{};
     std::vector<ActiveSet> open{};
-    double dropped = NB_INFINITY;
+    double pruned = NB_INFINITY;  // the lowest bound of pruned nodes
     int nodes = 0;
   };
 
@@ -191,31 +191,15 @@ class QuadraticSearch {
     return bound;
   }
 
-  // The best objective that nodes pruned within the gap may hold.
-  double lowestDropped() const {
-    const double better = best_ - dropped_;
-    if (!(better > 0)) return NB_INFINITY;
-    return step_ > 0 ? best_ - step_ * std::floor(better / step_ + 1e-6) : dropped_;
-  }
-  void drop(double value, double& dropped) const {
-    if (late_) dropped = std::min(dropped, value - error_);
-  }
-
   // Nodes with this value or a higher one are pruned.
-  double limit(double best) const {
-    if (best >= NB_INFINITY) return NB_INFINITY;
-    const double size = std::max(1.0, std::abs(best));
-    double gap = std::max(realParameter(model_, Parameter::MipAbsoluteGap), ROUNDING * size);
-    if (late_) gap = std::max(gap, realParameter(model_, Parameter::MipRelativeGap) * size);
-    return best - std::max(gap, step_ * (1 - 1e-6)) + error_;
-  }
+  double limit(const Visit& visit) const { return limit_.of(visit.best) + error_; }
 
   bool shallStop() {
     Progress& now = model_.progress;
     now.steps = nodes_;
     now.active = static_cast<int>(open_.size());
     now.bound = asStated(lowestBound());
-    late_ = watch_.workUsed() > intParameter(model_, Parameter::MipRelativeAfter);
+    limit_.update();
     if (watch_.shallStop()) stopped_ = true;
     return stopped_;
   }
@@ -236,7 +220,7 @@ class QuadraticSearch {
       bestValues_ = values;
     }
     for (ActiveSet& node : visit.open) open_.emplace(node.value(), std::move(node));
-    dropped_ = std::min(dropped_, visit.dropped);
+    limit_.notePruned(visit.pruned);
     nodes_ += visit.nodes;
   }
 
@@ -313,7 +297,7 @@ class QuadraticSearch {
     for (int visits = 0; visits < VISITS_AROUND_BEST && !open.empty() && !stopped_; ++visits) {
       ActiveSet one = std::move(open.back());
       open.pop_back();
-      if (one.value() >= limit(visit.best)) continue;
+      if (one.value() >= limit(visit)) continue;
       const int column = columnToDecide(one);
       if (column < 0) {
         take(one, visit);
@@ -333,9 +317,9 @@ class QuadraticSearch {
   }
 
   bool holdsBetter(ActiveSet& node, Visit& visit) {
-    const ActiveSet::End end = node.solve(limit(visit.best));
+    const ActiveSet::End end = node.solve(limit(visit));
     if (end == ActiveSet::End::Lost) stopped_ = true;
-    if (end == ActiveSet::End::TooHigh) drop(node.value(), visit.dropped);
+    if (end == ActiveSet::End::TooHigh) visit.pruned = std::min(visit.pruned, node.value() - error_);
     return end == ActiveSet::End::Optimal;
   }
 
@@ -361,10 +345,10 @@ class QuadraticSearch {
   RunWatch& watch_;
   const std::function<double(const std::vector<double>&)>& offer_;
   const RegularizedProblem& problem_;
-  const double step_, error_;
+  NodeLimit limit_;
+  const double error_;
   std::atomic<bool> stopped_ = false;
-  double best_, dropped_ = NB_INFINITY;
-  bool late_ = false;
+  double best_;
   std::multimap<double, ActiveSet> open_;  // by bound
   size_t mostOpen_;
   int nodes_ = 0, visits_ = 0;
