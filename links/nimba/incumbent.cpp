@@ -11,6 +11,8 @@
 #include "links/nimba/nonlinear/optimum_finish.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/rows/whole_rows.h"
+#include "links/nimba/runs/search_process.h"
 
 namespace karst::nimba {
 namespace {
@@ -67,12 +69,10 @@ bool keepsSets(const ModelData& data, const std::vector<double>& values) {
   return true;
 }
 
-Incumbent::Incumbent(NBmodel& model)
-    : model_(model), isLinear_(!model.nonlinear && model.data.quadratic.empty()) {
-  if (!isLinear_) evaluation_ = std::make_unique<ProblemEvaluation>(model, model.data);
+Incumbent::Incumbent(NBmodel& model, Use use)
+    : model_(model), use_(use), isLinear_(!model.nonlinear && model.data.quadratic.empty()) {
+  if (!isLinear_) evaluation_.emplace(model, model.data);
 }
-
-Incumbent::~Incumbent() = default;
 
 bool Incumbent::describe(Solution& point) {
   const ModelData& data = model_.data;
@@ -91,10 +91,10 @@ bool Incumbent::describe(Solution& point) {
 // False where the values are no solution.
 bool Incumbent::evaluate(std::vector<double> values, Solution& point) {
   const ModelData& data = model_.data;
+  values.resize(data.columns);
+  if (!isWhole(data, values)) return false;
+  roundIntegers(data, values);
   point.primal = std::move(values);
-  for (int j = 0; j < data.columns; ++j)
-    if (data.columnType[j] != 'C' && std::abs(point.primal[j] - std::round(point.primal[j])) > 1e-4)
-      return false;
   return describe(point) && point.relativeInfeasibility <= feasibilityTolerance(model_) &&
          keepsSets(data, point.primal);
 }
@@ -115,8 +115,14 @@ bool Incumbent::offer(const std::vector<double>& values) {
       return false;
     }
   }
-  if (!isEmpty() && model_.data.sense * (point.objective - best_.objective) > 0) return false;
-  best_ = std::move(point);
+  return take(std::move(point));
+}
+
+bool Incumbent::take(Solution found) {
+  const double gain = isEmpty() ? NB_INFINITY : model_.data.sense * (best_.objective - found.objective);
+  if (!(gain >= 0)) return false;
+  best_ = std::move(found);
+  if (use_ == Use::Search && gain > 0) keepIncumbent(model_, best_);
   return true;
 }
 
@@ -126,6 +132,30 @@ void Incumbent::copyTo(Solution& solution) const {
   solution.objective = best_.objective;
   solution.infeasibility = best_.infeasibility;
   solution.relativeInfeasibility = best_.relativeInfeasibility;
+}
+
+void keepIncumbent(NBmodel& model, Solution& found) {
+  const ModelData& data = model.data;
+  Progress& now = model.progress;
+  now.best = now.objective = found.objective;
+  now.infeasibility = found.infeasibility;
+  now.status = found.status = NB_STATUS_FEASIBLE;
+  found.solved = true;
+  found.integer = isDiscrete(data);
+  found.bound = now.steps > 0 ? now.bound : -data.sense * NB_INFINITY;
+  found.nodes = now.steps;
+  found.primal.resize(data.columns);
+  found.slack.resize(data.rows);
+  found.dual.clear();
+  found.reducedCost.clear();
+  keepSolution(found);
+}
+
+void showIncumbent(NBmodel& model, RunWatch& watch, Solution found) {
+  keepIncumbent(model, found);
+  if (model.mipCallback &&
+      model.mipCallback(&model, model.mipCallbackData, found.objective, found.primal.data()) < 0)
+    watch.stop(NB_ERR_INTERRUPTED);
 }
 
 double feasibilityTolerance(const NBmodel& model) {

@@ -1,25 +1,29 @@
 #pragma once
 
 #include <functional>
-#include <memory>
+#include <optional>
 
-#include "links/nimba/model.h"
+#include "links/nimba/rows/evaluation.h"
+#include "links/nimba/runs/run_watch.h"
 
 namespace karst::nimba {
-
-class ProblemEvaluation;
 
 // The best solution of a model so far. This class alone decides what a solution is: a point that satisfies
 // rows, limits and sets of the original model, with the objective that the model's formula gives there.
 class Incumbent {
  public:
-  explicit Incumbent(NBmodel& model);
-  ~Incumbent();
+  enum class Use { Check, Search };
+  // In a search each better solution is kept by `keepIncumbent`.
+  explicit Incumbent(NBmodel& model, Use use = Use::Check);
 
-  // Takes the point if it is a solution, and no worse than the one that is known.
+  // Takes the point, with its integer columns rounded, if it is a solution, and no worse than the one that is
+  // known. Values behind the model's own columns don't count.
   bool offer(const std::vector<double>& point);
+  // The same for a solution that another incumbent has checked.
+  bool take(Solution found);
   bool isEmpty() const { return best_.primal.empty(); }
-  double objective() const { return best_.objective; }
+  // Infinite while there is no solution.
+  double objective() const { return isEmpty() ? model_.data.sense * NB_INFINITY : best_.objective; }
 
   // Copies the point with its objective, slacks and violation to a solution, whose status, bound and duals
   // stay.
@@ -30,10 +34,18 @@ class Incumbent {
   bool evaluate(std::vector<double> values, Solution& point);
 
   NBmodel& model_;
+  const Use use_;
   const bool isLinear_;
-  std::unique_ptr<ProblemEvaluation> evaluation_;  // of nonlinear models
+  std::optional<ProblemEvaluation> evaluation_;  // of nonlinear models
   Solution best_;
 };
+
+// Puts a better solution into the progress, and keeps it in case the search crashes. Values behind the
+// model's own columns and rows go.
+void keepIncumbent(NBmodel& model, Solution& found);
+
+// The same, and shows it to the host, who may stop the run.
+void showIncumbent(NBmodel& model, RunWatch& watch, Solution found);
 
 // Runs `search`, which fills in the model's solution, and checks that against the original model. If it
 // violates a row, or its objective is worse than reported, the model is solved once more without

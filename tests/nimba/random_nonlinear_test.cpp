@@ -314,22 +314,14 @@ TEST(RandomNonlinear, QuadraticSearchFindsTheBestWholeNumbers) {
     karst::nimba::RunWatch watch(*model.handle, 10);
     karst::nimba::Solution relaxed;
     relaxed.primal.assign(columns, 0.5);
-    double found = INF;
-    const auto result = karst::nimba::searchQuadratic(*model.handle, model.handle->data, relaxed, INF, watch,
-                                                      [&](const std::vector<double>& values) {
-                                                        point = values;
-                                                        for (double& value : point) value = std::round(value);
-                                                        double value = 0;
-                                                        for (const auto& line : squared)
-                                                          value += valueOf(line) * valueOf(line);
-                                                        found = std::min(found, value);
-                                                        return sense * found;
-                                                      });
+    karst::nimba::Incumbent best(*model.handle);
+    const auto result =
+        karst::nimba::searchQuadratic(*model.handle, model.handle->data, relaxed, watch, best);
     ASSERT_TRUE(result && result->finished);
     if (wanted < INF) {
-      EXPECT_NEAR(found, wanted, 1e-6);
+      EXPECT_NEAR(sense * best.objective(), wanted, 1e-6);
     } else {
-      EXPECT_EQ(found, INF);
+      EXPECT_TRUE(best.isEmpty());
     }
   }
 }
@@ -402,18 +394,10 @@ TEST(RandomNonlinear, ConvexSearchesFindTheBestDecisions) {
     const bool isQuadratic = !model.handle->nonlinear && !limited;
     for (const auto search : {searchByTangents, searchQuadratic}) {
       if (search == searchQuadratic && !isQuadratic) continue;
-      double found = INF;
-      const auto result =
-          search(*model.handle, data, relaxed, sense * INF, watch, [&](const std::vector<double>& values) {
-            Solution point;
-            point.primal = values;
-            describePoint(*model.handle, data, point);
-            EXPECT_LE(point.infeasibility, 1e-5);
-            found = std::min(found, sense * point.objective);
-            return sense * found;
-          });
+      Incumbent best(*model.handle);
+      const auto result = search(*model.handle, data, relaxed, watch, best);
       EXPECT_TRUE(result && result->finished);
-      EXPECT_NEAR(found, wanted, 1e-5 * std::max(1.0, std::abs(wanted)));
+      EXPECT_NEAR(sense * best.objective(), wanted, 1e-5 * std::max(1.0, std::abs(wanted)));
     }
   }
 }

@@ -271,8 +271,7 @@ class PriceSearch {
   void offer(const std::vector<double>& values) {
     Solution found;
     found.primal = values;
-    for (int j = 0; j < data_.columns; ++j)
-      if (data_.columnType[j] != 'C') found.primal[j] = std::round(values[j]);
+    roundIntegers(data_, found.primal);
     completeLinearSolution(data_, found);
     if (found.infeasibility > INTEGRALITY || std::any_of(data_.columnType.begin(), data_.columnType.end(),
                                                          [](char type) { return type == 'C'; })) {
@@ -296,8 +295,6 @@ class PriceSearch {
     cutoff_ = value;
     best_ = found.primal;
     updateProgress();
-    model_.progress.best = found.objective;
-    model_.progress.status = NB_STATUS_FEASIBLE;
     showSolution(model_, watch_, best_);
   }
 

@@ -7,6 +7,7 @@
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
+#include "links/nimba/rows/whole_rows.h"
 
 namespace karst::nimba {
 BestSolution::BestSolution(const NBmodel& model, const ModelData& data, const Relations& form)
@@ -63,10 +64,8 @@ bool BestSolution::keep(NBmodel& model, Solution found) {
 
 bool BestSolution::offer(NBmodel& model, std::vector<double> values) {
   values.resize(data_.columns);
-  for (int j = 0; j < data_.columns; ++j) {
-    values[j] = std::clamp(values[j], data_.lower[j], data_.upper[j]);
-    if (data_.columnType[j] != 'C') values[j] = std::round(values[j]);
-  }
+  for (int j = 0; j < data_.columns; ++j) values[j] = std::clamp(values[j], data_.lower[j], data_.upper[j]);
+  roundIntegers(data_, values);
   const auto take = [&](std::vector<double> point) {
     Solution found;
     found.primal = std::move(point);

@@ -13,11 +13,11 @@
 #include "links/nimba/global/growth_bounds.h"
 #include "links/nimba/global/relaxation.h"
 #include "links/nimba/global/solution_scout.h"
+#include "links/nimba/incumbent.h"
 #include "links/nimba/nonlinear/local_solver.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/relations/bound_propagation.h"
 #include "links/nimba/runs/parallel.h"
-#include "links/nimba/runs/search_process.h"
 #include "links/plain_numbers.h"
 #include "short_ways/short_ways.h"
 
@@ -299,24 +299,7 @@ void SpatialSearch::tellNews() {
   now.bound = std::isfinite(bound) ? model_.data.sense * bound + model_.data.constant
                                    : -model_.data.sense * NB_INFINITY;
   writeProgress();
-  Solution found;
-  if (!best_.takeNews(found)) return;
-  now.best = now.objective = found.objective;
-  now.infeasibility = found.infeasibility;
-  now.status = NB_STATUS_FEASIBLE;
-  found.solved = true;
-  found.integer = isDiscrete(model_.data);
-  found.status = NB_STATUS_FEASIBLE;
-  found.bound = now.bound;
-  found.nodes = now.steps;
-  found.primal.resize(model_.data.columns);
-  found.slack.resize(model_.data.rows);
-  found.dual.clear();
-  found.reducedCost.clear();
-  keepSolution(found);
-  if (model_.mipCallback &&
-      model_.mipCallback(&model_, model_.mipCallbackData, found.objective, found.primal.data()) < 0)
-    watch_.stop(NB_ERR_INTERRUPTED);
+  if (Solution found; best_.takeNews(found)) showIncumbent(model_, watch_, std::move(found));
 }
 
 // Whether a worker has to stop. Only the main thread may ask the host.

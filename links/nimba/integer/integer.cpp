@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/incumbent.h"
 #include "links/nimba/integer/cuts.h"
 #include "links/nimba/integer/small_search.h"
 #include "links/nimba/integer/symmetry.h"
@@ -18,11 +19,6 @@
 
 namespace karst::nimba {
 namespace {
-
-void roundIntegers(const ModelData& data, std::vector<double>& values) {
-  for (int j = 0; j < data.columns; ++j)
-    if (data.columnType[j] != 'C') values[j] = std::round(values[j]);
-}
 
 // Rounds the integer columns. Where that violates rows, since a binary near 0 let a large value through
 // (trickle flow), the continuous columns are solved for once more.
@@ -368,22 +364,12 @@ int solveInteger(NBmodel& model, RunWatch& watch, Solution& solution) {
 
 void showSolution(NBmodel& model, RunWatch& watch, std::vector<double> values) {
   Solution solution;
-  solution.solved = solution.integer = true;
-  solution.status = NB_STATUS_FEASIBLE;
   solution.primal = std::move(values);
   solution.primal.resize(model.data.columns);
-  for (int j = 0; j < model.data.columns; ++j)
-    if (model.data.columnType[j] != 'C') solution.primal[j] = std::round(solution.primal[j]);
+  roundIntegers(model.data, solution.primal);
   completeLinearSolution(model.data, solution);
-  solution.reducedCost.clear();
-  const bool isBounded = model.progress.steps > 0;
-  solution.bound = isBounded ? model.progress.bound : -model.data.sense * NB_INFINITY;
-  solution.nodes = model.progress.steps;
   solution.simplexIterations = model.progress.iterations;
-  keepSolution(solution);
-  if (model.mipCallback &&
-      model.mipCallback(&model, model.mipCallbackData, solution.objective, solution.primal.data()) < 0)
-    watch.stop(NB_ERR_INTERRUPTED);
+  showIncumbent(model, watch, std::move(solution));
 }
 
 int priceInteger(NBmodel& model, RunWatch& watch, Solution& solution) {

@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "links/nimba/forms/discrete_form.h"
+#include "links/nimba/incumbent.h"
 #include "links/nimba/integer/tried_decisions.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/nonlinear/interior_point.h"
@@ -132,49 +133,28 @@ class IntegerProblem : public Bonmin::TMINLP {
   std::vector<double> start_;
 };
 
-// The model's solution with the solver's integers, rounded. False where it can't be computed.
-bool takeDecisions(NBmodel& model, const std::vector<double>& values, Solution& solution) {
-  solution.primal.assign(values.begin(), values.begin() + model.data.columns);
-  for (int j = 0; j < model.data.columns; ++j)
-    if (model.data.columnType[j] != 'C') solution.primal[j] = std::round(solution.primal[j]);
-  return describePoint(model, model.data, solution);
-}
-
-// Keeps the incumbent, in case the solver throws an exception or doesn't return at all.
-class SolutionKeeper : public CbcEventHandler {
+// Offers each solution at once, in case the solver throws an exception or doesn't return at all.
+class TreeWatcher : public CbcEventHandler {
  public:
-  // `best` may hold an incumbent already.
-  SolutionKeeper(NBmodel& model, RunWatch& watch, Solution& best)
-      : nimba_(&model), watch_(&watch), best_(&best) {}
+  TreeWatcher(Progress& progress, RunWatch& watch, Incumbent& best)
+      : progress_(&progress), watch_(&watch), best_(&best) {}
 
   CbcAction event(CbcEvent what) override {
-    Progress& now = nimba_->progress;
     if (what == treeStatus) {
-      now.steps = model_->getNodeCount();
-      now.active = model_->tree() ? model_->tree()->size() : 0;
-      now.iterations = model_->getIterationCount();
+      progress_->steps = model_->getNodeCount();
+      progress_->active = model_->tree() ? model_->tree()->size() : 0;
+      progress_->iterations = model_->getIterationCount();
     }
     if ((what == solution || what == heuristicSolution) && model_->bestSolution())
-      offer({model_->bestSolution(), model_->bestSolution() + model_->getNumCols()});
+      best_->offer({model_->bestSolution(), model_->bestSolution() + model_->getNumCols()});
     return watch_->shallStop() ? stop : noAction;
   }
-  CbcEventHandler* clone() const override { return new SolutionKeeper(*this); }
-
-  void offer(const std::vector<double>& values) {
-    Solution found = *best_;
-    if (!takeDecisions(*nimba_, values, found)) return;
-    if (!best_->primal.empty() && nimba_->data.sense * (found.objective - best_->objective) >= 0) return;
-    found.status = nimba_->progress.status = NB_STATUS_FEASIBLE;
-    found.bound = -nimba_->data.sense * NB_INFINITY;
-    nimba_->progress.best = found.objective;
-    keepSolution(found);
-    *best_ = std::move(found);
-  }
+  CbcEventHandler* clone() const override { return new TreeWatcher(*this); }
 
  private:
-  NBmodel* nimba_;
+  Progress* progress_;
   RunWatch* watch_;
-  Solution* best_;
+  Incumbent* best_;
 };
 
 void setOptions(const NBmodel& model, const ProblemEvaluation& evaluation, bool convex, bool endless,
@@ -246,7 +226,7 @@ struct TreeEnd {
 };
 
 TreeEnd searchTree(NBmodel& model, const ModelData& data, RunWatch& watch, bool endless,
-                   const std::vector<double>& start, SolutionKeeper& keeper) {
+                   const std::vector<double>& start, Incumbent& best) {
   TreeEnd end;
   ProblemEvaluation evaluation(model, data);
   Bonmin::Bab tree;
@@ -257,9 +237,10 @@ TreeEnd searchTree(NBmodel& model, const ModelData& data, RunWatch& watch, bool 
     setup.readOptionsString("");  // else it looks for an options file in the working folder
     setOptions(model, evaluation, isConvex(model), endless, watch, setup);
     setup.initialize(Ipopt::SmartPtr<Bonmin::TMINLP>(new IntegerProblem(data, evaluation, watch, start)));
-    tree.model().passInEventHandler(&keeper);
+    TreeWatcher watcher(model.progress, watch, best);
+    tree.model().passInEventHandler(&watcher);
     tree(setup);
-    if (tree.bestSolution()) keeper.offer({tree.bestSolution(), tree.bestSolution() + data.columns});
+    if (tree.bestSolution()) best.offer({tree.bestSolution(), tree.bestSolution() + data.columns});
     end.finished = tree.mipStatus() == Bonmin::Bab::FeasibleOptimal;
     if (constexpr int stoppedAtGap = 2; end.finished && tree.model().secondaryStatus() == stoppedAtGap)
       end.bound = tree.bestBound();
@@ -277,26 +258,26 @@ TreeEnd searchTree(NBmodel& model, const ModelData& data, RunWatch& watch, bool 
 // Multistart: where nodes stop at local optima, the result depends on the starting point. Looks for better
 // solutions than `best` from as many other points as the parameters say.
 void searchFromFurtherStarts(NBmodel& model, const ModelData& data, RunWatch& watch, bool endless,
-                             Solution& best, Solution& solution) {
+                             Incumbent& best, Solution& solution) {
   const int count = intParameter(model, Parameter::Starts) - 1;
   ModelData region = data;
   region.columnType.assign(data.columns, 'C');
-  const auto isEnough = [&] { return !best.primal.empty() && isGoodEnough(model, best.objective); };
+  const auto isEnough = [&] { return !best.isEmpty() && isGoodEnough(model, best.objective()); };
   if (count < 1 || isEnough() || !narrowByFunctions(model, region)) return;
   const Multistart starts(region);
   runSideBySide(
       model, watch, SharedState::NonlinearAlgebra, count,
       std::max(intParameter(model, Parameter::Threads), 1), Order::Numbers,
       [&](int number, Solution& found) {
-        found = best;
         ModelData fromThere = data;
         fromThere.start = starts.at(number);
         Solution relaxed;
         if (const int code = solveLocally(model, fromThere, 1, watch, relaxed, Effort::Quick)) return code;
-        SolutionKeeper keeper(model, watch, found);
+        Incumbent further = best;
         const TreeEnd end =
             searchTree(model, data, watch, endless,
-                       relaxed.primal.empty() ? startingPoint(fromThere) : relaxed.primal, keeper);
+                       relaxed.primal.empty() ? startingPoint(fromThere) : relaxed.primal, further);
+        if (!further.isEmpty()) further.copyTo(found);
         found.nodes = end.nodes;
         found.nonlinearIterations = relaxed.nonlinearIterations + end.iterations;
         return watch.reason();
@@ -304,12 +285,7 @@ void searchFromFurtherStarts(NBmodel& model, const ModelData& data, RunWatch& wa
       [&](int, int, Solution& found) {
         solution.nodes += found.nodes;
         solution.nonlinearIterations += found.nonlinearIterations;
-        if (!found.primal.empty() &&
-            (best.primal.empty() || data.sense * (found.objective - best.objective) < 0)) {
-          best = std::move(found);
-          keepSolution(best);
-        }
-        if (!best.primal.empty()) model.progress.best = best.objective;
+        if (!found.primal.empty()) best.take(std::move(found));
         return !isEnough();
       });
 }
@@ -322,8 +298,7 @@ class DecisionSearch {
         data_(data),
         watch_(watch),
         solution_(solution),
-        best_(solution),
-        keeper_(model, watch, best_),
+        best_(model, Incumbent::Use::Search),
         endless_(!boundIntegers(model, data_)) {
     keepDefined(model, data_);
   }
@@ -360,10 +335,13 @@ class DecisionSearch {
     if (code == NB_OK && status != NB_STATUS_INFEASIBLE && status != NB_STATUS_LOCAL_INFEASIBLE &&
         status != NB_STATUS_NUMERIC_ERROR && status != NB_STATUS_UNBOUNDED)
       return std::nullopt;
-    if (!best_.primal.empty() && (code != NB_OK || status != NB_STATUS_UNBOUNDED))
-      solution_ = std::move(best_);
-    else if (code == NB_OK)
-      solution_.status = status;
+    if (best_.isEmpty() || (code == NB_OK && status == NB_STATUS_UNBOUNDED)) {
+      if (code == NB_OK) solution_.status = status;
+    } else {
+      best_.copyTo(solution_);
+      solution_.status = NB_STATUS_FEASIBLE;
+      solution_.bound = -data_.sense * NB_INFINITY;
+    }
     return code;
   }
 
@@ -371,15 +349,15 @@ class DecisionSearch {
   // ever better integer solutions within growing bounds.
   bool growsWithDecisions() {
     for (const double reach : {1e-4 * FARTHEST, 1e-2 * FARTHEST, FARTHEST}) {
-      const double before = data_.sense * best_.objective;
-      const bool isFirst = best_.primal.empty();
+      const bool isFirst = best_.isEmpty();
+      const double before = best_.objective();
       const ModelData near = withinReach(data_, reach);
       Solution relaxed;
       solveLocally(model_, near, 1, watch_, relaxed, Effort::Quick);
       if (const std::vector<double> rounded = roundedSolution(model_, near, relaxed, watch_);
           !rounded.empty())
-        keeper_.offer(rounded);
-      if (!isFirst && data_.sense * best_.objective < before) return true;
+        best_.offer(rounded);
+      if (!isFirst && data_.sense * (best_.objective() - before) < 0) return true;
     }
     return false;
   }
@@ -387,31 +365,24 @@ class DecisionSearch {
   TreeEnd searchFromOptimum() {
     if (const std::vector<double> rounded = roundedSolution(model_, data_, relaxed_, watch_);
         !rounded.empty())
-      keeper_.offer(rounded);
-    const auto best = [&] { return best_.primal.empty() ? NB_INFINITY : best_.objective; };
-    const auto offer = [&](const std::vector<double>& values) {
-      keeper_.offer(values);
-      return best();
-    };
-    const auto quick = convex_ ? searchConvex(best(), offer) : std::nullopt;
+      best_.offer(rounded);
+    const auto quick = convex_ ? searchConvex() : std::nullopt;
     if (!quick)
       return searchTree(model_, data_, watch_, endless_,
-                        relaxed_.primal.empty() ? startingPoint(data_) : relaxed_.primal, keeper_);
+                        relaxed_.primal.empty() ? startingPoint(data_) : relaxed_.primal, best_);
     return endOf(*quick);
   }
 
   // Tries branch and bound on the quadratic program for 0.3 s, then outer approximation; the latter not where
   // columns are in many products, since its cuts are weak there.
-  std::optional<QuadraticSearchResult> searchConvex(
-      double known, const std::function<double(const std::vector<double>&)>& offer) {
+  std::optional<QuadraticSearchResult> searchConvex() {
     RunWatch brief(model_, watch_, BRIEFLY);
-    const auto small = searchQuadratic(model_, data_, relaxed_, known, brief, offer);
+    const auto small = searchQuadratic(model_, data_, relaxed_, brief, best_);
     if (watch_.shallStop() || (small && small->finished)) return small;
-    if (!best_.primal.empty()) known = best_.objective;
     const bool isTangled = small && data_.quadratic.size() > 2 * static_cast<size_t>(data_.columns);
     if (!endless_ && !isTangled)
-      if (const auto found = searchByTangents(model_, data_, relaxed_, known, watch_, offer)) return found;
-    return small ? searchQuadratic(model_, data_, relaxed_, known, watch_, offer) : std::nullopt;
+      if (const auto found = searchByTangents(model_, data_, relaxed_, watch_, best_)) return found;
+    return small ? searchQuadratic(model_, data_, relaxed_, watch_, best_) : std::nullopt;
   }
 
   TreeEnd endOf(const QuadraticSearchResult& search) {
@@ -419,18 +390,15 @@ class DecisionSearch {
     TreeEnd end;
     end.finished = search.finished;
     end.bound = data_.sense * (search.bound - data_.constant);
-    end.infeasible = search.finished && best_.primal.empty();
+    end.infeasible = search.finished && best_.isEmpty();
     end.nodes = search.nodes;
     return end;
   }
 
   int describe(const TreeEnd& end) {
     const int stopped = watch_.reason();
-    if (!best_.primal.empty()) {
-      solution_.primal = std::move(best_.primal);
-      solution_.slack = std::move(best_.slack);
-      solution_.objective = best_.objective;
-      solution_.infeasibility = best_.infeasibility;
+    if (!best_.isEmpty()) {
+      best_.copyTo(solution_);
       if (!stopped) settleContinuous(model_, watch_, solution_);
       solution_.status = stopped || !end.finished ? NB_STATUS_FEASIBLE
                          : convex_                ? NB_STATUS_OPTIMAL
@@ -447,8 +415,7 @@ class DecisionSearch {
   ModelData data_;
   RunWatch& watch_;
   Solution& solution_;
-  Solution best_;
-  SolutionKeeper keeper_;
+  Incumbent best_;
   const bool endless_;  // some integer columns are unbounded
   Solution relaxed_;
   bool convex_ = false;  // the relaxation's optimum is a global one
@@ -465,8 +432,9 @@ int search(NBmodel& model, RunWatch& watch, Solution& solution) {
   }
   if (!tryDecisions(model, data, watch, solution)) return DecisionSearch(model, data, watch, solution).run();
   if (solution.primal.empty()) return watch.reason();
-  const std::vector<double> found = std::move(solution.primal);
-  if (!takeDecisions(model, found, solution)) return NB_ERR_NUMERIC;
+  solution.primal.resize(model.data.columns);
+  roundIntegers(model.data, solution.primal);
+  if (!describePoint(model, model.data, solution)) return NB_ERR_NUMERIC;
   if (watch.reason() == NB_OK) settleContinuous(model, watch, solution);
   solution.bound = solution.status == NB_STATUS_OPTIMAL ? solution.objective : -data.sense * NB_INFINITY;
   return watch.reason();

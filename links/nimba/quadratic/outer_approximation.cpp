@@ -7,6 +7,7 @@
 #include <set>
 
 #include "links/nimba/forms/extension.h"
+#include "links/nimba/incumbent.h"
 #include "links/nimba/integer/node_limit.h"
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/parameters.h"
@@ -48,13 +49,12 @@ class OuterApproximation {
  public:
   // The form's objective is `scale` times the given one.
   OuterApproximation(NBmodel& model, ConvexForm form, double scale, const ModelData& given,
-                     const Solution& relaxed, double known, RunWatch& watch,
-                     const std::function<double(const std::vector<double>&)>& offer)
+                     const Solution& relaxed, RunWatch& watch, Incumbent& incumbent)
       : model_(model),
         given_(given),
         form_(std::move(form)),
         watch_(watch),
-        offer_(offer),
+        incumbent_(incumbent),
         scale_(scale),
         limit_(model, watch, ROUNDING),
         firstArea_(form_.data.columns - static_cast<int>(form_.terms.size())),
@@ -62,7 +62,7 @@ class OuterApproximation {
         room_(roomOfTerms()),
         region_(form_.data) {
     if (!narrowBounds(region_, std::vector<bool>(region_.rows, true))) region_ = form_.data;
-    if (!isInfinite(known)) best_ = minimised(known);
+    if (!incumbent.isEmpty()) best_ = minimised(incumbent.objective());
     simplex_.passInMessageHandler(&log_);
     fillSimplex(model_, form_.data, simplex_);
     newest_.resize(form_.terms.size());
@@ -352,8 +352,8 @@ class OuterApproximation {
       std::vector<double> best(simplex_.getColSolution(), simplex_.getColSolution() + data.columns);
       for (int j = 0; j < firstArea_; ++j) best[j] = std::clamp(best[j], data.lower[j], data.upper[j]);
       settled_ &= isExact(best);
-      best.resize(given_.columns);
-      best_ = std::min(best_, minimised(offer_(best)));
+      incumbent_.offer(best);
+      if (!incumbent_.isEmpty()) best_ = minimised(incumbent_.objective());
     }
     for (int j = 0; j < firstArea_; ++j)
       if (data.columnType[j] != 'C') simplex_.setColumnBounds(j, data.lower[j], data.upper[j]);
@@ -364,7 +364,7 @@ class OuterApproximation {
   const ModelData& given_;
   ConvexForm form_;
   RunWatch& watch_;
-  const std::function<double(const std::vector<double>&)>& offer_;
+  Incumbent& incumbent_;
   const double scale_;
   NodeLimit limit_;
   const int firstArea_;                // column
@@ -383,16 +383,16 @@ class OuterApproximation {
 
 }  // namespace
 
-std::optional<QuadraticSearchResult> searchByTangents(
-    NBmodel& model, const ModelData& data, const Solution& relaxed, double known, RunWatch& watch,
-    const std::function<double(const std::vector<double>&)>& offer) {
+std::optional<QuadraticSearchResult> searchByTangents(NBmodel& model, const ModelData& data,
+                                                      const Solution& relaxed, RunWatch& watch,
+                                                      Incumbent& incumbent) {
   if (!taken(ShortWay::Tangents) || relaxed.primal.size() != static_cast<size_t>(data.columns)) return {};
   // An absolute gap counts in the model's own units.
   const bool hasGap = realParameter(model, Parameter::MipAbsoluteGap) > 0;
   const double scale = hasGap ? 1 : SIZE / std::max(sizeOf(data, relaxed), 1e-6);
   std::optional<ConvexForm> form = convexForm(model, data, scale);
   if (!form) return {};
-  return OuterApproximation(model, std::move(*form), scale, data, relaxed, known, watch, offer).run();
+  return OuterApproximation(model, std::move(*form), scale, data, relaxed, watch, incumbent).run();
 }
 
 }  // namespace karst::nimba

@@ -1,8 +1,5 @@
 #pragma once
 
-#include <functional>
-#include <optional>
-
 #include "links/nimba/quadratic/quadratic_search.h"
 
 namespace karst::nimba {
@@ -11,10 +8,9 @@ namespace karst::nimba {
 // among them perspective cuts (see convex_form.h), stand for the functions, and adds the tangents at its
 // solution.
 //
-// `offer` takes solutions and gives the incumbent's objective; `known` is the one to begin with, infinite
-// without any. `relaxed` is the relaxation's optimum. Nothing where the problem is of another kind.
-std::optional<QuadraticSearchResult> searchByTangents(
-    NBmodel& model, const ModelData& data, const Solution& relaxed, double known, RunWatch& watch,
-    const std::function<double(const std::vector<double>&)>& offer);
+// `relaxed` is the relaxation's optimum. Nothing where the problem is of another kind.
+std::optional<QuadraticSearchResult> searchByTangents(NBmodel& model, const ModelData& data,
+                                                      const Solution& relaxed, RunWatch& watch,
+                                                      Incumbent& incumbent);
 
 }  // namespace karst::nimba

@@ -7,6 +7,7 @@
 #include <map>
 #include <numeric>
 
+#include "links/nimba/incumbent.h"
 #include "links/nimba/integer/node_limit.h"
 #include "links/nimba/parameters.h"
 #include "links/nimba/quadratic/active_set.h"
@@ -123,16 +124,16 @@ std::optional<RegularizedProblem> regularizedProblem(const ModelData& data, cons
 // search is deterministic.
 class QuadraticSearch {
  public:
-  QuadraticSearch(NBmodel& model, const ModelData& data, const RegularizedProblem& problem, double known,
-                  RunWatch& watch, const std::function<double(const std::vector<double>&)>& offer)
+  QuadraticSearch(NBmodel& model, const ModelData& data, const RegularizedProblem& problem, RunWatch& watch,
+                  Incumbent& incumbent)
       : model_(model),
         data_(data),
         watch_(watch),
-        offer_(offer),
+        incumbent_(incumbent),
         problem_(problem),
         limit_(model, watch, ROUNDING, objectiveStep(data)),
         error_(problem.error),
-        best_(minimised(known)) {
+        best_(minimised(incumbent.objective())) {
     const double bytes = 16.0 * data.columns * data.columns + 1000;
     mostOpen_ = static_cast<size_t>(MOST_MEMORY / bytes);
     ActiveSet root(problem, data.lower, data.upper);
@@ -214,7 +215,8 @@ class QuadraticSearch {
 
   void join(Visit& visit) {
     for (const std::vector<double>& values : visit.found) {
-      const double value = minimised(offer_(values));
+      incumbent_.offer(values);
+      const double value = minimised(incumbent_.objective());
       if (value >= best_) continue;
       best_ = value;
       bestValues_ = values;
@@ -343,7 +345,7 @@ class QuadraticSearch {
   NBmodel& model_;
   const ModelData& data_;
   RunWatch& watch_;
-  const std::function<double(const std::vector<double>&)>& offer_;
+  Incumbent& incumbent_;
   const RegularizedProblem& problem_;
   NodeLimit limit_;
   const double error_;
@@ -366,16 +368,16 @@ double sizeOf(const ModelData& data, const Solution& point) {
   return size + std::abs(point.objective - linear);
 }
 
-std::optional<QuadraticSearchResult> searchQuadratic(
-    NBmodel& model, const ModelData& data, const Solution& relaxed, double known, RunWatch& watch,
-    const std::function<double(const std::vector<double>&)>& offer) {
+std::optional<QuadraticSearchResult> searchQuadratic(NBmodel& model, const ModelData& data,
+                                                     const Solution& relaxed, RunWatch& watch,
+                                                     Incumbent& incumbent) {
   if (!taken(ShortWay::QuadraticTree) || model.nonlinear || data.quadratic.empty() ||
       data.quadratic.back().row >= 0 || data.columns > MOST_COLUMNS || !data.sets.empty() ||
       relaxed.primal.size() != static_cast<size_t>(data.columns))
     return {};
   const std::optional<RegularizedProblem> problem = regularizedProblem(data, relaxed);
   if (!problem) return {};
-  QuadraticSearchResult result = QuadraticSearch(model, data, *problem, known, watch, offer).run();
+  QuadraticSearchResult result = QuadraticSearch(model, data, *problem, watch, incumbent).run();
   if (!result.finished && watch.reason() == NB_OK) return {};
   return result;
 }

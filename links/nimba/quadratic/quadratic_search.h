@@ -1,9 +1,8 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 
-#include "links/nimba/runs/run_watch.h"
+#include "links/nimba/incumbent.h"
 
 namespace karst::nimba {
 
@@ -17,11 +16,10 @@ struct QuadraticSearchResult {
 double sizeOf(const ModelData& data, const Solution& point);
 
 // Branch and bound with diving for a problem with integer columns, a convex quadratic objective and linear
-// rows: a node takes some microseconds. `offer` takes each better solution and gives the incumbent's
-// objective; `known` is the one to begin with, infinite without any. `relaxed` is the relaxation's optimum.
+// rows: a node takes some microseconds. `relaxed` is the relaxation's optimum.
 // Nothing where the problem is of another kind, too large or too flat.
-std::optional<QuadraticSearchResult> searchQuadratic(
-    NBmodel& model, const ModelData& data, const Solution& relaxed, double known, RunWatch& watch,
-    const std::function<double(const std::vector<double>&)>& offer);
+std::optional<QuadraticSearchResult> searchQuadratic(NBmodel& model, const ModelData& data,
+                                                     const Solution& relaxed, RunWatch& watch,
+                                                     Incumbent& incumbent);
 
 }  // namespace karst::nimba

@@ -197,4 +197,9 @@ bool isWhole(const ModelData& data, const std::vector<double>& values) {
   return true;
 }
 
+void roundIntegers(const ModelData& data, std::vector<double>& values) {
+  for (int j = 0; j < data.columns; ++j)
+    if (data.columnType[j] != 'C') values[j] = std::round(values[j]);
+}
+
 }  // namespace karst::nimba
