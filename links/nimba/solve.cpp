@@ -309,7 +309,7 @@ std::shared_ptr<KBestSolutions> openOrder(NBmodel& model) {
       hasNonlinearTerms(model) || !data.sets.empty() || !data.semiContinuous.empty() ||
       !data.allDifferent.empty() || data.rows + data.columns > mostLines)
     return nullptr;
-  return std::make_shared<KBestSolutions>(model);
+  return std::make_shared<KBestSolutions>(model, model.data);
 }
 
 // Nothing where that takes long: a new search with cuts may be faster then.

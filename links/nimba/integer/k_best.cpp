@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <tuple>
+#include <utility>
 
 #include "links/nimba/linear/clp_model.h"
 #include "links/nimba/rows/whole_rows.h"
@@ -11,16 +12,24 @@
 namespace karst::nimba {
 namespace {
 
-constexpr double WHOLE = 1e-6;
+constexpr double WHOLE = 1e-9;
 constexpr size_t MOST_MEMORY = 500'000'000;
 
 }  // namespace
 
-KBestSolutions::KBestSolutions(NBmodel& model)
-    : data_(model.data), step_(objectiveStep(data_)), simplex_(std::make_unique<ClpSimplex>()) {
+KBestSolutions::KBestSolutions(NBmodel& model, const ModelData& data, const std::vector<unsigned char>& basis,
+                               double cutoff)
+    : data_(data),
+      step_(objectiveStep(data)),
+      cutoff_(cutoff),
+      ranks_(model.data.priorities),
+      simplex_(std::make_unique<ClpSimplex>()) {
+  ranks_.resize(data.columns);
   simplex_->setLogLevel(0);
   fillSimplex(model, data_, *simplex_);
-  open({}, {});
+  constexpr int mostIterations = 2000;  // of one node
+  simplex_->setMaximumIterations(mostIterations);
+  open({}, basis);
 }
 
 KBestSolutions::~KBestSolutions() = default;
@@ -30,24 +39,36 @@ size_t KBestSolutions::memoryOf(const Node& node) {
          node.values.size() * sizeof(double);
 }
 
-// Solves the relaxation with these bounds and keeps it as a node, unless it has no optimum. Branching is on
-// the most fractional column.
+// Solves the relaxation with these bounds and keeps it as a node, unless it is infeasible. Branching is on
+// the most fractional column among those of the highest rank.
 void KBestSolutions::open(std::vector<Change> path, const std::vector<unsigned char>& basis) {
   const auto setBounds = [&](int column, double lower, double upper) {
     simplex_->setColumnBounds(column, lower, upper);
   };
   for (const Change& change : path) setBounds(change.column, change.lower, change.upper);
   useBasis(basis, *simplex_);
-  const bool isOptimal = resolve(*simplex_);
+  constexpr int optimal = 0, infeasible = 1, keepMemory = 1;
+  constexpr double workOfNode = 2e-5;  // seconds, beside the iterations
+  countWork(workOfNode);
+  ++opened_;
+  simplex_->dual(0, keepMemory);
   iterations_ += simplex_->numberIterations();
-  if (isOptimal) {
+  const bool isOptimal = (simplex_->status() == optimal && simplex_->secondaryStatus() == 0) ||
+                         (simplex_->status() != infeasible && resolve(*simplex_));
+  // The solver ignores coefficients that are small relative to others; then its "infeasible" comes without a
+  // ray as proof.
+  if (!isOptimal)
+    isLost_ |=
+        simplex_->status() != infeasible || !std::unique_ptr<const double[]>(simplex_->infeasibilityRay());
+  if (isOptimal && simplex_->objectiveValue() < cutoff_) {
     Node node{simplex_->objectiveValue(), true, {}, -1, 0, {}, basisOf(*simplex_)};
     const double* values = simplex_->getColSolution();
-    double most = WHOLE;
+    double most = 0;
     for (int j = 0; j < data_.columns; ++j) {
       if (data_.columnType[j] == 'C') continue;
       const double away = std::abs(values[j] - std::round(values[j]));
-      if (away <= most) continue;
+      if (away <= WHOLE * std::max(1.0, std::abs(values[j]))) continue;
+      if (node.column >= 0 && std::pair(ranks_[j], away) <= std::pair(ranks_[node.column], most)) continue;
       most = away;
       node.column = j;
       node.value = values[j];
@@ -107,21 +128,22 @@ bool KBestSolutions::next(const std::vector<std::vector<double>>& known, RunWatc
     });
   };
   values.clear();
-  while (!nodes_.empty()) {
-    if (watch.shallStop() || memory_ > MOST_MEMORY) return false;
-    const Node node = nodes_.top();
+  for (;;) {
+    if (last_) leaveOut(*std::exchange(last_, std::nullopt));
+    if (nodes_.empty()) return !isLost_;
+    if (isLost_ || watch.shallStop() || memory_ > MOST_MEMORY) return false;
+    Node node = nodes_.top();
     nodes_.pop();
     memory_ -= memoryOf(node);
     if (!node.isSolution) {
       divide(node);
       continue;
     }
-    leaveOut(node);
-    if (isKnown(node.values)) continue;
-    values = node.values;
+    last_ = std::move(node);
+    if (isKnown(last_->values)) continue;
+    values = last_->values;
     return true;
   }
-  return true;
 }
 
 }  // namespace karst::nimba

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <queue>
 
 #include "links/nimba/runs/run_watch.h"
@@ -8,20 +9,23 @@ class ClpSimplex;
 
 namespace karst::nimba {
 
-// Gives the solutions of a linear problem with integer columns one by one, the best first (Lawler's
-// partition). Each step goes on with the branch-and-bound tree of the last one, so that a further solution
-// costs little. There are no cuts: where a problem needs them, a new search for each solution is better.
+// Plain branch and bound with the simplex method. Gives the solutions of a linear problem with integer
+// columns one by one, the best first (Lawler's partition): a further one costs little, since the search goes
+// on with the tree of the last one. There are no cuts: where a problem needs them, another search is better.
 class KBestSolutions {
  public:
-  // Without sets and semicontinuous columns.
-  explicit KBestSolutions(NBmodel& model);
+  // For problems without sets and semicontinuous columns. Only solutions with costs below `cutoff`, which is
+  // in terms of minimising, count. `basis` is that of the relaxation's optimum, if known.
+  KBestSolutions(NBmodel& model, const ModelData& data, const std::vector<unsigned char>& basis = {},
+                 double cutoff = NB_INFINITY);
   ~KBestSolutions();
 
   // The next solution that isn't among those that were given out already. Values are empty when there is none
-  // left. False when it was stopped before that was clear.
+  // left. False when it was stopped before that was clear, or the simplex method is in doubt.
   bool next(const std::vector<std::vector<double>>& known, RunWatch& watch, std::vector<double>& values);
   // Of the simplex method, for all solutions so far.
   int iterations() const { return iterations_; }
+  int nodes() const { return opened_ - 1; }
 
  private:
   struct Change {
@@ -39,7 +43,8 @@ class KBestSolutions {
   };
   struct Later {
     bool operator()(const Node& a, const Node& b) const {
-      return a.bound != b.bound ? a.bound > b.bound : a.isSolution < b.isSolution;
+      if (a.bound != b.bound) return a.bound > b.bound;
+      return a.isSolution != b.isSolution ? a.isSolution < b.isSolution : a.path.size() < b.path.size();
     }
   };
 
@@ -49,11 +54,15 @@ class KBestSolutions {
   void leaveOut(const Node& node);
 
   ModelData data_;
-  double step_;  // objectives are multiples of it; 0 = any
+  const double step_;  // objectives are multiples of it; 0 = any
+  const double cutoff_;
+  std::vector<int> ranks_;  // by column
   std::unique_ptr<ClpSimplex> simplex_;
   std::priority_queue<Node, std::vector<Node>, Later> nodes_;
+  std::optional<Node> last_;  // a solution that was found; others in its node aren't open yet
   size_t memory_ = 0;
-  int iterations_ = 0;
+  int iterations_ = 0, opened_ = 0;
+  bool isLost_ = false;
 };
 
 }  // namespace karst::nimba
