@@ -7,6 +7,7 @@
 #include "links/nimba/forms/extension.h"
 #include "links/nimba/forms/product_form.h"
 #include "links/nimba/forms/row_values.h"
+#include "links/nimba/incumbent.h"
 #include "links/nimba/linear/linear.h"
 #include "links/nimba/nonlinear/point_figures.h"
 #include "links/nimba/parameters.h"
@@ -567,47 +568,30 @@ bool BigMForm::takeSolution(NBmodel& given) {
   if (found.errorRow >= data.rows) found.errorRow = -1;
   given.progress = model.progress;
 
-  const double room = 1e-6 * std::max(1.0, std::abs(found.objective)),
-               allowed = 10 * realParameter(given, Parameter::NonlinearFeasibility) * std::max(1, data.rows);
-  Solution best;
-  // Whether the values are worth in the model what the solver said. Beside a jump, that counts which reports
-  // show.
-  const auto offer = [&](std::vector<double> values) {
-    values.resize(data.columns);
+  Incumbent best(given);
+  // Whether the values are worth in the model what the solver said.
+  const auto offer = [&](const std::vector<double>& values) {
     Solution point;
-    for (const std::vector<double>& candidate : {values, asRead(data, values)}) {
-      Solution here;
-      here.primal = candidate;
-      if (!describePoint(given, data, here)) continue;
-      if (!relaxed.empty()) settleEquations(given, relaxed, here);
-      if (here.infeasibility <= allowed &&
-          (point.primal.empty() || std::abs(here.objective - point.objective) > room))
-        point = std::move(here);
-    }
-    if (!point.primal.empty() && (best.primal.empty() || data.sense * (point.objective - best.objective) < 0))
-      best = std::move(point);
-    return !best.primal.empty() && data.sense * (best.objective - found.objective) <= room;
+    point.primal.assign(values.begin(), values.begin() + data.columns);
+    if (!relaxed.empty() && describePoint(given, data, point)) settleEquations(given, relaxed, point);
+    best.offer(point.primal);
+    return data.sense * (best.objective() - found.objective) <=
+           1e-6 * std::max(1.0, std::abs(found.objective));
   };
   bool holds = found.primal.empty() && found.status == NB_STATUS_INFEASIBLE;
   const bool isUnbounded = found.status == NB_STATUS_UNBOUNDED;
   if (!found.primal.empty() && !isUnbounded && model.data.quadratic.empty() && isDiscrete(model.data))
     if (Solution exact; solveUndisturbed(model, continuousRest(model.data, found.primal), exact))
-      holds = offer(std::move(exact.primal));
+      holds = offer(exact.primal);
   if (!found.primal.empty() && !holds) holds = offer(found.primal);
   if (isUnbounded) holds = relaxed.empty() && !hasJumps;
-  holds |= found.status == NB_STATUS_FEASIBLE && !best.primal.empty();
+  holds |= found.status == NB_STATUS_FEASIBLE && !best.isEmpty();
 
   Solution& solution = given.solution;
   solution = {};
-  solution.status = NB_STATUS_UNKNOWN;
   if (!holds) return false;
   static_cast<SolutionFigures&>(solution) = found;
-  if (best.primal.empty()) return true;
-  solution.objective = best.objective;
-  solution.infeasibility = best.infeasibility;
-  solution.relativeInfeasibility = best.relativeInfeasibility;
-  solution.primal = std::move(best.primal);
-  solution.slack = std::move(best.slack);
+  if (!best.isEmpty()) best.copyTo(solution);
   return true;
 }
 
